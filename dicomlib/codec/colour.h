@@ -1,0 +1,75 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+class DcmItem;
+
+namespace quennic {
+
+// Colour pixels are three interleaved samples of one or two bytes (two-byte ones little-endian);
+// rows follow each other without padding. All conversions treat two-byte samples as values up to
+// 255, larger ones count as 255.
+
+enum class ColourOrder {
+  kRedFirst,   // as datasets hold them
+  kBlueFirst,  // as bitmaps hold them, and as frames are handed out for display
+};
+
+// YCbCr pixels (full range, as in YBR_FULL and YBR_ICT) become colour pixels, in place.
+void ConvertYBRToRGB(std::span<std::uint8_t> pixels, int sample_bytes, ColourOrder to);
+
+// The way back; `output` may be `pixels` itself.
+void ConvertRGBToYBR(std::span<const std::uint8_t> pixels, int sample_bytes, ColourOrder from,
+                     std::uint8_t* output);
+
+// Undoes the reversible colour transform of JPEG 2000 (YBR_RCT) in place.
+void ConvertRCTToRGB(std::span<std::uint8_t> pixels, int sample_bytes, ColourOrder to);
+
+// Expands pairs of pixels that share their chrominance (Y, Y, Cb, Cr) to colour pixels; `output`
+// takes three samples for every two of `packed`.
+void ExpandYBR422ToRGB(std::span<const std::uint8_t> packed, int sample_bytes, ColourOrder to,
+                       std::uint8_t* output);
+
+// Three planes, red, green and blue, that follow each other become pixels.
+void PlanarToInterleavedRGB(std::span<const std::uint8_t> planes, int sample_bytes, ColourOrder to,
+                            std::uint8_t* output);
+
+// Exchanges the first and the third sample of every pixel; `output` may be `pixels` itself.
+void SwapRedAndBlue(std::span<const std::uint8_t> pixels, int sample_bytes, std::uint8_t* output);
+
+// The low byte of every sample; `output` may be `samples` itself.
+void ExtractFirstByteOfSamples(std::span<const std::uint8_t> samples, int sample_bytes,
+                               std::uint8_t* output);
+
+// Drops the fourth byte of every pixel, in place.
+void RGBXToRGB(std::uint8_t* pixels, std::size_t count);
+
+void FlipRowsVertically(std::span<std::uint8_t> image, std::size_t row_bytes);
+
+// Whether fewer than one in a hundred of these three-byte pixels show any colour.
+bool IsMostlyGray(std::span<const std::uint8_t> pixels);
+
+// The colours of a PALETTE COLOR image, read once and then used for all of its frames, from any
+// thread.
+class Palette {
+ public:
+  // Reads the look-up tables of a dataset, plain or segmented. Null when it has none or when they
+  // hold less than they declare.
+  static std::shared_ptr<const Palette> read(DcmItem& dataset);
+
+  // Turns indices of one or two bytes into three-byte colour pixels.
+  void ConvertPaletteColorToRGB(std::span<const std::uint8_t> indices, int index_bytes,
+                                ColourOrder to, std::uint8_t* output) const;
+
+ private:
+  // The colours of the mapped range; what lies outside takes its first or last.
+  std::uint16_t first_ = 0;
+  std::vector<std::array<std::uint8_t, 3>> colours_;
+};
+
+}  // namespace quennic
