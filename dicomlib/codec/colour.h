@@ -1,13 +1,8 @@
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <span>
-#include <vector>
-
-class DcmItem;
 
 namespace quennic {
 
@@ -46,6 +41,9 @@ void SwapRedAndBlue(std::span<const std::uint8_t> pixels, int sample_bytes, std:
 void ExtractFirstByteOfSamples(std::span<const std::uint8_t> samples, int sample_bytes,
                                std::uint8_t* output);
 
+// Spreads the one-byte samples in the first half of `samples` over all of it, two bytes for each.
+void WidenSamples(std::span<std::uint8_t> samples);
+
 // Drops the fourth byte of every pixel, in place.
 void RGBXToRGB(std::uint8_t* pixels, std::size_t count);
 
@@ -53,23 +51,5 @@ void FlipRowsVertically(std::span<std::uint8_t> image, std::size_t row_bytes);
 
 // Whether fewer than one in a hundred of these three-byte pixels show any colour.
 bool IsMostlyGray(std::span<const std::uint8_t> pixels);
-
-// The colours of a PALETTE COLOR image, read once and then used for all of its frames, from any
-// thread.
-class Palette {
- public:
-  // Reads the look-up tables of a dataset, plain or segmented. Null when it has none or when they
-  // hold less than they declare.
-  static std::shared_ptr<const Palette> read(DcmItem& dataset);
-
-  // Turns indices of one or two bytes into three-byte colour pixels.
-  void ConvertPaletteColorToRGB(std::span<const std::uint8_t> indices, int index_bytes,
-                                ColourOrder to, std::uint8_t* output) const;
-
- private:
-  // The colours of the mapped range; what lies outside takes its first or last.
-  std::uint16_t first_ = 0;
-  std::vector<std::array<std::uint8_t, 3>> colours_;
-};
 
 }  // namespace quennic

@@ -11,6 +11,7 @@
 #include "dcmtk/dcmdata/dcxfer.h"
 #include "dicomlib/codec/colour.h"
 #include "dicomlib/codec/frame_shape.h"
+#include "dicomlib/codec/palette.h"
 
 class DcmItem;
 

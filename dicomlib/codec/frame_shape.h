@@ -7,12 +7,12 @@
 namespace quennic {
 
 // How the samples of one native frame lie in memory: pixel by pixel, the samples of a pixel side by
-// side, 16-bit ones little-endian, rows without padding.
+// side, those of several bytes little-endian, rows without padding.
 struct FrameShape {
   std::uint32_t columns = 0;
   std::uint32_t rows = 0;
-  std::uint32_t samples = 1;       // per pixel
-  std::uint32_t sample_bytes = 1;  // 1 or 2
+  std::uint32_t samples = 1;  // per pixel
+  std::uint32_t sample_bytes = 1;
 
   std::size_t pixels() const { return std::size_t{columns} * rows; }
   std::size_t row_bytes() const { return std::size_t{columns} * samples * sample_bytes; }

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "dicomlib/codec/colour.h"
+#include "dicomlib/codec/frame_shape.h"
+
+namespace quennic {
+
+struct JpegHeaders;
+
+// Decodes one frame of lossy JPEG: baseline, extended with 8 or 12 bits, progressive; also the
+// subsampled lossless streams that the library's own decoder leaves out. The headers are those of
+// the stream; their geometry must be that of `shape`. Colour becomes RGB in the given order,
+// whatever model the stream has. Throws CodecError.
+void DecodeLossyJpegFrame(std::span<const std::uint8_t> stream, const JpegHeaders& headers,
+                          const FrameShape& shape, ColourOrder order,
+                          std::span<std::uint8_t> output);
+
+// A baseline stream for one-byte samples, without subsampling for colour; an extended one for
+// two-byte gray samples, none of which may be above 4095. Quality goes from 1 to 100. Throws
+// CodecError.
+std::vector<std::uint8_t> EncodeLossyJpegFrame(std::span<const std::uint8_t> pixels,
+                                               const FrameShape& shape, ColourOrder order,
+                                               int quality);
+
+// A small baseline stream of a 24-bit bitmap, blue first. `top_row` is its highest row; each next
+// one lies lower in memory, by the row's length rounded up to four bytes. Throws CodecError.
+std::vector<std::uint8_t> CompressBitmapToJpegLossy8Bit(const std::uint8_t* top_row,
+                                                        std::uint32_t columns, std::uint32_t rows,
+                                                        int quality);
+
+}  // namespace quennic

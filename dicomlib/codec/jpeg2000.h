@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "dicomlib/codec/colour.h"
+#include "dicomlib/codec/frame_shape.h"
+
+namespace quennic {
+
+// What the main header of a JPEG 2000 codestream says.
+struct Jpeg2000Header {
+  // Finds the codestream in `stream`, which may be a JP2 file. Throws CodecError when there is none
+  // or when the stream is too short for what its header promises.
+  explicit Jpeg2000Header(std::span<const std::uint8_t> stream);
+
+  std::span<const std::uint8_t> codestream;
+  std::uint32_t columns = 0;
+  std::uint32_t rows = 0;
+  std::uint32_t components = 0;
+  int precision = 0;  // of the first component
+};
+
+// How many threads work on one frame, unless it is one of many that the library decodes or encodes
+// side by side. 0 and less count as 1.
+void set_jpeg2000_threads(int count);
+int jpeg2000_threads();
+
+// Decodes one frame into `output`, which has the size of `shape`; the codestream must have its
+// geometry, but may have more components. True when the codestream held transformed colour, which
+// is now red, green and blue in the given order; otherwise the components keep theirs. Throws
+// CodecError.
+bool DecodeJpeg2000Frame(const Jpeg2000Header& header, const FrameShape& shape, ColourOrder order,
+                         std::span<std::uint8_t> output);
+
+struct Jpeg2000Options {
+  int ratio = 1;  // of compression; 1 is lossless
+  int bits_stored = 16;
+  bool is_signed = false;
+  ColourOrder order = ColourOrder::kRedFirst;
+};
+
+// A bare codestream; colour goes through the colour transform. Throws CodecError.
+std::vector<std::uint8_t> EncodeJpeg2000Frame(std::span<const std::uint8_t> pixels,
+                                              const FrameShape& shape,
+                                              const Jpeg2000Options& options);
+
+}  // namespace quennic

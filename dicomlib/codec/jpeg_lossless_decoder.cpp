@@ -1,0 +1,218 @@
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <string>
+
+#include "dicomlib/codec/jpeg_bits.h"
+#include "dicomlib/codec/jpeg_headers.h"
+#include "dicomlib/codec/jpeg_lossless.h"
+
+namespace quennic {
+namespace {
+
+// Gives the difference at the start of the next bits of a scan. Most codes are so short that one
+// look-up yields the whole difference.
+class DifferenceTable {
+ public:
+  DifferenceTable(const HuffmanCode& code, LosslessJpegDialect dialect)
+      : bits_of_16_(dialect == LosslessJpegDialect::kLegacy ? 16 : 0) {
+    const auto words = code.words();
+    for (std::uint8_t symbol : code.symbols) {
+      if (symbol > 16) throw CodecError("a difference of more than 16 bits");
+      const auto [word, length] = words[symbol];
+      if (length > kIndexBits) {
+        long_codes_.push_back({word, length, symbol});
+        continue;
+      }
+      const int spare = kIndexBits - length;
+      for (std::uint32_t tail = 0; tail < (1u << spare); ++tail)
+        entries_[(word << spare) | tail] = entry(symbol, length, tail, spare);
+    }
+  }
+
+  std::int16_t read(JpegBitReader& bits) const {
+    if (bits.available() < 33) bits.refill();
+    Entry found = entries_[bits.peek(kIndexBits)];
+    if (found.length == 0) found = find_long(static_cast<std::uint32_t>(bits.peek(32)));
+    bits.skip(found.length);
+    if (found.missing == 0) return found.difference;
+    const auto value = static_cast<std::uint32_t>(bits.peek(found.missing));
+    bits.skip(found.missing);
+    return extend(value, found.missing);
+  }
+
+ private:
+  static constexpr int kIndexBits = 12;
+
+  struct Entry {
+    std::int16_t difference = 0;
+    std::uint8_t length = 0;   // bits used; 0: the code is longer than the index
+    std::uint8_t missing = 0;  // bits of the difference that are still to be read
+  };
+  struct LongCode {
+    std::uint32_t word;
+    std::uint8_t length;
+    std::uint8_t symbol;
+  };
+
+  // A category's difference from its bits (ISO/IEC 10918-1, EXTEND).
+  static std::int16_t extend(std::uint32_t value, int category) {
+    const bool negative = value >> (category - 1) == 0;
+    return static_cast<std::int16_t>(negative ? value + 1 - (1u << category) : value);
+  }
+
+  // What a code means when the `spare` bits after it are `tail`.
+  Entry entry(std::uint8_t symbol, std::uint8_t length, std::uint32_t tail, int spare) const {
+    const std::uint8_t more = symbol == 16 ? bits_of_16_ : symbol;
+    if (more > spare) return {0, length, more};
+    if (more > 0)
+      return {extend(tail >> (spare - more), more), static_cast<std::uint8_t>(length + more), 0};
+    return {static_cast<std::int16_t>(symbol == 16 ? -32768 : 0), length, 0};
+  }
+
+  // Bits that are no code count as a difference of 0, as in other decoders: one damaged spot should
+  // not take the rest of the picture.
+  Entry find_long(std::uint32_t next) const {
+    for (const auto& [word, length, symbol] : long_codes_)
+      if (next >> (32 - length) == word) return entry(symbol, length, 0, 0);
+    return {0, 17, 0};
+  }
+
+  std::array<Entry, 1 << kIndexBits> entries_;
+  std::vector<LongCode> long_codes_;
+  std::uint8_t bits_of_16_;
+};
+
+// The prediction from the neighbours left, above and above left. Neighbour is the type as which
+// they enter the arithmetic.
+template <int Predictor, class Neighbour>
+int predict(std::uint16_t left, std::uint16_t above, std::uint16_t corner) {
+  const int a = static_cast<Neighbour>(left);
+  const int b = static_cast<Neighbour>(above);
+  const int c = static_cast<Neighbour>(corner);
+  switch (Predictor) {
+    case 1:
+      return a;
+    case 2:
+      return b;
+    case 3:
+      return c;
+    case 4:
+      return a + b - c;
+    case 5:
+      return a + ((b - c) >> 1);
+    case 6:
+      return b + ((a - c) >> 1);
+    case 7:
+      return (a + b) >> 1;
+    default:
+      return 0;
+  }
+}
+
+using Tables = std::array<const DifferenceTable*, 3>;
+
+// Decodes one row after `above`, of which at least the first pixel is used.
+template <int Samples, int Predictor, class Neighbour>
+void decode_row(JpegBitReader& reader, const Tables& tables, const std::uint16_t* above,
+                std::uint16_t* row, std::size_t columns) {
+  JpegBitReader bits = reader;  // a copy of its own stays in registers
+  std::array<std::uint16_t, Samples> left, corner;
+  for (int s = 0; s < Samples; ++s) {
+    corner[s] = above[s];
+    left[s] = row[s] = above[s] + tables[s]->read(bits);
+  }
+  for (std::size_t i = Samples; i < columns * Samples; i += Samples) {
+    for (int s = 0; s < Samples; ++s) {
+      const std::uint16_t up = above[i + s];
+      const int prediction = predict<Predictor, Neighbour>(left[s], up, corner[s]);
+      corner[s] = up;
+      left[s] = row[i + s] = prediction + tables[s]->read(bits);
+    }
+  }
+  reader = bits;
+}
+
+using RowDecoder = decltype(&decode_row<1, 1, std::uint16_t>);
+
+template <int Samples, class Neighbour>
+constexpr std::array<RowDecoder, 8> kRowDecoders = {
+    decode_row<Samples, 0, Neighbour>, decode_row<Samples, 1, Neighbour>,
+    decode_row<Samples, 2, Neighbour>, decode_row<Samples, 3, Neighbour>,
+    decode_row<Samples, 4, Neighbour>, decode_row<Samples, 5, Neighbour>,
+    decode_row<Samples, 6, Neighbour>, decode_row<Samples, 7, Neighbour>};
+
+RowDecoder row_decoder(std::size_t samples, int predictor, LosslessJpegDialect dialect) {
+  if (dialect == LosslessJpegDialect::kLegacy)
+    return samples == 1 ? kRowDecoders<1, std::int16_t>[predictor]
+                        : kRowDecoders<3, std::int16_t>[predictor];
+  return samples == 1 ? kRowDecoders<1, std::uint16_t>[predictor]
+                      : kRowDecoders<3, std::uint16_t>[predictor];
+}
+
+// Writes decoded samples with the width that the frame has in memory.
+void write_row(std::span<const std::uint16_t> row, int shift, std::uint8_t* to, int sample_bytes) {
+  if (sample_bytes == 1) {
+    for (std::size_t i = 0; i < row.size(); ++i) to[i] = static_cast<std::uint8_t>(row[i] << shift);
+  } else if (shift == 0) {
+    std::memcpy(to, row.data(), row.size_bytes());
+  } else {
+    for (std::size_t i = 0; i < row.size(); ++i) {
+      const auto sample = static_cast<std::uint16_t>(row[i] << shift);
+      std::memcpy(to + 2 * i, &sample, 2);
+    }
+  }
+}
+
+}  // namespace
+
+void DecodeLosslessJpegFrame(const JpegHeaders& headers, LosslessJpegDialect dialect,
+                             const FrameShape& shape, std::span<std::uint8_t> output) {
+  if (shape.samples != 1 && shape.samples != 3)
+    throw CodecError("a lossless JPEG frame must have one or three components");
+  if (headers.scan.size() != shape.samples)
+    throw CodecError("a lossless JPEG scan must hold all components");
+  if (headers.predictor > 7) throw CodecError("Undefined PSV");
+  if (headers.point_transform >= headers.precision) throw CodecError("Undefined point transform");
+  if (headers.restart_interval % shape.columns)
+    throw CodecError("a restart interval that does not end with a row");
+
+  std::array<std::optional<DifferenceTable>, 4> decoding_tables;
+  Tables tables{};
+  for (std::size_t s = 0; s < shape.samples; ++s) {
+    const auto [identifier, number] = headers.scan[s];
+    if (identifier != headers.components[s].identifier)
+      throw CodecError("Invalid component number in SOS");
+    if (number >= headers.codes.size() || !headers.codes[number])
+      throw CodecError("Use of undefined Huffman table");
+    if (!decoding_tables[number]) decoding_tables[number].emplace(*headers.codes[number], dialect);
+    tables[s] = &*decoding_tables[number];
+  }
+
+  const RowDecoder first_row = row_decoder(shape.samples, 1, dialect);
+  const RowDecoder next_row = row_decoder(shape.samples, headers.predictor, dialect);
+  const std::vector<std::uint16_t> start(shape.samples,
+                                         1 << (headers.precision - headers.point_transform - 1));
+  std::vector<std::uint16_t> above(shape.columns * shape.samples), row(above.size());
+  JpegBitReader bits(headers.scan_data);
+
+  const std::size_t rows_per_restart = headers.restart_interval / shape.columns;
+  int restart_number = 0;
+  for (std::size_t y = 0; y < shape.rows; ++y) {
+    const bool restart = y > 0 && rows_per_restart && y % rows_per_restart == 0;
+    if (restart) {
+      if (bits.next_marker() != 0xD0 + restart_number) throw CodecError("Corrupt JPEG data");
+      restart_number = (restart_number + 1) % 8;
+    }
+    if (y == 0 || restart) {
+      std::copy(start.begin(), start.end(), above.begin());
+      first_row(bits, tables, above.data(), row.data(), shape.columns);
+    } else {
+      next_row(bits, tables, above.data(), row.data(), shape.columns);
+    }
+    write_row(row, headers.point_transform, &output[y * shape.row_bytes()], shape.sample_bytes);
+    above.swap(row);
+  }
+}
+
+}  // namespace quennic

@@ -1,0 +1,146 @@
+#include "dicomlib/codec/palette.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "dcmtk/config/osconfig.h"
+#include "dcmtk/dcmdata/dctk.h"
+
+namespace quennic {
+namespace {
+
+using Words = std::span<const std::uint16_t>;
+
+// Expands segmented look-up table data (PS3.3, C.7.9.2) to at most `entries` values. What is not a
+// segment ends it, and so does an indirect segment that leads to another: it could go round
+// forever.
+class SegmentedTable {
+ public:
+  SegmentedTable(Words data, std::size_t entries) : data_(data), entries_(entries) {}
+
+  std::vector<std::uint16_t> expand() {
+    for (std::size_t at = 0; at < data_.size() && read_segment(at, true);) {
+    }
+    return std::move(table_);
+  }
+
+ private:
+  bool read_segment(std::size_t& at, bool may_be_indirect) {
+    if (data_.size() - at < 3 || table_.size() >= entries_) return false;
+    const std::uint16_t opcode = data_[at];
+    const std::size_t count = data_[at + 1];
+    const std::size_t room = entries_ - table_.size();
+    at += 2;
+    if (opcode == 0) {
+      if (count > data_.size() - at) return false;
+      const Words values = data_.subspan(at, std::min(count, room));
+      table_.insert(table_.end(), values.begin(), values.end());
+      at += count;
+      return true;
+    }
+    if (opcode == 1) {
+      int value = table_.empty() ? 0 : table_.back();
+      const int end = data_[at++];
+      for (std::size_t k = count; k > 0 && k > count - std::min(count, room); --k) {
+        value += (end - value) / static_cast<int>(k);
+        table_.push_back(static_cast<std::uint16_t>(value));
+      }
+      return true;
+    }
+    if (opcode == 2 && may_be_indirect && data_.size() - at >= 2) {
+      std::size_t target = data_[at] | std::size_t{data_[at + 1]} << 16;
+      at += 2;
+      for (std::size_t i = 0; i < count; ++i)
+        if (target >= data_.size() || !read_segment(target, false)) return false;
+      return true;
+    }
+    return false;
+  }
+
+  Words data_;
+  std::size_t entries_;
+  std::vector<std::uint16_t> table_;
+};
+
+Words words(DcmItem& dataset, const DcmTagKey& tag) {
+  const Uint16* values = nullptr;
+  const Sint16* signed_values = nullptr;
+  unsigned long count = 0;
+  if (dataset.findAndGetUint16Array(tag, values, &count).good() && values) return {values, count};
+  // Descriptors follow the pixel representation.
+  if (dataset.findAndGetSint16Array(tag, signed_values, &count).good() && signed_values)
+    return {reinterpret_cast<const Uint16*>(signed_values), count};
+  return {};
+}
+
+struct Channel {
+  std::uint32_t first = 0;  // index that takes the first value
+  std::vector<std::uint8_t> values;
+
+  std::uint32_t last() const { return first + static_cast<std::uint32_t>(values.size()) - 1; }
+  std::uint8_t at(std::uint32_t index) const {
+    return values[std::clamp(index, first, last()) - first];
+  }
+};
+
+Channel read_channel(DcmItem& dataset, std::uint16_t colour) {
+  const DcmTagKey descriptor_tag(0x0028, 0x1101 + colour);
+  const DcmTagKey data_tag(0x0028, 0x1201 + colour);
+  const DcmTagKey segmented_tag(0x0028, 0x1221 + colour);
+
+  const Words descriptor = words(dataset, descriptor_tag);
+  if (descriptor.size() < 3) return {};
+  const std::size_t entries = descriptor[0] ? descriptor[0] : 65536;
+  const int shift = std::max(descriptor[2] - 8, 0);
+
+  Channel channel{descriptor[1], {}};
+  Words data = words(dataset, data_tag);
+  std::vector<std::uint16_t> expanded;
+  if (data.empty()) {
+    expanded = SegmentedTable(words(dataset, segmented_tag), entries).expand();
+    data = expanded;
+  } else if (shift == 0 && data.size() < entries) {
+    // Entries of 8 bits may lie two to a word.
+    const std::size_t count = std::min(entries, data.size_bytes());
+    channel.values.resize(count);
+    std::memcpy(channel.values.data(), data.data(), count);
+    return channel;
+  }
+  for (std::uint16_t value : data.first(std::min(entries, data.size())))
+    channel.values.push_back(static_cast<std::uint8_t>(value >> shift));
+  return channel;
+}
+
+}  // namespace
+
+std::shared_ptr<const Palette> Palette::read(DcmItem& dataset) {
+  const std::array<Channel, 3> channels = {read_channel(dataset, 0), read_channel(dataset, 1),
+                                           read_channel(dataset, 2)};
+  std::uint32_t first = 65535, last = 0;
+  for (const Channel& channel : channels) {
+    if (channel.values.empty()) return nullptr;
+    first = std::min(first, channel.first);
+    last = std::max(last, channel.last());
+  }
+  const auto palette = std::make_shared<Palette>();
+  palette->first_ = first;
+  for (std::uint32_t index = first; index <= std::min(last, 65535u); ++index)
+    palette->colours_.push_back(
+        {channels[0].at(index), channels[1].at(index), channels[2].at(index)});
+  return palette;
+}
+
+void Palette::ConvertPaletteColorToRGB(std::span<const std::uint8_t> indices, int index_bytes,
+                                       ColourOrder to, std::uint8_t* output) const {
+  const std::uint32_t last = first_ + static_cast<std::uint32_t>(colours_.size()) - 1;
+  const int red = to == ColourOrder::kRedFirst ? 0 : 2;
+  for (std::size_t i = 0; i + index_bytes <= indices.size(); i += index_bytes, output += 3) {
+    const std::uint32_t index = index_bytes == 1 ? indices[i] : indices[i] | indices[i + 1] << 8;
+    const auto& colour = colours_[std::clamp(index, first_, last) - first_];
+    output[red] = colour[0];
+    output[1] = colour[1];
+    output[2 - red] = colour[2];
+  }
+}
+
+}  // namespace quennic

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstddef>
+#include <deque>
+#include <functional>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <utility>
+#include <vector>
+
+namespace quennic {
+
+// The threads on which the library decodes and encodes frames side by side: one for each core,
+// started with the first task and shared by all objects.
+class WorkerPool {
+ public:
+  static WorkerPool& shared();
+
+  // Whether the calling thread belongs to the pool.
+  static bool is_worker();
+
+  // Does `work` on every one of `count` frames. `fetch` gives its input and `take` gets its result,
+  // both in the order of the frames and on the calling thread; `work` runs on any. Only a few
+  // frames are in memory at a time. The first exception of any of them ends the run and is thrown
+  // on.
+  template <class Fetch, class Work, class Take>
+  void run_in_order(std::size_t count, Fetch fetch, Work work, Take take);
+
+  ~WorkerPool();
+
+ private:
+  WorkerPool();
+  void submit(std::function<void()> task);
+  void serve();
+
+  std::mutex mutex_;
+  std::condition_variable wake_;
+  std::deque<std::function<void()>> tasks_;
+  bool closing_ = false;
+  std::vector<std::thread> threads_;
+};
+
+template <class Fetch, class Work, class Take>
+void WorkerPool::run_in_order(std::size_t count, Fetch fetch, Work work, Take take) {
+  using Input = decltype(fetch(std::size_t{}));
+  using Result = decltype(work(std::size_t{}, std::declval<Input&>()));
+  // Tasks use `work`, so none may outlive this call.
+  struct Running : std::deque<std::future<Result>> {
+    ~Running() {
+      for (auto& result : *this) result.wait();
+    }
+  } running;
+
+  const std::size_t most = 2 * threads_.size();
+  std::size_t taken = 0;
+  const auto take_first = [&] {
+    std::future<Result> first = std::move(running.front());
+    running.pop_front();
+    take(taken++, first.get());
+  };
+  for (std::size_t i = 0; i < count; ++i) {
+    if (running.size() == most) take_first();
+    auto task = std::make_shared<std::packaged_task<Result()>>(
+        [i, &work, input = fetch(i)]() mutable { return work(i, input); });
+    running.push_back(task->get_future());
+    submit([task] { (*task)(); });
+  }
+  while (!running.empty()) take_first();
+}
+
+}  // namespace quennic

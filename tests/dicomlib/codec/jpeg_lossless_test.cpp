@@ -1,0 +1,115 @@
+#include "dicomlib/codec/jpeg_lossless.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+#include "dcmtk/config/osconfig.h"
+#include "dcmtk/dcmjpeg/djcparam.h"
+#include "dcmtk/dcmjpeg/djdijg16.h"
+#include "dcmtk/dcmjpeg/djdijg8.h"
+#include "dcmtk/dcmjpeg/djeijg16.h"
+#include "dcmtk/dcmjpeg/djeijg8.h"
+#include "dicomlib/codec/jpeg_headers.h"
+#include "tests/dicomlib/codec/pictures.h"
+
+namespace quennic {
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+Bytes decode(const Bytes& stream, const FrameShape& shape,
+             LosslessJpegDialect dialect = LosslessJpegDialect::kStandard) {
+  Bytes output(shape.bytes(), 0xAA);
+  DecodeLosslessJpegFrame(JpegHeaders(stream), dialect, shape, output);
+  return output;
+}
+
+const DJCodecParameter& parameters() {
+  static const DJCodecParameter parameters(ECC_lossyRGB, EDC_never, EUC_never, EPC_default);
+  return parameters;
+}
+
+Bytes encode_with_dcmtk(const Bytes& pixels, const FrameShape& shape, int predictor,
+                        int point_transform) {
+  std::unique_ptr<DJEncoder> encoder;
+  if (shape.sample_bytes == 1)
+    encoder.reset(new DJCompressIJG8Bit(parameters(), EJM_lossless, predictor, point_transform));
+  else
+    encoder.reset(new DJCompressIJG16Bit(parameters(), EJM_lossless, predictor, point_transform));
+  Uint8* stream = nullptr;
+  Uint32 length = 0;
+  const auto model = shape.samples == 1 ? EPI_Monochrome2 : EPI_RGB;
+  const Uint16 columns = shape.columns, rows = shape.rows, samples = shape.samples;
+  OFCondition result;
+  if (shape.sample_bytes == 1) {
+    result = encoder->encode(columns, rows, model, samples, const_cast<Uint8*>(pixels.data()),
+                             stream, length);
+  } else {
+    std::vector<Uint16> words(pixels.size() / 2);
+    std::memcpy(words.data(), pixels.data(), pixels.size());
+    result = encoder->encode(columns, rows, model, samples, words.data(), stream, length);
+  }
+  EXPECT_TRUE(result.good()) << result.text();
+  Bytes bytes(stream, stream + length);
+  delete[] stream;
+  return bytes;
+}
+
+Bytes decode_with_dcmtk(Bytes stream, const FrameShape& shape) {
+  std::unique_ptr<DJDecoder> decoder;
+  if (shape.sample_bytes == 1)
+    decoder.reset(new DJDecompressIJG8Bit(parameters(), OFFalse));
+  else
+    decoder.reset(new DJDecompressIJG16Bit(parameters(), OFFalse));
+  Bytes output(shape.bytes());
+  EXPECT_TRUE(decoder->init().good());
+  const OFCondition result =
+      decoder->decode(stream.data(), static_cast<Uint32>(stream.size()), output.data(),
+                      static_cast<Uint32>(output.size()), OFFalse);
+  EXPECT_TRUE(result.good()) << result.text();
+  return output;
+}
+
+const FrameShape kShapes[] = {{1, 1, 1, 1},   {1, 7, 1, 2},   {9, 1, 3, 1},   {61, 43, 1, 1},
+                              {61, 43, 1, 2}, {61, 43, 3, 1}, {61, 43, 3, 2}, {300, 200, 1, 2}};
+
+// Any values: differences of all categories, the one of 16 bits among them.
+Bytes extremes(const FrameShape& shape) {
+  std::mt19937 random(3);
+  Bytes pixels(shape.bytes());
+  for (std::size_t i = 0; i < pixels.size(); i += shape.sample_bytes) {
+    const std::uint16_t choices[] = {0, 0x8000, 0xFFFF, 0x7FFF,
+                                     static_cast<std::uint16_t>(random())};
+    std::memcpy(&pixels[i], &choices[random() % 5], shape.sample_bytes);
+  }
+  return pixels;
+}
+
+TEST(LosslessJpeg, WhatItEncodesIsWhatItAndDcmtkDecode) {
+  for (const FrameShape& shape : kShapes) {
+    for (const Bytes& pixels :
+         {picture(shape, 8 * shape.sample_bytes), extremes(shape), Bytes(shape.bytes(), 7)}) {
+      const Bytes stream = EncodeLosslessJpegFrame(pixels, shape);
+      EXPECT_EQ(decode(stream, shape), pixels) << shape.columns << " x " << shape.rows;
+      EXPECT_EQ(decode_with_dcmtk(stream, shape), pixels) << shape.columns << " x " << shape.rows;
+    }
+  }
+}
+
+TEST(LosslessJpeg, DecodesEveryPredictorAndPointTransform) {
+  for (const FrameShape& shape : kShapes) {
+    for (int predictor = 1; predictor <= 7; ++predictor) {
+      for (int point_transform : {0, 3}) {
+        const Bytes pixels = picture(shape, 8 * shape.sample_bytes, predictor);
+        const Bytes stream = encode_with_dcmtk(pixels, shape, predictor, point_transform);
+        EXPECT_EQ(decode(stream, shape), decode_with_dcmtk(stream, shape))
+            << shape.columns << " x " << shape.rows << ", predictor " << predictor << ", "
+            << point_transform;
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace quennic
