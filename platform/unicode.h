@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+namespace station {
+
+// Texts are UTF-8; UTF-16 exists on the wire, in exported functions and in a few stored digests.
+// What is not well formed (a cut character, a lone surrogate) becomes U+FFFD, never an error.
+std::u16string Utf8ToUtf16(std::string_view text);
+std::string Utf16ToUtf8(std::u16string_view text);
+
+// The character that begins at `position`, which moves behind it. `position` must lie in the text.
+char32_t NextCharacter(std::string_view text, std::size_t& position);
+void AppendCharacter(std::string& text, char32_t character);
+
+// Bytes that the first `count` characters of the text take: all of it when it has fewer.
+std::size_t CharactersToBytes(std::string_view text, std::size_t count);
+std::size_t CharacterCount(std::string_view text);
+
+}  // namespace station
