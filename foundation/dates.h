@@ -1,0 +1,87 @@
+#pragma once
+
+#include <chrono>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "foundation/convert_error.h"
+#include "foundation/format_settings.h"
+
+namespace station {
+
+// Days since 1899-12-30; the fraction is the time of day, also before that date: -1.25 is 06:00 on
+// 1899-12-29.
+using TDateTime = double;
+
+// Stands for a missing date in rows, records and messages.
+inline constexpr TDateTime kNoDate = -36523;
+
+struct CalendarTime {
+  int year = 1899;
+  int month = 12;
+  int day = 30;
+  int hour = 0;
+  int minute = 0;
+  int second = 0;
+  int millisecond = 0;
+
+  bool operator==(const CalendarTime&) const = default;
+};
+
+// To the nearest millisecond.
+CalendarTime DecodeDateTime(TDateTime value);
+// Nothing when the parts form no moment between the years 1 and 9999.
+std::optional<TDateTime> TryEncodeDateTime(const CalendarTime& parts);
+// The same for parts that are known to be right; throws EConvertError.
+TDateTime EncodeDate(int year, int month, int day);
+TDateTime EncodeTime(int hour, int minute, int second, int millisecond = 0);
+
+int DayNumber(TDateTime value);           // whole days
+TDateTime GetTimeOfDay(TDateTime value);  // the time alone
+int DayOfTheWeek(TDateTime value);        // 1 is Monday, 7 Sunday
+
+// Wall clock of the station's time zone, and of UTC.
+TDateTime Now();
+TDateTime NowUTC();
+TDateTime LocalDateTime(std::chrono::system_clock::time_point time);
+
+TDateTime StartOfPreviousMonth(TDateTime date);
+TDateTime EndOfNextMonth(TDateTime date);  // 23:59:59.999 of its last day
+
+// Difference in days by 365.25; whole calendar years, as an age is counted.
+int YearsBetweenApprox(TDateTime from, TDateTime to);
+int YearsBetweenDates(TDateTime from, TDateTime to);
+
+// Patterns as stored settings hold them, such as "yyyy-mm-dd hh:nn:ss.zzz":
+//   d dd ddd dddd     day, day name           h hh     hour; of 12 when am/pm, a/p or ampm follows
+//   m mm mmm mmmm     month, month name       n nn     minute; so does m behind an hour
+//   yy yyyy           year                    s ss     second
+//   ddddd dddddd      short and long date     z zzz    millisecond
+//   t tt c            short and long time; short date and, unless it is midnight, long time
+//   / :               separators of the settings
+// Text in single or double quotes and all other characters stand for themselves.
+std::string FormatDateTime(std::string_view pattern, TDateTime value,
+                           const FormatSettings& settings = UserFormatSettings());
+
+// Texts for the user: date and, unless it is midnight, time; date; any pattern; date and time
+// without seconds. Empty for what is no date (up to kNoDate, from 1000000 on; the first two also
+// for 0).
+std::string ZRDateTimeToStr(TDateTime value);
+std::string ZRDateToStr(TDateTime value);
+std::string ZRDateTimeToFormatStr(std::string_view pattern, TDateTime value);
+std::string ZRDateTimeToShortStr(TDateTime value);
+
+// "Mon, 21 Dec 2026 12:00:00 GMT"
+std::string GetCurrentHTTPDate();
+
+// Texts in a given locale, such as "de_DE".
+std::string DateTimeToStrWithLocale(const std::string& locale, TDateTime value);
+std::optional<TDateTime> ZRTryStrToDateTimeWithLocale(std::string_view text,
+                                                      const std::string& locale);
+
+// Reads a date, a time or both as the user writes them, or as yyyy-mm-dd; kNoDate when the text
+// holds neither.
+TDateTime ZRStrToDateTimeWithLocale(std::string_view text);
+
+}  // namespace station
