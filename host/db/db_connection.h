@@ -1,0 +1,85 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "platform/firebird.h"
+
+namespace station {
+
+struct DbConnectionOptions {
+  FirebirdLogin login;
+  std::chrono::seconds command_timeout{300};
+  // How long a change waits for another transaction's change to the same row.
+  std::chrono::seconds lock_wait{0};
+};
+
+// A connection to the station's database, used by one thread at a time. It keeps the statements
+// that were prepared on it, so that the next caller finds them ready.
+//
+// Reading is cheap and writing is not, so a transaction begins as a read-only one and only the
+// first statement that changes something makes it a writing one.
+class DbConnection {
+ public:
+  explicit DbConnection(DbConnectionOptions options);
+  ~DbConnection();
+  DbConnection(const DbConnection&) = delete;
+  DbConnection& operator=(const DbConnection&) = delete;
+
+  void Open();
+  // Undoes an open transaction and drops the prepared statements.
+  void Close();
+  bool Connected() const;
+
+  // Number in the pool from 1 on; 0 for a connection that no pool holds.
+  int Tag() const { return tag_; }
+  void SetTag(int tag) { tag_ = tag; }
+
+  // Begins a transaction; within one it changes nothing. Answers the level, 1 in a transaction.
+  // Statements run outside of one commit themselves. DbTransaction is the safer way to use these.
+  int BeginTrans();
+  void CommitTrans();
+  void RollbackTrans();
+  bool InTransaction() const;
+
+  // What the database last refused since the transaction began.
+  const std::optional<FirebirdError>& LastError() const;
+
+ private:
+  friend class DbStatement;
+  friend class DbTransaction;
+  struct Impl;
+  std::unique_ptr<Impl> impl_;
+  int tag_ = 0;
+};
+
+// The changes of one operation, all or nothing. The outermost scope begins the transaction and
+// ends it; a scope within another one undoes only its own changes when it fails.
+//
+//   DbTransaction changes(connection);
+//   RenameCommand.Execute(…);
+//   changes.Commit();
+class DbTransaction {
+ public:
+  explicit DbTransaction(DbConnection& connection);
+  ~DbTransaction();  // without Commit: undoes the changes
+  DbTransaction(const DbTransaction&) = delete;
+  DbTransaction& operator=(const DbTransaction&) = delete;
+
+  void Commit();
+
+ private:
+  DbConnection& connection_;
+  int savepoint_ = 0;  // 0: this scope began the transaction
+  bool open_ = true;
+};
+
+// The connections of both pools are of one kind and differ in their options only.
+using TZRADOConnection = DbConnection;
+using TIBDatabase = DbConnection;
+
+}  // namespace station

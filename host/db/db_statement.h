@@ -1,0 +1,147 @@
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <initializer_list>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/db/db_connection.h"
+#include "platform/firebird.h"
+
+namespace station {
+
+class DbStatement;
+
+// The value of a ":NAME" in a statement. Names are compared without regard to case.
+struct DbParam {
+  std::string name;
+  DbValue value;
+};
+
+// Parameters as an argument: Open({{"USERID", id}, {"NAME", name}}) or a vector of DbParam.
+class DbParams {
+ public:
+  DbParams() = default;
+  DbParams(std::initializer_list<DbParam> params) : params_(params.begin(), params.size()) {}
+  DbParams(const std::vector<DbParam>& params) : params_(params) {}
+  auto begin() const { return params_.begin(); }
+  auto end() const { return params_.end(); }
+  std::size_t size() const { return params_.size(); }
+
+ private:
+  std::span<const DbParam> params_;
+};
+
+// A statement composed at run time: "?" in the text stands for the values, in order. Whatever
+// converts to it can be opened and executed, too.
+struct BoundSql {
+  std::string text;
+  std::vector<DbValue> values;
+};
+
+template <class T>
+concept ComposedSql = std::convertible_to<const T&, BoundSql>;
+
+// What owns statements and lends them its connection: the data module behind a service.
+class DbClient {
+ public:
+  // Gives the connection to all statements of this client; null closes them and takes it away.
+  void SetConnection(DbConnection* connection);
+  DbConnection* Connection() const { return connection_; }
+
+ protected:
+  DbClient() = default;
+  ~DbClient() = default;  // the statements are members of the derived class, so they go first
+  DbClient(const DbClient&) = delete;
+  DbClient& operator=(const DbClient&) = delete;
+
+ private:
+  friend class DbStatement;
+  DbConnection* connection_ = nullptr;
+  std::vector<DbStatement*> statements_;
+};
+
+// An SQL statement with ":NAME" for its parameters, prepared once a connection.
+//
+//   ListQuery.Open({{"MINVALUE", 3}});
+//   while (ListQuery.Fetch()) names.push_back(ListQuery["PRIORITYNAME"].AsString());
+//
+// The kinds below add what the station logs about each.
+class DbStatement {
+ public:
+  DbStatement(DbClient* owner, std::string sql = {});
+  DbStatement(DbConnection& connection, std::string sql = {});
+  virtual ~DbStatement();
+  DbStatement(const DbStatement&) = delete;
+  DbStatement& operator=(const DbStatement&) = delete;
+
+  // A text of one word names a stored procedure; its inputs are then given by their names.
+  void SetSql(std::string sql);
+  const std::string& Sql() const { return sql_; }
+
+  // Where the statement runs; null closes it. An owner does this for all its statements.
+  void SetConnection(DbConnection* connection);
+
+  // Runs a query. Each parameter of the text needs a value, null included; one that the text does
+  // not have is an error. An open query is closed first.
+  void Open(DbParams params = {});
+  template <ComposedSql T>
+  void Open(const T& sql) {
+    OpenBound(sql);
+  }
+  // Moves to the next row, the first one after Open. False after the last row.
+  bool Fetch();
+  // True once Fetch has passed the last row.
+  bool Eof() const;
+  // Lets go of the rows. The end of the transaction does so, too.
+  void Close();
+  bool IsOpen() const;
+
+  // Runs a statement that changes something; answers the number of rows. What a procedure or
+  // RETURNING answers can then be read as the current row.
+  std::int64_t Execute(DbParams params = {});
+  template <ComposedSql T>
+  std::int64_t Execute(const T& sql) {
+    return ExecuteBound(sql);
+  }
+
+  // A field of the current row, by column name or alias without regard to case. Naming a column
+  // that isn't there is an error.
+  DbField operator[](std::string_view column) const;
+  DbField operator[](std::size_t column) const;
+  const std::vector<DbColumn>& Columns() const;
+
+ protected:
+  // The lines that a kind of statement logs, as fmt patterns over {0} class, {1} owner,
+  // {2} SQL text, {3} parameters, {4} milliseconds and {5} message. Empty: no line.
+  struct LogTexts {
+    const char* class_name = "";
+    const char* opening = "";
+    const char* opened = "";
+    const char* open_failed = "";
+    const char* closing = "";
+    const char* closed = "";
+    const char* executing = "";
+    const char* execute_failed = "";
+  };
+  DbStatement(DbClient* owner, std::string sql, const LogTexts& texts);
+  DbStatement(DbConnection& connection, std::string sql, const LogTexts& texts);
+
+ private:
+  friend class DbClient;
+  void OpenBound(const BoundSql& sql);
+  std::int64_t ExecuteBound(const BoundSql& sql);
+
+  DbClient* owner_ = nullptr;
+  DbConnection* connection_ = nullptr;
+  std::string sql_;
+  const LogTexts* texts_;
+  struct Run;
+  std::unique_ptr<Run> run_;
+};
+
+}  // namespace station

@@ -1,0 +1,189 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/db_value.h"
+
+namespace station {
+
+// What the database refused and why: the message for people, the status codes for programs.
+class FirebirdError : public std::runtime_error {
+ public:
+  FirebirdError(const std::string& message, std::vector<int> codes, std::string sql_state)
+      : std::runtime_error(message), codes_(std::move(codes)), sql_state_(std::move(sql_state)) {}
+
+  // The first status code, which names the kind of failure (335544665: a key exists already).
+  int Code() const { return codes_.empty() ? 0 : codes_.front(); }
+  bool Has(int code) const;
+  const std::string& SqlState() const { return sql_state_; }
+
+ private:
+  std::vector<int> codes_;
+  std::string sql_state_;
+};
+
+// Status codes that the station decides by.
+namespace firebird_status {
+inline constexpr int kDeadlock = 335544336;
+inline constexpr int kLockConflict = 335544345;
+inline constexpr int kDuplicateIndexValue = 335544349;
+inline constexpr int kReadOnlyTransaction = 335544361;
+inline constexpr int kForeignKey = 335544466;
+inline constexpr int kLockTimeout = 335544510;
+inline constexpr int kException = 335544517;
+inline constexpr int kUniqueKey = 335544665;
+inline constexpr int kCancelled = 335544794;
+}  // namespace firebird_status
+
+// Which database, and who opens it. A path opens the file in this process, which then has it for
+// itself; "host:path" asks the Firebird server on that host.
+struct FirebirdLogin {
+  std::string database;
+  std::string user = "SYSDBA";
+  std::string password;
+  std::chrono::seconds connect_timeout{0};  // of a server; 0: the client library's own
+  bool collect_garbage = true;
+};
+
+class FirebirdTransaction;
+class FirebirdStatement;
+
+// An open connection to a database. One thread at a time uses it and what belongs to it; only
+// Cancel may come from another one. It outlives its transactions and statements.
+class FirebirdAttachment {
+ public:
+  explicit FirebirdAttachment(const FirebirdLogin& login);
+  ~FirebirdAttachment();
+  FirebirdAttachment(const FirebirdAttachment&) = delete;
+  FirebirdAttachment& operator=(const FirebirdAttachment&) = delete;
+
+  // Makes a new, empty database. The file must not exist.
+  static std::unique_ptr<FirebirdAttachment> Create(const FirebirdLogin& login);
+
+  // Statements that run longer are cancelled and raise kCancelled. 0: no limit.
+  void SetCommandTimeout(std::chrono::seconds limit);
+  // Ends the running statement, which raises kCancelled.
+  void Cancel();
+  // False once the server is gone or the database was shut down.
+  bool IsAlive();
+
+  struct Impl;
+  Impl& impl() { return *impl_; }
+
+ private:
+  explicit FirebirdAttachment(std::unique_ptr<Impl> impl);
+  std::unique_ptr<Impl> impl_;
+};
+
+struct FirebirdTransactionOptions {
+  bool read_only = false;
+  // How long to wait for another transaction that changed the same row: 0 fails at once.
+  std::chrono::seconds lock_wait{0};
+};
+
+// A transaction that sees what others committed before each statement. Undone when it is
+// destroyed without Commit.
+class FirebirdTransaction {
+ public:
+  explicit FirebirdTransaction(FirebirdAttachment& attachment,
+                               FirebirdTransactionOptions options = {});
+  ~FirebirdTransaction();
+  FirebirdTransaction(const FirebirdTransaction&) = delete;
+  FirebirdTransaction& operator=(const FirebirdTransaction&) = delete;
+
+  void Commit();
+  void Rollback();
+  // Runs a statement without parameters and results, such as a savepoint or a definition.
+  void Execute(std::string_view sql);
+
+  struct Impl;
+  Impl& impl() { return *impl_; }
+
+ private:
+  std::unique_ptr<Impl> impl_;
+};
+
+enum class DbType { Integer, Float, Boolean, Date, Time, Timestamp, Text, TextBlob, BinaryBlob };
+
+// A column of a result, or a parameter of a statement.
+struct DbColumn {
+  std::string name;   // the alias where the statement gives one
+  std::string table;  // empty for an expression
+  DbType type = DbType::Integer;
+  int size = 0;  // characters of a text
+};
+
+// One field of a statement's current row, read before the next row is fetched. A null reads as 0,
+// false or the empty text.
+class DbField {
+ public:
+  DbField(const FirebirdStatement& statement, std::size_t column)
+      : statement_(&statement), column_(column) {}
+
+  bool IsNull() const;
+  int AsInteger() const { return static_cast<int>(AsInt64()); }
+  std::int64_t AsInt64() const;
+  double AsFloat() const;
+  // Days since 1899-12-30, as TDateTime counts them.
+  double AsDateTime() const { return AsFloat(); }
+  // True for "Y", for a number other than 0 and for the database's own true.
+  bool AsBoolean() const;
+  // UTF-8, or the bytes of a binary blob. Texts of fixed length come without their padding.
+  std::string AsString() const;
+  // The value as it is, ready to be bound to another statement.
+  DbValue AsValue() const;
+  const DbColumn& Column() const;
+
+ private:
+  const FirebirdStatement* statement_;
+  std::size_t column_;
+};
+
+// A prepared statement with "?" for its parameters. It outlives transactions: prepare once, then
+// bind and run it as often as needed.
+class FirebirdStatement {
+ public:
+  FirebirdStatement(FirebirdAttachment& attachment, std::string_view sql);
+  ~FirebirdStatement();
+  FirebirdStatement(const FirebirdStatement&) = delete;
+  FirebirdStatement& operator=(const FirebirdStatement&) = delete;
+
+  const std::vector<DbColumn>& Parameters() const;
+  const std::vector<DbColumn>& Columns() const;
+  // A SELECT: run by Open and Fetch. All others are run by Execute.
+  bool IsQuery() const;
+
+  // Every parameter is bound before the first run; later runs keep what isn't bound anew. Blobs
+  // belong to their transaction and are bound anew each time.
+  void Bind(FirebirdTransaction& transaction, std::size_t parameter, const DbValue& value);
+
+  void Open(FirebirdTransaction& transaction);
+  // Moves to the next row, the first one after Open. False after the last row.
+  bool Fetch();
+  // Lets go of the rows. Without an open query it does nothing.
+  void Close();
+
+  // Runs the statement; answers the number of rows it changed. What a procedure or RETURNING
+  // answers is then the current row.
+  std::int64_t Execute(FirebirdTransaction& transaction);
+
+  DbField operator[](std::size_t column) const { return DbField(*this, column); }
+
+  struct Impl;
+  const Impl& impl() const { return *impl_; }
+
+ private:
+  std::unique_ptr<Impl> impl_;
+};
+
+// The lines that the database's own tool prints about the file's first page: page size,
+// transaction counters, attributes.
+std::vector<std::string> FirebirdHeaderStatistics(const FirebirdLogin& login);
+
+}  // namespace station
