@@ -1,0 +1,82 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <functional>
+#include <map>
+#include <memory>
+#include <utility>
+#include <vector>
+
+namespace station {
+
+// Keeps a handler hooked for as long as it lives, usually as a member of the object that the
+// handler works on.
+using Subscription = std::shared_ptr<const void>;
+
+// Tells everybody who wants to know that something happened. It belongs to one thread. Handlers may
+// hook, unhook and fire again while it fires: who is unhooked is not called any more, who is new is
+// called from the next firing on.
+template <typename... Args>
+class TZREvent {
+ public:
+  using Handler = std::function<void(Args...)>;
+
+  [[nodiscard]] Subscription Hook(Handler handler) {
+    auto hooked = std::make_shared<const Handler>(std::move(handler));
+    handlers_.push_back(hooked);
+    return hooked;
+  }
+
+  // Also ends a firing that is going on.
+  void UnhookAll() { handlers_.clear(); }
+
+  // Calls the handlers in the order in which they were hooked. What one of them throws reaches the
+  // caller, and the ones after it are not called.
+  void Fire(Args... args) {
+    const Firing firing(*this);
+    const std::size_t count = handlers_.size();
+    for (std::size_t i = 0; i < count && i < handlers_.size(); ++i) {
+      if (const auto handler = handlers_[i].lock()) (*handler)(args...);
+    }
+  }
+
+  std::size_t HandlerCount() const {
+    return std::ranges::count_if(handlers_, [](const auto& handler) { return !handler.expired(); });
+  }
+
+ private:
+  // Forgets ended subscriptions once no loop runs over the handlers any more.
+  struct Firing {
+    explicit Firing(TZREvent& event) : event(event) { ++event.firings_; }
+    ~Firing() {
+      if (--event.firings_ == 0) {
+        std::erase_if(event.handlers_, [](const auto& handler) { return handler.expired(); });
+      }
+    }
+    TZREvent& event;
+  };
+
+  std::vector<std::weak_ptr<const Handler>> handlers_;
+  int firings_ = 0;
+};
+
+// Events by key: a DICOM tag whose attribute changed, for example.
+template <typename Key, typename... Args>
+class TZREventManager {
+ public:
+  using Handler = typename TZREvent<Args...>::Handler;
+
+  [[nodiscard]] Subscription RegisterEvent(const Key& key, Handler handler) {
+    return events_[key].Hook(std::move(handler));
+  }
+
+  void FireEvents(const Key& key, Args... args) {
+    if (const auto event = events_.find(key); event != events_.end()) event->second.Fire(args...);
+  }
+
+ private:
+  std::map<Key, TZREvent<Args...>> events_;
+};
+
+}  // namespace station
