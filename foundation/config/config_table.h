@@ -1,0 +1,89 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace station {
+
+// A row of the CONFIG table, found by USERNAME and ITEM. In a change of a row, the columns
+// that stay as they are have no value.
+struct ConfigRow {
+  std::string UserName;  // "SYSTEM" for what holds for all users.
+  std::string Item;
+  std::optional<std::string> StrValue;
+  std::optional<std::int32_t> IntValue;
+  std::optional<double> FloatValue;
+  std::optional<bool> BoolValue;  // "Y" or "N"; anything else is false.
+  std::optional<std::vector<std::uint8_t>> BlobValue;
+  std::optional<std::string> BlobString;
+  std::optional<std::int32_t> ValueType;
+};
+
+// The CONFIG table of the station's database, as far as the settings need it.
+class ConfigSource {
+ public:
+  virtual ~ConfigSource() = default;
+
+  // The rows of "SYSTEM" and of the user. Throws when they cannot be had.
+  virtual std::vector<ConfigRow> Fetch(const std::string& user_name) = 0;
+
+  // Stores changes: an existing row takes over the given columns, a missing one is added.
+  // Answers the changes that the database refused; throws when it could not be asked.
+  virtual std::vector<ConfigRow> Apply(const std::vector<ConfigRow>& changes) = 0;
+};
+
+// Whose row of an item is meant.
+enum class ConfigUser { System, Current };
+
+// The station's copy of the CONFIG table. Reading never goes to the database; a change holds
+// at once and reaches the database with the next ApplyUpdates or Refresh. Any thread may call.
+class TConfigModule {
+ public:
+  // Fetches the rows. When that fails, the copy stays as it was and the exception travels on.
+  void Open(std::unique_ptr<ConfigSource> source, std::string user_name);
+  bool IsOpen() const;
+
+  // Applies pending changes and fetches the rows anew. What fails is logged: the copy then
+  // keeps its rows, and the changes wait for the next time.
+  void Refresh();
+  void ApplyUpdates();
+
+  // Applies pending changes and forgets everything.
+  void Close();
+
+  std::optional<ConfigRow> Find(ConfigUser user, const std::string& item) const;
+  bool HasItemsStartingWith(ConfigUser user, std::string_view prefix) const;
+
+  // Takes over the columns that `change` has; its UserName is set here. Without a user who is
+  // logged in, the current user's rows take no change.
+  void Change(ConfigUser user, ConfigRow change);
+
+  // Grows with every change of the copy.
+  std::uint64_t Version() const { return version_.load(std::memory_order_acquire); }
+
+ private:
+  using Key = std::pair<std::string, std::string>;  // USERNAME, ITEM
+  using Rows = std::map<Key, ConfigRow>;
+
+  void Fetch();
+  std::string UserName(ConfigUser user) const;
+
+  mutable std::mutex mutex_;  // Guards what follows; never held while the database works.
+  std::shared_ptr<ConfigSource> source_;
+  std::string user_name_;
+  Rows rows_;
+  Rows changes_;
+  std::atomic<std::uint64_t> version_{1};
+
+  std::mutex exchange_;  // One exchange with the database at a time.
+};
+
+}  // namespace station

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <type_traits>
+
+namespace station {
+
+// A value that was read from a store, good as long as the store has the version
+// it had then. Versions begin at 1. Any thread may recall; one at a time remembers.
+template <class T>
+class RememberedValue {
+ public:
+  // Answers whether `value` was filled.
+  bool Recall(std::uint64_t version, T& value) const {
+    std::lock_guard lock(mutex_);
+    if (version_ != version) return false;
+    value = value_;
+    return true;
+  }
+
+  void Remember(std::uint64_t version, const T& value) {
+    std::lock_guard lock(mutex_);
+    value_ = value;
+    version_ = version;
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  T value_{};
+  std::uint64_t version_ = 0;
+};
+
+// Numbers need no lock: a reader gets the old value or the new one, never a mixture.
+template <class T>
+requires(std::is_trivially_copyable_v<T> &&
+         sizeof(T) <= sizeof(std::uint64_t)) class RememberedValue<T> {
+ public:
+  bool Recall(std::uint64_t version, T& value) const {
+    if (version_.load(std::memory_order_acquire) != version) return false;
+    value = value_.load(std::memory_order_relaxed);
+    return true;
+  }
+
+  void Remember(std::uint64_t version, const T& value) {
+    value_.store(value, std::memory_order_relaxed);
+    version_.store(version, std::memory_order_release);
+  }
+
+ private:
+  std::atomic<T> value_{};
+  std::atomic<std::uint64_t> version_{0};
+};
+
+}  // namespace station
