@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -39,6 +40,7 @@ inline constexpr int kLockTimeout = 335544510;
 inline constexpr int kException = 335544517;
 inline constexpr int kUniqueKey = 335544665;
 inline constexpr int kCancelled = 335544794;
+inline constexpr int kTextTooLong = 335544914;
 }  // namespace firebird_status
 
 // Which database, and who opens it. A path opens the file in this process, which then has it for
@@ -103,10 +105,10 @@ class FirebirdTransaction {
   void Execute(std::string_view sql);
 
   struct Impl;
-  Impl& impl() { return *impl_; }
+  const std::shared_ptr<Impl>& impl() { return impl_; }
 
  private:
-  std::unique_ptr<Impl> impl_;
+  std::shared_ptr<Impl> impl_;
 };
 
 enum class DbType { Integer, Float, Boolean, Date, Time, Timestamp, Text, TextBlob, BinaryBlob };
@@ -145,25 +147,24 @@ class DbField {
   std::size_t column_;
 };
 
+// The values of a statement's parameters, in order.
+using DbValues = std::span<const DbValue* const>;
+
 // A prepared statement with "?" for its parameters. It outlives transactions: prepare once, then
-// bind and run it as often as needed.
+// run it as often as needed.
 class FirebirdStatement {
  public:
-  FirebirdStatement(FirebirdAttachment& attachment, std::string_view sql);
+  FirebirdStatement(FirebirdTransaction& transaction, std::string_view sql);
   ~FirebirdStatement();
   FirebirdStatement(const FirebirdStatement&) = delete;
   FirebirdStatement& operator=(const FirebirdStatement&) = delete;
 
   const std::vector<DbColumn>& Parameters() const;
   const std::vector<DbColumn>& Columns() const;
-  // A SELECT: run by Open and Fetch. All others are run by Execute.
+  // A SELECT, which is run by Open and Fetch; all others are run by Execute.
   bool IsQuery() const;
 
-  // Every parameter is bound before the first run; later runs keep what isn't bound anew. Blobs
-  // belong to their transaction and are bound anew each time.
-  void Bind(FirebirdTransaction& transaction, std::size_t parameter, const DbValue& value);
-
-  void Open(FirebirdTransaction& transaction);
+  void Open(FirebirdTransaction& transaction, DbValues values = {});
   // Moves to the next row, the first one after Open. False after the last row.
   bool Fetch();
   // Lets go of the rows. Without an open query it does nothing.
@@ -171,7 +172,7 @@ class FirebirdStatement {
 
   // Runs the statement; answers the number of rows it changed. What a procedure or RETURNING
   // answers is then the current row.
-  std::int64_t Execute(FirebirdTransaction& transaction);
+  std::int64_t Execute(FirebirdTransaction& transaction, DbValues values = {});
 
   DbField operator[](std::size_t column) const { return DbField(*this, column); }
 

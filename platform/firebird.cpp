@@ -1,0 +1,286 @@
+#include "platform/firebird.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <condition_variable>
+#include <cstdlib>
+#include <filesystem>
+#include <mutex>
+#include <set>
+#include <system_error>
+#include <thread>
+
+#include "platform/firebird_impl.h"
+
+namespace station {
+
+namespace {
+
+constexpr int kPageSize = 16384;
+
+// The engine keeps its lock files in one folder for all users unless told otherwise, and who comes
+// second then can't open a database.
+void GiveUserAnOwnLockFolder() {
+  if (std::getenv("FIREBIRD_LOCK")) return;
+  const std::filesystem::path folder =
+      std::filesystem::temp_directory_path() / ("firebird-" + std::to_string(getuid()));
+  std::error_code error;
+  std::filesystem::create_directories(folder, error);
+  struct stat found {};
+  // Somebody else's folder of that name would let him into the database's shared memory.
+  if (error || lstat(folder.c_str(), &found) != 0 || !S_ISDIR(found.st_mode) ||
+      found.st_uid != getuid()) {
+    throw std::system_error(error ? error : std::make_error_code(std::errc::permission_denied),
+                            "Lock folder of the database " + folder.string());
+  }
+  std::filesystem::permissions(folder, std::filesystem::perms::owner_all);
+  setenv("FIREBIRD_LOCK", folder.c_str(), 0);
+}
+
+std::int64_t Now() {
+  using namespace std::chrono;
+  return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+}
+
+// Cancels statements that run past their limit. One thread serves all attachments and sleeps while
+// none has a limit.
+class TimeLimits {
+ public:
+  static TimeLimits& Get() {
+    static TimeLimits limits;
+    return limits;
+  }
+
+  void Add(FirebirdAttachment::Impl& attachment) {
+    std::lock_guard lock(mutex_);
+    watched_.insert(&attachment);
+    if (!thread_.joinable()) thread_ = std::jthread([this](std::stop_token stop) { Watch(stop); });
+    changed_.notify_all();
+  }
+
+  void Remove(FirebirdAttachment::Impl& attachment) {
+    std::lock_guard lock(mutex_);
+    watched_.erase(&attachment);
+  }
+
+ private:
+  void Watch(std::stop_token stop) {
+    std::unique_lock lock(mutex_);
+    while (!stop.stop_requested()) {
+      changed_.wait(lock, stop, [this] { return !watched_.empty(); });
+      const std::int64_t now = Now();
+      for (FirebirdAttachment::Impl* attachment : watched_) attachment->CancelIfBusy(now);
+      changed_.wait_for(lock, stop, std::chrono::milliseconds(500), [] { return false; });
+    }
+  }
+
+  std::mutex mutex_;
+  std::condition_variable_any changed_;
+  std::set<FirebirdAttachment::Impl*> watched_;
+  std::jthread thread_;
+};
+
+FirebirdParameters LoginBlock(FirebirdStatus& status, const FirebirdLogin& login) {
+  FirebirdParameters block(status, fb::IXpbBuilder::DPB);
+  block.Add(isc_dpb_utf8_filename);
+  block.Add(isc_dpb_lc_ctype, std::string("UTF8"));
+  block.Add(isc_dpb_user_name, login.user);
+  if (!login.password.empty()) block.Add(isc_dpb_password, login.password);
+  if (login.connect_timeout.count() > 0) {
+    block.Add(isc_dpb_connect_timeout, static_cast<int>(login.connect_timeout.count()));
+  }
+  if (!login.collect_garbage) block.Add(isc_dpb_no_garbage_collect);
+  return block;
+}
+
+FirebirdOwned<fb::IProvider> Dispatcher() {
+  return FirebirdOwned<fb::IProvider>(FirebirdMaster()->getDispatcher());
+}
+
+}  // namespace
+
+fb::IMaster* FirebirdMaster() {
+  static fb::IMaster* master = [] {
+    GiveUserAnOwnLockFolder();
+    return fb::fb_get_master_interface();
+  }();
+  return master;
+}
+
+void FirebirdStatus::Raise() {
+  std::array<char, 4096> text;
+  FirebirdMaster()->getUtilInterface()->formatStatus(text.data(), text.size(), status);
+  std::vector<int> codes;
+  const intptr_t* item = status->getErrors();
+  while (*item != isc_arg_end) {
+    if (*item == isc_arg_gds && item[1] != 0) codes.push_back(static_cast<int>(item[1]));
+    item += *item == isc_arg_cstring ? 3 : 2;
+  }
+  std::array<char, 6> sql_state;
+  fb_sqlstate(sql_state.data(), status->getErrors());
+  throw FirebirdError(text.data(), std::move(codes), sql_state.data());
+}
+
+bool FirebirdError::Has(int code) const {
+  return std::ranges::find(codes_, code) != codes_.end();
+}
+
+FirebirdAttachment::FirebirdAttachment(const FirebirdLogin& login)
+    : impl_(std::make_unique<Impl>()) {
+  FirebirdParameters block = LoginBlock(impl_->status, login);
+  impl_->attachment = Dispatcher()->attachDatabase(&impl_->status, login.database.c_str(),
+                                                   block.size(), block.data());
+}
+
+FirebirdAttachment::FirebirdAttachment(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}
+
+FirebirdAttachment::~FirebirdAttachment() = default;
+
+std::unique_ptr<FirebirdAttachment> FirebirdAttachment::Create(const FirebirdLogin& login) {
+  auto impl = std::make_unique<Impl>();
+  FirebirdParameters block = LoginBlock(impl->status, login);
+  block.Add(isc_dpb_sql_dialect, 3);
+  block.Add(isc_dpb_page_size, kPageSize);
+  block.Add(isc_dpb_set_db_charset, std::string("UTF8"));
+  impl->attachment = Dispatcher()->createDatabase(&impl->status, login.database.c_str(),
+                                                  block.size(), block.data());
+  return std::unique_ptr<FirebirdAttachment>(new FirebirdAttachment(std::move(impl)));
+}
+
+FirebirdAttachment::Impl::~Impl() {
+  if (command_timeout.count() > 0) TimeLimits::Get().Remove(*this);
+  if (!attachment) return;
+  try {
+    attachment->detach(&status);
+  } catch (const FirebirdError&) {
+    attachment->release();  // the server is gone; nothing is left to be told
+  }
+}
+
+void FirebirdAttachment::Impl::CancelIfBusy(std::int64_t now) {
+  std::int64_t until = busy_until;
+  if (until <= kIdle || until > now || !busy_until.compare_exchange_strong(until, kCancelling)) {
+    return;
+  }
+  try {
+    FirebirdStatus own_status;  // the other one belongs to the statement's thread
+    attachment->cancelOperation(&own_status, fb_cancel_raise);
+  } catch (const FirebirdError&) {
+    // The statement has ended by itself.
+  }
+  busy_until = kCancelled;
+  busy_until.notify_all();
+}
+
+void FirebirdAttachment::SetCommandTimeout(std::chrono::seconds limit) {
+  if (impl_->command_timeout.count() > 0) TimeLimits::Get().Remove(*impl_);
+  impl_->command_timeout = limit;
+  if (limit.count() > 0) TimeLimits::Get().Add(*impl_);
+}
+
+void FirebirdAttachment::Cancel() {
+  impl_->CancelIfBusy(Impl::kNoLimit);
+}
+
+bool FirebirdAttachment::IsAlive() {
+  try {
+    impl_->attachment->ping(&impl_->status);
+    return true;
+  } catch (const FirebirdError&) {
+    return false;
+  }
+}
+
+FirebirdBusy::FirebirdBusy(FirebirdAttachment::Impl& attachment) : attachment_(attachment) {
+  const auto limit = attachment.command_timeout.count();
+  attachment.busy_until = limit > 0 ? Now() + limit : FirebirdAttachment::Impl::kNoLimit;
+}
+
+FirebirdBusy::~FirebirdBusy() {
+  using State = FirebirdAttachment::Impl;
+  std::int64_t state = attachment_.busy_until;
+  while (state > State::kIdle) {
+    if (attachment_.busy_until.compare_exchange_weak(state, State::kIdle)) return;
+  }
+  attachment_.busy_until.wait(State::kCancelling);
+  // Switching cancellation off and on drops a request that came too late for this statement.
+  for (int option : {fb_cancel_disable, fb_cancel_enable}) {
+    try {
+      attachment_.attachment->cancelOperation(&attachment_.status, option);
+    } catch (const FirebirdError&) {
+      // Without a connection there is nothing left to cancel.
+    }
+  }
+  attachment_.busy_until = State::kIdle;
+}
+
+FirebirdTransaction::FirebirdTransaction(FirebirdAttachment& attachment,
+                                         FirebirdTransactionOptions options)
+    : impl_(std::make_shared<Impl>(attachment.impl())) {
+  std::array<unsigned char, 16> block;
+  unsigned size = 0;
+  auto add = [&](int item) { block[size++] = static_cast<unsigned char>(item); };
+  add(isc_tpb_version3);
+  add(options.read_only ? isc_tpb_read : isc_tpb_write);
+  add(isc_tpb_read_committed);
+  add(isc_tpb_rec_version);
+  const auto wait = options.lock_wait.count();
+  add(wait > 0 ? isc_tpb_wait : isc_tpb_nowait);
+  if (wait > 0) {
+    add(isc_tpb_lock_timeout);
+    add(4);
+    for (int shift = 0; shift < 32; shift += 8) add(static_cast<int>(wait >> shift) & 0xFF);
+  }
+  FirebirdAttachment::Impl& on = attachment.impl();
+  impl_->transaction = on.attachment->startTransaction(&on.status, size, block.data());
+}
+
+FirebirdTransaction::~FirebirdTransaction() {
+  if (!impl_ || !impl_->transaction) return;
+  try {
+    impl_->End(false);
+  } catch (const FirebirdError&) {
+    // A lost connection undoes the transaction by itself.
+  }
+}
+
+void FirebirdTransaction::Commit() {
+  impl_->End(true);
+}
+
+void FirebirdTransaction::Rollback() {
+  impl_->End(false);
+}
+
+void FirebirdTransaction::Execute(std::string_view sql) {
+  FirebirdAttachment::Impl& on = impl_->attachment;
+  FirebirdBusy busy(on);
+  on.attachment->execute(&on.status, impl_->Active(), static_cast<unsigned>(sql.size()), sql.data(),
+                         SQL_DIALECT_V6, nullptr, nullptr, nullptr, nullptr);
+}
+
+fb::ITransaction* FirebirdTransaction::Impl::Active() const {
+  if (!transaction) throw std::logic_error("The database transaction has ended");
+  return transaction;
+}
+
+void FirebirdTransaction::Impl::End(bool commit) {
+  fb::ITransaction* ending = Active();
+  if (commit) {
+    ending->commit(&attachment.status);
+  } else {
+    try {
+      ending->rollback(&attachment.status);
+    } catch (const FirebirdError&) {
+      ending->release();
+      transaction = nullptr;
+      throw;
+    }
+  }
+  transaction = nullptr;
+}
+
+}  // namespace station

@@ -1,0 +1,200 @@
+#include "platform/firebird.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <filesystem>
+#include <thread>
+
+namespace station {
+namespace {
+
+// A new database with one table that has a column of each kind.
+class FirebirdTest : public testing::Test {
+ protected:
+  FirebirdTest() {
+    std::filesystem::create_directories(folder_);
+    login_.database = (folder_ / "test.fdb").string();
+    std::filesystem::remove(login_.database);
+    attachment_ = FirebirdAttachment::Create(login_);
+    Run("CREATE TABLE SAMPLE (ID INTEGER NOT NULL PRIMARY KEY, BIG BIGINT, SMALL SMALLINT,"
+        " AMOUNT NUMERIC(9,2), RATIO DOUBLE PRECISION, FLAG CHAR(1), TRUTH BOOLEAN,"
+        " NAME VARCHAR(8), BORN TIMESTAMP, NOTE BLOB SUB_TYPE TEXT, DATA BLOB)");
+  }
+  ~FirebirdTest() override {
+    attachment_.reset();
+    std::filesystem::remove_all(folder_);
+  }
+
+  void Run(std::string_view sql) {
+    FirebirdTransaction transaction(*attachment_);
+    transaction.Execute(sql);
+    transaction.Commit();
+  }
+
+  static std::int64_t Execute(FirebirdStatement& statement, FirebirdTransaction& transaction,
+                              const std::vector<DbValue>& values) {
+    return statement.Execute(transaction, Pointers(values));
+  }
+
+  static std::vector<const DbValue*> Pointers(const std::vector<DbValue>& values) {
+    std::vector<const DbValue*> pointers;
+    for (const DbValue& value : values) pointers.push_back(&value);
+    return pointers;
+  }
+
+  // Stores the value in the column and reads it back through a fresh row.
+  DbValue RoundTrip(const std::string& column, const DbValue& value) {
+    FirebirdTransaction transaction(*attachment_);
+    FirebirdStatement insert(transaction, "INSERT INTO SAMPLE (ID, " + column + ") VALUES (1, ?)");
+    Execute(insert, transaction, {value});
+    FirebirdStatement select(transaction, "SELECT " + column + " FROM SAMPLE");
+    select.Open(transaction);
+    EXPECT_TRUE(select.Fetch());
+    DbValue found = select[0].AsValue();
+    EXPECT_FALSE(select.Fetch());
+    return found;
+  }
+
+  const std::filesystem::path folder_ =
+      std::filesystem::temp_directory_path() / ("firebird_test_" + std::to_string(getpid()));
+  FirebirdLogin login_;
+  std::unique_ptr<FirebirdAttachment> attachment_;
+};
+
+TEST_F(FirebirdTest, ValuesComeBackAsTheyWentIn) {
+  const std::string long_note(200'000, 'x');
+  const std::string bytes("\0\xFF\x01", 3);
+  const struct {
+    const char* column;
+    DbValue value;
+    DbValue expected;
+  } cases[] = {
+      {"BIG", INT64_MIN, INT64_MIN},
+      {"SMALL", -32768, std::int64_t{-32768}},
+      {"SMALL", "12", std::int64_t{12}},
+      {"SMALL", true, std::int64_t{1}},
+      {"AMOUNT", 12.34, 12.34},
+      {"RATIO", 1.0 / 3, 1.0 / 3},
+      {"FLAG", true, "Y"},
+      {"FLAG", "N", "N"},
+      {"TRUTH", true, true},
+      {"NAME", "Grüße 東京", "Grüße 東京"},
+      {"NAME", 42, "42"},
+      {"NAME", "", ""},
+      {"NAME", nullptr, nullptr},
+      {"BORN", 45000.75, 45000.75},
+      {"BORN", 0.0, 0.0},
+      {"BORN", -1.25, -1.25},  // 06:00 on 1899-12-29
+      {"BORN", -36523.0, -36523.0},
+      {"BORN", "2024-02-29 12:00:00", 45351.5},
+      {"NOTE", long_note, long_note},
+      {"NOTE", "", ""},
+      {"DATA", std::vector<std::uint8_t>{0, 255, 1}, bytes},
+  };
+  for (const auto& [column, value, expected] : cases) {
+    EXPECT_EQ(RoundTrip(column, value).Get(), expected.Get()) << column;
+  }
+}
+
+TEST_F(FirebirdTest, OneStatementTakesValuesOfChangingKindAndLength) {
+  FirebirdTransaction transaction(*attachment_);
+  FirebirdStatement insert(transaction, "INSERT INTO SAMPLE (ID, BORN, NAME) VALUES (?, ?, ?)");
+  Execute(insert, transaction, {1, 1.5, "first"});
+  Execute(insert, transaction, {"2", "1900-01-01", nullptr});
+  Execute(insert, transaction, {3, 2.5, 33});
+  FirebirdStatement select(transaction, "SELECT SUM(ID), LIST(NAME), COUNT(BORN) FROM SAMPLE");
+  select.Open(transaction);
+  ASSERT_TRUE(select.Fetch());
+  EXPECT_EQ(select[0].AsInteger(), 6);
+  EXPECT_EQ(select[1].AsString(), "first,33");
+  EXPECT_EQ(select[2].AsInteger(), 3);
+}
+
+TEST_F(FirebirdTest, RefusalsCarryTheirStatusCode) {
+  FirebirdTransaction transaction(*attachment_);
+  FirebirdStatement insert(transaction, "INSERT INTO SAMPLE (ID, NAME) VALUES (?, ?)");
+  Execute(insert, transaction, {1, "a"});
+  const struct {
+    std::vector<DbValue> values;
+    int code;
+  } cases[] = {
+      {{1, "b"}, firebird_status::kUniqueKey},
+      {{2, "nine char"}, firebird_status::kTextTooLong},
+      {{2, std::string(70'000, 'x')}, firebird_status::kTextTooLong},
+  };
+  for (const auto& [values, code] : cases) {
+    try {
+      Execute(insert, transaction, values);
+      ADD_FAILURE() << code;
+    } catch (const FirebirdError& error) {
+      EXPECT_TRUE(error.Has(code)) << error.what();
+    }
+  }
+  EXPECT_EQ(Execute(insert, transaction, {2, "b"}), 1);  // a refusal leaves the statement usable
+}
+
+TEST_F(FirebirdTest, RowsEndWithTheirTransaction) {
+  Run("INSERT INTO SAMPLE (ID, NOTE) VALUES (1, 'text')");
+  auto first = std::make_unique<FirebirdTransaction>(*attachment_,
+                                                     FirebirdTransactionOptions{.read_only = true});
+  FirebirdStatement select(*first, "SELECT NOTE FROM SAMPLE");
+  select.Open(*first);
+  ASSERT_TRUE(select.Fetch());
+  EXPECT_EQ(select[0].AsString(), "text");
+  first.reset();
+  EXPECT_THROW(select[0].AsString(), std::logic_error);
+  EXPECT_ANY_THROW(select.Fetch());
+  FirebirdTransaction transaction(*attachment_, {.read_only = true});
+  select.Open(transaction);
+  EXPECT_TRUE(select.Fetch());
+}
+
+constexpr const char* kEndless =
+    "EXECUTE BLOCK AS DECLARE I INTEGER = 0; BEGIN WHILE (I >= 0) DO I = MOD(I + 1, 1000); END";
+
+TEST_F(FirebirdTest, LongStatementsAreCancelledAndTheNextOneRuns) {
+  attachment_->SetCommandTimeout(std::chrono::seconds(1));
+  FirebirdTransaction transaction(*attachment_);
+  try {
+    transaction.Execute(kEndless);
+    FAIL();
+  } catch (const FirebirdError& error) {
+    EXPECT_EQ(error.Code(), firebird_status::kCancelled) << error.what();
+  }
+  attachment_->SetCommandTimeout(std::chrono::seconds(0));
+  transaction.Execute("INSERT INTO SAMPLE (ID) VALUES (1)");
+}
+
+// Cancelling races with the end of short statements: it may stop the running one, never a later
+// one.
+TEST_F(FirebirdTest, CancellingNeverHitsTheNextStatement) {
+  FirebirdTransaction transaction(*attachment_);
+  std::atomic<int> round = 0;
+  std::jthread canceller([&](std::stop_token stop) {
+    for (int seen = 0; !stop.stop_requested(); seen = round) {
+      if (round != seen) attachment_->Cancel();
+    }
+  });
+  for (int i = 0; i < 2000; ++i) {
+    ++round;
+    try {
+      transaction.Execute("UPDATE SAMPLE SET SMALL = 1");
+    } catch (const FirebirdError& error) {
+      ASSERT_EQ(error.Code(), firebird_status::kCancelled);
+    }
+  }
+  canceller.request_stop();
+  canceller.join();
+  EXPECT_NO_THROW(transaction.Execute("UPDATE SAMPLE SET SMALL = 1"));
+}
+
+TEST_F(FirebirdTest, HeaderStatisticsNameTheAttributes) {
+  const auto lines = FirebirdHeaderStatistics(login_);
+  EXPECT_TRUE(std::ranges::any_of(
+      lines, [](const std::string& line) { return line.find("Attributes") != std::string::npos; }));
+}
+
+}  // namespace
+}  // namespace station
