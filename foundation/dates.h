@@ -54,7 +54,7 @@ int YearsBetweenApprox(TDateTime from, TDateTime to);
 int YearsBetweenDates(TDateTime from, TDateTime to);
 
 // Patterns as stored settings hold them, such as "yyyy-mm-dd hh:nn:ss.zzz":
-//   d dd ddd dddd     day, day name           h hh     hour; of 12 when am/pm, a/p or ampm follows
+//   d dd ddd dddd     day, day name           h hh     hour; of 12 beside am/pm, a/p or ampm
 //   m mm mmm mmmm     month, month name       n nn     minute; so does m behind an hour
 //   yy yyyy           year                    s ss     second
 //   ddddd dddddd      short and long date     z zzz    millisecond
