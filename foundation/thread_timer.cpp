@@ -1,0 +1,115 @@
+#include "foundation/thread_timer.h"
+
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+#include "foundation/log.h"
+
+namespace station {
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+struct TZRThreadTimer::Clock {
+  const std::string name;
+  const Handler on_timer_expired;
+
+  std::mutex protect{};  // guards what follows
+  std::condition_variable_any changed{};
+  milliseconds interval;
+  std::optional<steady_clock::time_point> start{};  // of the current interval; none when stopped
+  bool in_handler = false;
+
+  void Run(std::stop_token stop);
+  void CallHandler(std::stop_token stop);
+};
+
+void TZRThreadTimer::Clock::Run(std::stop_token stop) {
+  std::unique_lock lock(protect);
+  while (!stop.stop_requested()) {
+    if (!start) {
+      changed.wait(lock, stop, [this] { return start.has_value(); });
+      continue;
+    }
+    const auto due = *start + interval;
+    if (steady_clock::now() < due) {
+      changed.wait_until(lock, stop, due, [&] { return !start || *start + interval != due; });
+      continue;
+    }
+    in_handler = true;
+    lock.unlock();
+    CallHandler(stop);
+    lock.lock();
+    in_handler = false;
+    if (start) start = steady_clock::now();
+    changed.notify_all();
+  }
+}
+
+void TZRThreadTimer::Clock::CallHandler(std::stop_token stop) {
+  try {
+    on_timer_expired(stop);
+  } catch (const std::exception& exception) {
+    LogMsgFmt("%s.PerformWork - Exception %s", name, exception.what());
+    HandleException(exception);
+  }
+}
+
+TZRThreadTimer::TZRThreadTimer(std::string name, milliseconds interval, Handler on_timer_expired,
+                               ThreadPriority priority)
+    : clock_(new Clock{
+          .name = name, .on_timer_expired = std::move(on_timer_expired), .interval = interval}),
+      thread_(
+          std::move(name), [clock = clock_](std::stop_token stop) { clock->Run(stop); }, priority) {
+}
+
+void TZRThreadTimer::StartTimer() {
+  LogMsgFmt("%s.StartTimer", clock_->name);
+  thread_.Start();
+  const std::lock_guard lock(clock_->protect);
+  clock_->start = steady_clock::now();
+  clock_->changed.notify_all();
+}
+
+void TZRThreadTimer::ResetTimer() {
+  const std::lock_guard lock(clock_->protect);
+  if (clock_->start) clock_->start = steady_clock::now();
+}
+
+void TZRThreadTimer::Stop() {
+  LogMsgFmt("%s.Stop", clock_->name);
+  const std::lock_guard lock(clock_->protect);
+  clock_->start.reset();
+  clock_->changed.notify_all();
+}
+
+void TZRThreadTimer::WaitForStop() {
+  Stop();
+  std::unique_lock lock(clock_->protect);
+  clock_->changed.wait(lock, [this] { return !clock_->in_handler; });
+}
+
+bool TZRThreadTimer::TryWaitForStop(milliseconds timeout) {
+  Stop();
+  std::unique_lock lock(clock_->protect);
+  return clock_->changed.wait_for(lock, timeout, [this] { return !clock_->in_handler; });
+}
+
+void TZRThreadTimer::SetTimerInterval(milliseconds interval) {
+  const std::lock_guard lock(clock_->protect);
+  clock_->interval = interval;
+  clock_->changed.notify_all();
+}
+
+bool TZRThreadTimer::IsActive() const {
+  const std::lock_guard lock(clock_->protect);
+  return clock_->start.has_value();
+}
+
+TZRTerminateState TZRThreadTimer::Shutdown(milliseconds timeout) {
+  return thread_.Shutdown(timeout);
+}
+
+}  // namespace station
