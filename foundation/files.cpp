@@ -61,11 +61,27 @@ bool RemoveFolderIfEmpty(const fs::path& folder) {
   if (!error) fs::remove(folder, error);
   if (!error || error == std::errc::no_such_file_or_directory) return true;
   if (error == std::errc::directory_not_empty) return false;
-  LogMsgFmt("ZRDeleteFile - error: %s", error.message());
-  throw EZRDiskException("Cannot delete directory " + folder.string() + ": " + error.message());
+  ThrowFolderError("ZRDeleteFile", folder, error);
+}
+
+bool IsNetworkError(std::error_code error) {
+  static constexpr int kErrors[] = {EHOSTUNREACH, EHOSTDOWN, ENETUNREACH, ENETDOWN,
+                                    ENOTCONN,     ETIMEDOUT, ESTALE};
+  return std::ranges::find(kErrors, error.value()) != std::end(kErrors);
 }
 
 }  // namespace
+
+void ThrowFolderError(std::string_view operation, const fs::path& folder, std::error_code error) {
+  const std::string message =
+      IsNetworkError(error)
+          ? "Folder (" + folder.string() +
+                ") unavailable. If folder is on a network drive, please check your network "
+                "connection and ensure that you have permissions to access this folder."
+          : folder.string() + ": " + error.message();
+  LogMsgFmt("%s - error: %s", operation, message);
+  throw EZRDiskException(message);
+}
 
 fs::path GetTempDirectory() {
   static std::mutex protect;

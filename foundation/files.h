@@ -6,6 +6,7 @@
 #include <stdexcept>
 #include <string>
 #include <string_view>
+#include <system_error>
 
 namespace station {
 
@@ -13,6 +14,10 @@ class EZRDiskException : public std::runtime_error {
  public:
   using runtime_error::runtime_error;
 };
+
+// Logs, with the operation, why a folder can't be used, and throws it as EZRDiskException.
+[[noreturn]] void ThrowFolderError(std::string_view operation, const std::filesystem::path& folder,
+                                   std::error_code error);
 
 // The user's own temporary folder, below the system's shared one and closed to other users; the
 // station's folder in it; and the place for what comes from discs.

@@ -1,0 +1,92 @@
+#include "foundation/file_walk.h"
+
+#include <fnmatch.h>
+
+#include <system_error>
+
+#include "foundation/files.h"
+
+namespace station {
+namespace {
+
+namespace fs = std::filesystem;
+
+bool IsHidden(const fs::directory_entry& entry) {
+  const fs::path name = entry.path().filename();
+  // The file system's own folder on many discs, which nobody but root can read.
+  return name.native().front() == '.' || name == "lost+found";
+}
+
+bool IsFolder(const fs::directory_entry& entry) {
+  std::error_code gone;
+  return entry.symlink_status(gone).type() == fs::file_type::directory;
+}
+
+bool IsFile(const fs::directory_entry& entry) {
+  std::error_code gone;
+  return entry.is_regular_file(gone);
+}
+
+void ForEachEntry(const fs::path& folder, const char* walk, const FoundEntry& on_entry) {
+  if (folder.empty()) return;
+  std::error_code error;
+  fs::directory_iterator entry(folder, error);
+  for (; !error && entry != fs::directory_iterator(); entry.increment(error)) on_entry(*entry);
+  if (error) ThrowFolderError(walk, folder, error);
+}
+
+int ProcessFolder(const fs::path& folder, const FileProcessing& processing) {
+  int errors = 0;
+  ForEachEntry(folder, "ProcessFiles", [&](const fs::directory_entry& entry) {
+    if (IsHidden(entry)) return;
+    if (IsFolder(entry)) {
+      if (processing.can_process_dir && !processing.can_process_dir(entry.path())) return;
+      const int folder_errors = ProcessFolder(entry.path(), processing);
+      if (processing.on_process_dir_completed)
+        processing.on_process_dir_completed(entry.path(), folder_errors);
+      errors += folder_errors;
+    } else if (IsFile(entry) && !processing.process_file(entry)) {
+      ++errors;
+    }
+  });
+  return errors;
+}
+
+}  // namespace
+
+void FindFiles(const fs::path& folder, const FoundEntry& on_found_file, bool search_sub_folders) {
+  ForEachEntry(folder, "FindFiles", [&](const fs::directory_entry& entry) {
+    if (IsHidden(entry)) return;
+    if (IsFolder(entry)) {
+      if (search_sub_folders) FindFiles(entry.path(), on_found_file);
+    } else if (IsFile(entry)) {
+      on_found_file(entry);
+    }
+  });
+}
+
+void FindSingleDepthFiles(const fs::path& folder, const FoundEntry& on_found_file,
+                          const std::string& wildcard) {
+  const char* const pattern = wildcard == "*.*" ? "*" : wildcard.c_str();
+  ForEachEntry(folder, "FindSingleDepthFiles", [&](const fs::directory_entry& entry) {
+    const fs::path name = entry.path().filename();
+    if (IsFile(entry) && ::fnmatch(pattern, name.c_str(), FNM_CASEFOLD) == 0) on_found_file(entry);
+  });
+}
+
+void FindSingleDepthFolders(const fs::path& folder, int depth, const FoundEntry& on_found_folder) {
+  ForEachEntry(folder, "FindSingleDepthFolders", [&](const fs::directory_entry& entry) {
+    if (IsHidden(entry) || !IsFolder(entry)) return;
+    if (depth > 1)
+      FindSingleDepthFolders(entry.path(), depth - 1, on_found_folder);
+    else
+      on_found_folder(entry);
+  });
+}
+
+int ProcessFiles(const fs::path& folder, const FileProcessing& processing) {
+  if (processing.can_process_dir && !processing.can_process_dir(folder)) return 0;
+  return ProcessFolder(folder, processing);
+}
+
+}  // namespace station
