@@ -11,6 +11,8 @@
 
 namespace station {
 
+class Cipher;
+
 // The 16 bytes that start a cipher. In GCM mode the first 12 are the nonce.
 using CipherIV = std::array<std::byte, 16>;
 
@@ -115,6 +117,10 @@ class TZRCrypt {
   static CipherIV GetDefaultIV() { return CurrentCryptSettings().default_iv; }
 
  private:
+  Cipher StartEncryption(const CipherIV& iv) const;
+  Cipher StartDecryption(const CipherIV& iv, std::string_view tag) const;
+  void TakeTag(Cipher& cipher, std::string* tag) const;
+
   Mode mode_;
   std::array<std::byte, 16> key_;
 };

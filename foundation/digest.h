@@ -6,7 +6,6 @@
 #include <string>
 #include <vector>
 
-struct evp_mac_ctx_st;
 struct evp_md_ctx_st;
 
 namespace station {
@@ -25,10 +24,9 @@ class Digest {
  private:
   struct Free {
     void operator()(evp_md_ctx_st* context) const;
-    void operator()(evp_mac_ctx_st* context) const;
   };
-  std::unique_ptr<evp_md_ctx_st, Free> plain_;  // one of the two
-  std::unique_ptr<evp_mac_ctx_st, Free> keyed_;
+  std::unique_ptr<evp_md_ctx_st, Free> context_;
+  bool keyed_;
 };
 
 }  // namespace station
