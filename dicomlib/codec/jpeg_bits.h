@@ -39,11 +39,14 @@ class JpegBitReader {
         return;
       }
     }
-    refill_bytewise();
+    // Through a copy, because only an object whose address nobody takes can stay in registers.
+    JpegBitReader copy = *this;
+    copy.refill_bytewise();
+    *this = copy;
   }
   int available() const { return available_; }
 
-  std::uint64_t peek(int count) const { return bits_ >> (64 - count); }  // count: 1 to 32
+  std::uint64_t window() const { return bits_; }  // the next bits, the first one highest
   void skip(int count) {
     bits_ <<= count;
     available_ -= count;
@@ -63,7 +66,7 @@ class JpegBitReader {
   }
 
  private:
-  void refill_bytewise() {
+  [[gnu::noinline]] void refill_bytewise() {
     while (available_ <= 56) {
       std::uint64_t byte = 0;
       if (next_ != end_ && *next_ != 0xFF) {

@@ -10,77 +10,77 @@
 namespace quennic {
 namespace {
 
-// Gives the difference at the start of the next bits of a scan. Most codes are so short that one
-// look-up yields the whole difference.
+// Reads the differences of one component: a Huffman code gives the category of a difference, which
+// is the number of bits after the code that tell its value. Most differences take so few bits that
+// one look-up yields them whole.
 class DifferenceTable {
  public:
   DifferenceTable(const HuffmanCode& code, LosslessJpegDialect dialect)
       : bits_of_16_(dialect == LosslessJpegDialect::kLegacy ? 16 : 0) {
     const auto words = code.words();
-    for (std::uint8_t symbol : code.symbols) {
-      if (symbol > 16) throw CodecError("a difference of more than 16 bits");
-      const auto [word, length] = words[symbol];
-      if (length > kIndexBits) {
-        long_codes_.push_back({word, length, symbol});
-        continue;
-      }
+    for (std::uint8_t category : code.symbols) {
+      if (category > 16) throw CodecError("a difference of more than 16 bits");
+      const auto [word, length] = words[category];
+      codes_.push_back({word, length, category});
+      if (length + category > kIndexBits) continue;
       const int spare = kIndexBits - length;
-      for (std::uint32_t tail = 0; tail < (1u << spare); ++tail)
-        entries_[(word << spare) | tail] = entry(symbol, length, tail, spare);
+      for (std::uint64_t tail = 0; tail < (1u << spare); ++tail)
+        whole_[(word << spare) | tail] =
+            static_cast<std::uint32_t>(difference(tail << (64 - spare), category)) << 16 |
+            (length + category);
     }
   }
 
   std::int16_t read(JpegBitReader& bits) const {
-    if (bits.available() < 33) bits.refill();
-    Entry found = entries_[bits.peek(kIndexBits)];
-    if (found.length == 0) found = find_long(static_cast<std::uint32_t>(bits.peek(32)));
-    bits.skip(found.length);
-    if (found.missing == 0) return found.difference;
-    const auto value = static_cast<std::uint32_t>(bits.peek(found.missing));
-    bits.skip(found.missing);
-    return extend(value, found.missing);
+    if (bits.available() < 32) bits.refill();
+    const std::uint32_t entry = whole_[bits.window() >> (64 - kIndexBits)];
+    if (entry == 0) [[unlikely]] {
+      JpegBitReader copy = bits;
+      const std::int16_t value = read_long(copy);
+      bits = copy;
+      return value;
+    }
+    bits.skip(entry & 0xFF);
+    return static_cast<std::int16_t>(entry >> 16);
   }
 
  private:
   static constexpr int kIndexBits = 12;
 
-  struct Entry {
-    std::int16_t difference = 0;
-    std::uint8_t length = 0;   // bits used; 0: the code is longer than the index
-    std::uint8_t missing = 0;  // bits of the difference that are still to be read
-  };
-  struct LongCode {
+  struct Code {
     std::uint32_t word;
     std::uint8_t length;
-    std::uint8_t symbol;
+    std::uint8_t category;
   };
 
-  // A category's difference from its bits (ISO/IEC 10918-1, EXTEND).
-  static std::int16_t extend(std::uint32_t value, int category) {
-    const bool negative = value >> (category - 1) == 0;
-    return static_cast<std::int16_t>(negative ? value + 1 - (1u << category) : value);
-  }
-
-  // What a code means when the `spare` bits after it are `tail`.
-  Entry entry(std::uint8_t symbol, std::uint8_t length, std::uint32_t tail, int spare) const {
-    const std::uint8_t more = symbol == 16 ? bits_of_16_ : symbol;
-    if (more > spare) return {0, length, more};
-    if (more > 0)
-      return {extend(tail >> (spare - more), more), static_cast<std::uint8_t>(length + more), 0};
-    return {static_cast<std::int16_t>(symbol == 16 ? -32768 : 0), length, 0};
+  // The difference that the highest `category` bits of `window` stand for: a first bit of 0 marks a
+  // negative one (ISO/IEC 10918-1, EXTEND).
+  static std::int16_t difference(std::uint64_t window, int category) {
+    if (category == 0) return 0;
+    const auto value = static_cast<std::uint32_t>(window >> (64 - category));
+    return static_cast<std::int16_t>(window >> 63 ? value : value + 1 - (1u << category));
   }
 
   // Bits that are no code count as a difference of 0, as in other decoders: one damaged spot should
   // not take the rest of the picture.
-  Entry find_long(std::uint32_t next) const {
-    for (const auto& [word, length, symbol] : long_codes_)
-      if (next >> (32 - length) == word) return entry(symbol, length, 0, 0);
-    return {0, 17, 0};
+  [[gnu::noinline]] std::int16_t read_long(JpegBitReader& bits) const {
+    const std::uint64_t window = bits.window();
+    for (const auto& [word, length, category] : codes_) {
+      if (window >> (64 - length) != word) continue;
+      const int more = category == 16 ? bits_of_16_ : category;
+      bits.skip(length + more);
+      if (category == 16 && more == 0) return -32768;
+      return difference(window << length, more);
+    }
+    bits.skip(17);
+    return 0;
   }
 
-  std::array<Entry, 1 << kIndexBits> entries_;
-  std::vector<LongCode> long_codes_;
-  std::uint8_t bits_of_16_;
+  // By the next bits: the difference in the high half, the bits that it takes in the low one; 0
+  // where it takes more.
+  std::array<std::uint32_t, 1 << kIndexBits> whole_{};
+  std::vector<Code> codes_;
+  int bits_of_16_;
 };
 
 // The prediction from the neighbours left, above and above left. Neighbour is the type as which
