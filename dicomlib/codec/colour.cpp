@@ -1,103 +1,175 @@
 #include "dicomlib/codec/colour.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
+#include <string>
+
+#include "dicomlib/codec/frame_shape.h"
 
 namespace quennic {
 namespace {
 
-// Calls convert(a, b, c) for each pixel and writes the three samples it returns.
-template <class Sample, class Convert>
-void map_pixels(std::span<const std::uint8_t> pixels, std::uint8_t* output, Convert convert) {
-  for (std::size_t i = 0; i + 3 * sizeof(Sample) <= pixels.size(); i += 3 * sizeof(Sample)) {
-    std::array<Sample, 3> pixel;
-    std::memcpy(pixel.data(), &pixels[i], sizeof pixel);
-    pixel = convert(pixel);
-    std::memcpy(output + i, pixel.data(), sizeof pixel);
+// The samples of one pixel. Plain numbers, because arrays of bytes would go through memory.
+struct Pixel {
+  int a, b, c;
+};
+
+template <class Sample>
+int load(const std::uint8_t* from) {
+  Sample sample;
+  std::memcpy(&sample, from, sizeof sample);
+  return sample;
+}
+
+template <class Sample>
+void store(Pixel pixel, std::uint8_t* to) {
+  const Sample a = static_cast<Sample>(pixel.a);
+  const Sample b = static_cast<Sample>(pixel.b);
+  const Sample c = static_cast<Sample>(pixel.c);
+  std::memcpy(to, &a, sizeof a);
+  std::memcpy(to + sizeof a, &b, sizeof b);
+  std::memcpy(to + 2 * sizeof a, &c, sizeof c);
+}
+
+// Runs body with a value of the sample type.
+template <class Body>
+void with_sample_type(int sample_bytes, Body body) {
+  switch (sample_bytes) {
+    case 1:
+      return body(std::uint8_t{});
+    case 2:
+      return body(std::uint16_t{});
+    case 4:
+      return body(std::uint32_t{});
+    default:
+      throw CodecError("samples of " + std::to_string(sample_bytes) + " bytes");
   }
 }
 
-// Runs body with a value of the sample type; there are only two.
-template <class Body>
-void with_sample_type(int sample_bytes, Body body) {
-  if (sample_bytes == 1)
-    body(std::uint8_t{});
-  else
-    body(std::uint16_t{});
+template <class Convert>
+void map_pixels(std::span<const std::uint8_t> pixels, int sample_bytes, std::uint8_t* output,
+                Convert convert) {
+  with_sample_type(sample_bytes, [&](auto sample) {
+    using Sample = decltype(sample);
+    constexpr std::size_t kSize = sizeof sample;
+    for (std::size_t i = 0; i + 3 * kSize <= pixels.size(); i += 3 * kSize) {
+      const std::uint8_t* from = &pixels[i];
+      const Pixel pixel{load<Sample>(from), load<Sample>(from + kSize),
+                        load<Sample>(from + 2 * kSize)};
+      store<Sample>(convert(pixel), output + i);
+    }
+  });
 }
 
-template <class Sample>
-std::array<Sample, 3> ordered(int red, int green, int blue, ColourOrder order) {
-  if (order == ColourOrder::kBlueFirst) std::swap(red, blue);
-  return {static_cast<Sample>(red), static_cast<Sample>(green), static_cast<Sample>(blue)};
+[[gnu::always_inline]] inline Pixel swap_if(bool condition, Pixel pixel) {
+  return condition ? Pixel{pixel.c, pixel.b, pixel.a} : pixel;
 }
 
-int clamp_to_byte(int value) {
-  return std::clamp(value, 0, 255);
-}
+// ITU-R BT.601 over the full range, in 16.16 fixed point. Tables also serve to clamp: branches
+// would mostly be guessed wrong in noise.
+struct FromYbr {
+  std::array<std::int32_t, 256> cr_to_red, cr_to_green, cb_to_green, cb_to_blue;
+  static constexpr int kBelow = 256;     // lowest value that can come up, negated
+  static constexpr int kHighestY = 511;  // from here on all results are above 255
+  std::array<std::uint8_t, kBelow + kHighestY + 256> clamped;
 
-// ITU-R BT.601 over the full range, in 16.16 fixed point.
-template <class Sample>
-std::array<Sample, 3> ybr_to_rgb(int y, int cb, int cr, ColourOrder order) {
-  cb = std::min(cb, 255) - 128;
-  cr = std::min(cr, 255) - 128;
-  const int red = y + ((91881 * cr + 32768) >> 16);
-  const int green = y + ((-22554 * cb - 46802 * cr + 32768) >> 16);
-  const int blue = y + ((116130 * cb + 32768) >> 16);
-  return ordered<Sample>(clamp_to_byte(red), clamp_to_byte(green), clamp_to_byte(blue), order);
-}
+  constexpr FromYbr() : cr_to_red(), cr_to_green(), cb_to_green(), cb_to_blue(), clamped() {
+    for (int i = 0; i < 256; ++i) {
+      const int x = i - 128;
+      cr_to_red[i] = (91881 * x + 32768) >> 16;
+      cr_to_green[i] = -46802 * x;
+      cb_to_green[i] = -22554 * x + 32768;
+      cb_to_blue[i] = (116130 * x + 32768) >> 16;
+    }
+    for (int i = 0; i < static_cast<int>(clamped.size()); ++i)
+      clamped[i] = static_cast<std::uint8_t>(std::clamp(i - kBelow, 0, 255));
+  }
+
+  [[gnu::always_inline]] Pixel convert(Pixel ybr) const {
+    const int cb = std::min(ybr.b, 255), cr = std::min(ybr.c, 255);
+    const std::uint8_t* y = &clamped[kBelow + std::min(ybr.a, kHighestY)];
+    return {y[cr_to_red[cr]], y[(cb_to_green[cb] + cr_to_green[cr]) >> 16], y[cb_to_blue[cb]]};
+  }
+};
+constexpr FromYbr kFromYbr;
+
+// The way back. One step less than a half rounds the chrominance, so that 255 stays its highest
+// value.
+struct ToYbr {
+  using Table = std::array<std::int32_t, 256>;
+  Table red_to_y, green_to_y, blue_to_y, red_to_cb, green_to_cb, blue_to_cb_and_red_to_cr,
+      green_to_cr, blue_to_cr;
+
+  constexpr ToYbr()
+      : red_to_y(),
+        green_to_y(),
+        blue_to_y(),
+        red_to_cb(),
+        green_to_cb(),
+        blue_to_cb_and_red_to_cr(),
+        green_to_cr(),
+        blue_to_cr() {
+    for (int i = 0; i < 256; ++i) {
+      red_to_y[i] = 19595 * i;
+      green_to_y[i] = 38470 * i;
+      blue_to_y[i] = 7471 * i + 32768;
+      red_to_cb[i] = -11062 * i;
+      green_to_cb[i] = -21712 * i;
+      blue_to_cb_and_red_to_cr[i] = 32768 * i + (128 << 16) + 32767;
+      green_to_cr[i] = -27440 * i;
+      blue_to_cr[i] = -5328 * i;
+    }
+  }
+
+  [[gnu::always_inline]] Pixel convert(Pixel rgb) const {
+    const int r = std::min(rgb.a, 255), g = std::min(rgb.b, 255), b = std::min(rgb.c, 255);
+    return {(red_to_y[r] + green_to_y[g] + blue_to_y[b]) >> 16,
+            (red_to_cb[r] + green_to_cb[g] + blue_to_cb_and_red_to_cr[b]) >> 16,
+            (blue_to_cb_and_red_to_cr[r] + green_to_cr[g] + blue_to_cr[b]) >> 16};
+  }
+};
+constexpr ToYbr kToYbr;
 
 }  // namespace
 
 void ConvertYBRToRGB(std::span<std::uint8_t> pixels, int sample_bytes, ColourOrder to) {
-  with_sample_type(sample_bytes, [&](auto sample) {
-    using Sample = decltype(sample);
-    map_pixels<Sample>(pixels, pixels.data(), [to](const std::array<Sample, 3>& ybr) {
-      return ybr_to_rgb<Sample>(ybr[0], ybr[1], ybr[2], to);
-    });
-  });
+  const bool swap = to == ColourOrder::kBlueFirst;
+  map_pixels(pixels, sample_bytes, pixels.data(),
+             [swap](Pixel ybr) { return swap_if(swap, kFromYbr.convert(ybr)); });
 }
 
 void ConvertRGBToYBR(std::span<const std::uint8_t> pixels, int sample_bytes, ColourOrder from,
                      std::uint8_t* output) {
-  with_sample_type(sample_bytes, [&](auto sample) {
-    using Sample = decltype(sample);
-    map_pixels<Sample>(pixels, output, [from](const std::array<Sample, 3>& pixel) {
-      const auto [r, g, b] =
-          ordered<int>(std::min<int>(pixel[0], 255), std::min<int>(pixel[1], 255),
-                       std::min<int>(pixel[2], 255), from);
-      // Half a unit less than usual rounds the chrominance, so that 255 stays the highest value.
-      constexpr int kMiddle = (128 << 16) + 32767;
-      return std::array<Sample, 3>{
-          static_cast<Sample>((19595 * r + 38470 * g + 7471 * b + 32768) >> 16),
-          static_cast<Sample>((-11062 * r - 21712 * g + 32768 * b + kMiddle) >> 16),
-          static_cast<Sample>((32768 * r - 27440 * g - 5328 * b + kMiddle) >> 16)};
-    });
-  });
+  const bool swap = from == ColourOrder::kBlueFirst;
+  map_pixels(pixels, sample_bytes, output,
+             [swap](Pixel pixel) { return kToYbr.convert(swap_if(swap, pixel)); });
 }
 
 void ConvertRCTToRGB(std::span<std::uint8_t> pixels, int sample_bytes, ColourOrder to) {
-  with_sample_type(sample_bytes, [&](auto sample) {
-    using Sample = decltype(sample);
-    map_pixels<Sample>(pixels, pixels.data(), [to](const std::array<Sample, 3>& ybr) {
-      const int green = ybr[0] - ((ybr[1] + ybr[2]) >> 2);
-      return ordered<Sample>(ybr[2] + green, green, ybr[1] + green, to);
-    });
+  const bool swap = to == ColourOrder::kBlueFirst;
+  map_pixels(pixels, sample_bytes, pixels.data(), [swap](Pixel ybr) {
+    const int green = ybr.a - ((ybr.b + ybr.c) >> 2);
+    return swap_if(swap, {ybr.c + green, green, ybr.b + green});
   });
+}
+
+void SwapRedAndBlue(std::span<const std::uint8_t> pixels, int sample_bytes, std::uint8_t* output) {
+  map_pixels(pixels, sample_bytes, output, [](Pixel pixel) { return swap_if(true, pixel); });
 }
 
 void ExpandYBR422ToRGB(std::span<const std::uint8_t> packed, int sample_bytes, ColourOrder to,
                        std::uint8_t* output) {
+  const bool swap = to == ColourOrder::kBlueFirst;
   with_sample_type(sample_bytes, [&](auto sample) {
     using Sample = decltype(sample);
-    for (std::size_t i = 0; i + 4 * sizeof(Sample) <= packed.size(); i += 4 * sizeof(Sample)) {
-      std::array<Sample, 4> pair;
-      std::memcpy(pair.data(), &packed[i], sizeof pair);
-      for (int p = 0; p < 2; ++p) {
-        const auto pixel = ybr_to_rgb<Sample>(pair[p], pair[2], pair[3], to);
-        std::memcpy(output, pixel.data(), sizeof pixel);
-        output += sizeof pixel;
-      }
+    constexpr std::size_t kSize = sizeof sample;
+    for (std::size_t i = 0; i + 4 * kSize <= packed.size(); i += 4 * kSize) {
+      const std::uint8_t* from = &packed[i];
+      const int cb = load<Sample>(from + 2 * kSize), cr = load<Sample>(from + 3 * kSize);
+      for (int p = 0; p < 2; ++p, output += 3 * kSize)
+        store<Sample>(swap_if(swap, kFromYbr.convert({load<Sample>(from + p * kSize), cb, cr})),
+                      output);
     }
   });
 }
@@ -116,15 +188,6 @@ void PlanarToInterleavedRGB(std::span<const std::uint8_t> planes, int sample_byt
       std::memcpy(output + kSize, second + i, kSize);
       std::memcpy(output + 2 * kSize, third + i, kSize);
     }
-  });
-}
-
-void SwapRedAndBlue(std::span<const std::uint8_t> pixels, int sample_bytes, std::uint8_t* output) {
-  with_sample_type(sample_bytes, [&](auto sample) {
-    using Sample = decltype(sample);
-    map_pixels<Sample>(pixels, output, [](const std::array<Sample, 3>& pixel) {
-      return std::array<Sample, 3>{pixel[2], pixel[1], pixel[0]};
-    });
   });
 }
 

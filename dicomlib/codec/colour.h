@@ -6,9 +6,9 @@
 
 namespace quennic {
 
-// Colour pixels are three interleaved samples of one or two bytes (two-byte ones little-endian);
-// rows follow each other without padding. All conversions treat two-byte samples as values up to
-// 255, larger ones count as 255.
+// Colour pixels are three interleaved samples of one, two or four bytes, the lowest byte first;
+// rows follow each other without padding. Conversions between colour
+// models work on values up to 255; larger ones count as 255.
 
 enum class ColourOrder {
   kRedFirst,   // as datasets hold them

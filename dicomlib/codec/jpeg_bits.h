@@ -27,7 +27,9 @@ class JpegBitReader {
   explicit JpegBitReader(std::span<const std::uint8_t> data)
       : next_(data.data()), end_(data.data() + data.size()) {}
 
-  // Call it before the last bits are used up; then at least 56 can be looked at and skipped.
+  static constexpr int kBitsPerRefill = 56;
+
+  // Afterwards so many bits at least can be looked at and skipped.
   void refill() {
     if (end_ - next_ >= 8) {
       const std::uint64_t word = load_big_endian(next_);
@@ -35,7 +37,7 @@ class JpegBitReader {
         // Bits beyond the whole bytes that are counted come again with the next refill, unchanged.
         bits_ |= word >> available_;
         next_ += (63 - available_) >> 3;
-        available_ |= 56;
+        available_ |= kBitsPerRefill;
         return;
       }
     }
@@ -44,7 +46,6 @@ class JpegBitReader {
     copy.refill_bytewise();
     *this = copy;
   }
-  int available() const { return available_; }
 
   std::uint64_t window() const { return bits_; }  // the next bits, the first one highest
   void skip(int count) {
@@ -67,7 +68,7 @@ class JpegBitReader {
 
  private:
   [[gnu::noinline]] void refill_bytewise() {
-    while (available_ <= 56) {
+    while (available_ < kBitsPerRefill) {
       std::uint64_t byte = 0;
       if (next_ != end_ && *next_ != 0xFF) {
         byte = *next_++;

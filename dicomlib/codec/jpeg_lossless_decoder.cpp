@@ -31,8 +31,10 @@ class DifferenceTable {
     }
   }
 
+  // One refill of the reader lasts for so many calls of read().
+  static constexpr int kReadsPerRefill = 4;
+
   std::int16_t read(JpegBitReader& bits) const {
-    if (bits.available() < 32) bits.refill();
     const std::uint32_t entry = whole_[bits.window() >> (64 - kIndexBits)];
     if (entry == 0) [[unlikely]] {
       JpegBitReader copy = bits;
@@ -46,6 +48,7 @@ class DifferenceTable {
 
  private:
   static constexpr int kIndexBits = 12;
+  static_assert(kReadsPerRefill * kIndexBits <= JpegBitReader::kBitsPerRefill);
 
   struct Code {
     std::uint32_t word;
@@ -64,16 +67,20 @@ class DifferenceTable {
   // Bits that are no code count as a difference of 0, as in other decoders: one damaged spot should
   // not take the rest of the picture.
   [[gnu::noinline]] std::int16_t read_long(JpegBitReader& bits) const {
+    bits.refill();
     const std::uint64_t window = bits.window();
-    for (const auto& [word, length, category] : codes_) {
-      if (window >> (64 - length) != word) continue;
-      const int more = category == 16 ? bits_of_16_ : category;
-      bits.skip(length + more);
-      if (category == 16 && more == 0) return -32768;
-      return difference(window << length, more);
+    int length = 17;
+    std::int16_t value = 0;
+    for (const Code& code : codes_) {
+      if (window >> (64 - code.length) != code.word) continue;
+      const int more = code.category == 16 ? bits_of_16_ : code.category;
+      length = code.length + more;
+      value = code.category == 16 && more == 0 ? -32768 : difference(window << code.length, more);
+      break;
     }
-    bits.skip(17);
-    return 0;
+    bits.skip(length);
+    bits.refill();
+    return value;
   }
 
   // By the next bits: the difference in the high half, the bits that it takes in the low one; 0
@@ -116,18 +123,24 @@ using Tables = std::array<const DifferenceTable*, 3>;
 template <int Samples, int Predictor, class Neighbour>
 void decode_row(JpegBitReader& reader, const Tables& tables, const std::uint16_t* above,
                 std::uint16_t* row, std::size_t columns) {
+  constexpr std::size_t kStep = DifferenceTable::kReadsPerRefill / Samples * Samples;
   JpegBitReader bits = reader;  // a copy of its own stays in registers
   std::array<std::uint16_t, Samples> left, corner;
+  bits.refill();
   for (int s = 0; s < Samples; ++s) {
     corner[s] = above[s];
     left[s] = row[s] = above[s] + tables[s]->read(bits);
   }
-  for (std::size_t i = Samples; i < columns * Samples; i += Samples) {
-    for (int s = 0; s < Samples; ++s) {
-      const std::uint16_t up = above[i + s];
-      const int prediction = predict<Predictor, Neighbour>(left[s], up, corner[s]);
-      corner[s] = up;
-      left[s] = row[i + s] = prediction + tables[s]->read(bits);
+  const std::size_t end = columns * Samples;
+  for (std::size_t i = Samples; i < end;) {
+    bits.refill();
+    for (const std::size_t stop = std::min(i + kStep, end); i < stop; i += Samples) {
+      for (int s = 0; s < Samples; ++s) {
+        const std::uint16_t up = above[i + s];
+        const int prediction = predict<Predictor, Neighbour>(left[s], up, corner[s]);
+        corner[s] = up;
+        left[s] = row[i + s] = prediction + tables[s]->read(bits);
+      }
     }
   }
   reader = bits;

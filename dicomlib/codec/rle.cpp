@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <memory>
 
 namespace quennic {
 namespace {
@@ -46,6 +47,21 @@ void decode_segment(std::span<const std::uint8_t> segment, std::uint8_t* plane, 
     }
   }
   if (to < plane_end) std::memset(to, 0, plane_end - to);
+}
+
+// Puts the planes, one for each segment, together to pixels. The usual numbers of segments are
+// known to the compiler.
+template <std::size_t Segments>
+void interleave(const std::uint8_t* planes, std::size_t plane_step, const FrameShape& shape,
+                std::uint8_t* output) {
+  const std::size_t segments = Segments ? Segments : shape.samples * shape.sample_bytes;
+  std::array<const std::uint8_t*, kMostSegments> from;  // by byte of the pixel
+  for (std::size_t s = 0; s < segments; ++s)
+    from[byte_of_segment(s, shape)] = planes + s * plane_step;
+  for (std::size_t i = 0; i < shape.pixels(); ++i, output += segments) {
+#pragma GCC unroll 3
+    for (std::size_t byte = 0; byte < segments; ++byte) output[byte] = from[byte][i];
+  }
 }
 
 // Appends a row as PackBits. A pair of equal bytes between different ones joins the literal around
@@ -114,12 +130,20 @@ void DecodeRLEFrame(std::span<const std::uint8_t> fragment, const FrameShape& sh
   if (offsets[0] < kHeaderBytes || !std::is_sorted(offsets.begin(), offsets.begin() + segments + 1))
     throw CodecError("an RLE segment lies outside its fragment");
 
-  std::vector<std::uint8_t> plane(shape.pixels() + kMostRun);
-  for (std::size_t s = 0; s < segments; ++s) {
-    decode_segment(fragment.subspan(offsets[s], offsets[s + 1] - offsets[s]), plane.data(),
-                   shape.pixels());
-    std::uint8_t* to = &output[byte_of_segment(s, shape)];
-    for (std::size_t i = 0; i < shape.pixels(); ++i, to += segments) *to = plane[i];
+  const std::size_t plane_step = shape.pixels() + kMostRun;
+  const auto planes = std::make_unique_for_overwrite<std::uint8_t[]>(segments * plane_step);
+  for (std::size_t s = 0; s < segments; ++s)
+    decode_segment(fragment.subspan(offsets[s], offsets[s + 1] - offsets[s]),
+                   &planes[s * plane_step], shape.pixels());
+  switch (segments) {
+    case 1:
+      return interleave<1>(planes.get(), plane_step, shape, output.data());
+    case 2:
+      return interleave<2>(planes.get(), plane_step, shape, output.data());
+    case 3:
+      return interleave<3>(planes.get(), plane_step, shape, output.data());
+    default:
+      return interleave<0>(planes.get(), plane_step, shape, output.data());
   }
 }
 

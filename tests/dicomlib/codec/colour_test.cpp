@@ -1,0 +1,114 @@
+#include "dicomlib/codec/colour.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace quennic {
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+Bytes widened(Bytes samples) {
+  const std::size_t count = samples.size();
+  samples.resize(2 * count);
+  WidenSamples(samples);
+  return samples;
+}
+
+TEST(Colour, KnownColoursConvertBothWays) {
+  const struct {
+    Bytes rgb, ybr, back;
+  } cases[] = {
+      {{0, 0, 0}, {0, 128, 128}, {0, 0, 0}},
+      {{255, 255, 255}, {255, 128, 128}, {255, 255, 255}},
+      {{255, 0, 0}, {76, 85, 255}, {254, 0, 0}},
+  };
+  for (const auto& c : cases) {
+    Bytes pixel(3);
+    ConvertRGBToYBR(c.rgb, 1, ColourOrder::kRedFirst, pixel.data());
+    EXPECT_EQ(pixel, c.ybr);
+    ConvertYBRToRGB(pixel, 1, ColourOrder::kRedFirst);
+    EXPECT_EQ(pixel, c.back);
+
+    Bytes wide = widened(c.rgb);
+    ConvertRGBToYBR(wide, 2, ColourOrder::kRedFirst, wide.data());
+    EXPECT_EQ(wide, widened(c.ybr));
+    ConvertYBRToRGB(wide, 2, ColourOrder::kRedFirst);
+    EXPECT_EQ(wide, widened(c.back));
+  }
+}
+
+TEST(Colour, YbrToRgbIsTheFullRangeTransformForAllValues) {
+  for (int y = 0; y < 256; y += 5) {
+    for (int cb = 0; cb < 256; ++cb) {
+      for (int cr = 0; cr < 256; cr += 3) {
+        Bytes pixel = {static_cast<std::uint8_t>(y), static_cast<std::uint8_t>(cb),
+                       static_cast<std::uint8_t>(cr)};
+        ConvertYBRToRGB(pixel, 1, ColourOrder::kBlueFirst);
+        const double blue = y + 1.772 * (cb - 128);
+        const double green = y - 0.344136 * (cb - 128) - 0.714136 * (cr - 128);
+        const double red = y + 1.402 * (cr - 128);
+        ASSERT_NEAR(pixel[0], std::clamp(blue, 0.0, 255.0), 0.51);
+        ASSERT_NEAR(pixel[1], std::clamp(green, 0.0, 255.0), 0.51);
+        ASSERT_NEAR(pixel[2], std::clamp(red, 0.0, 255.0), 0.51);
+      }
+    }
+  }
+}
+
+TEST(Colour, WideSamplesCountUpTo255) {
+  const Bytes rgb = {0x2C, 1, 0x2C, 1, 0x2C, 1};  // three times 300
+  Bytes ybr(6);
+  ConvertRGBToYBR(rgb, 2, ColourOrder::kRedFirst, ybr.data());
+  EXPECT_EQ(ybr, widened({255, 128, 128}));
+}
+
+TEST(Colour, PackedPairsShareTheirChrominance) {
+  Bytes pixels(6);
+  ExpandYBR422ToRGB(Bytes{16, 235, 128, 128}, 1, ColourOrder::kBlueFirst, pixels.data());
+  EXPECT_EQ(pixels, (Bytes{16, 16, 16, 235, 235, 235}));
+  ExpandYBR422ToRGB(Bytes{76, 76, 85, 255}, 1, ColourOrder::kBlueFirst, pixels.data());
+  EXPECT_EQ(pixels, (Bytes{0, 0, 254, 0, 0, 254}));
+}
+
+TEST(Colour, ReversibleTransformIsUndone) {
+  Bytes pixels = {100, 0, 0, 100, 8, 4};
+  ConvertRCTToRGB(pixels, 1, ColourOrder::kRedFirst);
+  EXPECT_EQ(pixels, (Bytes{100, 100, 100, 101, 97, 105}));
+}
+
+TEST(Colour, PlanesAndOrders) {
+  const Bytes planes = {1, 2, 3, 4, 5, 6};
+  Bytes pixels(6);
+  PlanarToInterleavedRGB(planes, 1, ColourOrder::kRedFirst, pixels.data());
+  EXPECT_EQ(pixels, (Bytes{1, 3, 5, 2, 4, 6}));
+  PlanarToInterleavedRGB(planes, 2, ColourOrder::kBlueFirst, pixels.data());
+  EXPECT_EQ(pixels, (Bytes{5, 6, 3, 4, 1, 2}));
+  SwapRedAndBlue(pixels, 2, pixels.data());
+  EXPECT_EQ(pixels, planes);
+}
+
+TEST(Colour, ImportedPixelsAreReshapedInPlace) {
+  Bytes pixels = {1, 2, 3, 255, 4, 5, 6, 255, 7, 8, 9, 255};
+  RGBXToRGB(pixels.data(), 3);
+  pixels.resize(9);
+  FlipRowsVertically(pixels, 3);
+  EXPECT_EQ(pixels, (Bytes{7, 8, 9, 4, 5, 6, 1, 2, 3}));
+  ExtractFirstByteOfSamples(Bytes{1, 0, 2, 0, 3, 0}, 2, pixels.data());
+  EXPECT_EQ(pixels, (Bytes{1, 2, 3, 4, 5, 6, 1, 2, 3}));
+}
+
+TEST(Colour, OneColouredPixelInAHundredMakesAPictureColoured) {
+  const auto picture = [](std::size_t coloured) {
+    Bytes pixels(3 * 200, 100);
+    for (std::size_t i = 0; i < coloured; ++i) pixels[3 * i] = 200;
+    return pixels;
+  };
+  EXPECT_TRUE(IsMostlyGray(picture(1)));
+  EXPECT_FALSE(IsMostlyGray(picture(2)));
+  EXPECT_FALSE(IsMostlyGray({}));
+}
+
+}  // namespace
+}  // namespace quennic
