@@ -7,12 +7,9 @@
 
 #include "foundation/convert_error.h"
 #include "foundation/format_settings.h"
+#include "platform/vcl_types.h"
 
 namespace station {
-
-// Days since 1899-12-30; the fraction is the time of day, also before that date: -1.25 is 06:00 on
-// 1899-12-29.
-using TDateTime = double;
 
 // Stands for a missing date in rows, records and messages.
 inline constexpr TDateTime kNoDate = -36523;

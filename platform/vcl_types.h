@@ -4,6 +4,10 @@
 
 namespace station {
 
+// Days since 1899-12-30; the fraction is the time of day, also before that date: -1.25 is 06:00 on
+// 1899-12-29.
+using TDateTime = double;
+
 // A place on the screen or in an image.
 struct TPoint {
   std::int32_t X = 0;

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstddef>
+#include <span>
+
+#include "platform/local_memory.h"
+#include "platform/rpc/service.h"
+
+namespace station {
+
+// Runs the operation that a binary message asks for and appends the answer, which is a fault when
+// anything goes wrong; the result is false then. Any number of threads may call it at once.
+bool DispatchMessage(Transport& transport, std::span<const std::byte> request,
+                     LocalBuffer& response);
+
+}  // namespace station

@@ -1,0 +1,159 @@
+#include "platform/rpc/service.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <shared_mutex>
+
+#include "platform/rpc/exceptions.h"
+#include "platform/rpc/message.h"
+
+namespace station {
+
+struct ServiceInstance {
+  explicit ServiceInstance(std::unique_ptr<Service> made)
+      : service(std::move(made)), activation(dynamic_cast<ObjectActivation*>(service.get())) {}
+
+  std::unique_ptr<Service> service;
+  ObjectActivation* activation;  // null when the service does not want to know
+};
+
+// The instances of one service. The last one given back is lent first: its data is still warm, and
+// the others can stay asleep.
+class ServicePool {
+ public:
+  ServicePool(ServiceCreator create, int size) : create_(create), size_(std::max(size, 1)) {}
+
+  ServiceInstance* Lend() {
+    std::unique_lock lock(mutex_);
+    given_back_.wait(lock, [this] { return !idle_.empty() || made_ < size_; });
+    if (idle_.empty()) {
+      idle_.reserve(++made_);  // so that GiveBack cannot fail
+      lock.unlock();
+      return Make();
+    }
+    ServiceInstance* instance = idle_.back().release();
+    idle_.pop_back();
+    return instance;
+  }
+
+  void GiveBack(ServiceInstance* instance) {
+    {
+      const std::lock_guard lock(mutex_);
+      idle_.emplace_back(instance);
+    }
+    given_back_.notify_one();
+  }
+
+ private:
+  ServiceInstance* Make() {
+    try {
+      return new ServiceInstance(create_());
+    } catch (...) {
+      {
+        const std::lock_guard lock(mutex_);
+        --made_;
+      }
+      given_back_.notify_one();
+      throw;
+    }
+  }
+
+  const ServiceCreator create_;
+  const int size_;
+  std::mutex mutex_;
+  std::condition_variable given_back_;
+  std::vector<std::unique_ptr<ServiceInstance>> idle_;
+  int made_ = 0;
+};
+
+namespace {
+
+struct Registry {
+  std::shared_mutex mutex;
+  std::map<std::string, std::shared_ptr<ServicePool>, std::less<>> pools;
+};
+
+Registry& Services() {
+  static Registry registry;
+  return registry;
+}
+
+std::shared_ptr<ServicePool> FindPool(std::string_view service) {
+  Registry& registry = Services();
+  const std::shared_lock lock(registry.mutex);
+  const auto found = registry.pools.find(service);
+  if (found == registry.pools.end()) {
+    throw EROException(fmt::format("Class factory for interface {} not found", service));
+  }
+  return found->second;
+}
+
+}  // namespace
+
+void RegisterService(std::string_view name, ServiceCreator create, int pool_size) {
+  auto pool = std::make_shared<ServicePool>(create, pool_size);
+  Registry& registry = Services();
+  const std::lock_guard lock(registry.mutex);
+  registry.pools.insert_or_assign(std::string(name), std::move(pool));
+}
+
+std::vector<std::string> RegisteredServices() {
+  Registry& registry = Services();
+  const std::shared_lock lock(registry.mutex);
+  std::vector<std::string> names;
+  for (const auto& [name, pool] : registry.pools) names.push_back(name);
+  return names;
+}
+
+void ReleaseServices() {
+  // Instances may call other services while they go, so not under the lock.
+  decltype(Registry::pools) released;
+  Registry& registry = Services();
+  const std::lock_guard lock(registry.mutex);
+  released.swap(registry.pools);
+}
+
+ServiceCall::ServiceCall(std::string_view service, Message& message, Transport& transport)
+    : pool_(FindPool(service)), instance_(pool_->Lend()), client_(message.ClientID) {
+  if (!instance_->activation) return;
+  try {
+    instance_->activation->Activate(client_, message, transport);
+  } catch (...) {
+    End(true);
+    throw;
+  }
+}
+
+ServiceCall::~ServiceCall() {
+  if (instance_) End(true);
+}
+
+Service& ServiceCall::Instance() const {
+  return *instance_->service;
+}
+
+void ServiceCall::Authorize(const Operation& operation) {
+  if (instance_->activation) instance_->activation->Authorize(operation);
+}
+
+void ServiceCall::Finish() {
+  End(false);
+}
+
+void ServiceCall::End(bool failed) {
+  ServiceInstance* instance = std::exchange(instance_, nullptr);
+  try {
+    if (instance->activation) instance->activation->Deactivate(client_, failed);
+  } catch (...) {
+    pool_->GiveBack(instance);
+    if (!failed) throw;
+    return;
+  }
+  pool_->GiveBack(instance);
+}
+
+}  // namespace station
