@@ -7,6 +7,17 @@
 
 namespace quennic {
 
+// The class behind an opaque handle of the public headers.
+template <class Handle>
+struct Behind {
+  using type = Handle;
+};
+
+template <class Handle>
+auto& open(Handle& handle) {
+  return reinterpret_cast<typename Behind<Handle>::type&>(handle);
+}
+
 // Writes the exception being handled to the log.
 void log_exception() noexcept;
 
@@ -16,11 +27,10 @@ template <class R, class F, class... H>
 R call(R empty, F&& body, H*... handles) noexcept {
   if ((... || !handles)) return empty;
   try {
-    auto result = body(*handles...);
-    if constexpr (std::is_same_v<decltype(result), OFCondition>)
-      return result.good();
+    if constexpr (std::is_same_v<decltype(body(open(*handles)...)), OFCondition>)
+      return body(open(*handles)...).good();
     else
-      return result;
+      return body(open(*handles)...);
   } catch (...) {
     log_exception();
     return empty;

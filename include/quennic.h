@@ -1,15 +1,13 @@
-/* The DICOM library Quennic: reads, writes, compresses and renders DICOM objects.
- * Every function may be called from C. Texts are UTF-8. No function lets an exception out. */
+/* The DICOM library Quennic: reads, writes, compresses and renders DICOM objects. Every function
+ * may be called from C. Texts are UTF-8. No function lets an exception out. One data object is used
+ * by one thread at a time; different objects may be used side by side. */
 #ifndef QUENNIC_H
 #define QUENNIC_H
 
-#include <stdbool.h>
-#include <stdint.h>
-
-#ifdef QUENNIC_BUILD
-#define QUENNIC_API __attribute__((visibility("default")))
-#else
-#define QUENNIC_API
-#endif
+#include "quennic/base.h"
+#include "quennic/modules.h"
+#include "quennic/objects.h"
+#include "quennic/pixels.h"
+#include "quennic/tags.h"
 
 #endif

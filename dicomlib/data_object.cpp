@@ -1,0 +1,315 @@
+#include "dicomlib/data_object.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <system_error>
+
+#include "dcmtk/dcmdata/dcpxitem.h"
+#include "dcmtk/dcmdata/dctk.h"
+#include "dcmtk/dcmdata/dcwcache.h"
+#include "dicomlib/byte_sink.h"
+#include "dicomlib/byte_source.h"
+#include "dicomlib/identity.h"
+
+namespace quennic {
+namespace {
+
+// Longer values stay in the file.
+constexpr Uint32 kLongestValueRead = 4096;
+
+std::uint32_t number(const DcmTagKey& tag) {
+  return std::uint32_t{tag.getGroup()} << 16 | tag.getElement();
+}
+
+// DCMTK changes group lengths and padding without telling the dataset.
+bool is_indexed(const DcmTagKey& tag) {
+  return tag.getElement() != 0 && tag != DCM_DataSetTrailingPadding;
+}
+
+bool is_incomplete(DcmElement& element) {
+  const StoredValue stored = StoredValue::of(element);
+  return stored.source ? element.getLengthField() > stored.available()
+                       : element.transferState() != ERW_ready;
+}
+
+// Cuts a value down to the part that its source holds.
+void shorten(DcmElement& element, E_ByteOrder order) {
+  const auto available = static_cast<Uint32>(StoredValue::of(element).available());
+  element.createValueFromTempFile(element.getInputStream()->clone(), available & ~1u, order);
+}
+
+// After a file that ended too early: its last element claims more than there is. Pixels and other
+// values that were left in the file keep what is there; what was being read into memory goes.
+void settle_last_element(DcmItem& item, const DcmXfer& syntax);
+
+void settle_fragments(DcmPixelData& pixels, const DcmXfer& syntax) {
+  DcmPixelSequence* sequence = nullptr;
+  E_TransferSyntax key = EXS_Unknown;
+  const DcmRepresentationParameter* parameter = nullptr;
+  pixels.getOriginalRepresentationKey(key, parameter);
+  if (pixels.getEncapsulatedRepresentation(key, parameter, sequence).bad()) return;
+  DcmPixelItem* last = nullptr;
+  if (sequence->card() == 0 || sequence->getItem(last, sequence->card() - 1).bad()) return;
+  if (!is_incomplete(*last)) return;
+  if (StoredValue::of(*last).source) {
+    shorten(*last, syntax.getPixelDataByteOrder());
+  } else {
+    sequence->remove(last);
+    delete last;
+  }
+}
+
+void settle_last_element(DcmItem& item, const DcmXfer& syntax) {
+  std::vector<DcmElement*> incomplete;
+  for (DcmObject* object = item.nextInContainer(nullptr); object;
+       object = item.nextInContainer(object)) {
+    auto& element = static_cast<DcmElement&>(*object);
+    auto* pixels = dynamic_cast<DcmPixelData*>(object);
+    if (pixels && element.getLengthField() == DCM_UndefinedLength) {
+      settle_fragments(*pixels, syntax);
+    } else if (auto* sequence = dynamic_cast<DcmSequenceOfItems*>(object)) {
+      if (sequence->transferState() != ERW_ready && sequence->card() > 0)
+        settle_last_element(*sequence->getItem(sequence->card() - 1), syntax);
+    } else if (is_incomplete(element)) {
+      incomplete.push_back(&element);
+    }
+  }
+  for (DcmElement* element : incomplete) {
+    if (StoredValue::of(*element).source && StoredValue::of(*element).available() > 1)
+      shorten(*element, element->getTag() == DCM_PixelData ? syntax.getPixelDataByteOrder()
+                                                           : syntax.getByteOrder());
+    else
+      delete item.remove(element);
+  }
+}
+
+bool has_preamble(const ByteSource& source) {
+  char prefix[DCM_MagicLen] = {};
+  return source.read(DCM_PreambleLen, prefix, sizeof prefix) == sizeof prefix &&
+         std::memcmp(prefix, DCM_Magic, sizeof prefix) == 0;
+}
+
+// A file that takes the place of `path` when it is complete.
+class Replacement {
+ public:
+  explicit Replacement(const std::filesystem::path& path) : path_(path) {
+    static std::atomic<unsigned> count{0};
+    temporary_ = path;
+    temporary_ += "." + std::to_string(::getpid()) + "-" + std::to_string(++count) + ".new";
+    file_ = std::fopen(temporary_.c_str(), "wbx");
+    if (!file_) fail();
+  }
+  ~Replacement() {
+    if (file_) std::fclose(file_);
+    if (!temporary_.empty()) std::remove(temporary_.c_str());
+  }
+  Replacement(const Replacement&) = delete;
+  Replacement& operator=(const Replacement&) = delete;
+
+  bool write(std::span<const std::uint8_t> bytes) {
+    return std::fwrite(bytes.data(), 1, bytes.size(), file_) == bytes.size();
+  }
+
+  void commit() {
+    if (std::fclose(std::exchange(file_, nullptr)) != 0) fail();
+    std::filesystem::rename(temporary_, path_);
+    temporary_.clear();
+  }
+
+ private:
+  [[noreturn]] void fail() const {
+    throw std::system_error(errno, std::generic_category(), path_.string());
+  }
+
+  std::filesystem::path path_;
+  std::filesystem::path temporary_;
+  std::FILE* file_ = nullptr;
+};
+
+OFCondition write_all(DataObject& object, const ByteSink& sink) {
+  const E_TransferSyntax declared = object.dataset().syntax();
+  SinkStream stream(sink);
+  DcmWriteCache cache;
+  object.transferInit();
+  const OFCondition result =
+      object.write(stream, declared == EXS_Unknown ? EXS_LittleEndianExplicit : declared,
+                   EET_ExplicitLength, &cache, EGL_recalcGL, EPD_noChange, 0, 0, 0, EWM_updateMeta);
+  object.transferEnd();
+  if (result.good()) stream.flush();
+  return result.good() ? stream.status() : result;
+}
+
+}  // namespace
+
+Dataset& Dataset::operator=(const Dataset& other) {
+  if (this == &other) return *this;
+  index_.clear();
+  buffers_.clear();
+  declared_ = other.declared_;
+  DcmDataset::operator=(other);
+  return *this;
+}
+
+OFCondition Dataset::copyFrom(const DcmObject& other) {
+  const auto* dataset = dynamic_cast<const Dataset*>(&other);
+  if (!dataset) return EC_IllegalCall;
+  *this = *dataset;
+  return EC_Normal;
+}
+
+DcmElement* Dataset::find(const DcmTagKey& tag) {
+  if (!is_indexed(tag)) {
+    DcmStack found;
+    return DcmDataset::search(tag, found, ESM_fromHere, OFFalse).good()
+               ? static_cast<DcmElement*>(found.top())
+               : nullptr;
+  }
+  if (index_.empty()) build_index();
+  const auto place = std::lower_bound(
+      index_.begin(), index_.end(), number(tag),
+      [](const Entry& entry, std::uint32_t wanted) { return entry.first < wanted; });
+  return place != index_.end() && place->first == number(tag) ? place->second : nullptr;
+}
+
+void Dataset::build_index() {
+  index_.reserve(card());
+  for (DcmObject* object = nextInContainer(nullptr); object; object = nextInContainer(object))
+    if (is_indexed(object->getTag()))
+      index_.emplace_back(number(object->getTag()), static_cast<DcmElement*>(object));
+}
+
+E_TransferSyntax Dataset::syntax() const {
+  return declared_ == EXS_Unknown ? getOriginalXfer() : declared_;
+}
+
+OFCondition Dataset::clear() {
+  index_.clear();
+  buffers_.clear();
+  declared_ = EXS_Unknown;
+  return DcmDataset::clear();
+}
+
+OFCondition Dataset::insert(DcmElement* element, OFBool replace_old, OFBool check_order) {
+  index_.clear();
+  return DcmDataset::insert(element, replace_old, check_order);
+}
+
+DcmElement* Dataset::remove(unsigned long position) {
+  index_.clear();
+  return DcmDataset::remove(position);
+}
+
+DcmElement* Dataset::remove(DcmObject* element) {
+  index_.clear();
+  return DcmDataset::remove(element);
+}
+
+DcmElement* Dataset::remove(const DcmTagKey& tag) {
+  index_.clear();
+  return DcmDataset::remove(tag);
+}
+
+OFCondition Dataset::search(const DcmTagKey& tag, DcmStack& found, E_SearchMode mode,
+                            OFBool into_items) {
+  if (mode != ESM_fromHere || into_items || !is_indexed(tag))
+    return DcmDataset::search(tag, found, mode, into_items);
+  found.clear();
+  DcmElement* element = find(tag);
+  if (!element) return EC_TagNotFound;
+  found.push(element);
+  return EC_Normal;
+}
+
+OFCondition DataObject::read_from(std::shared_ptr<const ByteSource> source, E_FileReadMode mode) {
+  OFCondition result = clear();
+  if (result.bad()) return result;
+  SourceStream stream(source);
+  transferInit();
+  if (mode == ERM_dataset) {
+    result = dataset().read(stream, EXS_Unknown, EGL_noChange, kLongestValueRead);
+  } else {
+    setReadMode(mode);
+    result = read(stream, EXS_Unknown, EGL_noChange, kLongestValueRead);
+    setReadMode(ERM_autoDetect);
+  }
+  if (result.bad()) settle_last_element(dataset(), DcmXfer(dataset().getOriginalXfer()));
+  transferEnd();
+  // The two conditions with which DCMTK reports that a file ends too early.
+  const bool cut = result == EC_StreamNotifyClient || result == EC_InvalidStream;
+  return cut && has_preamble(*source) ? OFCondition(EC_Normal) : result;
+}
+
+OFCondition DataObject::load(const std::string& path, E_FileReadMode mode) {
+  try {
+    return read_from(ByteSource::open_file(path), mode);
+  } catch (const std::system_error& error) {
+    return OFCondition(OFM_dcmdata, 18, OF_error, error.code().message().c_str());
+  }
+}
+
+void DataObject::parse(std::span<const std::uint8_t> bytes) {
+  read_from(ByteSource::of({bytes.begin(), bytes.end()}), ERM_autoDetect);
+}
+
+OFCondition DataObject::save(const std::string& path) {
+  try {
+    const std::filesystem::path target(path);
+    std::error_code ignored;  // a missing folder shows when the file is created
+    if (target.has_parent_path())
+      std::filesystem::create_directories(target.parent_path(), ignored);
+    Replacement file(target);
+    const OFCondition result =
+        write_all(*this, [&](std::span<const std::uint8_t> bytes) { return file.write(bytes); });
+    if (result.good()) file.commit();
+    return result;
+  } catch (const std::system_error& error) {
+    return OFCondition(OFM_dcmdata, 19, OF_error, error.code().message().c_str());
+  }
+}
+
+std::size_t DataObject::write_to(std::span<std::uint8_t> buffer) {
+  std::size_t written = 0;
+  const OFCondition result = write_all(*this, [&](std::span<const std::uint8_t> bytes) {
+    const std::size_t count = std::min(bytes.size(), buffer.size() - written);
+    std::memcpy(buffer.data() + written, bytes.data(), count);
+    written += count;
+    return true;
+  });
+  return result.good() ? written : 0;
+}
+
+bool DataObject::holds_legacy_pixels() {
+  const E_TransferSyntax syntax = dataset().syntax();
+  if (syntax != EXS_JPEGProcess14 && syntax != EXS_JPEGProcess14SV1) return false;
+  OFString implementation;
+  Uint16 bits = 0;
+  meta().findAndGetOFString(DCM_ImplementationClassUID, implementation);
+  dataset().findAndGetUint16(DCM_BitsAllocated, bits);
+  return implementation == kLegacyImplementationClassUID && bits > 8;
+}
+
+OFCondition DataObject::validateMetaInfo(E_TransferSyntax syntax, E_FileWriteMode mode) {
+  // Whoever reads the file must still see that its pixels are of the old kind.
+  const char* implementation =
+      holds_legacy_pixels() ? kLegacyImplementationClassUID : kImplementationClassUID;
+  DcmMetaInfo& header = meta();
+  // DCMTK would fill these two in with values of its own.
+  if (!dataset().find(DCM_SOPClassUID) && !header.tagExistsWithValue(DCM_MediaStorageSOPClassUID))
+    header.putAndInsertString(DCM_MediaStorageSOPClassUID, kGenericFileSOPClassUID);
+  if (!dataset().find(DCM_SOPInstanceUID) &&
+      !header.tagExistsWithValue(DCM_MediaStorageSOPInstanceUID))
+    header.putAndInsertString(DCM_MediaStorageSOPInstanceUID, generate_uid().c_str());
+
+  const OFCondition result = DcmFileFormat::validateMetaInfo(syntax, mode);
+  if (result.bad() || mode == EWM_dontUpdateMeta) return result;
+  header.putAndInsertString(DCM_ImplementationClassUID, implementation);
+  header.putAndInsertString(DCM_ImplementationVersionName, kImplementationVersionName);
+  return header.computeGroupLengthAndPadding(EGL_withGL, EPD_noChange, EXS_LittleEndianExplicit,
+                                             EET_UndefinedLength);
+}
+
+}  // namespace quennic

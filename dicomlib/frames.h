@@ -1,0 +1,91 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "dicomlib/codec/frame_codec.h"
+#include "dicomlib/data_object.h"
+
+class DcmPixelData;
+class DcmPixelItem;
+class DcmPixelSequence;
+
+namespace quennic {
+
+// The frames of a dataset as they are stored, counted from 0. Bytes are fetched from the file when
+// they are asked for, and not kept. Changing the pixel data makes this object useless.
+class StoredFrames {
+ public:
+  // Throws CodecError when the dataset has no pixel data.
+  explicit StoredFrames(DataObject& object);
+
+  const FrameFormat& format() const { return format_; }
+
+  // Number of Frames (0028,0008), at least 1. Of a damaged object fewer may be there.
+  std::uint32_t count() const { return count_; }
+
+  // Whether anything of the frame is there.
+  bool holds(std::uint32_t frame) const;
+
+  // The bytes of one frame: its slice of native pixels, filled up with zeros when they end within
+  // it, or all of its fragments. Throws CodecError when there are none.
+  std::vector<std::uint8_t> read(std::uint32_t frame) const;
+
+  // Decodes one frame as decode_frame() does, and reads what needs no decoding right into the
+  // output.
+  void decode(std::uint32_t frame, ColourOrder order, std::span<std::uint8_t> output) const;
+
+ private:
+  std::uint64_t native_start(std::uint32_t frame) const;
+  void read_native(std::uint32_t frame, std::span<std::uint8_t> output) const;
+  void find_fragments(DcmPixelSequence& sequence);
+
+  FrameFormat format_;
+  std::uint32_t count_ = 1;
+  DcmPixelData* native_ = nullptr;
+  std::vector<DcmPixelItem*> fragments_;
+  std::vector<std::size_t> first_fragment_;  // of each frame whose place is known
+};
+
+// Native pixels to be filled in and then put into a dataset, without ever being copied.
+class NativePixels {
+ public:
+  explicit NativePixels(std::uint64_t size);
+  ~NativePixels();
+
+  std::span<std::uint8_t> bytes() const { return bytes_; }
+
+  // Replaces the Pixel Data of the dataset and declares it Explicit VR Little Endian.
+  void put_into(Dataset& dataset) &&;
+
+ private:
+  std::unique_ptr<DcmPixelData> element_;
+  std::span<std::uint8_t> bytes_;
+};
+
+// Encoded frames in their order, one fragment each.
+class EncodedFrames {
+ public:
+  EncodedFrames();
+  ~EncodedFrames();
+
+  void append(std::span<const std::uint8_t> frame);
+
+  // Replaces the Pixel Data of the dataset, fills in the offset table and declares the syntax.
+  void put_into(Dataset& dataset, E_TransferSyntax syntax) &&;
+
+ private:
+  std::unique_ptr<DcmPixelSequence> sequence_;
+};
+
+// Writes the attributes of the image pixel module; those of a palette are removed when there is
+// none.
+void put_format(Dataset& dataset, const FrameFormat& format);
+
+// Fills item 0 of the sequence with the offsets of its fragments, which are taken for one frame
+// each. An offset table that 32 bits cannot express is left empty.
+void UpdateBasicOffsetTable(DcmPixelSequence& sequence);
+
+}  // namespace quennic
