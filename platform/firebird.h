@@ -22,6 +22,8 @@ class FirebirdError : public std::runtime_error {
   // The first status code, which names the kind of failure (335544665: a key exists already).
   int Code() const { return codes_.empty() ? 0 : codes_.front(); }
   bool Has(int code) const;
+  // The server, the database or the connection has gone away.
+  bool ConnectionLost() const;
   const std::string& SqlState() const { return sql_state_; }
 
  private:
@@ -161,14 +163,17 @@ class FirebirdStatement {
 
   const std::vector<DbColumn>& Parameters() const;
   const std::vector<DbColumn>& Columns() const;
-  // A SELECT, which is run by Open and Fetch; all others are run by Execute.
+  // It answers rows and is run by Open and Fetch; all others are run by Execute.
   bool IsQuery() const;
+  // It changes rows by itself. A query or a procedure may do so through the procedures it uses.
+  bool IsChange() const;
 
   void Open(FirebirdTransaction& transaction, DbValues values = {});
   // Moves to the next row, the first one after Open. False after the last row.
   bool Fetch();
   // Lets go of the rows. Without an open query it does nothing.
   void Close();
+  bool IsOpen() const;
 
   // Runs the statement; answers the number of rows it changed. What a procedure or RETURNING
   // answers is then the current row.

@@ -132,6 +132,7 @@ struct FirebirdStatement::Impl {
   FirebirdAttachment::Impl& attachment;
   FirebirdStatus& status = attachment.status;
   fb::IStatement* statement = nullptr;
+  unsigned kind = 0;
   bool is_query = false;
 
   std::vector<DbColumn> parameters;
@@ -170,6 +171,7 @@ FirebirdStatement::FirebirdStatement(FirebirdTransaction& transaction, std::stri
   self.statement = self.attachment.attachment->prepare(
       &self.status, transaction.impl()->Active(), static_cast<unsigned>(sql.size()), sql.data(),
       SQL_DIALECT_V6, fb::IStatement::PREPARE_PREFETCH_METADATA);
+  self.kind = self.statement->getType(&self.status);
   self.is_query = self.statement->getFlags(&self.status) & fb::IStatement::FLAG_HAS_CURSOR;
   self.input.reset(self.statement->getInputMetadata(&self.status));
   self.Describe(*self.input, self.parameters, self.input_slots);
@@ -308,10 +310,7 @@ bool FirebirdStatement::Fetch() {
   return self.has_row;
 }
 
-void FirebirdStatement::Close() {
-  impl_->CloseCursor();
-  impl_->has_row = false;
-}
+void FirebirdStatement::Close() { impl_->CloseCursor(); }
 
 void FirebirdStatement::Impl::CloseCursor() {
   if (!cursor) return;
@@ -321,6 +320,7 @@ void FirebirdStatement::Impl::CloseCursor() {
     cursor->release();  // its transaction or connection took it along
   }
   cursor = nullptr;
+  has_row = false;
 }
 
 std::int64_t FirebirdStatement::Execute(FirebirdTransaction& transaction, DbValues values) {

@@ -73,8 +73,11 @@ class DbTransaction {
   void Commit();
 
  private:
+  std::string Savepoint() const;
+
   DbConnection& connection_;
-  int savepoint_ = 0;  // 0: this scope began the transaction
+  int depth_ = 0;               // 0: this scope began the transaction
+  bool earlier_changes_ = false;  // a savepoint keeps them apart from this scope's
   bool open_ = true;
 };
 

@@ -15,6 +15,7 @@
 namespace station {
 
 class DbStatement;
+struct PreparedStatement;
 
 // The value of a ":NAME" in a statement. Names are compared without regard to case.
 struct DbParam {
@@ -55,14 +56,18 @@ class DbClient {
 
  protected:
   DbClient() = default;
-  ~DbClient() = default;  // the statements are members of the derived class, so they go first
+  virtual ~DbClient() = default;  // the statements are members of derived classes and go first
   DbClient(const DbClient&) = delete;
   DbClient& operator=(const DbClient&) = delete;
 
  private:
   friend class DbStatement;
+  // The name of its class, for the log.
+  const std::string& Name() const;
+
   DbConnection* connection_ = nullptr;
   std::vector<DbStatement*> statements_;
+  mutable std::string name_;
 };
 
 // An SQL statement with ":NAME" for its parameters, prepared once a connection.
@@ -95,7 +100,7 @@ class DbStatement {
   }
   // Moves to the next row, the first one after Open. False after the last row.
   bool Fetch();
-  // True once Fetch has passed the last row.
+  // True when no row is left: after Open of an empty result, or once Fetch has passed the last row.
   bool Eof() const;
   // Lets go of the rows. The end of the transaction does so, too.
   void Close();
@@ -116,32 +121,41 @@ class DbStatement {
   const std::vector<DbColumn>& Columns() const;
 
  protected:
-  // The lines that a kind of statement logs, as fmt patterns over {0} class, {1} owner,
-  // {2} SQL text, {3} parameters, {4} milliseconds and {5} message. Empty: no line.
+  // What a kind of statement logs when it ran and when it failed, as patterns for LogMsgFmt. Their
+  // values: class, owner, (message of the failure,) SQL text, parameters, milliseconds.
   struct LogTexts {
-    const char* class_name = "";
-    const char* opening = "";
-    const char* opened = "";
-    const char* open_failed = "";
-    const char* closing = "";
-    const char* closed = "";
-    const char* executing = "";
-    const char* execute_failed = "";
+    const char* class_name;
+    const char* done;
+    const char* failed;
   };
   DbStatement(DbClient* owner, std::string sql, const LogTexts& texts);
   DbStatement(DbConnection& connection, std::string sql, const LogTexts& texts);
 
  private:
   friend class DbClient;
+  friend class DbConnection;
+
   void OpenBound(const BoundSql& sql);
   std::int64_t ExecuteBound(const BoundSql& sql);
+
+  // Names and values, or the values of an ordered text.
+  struct Arguments;
+  std::int64_t Run(const std::string& text, const Arguments& arguments);
+  std::int64_t RunPrepared(const std::vector<const DbValue*>& values);
+  // Whether the statement can do without what the database refused, and is to run again.
+  bool Adapt(const FirebirdError& error);
+  // The rows end with their transaction; what Execute answered stays.
+  void LoseRows();
+  // Gives the prepared statement back to the connection.
+  void Release();
 
   DbClient* owner_ = nullptr;
   DbConnection* connection_ = nullptr;
   std::string sql_;
-  const LogTexts* texts_;
-  struct Run;
-  std::unique_ptr<Run> run_;
+  const LogTexts& texts_;
+  std::unique_ptr<PreparedStatement> prepared_;
+  bool first_row_waits_ = false;  // Open has read it already
+  bool eof_ = false;
 };
 
 }  // namespace station

@@ -1,0 +1,141 @@
+#include "host/db/db_connection.h"
+
+#include <algorithm>
+
+#include "foundation/log.h"
+#include "host/db/db_connection_impl.h"
+#include "host/db/db_statement.h"
+
+namespace station {
+
+DbConnection::DbConnection(DbConnectionOptions options)
+    : impl_(std::make_unique<Impl>(std::move(options))) {}
+
+DbConnection::~DbConnection() { Close(); }
+
+void DbConnection::Open() {
+  Close();
+  auto attachment = std::make_unique<FirebirdAttachment>(impl_->options.login);
+  attachment->SetCommandTimeout(impl_->options.command_timeout);
+  impl_->attachment = std::move(attachment);
+}
+
+void DbConnection::Close() {
+  while (!impl_->in_use.empty()) impl_->in_use.back()->Release();
+  impl_->reading.reset();
+  impl_->writing.reset();
+  impl_->statements.Clear();
+  impl_->attachment.reset();
+  impl_->level = 0;
+  impl_->broken = false;
+}
+
+bool DbConnection::Connected() const { return impl_->attachment && !impl_->broken; }
+
+int DbConnection::BeginTrans() {
+  if (impl_->level == 0) {
+    impl_->Attachment();
+    impl_->EndAutomatic(true);
+    impl_->last_error.reset();
+    impl_->level = 1;
+  }
+  return impl_->level;
+}
+
+void DbConnection::CommitTrans() {
+  if (impl_->level == 0) return;
+  impl_->End(true);
+  impl_->level = 0;
+}
+
+void DbConnection::RollbackTrans() {
+  if (impl_->level == 0) return;
+  impl_->level = 0;
+  impl_->End(false);
+}
+
+bool DbConnection::InTransaction() const { return impl_->level > 0; }
+
+const std::optional<FirebirdError>& DbConnection::LastError() const { return impl_->last_error; }
+
+FirebirdAttachment& DbConnection::Impl::Attachment() {
+  if (!attachment) throw std::logic_error("The database connection is not open");
+  return *attachment;
+}
+
+FirebirdTransaction& DbConnection::Impl::Transaction(bool changes) {
+  if (writing) return *writing;
+  if (changes) {
+    writing = std::make_unique<FirebirdTransaction>(
+        Attachment(), FirebirdTransactionOptions{.lock_wait = options.lock_wait});
+    return *writing;
+  }
+  if (!reading) {
+    reading = std::make_unique<FirebirdTransaction>(Attachment(),
+                                                    FirebirdTransactionOptions{.read_only = true});
+  }
+  return *reading;
+}
+
+void DbConnection::Impl::EndAutomatic(bool commit) {
+  const bool rows_open = std::ranges::any_of(
+      in_use, [](const DbStatement* statement) { return statement->IsOpen(); });
+  if (level == 0 && !rows_open) End(commit);
+}
+
+void DbConnection::Impl::End(bool commit) {
+  for (DbStatement* statement : in_use) statement->LoseRows();
+  reading.reset();
+  if (writing && commit) {
+    try {
+      writing->Commit();
+    } catch (const FirebirdError& error) {
+      Note(error);
+      throw;
+    }
+  }
+  writing.reset();
+}
+
+void DbConnection::Impl::Note(const FirebirdError& error) {
+  if (!last_error) last_error = error;
+  broken = broken || error.ConnectionLost();
+}
+
+DbTransaction::DbTransaction(DbConnection& connection) : connection_(connection) {
+  DbConnection::Impl& impl = *connection.impl_;
+  if (!connection.InTransaction()) {
+    connection.BeginTrans();
+    return;
+  }
+  depth_ = ++impl.depth;
+  earlier_changes_ = impl.writing != nullptr;
+  if (earlier_changes_) impl.writing->Execute("SAVEPOINT " + Savepoint());
+}
+
+std::string DbTransaction::Savepoint() const { return "SCOPE" + std::to_string(depth_); }
+
+void DbTransaction::Commit() {
+  if (depth_ == 0) connection_.CommitTrans();
+  open_ = false;
+}
+
+DbTransaction::~DbTransaction() {
+  DbConnection::Impl& impl = *connection_.impl_;
+  if (depth_ > 0) --impl.depth;
+  if (!open_) return;
+  try {
+    if (depth_ == 0) {
+      connection_.RollbackTrans();
+    } else if (!earlier_changes_) {
+      impl.End(false);
+    } else if (impl.writing) {
+      impl.writing->Execute("ROLLBACK TO SAVEPOINT " + Savepoint());
+    }
+  } catch (const std::exception& error) {
+    // The connection is lost and its changes with it. What brought us here is the failure to report.
+    LogMsgFmt("DbTransaction - Rollback Exception %s", error.what());
+  }
+}
+
+}  // namespace station

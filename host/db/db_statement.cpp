@@ -1,0 +1,275 @@
+#include "host/db/db_statement.h"
+
+#include <cxxabi.h>
+
+#include <algorithm>
+#include <cctype>
+#include <chrono>
+#include <cstdlib>
+#include <typeinfo>
+
+#include "foundation/log.h"
+#include "host/db/db_connection_impl.h"
+
+namespace station {
+
+namespace {
+
+bool SameName(std::string_view a, std::string_view b) {
+  return std::ranges::equal(
+      a, b, [](unsigned char x, unsigned char y) { return std::toupper(x) == std::toupper(y); });
+}
+
+// Keys, flags and the UIDs of studies and images help whoever reads the log. Any other text, and a
+// date, may be a patient's or a password.
+std::string LoggedValue(const DbValue& value, bool is_date) {
+  if (value.IsNull()) return "[NULL]";
+  if (const auto* text = std::get_if<std::string>(&value.Get())) {
+    const bool is_uid = text->starts_with("1.") || text->starts_with("2.");
+    const bool harmless = *text == "Y" || *text == "N" ||
+                          (is_uid && text->find_first_not_of("0123456789.") == std::string::npos);
+    return harmless ? *text : "[" + std::to_string(text->size()) + " bytes]";
+  }
+  if (is_date) return "[date]";
+  if (const auto* flag = std::get_if<bool>(&value.Get())) return *flag ? "Y" : "N";
+  if (const auto* number = std::get_if<double>(&value.Get())) return std::to_string(*number);
+  return std::to_string(std::get<std::int64_t>(value.Get()));
+}
+
+std::string LoggedParameters(const PreparedStatement& statement,
+                             std::span<const DbValue* const> values) {
+  std::string text;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    const DbType type = statement.statement->Parameters()[i].type;
+    const bool is_date = type == DbType::Date || type == DbType::Timestamp;
+    if (i > 0) text += ", ";
+    text += i < statement.names.size() ? statement.names[i] : "Params(" + std::to_string(i) + ")";
+    text += "=" + LoggedValue(*values[i], is_date);
+  }
+  return text;
+}
+
+const DbValue kNull;
+
+// An input of a procedure that shares its name with an output is declared with "IN" before it.
+bool IsParameter(const PreparedStatement& statement, std::size_t index, std::string_view name) {
+  const std::string_view declared = statement.names[index];
+  return SameName(declared, name) || (statement.is_procedure && declared.starts_with("IN") &&
+                                      SameName(declared.substr(2), name));
+}
+
+// The values in the order of the parameters.
+std::vector<const DbValue*> Arrange(const PreparedStatement& statement, DbParams params) {
+  std::vector<const DbValue*> values(statement.names.size());
+  for (const DbParam& param : params) {
+    bool known = false;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      if (!IsParameter(statement, i, param.name)) continue;
+      values[i] = &param.value;
+      known = true;
+    }
+    if (!known) throw std::invalid_argument("No parameter " + param.name + " in " + statement.text);
+  }
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (values[i]) continue;
+    if (!statement.is_procedure || !statement.optional[i]) {
+      throw std::invalid_argument("No value for " + statement.names[i] + " in " + statement.text);
+    }
+    values[i] = &kNull;
+  }
+  return values;
+}
+
+long long MillisecondsSince(std::chrono::steady_clock::time_point start) {
+  using namespace std::chrono;
+  return duration_cast<milliseconds>(steady_clock::now() - start).count();
+}
+
+}  // namespace
+
+void DbClient::SetConnection(DbConnection* connection) {
+  connection_ = connection;
+  for (DbStatement* statement : statements_) statement->SetConnection(connection);
+}
+
+const std::string& DbClient::Name() const {
+  if (name_.empty()) {
+    int status = 0;
+    const std::unique_ptr<char, decltype(&std::free)> name(
+        abi::__cxa_demangle(typeid(*this).name(), nullptr, nullptr, &status), &std::free);
+    const std::string_view full = name ? name.get() : typeid(*this).name();
+    name_ = full.substr(full.rfind(':') + 1);
+  }
+  return name_;
+}
+
+struct DbStatement::Arguments {
+  DbParams named;
+  const std::vector<DbValue>* ordered = nullptr;
+
+  std::vector<const DbValue*> For(const PreparedStatement& statement) const {
+    if (!ordered) return Arrange(statement, named);
+    std::vector<const DbValue*> values;
+    for (const DbValue& value : *ordered) values.push_back(&value);
+    return values;
+  }
+};
+
+DbStatement::DbStatement(DbClient* owner, std::string sql, const LogTexts& texts)
+    : owner_(owner), connection_(owner->connection_), sql_(std::move(sql)), texts_(texts) {
+  owner->statements_.push_back(this);
+}
+
+DbStatement::DbStatement(DbConnection& connection, std::string sql, const LogTexts& texts)
+    : connection_(&connection), sql_(std::move(sql)), texts_(texts) {}
+
+DbStatement::~DbStatement() {
+  SetConnection(nullptr);
+  if (owner_) std::erase(owner_->statements_, this);
+}
+
+void DbStatement::SetSql(std::string sql) {
+  Close();
+  sql_ = std::move(sql);
+}
+
+void DbStatement::SetConnection(DbConnection* connection) {
+  try {
+    Close();
+  } catch (const std::exception& error) {
+    LogMsgFmt("%s.SetConnection - Exception %s", texts_.class_name, error.what());
+  }
+  connection_ = connection;
+}
+
+void DbStatement::Open(DbParams params) { Run(sql_, {params}); }
+std::int64_t DbStatement::Execute(DbParams params) { return Run(sql_, {params}); }
+void DbStatement::OpenBound(const BoundSql& sql) { Run(sql.text, {{}, &sql.values}); }
+std::int64_t DbStatement::ExecuteBound(const BoundSql& sql) {
+  return Run(sql.text, {{}, &sql.values});
+}
+
+std::int64_t DbStatement::Run(const std::string& text, const Arguments& arguments) {
+  Close();
+  if (!connection_) throw std::logic_error("No database connection for " + text);
+  DbConnection::Impl& connection = *connection_->impl_;
+  const auto start = std::chrono::steady_clock::now();
+  const std::string& owner = owner_ ? owner_->Name() : std::string();
+  std::string parameters;
+  try {
+    prepared_ = connection.statements.Take(text);
+    if (!prepared_) {
+      prepared_ = Prepare(text, arguments.ordered ? SqlParameters::Ordered : SqlParameters::Named,
+                          connection.Transaction(false));
+    }
+    connection.in_use.push_back(this);
+    const std::vector<const DbValue*> values = arguments.For(*prepared_);
+    parameters = LoggedParameters(*prepared_, values);
+    const std::int64_t rows = RunPrepared(values);
+    LogMsgFmt(texts_.done, texts_.class_name, owner, text, parameters, MillisecondsSince(start));
+    return rows;
+  } catch (const std::exception& error) {
+    LogMsgFmt(texts_.failed, texts_.class_name, owner, error.what(), text, parameters,
+              MillisecondsSince(start));
+    if (const auto* refusal = dynamic_cast<const FirebirdError*>(&error)) connection.Note(*refusal);
+    Release();
+    connection.EndAutomatic(false);
+    throw;
+  }
+}
+
+std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values) {
+  DbConnection::Impl& connection = *connection_->impl_;
+  for (;;) {
+    try {
+      FirebirdTransaction& transaction = connection.Transaction(prepared_->changes);
+      FirebirdStatement& statement = *prepared_->statement;
+      if (statement.IsQuery()) {
+        statement.Open(transaction, values);
+        first_row_waits_ = statement.Fetch();
+        eof_ = !first_row_waits_;
+        return 0;
+      }
+      const std::int64_t rows = statement.Execute(transaction, values);
+      connection.EndAutomatic(true);
+      return rows;
+    } catch (const FirebirdError& error) {
+      if (!Adapt(error)) throw;
+    }
+  }
+}
+
+bool DbStatement::Adapt(const FirebirdError& error) {
+  if (error.Has(firebird_status::kReadOnlyTransaction) && !prepared_->changes) {
+    prepared_->changes = true;  // through a procedure that it uses
+    return true;
+  }
+  if (error.Has(firebird_status::kTextTooLong) && prepared_->statement->IsQuery() &&
+      !prepared_->widened) {
+    DbConnection::Impl& connection = *connection_->impl_;
+    const std::string wide = WidenTextParameters(ParseNamedSql(prepared_->text).text,
+                                                 prepared_->statement->Parameters());
+    std::unique_ptr<PreparedStatement> statement = connection.statements.Take(wide);
+    if (!statement) {
+      statement = Prepare(wide, SqlParameters::Ordered, connection.Transaction(false));
+      statement->widened = true;
+    }
+    connection.statements.GiveBack(std::exchange(prepared_, std::move(statement)));
+    return true;
+  }
+  return false;
+}
+
+bool DbStatement::Fetch() {
+  if (!prepared_) throw std::logic_error("The query is not open: " + sql_);
+  if (first_row_waits_) {
+    first_row_waits_ = false;
+  } else if (!eof_) {
+    eof_ = !prepared_->statement->Fetch();
+  }
+  return !eof_;
+}
+
+bool DbStatement::Eof() const { return eof_; }
+
+bool DbStatement::IsOpen() const { return prepared_ && prepared_->statement->IsOpen(); }
+
+void DbStatement::Close() {
+  if (!prepared_) return;
+  Release();
+  connection_->impl_->EndAutomatic(true);
+}
+
+void DbStatement::LoseRows() { prepared_->statement->Close(); }
+
+void DbStatement::Release() {
+  first_row_waits_ = false;
+  eof_ = false;
+  if (!prepared_) return;
+  LoseRows();
+  DbConnection::Impl& connection = *connection_->impl_;
+  std::erase(connection.in_use, this);
+  connection.statements.GiveBack(std::move(prepared_));
+}
+
+const std::vector<DbColumn>& DbStatement::Columns() const {
+  if (!prepared_) throw std::logic_error("The statement has not run: " + sql_);
+  return prepared_->statement->Columns();
+}
+
+DbField DbStatement::operator[](std::size_t column) const {
+  Columns();
+  return (*prepared_->statement)[column];
+}
+
+DbField DbStatement::operator[](std::string_view column) const {
+  const std::vector<DbColumn>& columns = Columns();
+  const auto found = std::ranges::find_if(
+      columns, [&](const DbColumn& candidate) { return SameName(candidate.name, column); });
+  if (found == columns.end()) {
+    throw std::invalid_argument("No column " + std::string(column) + " in " + prepared_->text);
+  }
+  return (*prepared_->statement)[static_cast<std::size_t>(found - columns.begin())];
+}
+
+}  // namespace station

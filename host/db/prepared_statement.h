@@ -1,0 +1,57 @@
+#pragma once
+
+#include <list>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "platform/firebird.h"
+
+namespace station {
+
+// A text with ":NAME" for its parameters, as the database takes it: "?" for each, and their names
+// in order, in capitals. Colons within quotes and comments are left alone.
+struct NamedSql {
+  std::string text;
+  std::vector<std::string> names;
+};
+NamedSql ParseNamedSql(std::string_view text);
+
+// "?" in the text made to take texts of any length. The database refuses a text that is longer than
+// the column it is compared with; made longer, it is compared and differs.
+std::string WidenTextParameters(std::string_view text, const std::vector<DbColumn>& parameters);
+
+// A prepared statement with what the station knows about it.
+struct PreparedStatement {
+  std::string text;  // as its user wrote it
+  std::vector<std::string> names;
+  std::unique_ptr<FirebirdStatement> statement;
+  bool changes = false;        // needs a transaction that may write
+  bool widened = false;        // its parameters take texts of any length
+  bool is_procedure = false;   // called by its name
+  std::vector<bool> optional;  // the inputs of the procedure that have a default
+};
+
+// With named parameters, or with "?" for values that come in order. A text of one word names a
+// procedure, which is then called with its inputs by name.
+enum class SqlParameters { Named, Ordered };
+std::unique_ptr<PreparedStatement> Prepare(const std::string& text, SqlParameters parameters,
+                                           FirebirdTransaction& transaction);
+
+// The prepared statements of a connection that are not in use, the last used ones first.
+class StatementCache {
+ public:
+  // Null when the text has to be prepared.
+  std::unique_ptr<PreparedStatement> Take(const std::string& text);
+  void GiveBack(std::unique_ptr<PreparedStatement> statement);
+  void Clear();
+
+ private:
+  using Idle = std::list<std::unique_ptr<PreparedStatement>>;
+  Idle idle_;
+  std::unordered_multimap<std::string_view, Idle::iterator> by_text_;
+};
+
+}  // namespace station
