@@ -128,6 +128,13 @@ bool FirebirdError::Has(int code) const {
   return std::ranges::find(codes_, code) != codes_.end();
 }
 
+bool FirebirdError::ConnectionLost() const {
+  constexpr int kLost[] = {isc_bad_db_handle, isc_shutdown,           isc_conn_lost,
+                           isc_network_error, isc_net_read_err,       isc_net_write_err,
+                           isc_att_shutdown,  isc_lost_db_connection, isc_net_server_shutdown};
+  return std::ranges::any_of(kLost, [this](int code) { return Has(code); });
+}
+
 FirebirdAttachment::FirebirdAttachment(const FirebirdLogin& login)
     : impl_(std::make_unique<Impl>()) {
   FirebirdParameters block = LoginBlock(impl_->status, login);

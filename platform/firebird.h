@@ -50,7 +50,7 @@ inline constexpr int kTextTooLong = 335544914;
 struct FirebirdLogin {
   std::string database;
   std::string user = "SYSDBA";
-  std::string password;
+  std::string password{};
   std::chrono::seconds connect_timeout{0};  // of a server; 0: the client library's own
   bool collect_garbage = true;
 };

@@ -134,6 +134,7 @@ struct FirebirdStatement::Impl {
   fb::IStatement* statement = nullptr;
   unsigned kind = 0;
   bool is_query = false;
+  bool is_change = false;
 
   std::vector<DbColumn> parameters;
   FirebirdOwned<fb::IMessageMetadata> input;
@@ -173,6 +174,8 @@ FirebirdStatement::FirebirdStatement(FirebirdTransaction& transaction, std::stri
       SQL_DIALECT_V6, fb::IStatement::PREPARE_PREFETCH_METADATA);
   self.kind = self.statement->getType(&self.status);
   self.is_query = self.statement->getFlags(&self.status) & fb::IStatement::FLAG_HAS_CURSOR;
+  const unsigned type = self.statement->getType(&self.status);
+  self.is_change = type != isc_info_sql_stmt_select && type != isc_info_sql_stmt_exec_procedure;
   self.input.reset(self.statement->getInputMetadata(&self.status));
   self.Describe(*self.input, self.parameters, self.input_slots);
   self.input_message.resize(self.input->getMessageLength(&self.status));
@@ -216,6 +219,12 @@ const std::vector<DbColumn>& FirebirdStatement::Columns() const {
 }
 bool FirebirdStatement::IsQuery() const {
   return impl_->is_query;
+}
+bool FirebirdStatement::IsChange() const {
+  return impl_->is_change;
+}
+bool FirebirdStatement::IsOpen() const {
+  return impl_->cursor != nullptr;
 }
 
 // Lays the message out anew when a value doesn't fit the way the last one travelled. Callers bind
@@ -310,7 +319,9 @@ bool FirebirdStatement::Fetch() {
   return self.has_row;
 }
 
-void FirebirdStatement::Close() { impl_->CloseCursor(); }
+void FirebirdStatement::Close() {
+  impl_->CloseCursor();
+}
 
 void FirebirdStatement::Impl::CloseCursor() {
   if (!cursor) return;

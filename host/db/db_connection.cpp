@@ -11,7 +11,9 @@ namespace station {
 DbConnection::DbConnection(DbConnectionOptions options)
     : impl_(std::make_unique<Impl>(std::move(options))) {}
 
-DbConnection::~DbConnection() { Close(); }
+DbConnection::~DbConnection() {
+  Close();
+}
 
 void DbConnection::Open() {
   Close();
@@ -30,7 +32,9 @@ void DbConnection::Close() {
   impl_->broken = false;
 }
 
-bool DbConnection::Connected() const { return impl_->attachment && !impl_->broken; }
+bool DbConnection::Connected() const {
+  return impl_->attachment && !impl_->broken;
+}
 
 int DbConnection::BeginTrans() {
   if (impl_->level == 0) {
@@ -54,9 +58,13 @@ void DbConnection::RollbackTrans() {
   impl_->End(false);
 }
 
-bool DbConnection::InTransaction() const { return impl_->level > 0; }
+bool DbConnection::InTransaction() const {
+  return impl_->level > 0;
+}
 
-const std::optional<FirebirdError>& DbConnection::LastError() const { return impl_->last_error; }
+const std::optional<FirebirdError>& DbConnection::LastError() const {
+  return impl_->last_error;
+}
 
 FirebirdAttachment& DbConnection::Impl::Attachment() {
   if (!attachment) throw std::logic_error("The database connection is not open");
@@ -78,8 +86,8 @@ FirebirdTransaction& DbConnection::Impl::Transaction(bool changes) {
 }
 
 void DbConnection::Impl::EndAutomatic(bool commit) {
-  const bool rows_open = std::ranges::any_of(
-      in_use, [](const DbStatement* statement) { return statement->IsOpen(); });
+  const bool rows_open =
+      std::ranges::any_of(in_use, [](const DbStatement* statement) { return statement->IsOpen(); });
   if (level == 0 && !rows_open) End(commit);
 }
 
@@ -113,7 +121,9 @@ DbTransaction::DbTransaction(DbConnection& connection) : connection_(connection)
   if (earlier_changes_) impl.writing->Execute("SAVEPOINT " + Savepoint());
 }
 
-std::string DbTransaction::Savepoint() const { return "SCOPE" + std::to_string(depth_); }
+std::string DbTransaction::Savepoint() const {
+  return "SCOPE" + std::to_string(depth_);
+}
 
 void DbTransaction::Commit() {
   if (depth_ == 0) connection_.CommitTrans();
@@ -133,7 +143,8 @@ DbTransaction::~DbTransaction() {
       impl.writing->Execute("ROLLBACK TO SAVEPOINT " + Savepoint());
     }
   } catch (const std::exception& error) {
-    // The connection is lost and its changes with it. What brought us here is the failure to report.
+    // The connection is lost and its changes with it. What brought us here is the failure to
+    // report.
     LogMsgFmt("DbTransaction - Rollback Exception %s", error.what());
   }
 }

@@ -76,7 +76,7 @@ class DbTransaction {
   std::string Savepoint() const;
 
   DbConnection& connection_;
-  int depth_ = 0;               // 0: this scope began the transaction
+  int depth_ = 0;                 // 0: this scope began the transaction
   bool earlier_changes_ = false;  // a savepoint keeps them apart from this scope's
   bool open_ = true;
 };

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "host/db/db_connection.h"
+#include "host/db/db_statement.h"
 #include "host/db/prepared_statement.h"
 
 namespace station {

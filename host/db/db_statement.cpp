@@ -115,13 +115,13 @@ struct DbStatement::Arguments {
   }
 };
 
-DbStatement::DbStatement(DbClient* owner, std::string sql, const LogTexts& texts)
-    : owner_(owner), connection_(owner->connection_), sql_(std::move(sql)), texts_(texts) {
+DbStatement::DbStatement(DbClient* owner, std::string sql, const DbStatementLog& log)
+    : owner_(owner), connection_(owner->connection_), sql_(std::move(sql)), log_(log) {
   owner->statements_.push_back(this);
 }
 
-DbStatement::DbStatement(DbConnection& connection, std::string sql, const LogTexts& texts)
-    : connection_(&connection), sql_(std::move(sql)), texts_(texts) {}
+DbStatement::DbStatement(DbConnection& connection, std::string sql, const DbStatementLog& log)
+    : connection_(&connection), sql_(std::move(sql)), log_(log) {}
 
 DbStatement::~DbStatement() {
   SetConnection(nullptr);
@@ -137,14 +137,20 @@ void DbStatement::SetConnection(DbConnection* connection) {
   try {
     Close();
   } catch (const std::exception& error) {
-    LogMsgFmt("%s.SetConnection - Exception %s", texts_.class_name, error.what());
+    LogMsgFmt("DbStatement.SetConnection - Exception %s", error.what());
   }
   connection_ = connection;
 }
 
-void DbStatement::Open(DbParams params) { Run(sql_, {params}); }
-std::int64_t DbStatement::Execute(DbParams params) { return Run(sql_, {params}); }
-void DbStatement::OpenBound(const BoundSql& sql) { Run(sql.text, {{}, &sql.values}); }
+void DbStatement::Open(DbParams params) {
+  Run(sql_, {params});
+}
+std::int64_t DbStatement::Execute(DbParams params) {
+  return Run(sql_, {params});
+}
+void DbStatement::OpenBound(const BoundSql& sql) {
+  Run(sql.text, {{}, &sql.values});
+}
 std::int64_t DbStatement::ExecuteBound(const BoundSql& sql) {
   return Run(sql.text, {{}, &sql.values});
 }
@@ -166,11 +172,10 @@ std::int64_t DbStatement::Run(const std::string& text, const Arguments& argument
     const std::vector<const DbValue*> values = arguments.For(*prepared_);
     parameters = LoggedParameters(*prepared_, values);
     const std::int64_t rows = RunPrepared(values);
-    LogMsgFmt(texts_.done, texts_.class_name, owner, text, parameters, MillisecondsSince(start));
+    LogMsgFmt(log_.done, owner, text, parameters, MillisecondsSince(start));
     return rows;
   } catch (const std::exception& error) {
-    LogMsgFmt(texts_.failed, texts_.class_name, owner, error.what(), text, parameters,
-              MillisecondsSince(start));
+    LogMsgFmt(log_.failed, owner, error.what(), text, parameters, MillisecondsSince(start));
     if (const auto* refusal = dynamic_cast<const FirebirdError*>(&error)) connection.Note(*refusal);
     Release();
     connection.EndAutomatic(false);
@@ -230,9 +235,13 @@ bool DbStatement::Fetch() {
   return !eof_;
 }
 
-bool DbStatement::Eof() const { return eof_; }
+bool DbStatement::Eof() const {
+  return eof_;
+}
 
-bool DbStatement::IsOpen() const { return prepared_ && prepared_->statement->IsOpen(); }
+bool DbStatement::IsOpen() const {
+  return prepared_ && prepared_->statement->IsOpen();
+}
 
 void DbStatement::Close() {
   if (!prepared_) return;
@@ -240,7 +249,9 @@ void DbStatement::Close() {
   connection_->impl_->EndAutomatic(true);
 }
 
-void DbStatement::LoseRows() { prepared_->statement->Close(); }
+void DbStatement::LoseRows() {
+  prepared_->statement->Close();
+}
 
 void DbStatement::Release() {
   first_row_waits_ = false;

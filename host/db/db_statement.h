@@ -70,16 +70,28 @@ class DbClient {
   mutable std::string name_;
 };
 
+// What the log says of a statement that ran or failed, as patterns for LogMsgFmt. Their values:
+// owner, (message of the failure,) SQL text, parameters, milliseconds.
+struct DbStatementLog {
+  const char* done;
+  const char* failed;
+};
+inline constexpr DbStatementLog kStatementLog{
+    "DbStatement - %s - SQL Text %s, Parameters %s - Time Taken %d ms",
+    "DbStatement - Name %s, Exception %s - SQL Text %s, Parameters %s - Time Taken %d ms"};
+
 // An SQL statement with ":NAME" for its parameters, prepared once a connection.
 //
 //   ListQuery.Open({{"MINVALUE", 3}});
 //   while (ListQuery.Fetch()) names.push_back(ListQuery["PRIORITYNAME"].AsString());
 //
-// The kinds below add what the station logs about each.
+// queries.h has the kinds that the station's modules use.
 class DbStatement {
  public:
-  DbStatement(DbClient* owner, std::string sql = {});
-  DbStatement(DbConnection& connection, std::string sql = {});
+  explicit DbStatement(DbClient* owner, std::string sql = {},
+                       const DbStatementLog& log = kStatementLog);
+  explicit DbStatement(DbConnection& connection, std::string sql = {},
+                       const DbStatementLog& log = kStatementLog);
   virtual ~DbStatement();
   DbStatement(const DbStatement&) = delete;
   DbStatement& operator=(const DbStatement&) = delete;
@@ -120,17 +132,6 @@ class DbStatement {
   DbField operator[](std::size_t column) const;
   const std::vector<DbColumn>& Columns() const;
 
- protected:
-  // What a kind of statement logs when it ran and when it failed, as patterns for LogMsgFmt. Their
-  // values: class, owner, (message of the failure,) SQL text, parameters, milliseconds.
-  struct LogTexts {
-    const char* class_name;
-    const char* done;
-    const char* failed;
-  };
-  DbStatement(DbClient* owner, std::string sql, const LogTexts& texts);
-  DbStatement(DbConnection& connection, std::string sql, const LogTexts& texts);
-
  private:
   friend class DbClient;
   friend class DbConnection;
@@ -152,7 +153,7 @@ class DbStatement {
   DbClient* owner_ = nullptr;
   DbConnection* connection_ = nullptr;
   std::string sql_;
-  const LogTexts& texts_;
+  const DbStatementLog& log_;
   std::unique_ptr<PreparedStatement> prepared_;
   bool first_row_waits_ = false;  // Open has read it already
   bool eof_ = false;

@@ -2,14 +2,10 @@
 
 namespace station {
 
-namespace {
-
-struct Texts {
-  const char* class_name;
-  const char* done;
-  const char* failed;
-};
-
-}  // namespace
-
+bool ProviderQuery::BlockReadNext() {
+  if (!OnProviderRecordIncrement) return Fetch();
+  OnProviderRecordIncrement(*this);
+  return !Eof();
 }
+
+}  // namespace station
