@@ -1,0 +1,311 @@
+#include "data/storage/dicom_file_system.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <random>
+#include <ranges>
+#include <thread>
+
+#include <boost/algorithm/string/predicate.hpp>
+
+#include "data/storage/file_operations.h"
+#include "foundation/files.h"
+#include "foundation/log.h"
+#include "foundation/thread.h"
+
+namespace station {
+namespace {
+
+constexpr std::chrono::milliseconds kCleanupInterval = std::chrono::hours(24);
+
+// Lets what made a file unwritable pass by.
+void Pause() {
+  thread_local std::minstd_rand random(std::random_device{}());
+  std::this_thread::sleep_for(std::chrono::milliseconds(100 + random() % 400));
+}
+
+void SaveOn(TZRVolume& volume, const StorageInput& input, std::string_view file_name,
+            bool verification, TransferPace pace) {
+  if (volume.Save(input, file_name, verification, pace)) return;
+  throw ESaveDicom("TZRDICOMFileSystem.Save - Failed to save file " + std::string(file_name) +
+                   " in Volume " + volume.ID() + ", BasePath " + volume.BasePath());
+}
+
+void DeleteOldTempFiles(std::stop_token stop) {
+  const auto yesterday = std::filesystem::file_time_type::clock::now() - std::chrono::hours(24);
+  for (const auto& entry : std::filesystem::directory_iterator(TempBaseFolder())) {
+    if (stop.stop_requested()) return;
+    const std::string name = entry.path().filename();
+    const std::string extension = entry.path().extension();
+    std::error_code error;
+    if (!boost::istarts_with(name, "ZR") ||
+        !(boost::iequals(extension, ".dcm") || boost::iequals(extension, ".tmp")) ||
+        entry.last_write_time(error) > yesterday || error) {
+      continue;
+    }
+    const bool deleted = std::filesystem::remove(entry.path(), error);
+    LogMsgFmt(deleted ? "TZRDICOMFileSystem.FoundTempFile - Deleted File %s"
+                      : "TZRDICOMFileSystem.FoundTempFile - Failed to delete file %s",
+              entry.path().native());
+  }
+}
+
+std::unique_ptr<TZRThread> StartCleanupThread(std::chrono::milliseconds first_wait) {
+  auto thread = std::make_unique<TZRThread>(
+      "TZRDICOMFileSystem cleanup",
+      [first_wait](std::stop_token stop) {
+        std::mutex mutex;
+        std::condition_variable_any stopped;
+        std::unique_lock lock(mutex);
+        for (auto wait = first_wait;
+             !stopped.wait_for(lock, stop, wait, [&] { return stop.stop_requested(); });
+             wait = kCleanupInterval) {
+          try {
+            DeleteOldTempFiles(stop);
+          } catch (const std::exception& e) {
+            LogMsgFmt("TZRDICOMFileSystem.CleanupTimerExpired - Exception %s", e.what());
+          }
+        }
+      },
+      ThreadPriority::Lowest);
+  thread->Start();
+  return thread;
+}
+
+}  // namespace
+
+TZRDICOMFileSystem::TZRDICOMFileSystem(const std::vector<TVolumeRecord>& volumes) {
+  Update(volumes);
+}
+TZRDICOMFileSystem::~TZRDICOMFileSystem() = default;
+
+void TZRDICOMFileSystem::Update(const std::vector<TVolumeRecord>& volumes) {
+  volumes_.store(std::make_shared<const TZRFileSystem>(volumes));
+}
+
+std::shared_ptr<TZRVolume> TZRDICOMFileSystem::GetVolumeByID(std::string_view volume_id) const {
+  return Volumes()->FindVolumeByString(volume_id);
+}
+
+std::string TZRDICOMFileSystem::Save(const StorageInput& input, std::string_view volume_id,
+                                     std::string_view file_name, TransferPace pace) {
+  const auto volumes = Volumes();
+  for (int attempt = 1;; ++attempt) {
+    const auto volume = volumes->GetVolume(input.Size(), volume_id);
+    try {
+      SaveOn(*volume, input, file_name, /*verification=*/false, pace);
+      return volume->ID();
+    } catch (const ESaveDicom& e) {
+      LogMsgFmt("TZRDICOMFileSystem.Save - Exception %s", e.what());
+      if (attempt == 3) throw ESaveDicom("Unable to save file: " + std::string(file_name));
+    }
+    Pause();
+  }
+}
+
+void TZRDICOMFileSystem::DeleteSuperseded(std::string_view old_volume_id,
+                                          std::string_view new_volume_id,
+                                          std::string_view file_name) {
+  if (GetVolumeByID(old_volume_id) && !HasSameBasePath(old_volume_id, new_volume_id)) {
+    DeleteFile(old_volume_id, file_name);
+  }
+}
+
+void TZRDICOMFileSystem::SaveToVolume(const StorageInput& input, std::string_view volume_id,
+                                      std::string_view file_name, bool verification,
+                                      TransferPace pace) {
+  const auto volume = GetVolumeByID(volume_id);
+  if (!volume) throw ESaveDicom("VolumeID does not exist: " + std::string(volume_id));
+  for (int retries = 0;; ++retries) {
+    try {
+      return SaveOn(*volume, input, file_name, verification, pace);
+    } catch (const ESaveDicom& e) {
+      LogMsgFmt("TZRDICOMFileSystem.SaveToVolume %s, Attempt %d - Exception - %s", file_name,
+                retries, e.what());
+      if (retries == 3) throw;
+    }
+    Pause();
+  }
+}
+
+bool TZRDICOMFileSystem::FileExists(std::string_view volume_id, std::string_view file_name) const {
+  const auto volume = GetVolumeByID(volume_id);
+  return volume && volume->FileExists(file_name);
+}
+
+std::int64_t TZRDICOMFileSystem::GetFileSize(std::string_view volume_id,
+                                             std::string_view file_name) const {
+  const auto volume = GetVolumeByID(volume_id);
+  return volume ? volume->GetFileSize(file_name) : 0;
+}
+
+bool TZRDICOMFileSystem::GetFileBytes(std::string_view volume_id, std::string_view file_name,
+                                      std::int64_t offset, std::int64_t length,
+                                      std::vector<std::byte>& output, TransferPace pace) const {
+  const auto volume = GetVolumeByID(volume_id);
+  return volume && volume->GetFileBytes(file_name, offset, length, output, pace);
+}
+
+std::optional<TZRFileStream> TZRDICOMFileSystem::ReadFileAndReturnStream(std::string_view volume_id,
+                                                                         std::string_view file_name,
+                                                                         TransferPace pace) const {
+  const auto volume = GetVolumeByID(volume_id);
+  return volume ? volume->ReadFileAndReturnStream(file_name, pace) : std::nullopt;
+}
+
+std::string TZRDICOMFileSystem::GetReadFileURL(std::string_view volume_id,
+                                               std::string_view file_name,
+                                               bool has_no_expiry) const {
+  const auto volume = GetVolumeByID(volume_id);
+  return volume ? volume->GetReadFileURL(file_name, has_no_expiry) : std::string();
+}
+
+std::string TZRDICOMFileSystem::GetWriteFileURL(std::string_view file_name) const {
+  return Volumes()->GetVolume(0)->GetWriteFileURL(file_name);
+}
+
+std::string TZRDICOMFileSystem::GetWriteFileURLByVolume(std::string_view volume_id,
+                                                        std::string_view file_name) const {
+  const auto volume = GetVolumeByID(volume_id);
+  return volume ? volume->GetWriteFileURL(file_name) : std::string();
+}
+
+void TZRDICOMFileSystem::DeleteFileWithException(std::string_view volume_id,
+                                                 std::string_view file_name) {
+  const auto volume = GetVolumeByID(volume_id);
+  if (!volume) throw EZRDiskException("Could not locate volume with ID " + std::string(volume_id));
+  volume->DeleteFileWithException(file_name);
+}
+
+bool TZRDICOMFileSystem::DeleteFile(std::string_view volume_id, std::string_view file_name) {
+  try {
+    DeleteFileWithException(volume_id, file_name);
+    return true;
+  } catch (const std::exception& e) {
+    LogMsgFmt("TZRDICOMFileSystem.DeleteFile - VolumeID %s, FileName %s, Exception %s", volume_id,
+              file_name, e.what());
+    return false;
+  }
+}
+
+void TZRDICOMFileSystem::MoveDirectory(std::string_view source, std::string_view destination,
+                                       FileMoves& done) {
+  ProcessDirectory(*Volumes(), foMove, source, destination, done);
+}
+
+void TZRDICOMFileSystem::CopyDirectory(std::string_view source, std::string_view destination,
+                                       FileMoves& done) {
+  ProcessDirectory(*Volumes(), foCopy, source, destination, done);
+}
+
+std::string TZRDICOMFileSystem::MoveFile(std::string_view source, std::string_view source_volume_id,
+                                         std::string_view destination) {
+  return PerformFileOperation(
+      *Volumes(), foMove,
+      {std::string(source), std::string(source_volume_id), std::string(destination), {}});
+}
+
+void TZRDICOMFileSystem::MoveFiles(const std::vector<FileMove>& moves) {
+  const auto volumes = Volumes();
+  for (const FileMove& move : moves) PerformFileOperation(*volumes, foMove, move);
+}
+
+void TZRDICOMFileSystem::DeleteFiles(const std::vector<FileInfo>& files) {
+  for (const FileInfo& file : files) DeleteFile(file.VolumeID, file.FileName);
+}
+
+void TZRDICOMFileSystem::CleanUpEmptyDirectories(const std::vector<FileInfo>& folders) {
+  for (const FileInfo& folder : folders) {
+    if (const auto volume = GetVolumeByID(folder.VolumeID)) {
+      RemoveSubFolders(FileBelow(volume->BasePath(), folder.FileName));
+    }
+  }
+}
+
+std::shared_ptr<TZRVolume> TZRDICOMFileSystem::GetVolume(std::string_view full_path) const {
+  const auto volumes = Volumes();
+  const auto last = std::ranges::find_if(
+      volumes->Volumes() | std::views::reverse,
+      [&](const auto& volume) { return boost::istarts_with(full_path, volume->BasePath()); });
+  return last == volumes->Volumes().rend() ? nullptr : *last;
+}
+
+std::shared_ptr<TZRVolume> TZRDICOMFileSystem::GetVolumeFromBasePath(
+    std::string_view base_path) const {
+  const auto volumes = Volumes();
+  const auto last = std::ranges::find_if(
+      volumes->Volumes() | std::views::reverse,
+      [&](const auto& volume) { return boost::iequals(base_path, volume->BasePath()); });
+  return last == volumes->Volumes().rend() ? nullptr : *last;
+}
+
+std::shared_ptr<TZRVolume> TZRDICOMFileSystem::GetRemoteVolume(
+    std::string_view preferred_id) const {
+  const auto volumes = Volumes();
+  const auto is_remote = [](const auto& volume) {
+    return volume && volume->VolumeType() == TVolumeRecord::kAzure;
+  };
+  if (const auto preferred = volumes->FindVolumeByString(preferred_id); is_remote(preferred)) {
+    return preferred;
+  }
+  const auto first = std::ranges::find_if(volumes->Volumes(), is_remote);
+  return first == volumes->Volumes().end() ? nullptr : *first;
+}
+
+std::string TZRDICOMFileSystem::GetVolumeIDFromFileName(std::string_view file_name) const {
+  const auto volumes = Volumes();
+  const auto holder = std::ranges::find_if(
+      volumes->Volumes(), [&](const auto& volume) { return volume->FileExists(file_name); });
+  return holder == volumes->Volumes().end() ? std::string() : (*holder)->ID();
+}
+
+std::vector<std::string> TZRDICOMFileSystem::GetVolumeIDList() const {
+  const auto volumes = Volumes();
+  std::vector<std::string> ids;
+  std::ranges::transform(volumes->Volumes(), std::back_inserter(ids), &TZRVolume::ID);
+  return ids;
+}
+
+std::vector<std::string> TZRDICOMFileSystem::GetDiskVolumeIDList() const {
+  std::vector<std::string> ids;
+  for (const auto volumes = Volumes(); const auto& volume : volumes->Volumes()) {
+    if (volume->VolumeType() == TVolumeRecord::kDisk) ids.push_back(volume->ID());
+  }
+  return ids;
+}
+
+bool TZRDICOMFileSystem::HasSameBasePath(std::string_view volume_id1,
+                                         std::string_view volume_id2) const {
+  if (volume_id1 == volume_id2) return true;
+  const auto volume1 = GetVolumeByID(volume_id1);
+  const auto volume2 = GetVolumeByID(volume_id2);
+  return volume1 && volume2 && boost::iequals(volume1->BasePath(), volume2->BasePath());
+}
+
+void TZRDICOMFileSystem::TerminateInProgressOperation(std::uint64_t thread_id) {
+  for (const auto volumes = Volumes(); const auto& volume : volumes->Volumes()) {
+    volume->TerminateInProgressOperation(thread_id);
+  }
+}
+
+void TZRDICOMFileSystem::EnableCleanup() {
+  const std::lock_guard lock(cleanup_mutex_);
+  if (!cleanup_) cleanup_ = StartCleanupThread(kCleanupInterval);
+}
+
+void TZRDICOMFileSystem::StartCleanup() {
+  const std::lock_guard lock(cleanup_mutex_);
+  cleanup_ = StartCleanupThread(std::chrono::seconds(1));
+}
+
+void TZRDICOMFileSystem::DisableCleanup() {
+  const std::lock_guard lock(cleanup_mutex_);
+  cleanup_.reset();
+}
+
+TZRDICOMFileSystem& GlobalDICOMFileSystem() {
+  static TZRDICOMFileSystem file_system;
+  return file_system;
+}
+
+}  // namespace station

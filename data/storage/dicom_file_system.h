@@ -1,0 +1,106 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "data/storage/volume_set.h"
+
+namespace station {
+
+class TZRThread;
+
+// The way to the stored files of DICOM objects. A file is named by its volume's ID and its relative
+// name on that volume. Any thread may call it, and no call waits for another: files that are being
+// read survive their replacement, and an operation keeps the volumes it began with.
+class TZRDICOMFileSystem {
+ public:
+  explicit TZRDICOMFileSystem(const std::vector<TVolumeRecord>& volumes = {});
+  ~TZRDICOMFileSystem();
+
+  // Replaces the volumes; a faulty record throws std::invalid_argument and leaves the old ones.
+  void Update(const std::vector<TVolumeRecord>& volumes);
+
+  // Stores an object's file, on the volume where it lies now when that has room, and returns the ID
+  // of the volume that holds it. After a move the old copy is still there: record the new place,
+  // then call DeleteSuperseded. Throws ESaveDicom, ENoFileSystemFreeSpace.
+  std::string Save(const StorageInput& input, std::string_view volume_id,
+                   std::string_view file_name, TransferPace pace = TransferPace::Background);
+  void DeleteSuperseded(std::string_view old_volume_id, std::string_view new_volume_id,
+                        std::string_view file_name);
+
+  // Stores a file on exactly this volume; tries four times, then throws what went wrong last.
+  void SaveToVolume(const StorageInput& input, std::string_view volume_id,
+                    std::string_view file_name, bool verification,
+                    TransferPace pace = TransferPace::Background);
+
+  // A volume that doesn't exist holds nothing.
+  bool FileExists(std::string_view volume_id, std::string_view file_name) const;
+  std::int64_t GetFileSize(std::string_view volume_id, std::string_view file_name) const;
+  bool GetFileBytes(std::string_view volume_id, std::string_view file_name, std::int64_t offset,
+                    std::int64_t length, std::vector<std::byte>& output,
+                    TransferPace pace = TransferPace::Foreground) const;
+  std::optional<TZRFileStream> ReadFileAndReturnStream(
+      std::string_view volume_id, std::string_view file_name,
+      TransferPace pace = TransferPace::Foreground) const;
+  std::string GetReadFileURL(std::string_view volume_id, std::string_view file_name,
+                             bool has_no_expiry) const;
+  std::string GetWriteFileURL(std::string_view file_name) const;
+  std::string GetWriteFileURLByVolume(std::string_view volume_id, std::string_view file_name) const;
+
+  // The second only logs what the first throws (EZRDiskException), and answers false.
+  void DeleteFileWithException(std::string_view volume_id, std::string_view file_name);
+  bool DeleteFile(std::string_view volume_id, std::string_view file_name);
+
+  // Folder trees and files on their way to another name or volume. What was done is recorded under
+  // the file's old relative name, also when a later file fails and throws EZRFileOperation.
+  struct FileMove {
+    std::string SrcFileName, SrcVolumeID, DstFileName, DstVolumeID;
+  };
+  using FileMoves = std::map<std::string, FileMove>;
+  void MoveDirectory(std::string_view source, std::string_view destination, FileMoves& done);
+  void CopyDirectory(std::string_view source, std::string_view destination, FileMoves& done);
+  // Returns the ID of the volume that now holds the file.
+  std::string MoveFile(std::string_view source, std::string_view source_volume_id,
+                       std::string_view destination);
+  void MoveFiles(const std::vector<FileMove>& moves);
+
+  struct FileInfo {
+    std::string FileName, VolumeID;
+  };
+  void DeleteFiles(const std::vector<FileInfo>& files);  // failures are only logged
+  void CleanUpEmptyDirectories(const std::vector<FileInfo>& folders);
+
+  // Volumes. Null and empty answers mean that none fits.
+  std::shared_ptr<const TZRFileSystem> Volumes() const { return volumes_.load(); }
+  std::shared_ptr<TZRVolume> GetVolumeByID(std::string_view volume_id) const;
+  std::shared_ptr<TZRVolume> GetVolume(std::string_view full_path) const;  // that the path lies on
+  std::shared_ptr<TZRVolume> GetVolumeFromBasePath(std::string_view base_path) const;
+  std::shared_ptr<TZRVolume> GetRemoteVolume(std::string_view preferred_id) const;
+  std::string GetVolumeIDFromFileName(std::string_view file_name) const;  // that holds the file
+  std::vector<std::string> GetVolumeIDList() const;
+  std::vector<std::string> GetDiskVolumeIDList() const;
+  bool HasSameBasePath(std::string_view volume_id1, std::string_view volume_id2) const;
+  void TerminateInProgressOperation(std::uint64_t thread_id);
+
+  // Deletes temporary DICOM files older than a day, once a day; StartCleanup begins at once.
+  void EnableCleanup();
+  void StartCleanup();
+  void DisableCleanup();
+
+ private:
+  std::atomic<std::shared_ptr<const TZRFileSystem>> volumes_;
+  std::mutex cleanup_mutex_;
+  std::unique_ptr<TZRThread> cleanup_;
+};
+
+// The process's own, without volumes until the start-up gives it some.
+TZRDICOMFileSystem& GlobalDICOMFileSystem();
+
+}  // namespace station

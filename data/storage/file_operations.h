@@ -1,0 +1,30 @@
+#pragma once
+
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+#include "data/storage/dicom_file_system.h"
+
+namespace station {
+
+// A stored file could not be copied or moved.
+class EZRFileOperation : public std::runtime_error {
+  using runtime_error::runtime_error;
+};
+
+enum TZRFileOperation { foCopy, foMove };
+
+// Copies or moves one stored file through its volumes, so that local and remote ones work alike;
+// the source of a move goes only when the copy is complete. Without a destination volume the set
+// chooses one. Returns the ID of the volume that holds the result. Throws EZRFileOperation and
+// ENoFileSystemFreeSpace.
+std::string PerformFileOperation(const TZRFileSystem& volumes, TZRFileOperation operation,
+                                 const TZRDICOMFileSystem::FileMove& file);
+
+// The same for every file below a folder, on every volume.
+void ProcessDirectory(const TZRFileSystem& volumes, TZRFileOperation operation,
+                      std::string_view source, std::string_view destination,
+                      TZRDICOMFileSystem::FileMoves& done);
+
+}  // namespace station

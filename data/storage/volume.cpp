@@ -1,0 +1,255 @@
+#include "data/storage/volume.h"
+
+#include <fcntl.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
+#include <fstream>
+#include <system_error>
+
+#include <boost/algorithm/string/predicate.hpp>
+
+#include "data/storage/atomic_file.h"
+#include "foundation/digest.h"
+#include "foundation/encoding.h"
+#include "foundation/files.h"
+#include "foundation/log.h"
+#include "platform/file_handle.h"
+
+namespace station {
+namespace {
+
+// Held back on every volume, with or without a reserve.
+constexpr std::int64_t kMargin = 50 * 1024 * 1024;
+
+bool IsSeparator(char c) {
+  return c == '/' || c == '\\';
+}
+
+// The bytes that the caller may use, and all there are; nothing when the system doesn't answer.
+std::optional<TZRVolume::Space> AskSystem(const std::filesystem::path& root) {
+  struct statvfs figures;
+  if (::statvfs(root.c_str(), &figures) != 0) return std::nullopt;
+  const auto unit = static_cast<std::int64_t>(figures.f_frsize);
+  return TZRVolume::Space{static_cast<std::int64_t>(figures.f_blocks) * unit,
+                          static_cast<std::int64_t>(figures.f_bavail) * unit};
+}
+
+std::string FileHash(const std::filesystem::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  Digest digest("MD5");
+  std::vector<std::byte> piece(1 << 20);
+  while (file) {
+    file.read(reinterpret_cast<char*>(piece.data()), piece.size());
+    digest.Update(std::span(piece).first(file.gcount()));
+  }
+  return EncodeBase64(digest.Finish());
+}
+
+std::string InputHash(const StorageInput& input) {
+  if (input.File()) return FileHash(*input.File());
+  Digest digest("MD5");
+  digest.Update(input.Bytes());
+  return EncodeBase64(digest.Finish());
+}
+
+TDateTime LastWritten(const std::filesystem::directory_entry& entry) {
+  return LocalDateTime(std::chrono::file_clock::to_sys(entry.last_write_time()));
+}
+
+}  // namespace
+
+TZRVolume::TZRVolume(TVolumeRecord record) : record_(std::move(record)) {}
+
+std::string TZRVolume::BasePath() const {
+  std::string path = record_.BasePath;
+  if (path.empty() || !IsSeparator(path.back())) path += '/';
+  return path;
+}
+
+std::filesystem::path TZRVolume::Root() const {
+  std::string_view root = record_.BasePath;
+  while (root.size() > 1 && IsSeparator(root.back())) root.remove_suffix(1);
+  return root;
+}
+
+std::filesystem::path TZRVolume::FullName(std::string_view file_name) const {
+  return FileBelow(Root(), file_name);
+}
+
+std::filesystem::path TZRVolume::Find(std::string_view file_name) const {
+  if (record_.BasePath.empty()) return {};  // a disc drive without a disc
+  std::filesystem::path exact = FullName(file_name);
+  if (ZRPathExists(exact)) return exact;
+
+  std::filesystem::path found = Root();
+  std::error_code error;
+  for (const std::filesystem::path& name : exact.lexically_relative(found)) {
+    std::filesystem::path next = found / name;
+    if (!ZRPathExists(next)) {
+      const auto same = std::ranges::find_if(
+          std::filesystem::directory_iterator(found, error), std::filesystem::directory_iterator(),
+          [&](const auto& entry) {
+            return boost::iequals(entry.path().filename().native(), name.native());
+          });
+      if (same == std::filesystem::directory_iterator()) return exact;
+      next = same->path();
+    }
+    found = std::move(next);
+  }
+  return found;
+}
+
+TZRVolume::Space TZRVolume::RefreshInfo() const {
+  if (!std::filesystem::is_directory(Root())) {
+    throw EVolumeNotFound("The specified path (" + record_.BasePath + ") does not exist.");
+  }
+  std::optional<Space> space = AskSystem(Root());
+  if (!space) {
+    throw ENoFileSystemFreeSpace("GetDiskFreeSpaceEx failed for volume " + record_.BasePath +
+                                 ". Access to volume denied.");
+  }
+  std::int64_t held_back = kMargin;
+  if (record_.ReservedSpace > 0) {
+    held_back += std::ceil(static_cast<long double>(record_.ReservedSpace) / 100 *
+                           static_cast<long double>(space->TotalBytes));
+  }
+  space->BytesFree = std::max<std::int64_t>(space->BytesFree - held_back, 0);
+  return *space;
+}
+
+std::int64_t TZRVolume::GetFreeSpace() const {
+  if (const auto space = AskSystem(Root())) return space->BytesFree;
+  throw ENoFileSystemFreeSpace("GetDiskFreeSpaceEx failed for volume " + record_.BasePath +
+                               ". Access to volume denied.");
+}
+
+std::int32_t TZRVolume::GetFreeSpacePercentage() const {
+  const auto space = AskSystem(Root());
+  if (!space || space->TotalBytes == 0) {
+    throw ENoFileSystemFreeSpace(
+        "Could not probe free disk space using GetDiskFreeSpaceEx for base path: " + BasePath());
+  }
+  return std::ceil(100.0 * space->BytesFree / space->TotalBytes);
+}
+
+bool TZRVolume::FileExists(std::string_view file_name) const {
+  return ZRPathExists(Find(file_name));
+}
+
+std::int64_t TZRVolume::GetFileSize(std::string_view file_name) const {
+  return ReadFileSize(Find(file_name));
+}
+
+bool TZRVolume::GetFileBytes(std::string_view file_name, std::int64_t offset, std::int64_t length,
+                             std::vector<std::byte>& output, TransferPace) const {
+  const std::filesystem::path path = Find(file_name);
+  const std::int64_t size = ReadFileSize(path);
+  if (size == 0 || offset < 0 || offset > size) return false;
+  if (length == 0) length = size - offset;
+  if (length <= 0 || length > size - offset) return false;
+
+  const FileHandle file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  const std::size_t before = output.size();
+  output.resize(before + length);
+  for (std::int64_t done = 0; done < length;) {
+    const ssize_t read =
+        file ? ::pread(file.Get(), output.data() + before + done, length - done, offset + done)
+             : -1;
+    if (read < 0 && errno == EINTR) continue;
+    if (read <= 0) {
+      const int error = read < 0 ? errno : EIO;
+      output.resize(before);
+      throw std::system_error(error, std::generic_category(),
+                              "Cannot read file \"" + path.string() + "\"");
+    }
+    done += read;
+  }
+  return true;
+}
+
+std::optional<TZRFileStream> TZRVolume::ReadFileAndReturnStream(std::string_view file_name,
+                                                                TransferPace) const {
+  std::filesystem::path path = Find(file_name);
+  if (ReadFileSize(path) == 0) return std::nullopt;
+  if (::access(path.c_str(), R_OK) != 0) {
+    throw std::system_error(errno, std::generic_category(),
+                            "Cannot open file \"" + path.string() + "\"");
+  }
+  return TZRFileStream(std::move(path), record_.ID, std::string(file_name));
+}
+
+bool TZRVolume::Save(const StorageInput& input, std::string_view file_name, bool verification,
+                     TransferPace) {
+  try {
+    SaveStreamToFile(input, file_name, verification);
+    LogMsgFmt("TZRVolume.Save - FileName %s, SavedVolumeID %s, Size %d", file_name, record_.ID,
+              input.Size());
+    return true;
+  } catch (const std::exception& e) {
+    LogMsgFmt("TZRVolume.Save - FileName %s Exception - %s", file_name, e.what());
+    return false;
+  }
+}
+
+void TZRVolume::SaveStreamToFile(const StorageInput& input, std::string_view file_name,
+                                 bool verification) {
+  const std::filesystem::path path = FullName(file_name);
+  if (input.Size() == 0) {
+    throw ESaveDicom("File does not exist or file size is zero after save: " + path.string());
+  }
+  std::filesystem::create_directories(path.parent_path());
+  ReplaceFile(input, path);
+  if (!verification) return;
+
+  const std::string expected = InputHash(input);
+  const std::string saved = FileHash(path);
+  if (saved != expected) {
+    throw ESaveDicom("File saved hash " + saved + " is not the same as input file hash " +
+                     expected + " - " + path.string());
+  }
+}
+
+void TZRVolume::DeleteFileWithException(std::string_view file_name) {
+  const std::filesystem::path path = Find(file_name);
+  ZRDeleteFile(Root(), path.lexically_relative(Root()).native());
+}
+
+std::string TZRVolume::GetReadFileURL(std::string_view, bool) const {
+  return {};
+}
+std::string TZRVolume::GetWriteFileURL(std::string_view) const {
+  return {};
+}
+
+void TZRVolume::RegenerateVolume(const FoundFile& found) const {
+  if (!found) return;
+  const std::filesystem::path root = Root();
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(
+           root, std::filesystem::directory_options::skip_permission_denied)) {
+    if (!entry.is_regular_file() || entry.path().extension() == kUnfinishedSuffix) continue;
+    std::string name = '\\' + entry.path().lexically_relative(root).string();
+    std::ranges::replace(name, '/', '\\');
+    found(name, LastWritten(entry));
+  }
+}
+
+void TZRVolume::RegenerateInit(const FoundFolder& depth1, const FoundFolder& depth2) const {
+  if (!depth1 || !depth2) return;
+  const std::filesystem::path root = Root();
+  std::vector<std::filesystem::path> folders;
+  for (const auto& entry : std::filesystem::directory_iterator(root)) {
+    if (entry.is_directory()) folders.push_back(entry.path());
+  }
+  for (const auto& folder : folders) depth1(root.filename(), folder.filename());
+  for (const auto& folder : folders) {
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+      if (entry.is_directory()) depth2(folder.filename(), entry.path().filename());
+    }
+  }
+}
+
+}  // namespace station

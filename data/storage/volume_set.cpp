@@ -1,0 +1,75 @@
+#include "data/storage/volume_set.h"
+
+#include <algorithm>
+#include <map>
+#include <ranges>
+#include <stdexcept>
+
+#include "foundation/log.h"
+
+namespace station {
+namespace {
+
+std::map<std::int32_t, VolumeMaker>& Makers() {
+  static std::map<std::int32_t, VolumeMaker> makers;
+  return makers;
+}
+
+std::shared_ptr<TZRVolume> MakeVolume(const TVolumeRecord& record) {
+  if (record.ID.empty()) throw std::invalid_argument("A storage volume has no ID");
+  if (const auto found = Makers().find(record.VolumeType); found != Makers().end()) {
+    return found->second(record);
+  }
+  if (record.VolumeType == TVolumeRecord::kAzure) {
+    throw std::invalid_argument("Volume " + record.ID + " lies in an Azure container, which this " +
+                                "station can't reach");
+  }
+  return std::make_shared<TZRVolume>(record);
+}
+
+}  // namespace
+
+bool RegisterVolumeKind(std::int32_t volume_type, VolumeMaker make) {
+  return Makers().emplace(volume_type, make).second;
+}
+
+TZRFileSystem::TZRFileSystem(const std::vector<TVolumeRecord>& records) {
+  for (const TVolumeRecord& record : records) {
+    volumes_.push_back(MakeVolume(record));
+    LogMsgFmt("TZRFileSystem.Update - AddVolume ID %s, BasePath %s", record.ID, record.BasePath);
+  }
+}
+
+std::shared_ptr<TZRVolume> TZRFileSystem::FindVolumeByString(std::string_view id) const {
+  const auto found = std::ranges::find(volumes_ | std::views::reverse, id, &TZRVolume::ID);
+  return found == volumes_.rend() ? nullptr : *found;
+}
+
+std::shared_ptr<TZRVolume> TZRFileSystem::GetVolume(std::int64_t size,
+                                                    std::string_view preferred_id) const {
+  std::string errors;
+  const auto has_room = [&](const std::shared_ptr<TZRVolume>& volume) {
+    try {
+      return volume->HasRoom(size);
+    } catch (const std::exception& e) {
+      errors.append(" - ").append(e.what());
+      LogMsgFmt("TZRFileSystem.GetWriteableObject - Exception %s", e.what());
+      return false;
+    }
+  };
+
+  if (preferred_id != kUnassignedVolume) {
+    const auto preferred = FindVolumeByString(preferred_id);
+    if (preferred && has_room(preferred)) return preferred;
+  }
+  const auto blob = std::ranges::find_if(volumes_, [](const auto& volume) {
+    return volume->VolumeType() == TVolumeRecord::kAzure &&
+           volume->VolumeReservedSpacePercentage() == 0;
+  });
+  if (blob != volumes_.end()) return *blob;
+  const auto roomy = std::ranges::find_if(volumes_, has_room);
+  if (roomy != volumes_.end()) return *roomy;
+  throw ENoFileSystemFreeSpace(errors.empty() ? "No free space." : errors);
+}
+
+}  // namespace station

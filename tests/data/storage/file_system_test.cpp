@@ -1,0 +1,147 @@
+#include "data/storage/dicom_file_system.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <thread>
+
+#include "data/storage/file_operations.h"
+#include "foundation/encoding.h"
+#include "foundation/files.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+using testing::StartsWith;
+namespace fs = std::filesystem;
+
+class FileSystemTest : public testing::Test {
+ protected:
+  FileSystemTest() {
+    fs::create_directories(root_ / "a");
+    fs::create_directories(root_ / "b");
+  }
+  ~FileSystemTest() override { fs::remove_all(root_); }
+
+  std::vector<TVolumeRecord> Records(std::int64_t reserve_of_a = 0) const {
+    return {{"A", root_ / "a", reserve_of_a, {}, {}, 0},
+            {"B", (root_ / "b/").string(), 0, {}, {}, 0}};
+  }
+  static std::string Read(const TZRDICOMFileSystem& files, std::string_view volume,
+                          std::string_view name) {
+    std::vector<std::byte> bytes;
+    files.GetFileBytes(volume, name, 0, 0, bytes);
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+  }
+
+  const fs::path root_ = ZRGetUniqueFileName("volumes", TempBaseFolder(), "");
+};
+
+constexpr std::string_view kName = "\\AAAAAAAB\\AAAAAAAC\\1.2.3.dcm";
+
+TEST_F(FileSystemTest, KeepsAnObjectWhereItLiesAndMovesItWhenTheVolumeIsFull) {
+  TZRDICOMFileSystem files(Records());
+  EXPECT_EQ(files.Save(AsBytes("one"), "UNASSIGNED", kName), "A");
+  EXPECT_EQ(files.Save(AsBytes("two"), "A", kName), "A");
+  EXPECT_EQ(Read(files, "A", kName), "two");
+
+  files.Update(Records(/*reserve_of_a=*/100));
+  EXPECT_EQ(files.Save(AsBytes("three"), "A", kName), "B");
+  EXPECT_EQ(Read(files, "A", kName), "two") << "the old copy stays until its successor is recorded";
+  files.DeleteSuperseded("A", "B", kName);
+  EXPECT_FALSE(files.FileExists("A", kName));
+  EXPECT_TRUE(fs::is_empty(root_ / "a"));
+  EXPECT_EQ(Read(files, "B", kName), "three");
+}
+
+TEST_F(FileSystemTest, NamesEveryVolumeThatFailed) {
+  fs::remove_all(root_ / "a");
+  fs::remove_all(root_ / "b");
+  TZRDICOMFileSystem files(Records());
+  const auto missing = [&](const char* name) {
+    return " - The specified path (" + (root_ / name).string() + ") does not exist.";
+  };
+  try {
+    files.Save(AsBytes("x"), "A", kName);
+    FAIL();
+  } catch (const ENoFileSystemFreeSpace& e) {
+    EXPECT_EQ(e.what(), missing("a") + missing("a") + missing("b/"));
+  }
+  EXPECT_THROW(TZRDICOMFileSystem().Save(AsBytes("x"), "", kName), ENoFileSystemFreeSpace);
+}
+
+TEST_F(FileSystemTest, AFaultyRecordLeavesTheOldVolumes) {
+  TZRDICOMFileSystem files(Records());
+  auto faulty = Records();
+  faulty[1].ID.clear();
+  EXPECT_THROW(files.Update(faulty), std::invalid_argument);
+  EXPECT_THAT(files.GetVolumeIDList(), ElementsAre("A", "B"));
+}
+
+TEST_F(FileSystemTest, RefusesNamesThatLeaveTheVolume) {
+  TZRDICOMFileSystem files(Records());
+  EXPECT_THROW(files.SaveToVolume(AsBytes("x"), "A", "\\..\\b\\x.dcm", false), ESaveDicom);
+  EXPECT_THROW(files.FileExists("A", "../../etc/passwd"), EZRDiskException);
+  EXPECT_TRUE(fs::is_empty(root_ / "b"));
+}
+
+TEST_F(FileSystemTest, ReadsPiecesAndNamesInAnotherCase) {
+  TZRDICOMFileSystem files(Records());
+  files.SaveToVolume(AsBytes("0123456789"), "A", "\\DICOM\\IM1", /*verification=*/true);
+  const struct {
+    std::int64_t offset, length;
+    std::string expected;
+  } cases[] = {{2, 3, "234"}, {8, 0, "89"}, {9, 2, ""},
+               {10, 0, ""},   {-1, 2, ""},  {0, 10, "0123456789"}};
+  for (const auto& c : cases) {
+    std::vector<std::byte> bytes;
+    EXPECT_EQ(files.GetFileBytes("A", "dicom/im1", c.offset, c.length, bytes), !c.expected.empty());
+    EXPECT_EQ(std::string(reinterpret_cast<char*>(bytes.data()), bytes.size()), c.expected);
+  }
+}
+
+// Somebody displays an image while it is sent again.
+TEST_F(FileSystemTest, ReadersNeverSeeAHalfWrittenFile) {
+  TZRDICOMFileSystem files(Records());
+  const std::string contents[] = {std::string(300'000, 'a'), std::string(500'000, 'b')};
+  files.Save(AsBytes(contents[0]), "A", kName);
+  std::vector<std::jthread> writers;
+  for (const std::string& content : contents) {
+    writers.emplace_back([&] {
+      for (int i = 0; i < 20; ++i) files.SaveToVolume(AsBytes(content), "A", kName, false);
+    });
+  }
+  for (int i = 0; i < 200; ++i) {
+    const std::vector<std::byte> bytes = files.ReadFileAndReturnStream("A", kName)->ReadAll();
+    const std::string text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    ASSERT_TRUE(text == contents[0] || text == contents[1]) << text.size();
+  }
+  writers.clear();
+  EXPECT_EQ(std::distance(fs::directory_iterator((root_ / "a/AAAAAAAB/AAAAAAAC")), {}), 1);
+}
+
+TEST_F(FileSystemTest, MovingAFolderTellsWhereEachFileWent) {
+  TZRDICOMFileSystem files(Records());
+  files.SaveToVolume(AsBytes("1"), "A", "\\P1\\S1\\x.dcm", false);
+  files.SaveToVolume(AsBytes("2"), "B", "\\P1\\y.dcm", false);
+  files.SaveToVolume(AsBytes("3"), "A", "\\P10\\z.dcm", false);
+  TZRDICOMFileSystem::FileMoves done;
+  files.MoveDirectory("\\P1", "\\P2", done);
+  ASSERT_EQ(done.size(), 2u);
+  EXPECT_EQ(done["\\P1\\S1\\x.dcm"].DstFileName, "\\P2\\S1\\x.dcm");
+  EXPECT_EQ(done["\\P1\\y.dcm"].SrcVolumeID, "B");
+  for (const auto& [name, move] : done) {
+    EXPECT_TRUE(files.FileExists(move.DstVolumeID, move.DstFileName));
+    EXPECT_FALSE(files.FileExists(move.SrcVolumeID, name));
+  }
+  EXPECT_TRUE(files.FileExists("A", "\\P10\\z.dcm"));
+
+  EXPECT_EQ(files.MoveFile("\\P10\\z.dcm", "A", "\\P10\\z.dcm"), "A");
+  EXPECT_EQ(Read(files, "A", "\\P10\\z.dcm"), "3") << "moved onto itself";
+  EXPECT_THROW(files.MoveFile("\\none.dcm", "A", "\\other.dcm"), EZRFileOperation);
+}
+
+}  // namespace
+}  // namespace station
