@@ -36,6 +36,18 @@ bool DbConnection::Connected() const {
   return impl_->attachment && !impl_->broken;
 }
 
+void DbConnection::EndUse() {
+  while (!impl_->in_use.empty()) impl_->in_use.back()->Release();
+  impl_->depth = 0;
+  try {
+    impl_->End(true);
+  } catch (const FirebirdError& error) {
+    LogMsgFmt("DbConnection.EndUse - CommitTrans Exception %s", error.what());
+    impl_->writing.reset();
+  }
+  impl_->level = 0;
+}
+
 int DbConnection::BeginTrans() {
   if (impl_->level == 0) {
     impl_->Attachment();

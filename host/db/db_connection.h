@@ -35,6 +35,10 @@ class DbConnection {
   void Close();
   bool Connected() const;
 
+  // Makes the connection ready for its next user: lets go of all rows and commits what was left
+  // open. What can't be committed is undone.
+  void EndUse();
+
   // Number in the pool from 1 on; 0 for a connection that no pool holds.
   int Tag() const { return tag_; }
   void SetTag(int tag) { tag_ = tag; }

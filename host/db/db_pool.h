@@ -2,6 +2,8 @@
 
 #include <chrono>
 #include <memory>
+#include <stdexcept>
+#include <string>
 
 #include "host/db/db_connection.h"
 
@@ -22,8 +24,10 @@ struct DbPoolOptions {
   std::chrono::milliseconds retry_timeout = std::chrono::minutes(5);
   std::chrono::seconds connect_timeout{30};
   std::chrono::seconds command_timeout{300};
-  // Open connections in the background while the caller waits, instead of on his thread.
-  bool serialize_creation = false;
+};
+
+class EZRADODBException : public std::runtime_error {
+  using std::runtime_error::runtime_error;
 };
 
 // Connections to the station's database, lent for one call each. Any thread may borrow and return;
@@ -38,7 +42,8 @@ class DbPool {
   void Init(const DbPoolOptions& options);
   bool IsInitialized() const;
 
-  // Null when no connection came free in time, or while access is blocked.
+  // Null when no connection came free in time, or while access is blocked. Throws when the database
+  // can't be opened, unless connections are opened in the background.
   DbConnection* GetConnection();
   // Takes the connection back; commits what the caller left open.
   void DropConnection(DbConnection* connection);
@@ -59,8 +64,14 @@ class DbPool {
   Use CountConnections() const;
 
  protected:
-  struct Kind;  // in what the two pools differ
-  explicit DbPool(const Kind& kind);
+  // In what the two pools differ.
+  struct Kind {
+    std::string name;
+    std::chrono::seconds lock_wait{0};
+    bool opens_in_background = false;
+  };
+  explicit DbPool(Kind kind);
+
   struct Impl;
   std::unique_ptr<Impl> impl_;
 };

@@ -6,10 +6,6 @@
 
 namespace station {
 
-class EZRADODBException : public std::runtime_error {
-  using std::runtime_error::runtime_error;
-};
-
 // The connections of most services: changes outside a transaction commit themselves, and a change
 // waits for another one to the same row.
 class TZRADODBPool : public DbPool {

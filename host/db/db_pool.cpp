@@ -1,0 +1,327 @@
+#include "host/db/db_pool.h"
+
+#include <algorithm>
+#include <functional>
+#include <random>
+
+#include "foundation/log.h"
+#include "host/db/db_pool_impl.h"
+
+namespace station {
+
+namespace {
+
+constexpr std::size_t kMaxPendingConnections = 10;
+constexpr int kMostBlockAttempts = 600;
+constexpr auto kOpenAgainAfter = std::chrono::milliseconds(100);
+
+// Callers that wait try again at different moments.
+std::chrono::milliseconds RandomPause() {
+  thread_local std::minstd_rand random(std::random_device{}());
+  return std::chrono::milliseconds(std::uniform_int_distribution(1, 100)(random));
+}
+
+long long Milliseconds(std::chrono::steady_clock::duration duration) {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(duration).count();
+}
+
+}  // namespace
+
+DbPool::DbPool(Kind kind) : impl_(std::make_unique<Impl>(std::move(kind))) {}
+
+DbPool::~DbPool() {
+  TerminateConnectionCloseThread();
+}
+
+void DbPool::Init(const DbPoolOptions& options) {
+  Impl& self = *impl_;
+  self.options = options;
+  self.connection_options = {.login = options.login,
+                             .command_timeout = options.command_timeout,
+                             .lock_wait = self.kind.lock_wait};
+  self.connection_options.login.connect_timeout = options.connect_timeout;
+  LogMsgFmt("%s.Init - MinConnections %d, MaxConnections %d, RecycleDBConnection %s",
+            self.kind.name, options.min_connections, options.max_connections,
+            options.recycle ? "True" : "False");
+  if (options.use_pool) {
+    SetMaxConnections(options.max_connections);
+    const int first = std::clamp(options.min_connections, 1, self.max_connections.load());
+    self.Open(*self.slots[0]);
+    self.slots[0]->state = Impl::kFree;
+    for (int i = 1; i < first; ++i) {
+      self.slots[i]->state = Impl::kInUse;
+      self.OpenInBackground(*self.slots[i], true);
+    }
+    self.current = first;
+  }
+  self.initialized = true;
+}
+
+bool DbPool::IsInitialized() const {
+  return impl_->initialized;
+}
+
+void DbPool::SetMaxConnections(int count) {
+  Impl& self = *impl_;
+  std::lock_guard lock(self.mutex);
+  count = std::clamp(count, std::max(1, self.current.load()), Impl::kMostConnections);
+  for (int i = 0; i < count; ++i) {
+    if (self.slots[i]) continue;
+    self.slots[i] = std::make_unique<Impl::Slot>(self.connection_options);
+    self.slots[i]->connection.SetTag(i + 1);
+  }
+  self.max_connections = count;
+}
+
+DbConnection* DbPool::GetConnection() {
+  Impl& self = *impl_;
+  if (!self.options.use_pool) {
+    auto connection = std::make_unique<DbConnection>(self.connection_options);
+    connection->Open();
+    return connection.release();
+  }
+  const auto start = Impl::Clock::now();
+  DbConnection* connection = self.Lend();
+  if (!connection && !self.blocked) {
+    ++self.waiting;
+    while (!connection && !self.blocked &&
+           Impl::Clock::now() - start < self.options.retry_timeout) {
+      const auto pause = RandomPause();
+      LogMsgFmt("%s.GetConnection - Failed to get DB Connection, will retry after %d ms",
+                self.kind.name, pause.count());
+      std::unique_lock lock(self.mutex);
+      self.returned.wait_for(lock, pause);
+      lock.unlock();
+      connection = self.Lend();
+    }
+    --self.waiting;
+    if (connection) {
+      LogMsgFmt("%s.GetConnection - Obtained DB Connection %d, Time Taken %d ms", self.kind.name,
+                connection->Tag(), Milliseconds(Impl::Clock::now() - start));
+    }
+  }
+  if (!connection) {
+    LogMsgFmt(self.blocked ? "%s.GetConnection - DB Access blocked, will retry later"
+                           : "%s.GetConnection - Error could not obtain db connection",
+              self.kind.name);
+  }
+  return connection;
+}
+
+void DbPool::DropConnection(DbConnection* connection) {
+  Impl& self = *impl_;
+  if (!connection) {
+    throw EZRADODBException(self.kind.name + ".DropConnection - AConnection is nil");
+  }
+  connection->EndUse();
+  if (connection->Tag() == 0) {
+    delete connection;
+    return;
+  }
+  Impl::Slot& slot = *self.slots[connection->Tag() - 1];
+  slot.returned = Impl::Clock::now();
+  slot.state = Impl::kFree;
+  if (self.waiting > 0) self.returned.notify_one();
+}
+
+DbPool::Use DbPool::CountConnections() const {
+  Use use;
+  for (int i = 0; i < impl_->current; ++i) {
+    switch (impl_->slots[i]->state) {
+      case Impl::kInUse:
+        ++use.lent;
+        break;
+      case Impl::kClosed:
+        ++use.closed;
+        break;
+      default:
+        ++use.free;
+    }
+  }
+  return use;
+}
+
+// Looks for a free connection, then for one that is due to be closed, then for a closed one, and at
+// last makes the pool larger. Threads begin at different places, so that they rarely meet.
+DbConnection* DbPool::Impl::Lend() {
+  if (blocked) return nullptr;
+  const std::size_t place = std::hash<std::thread::id>()(std::this_thread::get_id());
+  for (const State wanted : {kFree, kAged, kClosed}) {
+    const int count = current;
+    for (int i = 0; i < count; ++i) {
+      Slot& slot = *slots[(place + i) % count];
+      State state = slot.state;
+      if ((state == kFree || state == wanted) &&
+          slot.state.compare_exchange_strong(state, kInUse)) {
+        return Ready(slot);
+      }
+    }
+  }
+  int count = current;
+  if (count >= max_connections || !current.compare_exchange_strong(count, count + 1)) {
+    return nullptr;
+  }
+  State state = kClosed;
+  Slot& added = *slots[count];
+  return added.state.compare_exchange_strong(state, kInUse) ? Ready(added) : nullptr;
+}
+
+DbConnection* DbPool::Impl::Ready(Slot& slot) {
+  if (!slot.connection.Connected()) {
+    if (kind.opens_in_background) {
+      OpenInBackground(slot, false);
+      return nullptr;
+    }
+    try {
+      Open(slot);
+    } catch (...) {
+      slot.state = kClosed;
+      throw;
+    }
+  }
+  slot.lent = Clock::now();
+  return &slot.connection;
+}
+
+void DbPool::Impl::Open(Slot& slot) {
+  const auto start = Clock::now();
+  try {
+    slot.connection.Open();
+  } catch (const std::exception& error) {
+    LogMsgFmt("%s.OpenDBConnection - Connection.Open - Exception %s", kind.name, error.what());
+    throw;
+  }
+  slot.opened = slot.returned = Clock::now();
+  LogMsgFmt("%s.OpenDBConnection - Connection.Open End - Connection %d, Time Taken %d ms",
+            kind.name, slot.connection.Tag(), Milliseconds(slot.opened - start));
+}
+
+void DbPool::Impl::OpenInBackground(Slot& slot, bool always) {
+  std::lock_guard lock(mutex);
+  if (!always && pending.size() >= kMaxPendingConnections) {
+    slot.state = kClosed;
+    return;
+  }
+  pending.push_back(&slot);
+  WakeWorker();
+}
+
+void DbPool::Impl::WakeWorker() {
+  woken = true;
+  if (!worker.joinable() && !ended) {
+    worker = std::jthread([this](std::stop_token stop) { Work(stop); });
+  }
+  work.notify_all();
+}
+
+// The pool's one background thread opens connections, closes all of them for a caller who needs the
+// database for himself, and looks after the idle ones.
+void DbPool::Impl::Work(std::stop_token stop) {
+  std::unique_lock lock(mutex);
+  while (!stop.stop_requested()) {
+    woken = false;
+    Clock::duration pause = std::chrono::hours(1);
+    if (!pending.empty()) {
+      pause = OpenPending(lock);
+    } else if (block_status == Status::bdbInProgress) {
+      pause = CloseForBlock(lock);
+    } else if (maintained) {
+      pause = next_pass - Clock::now();
+    }
+    work.wait_for(lock, stop, pause, [this] { return woken; });
+  }
+}
+
+// These two answer how long to wait before the next piece of work.
+DbPool::Impl::Clock::duration DbPool::Impl::OpenPending(std::unique_lock<std::mutex>& lock) {
+  Slot& slot = *pending.front();
+  lock.unlock();
+  bool opened = true;
+  try {
+    Open(slot);
+  } catch (const std::exception&) {
+    opened = false;  // logged; tried again until the database is back
+  }
+  lock.lock();
+  if (!opened) return kOpenAgainAfter;
+  pending.pop_front();
+  slot.state = kFree;
+  returned.notify_one();
+  return {};
+}
+
+DbPool::Impl::Clock::duration DbPool::Impl::CloseForBlock(std::unique_lock<std::mutex>& lock) {
+  lock.unlock();
+  const bool closed = CloseAllConnections();
+  lock.lock();
+  if (closed) {
+    block_status = Status::bdbSuccess;
+  } else if (++block_attempts > kMostBlockAttempts) {
+    block_status = Status::bdbFail;
+  }
+  return kOpenAgainAfter;
+}
+
+bool DbPool::Impl::CloseAllConnections() {
+  bool all_closed = true;
+  for (int i = 0; i < current; ++i) {
+    Slot& slot = *slots[i];
+    State state = slot.state;
+    if (state == kClosed) continue;
+    if (state == kInUse || !slot.state.compare_exchange_strong(state, kInUse)) {
+      all_closed = false;
+      continue;
+    }
+    slot.connection.Close();
+    slot.state = kClosed;
+  }
+  return all_closed;
+}
+
+void DbPool::ClosePendingConnection() {
+  Impl& self = *impl_;
+  const auto now = Impl::Clock::now();
+  for (int i = 0; i < self.current; ++i) {
+    Impl::Slot& slot = *self.slots[i];
+    Impl::State state = slot.state;
+    if (state == Impl::kInUse) {
+      LogMsgFmt("%s.ClosePendingConnection - Connection %d has been used for %d ms", self.kind.name,
+                i + 1, Milliseconds(now - slot.lent.load()));
+    }
+    if (!self.options.recycle || state == Impl::kInUse || state == Impl::kClosed ||
+        !slot.state.compare_exchange_strong(state, Impl::kInUse)) {
+      continue;
+    }
+    if (state == Impl::kAged && now - slot.returned > self.options.close_timeout) {
+      LogMsgFmt("%s.ClosePendingConnection - Closing Connection %d", self.kind.name, i + 1);
+      slot.connection.Close();
+      state = Impl::kClosed;
+    } else if (state == Impl::kFree && now - slot.opened > self.options.active_timeout) {
+      state = Impl::kAged;
+    }
+    slot.state = state;
+  }
+  const Use use = CountConnections();
+  LogMsgFmt(
+      "%s.ClosePendingConnection - End - Active Connections %d, Active Unused Connections %d, "
+      "Closed Connections %d",
+      self.kind.name, use.lent, use.free, use.closed);
+}
+
+void DbPool::StartConnectionCloseThread() {
+  std::lock_guard lock(impl_->mutex);
+  impl_->maintained = true;
+  impl_->next_pass = Impl::Clock::now() + impl_->options.maintenance_interval;
+  impl_->WakeWorker();
+}
+
+void DbPool::TerminateConnectionCloseThread() {
+  std::jthread worker;
+  {
+    std::lock_guard lock(impl_->mutex);
+    impl_->ended = true;
+    worker = std::move(impl_->worker);
+  }
+}
+
+}  // namespace station

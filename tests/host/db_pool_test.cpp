@@ -1,0 +1,189 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <barrier>
+#include <filesystem>
+#include <set>
+#include <thread>
+
+#include "host/db/db_statement.h"
+#include "host/db/pools.h"
+
+namespace station {
+namespace {
+
+using namespace std::chrono_literals;
+
+class DbPoolTest : public testing::Test {
+ protected:
+  DbPoolTest() { FirebirdAttachment::Create(Options().login); }
+  ~DbPoolTest() override { std::filesystem::remove(Options().login.database); }
+
+  static DbPoolOptions Options() {
+    return {.login = {.database = std::filesystem::temp_directory_path() /
+                                  ("db_pool_test_" + std::to_string(getpid()) + ".fdb")},
+            .max_connections = 4,
+            .retry_timeout = 10s};
+  }
+
+  static int Attachments(DbConnection& connection) {
+    DbStatement count(connection, "SELECT COUNT(*) FROM MON$ATTACHMENTS WHERE MON$SYSTEM_FLAG = 0");
+    count.Open();
+    count.Fetch();
+    return count[0].AsInteger();
+  }
+};
+
+// Waits for what a background thread does.
+template <class Condition>
+bool Eventually(Condition condition) {
+  for (int i = 0; i < 500; ++i) {
+    if (condition()) return true;
+    std::this_thread::sleep_for(10ms);
+  }
+  return false;
+}
+
+TEST_F(DbPoolTest, ConnectionsAreLentToOneCallerAtATimeUpToTheLimit) {
+  constexpr int kThreads = 16;
+  TZRADODBPool ado;
+  TZRDBPool ib;
+  for (DbPool* pool : {static_cast<DbPool*>(&ado), static_cast<DbPool*>(&ib)}) {
+    pool->Init(Options());
+    std::array<std::atomic<int>, 5> users{};
+    std::atomic<int> failures = 0;
+    {
+      std::vector<std::jthread> threads;
+      for (int t = 0; t < kThreads; ++t) {
+        threads.emplace_back([&] {
+          for (int i = 0; i < 200; ++i) {
+            DbConnection* connection = pool->GetConnection();
+            if (!connection || ++users[connection->Tag()] != 1) ++failures;
+            if (!connection) continue;
+            DbStatement one(*connection, "SELECT 1 FROM RDB$DATABASE");
+            one.Open();
+            if (!one.Fetch()) ++failures;
+            one.Close();
+            --users[connection->Tag()];
+            pool->DropConnection(connection);
+          }
+        });
+      }
+    }
+    EXPECT_EQ(failures, 0);
+    EXPECT_EQ(pool->CountConnections().lent, 0);
+    DbConnection* connection = pool->GetConnection();
+    EXPECT_LE(Attachments(*connection), 4 + (pool == &ib ? 4 : 0));
+    pool->DropConnection(connection);
+  }
+}
+
+TEST_F(DbPoolTest, ACallerWithoutConnectionGetsNoneInTimeOrTheFirstReturned) {
+  DbPoolOptions options = Options();
+  options.max_connections = 1;
+  options.retry_timeout = 200ms;
+  TZRADODBPool pool;
+  pool.Init(options);
+  DbConnection* only = pool.GetConnection();
+  ASSERT_TRUE(only);
+  EXPECT_EQ(pool.GetConnection(), nullptr);
+  std::jthread returning([&] {
+    std::this_thread::sleep_for(50ms);
+    pool.DropConnection(only);
+  });
+  DbConnection* second = pool.GetConnection();
+  EXPECT_EQ(second, only);
+  pool.DropConnection(second);
+  EXPECT_THROW(pool.DropConnection(nullptr), EZRADODBException);
+}
+
+TEST_F(DbPoolTest, WhatACallerLeftOpenIsCommittedAndDetached) {
+  TZRADODBPool pool;
+  pool.Init(Options());
+  DbConnection* connection = pool.GetConnection();
+  DbStatement(*connection, "CREATE TABLE T (A INTEGER)").Execute();
+  connection->BeginTrans();
+  DbStatement(*connection, "INSERT INTO T VALUES (1)").Execute();
+  DbStatement left_open(*connection, "SELECT A FROM T");
+  left_open.Open();
+  pool.DropConnection(connection);
+  EXPECT_FALSE(left_open.IsOpen());
+  left_open.SetConnection(nullptr);
+
+  connection = pool.GetConnection();
+  EXPECT_FALSE(connection->InTransaction());
+  DbStatement count(*connection, "SELECT COUNT(*) FROM T");
+  count.Open();
+  count.Fetch();
+  EXPECT_EQ(count[0].AsInteger(), 1);
+  count.Close();
+  pool.DropConnection(connection);
+}
+
+TEST_F(DbPoolTest, ACutConnectionFailsOneCallAndIsOpenedAnewForTheNext) {
+  TZRADODBPool pool;
+  pool.Init(Options());
+  DbConnection* connection = pool.GetConnection();
+  {
+    FirebirdAttachment administrator(Options().login);
+    FirebirdTransaction transaction(administrator);
+    transaction.Execute(
+        "DELETE FROM MON$ATTACHMENTS WHERE MON$ATTACHMENT_ID <> CURRENT_CONNECTION");
+    transaction.Commit();
+  }
+  DbStatement one(*connection, "SELECT 1 FROM RDB$DATABASE");
+  EXPECT_THROW(one.Open(), FirebirdError);
+  pool.DropConnection(connection);
+  EXPECT_EQ(pool.GetConnection(), connection);
+  one.Open();
+  EXPECT_TRUE(one.Fetch());
+  one.Close();
+  pool.DropConnection(connection);
+}
+
+TEST_F(DbPoolTest, OldConnectionsThatStayIdleAreClosed) {
+  DbPoolOptions options = Options();
+  options.active_timeout = options.close_timeout = 0ms;
+  TZRADODBPool pool;
+  pool.Init(options);
+  DbConnection* lent = pool.GetConnection();
+  pool.DropConnection(pool.GetConnection());
+  for (int pass = 0; pass < 2; ++pass) {
+    std::this_thread::sleep_for(2ms);
+    pool.ClosePendingConnection();
+  }
+  EXPECT_EQ(pool.CountConnections().closed, 1);
+  EXPECT_TRUE(lent->Connected());
+  DbConnection* reopened = pool.GetConnection();
+  EXPECT_TRUE(reopened->Connected());
+  pool.DropConnection(reopened);
+  pool.DropConnection(lent);
+}
+
+TEST_F(DbPoolTest, BlockingWaitsForLentConnectionsAndRefusesNewCallers) {
+  using Status = TZRBlockDBAccessOperationStatus;
+  TZRDBPool pool;
+  pool.Init(Options());
+  DbConnection* lent = pool.GetConnection();
+  pool.BlockDBAccess();
+  EXPECT_EQ(pool.GetConnection(), nullptr);
+  EXPECT_FALSE(pool.UnblockDBAccess());
+  pool.DropConnection(lent);
+  EXPECT_TRUE(Eventually([&] { return pool.GetBlockDBAccessStatus() == Status::bdbSuccess; }));
+  EXPECT_EQ(pool.CountConnections().free, 0);
+  EXPECT_TRUE(pool.UnblockDBAccess());
+  DbConnection* again = pool.GetConnection();
+  ASSERT_TRUE(again);
+  pool.DropConnection(again);
+}
+
+TEST_F(DbPoolTest, AMissingDatabaseShowsAtOnce) {
+  DbPoolOptions options = Options();
+  options.login.database = "/nonexistent/station.fdb";
+  TZRADODBPool pool;
+  EXPECT_THROW(pool.Init(options), FirebirdError);
+  EXPECT_FALSE(pool.IsInitialized());
+}
+
+}  // namespace
+}  // namespace station
