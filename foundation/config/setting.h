@@ -38,7 +38,8 @@ class SettingStore {
   virtual SettingValue Read(const std::string& item, const SettingValue& fallback,
                             const SettingBounds& bounds) = 0;
   virtual void Write(const std::string& item, const SettingValue& value) = 0;
-  virtual bool Exists(const std::string& item) = 0;
+  // Whether a value of the kind of `like` is stored.
+  virtual bool Exists(const std::string& item, const SettingValue& like) = 0;
 
   // Changes whenever a value may have changed. Never 0.
   virtual std::uint64_t Version() = 0;
@@ -70,7 +71,7 @@ class Setting {
   void SetValue(const T& value) { store_.Write(item_, value); }
 
   // Whether a value is stored.
-  bool Exists() const { return store_.Exists(item_); }
+  bool Exists() const { return store_.Exists(item_, fallback_); }
 
  private:
   T Read() const {

@@ -1,0 +1,217 @@
+#include "platform/registry_hive.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <system_error>
+#include <utility>
+
+#include "platform/file_handle.h"
+
+namespace station {
+
+namespace {
+
+std::string ValueId(std::string_view key, std::string_view name) {
+  return FoldRegistryName(key) + '\n' + FoldRegistryName(name);
+}
+
+std::optional<RegistryValue> Stored(const RegistryText& text, std::string_view key,
+                                    std::string_view name) {
+  const RegistryValue* value = text.Find(key, name);
+  return value ? std::optional(*value) : std::nullopt;
+}
+
+// An administrator who writes a user's hive must not take it away from him.
+bool KeepAccess(const FileHandle& file, const struct stat& old) {
+  const bool same_owner = fchown(file.Get(), old.st_uid, old.st_gid) == 0;
+  return (same_owner || errno == EPERM) && fchmod(file.Get(), old.st_mode) == 0;
+}
+
+bool WriteAll(const FileHandle& file, std::string_view text) {
+  while (!text.empty()) {
+    const std::size_t written = file.Write(text);
+    if (written == 0) return false;
+    text.remove_prefix(written);
+  }
+  return true;
+}
+
+}  // namespace
+
+RegistryHive::RegistryHive(std::filesystem::path file, mode_t mode)
+    : file_(std::move(file)), mode_(mode) {}
+
+std::optional<RegistryValue> RegistryHive::Find(std::string_view key, std::string_view name) {
+  std::lock_guard lock(mutex_);
+  Load();
+  const auto waiting = waiting_.find(ValueId(key, name));
+  if (waiting != waiting_.end() && waiting->second.AppliesTo(text_)) return waiting->second.value;
+  return Stored(text_, key, name);
+}
+
+bool RegistryHive::KeyExists(std::string_view key) {
+  return WithWaiting().KeyExists(key);
+}
+
+std::vector<std::string> RegistryHive::KeyNames(std::string_view key) {
+  return WithWaiting().KeyNames(key);
+}
+
+std::vector<std::string> RegistryHive::ValueNames(std::string_view key) {
+  return WithWaiting().ValueNames(key);
+}
+
+void RegistryHive::Set(std::string_view key, std::string_view name, const RegistryValue& value) {
+  {
+    std::lock_guard lock(mutex_);
+    waiting_[ValueId(key, name)] = {std::string(key), std::string(name), value, false, {}};
+    ++version_;
+  }
+  Flush();
+}
+
+void RegistryHive::SetDefault(std::string_view key, std::string_view name,
+                              const RegistryValue& value) {
+  std::lock_guard lock(mutex_);
+  Load();
+  Waiting& waiting = waiting_[ValueId(key, name)];
+  const bool replaces_waiting_value = !waiting.key.empty() && !waiting.is_default;
+  waiting = {std::string(key), std::string(name), value, !replaces_waiting_value,
+             Stored(text_, key, name)};
+}
+
+void RegistryHive::Flush() {
+  {
+    std::lock_guard lock(mutex_);
+    if (waiting_.empty()) return;
+  }
+  Change([](RegistryText&) {});
+}
+
+void RegistryHive::DeleteValue(std::string_view key, std::string_view name) {
+  Change([&](RegistryText& text) { text.DeleteValue(key, name); });
+}
+
+void RegistryHive::DeleteKey(std::string_view key) {
+  Change([&](RegistryText& text) { text.DeleteKey(key); });
+}
+
+void RegistryHive::Merge(const RegistryText& text, std::string_view root) {
+  Change([&](RegistryText& own) { own.Merge(text, root); });
+}
+
+void RegistryHive::Look() {
+  struct stat status;
+  const Stamp stamp = stat(file_.c_str(), &status) == 0 ? Stamp::Of(status) : Stamp{};
+  std::lock_guard lock(mutex_);
+  if (stale_ || stamp == stamp_) return;
+  stale_ = true;
+  ++version_;
+}
+
+bool RegistryHive::Waiting::AppliesTo(const RegistryText& text) const {
+  return !is_default || Stored(text, key, name) == replaced;
+}
+
+RegistryHive::Stamp RegistryHive::Stamp::Of(const struct stat& status) {
+  return {status.st_ino, status.st_size,
+          status.st_mtim.tv_sec * std::int64_t{1'000'000'000} + status.st_mtim.tv_nsec};
+}
+
+// With mutex_ held.
+void RegistryHive::Load() {
+  if (!stale_) return;
+  Content content = ReadFile();
+  text_ = RegistryText(content.text);
+  stamp_ = content.stamp;
+  stale_ = false;
+}
+
+RegistryText RegistryHive::WithWaiting() {
+  std::lock_guard lock(mutex_);
+  Load();
+  RegistryText text = text_;
+  for (const auto& [id, waiting] : waiting_) {
+    if (waiting.AppliesTo(text_)) text.Set(waiting.key, waiting.name, waiting.value);
+  }
+  return text;
+}
+
+// Writes what waits and the edit on top of what the file holds by now.
+void RegistryHive::Change(const std::function<void(RegistryText&)>& edit) {
+  std::lock_guard writer(writing_);
+  std::error_code error;
+  std::filesystem::create_directories(file_.parent_path(), error);
+  // The lock has a file of its own, because the hive's file is replaced under it.
+  const std::string lock_name = file_.string() + ".lock";
+  const FileHandle lock(open(lock_name.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, mode_));
+  if (!lock || flock(lock.Get(), LOCK_EX) != 0) Fail("Cannot lock");
+
+  Content content = ReadFile();
+  RegistryText text(content.text);
+  std::map<std::string, Waiting> written;
+  {
+    std::lock_guard guard(mutex_);
+    written = waiting_;
+  }
+  for (const auto& [id, waiting] : written) {
+    if (waiting.AppliesTo(text)) text.Set(waiting.key, waiting.name, waiting.value);
+  }
+  edit(text);
+  const std::string result = text.Write();
+  if (result != content.text) content.stamp = ReplaceFile(result);
+
+  std::lock_guard guard(mutex_);
+  text_ = std::move(text);
+  stamp_ = content.stamp;
+  stale_ = false;
+  ++version_;
+  std::erase_if(waiting_, [&](const auto& waiting) {
+    const auto found = written.find(waiting.first);
+    return found != written.end() && found->second == waiting.second;
+  });
+}
+
+RegistryHive::Content RegistryHive::ReadFile() const {
+  const FileHandle file(open(file_.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file && (errno == ENOENT || errno == ENOTDIR)) return {};
+  struct stat status;
+  if (!file || fstat(file.Get(), &status) != 0) Fail("Cannot read");
+  Content content{std::string(status.st_size, '\0'), Stamp::Of(status)};
+  std::size_t size = 0;
+  while (size < content.text.size()) {
+    const ssize_t got = read(file.Get(), content.text.data() + size, content.text.size() - size);
+    if (got < 0) Fail("Cannot read");
+    if (got == 0) break;
+    size += got;
+  }
+  content.text.resize(size);
+  return content;
+}
+
+RegistryHive::Stamp RegistryHive::ReplaceFile(const std::string& text) const {
+  const std::string new_name = file_.string() + ".new";
+  struct stat status;
+  const bool exists = stat(file_.c_str(), &status) == 0;
+  const FileHandle file(open(new_name.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode_));
+  if (!file || (exists && !KeepAccess(file, status)) || !WriteAll(file, text) ||
+      fdatasync(file.Get()) != 0 || fstat(file.Get(), &status) != 0 ||
+      rename(new_name.c_str(), file_.c_str()) != 0) {
+    const int reason = errno;
+    unlink(new_name.c_str());
+    errno = reason;
+    Fail("Cannot write");
+  }
+  return Stamp::Of(status);
+}
+
+void RegistryHive::Fail(const char* what) const {
+  throw std::system_error(errno, std::generic_category(),
+                          std::string(what) + " the registry file " + file_.string());
+}
+
+}  // namespace station
