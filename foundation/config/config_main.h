@@ -1,18 +1,16 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <string>
-#include <string_view>
-#include <vector>
 
 #include "foundation/config/config_section.h"
 
 namespace station {
 
 class ConfigSource;
-class ConfigStorage;
-enum class ConfigUser;
+class TConfigModule;
+class TZRThreadTimer;
+struct ConfigStorage;
 struct TConfigArchiving;
 struct TConfigCompression;
 struct TConfigDicom;
@@ -58,14 +56,11 @@ class TConfigMain : public ConfigSection {
   TConfigPlugin& Plugin() { return *plugin_; }
   TConfigHelp& Help() { return *help_; }
 
-  // Rows of the CONFIG table that no section names. Reading answers whether there was anything.
-  bool ReadStream(ConfigUser user, const std::string& item, std::vector<std::uint8_t>& bytes);
-  void WriteStream(ConfigUser user, const std::string& item, std::vector<std::uint8_t> bytes);
-  bool ReadBlobString(ConfigUser user, const std::string& item, std::string& text);
-  void WriteBlobString(ConfigUser user, const std::string& item, std::string text);
+  // The CONFIG table, for rows that no section names.
+  TConfigModule& Module();
 
  protected:
-  // With stores of the descendant's choice.
+  // With keys of the descendant's choice (config_storage.h).
   explicit TConfigMain(std::unique_ptr<ConfigStorage> storage);
 
  private:
@@ -94,14 +89,12 @@ class TConfigMain : public ConfigSection {
   std::unique_ptr<TConfigScanning> scanning_;
   std::unique_ptr<TConfigPlugin> plugin_;
   std::unique_ptr<TConfigHelp> help_;
+  std::unique_ptr<TZRThreadTimer> refresh_timer_;
 };
-
-// Whether the text names a database as host, drive, path and a file of the type GDB.
-bool IsValidDBPath(std::string_view path);
 
 // The configuration of this process. The host sets its own when it is loaded; a program without
 // a host has a plain TConfigMain.
 TConfigMain& Configuration();
-void SetConfiguration(std::unique_ptr<TConfigMain> configuration);
+void SetConfiguration(std::unique_ptr<TConfigMain> replacement);
 
 }  // namespace station

@@ -24,7 +24,9 @@ struct ConfigRow {
   std::optional<bool> BoolValue;  // "Y" or "N"; anything else is false.
   std::optional<std::vector<std::uint8_t>> BlobValue;
   std::optional<std::string> BlobString;
-  std::optional<std::int32_t> ValueType;
+  std::optional<std::int32_t> ValueType;  // Which column a tool shows: 1 to 5, as above.
+
+  bool operator==(const ConfigRow&) const = default;
 };
 
 // The CONFIG table of the station's database, as far as the settings need it.
@@ -43,27 +45,27 @@ class ConfigSource {
 // Whose row of an item is meant.
 enum class ConfigUser { System, Current };
 
-// The station's copy of the CONFIG table. Reading never goes to the database; a change holds
-// at once and reaches the database with the next ApplyUpdates or Refresh. Any thread may call.
+// The station's copy of the CONFIG table. Reading never goes to the database; a change holds at
+// once and reaches the database with the next ApplyUpdates or Refresh. Any thread may call.
 class TConfigModule {
  public:
-  // Fetches the rows. When that fails, the copy stays as it was and the exception travels on.
+  // Fetches the rows. Throws when that fails; then nothing has changed.
   void Open(std::unique_ptr<ConfigSource> source, std::string user_name);
-  bool IsOpen() const;
+  bool IsOpen();
 
-  // Applies pending changes and fetches the rows anew. What fails is logged: the copy then
-  // keeps its rows, and the changes wait for the next time.
+  // Applies pending changes and fetches the rows anew. What fails is logged: the copy keeps its
+  // rows, and the changes wait for the next time.
   void Refresh();
   void ApplyUpdates();
 
-  // Applies pending changes and forgets everything.
+  // Applies pending changes, then forgets everything.
   void Close();
 
   std::optional<ConfigRow> Find(ConfigUser user, const std::string& item) const;
   bool HasItemsStartingWith(ConfigUser user, std::string_view prefix) const;
 
-  // Takes over the columns that `change` has; its UserName is set here. Without a user who is
-  // logged in, the current user's rows take no change.
+  // Takes over the columns that `change` has, into the row of its item and the given user. Does
+  // nothing for the current user while nobody is logged in.
   void Change(ConfigUser user, ConfigRow change);
 
   // Grows with every change of the copy.
@@ -73,17 +75,18 @@ class TConfigModule {
   using Key = std::pair<std::string, std::string>;  // USERNAME, ITEM
   using Rows = std::map<Key, ConfigRow>;
 
-  void Fetch();
   std::string UserName(ConfigUser user) const;
+  void TakeOver(std::vector<ConfigRow> rows);
+  void Apply();
+
+  std::mutex exchange_;  // One exchange with the database at a time; before mutex_.
+  std::unique_ptr<ConfigSource> source_;
 
   mutable std::mutex mutex_;  // Guards what follows; never held while the database works.
-  std::shared_ptr<ConfigSource> source_;
-  std::string user_name_;
+  std::string user_name_;     // Empty while nobody is logged in.
   Rows rows_;
   Rows changes_;
   std::atomic<std::uint64_t> version_{1};
-
-  std::mutex exchange_;  // One exchange with the database at a time.
 };
 
 }  // namespace station

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/config/config_section.h"
+#include "foundation/files.h"
 
 namespace station {
 
@@ -145,7 +146,7 @@ struct TConfigPlugin : ConfigSection {
   IZRString OrexScannerInterfaceFile{seeded_key, "Orex Scanner Interface File", R"(C:\Program Files\Orex\ACL4SB\Bin\Scanner_Interface.exe)"};
   IZRString OrexCalibrationFile{seeded_key, "Orex Calibration File", R"(C:\Program Files\Orex\ACL4SB\Calib\Digident.ini)"};
   IZRString OrexWindowPreset{seeded_key, "Orex Window Preset"};
-  IZRString OrexImagePath{seeded_key, "Orex Image Path", "TolvaneOrex"};
+  IZRString OrexImagePath{seeded_key, "Orex Image Path", (TempBaseFolder() / "TolvaneOrex").string()};
   IZRString KodakPOCWindowPreset{seeded_key, "Kodak POC Window Preset"};
   IZRString KodakPOCImageFolder{seeded_key, "Kodak POC Image Folder", "RTImages"};
   IZRString KodakPOCParameters{seeded_key, "Kodak POC Parameters", "1,2,%LASTNAME%,%FIRSTNAME%,%ID%,%BIRTHDATE%,%GENDER%,%ACCESSION%,-1,-1"};

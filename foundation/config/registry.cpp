@@ -163,12 +163,16 @@ void TZRRegistry::DeleteKey() {
   hive_->DeleteKey(key_);
 }
 
+TZRRegistry TZRRegistry::At(RegistryRoot root, std::string_view path, TZRRegistryView view) const {
+  return {store_, root, path, view};
+}
+
 TZRRegistry TZRRegistry::SubKey(std::string_view name) const {
-  return {store_, root_, path_ + '\\' + std::string(name), view_};
+  return At(root_, path_ + '\\' + std::string(name), view_);
 }
 
 TZRRegistry TZRRegistry::OfMachine(TZRRegistryView view) const {
-  return {store_, RegistryRoot::Machine, path_, view};
+  return At(RegistryRoot::Machine, path_, view);
 }
 
 std::uint64_t TZRRegistry::Version() const {

@@ -50,7 +50,8 @@ class TZRRegistry {
   // With all keys below it.
   void DeleteKey();
 
-  // Another key of the same registry.
+  // Another key of the same registry; a key below this one; the machine's key of this path.
+  TZRRegistry At(RegistryRoot root, std::string_view path, TZRRegistryView view = rv32Bit) const;
   TZRRegistry SubKey(std::string_view name) const;
   TZRRegistry OfMachine(TZRRegistryView view) const;
   TZRRegistryView RegistryView() const { return view_; }

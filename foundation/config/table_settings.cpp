@@ -1,0 +1,113 @@
+#include "foundation/config/table_settings.h"
+
+#include <charconv>
+#include <exception>
+#include <stdexcept>
+#include <type_traits>
+
+#include "foundation/convert_error.h"
+#include "foundation/crypt.h"
+#include "foundation/log.h"
+
+namespace station {
+
+namespace {
+
+// What a tool that shows the table makes of a row.
+constexpr int kText = 1, kInteger = 2, kDouble = 3, kBoolean = 4, kMemo = 5;
+
+TPoint ParsePoint(const std::string& text) {
+  TPoint point;
+  const char* const end = text.data() + text.size();
+  const auto x = std::from_chars(text.data(), end, point.X);
+  if (x.ec != std::errc{} || x.ptr == end || *x.ptr != ',') throw EConvertError("No point");
+  const auto y = std::from_chars(x.ptr + 1, end, point.Y);
+  if (y.ec != std::errc{} || y.ptr != end) throw EConvertError("No point");
+  return point;
+}
+
+[[noreturn]] void RefuseKind() {
+  throw std::logic_error("The CONFIG table has no column for this kind of setting");
+}
+
+}  // namespace
+
+SettingValue TableSettings::Read(const std::string& item, const SettingValue& fallback,
+                                 const SettingBounds& bounds) {
+  try {
+    auto value = Find(item, fallback);
+    if (!value && installation_) value = installation_->Read(item, fallback);
+    return value && bounds.Admit(*value) ? *value : fallback;
+  } catch (const std::exception& e) {
+    LogMsgFmt("TDBConfigObject.GetValue - %s: Exception %s", item, e.what());
+    return fallback;
+  }
+}
+
+// A row that has nothing in the column of this kind holds an empty text, 0 or false.
+std::optional<SettingValue> TableSettings::Find(const std::string& item,
+                                                const SettingValue& like) const {
+  const auto row = table_.Find(user_, item);
+  if (!row) return std::nullopt;
+  const std::string text = row->StrValue.value_or("");
+  return std::visit(
+      [&]<class T>(const T&) -> std::optional<SettingValue> {
+        if constexpr (std::is_same_v<T, std::string>) {
+          if (text_ == ConfigText::Memo) return row->BlobString.value_or("");
+          if (text_ == ConfigText::Short) return text;
+          if (text.empty()) return std::nullopt;
+          return DecryptStoredText(text);
+        } else if constexpr (std::is_same_v<T, std::int32_t>) {
+          return row->IntValue.value_or(0);
+        } else if constexpr (std::is_same_v<T, double>) {
+          return row->FloatValue.value_or(0);
+        } else if constexpr (std::is_same_v<T, bool>) {
+          return row->BoolValue.value_or(false);
+        } else if constexpr (std::is_same_v<T, TPoint>) {
+          if (text.empty()) return std::nullopt;
+          return ParsePoint(text);
+        } else if constexpr (std::is_same_v<T, std::vector<std::uint8_t>>) {
+          return row->BlobValue.value_or(T{});
+        } else {
+          RefuseKind();
+        }
+      },
+      like);
+}
+
+void TableSettings::Write(const std::string& item, const SettingValue& value) {
+  ConfigRow change;
+  change.Item = item;
+  std::visit(
+      [&]<class T>(const T& held) {
+        if constexpr (std::is_same_v<T, std::string>) {
+          change.ValueType = text_ == ConfigText::Memo ? kMemo : kText;
+          (text_ == ConfigText::Memo ? change.BlobString : change.StrValue) =
+              text_ == ConfigText::Secret ? EncryptStoredText(held) : held;
+        } else if constexpr (std::is_same_v<T, std::int32_t>) {
+          change.ValueType = kInteger;
+          change.IntValue = held;
+        } else if constexpr (std::is_same_v<T, double>) {
+          change.ValueType = kDouble;
+          change.FloatValue = held;
+        } else if constexpr (std::is_same_v<T, bool>) {
+          change.ValueType = kBoolean;
+          change.BoolValue = held;
+        } else if constexpr (std::is_same_v<T, TPoint>) {
+          change.ValueType = kText;
+          change.StrValue = std::to_string(held.X) + ',' + std::to_string(held.Y);
+        } else if constexpr (std::is_same_v<T, std::vector<std::uint8_t>>) {
+          change.BlobValue = held;
+        } else {
+          RefuseKind();
+        }
+      },
+      value);
+  table_.Change(user_, std::move(change));
+}
+
+bool TableSettings::Exists(const std::string& item, const SettingValue&) {
+  return table_.Find(user_, item).has_value();
+}
+
+}  // namespace station
