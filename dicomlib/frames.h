@@ -44,7 +44,12 @@ class StoredFrames {
 
   FrameFormat format_;
   std::uint32_t count_ = 1;
-  DcmPixelData* native_ = nullptr;
+
+  DcmElement* native_ = nullptr;   // null for encapsulated frames
+  std::uint64_t frame_bytes_ = 0;  // of a native one
+  bool rows_are_whole_bytes_ = true;
+  bool old_bitmap_ = false;
+
   std::vector<DcmPixelItem*> fragments_;
   std::vector<std::size_t> first_fragment_;  // of each frame whose place is known
 };
@@ -83,6 +88,9 @@ class EncodedFrames {
 // Writes the attributes of the image pixel module; those of a palette are removed when there is
 // none.
 void put_format(Dataset& dataset, const FrameFormat& format);
+
+// Throws CodecError when the sequence cannot take it.
+void AppendFragment(DcmPixelSequence& sequence, std::span<const std::uint8_t> bytes);
 
 // Fills item 0 of the sequence with the offsets of its fragments, which are taken for one frame
 // each. An offset table that 32 bits cannot express is left empty.
