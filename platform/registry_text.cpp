@@ -352,15 +352,11 @@ void RegistryText::Set(std::string_view key, std::string_view name, const Regist
   if (HasControlCharacter(key) || HasControlCharacter(name)) {
     throw std::invalid_argument("A registry name must not hold control characters");
   }
-  Entry entry{.text = (name.empty() ? "@" : Quoted(name)) + '=' + ValueText(value) + line_end_,
-              .kind = Entry::Kind::Value,
-              .name = std::string(name),
-              .value = value};
   const std::string id = ValueId(FoldRegistryName(key), name);
-  if (const auto found = values_.find(id); found != values_.end()) {
+  const auto found = values_.find(id);
+  if (found != values_.end()) {
     Entry& old = sections_[found->second.section].entries[found->second.entry];
-    entry.name = old.name;
-    old = std::move(entry);
+    old = MakeEntry(old.name, value);
     return;
   }
   const std::size_t section = SectionFor(key);
@@ -370,7 +366,14 @@ void RegistryText::Set(std::string_view key, std::string_view name, const Regist
   while (std::prev(end)->text.find_first_not_of(" \t\r\n") == std::string::npos) --end;
   if (!std::prev(end)->text.ends_with('\n')) std::prev(end)->text += line_end_;
   values_[id] = {section, static_cast<std::size_t>(end - entries.begin())};
-  entries.insert(end, std::move(entry));
+  entries.insert(end, MakeEntry(std::string(name), value));
+}
+
+RegistryText::Entry RegistryText::MakeEntry(std::string name, const RegistryValue& value) const {
+  return {.text = (name.empty() ? "@" : Quoted(name)) + '=' + ValueText(value) + line_end_,
+          .kind = Entry::Kind::Value,
+          .name = std::move(name),
+          .value = value};
 }
 
 void RegistryText::DeleteValue(std::string_view key, std::string_view name) {

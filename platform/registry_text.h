@@ -78,6 +78,7 @@ class RegistryText {
   };
 
   static Entry TakeEntry(std::string_view& text);
+  Entry MakeEntry(std::string name, const RegistryValue& value) const;
   void Index();
   std::size_t SectionFor(std::string_view key);
 
