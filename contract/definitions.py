@@ -273,6 +273,7 @@ class Resolver:
         self.resolve_members(record.own)
 
     def resolve_members(self, members):
+        """Members of a record, or parameters and result of an operation."""
         seen = set()
         for member in members:
             if member.name.upper() in seen:

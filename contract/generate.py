@@ -136,6 +136,9 @@ def operation_code(service, operation):
             value = f"std::as_const({value})"
         arguments.append("*" + value if is_plain_record(parameter) else value)
     result = "values.Result = " if operation.result else ""
+    # What an operation gives is never absent, unless it is marked so.
+    present = "".join(f"  values.{identifier(m.name)}.MakePresent();\n" for m in outputs(operation)
+                      if m.type == "binary" or isinstance(m.type, Array))
     unused = "" if values else "[[maybe_unused]] "
     return (f"struct {name} : CallValues {{\n" + "".join(map(field, values)) + "};\n"
             + member_table(f"k{name}_In", name, inputs(operation))
@@ -143,7 +146,7 @@ def operation_code(service, operation):
             + f"void Run_{name}(Service& service, {unused}CallValues& all) {{\n"
             + (f"  auto& values = static_cast<{name}&>(all);\n" if values else "")
             + f"  {result}InterfaceOf<I{service.name}>(service).{operation.name}({', '.join(arguments)});\n"
-            + "}\n")
+            + present + "}\n")
 
 
 def operation_entry(service, operation):

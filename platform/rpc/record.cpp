@@ -10,11 +10,8 @@ namespace station {
 RecordPointer::RecordPointer(const RecordPointer& other)
     : record_(other.record_ ? other.record_->type().clone(*other.record_) : nullptr) {}
 
-void RecordList::Delete(std::int64_t index) {
-  if (index < 0 || index >= static_cast<std::int64_t>(elements_.size())) {
-    throw EROException(fmt::format("Invalid index {}", index));
-  }
-  elements_.erase(elements_.begin() + index);
+void ThrowDeleteError(std::int64_t index) {
+  throw EROException(fmt::format("Invalid index {}", index));
 }
 
 void ThrowIndexError(std::int64_t index) {

@@ -82,36 +82,69 @@ class Ref : public RecordPointer {
   T* operator->() { return &**this; }
 };
 
-// The part of a List that does not depend on its element type.
-class RecordList {
- public:
-  // A list that nobody wrote to is absent, which is not the same as empty.
-  bool IsPresent() const { return present_ || !elements_.empty(); }
-  void MakePresent() { present_ = true; }
-
-  std::size_t size() const { return elements_.size(); }
-  bool empty() const { return elements_.empty(); }
-  void reserve(std::size_t count) { elements_.reserve(count); }
-  void clear() { elements_.clear(); }
-
-  // Throws EROException when there is no such element.
-  void Delete(std::int64_t index);
-
-  // The elements as they travel; a sender may leave out single ones.
-  std::vector<RecordPointer>& Elements() { return elements_; }
-  const std::vector<RecordPointer>& Elements() const { return elements_; }
-
- private:
-  std::vector<RecordPointer> elements_;
-  bool present_ = false;
-};
-
 [[noreturn]] void ThrowIndexError(std::int64_t index);
+[[noreturn]] void ThrowDeleteError(std::int64_t index);
 
 // Throws EROException unless 0 <= index < size.
 inline void CheckIndex(std::int64_t index, std::size_t size) {
   if (static_cast<std::uint64_t>(index) >= size) ThrowIndexError(index);
 }
+
+// An array of plain values: a vector that knows whether it is absent.
+template <class T>
+class Values : public std::vector<T> {
+ public:
+  using std::vector<T>::vector;
+  Values(std::vector<T> values) : std::vector<T>(std::move(values)), present_(true) {}
+
+  bool IsPresent() const { return present_ || !this->empty(); }
+  void MakePresent() { present_ = true; }
+
+  // Like Delete: throws EROException when there is no such element.
+  T& operator[](std::int64_t index) {
+    CheckIndex(index, this->size());
+    return this->data()[index];
+  }
+  const T& operator[](std::int64_t index) const {
+    CheckIndex(index, this->size());
+    return this->data()[index];
+  }
+  void Delete(std::int64_t index) {
+    if (index < 0 || index >= std::ssize(*this)) ThrowDeleteError(index);
+    this->erase(this->begin() + index);
+  }
+
+  // -1 when the value does not occur at `from` or behind it.
+  std::int32_t IndexOf(const T& value, std::size_t from = 0) const {
+    if (from >= this->size()) return -1;
+    const auto found = std::find(this->begin() + from, this->end(), value);
+    return found == this->end() ? -1 : static_cast<std::int32_t>(found - this->begin());
+  }
+
+ private:
+  bool present_ = false;
+};
+
+// The part of a List that does not depend on its element type.
+class RecordList {
+ public:
+  // A list that nobody wrote to is absent, which is not the same as empty.
+  bool IsPresent() const { return elements_.IsPresent(); }
+  void MakePresent() { elements_.MakePresent(); }
+
+  std::size_t size() const { return elements_.size(); }
+  bool empty() const { return elements_.empty(); }
+  void reserve(std::size_t count) { elements_.reserve(count); }
+  void clear() { elements_.clear(); }
+  void Delete(std::int64_t index) { elements_.Delete(index); }
+
+  // As they travel: a sender may leave out single ones.
+  Values<RecordPointer>& Elements() { return elements_; }
+  const Values<RecordPointer>& Elements() const { return elements_; }
+
+ private:
+  Values<RecordPointer> elements_;
+};
 
 // An array of records. Elements may be descendants of T and keep their type; one that a sender left
 // out reads as an empty record.
@@ -152,14 +185,8 @@ class List : public RecordList {
   const_iterator end() const { return const_iterator(Elements().data() + size()); }
 
   // Throws EROException when there is no such element.
-  T& operator[](std::int64_t index) {
-    CheckIndex(index, size());
-    return At(Elements()[index]);
-  }
-  const T& operator[](std::int64_t index) const {
-    CheckIndex(index, size());
-    return At(Elements()[index]);
-  }
+  T& operator[](std::int64_t index) { return At(Elements()[index]); }
+  const T& operator[](std::int64_t index) const { return At(Elements()[index]); }
 
   // Appends an empty record, or the one given, and returns it.
   T& Add() { return Append(new T); }
@@ -177,40 +204,9 @@ class List : public RecordList {
     return static_cast<T&>(*element.Get());
   }
   T& Append(T* record) {
-    Elements().emplace_back(record);
+    Elements().push_back(RecordPointer(record));
     return *record;
   }
-};
-
-// An array of plain values: a vector that knows whether it is absent.
-template <class T>
-class Values : public std::vector<T> {
- public:
-  using std::vector<T>::vector;
-  Values(std::vector<T> values) : std::vector<T>(std::move(values)), present_(true) {}
-
-  bool IsPresent() const { return present_ || !this->empty(); }
-  void MakePresent() { present_ = true; }
-
-  // Throws EROException when there is no such element.
-  T& operator[](std::int64_t index) {
-    CheckIndex(index, this->size());
-    return this->data()[index];
-  }
-  const T& operator[](std::int64_t index) const {
-    CheckIndex(index, this->size());
-    return this->data()[index];
-  }
-
-  // -1 when the value does not occur at `from` or behind it.
-  std::int32_t IndexOf(const T& value, std::size_t from = 0) const {
-    if (from >= this->size()) return -1;
-    const auto found = std::find(this->begin() + from, this->end(), value);
-    return found == this->end() ? -1 : static_cast<std::int32_t>(found - this->begin());
-  }
-
- private:
-  bool present_ = false;
 };
 
 using Binary = Values<std::byte>;

@@ -7,9 +7,11 @@
 #include <map>
 #include <mutex>
 #include <shared_mutex>
+#include <stdexcept>
 
 #include "platform/rpc/exceptions.h"
 #include "platform/rpc/message.h"
+#include "platform/rpc/operation.h"
 
 namespace station {
 
@@ -86,15 +88,20 @@ std::shared_ptr<ServicePool> FindPool(std::string_view service) {
   Registry& registry = Services();
   const std::shared_lock lock(registry.mutex);
   const auto found = registry.pools.find(service);
-  if (found == registry.pools.end()) {
-    throw EROException(fmt::format("Class factory for interface {} not found", service));
-  }
+  if (found == registry.pools.end()) ThrowUnknownService(service);
   return found->second;
 }
 
 }  // namespace
 
+void ThrowUnknownService(std::string_view name) {
+  throw EROException(fmt::format("Class factory for interface {} not found", name));
+}
+
 void RegisterService(std::string_view name, ServiceCreator create, int pool_size) {
+  if (!FindServiceType(name)) {
+    throw std::logic_error(fmt::format("Service {} is not defined", name));
+  }
   auto pool = std::make_shared<ServicePool>(create, pool_size);
   Registry& registry = Services();
   const std::lock_guard lock(registry.mutex);

@@ -45,8 +45,9 @@ struct ObjectActivation {
   virtual void Deactivate(const Guid& client, bool failed) = 0;
 };
 
-// Makes a service known under its name in the definitions. Instances are made when they are needed,
-// at most `pool_size`; a call waits while all are busy. A second registration replaces the first.
+// Makes a service known under its name in the definitions; throws std::logic_error when it is not
+// defined. Instances are made when they are needed, at most `pool_size`; a call waits while all are
+// busy. A second registration replaces the first.
 using ServiceCreator = std::unique_ptr<Service> (*)();
 void RegisterService(std::string_view name, ServiceCreator create, int pool_size);
 
@@ -57,6 +58,7 @@ void RegisterService(std::string_view name, int pool_size) {
 }
 
 std::vector<std::string> RegisteredServices();
+[[noreturn]] void ThrowUnknownService(std::string_view name);
 
 // Forgets all services. Instances that serve a call end with it.
 void ReleaseServices();

@@ -1,0 +1,156 @@
+#include "platform/rpc/bin_message.h"
+
+#include <fmt/format.h>
+#include <zlib.h>
+
+#include <cstring>
+#include <utility>
+
+#include "platform/rpc/exceptions.h"
+
+namespace station {
+namespace {
+
+enum class Kind : std::uint8_t { Request, Response, Fault };
+
+struct Header {
+  char signature[5] = {'R', 'O', '1', '0', '7'};
+  std::uint8_t packed = 0;
+  Kind kind = Kind::Request;
+  std::uint8_t unused[5] = {};
+  Guid client;
+
+  bool IsValid() const { return std::memcmp(signature, Header().signature, 5) == 0; }
+};
+static_assert(sizeof(Header) == 28);
+
+constexpr std::string_view kAnswer = "Response";
+
+// What zlib can shrink a text to, at most. A larger promise is a trick to exhaust the memory.
+constexpr std::size_t kBestPacking = 1032;
+
+// Starts a message; its values follow.
+ValueWriter Begin(Kind kind, const Guid& client, std::string_view service,
+                  std::string_view operation, LocalBuffer& message) {
+  Header header;
+  header.kind = kind;
+  header.client = client;
+  message.Append(std::as_bytes(std::span(&header, 1)));
+  ValueWriter writer(message);
+  writer.WriteName(service);
+  writer.WriteName(operation);
+  return writer;
+}
+
+// Packs the body of the message that begins at `start` and ends the buffer.
+void Pack(LocalBuffer& message, std::size_t start) {
+  const std::size_t body = start + sizeof(Header);
+  const auto plain_size = static_cast<std::uint32_t>(message.size() - body);
+  LocalBuffer packed;
+  uLong size = compressBound(plain_size);
+  auto* out = reinterpret_cast<Bytef*>(packed.Extend(size));
+  if (compress(out, &size, reinterpret_cast<Bytef*>(message.data() + body), plain_size) != Z_OK) {
+    throw EROException("The message cannot be packed");
+  }
+  message.Truncate(body);
+  message.Append(std::as_bytes(std::span(&plain_size, 1)));
+  message.Append({packed.data(), size});
+  message.data()[start + offsetof(Header, packed)] = std::byte{1};
+}
+
+void Unpack(std::span<const std::byte> packed, LocalBuffer& body) {
+  std::uint32_t plain_size = 0;
+  if (packed.size() >= sizeof plain_size) {
+    std::memcpy(&plain_size, packed.data(), sizeof plain_size);
+    packed = packed.subspan(sizeof plain_size);
+  }
+  if (plain_size / kBestPacking <= packed.size()) {
+    uLong size = plain_size;
+    auto* out = reinterpret_cast<Bytef*>(body.Extend(plain_size));
+    const auto* in = reinterpret_cast<const Bytef*>(packed.data());
+    if (uncompress(out, &size, in, packed.size()) == Z_OK && size == plain_size) return;
+  }
+  throw EROException("The message cannot be unpacked");
+}
+
+// Reads the header and gives the body, which lies in `unpacked` when it came packed.
+std::span<const std::byte> Open(std::span<const std::byte> message, Header& header,
+                                LocalBuffer& unpacked) {
+  if (message.size() >= sizeof header) std::memcpy(&header, message.data(), sizeof header);
+  if (message.size() < sizeof header || !header.IsValid()) {
+    throw EROException("This is no binary message");
+  }
+  message = message.subspan(sizeof header);
+  if (!header.packed) return message;
+  Unpack(message, unpacked);
+  return {unpacked.data(), unpacked.size()};
+}
+
+void ReadParameter(ValueReader& reader, const Member& parameter, void* value) {
+  try {
+    reader.Read(parameter, value);
+  } catch (const std::exception& failure) {
+    throw EROException(
+        fmt::format("Error reading parameter {}: {}", parameter.name, failure.what()));
+  }
+}
+
+}  // namespace
+
+void BinMessage::WriteRequest(const Operation& operation, std::span<const void* const> in,
+                              LocalBuffer& request) {
+  const std::size_t start = request.size();
+  ValueWriter writer = Begin(Kind::Request, ClientID, InterfaceName, operation.name, request);
+  for (std::size_t i = 0; i < in.size(); ++i) writer.Write(operation.in[i], in[i]);
+  if (UseCompression && request.size() - start >= MinSizeForCompression) Pack(request, start);
+}
+
+void BinMessage::ReadResponse(const Operation& operation, std::span<void* const> out,
+                              std::span<const std::byte> response) {
+  Header header;
+  LocalBuffer unpacked;
+  ValueReader reader(Open(response, header, unpacked));
+  reader.ReadName();
+  const std::string answered = reader.ReadName();
+  if (header.kind == Kind::Fault) {
+    const std::string exception_class = reader.ReadName();
+    RaiseFault(exception_class, reader.ReadName());
+  }
+  if (header.kind != Kind::Response || answered != fmt::format("{}{}", operation.name, kAnswer)) {
+    throw EROException(fmt::format("The server answered {} with {}", operation.name, answered));
+  }
+  for (std::size_t i = 0; i < out.size(); ++i) ReadParameter(reader, operation.out[i], out[i]);
+}
+
+BinRequest::BinRequest(std::span<const std::byte> message) : body_({}) {
+  Header header;
+  body_ = ValueReader(Open(message, header, unpacked_));
+  if (header.kind != Kind::Request) throw EROException("This is no request");
+  client = header.client;
+  service = body_.ReadName();
+  operation = body_.ReadName();
+}
+
+void BinRequest::ReadParameters(const Operation& operation, CallValues& values) {
+  for (const Member& parameter : operation.in) {
+    ReadParameter(body_, parameter, parameter.In(&values));
+  }
+}
+
+void WriteResponse(const BinRequest& request, const Operation& operation, const CallValues& values,
+                   LocalBuffer& response) {
+  ValueWriter writer = Begin(Kind::Response, request.client, request.service,
+                             request.operation + std::string(kAnswer), response);
+  for (const Member& parameter : operation.out) writer.Write(parameter, parameter.In(&values));
+}
+
+void WriteFault(const BinRequest* request, std::string_view exception_class,
+                std::string_view message, LocalBuffer& response) {
+  ValueWriter writer = request ? Begin(Kind::Fault, request->client, request->service,
+                                       request->operation + std::string(kAnswer), response)
+                               : Begin(Kind::Fault, {}, {}, {}, response);
+  writer.WriteName(exception_class);
+  writer.WriteName(message);
+}
+
+}  // namespace station

@@ -1,0 +1,56 @@
+#include "platform/rpc/server.h"
+
+#include <fmt/format.h>
+
+#include <optional>
+
+#include "platform/rpc/bin_message.h"
+#include "platform/rpc/exceptions.h"
+
+namespace station {
+namespace {
+
+void Serve(BinRequest& request, Transport& transport, LocalBuffer& response) {
+  const ServiceType* service = FindServiceType(request.service);
+  if (!service) ThrowUnknownService(request.service);
+  const Operation* operation = service->Find(request.operation);
+  if (!operation) {
+    throw EROException(
+        fmt::format("Service {} has no operation {}", request.service, request.operation));
+  }
+  BinMessage message;
+  message.ClientID = request.client;
+  message.InterfaceName = request.service;
+  message.MessageName = request.operation;
+  ServiceCall call(request.service, message, transport);
+  if (!operation->right.empty() || operation->in_process) call.Authorize(*operation);
+  const auto values = operation->make_values();
+  request.ReadParameters(*operation, *values);
+  operation->run(call.Instance(), *values);
+  call.Finish();
+  WriteResponse(request, *operation, *values, response);
+}
+
+}  // namespace
+
+bool DispatchMessage(Transport& transport, std::span<const std::byte> message,
+                     LocalBuffer& response) {
+  const std::size_t start = response.size();
+  std::optional<BinRequest> request;
+  std::string exception_class = "Exception";
+  std::string text = "Unhandled exception";
+  try {
+    request.emplace(message);
+    Serve(*request, transport, response);
+    return true;
+  } catch (const std::exception& failure) {
+    exception_class = ExceptionClassName(failure);
+    if (*failure.what()) text = failure.what();
+  } catch (...) {
+  }
+  response.Truncate(start);
+  WriteFault(request ? &*request : nullptr, exception_class, text, response);
+  return false;
+}
+
+}  // namespace station

@@ -1,0 +1,209 @@
+// Calls of a service, through messages and directly within the process.
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <thread>
+
+#include "contract/sample.h"
+#include "platform/rpc/bin_message.h"
+#include "platform/rpc/server.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+using testing::Field;
+using testing::ThrowsMessage;
+
+class EKnownFailure : public EROException {
+ public:
+  using EROException::EROException;
+};
+class EUnknownFailure : public EROException {
+ public:
+  using EROException::EROException;
+};
+
+// Implements the base service once for all its descendants.
+class SampleBase : public virtual ISampleBaseService {
+ public:
+  std::int32_t Ping() override { return 42; }
+};
+
+// What the instances saw, in order.
+std::vector<std::string>& Seen() {
+  static std::vector<std::string> seen;
+  return seen;
+}
+
+class Sample : public SampleBase, public ISampleService, public ObjectActivation {
+ public:
+  void Activate(const Guid& client, Message& message, Transport&) override {
+    Seen().push_back("activate " + std::string(message.MessageName));
+    if (client.IsNull()) throw EKnownFailure("nobody");
+  }
+  void Authorize(const Operation& operation) override {
+    throw EROException("You lack " + std::string(operation.right));
+  }
+  void Deactivate(const Guid&, bool failed) override {
+    Seen().push_back(failed ? "failed" : "done");
+    if (refuse_end) throw EROException("not saved");
+  }
+
+  std::string Echo(const TEverything& everything, TEverything& again, std::int32_t& count,
+                   TTreeArray& names) override {
+    again = everything;
+    ++count;
+    names.Add().Name = "new";
+    return everything.Text;
+  }
+  Ref<TTree> FindTree(const std::string& name, const Ref<TTree>& like) override {
+    if (!like) return nullptr;
+    TNamedTree tree;
+    tree.Name = name;
+    return tree;
+  }
+  TTree MakeTree() override { return {}; }
+  void Fail(const std::string& name) override {
+    if (name == "EKnownFailure") throw EKnownFailure("as you wish");
+    throw EUnknownFailure("as you wish");
+  }
+  void Delete(std::int32_t) override {}
+  void Sweep() override { refuse_end = true; }
+
+  bool refuse_end = false;
+};
+
+// Carries messages to the server in this process.
+class Loopback : public TransportChannel {
+  void IntDispatch(std::span<const std::byte> request, LocalBuffer& response) override {
+    DispatchMessage(*this, request, response);
+  }
+};
+class Direct : public TransportChannel {
+ public:
+  bool DoMarshalling() const override { return false; }
+
+ private:
+  void IntDispatch(std::span<const std::byte>, LocalBuffer&) override { FAIL(); }
+};
+
+enum class Road { Message, PackedMessage, Direct };
+
+class Calls : public testing::TestWithParam<Road> {
+ protected:
+  Calls() {
+    RegisterException<EKnownFailure>();
+    RegisterService<Sample>("SampleService", 1);
+    message->ClientID = Guid::New();
+    message->UseCompression = GetParam() == Road::PackedMessage;
+    message->MinSizeForCompression = 0;
+    Seen().clear();
+  }
+  ~Calls() override { ReleaseServices(); }
+
+  static std::shared_ptr<TransportChannel> Channel() {
+    if (GetParam() == Road::Direct) return std::make_shared<Direct>();
+    return std::make_shared<Loopback>();
+  }
+
+  std::shared_ptr<BinMessage> message = std::make_shared<BinMessage>();
+  ServiceConnection connection{message, Channel()};
+  CoSampleService client{connection};
+};
+
+INSTANTIATE_TEST_SUITE_P(, Calls,
+                         testing::Values(Road::Message, Road::PackedMessage, Road::Direct));
+
+TEST_P(Calls, CarryArgumentsBothWays) {
+  TEverything sent;
+  sent.Text = "M\u00fcller";
+  sent.Money.TenThousandths = 125'000;
+  sent.Colours = {TColour::blue, TColour::green};
+  sent.Tree->Name = "root";
+  TEverything back;
+  back.Bytes = {std::byte{1}};
+  std::int32_t count = 6;
+  TTreeArray names;
+  names.Add().Name = "old";
+  EXPECT_EQ(client.Echo(sent, back, count, names), "M\u00fcller");
+  EXPECT_EQ(back.Money, sent.Money);
+  EXPECT_EQ(back.Colours, sent.Colours);
+  EXPECT_EQ(back.Tree->Name, "root");
+  EXPECT_FALSE(back.Bytes.IsPresent());
+  EXPECT_EQ(count, 7);
+  EXPECT_THAT(names, ElementsAre(Field(&TTree::Name, "old"), Field(&TTree::Name, "new")));
+  EXPECT_EQ(client.Ping(), 42);
+  EXPECT_THAT(Seen(), ElementsAre("activate Echo", "done", "activate Ping", "done"));
+}
+
+TEST_P(Calls, GiveARecordOrNone) {
+  EXPECT_FALSE(client.FindTree("oak", nullptr));
+  const Ref<TTree> found = client.FindTree("oak", TTree());
+  const auto* tree = dynamic_cast<const TNamedTree*>(&*found);
+  ASSERT_TRUE(tree);
+  EXPECT_EQ(tree->Name, "oak");
+}
+
+TEST_P(Calls, FailAsTheServiceFails) {
+  EXPECT_THAT([&] { client.Fail("EKnownFailure"); }, ThrowsMessage<EKnownFailure>("as you wish"));
+  EXPECT_THAT([&] { client.Fail(""); }, ThrowsMessage<EROException>("as you wish"));
+  // The only instance is there again.
+  EXPECT_EQ(client.Ping(), 42);
+  EXPECT_THAT(Seen(), ElementsAre("activate Fail", "failed", "activate Fail", "failed",
+                                  "activate Ping", "done"));
+}
+
+TEST_P(Calls, FailWhenTheInstanceCannotStartOrEnd) {
+  EXPECT_THAT([&] { client.Sweep(); },
+              ThrowsMessage<EROException>(GetParam() == Road::Direct ? "not saved" : "You lack "));
+  message->ClientID = {};
+  EXPECT_THAT([&] { client.Ping(); }, ThrowsMessage<EKnownFailure>("nobody"));
+  EXPECT_EQ(Seen().back(), "failed");
+}
+
+TEST_P(Calls, NeedTheRightOnlyFromOutside) {
+  if (GetParam() == Road::Direct) {
+    client.Delete(1);
+  } else {
+    EXPECT_THAT([&] { client.Delete(1); },
+                ThrowsMessage<EROException>("You lack CANDELETEPATIENTS"));
+  }
+}
+
+TEST_P(Calls, SayWhichServiceIsMissing) {
+  ReleaseServices();
+  EXPECT_THAT([&] { client.Ping(); },
+              ThrowsMessage<EROException>("Class factory for interface SampleService not found"));
+}
+
+TEST_P(Calls, WaitForAFreeInstance) {
+  std::atomic<int> answered = 0;
+  std::vector<std::thread> callers;
+  for (int i = 0; i < 8; ++i) {
+    callers.emplace_back([&] {
+      auto own = std::make_shared<BinMessage>();
+      own->ClientID = Guid::New();
+      CoSampleService service({own, connection.channel});
+      for (int call = 0; call < 100; ++call) answered += service.Ping() == 42;
+    });
+  }
+  for (auto& caller : callers) caller.join();
+  EXPECT_EQ(answered, 800);
+}
+
+TEST(Dispatch, AnswersWhatIsNoRequest) {
+  Loopback transport;
+  const std::string header = std::string("RO107\x01\0\0\0\0\0\0", 12) + std::string(16, 'c');
+  for (const std::string& request :
+       {std::string(), std::string("RO107"), std::string(100, 'x'), header,
+        header + std::string("\xFF\xFF\xFF\x7F", 4) + std::string(100, 'x')}) {
+    LocalBuffer response;
+    EXPECT_FALSE(DispatchMessage(transport, std::as_bytes(std::span(request)), response));
+    EXPECT_GT(response.size(), 28u);
+  }
+}
+
+}  // namespace
+}  // namespace station
