@@ -1,0 +1,27 @@
+#pragma once
+
+#include "foundation/config/config_main.h"
+
+namespace station {
+
+// The configuration of a viewing station: that of every station, with its registry settings kept
+// for each user apart, and what the host itself needs to know.
+class TConfigViewer : public TConfigMain {
+ public:
+  TConfigViewer();
+
+  // How many calls one service works on at a time.
+  IZRInteger ServicePoolConnection{machine_key, "Service poolsize", 200, {1, 10000}};
+
+  // Clients that need no session as long as they are in this process: the station itself, and front
+  // ends that came with it on a disc.
+  IZRString InProcessClientID{machine_key, "InProcess ClientID",
+                              "{5E1D7A40-B2F3-4C96-9E08-71A4D3F5C2E6}"};
+  IZRString TrustedClientID{machine_key, "Trusted ClientID",
+                            "{8A6F1C53-D4B7-4E20-A3C9-5F0B7E9D1A84}"};
+};
+
+// The process's configuration is this one from the first call on.
+TConfigViewer& ViewerConfiguration();
+
+}  // namespace station

@@ -1,0 +1,51 @@
+// Opens the connection pools when the station comes up and closes them when it goes down.
+
+#include "host/db/pools.h"
+#include "host/startup.h"
+
+namespace station {
+namespace {
+
+DbPoolOptions PoolOptions(const StationOptions& station) {
+  DbPoolOptions options;
+  options.login.database = station.DBName;
+  if (!station.DBUserName.empty()) options.login.user = station.DBUserName;
+  return options;
+}
+
+void Stop(DbPool& pool) {
+  pool.TerminateConnectionCloseThread();
+  pool.ClosePendingConnection();
+}
+
+const StartupStep ado_pool{{.phase = StartupPhase::kDatabase,
+                            .name = "ADODBPool",
+                            .initialize =
+                                [](const StationOptions& station) {
+                                  GetADODBPool()->Init(PoolOptions(station));
+                                },
+                            .startup = [] { GetADODBPool()->StartConnectionCloseThread(); },
+                            .terminate =
+                                [] {
+                                  Stop(*GetADODBPool());
+                                  ReleaseADODBPool();
+                                }}};
+
+const StartupStep db_pool{{.phase = StartupPhase::kDatabase,
+                           .name = "DBPool",
+                           .initialize =
+                               [](const StationOptions& station) {
+                                 DbPoolOptions options = PoolOptions(station);
+                                 options.recycle = false;
+                                 GetDBPool()->Init(options);
+                               },
+                           .startup = [] { GetDBPool()->StartConnectionCloseThread(); },
+                           .terminate =
+                               [] {
+                                 Stop(*GetDBPool());
+                                 FinalizeDBPool();
+                               },
+                           .in_disc_writing = true}};
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,100 @@
+#include "host/startup.h"
+
+#include <algorithm>
+#include <exception>
+#include <mutex>
+#include <ranges>
+#include <tuple>
+#include <vector>
+
+#include "foundation/log.h"
+#include "host/event_log.h"
+
+namespace station {
+namespace {
+
+using Definition = StartupStep::Definition;
+
+// Steps register while the library is loaded, in an order that only the linker knows.
+std::vector<Definition>& RegisteredSteps() {
+  static std::vector<Definition> steps;
+  return steps;
+}
+
+std::vector<Definition> StepsInOrder(bool disc_writing) {
+  std::vector<Definition> steps = RegisteredSteps();
+  if (disc_writing) std::erase_if(steps, [](const auto& step) { return !step.in_disc_writing; });
+  std::ranges::sort(steps, {}, [](const auto& step) { return std::tuple(step.phase, step.name); });
+  return steps;
+}
+
+// The steps that are up, in their order.
+struct Station {
+  std::mutex lifecycle;
+  std::vector<Definition> steps;
+};
+
+Station& TheStation() {
+  static Station station;
+  return station;
+}
+
+void TakeDown(std::vector<Definition>& steps) noexcept {
+  for (const auto& step : std::views::reverse(steps)) {
+    if (!step.terminate) continue;
+    LogMsgFmt("TApplicationEventHandler.TerminateExtensionHandler - %s - Start", step.name);
+    try {
+      step.terminate();
+      LogMsgFmt("TApplicationEventHandler.TerminateExtensionHandler - %s - End", step.name);
+    } catch (const std::exception& error) {
+      LogMsgFmt("TerminateHandler - Exception %s", error.what());
+    }
+  }
+  steps.clear();
+}
+
+}  // namespace
+
+StartupStep::StartupStep(const Definition& definition) {
+  RegisteredSteps().push_back(definition);
+}
+
+void InitializeHandler(const StationOptions& options) {
+  Station& station = TheStation();
+  const std::lock_guard lock(station.lifecycle);
+  if (!station.steps.empty()) return;
+  LogMsg("InitializeHandler - Start");
+  for (const auto& step : StepsInOrder(options.disc_writing)) {
+    LogMsgFmt("ZRStartup.Viewer - %s - Start", step.name);
+    station.steps.push_back(step);
+    try {
+      if (step.initialize) step.initialize(options);
+    } catch (const std::exception& error) {
+      LogDBError(error.what());
+      TakeDown(station.steps);
+      throw;
+    }
+    LogMsgFmt("ZRStartup.Viewer - %s - End", step.name);
+  }
+  LogMsg("InitializeHandler - End");
+}
+
+void StartupHandler() {
+  Station& station = TheStation();
+  const std::lock_guard lock(station.lifecycle);
+  LogMsg("StartupHandler - Start");
+  for (const auto& step : station.steps) {
+    if (step.startup) step.startup();
+  }
+  LogMsg("StartupHandler - End");
+}
+
+void TerminateHandler() noexcept {
+  Station& station = TheStation();
+  const std::lock_guard lock(station.lifecycle);
+  LogMsg("TerminateHandler - Start");
+  TakeDown(station.steps);
+  LogMsg("TerminateHandler - End");
+}
+
+}  // namespace station
