@@ -60,10 +60,11 @@ class DbClient {
   DbClient(const DbClient&) = delete;
   DbClient& operator=(const DbClient&) = delete;
 
- private:
-  friend class DbStatement;
   // The name of its class, for the log.
   const std::string& Name() const;
+
+ private:
+  friend class DbStatement;
 
   DbConnection* connection_ = nullptr;
   std::vector<DbStatement*> statements_;

@@ -1,0 +1,10 @@
+#include "host/dll_server.h"
+
+namespace station {
+
+TZRDLLServer& DLLServer() {
+  static TZRDLLServer server;
+  return server;
+}
+
+}  // namespace station

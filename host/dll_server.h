@@ -1,0 +1,17 @@
+#pragma once
+
+#include <atomic>
+
+#include "platform/rpc/service.h"
+
+namespace station {
+
+// The way on which the calls of the front end come that loaded the library.
+struct TZRDLLServer : Transport {
+  // Whether these calls need the session of a user who has logged in.
+  std::atomic<bool> AuthenticateClient = false;
+};
+
+TZRDLLServer& DLLServer();
+
+}  // namespace station

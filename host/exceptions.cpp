@@ -1,0 +1,20 @@
+#include "host/exceptions.h"
+
+#include "platform/rpc/exceptions.h"
+
+namespace station {
+namespace {
+
+template <typename... Exceptions>
+struct Registration {
+  Registration() { (RegisterException<Exceptions>(), ...); }
+};
+
+const Registration<EZRSessionNotFound, EZRRemoteDBConnectionException, EZRParamInvalidException,
+                   EZRAppointmentAuthorizationConflict, EZRUserinformationOperationFailureException,
+                   EZRWinHttpException, EZRWinHttpChannelFailureException, ESaveDicom,
+                   EExceptionMsg, EPatientAndStudyQuery>
+    registration;
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <stdexcept>
+
+namespace station {
+
+// Failures that callers of services tell apart. All but the first two reach a caller as what they
+// are, wherever he is.
+
+struct EZRRemoteException : std::runtime_error {
+  using runtime_error::runtime_error;
+};
+
+// A connection to a server that can't be made.
+struct EZRServerConnectionFault : std::runtime_error {
+  using runtime_error::runtime_error;
+};
+
+// The session has ended or never was. A front end asks the user to log in again.
+struct EZRSessionNotFound : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
+// The database is busy or gone; worth another try.
+struct EZRRemoteDBConnectionException : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
+struct EZRParamInvalidException : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
+struct EZRAppointmentAuthorizationConflict : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
+struct EZRUserinformationOperationFailureException : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
+struct EZRWinHttpException : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
+struct EZRWinHttpChannelFailureException : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
+struct ESaveDicom : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
+struct EExceptionMsg : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
+struct EPatientAndStudyQuery : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
+}  // namespace station

@@ -1,0 +1,45 @@
+#include "host/services/registration.h"
+
+#include <vector>
+
+#include "foundation/log.h"
+#include "host/config_viewer.h"
+#include "host/startup.h"
+
+namespace station {
+namespace {
+
+struct Registered {
+  std::string_view name;
+  ServiceCreator create;
+  bool in_disc_writing;
+};
+
+// Services register while the library is loaded; they answer from start-up on.
+std::vector<Registered>& Services() {
+  static std::vector<Registered> services;
+  return services;
+}
+
+const StartupStep step{{.phase = StartupPhase::kServices,
+                        .name = "Service factories",
+                        .initialize =
+                            [](const StationOptions& options) {
+                              const int pool_size =
+                                  ViewerConfiguration().ServicePoolConnection.GetValue();
+                              for (const Registered& service : Services()) {
+                                if (options.disc_writing && !service.in_disc_writing) continue;
+                                RegisterService(service.name, service.create, pool_size);
+                              }
+                            },
+                        .terminate = ReleaseServices,
+                        .in_disc_writing = true}};
+
+}  // namespace
+
+AnyServiceRegistration::AnyServiceRegistration(std::string_view name, ServiceCreator create,
+                                               bool in_disc_writing) {
+  Services().push_back({name, create, in_disc_writing});
+}
+
+}  // namespace station

@@ -1,0 +1,110 @@
+#include "host/services/secure_data_module.h"
+
+#include "foundation/log.h"
+#include "host/channels/direct_channel.h"
+#include "host/config_viewer.h"
+#include "host/db/pools.h"
+#include "host/db/queries.h"
+#include "host/dll_server.h"
+#include "host/exceptions.h"
+#include "platform/rpc/operation.h"
+
+namespace station {
+namespace {
+
+bool IsTrusted(const Guid& client) {
+  const TConfigViewer& configuration = ViewerConfiguration();
+  return client == Guid::FromText(configuration.InProcessClientID.GetValue()) ||
+         client == Guid::FromText(configuration.TrustedClientID.GetValue());
+}
+
+}  // namespace
+
+SecureRemoteDataModule::SecureRemoteDataModule(std::shared_ptr<DbPool> pool,
+                                               const SessionRules& rules)
+    : RemoteDataModule(std::move(pool)),
+      rules_(rules),
+      neighbours_{std::make_shared<TZRROBINMessage>(), std::make_shared<TZRDirectChannel>()},
+      session_(&static_cast<TZRROBINMessage&>(*neighbours_.message).Session) {
+  neighbours_.message->DirectChannel = true;
+}
+
+void SecureRemoteDataModule::Activate(const Guid& client, Message& message, Transport& transport) {
+  const auto* caller = dynamic_cast<const TZRROBINMessage*>(&message);
+  const SessionInfo callers = caller ? caller->Session : SessionInfo{};
+  TakeConnection(rules_.join_caller ? callers.Connection : nullptr);
+
+  if (callers.SessionAuthenticated) {
+    *session_ = callers;
+  } else {
+    session_->SessionGUID = client;
+    Verify(message, transport);
+  }
+  session_->Connection = Connection();
+  neighbours_.message->ClientID = client;
+  LogMsgFmt(
+      "%s.DoOnActivate - Activated - InterfaceName %s, MessageName %s, FSessionUserID %d, "
+      "FSessionUserName %s",
+      Name(), message.InterfaceName, message.MessageName, session_->SessionUserID,
+      session_->SessionUserName);
+}
+
+// Callers in this process can do without a session until the front end switches sessions on, and
+// the station itself always can.
+void SecureRemoteDataModule::Verify(const Message& message, const Transport& transport) {
+  const auto* front_end = dynamic_cast<const TZRDLLServer*>(&transport);
+  const bool in_process = front_end || message.DirectChannel;
+  const bool session_needed = rules_.always_verify || !front_end || front_end->AuthenticateClient;
+  if (!session_needed || (in_process && IsTrusted(session_->SessionGUID))) {
+    session_->SessionAuthenticated = true;
+    return;
+  }
+
+  rights_needed_ = true;
+  DbTransaction transaction(*Connection());
+  verify_proc_.Execute({{"GUID", session_->SessionGUID.Text()}});
+  session_->SessionAuthenticated = verify_proc_["RESULT"].AsString() == "Y";
+  if (!verify_proc_["USERID"].IsNull()) {
+    session_->SessionUserID = verify_proc_["USERID"].AsInteger();
+    session_->SessionUserName = verify_proc_["USERNAME"].AsString();
+  }
+  transaction.Commit();
+
+  if (!session_->SessionAuthenticated) {
+    LogMsgFmt("%s.DoOnActivate - FSessionAuthenticated is false", Name());
+    if (rules_.refuse_invalid) {
+      LogMsgFmt("%s -  User is being kicked off", Name());
+      throw EZRSessionNotFound("EZRSessionNotFound: Invalid session " +
+                               session_->SessionGUID.Text() +
+                               " - User may have been logged off, or session has become invalid.");
+    }
+  }
+}
+
+void SecureRemoteDataModule::Authorize(const Operation& operation) {
+  if (!rights_needed_) return;
+  const std::string refusal = Name() + "." + std::string(operation.name);
+  if (operation.in_process) throw EZRRemoteException(refusal + " is for the station itself only");
+  // The right is a column of the role, named in the service's definition.
+  TZRADOQuery right(*Connection(), "SELECT R." + std::string(operation.right) +
+                                       " FROM USERLIST U JOIN ROLELIST R ON R.ROLEID = U.ROLEID"
+                                       " WHERE U.USERID = :USERID");
+  right.Open({{"USERID", session_->SessionUserID}});
+  if (!right.Fetch() || !right[0].AsBoolean()) {
+    throw EZRRemoteException(refusal + " needs the right " + std::string(operation.right));
+  }
+}
+
+void SecureRemoteDataModule::Deactivate(const Guid& client, bool failed) {
+  *session_ = {};
+  rights_needed_ = false;
+  RemoteDataModule::Deactivate(client, failed);
+}
+
+TZRSecureRemoteADODataModule::TZRSecureRemoteADODataModule(const SessionRules& rules)
+    : SecureRemoteDataModule(GetADODBPool(), rules) {}
+
+TZRSecureRemoteDataModule::TZRSecureRemoteDataModule(SessionRules rules)
+    : SecureRemoteDataModule(GetDBPool(), (rules.always_verify = true, rules)) {}
+
+}  // namespace station

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "host/db/queries.h"
+#include "host/services/remote_data_module.h"
+#include "host/session_message.h"
+#include "platform/rpc/client.h"
+
+namespace station {
+
+// In what a service differs from others towards its callers.
+struct SessionRules {
+  // Asks for a session even when the front end has not switched that on.
+  bool always_verify = false;
+  // Refuses calls without a valid session. Otherwise the operation decides by SessionAuthenticated.
+  bool refuse_invalid = true;
+  // Called by another service, it works on that one's connection and in its transaction. Otherwise
+  // on a connection of its own, so that its changes stay when the caller's are undone.
+  bool join_caller = true;
+};
+
+// A service that knows its caller: each call is made within the session of a user who has logged
+// in, and is refused without one.
+class SecureRemoteDataModule : public RemoteDataModule {
+ public:
+  void Activate(const Guid& client, Message& message, Transport& transport) override;
+  void Authorize(const Operation& operation) override;
+  void Deactivate(const Guid& client, bool failed) override;
+
+ protected:
+  SecureRemoteDataModule(std::shared_ptr<DbPool> pool, const SessionRules& rules);
+
+  // The session of the call.
+  bool SessionAuthenticated() const { return session_->SessionAuthenticated; }
+  const Guid& ClientGUID() const { return session_->SessionGUID; }
+  int SessionUserID() const { return session_->SessionUserID; }
+  const std::string& SessionUserName() const { return session_->SessionUserName; }
+
+  // For clients that call other services of the station on behalf of the caller, within the
+  // transaction of this call: CoUserInfoService(Neighbours()).GetUser(id).
+  const ServiceConnection& Neighbours() const { return neighbours_; }
+
+ private:
+  void Verify(const Message& message, const Transport& transport);
+
+  const SessionRules rules_;
+  const ServiceConnection neighbours_;
+  SessionInfo* const session_;  // in the message of neighbours_, which takes it along
+  bool rights_needed_ = false;
+  TADOStoredProc verify_proc_{this, "SESSION_VERIFY"};
+};
+
+class TZRSecureRemoteADODataModule : public SecureRemoteDataModule {
+ protected:
+  explicit TZRSecureRemoteADODataModule(const SessionRules& rules = {});
+};
+
+// Asks for a session at any time.
+class TZRSecureRemoteDataModule : public SecureRemoteDataModule {
+ protected:
+  explicit TZRSecureRemoteDataModule(SessionRules rules = {});
+};
+
+}  // namespace station
