@@ -227,11 +227,13 @@ FrameFormat encoded_format(const FrameFormat& native, const Encoding& encoding) 
     require(!colour && native.bits_allocated == 16);
     encoded.bits_stored = 12;
     encoded.high_bit = 11;
+    // Only samples from 0 to 4095 are taken; as signed numbers, the upper half would turn negative.
+    encoded.is_signed = false;
   } else if (is_lossless_jpeg(encoding.syntax) || encoding.syntax == EXS_RLELossless) {
-    if (colour && encoding.colour_as_ybr) encoded.photometric = "YBR_FULL";
-    // The standard leaves it open for these two; readers of the files that are around expect it so.
-    encoded.planar_configuration =
-        colour && (encoding.colour_as_ybr || encoding.syntax == EXS_RLELossless);
+    // The conversion knows only 8 bits; it would ruin wider samples.
+    const bool as_ybr = colour && encoding.colour_as_ybr && native.bits_stored <= 8;
+    if (as_ybr) encoded.photometric = "YBR_FULL";
+    encoded.planar_configuration = as_ybr || (colour && encoding.syntax == EXS_RLELossless);
   } else if (is_jpeg2000(encoding.syntax)) {
     if (colour) encoded.photometric = encoding.syntax == EXS_JPEG2000 ? "YBR_ICT" : "YBR_RCT";
   } else {

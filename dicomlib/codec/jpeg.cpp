@@ -159,10 +159,10 @@ std::vector<std::uint8_t> encode_8_bits(const Bitmap& bitmap, int quality, bool 
 
 std::vector<std::uint8_t> encode_12_bits(std::span<const std::uint8_t> pixels,
                                          const FrameShape& shape, int quality) {
+  if (!FitsJpeg12Bit(pixels))
+    throw CodecError("a sample does not fit the 12 bits of JPEG Extended");
   std::vector<Uint16> samples(shape.pixels());
   std::memcpy(samples.data(), pixels.data(), shape.bytes());
-  if (std::any_of(samples.begin(), samples.end(), [](Uint16 sample) { return sample > 4095; }))
-    throw CodecError("a sample does not fit the 12 bits of JPEG Extended");
 
   DJCompressIJG12Bit encoder(dcmtk_parameters(), EJM_sequential, static_cast<Uint8>(quality));
   Uint8* stream = nullptr;
@@ -193,6 +193,12 @@ void DecodeLossyJpegFrame(std::span<const std::uint8_t> stream, const JpegHeader
       SwapRedAndBlue(decoded, sample_bytes, decoded.data());
   }
   if (sample_bytes < shape.sample_bytes) WidenSamples(output);
+}
+
+bool FitsJpeg12Bit(std::span<const std::uint8_t> samples) {
+  std::uint8_t high_bits = 0;
+  for (std::size_t i = 1; i < samples.size(); i += 2) high_bits |= samples[i];
+  return high_bits < 0x10;
 }
 
 std::vector<std::uint8_t> EncodeLossyJpegFrame(std::span<const std::uint8_t> pixels,

@@ -19,8 +19,11 @@ void DecodeLossyJpegFrame(std::span<const std::uint8_t> stream, const JpegHeader
                           const FrameShape& shape, ColourOrder order,
                           std::span<std::uint8_t> output);
 
+// Whether no two-byte sample is above 4095, the highest that extended JPEG holds.
+bool FitsJpeg12Bit(std::span<const std::uint8_t> samples);
+
 // A baseline stream for one-byte samples, without subsampling for colour; an extended one for
-// two-byte gray samples, none of which may be above 4095. Quality goes from 1 to 100. Throws
+// two-byte gray samples, which must fit 12 bits. Quality goes from 1 to 100. Throws
 // CodecError.
 std::vector<std::uint8_t> EncodeLossyJpegFrame(std::span<const std::uint8_t> pixels,
                                                const FrameShape& shape, ColourOrder order,

@@ -208,7 +208,7 @@ int jpeg2000_threads() {
 bool DecodeJpeg2000Frame(const Jpeg2000Header& header, const FrameShape& shape, ColourOrder order,
                          std::span<std::uint8_t> output) {
   if (header.columns != shape.columns || header.rows != shape.rows ||
-      header.components < shape.samples ||
+      header.components != shape.samples ||
       header.precision > 8 * static_cast<int>(shape.sample_bytes) || header.precision > 16)
     throw CodecError("the JPEG 2000 codestream has another geometry than the image");
 

@@ -28,7 +28,7 @@ void set_jpeg2000_threads(int count);
 int jpeg2000_threads();
 
 // Decodes one frame into `output`, which has the size of `shape`; the codestream must have its
-// geometry, but may have more components. True when the codestream held transformed colour, which
+// geometry. True when the codestream held transformed colour, which
 // is now red, green and blue in the given order; otherwise the components keep theirs. Throws
 // CodecError.
 bool DecodeJpeg2000Frame(const Jpeg2000Header& header, const FrameShape& shape, ColourOrder order,

@@ -29,6 +29,18 @@ class WorkerPool {
   template <class Fetch, class Work, class Take>
   void run_in_order(std::size_t count, Fetch fetch, Work work, Take take);
 
+  // The same for work without results.
+  template <class Fetch, class Work>
+  void run(std::size_t count, Fetch fetch, Work work) {
+    run_in_order(
+        count, fetch,
+        [&](std::size_t i, auto& input) {
+          work(i, input);
+          return true;
+        },
+        [](std::size_t, bool) {});
+  }
+
   ~WorkerPool();
 
  private:

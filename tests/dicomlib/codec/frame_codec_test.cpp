@@ -1,0 +1,173 @@
+#include "dicomlib/codec/frame_codec.h"
+
+#include <gtest/gtest.h>
+
+#include "dicomlib/codec/jpeg.h"
+#include "tests/dicomlib/codec/pictures.h"
+
+namespace quennic {
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+FrameFormat native_format(const std::string& photometric, int bits_allocated, int bits_stored,
+                          std::uint16_t columns = 40, std::uint16_t rows = 30) {
+  FrameFormat format;
+  format.photometric = photometric;
+  format.columns = columns;
+  format.rows = rows;
+  format.samples = photometric.starts_with("MONO") ? 1 : 3;
+  format.bits_allocated = static_cast<std::uint16_t>(bits_allocated);
+  format.bits_stored = static_cast<std::uint16_t>(bits_stored);
+  format.high_bit = static_cast<std::uint16_t>(bits_stored - 1);
+  return format;
+}
+
+Bytes decode(const Bytes& frame, const FrameFormat& stored,
+             ColourOrder order = ColourOrder::kRedFirst) {
+  Bytes output(decoded_format(stored).native_bytes(), 0xAA);
+  decode_frame(frame, stored, order, output);
+  return output;
+}
+
+// Widest difference between samples of two frames.
+int distance(const Bytes& a, const Bytes& b, int sample_bytes) {
+  EXPECT_EQ(a.size(), b.size());
+  int most = 0;
+  for (std::size_t i = 0; i < a.size(); i += sample_bytes) {
+    std::uint16_t x = 0, y = 0;
+    std::memcpy(&x, &a[i], sample_bytes);
+    std::memcpy(&y, &b[i], sample_bytes);
+    most = std::max(most, std::abs(x - y));
+  }
+  return most;
+}
+
+TEST(FrameCodec, FramesSurviveEverySyntaxThatIsWritten) {
+  const struct {
+    E_TransferSyntax syntax;
+    FrameFormat native;
+    std::string photometric;
+    int most;  // difference between the frame and what comes back
+    bool colour_as_ybr = true;
+  } cases[] = {
+      {EXS_JPEGProcess1, native_format("MONOCHROME1", 8, 8), "MONOCHROME1", 10},
+      {EXS_JPEGProcess1, native_format("RGB", 8, 8), "YBR_FULL_422", 10},
+      {EXS_JPEGProcess2_4, native_format("MONOCHROME2", 16, 16), "MONOCHROME2", 10},
+      {EXS_JPEGProcess14, native_format("MONOCHROME2", 16, 12), "MONOCHROME2", 0},
+      {EXS_JPEGProcess14SV1, native_format("RGB", 8, 8), "YBR_FULL", 2},
+      {EXS_JPEGProcess14SV1, native_format("RGB", 8, 8), "RGB", 0, false},
+      {EXS_JPEGProcess14SV1, native_format("RGB", 16, 16), "RGB", 0},
+      {EXS_RLELossless, native_format("MONOCHROME2", 16, 16), "MONOCHROME2", 0},
+      {EXS_RLELossless, native_format("RGB", 8, 8), "YBR_FULL", 2},
+      {EXS_RLELossless, native_format("RGB", 8, 8), "RGB", 0, false},
+      {EXS_JPEG2000LosslessOnly, native_format("MONOCHROME2", 16, 12), "MONOCHROME2", 0},
+      {EXS_JPEG2000LosslessOnly, native_format("RGB", 8, 8), "YBR_RCT", 0},
+      {EXS_JPEG2000, native_format("RGB", 8, 8), "YBR_ICT", 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(DcmXfer(c.syntax).getXferName()) + " " + c.native.photometric);
+    Encoding encoding;
+    encoding.syntax = c.syntax;
+    encoding.colour_as_ybr = c.colour_as_ybr;
+    const int bytes = c.native.bits_allocated / 8;
+    const int bits = c.syntax == EXS_JPEGProcess2_4 ? 12 : c.native.bits_stored;
+    const Bytes pixels = picture(
+        {c.native.columns, c.native.rows, c.native.samples, static_cast<std::uint32_t>(bytes)},
+        bits);
+    const Bytes frame = encode_frame(pixels, c.native, ColourOrder::kRedFirst, encoding);
+    const FrameFormat stored = encoded_format(c.native, encoding);
+    EXPECT_EQ(stored.photometric, c.photometric);
+    EXPECT_LE(distance(decode(frame, stored), pixels, bytes), c.most);
+
+    if (c.native.samples == 1) continue;
+    Bytes swapped(pixels.size());
+    SwapRedAndBlue(pixels, bytes, swapped.data());
+    EXPECT_LE(distance(decode(frame, stored, ColourOrder::kBlueFirst), swapped, bytes), c.most);
+    EXPECT_EQ(encode_frame(swapped, c.native, ColourOrder::kBlueFirst, encoding), frame);
+  }
+}
+
+TEST(FrameCodec, NativeColourOfEveryForm) {
+  const auto format = [](const std::string& photometric, int planar) {
+    FrameFormat format = native_format(photometric, 8, 8, 2, 1);
+    format.planar_configuration = static_cast<std::uint16_t>(planar);
+    return format;
+  };
+  const struct {
+    FrameFormat stored;
+    Bytes frame, blue_first;
+  } cases[] = {
+      {format("RGB", 0), {10, 20, 30, 40, 50, 60}, {30, 20, 10, 60, 50, 40}},
+      {format("RGB", 1), {10, 40, 20, 50, 30, 60}, {30, 20, 10, 60, 50, 40}},
+      {format("YBR_FULL", 0), {76, 85, 255, 9, 128, 128}, {0, 0, 254, 9, 9, 9}},
+      {format("YBR_FULL", 1), {76, 9, 85, 128, 255, 128}, {0, 0, 254, 9, 9, 9}},
+      {format("YBR_FULL_422", 0), {76, 76, 85, 255}, {0, 0, 254, 0, 0, 254}},
+      {format("YBR_PARTIAL_422", 0), {16, 235, 128, 128}, {16, 16, 16, 235, 235, 235}},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(decode(c.frame, c.stored, ColourOrder::kBlueFirst), c.blue_first)
+        << c.stored.photometric << " " << c.stored.planar_configuration;
+    EXPECT_THROW(decode(Bytes(c.frame.begin(), c.frame.end() - 1), c.stored), CodecError);
+  }
+}
+
+TEST(FrameCodec, TheStreamTellsHowItIsCoded) {
+  const FrameFormat native = native_format("MONOCHROME2", 8, 8);
+  const Bytes pixels = picture({40, 30, 1, 1}, 8);
+  const auto encoded_as = [&](E_TransferSyntax syntax) {
+    Encoding encoding;
+    encoding.syntax = syntax;
+    return encode_frame(pixels, native, ColourOrder::kRedFirst, encoding);
+  };
+  FrameFormat stored = native;
+  stored.syntax = EXS_JPEGProcess14SV1;
+  EXPECT_LE(distance(decode(encoded_as(EXS_JPEGProcess1), stored), pixels, 1), 10);
+  stored.syntax = EXS_JPEGProcess1;
+  EXPECT_EQ(decode(encoded_as(EXS_JPEGProcess14SV1), stored), pixels);
+}
+
+TEST(FrameCodec, RefusesFramesThatDifferFromTheirDescription) {
+  const FrameFormat native = native_format("RGB", 8, 8);
+  for (E_TransferSyntax syntax :
+       {EXS_JPEGProcess1, EXS_JPEGProcess14SV1, EXS_RLELossless, EXS_JPEG2000LosslessOnly}) {
+    SCOPED_TRACE(DcmXfer(syntax).getXferName());
+    Encoding encoding;
+    encoding.syntax = syntax;
+    const Bytes frame =
+        encode_frame(picture({40, 30, 3, 1}, 8), native, ColourOrder::kRedFirst, encoding);
+    FrameFormat stored = encoded_format(native, encoding);
+    EXPECT_NO_THROW(decode(frame, stored));
+    FrameFormat gray = stored;
+    gray.photometric = "MONOCHROME2";
+    EXPECT_THROW(decode(frame, gray), CodecError);
+    gray.samples = 1;
+    EXPECT_THROW(decode(frame, gray), CodecError);
+    if (syntax == EXS_RLELossless) continue;  // its frames do not tell their size
+    stored.rows = 20;
+    EXPECT_THROW(decode(frame, stored), CodecError);
+  }
+}
+
+TEST(FrameCodec, RefusesWhatASyntaxCannotHold) {
+  const struct {
+    E_TransferSyntax syntax;
+    FrameFormat native;
+  } cases[] = {
+      {EXS_JPEGProcess1, native_format("MONOCHROME2", 8, 7)},
+      {EXS_JPEGProcess1, native_format("MONOCHROME2", 16, 12)},
+      {EXS_JPEGProcess2_4, native_format("RGB", 8, 8)},
+      {EXS_JPEGProcess14, native_format("MONOCHROME2", 12, 12)},
+      {EXS_JPEGLSLossless, native_format("MONOCHROME2", 16, 12)},
+      {EXS_JPEGProcess6_8, native_format("MONOCHROME2", 8, 8)},
+      {EXS_RLELossless, native_format("YBR_FULL", 8, 8)},
+  };
+  for (const auto& c : cases) {
+    Encoding encoding;
+    encoding.syntax = c.syntax;
+    EXPECT_THROW(encoded_format(c.native, encoding), CodecError) << DcmXfer(c.syntax).getXferName();
+  }
+}
+
+}  // namespace
+}  // namespace quennic

@@ -1,0 +1,80 @@
+#include "dicomlib/codec/jpeg2000.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/dicomlib/codec/pictures.h"
+
+namespace quennic {
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+Bytes decode(const Bytes& stream, const FrameShape& shape,
+             ColourOrder order = ColourOrder::kRedFirst) {
+  Bytes output(shape.bytes(), 0xAA);
+  const bool transformed = DecodeJpeg2000Frame(Jpeg2000Header(stream), shape, order, output);
+  EXPECT_EQ(transformed, shape.samples == 3);
+  return output;
+}
+
+TEST(Jpeg2000, LosslessFramesComeBackBitForBit) {
+  for (const FrameShape& shape :
+       {FrameShape{1, 1, 1, 1}, FrameShape{3, 50, 1, 2}, FrameShape{61, 43, 3, 1},
+        FrameShape{61, 43, 3, 2}, FrameShape{200, 150, 1, 2}}) {
+    for (bool is_signed : {false, true}) {
+      const Bytes pixels = picture(shape, 8 * shape.sample_bytes);
+      const Bytes stream =
+          EncodeJpeg2000Frame(pixels, shape, {1, 12, is_signed, ColourOrder::kRedFirst});
+      EXPECT_EQ(decode(stream, shape), pixels) << shape.columns << " x " << shape.rows;
+      if (shape.samples == 1) continue;
+      Bytes swapped(pixels.size());
+      SwapRedAndBlue(pixels, shape.sample_bytes, swapped.data());
+      EXPECT_EQ(decode(stream, shape, ColourOrder::kBlueFirst), swapped);
+      EXPECT_EQ(EncodeJpeg2000Frame(swapped, shape, {1, 12, is_signed, ColourOrder::kBlueFirst}),
+                stream);
+    }
+  }
+}
+
+TEST(Jpeg2000, KeepsTheRatioOfLossyFrames) {
+  const FrameShape shape{256, 256, 1, 2};
+  const Bytes pixels = picture(shape, 12);
+  for (int ratio : {5, 20}) {
+    const Bytes stream = EncodeJpeg2000Frame(pixels, shape, {ratio, 12, false});
+    EXPECT_LE(stream.size(), pixels.size() / ratio + 200);
+    EXPECT_GE(stream.size(), pixels.size() / ratio / 2);
+    decode(stream, shape);
+  }
+}
+
+TEST(Jpeg2000, SeveralThreadsDecodeTheSame) {
+  const FrameShape shape{300, 300, 1, 2};
+  const Bytes pixels = picture(shape, 16);
+  set_jpeg2000_threads(4);
+  EXPECT_EQ(decode(EncodeJpeg2000Frame(pixels, shape, {}), shape), pixels);
+  set_jpeg2000_threads(0);
+  EXPECT_EQ(jpeg2000_threads(), 1);
+}
+
+TEST(Jpeg2000, RefusesWhatDoesNotFit) {
+  const FrameShape shape{64, 64, 1, 2};
+  const Bytes stream = EncodeJpeg2000Frame(picture(shape, 12), shape, {});
+  Bytes output(4 * shape.bytes());
+  const auto decode_as = [&](const Bytes& bytes, const FrameShape& as) {
+    DecodeJpeg2000Frame(Jpeg2000Header(bytes), as, ColourOrder::kRedFirst,
+                        std::span(output).first(as.bytes()));
+  };
+  EXPECT_NO_THROW(decode_as(stream, shape));
+  EXPECT_THROW(decode_as(stream, {64, 32, 1, 2}), CodecError);
+  EXPECT_THROW(decode_as(stream, {64, 64, 3, 2}), CodecError);
+  EXPECT_THROW(decode_as(stream, {64, 64, 1, 1}), CodecError);
+  EXPECT_THROW(decode_as({}, shape), CodecError);
+
+  Bytes many_tiles = stream;  // tiles of one pixel
+  many_tiles[24 + 2] = many_tiles[28 + 2] = 0;
+  many_tiles[24 + 3] = many_tiles[28 + 3] = 1;
+  EXPECT_THROW(Jpeg2000Header{many_tiles}, CodecError);
+}
+
+}  // namespace
+}  // namespace quennic

@@ -1,0 +1,216 @@
+#include "dicomlib/codec/syntax_change.h"
+
+#include <gtest/gtest.h>
+
+#include "dcmtk/dcmdata/dctk.h"
+#include "dicomlib/frames.h"
+#include "dicomlib/identity.h"
+#include "dicomlib/item_access.h"
+#include "tests/dicomlib/codec/pictures.h"
+
+namespace quennic {
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+struct Image {
+  const char* photometric = "MONOCHROME2";
+  int bits_allocated = 16;
+  int bits_stored = 12;
+  std::uint32_t frames = 3;
+  const char* modality = "MR";
+};
+
+void fill(DataObject& object, const Image& image) {
+  FrameFormat format;
+  format.photometric = image.photometric;
+  format.columns = 50;
+  format.rows = 33;
+  format.samples = format.is_monochrome() ? 1 : 3;
+  format.bits_allocated = static_cast<std::uint16_t>(image.bits_allocated);
+  format.bits_stored = static_cast<std::uint16_t>(image.bits_stored);
+  format.high_bit = static_cast<std::uint16_t>(image.bits_stored - 1);
+  const std::size_t size = format.native_bytes();
+  NativePixels pixels(size * image.frames);
+  for (std::uint32_t i = 0; i < image.frames; ++i) {
+    const Bytes frame =
+        picture({format.columns, format.rows, format.samples, format.bits_allocated / 8u},
+                image.bits_stored, i);
+    std::copy(frame.begin(), frame.end(), pixels.bytes().begin() + i * size);
+  }
+  Dataset& dataset = object.dataset();
+  std::move(pixels).put_into(dataset);
+  put_format(dataset, format);
+  PutStringElement(DCM_SOPClassUID, UID_SecondaryCaptureImageStorage, &dataset);
+  PutStringElement(DCM_SOPInstanceUID, "1.2.3.4", &dataset);
+  PutStringElement(DCM_ImageType, "ORIGINAL\\PRIMARY\\AXIAL", &dataset);
+  PutStringElement(DCM_Modality, image.modality, &dataset);
+  if (image.frames > 1)
+    PutStringElement(DCM_NumberOfFrames, std::to_string(image.frames).c_str(), &dataset);
+}
+
+std::vector<Bytes> decoded(DataObject& object) {
+  const StoredFrames frames(object);
+  std::vector<Bytes> result(frames.count());
+  for (std::uint32_t i = 0; i < frames.count(); ++i) {
+    result[i].resize(decoded_format(frames.format()).native_bytes());
+    frames.decode(i, ColourOrder::kRedFirst, result[i]);
+  }
+  return result;
+}
+
+std::string text(DataObject& object, const DcmTagKey& tag) {
+  const char* value = GetItem(tag, &object.dataset());
+  return value ? value : "(none)";
+}
+
+Encoding to(E_TransferSyntax syntax, bool colour_as_ybr = true) {
+  Encoding encoding;
+  encoding.syntax = syntax;
+  encoding.colour_as_ybr = colour_as_ybr;
+  return encoding;
+}
+
+TEST(SyntaxChange, LosslessSyntaxesLeadToEachOtherWithoutLoss) {
+  for (const Image& image : {Image{}, Image{"RGB", 8, 8, 2}, Image{"MONOCHROME1", 8, 8, 1}}) {
+    DataObject object;
+    fill(object, image);
+    const auto frames = decoded(object);
+    for (E_TransferSyntax syntax :
+         {EXS_JPEGProcess14SV1, EXS_RLELossless, EXS_JPEG2000LosslessOnly, EXS_JPEGProcess14,
+          EXS_LittleEndianExplicit, EXS_BigEndianExplicit, EXS_RLELossless}) {
+      SCOPED_TRACE(DcmXfer(syntax).getXferName());
+      CompressImage(object, to(syntax, false), false);
+      EXPECT_EQ(object.dataset().syntax(), syntax);
+      EXPECT_EQ(decoded(object), frames);
+      EXPECT_EQ(text(object, DCM_LossyImageCompression), "(none)");
+      EXPECT_EQ(text(object, DCM_SOPInstanceUID), "1.2.3.4");
+    }
+  }
+}
+
+TEST(SyntaxChange, LossIsRecorded) {
+  DataObject object;
+  fill(object, {"RGB", 8, 8, 1});
+  Encoding encoding = to(EXS_JPEGProcess1);
+  encoding.quality = 50;
+  CompressImage(object, encoding, true);
+  EXPECT_EQ(text(object, DCM_PhotometricInterpretation), "YBR_FULL_422");
+  EXPECT_EQ(text(object, DCM_LossyImageCompression), "01");
+  EXPECT_EQ(text(object, DCM_DerivationDescription),
+            "JPEG Lossy " + text(object, DCM_LossyImageCompressionRatio) + ":1");
+  EXPECT_EQ(text(object, DCM_ImageType), "DERIVED\\PRIMARY\\AXIAL");
+  EXPECT_EQ(text(object, DCM_SOPInstanceUID), "1.2.3.4.1");
+
+  // It stays recorded when the pixels are no longer compressed.
+  CompressImage(object, to(EXS_LittleEndianExplicit), false);
+  EXPECT_EQ(text(object, DCM_PhotometricInterpretation), "RGB");
+  EXPECT_EQ(text(object, DCM_LossyImageCompression), "01");
+}
+
+TEST(SyntaxChange, ALongIdentityIsReplaced) {
+  DataObject object;
+  fill(object, {"MONOCHROME2", 8, 8, 1});
+  PutStringElement(DCM_SOPInstanceUID, (std::string(62, '1') + ".2").c_str(), &object.dataset());
+  CompressImage(object, to(EXS_JPEGProcess1), true);
+  const std::string uid = text(object, DCM_SOPInstanceUID);
+  EXPECT_LE(uid.size(), 64u);
+  EXPECT_TRUE(uid.starts_with(kInstanceUIDPrefix));
+}
+
+TEST(SyntaxChange, AFailureLeavesTheObjectAsItWas) {
+  DataObject object;
+  fill(object, {});
+  CompressImage(object, to(EXS_RLELossless), false);
+  const auto frames = decoded(object);
+
+  EXPECT_THROW(CompressImage(object, to(EXS_JPEGProcess1), false), CodecError);
+  EXPECT_THROW(CompressImage(object, to(EXS_JPEGLSLossless), false), CodecError);
+  EXPECT_EQ(object.dataset().syntax(), EXS_RLELossless);
+  EXPECT_EQ(decoded(object), frames);
+
+  PutStringElement(DCM_NumberOfFrames, "4", &object.dataset());
+  EXPECT_THROW(UncompressImage(object), CodecError);
+  EXPECT_EQ(object.dataset().syntax(), EXS_RLELossless);
+}
+
+TEST(SyntaxChange, LegacyLosslessJpegIsEncodedAnewInItsOwnSyntax) {
+  DataObject object;
+  fill(object, {});
+  CompressImage(object, to(EXS_JPEGProcess14SV1), false);
+  PutStringElement(DCM_ImplementationClassUID, kLegacyImplementationClassUID, &object.meta());
+  const auto frames = decoded(object);
+  ASSERT_TRUE(object.holds_legacy_pixels());
+  CompressImage(object, to(EXS_JPEGProcess14SV1), false);
+  EXPECT_FALSE(object.holds_legacy_pixels());
+  EXPECT_EQ(decoded(object), frames);
+}
+
+TEST(SyntaxChange, YbrInLosslessJpegBecomesRgbWhereThatIsWanted) {
+  DataObject object;
+  fill(object, {"RGB", 8, 8, 1});
+  CompressImage(object, to(EXS_JPEGProcess14SV1, true), false);
+  EXPECT_EQ(text(object, DCM_PhotometricInterpretation), "YBR_FULL");
+  CompressImage(object, to(EXS_JPEGProcess14SV1, true), false);
+  EXPECT_EQ(text(object, DCM_PhotometricInterpretation), "YBR_FULL");
+  CompressImage(object, to(EXS_JPEGProcess14SV1, false), false);
+  EXPECT_EQ(text(object, DCM_PhotometricInterpretation), "RGB");
+}
+
+TEST(SyntaxChange, TheNearestSyntaxThatHoldsTheImageIsTaken) {
+  const struct {
+    Image image;
+    E_TransferSyntax from, wanted, expected;
+    bool force = false;
+  } cases[] = {
+      {{"RGB", 8, 8, 1}, EXS_LittleEndianExplicit, EXS_JPEGProcess2_4, EXS_JPEGProcess1},
+      {{}, EXS_LittleEndianExplicit, EXS_JPEGProcess1, EXS_JPEGProcess2_4},
+      {{"MONOCHROME2", 16, 16, 1}, EXS_LittleEndianExplicit, EXS_JPEGProcess1, EXS_JPEG2000},
+      {{"MONOCHROME2", 16, 12, 1, "CT"}, EXS_RLELossless, EXS_JPEGProcess1, EXS_JPEGProcess2_4},
+      {{"MONOCHROME2", 16, 13, 1, "CT"}, EXS_RLELossless, EXS_JPEGProcess1, EXS_JPEG2000},
+      {{}, EXS_RLELossless, EXS_JPEGProcess14, EXS_JPEGProcess14},
+      {{}, EXS_RLELossless, EXS_DeflatedLittleEndianExplicit, EXS_DeflatedLittleEndianExplicit},
+      {{}, EXS_RLELossless, EXS_JPEGLSLossless, EXS_RLELossless},
+      {{}, EXS_JPEGProcess2_4, EXS_JPEG2000LosslessOnly, EXS_JPEGProcess2_4},
+      {{}, EXS_JPEGProcess2_4, EXS_JPEG2000LosslessOnly, EXS_JPEG2000LosslessOnly, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(DcmXfer(c.from).getXferName()) + " to " +
+                 DcmXfer(c.wanted).getXferName());
+    DataObject object;
+    fill(object, c.image);
+    CompressImage(object, to(c.from), false);
+    EXPECT_TRUE(CompressDDO(object, c.wanted, 90, c.force, false));
+    EXPECT_EQ(object.dataset().syntax(), c.expected);
+    EXPECT_NO_THROW(decoded(object));
+  }
+  DataObject object;
+  fill(object, {});
+  CompressImage(object, to(EXS_JPEG2000LosslessOnly), false);
+  EXPECT_FALSE(CompressDDO(object, EXS_RLELossless, 90, false, false));
+}
+
+TEST(SyntaxChange, NegativeSamplesKeepAnImageOutOfJpegExtended) {
+  DataObject object;
+  fill(object, {});
+  PutUint16Element(DCM_PixelRepresentation, &object.dataset(), 1);
+  EXPECT_TRUE(CanCompressImage(object, EXS_JPEGProcess2_4));
+  const Uint8 air[] = {0x18, 0xFC};  // -1000
+  static_cast<DcmPixelData*>(object.dataset().find(DCM_PixelData));
+  Uint16* words = nullptr;
+  object.dataset().find(DCM_PixelData)->getUint16Array(words);
+  std::memcpy(&words[4000], air, sizeof air);
+  EXPECT_FALSE(CanCompressImage(object, EXS_JPEGProcess2_4));
+}
+
+TEST(SyntaxChange, ObjectsWithoutPixelsOnlyChangeTheirDeclaration) {
+  DataObject object;
+  PutStringElement(DCM_PatientName, "A", &object.dataset());
+  EXPECT_TRUE(CanCompressImage(object, EXS_LittleEndianImplicit));
+  EXPECT_FALSE(CanCompressImage(object, EXS_RLELossless));
+  EXPECT_TRUE(CompressDDO(object, EXS_LittleEndianImplicit, 90, false, false));
+  EXPECT_EQ(object.dataset().syntax(), EXS_LittleEndianImplicit);
+}
+
+}  // namespace
+}  // namespace quennic
