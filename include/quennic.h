@@ -5,6 +5,7 @@
 #define QUENNIC_H
 
 #include "quennic/base.h"
+#include "quennic/codecs.h"
 #include "quennic/modules.h"
 #include "quennic/objects.h"
 #include "quennic/pixels.h"

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "dicomlib/data_object.h"
+
+namespace quennic {
+
+struct AviOptions {
+  // Gray levels by stored value, read as unsigned; only for monochrome images.
+  std::span<const std::uint16_t> lookup_table;
+  std::uint32_t last_frame = 1;
+  double frame_time_ms = 40;
+  double pixel_aspect_ratio = 1;  // above 1 the picture gets narrower, below lower
+};
+
+// Writes the first frames of an image as a movie. Frames that are missing are left out; one that
+// cannot be decoded ends the export. Throws; then there is no file.
+void ExportAVI(DataObject& object, const std::string& path, const AviOptions& options);
+
+}  // namespace quennic
