@@ -280,8 +280,9 @@ class Resolver:
                 member.at.fail(f"'{member.name}' is there twice")
             seen.add(member.name.upper())
             member.type = self.type(member.type, member.at)
-            if member.optional and not isinstance(member.type, Record):
-                member.at.fail("only a record can be marked '?'")
+            if member.optional and not isinstance(member.type, (Record, Array)) and \
+                    member.type != "binary":
+                member.at.fail("only records, arrays and binaries can be absent")
 
     def resolve_service(self, service):
         if service.base:

@@ -138,7 +138,7 @@ def operation_code(service, operation):
     result = "values.Result = " if operation.result else ""
     # What an operation gives is never absent, unless it is marked so.
     present = "".join(f"  values.{identifier(m.name)}.MakePresent();\n" for m in outputs(operation)
-                      if m.type == "binary" or isinstance(m.type, Array))
+                      if not m.optional and (m.type == "binary" or isinstance(m.type, Array)))
     unused = "" if values else "[[maybe_unused]] "
     return (f"struct {name} : CallValues {{\n" + "".join(map(field, values)) + "};\n"
             + member_table(f"k{name}_In", name, inputs(operation))
