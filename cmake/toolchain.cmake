@@ -14,7 +14,8 @@ if(LLD)
 endif()
 add_link_options(-Wl,--no-undefined)
 
-add_compile_options(-Wall -Wextra -fno-strict-aliasing)
+# Designated initializers are there to leave members out.
+add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -fno-strict-aliasing)
 if(STATION_WERROR)
   add_compile_options(-Werror)
 endif()

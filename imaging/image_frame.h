@@ -1,0 +1,76 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "dicom/lut_sequence.h"
+#include "platform/image_view.h"
+
+namespace station {
+
+// A plane of bits drawn over an image, first pixel in the lowest bit, rows without padding.
+struct OverlayBits {
+  int Rows = 0;
+  int Columns = 0;
+  int OriginRow = 0;  // from 0; may lie outside the image
+  int OriginColumn = 0;
+  std::vector<std::byte> Bits;
+  std::int32_t BurnValue = -1;  // index into the palette; -1 draws white
+};
+
+// One decoded frame, with all that rendering needs to know of its image. Frames don't change, so
+// threads may share them.
+struct ImageFrame {
+  int Columns = 0;
+  int Rows = 0;
+  int SamplesPerPixel = 1;  // 3: blue, green, red
+  int BitsAllocated = 16;   // of one sample: 8 or 16; images of 1 bit have one byte a pixel, 0 or 1
+  int HighBit = 15;
+  bool IsSigned = false;
+  std::vector<std::byte> Pixels;  // rows without padding
+
+  double RescaleSlope = 1;
+  double RescaleIntercept = 0;
+  TLUTSequence ModalityLUT;
+  TLUTSequence PresentationLUT;
+
+  // Stored values that mark pixels without an image, from the first to the last.
+  std::optional<std::pair<std::int32_t, std::int32_t>> Padding;
+
+  // Stored values that occur, where the data set tells them.
+  std::optional<std::pair<std::int32_t, std::int32_t>> StatedRange;
+
+  // A mammogram whose maker expects a sigmoid where no other function is stated.
+  bool SuggestsSigmoid = false;
+
+  std::vector<OverlayBits> Overlays;
+
+  ConstImageView View() const {
+    const int step = Columns * SamplesPerPixel * BitsAllocated / 8;
+    return {Pixels.data(), Columns, Rows, SamplesPerPixel, BitsAllocated, step};
+  }
+
+  std::int32_t MinStored() const { return IsSigned ? -(1 << HighBit) : 0; }
+  std::int32_t MaxStored() const { return (IsSigned ? 1 << HighBit : 2 << HighBit) - 1; }
+};
+
+// Smallest and largest modality value (Hounsfield units, say) that occur in the frame.
+struct ValueRange {
+  double Min = 0;
+  double Max = 0;
+};
+ValueRange GetMinMaxPValue(const ImageFrame& frame);
+
+// What a window on this image may be.
+struct WindowLimits {
+  double MinWidth = 2;
+  double MaxWidth = 2;
+  double MinCenter = 0;
+  double MaxCenter = 0;
+};
+WindowLimits GetWindowLimits(const ImageFrame& frame);
+
+}  // namespace station

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "dicom/lut_sequence.h"
+#include "imaging/image_frame.h"
+
+namespace station {
+
+// A rectangle in image pixels, its last column and row included.
+struct PixelArea {
+  double Left = 0;
+  double Top = 0;
+  double Right = 0;
+  double Bottom = 0;
+
+  bool operator==(const PixelArea&) const = default;
+};
+
+struct TZRColorMapEntry {
+  std::uint16_t GrayValue = 0;
+  std::uint16_t Red = 0;
+  std::uint16_t Green = 0;
+  std::uint16_t Blue = 0;
+
+  bool operator==(const TZRColorMapEntry&) const = default;
+};
+
+enum PSFilterType {
+  FilterKernelType,
+  FilterMedian,
+  FilterMinimum,
+  FilterMaximum,
+  FilterAdaptiveMedian
+};
+
+struct TZRFilterInfo {
+  PSFilterType FilterType = FilterKernelType;
+  int Size = 3;
+  std::vector<std::int32_t> Kernel;  // Size * Size coefficients
+
+  bool operator==(const TZRFilterInfo&) const = default;
+};
+
+// How one frame is to be shown: what a presentation state says of it, or the request for a picture.
+// The default is the whole image, upright, in the window of DefaultPresentation.
+struct Presentation {
+  double WindowCenter = 0;  // in modality values
+  double WindowWidth = 0;
+  bool ClampedWindow = false;  // the window begins at 0 whatever its center
+  std::string VOILUTFunction;  // "SIGMOID", or a straight line
+  TLUTSequence VOILUT;         // takes the place of the window's function
+
+  bool Inverse = false;          // high values are dark
+  TLUTSequence PresentationLUT;  // where there is none, that of the image counts
+
+  std::optional<PixelArea> DisplayedArea;  // none: the whole image
+  double AspectRatio = 1;                  // height of a pixel by its width
+  int RotationAngle = 0;                   // degrees clockwise, before the flip
+  bool HFlip = false;
+
+  std::vector<TZRFilterInfo> Filters;
+  std::vector<TZRColorMapEntry> ColorMappingPalette;  // empty: gray stays gray
+  std::vector<OverlayBits> Overlays;                  // besides those of the image
+};
+
+}  // namespace station

@@ -1,0 +1,234 @@
+#include "imaging/presentation_entity.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+#include <span>
+#include <stdexcept>
+
+#include "imaging/color_mapping.h"
+
+namespace station {
+namespace {
+
+// An image of our own between two steps.
+class Buffer {
+ public:
+  Buffer(int width, int height, int channels, int depth)
+      : pixels_(std::size_t(width) * height * channels * depth / 8),
+        view_{pixels_.data(), width, height, channels, depth, width * channels * depth / 8} {}
+  Buffer(Buffer&&) = default;
+  Buffer& operator=(Buffer&&) = default;
+
+  ImageView View() { return view_; }
+
+ private:
+  std::vector<std::byte> pixels_;
+  ImageView view_;
+};
+
+// Turned clockwise, then mirrored.
+template <class Pixel>
+void TurnPixels(const ConstImageView& source, const ImageView& target, int quarter_turns,
+                bool flip) {
+  const int right = source.width - 1, bottom = source.height - 1;
+  for (int y = 0; y < target.height; ++y) {
+    Pixel* to = target.Row<Pixel>(y);
+    for (int i = 0; i < target.width; ++i) {
+      const int x = flip ? target.width - 1 - i : i;
+      switch (quarter_turns) {
+        case 0:
+          to[i] = source.Row<Pixel>(y)[x];
+          break;
+        case 1:
+          to[i] = source.Row<Pixel>(bottom - x)[y];
+          break;
+        case 2:
+          to[i] = source.Row<Pixel>(bottom - y)[right - x];
+          break;
+        case 3:
+          to[i] = source.Row<Pixel>(x)[right - y];
+      }
+    }
+  }
+}
+
+Buffer Turned(const ConstImageView& source, int quarter_turns, bool flip) {
+  const bool swaps = quarter_turns % 2 == 1;
+  Buffer turned(swaps ? source.height : source.width, swaps ? source.width : source.height,
+                source.channels, source.depth);
+  if (source.channels == 3) {
+    TurnPixels<std::array<std::byte, 3>>(source, turned.View(), quarter_turns, flip);
+  } else if (source.depth == 8) {
+    TurnPixels<std::uint8_t>(source, turned.View(), quarter_turns, flip);
+  } else {
+    TurnPixels<std::uint16_t>(source, turned.View(), quarter_turns, flip);
+  }
+  return turned;
+}
+
+void BurnOverlay(const OverlayBits& overlay, std::span<const std::uint16_t> palette,
+                 const ImageView& target) {
+  const bool has_gray = overlay.BurnValue >= 0 && std::size_t(overlay.BurnValue) < palette.size();
+  const auto gray = static_cast<std::uint8_t>(has_gray ? palette[overlay.BurnValue] : 255);
+  const std::size_t count =
+      std::min(overlay.Bits.size() * 8, std::size_t(overlay.Rows) * overlay.Columns);
+  for (std::size_t byte = 0; byte * 8 < count; ++byte) {
+    if (overlay.Bits[byte] == std::byte()) continue;
+    for (std::size_t i = byte * 8; i < std::min(byte * 8 + 8, count); ++i) {
+      if ((overlay.Bits[byte] >> (i % 8) & std::byte(1)) == std::byte()) continue;
+      const int y = overlay.OriginRow + static_cast<int>(i / overlay.Columns);
+      const int x = overlay.OriginColumn + static_cast<int>(i % overlay.Columns);
+      if (x < 0 || y < 0 || x >= target.width || y >= target.height) continue;
+      std::fill_n(target.Row<std::uint8_t>(y) + x * target.channels, target.channels, gray);
+    }
+  }
+}
+
+// The pixels on the screen: bytes, gray or blue, green and red.
+void Draw(const ConstImageView& picture, const ImageView& target) {
+  for (int y = 0; y < std::min(picture.height, target.height); ++y) {
+    const std::uint8_t* from = picture.Row<std::uint8_t>(y);
+    std::uint32_t* to = target.Row<std::uint32_t>(y);
+    for (int x = 0; x < std::min(picture.width, target.width); ++x) {
+      to[x] = picture.channels == 1
+                  ? Bitmap::Gray(from[x])
+                  : 0xFF000000u | from[x * 3] | from[x * 3 + 1] << 8 | from[x * 3 + 2] << 16;
+    }
+  }
+}
+
+// Stored values to the screen in one look-up a pixel.
+void DrawThroughPalette(const ConstImageView& stored, std::span<const std::uint16_t> palette,
+                        const ImageView& target) {
+  std::vector<std::uint32_t> screen(palette.size());
+  std::ranges::transform(palette, screen.begin(), [](std::uint16_t gray) {
+    return Bitmap::Gray(static_cast<std::uint8_t>(gray));
+  });
+  const int width = std::min(stored.width, target.width);
+  for (int y = 0; y < std::min(stored.height, target.height); ++y) {
+    std::uint32_t* to = target.Row<std::uint32_t>(y);
+    if (stored.depth == 8) {
+      const std::uint8_t* from = stored.Row<std::uint8_t>(y);
+      for (int x = 0; x < width; ++x) to[x] = screen[from[x]];
+    } else {
+      const std::uint16_t* from = stored.Row<std::uint16_t>(y);
+      for (int x = 0; x < width; ++x) to[x] = screen[from[x]];
+    }
+  }
+}
+
+bool HasSize(const TRect& rect, const TRect& other) {
+  return rect.Width() == other.Width() && rect.Height() == other.Height();
+}
+
+void ApplyFilter(const TZRFilterInfo& filter, const ConstImageView& source, const ImageView& target,
+                 bool is_signed) {
+  CopyImage(source, target);  // the border keeps its values
+  switch (filter.FilterType) {
+    case FilterKernelType: {
+      const std::int32_t sum = std::accumulate(filter.Kernel.begin(), filter.Kernel.end(), 0);
+      FilterKernel(source, target, filter.Size, filter.Kernel, sum ? sum : 1, is_signed);
+      break;
+    }
+    case FilterMedian:
+    case FilterAdaptiveMedian:
+      FilterRank(source, target, filter.Size, RankFilter::Median, is_signed);
+      break;
+    case FilterMinimum:
+      FilterRank(source, target, filter.Size, RankFilter::Minimum, is_signed);
+      break;
+    case FilterMaximum:
+      FilterRank(source, target, filter.Size, RankFilter::Maximum, is_signed);
+  }
+}
+
+}  // namespace
+
+TZRPresentationEntity::TZRPresentationEntity(std::shared_ptr<const ImageFrame> frame,
+                                             RenderOptions options)
+    : frame_(std::move(frame)), options_(options) {
+  const ConstImageView view = frame_->View();
+  if (view.IsEmpty() || frame_->Pixels.size() < std::size_t(view.step) * view.height) {
+    throw std::invalid_argument("Invalid Image Rows " + std::to_string(view.height) +
+                                " and/or Columns " + std::to_string(view.width));
+  }
+}
+
+ConstImageView TZRPresentationEntity::FilteredPixels(const std::vector<TZRFilterInfo>& filters) {
+  if (filters.empty()) return frame_->View();
+  ConstImageView filtered = frame_->View();
+  if (filters != applied_filters_) {
+    std::vector<std::byte> previous = frame_->Pixels;
+    filtered_.resize(previous.size());
+    ImageView target{filtered_.data(),  filtered.width, filtered.height,
+                     filtered.channels, filtered.depth, filtered.step};
+    for (const TZRFilterInfo& filter : filters) {
+      if (&filter != &filters.front()) previous = filtered_;
+      filtered.data = previous.data();
+      ApplyFilter(filter, filtered, target, frame_->IsSigned);
+    }
+    applied_filters_ = filters;
+  }
+  filtered.data = filtered_.data();
+  return filtered;
+}
+
+Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const OutputArea& output) {
+  geometry_ = ComputeGeometry(frame_->Columns, frame_->Rows, presentation, output);
+  if (!presentation.VOILUT.HasData()) ValidateVOILUT(*frame_, presentation, options_.Palette);
+  const std::vector<std::uint16_t> palette = MakePalette(*frame_, presentation, options_.Palette);
+  const ConstImageView stored = FilteredPixels(presentation.Filters);
+
+  const std::uint8_t background = options_.BlackBackground ? 0 : 255;
+  Bitmap bitmap(output.Width, output.Height, background);
+  const ImageView target = bitmap.View().Region(geometry_.Destination);
+  const bool has_overlays =
+      options_.OverlayVisible && !(frame_->Overlays.empty() && presentation.Overlays.empty());
+  const bool is_plain = stored.channels == 1 && presentation.ColorMappingPalette.empty() &&
+                        !has_overlays && !geometry_.IsWarped;
+  const bool is_turned = geometry_.QuarterTurns != 0 || geometry_.HFlip;
+
+  // Large gray images: scale the stored values, then look up only what is shown.
+  constexpr int kLarge = 1024 * 1024;
+  const bool is_large =
+      stored.width * stored.height > kLarge && stored.depth == 16 && !frame_->IsSigned;
+  if (is_plain && !is_turned && HasSize(geometry_.Source, geometry_.Destination)) {
+    DrawThroughPalette(stored.Region(geometry_.Source), palette, target);
+    return bitmap;
+  }
+  if (is_plain && !is_turned && is_large) {
+    Buffer scaled(target.width, target.height, 1, 16);
+    Resize(stored.Region(geometry_.Source), scaled.View(), options_.Interpolate);
+    DrawThroughPalette(scaled.View(), palette, target);
+    return bitmap;
+  }
+
+  Buffer picture(stored.width, stored.height, stored.channels, 8);
+  ApplyTable(stored, palette, picture.View());
+  if (stored.channels == 1 && !presentation.ColorMappingPalette.empty()) {
+    Buffer colored(stored.width, stored.height, 3, 8);
+    ApplyColors(picture.View(), ExpandColorMap(presentation.ColorMappingPalette), colored.View());
+    picture = std::move(colored);
+  }
+  if (has_overlays) {
+    for (const OverlayBits& overlay : frame_->Overlays)
+      BurnOverlay(overlay, palette, picture.View());
+    for (const OverlayBits& overlay : presentation.Overlays) {
+      BurnOverlay(overlay, palette, picture.View());
+    }
+  }
+
+  Buffer shown(target.width, target.height, picture.View().channels, 8);
+  if (geometry_.IsWarped) {
+    WarpAffine(picture.View(), shown.View(), geometry_.Warp, options_.Interpolate, background);
+  } else {
+    if (is_turned) picture = Turned(picture.View(), geometry_.QuarterTurns, geometry_.HFlip);
+    Resize(picture.View().Region(geometry_.Source), shown.View(), options_.Interpolate);
+  }
+  Draw(shown.View(), target);
+  return bitmap;
+}
+
+}  // namespace station

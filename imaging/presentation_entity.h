@@ -1,0 +1,45 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "imaging/image_frame.h"
+#include "imaging/presentation.h"
+#include "imaging/presentation_geometry.h"
+#include "imaging/pvalue_palette.h"
+#include "platform/bitmap.h"
+
+namespace station {
+
+struct RenderOptions {
+  PaletteOptions Palette;
+  Interpolation Interpolate = Interpolation::Cubic;
+  bool BlackBackground = true;
+  bool OverlayVisible = true;
+};
+
+// Draws one frame as a presentation wants it: filters, window, colors, overlays, turned and scaled
+// into a bitmap of the output's size. Where only the window changes, filters don't run again.
+class TZRPresentationEntity {
+ public:
+  explicit TZRPresentationEntity(std::shared_ptr<const ImageFrame> frame,
+                                 RenderOptions options = {});
+
+  // Mends a window that doesn't suit the image in `presentation` itself, so that the caller can
+  // tell it. Throws std::invalid_argument when there is nothing to show.
+  Bitmap RenderBitmap(Presentation& presentation, const OutputArea& output);
+
+  // Where the last picture lies in its bitmap, and at which scale.
+  const PresentationGeometry& Geometry() const { return geometry_; }
+
+ private:
+  ConstImageView FilteredPixels(const std::vector<TZRFilterInfo>& filters);
+
+  std::shared_ptr<const ImageFrame> frame_;
+  RenderOptions options_;
+  PresentationGeometry geometry_;
+  std::vector<TZRFilterInfo> applied_filters_;
+  std::vector<std::byte> filtered_;
+};
+
+}  // namespace station

@@ -1,0 +1,138 @@
+#include "imaging/presentation_geometry.h"
+
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+
+namespace station {
+namespace {
+
+int Round(double value) {
+  return static_cast<int>(std::lrint(value));
+}
+
+// From the middle of the first pixel to the middle of the last one: the measure that stored
+// annotations and front ends count with.
+double Extent(double first, double last) {
+  return std::max(last - first, 1.0);
+}
+
+int NormalizedAngle(int angle) {
+  return ((angle % 360) + 360) % 360;
+}
+
+// Where a displayed area goes in an image that is turned clockwise, then mirrored.
+PixelArea TurnArea(PixelArea area, int columns, int rows, int quarter_turns, bool flip) {
+  for (int i = 0; i < quarter_turns; ++i) {
+    area = {rows - 1 - area.Bottom, area.Left, rows - 1 - area.Top, area.Right};
+    std::swap(columns, rows);
+  }
+  if (flip) area = {columns - 1 - area.Right, area.Top, columns - 1 - area.Left, area.Bottom};
+  return area;
+}
+
+// Room that the area leaves before the picture, of `slack` pixels in all.
+double Justified(double slack, TZRPresentationAlignment alignment, TZRPresentationAlignment begin,
+                 TZRPresentationAlignment end) {
+  if (alignment == begin) return 0;
+  return alignment == end ? slack : slack / 2;
+}
+
+// The largest scale at which `width` by `height` image pixels fit into the output.
+void FitScale(PresentationGeometry& geometry, double width, double height, double aspect,
+              const OutputArea& output) {
+  geometry.ScaleX = output.Width / width;
+  geometry.ScaleY = output.Height / height;
+  if (output.ScaleToDestArea) return;
+  if (geometry.ScaleY > geometry.ScaleX * aspect) {
+    geometry.ScaleY = geometry.ScaleX * aspect;
+  } else {
+    geometry.ScaleX = geometry.ScaleY / aspect;
+  }
+}
+
+// One axis: the visible part of [first, last] in an image of `size` pixels, and its place in an
+// output of `room` pixels where the area begins at `offset`.
+struct Span {
+  int source_begin, source_end, target_begin, target_end;
+};
+
+Span Place(double first, double last, int size, double scale, double offset, int room) {
+  const double begin = std::max(first, 0.0), end = std::min(last, size - 1.0);
+  Span span;
+  span.source_begin = std::clamp(Round(begin), 0, size);
+  span.source_end = std::clamp(Round(end) + 1, span.source_begin, size);
+  const int length = Round((span.source_end - span.source_begin) * scale);
+  span.target_begin = std::clamp(Round(offset + (begin - first) * scale), 0, room);
+  span.target_end = std::min(room, span.target_begin + length);
+  return span;
+}
+
+}  // namespace
+
+TPoint NativeSize(int columns, int rows, const Presentation& presentation) {
+  if (NormalizedAngle(presentation.RotationAngle) % 180 == 90) std::swap(columns, rows);
+  return {columns, rows};
+}
+
+PresentationGeometry ComputeGeometry(int columns, int rows, const Presentation& presentation,
+                                     const OutputArea& output) {
+  if (columns < 1 || rows < 1 || output.Width < 1 || output.Height < 1) {
+    throw std::invalid_argument("Nothing to show, or no room for it");
+  }
+  const int angle = NormalizedAngle(presentation.RotationAngle);
+  PresentationGeometry geometry;
+  geometry.QuarterTurns = angle % 90 == 0 ? angle / 90 : 0;
+  geometry.HFlip = presentation.HFlip;
+  geometry.IsWarped = angle % 90 != 0;
+
+  PixelArea area = presentation.DisplayedArea.value_or(PixelArea{0, 0, columns - 1.0, rows - 1.0});
+  if (!(area.Right >= area.Left && area.Bottom >= area.Top)) {
+    throw std::invalid_argument("The displayed area is empty");
+  }
+
+  if (geometry.IsWarped) {
+    // The turned area's bounding box has to fit; its center stays in the middle.
+    const double turn = angle * std::acos(-1.0) / 180;
+    const double mirror = presentation.HFlip ? -1 : 1;
+    const double width = Extent(area.Left, area.Right);
+    const double height = Extent(area.Top, area.Bottom) * presentation.AspectRatio;
+    const double cosine = std::cos(turn), sine = std::sin(turn);
+    FitScale(geometry, std::abs(width * cosine) + std::abs(height * sine),
+             std::abs(width * sine) + std::abs(height * cosine), 1, output);
+    const double center_x = (area.Left + area.Right) / 2, center_y = (area.Top + area.Bottom) / 2;
+    geometry.Warp[0] = {mirror * cosine * geometry.ScaleX,
+                        -mirror * sine * presentation.AspectRatio * geometry.ScaleX, 0};
+    geometry.Warp[1] = {sine * geometry.ScaleY, cosine * presentation.AspectRatio * geometry.ScaleY,
+                        0};
+    const double middle[] = {(output.Width - 1) / 2.0, (output.Height - 1) / 2.0};
+    for (int i = 0; i < 2; ++i) {
+      auto& row = geometry.Warp[i];
+      row[2] = middle[i] - row[0] * center_x - row[1] * center_y;
+    }
+    geometry.Source = {0, 0, columns, rows};
+    geometry.Destination = {0, 0, output.Width, output.Height};
+    return geometry;
+  }
+
+  area = TurnArea(area, columns, rows, geometry.QuarterTurns, geometry.HFlip);
+  double aspect = presentation.AspectRatio > 0 ? presentation.AspectRatio : 1;
+  if (geometry.QuarterTurns % 2 == 1) {
+    std::swap(columns, rows);
+    aspect = 1 / aspect;
+  }
+  const double width = Extent(area.Left, area.Right), height = Extent(area.Top, area.Bottom);
+  FitScale(geometry, width, height, aspect, output);
+
+  const double left = Justified(output.Width - width * geometry.ScaleX, output.Alignment,
+                                plLeftJustify, plRightJustify);
+  const double top = Justified(output.Height - height * geometry.ScaleY, output.Alignment,
+                               plTopJustify, plBottomJustify);
+  const Span x = Place(area.Left, area.Right, columns, geometry.ScaleX, left, output.Width);
+  const Span y = Place(area.Top, area.Bottom, rows, geometry.ScaleY, top, output.Height);
+  geometry.Source = {x.source_begin, y.source_begin, x.source_end, y.source_end};
+  geometry.Destination = {x.target_begin, y.target_begin, x.target_end, y.target_end};
+  return geometry;
+}
+
+}  // namespace station

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "imaging/presentation.h"
+#include "platform/image_ops.h"
+
+namespace station {
+
+enum TZRPresentationAlignment {
+  plCenter,
+  plLeftJustify,
+  plRightJustify,
+  plTopJustify,
+  plBottomJustify
+};
+
+// Where the picture goes.
+struct OutputArea {
+  int Width = 0;
+  int Height = 0;
+  TZRPresentationAlignment Alignment = plCenter;  // where the area leaves room
+  bool ScaleToDestArea = false;                   // fill it, whatever becomes of the proportions
+};
+
+// Which part of an image is shown where, and how large.
+struct PresentationGeometry {
+  TRect Source;       // in the image, turned as QuarterTurns and HFlip say
+  TRect Destination;  // in the output
+  double ScaleX = 1;  // output pixels by image pixel
+  double ScaleY = 1;
+
+  // Rotations by right angles are exact; all others go through `Warp`, from the image to the
+  // output.
+  int QuarterTurns = 0;
+  bool HFlip = false;
+  bool IsWarped = false;
+  AffineCoeffs Warp{};
+};
+
+// Throws std::invalid_argument when the displayed area or the output is empty.
+PresentationGeometry ComputeGeometry(int columns, int rows, const Presentation& presentation,
+                                     const OutputArea& output);
+
+// The size of the turned image in whole pixels: what a picture at native size measures.
+TPoint NativeSize(int columns, int rows, const Presentation& presentation);
+
+}  // namespace station

@@ -1,0 +1,206 @@
+#include "platform/image_ops.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <stdexcept>
+#include <vector>
+
+namespace station {
+namespace {
+
+void Require(bool holds, const char* what) {
+  if (!holds) throw std::invalid_argument(what);
+}
+
+void RequireSameFormat(const ConstImageView& source, const ConstImageView& target) {
+  Require(source.channels == target.channels && source.depth == target.depth,
+          "Images of different formats");
+}
+
+// Calls `body` with a value of the type of one sample.
+template <class Body>
+auto WithSample(int depth, bool is_signed, Body&& body) {
+  if (depth == 8) return body(std::uint8_t());
+  return is_signed ? body(std::int16_t()) : body(std::uint16_t());
+}
+
+}  // namespace
+
+void FillImage(ImageView target, std::uint16_t value) {
+  WithSample(target.depth, false, [&]<class Sample>(Sample) {
+    for (int y = 0; y < target.height; ++y) {
+      std::fill_n(target.Row<Sample>(y), target.width * target.channels,
+                  static_cast<Sample>(value));
+    }
+  });
+}
+
+void CopyImage(ConstImageView source, ImageView target) {
+  RequireSameFormat(source, target);
+  const std::size_t bytes = std::size_t(std::min(source.width, target.width)) * source.PixelBytes();
+  for (int y = 0; y < std::min(source.height, target.height); ++y) {
+    std::memcpy(target.Row<std::byte>(y), source.Row<std::byte>(y), bytes);
+  }
+}
+
+void CopyReplicateBorder(ConstImageView source, ImageView target, int left, int top) {
+  RequireSameFormat(source, target);
+  if (source.IsEmpty()) return;
+  const int pixel = source.PixelBytes();
+  for (int y = 0; y < target.height; ++y) {
+    const std::byte* from = source.Row<std::byte>(std::clamp(y - top, 0, source.height - 1));
+    std::byte* to = target.Row<std::byte>(y);
+    for (int x = 0; x < target.width; ++x) {
+      std::memcpy(to + x * pixel, from + std::clamp(x - left, 0, source.width - 1) * pixel, pixel);
+    }
+  }
+}
+
+std::optional<SampleRange> MinMax(ConstImageView source, bool is_signed) {
+  if (source.IsEmpty()) return std::nullopt;
+  return WithSample(source.depth, is_signed,
+                    [&]<class Sample>(Sample) -> std::optional<SampleRange> {
+                      Sample min = source.Row<Sample>(0)[0], max = min;
+                      for (int y = 0; y < source.height; ++y) {
+                        const Sample* row = source.Row<Sample>(y);
+                        if (source.channels != 4) {
+                          for (int i = 0; i < source.width * source.channels; ++i) {
+                            min = std::min(min, row[i]);
+                            max = std::max(max, row[i]);
+                          }
+                        } else {
+                          for (int i = 0; i < source.width * 4; ++i) {
+                            if (i % 4 == 3) continue;
+                            min = std::min(min, row[i]);
+                            max = std::max(max, row[i]);
+                          }
+                        }
+                      }
+                      return SampleRange{min, max};
+                    });
+}
+
+void ApplyTable(ConstImageView source, std::span<const std::uint16_t> table, ImageView target) {
+  Require(source.channels == target.channels, "Images of different formats");
+  Require(table.size() >= std::size_t(1) << source.depth, "Table too short");
+  const int samples = std::min(source.width, target.width) * source.channels;
+  const int rows = std::min(source.height, target.height);
+  if (target.depth == 8) {
+    // Bytes keep the table of 12-bit images in the first cache.
+    std::vector<std::uint8_t> bytes(table.begin(), table.end());
+    WithSample(source.depth, false, [&]<class Sample>(Sample) {
+      for (int y = 0; y < rows; ++y) {
+        const Sample* from = source.Row<Sample>(y);
+        std::uint8_t* to = target.Row<std::uint8_t>(y);
+        for (int i = 0; i < samples; ++i) to[i] = bytes[from[i]];
+      }
+    });
+  } else {
+    WithSample(source.depth, false, [&]<class Sample>(Sample) {
+      for (int y = 0; y < rows; ++y) {
+        const Sample* from = source.Row<Sample>(y);
+        std::uint16_t* to = target.Row<std::uint16_t>(y);
+        for (int i = 0; i < samples; ++i) to[i] = table[from[i]];
+      }
+    });
+  }
+}
+
+void ApplyColors(ConstImageView gray, std::span<const ColorEntry, 256> colors, ImageView target) {
+  Require(gray.depth == 8 && gray.channels == 1 && target.depth == 8 && target.channels >= 3,
+          "Colors need gray bytes");
+  for (int y = 0; y < std::min(gray.height, target.height); ++y) {
+    const std::uint8_t* from = gray.Row<std::uint8_t>(y);
+    std::uint8_t* to = target.Row<std::uint8_t>(y);
+    for (int x = 0; x < std::min(gray.width, target.width); ++x, to += target.channels) {
+      const ColorEntry& color = colors[from[x]];
+      to[0] = color.blue;
+      to[1] = color.green;
+      to[2] = color.red;
+      if (target.channels == 4) to[3] = 255;
+    }
+  }
+}
+
+void GrayToColor(ConstImageView gray, ImageView target) {
+  Require(gray.depth == target.depth && gray.channels == 1 && target.channels >= 3,
+          "Images of different formats");
+  WithSample(gray.depth, false, [&]<class Sample>(Sample) {
+    for (int y = 0; y < std::min(gray.height, target.height); ++y) {
+      const Sample* from = gray.Row<Sample>(y);
+      Sample* to = target.Row<Sample>(y);
+      for (int x = 0; x < std::min(gray.width, target.width); ++x, to += target.channels) {
+        to[0] = to[1] = to[2] = from[x];
+        if (target.channels == 4) to[3] = 255;
+      }
+    }
+  });
+}
+
+void FilterRank(ConstImageView source, ImageView target, int size, RankFilter rank,
+                bool is_signed) {
+  RequireSameFormat(source, target);
+  const int before = (size - 1) / 2, after = size - 1 - before;
+  if (size < 1 || source.width < size || source.height < size) return;
+  WithSample(source.depth, is_signed, [&]<class Sample>(Sample) {
+    std::vector<Sample> window(std::size_t(size) * size);
+    const auto middle = window.begin() + window.size() / 2;
+    for (int y = before; y < std::min(source.height, target.height) - after; ++y) {
+      Sample* to = target.Row<Sample>(y);
+      for (int x = before; x < std::min(source.width, target.width) - after; ++x) {
+        for (int c = 0; c < source.channels; ++c) {
+          auto next = window.begin();
+          for (int j = y - before; j <= y + after; ++j) {
+            const Sample* from = source.Row<Sample>(j) + c;
+            for (int i = x - before; i <= x + after; ++i) *next++ = from[i * source.channels];
+          }
+          Sample& result = to[x * source.channels + c];
+          switch (rank) {
+            case RankFilter::Minimum:
+              result = *std::min_element(window.begin(), window.end());
+              break;
+            case RankFilter::Maximum:
+              result = *std::max_element(window.begin(), window.end());
+              break;
+            case RankFilter::Median:
+              std::nth_element(window.begin(), middle, window.end());
+              result = *middle;
+          }
+        }
+      }
+    }
+  });
+}
+
+void FilterKernel(ConstImageView source, ImageView target, int size,
+                  std::span<const std::int32_t> kernel, std::int32_t divisor, bool is_signed) {
+  RequireSameFormat(source, target);
+  Require(size > 0 && kernel.size() == std::size_t(size) * size && divisor != 0, "Faulty filter");
+  const int before = (size - 1) / 2, after = size - 1 - before;
+  if (source.width < size || source.height < size) return;
+  WithSample(source.depth, is_signed, [&]<class Sample>(Sample) {
+    using Limits = std::numeric_limits<Sample>;
+    const int samples = (std::min(source.width, target.width) - size + 1) * source.channels;
+    std::vector<double> sums(samples);
+    for (int y = before; y < std::min(source.height, target.height) - after; ++y) {
+      std::ranges::fill(sums, 0);
+      for (int j = 0; j < size; ++j) {
+        for (int i = 0; i < size; ++i) {
+          // The kernel is turned by 180 degrees: a convolution, not a correlation.
+          const double weight = kernel[(size - 1 - j) * size + size - 1 - i];
+          const Sample* from = source.Row<Sample>(y - before + j) + i * source.channels;
+          for (int k = 0; k < samples; ++k) sums[k] += weight * from[k];
+        }
+      }
+      Sample* to = target.Row<Sample>(y) + before * source.channels;
+      for (int k = 0; k < samples; ++k) {
+        to[k] = static_cast<Sample>(
+            std::clamp<double>(std::nearbyint(sums[k] / divisor), Limits::min(), Limits::max()));
+      }
+    }
+  });
+}
+
+}  // namespace station

@@ -1,0 +1,202 @@
+#include "imaging/presentation_entity.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+
+template <class Sample>
+std::shared_ptr<ImageFrame> MakeFrame(int columns, std::vector<Sample> samples,
+                                      int samples_per_pixel = 1) {
+  auto frame = std::make_shared<ImageFrame>();
+  frame->Columns = columns;
+  frame->SamplesPerPixel = samples_per_pixel;
+  frame->Rows = static_cast<int>(samples.size()) / samples_per_pixel / columns;
+  frame->BitsAllocated = sizeof(Sample) * 8;
+  frame->HighBit = frame->BitsAllocated - 1;
+  frame->IsSigned = std::is_signed_v<Sample>;
+  frame->Pixels.resize(samples.size() * sizeof(Sample));
+  std::memcpy(frame->Pixels.data(), samples.data(), frame->Pixels.size());
+  return frame;
+}
+
+// The grays of one row, or the blue samples of a color picture.
+std::vector<int> Row(const Bitmap& bitmap, int y) {
+  std::vector<int> grays;
+  for (int x = 0; x < bitmap.Width(); ++x) grays.push_back(bitmap.Row(y)[x] & 0xFF);
+  return grays;
+}
+
+std::vector<int> RenderRow(std::shared_ptr<const ImageFrame> frame, Presentation presentation,
+                           const RenderOptions& options = {}) {
+  const OutputArea output{frame->Columns, frame->Rows};
+  return Row(TZRPresentationEntity(frame, options).RenderBitmap(presentation, output), 0);
+}
+
+TEST(Palette, ShowsSignedValuesInTheirWindow) {
+  auto ct = MakeFrame<std::int16_t>(5, {-1024, 24, 1024, 1064, 3000});
+  ct->RescaleIntercept = -1024;
+  Presentation soft_tissue{.WindowCenter = 40, .WindowWidth = 256};
+  EXPECT_THAT(RenderRow(ct, soft_tissue), ElementsAre(0, 0, 88, 128, 255));
+  soft_tissue.Inverse = true;
+  EXPECT_THAT(RenderRow(ct, soft_tissue), ElementsAre(255, 255, 167, 127, 0));
+}
+
+TEST(Palette, BitsAboveTheStoredOnesCountAsTheExtreme) {
+  auto frame = MakeFrame<std::uint16_t>(3, {0, 4095, 0x8000});
+  frame->HighBit = 11;
+  EXPECT_THAT(RenderRow(frame, {.WindowCenter = 2048, .WindowWidth = 4096}),
+              ElementsAre(0, 255, 255));
+}
+
+TEST(Palette, PaddingIsBlackAlsoInAnInvertedImage) {
+  auto frame = MakeFrame<std::uint16_t>(3, {0, 100, 4000});
+  frame->Padding = {0, 50};
+  const Presentation inverse{.WindowCenter = 2048, .WindowWidth = 4096, .Inverse = true};
+  EXPECT_EQ(RenderRow(frame, inverse)[0], 0);
+  EXPECT_GT(RenderRow(frame, inverse)[1], 240);
+}
+
+TEST(Palette, TablesTakeThePlaceOfRescalingAndWindow) {
+  auto frame = MakeFrame<std::uint8_t>(4, {0, 1, 50, 255});
+  std::vector<std::uint16_t> doubled(256);
+  for (int i = 0; i < 256; ++i) doubled[i] = 2 * i;
+  frame->ModalityLUT = {1, 16, doubled};  // stretched over all values, and begins at 1
+  const Presentation whole{.WindowCenter = 128, .WindowWidth = 256};
+  EXPECT_THAT(RenderRow(frame, whole), ElementsAre(0, 0, 49, 254));
+
+  frame->ModalityLUT = {};
+  Presentation voi;
+  voi.VOILUT = {0, 8, {255, 127, 64, 0}};  // falls: the image is negative
+  EXPECT_THAT(RenderRow(frame, voi), ElementsAre(255, 127, 0, 0));
+
+  EXPECT_EQ(FixVOILUT({0, 8, {0, 10, 30, 30, 20}}).LUTEntries(), 4);
+  EXPECT_EQ(FixVOILUT({0, 8, {30, 20, 5, 9}}).LUTEntries(), 3);
+  EXPECT_EQ(FixVOILUT({0, 8, {0, 10, 30}}).LUTEntries(), 3);
+}
+
+TEST(Palette, NoTableOrWindowDividesByNothing) {
+  auto flat = MakeFrame<std::uint16_t>(2, {7, 7});
+  for (const Presentation& p :
+       {Presentation{}, Presentation{.VOILUT = {0, 8, {5, 5}}},
+        Presentation{.WindowCenter = 7, .WindowWidth = 2, .PresentationLUT = {0, 8, {9, 9}}}}) {
+    EXPECT_EQ(RenderRow(flat, p).size(), 2u);
+  }
+}
+
+TEST(Window, AnUnusableOneBecomesTheRangeOfTheImage) {
+  auto frame = MakeFrame<std::int16_t>(2, {-100, 300});
+  frame->RescaleIntercept = 1000;
+  const struct {
+    double center, width, expected_center, expected_width;
+  } cases[] = {
+      {0, 0, 1100, 400},      // none
+      {40, 400, 40, 400},     // as it is
+      {1e6, 400, 1100, 400},  // above all values
+      {40, 0.5, 40, 2},       // too narrow
+      {40, 1e6, 40, 65535},   // too wide
+  };
+  for (const auto& c : cases) {
+    Presentation p{.WindowCenter = c.center, .WindowWidth = c.width};
+    ValidateVOILUT(*frame, p);
+    EXPECT_EQ(p.WindowCenter, c.expected_center);
+    EXPECT_EQ(p.WindowWidth, c.expected_width);
+  }
+}
+
+// 1 2 3
+// 4 5 6
+std::vector<std::vector<int>> RenderAll(Presentation presentation, OutputArea output) {
+  auto frame = MakeFrame<std::uint8_t>(3, {1, 2, 3, 4, 5, 6});
+  presentation.WindowCenter = 128;
+  presentation.WindowWidth = 256;
+  const RenderOptions options{.Interpolate = Interpolation::Nearest};
+  const Bitmap bitmap = TZRPresentationEntity(frame, options).RenderBitmap(presentation, output);
+  std::vector<std::vector<int>> rows;
+  for (int y = 0; y < bitmap.Height(); ++y) rows.push_back(Row(bitmap, y));
+  return rows;
+}
+
+TEST(Geometry, TurnsClockwiseThenMirrors) {
+  using Rows = std::vector<std::vector<int>>;
+  const struct {
+    int angle;
+    bool flip;
+    Rows expected;
+  } cases[] = {
+      {0, false, {{1, 2, 3}, {4, 5, 6}}},    {0, true, {{3, 2, 1}, {6, 5, 4}}},
+      {90, false, {{4, 1}, {5, 2}, {6, 3}}}, {-270, true, {{1, 4}, {2, 5}, {3, 6}}},
+      {180, false, {{6, 5, 4}, {3, 2, 1}}},  {270, false, {{3, 6}, {2, 5}, {1, 4}}},
+  };
+  for (const auto& c : cases) {
+    const Presentation p{.RotationAngle = c.angle, .HFlip = c.flip};
+    const TPoint size = NativeSize(3, 2, p);
+    EXPECT_EQ(RenderAll(p, {size.X, size.Y}), c.expected) << c.angle << c.flip;
+  }
+}
+
+TEST(Geometry, JustifiesWhereThereIsRoom) {
+  const struct {
+    TZRPresentationAlignment alignment;
+    int first_row;
+  } cases[] = {{plTopJustify, 0}, {plCenter, 1}, {plBottomJustify, 2}};
+  for (const auto& c : cases) {
+    const auto rows = RenderAll({}, {3, 4, c.alignment});
+    EXPECT_EQ(rows[c.first_row], std::vector({1, 2, 3})) << c.alignment;
+  }
+}
+
+TEST(Geometry, ShowsAPartEnlargedAndRoomAroundTheImage) {
+  EXPECT_EQ(RenderAll({.DisplayedArea = PixelArea{1, 0, 2, 1}}, {4, 4})[3],
+            std::vector({5, 5, 6, 6}));
+  EXPECT_EQ(RenderAll({.DisplayedArea = PixelArea{-1, -1, 3, 2}}, {4, 3})[1],
+            std::vector({0, 1, 2, 3}));
+  EXPECT_THROW(RenderAll({.DisplayedArea = PixelArea{2, 0, 1, 1}}, {4, 4}), std::invalid_argument);
+  EXPECT_THROW(RenderAll({}, {0, 4}), std::invalid_argument);
+}
+
+TEST(Geometry, AnyOtherAngleTurnsAroundTheMiddle) {
+  std::vector<std::uint8_t> cross(21 * 21);
+  for (int i = 0; i < 21; ++i) cross[10 * 21 + i] = 255;  // a horizontal line
+  auto frame = MakeFrame<std::uint8_t>(21, cross);
+  Presentation p{.WindowCenter = 128, .WindowWidth = 256, .RotationAngle = 45};
+  const Bitmap bitmap = TZRPresentationEntity(frame).RenderBitmap(p, {21, 21});
+  EXPECT_GT(Row(bitmap, 10)[10], 200);
+  EXPECT_GT(Row(bitmap, 14)[14], 100) << "clockwise: the right end goes down";
+  EXPECT_EQ(Row(bitmap, 6)[14], 0);
+}
+
+TEST(Entity, OverlaysColorsAndFilters) {
+  auto frame = MakeFrame<std::uint8_t>(4, {10, 10, 200, 10, 10, 10, 10, 10, 10, 10, 10, 10});
+  Presentation p{.WindowCenter = 128, .WindowWidth = 256};
+  frame->Overlays.push_back({1, 2, 0, 3, {std::byte(3)}, -1});  // its second column lies outside
+  EXPECT_THAT(RenderRow(frame, p), ElementsAre(10, 10, 200, 255));
+  EXPECT_THAT(RenderRow(frame, p, {.OverlayVisible = false}), ElementsAre(10, 10, 200, 10));
+
+  p.Filters = {{.FilterType = FilterMaximum, .Size = 3}};
+  TZRPresentationEntity entity(frame, {.OverlayVisible = false});
+  EXPECT_THAT(Row(entity.RenderBitmap(p, {4, 3}), 1), ElementsAre(10, 200, 200, 10));
+  p.Filters = {{.FilterType = FilterKernelType, .Size = 3, .Kernel = std::vector(9, 1)}};
+  EXPECT_THAT(Row(entity.RenderBitmap(p, {4, 3}), 1), ElementsAre(10, 31, 31, 10));
+
+  p.Filters.clear();
+  p.ColorMappingPalette = {{255, 0, 0, 255}, {0, 0, 0, 0}};
+  EXPECT_EQ(entity.RenderBitmap(p, {4, 3}).Row(0)[2], 0xFF0000C8u);
+}
+
+TEST(Entity, ShrinksLargeImagesWithoutChangingTheirGrays) {
+  std::vector<std::uint16_t> ramp(1200 * 1000);
+  for (std::size_t i = 0; i < ramp.size(); ++i) ramp[i] = i % 1200;
+  auto frame = MakeFrame<std::uint16_t>(1200, ramp);
+  Presentation p{.WindowCenter = 600, .WindowWidth = 1200};
+  const auto row = Row(TZRPresentationEntity(frame).RenderBitmap(p, {300, 250}), 100);
+  for (int x = 0; x < 300; ++x) EXPECT_NEAR(row[x], x * 256 / 300, 2);
+}
+
+}  // namespace
+}  // namespace station
