@@ -45,6 +45,8 @@ function(station_service_library)
   add_library(Vexdra SHARED ${CMAKE_BINARY_DIR}/empty.cpp)
   target_link_libraries(Vexdra PRIVATE ${layers})
   target_include_directories(Vexdra INTERFACE ${CMAKE_SOURCE_DIR}/include)
+  target_link_options(Vexdra PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DIR}/cmake/vexdra.map)
+  set_property(TARGET Vexdra APPEND PROPERTY LINK_DEPENDS ${CMAKE_SOURCE_DIR}/cmake/vexdra.map)
   install(TARGETS Vexdra DESTINATION ${CMAKE_INSTALL_LIBDIR})
 endfunction()
 

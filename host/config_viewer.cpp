@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "foundation/config/config_storage.h"
+#include "host/startup.h"
 #include "platform/registry_store.h"
 
 namespace station {
@@ -21,6 +22,12 @@ TConfigViewer& Install() {
   SetConfiguration(std::move(configuration));
   return installed;
 }
+
+// Before anybody else asks for the configuration.
+const StartupStep step{{.phase = StartupPhase::kSettings,
+                        .name = "TConfigViewer",
+                        .initialize = [](const StationOptions&) { ViewerConfiguration(); },
+                        .in_disc_writing = true}};
 
 }  // namespace
 

@@ -1,3 +1,6 @@
+#define VEXDRA_BUILD
+#include "include/vexdra.h"
+
 #include <cstring>
 #include <exception>
 #include <limits>
@@ -10,7 +13,6 @@
 #include "foundation/singleton_logger.h"
 #include "host/dll_server.h"
 #include "host/startup.h"
-#include "include/vexdra.h"
 #include "platform/local_memory.h"
 #include "platform/rpc/server.h"
 #include "platform/unicode.h"

@@ -18,18 +18,17 @@ void Stop(DbPool& pool) {
   pool.ClosePendingConnection();
 }
 
-const StartupStep ado_pool{{.phase = StartupPhase::kDatabase,
-                            .name = "ADODBPool",
-                            .initialize =
-                                [](const StationOptions& station) {
-                                  GetADODBPool()->Init(PoolOptions(station));
-                                },
-                            .startup = [] { GetADODBPool()->StartConnectionCloseThread(); },
-                            .terminate =
-                                [] {
-                                  Stop(*GetADODBPool());
-                                  ReleaseADODBPool();
-                                }}};
+const StartupStep ado_pool{
+    {.phase = StartupPhase::kDatabase,
+     .name = "ADODBPool",
+     .initialize =
+         [](const StationOptions& station) { GetADODBPool()->Init(PoolOptions(station)); },
+     .startup = [] { GetADODBPool()->StartConnectionCloseThread(); },
+     .terminate =
+         [] {
+           Stop(*GetADODBPool());
+           ReleaseADODBPool();
+         }}};
 
 const StartupStep db_pool{{.phase = StartupPhase::kDatabase,
                            .name = "DBPool",

@@ -14,6 +14,7 @@ struct StationOptions {
 
 // The order in which things come up. They go down in the opposite order.
 enum class StartupPhase {
+  kSettings,       // what the registry holds
   kLibraries,      // threads and tables of image libraries
   kDatabase,       // the connection pools
   kConnections,    // how the station reaches its own services and others

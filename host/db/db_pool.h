@@ -76,4 +76,11 @@ class DbPool {
   std::unique_ptr<Impl> impl_;
 };
 
+// A connection that returns to its pool by itself.
+struct ReturnToPool {
+  DbPool* pool = nullptr;
+  void operator()(DbConnection* connection) const { pool->DropConnection(connection); }
+};
+using LentConnection = std::unique_ptr<DbConnection, ReturnToPool>;
+
 }  // namespace station

@@ -26,26 +26,24 @@ void RemoteDataModule::Authorize(const Operation& operation) {
 }
 
 void RemoteDataModule::Deactivate(const Guid&, bool failed) {
-  DbConnection* connection = Connection();
-  if (!connection) return;
   SetConnection(nullptr);
-  if (callers_connection_) return;
-  const auto give_back = [this](DbConnection* mine) { pool_->DropConnection(mine); };
-  const std::unique_ptr<DbConnection, decltype(give_back)> lent(connection, give_back);
+  const LentConnection connection = std::move(lent_);
+  if (!connection) return;
   if (failed) {
-    lent->RollbackTrans();
+    connection->RollbackTrans();
   } else {
-    lent->CommitTrans();
+    connection->CommitTrans();
   }
 }
 
 void RemoteDataModule::TakeConnection(DbConnection* callers) {
-  callers_connection_ = callers != nullptr;
-  DbConnection* connection = callers ? callers : pool_->GetConnection();
-  if (!connection) {
-    throw EZRRemoteDBConnectionException("No database connection available in " + Name());
+  if (!callers) {
+    lent_ = LentConnection(pool_->GetConnection(), {pool_.get()});
+    if (!lent_) {
+      throw EZRRemoteDBConnectionException("No database connection available in " + Name());
+    }
   }
-  SetConnection(connection);
+  SetConnection(callers ? callers : lent_.get());
 }
 
 TZRRemoteADODataModule::TZRRemoteADODataModule() : RemoteDataModule(GetADODBPool()) {}

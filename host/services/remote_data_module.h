@@ -7,14 +7,12 @@
 #include <utility>
 
 #include "contract/tessarondelrodltypes.h"
-#include "host/db/db_connection.h"
+#include "host/db/db_pool.h"
 #include "host/db/db_statement.h"
 #include "host/db/post_result.h"
 #include "platform/rpc/service.h"
 
 namespace station {
-
-class DbPool;
 
 // The database side of a service. Its statements are members and run on the connection that the
 // module holds for the length of a call. An instance serves one call at a time, then the next one.
@@ -87,7 +85,7 @@ class RemoteDataModule : public DbClient, public ObjectActivation {
   }
 
   const std::shared_ptr<DbPool> pool_;
-  bool callers_connection_ = false;
+  LentConnection lent_;  // null while the connection is the caller's
 };
 
 // Services on the pool of most services.

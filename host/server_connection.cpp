@@ -1,0 +1,72 @@
+#include "host/server_connection.h"
+
+#include <exception>
+
+#include "foundation/exceptions.h"
+#include "foundation/text.h"
+#include "host/channels/direct_channel.h"
+#include "host/channels/dll_channel.h"
+#include "host/channels/win_message_channel.h"
+#include "host/config_viewer.h"
+#include "host/exceptions.h"
+
+namespace station {
+namespace {
+
+bool IsDirect(std::string_view url) {
+  return ZRUpperCase(url) == TZRServerConnectionImpl::kDirectChannel;
+}
+
+std::shared_ptr<TransportChannel> MakeChannel(const std::string& url) {
+  if (url.starts_with('{')) return std::make_shared<TZRWinMessageChannel>(url);
+  if (IsDirect(url)) return std::make_shared<TZRDirectChannel>();
+  const std::string upper = ZRUpperCase(url);
+  if (upper.ends_with(".SO") || upper.ends_with(".DLL")) {
+    try {
+      return std::make_shared<TZRDLLChannel>(url);
+    } catch (const std::exception& failure) {
+      throw EZRServerConnectionFault("Server connection URL Invalid, or Connection Error : " + url +
+                                     " -- " + ClassName(failure) + ":" + failure.what());
+    }
+  }
+  throw EZRServerConnectionFault("Server connection URL value is invalid: " + url);
+}
+
+}  // namespace
+
+TZRServerConnectionImpl::TZRServerConnectionImpl(std::string url)
+    : ServiceConnection{std::make_shared<TZRROBINMessage>(), MakeChannel(url)},
+      url_(std::move(url)) {
+  message->DirectChannel = IsDirect(url_);
+  message->ClientID =
+      Guid::FromText(ViewerConfiguration().InProcessClientID.GetValue()).value_or(Guid{});
+}
+
+TZRServerConnectionImpl::TZRServerConnectionImpl(const TZRServerConnectionImpl& other)
+    : ServiceConnection{std::make_shared<TZRROBINMessage>(other.BinaryMessage()),
+                        MakeChannel(other.url_)},
+      url_(other.url_) {}
+
+TZRServerConnectionImpl& TZRServerConnectionImpl::operator=(const TZRServerConnectionImpl& other) {
+  TZRServerConnectionImpl copy(other);
+  ServiceConnection::operator=(copy);
+  url_ = copy.url_;
+  return *this;
+}
+
+bool TZRServerConnectionImpl::IsLocal() const {
+  return message->DirectChannel || dynamic_cast<TZRDLLChannel*>(channel.get());
+}
+
+void TZRServerConnectionImpl::SetUseCompression(bool compress) {
+  BinaryMessage().UseCompression = compress;
+  if (compress) BinaryMessage().MinSizeForCompression = 0;
+}
+
+const TZRServerConnectionImpl& ServerConnection() {
+  static const TZRServerConnectionImpl connection{
+      std::string(TZRServerConnectionImpl::kDirectChannel)};
+  return connection;
+}
+
+}  // namespace station

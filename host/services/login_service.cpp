@@ -1,0 +1,128 @@
+#include <arpa/inet.h>
+#include <netdb.h>
+#include <unistd.h>
+
+#include <array>
+#include <ctime>
+#include <memory>
+#include <string>
+
+#include "contract/login.h"
+#include "contract/zraccessmanagement.h"
+#include "foundation/dates.h"
+#include "foundation/log.h"
+#include "host/db/queries.h"
+#include "host/password_form.h"
+#include "host/server_connection.h"
+#include "host/services/registration.h"
+#include "host/services/remote_data_module.h"
+
+namespace station {
+namespace {
+
+// The first IPv4 address of this computer's name; empty when it has none.
+std::string IPAddressOfThisComputer() {
+  std::array<char, 256> name{};
+  gethostname(name.data(), name.size() - 1);
+  addrinfo hints{};
+  hints.ai_family = AF_INET;
+  addrinfo* found = nullptr;
+  if (getaddrinfo(name.data(), nullptr, &hints, &found) != 0) return {};
+  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
+  std::array<char, INET_ADDRSTRLEN> text{};
+  inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in*>(addresses->ai_addr)->sin_addr,
+            text.data(), text.size());
+  return text.data();
+}
+
+int MinutesEastOfUTC() {
+  const std::time_t now = std::time(nullptr);
+  std::tm local{};
+  localtime_r(&now, &local);
+  return static_cast<int>(local.tm_gmtoff / 60);
+}
+
+// Opens, keeps alive and closes the sessions of users. What a session is and who may have one is up
+// to the procedures of the database.
+class TLogin : public TZRRemoteADODataModule, public ILogin {
+ public:
+  std::string Login(const std::string& UserName, const std::string& UserPassword,
+                    bool KickOffExisting, bool& Existing, bool& LockedOut,
+                    const std::string& ClientMachineName, bool& AccountDeactivated,
+                    bool& PasswordExpired) override {
+    const std::string ip_address = IPAddressOfThisComputer();
+    int user_id = -1;
+    const std::string session = ChangeScope([&] {
+      std::string account_note;
+      bool force_expiry = false;
+      user_pass_query_.Open({{"USERNAME", UserName}});
+      if (user_pass_query_.Fetch()) {
+        account_note = user_pass_query_["ACCOUNTNOTE"].AsString();
+        user_id = user_pass_query_["USERID"].AsInteger();
+        force_expiry = user_pass_query_["PASSWORDFORCEEXPIRY"].AsBoolean();
+      }
+      user_pass_query_.Close();
+
+      const PasswordForm password = MakePasswordForm(UserPassword, account_note);
+      login_proc_.Execute({{"USERNAME", UserName},
+                           {"USERPASSWORDOLD", password.old},
+                           {"USERPASSWORD", password.current},
+                           {"KICKOFFEXISTING", KickOffExisting},
+                           {"CLIENTMACHINENAME", ClientMachineName},
+                           {"IPADDRESS", ip_address},
+                           {"USEADLOGIN", false}});
+      Existing = login_proc_["EXISTING"].AsBoolean();
+      LockedOut = login_proc_["LOCKOUT"].AsBoolean();
+      AccountDeactivated = login_proc_["ACCOUNTDEACTIVATED"].AsBoolean();
+      PasswordExpired = force_expiry || login_proc_["PASSWORDEXPIRED"].AsBoolean();
+      return login_proc_["GUID"].AsString();
+    });
+
+    if (session.empty()) {
+      const std::string reason =
+          FailureReason(Existing, LockedOut, AccountDeactivated, PasswordExpired);
+      LogMsgFmt("TLogin.Login - LoginProc.ExecProc Failed Reason=%s", reason);
+      const TZRServerConnectionImpl connection = ServerConnection();
+      CoLogUserAccessService(connection)
+          .AddActivityAudit(user_id, UserName, "LOGIN FAILURE", Now(), reason, MinutesEastOfUTC(),
+                            ip_address);
+    }
+    LogMsgFmt("TLogin.Login - End - UserName %s, ClientMachineName %s, %s", UserName,
+              ClientMachineName, session.empty() ? "refused" : "logged in");
+    return session;
+  }
+
+  void KeepAlive(const std::string& GUID) override {
+    ChangeScope([&] { keep_alive_proc_.Execute({{"GUID", GUID}}); });
+  }
+
+  void Logout(const std::string& GUID) override {
+    ChangeScope([&] { logout_proc_.Execute({{"GUID", GUID}}); });
+  }
+
+ private:
+  static std::string FailureReason(bool existing, bool locked_out, bool account_deactivated,
+                                   bool password_expired) {
+    std::string words;
+    const auto add = [&](bool holds, std::string_view word) {
+      if (holds) words.append(words.empty() ? "" : ",").append(word);
+    };
+    add(existing, "EXISTING");
+    add(locked_out, "LOCKEDOUT");
+    add(account_deactivated, "\"ACCOUNT DEACTIVATED\"");
+    add(password_expired, "\"PASSWORD EXPIRED\"");
+    return "LOGIN FAILED BY " + (words.empty() ? "INCORRECT USERNAME OR PASSWORD" : words);
+  }
+
+  TZRADOQuery user_pass_query_{
+      this,
+      "SELECT ACCOUNTNOTE, USERID, PASSWORDFORCEEXPIRY FROM USERLIST WHERE USERNAME = :USERNAME"};
+  TADOStoredProc login_proc_{this, "SESSION_LOGIN_EX_NEW"};
+  TADOStoredProc keep_alive_proc_{this, "SESSION_KEEP_ALIVE"};
+  TADOStoredProc logout_proc_{this, "SESSION_LOGOUT"};
+};
+
+const ServiceRegistration<TLogin> registration{"Login"};
+
+}  // namespace
+}  // namespace station
