@@ -111,5 +111,70 @@ TEST(LosslessJpeg, DecodesEveryPredictorAndPointTransform) {
   }
 }
 
+// A 16-bit stream whose table gives the code 0 to one category of differences and 10 to the other.
+Bytes stream_of(std::uint8_t columns, std::uint8_t rows, std::uint8_t predictor,
+                const Bytes& categories, const std::string& bits) {
+  Bytes stream = {0xFF, 0xD8, 0xFF, 0xC3, 0,    11,   16, 0,  rows, 0, columns,
+                  1,    1,    0x11, 0,    0xFF, 0xC4, 0,  21, 0,    1, 1};
+  stream.resize(stream.size() + 14);
+  stream.insert(stream.end(), categories.begin(), categories.end());
+  stream.insert(stream.end(), {0xFF, 0xDA, 0, 8, 1, 1, 0, predictor, 0, 0});
+  for (std::size_t i = 0; i < bits.size(); ++i) {
+    if (i % 8 == 0) stream.push_back(0);
+    stream.back() |= static_cast<std::uint8_t>((bits[i] - '0') << (7 - i % 8));
+  }
+  return stream;
+}
+
+std::vector<std::uint16_t> samples(const Bytes& stream, const FrameShape& shape,
+                                   LosslessJpegDialect dialect) {
+  const Bytes bytes = decode(stream, shape, dialect);
+  std::vector<std::uint16_t> result(bytes.size() / 2);
+  std::memcpy(result.data(), bytes.data(), bytes.size());
+  return result;
+}
+
+TEST(LosslessJpeg, TheLegacyDialectHasBitsInCategory16AndSignedNeighbours) {
+  using Samples = std::vector<std::uint16_t>;
+  constexpr auto kStandard = LosslessJpegDialect::kStandard;
+  constexpr auto kLegacy = LosslessJpegDialect::kLegacy;
+  const FrameShape row{2, 1, 1, 2}, square{2, 2, 1, 2};
+  EXPECT_EQ(samples(stream_of(2, 1, 1, {16, 0}, "010"), row, kStandard), (Samples{0, 0}));
+  EXPECT_EQ(samples(stream_of(2, 1, 1, {16, 0}, "0100000000000000110"), row, kLegacy),
+            (Samples{1, 1}));
+
+  // First row 32768 and 1, then no differences: the last sample is the mean of these two.
+  const Bytes mean = stream_of(2, 2, 7, {0, 15}, "010" + std::string(15, '0') + "00");
+  EXPECT_EQ(samples(mean, square, kStandard), (Samples{32768, 1, 32768, 16384}));
+  EXPECT_EQ(samples(mean, square, kLegacy), (Samples{32768, 1, 32768, 49152}));
+}
+
+TEST(LosslessJpeg, RestartsPredictionAfterEachInterval) {
+  // Two rows of one sample, a restart between them; no differences.
+  Bytes stream = stream_of(1, 2, 1, {0, 1}, "01111111");
+  const Bytes interval = {0xFF, 0xDD, 0, 4, 0, 1};
+  stream.insert(stream.begin() + 2, interval.begin(), interval.end());
+  stream.insert(stream.end(), {0xFF, 0xD0, 0x7F});
+  const FrameShape shape{1, 2, 1, 2};
+  EXPECT_EQ(samples(stream, shape, LosslessJpegDialect::kStandard),
+            (std::vector<std::uint16_t>{32768, 32768}));
+  stream[stream.size() - 2] = 0xD1;
+  EXPECT_THROW(decode(stream, shape), CodecError) << "another restart than the next one";
+}
+
+TEST(LosslessJpeg, RefusesStreamsThatItWouldMisread) {
+  const FrameShape shape{2, 1, 1, 2};
+  const auto changed = [](std::size_t at, std::uint8_t value) {
+    Bytes stream = stream_of(2, 1, 1, {16, 0}, "010");
+    stream[at] = value;
+    return stream;
+  };
+  EXPECT_THROW(decode(changed(36, 17), shape), CodecError) << "a category above 16";
+  EXPECT_THROW(decode(changed(20, 9), shape), CodecError) << "more codes than symbols";
+  EXPECT_THROW(decode(changed(44, 1 << 4), shape), CodecError) << "an undefined table";
+  EXPECT_THROW(decode(changed(45, 8), shape), CodecError) << "an unknown predictor";
+  EXPECT_THROW(decode(Bytes{1, 0xFF, 0xD8, 0xFF}, shape), CodecError) << "start at an odd place";
+}
+
 }  // namespace
 }  // namespace quennic
