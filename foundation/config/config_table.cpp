@@ -8,14 +8,11 @@
 
 namespace station {
 
-namespace {
-
-// Also fits a new row.
-void Merge(ConfigRow& row, const ConfigRow& change) {
-  row.UserName = change.UserName;
-  row.Item = change.Item;
+void ConfigRow::Merge(const ConfigRow& change) {
+  UserName = change.UserName;
+  Item = change.Item;
   const auto take = [&](auto column) {
-    if (change.*column) row.*column = change.*column;
+    if (change.*column) this->*column = change.*column;
   };
   take(&ConfigRow::StrValue);
   take(&ConfigRow::IntValue);
@@ -25,8 +22,6 @@ void Merge(ConfigRow& row, const ConfigRow& change) {
   take(&ConfigRow::BlobString);
   take(&ConfigRow::ValueType);
 }
-
-}  // namespace
 
 void TConfigModule::Open(std::unique_ptr<ConfigSource> source, std::string user_name) {
   std::lock_guard exchange(exchange_);
@@ -93,8 +88,8 @@ void TConfigModule::Change(ConfigUser user, ConfigRow change) {
   change.UserName = UserName(user);
   if (change.UserName.empty()) return;
   const Key key{change.UserName, change.Item};
-  Merge(rows_[key], change);
-  Merge(changes_[key], change);
+  rows_[key].Merge(change);
+  changes_[key].Merge(change);
   ++version_;
 }
 
@@ -110,7 +105,7 @@ void TConfigModule::TakeOver(std::vector<ConfigRow> rows) {
     Key key{row.UserName, row.Item};
     rows_.insert_or_assign(std::move(key), std::move(row));
   }
-  for (const auto& [key, change] : changes_) Merge(rows_[key], change);
+  for (const auto& [key, change] : changes_) rows_[key].Merge(change);
   ++version_;
 }
 
