@@ -74,7 +74,9 @@ function(station_tests folder)
   if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${folder}/tests.cmake)
     include(${CMAKE_CURRENT_SOURCE_DIR}/${folder}/tests.cmake)
   endif()
-  gtest_discover_tests(test_${folder} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+  # A registry that can only live in memory: no test reads or changes the settings of this machine.
+  gtest_discover_tests(test_${folder} DISCOVERY_MODE PRE_TEST
+    PROPERTIES TIMEOUT 300 ENVIRONMENT STATION_REGISTRY=/dev/null/registry)
 endfunction()
 
 # station_bench(FOLDER [LAYER]): likewise bench/FOLDER/**.cpp as bench_FOLDER.

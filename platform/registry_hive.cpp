@@ -48,8 +48,10 @@ RegistryHive::RegistryHive(std::filesystem::path file, mode_t mode)
 std::optional<RegistryValue> RegistryHive::Find(std::string_view key, std::string_view name) {
   std::lock_guard lock(mutex_);
   Load();
-  const auto waiting = waiting_.find(ValueId(key, name));
-  if (waiting != waiting_.end() && waiting->second.AppliesTo(text_)) return waiting->second.value;
+  if (!waiting_.empty()) {
+    const auto waiting = waiting_.find(ValueId(key, name));
+    if (waiting != waiting_.end() && waiting->second.AppliesTo(text_)) return waiting->second.value;
+  }
   return Stored(text_, key, name);
 }
 

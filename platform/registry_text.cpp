@@ -229,17 +229,16 @@ std::string ValueId(std::string_view folded_key, std::string_view name) {
 }  // namespace
 
 std::string FoldRegistryName(std::string_view name) {
-  std::string folded;
-  folded.reserve(name.size());
+  std::string folded(name);
+  bool ascii = true;
+  for (char& character : folded) {
+    ascii &= static_cast<std::uint8_t>(character) < 0x80;
+    if (character >= 'a' && character <= 'z') character -= 'a' - 'A';
+  }
+  if (ascii) return folded;
+  folded.clear();
   for (std::size_t position = 0; position < name.size();) {
-    const auto character = static_cast<std::uint8_t>(name[position]);
-    if (character < 0x80) {
-      folded +=
-          static_cast<char>(character >= 'a' && character <= 'z' ? character - 32 : character);
-      ++position;
-    } else {
-      AppendCharacter(folded, u_toupper(static_cast<UChar32>(NextCharacter(name, position))));
-    }
+    AppendCharacter(folded, u_toupper(static_cast<UChar32>(NextCharacter(name, position))));
   }
   return folded;
 }
