@@ -134,7 +134,8 @@ bool is_ascii(std::string_view text) {
   return std::none_of(text.begin(), text.end(), [](char c) { return c & 0x80; });
 }
 
-CharacterSet::CharacterSet(std::string_view terms) : terms_(terms), low_(kAscii), high_(nullptr) {
+CharacterSet::CharacterSet(std::string_view terms) : terms_(terms), low_(kAscii) {
+  bool known = false;
   for (bool first = true; first || !terms.empty(); first = false) {
     std::string_view term = terms.substr(0, terms.find('\\'));
     terms.remove_prefix(std::min(terms.size(), term.size() + 1));
@@ -145,12 +146,14 @@ CharacterSet::CharacterSet(std::string_view terms) : terms_(terms), low_(kAscii)
       term.remove_prefix(7);
     for (const CodeSet& set : kCodeSets) {
       if (set.term != term) continue;
+      known = true;
       if (first && set.high) high_ = &set;
       if (extended || !first) extensions_.push_back(&set);
     }
   }
   // Even a text that switches between sets begins with the one that is named first.
   if (!high_) high_ = kLatin1;
+  if (!known) terms_ = "ISO_IR 100";
   if (!extensions_.empty()) extensions_.push_back(kAscii);
 }
 

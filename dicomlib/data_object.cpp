@@ -8,18 +8,16 @@
 #include <filesystem>
 #include <system_error>
 
-#include "dcmtk/dcmdata/dcpxitem.h"
 #include "dcmtk/dcmdata/dctk.h"
 #include "dcmtk/dcmdata/dcwcache.h"
 #include "dicomlib/byte_sink.h"
 #include "dicomlib/byte_source.h"
+#include "dicomlib/file_repair.h"
 #include "dicomlib/identity.h"
+#include "dicomlib/paths.h"
 
 namespace quennic {
 namespace {
-
-// Longer values stay in the file.
-constexpr Uint32 kLongestValueRead = 4096;
 
 std::uint32_t number(const DcmTagKey& tag) {
   return std::uint32_t{tag.getGroup()} << 16 | tag.getElement();
@@ -28,63 +26,6 @@ std::uint32_t number(const DcmTagKey& tag) {
 // DCMTK changes group lengths and padding without telling the dataset.
 bool is_indexed(const DcmTagKey& tag) {
   return tag.getElement() != 0 && tag != DCM_DataSetTrailingPadding;
-}
-
-bool is_incomplete(DcmElement& element) {
-  const StoredValue stored = StoredValue::of(element);
-  return stored.source ? element.getLengthField() > stored.available()
-                       : element.transferState() != ERW_ready;
-}
-
-// Cuts a value down to the part that its source holds.
-void shorten(DcmElement& element, E_ByteOrder order) {
-  const auto available = static_cast<Uint32>(StoredValue::of(element).available());
-  element.createValueFromTempFile(element.getInputStream()->clone(), available & ~1u, order);
-}
-
-// After a file that ended too early: its last element claims more than there is. Pixels and other
-// values that were left in the file keep what is there; what was being read into memory goes.
-void settle_last_element(DcmItem& item, const DcmXfer& syntax);
-
-void settle_fragments(DcmPixelData& pixels, const DcmXfer& syntax) {
-  DcmPixelSequence* sequence = nullptr;
-  E_TransferSyntax key = EXS_Unknown;
-  const DcmRepresentationParameter* parameter = nullptr;
-  pixels.getOriginalRepresentationKey(key, parameter);
-  if (pixels.getEncapsulatedRepresentation(key, parameter, sequence).bad()) return;
-  DcmPixelItem* last = nullptr;
-  if (sequence->card() == 0 || sequence->getItem(last, sequence->card() - 1).bad()) return;
-  if (!is_incomplete(*last)) return;
-  if (StoredValue::of(*last).source) {
-    shorten(*last, syntax.getPixelDataByteOrder());
-  } else {
-    sequence->remove(last);
-    delete last;
-  }
-}
-
-void settle_last_element(DcmItem& item, const DcmXfer& syntax) {
-  std::vector<DcmElement*> incomplete;
-  for (DcmObject* object = item.nextInContainer(nullptr); object;
-       object = item.nextInContainer(object)) {
-    auto& element = static_cast<DcmElement&>(*object);
-    auto* pixels = dynamic_cast<DcmPixelData*>(object);
-    if (pixels && element.getLengthField() == DCM_UndefinedLength) {
-      settle_fragments(*pixels, syntax);
-    } else if (auto* sequence = dynamic_cast<DcmSequenceOfItems*>(object)) {
-      if (sequence->transferState() != ERW_ready && sequence->card() > 0)
-        settle_last_element(*sequence->getItem(sequence->card() - 1), syntax);
-    } else if (is_incomplete(element)) {
-      incomplete.push_back(&element);
-    }
-  }
-  for (DcmElement* element : incomplete) {
-    if (StoredValue::of(*element).source && StoredValue::of(*element).available() > 1)
-      shorten(*element, element->getTag() == DCM_PixelData ? syntax.getPixelDataByteOrder()
-                                                           : syntax.getByteOrder());
-    else
-      delete item.remove(element);
-  }
 }
 
 bool has_preamble(const ByteSource& source) {
@@ -224,44 +165,45 @@ OFCondition Dataset::search(const DcmTagKey& tag, DcmStack& found, E_SearchMode 
   return EC_Normal;
 }
 
-OFCondition DataObject::read_from(std::shared_ptr<const ByteSource> source, E_FileReadMode mode) {
+OFCondition DataObject::read_from(std::shared_ptr<const ByteSource> source, E_FileReadMode mode,
+                                  std::uint32_t longest) {
   OFCondition result = clear();
   if (result.bad()) return result;
   SourceStream stream(source);
   transferInit();
   if (mode == ERM_dataset) {
-    result = dataset().read(stream, EXS_Unknown, EGL_noChange, kLongestValueRead);
+    result = dataset().read(stream, EXS_Unknown, EGL_noChange, longest);
   } else {
     setReadMode(mode);
-    result = read(stream, EXS_Unknown, EGL_noChange, kLongestValueRead);
+    result = read(stream, EXS_Unknown, EGL_noChange, longest);
     setReadMode(ERM_autoDetect);
   }
-  if (result.bad()) settle_last_element(dataset(), DcmXfer(dataset().getOriginalXfer()));
+  const DcmXfer syntax(dataset().getOriginalXfer());
+  if (result.bad()) settle_last_element(dataset(), syntax);
   transferEnd();
+  if (syntax.isExplicitVR() && syntax.isLittleEndian()) restore_representations(dataset());
   // The two conditions with which DCMTK reports that a file ends too early.
   const bool cut = result == EC_StreamNotifyClient || result == EC_InvalidStream;
   return cut && has_preamble(*source) ? OFCondition(EC_Normal) : result;
 }
 
-OFCondition DataObject::load(const std::string& path, E_FileReadMode mode) {
+OFCondition DataObject::load(const std::filesystem::path& path, E_FileReadMode mode,
+                             std::uint32_t longest) {
   try {
-    return read_from(ByteSource::open_file(path), mode);
+    return read_from(ByteSource::open_file(path.string()), mode, longest);
   } catch (const std::system_error& error) {
     return OFCondition(OFM_dcmdata, 18, OF_error, error.code().message().c_str());
   }
 }
 
 void DataObject::parse(std::span<const std::uint8_t> bytes) {
-  read_from(ByteSource::of({bytes.begin(), bytes.end()}), ERM_autoDetect);
+  read_from(ByteSource::of({bytes.begin(), bytes.end()}), ERM_autoDetect, 4096);
 }
 
-OFCondition DataObject::save(const std::string& path) {
+OFCondition DataObject::save(const std::filesystem::path& path) {
   try {
-    const std::filesystem::path target(path);
-    std::error_code ignored;  // a missing folder shows when the file is created
-    if (target.has_parent_path())
-      std::filesystem::create_directories(target.parent_path(), ignored);
-    Replacement file(target);
+    make_folders_of(path);
+    Replacement file(path);
     const OFCondition result =
         write_all(*this, [&](std::span<const std::uint8_t> bytes) { return file.write(bytes); });
     if (result.good()) file.commit();
@@ -310,6 +252,15 @@ OFCondition DataObject::validateMetaInfo(E_TransferSyntax syntax, E_FileWriteMod
   header.putAndInsertString(DCM_ImplementationVersionName, kImplementationVersionName);
   return header.computeGroupLengthAndPadding(EGL_withGL, EPD_noChange, EXS_LittleEndianExplicit,
                                              EET_UndefinedLength);
+}
+
+ValueBuffer& buffer_of(DcmElement& element) {
+  DcmObject* root = &element;
+  while (root->getParent()) root = root->getParent();
+  if (auto* object = dynamic_cast<DataObject*>(root)) return object->dataset().buffer_of(element);
+  if (auto* dataset = dynamic_cast<Dataset*>(root)) return dataset->buffer_of(element);
+  thread_local ValueBuffer last;  // for items that belong to no object of ours
+  return last;
 }
 
 }  // namespace quennic

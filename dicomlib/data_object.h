@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <memory>
 #include <span>
 #include <string>
@@ -75,7 +76,8 @@ class DataObject final : public DcmFileFormat {
 
   // Reads a file. Long values stay in it until they are asked for, also when it is replaced or
   // deleted meanwhile. A file that ends too early after a valid start is read up to its end.
-  OFCondition load(const std::string& path, E_FileReadMode mode = ERM_autoDetect);
+  OFCondition load(const std::filesystem::path& path, E_FileReadMode mode = ERM_autoDetect,
+                   std::uint32_t longest = 4096);
 
   // Reads from memory what can be read.
   void parse(std::span<const std::uint8_t> bytes);
@@ -83,7 +85,7 @@ class DataObject final : public DcmFileFormat {
   // Writes the object in its transfer syntax (Explicit VR Little Endian when it has none) and
   // creates missing folders. An existing file is replaced when all is written, so an object may be
   // saved onto the file it was read from.
-  OFCondition save(const std::string& path);
+  OFCondition save(const std::filesystem::path& path);
 
   // Writes the object likewise into memory, as much of it as fits. Returns the number of bytes, 0
   // when it cannot be written.
@@ -97,8 +99,13 @@ class DataObject final : public DcmFileFormat {
   OFCondition validateMetaInfo(E_TransferSyntax syntax, E_FileWriteMode mode) override;
 
  private:
-  OFCondition read_from(std::shared_ptr<const ByteSource> source, E_FileReadMode mode);
+  OFCondition read_from(std::shared_ptr<const ByteSource> source, E_FileReadMode mode,
+                        std::uint32_t longest);
 };
+
+// The buffer of an element in a data object or dataset. For any other element it is only good until
+// the next call on this thread.
+ValueBuffer& buffer_of(DcmElement& element);
 
 template <>
 struct Behind<_DcmFileFormatHnd> {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "dicomlib/codec/frame_codec.h"
@@ -29,13 +30,22 @@ class StoredFrames {
   // Whether anything of the frame is there.
   bool holds(std::uint32_t frame) const;
 
+  // Bytes that read() gives; 0 for a frame that is not there.
+  std::uint64_t length(std::uint32_t frame) const;
+
   // The bytes of one frame: its slice of native pixels, filled up with zeros when they end within
   // it, or all of its fragments. Throws CodecError when there are none.
   std::vector<std::uint8_t> read(std::uint32_t frame) const;
 
   // Decodes one frame as decode_frame() does, and reads what needs no decoding right into the
-  // output.
+  // output. Of 1-bit pixels every row begins with a new byte.
   void decode(std::uint32_t frame, ColourOrder order, std::span<std::uint8_t> output) const;
+
+  // Where an encapsulated frame ends in the file that the object was read from.
+  std::uint64_t end_in_file(std::uint32_t frame) const;
+
+  // The fragments of an encapsulated frame: the first one and that after its last, counted from 0.
+  std::pair<std::size_t, std::size_t> fragments(std::uint32_t frame) const;
 
  private:
   std::uint64_t native_start(std::uint32_t frame) const;
@@ -78,8 +88,9 @@ class EncodedFrames {
 
   void append(std::span<const std::uint8_t> frame);
 
-  // Replaces the Pixel Data of the dataset, fills in the offset table and declares the syntax.
-  void put_into(Dataset& dataset, E_TransferSyntax syntax) &&;
+  // Replaces the Pixel Data of the dataset, fills in the offset table and declares the syntax. The
+  // sequence belongs to the dataset.
+  DcmPixelSequence& put_into(Dataset& dataset, E_TransferSyntax syntax) &&;
 
  private:
   std::unique_ptr<DcmPixelSequence> sequence_;
@@ -88,6 +99,19 @@ class EncodedFrames {
 // Writes the attributes of the image pixel module; those of a palette are removed when there is
 // none.
 void put_format(Dataset& dataset, const FrameFormat& format);
+
+// Stores one frame of this format, in place of the one with its number or after the last one, and
+// describes it. The first frame may have another format than those that are there: it then begins
+// the pixel data anew. Throws CodecError when the frame does not go with the others.
+void put_frame(DataObject& object, const FrameFormat& format, std::uint32_t frame,
+               std::span<const std::uint8_t> bytes);
+
+// Removes all frames but the first `count`, which must be encapsulated.
+void keep_frames(DataObject& object, std::uint32_t count);
+
+// The fragments of a Pixel Data element, and the syntax they are in; null when its pixels are
+// native.
+DcmPixelSequence* GetPixelSequence(DcmElement* pixel_data, E_TransferSyntax* syntax = nullptr);
 
 // Throws CodecError when the sequence cannot take it.
 void AppendFragment(DcmPixelSequence& sequence, std::span<const std::uint8_t> bytes);

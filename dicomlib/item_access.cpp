@@ -1,6 +1,8 @@
 #include "dicomlib/item_access.h"
 
-#include <cstring>
+#include <fmt/format.h>
+
+#include <cstdlib>
 #include <memory>
 #include <string>
 #include <typeinfo>
@@ -12,15 +14,6 @@
 
 namespace quennic {
 namespace {
-
-ValueBuffer& buffer_of(DcmElement& element) {
-  DcmObject* root = &element;
-  while (root->getParent()) root = root->getParent();
-  if (auto* object = dynamic_cast<DataObject*>(root)) return object->dataset().buffer_of(element);
-  if (auto* dataset = dynamic_cast<Dataset*>(root)) return dataset->buffer_of(element);
-  thread_local ValueBuffer last;  // for items that belong to no object of ours
-  return last;
-}
 
 template <class T>
 T value_of(DcmElement* element, OFCondition (DcmElement::*get)(T&, unsigned long),
@@ -162,6 +155,17 @@ void PutSint32Element(const DcmTag& tag, DcmItem* item, std::int32_t value) {
 
 void PutFloat64Element(const DcmTag& tag, DcmItem* item, double value) {
   put_element(tag, item, [&](DcmElement& element) { return element.putFloat64(value, 0); });
+}
+
+void PutDecimalString(const DcmTag& tag, double value, DcmItem* item) {
+  constexpr std::size_t kLongest = 16;
+  std::string text = fmt::format("{:f}", value);
+  if (text.size() > kLongest || std::strtod(text.c_str(), nullptr) != value)
+    for (int digits = 17; digits > 0; --digits) {
+      text = fmt::format("{:.{}g}", value, digits);
+      if (text.size() <= kLongest) break;
+    }
+  PutStringElement(tag, text.c_str(), item);
 }
 
 void PutUint16ArrayElement(const DcmTag& tag, std::span<const std::uint16_t> values,

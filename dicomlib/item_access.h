@@ -54,6 +54,10 @@ void PutFloat64Element(const DcmTag& tag, DcmItem* item, double value);
 void PutUint16ArrayElement(const DcmTag& tag, std::span<const std::uint16_t> values, DcmItem* item);
 void PutUint8ArrayElement(const DcmTag& tag, std::span<const std::uint8_t> bytes, DcmItem* item);
 
+// A number as text: with six decimals, or as many digits as the 16 characters allow where those
+// would change it.
+void PutDecimalString(const DcmTag& tag, double value, DcmItem* item);
+
 // Appends a new, empty item to the sequence, which is created where it is missing.
 DcmItem* AppendSequenceItem(DcmItem* parent, const DcmTag& sequence);
 

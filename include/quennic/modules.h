@@ -87,7 +87,7 @@ QUENNIC_API bool DCMSetGeneralImage(_DcmFileFormatHnd* object, const char* insta
                                     const char* acquisition_number, const char* acquisition_date,
                                     const char* acquisition_time);
 
-/* Writing also says that the texts are in ISO_IR 100. */
+/* Writing also brings all texts to ISO_IR 100, or to UTF-8 when that lacks a character of them. */
 QUENNIC_API bool DCMGetSOPCommon(_DcmFileFormatHnd* object, const char** sop_class_uid,
                                  const char** sop_instance_uid, const char** creation_date,
                                  const char** creation_time, const char** creator_uid,

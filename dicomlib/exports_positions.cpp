@@ -1,0 +1,204 @@
+#include <cstdlib>
+
+#include "dcmtk/dcmdata/dcpxitem.h"
+#include "dcmtk/dcmdata/dctk.h"
+#include "dicomlib/byte_source.h"
+#include "dicomlib/data_object.h"
+#include "dicomlib/frames.h"
+#include "dicomlib/item_access.h"
+#include "dicomlib/logging.h"
+#include "dicomlib/numbers.h"
+#include "dicomlib/paths.h"
+#include "quennic/pixels.h"
+
+using namespace quennic;
+
+namespace {
+
+struct Range {
+  std::uint64_t length;
+  std::uint64_t position;
+};
+
+// A reason why a file cannot be served or cut; it goes to the log as it is.
+struct Refusal {
+  std::string text;
+};
+
+bool is_video(E_TransferSyntax syntax) {
+  const std::int32_t number = number_of(syntax);
+  return number >= QUENNIC_SYNTAX_MPEG2_MAIN_LEVEL && number <= QUENNIC_SYNTAX_MPEG4_STEREO;
+}
+
+// Whether each fragment of this syntax is taken for a frame.
+bool has_frame_fragments(E_TransferSyntax syntax) {
+  switch (syntax) {
+    case EXS_JPEGProcess1:
+    case EXS_JPEGProcess2_4:
+    case EXS_JPEGProcess14:
+    case EXS_JPEGProcess14SV1:
+    case EXS_JPEG2000LosslessOnly:
+    case EXS_JPEG2000:
+      return true;
+    default:
+      return false;
+  }
+}
+
+Range range_of(DcmElement& element) {
+  return {element.getLengthField(), StoredValue::of(element).position};
+}
+
+// What a caller may fetch from the file by itself: frames, a video or a document.
+class Contents {
+ public:
+  explicit Contents(const std::string& path) {
+    const OFCondition result = object_.load(file_path(path), ERM_autoDetect, 0);
+    if (result.bad())
+      throw Refusal{"File: " + path + "does not contain valid data: " + result.text()};
+    const char* sop_class = GetItem(DCM_SOPClassUID, &object_.dataset());
+    is_document_ = sop_class && std::string_view(sop_class) == UID_EncapsulatedPDFStorage;
+    if (is_document_) return;
+    pixels_ = object_.dataset().find(DCM_PixelData);
+    if (!pixels_) throw Refusal{" Error of Reading Pixels of DICOM Media File " + path};
+    sequence_ = GetPixelSequence(pixels_, &syntax_);
+    if (!sequence_) syntax_ = object_.dataset().syntax();
+  }
+
+  std::uint32_t count() {
+    if (is_document_) return 1;
+    if (sequence_) return static_cast<std::uint32_t>(std::max(sequence_->card(), 2ul) - 1);
+    const char* frames = GetItem(DCM_NumberOfFrames, &object_.dataset());
+    return frames ? static_cast<std::uint32_t>(std::strtoul(frames, nullptr, 10)) : 1;
+  }
+
+  // As many ranges as there are; of a video, only the first.
+  std::vector<Range> ranges() {
+    if (object_.dataset().syntax() == EXS_DeflatedLittleEndianExplicit)
+      throw Refusal{"Deflated Transfer Syntax is not Supporterd"};
+    if (is_document_) return {document()};
+    return sequence_ ? fragments() : native_frames();
+  }
+
+ private:
+  Range document() {
+    DcmStack found;
+    if (object_.dataset().search(DCM_EncapsulatedDocument, found, ESM_fromHere, OFTrue).bad())
+      throw Refusal{" Error of Reading PDF Document"};
+    return range_of(static_cast<DcmElement&>(*found.top()));
+  }
+
+  std::vector<Range> native_frames() {
+    Dataset& dataset = object_.dataset();
+    for (const DcmTagKey& tag : {DCM_BitsAllocated, DCM_SamplesPerPixel, DCM_Columns, DCM_Rows})
+      if (!GetItem(tag, &dataset)) throw Refusal{"an image without its geometry"};
+    const std::uint64_t frame = FrameFormat::read(dataset, syntax_, "").native_bytes();
+    std::vector<Range> result(count(), {frame, range_of(*pixels_).position});
+    for (std::size_t i = 0; i < result.size(); ++i) result[i].position += i * frame;
+    return result;
+  }
+
+  std::vector<Range> fragments() {
+    if (!is_video(syntax_) && !has_frame_fragments(syntax_))
+      throw Refusal{"UnSupported Transfer Syntax"};
+    std::vector<Range> result;
+    for (DcmObject* item = sequence_->nextInContainer(nullptr); item;
+         item = sequence_->nextInContainer(item))
+      result.push_back(range_of(static_cast<DcmPixelItem&>(*item)));
+    if (result.empty()) throw Refusal{"pixel data without any item"};
+    if (result.size() > 1) result.erase(result.begin());  // the offset table
+    if (is_video(syntax_)) result.erase(result.begin() + 1, result.end());
+    return result;
+  }
+
+  DataObject object_;
+  bool is_document_ = false;
+  DcmElement* pixels_ = nullptr;
+  DcmPixelSequence* sequence_ = nullptr;
+  E_TransferSyntax syntax_ = EXS_Unknown;
+};
+
+// Runs `body`; a refusal is logged under the name of the function and gives false.
+template <class F>
+bool answer(const char* function, F body) {
+  return call(false, [&] {
+    try {
+      return body();
+    } catch (const Refusal& refusal) {
+      OFLOG_ERROR(log::reading, "<" << function << "> " << refusal.text);
+      return false;
+    }
+  });
+}
+
+void put_now(const DcmTagKey& tag, OFCondition (*current)(OFString&), Dataset& dataset) {
+  OFString text;
+  if (current(text).good()) PutStringElement(tag, text.c_str(), &dataset);
+}
+
+}  // namespace
+
+bool DCMGetLengthAndOffsetPixelsData(const char* path, uint32_t capacity, uint64_t** lengths,
+                                     uint64_t** positions, uint32_t* count) {
+  *count = 0;
+  return answer("DCMTranscodeGetLengthOfMediaPixelsData", [&] {
+    Contents contents(path ? path : "");
+    *count = contents.count();
+    if (!lengths || !*lengths || !positions || !*positions) {
+      OFLOG_DEBUG(log::reading,
+                  "<DCMTranscodeGetLengthOfMediaPixelsData> Input Arrays were not "
+                  "allocated. Output Size of Array is: "
+                      << *count);
+      return false;
+    }
+    if (capacity == 0 || capacity < *count) throw Refusal{"Incorrect Input parameters"};
+    (*lengths)[0] = (*positions)[0] = 0;
+    const std::vector<Range> ranges = contents.ranges();
+    for (std::size_t i = 0; i < ranges.size(); ++i) {
+      (*lengths)[i] = ranges[i].length;
+      (*positions)[i] = ranges[i].position;
+    }
+    return true;
+  });
+}
+
+bool DCMTruncateEncapsulatedPixelData(const char* path, uint32_t max_size,
+                                      const char* output_path) {
+  if (!path || !output_path) return false;
+  return answer("DCMTruncateEncapsulatedPixelData", [&] {
+    DataObject object;
+    const OFCondition result = object.load(file_path(path), ERM_autoDetect, 0);
+    if (result.bad())
+      throw Refusal{std::string("File: ") + path + "does not contain valid data: " + result.text()};
+    DcmElement* pixels = object.dataset().find(DCM_PixelData);
+    if (!pixels) throw Refusal{std::string(" Error of Reading Pixels of DICOM Media File ") + path};
+    E_TransferSyntax syntax = EXS_Unknown;
+    DcmPixelSequence* sequence = GetPixelSequence(pixels, &syntax);
+    if (!sequence) throw Refusal{std::string("Pixel data must be compressed to truncate ") + path};
+    const StoredFrames frames(object);
+    if (is_video(syntax))
+      throw Refusal{
+          "Object must be multi-frame image to truncate. DICOM video cannot be truncated"};
+    if (!has_frame_fragments(syntax))
+      throw Refusal{"UnSupported Transfer Syntax " + std::to_string(number_of(syntax))};
+    if (frames.count() < 2)
+      throw Refusal{std::string("Object must be multi-frame to truncate ") + path};
+
+    std::uint32_t kept = 0;
+    while (frames.holds(kept) && frames.end_in_file(kept) < max_size) ++kept;
+    if (kept == 0)
+      throw Refusal{"frames are located past the point of MaxFileSize " + std::to_string(max_size)};
+    if (!frames.holds(kept))
+      throw Refusal{
+          "Object frames that can be truncated are located past the point of MaxFileSize " +
+          std::to_string(max_size)};
+    keep_frames(object, kept);
+    put_now(DCM_InstanceCreationDate, DcmDate::getCurrentDate, object.dataset());
+    put_now(
+        DCM_InstanceCreationTime,
+        [](OFString& time) { return DcmTime::getCurrentTime(time, OFTrue, OFFalse); },
+        object.dataset());
+    OFLOG_INFO(log::reading, "<DCMTruncateEncapsulatedPixelData> new number of frames is " << kept);
+    return object.save(file_path(output_path)).good();
+  });
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <initializer_list>
+#include <string_view>
+
+#include "dicomlib/data_object.h"
+
+namespace quennic {
+
+// Replaces the target's attributes by those of the source, except for what identifies the object
+// itself. A name that only repeats the ideographic part of the target's leaves the target's. When
+// the texts of the two are in different character sets, the target's are in UTF-8 afterwards. False
+// when the source is empty.
+bool merge(Dataset& source, Dataset& target);
+
+// Copies all elements but those named.
+void copy_elements(Dataset& source, Dataset& target, std::initializer_list<DcmTagKey> but);
+
+// Whether `text` is the ideographic part of the name that the item holds already.
+bool repeats_name(DcmItem& item, const DcmTagKey& tag, std::string_view text);
+
+}  // namespace quennic
