@@ -152,9 +152,18 @@ std::unique_ptr<FirebirdAttachment> FirebirdAttachment::Create(const FirebirdLog
   block.Add(isc_dpb_sql_dialect, 3);
   block.Add(isc_dpb_page_size, kPageSize);
   block.Add(isc_dpb_set_db_charset, std::string("UTF8"));
+  block.Add(isc_dpb_force_write, 0);
   impl->attachment = Dispatcher()->createDatabase(&impl->status, login.database.c_str(),
                                                   block.size(), block.data());
   return std::unique_ptr<FirebirdAttachment>(new FirebirdAttachment(std::move(impl)));
+}
+
+void FirebirdAttachment::MakeDurable(const FirebirdLogin& login) {
+  auto impl = std::make_unique<Impl>();
+  FirebirdParameters block = LoginBlock(impl->status, login);
+  block.Add(isc_dpb_force_write, 1);
+  impl->attachment = Dispatcher()->attachDatabase(&impl->status, login.database.c_str(),
+                                                  block.size(), block.data());
 }
 
 FirebirdAttachment::Impl::~Impl() {

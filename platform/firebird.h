@@ -67,8 +67,10 @@ class FirebirdAttachment {
   FirebirdAttachment(const FirebirdAttachment&) = delete;
   FirebirdAttachment& operator=(const FirebirdAttachment&) = delete;
 
-  // Makes a new, empty database. The file must not exist.
+  // Makes a new, empty database. The file must not exist. Until MakeDurable, a crash of the machine
+  // may damage it; filling it is several times faster for that.
   static std::unique_ptr<FirebirdAttachment> Create(const FirebirdLogin& login);
+  static void MakeDurable(const FirebirdLogin& login);
 
   // Statements that run longer are cancelled and raise kCancelled. 0: no limit.
   void SetCommandTimeout(std::chrono::seconds limit);

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace station {
+
+// One statement of the files in database/, with what it makes.
+struct SchemaStatement {
+  enum class Kind {
+    // In the order in which an empty database takes them.
+    Exception,
+    Sequence,
+    Table,
+    Constraint,
+    Index,
+    View,
+    Routine,  // a procedure or a function
+    Trigger,
+    Rows,  // what a table holds from the start
+  };
+  Kind kind;
+  std::string name;   // of what is made; of the table for rows
+  std::string table;  // of a constraint, an index or a trigger
+  std::string text;
+};
+
+// The statements of a file in the form that the database's own tools read, with SET TERM around
+// routines. Throws std::runtime_error on a statement of another kind than those above.
+std::vector<SchemaStatement> ParseSchema(std::string_view text);
+
+// The lines between the brackets of a CREATE TABLE: columns and constraints, each with its name.
+struct TableEntry {
+  std::string name;
+  std::string text;
+  bool is_constraint = false;
+};
+std::vector<TableEntry> TableEntries(std::string_view create_table);
+
+// The statement that makes a routine with the same inputs and outputs but nothing in it, so that
+// others can already refer to it.
+std::string WithoutBody(const SchemaStatement& routine);
+
+}  // namespace station
