@@ -166,6 +166,12 @@ void FirebirdAttachment::MakeDurable(const FirebirdLogin& login) {
                                                   block.size(), block.data());
 }
 
+void FirebirdAttachment::Drop(std::unique_ptr<FirebirdAttachment> attachment) {
+  Impl& self = attachment->impl();
+  self.attachment->dropDatabase(&self.status);
+  self.attachment = nullptr;
+}
+
 FirebirdAttachment::Impl::~Impl() {
   if (command_timeout.count() > 0) TimeLimits::Get().Remove(*this);
   if (!attachment) return;

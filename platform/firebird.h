@@ -71,6 +71,8 @@ class FirebirdAttachment {
   // may damage it; filling it is several times faster for that.
   static std::unique_ptr<FirebirdAttachment> Create(const FirebirdLogin& login);
   static void MakeDurable(const FirebirdLogin& login);
+  // Deletes the database.
+  static void Drop(std::unique_ptr<FirebirdAttachment> attachment);
 
   // Statements that run longer are cancelled and raise kCancelled. 0: no limit.
   void SetCommandTimeout(std::chrono::seconds limit);

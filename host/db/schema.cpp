@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <map>
 #include <stdexcept>
 
 namespace station {
@@ -75,7 +76,8 @@ std::vector<std::string> LeadingWords(std::string_view text) {
   Reader reader(text);
   while (words.size() < 5 && reader.Next()) {
     if (reader.IsBlank()) continue;
-    const std::string word(reader.Part());
+    std::string word(reader.Part());
+    std::erase(word, '"');
     if (words.empty() || std::ranges::find(kNoise, word) == kNoise.end()) words.push_back(word);
   }
   words.resize(5);
@@ -84,25 +86,20 @@ std::vector<std::string> LeadingWords(std::string_view text) {
 
 SchemaStatement Classify(std::string_view text) {
   using Kind = SchemaStatement::Kind;
+  static const std::map<std::string, Kind> kinds{
+      {"EXCEPTION", Kind::Exception}, {"SEQUENCE", Kind::Sequence}, {"TABLE", Kind::Table},
+      {"INDEX", Kind::Index},         {"VIEW", Kind::View},         {"PROCEDURE", Kind::Routine},
+      {"FUNCTION", Kind::Routine},    {"TRIGGER", Kind::Trigger}};
   const std::vector<std::string> words = LeadingWords(text);
-  const auto made = [&](Kind kind, std::string name, std::string table = {}) {
-    return SchemaStatement{kind, std::move(name), std::move(table), std::string(text)};
-  };
-  if (words[0] == "INSERT") return made(Kind::Rows, words[1]);
+  if (words[0] == "INSERT") return {Kind::Rows, "TABLE", words[1], std::string(text)};
   if (words[0] == "ALTER" && words[1] == "TABLE" && words[3] == "CONSTRAINT") {
-    return made(Kind::Constraint, words[4], words[2]);
+    return {Kind::Constraint, words[3], words[4], std::string(text)};
   }
-  if (words[0] == "CREATE") {
-    const std::string& what = words[1];
-    if (what == "EXCEPTION") return made(Kind::Exception, words[2]);
-    if (what == "SEQUENCE") return made(Kind::Sequence, words[2]);
-    if (what == "TABLE") return made(Kind::Table, words[2]);
-    if (what == "INDEX") return made(Kind::Index, words[2], words[4]);
-    if (what == "VIEW") return made(Kind::View, words[2]);
-    if (what == "PROCEDURE" || what == "FUNCTION") return made(Kind::Routine, words[2]);
-    if (what == "TRIGGER") return made(Kind::Trigger, words[2], words[3] == "FOR" ? words[4] : "");
+  const auto kind = kinds.find(words[1]);
+  if (words[0] != "CREATE" || kind == kinds.end()) {
+    throw std::runtime_error("Not a statement of a schema: " + std::string(text.substr(0, 80)));
   }
-  throw std::runtime_error("Not a statement of a schema: " + std::string(text.substr(0, 80)));
+  return {kind->second, words[1], words[2], std::string(text)};
 }
 
 }  // namespace
@@ -153,16 +150,15 @@ std::vector<TableEntry> TableEntries(std::string_view create_table) {
 }
 
 std::string WithoutBody(const SchemaStatement& routine) {
-  const bool is_function = LeadingWords(routine.text)[1] == "FUNCTION";
   bool returns = false;
   Reader reader(routine.text);
   while (reader.Next()) {
     if (reader.Depth() > 0) continue;
     if (reader.Part() == "RETURNS") returns = true;
     if (reader.Part() != "AS") continue;
-    const char* body = is_function ? " BEGIN RETURN NULL; END"
-                       : returns   ? " BEGIN SUSPEND; END"
-                                   : " BEGIN END";
+    const char* body = routine.what == "FUNCTION" ? " BEGIN RETURN NULL; END"
+                       : returns                  ? " BEGIN SUSPEND; END"
+                                                  : " BEGIN END";
     return routine.text.substr(0, reader.End()) + body;
   }
   throw std::runtime_error("A routine without body: " + routine.name);

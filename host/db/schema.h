@@ -21,8 +21,8 @@ struct SchemaStatement {
     Rows,  // what a table holds from the start
   };
   Kind kind;
-  std::string name;   // of what is made; of the table for rows
-  std::string table;  // of a constraint, an index or a trigger
+  std::string what;  // the kind in SQL: "PROCEDURE", "FUNCTION" …
+  std::string name;  // of what is made; of the table for rows
   std::string text;
 };
 

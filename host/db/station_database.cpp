@@ -1,14 +1,17 @@
 #include "host/db/station_database.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
-#include <filesystem>
+#include <iterator>
 #include <map>
 #include <set>
+#include <sstream>
 #include <stdexcept>
 
 #include "foundation/crypt.h"
-#include "foundation/log.h"
 #include "host/db/schema.h"
+#include "host/password_form.h"
 #include "platform/embedded_text.h"
 
 namespace station {
@@ -19,34 +22,66 @@ namespace {
 
 using Kind = SchemaStatement::Kind;
 
-// A line of keys.txt: "GEN_ALERTID  ALERTS.ALERTID".
-void AddKeys(std::string_view lines, std::vector<SchemaStatement>& schema) {
-  while (!lines.empty()) {
-    const std::size_t end = std::min(lines.find('\n'), lines.size());
-    const std::string line(lines.substr(0, end));
-    lines.remove_prefix(std::min(end + 1, lines.size()));
-    if (line.empty() || line.starts_with('#')) continue;
+// The lines that say something, split at blanks.
+std::vector<std::vector<std::string>> ReadLines(std::string_view text) {
+  std::vector<std::vector<std::string>> lines;
+  std::istringstream file{std::string(text)};
+  for (std::string line; std::getline(file, line);) {
+    std::istringstream words(line);
+    std::vector<std::string> found{std::istream_iterator<std::string>(words), {}};
+    if (!found.empty() && !found[0].starts_with('#')) lines.push_back(std::move(found));
+  }
+  return lines;
+}
 
-    const std::string procedure = line.substr(0, line.find(' '));
-    const std::string sequence = "G" + procedure.substr(procedure.find('_'));
-    schema.push_back({Kind::Sequence, sequence, "", "CREATE SEQUENCE " + sequence});
-    schema.push_back({Kind::Routine, procedure, "",
-                      "CREATE PROCEDURE " + procedure +
-                          " RETURNS (RESULT INTEGER) AS"
-                          " BEGIN RESULT = NEXT VALUE FOR " +
-                          sequence + "; SUSPEND; END"});
-    const std::size_t dot = line.find('.');
-    if (dot == std::string::npos) continue;
-    const std::size_t start = line.rfind(' ') + 1;
-    const std::string table = line.substr(start, dot - start);
-    const std::string column = "NEW." + line.substr(dot + 1);
-    const std::string trigger = "KEY_" + sequence.substr(2);
-    schema.push_back({Kind::Trigger, trigger, table,
-                      "CREATE TRIGGER " + trigger + " FOR " + table +
-                          " BEFORE INSERT AS BEGIN"
-                          " IF (" +
-                          column + " IS NULL) THEN " + column + " = NEXT VALUE FOR " + sequence +
-                          "; END"});
+// keys.txt: "GEN_ALERTID  ALERTS.ALERTID".
+void AddKeys(std::string_view text, std::vector<SchemaStatement>& schema) {
+  for (const std::vector<std::string>& line : ReadLines(text)) {
+    const std::string& procedure = line[0];
+    const std::string name = procedure.substr(procedure.find('_') + 1);
+    const std::string sequence = "G_" + name;
+    schema.push_back({Kind::Sequence, "SEQUENCE", sequence, "CREATE SEQUENCE " + sequence});
+    schema.push_back({Kind::Routine, "PROCEDURE", procedure,
+                      fmt::format("CREATE OR ALTER PROCEDURE {} RETURNS (RESULT INTEGER) AS"
+                                  " BEGIN RESULT = NEXT VALUE FOR {}; SUSPEND; END",
+                                  procedure, sequence)});
+    if (line.size() == 1) continue;
+    const std::string table = line[1].substr(0, line[1].find('.'));
+    const std::string column = line[1].substr(table.size() + 1);
+    schema.push_back({Kind::Trigger, "TRIGGER", "KEY_" + name,
+                      fmt::format("CREATE TRIGGER KEY_{0} FOR {1} BEFORE INSERT AS BEGIN"
+                                  " IF (NEW.{2} IS NULL) THEN NEW.{2} = NEXT VALUE FOR {3}; END",
+                                  name, table, column, sequence)});
+  }
+}
+
+// roles.txt: "ADMINISTRATOR: ISADMIN CAN*", over any number of lines.
+void AddRoles(std::string_view text, std::vector<SchemaStatement>& schema) {
+  const auto rights = std::ranges::find(schema, "ROLELIST", &SchemaStatement::name);
+  const std::vector<TableEntry> columns = TableEntries(rights->text);
+  std::map<std::string, std::string> flags;
+  for (const std::vector<std::string>& line : ReadLines(text)) {
+    std::string role;
+    for (const std::string& word : line) {
+      if (!role.ends_with(':')) {
+        role += (role.empty() ? "" : " ") + word;
+      } else if (!word.ends_with('*')) {
+        flags[role] += ", " + word;
+      } else {
+        for (const TableEntry& column : columns) {
+          if (column.name.starts_with(word.substr(0, word.size() - 1))) {
+            flags[role] += ", " + column.name;
+          }
+        }
+      }
+    }
+  }
+  for (const auto& [role, list] : flags) {
+    std::string values;
+    for (std::ptrdiff_t i = std::ranges::count(list, ','); i > 0; --i) values += ", 'Y'";
+    schema.push_back({Kind::Rows, "TABLE", "ROLELIST",
+                      fmt::format("INSERT INTO ROLELIST (ROLENAME{}) VALUES ('{}'{})", list,
+                                  role.substr(0, role.size() - 1), values)});
   }
 }
 
@@ -54,20 +89,16 @@ void AddKeys(std::string_view lines, std::vector<SchemaStatement>& schema) {
 std::vector<SchemaStatement> StationSchema() {
   std::vector<SchemaStatement> schema;
   for (const EmbeddedText& file : SchemaFiles()) {
-    if (file.name.ends_with(".txt")) {
-      AddKeys(file.text, schema);
-    } else {
+    if (file.name.ends_with(".sql")) {
       std::ranges::move(ParseSchema(file.text), std::back_inserter(schema));
     }
   }
+  for (const EmbeddedText& file : SchemaFiles()) {
+    if (file.name == "keys.txt") AddKeys(file.text, schema);
+    if (file.name == "roles.txt") AddRoles(file.text, schema);
+  }
   std::ranges::stable_sort(schema, {}, &SchemaStatement::kind);
   return schema;
-}
-
-std::string SchemaVersion() {
-  std::string all;
-  for (const EmbeddedText& file : SchemaFiles()) all.append(file.text);
-  return "station schema " + TZRCrypt::GetHashStringFromString(all, "SHA256");
 }
 
 // What a database holds already.
@@ -125,141 +156,145 @@ int DeclaredCharacters(const std::string& column) {
   return at == std::string::npos ? 0 : std::stoi(column.substr(at + 5));
 }
 
-class SchemaChange {
- public:
-  explicit SchemaChange(FirebirdTransaction& transaction)
-      : transaction_(transaction), schema_(StationSchema()), catalog_(transaction) {}
+void Execute(FirebirdTransaction& transaction, const std::string& sql) {
+  try {
+    transaction.Execute(sql);
+  } catch (const FirebirdError& error) {
+    throw std::runtime_error(fmt::format("Schema: {}\n{}", error.what(), sql.substr(0, 400)));
+  }
+}
 
-  void Apply() {
-    FindEmptyTables();
-    DropOldCode();
-    // Routines refer to each other in any order, so all of them exist before one gets its body.
-    for (const SchemaStatement& statement : schema_) {
-      if (statement.kind == Kind::Routine) routines_.push_back(&statement);
+// Triggers and routines are made anew as a whole: their parameters can't change while others refer
+// to them.
+void DropOldCode(const std::vector<SchemaStatement>& schema, const Catalog& catalog,
+                 FirebirdTransaction& transaction) {
+  for (const Kind kind : {Kind::Trigger, Kind::Routine, Kind::View}) {
+    for (const SchemaStatement& statement : schema) {
+      if (statement.kind != kind || !catalog.Has(statement)) continue;
+      Execute(transaction, fmt::format("DROP {} {}", statement.what, statement.name));
     }
-    for (const SchemaStatement& statement : schema_) {
-      if (statement.kind == Kind::Routine) {
-        if (&statement == routines_.front()) MakeRoutines();
-      } else {
-        Apply(statement);
+  }
+}
+
+void ExtendTable(const SchemaStatement& table, const Catalog& catalog,
+                 FirebirdTransaction& transaction) {
+  const std::string alter = "ALTER TABLE " + table.name + " ";
+  for (const TableEntry& entry : TableEntries(table.text)) {
+    if (entry.is_constraint) {
+      if (!catalog.Has(Kind::Constraint, entry.name)) {
+        Execute(transaction, alter + "ADD " + entry.text);
       }
+      continue;
     }
-    Execute("COMMENT ON DATABASE IS '" + SchemaVersion() + "'");
-  }
-
- private:
-  void Execute(const std::string& sql) {
-    try {
-      transaction_.Execute(sql);
-    } catch (const FirebirdError& error) {
-      throw std::runtime_error("Schema: " + std::string(error.what()) + "\n" + sql.substr(0, 400));
+    const std::optional<int> characters = catalog.Column(table.name, entry.name);
+    if (!characters) {
+      Execute(transaction, alter + "ADD " + entry.text);
+    } else if (const int wanted = DeclaredCharacters(entry.text); wanted > *characters) {
+      Execute(transaction, fmt::format("{}ALTER COLUMN {} TYPE VARCHAR({})", alter,
+                                       entry.text.substr(0, entry.text.find(' ')), wanted));
     }
   }
+}
 
-  // Rows come into empty tables only: what the station's administrator removed stays removed.
-  void FindEmptyTables() {
-    for (const SchemaStatement& statement : schema_) {
-      if (statement.kind != Kind::Rows || filled_.contains(statement.name)) continue;
-      if (!catalog_.Has(Kind::Table, statement.name)) continue;
-      FirebirdStatement any(transaction_, "SELECT FIRST 1 1 FROM " + statement.name);
-      any.Open(transaction_);
-      if (any.Fetch()) filled_.insert(statement.name);
+void ChangeStructure(const std::vector<SchemaStatement>& schema, FirebirdTransaction& transaction) {
+  const Catalog catalog(transaction);
+  DropOldCode(schema, catalog, transaction);
+  for (const SchemaStatement& statement : schema) {
+    if (statement.kind == Kind::View || (statement.kind < Kind::View && !catalog.Has(statement))) {
+      Execute(transaction, statement.text);
+    } else if (statement.kind == Kind::Table) {
+      ExtendTable(statement, catalog, transaction);
     }
   }
-
-  // Triggers and routines are made anew as a whole: their parameters can't change while others
-  // refer to them.
-  void DropOldCode() {
-    for (const Kind kind : {Kind::Trigger, Kind::View, Kind::Routine}) {
-      for (const SchemaStatement& statement : schema_) {
-        if (statement.kind != kind || !catalog_.Has(statement)) continue;
-        const bool is_function = statement.text.find(" FUNCTION ") < statement.text.find('\n');
-        const char* what = kind == Kind::Trigger ? "TRIGGER "
-                           : kind == Kind::View  ? "VIEW "
-                           : is_function         ? "FUNCTION "
-                                                 : "PROCEDURE ";
-        Execute("DROP " + std::string(what) + statement.name);
-      }
+  // Routines refer to each other in any order, so all of them exist before one gets its body.
+  for (const SchemaStatement& statement : schema) {
+    if (statement.kind == Kind::Routine) Execute(transaction, WithoutBody(statement));
+  }
+  for (const SchemaStatement& statement : schema) {
+    if (statement.kind == Kind::Routine || statement.kind == Kind::Trigger) {
+      Execute(transaction, statement.text);
     }
   }
+}
 
-  void MakeRoutines() {
-    for (const SchemaStatement* routine : routines_) Execute(WithoutBody(*routine));
-    for (const SchemaStatement* routine : routines_) {
-      const std::size_t create = routine->text.find("CREATE ");
-      const bool alters = routine->text.starts_with("CREATE OR ALTER ");
-      Execute(alters ? routine->text
-                     : std::string(routine->text).replace(create, 7, "CREATE OR ALTER "));
+// Rows come into empty tables only: what the station's administrator removed stays removed.
+void FillEmptyTables(const std::vector<SchemaStatement>& schema, FirebirdTransaction& transaction) {
+  std::map<std::string, bool> empty;
+  for (const SchemaStatement& rows : schema) {
+    if (rows.kind != Kind::Rows) continue;
+    const auto [table, is_new] = empty.try_emplace(rows.name);
+    if (is_new) {
+      FirebirdStatement any(transaction, "SELECT FIRST 1 1 FROM " + rows.name);
+      any.Open(transaction);
+      table->second = !any.Fetch();
     }
+    if (table->second) Execute(transaction, rows.text);
   }
+}
 
-  void Apply(const SchemaStatement& statement) {
-    switch (statement.kind) {
-      case Kind::Table:
-        if (catalog_.Has(statement)) {
-          ExtendTable(statement);
-        } else {
-          Execute(statement.text);
-        }
-        break;
-      case Kind::Rows:
-        if (!filled_.contains(statement.name)) Execute(statement.text);
-        break;
-      case Kind::Trigger:
-      case Kind::View:
-        Execute(statement.text);
-        break;
-      default:
-        if (!catalog_.Has(statement)) Execute(statement.text);
-    }
+void AddAdministrator(FirebirdTransaction& transaction, const FirstAdministrator& administrator) {
+  const std::string salt = TZRCrypt::FIPSCompliantGenRandom(16);
+  const DbValue name = administrator.name;
+  const DbValue password = MakePasswordForm(administrator.password, salt).current;
+  const DbValue note = salt;
+  const DbValue* const values[] = {&name, &password, &note, &name};
+  FirebirdStatement insert(
+      transaction,
+      "INSERT INTO USERLIST (USERNAME, USERPASSWORD, ACCOUNTNOTE, LASTNAME,"
+      " PASSWORDTIMESTAMP, GROUPID, GROUPNAME, ROLEID)"
+      " SELECT ?, ?, ?, ?, LOCALTIMESTAMP, G.GROUPID, G.GROUPNAME, R.ROLEID"
+      " FROM GROUPLIST G, ROLELIST R"
+      " WHERE G.GROUPNAME = 'ADMINISTRATORS' AND R.ROLENAME = 'ADMINISTRATOR'");
+  if (insert.Execute(transaction, values) != 1) {
+    throw std::logic_error("The schema has no role for the first administrator");
   }
+}
 
-  void ExtendTable(const SchemaStatement& table) {
-    const std::string alter = "ALTER TABLE " + table.name + " ";
-    for (const TableEntry& entry : TableEntries(table.text)) {
-      if (entry.is_constraint) {
-        if (!catalog_.Has(Kind::Constraint, entry.name)) Execute(alter + "ADD " + entry.text);
-        continue;
-      }
-      const std::optional<int> characters = catalog_.Column(table.name, entry.name);
-      if (!characters) {
-        Execute(alter + "ADD " + entry.text);
-      } else if (const int wanted = DeclaredCharacters(entry.text); wanted > *characters) {
-        Execute(alter + "ALTER COLUMN " + entry.name + " TYPE VARCHAR(" + std::to_string(wanted) +
-                ")");
-      }
-    }
-  }
-
-  FirebirdTransaction& transaction_;
-  const std::vector<SchemaStatement> schema_;
-  const Catalog catalog_;
-  std::set<std::string> filled_;
-  std::vector<const SchemaStatement*> routines_;
-};
+// The version is written last, so that a change that was cut off is taken up again.
+void ApplySchema(FirebirdAttachment& attachment, const FirstAdministrator* administrator) {
+  const std::vector<SchemaStatement> schema = StationSchema();
+  FirebirdTransaction structure(attachment);
+  ChangeStructure(schema, structure);
+  structure.Commit();
+  FirebirdTransaction rows(attachment);
+  FillEmptyTables(schema, rows);
+  if (administrator) AddAdministrator(rows, *administrator);
+  Execute(rows, "COMMENT ON DATABASE IS '" + SchemaVersion() + "'");
+  rows.Commit();
+}
 
 }  // namespace
+
+std::string SchemaVersion() {
+  std::string all;
+  for (const EmbeddedText& file : SchemaFiles()) all.append(file.text);
+  return "station schema " + TZRCrypt::GetHashStringFromString(all, "SHA256");
+}
 
 void CreateStationDatabase(const FirebirdLogin& login, const FirstAdministrator& administrator) {
   if (administrator.name.empty() || administrator.password.empty()) {
     throw std::invalid_argument("A new station needs an administrator with a password");
   }
-  const std::unique_ptr<FirebirdAttachment> attachment = FirebirdAttachment::Create(login);
-  FirebirdTransaction transaction(*attachment);
-  SchemaChange(transaction).Apply();
-  transaction.Commit();
+  std::unique_ptr<FirebirdAttachment> attachment = FirebirdAttachment::Create(login);
+  try {
+    ApplySchema(*attachment, &administrator);
+  } catch (...) {
+    FirebirdAttachment::Drop(std::move(attachment));
+    throw;
+  }
+  attachment.reset();
+  FirebirdAttachment::MakeDurable(login);
 }
 
 bool UpdateStationDatabase(const FirebirdLogin& login) {
   FirebirdAttachment attachment(login);
-  FirebirdTransaction transaction(attachment);
   {
+    FirebirdTransaction transaction(attachment, {.read_only = true});
     FirebirdStatement version(transaction, "SELECT RDB$DESCRIPTION FROM RDB$DATABASE");
     version.Open(transaction);
     if (version.Fetch() && version[0].AsString() == SchemaVersion()) return false;
   }
-  SchemaChange(transaction).Apply();
-  transaction.Commit();
+  ApplySchema(attachment, nullptr);
   return true;
 }
 

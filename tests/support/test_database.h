@@ -1,0 +1,51 @@
+#pragma once
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <string>
+
+#include "host/db/station_database.h"
+#include "platform/file_handle.h"
+#include "tests/support/temp_folder.h"
+
+namespace station {
+
+// A station database of its own for a test, with the schema of this build, its first rows and one
+// administrator. The first test that needs one makes a template; the others copy it.
+class TestDatabase {
+ public:
+  static constexpr const char* kAdministrator = "admin";
+  static constexpr const char* kPassword = "Admin-1234";
+
+  TestDatabase() { std::filesystem::copy_file(Template(), Path()); }
+
+  std::filesystem::path Path() const { return folder_ / "station.fdb"; }
+  FirebirdLogin Login() const { return {.database = Path()}; }
+
+ private:
+  static std::filesystem::path Template() {
+    const std::filesystem::path folder =
+        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "test_databases";
+    const std::string version = SchemaVersion();
+    const std::filesystem::path file = folder / (version.substr(version.rfind(' ') + 1) + ".fdb");
+    std::filesystem::create_directories(folder);
+    const FileHandle lock(open((folder / "lock").c_str(), O_RDWR | O_CREAT, 0600));
+    flock(lock.Get(), LOCK_EX);  // tests run side by side
+    if (!std::filesystem::exists(file)) {
+      for (const auto& old : std::filesystem::directory_iterator(folder)) {
+        if (old.path().extension() != "") std::filesystem::remove(old);
+      }
+      const std::string unfinished = file.string() + ".new";
+      CreateStationDatabase({.database = unfinished}, {kAdministrator, kPassword});
+      std::filesystem::rename(unfinished, file);
+    }
+    return file;
+  }
+
+  TempFolder folder_;
+};
+
+}  // namespace station
