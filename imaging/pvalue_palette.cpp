@@ -5,6 +5,8 @@
 #include <tuple>
 #include <utility>
 
+#include "imaging/modality_map.h"
+
 namespace station {
 namespace {
 
@@ -12,27 +14,6 @@ namespace {
 std::int64_t Round(double value) {
   return std::llrint(value);
 }
-
-// A table whose entries are stretched over the range of stored values.
-class StretchedTable {
- public:
-  StretchedTable(const TLUTSequence& lut, const ImageFrame& frame) : lut_(lut) {
-    if (!lut.HasData()) return;
-    const int spread = lut.LUTMaxTableEntry - lut.LUTMinTableEntry;
-    scale_ = spread ? ((2 << frame.HighBit) - 1.0) / spread : 0;
-    offset_ = frame.IsSigned ? 1 << frame.HighBit : 0;
-  }
-  double At(std::int64_t value) const { return Stretch(lut_.At(value)); }
-  double First() const { return Stretch(lut_.Entries().front()); }
-  double Last() const { return Stretch(lut_.Entries().back()); }
-
- private:
-  double Stretch(std::uint16_t entry) const { return Round(entry * scale_) - offset_; }
-
-  const TLUTSequence& lut_;
-  double scale_ = 0;
-  double offset_ = 0;
-};
 
 // From a modality value to a place in the window, 0 at its low and 1 at its high end. Straight
 // windows and VOI tables may give more; the output is clamped.
@@ -156,14 +137,11 @@ std::vector<std::uint16_t> MakePalette(const ImageFrame& frame, const Presentati
     return first + Round(above / step);
   };
 
-  const StretchedTable modality(frame.ModalityLUT, frame);
+  const ModalityMap modality(frame);
   const std::uint32_t mask = palette.size() - 1;
   for (std::int32_t value = frame.MinStored(); value <= frame.MaxStored(); ++value) {
-    const double modality_value = frame.ModalityLUT.HasData()
-                                      ? modality.At(value)
-                                      : value * frame.RescaleSlope + frame.RescaleIntercept;
     palette[value & mask] =
-        static_cast<std::uint16_t>(std::clamp(gray(modality_value), low_gray, high_gray));
+        static_cast<std::uint16_t>(std::clamp(gray(modality(value)), low_gray, high_gray));
   }
 
   // Bits above the stored ones say that a value lies beyond its range.

@@ -1,0 +1,105 @@
+#include "imaging/auto_window.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <random>
+
+#include "imaging/pixel_analyser.h"
+
+namespace station {
+namespace {
+
+struct Tissue {
+  double mean, deviation;
+  int pixels;
+};
+
+// An image of these tissues, in the stored values of a CT that begins at -1024.
+ImageFrame MakeBody(const std::vector<Tissue>& tissues) {
+  std::mt19937 random(1);
+  std::vector<std::int16_t> samples;
+  for (const Tissue& tissue : tissues) {
+    std::normal_distribution<> values(tissue.mean, tissue.deviation);
+    for (int i = 0; i < tissue.pixels; ++i) {
+      samples.push_back(
+          static_cast<std::int16_t>(std::clamp(values(random), -1024.0, 3000.0) + 1024));
+    }
+  }
+  ImageFrame frame;
+  frame.Columns = static_cast<int>(samples.size());
+  frame.Rows = 1;
+  frame.IsSigned = true;
+  frame.RescaleIntercept = -1024;
+  frame.Pixels.resize(samples.size() * 2);
+  std::memcpy(frame.Pixels.data(), samples.data(), frame.Pixels.size());
+  return frame;
+}
+
+TEST(AutoWindow, ShowsTheSoftTissueOfAnAbdomen) {
+  const ImageFrame abdomen =
+      MakeBody({{-1000, 15, 90'000}, {-100, 25, 50'000}, {50, 25, 100'000}, {400, 150, 8'000}});
+  const auto window = FindAutoWindow(abdomen, "CT", false, false);
+  ASSERT_TRUE(window);
+  EXPECT_LT(window->Center - window->Width / 2, 20);
+  EXPECT_GT(window->Center + window->Width / 2, 80);
+  EXPECT_LT(window->Width, 1000) << "neither air nor metal matter";
+}
+
+TEST(AutoWindow, HoldsMostOfAProjectionImageHoweverItIsShown) {
+  const ImageFrame chest = MakeBody({{500, 200, 60'000}, {1500, 300, 80'000}});
+  for (const bool inverse : {false, true}) {
+    const auto window = FindAutoWindow(chest, "DX", inverse, false);
+    ASSERT_TRUE(window);
+    EXPECT_LT(window->Center - window->Width / 2, 600);
+    EXPECT_GT(window->Center + window->Width / 2, 1800);
+  }
+}
+
+TEST(AutoWindow, SpecialImages) {
+  const ImageFrame flat = MakeBody({{7, 0, 100}});
+  EXPECT_FALSE(FindAutoWindow(flat, "CT", false, false));
+  ImageFrame bits = flat;
+  bits.HighBit = 0;
+  EXPECT_EQ(FindAutoWindow(bits, "CT", false, false)->Width, 1);
+
+  const ImageFrame two_values = MakeBody({{10, 0, 50}, {11, 0, 50}});
+  EXPECT_EQ(FindAutoWindow(two_values, "MR", false, false)->Width, 2);
+  const ImageFrame spread = MakeBody({{100, 0, 50}, {300, 0, 50}});
+  EXPECT_EQ(FindAutoWindow(spread, "pt", false, false)->Width, 200);
+  EXPECT_EQ(FindAutoWindow(spread, "pt", false, false)->Center, 200);
+}
+
+// Whatever an image holds, the search ends and gives a window within its values.
+TEST(AutoWindow, StaysWithinTheImage) {
+  std::mt19937 random(2);
+  for (int round = 0; round < 300; ++round) {
+    std::vector<Tissue> tissues;
+    for (int i = random() % 4 + 1; i > 0; --i) {
+      tissues.push_back(
+          {double(random() % 3000) - 1000, double(random() % 300), int(random() % 3000) + 1});
+    }
+    const ImageFrame frame = MakeBody(tissues);
+    const ValueRange range = GetMinMaxPValue(frame);
+    for (const char* modality : {"CT", "MR", "MG", "CR", "OT"}) {
+      const auto window = FindAutoWindow(frame, modality, round % 2, round % 3);
+      if (!window) continue;
+      EXPECT_GT(window->Width, 0) << round << modality;
+      EXPECT_LE(window->Width, range.Max - range.Min + 1) << round << modality;
+      EXPECT_GE(window->Center, range.Min) << round << modality;
+      EXPECT_LE(window->Center, range.Max) << round << modality;
+    }
+  }
+}
+
+TEST(Histogram, ClosesGapsAndCutsSpikes) {
+  ImageFrame frame = MakeBody({{0, 0, 4}, {2, 0, 4}});
+  Histogram histogram(frame);
+  EXPECT_EQ(histogram.MaxBin - histogram.MinBin, 2);
+  EXPECT_EQ(SmoothDistribution(histogram)[histogram.MinBin], 2)
+      << "shared with the empty neighbour";
+}
+
+}  // namespace
+}  // namespace station
