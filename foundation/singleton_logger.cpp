@@ -66,6 +66,18 @@ std::string_view LocalTimeText(std::time_t second) {
   return text.data();
 }
 
+// The memory in use, as it was up to 10 ms before: to ask costs as much as to write the line.
+std::uint64_t RecentMemoryUsage(const std::timespec& now) {
+  static std::atomic<std::int64_t> known_moment = -1;
+  static std::atomic<std::uint64_t> known_usage = 0;
+  const std::int64_t moment = now.tv_sec * 100 + now.tv_nsec / 10'000'000;
+  if (known_moment.load() != moment) {
+    known_usage = GetProcessMemoryUsage();
+    known_moment = moment;
+  }
+  return known_usage;
+}
+
 }  // namespace
 
 TZRSingletonLogger& TZRSingletonLogger::GetInstance() {
@@ -123,7 +135,7 @@ void TZRSingletonLogger::LogMessage(std::string_view message, bool log_memory,
     fmt::memory_buffer line;
     fmt::format_to(std::back_inserter(line), "{}.{:03} [{}]: {}", LocalTimeText(now.tv_sec),
                    now.tv_nsec / 1'000'000, thread, message);
-    if (const auto memory = log_memory ? GetProcessMemoryUsage() : 0)
+    if (const auto memory = log_memory ? RecentMemoryUsage(now) : 0)
       fmt::format_to(std::back_inserter(line), " - (Memory {})", memory);
     line.append(kLineEnd);
 

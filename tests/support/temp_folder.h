@@ -38,7 +38,9 @@ inline std::string ReadWholeFile(const std::filesystem::path& file) {
   return {std::istreambuf_iterator<char>(in), {}};
 }
 
-inline void WriteWholeFile(const std::filesystem::path& file, std::string_view content) {
+// Creates the folders that the file needs.
+inline void WriteWholeFile(const std::filesystem::path& file, std::string_view content = {}) {
+  std::filesystem::create_directories(file.parent_path());
   std::ofstream(file, std::ios::binary) << content;
 }
 
