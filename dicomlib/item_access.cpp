@@ -33,6 +33,26 @@ void put_element(const DcmTag& tag, DcmItem* item, Fill fill) {
   if (item->insert(element.get(), OFTrue).good()) element.release();
 }
 
+// Cuts each value, of a name each group, to the characters that its representation allows.
+std::string cut_values(std::string_view text, DcmEVR vr) {
+  const bool has_groups = vr == EVR_PN;
+  const bool is_single = vr == EVR_ST || vr == EVR_LT || vr == EVR_UT || vr == EVR_UR;
+  const std::size_t longest = DcmVR(vr).getMaxValueLength();
+  std::string result;
+  std::size_t length = 0;
+  bool cut = false;
+  for (char c : text) {
+    if ((c == '\\' && !is_single) || (c == '=' && has_groups)) {
+      length = 0;
+      cut = false;
+    } else if ((c & 0xC0) != 0x80) {  // begins a character
+      cut = length++ >= longest;
+    }
+    if (!cut) result += c;
+  }
+  return result;
+}
+
 // The part of a person name between the first and the second "=", or all of it.
 std::string_view ideographic_group(std::string_view name) {
   const std::size_t first = name.find('=');
@@ -129,11 +149,10 @@ bool IsPrivateCreator(DcmItem* item, const DcmTagKey& tag, std::string_view text
 void PutStringElement(const DcmTag& tag, const char* text, DcmItem* item) {
   put_element(tag, item, [&](DcmElement& element) -> OFCondition {
     if (!text || !*text) return EC_Normal;
-    const OFCondition result = element.putString(text);
     const DcmEVR vr = element.ident();
-    if (result.good() && verify_texts_on_set && vr != EVR_DA && vr != EVR_TM)
-      element.verify(OFTrue);
-    return result;
+    if (!verify_texts_on_set || !element.isaString() || vr == EVR_DA || vr == EVR_TM)
+      return element.putString(text);
+    return element.putString(cut_values(text, vr).c_str());
   });
 }
 
