@@ -1,0 +1,272 @@
+#include "host/services/secure_data_module.h"
+
+#include <atomic>
+#include <functional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "contract/login.h"
+#include "contract/priority.h"
+#include "gmock/gmock.h"
+#include "host/config_viewer.h"
+#include "host/db/pools.h"
+#include "host/db/queries.h"
+#include "host/exceptions.h"
+#include "host/server_connection.h"
+#include "tests/host/station_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::ThrowsMessage;
+
+// Runs what a test wants done within a call. Of the operations only GetPriorityValue does that.
+class TestService : public TZRSecureRemoteADODataModule, public IPriorityService {
+ public:
+  static inline SessionRules rules;
+  static inline std::function<int(TestService&)> work;
+
+  TestService() : TZRSecureRemoteADODataModule(rules) {}
+
+  using RemoteDataModule::ChangeScope;
+  using RemoteDataModule::ReadScope;
+  using RemoteDataModule::WriteScope;
+  using SecureRemoteDataModule::Neighbours;
+  using SecureRemoteDataModule::SessionAuthenticated;
+  using SecureRemoteDataModule::SessionUserID;
+  using SecureRemoteDataModule::SessionUserName;
+
+  void Insert(const std::string& name) { insert_.Execute({{"NAME", name}}); }
+
+  int Count() {
+    count_.Open();
+    count_.Fetch();
+    return count_[0].AsInteger();
+  }
+
+  bool GetPriorityValue(const std::string&, int& value) override {
+    value = work(*this);
+    return true;
+  }
+  TZRPriorityInfoList GetPriorities() override { return {}; }
+  bool GetPriorityName(int, std::string&) override { return false; }
+  void PostPriorities(const TZRPriorityInfoList&, const IntArray&, TZRPriorityInfoList&,
+                      TZRPriorityInfoList&, IntArray&, TDBPostResultInfo&) override {}
+  TZRPriorityInfoList GetPrioritiesOrderByID() override { return {}; }
+
+ private:
+  TZRADOCommand insert_{this, "INSERT INTO PRIORITY (PRIORITYNAME) VALUES (:NAME)"};
+  TZRADOQuery count_{this, "SELECT COUNT(*) FROM PRIORITY WHERE PRIORITYNAME STARTING WITH 'T'"};
+};
+
+class SecureDataModuleTest : public StationTest {
+ protected:
+  SecureDataModuleTest() { Serve({}); }
+
+  static void Serve(const SessionRules& rules, int pool_size = 20) {
+    TestService::rules = rules;
+    RegisterService<TestService>("PriorityService", pool_size);
+  }
+
+  // The value that `work` returns within a call over the connection.
+  static int Call(const ServiceConnection& connection, std::function<int(TestService&)> work) {
+    TestService::work = std::move(work);
+    int value = 0;
+    CoPriorityService(connection).GetPriorityValue("", value);
+    return value;
+  }
+
+  static int Count() {
+    return Call(FrontEnd(), [](TestService& service) { return service.Count(); });
+  }
+
+  static std::string LogIn() {
+    bool existing, locked_out, deactivated, expired;
+    return CoLogin(FrontEnd())
+        .Login(TestDatabase::kAdministrator, TestDatabase::kPassword, true, existing, locked_out,
+               "", deactivated, expired);
+  }
+};
+
+TEST_F(SecureDataModuleTest, SessionsAreNeededOnceTheFrontEndWantsThem) {
+  const auto user_id = [](TestService& service) {
+    EXPECT_TRUE(service.SessionAuthenticated());
+    return service.SessionUserID();
+  };
+  EXPECT_EQ(Call(FrontEnd(), user_id), -1);
+
+  DLLServer().AuthenticateClient = true;
+  const std::string unknown = Guid::New().Text();
+  EXPECT_THAT([&] { Call(FrontEnd(unknown), user_id); },
+              ThrowsMessage<EZRSessionNotFound>(
+                  "EZRSessionNotFound: Invalid session " + unknown +
+                  " - User may have been logged off, or session has become invalid."));
+
+  const std::string session = LogIn();
+  EXPECT_GE(Call(FrontEnd(session), user_id), 0);
+  CoLogin(FrontEnd()).Logout(session);
+  EXPECT_THROW(Call(FrontEnd(session), user_id), EZRSessionNotFound);
+
+  // The station itself and front ends that came with it.
+  EXPECT_EQ(Call(FrontEnd(ViewerConfiguration().TrustedClientID.GetValue()), user_id), -1);
+  EXPECT_EQ(Call(TZRServerConnectionImpl(ServerConnection()), user_id), -1);
+}
+
+TEST_F(SecureDataModuleTest, ServicesMayDifferInWhomTheyAnswer) {
+  Serve({.always_verify = true});
+  EXPECT_THROW(Call(FrontEnd(), [](TestService&) { return 1; }), EZRSessionNotFound);
+
+  Serve({.always_verify = true, .refuse_invalid = false});
+  EXPECT_EQ(Call(FrontEnd(), [](TestService& service) { return +service.SessionAuthenticated(); }),
+            0);
+}
+
+TEST_F(SecureDataModuleTest, OperationsAreOnlyForThoseWhoHaveTheRight) {
+  DLLServer().AuthenticateClient = true;
+  BinMessage message;
+  message.ClientID = *Guid::FromText(LogIn());
+  const auto authorize = [&](const Operation& operation) {
+    ServiceCall call("PriorityService", message, DLLServer());
+    call.Authorize(operation);
+    call.Finish();
+  };
+  const Operation deletion{.name = "Delete", .right = "CANDELETEPATIENTS"};
+  authorize(deletion);
+  EXPECT_THAT([&] { authorize({.name = "Sweep", .in_process = true}); },
+              ThrowsMessage<EZRRemoteException>(HasSubstr("Sweep is for the station itself")));
+
+  Call(FrontEnd(message.ClientID.Text()), [](TestService& service) {
+    return service.ChangeScope([&] {
+      return TZRADOCommand(&service, "UPDATE ROLELIST SET CANDELETEPATIENTS = 'N'").Execute();
+    });
+  });
+  EXPECT_THAT([&] { authorize(deletion); },
+              ThrowsMessage<EZRRemoteException>(HasSubstr("needs the right CANDELETEPATIENTS")));
+
+  DLLServer().AuthenticateClient = false;
+  authorize(deletion);
+}
+
+TEST_F(SecureDataModuleTest, AFailureUndoesTheChangesOfItsFrame) {
+  const auto insert_and_fail = [](TestService& service) -> int {
+    return service.ChangeScope([&]() -> int {
+      service.Insert("T1");
+      throw EZRParamInvalidException("wrong");
+    });
+  };
+  EXPECT_THROW(Call(FrontEnd(), insert_and_fail), EZRParamInvalidException);
+  EXPECT_EQ(Count(), 0);
+
+  EXPECT_EQ(Call(FrontEnd(),
+                 [](TestService& service) {
+                   const TDBPostResultInfo result = service.WriteScope([&](TDBPostResultInfo&) {
+                     service.Insert("T1");
+                     service.Insert("T1");
+                   });
+                   return static_cast<int>(result.Status);
+                 }),
+            static_cast<int>(TDBResultStatus::dbrsKeyViolation));
+  EXPECT_EQ(Count(), 0);
+}
+
+TEST_F(SecureDataModuleTest, ATransactionLeftOpenEndsAsItsCallDid) {
+  EXPECT_THROW(Call(FrontEnd(),
+                    [](TestService& service) -> int {
+                      service.Connection()->BeginTrans();
+                      service.Insert("T1");
+                      throw EZRParamInvalidException("wrong");
+                    }),
+               EZRParamInvalidException);
+  EXPECT_EQ(Count(), 0);
+  Call(FrontEnd(), [](TestService& service) {
+    service.Connection()->BeginTrans();
+    service.Insert("T1");
+    return 0;
+  });
+  EXPECT_EQ(Count(), 1);
+}
+
+// A service that another one calls works within that one's transaction, unless it keeps apart.
+TEST_F(SecureDataModuleTest, CalledServicesJoinTheTransactionOfTheirCaller) {
+  const auto neighbour = [](TestService& service, std::function<int(TestService&)> work) {
+    const auto caller = std::exchange(TestService::work, std::move(work));
+    int value = 0;
+    CoPriorityService(service.Neighbours()).GetPriorityValue("", value);
+    TestService::work = caller;
+    return value;
+  };
+  const auto insert_twice_and_fail = [&](TestService& service) -> int {
+    return service.ChangeScope([&]() -> int {
+      service.Insert("T1");
+      EXPECT_THROW(neighbour(service,
+                             [](TestService& called) -> int {
+                               return called.ChangeScope([&]() -> int {
+                                 called.Insert("T2");
+                                 throw EZRParamInvalidException("inner");
+                               });
+                             }),
+                   EZRParamInvalidException);
+      EXPECT_EQ(neighbour(service,
+                          [](TestService& called) {
+                            return called.ChangeScope([&] {
+                              called.Insert("T3");
+                              return called.Count();
+                            });
+                          }),
+                2);
+      throw EZRParamInvalidException("outer");
+    });
+  };
+  EXPECT_THAT([&] { Call(FrontEnd(), insert_twice_and_fail); },
+              ThrowsMessage<EZRParamInvalidException>("outer"));
+  EXPECT_EQ(Count(), 0);
+
+  Serve({.join_caller = false});
+  const auto insert_apart_and_fail = [&](TestService& service) -> int {
+    return service.ChangeScope([&]() -> int {
+      neighbour(service, [](TestService& called) {
+        called.ChangeScope([&] { called.Insert("T4"); });
+        return 0;
+      });
+      throw EZRParamInvalidException("outer");
+    });
+  };
+  EXPECT_THROW(Call(FrontEnd(), insert_apart_and_fail), EZRParamInvalidException);
+  EXPECT_EQ(Count(), 1);
+}
+
+TEST_F(SecureDataModuleTest, ManyThreadsShareFewInstancesAndConnections) {
+  constexpr int kThreads = 16;
+  constexpr int kCalls = 200;
+  Serve({}, 5);
+  GetADODBPool()->SetMaxConnections(3);
+  DLLServer().AuthenticateClient = true;
+  const std::string session = LogIn();
+  TestService::work = [](TestService& service) {
+    return service.ReadScope([&] { return service.Count(); });
+  };
+  std::atomic<int> answered = 0;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < kThreads; ++i) {
+    threads.emplace_back([&, i] {
+      for (int n = 0; n < kCalls; ++n) {
+        int value = -1;
+        const bool known = (i + n) % 10 != 0;
+        try {
+          CoPriorityService(FrontEnd(known ? session : "")).GetPriorityValue("", value);
+          answered += known && value == 0;
+        } catch (const EZRSessionNotFound&) {
+          answered += !known;
+        }
+      }
+    });
+  }
+  threads.clear();
+  EXPECT_EQ(answered, kThreads * kCalls);
+  EXPECT_EQ(GetADODBPool()->CountConnections().lent, 0);
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,76 @@
+#include "host/startup.h"
+
+#include <stdexcept>
+#include <string>
+
+#include "gtest/gtest.h"
+#include "platform/rpc/service.h"
+#include "tests/host/station_test.h"
+
+namespace station {
+namespace {
+
+// Steps of this test among those of the station.
+std::string events;
+bool fail = false;
+
+const StartupStep late{{.phase = StartupPhase::kWorkers,
+                        .name = "Test late",
+                        .initialize =
+                            [](const StationOptions&) {
+                              events += "late+ ";
+                              if (fail) throw std::runtime_error("late fails");
+                            },
+                        .startup = [] { events += "late! "; },
+                        .terminate =
+                            [] {
+                              events += "late- ";
+                              throw std::runtime_error("late fails to stop");
+                            }}};
+const StartupStep early{{.phase = StartupPhase::kLibraries,
+                         .name = "Test early",
+                         .initialize = [](const StationOptions&) { events += "early+ "; },
+                         .terminate = [] { events += "early- "; },
+                         .in_disc_writing = true}};
+
+class StartupTest : public StationTest {
+ protected:
+  StartupTest() {
+    TerminateHandler();
+    events.clear();
+    fail = false;
+  }
+  const StationOptions options{.DBName = database.Path()};
+};
+
+TEST_F(StartupTest, StepsRunInTheirOrderAndBack) {
+  InitializeHandler(options);
+  InitializeHandler(options);
+  StartupHandler();
+  TerminateHandler();
+  TerminateHandler();
+  EXPECT_EQ(events, "early+ late+ late! late- early- ");
+  EXPECT_TRUE(RegisteredServices().empty());
+}
+
+TEST_F(StartupTest, AFailedStartLeavesNothingBehindAndCanBeRepeated) {
+  fail = true;
+  EXPECT_THROW(InitializeHandler(options), std::runtime_error);
+  EXPECT_EQ(events, "early+ late+ late- early- ");
+  EXPECT_TRUE(RegisteredServices().empty());
+  fail = false;
+  InitializeHandler(options);
+  EXPECT_FALSE(RegisteredServices().empty());
+}
+
+TEST_F(StartupTest, WritingADiscNeedsOnlySomeSteps) {
+  InitializeHandler({.DBName = database.Path(), .disc_writing = true});
+  EXPECT_EQ(events, "early+ ");
+}
+
+TEST_F(StartupTest, AMissingDatabaseFailsTheStart) {
+  EXPECT_ANY_THROW(InitializeHandler({.DBName = "/no/such/database.fdb"}));
+}
+
+}  // namespace
+}  // namespace station
