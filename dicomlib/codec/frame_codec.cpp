@@ -183,10 +183,18 @@ FrameFormat decoded_format(const FrameFormat& stored) {
   return decoded;
 }
 
+bool is_plausible(std::uint64_t native_bytes, std::uint64_t stored_bytes) {
+  constexpr std::uint64_t kModerate = 64 << 20;
+  constexpr std::uint64_t kHighestRatio = 2000;
+  return native_bytes <= kModerate || native_bytes / kHighestRatio <= stored_bytes;
+}
+
 void decode_frame(std::span<const std::uint8_t> bytes, const FrameFormat& stored, ColourOrder order,
                   std::span<std::uint8_t> output) {
   if (output.size() != decoded_format(stored).native_bytes())
     throw CodecError("the output has another size than the frame");
+  if (!is_plausible(output.size(), bytes.size()))
+    throw CodecError("a frame larger than its data can hold");
   const FrameShape shape = shape_of(stored);
 
   if (stored.photometric == "PALETTE COLOR") {

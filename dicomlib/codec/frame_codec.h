@@ -49,6 +49,10 @@ struct FrameFormat {
 // three interleaved samples.
 FrameFormat decoded_format(const FrameFormat& stored);
 
+// Whether so many pixels can come out of so few bytes; beyond a moderate size they must be in
+// proportion. To be asked before memory is taken for what a header declares.
+bool is_plausible(std::uint64_t native_bytes, std::uint64_t stored_bytes);
+
 // Decodes one frame, native or encapsulated, into `output`, which must have exactly
 // decoded_format(stored).native_bytes(). Colour comes in the order asked for. Throws CodecError.
 void decode_frame(std::span<const std::uint8_t> bytes, const FrameFormat& stored, ColourOrder order,

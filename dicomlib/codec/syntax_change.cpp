@@ -33,10 +33,39 @@ bool is_rgb_or_gray(const FrameFormat& stored) {
           (stored.photometric == "RGB" && stored.planar_configuration == 0));
 }
 
-// Frames are decoded side by side, so one that is missing would be noticed late.
+struct StoredLength {
+  std::uint64_t bytes = 0;
+  std::uint64_t fragments = 0;  // those that are not empty
+};
+
+StoredLength encapsulated_length(Dataset& dataset) {
+  StoredLength length;
+  auto* pixels = dynamic_cast<DcmPixelData*>(dataset.find(DCM_PixelData));
+  if (!pixels) return length;
+  E_TransferSyntax syntax = EXS_Unknown;
+  const DcmRepresentationParameter* parameter = nullptr;
+  DcmPixelSequence* sequence = nullptr;
+  pixels->getOriginalRepresentationKey(syntax, parameter);
+  if (pixels->getEncapsulatedRepresentation(syntax, parameter, sequence).bad() || !sequence)
+    return length;
+  DcmObject* item = sequence->nextInContainer(nullptr);  // the offset table
+  while (item && (item = sequence->nextInContainer(item))) {
+    length.bytes += item->getLengthField();
+    length.fragments += item->getLengthField() != 0;
+  }
+  return length;
+}
+
+// The frames of an object, when all of them are there and can be what the object declares: memory
+// is taken and work begins for many at once.
 StoredFrames all_frames(DataObject& object) {
   StoredFrames frames(object);
   if (!frames.holds(frames.count() - 1)) throw CodecError("the object lacks some of its frames");
+  const std::uint64_t native =
+      std::uint64_t{frames.count()} * decoded_format(frames.format()).native_bytes();
+  if (frames.format().is_encapsulated() &&
+      !is_plausible(native, encapsulated_length(object.dataset()).bytes))
+    throw CodecError("the object declares more pixels than its data can hold");
   return frames;
 }
 
@@ -87,22 +116,6 @@ const char* lossy_method(E_TransferSyntax syntax) {
     default:
       return nullptr;
   }
-}
-
-// Average length of the frames in an encapsulated Pixel Data element; 0 when there are none.
-std::size_t average_length(Dataset& dataset, E_TransferSyntax syntax) {
-  auto* pixels = dynamic_cast<DcmPixelData*>(dataset.find(DCM_PixelData));
-  DcmPixelSequence* sequence = nullptr;
-  if (!pixels || pixels->getEncapsulatedRepresentation(syntax, nullptr, sequence).bad() ||
-      !sequence)
-    return 0;
-  std::size_t total = 0, count = 0;
-  DcmPixelItem* item = nullptr;
-  for (unsigned long i = 1; sequence->getItem(item, i).good(); ++i) {
-    total += item->getLength();
-    count += item->getLength() != 0;
-  }
-  return count ? total / count : 0;
 }
 
 void replace_identity(DataObject& object) {
@@ -234,10 +247,10 @@ void SetCompRatio(DataObject& object, bool new_identity) {
   Dataset& dataset = object.dataset();
   const E_TransferSyntax syntax = dataset.syntax();
   const char* method = lossy_method(syntax);
-  const std::size_t stored = method ? average_length(dataset, syntax) : 0;
-  if (!stored) return;
+  const StoredLength stored = encapsulated_length(dataset);
+  if (!method || !stored.fragments) return;
   const std::size_t native = FrameFormat::read(dataset, syntax, "").native_bytes();
-  const std::string ratio = std::to_string(native / stored);
+  const std::string ratio = std::to_string(native / (stored.bytes / stored.fragments));
   PutStringElement(DCM_DerivationDescription,
                    (std::string(method) + " Lossy " + ratio + ":1").c_str(), &dataset);
   PutStringElement(DCM_LossyImageCompression, "01", &dataset);

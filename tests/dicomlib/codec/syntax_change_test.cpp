@@ -134,6 +134,16 @@ TEST(SyntaxChange, AFailureLeavesTheObjectAsItWas) {
   EXPECT_EQ(object.dataset().syntax(), EXS_RLELossless);
 }
 
+TEST(SyntaxChange, ASmallObjectThatDeclaresAHugePictureIsRefused) {
+  DataObject object;
+  fill(object, {"MONOCHROME2", 8, 8, 1});
+  CompressImage(object, to(EXS_RLELossless), false);
+  for (const DcmTagKey& tag : {DCM_Rows, DCM_Columns})
+    PutUint16Element(tag, &object.dataset(), 60000);
+  EXPECT_THROW(UncompressImage(object), CodecError);
+  EXPECT_THROW(CompressImage(object, to(EXS_JPEG2000), false), CodecError);
+}
+
 TEST(SyntaxChange, LegacyLosslessJpegIsEncodedAnewInItsOwnSyntax) {
   DataObject object;
   fill(object, {});
@@ -196,7 +206,6 @@ TEST(SyntaxChange, NegativeSamplesKeepAnImageOutOfJpegExtended) {
   PutUint16Element(DCM_PixelRepresentation, &object.dataset(), 1);
   EXPECT_TRUE(CanCompressImage(object, EXS_JPEGProcess2_4));
   const Uint8 air[] = {0x18, 0xFC};  // -1000
-  static_cast<DcmPixelData*>(object.dataset().find(DCM_PixelData));
   Uint16* words = nullptr;
   object.dataset().find(DCM_PixelData)->getUint16Array(words);
   std::memcpy(&words[4000], air, sizeof air);
