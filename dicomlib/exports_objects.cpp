@@ -25,14 +25,13 @@ _DcmFileFormatHnd* hand_out(std::unique_ptr<DataObject> object) {
   return reinterpret_cast<_DcmFileFormatHnd*>(object.release());
 }
 
-// Old multi-bit classes were used for 1-bit captures, for which there is a class of its own.
+// Pixels of one bit mostly come as captures of a class that does not allow them; there is one of
+// their own. Segmentations have them by right.
 void correct_bilevel_class(Dataset& dataset) {
   if (GetUint16Element(&dataset, DCM_BitsAllocated) != 1) return;
   const char* sop_class = GetItem(DCM_SOPClassUID, &dataset);
-  if (!sop_class ||
-      std::strcmp(sop_class, UID_MultiframeSingleBitSecondaryCaptureImageStorage) != 0)
-    PutStringElement(DCM_SOPClassUID, UID_MultiframeSingleBitSecondaryCaptureImageStorage,
-                     &dataset);
+  if (sop_class && std::strcmp(sop_class, UID_SegmentationStorage) == 0) return;
+  PutStringElement(DCM_SOPClassUID, UID_MultiframeSingleBitSecondaryCaptureImageStorage, &dataset);
 }
 
 // Many writers leave the offset table empty. Only where each frame has one fragment do the

@@ -1,0 +1,267 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <set>
+
+#include "tests/dicomlib/images.h"
+#include "tests/support/temp_folder.h"
+
+namespace quennic {
+namespace {
+
+using station::ReadWholeFile;
+using station::TempFolder;
+using station::WriteWholeFile;
+
+ObjectOwner open(const std::filesystem::path& path) {
+  return ObjectOwner(DCMReadDDO(path.c_str(), -1));
+}
+
+// Large enough that its pixels stay in the file.
+const Image kLarge{.rows = 100, .columns = 100, .frames = 3};
+
+class Files : public testing::Test {
+ protected:
+  Files() { EXPECT_TRUE(DCMSaveDDO(kLarge.holding(pixels).get(), path.c_str())); }
+
+  Bytes frame(int number) {
+    return slice(pixels, (number - 1) * kLarge.frame_bytes(), kLarge.frame_bytes());
+  }
+
+  const Bytes pixels = kLarge.counting();
+  const TempFolder folder;
+  const std::filesystem::path path = folder / "a/b/image.dcm";
+};
+
+TEST_F(Files, CanBeSavedWhereTheyWereReadFrom) {
+  const ObjectOwner object = open(path);
+  DCMSetDICOMTagStr(DCMGetDICOMDataset(object.get()), 0x0010, 0x0010, "Roe^Richard");
+  EXPECT_TRUE(DCMSaveDDO(object.get(), path.c_str()));
+  EXPECT_EQ(read_frame(object, 3, kLarge.frame_bytes()), frame(3)) << "the old file is gone";
+  const ObjectOwner saved = open(path);
+  EXPECT_STREQ(text(saved, 0x0010, 0x0010), "Roe^Richard");
+  EXPECT_EQ(read_frame(saved, 3, kLarge.frame_bytes()), frame(3));
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path.parent_path()), {}), 1)
+      << "nothing else is left behind";
+}
+
+TEST_F(Files, StayReadableForAllThatWasCopiedFromThem) {
+  const ObjectOwner other(DCMNewDDO());
+  {
+    const ObjectOwner object = open(path);
+    std::filesystem::remove(path);
+    WriteWholeFile(path, std::string(100000, 'x'));
+    EXPECT_TRUE(DCMMergeDatasetToDataset(object.get(), other.get()));
+  }
+  EXPECT_EQ(read_frame(other, 2, kLarge.frame_bytes()), frame(2));
+}
+
+TEST_F(Files, ThatCannotBeWrittenLeaveTheOldOne) {
+  const std::string before = ReadWholeFile(path);
+  const ObjectOwner object = open(path);
+  DCMSetDICOMXferEnum(object.get(), QUENNIC_SYNTAX_JPEG_BASELINE);  // which the pixels are not
+  EXPECT_FALSE(DCMSaveDDO(object.get(), path.c_str()));
+  EXPECT_FALSE(DCMSaveDDO(object.get(), folder.Path().c_str()));
+  EXPECT_EQ(ReadWholeFile(path), before);
+  char buffer[1000];
+  EXPECT_EQ(DCMPutBuffer(object.get(), buffer, sizeof buffer), 0u);
+}
+
+TEST_F(Files, CarryTheIdentityOfTheLibrary) {
+  const ObjectOwner saved = open(path);
+  EXPECT_STREQ(text(saved, 0x0002, 0x0012), "1.2.999.424242.1.6.4");
+  EXPECT_STREQ(text(saved, 0x0002, 0x0013), "TOLVANE 6.04");
+  EXPECT_STREQ(text(saved, 0x0002, 0x0003), "1.2.3.4");
+  EXPECT_STREQ(text(saved, 0x0002, 0x0010), "1.2.840.10008.1.2.1");
+
+  const ObjectOwner bare(DCMNewDDO());
+  EXPECT_TRUE(DCMSaveDDO(bare.get(), path.c_str()));
+  EXPECT_STREQ(text(open(path), 0x0002, 0x0002), "1.2.999.424242.1.0.1");
+}
+
+TEST_F(Files, CutShortGiveWhatLiesBeforeTheCut) {
+  const std::string whole = ReadWholeFile(path);
+  WriteWholeFile(path, whole.substr(0, whole.size() - kLarge.frame_bytes() - 10));
+  const ObjectOwner object = open(path);
+  ASSERT_TRUE(object);
+  EXPECT_STREQ(text(object, 0x0010, 0x0010), "Doe^Jane");
+  EXPECT_EQ(read_frame(object, 1, kLarge.frame_bytes()), frame(1));
+  Bytes second = frame(2);
+  std::fill(second.end() - 10, second.end(), 0);
+  EXPECT_EQ(read_frame(object, 2, kLarge.frame_bytes()), second);
+  EXPECT_EQ(read_frame(object, 3, kLarge.frame_bytes()), Bytes());
+  EXPECT_TRUE(DCMSaveDDO(object.get(), path.c_str()));
+
+  const std::size_t name = whole.find("Doe^Jane");
+  WriteWholeFile(path, whole.substr(0, name + 3));
+  EXPECT_STREQ(text(open(path), 0x0010, 0x0010), "") << "half a name is none";
+  EXPECT_STREQ(text(open(path), 0x0008, 0x0018), "1.2.3.4");
+}
+
+TEST_F(Files, OfOtherKindsAreRefused) {
+  WriteWholeFile(path, "This is a text, and a somewhat longer one than a few words.");
+  EXPECT_FALSE(open(path));
+  EXPECT_FALSE(open(folder / "missing.dcm"));
+  EXPECT_FALSE(open(folder.Path()));
+  const ObjectOwner target(DCMNewDDO());
+  EXPECT_FALSE(DCMMergeFileToDataset(path.c_str(), target.get()));
+  EXPECT_TRUE(DCMMergeFileToDataset((folder / "missing.dcm").c_str(), target.get()));
+}
+
+TEST_F(Files, AreWrittenInTheSyntaxThatIsDeclared) {
+  for (int32_t syntax :
+       {QUENNIC_SYNTAX_IMPLICIT, QUENNIC_SYNTAX_BIG_ENDIAN, QUENNIC_SYNTAX_DEFLATED}) {
+    SCOPED_TRACE(syntax);
+    const ObjectOwner object = open(path);
+    DCMSetDICOMXferEnum(object.get(), syntax);
+    EXPECT_TRUE(DCMSaveDDO(object.get(), path.c_str()));
+    const ObjectOwner saved = open(path);
+    EXPECT_EQ(DCMGetDICOMXferEnum(saved.get()), syntax);
+    EXPECT_EQ(read_frame(saved, 3, kLarge.frame_bytes()), frame(3));
+  }
+}
+
+TEST_F(Files, CanBeMergedInPlace) {
+  const ObjectOwner source(DCMNewDDO());
+  EXPECT_FALSE(DCMMergeDatasetToFile(source.get(), path.c_str()));
+  DCMSetDICOMTagStr(DCMGetDICOMDataset(source.get()), 0x0010, 0x0010, "Roe^Richard");
+  EXPECT_TRUE(DCMMergeDatasetToFile(source.get(), path.c_str()));
+  const ObjectOwner merged = open(path);
+  EXPECT_STREQ(text(merged, 0x0010, 0x0010), "Roe^Richard");
+  EXPECT_EQ(read_frame(merged, 2, kLarge.frame_bytes()), frame(2));
+}
+
+TEST(Buffers, HoldAWholeFile) {
+  const Bytes pixels = kLarge.counting();
+  const ObjectOwner object = kLarge.holding(pixels);
+  Bytes buffer(DCMPutBufferPrepare(object.get()));
+  const uint64_t length = DCMPutBuffer(object.get(), buffer.data(), buffer.size());
+  EXPECT_GT(length, pixels.size());
+  // 1024 bytes and a tenth, at least 10240, are kept in reserve.
+  EXPECT_NEAR(static_cast<double>(buffer.size() - length), 1024 + 10240, 500);
+  const ObjectOwner read(DCMGetBuffer(buffer.data(), length));
+  std::fill(buffer.begin(), buffer.end(), 0);  // the object keeps what it needs
+  EXPECT_EQ(read_frame(read, 1, kLarge.frame_bytes()), slice(pixels, 0, kLarge.frame_bytes()));
+
+  EXPECT_EQ(DCMPutBuffer(object.get(), buffer.data(), 700), 700u);
+  const ObjectOwner start(DCMGetBuffer(buffer.data(), 700));
+  EXPECT_STREQ(text(start, 0x0008, 0x0018), "1.2.3.4");
+}
+
+TEST(Buffers, OfAnythingGiveAnObject) {
+  EXPECT_FALSE(DCMGetBuffer(nullptr, 10));
+  EXPECT_FALSE(DCMGetBuffer("", 0));
+  const ObjectOwner object(DCMGetBuffer("some text.", 10));
+  ASSERT_TRUE(object);
+  EXPECT_FALSE(DCMTagItemPresent(DCMGetDICOMDataset(object.get()), 0x0010, 0x0010));
+}
+
+void append(std::string& bytes, std::initializer_list<int> values) {
+  for (int value : values) bytes += static_cast<char>(value);
+}
+
+TEST(Buffers, NestedWithoutEndAreRefusedAndNotFollowed) {
+  std::string bytes;
+  for (int i = 0; i < 200000; ++i) {
+    append(bytes, {0x08, 0, 0x40, 0x11, 'S', 'Q', 0, 0, 0xff, 0xff, 0xff, 0xff});
+    append(bytes, {0xfe, 0xff, 0x00, 0xe0, 0xff, 0xff, 0xff, 0xff});
+  }
+  const ObjectOwner object(DCMGetBuffer(bytes.data(), bytes.size()));
+  EXPECT_STREQ(text(object, 0x0010, 0x0010), "");
+}
+
+TEST(Buffers, ThatClaimMoreThanTheyHoldGiveWhatThereIs) {
+  std::string bytes;
+  append(bytes, {0x10, 0, 0x00, 0x40, 'U', 'T', 0, 0, 0xf0, 0xff, 0xff, 0xff});  // 4 GB of comments
+  bytes += "only a few";
+  const ObjectOwner object(DCMGetBuffer(bytes.data(), bytes.size()));
+  EXPECT_STREQ(text(object, 0x0010, 0x4000), "only a few");
+}
+
+TEST(Objects, ThatLostTheRepresentationOfTheirElementsGetItBack) {
+  std::string bytes;
+  append(bytes, {0x10, 0, 0x10, 0, 'U', 'N', 0, 0, 8, 0, 0, 0});
+  bytes += "Doe^Jane";
+  append(bytes, {0x28, 0, 0x10, 0, 'U', 'N', 0, 0, 2, 0, 0, 0, 0x34, 0x12});
+  const ObjectOwner object(DCMGetBuffer(bytes.data(), bytes.size()));
+  EXPECT_STREQ(text(object, 0x0010, 0x0010), "Doe^Jane");
+  EXPECT_EQ(DCMGetDICOMTagUint16(DCMGetDICOMDataset(object.get()), 0x0028, 0x0010), 0x1234);
+}
+
+TEST(Objects, WithPixelsOfOneBitGetAClassThatAllowsThem) {
+  const TempFolder folder;
+  const Image image{.rows = 8, .columns = 8, .bits_allocated = 1, .bits_stored = 1};
+  const ObjectOwner object = image.holding(Bytes(8));
+  for (const auto& [stored, expected] :
+       {std::pair{"1.2.840.10008.5.1.4.1.1.7", "1.2.840.10008.5.1.4.1.1.7.1"},
+        {"", "1.2.840.10008.5.1.4.1.1.7.1"},
+        {"1.2.840.10008.5.1.4.1.1.66.4", "1.2.840.10008.5.1.4.1.1.66.4"}}) {
+    DCMSetDICOMTagStr(DCMGetDICOMDataset(object.get()), 0x0008, 0x0016, stored);
+    ASSERT_TRUE(DCMSaveDDO(object.get(), (folder / "x.dcm").c_str()));
+    EXPECT_STREQ(text(open(folder / "x.dcm"), 0x0008, 0x0016), expected);
+  }
+}
+
+TEST(Objects, OfTheFirstEncoderKeepTheirMarkUntilTheyAreEncodedAnew) {
+  const char* kLegacy = "1.2.999.424242.1.3";
+  const TempFolder folder;
+  const Bytes pixels = kLarge.counting();
+  const ObjectOwner object = kLarge.holding(pixels);
+  ASSERT_TRUE(
+      DCMCompressDDO(object.get(), QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER, 100, 0, false, false));
+  DCMSetDicomHeaderTagStr(object.get(), 0x0002, 0x0012, kLegacy);
+
+  const ObjectOwner copy(DCMCopyFileFormat(object.get()));
+  EXPECT_STREQ(text(copy, 0x0002, 0x0012), kLegacy);
+  Bytes buffer(pixels.size() + 10000);
+  const ObjectOwner sent(
+      DCMGetBuffer(buffer.data(), DCMPutBuffer(copy.get(), buffer.data(), buffer.size())));
+  EXPECT_STREQ(text(sent, 0x0002, 0x0012), kLegacy);
+
+  EXPECT_TRUE(DCMSaveDDO(sent.get(), (folder / "new.dcm").c_str()));
+  const ObjectOwner saved = open(folder / "new.dcm");
+  EXPECT_STREQ(text(saved, 0x0002, 0x0012), "1.2.999.424242.1.6.4");
+  EXPECT_EQ(read_frame(saved, 2, kLarge.frame_bytes()),
+            slice(pixels, kLarge.frame_bytes(), kLarge.frame_bytes()));
+}
+
+TEST(Uids, AreNewAndBelowTheirRoots) {
+  std::set<std::string> uids;
+  const std::pair<char* (*)(char*), const char*> generators[] = {
+      {DCMGenerateStudyUID, "1.2.999.424242.1.2."},
+      {DCMGenerateSeriesUID, "1.2.999.424242.1.3."},
+      {DCMGenerateSOPUID, "1.2.999.424242.1.4."}};
+  for (const auto& [generate, prefix] : generators) {
+    for (int i = 0; i < 100; ++i) {
+      char uid[65];
+      EXPECT_EQ(generate(uid), uid);
+      EXPECT_TRUE(std::string(uid).starts_with(prefix)) << uid;
+      uids.insert(uid);
+    }
+  }
+  EXPECT_EQ(uids.size(), 300u);
+}
+
+TEST(Dumps, ShowTheElements) {
+  const TempFolder folder;
+  const ObjectOwner object = Image{}.holding(Image{}.counting());
+  ASSERT_TRUE(DCMSaveDDO(object.get(), (folder / "x.dcm").c_str()));
+  EXPECT_TRUE(DCMDumpDDO((folder / "x.dcm").c_str(), (folder / "file.txt").c_str()));
+  EXPECT_TRUE(DCMDumpDDOMem(object.get(), (folder / "object.txt").c_str()));
+  for (const char* name : {"file.txt", "object.txt"})
+    EXPECT_NE(ReadWholeFile(folder / name).find("(0010,0010) PN [Doe^Jane]"), std::string::npos);
+  EXPECT_FALSE(DCMDumpDDO((folder / "missing").c_str(), (folder / "file.txt").c_str()));
+  EXPECT_FALSE(DCMDumpDDOMem(object.get(), (folder / "no folder/x").c_str()));
+}
+
+TEST(Folders, AreMadeForAFile) {
+  const TempFolder folder;
+  DCMMakeDirectories((folder / "a\\b/c\\file.dcm").c_str());
+  EXPECT_TRUE(std::filesystem::is_directory(folder / "a/b/c"));
+  EXPECT_FALSE(std::filesystem::exists(folder / "a/b/c/file.dcm"));
+  DCMMakeDirectories((folder / "d/e/").c_str());
+  EXPECT_TRUE(std::filesystem::is_directory(folder / "d/e"));
+}
+
+}  // namespace
+}  // namespace quennic
