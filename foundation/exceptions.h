@@ -1,24 +1,13 @@
 #pragma once
 
-#include <exception>
-#include <stdexcept>
-#include <string>
+#include "platform/exceptions.h"
 
 namespace station {
-
-// Ends a piece of work early and on purpose: nothing has failed, and nobody is told.
-class EAbort : public std::runtime_error {
- public:
-  using runtime_error::runtime_error;
-};
 
 // The user or the end of the program stopped a transfer.
 class ETransferTerminated : public EAbort {
  public:
   using EAbort::EAbort;
 };
-
-// Name of the exception's class for the log, without the namespace.
-std::string ClassName(const std::exception& exception);
 
 }  // namespace station

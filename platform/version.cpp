@@ -2,6 +2,8 @@
 
 namespace station {
 
-const char* StationVersion() { return STATION_VERSION; }
+const char* StationVersion() {
+  return STATION_VERSION;
+}
 
 }  // namespace station

@@ -2,6 +2,7 @@
 
 #include <initializer_list>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -33,6 +34,9 @@ class ServiceClient {
   ServiceClient(const ServiceConnection& connection, std::string_view service)
       : connection_(connection), service_(service) {}
 
+  // Any operation, for callers that know it only by name.
+  void Call(const Operation& operation, CallValues& values);
+
  protected:
   bool InProcess() const { return !connection_.channel->DoMarshalling(); }
 
@@ -50,10 +54,14 @@ class ServiceClient {
   }
 
   void Send(const Operation& operation, std::initializer_list<const void*> in,
-            std::initializer_list<void*> out);
+            std::initializer_list<void*> out) {
+    Send(operation, std::span(in.begin(), in.size()), std::span(out.begin(), out.size()));
+  }
 
  private:
   ServiceCall Begin(std::string_view operation);
+  void Send(const Operation& operation, std::span<const void* const> in,
+            std::span<void* const> out);
 
   ServiceConnection connection_;
   std::string service_;

@@ -1,9 +1,9 @@
 #pragma once
 
-#include <exception>
 #include <stdexcept>
 #include <string>
-#include <typeinfo>
+
+#include "platform/exceptions.h"
 
 namespace station {
 
@@ -19,17 +19,13 @@ class EReadError : public std::runtime_error {
   using runtime_error::runtime_error;
 };
 
-// The name under which an exception travels in a fault: that of its class, "Exception" for those of
-// the standard library.
-std::string ExceptionClassName(const std::exception& exception);
-
-void RegisterExceptionClass(const std::type_info& type, void (*raise)(const std::string& message));
-
 // Lets a fault of this class arrive at its caller as the same class; all others arrive as
 // EROException.
+void RegisterException(const std::string& class_name, void (*raise)(const std::string& message));
+
 template <class E>
 void RegisterException() {
-  RegisterExceptionClass(typeid(E), [](const std::string& message) { throw E(message); });
+  RegisterException(ClassName(E("")), [](const std::string& message) { throw E(message); });
 }
 
 // Raises what a fault tells.

@@ -287,7 +287,7 @@ void ValueReader::ReadMembers(Record& record) {
   } catch (const std::exception& failure) {
     throw EROException(
         fmt::format("Exception \"{}\" with message \"{}\" happens during reading field \"{}\".",
-                    ExceptionClassName(failure), failure.what(), reading));
+                    ClassName(failure), failure.what(), reading));
   }
 }
 

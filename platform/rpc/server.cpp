@@ -44,7 +44,7 @@ bool DispatchMessage(Transport& transport, std::span<const std::byte> message,
     Serve(*request, transport, response);
     return true;
   } catch (const std::exception& failure) {
-    exception_class = ExceptionClassName(failure);
+    exception_class = ClassName(failure);
     if (*failure.what()) text = failure.what();
   } catch (...) {
   }

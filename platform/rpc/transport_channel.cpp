@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <string>
 
-#include "platform/rpc/exceptions.h"
+#include "platform/exceptions.h"
 
 namespace station {
 namespace {
 
+// Whether no repetition can mend it.
 bool IsFinal(const std::exception& failure) {
-  const std::string name = ExceptionClassName(failure);
-  return name == "EROChannelBusy" || name == "EZRSessionNotFound" || name == "EAbort";
+  return dynamic_cast<const EAbort*>(&failure) || ClassName(failure) == "EZRSessionNotFound";
 }
 
 }  // namespace

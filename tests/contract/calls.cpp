@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <nlohmann/json.hpp>
 #include <thread>
 
+#include "contract/json.h"
 #include "contract/sample.h"
 #include "platform/rpc/bin_message.h"
 #include "platform/rpc/server.h"
@@ -170,6 +172,15 @@ TEST_P(Calls, NeedTheRightOnlyFromOutside) {
     EXPECT_THAT([&] { client.Delete(1); },
                 ThrowsMessage<EROException>("You lack CANDELETEPATIENTS"));
   }
+}
+
+TEST_P(Calls, GoByNameToo) {
+  const nlohmann::json arguments = {{"Name", "oak"}, {"Like", nlohmann::json::object()}};
+  EXPECT_EQ(CallByName(connection, "SampleService", "FindTree", arguments)["Result"]["Name"],
+            "oak");
+  EXPECT_EQ(CallByName(connection, "SampleService", "Ping", nlohmann::json::object())["Result"],
+            42);
+  EXPECT_THROW(CallByName(connection, "SampleService", "Pong", {}), EROException);
 }
 
 TEST_P(Calls, SayWhichServiceIsMissing) {

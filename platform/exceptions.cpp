@@ -1,4 +1,4 @@
-#include "foundation/exceptions.h"
+#include "platform/exceptions.h"
 
 #include <cxxabi.h>
 
