@@ -80,10 +80,10 @@ void decode_8_bits(std::span<const std::uint8_t> stream, const FrameShape& shape
   jpeg_destroy_decompress(&info);
 }
 
-const DJCodecParameter& dcmtk_parameters() {
-  static const DJCodecParameter parameters(ECC_monochrome, EDC_guess, EUC_never, EPC_default);
-  return parameters;
-}
+// DCMTK keeps a reference to its parameters. Colour is converted when the stream looks like YCbCr;
+// a subsampled lossless stream can be nothing else.
+const DJCodecParameter kGuessColour(ECC_monochrome, EDC_guess, EUC_never, EPC_default);
+const DJCodecParameter kConvertColour(ECC_monochrome, EDC_always, EUC_never, EPC_default);
 
 void check(const OFCondition& condition) {
   if (condition.bad()) throw CodecError(condition.text());
@@ -164,7 +164,7 @@ std::vector<std::uint8_t> encode_12_bits(std::span<const std::uint8_t> pixels,
   std::vector<Uint16> samples(shape.pixels());
   std::memcpy(samples.data(), pixels.data(), shape.bytes());
 
-  DJCompressIJG12Bit encoder(dcmtk_parameters(), EJM_sequential, static_cast<Uint8>(quality));
+  DJCompressIJG12Bit encoder(kGuessColour, EJM_sequential, static_cast<Uint8>(quality));
   Uint8* stream = nullptr;
   Uint32 length = 0;
   const OFCondition result =
@@ -186,9 +186,9 @@ void DecodeLossyJpegFrame(std::span<const std::uint8_t> stream, const JpegHeader
     decode_8_bits(stream, shape, order, decoded.data());
   } else {
     if (sample_bytes == 1)
-      decode_with_dcmtk(DJDecompressIJG8Bit(dcmtk_parameters(), OFTrue), stream, decoded);
+      decode_with_dcmtk(DJDecompressIJG8Bit(kConvertColour, OFTrue), stream, decoded);
     else
-      decode_with_dcmtk(DJDecompressIJG12Bit(dcmtk_parameters(), OFTrue), stream, decoded);
+      decode_with_dcmtk(DJDecompressIJG12Bit(kGuessColour, OFTrue), stream, decoded);
     if (shape.samples == 3 && order == ColourOrder::kBlueFirst)
       SwapRedAndBlue(decoded, sample_bytes, decoded.data());
   }
