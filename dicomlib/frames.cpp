@@ -149,8 +149,14 @@ std::uint64_t StoredFrames::end_in_file(std::uint32_t frame) const {
 }
 
 std::vector<std::uint8_t> StoredFrames::read(std::uint32_t frame) const {
+  std::vector<std::uint8_t> bytes;
+  read(frame, bytes);
+  return bytes;
+}
+
+void StoredFrames::read(std::uint32_t frame, std::vector<std::uint8_t>& bytes) const {
   if (!holds(frame)) throw CodecError("frame " + std::to_string(frame + 1) + " is missing");
-  std::vector<std::uint8_t> bytes(length(frame));
+  bytes.resize(length(frame));
   if (native_) {
     const std::uint64_t first_bit = std::uint64_t{frame} * format_.rows * format_.columns % 8;
     if (rows_are_whole_bytes_ || first_bit == 0) {
@@ -161,7 +167,7 @@ std::vector<std::uint8_t> StoredFrames::read(std::uint32_t frame) const {
       AlignRows(run, first_bit, 1, std::size_t{format_.rows} * format_.columns, bytes.data());
     }
     if (old_bitmap_) ReverseBits(bytes);
-    return bytes;
+    return;
   }
   std::span<std::uint8_t> rest(bytes);
   const auto [first, end] = fragments(frame);
@@ -170,7 +176,6 @@ std::vector<std::uint8_t> StoredFrames::read(std::uint32_t frame) const {
     read_value(*fragments_[i], 0, rest.first(part));
     rest = rest.subspan(part);
   }
-  return bytes;
 }
 
 void StoredFrames::decode(std::uint32_t frame, ColourOrder order,

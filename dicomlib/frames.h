@@ -37,6 +37,9 @@ class StoredFrames {
   // it, or all of its fragments. Throws CodecError when there are none.
   std::vector<std::uint8_t> read(std::uint32_t frame) const;
 
+  // The same into memory that may be used again.
+  void read(std::uint32_t frame, std::vector<std::uint8_t>& bytes) const;
+
   // Decodes one frame as decode_frame() does, and reads what needs no decoding right into the
   // output. Of 1-bit pixels every row begins with a new byte.
   void decode(std::uint32_t frame, ColourOrder order, std::span<std::uint8_t> output) const;

@@ -78,7 +78,7 @@ void ExportAVI(DataObject& object, const std::string& path, const AviOptions& op
   for (std::uint32_t i = 0; i < std::min(options.last_frame, frames.count()); ++i)
     if (frames.holds(i)) present.push_back(i);
   WorkerPool::shared().run_in_order(
-      present.size(), [&](std::size_t i) { return frames.read(present[i]); },
+      present.size(), [&](std::size_t i, Bytes& frame) { frames.read(present[i], frame); },
       [&](std::size_t, const Bytes& frame) {
         Bytes pixels(decoded.native_bytes());
         decode_frame(frame, frames.format(), ColourOrder::kBlueFirst, pixels);

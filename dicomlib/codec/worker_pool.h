@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <condition_variable>
 #include <cstddef>
+#include <cstdint>
 #include <deque>
 #include <functional>
 #include <future>
@@ -22,8 +24,11 @@ class WorkerPool {
   // Whether the calling thread belongs to the pool.
   static bool is_worker();
 
-  // Does `work` on every one of `count` frames. `fetch` gives its input and `take` gets its result,
-  // both in the order of the frames and on the calling thread; `work` runs on any. Only a few
+  using Bytes = std::vector<std::uint8_t>;
+
+  // Does `work` on every one of `count` frames. fetch(i, input) fills in the input of a frame,
+  // which may hold that of an earlier one, and take(i, result) gets what work(i, input) returned:
+  // both in the order of the frames and on the calling thread, while `work` runs on any. Only a few
   // frames are in memory at a time. The first exception of any of them ends the run and is thrown
   // on.
   template <class Fetch, class Work, class Take>
@@ -34,7 +39,7 @@ class WorkerPool {
   void run(std::size_t count, Fetch fetch, Work work) {
     run_in_order(
         count, fetch,
-        [&](std::size_t i, auto& input) {
+        [&](std::size_t i, const Bytes& input) {
           work(i, input);
           return true;
         },
@@ -57,16 +62,16 @@ class WorkerPool {
 
 template <class Fetch, class Work, class Take>
 void WorkerPool::run_in_order(std::size_t count, Fetch fetch, Work work, Take take) {
-  using Input = decltype(fetch(std::size_t{}));
-  using Result = decltype(work(std::size_t{}, std::declval<Input&>()));
-  // Tasks use `work`, so none may outlive this call.
+  using Result = decltype(work(std::size_t{}, std::declval<const Bytes&>()));
+  const std::size_t most = 2 * threads_.size();
+  std::vector<Bytes> inputs(std::min(count, most));
+  // Tasks use `inputs` and `work`, so none may outlive this call.
   struct Running : std::deque<std::future<Result>> {
     ~Running() {
       for (auto& result : *this) result.wait();
     }
   } running;
 
-  const std::size_t most = 2 * threads_.size();
   std::size_t taken = 0;
   const auto take_first = [&] {
     std::future<Result> first = std::move(running.front());
@@ -75,8 +80,10 @@ void WorkerPool::run_in_order(std::size_t count, Fetch fetch, Work work, Take ta
   };
   for (std::size_t i = 0; i < count; ++i) {
     if (running.size() == most) take_first();
+    Bytes& input = inputs[i % most];
+    fetch(i, input);
     auto task = std::make_shared<std::packaged_task<Result()>>(
-        [i, &work, input = fetch(i)]() mutable { return work(i, input); });
+        [i, &work, &input] { return work(i, std::as_const(input)); });
     running.push_back(task->get_future());
     submit([task] { (*task)(); });
   }
