@@ -2,14 +2,6 @@
 
 SET TERM ^ ;
 
-CREATE OR ALTER FUNCTION SYSTEM_SETTING (ITEM VARCHAR(128), DEFAULTVALUE INTEGER)
-RETURNS INTEGER
-AS
-BEGIN
-  RETURN COALESCE((SELECT INTVALUE FROM CONFIG WHERE USERNAME = 'SYSTEM' AND ITEM = :ITEM),
-                  DEFAULTVALUE);
-END^
-
 -- Refuses with GUID null and a flag that says why; without a flag, name or password are wrong.
 -- An expired password still opens a session, so that its user can choose a new one; a password that
 -- has been expired for long, or was guessed at too often, locks the account.

@@ -20,6 +20,8 @@ void DbConnection::Open() {
   auto attachment = std::make_unique<FirebirdAttachment>(impl_->options.login);
   attachment->SetCommandTimeout(impl_->options.command_timeout);
   impl_->attachment = std::move(attachment);
+  impl_->utc_offset.reset();
+  impl_->clock_checked = 0;
 }
 
 void DbConnection::Close() {
@@ -83,8 +85,24 @@ FirebirdAttachment& DbConnection::Impl::Attachment() {
   return *attachment;
 }
 
+void DbConnection::Impl::FollowClock() {
+  const std::time_t now = std::time(nullptr);
+  constexpr std::time_t kQuarterHour = 900;  // clocks change at such times only
+  if (now / kQuarterHour == clock_checked / kQuarterHour) return;
+  clock_checked = now;
+  std::tm local{};
+  localtime_r(&now, &local);
+  const long offset = local.tm_gmtoff / 60;
+  if (offset == utc_offset) return;
+  FirebirdTransaction transaction(Attachment(), {.read_only = true});
+  transaction.Execute("EXECUTE BLOCK AS BEGIN RDB$SET_CONTEXT('USER_SESSION', 'UTC_OFFSET', '" +
+                      std::to_string(offset) + "'); END");
+  utc_offset = offset;
+}
+
 FirebirdTransaction& DbConnection::Impl::Transaction(bool changes) {
   if (writing) return *writing;
+  FollowClock();
   if (changes) {
     writing = std::make_unique<FirebirdTransaction>(
         Attachment(), FirebirdTransactionOptions{.lock_wait = options.lock_wait});

@@ -2,6 +2,7 @@
 
 // What connections and statements share; nobody else includes it.
 
+#include <ctime>
 #include <vector>
 
 #include "host/db/db_statement.h"
@@ -23,8 +24,12 @@ struct DbConnection::Impl {
   std::unique_ptr<FirebirdTransaction> writing;
   std::optional<FirebirdError> last_error;
   bool broken = false;  // the database has gone away
+  std::time_t clock_checked = 0;
+  std::optional<long> utc_offset;  // minutes, as the database knows it
 
   FirebirdAttachment& Attachment();
+  // Tells the database how far the station's clock is from UTC, which changes twice a year.
+  void FollowClock();
   // Where the next statement runs. Once something was changed, everything runs beside the changes,
   // so that later queries see them.
   FirebirdTransaction& Transaction(bool changes);

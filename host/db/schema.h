@@ -15,8 +15,8 @@ struct SchemaStatement {
     Table,
     Constraint,
     Index,
-    View,
     Routine,  // a procedure or a function
+    View,
     Trigger,
     Rows,  // what a table holds from the start
   };

@@ -40,7 +40,9 @@ void AddKeys(std::string_view text, std::vector<SchemaStatement>& schema) {
     const std::string& procedure = line[0];
     const std::string name = procedure.substr(procedure.find('_') + 1);
     const std::string sequence = "G_" + name;
-    schema.push_back({Kind::Sequence, "SEQUENCE", sequence, "CREATE SEQUENCE " + sequence});
+    schema.push_back({Kind::Sequence, "SEQUENCE", sequence,
+                      fmt::format("CREATE SEQUENCE {} START WITH {}", sequence,
+                                  line.size() > 2 ? line[2] : "1")});
     schema.push_back({Kind::Routine, "PROCEDURE", procedure,
                       fmt::format("CREATE OR ALTER PROCEDURE {} RETURNS (RESULT INTEGER) AS"
                                   " BEGIN RESULT = NEXT VALUE FOR {}; SUSPEND; END",
@@ -52,6 +54,21 @@ void AddKeys(std::string_view text, std::vector<SchemaStatement>& schema) {
                       fmt::format("CREATE TRIGGER KEY_{0} FOR {1} BEFORE INSERT AS BEGIN"
                                   " IF (NEW.{2} IS NULL) THEN NEW.{2} = NEXT VALUE FOR {3}; END",
                                   name, table, column, sequence)});
+  }
+}
+
+// rows.txt: a table with its columns, then indented lines with the values of a row each.
+void AddRows(std::string_view text, std::vector<SchemaStatement>& schema) {
+  std::string table;
+  std::istringstream file{std::string(text)};
+  for (std::string line; std::getline(file, line);) {
+    if (line.empty() || line.starts_with('#')) continue;
+    if (!line.starts_with(' ')) {
+      table = line;
+      continue;
+    }
+    schema.push_back({Kind::Rows, "TABLE", table.substr(0, table.find(' ')),
+                      fmt::format("INSERT INTO {} VALUES ({})", table, line)});
   }
 }
 
@@ -85,6 +102,27 @@ void AddRoles(std::string_view text, std::vector<SchemaStatement>& schema) {
   }
 }
 
+// "$EACH(WORKLISTDISPLAY, W.# = N.#)" stands for such a piece for each column of the table.
+void SpellOutColumns(std::vector<SchemaStatement>& schema) {
+  constexpr std::string_view kEach = "$EACH(";
+  for (SchemaStatement& statement : schema) {
+    for (std::size_t at; (at = statement.text.find(kEach)) != std::string::npos;) {
+      const std::size_t comma = statement.text.find(", ", at);
+      const std::size_t end = statement.text.find(')', comma);
+      const std::string table = statement.text.substr(at + kEach.size(), comma - at - kEach.size());
+      const std::string piece = statement.text.substr(comma + 2, end - comma - 2);
+      const auto found = std::ranges::find(schema, table, &SchemaStatement::name);
+      std::string pieces;
+      for (const TableEntry& column : TableEntries(found->text)) {
+        if (column.is_constraint) continue;
+        pieces += pieces.empty() ? "" : ", ";
+        for (const char c : piece) c == '#' ? pieces += column.name : pieces += c;
+      }
+      statement.text.replace(at, end + 1 - at, pieces);
+    }
+  }
+}
+
 // All statements in the order in which an empty database takes them.
 std::vector<SchemaStatement> StationSchema() {
   std::vector<SchemaStatement> schema;
@@ -95,8 +133,10 @@ std::vector<SchemaStatement> StationSchema() {
   }
   for (const EmbeddedText& file : SchemaFiles()) {
     if (file.name == "keys.txt") AddKeys(file.text, schema);
+    if (file.name == "rows.txt") AddRows(file.text, schema);
     if (file.name == "roles.txt") AddRoles(file.text, schema);
   }
+  SpellOutColumns(schema);
   std::ranges::stable_sort(schema, {}, &SchemaStatement::kind);
   return schema;
 }
@@ -168,7 +208,7 @@ void Execute(FirebirdTransaction& transaction, const std::string& sql) {
 // to them.
 void DropOldCode(const std::vector<SchemaStatement>& schema, const Catalog& catalog,
                  FirebirdTransaction& transaction) {
-  for (const Kind kind : {Kind::Trigger, Kind::Routine, Kind::View}) {
+  for (const Kind kind : {Kind::Trigger, Kind::View, Kind::Routine}) {
     for (const SchemaStatement& statement : schema) {
       if (statement.kind != kind || !catalog.Has(statement)) continue;
       Execute(transaction, fmt::format("DROP {} {}", statement.what, statement.name));
@@ -200,7 +240,7 @@ void ChangeStructure(const std::vector<SchemaStatement>& schema, FirebirdTransac
   const Catalog catalog(transaction);
   DropOldCode(schema, catalog, transaction);
   for (const SchemaStatement& statement : schema) {
-    if (statement.kind == Kind::View || (statement.kind < Kind::View && !catalog.Has(statement))) {
+    if (statement.kind < Kind::Routine && !catalog.Has(statement)) {
       Execute(transaction, statement.text);
     } else if (statement.kind == Kind::Table) {
       ExtendTable(statement, catalog, transaction);
@@ -211,7 +251,7 @@ void ChangeStructure(const std::vector<SchemaStatement>& schema, FirebirdTransac
     if (statement.kind == Kind::Routine) Execute(transaction, WithoutBody(statement));
   }
   for (const SchemaStatement& statement : schema) {
-    if (statement.kind == Kind::Routine || statement.kind == Kind::Trigger) {
+    if (statement.kind >= Kind::Routine && statement.kind != Kind::Rows) {
       Execute(transaction, statement.text);
     }
   }
