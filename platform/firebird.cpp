@@ -158,10 +158,10 @@ std::unique_ptr<FirebirdAttachment> FirebirdAttachment::Create(const FirebirdLog
   return std::unique_ptr<FirebirdAttachment>(new FirebirdAttachment(std::move(impl)));
 }
 
-void FirebirdAttachment::MakeDurable(const FirebirdLogin& login) {
+void FirebirdAttachment::SetDurable(const FirebirdLogin& login, bool durable) {
   auto impl = std::make_unique<Impl>();
   FirebirdParameters block = LoginBlock(impl->status, login);
-  block.Add(isc_dpb_force_write, 1);
+  block.Add(isc_dpb_force_write, durable ? 1 : 0);
   impl->attachment = Dispatcher()->attachDatabase(&impl->status, login.database.c_str(),
                                                   block.size(), block.data());
 }

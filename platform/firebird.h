@@ -67,10 +67,11 @@ class FirebirdAttachment {
   FirebirdAttachment(const FirebirdAttachment&) = delete;
   FirebirdAttachment& operator=(const FirebirdAttachment&) = delete;
 
-  // Makes a new, empty database. The file must not exist. Until MakeDurable, a crash of the machine
-  // may damage it; filling it is several times faster for that.
+  // Makes a new, empty database. The file must not exist. It is not durable yet.
   static std::unique_ptr<FirebirdAttachment> Create(const FirebirdLogin& login);
-  static void MakeDurable(const FirebirdLogin& login);
+  // Whether a commit waits until the disk has it. Without, writing is several times faster, and a
+  // crash of the machine may damage the database.
+  static void SetDurable(const FirebirdLogin& login, bool durable);
   // Deletes the database.
   static void Drop(std::unique_ptr<FirebirdAttachment> attachment);
 

@@ -323,7 +323,7 @@ void CreateStationDatabase(const FirebirdLogin& login, const FirstAdministrator&
     throw;
   }
   attachment.reset();
-  FirebirdAttachment::MakeDurable(login);
+  FirebirdAttachment::SetDurable(login, true);
 }
 
 bool UpdateStationDatabase(const FirebirdLogin& login) {

@@ -40,6 +40,7 @@ class TestDatabase {
       }
       const std::string unfinished = file.string() + ".new";
       CreateStationDatabase({.database = unfinished}, {kAdministrator, kPassword});
+      FirebirdAttachment::SetDurable({.database = unfinished}, false);
       std::filesystem::rename(unfinished, file);
     }
     return file;
