@@ -125,6 +125,12 @@ TDateTime NowUTC() {
   return Join(std::chrono::floor<milliseconds>(std::chrono::system_clock::now()));
 }
 
+TDateTime IncMinutes(TDateTime value, int minutes) {
+  const DayAndTime parts = Split(value);
+  return Join(kDayZero + days{parts.day} + milliseconds{parts.milliseconds} +
+              std::chrono::minutes{minutes});
+}
+
 TDateTime StartOfPreviousMonth(TDateTime date) {
   const year_month_day of = DateOf(date);
   return Join(sys_days{of.year() / of.month() / 1 - months{1}});

@@ -43,6 +43,8 @@ TDateTime Now();
 TDateTime NowUTC();
 TDateTime LocalDateTime(std::chrono::system_clock::time_point time);
 
+// Also across day 0, where adding fractions would count the time backward.
+TDateTime IncMinutes(TDateTime value, int minutes);
 TDateTime StartOfPreviousMonth(TDateTime date);
 TDateTime EndOfNextMonth(TDateTime date);  // 23:59:59.999 of its last day
 

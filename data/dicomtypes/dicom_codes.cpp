@@ -1,0 +1,143 @@
+#include "data/dicomtypes/dicom_codes.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+#include "foundation/text.h"
+#include "quennic.h"
+
+namespace station {
+namespace {
+
+struct PriorityWords {
+  std::int16_t from;  // the number that the words stand for, and the first that they name
+  std::string_view study;
+  std::string_view procedure;
+};
+// Of two rows with one number, words are looked for in both and the second names the number.
+constexpr PriorityWords kPriorities[] = {
+    {0, "STAT", "STAT"}, {5, "HIGH", "HIGH"},    {10, "MED", "MEDIUM"},
+    {20, "LOW", "LOW"},  {20, "LOW", "ROUTINE"},
+};
+
+std::optional<std::int16_t> FindPriority(std::string_view word,
+                                         std::string_view PriorityWords::*column) {
+  if (word.empty()) return std::end(kPriorities)[-1].from;
+  const auto* row = std::ranges::find(kPriorities, word, column);
+  return row == std::end(kPriorities) ? std::nullopt : std::optional(row->from);
+}
+
+const PriorityWords& WordsOf(int priority) {
+  const auto* behind = std::ranges::upper_bound(kPriorities, priority, {}, &PriorityWords::from);
+  return behind == kPriorities ? kPriorities[0] : behind[-1];
+}
+
+// What follows "1.2.840.10008.1.2", by number.
+constexpr std::string_view kNoUid = "-";
+constexpr std::string_view kSyntaxes[] = {
+    "",      kNoUid,   ".1",     ".2",     ".4.50",  ".4.51",  ".4.52",  ".4.53",  ".4.54",
+    ".4.55", ".4.56",  ".4.57",  ".4.58",  ".4.59",  ".4.60",  ".4.61",  ".4.62",  ".4.63",
+    ".4.64", ".4.65",  ".4.66",  ".4.70",  ".5",     ".4.80",  ".4.81",  ".1.99",  ".4.90",
+    ".4.91", ".4.100", ".4.101", ".4.102", ".4.103", ".4.104", ".4.105", ".4.106",
+};
+constexpr std::string_view kSyntaxRoot = "1.2.840.10008.1.2";
+
+struct SmokingStatus {
+  std::string_view long_form;
+  std::string_view short_form;
+};
+constexpr SmokingStatus kSmokingStatuses[] = {
+    {"CURRENT EVERY DAY SMOKER", "EVERYDAY SMOKER"},
+    {"CURRENT SOME DAY SMOKER", "SOMEDAY SMOKER"},
+    {"FORMER SMOKER", "FORMER SMOKER"},
+    {"NEVER SMOKER", "NEVER SMOKER"},
+    {"SMOKER, CURRENT STATUS UNKNOWN", "UNKNOWN SMOKER"},
+    {"UNKNOWN IF EVER SMOKED", "UNKNOWN"},
+    {"HEAVY TOBACCO SMOKER", "HEAVY SMOKER"},
+    {"LIGHT TOBACCO SMOKER", "LIGHT SMOKER"},
+};
+
+std::string Translate(std::string_view text, std::string_view SmokingStatus::*from,
+                      std::string_view SmokingStatus::*to) {
+  const auto* status = std::ranges::find(kSmokingStatuses, text, from);
+  return status == std::end(kSmokingStatuses) ? "" : std::string(status->*to);
+}
+
+std::string TrimEnd(std::string_view text, char wildcard) {
+  return Trim(text.substr(0, text.find_last_not_of(wildcard) + 1));
+}
+
+}  // namespace
+
+std::optional<std::int16_t> StudyPriorityIDToPriority(std::string_view study_priority) {
+  return FindPriority(study_priority, &PriorityWords::study);
+}
+
+std::optional<std::int16_t> ReqProcPriorityToPriority(std::string_view procedure_priority) {
+  return FindPriority(procedure_priority, &PriorityWords::procedure);
+}
+
+std::string PriorityToStudyPriorityID(int priority) {
+  return std::string(WordsOf(priority).study);
+}
+
+std::string PriorityToReqProcPriority(int priority) {
+  return std::string(WordsOf(priority).procedure);
+}
+
+int GetTransferSyntaxFromUID(std::string_view uid) {
+  if (!uid.starts_with(kSyntaxRoot)) return QUENNIC_SYNTAX_UNKNOWN;
+  const auto* syntax = std::ranges::find(kSyntaxes, uid.substr(kSyntaxRoot.size()));
+  return syntax == std::end(kSyntaxes) || *syntax == kNoUid ? QUENNIC_SYNTAX_UNKNOWN
+                                                            : static_cast<int>(syntax - kSyntaxes);
+}
+
+std::string GetTransferSyntaxUID(int syntax) {
+  if (syntax < 0 || syntax >= std::ssize(kSyntaxes) || kSyntaxes[syntax] == kNoUid) return {};
+  return std::string(kSyntaxRoot).append(kSyntaxes[syntax]);
+}
+
+bool IsLossyTransferSyntax(int syntax) {
+  // Among the JPEG processes only 14, 15, 28 and 29 lose nothing.
+  const bool lossy_jpeg = syntax >= QUENNIC_SYNTAX_JPEG_BASELINE && syntax <= 18 &&
+                          syntax != QUENNIC_SYNTAX_JPEG_LOSSLESS && syntax != 12;
+  return lossy_jpeg || syntax == QUENNIC_SYNTAX_JPEG_LS ||
+         syntax == QUENNIC_SYNTAX_JPEG_2000_PART_2 ||
+         (syntax >= QUENNIC_SYNTAX_JPEG_2000 && syntax <= QUENNIC_SYNTAX_MPEG4_STEREO);
+}
+
+bool IsLosslessCompressedTransferSyntax(int syntax) {
+  return syntax > QUENNIC_SYNTAX_BIG_ENDIAN && !IsLossyTransferSyntax(syntax);
+}
+
+std::string SmokingStatusToShortForm(std::string_view long_form) {
+  return Translate(long_form, &SmokingStatus::long_form, &SmokingStatus::short_form);
+}
+
+std::string SmokingStatusToLongForm(std::string_view short_form) {
+  return Translate(short_form, &SmokingStatus::short_form, &SmokingStatus::long_form);
+}
+
+std::string NormalizeDicomSex(std::string_view text) {
+  const bool known = !text.empty() && std::string_view("MFOmfo").find(text[0]) != text.npos;
+  return std::string(text.substr(0, known ? 1 : 0));
+}
+
+bool IsContrastAgentPresent(std::string_view agent) {
+  return !agent.empty() && agent != "OFF" && agent != "NONE";
+}
+
+std::string ConvertWildcardsToSQL(std::string_view text) {
+  if (text.empty()) return "%";
+  std::string pattern(text);
+  std::ranges::replace(pattern, '*', '%');
+  std::ranges::replace(pattern, '?', '_');
+  return pattern;
+}
+
+std::string RemoveTrailingWildcards(std::string_view pattern) {
+  return TrimEnd(TrimEnd(pattern, '%'), '_');
+}
+
+}  // namespace station

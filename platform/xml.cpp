@@ -1,0 +1,163 @@
+#include "platform/xml.h"
+
+#include <libxml/parser.h>
+#include <libxml/tree.h>
+#include <libxml/xpath.h>
+
+#include <algorithm>
+#include <new>
+
+#include "platform/unicode.h"
+
+namespace station {
+namespace {
+
+const xmlChar* Chars(const std::string& text) {
+  return reinterpret_cast<const xmlChar*>(text.c_str());
+}
+
+std::string Take(xmlChar* text) {
+  const std::unique_ptr<xmlChar, decltype(xmlFree)> owner(text, xmlFree);
+  return text ? reinterpret_cast<const char*>(text) : "";
+}
+
+// XML has no place for control characters, not even escaped ones.
+std::string Writable(std::string_view text) {
+  std::string result = Utf16ToUtf8(Utf8ToUtf16(text));
+  std::erase_if(result, [](char c) {
+    return static_cast<unsigned char>(c) < ' ' && c != '\t' && c != '\n' && c != '\r';
+  });
+  return result;
+}
+
+xmlNode* Check(xmlNode* node) {
+  if (!node) throw std::bad_alloc();
+  return node;
+}
+
+void IgnoreError(void*, xmlErrorPtr) {}
+
+}  // namespace
+
+std::string XMLNode::Name() const {
+  return reinterpret_cast<const char*>(node_->name);
+}
+
+std::string XMLNode::Text() const {
+  return Take(xmlNodeGetContent(node_));
+}
+
+void XMLNode::SetText(std::string_view text) {
+  const std::string content = Writable(text);
+  xmlNodeSetContent(node_, nullptr);
+  xmlNodeAddContent(node_, Chars(content));
+}
+
+std::string XMLNode::Attribute(const std::string& name) const {
+  return Take(xmlGetProp(node_, Chars(name)));
+}
+
+void XMLNode::SetAttribute(const std::string& name, std::string_view value) {
+  if (!xmlSetProp(node_, Chars(name), Chars(Writable(value)))) throw std::bad_alloc();
+}
+
+std::vector<XMLNode> XMLNode::Children() const {
+  std::vector<XMLNode> children;
+  for (xmlNode* child = xmlFirstElementChild(node_); child; child = xmlNextElementSibling(child)) {
+    children.emplace_back(child);
+  }
+  return children;
+}
+
+XMLNode XMLNode::Child(std::string_view name) const {
+  xmlNode* child = xmlFirstElementChild(node_);
+  while (child && reinterpret_cast<const char*>(child->name) != name) {
+    child = xmlNextElementSibling(child);
+  }
+  return XMLNode(child);
+}
+
+std::string XMLNode::ChildText(std::string_view name) const {
+  const XMLNode child = Child(name);
+  return child ? child.Text() : "";
+}
+
+XMLNode XMLNode::AddChild(const std::string& name) {
+  return XMLNode(Check(xmlNewChild(node_, nullptr, Chars(name), nullptr)));
+}
+
+void XMLNode::Remove() {
+  xmlUnlinkNode(node_);
+  xmlFreeNode(node_);
+  node_ = nullptr;
+}
+
+void XMLDocument::Free::operator()(xmlDoc* document) const {
+  xmlFreeDoc(document);
+}
+
+XMLDocument::XMLDocument(const std::string& root_name) : document_(xmlNewDoc(Chars("1.0"))) {
+  if (!document_) throw std::bad_alloc();
+  xmlDocSetRootElement(document_.get(),
+                       Check(xmlNewDocNode(document_.get(), nullptr, Chars(root_name), nullptr)));
+}
+
+XMLDocument XMLDocument::Parse(std::string_view text) {
+  static const bool initialized = (xmlInitParser(), true);
+  (void)initialized;
+  const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(),
+                                                                            xmlFreeParserCtxt);
+  if (!parser) throw std::bad_alloc();
+  XMLDocument document(
+      xmlCtxtReadMemory(parser.get(), text.data(), static_cast<int>(text.size()), nullptr, nullptr,
+                        XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING));
+  // The parser's own message may quote the text.
+  const xmlError* error = xmlCtxtGetLastError(parser.get());
+  if (!document.document_) {
+    throw EXMLError("Faulty XML, error " + std::to_string(error ? error->code : 0) + " in line " +
+                    std::to_string(error ? error->line : 0));
+  }
+  // A few nested entities can stand for gigabytes.
+  const xmlDtd* declarations = xmlGetIntSubset(document.document_.get());
+  if (declarations && declarations->entities) throw EXMLError("XML that declares entities");
+  return document;
+}
+
+XMLNode XMLDocument::Root() const {
+  return XMLNode(xmlDocGetRootElement(document_.get()));
+}
+
+std::string XMLDocument::Text() const {
+  // A setting of the thread, not of the document.
+  const char* indent = xmlTreeIndentString;
+  xmlTreeIndentString = "      ";
+  xmlChar* text = nullptr;
+  int size = 0;
+  xmlDocDumpFormatMemoryEnc(document_.get(), &text, &size, "UTF-8", 1);
+  xmlTreeIndentString = indent;
+  if (!text) throw std::bad_alloc();
+  return Take(text);
+}
+
+bool IsXMLText(std::string_view text) {
+  return text.size() >= 6 && text.find("<?xml") != std::string_view::npos;
+}
+
+std::vector<XMLNode> SelectXMLNodes(XMLNode node, const std::string& expression) {
+  const std::unique_ptr<xmlXPathContext, decltype(&xmlXPathFreeContext)> context(
+      xmlXPathNewContext(node.node_->doc), xmlXPathFreeContext);
+  if (!context) throw std::bad_alloc();
+  context->node = node.node_;
+  context->error = IgnoreError;
+  const std::unique_ptr<xmlXPathObject, decltype(&xmlXPathFreeObject)> found(
+      xmlXPathEvalExpression(Chars(expression), context.get()), xmlXPathFreeObject);
+  if (!found) throw EXMLError("Faulty XPath expression: " + expression);
+  std::vector<XMLNode> nodes;
+  for (int i = 0; found->nodesetval && i < found->nodesetval->nodeNr; ++i) {
+    xmlNode* item = found->nodesetval->nodeTab[i];
+    if (item->type == XML_ELEMENT_NODE) nodes.emplace_back(item);
+  }
+  return nodes;
+}
+
+}  // namespace station

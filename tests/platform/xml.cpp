@@ -1,0 +1,62 @@
+#include "platform/xml.h"
+
+#include <gtest/gtest.h>
+
+namespace station {
+namespace {
+
+TEST(Xml, ReadsAndSelects) {
+  const XMLDocument document = XMLDocument::Parse(
+      "\xEF\xBB\xBF<?xml version=\"1.0\" encoding=\"utf-8\"?><Results><Blobs>\n"
+      "<Blob kind='a'><Name>x &amp; \u00fc</Name></Blob><Blob><Name/></Blob></Blobs></Results>");
+  const XMLNode blobs = document.Root().Child("Blobs");
+  ASSERT_EQ(blobs.Children().size(), 2u);
+  EXPECT_EQ(blobs.Child("Blob").ChildText("Name"), "x & \u00fc");
+  EXPECT_EQ(blobs.Child("Blob").Attribute("kind"), "a");
+  EXPECT_EQ(blobs.Child("Blob").Attribute("none"), "");
+  EXPECT_FALSE(blobs.Child("None"));
+
+  EXPECT_EQ(SelectXMLNodes(document.Root(), "//Blob").size(), 2u);
+  EXPECT_EQ(SelectXMLNodes(blobs, "Blob[@kind='a']/Name").size(), 1u);
+  EXPECT_EQ(SelectXMLNodes(blobs, "Name").size(), 0u);
+  EXPECT_THROW(SelectXMLNodes(blobs, "Blob["), EXMLError);
+}
+
+TEST(Xml, WritesWhatItCanReadAgain) {
+  XMLDocument document("Email");
+  XMLNode body = document.Root().AddChild("Body");
+  const std::string text = "<b>\u00fc & \"x\"</b>\n";
+  body.SetText(text + '\x01' + "\xFF");
+  body.SetText(text + '\x01');
+  body.SetAttribute("a", "<\x02\">");
+  document.Root().AddChild("Gone").Remove();
+  EXPECT_TRUE(document.Text().starts_with(
+      "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<Email>\n      <Body"));
+
+  const XMLDocument read = XMLDocument::Parse(document.Text());
+  EXPECT_EQ(read.Root().ChildText("Body"), text);
+  EXPECT_EQ(read.Root().Child("Body").Attribute("a"), "<\">");
+  EXPECT_EQ(read.Root().Children().size(), 1u);
+}
+
+TEST(Xml, RefusesFaultyAndHostileTexts) {
+  for (const char* text : {
+           "",
+           "<a>",
+           "<a><b></a></b>",
+           "<!DOCTYPE a [<!ENTITY x SYSTEM 'file:///etc/passwd'>]><a>&x;</a>",
+           "<!DOCTYPE a [<!ENTITY x 'lol'><!ENTITY y '&x;&x;&x;&x;'>]><a>&y;</a>",
+       }) {
+    EXPECT_THROW(XMLDocument::Parse(text), EXMLError) << text;
+  }
+}
+
+TEST(Xml, KnowsXmlTexts) {
+  EXPECT_FALSE(IsXMLText("<?xml"));
+  EXPECT_TRUE(IsXMLText("<?xml "));
+  EXPECT_TRUE(IsXMLText(" text <?xml"));
+  EXPECT_FALSE(IsXMLText("<html></html>"));
+}
+
+}  // namespace
+}  // namespace station
