@@ -152,12 +152,15 @@ std::uint64_t ReadFileSize(const fs::path& file_name) {
 }
 
 std::string GetFileExtUpper(const fs::path& file_name) {
-  const std::string extension = file_name.extension();
-  return extension.empty() ? extension : ZRUpperCase(extension.substr(1));
+  const std::string& name = file_name.native();
+  const std::size_t last = name.find_last_of("./\\:");
+  return last == std::string::npos || name[last] != '.' ? "" : ZRUpperCase(name.substr(last + 1));
 }
 
 std::string GetFileNameWithoutExtUpper(const fs::path& file_name) {
-  return ZRUpperCase(file_name.stem().native());
+  const std::string& name = file_name.native();
+  const std::string last = name.substr(name.find_last_of("/\\:") + 1);
+  return ZRUpperCase(last.substr(0, last.rfind('.')));
 }
 
 fs::path FileBelow(const fs::path& base, std::string_view stored_name) {

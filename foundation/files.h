@@ -54,7 +54,7 @@ bool ZRPathExists(const std::filesystem::path& path);
 std::uint64_t GetFileSize(const std::filesystem::path& file_name);
 std::uint64_t ReadFileSize(const std::filesystem::path& file_name);
 
-// "DCM" and "IMAGE" of "/store/image.dcm".
+// "DCM" and "IMAGE" of "/store/image.dcm" and of the stored name "\AAAAAAAB\image.dcm".
 std::string GetFileExtUpper(const std::filesystem::path& file_name);
 std::string GetFileNameWithoutExtUpper(const std::filesystem::path& file_name);
 

@@ -59,6 +59,8 @@ TEST(Files, NamesAndSizes) {
   EXPECT_EQ(GetFileExtUpper(file), "GZ");
   EXPECT_EQ(GetFileNameWithoutExtUpper(file), "GRÖßE.TAR");
   EXPECT_EQ(GetFileExtUpper(folder / "README"), "");
+  EXPECT_EQ(GetFileExtUpper("\\data.old\\file"), "");
+  EXPECT_EQ(GetFileNameWithoutExtUpper("\\data.old\\file.dcm"), "FILE");
   EXPECT_EQ(GetFileSize(file), 5u);
   fs::resize_file(file, 5ull << 30);
   EXPECT_EQ(ReadFileSize(file), 5ull << 30);
