@@ -42,7 +42,7 @@ void AddKeys(std::string_view text, std::vector<SchemaStatement>& schema) {
     const std::string sequence = "G_" + name;
     schema.push_back({Kind::Sequence, "SEQUENCE", sequence,
                       fmt::format("CREATE SEQUENCE {} START WITH {}", sequence,
-                                  line.size() > 2 ? line[2] : "1")});
+                                  line.size() > 2 ? line[2] : "0")});
     schema.push_back({Kind::Routine, "PROCEDURE", procedure,
                       fmt::format("CREATE OR ALTER PROCEDURE {} RETURNS (RESULT INTEGER) AS"
                                   " BEGIN RESULT = NEXT VALUE FOR {}; SUSPEND; END",
