@@ -10,11 +10,10 @@
 #include "dicomlib/codec/jpeg_lossless.h"
 #include "dicomlib/codec/jpeg_ls.h"
 #include "dicomlib/codec/rle.h"
+#include "dicomlib/identity.h"
 
 namespace quennic {
 namespace {
-
-constexpr const char* kLegacyImplementation = "1.2.999.424242.1.3";
 
 using Bytes = std::span<const std::uint8_t>;
 
@@ -24,9 +23,6 @@ bool has_packed_chrominance(const FrameFormat& format) {
 
 bool is_lossy_jpeg(E_TransferSyntax syntax) {
   return syntax == EXS_JPEGProcess1 || syntax == EXS_JPEGProcess2_4;
-}
-bool is_lossless_jpeg(E_TransferSyntax syntax) {
-  return syntax == EXS_JPEGProcess14 || syntax == EXS_JPEGProcess14SV1;
 }
 bool is_jpeg2000(E_TransferSyntax syntax) {
   return syntax == EXS_JPEG2000LosslessOnly || syntax == EXS_JPEG2000;
@@ -42,8 +38,13 @@ FrameShape shape_of(const FrameFormat& format) {
 // What the samples of a decoded frame mean.
 enum class Model {
   kAsStored,  // what the photometric interpretation says
+  kRgb,       // red, green and blue, whatever it says
   kFinal,     // gray, or colour in the order that was asked for
 };
+
+void require_8_bits(const FrameFormat& stored) {
+  if (stored.bits_stored > 8) throw CodecError("YCbCr colour of more than 8 bits");
+}
 
 Model decode_jpeg(Bytes stream, const FrameFormat& stored, const FrameShape& shape,
                   ColourOrder order, std::span<std::uint8_t> output) {
@@ -75,23 +76,23 @@ Model decode_jpeg(Bytes stream, const FrameFormat& stored, const FrameShape& sha
 Model decode_native(Bytes bytes, const FrameFormat& stored, const FrameShape& shape,
                     ColourOrder order, std::span<std::uint8_t> output) {
   const int sample_bytes = static_cast<int>(shape.sample_bytes);
-  // Some writers name the packed form for pixels that are whole, and already red, green and blue.
-  const bool packed = has_packed_chrominance(stored) && bytes.size() < shape.bytes();
-  const std::size_t needed = packed ? shape.bytes() / 3 * 2 : shape.bytes();
-  if (bytes.size() < needed) throw CodecError("a frame without all of its pixels");
-  bytes = bytes.first(needed);
-  if (packed) {
+  const bool packed = has_packed_chrominance(stored);
+  if (packed && bytes.size() < shape.bytes()) {
+    const std::size_t needed = shape.bytes() / 3 * 2;
+    if (bytes.size() < needed) throw CodecError("a frame without all of its pixels");
     if (shape.columns % 2) throw CodecError("pairs of pixels in rows of an odd length");
-    ExpandYBR422ToRGB(bytes, sample_bytes, order, output.data());
+    require_8_bits(stored);
+    ExpandYBR422ToRGB(bytes.first(needed), sample_bytes, order, output.data());
     return Model::kFinal;
   }
+  if (bytes.size() < shape.bytes()) throw CodecError("a frame without all of its pixels");
+  bytes = bytes.first(shape.bytes());
   if (shape.samples == 3 && stored.planar_configuration != 0)
     PlanarToInterleavedRGB(bytes, sample_bytes, ColourOrder::kRedFirst, output.data());
   else
     std::memcpy(output.data(), bytes.data(), bytes.size());
-  if (has_packed_chrominance(stored) && order == ColourOrder::kBlueFirst)
-    SwapRedAndBlue(output, sample_bytes, output.data());
-  return has_packed_chrominance(stored) ? Model::kFinal : Model::kAsStored;
+  // Some writers name the packed form for pixels that are whole, and already red, green and blue.
+  return packed ? Model::kRgb : Model::kAsStored;
 }
 
 Model decode_samples(Bytes bytes, const FrameFormat& stored, const FrameShape& shape,
@@ -117,12 +118,13 @@ Model decode_samples(Bytes bytes, const FrameFormat& stored, const FrameShape& s
   }
 }
 
-void convert_colour(const FrameFormat& stored, int sample_bytes, ColourOrder order,
+void convert_colour(const FrameFormat& stored, Model model, ColourOrder order,
                     std::span<std::uint8_t> pixels) {
-  if (stored.photometric == "YBR_RCT") {
+  const int sample_bytes = stored.bits_allocated / 8;
+  if (model == Model::kAsStored && stored.photometric == "YBR_RCT") {
     ConvertRCTToRGB(pixels, sample_bytes, order);
-  } else if (stored.photometric.starts_with("YBR_")) {
-    if (stored.bits_stored > 8) throw CodecError("YCbCr colour of more than 8 bits");
+  } else if (model == Model::kAsStored && stored.photometric.starts_with("YBR_")) {
+    require_8_bits(stored);
     ConvertYBRToRGB(pixels, sample_bytes, order);
   } else if (order == ColourOrder::kBlueFirst) {
     SwapRedAndBlue(pixels, sample_bytes, pixels.data());
@@ -155,9 +157,14 @@ FrameFormat FrameFormat::read(DcmItem& dataset, E_TransferSyntax syntax,
   format.high_bit = number(DCM_HighBit);
   format.planar_configuration = number(DCM_PlanarConfiguration);
   format.is_signed = number(DCM_PixelRepresentation) == 1;
-  format.legacy_lossless = is_lossless_jpeg(syntax) && implementation == kLegacyImplementation;
+  format.legacy_lossless =
+      is_lossless_jpeg(syntax) && implementation == kLegacyImplementationClassUID;
   if (format.photometric == "PALETTE COLOR") format.palette = Palette::read(dataset);
   return format;
+}
+
+bool is_lossless_jpeg(E_TransferSyntax syntax) {
+  return syntax == EXS_JPEGProcess14 || syntax == EXS_JPEGProcess14SV1;
 }
 
 std::size_t FrameFormat::native_bytes() const {
@@ -210,9 +217,9 @@ void decode_frame(std::span<const std::uint8_t> bytes, const FrameFormat& stored
   if (shape.samples != (stored.is_monochrome() ? 1 : 3))
     throw CodecError(stored.photometric + " with " + std::to_string(shape.samples) +
                      " samples a pixel");
-  if (decode_samples(bytes, stored, shape, order, output) == Model::kAsStored &&
-      !stored.is_monochrome())
-    convert_colour(stored, static_cast<int>(shape.sample_bytes), order, output);
+  const Model model = decode_samples(bytes, stored, shape, order, output);
+  if (!stored.is_monochrome() && model != Model::kFinal)
+    convert_colour(stored, model, order, output);
 }
 
 FrameFormat encoded_format(const FrameFormat& native, const Encoding& encoding) {

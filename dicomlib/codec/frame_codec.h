@@ -45,6 +45,8 @@ struct FrameFormat {
   std::size_t native_bytes() const;
 };
 
+bool is_lossless_jpeg(E_TransferSyntax syntax);
+
 // The format of the frames that decode_frame() writes: native, monochrome as it was or "RGB" with
 // three interleaved samples.
 FrameFormat decoded_format(const FrameFormat& stored);

@@ -205,6 +205,7 @@ std::vector<std::uint8_t> EncodeLossyJpegFrame(std::span<const std::uint8_t> pix
                                                const FrameShape& shape, ColourOrder order,
                                                int quality) {
   if (pixels.size() != shape.bytes()) throw CodecError("a frame of another size than its geometry");
+  quality = std::clamp(quality, 1, 100);
   if (shape.sample_bytes == 2 && shape.samples == 1) return encode_12_bits(pixels, shape, quality);
   if (shape.sample_bytes != 1 || (shape.samples != 1 && shape.samples != 3))
     throw CodecError("lossy JPEG holds gray or 8-bit colour frames only");
