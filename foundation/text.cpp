@@ -35,19 +35,25 @@ std::string_view TrimView(std::string_view text) {
   return text;
 }
 
+// Most texts are ASCII, which needs no tables.
 char32_t ToUpper(char32_t c) {
+  if (c < 0x80) return IsAsciiLower(static_cast<char>(c)) ? c - 32 : c;
   return u_toupper(static_cast<UChar32>(c));
 }
 char32_t ToLower(char32_t c) {
+  if (c < 0x80) return IsAsciiUpper(static_cast<char>(c)) ? c + 32 : c;
   return u_tolower(static_cast<UChar32>(c));
 }
 
-std::string MapCase(std::string_view text, char32_t (*map)(char32_t)) {
-  std::string result;
-  result.reserve(text.size());
-  for (std::size_t position = 0; position < text.size();) {
-    AppendCharacter(result, map(NextCharacter(text, position)));
+template <typename Map>
+std::string MapCase(std::string_view text, Map map) {
+  std::string result(text);
+  std::size_t position = 0;
+  for (; position < text.size() && static_cast<unsigned char>(text[position]) < 0x80; ++position) {
+    result[position] = static_cast<char>(map(text[position]));
   }
+  result.resize(position);
+  while (position < text.size()) AppendCharacter(result, map(NextCharacter(text, position)));
   return result;
 }
 
@@ -367,10 +373,10 @@ std::string HexCodeListToString(std::string_view codes, char delimiter) {
 }
 
 std::string ZRUpperCase(std::string_view text) {
-  return MapCase(text, ToUpper);
+  return MapCase(text, [](char32_t c) { return ToUpper(c); });
 }
 std::string ZRLowerCase(std::string_view text) {
-  return MapCase(text, ToLower);
+  return MapCase(text, [](char32_t c) { return ToLower(c); });
 }
 
 int CompareTextInvariant(std::string_view a, std::string_view b) {
