@@ -57,6 +57,24 @@ void AddKeys(std::string_view text, std::vector<SchemaStatement>& schema) {
   }
 }
 
+// owners.txt: "MAILBOXUSER.MAILBOXID  MAILBOX.MAILBOXID".
+void AddOwners(std::string_view text, std::vector<SchemaStatement>& schema) {
+  const auto split = [](const std::string& column) {
+    const std::size_t dot = column.find('.');
+    return std::pair(column.substr(0, dot), column.substr(dot + 1));
+  };
+  constexpr std::size_t kLongestName = 31;
+  for (const std::vector<std::string>& line : ReadLines(text)) {
+    const auto [table, column] = split(line.at(0));
+    const auto [owner, key] = split(line.at(1));
+    const std::string name = ("OWNER_" + table).substr(0, kLongestName);
+    schema.push_back({Kind::Constraint, "CONSTRAINT", name,
+                      fmt::format("ALTER TABLE {} ADD CONSTRAINT {} FOREIGN KEY ({}) REFERENCES {}"
+                                  " ({}) ON DELETE CASCADE",
+                                  table, name, column, owner, key)});
+  }
+}
+
 // rows.txt: a table with its columns, then indented lines with the values of a row each.
 void AddRows(std::string_view text, std::vector<SchemaStatement>& schema) {
   std::string table;
@@ -133,6 +151,7 @@ std::vector<SchemaStatement> StationSchema() {
   }
   for (const EmbeddedText& file : SchemaFiles()) {
     if (file.name == "keys.txt") AddKeys(file.text, schema);
+    if (file.name == "owners.txt") AddOwners(file.text, schema);
     if (file.name == "rows.txt") AddRows(file.text, schema);
     if (file.name == "roles.txt") AddRoles(file.text, schema);
   }
