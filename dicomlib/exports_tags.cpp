@@ -253,6 +253,28 @@ DcmItem* DCMGetDICOMTagSQ(DcmItem* item, uint16_t group, uint16_t element, uint3
       item);
 }
 
+uint32_t DCMListDICOMTagSQ(DcmItem* item, uint16_t group, uint16_t element, DcmItem** items,
+                           uint32_t capacity) {
+  return call<uint32_t>(
+      0,
+      [&](DcmItem& i) {
+        DcmSequenceOfItems* sequence = nullptr;
+        uint32_t count = 0;
+        if (i.findAndGetSequence({group, element}, sequence).bad()) return count;
+        DcmObject* next = nullptr;
+        while (count < capacity && (next = sequence->nextInContainer(next))) {
+          items[count++] = static_cast<DcmItem*>(next);
+        }
+        return count;
+      },
+      item);
+}
+
+bool DCMCopyItem(DcmItem* source, DcmItem* target) {
+  return call<bool>(
+      false, [](DcmItem& from, DcmItem& to) { return to.copyFrom(from); }, source, target);
+}
+
 DcmItem* DCMNewDICOMTagSQ(DcmItem* item, uint16_t group, uint16_t element, bool reuse) {
   return call<DcmItem*>(
       nullptr,

@@ -174,6 +174,19 @@ struct Float64Triple {
   constexpr bool IsZero() const { return X == 0 && Y == 0 && Z == 0; }
   constexpr bool operator==(const Float64Triple&) const = default;
 };
+constexpr Float64Triple operator+(const Float64Triple& a, const Float64Triple& b) {
+  return {a.X + b.X, a.Y + b.Y, a.Z + b.Z};
+}
+constexpr Float64Triple operator-(const Float64Triple& a, const Float64Triple& b) {
+  return {a.X - b.X, a.Y - b.Y, a.Z - b.Z};
+}
+constexpr Float64Triple operator*(const Float64Triple& a, double factor) {
+  return {a.X * factor, a.Y * factor, a.Z * factor};
+}
+// At right angles to both.
+constexpr Float64Triple CrossProduct3D(const Float64Triple& a, const Float64Triple& b) {
+  return {a.Y * b.Z - a.Z * b.Y, a.Z * b.X - a.X * b.Z, a.X * b.Y - a.Y * b.X};
+}
 double DotProduct3D(const Float64Triple& a, const Float64Triple& b);
 double VectorLength3D(const Float64Triple& vector);
 // Both are 0 when a vector has no length.

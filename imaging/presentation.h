@@ -6,19 +6,10 @@
 #include <vector>
 
 #include "dicom/lut_sequence.h"
+#include "foundation/geometry.h"
 #include "imaging/image_frame.h"
 
 namespace station {
-
-// A rectangle in image pixels, its last column and row included.
-struct PixelArea {
-  double Left = 0;
-  double Top = 0;
-  double Right = 0;
-  double Bottom = 0;
-
-  bool operator==(const PixelArea&) const = default;
-};
 
 struct TZRColorMapEntry {
   std::uint16_t GrayValue = 0;
@@ -57,9 +48,9 @@ struct Presentation {
   bool Inverse = false;          // high values are dark
   TLUTSequence PresentationLUT;  // where there is none, that of the image counts
 
-  std::optional<PixelArea> DisplayedArea;  // none: the whole image
-  double AspectRatio = 1;                  // height of a pixel by its width
-  int RotationAngle = 0;                   // degrees clockwise, before the flip
+  std::optional<TFloat64Rect> DisplayedArea;  // last column and row included; none: the whole image
+  double AspectRatio = 1;                     // height of a pixel by its width
+  int RotationAngle = 0;                      // degrees clockwise, before the flip
   bool HFlip = false;
 
   std::vector<TZRFilterInfo> Filters;

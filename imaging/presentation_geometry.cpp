@@ -22,7 +22,7 @@ int NormalizedAngle(int angle) {
 }
 
 // Where a displayed area goes in an image that is turned clockwise, then mirrored.
-PixelArea TurnArea(PixelArea area, int columns, int rows, int quarter_turns, bool flip) {
+TFloat64Rect TurnArea(TFloat64Rect area, int columns, int rows, int quarter_turns, bool flip) {
   for (int i = 0; i < quarter_turns; ++i) {
     area = {rows - 1 - area.Bottom, area.Left, rows - 1 - area.Top, area.Right};
     std::swap(columns, rows);
@@ -86,7 +86,8 @@ PresentationGeometry ComputeGeometry(int columns, int rows, const Presentation& 
   geometry.HFlip = presentation.HFlip;
   geometry.IsWarped = angle % 90 != 0;
 
-  PixelArea area = presentation.DisplayedArea.value_or(PixelArea{0, 0, columns - 1.0, rows - 1.0});
+  TFloat64Rect area =
+      presentation.DisplayedArea.value_or(TFloat64Rect(0, 0, columns - 1.0, rows - 1.0));
   if (!(area.Right >= area.Left && area.Bottom >= area.Top)) {
     throw std::invalid_argument("The displayed area is empty");
   }

@@ -82,6 +82,13 @@ QUENNIC_API bool DCMClearDICOMTagSQ(DcmItem* item, uint16_t group, uint16_t elem
 QUENNIC_API DcmItem* DCMGetDICOMTagSQ(DcmItem* item, uint16_t group, uint16_t element,
                                       uint32_t index);
 
+/* The first items of a sequence, at most `capacity`, in one pass; tells how many it wrote. */
+QUENNIC_API uint32_t DCMListDICOMTagSQ(DcmItem* item, uint16_t group, uint16_t element,
+                                       DcmItem** items, uint32_t capacity);
+
+/* Makes an item a copy of another one. */
+QUENNIC_API bool DCMCopyItem(DcmItem* source, DcmItem* target);
+
 /* An item to write into: with `reuse` the first one of the sequence, created where it is missing;
  * else a new one at its end. */
 QUENNIC_API DcmItem* DCMNewDICOMTagSQ(DcmItem* item, uint16_t group, uint16_t element, bool reuse);

@@ -152,11 +152,12 @@ TEST(Geometry, JustifiesWhereThereIsRoom) {
 }
 
 TEST(Geometry, ShowsAPartEnlargedAndRoomAroundTheImage) {
-  EXPECT_EQ(RenderAll({.DisplayedArea = PixelArea{1, 0, 2, 1}}, {4, 4})[3],
+  EXPECT_EQ(RenderAll({.DisplayedArea = TFloat64Rect{1, 0, 2, 1}}, {4, 4})[3],
             std::vector({5, 5, 6, 6}));
-  EXPECT_EQ(RenderAll({.DisplayedArea = PixelArea{-1, -1, 3, 2}}, {4, 3})[1],
+  EXPECT_EQ(RenderAll({.DisplayedArea = TFloat64Rect{-1, -1, 3, 2}}, {4, 3})[1],
             std::vector({0, 1, 2, 3}));
-  EXPECT_THROW(RenderAll({.DisplayedArea = PixelArea{2, 0, 1, 1}}, {4, 4}), std::invalid_argument);
+  EXPECT_THROW(RenderAll({.DisplayedArea = TFloat64Rect{2, 0, 1, 1}}, {4, 4}),
+               std::invalid_argument);
   EXPECT_THROW(RenderAll({}, {0, 4}), std::invalid_argument);
 }
 

@@ -1,0 +1,134 @@
+#include "dicom/dicom_info.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include <boost/algorithm/string/join.hpp>
+
+#include "foundation/log.h"
+#include "foundation/numbers.h"
+#include "foundation/text.h"
+
+namespace station {
+
+void DicomFile::SetModified() {
+  if (!DoModified) return;
+  Modified = true;
+  if (OnModified) OnModified();
+}
+
+std::string TDicomInfo::GetTagStr(DcmTagKey tag) const {
+  return Trim(DCMGetDICOMTagStr(item_, tag.Group, tag.Element));
+}
+
+int TDicomInfo::GetTagIS(DcmTagKey tag) const {
+  std::string text = GetTagStr(tag);
+  if (text.starts_with('+')) text.erase(0, 1);
+  int value = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  return error == std::errc() && end == text.data() + text.size() ? value : 0;
+}
+
+double TDicomInfo::GetTagFloat(DcmTagKey tag) const {
+  return DCMGetDICOMTagFloat64(item_, tag.Group, tag.Element);
+}
+
+std::uint16_t TDicomInfo::GetTagUint16(DcmTagKey tag) const {
+  return DCMGetDICOMTagUint16(item_, tag.Group, tag.Element);
+}
+
+std::vector<std::string> TDicomInfo::GetTagStrArray(DcmTagKey tag, bool skip_empty) const {
+  return SplitValues(GetTagStr(tag), skip_empty);
+}
+
+std::vector<double> TDicomInfo::GetTagFloatArray(DcmTagKey tag) const {
+  std::vector<double> values;
+  for (const std::string& text : GetTagStrArray(tag, /*skip_empty=*/true)) {
+    try {
+      values.push_back(ZRStrToFloat(text));
+    } catch (const EConvertError&) {
+      values.push_back(0);
+    }
+  }
+  return values;
+}
+
+void TDicomInfo::SetTagStr(DcmTagKey tag, const std::string& value) {
+  DCMSetDICOMTagStr(item_, tag.Group, tag.Element, value.c_str());
+  // Group 0010 holds the patient: not for the log.
+  if (tag.Group == 0x0010) {
+    LogMsgFmt("TDicomInfo.SetTagStr - ($%x, $%x)", tag.Group, tag.Element);
+  } else {
+    LogMsgFmt("TDicomInfo.SetTagStr - ($%x, $%x) = %s", tag.Group, tag.Element, value);
+  }
+  file_->SetModified();
+}
+
+void TDicomInfo::SetTagInt(DcmTagKey tag, int value) {
+  SetTagStr(tag, std::to_string(value));
+}
+
+void TDicomInfo::SetTagUint16(DcmTagKey tag, std::uint16_t value) {
+  DCMSetDICOMTagUint16(item_, tag.Group, tag.Element, value);
+  file_->SetModified();
+}
+
+void TDicomInfo::SetTagFloatArray(DcmTagKey tag, const std::vector<double>& values, int digits) {
+  std::vector<std::string> texts;
+  for (const double value : values) texts.push_back(FormatDicomDS(value, digits));
+  SetTagStr(tag, JoinValues(texts));
+}
+
+void TDicomInfo::RemoveTag(DcmTagKey tag) {
+  if (!TagExists(tag)) return;
+  DCMRemoveDICOMTag(item_, tag.Group, tag.Element);
+  file_->SetModified();
+}
+
+std::string TDicomInfo::GetMetaInfoTagStr(DcmTagKey tag) const {
+  return Trim(DCMGetMetaInfoTagStr(DCMGetMetaInfo(file_->Handle()), tag.Group, tag.Element));
+}
+
+void TDicomInfo::SetMetaInfoTagStr(DcmTagKey tag, const std::string& value) {
+  DCMSetDicomHeaderTagStr(file_->Handle(), tag.Group, tag.Element, value.c_str());
+  file_->SetModified();
+}
+
+DcmItem* TDicomInfo::GetTagSQ(DcmTagKey sequence, std::uint32_t index) const {
+  return DCMGetDICOMTagSQ(item_, sequence.Group, sequence.Element, index);
+}
+
+DcmItem* TDicomInfo::FirstItem(DcmTagKey sequence) {
+  return DCMNewDICOMTagSQ(item_, sequence.Group, sequence.Element, /*reuse=*/true);
+}
+
+DcmItem* TDicomInfo::AppendItem(DcmTagKey sequence) {
+  return DCMNewDICOMTagSQ(item_, sequence.Group, sequence.Element, /*reuse=*/false);
+}
+
+void TDicomInfo::ClearTagSQ(DcmTagKey sequence) {
+  if (!TagExists(sequence)) return;
+  DCMClearDICOMTagSQ(item_, sequence.Group, sequence.Element);
+  file_->SetModified();
+}
+
+std::string FormatDicomDS(double value, int digits) {
+  return FloatToStrFixedFormat(value, std::min(digits, value < 1 ? 13 : 15));
+}
+
+std::vector<std::string> SplitValues(std::string_view text, bool skip_empty) {
+  std::vector<std::string> values;
+  for (std::string rest = Trim(text); !rest.empty();) {
+    const std::size_t end = rest.find('\\');
+    std::string value = Trim(rest.substr(0, end));
+    if (!value.empty() || !skip_empty) values.push_back(std::move(value));
+    rest = end == std::string::npos ? std::string() : Trim(rest.substr(end + 1));
+  }
+  return values;
+}
+
+std::string JoinValues(const std::vector<std::string>& values) {
+  return boost::algorithm::join(values, "\\");
+}
+
+}  // namespace station

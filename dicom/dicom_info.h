@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/dicom_tag.h"
+#include "quennic.h"
+
+namespace station {
+
+// A data object of the DICOM library with everybody who looks at it: the object of its SOP class
+// and that object's modules. It goes with the last of them.
+class DicomFile {
+ public:
+  explicit DicomFile(_DcmFileFormatHnd* handle) : handle_(handle) {}
+  ~DicomFile() { DCMDeleteDDO(&handle_); }
+  DicomFile(const DicomFile&) = delete;
+  DicomFile& operator=(const DicomFile&) = delete;
+
+  _DcmFileFormatHnd* Handle() const { return handle_; }
+
+  bool Modified = false;             // since it was read or stored
+  std::function<void()> OnModified;  // at every change while DoModified
+  bool DoModified = true;
+  void SetModified();
+
+ private:
+  _DcmFileFormatHnd* handle_;
+};
+
+// The view that every attribute module has of its data object: its own item (the whole data set, or
+// an item of a sequence) and the meta header. Texts are trimmed UTF-8. What is missing reads as
+// empty or 0. Nothing is cached, so that all modules always see the same.
+class TDicomInfo {
+ public:
+  explicit TDicomInfo(std::shared_ptr<DicomFile> file)
+      : file_(std::move(file)), item_(DCMGetDICOMDataset(file_->Handle())) {}
+  TDicomInfo(std::shared_ptr<DicomFile> file, DcmItem* item)
+      : file_(std::move(file)), item_(item) {}
+
+  const std::shared_ptr<DicomFile>& File() const { return file_; }
+  DcmItem* Dataset() const { return item_; }
+
+  bool TagExists(DcmTagKey tag) const { return DCMTagItemPresent(item_, tag.Group, tag.Element); }
+  std::string GetTagStr(DcmTagKey tag) const;
+  int GetTagIS(DcmTagKey tag) const;  // 0 for what is no single whole number
+  double GetTagFloat(DcmTagKey tag) const;
+  std::uint16_t GetTagUint16(DcmTagKey tag) const;
+  std::vector<std::string> GetTagStrArray(DcmTagKey tag, bool skip_empty = false) const;
+  std::vector<double> GetTagFloatArray(DcmTagKey tag) const;  // 0 for what is no number
+
+  // Every change is noted in the data object.
+  void SetTagStr(DcmTagKey tag, const std::string& value);
+  void SetTagInt(DcmTagKey tag, int value);
+  void SetTagUint16(DcmTagKey tag, std::uint16_t value);
+  void SetTagFloatArray(DcmTagKey tag, const std::vector<double>& values, int digits = 15);
+  void RemoveTag(DcmTagKey tag);
+
+  std::string GetMetaInfoTagStr(DcmTagKey tag) const;
+  void SetMetaInfoTagStr(DcmTagKey tag, const std::string& value);
+
+  // Items of a sequence: null when there is none; the first one, created where it is missing; a new
+  // one at the end.
+  DcmItem* GetTagSQ(DcmTagKey sequence, std::uint32_t index = 0) const;
+  DcmItem* FirstItem(DcmTagKey sequence);
+  DcmItem* AppendItem(DcmTagKey sequence);
+  void ClearTagSQ(DcmTagKey sequence);
+
+ private:
+  std::shared_ptr<DicomFile> file_;
+  DcmItem* item_;
+};
+
+// The text of a decimal string: at most 15 digits, or 13 below 1, where a sign or exponent needs
+// room.
+std::string FormatDicomDS(double value, int digits = 15);
+
+// Splits at "\", each part trimmed; one separator at the end adds nothing.
+std::vector<std::string> SplitValues(std::string_view text, bool skip_empty = false);
+std::string JoinValues(const std::vector<std::string>& values);
+
+}  // namespace station

@@ -1,0 +1,72 @@
+#include "dicom/factory.h"
+
+#include <map>
+#include <stdexcept>
+
+#include "data/dicomtypes/dicom_errors.h"
+#include "data/storage/dicom_file_system.h"
+#include "dicom/image/image.h"
+#include "foundation/log.h"
+
+namespace station {
+namespace {
+
+std::map<std::string, DicomObjectMaker, std::less<>>& Classes() {
+  static std::map<std::string, DicomObjectMaker, std::less<>> classes;
+  return classes;
+}
+
+}  // namespace
+
+void RegisterDicomObjectClass(std::string_view sop_class_uid, DicomObjectMaker make) {
+  if (!Classes().emplace(sop_class_uid, make).second) {
+    throw std::logic_error("Two classes for SOP class " + std::string(sop_class_uid));
+  }
+}
+
+std::shared_ptr<TZRDicomObject> CreateDicomObject(std::shared_ptr<DicomFile> file) {
+  const TDicomInfo dataset(file);
+  const std::string uid = dataset.GetTagStr({0x0008, 0x0016});
+  if (const auto found = Classes().find(uid); found != Classes().end()) {
+    return found->second(std::move(file));
+  }
+  LogMsgFmt("TZRDicomObjectFactory.CreateDicomObject - SOP Class UID %s not registered", uid);
+  if (dataset.TagExists({0x7FE0, 0x0010})) return std::make_shared<TZRDicomImage>(std::move(file));
+  return std::make_shared<TZRDicomObject>(std::move(file));
+}
+
+std::shared_ptr<TZRDicomObject> ReadDicomObject(const std::string& path) {
+  _DcmFileFormatHnd* handle = DCMReadDDO(path.c_str(), -1);
+  if (!handle) throw EDicomDataset("Cannot read Dicom File " + path);
+  return CreateDicomObject(std::make_shared<DicomFile>(handle));
+}
+
+std::shared_ptr<TZRDicomObject> ReadDicomObject(std::span<const std::byte> bytes) {
+  _DcmFileFormatHnd* handle = DCMGetBuffer(bytes.data(), bytes.size());
+  if (!handle) throw EDicomDataset("Cannot read a DICOM object from memory");
+  return CreateDicomObject(std::make_shared<DicomFile>(handle));
+}
+
+std::shared_ptr<TZRDicomObject> ReadStoredDicomObject(std::string_view volume_id,
+                                                      std::string_view file_name) {
+  const auto file = GlobalDICOMFileSystem().ReadFileAndReturnStream(volume_id, file_name);
+  if (!file) {
+    throw EDicomDataset("Cannot read Dicom File " + std::string(file_name) + " on volume " +
+                        std::string(volume_id));
+  }
+  auto object = ReadDicomObject(file->Path().string());
+  object->SeriesObjectAttribute.VolumeID = volume_id;
+  object->SeriesObjectAttribute.SetFileName(std::string(file_name));
+  return object;
+}
+
+std::shared_ptr<TZRDicomObject> CreateEmptyDicomObject(std::string_view sop_class_uid) {
+  auto file = std::make_shared<DicomFile>(DCMNewDDO());
+  DCMSetDICOMXferEnum(file->Handle(), QUENNIC_SYNTAX_EXPLICIT);
+  TDicomInfo(file).SetTagStr({0x0008, 0x0016}, std::string(sop_class_uid));
+  auto object = CreateDicomObject(std::move(file));
+  object->SetAsOld();
+  return object;
+}
+
+}  // namespace station

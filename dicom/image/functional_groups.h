@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "dicom/dicom_info.h"
+
+namespace station {
+
+// The macros of functional groups that hold what belongs to single frames.
+namespace macro {
+inline constexpr DcmTagKey kFrameAnatomy{0x0020, 0x9071};
+inline constexpr DcmTagKey kPlanePosition{0x0020, 0x9113};
+inline constexpr DcmTagKey kPlaneOrientation{0x0020, 0x9116};
+inline constexpr DcmTagKey kFrameContent{0x0020, 0x9111};
+inline constexpr DcmTagKey kPixelMeasures{0x0028, 0x9110};
+inline constexpr DcmTagKey kFrameVOILUT{0x0028, 0x9132};
+inline constexpr DcmTagKey kPixelValueTransformation{0x0028, 0x9145};
+inline constexpr DcmTagKey kFramePixelDataProperties{0x0028, 0x9443};
+inline constexpr DcmTagKey kMREcho{0x0018, 0x9114};
+}  // namespace macro
+
+// Where the attributes of single frames lie. An enhanced image keeps them in functional groups: one
+// item for all frames, which counts first, and one for each. All other images have them once, in
+// the data set itself.
+class FrameGroups {
+ public:
+  // Enhanced images are told by their SOP class, not by what is in the file.
+  FrameGroups(TDicomInfo dataset, bool is_enhanced, int frame_count);
+
+  // What holds the attributes of this macro for a frame, from 0; an empty view when nothing does.
+  TDicomInfo Read(DcmTagKey macro, int frame) const;
+
+  // The same for writing, created where it is missing. A value that all frames shared is first
+  // given to each of them, so that only this frame changes.
+  TDicomInfo Write(DcmTagKey macro, int frame);
+
+ private:
+  DcmItem* FrameItem(int frame) const;
+  void ListFrameItems() const;
+  void CreateFrameItems();
+  void Unshare(DcmTagKey macro);
+
+  TDicomInfo dataset_;
+  bool is_enhanced_;
+  int frame_count_;
+  mutable std::vector<DcmItem*> frame_items_;  // listed once: finding one means counting
+};
+
+}  // namespace station

@@ -1,0 +1,95 @@
+#include "dicom/image/image.h"
+
+#include "data/dicomtypes/dicom_codes.h"
+#include "dicom/factory.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "platform/version.h"
+
+namespace station {
+namespace {
+
+const DicomClass<TZRDicomImage> images{
+    "1.2.840.10008.5.1.1.29",           "1.2.840.10008.5.1.1.30",
+    "1.2.840.10008.5.1.4.1.1.1.3",      "1.2.840.10008.5.1.4.1.1.1.3.1",
+    "1.2.840.10008.5.1.4.1.1.2",        "1.2.840.10008.5.1.4.1.1.4",
+    "1.2.840.10008.5.1.4.1.1.4.2",      "1.2.840.10008.5.1.4.1.1.5",
+    "1.2.840.10008.5.1.4.1.1.7",        "1.2.840.10008.5.1.4.1.1.7.1",
+    "1.2.840.10008.5.1.4.1.1.7.2",      "1.2.840.10008.5.1.4.1.1.7.3",
+    "1.2.840.10008.5.1.4.1.1.7.4",      "1.2.840.10008.5.1.4.1.1.12.1",
+    "1.2.840.10008.5.1.4.1.1.12.3",     "1.2.840.10008.5.1.4.1.1.12.2",
+    "1.2.840.10008.5.1.4.1.1.20",       "1.2.840.10008.5.1.4.1.1.481.1",
+    "1.2.840.10008.5.1.4.1.1.77.1",     "1.2.840.10008.5.1.4.1.1.77.1.1",
+    "1.2.840.10008.5.1.4.1.1.77.1.2",   "1.2.840.10008.5.1.4.1.1.77.1.4",
+    "1.2.840.10008.5.1.4.1.1.77.1.6",   "1.2.840.10008.5.1.4.1.1.77.1.3",
+    "1.2.840.10008.5.1.4.1.1.77.2",     "1.2.840.10008.5.1.4.1.1.128",
+    "1.2.840.10008.5.1.4.1.1.129",      "1.2.840.10008.5.1.4.1.1.77.1.5.1",
+    "1.2.840.10008.5.1.4.1.1.77.1.5.2", "1.2.840.10008.5.1.4.1.1.77.1.1.1",
+    "1.2.840.10008.5.1.4.1.1.77.1.2.1", "1.2.840.10008.5.1.4.1.1.77.1.4.1",
+};
+
+// Projection and mammography images, and ultrasound.
+const DicomClass<TZRDicomImage> images_without_special_tools{
+    "1.2.840.10008.5.1.4.1.1.1",   "1.2.840.10008.5.1.4.1.1.1.1",   "1.2.840.10008.5.1.4.1.1.1.1.1",
+    "1.2.840.10008.5.1.4.1.1.1.2", "1.2.840.10008.5.1.4.1.1.1.2.1", "1.2.392.200036.9125.1.1.2",
+    "1.2.840.10008.5.1.4.1.1.3",   "1.2.840.10008.5.1.4.1.1.3.1",   "1.2.840.10008.5.1.4.1.1.6",
+    "1.2.840.10008.5.1.4.1.1.6.1",
+};
+
+const DicomClass<TZRDicomEnhancedImage> enhanced_images{
+    "1.2.840.10008.5.1.4.1.1.4.1",    "1.2.840.10008.5.1.4.1.1.12.1.1",
+    "1.2.840.10008.5.1.4.1.1.12.2.1", "1.2.840.10008.5.1.4.1.1.130",
+    "1.2.840.10008.5.1.4.1.1.2.1",    "1.2.840.10008.5.1.4.1.1.77.1.5.4",
+    "1.2.840.10008.5.1.4.1.1.13.1.3", "1.2.840.10008.5.1.4.1.1.13.1.4",
+    "1.2.840.10008.5.1.4.1.1.13.1.5",
+};
+
+}  // namespace
+
+TZRDicomImage::TZRDicomImage(std::shared_ptr<DicomFile> file, bool is_enhanced)
+    : TZRDicomObject(file), ImageAttribute(file, is_enhanced), EquipmentAttribute(file) {}
+
+const TZRImagePlane& TZRDicomImage::ImagePlane() const {
+  if (!plane_) plane_.emplace(ImageAttribute);
+  return *plane_;
+}
+
+int TZRDicomImage::GetDefaultTransferSyntax() const {
+  return ImageAttribute.BitsAllocated() == 1 ? QUENNIC_SYNTAX_DEFLATED
+                                             : QUENNIC_SYNTAX_JPEG_2000_LOSSLESS;
+}
+
+int TZRDicomImage::AdjustTransferSyntax(int wanted) const {
+  if (wanted == QUENNIC_SYNTAX_UNKNOWN) return GetDefaultTransferSyntax();
+  const bool is_native = wanted >= QUENNIC_SYNTAX_IMPLICIT && wanted <= QUENNIC_SYNTAX_BIG_ENDIAN;
+  // No codec takes single bits.
+  return ImageAttribute.BitsAllocated() == 1 && !is_native ? QUENNIC_SYNTAX_DEFLATED : wanted;
+}
+
+std::shared_ptr<TZRDicomImage> CreateNewImage(const NewImage& values) {
+  constexpr std::string_view kSecondaryCapture = "1.2.840.10008.5.1.4.1.1.7";
+  auto image = std::static_pointer_cast<TZRDicomImage>(CreateEmptyDicomObject(kSecondaryCapture));
+  image->PatientAttribute.PatientID = values.PatientID;
+  image->PatientAttribute.IssuerOfPatientID = values.IssuerOfPatientID;
+  image->StudyAttribute.StudyInstanceUID = values.StudyInstanceUID;
+  if (!values.SeriesInstanceUID.empty()) {
+    image->SeriesAttribute.SeriesInstanceUID = values.SeriesInstanceUID;
+  }
+  image->StudyAttribute.InstitutionName = values.InstitutionName.empty()
+                                              ? Configuration().System().Institution.GetValue()
+                                              : values.InstitutionName;
+  image->SeriesObjectAttribute.SpecificCharacterSet = "ISO_IR 192";
+  image->ImageAttribute.ImageType = {"ORIGINAL", "PRIMARY"};
+  image->ImageAttribute.SetTagInt({0x0028, 0x0008}, 1);
+  image->EquipmentAttribute.Manufacturer = "Tolvane Inc.";
+  image->EquipmentAttribute.ManufacturerModelName = "Tolvane Brandolwick 6.04";
+  image->EquipmentAttribute.SoftwareVersion = StationVersion();
+  image->ImageAttribute.SetTagStr({0x0020, 0x0020}, "");
+  image->SeriesObjectAttribute.LossyImageCompression =
+      IsLossyTransferSyntax(image->TransferSyntax()) ? "01" : "00";
+  image->SeriesObjectAttribute.InstanceCreatorUID = values.InstanceCreatorUID;
+  image->SetAsNew();
+  return image;
+}
+
+}  // namespace station

@@ -1,0 +1,313 @@
+#include "dicom/image/pixels.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+
+#include <boost/algorithm/string/predicate.hpp>
+
+#include "data/dicomtypes/dicom_errors.h"
+#include "foundation/log.h"
+
+namespace station {
+namespace {
+
+constexpr DcmTagKey kBitsStored{0x0028, 0x0101};
+constexpr DcmTagKey kPixelRepresentation{0x0028, 0x0103};
+constexpr DcmTagKey kWindowCenter{0x0028, 0x1050};
+constexpr DcmTagKey kWindowWidth{0x0028, 0x1051};
+constexpr DcmTagKey kRescaleIntercept{0x0028, 0x1052};
+constexpr DcmTagKey kRescaleSlope{0x0028, 0x1053};
+constexpr DcmTagKey kImageLaterality{0x0020, 0x0062};
+constexpr DcmTagKey kFrameLaterality{0x0020, 0x9072};
+constexpr DcmTagKey kPixelSpacing{0x0028, 0x0030};
+constexpr DcmTagKey kImagerPixelSpacing{0x0018, 0x1164};
+constexpr DcmTagKey kNominalScannedPixelSpacing{0x0018, 0x2010};
+
+Float64Pair Pair(const TDicomInfo& item, DcmTagKey tag) {
+  const std::vector<double> values = item.GetTagFloatArray(tag);
+  return values.size() < 2 ? Float64Pair() : Float64Pair{values[0], values[1]};
+}
+
+std::vector<double> Windows(const TDicomInfo& item, DcmTagKey tag) {
+  std::vector<double> values = item.GetTagFloatArray(tag);
+  if (values.empty()) values.push_back(0);
+  return values;
+}
+
+using ReadLUT = bool (*)(_DcmFileFormatHnd*, std::uint16_t*, std::int16_t*, std::uint16_t*,
+                         const std::uint16_t**);
+
+TLUTSequence ReadTable(const TZRImageAttribute& image, ReadLUT read) {
+  std::uint16_t entries = 0, bits = 0;
+  std::int16_t first = 0;
+  const std::uint16_t* data = nullptr;
+  if (!read(image.File()->Handle(), &entries, &first, &bits, &data) || !data) return {};
+  const std::size_t count = entries ? entries : 65536;
+  const int min_pixel =
+      image.PixelRepresentation() == 1 ? first : static_cast<std::uint16_t>(first);
+  return {min_pixel, bits, std::vector<std::uint16_t>(data, data + count)};
+}
+
+// Values are stored as signed or unsigned words; some makers use the wrong one.
+std::optional<int> StoredValue(const TDicomInfo& dataset, DcmTagKey tag, bool is_signed) {
+  std::uint16_t word = 0;
+  std::int16_t signed_word = 0;
+  if (DCMReadTagUint16(dataset.Dataset(), tag.Group, tag.Element, &word)) {
+    return is_signed ? static_cast<std::int16_t>(word) : word;
+  }
+  if (DCMReadTagSint16(dataset.Dataset(), tag.Group, tag.Element, &signed_word)) {
+    return is_signed ? signed_word : static_cast<std::uint16_t>(signed_word);
+  }
+  return std::nullopt;
+}
+
+void ExtendSigns(std::vector<std::byte>& pixels, int bits_stored) {
+  auto* words = reinterpret_cast<std::uint16_t*>(pixels.data());
+  const int shift = 16 - bits_stored;
+  for (std::size_t i = 0; i < pixels.size() / 2; ++i) {
+    words[i] = static_cast<std::uint16_t>(static_cast<std::int16_t>(words[i] << shift) >> shift);
+  }
+}
+
+}  // namespace
+
+TZRImageAttribute::TZRImageAttribute(std::shared_ptr<DicomFile> file, bool is_enhanced)
+    : TDicomInfo(std::move(file)),
+      groups_(*this, is_enhanced, NumberOfFrames()),
+      is_enhanced_(is_enhanced) {}
+
+int TZRImageAttribute::NumberOfFrames() const {
+  return std::max(GetTagIS({0x0028, 0x0008}), 1);
+}
+
+bool TZRImageAttribute::IsColor() const {
+  constexpr std::array kColor = {"RGB",     "YBR_FULL", "YBR_FULL_422", "YBR_PARTIAL_422",
+                                 "YBR_ICT", "YBR_RCT",  "PALETTE COLOR"};
+  return std::ranges::count(kColor, GetTagStr({0x0028, 0x0004})) > 0;
+}
+
+std::string TZRImageAttribute::PhotometricInterpretation() const {
+  return IsColor() ? "RGB" : GetTagStr({0x0028, 0x0004});
+}
+
+int TZRImageAttribute::SamplesPerPixel() const {
+  return IsColor() ? 3 : std::max<int>(GetTagUint16({0x0028, 0x0002}), 1);
+}
+
+// Where an image leaves something out, its icon may tell it.
+int TZRImageAttribute::IconValue(DcmTagKey tag) const {
+  if (const auto value = StoredValue(*this, tag, false)) return *value;
+  return TDicomInfo(File(), GetTagSQ({0x0088, 0x0200})).GetTagUint16(tag);
+}
+
+int TZRImageAttribute::BitsAllocated() const {
+  return IsColor() ? 8 : IconValue({0x0028, 0x0100});
+}
+int TZRImageAttribute::BitsStored() const {
+  return IsColor() ? 8 : IconValue(kBitsStored);
+}
+int TZRImageAttribute::HighBit() const {
+  return IsColor() ? 7 : GetTagUint16({0x0028, 0x0102});
+}
+int TZRImageAttribute::PixelRepresentation() const {
+  return IsColor() ? 0 : IconValue(kPixelRepresentation);
+}
+
+bool TZRImageAttribute::ContainsImagePixels() const {
+  return DCMHasImagePixels(File()->Handle(), 0);
+}
+
+std::int64_t TZRImageAttribute::FrameLength() const {
+  return (std::int64_t(Columns()) * SamplesPerPixel() * BitsAllocated() + 7) / 8 * Rows();
+}
+
+std::vector<std::byte> TZRImageAttribute::ReadFrame(int frame) const {
+  std::uint16_t samples, rows, columns, allocated, stored, high_bit, representation, planar;
+  const char *photometric, *syntax, *creator;
+  double center, width, slope, intercept;
+  std::uint32_t length = 0, compressed_length;
+  _DcmFileFormatHnd* const handle = File()->Handle();
+  const bool is_known =
+      DCMGetImagePixel(handle, &samples, &photometric, &rows, &columns, &allocated, &stored,
+                       &high_bit, &representation, &planar, &center, &width, &slope, &intercept,
+                       &syntax, &length, &compressed_length, &creator);
+  std::vector<std::byte> pixels(is_known && frame >= 0 && frame < NumberOfFrames() ? length : 0);
+  if (pixels.empty() || length != FrameLength() ||
+      !DCMReadImagePixels(handle, static_cast<std::uint32_t>(frame) + 1, pixels.data())) {
+    LogMsgFmt("TZRImageAttribute.Read - Failed for Image %s, Frame %d", GetTagStr({0x0008, 0x0018}),
+              frame + 1);
+    throw EInvalidDICOM("Image does not contain valid data");
+  }
+  if (PixelRepresentation() == 1 && SamplesPerPixel() == 1 && BitsAllocated() == 16 &&
+      BitsStored() > 0 && BitsStored() < 16) {
+    ExtendSigns(pixels, BitsStored());
+  }
+  return pixels;
+}
+
+std::vector<double> TZRImageAttribute::WindowCenter(int frame) const {
+  return Windows(groups_.Read(macro::kFrameVOILUT, frame), kWindowCenter);
+}
+
+std::vector<double> TZRImageAttribute::WindowWidth(int frame) const {
+  return Windows(groups_.Read(macro::kFrameVOILUT, frame), kWindowWidth);
+}
+
+std::vector<std::string> TZRImageAttribute::WindowExplanation() const {
+  return GetTagStrArray({0x0028, 0x1055}, /*skip_empty=*/true);
+}
+
+std::string TZRImageAttribute::VOILUTFunction(int frame) const {
+  return groups_.Read(macro::kFrameVOILUT, frame).GetTagStr({0x0028, 0x1056});
+}
+
+void TZRImageAttribute::SetWindow(int frame, const std::vector<double>& centers,
+                                  std::vector<double> widths) {
+  for (double& width : widths) width = std::max(width, 1.0);
+  TDicomInfo item = groups_.Write(macro::kFrameVOILUT, frame);
+  item.SetTagFloatArray(kWindowCenter, centers);
+  item.SetTagFloatArray(kWindowWidth, widths);
+}
+
+TZRImageAttribute::Rescale TZRImageAttribute::ProbeRescale(int frame) const {
+  const TDicomInfo item = groups_.Read(macro::kPixelValueTransformation, frame);
+  return {item.TagExists(kRescaleSlope) ? item.GetTagFloat(kRescaleSlope) : 1,
+          item.GetTagFloat(kRescaleIntercept)};
+}
+
+TZRImageAttribute::Rescale TZRImageAttribute::DisplayRescale(int frame) const {
+  Rescale rescale = ProbeRescale(frame);
+  if (rescale.Slope < 1) {
+    if (1 - rescale.Slope > 0.001) rescale.Intercept = 0;
+    rescale.Slope = 1;
+  }
+  return rescale;
+}
+
+std::string TZRImageAttribute::RescaleType(int frame) const {
+  return groups_.Read(macro::kPixelValueTransformation, frame).GetTagStr({0x0028, 0x1054});
+}
+
+TLUTSequence TZRImageAttribute::ModalityLUTSequence() const {
+  return ReadTable(*this, DCMGetModalityLUTSequence);
+}
+TLUTSequence TZRImageAttribute::VOILUTSequence() const {
+  return ReadTable(*this, DCMGetVOILUTSequence);
+}
+TLUTSequence TZRImageAttribute::PresentationLUTSequence() const {
+  return ReadTable(*this, DCMGetPresentationLUTSequence);
+}
+
+std::string TZRImageAttribute::PresentationLUTShape() const {
+  const std::string shape = GetTagStr({0x2050, 0x0020});
+  if (!shape.empty()) return shape;
+  return PhotometricInterpretation() == "MONOCHROME1" ? "INVERSE" : "IDENTITY";
+}
+
+std::optional<std::pair<int, int>> TZRImageAttribute::StatedPixelRange() const {
+  const bool is_signed = PixelRepresentation() == 1;
+  const auto first = [&](DcmTagKey series, DcmTagKey image) {
+    const auto value = StoredValue(*this, series, is_signed);
+    return value ? value : StoredValue(*this, image, is_signed);
+  };
+  const auto min = first({0x0028, 0x0108}, {0x0028, 0x0106});
+  const auto max = first({0x0028, 0x0109}, {0x0028, 0x0107});
+  if (!min || !max || *min >= *max) return std::nullopt;
+  return std::pair(*min, *max);
+}
+
+std::optional<std::pair<int, int>> TZRImageAttribute::PixelPadding() const {
+  const bool is_signed = PixelRepresentation() == 1;
+  const auto value = StoredValue(*this, {0x0028, 0x0120}, is_signed);
+  if (!value || IsColor()) return std::nullopt;
+  const int limit = StoredValue(*this, {0x0028, 0x0121}, is_signed).value_or(*value);
+  return std::minmax({*value, limit});
+}
+
+Float64Pair TZRImageAttribute::ImagerPixelSpacing(int frame) const {
+  return Pair(groups_.Read(macro::kFramePixelDataProperties, frame), kImagerPixelSpacing);
+}
+
+double TZRImageAttribute::EstimatedRadiographicMagnificationFactor() const {
+  const double factor = GetTagFloat({0x0018, 0x1114});
+  return factor < 1e-9 ? 1 : factor;
+}
+
+Float64Pair TZRImageAttribute::PixelSpacing(int frame) const {
+  Float64Pair spacing = Pair(groups_.Read(macro::kPixelMeasures, frame), kPixelSpacing);
+  if (!spacing.IsValid()) {
+    spacing = ImagerPixelSpacing(frame) / EstimatedRadiographicMagnificationFactor();
+  }
+  if (!spacing.IsValid()) {
+    spacing = Pair(*this, kNominalScannedPixelSpacing) / EstimatedRadiographicMagnificationFactor();
+  }
+  return spacing;
+}
+
+void TZRImageAttribute::SetPixelSpacing(int frame, const Float64Pair& spacing) {
+  TDicomInfo item = groups_.Write(macro::kPixelMeasures, frame);
+  if (spacing.Row <= 0 || spacing.Column <= 0) {
+    item.RemoveTag(kPixelSpacing);
+  } else {
+    item.SetTagFloatArray(kPixelSpacing, {spacing.Row, spacing.Column}, 7);
+  }
+}
+
+std::string TZRImageAttribute::ImageLaterality() const {
+  if (is_enhanced_) return groups_.Read(macro::kFrameAnatomy, 0).GetTagStr(kFrameLaterality);
+  const std::string laterality = GetTagStr(kImageLaterality);
+  if (!laterality.empty()) return laterality;
+  const TDicomInfo item(File(), GetTagSQ({0x0019, 0x108A}));
+  return item.GetTagStr({0x0019, 0x1087}).substr(0, 1);
+}
+
+void TZRImageAttribute::SetImageLaterality(const std::string& laterality) {
+  if (ImageLaterality() == laterality) return;
+  if (!is_enhanced_) return SetTagStr(kImageLaterality, laterality);
+  for (int frame = 0; frame < NumberOfFrames(); ++frame) {
+    groups_.Write(macro::kFrameAnatomy, frame).SetTagStr(kFrameLaterality, laterality);
+  }
+}
+
+bool TZRImageAttribute::IsCineLoopImage() const {
+  if (NumberOfFrames() < 2) return false;
+  const std::string pointer = FrameIncrementPointer();
+  return boost::iequals(pointer, "(0018,1063)") || boost::iequals(pointer, "(0018,1065)");
+}
+
+double TZRImageAttribute::CineDuration() const {
+  if (!IsCineLoopImage()) return 0;
+  const std::vector<double> times = GetTagFloatArray({0x0018, 0x1065});
+  return times.empty() ? NumberOfFrames() * FrameTime()
+                       : std::accumulate(times.begin(), times.end(), 0.0);
+}
+
+void TZRImageAttribute::CopyDBAttribute(const TZRImageAttribute& source) {
+  ContrastBolusAgent = source.ContrastBolusAgent;
+  if (std::vector<std::string> type = source.ImageType(); !type.empty()) {
+    for (std::size_t i = 2; i < type.size(); ++i) {
+      if (type[i].empty()) type[i] = "NONE";
+    }
+    ImageType = type;
+  }
+  if (!ContainsImagePixels()) {  // else they tell the truth themselves
+    SetTagUint16({0x0028, 0x0010}, static_cast<std::uint16_t>(source.Rows()));
+    SetTagUint16({0x0028, 0x0011}, static_cast<std::uint16_t>(source.Columns()));
+    SetTagUint16({0x0028, 0x0100}, static_cast<std::uint16_t>(source.BitsAllocated()));
+    SetTagInt({0x0028, 0x0008}, source.NumberOfFrames());
+  }
+  FrameTime = source.FrameTime;
+  FrameTimeVectorStr = source.FrameTimeVectorStr;
+  FrameIncrementPointer = source.FrameIncrementPointer;
+  for (int frame = 0; frame < source.NumberOfFrames() && frame < NumberOfFrames(); ++frame) {
+    if (PixelSpacing(frame) != source.PixelSpacing(frame)) {
+      SetPixelSpacing(frame, source.PixelSpacing(frame));
+    }
+  }
+  EchoNumber = source.EchoNumber;
+  SetImageLaterality(source.ImageLaterality());
+}
+
+}  // namespace station

@@ -1,0 +1,121 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "dicom/attribute.h"
+#include "dicom/image/functional_groups.h"
+#include "dicom/lut_sequence.h"
+
+namespace station {
+
+// Two distances in mm: from row to row, then from column to column. (0, 0) where they aren't known.
+struct Float64Pair {
+  double Row = 0;
+  double Column = 0;
+
+  bool IsValid() const { return Row >= 1e-9 && Column >= 1e-9; }
+  Float64Pair operator/(double factor) const { return {Row / factor, Column / factor}; }
+  bool operator==(const Float64Pair&) const = default;
+};
+
+// The pixels of an image and what belongs to them. Frames count from 0. Color images of all kinds
+// are told and read as 8-bit blue, green and red.
+struct TZRImageAttribute : TDicomInfo {
+  // An enhanced image has attributes of single frames in functional groups.
+  TZRImageAttribute(std::shared_ptr<DicomFile> file, bool is_enhanced);
+
+  int Rows() const { return GetTagUint16({0x0028, 0x0010}); }
+  int Columns() const { return GetTagUint16({0x0028, 0x0011}); }
+  int NumberOfFrames() const;
+  bool IsColor() const;
+  std::string PhotometricInterpretation() const;  // "RGB" for all color
+  int SamplesPerPixel() const;
+  int BitsAllocated() const;
+  int BitsStored() const;
+  int HighBit() const;
+  int PixelRepresentation() const;  // 1: signed
+
+  bool ContainsImagePixels() const;
+  // Decodes a frame: rows without padding, of 1-bit images each from a new byte on, first pixel in
+  // its lowest bit; signed values fill their words. Throws EInvalidDICOM.
+  std::vector<std::byte> ReadFrame(int frame) const;
+  std::int64_t FrameLength() const;
+  std::int64_t CalcApproxImageSize() const { return FrameLength() * NumberOfFrames(); }
+
+  // Windows that the image offers; [0] where it offers none.
+  std::vector<double> WindowCenter(int frame) const;
+  std::vector<double> WindowWidth(int frame) const;
+  std::vector<std::string> WindowExplanation() const;
+  std::string VOILUTFunction(int frame) const;
+  void SetWindow(int frame, const std::vector<double>& centers, std::vector<double> widths);
+
+  // From stored to modality values. For display a slope below 1 counts as 1, without intercept
+  // where it is clearly smaller; the probe shows what is stored.
+  struct Rescale {
+    double Slope = 1;
+    double Intercept = 0;
+  };
+  Rescale DisplayRescale(int frame) const;
+  Rescale ProbeRescale(int frame) const;
+  std::string RescaleType(int frame) const;
+  TLUTSequence ModalityLUTSequence() const;
+  TLUTSequence VOILUTSequence() const;
+  TLUTSequence PresentationLUTSequence() const;
+  std::string PresentationLUTShape() const;  // "INVERSE" or "IDENTITY"
+
+  // Smallest and largest stored value, where the data set tells them and they make sense.
+  std::optional<std::pair<int, int>> StatedPixelRange() const;
+  // Stored values without an image, from the first to the last.
+  std::optional<std::pair<int, int>> PixelPadding() const;
+
+  Float64Pair PixelSpacing(int frame) const;  // else that of the detector, by its magnification
+  void SetPixelSpacing(int frame, const Float64Pair& spacing);
+  Float64Pair ImagerPixelSpacing(int frame) const;
+  double EstimatedRadiographicMagnificationFactor() const;
+
+  std::string ImageLaterality() const;
+  void SetImageLaterality(const std::string& laterality);
+
+  // Whether the frames follow each other in time, and how long they last, in ms.
+  bool IsCineLoopImage() const;
+  double CineDuration() const;
+
+  Texts ImageType{this, {0x0008, 0x0008}};
+  Text ConversionType{this, {0x0008, 0x0064}};
+  Text PresentationIntentType{this, {0x0008, 0x0068}};
+  Text ContrastBolusAgent{this, {0x0018, 0x0010}};
+  Text AcqDevProcessingDesc{this, {0x0018, 0x1400}};
+  Text ShutterShape{this, {0x0018, 0x1600}};
+  Text PixelSpacingCalibrationType{this, {0x0028, 0x0402}};
+  Text PixelIntensityRelationship{this, {0x0028, 0x1040}};
+  Text BurnedInAnnotation{this, {0x0028, 0x0301}};
+  Text FrameIncrementPointer{this, {0x0028, 0x0009}};
+  Number FrameTime{this, {0x0018, 0x1063}};
+  Text FrameTimeVectorStr{this, {0x0018, 0x1065}};
+  Integer EchoNumber{this, {0x0018, 0x0086}};
+  Text Units{this, {0x0054, 0x1001}};
+  Number DecayFactor{this, {0x0054, 0x1321}};
+  Number SUVScaleFactor{this, {0x7053, 0x1000}, {.creator = "Philips PET Private Group"}};
+  Number ActivityConcentrationScaleFactor{
+      this, {0x7053, 0x1009}, {.creator = "Philips PET Private Group"}};
+  Text GEScanDateTime{this, {0x0009, 0x100D}, {.creator = "GEMS_PETD_01"}};
+  Text GEAdminDateTime{this, {0x0009, 0x103B}, {.creator = "GEMS_PETD_01"}};
+
+  // Takes over what the database keeps of an image.
+  void CopyDBAttribute(const TZRImageAttribute& source);
+
+  const FrameGroups& Groups() const { return groups_; }
+  FrameGroups& Groups() { return groups_; }
+
+ private:
+  int IconValue(DcmTagKey tag) const;
+
+  FrameGroups groups_;
+  bool is_enhanced_;
+};
+
+}  // namespace station

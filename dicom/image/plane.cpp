@@ -1,0 +1,154 @@
+#include "dicom/image/plane.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+
+namespace station {
+namespace {
+
+constexpr DcmTagKey kImagePosition{0x0020, 0x0032};
+constexpr DcmTagKey kImageOrientation{0x0020, 0x0037};
+
+// How much of a direction must lie along one axis to count as that axis.
+constexpr double kObliqueThreshold = 0.707;
+
+bool IsOrthonormal(const Float64Cosines& o) {
+  const auto is_unit = [](const Float64Triple& v) {
+    return std::abs(DotProduct3D(v, v) - 1) < 0.1;
+  };
+  return is_unit(o.Row) && is_unit(o.Column) && is_unit(o.Normal) &&
+         std::abs(DotProduct3D(o.Row, o.Column)) < 0.1;
+}
+
+}  // namespace
+
+TZRImagePlane::TZRImagePlane(const TZRImageAttribute& image)
+    : frame_of_reference_(image.GetTagStr({0x0020, 0x0052})),
+      rows_(image.Rows()),
+      columns_(image.Columns()),
+      frames_(image.NumberOfFrames()) {
+  for (int i = 0; i < static_cast<int>(frames_.size()); ++i) {
+    Frame& frame = frames_[i];
+    frame.spacing = image.PixelSpacing(i);
+    const auto cosines =
+        image.Groups().Read(macro::kPlaneOrientation, i).GetTagFloatArray(kImageOrientation);
+    if (cosines.size() < 6) continue;
+    Float64Cosines& o = frame.orientation;
+    o.Row = {cosines[0], cosines[1], cosines[2]};
+    o.Column = {cosines[3], cosines[4], cosines[5]};
+    o.Normal = CrossProduct3D(o.Row, o.Column);
+    const auto position =
+        image.Groups().Read(macro::kPlanePosition, i).GetTagFloatArray(kImagePosition);
+    if (position.size() < 3 || !IsOrthonormal(o)) continue;
+    frame.position = {position[0], position[1], position[2]};
+    frame.has_position = true;
+  }
+}
+
+const TZRImagePlane::Frame& TZRImagePlane::At(int frame) const {
+  static const Frame nowhere;
+  return frame >= 0 && std::size_t(frame) < frames_.size() ? frames_[frame] : nowhere;
+}
+
+bool TZRImagePlane::GetValidImagePlane(int frame) const {
+  return !frame_of_reference_.empty() && At(frame).has_position && RowLength(frame) > 0 &&
+         ColumnLength(frame) > 0;
+}
+
+Float64Triple TZRImagePlane::ImagePositionPatient(int frame) const {
+  return At(frame).position;
+}
+Float64Cosines TZRImagePlane::ImageOrientationPatient(int frame) const {
+  return At(frame).orientation;
+}
+double TZRImagePlane::RowLength(int frame) const {
+  return rows_ * At(frame).spacing.Row;
+}
+double TZRImagePlane::ColumnLength(int frame) const {
+  return columns_ * At(frame).spacing.Column;
+}
+
+TZRImagePlaneType TZRImagePlane::QueryImagePlaneType(int frame) const {
+  const Float64Triple normal = At(frame).orientation.Normal;
+  if (frame_of_reference_.empty() || VectorLength3D(normal) < 0.01) return ptNone;
+  const std::array parts = {std::abs(normal.X), std::abs(normal.Y), std::abs(normal.Z)};
+  const auto largest = std::ranges::max_element(parts);
+  if (kObliqueThreshold * VectorLength3D(normal) >= *largest) return ptOblique;
+  return static_cast<TZRImagePlaneType>(ptSagittal + (largest - parts.begin()));
+}
+
+std::string TZRImagePlane::GetImagePlaneTypeAnnotation(int frame) const {
+  constexpr const char* kNames[] = {"", "Oblique", "Sagittal", "Coronal", "Axial"};
+  return kNames[QueryImagePlaneType(frame) - ptNone];
+}
+
+double TZRImagePlane::GetSliceNormalPosition(int frame) const {
+  return ProjectionLength3D(At(frame).position, At(frame).orientation.Normal);
+}
+
+Float64Triple TZRImagePlane::GetWorldVector(const TFloat64Point& point, int frame) const {
+  const Frame& f = At(frame);
+  return f.position + f.orientation.Row * (point.X * f.spacing.Column) +
+         f.orientation.Column * (point.Y * f.spacing.Row);
+}
+
+TFloat64Point TZRImagePlane::GetProjection(const Float64Triple& point, int frame) const {
+  const Frame& f = At(frame);
+  if (!f.spacing.IsValid()) return {};
+  const Float64Triple distance = point - f.position;
+  return {DotProduct3D(f.orientation.Row, distance) / f.spacing.Column,
+          DotProduct3D(f.orientation.Column, distance) / f.spacing.Row};
+}
+
+double TZRImagePlane::DistanceFromVector(const Float64Triple& point, int frame) const {
+  if (!GetValidImagePlane(frame)) return -1;
+  return std::abs(DotProduct3D(At(frame).orientation.Normal, point - At(frame).position));
+}
+
+bool TZRImagePlane::SegmentCrossesPlane(const Float64Triple& a, const Float64Triple& b,
+                                        int frame) const {
+  if (!GetValidImagePlane(frame)) return false;
+  const Frame& f = At(frame);
+  return DotProduct3D(f.orientation.Normal, a - f.position) *
+             DotProduct3D(f.orientation.Normal, b - f.position) <=
+         0;
+}
+
+std::optional<TFloat64Line> TZRImagePlane::GetScoutLine(const TZRImagePlane& source,
+                                                        int source_frame, int frame,
+                                                        int degree_tolerance) const {
+  if (!GetValidImagePlane(frame) || !source.GetValidImagePlane(source_frame) ||
+      frame_of_reference_ != source.frame_of_reference_) {
+    return std::nullopt;
+  }
+  const Frame& from = source.At(source_frame);
+  const double steepness =
+      std::abs(DotProduct3D(At(frame).orientation.Normal, from.orientation.Normal));
+  if (steepness >= std::cos((90 - degree_tolerance) * std::acos(-1.0) / 180)) return std::nullopt;
+
+  const Float64Triple across = from.orientation.Row * source.ColumnLength(source_frame);
+  const Float64Triple down = from.orientation.Column * source.RowLength(source_frame);
+  const std::array corners = {GetProjection(from.position, frame),
+                              GetProjection(from.position + across, frame),
+                              GetProjection(from.position + across + down, frame),
+                              GetProjection(from.position + down, frame)};
+
+  // Seen from the side the frame is a thin quadrangle: the line joins the middles of its short
+  // sides.
+  constexpr std::array<std::pair<int, int>, 6> kPairs = {
+      {{0, 1}, {0, 2}, {0, 3}, {1, 2}, {1, 3}, {2, 3}}};
+  const auto [a, z] = *std::ranges::max_element(kPairs, {}, [&](const auto& pair) {
+    return SqrDistance(corners[pair.first], corners[pair.second]);
+  });
+  int b = 0;
+  while (b == a || b == z) ++b;
+  int c = 6 - a - b - z;
+  if (SqrDistance(corners[a], corners[b]) > SqrDistance(corners[a], corners[c])) std::swap(b, c);
+  const TFloat64Line line(MidPoint(corners[a], corners[b]), MidPoint(corners[c], corners[z]));
+  if (!LineIntersectsRect(TFloat64Rect(0, 0, columns_, rows_), line)) return std::nullopt;
+  return line;
+}
+
+}  // namespace station

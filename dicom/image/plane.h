@@ -1,0 +1,67 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "dicom/image/pixels.h"
+#include "foundation/geometry.h"
+
+namespace station {
+
+// Directions of the rows and columns of an image, and the one out of it.
+struct Float64Cosines {
+  Float64Triple Row;
+  Float64Triple Column;
+  Float64Triple Normal;
+};
+
+enum TZRImagePlaneType { ptNone = -1, ptOblique, ptSagittal, ptCoronal, ptAxial };
+
+// Where the frames of an image lie in the patient, in mm towards his left, back and head. Reads the
+// data set once for all frames.
+class TZRImagePlane {
+ public:
+  explicit TZRImagePlane(const TZRImageAttribute& image);
+
+  const std::string& FrameOfReferenceUID() const { return frame_of_reference_; }
+
+  // Whether the frame has a place in the patient: a position, a sound orientation, a size. Where it
+  // hasn't, positions are (0, 0, 0) and the questions below have empty answers.
+  bool GetValidImagePlane(int frame) const;
+  Float64Triple ImagePositionPatient(int frame) const;  // middle of the first pixel
+  Float64Cosines ImageOrientationPatient(int frame) const;
+  double RowLength(int frame) const;     // mm from top to bottom
+  double ColumnLength(int frame) const;  // and from left to right
+
+  TZRImagePlaneType QueryImagePlaneType(int frame) const;
+  std::string GetImagePlaneTypeAnnotation(int frame) const;  // "Axial"
+  double GetSliceNormalPosition(int frame) const;            // along the normal
+
+  // Between places in the image, in pixels, and in the patient.
+  Float64Triple GetWorldVector(const TFloat64Point& point, int frame) const;
+  TFloat64Point GetProjection(const Float64Triple& point, int frame) const;
+  double DistanceFromVector(const Float64Triple& point, int frame) const;  // -1 without a plane
+  bool SegmentCrossesPlane(const Float64Triple& a, const Float64Triple& b, int frame) const;
+
+  // The line in which a frame of another image cuts this one, in pixels. Nothing unless both planes
+  // stand on each other within a tolerance in degrees, and the line meets the image.
+  std::optional<TFloat64Line> GetScoutLine(const TZRImagePlane& source, int source_frame, int frame,
+                                           int degree_tolerance) const;
+
+ private:
+  struct Frame {
+    Float64Triple position;
+    Float64Cosines orientation;
+    Float64Pair spacing;
+    bool has_position = false;
+  };
+  const Frame& At(int frame) const;
+
+  std::string frame_of_reference_;
+  int rows_;
+  int columns_;
+  std::vector<Frame> frames_;
+};
+
+}  // namespace station

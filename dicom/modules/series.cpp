@@ -1,0 +1,59 @@
+#include "dicom/modules/series.h"
+
+namespace station {
+
+int TZRSeriesAttribute::SeriesNumber() const {
+  return TagExists(kSeriesNumber) ? GetTagIS(kSeriesNumber) : 1;
+}
+
+void TZRSeriesAttribute::CopyDBAttribute(const TZRSeriesAttribute& source) {
+  SeriesInstanceUID = source.SeriesInstanceUID;
+  SetSeriesNumber(source.SeriesNumber());
+  Laterality = source.Laterality;
+  SeriesDescription = source.SeriesDescription;
+  BodyPartExamined = source.BodyPartExamined;
+  Modality = source.Modality;
+  SeriesDate = source.SeriesDate;
+  SeriesTime = source.SeriesTime;
+}
+
+void TZRSeriesObjectAttribute::SetSOPInstanceUID(const std::string& uid) {
+  SetTagStr({0x0008, 0x0018}, uid);
+  SetMetaInfoTagStr({0x0002, 0x0003}, uid);
+}
+
+double TZRSeriesObjectAttribute::LossyImageCompressionRatio() {
+  constexpr DcmTagKey kRatio{0x0028, 0x2112};
+  double ratio = GetTagFloat(kRatio);
+  if (ratio == 0) {
+    DCMSetCompRatio(File()->Handle(), /*new_identity=*/false);
+    ratio = GetTagFloat(kRatio);
+    if (ratio != 0) File()->SetModified();
+  }
+  return ratio;
+}
+
+void TZRSeriesObjectAttribute::SetFileName(std::string name) {
+  if (!name.empty() && name.front() != '\\') name.insert(0, 1, '\\');
+  file_name_ = std::move(name);
+}
+
+void TZRSeriesObjectAttribute::CopyDBAttribute(const TZRSeriesObjectAttribute& source) {
+  UTCOffset = source.UTCOffset;
+  SOPClassUID = source.SOPClassUID;
+  SetSOPInstanceUID(source.SOPInstanceUID());
+  SeriesInstanceUID = source.SeriesInstanceUID;
+  InstanceNumber = source.InstanceNumber;
+  AcquisitionNumber = source.AcquisitionNumber;
+  SetFileName(source.FileName());
+  VolumeID = source.VolumeID;
+  InstanceCreationDate = source.InstanceCreationDate;
+  InstanceCreationTime = source.InstanceCreationTime;
+  InstanceCreatorUID = source.InstanceCreatorUID;
+  AcquisitionDateTime = source.AcquisitionDateTime;
+  ContentDate = source.ContentDate;
+  ContentTime = source.ContentTime;
+  SpecificCharacterSet = source.SpecificCharacterSet;
+}
+
+}  // namespace station

@@ -1,0 +1,84 @@
+#include "dicom/object.h"
+
+#include <array>
+
+#include "data/dicomtypes/dicom_codes.h"
+#include "data/dicomtypes/dicom_dates.h"
+#include "data/dicomtypes/utc_offset.h"
+#include "dicom/factory.h"
+
+namespace station {
+namespace {
+
+std::string NewUID(char* (*generate)(char*)) {
+  std::array<char, 65> uid{};
+  return generate(uid.data());
+}
+
+}  // namespace
+
+TZRDicomObject::TZRDicomObject(std::shared_ptr<DicomFile> file)
+    : PatientAttribute(file),
+      StudyAttribute(file),
+      SeriesAttribute(file),
+      SeriesObjectAttribute(file),
+      VisitAttribute(file) {}
+
+void TZRDicomObject::SetAsOld() {
+  is_new_ = false;
+  File()->Modified = false;
+}
+
+void TZRDicomObject::SetAsNew() {
+  if (SeriesAttribute.SeriesInstanceUID().empty()) {
+    GenerateNewSeriesInstanceUID();
+    SeriesAttribute.SetSeriesNumber(-1);
+  }
+  GenerateNewSOPInstanceUID();
+  auto& instance = SeriesObjectAttribute;
+  instance.InstanceNumber = -1;
+  instance.SetFileName({});
+  SetNewCreationDateTime();
+  instance.ContentDate = instance.InstanceCreationDate;
+  instance.ContentTime = instance.InstanceCreationTime;
+  instance.AcquisitionDate = instance.InstanceCreationDate;
+  instance.AcquisitionTime = instance.InstanceCreationTime;
+  instance.AcquisitionDateTime =
+      instance.AcquisitionDate() + instance.AcquisitionTime() + instance.UTCOffset();
+  instance.AcquisitionNumber = -1;
+  is_new_ = true;
+  File()->Modified = false;
+}
+
+void TZRDicomObject::GenerateNewSeriesInstanceUID() {
+  SeriesAttribute.SeriesInstanceUID = NewUID(DCMGenerateSeriesUID);
+}
+
+void TZRDicomObject::GenerateNewSOPInstanceUID() {
+  SeriesObjectAttribute.SetSOPInstanceUID(NewUID(DCMGenerateSOPUID));
+}
+
+void TZRDicomObject::SetNewCreationDateTime(const std::string& default_utc_offset) {
+  auto& instance = SeriesObjectAttribute;
+  if (instance.UTCOffset().empty() && !default_utc_offset.empty()) {
+    instance.UTCOffset = default_utc_offset;
+  }
+  const std::string offset = instance.UTCOffset();
+  const TDateTime now = offset.empty() ? Now() : GetNowInUTCOffset(GetTimeBiasInt(offset));
+  instance.InstanceCreationDate = ConvertDateTimeToDicomDA(now);
+  instance.InstanceCreationTime = ConvertDateTimeToDicomTM(now);
+}
+
+std::shared_ptr<TZRDicomObject> TZRDicomObject::Clone() const {
+  auto file = std::make_shared<DicomFile>(DCMCopyFileFormat(Handle()));
+  DCMSetDICOMXferEnum(file->Handle(), TransferSyntax());
+  auto copy = CreateDicomObject(std::move(file));
+  copy->is_new_ = true;
+  return copy;
+}
+
+std::string TZRDicomObject::TransferSyntaxUID() const {
+  return GetTransferSyntaxUID(TransferSyntax());
+}
+
+}  // namespace station

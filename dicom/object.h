@@ -1,0 +1,91 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "dicom/modules/patient.h"
+#include "dicom/modules/series.h"
+#include "dicom/modules/study.h"
+#include "dicom/modules/visit.h"
+
+namespace station {
+
+// How pixels are compressed when an object is stored. Without a transfer syntax (a UID) the kind of
+// object decides.
+struct CompressionOptions {
+  std::string TransferSyntaxUID;
+  int JPEGQuality = 75;
+  int JP2CompRatio = 30;
+};
+
+// One DICOM object: a file's data set with its modules. CreateDicomObject (factory.h) picks the
+// class that suits the SOP Class UID. One thread at a time works with an object.
+class TZRDicomObject {
+ public:
+  explicit TZRDicomObject(std::shared_ptr<DicomFile> file);
+  virtual ~TZRDicomObject() = default;
+  TZRDicomObject(const TZRDicomObject&) = delete;
+  TZRDicomObject& operator=(const TZRDicomObject&) = delete;
+
+  TZRPatientAttribute PatientAttribute;
+  TZRStudyAttribute StudyAttribute;
+  TZRSeriesAttribute SeriesAttribute;
+  TZRSeriesObjectAttribute SeriesObjectAttribute;
+  TZRVisitAttribute VisitAttribute;
+
+  // The whole data set.
+  TDicomInfo& DicomInfo() { return PatientAttribute; }
+  const TDicomInfo& DicomInfo() const { return PatientAttribute; }
+  const std::shared_ptr<DicomFile>& File() const { return PatientAttribute.File(); }
+  _DcmFileFormatHnd* Handle() const { return File()->Handle(); }
+
+  bool IsNew() const { return is_new_; }  // an instance that was never stored
+  bool IsModified() const { return File()->Modified; }
+  void SetAsOld();
+
+  // Makes it an object of its own: new SOP instance, created now; a series where it has none.
+  void SetAsNew();
+  void GenerateNewSeriesInstanceUID();
+  void GenerateNewSOPInstanceUID();
+  // Now, in the object's own UTC offset. `default_utc_offset` ("+0100") is given to one without.
+  void SetNewCreationDateTime(const std::string& default_utc_offset = {});
+
+  // A copy with a data set of its own.
+  std::shared_ptr<TZRDicomObject> Clone() const;
+
+  std::string TransferSyntaxUID() const;
+  int TransferSyntax() const { return DCMGetDICOMXferEnum(Handle()); }
+
+  // Changes the transfer syntax. Pixels that are compressed already stay as they are, unless an
+  // explicit syntax asks for more; ForceCompressionChange encodes them anew.
+  void Compress(const CompressionOptions& options);
+  void ForceCompressionChange(const CompressionOptions& options);
+
+  // Stores the object under SeriesObjectAttribute.FileName, in the character set it came in, and
+  // returns the ID of the volume that now holds it. An older copy on another volume stays until the
+  // new place is recorded (TZRDICOMFileSystem::DeleteSuperseded). Throws ESaveDicom,
+  // ENoFileSystemFreeSpace.
+  virtual std::string Save(const CompressionOptions& options);
+
+  // Writes the object as it is to a file. Throws ESaveDicom.
+  void SaveToFile(const std::string& path) const;
+  // As a DICOM file in memory.
+  std::vector<std::byte> ToBytes() const;
+  // The same without pixels.
+  std::vector<std::byte> HeaderToBytes() const;
+
+ protected:
+  // What objects of this class are stored in, and what they can be stored in.
+  virtual int GetDefaultTransferSyntax() const { return QUENNIC_SYNTAX_DEFLATED; }
+  virtual int AdjustTransferSyntax(int wanted) const { return wanted; }
+  // Brings what the object holds beside the data set into it.
+  virtual void Write() {}
+
+ private:
+  bool is_new_ = false;
+};
+
+}  // namespace station

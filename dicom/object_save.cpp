@@ -1,0 +1,100 @@
+#include <filesystem>
+
+#include "data/dicomtypes/dicom_codes.h"
+#include "data/storage/dicom_file_system.h"
+#include "dicom/object.h"
+#include "foundation/files.h"
+#include "foundation/log.h"
+
+namespace station {
+namespace {
+
+std::vector<std::byte> Encode(_DcmFileFormatHnd* file) {
+  std::vector<std::byte> bytes(DCMPutBufferPrepare(file));
+  const std::uint64_t written = DCMPutBuffer(file, bytes.data(), bytes.size());
+  if (written == 0) throw ESaveDicom("The DICOM object can't be written");
+  bytes.resize(written);
+  return bytes;
+}
+
+bool IsUncompressed(int syntax) {
+  return (syntax >= QUENNIC_SYNTAX_IMPLICIT && syntax <= QUENNIC_SYNTAX_BIG_ENDIAN) ||
+         syntax == QUENNIC_SYNTAX_DEFLATED;
+}
+
+// Pixels are encoded anew; an object without any can only be written another way.
+void ChangeTransferSyntax(const TZRDicomObject& object, int syntax,
+                          const CompressionOptions& options, bool force) {
+  if (DCMHasImagePixels(object.Handle(), 0)) {
+    if (!DCMCompressDDO(object.Handle(), syntax, options.JPEGQuality, options.JP2CompRatio, force,
+                        /*new_identity=*/false)) {
+      LogMsgFmt("TZRDicomObject.Compress - %s stays in transfer syntax %d, not %d",
+                object.SeriesObjectAttribute.SOPInstanceUID(), object.TransferSyntax(), syntax);
+    }
+  } else if (IsUncompressed(syntax) && syntax != object.TransferSyntax()) {
+    DCMSetDICOMXferEnum(object.Handle(), syntax);
+    object.File()->SetModified();
+  }
+}
+
+}  // namespace
+
+void TZRDicomObject::Compress(const CompressionOptions& options) {
+  int wanted = GetTransferSyntaxFromUID(options.TransferSyntaxUID);
+  if (wanted == QUENNIC_SYNTAX_UNKNOWN) {
+    const int current = TransferSyntax();
+    wanted = GetDefaultTransferSyntax();
+    const bool is_deflated_movie = current == QUENNIC_SYNTAX_DEFLATED &&
+                                   DicomInfo().GetTagIS({0x0028, 0x0008}) > 1 &&
+                                   DCMHasImagePixels(Handle(), 0);
+    const bool both_lossless =
+        IsLosslessCompressedTransferSyntax(current) && IsLosslessCompressedTransferSyntax(wanted);
+    if (!is_deflated_movie && (both_lossless || IsLossyTransferSyntax(current))) wanted = current;
+  }
+  ChangeTransferSyntax(*this, AdjustTransferSyntax(wanted), options, /*force=*/false);
+}
+
+void TZRDicomObject::ForceCompressionChange(const CompressionOptions& options) {
+  const int wanted = GetTransferSyntaxFromUID(options.TransferSyntaxUID);
+  if (wanted == QUENNIC_SYNTAX_UNKNOWN || AdjustTransferSyntax(wanted) != wanted) {
+    LogMsgFmt("TZRDicomObject.ForceCompressionChange - Invalid transfer syntax %s, do nothing",
+              options.TransferSyntaxUID);
+    return;
+  }
+  ChangeTransferSyntax(*this, wanted, options, /*force=*/true);
+}
+
+std::string TZRDicomObject::Save(const CompressionOptions& options) {
+  Write();
+  DCMConvertToOriginalCharacterSet(Handle());
+  Compress(options);
+
+  const std::filesystem::path path = ZRGetTempFileNameWithPrefix("ZRSAVEDICOM", "DCM");
+  const TZRFileStream file(path, {}, {}, /*delete_file_on_free=*/true);
+  if (!DCMSaveDDO(Handle(), path.c_str())) {
+    throw ESaveDicom("Could not save file into temp location " + path.string());
+  }
+  std::string volume_id =
+      GlobalDICOMFileSystem().Save(path, SeriesObjectAttribute.VolumeID,
+                                   SeriesObjectAttribute.FileName(), TransferPace::Foreground);
+  SetAsOld();
+  return volume_id;
+}
+
+void TZRDicomObject::SaveToFile(const std::string& path) const {
+  if (!DCMSaveDDO(Handle(), path.c_str())) {
+    throw ESaveDicom("Could not save file into location " + path);
+  }
+}
+
+std::vector<std::byte> TZRDicomObject::ToBytes() const {
+  return Encode(Handle());
+}
+
+std::vector<std::byte> TZRDicomObject::HeaderToBytes() const {
+  const DicomFile copy(DCMCopyFileFormat(Handle()));
+  DCMRemoveDICOMTag(DCMGetDICOMDataset(copy.Handle()), 0x7FE0, 0x0010);
+  return Encode(copy.Handle());
+}
+
+}  // namespace station

@@ -1,0 +1,91 @@
+#include "imaging/read_frame.h"
+
+#include <string>
+
+#include <boost/algorithm/string/predicate.hpp>
+
+#include "data/dicomtypes/dicom_errors.h"
+
+namespace station {
+namespace {
+
+// One byte a pixel, from rows that begin with a new byte each.
+std::vector<std::byte> UnpackBits(const std::vector<std::byte>& bits, int columns, int rows) {
+  std::vector<std::byte> pixels(std::size_t(columns) * rows);
+  const std::size_t step = (columns + 7) / 8;
+  for (int y = 0; y < rows; ++y) {
+    for (int x = 0; x < columns; ++x) {
+      pixels[std::size_t(y) * columns + x] = bits[y * step + x / 8] >> (x % 8) & std::byte(1);
+    }
+  }
+  return pixels;
+}
+
+// Mammograms that this maker's stations show with a sigmoid, without saying so.
+bool SuggestsSigmoid(const TZRDicomImage& image) {
+  return image.SeriesObjectAttribute.SOPClassUID() == "1.2.840.10008.5.1.4.1.1.1.2" &&
+         (boost::istarts_with(image.EquipmentAttribute.ManufacturerModelName(), "Senograph") ||
+          boost::iequals(image.EquipmentAttribute.Manufacturer(), "GE MEDICAL SYSTEMS"));
+}
+
+std::vector<OverlayBits> GraphicsOverlays(const TZRDicomImage& image) {
+  std::vector<OverlayBits> overlays;
+  for (const TZROverlayAttribute& overlay : image.Overlays()) {
+    if (overlay.OverlayType() != "G" || overlay.OverlayBitsAllocated() != 1) continue;
+    const auto origin = overlay.OverlayOrigin();
+    OverlayBits bits{overlay.OverlayRows(), overlay.OverlayColumns(),
+                     origin.Row - 1,        origin.Column - 1,
+                     overlay.OverlayData(), overlay.ShutterPresentationValue};
+    if (!bits.Bits.empty()) overlays.push_back(std::move(bits));
+  }
+  return overlays;
+}
+
+}  // namespace
+
+std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int number) {
+  const TZRImageAttribute& attribute = image.ImageAttribute;
+  auto frame = std::make_shared<ImageFrame>();
+  frame->Columns = attribute.Columns();
+  frame->Rows = attribute.Rows();
+  frame->SamplesPerPixel = attribute.SamplesPerPixel();
+  frame->BitsAllocated = attribute.BitsAllocated();
+  if (frame->BitsAllocated != 1 && frame->BitsAllocated != 8 && frame->BitsAllocated != 16) {
+    throw EInvalidDICOM("Images of " + std::to_string(frame->BitsAllocated) +
+                        " bits a sample can't be shown");
+  }
+  frame->HighBit = std::min(attribute.HighBit(), frame->BitsAllocated - 1);
+  frame->IsSigned = attribute.PixelRepresentation() == 1;
+  frame->Pixels = attribute.ReadFrame(number);
+  if (frame->BitsAllocated == 1) {
+    frame->Pixels = UnpackBits(frame->Pixels, frame->Columns, frame->Rows);
+    frame->BitsAllocated = 8;
+    frame->IsSigned = false;
+  }
+
+  const auto rescale = attribute.DisplayRescale(number);
+  frame->RescaleSlope = rescale.Slope;
+  frame->RescaleIntercept = rescale.Intercept;
+  frame->ModalityLUT = attribute.ModalityLUTSequence();
+  frame->PresentationLUT = attribute.PresentationLUTSequence();
+  frame->Padding = attribute.PixelPadding();
+  frame->StatedRange = attribute.StatedPixelRange();
+  frame->SuggestsSigmoid = SuggestsSigmoid(image);
+  frame->Overlays = GraphicsOverlays(image);
+  return frame;
+}
+
+Presentation DefaultPresentation(const TZRDicomImage& image, int frame) {
+  const TZRImageAttribute& attribute = image.ImageAttribute;
+  Presentation presentation;
+  presentation.WindowCenter = attribute.WindowCenter(frame).front();
+  presentation.WindowWidth = attribute.WindowWidth(frame).front();
+  presentation.VOILUTFunction = attribute.VOILUTFunction(frame);
+  if (presentation.WindowWidth == 0) presentation.VOILUT = attribute.VOILUTSequence();
+  presentation.Inverse = attribute.PresentationLUTShape() == "INVERSE";
+  const Float64Pair spacing = attribute.PixelSpacing(frame);
+  if (spacing.IsValid()) presentation.AspectRatio = spacing.Row / spacing.Column;
+  return presentation;
+}
+
+}  // namespace station

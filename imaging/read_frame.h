@@ -1,0 +1,19 @@
+#pragma once
+
+#include <memory>
+
+#include "dicom/image/image.h"
+#include "imaging/image_frame.h"
+#include "imaging/presentation.h"
+
+namespace station {
+
+// Decodes a frame, from 0, with all that rendering needs to know. Throws EInvalidDICOM for a frame
+// that can't be decoded or shown.
+std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int frame);
+
+// How an image is shown without a presentation state: whole and upright, in the first window or VOI
+// table that it offers, inverted where its low values are white.
+Presentation DefaultPresentation(const TZRDicomImage& image, int frame);
+
+}  // namespace station

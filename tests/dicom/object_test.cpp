@@ -1,0 +1,220 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "data/dicomtypes/dicom_errors.h"
+#include "data/storage/dicom_file_system.h"
+#include "dicom/factory.h"
+#include "dicom/image/image.h"
+#include "foundation/files.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr const char* kCT = "1.2.840.10008.5.1.4.1.1.2";
+constexpr const char* kEnhancedCT = "1.2.840.10008.5.1.4.1.1.2.1";
+
+template <class Image = TZRDicomImage>
+std::shared_ptr<Image> MakeImage(const char* sop_class, int frames = 1) {
+  auto image = std::dynamic_pointer_cast<Image>(CreateEmptyDicomObject(sop_class));
+  image->ImageAttribute.SetTagInt({0x0028, 0x0008}, frames);
+  // The number of frames counts from the opening.
+  return std::dynamic_pointer_cast<Image>(CreateDicomObject(image->File()));
+}
+
+TEST(Attribute, ReadsAndWritesByItsRules) {
+  auto object = CreateEmptyDicomObject(kCT);
+  auto& patient = object->PatientAttribute;
+  patient.SetTagStr({0x0010, 0x0020}, " ab 1 ");
+  EXPECT_EQ(patient.PatientID(), "AB 1");
+  patient.PatientsSize = 180;
+  EXPECT_EQ(patient.GetTagStr({0x0010, 0x1020}), "1.8");
+  patient.PatientsWeight = 72.456789;
+  EXPECT_EQ(patient.GetTagStr({0x0010, 0x1030}), "72.45679");
+  patient.PatientsTelephoneNumbers = {"1", "", "3"};
+  EXPECT_THAT(patient.PatientsTelephoneNumbers(), ElementsAre("1", "", "3"));
+
+  patient.Race = "unknown";
+  EXPECT_EQ(patient.GetTagStr({0x3129, 0x0010}), "Tolvane Race Identifier");
+  patient.SetTagStr({0x3129, 0x0010}, "Somebody else");
+  EXPECT_EQ(patient.Race(), "");
+
+  EXPECT_EQ(patient.PatientsPrimaryLanguage(), "");
+  EXPECT_FALSE(patient.TagExists({0x0010, 0x0101})) << "reading creates nothing";
+  patient.PatientsPrimaryLanguage = "de";
+  EXPECT_EQ(patient.PatientsPrimaryLanguage(), "de");
+}
+
+TEST(Attribute, OnlyChangesAreNoted) {
+  auto object = CreateEmptyDicomObject(kCT);
+  object->StudyAttribute.StudyDescription = "Chest";
+  EXPECT_TRUE(object->IsModified());
+  object->SetAsOld();
+  object->StudyAttribute.StudyDescription = "Chest";
+  object->PatientAttribute.PatientComments = "";
+  object->PatientAttribute.PatientsWeight = 0;
+  EXPECT_FALSE(object->IsModified());
+  EXPECT_FALSE(object->DicomInfo().TagExists({0x0010, 0x4000}));
+}
+
+TEST(Patient, FindsHisOwnAddressAmongOthers) {
+  auto object = CreateEmptyDicomObject(kCT);
+  auto& patient = object->PatientAttribute;
+  patient.PatientsTelecomInfo = "^NET^Internet^work@x.org~^PRN^Internet^Ann@x.org";
+  EXPECT_EQ(patient.PatientsPersonalEmail(), "ann@x.org");
+  patient.SetPatientsPersonalEmail("");
+  EXPECT_EQ(patient.PatientsTelecomInfo(), "^NET^Internet^work@x.org");
+  patient.SetPatientsPersonalEmail("b@x.org");
+  EXPECT_EQ(patient.PatientsTelecomInfo(), "^NET^Internet^work@x.org~^PRN^Internet^b@x.org");
+}
+
+TEST(Study, AddsACodeOnce) {
+  auto object = CreateEmptyDicomObject(kCT);
+  auto& codes = object->StudyAttribute.DiagnosisCodeSeq;
+  codes.Add({"12345678901234567890", "Long", "I10"});
+  codes.Add({"12345678901234567890", "Long", "I10"});
+  EXPECT_THAT(codes.Items(), ElementsAre(CodedEntry{"1234567890123456", "Long", "I10"}));
+}
+
+TEST(Object, ANewIdentityKeepsTheSeries) {
+  auto object = CreateEmptyDicomObject(kCT);
+  object->SeriesAttribute.SeriesInstanceUID = "1.2.3";
+  object->SeriesAttribute.SetSeriesNumber(7);
+  object->SeriesObjectAttribute.UTCOffset = "+0100";
+  object->SetAsNew();
+  EXPECT_TRUE(object->IsNew());
+  EXPECT_FALSE(object->IsModified());
+  EXPECT_EQ(object->SeriesAttribute.SeriesInstanceUID(), "1.2.3");
+  EXPECT_EQ(object->SeriesAttribute.SeriesNumber(), 7);
+  EXPECT_EQ(object->DicomInfo().GetMetaInfoTagStr({0x0002, 0x0003}),
+            object->SeriesObjectAttribute.SOPInstanceUID());
+  EXPECT_EQ(object->SeriesObjectAttribute.AcquisitionDateTime().substr(0, 8),
+            object->SeriesObjectAttribute.ContentDate());
+}
+
+TEST(Object, ACopyLivesOnItsOwn) {
+  std::shared_ptr<TZRDicomObject> copy;
+  {
+    auto object = MakeImage(kCT);
+    object->PatientAttribute.PatientID = "A";
+    copy = object->Clone();
+    object->PatientAttribute.PatientID = "B";
+  }
+  EXPECT_EQ(copy->PatientAttribute.PatientID(), "A");
+  EXPECT_TRUE(std::dynamic_pointer_cast<TZRDicomImage>(copy));
+}
+
+TEST(Object, IsStoredAndReadFromAVolume) {
+  const auto root = ZRGetUniqueFileName("objects", TempBaseFolder(), "");
+  std::filesystem::create_directories(root);
+  GlobalDICOMFileSystem().Update({{"V", root.string()}});
+  auto object = CreateEmptyDicomObject("1.2.840.10008.5.1.4.1.1.66");
+  object->SeriesObjectAttribute.SetFileName("A\\B.dcm");
+  object->PatientAttribute.PatientsName = "Müller^Anna";
+  object->SeriesObjectAttribute.SpecificCharacterSet = "ISO_IR 192";
+  EXPECT_EQ(object->Save({}), "V");
+  EXPECT_FALSE(object->IsModified());
+  EXPECT_EQ(ReadStoredDicomObject("V", "\\A\\B.dcm")->PatientAttribute.PatientsName(),
+            "Müller^Anna");
+  EXPECT_THROW(ReadStoredDicomObject("V", "\\A\\C.dcm"), EDicomDataset);
+  GlobalDICOMFileSystem().Update({});
+  std::filesystem::remove_all(root);
+}
+
+TEST(Image, RescalesForDisplayAsStoredValuesNeedIt) {
+  auto image = MakeImage(kCT);
+  const struct {
+    const char* slope;
+    double expected_slope, expected_intercept;
+  } cases[] = {
+      {"1", 1, -1024}, {"2.5", 2.5, -1024}, {"0.9995", 1, -1024}, {"0.5", 1, 0}, {"", 1, 0}};
+  for (const auto& c : cases) {
+    image->ImageAttribute.SetTagStr({0x0028, 0x1052}, "-1024");
+    image->ImageAttribute.SetTagStr({0x0028, 0x1053}, c.slope);
+    EXPECT_EQ(image->ImageAttribute.DisplayRescale(0).Slope, c.expected_slope) << c.slope;
+    EXPECT_EQ(image->ImageAttribute.DisplayRescale(0).Intercept, c.expected_intercept) << c.slope;
+  }
+  EXPECT_EQ(image->ImageAttribute.ProbeRescale(0).Intercept, -1024);
+}
+
+TEST(Image, SpacingComesFromTheDetectorWhereThePatientsIsMissing) {
+  auto image = MakeImage(kCT);
+  image->ImageAttribute.SetTagStr({0x0018, 0x1164}, "0.2\\0.2");
+  image->ImageAttribute.SetTagStr({0x0018, 0x1114}, "1.25");
+  EXPECT_NEAR(image->ImageAttribute.PixelSpacing(0).Row, 0.16, 1e-12);
+  image->ImageAttribute.SetPixelSpacing(0, {0.3, 0.4});
+  EXPECT_EQ(image->ImageAttribute.PixelSpacing(0), (Float64Pair{0.3, 0.4}));
+}
+
+TEST(EnhancedImage, ChangingOneFrameLeavesTheOthers) {
+  auto image = MakeImage<TZRDicomEnhancedImage>(kEnhancedCT, 3);
+  ASSERT_TRUE(image);
+  auto& attribute = image->ImageAttribute;
+  TDicomInfo shared(image->File(), attribute.FirstItem({0x5200, 0x9229}));
+  TDicomInfo(image->File(), shared.FirstItem(macro::kFrameVOILUT))
+      .SetTagFloatArray({0x0028, 0x1050}, {40});
+  EXPECT_THAT(attribute.WindowCenter(2), ElementsAre(40));
+  attribute.SetWindow(1, {50}, {0.5});
+  EXPECT_THAT(attribute.WindowCenter(0), ElementsAre(40));
+  EXPECT_THAT(attribute.WindowCenter(1), ElementsAre(50));
+  EXPECT_THAT(attribute.WindowWidth(1), ElementsAre(1));
+  EXPECT_THAT(attribute.WindowCenter(2), ElementsAre(40));
+}
+
+std::shared_ptr<TZRDicomImage> MakeSlice(const char* position, const char* orientation) {
+  auto image = MakeImage(kCT);
+  auto& attribute = image->ImageAttribute;
+  attribute.SetTagUint16({0x0028, 0x0010}, 100);
+  attribute.SetTagUint16({0x0028, 0x0011}, 200);
+  attribute.SetTagStr({0x0028, 0x0030}, "2\\1");  // rows 2 mm apart, columns 1 mm
+  attribute.SetTagStr({0x0020, 0x0052}, "1.2.3");
+  attribute.SetTagStr({0x0020, 0x0032}, position);
+  attribute.SetTagStr({0x0020, 0x0037}, orientation);
+  return image;
+}
+
+TEST(Plane, PlacesPixelsInThePatientAndBack) {
+  const auto axial = MakeSlice("-100\\-100\\50", "1\\0\\0\\0\\1\\0");
+  const TZRImagePlane& plane = axial->ImagePlane();
+  EXPECT_EQ(plane.GetImagePlaneTypeAnnotation(0), "Axial");
+  EXPECT_EQ(plane.GetSliceNormalPosition(0), 50);
+  const Float64Triple place = plane.GetWorldVector({30, 10}, 0);
+  EXPECT_EQ(place, (Float64Triple{-70, -80, 50}));
+  EXPECT_EQ(plane.GetProjection(place, 0), TFloat64Point(30, 10));
+  EXPECT_EQ(plane.DistanceFromVector({0, 0, 53}, 0), 3);
+  EXPECT_FALSE(MakeSlice("0\\0\\0", "1\\0\\0\\0\\0.9\\0")->ImagePlane().GetValidImagePlane(0));
+}
+
+TEST(Plane, DrawsTheLineWhereSlicesCross) {
+  const auto axial = MakeSlice("-100\\-100\\50", "1\\0\\0\\0\\1\\0");
+  const auto coronal = MakeSlice("-100\\0\\150", "1\\0\\0\\0\\0\\-1");
+  const auto line = axial->ImagePlane().GetScoutLine(coronal->ImagePlane(), 0, 0, 10);
+  ASSERT_TRUE(line);
+  EXPECT_NEAR(line->Pt1.Y, 50, 1e-9);
+  EXPECT_NEAR(line->Pt2.Y, 50, 1e-9);
+  EXPECT_NEAR(std::abs(line->Pt1.X - line->Pt2.X), 200, 1e-9);
+  EXPECT_FALSE(axial->ImagePlane().GetScoutLine(axial->ImagePlane(), 0, 0, 90));
+}
+
+TEST(Overlays, TheShutterCoversWithItsGray) {
+  auto image = MakeImage(kCT);
+  auto& dataset = image->DicomInfo();
+  for (const std::uint16_t group : {0x6000, 0x6002}) {
+    dataset.SetTagStr({group, 0x0040}, "G");
+    dataset.SetTagStr({group, 0x0050}, "3\\-2");
+  }
+  dataset.SetTagStr({0x0018, 0x1600}, "BITMAP");
+  dataset.SetTagUint16({0x0018, 0x1622}, 4096);
+  dataset.SetTagUint16({0x0018, 0x1623}, 0x6002);
+  const auto overlays = image->Overlays();
+  ASSERT_EQ(overlays.size(), 2u);
+  EXPECT_EQ(overlays[0].ShutterPresentationValue, -1);
+  EXPECT_EQ(overlays[1].ShutterPresentationValue, 4096);
+  EXPECT_EQ(overlays[1].OverlayOrigin().Column, -2);
+}
+
+}  // namespace
+}  // namespace station
