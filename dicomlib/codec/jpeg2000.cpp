@@ -169,6 +169,27 @@ std::uint32_t big_endian(const std::uint8_t* bytes, int count) {
   return value;
 }
 
+// The position of the tile-part that declares more bytes than the codestream still has; its size
+// when there is none (ISO/IEC 15444-1, A.4.2).
+std::size_t find_truncated_tile_part(std::span<const std::uint8_t> codestream) {
+  constexpr std::uint32_t kStartOfTilePart = 0xFF90, kEnd = 0xFFD9;
+  constexpr std::size_t kTilePartHeader = 12;
+  std::size_t at = 2;
+  while (at + kTilePartHeader <= codestream.size()) {
+    const std::uint32_t marker = big_endian(&codestream[at], 2);
+    if (marker == kEnd) break;
+    if (marker == kStartOfTilePart) {
+      const std::size_t length = big_endian(&codestream[at + 6], 4);
+      if (length > codestream.size() - at) return at;
+      if (length < kTilePartHeader) break;  // 0: up to the end
+      at += length;
+    } else {
+      at += 2 + big_endian(&codestream[at + 2], 2);
+    }
+  }
+  return codestream.size();
+}
+
 }  // namespace
 
 Jpeg2000Header::Jpeg2000Header(std::span<const std::uint8_t> stream) {
@@ -221,7 +242,16 @@ bool DecodeJpeg2000Frame(const Jpeg2000Header& header, const FrameShape& shape, 
   opj_decoder_set_strict_mode(codec.get(), OPJ_FALSE);
   use_threads(codec.get());
 
+  // The decoder takes memory for what a tile-part declares: let a truncated one declare what is
+  // there.
   Source source{header.codestream};
+  std::vector<std::uint8_t> mended;
+  if (const std::size_t at = find_truncated_tile_part(source.bytes); at < source.bytes.size()) {
+    mended.assign(source.bytes.begin(), source.bytes.end());
+    for (int i = 0; i < 4; ++i)
+      mended[at + 6 + i] = static_cast<std::uint8_t>((mended.size() - at) >> (24 - 8 * i));
+    source.bytes = mended;
+  }
   const Stream stream = open(source);
   opj_image_t* read = nullptr;
   const bool has_header = opj_read_header(stream.get(), codec.get(), &read);

@@ -47,6 +47,18 @@ TEST(Jpeg2000, KeepsTheRatioOfLossyFrames) {
   }
 }
 
+TEST(Jpeg2000, ATruncatedFrameShowsWhatThereIs) {
+  const FrameShape shape{200, 200, 1, 2};
+  const Bytes pixels = picture(shape, 12);
+  Bytes stream = EncodeJpeg2000Frame(pixels, shape, {});
+  stream.resize(stream.size() * 9 / 10);
+  const Bytes decoded = decode(stream, shape);
+  std::size_t close = 0;
+  for (std::size_t i = 0; i < pixels.size(); i += 2)
+    close += std::abs((pixels[i] | pixels[i + 1] << 8) - (decoded[i] | decoded[i + 1] << 8)) < 200;
+  EXPECT_GT(close, shape.pixels() * 9 / 10);
+}
+
 TEST(Jpeg2000, SeveralThreadsDecodeTheSame) {
   const FrameShape shape{300, 300, 1, 2};
   const Bytes pixels = picture(shape, 16);
