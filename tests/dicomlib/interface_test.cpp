@@ -2,11 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
-#include <iterator>
-#include <regex>
+#include <string>
+#include <string_view>
+#include <vector>
 
 #include "quennic.hpp"
+#include "tests/support/temp_folder.h"
 
 extern "C" bool works_from_c(void);
 
@@ -17,19 +18,27 @@ TEST(Interface, WorksFromC) {
   EXPECT_TRUE(works_from_c());
 }
 
+std::vector<std::string> declared_functions(const std::string& header) {
+  constexpr std::string_view kMark = "\nQUENNIC_API ";
+  std::vector<std::string> names;
+  for (std::size_t at = 0; (at = header.find(kMark, at)) != header.npos; at += kMark.size()) {
+    const std::size_t end = header.find('(', at);
+    const std::size_t start = header.find_last_of(" *", end) + 1;
+    names.push_back(header.substr(start, end - start));
+  }
+  return names;
+}
+
 TEST(Interface, IsExportedAsItIsDeclared) {
   void* library = ::dlopen(QUENNIC_LIBRARY, RTLD_NOW | RTLD_LOCAL);
   ASSERT_TRUE(library) << ::dlerror();
-  const std::regex declaration(R"(QUENNIC_API (?!__)[^;(]*?(\w+)\()");
-  int count = 0;
+  std::size_t count = 0;
   for (const auto& header : std::filesystem::directory_iterator(QUENNIC_HEADERS)) {
-    std::ifstream file(header.path());
-    const std::string text{std::istreambuf_iterator<char>(file), {}};
-    for (std::sregex_iterator found(text.begin(), text.end(), declaration), end; found != end;
-         ++found, ++count)
-      EXPECT_TRUE(::dlsym(library, (*found)[1].str().c_str())) << (*found)[1];
+    const auto names = declared_functions(station::ReadWholeFile(header.path()));
+    for (const std::string& name : names) EXPECT_TRUE(::dlsym(library, name.c_str())) << name;
+    count += names.size();
   }
-  EXPECT_GT(count, 100);
+  EXPECT_GT(count, 100u);
   ::dlclose(library);
 }
 
