@@ -68,7 +68,25 @@ Span Place(double first, double last, int size, double scale, double offset, int
   return span;
 }
 
+// And back.
+TFloat64Rect UnturnArea(TFloat64Rect area, int columns, int rows, int quarter_turns, bool flip) {
+  if (quarter_turns % 2 == 1) std::swap(columns, rows);  // as the turned image has them
+  area = TurnArea(area, columns, rows, 0, flip);
+  return TurnArea(area, columns, rows, (4 - quarter_turns) % 4, false);
+}
+
 }  // namespace
+
+TFloat64Rect OutputToImage(const PresentationGeometry& geometry, int columns, int rows,
+                           const TFloat64Rect& output) {
+  const TRect& source = geometry.Source;
+  const TRect& target = geometry.Destination;
+  const TFloat64Rect turned(source.Left + (output.Left - target.Left) / geometry.ScaleX,
+                            source.Top + (output.Top - target.Top) / geometry.ScaleY,
+                            source.Left + (output.Right - target.Left) / geometry.ScaleX,
+                            source.Top + (output.Bottom - target.Top) / geometry.ScaleY);
+  return UnturnArea(turned, columns, rows, geometry.QuarterTurns, geometry.HFlip);
+}
 
 TPoint NativeSize(int columns, int rows, const Presentation& presentation) {
   if (NormalizedAngle(presentation.RotationAngle) % 180 == 90) std::swap(columns, rows);

@@ -40,6 +40,10 @@ struct PresentationGeometry {
 PresentationGeometry ComputeGeometry(int columns, int rows, const Presentation& presentation,
                                      const OutputArea& output);
 
+// The part of the upright image that a rectangle of the output shows.
+TFloat64Rect OutputToImage(const PresentationGeometry& geometry, int columns, int rows,
+                           const TFloat64Rect& output);
+
 // The size of the turned image in whole pixels: what a picture at native size measures.
 TPoint NativeSize(int columns, int rows, const Presentation& presentation);
 

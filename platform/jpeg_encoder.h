@@ -1,0 +1,14 @@
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+#include "platform/bitmap.h"
+
+namespace station {
+
+// A baseline JPEG of the picture. Quality runs from 1 to 100. Throws std::runtime_error for a
+// picture without pixels or of more than 65,535 pixels a side.
+std::vector<std::byte> CompressJpeg(const Bitmap& bitmap, int quality);
+
+}  // namespace station

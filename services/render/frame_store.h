@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+
+#include "imaging/image_frame.h"
+
+namespace station {
+
+// Frames that were decoded lately: who looks at an image asks for it again and again, in another
+// window or size, and decoding takes longer than all the rest. Threads share the frames.
+class FrameStore {
+ public:
+  explicit FrameStore(std::size_t capacity_in_bytes) : capacity_(capacity_in_bytes) {}
+
+  // The frame of a file, from 0; `read` decodes it when the store doesn't have it. A file that was
+  // replaced since is another one.
+  using Read = std::function<std::shared_ptr<const ImageFrame>()>;
+  std::shared_ptr<const ImageFrame> Get(const std::filesystem::path& file, int frame,
+                                        const Read& read);
+
+  void Clear();
+
+ private:
+  struct Entry {
+    std::string key;
+    std::shared_ptr<const ImageFrame> frame;
+  };
+  void DropOldest();
+
+  const std::size_t capacity_;
+  std::mutex mutex_;
+  std::size_t size_ = 0;
+  std::list<Entry> entries_;  // the one used last first
+  std::unordered_map<std::string, std::list<Entry>::iterator> index_;
+};
+
+// The station's own.
+FrameStore& GlobalFrameStore();
+
+}  // namespace station

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "dicom/image/image.h"
+#include "foundation/dates.h"
+
+namespace station {
+
+// Where an object lies, and when its patient, study or series was changed last.
+struct StoredObject {
+  std::string VolumeID;
+  std::string LocalFileID;
+  std::string TransferSyntaxUID;
+  TDateTime LastUpdate = 0;
+};
+
+struct LoadedImage {
+  std::shared_ptr<TZRDicomImage> Image;
+  std::filesystem::path Path;  // for the frames that were decoded before
+};
+
+// Opens a stored image. A selection of key objects stands for the first image it names that is
+// stored here; `find` looks those up by their SOP Instance UID. Throws EDicomDataset for a file
+// that can't be read or is no image.
+using FindObject = std::function<std::optional<StoredObject>(const std::string& sop_instance_uid)>;
+LoadedImage LoadImage(const StoredObject& object, const FindObject& find);
+
+}  // namespace station
