@@ -1,0 +1,121 @@
+// The station dies at any moment, and every change that it had reported as done is still there.
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdio>
+#include <random>
+#include <thread>
+
+#include "host/db/db_statement.h"
+#include "tests/support/test_database.h"
+
+namespace station {
+namespace {
+
+// Runs the work in a process of its own, since the engine does not survive a fork.
+template <class Work>
+pid_t Fork(Work work) {
+  const pid_t child = fork();
+  if (child != 0) return child;
+  try {
+    work();
+    _exit(0);
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    _exit(1);
+  }
+}
+
+bool Succeeded(pid_t child) {
+  int status = 0;
+  waitpid(child, &status, 0);
+  return WIFEXITED(status) && WEXITSTATUS(status) == 0;
+}
+
+// Stores studies with a series each on several connections, and tells the number of each one that
+// is committed.
+void WriteStudies(const FirebirdLogin& login, int round, int report) {
+  std::vector<std::jthread> writers;
+  for (int w = 0; w < 3; ++w) {
+    writers.emplace_back([=] {
+      DbConnection connection({.login = login});
+      connection.Open();
+      DbStatement study(
+          connection,
+          "INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, STUDYINSTANCEUID, INTERNALPATIENTID)"
+          " VALUES (:ID, :UID, 1)");
+      DbStatement series(connection,
+                         "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID, MODALITY)"
+                         " VALUES (:SERIES, :UID, 'CT')");
+      for (int i = 0;; ++i) {
+        const int id = round * 1'000'000 + w * 100'000 + i + 1;
+        const std::string uid = "1.2." + std::to_string(id);
+        DbTransaction transaction(connection);
+        study.Execute({{"ID", id}, {"UID", uid}});
+        series.Execute({{"SERIES", uid + ".1"}, {"UID", uid}});
+        transaction.Commit();
+        if (write(report, &id, sizeof id) != sizeof id) return;
+      }
+    });
+  }
+}
+
+void CheckStudies(const FirebirdLogin& login, const std::vector<int>& stored) {
+  DbConnection connection({.login = login});
+  connection.Open();
+  DbStatement find(connection,
+                   "SELECT 1 FROM PATIENTSTUDY S"
+                   " JOIN WORKLISTDISPLAY W ON W.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                   " JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                   " WHERE S.INTERNALSTUDYID = :ID AND W.MODALITIES = 'CT'");
+  for (const int id : stored) {
+    find.Open({{"ID", id}});
+    if (!find.Fetch()) throw std::runtime_error("Lost study " + std::to_string(id));
+  }
+}
+
+TEST(CrashTest, NothingCommittedIsLostWhenTheStationIsKilled) {
+  constexpr int kRounds = 10;
+  ASSERT_TRUE(Succeeded(Fork([] { const TestDatabase makes_the_template; })));
+  const TestDatabase database;
+  const FirebirdLogin login = database.Login();
+  ASSERT_TRUE(Succeeded(Fork([&] {
+    FirebirdAttachment::SetDurable(login, true);
+    DbConnection connection({.login = login});
+    connection.Open();
+    DbStatement(connection, "INSERT INTO PATIENTMODULE (PATIENTID) VALUES ('1')").Execute();
+  })));
+
+  std::minstd_rand random(std::random_device{}());
+  std::vector<int> stored;
+  for (int round = 1; round <= kRounds; ++round) {
+    int report[2];
+    ASSERT_EQ(pipe(report), 0);
+    const pid_t station = Fork([&] { WriteStudies(login, round, report[1]); });
+    close(report[1]);
+    int id = 0;
+    ASSERT_EQ(read(report[0], &id, sizeof id), ssize_t{sizeof id});  // it is at work
+    stored.push_back(id);
+    std::this_thread::sleep_for(std::chrono::milliseconds(random() % 100));
+    kill(station, SIGKILL);
+    waitpid(station, nullptr, 0);
+    while (read(report[0], &id, sizeof id) == ssize_t{sizeof id}) stored.push_back(id);
+    close(report[0]);
+
+    const std::string validate = "gfix -v -full -user SYSDBA " + login.database + " 2>&1";
+    FILE* output = popen(validate.c_str(), "r");
+    ASSERT_TRUE(output);
+    std::string complaints;
+    for (int c; (c = std::fgetc(output)) != EOF;) complaints += static_cast<char>(c);
+    pclose(output);
+    EXPECT_EQ(complaints, "") << "round " << round;
+    ASSERT_TRUE(Succeeded(Fork([&] { CheckStudies(login, stored); }))) << "round " << round;
+  }
+  EXPECT_GT(stored.size(), std::size_t{kRounds});
+}
+
+}  // namespace
+}  // namespace station
