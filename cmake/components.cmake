@@ -45,7 +45,9 @@ function(station_service_library)
   add_library(Vexdra SHARED ${CMAKE_BINARY_DIR}/empty.cpp)
   target_link_libraries(Vexdra PRIVATE ${layers})
   target_include_directories(Vexdra INTERFACE ${CMAKE_SOURCE_DIR}/include)
-  target_link_options(Vexdra PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DIR}/cmake/vexdra.map)
+  # A front end that lets go of the library may still have threads that were in it.
+  target_link_options(Vexdra PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DIR}/cmake/vexdra.map
+    -Wl,-z,nodelete)
   set_property(TARGET Vexdra APPEND PROPERTY LINK_DEPENDS ${CMAKE_SOURCE_DIR}/cmake/vexdra.map)
   install(TARGETS Vexdra DESTINATION ${CMAKE_INSTALL_LIBDIR})
 endfunction()

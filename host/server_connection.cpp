@@ -2,7 +2,7 @@
 
 #include <exception>
 
-#include "foundation/exceptions.h"
+#include "platform/exceptions.h"
 #include "foundation/text.h"
 #include "host/channels/direct_channel.h"
 #include "host/channels/dll_channel.h"

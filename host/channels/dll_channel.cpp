@@ -8,7 +8,7 @@
 #include <string>
 #include <thread>
 
-#include "foundation/exceptions.h"
+#include "platform/exceptions.h"
 #include "foundation/log.h"
 #include "include/vexdra.h"
 #include "platform/rpc/exceptions.h"

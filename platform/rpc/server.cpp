@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <optional>
 
 #include "platform/rpc/bin_message.h"
@@ -15,6 +16,9 @@ void Serve(BinRequest& request, Transport& transport, LocalBuffer& response) {
   if (!service) ThrowUnknownService(request.service);
   const Operation* operation = service->Find(request.operation);
   if (!operation) {
+    if (!std::ranges::count(RegisteredServices(), request.service)) {
+      ThrowUnknownService(request.service);
+    }
     throw EROException(
         fmt::format("Service {} has no operation {}", request.service, request.operation));
   }

@@ -3,38 +3,13 @@
 // Makes a new station database with one administrator ("admin" unless named), whose password comes
 // from STATION_PASSWORD or the terminal. A database that exists is brought up to date instead.
 
-#include <termios.h>
-#include <unistd.h>
-
 #include <cstdio>
-#include <cstdlib>
 #include <exception>
 #include <filesystem>
-#include <iostream>
 #include <string>
 
 #include "host/db/station_database.h"
-
-namespace {
-
-std::string ReadPassword() {
-  if (const char* given = std::getenv("STATION_PASSWORD")) return given;
-  std::cerr << "Password of the new administrator: ";
-  termios shown{};
-  const bool terminal = tcgetattr(STDIN_FILENO, &shown) == 0;
-  if (terminal) {
-    termios hidden = shown;
-    hidden.c_lflag &= ~static_cast<tcflag_t>(ECHO);
-    tcsetattr(STDIN_FILENO, TCSAFLUSH, &hidden);
-  }
-  std::string password;
-  std::getline(std::cin, password);
-  if (terminal) tcsetattr(STDIN_FILENO, TCSAFLUSH, &shown);
-  std::cerr << '\n';
-  return password;
-}
-
-}  // namespace
+#include "tools/read_password.h"
 
 int main(int argc, char** argv) {
   if (argc < 2 || argc > 3) {
@@ -47,7 +22,8 @@ int main(int argc, char** argv) {
       const bool changed = station::UpdateStationDatabase(login);
       std::puts(changed ? "Brought up to date" : "Up to date");
     } else {
-      station::CreateStationDatabase(login, {argc == 3 ? argv[2] : "admin", ReadPassword()});
+      const std::string password = station::ReadPassword("Password of the new administrator: ");
+      station::CreateStationDatabase(login, {argc == 3 ? argv[2] : "admin", password});
       std::puts("Created");
     }
     return 0;

@@ -1,0 +1,83 @@
+#include <sys/wait.h>
+
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+#include "foundation/process.h"
+#include "gmock/gmock.h"
+#include "platform/guid.h"
+#include "tests/support/temp_folder.h"
+#include "tests/support/test_database.h"
+
+namespace station {
+namespace {
+
+using ::testing::HasSubstr;
+
+struct Outcome {
+  int exit_code;
+  std::string output;  // with what went to standard error
+};
+
+class FrontEndTest : public ::testing::Test {
+ protected:
+  FrontEndTest() {
+    setenv("STATION_REGISTRY", folder_.Path().c_str(), 1);
+    setenv("STATION_PASSWORD", TestDatabase::kPassword, 1);
+  }
+
+  Outcome Run(const std::string& arguments) const {
+    const std::string program = GetProcessModuleFileName().parent_path() / "front_end";
+    const std::string line = program + " --log " + (folder_ / "station.log").string() +
+                             " --database " + database_.Path().string() + " " + arguments + " 2>&1";
+    FILE* output = popen(line.c_str(), "r");
+    Outcome outcome;
+    std::array<char, 4096> buffer;
+    while (const std::size_t count = std::fread(buffer.data(), 1, buffer.size(), output)) {
+      outcome.output.append(buffer.data(), count);
+    }
+    outcome.exit_code = WEXITSTATUS(pclose(output));
+    return outcome;
+  }
+
+  const TempFolder folder_;
+  const TestDatabase database_;
+};
+
+TEST_F(FrontEndTest, LogsInAndCalls) {
+  const Outcome login = Run("login admin");
+  EXPECT_EQ(login.exit_code, 0);
+  const std::string session = login.output.substr(0, login.output.find('\n'));
+  EXPECT_TRUE(Guid::FromText(session)) << login.output;
+
+  const Outcome call = Run("--authenticate --session " + session +
+                           " call LogUserAccessService.ValidateStudyAccess EntryID=5");
+  EXPECT_EQ(call.exit_code, 0);
+  EXPECT_EQ(call.output, "{\n  \"Result\": \"vrUnknown\"\n}\n");
+
+  EXPECT_THAT(Run("services").output, HasSubstr("\nLogin\n"));
+}
+
+TEST_F(FrontEndTest, FailuresAreToldAndSetTheExitCode) {
+  const struct {
+    const char* arguments;
+    const char* message;
+  } cases[] = {
+      {"login nobody", "Wrong user name or password"},
+      {"call Login.Nothing", "There is no operation Login.Nothing"},
+      {"call Login.Logout Session=1", "Session=1 is not NAME=VALUE for one of: GUID"},
+      {"call VolumeConfigService.SetupVolumeArray AVolumeRecArray=5", "AVolumeRecArray"},
+      {"--session 12 services", "12 is no session"},
+      {"dance", "Unknown command dance"},
+  };
+  for (const auto& [arguments, message] : cases) {
+    const Outcome outcome = Run(arguments);
+    EXPECT_EQ(outcome.exit_code, 1) << arguments;
+    EXPECT_THAT(outcome.output, HasSubstr(message)) << arguments;
+  }
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,222 @@
+// The smallest front end: loads the service library, starts the station on a database and calls one
+// operation.
+
+#include <cstdlib>
+#include <exception>
+#include <filesystem>
+#include <iostream>
+#include <memory>
+#include <nlohmann/json.hpp>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "contract/json.h"
+#include "contract/login.h"
+#include "foundation/process.h"
+#include "host/channels/dll_channel.h"
+#include "platform/rpc/bin_message.h"
+#include "platform/rpc/exceptions.h"
+#include "tools/read_password.h"
+
+namespace station {
+namespace {
+
+constexpr std::string_view kUsage = R"(front_end --database FILE [OPTION…] COMMAND
+  login USER                            prints the session; the password comes from the terminal
+                                        or from STATION_PASSWORD
+  call SERVICE.OPERATION [NAME=VALUE…]  prints the result and what the operation gives back;
+                                        records and arrays are JSON in both directions
+  services                              lists what the station serves
+Options:
+  --session GUID  calls on behalf of the user who logged in
+  --authenticate  has the station refuse calls without a session
+  --library FILE  the service library; otherwise the one beside this program
+  --log FILE      the station's log
+)";
+
+struct UsageError : std::runtime_error {
+  using runtime_error::runtime_error;
+};
+
+struct Arguments {
+  std::string database;
+  Guid session;
+  std::string log;
+  std::filesystem::path library;
+  bool authenticate = false;
+  std::vector<std::string> command;
+};
+
+Arguments ReadArguments(std::vector<std::string> words) {
+  Arguments arguments;
+  std::size_t i = 0;
+  const auto value = [&] {
+    if (i + 1 >= words.size()) throw UsageError(words[i] + " needs a value");
+    return words[++i];
+  };
+  for (; i < words.size() && words[i].starts_with("--"); ++i) {
+    if (words[i] == "--database") {
+      arguments.database = value();
+    } else if (words[i] == "--session") {
+      const std::optional<Guid> session = Guid::FromText(value());
+      if (!session) throw UsageError(words[i] + " is no session");
+      arguments.session = *session;
+    } else if (words[i] == "--library") {
+      arguments.library = value();
+    } else if (words[i] == "--log") {
+      arguments.log = value();
+    } else if (words[i] == "--authenticate") {
+      arguments.authenticate = true;
+    } else {
+      throw UsageError("Unknown option " + words[i]);
+    }
+  }
+  arguments.command.assign(words.begin() + i, words.end());
+  if (arguments.database.empty()) throw UsageError("Which database?");
+  if (arguments.command.empty()) throw UsageError("What to do?");
+  return arguments;
+}
+
+std::filesystem::path FindLibrary() {
+  const std::filesystem::path folder = GetProcessModuleFileName().parent_path();
+  const std::filesystem::path beside = folder / "libVexdra.so";
+  return exists(beside) ? beside : folder.parent_path() / "lib" / "libVexdra.so";
+}
+
+// The station, from start to end of the program.
+class Station {
+ public:
+  explicit Station(const Arguments& arguments)
+      : session_(arguments.session),
+        channel_(std::make_shared<TZRDLLChannel>(arguments.library.empty() ? FindLibrary()
+                                                                           : arguments.library)) {
+    if (!arguments.log.empty()) channel_->SetLogFile(arguments.log);
+    channel_->Initialize(arguments.database, "SYSDBA");
+    channel_->Startup();
+    channel_->SetAuthenticateClient(arguments.authenticate);
+  }
+  ~Station() {
+    channel_->Terminate();
+    channel_->Finalize();
+  }
+  Station(const Station&) = delete;
+  Station& operator=(const Station&) = delete;
+
+  // For the session of the arguments, if there is one.
+  ServiceConnection Connect() const {
+    auto message = std::make_shared<BinMessage>();
+    message->ClientID = session_;
+    return {message, channel_};
+  }
+
+ private:
+  const Guid session_;
+  const std::shared_ptr<TZRDLLChannel> channel_;
+};
+
+void Login(const Arguments& arguments) {
+  const std::string password = ReadPassword("Password: ");
+  Station station(arguments);
+  bool existing, locked_out, deactivated, expired;
+  const std::string session = CoLogin(station.Connect())
+                                  .Login(arguments.command[1], password, false, existing,
+                                         locked_out, "", deactivated, expired);
+  if (session.empty()) {
+    throw std::runtime_error(existing      ? "The user is logged in already"
+                             : locked_out  ? "The account is locked"
+                             : deactivated ? "The account is deactivated"
+                             : expired     ? "The password has expired"
+                                           : "Wrong user name or password");
+  }
+  std::cout << session << '\n';
+}
+
+// NAME=VALUE… as JSON. Values are JSON, too, but texts and names stand for themselves.
+nlohmann::json ReadParameters(const Operation& operation, std::span<const std::string> pairs) {
+  nlohmann::json values = nlohmann::json::object();
+  for (const std::string& pair : pairs) {
+    const std::size_t end = std::min(pair.find('='), pair.size());
+    const std::string name = pair.substr(0, end);
+    const auto parameter = std::ranges::find(operation.in, name, &Member::name);
+    if (parameter == operation.in.end() || end == pair.size()) {
+      std::string known;
+      for (const Member& member : operation.in) known.append(" ").append(member.name);
+      throw UsageError(pair + " is not NAME=VALUE for one of:" + known);
+    }
+    const std::string text = pair.substr(end + 1);
+    const bool is_text =
+        parameter->kind == ValueKind::Text || parameter->kind == ValueKind::AnsiText;
+    if (!is_text) values[name] = nlohmann::json::parse(text, nullptr, false);
+    if (is_text || values[name].is_discarded()) values[name] = text;
+  }
+  return values;
+}
+
+void Call(const Arguments& arguments) {
+  const std::string& target = arguments.command[1];
+  const std::size_t dot = std::min(target.find('.'), target.size());
+  const std::string service = target.substr(0, dot);
+  const std::string name = target.substr(std::min(dot + 1, target.size()));
+  const ServiceType* type = FindServiceType(service);
+  const Operation* operation = type ? type->Find(name) : nullptr;
+  if (!operation) throw UsageError("There is no operation " + target);
+  const nlohmann::json parameters =
+      ReadParameters(*operation, std::span(arguments.command).subspan(2));
+
+  Station station(arguments);
+  std::cout << CallByName(station.Connect(), service, name, parameters, Secrets::Show).dump(2)
+            << '\n';
+}
+
+// A service that is there complains about an operation that nobody has; of one that is not, the
+// station says so.
+void ListServices(const Arguments& arguments) {
+  static constexpr Operation kNone{.name = "?"};
+  const Station station(arguments);
+  for (const ServiceType* service : AllServiceTypes()) {
+    const ServiceConnection connection = station.Connect();
+    connection.message->InterfaceName = service->name;
+    LocalBuffer request;
+    connection.message->WriteRequest(kNone, {}, request);
+    try {
+      connection.channel->Dispatch({request.data(), request.size()},
+                                   [&](std::span<const std::byte> response) {
+                                     connection.message->ReadResponse(kNone, {}, response);
+                                   });
+    } catch (const EROException& answer) {
+      if (std::string_view(answer.what()).starts_with("Class factory")) continue;
+    }
+    std::cout << service->name << '\n';
+  }
+}
+
+void Run(const Arguments& arguments) {
+  const std::string& command = arguments.command[0];
+  const std::size_t count = arguments.command.size();
+  if (command == "login" && count == 2) {
+    Login(arguments);
+  } else if (command == "call" && count >= 2) {
+    Call(arguments);
+  } else if (command == "services" && count == 1) {
+    ListServices(arguments);
+  } else {
+    throw UsageError("Unknown command " + command);
+  }
+}
+
+}  // namespace
+}  // namespace station
+
+int main(int argc, char** argv) {
+  try {
+    station::Run(station::ReadArguments({argv + 1, argv + argc}));
+    return EXIT_SUCCESS;
+  } catch (const station::UsageError& error) {
+    std::cerr << error.what() << "\n\n" << station::kUsage;
+  } catch (const std::exception& error) {
+    std::cerr << error.what() << '\n';
+  }
+  return EXIT_FAILURE;
+}
