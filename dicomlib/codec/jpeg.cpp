@@ -180,19 +180,22 @@ std::vector<std::uint8_t> encode_12_bits(std::span<const std::uint8_t> pixels,
 void DecodeLossyJpegFrame(std::span<const std::uint8_t> stream, const JpegHeaders& headers,
                           const FrameShape& shape, ColourOrder order,
                           std::span<std::uint8_t> output) {
-  const std::size_t sample_bytes = headers.precision > 8 ? 2 : 1;
+  const int sample_bytes = headers.precision > 8 ? 2 : 1;
   const auto decoded = output.first(shape.pixels() * shape.samples * sample_bytes);
   if (sample_bytes == 1 && !headers.lossless) {
     decode_8_bits(stream, shape, order, decoded.data());
   } else {
-    if (sample_bytes == 1)
+    // Beyond 8 bits, DCMTK's decoder does not check lossless samples before it converts them.
+    if (headers.lossless && sample_bytes == 2)
+      throw CodecError("subsampled lossless JPEG of more than 8 bits");
+    if (headers.lossless)
       decode_with_dcmtk(DJDecompressIJG8Bit(kConvertColour, OFTrue), stream, decoded);
     else
       decode_with_dcmtk(DJDecompressIJG12Bit(kGuessColour, OFTrue), stream, decoded);
     if (shape.samples == 3 && order == ColourOrder::kBlueFirst)
       SwapRedAndBlue(decoded, sample_bytes, decoded.data());
   }
-  if (sample_bytes < shape.sample_bytes) WidenSamples(output);
+  if (sample_bytes < static_cast<int>(shape.sample_bytes)) WidenSamples(output);
 }
 
 bool FitsJpeg12Bit(std::span<const std::uint8_t> samples) {

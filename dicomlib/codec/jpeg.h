@@ -12,9 +12,9 @@ namespace quennic {
 struct JpegHeaders;
 
 // Decodes one frame of lossy JPEG: baseline, extended with 8 or 12 bits, progressive; also the
-// subsampled lossless streams that the library's own decoder leaves out. The headers are those of
-// the stream; their geometry must be that of `shape`. Colour becomes RGB in the given order,
-// whatever model the stream has. Throws CodecError.
+// subsampled lossless streams of 8 bits that the library's own decoder leaves out. The headers are
+// those of the stream; their geometry must be that of `shape`. Colour becomes RGB in the given
+// order, whatever model the stream has. Throws CodecError.
 void DecodeLossyJpegFrame(std::span<const std::uint8_t> stream, const JpegHeaders& headers,
                           const FrameShape& shape, ColourOrder order,
                           std::span<std::uint8_t> output);

@@ -129,14 +129,19 @@ TEST(FrameCodec, TheStreamTellsHowItIsCoded) {
 
 TEST(FrameCodec, SubsampledLosslessJpegIsYbr) {
   // Two pixels that share their chrominance; only Cr differs from the middle, by 100.
-  const Bytes frame = {
-      0xFF, 0xD8, 0xFF, 0xC3, 0, 17,   8,    0, 1,  0, 2,          3,          1,    0x21, 0, 2,
-      0x11, 0,    3,    0x11, 0, 0xFF, 0xC4, 0, 21, 0, 1,          1,          0,    0,    0, 0,
-      0,    0,    0,    0,    0, 0,    0,    0, 0,  0, 0,          7,          0xFF, 0xDA, 0, 12,
-      3,    1,    0,    2,    0, 3,    0,    1, 0,  0, 0b00010110, 0b01001111, 0xFF, 0xD9};
+  Bytes frame = {0xFF, 0xD8, 0xFF, 0xC3, 0, 17,   8,          0,          1,    0,    2, 3,  1,
+                 0x21, 0,    2,    0x11, 0, 3,    0x11,       0,          0xFF, 0xC4, 0, 21, 0,
+                 1,    1,    0,    0,    0, 0,    0,          0,          0,    0,    0, 0,  0,
+                 0,    0,    0,    0,    7, 0xFF, 0xDA,       0,          12,   3,    1, 0,  2,
+                 0,    3,    0,    1,    0, 0,    0b00010110, 0b01001111, 0xFF, 0xD9};
   FrameFormat stored = native_format("YBR_FULL", 8, 8, 2, 1);
   stored.syntax = EXS_JPEGProcess14SV1;
   EXPECT_EQ(decode(frame, stored), (Bytes{255, 57, 128, 255, 57, 128}));
+
+  // With more bits, DCMTK's decoder would look up colours behind the end of its tables.
+  frame[6] = 15;
+  stored.bits_allocated = 16;
+  EXPECT_THROW(decode(frame, stored), CodecError);
 }
 
 TEST(FrameCodec, RefusesFramesThatDifferFromTheirDescription) {
