@@ -20,6 +20,7 @@ namespace station {
 namespace {
 
 constexpr int kPageSize = 16384;
+constexpr int kCachedPages = 8192;  // 128 MiB for all connections of this process
 
 // The engine keeps its lock files in one folder for all users unless told otherwise, and who comes
 // second then can't open a database.
@@ -152,6 +153,7 @@ std::unique_ptr<FirebirdAttachment> FirebirdAttachment::Create(const FirebirdLog
   block.Add(isc_dpb_sql_dialect, 3);
   block.Add(isc_dpb_page_size, kPageSize);
   block.Add(isc_dpb_set_db_charset, std::string("UTF8"));
+  block.Add(isc_dpb_set_page_buffers, kCachedPages);
   block.Add(isc_dpb_force_write, 0);
   impl->attachment = Dispatcher()->createDatabase(&impl->status, login.database.c_str(),
                                                   block.size(), block.data());

@@ -75,6 +75,26 @@ void AddOwners(std::string_view text, std::vector<SchemaStatement>& schema) {
   }
 }
 
+// uses.txt: "USER_EXISTS(USERID)  USERLIST.USERID".
+void AddUses(std::string_view text, std::vector<SchemaStatement>& schema) {
+  for (const std::vector<std::string>& line : ReadLines(text)) {
+    const std::size_t open = line[0].find('(');
+    const std::string procedure = line[0].substr(0, open);
+    const std::string key = line[0].substr(open + 1, line[0].size() - open - 2);
+    std::string uses;
+    for (std::size_t i = 1; i < line.size(); ++i) {
+      const std::string table = line[i].substr(0, line[i].find('.'));
+      uses += fmt::format("{}EXISTS(SELECT 1 FROM {} WHERE {} = :{})", i > 1 ? " OR " : "", table,
+                          line[i], key);
+    }
+    schema.push_back(
+        {Kind::Routine, "PROCEDURE", procedure,
+         fmt::format("CREATE OR ALTER PROCEDURE {} ({} INTEGER) RETURNS (EXIST CHAR(1))"
+                     " AS BEGIN EXIST = IIF({}, 'Y', 'N'); SUSPEND; END",
+                     procedure, key, uses)});
+  }
+}
+
 // rows.txt: a table with its columns, then indented lines with the values of a row each.
 void AddRows(std::string_view text, std::vector<SchemaStatement>& schema) {
   std::string table;
@@ -152,6 +172,7 @@ std::vector<SchemaStatement> StationSchema() {
   for (const EmbeddedText& file : SchemaFiles()) {
     if (file.name == "keys.txt") AddKeys(file.text, schema);
     if (file.name == "owners.txt") AddOwners(file.text, schema);
+    if (file.name == "uses.txt") AddUses(file.text, schema);
     if (file.name == "rows.txt") AddRows(file.text, schema);
     if (file.name == "roles.txt") AddRoles(file.text, schema);
   }
