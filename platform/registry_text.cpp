@@ -47,25 +47,17 @@ std::optional<std::string> TakeQuoted(std::string_view& text, bool may_break) {
   std::string_view rest = text;
   if (!SkipPrefix(rest, "\"")) return std::nullopt;
   std::string result;
-  while (!rest.empty()) {
-    const char character = rest.front();
+  while (!rest.empty() && rest.front() != '"') {
+    if (rest.size() > 1) SkipPrefix(rest, "\\");
+    result += rest.front();
     rest.remove_prefix(1);
-    if (character == '"') {
-      text = rest;
-      return result;
-    }
-    if (character == '\\' && !rest.empty()) {
-      result += rest.front();
-      rest.remove_prefix(1);
-      continue;
-    }
-    result += character;
-    if (character == '\n') {
-      std::string_view next = rest;
-      if (!may_break || rest.starts_with("[HKEY_") || TakeName(next)) return std::nullopt;
-    }
+    if (result.back() != '\n') continue;
+    std::string_view next = rest;
+    if (!may_break || rest.starts_with("[HKEY_") || TakeName(next)) return std::nullopt;
   }
-  return std::nullopt;
+  if (!SkipPrefix(rest, "\"")) return std::nullopt;
+  text = rest;
+  return result;
 }
 
 std::optional<std::string> TakeName(std::string_view& text) {
@@ -336,7 +328,7 @@ std::vector<std::string> RegistryText::ValueNames(std::string_view key) const {
   const std::string folded = FoldRegistryName(key);
   std::vector<std::string> names;
   for (std::size_t s = 0; s < sections_.size(); ++s) {
-    if (sections_[s].folded != folded) continue;
+    if (sections_[s].deletion || sections_[s].folded != folded) continue;
     for (std::size_t e = 0; e < sections_[s].entries.size(); ++e) {
       const Entry& entry = sections_[s].entries[e];
       if (entry.kind != Entry::Kind::Value) continue;
@@ -348,8 +340,8 @@ std::vector<std::string> RegistryText::ValueNames(std::string_view key) const {
 }
 
 void RegistryText::Set(std::string_view key, std::string_view name, const RegistryValue& value) {
-  if (HasControlCharacter(key) || HasControlCharacter(name)) {
-    throw std::invalid_argument("A registry name must not hold control characters");
+  if (key.find('\n') != key.npos || name.find('\n') != name.npos) {
+    throw std::invalid_argument("A registry name must not hold a line break");
   }
   const std::string id = ValueId(FoldRegistryName(key), name);
   const auto found = values_.find(id);

@@ -61,16 +61,16 @@ class RegistryText {
   // A line, or several when the value goes on, as they stand in the text.
   struct Entry {
     enum class Kind { Other, Value, Deletion };
-    std::string text = {};
+    std::string text;
     Kind kind = Kind::Other;
-    std::string name = {};
-    RegistryValue value = {};
+    std::string name;
+    RegistryValue value;
   };
   struct Section {
-    std::string key = {};     // Empty for what stands before the first key.
-    std::string folded = {};  // The key as it is compared.
-    bool deletion = false;    // "[-key]"
-    std::vector<Entry> entries = {};
+    std::string key;        // Empty for what stands before the first key.
+    std::string folded;     // The key as it is compared.
+    bool deletion = false;  // "[-key]"
+    std::vector<Entry> entries;
   };
   struct Place {
     std::size_t section;

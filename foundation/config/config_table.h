@@ -16,15 +16,15 @@ namespace station {
 // A row of the CONFIG table, found by USERNAME and ITEM. In a change of a row, the columns
 // that stay as they are have no value.
 struct ConfigRow {
-  std::string UserName = {};  // "SYSTEM" for what holds for all users.
-  std::string Item = {};
-  std::optional<std::string> StrValue = {};
-  std::optional<std::int32_t> IntValue = {};
-  std::optional<double> FloatValue = {};
-  std::optional<bool> BoolValue = {};  // "Y" or "N"; anything else is false.
-  std::optional<std::vector<std::uint8_t>> BlobValue = {};
-  std::optional<std::string> BlobString = {};
-  std::optional<std::int32_t> ValueType = {};  // Which column a tool shows: 1 to 5, as above.
+  std::string UserName;  // "SYSTEM" for what holds for all users.
+  std::string Item;
+  std::optional<std::string> StrValue;
+  std::optional<std::int32_t> IntValue;
+  std::optional<double> FloatValue;
+  std::optional<bool> BoolValue;  // "Y" or "N"; anything else is false.
+  std::optional<std::vector<std::uint8_t>> BlobValue;
+  std::optional<std::string> BlobString;
+  std::optional<std::int32_t> ValueType;  // Which column a tool shows: 1 to 5, as above.
 
   // Takes over the names and the columns that the change has.
   void Merge(const ConfigRow& change);

@@ -94,6 +94,8 @@ TEST(RegistryText, KeepsFaultyLinesAndComments) {
   const std::string before =
       "Windows Registry Editor Version 5.00\n"
       "; kept by Dr. Weiß\n"
+      "[-HKEY_CURRENT_USER\\SOFTWARE\\Tolvane]\n"
+      "\"Gone\"=\"with its key\"\n"
       "\n"
       "[HKEY_CURRENT_USER\\SOFTWARE\\Tolvane]\n"
       "\"No end\"=\"abc\n"

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
+#include <cstdio>
 #include <fstream>
-#include <regex>
 #include <set>
 
 #include "foundation/config/config_storage.h"
@@ -184,20 +184,19 @@ TEST_F(ConfigMainTest, KnowsTheSizeOfAScreenPixel) {
 
 // Two settings of one store and one name would read each other's values.
 TEST(SettingTables, NamesAreUniqueInTheirStore) {
-  const std::regex line(R"re(^  IZR\w+ \w+\{(\w+), "([^"]*)")re");
   std::set<std::pair<std::string, std::string>> names, twice;
   int count = 0;
   for (const auto& file : std::filesystem::directory_iterator(SETTING_TABLES)) {
     if (!file.path().string().ends_with("_settings.h")) continue;
     std::ifstream in(file.path());
     for (std::string text; std::getline(in, text);) {
-      std::smatch match;
-      if (!std::regex_search(text, match, line)) continue;
+      char store[32], name[200];
+      if (std::sscanf(text.c_str(), " IZR%*s %*[^{]{%31[a-z_], \"%199[^\"]", store, name) != 2)
+        continue;
       ++count;
-      std::string store = match[1];
-      // These lie in the same rows.
-      if (store.starts_with("station")) store = "station";
-      if (!names.emplace(store, match[2]).second) twice.emplace(store, match[2]);
+      // What is stored in another form still lies in the same rows.
+      const std::string place = std::string_view(store).starts_with("station") ? "station" : store;
+      if (!names.emplace(place, name).second) twice.emplace(place, name);
     }
   }
   EXPECT_GT(count, 1000);
