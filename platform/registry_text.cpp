@@ -109,26 +109,30 @@ bool IsText(RegistryType type) {
          type == RegistryType::Lines;
 }
 
-std::string TextFromBytes(RegistryType type, std::string_view bytes) {
+std::string DecodeUtf16(std::string_view bytes) {
   std::u16string units(bytes.size() / 2, u'\0');
   for (std::size_t i = 0; i < units.size(); ++i) {
     units[i] = static_cast<char16_t>(static_cast<std::uint8_t>(bytes[2 * i]) |
                                      static_cast<std::uint8_t>(bytes[2 * i + 1]) << 8);
   }
-  std::string text = Utf16ToUtf8(units);
-  if (type != RegistryType::Lines) return text.substr(0, text.find('\0'));
-  text.erase(text.find_last_not_of('\0') + 1);
-  if (!text.empty()) text += '\0';
-  return text;
+  return Utf16ToUtf8(units);
 }
 
-std::string BytesFromText(std::string_view text) {
+std::string EncodeUtf16(std::string_view text) {
   std::string bytes;
-  for (const char16_t unit : Utf8ToUtf16(text) + u'\0') {
+  for (const char16_t unit : Utf8ToUtf16(text)) {
     bytes += static_cast<char>(unit & 0xFF);
     bytes += static_cast<char>(unit >> 8);
   }
   return bytes;
+}
+
+std::string TextFromBytes(RegistryType type, std::string_view bytes) {
+  std::string text = DecodeUtf16(bytes);
+  if (type != RegistryType::Lines) return text.substr(0, text.find('\0'));
+  text.erase(text.find_last_not_of('\0') + 1);
+  if (!text.empty()) text += '\0';
+  return text;
 }
 
 std::optional<RegistryValue> TakeValue(std::string_view& text) {
@@ -188,7 +192,7 @@ std::string ValueText(const RegistryValue& value) {
     result = digits;
   }
   const char* separator = "";
-  for (const char byte : IsText(value.type) ? BytesFromText(value.data) : value.data) {
+  for (const char byte : IsText(value.type) ? EncodeUtf16(value.data + '\0') : value.data) {
     std::snprintf(digits, sizeof digits, "%s%02x", separator, static_cast<std::uint8_t>(byte));
     result += digits;
     separator = ",";
@@ -197,14 +201,7 @@ std::string ValueText(const RegistryValue& value) {
 }
 
 std::string ToUtf8(std::string_view text) {
-  if (SkipPrefix(text, "\xFF\xFE")) {
-    std::u16string units(text.size() / 2, u'\0');
-    for (std::size_t i = 0; i < units.size(); ++i) {
-      units[i] = static_cast<char16_t>(static_cast<std::uint8_t>(text[2 * i]) |
-                                       static_cast<std::uint8_t>(text[2 * i + 1]) << 8);
-    }
-    return Utf16ToUtf8(units);
-  }
+  if (SkipPrefix(text, "\xFF\xFE")) return DecodeUtf16(text);
   SkipPrefix(text, "\xEF\xBB\xBF");
   return std::string(text);
 }
@@ -305,14 +302,11 @@ bool RegistryText::KeyExists(std::string_view key) const {
 
 std::vector<std::string> RegistryText::KeyNames(std::string_view key) const {
   const std::string folded = FoldRegistryName(key);
+  // Folding may change the length of a name, but not the number of backslashes before it.
+  const auto depth = std::count(key.begin(), key.end(), '\\') + 1;
   std::vector<std::string> names, seen;
   for (const Section& section : sections_) {
-    if (section.deletion || section.folded.size() <= folded.size() ||
-        !IsWithin(section.folded, folded)) {
-      continue;
-    }
-    // Folding may change the length of a name, but not the number of backslashes before it.
-    const auto depth = std::count(key.begin(), key.end(), '\\') + 1;
+    if (section.deletion || section.folded == folded || !IsWithin(section.folded, folded)) continue;
     std::string_view name = section.key;
     for (int i = 0; i < depth; ++i) name.remove_prefix(name.find('\\') + 1);
     name = name.substr(0, name.find('\\'));

@@ -78,7 +78,7 @@ void Flush(TZRRegistry& registry) {
 TConfigMain::TConfigMain() : TConfigMain(InstalledStorage()) {}
 
 TConfigMain::TConfigMain(std::unique_ptr<ConfigStorage> storage)
-    : ConfigSection(storage->Stores()),
+    : ConnectionSettings(storage->Stores()),
       storage_(std::move(storage)),
       system_(MakeSection<TConfigSystem>(*this)),
       dicom_(MakeSection<TConfigDicom>(*this)),

@@ -3,7 +3,7 @@
 #include <memory>
 #include <string>
 
-#include "foundation/config/config_section.h"
+#include "foundation/config/connection_settings.h"
 
 namespace station {
 
@@ -27,7 +27,7 @@ struct TConfigSystem;
 //
 // Settings that lie in the registry are there from the beginning and write through at once.
 // Those of the CONFIG table read as their defaults until OpenConfig has fetched the table.
-class TConfigMain : public ConfigSection {
+class TConfigMain : public ConnectionSettings {
  public:
   // On the registry of this installation.
   TConfigMain();
@@ -64,21 +64,7 @@ class TConfigMain : public ConfigSection {
   explicit TConfigMain(std::unique_ptr<ConfigStorage> storage);
 
  private:
-  std::unique_ptr<ConfigStorage> storage_;  // Before every setting that lies in it.
-
- public:
-  IZRBoolean DBUsePool{machine_key, "Use Database Pool", true};
-  IZRBoolean DBRecycleConnection{machine_key, "Recycle Unused Database Connection", false};
-  IZRInteger DBCloseTimeOut{machine_key, "Database Close TimeOut(s)", 300, {0}};
-  IZRInteger DBConnectionActiveTimeOut{
-      machine_key, "Database Connection Active timeout(s)", 600, {0}};
-  IZRInteger DBConnectionRetryTimeOut{
-      machine_key, "Database Connection Retry timeout(s)", 300, {0}};
-  IZRInteger DBConnectionRetrySleep{machine_key, "Database Connection Retry Sleep(s)", 2, {0}};
-  IZRInteger TransactionCommitInterval{machine_key, "Transaction Commit Interval", 60, {1}};
-  IZRBoolean UseQueryTimer{machine_key, "Use Query Timer", false};
-
- private:
+  std::unique_ptr<ConfigStorage> storage_;
   std::unique_ptr<TConfigSystem> system_;
   std::unique_ptr<TConfigDicom> dicom_;
   std::unique_ptr<TConfigMDIntouch> md_intouch_;

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+#include <vector>
+
 #include "foundation/config/table_settings.h"
 #include "platform/registry_store.h"
 #include "tests/foundation/config/memory_source.h"
@@ -157,6 +161,37 @@ TEST_F(ConfigTableTest, GoesOnWhileTheDatabaseWorks) {
   database.while_working = nullptr;
   table.Close();
   EXPECT_EQ(Stored("SYSTEM", "Maximum Query Records").IntValue, next - 1);
+}
+
+TEST_F(ConfigTableTest, ThreadsNeverSeeAnOlderValue) {
+  Open();
+  IZRInteger number(station, "number");
+  IZRString text(station, "text", "0");
+  std::atomic<bool> done{false};
+  std::vector<std::thread> readers;
+  for (int i = 0; i < 4; ++i) {
+    readers.emplace_back([&] {
+      for (int last_number = 0, last_text = 0; !done;) {
+        const int next_number = number.GetValue(), next_text = std::stoi(text.GetValue());
+        if (next_number < last_number || next_text < last_text) {
+          ADD_FAILURE() << next_number << " after " << last_number << ", " << next_text << " after "
+                        << last_text;
+          return;
+        }
+        last_number = next_number;
+        last_text = next_text;
+      }
+    });
+  }
+  for (int i = 1; i < 20'000; ++i) {
+    number.SetValue(i);
+    text.SetValue(std::to_string(i));
+    if (number.GetValue() == i) continue;
+    ADD_FAILURE() << number.GetValue() << " instead of " << i;
+    break;
+  }
+  done = true;
+  for (std::thread& reader : readers) reader.join();
 }
 
 TEST_F(ConfigTableTest, FindsItemsByTheirBeginning) {

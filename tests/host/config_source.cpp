@@ -1,0 +1,44 @@
+#include <gtest/gtest.h>
+
+#include "foundation/config/archiving_settings.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/drawing_settings.h"
+#include "foundation/config/system_settings.h"
+#include "tests/host/station_test.h"
+
+namespace station {
+namespace {
+
+using ConfigSourceTest = StationTest;
+
+// One setting for each column of the CONFIG table.
+TEST_F(ConfigSourceTest, SettingsSurviveARestart) {
+  const std::string notice(3000, 'x');
+  const std::vector<std::uint8_t> institutions{0, 1, 255};
+  TConfigMain& before = Configuration();
+  before.System().Institution.SetValue("Klinik Süd");
+  before.System().PasswordLength.SetValue(8);
+  before.System().DefaultPaperSizeWidth.SetValue(8.27);
+  before.System().RenderReportHeadings.SetValue(false);
+  before.System().WebNotice.SetValue(notice);
+  before.System().EmailSmtpClientPassword.SetValue("geheim");
+  before.Drawing().WindowLevelContrastMoreDirection.SetValue({-1, 0});
+  before.Archiving().Institutions.SetValue(institutions);
+  TerminateHandler();
+  EXPECT_EQ(Configuration().System().PasswordLength.GetValue(), 3);
+
+  InitializeHandler({.DBName = database.Path()});
+  StartupHandler();
+  TConfigMain& after = Configuration();
+  EXPECT_EQ(after.System().Institution.GetValue(), "Klinik Süd");
+  EXPECT_EQ(after.System().PasswordLength.GetValue(), 8);
+  EXPECT_EQ(after.System().DefaultPaperSizeWidth.GetValue(), 8.27);
+  EXPECT_FALSE(after.System().RenderReportHeadings.GetValue());
+  EXPECT_EQ(after.System().WebNotice.GetValue(), notice);
+  EXPECT_EQ(after.System().EmailSmtpClientPassword.GetValue(), "geheim");
+  EXPECT_EQ(after.Drawing().WindowLevelContrastMoreDirection.GetValue(), (TPoint{-1, 0}));
+  EXPECT_EQ(after.Archiving().Institutions.GetValue(), institutions);
+}
+
+}  // namespace
+}  // namespace station
