@@ -21,6 +21,8 @@ if(STATION_WERROR)
 endif()
 
 if(STATION_SANITIZE)
+  # With the sanitizers' checks in between, g++ takes initialized members for uninitialized ones.
+  add_compile_options(-Wno-maybe-uninitialized)
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
 endif()

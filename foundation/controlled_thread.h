@@ -16,14 +16,14 @@ struct ThreadWork {
   std::function<void(std::stop_token)> PerformWork;
 
   // First and last on the thread; CleanupThread only where InitThread succeeded.
-  std::function<void()> InitThread{};
-  std::function<void()> CleanupThread{};
+  std::function<void()> InitThread;
+  std::function<void()> CleanupThread;
 
   // Before each unit, on the thread that starts it.
-  std::function<void()> DoThreadStart{};
+  std::function<void()> DoThreadStart;
 
   // After each unit. True starts the next one at once.
-  std::function<bool()> DoThreadDeactivate{};
+  std::function<bool()> DoThreadDeactivate;
 };
 
 // A worker that sleeps until its owner starts a unit of work, and then sleeps again. Any thread may

@@ -21,12 +21,12 @@ struct TZRThread::State {
   std::string name;
   Body body;
   ThreadPriority priority;
-  std::stop_source stop{};
+  std::stop_source stop;
   std::atomic<int> thread_id{0};
   std::atomic<bool> started{false};
   std::atomic<bool> given_up{false};
   std::atomic<bool> exception_flag{false};
-  std::promise<void> end{};
+  std::promise<void> end;
   std::shared_future<void> ended{end.get_future()};
 
   bool EndsWithin(std::chrono::milliseconds timeout) const {

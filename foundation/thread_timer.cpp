@@ -16,10 +16,10 @@ struct TZRThreadTimer::Clock {
   const std::string name;
   const Handler on_timer_expired;
 
-  std::mutex protect{};  // guards what follows
-  std::condition_variable_any changed{};
+  std::mutex protect;  // guards what follows
+  std::condition_variable_any changed;
   milliseconds interval;
-  std::optional<steady_clock::time_point> start{};  // of the current interval; none when stopped
+  std::optional<steady_clock::time_point> start;  // of the current interval; none when stopped
   bool in_handler = false;
 
   void Run(std::stop_token stop);
