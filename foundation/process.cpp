@@ -8,6 +8,7 @@
 #include <array>
 #include <charconv>
 #include <chrono>
+#include <cstdlib>
 
 #include "platform/file_handle.h"
 
@@ -31,6 +32,12 @@ std::uint64_t GetProcessMemoryUsage() {
 std::uint64_t ZRGetTickCount64() {
   const auto since_start = std::chrono::steady_clock::now().time_since_epoch();
   return std::chrono::duration_cast<std::chrono::milliseconds>(since_start).count();
+}
+
+bool IsRemoteSession() {
+  for (const char* variable : {"SSH_CONNECTION", "XRDP_SESSION"})
+    if (std::getenv(variable)) return true;
+  return false;
 }
 
 std::filesystem::path GetThisModuleFileName() {

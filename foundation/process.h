@@ -11,6 +11,9 @@ std::uint64_t GetProcessMemoryUsage();
 // Milliseconds since the system started.
 std::uint64_t ZRGetTickCount64();
 
+// Whether the user sits at another computer: what is drawn then travels over a network.
+bool IsRemoteSession();
+
 // The file that holds this code: the service library, or the program that it is linked into.
 std::filesystem::path GetThisModuleFileName();
 
