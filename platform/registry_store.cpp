@@ -1,11 +1,11 @@
 #include "platform/registry_store.h"
 
 #include <pwd.h>
-#include <time.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdlib>
+#include <ctime>
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
@@ -66,10 +66,9 @@ void RegistryStore::Import(const std::filesystem::path& file) {
 }
 
 std::uint64_t RegistryStore::Version() {
-  timespec now;
-  clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-  if (looked_at_.load(std::memory_order_relaxed) != now.tv_sec) {
-    looked_at_.store(now.tv_sec, std::memory_order_relaxed);
+  const std::time_t now = std::time(nullptr);  // The cheapest clock there is.
+  if (looked_at_.load(std::memory_order_relaxed) != now) {
+    looked_at_.store(now, std::memory_order_relaxed);
     machine_.Look();
     user_.Look();
   }

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <ctime>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -35,7 +36,7 @@ class RegistryStore {
  private:
   RegistryHive machine_;
   RegistryHive user_;
-  std::atomic<std::int64_t> looked_at_{0};
+  std::atomic<std::time_t> looked_at_{0};
 };
 
 }  // namespace station
