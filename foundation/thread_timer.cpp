@@ -22,9 +22,17 @@ struct TZRThreadTimer::Clock {
   std::optional<steady_clock::time_point> start;  // of the current interval; none when stopped
   bool in_handler = false;
 
+  void Begin(std::optional<milliseconds> first_interval);
   void Run(std::stop_token stop);
   void CallHandler(std::stop_token stop);
 };
+
+void TZRThreadTimer::Clock::Begin(std::optional<milliseconds> first_interval) {
+  LogMsgFmt("%s.StartTimer", name);
+  const std::lock_guard lock(protect);
+  start = steady_clock::now() + first_interval.value_or(interval) - interval;
+  changed.notify_all();
+}
 
 void TZRThreadTimer::Clock::Run(std::stop_token stop) {
   std::unique_lock lock(protect);
@@ -66,11 +74,13 @@ TZRThreadTimer::TZRThreadTimer(std::string name, milliseconds interval, Handler 
 }
 
 void TZRThreadTimer::StartTimer() {
-  LogMsgFmt("%s.StartTimer", clock_->name);
+  clock_->Begin(std::nullopt);
   thread_.Start();
-  const std::lock_guard lock(clock_->protect);
-  clock_->start = steady_clock::now();
-  clock_->changed.notify_all();
+}
+
+void TZRThreadTimer::StartTimer(milliseconds first_interval) {
+  clock_->Begin(first_interval);
+  thread_.Start();
 }
 
 void TZRThreadTimer::ResetTimer() {

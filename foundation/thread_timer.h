@@ -19,8 +19,9 @@ class TZRThreadTimer {
   TZRThreadTimer(std::string name, std::chrono::milliseconds interval, Handler on_timer_expired,
                  ThreadPriority priority = ThreadPriority::Lower);
 
-  // The interval begins now, also where the timer runs already.
+  // The interval begins now, also where the timer runs already. The first one may differ.
   void StartTimer();
+  void StartTimer(std::chrono::milliseconds first_interval);
 
   // As StartTimer, but leaves a stopped timer alone.
   void ResetTimer();

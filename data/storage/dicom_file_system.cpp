@@ -1,7 +1,6 @@
 #include "data/storage/dicom_file_system.h"
 
 #include <algorithm>
-#include <condition_variable>
 #include <random>
 #include <ranges>
 #include <thread>
@@ -11,12 +10,9 @@
 #include "data/storage/file_operations.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
-#include "foundation/thread.h"
 
 namespace station {
 namespace {
-
-constexpr std::chrono::milliseconds kCleanupInterval = std::chrono::hours(24);
 
 // Lets what made a file unwritable pass by.
 void Pause() {
@@ -50,34 +46,13 @@ void DeleteOldTempFiles(std::stop_token stop) {
   }
 }
 
-std::unique_ptr<TZRThread> StartCleanupThread(std::chrono::milliseconds first_wait) {
-  auto thread = std::make_unique<TZRThread>(
-      "TZRDICOMFileSystem cleanup",
-      [first_wait](std::stop_token stop) {
-        std::mutex mutex;
-        std::condition_variable_any stopped;
-        std::unique_lock lock(mutex);
-        for (auto wait = first_wait;
-             !stopped.wait_for(lock, stop, wait, [&] { return stop.stop_requested(); });
-             wait = kCleanupInterval) {
-          try {
-            DeleteOldTempFiles(stop);
-          } catch (const std::exception& e) {
-            LogMsgFmt("TZRDICOMFileSystem.CleanupTimerExpired - Exception %s", e.what());
-          }
-        }
-      },
-      ThreadPriority::Lowest);
-  thread->Start();
-  return thread;
-}
-
 }  // namespace
 
-TZRDICOMFileSystem::TZRDICOMFileSystem(const std::vector<TVolumeRecord>& volumes) {
+TZRDICOMFileSystem::TZRDICOMFileSystem(const std::vector<TVolumeRecord>& volumes)
+    : cleanup_("TZRDICOMFileSystem cleanup", std::chrono::hours(24), DeleteOldTempFiles,
+               ThreadPriority::Lowest) {
   Update(volumes);
 }
-TZRDICOMFileSystem::~TZRDICOMFileSystem() = default;
 
 void TZRDICOMFileSystem::Update(const std::vector<TVolumeRecord>& volumes) {
   volumes_.store(std::make_shared<const TZRFileSystem>(volumes));
@@ -289,18 +264,15 @@ void TZRDICOMFileSystem::TerminateInProgressOperation(std::uint64_t thread_id) {
 }
 
 void TZRDICOMFileSystem::EnableCleanup() {
-  const std::lock_guard lock(cleanup_mutex_);
-  if (!cleanup_) cleanup_ = StartCleanupThread(kCleanupInterval);
+  if (!cleanup_.IsActive()) cleanup_.StartTimer();
 }
 
 void TZRDICOMFileSystem::StartCleanup() {
-  const std::lock_guard lock(cleanup_mutex_);
-  cleanup_ = StartCleanupThread(std::chrono::seconds(1));
+  cleanup_.StartTimer(std::chrono::seconds(1));
 }
 
 void TZRDICOMFileSystem::DisableCleanup() {
-  const std::lock_guard lock(cleanup_mutex_);
-  cleanup_.reset();
+  cleanup_.WaitForStop();
 }
 
 TZRDICOMFileSystem& GlobalDICOMFileSystem() {

@@ -4,17 +4,15 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "data/storage/volume_set.h"
+#include "foundation/thread_timer.h"
 
 namespace station {
-
-class TZRThread;
 
 // The way to the stored files of DICOM objects. A file is named by its volume's ID and its relative
 // name on that volume. Any thread may call it, and no call waits for another: files that are being
@@ -22,7 +20,6 @@ class TZRThread;
 class TZRDICOMFileSystem {
  public:
   explicit TZRDICOMFileSystem(const std::vector<TVolumeRecord>& volumes = {});
-  ~TZRDICOMFileSystem();
 
   // Replaces the volumes; a faulty record throws std::invalid_argument and leaves the old ones.
   void Update(const std::vector<TVolumeRecord>& volumes);
@@ -96,8 +93,7 @@ class TZRDICOMFileSystem {
 
  private:
   std::atomic<std::shared_ptr<const TZRFileSystem>> volumes_;
-  std::mutex cleanup_mutex_;
-  std::unique_ptr<TZRThread> cleanup_;
+  TZRThreadTimer cleanup_;
 };
 
 // The process's own, without volumes until the start-up gives it some.

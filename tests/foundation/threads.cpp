@@ -232,6 +232,9 @@ TEST_F(ThreadTimerTest, StopsFromItsHandler) {
 
 TEST_F(ThreadTimerTest, IntervalCountsFromTheLastReset) {
   TZRThreadTimer timer("Test", 1h, [&](std::stop_token) { Count(); });
+  timer.StartTimer(1ms);
+  WaitForCalls(1);
+  timer.WaitForStop();
   timer.ResetTimer();
   EXPECT_FALSE(timer.IsActive());
   timer.StartTimer();
@@ -240,8 +243,8 @@ TEST_F(ThreadTimerTest, IntervalCountsFromTheLastReset) {
     std::this_thread::sleep_for(40ms);
     timer.ResetTimer();
   }
-  EXPECT_EQ(calls, 0);
-  WaitForCalls(1);
+  EXPECT_EQ(calls, 1);
+  WaitForCalls(2);
 }
 
 }  // namespace

@@ -143,5 +143,20 @@ TEST_F(FileSystemTest, MovingAFolderTellsWhereEachFileWent) {
   EXPECT_THROW(files.MoveFile("\\none.dcm", "A", "\\other.dcm"), EZRFileOperation);
 }
 
+TEST_F(FileSystemTest, CleanupDeletesOnlyOldTemporaryFiles) {
+  const fs::path old_file = ZRGetTempFileName("dcm");
+  const fs::path new_file = ZRGetTempFileName("dcm");
+  for (const fs::path& file : {old_file, new_file}) std::ofstream(file) << "x";
+  fs::last_write_time(old_file, fs::file_time_type::clock::now() - std::chrono::hours(25));
+
+  TZRDICOMFileSystem files(Records());
+  files.StartCleanup();
+  for (int i = 0; i < 100 && fs::exists(old_file); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  files.DisableCleanup();
+  EXPECT_FALSE(fs::exists(old_file));
+  EXPECT_TRUE(fs::remove(new_file));
+}
+
 }  // namespace
 }  // namespace station
