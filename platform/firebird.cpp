@@ -101,6 +101,19 @@ FirebirdOwned<fb::IProvider> Dispatcher() {
   return FirebirdOwned<fb::IProvider>(FirebirdMaster()->getDispatcher());
 }
 
+// The database quotes the value that it refuses, and messages end up in the log: a patient's ID has
+// no business there.
+std::string WithoutValues(std::string message) {
+  for (const std::string_view quoting :
+       {"Problematic key value is ", "conversion error from string "}) {
+    const std::size_t found = message.find(quoting);
+    if (found == std::string::npos) continue;
+    const std::size_t value = found + quoting.size();
+    message.replace(value, std::min(message.find('\n', value), message.size()) - value, "…");
+  }
+  return message;
+}
+
 }  // namespace
 
 fb::IMaster* FirebirdMaster() {
@@ -122,7 +135,7 @@ void FirebirdStatus::Raise() {
   }
   std::array<char, 6> sql_state;
   fb_sqlstate(sql_state.data(), status->getErrors());
-  throw FirebirdError(text.data(), std::move(codes), sql_state.data());
+  throw FirebirdError(WithoutValues(text.data()), std::move(codes), sql_state.data());
 }
 
 bool FirebirdError::Has(int code) const {

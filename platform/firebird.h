@@ -33,6 +33,7 @@ class FirebirdError : public std::runtime_error {
 
 // Status codes that the station decides by.
 namespace firebird_status {
+inline constexpr int kConversion = 335544334;
 inline constexpr int kDeadlock = 335544336;
 inline constexpr int kLockConflict = 335544345;
 inline constexpr int kDuplicateIndexValue = 335544349;

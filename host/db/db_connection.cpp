@@ -54,7 +54,6 @@ int DbConnection::BeginTrans() {
   if (impl_->level == 0) {
     impl_->Attachment();
     impl_->EndAutomatic(true);
-    impl_->last_error.reset();
     impl_->level = 1;
   }
   return impl_->level;
@@ -74,10 +73,6 @@ void DbConnection::RollbackTrans() {
 
 bool DbConnection::InTransaction() const {
   return impl_->level > 0;
-}
-
-const std::optional<FirebirdError>& DbConnection::LastError() const {
-  return impl_->last_error;
 }
 
 FirebirdAttachment& DbConnection::Impl::Attachment() {
@@ -136,7 +131,6 @@ void DbConnection::Impl::End(bool commit) {
 }
 
 void DbConnection::Impl::Note(const FirebirdError& error) {
-  if (!last_error) last_error = error;
   broken = broken || error.ConnectionLost();
 }
 

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -49,9 +48,6 @@ class DbConnection {
   void CommitTrans();
   void RollbackTrans();
   bool InTransaction() const;
-
-  // What the database last refused since the transaction began.
-  const std::optional<FirebirdError>& LastError() const;
 
  private:
   friend class DbStatement;

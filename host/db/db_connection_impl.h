@@ -3,6 +3,7 @@
 // What connections and statements share; nobody else includes it.
 
 #include <ctime>
+#include <optional>
 #include <vector>
 
 #include "host/db/db_statement.h"
@@ -22,7 +23,6 @@ struct DbConnection::Impl {
   int depth = 0;  // of DbTransaction scopes within the outermost one
   std::unique_ptr<FirebirdTransaction> reading;
   std::unique_ptr<FirebirdTransaction> writing;
-  std::optional<FirebirdError> last_error;
   bool broken = false;  // the database has gone away
   std::time_t clock_checked = 0;
   std::optional<long> utc_offset;  // minutes, as the database knows it
@@ -38,6 +38,7 @@ struct DbConnection::Impl {
   void EndAutomatic(bool commit);
   // Lets go of all rows, then ends both transactions.
   void End(bool commit);
+  // Remembers when the failure means that the connection is gone.
   void Note(const FirebirdError& error);
 };
 

@@ -3,8 +3,10 @@
 
 #include <filesystem>
 
+#include "foundation/singleton_logger.h"
 #include "host/db/prepared_statement.h"
 #include "host/db/queries.h"
+#include "tests/support/temp_folder.h"
 
 namespace station {
 namespace {
@@ -182,6 +184,30 @@ TEST_F(DbStatementTest, SearchingForATooLongTextFindsNothing) {
   find.Open(BoundSql{"SELECT PRIORITYID FROM PRIORITY WHERE NAME LIKE ?", {"%abcdefgh%"}});
   EXPECT_TRUE(find.Fetch());
   EXPECT_THROW(Insert.Execute({{"ID", 2}, {"NAME", "abcdefghi"}}), FirebirdError);
+}
+
+// The log helps to find a fault and may be sent away for it: no password, name or birth date in it.
+TEST_F(DbStatementTest, TheLogShowsKeysAndUidsButNoPatientData) {
+  const TempFolder folder;
+  InitializeLogging();
+  TZRSingletonLogger::GetInstance().SetFileName(folder / "station.log");
+  TZRADOQuery query(this,
+                    "SELECT 1 FROM PRIORITY WHERE PRIORITYID = :ID AND NAME = :UID AND NAME = :NAME"
+                    " AND STARTED = :BORN AND NAME = :NOTHING AND NAME = :FLAG");
+  query.Open({{"ID", 4711},
+              {"UID", "1.2.840"},
+              {"NAME", "Grün"},
+              {"BORN", 30000.0},
+              {"NOTHING", nullptr},
+              {"FLAG", true}});
+  EXPECT_THROW(Insert.Execute({{"ID", 1}, {"NAME", "far too long a name"}}), FirebirdError);
+  FinalizeLogging();
+  const std::string log = ReadWholeFile(folder / "station.log");
+  EXPECT_NE(log.find("ID=4711, UID=1.2.840, NAME=[5 bytes], BORN=[date], NOTHING=[NULL], FLAG=Y"),
+            std::string::npos)
+      << log;
+  EXPECT_NE(log.find("TZRADOCommand.Execute - Name DbStatementTest"), std::string::npos) << log;
+  EXPECT_EQ(log.find("far too long"), std::string::npos) << log;
 }
 
 TEST_F(DbStatementTest, ReadingOnAfterTheTransactionIsAnError) {

@@ -52,6 +52,10 @@ TEST_F(StationDatabaseTest, ANewStationNeedsAPasswordAndLeavesNoHalfDatabase) {
   EXPECT_FALSE(std::filesystem::exists(login.database));
 }
 
+TEST_F(StationDatabaseTest, IndexStatisticsCanBeRenewedAnyTime) {
+  TADOStoredProc(connection_, "UPDATEDBSTATISTICS").Execute();
+}
+
 TEST_F(StationDatabaseTest, AProcedureWithoutBodySaysItsName) {
   const std::string name = Value(
       "SELECT FIRST 1 TRIM(RDB$PROCEDURE_NAME) FROM RDB$PROCEDURES"

@@ -115,12 +115,13 @@ TEST_F(FirebirdTest, OneStatementTakesValuesOfChangingKindAndLength) {
 TEST_F(FirebirdTest, RefusalsCarryTheirStatusCode) {
   FirebirdTransaction transaction(*attachment_);
   FirebirdStatement insert(transaction, "INSERT INTO SAMPLE (ID, NAME) VALUES (?, ?)");
-  Execute(insert, transaction, {1, "a"});
+  Execute(insert, transaction, {4711, "a"});
   const struct {
     std::vector<DbValue> values;
     int code;
   } cases[] = {
-      {{1, "b"}, firebird_status::kUniqueKey},
+      {{4711, "b"}, firebird_status::kUniqueKey},
+      {{"4711x", "b"}, firebird_status::kConversion},
       {{2, "nine char"}, firebird_status::kTextTooLong},
       {{2, std::string(70'000, 'x')}, firebird_status::kTextTooLong},
   };
@@ -130,6 +131,7 @@ TEST_F(FirebirdTest, RefusalsCarryTheirStatusCode) {
       ADD_FAILURE() << code;
     } catch (const FirebirdError& error) {
       EXPECT_TRUE(error.Has(code)) << error.what();
+      EXPECT_EQ(std::string(error.what()).find("4711"), std::string::npos) << error.what();
     }
   }
   EXPECT_EQ(Execute(insert, transaction, {2, "b"}), 1);  // a refusal leaves the statement usable
