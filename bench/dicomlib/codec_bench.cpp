@@ -1,114 +1,137 @@
-// Decoding one frame of each kind, beside the library that else would do it.
+// Decoding one frame of each kind, beside the library that would do it otherwise.
 
 #include <benchmark/benchmark.h>
+#include <openjpeg.h>
 
-#include <memory>
+#include <functional>
 
-#include "dcmtk/config/osconfig.h"
-#include "dcmtk/dcmdata/dcrleccd.h"
-#include "dcmtk/dcmdata/dcrledec.h"
-#include "dcmtk/dcmjpeg/djcparam.h"
-#include "dcmtk/dcmjpeg/djdijg16.h"
-#include "dcmtk/dcmjpeg/djdijg8.h"
-#include "dicomlib/codec/frame_codec.h"
+#include "dcmtk/dcmdata/dcfcache.h"
+#include "dcmtk/dcmdata/dcpixel.h"
+#include "dcmtk/dcmdata/dcrledrg.h"
+#include "dcmtk/dcmdata/dctk.h"
+#include "dcmtk/dcmjpeg/djdecode.h"
+#include "dcmtk/dcmjpls/djdecode.h"
+#include "dcmtk/dcmjpls/djencode.h"
+#include "dicomlib/codec/syntax_change.h"
+#include "dicomlib/frames.h"
 #include "tests/dicomlib/codec/pictures.h"
 
 namespace quennic {
 namespace {
 
-using Bytes = std::vector<std::uint8_t>;
+const FrameShape kCt{512, 512, 1, 2};
+const FrameShape kUltrasound{1024, 768, 3, 1};
 
-FrameFormat format(const FrameShape& shape, int bits) {
+// An image of one frame in this syntax.
+DataObject image(const FrameShape& shape, E_TransferSyntax syntax) {
   FrameFormat format;
   format.photometric = shape.samples == 1 ? "MONOCHROME2" : "RGB";
-  format.columns = shape.columns;
-  format.rows = shape.rows;
-  format.samples = shape.samples;
-  format.bits_allocated = 8 * shape.sample_bytes;
-  format.bits_stored = bits;
-  format.high_bit = bits - 1;
-  return format;
-}
+  format.columns = static_cast<std::uint16_t>(shape.columns);
+  format.rows = static_cast<std::uint16_t>(shape.rows);
+  format.samples = static_cast<std::uint16_t>(shape.samples);
+  format.bits_allocated = static_cast<std::uint16_t>(8 * shape.sample_bytes);
+  format.bits_stored = shape.sample_bytes == 1 ? 8 : 12;
+  format.high_bit = format.bits_stored - 1;
+  NativePixels pixels(shape.bytes());
+  const auto frame = picture(shape, format.bits_stored);
+  std::copy(frame.begin(), frame.end(), pixels.bytes().begin());
+  DataObject object;
+  std::move(pixels).put_into(object.dataset());
+  put_format(object.dataset(), format);
 
-const FrameFormat kCt = format({512, 512, 1, 2}, 12);
-const FrameFormat kUltrasound = format({1024, 768, 3, 1}, 8);
-
-Bytes pixels_of(const FrameFormat& format) {
-  return picture({format.columns, format.rows, format.samples, format.bits_allocated / 8u},
-                 format.bits_stored);
-}
-
-void ours(benchmark::State& state, const FrameFormat& native, E_TransferSyntax syntax) {
+  if (syntax == EXS_JPEGLSLossless) {
+    // The library does not write JPEG-LS.
+    DJLSEncoderRegistration::registerCodecs();
+    object.dataset().chooseRepresentation(syntax, nullptr);
+    object.dataset().removeAllButCurrentRepresentations();
+    object.dataset().declare(syntax);
+    DJLSEncoderRegistration::cleanup();
+    return object;
+  }
   Encoding encoding;
   encoding.syntax = syntax;
   encoding.quality = 90;
   encoding.colour_as_ybr = false;
-  const Bytes frame = encode_frame(pixels_of(native), native, ColourOrder::kRedFirst, encoding);
-  const FrameFormat stored = encoded_format(native, encoding);
-  Bytes output(native.native_bytes());
-  for (auto _ : state) decode_frame(frame, stored, ColourOrder::kBlueFirst, output);
+  CompressImage(object, encoding, false);
+  return object;
+}
+
+void ours(benchmark::State& state, const FrameShape& shape, E_TransferSyntax syntax) {
+  DataObject object = image(shape, syntax);
+  const StoredFrames frames(object);
+  std::vector<std::uint8_t> output(shape.bytes());
+  for (auto _ : state) frames.decode(0, ColourOrder::kBlueFirst, output);
   state.SetBytesProcessed(state.iterations() * output.size());
 }
 
-template <class Decoder>
-void decode_with(benchmark::State& state, const FrameFormat& native, E_TransferSyntax syntax) {
-  Encoding encoding;
-  encoding.syntax = syntax;
-  encoding.quality = 90;
-  encoding.colour_as_ybr = false;
-  Bytes frame = encode_frame(pixels_of(native), native, ColourOrder::kRedFirst, encoding);
-  const DJCodecParameter parameters(ECC_lossyRGB, EDC_guess, EUC_never, EPC_default);
-  Bytes output(native.native_bytes());
+void dcmtk(benchmark::State& state, const FrameShape& shape, E_TransferSyntax syntax) {
+  DJDecoderRegistration::registerCodecs();
+  DJLSDecoderRegistration::registerCodecs();
+  DcmRLEDecoderRegistration::registerCodecs();
+  DataObject object = image(shape, syntax);
+  auto* pixels = dynamic_cast<DcmPixelData*>(object.dataset().find(DCM_PixelData));
+  std::vector<std::uint8_t> output(shape.bytes());
   for (auto _ : state) {
-    Decoder decoder(parameters, OFFalse);
-    decoder.init();
-    if (decoder.decode(frame.data(), frame.size(), output.data(), output.size(), OFFalse).bad())
+    Uint32 fragment = 0;
+    OFString colour_model;
+    if (pixels
+            ->getUncompressedFrame(&object.dataset(), 0, fragment, output.data(),
+                                   static_cast<Uint32>(output.size()), colour_model)
+            .bad())
       state.SkipWithError("DCMTK cannot decode it");
   }
   state.SetBytesProcessed(state.iterations() * output.size());
+  DcmRLEDecoderRegistration::cleanup();
+  DJLSDecoderRegistration::cleanup();
+  DJDecoderRegistration::cleanup();
 }
 
-void dcmtk_jpeg(benchmark::State& state) {
-  decode_with<DJDecompressIJG8Bit>(state, kUltrasound, EXS_JPEGProcess1);
-}
-void dcmtk_lossless_jpeg(benchmark::State& state) {
-  decode_with<DJDecompressIJG16Bit>(state, kCt, EXS_JPEGProcess14SV1);
-}
-
-void dcmtk_rle(benchmark::State& state, const FrameFormat& native) {
-  Encoding encoding;
-  encoding.syntax = EXS_RLELossless;
-  encoding.colour_as_ybr = false;
-  const Bytes frame = encode_frame(pixels_of(native), native, ColourOrder::kRedFirst, encoding);
-  const std::size_t plane = std::size_t{native.rows} * native.columns;
-  const std::size_t segments = frame[0];
-  Bytes output(native.native_bytes());
+// OpenJPEG alone, which leaves the samples in planes of 32 bits.
+void openjpeg(benchmark::State& state, const FrameShape& shape, E_TransferSyntax syntax) {
+  DataObject object = image(shape, syntax);
+  const auto stream_bytes = StoredFrames(object).read(0);
   for (auto _ : state) {
-    // As DCMTK's own codec goes about it: segment by segment, then byte by byte into place.
-    for (std::size_t s = 0; s < segments; ++s) {
-      Uint32 start, end = frame.size();
-      std::memcpy(&start, &frame[4 * (s + 1)], 4);
-      if (s + 1 < segments) std::memcpy(&end, &frame[4 * (s + 2)], 4);
-      DcmRLEDecoder decoder(plane);
-      decoder.decompress(const_cast<Uint8*>(&frame[start]), end - start);
-      const Uint8* from = static_cast<const Uint8*>(decoder.getOutputBuffer());
-      std::uint8_t* to = &output[segments - 1 - s];
-      for (std::size_t i = 0; i < plane; ++i, to += segments) *to = from[i];
-    }
-    benchmark::ClobberMemory();
+    std::size_t position = 0;
+    std::pair source{&stream_bytes, &position};
+    opj_stream_t* stream = opj_stream_create(1 << 20, OPJ_TRUE);
+    opj_stream_set_user_data(stream, &source, nullptr);
+    opj_stream_set_user_data_length(stream, stream_bytes.size());
+    opj_stream_set_read_function(stream,
+                                 [](void* buffer, OPJ_SIZE_T length, void* data) -> OPJ_SIZE_T {
+                                   auto& [bytes, at] = *static_cast<decltype(source)*>(data);
+                                   const std::size_t count = std::min(length, bytes->size() - *at);
+                                   if (count == 0) return static_cast<OPJ_SIZE_T>(-1);
+                                   std::memcpy(buffer, bytes->data() + *at, count);
+                                   *at += count;
+                                   return count;
+                                 });
+    opj_codec_t* codec = opj_create_decompress(OPJ_CODEC_J2K);
+    opj_dparameters_t parameters;
+    opj_set_default_decoder_parameters(&parameters);
+    opj_setup_decoder(codec, &parameters);
+    opj_image_t* image = nullptr;
+    if (!opj_read_header(stream, codec, &image) || !opj_decode(codec, stream, image))
+      state.SkipWithError("OpenJPEG cannot decode it");
+    opj_image_destroy(image);
+    opj_destroy_codec(codec);
+    opj_stream_destroy(stream);
   }
-  state.SetBytesProcessed(state.iterations() * output.size());
+  state.SetBytesProcessed(state.iterations() * shape.bytes());
 }
 
-BENCHMARK_CAPTURE(ours, lossless_jpeg_ct, kCt, EXS_JPEGProcess14SV1);
-BENCHMARK(dcmtk_lossless_jpeg);
-BENCHMARK_CAPTURE(ours, jpeg_colour, kUltrasound, EXS_JPEGProcess1);
-BENCHMARK(dcmtk_jpeg);
-BENCHMARK_CAPTURE(ours, rle_ct, kCt, EXS_RLELossless);
-BENCHMARK_CAPTURE(dcmtk_rle, rle_ct, kCt);
-BENCHMARK_CAPTURE(ours, rle_colour, kUltrasound, EXS_RLELossless);
-BENCHMARK_CAPTURE(dcmtk_rle, rle_colour, kUltrasound);
-BENCHMARK_CAPTURE(ours, jpeg2000_ct, kCt, EXS_JPEG2000LosslessOnly);
+#define BESIDE(peer, name, shape, syntax)       \
+  BENCHMARK_CAPTURE(ours, name, shape, syntax); \
+  BENCHMARK_CAPTURE(peer, name, shape, syntax)
+
+BESIDE(dcmtk, lossless_jpeg_ct, kCt, EXS_JPEGProcess14SV1);
+BESIDE(dcmtk, lossless_jpeg_colour, kUltrasound, EXS_JPEGProcess14SV1);
+BESIDE(dcmtk, jpeg_colour, kUltrasound, EXS_JPEGProcess1);
+BESIDE(dcmtk, jpeg_ct, kCt, EXS_JPEGProcess2_4);
+BESIDE(dcmtk, jpeg_ls_ct, kCt, EXS_JPEGLSLossless);
+BESIDE(dcmtk, rle_ct, kCt, EXS_RLELossless);
+BESIDE(dcmtk, rle_colour, kUltrasound, EXS_RLELossless);
+BESIDE(openjpeg, jpeg2000_ct, kCt, EXS_JPEG2000LosslessOnly);
+BESIDE(openjpeg, jpeg2000_colour, kUltrasound, EXS_JPEG2000LosslessOnly);
 
 }  // namespace
 }  // namespace quennic

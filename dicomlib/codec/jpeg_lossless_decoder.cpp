@@ -47,7 +47,7 @@ class DifferenceTable {
   }
 
  private:
-  static constexpr int kIndexBits = 12;
+  static constexpr int kIndexBits = 11;
   static_assert(kReadsPerRefill * kIndexBits <= JpegBitReader::kBitsPerRefill);
 
   struct Code {
@@ -127,6 +127,7 @@ void decode_row(JpegBitReader& reader, const Tables& tables, const std::uint16_t
   JpegBitReader bits = reader;  // a copy of its own stays in registers
   std::array<std::uint16_t, Samples> left, corner;
   bits.refill();
+#pragma GCC unroll 3
   for (int s = 0; s < Samples; ++s) {
     corner[s] = above[s];
     left[s] = row[s] = above[s] + tables[s]->read(bits);
@@ -135,6 +136,7 @@ void decode_row(JpegBitReader& reader, const Tables& tables, const std::uint16_t
   for (std::size_t i = Samples; i < end;) {
     bits.refill();
     for (const std::size_t stop = std::min(i + kStep, end); i < stop; i += Samples) {
+#pragma GCC unroll 3
       for (int s = 0; s < Samples; ++s) {
         const std::uint16_t up = above[i + s];
         const int prediction = predict<Predictor, Neighbour>(left[s], up, corner[s]);
@@ -163,18 +165,20 @@ RowDecoder row_decoder(std::size_t samples, int predictor, LosslessJpegDialect d
                       : kRowDecoders<3, std::uint16_t>[predictor];
 }
 
-// Writes decoded samples with the width that the frame has in memory.
-void write_row(std::span<const std::uint16_t> row, int shift, std::uint8_t* to, int sample_bytes) {
-  if (sample_bytes == 1) {
-    for (std::size_t i = 0; i < row.size(); ++i) to[i] = static_cast<std::uint8_t>(row[i] << shift);
-  } else if (shift == 0) {
-    std::memcpy(to, row.data(), row.size_bytes());
-  } else {
-    for (std::size_t i = 0; i < row.size(); ++i) {
-      const auto sample = static_cast<std::uint16_t>(row[i] << shift);
-      std::memcpy(to + 2 * i, &sample, 2);
-    }
-  }
+// Writes decoded samples with the width that the frame has in memory. Blocks of a fixed length
+// become vector instructions.
+template <class Sample>
+void write_row(const std::uint16_t* __restrict row, std::size_t count, int shift,
+               std::uint8_t* __restrict to) {
+  constexpr std::size_t kBlock = 16;
+  const auto write = [&](std::size_t i) {
+    const auto sample = static_cast<Sample>(row[i] << shift);
+    std::memcpy(to + i * sizeof sample, &sample, sizeof sample);
+  };
+  std::size_t i = 0;
+  for (; i + kBlock <= count; i += kBlock)
+    for (std::size_t k = 0; k < kBlock; ++k) write(i + k);
+  for (; i < count; ++i) write(i);
 }
 
 }  // namespace
@@ -209,6 +213,7 @@ void DecodeLosslessJpegFrame(const JpegHeaders& headers, LosslessJpegDialect dia
   std::vector<std::uint16_t> above(shape.columns * shape.samples), row(above.size());
   JpegBitReader bits(headers.scan_data);
 
+  const auto write = shape.sample_bytes == 1 ? write_row<std::uint8_t> : write_row<std::uint16_t>;
   const std::size_t rows_per_restart = headers.restart_interval / shape.columns;
   int restart_number = 0;
   for (std::size_t y = 0; y < shape.rows; ++y) {
@@ -223,7 +228,7 @@ void DecodeLosslessJpegFrame(const JpegHeaders& headers, LosslessJpegDialect dia
     } else {
       next_row(bits, tables, above.data(), row.data(), shape.columns);
     }
-    write_row(row, headers.point_transform, &output[y * shape.row_bytes()], shape.sample_bytes);
+    write(row.data(), row.size(), headers.point_transform, &output[y * shape.row_bytes()]);
     above.swap(row);
   }
 }
