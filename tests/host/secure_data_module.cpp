@@ -239,7 +239,7 @@ TEST_F(SecureDataModuleTest, CalledServicesJoinTheTransactionOfTheirCaller) {
 
 TEST_F(SecureDataModuleTest, ManyThreadsShareFewInstancesAndConnections) {
   constexpr int kThreads = 16;
-  constexpr int kCalls = 200;
+  constexpr int kCalls = 1000;
   Serve({}, 5);
   GetADODBPool()->SetMaxConnections(3);
   DLLServer().AuthenticateClient = true;
@@ -252,8 +252,8 @@ TEST_F(SecureDataModuleTest, ManyThreadsShareFewInstancesAndConnections) {
   for (int i = 0; i < kThreads; ++i) {
     threads.emplace_back([&, i] {
       for (int n = 0; n < kCalls; ++n) {
-        int value = -1;
         const bool known = (i + n) % 10 != 0;
+        int value = -1;
         try {
           CoPriorityService(FrontEnd(known ? session : "")).GetPriorityValue("", value);
           answered += known && value == 0;
