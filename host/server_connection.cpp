@@ -1,14 +1,17 @@
 #include "host/server_connection.h"
 
+#include <algorithm>
+#include <charconv>
 #include <exception>
 
-#include "platform/exceptions.h"
 #include "foundation/text.h"
 #include "host/channels/direct_channel.h"
 #include "host/channels/dll_channel.h"
+#include "host/channels/tcp_channel.h"
 #include "host/channels/win_message_channel.h"
 #include "host/config_viewer.h"
 #include "host/exceptions.h"
+#include "platform/exceptions.h"
 
 namespace station {
 namespace {
@@ -28,6 +31,15 @@ std::shared_ptr<TransportChannel> MakeChannel(const std::string& url) {
       throw EZRServerConnectionFault("Server connection URL Invalid, or Connection Error : " + url +
                                      " -- " + ClassName(failure) + ":" + failure.what());
     }
+  }
+  const std::size_t colon = std::min(url.find(':'), url.size());
+  int port = 0;
+  const char* const end = url.data() + url.size();
+  if (colon > 0 && colon < url.size() &&
+      std::from_chars(url.data() + colon + 1, end, port).ptr == end && port > 0 && port < 65536) {
+    auto channel = std::make_shared<TZRIndyTCPChannel>(url.substr(0, colon), port);
+    channel->DisableNagle = true;
+    return channel;
   }
   throw EZRServerConnectionFault("Server connection URL value is invalid: " + url);
 }

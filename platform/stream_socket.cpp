@@ -1,5 +1,10 @@
 #include "platform/stream_socket.h"
 
+#include <arpa/inet.h>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -10,7 +15,10 @@
 #include <cstdint>
 #include <cstring>
 #include <limits>
+#include <memory>
 #include <system_error>
+
+#include "platform/transfer_pace.h"
 
 namespace station {
 namespace {
@@ -18,8 +26,8 @@ namespace {
 // A size that the other side only claims must not cost memory that its bytes do not fill.
 constexpr std::size_t kPiece = 1 << 20;
 
-[[noreturn]] void ThrowError(std::string_view what) {
-  throw std::system_error(errno, std::generic_category(), std::string(what));
+[[noreturn]] void ThrowError(const std::string& what, int error = errno) {
+  throw std::system_error(error, std::generic_category(), what);
 }
 
 // Repeats a call that a signal interrupted.
@@ -30,10 +38,15 @@ auto Uninterrupted(Call&& call) {
   return result;
 }
 
-FileHandle MakeLocalSocket() {
-  FileHandle socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+FileHandle MakeSocket(int family) {
+  FileHandle socket(::socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0));
   if (!socket) ThrowError("socket");
   return socket;
+}
+
+void SetNoDelay(const FileHandle& socket) {
+  const int on = 1;
+  setsockopt(socket.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 }
 
 // Names live apart from the file system and go with their socket.
@@ -42,20 +55,30 @@ int WithLocalAddress(std::string_view name, Call&& call) {
   sockaddr_un address{};
   address.sun_family = AF_UNIX;
   const std::string path = "tolvane-station/" + std::to_string(getuid()) + "/" + std::string(name);
-  if (path.size() >= sizeof(address.sun_path)) {
-    errno = ENAMETOOLONG;
-    return -1;
-  }
+  if (path.size() >= sizeof address.sun_path) ThrowError(path, ENAMETOOLONG);
   std::memcpy(address.sun_path + 1, path.data(), path.size());
   return call(reinterpret_cast<const sockaddr*>(&address),
               static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + path.size()));
 }
 
+sockaddr_storage PeerOf(const FileHandle& socket) {
+  sockaddr_storage peer{};
+  socklen_t size = sizeof peer;
+  getpeername(socket.Get(), reinterpret_cast<sockaddr*>(&peer), &size);
+  return peer;
+}
+
 bool IsSameUser(const FileHandle& socket) {
   ucred peer{};
-  socklen_t size = sizeof(peer);
+  socklen_t size = sizeof peer;
   return getsockopt(socket.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 &&
          peer.uid == getuid();
+}
+
+void CheckSize(std::size_t message) {
+  if (message > std::numeric_limits<std::int32_t>::max()) {
+    throw std::length_error("A message must be smaller than 2 GB");
+  }
 }
 
 void Send(int socket, std::span<const std::byte> bytes) {
@@ -67,20 +90,55 @@ void Send(int socket, std::span<const std::byte> bytes) {
   }
 }
 
-void Receive(int socket, std::span<std::byte> bytes) {
+void Wait(int socket, const StreamSocket::Patience& patience) {
+  pollfd waiting{socket, POLLIN, 0};
+  const auto slice = static_cast<int>(patience.slice.count());
+  for (;;) {
+    const int ready = Uninterrupted([&] { return poll(&waiting, 1, slice); });
+    if (ready < 0) ThrowError("poll");
+    if (ready > 0) return;
+    patience.idle();
+  }
+}
+
+void Receive(int socket, std::span<std::byte> bytes, const StreamSocket::Patience& patience) {
   while (!bytes.empty()) {
+    if (patience.idle) Wait(socket, patience);
     const ssize_t received =
         Uninterrupted([&] { return recv(socket, bytes.data(), bytes.size(), 0); });
     if (received < 0) ThrowError("recv");
-    if (received == 0) throw ConnectionClosed("Connection closed by the other side");
+    if (received == 0) throw ConnectionClosed("Connection Closed Gracefully.");
     bytes = bytes.subspan(received);
   }
 }
 
 }  // namespace
 
+StreamSocket StreamSocket::Connect(const std::string& host, int port, bool no_delay) {
+  addrinfo hints{};
+  hints.ai_socktype = SOCK_STREAM;
+  addrinfo* found = nullptr;
+  const std::string target = host + ":" + std::to_string(port);
+  if (const int error = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &found)) {
+    throw std::system_error(std::make_error_code(std::errc::host_unreachable),
+                            target + ": " + gai_strerror(error));
+  }
+  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
+  int error = 0;
+  for (const addrinfo* address = found; address; address = address->ai_next) {
+    FileHandle socket = MakeSocket(address->ai_family);
+    if (Uninterrupted(
+            [&] { return connect(socket.Get(), address->ai_addr, address->ai_addrlen); }) == 0) {
+      if (no_delay) SetNoDelay(socket);
+      return StreamSocket(std::move(socket));
+    }
+    error = errno;
+  }
+  ThrowError(target, error);
+}
+
 StreamSocket StreamSocket::ConnectLocal(std::string_view name) {
-  FileHandle socket = MakeLocalSocket();
+  FileHandle socket = MakeSocket(AF_UNIX);
   const int failed = WithLocalAddress(name, [&](const sockaddr* address, socklen_t size) {
     return Uninterrupted([&] { return connect(socket.Get(), address, size); });
   });
@@ -88,42 +146,91 @@ StreamSocket StreamSocket::ConnectLocal(std::string_view name) {
   return StreamSocket(std::move(socket));
 }
 
-void StreamSocket::WriteMessage(std::span<const std::byte> message) {
-  if (message.size() > std::numeric_limits<std::int32_t>::max()) {
-    throw std::length_error("A message of 2 GB or more can't be sent");
-  }
-  std::array<std::byte, 4> size;
-  for (int i = 0; i < 4; ++i) size[i] = static_cast<std::byte>(message.size() >> (24 - 8 * i));
-  Send(socket_.Get(), size);
-  Send(socket_.Get(), message);
+void StreamSocket::WriteMessage(std::span<const std::byte> message, TransferPace* pace) {
+  CheckSize(message.size());
+  const std::uint32_t size = htonl(static_cast<std::uint32_t>(message.size()));
+  Send(socket_.Get(), std::as_bytes(std::span(&size, 1)));
+  MovePaced(message, pace, [&](std::span<const std::byte> chunk) { Send(socket_.Get(), chunk); });
 }
 
-void StreamSocket::ReadMessage(LocalBuffer& message) {
-  std::array<std::byte, 4> bytes;
-  Receive(socket_.Get(), bytes);
-  std::size_t left = 0;
-  for (const std::byte byte : bytes) left = left << 8 | std::to_integer<std::size_t>(byte);
-  while (left > 0) {
+void StreamSocket::ReadMessage(LocalBuffer& message, const Patience& patience, TransferPace* pace) {
+  std::uint32_t size = 0;
+  Receive(socket_.Get(), std::as_writable_bytes(std::span(&size, 1)), patience);
+  CheckSize(ntohl(size));
+  for (std::size_t left = ntohl(size); left > 0;) {
     const std::size_t count = std::min(left, kPiece);
-    Receive(socket_.Get(), {message.Extend(count), count});
+    MovePaced(std::span(message.Extend(count), count), pace,
+              [&](std::span<std::byte> chunk) { Receive(socket_.Get(), chunk, patience); });
     left -= count;
   }
 }
 
-LocalListener::LocalListener(std::string_view name) : socket_(MakeLocalSocket()) {
-  const int failed = WithLocalAddress(name, [&](const sockaddr* address, socklen_t size) {
-    return bind(socket_.Get(), address, size);
-  });
-  if (failed || listen(socket_.Get(), SOMAXCONN)) ThrowError("listen as " + std::string(name));
+bool StreamSocket::IsPeerGone() const {
+  pollfd state{socket_.Get(), POLLRDHUP, 0};
+  return poll(&state, 1, 0) > 0;
 }
 
-StreamSocket LocalListener::Accept() {
+std::string StreamSocket::PeerAddress() const {
+  const sockaddr_storage peer = PeerOf(socket_);
+  const void* address = nullptr;
+  if (peer.ss_family == AF_INET) address = &reinterpret_cast<const sockaddr_in&>(peer).sin_addr;
+  if (peer.ss_family == AF_INET6) address = &reinterpret_cast<const sockaddr_in6&>(peer).sin6_addr;
+  std::array<char, INET6_ADDRSTRLEN> text{};
+  if (address) inet_ntop(peer.ss_family, address, text.data(), text.size());
+  return text.data();
+}
+
+void StreamSocket::Shutdown() {
+  shutdown(socket_.Get(), SHUT_RDWR);
+}
+
+SocketListener SocketListener::OnTCP(int port, bool no_delay) {
+  FileHandle socket = MakeSocket(AF_INET);
+  const int on = 1;
+  setsockopt(socket.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(static_cast<std::uint16_t>(port));
+  if (bind(socket.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) ||
+      listen(socket.Get(), SOMAXCONN)) {
+    ThrowError("port " + std::to_string(port));
+  }
+  return {std::move(socket), no_delay};
+}
+
+SocketListener SocketListener::OnLocal(std::string_view name) {
+  FileHandle socket = MakeSocket(AF_UNIX);
+  const int failed = WithLocalAddress(name, [&](const sockaddr* address, socklen_t size) {
+    return bind(socket.Get(), address, size);
+  });
+  if (failed || listen(socket.Get(), SOMAXCONN)) ThrowError(std::string(name));
+  return {std::move(socket), false};
+}
+
+int SocketListener::Port() const {
+  sockaddr_in address{};
+  socklen_t size = sizeof address;
+  getsockname(socket_.Get(), reinterpret_cast<sockaddr*>(&address), &size);
+  return ntohs(address.sin_port);
+}
+
+StreamSocket SocketListener::Accept() {
   for (;;) {
     FileHandle socket(
         Uninterrupted([&] { return accept4(socket_.Get(), nullptr, nullptr, SOCK_CLOEXEC); }));
-    if (!socket) ThrowError("accept");
-    if (IsSameUser(socket)) return StreamSocket(std::move(socket));
+    if (!socket) {
+      if (errno == EINVAL) return {};  // after Shutdown
+      if (errno == ECONNABORTED) continue;
+      ThrowError("accept");
+    }
+    if (PeerOf(socket).ss_family == AF_UNIX && !IsSameUser(socket)) continue;
+    if (no_delay_) SetNoDelay(socket);
+    return StreamSocket(std::move(socket));
   }
+}
+
+void SocketListener::Shutdown() {
+  shutdown(socket_.Get(), SHUT_RDWR);
 }
 
 }  // namespace station

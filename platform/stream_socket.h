@@ -1,6 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
+#include <functional>
 #include <span>
 #include <stdexcept>
 #include <string>
@@ -10,6 +12,8 @@
 #include "platform/local_memory.h"
 
 namespace station {
+
+class TransferPace;
 
 // The other side has ended the connection as it should.
 struct ConnectionClosed : std::runtime_error {
@@ -23,29 +27,55 @@ class StreamSocket {
   StreamSocket() = default;
   explicit StreamSocket(FileHandle socket) : socket_(std::move(socket)) {}
 
+  // By TCP, sending small messages at once where `no_delay` is set.
+  static StreamSocket Connect(const std::string& host, int port, bool no_delay);
   // To a program on this computer that listens under `name` and runs as the same user. Not open
   // when there is none.
   static StreamSocket ConnectLocal(std::string_view name);
 
   explicit operator bool() const { return static_cast<bool>(socket_); }
 
-  void WriteMessage(std::span<const std::byte> message);
+  void WriteMessage(std::span<const std::byte> message, TransferPace* pace = nullptr);
+
+  // What happens while nothing comes: `idle` is called after each `slice` and may throw.
+  struct Patience {
+    std::chrono::milliseconds slice;
+    std::function<void()> idle;
+  };
   // Appends the next message.
-  void ReadMessage(LocalBuffer& message);
+  void ReadMessage(LocalBuffer& message, const Patience& patience = {},
+                   TransferPace* pace = nullptr);
+
+  // Whether the other side has gone. What it has still sent can be read all the same.
+  bool IsPeerGone() const;
+  // "127.0.0.1"; empty for local connections.
+  std::string PeerAddress() const;
+
+  // Ends the connection under a thread that waits for it.
+  void Shutdown();
 
  private:
   FileHandle socket_;
 };
 
-// Accepts local connections.
-class LocalListener {
+// Accepts connections.
+class SocketListener {
  public:
-  // Throws std::system_error when another program listens under the name.
-  explicit LocalListener(std::string_view name);
+  // Throws std::system_error when another program listens there.
+  static SocketListener OnTCP(int port, bool no_delay);  // any free port for 0
+  static SocketListener OnLocal(std::string_view name);  // only the same user may connect
+
+  int Port() const;
+
+  // Waits for the next connection; not open after Shutdown.
   StreamSocket Accept();
+  void Shutdown();
 
  private:
+  SocketListener(FileHandle socket, bool no_delay)
+      : socket_(std::move(socket)), no_delay_(no_delay) {}
   FileHandle socket_;
+  bool no_delay_;
 };
 
 }  // namespace station

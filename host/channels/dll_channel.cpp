@@ -8,9 +8,9 @@
 #include <string>
 #include <thread>
 
-#include "platform/exceptions.h"
 #include "foundation/log.h"
 #include "include/vexdra.h"
+#include "platform/exceptions.h"
 #include "platform/rpc/exceptions.h"
 #include "platform/unicode.h"
 

@@ -36,7 +36,7 @@ TEST(WinMessageChannel, StartsItsServerWhenNobodyListens) {
 
   std::jthread server;
   channel.OnServerStart = [&](bool) {
-    server = std::jthread([listener = std::make_shared<LocalListener>(id)] {
+    server = std::jthread([listener = std::make_shared<SocketListener>(SocketListener::OnLocal(id))] {
       StreamSocket socket = listener->Accept();
       LocalBuffer message;
       socket.ReadMessage(message);

@@ -17,7 +17,7 @@ std::string Read(StreamSocket& socket) {
 TEST(StreamSocket, CarriesMessagesOfAnySize) {
   const std::string name = "test " + std::to_string(getpid());
   EXPECT_FALSE(StreamSocket::ConnectLocal(name));
-  LocalListener listener(name);
+  SocketListener listener = SocketListener::OnLocal(name);
   std::jthread echo([&] {
     StreamSocket socket = listener.Accept();
     for (;;) {

@@ -1,0 +1,87 @@
+#include "host/channels/tcp_server.h"
+
+#include <exception>
+#include <stdexcept>
+
+#include "foundation/log.h"
+#include "platform/rpc/server.h"
+
+namespace station {
+namespace {
+
+constexpr std::chrono::milliseconds kLongestIdle{2000};
+
+thread_local const StreamSocket* served_client = nullptr;
+
+}  // namespace
+
+bool IsServedClientGone() {
+  return served_client && served_client->IsPeerGone();
+}
+
+TZRIndyTCPServer::TZRIndyTCPServer(const Options& options)
+    : options_(options),
+      listener_(SocketListener::OnTCP(options.Port, options.DisableNagle)),
+      listening_([this] { Listen(); }) {}
+
+TZRIndyTCPServer::~TZRIndyTCPServer() {
+  listener_.Shutdown();
+  listening_.join();
+  const std::unique_lock lock(mutex_);
+  for (Connection& connection : connections_) connection.socket.Shutdown();
+}
+
+void TZRIndyTCPServer::Listen() {
+  for (;;) {
+    try {
+      StreamSocket socket = listener_.Accept();
+      if (!socket) return;
+      Accept(std::move(socket));
+    } catch (const std::exception& failure) {
+      // Out of descriptors or threads: others will end.
+      LogMsgFmt("TZRIndyTCPServer.Listen - Exception %s", failure.what());
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+  }
+}
+
+void TZRIndyTCPServer::Accept(StreamSocket socket) {
+  const std::lock_guard lock(mutex_);
+  connections_.remove_if([](const Connection& connection) { return connection.ended; });
+  Connection& connection = connections_.emplace_back();
+  connection.socket = std::move(socket);
+  try {
+    connection.thread = std::jthread([this, &connection] { Serve(connection); });
+  } catch (...) {
+    connections_.pop_back();
+    throw;
+  }
+}
+
+void TZRIndyTCPServer::Serve(Connection& connection) {
+  served_client = &connection.socket;
+  try {
+    do {
+      Answer(connection.socket);
+    } while (options_.KeepAlive);
+  } catch (const ConnectionClosed&) {
+  } catch (const std::exception& failure) {
+    LogMsgFmt("TZRIndyTCPServer.InternalZRIndyOnExecute - Connection.ReadStream Exception %s",
+              failure.what());
+  }
+  const std::lock_guard lock(mutex_);
+  connection.socket.Shutdown();
+  connection.ended = true;
+}
+
+void TZRIndyTCPServer::Answer(StreamSocket& socket) {
+  LocalBuffer request;
+  socket.ReadMessage(request, {kLongestIdle, [] { throw std::runtime_error("Read timed out."); }});
+  TCPTransport transport;
+  transport.ClientAddress = socket.PeerAddress();
+  LocalBuffer response;
+  DispatchMessage(transport, {request.data(), request.size()}, response);
+  socket.WriteMessage({response.data(), response.size()});
+}
+
+}  // namespace station

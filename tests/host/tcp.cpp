@@ -1,0 +1,112 @@
+#include <atomic>
+#include <thread>
+
+#include "contract/login.h"
+#include "contract/priority.h"
+#include "gmock/gmock.h"
+#include "host/channels/tcp_channel.h"
+#include "host/channels/tcp_server.h"
+#include "host/config_viewer.h"
+#include "host/exceptions.h"
+#include "host/server_connection.h"
+#include "host/services/secure_data_module.h"
+#include "tests/host/station_test.h"
+
+namespace station {
+namespace {
+
+// Tells who calls; waits on request until its caller has gone.
+class TestService : public TZRSecureRemoteADODataModule, public IPriorityService {
+ public:
+  static inline std::atomic<bool> client_gone;
+
+  bool GetPriorityValue(const std::string& name, int& value) override {
+    while (name == "wait" && !IsServedClientGone()) std::this_thread::yield();
+    client_gone = IsServedClientGone();
+    value = SessionUserID();
+    return true;
+  }
+  TZRPriorityInfoList GetPriorities() override { return {}; }
+  bool GetPriorityName(int, std::string&) override { return false; }
+  void PostPriorities(const TZRPriorityInfoList&, const IntArray&, TZRPriorityInfoList&,
+                      TZRPriorityInfoList&, IntArray&, TDBPostResultInfo&) override {}
+  TZRPriorityInfoList GetPrioritiesOrderByID() override { return {}; }
+};
+
+class TCPTest : public StationTest {
+ protected:
+  TCPTest() { RegisterService<TestService>("PriorityService", 5); }
+
+  static int UserOf(const ServiceConnection& connection, const std::string& name = {}) {
+    int value = 0;
+    CoPriorityService(connection).GetPriorityValue(name, value);
+    return value;
+  }
+};
+
+TEST_F(TCPTest, CallersNeedASessionWhateverTheirClientIdentifierIs) {
+  const TZRIndyTCPServer server({.Port = 0, .DisableNagle = true});
+  TZRServerConnectionImpl connection("127.0.0.1:" + std::to_string(server.Port()));
+  EXPECT_EQ(connection.message->ClientID,
+            Guid::FromText(ViewerConfiguration().InProcessClientID.GetValue()));
+  EXPECT_THROW(UserOf(connection), EZRSessionNotFound);
+
+  bool existing, locked_out, deactivated, expired;
+  const std::string session = CoLogin(connection)
+                                  .Login(TestDatabase::kAdministrator, TestDatabase::kPassword,
+                                         false, existing, locked_out, "", deactivated, expired);
+  connection.SetClientID(Guid::FromText(session).value());
+  EXPECT_GE(UserOf(connection), 0);
+  EXPECT_GE(UserOf(TZRServerConnectionImpl(connection)), 0);
+}
+
+TEST_F(TCPTest, KeptConnectionsAreMadeAnewWhenTheServerEndsThem) {
+  auto server =
+      std::make_unique<TZRIndyTCPServer>(TZRIndyTCPServer::Options{.Port = 0, .KeepAlive = true});
+  auto channel = std::make_shared<TZRIndyTCPChannel>("127.0.0.1", server->Port());
+  channel->KeepAlive = true;
+  CoLogin login({std::make_shared<BinMessage>(), channel});
+  login.KeepAlive("");
+  login.KeepAlive("");
+  const int port = server->Port();
+  server.reset();
+
+  int starts = 0;
+  channel->OnServerStart = [&](bool) {
+    if (++starts == 2) {
+      server = std::make_unique<TZRIndyTCPServer>(
+          TZRIndyTCPServer::Options{.Port = port, .KeepAlive = true});
+    }
+  };
+  login.KeepAlive("");
+  EXPECT_EQ(starts, 2);
+
+  server.reset();
+  starts = 2;
+  channel->MaxAutoRetries = 1;
+  EXPECT_THROW(login.KeepAlive(""), std::system_error);
+  EXPECT_EQ(starts, 4);
+}
+
+TEST_F(TCPTest, AWaitingCallCanBeEndedAndTheServiceNoticesThat) {
+  const TZRIndyTCPServer server({.Port = 0});
+  auto channel = std::make_shared<TZRIndyTCPChannel>("127.0.0.1", server.Port());
+  channel->Timeout = std::chrono::milliseconds(5);
+  auto message = std::make_shared<BinMessage>();
+  bool existing, locked_out, deactivated, expired;
+  message->ClientID =
+      Guid::FromText(CoLogin({message, channel})
+                         .Login(TestDatabase::kAdministrator, TestDatabase::kPassword, false,
+                                existing, locked_out, "", deactivated, expired))
+          .value();
+  TestService::client_gone = false;
+  const std::jthread impatient([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    channel->Terminate();
+  });
+  EXPECT_THROW(UserOf({message, channel}, "wait"), EAbort);
+  while (!TestService::client_gone) std::this_thread::yield();
+}
+
+}  // namespace
+}  // namespace station
