@@ -179,7 +179,10 @@ OFCondition DataObject::read_from(std::shared_ptr<const ByteSource> source, E_Fi
     setReadMode(ERM_autoDetect);
   }
   const DcmXfer syntax(dataset().getOriginalXfer());
-  if (result.bad()) settle_last_element(dataset(), syntax);
+  if (result.bad()) {
+    settle_last_element(meta(), DcmXfer(EXS_LittleEndianExplicit));
+    settle_last_element(dataset(), syntax);
+  }
   transferEnd();
   if (syntax.isExplicitVR() && syntax.isLittleEndian()) restore_representations(dataset());
   // The two conditions with which DCMTK reports that a file ends too early.

@@ -92,6 +92,10 @@ TEST_F(Files, CutShortGiveWhatLiesBeforeTheCut) {
   EXPECT_EQ(read_frame(object, 3, kLarge.frame_bytes()), Bytes());
   EXPECT_TRUE(DCMSaveDDO(object.get(), path.c_str()));
 
+  // Also when it ends in the middle of its meta header.
+  WriteWholeFile(path, whole.substr(0, whole.find("1.2.999")));
+  EXPECT_STREQ(text(open(path), 0x0002, 0x0012), "");
+
   const std::size_t name = whole.find("Doe^Jane");
   WriteWholeFile(path, whole.substr(0, name + 3));
   EXPECT_STREQ(text(open(path), 0x0010, 0x0010), "") << "half a name is none";
