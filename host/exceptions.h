@@ -42,8 +42,8 @@ struct EZRWinHttpException : EZRRemoteException {
   using EZRRemoteException::EZRRemoteException;
 };
 
-struct EZRWinHttpChannelFailureException : EZRRemoteException {
-  using EZRRemoteException::EZRRemoteException;
+struct EZRWinHttpChannelFailureException : EZRWinHttpException {
+  using EZRWinHttpException::EZRWinHttpException;
 };
 
 struct ESaveDicom : EZRRemoteException {

@@ -7,6 +7,7 @@
 #include "foundation/text.h"
 #include "host/channels/direct_channel.h"
 #include "host/channels/dll_channel.h"
+#include "host/channels/http_channel.h"
 #include "host/channels/tcp_channel.h"
 #include "host/channels/win_message_channel.h"
 #include "host/config_viewer.h"
@@ -24,6 +25,11 @@ std::shared_ptr<TransportChannel> MakeChannel(const std::string& url) {
   if (url.starts_with('{')) return std::make_shared<TZRWinMessageChannel>(url);
   if (IsDirect(url)) return std::make_shared<TZRDirectChannel>();
   const std::string upper = ZRUpperCase(url);
+  if (upper.find("HTTP") != upper.npos) {
+    auto channel = std::make_shared<TZRWinInetHTTPChannel>(url);
+    channel->SendReceiveTimeout = std::chrono::seconds(120);
+    return channel;
+  }
   if (upper.ends_with(".SO") || upper.ends_with(".DLL")) {
     try {
       return std::make_shared<TZRDLLChannel>(url);

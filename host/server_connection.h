@@ -13,15 +13,16 @@ namespace station {
 //   TZRServerConnectionImpl connection = ServerConnection();
 //   CoPriorityService(connection).GetPriorities();
 //
-// It carries one call at a time. A copy has a channel and a message of its own and the same caller
-// and settings, so whoever calls from another thread takes one.
+// It carries one call at a time. A copy leads to the same server for the same caller, over a
+// channel of its own, so whoever calls from another thread takes one.
 class TZRServerConnectionImpl : public ServiceConnection {
  public:
   static constexpr std::string_view kDirectChannel = "TOLVANE_DIRECT_CHANNEL";
 
-  // The URL tells the way: the text above leads to the services of this process, the path of a
-  // service library to those in it, and a GUID in braces to another process of the same user.
-  // Throws EZRServerConnectionFault for anything else and for a library that has no services.
+  // The URL tells the way: by HTTP, by TCP ("host:port"), to another process of the same user (a
+  // GUID in braces), to a service library (its path), or, for the text above, to the services of
+  // this process. Throws EZRServerConnectionFault for anything else and for a library without
+  // services.
   explicit TZRServerConnectionImpl(std::string url);
   TZRServerConnectionImpl(const TZRServerConnectionImpl& other);
   TZRServerConnectionImpl& operator=(const TZRServerConnectionImpl& other);

@@ -2,22 +2,17 @@
 
 #include <dlfcn.h>
 
-#include <chrono>
 #include <cstdlib>
 #include <cstring>
 #include <string>
-#include <thread>
 
 #include "foundation/log.h"
 #include "include/vexdra.h"
-#include "platform/exceptions.h"
 #include "platform/rpc/exceptions.h"
 #include "platform/unicode.h"
 
 namespace station {
 namespace {
-
-constexpr int kRetries = 6;
 
 using Module = std::unique_ptr<void, int (*)(void*)>;
 
@@ -136,18 +131,7 @@ void TZRDLLChannel::IntDispatch(std::span<const std::byte> request, LocalBuffer&
 }
 
 bool TZRDLLChannel::Retry(const std::exception& failure, bool from_server) {
-  const std::string name = ClassName(failure);
-  LogMsgFmt("TZRDLLChannel.ExceptionHandler - Exception Class %s, message %s", name,
-            failure.what());
-  if (from_server && name != "EZRRemoteDBConnectionException") return false;
-  if (retries_ == kRetries) {
-    retries_ = 0;
-    LogMsg("TZRDLLChannel.ExceptionHandler - retries exhausted");
-    return false;
-  }
-  LogMsgFmt("TZRDLLChannel.ExceptionHandler - retry attempt %d", retries_++);
-  std::this_thread::sleep_for(std::chrono::milliseconds(500));
-  return true;
+  return retries_.Take(failure, from_server);
 }
 
 }  // namespace station

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string_view>
 
+#include "host/channels/retry_budget.h"
 #include "platform/rpc/transport_channel.h"
 
 namespace station {
@@ -40,7 +41,8 @@ class TZRDLLChannel : public TransportChannel {
  private:
   struct Library;
   const std::unique_ptr<Library> library_;
-  int retries_ = 0;
+  // For all calls together: a library that fails that often will not recover.
+  RetryBudget retries_{"TZRDLLChannel"};
 };
 
 }  // namespace station

@@ -1,0 +1,111 @@
+#include "host/channels/http_channel.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "foundation/exceptions.h"
+#include "foundation/log.h"
+#include "host/channels/tcp_server.h"
+#include "host/exceptions.h"
+#include "platform/rpc/exceptions.h"
+
+namespace station {
+namespace {
+
+constexpr std::uint64_t kLargeTransfer = 512 << 10;
+
+// Cleared for good by an OnDisconnect that gives up.
+std::atomic<bool> server_enabled = true;
+
+std::string HostOf(const std::string& url) {
+  const std::size_t scheme = url.find("://");
+  const std::size_t start = scheme == url.npos ? 0 : scheme + 3;
+  return url.substr(start, url.find('/', start) - start);
+}
+
+}  // namespace
+
+TZRWinInetHTTPChannel::TZRWinInetHTTPChannel(std::string target_url)
+    : target_url_(std::move(target_url)) {
+  client_.user_agent = "Tolvane Tessarondel";
+  client_.on_progress = [this] {
+    if (terminated_ || (TerminateIfClientAborts && IsServedClientGone())) {
+      throw ETransferTerminated("Transfer is terminated.");
+    }
+  };
+}
+
+HttpResponse TZRWinInetHTTPChannel::Dispatch(const HttpRequest& request,
+                                             const HttpClient::BodyWriter& write_body,
+                                             bool abort_on_error) {
+  if (request.url.empty()) throw EROException("Unspecified TargetURL");
+  terminated_ = false;
+  HttpResponse response = Exchange(request, write_body);
+  if (abort_on_error && !IsSuccess(response.status)) {
+    throw EZRWinHttpException(
+        fmt::format("Http Error: {} ({})", response.status_text, response.status));
+  }
+  return response;
+}
+
+HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
+                                             const HttpClient::BodyWriter& write_body) {
+  const std::string host = HostOf(request.url);
+  client_.connect_timeout = ConnectTimeout;
+  client_.idle_timeout = SendReceiveTimeout;
+  PacedLink* const upload = request.body_size > kLargeTransfer
+                                ? PacedLink::Begin(host, TransferDirection::Upload, Priority)
+                                : nullptr;
+  client_.upload_pace = upload;
+  client_.download_pace = PacedLink::Begin(host, TransferDirection::Download, Priority);
+
+  for (int attempts = 0;;) {
+    if (!server_enabled) throw EAbort("No server is to be reached any more");
+    try {
+      return client_.Exchange(request, write_body);
+    } catch (const HttpError& failure) {
+      LogMsgFmt("WinHttpDispatch - Exception %s, LastError %d", failure.what(), failure.code());
+      if (failure.code() == HttpError::InvalidUrl) throw EZRWinHttpException("Invalid URL format");
+      if (upload) upload->ResetTransfer();
+      if (++attempts <= MaxAutoRetries) continue;
+      if (!OnDisconnect) {
+        throw EZRWinHttpChannelFailureException(
+            fmt::format("Could not connect to Brandolwick: Error Message: WinHttpSendData Failure "
+                        "{} - {} Retries Exhausted",
+                        static_cast<int>(failure.code()), MaxAutoRetries));
+      }
+    }
+    bool retry = true;
+    OnDisconnect(retry);
+    server_enabled = retry;
+    attempts = 0;
+    std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+  }
+}
+
+void TZRWinInetHTTPChannel::TestConnection() {
+  terminated_ = false;
+  Exchange({.url = target_url_, .verb = "OPTIONS"},
+           [](std::uint64_t, std::span<const std::byte>) {});
+}
+
+void TZRWinInetHTTPChannel::IntDispatch(std::span<const std::byte> request, LocalBuffer& response) {
+  const std::size_t start = response.size();
+  Dispatch(
+      {.url = target_url_,
+       .verb = "POST",
+       .body_size = request.size(),
+       .read_body =
+           [request](std::uint64_t offset, std::span<std::byte> buffer) {
+             std::ranges::copy(request.subspan(offset, buffer.size()), buffer.begin());
+           }},
+      [&](std::uint64_t offset, std::span<const std::byte> bytes) {
+        response.Truncate(start + offset);  // an exchange may have begun anew
+        response.Append(bytes);
+      },
+      true);
+}
+
+}  // namespace station

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <string>
+
+#include "host/channels/adaptive_transfer.h"
+#include "host/channels/retry_budget.h"
+#include "platform/http_client.h"
+#include "platform/rpc/transport_channel.h"
+
+namespace station {
+
+// The way to a server by HTTP or HTTPS, for service messages and for everything else that is to be
+// had there.
+class TZRWinInetHTTPChannel : public TransportChannel {
+ public:
+  explicit TZRWinInetHTTPChannel(std::string target_url = {});
+
+  std::chrono::milliseconds ConnectTimeout{30000};
+  std::chrono::milliseconds SendReceiveTimeout{300000};  // without a byte
+  // Large transfers in the background give way to others with the same host.
+  TZRNetworkTransferPriority Priority = TZRNetworkTransferPriority::ZRTransferPriorityForeground;
+
+  // How often an exchange is repeated when the connection fails. After that, OnDisconnect decides
+  // whether to go on; once it says no, nobody in this process reaches any server by HTTP any more.
+  int MaxAutoRetries = 10;
+  std::function<void(bool& retry)> OnDisconnect;
+
+  // Ends a transfer when the client has gone that the calling thread serves.
+  bool TerminateIfClientAborts = false;
+
+  // Exchanges one request. Any answer above 299 is a failure, except for 500, which brings the
+  // fault of a service. Failures are thrown as EZRWinHttpException; without `abort_on_error` the
+  // caller looks at the status himself.
+  HttpResponse Dispatch(const HttpRequest& request, const HttpClient::BodyWriter& write_body,
+                        bool abort_on_error);
+  static bool IsSuccess(int status) { return status < 300 || status == 500; }
+
+  // Throws when the server can't be reached.
+  void TestConnection();
+  // From any thread: ends the exchange that goes on.
+  void Terminate() { terminated_ = true; }
+
+ protected:
+  void IntDispatch(std::span<const std::byte> request, LocalBuffer& response) override;
+  bool Retry(const std::exception& failure, bool from_server) override {
+    return retries_.Take(failure, from_server);
+  }
+  void AfterDispatch() override { retries_.Renew(); }
+
+ private:
+  HttpResponse Exchange(const HttpRequest& request, const HttpClient::BodyWriter& write_body);
+
+  const std::string target_url_;
+  HttpClient client_;
+  std::atomic<bool> terminated_ = false;
+  RetryBudget retries_{"TZRWinInetHTTPChannel"};
+};
+
+}  // namespace station

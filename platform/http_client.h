@@ -1,0 +1,79 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <span>
+#include <stdexcept>
+#include <string>
+
+namespace station {
+
+class TransferPace;
+
+// An exchange that did not come to an answer.
+class HttpError : public std::runtime_error {
+ public:
+  // By the numbers that the station's logs and settings have always known.
+  enum Code {
+    Timeout = 12002,
+    InvalidUrl = 12005,
+    NameNotResolved = 12007,
+    Cancelled = 12017,
+    CannotConnect = 12029,
+    ConnectionAborted = 12030,
+    InvalidCertificate = 12045,
+    Other = 12152,
+  };
+
+  HttpError(Code code, const std::string& message) : std::runtime_error(message), code_(code) {}
+  Code code() const { return code_; }
+
+ private:
+  Code code_;
+};
+
+struct HttpRequest {
+  std::string url;
+  std::string verb = "GET";
+  std::map<std::string, std::string> headers;
+  std::uint64_t body_size = 0;
+  // Fills the buffer with the body's bytes from `offset` on.
+  std::function<void(std::uint64_t offset, std::span<std::byte> buffer)> read_body;
+};
+
+struct HttpResponse {
+  int status = 0;
+  std::string status_text;
+  std::map<std::string, std::string> headers;  // names in small letters
+};
+
+// Exchanges requests and answers by HTTP and HTTPS, one at a time, with HTTP/2 where the server has
+// it. Servers must prove who they are. Connections are kept for the next exchange.
+class HttpClient {
+ public:
+  // Takes the answer's body as it arrives.
+  using BodyWriter = std::function<void(std::uint64_t offset, std::span<const std::byte> bytes)>;
+
+  HttpClient();
+  ~HttpClient();
+
+  std::string user_agent;
+  std::chrono::milliseconds connect_timeout{30000};
+  std::chrono::milliseconds idle_timeout{300000};  // without a byte in either direction
+  TransferPace* upload_pace = nullptr;
+  TransferPace* download_pace = nullptr;
+  // Called now and then while the exchange goes on. What it throws ends it.
+  std::function<void()> on_progress;
+
+  // Throws HttpError, and what the functions of the request and the writer throw.
+  HttpResponse Exchange(const HttpRequest& request, const BodyWriter& write_body);
+
+ private:
+  struct Transfer;
+  const std::unique_ptr<void, void (*)(void*)> curl_;
+};
+
+}  // namespace station

@@ -1,0 +1,148 @@
+#include <thread>
+
+#include "contract/login.h"
+#include "gmock/gmock.h"
+#include "host/channels/http_channel.h"
+#include "host/exceptions.h"
+#include "host/server_connection.h"
+#include "platform/exceptions.h"
+#include "tests/host/station_test.h"
+#include "tests/support/http_server.h"
+
+namespace station {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::ThrowsMessage;
+
+struct Page {
+  HttpResponse response;
+  std::string body;
+};
+
+Page Get(TZRWinInetHTTPChannel& channel, const std::string& url, bool abort_on_error = false) {
+  Page page;
+  page.response = channel.Dispatch(
+      {.url = url, .headers = {{"X-Test", "1"}}},
+      [&](std::uint64_t offset, std::span<const std::byte> bytes) {
+        page.body.resize(offset);
+        page.body.append(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+      },
+      abort_on_error);
+  return page;
+}
+
+// Service messages by HTTP, as a server of a practice takes them.
+using HttpServiceTest = StationTest;
+
+TEST_F(HttpServiceTest, ServicesAnswerByHttp) {
+  struct : Transport {
+  } transport;
+  const HttpServer server([&](const HttpServer::Request& request) {
+    EXPECT_EQ(request.verb + " " + request.path, "POST /bin");
+    LocalBuffer answer;
+    const bool answered =
+        DispatchMessage(transport, std::as_bytes(std::span(request.body)), answer);
+    return HttpServer::Answer(
+        answered ? "200 OK" : "500 Fault",
+        std::string(reinterpret_cast<const char*>(answer.data()), answer.size()));
+  });
+  const TZRServerConnectionImpl connection(server.Url() + "/bin");
+  bool existing, locked_out, deactivated, expired;
+  const std::string session = CoLogin(connection)
+                                  .Login(TestDatabase::kAdministrator, TestDatabase::kPassword,
+                                         false, existing, locked_out, "", deactivated, expired);
+  EXPECT_TRUE(Guid::FromText(session));
+  TerminateHandler();
+  EXPECT_THAT([&] { CoLogin(connection).Logout(session); },
+              ThrowsMessage<EROException>(HasSubstr("Class factory for interface Login")));
+}
+
+TEST(HttpChannel, TheStatusTellsFailuresFromAnswers) {
+  const HttpServer server([](const HttpServer::Request& request) {
+    EXPECT_EQ(request.headers.at("X-Test"), "1");
+    return HttpServer::Answer(request.path.substr(1) + " Some text", "body",
+                              "X-Reply: value of it\r\n");
+  });
+  TZRWinInetHTTPChannel channel;
+  for (const int status : {200, 299, 300, 404, 500}) {
+    const std::string url = server.Url() + "/" + std::to_string(status);
+    const Page page = Get(channel, url);
+    EXPECT_EQ(page.response.status, status);
+    EXPECT_EQ(page.response.status_text, "Some text");
+    EXPECT_EQ(page.response.headers.at("x-reply"), "value of it");
+    EXPECT_EQ(page.body, "body");
+    if (status == 300 || status == 404) {
+      EXPECT_THAT([&] { Get(channel, url, true); },
+                  ThrowsMessage<EZRWinHttpException>("Http Error: Some text (" +
+                                                     std::to_string(status) + ")"));
+    } else {
+      Get(channel, url, true);
+    }
+  }
+}
+
+TEST(HttpChannel, BrokenConnectionsAreTriedAgain) {
+  int requests = 0;
+  const HttpServer server([&](const HttpServer::Request&) {
+    return ++requests % 3 ? std::string() : HttpServer::Answer("200 OK", "at last");
+  });
+  TZRWinInetHTTPChannel channel;
+  channel.MaxAutoRetries = 2;
+  EXPECT_EQ(Get(channel, server.Url()).body, "at last");
+  channel.MaxAutoRetries = 1;
+  EXPECT_THAT([&] { Get(channel, server.Url()); },
+              ThrowsMessage<EZRWinHttpChannelFailureException>(
+                  "Could not connect to Brandolwick: Error Message: WinHttpSendData Failure 12030 "
+                  "- 1 Retries Exhausted"));
+}
+
+TEST(HttpChannel, WhatCannotBeAskedFor) {
+  TZRWinInetHTTPChannel channel;
+  channel.MaxAutoRetries = 0;
+  EXPECT_THAT([&] { Get(channel, ""); }, ThrowsMessage<EROException>("Unspecified TargetURL"));
+  EXPECT_THAT([&] { Get(channel, "ftp://127.0.0.1/"); },
+              ThrowsMessage<EZRWinHttpException>("Invalid URL format"));
+  EXPECT_THAT([&] { Get(channel, "http://no.such.host.invalid/"); },
+              ThrowsMessage<EZRWinHttpChannelFailureException>(HasSubstr("Failure 12007")));
+}
+
+TEST(HttpChannel, LargeBodiesTravelWholeAtBackgroundPace) {
+  std::string received;
+  const HttpServer server([&](const HttpServer::Request& request) {
+    received = request.body;
+    return HttpServer::Answer("200 OK", request.body);
+  });
+  std::string body(3'000'000, ' ');
+  for (std::size_t i = 0; i < body.size(); ++i) body[i] = static_cast<char>(i * i);
+  TZRWinInetHTTPChannel channel;
+  channel.Priority = TZRNetworkTransferPriority::ZRTransferPriorityBackgroundHigh;
+  std::string answer;
+  channel.Dispatch(
+      {.url = server.Url(),
+       .verb = "PUT",
+       .body_size = body.size(),
+       .read_body =
+           [&](std::uint64_t offset, std::span<std::byte> buffer) {
+             body.copy(reinterpret_cast<char*>(buffer.data()), buffer.size(), offset);
+           }},
+      [&](std::uint64_t, std::span<const std::byte> bytes) {
+        answer.append(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+      },
+      true);
+  EXPECT_EQ(received, body);
+  EXPECT_EQ(answer, body);
+}
+
+TEST(HttpChannel, TerminateEndsAnExchange) {
+  TZRWinInetHTTPChannel channel;
+  const HttpServer server([&](const HttpServer::Request&) {
+    channel.Terminate();
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    return HttpServer::Answer("200 OK", "too late");
+  });
+  EXPECT_THROW(Get(channel, server.Url()), EAbort);
+}
+
+}  // namespace
+}  // namespace station
