@@ -123,6 +123,13 @@ std::string encode(std::string_view character, const CodeSet& set) {
   return bytes;
 }
 
+// The set to which a text that begins with an escape sequence switches; null for an unknown one.
+const CodeSet* after_escape(std::string_view text) {
+  for (const CodeSet& set : kCodeSets)
+    if (!set.escape.empty() && text.starts_with(set.escape)) return &set;
+  return nullptr;
+}
+
 std::size_t character_length(char lead) {
   const auto byte = static_cast<std::uint8_t>(lead);
   return byte < 0x80 ? 1 : byte < 0xe0 ? 2 : byte < 0xf0 ? 3 : 4;
@@ -168,12 +175,6 @@ CharacterSet CharacterSet::of(DcmItem& item) {
 
 bool CharacterSet::is_utf8() const {
   return high_->encoding == kUtf8;
-}
-
-const CodeSet* CharacterSet::after_escape(std::string_view text) const {
-  for (const CodeSet& set : kCodeSets)
-    if (!set.escape.empty() && text.starts_with(set.escape)) return &set;
-  return nullptr;
 }
 
 std::string CharacterSet::to_utf8(std::string_view text) const {

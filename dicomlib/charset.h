@@ -32,8 +32,6 @@ class CharacterSet {
   std::optional<std::string> from_utf8(std::string_view text) const;
 
  private:
-  const CodeSet* after_escape(std::string_view text) const;
-
   std::string terms_;
   const CodeSet* low_ = nullptr;   // what bytes below 128 mean until an escape sequence comes
   const CodeSet* high_ = nullptr;  // and those above

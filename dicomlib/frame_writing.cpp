@@ -111,9 +111,10 @@ void put_native_frame(Dataset& dataset, std::uint32_t frame, std::span<const std
     return;
   }
   // Room for all frames that the object announces, lest each of them moves those before it.
-  const auto announced =
+  const std::uint64_t announced =
+      bytes.size() *
       static_cast<std::uint64_t>(std::max(GetSint32Element(&dataset, DCM_NumberOfFrames), 1));
-  NativePixels extended(std::max(end, announced * bytes.size()));
+  NativePixels extended(announced < DCM_UndefinedLength - 1 ? std::max(end, announced) : end);
   std::copy_n(existing, start, extended.bytes().begin());
   std::copy(bytes.begin(), bytes.end(),
             extended.bytes().begin() + static_cast<std::ptrdiff_t>(start));

@@ -57,6 +57,10 @@ StoredFrames::StoredFrames(DataObject& object) {
     throw CodecError("encapsulated pixels in an object that declares native ones");
   const char* implementation = GetItem(DCM_ImplementationClassUID, &object.meta());
   format_ = FrameFormat::read(dataset, syntax, implementation ? implementation : "");
+  // Damaged attributes would ask for gigabytes where a frame is filled up.
+  if (format_.samples > 4 || format_.bits_allocated > 64)
+    throw CodecError(std::to_string(format_.samples) + " samples of " +
+                     std::to_string(format_.bits_allocated) + " bits a pixel");
 
   if (sequence) {
     if (syntax == EXS_JPEGProcess1 && format_.bits_allocated == 16) {
