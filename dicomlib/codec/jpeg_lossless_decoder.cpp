@@ -24,10 +24,11 @@ class DifferenceTable {
       codes_.push_back({word, length, category});
       if (length + category > kIndexBits) continue;
       const int spare = kIndexBits - length;
-      for (std::uint64_t tail = 0; tail < (1u << spare); ++tail)
+      for (std::uint64_t tail = 0; tail < (1u << spare); ++tail) {
+        const std::uint64_t window = tail << (63 - spare) << 1;
         whole_[(word << spare) | tail] =
-            static_cast<std::uint32_t>(difference(tail << (64 - spare), category)) << 16 |
-            (length + category);
+            static_cast<std::uint32_t>(difference(window, category)) << 16 | (length + category);
+      }
     }
   }
 

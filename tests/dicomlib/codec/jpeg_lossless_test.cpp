@@ -97,6 +97,23 @@ TEST(LosslessJpeg, WhatItEncodesIsWhatItAndDcmtkDecode) {
   }
 }
 
+TEST(LosslessJpeg, CodesOfEveryLength) {
+  // Each category comes twice as often as the one before, and no difference at all comes once.
+  for (int categories = 3; categories <= 14; ++categories) {
+    std::vector<std::uint16_t> samples = {0x8000, 0x8000};
+    for (int category = 1; category <= categories; ++category)
+      for (int i = 0; i < 1 << category; ++i)
+        samples.push_back(
+            static_cast<std::uint16_t>(samples.back() + (i % 2 ? -1 : 1) * (1 << (category - 1))));
+    const FrameShape shape{static_cast<std::uint32_t>(samples.size()), 1, 1, 2};
+    Bytes pixels(shape.bytes());
+    std::memcpy(pixels.data(), samples.data(), pixels.size());
+    const Bytes stream = EncodeLosslessJpegFrame(pixels, shape);
+    EXPECT_EQ(decode(stream, shape), pixels) << categories;
+    EXPECT_EQ(decode_with_dcmtk(stream, shape), pixels) << categories;
+  }
+}
+
 TEST(LosslessJpeg, DecodesEveryPredictorAndPointTransform) {
   for (const FrameShape& shape : kShapes) {
     for (int predictor = 1; predictor <= 7; ++predictor) {
