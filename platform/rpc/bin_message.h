@@ -7,7 +7,8 @@
 
 #include "platform/rpc/message.h"
 #include "platform/rpc/operation.h"
-#include "platform/rpc/serializer.h"
+#include "platform/rpc/value_reader.h"
+#include "platform/rpc/value_writer.h"
 
 namespace station {
 

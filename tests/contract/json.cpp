@@ -9,7 +9,8 @@
 #include "contract/sample.h"
 #include "foundation/encoding.h"
 #include "platform/rpc/exceptions.h"
-#include "platform/rpc/serializer.h"
+#include "platform/rpc/value_reader.h"
+#include "platform/rpc/value_writer.h"
 #include "tests/contract/samples.h"
 
 namespace station {

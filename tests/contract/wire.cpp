@@ -8,7 +8,8 @@
 #include "contract/tessarondelrodltypes.h"
 #include "foundation/encoding.h"
 #include "platform/rpc/exceptions.h"
-#include "platform/rpc/serializer.h"
+#include "platform/rpc/value_reader.h"
+#include "platform/rpc/value_writer.h"
 #include "tests/contract/samples.h"
 
 namespace station {
