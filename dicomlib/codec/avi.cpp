@@ -159,16 +159,4 @@ void AviWriter::write_bytes(std::span<const std::uint8_t> bytes) {
   if (!file_.write(reinterpret_cast<const char*>(bytes.data()), bytes.size())) fail(path_);
 }
 
-std::vector<std::size_t> kept_positions(std::size_t source, std::size_t target) {
-  constexpr std::size_t kMostMargin = 15;
-  const std::size_t margin = std::min((source - target) / 2, kMostMargin);
-  const std::size_t excess = source - target - 2 * margin;
-  const std::size_t every = excess ? source / excess : 0;
-  std::vector<std::size_t> kept;
-  for (std::size_t i = margin; i < source && kept.size() < target; ++i)
-    if (!excess || (i + 1) % every) kept.push_back(i);
-  kept.resize(target, source ? source - 1 : 0);
-  return kept;
-}
-
 }  // namespace quennic

@@ -45,9 +45,4 @@ class AviWriter {
   bool finished_ = false;
 };
 
-// For each of `target` columns (or rows) of a narrower picture, the one of `source` that it shows:
-// a few are cut off at both edges, the rest is left out evenly. `target` must not be above
-// `source`.
-std::vector<std::size_t> kept_positions(std::size_t source, std::size_t target);
-
 }  // namespace quennic

@@ -26,8 +26,8 @@ enum class LosslessJpegDialect {
 void DecodeLosslessJpegFrame(const JpegHeaders& headers, LosslessJpegDialect dialect,
                              const FrameShape& shape, std::span<std::uint8_t> output);
 
-// A whole JPEG stream with predictor 1, which suits both lossless JPEG transfer syntaxes. Takes up
-// to four samples a pixel; throws CodecError.
+// A whole JPEG stream of one or three components with predictor 1, which suits both lossless JPEG
+// transfer syntaxes. Throws CodecError.
 std::vector<std::uint8_t> EncodeLosslessJpegFrame(std::span<const std::uint8_t> pixels,
                                                   const FrameShape& shape);
 

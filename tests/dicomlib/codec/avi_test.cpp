@@ -1,4 +1,4 @@
-#include "dicomlib/codec/avi.h"
+#include "dicomlib/codec/avi_export.h"
 
 #include <gtest/gtest.h>
 
