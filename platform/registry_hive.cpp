@@ -15,7 +15,10 @@ namespace station {
 
 namespace {
 
+// Refuses names that would keep everything that waits with them from being written.
 std::string ValueId(std::string_view key, std::string_view name) {
+  CheckRegistryName(key);
+  CheckRegistryName(name);
   return FoldRegistryName(key) + '\n' + FoldRegistryName(name);
 }
 
@@ -107,10 +110,9 @@ void RegistryHive::Merge(const RegistryText& text, std::string_view root) {
 }
 
 void RegistryHive::Look() {
-  struct stat status;
-  const Stamp stamp = stat(file_.c_str(), &status) == 0 ? Stamp::Of(status) : Stamp{};
+  const Stamp stamp = CurrentStamp();
   std::lock_guard lock(mutex_);
-  if (stale_ || stamp == stamp_) return;
+  if (stamp == stamp_) return;
   stale_ = true;
   ++version_;
 }
@@ -119,14 +121,21 @@ bool RegistryHive::Waiting::AppliesTo(const RegistryText& text) const {
   return !is_default || Stored(text, key, name) == replaced;
 }
 
+// The time of the last change tells of new permissions, too.
 RegistryHive::Stamp RegistryHive::Stamp::Of(const struct stat& status) {
   return {status.st_ino, status.st_size,
-          status.st_mtim.tv_sec * std::int64_t{1'000'000'000} + status.st_mtim.tv_nsec};
+          status.st_ctim.tv_sec * std::int64_t{1'000'000'000} + status.st_ctim.tv_nsec};
+}
+
+RegistryHive::Stamp RegistryHive::CurrentStamp() const {
+  struct stat status;
+  return stat(file_.c_str(), &status) == 0 ? Stamp::Of(status) : Stamp{};
 }
 
 // With mutex_ held.
 void RegistryHive::Load() {
   if (!stale_) return;
+  stamp_ = CurrentStamp();  // When reading fails, the next change of the file is a new chance.
   Content content = ReadFile();
   text_ = RegistryText(content.text);
   stamp_ = content.stamp;
@@ -150,7 +159,7 @@ void RegistryHive::Change(const std::function<void(RegistryText&)>& edit) {
   std::filesystem::create_directories(file_.parent_path(), error);
   // The lock has a file of its own, because the hive's file is replaced under it.
   const std::string lock_name = file_.string() + ".lock";
-  const FileHandle lock(open(lock_name.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, mode_));
+  const FileHandle lock(open(lock_name.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0644));
   if (!lock || flock(lock.Get(), LOCK_EX) != 0) Fail("Cannot lock");
 
   Content content = ReadFile();
@@ -197,18 +206,18 @@ RegistryHive::Content RegistryHive::ReadFile() const {
 
 RegistryHive::Stamp RegistryHive::ReplaceFile(const std::string& text) const {
   const std::string new_name = file_.string() + ".new";
+  unlink(new_name.c_str());  // What a killed process left.
   struct stat status;
   const bool exists = stat(file_.c_str(), &status) == 0;
-  const FileHandle file(open(new_name.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode_));
+  const FileHandle file(open(new_name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode_));
   if (!file || (exists && !KeepAccess(file, status)) || !WriteAll(file, text) ||
-      fdatasync(file.Get()) != 0 || fstat(file.Get(), &status) != 0 ||
-      rename(new_name.c_str(), file_.c_str()) != 0) {
+      fdatasync(file.Get()) != 0 || rename(new_name.c_str(), file_.c_str()) != 0) {
     const int reason = errno;
     unlink(new_name.c_str());
     errno = reason;
     Fail("Cannot write");
   }
-  return Stamp::Of(status);
+  return CurrentStamp();
 }
 
 void RegistryHive::Fail(const char* what) const {

@@ -78,6 +78,7 @@ class RegistryHive {
     Stamp stamp;
   };
 
+  Stamp CurrentStamp() const;
   Content ReadFile() const;
   Stamp ReplaceFile(const std::string& text) const;
   void Load();

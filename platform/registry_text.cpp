@@ -232,6 +232,11 @@ std::string FoldRegistryName(std::string_view name) {
   return folded;
 }
 
+void CheckRegistryName(std::string_view name) {
+  if (name.find('\n') == name.npos) return;
+  throw std::invalid_argument("A registry name must not hold a line break");
+}
+
 RegistryText::RegistryText(std::string_view text) : sections_(1) {
   const std::string utf8 = text.empty() ? "Windows Registry Editor Version 5.00\n" : ToUtf8(text);
   if (utf8.find("\r\n") != std::string::npos) line_end_ = "\r\n";
@@ -334,9 +339,8 @@ std::vector<std::string> RegistryText::ValueNames(std::string_view key) const {
 }
 
 void RegistryText::Set(std::string_view key, std::string_view name, const RegistryValue& value) {
-  if (key.find('\n') != key.npos || name.find('\n') != name.npos) {
-    throw std::invalid_argument("A registry name must not hold a line break");
-  }
+  CheckRegistryName(key);
+  CheckRegistryName(name);
   const std::string id = ValueId(FoldRegistryName(key), name);
   const auto found = values_.find(id);
   if (found != values_.end()) {

@@ -91,4 +91,7 @@ class RegistryText {
 // A name as it is compared: two names are one when these are equal.
 std::string FoldRegistryName(std::string_view name);
 
+// Throws std::invalid_argument for a key or name that the text can't hold: one with a line break.
+void CheckRegistryName(std::string_view name);
+
 }  // namespace station

@@ -126,6 +126,29 @@ TEST_F(RegistryHiveTest, DefaultsWaitAndGiveWayToOthers) {
   EXPECT_EQ(Stored("theirs"), "set");
 }
 
+TEST_F(RegistryHiveTest, OneImpossibleNameDoesNotStopTheOthers) {
+  RegistryHive hive = Hive();
+  EXPECT_THROW(hive.Set(kKey, "a\nb", Text("1")), std::invalid_argument);
+  EXPECT_THROW(hive.SetDefault(std::string(kKey) + "\n", "a", Text("1")), std::invalid_argument);
+  hive.Set(kKey, "a", Text("2"));
+  EXPECT_EQ(Stored("a"), "2");
+}
+
+// Permissions don't stop the administrator, so a folder stands in for a closed file.
+TEST_F(RegistryHiveTest, ReadsAgainOnceTheFileIsReadable) {
+  std::filesystem::create_directories(file);
+  RegistryHive hive = Hive();
+  EXPECT_THROW(hive.Find(kKey, "a"), std::system_error);
+  EXPECT_THROW(hive.Set(kKey, "b", Text("1")), std::system_error);
+  const std::uint64_t version = hive.Version();
+  std::filesystem::remove(file);
+  WriteWholeFile(file, "[" + std::string(kKey) + "]\n\"a\"=\"2\"\n");
+  hive.Look();
+  EXPECT_NE(hive.Version(), version);
+  EXPECT_EQ(hive.Find(kKey, "a"), Text("2"));
+  EXPECT_EQ(hive.Find(kKey, "b"), Text("1"));
+}
+
 TEST_F(RegistryHiveTest, SeesWhatAnEditorChanged) {
   RegistryHive hive = Hive();
   hive.Set(kKey, "a", Text("1"));
