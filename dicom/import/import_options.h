@@ -1,0 +1,37 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "contract/imagesource.h"
+
+namespace station {
+
+class TImportCoordinatorModule;
+
+// How an object is taken in. The defaults are those of an object that arrives.
+struct ImportOptions {
+  bool update_rows = true;  // else what is stored counts as newer: the object takes its values
+  bool save_file = true;
+  TImportCoordinatorModule* coordinator = nullptr;  // null: the manager's own
+  std::string volume_id;
+  std::string save_user;  // empty: SYSTEM
+  std::string session_guid;
+  bool process_all = false;       // the object counts as newer than all that is stored
+  bool skip_parent_info = false;  // writes the object's own row only
+  bool check_identical = true;    // of documents of the patient
+  bool overwrite_status = false;  // of the study, also with a lower one
+  bool auto_prior_can_overwrite = true;
+  bool distribute = true;
+  std::optional<int> max_retries;  // none: the setting
+  bool sleep_retry = true;
+};
+
+struct ImportResult {
+  TStoreStatus status = TStoreStatus::ssSuccess;
+  std::string message;
+  std::optional<int> new_status;    // that the study will have; none: unchanged
+  std::optional<int> new_priority;  // none: unchanged
+};
+
+}  // namespace station

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <optional>
+#include <stdexcept>
+#include <string>
+
+#include "dicom/import/import_options.h"
+#include "dicom/object.h"
+#include "platform/exceptions.h"
+
+namespace station {
+
+class DbConnection;
+
+// The object is not to be stored: a newer copy is there already, or its UID is taken.
+class EDiscardObject : public EAbort {
+ public:
+  using EAbort::EAbort;
+};
+
+// What the database holds of an object's patient, study or series doesn't fit together.
+class EDicomDB : public std::runtime_error {
+ public:
+  using runtime_error::runtime_error;
+};
+
+// Where a study is on its way through the station, by the numbers of its statuses.
+struct StudyStatus {
+  std::optional<int> StatusOrder;
+  std::optional<int> ExpectedStatusOrder;  // once all of it has arrived
+};
+
+// The station that an object comes from, and what its settings say.
+struct SendingStation {
+  std::string AETitle;  // empty: not known
+  bool OverwriteStudyStatus = false;
+  int StatusOrder = -1;
+  bool OverwriteExistingObject = false;
+};
+
+// What the import of an object asks the one who imports. The import coordinators derive from it.
+class ImportRules {
+ public:
+  virtual ~ImportRules() = default;
+
+  virtual SendingStation GetSendingStation() { return {}; }
+  // Changes the study's status because an object of `object_status` (0: none) has come. Answers
+  // whether the object may still bring its own status.
+  virtual bool UpdateStatus(StudyStatus&, int /*object_status*/) { return true; }
+  // Throws when a study of this status takes no such object.
+  virtual void ProcessStatusAttribute(int /*study_status*/, int /*object_status*/,
+                                      const TZRDicomObject&) {}
+};
+
+// Values that the other studies of a study group are to take over.
+struct TZRStudyGroupSyncAttributeModel {
+  std::string StudyInstanceUID;
+  std::string UserName;
+  std::optional<int> StudyStatusOrder;
+  std::optional<std::string> ReadingPhysician;  // full DICOM names
+  std::optional<std::string> Transcriptionist;
+};
+
+struct RecordedObject {
+  std::string volume_id;  // that holds the file already, or "UNASSIGNED"
+  // The object was given another number, UID or UTC offset: what was stored of it is out of date.
+  bool object_changed = false;
+  std::optional<int> new_status;    // that the study will have; none: unchanged
+  std::optional<int> new_priority;  // none: unchanged
+  TZRStudyGroupSyncAttributeModel study_group;
+};
+
+// Writes the rows of an object's patient, visit, study and series and its own, all or none. At
+// every level the newer one wins: the object's values go into the row, or the row's into the
+// object, so that the file that is stored afterwards tells what the database does. An empty value
+// never replaces one.
+//
+// It keeps nothing between calls; any number of threads may use it, each with its own connection.
+// Within a DbTransaction of the caller many objects share one commit, and one that fails undoes
+// itself only.
+class TAbstractDicomImportModule {
+ public:
+  virtual ~TAbstractDicomImportModule() = default;
+
+  // The object then has its FileName. Throws EDiscardObject, EInvalidDICOM, EDicomDB or, when all
+  // attempts failed, what the last one threw; the object is then as it was.
+  RecordedObject ProcessObject(DbConnection& connection, TZRDicomObject& object,
+                               const ImportOptions& options, ImportRules& rules) const;
+
+ protected:
+  // Objects of this kind never change under their UID: a stored one is never replaced.
+  virtual bool IsImmutable() const { return false; }
+
+  // Writes the rows that only objects of this kind have, in the transaction of all others.
+  // `utc_offset`: minutes, in which the study's times are stored.
+  virtual void ProcessKindInfo(DbConnection& /*connection*/, TZRDicomObject& /*object*/,
+                               int /*utc_offset*/) const {}
+};
+
+}  // namespace station
