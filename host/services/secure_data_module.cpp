@@ -85,14 +85,18 @@ void SecureRemoteDataModule::Authorize(const Operation& operation) {
   if (!rights_needed_) return;
   const std::string refusal = Name() + "." + std::string(operation.name);
   if (operation.in_process) throw EZRRemoteException(refusal + " is for the station itself only");
-  // The right is a column of the role, named in the service's definition.
-  TZRADOQuery right(*Connection(), "SELECT R." + std::string(operation.right) +
-                                       " FROM USERLIST U JOIN ROLELIST R ON R.ROLEID = U.ROLEID"
-                                       " WHERE U.USERID = :USERID");
-  right.Open({{"USERID", session_->SessionUserID}});
-  if (!right.Fetch() || !right[0].AsBoolean()) {
+  if (!HasRight(operation.right)) {
     throw EZRRemoteException(refusal + " needs the right " + std::string(operation.right));
   }
+}
+
+bool SecureRemoteDataModule::HasRight(std::string_view right) {
+  if (!rights_needed_) return true;
+  TZRADOQuery query(*Connection(), "SELECT R." + std::string(right) +
+                                       " FROM USERLIST U JOIN ROLELIST R ON R.ROLEID = U.ROLEID"
+                                       " WHERE U.USERID = :USERID");
+  query.Open({{"USERID", session_->SessionUserID}});
+  return query.Fetch() && query[0].AsBoolean();
 }
 
 void SecureRemoteDataModule::Deactivate(const Guid& client, bool failed) {

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "host/db/queries.h"
 #include "host/services/remote_data_module.h"
@@ -37,6 +38,9 @@ class SecureRemoteDataModule : public RemoteDataModule {
   const Guid& ClientGUID() const { return session_->SessionGUID; }
   int SessionUserID() const { return session_->SessionUserID; }
   const std::string& SessionUserName() const { return session_->SessionUserName; }
+  // Whether the caller's role grants a right, a column of ROLELIST. Callers that need no session
+  // have them all.
+  bool HasRight(std::string_view right);
 
   // For clients that call other services of the station on behalf of the caller, within the
   // transaction of this call: CoUserInfoService(Neighbours()).GetUser(id).

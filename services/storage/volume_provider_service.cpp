@@ -1,0 +1,178 @@
+// The storage volumes in the database, and the station's file system that is made from them.
+
+#include "contract/volume_provider_service.h"
+#include "data/storage/dicom_file_system.h"
+#include "foundation/crypt.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "host/db/pools.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "host/startup.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kVolumesSql = "SELECT * FROM VOLUMES ORDER BY VOLUMEID";
+
+constexpr const char* kAddVolumeSql = R"(
+  INSERT INTO VOLUMES (BASEPATH, VOLUMEID, RESERVEDSPACE, ACCOUNTNAME, ACCOUNTKEY, VOLUMETYPE)
+  VALUES (:BASEPATH, :VOLUMEID, :RESERVEDSPACE, :ACCOUNTNAME, :ACCOUNTKEY, :VOLUMETYPE))";
+
+// New patients and studies stay clear of the folders of old ones by this many numbers.
+constexpr std::int64_t kIDMargin = 2000;
+
+VolumeArray ReadVolumes(DbStatement& query) {
+  VolumeArray volumes;
+  volumes.MakePresent();
+  for (query.Open(); query.Fetch();) {
+    TVolumeInfo& volume = volumes.Add();
+    volume.ID = query["VOLUMEID"].AsString();
+    volume.BasePath = query["BASEPATH"].AsString();
+    volume.ReservedSpace = query["RESERVEDSPACE"].AsInteger();
+    volume.AccountName = query["ACCOUNTNAME"].AsString();
+    const std::string key = query["ACCOUNTKEY"].AsString();
+    if (!key.empty()) volume.AccountKey = DecryptStoredText(key);
+    volume.VolumeType = query["VOLUMETYPE"].AsInteger();
+  }
+  return volumes;
+}
+
+TVolumeRecord ToRecord(const TVolumeInfo& volume) {
+  return {volume.ID,          volume.BasePath,   volume.ReservedSpace,
+          volume.AccountName, volume.AccountKey, volume.VolumeType};
+}
+
+std::vector<TVolumeRecord> ToRecords(const VolumeArray& volumes) {
+  std::vector<TVolumeRecord> records;
+  for (const TVolumeInfo& volume : volumes) records.push_back(ToRecord(volume));
+  return records;
+}
+
+class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolumeProviderService {
+ public:
+  void Add(const std::string& ID, const std::string& BasePath, std::int32_t ReservedSpace,
+           const std::string& AccountName, const std::string& AccountKey,
+           std::int32_t VolumeType) override {
+    TVolumeInfo volume;
+    volume.ID = ID;
+    volume.BasePath = BasePath;
+    volume.ReservedSpace = ReservedSpace;
+    volume.AccountName = AccountName;
+    volume.AccountKey = AccountKey;
+    volume.VolumeType = VolumeType;
+    ChangeScope([&] { Insert(volume); });
+  }
+
+  // Only who may change the volumes gets to see their keys.
+  VolumeArray GetVolumes() override {
+    return ReadScope([&] {
+      VolumeArray volumes = ReadVolumes(VolumeListQuery);
+      if (!HasRight("ISADMIN")) {
+        for (TVolumeInfo& volume : volumes) volume.AccountKey.clear();
+      }
+      return volumes;
+    });
+  }
+
+  void Delete(const std::string& VolumeID) override {
+    ChangeScope([&] { DeleteVolume.Execute({{"VOLUMEID", VolumeID}}); });
+  }
+
+  // A volume that comes without its key keeps the one it has.
+  void Update(const VolumeArray& UpdatedVolumeArray) override {
+    const VolumeArray volumes = ChangeScope([&] {
+      const VolumeArray old_volumes = ReadVolumes(VolumeListQuery);
+      for (const TVolumeInfo& old : old_volumes) DeleteVolume.Execute({{"VOLUMEID", old.ID}});
+      for (TVolumeInfo volume : UpdatedVolumeArray) {
+        for (const TVolumeInfo& old : old_volumes) {
+          const bool same = old.ID == volume.ID && old.AccountName == Trim(volume.AccountName);
+          if (same && Trim(volume.AccountKey).empty()) volume.AccountKey = old.AccountKey;
+        }
+        Insert(volume);
+      }
+      return ReadVolumes(VolumeListQuery);
+    });
+    GlobalDICOMFileSystem().Update(ToRecords(volumes));
+  }
+
+  void UpdateInternalIDValues(std::int64_t InternalPatientID,
+                              std::int64_t InternalStudyID) override {
+    ChangeScope([&] {
+      Raise("INTERNALPATIENTID", InternalPatientID + kIDMargin);
+      Raise("INTERNALSTUDYID", InternalStudyID + kIDMargin);
+    });
+  }
+
+  bool CheckVolumeContainsObjects(const std::string& ID) override {
+    return ReadScope([&] {
+      GetSeriesObjectsQuery.Open({{"VOLUMEID", ID}});
+      return GetSeriesObjectsQuery.Fetch();
+    });
+  }
+
+ private:
+  void Insert(const TVolumeInfo& volume) {
+    const auto text_or_null = [](const std::string& text) {
+      return text.empty() ? DbValue() : DbValue(text);
+    };
+    const std::string key = Trim(volume.AccountKey);
+    AddVolume.Execute({{"VOLUMEID", volume.ID},
+                       {"BASEPATH", volume.BasePath},
+                       {"RESERVEDSPACE", volume.ReservedSpace},
+                       {"ACCOUNTNAME", text_or_null(Trim(volume.AccountName))},
+                       {"ACCOUNTKEY", text_or_null(key.empty() ? key : EncryptStoredText(key))},
+                       {"VOLUMETYPE", volume.VolumeType}});
+  }
+
+  // A sequence that is there already stays.
+  void Raise(const std::string& sequence, std::int64_t target) {
+    const auto step = [&](std::int64_t count) {
+      TZRADOQuery query(*Connection(), "SELECT GEN_ID(" + sequence + ", " + std::to_string(count) +
+                                           ") FROM RDB$DATABASE");
+      query.Open();
+      query.Fetch();
+      return query[0].AsInt64();
+    };
+    const std::int64_t current = step(0);
+    LogMsgFmt("TVolumeProviderService.UpdateInternalIDValues - %s at %d, wanted %d", sequence,
+              current, target);
+    if (current < target) step(target - current);
+  }
+
+  TZRADOQuery VolumeListQuery{this, kVolumesSql};
+  TZRADOCommand AddVolume{this, kAddVolumeSql};
+  TZRADOCommand DeleteVolume{this, "DELETE FROM VOLUMES WHERE VOLUMEID = :VOLUMEID"};
+  TZRADOQuery GetSeriesObjectsQuery{
+      this, "SELECT 1 FROM SERIESOBJECTS WHERE VOLUMEID = :VOLUMEID ROWS 1"};
+};
+
+const ServiceRegistration<TVolumeProviderService> registration{"VolumeProviderService"};
+
+// A volume that can't be used does not keep the station from starting with the others. Without any,
+// the disc in the drive is the only one; the front end says where that is.
+void OpenVolumes(const StationOptions&) {
+  const auto pool = GetADODBPool();
+  const LentConnection connection(pool->GetConnection(), {pool.get()});
+  if (!connection) throw EZRADODBException("No database connection available for the volumes");
+  TZRADOQuery query(*connection, kVolumesSql);
+  std::vector<TVolumeRecord> usable;
+  for (const TVolumeRecord& volume : ToRecords(ReadVolumes(query))) {
+    try {
+      TZRFileSystem({volume});
+      usable.push_back(volume);
+    } catch (const std::exception& e) {
+      LogMsgFmt("TVolumeProviderService - Volume %s is left out: %s", volume.ID, e.what());
+    }
+  }
+  if (usable.empty()) usable.push_back({.ID = "CD"});
+  GlobalDICOMFileSystem().Update(usable);
+}
+
+const StartupStep volumes{{.phase = StartupPhase::kStorage,
+                           .name = "TZRDICOMFileSystem",
+                           .initialize = OpenVolumes,
+                           .terminate = [] { GlobalDICOMFileSystem().Update({}); }}};
+
+}  // namespace
+}  // namespace station
