@@ -208,16 +208,6 @@ void RGBXToRGB(std::uint8_t* pixels, std::size_t count) {
   for (std::size_t i = 1; i < count; ++i) std::memmove(pixels + 3 * i, pixels + 4 * i, 3);
 }
 
-void FlipRowsVertically(std::span<std::uint8_t> image, std::size_t row_bytes) {
-  if (row_bytes == 0) return;
-  auto top = image.begin();
-  auto bottom = top + image.size() / row_bytes * row_bytes;
-  for (; bottom - top >= static_cast<std::ptrdiff_t>(2 * row_bytes); top += row_bytes) {
-    bottom -= row_bytes;
-    std::swap_ranges(top, top + row_bytes, bottom);
-  }
-}
-
 bool IsMostlyGray(std::span<const std::uint8_t> pixels) {
   const std::size_t count = pixels.size() / 3;
   std::size_t coloured = 0;

@@ -47,8 +47,6 @@ void WidenSamples(std::span<std::uint8_t> samples);
 // Drops the fourth byte of every pixel, in place.
 void RGBXToRGB(std::uint8_t* pixels, std::size_t count);
 
-void FlipRowsVertically(std::span<std::uint8_t> image, std::size_t row_bytes);
-
 // Whether fewer than one in a hundred of these three-byte pixels show any colour.
 bool IsMostlyGray(std::span<const std::uint8_t> pixels);
 

@@ -93,10 +93,9 @@ TEST(Colour, ImportedPixelsAreReshapedInPlace) {
   Bytes pixels = {1, 2, 3, 255, 4, 5, 6, 255, 7, 8, 9, 255};
   RGBXToRGB(pixels.data(), 3);
   pixels.resize(9);
-  FlipRowsVertically(pixels, 3);
-  EXPECT_EQ(pixels, (Bytes{7, 8, 9, 4, 5, 6, 1, 2, 3}));
+  EXPECT_EQ(pixels, (Bytes{1, 2, 3, 4, 5, 6, 7, 8, 9}));
   ExtractFirstByteOfSamples(Bytes{1, 0, 2, 0, 3, 0}, 2, pixels.data());
-  EXPECT_EQ(pixels, (Bytes{1, 2, 3, 4, 5, 6, 1, 2, 3}));
+  EXPECT_EQ(pixels, (Bytes{1, 2, 3, 4, 5, 6, 7, 8, 9}));
 }
 
 TEST(Colour, OneColouredPixelInAHundredMakesAPictureColoured) {
