@@ -46,12 +46,12 @@ std::int64_t Now() {
   return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
-// Cancels statements that run past their limit. One thread serves all attachments and sleeps while
-// none has a limit.
+// Cancels statements that run past their limit. One thread serves all attachments that have one,
+// and ends with the last of them.
 class TimeLimits {
  public:
   static TimeLimits& Get() {
-    static TimeLimits limits;
+    static TimeLimits& limits = *new TimeLimits;  // attachments may be closed at the very end
     return limits;
   }
 
@@ -59,27 +59,27 @@ class TimeLimits {
     std::lock_guard lock(mutex_);
     watched_.insert(&attachment);
     if (!thread_.joinable()) thread_ = std::jthread([this](std::stop_token stop) { Watch(stop); });
-    changed_.notify_all();
   }
 
   void Remove(FirebirdAttachment::Impl& attachment) {
+    std::jthread ending;  // waited for without the lock
     std::lock_guard lock(mutex_);
     watched_.erase(&attachment);
+    if (watched_.empty()) ending = std::move(thread_);
   }
 
  private:
   void Watch(std::stop_token stop) {
     std::unique_lock lock(mutex_);
     while (!stop.stop_requested()) {
-      changed_.wait(lock, stop, [this] { return !watched_.empty(); });
       const std::int64_t now = Now();
       for (FirebirdAttachment::Impl* attachment : watched_) attachment->CancelIfBusy(now);
-      changed_.wait_for(lock, stop, std::chrono::milliseconds(500), [] { return false; });
+      pause_.wait_for(lock, stop, std::chrono::milliseconds(500), [] { return false; });
     }
   }
 
   std::mutex mutex_;
-  std::condition_variable_any changed_;
+  std::condition_variable_any pause_;
   std::set<FirebirdAttachment::Impl*> watched_;
   std::jthread thread_;
 };

@@ -130,6 +130,13 @@ void DbConnection::Impl::End(bool commit) {
   writing.reset();
 }
 
+void DbConnection::Impl::UndoChanges() {
+  for (DbStatement* statement : in_use) {
+    if (statement->runs_beside_changes_) statement->LoseRows();
+  }
+  writing.reset();
+}
+
 void DbConnection::Impl::Note(const FirebirdError& error) {
   broken = broken || error.ConnectionLost();
 }
@@ -162,7 +169,7 @@ DbTransaction::~DbTransaction() {
     if (depth_ == 0) {
       connection_.RollbackTrans();
     } else if (!earlier_changes_) {
-      impl.End(false);
+      impl.UndoChanges();
     } else if (impl.writing) {
       impl.writing->Execute("ROLLBACK TO SAVEPOINT " + Savepoint());
     }

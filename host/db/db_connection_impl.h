@@ -38,6 +38,8 @@ struct DbConnection::Impl {
   void EndAutomatic(bool commit);
   // Lets go of all rows, then ends both transactions.
   void End(bool commit);
+  // Undoes everything since the transaction began. What is being read stays open.
+  void UndoChanges();
   // Remembers when the failure means that the connection is gone.
   void Note(const FirebirdError& error);
 };

@@ -113,12 +113,16 @@ void DbPool::DropConnection(DbConnection* connection) {
   if (!connection) {
     throw EZRADODBException(self.kind.name + ".DropConnection - AConnection is nil");
   }
-  connection->EndUse();
   if (connection->Tag() == 0) {
-    delete connection;
+    const std::unique_ptr<DbConnection> dropped(connection);
+    dropped->EndUse();
     return;
   }
   Impl::Slot& slot = *self.slots[connection->Tag() - 1];
+  if (slot.state != Impl::kInUse) {
+    throw EZRADODBException(self.kind.name + ".DropConnection - the connection is not lent");
+  }
+  connection->EndUse();
   slot.returned = Impl::Clock::now();
   slot.state = Impl::kFree;
   if (self.waiting > 0) self.returned.notify_one();

@@ -188,6 +188,7 @@ std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values)
   for (;;) {
     try {
       FirebirdTransaction& transaction = connection.Transaction(prepared_->changes);
+      runs_beside_changes_ = &transaction == connection.writing.get();
       FirebirdStatement& statement = *prepared_->statement;
       if (statement.IsQuery()) {
         statement.Open(transaction, values);

@@ -158,6 +158,7 @@ class DbStatement {
   std::unique_ptr<PreparedStatement> prepared_;
   bool first_row_waits_ = false;  // Open has read it already
   bool eof_ = false;
+  bool runs_beside_changes_ = false;  // in the transaction that changes things
 };
 
 }  // namespace station

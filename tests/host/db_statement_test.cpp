@@ -161,10 +161,12 @@ TEST_F(DbStatementTest, AnInnerScopeUndoesOnlyItsOwnChanges) {
   }
   {
     DbTransaction outer(connection_);
+    List.Open();
     {
       const DbTransaction undone(connection_);
       Insert.Execute({{"ID", 8}, {"NAME", "undone"}});
     }
+    EXPECT_TRUE(List.Fetch());  // the outer scope reads on
     Insert.Execute({{"ID", 9}, {"NAME", "kept"}});
     outer.Commit();
   }
