@@ -35,6 +35,7 @@ class Member:
     type: object  # a word of VALUES, an Enumeration, a Record or an Array
     at: Position
     secret: bool = False
+    present: bool = False      # binaries: empty from the start, not absent
     optional: bool = False     # may be absent: results and parameters only
     direction: str = "in"      # parameters only
 
@@ -183,6 +184,7 @@ def parse_record(tokens, at):
     while not tokens.take("}"):
         record.own.append(parse_member(tokens))
         record.own[-1].secret = tokens.peek(1) != ":" and tokens.take("secret")
+        record.own[-1].present = tokens.peek(1) != ":" and tokens.take("present")
     return record
 
 
@@ -280,6 +282,8 @@ class Resolver:
                 member.at.fail(f"'{member.name}' is there twice")
             seen.add(member.name.upper())
             member.type = self.type(member.type, member.at)
+            if member.present and member.type != "binary":
+                member.at.fail("only a binary can be present from the start")
             if member.optional and not isinstance(member.type, (Record, Array)) and \
                     member.type != "binary":
                 member.at.fail("only records, arrays and binaries can be absent")

@@ -66,6 +66,8 @@ def is_by_value(type):
 
 def field(member):
     initial = "{}" if is_by_value(member.type) and member.type != "currency" else ""
+    if member.present:
+        initial = "{std::vector<std::byte>()}"
     return f"  {cpp_type(member.type)} {identifier(member.name)}{initial};\n"
 
 

@@ -204,6 +204,34 @@ TEST_P(Calls, WaitForAFreeInstance) {
   EXPECT_EQ(answered, 800);
 }
 
+// Breaks down a number of times before it answers.
+class Flaky : public TransportChannel {
+ public:
+  int failures = 2;
+  int tries = 0;
+
+ private:
+  void IntDispatch(std::span<const std::byte>, LocalBuffer&) override {
+    if (++tries <= failures) throw EROException("broken");
+    if (tries == 5) throw EAbort("stop");
+  }
+  bool Retry(const std::exception&, bool from_server) override { return !from_server; }
+};
+
+TEST(Dispatch, IsRepeatedAsTheChannelWants) {
+  Flaky channel;
+  int answers = 0;
+  channel.Dispatch({}, [&](auto) { ++answers; });
+  EXPECT_EQ(channel.tries, 3);
+  EXPECT_EQ(answers, 1);
+
+  const auto refuse = [](auto) { throw EROException("refused"); };
+  EXPECT_THROW(channel.Dispatch({}, refuse), EROException);
+  EXPECT_EQ(channel.tries, 4);
+  EXPECT_THROW(channel.Dispatch({}, refuse), EAbort);
+  EXPECT_EQ(channel.tries, 5);
+}
+
 TEST(Dispatch, AnswersWhatIsNoRequest) {
   Loopback transport;
   const std::string header = std::string("RO107\x01\0\0\0\0\0\0", 12) + std::string(16, 'c');

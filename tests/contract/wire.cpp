@@ -6,6 +6,7 @@
 
 #include "contract/tessarondel.h"
 #include "contract/tessarondelrodltypes.h"
+#include "contract/zrdatasnapmodule.h"
 #include "foundation/encoding.h"
 #include "platform/rpc/exceptions.h"
 #include "platform/rpc/value_reader.h"
@@ -125,6 +126,10 @@ TEST(Wire, AbsentIsNotEmpty) {
   ASSERT_TRUE(read->VisibilitySpecifier.IsPresent());
   EXPECT_TRUE(read->VisibilitySpecifier->InstitutionNames.IsPresent());
   EXPECT_FALSE(read->VisibilitySpecifier->IssuerOfPatientIDs.IsPresent());
+
+  // Data sets always carry their binaries.
+  EXPECT_TRUE(
+      ReadAs<TDataSetInput>(Written(Ref<TDataSetInput>(TDataSetInput())))->InputParams.IsPresent());
 }
 
 TEST(Wire, DescendantsTravelInPlaceOfTheirBase) {
