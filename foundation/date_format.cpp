@@ -122,10 +122,6 @@ std::string_view HalfDay(std::string_view marker, bool afternoon, const FormatSe
   return afternoon ? marker.substr(slash + 1) : marker.substr(0, slash);
 }
 
-bool IsDate(TDateTime value) {
-  return value > kNoDate && value < 1'000'000;
-}
-
 }  // namespace
 
 std::string FormatDateTime(std::string_view pattern, TDateTime value,
@@ -171,15 +167,16 @@ std::string FormatDateTime(std::string_view pattern, TDateTime value,
 }
 
 std::string ZRDateTimeToFormatStr(std::string_view pattern, TDateTime value) {
-  return IsDate(value) ? FormatDateTime(pattern, value) : std::string();
+  const bool is_date = value > kNoDate && value < 1'000'000 && value != 0;
+  return is_date ? FormatDateTime(pattern, value) : std::string();
 }
 
 std::string ZRDateTimeToStr(TDateTime value) {
-  return value == 0 ? std::string() : ZRDateTimeToFormatStr("c", value);
+  return ZRDateTimeToFormatStr("c", value);
 }
 
 std::string ZRDateToStr(TDateTime value) {
-  return value == 0 ? std::string() : ZRDateTimeToFormatStr("ddddd", value);
+  return ZRDateTimeToFormatStr("ddddd", value);
 }
 
 std::string ZRDateTimeToShortStr(TDateTime value) {

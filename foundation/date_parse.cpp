@@ -67,7 +67,7 @@ class Parser {
     if (Take(settings_.TimePMString)) return afternoon_ = half_day_ = true;
     if (Take(settings_.TimeAMString)) return half_day_ = true;
     for (const auto* names : {&settings_.LongMonthNames, &settings_.ShortMonthNames}) {
-      for (int month = 1; month <= 12; ++month) {
+      for (int month = 1; month <= 12 && !named_month_; ++month) {
         if (!Take((*names)[month - 1])) continue;
         named_month_ = date_.size();
         date_.push_back({.value = month});

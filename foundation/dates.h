@@ -64,8 +64,7 @@ std::string FormatDateTime(std::string_view pattern, TDateTime value,
                            const FormatSettings& settings = UserFormatSettings());
 
 // Texts for the user: date and, unless it is midnight, time; date; any pattern; date and time
-// without seconds. Empty for what is no date (up to kNoDate, from 1000000 on; the first two also
-// for 0).
+// without seconds. Empty for what is no date: 0, all up to kNoDate and from 1000000 on.
 std::string ZRDateTimeToStr(TDateTime value);
 std::string ZRDateToStr(TDateTime value);
 std::string ZRDateTimeToFormatStr(std::string_view pattern, TDateTime value);

@@ -65,12 +65,14 @@ std::string PatternOf(icu::DateFormat* created, const std::string& fallback) {
   return ToPattern(ToText(simple->toPattern(pattern)));
 }
 
-// What stands between the first two numbers of a pattern.
+// What stands between the first two numbers of a pattern, unless it is a word.
 std::string SeparatorOf(std::string_view pattern, const std::string& fallback) {
   constexpr std::string_view kLetters = "dmyhns";
   const std::size_t begin = pattern.find_first_not_of(kLetters, pattern.find_first_of(kLetters));
   const std::size_t end = pattern.find_first_of(kLetters, begin);
-  return end == std::string_view::npos ? fallback : std::string(pattern.substr(begin, end - begin));
+  if (end == std::string_view::npos) return fallback;
+  const std::string_view separator = pattern.substr(begin, end - begin);
+  return std::string(separator.find('\'') == separator.npos ? separator : fallback);
 }
 
 }  // namespace

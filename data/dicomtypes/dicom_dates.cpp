@@ -1,11 +1,8 @@
 #include "data/dicomtypes/dicom_dates.h"
 
 #include <algorithm>
-#include <charconv>
-#include <cmath>
 #include <cstdlib>
 
-#include "data/dicomtypes/utc_offset.h"
 #include "foundation/text.h"
 
 namespace station {

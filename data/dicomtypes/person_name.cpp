@@ -129,8 +129,13 @@ std::string TZRDicomName::DisplayName() const {
   const std::string family = Trim(FamilyName);
   if (!family.empty() && !rest.empty()) return family + ", " + rest;
   if (!family.empty() || !rest.empty()) return family + rest;
-  const std::size_t other = OtherScripts.find_first_not_of('=');
-  return other == std::string::npos ? "" : FromFullName(OtherScripts.substr(other)).DisplayName();
+  std::string other;
+  for (std::size_t begin = 0; begin < OtherScripts.size() && other.empty();) {
+    const std::size_t end = std::min(OtherScripts.find('=', begin), OtherScripts.size());
+    other = FromFullName(std::string_view(OtherScripts).substr(begin, end - begin)).DisplayName();
+    begin = end + 1;
+  }
+  return other;
 }
 
 bool TZRDicomName::IsSameName(const TZRDicomName& other) const {

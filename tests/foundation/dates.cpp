@@ -80,6 +80,8 @@ TEST(Dates, FormatsPatterns) {
   }
   EXPECT_EQ(FormatDateTime("h ampm", 0.0, FixedFormatSettings()), "12 AM");
   EXPECT_EQ(FormatDateTime("c", 1.0, FixedFormatSettings()), "1899/12/31");
+  // Where people write "15 h 04", a pattern with a colon still means a colon.
+  EXPECT_EQ(FormatDateTime("hh:nn", value, FormatSettings::ForLocale("fr_CA")), "15:04");
 }
 
 TEST(Dates, GivesNoTextForNoDate) {
@@ -87,6 +89,7 @@ TEST(Dates, GivesNoTextForNoDate) {
   EXPECT_EQ(ZRDateTimeToStr(kNoDate), "");
   EXPECT_EQ(ZRDateToStr(1'000'000), "");
   EXPECT_EQ(ZRDateTimeToShortStr(kNoDate), "");
+  EXPECT_EQ(ZRDateTimeToFormatStr("yyyy", 0), "");
   EXPECT_NE(ZRDateToStr(1), "");
 }
 
@@ -130,6 +133,7 @@ TEST(Dates, ReadsWhatPeopleType) {
       {"1/31/2020 1 PM", "en_US", day + EncodeTime(13, 0, 0)},
       {"2/30/2020", "en_US", std::nullopt},
       {"1/2020", "en_US", std::nullopt},
+      {"Jan Feb 2020", "en_US", std::nullopt},
       {"31.01.2020 25:00", "de_DE", std::nullopt},
       {"31.01.2020 x", "de_DE", std::nullopt},
       {"1/2/3/4/5/6/7/8/9", "en_US", std::nullopt},

@@ -29,6 +29,10 @@ TEST(PersonName, FullNames) {
     EXPECT_EQ(name.DisplayName(), display_name);
     EXPECT_EQ(name.IsNameBlank(), display_name.empty());
   }
+
+  std::string empty_groups;  // as a hostile file may hold them
+  for (int i = 0; i < 300000; ++i) empty_groups += "=^";
+  EXPECT_TRUE(TZRDicomName::FromFullName(empty_groups).IsNameBlank());
 }
 
 TEST(PersonName, DisplayNames) {
