@@ -1,14 +1,19 @@
 // What the station has as soon as its library is in a process, besides what registers itself.
 
 #include "foundation/singleton_logger.h"
+#include "foundation/thread.h"
+#include "host/event_log.h"
 
 namespace station {
 namespace {
 
-struct Log {
-  Log() { InitializeLogging(); }
-  ~Log() { FinalizeLogging(); }
-} log;
+struct Logs {
+  Logs() {
+    InitializeLogging();
+    SetSystemLog(LogDBError);
+  }
+  ~Logs() { FinalizeLogging(); }
+} logs;
 
 }  // namespace
 }  // namespace station
