@@ -115,6 +115,21 @@ TEST(Crypt, ShortKeysStandForTheDefault) {
   EXPECT_NE(encrypt("sixteen letters."), encrypt(""));
 }
 
+TEST(Crypt, InstallationsBringTheirOwnKeys) {
+  const CryptSettings defaults = CurrentCryptSettings();
+  const std::string stored = EncryptStoredText("a text of two blocks");
+  CryptSettings own = defaults;
+  own.aes_key = "short";
+  EXPECT_THROW(ChangeCryptSettings(own), std::invalid_argument);
+  own.aes_key = "own sixteen char";
+  own.legacy_key_text = "own";
+  ChangeCryptSettings(own);
+  EXPECT_NE(TZRCrypt().EncryptUnicodeString("abc"), "A6Nu");
+  EXPECT_EQ(DecryptStoredText(EncryptStoredText("abc")), "abc");
+  ChangeCryptSettings(defaults);
+  EXPECT_EQ(DecryptStoredText(stored), "a text of two blocks");
+}
+
 TEST(Crypt, StreamsOfAnyLength) {
   for (const auto mode : {TZRCrypt::Mode::CBC, TZRCrypt::Mode::GCM}) {
     const TZRCrypt crypt(mode);
