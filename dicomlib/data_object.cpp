@@ -186,8 +186,8 @@ OFCondition DataObject::read_from(std::shared_ptr<const ByteSource> source, E_Fi
   transferEnd();
   if (syntax.isExplicitVR() && syntax.isLittleEndian()) restore_representations(dataset());
   // The two conditions with which DCMTK reports that a file ends too early.
-  const bool cut = result == EC_StreamNotifyClient || result == EC_InvalidStream;
-  return cut && has_preamble(*source) ? OFCondition(EC_Normal) : result;
+  truncated_ = result == EC_StreamNotifyClient || result == EC_InvalidStream;
+  return truncated_ && has_preamble(*source) ? OFCondition(EC_Normal) : result;
 }
 
 OFCondition DataObject::load(const std::filesystem::path& path, E_FileReadMode mode,

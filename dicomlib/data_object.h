@@ -82,6 +82,9 @@ class DataObject final : public DcmFileFormat {
   // Reads from memory what can be read.
   void parse(std::span<const std::uint8_t> bytes);
 
+  // Whether what it was read from ended before the object did.
+  bool is_truncated() const { return truncated_; }
+
   // Writes the object in its transfer syntax (Explicit VR Little Endian when it has none) and
   // creates missing folders. An existing file is replaced when all is written, so an object may be
   // saved onto the file it was read from.
@@ -101,6 +104,8 @@ class DataObject final : public DcmFileFormat {
  private:
   OFCondition read_from(std::shared_ptr<const ByteSource> source, E_FileReadMode mode,
                         std::uint32_t longest);
+
+  bool truncated_ = false;
 };
 
 // The buffer of an element in a data object or dataset. For any other element it is only good until

@@ -138,6 +138,11 @@ _DcmFileFormatHnd* DCMReadDDOEx(const char* path, int32_t, int32_t read_mode) {
   });
 }
 
+bool DCMIsTruncated(_DcmFileFormatHnd* object) {
+  return call(
+      false, [](DataObject& read) { return read.is_truncated(); }, object);
+}
+
 bool DCMSaveDDO(_DcmFileFormatHnd* object, const char* path) {
   if (!is_set(path)) return false;
   return call(

@@ -142,6 +142,11 @@ bool FirebirdError::Has(int code) const {
   return std::ranges::find(codes_, code) != codes_.end();
 }
 
+bool FirebirdError::IsConflict() const {
+  return Has(firebird_status::kDeadlock) || Has(firebird_status::kLockConflict) ||
+         Has(firebird_status::kLockTimeout);
+}
+
 bool FirebirdError::ConnectionLost() const {
   constexpr int kLost[] = {isc_bad_db_handle, isc_shutdown,           isc_conn_lost,
                            isc_network_error, isc_net_read_err,       isc_net_write_err,

@@ -22,6 +22,8 @@ class FirebirdError : public std::runtime_error {
   // The first status code, which names the kind of failure (335544665: a key exists already).
   int Code() const { return codes_.empty() ? 0 : codes_.front(); }
   bool Has(int code) const;
+  // Another transaction was in the way: the same change may succeed a moment later.
+  bool IsConflict() const;
   // The server, the database or the connection has gone away.
   bool ConnectionLost() const;
   const std::string& SqlState() const { return sql_state_; }

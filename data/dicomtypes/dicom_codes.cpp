@@ -111,6 +111,10 @@ bool IsLosslessCompressedTransferSyntax(int syntax) {
   return syntax > QUENNIC_SYNTAX_BIG_ENDIAN && !IsLossyTransferSyntax(syntax);
 }
 
+bool IsVideoTransferSyntax(int syntax) {
+  return syntax >= QUENNIC_SYNTAX_MPEG2_MAIN_LEVEL && syntax <= QUENNIC_SYNTAX_MPEG4_STEREO;
+}
+
 std::string SmokingStatusToShortForm(std::string_view long_form) {
   return Translate(long_form, &SmokingStatus::long_form, &SmokingStatus::short_form);
 }

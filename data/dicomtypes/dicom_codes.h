@@ -22,6 +22,7 @@ std::string GetTransferSyntaxUID(int syntax);
 // Whether its images have lost something; video included.
 bool IsLossyTransferSyntax(int syntax);
 bool IsLosslessCompressedTransferSyntax(int syntax);
+bool IsVideoTransferSyntax(int syntax);
 
 // "CURRENT EVERY DAY SMOKER" and "EVERYDAY SMOKER"; empty for any other text.
 std::string SmokingStatusToShortForm(std::string_view long_form);

@@ -328,4 +328,10 @@ void DbPool::TerminateConnectionCloseThread() {
   }
 }
 
+LentConnection BorrowConnection(DbPool& pool) {
+  LentConnection connection(pool.GetConnection(), {&pool});
+  if (!connection) throw EZRADODBException("No database connection available");
+  return connection;
+}
+
 }  // namespace station

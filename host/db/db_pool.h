@@ -83,4 +83,7 @@ struct ReturnToPool {
 };
 using LentConnection = std::unique_ptr<DbConnection, ReturnToPool>;
 
+// Throws EZRADODBException when none comes free.
+LentConnection BorrowConnection(DbPool& pool);
+
 }  // namespace station

@@ -27,6 +27,9 @@ QUENNIC_API _DcmFileFormatHnd* DCMReadDDO(const char* path, int32_t max_length);
 QUENNIC_API _DcmFileFormatHnd* DCMReadDDOEx(const char* path, int32_t max_length,
                                             int32_t read_mode);
 
+/* Whether the file or the memory that the object was read from ended before the object did. */
+QUENNIC_API bool DCMIsTruncated(_DcmFileFormatHnd* object);
+
 /* Writes the object in its transfer syntax (Explicit VR Little Endian when it has none) and creates
  * missing folders. An existing file is replaced at once, or not at all when writing fails. */
 QUENNIC_API bool DCMSaveDDO(_DcmFileFormatHnd* object, const char* path);

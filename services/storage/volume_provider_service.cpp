@@ -152,9 +152,7 @@ const ServiceRegistration<TVolumeProviderService> registration{"VolumeProviderSe
 // A volume that can't be used does not keep the station from starting with the others. Without any,
 // the disc in the drive is the only one; the front end says where that is.
 void OpenVolumes(const StationOptions&) {
-  const auto pool = GetADODBPool();
-  const LentConnection connection(pool->GetConnection(), {pool.get()});
-  if (!connection) throw EZRADODBException("No database connection available for the volumes");
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
   TZRADOQuery query(*connection, kVolumesSql);
   std::vector<TVolumeRecord> usable;
   for (const TVolumeRecord& volume : ToRecords(ReadVolumes(query))) {

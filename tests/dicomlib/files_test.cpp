@@ -80,10 +80,12 @@ TEST_F(Files, CarryTheIdentityOfTheLibrary) {
 }
 
 TEST_F(Files, CutShortGiveWhatLiesBeforeTheCut) {
+  EXPECT_FALSE(DCMIsTruncated(open(path).get()));
   const std::string whole = ReadWholeFile(path);
   WriteWholeFile(path, whole.substr(0, whole.size() - kLarge.frame_bytes() - 10));
   const ObjectOwner object = open(path);
   ASSERT_TRUE(object);
+  EXPECT_TRUE(DCMIsTruncated(object.get()));
   EXPECT_STREQ(text(object, 0x0010, 0x0010), "Doe^Jane");
   EXPECT_EQ(read_frame(object, 1, kLarge.frame_bytes()), frame(1));
   Bytes second = frame(2);
@@ -98,6 +100,7 @@ TEST_F(Files, CutShortGiveWhatLiesBeforeTheCut) {
 
   const std::size_t name = whole.find("Doe^Jane");
   WriteWholeFile(path, whole.substr(0, name + 3));
+  EXPECT_TRUE(DCMIsTruncated(open(path).get()));
   EXPECT_STREQ(text(open(path), 0x0010, 0x0010), "") << "half a name is none";
   EXPECT_STREQ(text(open(path), 0x0008, 0x0018), "1.2.3.4");
 }
