@@ -1,0 +1,82 @@
+#include "services/base/users.h"
+
+#include "foundation/text.h"
+#include "host/exceptions.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+const std::string kUserSql = R"(
+  SELECT U.USERID, U.USERNAME, U.USERPASSWORD, U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME, U.NAMEPREFIX,
+         U.NAMESUFFIX, U.EMAIL, U.ID,
+         COALESCE(U.PASSWORDTIMESTAMP, TIMESTAMP '1899-12-30') AS PASSWORDTIMESTAMP, U.GROUPID, U.ROLEID, U.ADUSER, U.MARKFORDELETION, U.STATUS, U.TITLE, U.DEPT AS DEPARTMENT,
+         U.INTERNALFACILITYID, F.FACILITYNAME, U.MARITALSTATUS, U.SEX, U.BIRTHDATE, U.ADDRESS, U.CITY,
+         U.STATE, U.ZIPCODE AS ZIPPOSTALCODE, U.CELLPHONE, U.BUSINESSPHONE, U.COUNTRY, U.PAGER,
+         U.FAXNUMBER AS FAX, U.NOTES, P.PHYSICIANSPECIALTYTYPENAME AS PHYSICIANSPECIALTYNAME, U.DEA,
+         U.DIRECTADDRESS, U.SIGNATURE
+    FROM USERLIST U
+    LEFT JOIN FACILITIES F ON F.INTERNALFACILITYID = U.INTERNALFACILITYID
+    LEFT JOIN PHYSICIANSPECIALTYTYPE P ON P.PHYSICIANSPECIALTYTYPEID = U.PHYSICIANSPECIALTYTYPEID
+   WHERE )";
+
+constexpr const char* kFacilitiesSql = R"(
+  SELECT F.INTERNALFACILITYID, F.FACILITYNAME, F.IMAGING AS ISIMAGING, F.REFERRING AS ISREFERRING
+    FROM GET_USERFACILITIES(:USERID) A
+    JOIN FACILITIES F ON F.INTERNALFACILITYID = A.INTERNALFACILITYID)";
+
+constexpr const char* kIssuersSql = R"(
+  SELECT ISSUEROFPATIENTID FROM GROUPISSUEROFPATIENTIDS
+   WHERE GROUPID = :GROUPID ORDER BY ISSUEROFPATIENTID)";
+
+Ref<TGroup> ReadGroup(DbClient& db, int group_id) {
+  Ref<TGroup> group;
+  OpenQuery query(db, "SELECT G.*, G.ROLEID AS DEFAULTROLEID FROM GROUPLIST G WHERE GROUPID = :ID",
+                  {{"ID", group_id}});
+  if (!query.Fetch()) return group;
+  RowReader(TGroup::Type).Read(query, *group);
+  RowReader(TVisibilitySpecifier::Type).Read(query, *group->VisibilitySpecifier);
+  group->VisibilitySpecifier->IssuerOfPatientIDs =
+      Column<StringArray>(db, kIssuersSql, {{"GROUPID", group_id}});
+  return group;
+}
+
+Ref<TDetailedUser> ReadUser(DbClient& db, const char* condition, DbParams params) {
+  Ref<TDetailedUser> user = Row<TDetailedUser>(db, kUserSql + condition, params);
+  if (!user) return user;
+  user->Group = ReadGroup(db, user->GroupID);
+  user->Role = Row<TRole>(db, "SELECT * FROM ROLELIST WHERE ROLEID = :ID", {{"ID", user->RoleID}});
+  if (!user->Group || !user->Role) {
+    throw EExceptionMsg("User " + std::to_string(user->UserID) + " has no group or no role.");
+  }
+  user->UserFacilityList = Rows<TUserFacilityArray>(db, kFacilitiesSql, {{"USERID", user->UserID}});
+  if (user->Role->IsSyswideAdmin != TPrivilegesValueType::pvtYes) {
+    for (const TUserFacilityInfo& facility : user->UserFacilityList) {
+      user->Group->VisibilitySpecifier->InstitutionNames.push_back(facility.FacilityName);
+    }
+  }
+  return user;
+}
+
+}  // namespace
+
+Ref<TDetailedUser> GetDetailedUserWithUserID(DbClient& db, int user_id) {
+  return ReadUser(db, "U.USERID = :ID", {{"ID", user_id}});
+}
+
+Ref<TDetailedUser> GetDetailedUserWithUserName(DbClient& db, const std::string& user_name) {
+  return ReadUser(db, "U.USERNAME = :NAME", {{"NAME", Trim(user_name)}});
+}
+
+Ref<TDetailedUser> GetDetailedUserWithName(DbClient& db, const TName& name) {
+  return ReadUser(db, R"(U.USERID = (
+      SELECT FIRST 1 USERID
+        FROM GET_IDS_FOR_USERINFO(:LASTNAME, :FIRSTNAME, :MIDDLENAME, :NAMEPREFIX, :NAMESUFFIX)))",
+                  {{"LASTNAME", name.LastName},
+                   {"FIRSTNAME", name.FirstName},
+                   {"MIDDLENAME", name.MiddleName},
+                   {"NAMEPREFIX", name.NamePrefix},
+                   {"NAMESUFFIX", name.NameSuffix}});
+}
+
+}  // namespace station

@@ -1,0 +1,67 @@
+#include "services/base/rows.h"
+
+#include <gmock/gmock.h>
+
+#include "contract/tessarondelrodltypes.h"
+#include "foundation/dates.h"
+#include "tests/support/test_database.h"
+
+namespace station {
+namespace {
+
+class RowsTest : public testing::Test, protected DbClient {
+ protected:
+  RowsTest() : connection_({.login = database_.Login()}) {
+    connection_.Open();
+    SetConnection(&connection_);
+  }
+
+  TestDatabase database_;
+  DbConnection connection_;
+};
+
+TEST_F(RowsTest, ColumnsBecomeMembersOfTheirNames) {
+  const auto user = Row<TDetailedUser>(*this, R"(
+      SELECT CAST(:ID AS INTEGER) AS USERID, 'smith' AS "UserName", 'Y' AS ADUSER, CAST(NULL AS CHAR(1)) AS SEX,
+             TIMESTAMP '2024-02-29 12:00' AS BIRTHDATE, x'00FF' AS SIGNATURE,
+             CAST(NULL AS TIMESTAMP) AS PASSWORDTIMESTAMP, CAST(NULL AS INTEGER) AS ROLEID,
+             'READERS' AS "Group.GroupName", 'Y' AS "Role.IsAdmin", 'N' AS "Role.IsIT",
+             'x' AS NOMEMBER, 'x' AS "Nobody.UserName"
+        FROM RDB$DATABASE)",
+                                       {{"ID", 7}});
+  ASSERT_TRUE(user);
+  EXPECT_EQ(user->UserID, 7);
+  EXPECT_EQ(user->UserName, "smith");
+  EXPECT_TRUE(user->ADUser);
+  EXPECT_EQ(user->Sex, "");
+  EXPECT_EQ(user->BirthDate, EncodeDate(2024, 2, 29) + 0.5);
+  EXPECT_EQ(user->Signature, (Binary{std::byte{0}, std::byte{0xFF}}));
+  EXPECT_EQ(user->PasswordTimeStamp, kNoDate);
+  EXPECT_EQ(user->RoleID, 0);
+  EXPECT_EQ(user->Group->GroupName, "READERS");
+  EXPECT_EQ(user->Role->IsAdmin, TPrivilegesValueType::pvtYes);
+  EXPECT_EQ(user->Role->IsIT, TPrivilegesValueType::pvtNo);
+  EXPECT_EQ(user->Role->CanSend, TPrivilegesValueType::pvtNone);
+}
+
+TEST_F(RowsTest, ReadsAllRowsOneValueAndOutputs) {
+  const auto groups = Rows<GroupArray>(*this, "SELECT * FROM GROUPLIST WHERE GROUPID < 0");
+  EXPECT_TRUE(groups.IsPresent());  // which is not the same as no answer
+  EXPECT_TRUE(groups.empty());
+  EXPECT_FALSE(Row<TGroup>(*this, "SELECT * FROM GROUPLIST WHERE GROUPID < 0"));
+
+  EXPECT_THAT(Column<StringArray>(*this, "SELECT CODE FROM SEXVALUES ORDER BY CODE"),
+              testing::ElementsAre("F", "M", "O"));
+  const char* const name_sql = "SELECT NAME FROM SEXVALUES WHERE CODE = :CODE";
+  EXPECT_EQ(Value<std::string>(*this, name_sql, {{"CODE", "F"}}), "FEMALE");
+  EXPECT_EQ(Value<std::string>(*this, name_sql, {{"CODE", "?"}}), std::nullopt);
+  EXPECT_EQ(Value<int>({*this, BoundSql{"SELECT COUNT(*) FROM SEXVALUES WHERE CODE < ?", {"O"}}}),
+            2);
+
+  EXPECT_EQ(Execute(*this, "DELETE FROM SEXVALUES WHERE CODE <> :CODE", {{"CODE", "F"}}), 2);
+  const int id = Call(*this, "GEN_ALERTID")["RESULT"].AsInteger();
+  EXPECT_EQ(Call(*this, "GEN_ALERTID")["RESULT"].AsInteger(), id + 1);
+}
+
+}  // namespace
+}  // namespace station
