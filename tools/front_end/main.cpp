@@ -18,6 +18,7 @@
 #include "host/channels/dll_channel.h"
 #include "platform/rpc/bin_message.h"
 #include "platform/rpc/exceptions.h"
+#include "tools/front_end/station.h"
 #include "tools/read_password.h"
 
 namespace station {
@@ -29,25 +30,14 @@ constexpr std::string_view kUsage = R"(front_end --database FILE [OPTION…] COM
   call SERVICE.OPERATION [NAME=VALUE…]  prints the result and what the operation gives back;
                                         records and arrays are JSON in both directions
   services                              lists what the station serves
+  show FOLDER PICTURES                  imports a folder of DICOM files, lists the patients and
+                                        studies, and writes every image as JPEG
 Options:
   --session GUID  calls on behalf of the user who logged in
   --authenticate  has the station refuse calls without a session
   --library FILE  the service library; otherwise the one beside this program
   --log FILE      the station's log
 )";
-
-struct UsageError : std::runtime_error {
-  using runtime_error::runtime_error;
-};
-
-struct Arguments {
-  std::string database;
-  Guid session;
-  std::string log;
-  std::filesystem::path library;
-  bool authenticate = false;
-  std::vector<std::string> command;
-};
 
 Arguments ReadArguments(std::vector<std::string> words) {
   Arguments arguments;
@@ -79,58 +69,10 @@ Arguments ReadArguments(std::vector<std::string> words) {
   return arguments;
 }
 
-std::filesystem::path FindLibrary() {
-  const std::filesystem::path folder = GetProcessModuleFileName().parent_path();
-  const std::filesystem::path beside = folder / "libVexdra.so";
-  return exists(beside) ? beside : folder.parent_path() / "lib" / "libVexdra.so";
-}
-
-// The station, from start to end of the program.
-class Station {
- public:
-  explicit Station(const Arguments& arguments)
-      : session_(arguments.session),
-        channel_(std::make_shared<TZRDLLChannel>(arguments.library.empty() ? FindLibrary()
-                                                                           : arguments.library)) {
-    if (!arguments.log.empty()) channel_->SetLogFile(arguments.log);
-    channel_->Initialize(arguments.database, "SYSDBA");
-    channel_->Startup();
-    channel_->SetAuthenticateClient(arguments.authenticate);
-  }
-  ~Station() {
-    channel_->Terminate();
-    channel_->Finalize();
-  }
-  Station(const Station&) = delete;
-  Station& operator=(const Station&) = delete;
-
-  // For the session of the arguments, if there is one.
-  ServiceConnection Connect() const {
-    auto message = std::make_shared<BinMessage>();
-    message->ClientID = session_;
-    return {message, channel_};
-  }
-
- private:
-  const Guid session_;
-  const std::shared_ptr<TZRDLLChannel> channel_;
-};
-
 void Login(const Arguments& arguments) {
   const std::string password = ReadPassword("Password: ");
-  Station station(arguments);
-  bool existing, locked_out, deactivated, expired;
-  const std::string session = CoLogin(station.Connect())
-                                  .Login(arguments.command[1], password, false, existing,
-                                         locked_out, "", deactivated, expired);
-  if (session.empty()) {
-    throw std::runtime_error(existing      ? "The user is logged in already"
-                             : locked_out  ? "The account is locked"
-                             : deactivated ? "The account is deactivated"
-                             : expired     ? "The password has expired"
-                                           : "Wrong user name or password");
-  }
-  std::cout << session << '\n';
+  const Station station(arguments);
+  std::cout << LogIn(station, arguments.command[1], password) << '\n';
 }
 
 // NAME=VALUE… as JSON. Values are JSON, too, but texts and names stand for themselves.
@@ -201,6 +143,8 @@ void Run(const Arguments& arguments) {
     Call(arguments);
   } else if (command == "services" && count == 1) {
     ListServices(arguments);
+  } else if (command == "show" && count == 3) {
+    Show(arguments);
   } else {
     throw UsageError("Unknown command " + command);
   }

@@ -1,0 +1,181 @@
+// Does what a radiologist's front end does on the first day: takes in a disc, lists who is on it,
+// and shows every image.
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <fstream>
+#include <iostream>
+#include <mutex>
+#include <set>
+#include <thread>
+
+#include <fmt/format.h>
+
+#include "contract/db_regeneration_service.h"
+#include "contract/login.h"
+#include "contract/volume_provider_service.h"
+#include "contract/wadolibrary.h"
+#include "contract/worklist.h"
+#include "foundation/dates.h"
+#include "quennic.h"
+#include "tools/front_end/station.h"
+#include "tools/read_password.h"
+
+namespace station {
+namespace {
+
+namespace fs = std::filesystem;
+using Clock = std::chrono::steady_clock;
+
+double SecondsSince(Clock::time_point start) {
+  return std::chrono::duration<double>(Clock::now() - start).count();
+}
+
+// What the front end must know of an image to ask for it.
+struct ImageName {
+  std::string StudyInstanceUID;
+  std::string SOPInstanceUID;
+  int MiddleFrame = 0;
+
+  auto operator<=>(const ImageName&) const = default;
+};
+
+// The images of the folder, each once.
+std::set<ImageName> ListImages(const fs::path& folder) {
+  std::set<ImageName> images;
+  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+    if (!entry.is_regular_file()) continue;
+    _DcmFileFormatHnd* file = DCMReadDDO(entry.path().c_str(), -1);
+    if (!file) continue;
+    DcmItem* dataset = DCMGetDICOMDataset(file);
+    if (DCMHasImagePixels(file, 0)) {
+      images.insert({DCMGetDICOMTagStr(dataset, 0x0020, 0x000D),
+                     DCMGetDICOMTagStr(dataset, 0x0008, 0x0018),
+                     std::atoi(DCMGetDICOMTagStr(dataset, 0x0028, 0x0008)) / 2});
+    }
+    DCMDeleteDDO(&file);
+  }
+  return images;
+}
+
+void Import(const ServiceConnection& connection, const fs::path& folder) {
+  const auto start = Clock::now();
+  CoDBRegenerationService import(connection);
+  import.ImportFolder(fs::absolute(folder).string());
+  std::int64_t taken = 0, passed = 0;
+  std::string file_name;
+  StringArray errors;
+  while (!import.CheckImportComplete()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  import.GetImportStatus(taken, passed, file_name, errors);
+  std::cout << fmt::format("Imported {} in {:.1f} s: {} objects taken in, {} passed over\n",
+                           folder.string(), SecondsSince(start), taken, passed);
+  for (const std::string& error : errors) std::cout << "  " << error << '\n';
+}
+
+void ListStudies(const ServiceConnection& connection, const std::string& user) {
+  TStudySearchRequest request;
+  request.RequestingUserName = user;
+  request.NumberOfRecords = 100;
+  request.StudyQueryInfo->DateOfBirth = kNoDate;
+  request.StudyQueryInfo->DateRangeValue = -1;
+  const auto response =
+      CoPatientAndStudyQueryService(connection).GetAllStudiesForUserMatchingCriteria(request);
+  std::cout << "\nPatients and studies:\n";
+  for (const TStudySourceInfo& study : response.StudySourceInfoList) {
+    std::cout << fmt::format("  {:<24} {:<20} {:<10} {:>4} images  {}\n", study.PatientName,
+                             study.PatientID, study.Modalities, study.NumImages,
+                             study.StudyDescription);
+  }
+}
+
+// Empty, or why there is no picture.
+std::string Render(CoImageRenderService& service, const ImageName& image,
+                   const fs::path& pictures) {
+  TImageRequestInfo request;
+  request.ImageSOPInstanceUID = image.SOPInstanceUID;
+  request.StudyInstanceUID = image.StudyInstanceUID;
+  request.ImageFrameNumber = image.MiddleFrame;
+  request.ImageWidth = request.ImageHeight = -1;
+  request.ImageQuality = 95;
+  double number;
+  std::int32_t ratio;
+  bool is_cine;
+  Binary jpeg;
+  Ref<TZRCachedImageInfo> pixels;
+  Ref<TZRDicomHeader> header;
+  TZRAnnotationCalcInfoArray annotations;
+  TUSRegionCalibrationInfoArray regions;
+  Ref<TRulerInfoItem> ruler;
+  TZRLineInfoArray lines;
+  TZRAngleInfoArray angles;
+  TPresentationAlignment alignment;
+  TImageRequestOutInfo facts;
+  TVOILUTInfoArray windows;
+  const TReturnError error = service.GetImage(
+      request, {}, {}, number, number, ratio, jpeg, pixels, annotations, regions, ruler, lines,
+      angles, is_cine, number, number, number, number, number, alignment, facts, header, windows);
+  if (error.ErrorCode == 404) return "is not in the database";
+  if (error.ErrorCode == 202) return "has not arrived yet";
+  if (error.ErrorCode != 0) return error.ErrorString;
+  std::ofstream file(pictures / (image.SOPInstanceUID + ".jpg"), std::ios::binary);
+  file.write(reinterpret_cast<const char*>(jpeg.data()), jpeg.size());
+  return file.good() ? "" : "can't be written to " + pictures.string();
+}
+
+void RenderAll(const Station& station, const Guid& session, const std::set<ImageName>& images,
+               const fs::path& pictures) {
+  fs::create_directories(pictures);
+  const auto start = Clock::now();
+  std::atomic<int> done = 0;
+  std::mutex mutex;
+  auto next = images.begin();
+  const auto work = [&] {
+    CoImageRenderService service(station.Connect(session));
+    for (;;) {
+      std::unique_lock lock(mutex);
+      if (next == images.end()) return;
+      const ImageName& image = *next++;
+      lock.unlock();
+      const std::string refusal = Render(service, image, pictures);
+      if (refusal.empty()) {
+        ++done;
+        continue;
+      }
+      lock.lock();
+      std::cout << "  No picture of " << image.SOPInstanceUID << ": " << refusal << '\n';
+    }
+  };
+  std::cout << '\n';
+  {
+    std::vector<std::jthread> threads;
+    for (unsigned i = 0; i < std::max(std::thread::hardware_concurrency(), 1u); ++i)
+      threads.emplace_back(work);
+  }
+  std::cout << fmt::format("Wrote {} of {} images to {} in {:.1f} s\n", done.load(), images.size(),
+                           pictures.string(), SecondsSince(start));
+}
+
+}  // namespace
+
+void Show(const Arguments& arguments) {
+  const fs::path folder = arguments.command[1], pictures = arguments.command[2];
+  if (!fs::is_directory(folder)) throw std::runtime_error(folder.string() + " is no folder");
+  const std::string user = "admin";
+  const std::string password = ReadPassword("Password: ");
+
+  const Station station(arguments);
+  const Guid session = Guid::FromText(LogIn(station, user, password)).value();
+  const ServiceConnection connection = station.Connect(session);
+  if (CoVolumeProviderService(connection).GetVolumes().empty()) {
+    const fs::path volume = fs::absolute(arguments.database).parent_path() / "images";
+    fs::create_directories(volume);
+    CoVolumeProviderService(connection).Add("IMAGES", volume.string(), 0, "", "", 0);
+  }
+  Import(connection, folder);
+  ListStudies(connection, user);
+  RenderAll(station, session, ListImages(folder), pictures);
+  CoLogin(connection).Logout(session.Text());
+}
+
+}  // namespace station
