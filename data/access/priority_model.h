@@ -1,0 +1,41 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "contract/priority.h"
+
+namespace station {
+
+class DbConnection;
+
+// The priorities of studies as the practice has set them up: names and colours for values, of which
+// the smaller one is the more urgent.
+struct TZRPriorityListModel {
+  TZRPriorityInfoList priorities;
+
+  // The most urgent first.
+  static TZRPriorityListModel Read(DbConnection& connection);
+
+  // Case and blanks around the name do not count.
+  std::optional<int> GetPriorityValue(std::string_view name) const;
+  // Of a value between two priorities, the name of the more urgent one; empty without priorities.
+  std::string GetPriorityName(int value) const;
+  // The least urgent one; null without priorities.
+  const TZRPriorityInfo* FindLowestPriority() const;
+};
+
+// What a user changes in the list, until PriorityService.PostPriorities gets it. Priorities that
+// are not stored yet have negative IDs.
+struct TZRDeltaPriorityModel {
+  TZRPriorityInfoList updates_and_inserts;
+  IntArray deletions;
+
+  bool IsEmpty() const { return updates_and_inserts.empty() && deletions.empty(); }
+  // Takes the priority as it is now. One that is as it was before is no change any more.
+  void UpdateOrInsertModel(const TZRPriorityInfo& priority, bool change_has_been_made);
+  void DeleteIDs(const IntArray& ids);
+};
+
+}  // namespace station

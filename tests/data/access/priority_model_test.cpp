@@ -1,0 +1,58 @@
+#include "data/access/priority_model.h"
+
+#include <gmock/gmock.h>
+
+#include "host/db/db_connection.h"
+#include "tests/support/test_database.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+
+TZRPriorityInfo Priority(int id, std::string name, int value) {
+  TZRPriorityInfo priority;
+  priority.PriorityID = id;
+  priority.PriorityName = std::move(name);
+  priority.PriorityValue = value;
+  return priority;
+}
+
+TEST(PriorityListModelTest, NamesAndValuesOfANewStation) {
+  const TestDatabase database;
+  DbConnection connection({.login = database.Login()});
+  connection.Open();
+  const TZRPriorityListModel model = TZRPriorityListModel::Read(connection);
+
+  EXPECT_EQ(model.GetPriorityValue(" stat "), 0);
+  EXPECT_EQ(model.GetPriorityValue("soon"), std::nullopt);
+  EXPECT_EQ(model.GetPriorityName(10), "MEDIUM");
+  EXPECT_EQ(model.GetPriorityName(7), "HIGH");
+  EXPECT_EQ(model.GetPriorityName(25), "ROUTINE");
+  EXPECT_EQ(model.FindLowestPriority()->PriorityName, "ROUTINE");
+}
+
+TEST(PriorityListModelTest, NothingIsMoreUrgentThanTheFirst) {
+  TZRPriorityListModel model;
+  EXPECT_EQ(model.GetPriorityName(7), "");
+  EXPECT_EQ(model.FindLowestPriority(), nullptr);
+  model.priorities.Add(Priority(1, "TEN", 10));
+  EXPECT_EQ(model.GetPriorityName(7), "TEN");
+}
+
+TEST(DeltaPriorityModelTest, KeepsTheLastStateOfEachPriority) {
+  TZRDeltaPriorityModel delta;
+  delta.UpdateOrInsertModel(Priority(5, "SOON", 3), true);
+  delta.UpdateOrInsertModel(Priority(5, "SOONER", 2), true);
+  delta.UpdateOrInsertModel(Priority(-1, "NEW", 4), true);
+  ASSERT_EQ(delta.updates_and_inserts.size(), 2u);
+  EXPECT_EQ(delta.updates_and_inserts[0].PriorityName, "SOONER");
+
+  delta.UpdateOrInsertModel(Priority(5, "SOON", 3), false);
+  delta.DeleteIDs({-1, 5, 7});
+  EXPECT_TRUE(delta.updates_and_inserts.empty());
+  EXPECT_THAT(delta.deletions, ElementsAre(5, 7));
+}
+
+}  // namespace
+}  // namespace station
