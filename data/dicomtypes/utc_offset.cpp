@@ -4,11 +4,38 @@
 
 namespace station {
 
-int GetLocalUTCOffset() {
-  const std::time_t now = std::time(nullptr);
+namespace {
+
+int OffsetAt(std::time_t moment) {
   std::tm local{};
-  localtime_r(&now, &local);
+  localtime_r(&moment, &local);
   return static_cast<int>(local.tm_gmtoff / 60);
+}
+
+std::tm Parts(TDateTime value) {
+  const CalendarTime time = DecodeDateTime(value);
+  return {.tm_min = time.minute,
+          .tm_hour = time.hour,
+          .tm_mday = time.day,
+          .tm_mon = time.month - 1,
+          .tm_year = time.year - 1900};
+}
+
+}  // namespace
+
+int GetLocalUTCOffset() {
+  return OffsetAt(std::time(nullptr));
+}
+
+int GetLocalUTCOffset(TDateTime local) {
+  std::tm parts = Parts(local);
+  parts.tm_isdst = -1;  // the system knows
+  return OffsetAt(std::mktime(&parts));
+}
+
+TDateTime LocalTimeFromUTC(TDateTime utc) {
+  std::tm parts = Parts(utc);
+  return ConvertTimeFromUTC(OffsetAt(timegm(&parts)), utc);
 }
 
 TDateTime GetNowInUTCOffset(int utc_offset) {

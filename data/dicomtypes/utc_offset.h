@@ -8,6 +8,10 @@ namespace station {
 
 // The station's own, summer time included.
 int GetLocalUTCOffset();
+// The one in force when the station's clock showed, or will show, this time.
+int GetLocalUTCOffset(TDateTime local);
+// What the station's clock showed at a moment in UTC. The database's time stamps are such times.
+TDateTime LocalTimeFromUTC(TDateTime utc);
 TDateTime GetNowInUTCOffset(int utc_offset);
 
 // What comes out less than a second before midnight is midnight: old stored times are not exact.

@@ -95,6 +95,10 @@ class TAbstractDicomImportModule {
   // `utc_offset`: minutes, in which the study's times are stored.
   virtual void ProcessKindInfo(DbConnection& /*connection*/, TZRDicomObject& /*object*/,
                                int /*utc_offset*/) const {}
+
+ private:
+  RecordedObject Attempt(DbConnection& connection, TZRDicomObject& object,
+                         const ImportOptions& options, ImportRules& rules) const;
 };
 
 }  // namespace station

@@ -1,0 +1,214 @@
+#include "data/access/dicom_rows.h"
+
+#include "foundation/text.h"
+
+namespace station {
+
+namespace tables {
+
+const DbTable kPatient{
+    "PATIENTMODULE",
+    {"INTERNALPATIENTID"},
+    "INTERNALPATIENTID, PATIENTID, ISSUEROFPATIENTID, PATIENTTIMESTAMP, HL7UPDATED, FAMILYNAME,"
+    " GIVENNAME, MIDDLENAME, NAMEPREFIX, NAMESUFFIX, MOTHERMAIDENLASTNAME, MOTHERMAIDENFIRSTNAME,"
+    " BIRTHDATE, SEX, ADDRESS, CITY, STATE, ZIPCODE, COUNTRY, HOMEPHONE, BUSINESSPHONE, EMAIL,"
+    " LANGUAGE, ETHNICITY, SMOKINGSTATUS, ACCOUNTNUMBER, SSN, NOTES, LASTUPDATEUSER,"
+    " LASTUPDATEUSERSESSIONGUID"};
+
+const DbTable kVisit{"PATIENTVISIT",
+                     {"INTERNALVISITID"},
+                     "INTERNALVISITID, INTERNALPATIENTID, VISITNUMBER, VISITDATETIME,"
+                     " VISITDESCRIPTION, PATIENTCLASS, HEIGHT, WEIGHT, AMBULATORYSTATUS"};
+
+const DbTable kAllergy{"PATIENTALLERGIES",
+                       {"INTERNALALLEGYID"},
+                       "INTERNALALLEGYID, INTERNALPATIENTID, ALLERGYNAME, ALLERGYNOTES, SEVERITY,"
+                       " NEEDTOUPLOAD, CONCEPTTYPE"};
+
+const DbTable kStudy{
+    "PATIENTSTUDY",
+    {"INTERNALSTUDYID"},
+    "INTERNALSTUDYID, STUDYINSTANCEUID, INTERNALPATIENTID, PATIENTID, ISSUEROFPATIENTID,"
+    " STUDYTIMESTAMP, HL7UPDATED, STUDYDATETIME, UTCOFFSET, SERVERUTCOFFSET, STUDYDESCRIPTION,"
+    " STUDYID, ACCESSIONNUMBER, REQPROCEDUREID, COMMENTS, PATLOCDESC, SUSPECTEDDIAGNOSIS, SYMPTOM,"
+    " CLINICALNOTES, SCHEDULEDEXAMROOM, PATLOCROOMDESC, INSTITUTIONNAME, INTERNALDEPARTMENTID,"
+    " DEPARTMENTNAME, INTERNALVISITID, ORIGINALRECEIVEDAETITLE, STATUSORDER, EXPECTEDSTATUSORDER,"
+    " PRIORITY, LASTUPDATEUSER, LASTUPDATEUSERSESSIONGUID"};
+
+const DbTable kStudyPlayer{"STUDYPLAYERLIST",
+                           {"INTERNALSTUDYID", "PLAYERTYPE"},
+                           "INTERNALSTUDYID, PLAYERTYPE, LASTNAME, FIRSTNAME, MIDDLENAME,"
+                           " NAMEPREFIX, NAMESUFFIX, USERID, GROUPID"};
+
+const DbTable kSeries{"GENERALSERIES",
+                      {"SERIESINSTANCEUID"},
+                      "SERIESINSTANCEUID, STUDYINSTANCEUID, INTERNALSTUDYID, SERIESTIMESTAMP,"
+                      " SERIESNUMBER, INTERNALSERIESID, SERIESDATETIME, SERIESDESCRIPTION,"
+                      " MODALITY, BODYPARTEXAMINED, LATERALITY, CONTRAST, IMAGETYPE3, IMAGETYPE4,"
+                      " LASTUPDATEUSER, LASTUPDATEUSERSESSIONGUID"};
+
+const DbTable kObject{
+    "SERIESOBJECTS",
+    {"SOPINSTANCEUID"},
+    "SOPINSTANCEUID, SERIESINSTANCEUID, SOPCLASSUID, OBJECTNUMBER, LASTREVISEDDATE, LOCALFILEID,"
+    " VOLUMEID, OLDVOLUMEID, FILEEXISTS, TRANSFERSYNTAXUID, SPECIFICCHARACTERSET, LOSSYRATIO,"
+    " NUMBEROFFRAMES, COLS, \"ROWS\", BITSALLOCATED, ACQUISITIONNUMBER, ACQUISITIONDATETIME,"
+    " CONTENTDATETIME, FRAMETIME, FRAMETIMEVECTOR, ECHONUMBER, ANATOMICREGION, ANATOMICREGIONMOD,"
+    " PRIANATOMICSTRUCT, PRIANATOMICSTRUMOD, VIEWCODE, VIEWMODCODE, IMAGELATERALITY,"
+    " FRAMEOFREFERENCEUID, IMAGEORIENTATION00, IMAGEORIENTATION01, IMAGEORIENTATION02,"
+    " IMAGEORIENTATION10, IMAGEORIENTATION11, IMAGEORIENTATION12, IMAGEPOSITION0, IMAGEPOSITION1,"
+    " IMAGEPOSITION2, PIXELSPACING0, PIXELSPACING1, PLANE, INSTANCECREATORUID, LASTUPDATEUSER"};
+
+const DbTable kFrame{"SERIESOBJECTSFRAMES",
+                     {"SOPINSTANCEUID", "FRAMENUMBER"},
+                     "SOPINSTANCEUID, FRAMENUMBER, IMAGEORIENTATION00, IMAGEORIENTATION01,"
+                     " IMAGEORIENTATION02, IMAGEORIENTATION10, IMAGEORIENTATION11,"
+                     " IMAGEORIENTATION12, IMAGEPOSITION0, IMAGEPOSITION1, IMAGEPOSITION2,"
+                     " PIXELSPACING0, PIXELSPACING1, PLANE, EFFECTIVEECHOTIME, STACKID,"
+                     " INSTACKPOSITIONNUMBER"};
+
+const DbTable kReport{"SROBJECTS",
+                      {"SOPINSTANCEUID"},
+                      "SOPINSTANCEUID, FILEKIND, TITLE, COMPLETED, VERIFIED, DISTRIBUTED,"
+                      " OBSERVATIONDATETIME, CODEVALUE, CODESCHEMEDESIG, CODEMEANING, DOCTYPEID,"
+                      " RISPAGENUMBER, RISSECTIONNUMBER, ISPATIENTLEVELDOCUMENT, OBSERVERNAME,"
+                      " REPORTCONTENT, OBSERVERORGANIZATION, OBSERVERID"};
+
+const DbTable kPresentationState{"PSOBJECTS",
+                                 {"SOPINSTANCEUID"},
+                                 "SOPINSTANCEUID, CREATIONDATETIME, TITLE, DESCRIPTION,"
+                                 " CREATORSNAME, REFSERIESINSTANCEUID"};
+
+const DbTable kPDFDocument{"PDFOBJECTS",
+                           {"SOPINSTANCEUID"},
+                           "SOPINSTANCEUID, TITLE, ISPATIENTLEVELDOCUMENT, DISTRIBUTED, DOCTYPEID,"
+                           " CREATORSNAME"};
+
+const DbTable kReferencedObject{
+    "REFSERIESOBJECTSMAPPING",
+    {"SOPINSTANCEUID", "REFSOPINSTANCEUID", "REFFRAMENUMBER"},
+    "SOPINSTANCEUID, REFSOPINSTANCEUID, REFFRAMENUMBER, REFSOPCLASSUID"};
+
+const DbTable kKeyObject{"KEYOBJECTSMAPPING",
+                         {"SOPINSTANCEUID", "REFFRAMENUMBER", "NODEID"},
+                         "SOPINSTANCEUID, REFFRAMENUMBER, NODEID, REFSOPINSTANCEUID,"
+                         " REFSOPCLASSUID, REFPSSOPINSTANCEUID"};
+
+}  // namespace tables
+
+namespace {
+
+// The one value that a procedure answers; null without a row.
+DbValue Ask(DbConnection& connection, const char* sql, DbParams params) {
+  DbStatement query(connection, sql);
+  query.Open(params);
+  return query.Fetch() ? query[0].AsValue() : DbValue();
+}
+
+std::optional<int> Number(const DbValue& value) {
+  const auto* number = std::get_if<std::int64_t>(&value.Get());
+  if (!number) return std::nullopt;
+  return static_cast<int>(*number);
+}
+
+std::string Text(const DbValue& value) {
+  const auto* text = std::get_if<std::string>(&value.Get());
+  return text ? *text : std::string();
+}
+
+}  // namespace
+
+std::optional<DbRow> FindPatient(DbConnection& connection, std::string_view patient_id,
+                                 std::string_view issuer) {
+  return DbRow::Find(connection, tables::kPatient,
+                     "PATIENTID = :PATIENTID AND ISSUEROFPATIENTID = :ISSUER",
+                     {{"PATIENTID", patient_id}, {"ISSUER", issuer}});
+}
+
+std::optional<DbRow> FindPatient(DbConnection& connection, int internal_patient_id) {
+  return DbRow::Find(connection, tables::kPatient, "INTERNALPATIENTID = :ID",
+                     {{"ID", internal_patient_id}});
+}
+
+std::optional<DbRow> FindStudy(DbConnection& connection, std::string_view study_instance_uid) {
+  return DbRow::Find(connection, tables::kStudy,
+                     "INTERNALSTUDYID = (SELECT INTERNALSTUDYID FROM FIND_STUDY(:UID, NULL, NULL,"
+                     " NULL))",
+                     {{"UID", study_instance_uid}});
+}
+
+std::optional<DbRow> FindStudy(DbConnection& connection, int internal_study_id) {
+  return DbRow::Find(connection, tables::kStudy, "INTERNALSTUDYID = :ID",
+                     {{"ID", internal_study_id}});
+}
+
+std::optional<DbRow> FindSeries(DbConnection& connection, std::string_view series_instance_uid) {
+  return DbRow::Find(connection, tables::kSeries, "SERIESINSTANCEUID = :UID",
+                     {{"UID", series_instance_uid}});
+}
+
+std::optional<DbRow> FindObjectRow(DbConnection& connection, const DbTable& table,
+                                   std::string_view sop_instance_uid) {
+  return DbRow::Find(connection, table, "SOPINSTANCEUID = :UID", {{"UID", sop_instance_uid}});
+}
+
+std::vector<DbRow> ListObjectRows(DbConnection& connection, const DbTable& table,
+                                  std::string_view sop_instance_uid) {
+  return DbRow::List(connection, table, "SOPINSTANCEUID = :UID ORDER BY 1, 2, 3",
+                     {{"UID", sop_instance_uid}});
+}
+
+std::vector<DbRow> ListStudyPlayers(DbConnection& connection, int internal_study_id) {
+  return DbRow::List(connection, tables::kStudyPlayer, "INTERNALSTUDYID = :ID ORDER BY PLAYERTYPE",
+                     {{"ID", internal_study_id}});
+}
+
+TZRDicomName PlayerName(const DbRow& player) {
+  return {.FamilyName = player.AsString("LASTNAME"),
+          .GivenName = player.AsString("FIRSTNAME"),
+          .MiddleName = player.AsString("MIDDLENAME"),
+          .Prefix = player.AsString("NAMEPREFIX"),
+          .Suffix = player.AsString("NAMESUFFIX"),
+          .OtherScripts = {}};
+}
+
+int GetStatusValue(DbConnection& connection, std::string_view name) {
+  if (name.empty()) return 0;
+  return Number(Ask(connection, "SELECT STATUSVALUE FROM GETSTATUSVALUE(:NAME)", {{"NAME", name}}))
+      .value_or(0);
+}
+
+std::string GetStatusName(DbConnection& connection, int status_order) {
+  return Text(
+      Ask(connection, "SELECT STATUS FROM GETSTATUSNAME(:STATUS)", {{"STATUS", status_order}}));
+}
+
+std::optional<int> GetPriorityValue(DbConnection& connection, std::string_view name) {
+  if (name.empty()) return std::nullopt;
+  return Number(Ask(connection, "SELECT NULLIF(PRIORITYVALUE, -9999) FROM GETPRIORITYVALUE(:NAME)",
+                    {{"NAME", ZRUpperCase(name)}}));
+}
+
+std::string GetPriorityName(DbConnection& connection, int value) {
+  return Text(
+      Ask(connection, "SELECT PRIORITYNAME FROM GETPRIORITYNAME(:VALUE)", {{"VALUE", value}}));
+}
+
+std::string GetPatientPath(DbConnection& connection, std::string_view patient_id,
+                           std::string_view issuer) {
+  if (patient_id.empty() || issuer.empty()) return {};
+  return Text(Ask(connection, "SELECT PATH FROM GET_PATIENT_PATH(:PATIENTID, :ISSUER)",
+                  {{"PATIENTID", patient_id}, {"ISSUER", issuer}}));
+}
+
+void AddRoutingObjectQueue(DbConnection& connection, std::string_view sop_instance_uid,
+                           std::string_view study_instance_uid) {
+  DbStatement(connection, "ADD_ROUTINGOBJECTQUEUE")
+      .Execute({{"SOPINSTANCEUID", sop_instance_uid}, {"STUDYINSTANCEUID", study_instance_uid}});
+}
+
+void AddPatientLevelDocumentMapping(DbConnection& connection, std::string_view sop_instance_uid) {
+  DbStatement(connection, "ADDPATIENTLEVELMAPPING").Execute({{"SOPINSTANCEUID", sop_instance_uid}});
+}
+
+}  // namespace station

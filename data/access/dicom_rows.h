@@ -1,0 +1,72 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "data/access/db_row.h"
+#include "data/dicomtypes/person_name.h"
+
+namespace station {
+
+// The tables that hold DICOM objects and what they belong to.
+namespace tables {
+extern const DbTable kPatient;
+extern const DbTable kVisit;
+extern const DbTable kAllergy;
+extern const DbTable kStudy;
+extern const DbTable kStudyPlayer;
+extern const DbTable kSeries;
+extern const DbTable kObject;
+extern const DbTable kFrame;
+// What only some kinds of objects have, found by their SOPINSTANCEUID.
+extern const DbTable kReport;
+extern const DbTable kPresentationState;
+extern const DbTable kPDFDocument;
+extern const DbTable kReferencedObject;  // several an object
+extern const DbTable kKeyObject;         // several an object
+}  // namespace tables
+
+std::optional<DbRow> FindPatient(DbConnection& connection, std::string_view patient_id,
+                                 std::string_view issuer);
+std::optional<DbRow> FindPatient(DbConnection& connection, int internal_patient_id);
+// By its UID, or one that it had earlier.
+std::optional<DbRow> FindStudy(DbConnection& connection, std::string_view study_instance_uid);
+std::optional<DbRow> FindStudy(DbConnection& connection, int internal_study_id);
+std::optional<DbRow> FindSeries(DbConnection& connection, std::string_view series_instance_uid);
+// Rows of one object in any table that has its SOPINSTANCEUID; the second in the order of the key.
+std::optional<DbRow> FindObjectRow(DbConnection& connection, const DbTable& table,
+                                   std::string_view sop_instance_uid);
+std::vector<DbRow> ListObjectRows(DbConnection& connection, const DbTable& table,
+                                  std::string_view sop_instance_uid);
+
+// Who has to do with a study, by PLAYERTYPE. All from 5 on are consulting physicians.
+enum class StudyPlayer {
+  ReadingPhysician,
+  ReferringPhysician,
+  PerformingPhysician,
+  PerformingTechnologist,
+  Transcriptionist,
+  ConsultingPhysician
+};
+std::vector<DbRow> ListStudyPlayers(DbConnection& connection, int internal_study_id);
+TZRDicomName PlayerName(const DbRow& player);
+
+// Statuses of studies by their names: 0 and the empty text for what there isn't.
+int GetStatusValue(DbConnection& connection, std::string_view name);
+std::string GetStatusName(DbConnection& connection, int status_order);
+// Likewise priorities, of which 0 is the most urgent one.
+std::optional<int> GetPriorityValue(DbConnection& connection, std::string_view name);
+std::string GetPriorityName(DbConnection& connection, int value);
+
+// The folder below which a patient's files lie on every volume; empty for an unknown patient.
+std::string GetPatientPath(DbConnection& connection, std::string_view patient_id,
+                           std::string_view issuer);
+// Sends an object to where the station's routing rules want its study.
+void AddRoutingObjectQueue(DbConnection& connection, std::string_view sop_instance_uid,
+                           std::string_view study_instance_uid);
+// Makes a document one of the patient, not only of its study.
+void AddPatientLevelDocumentMapping(DbConnection& connection, std::string_view sop_instance_uid);
+
+}  // namespace station

@@ -1,0 +1,92 @@
+#include "data/access/study_codes.h"
+
+#include <algorithm>
+
+#include "foundation/text.h"
+#include "host/db/db_statement.h"
+
+namespace station {
+namespace {
+
+// Procedures and diagnoses lie in tables of the same form.
+struct CodeSql {
+  const char* list;
+  const char* clear;
+  const char* find;
+  const char* add;
+  const char* critical;
+};
+
+const CodeSql kProcedures{
+    .list =
+        "SELECT C.PROCCODENAME, C.DESCRIPTION, S.CODINGSYSTEMNAME"
+        " FROM STUDYTOPROCEDURECODEMAP M JOIN PROCCODES C ON C.PROCCODEID = M.PROCCODEID"
+        " LEFT JOIN CODINGSYSTEM S ON S.INTERNALCODINGSYSTEMID = C.INTERNALCODINGSYSTEMID"
+        " WHERE M.INTERNALSTUDYID = :STUDY ORDER BY M.ENTRYID",
+    .clear = "DELETE FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID = :STUDY",
+    .find = "SELECT PROCCODEID FROM GET_PROCCODEID(:NAME, :DESCRIPTION)",
+    .add =
+        "INSERT INTO STUDYTOPROCEDURECODEMAP (INTERNALSTUDYID, PROCCODEID, QUANTITY)"
+        " VALUES (?, ?, 1)",
+    .critical = "SELECT 1 FROM PROCCODES WHERE PROCCODENAME = :NAME AND ISCRITICAL = 'Y'"};
+
+const CodeSql kDiagnoses{
+    .list =
+        "SELECT C.DIAGCODENAME, C.DESCRIPTION, S.CODINGSYSTEMNAME"
+        " FROM STUDYTODIAGNOSISMAP M JOIN DIAGCODES C ON C.DIAGCODEID = M.DIAGCODEID"
+        " LEFT JOIN CODINGSYSTEM S ON S.INTERNALCODINGSYSTEMID = C.INTERNALCODINGSYSTEMID"
+        " WHERE M.INTERNALSTUDYID = :STUDY ORDER BY M.ENTRYID",
+    .clear = "DELETE FROM STUDYTODIAGNOSISMAP WHERE INTERNALSTUDYID = :STUDY",
+    .find = "SELECT DIAGCODEID FROM GET_DIAGCODEID(:NAME, :DESCRIPTION)",
+    .add =
+        "INSERT INTO STUDYTODIAGNOSISMAP (INTERNALSTUDYID, DIAGCODEID, INTERNALPATIENTID)"
+        " VALUES (?, ?, ?)",
+    .critical = "SELECT 1 FROM DIAGCODES WHERE DIAGCODENAME = :NAME AND ISCRITICAL = 'Y'"};
+
+const CodeSql& Sql(StudyCodes kind) {
+  return kind == StudyCodes::Procedures ? kProcedures : kDiagnoses;
+}
+
+}  // namespace
+
+std::vector<StoredCode> ListStudyCodes(DbConnection& connection, StudyCodes kind,
+                                       int internal_study_id) {
+  DbStatement query(connection, Sql(kind).list);
+  query.Open({{"STUDY", internal_study_id}});
+  std::vector<StoredCode> codes;
+  while (query.Fetch()) {
+    codes.push_back({query[0].AsString(), query[1].AsString(), query[2].AsString()});
+  }
+  return codes;
+}
+
+void ReplaceStudyCodes(DbConnection& connection, StudyCodes kind, int internal_study_id,
+                       int internal_patient_id, const std::vector<StoredCode>& codes) {
+  const CodeSql& sql = Sql(kind);
+  DbStatement(connection, sql.clear).Execute({{"STUDY", internal_study_id}});
+  DbStatement find(connection, sql.find);
+  DbStatement add(connection);
+  for (auto code = codes.begin(); code != codes.end(); ++code) {
+    if (std::find_if(codes.begin(), code, [&](const StoredCode& earlier) {
+          return earlier.Code == code->Code;
+        }) != code) {
+      continue;
+    }
+    find.Open({{"NAME", code->Code}, {"DESCRIPTION", TrimAndTruncate(code->Description, 500)}});
+    if (!find.Fetch() || find[0].IsNull()) continue;
+    std::vector<DbValue> values{internal_study_id, find[0].AsInteger()};
+    if (kind == StudyCodes::Diagnoses) values.emplace_back(internal_patient_id);
+    add.Execute(BoundSql{sql.add, std::move(values)});
+  }
+}
+
+bool HasCriticalCode(DbConnection& connection, StudyCodes kind,
+                     const std::vector<StoredCode>& codes) {
+  DbStatement query(connection, Sql(kind).critical);
+  return std::ranges::any_of(codes, [&](const StoredCode& code) {
+    query.Open({{"NAME", code.Code}});
+    return query.Fetch();
+  });
+}
+
+}  // namespace station

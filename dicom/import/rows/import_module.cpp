@@ -1,0 +1,90 @@
+#include "dicom/import/rows/import_module.h"
+
+#include <chrono>
+#include <thread>
+
+#include "data/dicomtypes/dicom_errors.h"
+#include "dicom/import/rows/object_import.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/dicom_settings.h"
+#include "foundation/log.h"
+#include "foundation/random.h"
+
+namespace station {
+namespace {
+
+// Carries demographics for a series; it is no object to be stored.
+constexpr const char* kParentInfoClass = "1.2.999.424242.1.1.5";
+
+// Whether another attempt can end differently: somebody else was writing the same rows.
+bool MayPass(const std::exception& failure) {
+  if (dynamic_cast<const EDicomDB*>(&failure)) return true;
+  const auto* error = dynamic_cast<const FirebirdError*>(&failure);
+  if (!error) return false;
+  using namespace firebird_status;
+  for (const int code :
+       {kDeadlock, kLockConflict, kLockTimeout, kUniqueKey, kDuplicateIndexValue, kForeignKey}) {
+    if (error->Has(code)) return true;
+  }
+  return false;
+}
+
+void PauseBeforeRetry(const std::string& sop_instance_uid) {
+  static TZRRandomGenerator random;
+  const int pause = 50 + random.Random(300);
+  LogMsgFmt("ProcessObject - Object %s, ApplyAllCDSUpdates Retry: Sleep Time: %d ms",
+            sop_instance_uid, pause);
+  std::this_thread::sleep_for(std::chrono::milliseconds(pause));
+}
+
+}  // namespace
+
+RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZRDicomObject& object,
+                                                   const ImportOptions& options,
+                                                   ImportRules& rules) const {
+  DbTransaction transaction(connection);
+  ObjectImport import(connection, object, options, rules, IsImmutable());
+  if (const std::string reason = import.FindStoredObject(); !reason.empty()) {
+    transaction.Commit();  // it may have been sent to routing
+    throw EDiscardObject(reason);
+  }
+  import.FindParents();
+  if (!options.skip_parent_info) {
+    import.ProcessPatientInfo();
+    import.ProcessPatientVisitInfo();
+    import.ProcessStudyInfo();
+    import.ProcessSeriesInfo();
+  }
+  if (object.SeriesObjectAttribute.SOPClassUID() != kParentInfoClass) {
+    import.ProcessSeriesObjectInfo();
+    ProcessKindInfo(connection, object, import.StudyUTCOffset());
+  }
+  transaction.Commit();
+  import.Keep();
+  return std::move(import.result);
+}
+
+RecordedObject TAbstractDicomImportModule::ProcessObject(DbConnection& connection,
+                                                         TZRDicomObject& object,
+                                                         const ImportOptions& options,
+                                                         ImportRules& rules) const {
+  const std::string uid = object.SeriesObjectAttribute.SOPInstanceUID();
+  if (uid.empty()) throw EInvalidDICOM("Invalid DICOM object. SOPInstanceUID is blank");
+  const int max_retries = options.max_retries
+                              ? *options.max_retries
+                              : Configuration().Dicom().ProcessObjectMaxRetryNum.GetValue();
+  for (int retries = 0;; ++retries) {
+    try {
+      return Attempt(connection, object, options, rules);
+    } catch (const EDiscardObject&) {
+      throw;
+    } catch (const std::exception& error) {
+      LogMsgFmt("TAbstractDicomImportModule.ProcessObject - Object %s, SOPClassUID %s, failed: %s",
+                uid, object.SeriesObjectAttribute.SOPClassUID(), error.what());
+      if (retries >= max_retries || !MayPass(error)) throw;
+    }
+    if (options.sleep_retry) PauseBeforeRetry(uid);
+  }
+}
+
+}  // namespace station

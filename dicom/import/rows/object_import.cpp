@@ -1,0 +1,272 @@
+#include "dicom/import/rows/object_import.h"
+
+#include <cmath>
+
+#include "data/dicomtypes/dicom_dates.h"
+#include "data/dicomtypes/utc_offset.h"
+#include "data/storage/dicom_file_system.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/dicom_settings.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/digest.h"
+#include "foundation/encoding.h"
+#include "foundation/log.h"
+
+namespace station {
+namespace {
+
+constexpr double kSecond = 1.0 / 86400;
+constexpr const char* kUnassigned = "UNASSIGNED";
+
+bool IsOffset(const std::string& text) {
+  try {
+    GetTimeBiasInt(text);
+    return !text.empty();
+  } catch (const EConvertError&) {
+    return false;
+  }
+}
+
+// The UID of what a study has of a series that belongs to another one. All objects of the series
+// get the same.
+std::string SeriesUIDWithinStudy(const std::string& study_uid, const std::string& series_uid) {
+  Digest digest("SHA256");
+  digest.Update(AsBytes(study_uid + '\\' + series_uid));
+  unsigned __int128 number = 0;
+  const std::vector<std::byte> bytes = digest.Finish();
+  for (int i = 0; i < 16; ++i) number = number << 8 | std::to_integer<unsigned>(bytes[i]);
+  std::string digits;
+  for (; number != 0; number /= 10) {
+    digits.insert(digits.begin(), static_cast<char>('0' + static_cast<int>(number % 10)));
+  }
+  return "2.25." + digits;
+}
+
+}  // namespace
+
+ObjectImport::ObjectImport(DbConnection& connection, TZRDicomObject& object,
+                           const ImportOptions& options, ImportRules& rules, bool is_immutable)
+    : connection_(connection),
+      object_(object),
+      options_(options),
+      rules_(rules),
+      is_immutable_(is_immutable),
+      station_(rules.GetSendingStation()),
+      user_name_(options.save_user.empty() ? "SYSTEM" : options.save_user),
+      changes_(object) {
+  auto& instance = object.SeriesObjectAttribute;
+  result.volume_id = kUnassigned;
+  if (station_.OverwriteExistingObject) {  // newer than any stored copy
+    const std::string offset = GetTimeBiasStr(GetLocalUTCOffset());
+    changes_.Set(instance.UTCOffset, offset);
+    changes_.Set(instance.InstanceCreationDate, ConvertDateTimeToDicomDA(Now()));
+    changes_.Set(instance.InstanceCreationTime, ConvertDateTimeToDicomTM(Now()));
+  }
+  if (!IsOffset(instance.UTCOffset())) {
+    // Times without an offset are those of the station's clock, as it went then.
+    const auto made =
+        TryDicomDAAndTMToDateTime(instance.InstanceCreationDate(), instance.InstanceCreationTime());
+    const int offset = made && *made > 0 ? GetLocalUTCOffset(*made) : GetLocalUTCOffset();
+    changes_.Set(instance.UTCOffset, GetTimeBiasStr(offset));
+    result.object_changed = true;
+  }
+  revised_ = ObjectTime(instance.InstanceCreationDate, instance.InstanceCreationTime);
+
+  auto& patient = object.PatientAttribute;
+  if (patient.IssuerOfPatientID().empty()) {
+    const std::string issuer = Configuration().Dicom().DefaultIssuerOfPID.GetValue();
+    changes_.Set(patient.IssuerOfPatientID, issuer.empty() ? "UNKNOWN" : issuer);
+    has_default_issuer_ = true;
+  }
+  result.study_group.UserName = user_name_;
+}
+
+std::string ObjectImport::FindStoredObject() {
+  auto& attribute = object_.SeriesObjectAttribute;
+  const std::string uid = attribute.SOPInstanceUID();
+  const std::string study_uid = object_.StudyAttribute.StudyInstanceUID();
+  instance_ = FindObjectRow(connection_, tables::kObject, uid);
+  if (!instance_) return {};
+  series_ = FindSeries(connection_, instance_->AsString("SERIESINSTANCEUID"));
+  if (!series_) throw EDicomDB("Series record is missing");
+  study_ = FindStudy(connection_, series_->AsInteger("INTERNALSTUDYID"));
+  if (!study_) throw EDicomDB("Study record is missing");
+
+  const std::string volume_id = instance_->AsString("VOLUMEID");
+  const std::string file_name = instance_->AsString("LOCALFILEID");
+  const bool has_volume = !volume_id.empty() && volume_id != kUnassigned;
+  const std::optional<DbRow> own_study = FindStudy(connection_, study_uid);
+  if (!own_study ||
+      own_study->AsInteger("INTERNALSTUDYID") != study_->AsInteger("INTERNALSTUDYID")) {
+    if (has_volume) {
+      return "Object " + uid + " already exists and object StudyInstanceUID " + study_uid +
+             " differs from DB StudyInstanceUID " + study_->AsString("STUDYINSTANCEUID") +
+             " so discarding.";
+    }
+    // The other study never got the object's file.
+    DbStatement(connection_, "DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID = :UID")
+        .Execute({{"UID", uid}});
+    instance_.reset();
+    series_.reset();
+    study_.reset();
+    return {};
+  }
+
+  if (attribute.FileName().empty()) {
+    changes_.OnUndo([&attribute] { attribute.SetFileName({}); });
+    attribute.SetFileName(file_name);
+  }
+  if (has_volume) result.volume_id = volume_id;
+  const bool is_newer = (!is_immutable_ || options_.process_all) &&
+                        IsObjectInfoNewer(instance_->AsDateTime("LASTREVISEDDATE"));
+  if (is_newer || !has_volume || station_.OverwriteExistingObject ||
+      !GlobalDICOMFileSystem().FileExists(volume_id, file_name)) {
+    return {};
+  }
+  if (Configuration().System().RouteObjectIfExists.GetValue()) {
+    AddRoutingObjectQueue(connection_, uid, study_->AsString("STUDYINSTANCEUID"));
+  }
+  return is_immutable_ ? "Object " + uid + " already exists."
+                       : "Newer version of object " + uid +
+                             " already exists. Older version has been discarded";
+}
+
+void ObjectImport::FindParents() {
+  auto& study_uid = object_.StudyAttribute.StudyInstanceUID;
+  auto& series_uid = object_.SeriesAttribute.SeriesInstanceUID;
+  if (!instance_) {
+    if (series_uid().empty()) changes_.Set(series_uid, SeriesUIDWithinStudy(study_uid(), {}));
+    series_ = FindSeries(connection_, series_uid());
+    if (options_.skip_parent_info) {
+      if (!series_) throw EDicomDB("Series record is missing");
+      study_ = FindStudy(connection_, series_->AsInteger("INTERNALSTUDYID"));
+      return;
+    }
+    study_ = FindStudy(connection_, study_uid());
+    if (!study_ || Compare(*study_, "STUDYTIMESTAMP") == Winner::Object) ResolveStudyConflict();
+    if (series_ && (!study_ || study_->AsInteger("INTERNALSTUDYID") !=
+                                   series_->AsInteger("INTERNALSTUDYID"))) {
+      SettleSeries();
+    }
+  }
+  if (series_) changes_.Set(series_uid, series_->AsString("SERIESINSTANCEUID"));
+  if (!study_) return;
+  changes_.Set(study_uid, study_->AsString("STUDYINSTANCEUID"));
+  patient_ = FindPatient(connection_, study_->AsInteger("INTERNALPATIENTID"));
+  if (!patient_) {
+    throw EDicomDB("Cannot find the patient of study " + study_->AsString("STUDYINSTANCEUID"));
+  }
+}
+
+// The database knows studies and patients that were merged or corrected since the object was made,
+// and studies that were planned under an accession number.
+void ObjectImport::ResolveStudyConflict() {
+  auto& patient = object_.PatientAttribute;
+  auto& study = object_.StudyAttribute;
+  DbStatement resolve(connection_, "STUDYRESOLVE_CONFLICTS");
+  resolve.Execute({{"INPUTPATIENTID", patient.PatientID()},
+                   {"INPUTISSUEROFPATIENTID", patient.IssuerOfPatientID()},
+                   {"INPUTSTUDYINSTANCEUID", study.StudyInstanceUID()},
+                   {"INPUTACCESSIONNUMBER", study.AccessionNumber()},
+                   {"INPUTLASTMODIFIED", revised_.value_or(0)},
+                   {"INPUTHL7UPDATED", "N"},
+                   {"INPUTUPDATEUSER", user_name_}});
+  if (resolve["OUTPUTNEWSTUDY"].AsString() != "N") return;
+  const std::string study_uid = resolve["OUTPUTSTUDYINSTANCEUID"].AsString();
+  changes_.Set(patient.PatientID, resolve["OUTPUTPATIENTID"].AsString());
+  changes_.Set(patient.IssuerOfPatientID, resolve["OUTPUTISSUEROFPATIENTID"].AsString());
+  changes_.Set(study.AccessionNumber, resolve["OUTPUTACCESSIONNUMBER"].AsString());
+  if (study_uid != study.StudyInstanceUID()) {
+    LogMsgFmt("ProcessStudyInfo - Change StudyInstanceUID to %s", study_uid);
+    changes_.Set(study.StudyInstanceUID, study_uid);
+    study_ = FindStudy(connection_, study_uid);
+  }
+}
+
+// The object's series is stored in another study than its own. When a user moved the series there,
+// the object follows. But there are devices that use a series UID again for the next patient, and
+// nobody's images may come to somebody else: the series then is a new one in the object's study.
+void ObjectImport::SettleSeries() {
+  const std::string own_uid = SeriesUIDWithinStudy(object_.StudyAttribute.StudyInstanceUID(),
+                                                   series_->AsString("SERIESINSTANCEUID"));
+  std::optional<DbRow> own_series = FindSeries(connection_, own_uid);
+  std::optional<DbRow> other_study = FindStudy(connection_, series_->AsInteger("INTERNALSTUDYID"));
+  const bool is_same_patient =
+      study_ && other_study &&
+      study_->AsInteger("INTERNALPATIENTID") == other_study->AsInteger("INTERNALPATIENTID");
+  if (is_same_patient && !own_series) {
+    study_ = std::move(other_study);
+    study_is_given_ = true;
+    return;
+  }
+  changes_.Set(object_.SeriesAttribute.SeriesInstanceUID, own_uid);
+  series_ = std::move(own_series);
+}
+
+bool ObjectImport::IsObjectInfoNewer(TDateTime stored) const {
+  return options_.process_all || (revised_ && *revised_ - stored > kSecond);
+}
+
+bool ObjectImport::TrustsDatabase() const {
+  return !options_.update_rows ||
+         Configuration().System().RelyUponDBInfoWhenProcessingDicomObject.GetValue();
+}
+
+Winner ObjectImport::Compare(const DbRow& row, const char* time_stamp) const {
+  if (TrustsDatabase()) return Winner::RowOnly;
+  return IsObjectInfoNewer(row.AsDateTime(time_stamp)) ? Winner::Object : Winner::Row;
+}
+
+bool ObjectImport::RowWins(const DbRow& row, const char* column, Winner winner) {
+  return winner == Winner::RowOnly || (winner == Winner::Row && !row.IsNull(column));
+}
+
+bool ObjectImport::Exchange(DbRow& row, const char* column, std::string& value, Winner winner) {
+  if (!RowWins(row, column, winner) && row.AssignFieldValue(column, value)) return false;
+  std::string stored = row.AsString(column);
+  if (stored == value || stored == row.Fit(column, value)) return false;
+  value = std::move(stored);
+  return true;
+}
+
+void ObjectImport::Exchange(DbRow& row, const char* column, Text& attribute, Winner winner) {
+  std::string value = attribute();
+  if (Exchange(row, column, value, winner)) changes_.Set(attribute, value);
+}
+
+std::optional<TDateTime> ObjectImport::ObjectTime(const Text& date, const Text& time,
+                                                  std::optional<int> utc_offset) const {
+  auto value = ConvertDicomDAAndTMToDateTime(
+      date(), time(), object_.SeriesObjectAttribute.UTCOffset(), utc_offset.value_or(0));
+  if (value && !utc_offset) value = LocalTimeFromUTC(*value);
+  if (value && *value <= 0) value.reset();  // no image is that old
+  return value;
+}
+
+void ObjectImport::ExchangeTime(DbRow& row, const char* column, std::optional<int> utc_offset,
+                                Text& date, Text& time, Winner winner) {
+  const std::optional<TDateTime> own = ObjectTime(date, time, utc_offset);
+  if (own && !RowWins(row, column, winner)) return row.AssignFieldDateTime(column, *own);
+  if (row.IsNull(column)) return;
+  const TDateTime stored = row.AsDateTime(column);
+  if (own && std::abs(*own - stored) <= kSecond) return;
+  const int row_offset = utc_offset.value_or(GetLocalUTCOffset(stored));
+  const int object_offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
+  changes_.Set(date, ConvertDateTimeToDicomDAForBias(row_offset, object_offset, stored));
+  changes_.Set(time, ConvertDateTimeToDicomTMForBias(row_offset, object_offset, stored));
+}
+
+void ObjectImport::Post(DbRow& row) {
+  if (!row.IsModified()) return;
+  row.Set("LASTUPDATEUSER", user_name_);
+  row.Set("LASTUPDATEUSERSESSIONGUID",
+          options_.session_guid.empty() ? DbValue() : DbValue(options_.session_guid));
+  row.Post();
+}
+
+int ObjectImport::StudyUTCOffset() const {
+  return study_ && !study_->IsNull("UTCOFFSET") ? study_->AsInteger("UTCOFFSET")
+                                                : GetLocalUTCOffset();
+}
+
+}  // namespace station

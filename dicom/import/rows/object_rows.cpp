@@ -1,0 +1,226 @@
+// The object's own row and those of its frames.
+
+#include <cmath>
+
+#include "data/dicomtypes/dicom_codes.h"
+#include "data/dicomtypes/dicom_dates.h"
+#include "data/storage/dicom_file_system.h"
+#include "dicom/image/image.h"
+#include "dicom/import/rows/object_import.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+
+namespace station {
+namespace {
+
+constexpr int kMixedPlanes = 4;  // as the type of an image plane
+
+bool IsMammogram(const std::string& sop_class) {
+  return sop_class.starts_with("1.2.840.10008.5.1.4.1.1.1.2") ||
+         sop_class.starts_with("1.2.840.10008.5.1.4.1.1.13.1.");
+}
+
+// The code of the first item of a sequence; empty without one.
+std::string CodeOf(const TDicomInfo& place, DcmTagKey sequence) {
+  DcmItem* item = place.GetTagSQ(sequence);
+  return item ? TDicomInfo(place.File(), item).GetTagStr({0x0008, 0x0100}) : std::string();
+}
+
+void AssignPlane(DbRow& row, const TZRImagePlane& plane, int frame) {
+  const Float64Triple position = plane.ImagePositionPatient(frame);
+  const Float64Cosines direction = plane.ImageOrientationPatient(frame);
+  const std::pair<const char*, double> values[] = {{"IMAGEPOSITION0", position.X},
+                                                   {"IMAGEPOSITION1", position.Y},
+                                                   {"IMAGEPOSITION2", position.Z},
+                                                   {"IMAGEORIENTATION00", direction.Row.X},
+                                                   {"IMAGEORIENTATION01", direction.Row.Y},
+                                                   {"IMAGEORIENTATION02", direction.Row.Z},
+                                                   {"IMAGEORIENTATION10", direction.Column.X},
+                                                   {"IMAGEORIENTATION11", direction.Column.Y},
+                                                   {"IMAGEORIENTATION12", direction.Column.Z}};
+  for (const auto& [column, value] : values) row.AssignFieldFloat(column, value);
+}
+
+void AssignSpacing(DbRow& row, const Float64Pair& spacing) {
+  if (!spacing.IsValid()) return;
+  row.AssignFieldFloat("PIXELSPACING0", spacing.Row);
+  row.AssignFieldFloat("PIXELSPACING1", spacing.Column);
+}
+
+}  // namespace
+
+void ObjectImport::ProcessSeriesObjectInfo() {
+  auto& attribute = object_.SeriesObjectAttribute;
+  if (!instance_) {
+    instance_.emplace(connection_, tables::kObject);
+    const int number = attribute.InstanceNumber();
+    // A missing number and file name are made, and a number that another object has is changed.
+    DbStatement make(connection_, "BI_SERIESOBJECTS_PROC");
+    make.Execute({{"OLDSOPINSTANCEUID", attribute.SOPInstanceUID()},
+                  {"OLDOBJECTNUMBER", number != 0 ? number : attribute.AcquisitionNumber()},
+                  {"SERIESUID", series_->AsString("SERIESINSTANCEUID")},
+                  {"OLDLOCALFILEID", attribute.FileName()},
+                  {"OLDLASTREVISEDDATE", revised_}});
+    for (const char* column :
+         {"SOPINSTANCEUID", "OBJECTNUMBER", "LOCALFILEID", "LASTREVISEDDATE"}) {
+      instance_->Set(column, make[column].AsValue());
+    }
+    instance_->Set("SERIESINSTANCEUID", series_->AsString("SERIESINSTANCEUID"));
+  } else if (revised_ && *revised_ > instance_->AsDateTime("LASTREVISEDDATE")) {
+    instance_->AssignFieldDateTime("LASTREVISEDDATE", *revised_);
+  }
+  instance_->AssignFieldValue("SOPCLASSUID", attribute.SOPClassUID());
+  instance_->AssignFieldValue("SPECIFICCHARACTERSET", attribute.SpecificCharacterSet());
+  ProcessStoredFile();
+  ProcessImageInfo();
+  if (instance_->IsModified()) instance_->Set("LASTUPDATEUSER", user_name_);
+  instance_->Post();
+  ProcessFrames();
+
+  // The object is stored as the row says.
+  const int number = instance_->AsInteger("OBJECTNUMBER");
+  if (attribute.InstanceNumber() != number) {
+    changes_.Set(attribute.InstanceNumber, number);
+    result.object_changed = true;
+  }
+  changes_.OnUndo([&attribute, name = attribute.FileName(), volume = attribute.VolumeID] {
+    attribute.SetFileName(name);
+    attribute.VolumeID = volume;
+  });
+  attribute.SetFileName(instance_->AsString("LOCALFILEID"));
+  attribute.VolumeID = instance_->AsString("VOLUMEID");
+  ExchangeTime(*instance_, "LASTREVISEDDATE", {}, attribute.InstanceCreationDate,
+               attribute.InstanceCreationTime, Winner::RowOnly);
+}
+
+// Whether a volume has the file yet is recorded after it was stored.
+void ObjectImport::ProcessStoredFile() {
+  const auto& attribute = object_.SeriesObjectAttribute;
+  if (!attribute.FileName().empty()) instance_->Set("LOCALFILEID", attribute.FileName());
+  if (!attribute.VolumeID.empty() && attribute.VolumeID != "UNASSIGNED") {
+    instance_->Set("VOLUMEID", attribute.VolumeID);
+    return;
+  }
+  if (instance_->AsString("FILEEXISTS") == "Y" &&
+      GlobalDICOMFileSystem().FileExists(instance_->AsString("VOLUMEID"),
+                                         instance_->AsString("LOCALFILEID"))) {
+    if (Configuration().System().RouteObjectIfExists.GetValue()) {
+      instance_->Set("OLDVOLUMEID", instance_->AsString("VOLUMEID"));
+    }
+    return;
+  }
+  instance_->Set("VOLUMEID", "UNASSIGNED");
+  instance_->Set("FILEEXISTS", "N");
+}
+
+void ObjectImport::ProcessImageInfo() {
+  auto& attribute = object_.SeriesObjectAttribute;
+  DbRow& row = *instance_;
+  const int offset = StudyUTCOffset();
+  if (attribute.AcquisitionDateTime().empty() && revised_ &&
+      (attribute.ContentDate().empty() || attribute.ContentTime().empty())) {
+    changes_.Set(attribute.ContentDate, attribute.InstanceCreationDate());
+    changes_.Set(attribute.ContentTime, attribute.InstanceCreationTime());
+    changes_.Set(attribute.AcquisitionDateTime, attribute.InstanceCreationDate() +
+                                                    attribute.InstanceCreationTime() +
+                                                    attribute.UTCOffset());
+  }
+  const auto content = ObjectTime(attribute.ContentDate, attribute.ContentTime, offset);
+  std::optional<TDateTime> acquired;
+  if (const std::string text = attribute.AcquisitionDateTime(); !text.empty()) {
+    acquired = ConvertDicomDTToDateTime(text, offset);
+  }
+  if (!acquired) acquired = content;
+  if (acquired) row.AssignFieldDateTime("ACQUISITIONDATETIME", *acquired);
+  if (content) row.AssignFieldDateTime("CONTENTDATETIME", *content);
+  row.AssignFieldValue("TRANSFERSYNTAXUID", object_.TransferSyntaxUID());
+  row.AssignFieldValue("INSTANCECREATORUID", attribute.InstanceCreatorUID());
+  row.AssignFieldValue("NUMBEROFFRAMES", 0);
+  row.AssignFieldValue("PLANE", ptNone);
+
+  auto* image = dynamic_cast<TZRDicomImage*>(&object_);
+  if (!image) {
+    row.AssignFieldValue("LOSSYRATIO", 0);
+    return;
+  }
+  row.AssignFieldValue("LOSSYRATIO", std::lround(attribute.LossyImageCompressionRatio()));
+  const TZRImageAttribute& pixels = image->ImageAttribute;
+  const int frames = pixels.NumberOfFrames();
+  const TDicomInfo anatomy = pixels.Groups().Read(macro::kFrameAnatomy, 0);
+  const std::pair<const char*, std::string> texts[] = {
+      {"ANATOMICREGION", CodeOf(anatomy, {0x0008, 0x2218})},
+      {"ANATOMICREGIONMOD", CodeOf(anatomy, {0x0008, 0x2220})},
+      {"PRIANATOMICSTRUCT", CodeOf(anatomy, {0x0008, 0x2228})},
+      {"PRIANATOMICSTRUMOD", CodeOf(anatomy, {0x0008, 0x2230})},
+      {"FRAMETIMEVECTOR", pixels.FrameTimeVectorStr()}};
+  for (const auto& [column, text] : texts) row.AssignFieldValue(column, text);
+  if (IsMammogram(attribute.SOPClassUID())) {
+    row.AssignFieldValue("VIEWCODE", CodeOf(pixels, {0x0054, 0x0220}));
+    const TDicomInfo view(pixels.File(), pixels.GetTagSQ({0x0054, 0x0220}));
+    row.AssignFieldValue("VIEWMODCODE", CodeOf(view, {0x0054, 0x0222}));
+    row.AssignFieldValue("IMAGELATERALITY", pixels.ImageLaterality());
+  }
+  const std::pair<const char*, int> numbers[] = {
+      {"ECHONUMBER", pixels.EchoNumber()},
+      {"ACQUISITIONNUMBER", attribute.AcquisitionNumber()},
+      {"COLS", pixels.Columns()},
+      {"ROWS", pixels.Rows()},
+      {"BITSALLOCATED", pixels.BitsAllocated()},
+      {"NUMBEROFFRAMES", frames > 1 ? frames : 0}};
+  for (const auto& [column, number] : numbers) {
+    if (number > 0) row.AssignFieldValue(column, number);
+  }
+  if (pixels.FrameTime() > 0) row.AssignFieldFloat("FRAMETIME", pixels.FrameTime());
+  const Float64Pair spacing = pixels.ImagerPixelSpacing(0);
+  AssignSpacing(row, spacing.IsValid() ? spacing : pixels.PixelSpacing(0));
+
+  const TZRImagePlane& plane = image->ImagePlane();
+  if (!plane.GetValidImagePlane(0)) return;
+  row.AssignFieldValue("FRAMEOFREFERENCEUID", plane.FrameOfReferenceUID());
+  AssignPlane(row, plane, 0);
+  int type = plane.QueryImagePlaneType(0);
+  for (int frame = 1; frame < frames; ++frame) {
+    if (plane.QueryImagePlaneType(frame) != type) type = kMixedPlanes;
+  }
+  row.AssignFieldValue("PLANE", type);
+}
+
+void ObjectImport::ProcessFrames() {
+  const auto* image = dynamic_cast<const TZRDicomImage*>(&object_);
+  const int frames = image ? image->ImageAttribute.NumberOfFrames() : 0;
+  if (frames < 2) return;
+  const std::string uid = instance_->AsString("SOPINSTANCEUID");
+  std::vector<DbRow> rows = ListObjectRows(connection_, tables::kFrame, uid);
+  const int kept = IsVideoTransferSyntax(object_.TransferSyntax()) ? 0 : frames;  // one stream
+  if (static_cast<int>(rows.size()) > kept) {
+    DbStatement(connection_,
+                "DELETE FROM SERIESOBJECTSFRAMES WHERE SOPINSTANCEUID = :UID"
+                " AND FRAMENUMBER >= :KEPT")
+        .Execute({{"UID", uid}, {"KEPT", kept}});
+  }
+  const TZRImageAttribute& pixels = image->ImageAttribute;
+  const TZRImagePlane& plane = image->ImagePlane();
+  const bool has_plane = plane.GetValidImagePlane(0);
+  for (int frame = 0; frame < kept; ++frame) {
+    if (static_cast<int>(rows.size()) == frame) {
+      DbRow& added = rows.emplace_back(connection_, tables::kFrame);
+      added.Set("SOPINSTANCEUID", uid);
+      added.Set("FRAMENUMBER", frame);
+    }
+    DbRow& row = rows[frame];
+    if (has_plane) AssignPlane(row, plane, frame);
+    row.AssignFieldValue("PLANE", has_plane ? plane.QueryImagePlaneType(frame) : ptNone);
+    AssignSpacing(row, pixels.PixelSpacing(frame));
+    const double echo = pixels.Groups().Read(macro::kMREcho, frame).GetTagFloat({0x0018, 0x9082});
+    if (echo > 0) row.AssignFieldFloat("EFFECTIVEECHOTIME", echo);
+    const TDicomInfo content = pixels.Groups().Read(macro::kFrameContent, frame);
+    if (const std::string stack = content.GetTagStr({0x0020, 0x9056}); !stack.empty()) {
+      row.AssignFieldValue("STACKID", stack);
+      row.AssignFieldValue("INSTACKPOSITIONNUMBER", static_cast<int>(DCMGetDICOMTagUint32(
+                                                        content.Dataset(), 0x0020, 0x9057)));
+    }
+    row.Post();
+  }
+}
+
+}  // namespace station

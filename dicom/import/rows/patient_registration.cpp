@@ -1,0 +1,94 @@
+#include "dicom/import/rows/patient_registration.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "data/dicomtypes/address.h"
+#include "data/dicomtypes/dicom_codes.h"
+#include "data/dicomtypes/dicom_dates.h"
+#include "data/dicomtypes/person_name.h"
+#include "foundation/text.h"
+
+namespace station {
+namespace {
+
+// A value of a list that is parted by "\".
+std::string Quoted(const std::string& text) {
+  const std::string value = TrimAndTruncate(text, 64);
+  if (value.find_first_of("\\\"") == std::string::npos) return value;
+  return '"' + FastStringReplace(value, "\"", "\"\"", {.replace_all = true}) + '"';
+}
+
+}  // namespace
+
+std::vector<PatientAllergy> SplitAllergies(std::string_view text) {
+  std::vector<std::string> values = SplitDelimitedText(text, '\\');
+  values.resize((values.size() + 2) / 3 * 3);
+  std::vector<PatientAllergy> allergies;
+  for (std::size_t i = 0; i < values.size(); i += 3) {
+    PatientAllergy allergy{ZRUpperCase(TrimAndTruncate(values[i], 64)),
+                           TrimAndTruncate(values[i + 1], 256), TrimAndTruncate(values[i + 2], 16)};
+    if (allergy.Name.empty() ||
+        std::ranges::count(allergies, allergy.Name, &PatientAllergy::Name) > 0) {
+      continue;
+    }
+    allergies.push_back(std::move(allergy));
+  }
+  return allergies;
+}
+
+std::string JoinAllergies(const std::vector<PatientAllergy>& allergies) {
+  std::vector<std::string> values;
+  for (const PatientAllergy& allergy : allergies) {
+    for (const std::string& value : {allergy.Name, allergy.Notes, allergy.Severity}) {
+      values.push_back(Quoted(value));
+    }
+  }
+  return JoinValues(values);
+}
+
+TPatientRegistrationInfo PatientRegistration(const TZRDicomObject& object) {
+  const auto& patient = object.PatientAttribute;
+  const TZRDicomName name = TZRDicomName::FromFullName(patient.PatientsName());
+  const TDicomAddress address = TDicomAddress::FromFullAddress(patient.PatientsAddress());
+  const std::vector<std::string> phones = patient.PatientsTelephoneNumbers();
+  const auto birth_date = TryDicomDAToDate(patient.PatientsBirthDate());
+
+  TPatientRegistrationInfo info;
+  info.InternalEmployerID = -1;
+  info.SmokingStartDate = kNoDate;
+  info.GuarantorBirthDate = kNoDate;
+  info.PatientID = patient.PatientID();
+  info.IssuerOfPatientID = patient.IssuerOfPatientID();
+  info.FirstName = name.GivenName;
+  info.MiddleName = name.MiddleName;
+  info.LastName = name.FamilyName;
+  info.Suffix = name.Suffix;
+  info.Prefix = name.Prefix;
+  info.BirthDate = birth_date ? std::floor(*birth_date) : kNoDate;
+  info.Sex = patient.PatientsSex();
+  info.ContactAddress = address.StreetAddress;
+  info.ContactCity = address.City;
+  info.ContactState = address.State;
+  info.ContactZipPostalCode = address.ZipCode;
+  info.ContactCountry = patient.CountryOfResidence();
+  if (!phones.empty()) info.ContactHomePhone = phones[0];
+  if (phones.size() == 2) info.ContactBusinessPhone = phones[1];
+  info.Language = patient.PatientsPrimaryLanguage();
+  info.Ethnicity = patient.EthnicGroup();
+  info.Race = patient.Race().empty() ? "UNK" : patient.Race();
+  info.SmokingStatus = SmokingStatusToLongForm(patient.SmokingStatus());
+  info.SSN = patient.OtherPatientIDs();
+  info.Notes = patient.PatientComments();
+  info.GuarantorPatientRelation = "SELF";
+  for (const PatientAllergy& allergy : SplitAllergies(patient.ContrastAllergies())) {
+    TPatientAllergyInfo entry;
+    entry.AllergyName = allergy.Name;
+    entry.AllergyNote = allergy.Notes;
+    entry.Severity = allergy.Severity;
+    info.PatientAllergyList.Add(std::move(entry));
+  }
+  return info;
+}
+
+}  // namespace station

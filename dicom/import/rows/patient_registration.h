@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "contract/tessarondel.h"
+#include "dicom/object.h"
+
+namespace station {
+
+// An object's patient as the registration of patients takes him.
+TPatientRegistrationInfo PatientRegistration(const TZRDicomObject& object);
+
+struct PatientAllergy {
+  std::string Name;
+  std::string Notes;
+  std::string Severity;
+
+  bool operator==(const PatientAllergy&) const = default;
+};
+
+// Allergies as one attribute of an object holds them. Those without a name are left out, and so are
+// repeated ones.
+std::vector<PatientAllergy> SplitAllergies(std::string_view text);
+std::string JoinAllergies(const std::vector<PatientAllergy>& allergies);
+
+}  // namespace station

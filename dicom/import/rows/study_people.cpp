@@ -1,0 +1,146 @@
+// Who has to do with the study of an object, and its codes.
+
+#include "dicom/import/rows/object_import.h"
+#include "foundation/text.h"
+
+namespace station {
+namespace {
+
+constexpr Text TZRStudyAttribute::*kPlayerNames[] = {
+    &TZRStudyAttribute::ReadingPhysicianName, &TZRStudyAttribute::ReferringPhysicianName,
+    &TZRStudyAttribute::PerformingPhysicianName, &TZRStudyAttribute::OperatorName,
+    &TZRStudyAttribute::TranscriptionistName};
+
+// Programs that sign as "SYSTEM" are nobody.
+TZRDicomName PersonName(const std::string& text) {
+  TZRDicomName name = TZRDicomName::FromFullName(text);
+  if (ZRUpperCase(name.FullName()) == "SYSTEM") name = {};
+  return name;
+}
+
+void SetPlayer(DbRow& player, const TZRDicomName& name) {
+  const std::pair<const char*, const std::string&> parts[] = {{"LASTNAME", name.FamilyName},
+                                                              {"FIRSTNAME", name.GivenName},
+                                                              {"MIDDLENAME", name.MiddleName},
+                                                              {"NAMEPREFIX", name.Prefix},
+                                                              {"NAMESUFFIX", name.Suffix}};
+  for (const auto& [column, part] : parts) {
+    // Another person's name replaces all of the old one.
+    if (part.empty()) player.Set(column, nullptr);
+    player.AssignFieldValue(column, part);
+  }
+}
+
+}  // namespace
+
+void ObjectImport::ProcessStudyPlayers(Winner winner) {
+  const int study = study_->AsInteger("INTERNALSTUDYID");
+  std::vector<DbRow> players = ListStudyPlayers(connection_, study);
+  for (int type = 0; type < static_cast<int>(StudyPlayer::ConsultingPhysician); ++type) {
+    Text& attribute = object_.StudyAttribute.*kPlayerNames[type];
+    const TZRDicomName name = PersonName(attribute());
+    const auto stored = std::ranges::find_if(
+        players, [&](const DbRow& row) { return row.AsInteger("PLAYERTYPE") == type; });
+    const bool is_stored = stored != players.end() && !PlayerName(*stored).IsNameBlank();
+    if (name.IsNameBlank() || winner == Winner::RowOnly || (is_stored && winner == Winner::Row)) {
+      if (is_stored && !PlayerName(*stored).IsSameName(name)) {
+        changes_.Set(attribute, PlayerName(*stored).FullName());
+      }
+      continue;
+    }
+    if (is_stored && PlayerName(*stored).IsSameName(name)) continue;
+    if (stored != players.end()) {
+      SetPlayer(*stored, name);
+      stored->Post();
+    } else {
+      DbRow player(connection_, tables::kStudyPlayer);
+      player.Set("INTERNALSTUDYID", study);
+      player.Set("PLAYERTYPE", type);
+      SetPlayer(player, name);
+      player.Post();
+    }
+    if (type == static_cast<int>(StudyPlayer::ReadingPhysician)) {
+      result.study_group.ReadingPhysician = name.FullName();
+    } else if (type == static_cast<int>(StudyPlayer::Transcriptionist)) {
+      result.study_group.Transcriptionist = name.FullName();
+    }
+  }
+  std::erase_if(players, [](const DbRow& row) {
+    return row.AsInteger("PLAYERTYPE") < static_cast<int>(StudyPlayer::ConsultingPhysician);
+  });
+  ProcessConsultingPhysicians(players, winner);
+}
+
+// They only become more.
+void ObjectImport::ProcessConsultingPhysicians(const std::vector<DbRow>& players, Winner winner) {
+  auto& attribute = object_.StudyAttribute;
+  std::vector<TZRDicomName> known;
+  int type = static_cast<int>(StudyPlayer::ConsultingPhysician);
+  for (const DbRow& player : players) {
+    known.push_back(PlayerName(player));
+    type = player.AsInteger("PLAYERTYPE") + 1;
+  }
+  if (winner != Winner::RowOnly) {
+    const TZRDicomName others[] = {PersonName(attribute.ReadingPhysicianName()),
+                                   PersonName(attribute.ReferringPhysicianName())};
+    for (const std::string& text : attribute.ConsultingPhysicianNameList()) {
+      const TZRDicomName name = PersonName(text);
+      const auto is_same = [&](const TZRDicomName& other) { return other.IsSameName(name); };
+      if (name.IsNameBlank() || std::ranges::any_of(others, is_same) ||
+          std::ranges::any_of(known, is_same)) {
+        continue;
+      }
+      DbRow player(connection_, tables::kStudyPlayer);
+      player.Set("INTERNALSTUDYID", study_->AsInteger("INTERNALSTUDYID"));
+      player.Set("PLAYERTYPE", type++);
+      SetPlayer(player, name);
+      player.Post();
+      known.push_back(name);
+    }
+  }
+  if (known.empty()) return;
+  std::vector<std::string> names;
+  for (const TZRDicomName& name : known) names.push_back(name.FullName());
+  changes_.Set(attribute.ConsultingPhysicianNameList, names);
+}
+
+CodeSequence& ObjectImport::CodesOfObject(StudyCodes kind) {
+  auto& attribute = object_.StudyAttribute;
+  return kind == StudyCodes::Procedures ? attribute.ProcedureCodeSeq : attribute.DiagnosisCodeSeq;
+}
+
+std::vector<StoredCode> ObjectImport::ObjectCodes(StudyCodes kind) {
+  std::vector<StoredCode> codes;
+  for (const CodedEntry& entry : CodesOfObject(kind).Items()) {
+    StoredCode code{entry.Code, entry.Description, entry.CodingSchemeDesignator};
+    if (kind == StudyCodes::Procedures) {
+      code.Code = ZRUpperCase(code.Code);
+      code.Description = ZRUpperCase(code.Description);
+    }
+    codes.push_back(std::move(code));
+  }
+  return codes;
+}
+
+void ObjectImport::ProcessCodes(StudyCodes kind, Winner winner) {
+  const int study = study_->AsInteger("INTERNALSTUDYID");
+  const std::vector<StoredCode> stored = ListStudyCodes(connection_, kind, study);
+  const std::vector<StoredCode> arrived = ObjectCodes(kind);
+  if (std::ranges::equal(stored, arrived, {}, &StoredCode::Code, &StoredCode::Code)) return;
+  if (!arrived.empty() && winner != Winner::RowOnly &&
+      (winner == Winner::Object || stored.empty())) {
+    ReplaceStudyCodes(connection_, kind, study, patient_->AsInteger("INTERNALPATIENTID"), arrived);
+    return;
+  }
+  CodeSequence& codes = CodesOfObject(kind);
+  changes_.OnUndo([&codes, old = codes.Items()] {
+    codes.Clear();
+    for (const CodedEntry& entry : old) codes.Add(entry);
+  });
+  codes.Clear();
+  for (const StoredCode& code : stored) {
+    codes.Add({code.Code, code.Description, code.CodingSystem});
+  }
+}
+
+}  // namespace station

@@ -1,0 +1,212 @@
+// The study of an object: its row, status and priority.
+
+#include "data/access/study_codes.h"
+#include "data/dicomtypes/dicom_codes.h"
+#include "data/dicomtypes/dicom_dates.h"
+#include "data/dicomtypes/utc_offset.h"
+#include "dicom/import/rows/object_import.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/files.h"
+#include "foundation/text.h"
+
+namespace station {
+namespace {
+
+constexpr std::pair<const char*, Text TZRStudyAttribute::*> kStudyColumns[] = {
+    {"STUDYDESCRIPTION", &TZRStudyAttribute::StudyDescription},
+    {"STUDYID", &TZRStudyAttribute::StudyID},
+    {"ACCESSIONNUMBER", &TZRStudyAttribute::AccessionNumber},
+    {"INSTITUTIONNAME", &TZRStudyAttribute::InstitutionName},
+    {"REQPROCEDUREID", &TZRStudyAttribute::RequestedProcedureID},
+    {"COMMENTS", &TZRStudyAttribute::StudyComments},
+    {"PATLOCDESC", &TZRStudyAttribute::CurrentPatientLocation},
+    {"CLINICALNOTES", &TZRStudyAttribute::AdditionalPatientHistory},
+    {"SCHEDULEDEXAMROOM", &TZRStudyAttribute::ScheduledStudyLocation},
+    {"PATLOCROOMDESC", &TZRStudyAttribute::PatientsInstitutionResidence}};
+
+constexpr int kLeastUrgent = 20;
+
+std::optional<int> StoredNumber(const DbRow& row, const char* column) {
+  if (row.IsNull(column)) return std::nullopt;
+  return row.AsInteger(column);
+}
+
+}  // namespace
+
+void ObjectImport::ProcessStudyInfo() {
+  auto& attribute = object_.StudyAttribute;
+  const bool is_new = !study_;
+  const Winner winner = is_new            ? Winner::Object
+                        : study_is_given_ ? Winner::RowOnly
+                                          : Compare(*study_, "STUDYTIMESTAMP");
+  const bool can_change = winner != Winner::RowOnly;
+  if (is_new) {
+    study_.emplace(connection_, tables::kStudy);
+    study_->AssignFieldValue("STUDYINSTANCEUID", attribute.StudyInstanceUID());
+    study_->Set("INTERNALPATIENTID", patient_->AsInteger("INTERNALPATIENTID"));
+    study_->Set("HL7UPDATED", "N");
+    // A file that was stored already lies in the folder of its study's key.
+    const std::string& file_name = object_.SeriesObjectAttribute.FileName();
+    const int key = file_name.size() > 10 ? static_cast<int>(Base26ToInt(file_name.substr(10))) : 0;
+    if (key > 0 && !FindStudy(connection_, key)) study_->Set("INTERNALSTUDYID", key);
+  }
+
+  if (!station_.AETitle.empty() && study_->IsNull("ORIGINALRECEIVEDAETITLE")) {
+    study_->AssignFieldValue("ORIGINALRECEIVEDAETITLE", ZRUpperCase(station_.AETitle));
+    changes_.Set(attribute.SourceAETitle, station_.AETitle);
+  } else if (!study_->IsNull("ORIGINALRECEIVEDAETITLE")) {
+    changes_.Set(attribute.SourceAETitle, study_->AsString("ORIGINALRECEIVEDAETITLE"));
+  }
+
+  ProcessStudyTime(winner);
+  ProcessStatus(winner);
+  ProcessPriority(can_change);
+
+  const Winner text_winner =
+      winner == Winner::Object && study_->AsString("HL7UPDATED") == "Y" ? Winner::Row : winner;
+  ExchangeAll(*study_, attribute, kStudyColumns, text_winner);
+  std::string diagnosis = attribute.SuspectedDiagnosis();
+  if (Exchange(*study_, "SUSPECTEDDIAGNOSIS", diagnosis, text_winner)) {
+    changes_.OnUndo([&attribute, old = attribute.SuspectedDiagnosis()] {
+      attribute.SetSuspectedDiagnosis(old);
+    });
+    attribute.SetSuspectedDiagnosis(diagnosis);
+  }
+  ProcessDepartment(text_winner);
+  if (visit_ && (winner == Winner::Object || study_->IsNull("INTERNALVISITID"))) {
+    study_->AssignFieldValue("INTERNALVISITID", visit_->AsInteger("INTERNALVISITID"));
+  }
+
+  const int locked_from = Configuration().System().LockAssignedPersonnelStatus.GetValue();
+  const bool is_locked = locked_from >= 1 && original_status_ >= locked_from;
+  Post(*study_);
+  changes_.Set(attribute.StudyInstanceUID, study_->AsString("STUDYINSTANCEUID"));
+  changes_.Set(attribute.AccessionNumber, study_->AsString("ACCESSIONNUMBER"));
+  result.study_group.StudyInstanceUID = study_->AsString("STUDYINSTANCEUID");
+
+  ProcessStudyPlayers(is_locked && text_winner == Winner::Object ? Winner::Row : text_winner);
+  ProcessCodes(StudyCodes::Procedures, text_winner);
+  ProcessCodes(StudyCodes::Diagnoses, text_winner);
+}
+
+// The study's times are kept in its own UTC offset.
+void ObjectImport::ProcessStudyTime(Winner winner) {
+  const int offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
+  const bool is_complete =
+      study_->AsInteger("STATUSORDER") >= Configuration().System().StudyCompleteStatus.GetValue();
+  if (study_->IsNull("UTCOFFSET")) {
+    study_->Set("UTCOFFSET", offset);
+  } else if (winner == Winner::Object && !is_complete && study_->AsInteger("UTCOFFSET") != offset) {
+    if (!study_->IsNull("STUDYDATETIME")) {
+      study_->Set("STUDYDATETIME",
+                  CovertTimeFromZONEAtoZONEB(study_->AsInteger("UTCOFFSET"), offset,
+                                             study_->AsDateTime("STUDYDATETIME")));
+    }
+    study_->Set("UTCOFFSET", offset);
+  }
+  ExchangeTime(*study_, "STUDYDATETIME", StudyUTCOffset(), object_.StudyAttribute.StudyDate,
+               object_.StudyAttribute.StudyTime, winner);
+}
+
+void ObjectImport::ProcessStatus(Winner winner) {
+  auto& attribute = object_.StudyAttribute.StudyStatusID;
+  const int object_status = GetStatusValue(connection_, attribute());
+  const StudyStatus before{StoredNumber(*study_, "STATUSORDER"),
+                           StoredNumber(*study_, "EXPECTEDSTATUSORDER")};
+  StudyStatus status = before;
+  original_status_ = before.StatusOrder.value_or(0);
+
+  const bool can_override = winner == Winner::RowOnly || rules_.UpdateStatus(status, object_status);
+  if (status.ExpectedStatusOrder != before.ExpectedStatusOrder) {
+    result.new_status = status.ExpectedStatusOrder;
+  }
+  rules_.ProcessStatusAttribute(status.StatusOrder.value_or(0), object_status, object_);
+
+  if (winner == Winner::Object) {
+    const bool is_forward = status.StatusOrder.value_or(0) < object_status;
+    if (can_override && object_status > 0 && (options_.overwrite_status || is_forward)) {
+      status.StatusOrder = object_status;
+    }
+    if (IsPriorStudy()) {
+      const int prior = Configuration().System().AutoDetectPriorStudyStatus.GetValue();
+      (can_override ? status.StatusOrder : status.ExpectedStatusOrder) = prior;
+    }
+  }
+
+  if (status.StatusOrder && status.StatusOrder != before.StatusOrder) {
+    study_->Set("STATUSORDER", *status.StatusOrder);
+    if (study_->IsStored()) result.study_group.StudyStatusOrder = status.StatusOrder;
+  }
+  if (status.ExpectedStatusOrder) {
+    study_->AssignFieldValue("EXPECTEDSTATUSORDER", *status.ExpectedStatusOrder);
+  }
+  const std::string name = GetStatusName(
+      connection_, status.ExpectedStatusOrder.value_or(status.StatusOrder.value_or(0)));
+  if (!name.empty()) changes_.Set(attribute, name);
+}
+
+// An old study that arrives serves for comparison; nobody is to read it.
+bool ObjectImport::IsPriorStudy() const {
+  const auto& settings = Configuration().System();
+  const bool station_decides = station_.OverwriteStudyStatus && station_.StatusOrder >= 0;
+  if (!options_.auto_prior_can_overwrite || station_decides) return false;
+  const auto time = ObjectTime(object_.StudyAttribute.StudyDate, object_.StudyAttribute.StudyTime);
+  return time &&
+         DayNumber(Now()) - DayNumber(*time) > settings.AutoDetectPriorStudyAge.GetValue() &&
+         !GetStatusName(connection_, settings.AutoDetectPriorStudyStatus.GetValue()).empty();
+}
+
+// A smaller number is more urgent. An object only ever makes its study more urgent.
+void ObjectImport::ProcessPriority(bool can_change) {
+  auto& attribute = object_.StudyAttribute;
+  std::optional<int> priority = GetPriorityValue(connection_, attribute.RPPriority());
+  if (!priority && !attribute.StudyPriorityID().empty()) {
+    priority = StudyPriorityIDToPriority(attribute.StudyPriorityID());
+  }
+  const std::optional<int> stored = StoredNumber(*study_, "PRIORITY");
+  if (!priority) priority = stored;
+  const int critical = Configuration().System().CriticalTestStudyPriorityValue.GetValue();
+  if (priority.value_or(kLeastUrgent) > critical &&
+      (HasCriticalCode(connection_, StudyCodes::Procedures, ObjectCodes(StudyCodes::Procedures)) ||
+       HasCriticalCode(connection_, StudyCodes::Diagnoses, ObjectCodes(StudyCodes::Diagnoses)))) {
+    priority = critical;
+  }
+
+  if (priority && (!stored || (can_change && *priority < *stored))) {
+    study_->Set("PRIORITY", *priority);
+    if (study_->IsStored()) result.new_priority = priority;
+    return;
+  }
+  if (!stored) return;
+  if (const std::string name = GetPriorityName(connection_, *stored); !name.empty()) {
+    changes_.Set(attribute.RPPriority, name);
+  }
+  if (const std::string name = PriorityToStudyPriorityID(*stored); !name.empty()) {
+    changes_.Set(attribute.StudyPriorityID, name);
+  }
+}
+
+void ObjectImport::ProcessDepartment(Winner winner) {
+  auto& attribute = object_.StudyAttribute;
+  const std::string name = attribute.DepartmentName();
+  if (!name.empty() && !RowWins(*study_, "DEPARTMENTNAME", winner)) {
+    DbStatement find(connection_,
+                     "SELECT D.INTERNALDEPTID FROM DEPARTMENTS D"
+                     " JOIN FACILITIES F ON F.INTERNALFACILITYID = D.INTERNALFACILITYID"
+                     " WHERE F.FACILITYNAME = :FACILITY AND D.DEPTNAME = :NAME");
+    find.Open({{"FACILITY", attribute.InstitutionName()}, {"NAME", name}});
+    if (find.Fetch()) study_->AssignFieldValue("INTERNALDEPARTMENTID", find[0].AsInteger());
+    study_->AssignFieldValue("DEPARTMENTNAME", name);
+    return;
+  }
+  std::string stored = study_->AsString("DEPARTMENTNAME");
+  if (!study_->IsNull("INTERNALDEPARTMENTID")) {
+    DbStatement find(connection_, "SELECT DEPTNAME FROM DEPARTMENTS WHERE INTERNALDEPTID = :ID");
+    find.Open({{"ID", study_->AsInteger("INTERNALDEPARTMENTID")}});
+    if (find.Fetch()) stored = find[0].AsString();
+  }
+  if (!stored.empty()) changes_.Set(attribute.DepartmentName, stored);
+}
+
+}  // namespace station
