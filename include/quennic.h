@@ -6,9 +6,12 @@
 
 #include "quennic/base.h"
 #include "quennic/codecs.h"
+#include "quennic/dicomdir.h"
 #include "quennic/modules.h"
 #include "quennic/objects.h"
 #include "quennic/pixels.h"
+#include "quennic/report_content.h"
+#include "quennic/reports.h"
 #include "quennic/tags.h"
 
 #endif

@@ -14,6 +14,16 @@ struct DeleteObject {
 };
 using ObjectOwner = std::unique_ptr<_DcmFileFormatHnd, DeleteObject>;
 
+struct DeleteReport {
+  void operator()(TSRDocument* report) const { TSRDocument_delete(report); }
+};
+using ReportOwner = std::unique_ptr<TSRDocument, DeleteReport>;
+
+struct DeleteDicomDir {
+  void operator()(_DcmDicomDirHnd* directory) const { DCMDeleteDicomDir(directory); }
+};
+using DicomDirOwner = std::unique_ptr<_DcmDicomDirHnd, DeleteDicomDir>;
+
 // Imported pixels.
 struct FreeMemory {
   void operator()(void* memory) const { std::free(memory); }
