@@ -1,0 +1,60 @@
+// The priorities that studies are read by.
+
+#include "contract/priority.h"
+#include "data/access/priority_model.h"
+#include "foundation/text.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/batch_save.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+const Table<TZRPriorityInfo> kPriorities{{.name = "PRIORITY",
+                                          .key = "PRIORITYID",
+                                          .columns = {"PRIORITYNAME", "PRIORITYVALUE", "FONTCOLOR"},
+                                          .exchangeable = "PRIORITYNAME"}};
+
+// What the database answers for a name that isn't there.
+constexpr int kNoPriority = -9999;
+
+class TPriorityService : public TZRSecureRemoteADODataModule, public IPriorityService {
+ public:
+  TZRPriorityInfoList GetPriorities() override {
+    return Rows<TZRPriorityInfoList>(*this, "SELECT * FROM PRIORITY ORDER BY PRIORITYVALUE");
+  }
+
+  // A value without a name of its own gets that of the priority before it, but is not known.
+  bool GetPriorityName(int APriorityValue, std::string& APriorityName) override {
+    Call procedure(*this, "GETPRIORITYNAME", {{"PRIORITYVALUE", APriorityValue}});
+    APriorityName = procedure["PRIORITYNAME"].AsString();
+    const bool known = !Trim(APriorityName).empty();
+    if (!known) {
+      APriorityName = TZRPriorityListModel::Read(*Connection()).GetPriorityName(APriorityValue);
+    }
+    return known;
+  }
+
+  bool GetPriorityValue(const std::string& APriorityName, int& APriorityValue) override {
+    Call procedure(*this, "GETPRIORITYVALUE", {{"PRIORITYNAME", APriorityName}});
+    APriorityValue = procedure["PRIORITYVALUE"].AsInteger();
+    return APriorityValue != kNoPriority;
+  }
+
+  void PostPriorities(const TZRPriorityInfoList& AUpdatesAndInserts, const IntArray& ADeletionIDs,
+                      TZRPriorityInfoList& SuccessModels, TZRPriorityInfoList& FailureModels,
+                      IntArray& OldSuccessIDs, TDBPostResultInfo& DBPostResultInfo) override {
+    DBPostResultInfo = BatchSave(*this, kPriorities, AUpdatesAndInserts, ADeletionIDs,
+                                 SuccessModels, FailureModels, OldSuccessIDs);
+  }
+
+  TZRPriorityInfoList GetPrioritiesOrderByID() override {
+    return Rows<TZRPriorityInfoList>(*this, "SELECT * FROM PRIORITY ORDER BY PRIORITYID");
+  }
+};
+
+const ServiceRegistration<TPriorityService> registration{"PriorityService"};
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,111 @@
+#include "contract/priority.h"
+#include "gmock/gmock.h"
+#include "tests/services/service_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+class PriorityServiceTest : public ServiceTest {
+ protected:
+  struct Answer {
+    TZRPriorityInfoList saved;
+    TZRPriorityInfoList refused;
+    IntArray sent_keys;
+    TDBPostResultInfo result;
+  };
+
+  PriorityServiceTest() {
+    Execute("DELETE FROM PRIORITY");
+    Execute("INSERT INTO PRIORITY VALUES (1, 'URGENT', 10, 255)");
+    Execute("INSERT INTO PRIORITY VALUES (2, 'ROUTINE', 20, 0)");
+  }
+
+  static TZRPriorityInfo Priority(int id, const std::string& name, int value) {
+    TZRPriorityInfo priority;
+    priority.PriorityID = id;
+    priority.PriorityName = name;
+    priority.PriorityValue = value;
+    return priority;
+  }
+
+  Answer Post(const std::vector<TZRPriorityInfo>& priorities, const IntArray& deletions = {}) {
+    TZRPriorityInfoList list;
+    for (const TZRPriorityInfo& priority : priorities) list.Add(priority);
+    Answer answer;
+    service.PostPriorities(list, deletions, answer.saved, answer.refused, answer.sent_keys,
+                           answer.result);
+    return answer;
+  }
+
+  static std::vector<std::string> Names(const TZRPriorityInfoList& priorities) {
+    std::vector<std::string> names;
+    for (const TZRPriorityInfo& priority : priorities) names.push_back(priority.PriorityName);
+    return names;
+  }
+
+  CoPriorityService service{FrontEnd()};
+};
+
+TEST_F(PriorityServiceTest, ListsInBothOrders) {
+  Execute("INSERT INTO PRIORITY VALUES (3, 'STAT', 0, 1)");
+  EXPECT_THAT(Names(service.GetPriorities()), ElementsAre("STAT", "URGENT", "ROUTINE"));
+  EXPECT_THAT(Names(service.GetPrioritiesOrderByID()), ElementsAre("URGENT", "ROUTINE", "STAT"));
+  EXPECT_EQ(service.GetPriorities()[1].FontColor, 255);
+}
+
+TEST_F(PriorityServiceTest, TranslatesNamesAndValues) {
+  const struct {
+    int value;
+    bool known;
+    const char* name;
+  } cases[] = {
+      {10, true, "URGENT"}, {19, false, "URGENT"}, {99, false, "ROUTINE"}, {5, false, "URGENT"}};
+  for (const auto& expected : cases) {
+    std::string name;
+    EXPECT_EQ(service.GetPriorityName(expected.value, name), expected.known) << expected.value;
+    EXPECT_EQ(name, expected.name) << expected.value;
+  }
+  int value = 0;
+  EXPECT_TRUE(service.GetPriorityValue("ROUTINE", value));
+  EXPECT_EQ(value, 20);
+  EXPECT_FALSE(service.GetPriorityValue("ELECTIVE", value));
+  EXPECT_EQ(value, -9999);
+}
+
+TEST_F(PriorityServiceTest, RowsExchangeTheirNamesInOneGo) {
+  const Answer answer = Post({Priority(1, "ROUTINE", 10), Priority(2, "URGENT", 20)});
+  EXPECT_EQ(answer.result.Status, TDBResultStatus::dbrsSuccess);
+  EXPECT_THAT(answer.sent_keys, ElementsAre(1, 2));
+  EXPECT_THAT(Names(service.GetPriorities()), ElementsAre("ROUTINE", "URGENT"));
+}
+
+// Whoever has a taken name is refused alone. Row 2 wants the name that row 1 keeps because of that.
+TEST_F(PriorityServiceTest, RefusedRecordsDoNotKeepTheOthersOut) {
+  Execute("INSERT INTO PRIORITY VALUES (3, 'STAT', 0, 1)");
+  const Answer answer =
+      Post({Priority(-1, "NIGHT", 30), Priority(2, "URGENT", 20), Priority(1, "STAT", 10),
+            Priority(-2, " STAT ", 40), Priority(-3, "WEEK", 50), Priority(7, "GONE", 60)});
+  EXPECT_THAT(Names(answer.saved), ElementsAre("NIGHT", "WEEK"));
+  EXPECT_THAT(Names(answer.refused), ElementsAre("STAT", "URGENT", "GONE", " STAT "));
+  EXPECT_THAT(answer.sent_keys, ElementsAre(-1, -3));
+  EXPECT_EQ(answer.refused[3].PriorityID, -2);
+  EXPECT_EQ(answer.result.Status, TDBResultStatus::dbrsKeyViolation);
+  EXPECT_THAT(Names(service.GetPriorities()),
+              ElementsAre("STAT", "URGENT", "ROUTINE", "NIGHT", "WEEK"));
+  for (const TZRPriorityInfo& saved : answer.saved) EXPECT_GT(saved.PriorityID, 3);
+}
+
+// The step that failed is undone and told; the deletions before it stay.
+TEST_F(PriorityServiceTest, AnyOtherFailureEndsThePost) {
+  const Answer answer =
+      Post({Priority(-1, "NIGHT", 30), Priority(-2, std::string(65, 'X'), 40)}, {2});
+  EXPECT_EQ(answer.result.Status, TDBResultStatus::dbrsUnknownDBError);
+  EXPECT_THAT(Names(answer.saved), IsEmpty());
+  EXPECT_THAT(Names(service.GetPriorities()), ElementsAre("URGENT"));
+}
+
+}  // namespace
+}  // namespace station
