@@ -1,105 +1,13 @@
 // What the import of objects leaves in the database, and in the objects.
 
-#include <gtest/gtest.h>
-
-#include <filesystem>
 #include <thread>
 
-#include "data/storage/dicom_file_system.h"
-#include "dicom/factory.h"
+#include "data/dicomtypes/dicom_errors.h"
 #include "dicom/image/image.h"
-#include "dicom/import/rows/import_module.h"
-#include "foundation/dates.h"
-#include "foundation/files.h"
-#include "host/db/db_statement.h"
-#include "tests/support/test_database.h"
+#include "tests/dicom/import/import_rows.h"
 
 namespace station {
 namespace {
-
-constexpr const char* kCT = "1.2.840.10008.5.1.4.1.1.2";
-constexpr const char* kEnhancedCT = "1.2.840.10008.5.1.4.1.1.2.1";
-
-// A CT image of Anna Gruen, made in 2020 an hour ahead of UTC.
-std::shared_ptr<TZRDicomObject> MakeObject(int number, const char* sop_class = kCT) {
-  auto object = CreateEmptyDicomObject(sop_class);
-  object->PatientAttribute.PatientID = "P1";
-  object->PatientAttribute.IssuerOfPatientID = "CLINIC";
-  object->PatientAttribute.PatientsName = "GRUEN^ANNA";
-  object->PatientAttribute.PatientsBirthDate = "19700131";
-  object->PatientAttribute.PatientsSex = "F";
-  object->StudyAttribute.StudyInstanceUID = "1.2.3";
-  object->StudyAttribute.StudyDate = "20200131";
-  object->StudyAttribute.StudyTime = "101500";
-  object->StudyAttribute.StudyDescription = "Thorax";
-  object->StudyAttribute.AccessionNumber = "A77";
-  object->StudyAttribute.ReferringPhysicianName = "House^Gregory";
-  object->SeriesAttribute.SeriesInstanceUID = "1.2.3.1";
-  object->SeriesAttribute.SetSeriesNumber(4);
-  object->SeriesAttribute.Modality = "CT";
-  object->SeriesAttribute.BodyPartExamined = "CHEST";
-  auto& instance = object->SeriesObjectAttribute;
-  instance.SetSOPInstanceUID("1.2.3.1." + std::to_string(number));
-  instance.InstanceNumber = number;
-  instance.UTCOffset = "+0100";
-  instance.InstanceCreationDate = "20200131";
-  instance.InstanceCreationTime = "102000";
-  return object;
-}
-
-class ImportRowsTest : public testing::Test {
- protected:
-  ImportRowsTest() : connection_({.login = database_.Login()}) {
-    connection_.Open();
-    std::filesystem::create_directories(volume_ / "files");
-    const TVolumeRecord volume{.ID = "V1", .BasePath = volume_ / "files"};
-    GlobalDICOMFileSystem().Update({volume});
-  }
-  ~ImportRowsTest() override { GlobalDICOMFileSystem().Update({}); }
-
-  RecordedObject Import(TZRDicomObject& object, const ImportOptions& options = {}) {
-    ImportRules rules;
-    return module_.ProcessObject(connection_, object, options, rules);
-  }
-
-  // What the importer does once the file lies on its volume.
-  void Store(TZRDicomObject& object) {
-    const std::string& name = object.SeriesObjectAttribute.FileName();
-    const std::filesystem::path path = FileBelow(volume_ / "files", name);
-    std::filesystem::create_directories(path.parent_path());
-    object.SaveToFile(path);
-    DbStatement(connection_, "SETFILEEXISTSWITHOPTIONS")
-        .Execute({{"INPUTSOPINSTANCEUID", object.SeriesObjectAttribute.SOPInstanceUID()},
-                  {"USERNAME", "SYSTEM"},
-                  {"INPUTVOLUMEID", "V1"},
-                  {"DISTRIBUTEOBJECT", 0},
-                  {"INPUTLOCALFILEID", name},
-                  {"INPUTTRANSFERSYNTAXUID", nullptr}});
-  }
-
-  // The rows, their columns between blanks.
-  std::string Rows(const std::string& sql) {
-    DbStatement query(connection_);
-    query.Open(BoundSql{sql, {}});
-    std::string rows;
-    while (query.Fetch()) {
-      if (!rows.empty()) rows += "; ";
-      for (std::size_t i = 0; i < query.Columns().size(); ++i) {
-        const bool is_time = query.Columns()[i].type == DbType::Timestamp;
-        rows += i > 0 ? " " : "";
-        rows += query[i].IsNull() ? "-"
-                : is_time         ? FormatDateTime("yyyy-mm-dd hh:nn", query[i].AsDateTime())
-                                  : query[i].AsString();
-      }
-    }
-    return rows;
-  }
-
-  TestDatabase database_;
-  TempFolder volume_;
-  DbConnection connection_;
-  const TAbstractDicomImportModule module_;
-};
 
 TEST_F(ImportRowsTest, NewObjectGetsAllItsRows) {
   auto object = MakeObject(1);
@@ -120,6 +28,284 @@ TEST_F(ImportRowsTest, NewObjectGetsAllItsRows) {
                  " LOCALFILEID FROM SERIESOBJECTS"),
             "1.2.3.1.1 1.2.3.1 1 N UNASSIGNED " + object->SeriesObjectAttribute.FileName());
   EXPECT_EQ(Rows("SELECT FAMILYNAME, MODALITY1, BODYPART1 FROM WORKLISTDISPLAY"), "GRUEN CT CHEST");
+}
+
+TEST_F(ImportRowsTest, StoredObjectIsDiscardedWhileItsFileIsThere) {
+  auto object = MakeObject(1);
+  Import(*object);
+  Store(*object);
+  const std::string before = Rows(
+      "SELECT STUDYVERSION, PATIENTVERSION FROM PATIENTSTUDY S"
+      " JOIN PATIENTMODULE P ON P.PATIENTID = S.PATIENTID");
+
+  auto again = MakeObject(1);
+  again->PatientAttribute.PatientsName = "OTHER";
+  EXPECT_THROW(Import(*again), EDiscardObject);
+  EXPECT_EQ(again->SeriesObjectAttribute.FileName(), "") << "as it came";
+  EXPECT_EQ(Rows("SELECT STUDYVERSION, PATIENTVERSION FROM PATIENTSTUDY S"
+                 " JOIN PATIENTMODULE P ON P.PATIENTID = S.PATIENTID"),
+            before);
+
+  EXPECT_EQ(Import(*MakeObject(1), {.process_all = true}).volume_id, "V1");
+  std::filesystem::remove_all(volume_ / "files");
+  EXPECT_EQ(Import(*MakeObject(1)).volume_id, "V1") << "repairs the lost file";
+  EXPECT_EQ(Rows("SELECT VOLUMEID, FILEEXISTS FROM SERIESOBJECTS"), "UNASSIGNED N");
+}
+
+TEST_F(ImportRowsTest, TheNewerOneWinsAndTheOtherFillsTheGaps) {
+  auto object = MakeObject(1);
+  object->PatientAttribute.PatientComments = "Pacemaker";
+  Import(*object);
+
+  auto older = MakeObject(2);
+  older->PatientAttribute.PatientsName = "GRÜN^ANNA^MARIA";
+  older->PatientAttribute.PatientsAddress = "Ring 1^Wien^^1010";
+  older->PatientAttribute.PatientsTelephoneNumbers = {"(01) 23-45"};
+  older->StudyAttribute.StudyDescription = "Chest";
+  older->StudyAttribute.StudyComments = "urgent";
+  older->StudyAttribute.StudyTime = "111500";
+  Import(*older);
+  EXPECT_EQ(older->PatientAttribute.PatientsName(), "GRUEN^ANNA^MARIA");
+  EXPECT_EQ(older->PatientAttribute.PatientComments(), "Pacemaker");
+  EXPECT_EQ(older->StudyAttribute.StudyDescription(), "Thorax");
+  EXPECT_EQ(older->StudyAttribute.StudyTime(), "101500");
+  EXPECT_EQ(Rows("SELECT FAMILYNAME, MIDDLENAME, ADDRESS, CITY, ZIPCODE, HOMEPHONE"
+                 " FROM PATIENTMODULE"),
+            "GRUEN MARIA Ring 1 Wien 1010 012345");
+  EXPECT_EQ(Rows("SELECT COMMENTS FROM PATIENTSTUDY"), "urgent");
+
+  auto newer = MakeNewerObject(3);
+  newer->PatientAttribute.PatientsName = "SCHMIDT^ANNA";
+  newer->StudyAttribute.StudyDescription = "Chest";
+  newer->StudyAttribute.ReferringPhysicianName = "Wilson^James";
+  Import(*newer);
+  EXPECT_EQ(newer->PatientAttribute.PatientsName(), "SCHMIDT^ANNA^MARIA");
+  EXPECT_EQ(newer->PatientAttribute.PatientComments(), "Pacemaker");
+  EXPECT_EQ(Rows("SELECT FAMILYNAME, MIDDLENAME FROM PATIENTMODULE"), "SCHMIDT MARIA");
+  EXPECT_EQ(Rows("SELECT STUDYDESCRIPTION, LASTNAME FROM PATIENTSTUDY S JOIN STUDYPLAYERLIST L"
+                 " ON L.INTERNALSTUDYID = S.INTERNALSTUDYID"),
+            "Chest Wilson");
+
+  auto unwelcome = MakeNewerObject(4);
+  unwelcome->PatientAttribute.PatientsName = "OTHER^ANNA";
+  Import(*unwelcome, {.update_rows = false});
+  EXPECT_EQ(unwelcome->PatientAttribute.PatientsName(), "SCHMIDT^ANNA^MARIA");
+}
+
+TEST_F(ImportRowsTest, WhatTheInformationSystemSaidStands) {
+  Import(*MakeObject(1));
+  DbStatement(connection_, "UPDATE PATIENTMODULE SET HL7UPDATED = 'Y'").Execute();
+  auto newer = MakeNewerObject(2);
+  newer->PatientAttribute.PatientsName = "OTHER^ANNA^MARIA";
+  newer->PatientAttribute.PatientID = "P2";
+  Import(*newer);
+  EXPECT_EQ(newer->PatientAttribute.PatientsName(), "GRUEN^ANNA");
+  EXPECT_EQ(newer->PatientAttribute.PatientID(), "P1");
+}
+
+TEST_F(ImportRowsTest, PatientWithSomebodyElsesIDGetsHisOwn) {
+  Import(*MakeObject(1));
+  for (const int study : {7, 8}) {
+    auto object = MakeObject(study * 10);
+    object->PatientAttribute.PatientsName = "HUBER^KARL";
+    object->StudyAttribute.StudyInstanceUID = "1.2." + std::to_string(study);
+    object->StudyAttribute.AccessionNumber = "B" + std::to_string(study);
+    object->SeriesAttribute.SeriesInstanceUID = "1.2." + std::to_string(study) + ".1";
+    Import(*object);
+    EXPECT_EQ(object->PatientAttribute.PatientID(), "2");
+  }
+  EXPECT_EQ(Rows("SELECT PATIENTID, FAMILYNAME FROM PATIENTMODULE ORDER BY INTERNALPATIENTID"),
+            "P1 GRUEN; 2 HUBER");
+  EXPECT_EQ(Rows("SELECT NEWPATIENTID, CONFLICTINGPATIENTID, CONFLICTTYPE FROM CONFLICTTABLE"),
+            "2 P1 4");
+}
+
+TEST_F(ImportRowsTest, CorrectedPatientIDIsTakenOverUnlessItIsTaken) {
+  Import(*MakeObject(1));
+  auto corrected = MakeNewerObject(2);
+  corrected->PatientAttribute.PatientID = "P5";
+  Import(*corrected);
+  EXPECT_EQ(Rows("SELECT P.PATIENTID, S.PATIENTID FROM PATIENTMODULE P"
+                 " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID"),
+            "P5 P5");
+
+  DbStatement(connection_,
+              "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID) VALUES ('P6', 'CLINIC')")
+      .Execute();
+  corrected = MakeNewerObject(3);
+  corrected->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 3);
+  corrected->PatientAttribute.PatientID = "P6";
+  Import(*corrected);
+  EXPECT_EQ(corrected->PatientAttribute.PatientID(), "P5");
+  EXPECT_EQ(Rows("SELECT NEWPATIENTID, CONFLICTINGPATIENTID, CONFLICTTYPE FROM CONFLICTTABLE"),
+            "P5 P6 4");
+}
+
+TEST_F(ImportRowsTest, UIDOfAnotherStudysObjectIsRefused) {
+  auto object = MakeObject(1);
+  Import(*object);
+  auto other = [] {
+    auto object = MakeObject(1);
+    object->PatientAttribute.PatientID = "P9";
+    object->PatientAttribute.PatientsName = "HUBER^KARL";
+    object->StudyAttribute.StudyInstanceUID = "1.2.9";
+    object->StudyAttribute.AccessionNumber = "B9";
+    object->SeriesAttribute.SeriesInstanceUID = "1.2.9.1";
+    return object;
+  };
+  // Nothing was ever stored of the first one.
+  Import(*other());
+  const char* const owner =
+      "SELECT S.STUDYINSTANCEUID FROM SERIESOBJECTS O JOIN GENERALSERIES S"
+      " ON S.SERIESINSTANCEUID = O.SERIESINSTANCEUID";
+  EXPECT_EQ(Rows(owner), "1.2.9");
+
+  object = other();
+  Import(*object);
+  Store(*object);
+  EXPECT_THROW(Import(*MakeNewerObject(1)), EDiscardObject);
+  EXPECT_EQ(Rows(owner), "1.2.9");
+}
+
+TEST_F(ImportRowsTest, ReusedSeriesUIDBringsNobodysImagesToAnotherPatient) {
+  Import(*MakeObject(1));
+  for (const int number : {11, 12}) {
+    auto object = MakeObject(number);
+    object->PatientAttribute.PatientID = "P9";
+    object->PatientAttribute.PatientsName = "HUBER^KARL";
+    object->StudyAttribute.StudyInstanceUID = "1.2.9";
+    object->StudyAttribute.AccessionNumber = "B9";
+    Import(*object);
+    EXPECT_EQ(object->PatientAttribute.PatientID(), "P9");
+  }
+  EXPECT_EQ(Rows("SELECT P.PATIENTID, COUNT(DISTINCT G.SERIESINSTANCEUID), COUNT(*)"
+                 " FROM SERIESOBJECTS O JOIN GENERALSERIES G"
+                 " ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
+                 " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
+                 " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+                 " GROUP BY 1 ORDER BY 1"),
+            "P1 1 1; P9 1 2");
+}
+
+TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsAccessionNumber) {
+  DbStatement(connection_,
+              "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, HL7UPDATED)"
+              " VALUES ('P1', 'CLINIC', 'Gruen', 'Y')")
+      .Execute();
+  DbStatement(
+      connection_,
+      "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
+      " ACCESSIONNUMBER, PRIORITY, STATUSORDER) VALUES ('2.1', 'P1', 'CLINIC', 'A77', 10, 30)")
+      .Execute();
+  auto object = MakeObject(1);
+  object->StudyAttribute.RPPriority = "High";
+  const RecordedObject recorded = Import(*object);
+  EXPECT_EQ(object->StudyAttribute.StudyInstanceUID(), "2.1");
+  EXPECT_EQ(recorded.new_priority, 5);
+  EXPECT_EQ(Rows("SELECT COUNT(*), MAX(PRIORITY) FROM PATIENTSTUDY"), "1 5");
+
+  object = MakeObject(2);
+  object->StudyAttribute.RPPriority = "ROUTINE";
+  EXPECT_EQ(Import(*object).new_priority, std::nullopt);
+  EXPECT_EQ(object->StudyAttribute.RPPriority(), "HIGH") << "an object never makes it less urgent";
+}
+
+TEST_F(ImportRowsTest, EnhancedImageHasARowForEachFrame) {
+  auto object = MakeObject(1, kEnhancedCT);
+  object->DicomInfo().SetTagInt({0x0028, 0x0008}, 3);
+  object->DicomInfo().SetTagStr({0x0020, 0x0052}, "1.2.3.9");
+  object->DicomInfo().SetTagUint16({0x0028, 0x0010}, 64);
+  object->DicomInfo().SetTagUint16({0x0028, 0x0011}, 32);
+  auto image = std::dynamic_pointer_cast<TZRDicomImage>(CreateDicomObject(object->File()));
+  for (int frame = 0; frame < 3; ++frame) {
+    FrameGroups& groups = image->ImageAttribute.Groups();
+    groups.Write(macro::kPlanePosition, frame)
+        .SetTagFloatArray({0x0020, 0x0032}, {-10, -20, 5.0 * frame});
+    const bool coronal = frame == 2;
+    groups.Write(macro::kPlaneOrientation, frame)
+        .SetTagFloatArray({0x0020, 0x0037},
+                          {1, 0, 0, 0, coronal ? 0.0 : 1.0, coronal ? -1.0 : 0.0});
+    groups.Write(macro::kPixelMeasures, frame).SetTagFloatArray({0x0028, 0x0030}, {0.5, 0.25});
+  }
+  image = std::dynamic_pointer_cast<TZRDicomImage>(CreateDicomObject(object->File()));
+  Import(*image);
+  EXPECT_EQ(Rows("SELECT NUMBEROFFRAMES, \"ROWS\", COLS, PLANE FROM SERIESOBJECTS"), "3 64 32 4");
+  EXPECT_EQ(Rows("SELECT FRAMENUMBER, PLANE, IMAGEPOSITION2, IMAGEORIENTATION12, PIXELSPACING1"
+                 " FROM SERIESOBJECTSFRAMES"),
+            "0 3 0 0 0.25; 1 3 5 0 0.25; 2 2 10 -1 0.25");
+}
+
+// Fails as long as it is told to, after all other rows were written.
+class FailingModule : public TAbstractDicomImportModule {
+ public:
+  mutable int failures = 0;
+
+ protected:
+  void ProcessKindInfo(DbConnection&, TZRDicomObject&, int) const override {
+    if (failures-- > 0) throw EDicomDB("The rows of this kind can't be written");
+  }
+};
+
+TEST_F(ImportRowsTest, FailureLeavesNeitherRowsNorAChangedObject) {
+  FailingModule module;
+  ImportRules rules;
+  auto object = MakeObject(0);
+  object->PatientAttribute.IssuerOfPatientID = "";
+  object->StudyAttribute.AccessionNumber = "";
+  object->SetAsOld();
+  const char* const count =
+      "SELECT (SELECT COUNT(*) FROM PATIENTMODULE),"
+      " (SELECT COUNT(*) FROM PATIENTSTUDY), (SELECT COUNT(*) FROM"
+      " GENERALSERIES), (SELECT COUNT(*) FROM SERIESOBJECTS),"
+      " (SELECT COUNT(*) FROM WORKLISTDISPLAY) FROM RDB$DATABASE";
+  module.failures = 2;
+  ImportOptions options{.max_retries = 1, .sleep_retry = false};
+  EXPECT_THROW(module.ProcessObject(connection_, *object, options, rules), EDicomDB);
+  EXPECT_EQ(Rows(count), "0 0 0 0 0");
+  EXPECT_EQ(object->PatientAttribute.IssuerOfPatientID(), "");
+  EXPECT_EQ(object->SeriesObjectAttribute.InstanceNumber(), 0);
+  EXPECT_EQ(object->SeriesObjectAttribute.FileName(), "");
+  EXPECT_FALSE(object->IsModified());
+
+  module.failures = 1;
+  module.ProcessObject(connection_, *object, options, rules);
+  EXPECT_EQ(Rows(count), "1 1 1 1 1");
+
+  // In a batch of the caller only the failing object is undone.
+  DbTransaction batch(connection_);
+  Import(*MakeObject(5));
+  module.failures = 2;
+  EXPECT_THROW(module.ProcessObject(connection_, *MakeObject(6), options, rules), EDicomDB);
+  Import(*MakeObject(7));
+  batch.Commit();
+  EXPECT_EQ(Rows("SELECT OBJECTNUMBER FROM SERIESOBJECTS ORDER BY 1"), "1; 5; 7");
+
+  object->SeriesObjectAttribute.SetSOPInstanceUID("");
+  EXPECT_THROW(Import(*object), EInvalidDICOM);
+}
+
+TEST_F(ImportRowsTest, EightThreadsRecordOneStudy) {
+  constexpr int kThreads = 8;
+  constexpr int kObjects = 10;
+  std::vector<std::jthread> threads;
+  for (int thread = 0; thread < kThreads; ++thread) {
+    threads.emplace_back([&, thread] {
+      DbConnection connection({.login = database_.Login(), .lock_wait = std::chrono::seconds(10)});
+      connection.Open();
+      ImportRules rules;
+      for (int i = 0; i < kObjects; ++i) {
+        auto object = MakeObject(thread * kObjects + i);
+        object->SeriesObjectAttribute.InstanceNumber = i + 1;  // which others have as well
+        EXPECT_NO_THROW(module_.ProcessObject(connection, *object, {.max_retries = 10}, rules));
+      }
+    });
+  }
+  threads.clear();
+  EXPECT_EQ(Rows("SELECT COUNT(*), COUNT(DISTINCT OBJECTNUMBER), COUNT(DISTINCT LOCALFILEID)"
+                 " FROM SERIESOBJECTS"),
+            "80 80 80");
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTMODULE"), "1");
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM GENERALSERIES"), "1");
 }
 
 }  // namespace

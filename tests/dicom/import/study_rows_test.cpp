@@ -1,0 +1,170 @@
+// Status, people, codes and places of imported studies, allergies and visits of their patients.
+
+#include "tests/dicom/import/import_rows.h"
+
+namespace station {
+namespace {
+
+// Answers as a coordinator would, and remembers what it was asked.
+struct Rules : ImportRules {
+  SendingStation station;
+  std::optional<int> expected;
+  bool can_override = true;
+  std::string asked;
+
+  SendingStation GetSendingStation() override { return station; }
+  bool UpdateStatus(StudyStatus& study, int object_status) override {
+    asked = std::to_string(study.StatusOrder.value_or(-1)) + " " + std::to_string(object_status);
+    if (expected) study.ExpectedStatusOrder = expected;
+    return can_override;
+  }
+  void ProcessStatusAttribute(int study_status, int object_status, const TZRDicomObject&) override {
+    if (study_status >= 200 && object_status > 0) throw std::runtime_error("The study is locked");
+  }
+};
+
+class ImportStudyRowsTest : public ImportRowsTest {
+ protected:
+  std::string Status() { return Rows("SELECT STATUSORDER, EXPECTEDSTATUSORDER FROM PATIENTSTUDY"); }
+  RecordedObject Import(TZRDicomObject& object, const ImportOptions& options = {}) {
+    return module_.ProcessObject(connection_, object, options, rules_);
+  }
+  // Of a study that is too new to be a prior one.
+  std::shared_ptr<TZRDicomObject> MakeFreshObject(int number, const std::string& status) {
+    auto object = MakeNewerObject(number);
+    object->StudyAttribute.StudyDate = ConvertDateTimeToDicomDA(Now());
+    object->StudyAttribute.StudyStatusID = status;
+    return object;
+  }
+
+  Rules rules_;
+};
+
+TEST_F(ImportStudyRowsTest, ObjectMovesItsStudyForwardOnly) {
+  Import(*MakeFreshObject(1, "COMPLETED"));
+  EXPECT_EQ(Status(), "120 -");
+  auto object = MakeFreshObject(2, "SCHEDULED");
+  Import(*object);
+  EXPECT_EQ(Status(), "120 -");
+  EXPECT_EQ(object->StudyAttribute.StudyStatusID(), "COMPLETED");
+  EXPECT_EQ(rules_.asked, "120 30");
+  EXPECT_EQ(Import(*MakeFreshObject(3, "SCHEDULED"), {.overwrite_status = true})
+                .study_group.StudyStatusOrder,
+            30);
+  EXPECT_EQ(Status(), "30 -");
+
+  rules_.can_override = false;
+  rules_.expected = 160;
+  object = MakeFreshObject(4, "READ");
+  EXPECT_EQ(Import(*object).new_status, 160);
+  EXPECT_EQ(Status(), "30 160");
+  EXPECT_EQ(object->StudyAttribute.StudyStatusID(), "VERIFIED");
+
+  DbStatement(connection_, "UPDATE PATIENTSTUDY SET STATUSORDER = 200").Execute();
+  EXPECT_THROW(Import(*MakeFreshObject(5, "READ")), std::runtime_error);
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM SERIESOBJECTS"), "4");
+}
+
+TEST_F(ImportStudyRowsTest, OldStudyIsAPriorOneUnlessItsStationDecides) {
+  rules_.station = {.AETitle = "CT1", .OverwriteStudyStatus = true, .StatusOrder = 120};
+  Import(*MakeObject(1));
+  EXPECT_EQ(Status(), "30 -");
+  EXPECT_EQ(Rows("SELECT ORIGINALRECEIVEDAETITLE FROM PATIENTSTUDY"), "CT1");
+  rules_.station = {};
+  Import(*MakeNewerObject(2));
+  EXPECT_EQ(Status(), "210 -");
+}
+
+TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
+  auto object = MakeObject(1);
+  auto& study = object->StudyAttribute;
+  study.ReadingPhysicianName = "SYSTEM";
+  study.ConsultingPhysicianNameList = {"House^Gregory", "Cuddy^Lisa", "Chase^Robert"};
+  study.ProcedureCodeSeq.Add({"ct01", "Thorax", "99LOCAL"});
+  study.ProcedureCodeSeq.Add({"CT01", "Again", "99LOCAL"});
+  study.DiagnosisCodeSeq.Add({"J18", "Pneumonia", "ICD10"});
+  object->PatientAttribute.ContrastAllergies = "Iodine\\rash\\mild\\\\nameless\\\\Latex";
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT PLAYERTYPE, LASTNAME FROM STUDYPLAYERLIST"), "1 House; 5 Cuddy; 6 Chase");
+  EXPECT_EQ(Rows("SELECT PROCCODENAME, QUANTITY FROM STUDYTOPROCEDURECODEMAP M"
+                 " JOIN PROCCODES C ON C.PROCCODEID = M.PROCCODEID"),
+            "CT01 1");
+  EXPECT_EQ(Rows("SELECT ALLERGYNAME, ALLERGYNOTES, SEVERITY FROM PATIENTALLERGIES"),
+            "IODINE rash mild; LATEX - -");
+
+  auto bare = MakeObject(2);
+  bare->StudyAttribute.ReferringPhysicianName = "";
+  Import(*bare);
+  EXPECT_EQ(bare->StudyAttribute.ReferringPhysicianName(), "House^Gregory");
+  EXPECT_EQ(bare->StudyAttribute.ConsultingPhysicianNameList(),
+            (std::vector<std::string>{"Cuddy^Lisa", "Chase^Robert"}));
+  ASSERT_EQ(bare->StudyAttribute.DiagnosisCodeSeq.Items().size(), 1u);
+  EXPECT_EQ(bare->StudyAttribute.DiagnosisCodeSeq.Items()[0].Code, "J18");
+  EXPECT_EQ(bare->PatientAttribute.ContrastAllergies(), "IODINE\\rash\\mild\\LATEX\\\\");
+}
+
+TEST_F(ImportStudyRowsTest, VisitIsFoundByItsNumberAndKeepsHeightAndWeight) {
+  auto object = MakeObject(1);
+  object->VisitAttribute.AdmissionID = "V100";
+  object->VisitAttribute.AdmittingDate = "20200130";
+  object->VisitAttribute.AdmittingTime = "0800";
+  object->PatientAttribute.PatientsSize = 172;
+  Import(*object);
+  const char* const visits =
+      "SELECT V.VISITNUMBER, HEIGHT, WEIGHT, S.INTERNALVISITID"
+      " FROM PATIENTVISIT V JOIN PATIENTSTUDY S"
+      " ON S.INTERNALVISITID = V.INTERNALVISITID";
+  EXPECT_EQ(Rows(visits), "V100 172 - 1");
+
+  object = MakeObject(2);
+  object->VisitAttribute.AdmissionID = "V100";
+  object->VisitAttribute.AdmittingDate = "20200130";
+  object->PatientAttribute.PatientsWeight = 61.5;
+  Import(*object);
+  EXPECT_EQ(Rows(visits), "V100 172 61.5 1");
+  EXPECT_EQ(object->PatientAttribute.PatientsSize(), 172);
+}
+
+TEST_F(ImportStudyRowsTest, SeriesIsListedByWhatItsObjectsAre) {
+  const struct {
+    const char* sop_class;
+    const char* modality;
+    const char* stored;
+  } cases[] = {{"1.2.840.10008.5.1.4.1.1.88.33", "OT", "SR"},
+               {"1.2.840.10008.5.1.4.1.1.88.33", "SPL", "SPL"},
+               {"1.2.840.10008.5.1.4.1.1.88.59", "", "KO"},
+               {"1.2.840.10008.5.1.4.1.1.104.1", "OT", "DOC"},
+               {"1.2.840.10008.5.1.4.1.1.7", "DOC", "HC"},
+               {"1.2.840.10008.5.1.4.1.1.7", "", "OT"}};
+  int number = 0;
+  for (const auto& [sop_class, modality, stored] : cases) {
+    auto object = MakeObject(++number, sop_class);
+    const std::string series = "1.2.3." + std::to_string(100 + number);
+    object->SeriesAttribute.SeriesInstanceUID = series;
+    object->SeriesAttribute.SetSeriesNumber(100 + number);
+    object->SeriesAttribute.Modality = modality;
+    Import(*object);
+    EXPECT_EQ(Rows("SELECT MODALITY FROM GENERALSERIES WHERE SERIESINSTANCEUID = '" + series + "'"),
+              stored);
+    EXPECT_EQ(object->SeriesAttribute.Modality(), stored);
+  }
+}
+
+TEST_F(ImportStudyRowsTest, RowsMadeAnewFromFilesKeepTheirKeys) {
+  auto object = MakeObject(1);
+  object->SeriesObjectAttribute.SetFileName("\\AAAAAAAC\\AAAAAAAE\\4_1.DCM");
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT INTERNALPATIENTID, INTERNALSTUDYID FROM PATIENTSTUDY"), "2 4");
+  for (const int patient : {1, 2}) {
+    object = MakeObject(10 + patient);
+    object->PatientAttribute.PatientID = "N" + std::to_string(patient);
+    object->StudyAttribute.StudyInstanceUID = "1.2.5" + std::to_string(patient);
+    object->StudyAttribute.AccessionNumber = "";
+    object->SeriesAttribute.SeriesInstanceUID = "1.2.5.1" + std::to_string(patient);
+    Import(*object);
+  }
+  EXPECT_EQ(Rows("SELECT INTERNALPATIENTID FROM PATIENTMODULE ORDER BY PATIENTID"), "1; 3; 2");
+}
+
+}  // namespace
+}  // namespace station
