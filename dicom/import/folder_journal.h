@@ -1,0 +1,54 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <set>
+#include <string>
+
+#include "foundation/line_file.h"
+
+namespace station {
+
+// The journal of a folder import: one line for every folder whose files are all stored, those of
+// the folders below it included. A later run can leave these out. The folder that the import began
+// with is never named. Any thread may call it.
+class FolderJournal {
+ public:
+  struct Rules {
+    bool resume = false;             // goes on with the journal of an earlier run
+    bool with_failed_files = false;  // also names folders that hold files which failed
+  };
+  // Throws std::system_error when the file can't be read or written.
+  FolderJournal(const std::filesystem::path& file, std::filesystem::path base_folder,
+                const Rules& rules);
+
+  // Whether an earlier run is done with the folder.
+  bool IsDone(const std::filesystem::path& folder) const;
+
+  // The import takes up a file, and ends with it.
+  void Begin(const std::filesystem::path& file) { Count(file, 1, 0); }
+  void End(const std::filesystem::path& file, bool stored) { Count(file, -1, stored ? 0 : 1); }
+
+  // All files in and below the folder have begun.
+  void Leave(const std::filesystem::path& folder);
+
+ private:
+  struct Folder {
+    int open = 0;
+    int failed = 0;
+    bool left = false;
+  };
+
+  void Count(const std::filesystem::path& file, int open, int failed);
+  void WriteIfDone(const std::filesystem::path& path, const Folder& folder);
+
+  const std::filesystem::path base_folder_;
+  const bool with_failed_files_;
+  std::set<std::string> done_before_;  // in capitals
+  std::mutex mutex_;
+  std::map<std::filesystem::path, Folder> folders_;
+  TZRFileAppender lines_;
+};
+
+}  // namespace station

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <stdexcept>
+
+#include "dicom/import/rows/import_module.h"
+
+namespace station {
+
+// The object would take its study back behind a status that protects it.
+class EProcessAttributeException : public std::runtime_error {
+ public:
+  using runtime_error::runtime_error;
+};
+
+// The station's rules for an object that is imported here. Whoever receives objects from other
+// stations derives from it and adds their settings. Any number of threads may use one.
+class TImportCoordinatorModule : public ImportRules {
+ public:
+  // What a study begins with that has no status yet.
+  virtual void SetStudyStatus(StudyStatus& study) const;
+
+  // Refuses an object that comes with an earlier status than the protected one its study has.
+  // Reports are taken at any time.
+  void ProcessStatusAttribute(int study_status, int object_status,
+                              const TZRDicomObject& object) override;
+
+  // The last chance to change an object: its rows are written, its file is not.
+  virtual void PostProcessObject(TZRDicomObject&) {}
+};
+
+}  // namespace station

@@ -1,0 +1,128 @@
+#include "dicom/import/import_manager.h"
+
+#include <chrono>
+#include <map>
+#include <thread>
+
+#include "data/dicomtypes/dicom_errors.h"
+#include "data/storage/volume.h"
+#include "dicom/factory.h"
+#include "dicom/image/image.h"
+#include "dicom/import/import_coordinator.h"
+#include "dicom/import/object_files.h"
+#include "foundation/log.h"
+#include "foundation/random.h"
+#include "host/db/pools.h"
+
+namespace station {
+namespace {
+
+constexpr std::string_view kMediaDirectory = "1.2.840.10008.1.3.10";
+
+std::map<std::string, const TAbstractDicomImportModule*, std::less<>>& Modules() {
+  static std::map<std::string, const TAbstractDicomImportModule*, std::less<>> modules;
+  return modules;
+}
+
+// Without its record a stored file would be lost, so this one is tried for half a minute. The
+// pauses differ, to part importers that are in each other's way.
+void RecordFileWithRetries(const StoredFile& file, const ImportOptions& options) {
+  static TZRRandomGenerator random;
+  for (int attempt = 0;; ++attempt) {
+    try {
+      const LentConnection connection = BorrowConnection(*GetADODBPool());
+      return RecordFile(*connection, file, options);
+    } catch (const FirebirdError& e) {
+      LogMsgFmt(
+          "TZRProcessDicomImage.SaveObject - SetFileExists, SOPInstanceUID %s, VolumeID %s, "
+          "Retry %d - Exception %s",
+          file.SOPInstanceUID, file.VolumeID, attempt, e.what());
+      if (attempt == 10 || !(e.IsConflict() || e.ConnectionLost())) throw;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(100 + random.Random(5000)));
+  }
+}
+
+// What a failure means to the one who sent the object, and whether another attempt makes sense.
+struct Outcome {
+  TStoreStatus status;
+  bool try_again = false;
+};
+
+Outcome Explain(const std::exception& failure) {
+  const auto is = [&]<class... Exceptions>() {
+    return (dynamic_cast<const Exceptions*>(&failure) || ...);
+  };
+  if (is.operator()<EDiscardObject>()) return {TStoreStatus::ssSuccess};
+  if (is.operator()<EAbort>()) return {TStoreStatus::ssAbort};
+  if (is.operator()<ENoFileSystemFreeSpace>()) return {TStoreStatus::ssNoFreeSpace};
+  if (is.operator()<EProcessAttributeException>()) return {TStoreStatus::ssErrorProcessAttribute};
+  if (is.operator()<EBadPixelData>()) return {TStoreStatus::ssBadPixelData};
+  return {TStoreStatus::ssError, !is.operator()<EInvalidDICOM>()};
+}
+
+}  // namespace
+
+ImportResult ProcessObject(TZRDicomObject& object, const ImportOptions& options) {
+  static TImportCoordinatorModule own;
+  TImportCoordinatorModule& coordinator = options.coordinator ? *options.coordinator : own;
+  object.SeriesObjectAttribute.VolumeID = options.volume_id;
+
+  RecordedObject recorded;
+  {
+    const LentConnection connection = BorrowConnection(*GetADODBPool());
+    recorded = GetImportModule(object.SeriesObjectAttribute.SOPClassUID())
+                   .ProcessObject(*connection, object, options, coordinator);
+  }
+  if (options.save_file) {
+    RecordFileWithRetries(SaveFile(object, recorded.volume_id, coordinator), options);
+  } else {
+    object.SetAsOld();
+  }
+  return {.new_status = recorded.new_status, .new_priority = recorded.new_priority};
+}
+
+ImportResult StoreObject(TZRDicomObject& object, const ImportOptions& options) {
+  for (int attempt = 1;; ++attempt) {
+    try {
+      return ProcessObject(object, options);
+    } catch (const std::exception& e) {
+      const Outcome outcome = Explain(e);
+      LogMsgFmt("TObjectStorageService.StoreObjectEx - SOPInstanceUID %s, Attempt %d - %s",
+                object.SeriesObjectAttribute.SOPInstanceUID(), attempt, e.what());
+      if (!outcome.try_again || attempt == 2)
+        return {.status = outcome.status, .message = e.what()};
+    }
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+  }
+}
+
+std::shared_ptr<TZRDicomObject> ReadArrivingObject(const std::string& path) {
+  auto object = ReadDicomObject(path);
+  const auto* image = dynamic_cast<TZRDicomImage*>(object.get());
+  const char* fault = object->DicomInfo().GetMetaInfoTagStr({0x0002, 0x0002}) == kMediaDirectory
+                          ? "The directory of a disc is no object to be stored"
+                      : DCMIsTruncated(object->Handle()) ? "The file ends before its object does"
+                      : object->SeriesObjectAttribute.SOPInstanceUID().empty()
+                          ? "Invalid Dicom Object. SOPInstanceUID is blank."
+                      : image && !image->ImageAttribute.ContainsImagePixels()
+                          ? "The image has no pixels"
+                          : nullptr;
+  if (fault) throw EInvalidDICOM(fault);
+  return object;
+}
+
+const TAbstractDicomImportModule& GetImportModule(std::string_view sop_class_uid) {
+  static const TAbstractDicomImportModule common;
+  const auto found = Modules().find(sop_class_uid);
+  return found == Modules().end() ? common : *found->second;
+}
+
+void RegisterImportModule(std::string_view sop_class_uid,
+                          const TAbstractDicomImportModule& module) {
+  if (!Modules().emplace(sop_class_uid, &module).second) {
+    throw std::logic_error("Two imports for SOP class " + std::string(sop_class_uid));
+  }
+}
+
+}  // namespace station

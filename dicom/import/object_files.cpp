@@ -1,0 +1,81 @@
+#include "dicom/import/object_files.h"
+
+#include <algorithm>
+
+#include "data/dicomtypes/dicom_codes.h"
+#include "data/dicomtypes/dicom_errors.h"
+#include "data/storage/dicom_file_system.h"
+#include "dicom/image/image.h"
+#include "foundation/config/compression_settings.h"
+#include "foundation/config/config_main.h"
+#include "host/db/queries.h"
+
+namespace station {
+namespace {
+
+CompressionOptions StorageCompression() {
+  const TConfigCompression& settings = Configuration().Compression();
+  return {.JPEGQuality = settings.JPEGQuality.GetValue(),
+          .JP2CompRatio = settings.JP2CompRatio.GetValue()};
+}
+
+void CheckPixels(const TZRDicomImage& image) {
+  try {
+    const int frames = std::max(image.ImageAttribute.NumberOfFrames(), 1);
+    for (int frame = 0; frame < frames; ++frame) image.ImageAttribute.ReadFrame(frame);
+  } catch (const EInvalidDICOM& e) {
+    throw EBadPixelData("The object that is stored stays, because the pixels of " +
+                        image.SeriesObjectAttribute.SOPInstanceUID() +
+                        " can't be read: " + e.what());
+  }
+}
+
+}  // namespace
+
+StoredFile SaveFile(TZRDicomObject& object, const std::string& volume_id,
+                    TImportCoordinatorModule& coordinator) {
+  const TZRDICOMFileSystem& files = GlobalDICOMFileSystem();
+  TZRSeriesObjectAttribute& instance = object.SeriesObjectAttribute;
+  StoredFile file;
+  file.OldVolumeID = volume_id == kUnassignedVolume ? "" : volume_id;
+  file.OldLocalFileID = instance.FileName();
+
+  const bool overwriting = files.FileExists(file.OldVolumeID, file.OldLocalFileID);
+  instance.VolumeID = overwriting ? "" : file.OldVolumeID;
+  coordinator.PostProcessObject(object);
+  const auto* image = dynamic_cast<TZRDicomImage*>(&object);
+  if (overwriting && image && !IsVideoTransferSyntax(object.TransferSyntax())) CheckPixels(*image);
+
+  file.VolumeID = object.Save(StorageCompression());
+  file.LocalFileID = instance.FileName();
+  if (!files.FileExists(file.VolumeID, file.LocalFileID)) {
+    throw ESaveDicom("File not exists after save: " + file.VolumeID + " - " + file.LocalFileID);
+  }
+  instance.VolumeID = file.VolumeID;
+  file.SOPInstanceUID = instance.SOPInstanceUID();
+  file.TransferSyntaxUID = object.TransferSyntaxUID();
+  return file;
+}
+
+void RecordFile(DbConnection& connection, const StoredFile& file, const ImportOptions& options) {
+  DbTransaction changes(connection);
+  TZRIBStoredProc(connection, "SETFILEEXISTSWITHOPTIONS")
+      .Execute({{"INPUTSOPINSTANCEUID", file.SOPInstanceUID},
+                {"USERNAME", options.save_user.empty() ? "SYSTEM" : options.save_user},
+                {"INPUTVOLUMEID", file.VolumeID},
+                {"DISTRIBUTEOBJECT", options.distribute ? 1 : 0},
+                {"INPUTLOCALFILEID", file.LocalFileID},
+                {"INPUTTRANSFERSYNTAXUID", file.TransferSyntaxUID}});
+  // Two volumes may lead to one folder; then there is one file.
+  const bool moved = file.OldLocalFileID != file.LocalFileID ||
+                     !GlobalDICOMFileSystem().HasSameBasePath(file.OldVolumeID, file.VolumeID);
+  if (!file.OldVolumeID.empty() && moved) {
+    TZRIBStoredProc(connection, "DELETEOLDOBJECTEX")
+        .Execute({{"SOPINSTANCEUID", file.SOPInstanceUID},
+                  {"OLDVOLUMEID", file.OldVolumeID},
+                  {"OLDLOCALFILEID", file.OldLocalFileID}});
+  }
+  changes.Commit();
+}
+
+}  // namespace station

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <string>
+
+#include "dicom/import/import_coordinator.h"
+#include "dicom/object.h"
+
+namespace station {
+
+class DbConnection;
+
+// Where an object lies now, and where it lay before.
+struct StoredFile {
+  std::string SOPInstanceUID;
+  std::string VolumeID;
+  std::string LocalFileID;
+  std::string TransferSyntaxUID;
+  std::string OldVolumeID;  // empty: nowhere
+  std::string OldLocalFileID;
+};
+
+// The pixels of an object can't be decoded, and it would replace a file that can be read.
+class EBadPixelData : public std::runtime_error {
+ public:
+  using runtime_error::runtime_error;
+};
+
+// Writes the object under its FileName, its pixels in the syntax that the station keeps.
+// `volume_id`: where it lies already, or "UNASSIGNED". An older copy stays until RecordFile. Throws
+// EBadPixelData, ESaveDicom, ENoFileSystemFreeSpace.
+StoredFile SaveFile(TZRDicomObject& object, const std::string& volume_id,
+                    TImportCoordinatorModule& coordinator);
+
+// Tells the database where the file is, so that the object can be read, and gives up the copy that
+// it took the place of.
+void RecordFile(DbConnection& connection, const StoredFile& file, const ImportOptions& options);
+
+}  // namespace station
