@@ -9,13 +9,19 @@
 namespace station {
 namespace {
 
+// Begins the file.
+constexpr std::string_view kUTF8Mark = "\xEF\xBB\xBF";
+
 std::set<std::string> ReadLines(const std::filesystem::path& path) {
   std::set<std::string> lines;
   std::ifstream file(path);
   if (!file && std::filesystem::exists(path)) {
     throw std::system_error(errno, std::generic_category(), "Cannot read " + path.string());
   }
-  for (std::string line; std::getline(file, line);) lines.insert(ZRUpperCase(Trim(line)));
+  for (std::string line; std::getline(file, line);) {
+    if (line.starts_with(kUTF8Mark)) line.erase(0, kUTF8Mark.size());
+    lines.insert(ZRUpperCase(Trim(line)));
+  }
   return lines;
 }
 

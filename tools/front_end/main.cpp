@@ -1,7 +1,6 @@
 // The smallest front end: loads the service library, starts the station on a database and calls one
 // operation.
 
-#include <chrono>
 #include <cstdlib>
 #include <exception>
 #include <filesystem>
@@ -11,10 +10,8 @@
 #include <stdexcept>
 #include <string>
 #include <string_view>
-#include <thread>
 #include <vector>
 
-#include "contract/db_regeneration_service.h"
 #include "contract/json.h"
 #include "contract/login.h"
 #include "foundation/process.h"
@@ -32,8 +29,7 @@ constexpr std::string_view kUsage = R"(front_end --database FILE [OPTION…] COM
                                         or from STATION_PASSWORD
   call SERVICE.OPERATION [NAME=VALUE…]  prints the result and what the operation gives back;
                                         records and arrays are JSON in both directions
-  import FOLDER                         takes in all DICOM files of a folder, a disc for example,
-                                        and tells which files it refused
+  import FOLDER                         takes in the DICOM files of a folder
   services                              lists what the station serves
   show FOLDER PICTURES                  imports a folder of DICOM files, lists the patients and
                                         studies, and writes every image as JPEG
@@ -117,22 +113,6 @@ void Call(const Arguments& arguments) {
             << '\n';
 }
 
-void Import(const Arguments& arguments) {
-  const std::filesystem::path folder = std::filesystem::absolute(arguments.command[1]);
-  const Station station(arguments);
-  CoDBRegenerationService imports(station.Connect());
-  imports.ImportFolder(folder);
-  std::int64_t imported, refused;
-  for (bool ended = false; !ended;) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    std::string file;
-    StringArray errors;
-    ended = imports.GetImportStatus(imported, refused, file, errors);
-    for (const std::string& error : errors) std::cerr << error << '\n';
-  }
-  std::cout << imported << " files imported, " << refused << " refused\n";
-}
-
 // A service that is there complains about an operation that nobody has; of one that is not, the
 // station says so.
 void ListServices(const Arguments& arguments) {
@@ -163,7 +143,7 @@ void Run(const Arguments& arguments) {
   } else if (command == "call" && count >= 2) {
     Call(arguments);
   } else if (command == "import" && count == 2) {
-    Import(arguments);
+    ImportFolder(Station(arguments).Connect(), arguments.command[1]);
   } else if (command == "services" && count == 1) {
     ListServices(arguments);
   } else if (command == "show" && count == 3) {

@@ -59,20 +59,6 @@ std::set<ImageName> ListImages(const fs::path& folder) {
   return images;
 }
 
-void Import(const ServiceConnection& connection, const fs::path& folder) {
-  const auto start = Clock::now();
-  CoDBRegenerationService import(connection);
-  import.ImportFolder(fs::absolute(folder).string());
-  std::int64_t taken = 0, passed = 0;
-  std::string file_name;
-  StringArray errors;
-  while (!import.CheckImportComplete()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  import.GetImportStatus(taken, passed, file_name, errors);
-  std::cout << fmt::format("Imported {} in {:.1f} s: {} objects taken in, {} passed over\n",
-                           folder.string(), SecondsSince(start), taken, passed);
-  for (const std::string& error : errors) std::cout << "  " << error << '\n';
-}
-
 void ListStudies(const ServiceConnection& connection, const std::string& user) {
   TStudySearchRequest request;
   request.RequestingUserName = user;
@@ -158,6 +144,20 @@ void RenderAll(const Station& station, const Guid& session, const std::set<Image
 
 }  // namespace
 
+void ImportFolder(const ServiceConnection& connection, const fs::path& folder) {
+  const auto start = Clock::now();
+  CoDBRegenerationService import(connection);
+  import.ImportFolder(fs::absolute(folder).string());
+  std::int64_t taken = 0, passed = 0;
+  std::string file_name;
+  StringArray errors;
+  while (!import.CheckImportComplete()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  import.GetImportStatus(taken, passed, file_name, errors);
+  std::cout << fmt::format("Imported {} in {:.1f} s: {} objects taken in, {} passed over\n",
+                           folder.string(), SecondsSince(start), taken, passed);
+  for (const std::string& error : errors) std::cout << "  " << error << '\n';
+}
+
 void Show(const Arguments& arguments) {
   const fs::path folder = arguments.command[1], pictures = arguments.command[2];
   if (!fs::is_directory(folder)) throw std::runtime_error(folder.string() + " is no folder");
@@ -170,9 +170,13 @@ void Show(const Arguments& arguments) {
   if (CoVolumeProviderService(connection).GetVolumes().empty()) {
     const fs::path volume = fs::absolute(arguments.database).parent_path() / "images";
     fs::create_directories(volume);
-    CoVolumeProviderService(connection).Add("IMAGES", volume.string(), 0, "", "", 0);
+    VolumeArray volumes;
+    TVolumeInfo& images = volumes.Add();
+    images.ID = "IMAGES";
+    images.BasePath = volume;
+    CoVolumeProviderService(connection).Update(volumes);
   }
-  Import(connection, folder);
+  ImportFolder(connection, folder);
   ListStudies(connection, user);
   RenderAll(station, session, ListImages(folder), pictures);
   CoLogin(connection).Logout(session.Text());

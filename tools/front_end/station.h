@@ -45,6 +45,9 @@ class Station {
 // Returns the session. Throws what stands in the way.
 std::string LogIn(const Station& station, const std::string& user, const std::string& password);
 
+// Waits until the station has taken in the folder, and tells what it passed over and why.
+void ImportFolder(const ServiceConnection& connection, const std::filesystem::path& folder);
+
 // The main road from a folder of DICOM files to pictures.
 void Show(const Arguments& arguments);
 
