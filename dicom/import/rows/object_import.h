@@ -93,6 +93,7 @@ class ObjectImport {
   std::vector<StoredCode> ObjectCodes(StudyCodes kind);
   void ProcessCodes(StudyCodes kind, Winner winner);
 
+  int FreeSeriesNumber(int number) const;
   void SetSeriesNumber(int number);
 
   void ProcessStoredFile();

@@ -50,7 +50,7 @@ void ObjectImport::ProcessSeriesInfo() {
     series_->AssignFieldValue("SERIESINSTANCEUID", attribute.SeriesInstanceUID());
     series_->AssignFieldValue("STUDYINSTANCEUID", study_->AsString("STUDYINSTANCEUID"));
     series_->Set("INTERNALSTUDYID", study_->AsInteger("INTERNALSTUDYID"));
-    series_->Set("SERIESNUMBER", attribute.SeriesNumber());
+    series_->Set("SERIESNUMBER", FreeSeriesNumber(attribute.SeriesNumber()));
   }
 
   changes_.Set(attribute.Modality,
@@ -83,6 +83,17 @@ void ObjectImport::ProcessSeriesInfo() {
   Post(*series_);
   changes_.Set(attribute.SeriesInstanceUID, series_->AsString("SERIESINSTANCEUID"));
   SetSeriesNumber(series_->AsInteger("SERIESNUMBER"));
+}
+
+// Within a study each number stands for one series; devices aren't as strict.
+int ObjectImport::FreeSeriesNumber(int number) const {
+  DbStatement taken(connection_,
+                    "SELECT 1 FROM GENERALSERIES WHERE STUDYINSTANCEUID = :STUDY"
+                    " AND SERIESNUMBER = :NUMBER");
+  for (;; ++number) {
+    taken.Open({{"STUDY", study_->AsString("STUDYINSTANCEUID")}, {"NUMBER", number}});
+    if (!taken.Fetch()) return number;
+  }
 }
 
 void ObjectImport::SetSeriesNumber(int number) {

@@ -150,6 +150,15 @@ TEST_F(ImportStudyRowsTest, SeriesIsListedByWhatItsObjectsAre) {
   }
 }
 
+TEST_F(ImportStudyRowsTest, SeriesOfOneNumberGetNumbersOfTheirOwn) {
+  for (const int number : {1, 2, 3}) {
+    auto object = MakeObject(number);
+    object->SeriesAttribute.SeriesInstanceUID = "1.2.3." + std::to_string(number);
+    Import(*object);
+    EXPECT_EQ(object->SeriesAttribute.SeriesNumber(), 3 + number);
+  }
+}
+
 TEST_F(ImportStudyRowsTest, RowsMadeAnewFromFilesKeepTheirKeys) {
   auto object = MakeObject(1);
   object->SeriesObjectAttribute.SetFileName("\\AAAAAAAC\\AAAAAAAE\\4_1.DCM");
