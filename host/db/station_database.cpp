@@ -3,183 +3,19 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <iterator>
 #include <map>
 #include <set>
-#include <sstream>
 #include <stdexcept>
 
 #include "foundation/crypt.h"
-#include "host/db/schema.h"
+#include "host/db/station_schema.h"
 #include "host/password_form.h"
-#include "platform/embedded_text.h"
 
 namespace station {
-
-std::span<const EmbeddedText> SchemaFiles();  // generated from database/
 
 namespace {
 
 using Kind = SchemaStatement::Kind;
-
-// The lines that say something, split at blanks.
-std::vector<std::vector<std::string>> ReadLines(std::string_view text) {
-  std::vector<std::vector<std::string>> lines;
-  std::istringstream file{std::string(text)};
-  for (std::string line; std::getline(file, line);) {
-    std::istringstream words(line);
-    std::vector<std::string> found{std::istream_iterator<std::string>(words), {}};
-    if (!found.empty() && !found[0].starts_with('#')) lines.push_back(std::move(found));
-  }
-  return lines;
-}
-
-// keys.txt: "GEN_ALERTID  ALERTS.ALERTID".
-void AddKeys(std::string_view text, std::vector<SchemaStatement>& schema) {
-  for (const std::vector<std::string>& line : ReadLines(text)) {
-    const std::string& procedure = line[0];
-    const std::string name = procedure.substr(procedure.find('_') + 1);
-    const std::string sequence = "G_" + name;
-    schema.push_back({Kind::Sequence, "SEQUENCE", sequence,
-                      fmt::format("CREATE SEQUENCE {} START WITH {}", sequence,
-                                  line.size() > 2 ? line[2] : "0")});
-    schema.push_back({Kind::Routine, "PROCEDURE", procedure,
-                      fmt::format("CREATE OR ALTER PROCEDURE {} RETURNS (RESULT INTEGER) AS"
-                                  " BEGIN RESULT = NEXT VALUE FOR {}; SUSPEND; END",
-                                  procedure, sequence)});
-    if (line.size() == 1) continue;
-    const std::string table = line[1].substr(0, line[1].find('.'));
-    const std::string column = line[1].substr(table.size() + 1);
-    schema.push_back({Kind::Trigger, "TRIGGER", "KEY_" + name,
-                      fmt::format("CREATE TRIGGER KEY_{0} FOR {1} BEFORE INSERT AS BEGIN"
-                                  " IF (NEW.{2} IS NULL) THEN NEW.{2} = NEXT VALUE FOR {3}; END",
-                                  name, table, column, sequence)});
-  }
-}
-
-// owners.txt: "MAILBOXUSER.MAILBOXID  MAILBOX.MAILBOXID".
-void AddOwners(std::string_view text, std::vector<SchemaStatement>& schema) {
-  const auto split = [](const std::string& column) {
-    const std::size_t dot = column.find('.');
-    return std::pair(column.substr(0, dot), column.substr(dot + 1));
-  };
-  constexpr std::size_t kLongestName = 31;
-  for (const std::vector<std::string>& line : ReadLines(text)) {
-    const auto [table, column] = split(line.at(0));
-    const auto [owner, key] = split(line.at(1));
-    const std::string name = ("OWNER_" + table).substr(0, kLongestName);
-    schema.push_back({Kind::Constraint, "CONSTRAINT", name,
-                      fmt::format("ALTER TABLE {} ADD CONSTRAINT {} FOREIGN KEY ({}) REFERENCES {}"
-                                  " ({}) ON DELETE CASCADE",
-                                  table, name, column, owner, key)});
-  }
-}
-
-// uses.txt: "USER_EXISTS(USERID)  USERLIST.USERID".
-void AddUses(std::string_view text, std::vector<SchemaStatement>& schema) {
-  for (const std::vector<std::string>& line : ReadLines(text)) {
-    const std::size_t open = line[0].find('(');
-    const std::string procedure = line[0].substr(0, open);
-    const std::string key = line[0].substr(open + 1, line[0].size() - open - 2);
-    std::string uses;
-    for (std::size_t i = 1; i < line.size(); ++i) {
-      const std::string table = line[i].substr(0, line[i].find('.'));
-      uses += fmt::format("{}EXISTS(SELECT 1 FROM {} WHERE {} = :{})", i > 1 ? " OR " : "", table,
-                          line[i], key);
-    }
-    schema.push_back(
-        {Kind::Routine, "PROCEDURE", procedure,
-         fmt::format("CREATE OR ALTER PROCEDURE {} ({} INTEGER) RETURNS (EXIST CHAR(1))"
-                     " AS BEGIN EXIST = IIF({}, 'Y', 'N'); SUSPEND; END",
-                     procedure, key, uses)});
-  }
-}
-
-// rows.txt: a table with its columns, then indented lines with the values of a row each.
-void AddRows(std::string_view text, std::vector<SchemaStatement>& schema) {
-  std::string table;
-  std::istringstream file{std::string(text)};
-  for (std::string line; std::getline(file, line);) {
-    if (line.empty() || line.starts_with('#')) continue;
-    if (!line.starts_with(' ')) {
-      table = line;
-      continue;
-    }
-    schema.push_back({Kind::Rows, "TABLE", table.substr(0, table.find(' ')),
-                      fmt::format("INSERT INTO {} VALUES ({})", table, line)});
-  }
-}
-
-// roles.txt: "ADMINISTRATOR: ISADMIN CAN*", over any number of lines.
-void AddRoles(std::string_view text, std::vector<SchemaStatement>& schema) {
-  const auto rights = std::ranges::find(schema, "ROLELIST", &SchemaStatement::name);
-  const std::vector<TableEntry> columns = TableEntries(rights->text);
-  std::map<std::string, std::string> flags;
-  for (const std::vector<std::string>& line : ReadLines(text)) {
-    std::string role;
-    for (const std::string& word : line) {
-      if (!role.ends_with(':')) {
-        role += (role.empty() ? "" : " ") + word;
-      } else if (!word.ends_with('*')) {
-        flags[role] += ", " + word;
-      } else {
-        for (const TableEntry& column : columns) {
-          if (column.name.starts_with(word.substr(0, word.size() - 1))) {
-            flags[role] += ", " + column.name;
-          }
-        }
-      }
-    }
-  }
-  for (const auto& [role, list] : flags) {
-    std::string values;
-    for (std::ptrdiff_t i = std::ranges::count(list, ','); i > 0; --i) values += ", 'Y'";
-    schema.push_back({Kind::Rows, "TABLE", "ROLELIST",
-                      fmt::format("INSERT INTO ROLELIST (ROLENAME{}) VALUES ('{}'{})", list,
-                                  role.substr(0, role.size() - 1), values)});
-  }
-}
-
-// "$EACH(WORKLISTDISPLAY, W.# = N.#)" stands for such a piece for each column of the table.
-void SpellOutColumns(std::vector<SchemaStatement>& schema) {
-  constexpr std::string_view kEach = "$EACH(";
-  for (SchemaStatement& statement : schema) {
-    for (std::size_t at; (at = statement.text.find(kEach)) != std::string::npos;) {
-      const std::size_t comma = statement.text.find(", ", at);
-      const std::size_t end = statement.text.find(')', comma);
-      const std::string table = statement.text.substr(at + kEach.size(), comma - at - kEach.size());
-      const std::string piece = statement.text.substr(comma + 2, end - comma - 2);
-      const auto found = std::ranges::find(schema, table, &SchemaStatement::name);
-      std::string pieces;
-      for (const TableEntry& column : TableEntries(found->text)) {
-        if (column.is_constraint) continue;
-        pieces += pieces.empty() ? "" : ", ";
-        for (const char c : piece) c == '#' ? pieces += column.name : pieces += c;
-      }
-      statement.text.replace(at, end + 1 - at, pieces);
-    }
-  }
-}
-
-// All statements in the order in which an empty database takes them.
-std::vector<SchemaStatement> StationSchema() {
-  std::vector<SchemaStatement> schema;
-  for (const EmbeddedText& file : SchemaFiles()) {
-    if (file.name.ends_with(".sql")) {
-      std::ranges::move(ParseSchema(file.text), std::back_inserter(schema));
-    }
-  }
-  for (const EmbeddedText& file : SchemaFiles()) {
-    if (file.name == "keys.txt") AddKeys(file.text, schema);
-    if (file.name == "owners.txt") AddOwners(file.text, schema);
-    if (file.name == "uses.txt") AddUses(file.text, schema);
-    if (file.name == "rows.txt") AddRows(file.text, schema);
-    if (file.name == "roles.txt") AddRoles(file.text, schema);
-  }
-  SpellOutColumns(schema);
-  std::ranges::stable_sort(schema, {}, &SchemaStatement::kind);
-  return schema;
-}
 
 // What a database holds already.
 class Catalog {
@@ -344,12 +180,6 @@ void ApplySchema(FirebirdAttachment& attachment, const FirstAdministrator* admin
 }
 
 }  // namespace
-
-std::string SchemaVersion() {
-  std::string all;
-  for (const EmbeddedText& file : SchemaFiles()) all.append(file.text);
-  return "station schema " + TZRCrypt::GetHashStringFromString(all, "SHA256");
-}
 
 void CreateStationDatabase(const FirebirdLogin& login, const FirstAdministrator& administrator) {
   if (administrator.name.empty() || administrator.password.empty()) {

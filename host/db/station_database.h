@@ -19,7 +19,4 @@ void CreateStationDatabase(const FirebirdLogin& login, const FirstAdministrator&
 // and triggers, all or nothing. Rows stay as they are. False when there was nothing to do.
 bool UpdateStationDatabase(const FirebirdLogin& login);
 
-// Names the schema of this program; databases carry it as their comment.
-std::string SchemaVersion();
-
 }  // namespace station

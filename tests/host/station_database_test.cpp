@@ -69,6 +69,28 @@ TEST_F(StationDatabaseTest, AProcedureWithoutBodySaysItsName) {
   }
 }
 
+// Services tell their callers what is wrong by these texts.
+TEST_F(StationDatabaseTest, ASecondOfTheSameNameIsCalledADuplicate) {
+  const struct {
+    std::string insert;
+    std::string text;
+  } cases[] = {
+      {"INSERT INTO CLINICALDECISIONSUPPORT (CLINSUPPNAME) VALUES ('A')",
+       "DUPLICATE CLINICAL DECISION SUPPORT NAME"},
+      {"INSERT INTO FEESCHEDULES (FEESCHEDULENAME) VALUES ('A')",
+       "DUPLICATE FACILITY FEE SCHEDULE"},
+  };
+  for (const auto& [insert, text] : cases) {
+    Run(insert);
+    try {
+      Run(insert);
+      ADD_FAILURE() << insert;
+    } catch (const FirebirdError& error) {
+      EXPECT_NE(std::string(error.what()).find(text), std::string::npos) << error.what();
+    }
+  }
+}
+
 // The station runs a procedure in a read-only transaction until the database refuses a change. A
 // procedure that catches every error would catch that refusal, and lose the change.
 TEST_F(StationDatabaseTest, NoRoutineCatchesEveryError) {

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "host/db/station_database.h"
+#include "host/db/station_schema.h"
 #include "platform/file_handle.h"
 #include "tests/support/temp_folder.h"
 
