@@ -6,4 +6,8 @@ const char* StationVersion() {
   return STATION_VERSION;
 }
 
+const char* StationRevision() {
+  return STATION_REVISION;
+}
+
 }  // namespace station

@@ -166,6 +166,13 @@ void AddAdministrator(FirebirdTransaction& transaction, const FirstAdministrator
   }
 }
 
+// How often the schema has been renewed, for clients that ask which one the station has.
+constexpr const char* kCountReleaseSql = R"(
+  UPDATE OR INSERT INTO TESSRELEASE (TARGET, VERNUM, LASTUPDATED)
+  VALUES ('MAJOR4', COALESCE((SELECT VERNUM FROM TESSRELEASE WHERE TARGET = 'MAJOR4'), 0) + 1,
+          LOCALTIMESTAMP)
+  MATCHING (TARGET))";
+
 // The version is written last, so that a change that was cut off is taken up again.
 void ApplySchema(FirebirdAttachment& attachment, const FirstAdministrator* administrator) {
   const std::vector<SchemaStatement> schema = StationSchema();
@@ -175,6 +182,7 @@ void ApplySchema(FirebirdAttachment& attachment, const FirstAdministrator* admin
   FirebirdTransaction rows(attachment);
   FillEmptyTables(schema, rows);
   if (administrator) AddAdministrator(rows, *administrator);
+  Execute(rows, kCountReleaseSql);
   Execute(rows, "COMMENT ON DATABASE IS '" + SchemaVersion() + "'");
   rows.Commit();
 }

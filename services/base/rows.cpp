@@ -15,11 +15,6 @@ std::int32_t EnumerationValue(const DbField& field) {
                                                      : TPrivilegesValueType::pvtNo);
 }
 
-Binary Bytes(const std::string& text) {
-  const auto* begin = reinterpret_cast<const std::byte*>(text.data());
-  return Binary(begin, begin + text.size());
-}
-
 template <class T>
 void Set(void* member, T value) {
   *static_cast<T*>(member) = std::move(value);
@@ -46,7 +41,7 @@ void CopyField(const DbField& field, const Member& member, void* owner) {
     case ValueKind::AnsiText:
       return Set(target, field.AsString());
     case ValueKind::Binary:
-      return Set(target, Bytes(field.AsString()));
+      return Set(target, ToBinary(field.AsString()));
     default:
       throw std::logic_error("Column " + field.Column().name + " can't be read into its member");
   }
@@ -60,6 +55,11 @@ Record& Nested(const Member& member, Record& owner) {
 }
 
 }  // namespace
+
+Binary ToBinary(const std::string& bytes) {
+  const auto* begin = reinterpret_cast<const std::byte*>(bytes.data());
+  return Binary(begin, begin + bytes.size());
+}
 
 void RowReader::Read(const DbStatement& row, Record& record) {
   if (!targets_) {

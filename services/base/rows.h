@@ -82,7 +82,9 @@ Ref<T> Row(DbClient& db, std::string sql, DbParams params = {}) {
   return Row<T>(OpenQuery(db, std::move(sql), params));
 }
 
-// A number, text or flag.
+Binary ToBinary(const std::string& bytes);
+
+// A number, text, flag or the bytes of a blob.
 template <class T>
 T FieldValue(const DbField& field) {
   if constexpr (std::is_same_v<T, std::string>) {
@@ -91,6 +93,8 @@ T FieldValue(const DbField& field) {
     return field.AsBoolean();
   } else if constexpr (std::is_floating_point_v<T>) {
     return field.AsFloat();
+  } else if constexpr (std::is_same_v<T, Binary>) {
+    return ToBinary(field.AsString());
   } else {
     return static_cast<T>(field.AsInt64());
   }

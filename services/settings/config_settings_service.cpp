@@ -1,0 +1,262 @@
+// What a front end remembers for its users. Items that depend on the screens hold a value for each
+// desktop that the user has worked on.
+
+#include "contract/config_settings_service.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "host/exceptions.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "platform/unicode.h"
+#include "platform/vcl_types.h"
+#include "services/base/retry.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kItemSql = R"(
+  SELECT STRVALUE, INTVALUE, FLOATVALUE, BOOLVALUE, BLOBVALUE, BLOBSTRING
+    FROM CONFIG WHERE USERNAME = :USERNAME AND ITEM = :ITEM)";
+
+constexpr const char* kSaveItemSql = R"(
+  UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE, INTVALUE, FLOATVALUE, BOOLVALUE,
+                                BLOBVALUE, BLOBSTRING)
+  VALUES (:USERNAME, :ITEM, :STRVALUE, :INTVALUE, :FLOATVALUE, :BOOLVALUE, :BLOBVALUE, :BLOBSTRING))";
+
+constexpr const char* kDisplaysSql = R"(
+  SELECT DESKTOPLEFT, DESKTOPTOP, DESKTOPRIGHT, DESKTOPBOTTOM, NUMMONITORS, BLOBSTRING
+    FROM CONFIGDISPLAY WHERE USERNAME = :USERNAME AND ITEM = :ITEM ORDER BY LASTUPDATETIME DESC)";
+
+constexpr const char* kSaveDisplaySql = R"(
+  UPDATE OR INSERT INTO CONFIGDISPLAY (USERNAME, ITEM, DESKTOPLEFT, DESKTOPTOP, DESKTOPRIGHT,
+                                       DESKTOPBOTTOM, NUMMONITORS, BLOBSTRING)
+  VALUES (:USERNAME, :ITEM, :DESKTOPLEFT, :DESKTOPTOP, :DESKTOPRIGHT, :DESKTOPBOTTOM, :NUMMONITORS,
+          :BLOBSTRING)
+  MATCHING (USERNAME, ITEM, DESKTOPLEFT, DESKTOPTOP, DESKTOPRIGHT, DESKTOPBOTTOM, NUMMONITORS))";
+
+// Longer texts go to a blob.
+constexpr std::size_t kLongestText = 256;
+
+constexpr int kSaveAttempts = 5;
+
+// Which column of an item a tool shows.
+enum ValueType { kStringValue = 1, kIntegerValue = 2, kBooleanValue = 4 };
+
+TRect DesktopOf(const TConfigSettingsInfo& item) {
+  return {item.DesktopLeft, item.DesktopTop, item.DesktopRight, item.DesktopBottom};
+}
+
+bool DependsOnDisplay(const TConfigSettingsInfo& item) {
+  return DesktopOf(item) != TRect{};
+}
+
+double Area(const TRect& rect) {
+  return std::max(0.0, double(rect.Right) - rect.Left) *
+         std::max(0.0, double(rect.Bottom) - rect.Top);
+}
+
+// What was made for one desktop suits another that it covers but for 15 %.
+bool Suits(const TRect& stored, const TRect& wanted) {
+  const TRect shared{std::max(stored.Left, wanted.Left), std::max(stored.Top, wanted.Top),
+                     std::min(stored.Right, wanted.Right), std::min(stored.Bottom, wanted.Bottom)};
+  return Area(shared) >= 0.85 * Area(wanted);
+}
+
+// How the single items name users and items.
+std::string KeyText(const std::string& text) {
+  return Trim(ReplaceNullChars(text, ' '));
+}
+
+// A missing value leaves the member as it is.
+template <class T>
+void Take(const DbField& field, T& member) {
+  if (!field.IsNull()) member = FieldValue<T>(field);
+}
+
+class TConfigSettingsService : public TZRSecureRemoteADODataModule, public IConfigSettingsService {
+ public:
+  void SaveUserConfig(const TConfigSettingsInfoList& AConfigSettings) override {
+    for (const TConfigSettingsInfo& item : AConfigSettings) CheckMayChange(item.UserName);
+    const auto save = [&] {
+      ChangeScope([&] {
+        for (const TConfigSettingsInfo& item : AConfigSettings) Save(item);
+      });
+    };
+    // Two windows of a user may add the same item at the same time.
+    Retry(kSaveAttempts, save, {firebird_status::kUniqueKey});
+  }
+
+  // The items that are there, with the members that are stored in place of those that were sent.
+  TConfigSettingsInfoList GetUserConfig(const TConfigSettingsInfoList& AConfigSettings) override {
+    TConfigSettingsInfoList found;
+    for (const TConfigSettingsInfo& wanted : AConfigSettings) {
+      TConfigSettingsInfo item = wanted;
+      if (DependsOnDisplay(item) ? ReadForDisplay(item) : Read(item)) found.Add(std::move(item));
+    }
+    return found;
+  }
+
+  void PostConfigBooleanValue(const std::string& AUser, const std::string& AItem,
+                              bool AValue) override {
+    Post("BOOLVALUE", AUser, AItem, AValue);
+  }
+
+  void PostConfigStringValue(const std::string& AUser, const std::string& AItem,
+                             const std::string& AValue) override {
+    Post("STRVALUE", AUser, AItem, KeyText(AValue));
+  }
+
+  // An item that isn't there yet is added with the default. Of texts and numbers the caller learns
+  // by an empty answer or -1 that it was not there.
+  bool GetConfigBooleanValue(const std::string& AUser, const std::string& AItem,
+                             bool ADefValue) override {
+    const auto stored = Find<bool>("BOOLVALUE", AUser, AItem);
+    if (!stored) {
+      Add(AUser, AItem,
+          {{"ABOOLVALUE", ADefValue},
+           {"AFIRSTCAT", ""},
+           {"ASECONDCAT", ""},
+           {"ATHIRDCAT", "*"},
+           {"AVALUETYPE", kBooleanValue}});
+    }
+    return stored.value_or(ADefValue);
+  }
+
+  std::string GetConfigStringValue(const std::string& AUser, const std::string& AItem,
+                                   const std::string& ADefValue) override {
+    if (const auto stored = Find<std::string>("STRVALUE", AUser, AItem)) return *stored;
+    const bool added = Add(AUser, AItem,
+                           {{"ASTRVALUE", KeyText(ADefValue)},
+                            {"AFIRSTCAT", "*"},
+                            {"ASECONDCAT", "*"},
+                            {"ATHIRDCAT", "*"},
+                            {"AVALUETYPE", kStringValue}});
+    return added ? std::string() : ADefValue;
+  }
+
+  int GetConfigIntegerValue(const std::string& AUser, const std::string& AItem, int ADefValue,
+                            int AMinValue, int AMaxValue) override {
+    if (const auto stored = Find<int>("INTVALUE", AUser, AItem)) return *stored;
+    const bool added = Add(AUser, AItem,
+                           {{"AINTVALUE", ADefValue},
+                            {"ABOOLVALUE", false},
+                            {"AMINVALUE", AMinValue},
+                            {"AMAXVALUE", AMaxValue},
+                            {"AFIRSTCAT", "*"},
+                            {"ASECONDCAT", "*"},
+                            {"ATHIRDCAT", "*"},
+                            {"AVALUETYPE", kIntegerValue}});
+    return added ? -1 : ADefValue;
+  }
+
+ private:
+  // What holds for everybody is the administrators' business.
+  bool MayChange(const std::string& user) {
+    return KeyText(user) != "SYSTEM" || HasRight("ISADMIN");
+  }
+  void CheckMayChange(const std::string& user) {
+    if (!MayChange(user)) {
+      throw EZRRemoteException("Only administrators may change settings of the whole station");
+    }
+  }
+
+  void Save(const TConfigSettingsInfo& item) {
+    LogMsgFmt("TConfigSettingsService.SaveUserConfig - Saving Item %s, UserName %s", item.Item,
+              item.UserName);
+    if (DependsOnDisplay(item)) {
+      Execute(*this, kSaveDisplaySql,
+              {{"USERNAME", item.UserName},
+               {"ITEM", item.Item},
+               {"DESKTOPLEFT", item.DesktopLeft},
+               {"DESKTOPTOP", item.DesktopTop},
+               {"DESKTOPRIGHT", item.DesktopRight},
+               {"DESKTOPBOTTOM", item.DesktopBottom},
+               {"NUMMONITORS", item.IntValue},
+               {"BLOBSTRING", item.StrValue}});
+      return;
+    }
+    const bool is_long = CharacterCount(item.StrValue) > kLongestText;
+    const DbValue text = item.StrValue.empty() ? DbValue() : DbValue(item.StrValue);
+    Execute(*this, kSaveItemSql,
+            {{"USERNAME", item.UserName},
+             {"ITEM", item.Item},
+             {"STRVALUE", is_long ? DbValue() : text},
+             {"INTVALUE", item.IntValue},
+             {"FLOATVALUE", item.FloatValue},
+             {"BOOLVALUE", item.BoolValue},
+             {"BLOBVALUE", item.BlobValue.empty() ? DbValue() : DbValue(item.BlobValue)},
+             {"BLOBSTRING", is_long ? text : DbValue()}});
+  }
+
+  // False when there is no such item.
+  bool Read(TConfigSettingsInfo& item) {
+    OpenQuery stored(*this, kItemSql, {{"USERNAME", item.UserName}, {"ITEM", item.Item}});
+    if (!stored.Fetch()) return false;
+    Take(stored["BOOLVALUE"], item.BoolValue);
+    Take(stored["INTVALUE"], item.IntValue);
+    Take(stored["FLOATVALUE"], item.FloatValue);
+    Take(stored["STRVALUE"], item.StrValue);
+    Take(stored["BLOBSTRING"], item.StrValue);
+    Take(stored["BLOBVALUE"], item.BlobValue);
+    return true;
+  }
+
+  // Takes the value that was saved last for a desktop that suits the item's, if possible one with
+  // as many monitors.
+  bool ReadForDisplay(TConfigSettingsInfo& item) {
+    const TRect desktop = DesktopOf(item);
+    if (Area(desktop) == 0) throw EZRParamInvalidException("The desktop of an item has no area");
+    OpenQuery stored(*this, kDisplaysSql, {{"USERNAME", item.UserName}, {"ITEM", item.Item}});
+    bool found = false;
+    while (stored.Fetch()) {
+      const bool same_monitors = stored["NUMMONITORS"].AsInteger() == item.IntValue;
+      const TRect display{stored["DESKTOPLEFT"].AsInteger(), stored["DESKTOPTOP"].AsInteger(),
+                          stored["DESKTOPRIGHT"].AsInteger(), stored["DESKTOPBOTTOM"].AsInteger()};
+      if ((found && !same_monitors) || !Suits(display, desktop)) continue;
+      item.StrValue = stored["BLOBSTRING"].AsString();
+      found = true;
+      if (same_monitors) break;
+    }
+    return found;
+  }
+
+  // An item that isn't there stays away.
+  void Post(const std::string& column, const std::string& user, const std::string& item,
+            DbValue value) {
+    CheckMayChange(user);
+    Execute(*this,
+            "UPDATE CONFIG SET " + column + " = :VALUE WHERE USERNAME = :USERNAME AND ITEM = :ITEM",
+            {{"VALUE", std::move(value)}, {"USERNAME", KeyText(user)}, {"ITEM", KeyText(item)}});
+  }
+
+  // Nothing when there is no such item.
+  template <class T>
+  std::optional<T> Find(const std::string& column, const std::string& user,
+                        const std::string& item) {
+    OpenQuery query(*this,
+                    "SELECT " + column + " FROM CONFIG WHERE USERNAME = :USERNAME AND ITEM = :ITEM",
+                    {{"USERNAME", KeyText(user)}, {"ITEM", KeyText(item)}});
+    if (!query.Fetch()) return std::nullopt;
+    return FieldValue<T>(query[0]);
+  }
+
+  // False, without effect, when the caller may not add the item.
+  bool Add(const std::string& user, const std::string& item, std::vector<DbParam> values) {
+    if (!MayChange(user)) return false;
+    values.push_back({"AUSERNAME", KeyText(user)});
+    values.push_back({"AITEM", KeyText(item)});
+    Call(*this, "INS_CONFIGENTRY", values);
+    return true;
+  }
+};
+
+const ServiceRegistration<TConfigSettingsService> registration{"ConfigSettingsService"};
+
+}  // namespace
+}  // namespace station
