@@ -18,6 +18,12 @@ auto& open(Handle& handle) {
   return reinterpret_cast<typename Behind<Handle>::type&>(handle);
 }
 
+// Frees what the caller owns; null is nothing to free.
+template <class Handle>
+void destroy(Handle* handle) noexcept {
+  if (handle) delete &open(*handle);
+}
+
 // Writes the exception being handled to the log.
 void log_exception() noexcept;
 

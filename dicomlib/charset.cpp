@@ -141,6 +141,12 @@ bool is_ascii(std::string_view text) {
   return std::none_of(text.begin(), text.end(), [](char c) { return c & 0x80; });
 }
 
+std::string_view beginning(std::string_view text, std::size_t most_bytes) {
+  std::size_t length = std::min(text.size(), most_bytes);
+  while (length < text.size() && length > 0 && (text[length] & 0xC0) == 0x80) --length;
+  return text.substr(0, length);
+}
+
 CharacterSet::CharacterSet(std::string_view terms) : terms_(terms), low_(kAscii) {
   bool known = false;
   for (bool first = true; first || !terms.empty(); first = false) {

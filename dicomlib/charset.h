@@ -40,6 +40,9 @@ class CharacterSet {
 
 bool is_ascii(std::string_view text);
 
+// The beginning of a UTF-8 text that fits into so many bytes and ends with a whole character.
+std::string_view beginning(std::string_view text, std::size_t most_bytes);
+
 // Converts all texts of a dataset to a character set and declares it. A dataset with a text that
 // the set cannot express stays as it is; false.
 bool convert_texts(DcmItem& dataset, const CharacterSet& target);

@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <cstring>
 #include <string>
 
@@ -8,6 +7,7 @@
 #include "dicomlib/data_object.h"
 #include "dicomlib/identity.h"
 #include "dicomlib/item_access.h"
+#include "dicomlib/sr/content_tree.h"
 #include "quennic/modules.h"
 
 using namespace quennic;
@@ -36,6 +36,7 @@ OFCondition write_report(Dataset& dataset, const char* text, Describe describe) 
   OFCondition result = report.createNewDocument(DSRTypes::DT_BasicTextSR);
   if (result.good()) result = report.setSpecificCharacterSetType(DSRTypes::CS_UTF8);
   describe(report);
+  const auto lock = lock_item_numbers();
   DSRDocumentTree& tree = report.getTree();
   tree.addContentItem(DSRTypes::RT_isRoot, DSRTypes::VT_Container);
   tree.getCurrentContentItem().setConceptName(DSRCodedEntryValue("DT.04", kScheme, "Report"));
@@ -68,11 +69,9 @@ bool DCMGetSRText(_DcmFileFormatHnd* object, uint32_t size, char* buffer) {
       [&](DataObject& o) {
         std::string texts;
         collect_texts(o.dataset(), texts);
-        std::size_t length = std::min<std::size_t>(texts.size(), size - 1);
-        while (length < texts.size() && length > 0 && (texts[length] & 0xC0) == 0x80)
-          --length;  // not within a character
+        const std::string_view copied = beginning(texts, size - 1);
         std::memset(buffer, 0, size);
-        std::memcpy(buffer, texts.data(), length);
+        std::memcpy(buffer, copied.data(), copied.size());
         return true;
       },
       object);

@@ -9,19 +9,15 @@
 
 #include "base.h"
 
-/* TSRDocument: a report, owned by the caller.
- * DSRDocumentTree, DSRContentItem, DSRSOPInstanceReferenceList: its content tree, the item under
- * the cursor of the tree, a list of instances. They live and die with the report. */
+/* A report is the caller's. Its content tree, the item under the cursor of the tree and its lists
+ * of instances live and die with it. */
 typedef struct TSRDocument TSRDocument;
+typedef struct TSRDocumentTree TSRDocumentTree;
+typedef struct TZRContentItem TZRContentItem;
+typedef struct TSRSOPInstanceReferenceList TSRSOPInstanceReferenceList;
+
 #ifdef __cplusplus
-class DSRDocumentTree;
-class DSRContentItem;
-class DSRSOPInstanceReferenceList;
 extern "C" {
-#else
-typedef struct DSRDocumentTree DSRDocumentTree;
-typedef struct DSRContentItem DSRContentItem;
-typedef struct DSRSOPInstanceReferenceList DSRSOPInstanceReferenceList;
 #endif
 
 enum QuennicReportType {
@@ -83,7 +79,7 @@ QUENNIC_API bool TSRDocument_makeNewSR(const char* patient_id, const char* issue
                                        int32_t type);
 
 QUENNIC_API int32_t TSRDocument_getDocumentType(TSRDocument* report);
-QUENNIC_API DSRDocumentTree* TSRDocument_getDocumentTree(TSRDocument* report);
+QUENNIC_API TSRDocumentTree* TSRDocument_getDocumentTree(TSRDocument* report);
 
 /* Completion: "PARTIAL", "COMPLETE" or "". The texts belong to the report. Completing is refused
  * for key objects and for a complete document; setting is never refused, and any other text than
@@ -127,10 +123,10 @@ QUENNIC_API bool TSRDocument_getPredecessorDocument(TSRDocument* report, uint32_
                                                     char** series_instance_uid,
                                                     char** sop_class_uid, char** sop_instance_uid);
 
-QUENNIC_API DSRSOPInstanceReferenceList* TSRDocument_getCurrentRequestedProcedureEvidence(
+QUENNIC_API TSRSOPInstanceReferenceList* TSRDocument_getCurrentRequestedProcedureEvidence(
     TSRDocument* report);
-QUENNIC_API DSRSOPInstanceReferenceList* TSRDocument_getPertinentOtherEvidence(TSRDocument* report);
-QUENNIC_API DSRSOPInstanceReferenceList* TSRDocument_getIdenticalDocuments(TSRDocument* report);
+QUENNIC_API TSRSOPInstanceReferenceList* TSRDocument_getPertinentOtherEvidence(TSRDocument* report);
+QUENNIC_API TSRSOPInstanceReferenceList* TSRDocument_getIdenticalDocuments(TSRDocument* report);
 
 QUENNIC_API bool TSRDocument_setContentDate(TSRDocument* report, const char* date);
 QUENNIC_API bool TSRDocument_setContentTime(TSRDocument* report, const char* time);

@@ -1,0 +1,51 @@
+#include "dicomlib/sr/content_tree.h"
+
+namespace quennic {
+
+std::unique_lock<std::mutex> lock_item_numbers() {
+  static std::mutex mutex;
+  return std::unique_lock(mutex);
+}
+
+std::string ContentTree::position_of(size_t id) const {
+  DSRDocumentTreeNodeCursor cursor;
+  std::string position;
+  if (getCursorToRootNode(cursor) && cursor.gotoNode(id)) cursor.getPosition(position);
+  return position;
+}
+
+size_t ContentTree::addContentItem(const E_RelationshipType relationship, const E_ValueType type,
+                                   const E_AddMode mode) {
+  const auto lock = lock_item_numbers();
+  return DSRDocumentTree::addContentItem(relationship, type, mode);
+}
+
+size_t ContentTree::addByReferenceRelationship(const E_RelationshipType relationship,
+                                               const size_t target_id) {
+  const auto lock = lock_item_numbers();
+  return DSRDocumentTree::addByReferenceRelationship(relationship, target_id);
+}
+
+size_t ContentTree::removeCurrentContentItem() {
+  const size_t current = DSRDocumentTree::removeCurrentContentItem();
+  current_item();
+  return current;
+}
+
+void ContentTree::clear() {
+  DSRDocumentTree::clear();
+  current_item();
+}
+
+OFBool ContentTree::canAddContentItem(const E_RelationshipType relationship, const E_ValueType type,
+                                      const E_AddMode) const {
+  return relationship >= RT_invalid && relationship <= RT_last && type > VT_invalid &&
+         type <= VT_Container;
+}
+
+OFCondition ContentTree::read(DcmItem& dataset, const E_DocumentType type, const size_t flags) {
+  const auto lock = lock_item_numbers();
+  return DSRDocumentTree::read(dataset, type, flags);
+}
+
+}  // namespace quennic
