@@ -1,6 +1,5 @@
 #include "dicomlib/sr/report.h"
 
-#include <algorithm>
 #include <cstring>
 #include <iterator>
 #include <memory>
@@ -71,14 +70,6 @@ const HeaderAttribute kHeader[] = {
     {DCM_PerformedProcedureCodeSequence, kReplaces | kAlwaysEmpty},
 };
 
-// What the report removed must not stay in a dataset that it is written into, and DCMTK would add
-// references to those that are there.
-const DcmTagKey kOwnedSequences[] = {
-    DCM_VerifyingObserverSequence,      DCM_PredecessorDocumentsSequence,
-    DCM_IdenticalDocumentsSequence,     DCM_CurrentRequestedProcedureEvidenceSequence,
-    DCM_PertinentOtherEvidenceSequence, DCM_ContentSequence,
-};
-
 constexpr const char* kUtf8 = "ISO_IR 192";
 
 // A copy with texts in UTF-8; null where the dataset serves itself.
@@ -99,6 +90,21 @@ void insert_copy(DcmItem& target, const DcmElement& element) {
 const char* text_of(DcmItem* item, const DcmTagKey& tag) {
   const char* text = GetItem(tag, item);
   return text ? text : "";
+}
+
+// DCMTK leaves out instances whose UIDs break the rules for UIDs. They are real all the same, and
+// would be lost when the report is written.
+void read_references(DcmItem& dataset, const DcmTagKey& sequence, std::size_t flags,
+                     DSRSOPInstanceReferenceList& list) {
+  list.read(dataset, flags);
+  for (unsigned long i = 0; DcmItem* study = GetSequenceItem(&dataset, sequence, i); ++i)
+    for (unsigned long j = 0;
+         DcmItem* series = GetSequenceItem(study, DCM_ReferencedSeriesSequence, j); ++j)
+      for (unsigned long k = 0;
+           DcmItem* instance = GetSequenceItem(series, DCM_ReferencedSOPSequence, k); ++k)
+        list.addItem(text_of(study, DCM_StudyInstanceUID), text_of(series, DCM_SeriesInstanceUID),
+                     text_of(instance, DCM_ReferencedSOPClassUID),
+                     text_of(instance, DCM_ReferencedSOPInstanceUID), OFFalse);
 }
 
 // One of the given texts, or an empty one.
@@ -129,13 +135,17 @@ Report::Report(DSRTypes::E_DocumentType type)
   complete_state();
 }
 
+std::array<Report::ReferenceList, 4> Report::reference_lists() {
+  return {{{DCM_PredecessorDocumentsSequence, &predecessors},
+           {DCM_IdenticalDocumentsSequence, &identical_documents},
+           {DCM_CurrentRequestedProcedureEvidenceSequence, &current_evidence},
+           {DCM_PertinentOtherEvidenceSequence, &other_evidence}}};
+}
+
 void Report::clear() {
   header_.clear();
   tree.clear();
-  predecessors.clear();
-  identical_documents.clear();
-  current_evidence.clear();
-  other_evidence.clear();
+  for (const auto& [sequence, list] : reference_lists()) list->clear();
   is_final_ = false;
 }
 
@@ -156,12 +166,8 @@ OFCondition Report::read(Dataset& dataset, std::size_t flags, bool stop_on_inval
     if (attribute.rules & kAlwaysEmpty || (attribute.rules & kState && !has_state)) continue;
     if (const DcmElement* element = source.find(attribute.tag)) insert_copy(header_, *element);
   }
-  current_evidence.read(source, flags);
-  identical_documents.read(source, flags);
-  if (has_state) {
-    predecessors.read(source, flags);
-    other_evidence.read(source, flags);
-  }
+  for (const auto& [sequence, list] : reference_lists())
+    read_references(source, sequence, flags, *list);
   return tree.read(source, type, flags);
 }
 
@@ -174,8 +180,7 @@ OFCondition Report::compose(DcmItem& target) {
   for (const HeaderAttribute& attribute : kHeader)
     if (!(attribute.rules & (kOnlyFilled | kNotWritten)))
       target.insertEmptyElement(attribute.tag, OFFalse);  // unless it is there
-  for (const auto* list :
-       {&predecessors, &identical_documents, &current_evidence, &other_evidence}) {
+  for (const auto& [sequence, list] : reference_lists()) {
     const OFCondition result = list->write(target);
     if (result.bad()) return result;
   }
@@ -191,7 +196,10 @@ OFCondition Report::write(Dataset& dataset) {
 
   const CharacterSet wanted =
       is_empty(dataset, DCM_SpecificCharacterSet) ? CharacterSet(kUtf8) : CharacterSet::of(dataset);
-  for (const DcmTagKey& tag : kOwnedSequences) delete dataset.remove(tag);
+  // What the report removed must not stay in the dataset.
+  delete dataset.remove(DCM_VerifyingObserverSequence);
+  delete dataset.remove(DCM_ContentSequence);
+  for (const auto& [sequence, list] : reference_lists()) delete dataset.remove(sequence);
   const auto insert = [&](std::unique_ptr<DcmElement> element, bool replace) {
     if (dataset.insert(element.get(), replace, OFFalse).good()) element.release();
   };

@@ -153,6 +153,7 @@ OFCondition render_xml(Report& report, std::ostream& xml) {
   DcmItem composed;
   OFCondition result = report.compose(composed);
   if (result.bad()) return result;
+  composed.putAndInsertString(DCM_SpecificCharacterSet, "ISO_IR 192");
   DSRDocument document;
   {
     const auto lock = lock_item_numbers();
