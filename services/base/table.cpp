@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <map>
 #include <stdexcept>
 
 #include "foundation/dates.h"
@@ -11,10 +12,14 @@
 namespace station {
 namespace {
 
-const Member* FindMember(const RecordType& type, const TableColumn& column) {
-  const Member* member = type.Find(column.member);
-  if (!member) throw std::logic_error(fmt::format("{} has no {}", type.name, column.member));
+const Member* FindMember(const RecordType& type, std::string_view name) {
+  const Member* member = type.Find(name);
+  if (!member) throw std::logic_error(fmt::format("{} has no {}", type.name, name));
   return member;
+}
+
+bool HasColumn(const Member& member) {
+  return member.kind < ValueKind::Record;
 }
 
 template <class T>
@@ -50,28 +55,39 @@ DbValue StoredValue(const Record& record, const Member& member) {
 
 }  // namespace
 
-RecordTable::RecordTable(const RecordType& type, const TableDefinition& definition) {
+RecordTable::RecordTable(const RecordType& type, const TableDefinition& definition)
+    : name_(definition.name) {
+  std::map<const Member*, std::string> columns;
+  for (const Member& member : type.members) {
+    if (HasColumn(member)) columns[&member] = ZRUpperCase(member.name);
+  }
+  for (const auto& [member, name] : definition.renamed) columns.at(FindMember(type, member)) = name;
+  for (const std::string_view member : definition.not_saved) columns.erase(FindMember(type, member));
+
+  std::string row;
+  if (!definition.key.empty()) {
+    key_ = FindMember(type, definition.key);
+    row = columns.extract(key_).mapped();
+  }
   std::string names;
   std::string places;
   std::string changes;
-  for (const TableColumn& column : definition.columns) {
+  for (const auto& [member, name] : columns) {
     const char* const separator = members_.empty() ? "" : ", ";
-    members_.push_back(FindMember(type, column));
-    names += fmt::format("{}{}", separator, column.name);
+    members_.push_back(member);
+    names += fmt::format("{}\"{}\"", separator, name);
     places += fmt::format("{}?", separator);
-    changes += fmt::format("{}{} = ?", separator, column.name);
+    changes += fmt::format("{}\"{}\" = ?", separator, name);
   }
-  insert_ = fmt::format("INSERT INTO {} ({}) VALUES ({})", definition.name, names, places);
-  if (!definition.key) return;
+  insert_ = fmt::format("INSERT INTO {} ({}) VALUES ({})", name_, names, places);
+  if (!key_) return;
 
-  key_ = FindMember(type, *definition.key);
-  const std::string row = fmt::format(" WHERE {} = ?", definition.key->name);
-  insert_ += fmt::format(" RETURNING {}", definition.key->name);
-  update_ = fmt::format("UPDATE {} SET {}{}", definition.name, changes, row);
-  delete_ = fmt::format("DELETE FROM {}{}", definition.name, row);
+  insert_ += fmt::format(" RETURNING {}", row);
+  update_ = fmt::format("UPDATE {} SET {} WHERE {} = ?", name_, changes, row);
+  delete_ = fmt::format("DELETE FROM {} WHERE {} = ?", name_, row);
   if (definition.exchangeable.empty()) return;
-  vacate_ = fmt::format("UPDATE {} SET {} = RIGHT(NEW_UID(), 16){}", definition.name,
-                        definition.exchangeable, row);
+  vacate_ = fmt::format("UPDATE {} SET {} = RIGHT(NEW_UID(), 16) WHERE {} = ?", name_,
+                        columns.at(FindMember(type, definition.exchangeable)), row);
 }
 
 std::int32_t RecordTable::Key(const Record& record) const {

@@ -11,10 +11,8 @@
 namespace station {
 namespace {
 
-const Table<TZRPriorityInfo> kPriorities{{.name = "PRIORITY",
-                                          .key = "PRIORITYID",
-                                          .columns = {"PRIORITYNAME", "PRIORITYVALUE", "FONTCOLOR"},
-                                          .exchangeable = "PRIORITYNAME"}};
+const Table<TZRPriorityInfo> kPriorities{
+    {.name = "PRIORITY", .key = "PriorityID", .exchangeable = "PriorityName"}};
 
 // What the database answers for a name that isn't there.
 constexpr int kNoPriority = -9999;
