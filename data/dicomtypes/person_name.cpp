@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "contract/zrdicomtypes.h"
 #include "foundation/text.h"
 
 namespace station {
@@ -156,6 +157,16 @@ bool TZRDicomName::MatchSearch(std::string_view search) const {
   return (!parts.FamilyName.empty() && Contains(family, parts.FamilyName) &&
           Contains(given, parts.GivenName)) ||
          Contains(ZRUpperCase(FullName()), searched);
+}
+
+TName DicomNameToName(const TZRDicomName& name) {
+  TName record;
+  record.LastName = name.FamilyName;
+  record.FirstName = name.GivenName;
+  record.MiddleName = name.MiddleName;
+  record.NamePrefix = name.Prefix;
+  record.NameSuffix = name.Suffix;
+  return record;
 }
 
 std::string FormatDicomName(const TZRDicomName& name, std::string_view pattern) {

@@ -5,6 +5,8 @@
 
 namespace station {
 
+struct TName;
+
 // A person's name by its parts. DICOM writes it "Family^Given^Middle^Prefix^Suffix" and may add the
 // same name in other scripts behind "=", which are kept as they are.
 struct TZRDicomName {
@@ -31,6 +33,9 @@ struct TZRDicomName {
   // Whether a user who searches "john smi", "smith,jo" or "smi^jo" means this name.
   bool MatchSearch(std::string_view search) const;
 };
+
+// As records carry it.
+TName DicomNameToName(const TZRDicomName& name);
 
 // Writes a name by a pattern such as "%LASTNAME%, %FIRSTNAME% %MIDDLENAME% %SUFFIX% %PREFIX%". The
 // text behind an empty part is left out, and so is everything behind the last part that the name
