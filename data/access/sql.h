@@ -108,6 +108,16 @@ Sql AnyOf(SqlPattern<typename Values::value_type> condition, const Values& value
   return any.SQLSubCriteria();
 }
 
+// For "S.STATE IN %s". Nothing is in the list of no values.
+template <class Values>
+Sql InList(const Values& values) {
+  Sql list;
+  for (const auto& value : values) {
+    list += {"%s?", list.empty() ? SqlName("") : SqlName(", "), value};
+  }
+  return {"(%s)", list.empty() ? Sql("NULL") : list};
+}
+
 class TSQLSelect {
  public:
   // From SELECT to the end of the FROM clause, with the joins that are always needed.

@@ -18,6 +18,15 @@ class ServiceTest : public StationTest {
     TZRADOCommand(*connection, sql).Execute(params);
   }
 
+  // The first field of what a query finds.
+  static int Number(const std::string& sql) {
+    const LentConnection connection(GetADODBPool()->GetConnection(), {GetADODBPool().get()});
+    TZRADOQuery query(*connection, sql);
+    query.Open();
+    query.Fetch();
+    return query[0].AsInteger();
+  }
+
   // A user in a group and a role of his own name, who sees all studies until his group is changed.
   // Answers his ID.
   static int AddUser(const std::string& name) {

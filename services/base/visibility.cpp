@@ -1,0 +1,74 @@
+#include "services/base/visibility.h"
+
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "host/exceptions.h"
+
+namespace station {
+namespace {
+
+// Studies that have to do with one of the user's facilities.
+Sql VisibleFacilities(const TDetailedUser& user) {
+  std::vector<std::string> names;
+  std::vector<int> ids;
+  for (const TUserFacilityInfo& facility : user.UserFacilityList) {
+    names.push_back(facility.FacilityName);
+    ids.push_back(facility.InternalFacilityID);
+  }
+  if (names.empty() || user.Role->IsSyswideAdmin == TPrivilegesValueType::pvtYes) return {};
+
+  TSQLSubCriteria any;
+  for (const SqlName column : {SqlName("INSTITUTIONNAME"), SqlName("REFERRINGFACILITY"),
+                               SqlName("TRANSCRIPTIONFACILITY"), SqlName("READINGFACILITY")}) {
+    any.AddOptionalCriteria({"S.%s IN %s", column, InList(names)});
+  }
+  if (Configuration().System().FilterByConsultingFacility.GetValue()) {
+    any.AddOptionalCriteria(
+        {"EXISTS(SELECT 1 FROM STUDYPLAYERLIST P"
+         " WHERE P.INTERNALSTUDYID = S.INTERNALSTUDYID AND P.PLAYERTYPE >= 4"
+         " AND P.INTERNALFACILITYID IN %s)",
+         InList(ids)});
+  }
+  return any.SQLSubCriteria();
+}
+
+}  // namespace
+
+Sql VisibleIssuers(const TDetailedUser& user, SqlName issuer_column) {
+  const StringArray& issuers = user.Group->VisibilitySpecifier->IssuerOfPatientIDs;
+  if (issuers.empty()) return {};
+  return {"%s IN %s", issuer_column, InList(issuers)};
+}
+
+void AddVisibleStudies(TSQLSelect& search, const TDetailedUser& user, SqlName players,
+                       StudyScope scope) {
+  const TVisibilitySpecifier& visible = *user.Group->VisibilitySpecifier;
+  using enum TGroupAccessType;
+  if (visible.AccessType == gatHasPublicAccess) {
+    throw EPatientAndStudyQuery("Cannot obtain studies for a user with no access to studies.");
+  }
+  if (visible.AccessType == gatCanAccessAllStudies || scope == StudyScope::Emergency) return;
+
+  const bool own = visible.AccessType == gatCanOnlyAccessOwnStudies;
+  const bool own_group = visible.AccessType == gatCanOnlyAccessOwnGroupStudies;
+  if (own || own_group) {
+    search.AddExplicitJoin(
+        {"JOIN STUDYPLAYERLIST %s ON %s.INTERNALSTUDYID = S.INTERNALSTUDYID", players, players});
+    search.AddCriteria({"%s.%s = ?", players, own ? SqlName("USERID") : SqlName("GROUPID"),
+                        own ? user.UserID : user.Group->GroupID});
+  } else if (scope != StudyScope::OwnStudies) {
+    search.AddCriteria(VisibleFacilities(user));
+  }
+  const Sql facility_issuers = VisibleIssuers(user, "FA.ISSUEROFPATIENTID");
+  if (visible.AccessType == gatCanAccessTheirFacilitiesStudiesThatSatisfyVisibilityCriteria &&
+      !facility_issuers.empty()) {
+    search.AddCriteria(
+        {"EXISTS(SELECT 1 FROM FACILITIES FA"
+         " WHERE FA.FACILITYNAME = S.INSTITUTIONNAME AND %s)",
+         facility_issuers});
+  }
+  search.AddCriteria({"S.STATUSORDER BETWEEN ? AND ?", visible.StatusStart, visible.StatusEnd});
+  search.AddCriteria(VisibleIssuers(user, "S.ISSUEROFPATIENTID"));
+}
+
+}  // namespace station

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "contract/tessarondelrodltypes.h"
+#include "data/access/sql.h"
+
+namespace station {
+
+// What of the station's patients and studies a user may see, as conditions for a search. Whoever
+// searches on behalf of somebody else adds those of both.
+
+// Of the issuers of patient IDs; empty when the user is not limited to some.
+Sql VisibleIssuers(const TDetailedUser& user, SqlName issuer_column);
+
+// A user's own studies he sees wherever they were made, and in an emergency any study.
+enum class StudyScope { All, OwnStudies, Emergency };
+
+// Adds what holds for studies, for a search in which S is WORKLISTDISPLAY. `players` is a name that
+// the search does not use, for the people of the study. Throws EPatientAndStudyQuery for a user who
+// may see no studies at all.
+void AddVisibleStudies(TSQLSelect& search, const TDetailedUser& user, SqlName players,
+                       StudyScope scope = StudyScope::All);
+
+}  // namespace station

@@ -1,0 +1,206 @@
+// The searches behind the front end's worklists, patient folders and search forms.
+
+#include <limits>
+
+#include "contract/worklist.h"
+#include "contract/zraccessmanagement.h"
+#include "data/dicomtypes/utc_offset.h"
+#include "foundation/dates.h"
+#include "host/exceptions.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/rows.h"
+#include "services/base/users.h"
+#include "services/worklist/patient_list.h"
+#include "services/worklist/patient_search.h"
+#include "services/worklist/study_rows.h"
+#include "services/worklist/study_search.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kObjectCountSql = R"(
+  SELECT C.NUMOBJECTS FROM PATIENTSTUDY S
+    JOIN STUDYDETAILCOUNT C ON C.INTERNALSTUDYID = S.INTERNALSTUDYID
+   WHERE S.STUDYINSTANCEUID = :UID)";
+
+constexpr const char* kLatestStudySql = R"(
+  SELECT FIRST 1 S.INTERNALPATIENTID, S.STUDYINSTANCEUID, G.PRIMARYINTERNALSTUDYID,
+         (SELECT FIRST 1 1 FROM PATIENTSTUDY
+           WHERE INTERNALPATIENTID <> S.INTERNALPATIENTID) AS HASOTHERPATIENTS
+    FROM WORKLISTDISPLAY S
+    LEFT JOIN STUDYGROUP G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID
+   ORDER BY S.STUDYDATETIME DESC)";
+
+class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
+                                     public IPatientAndStudyQueryService {
+ public:
+  TStudySearchResponse GetStudiesForUserMatchingCriteria(
+      const TStudySearchRequest& ARequest) override {
+    return Search(ARequest);
+  }
+
+  TStudySearchResponse GetAllStudiesForUserMatchingCriteria(
+      const TStudySearchRequest& ARequest) override {
+    TStudySearchRequest all = ARequest;
+    all.NumberOfRecords = std::numeric_limits<int>::max();
+    all.LastStudyInstanceUID.clear();
+    TStudySearchResponse response = Search(all);
+    response.CurrentRecCountOnServer = 0;
+    return response;
+  }
+
+  bool IsStudyValidToShow(std::int32_t InternalStudyID) override {
+    return ReadScope([&] {
+      TSQLSelect search({"SELECT 1 FROM WORKLISTDISPLAY S"});
+      search.AddCriteria({"S.INTERNALSTUDYID = ?", InternalStudyID});
+      AddVisibleStudies(search, UsersOf({}));
+      return Value<int>({*this, search}).has_value();
+    });
+  }
+
+  TPatientSearchResponse GetPatientsMatchingCriteria(
+      const TPatientSearchRequest& APatientSearchRequest) override {
+    return ReadScope([&] {
+      return FindPatients(*this, APatientSearchRequest,
+                          *FindUser(RightfulUser(APatientSearchRequest.RequestingUserID)));
+    });
+  }
+
+  TPatientListSearchResultInfo GetPatientListMatchingCriteria(
+      const TPatientListSearchRequestInfo& PatientListSearchRequestInfo,
+      const TDetailedUser& AUser) override {
+    return ReadScope([&] {
+      return ListPatients(*this, PatientListSearchRequestInfo,
+                          *FindUser(RightfulUser(AUser.UserID)));
+    });
+  }
+
+  // One number for each study, 0 for those that are not here.
+  IntArray GetObjectCount(const StringArray& StudyUIDList) override {
+    return ReadScope([&] {
+      IntArray counts;
+      counts.MakePresent();
+      for (const std::string& uid : StudyUIDList) {
+        counts.push_back(Value<int>(*this, kObjectCountSql, {{"UID", uid}}).value_or(0));
+      }
+      return counts;
+    });
+  }
+
+  TWorklistRecentStudyArray FindRecentStudy(const std::string& UserName, TDateTime FromTime,
+                                            TDateTime ToTime, std::int32_t MaxCount) override {
+    if (UserName.empty()) {
+      throw EPatientAndStudyQuery("UserName required. Cannot obtain recently accessed studies.");
+    }
+    if (FromTime > ToTime) {
+      throw EPatientAndStudyQuery(
+          "ToTime and FromTime range is invalid. Cannot obtain recently accessed studies.");
+    }
+    if (MaxCount < 1) {
+      throw EPatientAndStudyQuery(
+          "MaxCount invalid. Minimum accepted parameter value is 1. Cannot obtain recently "
+          "accessed "
+          "studies");
+    }
+    return Rows<TWorklistRecentStudyArray>(
+        *this, "SELECT * FROM FIND_RECENT_STUDY(:USERNAME, :FROMTIME, :TOTIME, :MAXCOUNT)",
+        {{"USERNAME", UserName},
+         {"FROMTIME", FromTime},
+         {"TOTIME", ToTime},
+         {"MAXCOUNT", std::min(MaxCount, 32767)}});
+  }
+
+  // A disc holds the studies of one patient, and the front end opens the latest of them at once.
+  bool GetMostRecentStudyForSinglePatientDB(std::int32_t& InternalPatientID,
+                                            std::string& StudyInstanceUID,
+                                            std::int32_t& PrimaryInternalStudyID) override {
+    InternalPatientID = -1;
+    StudyInstanceUID.clear();
+    PrimaryInternalStudyID = -1;
+    OpenQuery study(*this, kLatestStudySql);
+    if (!study.Fetch() || !study["HASOTHERPATIENTS"].IsNull()) return false;
+    InternalPatientID = study["INTERNALPATIENTID"].AsInteger();
+    StudyInstanceUID = study["STUDYINSTANCEUID"].AsString();
+    PrimaryInternalStudyID = study["PRIMARYINTERNALSTUDYID"].AsInteger();
+    return true;
+  }
+
+ private:
+  TStudySearchResponse Search(const TStudySearchRequest& request) {
+    return ReadScope([&] {
+      const bool is_emergency = request.StudyQueryInfo->IsEmergencyAccessQuery;
+      if (is_emergency && !HasRight("CANEMERGENCYACCESS")) {
+        throw EPatientAndStudyQuery(
+            "Studies can be searched in an emergency only with the right to.");
+      }
+      const StudySearchUsers users = UsersOf(request);
+      StudyValues values{TZRPriorityListModel::Read(*Connection()), {}};
+      for (OpenQuery row(*this, "SELECT STATUS, STATUSORDER FROM STUDYSTATUSVALUES");
+           row.Fetch();) {
+        values.statuses.emplace(row[0].AsString(), row[1].AsInteger());
+      }
+
+      StudySearch search(*this, request, users, values);
+      const StudyPage page = ReadPage(search, request);
+      TStudySearchResponse response;
+      response.AllRecordsReceived = page.is_last;
+      response.ReceivedFromTheFirstRecord = page.from_first;
+      response.CurrentRecCountOnServer = page.end;
+      response.StudySourceInfoList.MakePresent();
+      StudyRows rows(*this, users.requesting->UserID, request.ClientMachineName, values.priorities);
+      for (const FoundStudy& found : page.studies) {
+        TStudySourceInfo study;
+        if (!rows.Read(found.InternalStudyID, study)) continue;
+        study.Alert = found.has_alert;
+        response.StudySourceInfoList.Add(std::move(study));
+      }
+      if (is_emergency) LogEmergencyAccess(response, users);
+      return response;
+    });
+  }
+
+  void LogEmergencyAccess(const TStudySearchResponse& response, const StudySearchUsers& users) {
+    CoLogUserAccessService log(Neighbours());
+    for (const TStudySourceInfo& study : response.StudySourceInfoList) {
+      log.LogSimpleStudyAccess(users.requesting->UserName, study.StudyInstanceUID, Now(),
+                               "EMERGENCY ACCESS SEARCH", "", "", -1, GetLocalUTCOffset(),
+                               users.requesting->UserID);
+    }
+  }
+
+  // Whose rights count: those of who has logged in, whatever the request says. Without a session,
+  // as on a disc, there is only what it says.
+  int RightfulUser(int named) const { return SessionUserID() > 0 ? SessionUserID() : named; }
+
+  Ref<TDetailedUser> FindUser(int user_id) {
+    Ref<TDetailedUser> user;
+    if (user_id > 0) user = GetDetailedUserWithUserID(*this, user_id);
+    if (!user) ThrowUnknownUser();
+    return user;
+  }
+  [[noreturn]] static void ThrowUnknownUser() {
+    throw EPatientAndStudyQuery("Cannot find user. Cannot obtain studies.");
+  }
+
+  // A user may search on behalf of another one.
+  StudySearchUsers UsersOf(const TStudySearchRequest& request) {
+    const int login_id = RightfulUser(request.LoginUserID);
+    StudySearchUsers users;
+    if (request.RequestingUserName.empty()) {
+      const int named = request.RequestingUserID;
+      users.requesting = FindUser(named > 0 ? named : login_id);
+    } else {
+      users.requesting = GetDetailedUserWithUserName(*this, request.RequestingUserName);
+      if (!users.requesting) ThrowUnknownUser();
+    }
+    const bool is_same = login_id < 1 || login_id == users.requesting->UserID;
+    users.login = is_same ? users.requesting : FindUser(login_id);
+    return users;
+  }
+};
+
+const ServiceRegistration<TPatientAndStudyQueryService> registration{"PatientAndStudyQueryService"};
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,174 @@
+#include "services/worklist/patient_list.h"
+
+#include <unordered_set>
+
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
+#include "foundation/text.h"
+#include "services/base/rows.h"
+#include "services/base/visibility.h"
+
+namespace station {
+namespace {
+
+using enum TPatientListOptionType;
+
+constexpr char kPatientSql[] = R"(
+  SELECT P.INTERNALPATIENTID, P.PATIENTID, P.ISSUEROFPATIENTID, P.BIRTHDATE, P.SEX, P.PATIENTVERSION,
+         (SELECT FULLNAME FROM GET_DICOMNAME(P.FAMILYNAME, P.GIVENNAME, P.MIDDLENAME, P.NAMEPREFIX,
+                                             P.NAMESUFFIX)) AS PATIENTNAME,
+         (SELECT LIST(CODE, '\')
+            FROM (SELECT R.CODE FROM PATIENTRACE M JOIN RACE R ON R.CODE = M.RACECODE
+                   WHERE M.INTERNALPATIENTID = P.INTERNALPATIENTID ORDER BY R.ID)) AS RACE,
+         E.NAME AS ETHNICITY, C.NAME AS PREFCONTACT, L.STUDYDATETIME%s
+    FROM (SELECT INTERNALPATIENTID, MAX(STUDYDATETIME) AS STUDYDATETIME FROM WORKLISTDISPLAY
+           WHERE %s GROUP BY INTERNALPATIENTID) L
+    JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = L.INTERNALPATIENTID
+    LEFT JOIN ETHNICITY E ON E.CODE = P.ETHNICITY
+    LEFT JOIN PREFERREDCONTACT C ON C.CODE = P.PREFERREDCONTACT)";
+
+// A part of the clinical record: what the list shows of it, where it lies, and how it is searched.
+struct ClinicalRecord {
+  TPatientListOptionType option;
+  std::string TPatientListQueryInfo::*wanted;
+  SqlName columns;
+  SqlName table;
+  SqlName date;  // empty when entries count whenever they were made
+  SqlName name;
+  SqlName comparison;
+};
+constexpr ClinicalRecord kRecords[] = {
+    {plotAllergies, &TPatientListQueryInfo::Allergy, ", PA.ALLERGYNAME AS ALLERGY",
+     "PATIENTALLERGIES PA ON PA.INTERNALPATIENTID = P.INTERNALPATIENTID", "", "PA.ALLERGYNAME",
+     "="},
+    {plotProblem, &TPatientListQueryInfo::Problem,
+     ", PB.PROBCODENAME AS PROBLEMNAME, PB.DESCRIPTION AS PROBLEMDESC",
+     "(PATIENTPROBLEM PP JOIN PROBCODES PB ON PB.PROBCODEID = PP.PROBCODEID)"
+     " ON PP.INTERNALPATIENTID = P.INTERNALPATIENTID",
+     "PP.PROBLEMMODIFIEDDATE", "PB.PROBCODENAME", "="},
+    {plotMedication, &TPatientListQueryInfo::Medication, ", PM.DRUGNAME AS MEDICATION",
+     "PATIENTMEDICATIONS PM ON PM.INTERNALPATIENTID = P.INTERNALPATIENTID", "PM.PRESCRIPTIONDATE",
+     "PM.DRUGNAME", "COLLATE UNICODE_CI ="},
+    {plotLabResult, &TPatientListQueryInfo::TestName,
+     ", PL.TESTNAME AS LABTESTNAME, PL.RESULTNAME AS LABRESULTNAME,"
+     " PL.RESULTVALUE AS LABRESULTVALUE, PL.RESULTUNIT AS LABRESULTUNIT",
+     "PATIENTLABRESULT PL ON PL.INTERNALPATIENTID = P.INTERNALPATIENTID", "PL.TESTREPORTDATE",
+     "PL.TESTNAME", "STARTING WITH"},
+};
+
+// The date so many years ago; 28 February on leap days.
+double YearsAgo(int years) {
+  const CalendarTime today = DecodeDateTime(Now());
+  const bool leap_day = today.month == 2 && today.day == 29;
+  return EncodeDate(today.year - years, today.month, leap_day ? 28 : today.day);
+}
+
+// Of a patient's past studies, of which the latest counts.
+Sql StudyCriteria(const TPatientListQueryInfo& wanted) {
+  TSQLSubCriteria criteria;
+  criteria.AddCriteria({"STUDYDATETIME < ?", Now()});
+  criteria.AddCriteria(
+      {"STATUSORDER <> ?", Configuration().System().CancelledStatusValue.GetValue()});
+  if (wanted.StudyDateStart > 0)
+    criteria.AddCriteria({"STUDYDATETIME >= ?", wanted.StudyDateStart});
+  if (wanted.StudyDateEnd > 0) criteria.AddCriteria({"STUDYDATETIME <= ?", wanted.StudyDateEnd});
+  if (wanted.AgeStart > 0) criteria.AddCriteria({"BIRTHDATE <= ?", YearsAgo(wanted.AgeStart)});
+  if (wanted.AgeEnd > 0) criteria.AddCriteria({"BIRTHDATE > ?", YearsAgo(wanted.AgeEnd + 1)});
+  if (!wanted.Gender.empty()) criteria.AddCriteria({"SEX = ?", wanted.Gender});
+  return criteria.SQLSubCriteria();
+}
+
+void AddRecord(TSQLSelect& search, const ClinicalRecord& record,
+               const TPatientListQueryInfo& wanted) {
+  const std::vector<std::string> names = SplitSearchList(wanted.*record.wanted);
+  if (names.empty() && wanted.Option != record.option) return;
+  Sql join("LEFT JOIN %s", record.table);
+  if (!record.date.Text().empty()) {
+    if (wanted.StudyDateStart > 0) {
+      join += {" AND %s >= ?", record.date, double(DayNumber(wanted.StudyDateStart))};
+    }
+    if (wanted.StudyDateEnd > 0) {
+      join += {" AND %s < ?", record.date, DayNumber(wanted.StudyDateEnd) + 1.0};
+    }
+  }
+  search.AddExplicitJoin(join);
+  TSQLSubCriteria any;
+  for (const std::string& name : names) {
+    any.AddOptionalCriteria({"%s %s ?", record.name, record.comparison, name});
+  }
+  search.AddCriteria(any.SQLSubCriteria());
+}
+
+TSQLSelect Compose(const TPatientListQueryInfo& wanted, const TDetailedUser& user) {
+  const auto* shown = std::ranges::find(kRecords, wanted.Option, &ClinicalRecord::option);
+  const bool shows_record = shown != std::end(kRecords);
+  TSQLSelect search(
+      {kPatientSql, shows_record ? shown->columns : SqlName(""), StudyCriteria(wanted)});
+  for (const ClinicalRecord& record : kRecords) AddRecord(search, record, wanted);
+
+  if (user.Role->IsSyswideAdmin != TPrivilegesValueType::pvtYes) {
+    search.AddCriteria(VisibleIssuers(user, "P.ISSUEROFPATIENTID"));
+  }
+  if (!wanted.Ethnicity.empty()) search.AddCriteria({"P.ETHNICITY = ?", wanted.Ethnicity});
+  if (!wanted.Race.empty()) {
+    search.AddCriteria(
+        {"EXISTS(SELECT 1 FROM PATIENTRACE"
+         " WHERE INTERNALPATIENTID = P.INTERNALPATIENTID AND RACECODE = ?)",
+         wanted.Race});
+  }
+  search.AddCriteria(AnyOf("C.NAME = ?", SplitSearchList(wanted.PrefContact)));
+  if (!wanted.TestName.empty()) {
+    if (!wanted.ResultName.empty()) search.AddCriteria({"PL.RESULTNAME = ?", wanted.ResultName});
+    if (!wanted.ResultUnit.empty()) search.AddCriteria({"PL.RESULTUNIT = ?", wanted.ResultUnit});
+  }
+  if (shows_record) search.AddOrder({"%s", shown->name});
+  search.AddOrder({"P.INTERNALPATIENTID"});
+  return search;
+}
+
+}  // namespace
+
+TPatientListSearchResultInfo ListPatients(DbClient& db,
+                                          const TPatientListSearchRequestInfo& request,
+                                          const TDetailedUser& user) {
+  const TSQLSelect search = Compose(*request.PatientListQueryInfo, user);
+  OpenQuery row(db, search);
+  std::unordered_set<int> passed;
+  int position = 0;
+  // A patient has a row for each fitting entry of his record.
+  const auto next_patient = [&] {
+    while (row.Fetch()) {
+      ++position;
+      if (passed.insert(row["INTERNALPATIENTID"].AsInteger()).second) return true;
+    }
+    return false;
+  };
+
+  // A page begins behind the last patient of the page before, or anew when he is gone.
+  const int last = request.LastInternalPatientID;
+  while (last > 0 && !passed.contains(last)) {
+    if (next_patient()) continue;
+    row.Open(search);
+    passed.clear();
+    position = 0;
+    break;
+  }
+
+  TPatientListSearchResultInfo result;
+  result.PatientRecordInfoList.MakePresent();
+  RowReader reader(TPatientRecordInfo::Type);
+  bool more = next_patient();
+  for (int count = 0; more && count < request.NumberOfRecords; ++count) {
+    TPatientRecordInfo& patient = result.PatientRecordInfoList.Add();
+    reader.Read(row, patient);
+    if (patient.Birthdate != kNoDate) patient.Age = YearsBetweenDates(patient.Birthdate, Now());
+    patient.LabResultValueIsValid = !patient.LabResultName.empty();
+    result.CurrentRecCountOnServer = position;
+    more = next_patient();
+  }
+  result.HaveAllRecordsBeenReceived = !more;
+  return result;
+}
+
+}  // namespace station

@@ -1,0 +1,310 @@
+#include "services/worklist/saved_criteria.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "foundation/text.h"
+#include "host/exceptions.h"
+#include "services/worklist/study_criteria.h"
+
+namespace station {
+namespace {
+
+constexpr int kDeepestNesting = 64;
+
+constexpr SqlName kProcedureCodes = R"(
+    LEFT JOIN STUDYTOPROCEDURECODEMAP SPCM ON SPCM.INTERNALSTUDYID = S.INTERNALSTUDYID
+    LEFT JOIN PROCCODES PC ON PC.PROCCODEID = SPCM.PROCCODEID)";
+
+constexpr SqlName kPayers = R"(
+    LEFT JOIN PATIENTCOVERAGEMAP PCM ON PCM.INTERNALPATIENTID = S.INTERNALPATIENTID
+    LEFT JOIN INSURANCECOVERAGE ICR
+      ON ICR.INTERNALCOVERAGEID = PCM.INTERNALCOVERAGEID AND ICR.STATUS = 'A'
+     AND (S.STUDYDATETIME IS NULL OR
+          (COALESCE(ICR.EFFECTIVESTARTDATE, S.STUDYDATETIME) <= S.STUDYDATETIME AND
+           COALESCE(ICR.EFFECTIVEENDDATE, S.STUDYDATETIME) + 1 > S.STUDYDATETIME))
+    LEFT JOIN INSURANCECOMPANY ICP ON ICP.COMPANYID = ICR.INTERNALPAYERID)";
+
+// What a condition may be about, and the tables that it needs besides the study's row.
+struct Column {
+  SqlName sql;
+  // A text that is not "X" may also be missing, and one that is LIKE "X" begins with it.
+  bool generous = false;
+  SqlName join = "";
+};
+
+constexpr Column kColumns[] = {
+    {"S.SCHEDULEDMODALITY", true},
+    {"S.SCHEDULEDBODYPARTEXAMINED", true},
+    {"S.PATIENTID", true},
+    {"S.ISSUEROFPATIENTID", true},
+    {"S.FAMILYNAME", true},
+    {"S.GIVENNAME", true},
+    {"S.ACCESSIONNUMBER", true},
+    {"S.INSTITUTIONNAME", true},
+    {"S.SCHEDULEDLATERALITY", true},
+    {"S.LOCATION", true},
+    {"S.ROOM", true},
+    {"S.SEX", true},
+    {"S.ACCOUNTSTATUS", true},
+    {"S.LANGUAGE", true},
+    {"S.FINANCIALTYPE", true},
+    {"S.STATE", true},
+    {"S.AUTHORIZATIONNUMBER", true},
+    {"S.INSURANCESTATUS", true},
+    {"PC.PROCCODENAME", true, kProcedureCodes},
+    {"ICP.COMPANYNAME", true, kPayers},
+    {"PS.STUDYDESCRIPTION", false, kJoinPatientStudy},
+    {"S.REFERRINGFACILITY"},
+    {"S.READINGFACILITY"},
+    {"S.TRANSCRIPTIONFACILITY"},
+    {"S.STUDYDATETIME"},
+    {"S.BIRTHDATE"},
+    {"S.STATUSORDER"},
+    {"S.READPHYUSERID"},
+    {"S.REFPHYUSERID"},
+    {"S.PERPHYUSERID"},
+    {"S.PERTECHUSERID"},
+    {"S.TRANSUSERID"},
+    {"S.INTERNALSTUDYID"},
+    {"S.STUDYINSTANCEUID"},
+};
+
+constexpr SqlName kOperators[] = {"<=", ">=", "<>", "=", "<", ">"};
+
+[[noreturn]] void Refuse(const std::string& reason) {
+  throw EPatientAndStudyQuery("The criteria of the worklist can't be used: " + reason + ".");
+}
+
+// The words, constants and signs of a condition.
+class Reader {
+ public:
+  enum class Kind { Word, Text, Number, Sign, End };
+
+  explicit Reader(std::string_view text) : text_(text) { Next(); }
+
+  Kind kind() const { return kind_; }
+  // Words in capitals, texts without their quotes.
+  const std::string& token() const { return token_; }
+
+  bool Accept(std::string_view token) {
+    const bool found = Is(token);
+    if (found) Next();
+    return found;
+  }
+  void Expect(std::string_view token) {
+    if (!Accept(token)) Fail();
+  }
+  // What users typed stays out of messages, which end up in the log.
+  [[noreturn]] void Fail() const {
+    const std::string what = kind_ == Kind::Word ? "\"" + token_ + "\" is not expected" : "syntax";
+    Refuse(what + " at character " + std::to_string(begin_ + 1));
+  }
+
+  void Next() {
+    begin_ = std::min(text_.find_first_not_of(" \t\r\n", end_), text_.size());
+    end_ = begin_;
+    if (begin_ == text_.size()) return Take(Kind::End, 0);
+    const std::string_view rest = text_.substr(begin_);
+    if (rest.front() == '\'') return TakeText();
+    if (IsLetter(rest.front())) return Take(Kind::Word, rest.find_first_not_of(kWordCharacters));
+    if (IsDigit(rest.substr(rest.front() == '-'))) {
+      return Take(Kind::Number, rest.find_first_not_of("0123456789.", 1));
+    }
+    const auto* sign = std::ranges::find_if(
+        kOperators, [&](SqlName candidate) { return rest.starts_with(candidate.Text()); });
+    Take(Kind::Sign, sign == std::end(kOperators) ? 1 : sign->Text().size());
+  }
+
+ private:
+  static constexpr std::string_view kWordCharacters =
+      "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_.";
+
+  static bool IsLetter(char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
+  static bool IsDigit(std::string_view text) {
+    return !text.empty() && text.front() >= '0' && text.front() <= '9';
+  }
+
+  bool Is(std::string_view token) const {
+    return (kind_ == Kind::Word || kind_ == Kind::Sign) && token_ == token;
+  }
+
+  void Take(Kind kind, std::size_t size) {
+    kind_ = kind;
+    token_ = text_.substr(begin_, size);
+    if (kind == Kind::Word) token_ = ZRUpperCase(token_);
+    end_ = begin_ + token_.size();
+  }
+
+  void TakeText() {
+    token_.clear();
+    kind_ = Kind::Text;
+    for (end_ = begin_ + 1;; ++end_) {
+      const std::size_t quote = text_.find('\'', end_);
+      if (quote == text_.npos) Refuse("a text does not end");
+      token_ += text_.substr(end_, quote - end_);
+      end_ = quote + 1;
+      if (end_ == text_.size() || text_[end_] != '\'') return;
+      token_ += '\'';
+    }
+  }
+
+  const std::string_view text_;
+  std::size_t begin_ = 0;
+  std::size_t end_ = 0;
+  Kind kind_ = Kind::End;
+  std::string token_;
+};
+
+class SavedCriteria {
+ public:
+  SavedCriteria(TSQLSelect& search, std::string_view text)
+      : search_(search), reader_(text), is_generous_(IsGenerous(text)) {}
+
+  Sql Read() {
+    Sql condition = Alternatives(0);
+    if (reader_.kind() != Reader::Kind::End) reader_.Fail();
+    return condition;
+  }
+
+ private:
+  // Negations are taken at their word.
+  static bool IsGenerous(std::string_view text) {
+    const auto has = [&](std::string_view part) { return text.find(part) != text.npos; };
+    return !has("NOT (") && !(has(" OR ") && (has(" NOT LIKE") || has(" NOT IN")));
+  }
+
+  Sql Alternatives(int depth) {
+    TSQLSubCriteria any;
+    do {
+      any.AddOptionalCriteria(Conjunction(depth));
+    } while (reader_.Accept("OR"));
+    return any.SQLSubCriteria();
+  }
+
+  Sql Conjunction(int depth) {
+    TSQLSubCriteria all;
+    do {
+      all.AddCriteria(Factor(depth));
+    } while (reader_.Accept("AND"));
+    return all.SQLSubCriteria();
+  }
+
+  Sql Factor(int depth) {
+    if (depth > kDeepestNesting) Refuse("it is nested too deeply");
+    if (reader_.Accept("NOT")) return {"NOT (%s)", Factor(depth + 1)};
+    if (!reader_.Accept("(")) return Comparison();
+    Sql condition = Alternatives(depth + 1);
+    reader_.Expect(")");
+    return condition;
+  }
+
+  Sql Comparison() {
+    if (reader_.kind() != Reader::Kind::Word) {
+      const DbValue value = Constant();
+      const SqlName comparison = Operator();
+      return {"? %s %s", value, comparison, ReadColumn().sql};
+    }
+    const Column& column = ReadColumn();
+    if (reader_.Accept("IS")) return IsNull(column);
+    const SqlName negation = reader_.Accept("NOT") ? SqlName("NOT ") : SqlName("");
+    if (reader_.Accept("IN")) return {"%s %sIN %s", column.sql, negation, Constants()};
+    if (reader_.Accept("LIKE")) return Like(column, negation);
+    if (reader_.Accept("CONTAINING")) {
+      return {"%s %sCONTAINING ?", column.sql, negation, Constant()};
+    }
+    if (reader_.Accept("STARTING") || reader_.Accept("STARTS")) {
+      reader_.Accept("WITH");
+      return {"%s %sSTARTING WITH ?", column.sql, negation, Constant()};
+    }
+    if (reader_.Accept("BETWEEN")) {
+      const DbValue lowest = Constant();
+      reader_.Expect("AND");
+      return {"%s %sBETWEEN ? AND ?", column.sql, negation, lowest, Constant()};
+    }
+    if (!negation.Text().empty()) reader_.Fail();
+    const SqlName comparison = Operator();
+    const DbValue value = Constant();
+    if (comparison.Text() == "<>" && IsGenerous(column)) {
+      return {"%s IS NULL OR %s <> ?", column.sql, column.sql, value};
+    }
+    return {"%s %s ?", column.sql, comparison, value};
+  }
+
+  Sql IsNull(const Column& column) {
+    const bool is_not = reader_.Accept("NOT");
+    reader_.Expect("NULL");
+    if (is_not) {
+      return {"%s %s", column.sql, IsGenerous(column) ? SqlName("> ''") : SqlName("IS NOT NULL")};
+    }
+    if (column.sql.Text() != "ICP.COMPANYNAME") return {"%s IS NULL", column.sql};
+    return {
+        "COALESCE((SELECT INSURANCEPAYERS FROM"
+        " GETINSURANCEPAYERSFORSTUDY(S.INTERNALPATIENTID, S.STUDYDATETIME)), '') = ''"};
+  }
+
+  Sql Like(const Column& column, SqlName negation) {
+    if (reader_.kind() != Reader::Kind::Text) reader_.Fail();
+    std::string pattern = reader_.token();
+    reader_.Next();
+    if (!negation.Text().empty() || !IsGenerous(column) || pattern.starts_with('%')) {
+      return {"%s %sLIKE ?", column.sql, negation, DbValue(pattern)};
+    }
+    if (pattern.ends_with('%')) pattern.pop_back();
+    return {"%s STARTING WITH ?", column.sql, DbValue(pattern)};
+  }
+
+  bool IsGenerous(const Column& column) const { return is_generous_ && column.generous; }
+
+  const Column& ReadColumn() {
+    const std::string name = reader_.token();
+    const auto* column = std::ranges::find_if(kColumns, [&](const Column& candidate) {
+      const std::string_view full = candidate.sql.Text();
+      return name == full || name == full.substr(full.find('.') + 1);
+    });
+    if (reader_.kind() != Reader::Kind::Word || column == std::end(kColumns)) reader_.Fail();
+    reader_.Next();
+    if (!column->join.Text().empty()) search_.AddExplicitJoin({"%s", column->join});
+    return *column;
+  }
+
+  SqlName Operator() {
+    const auto* found = std::ranges::find(kOperators, reader_.token(), &SqlName::Text);
+    if (reader_.kind() != Reader::Kind::Sign || found == std::end(kOperators)) reader_.Fail();
+    reader_.Next();
+    return *found;
+  }
+
+  // The database reads a number from its text where it needs one.
+  DbValue Constant() {
+    if (reader_.kind() != Reader::Kind::Text && reader_.kind() != Reader::Kind::Number) {
+      reader_.Fail();
+    }
+    DbValue value = reader_.token();
+    reader_.Next();
+    return value;
+  }
+
+  Sql Constants() {
+    std::vector<DbValue> values;
+    reader_.Expect("(");
+    do {
+      values.push_back(Constant());
+    } while (reader_.Accept(","));
+    reader_.Expect(")");
+    return InList(values);
+  }
+
+  TSQLSelect& search_;
+  Reader reader_;
+  const bool is_generous_;
+};
+
+}  // namespace
+
+void AddSavedCriteria(TSQLSelect& search, std::string_view criteria) {
+  if (!Trim(criteria).empty()) search.AddCriteria(SavedCriteria(search, criteria).Read());
+}
+
+}  // namespace station

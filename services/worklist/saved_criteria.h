@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string_view>
+
+#include "data/access/sql.h"
+
+namespace station {
+
+// Adds the condition of a saved worklist to a search in which S is WORKLISTDISPLAY and PS
+// PATIENTSTUDY. Front ends send it as SQL; of that it may hold comparisons of a study's columns
+// with constants, joined by AND, OR, NOT and parentheses:
+//
+//   (S.SCHEDULEDMODALITY IN ('CT', 'MR')) AND NOT (S.INSTITUTIONNAME LIKE 'EAST%')
+//
+// Throws EPatientAndStudyQuery for anything else.
+void AddSavedCriteria(TSQLSelect& search, std::string_view criteria);
+
+}  // namespace station

@@ -1,0 +1,145 @@
+#include "services/worklist/study_dates.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/dates.h"
+
+namespace station {
+namespace {
+
+struct DateColumns {
+  SqlName local;
+  SqlName utc;
+};
+
+// In the order of TDateTimeType.
+constexpr DateColumns kDateColumns[] = {
+    {"STUDYDATETIME", "STUDYDATETIMEUTC"},
+    {"STUDYDATETIMEREAD", "STUDYDATETIMEREADUTC"},
+    {"RECEIVEDTIMESTUDY", "RECEIVEDTIME"},
+    {"DATETIMEORDERED", "DATETIMEORDEREDUTC"},
+    {"DATETIMEVERIFIED", "DATETIMEVERIFIEDUTC"},
+    {"DATETIMETRANSCRIBED", "DATETIMETRANSCRIBEDUTC"},
+    {"DATETIMESIGNED", "DATETIMESIGNEDUTC"},
+    {"DATETIMEADDENDUM", "DATETIMEADDENDUMUTC"},
+    {"DATETIMELASTUPDATED", "DATETIMELASTUPDATEDUTC"},
+};
+
+const DateColumns& ColumnsOf(const TStudyQueryInfo& wanted) {
+  const auto type = static_cast<std::size_t>(wanted.DateTimeType);
+  return kDateColumns[type < std::size(kDateColumns) ? type : 0];
+}
+
+// A range of time, open where an end is not set.
+struct Range {
+  TDateTime start;
+  TDateTime end;
+
+  bool HasStart() const { return start > 0; }
+  bool HasEnd() const { return end > 0; }
+
+  // To the moment.
+  Sql Moments(SqlName column) const {
+    TSQLSubCriteria range;
+    if (HasStart()) range.AddCriteria({"S.%s >= ?", column, start});
+    if (HasEnd()) range.AddCriteria({"S.%s <= ?", column, end});
+    return range.SQLSubCriteria();
+  }
+
+  // Whole days, which begin `shift` days after midnight.
+  Sql Days(SqlName column, double shift = 0) const {
+    TSQLSubCriteria range;
+    if (HasStart()) range.AddCriteria({"S.%s >= ?", column, DayNumber(start) + shift});
+    if (HasEnd()) range.AddCriteria({"S.%s < ?", column, DayNumber(end) + 1 + shift});
+    return range.SQLSubCriteria();
+  }
+};
+
+// Minutes since midnight, for an offset between two times too.
+int MinutesOf(TDateTime time) {
+  return static_cast<int>(std::lround((time - std::trunc(time)) * 1440));
+}
+
+// Days as they pass where the study was made. The search gives them as they are in UTC now; there
+// it may be a day earlier or later.
+Sql DaysAtTheStudy(const TStudyQueryInfo& wanted, SqlName column) {
+  const Range days{wanted.DateTimeUTCStart, wanted.DateTimeUTCEnd};
+  if (!days.HasStart() && !days.HasEnd()) return {};
+  const int now = MinutesOf(wanted.DateTimeUTCNow);
+  TSQLSubCriteria any;
+  any.AddOptionalCriteria({"%s AND S.UTCOFFSET IS NULL", days.Days(column)});
+  any.AddOptionalCriteria(
+      {"%s AND S.UTCOFFSET >= ? AND S.UTCOFFSET < ?", days.Days(column), -now, 1440 - now});
+  any.AddOptionalCriteria({"%s AND S.UTCOFFSET >= ?", days.Days(column, 1), 1440 - now});
+  any.AddOptionalCriteria({"%s AND S.UTCOFFSET < ?", days.Days(column, -1), -now});
+  return any.SQLSubCriteria();
+}
+
+Sql DateRange(const TStudyQueryInfo& wanted) {
+  const auto [local, utc] = ColumnsOf(wanted);
+  const Range in_utc{wanted.DateTimeUTCStart, wanted.DateTimeUTCEnd};
+  if (wanted.TimeLevelPrecision) return in_utc.Moments(utc);
+  switch (wanted.DateTimeZone) {
+    case TDateTimeZone::dtzUTC:
+      return in_utc.Days(utc);
+    case TDateTimeZone::dtzLocal: {
+      const Range days{wanted.DateTimeStart, wanted.DateTimeEnd};
+      const int offset =
+          MinutesOf(days.HasStart() ? days.start - in_utc.start : days.end - in_utc.end);
+      return days.Days(utc, -offset / 1440.0);
+    }
+    default:
+      return DaysAtTheStudy(wanted, local);
+  }
+}
+
+Sql OrWithoutDate(const Sql& condition, SqlName column) {
+  return {"(%s) OR (S.%s IS NULL)", condition, column};
+}
+
+Sql TimeOfDay(const TStudyQueryInfo& wanted, SqlName column) {
+  const auto second = [](TDateTime time) { return std::floor(GetTimeOfDay(time) * 86400 + 0.001); };
+  const bool across_midnight = second(wanted.TimeStart) >= second(wanted.TimeEnd) ||
+                               (wanted.TimeEnd > 1 && wanted.TimeStart < 1);
+  const Sql time("CAST(S.%s AS TIME)", column);
+  const TDateTime start = second(wanted.TimeStart) / 86400;
+  const TDateTime end = second(wanted.TimeEnd) / 86400;
+  const Sql condition = across_midnight ? Sql("%s > ? OR %s < ?", time, start, time, end)
+                                        : Sql("%s >= ? AND %s <= ?", time, start, time, end);
+  return wanted.IncludeNullDateTime ? OrWithoutDate(condition, column) : condition;
+}
+
+}  // namespace
+
+SqlName StudyDateColumn(const TStudyQueryInfo& wanted) {
+  const DateColumns& columns = ColumnsOf(wanted);
+  return wanted.DateTimeZone == TDateTimeZone::dtzStudy ? columns.local : columns.utc;
+}
+
+Sql StudyDateCriteria(const TStudyQueryInfo& wanted) {
+  const SqlName local = ColumnsOf(wanted).local;
+  const Range local_days{wanted.DateTimeStart, wanted.DateTimeEnd};
+  const bool at_study = wanted.DateTimeZone == TDateTimeZone::dtzStudy;
+
+  // Without a range of days back from today, the search names days of the study itself.
+  const bool fixed = wanted.DateRangeValue == -1;
+  if (fixed && at_study && (local_days.HasStart() || local_days.HasEnd())) {
+    const Sql days = local_days.Days(local);
+    return local_days.HasStart() && local_days.HasEnd() ? days : OrWithoutDate(days, local);
+  }
+
+  TSQLSubCriteria criteria;
+  Sql range = fixed ? Sql() : DateRange(wanted);
+  if (wanted.IncludeNullDateTime && !range.empty()) {
+    const bool in_user_time = wanted.DateTimeZone == TDateTimeZone::dtzLocal;
+    range = OrWithoutDate(range, in_user_time ? StudyDateColumn(wanted) : local);
+  }
+  criteria.AddCriteria(range);
+  if (std::abs(wanted.TimeStart - wanted.TimeEnd) >= 1e-6) {
+    criteria.AddCriteria(TimeOfDay(wanted, StudyDateColumn(wanted)));
+  }
+  return criteria.SQLSubCriteria();
+}
+
+}  // namespace station

@@ -1,0 +1,134 @@
+#include "services/worklist/study_search.h"
+
+#include <algorithm>
+
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
+#include "services/base/rows.h"
+#include "services/worklist/saved_criteria.h"
+#include "services/worklist/study_dates.h"
+
+namespace station {
+namespace {
+
+// The alerts that the user is to see.
+Sql AlertsFor(const TDetailedUser& user) {
+  return {
+      "COALESCE(ALERT.GROUPID, ?) = ? AND COALESCE(ALERT.ROLEID, ?) = ?"
+      " AND ALERT.ALERTSTARTTIME <= ?",
+      user.GroupID,
+      user.GroupID,
+      user.RoleID,
+      user.RoleID,
+      NowUTC()};
+}
+
+void AddOrder(TSQLSelect& search, const TStudyQueryInfo& wanted) {
+  const SqlName date = StudyDateColumn(wanted);
+  if (!wanted.IsWorklistQuery) {
+    search.AddOrder({"S.INTERNALSTUDYID"});
+  } else if (wanted.SortDescDateTimeOnly) {
+    search.AddOrder({"S.%s DESC", date});
+  } else if (wanted.SortAscDateTime) {
+    search.AddOrder({"S.PRIORITY"});
+    if (Configuration().System().WorklistPriorityAlertSort.GetValue()) {
+      search.AddOrder({"HASALERT DESC"});
+    }
+    search.AddOrder({"S.%s", date});
+  } else {
+    search.AddOrder({"S.PRIORITYMINUS DESC"});
+    search.AddOrder({"S.%s DESC", date});
+  }
+}
+
+}  // namespace
+
+void AddVisibleStudies(TSQLSelect& search, const StudySearchUsers& users, StudyScope scope) {
+  AddVisibleStudies(search, *users.requesting, "VISIBLE", scope);
+  if (users.login->UserID != users.requesting->UserID) {
+    const bool is_own = scope == StudyScope::OwnStudies;  // which are not those of the login
+    AddVisibleStudies(search, *users.login, "LOGINVISIBLE", is_own ? StudyScope::All : scope);
+  }
+}
+
+StudySearch::StudySearch(DbClient& db, const TStudySearchRequest& request,
+                         const StudySearchUsers& users, const StudyValues& values)
+    : query_(&db) {
+  const TStudyQueryInfo& wanted = *request.StudyQueryInfo;
+  const StudyScope scope = wanted.IsEmergencyAccessQuery ? StudyScope::Emergency
+                           : wanted.OrAllPhysicians      ? StudyScope::OwnStudies
+                                                         : StudyScope::All;
+  const Sql alerts = AlertsFor(*users.requesting);
+  const Sql has_alert(
+      "EXISTS(SELECT 1 FROM ALERTEDSTUDIES ALERT"
+      " WHERE ALERT.INTERNALSTUDYID = S.INTERNALSTUDYID AND %s)",
+      alerts);
+  const auto compose = [&](const Sql& flag, const Sql& from, const Sql& condition) {
+    TSQLSelect search(
+        {"SELECT S.INTERNALSTUDYID, S.STUDYINSTANCEUID, %s AS HASALERT FROM %s", flag, from});
+    search.AddCriteria(condition);
+    AddVisibleStudies(search, users, scope);
+    AddStudyCriteria(search, wanted, *users.requesting, values,
+                     request.SupportAccentInsensitiveSearch);
+    AddSavedCriteria(search, wanted.AdditionalCriteria);
+    AddOrder(search, wanted);
+    return search.GetSQLStatement();
+  };
+
+  const Sql all("WORKLISTDISPLAY S");
+  if (Configuration().System().WorklistPriorityAlertSort.GetValue()) {
+    query_.Open(compose({"IIF(%s, 1, 0)", has_alert}, all, {}));
+  } else if (!Value<int>({db, Sql("SELECT 1 FROM ALERTEDSTUDIES ALERT WHERE %s ROWS 1", alerts)})) {
+    query_.Open(compose({"0"}, all, {}));
+  } else {
+    const Sql alerted(
+        "ALERTEDSTUDIES ALERT JOIN WORKLISTDISPLAY S ON S.INTERNALSTUDYID = ALERT.INTERNALSTUDYID");
+    query_.Open(compose({"1"}, alerted, alerts));
+    others_ = compose({"0"}, all, {"NOT %s", has_alert});
+  }
+}
+
+std::optional<FoundStudy> StudySearch::Next() {
+  for (;;) {
+    while (query_.Fetch()) {
+      const int id = query_[0].AsInteger();
+      if (passed_.insert(id).second)
+        return FoundStudy{id, query_[1].AsString(), query_[2].AsBoolean()};
+    }
+    if (!others_) return std::nullopt;
+    query_.Open(*std::exchange(others_, std::nullopt));
+  }
+}
+
+StudyPage ReadPage(StudySearch& search, const TStudySearchRequest& request) {
+  StudyPage page;
+  int wanted = std::max(0, request.NumberOfRecords);
+  const auto read_until = [&](int count, const std::string& uid) {
+    while (static_cast<int>(page.studies.size()) < count) {
+      std::optional<FoundStudy> study = search.Next();
+      if (!study) return false;
+      page.studies.push_back(std::move(*study));
+      if (!uid.empty() && page.studies.back().StudyInstanceUID == uid) return true;
+    }
+    return false;
+  };
+
+  if (!request.LastStudyInstanceUID.empty()) {
+    // New studies may have pushed it back by a page.
+    if (read_until(request.CurrentRecCountOnServer + wanted, request.LastStudyInstanceUID)) {
+      page.from_first = false;
+      page.end = static_cast<int>(page.studies.size());
+      page.studies.clear();
+    } else {
+      wanted += std::max(0, request.CurrentRecCountOnClient);
+      page.studies.resize(std::min<std::size_t>(page.studies.size(), wanted));
+    }
+  }
+  read_until(wanted, {});
+  page.is_last = static_cast<int>(page.studies.size()) < wanted;
+  page.end += static_cast<int>(page.studies.size());
+  return page;
+}
+
+}  // namespace station

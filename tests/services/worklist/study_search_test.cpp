@@ -1,0 +1,442 @@
+#include <gmock/gmock.h>
+
+#include <nlohmann/json.hpp>
+
+#include "contract/json.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
+#include "host/exceptions.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::ThrowsMessage;
+
+using Found = std::vector<int>;
+
+class StudySearchTest : public WorklistTest {
+ protected:
+  StudySearchTest() {
+    AddPatient("P100", {{"FAMILYNAME", "Müller"},
+                        {"GIVENNAME", "Anna"},
+                        {"SSN", "123-45-678"},
+                        {"BIRTHDATE", "1980-05-17"}});
+    AddPatient("P200", {{"FAMILYNAME", "O'Neil"}, {"ACCOUNTNUMBER", "P1-ACC"}});
+    AddStudy(1, "P100",
+             {{"STUDYDATETIME", "2024-06-01 09:00"},
+              {"UTCOFFSET", 120},
+              {"ACCESSIONNUMBER", "A1"},
+              {"STATUSORDER", 120},
+              {"PRIORITY", 5},
+              {"SCHEDULEDMODALITY", "CT"},
+              {"INSTITUTIONNAME", "EAST"},
+              {"STUDYDESCRIPTION", "Thorax nativ"},
+              {"HL7BILLED", "Y"}});
+    AddStudy(2, "P100",
+             {{"STUDYDATETIME", "2024-06-02 23:30"},
+              {"UTCOFFSET", -300},
+              {"ACCESSIONNUMBER", "A22"},
+              {"STATUSORDER", 110},
+              {"PRIORITY", 20},
+              {"SCHEDULEDMODALITY", "MR"},
+              {"SCHEDULEDBODYPARTEXAMINED", "Heart"},
+              {"INSTITUTIONNAME", "WEST"},
+              {"PATLOCDESC", "WARD 3"},
+              {"SCHEDULEDEXAMROOM", "MR 1"},
+              {"POSTEDCHARGE", "Y"}});
+    AddStudy(3, "P200",
+             {{"ACCESSIONNUMBER", "B1"},
+              {"STATUSORDER", 200},
+              {"PRIORITY", 0},
+              {"SCHEDULEDMODALITY", "CT"},
+              {"PATLOCROOMDESC", "WARD 1"}});
+    Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "1.2.2.1"},
+                             {"STUDYINSTANCEUID", Uid(2)},
+                             {"MODALITY", "US"},
+                             {"BODYPARTEXAMINED", "HEART"}});
+    // The administrator reads study 1 and is asked for advice on study 2.
+    const int admin = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
+    AddPlayer(1, 0, {{"USERID", admin}});
+    AddPlayer(1, 1, {{"LASTNAME", "Smith"}, {"FIRSTNAME", "Zoe"}});
+    AddPlayer(2, 1, {{"LASTNAME", "Jones"}, {"FIRSTNAME", "Smithy"}});
+    AddPlayer(2, 5, {{"USERID", admin}});
+  }
+
+  static void AddPlayer(int study, int type, Columns columns) {
+    columns.push_back({"INTERNALSTUDYID", study});
+    columns.push_back({"PLAYERTYPE", type});
+    Insert("STUDYPLAYERLIST", columns);
+  }
+
+  static TStudySearchRequest Request(const std::string& criteria) {
+    TStudySearchRequest request = WorklistTest::Request();
+    FromJson(nlohmann::json::parse(criteria), *request.StudyQueryInfo);
+    return request;
+  }
+
+  static TStudySearchRequest Saved(const std::string& criteria) {
+    TStudySearchRequest request = WorklistTest::Request();
+    request.StudyQueryInfo->AdditionalCriteria = criteria;
+    return request;
+  }
+};
+
+TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
+  const std::pair<const char*, Found> cases[] = {
+      {R"({})", {1, 2, 3}},
+      {R"({"PatientID": "% _%"})", {1, 2, 3}},
+      {R"({"PatientID": " P1 "})", {1, 2, 3}},  // an account, too
+      {R"({"PatientID": "P1", "IsRemoteQuery": true})", {1, 2}},
+      {R"({"PatientID": "P1", "DoExactMatch": true})", {}},
+      {R"({"PatientID": "%00"})", {1, 2, 3}},
+      {R"({"PatientID": "P%1%"})", {1, 2, 3}},
+      {R"({"PatientID": "-"})", {}},
+      {R"({"PatientID": "123-4"})", {1, 2}},
+      {R"({"SSN": "12345"})", {1, 2}},
+      {R"({"IssuerOfPatientID": " \\CITY\\STATE"})", {1, 2, 3}},
+      {R"({"IssuerOfPatientID": "STATE\\"})", {}},
+      {R"({"StudyInstanceUID": "1.2.2"})", {2}},
+      {R"({"StudyDescription": "thorax"})", {1}},
+      {R"({"AccessionNumber": "A"})", {1, 2}},
+      {R"({"AccessionNumber": "3"})", {3}},  // a study ID, too
+      {R"({"AccessionNumber": "3", "IsRemoteQuery": true})", {}},
+      {R"({"StudyID": "3"})", {3}},
+      {R"({"PatientName": {"LastName": "O'N"}})", {3}},
+      {R"({"PatientName": {"LastName": "M%r", "FirstName": "Ann"}})", {1, 2}},
+      {R"({"PatientName": {"LastName": "muller"}})", {}},
+      {R"({"PatientName": {"LastName": "O'Neil"}, "IsEmergencyAccessQuery": true})", {3}},
+      {R"({"DateOfBirth": "1980-05-17"})", {1, 2}},
+      {R"({"Room": "WARD 1"})", {3}},
+      {R"({"ScheduledExamRooms": ["MR 2", "MR 1"]})", {2}},
+      {R"({"Location": "WARD"})", {2, 3}},
+      {R"({"InstitutionName": "EAST\\WEST"})", {1, 2}},
+      {R"({"InstitutionName": "EA"})", {1}},
+      {R"({"Modalities": ["US", "NM"]})", {2}},
+      {R"({"Modalities": ["CT"], "SearchByScheduledModalityAndBodyPart": true})", {1, 3}},
+      {R"({"BodyParts": ["HEART"]})", {2}},
+      {R"({"BodyParts": ["heart"], "SearchByScheduledModalityAndBodyPart": true})", {2}},
+      {R"({"Objects": ["US"]})", {2}},
+      {R"({"Priorities": ["stat", "HIGH", "unknown"]})", {1, 3}},
+      {R"({"Statuses": ["COMPLETED", "SIGNED", "unknown"]})", {1, 3}},
+      {R"({"ExcludeDiscontinuedStudy": true})", {1, 3}},
+      {R"({"DeliveryMethods": ["Mail"]})", {1, 2, 3}},
+      {R"({"DeliveryMethods": ["CD", "Mail"]})", {}},
+      {R"({"BillingCompleted": true})", {1}},
+      {R"({"BillingStarted": true})", {2}},
+      {R"({"BillingNotStarted": true})", {3}},
+      {R"({"BillingNotStarted": true, "BillingCompleted": true})", {1, 3}},
+
+      {R"({"OrAllPhysicians": true})", {1, 2}},
+      {R"({"ReadingPhysicianSearchType": "spstMe"})", {1}},
+      {R"({"ReadingPhysicianSearchType": "spstNotMe"})", {2, 3}},
+      {R"({"ReadingPhysicianSearchType": "spstAssigned"})", {1}},
+      {R"({"ReadingPhysicianSearchType": "spstUnAssigned"})", {2, 3}},
+      {R"({"ReadingPhysicianSearchType": "spstUnAssignedOrMe"})", {1, 2, 3}},
+      {R"({"ConsultingPhysiciansSearchType": "spstMe"})", {2}},
+      {R"({"ConsultingPhysiciansSearchType": "spstNotMe"})", {1, 3}},
+      {R"({"ConsultingPhysiciansSearchType": "spstUnAssigned"})", {1, 3}},
+      {R"({"ReferringPhysicianSearchType": "spstOther", "ReferringPhysician": {"LastName": "Smith"}})",
+       {1, 2}},
+      {R"({"ReferringPhysicianSearchType": "spstOther",
+           "ReferringPhysician": {"LastName": "Smith", "FirstName": "Z"}})",
+       {1}},
+      {R"({"StudyPlayerSearchType": "spstOther", "StudyPlayer": {"LastName": "Smith"}})", {1, 2}},
+      {R"({"StudyPlayerSearchType": "spstOther",
+           "StudyPlayer": {"LastName": "Jones", "FirstName": "Smi"}})",
+       {2}},
+
+      // Days of the studies themselves; an open end takes those without a date in.
+      {R"({"DateTimeStart": "2024-06-01", "DateTimeEnd": "2024-06-01"})", {1}},
+      {R"({"DateTimeStart": "2024-06-02"})", {2, 3}},
+      // The 3rd of June in UTC, and the 2nd as a user five hours behind it sees it.
+      {R"({"DateRangeValue": 0, "DateTimeZone": "dtzUTC", "DateTimeUTCStart": "2024-06-03T12:00:00",
+           "DateTimeUTCEnd": "2024-06-03T12:00:00"})",
+       {2}},
+      {R"({"DateRangeValue": 0, "DateTimeZone": "dtzLocal", "DateTimeStart": "2024-06-02T10:00:00",
+           "DateTimeEnd": "2024-06-02T10:00:00", "DateTimeUTCStart": "2024-06-02T15:00:00",
+           "DateTimeUTCEnd": "2024-06-02T15:00:00"})",
+       {2}},
+      {R"({"DateRangeValue": 0, "DateTimeZone": "dtzLocal", "DateTimeStart": "2024-06-02T10:00:00",
+           "DateTimeEnd": "2024-06-02T10:00:00", "DateTimeUTCStart": "2024-06-02T08:00:00",
+           "DateTimeUTCEnd": "2024-06-02T08:00:00"})",
+       {}},
+      // Today where the study is made, which is still yesterday in UTC.
+      {R"({"DateRangeValue": 0, "DateTimeUTCNow": "2024-06-03T04:40:00",
+           "DateTimeUTCStart": "2024-06-03T04:40:00", "DateTimeUTCEnd": "2024-06-03T04:40:00"})",
+       {2}},
+      {R"({"DateRangeValue": 0, "DateTimeUTCNow": "2024-06-03T04:40:00", "IncludeNullDateTime": true,
+           "DateTimeUTCStart": "2024-06-03T04:40:00", "DateTimeUTCEnd": "2024-06-03T04:40:00"})",
+       {2, 3}},
+      {R"({"DateRangeValue": 3, "TimeLevelPrecision": true, "DateTimeUTCStart": "2024-06-01T06:30:00",
+           "DateTimeUTCEnd": "2024-06-01T07:00:00"})",
+       {1}},
+      {R"({"TimeStart": "1899-12-30T08:00:00", "TimeEnd": "1899-12-30T09:00:00"})", {1}},
+      {R"({"TimeStart": "1899-12-30T22:00:00", "TimeEnd": "1899-12-30T06:00:00"})", {2}},
+  };
+  for (const auto& [criteria, found] : cases) {
+    EXPECT_EQ(Search(Request(criteria)), found) << criteria;
+  }
+  TStudySearchRequest request = Request(R"({"PatientName": {"LastName": "muller"}})");
+  request.SupportAccentInsensitiveSearch = true;
+  EXPECT_EQ(Search(request), (Found{1, 2}));
+}
+
+TEST_F(StudySearchTest, SavedCriteriaAreReadAsTheyAreMeant) {
+  const std::pair<const char*, Found> cases[] = {
+      {" ", {1, 2, 3}},
+      {"S.INTERNALSTUDYID = 2", {2}},
+      {"(100 <= S.STATUSORDER AND 120 >= S.STATUSORDER)", {1, 2}},
+      {"(S.SCHEDULEDMODALITY = 'CT') AND (NOT S.STATUSORDER = 200 OR S.PATIENTID = 'P100')", {1}},
+      {"S.SCHEDULEDMODALITY IN ('MR', 'US') or S.FAMILYNAME = 'O''Neil'", {2, 3}},
+      {"S.STATUSORDER NOT BETWEEN 110 AND 120", {3}},
+      // What is not EAST may be nowhere; what is LIKE a text begins with it.
+      {"(S.INSTITUTIONNAME <> 'EAST')", {2, 3}},
+      {"NOT (S.INSTITUTIONNAME = 'EAST')", {2}},
+      {"S.INSTITUTIONNAME IS NULL", {3}},
+      {"INSTITUTIONNAME IS NOT NULL", {1, 2}},
+      {"S.PATIENTID LIKE 'P1%'", {1, 2}},
+      {"S.PATIENTID LIKE '%00'", {1, 2, 3}},
+      {"S.PATIENTID NOT LIKE 'P1%'", {3}},
+      {"S.LOCATION STARTING WITH 'WARD'", {2}},
+      {"PS.STUDYDESCRIPTION CONTAINING 'NATIV'", {1}},
+      {"S.BIRTHDATE >= '5/17/1980' AND S.BIRTHDATE < '5/18/1980'", {1, 2}},
+      {"(PC.PROCCODENAME IS NULL) AND (ICP.COMPANYNAME IS NULL)", {1, 2, 3}},
+  };
+  for (const auto& [criteria, found] : cases) {
+    EXPECT_EQ(Search(Saved(criteria)), found) << criteria;
+  }
+}
+
+TEST_F(StudySearchTest, SavedCriteriaHoldNothingButComparisons) {
+  for (const std::string criteria :
+       {"1=1) OR (1=1", "S.PATIENTID = 'P1' OR 1=1", "S.PATIENTID = S.PATIENTID",
+        "S.PATIENTID = 'P1'; DELETE FROM USERLIST", "S.PATIENTID = 'P1' --", "S.PATIENTID = 'P1",
+        "S.PATIENTID = (SELECT USERPASSWORD FROM USERLIST)", "S.USERPASSWORD = 'x'",
+        "EXISTS(SELECT 1 FROM USERLIST)", "S.PATIENTID IN ()", "S.PATIENTID", "()", "NOT",
+        "S.PATIENTID LIKE 'a' ESCAPE 'b'", "S.STATUSORDER = ?", "S.PATIENTID = \"P1\""}) {
+    EXPECT_THAT([&] { Search(Saved(criteria)); },
+                ThrowsMessage<EPatientAndStudyQuery>(HasSubstr("criteria of the worklist")))
+        << criteria;
+  }
+  const std::string deep(100000, '(');
+  EXPECT_THROW(Search(Saved(deep)), EPatientAndStudyQuery);
+  EXPECT_THROW(Search(Saved("NOT " + deep)), EPatientAndStudyQuery);
+}
+
+class StudyVisibilityTest : public StudySearchTest {
+ protected:
+  StudyVisibilityTest() : smith_(AddUser("smith")) {
+    Execute("INSERT INTO FACILITIES (FACILITYNAME, ISSUEROFPATIENTID) VALUES ('EAST', 'CITY')");
+    Execute("INSERT INTO FACILITIES (FACILITYNAME, ISSUEROFPATIENTID) VALUES ('WEST', 'STATE')");
+  }
+
+  static void SetGroup(const std::string& changes) {
+    Execute("UPDATE GROUPLIST SET " + changes + " WHERE GROUPNAME = 'smith'");
+  }
+  void SeeFacility(const std::string& name) {
+    Execute(
+        "INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID)"
+        " SELECT :ID, INTERNALFACILITYID FROM FACILITIES WHERE FACILITYNAME = :NAME",
+        {{"ID", smith_}, {"NAME", name}});
+  }
+  static void SeeIssuer(const std::string& issuer) {
+    Execute(
+        "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
+        " SELECT GROUPID, :ISSUER FROM GROUPLIST WHERE GROUPNAME = 'smith'",
+        {{"ISSUER", issuer}});
+  }
+
+  // What smith sees, also when he asks on behalf of the administrator.
+  static Found Seen(const std::string& criteria = "{}") {
+    const ServiceConnection smith = LogIn("smith");
+    TStudySearchRequest request = Request(criteria);
+    const Found found = Search(request, smith);
+    request.RequestingUserName.clear();
+    EXPECT_EQ(Search(request, smith), found);
+    for (int study = 1; study <= 3; ++study) {
+      EXPECT_EQ(CoPatientAndStudyQueryService(smith).IsStudyValidToShow(study),
+                std::ranges::count(Search(Request("{}"), smith), study) == 1);
+    }
+    return found;
+  }
+
+  const int smith_;
+};
+
+TEST_F(StudyVisibilityTest, GroupsSeeWhatTheirAccessTypeSays) {
+  EXPECT_EQ(Seen(), (Found{1, 2, 3}));
+  AddPlayer(2, 2, {{"USERID", smith_}});
+  AddPlayer(2, 3, {{"USERID", smith_}});
+  SetGroup("ACCESSTYPE = 1");
+  EXPECT_EQ(Seen(), (Found{2}));
+  // The people that he searches for need not be himself.
+  EXPECT_EQ(Seen(R"({"StudyPlayerSearchType": "spstOther", "StudyPlayer": {"LastName": "Jones"}})"),
+            (Found{2}));
+
+  const int colleague = AddUser("jones");
+  Execute(
+      "UPDATE USERLIST SET GROUPID = (SELECT GROUPID FROM USERLIST WHERE USERID = :SMITH)"
+      " WHERE USERID = :JONES",
+      {{"SMITH", smith_}, {"JONES", colleague}});
+  AddPlayer(3, 4, {{"USERID", colleague}});
+  EXPECT_EQ(Seen(), (Found{2}));
+  SetGroup("ACCESSTYPE = 2");
+  EXPECT_EQ(Seen(), (Found{2, 3}));
+  SetGroup("STATUSSTART = 100, STATUSEND = 150");
+  EXPECT_EQ(Seen(), (Found{2}));
+
+  SetGroup("ACCESSTYPE = 4");
+  EXPECT_EQ(Seen(), (Found{1, 2}));
+  SeeIssuer("STATE");
+  EXPECT_EQ(Seen(), (Found{}));
+  SetGroup("ACCESSTYPE = 0");
+  EXPECT_THAT([] { Seen(); },
+              ThrowsMessage<EPatientAndStudyQuery>(HasSubstr("no access to studies")));
+}
+
+TEST_F(StudyVisibilityTest, FacilitiesLimitUntilAStudyIsTheUsersOwn) {
+  SetGroup("ACCESSTYPE = 4");
+  SeeFacility("EAST");
+  EXPECT_EQ(Seen(), (Found{1}));
+  AddPlayer(3, 1, {{"USERID", smith_}});
+  TStudySearchRequest own = Request(R"({"OrAllPhysicians": true})");
+  EXPECT_EQ(Search(own, LogIn("smith")), (Found{1}));  // of the administrator's
+  own.RequestingUserName = "smith";
+  EXPECT_EQ(Search(own, LogIn("smith")), (Found{3}));
+
+  SetGroup("ACCESSTYPE = 3");
+  SeeFacility("WEST");
+  EXPECT_EQ(Seen(), (Found{1, 2}));
+  SeeIssuer("CITY");  // of which the facility WEST is none
+  EXPECT_EQ(Seen(), (Found{1}));
+}
+
+TEST_F(StudyVisibilityTest, AnEmergencyLiftsTheLimitsForWhoHasTheRight) {
+  SetGroup("ACCESSTYPE = 1");
+  const std::string criteria =
+      R"({"PatientName": {"LastName": "O'Neil"}, "IsEmergencyAccessQuery": true})";
+  EXPECT_THROW(Search(Request(criteria), LogIn("smith")), EPatientAndStudyQuery);
+  Execute("UPDATE ROLELIST SET CANEMERGENCYACCESS = 'Y' WHERE ROLENAME = 'smith'");
+  EXPECT_EQ(Search(Request(criteria), LogIn("smith")), (Found{3}));
+}
+
+// Ten studies in the order of a worklist: from study 10, the latest, to study 1.
+class StudyPagesTest : public WorklistTest {
+ protected:
+  StudyPagesTest() {
+    AddPatient("P1");
+    for (int study = 1; study <= 10; ++study) {
+      AddStudy(study, "P1", {{"STUDYDATETIME", "2024-01-" + std::to_string(10 + study)}});
+    }
+  }
+
+  static void AddAlert(int study) {
+    Insert("ALERTEDSTUDIES", {{"INTERNALSTUDYID", study}, {"ALERTSTARTTIME", "2024-01-01"}});
+  }
+
+  // The page behind the last study of the page before.
+  TStudySearchResponse NextPage(int count) {
+    TStudySearchRequest request = Request(count);
+    request.StudyQueryInfo->IsWorklistQuery = true;
+    if (!list_.empty()) {
+      request.LastStudyInstanceUID = Uid(list_.back());
+      request.CurrentRecCountOnClient = static_cast<int>(list_.size());
+      request.CurrentRecCountOnServer = count_on_server_;
+    }
+    const auto response =
+        CoPatientAndStudyQueryService(FrontEnd()).GetStudiesForUserMatchingCriteria(request);
+    if (response.ReceivedFromTheFirstRecord) list_.clear();
+    std::ranges::copy(Numbers(response), std::back_inserter(list_));
+    count_on_server_ = response.CurrentRecCountOnServer;
+    return response;
+  }
+
+  std::vector<int> list_;  // as a front end has it
+  int count_on_server_ = 0;
+};
+
+TEST_F(StudyPagesTest, StudiesWithAnAlertComeFirstAndOnce) {
+  AddAlert(3);
+  AddAlert(3);  // for two reasons
+  AddAlert(7);
+  Insert("ALERTEDSTUDIES",
+         {{"INTERNALSTUDYID", 9}, {"ALERTSTARTTIME", "2024-01-01"}, {"ROLEID", 4711}});
+  EXPECT_FALSE(NextPage(4).AllRecordsReceived);
+  EXPECT_THAT(list_, ElementsAre(7, 3, 10, 9));
+  EXPECT_FALSE(NextPage(4).AllRecordsReceived);
+  EXPECT_THAT(list_, ElementsAre(7, 3, 10, 9, 8, 6, 5, 4));
+  const TStudySearchResponse last = NextPage(4);
+  EXPECT_TRUE(last.AllRecordsReceived);
+  EXPECT_FALSE(last.ReceivedFromTheFirstRecord);
+  EXPECT_THAT(list_, ElementsAre(7, 3, 10, 9, 8, 6, 5, 4, 2, 1));
+  EXPECT_EQ(last.StudySourceInfoList[0].Alert, 0);
+
+  const auto all =
+      CoPatientAndStudyQueryService(FrontEnd()).GetAllStudiesForUserMatchingCriteria(Request(1));
+  EXPECT_TRUE(all.AllRecordsReceived);
+  EXPECT_THAT(Numbers(all), ElementsAre(3, 7, 1, 2, 4, 5, 6, 8, 9, 10));
+  EXPECT_EQ(all.StudySourceInfoList[1].Alert, 1);
+}
+
+TEST_F(StudyPagesTest, PagesGoOnWhereTheListHasMoved) {
+  NextPage(3);
+  AddStudy(11, "P1", {{"STUDYDATETIME", "2024-02-01"}});
+  EXPECT_FALSE(NextPage(3).ReceivedFromTheFirstRecord);
+  EXPECT_THAT(list_, ElementsAre(10, 9, 8, 7, 6, 5));
+
+  // Without the last study the client gets anew what it has, and the next page with it.
+  Execute("DELETE FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 5");
+  const TStudySearchResponse anew = NextPage(3);
+  EXPECT_TRUE(anew.ReceivedFromTheFirstRecord);
+  EXPECT_THAT(list_, ElementsAre(11, 10, 9, 8, 7, 6, 4, 3, 2));
+  EXPECT_TRUE(NextPage(3).AllRecordsReceived);
+  EXPECT_THAT(list_, ElementsAre(11, 10, 9, 8, 7, 6, 4, 3, 2, 1));
+}
+
+TEST_F(StudyPagesTest, AlertsMaySortWithinPriorities) {
+  Configuration().System().WorklistPriorityAlertSort.SetValue(true);
+  AddAlert(3);
+  Execute("UPDATE PATIENTSTUDY SET PRIORITY = 0 WHERE INTERNALSTUDYID = 5");
+  TStudySearchRequest request = Request();
+  request.StudyQueryInfo->IsWorklistQuery = true;
+  request.StudyQueryInfo->SortAscDateTime = true;
+  EXPECT_THAT(Search(request), ElementsAre(5, 3, 1, 2, 4, 6, 7, 8, 9, 10));
+  request.StudyQueryInfo->SortDescDateTimeOnly = true;
+  EXPECT_THAT(Search(request), ElementsAre(10, 9, 8, 7, 6, 5, 4, 3, 2, 1));
+  Configuration().System().WorklistPriorityAlertSort.SetValue(false);
+}
+
+TEST_F(StudySearchTest, AStudyIsShownWithAllThatBelongsToIt) {
+  Execute(
+      "UPDATE PATIENTMODULE SET SENDTOPOCKETHEALTH = 'Y', NOTES = 'deaf' WHERE PATIENTID = 'P100'");
+  Execute(
+      "UPDATE USERLIST SET ADDRESS = '12 Long Road', STATE = 'IL', ZIPCODE = '62701', LASTNAME = "
+      "'Smith',"
+      " FIRSTNAME = 'Zoe' WHERE USERNAME = 'admin'");
+  AddPlayer(3, 1, {{"LASTNAME", "Smith"}, {"FIRSTNAME", "Zoe"}});
+  const auto response =
+      CoPatientAndStudyQueryService(FrontEnd()).GetStudiesForUserMatchingCriteria(Request("{}"));
+  const TStudySourceInfo& study = response.StudySourceInfoList[0];
+  EXPECT_EQ(study.StudyInstanceUID, Uid(1));
+  EXPECT_EQ(study.PatientName, "Müller^Anna");
+  EXPECT_EQ(study.Age, 44);
+  EXPECT_EQ(study.PriorityStr, "HIGH");
+  EXPECT_EQ(study.Status, "COMPLETED");
+  EXPECT_EQ(study.RefPhyName, "Smith^Zoe");
+  EXPECT_EQ(study.PatientNotes, "deaf");
+  EXPECT_TRUE(study.SendToPocketHealth);
+  EXPECT_EQ(study.FaxStatus, -9999);
+  EXPECT_EQ(study.ReasonForAccess, -1);
+  EXPECT_EQ(study.DateTimeSigned, kNoDate);
+  EXPECT_EQ(response.StudySourceInfoList[1].NumSeries, 1);
+  EXPECT_EQ(response.StudySourceInfoList[2].Age, 0);
+  EXPECT_EQ(response.StudySourceInfoList[2].RefPhyAddress, "12 Long Road, IL 62701");
+}
+
+}  // namespace
+}  // namespace station
