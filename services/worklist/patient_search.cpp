@@ -24,8 +24,9 @@ Sql Beginning(const Sql& column, const std::string& text) {
 }
 
 void AddCriteria(TSQLSelect& search, const TPatientQueryInfo& wanted, SqlName collation) {
-  TSQLSubCriteria numbers;
+  TSQLSubCriteria numbers;  // of which social security numbers are stored with and without dashes
   numbers.AddOptionalCriteria(Beginning({"P.PATIENTID"}, wanted.PatientID));
+  numbers.AddOptionalCriteria(Beginning({"P.SSN"}, wanted.PatientID));
   numbers.AddOptionalCriteria(Beginning({"P.SSN"}, KeepAlphaNumericAndPercent(wanted.PatientID)));
   numbers.AddOptionalCriteria(Beginning({"P.ACCOUNTNUMBER"}, wanted.PatientID));
   search.AddCriteria(numbers.SQLSubCriteria());

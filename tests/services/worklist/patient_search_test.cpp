@@ -1,0 +1,268 @@
+#include <gmock/gmock.h>
+
+#include "foundation/dates.h"
+#include "host/exceptions.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::ThrowsMessage;
+
+class PatientSearchTest : public WorklistTest {
+ protected:
+  PatientSearchTest() : admin_(Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'")) {
+    const TDateTime today = DayNumber(Now());
+    AddPatient("P1", {{"FAMILYNAME", "Müller"},
+                      {"GIVENNAME", "Anna"},
+                      {"SSN", "123-45"},
+                      {"BIRTHDATE", "1980-05-17"},
+                      {"SEX", "F"},
+                      {"ETHNICITY", "HL"}});
+    AddPatient("P2",
+               {{"FAMILYNAME", "Muller"}, {"BIRTHDATE", YearsBefore(today, 18)}, {"SEX", "M"}});
+    AddPatient("X3", {{"FAMILYNAME", "Smith"}, {"ACCOUNTNUMBER", "P77"}});
+    AddStudy(1, "P1", {{"STUDYDATETIME", "2024-01-01"}});
+    AddStudy(2, "P1", {{"STUDYDATETIME", "2024-03-01"}});
+    AddStudy(3, "P2", {{"STUDYDATETIME", "2024-02-01"}});
+    AddStudy(4, "X3", {{"STUDYDATETIME", "2024-02-01"}, {"STATUSORDER", 70}});  // cancelled
+    AddStudy(5, "X3", {{"STUDYDATETIME", today + 7}});
+  }
+
+  static double YearsBefore(TDateTime day, int years) {
+    const CalendarTime date = DecodeDateTime(day);
+    return EncodeDate(date.year - years, date.month,
+                      date.month == 2 ? std::min(date.day, 28) : date.day);
+  }
+
+  // IDs of the patients that the search form finds.
+  std::vector<std::string> Find(const TPatientSearchRequest& request) {
+    TPatientSearchRequest of_admin = request;
+    of_admin.RequestingUserID = admin_;
+    if (!request.NumberOfRecords) of_admin.NumberOfRecords = 50;
+    response_ = CoPatientAndStudyQueryService(FrontEnd()).GetPatientsMatchingCriteria(of_admin);
+    std::vector<std::string> ids;
+    for (const auto& patient : response_.PatientSourceInfoList) ids.push_back(patient.PatientID);
+    return ids;
+  }
+
+  // Of the clinical patient list.
+  std::vector<std::string> List(const TPatientListQueryInfo& wanted, int count = 50,
+                                int last = -1) {
+    TPatientListSearchRequestInfo request;
+    request.PatientListQueryInfo = wanted;
+    request.NumberOfRecords = count;
+    request.LastInternalPatientID = last;
+    TDetailedUser user;
+    user.UserID = admin_;
+    list_ = CoPatientAndStudyQueryService(FrontEnd()).GetPatientListMatchingCriteria(request, user);
+    std::vector<std::string> ids;
+    for (const auto& patient : list_.PatientRecordInfoList) ids.push_back(patient.PatientID);
+    return ids;
+  }
+
+  const int admin_;
+  TPatientSearchResponse response_;
+  TPatientListSearchResultInfo list_;
+};
+
+TEST_F(PatientSearchTest, FindsByNumbersNamesAndBirthDate) {
+  TPatientSearchRequest request;
+  EXPECT_THAT(Find(request), ElementsAre("P1", "P2", "X3"));
+  EXPECT_TRUE(response_.HaveAllRecordsBeenReceived);
+  const TPatientSourceInfo& anna = response_.PatientSourceInfoList[0];
+  EXPECT_EQ(anna.PatientName, "Müller^Anna");
+  EXPECT_EQ(anna.Age, YearsBetweenDates(EncodeDate(1980, 5, 17), Now()));
+  EXPECT_EQ(response_.PatientSourceInfoList[2].Age, -1);
+  EXPECT_EQ(response_.PatientSourceInfoList[2].BirthDate, kNoDate);
+
+  TPatientQueryInfo& wanted = *request.PatientQueryInfo;
+  wanted.PatientID = "P";
+  EXPECT_THAT(Find(request), ElementsAre("P1", "P2", "X3"));
+  wanted.PatientID = "123-4";
+  EXPECT_THAT(Find(request), ElementsAre("P1"));
+  wanted.PatientID = "-";
+  EXPECT_THAT(Find(request), IsEmpty());
+  wanted = {};
+  wanted.LastName = "muller";
+  EXPECT_THAT(Find(request), IsEmpty());
+  request.SupportAccentInsensitiveSearch = true;
+  EXPECT_THAT(Find(request), ElementsAre("P1", "P2"));
+  wanted.DateOfBirth = EncodeDate(1980, 5, 17);
+  EXPECT_THAT(Find(request), ElementsAre("P1"));
+}
+
+TEST_F(PatientSearchTest, PagesGoOnBehindTheLastPatient) {
+  TPatientSearchRequest request;
+  request.NumberOfRecords = 2;
+  EXPECT_THAT(Find(request), ElementsAre("P1", "P2"));
+  EXPECT_FALSE(response_.HaveAllRecordsBeenReceived);
+  request.LastPatientID = "P2";
+  request.LastIssuerOfPatientID = "CITY";
+  EXPECT_THAT(Find(request), ElementsAre("X3"));
+  EXPECT_TRUE(response_.HaveAllRecordsBeenReceived);
+  request.LastPatientID = "gone";
+  EXPECT_THAT(Find(request), IsEmpty());
+}
+
+TEST_F(PatientSearchTest, TheSessionDecidesWhoseIssuersCount) {
+  AddUser("smith");
+  Execute(
+      "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
+      " SELECT GROUPID, 'STATE' FROM GROUPLIST WHERE GROUPNAME = 'smith'");
+  TPatientSearchRequest request;
+  request.RequestingUserID = admin_;
+  request.NumberOfRecords = 50;
+  CoPatientAndStudyQueryService smith(LogIn("smith"));
+  EXPECT_TRUE(smith.GetPatientsMatchingCriteria(request).PatientSourceInfoList.empty());
+}
+
+TEST_F(PatientSearchTest, ListsPatientsByTheirLatestStudyAndRecord) {
+  TPatientListQueryInfo wanted;
+  EXPECT_THAT(List(wanted), ElementsAre("P1", "P2"));
+  EXPECT_EQ(list_.PatientRecordInfoList[0].StudyDateTime, EncodeDate(2024, 3, 1));
+  wanted.StudyDateEnd = EncodeDate(2024, 2, 15);
+  wanted.Gender = "F";
+  EXPECT_THAT(List(wanted), ElementsAre("P1"));
+  EXPECT_EQ(list_.PatientRecordInfoList[0].StudyDateTime, EncodeDate(2024, 1, 1));
+
+  wanted = {};
+  wanted.AgeStart = wanted.AgeEnd = 18;  // P2 has become so today
+  EXPECT_THAT(List(wanted), ElementsAre("P2"));
+  EXPECT_EQ(list_.PatientRecordInfoList[0].Age, 18);
+  wanted.AgeStart = wanted.AgeEnd = 17;
+  EXPECT_THAT(List(wanted), IsEmpty());
+}
+
+TEST_F(PatientSearchTest, EachPatientIsListedOnceWithAFittingEntry) {
+  for (const char* allergy : {"Nuts", "Bees", "Pollen"}) {
+    Execute(
+        "INSERT INTO PATIENTALLERGIES (INTERNALPATIENTID, ALLERGYNAME)"
+        " SELECT INTERNALPATIENTID, :NAME FROM PATIENTMODULE WHERE PATIENTID = 'P1'",
+        {{"NAME", allergy}});
+  }
+  TPatientListQueryInfo wanted;
+  wanted.Option = TPatientListOptionType::plotAllergies;
+  EXPECT_THAT(List(wanted), ElementsAre("P2", "P1"));
+  EXPECT_EQ(list_.PatientRecordInfoList[1].Allergy, "Bees");
+  EXPECT_THAT(List(wanted, 1), ElementsAre("P2"));
+  EXPECT_FALSE(list_.HaveAllRecordsBeenReceived);
+  EXPECT_THAT(List(wanted, 1, list_.PatientRecordInfoList[0].InternalPatientID), ElementsAre("P1"));
+  EXPECT_TRUE(list_.HaveAllRecordsBeenReceived);
+
+  wanted.Allergy = "Dust\\Nuts";
+  EXPECT_THAT(List(wanted), ElementsAre("P1"));
+  EXPECT_EQ(list_.PatientRecordInfoList[0].Allergy, "Nuts");
+  wanted.Allergy = "Dust";
+  EXPECT_THAT(List(wanted), IsEmpty());
+}
+
+TEST_F(PatientSearchTest, ProblemsMedicationsAndResultsAreSearchedToo) {
+  Execute(
+      "INSERT INTO PROBCODES (PROBCODEID, PROBCODENAME, DESCRIPTION) VALUES (1, 'J45', 'Asthma')");
+  const std::string patient = " FROM PATIENTMODULE WHERE PATIENTID = 'P1'";
+  Execute(
+      "INSERT INTO PATIENTPROBLEM (INTERNALPATIENTID, PROBCODEID, PROBLEMMODIFIEDDATE)"
+      " SELECT INTERNALPATIENTID, 1, '2024-01-05'" +
+      patient);
+  Execute(
+      "INSERT INTO PATIENTMEDICATIONS (INTERNALPATIENTID, DRUGNAME, PRESCRIPTIONDATE)"
+      " SELECT INTERNALPATIENTID, 'Aspirin', '2024-01-05'" +
+      patient);
+  Execute(
+      "INSERT INTO PATIENTLABRESULT (INTERNALPATIENTID, TESTNAME, RESULTNAME, RESULTVALUE, "
+      "RESULTUNIT)"
+      " SELECT INTERNALPATIENTID, 'Kidney panel', 'Creatinine', 1.1, 'mg/dl'" +
+      patient);
+  Execute("INSERT INTO RACE (ID, CODE, NAME) VALUES (2, 'A', 'Asian')");
+  Execute("INSERT INTO RACE (ID, CODE, NAME) VALUES (1, 'W', 'White')");
+  Execute("INSERT INTO PATIENTRACE SELECT INTERNALPATIENTID, 'A'" + patient);
+  Execute("INSERT INTO PATIENTRACE SELECT INTERNALPATIENTID, 'W'" + patient);
+
+  TPatientListQueryInfo wanted;
+  wanted.Option = TPatientListOptionType::plotLabResult;
+  wanted.Problem = "J45";
+  wanted.Medication = "ASPIRIN";
+  wanted.TestName = "Kid";
+  wanted.ResultName = "Creatinine";
+  wanted.Race = "A";
+  wanted.Ethnicity = "HL";
+  ASSERT_THAT(List(wanted), ElementsAre("P1"));
+  const TPatientRecordInfo& found = list_.PatientRecordInfoList[0];
+  EXPECT_EQ(found.LabTestName, "Kidney panel");
+  EXPECT_TRUE(found.LabResultValueIsValid);
+  EXPECT_EQ(found.LabResultValue, 1.1);
+  EXPECT_EQ(found.Race, "W\\A");
+
+  wanted.StudyDateStart = EncodeDate(2024, 2, 1);  // what was prescribed before does not count
+  EXPECT_THAT(List(wanted), IsEmpty());
+}
+
+class StudyLookupTest : public WorklistTest {};
+
+TEST_F(StudyLookupTest, CountsObjectsAndFindsRecentStudies) {
+  AddPatient("P1", {{"FAMILYNAME", "Smith"}});
+  AddStudy(1, "P1");
+  CoPatientAndStudyQueryService service(FrontEnd());
+  Execute("UPDATE OR INSERT INTO STUDYDETAILCOUNT (INTERNALSTUDYID, NUMOBJECTS) VALUES (1, 12)");
+  EXPECT_THAT(service.GetObjectCount({Uid(2), Uid(1)}), ElementsAre(0, 12));
+  EXPECT_THAT(service.GetObjectCount({}), IsEmpty());
+
+  for (const int day : {1, 3, 2}) {
+    Insert("STUDYACCESS", {{"STUDYINSTANCEUID", Uid(day % 2)},
+                           {"USERNAME", "admin"},
+                           {"ACCESSTIME", EncodeDate(2024, 1, day)}});
+  }
+  const TDateTime start = EncodeDate(2024, 1, 1);
+  const auto recent = service.FindRecentStudy("admin", start, start + 5, 5);
+  ASSERT_EQ(recent.size(), 2u);
+  EXPECT_EQ(recent[0].StudyInstanceUID, Uid(1));
+  EXPECT_EQ(recent[0].AccessTime, start + 2);
+  EXPECT_EQ(service.FindRecentStudy("admin", start, start, 5).size(), 1u);
+  EXPECT_EQ(service.FindRecentStudy("admin", start, start + 5, 1).size(), 1u);
+  EXPECT_THROW(service.FindRecentStudy("", start, start, 1), EPatientAndStudyQuery);
+  EXPECT_THROW(service.FindRecentStudy("admin", start, start - 1, 1), EPatientAndStudyQuery);
+  EXPECT_THROW(service.FindRecentStudy("admin", start, start, 0), EPatientAndStudyQuery);
+}
+
+TEST_F(StudyLookupTest, ADatabaseOfOnePatientOpensWithHisLatestStudy) {
+  int patient, group;
+  std::string study;
+  const auto open = [&] {
+    return CoPatientAndStudyQueryService(FrontEnd())
+        .GetMostRecentStudyForSinglePatientDB(patient, study, group);
+  };
+  EXPECT_FALSE(open());
+  EXPECT_EQ(patient, -1);
+  AddPatient("P1");
+  AddStudy(1, "P1", {{"STUDYDATETIME", "2024-02-01"}});
+  AddStudy(2, "P1", {{"STUDYDATETIME", "2024-01-01"}});
+  EXPECT_TRUE(open());
+  EXPECT_EQ(study, Uid(1));
+  EXPECT_EQ(group, 0);
+  AddPatient("P2");
+  AddStudy(3, "P2");
+  EXPECT_FALSE(open());
+  EXPECT_EQ(study, "");
+}
+
+TEST_F(StudyLookupTest, AStudyIsFoundByItsPatientAndThoseLinkedWithHim) {
+  AddPatient("P1", {{"FAMILYNAME", "Smith"}});
+  AddPatient("P2");
+  AddPatient("P3");
+  AddStudy(1, "P1", {{"PRIORITY", 5}});
+  Execute(
+      "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
+      " SELECT 1, INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID IN ('P1', 'P2')");
+  CoStudyQueryService service(FrontEnd());
+  EXPECT_EQ(service.GetStudy("P1", Uid(1)).PatientName, "Smith");
+  EXPECT_EQ(service.GetStudy("P2", Uid(1)).InternalStudyID, 1);
+  EXPECT_EQ(service.GetStudy("P2", Uid(1)).BirthDate, kNoDate);
+  EXPECT_EQ(service.GetStudy("P3", Uid(1)).InternalStudyID, -1);
+  EXPECT_EQ(service.GetStudy("P3", Uid(1)).InternalPatientID, -1);
+}
+
+}  // namespace
+}  // namespace station
