@@ -1,9 +1,6 @@
 #include "dicomlib/data_object.h"
 
 #include <algorithm>
-#include <atomic>
-#include <cerrno>
-#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <system_error>
@@ -15,6 +12,7 @@
 #include "dicomlib/file_repair.h"
 #include "dicomlib/identity.h"
 #include "dicomlib/paths.h"
+#include "dicomlib/replacement.h"
 
 namespace quennic {
 namespace {
@@ -33,43 +31,6 @@ bool has_preamble(const ByteSource& source) {
   return source.read(DCM_PreambleLen, prefix, sizeof prefix) == sizeof prefix &&
          std::memcmp(prefix, DCM_Magic, sizeof prefix) == 0;
 }
-
-// A file that takes the place of `path` when it is complete.
-class Replacement {
- public:
-  explicit Replacement(const std::filesystem::path& path) : path_(path) {
-    static std::atomic<unsigned> count{0};
-    temporary_ = path;
-    temporary_ += "." + std::to_string(::getpid()) + "-" + std::to_string(++count) + ".new";
-    file_ = std::fopen(temporary_.c_str(), "wbx");
-    if (!file_) fail();
-  }
-  ~Replacement() {
-    if (file_) std::fclose(file_);
-    if (!temporary_.empty()) std::remove(temporary_.c_str());
-  }
-  Replacement(const Replacement&) = delete;
-  Replacement& operator=(const Replacement&) = delete;
-
-  bool write(std::span<const std::uint8_t> bytes) {
-    return std::fwrite(bytes.data(), 1, bytes.size(), file_) == bytes.size();
-  }
-
-  void commit() {
-    if (std::fclose(std::exchange(file_, nullptr)) != 0) fail();
-    std::filesystem::rename(temporary_, path_);
-    temporary_.clear();
-  }
-
- private:
-  [[noreturn]] void fail() const {
-    throw std::system_error(errno, std::generic_category(), path_.string());
-  }
-
-  std::filesystem::path path_;
-  std::filesystem::path temporary_;
-  std::FILE* file_ = nullptr;
-};
 
 OFCondition write_all(DataObject& object, const ByteSink& sink) {
   const E_TransferSyntax declared = object.dataset().syntax();

@@ -1,0 +1,160 @@
+#include "dicomlib/dicomdir/file_set.h"
+
+#include <cctype>
+#include <system_error>
+
+#include "dcmtk/dcmdata/dctk.h"
+#include "dcmtk/dcmdata/dcwcache.h"
+#include "dicomlib/byte_sink.h"
+#include "dicomlib/data_object.h"
+#include "dicomlib/dicomdir/records.h"
+#include "dicomlib/identity.h"
+#include "dicomlib/item_access.h"
+#include "dicomlib/logging.h"
+#include "dicomlib/replacement.h"
+
+namespace quennic {
+namespace {
+
+constexpr const char* kFileName = "DICOMDIR";
+
+bool is_listed_instance(E_DirRecType type) {
+  return type == ERT_Image || type == ERT_SRDocument || type == ERT_Presentation ||
+         type == ERT_Waveform || type == ERT_KeyObjectDoc;
+}
+
+// Calls `visit` for each record below `parent` but those that only point to a shared one.
+template <class Visit>
+void for_each_record(DcmDirectoryRecord& parent, Visit visit) {
+  DcmDirectoryRecord* record = nullptr;
+  while ((record = parent.nextSub(record)))
+    if (!record->getReferencedMRDR()) visit(*record, record->getRecordType());
+}
+
+void show(DcmItem& record, const std::vector<DcmTagKey>& attributes, DataObject& shown) {
+  for (const DcmTagKey& tag : attributes)
+    PutStringElement(tag, GetItem(tag, &record), &shown.dataset());
+}
+
+}  // namespace
+
+FileSet::FileSet(const std::filesystem::path& folder, const char* id)
+    : DcmDicomDir(OFFilename((folder / kFileName).c_str()), id), folder_(folder) {}
+
+bool FileSet::is_readable() {
+  // DCMTK quietly begins a new one in place of a file that it cannot read.
+  std::error_code ignored;
+  return getDataset().getOriginalXfer() != EXS_Unknown ||
+         !std::filesystem::exists(folder_ / kFileName, ignored);
+}
+
+Siblings& FileSet::below(DcmDirectoryRecord& parent) {
+  return siblings_.try_emplace(&parent, parent, folder_).first->second;
+}
+
+bool FileSet::add(const std::filesystem::path& path, const std::string& id) {
+  DataObject object;
+  const OFCondition loaded = object.load(path);
+  if (loaded.bad() || id.empty()) {
+    OFLOG_ERROR(log::dicomdir, "cannot list " << path.string() << ": "
+                                              << (id.empty() ? "no file ID" : loaded.text()));
+    return false;
+  }
+  const ListedFile file{object, path, id};
+  const std::string sop_class = stored_text(object.meta(), DCM_MediaStorageSOPClassUID);
+
+  DcmDirectoryRecord* patient = below(getRootRecord()).find_or_add(ERT_Patient, file);
+  if (!patient) return false;
+  if (sop_class == UID_RETIRED_DetachedPatientManagementMetaSOPClass)
+    return patient->assignToSOPFile(id.c_str(), OFFilename(path.c_str())).good();
+  DcmDirectoryRecord* study = below(*patient).find_or_add(ERT_Study, file);
+  if (!study) return false;
+  if (sop_class == kWordReportSOPClassUID) return below(*study).find_or_add(ERT_Private, file);
+  DcmDirectoryRecord* series = below(*study).find_or_add(ERT_Series, file);
+  return series && below(*series).find_or_add(record_type(sop_class).value_or(ERT_Image), file);
+}
+
+OFCondition FileSet::save() {
+  constexpr E_TransferSyntax kSyntax = EXS_LittleEndianExplicit;
+  constexpr E_EncodingType kLengths = EET_UndefinedLength;
+  DcmMetaInfo& meta = *getDirFileFormat().getMetaInfo();
+  DcmDataset& dataset = getDataset();
+  insertMediaSOPUID(meta);
+  OFCondition result = getDirFileFormat().validateMetaInfo(kSyntax);
+  if (result.bad()) return result;
+
+  Replacement file(folder_ / kFileName);
+  SinkStream stream([&](std::span<const std::uint8_t> bytes) { return file.write(bytes); });
+  DcmWriteCache cache;
+  meta.transferInit();
+  result = meta.write(stream, kSyntax, kLengths, &cache);
+  meta.transferEnd();
+  if (result.bad()) return result;
+
+  // For the time of writing, all records of the tree also stand in one sequence, which must not
+  // keep them. What no record leads to stands there always.
+  DcmSequenceOfItems unreachable(DCM_DirectoryRecordSequence);
+  const auto start = static_cast<Uint32>(stream.tell());
+  result = convertTreeToLinear(start, kSyntax, kLengths, EGL_withoutGL, unreachable);
+  if (result.good()) {
+    dataset.transferInit();
+    result = dataset.write(stream, kSyntax, kLengths, &cache, EGL_noChange);
+    dataset.transferEnd();
+  }
+  DcmSequenceOfItems& records = getDirRecSeq(dataset);
+  while (records.card() > 0) records.remove(0ul);
+  while (unreachable.card() > 0) records.insert(unreachable.remove(0ul));
+
+  if (result.good()) result = stream.status();
+  if (result.good()) file.commit();
+  return result;
+}
+
+void FileSet::list(const Report& report) {
+  static const std::vector<DcmTagKey> kFile = {DCM_InstanceNumber, DCM_ReferencedSOPClassUIDInFile,
+                                               DCM_ReferencedSOPInstanceUIDInFile,
+                                               DCM_ReferencedFileID};
+  DataObject shown;
+  const auto tell = [&](DcmItem& record, E_DirRecType type, const std::vector<DcmTagKey>& tags) {
+    show(record, tags, shown);
+    report(type, shown);
+  };
+  for_each_record(getRootRecord(), [&](DcmDirectoryRecord& patient, E_DirRecType patient_type) {
+    if (patient_type != ERT_Patient) return;
+    shown.dataset().clear();
+    PutStringElement(DCM_SpecificCharacterSet, "ISO_IR 192", &shown.dataset());
+    tell(patient, ERT_Patient, attributes_of(ERT_Patient));
+    for_each_record(patient, [&](DcmDirectoryRecord& study, E_DirRecType study_type) {
+      if (study_type == ERT_Study) tell(study, ERT_Study, attributes_of(ERT_Study));
+      for_each_record(study, [&](DcmDirectoryRecord& series, E_DirRecType type) {
+        if (type == ERT_Private) tell(series, type, kFile);
+        if (type != ERT_Series) return;
+        tell(series, type, attributes_of(type));
+        for_each_record(series, [&](DcmDirectoryRecord& instance, E_DirRecType instance_type) {
+          if (is_listed_instance(instance_type)) tell(instance, instance_type, kFile);
+        });
+      });
+    });
+  });
+}
+
+std::string referenced_file_id(std::string_view path) {
+  constexpr std::string_view kServer = "\\\\";
+  if (path.starts_with(kServer)) {
+    const std::size_t share = path.find('\\', kServer.size());
+    path.remove_prefix(share == path.npos ? path.size() : share + 1);
+  }
+  path.remove_prefix(path.find_last_of(':') + 1);  // a drive
+
+  std::string id;
+  bool begins_part = false;
+  for (const unsigned char c : path) {
+    if (c == '\\' || c == '/') begins_part = !id.empty();
+    if (c >= 0x80 || (!std::isalnum(c) && c != '_')) continue;
+    if (std::exchange(begins_part, false)) id += '\\';
+    id += static_cast<char>(std::toupper(c));
+  }
+  return id;
+}
+
+}  // namespace quennic

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "dcmtk/config/osconfig.h"
+#include "dcmtk/dcmdata/dcdicdir.h"
+#include "dicomlib/call.h"
+#include "dicomlib/dicomdir/siblings.h"
+#include "quennic/dicomdir.h"
+
+namespace quennic {
+
+class DataObject;
+
+// The DICOMDIR of a folder.
+class FileSet final : private DcmDicomDir {
+ public:
+  // Reads the DICOMDIR that is there, else begins one with this File-set ID, which may be null.
+  FileSet(const std::filesystem::path& folder, const char* id);
+
+  // False when there is a DICOMDIR that cannot be read.
+  bool is_readable();
+
+  // Adds the records of a file that lies in the file-set under `id`, as far as they are missing.
+  bool add(const std::filesystem::path& file, const std::string& id);
+
+  // Replaces the DICOMDIR file.
+  OFCondition save();
+
+  // Reports patients, studies, series, instances in their order. The object holds the attributes of
+  // the record and of those above it, in UTF-8.
+  using Report = std::function<void(E_DirRecType, DataObject&)>;
+  void list(const Report& report);
+
+ private:
+  Siblings& below(DcmDirectoryRecord& parent);
+
+  std::filesystem::path folder_;
+  std::unordered_map<DcmDirectoryRecord*, Siblings> siblings_;
+};
+
+// How a DICOMDIR writes the path of a file: "C:\DISC\im-1.dcm" is DISC\IM1DCM.
+std::string referenced_file_id(std::string_view path);
+
+template <>
+struct Behind<_DcmDicomDirHnd> {
+  using type = FileSet;
+};
+
+}  // namespace quennic

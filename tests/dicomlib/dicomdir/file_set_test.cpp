@@ -1,0 +1,324 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "tests/dicomlib/images.h"
+#include "tests/support/temp_folder.h"
+
+namespace quennic {
+namespace {
+
+namespace fs = std::filesystem;
+
+using Attributes = std::map<std::pair<uint16_t, uint16_t>, std::string>;
+
+constexpr const char* kImageClass = "1.2.840.10008.5.1.4.1.1.7";
+
+class FileSet : public testing::Test {
+ protected:
+  // Makes a file with these attributes besides those that every record needs, and adds it.
+  bool add(const std::string& name, const Attributes& attributes) {
+    const ObjectOwner object(DCMNewDDO());
+    Attributes all{{{0x0008, 0x0016}, kImageClass}, {{0x0008, 0x0018}, "1.4." + name.substr(2)},
+                   {{0x0008, 0x0060}, "OT"},        {{0x0010, 0x0010}, "Doe^Jane"},
+                   {{0x0010, 0x0020}, "4711"},      {{0x0020, 0x000D}, "1.1"},
+                   {{0x0020, 0x000E}, "1.2"}};
+    for (const auto& [tag, value] : attributes) all[tag] = value;
+    for (const auto& [tag, value] : all)
+      DCMSetDICOMTagStr(DCMGetDICOMDataset(object.get()), tag.first, tag.second, value.c_str());
+    return add(name, object);
+  }
+
+  bool add(const std::string& name, const ObjectOwner& object) {
+    const std::string path = (folder / name).string();
+    EXPECT_TRUE(DCMSaveDDO(object.get(), path.c_str()));
+    return DCMAddDicomDir(directory.get(), path.c_str(), name.c_str());
+  }
+
+  // One line for each record: its type and one of its attributes.
+  std::vector<std::string> list(uint16_t group, uint16_t element) {
+    struct Listing {
+      uint16_t group, element;
+      std::vector<std::string> lines;
+    } listing{group, element, {}};
+    EXPECT_TRUE(DCMListDicomDir(
+        directory.get(),
+        [](int32_t type, _DcmFileFormatHnd* record, void* user) {
+          auto& l = *static_cast<Listing*>(user);
+          l.lines.push_back(std::to_string(type) + " " +
+                            DCMGetDICOMTagStr(DCMGetDICOMDataset(record), l.group, l.element));
+        },
+        &listing));
+    return listing.lines;
+  }
+
+  void reopen() {
+    EXPECT_TRUE(DCMWriteDicomDir(directory.get()));
+    directory.reset(DCMNewDicomDir(folder.Path().c_str(), nullptr));
+  }
+
+  // The record of the only instance, or of its study, as it is stored.
+  DcmItem* stored_record(const char* type) {
+    reopen();
+    file.reset(DCMReadDDO((folder / "DICOMDIR").c_str(), -1));
+    DcmItem* item = nullptr;
+    for (uint32_t i = 0; (item = DCMGetDICOMTagSQ(DCMGetDICOMDataset(file.get()), 4, 0x1220, i));
+         ++i)
+      if (DCMGetDICOMTagStr(item, 4, 0x1430) == std::string(type)) break;
+    return item;
+  }
+
+  station::TempFolder folder;
+  DicomDirOwner directory{DCMNewDicomDir(folder.Path().c_str(), "TEST")};
+  ObjectOwner file;
+};
+
+using Lines = std::vector<std::string>;
+
+TEST_F(FileSet, ListsInstancesBelowTheirSeriesByNumber) {
+  for (const auto& [name, number] :
+       {std::pair{"IM1", "5"}, {"IM2", "1"}, {"IM3", "3"}, {"IM4", "3"}, {"IM5", ""}, {"IM6", "7"}})
+    EXPECT_TRUE(add(name, {{{0x0020, 0x0013}, number}}));
+  EXPECT_TRUE(add("IM3", Attributes{}));  // once more
+  const Lines expected{"10 ", "15 ", "14 ", "4 IM5", "4 IM2", "4 IM3", "4 IM4", "4 IM1", "4 IM6"};
+  EXPECT_EQ(list(0x0004, 0x1500), expected);
+  reopen();
+  EXPECT_EQ(list(0x0004, 0x1500), expected);
+
+  // What is added to a DICOMDIR that was read finds its place as well.
+  EXPECT_TRUE(add("IM7", {{{0x0020, 0x0013}, "4"}}));
+  EXPECT_TRUE(add("IM1", Attributes{}));
+  EXPECT_EQ(list(0x0004, 0x1500)[7], "4 IM7");
+  EXPECT_EQ(list(0x0004, 0x1500).size(), 10u);
+}
+
+TEST_F(FileSet, TellsPatientsApartByIdOrElseByName) {
+  add("IM1", Attributes{});
+  add("IM2", {{{0x0010, 0x0010}, "Other^Name"}});
+  add("IM3", {{{0x0010, 0x0020}, ""}});                          // the name of IM1
+  add("IM4", {{{0x0010, 0x0020}, ""}, {{0x0010, 0x0010}, ""}});  // nobody
+  add("IM5", {{{0x0010, 0x0020}, ""}, {{0x0010, 0x0010}, ""}});  // nobody else
+  add("IM6", {{{0x0010, 0x0020}, "4712"}});
+  Lines patients;
+  for (const std::string& line : list(0x0010, 0x0010))
+    if (line.starts_with("10 ")) patients.push_back(line);
+  EXPECT_EQ(patients, (Lines{"10 Doe^Jane", "10 ", "10 ", "10 Doe^Jane"}));
+}
+
+TEST_F(FileSet, GivesEachKindItsRecord) {
+  struct Case {
+    const char *sop_class, *record;
+    int listed;
+  };
+  for (const Case& c : {Case{kImageClass, "IMAGE", 4},
+                        {"1.2.840.10008.5.1.4.1.1.104.1", "IMAGE", 4},  // a PDF
+                        {"1.2.840.10008.5.1.4.1.1.88.11", "SR DOCUMENT", 20},
+                        {"1.2.840.10008.5.1.4.1.1.88.59", "KEY OBJECT DOC", 28},
+                        {"1.2.840.10008.5.1.4.1.1.11.1", "PRESENTATION", 21},
+                        {"1.2.840.10008.5.1.4.1.1.9.1.1", "WAVEFORM", 22},
+                        {"1.2.999.424242.1.1.2", "PRIVATE", 12},
+                        {"1.2.840.10008.5.1.4.1.1.481.5", "RT PLAN", 0},
+                        {"1.2.840.10008.5.1.4.1.1.8", "OVERLAY", 0}}) {
+    SCOPED_TRACE(c.record);
+    fs::remove(folder / "DICOMDIR");
+    directory.reset(DCMNewDicomDir(folder.Path().c_str(), nullptr));
+    EXPECT_TRUE(add("IM1", {{{0x0008, 0x0016}, c.sop_class}}));
+    EXPECT_TRUE(add("IM1", {{{0x0008, 0x0016}, c.sop_class}}));
+    DcmItem* record = stored_record(c.record);
+    ASSERT_TRUE(record);
+    EXPECT_STREQ(DCMGetDICOMTagStr(record, 4, 0x1510), c.sop_class);
+    EXPECT_STREQ(DCMGetDICOMTagStr(record, 4, 0x1432),
+                 c.listed == 12 ? "1.2.999.424242.1.1.4" : "");
+    Lines types;
+    for (const std::string& line : list(0, 0)) types.push_back(line);
+    Lines expected{"10 ", "15 "};
+    if (c.listed != 12) expected.push_back("14 ");
+    if (c.listed) expected.push_back(std::to_string(c.listed) + " ");
+    EXPECT_EQ(types, expected);
+  }
+}
+
+TEST_F(FileSet, GivesStudiesATime) {
+  add("IM1", {{{0x0008, 0x0020}, ""}, {{0x0008, 0x0021}, "20240105"}, {{0x0008, 0x0033}, "1230"}});
+  DcmItem* study = stored_record("STUDY");
+  EXPECT_STREQ(DCMGetDICOMTagStr(study, 8, 0x20), "20240105");
+  EXPECT_STREQ(DCMGetDICOMTagStr(study, 8, 0x30), "1230");
+  add("IM2", {{{0x0020, 0x000D}, "1.9"}});
+  EXPECT_EQ(list(8, 0x20)[4].size(), std::string("15 YYYYMMDD").size());
+}
+
+TEST_F(FileSet, TellsOfReportsWhoVerifiedThemLastAndTheirConcept) {
+  const ObjectOwner object(DCMNewDDO());
+  DcmItem* dataset = DCMGetDICOMDataset(object.get());
+  TSRDocument_makeNewSR("4711", nullptr, nullptr, nullptr, object.get(), QUENNIC_REPORT_BASIC_TEXT);
+  const ReportOwner report(TSRDocument_open(object.get(), true));
+  TSRDocument_completeDocument(report.get(), "");
+  for (const char* time : {"20240101120000", "20240102120000"})
+    TSRDocument_verifyDocument(report.get(), "Doe^Jane", "", "", "", "Clinic", time);
+  TSRDocumentTree* tree = TSRDocument_getDocumentTree(report.get());
+  for (int32_t relationship :
+       {QUENNIC_RELATIONSHIP_CONTAINS, QUENNIC_RELATIONSHIP_HAS_CONCEPT_MOD}) {
+    TSRDocumentTree_goToRoot(tree);
+    TSRDocumentTree_addContentItem(tree, relationship, QUENNIC_CONTENT_CODE, QUENNIC_ADD_BELOW);
+  }
+  TSRDocument_write(report.get(), object.get());
+  EXPECT_TRUE(DCMGetDICOMTagSQ(dataset, 0x0040, 0xA730, 1));
+  EXPECT_TRUE(add("SR1", object));
+
+  DcmItem* record = stored_record("SR DOCUMENT");
+  EXPECT_STREQ(DCMGetDICOMTagStr(record, 0x0040, 0xA030), "20240102120000");
+  EXPECT_STREQ(DCMGetDICOMTagStr(DCMGetDICOMTagSQ(record, 0x0040, 0xA043, 0), 8, 0x0104), "New");
+  EXPECT_STREQ(DCMGetDICOMTagStr(DCMGetDICOMTagSQ(record, 0x0040, 0xA730, 0), 0x0040, 0xA010),
+               "HAS CONCEPT MOD");
+  EXPECT_FALSE(DCMGetDICOMTagSQ(record, 0x0040, 0xA730, 1));
+}
+
+TEST_F(FileSet, ShowsNamesWhateverTheirCharacterSet) {
+  add("IM1", {{{0x0008, 0x0005}, "ISO_IR 144"}, {{0x0010, 0x0010}, "\xB8\xD2\xD0\xDD"}});
+  add("IM2", {{{0x0010, 0x0020}, "4712"}, {{0x0020, 0x000D}, "1.9"}});
+  reopen();
+  EXPECT_EQ(list(0x0010, 0x0010)[3], "4 Иван");
+  EXPECT_EQ(list(0x0010, 0x0010)[7], "4 Doe^Jane");
+}
+
+TEST_F(FileSet, WritesPathsTheWayOfDicom) {
+  add("IM1", Attributes{});
+  const std::string path = (folder / "IM1").string();
+  for (const auto& [written, id] :
+       {std::pair{"C:\\DISC\\IMAGES\\im0001.dcm", "4 DISC\\IMAGES\\IM0001DCM"},
+        {"\\\\SERVER\\SHARE\\DIR\\F.DCM", "4 SHARE\\DIR\\FDCM"},
+        {"/disc//a-1/../b_2", "4 DISC\\A1\\B_2"}}) {
+    directory.reset(DCMNewDicomDir(folder.Path().c_str(), nullptr));
+    EXPECT_TRUE(DCMAddDicomDir(directory.get(), path.c_str(), written));
+    EXPECT_EQ(list(0x0004, 0x1500).back(), id);
+  }
+  EXPECT_FALSE(DCMAddDicomDir(directory.get(), path.c_str(), "..."));
+}
+
+TEST_F(FileSet, FindsStudiesThatOnlyTheirFileTells) {
+  // As if another maker had written the record: in place of its UID it names a file.
+  add("IM1", {{{0x0020, 0x0010}, "IM1"}});
+  EXPECT_TRUE(DCMWriteDicomDir(directory.get()));
+  std::string content = station::ReadWholeFile(folder / "DICOMDIR");
+  const auto rename = [&](std::string_view from, std::string_view to) {
+    const std::size_t place = content.find(from);
+    ASSERT_NE(place, content.npos);
+    content.replace(place, to.size(), to);
+  };
+  rename({"\x20\0\x0D\0UI", 6}, {"\x20\0\x0C\0UI", 6});  // Study Instance UID
+  rename({"\x20\0\x10\0SH", 6}, {"\x04\0\0\x15"
+                                 "CS",
+                                 6});  // Study ID, Referenced File ID
+  station::WriteWholeFile(folder / "DICOMDIR", content);
+  directory.reset(DCMNewDicomDir(folder.Path().c_str(), nullptr));
+  add("IM2", Attributes{});
+  add("IM3", {{{0x0020, 0x000D}, "1.9"}});
+  EXPECT_EQ(list(0, 0), (Lines{"10 ", "15 ", "14 ", "4 ", "4 ", "15 ", "14 ", "4 "}));
+}
+
+TEST_F(FileSet, IsNotLostWhenItCannotBeReadOrWritten) {
+  EXPECT_FALSE(DCMNewDicomDir("", nullptr));
+  EXPECT_FALSE(DCMNewDicomDir(nullptr, nullptr));
+  add("IM1", Attributes{});
+  reopen();
+  add("IM2", Attributes{});
+  // An unwritten change is forgotten.
+  directory.reset(DCMNewDicomDir(folder.Path().c_str(), nullptr));
+  EXPECT_EQ(list(0, 0).size(), 4u);
+
+  const std::string content = station::ReadWholeFile(folder / "DICOMDIR");
+  station::WriteWholeFile(folder / "DICOMDIR", "no DICOM file");
+  EXPECT_FALSE(DCMNewDicomDir(folder.Path().c_str(), nullptr));
+  EXPECT_EQ(station::ReadWholeFile(folder / "DICOMDIR"), "no DICOM file");
+
+  const DicomDirOwner nowhere(DCMNewDicomDir((folder / "missing").c_str(), nullptr));
+  EXPECT_FALSE(DCMWriteDicomDir(nowhere.get()));
+  EXPECT_FALSE(DCMAddDicomDir(directory.get(), (folder / "missing").c_str(), "IM9"));
+}
+
+TEST_F(FileSet, IsSharedWithDcmtk) {
+  const auto run = [&](const std::string& command) {
+    return std::system(
+        ("cd " + folder.Path().string() + " && (" + command + ") >/dev/null 2>&1").c_str());
+  };
+  const Image image;
+  for (int i = 1; i <= 3; ++i) {
+    const ObjectOwner object = image.holding(image.counting());
+    DcmItem* dataset = DCMGetDICOMDataset(object.get());
+    const std::string number = std::to_string(i);
+    DCMSetDICOMTagStr(dataset, 0x0008, 0x0018, ("1.4." + number).c_str());
+    DCMSetDICOMTagStr(dataset, 0x0008, 0x0060, "OT");
+    DCMSetDICOMTagStr(dataset, 0x0010, 0x0020, "4711");
+    DCMSetDICOMTagStr(dataset, 0x0020, 0x000D, "1.1");
+    DCMSetDICOMTagStr(dataset, 0x0020, 0x000E, "1.2");
+    DCMSetDICOMTagStr(dataset, 0x0020, 0x0013, number.c_str());
+    EXPECT_TRUE(add("IM" + number, object));
+  }
+  const Lines ours = list(0x0004, 0x1500);
+  EXPECT_TRUE(DCMWriteDicomDir(directory.get()));
+  EXPECT_EQ(run("dcmftest DICOMDIR && dcmdump DICOMDIR"), 0);
+
+  // DCMTK adds a file to ours, and makes one that we read.
+  fs::copy(folder / "IM3", folder / "IM4");
+  EXPECT_EQ(run("dcmodify -nb -gin IM4 && dcmmkdir +I +A IM4"), 0);
+  directory.reset(DCMNewDicomDir(folder.Path().c_str(), nullptr));
+  EXPECT_EQ(list(0x0004, 0x1500).size(), ours.size() + 1);
+  fs::remove(folder / "DICOMDIR");
+  EXPECT_EQ(run("dcmmkdir +I IM1 IM2 IM3"), 0);
+  directory.reset(DCMNewDicomDir(folder.Path().c_str(), nullptr));
+  EXPECT_EQ(list(0x0004, 0x1500), ours);
+}
+
+TEST(FileSetId, HasOnlyWhatDicomAllows) {
+  for (const char* id : {"STUDY_2024", "A B", "ABCDEFGHIJKLMNOP"})
+    EXPECT_TRUE(DCMIsValidFileset(id));
+  for (const char* id : {"study", "A\\B", "ABCDEFGHIJKLMNOPQ", "", "Ä"})
+    EXPECT_FALSE(DCMIsValidFileset(id)) << id;
+  EXPECT_FALSE(DCMIsValidFileset(nullptr));
+}
+
+TEST(Object, IsFitForAFileSetWithWhatItsRecordsNeed) {
+  struct Case {
+    const char* sop_class;
+    Attributes changed;
+    bool is_fit;
+  };
+  const Case cases[] = {
+      {"1.2.840.10008.5.1.4.1.1.2", {}, true},
+      {"1.2.840.10008.5.1.4.1.1.2", {{{0x0010, 0x0010}, ""}}, true},
+      {"1.2.840.10008.5.1.4.1.1.2", {{{0x0010, 0x0010}, "-"}}, false},  // removed
+      {"1.2.840.10008.5.1.4.1.1.2", {{{0x0010, 0x0020}, ""}}, false},
+      {"1.2.840.10008.5.1.4.1.1.2", {{{0x0008, 0x0060}, ""}}, false},
+      {"1.2.840.10008.5.1.4.1.1.11.1", {}, true},
+      {"1.2.840.10008.5.1.4.1.1.88.59", {}, false},  // key objects
+      {"1.2.840.10008.5.1.4.1.1.104.1", {}, false},  // a PDF
+      {"1.2.840.10008.5.1.4.1.1.8", {}, false},      // an overlay
+      {"1.2.840.10008.5.1.4.1.1.8", {{{0x0020, 0x0022}, "1"}}, true},
+      {"1.2.999.424242.1.1.2", {}, false},  // a word-processor report
+      {"1.2.999.424242.1.1.2", {{{0x3013, 0x0010}, "CREATOR"}}, true},
+      {"", {}, false},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.sop_class);
+    const ObjectOwner object(DCMNewDDO());
+    DcmItem* dataset = DCMGetDICOMDataset(object.get());
+    Attributes all{{{0x0008, 0x0016}, c.sop_class}, {{0x0008, 0x0060}, "CT"},
+                   {{0x0010, 0x0010}, "Doe"},       {{0x0010, 0x0020}, "4711"},
+                   {{0x0020, 0x000D}, "1.1"},       {{0x0020, 0x000E}, "1.2"}};
+    for (const auto& [tag, value] : c.changed) all[tag] = value;
+    for (const auto& [tag, value] : all)
+      if (value != "-") DCMSetDICOMTagStr(dataset, tag.first, tag.second, value.c_str());
+    EXPECT_EQ(DCMIsValidImage(object.get()), c.is_fit);
+    EXPECT_FALSE(DCMIsValidPart10Image(object.get()));  // has no meta header yet
+    DCMSetMetaInfoTagStr(DCMGetMetaInfo(object.get()), 0x0002, 0x0002, c.sop_class);
+    EXPECT_EQ(DCMIsValidPart10Image(object.get()), c.is_fit);
+  }
+  EXPECT_FALSE(DCMIsValidImage(nullptr));
+}
+
+}  // namespace
+}  // namespace quennic
