@@ -8,6 +8,7 @@
 
 #include "dicom/lut_sequence.h"
 #include "platform/image_view.h"
+#include "platform/pixel_buffer.h"
 
 namespace station {
 
@@ -30,7 +31,7 @@ struct ImageFrame {
   int BitsAllocated = 16;   // of one sample: 8 or 16; images of 1 bit have one byte a pixel, 0 or 1
   int HighBit = 15;
   bool IsSigned = false;
-  std::vector<std::byte> Pixels;  // rows without padding
+  PixelBuffer Pixels;  // rows without padding
 
   double RescaleSlope = 1;
   double RescaleIntercept = 0;

@@ -38,6 +38,11 @@ class ModalityMap {
     return table_.HasData() ? table_.At(stored) : stored * slope_ + intercept_;
   }
 
+  // Without a table, and not the same for all values.
+  bool IsStraight() const { return !table_.HasData() && slope_ != 0; }
+  // The way back, for a straight one.
+  double Stored(double modality_value) const { return (modality_value - intercept_) / slope_; }
+
  private:
   StretchedTable table_;
   double slope_;

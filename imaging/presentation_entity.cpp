@@ -8,6 +8,8 @@
 #include <stdexcept>
 
 #include "imaging/color_mapping.h"
+#include "platform/parallel.h"
+#include "platform/pixel_buffer.h"
 
 namespace station {
 namespace {
@@ -24,7 +26,7 @@ class Buffer {
   ImageView View() { return view_; }
 
  private:
-  std::vector<std::byte> pixels_;
+  PixelBuffer pixels_;
   ImageView view_;
 };
 
@@ -86,37 +88,18 @@ void BurnOverlay(const OverlayBits& overlay, std::span<const std::uint16_t> pale
   }
 }
 
-// The pixels on the screen: bytes, gray or blue, green and red.
-void Draw(const ConstImageView& picture, const ImageView& target) {
-  for (int y = 0; y < std::min(picture.height, target.height); ++y) {
-    const std::uint8_t* from = picture.Row<std::uint8_t>(y);
-    std::uint32_t* to = target.Row<std::uint32_t>(y);
-    for (int x = 0; x < std::min(picture.width, target.width); ++x) {
-      to[x] = picture.channels == 1
-                  ? Bitmap::Gray(from[x])
-                  : 0xFF000000u | from[x * 3] | from[x * 3 + 1] << 8 | from[x * 3 + 2] << 16;
+// Blue, green and red bytes on the screen.
+void DrawColors(const ConstImageView& picture, const ImageView& target) {
+  const int width = std::min(picture.width, target.width);
+  ParallelRows(std::min(picture.height, target.height), width, [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      const std::uint8_t* from = picture.Row<std::uint8_t>(y);
+      std::uint32_t* to = target.Row<std::uint32_t>(y);
+      for (int x = 0; x < width; ++x, from += 3) {
+        to[x] = 0xFF000000u | from[0] | from[1] << 8 | from[2] << 16;
+      }
     }
-  }
-}
-
-// Stored values to the screen in one look-up a pixel.
-void DrawThroughPalette(const ConstImageView& stored, std::span<const std::uint16_t> palette,
-                        const ImageView& target) {
-  std::vector<std::uint32_t> screen(palette.size());
-  std::ranges::transform(palette, screen.begin(), [](std::uint16_t gray) {
-    return Bitmap::Gray(static_cast<std::uint8_t>(gray));
   });
-  const int width = std::min(stored.width, target.width);
-  for (int y = 0; y < std::min(stored.height, target.height); ++y) {
-    std::uint32_t* to = target.Row<std::uint32_t>(y);
-    if (stored.depth == 8) {
-      const std::uint8_t* from = stored.Row<std::uint8_t>(y);
-      for (int x = 0; x < width; ++x) to[x] = screen[from[x]];
-    } else {
-      const std::uint16_t* from = stored.Row<std::uint16_t>(y);
-      for (int x = 0; x < width; ++x) to[x] = screen[from[x]];
-    }
-  }
 }
 
 bool HasSize(const TRect& rect, const TRect& other) {
@@ -160,7 +143,7 @@ ConstImageView TZRPresentationEntity::FilteredPixels(const std::vector<TZRFilter
   if (filters.empty()) return frame_->View();
   ConstImageView filtered = frame_->View();
   if (filters != applied_filters_) {
-    std::vector<std::byte> previous = frame_->Pixels;
+    PixelBuffer previous = frame_->Pixels;
     filtered_.resize(previous.size());
     ImageView target{filtered_.data(),  filtered.width, filtered.height,
                      filtered.channels, filtered.depth, filtered.step};
@@ -182,12 +165,15 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
   const ConstImageView stored = FilteredPixels(presentation.Filters);
 
   const std::uint8_t background = options_.BlackBackground ? 0 : 255;
-  Bitmap bitmap(output.Width, output.Height, background);
+  const bool is_gray = stored.channels == 1 && presentation.ColorMappingPalette.empty();
+  Bitmap bitmap(output.Width, output.Height,
+                is_gray ? Bitmap::Format::Gray : Bitmap::Format::Color);
+  const bool is_covered = geometry_.Destination == TRect{0, 0, output.Width, output.Height};
+  if (!is_covered) bitmap.Fill(background);
   const ImageView target = bitmap.View().Region(geometry_.Destination);
   const bool has_overlays =
       options_.OverlayVisible && !(frame_->Overlays.empty() && presentation.Overlays.empty());
-  const bool is_plain = stored.channels == 1 && presentation.ColorMappingPalette.empty() &&
-                        !has_overlays && !geometry_.IsWarped;
+  const bool is_plain = is_gray && !has_overlays && !geometry_.IsWarped;
   const bool is_turned = geometry_.QuarterTurns != 0 || geometry_.HFlip;
 
   // Large gray images: scale the stored values, then look up only what is shown.
@@ -195,19 +181,19 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
   const bool is_large =
       stored.width * stored.height > kLarge && stored.depth == 16 && !frame_->IsSigned;
   if (is_plain && !is_turned && HasSize(geometry_.Source, geometry_.Destination)) {
-    DrawThroughPalette(stored.Region(geometry_.Source), palette, target);
+    ApplyTable(stored.Region(geometry_.Source), palette, target);
     return bitmap;
   }
   if (is_plain && !is_turned && is_large) {
     Buffer scaled(target.width, target.height, 1, 16);
     Resize(stored.Region(geometry_.Source), scaled.View(), options_.Interpolate);
-    DrawThroughPalette(scaled.View(), palette, target);
+    ApplyTable(scaled.View(), palette, target);
     return bitmap;
   }
 
   Buffer picture(stored.width, stored.height, stored.channels, 8);
   ApplyTable(stored, palette, picture.View());
-  if (stored.channels == 1 && !presentation.ColorMappingPalette.empty()) {
+  if (stored.channels == 1 && !is_gray) {
     Buffer colored(stored.width, stored.height, 3, 8);
     ApplyColors(picture.View(), ExpandColorMap(presentation.ColorMappingPalette), colored.View());
     picture = std::move(colored);
@@ -220,14 +206,15 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
     }
   }
 
-  Buffer shown(target.width, target.height, picture.View().channels, 8);
+  Buffer colors(is_gray ? 0 : target.width, target.height, 3, 8);
+  const ImageView shown = is_gray ? target : colors.View();
   if (geometry_.IsWarped) {
-    WarpAffine(picture.View(), shown.View(), geometry_.Warp, options_.Interpolate, background);
+    WarpAffine(picture.View(), shown, geometry_.Warp, options_.Interpolate, background);
   } else {
     if (is_turned) picture = Turned(picture.View(), geometry_.QuarterTurns, geometry_.HFlip);
-    Resize(picture.View().Region(geometry_.Source), shown.View(), options_.Interpolate);
+    Resize(picture.View().Region(geometry_.Source), shown, options_.Interpolate);
   }
-  Draw(shown.View(), target);
+  if (!is_gray) DrawColors(shown, target);
   return bitmap;
 }
 

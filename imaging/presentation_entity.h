@@ -39,7 +39,7 @@ class TZRPresentationEntity {
   RenderOptions options_;
   PresentationGeometry geometry_;
   std::vector<TZRFilterInfo> applied_filters_;
-  std::vector<std::byte> filtered_;
+  PixelBuffer filtered_;
 };
 
 }  // namespace station

@@ -36,6 +36,8 @@ class Window {
   }
 
   bool IsSigmoid() const { return is_sigmoid_; }
+  bool IsStraight() const { return !is_sigmoid_ && !voi_.HasData(); }
+  double Low() const { return low_; }
   double Range() const { return range_; }
 
   // Distance from the low end, in the units of Range.
@@ -139,7 +141,15 @@ std::vector<std::uint16_t> MakePalette(const ImageFrame& frame, const Presentati
 
   const ModalityMap modality(frame);
   const std::uint32_t mask = palette.size() - 1;
-  for (std::int32_t value = frame.MinStored(); value <= frame.MaxStored(); ++value) {
+  std::int32_t from = frame.MinStored(), to = frame.MaxStored();
+  if (window.IsStraight() && modality.IsStraight()) {
+    // Beyond the window all is black, or white.
+    const auto [low, high] =
+        std::minmax({modality.Stored(window.Low()), modality.Stored(window.Low() + range)});
+    from = static_cast<std::int32_t>(std::clamp<double>(std::floor(low) - 1, from, to));
+    to = static_cast<std::int32_t>(std::clamp<double>(std::ceil(high) + 1, from, to));
+  }
+  for (std::int32_t value = from; value <= to; ++value) {
     palette[value & mask] =
         static_cast<std::uint16_t>(std::clamp(gray(modality(value)), low_gray, high_gray));
   }
@@ -148,11 +158,11 @@ std::vector<std::uint16_t> MakePalette(const ImageFrame& frame, const Presentati
   const std::int32_t half = 1 << (frame.BitsAllocated - 1);
   const std::int32_t lowest = frame.IsSigned ? -half : 0;
   const std::int32_t highest = frame.IsSigned ? half - 1 : static_cast<std::int32_t>(mask);
-  for (std::int32_t value = lowest; value < frame.MinStored(); ++value) {
-    palette[value & mask] = palette[frame.MinStored() & mask];
+  for (std::int32_t value = lowest; value < from; ++value) {
+    palette[value & mask] = palette[from & mask];
   }
-  for (std::int32_t value = frame.MaxStored() + 1; value <= highest; ++value) {
-    palette[value & mask] = palette[frame.MaxStored() & mask];
+  for (std::int32_t value = to + 1; value <= highest; ++value) {
+    palette[value & mask] = palette[to & mask];
   }
 
   if (frame.Padding) {

@@ -10,8 +10,8 @@ namespace station {
 namespace {
 
 // One byte a pixel, from rows that begin with a new byte each.
-std::vector<std::byte> UnpackBits(const std::vector<std::byte>& bits, int columns, int rows) {
-  std::vector<std::byte> pixels(std::size_t(columns) * rows);
+PixelBuffer UnpackBits(const PixelBuffer& bits, int columns, int rows) {
+  PixelBuffer pixels(std::size_t(columns) * rows);
   const std::size_t step = (columns + 7) / 8;
   for (int y = 0; y < rows; ++y) {
     for (int x = 0; x < columns; ++x) {

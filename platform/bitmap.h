@@ -1,39 +1,61 @@
 #pragma once
 
+#include <algorithm>
+#include <cstddef>
 #include <cstdint>
-#include <vector>
 
 #include "platform/image_view.h"
+#include "platform/pixel_buffer.h"
 
 namespace station {
 
-// A picture as screens and encoders take it: 32 bits a pixel (blue, green, red, 255), top row
-// first.
+// A picture as screens and encoders take it, top row first: gray bytes, or 32 bits a pixel (blue,
+// green, red, 255).
 class Bitmap {
  public:
+  enum class Format { Gray = 1, Color = 4 };
+
   Bitmap() = default;
-  // Every pixel in this gray.
-  Bitmap(int width, int height, std::uint8_t gray = 0)
-      : width_(width), height_(height), pixels_(std::size_t(width) * height, Gray(gray)) {}
+  // To be drawn on, or filled.
+  Bitmap(int width, int height, Format format)
+      : width_(width),
+        height_(height),
+        format_(format),
+        pixels_(std::size_t(width) * height * static_cast<int>(format)) {}
+
+  void Fill(std::uint8_t gray) {
+    if (IsGray()) {
+      std::ranges::fill(pixels_, std::byte(gray));
+    } else {
+      std::fill_n(reinterpret_cast<std::uint32_t*>(pixels_.data()), pixels_.size() / 4,
+                  FromGray(gray));
+    }
+  }
 
   int Width() const { return width_; }
   int Height() const { return height_; }
-  bool IsEmpty() const { return pixels_.empty(); }
-
-  std::uint32_t* Row(int y) { return pixels_.data() + std::size_t(y) * width_; }
-  const std::uint32_t* Row(int y) const { return pixels_.data() + std::size_t(y) * width_; }
+  bool IsGray() const { return format_ == Format::Gray; }
 
   ImageView View() {
-    return {reinterpret_cast<std::byte*>(pixels_.data()), width_, height_, 4, 8, width_ * 4};
+    const int channels = static_cast<int>(format_);
+    return {pixels_.data(), width_, height_, channels, 8, std::ptrdiff_t(width_) * channels};
   }
   ConstImageView View() const { return const_cast<Bitmap*>(this)->View(); }
 
-  static constexpr std::uint32_t Gray(std::uint8_t gray) { return 0xFF000000u | gray * 0x010101u; }
+  // In the color format, whatever its own.
+  std::uint32_t Pixel(int x, int y) const {
+    return IsGray() ? FromGray(View().Row<std::uint8_t>(y)[x]) : View().Row<std::uint32_t>(y)[x];
+  }
+
+  static constexpr std::uint32_t FromGray(std::uint8_t gray) {
+    return 0xFF000000u | gray * 0x010101u;
+  }
 
  private:
   int width_ = 0;
   int height_ = 0;
-  std::vector<std::uint32_t> pixels_;
+  Format format_ = Format::Gray;
+  PixelBuffer pixels_;
 };
 
 }  // namespace station

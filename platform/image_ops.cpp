@@ -7,6 +7,8 @@
 #include <stdexcept>
 #include <vector>
 
+#include "platform/parallel.h"
+
 namespace station {
 namespace {
 
@@ -91,11 +93,13 @@ void ApplyTable(ConstImageView source, std::span<const std::uint16_t> table, Ima
     // Bytes keep the table of 12-bit images in the first cache.
     std::vector<std::uint8_t> bytes(table.begin(), table.end());
     WithSample(source.depth, false, [&]<class Sample>(Sample) {
-      for (int y = 0; y < rows; ++y) {
-        const Sample* from = source.Row<Sample>(y);
-        std::uint8_t* to = target.Row<std::uint8_t>(y);
-        for (int i = 0; i < samples; ++i) to[i] = bytes[from[i]];
-      }
+      ParallelRows(rows, samples, [&](int first, int last) {
+        for (int y = first; y < last; ++y) {
+          const Sample* from = source.Row<Sample>(y);
+          std::uint8_t* to = target.Row<std::uint8_t>(y);
+          for (int i = 0; i < samples; ++i) to[i] = bytes[from[i]];
+        }
+      });
     });
   } else {
     WithSample(source.depth, false, [&]<class Sample>(Sample) {

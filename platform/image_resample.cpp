@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/image_ops.h"
+#include "platform/parallel.h"
 
 namespace station {
 namespace {
@@ -70,25 +71,27 @@ void ResizeSmooth(const ConstImageView& source, const ImageView& target,
   const std::vector<Tap> rows = MakeTaps(source.height, target.height, interpolation);
   const std::vector<Tap> columns = MakeTaps(source.width, target.width, interpolation);
   const int samples = source.width * kChannels;
-  std::vector<float> line(samples);
-  for (int y = 0; y < target.height; ++y) {
-    const auto& [index, weights] = rows[y];
-    const Sample* r0 = source.Row<Sample>(index[0]);
-    const Sample* r1 = source.Row<Sample>(index[1]);
-    const Sample* r2 = source.Row<Sample>(index[2]);
-    const Sample* r3 = source.Row<Sample>(index[3]);
-    for (int i = 0; i < samples; ++i) {
-      line[i] = weights[0] * r0[i] + weights[1] * r1[i] + weights[2] * r2[i] + weights[3] * r3[i];
-    }
-    Sample* to = target.Row<Sample>(y);
-    for (const Tap& tap : columns) {
-      for (int c = 0; c < kChannels; ++c) {
-        float sum = 0;
-        for (int k = 0; k < 4; ++k) sum += tap.weights[k] * line[tap.index[k] * kChannels + c];
-        *to++ = ToSample<Sample>(sum);
+  ParallelRows(target.height, samples, [&](int first, int last) {
+    std::vector<float> line(samples);
+    for (int y = first; y < last; ++y) {
+      const auto& [index, weights] = rows[y];
+      const Sample* r0 = source.Row<Sample>(index[0]);
+      const Sample* r1 = source.Row<Sample>(index[1]);
+      const Sample* r2 = source.Row<Sample>(index[2]);
+      const Sample* r3 = source.Row<Sample>(index[3]);
+      for (int i = 0; i < samples; ++i) {
+        line[i] = weights[0] * r0[i] + weights[1] * r1[i] + weights[2] * r2[i] + weights[3] * r3[i];
+      }
+      Sample* to = target.Row<Sample>(y);
+      for (const Tap& tap : columns) {
+        for (int c = 0; c < kChannels; ++c) {
+          float sum = 0;
+          for (int k = 0; k < 4; ++k) sum += tap.weights[k] * line[tap.index[k] * kChannels + c];
+          *to++ = ToSample<Sample>(sum);
+        }
       }
     }
-  }
+  });
 }
 
 template <class Sample>
@@ -114,7 +117,7 @@ void Warp(const ConstImageView& source, const ImageView& target, const AffineCoe
     const bool inside = x >= 0 && y >= 0 && x < source.width && y < source.height;
     return inside ? source.Row<Sample>(y)[x * channels + c] : border;
   };
-  for (int y = 0; y < target.height; ++y) {
+  const auto warp_row = [&](int y) {
     Sample* to = target.Row<Sample>(y);
     for (int x = 0; x < target.width; ++x, to += channels) {
       const double sx = back[0][0] * x + back[0][1] * y + back[0][2];
@@ -145,7 +148,10 @@ void Warp(const ConstImageView& source, const ImageView& target, const AffineCoe
         }
       }
     }
-  }
+  };
+  ParallelRows(target.height, target.width * channels, [&](int first, int last) {
+    for (int y = first; y < last; ++y) warp_row(y);
+  });
 }
 
 AffineCoeffs Inverse(const AffineCoeffs& c) {

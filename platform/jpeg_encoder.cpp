@@ -2,24 +2,113 @@
 
 #include <turbojpeg.h>
 
+#include <algorithm>
 #include <memory>
 #include <stdexcept>
 #include <string>
 
-namespace station {
+#include "platform/parallel.h"
 
-std::vector<std::byte> CompressJpeg(const Bitmap& bitmap, int quality) {
+namespace station {
+namespace {
+
+// Colors are stored at half the size, in blocks of 16 by 16 pixels.
+constexpr int kSampling = TJSAMP_420;
+constexpr int kBlock = 16;
+
+PixelBuffer CompressBand(const ConstImageView& band, int quality) {
   const std::unique_ptr<void, int (*)(tjhandle)> encoder(tjInitCompress(), tjDestroy);
-  std::vector<std::byte> jpeg(tjBufSize(bitmap.Width(), bitmap.Height(), TJSAMP_420));
+  PixelBuffer jpeg(tjBufSize(band.width, band.height, kSampling));
   auto* bytes = reinterpret_cast<unsigned char*>(jpeg.data());
+  const auto* pixels = reinterpret_cast<const unsigned char*>(band.data);
   unsigned long length = jpeg.size();
-  if (!encoder || tjCompress2(encoder.get(), reinterpret_cast<const unsigned char*>(bitmap.Row(0)),
-                              bitmap.Width(), 0, bitmap.Height(), TJPF_BGRX, &bytes, &length,
-                              TJSAMP_420, quality, TJFLAG_NOREALLOC) != 0) {
+  int result = -1;
+  if (encoder && band.channels == 1) {
+    // Gray bytes are the brightness as it is stored; a constant stands for no color.
+    const std::vector<unsigned char> no_color((band.width + 1) / 2, 128);
+    const std::vector<unsigned char> plane(no_color.size() * ((band.height + 1) / 2), 128);
+    const unsigned char* planes[] = {pixels, plane.data(), plane.data()};
+    const int steps[] = {static_cast<int>(band.step), 0, 0};
+    result = tjCompressFromYUVPlanes(encoder.get(), planes, band.width, steps, band.height,
+                                     kSampling, &bytes, &length, quality, TJFLAG_NOREALLOC);
+  } else if (encoder) {
+    result =
+        tjCompress2(encoder.get(), pixels, band.width, static_cast<int>(band.step), band.height,
+                    TJPF_BGRX, &bytes, &length, kSampling, quality, TJFLAG_NOREALLOC);
+  }
+  if (result != 0) {
     throw std::runtime_error("The picture can't be compressed: " +
                              std::string(tjGetErrorStr2(encoder.get())));
   }
   jpeg.resize(length);
+  return jpeg;
+}
+
+// A JPEG is a chain of marked segments up to the start of the scan (SOS), then the coded pixels,
+// then an end marker of two bytes.
+struct Parts {
+  std::size_t size = 0;  // place of the picture's height in the frame header
+  std::size_t scan = 0;  // of the SOS marker
+  std::size_t data = 0;  // of the coded pixels
+};
+
+Parts FindParts(const PixelBuffer& jpeg) {
+  Parts parts;
+  for (std::size_t place = 2; place + 4 <= jpeg.size();) {
+    const int marker = std::to_integer<int>(jpeg[place + 1]);
+    const std::size_t next = place + 2 + std::to_integer<std::size_t>(jpeg[place + 2]) * 256 +
+                             std::to_integer<std::size_t>(jpeg[place + 3]);
+    if (marker == 0xC0) parts.size = place + 5;
+    if (marker == 0xDA) {
+      parts.scan = place;
+      parts.data = next;
+      return parts;
+    }
+    place = next;
+  }
+  throw std::logic_error("A JPEG without a scan");
+}
+
+void AppendNumber(std::vector<std::byte>& bytes, int number) {
+  bytes.push_back(std::byte(number >> 8));
+  bytes.push_back(std::byte(number & 0xFF));
+}
+
+}  // namespace
+
+std::vector<std::byte> CompressJpeg(const Bitmap& bitmap, int quality) {
+  // Bands that are coded on their own, at the same time, are what a JPEG calls restart intervals.
+  constexpr int kSmallestBand = 64 * 1024;
+  const ConstImageView pixels = bitmap.View();
+  const int block_rows = (pixels.height + kBlock - 1) / kBlock;
+  const int wanted = std::clamp(pixels.width * pixels.height / kSmallestBand, 1, ParallelThreads());
+  const int rows = (block_rows + wanted - 1) / std::max(wanted, 1);
+  const int blocks = rows * ((pixels.width + kBlock - 1) / kBlock);
+  if (wanted == 1 || blocks > 0xFFFF) {
+    const PixelBuffer jpeg = CompressBand(pixels, quality);
+    return {jpeg.begin(), jpeg.end()};
+  }
+
+  std::vector<PixelBuffer> bands((block_rows + rows - 1) / rows);
+  ParallelFor(static_cast<int>(bands.size()), [&](int i) {
+    const int top = i * rows * kBlock;
+    const TRect band{0, top, pixels.width, std::min(top + rows * kBlock, pixels.height)};
+    bands[i] = CompressBand(pixels.Region(band), quality);
+  });
+
+  const Parts parts = FindParts(bands[0]);
+  std::vector<std::byte> jpeg(bands[0].begin(), bands[0].begin() + parts.scan);
+  jpeg[parts.size] = std::byte(pixels.height >> 8);
+  jpeg[parts.size + 1] = std::byte(pixels.height & 0xFF);
+  AppendNumber(jpeg, 0xFFDD);  // the interval, in blocks
+  AppendNumber(jpeg, 4);
+  AppendNumber(jpeg, blocks);
+  jpeg.insert(jpeg.end(), bands[0].begin() + parts.scan, bands[0].begin() + parts.data);
+  for (std::size_t i = 0; i < bands.size(); ++i) {
+    if (i > 0) AppendNumber(jpeg, 0xFFD0 + static_cast<int>((i - 1) % 8));
+    jpeg.insert(jpeg.end(), bands[i].begin() + FindParts(bands[i]).data, bands[i].end() - 2);
+  }
+  AppendNumber(jpeg, 0xFFD9);
   return jpeg;
 }
 

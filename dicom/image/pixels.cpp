@@ -63,7 +63,7 @@ std::optional<int> StoredValue(const TDicomInfo& dataset, DcmTagKey tag, bool is
   return std::nullopt;
 }
 
-void ExtendSigns(std::vector<std::byte>& pixels, int bits_stored) {
+void ExtendSigns(PixelBuffer& pixels, int bits_stored) {
   auto* words = reinterpret_cast<std::uint16_t*>(pixels.data());
   const int shift = 16 - bits_stored;
   for (std::size_t i = 0; i < pixels.size() / 2; ++i) {
@@ -123,7 +123,7 @@ std::int64_t TZRImageAttribute::FrameLength() const {
   return (std::int64_t(Columns()) * SamplesPerPixel() * BitsAllocated() + 7) / 8 * Rows();
 }
 
-std::vector<std::byte> TZRImageAttribute::ReadFrame(int frame) const {
+PixelBuffer TZRImageAttribute::ReadFrame(int frame) const {
   std::uint16_t samples, rows, columns, allocated, stored, high_bit, representation, planar;
   const char *photometric, *syntax, *creator;
   double center, width, slope, intercept;
@@ -133,7 +133,7 @@ std::vector<std::byte> TZRImageAttribute::ReadFrame(int frame) const {
       DCMGetImagePixel(handle, &samples, &photometric, &rows, &columns, &allocated, &stored,
                        &high_bit, &representation, &planar, &center, &width, &slope, &intercept,
                        &syntax, &length, &compressed_length, &creator);
-  std::vector<std::byte> pixels(is_known && frame >= 0 && frame < NumberOfFrames() ? length : 0);
+  PixelBuffer pixels(is_known && frame >= 0 && frame < NumberOfFrames() ? length : 0);
   if (pixels.empty() || length != FrameLength() ||
       !DCMReadImagePixels(handle, static_cast<std::uint32_t>(frame) + 1, pixels.data())) {
     LogMsgFmt("TZRImageAttribute.Read - Failed for Image %s, Frame %d", GetTagStr({0x0008, 0x0018}),

@@ -9,6 +9,7 @@
 #include "dicom/attribute.h"
 #include "dicom/image/functional_groups.h"
 #include "dicom/lut_sequence.h"
+#include "platform/pixel_buffer.h"
 
 namespace station {
 
@@ -42,7 +43,7 @@ struct TZRImageAttribute : TDicomInfo {
   bool ContainsImagePixels() const;
   // Decodes a frame: rows without padding, of 1-bit images each from a new byte on, first pixel in
   // its lowest bit; signed values fill their words. Throws EInvalidDICOM.
-  std::vector<std::byte> ReadFrame(int frame) const;
+  PixelBuffer ReadFrame(int frame) const;
   std::int64_t FrameLength() const;
   std::int64_t CalcApproxImageSize() const { return FrameLength() * NumberOfFrames(); }
 

@@ -28,7 +28,7 @@ std::shared_ptr<ImageFrame> MakeFrame(int columns, std::vector<Sample> samples,
 // The grays of one row, or the blue samples of a color picture.
 std::vector<int> Row(const Bitmap& bitmap, int y) {
   std::vector<int> grays;
-  for (int x = 0; x < bitmap.Width(); ++x) grays.push_back(bitmap.Row(y)[x] & 0xFF);
+  for (int x = 0; x < bitmap.Width(); ++x) grays.push_back(bitmap.Pixel(x, y) & 0xFF);
   return grays;
 }
 
@@ -187,7 +187,7 @@ TEST(Entity, OverlaysColorsAndFilters) {
 
   p.Filters.clear();
   p.ColorMappingPalette = {{255, 0, 0, 255}, {0, 0, 0, 0}};
-  EXPECT_EQ(entity.RenderBitmap(p, {4, 3}).Row(0)[2], 0xFF0000C8u);
+  EXPECT_EQ(entity.RenderBitmap(p, {4, 3}).Pixel(2, 0), 0xFF0000C8u);
 }
 
 TEST(Entity, ShrinksLargeImagesWithoutChangingTheirGrays) {

@@ -1,0 +1,168 @@
+// From a stored file to a JPEG: a CT slice and a mammogram, for the first time and again in another
+// window, beside DCMTK's DicomImage with libjpeg.
+
+#include <benchmark/benchmark.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <vector>
+
+#include "dcmtk/config/osconfig.h"
+#include "dcmtk/dcmdata/dctk.h"
+#include "dcmtk/dcmimgle/dcmimage.h"
+// After stdio.
+#include <jpeglib.h>
+
+#include "data/storage/dicom_file_system.h"
+#include "foundation/files.h"
+#include "platform/jpeg_encoder.h"
+#include "services/render/frame_store.h"
+#include "services/render/render_image.h"
+
+namespace {
+
+// DCMTK's names of attributes don't work within namespace station.
+
+struct Kind {
+  const char* name;
+  int columns, rows;
+  bool is_signed;
+  double center, width;
+};
+constexpr Kind kKinds[] = {{"CT 512 x 512", 512, 512, true, 40, 400},
+                           {"mammogram 2560 x 3328", 2560, 3328, false, 2048, 4096}};
+
+// A stored image of smooth shapes with noise, without compression.
+std::string MakeFile(const Kind& kind) {
+  const std::filesystem::path folder = station::TempBaseFolder() / "bench_render";
+  std::filesystem::create_directories(folder);
+  const std::string name = "\\" + std::to_string(kind.columns) + ".dcm";
+  std::vector<Uint16> pixels(std::size_t(kind.columns) * kind.rows);
+  std::minstd_rand random(1);
+  for (int y = 0; y < kind.rows; ++y) {
+    for (int x = 0; x < kind.columns; ++x) {
+      const int value = (x * 7 + y * 3) / 4 % 2000 + random() % 16;
+      pixels[std::size_t(y) * kind.columns + x] =
+          static_cast<Uint16>(value - (kind.is_signed ? 1000 : 0));
+    }
+  }
+  DcmFileFormat file;
+  DcmDataset& d = *file.getDataset();
+  d.putAndInsertString(
+      DCM_SOPClassUID,
+      kind.is_signed ? UID_CTImageStorage : UID_DigitalMammographyXRayImageStorageForPresentation);
+  d.putAndInsertString(DCM_SOPInstanceUID, "1.2.3");
+  d.putAndInsertString(DCM_PhotometricInterpretation, "MONOCHROME2");
+  d.putAndInsertUint16(DCM_SamplesPerPixel, 1);
+  d.putAndInsertUint16(DCM_Rows, kind.rows);
+  d.putAndInsertUint16(DCM_Columns, kind.columns);
+  d.putAndInsertUint16(DCM_BitsAllocated, 16);
+  d.putAndInsertUint16(DCM_BitsStored, kind.is_signed ? 16 : 12);
+  d.putAndInsertUint16(DCM_HighBit, kind.is_signed ? 15 : 11);
+  d.putAndInsertUint16(DCM_PixelRepresentation, kind.is_signed);
+  d.putAndInsertString(DCM_WindowCenter, std::to_string(kind.center).c_str());
+  d.putAndInsertString(DCM_WindowWidth, std::to_string(kind.width).c_str());
+  d.putAndInsertUint16Array(DCM_PixelData, pixels.data(), pixels.size());
+  file.saveFile((folder.string() + "/" + name.substr(1)).c_str(), EXS_LittleEndianExplicit);
+  station::GlobalDICOMFileSystem().Update({{"BENCH", folder.string()}});
+  return name;
+}
+
+void PeerPicture(benchmark::State& state) {
+  const Kind& kind = kKinds[state.range(0)];
+  const std::string path =
+      (station::TempBaseFolder() / "bench_render").string() + "/" + MakeFile(kind).substr(1);
+  for (auto _ : state) {
+    DicomImage image(path.c_str());
+    image.setWindow(kind.center, kind.width);
+    const auto* gray = static_cast<const Uint8*>(image.getOutputData(8));
+    jpeg_compress_struct info;
+    jpeg_error_mgr errors;
+    info.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&info);
+    unsigned char* bytes = nullptr;
+    unsigned long length = 0;
+    jpeg_mem_dest(&info, &bytes, &length);
+    info.image_width = kind.columns;
+    info.image_height = kind.rows;
+    info.input_components = 1;
+    info.in_color_space = JCS_GRAYSCALE;
+    jpeg_set_defaults(&info);
+    jpeg_start_compress(&info, TRUE);
+    while (info.next_scanline < info.image_height) {
+      JSAMPROW row = const_cast<JSAMPROW>(gray + std::size_t(info.next_scanline) * kind.columns);
+      jpeg_write_scanlines(&info, &row, 1);
+    }
+    jpeg_finish_compress(&info);
+    jpeg_destroy_compress(&info);
+    std::free(bytes);
+  }
+  state.SetLabel(kind.name);
+}
+
+}  // namespace
+
+namespace station {
+namespace {
+
+TImageRequestInfo NativeSizeRequest() {
+  TImageRequestInfo request;
+  request.ImageWidth = request.ImageHeight = -1;
+  request.ImageQuality = 75;
+  request.DoCacheImageOutput = true;
+  return request;
+}
+
+RenderedImage Render(const std::string& file, const TImageRequestInfo& request) {
+  RenderedImage image;
+  RenderImage(LoadImage({"BENCH", file, "", 0}, {}), request, false, false, image);
+  return image;
+}
+
+void FirstPicture(benchmark::State& state) {
+  const Kind& kind = kKinds[state.range(0)];
+  const std::string file = MakeFile(kind);
+  TImageRequestInfo request = NativeSizeRequest();
+  request.UseDefaultWindowLevelValues = true;
+  for (auto _ : state) {
+    GlobalFrameStore().Clear();
+    benchmark::DoNotOptimize(Render(file, request));
+  }
+  state.SetLabel(kind.name);
+}
+
+void AnotherWindow(benchmark::State& state) {
+  const Kind& kind = kKinds[state.range(0)];
+  const std::string file = MakeFile(kind);
+  TImageRequestInfo request = NativeSizeRequest();
+  request.WindowWidth = kind.width;
+  for (auto _ : state) {
+    request.WindowCenter = kind.center + state.iterations() % 7;
+    benchmark::DoNotOptimize(Render(file, request));
+  }
+  state.SetLabel(kind.name);
+}
+
+// The part of it that nobody can save.
+void JpegAlone(benchmark::State& state) {
+  const Kind& kind = kKinds[state.range(0)];
+  Bitmap bitmap(kind.columns, kind.rows, Bitmap::Format::Gray);
+  for (int y = 0; y < kind.rows; ++y) {
+    auto* row = bitmap.View().Row<std::uint8_t>(y);
+    for (int x = 0; x < kind.columns; ++x) row[x] = (x * 7 + y * 3) / 64;
+  }
+  for (auto _ : state) benchmark::DoNotOptimize(CompressJpeg(bitmap, 75));
+  state.SetLabel(kind.name);
+}
+
+#define BOTH_KINDS Arg(0)->Arg(1)->Unit(benchmark::kMillisecond)
+BENCHMARK(FirstPicture)->BOTH_KINDS;
+BENCHMARK(PeerPicture)->BOTH_KINDS;
+BENCHMARK(AnotherWindow)->BOTH_KINDS;
+BENCHMARK(JpegAlone)->BOTH_KINDS;
+
+}  // namespace
+}  // namespace station
