@@ -1,7 +1,5 @@
 #include "data/access/dicom_rows.h"
 
-#include "foundation/text.h"
-
 namespace station {
 
 namespace tables {
@@ -181,17 +179,6 @@ int GetStatusValue(DbConnection& connection, std::string_view name) {
 std::string GetStatusName(DbConnection& connection, int status_order) {
   return Text(
       Ask(connection, "SELECT STATUS FROM GETSTATUSNAME(:STATUS)", {{"STATUS", status_order}}));
-}
-
-std::optional<int> GetPriorityValue(DbConnection& connection, std::string_view name) {
-  if (name.empty()) return std::nullopt;
-  return Number(Ask(connection, "SELECT NULLIF(PRIORITYVALUE, -9999) FROM GETPRIORITYVALUE(:NAME)",
-                    {{"NAME", ZRUpperCase(name)}}));
-}
-
-std::string GetPriorityName(DbConnection& connection, int value) {
-  return Text(
-      Ask(connection, "SELECT PRIORITYNAME FROM GETPRIORITYNAME(:VALUE)", {{"VALUE", value}}));
 }
 
 std::string GetPatientPath(DbConnection& connection, std::string_view patient_id,

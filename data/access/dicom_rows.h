@@ -56,9 +56,6 @@ TZRDicomName PlayerName(const DbRow& player);
 // Statuses of studies by their names: 0 and the empty text for what there isn't.
 int GetStatusValue(DbConnection& connection, std::string_view name);
 std::string GetStatusName(DbConnection& connection, int status_order);
-// Likewise priorities, of which 0 is the most urgent one.
-std::optional<int> GetPriorityValue(DbConnection& connection, std::string_view name);
-std::string GetPriorityName(DbConnection& connection, int value);
 
 // The folder below which a patient's files lie on every volume; empty for an unknown patient.
 std::string GetPatientPath(DbConnection& connection, std::string_view patient_id,

@@ -1,6 +1,6 @@
 // The study of an object: its row, status and priority.
 
-#include "data/access/study_codes.h"
+#include "data/access/priority_model.h"
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/dicomtypes/utc_offset.h"
@@ -160,7 +160,8 @@ bool ObjectImport::IsPriorStudy() const {
 // A smaller number is more urgent. An object only ever makes its study more urgent.
 void ObjectImport::ProcessPriority(bool can_change) {
   auto& attribute = object_.StudyAttribute;
-  std::optional<int> priority = GetPriorityValue(connection_, attribute.RPPriority());
+  const auto priorities = TZRPriorityListModel::Read(connection_);
+  std::optional<int> priority = priorities.GetPriorityValue(attribute.RPPriority());
   if (!priority && !attribute.StudyPriorityID().empty()) {
     priority = StudyPriorityIDToPriority(attribute.StudyPriorityID());
   }
@@ -179,7 +180,7 @@ void ObjectImport::ProcessPriority(bool can_change) {
     return;
   }
   if (!stored) return;
-  if (const std::string name = GetPriorityName(connection_, *stored); !name.empty()) {
+  if (const std::string name = priorities.GetPriorityName(*stored); !name.empty()) {
     changes_.Set(attribute.RPPriority, name);
   }
   if (const std::string name = PriorityToStudyPriorityID(*stored); !name.empty()) {
