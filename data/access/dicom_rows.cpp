@@ -129,10 +129,19 @@ std::optional<DbRow> FindPatient(DbConnection& connection, int internal_patient_
 }
 
 std::optional<DbRow> FindStudy(DbConnection& connection, std::string_view study_instance_uid) {
+  return FindStudy(connection, study_instance_uid, {}, {}, {});
+}
+
+std::optional<DbRow> FindStudy(DbConnection& connection, std::string_view study_instance_uid,
+                               std::string_view patient_id, std::string_view issuer,
+                               std::string_view accession_number) {
   return DbRow::Find(connection, tables::kStudy,
-                     "INTERNALSTUDYID = (SELECT INTERNALSTUDYID FROM FIND_STUDY(:UID, NULL, NULL,"
-                     " NULL))",
-                     {{"UID", study_instance_uid}});
+                     "INTERNALSTUDYID = (SELECT INTERNALSTUDYID FROM FIND_STUDY(:UID, :PATIENTID,"
+                     " :ISSUER, :ACCESSION))",
+                     {{"UID", study_instance_uid},
+                      {"PATIENTID", patient_id},
+                      {"ISSUER", issuer},
+                      {"ACCESSION", accession_number}});
 }
 
 std::optional<DbRow> FindStudy(DbConnection& connection, int internal_study_id) {

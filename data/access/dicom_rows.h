@@ -33,6 +33,10 @@ std::optional<DbRow> FindPatient(DbConnection& connection, std::string_view pati
 std::optional<DbRow> FindPatient(DbConnection& connection, int internal_patient_id);
 // By its UID, or one that it had earlier.
 std::optional<DbRow> FindStudy(DbConnection& connection, std::string_view study_instance_uid);
+// Where there is none, the one that the patient has under the accession number.
+std::optional<DbRow> FindStudy(DbConnection& connection, std::string_view study_instance_uid,
+                               std::string_view patient_id, std::string_view issuer,
+                               std::string_view accession_number);
 std::optional<DbRow> FindStudy(DbConnection& connection, int internal_study_id);
 std::optional<DbRow> FindSeries(DbConnection& connection, std::string_view series_instance_uid);
 // Rows of one object in any table that has its SOPINSTANCEUID; the second in the order of the key.

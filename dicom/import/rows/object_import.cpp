@@ -95,9 +95,12 @@ std::string ObjectImport::FindStoredObject() {
   const std::string volume_id = instance_->AsString("VOLUMEID");
   const std::string file_name = instance_->AsString("LOCALFILEID");
   const bool has_volume = !volume_id.empty() && volume_id != kUnassigned;
-  const std::optional<DbRow> own_study = FindStudy(connection_, study_uid);
-  if (!own_study ||
-      own_study->AsInteger("INTERNALSTUDYID") != study_->AsInteger("INTERNALSTUDYID")) {
+  const PatientIdentity patient = ObjectPatient();
+  const std::optional<DbRow> own_study =
+      FindStudy(connection_, study_uid, patient.PatientID, patient.IssuerOfPatientID,
+                object_.StudyAttribute.AccessionNumber());
+  if (!study_uid.empty() && (!own_study || own_study->AsInteger("INTERNALSTUDYID") !=
+                                               study_->AsInteger("INTERNALSTUDYID"))) {
     if (has_volume) {
       return "Object " + uid + " already exists and object StudyInstanceUID " + study_uid +
              " differs from DB StudyInstanceUID " + study_->AsString("STUDYINSTANCEUID") +

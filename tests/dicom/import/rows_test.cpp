@@ -208,6 +208,9 @@ TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsAccessionNumber) {
   object->StudyAttribute.RPPriority = "ROUTINE";
   EXPECT_EQ(Import(*object).new_priority, std::nullopt);
   EXPECT_EQ(object->StudyAttribute.RPPriority(), "HIGH") << "an object never makes it less urgent";
+
+  Store(*object);
+  EXPECT_NO_THROW(Import(*MakeNewerObject(2))) << "corrected, still with the UID of its device";
 }
 
 TEST_F(ImportRowsTest, EnhancedImageHasARowForEachFrame) {
