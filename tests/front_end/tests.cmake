@@ -1,2 +1,10 @@
 # These tests see the station as a front end does: through the library that they load.
 add_dependencies(test_front_end Vexdra front_end)
+
+# The example of the README is compiled, too.
+file(READ ${CMAKE_SOURCE_DIR}/README.md readme)
+string(REGEX MATCH "```cpp\n(.*\n}\n)```" found "${readme}")
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/readme_example.cpp CONTENT "${CMAKE_MATCH_1}" @ONLY)
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/README.md)
+add_library(readme_example OBJECT ${CMAKE_BINARY_DIR}/readme_example.cpp)
+target_link_libraries(readme_example PRIVATE station_host)
