@@ -170,7 +170,12 @@ void OpenVolumes(const StationOptions&) {
 const StartupStep volumes{{.phase = StartupPhase::kStorage,
                            .name = "TZRDICOMFileSystem",
                            .initialize = OpenVolumes,
-                           .terminate = [] { GlobalDICOMFileSystem().Update({}); }}};
+                           .startup = [] { GlobalDICOMFileSystem().StartCleanup(); },
+                           .terminate =
+                               [] {
+                                 GlobalDICOMFileSystem().DisableCleanup();
+                                 GlobalDICOMFileSystem().Update({});
+                               }}};
 
 }  // namespace
 }  // namespace station
