@@ -70,6 +70,10 @@ RecordedObject TAbstractDicomImportModule::ProcessObject(DbConnection& connectio
                                                          ImportRules& rules) const {
   const std::string uid = object.SeriesObjectAttribute.SOPInstanceUID();
   if (uid.empty()) throw EInvalidDICOM("Invalid DICOM object. SOPInstanceUID is blank");
+  for (const std::string& each : {uid, object.StudyAttribute.StudyInstanceUID(),
+                                  object.SeriesAttribute.SeriesInstanceUID()}) {
+    if (each.size() > 64) throw EInvalidDICOM("Invalid DICOM object. A UID is too long: " + each);
+  }
   const int max_retries = options.max_retries
                               ? *options.max_retries
                               : Configuration().Dicom().ProcessObjectMaxRetryNum.GetValue();

@@ -10,7 +10,9 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/digest.h"
 #include "foundation/encoding.h"
+#include "foundation/files.h"
 #include "foundation/log.h"
+#include "foundation/text.h"
 
 namespace station {
 namespace {
@@ -73,6 +75,9 @@ ObjectImport::ObjectImport(DbConnection& connection, TZRDicomObject& object,
   revised_ = ObjectTime(instance.InstanceCreationDate, instance.InstanceCreationTime);
 
   auto& patient = object.PatientAttribute;
+  for (Text* text : {&patient.PatientID, &patient.IssuerOfPatientID}) {
+    changes_.Set(*text, TrimAndTruncate((*text)(), 64));  // as DICOM and the database have them
+  }
   if (patient.IssuerOfPatientID().empty()) {
     const std::string issuer = Configuration().Dicom().DefaultIssuerOfPID.GetValue();
     changes_.Set(patient.IssuerOfPatientID, issuer.empty() ? "UNKNOWN" : issuer);
@@ -257,6 +262,13 @@ void ObjectImport::ExchangeTime(DbRow& row, const char* column, std::optional<in
   const int object_offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
   changes_.Set(date, ConvertDateTimeToDicomDAForBias(row_offset, object_offset, stored));
   changes_.Set(time, ConvertDateTimeToDicomTMForBias(row_offset, object_offset, stored));
+}
+
+int ObjectImport::StoredKey(int folder) const {
+  constexpr std::size_t kFolderLength = 9;  // "\\AAAAAAAB"
+  const std::string& name = object_.SeriesObjectAttribute.FileName();
+  const std::size_t begin = folder * kFolderLength + 1;
+  return name.size() > begin ? static_cast<int>(Base26ToInt(name.substr(begin))) : 0;
 }
 
 void ObjectImport::Post(DbRow& row) {

@@ -69,6 +69,10 @@ class ObjectImport {
   void ExchangeTime(DbRow& row, const char* column, std::optional<int> utc_offset, Text& date,
                     Text& time, Winner winner);
 
+  // The key in the name of a folder that the object's file lies in already, from the volume's root;
+  // 0 without one. Rows that are made anew get the keys that they had.
+  int StoredKey(int folder) const;
+
   // Writes the row with the name of who changed it.
   void Post(DbRow& row);
 
@@ -85,7 +89,7 @@ class ObjectImport {
   void ProcessStudyTime(Winner winner);
   void ProcessStatus(Winner winner);
   bool IsPriorStudy() const;
-  void ProcessPriority(bool can_change);
+  void ProcessPriority(Winner winner);
   void ProcessDepartment(Winner winner);
   void ProcessStudyPlayers(Winner winner);
   void ProcessConsultingPhysicians(const std::vector<DbRow>& players, Winner winner);

@@ -10,8 +10,6 @@
 #include "dicom/import/rows/patient_registration.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
-#include "foundation/files.h"
-#include "foundation/log.h"
 #include "foundation/text.h"
 
 namespace station {
@@ -123,16 +121,16 @@ void ObjectImport::FindPatientOfNewStudy(const PatientIdentity& arrived,
       patient_ = FindPatient(connection_, known->PatientID, known->IssuerOfPatientID);
       if (patient_) return;
     }
-    conflict = found;
+    conflict = found == PatientConflictType::NoConflictFound
+                   ? PatientConflictType::PatientIDIssuerConflictFound
+                   : found;
   }
 
   patient_.emplace(connection_, tables::kPatient);
   patient_->Set("HL7UPDATED", "N");
   patient_->AssignFieldValue("PATIENTID", identity.PatientID);
   patient_->AssignFieldValue("ISSUEROFPATIENTID", identity.IssuerOfPatientID);
-  // A file that was stored already lies in the folder of its patient's key.
-  const std::string& file_name = object_.SeriesObjectAttribute.FileName();
-  const int key = file_name.size() > 1 ? static_cast<int>(Base26ToInt(file_name.substr(1))) : 0;
+  const int key = StoredKey(0);
   if (key > 0 && !FindPatient(connection_, key)) patient_->Set("INTERNALPATIENTID", key);
 }
 
@@ -168,7 +166,7 @@ void ObjectImport::ExchangePatientContact(Winner winner) {
 
   std::string social_security_number = ExtractDigits(attribute.OtherPatientIDs());
   if (Exchange(row, "SSN", social_security_number, winner)) {
-    changes_.Set(attribute.OtherPatientIDs, social_security_number);
+    changes_.Set(attribute.OtherPatientIDs, ExtractDigits(social_security_number));
   }
 
   std::string smoking = SmokingStatusToLongForm(attribute.SmokingStatus());

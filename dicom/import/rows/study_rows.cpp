@@ -7,7 +7,6 @@
 #include "dicom/import/rows/object_import.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
-#include "foundation/files.h"
 #include "foundation/text.h"
 
 namespace station {
@@ -36,19 +35,15 @@ std::optional<int> StoredNumber(const DbRow& row, const char* column) {
 
 void ObjectImport::ProcessStudyInfo() {
   auto& attribute = object_.StudyAttribute;
-  const bool is_new = !study_;
-  const Winner winner = is_new            ? Winner::Object
+  const Winner winner = !study_           ? Winner::Object
                         : study_is_given_ ? Winner::RowOnly
                                           : Compare(*study_, "STUDYTIMESTAMP");
-  const bool can_change = winner != Winner::RowOnly;
-  if (is_new) {
+  if (!study_) {
     study_.emplace(connection_, tables::kStudy);
     study_->AssignFieldValue("STUDYINSTANCEUID", attribute.StudyInstanceUID());
     study_->Set("INTERNALPATIENTID", patient_->AsInteger("INTERNALPATIENTID"));
     study_->Set("HL7UPDATED", "N");
-    // A file that was stored already lies in the folder of its study's key.
-    const std::string& file_name = object_.SeriesObjectAttribute.FileName();
-    const int key = file_name.size() > 10 ? static_cast<int>(Base26ToInt(file_name.substr(10))) : 0;
+    const int key = StoredKey(1);
     if (key > 0 && !FindStudy(connection_, key)) study_->Set("INTERNALSTUDYID", key);
   }
 
@@ -61,7 +56,7 @@ void ObjectImport::ProcessStudyInfo() {
 
   ProcessStudyTime(winner);
   ProcessStatus(winner);
-  ProcessPriority(can_change);
+  ProcessPriority(winner);
 
   const Winner text_winner =
       winner == Winner::Object && study_->AsString("HL7UPDATED") == "Y" ? Winner::Row : winner;
@@ -74,7 +69,7 @@ void ObjectImport::ProcessStudyInfo() {
     attribute.SetSuspectedDiagnosis(diagnosis);
   }
   ProcessDepartment(text_winner);
-  if (visit_ && (winner == Winner::Object || study_->IsNull("INTERNALVISITID"))) {
+  if (visit_ && !RowWins(*study_, "INTERNALVISITID", winner)) {
     study_->AssignFieldValue("INTERNALVISITID", visit_->AsInteger("INTERNALVISITID"));
   }
 
@@ -158,7 +153,7 @@ bool ObjectImport::IsPriorStudy() const {
 }
 
 // A smaller number is more urgent. An object only ever makes its study more urgent.
-void ObjectImport::ProcessPriority(bool can_change) {
+void ObjectImport::ProcessPriority(Winner winner) {
   auto& attribute = object_.StudyAttribute;
   const auto priorities = TZRPriorityListModel::Read(connection_);
   std::optional<int> priority = priorities.GetPriorityValue(attribute.RPPriority());
@@ -174,7 +169,7 @@ void ObjectImport::ProcessPriority(bool can_change) {
     priority = critical;
   }
 
-  if (priority && (!stored || (can_change && *priority < *stored))) {
+  if (priority && (!stored || (winner != Winner::RowOnly && *priority < *stored))) {
     study_->Set("PRIORITY", *priority);
     if (study_->IsStored()) result.new_priority = priority;
     return;

@@ -1,5 +1,7 @@
 // What the import of objects leaves in the database, and in the objects.
 
+#include <algorithm>
+#include <span>
 #include <thread>
 
 #include "data/dicomtypes/dicom_errors.h"
@@ -236,6 +238,25 @@ TEST_F(ImportRowsTest, EnhancedImageHasARowForEachFrame) {
   EXPECT_EQ(Rows("SELECT FRAMENUMBER, PLANE, IMAGEPOSITION2, IMAGEORIENTATION12, PIXELSPACING1"
                  " FROM SERIESOBJECTSFRAMES"),
             "0 3 0 0 0.25; 1 3 5 0 0.25; 2 2 10 -1 0.25");
+}
+
+TEST_F(ImportRowsTest, UnrulyTextsAreTakenAsFarAsTheyGo) {
+  auto object = MakeObject(1);
+  object->PatientAttribute.PatientID = std::string(70, '7');
+  object->PatientAttribute.PatientsName = "GRXN^ANNA";
+  object->StudyAttribute.StudyDescription = std::string(100, 'x');
+  std::vector<std::byte> file = object->ToBytes();
+  const std::string_view name = "GRXN";
+  const auto at = std::ranges::search(file, std::as_bytes(std::span(name)));
+  ASSERT_FALSE(at.empty());
+  at[2] = std::byte{0xFC};  // Latin letters, which the file doesn't announce
+  object = ReadDicomObject(file);
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT PATIENTID, GIVENNAME FROM PATIENTMODULE"), std::string(64, '7') + " ANNA");
+  EXPECT_EQ(Rows("SELECT STUDYDESCRIPTION FROM PATIENTSTUDY"), std::string(64, 'x'));
+
+  object->StudyAttribute.StudyInstanceUID = "1." + std::string(70, '2');
+  EXPECT_THROW(Import(*object), EInvalidDICOM);
 }
 
 // Fails as long as it is told to, after all other rows were written.
