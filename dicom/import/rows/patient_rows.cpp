@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "data/dicomtypes/address.h"
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
+#include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/object_import.h"
 #include "dicom/import/rows/patient_registration.h"
 #include "foundation/config/config_main.h"
@@ -14,37 +14,6 @@
 
 namespace station {
 namespace {
-
-template <class Whole>
-using PartColumns = std::pair<const char*, std::string Whole::*>;
-
-constexpr PartColumns<TZRDicomName> kNameColumns[] = {{"FAMILYNAME", &TZRDicomName::FamilyName},
-                                                      {"GIVENNAME", &TZRDicomName::GivenName},
-                                                      {"MIDDLENAME", &TZRDicomName::MiddleName},
-                                                      {"NAMESUFFIX", &TZRDicomName::Suffix},
-                                                      {"NAMEPREFIX", &TZRDicomName::Prefix}};
-
-constexpr PartColumns<TZRDicomName> kMotherColumns[] = {
-    {"MOTHERMAIDENLASTNAME", &TZRDicomName::FamilyName},
-    {"MOTHERMAIDENFIRSTNAME", &TZRDicomName::GivenName}};
-
-constexpr PartColumns<TDicomAddress> kAddressColumns[] = {
-    {"ADDRESS", &TDicomAddress::StreetAddress},
-    {"CITY", &TDicomAddress::City},
-    {"STATE", &TDicomAddress::State},
-    {"ZIPCODE", &TDicomAddress::ZipCode}};
-
-constexpr std::pair<const char*, Text TZRPatientAttribute::*> kPatientColumns[] = {
-    {"COUNTRY", &TZRPatientAttribute::CountryOfResidence},
-    {"LANGUAGE", &TZRPatientAttribute::PatientsPrimaryLanguage},
-    {"ETHNICITY", &TZRPatientAttribute::EthnicGroup},
-    {"ACCOUNTNUMBER", &TZRPatientAttribute::InsuranceAccountNumber},
-    {"NOTES", &TZRPatientAttribute::PatientComments}};
-
-constexpr std::pair<const char*, Text TZRVisitAttribute::*> kVisitColumns[] = {
-    {"PATIENTCLASS", &TZRVisitAttribute::RouteOfAdmissions},
-    {"VISITDESCRIPTION", &TZRVisitAttribute::VisitComments},
-    {"AMBULATORYSTATUS", &TZRVisitAttribute::AmbulatoryStatus}};
 
 std::string PhoneNumber(const std::string& text) {
   return TrimAndTruncate(ExtractDigits(text), 16);

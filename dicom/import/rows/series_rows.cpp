@@ -4,15 +4,11 @@
 
 #include "data/dicomtypes/dicom_codes.h"
 #include "dicom/image/image.h"
+#include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/object_import.h"
 
 namespace station {
 namespace {
-
-constexpr std::pair<const char*, Text TZRSeriesAttribute::*> kSeriesColumns[] = {
-    {"SERIESDESCRIPTION", &TZRSeriesAttribute::SeriesDescription},
-    {"BODYPARTEXAMINED", &TZRSeriesAttribute::BodyPartExamined},
-    {"LATERALITY", &TZRSeriesAttribute::Laterality}};
 
 // Documents are listed by what they are, whatever their writers call them.
 constexpr std::pair<const char*, const char*> kDocumentModalities[] = {

@@ -1,15 +1,11 @@
 // Who has to do with the study of an object, and its codes.
 
+#include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/object_import.h"
 #include "foundation/text.h"
 
 namespace station {
 namespace {
-
-constexpr Text TZRStudyAttribute::*kPlayerNames[] = {
-    &TZRStudyAttribute::ReadingPhysicianName, &TZRStudyAttribute::ReferringPhysicianName,
-    &TZRStudyAttribute::PerformingPhysicianName, &TZRStudyAttribute::OperatorName,
-    &TZRStudyAttribute::TranscriptionistName};
 
 // Programs that sign as "SYSTEM" are nobody.
 TZRDicomName PersonName(const std::string& text) {

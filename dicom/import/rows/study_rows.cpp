@@ -4,6 +4,7 @@
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/dicomtypes/utc_offset.h"
+#include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/object_import.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
@@ -11,18 +12,6 @@
 
 namespace station {
 namespace {
-
-constexpr std::pair<const char*, Text TZRStudyAttribute::*> kStudyColumns[] = {
-    {"STUDYDESCRIPTION", &TZRStudyAttribute::StudyDescription},
-    {"STUDYID", &TZRStudyAttribute::StudyID},
-    {"ACCESSIONNUMBER", &TZRStudyAttribute::AccessionNumber},
-    {"INSTITUTIONNAME", &TZRStudyAttribute::InstitutionName},
-    {"REQPROCEDUREID", &TZRStudyAttribute::RequestedProcedureID},
-    {"COMMENTS", &TZRStudyAttribute::StudyComments},
-    {"PATLOCDESC", &TZRStudyAttribute::CurrentPatientLocation},
-    {"CLINICALNOTES", &TZRStudyAttribute::AdditionalPatientHistory},
-    {"SCHEDULEDEXAMROOM", &TZRStudyAttribute::ScheduledStudyLocation},
-    {"PATLOCROOMDESC", &TZRStudyAttribute::PatientsInstitutionResidence}};
 
 constexpr int kLeastUrgent = 20;
 

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "data/dicomtypes/address.h"
+#include "data/dicomtypes/person_name.h"
+#include "dicom/object.h"
+
+namespace station {
+
+// Which columns hold the same text as which attributes, or as which part of a name or an address.
+
+template <class Whole>
+using PartColumns = std::pair<const char*, std::string Whole::*>;
+
+inline constexpr PartColumns<TZRDicomName> kNameColumns[] = {
+    {"FAMILYNAME", &TZRDicomName::FamilyName},
+    {"GIVENNAME", &TZRDicomName::GivenName},
+    {"MIDDLENAME", &TZRDicomName::MiddleName},
+    {"NAMESUFFIX", &TZRDicomName::Suffix},
+    {"NAMEPREFIX", &TZRDicomName::Prefix}};
+
+inline constexpr PartColumns<TZRDicomName> kMotherColumns[] = {
+    {"MOTHERMAIDENLASTNAME", &TZRDicomName::FamilyName},
+    {"MOTHERMAIDENFIRSTNAME", &TZRDicomName::GivenName}};
+
+inline constexpr PartColumns<TDicomAddress> kAddressColumns[] = {
+    {"ADDRESS", &TDicomAddress::StreetAddress},
+    {"CITY", &TDicomAddress::City},
+    {"STATE", &TDicomAddress::State},
+    {"ZIPCODE", &TDicomAddress::ZipCode}};
+
+inline constexpr std::pair<const char*, Text TZRPatientAttribute::*> kPatientColumns[] = {
+    {"COUNTRY", &TZRPatientAttribute::CountryOfResidence},
+    {"LANGUAGE", &TZRPatientAttribute::PatientsPrimaryLanguage},
+    {"ETHNICITY", &TZRPatientAttribute::EthnicGroup},
+    {"ACCOUNTNUMBER", &TZRPatientAttribute::InsuranceAccountNumber},
+    {"NOTES", &TZRPatientAttribute::PatientComments}};
+
+inline constexpr std::pair<const char*, Text TZRVisitAttribute::*> kVisitColumns[] = {
+    {"PATIENTCLASS", &TZRVisitAttribute::RouteOfAdmissions},
+    {"VISITDESCRIPTION", &TZRVisitAttribute::VisitComments},
+    {"AMBULATORYSTATUS", &TZRVisitAttribute::AmbulatoryStatus}};
+
+inline constexpr std::pair<const char*, Text TZRStudyAttribute::*> kStudyColumns[] = {
+    {"STUDYDESCRIPTION", &TZRStudyAttribute::StudyDescription},
+    {"STUDYID", &TZRStudyAttribute::StudyID},
+    {"ACCESSIONNUMBER", &TZRStudyAttribute::AccessionNumber},
+    {"INSTITUTIONNAME", &TZRStudyAttribute::InstitutionName},
+    {"REQPROCEDUREID", &TZRStudyAttribute::RequestedProcedureID},
+    {"COMMENTS", &TZRStudyAttribute::StudyComments},
+    {"PATLOCDESC", &TZRStudyAttribute::CurrentPatientLocation},
+    {"CLINICALNOTES", &TZRStudyAttribute::AdditionalPatientHistory},
+    {"SCHEDULEDEXAMROOM", &TZRStudyAttribute::ScheduledStudyLocation},
+    {"PATLOCROOMDESC", &TZRStudyAttribute::PatientsInstitutionResidence}};
+
+inline constexpr std::pair<const char*, Text TZRSeriesAttribute::*> kSeriesColumns[] = {
+    {"SERIESDESCRIPTION", &TZRSeriesAttribute::SeriesDescription},
+    {"BODYPARTEXAMINED", &TZRSeriesAttribute::BodyPartExamined},
+    {"LATERALITY", &TZRSeriesAttribute::Laterality}};
+
+// By PLAYERTYPE.
+inline constexpr Text TZRStudyAttribute::*kPlayerNames[] = {
+    &TZRStudyAttribute::ReadingPhysicianName, &TZRStudyAttribute::ReferringPhysicianName,
+    &TZRStudyAttribute::PerformingPhysicianName, &TZRStudyAttribute::OperatorName,
+    &TZRStudyAttribute::TranscriptionistName};
+
+}  // namespace station
