@@ -185,11 +185,13 @@ def client_code(service, index, operation):
     if operation.result:
         plain = isinstance(operation.result.type, Record) and not operation.result.optional
         after += "  return std::move(*Result);\n" if plain else "  return Result;\n"
+    direct = (f"  if (InProcess()) {{\n"
+              f'    return Call<I{service.name}>("{operation.name}", [&](auto& service) {{\n'
+              f"      return service.{operation.name}({names});\n    }});\n  }}\n")
+    if service.at.file.soap:  # such services are never our own
+        direct = ""
     return (f"{signature(operation, owner + '::')} {{\n"
-            f"  if (InProcess()) {{\n"
-            f'    return Call<I{service.name}>("{operation.name}", [&](auto& service) {{\n'
-            f"      return service.{operation.name}({names});\n    }});\n  }}\n"
-            f"{before}  Send(k{service.name}[{index}], {{{', '.join(sent)}}}, {{{', '.join(received)}}});\n"
+            f"{direct}{before}  Send(k{service.name}[{index}], {{{', '.join(sent)}}}, {{{', '.join(received)}}});\n"
             f"{after}}}\n")
 
 
@@ -312,7 +314,8 @@ def registration(file):
     for e in file.enumerations:
         values = ", ".join(f'"{value}"' for value in e.values)
         code += (f"namespace {{\nconstexpr std::string_view k{e.name}[] = {{{values}}};\n}}\n"
-                 f'constinit const EnumerationType {e.name}Type{{"{e.name}", k{e.name}}};\n')
+                 f'constinit const EnumerationType {e.name}Type{{"{e.name}", k{e.name}, '
+                 f"{str(e.prefixed).lower()}}};\n")
     code += "namespace {\n"
     known = []
     if file.records:

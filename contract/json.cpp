@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <cmath>
-#include <cstdio>
 #include <nlohmann/json.hpp>
 
 #include "foundation/dates.h"
@@ -30,11 +29,8 @@ T& As(void* value) {
 json DateToJson(TDateTime value) {
   // A number where the text would not give the same value back.
   if (std::abs(value) < 2'900'000) {
-    const CalendarTime date = DecodeDateTime(value);
-    if (TryEncodeDateTime(date) == value) {
-      return fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}.{:03}", date.year, date.month,
-                         date.day, date.hour, date.minute, date.second, date.millisecond);
-    }
+    std::string text = DateTimeToISO8601(value);
+    if (TryISO8601ToDateTime(text) == value) return text;
   }
   return value;
 }
@@ -42,16 +38,9 @@ json DateToJson(TDateTime value) {
 TDateTime DateFromJson(const json& value) {
   if (value.is_number()) return value.get<double>();
   const auto& text = value.get_ref<const std::string&>();
-  CalendarTime date;
-  int end = 0;
-  std::sscanf(text.c_str(), "%4d-%2d-%2d%n", &date.year, &date.month, &date.day, &end);
-  if (text[end] == 'T') {
-    std::sscanf(text.c_str() + end, "T%2d:%2d:%2d.%3d", &date.hour, &date.minute, &date.second,
-                &date.millisecond);
-  }
-  const auto result = end > 0 ? TryEncodeDateTime(date) : std::nullopt;
-  if (!result) throw EROException(fmt::format("\"{}\" is no date", text));
-  return *result;
+  const auto date = TryISO8601ToDateTime(text);
+  if (!date) throw EROException(fmt::format("\"{}\" is no date", text));
+  return *date;
 }
 
 json EnumerationToJson(const EnumerationType& type, std::int32_t ordinal) {

@@ -70,6 +70,11 @@ std::string ZRDateToStr(TDateTime value);
 std::string ZRDateTimeToFormatStr(std::string_view pattern, TDateTime value);
 std::string ZRDateTimeToShortStr(TDateTime value);
 
+// "2026-12-21T12:00:00.000". Reading also takes a date alone; it leaves out a time zone, so that a
+// date of birth stays the day that was written.
+std::string DateTimeToISO8601(TDateTime value);
+std::optional<TDateTime> TryISO8601ToDateTime(std::string_view text);
+
 // "Mon, 21 Dec 2026 12:00:00 GMT"
 std::string GetCurrentHTTPDate();
 

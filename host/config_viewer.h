@@ -19,6 +19,14 @@ class TConfigViewer : public TConfigMain {
                               "{5E1D7A40-B2F3-4C96-9E08-71A4D3F5C2E6}"};
   IZRString TrustedClientID{machine_key, "Trusted ClientID",
                             "{8A6F1C53-D4B7-4E20-A3C9-5F0B7E9D1A84}"};
+
+  // The web server that has the outside services for prescriptions and clinical documents; empty
+  // where the practice uses none.
+  IZRString WebServerLocalBaseURL{machine_key, "WebServer Local Base URL", ""};
+  // The names by which those services know their calls and their records.
+  IZRString SoapTargetNamespace{machine_key, "SOAP Target Namespace", "http://tempuri.org/"};
+  IZRString SoapDataNamespace{machine_key, "SOAP Data Namespace",
+                              "http://schemas.datacontract.org/2004/07/"};
 };
 
 // The process's configuration is this one from the first call on.

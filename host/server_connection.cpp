@@ -4,6 +4,7 @@
 #include <charconv>
 #include <exception>
 
+#include "contract/soap_message.h"
 #include "foundation/text.h"
 #include "host/channels/direct_channel.h"
 #include "host/channels/dll_channel.h"
@@ -12,6 +13,7 @@
 #include "host/channels/win_message_channel.h"
 #include "host/config_viewer.h"
 #include "host/exceptions.h"
+#include "host/session_message.h"
 #include "platform/exceptions.h"
 
 namespace station {
@@ -50,20 +52,34 @@ std::shared_ptr<TransportChannel> MakeChannel(const std::string& url) {
   throw EZRServerConnectionFault("Server connection URL value is invalid: " + url);
 }
 
+std::shared_ptr<Message> MakeMessage(const std::string& url, MessageForm form) {
+  if (form == MessageForm::Binary && !ZRUpperCase(url).ends_with("WSDL")) {
+    return std::make_shared<TZRROBINMessage>();
+  }
+  auto message = std::make_shared<SoapMessage>();
+  message->TargetNamespace = ViewerConfiguration().SoapTargetNamespace.GetValue();
+  message->DataNamespace = ViewerConfiguration().SoapDataNamespace.GetValue();
+  return message;
+}
+
+std::shared_ptr<Message> CopyMessage(const Message& message) {
+  if (const auto* soap = dynamic_cast<const SoapMessage*>(&message)) {
+    return std::make_shared<SoapMessage>(*soap);
+  }
+  return std::make_shared<TZRROBINMessage>(dynamic_cast<const TZRROBINMessage&>(message));
+}
+
 }  // namespace
 
-TZRServerConnectionImpl::TZRServerConnectionImpl(std::string url)
-    : ServiceConnection{std::make_shared<TZRROBINMessage>(), MakeChannel(url)},
-      url_(std::move(url)) {
+TZRServerConnectionImpl::TZRServerConnectionImpl(std::string url, MessageForm form)
+    : ServiceConnection{MakeMessage(url, form), MakeChannel(url)}, url_(std::move(url)) {
   message->DirectChannel = IsDirect(url_);
   message->ClientID =
       Guid::FromText(ViewerConfiguration().InProcessClientID.GetValue()).value_or(Guid{});
 }
 
 TZRServerConnectionImpl::TZRServerConnectionImpl(const TZRServerConnectionImpl& other)
-    : ServiceConnection{std::make_shared<TZRROBINMessage>(other.BinaryMessage()),
-                        MakeChannel(other.url_)},
-      url_(other.url_) {}
+    : ServiceConnection{CopyMessage(*other.message), MakeChannel(other.url_)}, url_(other.url_) {}
 
 TZRServerConnectionImpl& TZRServerConnectionImpl::operator=(const TZRServerConnectionImpl& other) {
   TZRServerConnectionImpl copy(other);
@@ -77,8 +93,10 @@ bool TZRServerConnectionImpl::IsLocal() const {
 }
 
 void TZRServerConnectionImpl::SetUseCompression(bool compress) {
-  BinaryMessage().UseCompression = compress;
-  if (compress) BinaryMessage().MinSizeForCompression = 0;
+  auto* const binary = dynamic_cast<BinMessage*>(message.get());
+  if (!binary) return;
+  binary->UseCompression = compress;
+  if (compress) binary->MinSizeForCompression = 0;
 }
 
 const TZRServerConnectionImpl& ServerConnection() {

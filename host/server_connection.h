@@ -3,10 +3,11 @@
 #include <string>
 #include <string_view>
 
-#include "host/session_message.h"
 #include "platform/rpc/client.h"
 
 namespace station {
+
+enum class MessageForm { Binary, Soap };
 
 // A connection to services, here or elsewhere. Clients are made over it:
 //
@@ -22,8 +23,8 @@ class TZRServerConnectionImpl : public ServiceConnection {
   // The URL tells the way: by HTTP, by TCP ("host:port"), to another process of the same user (a
   // GUID in braces), to a service library (its path), or, for the text above, to the services of
   // this process. Throws EZRServerConnectionFault for anything else and for a library without
-  // services.
-  explicit TZRServerConnectionImpl(std::string url);
+  // services. Our own services speak the binary form; a URL that ends in "wsdl" always means SOAP.
+  explicit TZRServerConnectionImpl(std::string url, MessageForm form = MessageForm::Binary);
   TZRServerConnectionImpl(const TZRServerConnectionImpl& other);
   TZRServerConnectionImpl& operator=(const TZRServerConnectionImpl& other);
 
@@ -34,12 +35,10 @@ class TZRServerConnectionImpl : public ServiceConnection {
   // The session that calls. At first it is the station itself, which needs none.
   void SetClientID(const Guid& client) { message->ClientID = client; }
 
-  // Packs requests.
+  // Packs requests of the binary form.
   void SetUseCompression(bool compress);
 
  private:
-  TZRROBINMessage& BinaryMessage() const { return static_cast<TZRROBINMessage&>(*message); }
-
   std::string url_;
 };
 

@@ -1,8 +1,29 @@
 #include "host/service_locator.h"
 
+#include <fmt/format.h>
+
+#include "foundation/text.h"
+#include "host/config_viewer.h"
 #include "host/exceptions.h"
 
 namespace station {
+namespace {
+
+// Of the outside services, which speak SOAP; empty for the other roles.
+std::string_view ServiceFile(ServerRole role) {
+  switch (role) {
+    case ServerRole::NewCropIntegrationService:
+      return "NewCropIntegrationService.svc";
+    case ServerRole::HealthVaultIntegrationService:
+      return "HealthVaultIntegrationService.svc";
+    case ServerRole::CCDInterfaceService:
+      return "CCDInterfaceService.svc";
+    default:
+      return {};
+  }
+}
+
+}  // namespace
 
 TServiceLocator& TServiceLocator::GetInstance() {
   static TServiceLocator locator;
@@ -19,10 +40,14 @@ void TServiceLocator::Connect(ServerRole role, const TZRServerConnectionImpl& co
 
 TZRServerConnectionImpl TServiceLocator::GetConnection(ServerRole role) const {
   const auto found = connections_.find(role);
-  if (found == connections_.end()) {
+  if (found != connections_.end()) return found->second;
+  const std::string_view file = ServiceFile(role);
+  const std::string base = ViewerConfiguration().WebServerLocalBaseURL.GetValue();
+  if (file.empty() || base.empty()) {
     throw EZRServerConnectionFault("No server is set up for this service");
   }
-  return found->second;
+  return TZRServerConnectionImpl(fmt::format("{}wcfservices/{}", IncludeTrailingSlash(base), file),
+                                 MessageForm::Soap);
 }
 
 }  // namespace station

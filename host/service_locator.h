@@ -25,8 +25,8 @@ class TServiceLocator {
   // For start-up, before anybody asks.
   void Connect(ServerRole role, const TZRServerConnectionImpl& connection);
 
-  // A connection of the caller's own. Throws EZRServerConnectionFault where there is no such
-  // server.
+  // A connection of the caller's own. Unless told otherwise, the outside services are on the web
+  // server of the configuration. Throws EZRServerConnectionFault where there is no such server.
   TZRServerConnectionImpl GetConnection(ServerRole role) const;
 
  private:

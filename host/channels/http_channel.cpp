@@ -96,6 +96,7 @@ void TZRWinInetHTTPChannel::IntDispatch(std::span<const std::byte> request, Loca
   Dispatch(
       {.url = target_url_,
        .verb = "POST",
+       .headers = RequestHeaders,
        .body_size = request.size(),
        .read_body =
            [request](std::uint64_t offset, std::span<std::byte> buffer) {

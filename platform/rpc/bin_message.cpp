@@ -90,8 +90,7 @@ void ReadParameter(ValueReader& reader, const Member& parameter, void* value) {
   try {
     reader.Read(parameter, value);
   } catch (const std::exception& failure) {
-    throw EROException(
-        fmt::format("Error reading parameter {}: {}", parameter.name, failure.what()));
+    ThrowParameterFailure(parameter.name, failure);
   }
 }
 

@@ -31,6 +31,7 @@ void ServiceClient::Send(const Operation& operation, std::span<const void* const
   message.MessageName = operation.name;
   LocalBuffer request;
   message.WriteRequest(operation, in, request);
+  connection_.channel->RequestHeaders = message.Headers(operation);
   connection_.channel->Dispatch(
       {request.data(), request.size()},
       [&](std::span<const std::byte> response) { message.ReadResponse(operation, out, response); });

@@ -1,5 +1,7 @@
 #include "platform/rpc/exceptions.h"
 
+#include <fmt/format.h>
+
 #include <map>
 
 namespace station {
@@ -23,6 +25,16 @@ void RaiseFault(const std::string& class_name, const std::string& message) {
     known->second(message);
   }
   throw EROException(message);
+}
+
+void ThrowMemberFailure(std::string_view member, const std::exception& failure) {
+  throw EROException(
+      fmt::format("Exception \"{}\" with message \"{}\" happens during reading field \"{}\".",
+                  ClassName(failure), failure.what(), member));
+}
+
+void ThrowParameterFailure(std::string_view parameter, const std::exception& failure) {
+  throw EROException(fmt::format("Error reading parameter {}: {}", parameter, failure.what()));
 }
 
 }  // namespace station

@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 #include <string>
+#include <string_view>
 
 #include "platform/exceptions.h"
 
@@ -30,5 +31,9 @@ void RegisterException() {
 
 // Raises what a fault tells.
 [[noreturn]] void RaiseFault(const std::string& class_name, const std::string& message);
+
+// What reading a member of a record, or a parameter of a call, ends with when that fails.
+[[noreturn]] void ThrowMemberFailure(std::string_view member, const std::exception& failure);
+[[noreturn]] void ThrowParameterFailure(std::string_view parameter, const std::exception& failure);
 
 }  // namespace station

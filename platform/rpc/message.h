@@ -6,6 +6,7 @@
 
 #include "platform/guid.h"
 #include "platform/local_memory.h"
+#include "platform/rpc/transport_channel.h"
 
 namespace station {
 
@@ -23,6 +24,9 @@ class Message {
   // The call under way; to be read only while it lasts.
   std::string_view InterfaceName;
   std::string_view MessageName;
+
+  // What goes before a request by HTTP.
+  virtual HeaderList Headers(const Operation&) const { return {}; }
 
   // `in` and `out` point to the values of the operation's parameters, in their order.
   virtual void WriteRequest(const Operation& operation, std::span<const void* const> in,

@@ -35,6 +35,7 @@ enum class ValueKind : std::uint8_t {
 struct EnumerationType {
   std::string_view name;
   std::span<const std::string_view> values;  // in the order of their ordinals
+  bool prefixed;                             // some write the type's name and "_" before a value
 };
 
 // A member of a record, or a parameter of an operation.

@@ -4,7 +4,9 @@
 #include <cstdint>
 #include <exception>
 #include <functional>
+#include <map>
 #include <span>
+#include <string>
 
 #include "platform/local_memory.h"
 #include "platform/rpc/service.h"
@@ -22,6 +24,8 @@ struct TZRDispatchSpeedInfo {
   std::uint32_t ReceiveTickSpan = 0;
 };
 
+using HeaderList = std::map<std::string, std::string>;
+
 // The client's way to a server. One exchange at a time.
 class TransportChannel : public Transport {
  public:
@@ -30,6 +34,9 @@ class TransportChannel : public Transport {
       OnProgress;
   bool CalcDispatchSpeed = false;
   TZRDispatchSpeedInfo DispatchSpeedInfo;
+
+  // Sent with each request where the way is HTTP.
+  HeaderList RequestHeaders;
 
   // False when calls go to the services of this process directly, without a message.
   virtual bool DoMarshalling() const { return true; }

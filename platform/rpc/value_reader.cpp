@@ -108,9 +108,7 @@ RecordPointer ValueReader::ReadRecord(const RecordType& declared) {
   try {
     ReadMembers(type.members, record.Get(), reading);
   } catch (const std::exception& failure) {
-    throw EROException(
-        fmt::format("Exception \"{}\" with message \"{}\" happens during reading field \"{}\".",
-                    ClassName(failure), failure.what(), reading->name));
+    ThrowMemberFailure(reading->name, failure);
   }
   --depth_;
   return record;

@@ -10,7 +10,6 @@
 #include "foundation/encoding.h"
 #include "platform/rpc/exceptions.h"
 #include "platform/rpc/value_reader.h"
-#include "platform/rpc/value_writer.h"
 #include "tests/contract/samples.h"
 
 namespace station {
@@ -19,12 +18,6 @@ namespace {
 using nlohmann::json;
 using testing::HasSubstr;
 using testing::ThrowsMessage;
-
-std::string Written(const RecordPointer& record) {
-  LocalBuffer message;
-  ValueWriter(message).Write({"", ValueKind::Record, false, 0, &record.Get()->type()}, &record);
-  return {reinterpret_cast<const char*>(message.data()), message.size()};
-}
 
 TEST(Json, EveryRecordComesBackAsItWas) {
   int seed = 0;

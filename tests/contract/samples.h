@@ -3,6 +3,7 @@
 #include <string>
 
 #include "platform/rpc/record_type.h"
+#include "platform/rpc/value_writer.h"
 
 namespace station {
 
@@ -78,6 +79,18 @@ inline void Fill(const Member& member, void* value, int& seed, int depth) {
       Field<Values<Binary>>(value) = {Binary(2, std::byte(number)), {}};
       return;
   }
+}
+
+// A record of any class, as a parameter.
+inline Member Parameter(const RecordType& type) {
+  return {"Parameter", ValueKind::Record, false, 0, &type};
+}
+
+// Its binary form.
+inline std::string Written(const RecordPointer& record) {
+  LocalBuffer message;
+  ValueWriter(message).Write(Parameter(record.Get()->type()), &record);
+  return {reinterpret_cast<const char*>(message.data()), message.size()};
 }
 
 }  // namespace station

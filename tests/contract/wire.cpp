@@ -10,7 +10,6 @@
 #include "foundation/encoding.h"
 #include "platform/rpc/exceptions.h"
 #include "platform/rpc/value_reader.h"
-#include "platform/rpc/value_writer.h"
 #include "tests/contract/samples.h"
 
 namespace station {
@@ -18,17 +17,6 @@ namespace {
 
 using testing::ElementsAre;
 using testing::ThrowsMessage;
-
-// A record of any class, as a parameter.
-Member Parameter(const RecordType& type) {
-  return {"Parameter", ValueKind::Record, false, 0, &type};
-}
-
-std::string Written(const RecordPointer& record) {
-  LocalBuffer message;
-  ValueWriter(message).Write(Parameter(record.Get()->type()), &record);
-  return {reinterpret_cast<const char*>(message.data()), message.size()};
-}
 
 RecordPointer Read(const RecordType& declared, std::string_view message) {
   RecordPointer record;

@@ -43,6 +43,21 @@ TEST(Dates, RefusesWhatIsNoMoment) {
   }
 }
 
+TEST(Dates, ReadsWhatServicesWrite) {
+  const TDateTime evening = EncodeDate(2026, 12, 21) + EncodeTime(18, 5, 9, 250);
+  EXPECT_EQ(DateTimeToISO8601(evening), "2026-12-21T18:05:09.250");
+  for (const char* text : {"2026-12-21T18:05:09.250", "2026-12-21T18:05:09.25",
+                           "2026-12-21T18:05:09.2504999Z", "2026-12-21T18:05:09.25-05:00"}) {
+    EXPECT_EQ(TryISO8601ToDateTime(text), evening) << text;
+  }
+  EXPECT_EQ(TryISO8601ToDateTime("1970-01-31"), EncodeDate(1970, 1, 31));
+  for (const char* text :
+       {"", "2026-12-21T", "2026-12-21 18:05:09", "2026-13-21", "2026-12-21T18:05",
+        "2026-12-21T18:05:09x", "2026-12-21T18:05:09+5", "-026-12-21"}) {
+    EXPECT_FALSE(TryISO8601ToDateTime(text)) << text;
+  }
+}
+
 TEST(Dates, MonthsAndAges) {
   const TDateTime march = EncodeDate(2024, 3, 31) + 0.5;
   EXPECT_EQ(StartOfPreviousMonth(march), EncodeDate(2024, 2, 1));

@@ -1,10 +1,13 @@
 #include <thread>
 
 #include "contract/login.h"
+#include "contract/newcropintegrationlibrary.h"
 #include "gmock/gmock.h"
 #include "host/channels/http_channel.h"
+#include "host/config_viewer.h"
 #include "host/exceptions.h"
 #include "host/server_connection.h"
+#include "host/service_locator.h"
 #include "platform/exceptions.h"
 #include "tests/host/station_test.h"
 #include "tests/support/http_server.h"
@@ -12,6 +15,7 @@
 namespace station {
 namespace {
 
+using NewCropIntegrationLibrary::CoNewCropIntegrationService;
 using ::testing::HasSubstr;
 using ::testing::ThrowsMessage;
 
@@ -56,6 +60,40 @@ TEST_F(HttpServiceTest, ServicesAnswerByHttp) {
   TerminateHandler();
   EXPECT_THAT([&] { CoLogin(connection).Logout(session); },
               ThrowsMessage<EROException>(HasSubstr("Class factory for interface Login")));
+}
+
+// The services for prescriptions and documents, which are others' and speak SOAP.
+TEST_F(HttpServiceTest, OutsideServicesAreOnTheConfiguredServer) {
+  auto& url = ViewerConfiguration().WebServerLocalBaseURL;
+  const auto search = [](const std::string& drug) {
+    NewCropIntegrationLibrary::ZRWSDrugSearchReturn found;
+    CoNewCropIntegrationService(
+        TServiceLocator::GetInstance().GetConnection(ServerRole::NewCropIntegrationService))
+        .SearchDrug(drug, found);
+    return found.Message;
+  };
+  EXPECT_THROW(search("x"), EZRServerConnectionFault);
+
+  const HttpServer server([](const HttpServer::Request& request) {
+    EXPECT_EQ(request.path, "/wcfservices/NewCropIntegrationService.svc");
+    EXPECT_EQ(request.headers.at("Content-Type"), "text/xml; charset=utf-8");
+    EXPECT_EQ(request.headers.at("SOAPAction"),
+              "\"http://tempuri.org/INewCropIntegrationService/SearchDrug\"");
+    const auto answer = [](const std::string& status, const std::string& body) {
+      return HttpServer::Answer(status, "<Envelope><Body>" + body + "</Body></Envelope>");
+    };
+    if (request.body.find("<partialDrugName>Aspirin<") == std::string::npos) {
+      return answer("500 Error", "<Fault><faultstring>No such drug</faultstring></Fault>");
+    }
+    return answer("200 OK",
+                  "<SearchDrugResponse><SearchDrugResult><Status>SUCCESS</Status>"
+                  "</SearchDrugResult><drugSearchReturn><Message>found</Message>"
+                  "</drugSearchReturn></SearchDrugResponse>");
+  });
+  url.SetValue(server.Url());
+  EXPECT_EQ(search("Aspirin"), "found");
+  EXPECT_THAT([&] { search("Mud"); }, ThrowsMessage<EROException>("No such drug"));
+  url.SetValue("");
 }
 
 TEST(HttpChannel, TheStatusTellsFailuresFromAnswers) {
