@@ -128,7 +128,8 @@ struct DbColumn {
   std::string name;   // the alias where the statement gives one
   std::string table;  // empty for an expression
   DbType type = DbType::Integer;
-  int size = 0;  // characters of a text
+  int size = 0;       // characters of a text
+  std::string field;  // what the table calls it
 };
 
 // One field of a statement's current row, read before the next row is fetched. A null reads as 0,

@@ -205,7 +205,8 @@ void FirebirdStatement::Impl::Describe(fb::IMessageMetadata& message, std::vecto
     const bool bytes = message.getCharSet(&status, i) == kCharSetBytes;
     found.push_back({message.getAlias(&status, i), message.getRelation(&status, i),
                      TypeOf(type, message.getSubType(&status, i)),
-                     static_cast<int>(bytes ? length : length / kBytesPerCharacter)});
+                     static_cast<int>(bytes ? length : length / kBytesPerCharacter),
+                     message.getField(&status, i)});
     slots.push_back({type, length, message.getScale(&status, i), message.getOffset(&status, i),
                      message.getNullOffset(&status, i)});
   }

@@ -1,55 +1,36 @@
 #include "data/access/db_row.h"
 
-#include <algorithm>
 #include <cmath>
-#include <stdexcept>
+#include <numeric>
 
 #include "foundation/text.h"
 
 namespace station {
-namespace {
 
-double Number(const DbValue& value) {
-  if (const auto* whole = std::get_if<std::int64_t>(&value.Get())) {
-    return static_cast<double>(*whole);
-  }
-  const auto* number = std::get_if<double>(&value.Get());
-  return number ? *number : 0;
-}
-
-}  // namespace
-
-const std::vector<DbColumn>& DbTable::Columns(DbConnection& connection) const {
+const std::shared_ptr<const RowColumns>& DbTable::Description(DbConnection& connection) const {
   std::call_once(described_, [&] {
     DbStatement query(connection, "SELECT " + columns_ + " FROM " + name_ + " WHERE 1 = 0");
     query.Open();
-    description_ = query.Columns();
+    description_ = std::make_shared<const RowColumns>(query.Columns());
+    target_.table = name_;
+    target_.columns.resize(description_->size());
+    std::iota(target_.columns.begin(), target_.columns.end(), 0);
+    for (const std::string& column : key_) {
+      target_.key.push_back(ColumnIndex(*description_, column));
+    }
   });
   return description_;
 }
 
 DbRow::DbRow(DbConnection& connection, const DbTable& table)
-    : connection_(&connection),
-      table_(&table),
-      values_(table.Columns(connection).size()),
-      old_values_(values_.size()),
-      changed_(values_.size()) {}
+    : DataRow(table.Description(connection)), connection_(&connection), table_(&table) {}
 
 DbRow::DbRow(DbConnection& connection, const DbTable& table, const DbStatement& row)
-    : DbRow(connection, table) {
-  Read(row);
-}
-
-void DbRow::Read(const DbStatement& row) {
-  for (std::size_t i = 0; i < values_.size(); ++i) values_[i] = row[i].AsValue();
-  old_values_ = values_;
-  changed_.assign(values_.size(), false);
-  is_stored_ = true;
-}
+    : DataRow(table.Description(connection), row), connection_(&connection), table_(&table) {}
 
 std::vector<DbRow> DbRow::List(DbConnection& connection, const DbTable& table,
                                std::string_view condition, DbParams params) {
-  table.Columns(connection);  // before the query: it may end a transaction of its own
+  table.Description(connection);  // before the query: it may end a transaction of its own
   DbStatement query(connection, "SELECT " + table.columns_ + " FROM " + table.name_ + " WHERE " +
                                     std::string(condition));
   query.Open(params);
@@ -65,46 +46,8 @@ std::optional<DbRow> DbRow::Find(DbConnection& connection, const DbTable& table,
   return std::move(rows.front());
 }
 
-std::size_t DbRow::Index(std::string_view column) const {
-  const auto found = std::ranges::find(table_->description_, column, &DbColumn::name);
-  if (found == table_->description_.end()) {
-    throw std::logic_error("No column " + std::string(column) + " in " + table_->name_);
-  }
-  return static_cast<std::size_t>(found - table_->description_.begin());
-}
-
-bool DbRow::IsModified() const {
-  return std::ranges::count(changed_, true) > 0;
-}
-
-bool DbRow::IsNull(std::string_view column) const {
-  const DbValue& value = values_[Index(column)];
-  const auto* text = std::get_if<std::string>(&value.Get());
-  return text ? text->empty() : value.IsNull();
-}
-
-std::string DbRow::AsString(std::string_view column) const {
-  const auto* text = std::get_if<std::string>(&values_[Index(column)].Get());
-  return text ? *text : std::string();
-}
-
-int DbRow::AsInteger(std::string_view column) const {
-  return static_cast<int>(Number(values_[Index(column)]));
-}
-
-double DbRow::AsFloat(std::string_view column) const {
-  return Number(values_[Index(column)]);
-}
-
-void DbRow::Set(std::string_view column, DbValue value) {
-  const std::size_t index = Index(column);
-  if (values_[index].Get() == value.Get()) return;
-  values_[index] = std::move(value);
-  changed_[index] = values_[index].Get() != old_values_[index].Get();
-}
-
 std::string DbRow::Fit(std::string_view column, std::string_view text) const {
-  const DbColumn& description = table_->description_[Index(column)];
+  const DbColumn& description = Columns()[Index(column)];
   std::string whole = Trim(text);
   if (description.type != DbType::Text) return whole;
   std::string fitted = TrimAndTruncate(whole, description.size);
@@ -135,36 +78,10 @@ void DbRow::AssignFieldFloat(std::string_view column, double value) {
 }
 
 void DbRow::Post() {
-  if (is_stored_ && !IsModified()) return;
-  BoundSql sql;
-  std::string names;
-  std::string places;
-  for (std::size_t i = 0; i < values_.size(); ++i) {
-    if (!changed_[i]) continue;
-    const std::string name = '"' + table_->description_[i].name + '"';
-    if (!names.empty()) names += ", ";
-    names += is_stored_ ? name + " = ?" : name;
-    places += places.empty() ? "?" : ", ?";
-    sql.values.push_back(values_[i]);
-  }
-  if (is_stored_) {
-    sql.text = "UPDATE " + table_->name_ + " SET " + names;
-    const char* joint = " WHERE ";
-    for (const std::string& column : table_->key_) {
-      sql.text += joint + column + " = ?";
-      sql.values.push_back(old_values_[Index(column)]);
-      joint = " AND ";
-    }
-  } else {
-    sql.text = "INSERT INTO " + table_->name_ + " (" + names + ") VALUES (" + places + ")";
-  }
-  sql.text += " RETURNING " + table_->columns_;
-
+  if (State() == RowState::Unchanged) return;
   DbStatement statement(*connection_);
-  if (statement.Execute(sql) == 0) {
-    throw std::runtime_error("A row of " + table_->name_ + " was deleted while it was changed");
-  }
-  Read(statement);
+  table_->target_.Write(statement, *this);
+  Accept();
 }
 
 }  // namespace station

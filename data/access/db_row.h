@@ -1,13 +1,14 @@
 #pragma once
 
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "data/access/row_target.h"
 #include "foundation/dates.h"
-#include "host/db/db_statement.h"
 
 namespace station {
 
@@ -19,17 +20,18 @@ class DbTable {
   DbTable(std::string name, std::vector<std::string> key, std::string columns)
       : name_(std::move(name)), key_(std::move(key)), columns_(std::move(columns)) {}
 
-  // Types and sizes of the columns, asked from the database once.
-  const std::vector<DbColumn>& Columns(DbConnection& connection) const;
-
  private:
   friend class DbRow;
+
+  // Types and sizes of the columns, asked from the database once.
+  const std::shared_ptr<const RowColumns>& Description(DbConnection& connection) const;
 
   std::string name_;
   std::vector<std::string> key_;
   std::string columns_;
   mutable std::once_flag described_;
-  mutable std::vector<DbColumn> description_;
+  mutable std::shared_ptr<const RowColumns> description_;
+  mutable RowTarget target_;
 };
 
 // A row that is stored or will be. Only values that differ count as changes, and only changes are
@@ -40,7 +42,7 @@ class DbTable {
 //   if (!series) series.emplace(connection, kSeries);
 //   series->AssignFieldValue("MODALITY", modality);
 //   series->Post();
-class DbRow {
+class DbRow : public DataRow {
  public:
   DbRow(DbConnection& connection, const DbTable& table);  // a new one
 
@@ -48,18 +50,6 @@ class DbRow {
                                    std::string_view condition, DbParams params);
   static std::vector<DbRow> List(DbConnection& connection, const DbTable& table,
                                  std::string_view condition, DbParams params);
-
-  bool IsStored() const { return is_stored_; }
-  bool IsModified() const;
-
-  // An empty text is as good as a null, and a null reads as 0 or the empty text.
-  bool IsNull(std::string_view column) const;
-  std::string AsString(std::string_view column) const;
-  int AsInteger(std::string_view column) const;
-  double AsFloat(std::string_view column) const;
-  TDateTime AsDateTime(std::string_view column) const { return AsFloat(column); }
-
-  void Set(std::string_view column, DbValue value);
 
   // What the column can hold of a text: cut to its length. Columns of up to three characters hold
   // codes, and half a code would be another one: nothing of a text that is too long for them.
@@ -75,20 +65,14 @@ class DbRow {
   void AssignFieldFloat(std::string_view column, double value);
 
   // Inserts the row or updates its changed columns, then has all values as the database's triggers
-  // left them. Throws FirebirdError; std::runtime_error when somebody has deleted the row.
+  // left them. Throws FirebirdError; ERowNotFound when somebody has deleted the row.
   void Post();
 
  private:
   DbRow(DbConnection& connection, const DbTable& table, const DbStatement& row);
-  void Read(const DbStatement& row);
-  std::size_t Index(std::string_view column) const;
 
   DbConnection* connection_;
   const DbTable* table_;
-  std::vector<DbValue> values_;
-  std::vector<DbValue> old_values_;  // as stored
-  std::vector<bool> changed_;
-  bool is_stored_ = false;
 };
 
 }  // namespace station

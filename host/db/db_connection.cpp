@@ -97,12 +97,15 @@ void DbConnection::Impl::FollowClock() {
 
 FirebirdTransaction& DbConnection::Impl::Transaction(bool changes) {
   if (writing) return *writing;
+  if (!changes) return Reading();
   FollowClock();
-  if (changes) {
-    writing = std::make_unique<FirebirdTransaction>(
-        Attachment(), FirebirdTransactionOptions{.lock_wait = options.lock_wait});
-    return *writing;
-  }
+  writing = std::make_unique<FirebirdTransaction>(
+      Attachment(), FirebirdTransactionOptions{.lock_wait = options.lock_wait});
+  return *writing;
+}
+
+FirebirdTransaction& DbConnection::Impl::Reading() {
+  FollowClock();
   if (!reading) {
     reading = std::make_unique<FirebirdTransaction>(Attachment(),
                                                     FirebirdTransactionOptions{.read_only = true});

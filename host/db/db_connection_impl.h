@@ -33,6 +33,8 @@ struct DbConnection::Impl {
   // Where the next statement runs. Once something was changed, everything runs beside the changes,
   // so that later queries see them.
   FirebirdTransaction& Transaction(bool changes);
+  // Where nothing can be changed.
+  FirebirdTransaction& Reading();
   // Outside of BeginTrans each statement is a transaction of its own: ends it unless rows are still
   // to be read.
   void EndAutomatic(bool commit);

@@ -106,6 +106,7 @@ const std::string& DbClient::Name() const {
 struct DbStatement::Arguments {
   DbParams named;
   const std::vector<DbValue>* ordered = nullptr;
+  bool is_foreign = false;  // the text comes from outside
 
   std::vector<const DbValue*> For(const PreparedStatement& statement) const {
     if (!ordered) return Arrange(statement, named);
@@ -148,6 +149,10 @@ void DbStatement::Open(DbParams params) {
 std::int64_t DbStatement::Execute(DbParams params) {
   return Run(sql_, {params});
 }
+void DbStatement::OpenForeign(DbParams params) {
+  if (!IsSelect(sql_)) throw std::invalid_argument("Only a SELECT can be run for others");
+  Run(sql_, {.named = params, .is_foreign = true});
+}
 void DbStatement::OpenBound(const BoundSql& sql) {
   Run(sql.text, {{}, &sql.values});
 }
@@ -155,39 +160,72 @@ std::int64_t DbStatement::ExecuteBound(const BoundSql& sql) {
   return Run(sql.text, {{}, &sql.values});
 }
 
-std::int64_t DbStatement::Run(const std::string& text, const Arguments& arguments) {
-  Close();
+void DbStatement::TakePrepared(const std::string& text, bool has_ordered_values) {
   if (!connection_) throw std::logic_error("No database connection for " + text);
   DbConnection::Impl& connection = *connection_->impl_;
+  prepared_ = connection.statements.Take(text);
+  if (!prepared_) {
+    prepared_ = Prepare(text, has_ordered_values ? SqlParameters::Ordered : SqlParameters::Named,
+                        connection.Transaction(false));
+  }
+  connection.in_use.push_back(this);
+}
+
+void DbStatement::EndAfter(const std::exception& failure) {
+  if (!connection_) return;
+  DbConnection::Impl& connection = *connection_->impl_;
+  if (const auto* refusal = dynamic_cast<const FirebirdError*>(&failure)) connection.Note(*refusal);
+  Release();
+  connection.EndAutomatic(false);
+}
+
+std::int64_t DbStatement::Run(const std::string& text, const Arguments& arguments) {
+  Close();
   const auto start = std::chrono::steady_clock::now();
   const std::string& owner = owner_ ? owner_->Name() : std::string();
+  is_foreign_ = arguments.is_foreign;
+  const std::string foreign_text = is_foreign_ ? WithoutLiterals(text) : std::string();
+  const std::string& logged_text = is_foreign_ ? foreign_text : text;
   std::string parameters;
   try {
-    prepared_ = connection.statements.Take(text);
-    if (!prepared_) {
-      prepared_ = Prepare(text, arguments.ordered ? SqlParameters::Ordered : SqlParameters::Named,
-                          connection.Transaction(false));
-    }
-    connection.in_use.push_back(this);
+    TakePrepared(text, arguments.ordered);
     const std::vector<const DbValue*> values = arguments.For(*prepared_);
     parameters = LoggedParameters(*prepared_, values);
     const std::int64_t rows = RunPrepared(values);
-    LogMsgFmt(log_.done, owner, text, parameters, MillisecondsSince(start));
+    LogMsgFmt(log_.done, owner, logged_text, parameters, MillisecondsSince(start));
     return rows;
   } catch (const std::exception& error) {
-    LogMsgFmt(log_.failed, owner, error.what(), text, parameters, MillisecondsSince(start));
-    if (const auto* refusal = dynamic_cast<const FirebirdError*>(&error)) connection.Note(*refusal);
-    Release();
-    connection.EndAutomatic(false);
+    LogMsgFmt(log_.failed, owner, error.what(), logged_text, parameters, MillisecondsSince(start));
+    EndAfter(error);
     throw;
   }
+}
+
+std::vector<DbParam> DbStatement::Parameters(DbParams given) {
+  Close();
+  try {
+    TakePrepared(sql_, false);
+  } catch (const std::exception& error) {
+    EndAfter(error);
+    throw;
+  }
+  std::vector<DbParam> parameters;
+  for (std::size_t i = 0; i < prepared_->names.size(); ++i) {
+    const std::string& name = prepared_->names[i];
+    if (std::ranges::find(parameters, name, &DbParam::name) != parameters.end()) continue;
+    const auto value = std::ranges::find_if(
+        given, [&](const DbParam& param) { return IsParameter(*prepared_, i, param.name); });
+    parameters.push_back({name, value == given.end() ? DbValue() : value->value});
+  }
+  return parameters;
 }
 
 std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values) {
   DbConnection::Impl& connection = *connection_->impl_;
   for (;;) {
     try {
-      FirebirdTransaction& transaction = connection.Transaction(prepared_->changes);
+      FirebirdTransaction& transaction =
+          is_foreign_ ? connection.Reading() : connection.Transaction(prepared_->changes);
       runs_beside_changes_ = &transaction == connection.writing.get();
       FirebirdStatement& statement = *prepared_->statement;
       if (statement.IsQuery()) {
@@ -206,7 +244,7 @@ std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values)
 }
 
 bool DbStatement::Adapt(const FirebirdError& error) {
-  if (error.Has(firebird_status::kReadOnlyTransaction) && !prepared_->changes) {
+  if (error.Has(firebird_status::kReadOnlyTransaction) && !prepared_->changes && !is_foreign_) {
     prepared_->changes = true;  // through a procedure that it uses
     return true;
   }

@@ -111,6 +111,9 @@ class DbStatement {
   void Open(const T& sql) {
     OpenBound(sql);
   }
+  // Runs a query that somebody outside of the station has written. It has to be a single SELECT,
+  // and what it calls can't change anything. It sees what is committed.
+  void OpenForeign(DbParams params = {});
   // Moves to the next row, the first one after Open. False after the last row.
   bool Fetch();
   // True when no row is left: after Open of an empty result, or once Fetch has passed the last row.
@@ -127,6 +130,10 @@ class DbStatement {
     return ExecuteBound(sql);
   }
 
+  // The parameters of the text, or the inputs of the procedure, in order: with the values that are
+  // given for them, and null for the others. Values that it has no parameter for are left out.
+  std::vector<DbParam> Parameters(DbParams given = {});
+
   // A field of the current row, by column name or alias without regard to case. Naming a column
   // that isn't there is an error.
   DbField operator[](std::string_view column) const;
@@ -142,6 +149,9 @@ class DbStatement {
 
   // Names and values, or the values of an ordered text.
   struct Arguments;
+  // Takes the prepared statement from the connection, or makes it.
+  void TakePrepared(const std::string& text, bool has_ordered_values);
+  void EndAfter(const std::exception& failure);
   std::int64_t Run(const std::string& text, const Arguments& arguments);
   std::int64_t RunPrepared(const std::vector<const DbValue*>& values);
   // Whether the statement can do without what the database refused, and is to run again.
@@ -159,6 +169,7 @@ class DbStatement {
   bool first_row_waits_ = false;  // Open has read it already
   bool eof_ = false;
   bool runs_beside_changes_ = false;  // in the transaction that changes things
+  bool is_foreign_ = false;
 };
 
 }  // namespace station

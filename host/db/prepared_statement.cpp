@@ -80,6 +80,25 @@ NamedSql ParseNamedSql(std::string_view text) {
   return result;
 }
 
+bool IsSelect(std::string_view text) {
+  const std::size_t begin = std::min(text.find_first_not_of(" \t\r\n"), text.size());
+  const std::size_t end =
+      std::find_if_not(text.begin() + begin, text.end(), IsNameCharacter) - text.begin();
+  std::string word(text.substr(begin, end - begin));
+  std::ranges::transform(word, word.begin(), [](unsigned char c) { return std::toupper(c); });
+  return word == "SELECT" || word == "WITH";
+}
+
+std::string WithoutLiterals(std::string_view text) {
+  std::string result;
+  for (std::size_t at = 0; at < text.size();) {
+    const std::size_t end = SkipPlain(text, at);
+    result.append(text[at] == '\'' ? "'…'" : text.substr(at, end - at));
+    at = end;
+  }
+  return result;
+}
+
 std::string WidenTextParameters(std::string_view text, const std::vector<DbColumn>& parameters) {
   std::string result;
   std::size_t parameter = 0;

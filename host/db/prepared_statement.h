@@ -19,6 +19,12 @@ struct NamedSql {
 };
 NamedSql ParseNamedSql(std::string_view text);
 
+// Whether the text is a query and nothing else.
+bool IsSelect(std::string_view text);
+
+// The text as the log may have it when somebody else has put values into it: without them.
+std::string WithoutLiterals(std::string_view text);
+
 // "?" in the text made to take texts of any length. The database refuses a text that is longer than
 // the column it is compared with; made longer, it is compared and differs.
 std::string WidenTextParameters(std::string_view text, const std::vector<DbColumn>& parameters);

@@ -1,0 +1,303 @@
+#include "data/access/client_dataset.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "foundation/text.h"
+
+namespace station {
+namespace {
+
+[[noreturn]] void ThrowFailure(const std::string& message) {
+  constexpr std::string_view kSilent[] = {"Record not found or changed by another user",
+                                          "Record not found", "Operation aborted"};
+  if (std::ranges::find(kSilent, message) != std::end(kSilent)) throw EZRClientDSAbort(message);
+  throw EZRClientDSError(message);
+}
+
+std::vector<DbValue> ValuesOf(const DataRow& row, const std::vector<std::string>& fields) {
+  std::vector<DbValue> values;
+  for (const std::string& field : fields) values.push_back(row[field]);
+  return values;
+}
+
+bool IsEqual(const DbValue& value, const DbValue& wanted, LocateOptions options) {
+  const auto* text = std::get_if<std::string>(&value.Get());
+  const auto* wanted_text = std::get_if<std::string>(&wanted.Get());
+  if (!text || !wanted_text) return value.Get() == wanted.Get();
+  const std::string a = options.case_insensitive ? ZRUpperCase(*text) : *text;
+  const std::string b = options.case_insensitive ? ZRUpperCase(*wanted_text) : *wanted_text;
+  return options.partial_key ? a.starts_with(b) : a == b;
+}
+
+bool IsThere(const DataRow& row) {
+  return row.State() != RowState::Deleted;
+}
+
+}  // namespace
+
+TZRClientDataSet::TZRClientDataSet(TZRCDSModule* module, std::string provider_name)
+    : ProviderName(std::move(provider_name)), module_(*module) {
+  module_.datasets_.push_back(this);
+}
+
+TZRClientDataSet::~TZRClientDataSet() {
+  std::erase(module_.datasets_, this);
+}
+
+template <class F>
+auto TZRClientDataSet::Ask(std::string_view operation, F&& run) const {
+  try {
+    return module_.connection_.Call(operation, run);
+  } catch (const std::exception& failure) {
+    ThrowFailure(failure.what());
+  }
+}
+
+RecordsRequest TZRClientDataSet::Request(int count, std::vector<DbValue> after) const {
+  RecordsRequest request{.ProviderName = ProviderName,
+                         .Count = count,
+                         .CommandText = CommandText,
+                         .Params = Params,
+                         .OwnerData = {.Values = OwnerData}};
+  if (PacketRecords > 0) {
+    request.OwnerData.Position = PacketPosition{PacketFields, std::move(after)};
+  }
+  return request;
+}
+
+RecordsAnswer TZRClientDataSet::GetRecords(const RecordsRequest& request) {
+  return Ask("GetDataSetsRecords", [&](IZRInternalDataSnapModule& providers) {
+    return std::move(providers.DirectGetDataSetsRecords({request}).at(0));
+  });
+}
+
+// Takes all rows from the answer to a request for so many.
+void TZRClientDataSet::Load(RecordsAnswer answer, int count) {
+  is_complete_ = count < 0 || std::ssize(answer.Records.rows) < count;
+  data_ = std::move(answer.Records);
+  position_ = std::move(answer.Position).value_or(PacketPosition());
+  active_ = true;
+  FindPlace();
+}
+
+RecordsRequest TZRClientDataSet::PrepareForOpen() {
+  Close();
+  return Request(PacketRecords, {});
+}
+
+void TZRClientDataSet::CompleteAfterOpen(RecordsAnswer answer) {
+  Load(std::move(answer), PacketRecords);
+}
+
+bool TZRClientDataSet::Open() {
+  CompleteAfterOpen(GetRecords(PrepareForOpen()));
+  return !Eof();
+}
+
+bool TZRClientDataSet::Open(std::vector<DbParam> params) {
+  Params = std::move(params);
+  return Open();
+}
+
+void TZRClientDataSet::Close() {
+  SavePlace();
+  data_ = {};
+  current_ = 0;
+  active_ = false;
+  is_complete_ = true;
+}
+
+int TZRClientDataSet::GetNextPacket() {
+  if (is_complete_) return 0;
+  RecordsAnswer answer = GetRecords(Request(PacketRecords, position_.After));
+  const int count = static_cast<int>(answer.Records.rows.size());
+  is_complete_ = count < PacketRecords;
+  if (answer.Position) position_ = std::move(*answer.Position);
+  AppendData(answer.Records);
+  return count;
+}
+
+void TZRClientDataSet::AppendData(const RowSet& records) {
+  if (!active_) data_.columns = records.columns;
+  active_ = true;
+  if (records.columns->size() != data_.columns->size()) {
+    throw EZRClientDSError("Rows of other columns for " + ProviderName);
+  }
+  data_.rows.insert(data_.rows.end(), records.rows.begin(), records.rows.end());
+}
+
+void TZRClientDataSet::Refresh() {
+  if (ChangeCount() > 0) throw EZRClientDSError("Must apply updates before refreshing data");
+  SavePlace();
+  const int count = is_complete_ ? -1 : static_cast<int>(data_.rows.size());
+  Load(GetRecords(Request(count, {})), count);
+}
+
+void TZRClientDataSet::RefreshCDS() {
+  if (ApplyUpdates() > 0) CancelUpdates();
+  Refresh();
+}
+
+void TZRClientDataSet::RefreshRecord() {
+  const RowSet row{.columns = data_.columns, .rows = {Current()}};
+  Current() = Ask("AS_RowRequest", [&](IZRInternalDataSnapModule& providers) {
+    return std::move(providers.DirectAS_RowRequest(ProviderName, row).rows.at(0));
+  });
+}
+
+void TZRClientDataSet::SavePlace() {
+  if (!Eof()) place_ = ValuesOf(Current(), PacketFields);
+}
+
+void TZRClientDataSet::FindPlace() {
+  if (place_.size() != PacketFields.size() || !Locate(PacketFields, place_)) First();
+}
+
+bool TZRClientDataSet::First() {
+  current_ = Find(0);
+  return !Eof();
+}
+
+bool TZRClientDataSet::Next() {
+  if (Eof()) return false;
+  current_ = Find(current_ + 1);
+  while (Eof() && !IgnoreIncFetching && GetNextPacket() > 0) current_ = Find(current_);
+  return !Eof();
+}
+
+std::size_t TZRClientDataSet::Find(std::size_t from) const {
+  const auto passes = [&](const DataRow& row) {
+    return IsThere(row) && (!filter_ || filter_(row));
+  };
+  return std::find_if(data_.rows.begin() + std::min(from, data_.rows.size()), data_.rows.end(),
+                      passes) -
+         data_.rows.begin();
+}
+
+std::size_t TZRClientDataSet::Find(const std::vector<std::string>& fields,
+                                   const std::vector<DbValue>& values,
+                                   LocateOptions options) const {
+  std::vector<std::size_t> columns;
+  for (const std::string& field : fields) {
+    columns.push_back(ColumnIndex(*data_.columns, field));
+    const DbType type = (*data_.columns)[columns.back()].type;
+    if (type == DbType::TextBlob || type == DbType::BinaryBlob) {
+      throw EZRClientDSError("Field '" + field + "' is of an unsupported type");
+    }
+  }
+  std::size_t row = Find(0);
+  for (; row < data_.rows.size(); row = Find(row + 1)) {
+    bool is_equal = true;
+    for (std::size_t i = 0; i < columns.size() && is_equal; ++i) {
+      const bool partial = options.partial_key && i + 1 == columns.size();
+      is_equal =
+          IsEqual(data_.rows[row][columns[i]], values.at(i), {options.case_insensitive, partial});
+    }
+    if (is_equal) break;
+  }
+  return row;
+}
+
+bool TZRClientDataSet::ApplyFilter(std::function<bool(const DataRow&)> filter) {
+  filter_ = std::move(filter);
+  return First();
+}
+
+bool TZRClientDataSet::Locate(const std::vector<std::string>& fields,
+                              const std::vector<DbValue>& values, LocateOptions options) {
+  const std::size_t row = Find(fields, values, options);
+  if (row == data_.rows.size()) return false;
+  current_ = row;
+  return true;
+}
+
+std::vector<DbValue> TZRClientDataSet::Lookup(const std::vector<std::string>& fields,
+                                              const std::vector<DbValue>& values,
+                                              const std::vector<std::string>& result_fields) const {
+  const std::size_t row = Find(fields, values, {});
+  if (row == data_.rows.size()) return {};
+  return ValuesOf(data_.rows[row], result_fields);
+}
+
+const DataRow& TZRClientDataSet::operator*() const {
+  if (Eof()) throw EZRClientDSError("No current row in " + ProviderName);
+  return data_.rows[current_];
+}
+
+DataRow& TZRClientDataSet::Current() {
+  return const_cast<DataRow&>(**this);
+}
+
+void TZRClientDataSet::Append() {
+  data_.rows.emplace_back(data_.columns);
+  current_ = data_.rows.size() - 1;
+}
+
+void TZRClientDataSet::Duplicate() {
+  const DataRow original = **this;
+  Append();
+  for (std::size_t i = 0; i < data_.columns->size(); ++i) Current().Set(i, original[i]);
+}
+
+void TZRClientDataSet::Set(std::string_view field, DbValue value) {
+  const std::size_t column = ColumnIndex(*data_.columns, field);
+  const auto* text = std::get_if<std::string>(&value.Get());
+  const bool is_null = text && text->empty() && (*data_.columns)[column].type == DbType::Text;
+  Current().Set(column, is_null ? DbValue() : std::move(value));
+}
+
+void TZRClientDataSet::Delete() {
+  if (Current().State() == RowState::Inserted) {
+    data_.rows.erase(data_.rows.begin() + current_);
+  } else {
+    Current().Delete();
+  }
+  current_ = Find(current_);
+}
+
+std::optional<RowSet> TZRClientDataSet::Delta() const {
+  RowSet changes = data_.Changes();
+  if (changes.rows.empty()) return std::nullopt;
+  return changes;
+}
+
+int TZRClientDataSet::ApplyUpdates(int max_errors) {
+  const std::optional<RowSet> delta = Delta();
+  if (!delta) return 0;
+  Reconcile(Ask("AS_ApplyUpdates", [&](IZRInternalDataSnapModule& providers) {
+    return providers.DirectAS_ApplyUpdates(ProviderName, *delta, max_errors);
+  }));
+  return static_cast<int>(data_.refusals.size());
+}
+
+void TZRClientDataSet::Reconcile(const std::optional<RowSet>& result) {
+  if (!result) return;
+  // Deleted rows may go, the others stay in their order.
+  auto before = std::count_if(data_.rows.begin(), data_.rows.begin() + current_, IsThere);
+  data_.Reconcile(*result);
+  current_ = 0;
+  while (!Eof() && (!IsThere(data_.rows[current_]) || before-- > 0)) ++current_;
+}
+
+void TZRClientDataSet::CancelUpdates() {
+  SavePlace();
+  std::erase_if(data_.rows, [](const DataRow& row) { return row.State() == RowState::Inserted; });
+  for (DataRow& row : data_.rows) row.Revert();
+  data_.refusals.clear();
+  FindPlace();
+}
+
+void TZRClientDataSet::Execute() {
+  Params = Ask("AS_Execute", [&](IZRInternalDataSnapModule& providers) {
+    return providers.DirectAS_Execute(ProviderName, CommandText, Params);
+  });
+}
+
+void TZRClientDataSet::FetchParams() {
+  Params = Ask("AS_GetParams", [&](IZRInternalDataSnapModule& providers) {
+    return providers.DirectAS_GetParams(ProviderName);
+  });
+}
+
+}  // namespace station

@@ -1,0 +1,244 @@
+#include "data/access/dataset_provider.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "foundation/log.h"
+
+namespace station {
+namespace {
+
+bool IsBlob(const DbColumn& column) {
+  return column.type == DbType::TextBlob || column.type == DbType::BinaryBlob;
+}
+
+// The rows from the current one on.
+RowSet ReadRows(ProviderQuery& query, bool has_row, int count) {
+  RowSet records{.columns = std::make_shared<const RowColumns>(query.Columns())};
+  for (; has_row && count != 0; has_row = query.BlockReadNext(), --count) {
+    records.rows.emplace_back(records.columns, query);
+  }
+  return records;
+}
+
+}  // namespace
+
+void TZRDataSetProvider::Open(ProviderQuery& query, const std::string& command_text,
+                              const std::vector<DbParam>& params) const {
+  const bool is_own = command_text.empty() || command_text == definition_.sql;
+  if (!is_own && !definition_.client_sql) {
+    throw std::runtime_error("The query of " + definition_.name + " can't be replaced");
+  }
+  query.SetSql(is_own ? definition_.sql : command_text);
+  query.OnProviderRecordIncrement = definition_.on_record_increment;
+  const std::vector<DbParam> known = query.Parameters(params);
+  if (is_own) {
+    query.Open(known);
+  } else {
+    query.OpenForeign(known);
+  }
+}
+
+// The query is run anew for each packet, because nothing of a call outlives it.
+bool TZRDataSetProvider::FetchAfter(ProviderQuery& query, const PacketPosition& position) const {
+  const auto is_same = [&](const std::string& field, const DbValue& value) {
+    return query[field].AsValue().Get() == value.Get();
+  };
+  while (query.Fetch()) {
+    if (std::ranges::equal(position.Fields, position.After, is_same)) return query.BlockReadNext();
+  }
+  throw std::runtime_error("Unable to continue Incremental fetching from the server for " +
+                           definition_.name + ".\r\nCould not find the record to continue from.");
+}
+
+RecordsAnswer TZRDataSetProvider::GetRecords(RecordsRequest request) const {
+  const auto start = std::chrono::steady_clock::now();
+  if (definition_.before_get_records) definition_.before_get_records(db_, request);
+
+  RecordsAnswer answer{.Position = std::move(request.OwnerData.Position)};
+  PacketPosition* const position = answer.Position ? &*answer.Position : nullptr;
+  if (position && position->Fields.empty()) position->Fields = definition_.key;
+  if (position && position->Fields.empty()) {
+    throw std::runtime_error("Incremental Fetch Failed for " + definition_.name +
+                             ".\r\nNo Key Fields defined.");
+  }
+
+  ProviderQuery query(&db_);
+  Open(query, request.CommandText, request.Params);
+  const bool continues = position && !position->After.empty();
+  answer.Records =
+      ReadRows(query, continues ? FetchAfter(query, *position) : query.Fetch(), request.Count);
+  std::vector<DataRow>& rows = answer.Records.rows;
+  if (position && !rows.empty()) {
+    position->After.clear();
+    for (const std::string& field : position->Fields) {
+      position->After.push_back(rows.back()[field]);
+    }
+  }
+  if (definition_.on_get_data) {
+    definition_.on_get_data(db_, answer.Records);
+    for (DataRow& row : rows) row.Accept();
+  }
+
+  const auto time = std::chrono::steady_clock::now() - start;
+  LogMsgFmt("TZRDataSetProvider.DoAfterGetRecords - DataSet %s, Query and Fetch Time %d ms",
+            definition_.name, std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
+  return answer;
+}
+
+RowSet TZRDataSetProvider::Query(const std::string& sql) const {
+  ProviderQuery query(&db_, sql);
+  query.OpenForeign(query.Parameters());
+  return ReadRows(query, query.Fetch(), -1);
+}
+
+// The columns that the query takes from the table, under their own names.
+RowTarget TZRDataSetProvider::Target(const RowColumns& columns, bool refuse_stale) const {
+  ProviderQuery query(&db_, definition_.sql);
+  query.Parameters();  // prepares it, which is enough to know its columns
+  RowTarget target{.table = definition_.table.empty() ? query.PSGetTableName() : definition_.table,
+                   .several = definition_.several_rows};
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const auto column = std::ranges::find(query.Columns(), columns[i].name, &DbColumn::name);
+    if (column == query.Columns().end() || column->table != target.table ||
+        column->field != column->name) {
+      continue;
+    }
+    target.columns.push_back(i);
+    if (refuse_stale && !IsBlob(*column)) target.key.push_back(i);
+  }
+  if (!refuse_stale) {
+    for (const std::string& name : definition_.key) {
+      target.key.push_back(ColumnIndex(columns, name));
+    }
+  }
+  if (target.key.empty())
+    throw std::runtime_error("Rows of " + target.table + " can't be told apart");
+  return target;
+}
+
+RowSet TZRDataSetProvider::ApplyUpdates(const RowSet& delta, int max_errors) const {
+  if (definition_.before_apply_updates) definition_.before_apply_updates(db_);
+  DbTransaction transaction(*db_.Connection());
+  const RowTarget target =
+      Target(*delta.columns, definition_.refuse_stale || definition_.key.empty());
+  RowSet result = delta;
+  result.refusals.clear();
+  bool aborted = false;
+  for (std::size_t i = 0; i < result.rows.size() && !aborted; ++i) {
+    try {
+      Apply(target, result.rows[i], aborted);
+    } catch (const std::exception& failure) {
+      LogMsgFmt("TZRDataSetProvider.ApplyUpdates - ProviderName %s, Exception %s", definition_.name,
+                failure.what());
+      result.rows[i] = delta.rows[i];
+      result.refusals.push_back({i, failure.what()});
+    }
+    if (max_errors >= 0 && std::ssize(result.refusals) > max_errors) {
+      return {delta.columns, delta.rows, std::move(result.refusals)};
+    }
+  }
+  transaction.Commit();
+  return result;
+}
+
+void TZRDataSetProvider::Apply(const RowTarget& target, DataRow& row, bool& aborted) const {
+  for (int attempt = 0; row.State() != RowState::Unchanged; ++attempt) {
+    RecordUpdate update{db_, row, attempt};
+    try {
+      Write(target, update);
+      row.Accept();
+    } catch (const std::exception& failure) {
+      if (!definition_.on_update_error) throw;
+      switch (definition_.on_update_error(update, failure)) {
+        case UpdateResponse::Abort:
+          aborted = true;
+          throw;
+        case UpdateResponse::Skip:
+          throw;
+        case UpdateResponse::Merge:
+          Merge(row);
+          break;
+        case UpdateResponse::Apply:
+          break;
+        case UpdateResponse::Ignore:
+          row.Accept();
+      }
+    }
+  }
+}
+
+void TZRDataSetProvider::Write(const RowTarget& target, RecordUpdate& update) const {
+  DbTransaction row_alone(*db_.Connection());
+  const bool is_written =
+      definition_.before_update_record && definition_.before_update_record(update);
+  if (!is_written) {
+    const RowState state = update.row.State();
+    if (state == RowState::Inserted && !definition_.inserts) {
+      throw std::runtime_error("Inserts are not allowed");
+    }
+    if (state == RowState::Modified && !definition_.edits) {
+      throw std::runtime_error("Modifications are not allowed");
+    }
+    if (state == RowState::Deleted && !definition_.deletes) {
+      throw std::runtime_error("Deletes are not allowed");
+    }
+    ProviderQuery statement(&db_);
+    target.Write(statement, update.row);
+  }
+  if (definition_.after_update_record) definition_.after_update_record(update);
+  row_alone.Commit();
+}
+
+DataRow TZRDataSetProvider::Stored(const DataRow& row) const {
+  DataRow stored = row;
+  stored.Revert();
+  ProviderQuery statement(&db_);
+  Target(row.Columns(), false).Read(statement, stored);
+  stored.Accept();
+  return stored;
+}
+
+// The user's changes, on top of what others have stored since he read the row.
+void TZRDataSetProvider::Merge(DataRow& row) const {
+  if (row.State() == RowState::Inserted) throw std::runtime_error("Invalid response");
+  DataRow merged = Stored(row);
+  for (std::size_t i = 0; i < row.Columns().size(); ++i) {
+    if (row.IsModified(i)) merged.Set(i, row[i]);
+  }
+  if (row.State() == RowState::Deleted) merged.Delete();
+  row = std::move(merged);
+}
+
+std::vector<DbParam> TZRDataSetProvider::Execute(const std::string& command_text,
+                                                 std::vector<DbParam> params) const {
+  ProviderQuery query(&db_);
+  Open(query, command_text, params);
+  if (query.IsOpen() && !query.Fetch()) return params;
+  for (std::size_t i = 0; i < query.Columns().size(); ++i) {
+    const std::string& name = query.Columns()[i].name;
+    const auto param = std::ranges::find(params, name, &DbParam::name);
+    if (param == params.end()) {
+      params.push_back({name, query[i].AsValue()});
+    } else {
+      param->value = query[i].AsValue();
+    }
+  }
+  return params;
+}
+
+std::vector<DbParam> TZRDataSetProvider::GetParams() const {
+  return ProviderQuery(&db_, definition_.sql).Parameters();
+}
+
+RowSet TZRDataSetProvider::RowRequest(const RowSet& rows) const {
+  RowSet stored{.columns = rows.columns};
+  for (const DataRow& row : rows.rows) stored.rows.push_back(Stored(row));
+  return stored;
+}
+
+DbValue TZRDataSetProvider::DataRequest(const DbValue& data) const {
+  return definition_.on_data_request ? definition_.on_data_request(db_, data) : DbValue();
+}
+
+}  // namespace station

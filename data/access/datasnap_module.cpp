@@ -1,0 +1,130 @@
+#include "data/access/datasnap_module.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "data/access/datasnap_connection.h"
+#include "foundation/log.h"
+#include "host/db/pools.h"
+#include "host/exceptions.h"
+
+namespace station {
+namespace {
+
+// Another provider service of the station, which works in the transaction of this call.
+RecordsAnswer AskNeighbour(const ServiceConnection& neighbours, RecordsRequest request) {
+  const std::string service = std::exchange(request.ServiceName, {});
+  try {
+    return TZRDataSnapConnection(neighbours, service)
+        .Call("GetDataSetsRecords", [&](IZRInternalDataSnapModule& providers) {
+          return std::move(providers.DirectGetDataSetsRecords({request}).front());
+        });
+  } catch (const EROException&) {
+    throw EZRRemoteException("Could not locate service " + service);
+  }
+}
+
+}  // namespace
+
+DataSnapModule::DataSnapModule(std::shared_ptr<DbPool> pool)
+    : SecureRemoteDataModule(std::move(pool), {.always_verify = true}) {}
+
+void DataSnapModule::Publish(std::span<const ProviderDefinition> providers) {
+  for (const ProviderDefinition& provider : providers) {
+    const auto earlier =
+        std::ranges::find(providers_, provider.name, [](const auto* known) { return known->name; });
+    if (earlier == providers_.end()) {
+      providers_.push_back(&provider);
+    } else {
+      *earlier = &provider;
+    }
+  }
+}
+
+TZRDataSetProvider DataSnapModule::Provider(const std::string& name) {
+  const auto found =
+      std::ranges::find(providers_, name, [](const auto* provider) { return provider->name; });
+  if (found == providers_.end()) {
+    throw EZRRemoteException("Provider \"" + name + "\" is not exported.");
+  }
+  return {*this, **found};
+}
+
+std::vector<std::string> DataSnapModule::DirectAS_GetProviderNames() {
+  std::vector<std::string> names;
+  for (const ProviderDefinition* provider : providers_) names.push_back(provider->name);
+  return names;
+}
+
+std::vector<RecordsAnswer> DataSnapModule::DirectGetDataSetsRecords(
+    const std::vector<RecordsRequest>& requests) {
+  return ReadScope([&] {
+    std::vector<RecordsAnswer> answers;
+    for (const RecordsRequest& request : requests) {
+      answers.push_back(request.ServiceName.empty()
+                            ? Provider(request.ProviderName).GetRecords(request)
+                            : AskNeighbour(Neighbours(), request));
+    }
+    return answers;
+  });
+}
+
+std::vector<RowSet> DataSnapModule::DirectDataSetsDataRequest(
+    const std::vector<ProviderQueryText>& queries) {
+  return ReadScope([&] {
+    std::vector<RowSet> answers;
+    for (const auto& [provider, sql] : queries) answers.push_back(Provider(provider).Query(sql));
+    return answers;
+  });
+}
+
+RowSet DataSnapModule::DirectAS_ApplyUpdates(const std::string& provider, const RowSet& delta,
+                                             int max_errors) {
+  return ChangeScope([&] { return Provider(provider).ApplyUpdates(delta, max_errors); });
+}
+
+std::string DataSnapModule::DirectCDS_ApplyUpdates(std::vector<ProviderDelta>& deltas,
+                                                   bool ignore_errors) {
+  std::vector<ProviderDelta> results = deltas;
+  try {
+    ChangeScope([&] {
+      for (auto& [provider, delta] : results) {
+        if (!delta) continue;
+        delta = Provider(provider).ApplyUpdates(*delta, 0);
+        if (!delta->refusals.empty() && !ignore_errors) {
+          throw std::runtime_error(delta->refusals.front().message);
+        }
+      }
+    });
+  } catch (const std::exception& failure) {
+    LogMsgFmt("%s.CDS_ApplyUpdates - Exception %s", Name(), failure.what());
+    const std::string message = failure.what();
+    return message.empty() ? ClassName(failure) : message;
+  }
+  deltas = std::move(results);
+  return {};
+}
+
+std::vector<DbParam> DataSnapModule::DirectAS_Execute(const std::string& provider,
+                                                      const std::string& command_text,
+                                                      const std::vector<DbParam>& params) {
+  return ChangeScope([&] { return Provider(provider).Execute(command_text, params); });
+}
+
+std::vector<DbParam> DataSnapModule::DirectAS_GetParams(const std::string& provider) {
+  return ReadScope([&] { return Provider(provider).GetParams(); });
+}
+
+RowSet DataSnapModule::DirectAS_RowRequest(const std::string& provider, const RowSet& rows) {
+  return ReadScope([&] { return Provider(provider).RowRequest(rows); });
+}
+
+DbValue DataSnapModule::DirectAS_DataRequest(const std::string& provider, const DbValue& data) {
+  return ChangeScope([&] { return Provider(provider).DataRequest(data); });
+}
+
+TZRADODataSnapModule::TZRADODataSnapModule() : DataSnapModule(GetADODBPool()) {}
+
+TZRDataSnapModule::TZRDataSnapModule() : DataSnapModule(GetDBPool()) {}
+
+}  // namespace station

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "data/access/row_set.h"
+
+namespace station {
+
+// What provider services and their callers tell each other.
+
+// How far a caller has got who fetches rows in packets.
+struct PacketPosition {
+  std::vector<std::string> Fields;  // that tell the rows apart; none: the provider's key
+  std::vector<DbValue> After;       // their values in the last row that the caller has, if any
+};
+
+// What travels beside a request.
+struct OwnerData {
+  std::vector<DbValue> Values;  // for the provider's handlers
+  std::optional<PacketPosition> Position;
+};
+
+struct RecordsRequest {
+  std::string ProviderName;
+  int Count = -1;           // of rows at most; -1: all
+  std::string CommandText;  // a SELECT in place of the provider's query, where that is allowed
+  std::vector<DbParam> Params;
+  station::OwnerData OwnerData;
+  std::string ServiceName;  // another provider service that has the provider
+};
+
+struct RecordsAnswer {
+  RowSet Records;
+  std::optional<PacketPosition> Position;  // after these records
+};
+
+struct ProviderDelta {
+  std::string ProviderName;
+  std::optional<RowSet> Delta;  // none: nothing was changed
+};
+
+struct ProviderQueryText {
+  std::string ProviderName;
+  std::string Sql;  // a SELECT
+};
+
+// A provider service as its callers within the process see it. Everybody else reaches the same by
+// the operations of IZRDataSnapModule.
+struct IZRInternalDataSnapModule {
+  virtual ~IZRInternalDataSnapModule() = default;
+
+  virtual std::vector<std::string> DirectAS_GetProviderNames() = 0;
+
+  // One answer a request, all read in one transaction.
+  virtual std::vector<RecordsAnswer> DirectGetDataSetsRecords(
+      const std::vector<RecordsRequest>& requests) = 0;
+  virtual std::vector<RowSet> DirectDataSetsDataRequest(
+      const std::vector<ProviderQueryText>& queries) = 0;
+
+  // Writes changed rows. Answers them unchanged, with the values that the database gave them; those
+  // that were refused are as they came, and `refusals` tells why. With more refusals than
+  // `max_errors` nothing is written; -1: no limit.
+  virtual RowSet DirectAS_ApplyUpdates(const std::string& provider, const RowSet& delta,
+                                       int max_errors) = 0;
+  // Writes the changes of several providers in one transaction, each provider's all or not at all.
+  // Answers why nothing was written at all, or an empty text; then the deltas are as above. The
+  // first failure is the end, unless `ignore_errors`.
+  virtual std::string DirectCDS_ApplyUpdates(std::vector<ProviderDelta>& deltas,
+                                             bool ignore_errors) = 0;
+
+  // Runs the provider's procedure; answers the parameters with the outputs among them.
+  virtual std::vector<DbParam> DirectAS_Execute(const std::string& provider,
+                                                const std::string& command_text,
+                                                const std::vector<DbParam>& params) = 0;
+  virtual std::vector<DbParam> DirectAS_GetParams(const std::string& provider) = 0;
+  // Reads the only row of the set anew.
+  virtual RowSet DirectAS_RowRequest(const std::string& provider, const RowSet& row) = 0;
+  virtual DbValue DirectAS_DataRequest(const std::string& provider, const DbValue& data) = 0;
+};
+
+}  // namespace station

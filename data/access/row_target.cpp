@@ -1,0 +1,93 @@
+#include "data/access/row_target.h"
+
+namespace station {
+namespace {
+
+std::string Quoted(const std::string& name) {
+  return '"' + name + '"';
+}
+
+// Appends to a list with commas.
+void Add(std::string& list, const std::string& item) {
+  if (!list.empty()) list += ", ";
+  list += item;
+}
+
+}  // namespace
+
+std::string RowTarget::Names(const DataRow& row) const {
+  std::string names;
+  for (const std::size_t column : columns) Add(names, Quoted(row.Columns()[column].name));
+  return names;
+}
+
+void RowTarget::Find(const DataRow& row, BoundSql& sql) const {
+  const char* joint = " WHERE ";
+  for (const std::size_t column : key) {
+    const DbValue& value = row.OldValue(column);
+    sql.text += joint + Quoted(row.Columns()[column].name) + (value.IsNull() ? " IS NULL" : " = ?");
+    if (!value.IsNull()) sql.values.push_back(value);
+    joint = " AND ";
+  }
+}
+
+BoundSql RowTarget::Insert(const DataRow& row) const {
+  BoundSql sql;
+  std::string names;
+  std::string places;
+  for (const std::size_t column : columns) {
+    if (row[column].IsNull()) continue;
+    Add(names, Quoted(row.Columns()[column].name));
+    Add(places, "?");
+    sql.values.push_back(row[column]);
+  }
+  sql.text = "INSERT INTO " + Quoted(table) + " (" + names + ") VALUES (" + places + ")";
+  return sql;
+}
+
+BoundSql RowTarget::Update(const DataRow& row) const {
+  BoundSql sql;
+  std::string changes;
+  for (const std::size_t column : columns) {
+    if (!row.IsModified(column)) continue;
+    Add(changes, Quoted(row.Columns()[column].name) + " = ?");
+    sql.values.push_back(row[column]);
+  }
+  if (changes.empty()) return {};  // other tables have the columns that were changed
+  sql.text = "UPDATE " + Quoted(table) + " SET " + changes;
+  Find(row, sql);
+  return sql;
+}
+
+void RowTarget::Write(DbStatement& statement, DataRow& row) const {
+  BoundSql sql;
+  const RowState state = row.State();
+  if (state == RowState::Inserted) sql = Insert(row);
+  if (state == RowState::Modified) sql = Update(row);
+  if (state == RowState::Deleted) {
+    sql.text = "DELETE FROM " + Quoted(table);
+    Find(row, sql);
+  }
+  if (sql.text.empty()) return;
+
+  const bool answers = state != RowState::Deleted && !several;
+  if (answers) sql.text += " RETURNING " + Names(row);
+  const std::int64_t count = statement.Execute(sql);
+  if (count == 0 && state != RowState::Deleted) throw ERowNotFound();
+  if (count > 1 && !several) {
+    throw std::runtime_error("Several rows of " + table + " are like the one to be deleted");
+  }
+  for (std::size_t i = 0; answers && i < columns.size(); ++i) {
+    row.Set(columns[i], statement[i].AsValue());
+  }
+}
+
+void RowTarget::Read(DbStatement& statement, DataRow& row) const {
+  BoundSql sql{"SELECT " + Names(row) + " FROM " + Quoted(table), {}};
+  Find(row, sql);
+  statement.Open(sql);
+  if (!statement.Fetch()) throw ERowNotFound();
+  for (std::size_t i = 0; i < columns.size(); ++i) row.Set(columns[i], statement[i].AsValue());
+}
+
+}  // namespace station

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "data/access/row_set.h"
+
+namespace station {
+
+// The row to be changed is gone, or not what it was when it was read.
+struct ERowNotFound : std::runtime_error {
+  ERowNotFound() : runtime_error("Record not found or changed by another user") {}
+};
+
+// Where rows are written: a table, and the columns of the rows that it has. Stored rows are found
+// by the values that `key` had when they were read; with all columns in it, a row that somebody
+// else has changed is not found.
+struct RowTarget {
+  std::string table;
+  std::vector<std::size_t> columns;
+  std::vector<std::size_t> key;
+  bool several = false;  // one change may meet several rows
+
+  // Inserts, updates or deletes, as the state of the row asks for. The row then has the values that
+  // the database's triggers gave it; to Accept them is up to the caller. Throws FirebirdError, and
+  // ERowNotFound unless the row was to be deleted anyway.
+  void Write(DbStatement& statement, DataRow& row) const;
+
+  // Reads the row anew. Throws ERowNotFound.
+  void Read(DbStatement& statement, DataRow& row) const;
+
+ private:
+  BoundSql Insert(const DataRow& row) const;
+  BoundSql Update(const DataRow& row) const;
+  void Find(const DataRow& row, BoundSql& sql) const;
+  std::string Names(const DataRow& row) const;
+};
+
+}  // namespace station
