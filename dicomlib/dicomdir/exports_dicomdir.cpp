@@ -6,7 +6,6 @@
 #include "dicomlib/dicomdir/file_set.h"
 #include "dicomlib/dicomdir/records.h"
 #include "dicomlib/identity.h"
-#include "dicomlib/logging.h"
 #include "dicomlib/paths.h"
 #include "dicomlib/sop_classes.h"
 #include "quennic/dicomdir.h"
@@ -38,12 +37,8 @@ bool is_suitable(Dataset& dataset) {
 
 _DcmDicomDirHnd* DCMNewDicomDir(const char* folder, const char* file_set_id) {
   if (!folder || !*folder) return nullptr;
-  return call<_DcmDicomDirHnd*>(nullptr, [&]() -> _DcmDicomDirHnd* {
+  return call<_DcmDicomDirHnd*>(nullptr, [&] {
     auto file_set = std::make_unique<FileSet>(file_path(folder), file_set_id);
-    if (!file_set->is_readable()) {
-      OFLOG_ERROR(log::dicomdir, "cannot read the DICOMDIR in " << folder);
-      return nullptr;
-    }
     return reinterpret_cast<_DcmDicomDirHnd*>(file_set.release());
   });
 }

@@ -1,7 +1,7 @@
 #include "dicomlib/dicomdir/file_set.h"
 
 #include <cctype>
-#include <system_error>
+#include <stdexcept>
 
 #include "dcmtk/dcmdata/dctk.h"
 #include "dcmtk/dcmdata/dcwcache.h"
@@ -38,14 +38,16 @@ void show(DcmItem& record, const std::vector<DcmTagKey>& attributes, DataObject&
 
 }  // namespace
 
+// DCMTK would quietly begin a new DICOMDIR in place of one that it cannot read, so it is given
+// nothing to read at first.
 FileSet::FileSet(const std::filesystem::path& folder, const char* id)
-    : DcmDicomDir(OFFilename((folder / kFileName).c_str()), id), folder_(folder) {}
-
-bool FileSet::is_readable() {
-  // DCMTK quietly begins a new one in place of a file that it cannot read.
-  std::error_code ignored;
-  return getDataset().getOriginalXfer() != EXS_Unknown ||
-         !std::filesystem::exists(folder_ / kFileName, ignored);
+    : DcmDicomDir(OFFilename("/dev/null"), id), folder_(folder) {
+  const std::filesystem::path path = folder / kFileName;
+  if (!std::filesystem::exists(path)) return;
+  const OFCondition read = getDirFileFormat().loadFile(OFFilename(path.c_str()));
+  if (read.bad()) throw std::runtime_error("cannot read " + path.string() + ": " + read.text());
+  createNewElements(id);  // those that are missing
+  convertLinearToTree();
 }
 
 Siblings& FileSet::below(DcmDirectoryRecord& parent) {

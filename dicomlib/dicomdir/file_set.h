@@ -20,10 +20,8 @@ class DataObject;
 class FileSet final : private DcmDicomDir {
  public:
   // Reads the DICOMDIR that is there, else begins one with this File-set ID, which may be null.
+  // Throws std::runtime_error when the one that is there cannot be read.
   FileSet(const std::filesystem::path& folder, const char* id);
-
-  // False when there is a DICOMDIR that cannot be read.
-  bool is_readable();
 
   // Adds the records of a file that lies in the file-set under `id`, as far as they are missing.
   bool add(const std::filesystem::path& file, const std::string& id);
