@@ -1,5 +1,8 @@
 #include <algorithm>
+#include <memory>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "dcmtk/dcmdata/dctk.h"
 #include "dicomlib/data_object.h"

@@ -112,14 +112,14 @@ OFCondition FileSet::save() {
   return result;
 }
 
-void FileSet::list(const Report& report) {
+void FileSet::list(const Visitor& visit) {
   static const std::vector<DcmTagKey> kFile = {DCM_InstanceNumber, DCM_ReferencedSOPClassUIDInFile,
                                                DCM_ReferencedSOPInstanceUIDInFile,
                                                DCM_ReferencedFileID};
   DataObject shown;
   const auto tell = [&](DcmItem& record, E_DirRecType type, const std::vector<DcmTagKey>& tags) {
     show(record, tags, shown);
-    report(type, shown);
+    visit(type, shown);
   };
   for_each_record(getRootRecord(), [&](DcmDirectoryRecord& patient, E_DirRecType patient_type) {
     if (patient_type != ERT_Patient) return;

@@ -31,8 +31,8 @@ class FileSet final : private DcmDicomDir {
 
   // Reports patients, studies, series, instances in their order. The object holds the attributes of
   // the record and of those above it, in UTF-8.
-  using Report = std::function<void(E_DirRecType, DataObject&)>;
-  void list(const Report& report);
+  using Visitor = std::function<void(E_DirRecType, DataObject&)>;
+  void list(const Visitor& visit);
 
  private:
   Siblings& below(DcmDirectoryRecord& parent);

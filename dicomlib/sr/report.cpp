@@ -1,7 +1,7 @@
 #include "dicomlib/sr/report.h"
 
 #include <cstring>
-#include <iterator>
+#include <initializer_list>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -15,21 +15,22 @@
 namespace quennic {
 namespace {
 
+// How an attribute of the header is written. Without any rule it is written even when it is empty,
+// and one that the dataset has stays.
 enum Rules : unsigned {
-  kNone = 0,
-  kReplaces = 1,     // an element that the dataset has; else that one stays
-  kOnlyFilled = 2,   // is written
-  kAlwaysEmpty = 4,  // whatever the dataset has
-  kState = 8,        // of the document; key objects have none
-  kNotWritten = 16,  // only shown
+  kReplaces = 1,     // takes the place of the one that the dataset has
+  kOnlyFilled = 2,   // is left out when it is empty
+  kAlwaysEmpty = 4,  // has no value, whatever the dataset says
+  kState = 8,        // tells of the document itself; key objects have none
+  kNotWritten = 16,  // is only shown
 };
 
 struct HeaderAttribute {
   DcmTagKey tag;
-  unsigned rules = kNone;
+  unsigned rules = 0;
 };
 
-// Specific Character Set is not among them: the texts of a report are UTF-8.
+// Specific Character Set is not among them, since the texts of a report are always UTF-8.
 const HeaderAttribute kHeader[] = {
     {DCM_SOPClassUID, kReplaces},
     {DCM_SOPInstanceUID},
@@ -154,8 +155,7 @@ OFCondition Report::read(Dataset& dataset, std::size_t flags, bool stop_on_inval
   const auto copy = utf8_copy(dataset);
   Dataset& source = copy ? *copy : dataset;
 
-  const char* sop_class = GetItem(DCM_SOPClassUID, &source);
-  const auto type = DSRTypes::sopClassUIDToDocumentType(sop_class ? sop_class : "");
+  const auto type = DSRTypes::sopClassUIDToDocumentType(text_of(&source, DCM_SOPClassUID));
   if (stop_on_invalid) {
     if (!DSRTypes::isDocumentTypeSupported(type)) return SR_EC_UnknownDocumentType;
     if (is_empty(source, DCM_Modality)) return SR_EC_MandatoryAttributeMissing;
