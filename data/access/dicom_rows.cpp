@@ -165,6 +165,16 @@ std::vector<DbRow> ListObjectRows(DbConnection& connection, const DbTable& table
                      {{"UID", sop_instance_uid}});
 }
 
+std::string GetDepartmentName(DbConnection& connection, const DbRow& study) {
+  if (!study.IsNull("INTERNALDEPARTMENTID")) {
+    const std::string name =
+        Text(Ask(connection, "SELECT DEPTNAME FROM DEPARTMENTS WHERE INTERNALDEPTID = :ID",
+                 {{"ID", study.AsInteger("INTERNALDEPARTMENTID")}}));
+    if (!name.empty()) return name;
+  }
+  return study.AsString("DEPARTMENTNAME");
+}
+
 std::vector<DbRow> ListStudyPlayers(DbConnection& connection, int internal_study_id) {
   return DbRow::List(connection, tables::kStudyPlayer, "INTERNALSTUDYID = :ID ORDER BY PLAYERTYPE",
                      {{"ID", internal_study_id}});

@@ -45,6 +45,9 @@ std::optional<DbRow> FindObjectRow(DbConnection& connection, const DbTable& tabl
 std::vector<DbRow> ListObjectRows(DbConnection& connection, const DbTable& table,
                                   std::string_view sop_instance_uid);
 
+// The department of a study, as the station's list calls it, or else as it came.
+std::string GetDepartmentName(DbConnection& connection, const DbRow& study);
+
 // Who has to do with a study, by PLAYERTYPE. All from 5 on are consulting physicians.
 enum class StudyPlayer {
   ReadingPhysician,

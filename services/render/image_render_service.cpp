@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <cstring>
 
 #include "contract/wadolibrary.h"
@@ -6,6 +5,7 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/factory.h"
+#include "dicom/import/parent_info.h"
 #include "foundation/config/compression_settings.h"
 #include "foundation/config/config_main.h"
 #include "foundation/log.h"
@@ -23,21 +23,20 @@ constexpr std::int32_t kNotFound = 404;
 constexpr std::int32_t kNotHereYet = 202;  // known, but its file has not arrived
 constexpr std::int32_t kFailed = -1;
 
-constexpr const char* kImageSql = R"(
+// LASTUPDATE: when something was changed last that all objects of a series share.
+const std::string kObjectSql = R"(
   SELECT O.VOLUMEID, O.LOCALFILEID, O.FILEEXISTS, O.TRANSFERSYNTAXUID,
-         G.SERIESTIMESTAMP, S.STUDYTIMESTAMP, P.PATIENTTIMESTAMP
+         MAXVALUE(G.SERIESTIMESTAMP, S.STUDYTIMESTAMP, P.PATIENTTIMESTAMP) LASTUPDATE
   FROM SERIESOBJECTS O
   JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
   JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID
   JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID
-  WHERE O.SOPINSTANCEUID = :SOPINSTANCEUID AND S.STUDYINSTANCEUID = :STUDYINSTANCEUID)";
+  WHERE O.SOPINSTANCEUID = :SOPINSTANCEUID)";
 
-constexpr const char* kReferencedImageSql = R"(
-  SELECT O.VOLUMEID, O.LOCALFILEID, O.TRANSFERSYNTAXUID, S.STUDYTIMESTAMP
-  FROM SERIESOBJECTS O
-  JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
-  JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID
-  WHERE O.SOPINSTANCEUID = :SOPINSTANCEUID AND O.FILEEXISTS = 'Y')";
+StoredObject ReadStoredObject(const DbStatement& row) {
+  return {row["VOLUMEID"].AsString(), row["LOCALFILEID"].AsString(),
+          row["TRANSFERSYNTAXUID"].AsString(), row["LASTUPDATE"].AsDateTime()};
+}
 
 // An object that the caller asks for, or why there is none.
 struct Located {
@@ -46,8 +45,7 @@ struct Located {
 };
 
 bool IsVideo(const std::string& transfer_syntax_uid) {
-  const int syntax = GetTransferSyntaxFromUID(transfer_syntax_uid);
-  return syntax >= QUENNIC_SYNTAX_MPEG2_MAIN_LEVEL && syntax <= QUENNIC_SYNTAX_MPEG4_STEREO;
+  return IsVideoTransferSyntax(GetTransferSyntaxFromUID(transfer_syntax_uid));
 }
 
 TReturnError Failure(const char* operation, const std::exception& e) {
@@ -167,6 +165,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       if (error.ErrorCode != 0) return error;
       const auto object =
           ReadStoredDicomObject(located.object.VolumeID, located.object.LocalFileID);
+      Correct(*object, located.object.LastUpdate);
       CompressionOptions options;
       options.TransferSyntaxUID = ImageRequest.TransferSyntaxUID.empty()
                                       ? "1.2.840.10008.1.2.1"
@@ -237,6 +236,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       }
       const LoadedImage loaded =
           LoadImage(located.object, [&](const std::string& uid) { return LocateReferenced(uid); });
+      Correct(*loaded.Image, loaded.LastUpdate);
       RenderImage(loaded, request, wants_pixels && request.DoCacheImageOutput, wants_headers,
                   image);
       return {};
@@ -251,12 +251,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       image_query_.Open({{"SOPINSTANCEUID", request.ImageSOPInstanceUID},
                          {"STUDYINSTANCEUID", request.StudyInstanceUID}});
       if (!image_query_.Fetch()) return {kNotFound, {}};
-      StoredObject object{image_query_["VOLUMEID"].AsString(),
-                          image_query_["LOCALFILEID"].AsString(),
-                          image_query_["TRANSFERSYNTAXUID"].AsString(),
-                          std::max({image_query_["SERIESTIMESTAMP"].AsDateTime(),
-                                    image_query_["STUDYTIMESTAMP"].AsDateTime(),
-                                    image_query_["PATIENTTIMESTAMP"].AsDateTime()})};
+      StoredObject object = ReadStoredObject(image_query_);
       if (image_query_["FILEEXISTS"].AsString() != "Y") {
         const auto& files = GlobalDICOMFileSystem();
         if (!files.FileExists(object.VolumeID, object.LocalFileID)) {
@@ -276,15 +271,19 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     return ReadScope([&]() -> std::optional<StoredObject> {
       referenced_query_.Open({{"SOPINSTANCEUID", sop_instance_uid}});
       if (!referenced_query_.Fetch()) return std::nullopt;
-      return StoredObject{referenced_query_["VOLUMEID"].AsString(),
-                          referenced_query_["LOCALFILEID"].AsString(),
-                          referenced_query_["TRANSFERSYNTAXUID"].AsString(),
-                          referenced_query_["STUDYTIMESTAMP"].AsDateTime()};
+      return ReadStoredObject(referenced_query_);
     });
   }
 
-  TZRIBQuery image_query_{this, kImageSql};
-  TZRIBQuery referenced_query_{this, kReferencedImageSql};
+  // The file tells what was known when it was stored.
+  void Correct(TZRDicomObject& object, TDateTime last_update) {
+    ParentInfos().UpdateDicomFile(object, last_update, [this](const std::string& series) {
+      return ReadParentInfo(*Connection(), series);
+    });
+  }
+
+  TZRIBQuery image_query_{this, kObjectSql + " AND S.STUDYINSTANCEUID = :STUDYINSTANCEUID"};
+  TZRIBQuery referenced_query_{this, kObjectSql + " AND O.FILEEXISTS = 'Y'"};
   bool shares_memory_ = false;
 };
 

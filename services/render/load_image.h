@@ -22,6 +22,7 @@ struct StoredObject {
 struct LoadedImage {
   std::shared_ptr<TZRDicomImage> Image;
   std::filesystem::path Path;  // for the frames that were decoded before
+  TDateTime LastUpdate = 0;
 };
 
 // Opens a stored image. A selection of key objects stands for the first image it names that is

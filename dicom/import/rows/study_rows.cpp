@@ -185,12 +185,7 @@ void ObjectImport::ProcessDepartment(Winner winner) {
     study_->AssignFieldValue("DEPARTMENTNAME", name);
     return;
   }
-  std::string stored = study_->AsString("DEPARTMENTNAME");
-  if (!study_->IsNull("INTERNALDEPARTMENTID")) {
-    DbStatement find(connection_, "SELECT DEPTNAME FROM DEPARTMENTS WHERE INTERNALDEPTID = :ID");
-    find.Open({{"ID", study_->AsInteger("INTERNALDEPARTMENTID")}});
-    if (find.Fetch()) stored = find[0].AsString();
-  }
+  const std::string stored = GetDepartmentName(connection_, *study_);
   if (!stored.empty()) changes_.Set(attribute.DepartmentName, stored);
 }
 

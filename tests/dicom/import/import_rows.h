@@ -13,6 +13,7 @@
 #include "foundation/dates.h"
 #include "foundation/files.h"
 #include "host/db/db_statement.h"
+#include "tests/support/rows.h"
 #include "tests/support/test_database.h"
 
 namespace station {
@@ -85,23 +86,7 @@ class ImportRowsTest : public testing::Test {
                   {"INPUTTRANSFERSYNTAXUID", nullptr}});
   }
 
-  // The rows, their columns between blanks.
-  std::string Rows(const std::string& sql) {
-    DbStatement query(connection_);
-    query.Open(BoundSql{sql, {}});
-    std::string rows;
-    while (query.Fetch()) {
-      if (!rows.empty()) rows += "; ";
-      for (std::size_t i = 0; i < query.Columns().size(); ++i) {
-        const bool is_time = query.Columns()[i].type == DbType::Timestamp;
-        rows += i > 0 ? " " : "";
-        rows += query[i].IsNull() ? "-"
-                : is_time         ? FormatDateTime("yyyy-mm-dd hh:nn", query[i].AsDateTime())
-                                  : query[i].AsString();
-      }
-    }
-    return rows;
-  }
+  std::string Rows(const std::string& sql) { return ReadRows(connection_, sql); }
 
   TestDatabase database_;
   TempFolder volume_;

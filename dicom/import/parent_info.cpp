@@ -1,0 +1,187 @@
+#include "dicom/import/parent_info.h"
+
+#include <algorithm>
+
+#include "data/access/dicom_rows.h"
+#include "data/access/priority_model.h"
+#include "data/access/study_codes.h"
+#include "data/dicomtypes/dicom_codes.h"
+#include "data/dicomtypes/dicom_dates.h"
+#include "data/dicomtypes/utc_offset.h"
+#include "dicom/factory.h"
+#include "dicom/import/rows/columns.h"
+#include "dicom/import/rows/patient_registration.h"
+#include "foundation/text.h"
+
+namespace station {
+namespace {
+
+constexpr std::string_view kParentInfoClass = "1.2.999.424242.1.1.5";
+
+template <class Module, std::size_t size>
+void Copy(const DbRow& row, Module& module,
+          const std::pair<const char*, Text Module::*> (&columns)[size]) {
+  for (const auto& [column, attribute] : columns) module.*attribute = row.AsString(column);
+}
+
+template <class Whole, std::size_t size>
+Whole Join(const DbRow& row, const PartColumns<Whole> (&columns)[size]) {
+  Whole whole;
+  for (const auto& [column, part] : columns) whole.*part = row.AsString(column);
+  return whole;
+}
+
+// Studies and series have their times in the UTC offset of the study, as the object shows them.
+void CopyTime(const DbRow& row, const char* column, Text& date, Text& time) {
+  if (row.IsNull(column)) return;
+  date = ConvertDateTimeToDicomDA(row.AsDateTime(column));
+  time = ConvertDateTimeToDicomTM(row.AsDateTime(column));
+}
+
+// All else is told by the station's clock.
+void WriteStationTime(TDateTime value, int utc_offset, Text& date, Text& time) {
+  const int station_offset = GetLocalUTCOffset(value);
+  date = ConvertDateTimeToDicomDAForBias(station_offset, utc_offset, value);
+  time = ConvertDateTimeToDicomTMForBias(station_offset, utc_offset, value);
+}
+
+void WritePatient(DbConnection& connection, const DbRow& row, TZRPatientAttribute& patient) {
+  const int id = row.AsInteger("INTERNALPATIENTID");
+  patient.PatientID = row.AsString("PATIENTID");
+  patient.IssuerOfPatientID = row.AsString("ISSUEROFPATIENTID");
+  patient.PatientsName = Join(row, kNameColumns).FullName();
+  patient.PatientsMotherMaidenName = Join(row, kMotherColumns).FullName();
+  if (!row.IsNull("BIRTHDATE")) {
+    patient.PatientsBirthDate = ConvertDateTimeToDicomDA(row.AsDateTime("BIRTHDATE"));
+  }
+  patient.PatientsSex = row.AsString("SEX");
+  TDicomAddress address = Join(row, kAddressColumns);
+  address.ZipCode = ExtractAlphaNumericUpper(address.ZipCode);
+  patient.PatientsAddress = address.FullAddress();
+  std::vector<std::string> phones;
+  for (const char* column : {"HOMEPHONE", "BUSINESSPHONE"}) {
+    phones.push_back(TrimAndTruncate(ExtractDigits(row.AsString(column)), 16));
+  }
+  while (!phones.empty() && phones.back().empty()) phones.pop_back();
+  patient.PatientsTelephoneNumbers = phones;
+  patient.SetPatientsPersonalEmail(row.AsString("EMAIL"));
+  patient.SmokingStatus = SmokingStatusToShortForm(row.AsString("SMOKINGSTATUS"));
+  patient.OtherPatientIDs = ExtractDigits(row.AsString("SSN"));
+  Copy(row, patient, kPatientColumns);
+
+  DbStatement races(connection, "SELECT RACES FROM GET_PATIENTRACES(:PATIENT)");
+  races.Open({{"PATIENT", id}});
+  if (races.Fetch()) patient.Race = races[0].AsString();
+
+  std::vector<PatientAllergy> allergies;
+  for (const DbRow& allergy :
+       DbRow::List(connection, tables::kAllergy,
+                   "INTERNALPATIENTID = :PATIENT ORDER BY INTERNALALLEGYID", {{"PATIENT", id}})) {
+    allergies.push_back({TrimAndTruncate(allergy.AsString("ALLERGYNAME"), 64),
+                         TrimAndTruncate(allergy.AsString("ALLERGYNOTES"), 64),
+                         allergy.AsString("SEVERITY")});
+  }
+  patient.ContrastAllergies = JoinAllergies(allergies);
+}
+
+void WriteVisit(const DbRow& row, int utc_offset, TZRDicomObject& object) {
+  TZRVisitAttribute& visit = object.VisitAttribute;
+  visit.AdmissionID = row.AsString("VISITNUMBER");
+  if (!row.IsNull("VISITDATETIME")) {
+    WriteStationTime(row.AsDateTime("VISITDATETIME"), utc_offset, visit.AdmittingDate,
+                     visit.AdmittingTime);
+  }
+  Copy(row, visit, kVisitColumns);
+  object.PatientAttribute.PatientsSize = row.AsFloat("HEIGHT");
+  object.PatientAttribute.PatientsWeight = row.AsFloat("WEIGHT");
+}
+
+// Who is no longer assigned is no longer named.
+void WritePlayers(DbConnection& connection, int internal_study_id, TZRStudyAttribute& study) {
+  for (const DcmTagKey tag :
+       {DcmTagKey{0x0008, 0x1060}, DcmTagKey{0x0008, 0x0090}, DcmTagKey{0x0008, 0x1050},
+        DcmTagKey{0x0008, 0x1070}, DcmTagKey{0x4008, 0x010A}, DcmTagKey{0x0008, 0x1048}}) {
+    study.SetTagStr(tag, "");
+  }
+  std::vector<std::string> consulting;
+  for (const DbRow& player : ListStudyPlayers(connection, internal_study_id)) {
+    const std::size_t type = player.AsInteger("PLAYERTYPE");
+    const std::string name = PlayerName(player).FullName();
+    if (type < std::size(kPlayerNames)) {
+      study.*kPlayerNames[type] = name;
+    } else {
+      consulting.push_back(name);
+    }
+  }
+  study.ConsultingPhysicianNameList = consulting;
+}
+
+void WriteStudy(DbConnection& connection, const DbRow& row, TZRStudyAttribute& study) {
+  const int id = row.AsInteger("INTERNALSTUDYID");
+  study.StudyInstanceUID = row.AsString("STUDYINSTANCEUID");
+  if (!row.IsNull("PRIORITY")) {
+    const int priority = row.AsInteger("PRIORITY");
+    study.StudyPriorityID = PriorityToStudyPriorityID(priority);
+    study.RPPriority = TZRPriorityListModel::Read(connection).GetPriorityName(priority);
+  }
+  CopyTime(row, "STUDYDATETIME", study.StudyDate, study.StudyTime);
+  Copy(row, study, kStudyColumns);
+  const std::string symptom = row.AsString("SYMPTOM");
+  study.SetSuspectedDiagnosis(symptom.empty() ? row.AsString("SUSPECTEDDIAGNOSIS") : symptom);
+  study.StudyStatusID = GetStatusName(connection, row.AsInteger("STATUSORDER"));
+  study.DepartmentName = GetDepartmentName(connection, row);
+  WritePlayers(connection, id, study);
+  const std::pair<StudyCodes, CodeSequence&> sequences[] = {
+      {StudyCodes::Procedures, study.ProcedureCodeSeq},
+      {StudyCodes::Diagnoses, study.DiagnosisCodeSeq}};
+  for (const auto& [kind, sequence] : sequences) {
+    for (const StoredCode& code : ListStudyCodes(connection, kind, id)) {
+      sequence.Add({code.Code, code.Description, code.CodingSystem});
+    }
+  }
+}
+
+}  // namespace
+
+std::optional<ParentInfo> ReadParentInfo(DbConnection& connection,
+                                         const std::string& series_instance_uid) {
+  DbTransaction one_state(connection);
+  const std::optional<DbRow> series = FindSeries(connection, series_instance_uid);
+  if (!series) return std::nullopt;
+  const std::optional<DbRow> study = FindStudy(connection, series->AsInteger("INTERNALSTUDYID"));
+  if (!study) return std::nullopt;
+  const std::optional<DbRow> patient =
+      FindPatient(connection, study->AsInteger("INTERNALPATIENTID"));
+  if (!patient || patient->IsNull("PATIENTID")) return std::nullopt;
+
+  const auto object = CreateEmptyDicomObject(kParentInfoClass);
+  auto& instance = object->SeriesObjectAttribute;
+  instance.SpecificCharacterSet = "ISO_IR 192";
+  const int utc_offset =
+      study->IsNull("UTCOFFSET") ? GetLocalUTCOffset() : study->AsInteger("UTCOFFSET");
+  instance.UTCOffset = GetTimeBiasStr(utc_offset);
+
+  WritePatient(connection, *patient, object->PatientAttribute);
+  WriteStudy(connection, *study, object->StudyAttribute);
+  if (!study->IsNull("INTERNALVISITID")) {
+    const auto visit = DbRow::Find(connection, tables::kVisit, "INTERNALVISITID = :VISIT",
+                                   {{"VISIT", study->AsInteger("INTERNALVISITID")}});
+    if (visit) WriteVisit(*visit, utc_offset, *object);
+  }
+  TZRSeriesAttribute& attribute = object->SeriesAttribute;
+  attribute.SeriesInstanceUID = series->AsString("SERIESINSTANCEUID");
+  attribute.SetSeriesNumber(series->AsInteger("SERIESNUMBER"));
+  attribute.Modality = series->AsString("MODALITY");
+  CopyTime(*series, "SERIESDATETIME", attribute.SeriesDate, attribute.SeriesTime);
+  Copy(*series, attribute, kSeriesColumns);
+
+  const TDateTime changed =
+      std::max({patient->AsDateTime("PATIENTTIMESTAMP"), study->AsDateTime("STUDYTIMESTAMP"),
+                series->AsDateTime("SERIESTIMESTAMP")});
+  WriteStationTime(changed, utc_offset, instance.InstanceCreationDate,
+                   instance.InstanceCreationTime);
+  one_state.Commit();
+  return ParentInfo{object->ToBytes(), changed};
+}
+
+}  // namespace station

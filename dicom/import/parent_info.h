@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "dicom/object.h"
+#include "foundation/dates.h"
+
+namespace station {
+
+class DbConnection;
+
+// What the database says now of a series, its study, its patient and his visit, as a DICOM object
+// with the attributes that every object of the series shares. Corrections made after an object was
+// stored reach whoever asks for it this way; the stored file stays as it is.
+struct ParentInfo {
+  std::vector<std::byte> Object;
+  TDateTime Changed = 0;  // the latest time stamp of these rows
+};
+
+// Nothing for a series that the database doesn't know.
+std::optional<ParentInfo> ReadParentInfo(DbConnection& connection,
+                                         const std::string& series_instance_uid);
+
+// Puts them into an object. Its texts are UTF-8 afterwards.
+void ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object);
+
+// Keeps the information of the series that were asked for last. Any thread may call it.
+class TZRParentInfoCache {
+ public:
+  explicit TZRParentInfoCache(std::size_t max_item_count) : max_item_count_(max_item_count) {}
+
+  // The information of a series whose rows were changed at `last_update`, from `produce` when it
+  // isn't here or is older than that. A failure there is logged and counts as nothing.
+  using Produce = std::function<std::optional<ParentInfo>(const std::string& series_instance_uid)>;
+  std::shared_ptr<const ParentInfo> Get(const std::string& series_instance_uid,
+                                        TDateTime last_update, const Produce& produce);
+
+  // Brings an object up to date. False when there is nothing to be said of its series.
+  bool UpdateDicomFile(TZRDicomObject& object, TDateTime last_update, const Produce& produce);
+
+ private:
+  struct Item {
+    std::shared_ptr<const ParentInfo> info;
+    std::list<std::string>::iterator order;
+  };
+
+  const std::size_t max_item_count_;
+  std::mutex mutex_;
+  std::list<std::string> ordered_keys_;  // the oldest first
+  std::unordered_map<std::string, Item> items_;
+};
+
+// The station's own.
+TZRParentInfoCache& ParentInfos();
+
+}  // namespace station

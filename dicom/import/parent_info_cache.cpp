@@ -1,0 +1,66 @@
+#include "data/dicomtypes/dicom_errors.h"
+#include "dicom/import/parent_info.h"
+#include "foundation/log.h"
+
+namespace station {
+
+void ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
+  const DicomFile source(DCMGetBuffer(info.Object.data(), info.Object.size()));
+  // The study may have lost all its codes.
+  object.StudyAttribute.ProcedureCodeSeq.Clear();
+  object.StudyAttribute.DiagnosisCodeSeq.Clear();
+  DCMConvertToUTF8CharacterSet(object.Handle());
+  if (!DCMMergeDatasetToDataset(source.Handle(), object.Handle())) {
+    throw EInvalidDICOM("Corrections can't be put into the object");
+  }
+  object.File()->SetModified();
+}
+
+std::shared_ptr<const ParentInfo> TZRParentInfoCache::Get(const std::string& series_instance_uid,
+                                                          TDateTime last_update,
+                                                          const Produce& produce) {
+  {
+    const std::lock_guard lock(mutex_);
+    const auto found = items_.find(series_instance_uid);
+    if (found != items_.end() && found->second.info->Changed >= last_update) {
+      return found->second.info;
+    }
+  }
+
+  std::shared_ptr<const ParentInfo> info;
+  try {
+    std::optional<ParentInfo> produced = produce(series_instance_uid);
+    if (!produced) return nullptr;
+    info = std::make_shared<const ParentInfo>(std::move(*produced));
+  } catch (const std::exception& e) {
+    LogMsgFmt("TZRParentInfoCache.GetUpdateSrcObject - SeriesInstanceUID %s - Exception %s",
+              series_instance_uid, e.what());
+    return nullptr;
+  }
+
+  const std::lock_guard lock(mutex_);
+  if (const auto old = items_.find(series_instance_uid); old != items_.end()) {
+    ordered_keys_.erase(old->second.order);
+    items_.erase(old);
+  } else if (items_.size() >= max_item_count_) {
+    items_.erase(ordered_keys_.front());
+    ordered_keys_.pop_front();
+  }
+  const auto order = ordered_keys_.insert(ordered_keys_.end(), series_instance_uid);
+  items_[series_instance_uid] = {info, order};
+  return info;
+}
+
+bool TZRParentInfoCache::UpdateDicomFile(TZRDicomObject& object, TDateTime last_update,
+                                         const Produce& produce) {
+  const auto info = Get(object.SeriesAttribute.SeriesInstanceUID(), last_update, produce);
+  if (info) ApplyParentInfo(*info, object);
+  return info != nullptr;
+}
+
+TZRParentInfoCache& ParentInfos() {
+  static TZRParentInfoCache cache(1000);
+  return cache;
+}
+
+}  // namespace station

@@ -1,0 +1,122 @@
+#include "dicom/import/folder_import.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "dicom/import/bulk_import.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "tests/dicom/import/import_station.h"
+
+namespace station {
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class FolderImportTest : public ImportStation {
+ protected:
+  ~FolderImportTest() override {
+    Configuration().System().SkipImportingOfFoldersInLogfile.SetValue(false);
+  }
+
+  void Import() {
+    imports_.Start(disc_.Path());
+    while (!imports_.IsStopped()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+
+  std::string Journal() const {
+    std::string name = disc_.Path();
+    std::ranges::replace(name, '/', '_');
+    return ReadWholeFile(journals_ / (name + ".log"));
+  }
+
+  const TempFolder journals_;
+  TZRFolderImportMgr imports_{journals_.Path()};
+};
+
+TEST_F(FolderImportTest, TakesInWhatItCanAndNamesTheRest) {
+  for (int number = 1; number <= 12; ++number) {
+    CTImage{.InstanceNumber = number}.Make()->SaveToFile(disc_ / "good" / std::to_string(number));
+  }
+  CTImage{.SeriesInstanceUID = "1.2.3.1.2"}.Make()->SaveToFile(disc_ / "mixed/deep/1");
+  WriteWholeFile(disc_ / "mixed/readme.txt", "Thank you for your visit");
+  WriteWholeFile(disc_ / "mixed/busy.LCK");
+
+  EXPECT_TRUE(imports_.IsStopped());
+  Import();
+  EXPECT_EQ(imports_.GetStatus().ProcessedCount, 13);
+  EXPECT_EQ(imports_.GetStatus().SkippedCount, 1);
+  EXPECT_THAT(imports_.GetErrorLog(),
+              ElementsAre(AllOf(HasSubstr("Failed processing file '"),
+                                HasSubstr((disc_ / "mixed/readme.txt").native()))));
+  EXPECT_THAT(imports_.GetErrorLog(), IsEmpty());
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM SERIESOBJECTS WHERE FILEEXISTS = 'Y'"), "13");
+
+  // Folders with a failure below them are seen again.
+  const std::string journal = Journal();
+  EXPECT_THAT(journal, AllOf(HasSubstr((disc_ / "good").native() + "\r\n"),
+                             HasSubstr((disc_ / "mixed/deep").native() + "\r\n")));
+  EXPECT_EQ(std::ranges::count(journal, '\n'), 2);
+
+  imports_.Stop();
+  Configuration().System().SkipImportingOfFoldersInLogfile.SetValue(true);
+  std::filesystem::remove(disc_ / "mixed/readme.txt");
+  CTImage{.SeriesInstanceUID = "1.2.3.1.3"}.Make()->SaveToFile(disc_ / "mixed/2");
+  Import();
+  EXPECT_EQ(imports_.GetStatus().ProcessedCount, 1);
+  EXPECT_EQ(Journal(), journal + (disc_ / "mixed").native() + "\r\n");
+}
+
+TEST_F(FolderImportTest, FolderThatIsNotThereIsAnError) {
+  imports_.Start(disc_ / "none");
+  while (!imports_.IsStopped()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_THAT(imports_.GetErrorLog(), ElementsAre(HasSubstr((disc_ / "none").native())));
+}
+
+// Files that say the same UID hold different images: database and file must speak of one of them.
+TEST_F(FolderImportTest, OneOfManyObjectsWithTheSameUIDIsStored) {
+  constexpr int kFiles = 40;
+  for (int i = 0; i < kFiles; ++i) {
+    CTImage{.Size = 16 + i}.Make()->SaveToFile(disc_ / std::to_string(i));
+  }
+  std::vector<ImportResult> results;
+  {
+    BulkImport import({}, [&](const auto&, const ImportResult& r) { results.push_back(r); });
+    for (int i = 0; i < kFiles; ++i) import.Add(disc_ / std::to_string(i));
+    import.Finish();
+  }
+  EXPECT_EQ(results.size(), kFiles);
+  EXPECT_EQ(std::ranges::count(results, TStoreStatus::ssSuccess, &ImportResult::status), kFiles);
+  const auto stored = ReadStoredDicomObject("V1", Rows("SELECT LOCALFILEID FROM SERIESOBJECTS"));
+  EXPECT_EQ(Rows("SELECT COLS FROM SERIESOBJECTS"),
+            std::to_string(stored->DicomInfo().GetTagUint16({0x0028, 0x0011})));
+}
+
+// What a batch can't take is imported alone, and what fails there undoes nothing else.
+TEST_F(FolderImportTest, AnObjectThatTheDatabaseRefusesSparesTheOthers) {
+  Execute(
+      "CREATE TRIGGER REFUSE FOR SERIESOBJECTS BEFORE INSERT AS BEGIN"
+      " IF (NEW.OBJECTNUMBER = 7) THEN EXCEPTION NOT_WRITTEN 'Seven is refused'; END");
+  std::vector<std::string> failures;
+  {
+    BulkImport import({.max_retries = 0}, [&](const auto& file, const ImportResult& result) {
+      if (result.status != TStoreStatus::ssSuccess)
+        failures.push_back(file.filename().string() + ": " + result.message);
+    });
+    for (int number = 1; number <= 20; ++number) {
+      const std::filesystem::path file = disc_ / std::to_string(number);
+      CTImage{.InstanceNumber = number}.Make()->SaveToFile(file);
+      import.Add(file);
+    }
+    import.Finish();
+  }
+  EXPECT_THAT(failures, ElementsAre(AllOf(HasSubstr("7: "), HasSubstr("Seven is refused"))));
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM SERIESOBJECTS WHERE FILEEXISTS = 'Y'"), "19");
+}
+
+}  // namespace
+}  // namespace station

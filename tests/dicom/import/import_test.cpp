@@ -1,0 +1,152 @@
+// Single objects on their way into the station: rows, file, and the record of where it lies.
+
+#include "dicom/import/import_manager.h"
+
+#include <gmock/gmock.h>
+
+#include "data/dicomtypes/dicom_dates.h"
+#include "data/dicomtypes/dicom_errors.h"
+#include "dicom/import/import_coordinator.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/files.h"
+#include "tests/dicom/import/import_station.h"
+
+namespace station {
+namespace {
+
+using testing::HasSubstr;
+using testing::ThrowsMessage;
+
+class ImportTest : public ImportStation {
+ protected:
+  static constexpr const char* kPlaceSql = "SELECT FILEEXISTS, VOLUMEID FROM SERIESOBJECTS";
+
+  // Made after everything that the database has by now.
+  static std::shared_ptr<TZRDicomObject> Newer(const CTImage& image) {
+    auto object = image.Make();
+    object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+    return object;
+  }
+
+  // The stored object, as whoever reads the database finds it.
+  static std::shared_ptr<TZRDicomImage> Stored() {
+    return std::dynamic_pointer_cast<TZRDicomImage>(ReadStoredDicomObject(
+        Rows("SELECT VOLUMEID FROM SERIESOBJECTS"), Rows("SELECT LOCALFILEID FROM SERIESOBJECTS")));
+  }
+
+  static auto Pixels(const std::shared_ptr<TZRDicomObject>& object) {
+    return std::dynamic_pointer_cast<TZRDicomImage>(object)->ImageAttribute.ReadFrame(0);
+  }
+};
+
+TEST_F(ImportTest, StoresAnObjectOnceUntilANewerOneComes) {
+  CTImage image;
+  ProcessObject(*image.Make());
+  EXPECT_EQ(Rows(kPlaceSql), "Y V1");
+  EXPECT_EQ(Rows("SELECT TRANSFERSYNTAXUID FROM SERIESOBJECTS"), "1.2.840.10008.1.2.4.90");
+  EXPECT_EQ(Pixels(Stored()), Pixels(image.Make()));
+  EXPECT_THROW(ProcessObject(*image.Make()), EDiscardObject);
+  EXPECT_EQ(StoreObject(*image.Make()).status, TStoreStatus::ssSuccess);
+
+  image.Size = 32;
+  ProcessObject(*Newer(image));
+  EXPECT_EQ(Pixels(Stored()), Pixels(image.Make()));
+
+  // Nothing readable gives way to what isn't.
+  const auto broken = Newer(image);
+  broken->DicomInfo().SetTagUint16({0x0028, 0x0010}, 0);
+  broken->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 4);
+  const ImportResult result = StoreObject(*broken);
+  EXPECT_EQ(result.status, TStoreStatus::ssBadPixelData) << result.message;
+  EXPECT_EQ(Pixels(Stored()), Pixels(image.Make()));
+  EXPECT_EQ(Rows(kPlaceSql), "Y V1");
+}
+
+TEST_F(ImportTest, CopyOnAFullVolumeIsGivenUpOnceTheNewOneIsRecorded) {
+  const CTImage image;
+  ProcessObject(*image.Make());
+  const TempFolder other;
+  GlobalDICOMFileSystem().Update({{.ID = "V1", .BasePath = volume_.Path(), .ReservedSpace = 100},
+                                  {.ID = "V2", .BasePath = other.Path()}});
+  Execute("INSERT INTO VOLUMES (VOLUMEID, BASEPATH) VALUES ('V1', 'old')");
+  ProcessObject(*Newer(image));
+  EXPECT_EQ(Rows(kPlaceSql), "Y V2");
+  EXPECT_EQ(Rows("SELECT BASEPATH, FILENAME FROM FILEDELETEQUEUE"),
+            "old " + Rows("SELECT LOCALFILEID FROM SERIESOBJECTS"));
+  EXPECT_EQ(Pixels(Stored()), Pixels(image.Make()));
+}
+
+TEST_F(ImportTest, WithoutRoomTheRowsWaitForTheFile) {
+  const CTImage image;
+  GlobalDICOMFileSystem().Update({{.ID = "V1", .BasePath = volume_.Path(), .ReservedSpace = 100}});
+  EXPECT_EQ(StoreObject(*image.Make()).status, TStoreStatus::ssNoFreeSpace);
+  EXPECT_EQ(Rows(kPlaceSql), "N UNASSIGNED");
+  GlobalDICOMFileSystem().Update({{.ID = "V1", .BasePath = volume_.Path()}});
+  EXPECT_EQ(StoreObject(*image.Make()).status, TStoreStatus::ssSuccess);
+  EXPECT_EQ(Rows(kPlaceSql), "Y V1");
+}
+
+TEST_F(ImportTest, RefusesWhatIsNoWholeObject) {
+  const std::filesystem::path file = disc_ / "file";
+  const auto save = [&](auto&& change) {
+    const auto object = CTImage().Make();
+    change(object->DicomInfo());
+    object->SaveToFile(file);
+  };
+  const auto refusal = [&]() -> std::string {
+    try {
+      ReadArrivingObject(file);
+      return "";
+    } catch (const std::exception& e) {
+      return e.what();
+    }
+  };
+
+  save([](TDicomInfo&) {});
+  EXPECT_EQ(refusal(), "");
+  std::filesystem::resize_file(file, std::filesystem::file_size(file) - 100);
+  EXPECT_THAT(refusal(), HasSubstr("ends before"));
+  save([](TDicomInfo& dataset) { dataset.RemoveTag({0x0008, 0x0018}); });
+  EXPECT_THAT(refusal(), HasSubstr("SOPInstanceUID is blank"));
+  save([](TDicomInfo& dataset) { dataset.RemoveTag({0x7FE0, 0x0010}); });
+  EXPECT_THAT(refusal(), HasSubstr("no pixels"));
+  save([](TDicomInfo& dataset) {
+    dataset.RemoveTag({0x0008, 0x0016});
+    dataset.RemoveTag({0x0008, 0x0018});
+    dataset.SetMetaInfoTagStr({0x0002, 0x0002}, "1.2.840.10008.1.3.10");
+  });
+  EXPECT_THAT(refusal(), HasSubstr("directory of a disc"));
+  WriteWholeFile(file, "a letter to the patient");
+  EXPECT_THAT(refusal(), HasSubstr(file.native()));
+}
+
+TEST_F(ImportTest, ProtectedStudiesDontGoBack) {
+  TConfigSystem& settings = Configuration().System();
+  settings.LockModificationStatus.SetValue(200);
+  settings.DisableImportLockModificationStatus.SetValue(true);
+  constexpr const char* kCT = "1.2.840.10008.5.1.4.1.1.2";
+  constexpr const char* kTextSR = "1.2.840.10008.5.1.4.1.1.88.11";
+  constexpr const char* kKeyObjects = "1.2.840.10008.5.1.4.1.1.88.59";
+  const struct {
+    int study_status, object_status;
+    const char* sop_class;
+    bool is_refused;
+  } cases[] = {{200, 150, kCT, true},  {199, 150, kCT, false},        {250, 0, kCT, false},
+               {250, 200, kCT, false}, {250, 150, kKeyObjects, true}, {250, 150, kTextSR, false}};
+  TImportCoordinatorModule rules;
+  for (const auto& [study_status, object_status, sop_class, is_refused] : cases) {
+    const auto object = CreateEmptyDicomObject(sop_class);
+    const auto check = [&] { rules.ProcessStatusAttribute(study_status, object_status, *object); };
+    if (is_refused) {
+      EXPECT_THROW(check(), EProcessAttributeException) << study_status << ' ' << object_status;
+    } else {
+      EXPECT_NO_THROW(check()) << study_status << ' ' << object_status << ' ' << sop_class;
+    }
+  }
+  settings.DisableImportLockModificationStatus.SetValue(false);
+  EXPECT_NO_THROW(rules.ProcessStatusAttribute(200, 150, *CreateEmptyDicomObject(kCT)));
+}
+
+}  // namespace
+}  // namespace station
