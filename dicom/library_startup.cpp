@@ -11,11 +11,12 @@ void Log(const char* text, std::uint32_t length) {
   LogMsg({text, length});
 }
 
-// Texts that are too long for their attribute are cut when they are written.
+// Texts that are too long for their attribute stay whole: a UID that is cut may be another
+// object's.
 const StartupStep dicom_library{
     {.phase = StartupPhase::kLibraries,
      .name = "Quennic",
-     .initialize = [](const StationOptions&) { DCMInitialize(Log, "error", true, false); },
+     .initialize = [](const StationOptions&) { DCMInitialize(Log, "error", false, false); },
      .in_disc_writing = true}};
 
 }  // namespace

@@ -1,0 +1,2 @@
+# An import is killed in a process of its own.
+add_dependencies(test_dicom Vexdra front_end)
