@@ -1,0 +1,115 @@
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "contract/db_regeneration_service.h"
+#include "contract/volume_provider_service.h"
+#include "contract/wadolibrary.h"
+#include "data/storage/dicom_file_system.h"
+#include "platform/rpc/exceptions.h"
+#include "tests/services/service_test.h"
+#include "tests/support/ct_image.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::ThrowsMessage;
+
+class StorageServicesTest : public ServiceTest {
+ protected:
+  static VolumeArray Volumes(std::initializer_list<TVolumeInfo> volumes) {
+    VolumeArray list;
+    for (const TVolumeInfo& volume : volumes) list.Add(volume);
+    return list;
+  }
+
+  static TVolumeInfo Volume(const std::string& id, const std::string& base_path) {
+    TVolumeInfo volume;
+    volume.ID = id;
+    volume.BasePath = base_path;
+    return volume;
+  }
+
+  const TempFolder folder_;
+};
+
+TEST_F(StorageServicesTest, VolumesAreKeptWithTheirKeys) {
+  const ServiceConnection admin = LogIn(TestDatabase::kAdministrator);
+  CoVolumeProviderService service(admin);
+  service.Add("CLOUD", "images", 5, " clinic ", " secret ", 1);
+  EXPECT_THROW(service.Add("CLOUD", "other", 0, "", "", 0), EROException);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM VOLUMES WHERE ACCOUNTKEY CONTAINING 'secret'"), 0);
+
+  VolumeArray volumes = service.GetVolumes();
+  ASSERT_EQ(volumes.size(), 1);
+  EXPECT_EQ(volumes[0].AccountName, "clinic");
+  EXPECT_EQ(volumes[0].AccountKey, "secret");
+
+  AddUser("READER");
+  CoVolumeProviderService reader(LogIn("READER"));
+  EXPECT_EQ(reader.GetVolumes()[0].AccountKey, "");
+  EXPECT_THAT([&] { reader.Delete("CLOUD"); }, ThrowsMessage<EROException>(HasSubstr("ISADMIN")));
+
+  // The list comes back as others see it, and the keys stay.
+  volumes = reader.GetVolumes();
+  volumes[0].VolumeType = 0;
+  volumes[0].BasePath = folder_.Path();
+  volumes.Add(Volume("DISK", folder_ / "disk"));
+  service.Update(volumes);
+  EXPECT_EQ(service.GetVolumes()[0].AccountKey, "secret");
+  EXPECT_THAT(GlobalDICOMFileSystem().GetVolumeIDList(), ElementsAre("CLOUD", "DISK"));
+
+  EXPECT_THROW(service.Update(Volumes({Volume("A", "a"), Volume("A", "b")})), EROException);
+  EXPECT_EQ(service.GetVolumes().size(), 2);
+}
+
+TEST_F(StorageServicesTest, NewFoldersStayClearOfOldOnes) {
+  CoVolumeProviderService service(FrontEnd());
+  service.UpdateInternalIDValues(5000, 50);
+  service.UpdateInternalIDValues(100, 100);
+  EXPECT_EQ(Number("SELECT GEN_ID(INTERNALPATIENTID, 0) FROM RDB$DATABASE"), 7000);
+  EXPECT_EQ(Number("SELECT GEN_ID(INTERNALSTUDYID, 0) FROM RDB$DATABASE"), 2100);
+}
+
+TEST_F(StorageServicesTest, ImportedObjectIsHandedOutWithItsCorrections) {
+  const ServiceConnection admin = LogIn(TestDatabase::kAdministrator);
+  std::filesystem::create_directory(folder_ / "volume");
+  CoVolumeProviderService(admin).Update(Volumes({Volume("V1", folder_ / "volume")}));
+  const CTImage image;
+  image.Make()->SaveToFile(folder_ / "disc/image");
+  WriteWholeFile(folder_ / "disc/notes.txt", "Follow-up in May");
+
+  AddUser("READER");
+  EXPECT_THAT([&] { CoDBRegenerationService(LogIn("READER")).ImportFolder(folder_ / "disc"); },
+              ThrowsMessage<EROException>(HasSubstr("CANIMPORTDICOM")));
+
+  CoDBRegenerationService imports(admin);
+  imports.ImportFolder(folder_ / "disc");
+  while (!imports.CheckImportComplete()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  std::int64_t processed, skipped;
+  std::string file;
+  StringArray errors;
+  EXPECT_TRUE(imports.GetImportStatus(processed, skipped, file, errors));
+  EXPECT_EQ(processed, 1);
+  EXPECT_EQ(skipped, 1);
+  EXPECT_THAT(errors, ElementsAre(HasSubstr("notes.txt")));
+  EXPECT_TRUE(CoVolumeProviderService(admin).CheckVolumeContainsObjects("V1"));
+  EXPECT_FALSE(CoVolumeProviderService(admin).CheckVolumeContainsObjects("V2"));
+
+  TImageRequestInfo request;
+  request.StudyInstanceUID = image.StudyInstanceUID;
+  request.ImageSOPInstanceUID = image.SOPInstanceUID();
+  const auto name = [&] {
+    Binary object;
+    EXPECT_EQ(CoImageRenderService(admin).GetDICOMObject(request, object).ErrorCode, 0);
+    return ReadDicomObject(object)->PatientAttribute.PatientsName();
+  };
+  EXPECT_EQ(name(), "DOE^JANE");
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH'");
+  EXPECT_EQ(name(), "SMITH^JANE");
+}
+
+}  // namespace
+}  // namespace station
