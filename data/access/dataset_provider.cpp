@@ -12,11 +12,17 @@ bool IsBlob(const DbColumn& column) {
   return column.type == DbType::TextBlob || column.type == DbType::BinaryBlob;
 }
 
+// Goes to the first row. A procedure has one: its outputs.
+bool FetchFirst(ProviderQuery& query) {
+  return query.IsOpen() ? query.Fetch() : !query.Eof();
+}
+
 // The rows from the current one on.
 RowSet ReadRows(ProviderQuery& query, bool has_row, int count) {
   RowSet records{.columns = std::make_shared<const RowColumns>(query.Columns())};
-  for (; has_row && count != 0; has_row = query.BlockReadNext(), --count) {
+  for (; has_row && count != 0; --count) {
     records.rows.emplace_back(records.columns, query);
+    has_row = query.IsOpen() && query.BlockReadNext();
   }
   return records;
 }
@@ -67,7 +73,7 @@ RecordsAnswer TZRDataSetProvider::GetRecords(RecordsRequest request) const {
   Open(query, request.CommandText, request.Params);
   const bool continues = position && !position->After.empty();
   answer.Records =
-      ReadRows(query, continues ? FetchAfter(query, *position) : query.Fetch(), request.Count);
+      ReadRows(query, continues ? FetchAfter(query, *position) : FetchFirst(query), request.Count);
   std::vector<DataRow>& rows = answer.Records.rows;
   if (position && !rows.empty()) {
     position->After.clear();
@@ -89,7 +95,7 @@ RecordsAnswer TZRDataSetProvider::GetRecords(RecordsRequest request) const {
 RowSet TZRDataSetProvider::Query(const std::string& sql) const {
   ProviderQuery query(&db_, sql);
   query.OpenForeign(query.Parameters());
-  return ReadRows(query, query.Fetch(), -1);
+  return ReadRows(query, FetchFirst(query), -1);
 }
 
 // The columns that the query takes from the table, under their own names.
@@ -112,14 +118,15 @@ RowTarget TZRDataSetProvider::Target(const RowColumns& columns, bool refuse_stal
       target.key.push_back(ColumnIndex(columns, name));
     }
   }
-  if (target.key.empty())
+  if (target.key.empty()) {
     throw std::runtime_error("Rows of " + target.table + " can't be told apart");
+  }
   return target;
 }
 
 RowSet TZRDataSetProvider::ApplyUpdates(const RowSet& delta, int max_errors) const {
-  if (definition_.before_apply_updates) definition_.before_apply_updates(db_);
   DbTransaction transaction(*db_.Connection());
+  if (definition_.before_apply_updates) definition_.before_apply_updates(db_);
   const RowTarget target =
       Target(*delta.columns, definition_.refuse_stale || definition_.key.empty());
   RowSet result = delta;
@@ -214,7 +221,7 @@ std::vector<DbParam> TZRDataSetProvider::Execute(const std::string& command_text
                                                  std::vector<DbParam> params) const {
   ProviderQuery query(&db_);
   Open(query, command_text, params);
-  if (query.IsOpen() && !query.Fetch()) return params;
+  if (!FetchFirst(query)) return params;
   for (std::size_t i = 0; i < query.Columns().size(); ++i) {
     const std::string& name = query.Columns()[i].name;
     const auto param = std::ranges::find(params, name, &DbParam::name);

@@ -1,0 +1,421 @@
+// Client datasets and a provider service, within the process and over messages.
+
+#include <gtest/gtest.h>
+
+#include "contract/login.h"
+#include "data/access/client_dataset.h"
+#include "data/access/datasnap_module.h"
+#include "host/db/pools.h"
+#include "host/server_connection.h"
+#include "host/services/registration.h"
+#include "tests/host/station_test.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kPalettes = "SELECT * FROM COLORPALETTE ORDER BY GRAYVALUE";
+
+int rules_attempts = 0;
+
+const std::vector<ProviderDefinition> kProviders{
+    {.name = "Palettes", .sql = kPalettes, .key = {"COLORPALETTEID"}, .client_sql = true},
+    {.name = "Unkeyed", .sql = kPalettes},
+    {.name = "Joined",
+     .sql = "SELECT M.NAME, P.COLORPALETTEID, P.PALETTEID, P.GRAYVALUE, P.RED, P.RED AS REDDISH,"
+            " P.RED + P.GREEN AS BRIGHTNESS"
+            " FROM COLORPALETTE P LEFT JOIN COLORMAPPING M ON M.PALETTEID = P.PALETTEID",
+     .table = "COLORPALETTE",
+     .key = {"COLORPALETTEID"}},
+    {.name = "Fixed",
+     .sql = kPalettes,
+     .key = {"COLORPALETTEID"},
+     .inserts = false,
+     .edits = false,
+     .deletes = false},
+    {.name = "NewID", .sql = "GEN_PALETTEID"},
+    {.name = "Mappings", .sql = "SELECT * FROM COLORMAPPING ORDER BY NAME", .key = {"PALETTEID"}},
+    // Every mapping leaves a trace, and a name that is taken gets a number.
+    {.name = "Rules",
+     .sql = "SELECT * FROM COLORMAPPING",
+     .key = {"PALETTEID"},
+     .before_update_record =
+         [](RecordUpdate& update) {
+           rules_attempts = update.attempt + 1;
+           DbStatement(&update.db, "INSERT INTO CONNECTIONPATHS VALUES (:NAME)")
+               .Execute({{"NAME", update.row.AsString("NAME")}});
+           return false;
+         },
+     .on_update_error =
+         [](RecordUpdate& update, const std::exception& failure) {
+           const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
+           if (!refusal || refusal->Code() != firebird_status::kUniqueKey) {
+             return UpdateResponse::Skip;
+           }
+           update.row.Set("NAME", update.row.AsString("NAME") + "2");
+           return UpdateResponse::Apply;
+         }},
+    // Marks what it reads and what it keeps; what others change meanwhile is merged.
+    {.name = "Merging",
+     .sql = kPalettes,
+     .key = {"COLORPALETTEID"},
+     .refuse_stale = true,
+     .before_get_records =
+         [](DbClient& db, RecordsRequest& request) {
+           if (request.OwnerData.Values.empty()) return;
+           DbStatement(&db, "INSERT INTO CONNECTIONPATHS VALUES (:NAME)")
+               .Execute({{"NAME", request.OwnerData.Values[0]}});
+         },
+     .on_get_data = [](DbClient&, RowSet& records) { records.rows.front().Set("BLUE", 77); },
+     .on_update_error =
+         [](RecordUpdate& update, const std::exception&) {
+           return update.attempt == 0 ? UpdateResponse::Merge : UpdateResponse::Ignore;
+         }},
+};
+
+class TTestProviders : public TZRADODataSnapModule {
+ public:
+  TTestProviders() { Publish(kProviders); }
+};
+
+const ServiceRegistration<TTestProviders> registration{"ZRDataSnapModule"};
+
+enum class Road { Direct, Messages };
+
+class ProvidersTest : public StationTest, public testing::WithParamInterface<Road> {
+ protected:
+  struct Module : TZRCDSModule {
+    using TZRCDSModule::TZRCDSModule;
+    TZRClientDataSet Palettes{this, "Palettes"};
+    TZRClientDataSet Unkeyed{this, "Unkeyed"};
+    TZRClientDataSet Mappings{this, "Mappings"};
+  };
+
+  ProvidersTest() : module(Connection(), "ZRDataSnapModule") {}
+
+  static ServiceConnection Connection() {
+    if (GetParam() == Road::Direct) return TZRServerConnectionImpl(ServerConnection());
+    bool existing, locked_out, deactivated, expired;
+    return FrontEnd(CoLogin(FrontEnd())
+                        .Login(TestDatabase::kAdministrator, TestDatabase::kPassword, true,
+                               existing, locked_out, "PC", deactivated, expired));
+  }
+
+  static void Execute(const std::string& sql) {
+    const LentConnection connection = BorrowConnection(*GetADODBPool());
+    DbStatement(*connection).Execute(BoundSql{sql, {}});
+  }
+  static std::string Ask(const std::string& sql) {
+    const LentConnection connection = BorrowConnection(*GetADODBPool());
+    DbStatement query(*connection, sql);
+    query.Open();
+    return query.Fetch() ? query[0].AsString() : "nothing";
+  }
+
+  // Palette 1, "Hot": gray values from 0 on, red like them.
+  static void AddPalette(int count) {
+    Execute("INSERT INTO COLORMAPPING (NAME) VALUES ('Hot')");
+    Execute("EXECUTE BLOCK AS DECLARE N INTEGER = 0; BEGIN WHILE (N < " + std::to_string(count) +
+            ") DO BEGIN INSERT INTO COLORPALETTE (PALETTEID, GRAYVALUE, RED) VALUES (1, :N, :N);"
+            " N = N + 1; END END");
+  }
+
+  // The reasons for which a call was refused.
+  static std::string Failure(const std::function<void()>& call) {
+    try {
+      call();
+      return "none";
+    } catch (const std::exception& failure) {
+      return failure.what();
+    }
+  }
+
+  Module module;
+};
+
+INSTANTIATE_TEST_SUITE_P(, ProvidersTest, testing::Values(Road::Direct, Road::Messages),
+                         [](const auto& info) {
+                           return info.param == Road::Direct ? "Direct" : "Messages";
+                         });
+
+TEST_P(ProvidersTest, EditedRowsAreWrittenAndCarryWhatTheDatabaseGaveThem) {
+  AddPalette(3);
+  TZRClientDataSet& rows = module.Palettes;
+  ASSERT_TRUE(rows.Open());
+  rows.Set("RED", 100);
+  rows.Next();
+  rows.Delete();
+  EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 2) << "the next one";
+  rows.Append();
+  rows.Set("GRAYVALUE", 7);
+  EXPECT_TRUE(rows->IsNull("COLORPALETTEID"));
+  EXPECT_EQ(rows.ChangeCount(), 3);
+
+  EXPECT_EQ(rows.ApplyUpdates(), 0);
+  EXPECT_EQ(rows.ChangeCount(), 0);
+  EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 7) << "still the current row";
+  EXPECT_GT(rows->AsInteger("COLORPALETTEID"), 0) << "drawn by the database";
+  EXPECT_EQ(Ask("SELECT LIST(COALESCE(GRAYVALUE, '-') || ':' || COALESCE(RED, '-')) FROM"
+                " (SELECT * FROM COLORPALETTE ORDER BY COLORPALETTEID)"),
+            "0:100,2:2,7:-");
+}
+
+TEST_P(ProvidersTest, RefusedRowsStayChangedAndTooManyOfThemUndoTheRest) {
+  AddPalette(2);
+  for (const int max_errors : {0, -1}) {
+    SCOPED_TRACE(max_errors);
+    TZRClientDataSet& rows = module.Palettes;
+    rows.Open();
+    rows.Append();
+    rows.Set("GRAYVALUE", 5);
+    rows.Append();
+    rows.Set("PALETTEID", 1);
+    rows.Set("GRAYVALUE", 1);  // taken
+    EXPECT_EQ(rows.ApplyUpdates(max_errors), 1);
+    ASSERT_EQ(rows.Data().refusals.size(), 1U);
+    EXPECT_NE(rows.Data().refusals[0].message.find("U_COLORPALETTE"), std::string::npos);
+    EXPECT_EQ(rows.ChangeCount(), max_errors == 0 ? 2 : 1);
+    EXPECT_EQ(Ask("SELECT COUNT(*) FROM COLORPALETTE WHERE GRAYVALUE = 5"),
+              max_errors == 0 ? "0" : "1");
+  }
+}
+
+TEST_P(ProvidersTest, RowsWithoutKeyAreWrittenOnlyWhileNobodyElseHasChangedThem) {
+  AddPalette(2);
+  module.Palettes.Open();
+  module.Unkeyed.Open();
+  Execute("UPDATE COLORPALETTE SET GREEN = 9 WHERE GRAYVALUE = 0");
+  Execute("DELETE FROM COLORPALETTE WHERE GRAYVALUE = 1");
+
+  module.Unkeyed.Set("RED", 50);
+  EXPECT_EQ(module.Unkeyed.ApplyUpdates(), 1);
+  EXPECT_EQ(module.Unkeyed.Data().refusals[0].message,
+            "Record not found or changed by another user");
+  module.Palettes.Set("RED", 50);
+  module.Palettes.Next();
+  module.Palettes.Delete();
+  EXPECT_EQ(module.Palettes.ApplyUpdates(), 0) << "the key is enough, and gone is gone";
+  EXPECT_EQ(module.Palettes.First(), true);
+  EXPECT_EQ(module.Palettes->AsInteger("GREEN"), 9);
+  EXPECT_EQ(Ask("SELECT RED FROM COLORPALETTE"), "50");
+}
+
+TEST_P(ProvidersTest, JoinedAndComputedColumnsAreNeverWritten) {
+  AddPalette(1);
+  TZRClientDataSet rows(&module, "Joined");
+  ASSERT_TRUE(rows.Open());
+  EXPECT_EQ(rows->AsString("NAME"), "Hot");
+  rows.Set("NAME", "Cold");
+  rows.Set("REDDISH", 200);
+  rows.Set("RED", 3);
+  EXPECT_EQ(rows.ApplyUpdates(), 0);
+  EXPECT_EQ(Ask("SELECT NAME || RED FROM COLORPALETTE NATURAL JOIN COLORMAPPING"), "Hot3");
+}
+
+TEST_P(ProvidersTest, PacketsFollowEachOtherThroughTheWholeTable) {
+  AddPalette(25);
+  TZRClientDataSet& rows = module.Palettes;
+  rows.PacketRecords = 10;
+  rows.Open();
+  EXPECT_EQ(rows.Data().rows.size(), 10U);
+  EXPECT_EQ(rows.GetNextPacket(), 10);
+  EXPECT_EQ(rows.GetNextPacket(), 5);
+  EXPECT_EQ(rows.GetNextPacket(), 0);
+
+  rows.PacketFields = {"GRAYVALUE"};
+  rows.Open();
+  int gray = 0;
+  for (; !rows.Eof(); rows.Next()) EXPECT_EQ(rows->AsInteger("GRAYVALUE"), gray++);
+  EXPECT_EQ(gray, 25) << "the walk fetches what it needs";
+
+  rows.First();
+  rows.Next();
+  rows.Open();
+  EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 1) << "back at its place";
+
+  Execute("DELETE FROM COLORPALETTE WHERE GRAYVALUE = 9");
+  EXPECT_EQ(Failure([&] { rows.GetNextPacket(); }),
+            "Unable to continue Incremental fetching from the server for Palettes.\r\n"
+            "Could not find the record to continue from.");
+  module.Unkeyed.PacketRecords = 10;
+  EXPECT_EQ(Failure([&] { module.Unkeyed.Open(); }),
+            "Incremental Fetch Failed for Unkeyed.\r\nNo Key Fields defined.");
+}
+
+TEST_P(ProvidersTest, CallersBringQueriesThatOnlyRead) {
+  AddPalette(3);
+  Execute(
+      "CREATE PROCEDURE WIPE RETURNS (N INTEGER) AS BEGIN DELETE FROM COLORPALETTE; N = 1;"
+      " SUSPEND; END");
+  TZRClientDataSet& rows = module.Palettes;
+  rows.CommandText = "SELECT * FROM COLORPALETTE WHERE RED = :RED";
+  ASSERT_TRUE(rows.Open({{"RED", 2}}));
+  EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 2);
+
+  for (const char* text :
+       {"SELECT * FROM WIPE", "DELETE FROM COLORPALETTE", "DELETE FROM COLORPALETTE RETURNING RED",
+        "EXECUTE BLOCK RETURNS (N INTEGER) AS BEGIN DELETE FROM COLORPALETTE; N = 1; SUSPEND; END",
+        "SELECT 1 FROM RDB$DATABASE; DELETE FROM COLORPALETTE", "WIPE"}) {
+    rows.CommandText = text;
+    rows.Params.clear();
+    EXPECT_NE(Failure([&] { rows.Open(); }), "none") << text;
+    EXPECT_NE(Failure([&] { rows.Execute(); }), "none") << text;
+    EXPECT_NE(Failure([&] { module.DataSetsDataRequest({&rows}, {text}); }), "none") << text;
+  }
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM COLORPALETTE"), "3");
+
+  module.Mappings.CommandText = "SELECT * FROM USERLIST";
+  EXPECT_EQ(Failure([&] { module.Mappings.Open(); }), "The query of Mappings can't be replaced");
+  module.Mappings.CommandText.clear();
+  module.Mappings.Open();
+  module.DataSetsDataRequest({&module.Mappings},
+                             {"SELECT NAME || '!' AS NAME, PALETTEID FROM COLORMAPPING"});
+  module.Mappings.Next();
+  EXPECT_EQ(module.Mappings->AsString("NAME"), "Hot!");
+  EXPECT_EQ(module.Mappings.ChangeCount(), 0);
+}
+
+TEST_P(ProvidersTest, SeveralDatasetsAreOpenedAndWrittenInOneCall) {
+  AddPalette(1);
+  module.OpenDataSets({module.Palettes, {module.Mappings, "ZRDataSnapModule"}});
+  EXPECT_EQ(module.Palettes->AsInteger("RED"), 0);
+  EXPECT_TRUE(module.Mappings.Active());
+
+  module.Palettes.Set("RED", 8);
+  module.Mappings.Append();
+  module.Mappings.Set("NAME", std::string(65, 'x'));  // too long
+  const std::vector<TZRClientDataSet*> both{&module.Palettes, &module.Mappings};
+  const std::string failure = Failure([&] { module.ApplyMultipleUpdates(both); });
+  EXPECT_TRUE(failure.starts_with("Apply multiple updates failed - ")) << failure;
+  EXPECT_EQ(module.Palettes.ChangeCount() + module.Mappings.ChangeCount(), 2);
+  EXPECT_EQ(Ask("SELECT RED FROM COLORPALETTE"), "0");
+
+  module.ApplyMultipleUpdates(both, {.ignore_errors = true});
+  EXPECT_EQ(module.Palettes.ChangeCount(), 0);
+  EXPECT_EQ(module.Mappings.ChangeCount(), 1);
+  EXPECT_EQ(Ask("SELECT RED FROM COLORPALETTE"), "8");
+  module.Mappings.Set("NAME", "Cold");
+  module.ApplyMultipleUpdates(both, {.refresh = true});
+  EXPECT_EQ(module.Mappings->AsString("NAME"), "Cold");
+
+  EXPECT_EQ(Failure([&] {
+              module.OpenDataSets({{module.Mappings, "Nowhere"}});
+            }),
+            "Could not locate service Nowhere");
+}
+
+TEST_P(ProvidersTest, RulesOfAProviderRetryARowAndLeaveNoTraceOfWhatFailed) {
+  Execute("INSERT INTO COLORMAPPING (NAME) VALUES ('Hot')");
+  TZRClientDataSet rows(&module, "Rules");
+  rows.Open();
+  rows.Append();
+  rows.Set("NAME", "Hot");
+  EXPECT_EQ(rows.ApplyUpdates(), 0);
+  EXPECT_EQ(rules_attempts, 2);
+  EXPECT_EQ(rows->AsString("NAME"), "Hot2");
+  EXPECT_EQ(Ask("SELECT LIST(CONNECTIONPATHNAME) FROM CONNECTIONPATHS"), "Hot2");
+}
+
+TEST_P(ProvidersTest, ChangesOfOthersAreMergedWhereTheProviderAsksForIt) {
+  AddPalette(2);
+  TZRClientDataSet rows(&module, "Merging");
+  rows.OwnerData = {"read"};
+  rows.Open();
+  EXPECT_EQ(Ask("SELECT CONNECTIONPATHNAME FROM CONNECTIONPATHS"), "read");
+  EXPECT_EQ(rows->AsInteger("BLUE"), 77);
+  EXPECT_EQ(rows.ChangeCount(), 0);
+
+  Execute("UPDATE COLORPALETTE SET GREEN = 9 WHERE GRAYVALUE = 0");
+  Execute("DELETE FROM COLORPALETTE WHERE GRAYVALUE = 1");
+  rows.Set("RED", 50);
+  EXPECT_EQ(rows.ApplyUpdates(), 0);
+  EXPECT_EQ(Ask("SELECT RED || GREEN || COALESCE(BLUE, '-') FROM COLORPALETTE"), "509-");
+  rows.Next();
+  rows.Set("RED", 50);
+  EXPECT_EQ(rows.ApplyUpdates(), 1) << "nothing to merge with";
+}
+
+TEST_P(ProvidersTest, RowsAreFetchedAnewOnceNothingCanBeLost) {
+  AddPalette(2);
+  TZRClientDataSet& rows = module.Palettes;
+  rows.PacketFields = {"GRAYVALUE"};
+  rows.Open();
+  rows.Next();
+  Execute("UPDATE COLORPALETTE SET GREEN = 9");
+  rows.RefreshRecord();
+  EXPECT_EQ(rows->AsInteger("GREEN"), 9);
+  EXPECT_EQ(rows.ChangeCount(), 0);
+
+  rows.Duplicate();
+  EXPECT_EQ(Failure([&] { rows.Refresh(); }), "Must apply updates before refreshing data");
+  module.RefreshAll();
+  EXPECT_EQ(rows.ChangeCount(), 1);
+  EXPECT_EQ(Failure([&] { module.ApplyAllUpdates(); }).find("violation"), 0U) << "the same again";
+  rows.RefreshCDS();
+  EXPECT_EQ(rows.Data().rows.size(), 2U);
+  EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 1) << "at its place";
+  EXPECT_EQ(rows->AsInteger("GREEN"), 9);
+}
+
+TEST_P(ProvidersTest, ProceduresAnswerInTheirParameters) {
+  TZRClientDataSet procedure(&module, "NewID");
+  procedure.Execute();
+  ASSERT_EQ(procedure.Params.size(), 1U);
+  EXPECT_EQ(procedure.Params[0].name, "RESULT");
+  const auto first = std::get<std::int64_t>(procedure.Params[0].value.Get());
+  procedure.Execute();
+  EXPECT_EQ(std::get<std::int64_t>(procedure.Params[0].value.Get()), first + 1);
+  ASSERT_TRUE(procedure.Open());
+  EXPECT_EQ(procedure->AsInteger("RESULT"), first + 2) << "or as a row";
+}
+
+TEST_P(ProvidersTest, ChangesThatAProviderDoesNotAllowAreRefused) {
+  AddPalette(3);
+  TZRClientDataSet rows(&module, "Fixed");
+  rows.Open();
+  rows.Set("RED", 9);
+  rows.Next();
+  rows.Delete();
+  rows.Append();
+  rows.ApplyUpdates();
+  ASSERT_EQ(rows.Data().refusals.size(), 3U);
+  EXPECT_EQ(rows.Data().refusals[0].message, "Modifications are not allowed");
+  EXPECT_EQ(rows.Data().refusals[1].message, "Deletes are not allowed");
+  EXPECT_EQ(rows.Data().refusals[2].message, "Inserts are not allowed");
+  EXPECT_EQ(Failure([&] { TZRClientDataSet(&module, "Unknown").Open(); }),
+            "Provider \"Unknown\" is not exported.");
+}
+
+TEST_P(ProvidersTest, RowsAreFoundByTheirValues) {
+  Execute("INSERT INTO COLORMAPPING (NAME) VALUES ('Cold*')");
+  Execute("INSERT INTO COLORMAPPING (NAME) VALUES ('HÖLLE')");
+  Execute("INSERT INTO COLORMAPPING (PALETTEID) VALUES (99)");
+  TZRClientDataSet& rows = module.Mappings;
+  rows.Open();
+  rows.Locate({"NAME"}, {"Cold*"});
+  const struct {
+    const char* name;
+    LocateOptions options;
+    bool found;
+  } cases[] = {{"HÖLLE", {}, true},
+               {"hölle", {}, false},
+               {"höl", {.case_insensitive = true, .partial_key = true}, true},
+               {"*", {.partial_key = true}, false}};
+  for (const auto& [name, options, found] : cases) {
+    rows.First();
+    const std::string before = rows->AsString("NAME");
+    EXPECT_EQ(rows.Locate({"NAME"}, {name}, options), found) << name;
+    EXPECT_EQ(rows->AsString("NAME"), found ? "HÖLLE" : before) << name;
+  }
+  EXPECT_TRUE(rows.Locate({"NAME", "PALETTEID"}, {nullptr, 99}));
+  EXPECT_TRUE(rows.Lookup({"NAME"}, {"none"}, {"PALETTEID"}).empty());
+  EXPECT_FALSE(rows.ApplyFilter([](const DataRow& row) { return row.AsInteger("PALETTEID") < 0; }));
+  EXPECT_TRUE(rows.ApplyFilter({}));
+}
+
+TEST_F(StationTest, ProvidersNeedASession) {
+  CoZRDataSnapModule stranger(FrontEnd("{00000000-0000-0000-0000-000000000001}"));
+  EXPECT_THROW(stranger.AS_GetProviderNames(), std::exception);
+}
+
+}  // namespace
+}  // namespace station

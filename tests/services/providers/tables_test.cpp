@@ -1,0 +1,50 @@
+#include <gmock/gmock.h>
+
+#include "contract/provider_services.h"
+#include "data/access/client_dataset.h"
+#include "tests/services/service_test.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+
+TEST_F(ServiceTest, TablesArePublishedUnderTheirNames) {
+  AddUser("smith");
+  const ServiceConnection front_end = LogIn("smith");
+  EXPECT_THAT(CoCacheDistributionProviderService(front_end).AS_GetProviderNames(),
+              ElementsAre("ClientMachineListProvider", "ConnectionPathsProvider",
+                          "ConnectionPathDetailsProvider", "ClientConnectionPathMappingsProvider"));
+  EXPECT_THAT(
+      CoColorMappingProviderService(front_end).AS_GetProviderNames(),
+      ElementsAre("ColorMappingProvider", "ColorPaletteProvider", "ColorPaletteDisplayProvider",
+                  "GenPaletteIDProvider", "GenColorPaletteIDProvider"));
+}
+
+TEST_F(ServiceTest, PaletteIsMadeAndReadBackByAFrontEnd) {
+  AddUser("smith");
+  TZRCDSModule colors(LogIn("smith"), "ColorMappingProviderService");
+  TZRClientDataSet new_id(&colors, "GenPaletteIDProvider");
+  new_id.Execute();
+  const DbValue id = new_id.Params.at(0).value;
+
+  TZRClientDataSet mappings(&colors, "ColorMappingProvider");
+  TZRClientDataSet palette(&colors, "ColorPaletteProvider");
+  palette.Params = {{"PALETTEID", id}};
+  colors.OpenDataSets({mappings, palette});
+  mappings.Append();
+  mappings.Set("PALETTEID", id);
+  mappings.Set("NAME", "Rainbow");
+  for (const int gray : {255, 0}) {
+    palette.Append();
+    palette.Set("PALETTEID", id);
+    palette.Set("GRAYVALUE", gray);
+  }
+  colors.ApplyMultipleUpdates({&mappings, &palette}, {.refresh = true});
+  ASSERT_TRUE(palette.First());
+  EXPECT_EQ(palette->AsInteger("GRAYVALUE"), 0) << "in the order of the provider";
+  EXPECT_TRUE(mappings.Locate({"NAME"}, {"Rainbow"}));
+}
+
+}  // namespace
+}  // namespace station
