@@ -234,9 +234,10 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       if (IsVideo(located.object.TransferSyntaxUID)) {
         throw EInvalidDICOM("Single frames of videos can't be shown");
       }
-      const LoadedImage loaded =
+      LoadedImage loaded =
           LoadImage(located.object, [&](const std::string& uid) { return LocateReferenced(uid); });
       Correct(*loaded.Image, loaded.LastUpdate);
+      if (!request.ColorMapName.empty()) loaded.ColorMap = GetColorPalette(request.ColorMapID);
       RenderImage(loaded, request, wants_pixels && request.DoCacheImageOutput, wants_headers,
                   image);
       return {};
@@ -282,8 +283,22 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     });
   }
 
+  std::vector<TZRColorMapEntry> GetColorPalette(int color_map_id) {
+    return ReadScope([&] {
+      std::vector<TZRColorMapEntry> palette;
+      for (palette_query_.Open({{"PALETTEID", color_map_id}}); palette_query_.Fetch();) {
+        const auto value = [this](const char* column) {
+          return static_cast<std::uint16_t>(palette_query_[column].AsInteger());
+        };
+        palette.push_back({value("GRAYVALUE"), value("RED"), value("GREEN"), value("BLUE")});
+      }
+      return palette;
+    });
+  }
+
   TZRIBQuery image_query_{this, kObjectSql + " AND S.STUDYINSTANCEUID = :STUDYINSTANCEUID"};
   TZRIBQuery referenced_query_{this, kObjectSql + " AND O.FILEEXISTS = 'Y'"};
+  TZRIBQuery palette_query_{this, "SELECT * FROM COLORPALETTE WHERE PALETTEID = :PALETTEID"};
   bool shares_memory_ = false;
 };
 

@@ -25,7 +25,7 @@ LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& op
     throw EDicomDataset("Cannot read " + object.LocalFileID + " on volume " + object.VolumeID);
   }
   opened = ReadDicomObject(file->Path().string());
-  return {std::dynamic_pointer_cast<TZRDicomImage>(opened), file->Path(), object.LastUpdate};
+  return {std::dynamic_pointer_cast<TZRDicomImage>(opened), file->Path(), object.LastUpdate, {}};
 }
 
 }  // namespace

@@ -5,9 +5,11 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "dicom/image/image.h"
 #include "foundation/dates.h"
+#include "imaging/presentation.h"
 
 namespace station {
 
@@ -23,6 +25,7 @@ struct LoadedImage {
   std::shared_ptr<TZRDicomImage> Image;
   std::filesystem::path Path;  // for the frames that were decoded before
   TDateTime LastUpdate = 0;
+  std::vector<TZRColorMapEntry> ColorMap;  // that the request wants for nuclear medicine
 };
 
 // Opens a stored image. A selection of key objects stands for the first image it names that is

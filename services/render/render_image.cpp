@@ -259,6 +259,7 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request, bo
   presentation.ClampedWindow = request.ClampMode;
   if (request.ApplySigmoid) presentation.VOILUTFunction = "SIGMOID";
   if (request.Invert) presentation.Inverse = !presentation.Inverse;
+  if (IsNuclearMedicine(modality)) presentation.ColorMappingPalette = loaded.ColorMap;
   if (request.DoCacheImageOutput) ChooseWindow(request, *frame, modality, presentation);
 
   const TPoint size = OutputSize(request, NativeSize(frame->Columns, frame->Rows, presentation));
