@@ -99,9 +99,8 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
     }
     if (MaxCount < 1) {
       throw EPatientAndStudyQuery(
-          "MaxCount invalid. Minimum accepted parameter value is 1. Cannot obtain recently "
-          "accessed "
-          "studies");
+          "MaxCount invalid. Minimum accepted parameter value is 1. Cannot obtain recently"
+          " accessed studies");
     }
     return Rows<TWorklistRecentStudyArray>(
         *this, "SELECT * FROM FIND_RECENT_STUDY(:USERNAME, :FROMTIME, :TOTIME, :MAXCOUNT)",
@@ -131,8 +130,7 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
     return ReadScope([&] {
       const bool is_emergency = request.StudyQueryInfo->IsEmergencyAccessQuery;
       if (is_emergency && !HasRight("CANEMERGENCYACCESS")) {
-        throw EPatientAndStudyQuery(
-            "Studies can be searched in an emergency only with the right to.");
+        throw EPatientAndStudyQuery("A search in an emergency needs the right CANEMERGENCYACCESS.");
       }
       const StudySearchUsers users = UsersOf(request);
       StudyValues values{TZRPriorityListModel::Read(*Connection()), {}};
@@ -147,25 +145,19 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
       response.AllRecordsReceived = page.is_last;
       response.ReceivedFromTheFirstRecord = page.from_first;
       response.CurrentRecCountOnServer = page.end;
-      response.StudySourceInfoList.MakePresent();
-      StudyRows rows(*this, users.requesting->UserID, request.ClientMachineName, values.priorities);
-      for (const FoundStudy& found : page.studies) {
-        TStudySourceInfo study;
-        if (!rows.Read(found.InternalStudyID, study)) continue;
-        study.Alert = found.has_alert;
-        response.StudySourceInfoList.Add(std::move(study));
-      }
-      if (is_emergency) LogEmergencyAccess(response, users);
+      response.StudySourceInfoList = ReadStudies(*this, page.studies, users.requesting->UserID,
+                                                 request.ClientMachineName, values.priorities);
+      if (is_emergency) LogEmergencyAccess(response, *users.login);
       return response;
     });
   }
 
-  void LogEmergencyAccess(const TStudySearchResponse& response, const StudySearchUsers& users) {
+  void LogEmergencyAccess(const TStudySearchResponse& response, const TDetailedUser& user) {
     CoLogUserAccessService log(Neighbours());
     for (const TStudySourceInfo& study : response.StudySourceInfoList) {
-      log.LogSimpleStudyAccess(users.requesting->UserName, study.StudyInstanceUID, Now(),
+      log.LogSimpleStudyAccess(user.UserName, study.StudyInstanceUID, Now(),
                                "EMERGENCY ACCESS SEARCH", "", "", -1, GetLocalUTCOffset(),
-                               users.requesting->UserID);
+                               user.UserID);
     }
   }
 

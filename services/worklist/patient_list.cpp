@@ -15,7 +15,8 @@ namespace {
 using enum TPatientListOptionType;
 
 constexpr char kPatientSql[] = R"(
-  SELECT P.INTERNALPATIENTID, P.PATIENTID, P.ISSUEROFPATIENTID, P.BIRTHDATE, P.SEX, P.PATIENTVERSION,
+  SELECT P.INTERNALPATIENTID, P.PATIENTID, P.ISSUEROFPATIENTID, P.BIRTHDATE, P.SEX,
+         P.PATIENTVERSION,
          (SELECT FULLNAME FROM GET_DICOMNAME(P.FAMILYNAME, P.GIVENNAME, P.MIDDLENAME, P.NAMEPREFIX,
                                              P.NAMESUFFIX)) AS PATIENTNAME,
          (SELECT LIST(CODE, '\')
@@ -70,9 +71,9 @@ Sql StudyCriteria(const TPatientListQueryInfo& wanted) {
   criteria.AddCriteria({"STUDYDATETIME < ?", Now()});
   criteria.AddCriteria(
       {"STATUSORDER <> ?", Configuration().System().CancelledStatusValue.GetValue()});
-  if (wanted.StudyDateStart > 0)
-    criteria.AddCriteria({"STUDYDATETIME >= ?", wanted.StudyDateStart});
-  if (wanted.StudyDateEnd > 0) criteria.AddCriteria({"STUDYDATETIME <= ?", wanted.StudyDateEnd});
+  const auto [start, end] = std::pair(wanted.StudyDateStart, wanted.StudyDateEnd);
+  if (start > 0) criteria.AddCriteria({"STUDYDATETIME >= ?", start});
+  if (end > 0) criteria.AddCriteria({"STUDYDATETIME <= ?", end});
   if (wanted.AgeStart > 0) criteria.AddCriteria({"BIRTHDATE <= ?", YearsAgo(wanted.AgeStart)});
   if (wanted.AgeEnd > 0) criteria.AddCriteria({"BIRTHDATE > ?", YearsAgo(wanted.AgeEnd + 1)});
   if (!wanted.Gender.empty()) criteria.AddCriteria({"SEX = ?", wanted.Gender});

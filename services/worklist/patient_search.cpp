@@ -3,14 +3,15 @@
 #include "foundation/dates.h"
 #include "foundation/text.h"
 #include "services/base/rows.h"
+#include "services/base/text_search.h"
 #include "services/base/visibility.h"
 
 namespace station {
 namespace {
 
 constexpr SqlName kPatientSql = R"(
-  SELECT P.INTERNALPATIENTID, P.PATIENTID, P.ISSUEROFPATIENTID, P.BIRTHDATE, P.SEX, P.PATIENTVERSION,
-         P.FINANCIALTYPEID,
+  SELECT P.INTERNALPATIENTID, P.PATIENTID, P.ISSUEROFPATIENTID, P.BIRTHDATE, P.SEX,
+         P.PATIENTVERSION, P.FINANCIALTYPEID,
          (SELECT FULLNAME FROM GET_DICOMNAME(P.FAMILYNAME, P.GIVENNAME, P.MIDDLENAME, P.NAMEPREFIX,
                                              P.NAMESUFFIX)) AS PATIENTNAME,
          (SELECT FIRST 1 1 FROM PATIENTCOVERAGEMAP M
@@ -19,20 +20,16 @@ constexpr SqlName kPatientSql = R"(
          (SELECT ALLERGIES FROM GET_PATIENTALLERGIES(P.INTERNALPATIENTID)) AS ALLERGIES
     FROM PATIENTMODULE P)";
 
-Sql Beginning(const Sql& column, const std::string& text) {
-  return Trim(text).empty() ? Sql() : Sql("%s STARTING WITH ?", column, text);
-}
-
-void AddCriteria(TSQLSelect& search, const TPatientQueryInfo& wanted, SqlName collation) {
-  TSQLSubCriteria numbers;  // of which social security numbers are stored with and without dashes
-  numbers.AddOptionalCriteria(Beginning({"P.PATIENTID"}, wanted.PatientID));
-  numbers.AddOptionalCriteria(Beginning({"P.SSN"}, wanted.PatientID));
-  numbers.AddOptionalCriteria(Beginning({"P.SSN"}, KeepAlphaNumericAndPercent(wanted.PatientID)));
-  numbers.AddOptionalCriteria(Beginning({"P.ACCOUNTNUMBER"}, wanted.PatientID));
+void AddCriteria(TSQLSelect& search, const TPatientQueryInfo& wanted, Accents accents) {
+  TSQLSubCriteria numbers;  // social security numbers are stored with dashes or without
+  numbers.AddOptionalCriteria(SearchText({"P.PATIENTID"}, wanted.PatientID));
+  numbers.AddOptionalCriteria(SearchText({"P.SSN"}, wanted.PatientID));
+  numbers.AddOptionalCriteria(SearchText({"P.SSN"}, KeepAlphaNumericAndPercent(wanted.PatientID)));
+  numbers.AddOptionalCriteria(SearchText({"P.ACCOUNTNUMBER"}, wanted.PatientID));
   search.AddCriteria(numbers.SQLSubCriteria());
-  search.AddCriteria(Beginning({"P.ISSUEROFPATIENTID%s", collation}, wanted.IssuerOfPatientID));
-  search.AddCriteria(Beginning({"P.FAMILYNAME%s", collation}, wanted.LastName));
-  search.AddCriteria(Beginning({"P.GIVENNAME%s", collation}, wanted.FirstName));
+  search.AddCriteria(SearchName({"P.ISSUEROFPATIENTID"}, wanted.IssuerOfPatientID, accents));
+  search.AddCriteria(SearchName({"P.FAMILYNAME"}, wanted.LastName, accents));
+  search.AddCriteria(SearchName({"P.GIVENNAME"}, wanted.FirstName, accents));
   // A request that does not say anything about it holds 0.
   if (wanted.DateOfBirth > kNoDate && wanted.DateOfBirth != 0) {
     search.AddCriteria({"P.BIRTHDATE = ?", double(DayNumber(wanted.DateOfBirth))});
@@ -56,9 +53,8 @@ TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& r
     search.AddCriteria({"P.INTERNALPATIENTID > ?", *last});
   }
   search.AddCriteria(VisibleIssuers(user, "P.ISSUEROFPATIENTID"));
-  AddCriteria(
-      search, *request.PatientQueryInfo,
-      request.SupportAccentInsensitiveSearch ? SqlName(" COLLATE UNICODE_CI_AI") : SqlName(""));
+  AddCriteria(search, *request.PatientQueryInfo,
+              request.SupportAccentInsensitiveSearch ? Accents::Ignored : Accents::Count);
   search.AddOrder({"P.INTERNALPATIENTID"});
   search.AddRowsLimit(std::max(0, request.NumberOfRecords));
 

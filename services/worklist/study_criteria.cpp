@@ -8,17 +8,10 @@
 #include "foundation/dates.h"
 #include "foundation/text.h"
 #include "services/worklist/study_dates.h"
+#include "services/worklist/study_people.h"
 
 namespace station {
 namespace {
-
-using enum TStudyPlayerSearchType;
-
-constexpr SqlName kJoinPlayers =
-    "JOIN STUDYPLAYERLIST PHY ON PHY.INTERNALSTUDYID = S.INTERNALSTUDYID";
-constexpr SqlName kJoinConsulting =
-    "LEFT JOIN STUDYPLAYERLIST CONPHY"
-    " ON CONPHY.INTERNALSTUDYID = S.INTERNALSTUDYID AND CONPHY.PLAYERTYPE > 4";
 
 // Where a number is looked for; servers elsewhere know the first of each only.
 constexpr SqlName kPatientNumbers[] = {"PATIENTID", "ACCOUNTNUMBER"};
@@ -54,36 +47,16 @@ constexpr SqlName kBilling[8] = {
     "",
 };
 
-// Whether there is more than wildcards to search for.
-bool IsGiven(std::string_view text) {
-  return text.find_first_not_of("%_ \t\r\n") != text.npos;
-}
-
-// A text that holds "%" is a pattern; others are the whole value or its beginning.
-enum class Match { Whole, Beginning };
-
-Sql Compare(const Sql& column, std::string_view text, Match match) {
-  if (!IsGiven(text)) return {};
-  const std::string value = Trim(text);
-  if (value.find('%') == value.npos) {
-    const bool whole = match == Match::Whole;
-    return {"%s %s ?", column, whole ? SqlName("=") : SqlName("STARTING WITH"), value};
-  }
-  // Indexes find the beginning of a pattern only.
-  const std::string beginning = value.substr(0, value.find_first_of("%_"));
-  if (beginning + "%" == value) return {"%s STARTING WITH ?", column, beginning};
-  return {"%s STARTING WITH ? AND %s LIKE ?", column, beginning, column, value};
-}
-
 class StudyCriteria {
  public:
   StudyCriteria(TSQLSelect& search, const TStudyQueryInfo& wanted, const TDetailedUser& user,
-                const StudyValues& values, bool ignore_accents)
+                const StudyValues& values, Accents accents)
       : search_(search),
         wanted_(wanted),
-        me_(user.UserID),
+        user_(user),
         values_(values),
-        collation_(ignore_accents ? SqlName(" COLLATE UNICODE_CI_AI") : SqlName("")),
+        accents_(accents),
+        collation_(accents == Accents::Ignored ? SqlName(" COLLATE UNICODE_CI_AI") : SqlName("")),
         match_(wanted.DoExactMatch ? Match::Whole : Match::Beginning) {}
 
   void Add() {
@@ -92,7 +65,7 @@ class StudyCriteria {
     AddPlaces();
     AddSeries();
     AddState();
-    AddPeople();
+    AddStudyPeopleCriteria(search_, wanted_, user_, accents_);
     search_.AddCriteria(StudyDateCriteria(wanted_));
   }
 
@@ -104,7 +77,7 @@ class StudyCriteria {
       return wanted_.IsRemoteQuery ? columns.first(1) : columns;
     };
     const auto ssn = [&](const std::string& text) {
-      return Compare({"S.SSN"}, KeepAlphaNumericAndPercent(text), match);
+      return SearchText({"S.SSN"}, KeepAlphaNumericAndPercent(text), match);
     };
 
     TSQLSubCriteria patient;
@@ -113,8 +86,8 @@ class StudyCriteria {
     search_.AddCriteria(patient.SQLSubCriteria());
     search_.AddCriteria(ssn(wanted_.SSN));
     search_.AddCriteria(InAny(known(kStudyNumbers), wanted_.AccessionNumber, match));
-    search_.AddCriteria(Compare({"S.STUDYID"}, wanted_.StudyID, match_));
-    search_.AddCriteria(Compare({"S.STUDYINSTANCEUID"}, wanted_.StudyInstanceUID, match_));
+    search_.AddCriteria(SearchText({"S.STUDYID"}, wanted_.StudyID, match_));
+    search_.AddCriteria(SearchText({"S.STUDYINSTANCEUID"}, wanted_.StudyInstanceUID, match_));
   }
 
   void AddPatient() {
@@ -133,13 +106,12 @@ class StudyCriteria {
 
   // Who asks in an emergency names the patient: an empty part is one that he does not have.
   void AddName(SqlName column, const std::string& part, bool must_fit = false) {
-    const bool has_none = must_fit && !IsGiven(part);
-    search_.AddCriteria(has_none ? Sql("S.%s IS NULL", column)
-                                 : Compare({"S.%s%s", column, collation_}, part, match_));
+    const Sql condition = SearchName({"S.%s", column}, part, accents_, match_);
+    search_.AddCriteria(must_fit && condition.empty() ? Sql("S.%s IS NULL", column) : condition);
   }
 
   void AddPlaces() {
-    search_.AddCriteria(Compare({"S.ROOM"}, wanted_.Room, match_));
+    search_.AddCriteria(SearchText({"S.ROOM"}, wanted_.Room, match_));
     search_.AddCriteria(AnyOf("S.SCHEDULEDEXAMROOM = ?", wanted_.ScheduledExamRooms));
     search_.AddCriteria(InAny(kPlaces, wanted_.Location, match_));
     AddListOrText(kFacilities, wanted_.InstitutionName);
@@ -154,18 +126,17 @@ class StudyCriteria {
             ? AnyOf("S.SCHEDULEDBODYPARTEXAMINED COLLATE UNICODE_CI_AI = ?", wanted_.BodyParts)
             : InSeries("BODYPART", wanted_.BodyParts));
     search_.AddCriteria(InSeries("MODALITY", wanted_.Objects));
-    if (IsGiven(wanted_.StudyDescription)) {
-      search_.AddExplicitJoin({"%s", kJoinPatientStudy});
-      search_.AddCriteria({"PS.STUDYDESCRIPTION COLLATE UNICODE_CI_AI LIKE ?",
-                           AddLikeWildcard(Trim(wanted_.StudyDescription))});
-    }
+    const Sql description = SearchText({"PS.STUDYDESCRIPTION COLLATE UNICODE_CI_AI"},
+                                       AddLikeWildcard(Trim(wanted_.StudyDescription)));
+    if (!description.empty()) search_.AddExplicitJoin({"%s", kJoinPatientStudy});
+    search_.AddCriteria(description);
   }
 
   void AddState() {
     std::vector<int> priorities;
     for (const std::string& name : wanted_.Priorities) {
-      if (const auto value = values_.priorities.GetPriorityValue(name))
-        priorities.push_back(*value);
+      const std::optional<int> value = values_.priorities.GetPriorityValue(name);
+      if (value) priorities.push_back(*value);
     }
     search_.AddCriteria(AnyOf("S.PRIORITY = ?", priorities));
 
@@ -192,104 +163,12 @@ class StudyCriteria {
                                         4 * wanted_.BillingCompleted]});
   }
 
-  // Only the first way to name people that a search uses counts.
-  void AddPeople() {
-    const TName& referring = *wanted_.ReferringPhysician;
-    if (wanted_.OrAllPhysicians) {
-      AddPlayer({"PHY.USERID = ?", me_});
-    } else if (wanted_.ReferringPhysicianSearchType == spstOther && !referring.LastName.empty()) {
-      const bool has_both = !referring.FirstName.empty();
-      AddPlayer({"PHY.PLAYERTYPE = 1 AND (%s %s %s)", PlayerName("LASTNAME", referring.LastName),
-                 has_both ? SqlName("AND") : SqlName("OR"),
-                 PlayerName("FIRSTNAME", has_both ? referring.FirstName : referring.LastName)});
-    } else if (wanted_.StudyPlayerSearchType != spstNone) {
-      if (wanted_.StudyPlayerSearchType == spstOther) AddPlayer(AnyPlayer(*wanted_.StudyPlayer));
-    } else {
-      AddUsers("READPHY", wanted_.ReadingPhysicianSearchType);
-      AddUsers("REFPHY", wanted_.ReferringPhysicianSearchType);
-      AddUsers("PERPHY", wanted_.PerformingPhysicianSearchType);
-      AddUsers("PERTECH", wanted_.PerformingTechnologistSearchType);
-      AddUsers("TRANS", wanted_.TranscriptionistSearchType);
-      AddConsulting();
-    }
-  }
-
-  void AddPlayer(const Sql& condition) {
-    if (condition.empty()) return;
-    search_.AddExplicitJoin({"%s", kJoinPlayers});
-    search_.AddCriteria(condition);
-  }
-
-  Sql PlayerName(SqlName column, const std::string& part) const {
-    return {"PHY.%s%s STARTING WITH ?", column, collation_, part};
-  }
-
-  // A single name may be the last or the first one.
-  Sql AnyPlayer(const TName& name) const {
-    TSQLSubCriteria all;
-    int given = 0;
-    const auto add = [&](SqlName column, const std::string& part) {
-      if (part.empty()) return;
-      all.AddCriteria(PlayerName(column, part));
-      ++given;
-    };
-    add("LASTNAME", name.LastName);
-    add("FIRSTNAME", name.FirstName);
-    add("MIDDLENAME", name.MiddleName);
-    add("NAMEPREFIX", name.NamePrefix);
-    add("NAMESUFFIX", name.NameSuffix);
-    if (given == 1 && !name.LastName.empty()) {
-      all.AddOptionalCriteria(PlayerName("FIRSTNAME", name.LastName));
-    }
-    return all.SQLSubCriteria();
-  }
-
-  void AddUsers(SqlName player, TStudyPlayerSearchType type) {
-    const Sql column("S.%sUSERID", player);
-    switch (type) {
-      case spstMe:
-        return search_.AddCriteria({"%s = ?", column, me_});
-      case spstNotMe:
-        return search_.AddCriteria({"%s IS DISTINCT FROM ?", column, me_});
-      case spstAssigned:
-        return search_.AddCriteria({"%s > 0", column});
-      case spstUnAssigned:
-        return search_.AddCriteria({"%s IS NULL", column});
-      case spstUnAssignedOrMe:
-        return search_.AddCriteria({"%s = ? OR %s IS NULL", column, me_, column});
-      default:
-        return;
-    }
-  }
-
-  void AddConsulting() {
-    const auto add = [&](const Sql& condition) {
-      search_.AddExplicitJoin({"%s", kJoinConsulting});
-      search_.AddCriteria(condition);
-    };
-    switch (wanted_.ConsultingPhysiciansSearchType) {
-      case spstMe:
-        return AddPlayer({"PHY.PLAYERTYPE > 4 AND PHY.USERID = ?", me_});
-      case spstNotMe:
-        return add({"CONPHY.USERID IS DISTINCT FROM ?", me_});
-      case spstAssigned:
-        return AddPlayer(
-            {"PHY.PLAYERTYPE > 4 AND (PHY.USERID IS NOT NULL OR PHY.LASTNAME IS NOT NULL)"});
-      case spstUnAssigned:
-        return add({"CONPHY.USERID IS NULL AND CONPHY.LASTNAME IS NULL"});
-      case spstUnAssignedOrMe:
-        return add({"CONPHY.USERID = ? OR CONPHY.USERID IS NULL", me_});
-      default:
-        return;
-    }
-  }
-
   // In one of several columns.
   Sql InAny(std::span<const SqlName> columns, std::string_view text, Match match,
             SqlName collation = "") const {
     TSQLSubCriteria any;
     for (const SqlName column : columns) {
-      any.AddOptionalCriteria(Compare({"S.%s%s", column, collation}, text, match));
+      any.AddOptionalCriteria(SearchText({"S.%s%s", column, collation}, text, match));
     }
     return any.SQLSubCriteria();
   }
@@ -321,8 +200,9 @@ class StudyCriteria {
 
   TSQLSelect& search_;
   const TStudyQueryInfo& wanted_;
-  const int me_;
+  const TDetailedUser& user_;
   const StudyValues& values_;
+  const Accents accents_;
   const SqlName collation_;
   const Match match_;
 };
@@ -330,8 +210,8 @@ class StudyCriteria {
 }  // namespace
 
 void AddStudyCriteria(TSQLSelect& search, const TStudyQueryInfo& wanted, const TDetailedUser& user,
-                      const StudyValues& values, bool ignore_accents) {
-  StudyCriteria(search, wanted, user, values, ignore_accents).Add();
+                      const StudyValues& values, Accents accents) {
+  StudyCriteria(search, wanted, user, values, accents).Add();
 }
 
 }  // namespace station

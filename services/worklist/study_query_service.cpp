@@ -29,7 +29,8 @@ constexpr const char* kStudySql = R"(
           OR EXISTS(SELECT 1 FROM LINKEDPATIENT L2
                       JOIN LINKEDPATIENT L1 ON L1.LINKID = L2.LINKID
                       JOIN PATIENTMODULE P1 ON P1.INTERNALPATIENTID = L1.INTERNALPATIENTID
-                     WHERE L2.INTERNALPATIENTID = S.INTERNALPATIENTID AND P1.PATIENTID = :PATIENTID)))";
+                     WHERE L2.INTERNALPATIENTID = S.INTERNALPATIENTID
+                       AND P1.PATIENTID = :PATIENTID)))";
 
 class TStudyQueryService : public TZRSecureRemoteADODataModule, public IStudyQueryService {
  public:

@@ -2,53 +2,55 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
+#include "data/dicomtypes/person_name.h"
 #include "foundation/dates.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "services/base/rows.h"
 
 namespace station {
 namespace {
 
-const std::string kStudySql = R"(
-  SELECT S.INTERNALSTUDYID, S.STUDYINSTANCEUID, S.PATIENTID, S.ISSUEROFPATIENTID, S.BIRTHDATE,
-         S.REFERRINGFACILITY, S.READINGFACILITY, S.TRANSCRIPTIONFACILITY, S.STUDYDATETIME,
-         S.STUDYDATETIMEUTC, PM.HOMEPHONE, PM.COUNTRY, PM.ADDRESS, COALESCE(SF.STATUS, -9999) AS FAXSTATUS,
+// Studies are read so many at once, always with the same statement.
+constexpr std::size_t kBatch = 50;
+
+constexpr char kStudySql[] = R"(
+  SELECT S.FAMILYNAME, S.GIVENNAME, S.MIDDLENAME, S.NAMEPREFIX, S.NAMESUFFIX, S.INTERNALSTUDYID,
+         S.STUDYINSTANCEUID, S.PATIENTID, S.ISSUEROFPATIENTID, S.BIRTHDATE, S.REFERRINGFACILITY,
+         S.READINGFACILITY, S.TRANSCRIPTIONFACILITY, S.STUDYDATETIME, S.STUDYDATETIMEUTC,
+         PM.HOMEPHONE, PM.COUNTRY, PM.ADDRESS, COALESCE(SF.STATUS, -9999) AS FAXSTATUS,
          SF.STATUSTIMESTAMP AS FAXTIMESTAMP, PS.STUDYDESCRIPTION, S.STUDYID, S.PRIORITY,
          S.ACCESSIONNUMBER, S.PROCEDURECODE, PS.UTCOFFSET, S.STATUSORDER, PS.REQPROCEDUREID,
          S.INSTITUTIONNAME, PS.STUDYVERSION, PM.PATIENTVERSION, PS.INTERNALVISITID,
          PM.NOTES AS PATIENTNOTES, PM.EMAIL, PM.SENDTOPOCKETHEALTH, PM.CELLPHONE,
          S.AUTHORIZATIONNUMBER, S.AUTHORIZATIONSTARTDATE, S.AUTHORIZATIONENDDATE, S.INSURANCESTATUS,
-         PM.PATIENTBALANCE, PS.PATIENTCLASS, PS.COMMENTS, PS.PATLOCROOMCODE, S.ROOM AS PATLOCROOMDESC,
-         PS.PATLOCFACILITYCODE, PV.WEIGHT, PV.HEIGHT, S.SSN, S.ACCOUNTNUMBER, PS.PATLOCCODE,
-         S.LOCATION AS PATLOCDESC, S.SCHEDULEDMODALITY, S.SCHEDULEDBODYPARTEXAMINED,
-         S.SCHEDULEDLATERALITY, S.RECEIVEDTIME, S.RECEIVEDTIMESTUDY, S.SEX, S.INTERNALPATIENTID,
-         V.STATUS, V.TRANSITIONMIN, V.TRANSITIONMAX, S.MODALITIES, S.BODYPARTS,
-         S.STUDYDATETIMEREAD AS DATEREAD, S.STUDYDATETIMEREADUTC,
+         PM.PATIENTBALANCE, PS.PATIENTCLASS, PS.COMMENTS, PS.PATLOCROOMCODE,
+         S.ROOM AS PATLOCROOMDESC, PS.PATLOCFACILITYCODE, PV.WEIGHT, PV.HEIGHT, S.SSN,
+         S.ACCOUNTNUMBER, PS.PATLOCCODE, S.LOCATION AS PATLOCDESC, S.SCHEDULEDMODALITY,
+         S.SCHEDULEDBODYPARTEXAMINED, S.SCHEDULEDLATERALITY, S.RECEIVEDTIME, S.RECEIVEDTIMESTUDY,
+         S.SEX, S.INTERNALPATIENTID, V.STATUS, V.TRANSITIONMIN, V.TRANSITIONMAX, S.MODALITIES,
+         S.BODYPARTS, S.STUDYDATETIMEREAD AS DATEREAD, S.STUDYDATETIMEREADUTC,
          (SELECT COUNT(*) FROM CONFLICTTABLE
-           WHERE NEWPATIENTID = S.PATIENTID AND NEWISSUEROFPATIENTID = S.ISSUEROFPATIENTID) AS CONFLICT,
+           WHERE NEWPATIENTID = S.PATIENTID
+             AND NEWISSUEROFPATIENTID = S.ISSUEROFPATIENTID) AS CONFLICT,
          DSC.NUMIMAGES, DSC.NUMOBJECTS, DSC.NUMVIDEOS, DSC.NUMDOCUMENTS AS FILESETID,
          (SELECT PRIMESTUDYNUMDIAGSR FROM GET_NUMDIAGSR(S.INTERNALSTUDYID)) AS NUMDIAGSR,
-         (SELECT DICOMNAME FROM GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 0)) AS READPHYNAME,
-         (SELECT DICOMNAME FROM GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 1)) AS REFPHYNAME,
-         (SELECT DICOMNAME FROM GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 2)) AS PERPHYNAME,
-         (SELECT DICOMNAME FROM GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 3)) AS PERTECHNAME,
-         (SELECT DICOMNAME FROM GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 4)) AS TRANSNAME,
-         (SELECT FULLNAME FROM GET_DICOMNAME(S.FAMILYNAME, S.GIVENNAME, S.MIDDLENAME, S.NAMEPREFIX,
-                                             S.NAMESUFFIX)) AS PATIENTNAME,
          S.SCHEDULEDEXAMROOM,
          (SELECT MAX(BOOKMARKID) FROM STUDYBOOKMARK
-           WHERE STUDYUID = S.STUDYINSTANCEUID AND USERID = :USERID) AS BOOKMARKID,
+           WHERE STUDYUID = S.STUDYINSTANCEUID AND USERID = ?) AS BOOKMARKID,
          DSC.NUMDICTATIONS, DSC.NUMSERIES, ST.DESCRIPTION,
          IIF(A.APPOINTMENTID > 0,
              DATEDIFF(MINUTE FROM CAST(A.STARTTIME AS TIME) TO CAST(A.FINISHTIME AS TIME)),
              ST.DURATION) AS DURATION,
          (SELECT FIRST 1 1 FROM ALERTSNOOZED
-           WHERE INTERNALSTUDYID = S.INTERNALSTUDYID AND USERID = :USERID) AS SNOOZE,
+           WHERE INTERNALSTUDYID = S.INTERNALSTUDYID AND USERID = ?) AS SNOOZE,
          G.PRIMARYINTERNALSTUDYID, PSG.STUDYINSTANCEUID AS PRIMARYSTUDYINSTANCEUID,
-         PSG.MODALITIES AS PRIMARYSTUDYMODALITIES, PSG.ACCESSIONNUMBER AS PRIMARYSTUDYACCESSIONNUMBER,
-         ST.STUDYTYPECODE, R.RESOURCENAME AS SCHEDULEDRESOURCE, S.FILM, S.BURNCD, S.COURIER,
-         S.AUTOFAXLIST, S.AUTOEMAILLIST, S.ACCOUNTSTATUS, S.LANGUAGE, I.FINANCIALTYPE, S.STATE,
+         PSG.MODALITIES AS PRIMARYSTUDYMODALITIES,
+         PSG.ACCESSIONNUMBER AS PRIMARYSTUDYACCESSIONNUMBER, ST.STUDYTYPECODE,
+         R.RESOURCENAME AS SCHEDULEDRESOURCE, S.FILM, S.BURNCD, S.COURIER, S.AUTOFAXLIST,
+         S.AUTOEMAILLIST, S.ACCOUNTSTATUS, S.LANGUAGE, I.FINANCIALTYPE, S.STATE,
          PQ.TIMEADDED AS PUSHEDTIME, I.INSURANCEPAYERS, I.INSURANCEEXPIRIES AS INSURANCEEXPIRES,
          I.INSURANCECOPAYS, S.CANCELLATIONREASON, S.HL7BILLED, S.POSTEDCHARGE,
          REFPHY.NOTES AS REFPHYNOTES, COALESCE(STL.REASONFORACCESS, -1) AS REASONFORACCESS,
@@ -71,14 +73,31 @@ const std::string kStudySql = R"(
     LEFT JOIN STUDYTYPES ST ON ST.INTERNALSTUDYTYPEID = PS.INTERNALSTUDYTYPEID
     LEFT JOIN APPOINTMENTS A ON A.INTERNALSTUDYID = S.INTERNALSTUDYID
     LEFT JOIN RESOURCES R ON R.INTERNALRESOURCEID = A.RESOURCEID
-    LEFT JOIN PUSHQUEUE PQ ON PQ.STUDYINSTANCEUID = S.STUDYINSTANCEUID AND PQ.CLIENTMACHINENAME = :MACHINE
+    LEFT JOIN PUSHQUEUE PQ ON PQ.STUDYINSTANCEUID = S.STUDYINSTANCEUID AND PQ.CLIENTMACHINENAME = ?
     LEFT JOIN STUDYGROUP G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID
     LEFT JOIN WORKLISTDISPLAY PSG ON PSG.INTERNALSTUDYID = G.PRIMARYINTERNALSTUDYID
     LEFT JOIN USERLIST REFPHY ON REFPHY.USERID = S.REFPHYUSERID
     LEFT JOIN STUDYTRACKERLIST STL ON STL.INTERNALSTUDYID = S.INTERNALSTUDYID
     LEFT JOIN FACILITIES FA ON FA.FACILITYNAME = S.INSTITUTIONNAME
     LEFT JOIN GETINSURANCEPAYERSFORSTUDY(S.INTERNALPATIENTID, S.STUDYDATETIME) I ON 1 = 1
-   WHERE S.INTERNALSTUDYID = :STUDY)";
+   WHERE S.INTERNALSTUDYID IN %s)";
+
+constexpr char kPlayersSql[] = R"(
+  SELECT INTERNALSTUDYID, PLAYERTYPE, LASTNAME, FIRSTNAME, MIDDLENAME, NAMEPREFIX, NAMESUFFIX
+    FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID IN %s AND PLAYERTYPE BETWEEN 0 AND 4)";
+
+// By type.
+constexpr std::string TStudySourceInfo::*kPlayerNames[] = {
+    &TStudySourceInfo::ReadPhyName, &TStudySourceInfo::RefPhyName, &TStudySourceInfo::PerPhyName,
+    &TStudySourceInfo::PerTechName, &TStudySourceInfo::TransName};
+
+// From five columns, of which the family name is the first.
+std::string DicomName(const DbStatement& row, std::size_t column) {
+  return TZRDicomName{row[column].AsString(), row[column + 1].AsString(),
+                      row[column + 2].AsString(), row[column + 3].AsString(),
+                      row[column + 4].AsString()}
+      .FullName();
+}
 
 // "12 Long Road, Springfield, IL, US 62701" of what there is.
 std::string Address(const DbStatement& row) {
@@ -119,25 +138,50 @@ int AgeAt(TDateTime birth, TDateTime study) {
   return YearsBetweenDates(birth, std::abs(study - kNoDate) < 1 ? Now() : study);
 }
 
+void Fill(TStudySourceInfo& study, const DbStatement& row, RowReader& reader,
+          const TZRPriorityListModel& priorities) {
+  reader.Read(row, study);
+  study.PatientName = DicomName(row, 0);
+  study.PriorityStr = priorities.GetPriorityName(study.Priority);
+  study.Age = AgeAt(study.BirthDate, study.StudyDateTime);
+  study.RefPhyAddress = Address(row);
+  study.InsuranceCopays = Copays(study.InsuranceCopays);
+}
+
 }  // namespace
 
-StudyRows::StudyRows(DbClient& db, int user_id, std::string client_machine_name,
-                     const TZRPriorityListModel& priorities)
-    : query_(&db, kStudySql),
-      user_id_(user_id),
-      client_machine_name_(std::move(client_machine_name)),
-      priorities_(priorities) {}
+TStudySourceInfoList ReadStudies(DbClient& db, std::span<const FoundStudy> studies, int user_id,
+                                 const std::string& client_machine_name,
+                                 const TZRPriorityListModel& priorities) {
+  TStudySourceInfoList list;
+  list.MakePresent();
+  RowReader reader(TStudySourceInfo::Type);
+  for (; !studies.empty(); studies = studies.subspan(std::min(kBatch, studies.size()))) {
+    const auto batch = studies.first(std::min(kBatch, studies.size()));
+    std::vector<DbValue> ids(kBatch);
+    std::ranges::transform(batch, ids.begin(), &FoundStudy::InternalStudyID);
 
-bool StudyRows::Read(int internal_study_id, TStudySourceInfo& study) {
-  query_.Open(
-      {{"STUDY", internal_study_id}, {"USERID", user_id_}, {"MACHINE", client_machine_name_}});
-  if (!query_.Fetch()) return false;
-  reader_.Read(query_, study);
-  study.PriorityStr = priorities_.GetPriorityName(study.Priority);
-  study.Age = AgeAt(study.BirthDate, study.StudyDateTime);
-  study.RefPhyAddress = Address(query_);
-  study.InsuranceCopays = Copays(study.InsuranceCopays);
-  return true;
+    std::unordered_map<int, TStudySourceInfo> found;
+    OpenQuery row(db, Sql(kStudySql, user_id, user_id, client_machine_name, InList(ids)));
+    while (row.Fetch()) {
+      // Two appointments or faxes give a study two rows, which differ in nothing else.
+      const auto [study, is_new] = found.try_emplace(row["INTERNALSTUDYID"].AsInteger());
+      if (is_new) Fill(study->second, row, reader, priorities);
+    }
+    for (OpenQuery player(db, Sql(kPlayersSql, InList(ids))); player.Fetch();) {
+      const auto study = found.find(player[0].AsInteger());
+      if (study != found.end()) {
+        study->second.*kPlayerNames[player[1].AsInteger()] = DicomName(player, 2);
+      }
+    }
+    for (const FoundStudy& wanted : batch) {
+      const auto study = found.find(wanted.InternalStudyID);
+      if (study == found.end()) continue;
+      study->second.Alert = wanted.has_alert;
+      list.Add(std::move(study->second));
+    }
+  }
+  return list;
 }
 
 }  // namespace station

@@ -1,31 +1,20 @@
 #pragma once
 
+#include <span>
 #include <string>
 
 #include "contract/tessarondelrodltypes.h"
 #include "data/access/priority_model.h"
-#include "host/db/queries.h"
-#include "services/base/rows.h"
+#include "host/db/db_statement.h"
+#include "services/worklist/study_search.h"
 
 namespace station {
 
-// Reads what the front end shows of studies in a list.
-class StudyRows {
- public:
-  // Bookmarks and snoozed alerts are the user's own; the machine is the one that studies may have
-  // been sent to beforehand.
-  StudyRows(DbClient& db, int user_id, std::string client_machine_name,
-            const TZRPriorityListModel& priorities);
-
-  // False when the study is gone by now.
-  bool Read(int internal_study_id, TStudySourceInfo& study);
-
- private:
-  TZRADOQuery query_;
-  RowReader reader_{TStudySourceInfo::Type};
-  const int user_id_;
-  const std::string client_machine_name_;
-  const TZRPriorityListModel& priorities_;
-};
+// Reads what the front end shows of studies in a list; those that are gone by now are left out.
+// Bookmarks and snoozed alerts are the user's own; the machine is the one that studies may have
+// been sent to beforehand.
+TStudySourceInfoList ReadStudies(DbClient& db, std::span<const FoundStudy> studies, int user_id,
+                                 const std::string& client_machine_name,
+                                 const TZRPriorityListModel& priorities);
 
 }  // namespace station

@@ -70,7 +70,7 @@ StudySearch::StudySearch(DbClient& db, const TStudySearchRequest& request,
     search.AddCriteria(condition);
     AddVisibleStudies(search, users, scope);
     AddStudyCriteria(search, wanted, *users.requesting, values,
-                     request.SupportAccentInsensitiveSearch);
+                     request.SupportAccentInsensitiveSearch ? Accents::Ignored : Accents::Count);
     AddSavedCriteria(search, wanted.AdditionalCriteria);
     AddOrder(search, wanted);
     return search.GetSQLStatement();
@@ -93,8 +93,8 @@ std::optional<FoundStudy> StudySearch::Next() {
   for (;;) {
     while (query_.Fetch()) {
       const int id = query_[0].AsInteger();
-      if (passed_.insert(id).second)
-        return FoundStudy{id, query_[1].AsString(), query_[2].AsBoolean()};
+      if (!passed_.insert(id).second) continue;
+      return FoundStudy{id, query_[1].AsString(), query_[2].AsBoolean()};
     }
     if (!others_) return std::nullopt;
     query_.Open(*std::exchange(others_, std::nullopt));
@@ -103,30 +103,31 @@ std::optional<FoundStudy> StudySearch::Next() {
 
 StudyPage ReadPage(StudySearch& search, const TStudySearchRequest& request) {
   StudyPage page;
-  int wanted = std::max(0, request.NumberOfRecords);
-  const auto read_until = [&](int count, const std::string& uid) {
-    while (static_cast<int>(page.studies.size()) < count) {
+  const auto read_until = [&](std::int64_t count, const std::string& last_uid) {
+    while (std::ssize(page.studies) < count) {
       std::optional<FoundStudy> study = search.Next();
       if (!study) return false;
       page.studies.push_back(std::move(*study));
-      if (!uid.empty() && page.studies.back().StudyInstanceUID == uid) return true;
+      if (page.studies.back().StudyInstanceUID == last_uid) return true;
     }
     return false;
   };
 
-  if (!request.LastStudyInstanceUID.empty()) {
+  std::int64_t wanted = std::max(0, request.NumberOfRecords);
+  const std::string& last_uid = request.LastStudyInstanceUID;
+  if (!last_uid.empty()) {
     // New studies may have pushed it back by a page.
-    if (read_until(request.CurrentRecCountOnServer + wanted, request.LastStudyInstanceUID)) {
+    if (read_until(request.CurrentRecCountOnServer + wanted, last_uid)) {
       page.from_first = false;
       page.end = static_cast<int>(page.studies.size());
       page.studies.clear();
     } else {
       wanted += std::max(0, request.CurrentRecCountOnClient);
-      page.studies.resize(std::min<std::size_t>(page.studies.size(), wanted));
+      if (std::ssize(page.studies) > wanted) page.studies.resize(wanted);
     }
   }
   read_until(wanted, {});
-  page.is_last = static_cast<int>(page.studies.size()) < wanted;
+  page.is_last = std::ssize(page.studies) < wanted;
   page.end += static_cast<int>(page.studies.size());
   return page;
 }

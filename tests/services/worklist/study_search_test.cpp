@@ -1,12 +1,14 @@
 #include <gmock/gmock.h>
 
 #include <nlohmann/json.hpp>
+#include <random>
 
 #include "contract/json.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "host/exceptions.h"
+#include "services/worklist/saved_criteria.h"
 #include "tests/services/worklist/worklist_test.h"
 
 namespace station {
@@ -102,6 +104,7 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
       {R"({"IssuerOfPatientID": "STATE\\"})", {}},
       {R"({"StudyInstanceUID": "1.2.2"})", {2}},
       {R"({"StudyDescription": "thorax"})", {1}},
+      {R"({"StudyDescription": "%nat"})", {1}},
       {R"({"AccessionNumber": "A"})", {1, 2}},
       {R"({"AccessionNumber": "3"})", {3}},  // a study ID, too
       {R"({"AccessionNumber": "3", "IsRemoteQuery": true})", {}},
@@ -226,6 +229,39 @@ TEST_F(StudySearchTest, SavedCriteriaHoldNothingButComparisons) {
   const std::string deep(100000, '(');
   EXPECT_THROW(Search(Saved(deep)), EPatientAndStudyQuery);
   EXPECT_THROW(Search(Saved("NOT " + deep)), EPatientAndStudyQuery);
+}
+
+// However a condition is spoilt: either it is refused, or nothing of it but known names becomes
+// SQL.
+TEST(SavedCriteriaTest, NothingThatIsWrittenBecomesSql) {
+  const std::vector<std::string> condition = {
+      "S.SEX",  "=", "'zz'", "AND", "(",  "S.STATE",      "IN",   "(",
+      "'z''z'", ",", "7",    ")",   "OR", "NOT",          "ROOM", "LIKE",
+      "'zz%'",  ")", "AND",  "7",   "<>", "S.STATUSORDER"};
+  const std::string others[] = {"zz", "--", ";", "?", "/*", "'", "NULL", "IS", "BETWEEN", "'%'"};
+  std::minstd_rand random(1);
+  int accepted = 0;
+  for (int i = 0; i < 20000; ++i) {
+    std::vector<std::string> words = condition;
+    for (auto changes = random() % 4; changes > 0; --changes) {
+      const auto pick = random() % (condition.size() + std::size(others));
+      words[random() % words.size()] =
+          pick < condition.size() ? condition[pick] : others[pick - condition.size()];
+    }
+    std::string criteria;
+    for (const std::string& word : words) criteria += word + " ";
+    TSQLSelect search({"SELECT"});
+    try {
+      AddSavedCriteria(search, criteria);
+    } catch (const EPatientAndStudyQuery&) {
+      continue;
+    }
+    const Sql sql = search.GetSQLStatement();
+    EXPECT_EQ(sql.text.find_first_of("z7;-/"), std::string::npos) << criteria;
+    EXPECT_EQ(std::ranges::count(sql.text, '?'), std::ssize(sql.values)) << criteria;
+    ++accepted;
+  }
+  EXPECT_GT(accepted, 5000);
 }
 
 class StudyVisibilityTest : public StudySearchTest {

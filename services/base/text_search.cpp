@@ -1,0 +1,29 @@
+#include "services/base/text_search.h"
+
+#include <string>
+
+#include "foundation/text.h"
+
+namespace station {
+
+Sql SearchText(const Sql& column, std::string_view text, Match match) {
+  if (text.find_first_not_of("%_ \t\r\n") == text.npos) return {};
+  const std::string value = Trim(text);
+  if (value.find('%') == value.npos) {
+    const bool whole = match == Match::Whole;
+    return {"%s %s ?", column, whole ? SqlName("=") : SqlName("STARTING WITH"), value};
+  }
+  // Indexes find the beginning of a pattern only.
+  const std::string beginning = value.substr(0, value.find_first_of("%_"));
+  if (beginning + "%" == value) return {"%s STARTING WITH ?", column, beginning};
+  return {"%s STARTING WITH ? AND %s LIKE ?", column, beginning, column, value};
+}
+
+Sql SearchName(const Sql& column, std::string_view text, Accents accents, Match match) {
+  TSQLSubCriteria criteria;
+  criteria.AddCriteria(SearchText({"%s COLLATE UNICODE_CI_AI", column}, text, match));
+  if (accents == Accents::Count) criteria.AddCriteria(SearchText(column, text, match));
+  return criteria.SQLSubCriteria();
+}
+
+}  // namespace station

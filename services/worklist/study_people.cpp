@@ -1,0 +1,119 @@
+#include "services/worklist/study_people.h"
+
+namespace station {
+namespace {
+
+using enum TStudyPlayerSearchType;
+
+constexpr SqlName kJoinPlayers =
+    "JOIN STUDYPLAYERLIST PHY ON PHY.INTERNALSTUDYID = S.INTERNALSTUDYID";
+constexpr SqlName kJoinConsulting =
+    "LEFT JOIN STUDYPLAYERLIST CONPHY"
+    " ON CONPHY.INTERNALSTUDYID = S.INTERNALSTUDYID AND CONPHY.PLAYERTYPE > 4";
+
+class PeopleCriteria {
+ public:
+  PeopleCriteria(TSQLSelect& search, const TStudyQueryInfo& wanted, int me, Accents accents)
+      : search_(search), wanted_(wanted), me_(me), accents_(accents) {}
+
+  // Only the first way to name people that a search uses counts.
+  void Add() {
+    const TName& referring = *wanted_.ReferringPhysician;
+    if (wanted_.OrAllPhysicians) {
+      AddPlayer({"PHY.USERID = ?", me_});
+    } else if (wanted_.ReferringPhysicianSearchType == spstOther && !referring.LastName.empty()) {
+      const bool has_both = !referring.FirstName.empty();
+      AddPlayer({"PHY.PLAYERTYPE = 1 AND (%s %s %s)", Name("LASTNAME", referring.LastName),
+                 has_both ? SqlName("AND") : SqlName("OR"),
+                 Name("FIRSTNAME", has_both ? referring.FirstName : referring.LastName)});
+    } else if (wanted_.StudyPlayerSearchType != spstNone) {
+      if (wanted_.StudyPlayerSearchType == spstOther) AddPlayer(AnyPlayer(*wanted_.StudyPlayer));
+    } else {
+      AddUsers("READPHY", wanted_.ReadingPhysicianSearchType);
+      AddUsers("REFPHY", wanted_.ReferringPhysicianSearchType);
+      AddUsers("PERPHY", wanted_.PerformingPhysicianSearchType);
+      AddUsers("PERTECH", wanted_.PerformingTechnologistSearchType);
+      AddUsers("TRANS", wanted_.TranscriptionistSearchType);
+      AddConsulting();
+    }
+  }
+
+ private:
+  void AddPlayer(const Sql& condition) {
+    if (condition.empty()) return;
+    search_.AddExplicitJoin({"%s", kJoinPlayers});
+    search_.AddCriteria(condition);
+  }
+
+  Sql Name(SqlName column, const std::string& part) const {
+    return SearchName({"PHY.%s", column}, part, accents_);
+  }
+
+  Sql AnyPlayer(const TName& name) const {
+    TSQLSubCriteria all;
+    all.AddCriteria(Name("LASTNAME", name.LastName));
+    all.AddCriteria(Name("FIRSTNAME", name.FirstName));
+    all.AddCriteria(Name("MIDDLENAME", name.MiddleName));
+    all.AddCriteria(Name("NAMEPREFIX", name.NamePrefix));
+    all.AddCriteria(Name("NAMESUFFIX", name.NameSuffix));
+    // A single name may be the first one, too.
+    const bool single = name.FirstName.empty() && name.MiddleName.empty() &&
+                        name.NamePrefix.empty() && name.NameSuffix.empty();
+    if (single) all.AddOptionalCriteria(Name("FIRSTNAME", name.LastName));
+    return all.SQLSubCriteria();
+  }
+
+  void AddUsers(SqlName player, TStudyPlayerSearchType type) {
+    const Sql column("S.%sUSERID", player);
+    switch (type) {
+      case spstMe:
+        return search_.AddCriteria({"%s = ?", column, me_});
+      case spstNotMe:
+        return search_.AddCriteria({"%s IS DISTINCT FROM ?", column, me_});
+      case spstAssigned:
+        return search_.AddCriteria({"%s > 0", column});
+      case spstUnAssigned:
+        return search_.AddCriteria({"%s IS NULL", column});
+      case spstUnAssignedOrMe:
+        return search_.AddCriteria({"%s = ? OR %s IS NULL", column, me_, column});
+      default:
+        return;
+    }
+  }
+
+  void AddConsulting() {
+    const auto add = [&](const Sql& condition) {
+      search_.AddExplicitJoin({"%s", kJoinConsulting});
+      search_.AddCriteria(condition);
+    };
+    switch (wanted_.ConsultingPhysiciansSearchType) {
+      case spstMe:
+        return AddPlayer({"PHY.PLAYERTYPE > 4 AND PHY.USERID = ?", me_});
+      case spstNotMe:
+        return add({"CONPHY.USERID IS DISTINCT FROM ?", me_});
+      case spstAssigned:
+        return AddPlayer(
+            {"PHY.PLAYERTYPE > 4 AND (PHY.USERID IS NOT NULL OR PHY.LASTNAME IS NOT NULL)"});
+      case spstUnAssigned:
+        return add({"CONPHY.USERID IS NULL AND CONPHY.LASTNAME IS NULL"});
+      case spstUnAssignedOrMe:
+        return add({"CONPHY.USERID = ? OR CONPHY.USERID IS NULL", me_});
+      default:
+        return;
+    }
+  }
+
+  TSQLSelect& search_;
+  const TStudyQueryInfo& wanted_;
+  const int me_;
+  const Accents accents_;
+};
+
+}  // namespace
+
+void AddStudyPeopleCriteria(TSQLSelect& search, const TStudyQueryInfo& wanted,
+                            const TDetailedUser& user, Accents accents) {
+  PeopleCriteria(search, wanted, user.UserID, accents).Add();
+}
+
+}  // namespace station
