@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string_view>
+
+namespace station {
+
+// Kinds of images by their SOP class UID.
+bool IsProjectionRadiographySOPClass(std::string_view uid);
+bool IsUltrasoundSOPClass(std::string_view uid);
+
+}  // namespace station

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace station {
+
+// What readers call the views of a breast: "MLO" for its code value, or nothing for a code that is
+// no view.
+std::string MGViewCodeToLabel(std::string_view view_code);
+
+// With its modifier, where that says more about any view: "MCC" is a magnified "CC".
+std::string FormatMGViewLabelWithModifier(std::string_view view_code,
+                                          std::string_view modifier_code);
+
+}  // namespace station
