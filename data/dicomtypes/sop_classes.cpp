@@ -6,15 +6,15 @@ namespace station {
 
 bool IsProjectionRadiographySOPClass(std::string_view uid) {
   constexpr std::string_view kClasses[] = {
-      "1.2.392.200036.9125.1.1.2",      // a maker's computed radiography
-      "1.2.840.10008.5.1.4.1.1.1",      // computed radiography
-      "1.2.840.10008.5.1.4.1.1.1.1",    // digital X-ray, for presentation and for processing
-      "1.2.840.10008.5.1.4.1.1.1.1.1",  //
-      "1.2.840.10008.5.1.4.1.1.1.2",    // mammography
-      "1.2.840.10008.5.1.4.1.1.1.2.1",  //
-      "1.2.840.10008.5.1.4.1.1.1.3",    // intra-oral
-      "1.2.840.10008.5.1.4.1.1.1.3.1",  //
-      "1.2.840.10008.5.1.4.1.1.12.2",   // radiofluoroscopy
+      "1.2.392.200036.9125.1.1.2",       // a maker's computed radiography
+      "1.2.840.10008.5.1.4.1.1.1",       // computed radiography
+      "1.2.840.10008.5.1.4.1.1.1.1",     // digital X-ray, for presentation and for processing
+      "1.2.840.10008.5.1.4.1.1.1.1.1",   //
+      "1.2.840.10008.5.1.4.1.1.1.2",     // mammography
+      "1.2.840.10008.5.1.4.1.1.1.2.1",   //
+      "1.2.840.10008.5.1.4.1.1.1.3",     // intra-oral
+      "1.2.840.10008.5.1.4.1.1.1.3.1",   //
+      "1.2.840.10008.5.1.4.1.1.12.2",    // radiofluoroscopy
       "1.2.840.10008.5.1.4.1.1.13.1.3",  // breast tomosynthesis
       "1.2.840.10008.5.1.4.1.1.13.1.4",  // breast projection
       "1.2.840.10008.5.1.4.1.1.13.1.5",

@@ -107,11 +107,11 @@ Keys ContrastPhases(const TImageSeriesInfoItem& series, int plane, const Options
   const auto& images = series.ImageInfoArray;
   std::vector<std::optional<double>> heights;
   for (const TImageInfoItem& image : images) {
-    const bool counts = (image.SOPClassUID == "1.2.840.10008.5.1.4.1.1.2" ||    // CT
-                         image.SOPClassUID == "1.2.840.10008.5.1.4.1.1.4" ||    // MR
+    const bool counts = (image.SOPClassUID == "1.2.840.10008.5.1.4.1.1.2" ||     // CT
+                         image.SOPClassUID == "1.2.840.10008.5.1.4.1.1.4" ||     // MR
                          image.SOPClassUID == "1.2.840.10008.5.1.4.1.1.128") &&  // PET
                         !image.FrameOfReferenceUID.empty();
-    heights.push_back(counts ? std::optional(image.PixelSpacing.ImagePosition2) : std::nullopt);
+    heights.push_back(counts ? std::optional(image.PixelSpacing->ImagePosition2) : std::nullopt);
   }
   Keys keys(images.size());
   int phase = 1;
@@ -178,8 +178,8 @@ std::vector<FrameSet> DivideFrames(FrameSet& set) {
     for (const TFrameInfoItem& frame : frames) {
       FrameSet& part = parts[parts_by_key.at(key_of(image, frame))];
       if (part.Series.ImageInfoArray.empty()) {
-        part.Plane = part.Series.ImageInfoArray.Add(image).PixelSpacing.Plane =
-            frame.PixelSpacing.Plane;
+        part.Plane = part.Series.ImageInfoArray.Add(image).PixelSpacing->Plane =
+            frame.PixelSpacing->Plane;
       }
       TImageInfoItem& shown = part.Series.ImageInfoArray[0];
       shown.FramesList.Add(frame);
@@ -193,8 +193,8 @@ std::vector<FrameSet> DivideFrames(FrameSet& set) {
 // The image by which a series hangs; null for others than mammograms.
 const TImageInfoItem* FirstMammogram(const FrameSet& set) {
   const auto& images = set.Series.ImageInfoArray;
-  const bool hangs = set.Series.Modality == "MG" && !images.empty() &&
-                     !images[0].ImageLaterality.empty();
+  const bool hangs =
+      set.Series.Modality == "MG" && !images.empty() && !images[0].ImageLaterality.empty();
   return hangs ? &images[0] : nullptr;
 }
 
@@ -291,9 +291,7 @@ bool SplitSeries(std::vector<FrameSet>& sets, const TZRSeriesSplitOptions& optio
   apply(by_keys(AnatomicRegion));
   apply(by_keys(PrimaryAnatomicStructure));
   apply(by_keys(FrameOfReference));
-  apply([&](FrameSet& set) {
-    return Divide(set, ContrastPhases(set.Series, set.Plane, options));
-  });
+  apply([&](FrameSet& set) { return Divide(set, ContrastPhases(set.Series, set.Plane, options)); });
   NameFrameSets(sets);
   return was_split;
 }

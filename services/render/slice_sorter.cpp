@@ -35,8 +35,8 @@ void ComputePlace(Slice& slice) {
   const Vector column{p.ImageOrientation10, p.ImageOrientation11, p.ImageOrientation12};
   const Vector position{p.ImagePosition0, p.ImagePosition1, p.ImagePosition2};
   constexpr double kTolerance = 0.1;
-  const bool is_valid = std::abs(Dot(row, row) - 1) < kTolerance &&
-                        std::abs(Dot(column, column) - 1) < kTolerance;
+  const bool is_valid =
+      std::abs(Dot(row, row) - 1) < kTolerance && std::abs(Dot(column, column) - 1) < kTolerance;
   slice.normal_position = 0;
   if (is_valid) {
     slice.normal = {row[1] * column[2] - row[2] * column[1],
@@ -64,8 +64,8 @@ bool AreParallel(const Vector& a, const Vector& b) {
 bool IsOneSweep(const std::vector<Slice>& slices, bool ascending, bool are_frames) {
   for (std::size_t i = 1; i < slices.size(); ++i) {
     const Slice &before = slices[i - 1], &slice = slices[i];
-    const bool is_checked = are_frames || (before.normal != Vector{} &&
-                                           !AreParallel(before.normal, slice.normal));
+    const bool is_checked =
+        are_frames || (before.normal != Vector{} && !AreParallel(before.normal, slice.normal));
     const double step = slice.normal_position - before.normal_position;
     if (is_checked && (ascending ? step < 0 : step >= 0)) return false;
   }
@@ -100,16 +100,15 @@ void SortSlices(FrameSet& set) {
   auto& images = set.Series.ImageInfoArray;
   if (images.empty()) return;
   if (set.Plane != ptSagittal && set.Plane != ptCoronal && set.Plane != ptAxial) {
-    LogMsg(
-        "TImageQueryService.Sort Plane Type Unknown or Mixed or Oblique. Sorting is Rejected.");
+    LogMsg("TImageQueryService.Sort Plane Type Unknown or Mixed or Oblique. Sorting is Rejected.");
     return;
   }
   const bool are_frames = !images[0].FramesList.empty();
-  const bool has_reference =
-      are_frames ? !images[0].FrameOfReferenceUID.empty()
-                 : std::ranges::none_of(images, [](const TImageInfoItem& image) {
-                     return image.FrameOfReferenceUID.empty();
-                   });
+  const bool has_reference = are_frames
+                                 ? !images[0].FrameOfReferenceUID.empty()
+                                 : std::ranges::none_of(images, [](const TImageInfoItem& image) {
+                                     return image.FrameOfReferenceUID.empty();
+                                   });
   if (!has_reference) {
     LogMsg("TImageQueryService.Sort FrameReferenceUID is Invalid. Sorting is Rejected ");
     return;
@@ -118,21 +117,21 @@ void SortSlices(FrameSet& set) {
   std::vector<Slice> slices;
   if (are_frames) {
     for (TFrameInfoItem& frame : images[0].FramesList) {
-      slices.push_back({frame.PixelSpacing, frame.ImageNormalPosition,
+      slices.push_back({*frame.PixelSpacing, frame.ImageNormalPosition,
                         frame.CalculatedSliceLocation, frame.CalculatedSliceSpacing,
                         frame.StackID.empty() ? 0 : frame.InStackPositionNumber});
     }
   } else {
     for (TImageInfoItem& image : images) {
-      slices.push_back({image.PixelSpacing, image.ImageNormalPosition,
+      slices.push_back({*image.PixelSpacing, image.ImageNormalPosition,
                         image.CalculatedSliceLocation, image.CalculatedSliceSpacing});
     }
   }
   for (Slice& slice : slices) ComputePlace(slice);
 
-  const auto [first, last] = std::ranges::minmax(
-      slices, {}, [](const Slice& slice) { return slice.normal_position; });
-  const double middle = (first.normal_position + last.normal_position) / 2;
+  const auto [first, last] = std::ranges::minmax_element(
+      slices, {}, [](const Slice& slice) -> double { return slice.normal_position; });
+  const double middle = (first->normal_position + last->normal_position) / 2;
   for (std::size_t i = 0; i < slices.size(); ++i) {
     slices[i].location = slices[i].normal_position - middle;
     slices[i].spacing = i == 0 ? 0 : std::abs(slices[i].location - slices[i - 1].location);

@@ -7,7 +7,6 @@
 #include <fstream>
 #include <iostream>
 #include <mutex>
-#include <set>
 #include <thread>
 
 #include <fmt/format.h>
@@ -18,7 +17,6 @@
 #include "contract/wadolibrary.h"
 #include "contract/worklist.h"
 #include "foundation/dates.h"
-#include "quennic.h"
 #include "tools/front_end/station.h"
 #include "tools/read_password.h"
 
@@ -37,42 +35,42 @@ struct ImageName {
   std::string StudyInstanceUID;
   std::string SOPInstanceUID;
   int MiddleFrame = 0;
-
-  auto operator<=>(const ImageName&) const = default;
 };
 
-// The images of the folder, each once.
-std::set<ImageName> ListImages(const fs::path& folder) {
-  std::set<ImageName> images;
-  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
-    if (!entry.is_regular_file()) continue;
-    _DcmFileFormatHnd* file = DCMReadDDO(entry.path().c_str(), -1);
-    if (!file) continue;
-    DcmItem* dataset = DCMGetDICOMDataset(file);
-    if (DCMHasImagePixels(file, 0)) {
-      images.insert({DCMGetDICOMTagStr(dataset, 0x0020, 0x000D),
-                     DCMGetDICOMTagStr(dataset, 0x0008, 0x0018),
-                     std::atoi(DCMGetDICOMTagStr(dataset, 0x0028, 0x0008)) / 2});
-    }
-    DCMDeleteDDO(&file);
-  }
-  return images;
-}
-
-void ListStudies(const ServiceConnection& connection, const std::string& user) {
+// Prints who is there, and answers all images to be seen of them.
+std::vector<ImageName> ListStudies(const ServiceConnection& connection, const std::string& user) {
   TStudySearchRequest request;
   request.RequestingUserName = user;
-  request.NumberOfRecords = 100;
   request.StudyQueryInfo->DateOfBirth = kNoDate;
   request.StudyQueryInfo->DateRangeValue = -1;
-  const auto response =
+  const auto studies =
       CoPatientAndStudyQueryService(connection).GetAllStudiesForUserMatchingCriteria(request);
+  std::vector<ImageName> images;
   std::cout << "\nPatients and studies:\n";
-  for (const TStudySourceInfo& study : response.StudySourceInfoList) {
-    std::cout << fmt::format("  {:<24} {:<20} {:<10} {:>4} images  {}\n", study.PatientName,
-                             study.PatientID, study.Modalities, study.NumImages,
-                             study.StudyDescription);
+  for (const TStudySourceInfo& study : studies.StudySourceInfoList) {
+    TFramesetInfoArray sets;
+    const TReturnError error = CoImageQueryService(connection)
+                                   .GetFrameSetsForExam(study.PatientID, study.StudyInstanceUID,
+                                                        /*left_breast_first=*/false, sets);
+    if (error.ErrorCode != 0) throw std::runtime_error(error.ErrorString);
+    for (const TFramesetInfoItem& set : sets) {
+      if (set.SeriesInfo->KeyImages) continue;
+      for (const TImageInfoItem& image : set.SeriesInfo->ImageInfoArray) {
+        if (image.Rows == 0) continue;  // plans and signals have no pixels
+        const TFrameInfoArray& frames = image.FramesList;
+        images.push_back({study.StudyInstanceUID, image.ImageSOPInstanceUID,
+                          frames.empty() ? 0 : frames[frames.size() / 2].FrameNumber});
+      }
+    }
+    std::cout << fmt::format("  {:<24} {:<20} {:<10} {:>4} images in {} sets  {}\n",
+                             study.PatientName, study.PatientID, study.Modalities, study.NumImages,
+                             sets.size(), study.StudyDescription);
   }
+  // Parts of one image may belong to several sets; the first one's picture stands for it.
+  std::ranges::stable_sort(images, {}, &ImageName::SOPInstanceUID);
+  const auto repeated = std::ranges::unique(images, {}, &ImageName::SOPInstanceUID);
+  images.erase(repeated.begin(), repeated.end());
+  return images;
 }
 
 // Empty, or why there is no picture.
@@ -109,7 +107,7 @@ std::string Render(CoImageRenderService& service, const ImageName& image,
   return file.good() ? "" : "can't be written to " + pictures.string();
 }
 
-void RenderAll(const Station& station, const Guid& session, const std::set<ImageName>& images,
+void RenderAll(const Station& station, const Guid& session, const std::vector<ImageName>& images,
                const fs::path& pictures) {
   fs::create_directories(pictures);
   const auto start = Clock::now();
@@ -177,8 +175,7 @@ void Show(const Arguments& arguments) {
     CoVolumeProviderService(connection).Update(volumes);
   }
   ImportFolder(connection, folder);
-  ListStudies(connection, user);
-  RenderAll(station, session, ListImages(folder), pictures);
+  RenderAll(station, session, ListStudies(connection, user), pictures);
   CoLogin(connection).Logout(session.Text());
 }
 

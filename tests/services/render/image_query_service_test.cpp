@@ -1,0 +1,100 @@
+#include "contract/wadolibrary.h"
+#include "gmock/gmock.h"
+#include "tests/services/service_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+class ImageQueryServiceTest : public ServiceTest {
+ protected:
+  ImageQueryServiceTest() {
+    Execute(R"(INSERT INTO PATIENTMODULE (INTERNALPATIENTID, PATIENTID) VALUES (1, 'P'))");
+    Execute(R"(INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, INTERNALPATIENTID, STUDYINSTANCEUID)
+               VALUES (1, 1, '1.1'))");
+    AddSeries(1, "MR");
+    AddSeries(2, "HC");
+    AddSeries(3, "KO");
+    AddSeries(4, "SR");
+    AddObject("1.1.1", 1, 0);
+    AddObject("1.1.2", 1, 0);
+    AddObject("1.1.3", 1, 3);
+    AddObject("1.2.1", 2, 0);
+    AddObject("1.3.1", 3, 0);
+    AddObject("1.4.1", 4, 0);
+    Execute("INSERT INTO SROBJECTS (SOPINSTANCEUID, TITLE) VALUES ('1.3.1', 'For surgery')");
+    for (const char* image : {"1.1.3", "9.9.9"}) {
+      Execute(R"(INSERT INTO KEYOBJECTSMAPPING (SOPINSTANCEUID, REFSOPINSTANCEUID, REFFRAMENUMBER,
+                 NODEID) VALUES ('1.3.1', :REFSOPINSTANCEUID, 99, (SELECT COUNT(*) FROM KEYOBJECTSMAPPING)))",
+              {{"REFSOPINSTANCEUID", image}});
+    }
+    AddUser("smith");
+  }
+
+  static void AddSeries(int id, const std::string& modality) {
+    Execute(
+        R"(INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID, INTERNALSTUDYID,
+               INTERNALSERIESID, SERIESNUMBER, MODALITY)
+               VALUES (:UID, '1.1', 1, :ID, :NUMBER, :MODALITY))",
+        {{"UID", "1.1." + std::to_string(id)}, {"ID", id}, {"NUMBER", id}, {"MODALITY", modality}});
+  }
+
+  static void AddObject(const std::string& uid, int series, int frames) {
+    Execute(R"(INSERT INTO SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID, SOPCLASSUID,
+               OBJECTNUMBER, NUMBEROFFRAMES, "ROWS", COLS)
+               VALUES (:UID, :SERIES, '1.2.840.10008.5.1.4.1.1.4', :NUMBER, :FRAMES, 8, 8))",
+            {{"UID", uid},
+             {"SERIES", "1.1." + std::to_string(series)},
+             {"NUMBER", uid.back() - '0'},
+             {"FRAMES", frames}});
+  }
+
+  static TFramesetInfoArray Ask(const std::string& user, const std::string& patient = "P") {
+    TFramesetInfoArray sets;
+    const TReturnError error =
+        CoImageQueryService(LogIn(user)).GetFrameSetsForExam(patient, "1.1", false, sets);
+    EXPECT_EQ(error.ErrorCode, 0) << error.ErrorString;
+    return sets;
+  }
+
+  // Modality and images of each set.
+  static std::vector<std::string> Seen(const TFramesetInfoArray& sets) {
+    std::vector<std::string> seen;
+    for (const TFramesetInfoItem& set : sets) {
+      std::string& text = seen.emplace_back(set.SeriesInfo->Modality);
+      for (const TImageInfoItem& image : set.SeriesInfo->ImageInfoArray) {
+        text += ' ' + image.ImageSOPInstanceUID;
+      }
+    }
+    return seen;
+  }
+};
+
+TEST_F(ImageQueryServiceTest, AnExamIsShownAsFarAsTheUserMaySeeIt) {
+  Execute("UPDATE ROLELIST SET CANVIEWKEY = 'Y' WHERE ROLENAME = 'smith'");
+  EXPECT_THAT(Seen(Ask("smith")), ElementsAre("KO 1.1.3", "MR 1.1.1 1.1.2", "MR 1.1.3"));
+  EXPECT_THAT(Ask("smith", "another patient"), IsEmpty());
+
+  Execute(
+      "UPDATE ROLELIST SET CANVIEWHC = 'Y', CANVIEWIMAGES = 'N', CANVIEWKEY = 'N'"
+      " WHERE ROLENAME = 'smith'");
+  EXPECT_THAT(Seen(Ask("smith")), ElementsAre("HC 1.2.1"));
+}
+
+TEST_F(ImageQueryServiceTest, KeyImagesAndThumbnailsNameTheirFrame) {
+  Execute("UPDATE ROLELIST SET CANVIEWKEY = 'Y' WHERE ROLENAME = 'smith'");
+  const TFramesetInfoArray sets = Ask("smith");
+  ASSERT_EQ(sets.size(), 3u);
+  EXPECT_EQ(sets[0].SeriesInfo->KOTitle, "For surgery");
+  EXPECT_TRUE(sets[0].ThumbnailInfo->IsKey);
+  EXPECT_EQ(sets[0].ThumbnailInfo->ImageInfo->ImageFrameNumber, 2) << "the last that there is";
+  EXPECT_EQ(sets[1].FrameSetID, "1.1");
+  EXPECT_EQ(sets[1].ThumbnailInfo->ImageInfo->ImageSOPInstanceUID, "1.1.2");
+  EXPECT_EQ(sets[2].FrameSetID, "1.2");
+  EXPECT_EQ(sets[2].ThumbnailInfo->ImageInfo->ImageFrameNumber, 1) << "the middle one";
+}
+
+}  // namespace
+}  // namespace station
