@@ -151,8 +151,9 @@ void ImportFolder(const ServiceConnection& connection, const fs::path& folder) {
   StringArray errors;
   while (!import.CheckImportComplete()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
   import.GetImportStatus(taken, passed, file_name, errors);
-  std::cout << fmt::format("Imported {} in {:.1f} s: {} objects taken in, {} passed over\n",
-                           folder.string(), SecondsSince(start), taken, passed);
+  std::cout << fmt::format(
+      "Imported {} in {:.1f} s: {} objects are stored, {} files were passed over\n",
+      folder.string(), SecondsSince(start), taken, passed);
   for (const std::string& error : errors) std::cout << "  " << error << '\n';
 }
 
