@@ -1,4 +1,5 @@
-// A page of 1,000 rows of a study search as it travels, beside a plain copy of its bytes.
+// A page of 1,000 rows of a study search as it travels, beside a plain copy of its bytes and one of
+// its records, whose memory reading must fill as well.
 
 #include <benchmark/benchmark.h>
 
@@ -71,6 +72,15 @@ void ReadPage(benchmark::State& state) {
   state.SetBytesProcessed(state.iterations() * message.size());
 }
 BENCHMARK(ReadPage);
+
+void CopyRecords(benchmark::State& state) {
+  const TStudySourceInfoList page = Page();
+  for (auto _ : state) {
+    TStudySourceInfoList copy = page;
+    benchmark::DoNotOptimize(copy);
+  }
+}
+BENCHMARK(CopyRecords);
 
 void CopyBytes(benchmark::State& state) {
   const TStudySourceInfoList page = Page();
