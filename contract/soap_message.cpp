@@ -17,7 +17,7 @@ namespace station {
 namespace {
 
 // A document takes many times its text in memory.
-constexpr std::size_t kLargestResponse = 64 << 20;
+constexpr std::size_t kLargestResponse = 16 << 20;
 
 template <class T>
 const T& As(const void* value) {
@@ -310,7 +310,10 @@ void SoapMessage::ReadResponse(const Operation& operation, std::span<void* const
   const XMLDocument document = ParseResponse(response);
   const XMLNode body = document.Root().Child("Body");
   if (!body) throw EROException("This is no SOAP message");
-  if (const XMLNode fault = body.Child("Fault")) throw EROException(fault.ChildText("faultstring"));
+  if (const XMLNode fault = body.Child("Fault")) {
+    const std::string reason = fault.ChildText("faultstring");
+    throw EROException(reason.empty() ? "The server answered with a fault" : reason);
+  }
   const XMLNode answer = body.Child(fmt::format("{}Response", operation.name));
   if (!answer) {
     throw EROException(

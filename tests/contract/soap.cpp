@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "contract/ccdinterfacelibrary.h"
 #include "contract/newcropintegrationlibrary.h"
 #include "contract/soap_message.h"
@@ -161,6 +163,7 @@ TEST_F(Soap, AnswersThatCannotBeUsed) {
       {Envelope("<s:Fault><faultcode>s:Client</faultcode><faultstring>No such "
                 "patient</faultstring></s:Fault>"),
        "No such patient"},
+      {Envelope("<s:Fault/>"), "The server answered with a fault"},
       {"", "This is no SOAP message"},
       {"<html><body>It works</body></html>", "This is no SOAP message"},
       {Envelope(deep), "This is no SOAP message"},
@@ -183,6 +186,30 @@ TEST_F(Soap, AnswersThatCannotBeUsed) {
     std::int32_t patient = 0;
     EXPECT_THAT([&] { documents.ImportCCDAToNewPatient("", "", patient); },
                 ThrowsMessage<EROException>(HasSubstr(expected)));
+  }
+}
+
+TEST_F(Soap, SurvivesAnyDamage) {
+  Answer(
+      "SearchDrug", "<a:ErrorMessage>&#228;</a:ErrorMessage><a:Status>SUCCESS</a:Status>",
+      "<drugSearchReturn xmlns:a=\"urn:data\"><a:DrugDetails><a:DrugDetail><a:DrugID>1</a:DrugID>"
+      "</a:DrugDetail></a:DrugDetails></drugSearchReturn>");
+  const std::string whole = peer->answer;
+  const auto search = [&] {
+    NewCropIntegrationLibrary::ZRWSDrugSearchReturn found;
+    try {
+      prescriptions.SearchDrug("", found);
+    } catch (const EROException&) {
+    }
+  };
+  for (std::size_t i = 0; i < whole.size(); ++i) {
+    peer->answer = whole.substr(0, i);
+    search();
+    for (const char damage : {'<', '/', '&', '\xFF', '\0'}) {
+      peer->answer = whole;
+      peer->answer[i] = damage;
+      search();
+    }
   }
 }
 
