@@ -1,5 +1,6 @@
 #include "dicom/attribute.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "foundation/numbers.h"
@@ -22,10 +23,15 @@ std::vector<std::string> FromText(const TDicomInfo& item, DcmTagKey tag, const A
   return item.GetTagStrArray(tag, rule.skip_empty);
 }
 double FromText(const TDicomInfo& item, DcmTagKey tag, const AttributeRule& rule, double*) {
-  return item.GetTagFloat(tag) * rule.scale;
+  const double value = item.GetTagFloat(tag) * rule.scale;
+  return rule.positive ? std::max(value, 0.0) : value;
 }
-int FromText(const TDicomInfo& item, DcmTagKey tag, const AttributeRule&, int*) {
-  return item.GetTagIS(tag);
+int FromText(const TDicomInfo& item, DcmTagKey tag, const AttributeRule& rule, int*) {
+  const std::string text = item.GetTagStr(tag);
+  return IntegerValue(rule.read ? rule.read(text) : text);
+}
+bool FromText(const TDicomInfo& item, DcmTagKey tag, const AttributeRule&, bool*) {
+  return item.GetTagStr(tag) == "YES";
 }
 
 std::string ToText(const std::string& value, const AttributeRule& rule) {
@@ -35,10 +41,13 @@ std::string ToText(const std::vector<std::string>& value, const AttributeRule&) 
   return JoinValues(value);
 }
 std::string ToText(double value, const AttributeRule& rule) {
-  return FormatDicomDS(value / rule.scale, rule.digits);
+  return FormatDicomDS((rule.positive ? std::max(value, 0.0) : value) / rule.scale, rule.digits);
 }
 std::string ToText(int value, const AttributeRule&) {
   return std::to_string(value);
+}
+std::string ToText(bool value, const AttributeRule&) {
+  return value ? "YES" : "NO";
 }
 
 }  // namespace
@@ -54,15 +63,19 @@ T Attribute<T>::operator()() const {
 template <class T>
 void Attribute<T>::operator=(const T& value) {
   const std::string text = ToText(value, rule_);
-  const bool is_nothing = value == T();
+  const bool is_nothing = text == ToText(T(), rule_);
   if (rule_.meta) {
     if (module_->GetMetaInfoTagStr(tag_) != text) module_->SetMetaInfoTagStr(tag_, text);
     return;
   }
   TDicomInfo place = *module_;
   if (rule_.item != DcmTagKey()) {
-    if (is_nothing && !place.GetTagSQ(rule_.item)) return;
-    place = TDicomInfo(place.File(), place.FirstItem(rule_.item));
+    DcmItem* const item = place.GetTagSQ(rule_.item);
+    if (is_nothing) {
+      if (item) TDicomInfo(place.File(), item).RemoveTag(tag_);
+      return;
+    }
+    place = TDicomInfo(place.File(), item ? item : place.FirstItem(rule_.item));
   }
   if (rule_.creator) {
     if (is_nothing && !place.TagExists(tag_)) return;
@@ -78,5 +91,6 @@ template class Attribute<std::string>;
 template class Attribute<std::vector<std::string>>;
 template class Attribute<double>;
 template class Attribute<int>;
+template class Attribute<bool>;
 
 }  // namespace station

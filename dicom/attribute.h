@@ -15,11 +15,12 @@ struct AttributeRule {
   std::string (*write)(std::string_view) = nullptr;  // and as they go there
   double scale = 1;                                  // the value here by the value there
   int digits = 15;                                   // of numbers that are written
+  bool positive = false;                             // a number below 0 counts as 0
   bool skip_empty = false;                           // of lists
   bool optional = false;                             // an empty value creates no element
-  DcmTagKey item = {};                               // lies in the first item of this sequence
-  const char* creator = nullptr;                     // private, and valid under this creator alone
-  bool meta = false;                                 // lies in the meta header
+  DcmTagKey item = {};  // lies in the first item of this sequence, and goes when it is empty
+  const char* creator = nullptr;  // private, and valid under this creator alone
+  bool meta = false;              // lies in the meta header
 };
 
 // One attribute of a module, with its value as the program uses it:
@@ -47,10 +48,12 @@ using Text = Attribute<std::string>;
 using Texts = Attribute<std::vector<std::string>>;  // values parted by "\"
 using Number = Attribute<double>;
 using Integer = Attribute<int>;
+using Flag = Attribute<bool>;  // "YES" or "NO"
 
 extern template class Attribute<std::string>;
 extern template class Attribute<std::vector<std::string>>;
 extern template class Attribute<double>;
 extern template class Attribute<int>;
+extern template class Attribute<bool>;
 
 }  // namespace station

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <charconv>
+#include <stdexcept>
 
 #include <boost/algorithm/string/join.hpp>
 
+#include "data/dicomtypes/dicom_dates.h"
 #include "foundation/log.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
@@ -12,6 +14,7 @@
 namespace station {
 
 void DicomFile::SetModified() {
+  ++Changes;
   if (!DoModified) return;
   Modified = true;
   if (OnModified) OnModified();
@@ -21,12 +24,30 @@ std::string TDicomInfo::GetTagStr(DcmTagKey tag) const {
   return Trim(DCMGetDICOMTagStr(item_, tag.Group, tag.Element));
 }
 
-int TDicomInfo::GetTagIS(DcmTagKey tag) const {
+std::string TDicomInfo::GetTagStrNested(DcmTagKey tag) const {
+  return Trim(DCMGetDICOMTagStrNested(item_, tag.Group, tag.Element));
+}
+
+std::string TDicomInfo::GetDICOMStr(DcmTagKey tag) const {
   std::string text = GetTagStr(tag);
-  if (text.starts_with('+')) text.erase(0, 1);
-  int value = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  return error == std::errc() && end == text.data() + text.size() ? value : 0;
+  try {
+    switch (DCMGetDICOMTagVR(tag.Group, tag.Element)) {
+      case QUENNIC_VR_DA:
+        return DicomDAToDisplayStr(text);
+      case QUENNIC_VR_TM:
+        return DicomTMToDisplayStr(text);
+      case QUENNIC_VR_DT:
+        return DicomDTToDisplayStr(text);
+      default:
+        return text;
+    }
+  } catch (const std::runtime_error&) {
+    return text;  // no date: shown as it is
+  }
+}
+
+int TDicomInfo::GetTagIS(DcmTagKey tag) const {
+  return IntegerValue(GetTagStr(tag));
 }
 
 double TDicomInfo::GetTagFloat(DcmTagKey tag) const {
@@ -35,6 +56,10 @@ double TDicomInfo::GetTagFloat(DcmTagKey tag) const {
 
 std::uint16_t TDicomInfo::GetTagUint16(DcmTagKey tag) const {
   return DCMGetDICOMTagUint16(item_, tag.Group, tag.Element);
+}
+
+std::uint32_t TDicomInfo::GetTagUint32(DcmTagKey tag) const {
+  return DCMGetDICOMTagUint32(item_, tag.Group, tag.Element);
 }
 
 std::vector<std::string> TDicomInfo::GetTagStrArray(DcmTagKey tag, bool skip_empty) const {
@@ -55,8 +80,8 @@ std::vector<double> TDicomInfo::GetTagFloatArray(DcmTagKey tag) const {
 
 void TDicomInfo::SetTagStr(DcmTagKey tag, const std::string& value) {
   DCMSetDICOMTagStr(item_, tag.Group, tag.Element, value.c_str());
-  // Group 0010 holds the patient: not for the log.
-  if (tag.Group == 0x0010) {
+  // Group 0010 holds the patient, and private groups may: not for the log.
+  if (tag.Group == 0x0010 || tag.Group % 2 == 1) {
     LogMsgFmt("TDicomInfo.SetTagStr - ($%x, $%x)", tag.Group, tag.Element);
   } else {
     LogMsgFmt("TDicomInfo.SetTagStr - ($%x, $%x) = %s", tag.Group, tag.Element, value);
@@ -82,6 +107,7 @@ void TDicomInfo::SetTagFloatArray(DcmTagKey tag, const std::vector<double>& valu
 void TDicomInfo::RemoveTag(DcmTagKey tag) {
   if (!TagExists(tag)) return;
   DCMRemoveDICOMTag(item_, tag.Group, tag.Element);
+  ++file_->Removals;
   file_->SetModified();
 }
 
@@ -109,6 +135,7 @@ DcmItem* TDicomInfo::AppendItem(DcmTagKey sequence) {
 void TDicomInfo::ClearTagSQ(DcmTagKey sequence) {
   if (!TagExists(sequence)) return;
   DCMClearDICOMTagSQ(item_, sequence.Group, sequence.Element);
+  ++file_->Removals;
   file_->SetModified();
 }
 
@@ -129,6 +156,18 @@ std::vector<std::string> SplitValues(std::string_view text, bool skip_empty) {
 
 std::string JoinValues(const std::vector<std::string>& values) {
   return boost::algorithm::join(values, "\\");
+}
+
+std::string FirstValue(std::string_view text) {
+  const auto values = SplitValues(text, /*skip_empty=*/true);
+  return values.empty() ? std::string() : values.front();
+}
+
+int IntegerValue(std::string_view text) {
+  if (text.starts_with('+')) text.remove_prefix(1);
+  int value = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  return error == std::errc() && end == text.data() + text.size() ? value : 0;
 }
 
 }  // namespace station

@@ -28,6 +28,10 @@ class DicomFile {
   bool DoModified = true;
   void SetModified();
 
+  // What was worked out before a change may be wrong, and an item found before a removal gone.
+  std::uint64_t Changes = 0;
+  std::uint64_t Removals = 0;
+
  private:
   _DcmFileFormatHnd* handle_;
 };
@@ -47,9 +51,12 @@ class TDicomInfo {
 
   bool TagExists(DcmTagKey tag) const { return DCMTagItemPresent(item_, tag.Group, tag.Element); }
   std::string GetTagStr(DcmTagKey tag) const;
-  int GetTagIS(DcmTagKey tag) const;  // 0 for what is no single whole number
+  std::string GetTagStrNested(DcmTagKey tag) const;  // also from the items of sequences
+  std::string GetDICOMStr(DcmTagKey tag) const;  // for the user: dates and times as he reads them
+  int GetTagIS(DcmTagKey tag) const;             // 0 for what is no single whole number
   double GetTagFloat(DcmTagKey tag) const;
   std::uint16_t GetTagUint16(DcmTagKey tag) const;
+  std::uint32_t GetTagUint32(DcmTagKey tag) const;
   std::vector<std::string> GetTagStrArray(DcmTagKey tag, bool skip_empty = false) const;
   std::vector<double> GetTagFloatArray(DcmTagKey tag) const;  // 0 for what is no number
 
@@ -82,5 +89,9 @@ std::string FormatDicomDS(double value, int digits = 15);
 // Splits at "\", each part trimmed; one separator at the end adds nothing.
 std::vector<std::string> SplitValues(std::string_view text, bool skip_empty = false);
 std::string JoinValues(const std::vector<std::string>& values);
+// The first that isn't empty.
+std::string FirstValue(std::string_view text);
+// 0 for what is no whole number.
+int IntegerValue(std::string_view text);
 
 }  // namespace station

@@ -63,7 +63,7 @@ std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int
     frame->IsSigned = false;
   }
 
-  const auto rescale = attribute.DisplayRescale(number);
+  const auto rescale = attribute.Rescale(number);
   frame->RescaleSlope = rescale.Slope;
   frame->RescaleIntercept = rescale.Intercept;
   frame->ModalityLUT = attribute.ModalityLUTSequence();

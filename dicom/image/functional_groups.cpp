@@ -1,6 +1,8 @@
 #include "dicom/image/functional_groups.h"
 
+#include <algorithm>
 #include <stdexcept>
+#include <string>
 
 namespace station {
 namespace {
@@ -10,46 +12,55 @@ constexpr DcmTagKey kPerFrame{0x5200, 0x9230};
 
 }  // namespace
 
-FrameGroups::FrameGroups(TDicomInfo dataset, bool is_enhanced, int frame_count)
-    : dataset_(std::move(dataset)), is_enhanced_(is_enhanced), frame_count_(frame_count) {}
+FrameGroups::FrameGroups(TDicomInfo dataset, bool is_enhanced)
+    : dataset_(std::move(dataset)), is_enhanced_(is_enhanced) {}
 
-DcmItem* FrameGroups::FrameItem(int frame) const {
-  if (frame_items_.empty()) ListFrameItems();
-  return frame >= 0 && std::size_t(frame) < frame_items_.size() ? frame_items_[frame] : nullptr;
+std::size_t FrameGroups::FrameCount() const {
+  return std::max(dataset_.GetTagIS({0x0028, 0x0008}), 1);
 }
 
 void FrameGroups::ListFrameItems() const {
-  frame_items_.resize(frame_count_);
+  frame_items_.resize(FrameCount());
   frame_items_.resize(DCMListDICOMTagSQ(dataset_.Dataset(), kPerFrame.Group, kPerFrame.Element,
                                         frame_items_.data(), frame_items_.size()));
+  removals_ = dataset_.File()->Removals;
 }
 
 void FrameGroups::CreateFrameItems() {
+  const std::size_t count = FrameCount();
+  if (removals_ == dataset_.File()->Removals && frame_items_.size() >= count) return;
   ListFrameItems();
-  while (frame_items_.size() < std::size_t(frame_count_)) {
-    frame_items_.push_back(dataset_.AppendItem(kPerFrame));
-  }
+  while (frame_items_.size() < count) frame_items_.push_back(dataset_.AppendItem(kPerFrame));
+}
+
+TDicomInfo FrameGroups::Shared() const {
+  return {dataset_.File(), dataset_.GetTagSQ(kShared)};
+}
+
+TDicomInfo FrameGroups::OfFrame(int frame) const {
+  const auto index = static_cast<std::size_t>(frame);
+  if (removals_ != dataset_.File()->Removals || index >= frame_items_.size()) ListFrameItems();
+  return {dataset_.File(), index < frame_items_.size() ? frame_items_[index] : nullptr};
 }
 
 TDicomInfo FrameGroups::Read(DcmTagKey macro, int frame) const {
   if (!is_enhanced_) return dataset_;
-  const TDicomInfo shared(dataset_.File(), dataset_.GetTagSQ(kShared));
-  if (DcmItem* item = shared.GetTagSQ(macro)) return {dataset_.File(), item};
-  const TDicomInfo own(dataset_.File(), FrameItem(frame));
-  return {dataset_.File(), own.GetTagSQ(macro)};
+  if (DcmItem* item = Shared().GetTagSQ(macro)) return {dataset_.File(), item};
+  return {dataset_.File(), OfFrame(frame).GetTagSQ(macro)};
 }
 
 TDicomInfo FrameGroups::Write(DcmTagKey macro, int frame) {
   if (!is_enhanced_) return dataset_;
-  if (frame < 0 || frame >= frame_count_) throw std::out_of_range("The image has no such frame");
+  if (frame < 0 || std::size_t(frame) >= FrameCount()) {
+    throw std::out_of_range("The image has no frame " + std::to_string(frame));
+  }
   CreateFrameItems();
   Unshare(macro);
-  TDicomInfo own(dataset_.File(), FrameItem(frame));
-  return {dataset_.File(), own.FirstItem(macro)};
+  return {dataset_.File(), OfFrame(frame).FirstItem(macro)};
 }
 
 void FrameGroups::Unshare(DcmTagKey macro) {
-  TDicomInfo shared(dataset_.File(), dataset_.GetTagSQ(kShared));
+  TDicomInfo shared = Shared();
   DcmItem* const source = shared.GetTagSQ(macro);
   if (!source) return;
   for (DcmItem* frame_item : frame_items_) {

@@ -26,7 +26,9 @@ inline constexpr DcmTagKey kMREcho{0x0018, 0x9114};
 class FrameGroups {
  public:
   // Enhanced images are told by their SOP class, not by what is in the file.
-  FrameGroups(TDicomInfo dataset, bool is_enhanced, int frame_count);
+  FrameGroups(TDicomInfo dataset, bool is_enhanced);
+
+  bool IsEnhanced() const { return is_enhanced_; }
 
   // What holds the attributes of this macro for a frame, from 0; an empty view when nothing does.
   TDicomInfo Read(DcmTagKey macro, int frame) const;
@@ -35,16 +37,21 @@ class FrameGroups {
   // given to each of them, so that only this frame changes.
   TDicomInfo Write(DcmTagKey macro, int frame);
 
+  // All groups of all frames, and of one; empty views where there are none.
+  TDicomInfo Shared() const;
+  TDicomInfo OfFrame(int frame) const;
+
  private:
-  DcmItem* FrameItem(int frame) const;
+  std::size_t FrameCount() const;
   void ListFrameItems() const;
   void CreateFrameItems();
   void Unshare(DcmTagKey macro);
 
   TDicomInfo dataset_;
   bool is_enhanced_;
-  int frame_count_;
-  mutable std::vector<DcmItem*> frame_items_;  // listed once: finding one means counting
+  // Listed once, since finding one means counting; anew when some may be gone.
+  mutable std::vector<DcmItem*> frame_items_;
+  mutable std::uint64_t removals_ = 0;
 };
 
 }  // namespace station

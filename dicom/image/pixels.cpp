@@ -19,6 +19,10 @@ constexpr DcmTagKey kWindowCenter{0x0028, 0x1050};
 constexpr DcmTagKey kWindowWidth{0x0028, 0x1051};
 constexpr DcmTagKey kRescaleIntercept{0x0028, 0x1052};
 constexpr DcmTagKey kRescaleSlope{0x0028, 0x1053};
+constexpr DcmTagKey kRescaleType{0x0028, 0x1054};
+constexpr DcmTagKey kVOILUTFunction{0x0028, 0x1056};
+constexpr DcmTagKey kPresentationLUTShape{0x2050, 0x0020};
+constexpr DcmTagKey kEdgeROI{0x3121, 0x1010};
 constexpr DcmTagKey kImageLaterality{0x0020, 0x0062};
 constexpr DcmTagKey kFrameLaterality{0x0020, 0x9072};
 constexpr DcmTagKey kPixelSpacing{0x0028, 0x0030};
@@ -74,9 +78,7 @@ void ExtendSigns(PixelBuffer& pixels, int bits_stored) {
 }  // namespace
 
 TZRImageAttribute::TZRImageAttribute(std::shared_ptr<DicomFile> file, bool is_enhanced)
-    : TDicomInfo(std::move(file)),
-      groups_(*this, is_enhanced, NumberOfFrames()),
-      is_enhanced_(is_enhanced) {}
+    : TDicomInfo(std::move(file)), groups_(*this, is_enhanced) {}
 
 int TZRImageAttribute::NumberOfFrames() const {
   return std::max(GetTagIS({0x0028, 0x0008}), 1);
@@ -123,6 +125,10 @@ std::int64_t TZRImageAttribute::FrameLength() const {
   return (std::int64_t(Columns()) * SamplesPerPixel() * BitsAllocated() + 7) / 8 * Rows();
 }
 
+std::int64_t TZRImageAttribute::CalcApproxImageSize() const {
+  return TagExists({0x7FE0, 0x0010}) ? FrameLength() * NumberOfFrames() : 0;
+}
+
 PixelBuffer TZRImageAttribute::ReadFrame(int frame) const {
   std::uint16_t samples, rows, columns, allocated, stored, high_bit, representation, planar;
   const char *photometric, *syntax, *creator;
@@ -155,12 +161,12 @@ std::vector<double> TZRImageAttribute::WindowWidth(int frame) const {
   return Windows(groups_.Read(macro::kFrameVOILUT, frame), kWindowWidth);
 }
 
-std::vector<std::string> TZRImageAttribute::WindowExplanation() const {
-  return GetTagStrArray({0x0028, 0x1055}, /*skip_empty=*/true);
+std::string TZRImageAttribute::VOILUTFunction(int frame) const {
+  return groups_.Read(macro::kFrameVOILUT, frame).GetTagStr(kVOILUTFunction);
 }
 
-std::string TZRImageAttribute::VOILUTFunction(int frame) const {
-  return groups_.Read(macro::kFrameVOILUT, frame).GetTagStr({0x0028, 0x1056});
+void TZRImageAttribute::SetVOILUTFunction(int frame, const std::string& function) {
+  groups_.Write(macro::kFrameVOILUT, frame).SetTagStr(kVOILUTFunction, function);
 }
 
 void TZRImageAttribute::SetWindow(int frame, const std::vector<double>& centers,
@@ -171,23 +177,41 @@ void TZRImageAttribute::SetWindow(int frame, const std::vector<double>& centers,
   item.SetTagFloatArray(kWindowWidth, widths);
 }
 
-TZRImageAttribute::Rescale TZRImageAttribute::ProbeRescale(int frame) const {
+TZRImageAttribute::Line TZRImageAttribute::Rescale(int frame) const {
   const TDicomInfo item = groups_.Read(macro::kPixelValueTransformation, frame);
-  return {item.TagExists(kRescaleSlope) ? item.GetTagFloat(kRescaleSlope) : 1,
-          item.GetTagFloat(kRescaleIntercept)};
+  const double slope = item.GetTagFloat(kRescaleSlope);
+  return {slope == 0 ? 1 : slope, item.GetTagFloat(kRescaleIntercept)};
 }
 
-TZRImageAttribute::Rescale TZRImageAttribute::DisplayRescale(int frame) const {
-  Rescale rescale = ProbeRescale(frame);
-  if (rescale.Slope < 1) {
-    if (1 - rescale.Slope > 0.001) rescale.Intercept = 0;
-    rescale.Slope = 1;
-  }
-  return rescale;
+void TZRImageAttribute::SetRescale(int frame, const Line& rescale) {
+  TDicomInfo item = groups_.Write(macro::kPixelValueTransformation, frame);
+  item.SetTagFloatArray(kRescaleSlope, {rescale.Slope});
+  item.SetTagFloatArray(kRescaleIntercept, {rescale.Intercept});
 }
 
 std::string TZRImageAttribute::RescaleType(int frame) const {
-  return groups_.Read(macro::kPixelValueTransformation, frame).GetTagStr({0x0028, 0x1054});
+  return groups_.Read(macro::kPixelValueTransformation, frame).GetTagStr(kRescaleType);
+}
+
+void TZRImageAttribute::SetRescaleType(int frame, const std::string& type) {
+  groups_.Write(macro::kPixelValueTransformation, frame).SetTagStr(kRescaleType, type);
+}
+
+std::optional<TZRRealWorldValueMapping> TZRImageAttribute::RealWorldValueMapping(int frame) const {
+  constexpr DcmTagKey kMapping{0x0040, 0x9096}, kSlope{0x0040, 0x9225}, kIntercept{0x0040, 0x9224};
+  const TDicomInfo item =
+      groups_.IsEnhanced() ? groups_.Read(kMapping, frame) : TDicomInfo(File(), GetTagSQ(kMapping));
+  if (!item.Dataset()) return std::nullopt;
+  TZRRealWorldValueMapping mapping;
+  if (item.TagExists(kSlope) && item.TagExists(kIntercept)) {
+    mapping.SlopeAndIntercept = {item.GetTagFloat(kSlope), item.GetTagFloat(kIntercept)};
+  }
+  const bool is_signed = PixelRepresentation() == 1;
+  const auto first = StoredValue(item, {0x0040, 0x9216}, is_signed);
+  const auto last = StoredValue(item, {0x0040, 0x9211}, is_signed);
+  if (first && last) mapping.FirstAndLastValueMapped = std::pair(*first, *last);
+  mapping.MeasurementUnitCode = ReadCode(item, {0x0040, 0x08EA}).Code;
+  return mapping;
 }
 
 TLUTSequence TZRImageAttribute::ModalityLUTSequence() const {
@@ -201,9 +225,19 @@ TLUTSequence TZRImageAttribute::PresentationLUTSequence() const {
 }
 
 std::string TZRImageAttribute::PresentationLUTShape() const {
-  const std::string shape = GetTagStr({0x2050, 0x0020});
+  const std::string shape = GetTagStr(kPresentationLUTShape);
   if (!shape.empty()) return shape;
   return PhotometricInterpretation() == "MONOCHROME1" ? "INVERSE" : "IDENTITY";
+}
+
+void TZRImageAttribute::SetPresentationLUTShape(const std::string& shape) {
+  SetTagStr(kPresentationLUTShape, shape);
+}
+
+void TZRImageAttribute::Invert() {
+  const std::string shape = PresentationLUTShape();
+  if (shape == "INVERSE") SetPresentationLUTShape("IDENTITY");
+  if (shape == "IDENTITY") SetPresentationLUTShape("INVERSE");
 }
 
 std::optional<std::pair<int, int>> TZRImageAttribute::StatedPixelRange() const {
@@ -230,6 +264,17 @@ Float64Pair TZRImageAttribute::ImagerPixelSpacing(int frame) const {
   return Pair(groups_.Read(macro::kFramePixelDataProperties, frame), kImagerPixelSpacing);
 }
 
+void TZRImageAttribute::SetImagerPixelSpacing(int frame, const Float64Pair& spacing) {
+  const std::vector<double> values = {spacing.Row, spacing.Column};
+  groups_.Write(macro::kFramePixelDataProperties, frame)
+      .SetTagFloatArray(kImagerPixelSpacing, values, 7);
+  SetTagFloatArray(kNominalScannedPixelSpacing, values, 7);
+}
+
+Float64Pair TZRImageAttribute::NominalScannedPixelSpacing() const {
+  return Pair(*this, kNominalScannedPixelSpacing);
+}
+
 double TZRImageAttribute::EstimatedRadiographicMagnificationFactor() const {
   const double factor = GetTagFloat({0x0018, 0x1114});
   return factor < 1e-9 ? 1 : factor;
@@ -241,7 +286,7 @@ Float64Pair TZRImageAttribute::PixelSpacing(int frame) const {
     spacing = ImagerPixelSpacing(frame) / EstimatedRadiographicMagnificationFactor();
   }
   if (!spacing.IsValid()) {
-    spacing = Pair(*this, kNominalScannedPixelSpacing) / EstimatedRadiographicMagnificationFactor();
+    spacing = NominalScannedPixelSpacing() / EstimatedRadiographicMagnificationFactor();
   }
   return spacing;
 }
@@ -256,8 +301,9 @@ void TZRImageAttribute::SetPixelSpacing(int frame, const Float64Pair& spacing) {
 }
 
 std::string TZRImageAttribute::ImageLaterality() const {
-  if (is_enhanced_) return groups_.Read(macro::kFrameAnatomy, 0).GetTagStr(kFrameLaterality);
-  const std::string laterality = GetTagStr(kImageLaterality);
+  const std::string laterality =
+      groups_.IsEnhanced() ? groups_.Read(macro::kFrameAnatomy, 0).GetTagStr(kFrameLaterality)
+                           : GetTagStr(kImageLaterality);
   if (!laterality.empty()) return laterality;
   const TDicomInfo item(File(), GetTagSQ({0x0019, 0x108A}));
   return item.GetTagStr({0x0019, 0x1087}).substr(0, 1);
@@ -265,10 +311,37 @@ std::string TZRImageAttribute::ImageLaterality() const {
 
 void TZRImageAttribute::SetImageLaterality(const std::string& laterality) {
   if (ImageLaterality() == laterality) return;
-  if (!is_enhanced_) return SetTagStr(kImageLaterality, laterality);
+  if (!groups_.IsEnhanced()) return SetTagStr(kImageLaterality, laterality);
   for (int frame = 0; frame < NumberOfFrames(); ++frame) {
     groups_.Write(macro::kFrameAnatomy, frame).SetTagStr(kFrameLaterality, laterality);
   }
+}
+
+CodedEntry TZRImageAttribute::Anatomy(DcmTagKey sequence) const {
+  return ReadCode(groups_.Read(macro::kFrameAnatomy, 0), sequence);
+}
+
+void TZRImageAttribute::SetAnatomy(DcmTagKey sequence, const CodedEntry& entry) {
+  if (Anatomy(sequence) == entry) return;
+  for (int frame = 0; frame < (groups_.IsEnhanced() ? NumberOfFrames() : 1); ++frame) {
+    TDicomInfo place = groups_.Write(macro::kFrameAnatomy, frame);
+    WriteCode(place, sequence, entry);
+  }
+}
+
+bool TZRImageAttribute::HasEdgeROI() const {
+  return GetTagFloatArray(kEdgeROI).size() == 4;
+}
+
+TFloat64Rect TZRImageAttribute::EdgeROI() const {
+  const std::vector<double> edges = GetTagFloatArray(kEdgeROI);
+  if (edges.size() != 4) return {0, 0, Columns() - 1.0, Rows() - 1.0};
+  return {edges[0], edges[2], edges[1], edges[3]};
+}
+
+void TZRImageAttribute::SetEdgeROI(const TFloat64Rect& rect) {
+  SetTagStr({0x3121, 0x0010}, "Tolvane Image Tissue Edge ROI Identifier");
+  SetTagFloatArray(kEdgeROI, {rect.Left, rect.Right, rect.Top, rect.Bottom});
 }
 
 bool TZRImageAttribute::IsCineLoopImage() const {

@@ -9,6 +9,9 @@
 #include "dicom/attribute.h"
 #include "dicom/image/functional_groups.h"
 #include "dicom/lut_sequence.h"
+#include "dicom/modules/codes.h"
+#include "dicom/modules/quantities.h"
+#include "foundation/geometry.h"
 #include "platform/pixel_buffer.h"
 
 namespace station {
@@ -45,28 +48,33 @@ struct TZRImageAttribute : TDicomInfo {
   // its lowest bit; signed values fill their words. Throws EInvalidDICOM.
   PixelBuffer ReadFrame(int frame) const;
   std::int64_t FrameLength() const;
-  std::int64_t CalcApproxImageSize() const { return FrameLength() * NumberOfFrames(); }
+  // Bytes of all frames as they are read; 0 without pixels.
+  std::int64_t CalcApproxImageSize() const;
 
   // Windows that the image offers; [0] where it offers none.
   std::vector<double> WindowCenter(int frame) const;
   std::vector<double> WindowWidth(int frame) const;
-  std::vector<std::string> WindowExplanation() const;
-  std::string VOILUTFunction(int frame) const;
+  Texts WindowExplanation{this, {0x0028, 0x1055}, {.skip_empty = true}};
   void SetWindow(int frame, const std::vector<double>& centers, std::vector<double> widths);
+  std::string VOILUTFunction(int frame) const;
+  void SetVOILUTFunction(int frame, const std::string& function);
 
-  // From stored to modality values. For display a slope below 1 counts as 1, without intercept
-  // where it is clearly smaller; the probe shows what is stored.
-  struct Rescale {
+  // From stored to modality values.
+  struct Line {
     double Slope = 1;
     double Intercept = 0;
   };
-  Rescale DisplayRescale(int frame) const;
-  Rescale ProbeRescale(int frame) const;
-  std::string RescaleType(int frame) const;
+  Line Rescale(int frame) const;
+  void SetRescale(int frame, const Line& rescale);
+  std::string RescaleType(int frame) const;  // "HU"
+  void SetRescaleType(int frame, const std::string& type);
+  std::optional<TZRRealWorldValueMapping> RealWorldValueMapping(int frame) const;
   TLUTSequence ModalityLUTSequence() const;
   TLUTSequence VOILUTSequence() const;
   TLUTSequence PresentationLUTSequence() const;
   std::string PresentationLUTShape() const;  // "INVERSE" or "IDENTITY"
+  void SetPresentationLUTShape(const std::string& shape);
+  void Invert();
 
   // Smallest and largest stored value, where the data set tells them and they make sense.
   std::optional<std::pair<int, int>> StatedPixelRange() const;
@@ -74,12 +82,28 @@ struct TZRImageAttribute : TDicomInfo {
   std::optional<std::pair<int, int>> PixelPadding() const;
 
   Float64Pair PixelSpacing(int frame) const;  // else that of the detector, by its magnification
-  void SetPixelSpacing(int frame, const Float64Pair& spacing);
+  void SetPixelSpacing(int frame, const Float64Pair& spacing);  // (0, 0) takes it away
   Float64Pair ImagerPixelSpacing(int frame) const;
+  void SetImagerPixelSpacing(int frame, const Float64Pair& spacing);
+  Float64Pair NominalScannedPixelSpacing() const;
   double EstimatedRadiographicMagnificationFactor() const;
 
+  // "L", "R" or "B"
   std::string ImageLaterality() const;
   void SetImageLaterality(const std::string& laterality);
+
+  // What is seen, by these sequences.
+  static constexpr DcmTagKey kAnatomicRegion{0x0008, 0x2218};
+  static constexpr DcmTagKey kAnatomicRegionModifier{0x0008, 0x2220};
+  static constexpr DcmTagKey kPrimaryAnatomicStructure{0x0008, 0x2228};
+  static constexpr DcmTagKey kPrimaryAnatomicStructureModifier{0x0008, 0x2230};
+  CodedEntry Anatomy(DcmTagKey sequence) const;
+  void SetAnatomy(DcmTagKey sequence, const CodedEntry& entry);
+
+  // The part of the image that holds something; all of it where nobody looked.
+  bool HasEdgeROI() const;
+  TFloat64Rect EdgeROI() const;
+  void SetEdgeROI(const TFloat64Rect& rect);
 
   // Whether the frames follow each other in time, and how long they last, in ms.
   bool IsCineLoopImage() const;
@@ -93,11 +117,11 @@ struct TZRImageAttribute : TDicomInfo {
   Text ShutterShape{this, {0x0018, 0x1600}};
   Text PixelSpacingCalibrationType{this, {0x0028, 0x0402}};
   Text PixelIntensityRelationship{this, {0x0028, 0x1040}};
-  Text BurnedInAnnotation{this, {0x0028, 0x0301}};
+  Flag BurnedInAnnotation{this, {0x0028, 0x0301}};
   Text FrameIncrementPointer{this, {0x0028, 0x0009}};
   Number FrameTime{this, {0x0018, 0x1063}};
   Text FrameTimeVectorStr{this, {0x0018, 0x1065}};
-  Integer EchoNumber{this, {0x0018, 0x0086}};
+  Integer EchoNumber{this, {0x0018, 0x0086}, {.read = FirstValue}};
   Text Units{this, {0x0054, 0x1001}};
   Number DecayFactor{this, {0x0054, 0x1321}};
   Number SUVScaleFactor{this, {0x7053, 0x1000}, {.creator = "Philips PET Private Group"}};
@@ -116,7 +140,6 @@ struct TZRImageAttribute : TDicomInfo {
   int IconValue(DcmTagKey tag) const;
 
   FrameGroups groups_;
-  bool is_enhanced_;
 };
 
 }  // namespace station

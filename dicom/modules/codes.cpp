@@ -1,6 +1,7 @@
 #include "dicom/modules/codes.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "foundation/text.h"
 
@@ -11,7 +12,34 @@ constexpr DcmTagKey kCodeValue{0x0008, 0x0100};
 constexpr DcmTagKey kCodingSchemeDesignator{0x0008, 0x0102};
 constexpr DcmTagKey kCodeMeaning{0x0008, 0x0104};
 
+void Fill(TDicomInfo& item, const CodedEntry& entry) {
+  const std::pair<DcmTagKey, const std::string&> texts[] = {
+      {kCodeValue, entry.Code},
+      {kCodingSchemeDesignator, entry.CodingSchemeDesignator},
+      {kCodeMeaning, entry.Description}};
+  for (const auto& [tag, text] : texts) {
+    if (text.empty()) {
+      item.RemoveTag(tag);
+    } else {
+      item.SetTagStr(tag, text);
+    }
+  }
+}
+
 }  // namespace
+
+CodedEntry ReadCode(const TDicomInfo& place, DcmTagKey sequence) {
+  const TDicomInfo item(place.File(), place.GetTagSQ(sequence));
+  return {item.GetTagStr(kCodeValue), item.GetTagStr(kCodeMeaning),
+          item.GetTagStr(kCodingSchemeDesignator)};
+}
+
+void WriteCode(TDicomInfo& place, DcmTagKey sequence, const CodedEntry& entry) {
+  if (entry.Code.empty()) return place.ClearTagSQ(sequence);
+  if (ReadCode(place, sequence) == entry) return;
+  TDicomInfo item(place.File(), place.FirstItem(sequence));
+  Fill(item, entry);
+}
 
 std::vector<CodedEntry> CodeSequence::Items() const {
   std::vector<CodedEntry> entries;
@@ -27,17 +55,28 @@ std::vector<CodedEntry> CodeSequence::Items() const {
 }
 
 void CodeSequence::Add(const CodedEntry& entry) {
-  const CodedEntry fitted{TrimAndTruncate(entry.Code, 16), TrimAndTruncate(entry.Description, 64),
-                          TrimAndTruncate(entry.CodingSchemeDesignator, 16)};
+  CodedEntry fitted{TrimAndTruncate(entry.Code, 16), TrimAndTruncate(entry.Description, 64),
+                    TrimAndTruncate(entry.CodingSchemeDesignator, 16)};
+  if (fitted.Description.empty()) fitted.Description = no_description_;
   if (fitted.Code.empty() || std::ranges::count(Items(), fitted)) return;
   TDicomInfo item(module_->File(), module_->AppendItem(sequence_));
-  item.SetTagStr(kCodeValue, fitted.Code);
-  item.SetTagStr(kCodingSchemeDesignator, fitted.CodingSchemeDesignator);
-  item.SetTagStr(kCodeMeaning, fitted.Description);
+  Fill(item, fitted);
 }
 
 void CodeSequence::Clear() {
   module_->ClearTagSQ(sequence_);
+}
+
+void BuildCodingSchemeIdentificationSequence(TDicomInfo& dataset) {
+  constexpr DcmTagKey kCodingSchemes{0x0008, 0x0110};
+  if (dataset.GetTagSQ(kCodingSchemes)) return;
+  TDicomInfo item(dataset.File(), dataset.FirstItem(kCodingSchemes));
+  constexpr std::pair<DcmTagKey, const char*> kOwn[] = {{kCodingSchemeDesignator, "99TOLVANE"},
+                                                        {{0x0008, 0x0103}, "6.04"},
+                                                        {{0x0008, 0x010C}, "1.2.999.424242.1.1.6"},
+                                                        {{0x0008, 0x0115}, "TOLVANE Coding Scheme"},
+                                                        {{0x0010, 0x2299}, "Tolvane Inc."}};
+  for (const auto& [tag, text] : kOwn) item.SetTagStr(tag, text);
 }
 
 }  // namespace station

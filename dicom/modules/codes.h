@@ -15,6 +15,11 @@ struct CodedEntry {
   bool operator==(const CodedEntry&) const = default;
 };
 
+// The entry of a sequence that holds a single one; empty without it.
+CodedEntry ReadCode(const TDicomInfo& place, DcmTagKey sequence);
+// Replaces it, with what the old code meant; an empty code leaves none.
+void WriteCode(TDicomInfo& place, DcmTagKey sequence, const CodedEntry& entry);
+
 // A sequence of coded entries in a data set. Items without a code value don't count.
 class CodeSequence {
  public:
@@ -30,7 +35,10 @@ class CodeSequence {
  private:
   TDicomInfo* module_;
   DcmTagKey sequence_;
-  std::string no_description_;  // reads where the description is empty
+  std::string no_description_;  // stands where the description is empty
 };
+
+// Tells, in a data set that uses them, whose the station's own codes ("99TOLVANE") are.
+void BuildCodingSchemeIdentificationSequence(TDicomInfo& dataset);
 
 }  // namespace station

@@ -24,11 +24,6 @@ bool IsPersonalEmail(const std::string& repetition) {
 
 }  // namespace
 
-std::string TZRPatientAttribute::FirstValue(std::string_view text) {
-  const auto values = SplitValues(text, /*skip_empty=*/true);
-  return values.empty() ? std::string() : values.front();
-}
-
 std::string TZRPatientAttribute::PatientsPersonalEmail() const {
   const auto repetitions = Split(PatientsTelecomInfo(), "~");
   const auto email = std::ranges::find_if(repetitions, IsPersonalEmail);

@@ -124,22 +124,6 @@ TEST(Object, IsStoredAndReadFromAVolume) {
   std::filesystem::remove_all(root);
 }
 
-TEST(Image, RescalesForDisplayAsStoredValuesNeedIt) {
-  auto image = MakeImage(kCT);
-  const struct {
-    const char* slope;
-    double expected_slope, expected_intercept;
-  } cases[] = {
-      {"1", 1, -1024}, {"2.5", 2.5, -1024}, {"0.9995", 1, -1024}, {"0.5", 1, 0}, {"", 1, 0}};
-  for (const auto& c : cases) {
-    image->ImageAttribute.SetTagStr({0x0028, 0x1052}, "-1024");
-    image->ImageAttribute.SetTagStr({0x0028, 0x1053}, c.slope);
-    EXPECT_EQ(image->ImageAttribute.DisplayRescale(0).Slope, c.expected_slope) << c.slope;
-    EXPECT_EQ(image->ImageAttribute.DisplayRescale(0).Intercept, c.expected_intercept) << c.slope;
-  }
-  EXPECT_EQ(image->ImageAttribute.ProbeRescale(0).Intercept, -1024);
-}
-
 TEST(Image, SpacingComesFromTheDetectorWhereThePatientsIsMissing) {
   auto image = MakeImage(kCT);
   image->ImageAttribute.SetTagStr({0x0018, 0x1164}, "0.2\\0.2");
