@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string_view>
+
+#include "dicom/dicom_info.h"
+#include "imaging/presentation.h"
+
+namespace station {
+
+// How the data set of a presentation state shows a frame (from 0) of the image: in which window or
+// table, which part of it, and how it is turned. What the state doesn't say of this frame is as in
+// `defaults`.
+Presentation ReadStoredPresentation(const TDicomInfo& state, std::string_view sop_instance_uid,
+                                    int frame, Presentation defaults);
+
+}  // namespace station

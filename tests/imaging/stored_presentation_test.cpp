@@ -1,0 +1,86 @@
+#include "imaging/stored_presentation.h"
+
+#include "gmock/gmock.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+
+class StoredPresentationTest : public ::testing::Test {
+ protected:
+  // An item that is meant for an image, or for one frame of it.
+  TDicomInfo Item(std::uint16_t group, std::uint16_t element, const char* uid = nullptr,
+                  const char* frame = nullptr) const {
+    TDicomInfo item(file_, TDicomInfo(file_).AppendItem({group, element}));
+    if (uid) {
+      TDicomInfo reference(file_, item.AppendItem({0x0008, 0x1140}));
+      reference.SetTagStr({0x0008, 0x1155}, uid);
+      if (frame) reference.SetTagStr({0x0008, 0x1160}, frame);
+    }
+    return item;
+  }
+
+  Presentation Read(const char* uid, int frame = 0) const {
+    return ReadStoredPresentation(TDicomInfo(file_), uid, frame,
+                                  {.WindowCenter = 1, .WindowWidth = 2, .Inverse = true});
+  }
+
+  const std::shared_ptr<DicomFile> file_ = std::make_shared<DicomFile>(DCMNewDDO());
+};
+
+TEST_F(StoredPresentationTest, WhatIsMeantForTheFrameCounts) {
+  const auto window = [](TDicomInfo item, const char* center) {
+    item.SetTagStr({0x0028, 0x1050}, center);
+    item.SetTagStr({0x0028, 0x1051}, "400");
+  };
+  window(Item(0x0028, 0x3110, "1.2"), "40");
+  window(Item(0x0028, 0x3110, "1.2", "2"), "50");
+  EXPECT_EQ(Read("1.2", 0).WindowCenter, 40);
+  EXPECT_EQ(Read("1.2", 1).WindowCenter, 50);
+  EXPECT_EQ(Read("1.3").WindowCenter, 1) << "nothing is said of this image";
+  window(Item(0x0028, 0x3110), "60");
+  EXPECT_EQ(Read("1.2", 0).WindowCenter, 40);
+  EXPECT_EQ(Read("1.3").WindowCenter, 60);
+}
+
+TEST_F(StoredPresentationTest, TablesTakeThePlaceOfWindows) {
+  TDicomInfo voi = Item(0x0028, 0x3110);
+  TDicomInfo table(file_, voi.AppendItem({0x0028, 0x3010}));
+  const std::uint16_t descriptor[] = {3, 10, 8}, entries[] = {0, 100, 255};
+  DCMSetDICOMTagUint16Array(table.Dataset(), 0x0028, 0x3002, descriptor, 3);
+  DCMSetDICOMTagUint16Array(table.Dataset(), 0x0028, 0x3006, entries, 2);
+  EXPECT_FALSE(Read("1.2").VOILUT.HasData()) << "a table that is cut off";
+  DCMSetDICOMTagUint16Array(table.Dataset(), 0x0028, 0x3006, entries, 3);
+  const TLUTSequence lut = Read("1.2").VOILUT;
+  ASSERT_TRUE(lut.HasData());
+  EXPECT_EQ(lut.LUTMinPixel, 10);
+  EXPECT_THAT(lut.Entries(), ElementsAre(0, 100, 255));
+}
+
+TEST_F(StoredPresentationTest, AreasAndTurnsAreThoseOfTheImage) {
+  TDicomInfo state(file_);
+  state.SetTagUint16({0x0070, 0x0042}, 90);
+  state.SetTagStr({0x0070, 0x0041}, "Y");
+  state.SetTagStr({0x2050, 0x0020}, "IDENTITY");
+  TDicomInfo area = Item(0x0070, 0x005A, "1.2");
+  area.SetTagStr({0x0070, 0x0052}, "11\\200");  // turned: the lower left corner comes first
+  area.SetTagStr({0x0070, 0x0053}, "300\\21");
+  area.SetTagStr({0x0070, 0x0101}, "0.5\\0.25");
+
+  Presentation p = Read("1.2");
+  EXPECT_EQ(p.DisplayedArea, TFloat64Rect(10, 20, 299, 199));
+  EXPECT_EQ(p.AspectRatio, 2);
+  EXPECT_EQ(p.RotationAngle, 90);
+  EXPECT_TRUE(p.HFlip);
+  EXPECT_FALSE(p.Inverse);
+
+  area.SetTagStr({0x3187, 0x0010}, "another maker");
+  area.SetTagUint16({0x3187, 0x1010}, 180);
+  EXPECT_EQ(Read("1.2").RotationAngle, 90);
+  area.SetTagStr({0x3187, 0x0010}, "TolVane Image Rotation Identifier");
+  EXPECT_EQ(Read("1.2").RotationAngle, 180);
+}
+
+}  // namespace
+}  // namespace station
