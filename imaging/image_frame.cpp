@@ -1,7 +1,10 @@
 #include "imaging/image_frame.h"
 
+#include <algorithm>
 #include <cmath>
+#include <tuple>
 
+#include "imaging/modality_map.h"
 #include "platform/image_ops.h"
 
 namespace station {
@@ -14,28 +17,37 @@ ValueRange GetMinMaxPValue(const ImageFrame& frame) {
     min = found->min;
     max = std::min<std::int32_t>(found->max, frame.MaxStored());
   }
-  const auto [low, high] = std::minmax({frame.RescaleSlope * min + frame.RescaleIntercept,
-                                        frame.RescaleSlope * max + frame.RescaleIntercept});
-  return {low, high};
+  const ModalityMap modality(frame);
+  ValueRange range{modality(min), modality(max)};
+  if (range.Min > range.Max) std::swap(range.Min, range.Max);
+  if (!modality.IsStraight()) {
+    for (std::int32_t value = min; value <= max; ++value) {
+      range.Min = std::min(range.Min, modality(value));
+      range.Max = std::max(range.Max, modality(value));
+    }
+  }
+  return range;
 }
 
 WindowLimits GetWindowLimits(const ImageFrame& frame) {
   if (frame.HighBit == 0) return {1, 1, 0, 0};
   WindowLimits limits;
   if (frame.ModalityLUT.HasData()) {
-    limits.MinCenter = frame.ModalityLUT.LUTMinPixel;
-    limits.MaxCenter = limits.MinCenter + frame.ModalityLUT.LUTEntries() - 1;
+    limits.MinCenter = frame.ModalityLUT.LUTMinTableEntry;
+    limits.MaxCenter = frame.ModalityLUT.LUTMaxTableEntry;
     limits.MinWidth = 1;
     limits.MaxWidth = limits.MaxCenter - limits.MinCenter;
   } else {
     const double range = frame.RescaleSlope * ((1 << frame.BitsAllocated) - 1);
     limits.MinWidth = std::abs(frame.RescaleSlope);
-    limits.MaxWidth = range;
+    limits.MaxWidth = std::abs(range);
     limits.MinCenter = frame.RescaleIntercept - (frame.IsSigned ? range / 2 : 0);
     limits.MaxCenter = limits.MinCenter + range;
   }
-  limits.MinWidth = std::max(limits.MinWidth, 2.0);
-  limits.MaxWidth = std::max(limits.MaxWidth, 2.0);
+  // Two stored values; doses in Gray, say, may all lie between 0 and 1.
+  const double narrowest = frame.ModalityLUT.HasData() ? 2 : 2 * std::min(limits.MinWidth, 1.0);
+  limits.MinWidth = std::max(limits.MinWidth, narrowest);
+  limits.MaxWidth = std::max(limits.MaxWidth, narrowest);
   if (limits.MinCenter > limits.MaxCenter) std::swap(limits.MinCenter, limits.MaxCenter);
   return limits;
 }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -32,6 +33,8 @@ struct ImageFrame {
   int HighBit = 15;
   bool IsSigned = false;
   PixelBuffer Pixels;  // rows without padding
+  // Takes the place of Pixels: memory that somebody else keeps for as long as the frame lives.
+  std::span<const std::byte> BorrowedPixels;
 
   double RescaleSlope = 1;
   double RescaleIntercept = 0;
@@ -49,9 +52,17 @@ struct ImageFrame {
 
   std::vector<OverlayBits> Overlays;
 
+  std::span<const std::byte> Bytes() const {
+    return BorrowedPixels.empty() ? std::span<const std::byte>(Pixels) : BorrowedPixels;
+  }
+  // Whether there are pixels for all rows.
+  bool IsComplete() const {
+    return Columns > 0 && Rows > 0 &&
+           Bytes().size() / Columns / Rows >= std::size_t(SamplesPerPixel) * BitsAllocated / 8;
+  }
   ConstImageView View() const {
     const int step = Columns * SamplesPerPixel * BitsAllocated / 8;
-    return {Pixels.data(), Columns, Rows, SamplesPerPixel, BitsAllocated, step};
+    return {Bytes().data(), Columns, Rows, SamplesPerPixel, BitsAllocated, step};
   }
 
   std::int32_t MinStored() const { return IsSigned ? -(1 << HighBit) : 0; }

@@ -43,7 +43,7 @@ struct Presentation {
   double WindowWidth = 0;
   bool ClampedWindow = false;  // the window begins at 0 whatever its center
   std::string VOILUTFunction;  // "SIGMOID", or a straight line
-  TLUTSequence VOILUT;         // takes the place of the window's function
+  TLUTSequence VOILUT;         // takes the place of the window's function, and moves with it
 
   bool Inverse = false;          // high values are dark
   TLUTSequence PresentationLUT;  // where there is none, that of the image counts

@@ -132,10 +132,9 @@ void ApplyFilter(const TZRFilterInfo& filter, const ConstImageView& source, cons
 TZRPresentationEntity::TZRPresentationEntity(std::shared_ptr<const ImageFrame> frame,
                                              RenderOptions options)
     : frame_(std::move(frame)), options_(options) {
-  const ConstImageView view = frame_->View();
-  if (view.IsEmpty() || frame_->Pixels.size() < std::size_t(view.step) * view.height) {
-    throw std::invalid_argument("Invalid Image Rows " + std::to_string(view.height) +
-                                " and/or Columns " + std::to_string(view.width));
+  if (!frame_->IsComplete()) {
+    throw std::invalid_argument("Invalid Image Rows " + std::to_string(frame_->Rows) +
+                                " and/or Columns " + std::to_string(frame_->Columns));
   }
 }
 
@@ -143,7 +142,7 @@ ConstImageView TZRPresentationEntity::FilteredPixels(const std::vector<TZRFilter
   if (filters.empty()) return frame_->View();
   ConstImageView filtered = frame_->View();
   if (filters != applied_filters_) {
-    PixelBuffer previous = frame_->Pixels;
+    PixelBuffer previous(frame_->Bytes().begin(), frame_->Bytes().end());
     filtered_.resize(previous.size());
     ImageView target{filtered_.data(),  filtered.width, filtered.height,
                      filtered.channels, filtered.depth, filtered.step};

@@ -21,11 +21,12 @@ class Window {
  public:
   Window(const ImageFrame& frame, const Presentation& presentation, const TLUTSequence& voi,
          const PaletteOptions& options)
-      : voi_(voi), table_(voi, frame), width_(presentation.WindowWidth) {
+      : voi_(voi), width_(presentation.WindowWidth) {
     center_ = presentation.ClampedWindow ? width_ / 2 : presentation.WindowCenter;
     if (voi.HasData()) {
-      std::tie(low_, range_) = std::minmax({table_.First(), table_.Last()});
-      range_ -= low_;
+      const auto [low, high] = std::minmax(voi.Entries().front(), voi.Entries().back());
+      low_ = low;
+      range_ = high - low;
       return;
     }
     const bool suggested = options.AutoApplySIGMOIDForGEMammo && frame.SuggestsSigmoid &&
@@ -49,12 +50,11 @@ class Window {
                              ? value
                              : (value - (center_ - width_ / 2)) * (voi_.LUTEntries() - 1) / width_ +
                                    voi_.LUTMinPixel;
-    return table_.At(Round(index)) - low_;
+    return voi_.At(Round(index)) - low_;
   }
 
  private:
   const TLUTSequence& voi_;
-  StretchedTable table_;
   double center_ = 0;
   double width_ = 0;
   double low_ = 0;
@@ -165,7 +165,7 @@ std::vector<std::uint16_t> MakePalette(const ImageFrame& frame, const Presentati
     palette[value & mask] = palette[to & mask];
   }
 
-  if (frame.Padding) {
+  if (frame.Padding && !options.DisablePixelPadding) {
     for (std::int32_t value = frame.Padding->first; value <= frame.Padding->second; ++value) {
       palette[value & mask] = options.MinGray;
     }

@@ -14,6 +14,7 @@ struct PaletteOptions {
   bool FixNonLinearVOILUT = false;          // cut a VOI table behind its last extreme
   bool AutoApplySIGMOIDForGEMammo = false;  // where the image suggests it
   bool ValidateWindowLevel = false;         // also refuse centers below the image's range
+  bool DisablePixelPadding = false;         // padding looks like any other pixel
 };
 
 // Gray on the screen for every stored value, through the modality table or rescaling, the window or

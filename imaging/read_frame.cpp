@@ -1,5 +1,8 @@
 #include "imaging/read_frame.h"
 
+#include <algorithm>
+#include <cmath>
+#include <cstring>
 #include <string>
 
 #include <boost/algorithm/string/predicate.hpp>
@@ -19,6 +22,29 @@ PixelBuffer UnpackBits(const PixelBuffer& bits, int columns, int rows) {
     }
   }
   return pixels;
+}
+
+// Brings samples of 32 bits, such as doses, into 16: by their lowest value, and by a coarser scale
+// where they spread too wide. Modality values stay what they are.
+template <class Sample>
+void Narrow(ImageFrame& frame) {
+  std::vector<Sample> samples(frame.Pixels.size() / sizeof(Sample));
+  std::memcpy(samples.data(), frame.Pixels.data(), samples.size() * sizeof(Sample));
+  const auto [min, max] = std::ranges::minmax(samples);
+  constexpr double kMost = 0xFFFF;
+  const double scale = std::max((double(max) - min) / kMost, 1.0);
+  frame.Pixels.resize(samples.size() * 2);
+  auto* narrow = reinterpret_cast<std::uint16_t*>(frame.Pixels.data());
+  for (const Sample sample : samples) {
+    *narrow++ = static_cast<std::uint16_t>(std::lrint((double(sample) - min) / scale));
+  }
+  frame.RescaleIntercept += frame.RescaleSlope * min;
+  frame.RescaleSlope *= scale;
+  frame.BitsAllocated = 16;
+  frame.HighBit = 15;
+  frame.IsSigned = false;
+  frame.StatedRange.reset();  // told in 16 bits, and so is padding
+  frame.Padding.reset();
 }
 
 // Mammograms that this maker's stations show with a sigmoid, without saying so.
@@ -43,35 +69,45 @@ std::vector<OverlayBits> GraphicsOverlays(const TZRDicomImage& image) {
 
 }  // namespace
 
-std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int number) {
+ImageFrame DescribeImageFrame(const TZRDicomImage& image, int number) {
   const TZRImageAttribute& attribute = image.ImageAttribute;
-  auto frame = std::make_shared<ImageFrame>();
-  frame->Columns = attribute.Columns();
-  frame->Rows = attribute.Rows();
-  frame->SamplesPerPixel = attribute.SamplesPerPixel();
-  frame->BitsAllocated = attribute.BitsAllocated();
-  if (frame->BitsAllocated != 1 && frame->BitsAllocated != 8 && frame->BitsAllocated != 16) {
-    throw EInvalidDICOM("Images of " + std::to_string(frame->BitsAllocated) +
-                        " bits a sample can't be shown");
+  ImageFrame frame;
+  frame.Columns = attribute.Columns();
+  frame.Rows = attribute.Rows();
+  frame.SamplesPerPixel = attribute.SamplesPerPixel();
+  frame.BitsAllocated = attribute.BitsAllocated();
+  frame.HighBit = std::min(attribute.HighBit(), frame.BitsAllocated - 1);
+  frame.IsSigned = attribute.PixelRepresentation() == 1;
+
+  const auto rescale = attribute.Rescale(number);
+  frame.RescaleSlope = rescale.Slope;
+  frame.RescaleIntercept = rescale.Intercept;
+  frame.ModalityLUT = attribute.ModalityLUTSequence();
+  frame.PresentationLUT = attribute.PresentationLUTSequence();
+  frame.Padding = attribute.PixelPadding();
+  frame.StatedRange = attribute.StatedPixelRange();
+  frame.SuggestsSigmoid = SuggestsSigmoid(image);
+  frame.Overlays = GraphicsOverlays(image);
+  return frame;
+}
+
+std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int number) {
+  if (!image.ImageAttribute.ContainsImagePixels()) {
+    throw EInvalidDICOM("The object has no pixels");
   }
-  frame->HighBit = std::min(attribute.HighBit(), frame->BitsAllocated - 1);
-  frame->IsSigned = attribute.PixelRepresentation() == 1;
-  frame->Pixels = attribute.ReadFrame(number);
-  if (frame->BitsAllocated == 1) {
+  auto frame = std::make_shared<ImageFrame>(DescribeImageFrame(image, number));
+  const int bits = frame->BitsAllocated;
+  if (bits != 1 && bits != 8 && bits != 16 && bits != 32) {
+    throw EInvalidDICOM("Images of " + std::to_string(bits) + " bits a sample can't be shown");
+  }
+  frame->Pixels = image.ImageAttribute.ReadFrame(number);
+  if (bits == 1) {
     frame->Pixels = UnpackBits(frame->Pixels, frame->Columns, frame->Rows);
     frame->BitsAllocated = 8;
     frame->IsSigned = false;
+  } else if (bits == 32) {
+    frame->IsSigned ? Narrow<std::int32_t>(*frame) : Narrow<std::uint32_t>(*frame);
   }
-
-  const auto rescale = attribute.Rescale(number);
-  frame->RescaleSlope = rescale.Slope;
-  frame->RescaleIntercept = rescale.Intercept;
-  frame->ModalityLUT = attribute.ModalityLUTSequence();
-  frame->PresentationLUT = attribute.PresentationLUTSequence();
-  frame->Padding = attribute.PixelPadding();
-  frame->StatedRange = attribute.StatedPixelRange();
-  frame->SuggestsSigmoid = SuggestsSigmoid(image);
-  frame->Overlays = GraphicsOverlays(image);
   return frame;
 }
 
@@ -81,7 +117,11 @@ Presentation DefaultPresentation(const TZRDicomImage& image, int frame) {
   presentation.WindowCenter = attribute.WindowCenter(frame).front();
   presentation.WindowWidth = attribute.WindowWidth(frame).front();
   presentation.VOILUTFunction = attribute.VOILUTFunction(frame);
-  if (presentation.WindowWidth == 0) presentation.VOILUT = attribute.VOILUTSequence();
+  if (presentation.WindowWidth <= 0) presentation.VOILUT = attribute.VOILUTSequence();
+  if (presentation.VOILUT.HasData()) {
+    presentation.WindowWidth = presentation.VOILUT.LUTEntries();
+    presentation.WindowCenter = presentation.VOILUT.LUTMinPixel + presentation.WindowWidth / 2;
+  }
   presentation.Inverse = attribute.PresentationLUTShape() == "INVERSE";
   const Float64Pair spacing = attribute.PixelSpacing(frame);
   if (spacing.IsValid()) presentation.AspectRatio = spacing.Row / spacing.Column;

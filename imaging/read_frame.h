@@ -8,9 +8,13 @@
 
 namespace station {
 
-// Decodes a frame, from 0, with all that rendering needs to know. Throws EInvalidDICOM for a frame
-// that can't be decoded or shown.
+// Decodes a frame, from 0, with all that rendering needs to know. Samples of 32 bits become 16, in
+// a scale that loses nothing one could see. Throws EInvalidDICOM for a frame that can't be decoded
+// or shown.
 std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int frame);
+
+// The same without its pixels.
+ImageFrame DescribeImageFrame(const TZRDicomImage& image, int frame);
 
 // How an image is shown without a presentation state: whole and upright, in the first window or VOI
 // table that it offers, inverted where its low values are white.

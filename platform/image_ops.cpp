@@ -24,7 +24,7 @@ void RequireSameFormat(const ConstImageView& source, const ConstImageView& targe
 // Calls `body` with a value of the type of one sample.
 template <class Body>
 auto WithSample(int depth, bool is_signed, Body&& body) {
-  if (depth == 8) return body(std::uint8_t());
+  if (depth == 8) return is_signed ? body(std::int8_t()) : body(std::uint8_t());
   return is_signed ? body(std::int16_t()) : body(std::uint16_t());
 }
 

@@ -69,7 +69,7 @@ Model decode_jpeg(Bytes stream, const FrameFormat& stored, const FrameShape& sha
         shape, output);
     return Model::kAsStored;
   }
-  DecodeLossyJpegFrame(stream, headers, shape, order, output);
+  DecodeLossyJpegFrame(stream, headers, shape, order, output, stored.photometric);
   return Model::kFinal;
 }
 

@@ -48,8 +48,14 @@ void refuse_endless_scans(j_common_ptr info) {
   std::longjmp(trap->jump, 1);
 }
 
+// Without a marker and with components of unknown names, libjpeg takes all colour for YCbCr.
+bool tells_colour_model(const jpeg_decompress_struct& info) {
+  return info.saw_JFIF_marker || info.saw_Adobe_marker || info.comp_info[0].component_id == 1 ||
+         info.comp_info[0].component_id == 'R';
+}
+
 void decode_8_bits(std::span<const std::uint8_t> stream, const FrameShape& shape, ColourOrder order,
-                   std::uint8_t* output) {
+                   std::string_view photometric, std::uint8_t* output) {
   jpeg_decompress_struct info;
   jpeg_progress_mgr progress{};
   progress.progress_monitor = refuse_endless_scans;
@@ -69,6 +75,8 @@ void decode_8_bits(std::span<const std::uint8_t> stream, const FrameShape& shape
     jpeg_destroy_decompress(&info);
     throw CodecError("the JPEG stream has another geometry than the image");
   }
+  if (info.num_components == 3 && photometric == "RGB" && !tells_colour_model(info))
+    info.jpeg_color_space = JCS_RGB;
   if (info.num_components == 3)
     info.out_color_space = order == ColourOrder::kBlueFirst ? JCS_EXT_BGR : JCS_EXT_RGB;
   jpeg_start_decompress(&info);
@@ -179,11 +187,11 @@ std::vector<std::uint8_t> encode_12_bits(std::span<const std::uint8_t> pixels,
 
 void DecodeLossyJpegFrame(std::span<const std::uint8_t> stream, const JpegHeaders& headers,
                           const FrameShape& shape, ColourOrder order,
-                          std::span<std::uint8_t> output) {
+                          std::span<std::uint8_t> output, std::string_view photometric) {
   const int sample_bytes = headers.precision > 8 ? 2 : 1;
   const auto decoded = output.first(shape.pixels() * shape.samples * sample_bytes);
   if (sample_bytes == 1 && !headers.lossless) {
-    decode_8_bits(stream, shape, order, decoded.data());
+    decode_8_bits(stream, shape, order, photometric, decoded.data());
   } else {
     // Beyond 8 bits, DCMTK's decoder does not check lossless samples before it converts them.
     if (headers.lossless && sample_bytes == 2)

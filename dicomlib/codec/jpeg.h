@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "dicomlib/codec/colour.h"
@@ -14,10 +15,11 @@ struct JpegHeaders;
 // Decodes one frame of lossy JPEG: baseline, extended with 8 or 12 bits, progressive; also the
 // subsampled lossless streams of 8 bits that the library's own decoder leaves out. The headers are
 // those of the stream; their geometry must be that of `shape`. Colour becomes RGB in the given
-// order, whatever model the stream has. Throws CodecError.
+// order, whatever model the stream has; where it doesn't tell, the photometric interpretation of
+// the dataset counts. Throws CodecError.
 void DecodeLossyJpegFrame(std::span<const std::uint8_t> stream, const JpegHeaders& headers,
                           const FrameShape& shape, ColourOrder order,
-                          std::span<std::uint8_t> output);
+                          std::span<std::uint8_t> output, std::string_view photometric = {});
 
 // Whether no two-byte sample is above 4095, the highest that extended JPEG holds.
 bool FitsJpeg12Bit(std::span<const std::uint8_t> samples);

@@ -66,8 +66,8 @@ TEST(Palette, TablesTakeThePlaceOfRescalingAndWindow) {
   auto frame = MakeFrame<std::uint8_t>(4, {0, 1, 50, 255});
   std::vector<std::uint16_t> doubled(256);
   for (int i = 0; i < 256; ++i) doubled[i] = 2 * i;
-  frame->ModalityLUT = {1, 16, doubled};  // stretched over all values, and begins at 1
-  const Presentation whole{.WindowCenter = 128, .WindowWidth = 256};
+  frame->ModalityLUT = {1, 16, doubled};  // begins at 1
+  const Presentation whole{.WindowCenter = 256, .WindowWidth = 512};
   EXPECT_THAT(RenderRow(frame, whole), ElementsAre(0, 0, 49, 254));
 
   frame->ModalityLUT = {};

@@ -1,0 +1,87 @@
+#include "tests/imaging/image_fixture.h"
+
+#include "dcmtk/config/osconfig.h"
+#include "dcmtk/dcmdata/dctk.h"
+
+namespace {
+
+constexpr int kColumns = 64, kRows = 32;
+
+void PutNumber(DcmItem& item, const DcmTagKey& tag, double value) {
+  item.putAndInsertString(tag, std::to_string(value).substr(0, 16).c_str());
+}
+
+DcmItem& AddItem(DcmItem& parent, const DcmTagKey& sequence) {
+  DcmItem* item = nullptr;
+  parent.findOrCreateSequenceItem(sequence, item, -2);
+  return *item;
+}
+
+void PutTable(DcmItem& dataset, const DcmTagKey& sequence, const std::vector<std::uint16_t>& lut,
+              int first) {
+  if (lut.empty()) return;
+  DcmItem& item = AddItem(dataset, sequence);
+  const Uint16 descriptor[] = {static_cast<Uint16>(lut.size()), static_cast<Uint16>(first), 16};
+  item.putAndInsertUint16Array(DCM_LUTDescriptor, descriptor, 3);
+  item.putAndInsertUint16Array(DCM_LUTData, lut.data(), lut.size());
+}
+
+void PutWindow(DcmItem& item, std::pair<double, double> window) {
+  PutNumber(item, DCM_WindowCenter, window.first);
+  PutNumber(item, DCM_WindowWidth, window.second);
+}
+
+}  // namespace
+
+void ImageFixture::Save(const std::string& path) const {
+  DcmFileFormat file;
+  DcmDataset& dataset = *file.getDataset();
+  dataset.putAndInsertString(DCM_SOPClassUID, sop_class.c_str());
+  dataset.putAndInsertString(DCM_SOPInstanceUID, "1.2.3");
+  dataset.putAndInsertString(DCM_PhotometricInterpretation, photometric.c_str());
+  dataset.putAndInsertUint16(DCM_SamplesPerPixel, 1);
+  dataset.putAndInsertUint16(DCM_Rows, kRows);
+  dataset.putAndInsertUint16(DCM_Columns, kColumns);
+  dataset.putAndInsertUint16(DCM_BitsAllocated, bits_allocated);
+  dataset.putAndInsertUint16(DCM_BitsStored, bits_stored);
+  dataset.putAndInsertUint16(DCM_HighBit, bits_stored - 1);
+  dataset.putAndInsertUint16(DCM_PixelRepresentation, is_signed);
+
+  const int lowest = is_signed ? -(1 << (bits_stored - 1)) : 0;
+  PutTable(dataset, DCM_ModalityLUTSequence, modality_lut, lowest);
+  PutTable(dataset, DCM_VOILUTSequence, voi_lut, 0);
+  const auto frames = std::max<std::size_t>(windows.size(), 1);
+  if (frames == 1) {
+    if (modality_lut.empty()) {
+      PutNumber(dataset, DCM_RescaleSlope, slope);
+      PutNumber(dataset, DCM_RescaleIntercept, intercept);
+    }
+    for (const auto& window : windows) PutWindow(dataset, window);
+  } else {
+    dataset.putAndInsertString(DCM_NumberOfFrames, std::to_string(frames).c_str());
+    DcmItem& shared = AddItem(AddItem(dataset, DCM_SharedFunctionalGroupsSequence),
+                              DCM_PixelValueTransformationSequence);
+    PutNumber(shared, DCM_RescaleSlope, slope);
+    PutNumber(shared, DCM_RescaleIntercept, intercept);
+    for (const auto& window : windows) {
+      PutWindow(
+          AddItem(AddItem(dataset, DCM_PerFrameFunctionalGroupsSequence), DCM_FrameVOILUTSequence),
+          window);
+    }
+  }
+
+  std::vector<Uint8> bytes;
+  for (std::size_t i = 0; i < frames * kColumns * kRows; ++i) {
+    const int place = static_cast<int>(i % (kColumns * kRows));
+    const int value = lowest + place * ((1 << bits_stored) - 1) / (kColumns * kRows - 1);
+    bytes.push_back(static_cast<Uint8>(value));
+    if (bits_allocated == 16) bytes.push_back(static_cast<Uint8>(value >> 8));
+  }
+  if (bits_allocated == 16) {
+    dataset.putAndInsertUint16Array(DCM_PixelData, reinterpret_cast<const Uint16*>(bytes.data()),
+                                    bytes.size() / 2);
+  } else {
+    dataset.putAndInsertUint8Array(DCM_PixelData, bytes.data(), bytes.size());
+  }
+  file.saveFile(path.c_str(), EXS_LittleEndianExplicit);
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <utility>
+#include <vector>
+
+// In no namespace of ours: DCMTK's names of attributes don't work there.
+
+// A small gray image of 64 by 32 pixels whose values rise from the lowest to the highest.
+struct ImageFixture {
+  std::string sop_class = "1.2.840.10008.5.1.4.1.1.1";
+  std::string photometric = "MONOCHROME2";
+  int bits_allocated = 16;
+  int bits_stored = 12;
+  bool is_signed = false;
+  double slope = 1;
+  double intercept = 0;
+  std::vector<std::pair<double, double>> windows;  // center and width; one a frame where several
+  std::vector<std::uint16_t> modality_lut;         // from the lowest value on
+  std::vector<std::uint16_t> voi_lut;
+
+  // More than one window makes an enhanced image: a frame for each, with its window and rescaling
+  // in functional groups.
+  void Save(const std::string& path) const;
+};

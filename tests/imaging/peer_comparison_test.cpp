@@ -1,0 +1,126 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <filesystem>
+#include <set>
+
+#include "data/dicomtypes/dicom_errors.h"
+#include "dicom/factory.h"
+#include "imaging/presentation_entity.h"
+#include "imaging/read_frame.h"
+#include "tests/imaging/image_fixture.h"
+#include "tests/imaging/peer_picture.h"
+#include "tests/support/temp_folder.h"
+
+// Pictures at native size, in the window that the image offers, beside those of DCMTK.
+
+namespace station {
+namespace {
+
+std::shared_ptr<TZRDicomImage> ReadImage(const std::filesystem::path& path) {
+  return std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(path.string()));
+}
+
+Bitmap Draw(const TZRDicomImage& image, int number) {
+  const auto frame = ReadImageFrame(image, number);
+  Presentation presentation = DefaultPresentation(image, number);
+  presentation.AspectRatio = 1;
+  return TZRPresentationEntity(frame, {.OverlayVisible = false})
+      .RenderBitmap(presentation, {frame->Columns, frame->Rows});
+}
+
+// Mean difference of all samples, in gray levels.
+double Difference(const Bitmap& bitmap, const PeerPicture& peer) {
+  if (bitmap.Width() != peer.columns || bitmap.Height() != peer.rows) return 255;
+  double sum = 0;
+  const std::uint8_t* next = peer.pixels.data();
+  for (int y = 0; y < peer.rows; ++y) {
+    for (int x = 0; x < peer.columns; ++x, next += peer.channels) {
+      const std::uint32_t pixel = bitmap.Pixel(x, y);
+      for (int c = 0; c < 3; ++c) {
+        sum += std::abs(int(pixel >> (16 - 8 * c) & 0xFF) - next[peer.channels == 3 ? c : 0]);
+      }
+    }
+  }
+  return sum / 3 / peer.rows / peer.columns;
+}
+
+TEST(PeerComparison, RealImages) {
+  const char* samples = std::getenv("STATION_SAMPLES");
+  if (!samples) GTEST_SKIP() << "STATION_SAMPLES names no folder of real images";
+  std::set<std::string> compared;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(samples)) {
+    if (!entry.is_regular_file()) continue;
+    std::shared_ptr<TZRDicomImage> image;
+    try {
+      image = ReadImage(entry.path());
+    } catch (const EDicomDataset&) {  // no DICOM file
+    }
+    if (!image || !image->ImageAttribute.ContainsImagePixels()) continue;
+    const int frame = image->ImageAttribute.NumberOfFrames() / 2;
+    const auto peer = DrawWithPeer(entry.path(), frame);
+    if (!peer) continue;
+    const bool is_color = image->ImageAttribute.IsColor();
+    if (is_color && image->DicomInfo().GetTagUint16({0x0028, 0x0100}) > 8) continue;
+    try {
+      EXPECT_LT(Difference(Draw(*image, frame), *peer), is_color ? 3 : 1.5) << entry.path();
+    } catch (const std::exception& e) {
+      ADD_FAILURE() << entry.path() << ": " << e.what();
+    }
+    compared.insert(image->DicomInfo().GetTagStr({0x0028, 0x0004}) + " " +
+                    std::to_string(image->DicomInfo().GetTagUint16({0x0028, 0x0100})));
+  }
+  for (const char* kind : {"MONOCHROME1 16", "MONOCHROME2 1", "MONOCHROME2 8", "MONOCHROME2 16",
+                           "MONOCHROME2 32", "RGB 8", "YBR_FULL_422 8", "PALETTE COLOR 8"}) {
+    EXPECT_TRUE(compared.contains(kind)) << kind;
+  }
+}
+
+TEST(PeerComparison, KindsOfGray) {
+  std::vector<std::uint16_t> root(4096), rising(4096);
+  for (int i = 0; i < 4096; ++i) {
+    root[i] = static_cast<std::uint16_t>(std::sqrt(i / 4095.0) * 65535);
+    rising[i] = static_cast<std::uint16_t>(i * 65535 / 4095);
+  }
+  const struct {
+    const char* name;
+    ImageFixture image;
+  } cases[] = {
+      {"signed CT", {.is_signed = true, .slope = 2, .intercept = -24, .windows = {{40, 1400}}}},
+      {"unsigned CT", {.intercept = -1024, .windows = {{40, 400}}}},
+      {"slope below 1", {.slope = 0.1, .intercept = 3, .windows = {{200, 150}}}},
+      {"inverted", {.photometric = "MONOCHROME1", .windows = {{2000, 3000}}}},
+      {"signed bytes", {.bits_allocated = 8, .bits_stored = 8, .is_signed = true}},
+      {"without window", {.bits_stored = 10}},
+      {"modality table", {.windows = {{30000, 40000}}, .modality_lut = root}},
+      {"VOI table", {.voi_lut = root}},
+      {"both tables", {.modality_lut = rising, .voi_lut = {0, 30000, 65535}}},
+  };
+  const TempFolder folder;
+  const std::string path = folder / "image.dcm";
+  for (const auto& c : cases) {
+    c.image.Save(path);
+    const auto peer = DrawWithPeer(path, 0);
+    ASSERT_TRUE(peer) << c.name;
+    EXPECT_LT(Difference(Draw(*ReadImage(path), 0), *peer), 1.5) << c.name;
+  }
+}
+
+TEST(PeerComparison, FramesOfAnEnhancedImageHaveTheirOwnWindows) {
+  const ImageFixture image{.sop_class = "1.2.840.10008.5.1.4.1.1.2.1",
+                           .slope = 2,
+                           .intercept = -1000,
+                           .windows = {{0, 2000}, {3000, 500}}};
+  const TempFolder folder;
+  const std::string path = folder / "image.dcm";
+  image.Save(path);
+  for (int frame = 0; frame < 2; ++frame) {
+    const auto peer = DrawWithPeer(path, frame, image.windows[frame]);
+    ASSERT_TRUE(peer);
+    EXPECT_LT(Difference(Draw(*ReadImage(path), frame), *peer), 1.5) << frame;
+  }
+}
+
+}  // namespace
+}  // namespace station
