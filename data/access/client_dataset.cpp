@@ -54,14 +54,14 @@ auto TZRClientDataSet::Ask(std::string_view operation, F&& run) const {
   }
 }
 
-RecordsRequest TZRClientDataSet::Request(int count, std::vector<DbValue> after) const {
+RecordsRequest TZRClientDataSet::Request(int count) const {
   RecordsRequest request{.ProviderName = ProviderName,
                          .Count = count,
                          .CommandText = CommandText,
                          .Params = Params,
                          .OwnerData = {.Values = OwnerData}};
   if (PacketRecords > 0) {
-    request.OwnerData.Position = PacketPosition{PacketFields, std::move(after)};
+    request.OwnerData.Position = PacketPosition{PacketFields, {}};
   }
   return request;
 }
@@ -72,22 +72,16 @@ RecordsAnswer TZRClientDataSet::GetRecords(const RecordsRequest& request) {
   });
 }
 
-// Takes all rows from the answer to a request for so many.
-void TZRClientDataSet::Load(RecordsAnswer answer, int count) {
-  is_complete_ = count < 0 || std::ssize(answer.Records.rows) < count;
-  data_ = std::move(answer.Records);
-  position_ = std::move(answer.Position).value_or(PacketPosition());
-  active_ = true;
-  FindPlace();
-}
-
 RecordsRequest TZRClientDataSet::PrepareForOpen() {
   Close();
-  return Request(PacketRecords, {});
+  return Request(PacketRecords);
 }
 
 void TZRClientDataSet::CompleteAfterOpen(RecordsAnswer answer) {
-  Load(std::move(answer), PacketRecords);
+  data_ = std::move(answer.Records);
+  next_packet_ = std::move(answer.Position);
+  active_ = true;
+  FindPlace();
 }
 
 bool TZRClientDataSet::Open() {
@@ -105,17 +99,17 @@ void TZRClientDataSet::Close() {
   data_ = {};
   current_ = 0;
   active_ = false;
-  is_complete_ = true;
+  next_packet_.reset();
 }
 
 int TZRClientDataSet::GetNextPacket() {
-  if (is_complete_) return 0;
-  RecordsAnswer answer = GetRecords(Request(PacketRecords, position_.After));
-  const int count = static_cast<int>(answer.Records.rows.size());
-  is_complete_ = count < PacketRecords;
-  if (answer.Position) position_ = std::move(*answer.Position);
+  if (!next_packet_) return 0;
+  RecordsRequest request = Request(PacketRecords);
+  request.OwnerData.Position = next_packet_;
+  RecordsAnswer answer = GetRecords(request);
   AppendData(answer.Records);
-  return count;
+  next_packet_ = std::move(answer.Position);
+  return static_cast<int>(answer.Records.rows.size());
 }
 
 void TZRClientDataSet::AppendData(const RowSet& records) {
@@ -130,8 +124,7 @@ void TZRClientDataSet::AppendData(const RowSet& records) {
 void TZRClientDataSet::Refresh() {
   if (ChangeCount() > 0) throw EZRClientDSError("Must apply updates before refreshing data");
   SavePlace();
-  const int count = is_complete_ ? -1 : static_cast<int>(data_.rows.size());
-  Load(GetRecords(Request(count, {})), count);
+  CompleteAfterOpen(GetRecords(Request(next_packet_ ? static_cast<int>(data_.rows.size()) : -1)));
 }
 
 void TZRClientDataSet::RefreshCDS() {

@@ -121,9 +121,8 @@ class TZRClientDataSet {
  private:
   template <class F>
   auto Ask(std::string_view operation, F&& run) const;
-  RecordsRequest Request(int count, std::vector<DbValue> after) const;
+  RecordsRequest Request(int count) const;
   RecordsAnswer GetRecords(const RecordsRequest& request);
-  void Load(RecordsAnswer answer, int count);
 
   // The first row from there on that passes, or that has the values.
   std::size_t Find(std::size_t from) const;
@@ -137,9 +136,8 @@ class TZRClientDataSet {
   RowSet data_;
   std::size_t current_ = 0;
   bool active_ = false;
-  bool is_complete_ = true;     // the provider has no more rows
-  PacketPosition position_;     // of the last row that came
-  std::vector<DbValue> place_;  // PacketFields of the row that was the current one
+  std::optional<PacketPosition> next_packet_;  // none: all rows are there
+  std::vector<DbValue> place_;                 // PacketFields of the row that was the current one
   std::function<bool(const DataRow&)> filter_;
 };
 

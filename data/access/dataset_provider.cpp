@@ -17,14 +17,20 @@ bool FetchFirst(ProviderQuery& query) {
   return query.IsOpen() ? query.Fetch() : !query.Eof();
 }
 
-// The rows from the current one on.
-RowSet ReadRows(ProviderQuery& query, bool has_row, int count) {
+// So many rows from the current one on. Afterwards `has_row` tells whether there is another one.
+RowSet ReadRows(ProviderQuery& query, bool& has_row, int count) {
   RowSet records{.columns = std::make_shared<const RowColumns>(query.Columns())};
   for (; has_row && count != 0; --count) {
     records.rows.emplace_back(records.columns, query);
     has_row = query.IsOpen() && query.BlockReadNext();
   }
   return records;
+}
+
+std::vector<DbValue> ValuesOf(const DbStatement& row, const std::vector<std::string>& fields) {
+  std::vector<DbValue> values;
+  for (const std::string& field : fields) values.push_back(row[field].AsValue());
+  return values;
 }
 
 }  // namespace
@@ -46,15 +52,15 @@ void TZRDataSetProvider::Open(ProviderQuery& query, const std::string& command_t
 }
 
 // The query is run anew for each packet, because nothing of a call outlives it.
-bool TZRDataSetProvider::FetchAfter(ProviderQuery& query, const PacketPosition& position) const {
-  const auto is_same = [&](const std::string& field, const DbValue& value) {
-    return query[field].AsValue().Get() == value.Get();
-  };
-  while (query.Fetch()) {
-    if (std::ranges::equal(position.Fields, position.After, is_same)) return query.BlockReadNext();
-  }
-  throw std::runtime_error("Unable to continue Incremental fetching from the server for " +
-                           definition_.name + ".\r\nCould not find the record to continue from.");
+void TZRDataSetProvider::FetchFrom(ProviderQuery& query, const PacketPosition& position) const {
+  do {
+    if (!query.Fetch()) {
+      throw std::runtime_error("Unable to continue Incremental fetching from the server for " +
+                               definition_.name +
+                               ".\r\nCould not find the record to continue from.");
+    }
+  } while (!std::ranges::equal(ValuesOf(query, position.Fields), position.Values, {}, &DbValue::Get,
+                               &DbValue::Get));
 }
 
 RecordsAnswer TZRDataSetProvider::GetRecords(RecordsRequest request) const {
@@ -71,19 +77,21 @@ RecordsAnswer TZRDataSetProvider::GetRecords(RecordsRequest request) const {
 
   ProviderQuery query(&db_);
   Open(query, request.CommandText, request.Params);
-  const bool continues = position && !position->After.empty();
-  answer.Records =
-      ReadRows(query, continues ? FetchAfter(query, *position) : FetchFirst(query), request.Count);
-  std::vector<DataRow>& rows = answer.Records.rows;
-  if (position && !rows.empty()) {
-    position->After.clear();
-    for (const std::string& field : position->Fields) {
-      position->After.push_back(rows.back()[field]);
-    }
+  bool has_row = true;
+  if (position && !position->Values.empty()) {
+    FetchFrom(query, *position);
+  } else {
+    has_row = FetchFirst(query);
+  }
+  answer.Records = ReadRows(query, has_row, request.Count);
+  if (!has_row) {
+    answer.Position.reset();
+  } else if (position) {
+    position->Values = ValuesOf(query, position->Fields);
   }
   if (definition_.on_get_data) {
     definition_.on_get_data(db_, answer.Records);
-    for (DataRow& row : rows) row.Accept();
+    for (DataRow& row : answer.Records.rows) row.Accept();
   }
 
   const auto time = std::chrono::steady_clock::now() - start;
@@ -95,7 +103,8 @@ RecordsAnswer TZRDataSetProvider::GetRecords(RecordsRequest request) const {
 RowSet TZRDataSetProvider::Query(const std::string& sql) const {
   ProviderQuery query(&db_, sql);
   query.OpenForeign(query.Parameters());
-  return ReadRows(query, FetchFirst(query), -1);
+  bool has_row = FetchFirst(query);
+  return ReadRows(query, has_row, -1);
 }
 
 // The columns that the query takes from the table, under their own names.

@@ -79,7 +79,7 @@ class TZRDataSetProvider {
  private:
   void Open(ProviderQuery& query, const std::string& command_text,
             const std::vector<DbParam>& params) const;
-  bool FetchAfter(ProviderQuery& query, const PacketPosition& position) const;
+  void FetchFrom(ProviderQuery& query, const PacketPosition& position) const;
   RowTarget Target(const RowColumns& columns, bool refuse_stale) const;
   // Writes the row or throws why not; then `aborted` tells whether others are still to be tried.
   void Apply(const RowTarget& target, DataRow& row, bool& aborted) const;

@@ -10,10 +10,10 @@ namespace station {
 
 // What provider services and their callers tell each other.
 
-// How far a caller has got who fetches rows in packets.
+// Where the next packet begins, for a caller who fetches rows in packets.
 struct PacketPosition {
   std::vector<std::string> Fields;  // that tell the rows apart; none: the provider's key
-  std::vector<DbValue> After;       // their values in the last row that the caller has, if any
+  std::vector<DbValue> Values;      // of the row to begin with; none: the first
 };
 
 // What travels beside a request.
@@ -33,7 +33,7 @@ struct RecordsRequest {
 
 struct RecordsAnswer {
   RowSet Records;
-  std::optional<PacketPosition> Position;  // after these records
+  std::optional<PacketPosition> Position;  // for a caller in packets who has not got all
 };
 
 struct ProviderDelta {

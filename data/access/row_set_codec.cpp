@@ -32,7 +32,7 @@ template <>
 constexpr auto kFields<DbParam> = std::tuple(&DbParam::name, &DbParam::value);
 template <>
 constexpr auto kFields<PacketPosition> = std::tuple(&PacketPosition::Fields,
-                                                    &PacketPosition::After);
+                                                    &PacketPosition::Values);
 template <>
 constexpr auto kFields<OwnerData> = std::tuple(&OwnerData::Values, &OwnerData::Position);
 template <>

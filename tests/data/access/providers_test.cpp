@@ -232,7 +232,12 @@ TEST_P(ProvidersTest, PacketsFollowEachOtherThroughTheWholeTable) {
   rows.Open();
   EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 1) << "back at its place";
 
-  Execute("DELETE FROM COLORPALETTE WHERE GRAYVALUE = 9");
+  rows.Locate({"GRAYVALUE"}, {9});
+  rows.Delete();
+  rows.ApplyUpdates();
+  EXPECT_EQ(rows.GetNextPacket(), 10) << "from where it was";
+
+  Execute("DELETE FROM COLORPALETTE WHERE GRAYVALUE = 20");
   EXPECT_EQ(Failure([&] { rows.GetNextPacket(); }),
             "Unable to continue Incremental fetching from the server for Palettes.\r\n"
             "Could not find the record to continue from.");
