@@ -5,6 +5,7 @@
 #include "contract/login.h"
 #include "data/access/client_dataset.h"
 #include "data/access/datasnap_module.h"
+#include "data/access/row_set_codec.h"
 #include "host/db/pools.h"
 #include "host/server_connection.h"
 #include "host/services/registration.h"
@@ -20,6 +21,7 @@ int rules_attempts = 0;
 const std::vector<ProviderDefinition> kProviders{
     {.name = "Palettes", .sql = kPalettes, .key = {"COLORPALETTEID"}, .client_sql = true},
     {.name = "Unkeyed", .sql = kPalettes},
+    {.name = "OneGray", .sql = "SELECT * FROM COLORPALETTE WHERE GRAYVALUE = :GRAY"},
     {.name = "Joined",
      .sql = "SELECT M.NAME, P.COLORPALETTEID, P.PALETTEID, P.GRAYVALUE, P.RED, P.RED AS REDDISH,"
             " P.RED + P.GREEN AS BRIGHTNESS"
@@ -415,6 +417,28 @@ TEST_P(ProvidersTest, RowsAreFoundByTheirValues) {
   EXPECT_TRUE(rows.Lookup({"NAME"}, {"none"}, {"PALETTEID"}).empty());
   EXPECT_FALSE(rows.ApplyFilter([](const DataRow& row) { return row.AsInteger("PALETTEID") < 0; }));
   EXPECT_TRUE(rows.ApplyFilter({}));
+}
+
+TEST_P(ProvidersTest, ProvidersTellTheirParameters) {
+  TZRClientDataSet& rows = module.Palettes;
+  rows.FetchParams();
+  EXPECT_TRUE(rows.Params.empty());
+  TZRClientDataSet one(&module, "OneGray");
+  one.FetchParams();
+  ASSERT_EQ(one.Params.size(), 1U);
+  EXPECT_EQ(one.Params[0].name, "GRAY");
+}
+
+TEST_P(ProvidersTest, SingleProvidersAreReadByOtherClientsToo) {
+  AddPalette(3);
+  CoZRDataSnapModule service(Connection());
+  Binary params = Encode(std::vector<DbParam>{{"gray", 2}, {"UNKNOWN", 1}});
+  Binary owner_data;
+  std::int32_t count = 0;
+  const RowSet rows =
+      Decode<RowSet>(service.AS_GetRecords("OneGray", -1, count, 0, {}, params, owner_data));
+  EXPECT_EQ(count, 1);
+  EXPECT_EQ(rows.rows.at(0).AsInteger("RED"), 2);
 }
 
 TEST_F(StationTest, ProvidersNeedASession) {
