@@ -1,6 +1,7 @@
 #include "data/access/db_row.h"
 
 #include <cmath>
+#include <map>
 #include <numeric>
 
 #include "foundation/text.h"
@@ -44,6 +45,28 @@ std::optional<DbRow> DbRow::Find(DbConnection& connection, const DbTable& table,
   std::vector<DbRow> rows = List(connection, table, condition, params);
   if (rows.empty()) return std::nullopt;
   return std::move(rows.front());
+}
+
+std::vector<DbValue::Storage> DbRow::Key() const {
+  std::vector<DbValue::Storage> key;
+  for (const std::size_t column : table_->target_.key) key.push_back((*this)[column].Get());
+  return key;
+}
+
+void DbRow::Replace(DbConnection& connection, const DbTable& table, std::string_view condition,
+                    DbParams params, std::vector<DbRow> rows) {
+  std::map<std::vector<DbValue::Storage>, DbRow*> missing;
+  for (DbRow& row : rows) missing[row.Key()] = &row;
+  for (DbRow& stored : List(connection, table, condition, params)) {
+    if (const auto found = missing.find(stored.Key()); found == missing.end()) {
+      stored.Delete();
+    } else {
+      for (std::size_t i = 0; i < stored.Columns().size(); ++i) stored.Set(i, (*found->second)[i]);
+      missing.erase(found);
+    }
+    stored.Post();
+  }
+  for (const auto& [key, row] : missing) row->Post();
 }
 
 std::string DbRow::Fit(std::string_view column, std::string_view text) const {

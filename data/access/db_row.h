@@ -51,6 +51,11 @@ class DbRow : public DataRow {
   static std::vector<DbRow> List(DbConnection& connection, const DbTable& table,
                                  std::string_view condition, DbParams params);
 
+  // Makes these rows the only ones that the condition finds: writes what differs and deletes the
+  // others. Of rows with the same key the last counts.
+  static void Replace(DbConnection& connection, const DbTable& table, std::string_view condition,
+                      DbParams params, std::vector<DbRow> rows);
+
   // What the column can hold of a text: cut to its length. Columns of up to three characters hold
   // codes, and half a code would be another one: nothing of a text that is too long for them.
   std::string Fit(std::string_view column, std::string_view text) const;
@@ -70,6 +75,8 @@ class DbRow : public DataRow {
 
  private:
   DbRow(DbConnection& connection, const DbTable& table, const DbStatement& row);
+
+  std::vector<DbValue::Storage> Key() const;
 
   DbConnection* connection_;
   const DbTable* table_;

@@ -92,6 +92,8 @@ const DbTable kKeyObject{"KEYOBJECTSMAPPING",
                          "SOPINSTANCEUID, REFFRAMENUMBER, NODEID, REFSOPINSTANCEUID,"
                          " REFSOPCLASSUID, REFPSSOPINSTANCEUID"};
 
+const DbTable kDocumentType{"DOCUMENTTYPE", {"DOCTYPEID"}, "DOCTYPEID, DOCTYPENAME, PATIENTLEVEL"};
+
 }  // namespace tables
 
 namespace {
@@ -165,6 +167,12 @@ std::vector<DbRow> ListObjectRows(DbConnection& connection, const DbTable& table
                      {{"UID", sop_instance_uid}});
 }
 
+void ReplaceObjectRows(DbConnection& connection, const DbTable& table,
+                       std::string_view sop_instance_uid, std::vector<DbRow> rows) {
+  DbRow::Replace(connection, table, "SOPINSTANCEUID = :UID", {{"UID", sop_instance_uid}},
+                 std::move(rows));
+}
+
 std::string GetDepartmentName(DbConnection& connection, const DbRow& study) {
   if (!study.IsNull("INTERNALDEPARTMENTID")) {
     const std::string name =
@@ -215,6 +223,22 @@ void AddRoutingObjectQueue(DbConnection& connection, std::string_view sop_instan
 
 void AddPatientLevelDocumentMapping(DbConnection& connection, std::string_view sop_instance_uid) {
   DbStatement(connection, "ADDPATIENTLEVELMAPPING").Execute({{"SOPINSTANCEUID", sop_instance_uid}});
+}
+
+void AddIdenticalDocument(DbConnection& connection, std::string_view sop_instance_uid,
+                          std::string_view identical_uid) {
+  DbStatement(connection,
+              "UPDATE OR INSERT INTO SRIDENTICALDOCUMENTS (REFSOPINSTANCEUID,"
+              " IDENTICALSOPINSTANCEUID) VALUES (:UID, :IDENTICAL)")
+      .Execute({{"UID", sop_instance_uid}, {"IDENTICAL", identical_uid}});
+}
+
+void AddPredecessorDocument(DbConnection& connection, std::string_view sop_instance_uid,
+                            std::string_view predecessor_uid) {
+  DbStatement(connection,
+              "UPDATE OR INSERT INTO SRPREDECESSORDOCUMENTS (REFSOPINSTANCEUID, PREDSOPINSTANCEUID)"
+              " VALUES (:UID, :PREDECESSOR)")
+      .Execute({{"UID", sop_instance_uid}, {"PREDECESSOR", predecessor_uid}});
 }
 
 }  // namespace station

@@ -26,6 +26,7 @@ extern const DbTable kPresentationState;
 extern const DbTable kPDFDocument;
 extern const DbTable kReferencedObject;  // several an object
 extern const DbTable kKeyObject;         // several an object
+extern const DbTable kDocumentType;
 }  // namespace tables
 
 std::optional<DbRow> FindPatient(DbConnection& connection, std::string_view patient_id,
@@ -44,6 +45,9 @@ std::optional<DbRow> FindObjectRow(DbConnection& connection, const DbTable& tabl
                                    std::string_view sop_instance_uid);
 std::vector<DbRow> ListObjectRows(DbConnection& connection, const DbTable& table,
                                   std::string_view sop_instance_uid);
+// Makes these the object's only rows in the table.
+void ReplaceObjectRows(DbConnection& connection, const DbTable& table,
+                       std::string_view sop_instance_uid, std::vector<DbRow> rows);
 
 // The department of a study, as the station's list calls it, or else as it came.
 std::string GetDepartmentName(DbConnection& connection, const DbRow& study);
@@ -72,5 +76,11 @@ void AddRoutingObjectQueue(DbConnection& connection, std::string_view sop_instan
                            std::string_view study_instance_uid);
 // Makes a document one of the patient, not only of its study.
 void AddPatientLevelDocumentMapping(DbConnection& connection, std::string_view sop_instance_uid);
+// Remember that two documents are the same one, and which one a document has replaced. Neither
+// needs to be stored here.
+void AddIdenticalDocument(DbConnection& connection, std::string_view sop_instance_uid,
+                          std::string_view identical_uid);
+void AddPredecessorDocument(DbConnection& connection, std::string_view sop_instance_uid,
+                            std::string_view predecessor_uid);
 
 }  // namespace station

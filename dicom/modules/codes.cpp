@@ -71,7 +71,7 @@ void BuildCodingSchemeIdentificationSequence(TDicomInfo& dataset) {
   constexpr DcmTagKey kCodingSchemes{0x0008, 0x0110};
   if (dataset.GetTagSQ(kCodingSchemes)) return;
   TDicomInfo item(dataset.File(), dataset.FirstItem(kCodingSchemes));
-  constexpr std::pair<DcmTagKey, const char*> kOwn[] = {{kCodingSchemeDesignator, "99TOLVANE"},
+  constexpr std::pair<DcmTagKey, const char*> kOwn[] = {{kCodingSchemeDesignator, kCodingScheme},
                                                         {{0x0008, 0x0103}, "6.04"},
                                                         {{0x0008, 0x010C}, "1.2.999.424242.1.1.6"},
                                                         {{0x0008, 0x0115}, "TOLVANE Coding Scheme"},

@@ -38,7 +38,10 @@ class CodeSequence {
   std::string no_description_;  // stands where the description is empty
 };
 
-// Tells, in a data set that uses them, whose the station's own codes ("99TOLVANE") are.
+// The coding scheme of the codes that the station writes into its own documents.
+inline constexpr const char* kCodingScheme = "99TOLVANE";
+
+// Tells, in a data set that uses them, whose these codes are.
 void BuildCodingSchemeIdentificationSequence(TDicomInfo& dataset);
 
 }  // namespace station

@@ -324,9 +324,9 @@ std::size_t Report::observer_count() {
 bool Report::get_observer(std::size_t index, Observer& observer) {
   DcmItem* item = GetSequenceItem(&header_, DCM_VerifyingObserverSequence, index);
   DcmItem* code = GetSequenceItem(item, DCM_VerifyingObserverIdentificationCodeSequence);
-  observer = {GetItem(DCM_VerifyingObserverName, item),  GetItem(DCM_CodeValue, code),
-              GetItem(DCM_CodingSchemeDesignator, code), GetItem(DCM_CodeMeaning, code),
-              GetItem(DCM_VerifyingOrganization, item),  GetItem(DCM_VerificationDateTime, item)};
+  observer = {text_of(item, DCM_VerifyingObserverName),  text_of(code, DCM_CodeValue),
+              text_of(code, DCM_CodingSchemeDesignator), text_of(code, DCM_CodeMeaning),
+              text_of(item, DCM_VerifyingOrganization),  text_of(item, DCM_VerificationDateTime)};
   return item;
 }
 

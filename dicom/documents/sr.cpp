@@ -1,0 +1,75 @@
+#include "dicom/documents/sr.h"
+
+#include <set>
+
+#include "dicom/factory.h"
+
+namespace station {
+namespace {
+
+// Basic Text, Enhanced, Comprehensive, Mammography CAD and X-Ray Radiation Dose SR, and key object
+// selections.
+const DicomClass<TZRDicomSR> reports{
+    "1.2.840.10008.5.1.4.1.1.88.11", "1.2.840.10008.5.1.4.1.1.88.22",
+    "1.2.840.10008.5.1.4.1.1.88.33", "1.2.840.10008.5.1.4.1.1.88.50",
+    "1.2.840.10008.5.1.4.1.1.88.59", "1.2.840.10008.5.1.4.1.1.88.67"};
+
+// The instances that a report is or was.
+std::set<std::string> Identities(const TZRDicomSR& report) {
+  std::set<std::string> uids{report.SeriesObjectAttribute.SOPInstanceUID()};
+  for (const auto& document : report.SRAttribute.References(ReferenceList::IdenticalDocuments)) {
+    uids.insert(document.SOPInstanceUID);
+  }
+  return uids;
+}
+
+}  // namespace
+
+std::string TZRDicomSR::GetActualFileKind() const {
+  const std::string kind = SRAttribute.FileKind();
+  return kind.empty() ? GetTextKind(SRAttribute.Content()) : kind;
+}
+
+bool TZRDicomSR::IsDiagnosticReport() const {
+  const std::string type = GetDocumentType();
+  return type.empty() || type == "DIAGNOSTIC REPORT" || type == "DIAGNOSTIC PRELIMINARY";
+}
+
+void TZRDicomSR::MakeNewIdenticalDocumentForStudy(const std::string& study_instance_uid) {
+  SRAttribute.AddReference(ReferenceList::IdenticalDocuments,
+                           {.StudyInstanceUID = StudyAttribute.StudyInstanceUID(),
+                            .SeriesInstanceUID = SeriesAttribute.SeriesInstanceUID(),
+                            .SOPClassUID = SeriesObjectAttribute.SOPClassUID(),
+                            .SOPInstanceUID = SeriesObjectAttribute.SOPInstanceUID()});
+  StudyAttribute.StudyInstanceUID = study_instance_uid;
+  GenerateNewSeriesInstanceUID();
+  GenerateNewSOPInstanceUID();
+  SRAttribute.SyncFromDataset();
+}
+
+bool TZRDicomSR::IsSameIdenticalDocument(const TZRDicomSR& other) const {
+  const std::set<std::string> own = Identities(*this);
+  for (const std::string& uid : Identities(other)) {
+    if (own.contains(uid)) return true;
+  }
+  return false;
+}
+
+std::shared_ptr<TZRDicomSR> CreateNewSR(const NewDocument& document, int type) {
+  auto file = std::make_shared<DicomFile>(DCMNewDDO());
+  DCMSetDICOMXferEnum(file->Handle(), QUENNIC_SYNTAX_EXPLICIT);
+  const std::string& series_uid = document.SeriesInstanceUID;
+  if (!TSRDocument_makeNewSR(document.PatientID.c_str(), document.IssuerOfPatientID.c_str(),
+                             document.StudyInstanceUID.c_str(),
+                             series_uid.empty() ? nullptr : series_uid.c_str(), file->Handle(),
+                             type)) {
+    throw ESRException("Cannot make a new SR document");
+  }
+  auto report = std::make_shared<TZRDicomSR>(std::move(file));
+  report->EquipmentAttribute.Manufacturer = document.Manufacturer;
+  report->SeriesAttribute.SetSeriesNumber(-1);
+  report->SeriesObjectAttribute.SpecificCharacterSet = "ISO_IR 192";
+  return report;
+}
+
+}  // namespace station

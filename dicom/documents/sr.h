@@ -1,0 +1,44 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "dicom/documents/document.h"
+#include "dicom/documents/sr_module.h"
+#include "dicom/modules/equipment.h"
+#include "dicom/object.h"
+
+namespace station {
+
+// A structured report: findings, measurements, a written report, or a selection of key objects.
+class TZRDicomSR : public TZRDicomObject, public IZRDicomDocument {
+ public:
+  explicit TZRDicomSR(std::shared_ptr<DicomFile> file)
+      : TZRDicomObject(std::move(file)), SRAttribute(File()), EquipmentAttribute(File()) {}
+
+  TZRSRAttribute SRAttribute;
+  TZREquipmentAttribute EquipmentAttribute;
+
+  std::string GetTitle() const override { return SRAttribute.GetTitle(); }
+  void SetTitle(const std::string& title) override { SRAttribute.SetTitle(title); }
+  std::string GetDocumentType() const override { return SRAttribute.SRDocumentType(); }
+  void SetDocumentType(const std::string& type) override { SRAttribute.SRDocumentType = type; }
+  bool GetIsPatientLevelDocument() const override { return SRAttribute.IsPatientLevelDocument(); }
+  void SetIsPatientLevelDocument(bool is_patient_level) override {
+    SRAttribute.SetPatientLevelDocument(is_patient_level);
+  }
+  std::string GetActualFileKind() const override;
+  bool IsCompleted() const override { return SRAttribute.GetCompletionFlag() == "COMPLETE"; }
+  bool IsSigned() const override { return SRAttribute.GetVerificationFlag() == "VERIFIED"; }
+  bool IsDiagnosticReport() const override;
+
+  // Moves the report into another study as an instance of its own, which remembers the one it was.
+  void MakeNewIdenticalDocumentForStudy(const std::string& study_instance_uid);
+  // Whether both are the same report, told by what they remember.
+  bool IsSameIdenticalDocument(const TZRDicomSR& other) const;
+};
+
+// An empty report of a kind (QuennicReportType), with the title "New". Throws ESRException.
+std::shared_ptr<TZRDicomSR> CreateNewSR(const NewDocument& document, int type);
+
+}  // namespace station

@@ -1,0 +1,221 @@
+#include "dicom/documents/sr_module.h"
+
+#include <algorithm>
+#include <array>
+
+#include "foundation/text.h"
+#include "quennic.h"
+
+namespace station {
+namespace {
+
+constexpr DcmTagKey kRISPageNumber{0x311D, 0x1010};
+
+// The library writes each text into a buffer, to which it is given a pointer.
+template <std::size_t count>
+class TextBuffers {
+ public:
+  char** operator[](std::size_t i) { return &pointers_[i]; }
+  std::string At(std::size_t i) const { return Trim(buffers_[i].data()); }
+
+ private:
+  std::array<std::array<char, 256>, count> buffers_{};
+  std::array<char*, count> pointers_ = [this] {
+    std::array<char*, count> pointers;
+    std::ranges::transform(buffers_, pointers.begin(), [](auto& buffer) { return buffer.data(); });
+    return pointers;
+  }();
+};
+
+TSRSOPInstanceReferenceList* Find(TSRDocument* report, ReferenceList list) {
+  switch (list) {
+    case ReferenceList::CurrentRequestedProcedureEvidence:
+      return TSRDocument_getCurrentRequestedProcedureEvidence(report);
+    case ReferenceList::PertinentOtherEvidence:
+      return TSRDocument_getPertinentOtherEvidence(report);
+    case ReferenceList::IdenticalDocuments:
+      return TSRDocument_getIdenticalDocuments(report);
+  }
+  return nullptr;
+}
+
+bool SetConceptName(TSRDocumentTree* tree, const CodedEntry& name) {
+  return TZRContentItem_setConceptName(TSRDocumentTree_getCurrentContentItem(tree),
+                                       name.Code.c_str(), name.CodingSchemeDesignator.c_str(),
+                                       name.Description.c_str());
+}
+
+}  // namespace
+
+// Some reports have the characters' codes in place of the text.
+std::string TZRSRAttribute::DecodeFileKind(std::string_view stored) {
+  return stored.find('\\') == std::string_view::npos ? std::string(stored)
+                                                     : HexCodeListToString(stored, '\\');
+}
+
+int TZRSRAttribute::RISPageNumber() const {
+  return GetTagUint16(kRISPageNumber);
+}
+
+void TZRSRAttribute::SetRISPageNumber(int number) {
+  if (number != RISPageNumber()) SetTagUint16(kRISPageNumber, static_cast<std::uint16_t>(number));
+}
+
+void TZRSRAttribute::Close::operator()(TSRDocument* report) const {
+  TSRDocument_delete(report);
+}
+
+TSRDocument* TZRSRAttribute::Report() const {
+  if (!report_) report_.reset(TSRDocument_open(File()->Handle(), /*stop_on_invalid=*/true));
+  if (!report_) throw ESRException("The structured report can't be read");
+  return report_.get();
+}
+
+void TZRSRAttribute::SyncFromDataset() {
+  report_.reset();
+  content_.reset();
+}
+
+void TZRSRAttribute::Edit(const char* refusal, const std::function<bool(TSRDocument*)>& change) {
+  TSRDocument* const report = Report();
+  content_.reset();
+  const bool is_changed = change(report);
+  if (!is_changed || !TSRDocument_write(report, File()->Handle())) {
+    SyncFromDataset();
+    throw ESRException(is_changed ? "Cannot write a structured report" : refusal);
+  }
+  BuildCodingSchemeIdentificationSequence(*this);
+  File()->SetModified();
+}
+
+const std::vector<ContentItem>& TZRSRAttribute::Content() const {
+  if (!content_) content_ = ReadContent(TSRDocument_getDocumentTree(Report()));
+  return *content_;
+}
+
+std::vector<SOPInstanceReference> TZRSRAttribute::References(ReferenceList list) const {
+  TSRSOPInstanceReferenceList* const items = Find(Report(), list);
+  std::vector<SOPInstanceReference> references;
+  for (bool found = TSRSOPInstanceReferenceList_gotoFirstItem(items); found;
+       found = TSRSOPInstanceReferenceList_gotoNextItem(items)) {
+    TextBuffers<4> texts;
+    TSRSOPInstanceReferenceList_getStudyInstanceUID(items, *texts[0]);
+    TSRSOPInstanceReferenceList_getSeriesInstanceUID(items, *texts[1]);
+    TSRSOPInstanceReferenceList_getSOPClassUID(items, *texts[2]);
+    TSRSOPInstanceReferenceList_getSOPInstanceUID(items, *texts[3]);
+    references.push_back({texts.At(0), texts.At(1), texts.At(2), texts.At(3)});
+  }
+  return references;
+}
+
+std::vector<SOPInstanceReference> TZRSRAttribute::PredecessorDocuments() const {
+  std::vector<SOPInstanceReference> documents;
+  const std::uint32_t count = TSRDocument_getNumberOfPredecessorDocuments(Report());
+  for (std::uint32_t i = 1; i <= count; ++i) {
+    TextBuffers<4> texts;
+    TSRDocument_getPredecessorDocument(Report(), i, texts[0], texts[1], texts[2], texts[3]);
+    documents.push_back({texts.At(0), texts.At(1), texts.At(2), texts.At(3)});
+  }
+  return documents;
+}
+
+std::string TZRSRAttribute::GetCompletionFlag() const {
+  return TSRDocument_getCompletionFlag(Report());
+}
+
+std::string TZRSRAttribute::GetVerificationFlag() const {
+  return TSRDocument_getVerificationFlag(Report());
+}
+
+std::vector<TVerifyingObserverInfo> TZRSRAttribute::VerifyingObservers() const {
+  std::vector<TVerifyingObserverInfo> observers;
+  const std::uint32_t count = TSRDocument_getNumberOfVerifyingObservers(Report());
+  for (std::uint32_t i = 1; i <= count; ++i) {
+    TextBuffers<6> texts;
+    if (!TSRDocument_getVerifyingObserver(Report(), i, texts[0], texts[1], texts[2], texts[3],
+                                          texts[4], texts[5])) {
+      continue;
+    }
+    observers.push_back({.DateTime = texts.At(0),
+                         .ObserverName = texts.At(1),
+                         .ObserverIDCode = {.Code = texts.At(2),
+                                            .Description = texts.At(4),
+                                            .CodingSchemeDesignator = texts.At(3)},
+                         .Organization = texts.At(5)});
+  }
+  return observers;
+}
+
+void TZRSRAttribute::SetTitle(const std::string& title) {
+  Edit("The structured report doesn't take this title", [&](TSRDocument* report) {
+    TSRDocumentTree* const tree = TSRDocument_getDocumentTree(report);
+    return TSRDocumentTree_goToRoot(tree) != 0 &&
+           SetConceptName(tree, {"DT.01", title, kCodingScheme});
+  });
+}
+
+void TZRSRAttribute::SetPatientLevelDocument(bool is_patient_level) {
+  const std::string level = is_patient_level ? kPatientLevel : kStudyLevel;
+  const auto& content = Content();
+  const auto item = std::ranges::find(content, kDocumentLevelType, [](const ContentItem& each) {
+    return each.ConceptName.Description;
+  });
+  const std::uint64_t id = item == content.end() ? 0 : item->NodeID;
+  const std::string scheme = id ? item->ConceptName.CodingSchemeDesignator : kCodingScheme;
+  Edit("The structured report doesn't take a document level", [&](TSRDocument* report) {
+    TSRDocumentTree* const tree = TSRDocument_getDocumentTree(report);
+    if (id != 0) {
+      TSRDocumentTree_goToNode(tree, id, /*from_root=*/true);
+    } else if (TSRDocumentTree_goToRoot(tree) == 0 ||
+               TSRDocumentTree_addContentItem(tree, QUENNIC_RELATIONSHIP_CONTAINS,
+                                              QUENNIC_CONTENT_TEXT, QUENNIC_ADD_BELOW) == 0) {
+      return false;
+    }
+    return SetConceptName(tree, {level, kDocumentLevelType, scheme}) &&
+           TZRContentItem_setStringValue(TSRDocumentTree_getCurrentContentItem(tree),
+                                         level.c_str());
+  });
+}
+
+void TZRSRAttribute::AddReference(ReferenceList list, const SOPInstanceReference& reference) {
+  Edit("The structured report doesn't take this reference", [&](TSRDocument* report) {
+    return TSRSOPInstanceReferenceList_addItem(
+        Find(report, list), reference.StudyInstanceUID.c_str(), reference.SeriesInstanceUID.c_str(),
+        reference.SOPClassUID.c_str(), reference.SOPInstanceUID.c_str());
+  });
+}
+
+void TZRSRAttribute::ClearReferences(ReferenceList list) {
+  if (References(list).empty()) return;
+  Edit("The structured report keeps its references", [&](TSRDocument* report) {
+    TSRSOPInstanceReferenceList* const items = Find(report, list);
+    while (TSRSOPInstanceReferenceList_gotoFirstItem(items)) {
+      if (!TSRSOPInstanceReferenceList_removeItem(items)) return false;
+    }
+    return true;
+  });
+}
+
+void TZRSRAttribute::CompleteDocument(const std::string& description) {
+  Edit("Cannot complete document", [&](TSRDocument* report) {
+    return TSRDocument_completeDocument(report, description.c_str());
+  });
+}
+
+void TZRSRAttribute::VerifyDocument(const TVerifyingObserverInfo& observer) {
+  const CodedEntry& code = observer.ObserverIDCode;
+  Edit("Cannot verify document", [&](TSRDocument* report) {
+    return TSRDocument_verifyDocument(report, observer.ObserverName.c_str(), code.Code.c_str(),
+                                      code.CodingSchemeDesignator.c_str(), code.Description.c_str(),
+                                      observer.Organization.c_str(), observer.DateTime.c_str());
+  });
+}
+
+void TZRSRAttribute::RemoveVerification() {
+  Edit("Cannot remove the verification", [](TSRDocument* report) {
+    TSRDocument_removeVerification(report);
+    return true;
+  });
+}
+
+}  // namespace station

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "data/dicomtypes/dicom_errors.h"
+#include "dicom/attribute.h"
+#include "dicom/documents/sr_content.h"
+
+struct TSRDocument;
+struct TSRSOPInstanceReferenceList;
+
+namespace station {
+
+// A report that can't be read, or doesn't take what is asked of it.
+class ESRException : public EInvalidDICOM {
+ public:
+  using EInvalidDICOM::EInvalidDICOM;
+};
+
+// Another object that a report names.
+struct SOPInstanceReference {
+  std::string StudyInstanceUID;
+  std::string SeriesInstanceUID;
+  std::string SOPClassUID;
+  std::string SOPInstanceUID;
+
+  bool operator==(const SOPInstanceReference&) const = default;
+};
+
+// The lists in which it does.
+enum class ReferenceList {
+  CurrentRequestedProcedureEvidence,  // what the report rests on
+  PertinentOtherEvidence,
+  IdenticalDocuments,  // the same report in other studies
+};
+
+// Who has signed a report.
+struct TVerifyingObserverInfo {
+  std::string DateTime;  // DT; empty: now
+  std::string ObserverName;
+  CodedEntry ObserverIDCode;
+  std::string Organization;
+};
+
+// The document in a structured report. It is read at the first question, so that a report that is
+// only passed on stays as it came. Every change goes into the data set at once. All but the first
+// four members throw ESRException for a report that can't be read.
+class TZRSRAttribute : public TDicomInfo {
+ public:
+  explicit TZRSRAttribute(std::shared_ptr<DicomFile> file) : TDicomInfo(std::move(file)) {}
+
+  // The format of the file that the report was written in: "DOCX", "RTF", "HTML".
+  Text FileKind{
+      this, {0x3111, 0x1010}, {.read = DecodeFileKind, .creator = "Tolvane File Kind Identifier"}};
+  // What the station files it under: "DIAGNOSTIC REPORT".
+  Text SRDocumentType{this, {0x311B, 0x1010}, {.creator = "Tolvane Document Type Identifier"}};
+  int RISPageNumber() const;  // 0 for none
+  void SetRISPageNumber(int number);
+
+  const std::vector<ContentItem>& Content() const;
+  std::string GetTitle() const { return station::GetTitle(Content()); }
+  bool IsPatientLevelDocument() const { return GetDocumentLevelType(Content()) == kPatientLevel; }
+  std::vector<SOPInstanceReference> References(ReferenceList list) const;
+  std::vector<SOPInstanceReference> PredecessorDocuments() const;
+
+  std::string GetCompletionFlag() const;    // "PARTIAL" or "COMPLETE"
+  std::string GetVerificationFlag() const;  // "UNVERIFIED" or "VERIFIED"
+  std::vector<TVerifyingObserverInfo> VerifyingObservers() const;
+
+  void SetTitle(const std::string& title);
+  void SetPatientLevelDocument(bool is_patient_level);
+  void AddReference(ReferenceList list, const SOPInstanceReference& reference);
+  void ClearReferences(ReferenceList list);
+  void CompleteDocument(const std::string& description = {});
+  void VerifyDocument(const TVerifyingObserverInfo& observer);
+  void RemoveVerification();
+
+  // Forgets what was read: the data set was changed by others.
+  void SyncFromDataset();
+
+ private:
+  static std::string DecodeFileKind(std::string_view stored);
+
+  struct Close {
+    void operator()(TSRDocument* report) const;
+  };
+
+  TSRDocument* Report() const;
+  // Writes the report back after a change. `refusal`: what is thrown when the change answers false.
+  void Edit(const char* refusal, const std::function<bool(TSRDocument*)>& change);
+
+  mutable std::unique_ptr<TSRDocument, Close> report_;
+  mutable std::optional<std::vector<ContentItem>> content_;
+};
+
+}  // namespace station

@@ -1,0 +1,68 @@
+#include "dicom/import/document_rows.h"
+
+#include "foundation/log.h"
+#include "foundation/text.h"
+
+namespace station {
+namespace {
+
+std::optional<DbRow> FindDocumentType(DbConnection& connection, const std::string& name) {
+  return DbRow::Find(connection, tables::kDocumentType, "DOCTYPENAME = :NAME ORDER BY DOCTYPEID",
+                     {{"NAME", name}});
+}
+
+// Types that come with a document for the first time are added to the station's list.
+int DocumentTypeID(DbConnection& connection, const std::string& name, bool is_patient_level) {
+  DbRow type(connection, tables::kDocumentType);
+  type.AssignFieldValue("DOCTYPENAME", name);
+  const std::string stored_name = type.AsString("DOCTYPENAME");
+  std::optional<DbRow> found = FindDocumentType(connection, stored_name);
+  if (!found) {
+    // Whoever adds the same type at this moment has to be waited for.
+    DbStatement(connection, "UPDATE DOCUMENTTYPE SET DOCTYPEID = DOCTYPEID WHERE DOCTYPEID = 1")
+        .Execute();
+    found = FindDocumentType(connection, stored_name);
+  }
+  if (found) return found->AsInteger("DOCTYPEID");
+  type.Set("PATIENTLEVEL", is_patient_level ? "Y" : "N");
+  type.Post();
+  LogMsgFmt("Add Document Type ID=[%d], Name=[%s], PatientDocument=[%s]",
+            type.AsInteger("DOCTYPEID"), stored_name, type.AsString("PATIENTLEVEL"));
+  return type.AsInteger("DOCTYPEID");
+}
+
+}  // namespace
+
+DbRow FindOrMakeRow(DbConnection& connection, const DbTable& table, const std::string& uid) {
+  if (auto row = FindObjectRow(connection, table, uid)) return std::move(*row);
+  DbRow row(connection, table);
+  row.Set("SOPINSTANCEUID", uid);
+  return row;
+}
+
+DbRow ReferencedObjectRow(DbConnection& connection, const std::string& uid,
+                          const std::string& referenced_class, const std::string& referenced_uid,
+                          int frame) {
+  DbRow row(connection, tables::kReferencedObject);
+  row.Set("SOPINSTANCEUID", uid);
+  row.Set("REFSOPCLASSUID", referenced_class);
+  row.Set("REFSOPINSTANCEUID", referenced_uid);
+  row.Set("REFFRAMENUMBER", frame);
+  return row;
+}
+
+void AssignDocument(DbConnection& connection, DbRow& row, const IZRDicomDocument& document,
+                    int no_type) {
+  const bool is_patient_level = document.GetIsPatientLevelDocument();
+  const std::string type = ZRUpperCase(document.GetDocumentType());
+  if (!row.IsStored()) row.Set("DISTRIBUTED", "N");
+  row.AssignFieldValue("TITLE", document.GetTitle());
+  row.AssignFieldValue("ISPATIENTLEVELDOCUMENT", is_patient_level ? "Y" : "N");
+  row.AssignFieldValue("DOCTYPEID",
+                       type.empty() ? no_type : DocumentTypeID(connection, type, is_patient_level));
+  if (is_patient_level) {
+    AddPatientLevelDocumentMapping(connection, row.AsString("SOPINSTANCEUID"));
+  }
+}
+
+}  // namespace station

@@ -1,0 +1,37 @@
+// Documents that came as PDF files.
+
+#include "data/dicomtypes/dicom_errors.h"
+#include "dicom/documents/pdf.h"
+#include "dicom/import/document_rows.h"
+#include "dicom/import/import_manager.h"
+
+namespace station {
+namespace {
+
+class TPDFDicomImportModule : public TAbstractDicomImportModule {
+ protected:
+  bool IsImmutable() const override { return true; }
+  void ProcessKindInfo(DbConnection& connection, TZRDicomObject& object,
+                       int utc_offset) const override;
+};
+
+const ImportModule<TPDFDicomImportModule> documents{"1.2.840.10008.5.1.4.1.1.104.1"};
+
+void TPDFDicomImportModule::ProcessKindInfo(DbConnection& connection, TZRDicomObject& object,
+                                            int /*utc_offset*/) const {
+  const auto& pdf = dynamic_cast<TZRDicomPDF&>(object);
+  if (pdf.PDFAttribute.ReportData().empty())
+    throw EInvalidDICOM("The object has no PDF file in it");
+  const std::string uid = object.SeriesObjectAttribute.SOPInstanceUID();
+  DbRow row = FindOrMakeRow(connection, tables::kPDFDocument, uid);
+  AssignDocument(connection, row, pdf, /*no_type=*/1);
+  row.AssignFieldValue("CREATORSNAME", pdf.PDFAttribute.ContentCreatorName());
+  row.Post();
+  if (const std::string replaced = pdf.PDFAttribute.PredecessorSOPInstanceUID();
+      !replaced.empty()) {
+    AddPredecessorDocument(connection, uid, replaced);
+  }
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,62 @@
+// Presentation states: what they are called, and which images they apply to.
+
+#include <algorithm>
+#include <map>
+
+#include "data/dicomtypes/dicom_dates.h"
+#include "dicom/documents/presentation_state.h"
+#include "dicom/import/document_rows.h"
+#include "dicom/import/import_manager.h"
+
+namespace station {
+namespace {
+
+class TPSDicomImportModule : public TAbstractDicomImportModule {
+ protected:
+  bool IsImmutable() const override { return true; }
+  void ProcessKindInfo(DbConnection& connection, TZRDicomObject& object,
+                       int utc_offset) const override;
+};
+
+const ImportModule<TPSDicomImportModule> presentation_states{"1.2.840.10008.5.1.4.1.1.11.1"};
+
+// Frames count from 0 in the database. A whole image counts as its first frame, and each time that
+// it is named again as the next one.
+std::vector<DbRow> ImageRows(DbConnection& connection, const std::string& uid,
+                             const std::vector<TImageReferenceInfo>& references) {
+  std::vector<DbRow> rows;
+  std::map<std::string, int> times_named;
+  for (const TImageReferenceInfo& image : references) {
+    const int times = ++times_named[image.SOPInstanceUID];
+    std::vector<int> frames = image.Frames;
+    if (frames.empty()) frames = {times};
+    for (const int frame : frames) {
+      rows.push_back(ReferencedObjectRow(connection, uid, image.SOPClassUID, image.SOPInstanceUID,
+                                         std::max(frame - 1, 0)));
+    }
+  }
+  return rows;
+}
+
+void TPSDicomImportModule::ProcessKindInfo(DbConnection& connection, TZRDicomObject& object,
+                                           int utc_offset) const {
+  const TZRPSAttribute& state = dynamic_cast<TZRDicomPS&>(object).PSAttribute;
+  const std::string uid = object.SeriesObjectAttribute.SOPInstanceUID();
+  const std::vector<TImageReferenceInfo> images = state.ImageReferences();
+
+  DbRow row = FindOrMakeRow(connection, tables::kPresentationState, uid);
+  if (const auto created =
+          ConvertDicomDAAndTMToDateTime(state.PSCreationDate(), state.PSCreationTime(),
+                                        object.SeriesObjectAttribute.UTCOffset(), utc_offset)) {
+    row.AssignFieldDateTime("CREATIONDATETIME", *created);
+  }
+  row.AssignFieldValue("TITLE", state.PresentationLabel());
+  row.AssignFieldValue("DESCRIPTION", state.PresentationDescription());
+  row.AssignFieldValue("CREATORSNAME", state.PresentationCreatorsName());
+  if (!images.empty()) row.AssignFieldValue("REFSERIESINSTANCEUID", images.front().SeriesUID);
+  row.Post();
+  ReplaceObjectRows(connection, tables::kReferencedObject, uid, ImageRows(connection, uid, images));
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,289 @@
+// Presentation states, reports, key object selections and PDF files on their way into the station.
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <thread>
+
+#include "data/dicomtypes/dicom_errors.h"
+#include "dicom/documents/pdf.h"
+#include "dicom/documents/presentation_state.h"
+#include "dicom/documents/sr.h"
+#include "dicom/import/import_manager.h"
+#include "quennic.hpp"
+#include "tests/dicom/import/import_station.h"
+
+namespace station {
+namespace {
+
+using testing::HasSubstr;
+using testing::ThrowsMessage;
+
+constexpr const char* kCT = "1.2.840.10008.5.1.4.1.1.2";
+constexpr const char* kPresentationState = "1.2.840.10008.5.1.4.1.1.11.1";
+
+class DocumentImportTest : public ImportStation {
+ protected:
+  // Belongs to the patient of CTImage.
+  template <class Document>
+  static std::shared_ptr<Document> Identify(std::shared_ptr<Document> document,
+                                            const std::string& uid) {
+    document->PatientAttribute.PatientID = "P1";
+    document->PatientAttribute.IssuerOfPatientID = "HOSPITAL";
+    document->PatientAttribute.PatientsName = "Doe^Jane";
+    document->StudyAttribute.StudyInstanceUID = "1.2.3.1";
+    document->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.9";
+    auto& instance = document->SeriesObjectAttribute;
+    instance.SetSOPInstanceUID(uid);
+    instance.InstanceCreationDate = "20240201";
+    instance.InstanceCreationTime = "120000";
+    instance.UTCOffset = "+0000";
+    return document;
+  }
+
+  struct Image {
+    std::string uid;
+    std::string frames;
+  };
+  static std::shared_ptr<TZRDicomPS> PresentationState(const std::string& uid,
+                                                       const std::vector<Image>& images) {
+    auto state = Identify(
+        std::dynamic_pointer_cast<TZRDicomPS>(CreateEmptyDicomObject(kPresentationState)), uid);
+    state->SeriesAttribute.Modality = "PR";
+    TZRPSAttribute& attribute = state->PSAttribute;
+    attribute.PresentationLabel = "BONES";
+    attribute.PresentationDescription = "Window for bones";
+    attribute.PresentationCreatorsName = "House^Gregory";
+    attribute.PSCreationDate = "20240201";
+    attribute.PSCreationTime = "121500";
+    TDicomInfo series(state->File(), attribute.FirstItem({0x0008, 0x1115}));
+    series.SetTagStr({0x0020, 0x000E}, "1.2.3.1.1");
+    for (const auto& [image_uid, frames] : images) {
+      TDicomInfo image(state->File(), series.AppendItem({0x0008, 0x1140}));
+      image.SetTagStr({0x0008, 0x1150}, kCT);
+      image.SetTagStr({0x0008, 0x1155}, image_uid);
+      if (!frames.empty()) image.SetTagStr({0x0008, 0x1160}, frames);
+    }
+    return state;
+  }
+
+  static std::shared_ptr<TZRDicomSR> Report(const std::string& uid, int type) {
+    return Identify(CreateNewSR({.StudyInstanceUID = "1.2.3.1"}, type), uid);
+  }
+
+  // Changes the content with the functions of the DICOM library.
+  template <class Change>
+  static void Write(TZRDicomSR& report, const Change& change) {
+    const quennic::ReportOwner document(TSRDocument_open(report.Handle(), true));
+    TSRDocumentTree* const tree = TSRDocument_getDocumentTree(document.get());
+    TSRDocumentTree_goToRoot(tree);
+    change(tree);
+    ASSERT_TRUE(TSRDocument_write(document.get(), report.Handle()));
+    report.SRAttribute.SyncFromDataset();
+  }
+
+  static TZRContentItem* Add(TSRDocumentTree* tree, int type) {
+    TSRDocumentTree_goToRoot(tree);
+    TSRDocumentTree_addContentItem(tree, QUENNIC_RELATIONSHIP_CONTAINS, type, QUENNIC_ADD_BELOW);
+    return TSRDocumentTree_getCurrentContentItem(tree);
+  }
+
+  static void AddText(TSRDocumentTree* tree, const char* name, const char* text) {
+    TZRContentItem* const item = Add(tree, QUENNIC_CONTENT_TEXT);
+    TZRContentItem_setConceptName(item, "121071", "DCM", name);
+    TZRContentItem_setStringValue(item, text);
+  }
+
+  static std::shared_ptr<TZRDicomPDF> Document(const std::string& uid) {
+    auto pdf = Identify(CreateNewPDF({}), uid);
+    pdf->PDFAttribute.SetReportData(std::as_bytes(std::span("%PDF-1.4")));
+    return pdf;
+  }
+
+  // All that the import of documents writes.
+  static std::string AllRows() {
+    std::string rows;
+    for (const char* table :
+         {"PSOBJECTS", "SROBJECTS", "PDFOBJECTS", "REFSERIESOBJECTSMAPPING", "KEYOBJECTSMAPPING",
+          "SRIDENTICALDOCUMENTS", "SRPREDECESSORDOCUMENTS", "DOCUMENTTYPE"}) {
+      rows += std::string(table) + ": " + Rows("SELECT * FROM " + std::string(table)) + "\n";
+    }
+    return rows;
+  }
+};
+
+TEST_F(DocumentImportTest, PresentationStateNamesItsImages) {
+  // None of the images is stored here yet.
+  ProcessObject(*PresentationState(
+      "1.9.1", {{"1.5.1", ""}, {"1.5.2", "3\\5"}, {"1.5.3", "x"}, {"1.5.1", ""}}));
+  EXPECT_EQ(Rows("SELECT * FROM PSOBJECTS"),
+            "2024-02-01 12:15 House^Gregory Window for bones 1.2.3.1.1 1.9.1 BONES");
+  EXPECT_EQ(Rows("SELECT SOPINSTANCEUID, REFSOPCLASSUID, REFSOPINSTANCEUID, REFFRAMENUMBER"
+                 " FROM REFSERIESOBJECTSMAPPING ORDER BY 3, 4"),
+            "1.9.1 1.2.840.10008.5.1.4.1.1.2 1.5.1 0; 1.9.1 1.2.840.10008.5.1.4.1.1.2 1.5.1 1; "
+            "1.9.1 1.2.840.10008.5.1.4.1.1.2 1.5.2 2; 1.9.1 1.2.840.10008.5.1.4.1.1.2 1.5.2 4; "
+            "1.9.1 1.2.840.10008.5.1.4.1.1.2 1.5.3 0");
+}
+
+TEST_F(DocumentImportTest, ReplacedPresentationStateForgetsItsOldImages) {
+  ProcessObject(*PresentationState("1.9.1", {{"1.5.1", ""}, {"1.5.2", ""}}));
+  EXPECT_THAT(
+      [] {
+        ProcessObject(*PresentationState("1.9.1", {{"1.5.3", ""}}));
+      },
+      ThrowsMessage<EDiscardObject>("Object 1.9.1 already exists."));
+  ProcessObject(*PresentationState("1.9.1", {{"1.5.2", ""}, {"1.5.3", ""}}), {.process_all = true});
+  EXPECT_EQ(Rows("SELECT REFSOPINSTANCEUID FROM REFSERIESOBJECTSMAPPING ORDER BY 1"),
+            "1.5.2; 1.5.3");
+}
+
+TEST_F(DocumentImportTest, ReportTellsWhatItSaysAndWhoSignedIt) {
+  const auto report = Report("1.9.2", QUENNIC_REPORT_COMPREHENSIVE);
+  report->SetTitle("Chest");
+  report->SetDocumentType("form letter");
+  Write(*report, [](TSRDocumentTree* tree) {
+    AddText(tree, "Finding", "Lungs are clear.");
+    AddText(tree, "Conclusion", "Müller & Söhne: gesund.");
+  });
+  report->SRAttribute.CompleteDocument();
+  report->SRAttribute.VerifyDocument({.DateTime = "20240201140000+0200",
+                                      .ObserverName = "House^Gregory",
+                                      .ObserverIDCode = {"7", "Physician", "99TOLVANE"},
+                                      .Organization = "Hospital"});
+  report->SRAttribute.VerifyDocument({.ObserverName = "Wilson", .Organization = "Hospital"});
+  report->SRAttribute.AddReference(ReferenceList::CurrentRequestedProcedureEvidence,
+                                   {"1.2.3.1", "1.2.3.1.1", kCT, "1.5.1"});
+  ProcessObject(*report);
+
+  EXPECT_EQ(Rows("SELECT TITLE, COMPLETED, VERIFIED, DISTRIBUTED, OBSERVATIONDATETIME,"
+                 " OBSERVERNAME, OBSERVERORGANIZATION, OBSERVERID, CODEVALUE, CODESCHEMEDESIG,"
+                 " CODEMEANING, ISPATIENTLEVELDOCUMENT, DOCTYPENAME, PATIENTLEVEL"
+                 " FROM SROBJECTS JOIN DOCUMENTTYPE USING (DOCTYPEID)"),
+            "Chest Y Y N 2024-02-01 12:00 House^Gregory Hospital 7 DT.01 99TOLVANE Chest N"
+            " FORM LETTER N");
+  EXPECT_EQ(Rows("SELECT REPORTCONTENT FROM SROBJECTS"),
+            "Lungs are clear.\r\n\r\nMüller & Söhne: gesund.");
+  EXPECT_EQ(Rows("SELECT REFSOPINSTANCEUID, REFFRAMENUMBER FROM REFSERIESOBJECTSMAPPING"),
+            "1.5.1 0");
+  EXPECT_EQ(Rows("SELECT * FROM SRIDENTICALDOCUMENTS"), "1.9.2 1.9.2");
+}
+
+TEST_F(DocumentImportTest, KeyObjectsAreFoundFrameByFrame) {
+  const auto selection = Report("1.9.3", QUENNIC_REPORT_KEY_OBJECTS);
+  Write(*selection, [](TSRDocumentTree* tree) {
+    const std::int32_t frames[] = {1, 3};
+    TZRContentItem_setImagePSFrameReferenceValue(Add(tree, QUENNIC_CONTENT_IMAGE), kCT, "1.5.1",
+                                                 kPresentationState, "1.9.1", frames, 2);
+    TZRContentItem_setImageReferenceValue(Add(tree, QUENNIC_CONTENT_IMAGE), kCT, "1.5.2");
+    TZRContentItem_setWaveformReferenceValue(Add(tree, QUENNIC_CONTENT_WAVEFORM),
+                                             "1.2.840.10008.5.1.4.1.1.9.4.1", "1.5.3");
+    AddText(tree, "Key Object Description", "Nodule");
+  });
+  ProcessObject(*selection);
+  constexpr const char* kKeyObjects =
+      "SELECT NODEID, REFSOPINSTANCEUID, REFFRAMENUMBER, REFPSSOPINSTANCEUID FROM KEYOBJECTSMAPPING"
+      " ORDER BY 1, 3";
+  const std::string rows = Rows(kKeyObjects);
+  EXPECT_EQ(rows, "2 1.5.1 0 1.9.1; 2 1.5.1 2 1.9.1; 3 1.5.2 0 -; 4 1.5.3 0 -");
+
+  ProcessObject(*ReadDicomObject(selection->ToBytes()), {.process_all = true});
+  EXPECT_EQ(Rows(kKeyObjects), rows) << "read once more, its items are the same";
+}
+
+TEST_F(DocumentImportTest, DocumentsAreFiledUnderTheirType) {
+  const struct {
+    const char* type;
+    const char* filed_under;
+  } cases[] = {{"", "DIAGNOSTIC REPORT"},
+               {"Prior Report", "PRIOR REPORT"},
+               {"FORM", "STUDY FORM"},
+               {"form", "FORM"}};
+  int number = 0;
+  for (const auto& [type, filed_under] : cases) {
+    const std::string uid = "1.9.4." + std::to_string(++number);
+    const auto report = Report(uid, QUENNIC_REPORT_BASIC_TEXT);
+    report->SetDocumentType(type);
+    ProcessObject(*report);
+    EXPECT_EQ(Rows("SELECT DOCTYPENAME FROM SROBJECTS JOIN DOCUMENTTYPE USING (DOCTYPEID)"
+                   " WHERE SOPINSTANCEUID = '" +
+                   uid + "'"),
+              filed_under);
+  }
+  ProcessObject(*Report("1.9.4.9", QUENNIC_REPORT_RADIATION_DOSE));
+  EXPECT_EQ(Rows("SELECT DOCTYPENAME FROM SROBJECTS JOIN DOCUMENTTYPE USING (DOCTYPEID)"
+                 " WHERE SOPINSTANCEUID = '1.9.4.9'"),
+            "RADIATION DOSE REPORT");
+}
+
+TEST_F(DocumentImportTest, NewTypeIsAddedOnceWhoeverBringsIt) {
+  std::vector<std::jthread> senders;
+  for (int i = 0; i < 8; ++i) {
+    senders.emplace_back([i] {
+      const auto report = Report("1.9.5." + std::to_string(i), QUENNIC_REPORT_BASIC_TEXT);
+      report->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.9." + std::to_string(i);
+      report->SetDocumentType("Discharge Letter");
+      EXPECT_EQ(StoreObject(*report).message, "");
+    });
+  }
+  senders.clear();
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM SROBJECTS"), "8");
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM DOCUMENTTYPE WHERE DOCTYPENAME = 'DISCHARGE LETTER'"), "1");
+}
+
+TEST_F(DocumentImportTest, PDFFileOfThePatientReplacesAnother) {
+  const auto pdf = Document("1.9.6");
+  pdf->SetTitle("Consent");
+  pdf->SetDocumentType("Prior Report");
+  pdf->SetIsPatientLevelDocument(true);
+  pdf->PDFAttribute.ContentCreatorName = "House^Gregory";
+  pdf->PDFAttribute.PredecessorSOPInstanceUID = "1.9.5";
+  ProcessObject(*pdf);
+  EXPECT_EQ(Rows("SELECT TITLE, DISTRIBUTED, DOCTYPEID, ISPATIENTLEVELDOCUMENT, CREATORSNAME"
+                 " FROM PDFOBJECTS"),
+            "Consent N 2 Y House^Gregory");
+  EXPECT_EQ(Rows("SELECT * FROM PATIENTLEVELDOCUMENTMAPPING"), "1.9.6");
+  EXPECT_EQ(Rows("SELECT * FROM SRPREDECESSORDOCUMENTS"), "1.9.6 1.9.5");
+}
+
+TEST_F(DocumentImportTest, SecondImportChangesNothing) {
+  const auto make = [] {
+    const auto report = Report("1.9.2", QUENNIC_REPORT_BASIC_TEXT);
+    Write(*report, [](TSRDocumentTree* tree) { AddText(tree, "Finding", "None"); });
+    return std::vector<std::shared_ptr<TZRDicomObject>>{PresentationState("1.9.1", {{"1.5.1", ""}}),
+                                                        report, Document("1.9.6")};
+  };
+  for (const auto& document : make()) ProcessObject(*document);
+  const std::string rows = AllRows();
+  for (const auto& document : make()) EXPECT_THROW(ProcessObject(*document), EDiscardObject);
+  EXPECT_EQ(AllRows(), rows);
+  for (const auto& document : make()) ProcessObject(*document, {.process_all = true});
+  EXPECT_EQ(AllRows(), rows);
+}
+
+TEST_F(DocumentImportTest, IncompleteDocumentsAreRefusedAndLeaveNoRow) {
+  const auto without = [](const std::shared_ptr<TZRDicomObject>& document, DcmTagKey tag) {
+    document->DicomInfo().RemoveTag(tag);
+    return StoreObject(*document).message;
+  };
+  EXPECT_THAT(without(Document("1.9.6"), {0x0042, 0x0011}), HasSubstr("no PDF file"));
+  EXPECT_THAT(without(Report("1.9.2", QUENNIC_REPORT_BASIC_TEXT), {0x0040, 0xA040}),
+              HasSubstr("no content"));
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM SERIESOBJECTS"), "0");
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTMODULE"), "0");
+}
+
+TEST_F(DocumentImportTest, TakesReportsOfOtherMakers) {
+  const char* const samples = std::getenv("STATION_SAMPLES");
+  if (!samples) GTEST_SKIP() << "STATION_SAMPLES doesn't name the folder of sample files";
+  for (const char* name : {"test-SR.dcm", "reportsi.dcm", "reportsi_with_empty_number_tags.dcm"}) {
+    const auto object = ReadArrivingObject(std::string(samples) + "/" + name);
+    const ImportResult result = StoreObject(*object);
+    EXPECT_EQ(result.status, TStoreStatus::ssSuccess) << name << ": " << result.message;
+  }
+  EXPECT_EQ(Rows("SELECT TITLE, COMPLETED, VERIFIED, OBSERVERNAME, OBSERVERID FROM SROBJECTS"
+                 " WHERE TITLE = 'Diagnosis'"),
+            "Diagnosis Y Y Riesmeier^Jörg 1705");
+}
+
+}  // namespace
+}  // namespace station
