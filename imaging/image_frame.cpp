@@ -11,8 +11,8 @@ namespace station {
 
 ValueRange GetMinMaxPValue(const ImageFrame& frame) {
   std::int32_t min = frame.MinStored(), max = frame.MaxStored();
-  if (frame.StatedRange && frame.StatedRange->first < frame.StatedRange->second) {
-    std::tie(min, max) = *frame.StatedRange;
+  if (frame.StoredRange && frame.StoredRange->first < frame.StoredRange->second) {
+    std::tie(min, max) = *frame.StoredRange;
   } else if (const auto found = MinMax(frame.View(), frame.IsSigned)) {
     min = found->min;
     max = std::min<std::int32_t>(found->max, frame.MaxStored());

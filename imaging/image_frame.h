@@ -44,8 +44,8 @@ struct ImageFrame {
   // Stored values that mark pixels without an image, from the first to the last.
   std::optional<std::pair<std::int32_t, std::int32_t>> Padding;
 
-  // Stored values that occur, where the data set tells them.
-  std::optional<std::pair<std::int32_t, std::int32_t>> StatedRange;
+  // The lowest and highest stored value that occur, where they are known.
+  std::optional<std::pair<std::int32_t, std::int32_t>> StoredRange;
 
   // A mammogram whose maker expects a sigmoid where no other function is stated.
   bool SuggestsSigmoid = false;

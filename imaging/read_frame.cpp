@@ -8,6 +8,7 @@
 #include <boost/algorithm/string/predicate.hpp>
 
 #include "data/dicomtypes/dicom_errors.h"
+#include "platform/image_ops.h"
 
 namespace station {
 namespace {
@@ -43,8 +44,6 @@ void Narrow(ImageFrame& frame) {
   frame.BitsAllocated = 16;
   frame.HighBit = 15;
   frame.IsSigned = false;
-  frame.StatedRange.reset();  // told in 16 bits, and so is padding
-  frame.Padding.reset();
 }
 
 // Mammograms that this maker's stations show with a sigmoid, without saying so.
@@ -67,6 +66,17 @@ std::vector<OverlayBits> GraphicsOverlays(const TZRDicomImage& image) {
   return overlays;
 }
 
+// Height of a pixel by its width. Makers measure a little more exactly than pixels are square.
+double AspectRatio(const TZRImageAttribute& attribute, int frame) {
+  Float64Pair size = attribute.PixelSpacing(frame);
+  if (const auto stated = attribute.GetTagFloatArray({0x0028, 0x0034});
+      !size.IsValid() && stated.size() == 2) {
+    size = {stated[0], stated[1]};
+  }
+  const double ratio = size.IsValid() ? size.Row / size.Column : 1;
+  return std::abs(ratio - 1) < 0.01 ? 1 : ratio;
+}
+
 }  // namespace
 
 ImageFrame DescribeImageFrame(const TZRDicomImage& image, int number) {
@@ -84,8 +94,10 @@ ImageFrame DescribeImageFrame(const TZRDicomImage& image, int number) {
   frame.RescaleIntercept = rescale.Intercept;
   frame.ModalityLUT = attribute.ModalityLUTSequence();
   frame.PresentationLUT = attribute.PresentationLUTSequence();
-  frame.Padding = attribute.PixelPadding();
-  frame.StatedRange = attribute.StatedPixelRange();
+  if (frame.BitsAllocated <= 16) {  // as the data set tells these
+    frame.Padding = attribute.PixelPadding();
+    frame.StoredRange = attribute.StatedPixelRange();
+  }
   frame.SuggestsSigmoid = SuggestsSigmoid(image);
   frame.Overlays = GraphicsOverlays(image);
   return frame;
@@ -94,6 +106,9 @@ ImageFrame DescribeImageFrame(const TZRDicomImage& image, int number) {
 std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int number) {
   if (!image.ImageAttribute.ContainsImagePixels()) {
     throw EInvalidDICOM("The object has no pixels");
+  }
+  if (image.ImageAttribute.IsColor() && image.DicomInfo().GetTagUint16({0x0028, 0x0101}) > 8) {
+    throw EInvalidDICOM("Colors of more than 8 bits a sample can't be shown");
   }
   auto frame = std::make_shared<ImageFrame>(DescribeImageFrame(image, number));
   const int bits = frame->BitsAllocated;
@@ -107,6 +122,11 @@ std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int
     frame->IsSigned = false;
   } else if (bits == 32) {
     frame->IsSigned ? Narrow<std::int32_t>(*frame) : Narrow<std::uint32_t>(*frame);
+  }
+  if (!frame->StoredRange) {
+    if (const auto found = MinMax(frame->View(), frame->IsSigned)) {
+      frame->StoredRange = {found->min, std::min(found->max, frame->MaxStored())};
+    }
   }
   return frame;
 }
@@ -123,8 +143,7 @@ Presentation DefaultPresentation(const TZRDicomImage& image, int frame) {
     presentation.WindowCenter = presentation.VOILUT.LUTMinPixel + presentation.WindowWidth / 2;
   }
   presentation.Inverse = attribute.PresentationLUTShape() == "INVERSE";
-  const Float64Pair spacing = attribute.PixelSpacing(frame);
-  if (spacing.IsValid()) presentation.AspectRatio = spacing.Row / spacing.Column;
+  presentation.AspectRatio = AspectRatio(attribute, frame);
   return presentation;
 }
 

@@ -1,4 +1,8 @@
+#include <chrono>
 #include <cstring>
+#include <new>
+#include <span>
+#include <tuple>
 
 #include "contract/wadolibrary.h"
 #include "data/dicomtypes/dicom_codes.h"
@@ -14,7 +18,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "platform/local_memory.h"
-#include "services/render/render_image.h"
+#include "services/render/render_video.h"
 
 namespace station {
 namespace {
@@ -56,20 +60,54 @@ TReturnError Failure(const char* operation, const std::exception& e) {
   return error;
 }
 
-// Takes over a block that RenderImage handed out.
-Binary TakeBlock(std::int64_t address, std::int64_t size) {
-  void* block = reinterpret_cast<void*>(address);
-  const auto* bytes = static_cast<const std::byte*>(block);
-  Binary taken(std::vector<std::byte>(bytes, bytes + size));
-  FreeLocal(block);
-  return taken;
+// A block of this process that a caller hands in again; nothing for any other address.
+std::span<const std::byte> Block(std::int64_t address, std::int64_t size) {
+  const void* block = reinterpret_cast<const void*>(address);
+  if (size <= 0 || LocalBlockSize(block) < static_cast<std::uint64_t>(size)) return {};
+  return {static_cast<const std::byte*>(block), static_cast<std::size_t>(size)};
+}
+
+// A copy that DLLFreeMemory frees.
+void HandOut(std::span<const std::byte> bytes, std::int64_t& address, std::int64_t& size) {
+  if (bytes.empty()) return;
+  void* block = AllocateLocal(bytes.size());
+  if (!block) throw std::bad_alloc();
+  std::memcpy(block, bytes.data(), bytes.size());
+  address = reinterpret_cast<std::intptr_t>(block);
+  size = static_cast<std::int64_t>(bytes.size());
+}
+
+Binary Copy(std::span<const std::byte> bytes) {
+  return std::vector<std::byte>(bytes.begin(), bytes.end());
+}
+
+std::span<const std::byte> TableBytes(const ImageFrame& frame) {
+  if (!frame.ModalityLUT.HasData()) return {};
+  return std::as_bytes(std::span(frame.ModalityLUT.Entries()));
+}
+
+// A rendered frame, and the headers for a caller who keeps them.
+struct Answer : RenderedImage {
+  std::vector<std::byte> ImageHeader;
+  std::vector<std::byte> PRHeader;
+};
+
+// What both forms of GetImage answer alike, in the order of their parameters.
+auto CommonResults(Answer& a) {
+  return std::forward_as_tuple(
+      a.WindowWidth, a.WindowCenter, a.ImageLossyRatio, std::move(a.ImageData),
+      std::move(a.AnnotationList), std::move(a.USRegionCalibrationList), std::move(a.RulerInfo),
+      std::move(a.MeasureLineInfoList), std::move(a.AngleInfoList), a.IsCineLoopImage,
+      a.CineDuration, a.PresentationPixelSpacingX, a.PresentationPixelSpacingY, a.ImageScaleX,
+      a.ImageScaleY, a.ImageAlignment, std::move(a.ImageRequestOutInfo),
+      std::move(a.VOILUTInfoList));
 }
 
 // Shows stored images to the front end: rendered frames, whole objects, the place of a video.
 class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRenderService {
  public:
   void Activate(const Guid& client, Message& message, Transport& transport) override {
-    // Memory can be handed to callers of this process alone.
+    // Memory can be shared with callers of this process alone.
     shares_memory_ = message.DirectChannel || dynamic_cast<TZRDLLServer*>(&transport);
     TZRSecureRemoteDataModule::Activate(client, message, transport);
   }
@@ -85,35 +123,39 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       double& PresentationPixelSpacingY, double& ImageScaleX, double& ImageScaleY,
       TPresentationAlignment& ImageAlignment, TImageRequestOutInfo& ImageRequestOutInfo,
       Ref<TZRDicomHeader>& DicomHeaderOut, TVOILUTInfoArray& VOILUTInfoList) override {
-    const bool has_pixels = CachedImageInfoIn->PixelDataPtr != 0;
-    const bool has_header = DicomHeaderIn->ImageHeaderPtr != 0;
-    RenderedImage image;
-    const TReturnError error = Render(ImageRequest, shares_memory_ && !has_pixels,
-                                      shares_memory_ && DicomHeaderIn && !has_header, image);
-    WindowWidthOut = image.WindowWidth;
-    WindowCenterOut = image.WindowCenter;
-    ImageLossyRatio = image.ImageLossyRatio;
-    ImageData = std::move(image.ImageData);
-    CachedImageInfoOut = std::move(image.CachedImageInfo);
-    AnnotationList = std::move(image.AnnotationList);
-    USRegionCalibrationList = std::move(image.USRegionCalibrationList);
-    RulerInfo = std::move(image.RulerInfo);
-    MeasureLineInfoList = std::move(image.MeasureLineInfoList);
-    AngleInfoList = std::move(image.AngleInfoList);
-    IsCineLoopImage = image.IsCineLoopImage;
-    CineDuration = image.CineDuration;
-    PresentationPixelSpacingX = image.PresentationPixelSpacingX;
-    PresentationPixelSpacingY = image.PresentationPixelSpacingY;
-    ImageScaleX = image.ImageScaleX;
-    ImageScaleY = image.ImageScaleY;
-    ImageAlignment = image.ImageAlignment;
-    ImageRequestOutInfo = std::move(image.ImageRequestOutInfo);
-    DicomHeaderOut = std::move(image.DicomHeader);
-    VOILUTInfoList = std::move(image.VOILUTInfoList);
+    KeptImage kept;
+    if (shares_memory_) {
+      const TZRCachedImageInfo& pixels = *CachedImageInfoIn;
+      const TZRDicomHeader& headers = *DicomHeaderIn;
+      kept = {Block(headers.ImageHeaderPtr, headers.ImageHeaderSize),
+              Block(headers.PRHeaderPtr, headers.PRHeaderSize),
+              Block(pixels.PixelDataPtr, pixels.PixelDataSize), &*pixels.AttrInfo};
+    }
+    const bool wants_headers = shares_memory_ && DicomHeaderIn;
+    Answer answer;
+    const TReturnError error = Render(ImageRequest, kept, wants_headers, answer);
+    if (ImageRequest.DoCacheImageOutput && error.ErrorCode != kFailed) *CachedImageInfoOut;
+    if (answer.Frame) {
+      TZRCachedImageInfo& pixels = *CachedImageInfoOut;
+      pixels.AttrInfo = std::move(answer.AttrInfo);
+      if (shares_memory_) {
+        HandOut(answer.Frame->Bytes(), pixels.PixelDataPtr, pixels.PixelDataSize);
+        HandOut(TableBytes(*answer.Frame), pixels.LUTDataPtr, pixels.LUTDataSize);
+      }
+    }
+    if (wants_headers && !answer.ImageData.empty()) {
+      HandOut(answer.ImageHeader, DicomHeaderOut->ImageHeaderPtr, DicomHeaderOut->ImageHeaderSize);
+      HandOut(answer.PRHeader, DicomHeaderOut->PRHeaderPtr, DicomHeaderOut->PRHeaderSize);
+    }
+    std::tie(WindowWidthOut, WindowCenterOut, ImageLossyRatio, ImageData, AnnotationList,
+             USRegionCalibrationList, RulerInfo, MeasureLineInfoList, AngleInfoList,
+             IsCineLoopImage, CineDuration, PresentationPixelSpacingX, PresentationPixelSpacingY,
+             ImageScaleX, ImageScaleY, ImageAlignment, ImageRequestOutInfo, VOILUTInfoList) =
+        CommonResults(answer);
     return error;
   }
 
-  // The same for callers elsewhere, who get contents in place of addresses.
+  // The same for callers elsewhere, who get and send contents in place of addresses.
   TReturnError GetImageDebug(
       const TImageRequestInfo& ImageRequest, const Ref<TZRCachedImageInfoDebug>& CachedImageInfoIn,
       const Ref<TZRDicomHeaderDebug>& DicomHeaderIn, double& WindowWidthOut,
@@ -125,41 +167,32 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       double& PresentationPixelSpacingY, double& ImageScaleX, double& ImageScaleY,
       TPresentationAlignment& ImageAlignment, TImageRequestOutInfo& ImageRequestOutInfo,
       Ref<TZRDicomHeaderDebug>& DicomHeaderOut, TVOILUTInfoArray& VOILUTInfoList) override {
-    // What the caller holds already is not sent again; a 1 stands for its address.
-    Ref<TZRCachedImageInfo> pixels_in;
-    if (CachedImageInfoIn && !CachedImageInfoIn->PixelData.empty()) pixels_in->PixelDataPtr = 1;
-    Ref<TZRDicomHeader> header_in;
-    if (DicomHeaderIn) header_in->ImageHeaderPtr = DicomHeaderIn->ImageHeader.empty() ? 0 : 1;
-
-    Ref<TZRCachedImageInfo> pixels;
-    Ref<TZRDicomHeader> header;
-    const bool shares_memory = std::exchange(shares_memory_, true);
-    const TReturnError error =
-        GetImage(ImageRequest, pixels_in, header_in, WindowWidthOut, WindowCenterOut,
-                 ImageLossyRatio, ImageData, pixels, AnnotationList, USRegionCalibrationList,
-                 RulerInfo, MeasureLineInfoList, AngleInfoList, IsCineLoopImage, CineDuration,
-                 PresentationPixelSpacingX, PresentationPixelSpacingY, ImageScaleX, ImageScaleY,
-                 ImageAlignment, ImageRequestOutInfo, header, VOILUTInfoList);
-    shares_memory_ = shares_memory;
-    if (pixels) {
-      CachedImageInfoOut->AttrInfo = pixels->AttrInfo;
-      if (pixels->PixelDataPtr) {
-        CachedImageInfoOut->PixelData = TakeBlock(pixels->PixelDataPtr, pixels->PixelDataSize);
-      }
-      if (pixels->LUTDataPtr) {
-        CachedImageInfoOut->LUTData = TakeBlock(pixels->LUTDataPtr, pixels->LUTDataSize);
-      }
+    const KeptImage kept{DicomHeaderIn->ImageHeader, DicomHeaderIn->PRHeader,
+                         CachedImageInfoIn->PixelData, &*CachedImageInfoIn->AttrInfo};
+    Answer answer;
+    const TReturnError error = Render(ImageRequest, kept, DicomHeaderIn.IsPresent(), answer);
+    if (ImageRequest.DoCacheImageOutput && error.ErrorCode != kFailed) *CachedImageInfoOut;
+    if (answer.Frame) {
+      CachedImageInfoOut->AttrInfo = std::move(answer.AttrInfo);
+      CachedImageInfoOut->PixelData = Copy(answer.Frame->Bytes());
+      CachedImageInfoOut->LUTData = Copy(TableBytes(*answer.Frame));
     }
-    if (header && header->ImageHeaderPtr) {
-      DicomHeaderOut->ImageHeader = TakeBlock(header->ImageHeaderPtr, header->ImageHeaderSize);
+    if (DicomHeaderIn && !answer.ImageData.empty()) {
+      DicomHeaderOut->ImageHeader = std::move(answer.ImageHeader);
+      DicomHeaderOut->PRHeader = std::move(answer.PRHeader);
     }
+    std::tie(WindowWidthOut, WindowCenterOut, ImageLossyRatio, ImageData, AnnotationList,
+             USRegionCalibrationList, RulerInfo, MeasureLineInfoList, AngleInfoList,
+             IsCineLoopImage, CineDuration, PresentationPixelSpacingX, PresentationPixelSpacingY,
+             ImageScaleX, ImageScaleY, ImageAlignment, ImageRequestOutInfo, VOILUTInfoList) =
+        CommonResults(answer);
     return error;
   }
 
   TReturnError GetDICOMObject(const TImageRequestInfo& ImageRequest,
                               Binary& DicomObjectOut) override {
     try {
-      const Located located = Locate(ImageRequest);
+      const Located located = Locate(ImageRequest, "GetDICOMObject");
       TReturnError error;
       error.ErrorCode = located.error_code;
       if (error.ErrorCode != 0) return error;
@@ -184,7 +217,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
   TReturnError GetVideoInfo(const TImageRequestInfo& ImageRequest,
                             TImageRequestOutInfo& ImageRequestOutInfo) override {
     try {
-      const Located located = Locate(ImageRequest);
+      const Located located = Locate(ImageRequest, "GetVideoInfo");
       TReturnError error;
       error.ErrorCode = located.error_code;
       if (error.ErrorCode != 0) return error;
@@ -195,74 +228,124 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
         error.ErrorCode = kNotFound;
         return error;
       }
-      std::uint64_t length = 0, position = 0;
-      std::uint64_t *lengths = &length, *positions = &position;
-      std::uint32_t count = 0;
-      if (!DCMGetLengthAndOffsetPixelsData(file->Path().c_str(), 1, &lengths, &positions, &count)) {
-        throw EInvalidDICOM("Error of <DCMGetLengthAndOffsetPixelsData> DICOM API");
-      }
+      const FileRange video = FindVideo(file->Path()).front();
       ImageRequestOutInfo.FileName =
           files.GetReadFileURL(object.VolumeID, object.LocalFileID, /*has_no_expiry=*/false);
       if (ImageRequestOutInfo.FileName.empty()) ImageRequestOutInfo.FileName = file->Path();
-      ImageRequestOutInfo.PixelsLength = length;
-      ImageRequestOutInfo.PixelsOffset = position;
+      ImageRequestOutInfo.PixelsLength = video.length;
+      ImageRequestOutInfo.PixelsOffset = video.position;
       return error;
-    } catch (const std::exception& e) {
+    } catch (const EInvalidDICOM& e) {
       return Failure("GetVideoInfo", e);
+    } catch (const std::exception& e) {
+      TReturnError error = Failure("GetVideoInfo", e);
+      error.ErrorString = "An exception occurred on the server: " + error.ErrorString;
+      return error;
     }
   }
 
  private:
-  TReturnError Render(const TImageRequestInfo& request, bool wants_pixels, bool wants_headers,
-                      RenderedImage& image) {
-    if (request.DoCacheImageOutput) *image.CachedImageInfo;
-    if (request.GenerateAnnotationList) image.AnnotationList.MakePresent();
-    if (request.GenerateAnnotationList || request.GenerateGraphicObjectList) {
-      image.AngleInfoList.MakePresent();
-    }
-    if (request.GenerateGraphicObjectList) image.MeasureLineInfoList.MakePresent();
-    if (request.GenerateUSRegionList) image.USRegionCalibrationList.MakePresent();
-    if (request.GenerateRuler) *image.RulerInfo;
-    image.VOILUTInfoList.MakePresent();
+  TReturnError Render(const TImageRequestInfo& request, const KeptImage& kept, bool wants_headers,
+                      Answer& answer) {
+    LogMsgFmt(
+        "GetImage Start - StudyUID %s, SeriesUID %s ImageSOPInstanceUID %s, PSSOPInstanceUID %s, "
+        "ImageFrameNumber %d, ImageWidth %d, ImageHeight %d, WindowCenter %f, WindowWidth %f, "
+        "IsThumbnail %s",
+        request.StudyInstanceUID, request.SeriesInstanceUID, request.ImageSOPInstanceUID,
+        request.PSSOPInstanceUID, request.ImageFrameNumber, request.ImageWidth, request.ImageHeight,
+        request.WindowCenter, request.WindowWidth, request.IsThumbnail ? "True" : "False");
+    const auto start = std::chrono::steady_clock::now();
+    MakeLists(request, answer);
+    TReturnError error;
     try {
-      const Located located = Locate(request);
-      if (located.error_code != 0) {
-        TReturnError error;
-        error.ErrorCode = located.error_code;
-        return error;
-      }
-      if (IsVideo(located.object.TransferSyntaxUID)) {
-        throw EInvalidDICOM("Single frames of videos can't be shown");
-      }
-      LoadedImage loaded =
-          LoadImage(located.object, [&](const std::string& uid) { return LocateReferenced(uid); });
-      Correct(*loaded.Image, loaded.LastUpdate);
-      if (!request.ColorMapName.empty()) loaded.ColorMap = GetColorPalette(request.ColorMapID);
-      RenderImage(loaded, request, wants_pixels && request.DoCacheImageOutput, wants_headers,
-                  image);
-      return {};
+      const Located located = Locate(request, "GetImage");
+      error.ErrorCode = located.error_code;
+      if (error.ErrorCode == 0) Draw(located.object, request, kept, wants_headers, answer);
     } catch (const std::exception& e) {
-      image = {};
-      return Failure("GetImage", e);
+      answer = {};
+      answer.VOILUTInfoList.MakePresent();
+      error = Failure("GetImage", e);
+    }
+    LogMsgFmt("GetImage End - Time Taken %d ms",
+              std::chrono::duration_cast<std::chrono::milliseconds>(
+                  std::chrono::steady_clock::now() - start)
+                  .count());
+    return error;
+  }
+
+  // The lists that a request asks for are there even when they stay empty.
+  static void MakeLists(const TImageRequestInfo& request, Answer& answer) {
+    if (request.GenerateAnnotationList) answer.AnnotationList.MakePresent();
+    if (request.GenerateAnnotationList || request.GenerateGraphicObjectList) {
+      answer.AngleInfoList.MakePresent();
+    }
+    if (request.GenerateGraphicObjectList) answer.MeasureLineInfoList.MakePresent();
+    if (request.GenerateUSRegionList) answer.USRegionCalibrationList.MakePresent();
+    if (request.GenerateRuler) *answer.RulerInfo;
+    answer.VOILUTInfoList.MakePresent();
+  }
+
+  void Draw(const StoredObject& object, const TImageRequestInfo& request, const KeptImage& kept,
+            bool wants_headers, Answer& answer) {
+    const FindObject find = [this](const std::string& uid) { return LocateReferenced(uid); };
+    if (IsVideo(object.TransferSyntaxUID)) {
+      return RenderVideoFrame(LoadImage(object, find), request, answer);
+    }
+    LoadedImage loaded = LoadImage(object, find, kept, request.ImageFrameNumber);
+    Correct(*loaded.Image, loaded.LastUpdate);
+    loaded.PresentationState = LoadPresentationState(request, kept);
+    if (!request.ColorMapName.empty()) loaded.ColorMap = GetColorPalette(request.ColorMapID);
+    RenderImage(loaded, request, answer);
+    if (!wants_headers) return;
+    if (kept.ImageHeader.empty()) answer.ImageHeader = loaded.Image->HeaderToBytes();
+    if (kept.PRHeader.empty() && loaded.PresentationState) {
+      answer.PRHeader = loaded.PresentationState->HeaderToBytes();
     }
   }
 
-  Located Locate(const TImageRequestInfo& request) {
+  // Null where the request names none. An image whose state is lost or damaged is shown without it.
+  std::shared_ptr<TZRDicomObject> LoadPresentationState(const TImageRequestInfo& request,
+                                                        const KeptImage& kept) {
+    if (request.PSSOPInstanceUID.empty()) return nullptr;
+    try {
+      if (!kept.PRHeader.empty()) return ReadDicomObject(kept.PRHeader);
+      const std::optional<StoredObject> state = ReadScope([&]() -> std::optional<StoredObject> {
+        state_query_.Open({{"SOPINSTANCEUID", request.PSSOPInstanceUID},
+                           {"SERIESINSTANCEUID", request.PSSeriesUID}});
+        if (!state_query_.Fetch()) return std::nullopt;
+        return ReadStoredObject(state_query_);
+      });
+      if (state) return ReadStoredDicomObject(state->VolumeID, state->LocalFileID);
+      LogMsg("GetImage - Image and PS not found, looking for Image only");
+    } catch (const EDicomDataset& e) {
+      LogMsgFmt("RenderImage - Exception - %s - reverting to default PR", e.what());
+    }
+    return nullptr;
+  }
+
+  Located Locate(const TImageRequestInfo& request, const char* operation) {
     return ReadScope([&]() -> Located {
       image_query_.Open({{"SOPINSTANCEUID", request.ImageSOPInstanceUID},
                          {"STUDYINSTANCEUID", request.StudyInstanceUID}});
-      if (!image_query_.Fetch()) return {kNotFound, {}};
+      if (!image_query_.Fetch()) {
+        LogMsgFmt("%s - Image not found", operation);
+        return {kNotFound, {}};
+      }
       StoredObject object = ReadStoredObject(image_query_);
       if (image_query_["FILEEXISTS"].AsString() != "Y") {
         const auto& files = GlobalDICOMFileSystem();
         if (!files.FileExists(object.VolumeID, object.LocalFileID)) {
           object.VolumeID = files.GetVolumeIDFromFileName(object.LocalFileID);
-          if (object.VolumeID.empty()) return {kNotHereYet, {}};
+        }
+        if (object.VolumeID.empty()) {
+          LogMsgFmt("TImageRenderService.%s could not find object %s", operation,
+                    object.LocalFileID);
+          return {kNotHereYet, {}};
         }
         LogMsgFmt(
-            "TImageRenderService - Found object %s in volume %s even though DB states that file "
+            "TImageRenderService.%s Found object %s in volume %s even though DB states that file "
             "doesn't exist",
-            object.LocalFileID, object.VolumeID);
+            operation, object.LocalFileID, object.VolumeID);
       }
       return {0, object};
     });
@@ -298,6 +381,9 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
 
   TZRIBQuery image_query_{this, kObjectSql + " AND S.STUDYINSTANCEUID = :STUDYINSTANCEUID"};
   TZRIBQuery referenced_query_{this, kObjectSql + " AND O.FILEEXISTS = 'Y'"};
+  TZRIBQuery state_query_{this, kObjectSql +
+                                    " AND O.SERIESINSTANCEUID = :SERIESINSTANCEUID"
+                                    " AND O.FILEEXISTS = 'Y'"};
   TZRIBQuery palette_query_{this, "SELECT * FROM COLORPALETTE WHERE PALETTEID = :PALETTEID"};
   bool shares_memory_ = false;
 };

@@ -25,7 +25,11 @@ LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& op
     throw EDicomDataset("Cannot read " + object.LocalFileID + " on volume " + object.VolumeID);
   }
   opened = ReadDicomObject(file->Path().string());
-  return {std::dynamic_pointer_cast<TZRDicomImage>(opened), file->Path(), object.LastUpdate, {}};
+  LoadedImage loaded;
+  loaded.Image = std::dynamic_pointer_cast<TZRDicomImage>(opened);
+  loaded.Path = file->Path();
+  loaded.LastUpdate = object.LastUpdate;
+  return loaded;
 }
 
 }  // namespace
@@ -44,6 +48,23 @@ LoadedImage LoadImage(const StoredObject& object, const FindObject& find) {
     if (loaded.Image) return loaded;
   }
   throw EDicomDataset(object.LocalFileID + " is no image, and names none that is stored here");
+}
+
+LoadedImage LoadImage(const StoredObject& object, const FindObject& find, const KeptImage& kept,
+                      int frame) {
+  if (!kept.ImageHeader.empty() && !kept.Pixels.empty()) {
+    try {
+      LoadedImage loaded;
+      loaded.Image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(kept.ImageHeader));
+      if (loaded.Image) loaded.KeptFrame = MakeKeptFrame(kept, *loaded.Image, frame);
+      loaded.LastUpdate = object.LastUpdate;
+      if (loaded.KeptFrame) return loaded;
+    } catch (const EDicomDataset&) {  // the file will do
+    }
+  }
+  LoadedImage loaded = LoadImage(object, find);
+  loaded.KeptFrame = MakeKeptFrame(kept, *loaded.Image, frame);
+  return loaded;
 }
 
 }  // namespace station

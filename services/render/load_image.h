@@ -10,6 +10,7 @@
 #include "dicom/image/image.h"
 #include "foundation/dates.h"
 #include "imaging/presentation.h"
+#include "services/render/kept_image.h"
 
 namespace station {
 
@@ -25,7 +26,9 @@ struct LoadedImage {
   std::shared_ptr<TZRDicomImage> Image;
   std::filesystem::path Path;  // for the frames that were decoded before
   TDateTime LastUpdate = 0;
-  std::vector<TZRColorMapEntry> ColorMap;  // that the request wants for nuclear medicine
+  std::shared_ptr<const ImageFrame> KeptFrame;        // that the caller had
+  std::shared_ptr<TZRDicomObject> PresentationState;  // null: the image's own presentation
+  std::vector<TZRColorMapEntry> ColorMap;             // that the request wants
 };
 
 // Opens a stored image. A selection of key objects stands for the first image it names that is
@@ -33,5 +36,9 @@ struct LoadedImage {
 // that can't be read or is no image.
 using FindObject = std::function<std::optional<StoredObject>(const std::string& sop_instance_uid)>;
 LoadedImage LoadImage(const StoredObject& object, const FindObject& find);
+
+// The same for a caller who kept some of it: a header and pixels that fit spare the file.
+LoadedImage LoadImage(const StoredObject& object, const FindObject& find, const KeptImage& kept,
+                      int frame);
 
 }  // namespace station

@@ -2,25 +2,21 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
-#include <new>
-
-#include <boost/algorithm/string/predicate.hpp>
 
 #include "data/dicomtypes/dicom_codes.h"
-#include "data/dicomtypes/dicom_dates.h"
+#include "data/dicomtypes/sop_classes.h"
+#include "dicom/modules/references.h"
 #include "foundation/config/compression_settings.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
 #include "foundation/config/drawing_settings.h"
 #include "foundation/config/system_settings.h"
-#include "imaging/auto_window.h"
 #include "imaging/presentation_entity.h"
 #include "imaging/read_frame.h"
-#include "imaging/window_level.h"
+#include "imaging/stored_presentation.h"
 #include "platform/jpeg_encoder.h"
-#include "platform/local_memory.h"
 #include "services/render/frame_store.h"
+#include "services/render/window_choice.h"
 
 namespace station {
 namespace {
@@ -28,14 +24,11 @@ namespace {
 // Nobody looks at more, and a request must not ask for all memory.
 constexpr int kLargestPicture = 16384;
 
-bool IsNuclearMedicine(const std::string& modality) {
-  return modality == "NM" || modality == "PT" || modality == "PET";
-}
-
 RenderOptions OptionsFromSettings() {
   auto& config = Configuration();
   RenderOptions options;
   options.Palette.FixNonLinearVOILUT = config.System().FixNonLinearVOILUT.GetValue();
+  options.Palette.DisablePixelPadding = config.System().DisablePixelPadding.GetValue();
   options.Palette.AutoApplySIGMOIDForGEMammo = config.Dicom().AutoApplySIGMOIDForGEMammo.GetValue();
   options.Palette.ValidateWindowLevel = config.Dicom().ValidateWindowLevel.GetValue();
   options.Interpolate = CheckInterpolation(config.Drawing().Interpolate().GetValue());
@@ -84,13 +77,70 @@ void ListUSRegions(const TDicomInfo& dataset, TUSRegionCalibrationInfoArray& reg
   }
 }
 
-// Never larger than the image, in its proportions.
-TPoint OutputSize(const TImageRequestInfo& request, TPoint native) {
-  if (request.ImageWidth == -1 || request.ImageHeight == -1) return native;
+// The image that this one was made from: a mammogram from raw data, or a slice from projections.
+std::string ReferencedSOPInstanceUID(const TZRDicomImage& image) {
+  constexpr char kBreastTomosynthesis[] = "1.2.840.10008.5.1.4.1.1.13.1.3";
+  const std::string sop_class = image.SeriesObjectAttribute.SOPClassUID();
+  const TDicomInfo& dataset = image.DicomInfo();
+  if (sop_class == kBreastTomosynthesis) {
+    const TDicomInfo shared(dataset.File(), dataset.GetTagSQ({0x5200, 0x9229}));
+    const TDicomInfo derivation(dataset.File(), shared.GetTagSQ({0x0008, 0x9124}));
+    return TZRReferencedSeq(derivation, reference::kSourceImage).SOPInstanceUID();
+  }
+  if (!IsProjectionRadiographySOPClass(sop_class)) return {};
+  const TZRReferencedSeq source(dataset, reference::kSourceImage);
+  return source.SpatialLocationsPreserved() == "NO" ? "" : source.SOPInstanceUID();
+}
+
+bool IsMammogram(const TZRDicomImage& image) {
+  return image.SeriesObjectAttribute.SOPClassUID().starts_with("1.2.840.10008.5.1.4.1.1.1.2");
+}
+
+// How the image is shown: as its presentation state says, or else it itself, with the changes that
+// the request makes to that.
+Presentation ChoosePresentation(const LoadedImage& loaded, const TImageRequestInfo& request,
+                                const ImageFrame& frame) {
+  const TZRDicomImage& image = *loaded.Image;
+  Presentation presentation = DefaultPresentation(image, request.ImageFrameNumber);
+  if (loaded.PresentationState) {
+    presentation = ReadStoredPresentation(loaded.PresentationState->DicomInfo(),
+                                          image.DicomInfo().GetTagStr({0x0008, 0x0018}),
+                                          request.ImageFrameNumber, std::move(presentation));
+  }
+
+  if (request.IsThumbnail || IsMammogram(image)) {
+    presentation.RotationAngle = 0;  // breasts hang as their views do
+    presentation.HFlip = false;
+  } else {
+    presentation.RotationAngle += request.RotationAngle;
+    presentation.HFlip ^= request.HFlip;
+  }
+  if (request.IsThumbnail || request.DoCacheImageOutput) presentation.DisplayedArea.reset();
+  if (request.Invert) presentation.Inverse = !presentation.Inverse;
+  if (!request.IsThumbnail && IsNuclearMedicine(image.SeriesAttribute.Modality())) {
+    presentation.ColorMappingPalette = loaded.ColorMap;
+  }
+
+  if (request.ApplySigmoid) {
+    presentation.VOILUTFunction = "SIGMOID";
+    presentation.VOILUT = {};
+  } else if (loaded.KeptFrame && presentation.VOILUTFunction == "SIGMOID") {
+    presentation.VOILUTFunction = "LINEAR";  // who has the pixels has switched it off
+  }
+  presentation.ClampedWindow = request.ClampMode;
+  if (request.DoCacheImageOutput) ChooseWindow(request, image, frame, presentation);
+  return presentation;
+}
+
+// Native, or never larger than the turned image and in its proportions.
+TPoint OutputSize(const TImageRequestInfo& request, const ImageFrame& frame,
+                  const Presentation& presentation) {
+  if (request.ImageWidth == -1 || request.ImageHeight == -1) return {frame.Columns, frame.Rows};
   if (request.IsThumbnail) {
     return {std::clamp(request.ImageWidth, 1, kLargestPicture),
             std::clamp(request.ImageHeight, 1, kLargestPicture)};
   }
+  const TPoint native = NativeSize(frame.Columns, frame.Rows, presentation);
   const auto within = [](int wanted, int natural) {
     return wanted < 1 || wanted > natural ? natural : wanted;
   };
@@ -102,38 +152,6 @@ TPoint OutputSize(const TImageRequestInfo& request, TPoint native) {
     size.X = static_cast<int>(std::max(1L, std::lrint(size.Y * aspect)));
   }
   return size;
-}
-
-// Which window the request asks for; the presentation has that of the image.
-void ChooseWindow(const TImageRequestInfo& request, const ImageFrame& frame,
-                  const std::string& modality, Presentation& presentation) {
-  const WindowLimits limits = GetWindowLimits(frame);
-  const auto set = [&](const WindowLevel& window) {
-    presentation.WindowWidth = window.Width;
-    presentation.WindowCenter = window.Center;
-    presentation.VOILUT = {};
-  };
-  const auto whole_range = [&] {
-    const ValueRange range = GetMinMaxPValue(frame);
-    set({range.Max - range.Min, (range.Min + range.Max) / 2});
-  };
-
-  if (request.UseDefaultWindowLevelValues && !request.ApplyWLPreset) {
-    if (presentation.VOILUT.HasData()) return;
-    if (presentation.WindowWidth <= 0) return whole_range();
-    return set(ValidateWindowWidthAndCenter(
-        limits, {presentation.WindowWidth, presentation.WindowCenter}, request.ClampMode));
-  }
-  if (request.ApplyDefaultPreset) {
-    if (!boost::iequals(request.DefaultPresetName, "auto")) return;  // "default" is what there is
-    const bool process_mg = Configuration().System().ProcessMGSpecific.GetValue();
-    if (const auto found = FindAutoWindow(frame, modality, presentation.Inverse, process_mg))
-      set(*found);
-    return;
-  }
-  WindowLevel wanted{request.WindowWidth, request.WindowCenter};
-  if (request.ApplyWLPreset && IsNuclearMedicine(modality)) wanted.Center += wanted.Width / 2;
-  set(ValidateWindowWidthAndCenter(limits, wanted, request.ClampMode));
 }
 
 // A part of the image, given in fractions of it or as a rectangle of the picture shown before.
@@ -156,92 +174,33 @@ void Zoom(const TImageRequestInfo& request, const ImageFrame& frame, const Outpu
   }
 }
 
-std::int64_t HandOut(const void* bytes, std::size_t size) {
-  void* block = AllocateLocal(size);
-  if (!block) throw std::bad_alloc();
-  std::memcpy(block, bytes, size);
-  return reinterpret_cast<std::intptr_t>(block);
-}
-
-void DescribePixels(const TZRDicomImage& image, const ImageFrame& frame, int number,
-                    const Presentation& presentation, bool clamped, TZRCachedImageInfo& info) {
-  const TZRImageAttribute& attribute = image.ImageAttribute;
-  info.PixelDataSize = frame.Pixels.size();
-  info.PixelDataPtr = HandOut(frame.Pixels.data(), frame.Pixels.size());
-  TZRCachedImageAttrInfo& a = *info.AttrInfo;
-  if (frame.ModalityLUT.HasData()) {
-    const TLUTSequence& lut = frame.ModalityLUT;
-    info.LUTDataSize = lut.Entries().size() * 2;
-    info.LUTDataPtr = HandOut(lut.Entries().data(), info.LUTDataSize);
-    a.LUTBits = lut.LUTBits;
-    a.LUTMinPixel = lut.LUTMinPixel;
-    a.LUTEntries = lut.LUTEntries();
-    a.LUTMinTableEntry = lut.LUTMinTableEntry;
-    a.LUTMaxTableEntry = lut.LUTMaxTableEntry;
+// By how much the picture is smaller than its pixels, or the stored image than it once was.
+std::int32_t LossyRatio(TZRDicomImage& image, TPoint size, std::size_t jpeg_size) {
+  double ratio = std::ceil(3.0 * size.X * size.Y / jpeg_size);
+  if (IsLossyTransferSyntax(image.TransferSyntax())) {
+    ratio = std::max(ratio, image.SeriesObjectAttribute.LossyImageCompressionRatio());
   }
-  a.Height = frame.Rows;
-  a.Width = frame.Columns;
-  a.WindowWidth = presentation.WindowWidth;
-  a.WindowCenter = presentation.WindowCenter;
-  a.VOILUTFunction = presentation.VOILUTFunction;
-  const ValueRange range = GetMinMaxPValue(frame);
-  a.ValidMinMaxPixelValue = true;
-  a.MinPixelValue = range.Min;
-  a.MaxPixelValue = range.Max;
-  a.ImageSensitivityFactor = CalcSensitivityFactor(frame, range, clamped);
-  a.PixelRepresentation = attribute.PixelRepresentation();
-  a.SamplesPerPixel = frame.SamplesPerPixel;
-  a.BitsAllocated = frame.BitsAllocated;
-  a.BitsStored = attribute.BitsStored();
-  a.HighBit = frame.HighBit;
-  a.RescaleSlope = frame.RescaleSlope;
-  a.RescaleIntercept = frame.RescaleIntercept;
-  a.FrameNumber = number;
-  a.Units = attribute.Units();
-  a.SOPClassUID = image.SeriesObjectAttribute.SOPClassUID();
-  a.PatientsHeight = image.PatientAttribute.PatientsSize();
-  a.PatientsWeight = image.PatientAttribute.PatientsWeight();
-  a.PatientsSex = image.PatientAttribute.PatientsSex();
-  a.AcquisitionDate = image.SeriesObjectAttribute.AcquisitionDate();
-  a.AcquisitionTime = image.SeriesObjectAttribute.AcquisitionTime();
-  a.SeriesDate = image.SeriesObjectAttribute.SeriesDate();
-  a.SeriesTime = image.SeriesObjectAttribute.SeriesTime();
-  a.SUVScaleFactor = attribute.SUVScaleFactor();
-  a.ActivityConcentrationScaleFactor = attribute.ActivityConcentrationScaleFactor();
-  a.GEScanDateTime = attribute.GEScanDateTime();
-
-  const TDicomInfo tracer(image.File(), attribute.GetTagSQ({0x0054, 0x0016}));
-  a.RadionuclideTotalDose = tracer.GetTagFloat({0x0018, 0x1074});
-  a.RadionuclideHalfLife = tracer.GetTagFloat({0x0018, 0x1075});
-  std::string start = tracer.GetTagStr({0x0018, 0x1078});
-  if (start.empty()) start = attribute.GEAdminDateTime();
-  a.RadiopharmaceuticalStartDate = start.empty() ? a.SeriesDate : GetDicomDTDatePart(start);
-  a.RadiopharmaceuticalStartTime =
-      start.empty() ? tracer.GetTagStr({0x0018, 0x1072}) : GetDicomDTTimePart(start);
-
-  // A series that seems to begin after its images was moved to another time.
-  if (std::pair(a.AcquisitionDate, a.AcquisitionTime) < std::pair(a.SeriesDate, a.SeriesTime)) {
-    if (a.GEScanDateTime.empty()) {
-      a.SeriesDateTimeOverwritten = true;
-    } else {
-      a.SeriesDate = GetDicomDTDatePart(a.GEScanDateTime);
-      a.SeriesTime = GetDicomDTTimePart(a.GEScanDateTime);
-    }
-  }
+  return static_cast<std::int32_t>(ratio);
 }
 
 }  // namespace
 
-void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request, bool wants_pixels,
-                 bool wants_headers, RenderedImage& result) {
+int JpegQuality(const TImageRequestInfo& request) {
+  return request.ImageQuality >= 1 && request.ImageQuality <= 100
+             ? request.ImageQuality
+             : Configuration().Compression().JPEGQuality.GetValue();
+}
+
+void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
+                 RenderedImage& result) {
   TZRDicomImage& image = *loaded.Image;
   const TZRImageAttribute& attribute = image.ImageAttribute;
   const int number = request.ImageFrameNumber;
-  const std::string modality = image.SeriesAttribute.Modality();
 
   result.IsCineLoopImage = attribute.IsCineLoopImage();
   result.CineDuration = attribute.CineDuration();
   result.ImageRequestOutInfo.OriginalImageLossy = image.SeriesObjectAttribute.OriginalIsLossy();
+  result.ImageRequestOutInfo.ReferencedSOPInstanceUID = ReferencedSOPInstanceUID(image);
   const Float64Pair spacing = attribute.PixelSpacing(number);
   result.PresentationPixelSpacingX = spacing.Column;
   result.PresentationPixelSpacingY = spacing.Row;
@@ -249,53 +208,32 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request, bo
   if (request.GenerateUSRegionList)
     ListUSRegions(image.DicomInfo(), result.USRegionCalibrationList);
 
-  const auto frame =
-      GlobalFrameStore().Get(loaded.Path, number, [&] { return ReadImageFrame(image, number); });
-
-  Presentation presentation = DefaultPresentation(image, number);
-  presentation.AspectRatio = 1;  // the front end reckons with the image's own pixels
-  presentation.RotationAngle = request.RotationAngle;
-  presentation.HFlip = request.HFlip;
-  presentation.ClampedWindow = request.ClampMode;
-  if (request.ApplySigmoid) presentation.VOILUTFunction = "SIGMOID";
-  if (request.Invert) presentation.Inverse = !presentation.Inverse;
-  if (IsNuclearMedicine(modality)) presentation.ColorMappingPalette = loaded.ColorMap;
-  if (request.DoCacheImageOutput) ChooseWindow(request, *frame, modality, presentation);
-
-  const TPoint size = OutputSize(request, NativeSize(frame->Columns, frame->Rows, presentation));
+  std::shared_ptr<const ImageFrame> frame = loaded.KeptFrame;
+  if (!frame) {
+    frame =
+        GlobalFrameStore().Get(loaded.Path, number, [&] { return ReadImageFrame(image, number); });
+  }
+  Presentation presentation = ChoosePresentation(loaded, request, *frame);
+  const TPoint size = OutputSize(request, *frame, presentation);
   const OutputArea output{size.X, size.Y};
   if (!request.IsThumbnail) Zoom(request, *frame, output, presentation);
 
   TZRPresentationEntity entity(frame, OptionsFromSettings());
   const Bitmap bitmap = entity.RenderBitmap(presentation, output);
-  const int quality = request.ImageQuality >= 1 && request.ImageQuality <= 100
-                          ? request.ImageQuality
-                          : Configuration().Compression().JPEGQuality.GetValue();
-  result.ImageData = Binary(CompressJpeg(bitmap, quality));
+  result.ImageData = Binary(CompressJpeg(bitmap, JpegQuality(request)));
 
   result.WindowWidth = presentation.WindowWidth;
   result.WindowCenter = presentation.WindowCenter;
   result.ImageScaleX = entity.Geometry().ScaleX;
   result.ImageScaleY = entity.Geometry().ScaleY;
+  result.ImageLossyRatio = LossyRatio(image, size, result.ImageData.size());
   result.ImageRequestOutInfo.ImageWidth = size.X;
   result.ImageRequestOutInfo.ImageHeight = size.Y;
   result.ImageRequestOutInfo.RotationAngle = presentation.RotationAngle;
   result.ImageRequestOutInfo.HFlip = presentation.HFlip;
-
-  const double uncompressed = 3.0 * size.X * size.Y;
-  double ratio = std::ceil(uncompressed / result.ImageData.size());
-  if (IsLossyTransferSyntax(image.TransferSyntax())) {
-    ratio = std::max(ratio, image.SeriesObjectAttribute.LossyImageCompressionRatio());
-  }
-  result.ImageLossyRatio = static_cast<std::int32_t>(ratio);
-
-  if (wants_pixels) {
-    DescribePixels(image, *frame, number, presentation, request.ClampMode, *result.CachedImageInfo);
-  }
-  if (wants_headers) {
-    const std::vector<std::byte> header = image.HeaderToBytes();
-    result.DicomHeader->ImageHeaderPtr = HandOut(header.data(), header.size());
-    result.DicomHeader->ImageHeaderSize = header.size();
+  if (request.DoCacheImageOutput && !loaded.KeptFrame) {
+    result.AttrInfo = DescribePixels(image, *frame, number, presentation);
+    result.Frame = std::move(frame);
   }
 }
 

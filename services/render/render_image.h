@@ -10,8 +10,7 @@ struct RenderedImage {
   double WindowWidth = 0;
   double WindowCenter = 0;
   std::int32_t ImageLossyRatio = 0;
-  Binary ImageData;  // JPEG
-  Ref<TZRCachedImageInfo> CachedImageInfo;
+  Binary ImageData;  // JPEG; of a video also PNG
   TZRAnnotationCalcInfoArray AnnotationList;
   TUSRegionCalibrationInfoArray USRegionCalibrationList;
   Ref<TRulerInfoItem> RulerInfo;
@@ -25,15 +24,19 @@ struct RenderedImage {
   double ImageScaleY = 0;
   TPresentationAlignment ImageAlignment = TPresentationAlignment::plCenter;
   TImageRequestOutInfo ImageRequestOutInfo;
-  Ref<TZRDicomHeader> DicomHeader;
   TVOILUTInfoArray VOILUTInfoList;
+
+  // For the caller to keep, where he asked for it and doesn't have it yet.
+  std::shared_ptr<const ImageFrame> Frame;
+  TZRCachedImageAttrInfo AttrInfo;
 };
 
 // Draws a frame of an image as the request wants it. Throws what keeps the image from being shown;
 // there is no picture then.
-//   wants_pixels   also hands out the decoded frame, in blocks that DLLFreeMemory frees
-//   wants_headers  likewise the data set without its pixels
-void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request, bool wants_pixels,
-                 bool wants_headers, RenderedImage& result);
+void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
+                 RenderedImage& result);
+
+// Quality of the JPEG that a request wants.
+int JpegQuality(const TImageRequestInfo& request);
 
 }  // namespace station

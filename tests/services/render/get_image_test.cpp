@@ -1,0 +1,189 @@
+#include "platform/local_memory.h"
+#include "tests/services/render/render_test.h"
+
+namespace station {
+namespace {
+
+class GetImageTest : public RenderTest {
+ protected:
+  void Import(const std::function<void(TZRDicomObject&)>& change = {}) const {
+    const auto object = image_.Make();
+    object->DicomInfo().SetTagFloatArray({0x0028, 0x1050}, {40});
+    object->DicomInfo().SetTagFloatArray({0x0028, 0x1051}, {400});
+    if (change) change(*object);
+    ProcessObject(*object);
+  }
+
+  const CTImage image_;
+  const int edge_ = image_.Size - 1;
+};
+
+TEST_F(GetImageTest, ShowsAStoredImageInTheWindowAskedFor) {
+  Import();
+  const Answer first = GetImage(Request(image_));
+  EXPECT_EQ(first.error.ErrorString, "");
+  EXPECT_EQ(first.error.ErrorCode, 0);
+  EXPECT_EQ(std::pair(first.Width, first.Height), std::pair(image_.Size, image_.Size));
+  EXPECT_EQ(std::pair(first.WindowCenter, first.WindowWidth), std::pair(40.0, 400.0));
+  EXPECT_LT(first.Gray(0, 0), 5) << "air";
+  EXPECT_NEAR(first.Gray(32, 32), (1070 - 1024 + 160) * 256 / 400, 12) << "tissue";
+  EXPECT_EQ(first.SpacingX, 0.7);
+  ASSERT_EQ(first.Windows.size(), 1);
+  EXPECT_EQ(first.Windows[0].DisplayName, "Default Window");
+
+  TImageRequestInfo request = Request(image_);
+  request.UseDefaultWindowLevelValues = false;
+  request.WindowCenter = 1000;
+  request.WindowWidth = 400;
+  EXPECT_LT(GetImage(request).Gray(32, 32), 5) << "a window for bones";
+  request.Invert = true;
+  EXPECT_GT(GetImage(request).Gray(32, 32), 250);
+  request.WindowWidth = 0;
+  EXPECT_EQ(GetImage(request).WindowWidth, 2) << "the narrowest";
+
+  request = Request(image_);
+  request.UseDefaultWindowLevelValues = false;
+  request.ApplyDefaultPreset = true;
+  request.DefaultPresetName = "AUTO";
+  const Answer automatic = GetImage(request);
+  EXPECT_NE(automatic.WindowWidth, 400);
+  EXPECT_GT(automatic.WindowWidth, 0);
+}
+
+TEST_F(GetImageTest, TellsWhyThereIsNoPicture) {
+  EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, 404);
+
+  Import();
+  const std::filesystem::path file = StoredFile();
+  Execute("UPDATE SERIESOBJECTS SET FILEEXISTS = 'N'");
+  EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, 0) << "it is there all the same";
+
+  std::filesystem::rename(file, folder_ / "elsewhere");
+  const Answer expected_later = GetImage(Request(image_));
+  EXPECT_EQ(expected_later.error.ErrorCode, 202);
+  EXPECT_TRUE(expected_later.ImageData.empty());
+
+  // Half of the pixels are lost.
+  const std::string content = ReadWholeFile(folder_ / "elsewhere");
+  WriteWholeFile(file, std::string_view(content).substr(0, content.size() * 2 / 3));
+  const Answer damaged = GetImage(Request(image_));
+  EXPECT_EQ(damaged.error.ErrorCode, -1);
+  EXPECT_NE(damaged.error.ErrorString, "");
+  EXPECT_TRUE(damaged.ImageData.empty()) << "no black picture";
+  EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, -1) << "nor later";
+}
+
+TEST_F(GetImageTest, SizesZoomsAndTurns) {
+  // Bright to the right, brighter at the top.
+  Import([this](TZRDicomObject& object) {
+    std::vector<std::uint16_t> pixels;
+    for (int i = 0; i < image_.Size * image_.Size; ++i) {
+      pixels.push_back(i % image_.Size * 40 + (i < image_.Size * image_.Size / 2 ? 1000 : 0));
+    }
+    DCMSetImagePixel(object.Handle(), 1, 1, "MONOCHROME2", image_.Size, image_.Size, 16, 12, 11, 0,
+                     1, 0, pixels.data(), pixels.size() * 2, nullptr, 75, 30, false);
+    object.DicomInfo().SetTagFloatArray({0x0028, 0x1050}, {2048});
+    object.DicomInfo().SetTagFloatArray({0x0028, 0x1051}, {4096});
+  });
+  const Answer upright = GetImage(Request(image_));
+
+  const struct {
+    int width, height, angle;
+    int expected_width, expected_height;
+  } sizes[] = {{32, 20, 0, 20, 20}, {500, 500, 0, 64, 64}, {0, 16, 0, 16, 16}, {-1, 5, 0, 64, 64}};
+  for (const auto& s : sizes) {
+    TImageRequestInfo request = Request(image_);
+    request.ImageWidth = s.width;
+    request.ImageHeight = s.height;
+    const Answer answer = GetImage(request);
+    EXPECT_EQ(std::pair(answer.Width, answer.Height),
+              std::pair(s.expected_width, s.expected_height));
+    EXPECT_EQ(answer.Facts.ImageWidth, s.expected_width);
+  }
+
+  TImageRequestInfo request = Request(image_);
+  request.IsThumbnail = true;
+  request.ImageWidth = 48;
+  request.ImageHeight = 24;
+  request.RotationAngle = 90;
+  const Answer thumbnail = GetImage(request);
+  EXPECT_EQ(std::pair(thumbnail.Width, thumbnail.Height), std::pair(48, 24));
+  EXPECT_LT(thumbnail.Gray(2, 12), 5) << "room on both sides";
+  EXPECT_GT(thumbnail.Gray(33, 2), 180) << "upright";
+
+  request = Request(image_);
+  request.RotationAngle = 90;
+  EXPECT_NEAR(GetImage(request).Gray(edge_ - 3, 3), upright.Gray(3, 3), 6);
+  request.RotationAngle = 0;
+  request.HFlip = true;
+  EXPECT_NEAR(GetImage(request).Gray(3, 3), upright.Gray(edge_ - 3, 3), 6);
+
+  request = Request(image_);
+  request.ZoomRect->Left = request.ZoomRect->Top = 0.5;
+  request.ZoomRect->Right = request.ZoomRect->Bottom = 1;
+  const Answer zoomed = GetImage(request);
+  EXPECT_NEAR(zoomed.Gray(3, 3), upright.Gray(33, 40), 8);
+  EXPECT_NEAR(zoomed.ScaleX, 2, 0.1);
+  request.ZoomRect->Right = 0.51;
+  EXPECT_NEAR(GetImage(request).ScaleX, 1, 0.1) << "too small to be meant";
+}
+
+// The front end frees what it got when it needs it no more.
+TEST_F(GetImageTest, DrawsWhatTheCallerKeptWithoutTheFile) {
+  Import();
+  const Answer first = GetImage(Request(image_), {}, TZRDicomHeader());
+  ASSERT_TRUE(first.Cached && first.Header);
+  EXPECT_EQ(first.Cached->PixelDataSize, image_.Size * image_.Size * 2);
+  EXPECT_GT(first.Cached->AttrInfo->MaxPixelValue, 50);
+  EXPECT_GT(first.Header->ImageHeaderSize, 500);
+  EXPECT_EQ(first.Header->PRHeaderPtr, 0);
+
+  WriteWholeFile(StoredFile(), "lost");
+  EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, -1);
+  const Answer second = GetImage(Request(image_), first.Cached, first.Header);
+  EXPECT_EQ(second.error.ErrorString, "");
+  EXPECT_EQ(second.Pixels, first.Pixels);
+  EXPECT_EQ(second.Cached->PixelDataPtr, 0) << "he has it already";
+  EXPECT_EQ(second.Header->ImageHeaderPtr, 0);
+
+  Ref<TZRCachedImageInfo> too_large = first.Cached;
+  too_large->PixelDataSize += 100;
+  EXPECT_EQ(GetImage(Request(image_), too_large, first.Header).error.ErrorCode, -1);
+
+  FreeLocal(reinterpret_cast<void*>(first.Cached->PixelDataPtr));
+  FreeLocal(reinterpret_cast<void*>(first.Header->ImageHeaderPtr));
+}
+
+TEST_F(GetImageTest, CallersElsewhereKeepContents) {
+  Import();
+  const DebugAnswer first = GetImageDebug(Request(image_), {}, TZRDicomHeaderDebug());
+  ASSERT_EQ(first.Cached->PixelData.size(), std::size_t(image_.Size) * image_.Size * 2);
+
+  WriteWholeFile(StoredFile(), "lost");
+  const DebugAnswer second = GetImageDebug(Request(image_), first.Cached, first.Header);
+  EXPECT_EQ(second.error.ErrorString, "");
+  EXPECT_EQ(second.Pixels, first.Pixels);
+
+  Ref<TZRCachedImageInfoDebug> forged = first.Cached;
+  forged->AttrInfo->Height = 30000;
+  EXPECT_EQ(GetImageDebug(Request(image_), forged, first.Header).error.ErrorCode, -1);
+}
+
+TEST_F(GetImageTest, PresetsForPETAreUptakeValues) {
+  Import([](TZRDicomObject& object) {
+    object.DicomInfo().SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.128");
+    object.SeriesAttribute.Modality = "PT";
+    object.PatientAttribute.PatientsWeight = 70;
+    TDicomInfo tracer(object.File(), object.DicomInfo().FirstItem({0x0054, 0x0016}));
+    tracer.SetTagFloatArray({0x0018, 0x1074}, {70e6});
+  });
+  TImageRequestInfo request = Request(image_);
+  request.ApplyWLPreset = true;
+  request.WindowWidth = 0.5;  // from 0 on
+  const Answer answer = GetImage(request);
+  EXPECT_EQ(answer.WindowWidth, 500) << "1 g/ml is 1000 Bq/ml";
+  EXPECT_EQ(answer.WindowCenter, 250);
+}
+
+}  // namespace
+}  // namespace station
