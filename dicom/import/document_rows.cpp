@@ -1,5 +1,6 @@
 #include "dicom/import/document_rows.h"
 
+#include "dicom/import/rows/import_module.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 
@@ -40,6 +41,11 @@ DbRow FindOrMakeRow(DbConnection& connection, const DbTable& table, const std::s
   return row;
 }
 
+DbRow FindDocumentRow(DbConnection& connection, const DbTable& table, const std::string& uid) {
+  if (auto row = FindObjectRow(connection, table, uid)) return std::move(*row);
+  throw EDicomDB("Cannot find document with SOP UID " + uid);
+}
+
 DbRow ReferencedObjectRow(DbConnection& connection, const std::string& uid,
                           const std::string& referenced_class, const std::string& referenced_uid,
                           int frame) {
@@ -63,6 +69,17 @@ void AssignDocument(DbConnection& connection, DbRow& row, const IZRDicomDocument
   if (is_patient_level) {
     AddPatientLevelDocumentMapping(connection, row.AsString("SOPINSTANCEUID"));
   }
+}
+
+void UpdateDocument(DbConnection& connection, const DbRow& row, IZRDicomDocument& document,
+                    int no_type) {
+  const std::string title = row.AsString("TITLE");
+  if (!title.empty() && title != document.GetTitle()) document.SetTitle(title);
+  const int type_id = row.AsInteger("DOCTYPEID");
+  if (type_id == no_type && document.GetDocumentType().empty()) return;
+  const auto type =
+      DbRow::Find(connection, tables::kDocumentType, "DOCTYPEID = :ID", {{"ID", type_id}});
+  if (type) document.SetDocumentType(type->AsString("DOCTYPENAME"));
 }
 
 }  // namespace station

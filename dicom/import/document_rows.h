@@ -7,8 +7,14 @@
 
 namespace station {
 
-// The object's row in the table of its kind, or a new one.
+// Document types that the station knows by their keys.
+inline constexpr int kDiagnosticReport = 1;
+inline constexpr int kRadiationDoseReport = 90002;
+
+// The object's row in the table of its kind. Where there is none, the first makes a new one and the
+// second throws EDicomDB.
 DbRow FindOrMakeRow(DbConnection& connection, const DbTable& table, const std::string& uid);
+DbRow FindDocumentRow(DbConnection& connection, const DbTable& table, const std::string& uid);
 
 // An image, or frame of an image, that a document refers to.
 DbRow ReferencedObjectRow(DbConnection& connection, const std::string& uid,
@@ -18,6 +24,9 @@ DbRow ReferencedObjectRow(DbConnection& connection, const std::string& uid,
 // Writes what all reports have: title, document type, and whether they belong to the patient.
 // `no_type`: what one without a document type is filed under.
 void AssignDocument(DbConnection& connection, DbRow& row, const IZRDicomDocument& document,
+                    int no_type);
+// Gives the document the title and the type that the row says.
+void UpdateDocument(DbConnection& connection, const DbRow& row, IZRDicomDocument& document,
                     int no_type);
 
 }  // namespace station

@@ -6,11 +6,10 @@
 #include "data/access/priority_model.h"
 #include "data/access/study_codes.h"
 #include "data/dicomtypes/dicom_codes.h"
-#include "data/dicomtypes/dicom_dates.h"
-#include "data/dicomtypes/utc_offset.h"
 #include "dicom/factory.h"
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/patient_registration.h"
+#include "dicom/import/station_time.h"
 #include "foundation/text.h"
 
 namespace station {
@@ -36,13 +35,6 @@ void CopyTime(const DbRow& row, const char* column, Text& date, Text& time) {
   if (row.IsNull(column)) return;
   date = ConvertDateTimeToDicomDA(row.AsDateTime(column));
   time = ConvertDateTimeToDicomTM(row.AsDateTime(column));
-}
-
-// All else is told by the station's clock.
-void WriteStationTime(TDateTime value, int utc_offset, Text& date, Text& time) {
-  const int station_offset = GetLocalUTCOffset(value);
-  date = ConvertDateTimeToDicomDAForBias(station_offset, utc_offset, value);
-  time = ConvertDateTimeToDicomTMForBias(station_offset, utc_offset, value);
 }
 
 void WritePatient(DbConnection& connection, const DbRow& row, TZRPatientAttribute& patient) {

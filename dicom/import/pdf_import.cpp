@@ -9,6 +9,10 @@ namespace station {
 namespace {
 
 class TPDFDicomImportModule : public TAbstractDicomImportModule {
+ public:
+  void UpdateKindInfo(DbConnection& connection, TZRDicomObject& object,
+                      int utc_offset) const override;
+
  protected:
   bool IsImmutable() const override { return true; }
   void ProcessKindInfo(DbConnection& connection, TZRDicomObject& object,
@@ -24,12 +28,23 @@ void TPDFDicomImportModule::ProcessKindInfo(DbConnection& connection, TZRDicomOb
     throw EInvalidDICOM("The object has no PDF file in it");
   const std::string uid = object.SeriesObjectAttribute.SOPInstanceUID();
   DbRow row = FindOrMakeRow(connection, tables::kPDFDocument, uid);
-  AssignDocument(connection, row, pdf, /*no_type=*/1);
+  AssignDocument(connection, row, pdf, kDiagnosticReport);
   row.AssignFieldValue("CREATORSNAME", pdf.PDFAttribute.ContentCreatorName());
   row.Post();
   if (const std::string replaced = pdf.PDFAttribute.PredecessorSOPInstanceUID();
       !replaced.empty()) {
     AddPredecessorDocument(connection, uid, replaced);
+  }
+}
+
+void TPDFDicomImportModule::UpdateKindInfo(DbConnection& connection, TZRDicomObject& object,
+                                           int /*utc_offset*/) const {
+  auto& pdf = dynamic_cast<TZRDicomPDF&>(object);
+  const DbRow row = FindDocumentRow(connection, tables::kPDFDocument,
+                                    object.SeriesObjectAttribute.SOPInstanceUID());
+  UpdateDocument(connection, row, pdf, kDiagnosticReport);
+  if (!row.IsNull("CREATORSNAME")) {
+    pdf.PDFAttribute.ContentCreatorName = row.AsString("CREATORSNAME");
   }
 }
 

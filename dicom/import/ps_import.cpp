@@ -12,6 +12,10 @@ namespace station {
 namespace {
 
 class TPSDicomImportModule : public TAbstractDicomImportModule {
+ public:
+  void UpdateKindInfo(DbConnection& connection, TZRDicomObject& object,
+                      int utc_offset) const override;
+
  protected:
   bool IsImmutable() const override { return true; }
   void ProcessKindInfo(DbConnection& connection, TZRDicomObject& object,
@@ -56,6 +60,20 @@ void TPSDicomImportModule::ProcessKindInfo(DbConnection& connection, TZRDicomObj
   if (!images.empty()) row.AssignFieldValue("REFSERIESINSTANCEUID", images.front().SeriesUID);
   row.Post();
   ReplaceObjectRows(connection, tables::kReferencedObject, uid, ImageRows(connection, uid, images));
+}
+
+void TPSDicomImportModule::UpdateKindInfo(DbConnection& connection, TZRDicomObject& object,
+                                          int utc_offset) const {
+  TZRPSAttribute& state = dynamic_cast<TZRDicomPS&>(object).PSAttribute;
+  const auto& instance = object.SeriesObjectAttribute;
+  const DbRow row =
+      FindDocumentRow(connection, tables::kPresentationState, instance.SOPInstanceUID());
+  if (!row.IsNull("TITLE")) state.PresentationLabel = row.AsString("TITLE");
+  if (row.IsNull("CREATIONDATETIME")) return;
+  const TDateTime created = row.AsDateTime("CREATIONDATETIME");
+  const int own_offset = GetTimeBiasInt(instance.UTCOffset());
+  state.PSCreationDate = ConvertDateTimeToDicomDAForBias(utc_offset, own_offset, created);
+  state.PSCreationTime = ConvertDateTimeToDicomTMForBias(utc_offset, own_offset, created);
 }
 
 }  // namespace

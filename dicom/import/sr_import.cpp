@@ -13,6 +13,10 @@ namespace {
 constexpr const char* kDoseReport = "1.2.840.10008.5.1.4.1.1.88.67";
 
 class TSRDicomImportModule : public TAbstractDicomImportModule {
+ public:
+  void UpdateKindInfo(DbConnection& connection, TZRDicomObject& object,
+                      int utc_offset) const override;
+
  protected:
   bool IsImmutable() const override { return true; }
   void ProcessKindInfo(DbConnection& connection, TZRDicomObject& object,
@@ -24,6 +28,12 @@ const ImportModule<TSRDicomImportModule> reports{
     "1.2.840.10008.5.1.4.1.1.88.11", "1.2.840.10008.5.1.4.1.1.88.22",
     "1.2.840.10008.5.1.4.1.1.88.33", "1.2.840.10008.5.1.4.1.1.88.50",
     "1.2.840.10008.5.1.4.1.1.88.59", kDoseReport};
+
+// What a report without a document type is filed under.
+int TypeOfUntyped(const TZRDicomSR& sr) {
+  return sr.SeriesObjectAttribute.SOPClassUID() == kDoseReport ? kRadiationDoseReport
+                                                               : kDiagnosticReport;
+}
 
 void AssignReport(DbRow& row, const TZRDicomSR& sr, int utc_offset) {
   const TZRSRAttribute& report = sr.SRAttribute;
@@ -108,8 +118,7 @@ void TSRDicomImportModule::ProcessKindInfo(DbConnection& connection, TZRDicomObj
   if (sr.GetDocumentType() == "FORM") sr.SetDocumentType("STUDY FORM");
 
   DbRow row = FindOrMakeRow(connection, tables::kReport, uid);
-  const bool is_dose_report = object.SeriesObjectAttribute.SOPClassUID() == kDoseReport;
-  AssignDocument(connection, row, sr, is_dose_report ? 90002 : 1);
+  AssignDocument(connection, row, sr, TypeOfUntyped(sr));
   AssignReport(row, sr, utc_offset);
   row.Post();
   ReplaceObjectRows(connection, tables::kReferencedObject, uid,
@@ -117,6 +126,16 @@ void TSRDicomImportModule::ProcessKindInfo(DbConnection& connection, TZRDicomObj
   ReplaceObjectRows(connection, tables::kKeyObject, uid,
                     KeyObjectRows(connection, uid, sr.SRAttribute.Content()));
   AddRelatedDocuments(connection, uid, sr.SRAttribute);
+}
+
+void TSRDicomImportModule::UpdateKindInfo(DbConnection& connection, TZRDicomObject& object,
+                                          int /*utc_offset*/) const {
+  auto& sr = dynamic_cast<TZRDicomSR&>(object);
+  const DbRow row =
+      FindDocumentRow(connection, tables::kReport, object.SeriesObjectAttribute.SOPInstanceUID());
+  UpdateDocument(connection, row, sr, TypeOfUntyped(sr));
+  if (!row.IsNull("FILEKIND")) sr.SRAttribute.FileKind = row.AsString("FILEKIND");
+  if (!row.IsNull("RISPAGENUMBER")) sr.SRAttribute.SetRISPageNumber(row.AsInteger("RISPAGENUMBER"));
 }
 
 }  // namespace

@@ -87,12 +87,16 @@ class TAbstractDicomImportModule {
   RecordedObject ProcessObject(DbConnection& connection, TZRDicomObject& object,
                                const ImportOptions& options, ImportRules& rules) const;
 
+  // The way back: gives a stored object what the rows of its kind say by now. `utc_offset`:
+  // minutes, in which the study's times are stored.
+  virtual void UpdateKindInfo(DbConnection& /*connection*/, TZRDicomObject& /*object*/,
+                              int /*utc_offset*/) const {}
+
  protected:
   // Objects of this kind never change under their UID: a stored one is never replaced.
   virtual bool IsImmutable() const { return false; }
 
   // Writes the rows that only objects of this kind have, in the transaction of all others.
-  // `utc_offset`: minutes, in which the study's times are stored.
   virtual void ProcessKindInfo(DbConnection& /*connection*/, TZRDicomObject& /*object*/,
                                int /*utc_offset*/) const {}
 

@@ -10,6 +10,7 @@
 #include "dicom/documents/presentation_state.h"
 #include "dicom/documents/sr.h"
 #include "dicom/import/import_manager.h"
+#include "dicom/import/object_update.h"
 #include "quennic.hpp"
 #include "tests/dicom/import/import_station.h"
 
@@ -258,6 +259,45 @@ TEST_F(DocumentImportTest, SecondImportChangesNothing) {
   EXPECT_EQ(AllRows(), rows);
   for (const auto& document : make()) ProcessObject(*document, {.process_all = true});
   EXPECT_EQ(AllRows(), rows);
+}
+
+TEST_F(DocumentImportTest, StoredDocumentsFollowTheDatabase) {
+  const auto state = PresentationState("1.9.1", {{"1.5.1", ""}});
+  const auto report = Report("1.9.2", QUENNIC_REPORT_BASIC_TEXT);
+  const auto selection = Report("1.9.3", QUENNIC_REPORT_KEY_OBJECTS);
+  const auto pdf = Document("1.9.6");
+  for (TZRDicomObject* document : std::initializer_list<TZRDicomObject*>{
+           state.get(), report.get(), selection.get(), pdf.get()}) {
+    ProcessObject(*document);
+  }
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'ROE'");
+  Execute("UPDATE PATIENTSTUDY SET UTCOFFSET = 60, STUDYDATETIME = '2024-02-02 00:30'");
+  Execute("UPDATE PSOBJECTS SET TITLE = 'LUNG', CREATIONDATETIME = '2024-02-02 00:15'");
+  Execute("UPDATE SROBJECTS SET TITLE = 'Final', DOCTYPEID = 2 WHERE SOPINSTANCEUID = '1.9.2'");
+  Execute("UPDATE PDFOBJECTS SET TITLE = 'Consent', DOCTYPEID = 2, CREATORSNAME = 'Wilson'");
+
+  const auto update = [](TZRDicomObject& document) {
+    UpdateObject(*BorrowConnection(*GetADODBPool()), document);
+    EXPECT_EQ(document.PatientAttribute.PatientsName(), "ROE^JANE");
+    EXPECT_EQ(document.StudyAttribute.StudyDate() + document.StudyAttribute.StudyTime(),
+              "20240201233000");
+    EXPECT_EQ(document.SeriesObjectAttribute.UTCOffset(), "+0000");
+    EXPECT_EQ(document.SeriesObjectAttribute.InstanceCreationTime(), "120000");
+  };
+  update(*state);
+  EXPECT_EQ(state->PSAttribute.PresentationLabel(), "LUNG");
+  EXPECT_EQ(state->PSAttribute.PSCreationDate() + state->PSAttribute.PSCreationTime(),
+            "20240201231500");
+  update(*report);
+  EXPECT_EQ(report->GetTitle() + " " + report->GetDocumentType(), "Final PRIOR REPORT");
+  update(*selection);
+  EXPECT_EQ(selection->GetTitle() + " " + selection->GetDocumentType(), "New ");
+  update(*pdf);
+  EXPECT_EQ(pdf->GetTitle() + " " + pdf->GetDocumentType(), "Consent PRIOR REPORT");
+  EXPECT_EQ(pdf->PDFAttribute.ContentCreatorName(), "Wilson");
+
+  const auto stranger = Document("1.9.7");
+  EXPECT_THROW(UpdateObject(*BorrowConnection(*GetADODBPool()), *stranger), EDicomDB);
 }
 
 TEST_F(DocumentImportTest, IncompleteDocumentsAreRefusedAndLeaveNoRow) {

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "data/dicomtypes/dicom_dates.h"
+#include "data/dicomtypes/utc_offset.h"
+#include "dicom/attribute.h"
+
+namespace station {
+
+// Most times in the database are told by the station's clock. An object has them in its own UTC
+// offset.
+inline void WriteStationTime(TDateTime value, int utc_offset, Text& date, Text& time) {
+  const int station_offset = GetLocalUTCOffset(value);
+  date = ConvertDateTimeToDicomDAForBias(station_offset, utc_offset, value);
+  time = ConvertDateTimeToDicomTMForBias(station_offset, utc_offset, value);
+}
+
+}  // namespace station
