@@ -44,6 +44,7 @@ function(station_service_library)
   file(WRITE ${CMAKE_BINARY_DIR}/empty.cpp "")
   add_library(Vexdra SHARED ${CMAKE_BINARY_DIR}/empty.cpp)
   target_link_libraries(Vexdra PRIVATE ${layers})
+  add_dependencies(Vexdra Ostravellin)  # which it loads at first use
   target_include_directories(Vexdra INTERFACE ${CMAKE_SOURCE_DIR}/include)
   # A front end that lets go of the library may still have threads that were in it.
   target_link_options(Vexdra PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DIR}/cmake/vexdra.map

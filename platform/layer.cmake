@@ -2,11 +2,9 @@ find_package(CURL REQUIRED)
 find_package(ICU REQUIRED COMPONENTS uc)
 find_package(LibXml2 REQUIRED)
 find_package(nlohmann_json REQUIRED)
-find_package(PNG REQUIRED)
-pkg_check_modules(VIDEO REQUIRED IMPORTED_TARGET libavformat libavcodec libswscale libavutil)
 find_library(FBCLIENT fbclient REQUIRED)
 target_link_libraries(station_platform PUBLIC ZLIB::ZLIB OpenSSL::Crypto CURL::libcurl
-  LibXml2::LibXml2 nlohmann_json::nlohmann_json ICU::uc ${FBCLIENT} turbojpeg PNG::PNG PkgConfig::VIDEO)
+  LibXml2::LibXml2 nlohmann_json::nlohmann_json ICU::uc ${FBCLIENT} turbojpeg)
 
 execute_process(COMMAND git rev-list --count HEAD WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
   OUTPUT_VARIABLE revision OUTPUT_STRIP_TRAILING_WHITESPACE ERROR_QUIET)

@@ -158,7 +158,9 @@ void JpegAlone(benchmark::State& state) {
   state.SetLabel(kind.name);
 }
 
-#define BOTH_KINDS Arg(0)->Arg(1)->Unit(benchmark::kMillisecond)
+// CPU: of all threads, which says more than time where others work, too.
+#define BOTH_KINDS \
+  Arg(0)->Arg(1)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime()
 BENCHMARK(FirstPicture)->BOTH_KINDS;
 BENCHMARK(PeerPicture)->BOTH_KINDS;
 BENCHMARK(AnotherWindow)->BOTH_KINDS;

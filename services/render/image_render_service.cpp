@@ -228,12 +228,19 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
         error.ErrorCode = kNotFound;
         return error;
       }
-      const FileRange video = FindVideo(file->Path()).front();
+      std::uint32_t count = 0;
+      const char* path = file->Path().c_str();
+      DCMGetLengthAndOffsetPixelsData(path, 0, nullptr, nullptr, &count);
+      std::vector<std::uint64_t> lengths(count), positions(count);
+      std::uint64_t *length = lengths.data(), *position = positions.data();
+      if (!DCMGetLengthAndOffsetPixelsData(path, count, &length, &position, &count)) {
+        throw EInvalidDICOM("Error of <DCMGetLengthAndOffsetPixelsData> DICOM API");
+      }
       ImageRequestOutInfo.FileName =
           files.GetReadFileURL(object.VolumeID, object.LocalFileID, /*has_no_expiry=*/false);
       if (ImageRequestOutInfo.FileName.empty()) ImageRequestOutInfo.FileName = file->Path();
-      ImageRequestOutInfo.PixelsLength = video.length;
-      ImageRequestOutInfo.PixelsOffset = video.position;
+      ImageRequestOutInfo.PixelsLength = lengths[0];
+      ImageRequestOutInfo.PixelsOffset = positions[0];
       return error;
     } catch (const EInvalidDICOM& e) {
       return Failure("GetVideoInfo", e);

@@ -1,4 +1,4 @@
-#include "platform/video_frame.h"
+#include "ostravellin/video_decoder.h"
 
 #include <algorithm>
 #include <fstream>
@@ -12,13 +12,13 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
-namespace station {
+namespace ostravellin {
 namespace {
 
 // The parts of the file as one stream.
 class VideoSource {
  public:
-  VideoSource(const std::filesystem::path& file, const std::vector<FileRange>& parts)
+  VideoSource(const std::string& file, const std::vector<FileRange>& parts)
       : file_(file, std::ios::binary), parts_(parts) {
     for (const FileRange& part : parts_) size_ += part.length;
   }
@@ -143,33 +143,31 @@ class VideoDecoder {
   int stream_ = -1;
 };
 
-Bitmap ToBitmap(const AVFrame& picture, int width, int height) {
-  Bitmap bitmap(width, height, Bitmap::Format::Color);
-  SwsContext* scaler =
+std::vector<std::uint8_t> Scale(const AVFrame& picture, int width, int height) {
+  const std::unique_ptr<SwsContext, void (*)(SwsContext*)> scaler(
       sws_getContext(picture.width, picture.height, static_cast<AVPixelFormat>(picture.format),
-                     width, height, AV_PIX_FMT_BGRA, SWS_BICUBIC, nullptr, nullptr, nullptr);
+                     width, height, AV_PIX_FMT_RGB24, SWS_BICUBIC, nullptr, nullptr, nullptr),
+      sws_freeContext);
   if (!scaler) throw std::runtime_error("Unknown kind of picture");
-  std::uint8_t* const rows[] = {bitmap.View().Row<std::uint8_t>(0)};
-  const int steps[] = {static_cast<int>(bitmap.View().step)};
-  sws_scale(scaler, picture.data, picture.linesize, 0, picture.height, rows, steps);
-  sws_freeContext(scaler);
-  return bitmap;
+  // The scaler may write some bytes behind a row.
+  std::vector<std::uint8_t> pixels(std::size_t(width) * height * 3 + 64);
+  std::uint8_t* const rows[] = {pixels.data()};
+  const int steps[] = {width * 3};
+  sws_scale(scaler.get(), picture.data, picture.linesize, 0, picture.height, rows, steps);
+  return pixels;
 }
 
 }  // namespace
 
-Bitmap ReadVideoFrame(const std::filesystem::path& file, const std::vector<FileRange>& video,
-                      int number, int width, int height) {
-  try {
-    VideoSource source(file, video);
-    VideoDecoder decoder(source);
-    const AVFrame* picture = decoder.Next();
-    for (int i = 0; picture && i < number; ++i) picture = decoder.Next();
-    if (!picture) throw std::runtime_error("No frame " + std::to_string(number));
-    return ToBitmap(*picture, width, height);
-  } catch (const std::runtime_error& e) {
-    throw std::runtime_error(std::string(e.what()) + " in " + file.string());
-  }
+std::vector<std::uint8_t> DecodeVideoFrame(const std::string& file,
+                                           const std::vector<FileRange>& video, int number,
+                                           int width, int height) {
+  VideoSource source(file, video);
+  VideoDecoder decoder(source);
+  const AVFrame* picture = decoder.Next();
+  for (int i = 0; picture && i < number; ++i) picture = decoder.Next();
+  if (!picture) throw std::runtime_error("No frame " + std::to_string(number));
+  return Scale(*picture, width, height);
 }
 
-}  // namespace station
+}  // namespace ostravellin

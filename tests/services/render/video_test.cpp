@@ -1,0 +1,136 @@
+#include <memory>
+
+#include "tests/services/render/render_test.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+}
+
+namespace station {
+namespace {
+
+constexpr int kWidth = 320, kHeight = 240, kFrames = 10;
+
+int GrayOf(int frame) {
+  return 30 + 20 * frame;
+}
+
+// An MPEG-2 video whose frames grow brighter.
+std::string EncodeVideo() {
+  const AVCodec* codec = avcodec_find_encoder(AV_CODEC_ID_MPEG2VIDEO);
+  AVCodecContext* encoder = avcodec_alloc_context3(codec);
+  encoder->width = kWidth;
+  encoder->height = kHeight;
+  encoder->pix_fmt = AV_PIX_FMT_YUV420P;
+  encoder->time_base = {1, 25};
+  encoder->bit_rate = 4'000'000;
+  EXPECT_EQ(avcodec_open2(encoder, codec, nullptr), 0);
+  AVFrame* frame = av_frame_alloc();
+  frame->width = kWidth;
+  frame->height = kHeight;
+  frame->format = encoder->pix_fmt;
+  av_frame_get_buffer(frame, 0);
+  AVPacket* packet = av_packet_alloc();
+
+  std::string video;
+  for (int i = 0; i <= kFrames; ++i) {
+    av_frame_make_writable(frame);
+    std::fill_n(frame->data[0], frame->linesize[0] * kHeight, 16 + GrayOf(i) * 219 / 255);
+    std::fill_n(frame->data[1], frame->linesize[1] * kHeight / 2, 128);
+    std::fill_n(frame->data[2], frame->linesize[2] * kHeight / 2, 128);
+    frame->pts = i;
+    avcodec_send_frame(encoder, i < kFrames ? frame : nullptr);
+    while (avcodec_receive_packet(encoder, packet) == 0) {
+      video.append(reinterpret_cast<const char*>(packet->data), packet->size);
+      av_packet_unref(packet);
+    }
+  }
+  av_packet_free(&packet);
+  av_frame_free(&frame);
+  avcodec_free_context(&encoder);
+  return video;
+}
+
+std::string Number(std::uint32_t value, int bytes) {
+  std::string text;
+  for (int i = 0; i < bytes; ++i) text += static_cast<char>(value >> (8 * i));
+  return text;
+}
+
+std::string Element(int group, int element, const std::string& vr, std::string value) {
+  if (value.size() % 2) value += vr == "UI" ? '\0' : ' ';
+  return Number(group, 2) + Number(element, 2) + vr + Number(value.size(), 2) + value;
+}
+
+std::string Fragment(std::string bytes) {
+  if (bytes.size() % 2) bytes += '\0';
+  return Number(0xE000FFFE, 4) + Number(bytes.size(), 4) + bytes;
+}
+
+// In two fragments, as long videos are.
+std::string MakeVideoFile(const CTImage& names) {
+  const std::string sop_class = "1.2.840.10008.5.1.4.1.1.77.1.1.1", video = EncodeVideo();
+  const std::string meta =
+      Element(0x0002, 0x0001, "UL", "").replace(4, 4, "OB" + std::string(2, '\0')) + Number(2, 4) +
+      std::string("\0\1", 2) + Element(0x0002, 0x0002, "UI", sop_class) +
+      Element(0x0002, 0x0003, "UI", names.SOPInstanceUID()) +
+      Element(0x0002, 0x0010, "UI", "1.2.840.10008.1.2.4.100") +
+      Element(0x0002, 0x0012, "UI", "1.2.3.9");
+  return std::string(128, '\0') + "DICM" + Element(0x0002, 0x0000, "UL", Number(meta.size(), 4)) +
+         meta + Element(0x0008, 0x0016, "UI", sop_class) +
+         Element(0x0008, 0x0018, "UI", names.SOPInstanceUID()) +
+         Element(0x0008, 0x0060, "CS", "ES") + Element(0x0010, 0x0020, "LO", "P1") +
+         Element(0x0018, 0x1063, "DS", "40") +
+         Element(0x0020, 0x000D, "UI", names.StudyInstanceUID) +
+         Element(0x0020, 0x000E, "UI", names.SeriesInstanceUID) +
+         Element(0x0028, 0x0002, "US", Number(3, 2)) +
+         Element(0x0028, 0x0004, "CS", "YBR_PARTIAL_420") +
+         Element(0x0028, 0x0008, "IS", std::to_string(kFrames)) +
+         Element(0x0028, 0x0010, "US", Number(kHeight, 2)) +
+         Element(0x0028, 0x0011, "US", Number(kWidth, 2)) +
+         Element(0x0028, 0x0100, "US", Number(8, 2)) + Element(0x0028, 0x0101, "US", Number(8, 2)) +
+         Element(0x0028, 0x0102, "US", Number(7, 2)) + Element(0x0028, 0x0103, "US", Number(0, 2)) +
+         Number(0x00107FE0, 4) + "OB" + Number(0, 2) + Number(0xFFFFFFFF, 4) + Fragment("") +
+         Fragment(video.substr(0, 2000)) + Fragment(video.substr(2000)) + Number(0xE0DDFFFE, 4) +
+         Number(0, 4);
+}
+
+using VideoTest = RenderTest;
+
+TEST_F(VideoTest, ShowsSingleFramesAndTellsWhereTheVideoLies) {
+  const CTImage names;
+  const TempFolder arrived;
+  WriteWholeFile(arrived / "video.dcm", MakeVideoFile(names));
+  ProcessObject(*ReadArrivingObject(arrived / "video.dcm"));
+
+  TImageRequestInfo request = Request(names);
+  for (const int frame : {0, 7}) {
+    request.ImageFrameNumber = frame;
+    const Answer answer = GetImage(request);
+    EXPECT_EQ(answer.error.ErrorString, "");
+    EXPECT_EQ(std::pair(answer.Width, answer.Height), std::pair(kWidth, kHeight));
+    EXPECT_NEAR(answer.Gray(100, 100), GrayOf(frame), 4);
+    EXPECT_TRUE(answer.IsCineLoop);
+    EXPECT_EQ(answer.CineDuration, kFrames * 40);
+    EXPECT_EQ(std::pair(answer.WindowCenter, answer.WindowWidth), std::pair(127.0, 256.0));
+  }
+  request.ImageFrameNumber = kFrames;
+  EXPECT_EQ(GetImage(request).error.ErrorCode, -1) << "behind the end";
+
+  request.ImageFrameNumber = 0;
+  request.ImageWidth = request.ImageHeight = 160;
+  EXPECT_EQ(GetImage(request).Height, 120);
+  request.ImageMIME = "image/png";
+  const Binary png = GetImage(request).ImageData;
+  ASSERT_GT(png.size(), 8u);
+  EXPECT_EQ(std::to_integer<char>(png[1]), 'P');
+
+  TImageRequestOutInfo place;
+  EXPECT_EQ(CoImageRenderService(admin_).GetVideoInfo(request, place).ErrorCode, 0);
+  EXPECT_EQ(ReadWholeFile(place.FileName).substr(place.PixelsOffset, 4),
+            std::string("\0\0\1\xB3", 4));
+  EXPECT_EQ(place.PixelsLength, 2000);
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,4 @@
+# Loaded by the services at first use; and the encoder of the videos that they show.
+add_dependencies(test_services Ostravellin)
+pkg_check_modules(VIDEO REQUIRED IMPORTED_TARGET libavcodec libavutil)
+target_link_libraries(test_services PRIVATE PkgConfig::VIDEO)
