@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+#include <span>
 #include <string>
 
 namespace station {
@@ -23,6 +25,11 @@ class IZRDicomDocument {
   virtual bool IsCompleted() const = 0;
   virtual bool IsSigned() const = 0;
   virtual bool IsDiagnosticReport() const = 0;
+
+  // The file that the document was written in, in the format of GetActualFileKind; none for one
+  // whose text is in the DICOM object itself. It belongs to the data set, until that changes.
+  virtual std::span<const std::byte> GetReportData() const = 0;
+  virtual void SetReportData(std::span<const std::byte> file) = 0;
 };
 
 // Where a new document belongs. Without a series it gets one of its own.

@@ -56,6 +56,8 @@ class TZRDicomPDF : public TZRDicomObject, public IZRDicomDocument {
   bool IsCompleted() const override { return true; }
   bool IsSigned() const override { return IsDiagnosticReport() && GetTitle() == "FINAL"; }
   bool IsDiagnosticReport() const override;
+  std::span<const std::byte> GetReportData() const override { return PDFAttribute.ReportData(); }
+  void SetReportData(std::span<const std::byte> file) override { PDFAttribute.SetReportData(file); }
 
   // Moves the document into another study as an instance of its own.
   void MakeNewDocumentForStudy(const std::string& study_instance_uid);

@@ -35,6 +35,13 @@ bool TZRDicomSR::IsDiagnosticReport() const {
   return type.empty() || type == "DIAGNOSTIC REPORT" || type == "DIAGNOSTIC PRELIMINARY";
 }
 
+void TZRDicomSR::CreateRevisedVersion() {
+  SRAttribute.CreateRevisedVersion();
+  GenerateNewSOPInstanceUID();
+  SetNewCreationDateTime();
+  SRAttribute.SyncFromDataset();
+}
+
 void TZRDicomSR::MakeNewIdenticalDocumentForStudy(const std::string& study_instance_uid) {
   SRAttribute.AddReference(ReferenceList::IdenticalDocuments,
                            {.StudyInstanceUID = StudyAttribute.StudyInstanceUID(),

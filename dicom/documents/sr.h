@@ -31,6 +31,17 @@ class TZRDicomSR : public TZRDicomObject, public IZRDicomDocument {
   bool IsCompleted() const override { return SRAttribute.GetCompletionFlag() == "COMPLETE"; }
   bool IsSigned() const override { return SRAttribute.GetVerificationFlag() == "VERIFIED"; }
   bool IsDiagnosticReport() const override;
+  std::span<const std::byte> GetReportData() const override { return SRAttribute.ReportData(); }
+  void SetReportData(std::span<const std::byte> file) override { SRAttribute.SetReportData(file); }
+
+  bool IsPriorReport() const { return GetDocumentType() == "PRIOR REPORT"; }
+  bool IsAmendmentReport() const { return IsDiagnosticReport() && GetTitle() == "ADDENDUM"; }
+  bool IsSignedPreliminaryAddendumReport() const {
+    return IsDiagnosticReport() && GetTitle() == "SIGNED PRELIMINARY ADDENDUM";
+  }
+
+  // Makes it a new report, neither complete nor signed, that replaces the one it was.
+  void CreateRevisedVersion();
 
   // Moves the report into another study as an instance of its own, which remembers the one it was.
   void MakeNewIdenticalDocumentForStudy(const std::string& study_instance_uid);

@@ -11,6 +11,11 @@ namespace {
 
 constexpr DcmTagKey kRISPageNumber{0x311D, 0x1010};
 
+constexpr const char* kReportDataCreator = "Tolvane Custom Report Identifier";
+constexpr DcmTagKey kReportDataCreatorTag{0x3113, 0x0010};
+constexpr DcmTagKey kReportData{0x3113, 0x1010};
+constexpr DcmTagKey kReportDataSize{0x3113, 0x1020};  // without the byte that makes it even
+
 // The library writes each text into a buffer, to which it is given a pointer.
 template <std::size_t count>
 class TextBuffers {
@@ -59,6 +64,26 @@ int TZRSRAttribute::RISPageNumber() const {
 
 void TZRSRAttribute::SetRISPageNumber(int number) {
   if (number != RISPageNumber()) SetTagUint16(kRISPageNumber, static_cast<std::uint16_t>(number));
+}
+
+std::span<const std::byte> TZRSRAttribute::ReportData() const {
+  if (GetTagStr(kReportDataCreatorTag) != kReportDataCreator || FileKind().empty()) return {};
+  std::uint32_t length = 0;
+  const std::uint8_t* const data =
+      DCMGetUint8Pixel(kReportData.Group, kReportData.Element, &length, Dataset());
+  if (!data) return {};
+  const std::uint32_t size =
+      DCMGetDICOMTagUint32(Dataset(), kReportDataSize.Group, kReportDataSize.Element);
+  return std::as_bytes(std::span(data, size > 0 ? std::min(size, length) : length));
+}
+
+void TZRSRAttribute::SetReportData(std::span<const std::byte> file) {
+  const auto size = static_cast<std::uint32_t>(file.size());
+  SetTagStr(kReportDataCreatorTag, kReportDataCreator);
+  DCMAddUint8Pixel(reinterpret_cast<const std::uint8_t*>(file.data()), size, kReportData.Group,
+                   kReportData.Element, Dataset());
+  DCMSetDICOMTagUint32(Dataset(), kReportDataSize.Group, kReportDataSize.Element, size);
+  File()->SetModified();
 }
 
 void TZRSRAttribute::Close::operator()(TSRDocument* report) const {
@@ -146,6 +171,24 @@ std::vector<TVerifyingObserverInfo> TZRSRAttribute::VerifyingObservers() const {
   return observers;
 }
 
+void TZRSRAttribute::RenderHTML(const std::string& path, const ReportPage& page) const {
+  const auto text_or_null = [](const std::string& text) {
+    return text.empty() ? nullptr : text.c_str();
+  };
+  if (!TSRDocument_renderHTMLWithHeading(
+          Report(), File()->Handle(), path.c_str(), page.StyleSheet.c_str(), page.ZoomFactor,
+          text_or_null(page.Header), text_or_null(page.SRTextReportHeader),
+          text_or_null(page.Signature), page.RenderHeading)) {
+    throw ESRException("Cannot render SR in HTML format");
+  }
+}
+
+void TZRSRAttribute::RenderXML(const std::string& path) const {
+  if (!TSRDocument_writeXML(Report(), File()->Handle(), path.c_str())) {
+    throw ESRException("Cannot render SR in XML format");
+  }
+}
+
 void TZRSRAttribute::SetTitle(const std::string& title) {
   Edit("The structured report doesn't take this title", [&](TSRDocument* report) {
     TSRDocumentTree* const tree = TSRDocument_getDocumentTree(report);
@@ -185,17 +228,6 @@ void TZRSRAttribute::AddReference(ReferenceList list, const SOPInstanceReference
   });
 }
 
-void TZRSRAttribute::ClearReferences(ReferenceList list) {
-  if (References(list).empty()) return;
-  Edit("The structured report keeps its references", [&](TSRDocument* report) {
-    TSRSOPInstanceReferenceList* const items = Find(report, list);
-    while (TSRSOPInstanceReferenceList_gotoFirstItem(items)) {
-      if (!TSRSOPInstanceReferenceList_removeItem(items)) return false;
-    }
-    return true;
-  });
-}
-
 void TZRSRAttribute::CompleteDocument(const std::string& description) {
   Edit("Cannot complete document", [&](TSRDocument* report) {
     return TSRDocument_completeDocument(report, description.c_str());
@@ -216,6 +248,10 @@ void TZRSRAttribute::RemoveVerification() {
     TSRDocument_removeVerification(report);
     return true;
   });
+}
+
+void TZRSRAttribute::CreateRevisedVersion() {
+  Edit("Cannot create a revised version of document", TSRDocument_createRevisedVersion);
 }
 
 }  // namespace station

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <cstddef>
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -46,9 +48,19 @@ struct TVerifyingObserverInfo {
   std::string Organization;
 };
 
+// How a report looks as an HTML page. Without a signature a signed report names its last observer.
+struct ReportPage {
+  std::string StyleSheet;  // a link
+  double ZoomFactor = 1;
+  std::string Header;              // HTML, above all else
+  std::string SRTextReportHeader;  // HTML, above the text
+  std::string Signature;
+  bool RenderHeading = true;  // what each text is about
+};
+
 // The document in a structured report. It is read at the first question, so that a report that is
-// only passed on stays as it came. Every change goes into the data set at once. All but the first
-// four members throw ESRException for a report that can't be read.
+// only passed on stays as it came. Every change goes into the data set at once. What concerns
+// its content throws ESRException for a report that can't be read.
 class TZRSRAttribute : public TDicomInfo {
  public:
   explicit TZRSRAttribute(std::shared_ptr<DicomFile> file) : TDicomInfo(std::move(file)) {}
@@ -61,6 +73,10 @@ class TZRSRAttribute : public TDicomInfo {
   int RISPageNumber() const;  // 0 for none
   void SetRISPageNumber(int number);
 
+  // The file that the report was written in, where the station's own element has one.
+  std::span<const std::byte> ReportData() const;
+  void SetReportData(std::span<const std::byte> file);
+
   const std::vector<ContentItem>& Content() const;
   std::string GetTitle() const { return station::GetTitle(Content()); }
   bool IsPatientLevelDocument() const { return GetDocumentLevelType(Content()) == kPatientLevel; }
@@ -71,13 +87,18 @@ class TZRSRAttribute : public TDicomInfo {
   std::string GetVerificationFlag() const;  // "UNVERIFIED" or "VERIFIED"
   std::vector<TVerifyingObserverInfo> VerifyingObservers() const;
 
+  void RenderHTML(const std::string& path, const ReportPage& page) const;
+  void RenderXML(const std::string& path) const;
+
   void SetTitle(const std::string& title);
   void SetPatientLevelDocument(bool is_patient_level);
   void AddReference(ReferenceList list, const SOPInstanceReference& reference);
-  void ClearReferences(ReferenceList list);
   void CompleteDocument(const std::string& description = {});
   void VerifyDocument(const TVerifyingObserverInfo& observer);
   void RemoveVerification();
+  // Names the report as the one that is replaced, and takes back that it is complete and signed.
+  // The object needs a new UID then.
+  void CreateRevisedVersion();
 
   // Forgets what was read: the data set was changed by others.
   void SyncFromDataset();
