@@ -21,11 +21,9 @@ if(STATION_WERROR)
 endif()
 
 if(STATION_SANITIZE)
-  # With the sanitizers' checks in between, g++ takes initialized members for uninitialized ones.
-  add_compile_options(-Wno-maybe-uninitialized)
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
-  # Under the sanitizers GCC 12 warns of std::regex and std::function themselves.
+  # With the sanitizers' checks in between, g++ takes initialized members for uninitialized ones.
   if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     add_compile_options(-Wno-maybe-uninitialized)
   endif()

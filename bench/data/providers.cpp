@@ -32,7 +32,7 @@ struct Station {
   Station() {
     setenv("STATION_REGISTRY", folder.Path().c_str(), 1);
     TZRSingletonLogger::GetInstance().SetFileName(folder / "station.log");
-    InitializeHandler({.DBName = database.Path()});
+    InitializeHandler({.DBName = database.Name()});
     RegisterService<TProviders>("ZRDataSnapModule", 200);
     const LentConnection connection = BorrowConnection(*GetADODBPool());
     DbStatement(*connection)

@@ -60,7 +60,7 @@ void ImportFolder(benchmark::State& state) {
     TZRSingletonLogger::GetInstance().SetFileName(home / "station.log");
     const TestDatabase database;
     FirebirdAttachment::SetDurable(database.Login(), true);
-    InitializeHandler({.DBName = database.Path()});
+    InitializeHandler({.DBName = database.Name()});
     GlobalDICOMFileSystem().Update({{.ID = "MAIN", .BasePath = home.Path()}});
     int failed = 0;
     state.ResumeTiming();

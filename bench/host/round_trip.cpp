@@ -46,7 +46,7 @@ struct Station {
   Station() {
     setenv("STATION_REGISTRY", folder.Path().c_str(), 1);
     TZRSingletonLogger::GetInstance().SetFileName(folder / "station.log");
-    InitializeHandler({.DBName = database.Path()});
+    InitializeHandler({.DBName = database.Name()});
     RegisterService<TPriorityService>("PriorityService", 200);
   }
   ~Station() { TerminateHandler(); }

@@ -61,7 +61,7 @@ struct Station {
   Station() {
     setenv("STATION_REGISTRY", folder.Path().c_str(), 1);
     TZRSingletonLogger::GetInstance().SetFileName(folder / "station.log");
-    InitializeHandler({.DBName = database.Path()});
+    InitializeHandler({.DBName = database.Name()});
     const LentConnection connection(GetADODBPool()->GetConnection(), {GetADODBPool().get()});
     for (const char* sql : {kPatients, kStudies, "SET STATISTICS INDEX WORKLIST_DATE"}) {
       TZRADOCommand(*connection).Execute(BoundSql{sql, {}});

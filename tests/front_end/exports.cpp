@@ -66,7 +66,7 @@ TEST_F(ExportsTest, TheStationAnswersFromInitializeToTerminate) {
   EXPECT_THAT(log_in, not_up);
   EXPECT_THROW(channel_->Initialize("/no/such/database.fdb", ""), EROException);
   for (int start = 0; start < 2; ++start) {
-    channel_->Initialize(database_.Path().string(), "SYSDBA");
+    channel_->Initialize(database_.Name(), "SYSDBA");
     channel_->Initialize("the station is up already", "");
     channel_->Startup();
     const std::string session = LogIn();
@@ -139,7 +139,7 @@ TEST_F(ExportsTest, StoredTextsAreDecryptedIntoABufferThatHoldsThem) {
 }
 
 TEST_F(ExportsTest, ManyThreadsCallAtOnce) {
-  channel_->Initialize(database_.Path().string(), "SYSDBA");
+  channel_->Initialize(database_.Name(), "SYSDBA");
   std::atomic<int> answered = 0;
   std::vector<std::jthread> threads;
   for (int i = 0; i < 16; ++i) {

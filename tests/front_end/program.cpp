@@ -31,7 +31,7 @@ class FrontEndTest : public ::testing::Test {
   Outcome Run(const std::string& arguments) const {
     const std::string program = GetProcessModuleFileName().parent_path() / "front_end";
     const std::string line = program + " --log " + (folder_ / "station.log").string() +
-                             " --database " + database_.Path().string() + " " + arguments + " 2>&1";
+                             " --database " + database_.Name() + " " + arguments + " 2>&1";
     FILE* output = popen(line.c_str(), "r");
     Outcome outcome;
     std::array<char, 4096> buffer;

@@ -27,7 +27,7 @@ TEST_F(ConfigSourceTest, SettingsSurviveARestart) {
   TerminateHandler();
   EXPECT_EQ(Configuration().System().PasswordLength.GetValue(), 3);
 
-  InitializeHandler({.DBName = database.Path()});
+  InitializeHandler({.DBName = database.Name()});
   StartupHandler();
   TConfigMain& after = Configuration();
   EXPECT_EQ(after.System().Institution.GetValue(), "Klinik Süd");

@@ -1,13 +1,13 @@
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <barrier>
-#include <filesystem>
 #include <set>
 #include <thread>
 
 #include "host/db/db_statement.h"
 #include "host/db/pools.h"
+#include "tests/support/database_name.h"
+#include "tests/support/temp_folder.h"
 
 namespace station {
 namespace {
@@ -17,11 +17,9 @@ using namespace std::chrono_literals;
 class DbPoolTest : public testing::Test {
  protected:
   DbPoolTest() { FirebirdAttachment::Create(Options().login); }
-  ~DbPoolTest() override { std::filesystem::remove(Options().login.database); }
 
-  static DbPoolOptions Options() {
-    return {.login = {.database = std::filesystem::temp_directory_path() /
-                                  ("db_pool_test_" + std::to_string(getpid()) + ".fdb")},
+  DbPoolOptions Options() const {
+    return {.login = {.database = DatabaseName(folder_ / "test.fdb")},
             .max_connections = 4,
             .retry_timeout = 10s};
   }
@@ -32,6 +30,9 @@ class DbPoolTest : public testing::Test {
     count.Fetch();
     return count[0].AsInteger();
   }
+
+ private:
+  const TempFolder folder_;
 };
 
 // Waits for what a background thread does.

@@ -1,11 +1,9 @@
 #include <gtest/gtest.h>
-#include <unistd.h>
-
-#include <filesystem>
 
 #include "foundation/singleton_logger.h"
 #include "host/db/prepared_statement.h"
 #include "host/db/queries.h"
+#include "tests/support/database_name.h"
 #include "tests/support/temp_folder.h"
 
 namespace station {
@@ -41,13 +39,9 @@ class DbStatementTest : public testing::Test, protected DbClient {
   ~DbStatementTest() override {
     SetConnection(nullptr);
     connection_.Close();
-    std::filesystem::remove(Login().database);
   }
 
-  static FirebirdLogin Login() {
-    return {.database = std::filesystem::temp_directory_path() /
-                        ("db_statement_test_" + std::to_string(getpid()) + ".fdb")};
-  }
+  FirebirdLogin Login() const { return {.database = DatabaseName(folder_ / "test.fdb")}; }
 
   // What another connection sees, which is what was committed.
   int Committed() {
@@ -59,6 +53,7 @@ class DbStatementTest : public testing::Test, protected DbClient {
     return count[0].AsInteger();
   }
 
+  const TempFolder folder_;
   DbConnection connection_;
   TZRADOCommand Insert{this, "INSERT INTO PRIORITY (PRIORITYID, NAME) VALUES (:ID, :NAME)"};
   TZRADOQuery List{this, "SELECT PRIORITYID, NAME AS \"Name\" FROM PRIORITY ORDER BY 1"};

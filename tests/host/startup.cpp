@@ -40,7 +40,7 @@ class StartupTest : public StationTest {
     events.clear();
     fail = false;
   }
-  const StationOptions options{.DBName = database.Path()};
+  const StationOptions options{.DBName = database.Name()};
 };
 
 TEST_F(StartupTest, StepsRunInTheirOrderAndBack) {
@@ -64,7 +64,7 @@ TEST_F(StartupTest, AFailedStartLeavesNothingBehindAndCanBeRepeated) {
 }
 
 TEST_F(StartupTest, WritingADiscNeedsOnlySomeSteps) {
-  InitializeHandler({.DBName = database.Path(), .disc_writing = true});
+  InitializeHandler({.DBName = database.Name(), .disc_writing = true});
   EXPECT_EQ(events, "early+ ");
 }
 

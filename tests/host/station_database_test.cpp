@@ -47,7 +47,7 @@ TEST_F(StationDatabaseTest, AnOlderDatabaseIsBroughtUpToDateAndKeepsItsRows) {
 }
 
 TEST_F(StationDatabaseTest, ANewStationNeedsAPasswordAndLeavesNoHalfDatabase) {
-  const FirebirdLogin login{.database = database_.Path().string() + ".second"};
+  const FirebirdLogin login{.database = database_.Name() + ".second"};
   EXPECT_THROW(CreateStationDatabase(login, {"admin", ""}), std::invalid_argument);
   EXPECT_FALSE(std::filesystem::exists(login.database));
 }

@@ -21,7 +21,7 @@ class StationTest : public ::testing::Test {
   StationTest() {
     static const TempFolder registry;
     setenv("STATION_REGISTRY", registry.Path().c_str(), 1);
-    InitializeHandler({.DBName = database.Path()});
+    InitializeHandler({.DBName = database.Name()});
     StartupHandler();
   }
   ~StationTest() override {

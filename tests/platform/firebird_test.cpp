@@ -4,8 +4,10 @@
 
 #include <algorithm>
 #include <atomic>
-#include <filesystem>
 #include <thread>
+
+#include "tests/support/database_name.h"
+#include "tests/support/temp_folder.h"
 
 namespace station {
 namespace {
@@ -14,19 +16,12 @@ namespace {
 class FirebirdTest : public testing::Test {
  protected:
   FirebirdTest() {
-    std::filesystem::create_directories(folder_);
-    login_.database = (folder_ / "test.fdb").string();
-    std::filesystem::remove(login_.database);
+    login_.database = DatabaseName(folder_ / "test.fdb");
     attachment_ = FirebirdAttachment::Create(login_);
     Run("CREATE TABLE SAMPLE (ID INTEGER NOT NULL PRIMARY KEY, BIG BIGINT, SMALL SMALLINT,"
         " AMOUNT NUMERIC(9,2), RATIO DOUBLE PRECISION, FLAG CHAR(1), TRUTH BOOLEAN,"
         " NAME VARCHAR(8), BORN TIMESTAMP, NOTE BLOB SUB_TYPE TEXT, DATA BLOB)");
   }
-  ~FirebirdTest() override {
-    attachment_.reset();
-    std::filesystem::remove_all(folder_);
-  }
-
   void Run(std::string_view sql) {
     FirebirdTransaction transaction(*attachment_);
     transaction.Execute(sql);
@@ -57,8 +52,7 @@ class FirebirdTest : public testing::Test {
     return found;
   }
 
-  const std::filesystem::path folder_ =
-      std::filesystem::temp_directory_path() / ("firebird_test_" + std::to_string(getpid()));
+  const TempFolder folder_;
   FirebirdLogin login_;
   std::unique_ptr<FirebirdAttachment> attachment_;
 };

@@ -90,7 +90,7 @@ class DiscServiceTest : public ServiceTest {
   // Goes on with the empty database of a disc, as a front end does that writes one.
   void StartWithDisc() {
     TerminateHandler();
-    InitializeHandler({.DBName = disc.Path(), .disc_writing = true});
+    InitializeHandler({.DBName = disc.Name(), .disc_writing = true});
     StartupHandler();
   }
 

@@ -10,6 +10,7 @@
 #include "host/db/station_database.h"
 #include "host/db/station_schema.h"
 #include "platform/file_handle.h"
+#include "tests/support/database_name.h"
 #include "tests/support/temp_folder.h"
 
 namespace station {
@@ -21,10 +22,11 @@ class TestDatabase {
   static constexpr const char* kAdministrator = "admin";
   static constexpr const char* kPassword = "Admin-1234";
 
-  TestDatabase() { std::filesystem::copy_file(Template(), Path()); }
+  TestDatabase() { std::filesystem::copy_file(Template(), folder_ / "station.fdb"); }
 
-  std::filesystem::path Path() const { return folder_ / "station.fdb"; }
-  FirebirdLogin Login() const { return {.database = Path()}; }
+  // What a station is started with.
+  std::string Name() const { return DatabaseName(folder_ / "station.fdb"); }
+  FirebirdLogin Login() const { return {.database = Name()}; }
 
  private:
   static std::filesystem::path Template() {

@@ -45,7 +45,7 @@ class KilledImport : public ::testing::Test {
   // The front end's program with these words; its output goes to the file.
   pid_t Start(std::vector<std::string> words) const {
     words.insert(words.begin(), {GetProcessModuleFileName().parent_path() / "front_end",
-                                 "--database", database_.Path()});
+                                 "--database", database_.Name()});
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);
