@@ -25,6 +25,9 @@ namespace {
 // Objects are small while their pixels lie in the file.
 constexpr int kMostUnderWay = 400;
 
+// Bytes of the files whose objects are encoded and written side by side.
+constexpr std::uintmax_t kMostInSaving = 1 << 30;
+
 // How much goes into a commit. Others who change the same study wait for that long.
 constexpr std::size_t kMostInBatch = 100;
 constexpr auto kLongestBatch = std::chrono::milliseconds(200);
@@ -32,6 +35,7 @@ constexpr auto kLongestBatch = std::chrono::milliseconds(200);
 struct Item {
   std::filesystem::path file;
   std::shared_ptr<TZRDicomObject> object;
+  std::uintmax_t size = 0;
   std::string uid;
   RecordedObject recorded;
   StoredFile stored;
@@ -59,7 +63,7 @@ class BulkImport::Pipeline {
   Pipeline(const ImportOptions& options, Report report)
       : options_(options),
         batch_options_(options),
-        coordinator_(options.coordinator ? *options.coordinator : own_coordinator_),
+        coordinator_(Coordinator(options)),
         report_(std::move(report)) {
     batch_options_.max_retries = 0;
     writer_ = std::make_unique<TZRThread>(
@@ -105,29 +109,33 @@ class BulkImport::Pipeline {
   }
 
  private:
-  // Takes the first item of the first list that has one. Null when the import has ended.
-  std::unique_ptr<Item> Take(std::initializer_list<Items*> lists, Items*& from) {
-    std::unique_lock lock(mutex_);
-    const auto has_items = [](const Items* items) { return !items->empty(); };
-    changed_.wait(lock, [&] { return ended_ || std::ranges::any_of(lists, has_items); });
-    const auto found = std::ranges::find_if(lists, has_items);
-    if (found == lists.end()) return nullptr;
-    from = *found;
-    auto item = std::move(from->front());
-    from->pop_front();
-    return item;
-  }
-
   void Pass(std::unique_ptr<Item> item, Items& to) {
     const std::lock_guard lock(mutex_);
     to.push_back(std::move(item));
     changed_.notify_all();
   }
 
+  // What is nearly done comes first. Objects of many frames use all cores by themselves, and much
+  // memory: few of them are saved side by side.
   void Work() {
-    Items* from;
-    // What is nearly done comes first.
-    while (auto item = Take({&to_store_alone_, &to_save_, &to_read_}, from)) {
+    std::unique_lock lock(mutex_);
+    const auto can_save = [this] {
+      return !to_save_.empty() &&
+             (bytes_in_saving_ == 0 || bytes_in_saving_ + to_save_.front()->size <= kMostInSaving);
+    };
+    for (;;) {
+      changed_.wait(lock, [&] {
+        return ended_ || !to_store_alone_.empty() || can_save() || !to_read_.empty();
+      });
+      Items* const from = !to_store_alone_.empty() ? &to_store_alone_
+                          : can_save()             ? &to_save_
+                                                   : &to_read_;
+      if (from->empty()) return;
+      auto item = std::move(from->front());
+      from->pop_front();
+      const std::uintmax_t size = item->size;
+      if (from == &to_save_) bytes_in_saving_ += size;
+      lock.unlock();
       if (from == &to_read_) {
         Read(std::move(item));
       } else if (from == &to_save_) {
@@ -135,11 +143,17 @@ class BulkImport::Pipeline {
       } else {
         StoreAlone(std::move(item));
       }
+      lock.lock();
+      if (from == &to_save_) {
+        bytes_in_saving_ -= size;
+        changed_.notify_all();
+      }
     }
   }
 
   void Read(std::unique_ptr<Item> item) {
     try {
+      item->size = std::filesystem::file_size(item->file);
       ReadAhead(item->file);
       item->object = ReadArrivingObject(item->file);
       item->uid = item->object->SeriesObjectAttribute.SOPInstanceUID();
@@ -261,15 +275,16 @@ class BulkImport::Pipeline {
 
   // To the next list, or to the end of its way.
   void GoOn(std::unique_ptr<Item> item, Items* next) {
+    if (item->failure) return Fail(std::move(item));
+    if (next) return Pass(std::move(item), *next);
+    const ImportResult result{.new_status = item->recorded.new_status,
+                              .new_priority = item->recorded.new_priority};
+    Done(std::move(item), result);
+  }
+
+  void Fail(std::unique_ptr<Item> item) {
     try {
-      if (item->failure) std::rethrow_exception(item->failure);
-      if (next) {
-        Pass(std::move(item), *next);
-      } else {
-        const RecordedObject& recorded = item->recorded;
-        Done(std::move(item),
-             {.new_status = recorded.new_status, .new_priority = recorded.new_priority});
-      }
+      std::rethrow_exception(item->failure);
     } catch (const EDiscardObject& e) {
       Done(std::move(item), {.message = e.what()});
     } catch (const std::exception& e) {
@@ -279,7 +294,6 @@ class BulkImport::Pipeline {
 
   const ImportOptions options_;
   ImportOptions batch_options_;
-  TImportCoordinatorModule own_coordinator_;
   TImportCoordinatorModule& coordinator_;
   const Report report_;
   std::mutex report_mutex_;
@@ -290,6 +304,7 @@ class BulkImport::Pipeline {
   Items twins_;                    // wait for an object of the same UID
   std::set<std::string> entered_;  // UIDs with rows, whose files are under way
   int under_way_ = 0;
+  std::uintmax_t bytes_in_saving_ = 0;
   bool ended_ = false;
 
   std::unique_ptr<TZRThread> writer_;

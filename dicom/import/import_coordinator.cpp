@@ -16,12 +16,6 @@ constexpr std::array<std::string_view, 4> kReports = {
 
 }  // namespace
 
-void TImportCoordinatorModule::SetStudyStatus(StudyStatus& study) const {
-  if (!study.StatusOrder) {
-    study.StatusOrder = Configuration().System().DefaultImportStudyStatus.GetValue();
-  }
-}
-
 void TImportCoordinatorModule::ProcessStatusAttribute(int study_status, int object_status,
                                                       const TZRDicomObject& object) {
   const TConfigSystem& settings = Configuration().System();
@@ -31,6 +25,11 @@ void TImportCoordinatorModule::ProcessStatusAttribute(int study_status, int obje
   if (std::ranges::count(kReports, object.SeriesObjectAttribute.SOPClassUID())) return;
   throw EProcessAttributeException(
       "Study status is equal to or exceeds the Prevent Modification Status");
+}
+
+TImportCoordinatorModule& Coordinator(const ImportOptions& options) {
+  static TImportCoordinatorModule own;
+  return options.coordinator ? *options.coordinator : own;
 }
 
 }  // namespace station

@@ -16,9 +16,6 @@ class EProcessAttributeException : public std::runtime_error {
 // stations derives from it and adds their settings. Any number of threads may use one.
 class TImportCoordinatorModule : public ImportRules {
  public:
-  // What a study begins with that has no status yet.
-  virtual void SetStudyStatus(StudyStatus& study) const;
-
   // Refuses an object that comes with an earlier status than the protected one its study has.
   // Reports are taken at any time.
   void ProcessStatusAttribute(int study_status, int object_status,
@@ -27,5 +24,8 @@ class TImportCoordinatorModule : public ImportRules {
   // The last chance to change an object: its rows are written, its file is not.
   virtual void PostProcessObject(TZRDicomObject&) {}
 };
+
+// The one that the options name, or else the station's own.
+TImportCoordinatorModule& Coordinator(const ImportOptions& options);
 
 }  // namespace station

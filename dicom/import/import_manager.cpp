@@ -24,25 +24,6 @@ std::map<std::string, const TAbstractDicomImportModule*, std::less<>>& Modules()
   return modules;
 }
 
-// Without its record a stored file would be lost, so this one is tried for half a minute. The
-// pauses differ, to part importers that are in each other's way.
-void RecordFileWithRetries(const StoredFile& file, const ImportOptions& options) {
-  static TZRRandomGenerator random;
-  for (int attempt = 0;; ++attempt) {
-    try {
-      const LentConnection connection = BorrowConnection(*GetADODBPool());
-      return RecordFile(*connection, file, options);
-    } catch (const FirebirdError& e) {
-      LogMsgFmt(
-          "TZRProcessDicomImage.SaveObject - SetFileExists, SOPInstanceUID %s, VolumeID %s, "
-          "Retry %d - Exception %s",
-          file.SOPInstanceUID, file.VolumeID, attempt, e.what());
-      if (attempt == 10 || !(e.IsConflict() || e.ConnectionLost())) throw;
-    }
-    std::this_thread::sleep_for(std::chrono::milliseconds(100 + random.Random(5000)));
-  }
-}
-
 // What a failure means to the one who sent the object, and whether another attempt makes sense.
 struct Outcome {
   TStoreStatus status;
@@ -64,22 +45,41 @@ Outcome Explain(const std::exception& failure) {
 }  // namespace
 
 ImportResult ProcessObject(TZRDicomObject& object, const ImportOptions& options) {
-  static TImportCoordinatorModule own;
-  TImportCoordinatorModule& coordinator = options.coordinator ? *options.coordinator : own;
   object.SeriesObjectAttribute.VolumeID = options.volume_id;
 
   RecordedObject recorded;
   {
     const LentConnection connection = BorrowConnection(*GetADODBPool());
     recorded = GetImportModule(object.SeriesObjectAttribute.SOPClassUID())
-                   .ProcessObject(*connection, object, options, coordinator);
+                   .ProcessObject(*connection, object, options, Coordinator(options));
   }
   if (options.save_file) {
-    RecordFileWithRetries(SaveFile(object, recorded.volume_id, coordinator), options);
+    SaveObject(object, recorded.volume_id, options);
   } else {
     object.SetAsOld();
   }
   return {.new_status = recorded.new_status, .new_priority = recorded.new_priority};
+}
+
+// Without its record a stored file would be lost, so this one is tried for half a minute. The
+// pauses differ, to part importers that are in each other's way.
+void SaveObject(TZRDicomObject& object, const std::string& volume_id,
+                const ImportOptions& options) {
+  static TZRRandomGenerator random;
+  const StoredFile file = SaveFile(object, volume_id, Coordinator(options));
+  for (int attempt = 0;; ++attempt) {
+    try {
+      const LentConnection connection = BorrowConnection(*GetADODBPool());
+      return RecordFile(*connection, file, options);
+    } catch (const FirebirdError& e) {
+      LogMsgFmt(
+          "TZRProcessDicomImage.SaveObject - SetFileExists, SOPInstanceUID %s, VolumeID %s, "
+          "Retry %d - Exception %s",
+          file.SOPInstanceUID, file.VolumeID, attempt, e.what());
+      if (attempt == 10 || !(e.IsConflict() || e.ConnectionLost())) throw;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(100 + random.Random(5000)));
+  }
 }
 
 ImportResult StoreObject(TZRDicomObject& object, const ImportOptions& options) {

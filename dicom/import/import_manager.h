@@ -23,6 +23,11 @@ ImportResult ProcessObject(TZRDicomObject& object, const ImportOptions& options 
 // what went wrong. One that is there already counts as stored.
 ImportResult StoreObject(TZRDicomObject& object, const ImportOptions& options = {});
 
+// Only the second half, for an object whose rows are there: writes its file and records where.
+// `volume_id`: where it lies already, or "UNASSIGNED".
+void SaveObject(TZRDicomObject& object, const std::string& volume_id,
+                const ImportOptions& options = {});
+
 // Reads a file that is to be imported. Throws EDicomDataset or EInvalidDICOM for what is no whole
 // object.
 std::shared_ptr<TZRDicomObject> ReadArrivingObject(const std::string& path);
