@@ -99,16 +99,20 @@ ImportResult StoreObject(TZRDicomObject& object, const ImportOptions& options) {
 
 std::shared_ptr<TZRDicomObject> ReadArrivingObject(const std::string& path) {
   auto object = ReadDicomObject(path);
+  const TDicomInfo& dataset = object->DicomInfo();
   const auto* image = dynamic_cast<TZRDicomImage*>(object.get());
-  const char* fault = object->DicomInfo().GetMetaInfoTagStr({0x0002, 0x0002}) == kMediaDirectory
-                          ? "The directory of a disc is no object to be stored"
-                      : DCMIsTruncated(object->Handle()) ? "The file ends before its object does"
-                      : object->SeriesObjectAttribute.SOPInstanceUID().empty()
-                          ? "Invalid Dicom Object. SOPInstanceUID is blank."
-                      : image && !image->ImageAttribute.ContainsImagePixels()
-                          ? "The image has no pixels"
-                          : nullptr;
-  if (fault) throw EInvalidDICOM(fault);
+  const auto refuse = [](bool reason, const char* message) {
+    if (reason) throw EInvalidDICOM(message);
+  };
+  refuse(dataset.GetMetaInfoTagStr({0x0002, 0x0002}) == kMediaDirectory,
+         "The directory of a disc is no object to be stored");
+  refuse(DCMIsTruncated(object->Handle()), "The file ends before its object does");
+  refuse(object->SeriesObjectAttribute.SOPInstanceUID().empty(),
+         "Invalid Dicom Object. SOPInstanceUID is blank.");
+  // Spectra and curves are among the images, but have points.
+  refuse(image && !image->ImageAttribute.ContainsImagePixels() &&
+             !dataset.TagExists({0x5600, 0x0020}) && !dataset.TagExists({0x5000, 0x3000}),
+         "The image has no pixels");
   return object;
 }
 

@@ -111,6 +111,11 @@ TEST_F(ImportTest, RefusesWhatIsNoWholeObject) {
   EXPECT_THAT(refusal(), HasSubstr("SOPInstanceUID is blank"));
   save([](TDicomInfo& dataset) { dataset.RemoveTag({0x7FE0, 0x0010}); });
   EXPECT_THAT(refusal(), HasSubstr("no pixels"));
+  save([](TDicomInfo& spectrum) {
+    spectrum.RemoveTag({0x7FE0, 0x0010});
+    spectrum.SetTagFloatArray({0x5600, 0x0020}, {1, 2});
+  });
+  EXPECT_EQ(refusal(), "");
   save([](TDicomInfo& dataset) {
     dataset.RemoveTag({0x0008, 0x0016});
     dataset.RemoveTag({0x0008, 0x0018});
