@@ -51,7 +51,7 @@ DbRow ReferencedObjectRow(DbConnection& connection, const std::string& uid,
                           int frame) {
   DbRow row(connection, tables::kReferencedObject);
   row.Set("SOPINSTANCEUID", uid);
-  row.Set("REFSOPCLASSUID", referenced_class);
+  row.AssignFieldValue("REFSOPCLASSUID", referenced_class);
   row.Set("REFSOPINSTANCEUID", referenced_uid);
   row.Set("REFFRAMENUMBER", frame);
   return row;

@@ -16,6 +16,11 @@ inline constexpr int kRadiationDoseReport = 90002;
 DbRow FindOrMakeRow(DbConnection& connection, const DbTable& table, const std::string& uid);
 DbRow FindDocumentRow(DbConnection& connection, const DbTable& table, const std::string& uid);
 
+// Documents of other makers may name objects by what is no UID. Nobody could find those.
+inline bool CanBeFound(const std::string& uid) {
+  return !uid.empty() && uid.size() <= 64;
+}
+
 // An image, or frame of an image, that a document refers to.
 DbRow ReferencedObjectRow(DbConnection& connection, const std::string& uid,
                           const std::string& referenced_class, const std::string& referenced_uid,

@@ -32,7 +32,7 @@ void TPDFDicomImportModule::ProcessKindInfo(DbConnection& connection, TZRDicomOb
   row.AssignFieldValue("CREATORSNAME", pdf.PDFAttribute.ContentCreatorName());
   row.Post();
   if (const std::string replaced = pdf.PDFAttribute.PredecessorSOPInstanceUID();
-      !replaced.empty()) {
+      CanBeFound(replaced)) {
     AddPredecessorDocument(connection, uid, replaced);
   }
 }

@@ -31,6 +31,7 @@ std::vector<DbRow> ImageRows(DbConnection& connection, const std::string& uid,
   std::vector<DbRow> rows;
   std::map<std::string, int> times_named;
   for (const TImageReferenceInfo& image : references) {
+    if (!CanBeFound(image.SOPInstanceUID)) continue;
     const int times = ++times_named[image.SOPInstanceUID];
     std::vector<int> frames = image.Frames;
     if (frames.empty()) frames = {times};

@@ -64,6 +64,7 @@ std::vector<DbRow> EvidenceRows(DbConnection& connection, const std::string& uid
   std::vector<DbRow> rows;
   for (const SOPInstanceReference& object :
        report.References(ReferenceList::CurrentRequestedProcedureEvidence)) {
+    if (!CanBeFound(object.SOPInstanceUID)) continue;
     rows.push_back(
         ReferencedObjectRow(connection, uid, object.SOPClassUID, object.SOPInstanceUID, 0));
   }
@@ -75,7 +76,7 @@ std::vector<DbRow> KeyObjectRows(DbConnection& connection, const std::string& ui
                                  const std::vector<ContentItem>& content) {
   std::vector<DbRow> rows;
   for (const ContentItem& item : content) {
-    if (item.RefSOPInstanceUID.empty()) continue;
+    if (!CanBeFound(item.RefSOPInstanceUID)) continue;
     std::vector<int> frames = item.Frames;
     if (frames.empty()) frames = {1};
     for (const int frame : frames) {
@@ -83,9 +84,9 @@ std::vector<DbRow> KeyObjectRows(DbConnection& connection, const std::string& ui
       row.Set("SOPINSTANCEUID", uid);
       row.Set("NODEID", item.Number);
       row.Set("REFFRAMENUMBER", std::max(frame - 1, 0));
-      row.Set("REFSOPCLASSUID", item.RefSOPClassUID);
+      row.AssignFieldValue("REFSOPCLASSUID", item.RefSOPClassUID);
       row.Set("REFSOPINSTANCEUID", item.RefSOPInstanceUID);
-      if (!item.RefPSSOPInstanceUID.empty()) {
+      if (CanBeFound(item.RefPSSOPInstanceUID)) {
         row.Set("REFPSSOPINSTANCEUID", item.RefPSSOPInstanceUID);
       }
     }
@@ -98,12 +99,16 @@ std::vector<DbRow> KeyObjectRows(DbConnection& connection, const std::string& ui
 void AddRelatedDocuments(DbConnection& connection, const std::string& uid,
                          const TZRSRAttribute& report) {
   const auto identical = report.References(ReferenceList::IdenticalDocuments);
-  for (const SOPInstanceReference& document : identical) {
-    AddIdenticalDocument(connection, uid, document.SOPInstanceUID);
-  }
   if (identical.empty()) AddIdenticalDocument(connection, uid, uid);
+  for (const SOPInstanceReference& document : identical) {
+    if (CanBeFound(document.SOPInstanceUID)) {
+      AddIdenticalDocument(connection, uid, document.SOPInstanceUID);
+    }
+  }
   for (const SOPInstanceReference& document : report.PredecessorDocuments()) {
-    AddPredecessorDocument(connection, uid, document.SOPInstanceUID);
+    if (CanBeFound(document.SOPInstanceUID)) {
+      AddPredecessorDocument(connection, uid, document.SOPInstanceUID);
+    }
   }
 }
 

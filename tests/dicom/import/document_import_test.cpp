@@ -6,13 +6,10 @@
 #include <thread>
 
 #include "data/dicomtypes/dicom_errors.h"
-#include "dicom/documents/pdf.h"
-#include "dicom/documents/presentation_state.h"
-#include "dicom/documents/sr.h"
 #include "dicom/import/import_manager.h"
 #include "dicom/import/object_update.h"
-#include "quennic.hpp"
 #include "tests/dicom/import/import_station.h"
+#include "tests/support/documents.h"
 
 namespace station {
 namespace {
@@ -20,87 +17,8 @@ namespace {
 using testing::HasSubstr;
 using testing::ThrowsMessage;
 
-constexpr const char* kCT = "1.2.840.10008.5.1.4.1.1.2";
-constexpr const char* kPresentationState = "1.2.840.10008.5.1.4.1.1.11.1";
-
 class DocumentImportTest : public ImportStation {
  protected:
-  // Belongs to the patient of CTImage.
-  template <class Document>
-  static std::shared_ptr<Document> Identify(std::shared_ptr<Document> document,
-                                            const std::string& uid) {
-    document->PatientAttribute.PatientID = "P1";
-    document->PatientAttribute.IssuerOfPatientID = "HOSPITAL";
-    document->PatientAttribute.PatientsName = "Doe^Jane";
-    document->StudyAttribute.StudyInstanceUID = "1.2.3.1";
-    document->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.9";
-    auto& instance = document->SeriesObjectAttribute;
-    instance.SetSOPInstanceUID(uid);
-    instance.InstanceCreationDate = "20240201";
-    instance.InstanceCreationTime = "120000";
-    instance.UTCOffset = "+0000";
-    return document;
-  }
-
-  struct Image {
-    std::string uid;
-    std::string frames;
-  };
-  static std::shared_ptr<TZRDicomPS> PresentationState(const std::string& uid,
-                                                       const std::vector<Image>& images) {
-    auto state = Identify(
-        std::dynamic_pointer_cast<TZRDicomPS>(CreateEmptyDicomObject(kPresentationState)), uid);
-    state->SeriesAttribute.Modality = "PR";
-    TZRPSAttribute& attribute = state->PSAttribute;
-    attribute.PresentationLabel = "BONES";
-    attribute.PresentationDescription = "Window for bones";
-    attribute.PresentationCreatorsName = "House^Gregory";
-    attribute.PSCreationDate = "20240201";
-    attribute.PSCreationTime = "121500";
-    TDicomInfo series(state->File(), attribute.FirstItem({0x0008, 0x1115}));
-    series.SetTagStr({0x0020, 0x000E}, "1.2.3.1.1");
-    for (const auto& [image_uid, frames] : images) {
-      TDicomInfo image(state->File(), series.AppendItem({0x0008, 0x1140}));
-      image.SetTagStr({0x0008, 0x1150}, kCT);
-      image.SetTagStr({0x0008, 0x1155}, image_uid);
-      if (!frames.empty()) image.SetTagStr({0x0008, 0x1160}, frames);
-    }
-    return state;
-  }
-
-  static std::shared_ptr<TZRDicomSR> Report(const std::string& uid, int type) {
-    return Identify(CreateNewSR({.StudyInstanceUID = "1.2.3.1"}, type), uid);
-  }
-
-  // Changes the content with the functions of the DICOM library.
-  template <class Change>
-  static void Write(TZRDicomSR& report, const Change& change) {
-    const quennic::ReportOwner document(TSRDocument_open(report.Handle(), true));
-    TSRDocumentTree* const tree = TSRDocument_getDocumentTree(document.get());
-    TSRDocumentTree_goToRoot(tree);
-    change(tree);
-    ASSERT_TRUE(TSRDocument_write(document.get(), report.Handle()));
-    report.SRAttribute.SyncFromDataset();
-  }
-
-  static TZRContentItem* Add(TSRDocumentTree* tree, int type) {
-    TSRDocumentTree_goToRoot(tree);
-    TSRDocumentTree_addContentItem(tree, QUENNIC_RELATIONSHIP_CONTAINS, type, QUENNIC_ADD_BELOW);
-    return TSRDocumentTree_getCurrentContentItem(tree);
-  }
-
-  static void AddText(TSRDocumentTree* tree, const char* name, const char* text) {
-    TZRContentItem* const item = Add(tree, QUENNIC_CONTENT_TEXT);
-    TZRContentItem_setConceptName(item, "121071", "DCM", name);
-    TZRContentItem_setStringValue(item, text);
-  }
-
-  static std::shared_ptr<TZRDicomPDF> Document(const std::string& uid) {
-    auto pdf = Identify(CreateNewPDF({}), uid);
-    pdf->PDFAttribute.SetReportData(std::as_bytes(std::span("%PDF-1.4")));
-    return pdf;
-  }
-
   // All that the import of documents writes.
   static std::string AllRows() {
     std::string rows;
@@ -115,8 +33,12 @@ class DocumentImportTest : public ImportStation {
 
 TEST_F(DocumentImportTest, PresentationStateNamesItsImages) {
   // None of the images is stored here yet.
-  ProcessObject(*PresentationState(
-      "1.9.1", {{"1.5.1", ""}, {"1.5.2", "3\\5"}, {"1.5.3", "x"}, {"1.5.1", ""}}));
+  ProcessObject(*MakePresentationState("1.9.1", {{"1.5.1", ""},
+                                                 {"1.5.2", "3\\5"},
+                                                 {"1.5.3", "x"},
+                                                 {"", ""},
+                                                 {std::string(70, '1'), ""},
+                                                 {"1.5.1", ""}}));
   EXPECT_EQ(Rows("SELECT * FROM PSOBJECTS"),
             "2024-02-01 12:15 House^Gregory Window for bones 1.2.3.1.1 1.9.1 BONES");
   EXPECT_EQ(Rows("SELECT SOPINSTANCEUID, REFSOPCLASSUID, REFSOPINSTANCEUID, REFFRAMENUMBER"
@@ -127,22 +49,23 @@ TEST_F(DocumentImportTest, PresentationStateNamesItsImages) {
 }
 
 TEST_F(DocumentImportTest, ReplacedPresentationStateForgetsItsOldImages) {
-  ProcessObject(*PresentationState("1.9.1", {{"1.5.1", ""}, {"1.5.2", ""}}));
+  ProcessObject(*MakePresentationState("1.9.1", {{"1.5.1", ""}, {"1.5.2", ""}}));
   EXPECT_THAT(
       [] {
-        ProcessObject(*PresentationState("1.9.1", {{"1.5.3", ""}}));
+        ProcessObject(*MakePresentationState("1.9.1", {{"1.5.3", ""}}));
       },
       ThrowsMessage<EDiscardObject>("Object 1.9.1 already exists."));
-  ProcessObject(*PresentationState("1.9.1", {{"1.5.2", ""}, {"1.5.3", ""}}), {.process_all = true});
+  ProcessObject(*MakePresentationState("1.9.1", {{"1.5.2", ""}, {"1.5.3", ""}}),
+                {.process_all = true});
   EXPECT_EQ(Rows("SELECT REFSOPINSTANCEUID FROM REFSERIESOBJECTSMAPPING ORDER BY 1"),
             "1.5.2; 1.5.3");
 }
 
 TEST_F(DocumentImportTest, ReportTellsWhatItSaysAndWhoSignedIt) {
-  const auto report = Report("1.9.2", QUENNIC_REPORT_COMPREHENSIVE);
+  const auto report = MakeReport("1.9.2", QUENNIC_REPORT_COMPREHENSIVE);
   report->SetTitle("Chest");
   report->SetDocumentType("form letter");
-  Write(*report, [](TSRDocumentTree* tree) {
+  EditReport(*report, [](TSRDocumentTree* tree) {
     AddText(tree, "Finding", "Lungs are clear.");
     AddText(tree, "Conclusion", "Müller & Söhne: gesund.");
   });
@@ -170,13 +93,13 @@ TEST_F(DocumentImportTest, ReportTellsWhatItSaysAndWhoSignedIt) {
 }
 
 TEST_F(DocumentImportTest, KeyObjectsAreFoundFrameByFrame) {
-  const auto selection = Report("1.9.3", QUENNIC_REPORT_KEY_OBJECTS);
-  Write(*selection, [](TSRDocumentTree* tree) {
+  const auto selection = MakeReport("1.9.3", QUENNIC_REPORT_KEY_OBJECTS);
+  EditReport(*selection, [](TSRDocumentTree* tree) {
     const std::int32_t frames[] = {1, 3};
-    TZRContentItem_setImagePSFrameReferenceValue(Add(tree, QUENNIC_CONTENT_IMAGE), kCT, "1.5.1",
+    TZRContentItem_setImagePSFrameReferenceValue(AddItem(tree, QUENNIC_CONTENT_IMAGE), kCT, "1.5.1",
                                                  kPresentationState, "1.9.1", frames, 2);
-    TZRContentItem_setImageReferenceValue(Add(tree, QUENNIC_CONTENT_IMAGE), kCT, "1.5.2");
-    TZRContentItem_setWaveformReferenceValue(Add(tree, QUENNIC_CONTENT_WAVEFORM),
+    TZRContentItem_setImageReferenceValue(AddItem(tree, QUENNIC_CONTENT_IMAGE), kCT, "1.5.2");
+    TZRContentItem_setWaveformReferenceValue(AddItem(tree, QUENNIC_CONTENT_WAVEFORM),
                                              "1.2.840.10008.5.1.4.1.1.9.4.1", "1.5.3");
     AddText(tree, "Key Object Description", "Nodule");
   });
@@ -202,7 +125,7 @@ TEST_F(DocumentImportTest, DocumentsAreFiledUnderTheirType) {
   int number = 0;
   for (const auto& [type, filed_under] : cases) {
     const std::string uid = "1.9.4." + std::to_string(++number);
-    const auto report = Report(uid, QUENNIC_REPORT_BASIC_TEXT);
+    const auto report = MakeReport(uid, QUENNIC_REPORT_BASIC_TEXT);
     report->SetDocumentType(type);
     ProcessObject(*report);
     EXPECT_EQ(Rows("SELECT DOCTYPENAME FROM SROBJECTS JOIN DOCUMENTTYPE USING (DOCTYPEID)"
@@ -210,7 +133,7 @@ TEST_F(DocumentImportTest, DocumentsAreFiledUnderTheirType) {
                    uid + "'"),
               filed_under);
   }
-  ProcessObject(*Report("1.9.4.9", QUENNIC_REPORT_RADIATION_DOSE));
+  ProcessObject(*MakeReport("1.9.4.9", QUENNIC_REPORT_RADIATION_DOSE));
   EXPECT_EQ(Rows("SELECT DOCTYPENAME FROM SROBJECTS JOIN DOCUMENTTYPE USING (DOCTYPEID)"
                  " WHERE SOPINSTANCEUID = '1.9.4.9'"),
             "RADIATION DOSE REPORT");
@@ -220,7 +143,7 @@ TEST_F(DocumentImportTest, NewTypeIsAddedOnceWhoeverBringsIt) {
   std::vector<std::jthread> senders;
   for (int i = 0; i < 8; ++i) {
     senders.emplace_back([i] {
-      const auto report = Report("1.9.5." + std::to_string(i), QUENNIC_REPORT_BASIC_TEXT);
+      const auto report = MakeReport("1.9.5." + std::to_string(i), QUENNIC_REPORT_BASIC_TEXT);
       report->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.9." + std::to_string(i);
       report->SetDocumentType("Discharge Letter");
       EXPECT_EQ(StoreObject(*report).message, "");
@@ -232,7 +155,7 @@ TEST_F(DocumentImportTest, NewTypeIsAddedOnceWhoeverBringsIt) {
 }
 
 TEST_F(DocumentImportTest, PDFFileOfThePatientReplacesAnother) {
-  const auto pdf = Document("1.9.6");
+  const auto pdf = MakePDF("1.9.6");
   pdf->SetTitle("Consent");
   pdf->SetDocumentType("Prior Report");
   pdf->SetIsPatientLevelDocument(true);
@@ -248,10 +171,10 @@ TEST_F(DocumentImportTest, PDFFileOfThePatientReplacesAnother) {
 
 TEST_F(DocumentImportTest, SecondImportChangesNothing) {
   const auto make = [] {
-    const auto report = Report("1.9.2", QUENNIC_REPORT_BASIC_TEXT);
-    Write(*report, [](TSRDocumentTree* tree) { AddText(tree, "Finding", "None"); });
-    return std::vector<std::shared_ptr<TZRDicomObject>>{PresentationState("1.9.1", {{"1.5.1", ""}}),
-                                                        report, Document("1.9.6")};
+    const auto report = MakeReport("1.9.2", QUENNIC_REPORT_BASIC_TEXT);
+    EditReport(*report, [](TSRDocumentTree* tree) { AddText(tree, "Finding", "None"); });
+    return std::vector<std::shared_ptr<TZRDicomObject>>{
+        MakePresentationState("1.9.1", {{"1.5.1", ""}}), report, MakePDF("1.9.6")};
   };
   for (const auto& document : make()) ProcessObject(*document);
   const std::string rows = AllRows();
@@ -262,10 +185,10 @@ TEST_F(DocumentImportTest, SecondImportChangesNothing) {
 }
 
 TEST_F(DocumentImportTest, StoredDocumentsFollowTheDatabase) {
-  const auto state = PresentationState("1.9.1", {{"1.5.1", ""}});
-  const auto report = Report("1.9.2", QUENNIC_REPORT_BASIC_TEXT);
-  const auto selection = Report("1.9.3", QUENNIC_REPORT_KEY_OBJECTS);
-  const auto pdf = Document("1.9.6");
+  const auto state = MakePresentationState("1.9.1", {{"1.5.1", ""}});
+  const auto report = MakeReport("1.9.2", QUENNIC_REPORT_BASIC_TEXT);
+  const auto selection = MakeReport("1.9.3", QUENNIC_REPORT_KEY_OBJECTS);
+  const auto pdf = MakePDF("1.9.6");
   for (TZRDicomObject* document : std::initializer_list<TZRDicomObject*>{
            state.get(), report.get(), selection.get(), pdf.get()}) {
     ProcessObject(*document);
@@ -296,7 +219,7 @@ TEST_F(DocumentImportTest, StoredDocumentsFollowTheDatabase) {
   EXPECT_EQ(pdf->GetTitle() + " " + pdf->GetDocumentType(), "Consent PRIOR REPORT");
   EXPECT_EQ(pdf->PDFAttribute.ContentCreatorName(), "Wilson");
 
-  const auto stranger = Document("1.9.7");
+  const auto stranger = MakePDF("1.9.7");
   EXPECT_THROW(UpdateObject(*BorrowConnection(*GetADODBPool()), *stranger), EDicomDB);
 }
 
@@ -305,8 +228,8 @@ TEST_F(DocumentImportTest, IncompleteDocumentsAreRefusedAndLeaveNoRow) {
     document->DicomInfo().RemoveTag(tag);
     return StoreObject(*document).message;
   };
-  EXPECT_THAT(without(Document("1.9.6"), {0x0042, 0x0011}), HasSubstr("no PDF file"));
-  EXPECT_THAT(without(Report("1.9.2", QUENNIC_REPORT_BASIC_TEXT), {0x0040, 0xA040}),
+  EXPECT_THAT(without(MakePDF("1.9.6"), {0x0042, 0x0011}), HasSubstr("no PDF file"));
+  EXPECT_THAT(without(MakeReport("1.9.2", QUENNIC_REPORT_BASIC_TEXT), {0x0040, 0xA040}),
               HasSubstr("no content"));
   EXPECT_EQ(Rows("SELECT COUNT(*) FROM SERIESOBJECTS"), "0");
   EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTMODULE"), "0");
