@@ -9,8 +9,6 @@ namespace {
 
 // The private attributes that the station writes. Objects name a creator of its own for each group;
 // older ones name them all alike.
-constexpr const char* kCommonCreator = "TOLVANE";
-
 struct PrivateGroup {
   std::uint16_t group;
   const char* creator;
@@ -104,7 +102,7 @@ const bool registered = [] {
                                          OFTrue, creator));
   };
   for (const PrivateAttribute& attribute : kAttributes) {
-    add(attribute, kCommonCreator);
+    add(attribute, kPrivateCreator);
     for (const PrivateGroup& group : kGroups)
       if (group.group == attribute.group) add(attribute, group.creator);
   }
@@ -124,7 +122,7 @@ DcmTag known_tag(const DcmTagKey& key) {
   if (tag.getEVR() == EVR_UNKNOWN && key.getGroup() >= 0x3109 && key.getGroup() <= 0x3187 &&
       key.getElement() >= 0x1000) {
     DcmTag ours(key);
-    ours.setPrivateCreator(kCommonCreator);
+    ours.setPrivateCreator(kPrivateCreator);
     ours.lookupVRinDictionary();
     tag.setVR(ours.getVR());
   }

@@ -23,6 +23,10 @@ inline constexpr const char* kInstanceUIDPrefix = "1.2.999.424242.1.4";
 inline constexpr const char* kGenericFileSOPClassUID = "1.2.999.424242.1.0.1";
 inline constexpr const char* kWordReportSOPClassUID = "1.2.999.424242.1.1.2";
 
+// Whom the private attributes of the files that the library writes belong to, where no other text
+// stands for them.
+inline constexpr const char* kPrivateCreator = "TOLVANE";
+
 std::string generate_uid(const char* prefix = kInstanceUIDPrefix);
 
 // A tag with the value representation that the dictionaries, DCMTK's and ours, give it; EVR_UNKNOWN

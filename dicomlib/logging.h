@@ -10,6 +10,7 @@ namespace quennic::log {
 extern OFLogger dicomdir;
 extern OFLogger directory_records;
 extern OFLogger presentation_states;
+extern OFLogger state_checks;  // faults of the presentation states that are read
 extern OFLogger objects;
 extern OFLogger reading;
 extern OFLogger items;

@@ -1,0 +1,163 @@
+#include "dicomlib/pstate/attributes.h"
+
+#include <cstring>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "dcmtk/dcmdata/dctk.h"
+#include "dicomlib/charset.h"
+#include "dicomlib/identity.h"
+#include "dicomlib/item_access.h"
+#include "dicomlib/logging.h"
+
+namespace quennic {
+namespace {
+
+using Element = std::unique_ptr<DcmElement>;
+
+Element new_element(const DcmTag& tag) {
+  DcmElement* created = nullptr;
+  DcmItem::newDicomElementWithVR(created, tag);
+  return Element(created);
+}
+
+template <class Number>
+OFCondition put_numbers(DcmElement& element, std::string_view bytes,
+                        OFCondition (DcmElement::*put)(const Number*, unsigned long)) {
+  std::vector<Number> numbers(bytes.size() / sizeof(Number));
+  std::memcpy(numbers.data(), bytes.data(), numbers.size() * sizeof(Number));
+  return (element.*put)(numbers.data(), numbers.size());
+}
+
+OFCondition put_bytes(DcmElement& element, std::string_view bytes) {
+  switch (element.ident()) {
+    case EVR_SS:
+      return put_numbers<Sint16>(element, bytes, &DcmElement::putSint16Array);
+    case EVR_US:
+      return put_numbers<Uint16>(element, bytes, &DcmElement::putUint16Array);
+    case EVR_SL:
+      return put_numbers<Sint32>(element, bytes, &DcmElement::putSint32Array);
+    default:
+      return element.putString(bytes.data(), bytes.size());
+  }
+}
+
+// Files in implicit VR do not tell what a private value is, and DCMTK knows it only under the
+// creators of the dictionary. Many of our files have others, or none.
+Element typed_copy(DcmElement& element) {
+  if (element.getTag().getEVR() == EVR_UN) {
+    const DcmTag tag = known_tag(element.getTag());
+    Uint8* bytes = nullptr;
+    if (tag.getEVR() != EVR_UNKNOWN && tag.getEVR() != EVR_UN && tag.getEVR() != EVR_SQ &&
+        element.getUint8Array(bytes).good()) {
+      Element typed = new_element(tag);
+      const std::size_t length = bytes ? element.getLengthField() : 0;
+      if (put_bytes(*typed, {reinterpret_cast<const char*>(bytes), length}).good()) return typed;
+    }
+  }
+  return Element(static_cast<DcmElement*>(element.clone()));
+}
+
+void to_utf8(DcmElement& element, DcmItem& source) {
+  char* text = nullptr;
+  Uint32 length = 0;
+  if (!DcmVR(element.getVR()).isAffectedBySpecificCharacterSet() ||
+      element.getString(text, length).bad() || !text)
+    return;
+  const std::string_view stored(text, length);
+  if (is_ascii(stored) && stored.find('\x1b') == stored.npos) return;
+  const std::string converted = CharacterSet::of(source).to_utf8(stored);
+  element.putString(converted.data(), converted.size());
+}
+
+OFCondition check(const Attributes& read, const Attribute& attribute, const char* where) {
+  const unsigned long values = read.count(attribute.tag());
+  std::string fault;
+  if (values == attribute.values || (values == 0 && !attribute.needed)) return EC_Normal;
+  if (values == 0)
+    fault = "absent or empty";
+  else if (attribute.fault)
+    fault = attribute.fault;
+  else
+    fault = "VM != " + std::to_string(attribute.values);
+  OFLOG_INFO(log::state_checks,
+             "presentation state contains " << where << " with " << attribute.name << " " << fault);
+  return EC_IllegalCall;
+}
+
+// A block of private attributes belongs to nobody without its creator element.
+void ensure_creator(DcmItem& target, const DcmTagKey& tag) {
+  const Uint16 block = tag.getElement() >> 8;
+  if (tag.getGroup() % 2 == 0 || block == 0) return;
+  const DcmTagKey creator(tag.getGroup(), block);
+  if (!target.tagExists(creator))
+    PutStringElement(DcmTag(creator, EVR_LO), kPrivateCreator, &target);
+}
+
+// DCMTK's getters load values and are therefore not const.
+DcmElement* find(const Attributes& attributes, const DcmTagKey& tag) {
+  return FindElement(const_cast<Attributes*>(&attributes), tag);
+}
+
+}  // namespace
+
+OFCondition Attributes::take_from(DcmItem& source, std::span<const Attribute> attributes,
+                                  const char* where, std::uint16_t shift) {
+  OFCondition result = EC_Normal;
+  for (const Attribute& attribute : attributes) {
+    const DcmTagKey stored(attribute.group + shift, attribute.element);
+    if (DcmElement* found = FindElement(&source, stored)) {
+      Element copy = typed_copy(*found);
+      to_utf8(*copy, source);
+      copy->setGTag(attribute.group);
+      insert(copy.release(), OFTrue);
+    }
+    if (attribute.name && check(*this, attribute, where).bad()) result = EC_IllegalCall;
+  }
+  return result;
+}
+
+void Attributes::copy_to(DcmItem& target, std::span<const Attribute> attributes,
+                         WithoutValue without_value, std::uint16_t shift) const {
+  for (const Attribute& attribute : attributes) {
+    const DcmTagKey written(attribute.group + shift, attribute.element);
+    DcmElement* element = find(*this, attribute.tag());
+    const bool empty = !element || element->getLengthField() == 0;
+    if (empty && without_value == WithoutValue::LeftOut) {
+      delete target.remove(written);
+      continue;
+    }
+    Element copy(element ? static_cast<DcmElement*>(element->clone())
+                         : new_element(known_tag(attribute.tag())).release());
+    copy->setGTag(written.getGroup());
+    ensure_creator(target, written);
+    target.insert(copy.release(), OFTrue);
+  }
+}
+
+unsigned long Attributes::count(const DcmTagKey& tag) const {
+  DcmElement* element = find(*this, tag);
+  return element && element->getLengthField() ? element->getVM() : 0;
+}
+
+const char* Attributes::text(const DcmTagKey& tag) const {
+  return GetItem(tag, const_cast<Attributes*>(this));
+}
+
+void Attributes::set_text(const DcmTagKey& tag, const char* text) {
+  PutStringElement(known_tag(tag), text, this);
+}
+
+bool Attributes::is(const DcmTagKey& tag, const char* value) const {
+  DcmElement* element = find(*this, tag);
+  OFString first;
+  return element && element->getOFString(first, 0).good() && first == value;
+}
+
+void Attributes::drop(std::span<const DcmTagKey> tags) {
+  for (const DcmTagKey& tag : tags) delete remove(tag);
+}
+
+}  // namespace quennic
