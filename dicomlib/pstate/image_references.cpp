@@ -1,0 +1,265 @@
+#include "dicomlib/pstate/image_references.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "dcmtk/dcmdata/dcdeftag.h"
+#include "dicomlib/item_access.h"
+#include "dicomlib/pstate/attributes.h"
+
+namespace quennic {
+namespace {
+
+constexpr Attribute kImageAttributes[] = {
+    {0x0008, 0x1150, "referencedSOPClassUID"},
+    {0x0008, 0x1155, "referencedSOPInstanceUID"},
+};
+
+constexpr Attribute kSeriesAttributes[] = {
+    {0x0020, 0x000E, "seriesInstanceUID"},
+    {0x0008, 0x0054, "retrieveAETitle", 1, false, "VM > 1"},
+    {0x0088, 0x0130, "storageMediaFileSetID", 1, false, "VM > 1"},
+    {0x0088, 0x0140, "storageMediaFileSetUID", 1, false, "VM > 1"},
+};
+
+std::string text_of(const Attributes& values, const DcmTagKey& tag) {
+  const char* text = values.text(tag);
+  return text ? text : "";
+}
+
+}  // namespace
+
+OFCondition DVPSReferencedImage::read(DcmItem& item) {
+  Attributes values;
+  const OFCondition result = values.take_from(item, kImageAttributes, "a referenced image SQ item");
+  sop_class_uid = text_of(values, DCM_ReferencedSOPClassUID);
+  sop_instance_uid = text_of(values, DCM_ReferencedSOPInstanceUID);
+  frames.clear();
+  if (DcmElement* numbers = FindElement(&item, DCM_ReferencedFrameNumber)) {
+    frames.resize(numbers->getVM());
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+      Sint32 frame = 0;
+      if (numbers->getSint32(frame, i).good()) frames[i] = frame;
+    }
+  }
+  return result;
+}
+
+OFCondition DVPSReferencedImage::write(DcmItem& item) const {
+  PutStringElement(DCM_ReferencedSOPClassUID, sop_class_uid.c_str(), &item);
+  PutStringElement(DCM_ReferencedSOPInstanceUID, sop_instance_uid.c_str(), &item);
+  if (!frames.empty()) PutStringElement(DCM_ReferencedFrameNumber, frameText().c_str(), &item);
+  return EC_Normal;
+}
+
+bool DVPSReferencedImage::appliesToFrame(std::uint32_t frame) const {
+  const auto wanted = static_cast<std::int32_t>(std::max(frame, 1u));
+  return frames.empty() || std::find(frames.begin(), frames.end(), wanted) != frames.end();
+}
+
+bool DVPSReferencedImage::appliesOnlyToFrame(std::uint32_t frame) const {
+  return frames.size() == 1 && frames[0] == static_cast<std::int32_t>(frame);
+}
+
+std::string DVPSReferencedImage::frameText() const {
+  std::string text;
+  for (const std::int32_t frame : frames) {
+    if (!text.empty()) text += '\\';
+    text += std::to_string(frame);
+  }
+  return text;
+}
+
+DVPSReferencedImage_PList& DVPSReferencedImage_PList::operator=(
+    const DVPSReferencedImage_PList& other) {
+  if (this == &other) return *this;
+  index_.clear();
+  images_ = other.images_;
+  for (DVPSReferencedImage& image : images_) index(image);
+  return *this;
+}
+
+void DVPSReferencedImage_PList::index(DVPSReferencedImage& image) {
+  if (!image.sop_instance_uid.empty()) index_.insert_or_assign(image.sop_instance_uid, &image);
+}
+
+OFCondition DVPSReferencedImage_PList::read(DcmItem& dataset) {
+  clear();
+  const OFCondition result = images_.read(dataset, DCM_ReferencedImageSequence);
+  for (DVPSReferencedImage& image : images_) index(image);
+  return result;
+}
+
+OFCondition DVPSReferencedImage_PList::write(DcmItem& dataset) {
+  return images_.write(dataset, DCM_ReferencedImageSequence);
+}
+
+void DVPSReferencedImage_PList::clear() {
+  index_.clear();
+  images_.clear();
+}
+
+const DVPSReferencedImage* DVPSReferencedImage_PList::findImageReference(
+    std::string_view sop_instance_uid) const {
+  const auto found = index_.find(sop_instance_uid);
+  return found == index_.end() ? nullptr : found->second;
+}
+
+bool DVPSReferencedImage_PList::isApplicable(std::string_view sop_instance_uid,
+                                             std::uint32_t frame) const {
+  if (empty()) return true;
+  const DVPSReferencedImage* image = findImageReference(sop_instance_uid);
+  return image && (frame == 0 || image->appliesToFrame(frame));
+}
+
+bool DVPSReferencedImage_PList::matchesApplicability(std::string_view sop_instance_uid,
+                                                     std::uint32_t frame,
+                                                     Applicability applicability) const {
+  if (applicability == Applicability::AllImages) return empty();
+  if (size() != 1 || at(0)->sop_instance_uid != sop_instance_uid) return false;
+  return applicability == Applicability::CurrentFrame ? at(0)->appliesOnlyToFrame(frame)
+                                                      : at(0)->frames.empty();
+}
+
+void DVPSReferencedImage_PList::addImageReference(DVPSReferencedImage image) {
+  index(images_.append(std::make_unique<DVPSReferencedImage>(std::move(image))));
+}
+
+void DVPSReferencedImage_PList::addImageReference(std::string_view sop_class_uid,
+                                                  std::string_view sop_instance_uid,
+                                                  std::uint32_t frame) {
+  const auto number = static_cast<std::int32_t>(frame);
+  const auto found = index_.find(sop_instance_uid);
+  if (found == index_.end()) {
+    DVPSReferencedImage image{std::string(sop_class_uid), std::string(sop_instance_uid), {}};
+    if (frame != 0) image.frames = {number};
+    addImageReference(std::move(image));
+  } else if (frame != 0 && !found->second->appliesToFrame(frame)) {
+    found->second->frames.push_back(number);
+  }
+}
+
+OFCondition DVPSReferencedImage_PList::addImageReference(std::string_view sop_class_uid,
+                                                         std::string_view sop_instance_uid,
+                                                         std::uint32_t frame,
+                                                         Applicability applicability) {
+  if (applicability == Applicability::AllImages) return EC_IllegalCall;
+  addImageReference(sop_class_uid, sop_instance_uid,
+                    applicability == Applicability::CurrentFrame ? frame : 0);
+  return EC_Normal;
+}
+
+template <class Condition>
+void DVPSReferencedImage_PList::remove_if(Condition condition) {
+  index_.clear();
+  images_.remove_if(condition);
+  for (DVPSReferencedImage& image : images_) index(image);
+}
+
+void DVPSReferencedImage_PList::removeImageReference(std::string_view sop_instance_uid) {
+  if (!findImageReference(sop_instance_uid)) return;
+  remove_if([&](const auto& image) { return image.sop_instance_uid == sop_instance_uid; });
+}
+
+void DVPSReferencedImage_PList::removeFrameReference(std::string_view sop_instance_uid,
+                                                     std::uint32_t frame,
+                                                     std::uint32_t number_of_frames) {
+  const auto found = index_.find(sop_instance_uid);
+  if (found == index_.end()) return;
+  std::vector<std::int32_t>& frames = found->second->frames;
+  if (frames.empty())
+    for (std::uint32_t i = 1; i <= number_of_frames; ++i) frames.push_back(i);
+  std::erase(frames, static_cast<std::int32_t>(frame));
+  if (frames.empty()) removeImageReference(sop_instance_uid);
+}
+
+void DVPSReferencedImage_PList::removeImageReference(
+    const DVPSReferencedSeries_PList& all_references, std::string_view sop_instance_uid,
+    std::uint32_t frame, std::uint32_t number_of_frames, Applicability applicability) {
+  if (applicability == Applicability::AllImages) return clear();
+  if (empty())
+    for (const DVPSReferencedSeries& series : all_references)
+      for (const DVPSReferencedImage& image : series.images) addImageReference(image);
+  if (applicability == Applicability::CurrentImage)
+    removeImageReference(sop_instance_uid);
+  else
+    removeFrameReference(sop_instance_uid, frame, number_of_frames);
+}
+
+OFCondition DVPSReferencedSeries::read(DcmItem& item) {
+  Attributes values;
+  const OFCondition result =
+      values.take_from(item, kSeriesAttributes, "a referenced series SQ item");
+  series_instance_uid = text_of(values, DCM_SeriesInstanceUID);
+  retrieve_ae_title = text_of(values, DCM_RetrieveAETitle);
+  storage_media_file_set_id = text_of(values, DCM_StorageMediaFileSetID);
+  storage_media_file_set_uid = text_of(values, DCM_StorageMediaFileSetUID);
+  const OFCondition read = images.read(item);
+  return result.bad() ? result : read;
+}
+
+OFCondition DVPSReferencedSeries::write(DcmItem& item) {
+  PutStringElement(DCM_SeriesInstanceUID, series_instance_uid.c_str(), &item);
+  const auto put = [&](const DcmTag& tag, const std::string& text) {
+    if (!text.empty()) PutStringElement(tag, text.c_str(), &item);
+  };
+  put(DCM_RetrieveAETitle, retrieve_ae_title);
+  put(DCM_StorageMediaFileSetID, storage_media_file_set_id);
+  put(DCM_StorageMediaFileSetUID, storage_media_file_set_uid);
+  return images.write(item);
+}
+
+OFCondition DVPSReferencedSeries_PList::read(DcmItem& dataset) {
+  return ItemList::read(dataset, DCM_ReferencedSeriesSequence);
+}
+
+OFCondition DVPSReferencedSeries_PList::write(DcmItem& dataset) {
+  return ItemList::write(dataset, DCM_ReferencedSeriesSequence, WhenEmpty::Write);
+}
+
+const DVPSReferencedSeries* DVPSReferencedSeries_PList::findSeriesReference(
+    std::string_view series_uid) const {
+  const auto found = std::find_if(begin(), end(), [&](const DVPSReferencedSeries& series) {
+    return series.series_instance_uid == series_uid;
+  });
+  return found == end() ? nullptr : &*found;
+}
+
+const DVPSReferencedImage* DVPSReferencedSeries_PList::findImageReference(
+    std::string_view series_uid, std::string_view sop_instance_uid) const {
+  const DVPSReferencedSeries* series = findSeriesReference(series_uid);
+  return series ? series->images.findImageReference(sop_instance_uid) : nullptr;
+}
+
+std::size_t DVPSReferencedSeries_PList::numberOfImageReferences() const {
+  std::size_t count = 0;
+  for (const DVPSReferencedSeries& series : *this) count += series.images.size();
+  return count;
+}
+
+DVPSReferencedSeries_PList::Place DVPSReferencedSeries_PList::getImageReference(
+    std::size_t index) const {
+  for (const DVPSReferencedSeries& series : *this) {
+    if (index < series.images.size()) return {&series, series.images.at(index)};
+    index -= series.images.size();
+  }
+  return {};
+}
+
+DVPSReferencedSeries& DVPSReferencedSeries_PList::seriesReference(std::string_view series_uid) {
+  const auto found = std::find_if(begin(), end(), [&](const DVPSReferencedSeries& series) {
+    return series.series_instance_uid == series_uid;
+  });
+  if (found != end()) return *found;
+  DVPSReferencedSeries& series = append();
+  series.series_instance_uid = series_uid;
+  return series;
+}
+
+void DVPSReferencedSeries_PList::removeImageReference(std::string_view series_uid,
+                                                      std::string_view sop_instance_uid) {
+  if (findSeriesReference(series_uid))
+    seriesReference(series_uid).images.removeImageReference(sop_instance_uid);
+}
+
+}  // namespace quennic
