@@ -18,30 +18,38 @@ bool IsHidden(const fs::directory_entry& entry) {
 }
 
 bool IsFolder(const fs::directory_entry& entry) {
-  std::error_code gone;
-  return entry.symlink_status(gone).type() == fs::file_type::directory;
+  std::error_code unknown;
+  return !entry.is_symlink(unknown) && entry.is_directory(unknown);
 }
 
 bool IsFile(const fs::directory_entry& entry) {
-  std::error_code gone;
-  return entry.is_regular_file(gone);
+  std::error_code error;
+  if (entry.is_regular_file(error)) return true;
+  // What only seems to be there fails when it is opened, and is named then. Passing it over here
+  // would lose it without a word.
+  return error && (error != std::errc::no_such_file_or_directory || entry.is_symlink(error));
 }
 
-void ForEachEntry(const fs::path& folder, const char* walk, const FoundEntry& on_entry) {
-  if (folder.empty()) return;
+// Answers what kept it from reading the folder to its end.
+std::error_code ReadEntries(const fs::path& folder, const FoundEntry& on_entry) {
+  if (folder.empty()) return {};
   std::error_code error;
   fs::directory_iterator entry(folder, error);
   for (; !error && entry != fs::directory_iterator(); entry.increment(error)) on_entry(*entry);
-  if (error) ThrowFolderError(walk, folder, error);
+  return error;
 }
 
-int ProcessFolder(const fs::path& folder, const FileProcessing& processing) {
+void ForEachEntry(const fs::path& folder, const char* walk, const FoundEntry& on_entry) {
+  if (const auto error = ReadEntries(folder, on_entry)) ThrowFolderError(walk, folder, error);
+}
+
+int ProcessFolder(const fs::path& folder, const FileProcessing& processing, bool is_first) {
   int errors = 0;
-  ForEachEntry(folder, "ProcessFiles", [&](const fs::directory_entry& entry) {
+  const std::error_code error = ReadEntries(folder, [&](const fs::directory_entry& entry) {
     if (IsHidden(entry)) return;
     if (IsFolder(entry)) {
       if (processing.can_process_dir && !processing.can_process_dir(entry.path())) return;
-      const int folder_errors = ProcessFolder(entry.path(), processing);
+      const int folder_errors = ProcessFolder(entry.path(), processing, false);
       if (processing.on_process_dir_completed)
         processing.on_process_dir_completed(entry.path(), folder_errors);
       errors += folder_errors;
@@ -49,6 +57,11 @@ int ProcessFolder(const fs::path& folder, const FileProcessing& processing) {
       ++errors;
     }
   });
+  if (error) {
+    if (is_first || !processing.on_unreadable_dir) ThrowFolderError("ProcessFiles", folder, error);
+    processing.on_unreadable_dir(folder, error.message());
+    ++errors;
+  }
   return errors;
 }
 
@@ -86,7 +99,7 @@ void FindSingleDepthFolders(const fs::path& folder, int depth, const FoundEntry&
 
 int ProcessFiles(const fs::path& folder, const FileProcessing& processing) {
   if (processing.can_process_dir && !processing.can_process_dir(folder)) return 0;
-  return ProcessFolder(folder, processing);
+  return ProcessFolder(folder, processing, true);
 }
 
 }  // namespace station

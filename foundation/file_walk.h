@@ -9,7 +9,8 @@ namespace station {
 // Walks through folders, in the order in which the file system lists them. An empty folder name
 // means no folder; one that can't be read throws EZRDiskException. A callback ends the walk by
 // throwing. Links are followed to files, not to folders, so that no walk runs in circles; devices
-// and pipes are no files. Names that begin with a dot are hidden.
+// and pipes are no files. A broken link and what can't be examined is taken for a file. Names that
+// begin with a dot are hidden.
 
 using FoundEntry = std::function<void(const std::filesystem::directory_entry&)>;
 
@@ -32,6 +33,10 @@ struct FileProcessing {
 
   // Whether to enter the folder; all are entered where this is missing.
   std::function<bool(const std::filesystem::path&)> can_process_dir;
+
+  // A folder below the first one that can't be read, or not to its end, and why. It counts as a
+  // failed file, and the walk goes on; it ends there where this is missing.
+  std::function<void(const std::filesystem::path&, const std::string& reason)> on_unreadable_dir;
 
   // After every folder below the first, with the number of files that failed in it and below it.
   std::function<void(const std::filesystem::path&, int errors)> on_process_dir_completed;

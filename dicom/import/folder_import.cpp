@@ -107,6 +107,10 @@ class TZRFolderImportMgr::Import {
       files.Add(entry.path());
       return true;
     };
+    processing.on_unreadable_dir = [&](const fs::path& folder, const std::string& reason) {
+      Refuse(folder, reason);
+      if (journal_) journal_->Fail(folder);
+    };
     if (journal_) {
       processing.can_process_dir = [&](const fs::path& folder) {
         return !journal_->IsDone(folder);
@@ -118,13 +122,14 @@ class TZRFolderImportMgr::Import {
     ProcessFiles(base_folder_, processing);
   }
 
+  void Refuse(const fs::path& file, const std::string& reason) {
+    LogMsgFmt("TZRFolderImportThread.ImportFile - FileName %s, Failure %s", file.native(), reason);
+    owner_.IncError(file, reason);
+  }
+
   void Report(const fs::path& file, const ImportResult& result) {
     const bool stored = result.status == TStoreStatus::ssSuccess;
-    if (!stored) {
-      LogMsgFmt("TZRFolderImportThread.ImportFile - FileName %s, Failure %s", file.native(),
-                result.message);
-      owner_.IncError(file, result.message);
-    }
+    if (!stored) Refuse(file, result.message);
     {
       const std::lock_guard lock(mutex_);
       ++(stored ? progress_.ProcessedCount : progress_.SkippedCount);

@@ -30,6 +30,9 @@ class FolderJournal {
   void Begin(const std::filesystem::path& file) { Count(file, 1, 0); }
   void End(const std::filesystem::path& file, bool stored) { Count(file, -1, stored ? 0 : 1); }
 
+  // What the folder holds is not known.
+  void Fail(const std::filesystem::path& folder) { Count(folder / "?", 0, 1); }
+
   // All files in and below the folder have begun.
   void Leave(const std::filesystem::path& folder);
 

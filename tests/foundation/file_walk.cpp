@@ -25,6 +25,7 @@ class FileWalkTest : public testing::Test {
     WriteWholeFile(folder / ".trash/five");
     fs::create_directory_symlink(folder.Path(), folder / "circle");
     fs::create_symlink(folder / "one.dcm", folder / "A/link.dcm");
+    fs::create_symlink(folder / "nowhere", folder / "A/broken");
     ::mkfifo((folder / "pipe").c_str(), 0600);
   }
 
@@ -40,8 +41,8 @@ class FileWalkTest : public testing::Test {
 
 TEST_F(FileWalkTest, FindsFilesAtEveryDepth) {
   FindFiles(folder.Path(), Collect());
-  EXPECT_THAT(found,
-              UnorderedElementsAre("one.dcm", "ZR2.TMP", "A/link.dcm", "A/B/three", "A/B/C/four"));
+  EXPECT_THAT(found, UnorderedElementsAre("one.dcm", "ZR2.TMP", "A/link.dcm", "A/broken",
+                                          "A/B/three", "A/B/C/four"));
   found.clear();
   FindFiles(folder.Path(), Collect(), false);
   EXPECT_THAT(found, UnorderedElementsAre("one.dcm", "ZR2.TMP"));

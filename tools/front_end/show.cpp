@@ -1,6 +1,8 @@
 // Does what a radiologist's front end does on the first day: takes in a disc, lists who is on it,
 // and shows every image.
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -160,6 +162,8 @@ void ImportFolder(const ServiceConnection& connection, const fs::path& folder) {
 void Show(const Arguments& arguments) {
   const fs::path folder = arguments.command[1], pictures = arguments.command[2];
   if (!fs::is_directory(folder)) throw std::runtime_error(folder.string() + " is no folder");
+  if (access(folder.c_str(), R_OK | X_OK) != 0)
+    throw std::runtime_error(folder.string() + " can't be read");
   const std::string user = "admin";
   const std::string password = ReadPassword("Password: ");
 

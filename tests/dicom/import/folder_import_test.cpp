@@ -1,6 +1,11 @@
 #include "dicom/import/folder_import.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <climits>
+#include <cstring>
 
 #include <thread>
 
@@ -69,6 +74,28 @@ TEST_F(FolderImportTest, TakesInWhatItCanAndNamesTheRest) {
   Import();
   EXPECT_EQ(imports_.GetStatus().ProcessedCount, 1);
   EXPECT_EQ(Journal(), journal + (disc_ / "mixed").native() + "\r\n");
+}
+
+// A folder deeper than a path can say is one that nobody can read, not even root.
+TEST_F(FolderImportTest, UnreadableFolderIsNamedAndSparesTheOthers) {
+  std::filesystem::create_directory(disc_ / "deep");
+  const std::string name(200, 'x');
+  FileHandle folder(open((disc_ / "deep").c_str(), O_RDONLY));
+  for (int length = 0; length < PATH_MAX; length += name.size()) {
+    ASSERT_EQ(mkdirat(folder.Get(), name.c_str(), 0700), 0);
+    folder = FileHandle(openat(folder.Get(), name.c_str(), O_RDONLY));
+  }
+  for (const char* file : {"a/1", "deep/2", "z/3"}) {
+    CTImage{.SeriesInstanceUID = std::string("1.2.3.1.") + file[strlen(file) - 1]}
+        .Make()
+        ->SaveToFile(disc_ / file);
+  }
+
+  Import();
+  EXPECT_EQ(imports_.GetStatus().ProcessedCount, 3);
+  EXPECT_THAT(imports_.GetErrorLog(), ElementsAre(HasSubstr("File name too long")));
+  EXPECT_THAT(Journal(), AllOf(HasSubstr("/a\r\n"), HasSubstr("/z\r\n")));
+  EXPECT_THAT(Journal(), testing::Not(HasSubstr("deep")));
 }
 
 TEST_F(FolderImportTest, FolderThatIsNotThereIsAnError) {
