@@ -260,8 +260,8 @@ class WindowSearch {
         int x = center;
         while (x < high - H && F.Density(x, H) >= threshold) ++x;
         high = x < high - H ? x : std::min(x + H, high);
-        return;
       }
+      return;
     }
     high = static_cast<int>(
         std::min<double>(std::nearbyint((1.4 * g * g + 0.6) * a * tail_factor) + high, mx));

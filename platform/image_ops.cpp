@@ -28,6 +28,14 @@ auto WithSample(int depth, bool is_signed, Body&& body) {
   return is_signed ? body(std::int16_t()) : body(std::uint16_t());
 }
 
+// The target lies in neither of the others, which bytes could.
+template <class Sample, class Gray>
+void LookUp(const Sample* __restrict from, const Gray* __restrict table, Gray* __restrict to,
+            int count) {
+#pragma GCC unroll 8
+  for (int i = 0; i < count; ++i) to[i] = table[from[i]];
+}
+
 }  // namespace
 
 void FillImage(ImageView target, std::uint16_t value) {
@@ -62,26 +70,25 @@ void CopyReplicateBorder(ConstImageView source, ImageView target, int left, int 
 
 std::optional<SampleRange> MinMax(ConstImageView source, bool is_signed) {
   if (source.IsEmpty()) return std::nullopt;
-  return WithSample(source.depth, is_signed,
-                    [&]<class Sample>(Sample) -> std::optional<SampleRange> {
-                      Sample min = source.Row<Sample>(0)[0], max = min;
-                      for (int y = 0; y < source.height; ++y) {
-                        const Sample* row = source.Row<Sample>(y);
-                        if (source.channels != 4) {
-                          for (int i = 0; i < source.width * source.channels; ++i) {
-                            min = std::min(min, row[i]);
-                            max = std::max(max, row[i]);
-                          }
-                        } else {
-                          for (int i = 0; i < source.width * 4; ++i) {
-                            if (i % 4 == 3) continue;
-                            min = std::min(min, row[i]);
-                            max = std::max(max, row[i]);
-                          }
-                        }
-                      }
-                      return SampleRange{min, max};
-                    });
+  return WithSample(source.depth, is_signed, [&]<class Sample>(Sample) {
+    Sample min = source.Row<Sample>(0)[0], max = min;
+    for (int y = 0; y < source.height; ++y) {
+      const Sample* row = source.Row<Sample>(y);
+      if (source.channels == 4) {  // the last one is no color
+        for (int i = 0; i < source.width * 4; ++i) {
+          if (i % 4 == 3) continue;
+          min = std::min(min, row[i]);
+          max = std::max(max, row[i]);
+        }
+      } else {
+        for (int i = 0; i < source.width * source.channels; ++i) {
+          min = std::min(min, row[i]);
+          max = std::max(max, row[i]);
+        }
+      }
+    }
+    return std::optional<SampleRange>({min, max});
+  });
 }
 
 void ApplyTable(ConstImageView source, std::span<const std::uint16_t> table, ImageView target) {
@@ -89,27 +96,19 @@ void ApplyTable(ConstImageView source, std::span<const std::uint16_t> table, Ima
   Require(table.size() >= std::size_t(1) << source.depth, "Table too short");
   const int samples = std::min(source.width, target.width) * source.channels;
   const int rows = std::min(source.height, target.height);
-  if (target.depth == 8) {
-    // Bytes keep the table of 12-bit images in the first cache.
-    std::vector<std::uint8_t> bytes(table.begin(), table.end());
-    WithSample(source.depth, false, [&]<class Sample>(Sample) {
-      ParallelRows(rows, samples, [&](int first, int last) {
-        for (int y = first; y < last; ++y) {
-          const Sample* from = source.Row<Sample>(y);
-          std::uint8_t* to = target.Row<std::uint8_t>(y);
-          for (int i = 0; i < samples; ++i) to[i] = bytes[from[i]];
-        }
-      });
-    });
-  } else {
-    WithSample(source.depth, false, [&]<class Sample>(Sample) {
-      for (int y = 0; y < rows; ++y) {
-        const Sample* from = source.Row<Sample>(y);
-        std::uint16_t* to = target.Row<std::uint16_t>(y);
-        for (int i = 0; i < samples; ++i) to[i] = table[from[i]];
+  const auto apply = [&]<class Sample, class Gray>(Sample, const Gray* entries) {
+    ParallelRows(rows, samples, [=](int first, int last) {
+      for (int y = first; y < last; ++y) {
+        LookUp(source.Row<Sample>(y), entries, target.Row<Gray>(y), samples);
       }
     });
-  }
+  };
+  WithSample(source.depth, false, [&]<class Sample>(Sample sample) {
+    if (target.depth != 8) return apply(sample, table.data());
+    // Bytes keep the table of 12-bit images in the first cache.
+    const std::vector<std::uint8_t> bytes(table.begin(), table.end());
+    apply(sample, bytes.data());
+  });
 }
 
 void ApplyColors(ConstImageView gray, std::span<const ColorEntry, 256> colors, ImageView target) {
@@ -182,23 +181,23 @@ void FilterKernel(ConstImageView source, ImageView target, int size,
                   std::span<const std::int32_t> kernel, std::int32_t divisor, bool is_signed) {
   RequireSameFormat(source, target);
   Require(size > 0 && kernel.size() == std::size_t(size) * size && divisor != 0, "Faulty filter");
-  const int before = (size - 1) / 2, after = size - 1 - before;
-  if (source.width < size || source.height < size) return;
+  const int margin = size / 2;  // also behind an even kernel, which reaches less far there
+  if (source.width <= 2 * margin || source.height <= 2 * margin) return;
   WithSample(source.depth, is_signed, [&]<class Sample>(Sample) {
     using Limits = std::numeric_limits<Sample>;
-    const int samples = (std::min(source.width, target.width) - size + 1) * source.channels;
+    const int samples = (std::min(source.width, target.width) - 2 * margin) * source.channels;
     std::vector<double> sums(samples);
-    for (int y = before; y < std::min(source.height, target.height) - after; ++y) {
+    for (int y = margin; y < std::min(source.height, target.height) - margin; ++y) {
       std::ranges::fill(sums, 0);
       for (int j = 0; j < size; ++j) {
         for (int i = 0; i < size; ++i) {
           // The kernel is turned by 180 degrees: a convolution, not a correlation.
           const double weight = kernel[(size - 1 - j) * size + size - 1 - i];
-          const Sample* from = source.Row<Sample>(y - before + j) + i * source.channels;
+          const Sample* from = source.Row<Sample>(y - margin + j) + i * source.channels;
           for (int k = 0; k < samples; ++k) sums[k] += weight * from[k];
         }
       }
-      Sample* to = target.Row<Sample>(y) + before * source.channels;
+      Sample* to = target.Row<Sample>(y) + margin * source.channels;
       for (int k = 0; k < samples; ++k) {
         to[k] = static_cast<Sample>(
             std::clamp<double>(std::nearbyint(sums[k] / divisor), Limits::min(), Limits::max()));

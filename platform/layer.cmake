@@ -13,3 +13,8 @@ if(NOT revision)
 endif()
 set_source_files_properties(${CMAKE_SOURCE_DIR}/platform/version.cpp TARGET_DIRECTORY station_platform
   PROPERTIES COMPILE_DEFINITIONS "STATION_VERSION=\"${PROJECT_VERSION}\";STATION_REVISION=\"${revision}\"")
+
+# Loops over pixels, worth every vector instruction.
+set_source_files_properties(${CMAKE_SOURCE_DIR}/platform/image_ops.cpp
+  ${CMAKE_SOURCE_DIR}/platform/image_resample.cpp TARGET_DIRECTORY station_platform
+  PROPERTIES COMPILE_OPTIONS -O3)

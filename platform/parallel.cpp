@@ -48,7 +48,7 @@ class Pool {
       const int helpers = std::min<int>(job->count - 1, threads_.size());
       jobs_.insert(jobs_.end(), helpers, job);
     }
-    offered_.notify_all();
+    for (int i = 1; i < job->count; ++i) offered_.notify_one();
   }
 
  private:

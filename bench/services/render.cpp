@@ -17,7 +17,10 @@
 #include <jpeglib.h>
 
 #include "data/storage/dicom_file_system.h"
+#include "dicom/factory.h"
 #include "foundation/files.h"
+#include "imaging/presentation_entity.h"
+#include "imaging/read_frame.h"
 #include "platform/jpeg_encoder.h"
 #include "services/render/frame_store.h"
 #include "services/render/render_image.h"
@@ -149,11 +152,11 @@ void AnotherWindow(benchmark::State& state) {
 // The part of it that nobody can save.
 void JpegAlone(benchmark::State& state) {
   const Kind& kind = kKinds[state.range(0)];
-  Bitmap bitmap(kind.columns, kind.rows, Bitmap::Format::Gray);
-  for (int y = 0; y < kind.rows; ++y) {
-    auto* row = bitmap.View().Row<std::uint8_t>(y);
-    for (int x = 0; x < kind.columns; ++x) row[x] = (x * 7 + y * 3) / 64;
-  }
+  const std::string file = MakeFile(kind);
+  const auto image = std::dynamic_pointer_cast<TZRDicomImage>(ReadStoredDicomObject("BENCH", file));
+  Presentation presentation = DefaultPresentation(*image, 0);
+  const Bitmap bitmap = TZRPresentationEntity(ReadImageFrame(*image, 0))
+                            .RenderBitmap(presentation, {kind.columns, kind.rows});
   for (auto _ : state) benchmark::DoNotOptimize(CompressJpeg(bitmap, 75));
   state.SetLabel(kind.name);
 }

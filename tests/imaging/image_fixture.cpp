@@ -47,6 +47,10 @@ void ImageFixture::Save(const std::string& path) const {
   dataset.putAndInsertUint16(DCM_HighBit, bits_stored - 1);
   dataset.putAndInsertUint16(DCM_PixelRepresentation, is_signed);
 
+  if (!voi_function.empty()) {
+    dataset.putAndInsertString(DCM_VOILUTFunction, voi_function.c_str());
+  }
+
   const int lowest = is_signed ? -(1 << (bits_stored - 1)) : 0;
   PutTable(dataset, DCM_ModalityLUTSequence, modality_lut, lowest);
   PutTable(dataset, DCM_VOILUTSequence, voi_lut, 0);

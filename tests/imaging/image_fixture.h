@@ -17,7 +17,8 @@ struct ImageFixture {
   double slope = 1;
   double intercept = 0;
   std::vector<std::pair<double, double>> windows;  // center and width; one a frame where several
-  std::vector<std::uint16_t> modality_lut;         // from the lowest value on
+  std::string voi_function;
+  std::vector<std::uint16_t> modality_lut;  // from the lowest value on
   std::vector<std::uint16_t> voi_lut;
 
   // More than one window makes an enhanced image: a frame for each, with its window and rescaling

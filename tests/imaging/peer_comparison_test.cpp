@@ -90,6 +90,7 @@ TEST(PeerComparison, KindsOfGray) {
       {"signed CT", {.is_signed = true, .slope = 2, .intercept = -24, .windows = {{40, 1400}}}},
       {"unsigned CT", {.intercept = -1024, .windows = {{40, 400}}}},
       {"slope below 1", {.slope = 0.1, .intercept = 3, .windows = {{200, 150}}}},
+      {"sigmoid", {.windows = {{2000, 1500}}, .voi_function = "SIGMOID"}},
       {"inverted", {.photometric = "MONOCHROME1", .windows = {{2000, 3000}}}},
       {"signed bytes", {.bits_allocated = 8, .bits_stored = 8, .is_signed = true}},
       {"without window", {.bits_stored = 10}},
