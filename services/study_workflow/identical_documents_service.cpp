@@ -1,0 +1,98 @@
+// Which reports are the same one in several studies, and which have replaced others.
+
+#include <algorithm>
+
+#include "contract/sr_identical_documents_service.h"
+#include "data/access/dicom_rows.h"
+#include "foundation/log.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+class TSRIdenticalDocumentsService : public TZRSecureRemoteADODataModule,
+                                     public ISRIdenticalDocumentsService {
+ public:
+  // Whether one of the documents is known to be identical with any, and with which in what study.
+  bool IdenticalDocumentsExisting(const StringArray& SOPInstanceUIDs,
+                                  std::string& IdenticalSOPInstanceUID,
+                                  std::string& IdenticalStudyInstanceUID) override {
+    IdenticalSOPInstanceUID.clear();
+    IdenticalStudyInstanceUID.clear();
+    for (const char* column : {"REFSOPINSTANCEUID", "IDENTICALSOPINSTANCEUID"}) {
+      const std::string find =
+          std::string("SELECT FIRST 1 REFSOPINSTANCEUID FROM SRIDENTICALDOCUMENTS WHERE ") +
+          column + " = :UID";
+      for (const std::string& uid : SOPInstanceUIDs) {
+        const auto found = Value<std::string>(*this, find, {{"UID", uid}});
+        if (!found) continue;
+        IdenticalSOPInstanceUID = *found;
+        IdenticalStudyInstanceUID =
+            Value<std::string>(*this,
+                               "SELECT G.STUDYINSTANCEUID FROM SERIESOBJECTS O JOIN GENERALSERIES G"
+                               " ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
+                               " WHERE O.SOPINSTANCEUID = :UID",
+                               {{"UID", *found}})
+                .value_or("");
+        return true;
+      }
+    }
+    return false;
+  }
+
+  void AddIdenticalDocuments(const std::string& RefSOPInstanceUID,
+                             const StringArray& IdenticalSOPInstanceUIDs) override {
+    AddEach(AddIdenticalDocument, RefSOPInstanceUID, IdenticalSOPInstanceUIDs);
+  }
+
+  void AddPredecessorDocuments(const std::string& RefSOPInstanceUID,
+                               const StringArray& PredecessorSOPInstanceUIDList) override {
+    AddEach(AddPredecessorDocument, RefSOPInstanceUID, PredecessorSOPInstanceUIDList);
+  }
+
+  // Despite its name: whether the document is identical with no other one of the list.
+  bool IsIdentical(const std::string& SOPInstanceUID,
+                   const StringArray& SOPInstanceUIDList) override {
+    const auto identical = Column<StringArray>(
+        *this, "SELECT IDENTICALSOPINSTANCEUID FROM GETIDENTICALSOPUIDLIST(:UID)",
+        {{"UID", SOPInstanceUID}});
+    return std::ranges::none_of(identical, [&](const std::string& uid) {
+      return uid != SOPInstanceUID && std::ranges::count(SOPInstanceUIDList, uid) > 0;
+    });
+  }
+
+  // Whether the study has a report that is identical with this one, other than itself.
+  bool HasIdenticalInStudy(const std::string& SOPInstanceUID,
+                           const std::string& StudyInstanceUID) override {
+    return Value<int>(
+               *this, R"(
+        SELECT FIRST 1 1
+          FROM GETIDENTICALSOPUIDLIST(:UID) I
+          JOIN SROBJECTS R ON R.SOPINSTANCEUID = I.IDENTICALSOPINSTANCEUID
+          JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = R.SOPINSTANCEUID
+          JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
+         WHERE I.IDENTICALSOPINSTANCEUID <> :OWNUID AND G.STUDYINSTANCEUID = :STUDY)",
+               {{"UID", SOPInstanceUID}, {"OWNUID", SOPInstanceUID}, {"STUDY", StudyInstanceUID}})
+        .has_value();
+  }
+
+ private:
+  // One that can't be added doesn't keep the others out.
+  void AddEach(void (*add)(DbConnection&, std::string_view, std::string_view),
+               const std::string& uid, const StringArray& others) {
+    for (const std::string& other : others) {
+      try {
+        ChangeScope([&] { add(*Connection(), uid, other); });
+      } catch (const std::exception& e) {
+        LogMsgFmt("TSRIdenticalDocumentsService - %s and %s: %s", uid, other, e.what());
+      }
+    }
+  }
+};
+
+const ServiceRegistration<TSRIdenticalDocumentsService> registration{"SRIdenticalDocumentsService"};
+
+}  // namespace
+}  // namespace station
