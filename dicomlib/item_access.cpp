@@ -15,6 +15,8 @@
 namespace quennic {
 namespace {
 
+constexpr std::size_t kLongestDecimal = 16;
+
 template <class T>
 T value_of(DcmElement* element, OFCondition (DcmElement::*get)(T&, unsigned long),
            unsigned long position = 0) {
@@ -176,14 +178,17 @@ void PutFloat64Element(const DcmTag& tag, DcmItem* item, double value) {
   put_element(tag, item, [&](DcmElement& element) { return element.putFloat64(value, 0); });
 }
 
+std::string DecimalText(double value) {
+  std::string text = fmt::format("{}", value);
+  for (int digits = 16; text.size() > kLongestDecimal; --digits)
+    text = fmt::format("{:.{}g}", value, digits);
+  return text;
+}
+
 void PutDecimalString(const DcmTag& tag, double value, DcmItem* item) {
-  constexpr std::size_t kLongest = 16;
   std::string text = fmt::format("{:f}", value);
-  if (text.size() > kLongest || std::strtod(text.c_str(), nullptr) != value)
-    for (int digits = 17; digits > 0; --digits) {
-      text = fmt::format("{:.{}g}", value, digits);
-      if (text.size() <= kLongest) break;
-    }
+  if (text.size() > kLongestDecimal || std::strtod(text.c_str(), nullptr) != value)
+    text = DecimalText(value);
   PutStringElement(tag, text.c_str(), item);
 }
 

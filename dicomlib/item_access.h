@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "dcmtk/config/osconfig.h"
@@ -53,6 +54,9 @@ void PutSint32Element(const DcmTag& tag, DcmItem* item, std::int32_t value);
 void PutFloat64Element(const DcmTag& tag, DcmItem* item, double value);
 void PutUint16ArrayElement(const DcmTag& tag, std::span<const std::uint16_t> values, DcmItem* item);
 void PutUint8ArrayElement(const DcmTag& tag, std::span<const std::uint8_t> bytes, DcmItem* item);
+
+// A number in as few characters as tell it, at most the 16 of a decimal string.
+std::string DecimalText(double value);
 
 // A number as text: with six decimals, or as many digits as the 16 characters allow where those
 // would change it.

@@ -149,16 +149,10 @@ OFCondition DVPSReferencedImage_PList::addImageReference(std::string_view sop_cl
   return EC_Normal;
 }
 
-template <class Condition>
-void DVPSReferencedImage_PList::remove_if(Condition condition) {
-  index_.clear();
-  images_.remove_if(condition);
-  for (DVPSReferencedImage& image : images_) index(image);
-}
-
 void DVPSReferencedImage_PList::removeImageReference(std::string_view sop_instance_uid) {
-  if (!findImageReference(sop_instance_uid)) return;
-  remove_if([&](const auto& image) { return image.sop_instance_uid == sop_instance_uid; });
+  const std::string uid(sop_instance_uid);  // it may be the text of the image that goes
+  if (index_.erase(uid) == 0) return;
+  images_.remove_if([&](const auto& image) { return image.sop_instance_uid == uid; });
 }
 
 void DVPSReferencedImage_PList::removeFrameReference(std::string_view sop_instance_uid,

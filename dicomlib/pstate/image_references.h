@@ -13,6 +13,14 @@ namespace quennic {
 // What a change, or an item of a presentation state, is meant for.
 enum class Applicability : std::int32_t { CurrentFrame = 0, CurrentImage = 1, AllImages = 2 };
 
+// The image, or the frame of it, that a change begins from.
+struct ImageFrame {
+  std::string sop_class_uid;
+  std::string sop_instance_uid;
+  std::uint32_t frame = 0;  // from 1; 0 for an image of one frame, or the whole image
+  std::uint32_t number_of_frames = 1;
+};
+
 class DVPSReferencedSeries_PList;
 
 // An image, or some of its frames. Frames count from 1; frame 0 asks for the image as such.
@@ -85,8 +93,6 @@ class DVPSReferencedImage_PList {
   std::unordered_map<std::string_view, DVPSReferencedImage*> index_;  // keys lie in the images
 
   void index(DVPSReferencedImage& image);
-  template <class Condition>
-  void remove_if(Condition condition);
 };
 
 // Images of one series and where they can be retrieved.

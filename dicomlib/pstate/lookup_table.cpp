@@ -1,0 +1,73 @@
+#include "dicomlib/pstate/lookup_table.h"
+
+#include <algorithm>
+
+#include "dcmtk/dcmdata/dcdeftag.h"
+#include "dcmtk/dcmdata/dcelem.h"
+#include "dicomlib/item_access.h"
+
+namespace quennic {
+namespace {
+
+// Whether these are signed, unsigned or raw words depends on the image and on the writer.
+std::vector<std::uint16_t> words(DcmItem& item, const DcmTagKey& tag) {
+  DcmElement* element = FindElement(&item, tag);
+  if (!element) return {};
+  const std::size_t count = element->getLengthField() / 2;
+  Uint16* words = nullptr;
+  if (element->getUint16Array(words).good() && words) return {words, words + count};
+  Sint16* signed_words = nullptr;
+  if (element->getSint16Array(signed_words).good() && signed_words)
+    return {signed_words, signed_words + count};
+  return {};
+}
+
+}  // namespace
+
+void LookupTable::read(DcmItem& item) {
+  const char* text = GetItem(DCM_LUTExplanation, &item);
+  explanation = text ? text : "";
+  descriptor = words(item, DCM_LUTDescriptor);
+  data = words(item, DCM_LUTData);
+}
+
+void LookupTable::write(DcmItem& item) const {
+  // In explicit VR the length of US has only 16 bits.
+  const bool fits = data.size() * 2 < 0xFFFF;
+  PutUint16ArrayElement(DcmTag(DCM_LUTDescriptor, EVR_US), descriptor, &item);
+  PutUint16ArrayElement(DcmTag(DCM_LUTData, fits ? EVR_US : EVR_OW), data, &item);
+  if (!explanation.empty()) PutStringElement(DCM_LUTExplanation, explanation.c_str(), &item);
+}
+
+bool LookupTable::packed() const {
+  const std::size_t declared = descriptor[0] ? descriptor[0] : 65536;
+  return descriptor[2] <= 8 && data.size() == (declared + 1) / 2;
+}
+
+std::size_t LookupTable::entries() const {
+  const std::size_t declared = descriptor[0] ? descriptor[0] : 65536;
+  return packed() ? declared : std::min(declared, data.size());
+}
+
+std::uint16_t LookupTable::entry(std::size_t index) const {
+  if (!packed()) return data[index];
+  return index % 2 ? data[index / 2] >> 8 : data[index / 2] & 0xFF;
+}
+
+bool LookupTable::falls() const {
+  return usable() && entry(entries() - 1) < entry(0);
+}
+
+void LookupTable::reverse() {
+  if (!usable()) return;
+  if (!packed()) {
+    std::reverse(data.begin(), data.begin() + static_cast<std::ptrdiff_t>(entries()));
+    return;
+  }
+  std::vector<std::uint16_t> reversed(data.size());
+  for (std::size_t i = 0; i < entries(); ++i)
+    reversed[i / 2] |= static_cast<std::uint16_t>(entry(entries() - 1 - i) << (i % 2 * 8));
+  data = std::move(reversed);
+}
+
+}  // namespace quennic

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "dcmtk/config/osconfig.h"
+#include "dcmtk/dcmdata/dcitem.h"
+
+namespace quennic {
+
+// A look-up table as objects carry it: of the modality, of a VOI, of the presentation.
+struct LookupTable {
+  std::vector<std::uint16_t>
+      descriptor;  // entries (0 for 65536), first value mapped, bits an entry
+  std::string explanation;
+  std::vector<std::uint16_t> data;  // a table of 8 bits may hold two entries in a word
+
+  void read(DcmItem& item);
+  void write(DcmItem& item) const;
+
+  bool usable() const { return descriptor.size() == 3 && !data.empty(); }
+
+  // Whether high values become low ones.
+  bool falls() const;
+
+  // Turns the order of the entries round.
+  void reverse();
+
+  bool operator==(const LookupTable&) const = default;
+
+ private:
+  bool packed() const;
+  std::size_t entries() const;  // as many as there are
+  std::uint16_t entry(std::size_t index) const;
+};
+
+}  // namespace quennic

@@ -1,0 +1,201 @@
+#include "dicomlib/pstate/softcopy_voi.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <optional>
+#include <utility>
+
+#include "dcmtk/dcmdata/dcdeftag.h"
+#include "dicomlib/item_access.h"
+#include "dicomlib/logging.h"
+#include "dicomlib/pstate/attributes.h"
+#include "dicomlib/pstate/source_image.h"
+
+namespace quennic {
+namespace {
+
+constexpr Attribute kWindow[] = {
+    {0x0028, 0x1050},
+    {0x0028, 0x1051},
+    {0x0028, 0x1055},
+};
+
+// Nothing without both a centre and a width at this position.
+std::optional<DVPSVOIWindow> read_window(DcmItem& item, unsigned long position) {
+  Attributes values;
+  values.take_from(item, kWindow);
+  Float64 center = 0, width = 0;
+  if (values.findAndGetFloat64(DCM_WindowCenter, center, position).bad() ||
+      values.findAndGetFloat64(DCM_WindowWidth, width, position).bad())
+    return std::nullopt;
+  OFString explanation;
+  values.findAndGetOFString(DCM_WindowCenterWidthExplanation, explanation, position);
+  return DVPSVOIWindow{center, width, {explanation.c_str(), explanation.size()}};
+}
+
+// A frame's window lies in its functional groups, or in those that all frames share.
+std::optional<DVPSVOIWindow> read_frame_window(DcmItem* functional_groups) {
+  DcmItem* voi = GetSequenceItem(functional_groups, DCM_FrameVOILUTSequence);
+  return voi ? read_window(*voi, 0) : std::nullopt;
+}
+
+std::optional<LookupTable> read_table(DcmItem& item) {
+  LookupTable table;
+  table.read(item);
+  return table.usable() ? std::optional(std::move(table)) : std::nullopt;
+}
+
+bool have_same_values(const DVPSSoftcopyVOI& a, const DVPSSoftcopyVOI& b) {
+  if (a.window() && b.window())
+    return a.window()->center == b.window()->center && a.window()->width == b.window()->width;
+  return a.lookup_table() && b.lookup_table() && a.lookup_table()->data == b.lookup_table()->data &&
+         a.lookup_table()->descriptor == b.lookup_table()->descriptor;
+}
+
+}  // namespace
+
+OFCondition DVPSSoftcopyVOI::read(DcmItem& item) {
+  if (const auto window = read_window(item, 0)) {
+    transformation = *window;
+  } else {
+    LookupTable table;
+    if (DcmItem* voi = GetSequenceItem(&item, DCM_VOILUTSequence)) table.read(*voi);
+    if (!table.usable())
+      OFLOG_INFO(log::state_checks, "VOI without window and look-up table in presentation state");
+    transformation = std::move(table);
+  }
+  return images.read(item);
+}
+
+OFCondition DVPSSoftcopyVOI::write(DcmItem& item) {
+  if (const DVPSVOIWindow* window = this->window()) {
+    PutStringElement(DCM_WindowCenter, DecimalText(window->center).c_str(), &item);
+    PutStringElement(DCM_WindowWidth, DecimalText(window->width).c_str(), &item);
+    if (!window->explanation.empty())
+      PutStringElement(DCM_WindowCenterWidthExplanation, window->explanation.c_str(), &item);
+  } else {
+    lookup_table()->write(*AppendSequenceItem(&item, DCM_VOILUTSequence));
+  }
+  return images.empty() ? EC_Normal : images.write(item);
+}
+
+const std::string& DVPSSoftcopyVOI::explanation() const {
+  return window() ? window()->explanation : lookup_table()->explanation;
+}
+
+void DVPSSoftcopyVOI::setVOIWindow(DVPSVOIWindow window) {
+  for (double* value : {&window.center, &window.width})
+    *value = std::strtod(fmt::format("{:g}", *value).c_str(), nullptr);
+  transformation = std::move(window);
+}
+
+OFCondition DVPSSoftcopyVOI::setVOILUT(LookupTable table) {
+  if (!table.usable()) return EC_IllegalCall;
+  transformation = std::move(table);
+  return EC_Normal;
+}
+
+std::vector<DVPSVOIWindow> ReadVOIWindows(DcmItem& image) {
+  std::vector<DVPSVOIWindow> windows;
+  DcmElement* centers = FindElement(&image, DCM_WindowCenter);
+  const unsigned long count = centers ? centers->getVM() : 0;
+  for (unsigned long i = 0; i < count; ++i) {
+    auto window = read_window(image, i);
+    if (!window) continue;
+    if (window->explanation.empty())
+      window->explanation =
+          fmt::format("window center={:g} width={:g}", window->center, window->width);
+    windows.push_back(std::move(*window));
+  }
+  return windows;
+}
+
+std::vector<LookupTable> ReadVOILUTs(DcmItem& image) {
+  std::vector<LookupTable> tables;
+  for (unsigned long i = 0; DcmItem* item = GetSequenceItem(&image, DCM_VOILUTSequence, i); ++i) {
+    auto table = read_table(*item);
+    if (!table) continue;
+    if (table->explanation.empty())
+      table->explanation =
+          fmt::format("VOI LUT entries={} bits={}", table->descriptor[0], table->descriptor[2]);
+    tables.push_back(std::move(*table));
+  }
+  return tables;
+}
+
+OFCondition DVPSSoftcopyVOI_PList::read(DcmItem& dataset) {
+  return ApplicableList::read(dataset, DCM_SoftcopyVOILUTSequence);
+}
+
+OFCondition DVPSSoftcopyVOI_PList::write(DcmItem& dataset) {
+  return ApplicableList::write(dataset, DCM_SoftcopyVOILUTSequence);
+}
+
+DVPSSoftcopyVOI& DVPSSoftcopyVOI_PList::createForImages(
+    const DVPSReferencedSeries_PList& all_references, std::span<const ImageFrame> images,
+    bool always_new) {
+  if (!always_new && !images.empty())
+    if (DVPSSoftcopyVOI* first = find(images[0].sop_instance_uid, images[0].frame)) return *first;
+  auto created = std::make_unique<DVPSSoftcopyVOI>();
+  for (const ImageFrame& image : images) {
+    remove(all_references, image,
+           image.frame ? Applicability::CurrentFrame : Applicability::CurrentImage);
+    created->images.addImageReference(image.sop_class_uid, image.sop_instance_uid, image.frame);
+  }
+  return append(std::move(created));
+}
+
+OFCondition DVPSSoftcopyVOI_PList::createFromImage(DcmItem& image,
+                                                   const DVPSReferencedSeries_PList& all_references,
+                                                   std::uint32_t frame, VOIActivation activation) {
+  if (activation == VOIActivation::Ignore) return EC_Normal;
+  ImageFrame shown = identity_of(image);
+  if (shown.number_of_frames > 1) shown.frame = frame;
+
+  DcmItem* first_table = GetSequenceItem(&image, DCM_VOILUTSequence);
+  auto table = first_table ? read_table(*first_table) : std::nullopt;
+  std::optional<DVPSVOIWindow> window;
+  if (!table || activation == VOIActivation::PreferWindow) {
+    window = read_frame_window(GetSequenceItem(&image, DCM_SharedFunctionalGroupsSequence));
+    if (!window && createFromFrames(image, all_references, shown)) return EC_Normal;
+    if (!window) window = read_window(image, 0);
+  }
+  if (!window && !table) return EC_IllegalParameter;
+
+  DVPSSoftcopyVOI created;
+  if (window)
+    created.setVOIWindow(std::move(*window));
+  else
+    created.setVOILUT(std::move(*table));
+  const bool for_all =
+      shown.number_of_frames == 1 &&
+      (empty() || (size() == 1 && begin()->images.empty() && have_same_values(*begin(), created)));
+  create(all_references, shown, for_all ? Applicability::AllImages : Applicability::CurrentImage)
+      .transformation = std::move(created.transformation);
+  return EC_Normal;
+}
+
+bool DVPSSoftcopyVOI_PList::createFromFrames(DcmItem& image,
+                                             const DVPSReferencedSeries_PList& all_references,
+                                             const ImageFrame& shown) {
+  std::vector<std::unique_ptr<DVPSSoftcopyVOI>> created;
+  const std::uint32_t first = shown.frame ? shown.frame : 1;
+  const std::uint32_t last = shown.frame ? shown.frame : shown.number_of_frames;
+  for (std::uint32_t frame = first; frame <= last; ++frame) {
+    auto window =
+        read_frame_window(GetSequenceItem(&image, DCM_PerFrameFunctionalGroupsSequence, frame - 1));
+    if (!window) continue;
+    auto& voi = created.emplace_back(std::make_unique<DVPSSoftcopyVOI>());
+    voi->setVOIWindow(std::move(*window));
+    voi->images.addImageReference(shown.sop_class_uid, shown.sop_instance_uid, frame);
+  }
+  if (created.empty()) return false;
+  remove(all_references, shown,
+         shown.frame ? Applicability::CurrentFrame : Applicability::CurrentImage);
+  for (auto& voi : created) append(std::move(voi));
+  return true;
+}
+
+}  // namespace quennic

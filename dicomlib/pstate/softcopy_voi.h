@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "dicomlib/pstate/applicable_list.h"
+#include "dicomlib/pstate/lookup_table.h"
+
+namespace quennic {
+
+struct DVPSVOIWindow {
+  double center = 0;
+  double width = 0;
+  std::string explanation;
+};
+
+// Which values of some images are seen: a window or a look-up table.
+struct DVPSSoftcopyVOI {
+  DVPSReferencedImage_PList images;
+  std::variant<DVPSVOIWindow, LookupTable> transformation;
+
+  OFCondition read(DcmItem& item);
+  OFCondition write(DcmItem& item);
+
+  // Null when it is the other kind.
+  const DVPSVOIWindow* window() const { return std::get_if<DVPSVOIWindow>(&transformation); }
+  const LookupTable* lookup_table() const { return std::get_if<LookupTable>(&transformation); }
+  const std::string& explanation() const;
+
+  // Centre and width keep six digits.
+  void setVOIWindow(DVPSVOIWindow window);
+  OFCondition setVOILUT(LookupTable table);
+};
+
+// What an image offers to choose from, each with an explanation. Unusable entries are left out.
+std::vector<DVPSVOIWindow> ReadVOIWindows(DcmItem& image);
+std::vector<LookupTable> ReadVOILUTs(DcmItem& image);
+
+enum class VOIActivation : std::int32_t { Ignore = 0, PreferWindow = 1, PreferLUT = 2 };
+
+class DVPSSoftcopyVOI_PList : public ApplicableList<DVPSSoftcopyVOI> {
+ public:
+  OFCondition read(DcmItem& dataset);
+  OFCondition write(DcmItem& dataset);
+
+  // One transformation for all these images and frames. Unless it must be new, that of the first
+  // one is taken where there is one, with the images that it has.
+  DVPSSoftcopyVOI& createForImages(const DVPSReferencedSeries_PList& all_references,
+                                   std::span<const ImageFrame> images, bool always_new);
+
+  // Takes over what the image offers: for the frame, or for the whole image (0), whose frames may
+  // have windows of their own. As long as all images of one frame agree, one item holds for all.
+  // EC_IllegalParameter when the image offers nothing.
+  OFCondition createFromImage(DcmItem& image, const DVPSReferencedSeries_PList& all_references,
+                              std::uint32_t frame, VOIActivation activation);
+
+ private:
+  // One item for each frame with a window in its functional groups; false when there is none.
+  bool createFromFrames(DcmItem& image, const DVPSReferencedSeries_PList& all_references,
+                        const ImageFrame& shown);
+};
+
+}  // namespace quennic

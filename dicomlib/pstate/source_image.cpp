@@ -1,0 +1,50 @@
+#include "dicomlib/pstate/source_image.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "dcmtk/dcmdata/dcdeftag.h"
+#include "dcmtk/dcmdata/dcelem.h"
+#include "dcmtk/dcmdata/dcstack.h"
+#include "dicomlib/item_access.h"
+
+namespace quennic {
+namespace {
+
+constexpr std::string_view kEnhancedClasses[] = {
+    "1.2.840.10008.5.1.4.1.1.2.1",     // CT
+    "1.2.840.10008.5.1.4.1.1.4.1",     // MR
+    "1.2.840.10008.5.1.4.1.1.12.1.1",  // XA
+    "1.2.840.10008.5.1.4.1.1.12.2.1",  // XRF
+    "1.2.840.10008.5.1.4.1.1.130",     // PET
+    "1.2.840.10008.5.1.4.1.1.13.1.3",  // breast tomosynthesis
+    "1.2.840.10008.5.1.4.1.1.13.1.4",  // breast projection, for presentation
+    "1.2.840.10008.5.1.4.1.1.13.1.5",  // breast projection, for processing
+};
+
+std::string text_of(DcmItem& image, const DcmTagKey& tag) {
+  const char* text = GetItem(tag, &image);
+  return text ? text : "";
+}
+
+}  // namespace
+
+ImageFrame identity_of(DcmItem& image) {
+  const std::int32_t frames = GetSint32Element(&image, DCM_NumberOfFrames);
+  return {.sop_class_uid = text_of(image, DCM_SOPClassUID),
+          .sop_instance_uid = text_of(image, DCM_SOPInstanceUID),
+          .number_of_frames = static_cast<std::uint32_t>(std::max(frames, 1))};
+}
+
+DcmElement* find_in_image(DcmItem& image, const DcmTagKey& tag) {
+  const std::string sop_class = text_of(image, DCM_SOPClassUID);
+  if (std::find(std::begin(kEnhancedClasses), std::end(kEnhancedClasses), sop_class) ==
+      std::end(kEnhancedClasses))
+    return FindElement(&image, tag);
+  DcmStack found;
+  return image.search(tag, found, ESM_fromHere, OFTrue).good()
+             ? dynamic_cast<DcmElement*>(found.top())
+             : nullptr;
+}
+
+}  // namespace quennic

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "dicomlib/pstate/image_references.h"
+
+class DcmElement;
+
+namespace quennic {
+
+// What a presentation state takes from the images that it is made for.
+
+// UIDs and number of frames, which is 1 where the image names none.
+ImageFrame identity_of(DcmItem& image);
+
+// The image's element with this tag. Enhanced images keep it in their functional groups: of these
+// it is the first at any depth. Null when absent.
+DcmElement* find_in_image(DcmItem& image, const DcmTagKey& tag);
+
+}  // namespace quennic
