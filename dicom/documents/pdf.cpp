@@ -1,6 +1,5 @@
 #include "dicom/documents/pdf.h"
 
-#include "data/dicomtypes/dicom_dates.h"
 #include "dicom/documents/sr_content.h"
 #include "dicom/factory.h"
 #include "foundation/text.h"

@@ -16,20 +16,12 @@ constexpr DcmTagKey kReportDataCreatorTag{0x3113, 0x0010};
 constexpr DcmTagKey kReportData{0x3113, 0x1010};
 constexpr DcmTagKey kReportDataSize{0x3113, 0x1020};  // without the byte that makes it even
 
-// The library writes each text into a buffer, to which it is given a pointer.
-template <std::size_t count>
-class TextBuffers {
- public:
-  char** operator[](std::size_t i) { return &pointers_[i]; }
-  std::string At(std::size_t i) const { return Trim(buffers_[i].data()); }
+// Where the library writes a text to.
+struct TextBuffer {
+  std::array<char, 256> text{};
+  char* start = text.data();
 
- private:
-  std::array<std::array<char, 256>, count> buffers_{};
-  std::array<char*, count> pointers_ = [this] {
-    std::array<char*, count> pointers;
-    std::ranges::transform(buffers_, pointers.begin(), [](auto& buffer) { return buffer.data(); });
-    return pointers;
-  }();
+  std::string Trimmed() const { return Trim(text.data()); }
 };
 
 TSRSOPInstanceReferenceList* Find(TSRDocument* report, ReferenceList list) {
@@ -123,12 +115,13 @@ std::vector<SOPInstanceReference> TZRSRAttribute::References(ReferenceList list)
   std::vector<SOPInstanceReference> references;
   for (bool found = TSRSOPInstanceReferenceList_gotoFirstItem(items); found;
        found = TSRSOPInstanceReferenceList_gotoNextItem(items)) {
-    TextBuffers<4> texts;
-    TSRSOPInstanceReferenceList_getStudyInstanceUID(items, *texts[0]);
-    TSRSOPInstanceReferenceList_getSeriesInstanceUID(items, *texts[1]);
-    TSRSOPInstanceReferenceList_getSOPClassUID(items, *texts[2]);
-    TSRSOPInstanceReferenceList_getSOPInstanceUID(items, *texts[3]);
-    references.push_back({texts.At(0), texts.At(1), texts.At(2), texts.At(3)});
+    TextBuffer study, series, sop_class, instance;
+    TSRSOPInstanceReferenceList_getStudyInstanceUID(items, study.start);
+    TSRSOPInstanceReferenceList_getSeriesInstanceUID(items, series.start);
+    TSRSOPInstanceReferenceList_getSOPClassUID(items, sop_class.start);
+    TSRSOPInstanceReferenceList_getSOPInstanceUID(items, instance.start);
+    references.push_back(
+        {study.Trimmed(), series.Trimmed(), sop_class.Trimmed(), instance.Trimmed()});
   }
   return references;
 }
@@ -137,9 +130,11 @@ std::vector<SOPInstanceReference> TZRSRAttribute::PredecessorDocuments() const {
   std::vector<SOPInstanceReference> documents;
   const std::uint32_t count = TSRDocument_getNumberOfPredecessorDocuments(Report());
   for (std::uint32_t i = 1; i <= count; ++i) {
-    TextBuffers<4> texts;
-    TSRDocument_getPredecessorDocument(Report(), i, texts[0], texts[1], texts[2], texts[3]);
-    documents.push_back({texts.At(0), texts.At(1), texts.At(2), texts.At(3)});
+    TextBuffer study, series, sop_class, instance;
+    TSRDocument_getPredecessorDocument(Report(), i, &study.start, &series.start, &sop_class.start,
+                                       &instance.start);
+    documents.push_back(
+        {study.Trimmed(), series.Trimmed(), sop_class.Trimmed(), instance.Trimmed()});
   }
   return documents;
 }
@@ -156,17 +151,17 @@ std::vector<TVerifyingObserverInfo> TZRSRAttribute::VerifyingObservers() const {
   std::vector<TVerifyingObserverInfo> observers;
   const std::uint32_t count = TSRDocument_getNumberOfVerifyingObservers(Report());
   for (std::uint32_t i = 1; i <= count; ++i) {
-    TextBuffers<6> texts;
-    if (!TSRDocument_getVerifyingObserver(Report(), i, texts[0], texts[1], texts[2], texts[3],
-                                          texts[4], texts[5])) {
+    TextBuffer time, name, code, scheme, meaning, organization;
+    if (!TSRDocument_getVerifyingObserver(Report(), i, &time.start, &name.start, &code.start,
+                                          &scheme.start, &meaning.start, &organization.start)) {
       continue;
     }
-    observers.push_back({.DateTime = texts.At(0),
-                         .ObserverName = texts.At(1),
-                         .ObserverIDCode = {.Code = texts.At(2),
-                                            .Description = texts.At(4),
-                                            .CodingSchemeDesignator = texts.At(3)},
-                         .Organization = texts.At(5)});
+    observers.push_back({.DateTime = time.Trimmed(),
+                         .ObserverName = name.Trimmed(),
+                         .ObserverIDCode = {.Code = code.Trimmed(),
+                                            .Description = meaning.Trimmed(),
+                                            .CodingSchemeDesignator = scheme.Trimmed()},
+                         .Organization = organization.Trimmed()});
   }
   return observers;
 }
@@ -240,13 +235,6 @@ void TZRSRAttribute::VerifyDocument(const TVerifyingObserverInfo& observer) {
     return TSRDocument_verifyDocument(report, observer.ObserverName.c_str(), code.Code.c_str(),
                                       code.CodingSchemeDesignator.c_str(), code.Description.c_str(),
                                       observer.Organization.c_str(), observer.DateTime.c_str());
-  });
-}
-
-void TZRSRAttribute::RemoveVerification() {
-  Edit("Cannot remove the verification", [](TSRDocument* report) {
-    TSRDocument_removeVerification(report);
-    return true;
   });
 }
 

@@ -95,7 +95,6 @@ class TZRSRAttribute : public TDicomInfo {
   void AddReference(ReferenceList list, const SOPInstanceReference& reference);
   void CompleteDocument(const std::string& description = {});
   void VerifyDocument(const TVerifyingObserverInfo& observer);
-  void RemoveVerification();
   // Names the report as the one that is replaced, and takes back that it is complete and signed.
   // The object needs a new UID then.
   void CreateRevisedVersion();

@@ -32,6 +32,10 @@ int DocumentTypeID(DbConnection& connection, const std::string& name, bool is_pa
   return type.AsInteger("DOCTYPEID");
 }
 
+bool IsOtherText(const DbRow& row, std::string_view column, const std::string& text) {
+  return !row.IsNull(column) && row.AsString(column) != row.Fit(column, text);
+}
+
 }  // namespace
 
 DbRow FindOrMakeRow(DbConnection& connection, const DbTable& table, const std::string& uid) {
@@ -73,13 +77,16 @@ void AssignDocument(DbConnection& connection, DbRow& row, const IZRDicomDocument
 
 void UpdateDocument(DbConnection& connection, const DbRow& row, IZRDicomDocument& document,
                     int no_type) {
-  const std::string title = row.AsString("TITLE");
-  if (!title.empty() && title != document.GetTitle()) document.SetTitle(title);
+  if (IsOtherText(row, "TITLE", document.GetTitle())) document.SetTitle(row.AsString("TITLE"));
   const int type_id = row.AsInteger("DOCTYPEID");
   if (type_id == no_type && document.GetDocumentType().empty()) return;
   const auto type =
       DbRow::Find(connection, tables::kDocumentType, "DOCTYPEID = :ID", {{"ID", type_id}});
   if (type) document.SetDocumentType(type->AsString("DOCTYPENAME"));
+}
+
+void TakeText(const DbRow& row, std::string_view column, Text& attribute) {
+  if (IsOtherText(row, column, attribute())) attribute = row.AsString(column);
 }
 
 }  // namespace station

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "data/access/dicom_rows.h"
+#include "dicom/attribute.h"
 #include "dicom/documents/document.h"
 
 namespace station {
@@ -30,8 +31,12 @@ DbRow ReferencedObjectRow(DbConnection& connection, const std::string& uid,
 // `no_type`: what one without a document type is filed under.
 void AssignDocument(DbConnection& connection, DbRow& row, const IZRDicomDocument& document,
                     int no_type);
-// Gives the document the title and the type that the row says.
+// Gives the document the title and the type that the row says by now.
 void UpdateDocument(DbConnection& connection, const DbRow& row, IZRDicomDocument& document,
                     int no_type);
+
+// Gives the attribute the text of the row, unless that is what its own text became there: the row
+// may hold less of it.
+void TakeText(const DbRow& row, std::string_view column, Text& attribute);
 
 }  // namespace station

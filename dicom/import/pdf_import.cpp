@@ -43,9 +43,7 @@ void TPDFDicomImportModule::UpdateKindInfo(DbConnection& connection, TZRDicomObj
   const DbRow row = FindDocumentRow(connection, tables::kPDFDocument,
                                     object.SeriesObjectAttribute.SOPInstanceUID());
   UpdateDocument(connection, row, pdf, kDiagnosticReport);
-  if (!row.IsNull("CREATORSNAME")) {
-    pdf.PDFAttribute.ContentCreatorName = row.AsString("CREATORSNAME");
-  }
+  TakeText(row, "CREATORSNAME", pdf.PDFAttribute.ContentCreatorName);
 }
 
 }  // namespace

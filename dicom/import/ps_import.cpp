@@ -69,7 +69,7 @@ void TPSDicomImportModule::UpdateKindInfo(DbConnection& connection, TZRDicomObje
   const auto& instance = object.SeriesObjectAttribute;
   const DbRow row =
       FindDocumentRow(connection, tables::kPresentationState, instance.SOPInstanceUID());
-  if (!row.IsNull("TITLE")) state.PresentationLabel = row.AsString("TITLE");
+  TakeText(row, "TITLE", state.PresentationLabel);
   if (row.IsNull("CREATIONDATETIME")) return;
   const TDateTime created = row.AsDateTime("CREATIONDATETIME");
   const int own_offset = GetTimeBiasInt(instance.UTCOffset());

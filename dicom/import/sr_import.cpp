@@ -139,7 +139,7 @@ void TSRDicomImportModule::UpdateKindInfo(DbConnection& connection, TZRDicomObje
   const DbRow row =
       FindDocumentRow(connection, tables::kReport, object.SeriesObjectAttribute.SOPInstanceUID());
   UpdateDocument(connection, row, sr, TypeOfUntyped(sr));
-  if (!row.IsNull("FILEKIND")) sr.SRAttribute.FileKind = row.AsString("FILEKIND");
+  TakeText(row, "FILEKIND", sr.SRAttribute.FileKind);
   if (!row.IsNull("RISPAGENUMBER")) sr.SRAttribute.SetRISPageNumber(row.AsInteger("RISPAGENUMBER"));
 }
 

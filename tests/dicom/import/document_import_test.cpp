@@ -188,6 +188,8 @@ TEST_F(DocumentImportTest, StoredDocumentsFollowTheDatabase) {
   const auto state = MakePresentationState("1.9.1", {{"1.5.1", ""}});
   const auto report = MakeReport("1.9.2", QUENNIC_REPORT_BASIC_TEXT);
   const auto selection = MakeReport("1.9.3", QUENNIC_REPORT_KEY_OBJECTS);
+  const std::string long_title(64, 'x');
+  selection->SetTitle("\xC3\x9C" + long_title);
   const auto pdf = MakePDF("1.9.6");
   for (TZRDicomObject* document : std::initializer_list<TZRDicomObject*>{
            state.get(), report.get(), selection.get(), pdf.get()}) {
@@ -214,7 +216,8 @@ TEST_F(DocumentImportTest, StoredDocumentsFollowTheDatabase) {
   update(*report);
   EXPECT_EQ(report->GetTitle() + " " + report->GetDocumentType(), "Final PRIOR REPORT");
   update(*selection);
-  EXPECT_EQ(selection->GetTitle() + " " + selection->GetDocumentType(), "New ");
+  EXPECT_EQ(selection->GetTitle(), "\xC3\x9C" + long_title) << "though its row has less";
+  EXPECT_EQ(selection->GetDocumentType(), "");
   update(*pdf);
   EXPECT_EQ(pdf->GetTitle() + " " + pdf->GetDocumentType(), "Consent PRIOR REPORT");
   EXPECT_EQ(pdf->PDFAttribute.ContentCreatorName(), "Wilson");
