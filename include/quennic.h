@@ -10,6 +10,7 @@
 #include "quennic/modules.h"
 #include "quennic/objects.h"
 #include "quennic/pixels.h"
+#include "quennic/presentation_objects.h"
 #include "quennic/report_content.h"
 #include "quennic/reports.h"
 #include "quennic/tags.h"

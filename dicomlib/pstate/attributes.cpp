@@ -1,5 +1,7 @@
 #include "dicomlib/pstate/attributes.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <string>
@@ -47,7 +49,7 @@ OFCondition put_bytes(DcmElement& element, std::string_view bytes) {
 // Files in implicit VR do not tell what a private value is, and DCMTK knows it only under the
 // creators of the dictionary. Many of our files have others, or none.
 Element typed_copy(DcmElement& element) {
-  if (element.getTag().getEVR() == EVR_UN) {
+  if (DcmVR(element.getVR()).getValidEVR() == EVR_UN) {
     const DcmTag tag = known_tag(element.getTag());
     Uint8* bytes = nullptr;
     if (tag.getEVR() != EVR_UNKNOWN && tag.getEVR() != EVR_UN && tag.getEVR() != EVR_SQ &&
@@ -101,6 +103,15 @@ DcmElement* find(const Attributes& attributes, const DcmTagKey& tag) {
   return FindElement(const_cast<Attributes*>(&attributes), tag);
 }
 
+template <class Number>
+std::span<const Number> values_of(const Attributes& attributes, const DcmTagKey& tag,
+                                  OFCondition (DcmElement::*get)(Number*&)) {
+  DcmElement* element = find(attributes, tag);
+  Number* values = nullptr;
+  if (!element || (element->*get)(values).bad() || !values) return {};
+  return {values, element->getLengthField() / sizeof(Number)};
+}
+
 }  // namespace
 
 OFCondition Attributes::take_from(DcmItem& source, std::span<const Attribute> attributes,
@@ -147,17 +158,52 @@ const char* Attributes::text(const DcmTagKey& tag) const {
 }
 
 void Attributes::set_text(const DcmTagKey& tag, const char* text) {
-  PutStringElement(known_tag(tag), text, this);
+  Element element = new_element(known_tag(tag));
+  element->putString(text ? text : "");
+  insert(element.release(), OFTrue);
 }
 
-bool Attributes::is(const DcmTagKey& tag, const char* value) const {
+bool Attributes::is(const DcmTagKey& tag, const char* value, unsigned long position) const {
   DcmElement* element = find(*this, tag);
-  OFString first;
-  return element && element->getOFString(first, 0).good() && first == value;
+  OFString stored;
+  return element && element->getOFString(stored, position).good() && stored == value;
 }
 
-void Attributes::drop(std::span<const DcmTagKey> tags) {
-  for (const DcmTagKey& tag : tags) delete remove(tag);
+std::int32_t Attributes::code(const DcmTagKey& tag, std::span<const char* const> keywords,
+                              std::int32_t otherwise) const {
+  const auto found =
+      std::ranges::find_if(keywords, [&](const char* keyword) { return is(tag, keyword); });
+  return found == keywords.end() ? otherwise : static_cast<std::int32_t>(found - keywords.begin());
+}
+
+void Attributes::set_code(const DcmTagKey& tag, std::span<const char* const> keywords,
+                          std::int32_t code) {
+  set_text(tag, code >= 0 && code < std::ssize(keywords) ? keywords[code] : nullptr);
+}
+
+std::int32_t Attributes::integer(const DcmTagKey& tag) const {
+  DcmElement* element = find(*this, tag);
+  OFString text;
+  return element && element->getOFString(text, 0).good()
+             ? static_cast<std::int32_t>(std::strtol(text.c_str(), nullptr, 10))
+             : 0;
+}
+
+std::span<const std::uint16_t> Attributes::words(const DcmTagKey& tag) const {
+  return values_of(*this, tag, &DcmElement::getUint16Array);
+}
+
+std::span<const std::int32_t> Attributes::integers(const DcmTagKey& tag) const {
+  return values_of(*this, tag, &DcmElement::getSint32Array);
+}
+
+std::span<const float> Attributes::floats(const DcmTagKey& tag) const {
+  return values_of(*this, tag, &DcmElement::getFloat32Array);
+}
+
+void drop(DcmItem& item, std::span<const Attribute> attributes, std::uint16_t shift) {
+  for (const Attribute& attribute : attributes)
+    delete item.remove(DcmTagKey(attribute.group + shift, attribute.element));
 }
 
 }  // namespace quennic

@@ -18,6 +18,7 @@ struct Attribute {
   const char* fault = nullptr;  // text for a wrong number of values, where it isn't "VM != values"
 
   DcmTagKey tag() const { return {group, element}; }
+  operator DcmTagKey() const { return tag(); }
 };
 
 // What one item of a presentation state keeps: its attributes as elements, the texts in UTF-8.
@@ -47,11 +48,26 @@ class Attributes : public DcmItem {
   // Null and the empty text leave an empty element.
   void set_text(const DcmTagKey& tag, const char* text);
 
-  // Whether the first value, without the spaces around it, is exactly this one.
-  bool is(const DcmTagKey& tag, const char* value) const;
+  // Whether the value at this position, without the spaces around it, is exactly this one.
+  bool is(const DcmTagKey& tag, const char* value, unsigned long position = 0) const;
 
-  // Removes these attributes.
-  void drop(std::span<const DcmTagKey> tags);
+  // Place of the first value among the keywords; `otherwise` when it is none of them.
+  std::int32_t code(const DcmTagKey& tag, std::span<const char* const> keywords,
+                    std::int32_t otherwise = 0) const;
+
+  // Without a keyword for the code the element is left empty.
+  void set_code(const DcmTagKey& tag, std::span<const char* const> keywords, std::int32_t code);
+
+  // The first value of whatever integer representation; 0 without one.
+  std::int32_t integer(const DcmTagKey& tag) const;
+
+  // The attribute's own values; empty when it is absent or of another representation.
+  std::span<const std::uint16_t> words(const DcmTagKey& tag) const;
+  std::span<const std::int32_t> integers(const DcmTagKey& tag) const;
+  std::span<const float> floats(const DcmTagKey& tag) const;
 };
+
+// Removes what `item` has of these attributes.
+void drop(DcmItem& item, std::span<const Attribute> attributes, std::uint16_t shift = 0);
 
 }  // namespace quennic

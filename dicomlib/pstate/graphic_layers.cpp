@@ -1,0 +1,166 @@
+#include "dicomlib/pstate/graphic_layers.h"
+
+#include <string>
+#include <string_view>
+
+#include "dcmtk/dcmdata/dcdeftag.h"
+
+namespace quennic {
+namespace {
+
+constexpr Attribute kName{0x0070, 0x0002, "graphicLayer"};
+constexpr Attribute kOrder{0x0070, 0x0062, "graphicLayerOrder"};
+constexpr Attribute kGray{0x0070, 0x0066, "graphicLayerRecommendedDisplayGrayscaleValue", 1, false};
+constexpr Attribute kRGB{0x0070, 0x0067, "graphicLayerRecommendedDisplayRGBValue", 3, false};
+constexpr Attribute kDescription{0x0070, 0x0068, "graphicLayerDescription", 1, false, "VM > 1"};
+
+constexpr Attribute kNeeded[] = {kName, kOrder};
+constexpr Attribute kOptional[] = {kGray, kRGB, kDescription};
+
+}  // namespace
+
+OFCondition DVPSGraphicLayer::read(DcmItem& item) {
+  constexpr const char* kWhere = "a graphic layer SQ item";
+  const OFCondition needed = values_.take_from(item, kNeeded, kWhere);
+  const OFCondition optional = values_.take_from(item, kOptional, kWhere);
+  return needed.good() ? optional : needed;
+}
+
+OFCondition DVPSGraphicLayer::write(DcmItem& item) const {
+  values_.copy_to(item, kNeeded);
+  values_.copy_to(item, kOptional, Attributes::WithoutValue::LeftOut);
+  return EC_Normal;
+}
+
+const char* DVPSGraphicLayer::getName() const {
+  return values_.text(kName);
+}
+
+void DVPSGraphicLayer::setName(const char* name) {
+  values_.set_text(kName, name);
+}
+
+const char* DVPSGraphicLayer::getDescription() const {
+  return values_.text(kDescription);
+}
+
+void DVPSGraphicLayer::setDescription(const char* text) {
+  values_.set_text(kDescription, text);
+}
+
+std::int32_t DVPSGraphicLayer::getOrder() const {
+  return values_.integer(kOrder);
+}
+
+void DVPSGraphicLayer::setOrder(std::int32_t order) {
+  values_.set_text(kOrder, std::to_string(order).c_str());
+}
+
+std::optional<std::uint16_t> DVPSGraphicLayer::getRecommendedDisplayValueGray() const {
+  if (const auto gray = values_.words(kGray); gray.size() == 1) return gray[0];
+  const auto rgb = values_.words(kRGB);
+  if (rgb.size() != 3) return {};
+  return static_cast<std::uint16_t>(0.299 * rgb[0] + 0.587 * rgb[1] + 0.114 * rgb[2]);
+}
+
+std::optional<DVPSGraphicLayer::Colour> DVPSGraphicLayer::getRecommendedDisplayValueRGB() const {
+  if (const auto rgb = values_.words(kRGB); rgb.size() == 3) return Colour{rgb[0], rgb[1], rgb[2]};
+  const auto gray = values_.words(kGray);
+  if (gray.size() != 1) return {};
+  return Colour{gray[0], gray[0], gray[0]};
+}
+
+void DVPSGraphicLayer::setRecommendedDisplayValueGray(std::uint16_t gray) {
+  values_.putAndInsertUint16(kGray.tag(), gray);
+}
+
+void DVPSGraphicLayer::setRecommendedDisplayValueRGB(Colour colour) {
+  const Uint16 rgb[] = {colour.red, colour.green, colour.blue};
+  values_.putAndInsertUint16Array(kRGB.tag(), rgb, 3);
+}
+
+void DVPSGraphicLayer::removeRecommendedDisplayValue(bool rgb, bool monochrome) {
+  if (rgb) drop(values_, {&kRGB, 1});
+  if (monochrome) drop(values_, {&kGray, 1});
+}
+
+OFCondition DVPSGraphicLayer_PList::read(DcmItem& dataset) {
+  return ItemList::read(dataset, DCM_GraphicLayerSequence);
+}
+
+OFCondition DVPSGraphicLayer_PList::write(DcmItem& dataset) {
+  return ItemList::write(dataset, DCM_GraphicLayerSequence);
+}
+
+const char* DVPSGraphicLayer_PList::getGraphicLayerName(std::size_t index) const {
+  const DVPSGraphicLayer* layer = at(index);
+  return layer ? layer->getName() : nullptr;
+}
+
+std::int32_t DVPSGraphicLayer_PList::getGraphicLayerIndex(const char* name) const {
+  if (!name) return -1;
+  for (std::size_t i = 0; i < size(); ++i)
+    if (const char* other = getGraphicLayerName(i); other && std::string_view(other) == name)
+      return static_cast<std::int32_t>(i);
+  return -1;
+}
+
+OFCondition DVPSGraphicLayer_PList::setGraphicLayerName(std::size_t index, const char* name) {
+  DVPSGraphicLayer* layer = at(index);
+  if (!layer || !name || getGraphicLayerIndex(name) >= 0) return EC_IllegalCall;
+  layer->setName(name);
+  return EC_Normal;
+}
+
+OFCondition DVPSGraphicLayer_PList::addGraphicLayer(const char* name, const char* description,
+                                                    std::optional<std::int32_t> order) {
+  if (!name || getGraphicLayerIndex(name) >= 0) return EC_IllegalCall;
+  if (!order) sortGraphicLayers();
+  const auto top = static_cast<std::int32_t>(size() + 1);
+  DVPSGraphicLayer& layer = append();
+  layer.setName(name);
+  layer.setOrder(order.value_or(top));
+  if (description) layer.setDescription(description);
+  return EC_Normal;
+}
+
+OFCondition DVPSGraphicLayer_PList::removeGraphicLayer(std::size_t index) {
+  return take(index) ? EC_Normal : EC_IllegalCall;
+}
+
+void DVPSGraphicLayer_PList::sortGraphicLayers(std::int32_t lowest) {
+  sort([](const auto& a, const auto& b) { return a.getOrder() < b.getOrder(); });
+  for (DVPSGraphicLayer& layer : *this) layer.setOrder(lowest++);
+}
+
+OFCondition DVPSGraphicLayer_PList::toFrontGraphicLayer(std::size_t index) {
+  auto layer = take(index);
+  if (!layer) return EC_IllegalCall;
+  sortGraphicLayers();
+  layer->setOrder(static_cast<std::int32_t>(size() + 1));
+  append(std::move(layer));
+  return EC_Normal;
+}
+
+OFCondition DVPSGraphicLayer_PList::toBackGraphicLayer(std::size_t index) {
+  auto layer = take(index);
+  if (!layer) return EC_IllegalCall;
+  sortGraphicLayers(2);
+  layer->setOrder(1);
+  append(std::move(layer));
+  sortGraphicLayers();
+  return EC_Normal;
+}
+
+OFCondition DVPSGraphicLayer_PList::exchangeGraphicLayers(std::size_t first, std::size_t second) {
+  if (first == second) return EC_Normal;
+  DVPSGraphicLayer* a = at(first);
+  DVPSGraphicLayer* b = at(second);
+  if (!a || !b) return EC_IllegalCall;
+  const std::int32_t order = a->getOrder();
+  a->setOrder(b->getOrder());
+  b->setOrder(order);
+  return EC_Normal;
+}
+
+}  // namespace quennic
