@@ -16,7 +16,7 @@ std::string_view view(const char* text) {
 
 bool shows(const DVPSGraphicAnnotation& annotation, const char* layer, const ImageFrame& image) {
   return layer && annotation.layer == layer &&
-         annotation.images.isApplicable(view(image.sop_instance_uid), image.frame);
+         annotation.images.isApplicable(image.sop_instance_uid, image.frame);
 }
 
 // What an annotation refers to that is meant for this; nothing without the image that it needs.
@@ -24,7 +24,7 @@ std::optional<DVPSReferencedImage_PList> references(const ImageFrame& image,
                                                     Applicability applicability) {
   DVPSReferencedImage_PList images;
   if (applicability == Applicability::AllImages) return images;
-  if (!image.sop_class_uid || !image.sop_instance_uid ||
+  if (image.sop_instance_uid.empty() ||
       images
           .addImageReference(image.sop_class_uid, image.sop_instance_uid, image.frame,
                              applicability)
@@ -151,8 +151,8 @@ DVPSGraphicAnnotation* DVPSGraphicAnnotation_PList::annotation(const char* layer
   if (!layer) return nullptr;
   // One for more images will not do: a measurement would appear on images it was not made on.
   for (DVPSGraphicAnnotation& annotation : *this)
-    if (annotation.layer == layer && annotation.images.matchesApplicability(
-                                         view(image.sop_instance_uid), image.frame, applicability))
+    if (annotation.layer == layer &&
+        annotation.images.matchesApplicability(image.sop_instance_uid, image.frame, applicability))
       return &annotation;
   const auto images = references(image, applicability);
   if (!images) return nullptr;

@@ -20,13 +20,6 @@ struct DVPSGraphicAnnotation {
   OFCondition write(DcmItem& item);
 };
 
-// A frame, from 1, of an image. The UIDs are null while there is none.
-struct ImageFrame {
-  const char* sop_class_uid = nullptr;
-  const char* sop_instance_uid = nullptr;
-  std::uint32_t frame = 0;
-};
-
 class DVPSGraphicAnnotation_PList;
 
 // The texts, or the figures, that a frame shows on a layer: numbered from 0 through all annotations
