@@ -1,10 +1,14 @@
 #include "data/storage/stored_file.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <cerrno>
-#include <fstream>
 #include <system_error>
 
 #include "foundation/log.h"
+#include "platform/file_handle.h"
 
 namespace station {
 
@@ -13,6 +17,35 @@ std::int64_t StorageInput::Size() const {
   std::error_code error;
   const auto size = std::filesystem::file_size(*File(), error);
   return error ? 0 : size;
+}
+
+bool ReadFileBytes(const std::filesystem::path& path, std::int64_t offset, std::int64_t length,
+                   std::vector<std::byte>& output) {
+  const auto fail = [&](int error) {
+    throw std::system_error(error, std::generic_category(),
+                            "Cannot read file \"" + path.string() + "\"");
+  };
+  const FileHandle file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  struct stat status;
+  if (!file || ::fstat(file.Get(), &status) != 0) fail(errno);
+  const std::int64_t available = status.st_size - offset;
+  if (length == 0) length = available;
+  if (offset < 0 || length <= 0 || length > available) return false;
+
+  const std::size_t before = output.size();
+  output.resize(before + length);
+  for (std::int64_t done = 0; done < length;) {
+    const ssize_t read =
+        ::pread(file.Get(), output.data() + before + done, length - done, offset + done);
+    if (read < 0 && errno == EINTR) continue;
+    if (read <= 0) {
+      const int error = read < 0 ? errno : EIO;
+      output.resize(before);
+      fail(error);
+    }
+    done += read;
+  }
+  return true;
 }
 
 TZRFileStream::TZRFileStream(std::filesystem::path path, std::string volume_id,
@@ -46,12 +79,8 @@ TZRFileStream::~TZRFileStream() {
 }
 
 std::vector<std::byte> TZRFileStream::ReadAll() const {
-  std::ifstream file(path_, std::ios::binary);
-  std::vector<std::byte> bytes(file ? std::filesystem::file_size(path_) : 0);
-  if (!file.read(reinterpret_cast<char*>(bytes.data()), bytes.size())) {
-    throw std::system_error(errno ? errno : EIO, std::generic_category(),
-                            "Cannot read file \"" + path_.string() + "\"");
-  }
+  std::vector<std::byte> bytes;
+  ReadFileBytes(path_, 0, 0, bytes);
   return bytes;
 }
 

@@ -28,6 +28,12 @@ class StorageInput {
   std::variant<std::span<const std::byte>, std::filesystem::path> source_;
 };
 
+// Appends the file's bytes from the offset on: `length` of them, or all when it is 0. False when
+// the file has none there, or fewer. A file that is replaced meanwhile is read as it was. Throws
+// std::system_error with the file's name when it can't be read.
+bool ReadFileBytes(const std::filesystem::path& path, std::int64_t offset, std::int64_t length,
+                   std::vector<std::byte>& output);
+
 // A stored file that can be read here: the volume's own file, or a temporary copy of a remote one,
 // which ends with this object.
 class TZRFileStream {

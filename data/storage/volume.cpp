@@ -1,6 +1,5 @@
 #include "data/storage/volume.h"
 
-#include <fcntl.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
@@ -17,7 +16,6 @@
 #include "foundation/encoding.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
-#include "platform/file_handle.h"
 
 namespace station {
 namespace {
@@ -147,28 +145,7 @@ std::int64_t TZRVolume::GetFileSize(std::string_view file_name) const {
 bool TZRVolume::GetFileBytes(std::string_view file_name, std::int64_t offset, std::int64_t length,
                              std::vector<std::byte>& output, TransferPace) const {
   const std::filesystem::path path = Find(file_name);
-  const std::int64_t size = ReadFileSize(path);
-  if (size == 0 || offset < 0 || offset > size) return false;
-  if (length == 0) length = size - offset;
-  if (length <= 0 || length > size - offset) return false;
-
-  const FileHandle file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  const std::size_t before = output.size();
-  output.resize(before + length);
-  for (std::int64_t done = 0; done < length;) {
-    const ssize_t read =
-        file ? ::pread(file.Get(), output.data() + before + done, length - done, offset + done)
-             : -1;
-    if (read < 0 && errno == EINTR) continue;
-    if (read <= 0) {
-      const int error = read < 0 ? errno : EIO;
-      output.resize(before);
-      throw std::system_error(error, std::generic_category(),
-                              "Cannot read file \"" + path.string() + "\"");
-    }
-    done += read;
-  }
-  return true;
+  return ZRPathExists(path) && ReadFileBytes(path, offset, length, output);
 }
 
 std::optional<TZRFileStream> TZRVolume::ReadFileAndReturnStream(std::string_view file_name,
