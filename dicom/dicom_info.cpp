@@ -124,6 +124,17 @@ DcmItem* TDicomInfo::GetTagSQ(DcmTagKey sequence, std::uint32_t index) const {
   return DCMGetDICOMTagSQ(item_, sequence.Group, sequence.Element, index);
 }
 
+std::vector<DcmItem*> TDicomInfo::ListTagSQ(DcmTagKey sequence) const {
+  std::vector<DcmItem*> items(16);
+  for (;;) {
+    const std::size_t count =
+        DCMListDICOMTagSQ(item_, sequence.Group, sequence.Element, items.data(), items.size());
+    const bool is_all = count < items.size();
+    items.resize(is_all ? count : 4 * count);
+    if (is_all) return items;
+  }
+}
+
 DcmItem* TDicomInfo::FirstItem(DcmTagKey sequence) {
   return DCMNewDICOMTagSQ(item_, sequence.Group, sequence.Element, /*reuse=*/true);
 }

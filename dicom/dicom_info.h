@@ -36,6 +36,20 @@ class DicomFile {
   _DcmFileFormatHnd* handle_;
 };
 
+// Changes during its life are made, but not noted.
+class SilentChanges {
+ public:
+  explicit SilentChanges(DicomFile& file) : file_(file), before_(file.DoModified) {
+    file_.DoModified = false;
+  }
+  ~SilentChanges() { file_.DoModified = before_; }
+  SilentChanges(const SilentChanges&) = delete;
+
+ private:
+  DicomFile& file_;
+  bool before_;
+};
+
 // The view that every attribute module has of its data object: its own item (the whole data set, or
 // an item of a sequence) and the meta header. Texts are trimmed UTF-8. What is missing reads as
 // empty or 0. Nothing is cached, so that all modules always see the same.
@@ -73,6 +87,8 @@ class TDicomInfo {
   // Items of a sequence: null when there is none; the first one, created where it is missing; a new
   // one at the end.
   DcmItem* GetTagSQ(DcmTagKey sequence, std::uint32_t index = 0) const;
+  std::vector<DcmItem*> ListTagSQ(
+      DcmTagKey sequence) const;  // at once, since finding one is counting
   DcmItem* FirstItem(DcmTagKey sequence);
   DcmItem* AppendItem(DcmTagKey sequence);
   void ClearTagSQ(DcmTagKey sequence);

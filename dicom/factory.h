@@ -20,7 +20,7 @@ std::shared_ptr<TZRDicomObject> ReadDicomObject(std::span<const std::byte> bytes
 std::shared_ptr<TZRDicomObject> ReadStoredDicomObject(std::string_view volume_id,
                                                       std::string_view file_name);
 
-// An empty object of a class, in the transfer syntax that the class is stored in.
+// An empty object of a class.
 std::shared_ptr<TZRDicomObject> CreateEmptyDicomObject(std::string_view sop_class_uid);
 
 // Whoever writes a class of objects registers it in its own file:

@@ -6,6 +6,7 @@
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/dicomtypes/utc_offset.h"
 #include "dicom/factory.h"
+#include "dicom/video.h"
 
 namespace station {
 namespace {
@@ -22,23 +23,25 @@ TZRDicomObject::TZRDicomObject(std::shared_ptr<DicomFile> file)
       StudyAttribute(file),
       SeriesAttribute(file),
       SeriesObjectAttribute(file),
-      VisitAttribute(file) {}
+      VisitAttribute(file),
+      TranscodeToVideo(GetDefaultTranscodeToVideoWithHeaderDicomFile(file->Handle())) {}
 
 void TZRDicomObject::SetAsOld() {
   is_new_ = false;
   File()->Modified = false;
 }
 
-void TZRDicomObject::SetAsNew() {
+void TZRDicomObject::SetAsNew(const std::string& default_utc_offset) {
   if (SeriesAttribute.SeriesInstanceUID().empty()) {
     GenerateNewSeriesInstanceUID();
     SeriesAttribute.SetSeriesNumber(-1);
   }
+  const SilentChanges silent(*File());
   GenerateNewSOPInstanceUID();
   auto& instance = SeriesObjectAttribute;
   instance.InstanceNumber = -1;
   instance.SetFileName({});
-  SetNewCreationDateTime();
+  SetNewCreationDateTime(default_utc_offset);
   instance.ContentDate = instance.InstanceCreationDate;
   instance.ContentTime = instance.InstanceCreationTime;
   instance.AcquisitionDate = instance.InstanceCreationDate;
@@ -77,8 +80,22 @@ std::shared_ptr<TZRDicomObject> TZRDicomObject::Clone() const {
   return copy;
 }
 
+bool TZRDicomObject::ConvertToUTF8CharacterSet() {
+  return DCMConvertToUTF8CharacterSet(Handle());
+}
+
+bool TZRDicomObject::ConvertToOriginalCharacterSet() {
+  return DCMConvertToOriginalCharacterSet(Handle());
+}
+
 std::string TZRDicomObject::TransferSyntaxUID() const {
   return GetTransferSyntaxUID(TransferSyntax());
+}
+
+void TZRDicomObject::SetTransferSyntax(int syntax) {
+  if (syntax == TransferSyntax()) return;
+  DCMSetDICOMXferEnum(Handle(), syntax);
+  File()->SetModified();
 }
 
 }  // namespace station

@@ -46,8 +46,9 @@ class TZRDicomObject {
   bool IsModified() const { return File()->Modified; }
   void SetAsOld();
 
-  // Makes it an object of its own: new SOP instance, created now; a series where it has none.
-  void SetAsNew();
+  // Makes it an object of its own: new SOP instance, created now; a series where it has none. The
+  // offset is that of SetNewCreationDateTime.
+  void SetAsNew(const std::string& default_utc_offset = {});
   void GenerateNewSeriesInstanceUID();
   void GenerateNewSOPInstanceUID();
   // Now, in the object's own UTC offset. `default_utc_offset` ("+0100") is given to one without.
@@ -56,8 +57,19 @@ class TZRDicomObject {
   // A copy with a data set of its own.
   std::shared_ptr<TZRDicomObject> Clone() const;
 
+  // How the object shall be passed on, for whoever does it; scripts may change their minds.
+  std::string StoreTransferSyntax;  // a UID; empty: as it is
+  bool TranscodeToVideo;
+
+  // All texts in UTF-8, and back in the character set that they came in. False when a text can't be
+  // converted; then none is.
+  bool ConvertToUTF8CharacterSet();
+  bool ConvertToOriginalCharacterSet();
+
   std::string TransferSyntaxUID() const;
   int TransferSyntax() const { return DCMGetDICOMXferEnum(Handle()); }
+  // Says how the data set is written, which is no way to change encoded pixels.
+  void SetTransferSyntax(int syntax);
 
   // Changes the transfer syntax. Pixels that are compressed already stay as they are, unless an
   // explicit syntax asks for more; ForceCompressionChange encodes them anew.
@@ -72,8 +84,18 @@ class TZRDicomObject {
 
   // Writes the object as it is to a file. Throws ESaveDicom.
   void SaveToFile(const std::string& path) const;
-  // As a DICOM file in memory.
+  // Below a folder under its FileName, compressed as Save does it, or uncompressed, which leaves
+  // the object as it was. Both count as saving.
+  void ExportToFileSystem(const std::string& folder, const CompressionOptions& options);
+  void UnCompressionExportToFileSystem(const std::string& folder);
+  // With its texts in this character set, and encoded anew when that means another transfer syntax.
+  void ExportCurrentStateToFileSystem(const std::string& path, const std::string& character_set,
+                                      const CompressionOptions& options);
+
+  // As a DICOM file in memory. The second changes the transfer syntax of an image first, unless it
+  // is a video or of single bits; with `recompress` even if that loses something again.
   std::vector<std::byte> ToBytes() const;
+  std::vector<std::byte> ConvertToStream(const CompressionOptions& options, bool recompress);
   // The same without pixels.
   std::vector<std::byte> HeaderToBytes() const;
 
@@ -85,6 +107,8 @@ class TZRDicomObject {
   virtual void Write() {}
 
  private:
+  std::string ExportPath(const std::string& folder) const;
+
   bool is_new_ = false;
 };
 

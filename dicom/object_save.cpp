@@ -23,17 +23,16 @@ bool IsUncompressed(int syntax) {
 }
 
 // Pixels are encoded anew; an object without any can only be written another way.
-void ChangeTransferSyntax(const TZRDicomObject& object, int syntax,
-                          const CompressionOptions& options, bool force) {
+void ChangeTransferSyntax(TZRDicomObject& object, int syntax, const CompressionOptions& options,
+                          bool force) {
   if (DCMHasImagePixels(object.Handle(), 0)) {
     if (!DCMCompressDDO(object.Handle(), syntax, options.JPEGQuality, options.JP2CompRatio, force,
                         /*new_identity=*/false)) {
       LogMsgFmt("TZRDicomObject.Compress - %s stays in transfer syntax %d, not %d",
                 object.SeriesObjectAttribute.SOPInstanceUID(), object.TransferSyntax(), syntax);
     }
-  } else if (IsUncompressed(syntax) && syntax != object.TransferSyntax()) {
-    DCMSetDICOMXferEnum(object.Handle(), syntax);
-    object.File()->SetModified();
+  } else if (IsUncompressed(syntax)) {
+    object.SetTransferSyntax(syntax);
   }
 }
 
@@ -66,7 +65,7 @@ void TZRDicomObject::ForceCompressionChange(const CompressionOptions& options) {
 
 std::string TZRDicomObject::Save(const CompressionOptions& options) {
   Write();
-  DCMConvertToOriginalCharacterSet(Handle());
+  ConvertToOriginalCharacterSet();
   Compress(options);
 
   const std::filesystem::path path = ZRGetTempFileNameWithPrefix("ZRSAVEDICOM", "DCM");
@@ -87,8 +86,60 @@ void TZRDicomObject::SaveToFile(const std::string& path) const {
   }
 }
 
+std::string TZRDicomObject::ExportPath(const std::string& folder) const {
+  return FileBelow(folder, SeriesObjectAttribute.FileName());
+}
+
+void TZRDicomObject::ExportToFileSystem(const std::string& folder,
+                                        const CompressionOptions& options) {
+  Write();
+  Compress(options);
+  SaveToFile(ExportPath(folder));
+  SetAsOld();
+}
+
+void TZRDicomObject::UnCompressionExportToFileSystem(const std::string& folder) {
+  const std::string path = ExportPath(folder);
+  const DicomFile copy(DCMCopyFileFormat(Handle()));
+  if (DCMHasImagePixels(copy.Handle(), 0)) {
+    DCMCompressDDO(copy.Handle(), QUENNIC_SYNTAX_EXPLICIT, 0, 0, /*force=*/true,
+                   /*new_identity=*/false);
+  } else {
+    DCMSetDICOMXferEnum(copy.Handle(), QUENNIC_SYNTAX_EXPLICIT);
+  }
+  if (DCMGetDICOMXferEnum(copy.Handle()) != QUENNIC_SYNTAX_EXPLICIT ||
+      !DCMSaveDDO(copy.Handle(), path.c_str())) {
+    throw ESaveDicom("Could not save dicom object " + SeriesObjectAttribute.FileName());
+  }
+  SetAsOld();
+}
+
+void TZRDicomObject::ExportCurrentStateToFileSystem(const std::string& path,
+                                                    const std::string& character_set,
+                                                    const CompressionOptions& options) {
+  Write();
+  if (!DCMConvertToCharacterSet(Handle(), character_set.c_str())) {
+    LogMsgFmt("TZRDicomObject.ExportCurrentStateToFileSystem - %s can't hold all texts",
+              character_set);
+  }
+  if (!options.TransferSyntaxUID.empty() && options.TransferSyntaxUID != TransferSyntaxUID()) {
+    ForceCompressionChange(options);
+  }
+  SaveToFile(path);
+}
+
 std::vector<std::byte> TZRDicomObject::ToBytes() const {
   return Encode(Handle());
+}
+
+std::vector<std::byte> TZRDicomObject::ConvertToStream(const CompressionOptions& options,
+                                                       bool recompress) {
+  const int syntax = GetTransferSyntaxFromUID(options.TransferSyntaxUID);
+  if (syntax != QUENNIC_SYNTAX_UNKNOWN && !IsVideoTransferSyntax(TransferSyntax()) &&
+      DicomInfo().GetTagUint16({0x0028, 0x0100}) > 1 && DCMHasImagePixels(Handle(), 0)) {
+    ChangeTransferSyntax(*this, syntax, options, recompress);
+  }
+  return ToBytes();
 }
 
 std::vector<std::byte> TZRDicomObject::HeaderToBytes() const {

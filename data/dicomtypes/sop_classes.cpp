@@ -22,6 +22,17 @@ bool IsProjectionRadiographySOPClass(std::string_view uid) {
   return std::ranges::find(kClasses, uid) != std::end(kClasses);
 }
 
+bool IsMammographySOPClass(std::string_view uid) {
+  constexpr std::string_view kClasses[] = {
+      "1.2.840.10008.5.1.4.1.1.1.2",     // for presentation
+      "1.2.840.10008.5.1.4.1.1.1.2.1",   // for processing
+      "1.2.840.10008.5.1.4.1.1.13.1.3",  // tomosynthesis
+      "1.2.840.10008.5.1.4.1.1.13.1.4",  // its projections
+      "1.2.840.10008.5.1.4.1.1.13.1.5",
+  };
+  return std::ranges::find(kClasses, uid) != std::end(kClasses);
+}
+
 bool IsUltrasoundSOPClass(std::string_view uid) {
   constexpr std::string_view kClasses[] = {
       "1.2.840.10008.5.1.4.1.1.3",    // several frames, retired

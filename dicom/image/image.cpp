@@ -4,6 +4,7 @@
 #include "dicom/factory.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/numbers.h"
 #include "platform/version.h"
 
 namespace station {
@@ -28,20 +29,10 @@ const DicomClass<TZRDicomImage> images{
     "1.2.840.10008.5.1.4.1.1.77.1.2.1", "1.2.840.10008.5.1.4.1.1.77.1.4.1",
 };
 
-// Projection and mammography images, and ultrasound.
-const DicomClass<TZRDicomImage> images_without_special_tools{
-    "1.2.840.10008.5.1.4.1.1.1",   "1.2.840.10008.5.1.4.1.1.1.1",   "1.2.840.10008.5.1.4.1.1.1.1.1",
-    "1.2.840.10008.5.1.4.1.1.1.2", "1.2.840.10008.5.1.4.1.1.1.2.1", "1.2.392.200036.9125.1.1.2",
-    "1.2.840.10008.5.1.4.1.1.3",   "1.2.840.10008.5.1.4.1.1.3.1",   "1.2.840.10008.5.1.4.1.1.6",
-    "1.2.840.10008.5.1.4.1.1.6.1",
-};
-
 const DicomClass<TZRDicomEnhancedImage> enhanced_images{
     "1.2.840.10008.5.1.4.1.1.4.1",    "1.2.840.10008.5.1.4.1.1.12.1.1",
     "1.2.840.10008.5.1.4.1.1.12.2.1", "1.2.840.10008.5.1.4.1.1.130",
     "1.2.840.10008.5.1.4.1.1.2.1",    "1.2.840.10008.5.1.4.1.1.77.1.5.4",
-    "1.2.840.10008.5.1.4.1.1.13.1.3", "1.2.840.10008.5.1.4.1.1.13.1.4",
-    "1.2.840.10008.5.1.4.1.1.13.1.5",
 };
 
 }  // namespace
@@ -50,8 +41,24 @@ TZRDicomImage::TZRDicomImage(std::shared_ptr<DicomFile> file, bool is_enhanced)
     : TZRDicomObject(file), ImageAttribute(file, is_enhanced), EquipmentAttribute(file) {}
 
 const TZRImagePlane& TZRDicomImage::ImagePlane() const {
-  if (!plane_) plane_.emplace(ImageAttribute);
+  if (!plane_ || plane_changes_ != File()->Changes) {
+    plane_.emplace(ImageAttribute);
+    plane_changes_ = File()->Changes;
+  }
   return *plane_;
+}
+
+std::string TZRDicomImage::GetAnnotationString(DcmTagKey tag, int frame) const {
+  constexpr DcmTagKey kProjectionDetails{0x0018, 0x9507}, kSliceLocation{0x0020, 0x1041};
+  std::string text = DicomInfo().GetDICOMStr(tag);
+  if (!text.empty() || !ImageAttribute.Groups().IsEnhanced()) return text;
+  text = TDicomInfo(File(), DicomInfo().GetTagSQ(kProjectionDetails)).GetTagStr(tag);
+  if (text.empty()) text = ImageAttribute.Groups().Shared().GetTagStrNested(tag);
+  if (text.empty()) text = ImageAttribute.Groups().OfFrame(frame).GetTagStrNested(tag);
+  if (text.empty() && tag == kSliceLocation && ImagePlane().GetValidImagePlane(frame)) {
+    text = FloatToStrFixedFormat(ImagePlane().GetSliceNormalPosition(frame));
+  }
+  return text;
 }
 
 int TZRDicomImage::GetDefaultTransferSyntax() const {

@@ -18,9 +18,14 @@ class TZRDicomImage : public TZRDicomObject {
   TZRImageAttribute ImageAttribute;
   TZREquipmentAttribute EquipmentAttribute;
 
-  // Made when it is asked for first.
+  // As the data set is now: good until it changes.
   const TZRImagePlane& ImagePlane() const;
   std::vector<TZROverlayAttribute> Overlays() const { return ReadOverlays(DicomInfo()); }
+
+  // An attribute as the user reads it beside a frame, wherever the image keeps it.
+  std::string GetAnnotationString(DcmTagKey tag, int frame) const;
+  // What the direction of its slices is called, given the letters that were worked out.
+  virtual std::string GetSliceDirectionLabel(const std::string& label) const { return label; }
 
  protected:
   TZRDicomImage(std::shared_ptr<DicomFile> file, bool is_enhanced);
@@ -29,6 +34,7 @@ class TZRDicomImage : public TZRDicomObject {
 
  private:
   mutable std::optional<TZRImagePlane> plane_;
+  mutable std::uint64_t plane_changes_ = 0;  // of the file when the plane was read
 };
 
 // An image whose frames have functional groups.

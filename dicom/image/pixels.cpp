@@ -381,6 +381,28 @@ void TZRImageAttribute::CopyDBAttribute(const TZRImageAttribute& source) {
   }
   EchoNumber = source.EchoNumber;
   SetImageLaterality(source.ImageLaterality());
+  for (const DcmTagKey sequence : {kAnatomicRegion, kAnatomicRegionModifier,
+                                   kPrimaryAnatomicStructure, kPrimaryAnatomicStructureModifier}) {
+    const CodedEntry code = source.Anatomy(sequence);
+    if (code.Code != Anatomy(sequence).Code) SetAnatomy(sequence, code);
+  }
+  if (groups_.IsEnhanced() && source.groups_.IsEnhanced()) CopyFrameValues(source);
+}
+
+void TZRImageAttribute::CopyFrameValues(const TZRImageAttribute& source) {
+  constexpr std::pair<DcmTagKey, DcmTagKey> kValues[] = {
+      {macro::kMREcho, {0x0018, 0x9082}},        // effective echo time
+      {macro::kFrameContent, {0x0020, 0x9056}},  // stack
+      {macro::kFrameContent, {0x0020, 0x9057}},  // position in it
+  };
+  for (int frame = 0; frame < source.NumberOfFrames() && frame < NumberOfFrames(); ++frame) {
+    for (const auto& [macro, tag] : kValues) {
+      const std::string value = source.groups_.Read(macro, frame).GetTagStr(tag);
+      if (!value.empty() && value != groups_.Read(macro, frame).GetTagStr(tag)) {
+        groups_.Write(macro, frame).SetTagStr(tag, value);
+      }
+    }
+  }
 }
 
 }  // namespace station

@@ -138,6 +138,7 @@ struct TZRImageAttribute : TDicomInfo {
 
  private:
   int IconValue(DcmTagKey tag) const;
+  void CopyFrameValues(const TZRImageAttribute& source);
 
   FrameGroups groups_;
 };

@@ -3,11 +3,15 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
+#include <string_view>
+#include <tuple>
 #include <utility>
 
 namespace station {
 namespace {
 
+constexpr DcmTagKey kFrameOfReferenceUID{0x0020, 0x0052};
 constexpr DcmTagKey kImagePosition{0x0020, 0x0032};
 constexpr DcmTagKey kImageOrientation{0x0020, 0x0037};
 
@@ -22,10 +26,62 @@ bool IsOrthonormal(const Float64Cosines& o) {
          std::abs(DotProduct3D(o.Row, o.Column)) < 0.1;
 }
 
+// Directions as a matrix turns them that has its y axis pointing up.
+Float64Cosines Turn(const Float64Cosines& o, const TAffineMatrix& m) {
+  return {o.Row * m.eM11 - o.Column * m.eM21, o.Column * m.eM22 - o.Row * m.eM12, o.Normal};
+}
+
+// The positive direction of each axis, and the other one.
+constexpr std::string_view kAxes[] = {"LR", "PA", "HF"};
+
+std::array<double, 3> Parts(const Float64Triple& v) {
+  return {v.X, v.Y, v.Z};
+}
+
+// The letters that a vector points to, and the ones behind it.
+std::pair<std::string, std::string> Letters(const Float64Triple& vector, double threshold) {
+  const std::array parts = Parts(vector);
+  std::array order = {0, 1, 2};
+  std::ranges::stable_sort(order, std::greater(), [&](int k) { return std::abs(parts[k]); });
+  std::pair<std::string, std::string> letters;
+  for (const int k : order) {
+    if (std::abs(parts[k]) <= threshold) break;
+    const bool is_positive = parts[k] > 0;
+    letters.first += kAxes[k][is_positive ? 0 : 1];
+    letters.second += kAxes[k][is_positive ? 1 : 0];
+  }
+  return letters;
+}
+
+// "LF" points left, and a little to the feet. Nothing for what isn't made of such letters.
+std::optional<Float64Triple> DirectionOf(std::string_view letters) {
+  std::array<double, 3> parts{};
+  double length = 1;
+  for (const char letter : letters.substr(0, 2)) {
+    for (int k = 0; k < 3; ++k) {
+      const std::size_t sign = kAxes[k].find(letter);
+      if (sign != std::string_view::npos) parts[k] = sign == 0 ? length : -length;
+    }
+    if (parts == std::array<double, 3>{}) return std::nullopt;
+    length = 0.03;
+  }
+  return Float64Triple{parts[0], parts[1], parts[2]};
+}
+
+std::optional<Float64Cosines> OrientationFromPatientOrientation(
+    const std::vector<std::string>& letters) {
+  if (letters.size() < 2) return std::nullopt;
+  const auto row = DirectionOf(letters[0]);
+  const auto column = DirectionOf(letters[1]);
+  if (!row || !column) return std::nullopt;
+  return Float64Cosines{*row, *column, CrossProduct3D(*row, *column)};
+}
+
 }  // namespace
 
 TZRImagePlane::TZRImagePlane(const TZRImageAttribute& image)
-    : frame_of_reference_(image.GetTagStr({0x0020, 0x0052})),
+    : frame_of_reference_(image.GetTagStr(kFrameOfReferenceUID)),
+      patient_orientation_(image.GetTagStrArray({0x0020, 0x0020})),
       rows_(image.Rows()),
       columns_(image.Columns()),
       frames_(image.NumberOfFrames()) {
@@ -116,6 +172,34 @@ bool TZRImagePlane::SegmentCrossesPlane(const Float64Triple& a, const Float64Tri
          0;
 }
 
+PatientDirections TZRImagePlane::GetPatientOrientationAnnotation(const TAffineMatrix& matrix,
+                                                                 int frame) const {
+  std::optional<Float64Cosines> shown =
+      GetValidImagePlane(frame) ? At(frame).orientation
+                                : OrientationFromPatientOrientation(patient_orientation_);
+  if (!shown) return {};
+  shown = Turn(*shown, matrix);
+  const double threshold = kObliqueThreshold * VectorLength3D(shown->Normal);
+  PatientDirections directions;
+  std::tie(directions.Right, directions.Left) = Letters(shown->Row, threshold);
+  std::tie(directions.Bottom, directions.Top) = Letters(shown->Column, threshold);
+  std::tie(directions.Into, directions.OutOf) = Letters(shown->Normal, threshold);
+  return directions;
+}
+
+TZRImagePlane::Place TZRImagePlane::TransformOrientation(const TAffineMatrix& matrix,
+                                                         int frame) const {
+  const Frame& f = At(frame);
+  // From the middle of the first pixel to that of the image.
+  const double right = (columns_ - 1) * f.spacing.Column / 2;
+  const double down = (rows_ - 1) * f.spacing.Row / 2;
+  const Float64Triple middle = f.position + f.orientation.Row * right + f.orientation.Column * down;
+  const Float64Cosines turned = Turn(f.orientation, matrix);
+  const double new_right = std::abs(matrix.eM11) * right + std::abs(matrix.eM21) * down;
+  const double new_down = std::abs(matrix.eM12) * right + std::abs(matrix.eM22) * down;
+  return {middle - turned.Row * new_right - turned.Column * new_down, turned};
+}
+
 std::optional<TFloat64Line> TZRImagePlane::GetScoutLine(const TZRImagePlane& source,
                                                         int source_frame, int frame,
                                                         int degree_tolerance) const {
@@ -149,6 +233,28 @@ std::optional<TFloat64Line> TZRImagePlane::GetScoutLine(const TZRImagePlane& sou
   const TFloat64Line line(MidPoint(corners[a], corners[b]), MidPoint(corners[c], corners[z]));
   if (!LineIntersectsRect(TFloat64Rect(0, 0, columns_, rows_), line)) return std::nullopt;
   return line;
+}
+
+void SetImagePlace(TZRImageAttribute& image, int frame, const TZRImagePlane::Place& place) {
+  constexpr int kDigits = 7;
+  const Float64Triple &p = place.Position, &r = place.Orientation.Row,
+                      &c = place.Orientation.Column;
+  image.Groups()
+      .Write(macro::kPlanePosition, frame)
+      .SetTagFloatArray(kImagePosition, {p.X, p.Y, p.Z}, kDigits);
+  image.Groups()
+      .Write(macro::kPlaneOrientation, frame)
+      .SetTagFloatArray(kImageOrientation, {r.X, r.Y, r.Z, c.X, c.Y, c.Z}, kDigits);
+}
+
+void CopyImagePlane(const TZRImagePlane& source, TZRImageAttribute& target) {
+  target.SetTagStr(kFrameOfReferenceUID, source.FrameOfReferenceUID());
+  const int frames = target.Groups().IsEnhanced() ? target.NumberOfFrames() : 1;
+  for (int frame = 0; frame < frames; ++frame) {
+    if (!source.GetValidImagePlane(frame)) continue;
+    SetImagePlace(target, frame,
+                  {source.ImagePositionPatient(frame), source.ImageOrientationPatient(frame)});
+  }
 }
 
 }  // namespace station

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "dicom/image/pixels.h"
+#include "foundation/affine.h"
 #include "foundation/geometry.h"
 
 namespace station {
@@ -14,6 +15,12 @@ struct Float64Cosines {
   Float64Triple Row;
   Float64Triple Column;
   Float64Triple Normal;
+};
+
+// Letters of the patient's directions (L, R, P, A, H, F) at the edges of a picture, strongest
+// first, and of those into it and out of it. Empty where they aren't known.
+struct PatientDirections {
+  std::string Right, Bottom, Left, Top, Into, OutOf;
 };
 
 enum TZRImagePlaneType { ptNone = -1, ptOblique, ptSagittal, ptCoronal, ptAxial };
@@ -44,6 +51,17 @@ class TZRImagePlane {
   double DistanceFromVector(const Float64Triple& point, int frame) const;  // -1 without a plane
   bool SegmentCrossesPlane(const Float64Triple& a, const Float64Triple& b, int frame) const;
 
+  // The letters for a frame that is shown turned and mirrored as the matrix says, its y axis
+  // pointing up. An image without a plane may still name the directions of its edges.
+  PatientDirections GetPatientOrientationAnnotation(const TAffineMatrix& matrix, int frame) const;
+
+  // Where a frame lies when its pixels are turned and mirrored by right angles: around its middle.
+  struct Place {
+    Float64Triple Position;
+    Float64Cosines Orientation;
+  };
+  Place TransformOrientation(const TAffineMatrix& matrix, int frame) const;
+
   // The line in which a frame of another image cuts this one, in pixels. Nothing unless both planes
   // stand on each other within a tolerance in degrees, and the line meets the image.
   std::optional<TFloat64Line> GetScoutLine(const TZRImagePlane& source, int source_frame, int frame,
@@ -59,9 +77,14 @@ class TZRImagePlane {
   const Frame& At(int frame) const;
 
   std::string frame_of_reference_;
+  std::vector<std::string> patient_orientation_;  // of rows and columns, in letters
   int rows_;
   int columns_;
   std::vector<Frame> frames_;
 };
+
+// Puts a frame into the patient, or an image where another one lies.
+void SetImagePlace(TZRImageAttribute& image, int frame, const TZRImagePlane::Place& place);
+void CopyImagePlane(const TZRImagePlane& source, TZRImageAttribute& target);
 
 }  // namespace station

@@ -10,12 +10,11 @@
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/patient_registration.h"
 #include "dicom/import/station_time.h"
+#include "dicom/parent_info_object.h"
 #include "foundation/text.h"
 
 namespace station {
 namespace {
-
-constexpr std::string_view kParentInfoClass = "1.2.999.424242.1.1.5";
 
 template <class Module, std::size_t size>
 void Copy(const DbRow& row, Module& module,
@@ -146,7 +145,7 @@ std::optional<ParentInfo> ReadParentInfo(DbConnection& connection,
       FindPatient(connection, study->AsInteger("INTERNALPATIENTID"));
   if (!patient || patient->IsNull("PATIENTID")) return std::nullopt;
 
-  const auto object = CreateEmptyDicomObject(kParentInfoClass);
+  const auto object = CreateEmptyDicomObject(TZRDicomParentInfo::kSOPClassUID);
   auto& instance = object->SeriesObjectAttribute;
   instance.SpecificCharacterSet = "ISO_IR 192";
   const int utc_offset =

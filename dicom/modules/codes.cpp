@@ -43,7 +43,7 @@ void WriteCode(TDicomInfo& place, DcmTagKey sequence, const CodedEntry& entry) {
 
 std::vector<CodedEntry> CodeSequence::Items() const {
   std::vector<CodedEntry> entries;
-  for (std::uint32_t i = 0; DcmItem* item = module_->GetTagSQ(sequence_, i); ++i) {
+  for (DcmItem* item : module_->ListTagSQ(sequence_)) {
     const TDicomInfo info(module_->File(), item);
     CodedEntry entry{info.GetTagStr(kCodeValue), info.GetTagStr(kCodeMeaning),
                      info.GetTagStr(kCodingSchemeDesignator)};

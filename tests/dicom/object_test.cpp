@@ -6,7 +6,8 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/factory.h"
-#include "dicom/image/image.h"
+#include "dicom/image/mammography.h"
+#include "dicom/parent_info_object.h"
 #include "foundation/files.h"
 
 namespace station {
@@ -46,6 +47,22 @@ TEST(Attribute, ReadsAndWritesByItsRules) {
   EXPECT_FALSE(patient.TagExists({0x0010, 0x0101})) << "reading creates nothing";
   patient.PatientsPrimaryLanguage = "de";
   EXPECT_EQ(patient.PatientsPrimaryLanguage(), "de");
+  patient.PatientsPrimaryLanguage = "";
+  EXPECT_FALSE(TDicomInfo(object->File(), patient.GetTagSQ({0x0010, 0x0101})).TagExists({8, 0x100}))
+      << "a code must not be empty";
+
+  patient.SetTagStr({0x0010, 0x1020}, "-1");
+  EXPECT_EQ(patient.PatientsSize(), 0);
+}
+
+TEST(Code, TakesTheOldMeaningWithIt) {
+  auto image = MakeImage(kCT);
+  auto& attribute = image->ImageAttribute;
+  attribute.SetAnatomy(attribute.kAnatomicRegion, {"T-D3000", "Chest", "SRT"});
+  attribute.SetAnatomy(attribute.kAnatomicRegion, {"T-D4000", "", "SRT"});
+  EXPECT_EQ(attribute.Anatomy(attribute.kAnatomicRegion), (CodedEntry{"T-D4000", "", "SRT"}));
+  attribute.SetAnatomy(attribute.kAnatomicRegion, {});
+  EXPECT_FALSE(attribute.TagExists(attribute.kAnatomicRegion));
 }
 
 TEST(Attribute, OnlyChangesAreNoted) {
@@ -95,6 +112,18 @@ TEST(Object, ANewIdentityKeepsTheSeries) {
             object->SeriesObjectAttribute.ContentDate());
 }
 
+TEST(Object, ANewIdentityIsNoChangeOfTheUsers) {
+  auto object = CreateEmptyDicomObject(kCT);
+  object->SeriesAttribute.SeriesInstanceUID = "1.2.3";
+  int changes = 0;
+  object->File()->OnModified = [&] { ++changes; };
+  object->SetAsNew("+0200");
+  EXPECT_EQ(changes, 0);
+  EXPECT_EQ(object->SeriesObjectAttribute.UTCOffset(), "+0200");
+  object->StudyAttribute.StudyID = "7";
+  EXPECT_EQ(changes, 1);
+}
+
 TEST(Object, ACopyLivesOnItsOwn) {
   std::shared_ptr<TZRDicomObject> copy;
   {
@@ -124,6 +153,51 @@ TEST(Object, IsStoredAndReadFromAVolume) {
   std::filesystem::remove_all(root);
 }
 
+TEST(Object, IsExportedWithoutBeingChanged) {
+  const auto folder = ZRGetUniqueFileName("export", TempBaseFolder(), "");
+  auto object = CreateEmptyDicomObject("1.2.840.10008.5.1.4.1.1.66");
+  object->SetTransferSyntax(QUENNIC_SYNTAX_DEFLATED);
+  object->SeriesObjectAttribute.SetFileName("A\\B.dcm");
+  object->UnCompressionExportToFileSystem(folder.string());
+  EXPECT_EQ(object->TransferSyntax(), QUENNIC_SYNTAX_DEFLATED);
+  EXPECT_EQ(ReadDicomObject(folder / "A/B.dcm")->TransferSyntax(), QUENNIC_SYNTAX_EXPLICIT);
+  object->SeriesObjectAttribute.SetFileName("..\\C.dcm");
+  EXPECT_THROW(object->ExportToFileSystem(folder.string(), {}), EZRDiskException);
+  std::filesystem::remove_all(folder);
+}
+
+TEST(ParentInfo, IsStoredUncompressed) {
+  auto object = CreateEmptyDicomObject(TZRDicomParentInfo::kSOPClassUID);
+  ASSERT_TRUE(std::dynamic_pointer_cast<TZRDicomParentInfo>(object));
+  object->SetTransferSyntax(QUENNIC_SYNTAX_DEFLATED);
+  object->Compress({});
+  EXPECT_EQ(object->TransferSyntax(), QUENNIC_SYNTAX_EXPLICIT);
+}
+
+TEST(Video, IsWhatNobodyMeasures) {
+  constexpr const char* kUltrasound = "1.2.840.10008.5.1.4.1.1.3.1";
+  const struct {
+    const char* sop_class;
+    int syntax;
+    int frames;
+    const char* lossy;
+    bool expected;
+  } cases[] = {{kUltrasound, QUENNIC_SYNTAX_EXPLICIT, 9, "", true},
+               {kUltrasound, QUENNIC_SYNTAX_EXPLICIT, 1, "", false},
+               {kCT, QUENNIC_SYNTAX_EXPLICIT, 9, "", false},
+               {kCT, QUENNIC_SYNTAX_EXPLICIT, 9, "01", true},
+               {kCT, QUENNIC_SYNTAX_JPEG_BASELINE, 9, "", true},
+               {kCT, QUENNIC_SYNTAX_MPEG2_MAIN_LEVEL, 1, "", true}};
+  for (const auto& c : cases) {
+    auto image = MakeImage(c.sop_class, c.frames);
+    image->ImageAttribute.FrameIncrementPointer = "(0018,1063)";
+    image->SeriesObjectAttribute.LossyImageCompression = c.lossy;
+    image->SetTransferSyntax(c.syntax);
+    EXPECT_EQ(CreateDicomObject(image->File())->TranscodeToVideo, c.expected)
+        << c.sop_class << ' ' << c.syntax << ' ' << c.frames;
+  }
+}
+
 TEST(Image, SpacingComesFromTheDetectorWhereThePatientsIsMissing) {
   auto image = MakeImage(kCT);
   image->ImageAttribute.SetTagStr({0x0018, 0x1164}, "0.2\\0.2");
@@ -146,6 +220,31 @@ TEST(EnhancedImage, ChangingOneFrameLeavesTheOthers) {
   EXPECT_THAT(attribute.WindowCenter(1), ElementsAre(50));
   EXPECT_THAT(attribute.WindowWidth(1), ElementsAre(1));
   EXPECT_THAT(attribute.WindowCenter(2), ElementsAre(40));
+}
+
+TEST(EnhancedImage, FindsFramesAfterTheirGroupsWereRemoved) {
+  auto image = MakeImage<TZRDicomEnhancedImage>(kEnhancedCT, 3);
+  auto& attribute = image->ImageAttribute;
+  attribute.SetPixelSpacing(2, {0.3, 0.4});
+  attribute.Groups().Write(macro::kPixelMeasures, 2).SetTagStr({0x0018, 0x0050}, "5");
+  EXPECT_EQ(image->GetAnnotationString({0x0018, 0x0050}, 2), "5");
+  EXPECT_EQ(image->GetAnnotationString({0x0018, 0x0050}, 1), "");
+  attribute.RemoveTag({0x5200, 0x9230});
+  EXPECT_FALSE(attribute.PixelSpacing(2).IsValid());
+  attribute.SetPixelSpacing(2, {0.5, 0.5});
+  EXPECT_EQ(attribute.PixelSpacing(2).Row, 0.5);
+}
+
+TEST(Image, TellsMeasuredValuesWhereBothPartsAreThere) {
+  auto image = MakeImage(kCT);
+  auto& attribute = image->ImageAttribute;
+  EXPECT_FALSE(attribute.RealWorldValueMapping(0));
+  TDicomInfo item(image->File(), attribute.FirstItem({0x0040, 0x9096}));
+  item.SetTagStr({0x0040, 0x9225}, "0.5");
+  EXPECT_FALSE(attribute.RealWorldValueMapping(0)->SlopeAndIntercept);
+  item.SetTagStr({0x0040, 0x9224}, "-7");
+  EXPECT_EQ(attribute.RealWorldValueMapping(0)->SlopeAndIntercept->Intercept, -7);
+  EXPECT_FALSE(attribute.RealWorldValueMapping(0)->FirstAndLastValueMapped);
 }
 
 std::shared_ptr<TZRDicomImage> MakeSlice(const char* position, const char* orientation) {
@@ -181,6 +280,70 @@ TEST(Plane, DrawsTheLineWhereSlicesCross) {
   EXPECT_NEAR(line->Pt2.Y, 50, 1e-9);
   EXPECT_NEAR(std::abs(line->Pt1.X - line->Pt2.X), 200, 1e-9);
   EXPECT_FALSE(axial->ImagePlane().GetScoutLine(axial->ImagePlane(), 0, 0, 90));
+}
+
+constexpr TAffineMatrix kClockwise{0, -1, 1, 0, 0, 0};
+constexpr TAffineMatrix kMirrored{-1, 0, 0, 1, 0, 0};
+
+std::string Edges(const PatientDirections& d) {
+  return d.Right + ' ' + d.Bottom + ' ' + d.Left + ' ' + d.Top + ' ' + d.Into + ' ' + d.OutOf;
+}
+
+TEST(Plane, NamesTheEdgesOfThePicture) {
+  const auto axial = MakeSlice("0\\0\\0", "1\\0\\0\\0\\1\\0");
+  EXPECT_EQ(Edges(axial->ImagePlane().GetPatientOrientationAnnotation({}, 0)), "L P R A H F");
+  EXPECT_EQ(Edges(axial->ImagePlane().GetPatientOrientationAnnotation(kClockwise, 0)),
+            "A L P R H F");
+  EXPECT_EQ(Edges(axial->ImagePlane().GetPatientOrientationAnnotation(kMirrored, 0)),
+            "R P L A H F");
+  const auto tilted = MakeSlice("0\\0\\0", "0.8\\0.6\\0\\0\\0\\-1");
+  EXPECT_EQ(tilted->ImagePlane().GetPatientOrientationAnnotation({}, 0).Right, "L");
+
+  auto projection = MakeImage(kCT);  // without a plane
+  const struct {
+    const char* orientation;
+    const char* expected;
+  } cases[] = {
+      {"L\\P", "L P R A H F"}, {"A\\FL", "A F P H L R"}, {"L", "     "}, {"X\\P", "     "}};
+  for (const auto& c : cases) {
+    projection->DicomInfo().SetTagStr({0x0020, 0x0020}, c.orientation);
+    EXPECT_EQ(Edges(projection->ImagePlane().GetPatientOrientationAnnotation({}, 0)), c.expected);
+  }
+}
+
+// What is turned stays where it is in the patient.
+TEST(Plane, TurnedPixelsKeepTheirPlace) {
+  const auto image = MakeSlice("-100\\-100\\50", "1\\0\\0\\0\\1\\0");
+  const TZRImagePlane before = image->ImagePlane();
+  EXPECT_EQ(before.TransformOrientation(kClockwise, 0).Position, before.GetWorldVector({0, 99}, 0));
+  EXPECT_EQ(before.TransformOrientation(kMirrored, 0).Position, before.GetWorldVector({199, 0}, 0));
+
+  SetImagePlace(image->ImageAttribute, 0, before.TransformOrientation(kMirrored, 0));
+  EXPECT_EQ(image->ImagePlane().GetWorldVector({199, 0}, 0), before.ImagePositionPatient(0));
+}
+
+TEST(Mammogram, IsTurnedUntilItLiesAsExpected) {
+  const struct {
+    const char *view, *laterality;
+    bool in_anatomical_position;
+    PatientDirections shown;
+    std::optional<MGOrientationFix> expected;
+  } cases[] = {
+      {"MLO", "R", true, {"H", "A", "F", "P", "", ""}, MGOrientationFix{270, false}},
+      {"MLO", "R", true, {"A", "F", "P", "H", "", ""}, std::nullopt},
+      {"CC", "R", false, {"A", "L", "P", "R", "", ""}, MGOrientationFix{0, true}},
+      {"CC", "L", true, {"A", "L", "P", "R", "", ""}, MGOrientationFix{180, false}},
+      {"CV", "", true, {"R", "H", "L", "F", "", ""}, MGOrientationFix{180, true}},
+      {"CC", "", true, {"A", "L", "P", "R", "", ""}, std::nullopt},
+      {"", "R", true, {"A", "L", "P", "R", "", ""}, std::nullopt},
+  };
+  for (const auto& c : cases) {
+    const auto fix = DecideOrientationFix(c.view, c.laterality, c.in_anatomical_position, c.shown);
+    ASSERT_EQ(fix.has_value(), c.expected.has_value()) << c.view << c.laterality;
+    if (!fix) continue;
+    EXPECT_EQ(fix->RotationAngle, c.expected->RotationAngle) << c.view << c.laterality;
+    EXPECT_EQ(fix->HFlip, c.expected->HFlip) << c.view << c.laterality;
+  }
 }
 
 TEST(Overlays, TheShutterCoversWithItsGray) {

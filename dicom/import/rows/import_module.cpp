@@ -5,6 +5,7 @@
 
 #include "data/dicomtypes/dicom_errors.h"
 #include "dicom/import/rows/object_import.h"
+#include "dicom/parent_info_object.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
 #include "foundation/log.h"
@@ -12,9 +13,6 @@
 
 namespace station {
 namespace {
-
-// Carries demographics for a series; it is no object to be stored.
-constexpr const char* kParentInfoClass = "1.2.999.424242.1.1.5";
 
 // Whether another attempt can end differently: somebody else was writing the same rows.
 bool MayPass(const std::exception& failure) {
@@ -55,7 +53,7 @@ RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZR
     import.ProcessStudyInfo();
     import.ProcessSeriesInfo();
   }
-  if (object.SeriesObjectAttribute.SOPClassUID() != kParentInfoClass) {
+  if (object.SeriesObjectAttribute.SOPClassUID() != TZRDicomParentInfo::kSOPClassUID) {
     import.ProcessSeriesObjectInfo();
     ProcessKindInfo(connection, object, import.StudyUTCOffset());
   }

@@ -5,8 +5,9 @@
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/dicom_file_system.h"
-#include "dicom/image/image.h"
+#include "dicom/image/mammography.h"
 #include "dicom/import/rows/object_import.h"
+#include "dicom/video.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 
@@ -14,17 +15,6 @@ namespace station {
 namespace {
 
 constexpr int kMixedPlanes = 4;  // as the type of an image plane
-
-bool IsMammogram(const std::string& sop_class) {
-  return sop_class.starts_with("1.2.840.10008.5.1.4.1.1.1.2") ||
-         sop_class.starts_with("1.2.840.10008.5.1.4.1.1.13.1.");
-}
-
-// The code of the first item of a sequence; empty without one.
-std::string CodeOf(const TDicomInfo& place, DcmTagKey sequence) {
-  DcmItem* item = place.GetTagSQ(sequence);
-  return item ? TDicomInfo(place.File(), item).GetTagStr({0x0008, 0x0100}) : std::string();
-}
 
 void AssignPlane(DbRow& row, const TZRImagePlane& plane, int frame) {
   const Float64Triple position = plane.ImagePositionPatient(frame);
@@ -146,18 +136,18 @@ void ObjectImport::ProcessImageInfo() {
   row.AssignFieldValue("LOSSYRATIO", std::lround(attribute.LossyImageCompressionRatio()));
   const TZRImageAttribute& pixels = image->ImageAttribute;
   const int frames = pixels.NumberOfFrames();
-  const TDicomInfo anatomy = pixels.Groups().Read(macro::kFrameAnatomy, 0);
-  const std::pair<const char*, std::string> texts[] = {
-      {"ANATOMICREGION", CodeOf(anatomy, {0x0008, 0x2218})},
-      {"ANATOMICREGIONMOD", CodeOf(anatomy, {0x0008, 0x2220})},
-      {"PRIANATOMICSTRUCT", CodeOf(anatomy, {0x0008, 0x2228})},
-      {"PRIANATOMICSTRUMOD", CodeOf(anatomy, {0x0008, 0x2230})},
-      {"FRAMETIMEVECTOR", pixels.FrameTimeVectorStr()}};
-  for (const auto& [column, text] : texts) row.AssignFieldValue(column, text);
-  if (IsMammogram(attribute.SOPClassUID())) {
-    row.AssignFieldValue("VIEWCODE", CodeOf(pixels, {0x0054, 0x0220}));
-    const TDicomInfo view(pixels.File(), pixels.GetTagSQ({0x0054, 0x0220}));
-    row.AssignFieldValue("VIEWMODCODE", CodeOf(view, {0x0054, 0x0222}));
+  const std::pair<const char*, DcmTagKey> codes[] = {
+      {"ANATOMICREGION", pixels.kAnatomicRegion},
+      {"ANATOMICREGIONMOD", pixels.kAnatomicRegionModifier},
+      {"PRIANATOMICSTRUCT", pixels.kPrimaryAnatomicStructure},
+      {"PRIANATOMICSTRUMOD", pixels.kPrimaryAnatomicStructureModifier}};
+  for (const auto& [column, sequence] : codes) {
+    row.AssignFieldValue(column, pixels.Anatomy(sequence).Code);
+  }
+  row.AssignFieldValue("FRAMETIMEVECTOR", pixels.FrameTimeVectorStr());
+  if (const auto* mammogram = dynamic_cast<const TZRDicomMGImage*>(image)) {
+    row.AssignFieldValue("VIEWCODE", mammogram->ViewCode().Code);
+    row.AssignFieldValue("VIEWMODCODE", mammogram->ViewModifierCode().Code);
     row.AssignFieldValue("IMAGELATERALITY", pixels.ImageLaterality());
   }
   const std::pair<const char*, int> numbers[] = {
@@ -191,7 +181,9 @@ void ObjectImport::ProcessFrames() {
   if (frames < 2) return;
   const std::string uid = instance_->AsString("SOPINSTANCEUID");
   std::vector<DbRow> rows = ListObjectRows(connection_, tables::kFrame, uid);
-  const int kept = IsVideoTransferSyntax(object_.TransferSyntax()) ? 0 : frames;  // one stream
+  const bool is_video = IsVideoTransferSyntax(object_.TransferSyntax()) ||
+                        (object_.TranscodeToVideo && IsHeaderMultiFrameCine(object_.Handle()));
+  const int kept = is_video ? 0 : frames;  // one stream
   if (static_cast<int>(rows.size()) > kept) {
     DbStatement(connection_,
                 "DELETE FROM SERIESOBJECTSFRAMES WHERE SOPINSTANCEUID = :UID"
