@@ -15,10 +15,13 @@
 namespace quennic {
 namespace log {
 
+// The name is that of DCMTK's module for presentation states, which the library does not use.
+constexpr const char* kStateChecks = "dcmtk.dcmpstat";
+
 OFLogger dicomdir = OFLog::getLogger("zrs.dicomdorapiirservice.apps");
 OFLogger directory_records = OFLog::getLogger("zrs.dicomdirservice.apps");
 OFLogger presentation_states = OFLog::getLogger("zrgsps.service.apps");
-OFLogger state_checks = OFLog::getLogger("dcmtk.dcmpstat");
+OFLogger state_checks = OFLog::getLogger(kStateChecks);
 OFLogger softcopy_voi = OFLog::getLogger("dvpssv.service.apps");
 OFLogger objects = OFLog::getLogger("zrmisc.service.apps");
 OFLogger reading = OFLog::getLogger("dcmread.service.apps");
@@ -64,7 +67,9 @@ class HostAppender final : public oflog::Appender {
                                     [&](const Level& l) { return l.level == event.getLogLevel(); });
     std::string text(level == std::end(kLevels) ? kLevels[0].prefix : level->prefix);
     text.append(message.c_str(), message.size());
-    if (!std::string_view(event.getLoggerName().c_str()).starts_with("dcmtk")) text += '\n';
+    const OFString& logger = event.getLoggerName();
+    if (!std::string_view(logger.c_str()).starts_with("dcmtk") || logger == log::kStateChecks)
+      text += '\n';
     callback_(text.c_str(), static_cast<std::uint32_t>(text.size()));
   }
 
