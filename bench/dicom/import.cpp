@@ -9,6 +9,8 @@
 #include "data/storage/atomic_file.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/import/bulk_import.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/dicom_settings.h"
 #include "foundation/singleton_logger.h"
 #include "host/startup.h"
 #include "tests/support/ct_image.h"
@@ -50,7 +52,8 @@ void CountSlices(benchmark::State& state, int slices) {
       benchmark::Counter(60.0 * slices, benchmark::Counter::kIsIterationInvariantRate);
 }
 
-// Counted by the processor time of all threads: what a core alone would do in a minute.
+// Counted by the processor time of all threads: what a core alone would do in a minute. The station
+// keeps native pixels as JPEG 2000, or, where it is set up so, as lossless JPEG.
 void ImportFolder(benchmark::State& state) {
   const std::filesystem::path& disc = Disc(state.range(0));
   for (auto _ : state) {
@@ -62,6 +65,8 @@ void ImportFolder(benchmark::State& state) {
     FirebirdAttachment::SetDurable(database.Login(), true);
     InitializeHandler({.DBName = database.Name()});
     GlobalDICOMFileSystem().Update({{.ID = "MAIN", .BasePath = home.Path()}});
+    Configuration().Dicom().DicomDefaultStoreTransferSyntaxUID.SetValue(
+        state.range(1) ? "1.2.840.10008.1.2.4.70" : "1.2.840.10008.1.2.4.90");
     int failed = 0;
     state.ResumeTiming();
     {
@@ -81,9 +86,10 @@ void ImportFolder(benchmark::State& state) {
   CountSlices(state, kSlices);
 }
 BENCHMARK(ImportFolder)
-    ->ArgName("compressed")
-    ->Arg(0)
-    ->Arg(1)
+    ->ArgNames({"compressed", "jpeg"})
+    ->Args({0, 0})
+    ->Args({0, 1})
+    ->Args({1, 0})
     ->Iterations(1)
     ->MeasureProcessCPUTime()
     ->Unit(benchmark::kMillisecond);

@@ -3,6 +3,7 @@
 #include "data/dicomtypes/dicom_codes.h"
 #include "dicom/factory.h"
 #include "foundation/config/config_main.h"
+#include "foundation/config/dicom_settings.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/numbers.h"
 #include "platform/version.h"
@@ -62,8 +63,10 @@ std::string TZRDicomImage::GetAnnotationString(DcmTagKey tag, int frame) const {
 }
 
 int TZRDicomImage::GetDefaultTransferSyntax() const {
-  return ImageAttribute.BitsAllocated() == 1 ? QUENNIC_SYNTAX_DEFLATED
-                                             : QUENNIC_SYNTAX_JPEG_2000_LOSSLESS;
+  if (ImageAttribute.BitsAllocated() == 1) return QUENNIC_SYNTAX_DEFLATED;
+  const int wanted = GetTransferSyntaxFromUID(
+      Configuration().Dicom().DicomDefaultStoreTransferSyntaxUID.GetValue());
+  return wanted == QUENNIC_SYNTAX_UNKNOWN ? QUENNIC_SYNTAX_JPEG_2000_LOSSLESS : wanted;
 }
 
 int TZRDicomImage::AdjustTransferSyntax(int wanted) const {

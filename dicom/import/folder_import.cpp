@@ -66,23 +66,30 @@ class TZRFolderImportMgr::Import {
 
  private:
   void Run(std::stop_token stop) {
-    try {
+    Try([&] {
       OpenJournal();
       BulkImport files(FolderOptions(), [this](const fs::path& file, const ImportResult& result) {
         Report(file, result);
       });
       const std::stop_callback cancel(stop, [&files] { files.Cancel(); });
-      Walk(files, stop);
+      Try([&] { Walk(files, stop); });
       files.Finish();
+    });
+    const Progress progress = GetProgress();
+    LogMsgFmt("TZRFolderImportThread.RunThread - End - %s, Processed %d, Skipped %d",
+              base_folder_.native(), progress.ProcessedCount, progress.SkippedCount);
+    ended_ = true;
+  }
+
+  template <class Work>
+  void Try(Work&& work) {
+    try {
+      work();
     } catch (const EAbort&) {
     } catch (const std::exception& e) {
       LogMsgFmt("TZRFolderImportThread.RunThread - Exception %s", e.what());
       owner_.IncError(base_folder_, e.what());
     }
-    const Progress progress = GetProgress();
-    LogMsgFmt("TZRFolderImportThread.RunThread - End - %s, Processed %d, Skipped %d",
-              base_folder_.native(), progress.ProcessedCount, progress.SkippedCount);
-    ended_ = true;
   }
 
   void OpenJournal() {

@@ -24,22 +24,19 @@ std::map<std::string, const TAbstractDicomImportModule*, std::less<>>& Modules()
   return modules;
 }
 
-// What a failure means to the one who sent the object, and whether another attempt makes sense.
-struct Outcome {
-  TStoreStatus status;
-  bool try_again = false;
-};
+template <class Exception>
+bool Is(const std::exception& failure) {
+  return dynamic_cast<const Exception*>(&failure);
+}
 
-Outcome Explain(const std::exception& failure) {
-  const auto is = [&]<class... Exceptions>() {
-    return (dynamic_cast<const Exceptions*>(&failure) || ...);
-  };
-  if (is.operator()<EDiscardObject>()) return {TStoreStatus::ssSuccess};
-  if (is.operator()<EAbort>()) return {TStoreStatus::ssAbort};
-  if (is.operator()<ENoFileSystemFreeSpace>()) return {TStoreStatus::ssNoFreeSpace};
-  if (is.operator()<EProcessAttributeException>()) return {TStoreStatus::ssErrorProcessAttribute};
-  if (is.operator()<EBadPixelData>()) return {TStoreStatus::ssBadPixelData};
-  return {TStoreStatus::ssError, !is.operator()<EInvalidDICOM>()};
+// What a failure means to the one who sent the object.
+TStoreStatus StoreStatus(const std::exception& failure) {
+  return Is<EDiscardObject>(failure)               ? TStoreStatus::ssSuccess
+         : Is<EAbort>(failure)                     ? TStoreStatus::ssAbort
+         : Is<ENoFileSystemFreeSpace>(failure)     ? TStoreStatus::ssNoFreeSpace
+         : Is<EProcessAttributeException>(failure) ? TStoreStatus::ssErrorProcessAttribute
+         : Is<EBadPixelData>(failure)              ? TStoreStatus::ssBadPixelData
+                                                   : TStoreStatus::ssError;
 }
 
 }  // namespace
@@ -87,11 +84,11 @@ ImportResult StoreObject(TZRDicomObject& object, const ImportOptions& options) {
     try {
       return ProcessObject(object, options);
     } catch (const std::exception& e) {
-      const Outcome outcome = Explain(e);
+      const TStoreStatus status = StoreStatus(e);
       LogMsgFmt("TObjectStorageService.StoreObjectEx - SOPInstanceUID %s, Attempt %d - %s",
                 object.SeriesObjectAttribute.SOPInstanceUID(), attempt, e.what());
-      if (!outcome.try_again || attempt == 2)
-        return {.status = outcome.status, .message = e.what()};
+      const bool may_pass = status == TStoreStatus::ssError && !Is<EInvalidDICOM>(e);
+      if (!may_pass || attempt == 2) return {.status = status, .message = e.what()};
     }
     std::this_thread::sleep_for(std::chrono::seconds(1));
   }
