@@ -54,6 +54,15 @@ void CopyFile(const std::filesystem::path& source, const FileHandle& file,
   }
 }
 
+// A name, too, is lost in a power cut until its folder is on the disk.
+void SyncFolder(const std::filesystem::path& folder) {
+  const FileHandle handle(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  // Some network file systems can't, and need not.
+  if (!handle || (::fsync(handle.Get()) != 0 && errno != EINVAL)) {
+    Fail("Cannot write folder", folder);
+  }
+}
+
 }  // namespace
 
 void ReplaceFile(const StorageInput& input, const std::filesystem::path& target) {
@@ -72,6 +81,7 @@ void ReplaceFile(const StorageInput& input, const std::filesystem::path& target)
     ::unlink(unfinished.c_str());  // the lock is still held: nobody else's file
     throw;
   }
+  SyncFolder(target.parent_path());
 }
 
 }  // namespace station

@@ -214,6 +214,15 @@ std::shared_ptr<TZRVolume> TZRDICOMFileSystem::GetVolumeFromBasePath(
   return last == volumes->Volumes().rend() ? nullptr : *last;
 }
 
+std::shared_ptr<TZRVolume> TZRDICOMFileSystem::GetVolumeFromFileURL(std::string_view url) const {
+  // A container is all before the second "/" behind "https://": host and first folder.
+  const std::size_t host = url.find("://");
+  if (host == std::string_view::npos) return nullptr;
+  const std::size_t container = url.find('/', host + 3);
+  if (container == std::string_view::npos) return nullptr;
+  return GetVolumeFromBasePath(url.substr(0, url.find('/', container + 1)));
+}
+
 std::shared_ptr<TZRVolume> TZRDICOMFileSystem::GetRemoteVolume(
     std::string_view preferred_id) const {
   const auto volumes = Volumes();

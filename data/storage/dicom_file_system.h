@@ -79,6 +79,7 @@ class TZRDICOMFileSystem {
   std::shared_ptr<TZRVolume> GetVolumeByID(std::string_view volume_id) const;
   std::shared_ptr<TZRVolume> GetVolume(std::string_view full_path) const;  // that the path lies on
   std::shared_ptr<TZRVolume> GetVolumeFromBasePath(std::string_view base_path) const;
+  std::shared_ptr<TZRVolume> GetVolumeFromFileURL(std::string_view url) const;  // of a remote file
   std::shared_ptr<TZRVolume> GetRemoteVolume(std::string_view preferred_id) const;
   std::string GetVolumeIDFromFileName(std::string_view file_name) const;  // that holds the file
   std::vector<std::string> GetVolumeIDList() const;

@@ -62,11 +62,8 @@ void ProcessDirectory(const TZRFileSystem& volumes, TZRFileOperation operation,
   for (const auto& volume : volumes.Volumes()) {
     // Listed first: what is copied on the way must not be met again.
     std::vector<std::string> names;
-    volume->RegenerateVolume([&](const std::string& name, TDateTime) {
-      if (name.starts_with(source) && name.substr(source.size()).starts_with('\\')) {
-        names.push_back(name);
-      }
-    });
+    volume->RegenerateVolume([&](const std::string& name, TDateTime) { names.push_back(name); },
+                             source);
     for (const std::string& name : names) {
       TZRDICOMFileSystem::FileMove file{
           name, volume->ID(), std::string(destination) + name.substr(source.size()), {}};

@@ -8,12 +8,14 @@
 #include <cmath>
 #include <fstream>
 #include <system_error>
+#include <utility>
 
 #include <boost/algorithm/string/predicate.hpp>
 
 #include "data/storage/atomic_file.h"
 #include "foundation/digest.h"
 #include "foundation/encoding.h"
+#include "foundation/file_walk.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
 
@@ -52,10 +54,6 @@ std::string InputHash(const StorageInput& input) {
   Digest digest("MD5");
   digest.Update(input.Bytes());
   return EncodeBase64(digest.Finish());
-}
-
-TDateTime LastWritten(const std::filesystem::directory_entry& entry) {
-  return LocalDateTime(std::chrono::file_clock::to_sys(entry.last_write_time()));
 }
 
 }  // namespace
@@ -202,30 +200,34 @@ std::string TZRVolume::GetWriteFileURL(std::string_view) const {
   return {};
 }
 
-void TZRVolume::RegenerateVolume(const FoundFile& found) const {
+void TZRVolume::RegenerateVolume(const FoundFile& found, std::string_view folder) const {
   if (!found) return;
   const std::filesystem::path root = Root();
-  for (const auto& entry : std::filesystem::recursive_directory_iterator(
-           root, std::filesystem::directory_options::skip_permission_denied)) {
-    if (!entry.is_regular_file() || entry.path().extension() == kUnfinishedSuffix) continue;
+  const std::filesystem::path top = folder.empty() ? root : Find(folder);
+  if (!folder.empty() && !ZRPathExists(top)) return;
+  FileProcessing processing;
+  processing.process_file = [&](const std::filesystem::directory_entry& entry) {
+    std::error_code gone;
+    const auto written = entry.last_write_time(gone);
+    if (gone || entry.path().extension() == kUnfinishedSuffix) return true;
     std::string name = '\\' + entry.path().lexically_relative(root).string();
     std::ranges::replace(name, '/', '\\');
-    found(name, LastWritten(entry));
-  }
+    found(name, LocalDateTime(std::chrono::file_clock::to_sys(written)));
+    return true;
+  };
+  processing.on_unreadable_dir = [](const std::filesystem::path& path, const std::string& reason) {
+    if (ZRPathExists(path)) throw EZRDiskException("Cannot list " + path.string() + ": " + reason);
+  };
+  ProcessFiles(top, processing);
 }
 
 void TZRVolume::RegenerateInit(const FoundFolder& depth1, const FoundFolder& depth2) const {
   if (!depth1 || !depth2) return;
-  const std::filesystem::path root = Root();
-  std::vector<std::filesystem::path> folders;
-  for (const auto& entry : std::filesystem::directory_iterator(root)) {
-    if (entry.is_directory()) folders.push_back(entry.path());
-  }
-  for (const auto& folder : folders) depth1(root.filename(), folder.filename());
-  for (const auto& folder : folders) {
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-      if (entry.is_directory()) depth2(folder.filename(), entry.path().filename());
-    }
+  const std::pair<int, const FoundFolder&> walks[] = {{1, depth1}, {2, depth2}};
+  for (const auto& [depth, found] : walks) {
+    FindSingleDepthFolders(Root(), depth, [&](const std::filesystem::directory_entry& folder) {
+      found(folder.path().parent_path().filename(), folder.path().filename());
+    });
   }
 }
 

@@ -100,9 +100,10 @@ class TZRVolume {
   virtual std::string GetReadFileURL(std::string_view file_name, bool has_no_expiry) const;
   virtual std::string GetWriteFileURL(std::string_view file_name) const;
 
-  // Every file with its relative name and the time it was written last.
+  // Every file, or those below a folder, with its relative name and the time it was written last.
+  // Files that come or go meanwhile may be missed.
   using FoundFile = std::function<void(const std::string& local_file_id, TDateTime last_modified)>;
-  virtual void RegenerateVolume(const FoundFile& found) const;
+  virtual void RegenerateVolume(const FoundFile& found, std::string_view folder = {}) const;
 
   // The folders directly below the root, then the ones below those.
   using FoundFolder = std::function<void(const std::string& parent, const std::string& folder)>;

@@ -20,9 +20,7 @@ std::size_t FrameGroups::FrameCount() const {
 }
 
 void FrameGroups::ListFrameItems() const {
-  frame_items_.resize(FrameCount());
-  frame_items_.resize(DCMListDICOMTagSQ(dataset_.Dataset(), kPerFrame.Group, kPerFrame.Element,
-                                        frame_items_.data(), frame_items_.size()));
+  frame_items_ = dataset_.ListTagSQ(kPerFrame);
   removals_ = dataset_.File()->Removals;
 }
 
@@ -31,6 +29,12 @@ void FrameGroups::CreateFrameItems() {
   if (removals_ == dataset_.File()->Removals && frame_items_.size() >= count) return;
   ListFrameItems();
   while (frame_items_.size() < count) frame_items_.push_back(dataset_.AppendItem(kPerFrame));
+}
+
+std::size_t FrameGroups::PlaceCount() const {
+  if (!is_enhanced_) return 1;
+  if (removals_ != dataset_.File()->Removals || frame_items_.empty()) ListFrameItems();
+  return std::clamp<std::size_t>(frame_items_.size(), 1, FrameCount());
 }
 
 TDicomInfo FrameGroups::Shared() const {

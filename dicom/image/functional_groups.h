@@ -37,6 +37,10 @@ class FrameGroups {
   // given to each of them, so that only this frame changes.
   TDicomInfo Write(DcmTagKey macro, int frame);
 
+  // How many frames, from the first, can differ in their attributes; at least one. A damaged data
+  // set may state any number of frames.
+  std::size_t PlaceCount() const;
+
   // All groups of all frames, and of one; empty views where there are none.
   TDicomInfo Shared() const;
   TDicomInfo OfFrame(int frame) const;

@@ -84,7 +84,9 @@ TZRImagePlane::TZRImagePlane(const TZRImageAttribute& image)
       patient_orientation_(image.GetTagStrArray({0x0020, 0x0020})),
       rows_(image.Rows()),
       columns_(image.Columns()),
-      frames_(image.NumberOfFrames()) {
+      frame_count_(image.NumberOfFrames()),
+      is_one_place_(!image.Groups().IsEnhanced()),
+      frames_(image.Groups().PlaceCount()) {
   for (int i = 0; i < static_cast<int>(frames_.size()); ++i) {
     Frame& frame = frames_[i];
     frame.spacing = image.PixelSpacing(i);
@@ -105,7 +107,9 @@ TZRImagePlane::TZRImagePlane(const TZRImageAttribute& image)
 
 const TZRImagePlane::Frame& TZRImagePlane::At(int frame) const {
   static const Frame nowhere;
-  return frame >= 0 && std::size_t(frame) < frames_.size() ? frames_[frame] : nowhere;
+  if (frame < 0 || frame >= frame_count_) return nowhere;
+  if (is_one_place_) return frames_.front();
+  return std::size_t(frame) < frames_.size() ? frames_[frame] : nowhere;
 }
 
 bool TZRImagePlane::GetValidImagePlane(int frame) const {

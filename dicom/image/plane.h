@@ -80,6 +80,8 @@ class TZRImagePlane {
   std::vector<std::string> patient_orientation_;  // of rows and columns, in letters
   int rows_;
   int columns_;
+  int frame_count_;
+  bool is_one_place_;  // all frames lie where the first does
   std::vector<Frame> frames_;
 };
 

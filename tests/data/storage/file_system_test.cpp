@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <fstream>
 #include <thread>
 
@@ -141,6 +142,39 @@ TEST_F(FileSystemTest, MovingAFolderTellsWhereEachFileWent) {
   EXPECT_EQ(files.MoveFile("\\P10\\z.dcm", "A", "\\P10\\z.dcm"), "A");
   EXPECT_EQ(Read(files, "A", "\\P10\\z.dcm"), "3") << "moved onto itself";
   EXPECT_THROW(files.MoveFile("\\none.dcm", "A", "\\other.dcm"), EZRFileOperation);
+}
+
+TEST_F(FileSystemTest, ListsWhatAVolumeHolds) {
+  TZRDICOMFileSystem files(Records());
+  for (const char* name : {"\\P1\\S1\\I1.dcm", "\\P1\\S1\\I2.dcm", "\\P2\\S2\\I3.dcm"}) {
+    files.SaveToVolume(AsBytes("x"), "A", name, false);
+  }
+  std::ofstream(root_ / "a/P1/S1/I4.dcm.tmp") << "unfinished";
+  const auto volume = files.GetVolumeByID("A");
+  std::vector<std::string> names;
+  const auto list = [&](const std::string& name, TDateTime) { names.push_back(name); };
+  volume->RegenerateVolume(list, "\\P1");
+  EXPECT_THAT(names, testing::UnorderedElementsAre("\\P1\\S1\\I1.dcm", "\\P1\\S1\\I2.dcm"));
+  volume->RegenerateVolume(list);
+  EXPECT_EQ(names.size(), 5u);
+
+  std::vector<std::string> folders;
+  const auto folder = [&](const std::string& parent, const std::string& name) {
+    folders.push_back(parent + '/' + name);
+  };
+  volume->RegenerateInit(folder, folder);
+  EXPECT_THAT(folders, testing::UnorderedElementsAre("a/P1", "a/P2", "P1/S1", "P2/S2"));
+}
+
+// Each volume's reserve and 50 MiB are held back; the answers of the system itself are not cut.
+TEST_F(FileSystemTest, HoldsTheReserveBack) {
+  const TZRVolume without({"A", (root_ / "a").string()});
+  const TZRVolume with({"A", (root_ / "a").string(), 1});
+  const auto space = without.RefreshInfo();
+  EXPECT_NEAR(space.BytesFree - with.RefreshInfo().BytesFree, std::ceil(space.TotalBytes * 0.01),
+              64 << 20);
+  EXPECT_GE(without.GetFreeSpace(), space.BytesFree + (40 << 20));
+  EXPECT_FALSE(without.HasRoom(space.TotalBytes));
 }
 
 TEST_F(FileSystemTest, CleanupDeletesOnlyOldTemporaryFiles) {
