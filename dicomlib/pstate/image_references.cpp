@@ -122,21 +122,22 @@ bool DVPSReferencedImage_PList::matchesApplicability(std::string_view sop_instan
 }
 
 void DVPSReferencedImage_PList::addImageReference(DVPSReferencedImage image) {
-  index(images_.append(std::make_unique<DVPSReferencedImage>(std::move(image))));
+  const auto found = index_.find(image.sop_instance_uid);
+  if (found == index_.end())
+    return index(images_.append(std::make_unique<DVPSReferencedImage>(std::move(image))));
+  std::vector<std::int32_t>& frames = found->second->frames;
+  if (frames.empty()) return;
+  if (image.frames.empty()) return frames.clear();
+  for (const std::int32_t frame : image.frames)
+    if (std::find(frames.begin(), frames.end(), frame) == frames.end()) frames.push_back(frame);
 }
 
 void DVPSReferencedImage_PList::addImageReference(std::string_view sop_class_uid,
                                                   std::string_view sop_instance_uid,
                                                   std::uint32_t frame) {
-  const auto number = static_cast<std::int32_t>(frame);
-  const auto found = index_.find(sop_instance_uid);
-  if (found == index_.end()) {
-    DVPSReferencedImage image{std::string(sop_class_uid), std::string(sop_instance_uid), {}};
-    if (frame != 0) image.frames = {number};
-    addImageReference(std::move(image));
-  } else if (frame != 0 && !found->second->appliesToFrame(frame)) {
-    found->second->frames.push_back(number);
-  }
+  DVPSReferencedImage image{std::string(sop_class_uid), std::string(sop_instance_uid), {}};
+  if (frame != 0) image.frames = {static_cast<std::int32_t>(frame)};
+  addImageReference(std::move(image));
 }
 
 OFCondition DVPSReferencedImage_PList::addImageReference(std::string_view sop_class_uid,

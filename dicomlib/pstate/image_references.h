@@ -66,10 +66,8 @@ class DVPSReferencedImage_PList {
   bool matchesApplicability(std::string_view sop_instance_uid, std::uint32_t frame,
                             Applicability applicability) const;
 
+  // An image that is already there gets the new frames besides its own. Frame 0 stands for all.
   void addImageReference(DVPSReferencedImage image);
-
-  // Adds the frame to those of an image that is already there; frame 0 names the image as such and
-  // leaves one that is there as it is.
   void addImageReference(std::string_view sop_class_uid, std::string_view sop_instance_uid,
                          std::uint32_t frame);
 

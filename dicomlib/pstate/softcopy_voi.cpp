@@ -147,10 +147,10 @@ DVPSSoftcopyVOI& DVPSSoftcopyVOI_PList::createForImages(
   return append(std::move(created));
 }
 
-OFCondition DVPSSoftcopyVOI_PList::createFromImage(DcmItem& image,
-                                                   const DVPSReferencedSeries_PList& all_references,
-                                                   std::uint32_t frame, VOIActivation activation) {
-  if (activation == VOIActivation::Ignore) return EC_Normal;
+void DVPSSoftcopyVOI_PList::createFromImage(DcmItem& image,
+                                            const DVPSReferencedSeries_PList& all_references,
+                                            std::uint32_t frame, VOIActivation activation) {
+  if (activation == VOIActivation::Ignore) return;
   ImageFrame shown = identity_of(image);
   if (shown.number_of_frames > 1) shown.frame = frame;
 
@@ -159,10 +159,10 @@ OFCondition DVPSSoftcopyVOI_PList::createFromImage(DcmItem& image,
   std::optional<DVPSVOIWindow> window;
   if (!table || activation == VOIActivation::PreferWindow) {
     window = read_frame_window(GetSequenceItem(&image, DCM_SharedFunctionalGroupsSequence));
-    if (!window && createFromFrames(image, all_references, shown)) return EC_Normal;
+    if (!window && createFromFrames(image, all_references, shown)) return;
     if (!window) window = read_window(image, 0);
   }
-  if (!window && !table) return EC_IllegalParameter;
+  if (!window && !table) return;
 
   DVPSSoftcopyVOI created;
   if (window)
@@ -174,7 +174,6 @@ OFCondition DVPSSoftcopyVOI_PList::createFromImage(DcmItem& image,
       (empty() || (size() == 1 && begin()->images.empty() && have_same_values(*begin(), created)));
   create(all_references, shown, for_all ? Applicability::AllImages : Applicability::CurrentImage)
       .transformation = std::move(created.transformation);
-  return EC_Normal;
 }
 
 bool DVPSSoftcopyVOI_PList::createFromFrames(DcmItem& image,

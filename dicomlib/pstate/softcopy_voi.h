@@ -53,9 +53,9 @@ class DVPSSoftcopyVOI_PList : public ApplicableList<DVPSSoftcopyVOI> {
 
   // Takes over what the image offers: for the frame, or for the whole image (0), whose frames may
   // have windows of their own. As long as all images of one frame agree, one item holds for all.
-  // EC_IllegalParameter when the image offers nothing.
-  OFCondition createFromImage(DcmItem& image, const DVPSReferencedSeries_PList& all_references,
-                              std::uint32_t frame, VOIActivation activation);
+  // An image that offers nothing is left without.
+  void createFromImage(DcmItem& image, const DVPSReferencedSeries_PList& all_references,
+                       std::uint32_t frame, VOIActivation activation);
 
  private:
   // One item for each frame with a window in its functional groups; false when there is none.

@@ -30,10 +30,17 @@ std::string text_of(DcmItem& image, const DcmTagKey& tag) {
 }  // namespace
 
 ImageFrame identity_of(DcmItem& image) {
+  constexpr std::int32_t kMostFrames = 65535;
   const std::int32_t frames = GetSint32Element(&image, DCM_NumberOfFrames);
+  const bool listed = frames > 0 && frames <= kMostFrames;
   return {.sop_class_uid = text_of(image, DCM_SOPClassUID),
           .sop_instance_uid = text_of(image, DCM_SOPInstanceUID),
-          .number_of_frames = static_cast<std::uint32_t>(std::max(frames, 1))};
+          .number_of_frames = listed ? static_cast<std::uint32_t>(frames) : 1};
+}
+
+bool is_monochrome1(DcmItem& image) {
+  const std::string photometric = text_of(image, DCM_PhotometricInterpretation);
+  return photometric == "MONOCHROME1" || photometric == "MONOCHROME 1";
 }
 
 DcmElement* find_in_image(DcmItem& image, const DcmTagKey& tag) {

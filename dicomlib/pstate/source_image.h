@@ -8,8 +8,12 @@ namespace quennic {
 
 // What a presentation state takes from the images that it is made for.
 
-// UIDs and number of frames, which is 1 where the image names none.
+// UIDs and number of frames. The number is 1 where the image names none, or more than a state can
+// list one by one.
 ImageFrame identity_of(DcmItem& image);
+
+// Whether low values are bright.
+bool is_monochrome1(DcmItem& image);
 
 // The image's element with this tag. Enhanced images keep it in their functional groups: of these
 // it is the first at any depth. Null when absent.

@@ -1,0 +1,199 @@
+#include "dicomlib/pstate/presentation_state.h"
+
+#include <utility>
+
+#include "dcmtk/dcmdata/dcdeftag.h"
+#include "dicomlib/item_access.h"
+#include "dicomlib/pstate/source_image.h"
+
+namespace quennic {
+
+OFCondition TPresentationState::read(DcmItem& dataset, bool strict) {
+  clear();
+  const OFCondition document = DcmPresentationState::read(dataset, strict);
+  if (document.bad()) return document;
+  const OFCondition read = filters.read(dataset);
+  return strict ? read : EC_Normal;
+}
+
+OFCondition TPresentationState::writeInPlace(DcmItem& dataset, bool replace_sop_instance_uid) {
+  const OFCondition document = DcmPresentationState::writeInPlace(dataset, replace_sop_instance_uid);
+  return document.good() ? filters.write(dataset) : document;
+}
+
+void TPresentationState::clear() {
+  DcmPresentationState::clear();
+  filters.clear();
+  detachImage();
+  takes_vois_from_images_ = true;
+}
+
+void TPresentationState::attachImage(DcmItem& image, std::uint32_t frame) {
+  detachImage();
+  dataset_ = &image;
+  image_ = identity_of(image);
+  if (image_.number_of_frames > 1) image_.frame = frame;
+  windows_in_image = ReadVOIWindows(image);
+  luts_in_image = ReadVOILUTs(image);
+  curves_in_image.read(image);
+}
+
+void TPresentationState::detachImage() {
+  dataset_ = nullptr;
+  image_ = {};
+  windows_in_image.clear();
+  luts_in_image.clear();
+  curves_in_image.clear();
+}
+
+OFCondition TPresentationState::selectImageFrameNumber(std::uint32_t frame) {
+  if (frame == 0 || image_.number_of_frames < 2 || frame > image_.number_of_frames)
+    return EC_IllegalCall;
+  image_.frame = frame;
+  return EC_Normal;
+}
+
+OFCondition TPresentationState::addNewImageReference(DcmItem& image) {
+  OFCondition result = addImageReference(image, {});
+  if (result.good()) result = displayed_areas.createDefault(image, references);
+  if (result.good() && takes_vois_from_images_)
+    vois.createFromImage(image, references, 0, VOIActivation::PreferLUT);
+  return result;
+}
+
+OFCondition TPresentationState::fastAddImageReference(DcmItem& image, const char* study_uid,
+                                                      const char* series_uid,
+                                                      const ImageFrame& frame) {
+  DVPSReferencedImage reference{frame.sop_class_uid, frame.sop_instance_uid, {}};
+  if (frame.frame != 0) reference.frames = {static_cast<std::int32_t>(frame.frame)};
+  OFCondition result = addImageReference(study_uid, series_uid, std::move(reference), {});
+  if (result.good() && !displayed_areas.find(frame.sop_instance_uid, frame.frame))
+    result = displayed_areas.createFromImage(image, references, frame.frame);
+  if (result.good() && takes_vois_from_images_)
+    vois.createFromImage(image, references, frame.frame, VOIActivation::PreferLUT);
+  return result;
+}
+
+OFCondition TPresentationState::deleteImageReference(DcmItem& image) {
+  const ImageFrame removed = identity_of(image);
+  const OFCondition result = removeImageReference(GetItem(DCM_StudyInstanceUID, &image),
+                                                  GetItem(DCM_SeriesInstanceUID, &image),
+                                                  removed.sop_instance_uid.c_str());
+  if (result.bad()) return result;
+  displayed_areas.remove(references, removed, Applicability::CurrentImage);
+  vois.remove(references, removed, Applicability::CurrentImage);
+  return EC_Normal;
+}
+
+DVPSSoftcopyVOI* TPresentationState::getCurrentSoftcopyVOI() {
+  return vois.find(image_.sop_instance_uid, image_.frame);
+}
+
+DVPSSoftcopyVOI* TPresentationState::create_voi(Applicability applicability) {
+  if (!dataset_ && applicability != Applicability::AllImages) return nullptr;
+  // To those who look at several frames, they are all the images.
+  if (applicability == Applicability::AllImages && image_.number_of_frames > 1 &&
+      getCurrentSoftcopyVOI())
+    applicability = Applicability::CurrentImage;
+  return &vois.create(references, image_, applicability);
+}
+
+OFCondition TPresentationState::setVOIWindow(DVPSVOIWindow window, Applicability applicability) {
+  return setVOIWindow(std::move(window), {}, false, applicability);
+}
+
+OFCondition TPresentationState::setVOIWindow(DVPSVOIWindow window,
+                                             std::span<const ImageFrame> images, bool always_new,
+                                             Applicability applicability) {
+  DVPSSoftcopyVOI* voi = images.empty() ? create_voi(applicability)
+                                        : &vois.createForImages(references, images, always_new);
+  if (!voi) return EC_IllegalCall;
+  voi->setVOIWindow(std::move(window));
+  takes_vois_from_images_ = applicability != Applicability::AllImages;
+  return EC_Normal;
+}
+
+OFCondition TPresentationState::setVOILUT(LookupTable table, Applicability applicability) {
+  if (!table.usable()) return EC_IllegalCall;
+  DVPSSoftcopyVOI* voi = create_voi(applicability);
+  return voi ? voi->setVOILUT(std::move(table)) : EC_IllegalCall;
+}
+
+void TPresentationState::deactivateVOI(Applicability applicability) {
+  vois.remove(references, image_, applicability);
+}
+
+DVPSDisplayedArea* TPresentationState::getDisplayedAreaSelection() {
+  if (!dataset_) return nullptr;
+  DVPSDisplayedArea* area = displayed_areas.find(image_.sop_instance_uid, image_.frame);
+  if (!area && displayed_areas.createDefault(*dataset_, references).good())
+    area = displayed_areas.find(image_.sop_instance_uid, image_.frame);
+  return area;
+}
+
+template <class Change>
+OFCondition TPresentationState::change_areas(Applicability applicability, Change change) {
+  if (applicability == Applicability::AllImages) {
+    getDisplayedAreaSelection();
+    OFCondition result = displayed_areas.empty() ? EC_IllegalCall : EC_Normal;
+    for (DVPSDisplayedArea& area : displayed_areas)
+      if (const OFCondition changed = change(area); result.good()) result = changed;
+    return result;
+  }
+  if (!getDisplayedAreaSelection()) return EC_IllegalCall;
+  if (image_.number_of_frames > 1) applicability = Applicability::CurrentFrame;
+  return change(displayed_areas.create(references, image_, applicability));
+}
+
+OFCondition TPresentationState::setDisplayedArea(const View& view, Applicability applicability) {
+  return change_areas(applicability,
+                      [&](DVPSDisplayedArea& area) { return area.setDisplayedArea(view); });
+}
+
+OFCondition TPresentationState::setFlip(bool flip, Applicability applicability) {
+  return change_areas(applicability, [&](DVPSDisplayedArea& area) {
+    area.setFlip(flip);
+    return EC_Normal;
+  });
+}
+
+OFCondition TPresentationState::setRotation(int quarter_turns, std::uint16_t arbitrary_rotation,
+                                            Applicability applicability) {
+  return change_areas(applicability, [&](DVPSDisplayedArea& area) {
+    area.setRotation(quarter_turns, arbitrary_rotation);
+    return EC_Normal;
+  });
+}
+
+OFCondition TPresentationState::setPixelSpacingAspectRatio(double column_spacing,
+                                                           double row_spacing, double ratio,
+                                                           Applicability applicability) {
+  return change_areas(applicability, [&](DVPSDisplayedArea& area) {
+    const OFCondition result = area.setPixelAspectRatio(ratio);
+    return result.bad() || (column_spacing == 0 && row_spacing == 0)
+               ? result
+               : area.setPixelSpacing(column_spacing, row_spacing);
+  });
+}
+
+OFCondition TPresentationState::setPresentationLookupTable(DVPSPresentationLUT lut) {
+  const bool was_inverse = presentation_lut.isInverse();
+  presentation_lut = std::move(lut);
+  return presentation_lut.isInverse() == was_inverse ? EC_Normal : presentation_lut.invert();
+}
+
+void TPresentationState::writeHardcopyImageAttributes(DcmItem& dataset) {
+  constexpr Attribute kPatient[] = {
+      {0x0010, 0x0010}, {0x0010, 0x0020}, {0x0010, 0x0030}, {0x0010, 0x0040}};
+  attributes.copy_to(dataset, kPatient);
+  delete dataset.remove(DCM_SourceImageSequence);
+  const auto add_source = [&](const char* sop_class_uid, const char* sop_instance_uid) {
+    DcmItem* source = AppendSequenceItem(&dataset, DCM_SourceImageSequence);
+    PutStringElement(DCM_ReferencedSOPClassUID, sop_class_uid, source);
+    PutStringElement(DCM_ReferencedSOPInstanceUID, sop_instance_uid, source);
+  };
+  if (dataset_) add_source(image_.sop_class_uid.c_str(), image_.sop_instance_uid.c_str());
+  add_source(kSOPClassUID, attributes.text(DCM_SOPInstanceUID));
+}
+
+}  // namespace quennic
