@@ -39,8 +39,8 @@ class DcmPresentationState {
   // Makes the dataset this presentation state.
   OFCondition write(DcmItem& dataset, bool replace_sop_instance_uid);
 
-  // Replaces only how images are to be seen. Whose object it is stays as the dataset has it, but for
-  // a new SOP Instance UID.
+  // Replaces only how images are to be seen. Whose object it is stays as the dataset has it, but
+  // for a new SOP Instance UID.
   OFCondition writeInPlace(DcmItem& dataset, bool replace_sop_instance_uid);
 
   // What a state for a new image takes over from it.

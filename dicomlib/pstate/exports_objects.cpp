@@ -2,13 +2,14 @@
 // names; here the names mean the handles.
 
 #include <functional>
-#include <type_traits>
 
+#include "dicomlib/pstate/ask.h"
 #include "dicomlib/pstate/curves.h"
 #include "dicomlib/pstate/filter_objects.h"
 #include "dicomlib/pstate/graphic_objects.h"
 #include "dicomlib/pstate/repeating_groups.h"
 
+using quennic::ask;
 using quennic::call;
 using quennic::destroy;
 
@@ -30,22 +31,7 @@ Handle* make(Source*... copied) {
       copied...);
 }
 
-// Carries an operation out, or reads a member. Without an object the result is 0, false or null; an
-// operation without a result always succeeds.
-template <class Handle, class Operation, class... Arguments>
-auto ask(Handle* handle, Operation operation, Arguments... arguments) {
-  const auto apply = [&](auto& object) { return std::invoke(operation, object, arguments...); };
-  using Result = decltype(apply(quennic::open(*handle)));
-  if constexpr (std::is_void_v<Result>)
-    return call(
-        false, [&](auto& object) { return apply(object), true; }, handle);
-  else if constexpr (std::is_same_v<Result, OFCondition>)
-    return call(false, apply, handle);
-  else
-    return call(Result{}, apply, handle);
-}
-
-// The same with all arguments by reference; each of them is needed.
+// Asks with all arguments by reference; each of them is needed.
 template <class Operation, class... Needed>
 bool with(Operation operation, Needed*... needed) {
   return call(

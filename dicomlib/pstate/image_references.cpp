@@ -1,6 +1,8 @@
 #include "dicomlib/pstate/image_references.h"
 
 #include <algorithm>
+#include <charconv>
+#include <cstring>
 #include <iterator>
 
 #include "dcmtk/dcmdata/dcdeftag.h"
@@ -68,6 +70,20 @@ std::string DVPSReferencedImage::frameText() const {
     text += std::to_string(frame);
   }
   return text;
+}
+
+OFCondition DVPSReferencedImage::setFrameText(const char* text) {
+  frames.clear();
+  if (!text || !*text) return EC_Normal;
+  const char* const end = text + std::strlen(text);
+  for (const char* at = text;; ++at) {
+    std::int32_t frame = 0;
+    const auto [stop, error] = std::from_chars(at, end, frame);
+    if (error != std::errc() || frame < 1 || (stop != end && *stop != '\\')) return EC_IllegalCall;
+    frames.push_back(frame);
+    if (stop == end) return EC_Normal;
+    at = stop;
+  }
 }
 
 DVPSReferencedImage_PList& DVPSReferencedImage_PList::operator=(
@@ -224,6 +240,13 @@ const DVPSReferencedImage* DVPSReferencedSeries_PList::findImageReference(
     std::string_view series_uid, std::string_view sop_instance_uid) const {
   const DVPSReferencedSeries* series = findSeriesReference(series_uid);
   return series ? series->images.findImageReference(sop_instance_uid) : nullptr;
+}
+
+const DVPSReferencedImage* DVPSReferencedSeries_PList::findImageReference(
+    std::string_view sop_instance_uid) const {
+  for (const DVPSReferencedSeries& series : *this)
+    if (const auto* image = series.images.findImageReference(sop_instance_uid)) return image;
+  return nullptr;
 }
 
 std::size_t DVPSReferencedSeries_PList::numberOfImageReferences() const {

@@ -35,8 +35,9 @@ struct DVPSReferencedImage {
   bool appliesToFrame(std::uint32_t frame) const;
   bool appliesOnlyToFrame(std::uint32_t frame) const;
 
-  // "1\2\3"; empty for all frames.
+  // "1\2\3"; empty for all frames. A text that holds anything but numbers from 1 is refused.
   std::string frameText() const;
+  OFCondition setFrameText(const char* text);
 };
 
 // The images that a part of a presentation state applies to; an empty list means all that the state
@@ -114,6 +115,7 @@ class DVPSReferencedSeries_PList : public ItemList<DVPSReferencedSeries> {
   const DVPSReferencedSeries* findSeriesReference(std::string_view series_uid) const;
   const DVPSReferencedImage* findImageReference(std::string_view series_uid,
                                                 std::string_view sop_instance_uid) const;
+  const DVPSReferencedImage* findImageReference(std::string_view sop_instance_uid) const;
 
   // An image's place among those of all series.
   struct Place {

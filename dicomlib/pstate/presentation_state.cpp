@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "dcmtk/dcmdata/dcdeftag.h"
+#include "dcmtk/dcmdata/dcelem.h"
 #include "dicomlib/item_access.h"
 #include "dicomlib/pstate/source_image.h"
 
@@ -17,7 +18,8 @@ OFCondition TPresentationState::read(DcmItem& dataset, bool strict) {
 }
 
 OFCondition TPresentationState::writeInPlace(DcmItem& dataset, bool replace_sop_instance_uid) {
-  const OFCondition document = DcmPresentationState::writeInPlace(dataset, replace_sop_instance_uid);
+  const OFCondition document =
+      DcmPresentationState::writeInPlace(dataset, replace_sop_instance_uid);
   return document.good() ? filters.write(dataset) : document;
 }
 
@@ -98,10 +100,6 @@ DVPSSoftcopyVOI* TPresentationState::create_voi(Applicability applicability) {
   return &vois.create(references, image_, applicability);
 }
 
-OFCondition TPresentationState::setVOIWindow(DVPSVOIWindow window, Applicability applicability) {
-  return setVOIWindow(std::move(window), {}, false, applicability);
-}
-
 OFCondition TPresentationState::setVOIWindow(DVPSVOIWindow window,
                                              std::span<const ImageFrame> images, bool always_new,
                                              Applicability applicability) {
@@ -176,10 +174,16 @@ OFCondition TPresentationState::setPixelSpacingAspectRatio(double column_spacing
   });
 }
 
-OFCondition TPresentationState::setPresentationLookupTable(DVPSPresentationLUT lut) {
+OFCondition TPresentationState::setPresentationLUT(DVPSPresentationLUT lut) {
   const bool was_inverse = presentation_lut.isInverse();
   presentation_lut = std::move(lut);
   return presentation_lut.isInverse() == was_inverse ? EC_Normal : presentation_lut.invert();
+}
+
+OFCondition TPresentationState::setDefaultPresentationLUTShape() {
+  return presentation_lut.setType(dataset_ && is_monochrome1(*dataset_)
+                                      ? DVPSPresentationLUT::Type::Inverse
+                                      : DVPSPresentationLUT::Type::Identity);
 }
 
 void TPresentationState::writeHardcopyImageAttributes(DcmItem& dataset) {

@@ -31,6 +31,8 @@ class TPresentationState : public DcmPresentationState {
   const ImageFrame& image() const { return image_; }
   OFCondition selectImageFrameNumber(std::uint32_t frame);
 
+  std::string frames_of_reference;  // the text that was handed out last
+
   // What the attached image offers.
   std::vector<DVPSVOIWindow> windows_in_image;
   std::vector<LookupTable> luts_in_image;
@@ -48,7 +50,6 @@ class TPresentationState : public DcmPresentationState {
 
   // In place of the attached image, `images` may name those that the window is for. Unless it must
   // be a new one, the VOI transformation of the first of them is changed.
-  OFCondition setVOIWindow(DVPSVOIWindow window, Applicability applicability);
   OFCondition setVOIWindow(DVPSVOIWindow window, std::span<const ImageFrame> images,
                            bool always_new, Applicability applicability);
   OFCondition setVOILUT(LookupTable table, Applicability applicability);
@@ -66,7 +67,10 @@ class TPresentationState : public DcmPresentationState {
                                          Applicability applicability);
 
   // A new table doesn't turn a bright image into a dark one: where it would, it is inverted.
-  OFCondition setPresentationLookupTable(DVPSPresentationLUT lut);
+  OFCondition setPresentationLUT(DVPSPresentationLUT lut);
+
+  // As the attached image's photometric interpretation wants it.
+  OFCondition setDefaultPresentationLUTShape();
 
   // Patient and source images, for the data object of a print of this state.
   void writeHardcopyImageAttributes(DcmItem& dataset);

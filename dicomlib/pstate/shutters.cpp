@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "dcmtk/dcmdata/dcdeftag.h"
+#include "dcmtk/dcmdata/dcelem.h"
 #include "dicomlib/item_access.h"
 #include "dicomlib/logging.h"
 

@@ -19,7 +19,8 @@ typedef struct PSFilterObject PSFilterObject;
 extern "C" {
 #endif
 
-/* What coordinates count: pixels of the image from 1, or parts of the displayed area from 0 to 1. */
+/* What coordinates count: pixels of the image from 1, or parts of the displayed area from 0 to 1.
+ */
 enum QuennicAnnotationUnits { QUENNIC_UNITS_PIXEL = 0, QUENNIC_UNITS_DISPLAY = 1 };
 
 enum QuennicFigure {
@@ -126,7 +127,8 @@ QUENNIC_API bool DVPSTextObject_anchorPointIsVisible(DVPSTextObject* object);
 QUENNIC_API bool DVPSTextObject_getShowText(DVPSTextObject* object);
 QUENNIC_API bool DVPSTextObject_setShowText(DVPSTextObject* object, bool shown);
 
-/* The figure that the text belongs to, by its instance UID. A null or empty text changes nothing. */
+/* The figure that the text belongs to, by its instance UID. A null or empty text changes nothing.
+ */
 QUENNIC_API const char* DVPSTextObject_getTextAnnotationIdentifier(DVPSTextObject* object);
 QUENNIC_API void DVPSTextObject_setTextAnnotationIdentifier(DVPSTextObject* object,
                                                             const char* text);

@@ -6,8 +6,8 @@
  * next change of the state; a text is null when there is none. Results of type bool tell whether
  * the call succeeded. A null state gives the empty result.
  *
- * Lists count from 0. Where a function has no list or image to name, it means the attached image and
- * its selected frame. */
+ * Lists count from 0. Where a function has no list or image to name, it means the attached image
+ * and its selected frame. */
 #ifndef QUENNIC_PRESENTATION_STATES_H
 #define QUENNIC_PRESENTATION_STATES_H
 
@@ -49,13 +49,16 @@ QUENNIC_API bool TPresentationState_copyFromImage(_DcmFileFormatHnd* image,
 
 /* The state of an image anew, with what the caller chooses to take over from it.
  * `overlay_activation`: 0 none, 1 show the image's, 2 copy them into the state. `voi_activation`: 0
- * none, 1 rather the window, 2 rather the look-up table. `layering`: 0 one layer, 1 one for overlays
- * and one for curves, 2 one for each. The texts tell where the image can be had; each may be null. */
-QUENNIC_API bool TPresentationState_createFromImage(
-    _TPresentationStateHnd* state, DcmItem* image, int32_t overlay_activation,
-    int32_t voi_activation, bool curve_activation, bool shutter_activation,
-    bool presentation_activation, int32_t layering, const char* ae_title, const char* file_set_id,
-    const char* file_set_uid);
+ * none, 1 rather the window, 2 rather the look-up table. `layering`: 0 one layer, 1 one for
+ * overlays and one for curves, 2 one for each. The texts tell where the image can be had; each may
+ * be null. */
+QUENNIC_API bool TPresentationState_createFromImage(_TPresentationStateHnd* state, DcmItem* image,
+                                                    int32_t overlay_activation,
+                                                    int32_t voi_activation, bool curve_activation,
+                                                    bool shutter_activation,
+                                                    bool presentation_activation, int32_t layering,
+                                                    const char* ae_title, const char* file_set_id,
+                                                    const char* file_set_uid);
 
 /* Replaces how images are to be seen in an object that is a presentation state already; patient,
  * study and series stay as they are there. TPresentationState_save gives it a new SOP Instance UID
@@ -150,8 +153,7 @@ QUENNIC_API bool TPresentationState_getImageReference(
     const char** sop_class_uid, const char** sop_instance_uid, const char** frames,
     const char** ae_title, const char** file_set_id, const char** file_set_uid);
 QUENNIC_API bool TPresentationState_getImageReferenceFramesLength(_TPresentationStateHnd* state,
-                                                                  uint32_t index,
-                                                                  uint32_t* length);
+                                                                  uint32_t index, uint32_t* length);
 
 /* --- Shutters: 0 rectangular, 1 circular, 2 polygonal, 3 an overlay --- */
 
@@ -174,8 +176,8 @@ QUENNIC_API bool TPresentationState_setPolyShutterOrigin(_TPresentationStateHnd*
                                                          int32_t y);
 QUENNIC_API bool TPresentationState_addPolyShutterVertex(_TPresentationStateHnd* state, int32_t x,
                                                          int32_t y);
-QUENNIC_API uint32_t TPresentationState_getNumberOfPolyShutterVertices(
-    _TPresentationStateHnd* state);
+QUENNIC_API uint32_t
+TPresentationState_getNumberOfPolyShutterVertices(_TPresentationStateHnd* state);
 QUENNIC_API bool TPresentationState_getPolyShutterVertex(_TPresentationStateHnd* state,
                                                          uint32_t index, int32_t* x, int32_t* y);
 
@@ -194,8 +196,8 @@ QUENNIC_API bool TPresentationState_getCurrentWindowCenter(_TPresentationStateHn
 QUENNIC_API bool TPresentationState_haveActiveVOIWindow(_TPresentationStateHnd* state);
 QUENNIC_API bool TPresentationState_haveActiveVOILUT(_TPresentationStateHnd* state);
 QUENNIC_API const char* TPresentationState_getCurrentVOIDescription(_TPresentationStateHnd* state);
-QUENNIC_API uint32_t TPresentationState_getCurrentVOINumberOfReferences(
-    _TPresentationStateHnd* state);
+QUENNIC_API uint32_t
+TPresentationState_getCurrentVOINumberOfReferences(_TPresentationStateHnd* state);
 
 /* `images` may name those that the window is for, each as "UID" or "UID:frame" or
  * "UID:frame:number of frames". They then share one transformation: a new one, or that of the first
@@ -252,13 +254,12 @@ QUENNIC_API bool TPresentationState_setDisplayedAreaPixelSpacingAspectRatio(
 QUENNIC_API bool TPresentationState_setDisplayedAreaPresentationPixelSpacing(
     _TPresentationStateHnd* state, double spacing_x, double spacing_y);
 
-QUENNIC_API int32_t TPresentationState_getDisplayedAreaPresentationSizeMode(
-    _TPresentationStateHnd* state);
+QUENNIC_API int32_t
+TPresentationState_getDisplayedAreaPresentationSizeMode(_TPresentationStateHnd* state);
 QUENNIC_API double TPresentationState_getDisplayedAreaPresentationPixelAspectRatio(
     _TPresentationStateHnd* state);
 QUENNIC_API bool TPresentationState_getDisplayedArea(_TPresentationStateHnd* state, int32_t* left,
-                                                     int32_t* top, int32_t* right,
-                                                     int32_t* bottom);
+                                                     int32_t* top, int32_t* right, int32_t* bottom);
 QUENNIC_API bool TPresentationState_getDisplayedAreaPresentationPixelSpacing(
     _TPresentationStateHnd* state, double* x, double* y);
 QUENNIC_API bool TPresentationState_getDisplayedAreaPresentationPixelMagnificationRatio(
@@ -299,12 +300,9 @@ QUENNIC_API bool TPresentationState_getPresentationLookupTable(_TPresentationSta
  * the attributes of a presentation LUT. */
 QUENNIC_API bool TPresentationState_setPresentationLookupTable(_TPresentationStateHnd* state,
                                                                DcmItem* item);
-QUENNIC_API bool TPresentationState_setPresentationLookupTable_1(_TPresentationStateHnd* state,
-                                                                 uint16_t entries,
-                                                                 uint16_t first_mapped,
-                                                                 uint16_t bits,
-                                                                 const uint16_t* data,
-                                                                 const char* explanation);
+QUENNIC_API bool TPresentationState_setPresentationLookupTable_1(
+    _TPresentationStateHnd* state, uint16_t entries, uint16_t first_mapped, uint16_t bits,
+    const uint16_t* data, const char* explanation);
 QUENNIC_API bool TPresentationState_invertImage(_TPresentationStateHnd* state);
 QUENNIC_API bool TPresentationState_isInverse(_TPresentationStateHnd* state);
 
