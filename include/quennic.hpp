@@ -19,6 +19,11 @@ struct DeleteReport {
 };
 using ReportOwner = std::unique_ptr<TSRDocument, DeleteReport>;
 
+struct DeletePresentationState {
+  void operator()(_TPresentationStateHnd* state) const { TPresentationState_delete(state); }
+};
+using PresentationStateOwner = std::unique_ptr<_TPresentationStateHnd, DeletePresentationState>;
+
 struct DeleteDicomDir {
   void operator()(_DcmDicomDirHnd* directory) const { DCMDeleteDicomDir(directory); }
 };

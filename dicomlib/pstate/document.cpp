@@ -149,10 +149,10 @@ OFCondition DcmPresentationState::read(DcmItem& dataset, bool strict) {
   note(displayed_areas.read(dataset, orientation_));
   note(vois.read(dataset));
   note(presentation_lut.read(dataset));
-  if (shutters.haveShutter(Shutter::Bitmap) && !overlays.findGroup(shutters.overlay_group()))
-    note(
-        refuse("bitmap shutter specified but referenced overlay group missing in presentation "
-               "state"));
+  if (shutters.haveShutter(Shutter::Bitmap) && !overlays.findGroup(shutters.overlay_group())) {
+    shutters.removeShutter(Shutter::Bitmap);
+    note(refuse("bitmap shutter without its overlay in presentation state"));
+  }
   return strict ? result : EC_Normal;
 }
 

@@ -1,0 +1,212 @@
+// Which images a change reaches.
+
+#include "dicomlib/pstate/presentation_state.h"
+#include "tests/dicomlib/pstate/state_images.h"
+
+namespace quennic {
+namespace {
+
+// Three images of one series and a state for the first of them.
+struct Study {
+  ObjectOwner first = make_image("1.2.3.1");
+  ObjectOwner second = make_image("1.2.3.2");
+  ObjectOwner frames = make_image("1.2.3.3", 3);
+  ObjectOwner object{DCMNewDDO()};
+  PresentationStateOwner state;
+
+  Study() {
+    set_window(first, "40", "400");
+    set_window(second, "50", "400");
+    set_window(frames, "60", "400");
+    state = make_state(first, object);
+  }
+
+  void add(const ObjectOwner& image) {
+    EXPECT_TRUE(TPresentationState_addNewImageReference(image.get(), state.get()));
+  }
+  void set_center(double center, int32_t applicability) {
+    EXPECT_TRUE(TPresentationState_setVOIWindow(state.get(), center, 100, nullptr, nullptr, 0,
+                                                false, applicability));
+  }
+};
+
+TEST(Applicability, GivesEachImageItsOwnWindow) {
+  Study study;
+  study.add(study.second);
+  study.add(study.frames);
+  EXPECT_EQ(center_of(study.state, study.first), 40);
+  EXPECT_EQ(center_of(study.state, study.second), 50);
+  EXPECT_EQ(center_of(study.state, study.frames, 2), 60);
+
+  study.set_center(70, QUENNIC_CURRENT_FRAME);
+  EXPECT_EQ(center_of(study.state, study.frames, 1), 60);
+  EXPECT_EQ(center_of(study.state, study.frames, 2), 70);
+  EXPECT_EQ(center_of(study.state, study.frames, 3), 60);
+  study.set_center(80, QUENNIC_CURRENT_IMAGE);
+  EXPECT_EQ(center_of(study.state, study.frames, 2), 80);
+  EXPECT_EQ(center_of(study.state, study.first), 40);
+
+  EXPECT_TRUE(TPresentationState_attachImage(study.state.get(), study.first.get(), 0));
+  study.set_center(90, QUENNIC_ALL_IMAGES);
+  for (const ObjectOwner* image : {&study.first, &study.second, &study.frames})
+    EXPECT_EQ(center_of(study.state, *image), 90);
+
+  // An image that comes later follows.
+  const ObjectOwner late = make_image("1.2.3.4");
+  set_window(late, "5", "6");
+  study.add(late);
+  EXPECT_EQ(center_of(study.state, late), 90);
+}
+
+TEST(Applicability, SharesAWindowBetweenNamedImages) {
+  Study study;
+  study.add(study.second);
+  study.add(study.frames);
+  const char* images[] = {"1.2.3.2", "1.2.3.3:2:3"};
+  EXPECT_TRUE(TPresentationState_setVOIWindow(study.state.get(), 70, 10, "shared", images, 2, true,
+                                              QUENNIC_CURRENT_IMAGE));
+  EXPECT_EQ(center_of(study.state, study.first), 40);
+  EXPECT_EQ(center_of(study.state, study.second), 70);
+  EXPECT_EQ(center_of(study.state, study.frames, 1), 60);
+  EXPECT_EQ(center_of(study.state, study.frames, 2), 70);
+  EXPECT_EQ(TPresentationState_getCurrentVOINumberOfReferences(study.state.get()), 2u);
+
+  EXPECT_TRUE(TPresentationState_setVOIWindow(study.state.get(), 75, 10, nullptr, images, 1, false,
+                                              QUENNIC_CURRENT_IMAGE));
+  EXPECT_EQ(center_of(study.state, study.frames, 2), 75);
+}
+
+// Two images with tables of their own: the second one's must not replace the first one's.
+TEST(Applicability, KeepsEachImagesLookUpTable) {
+  const ObjectOwner object(DCMNewDDO());
+  ObjectOwner images[] = {make_image("1.2.3.1"), make_image("1.2.3.2")};
+  Uint16 next = 100;
+  for (ObjectOwner& image : images) {
+    const Uint16 data[] = {next++, next++, next++};
+    LookupTable{{3, 0, 12}, "", {std::begin(data), std::end(data)}}.write(
+        new_item(dataset_of(image), DCM_VOILUTSequence));
+  }
+  const PresentationStateOwner state = make_state(images[0], object);
+  EXPECT_TRUE(TPresentationState_addNewImageReference(images[1].get(), state.get()));
+  Uint16 first_value = 100;
+  for (ObjectOwner& image : images) {
+    ASSERT_TRUE(TPresentationState_attachImage(state.get(), image.get(), 0));
+    uint16_t entries = 0, first_mapped = 0, bits = 0;
+    const uint16_t* data = nullptr;
+    EXPECT_TRUE(TPresentationState_getVOILUT(state.get(), &entries, &first_mapped, &bits, &data));
+    ASSERT_EQ(entries, 3);
+    EXPECT_EQ(bits, 12);
+    EXPECT_EQ(data[0], first_value);
+    first_value += 3;
+  }
+}
+
+// Frames of an enhanced image have windows of their own, or none.
+TEST(Applicability, TakesTheWindowsOfFrames) {
+  const ObjectOwner image = make_image("1.2.3.1", 3, UID_EnhancedCTImageStorage);
+  for (const char* center : {"10", "", "30"}) {
+    DcmItem& frame = new_item(dataset_of(image), DCM_PerFrameFunctionalGroupsSequence);
+    if (!*center) continue;
+    DcmItem& voi = new_item(frame, DCM_FrameVOILUTSequence);
+    voi.putAndInsertString(DCM_WindowCenter, center);
+    voi.putAndInsertString(DCM_WindowWidth, "5");
+  }
+  const ObjectOwner object(DCMNewDDO());
+  const PresentationStateOwner state = make_state(image, object);
+  EXPECT_EQ(center_of(state, image, 1), 10);
+  EXPECT_EQ(center_of(state, image, 2), 0);
+  EXPECT_FALSE(TPresentationState_haveActiveVOIWindow(state.get()));
+  EXPECT_EQ(center_of(state, image, 3), 30);
+}
+
+TEST(Applicability, TurnsOnlyTheImagesThatItIsMeantTo) {
+  Study study;
+  study.add(study.second);
+  study.add(study.frames);
+  const auto turns = [&](const ObjectOwner& image, unsigned frame = 1) {
+    EXPECT_TRUE(TPresentationState_attachImage(study.state.get(), image.get(), frame));
+    return TPresentationState_getRotation(study.state.get(), nullptr);
+  };
+  EXPECT_EQ(turns(study.frames, 2), 0);
+  EXPECT_TRUE(TPresentationState_setRotation(study.state.get(), 1, 0, QUENNIC_CURRENT_IMAGE));
+  EXPECT_EQ(turns(study.frames, 1), 0);
+  EXPECT_EQ(turns(study.frames, 2), 1);
+  EXPECT_EQ(turns(study.first), 0);
+  EXPECT_TRUE(TPresentationState_setRotation(study.state.get(), 2, 0, QUENNIC_ALL_IMAGES));
+  for (const ObjectOwner* image : {&study.first, &study.second, &study.frames})
+    EXPECT_EQ(turns(*image), 2);
+  EXPECT_FALSE(TPresentationState_setRotation(study.state.get(), 2, 0, 3));
+}
+
+// An image is shown whole, whatever the size of the first one.
+TEST(Applicability, ShowsEachImageWhole) {
+  Study study;
+  dataset_of(study.second).putAndInsertUint16(DCM_Columns, 5000);
+  delete dataset_of(study.second).remove(DCM_PixelSpacing);
+  dataset_of(study.second).putAndInsertString(DCM_ImagerPixelSpacing, "0.2\\0.2");
+  EXPECT_TRUE(TPresentationState_attachImage(study.state.get(), study.first.get(), 0));
+  EXPECT_TRUE(TPresentationState_setDisplayedArea(study.state.get(), 1, 5, 5, 20, 20, 1, false, "",
+                                                  QUENNIC_CURRENT_IMAGE));
+  study.add(study.second);
+  EXPECT_TRUE(TPresentationState_attachImage(study.state.get(), study.second.get(), 0));
+  int32_t left = 0, top = 0, right = 0, bottom = 0;
+  EXPECT_TRUE(TPresentationState_getDisplayedArea(study.state.get(), &left, &top, &right, &bottom));
+  EXPECT_EQ(left, 1);
+  EXPECT_EQ(right, 5000);
+  EXPECT_EQ(bottom, 100);
+  EXPECT_EQ(TPresentationState_getDisplayedAreaPresentationSizeMode(study.state.get()), 1);
+  double spacing = 0;
+  EXPECT_TRUE(TPresentationState_getDisplayedAreaPresentationPixelSpacing(study.state.get(),
+                                                                          &spacing, nullptr));
+  EXPECT_EQ(spacing, 0.2);
+}
+
+TEST(Applicability, ForgetsAnImageThatIsRemoved) {
+  Study study;
+  study.add(study.second);
+  EXPECT_TRUE(TPresentationState_deleteImageReference(study.first.get(), study.state.get()));
+  EXPECT_EQ(TPresentationState_numberOfImageReferences(study.state.get()), 1u);
+  EXPECT_FALSE(TPresentationState_IsImageReferenced(study.state.get(), "1.2.3", "1.2.3.1"));
+  EXPECT_EQ(center_of(study.state, study.second), 50);
+  EXPECT_EQ(center_of(study.state, study.first), 0);
+
+  const ObjectOwner other = make_image("1.2.3.9");
+  dataset_of(other).putAndInsertString(DCM_StudyInstanceUID, "9");
+  EXPECT_FALSE(TPresentationState_deleteImageReference(other.get(), study.state.get()));
+  EXPECT_FALSE(TPresentationState_addNewImageReference(other.get(), study.state.get()));
+  EXPECT_EQ(TPresentationState_numberOfImageReferences(study.state.get()), 1u);
+}
+
+// References name frames; without any they mean all of them.
+TEST(References, KnowTheirFrames) {
+  struct Case {
+    const char* before;
+    bool removes;
+    std::uint32_t frame;
+    const char* after;  // null when the image is gone
+  };
+  const Case cases[] = {
+      {"1\\2", false, 4, "1\\2\\4"}, {"1\\2", false, 2, "1\\2"}, {"", false, 4, ""},
+      {"1\\2", false, 0, ""},        {"", true, 2, "1\\3"},      {"1\\3", true, 3, "1"},
+      {"1", true, 1, nullptr},
+  };
+  for (const Case& c : cases) {
+    DVPSReferencedImage image{"1", "1.5", {}};
+    ASSERT_TRUE(image.setFrameText(c.before).good());
+    DVPSReferencedImage_PList images;
+    images.addImageReference(image);
+    if (c.removes)
+      images.removeFrameReference("1.5", c.frame, 3);
+    else
+      images.addImageReference("1", "1.5", c.frame);
+    const DVPSReferencedImage* found = images.findImageReference("1.5");
+    ASSERT_EQ(found != nullptr, c.after != nullptr) << c.before;
+    EXPECT_TRUE(!found || found->frameText() == c.after) << c.before << " " << c.frame;
+  }
+  DVPSReferencedImage image;
+  for (const char* wrong : {"x", "1\\", "0", "1,2", "99999999999"})
+    EXPECT_TRUE(image.setFrameText(wrong).bad()) << wrong;
+}
+
+}  // namespace
+}  // namespace quennic

@@ -1,0 +1,258 @@
+// States as other programs see them: created for images, changed, written and read again.
+
+#include <cstdlib>
+
+#include "dicomlib/pstate/presentation_state.h"
+#include "tests/dicomlib/pstate/state_images.h"
+
+namespace quennic {
+namespace {
+
+const char* text_in(const ObjectOwner& object, const DcmTagKey& tag) {
+  return DCMGetDICOMTagStr(DCMGetDICOMDataset(object.get()), tag.getGroup(), tag.getElement());
+}
+
+// Through a file in this transfer syntax; null when it breaks the rules.
+PresentationStateOwner reread(const ObjectOwner& object, E_TransferSyntax syntax) {
+  auto state = std::make_unique<TPresentationState>();
+  if (state->read(*stored(open(*object).dataset(), syntax), true).bad()) return nullptr;
+  return PresentationStateOwner(reinterpret_cast<_TPresentationStateHnd*>(state.release()));
+}
+
+// What other makers' stations refuse is lost for the patient who changes hospital.
+TEST(PresentationState, IsWhatDcmtkAccepts) {
+  const ObjectOwner image = make_image("1.2.3.1");
+  set_window(image, "40", "400");
+  dataset_of(image).putAndInsertString(DCM_RescaleIntercept, "-1024");
+  dataset_of(image).putAndInsertString(DCM_RescaleSlope, "1");
+  const ObjectOwner object(DCMNewDDO());
+  const PresentationStateOwner state = make_state(image, object);
+
+  ASSERT_TRUE(TPresentationState_attachImage(state.get(), image.get(), 0));
+  EXPECT_TRUE(TPresentationState_setRotation(state.get(), 1, 12, QUENNIC_CURRENT_IMAGE));
+  EXPECT_TRUE(TPresentationState_setFlip(state.get(), true, QUENNIC_CURRENT_IMAGE));
+  EXPECT_TRUE(TPresentationState_setRectShutter(state.get(), 10, 190, 20, 80));
+  EXPECT_TRUE(TPresentationState_setCircularShutter(state.get(), 100, 50, 40));
+  EXPECT_TRUE(TPresentationState_addGraphicLayer(state.get(), "NOTES", "What we found"));
+  ::DVPSTextObject* text = TPresentationState_addTextObject(state.get(), 0, QUENNIC_CURRENT_IMAGE);
+  ASSERT_TRUE(text);
+  EXPECT_TRUE(DVPSTextObject_setText(text, "here"));
+  EXPECT_TRUE(DVPSTextObject_setAnchorPoint(text, 5, 5, QUENNIC_UNITS_PIXEL, true));
+
+  const station::TempFolder folder;
+  const std::string path = folder / "state.dcm";
+  const std::string uid = text_in(object, DCM_SOPInstanceUID);
+  ASSERT_TRUE(TPresentationState_save(state.get(), object.get(), path.c_str()));
+  EXPECT_NE(uid, text_in(object, DCM_SOPInstanceUID));
+  const std::string report = folder / "report.txt";
+  EXPECT_EQ(std::system(("dcmpschk " + path + " >" + report + " 2>&1").c_str()), 0);
+  EXPECT_NE(std::system(("grep -qi error " + report).c_str()), 0);
+}
+
+// Implicit VR doesn't tell what private values are.
+class StoredState : public testing::TestWithParam<E_TransferSyntax> {};
+
+TEST_P(StoredState, KeepsWhatWasChanged) {
+  const ObjectOwner image = make_image("1.2.3.1");
+  const ObjectOwner object(DCMNewDDO());
+  _TPresentationStateHnd* state = nullptr;
+  ASSERT_TRUE(TPresentationState_copyFromImage(image.get(), object.get(), &state));
+  const PresentationStateOwner owner(state);
+  ASSERT_TRUE(TPresentationState_attachImage(state, image.get(), 0));
+
+  EXPECT_TRUE(TPresentationState_setVOIWindow(state, 50.5, 350, "soft", nullptr, 0, false,
+                                              QUENNIC_CURRENT_IMAGE));
+  EXPECT_TRUE(TPresentationState_setDisplayedArea(state, 2, 11, 12, 110, 60, 2.5, true, "width",
+                                                  QUENNIC_CURRENT_IMAGE));
+  EXPECT_TRUE(TPresentationState_setRotation(state, 3, 15, QUENNIC_CURRENT_IMAGE));
+  EXPECT_TRUE(TPresentationState_setFlip(state, true, QUENNIC_CURRENT_IMAGE));
+  EXPECT_TRUE(TPresentationState_invertImage(state));
+  EXPECT_TRUE(TPresentationState_setPolyShutterOrigin(state, 1, 2));
+  EXPECT_TRUE(TPresentationState_addPolyShutterVertex(state, 30, 40));
+  EXPECT_FALSE(TPresentationState_haveShutter(state, 2));
+  EXPECT_TRUE(TPresentationState_addPolyShutterVertex(state, 1, 2));
+  EXPECT_TRUE(TPresentationState_setShutterPresentationValue(state, 77));
+  EXPECT_TRUE(TPresentationState_setPresentationLabel(state, "FINDINGS"));
+  EXPECT_TRUE(TPresentationState_setPresentationDescription(state, "Größe"));
+  EXPECT_TRUE(TPresentationState_setPresentationCreatorsName(state, "Müller^Änne"));
+  ASSERT_TRUE(TPresentationState_write(state, object.get(), false));
+
+  const PresentationStateOwner read = reread(object, GetParam());
+  ASSERT_TRUE(read);
+  ASSERT_TRUE(TPresentationState_attachImage(read.get(), image.get(), 0));
+  double center = 0, width = 0, spacing_x = 0, spacing_y = 0, magnification = 0, ratio = 0;
+  EXPECT_TRUE(TPresentationState_getCurrentWindowCenter(read.get(), &center));
+  EXPECT_TRUE(TPresentationState_getCurrentWindowWidth(read.get(), &width));
+  EXPECT_EQ(center, 50.5);
+  EXPECT_EQ(width, 350);
+  EXPECT_STREQ(TPresentationState_getCurrentVOIDescription(read.get()), "soft");
+
+  int32_t mode = 0, left = 0, top = 0, right = 0, bottom = 0;
+  bool auto_size = false;
+  const char* fit_to_width = nullptr;
+  EXPECT_TRUE(TPresentationState_getAllDisplayedAreaInfo(
+      read.get(), &mode, &left, &top, &right, &bottom, &spacing_x, &spacing_y, &magnification,
+      &ratio, &auto_size, &fit_to_width));
+  EXPECT_EQ(mode, 2);
+  EXPECT_EQ(magnification, 2.5);
+  EXPECT_EQ(spacing_x, 0.25);
+  EXPECT_EQ(spacing_y, 0.5);
+  EXPECT_EQ(ratio, 0.5);
+  EXPECT_TRUE(auto_size);
+  EXPECT_STREQ(fit_to_width, "width");
+  uint16_t angle = 0;
+  EXPECT_EQ(TPresentationState_getRotation(read.get(), &angle), 3);
+  EXPECT_EQ(angle, 15);
+  EXPECT_TRUE(TPresentationState_getFlip(read.get()));
+  EXPECT_TRUE(TPresentationState_isInverse(read.get()));
+
+  EXPECT_TRUE(TPresentationState_haveShutter(read.get(), 2));
+  EXPECT_EQ(TPresentationState_getNumberOfPolyShutterVertices(read.get()), 3u);
+  int32_t x = 0, y = 0;
+  EXPECT_TRUE(TPresentationState_getPolyShutterVertex(read.get(), 1, &x, &y));
+  EXPECT_EQ(x, 30);
+  EXPECT_EQ(y, 40);
+  EXPECT_EQ(TPresentationState_getShutterPresentationValue(read.get()), 77);
+  EXPECT_STREQ(TPresentationState_getPresentationLabel(read.get()), "FINDINGS");
+  EXPECT_STREQ(TPresentationState_getPresentationDescription(read.get()), "Größe");
+  EXPECT_STREQ(TPresentationState_getPresentationCreatorsName(read.get()), "Müller^Änne");
+}
+
+INSTANTIATE_TEST_SUITE_P(InEachSyntax, StoredState,
+                         testing::Values(EXS_LittleEndianImplicit, EXS_LittleEndianExplicit,
+                                         EXS_BigEndianExplicit));
+
+TEST(PresentationState, LeavesTheObjectsIdentityAndRemovesWhatItNoLongerHas) {
+  const ObjectOwner image = make_image("1.2.3.1");
+  const ObjectOwner object(DCMNewDDO());
+  const PresentationStateOwner state = make_state(image, object);
+  EXPECT_TRUE(TPresentationState_setRectShutter(state.get(), 1, 2, 3, 4));
+  ASSERT_TRUE(TPresentationState_attachImage(state.get(), image.get(), 0));
+  EXPECT_TRUE(TPresentationState_setRotation(state.get(), 1, 0, QUENNIC_ALL_IMAGES));
+  ASSERT_TRUE(TPresentationState_write(state.get(), object.get(), false));
+  EXPECT_STREQ(text_in(object, DCM_ShutterShape), "RECTANGULAR");
+  EXPECT_STREQ(text_in(object, DCM_ImageRotation), "90");
+
+  dataset_of(object).putAndInsertString(DCM_PatientName, "Roe^Jane");
+  TPresentationState_removeShutter(state.get(), 0);
+  EXPECT_TRUE(TPresentationState_setRotation(state.get(), 0, 0, QUENNIC_ALL_IMAGES));
+  TPresentationState_deactivateVOI(state.get(), QUENNIC_ALL_IMAGES);
+  ASSERT_TRUE(TPresentationState_write(state.get(), object.get(), false));
+  EXPECT_STREQ(text_in(object, DCM_PatientName), "Roe^Jane");
+  for (const DcmTagKey& tag : {DCM_ShutterShape, DCM_ShutterLeftVerticalEdge, DCM_ImageRotation,
+                               DCM_ImageHorizontalFlip, DCM_SoftcopyVOILUTSequence})
+    EXPECT_FALSE(dataset_of(object).tagExists(tag)) << tag;
+
+  // Nor does anything of it reach the next object.
+  EXPECT_TRUE(TPresentationState_setRectShutter(state.get(), 1, 2, 3, 4));
+  ASSERT_TRUE(TPresentationState_read(state.get(), image.get(), false));
+  EXPECT_FALSE(TPresentationState_haveShutter(state.get(), 0));
+}
+
+// Names in any character set come back as they were, whatever set the state is written in.
+TEST(PresentationState, KeepsNames) {
+  const ObjectOwner image = make_image("1.2.3.1");
+  dataset_of(image).putAndInsertString(DCM_SpecificCharacterSet, "ISO_IR 144");
+  dataset_of(image).putAndInsertString(DCM_PatientName, "\xb8\xd2\xd0\xdd\xde\xd2");  // Иванов
+  const ObjectOwner object(DCMNewDDO());
+  const PresentationStateOwner state = make_state(image, object);
+  EXPECT_STREQ(text_in(object, DCM_PatientName), "Иванов");
+  EXPECT_STREQ(text_in(object, DCM_SpecificCharacterSet), "ISO_IR 144");
+
+  EXPECT_TRUE(TPresentationState_setPresentationCreatorsName(state.get(), "Müller"));
+  ASSERT_TRUE(TPresentationState_write(state.get(), object.get(), false));
+  EXPECT_STREQ(text_in(object, DCM_SpecificCharacterSet), "ISO_IR 192");
+  EXPECT_STREQ(text_in(object, DCM_PatientName), "Иванов");
+  EXPECT_STREQ(text_in(object, DCM_ContentCreatorName), "Müller");
+}
+
+TEST(PresentationState, TakesOverHowAnImageIsDisplayed) {
+  struct Case {
+    const char* photometric;
+    const char* shape;
+    bool inverse;
+  };
+  for (const Case& c :
+       {Case{"MONOCHROME2", nullptr, false}, Case{"MONOCHROME1", nullptr, true},
+        Case{"MONOCHROME1", "IDENTITY", false}, Case{"MONOCHROME2", "INVERSE", true},
+        Case{"MONOCHROME1", "LIN OD", false}, Case{"RGB", nullptr, false}}) {
+    const ObjectOwner image = make_image("1.2.3.1", 3);
+    dataset_of(image).putAndInsertString(DCM_PhotometricInterpretation, c.photometric);
+    if (c.shape) dataset_of(image).putAndInsertString(DCM_PresentationLUTShape, c.shape);
+    const ObjectOwner object(DCMNewDDO());
+    const PresentationStateOwner state = make_state(image, object);
+    EXPECT_EQ(TPresentationState_isInverse(state.get()), c.inverse) << c.photometric;
+    const char *study = nullptr, *frames = nullptr;
+    EXPECT_TRUE(TPresentationState_getImageReference(state.get(), 0, &study, nullptr, nullptr,
+                                                     nullptr, &frames, nullptr, nullptr, nullptr));
+    EXPECT_STREQ(study, "1.2");
+    EXPECT_STREQ(frames, "1\\2\\3");
+  }
+}
+
+TEST(PresentationState, IsNotCreatedForWhatIsNoImage) {
+  const ObjectOwner image = make_image("1.2.3.1");
+  delete dataset_of(image).remove(DCM_Rows);
+  const ObjectOwner object(DCMNewDDO());
+  _TPresentationStateHnd* state = nullptr;
+  EXPECT_FALSE(TPresentationState_copyFromImage(image.get(), object.get(), &state));
+  EXPECT_FALSE(TPresentationState_copyFromImage(image.get(), nullptr, &state));
+  EXPECT_FALSE(state);
+  EXPECT_FALSE(dataset_of(object).tagExists(DCM_SOPClassUID));
+}
+
+// A damaged state: refused when it is checked, else read as far as it makes sense.
+TEST(PresentationState, ToleratesOrRefusesFaults) {
+  struct Fault {
+    const char* name;
+    void (*damage)(DcmItem&);
+  };
+  const Fault faults[] = {
+      {"modality", [](DcmItem& d) { d.putAndInsertString(DCM_Modality, "OT"); }},
+      {"class", [](DcmItem& d) { delete d.remove(DCM_SOPClassUID); }},
+      {"study", [](DcmItem& d) { delete d.remove(DCM_StudyInstanceUID); }},
+      {"shutter", [](DcmItem& d) { d.putAndInsertString(DCM_ShutterShape, "CIRCULAR"); }},
+      {"shape", [](DcmItem& d) { d.putAndInsertString(DCM_ShutterShape, "STAR"); }},
+      {"overlay shutter",
+       [](DcmItem& d) {
+         d.putAndInsertString(DCM_ShutterShape, "BITMAP");
+         d.putAndInsertUint16(DCM_ShutterPresentationValue, 0);
+         d.putAndInsertUint16(DCM_ShutterOverlayGroup, 0x6002);
+       }},
+      {"presentation LUT", [](DcmItem& d) { d.putAndInsertString(DCM_PresentationLUTShape, "x"); }},
+      {"rescale", [](DcmItem& d) { d.putAndInsertString(DCM_RescaleIntercept, "5"); }},
+      {"first reference",
+       [](DcmItem& d) {
+         DcmItem *series = nullptr, *image = nullptr;
+         ASSERT_TRUE(d.findAndGetSequenceItem(DCM_ReferencedSeriesSequence, series, 0).good());
+         ASSERT_TRUE(series->findAndGetSequenceItem(DCM_ReferencedImageSequence, image, 0).good());
+         delete image->remove(DCM_ReferencedSOPInstanceUID);
+         new_item(*series, DCM_ReferencedImageSequence)
+             .putAndInsertString(DCM_ReferencedSOPClassUID, UID_CTImageStorage);
+         series->findAndGetSequenceItem(DCM_ReferencedImageSequence, image, -1);
+         image->putAndInsertString(DCM_ReferencedSOPInstanceUID, "1.2.3.9");
+       }},
+      {"displayed area",
+       [](DcmItem& d) {
+         DcmItem* area = nullptr;
+         ASSERT_TRUE(d.findAndGetSequenceItem(DCM_DisplayedAreaSelectionSequence, area, 0).good());
+         delete area->remove(DCM_DisplayedAreaTopLeftHandCorner);
+       }},
+  };
+  const ObjectOwner image = make_image("1.2.3.1");
+  for (const Fault& fault : faults) {
+    const ObjectOwner object(DCMNewDDO());
+    make_state(image, object);
+    ASSERT_TRUE(PresentationStateOwner(TPresentationState_open(object.get(), true)));
+    fault.damage(dataset_of(object));
+    EXPECT_FALSE(PresentationStateOwner(TPresentationState_open(object.get(), true))) << fault.name;
+    const PresentationStateOwner state(TPresentationState_open(object.get(), false));
+    ASSERT_TRUE(state) << fault.name;
+    const ObjectOwner copy(DCMNewDDO());
+    EXPECT_TRUE(TPresentationState_write(state.get(), copy.get(), false)) << fault.name;
+    EXPECT_FALSE(dataset_of(copy).tagExists(DCM_ShutterShape)) << fault.name;
+  }
+}
+
+}  // namespace
+}  // namespace quennic
