@@ -5,6 +5,7 @@
 
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/sop_classes.h"
+#include "dicom/image/ultrasound.h"
 #include "dicom/modules/references.h"
 #include "foundation/config/compression_settings.h"
 #include "foundation/config/config_main.h"
@@ -16,6 +17,7 @@
 #include "imaging/stored_presentation.h"
 #include "platform/jpeg_encoder.h"
 #include "services/render/frame_store.h"
+#include "services/render/mammogram.h"
 #include "services/render/window_choice.h"
 
 namespace station {
@@ -53,27 +55,20 @@ void ListWindows(const TZRImageAttribute& image, int frame, TVOILUTInfoArray& wi
   }
 }
 
-void ListUSRegions(const TDicomInfo& dataset, TUSRegionCalibrationInfoArray& regions) {
-  for (std::uint32_t i = 0; DcmItem* item = dataset.GetTagSQ({0x0018, 0x6011}, i); ++i) {
-    const TDicomInfo source(dataset.File(), item);
-    const auto number = [&](std::uint16_t element) {
-      std::uint32_t value = 0;
-      if (!DCMReadTagUint32(item, 0x0018, element, &value))
-        value = source.GetTagUint16({0x0018, element});
-      return static_cast<std::int32_t>(value);
-    };
+void ListUSRegions(const TZRDicomUSImage& image, TUSRegionCalibrationInfoArray& regions) {
+  for (const TZRUSRegionCalibration& source : image.Regions()) {
     TUSRegionCalibrationInfo& region = regions.Add();
-    region.RegionSpatialFormat = number(0x6012);
-    region.RegionDataType = number(0x6014);
-    region.RegionFlags = number(0x6016);
-    region.RegionLocationMinX0 = number(0x6018);
-    region.RegionLocationMinY0 = number(0x601A);
-    region.RegionLocationMaxX1 = number(0x601C);
-    region.RegionLocationMaxY1 = number(0x601E);
-    region.PhysicalUnitsXDirection = number(0x6024);
-    region.PhysicalUnitsYDirection = number(0x6026);
-    region.PhysicalDeltaX = source.GetTagFloat({0x0018, 0x602C});
-    region.PhysicalDeltaY = source.GetTagFloat({0x0018, 0x602E});
+    region.RegionLocationMinX0 = source.RegionLocationMinX0;
+    region.RegionLocationMinY0 = source.RegionLocationMinY0;
+    region.RegionLocationMaxX1 = source.RegionLocationMaxX1;
+    region.RegionLocationMaxY1 = source.RegionLocationMaxY1;
+    region.PhysicalUnitsXDirection = source.PhysicalUnitsXDirection;
+    region.PhysicalUnitsYDirection = source.PhysicalUnitsYDirection;
+    region.PhysicalDeltaX = source.PhysicalDeltaX;
+    region.PhysicalDeltaY = source.PhysicalDeltaY;
+    region.RegionSpatialFormat = source.RegionSpatialFormat;
+    region.RegionDataType = source.RegionDataType;
+    region.RegionFlags = source.RegionFlags;
   }
 }
 
@@ -92,10 +87,6 @@ std::string ReferencedSOPInstanceUID(const TZRDicomImage& image) {
   return source.SpatialLocationsPreserved() == "NO" ? "" : source.SOPInstanceUID();
 }
 
-bool IsMammogram(const TZRDicomImage& image) {
-  return image.SeriesObjectAttribute.SOPClassUID().starts_with("1.2.840.10008.5.1.4.1.1.1.2");
-}
-
 // How the image is shown: as its presentation state says, or else it itself, with the changes that
 // the request makes to that.
 Presentation ChoosePresentation(const LoadedImage& loaded, const TImageRequestInfo& request,
@@ -108,8 +99,8 @@ Presentation ChoosePresentation(const LoadedImage& loaded, const TImageRequestIn
                                           request.ImageFrameNumber, std::move(presentation));
   }
 
-  if (request.IsThumbnail || IsMammogram(image)) {
-    presentation.RotationAngle = 0;  // breasts hang as their views do
+  if (request.IsThumbnail) {
+    presentation.RotationAngle = 0;
     presentation.HFlip = false;
   } else {
     presentation.RotationAngle += request.RotationAngle;
@@ -205,8 +196,10 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
   result.PresentationPixelSpacingX = spacing.Column;
   result.PresentationPixelSpacingY = spacing.Row;
   ListWindows(attribute, number, result.VOILUTInfoList);
-  if (request.GenerateUSRegionList)
-    ListUSRegions(image.DicomInfo(), result.USRegionCalibrationList);
+  if (const auto* us = dynamic_cast<const TZRDicomUSImage*>(&image);
+      us && request.GenerateUSRegionList) {
+    ListUSRegions(*us, result.USRegionCalibrationList);
+  }
 
   std::shared_ptr<const ImageFrame> frame = loaded.KeptFrame;
   if (!frame) {
@@ -214,8 +207,14 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
         GlobalFrameStore().Get(loaded.Path, number, [&] { return ReadImageFrame(image, number); });
   }
   Presentation presentation = ChoosePresentation(loaded, request, *frame);
+  TZRPresentationAlignment alignment = plCenter;
+  if (const auto* mammogram = dynamic_cast<const TZRDicomMGImage*>(&image);
+      mammogram && mammogram->IsMammoSOPClassUID()) {
+    alignment =
+        HangMammogram(*mammogram, number, request.DisplayMGViewsInAnatomicalPosition, presentation);
+  }
   const TPoint size = OutputSize(request, *frame, presentation);
-  const OutputArea output{size.X, size.Y};
+  const OutputArea output{size.X, size.Y, alignment};
   if (!request.IsThumbnail) Zoom(request, *frame, output, presentation);
 
   TZRPresentationEntity entity(frame, OptionsFromSettings());
@@ -226,6 +225,7 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
   result.WindowCenter = presentation.WindowCenter;
   result.ImageScaleX = entity.Geometry().ScaleX;
   result.ImageScaleY = entity.Geometry().ScaleY;
+  result.ImageAlignment = static_cast<TPresentationAlignment>(alignment);
   result.ImageLossyRatio = LossyRatio(image, size, result.ImageData.size());
   result.ImageRequestOutInfo.ImageWidth = size.X;
   result.ImageRequestOutInfo.ImageHeight = size.Y;

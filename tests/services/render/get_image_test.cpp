@@ -128,6 +128,42 @@ TEST_F(GetImageTest, SizesZoomsAndTurns) {
   EXPECT_NEAR(GetImage(request).ScaleX, 1, 0.1) << "too small to be meant";
 }
 
+// A wedge of tissue whose chest wall is stored at the left.
+TEST_F(GetImageTest, MammogramsHangAtTheirSide) {
+  const struct {
+    bool in_anatomical_position;
+    TPresentationAlignment side;
+    int breast, air;  // columns
+  } cases[] = {{false, TPresentationAlignment::plLeftJustify, 5, 50},
+               {true, TPresentationAlignment::plRightJustify, 58, 13}};
+  Import([this](TZRDicomObject& object) {
+    std::vector<std::uint16_t> pixels;
+    for (int i = 0; i < image_.Size * image_.Size; ++i) {
+      pixels.push_back(i % image_.Size < 20 ? 4000 : 0);
+    }
+    DCMSetImagePixel(object.Handle(), 1, 1, "MONOCHROME2", image_.Size, image_.Size, 16, 12, 11, 0,
+                     1, 0, pixels.data(), pixels.size() * 2, nullptr, 75, 30, false);
+    TDicomInfo& dataset = object.DicomInfo();
+    dataset.SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.1.2");
+    dataset.SetTagStr({0x0020, 0x0062}, "L");
+    dataset.SetTagStr({0x0020, 0x0020}, "A\\R");
+    dataset.RemoveTag({0x0020, 0x0037});
+    TDicomInfo view(object.File(), dataset.FirstItem({0x0054, 0x0220}));
+    view.SetTagStr({0x0008, 0x0100}, "R-10242");
+    object.SeriesAttribute.Modality = "MG";
+  });
+  for (const auto& c : cases) {
+    TImageRequestInfo request = Request(image_);
+    request.DisplayMGViewsInAnatomicalPosition = c.in_anatomical_position;
+    request.RotationAngle = 90;  // not for mammograms
+    const Answer answer = GetImage(request);
+    EXPECT_EQ(answer.error.ErrorString, "");
+    EXPECT_EQ(answer.Alignment, c.side) << c.in_anatomical_position;
+    EXPECT_GT(answer.Gray(c.breast, 30), 250) << c.in_anatomical_position;
+    EXPECT_LT(answer.Gray(c.air, 30), 120) << c.in_anatomical_position;
+  }
+}
+
 // The front end frees what it got when it needs it no more.
 TEST_F(GetImageTest, DrawsWhatTheCallerKeptWithoutTheFile) {
   Import();
