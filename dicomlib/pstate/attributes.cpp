@@ -41,23 +41,21 @@ OFCondition put_bytes(DcmElement& element, std::string_view bytes) {
       return put_numbers<Uint16>(element, bytes, &DcmElement::putUint16Array);
     case EVR_SL:
       return put_numbers<Sint32>(element, bytes, &DcmElement::putSint32Array);
+    case EVR_FL:
+      return put_numbers<Float32>(element, bytes, &DcmElement::putFloat32Array);
     default:
-      return element.putString(bytes.data(), bytes.size());
+      return element.isaString() ? element.putString(bytes.data(), bytes.size()) : EC_InvalidVR;
   }
 }
 
 // Files in implicit VR do not tell what a private value is, and DCMTK knows it only under the
 // creators of the dictionary. Many of our files have others, or none.
 Element typed_copy(DcmElement& element) {
-  if (DcmVR(element.getVR()).getValidEVR() == EVR_UN) {
-    const DcmTag tag = known_tag(element.getTag());
-    Uint8* bytes = nullptr;
-    if (tag.getEVR() != EVR_UNKNOWN && tag.getEVR() != EVR_UN && tag.getEVR() != EVR_SQ &&
-        element.getUint8Array(bytes).good()) {
-      Element typed = new_element(tag);
-      const std::size_t length = bytes ? element.getLengthField() : 0;
-      if (put_bytes(*typed, {reinterpret_cast<const char*>(bytes), length}).good()) return typed;
-    }
+  Uint8* bytes = nullptr;
+  if (DcmVR(element.getVR()).getValidEVR() == EVR_UN && element.getUint8Array(bytes).good()) {
+    Element typed = new_element(known_tag(element.getTag()));
+    const std::size_t length = bytes ? element.getLengthField() : 0;
+    if (put_bytes(*typed, {reinterpret_cast<const char*>(bytes), length}).good()) return typed;
   }
   return Element(static_cast<DcmElement*>(element.clone()));
 }
@@ -75,15 +73,11 @@ void to_utf8(DcmElement& element, DcmItem& source) {
 }
 
 OFCondition check(const Attributes& read, const Attribute& attribute, const char* where) {
-  const unsigned long values = read.count(attribute.tag());
-  std::string fault;
+  const unsigned long values = read.count(attribute);
   if (values == attribute.values || (values == 0 && !attribute.needed)) return EC_Normal;
-  if (values == 0)
-    fault = "absent or empty";
-  else if (attribute.fault)
-    fault = attribute.fault;
-  else
-    fault = "VM != " + std::to_string(attribute.values);
+  std::string fault = "absent or empty";
+  if (values > 0)
+    fault = attribute.fault ? attribute.fault : "VM != " + std::to_string(attribute.values);
   OFLOG_INFO(log::state_checks,
              "presentation state contains " << where << " with " << attribute.name << " " << fault);
   return EC_IllegalCall;
@@ -134,14 +128,14 @@ void Attributes::copy_to(DcmItem& target, std::span<const Attribute> attributes,
                          WithoutValue without_value, std::uint16_t shift) const {
   for (const Attribute& attribute : attributes) {
     const DcmTagKey written(attribute.group + shift, attribute.element);
-    DcmElement* element = find(*this, attribute.tag());
+    DcmElement* element = find(*this, attribute);
     const bool empty = !element || element->getLengthField() == 0;
     if (empty && without_value == WithoutValue::LeftOut) {
       delete target.remove(written);
       continue;
     }
     Element copy(element ? static_cast<DcmElement*>(element->clone())
-                         : new_element(known_tag(attribute.tag())).release());
+                         : new_element(known_tag(attribute)).release());
     copy->setGTag(written.getGroup());
     ensure_creator(target, written);
     target.insert(copy.release(), OFTrue);

@@ -1,7 +1,6 @@
 #include "dicomlib/pstate/curves.h"
 
 #include <cstring>
-#include <string_view>
 
 #include "dcmtk/dcmdata/dctk.h"
 #include "dicomlib/item_access.h"
@@ -47,12 +46,12 @@ RawValues raw_values(DcmElement& element) {
 // Curve data of bytes and words can hold any kind of number, other data only its own.
 template <class Number>
 std::vector<double> numbers(DcmElement& element, std::size_t count) {
-  const RawValues raw = raw_values(element);
-  if (!raw.data || (raw.size > 2 && raw.size != sizeof(Number)) ||
+  const RawValues stored = raw_values(element);
+  if (!stored.data || (stored.size > 2 && stored.size != sizeof(Number)) ||
       element.getLengthField() < count * sizeof(Number))
     return {};
   std::vector<Number> numbers(count);
-  std::memcpy(numbers.data(), raw.data, count * sizeof(Number));
+  std::memcpy(numbers.data(), stored.data, count * sizeof(Number));
   return {numbers.begin(), numbers.end()};
 }
 

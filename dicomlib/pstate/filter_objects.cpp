@@ -76,17 +76,15 @@ OFCondition PSFilterObject::getFilter(std::int32_t& type, const char*& name,
                                       const std::int32_t*& kernel) const {
   const std::int32_t stored_type = values_.integer(kType);
   if (stored_type < kConvolution || stored_type > kLastType) return EC_IllegalCall;
-  const std::int32_t stored_size = values_.integer(kSize);
   type = stored_type;
   name = values_.text(kName);
-  size = static_cast<std::int16_t>(stored_size);
+  size = static_cast<std::int16_t>(values_.integer(kSize));
   kernel_sum = 1;
   if (type != kConvolution) return EC_Normal;
 
   // Callers read size x size weights.
   const std::span<const std::int32_t> weights = values_.integers(kKernel);
-  if (weights.empty() || weights.size() != static_cast<std::size_t>(stored_size) * stored_size)
-    return EC_IllegalCall;
+  if (size <= 0 || weights.size() != static_cast<std::size_t>(size) * size) return EC_IllegalCall;
   kernel_sum = values_.integer(kKernelSum);
   kernel = weights.data();
   return EC_Normal;

@@ -6,15 +6,14 @@
 
 namespace quennic {
 
-// What an annotation draws. Units, types and justifications are the numbers of the public header.
-
-// A figure.
+// A figure of an annotation. Its units and types are the numbers of the public header.
 class DVPSGraphicObject {
  public:
   DVPSGraphicObject() = default;
 
   // A copy is a figure of its own, without annotation identifier and instance UID.
   DVPSGraphicObject(const DVPSGraphicObject& other);
+  DVPSGraphicObject& operator=(const DVPSGraphicObject&) = delete;
 
   OFCondition read(DcmItem& item);
   OFCondition write(DcmItem& item) const;
@@ -53,13 +52,15 @@ struct Behind<::DVPSGraphicObject> {
   using type = DVPSGraphicObject;
 };
 
-// A text, placed by a box, an anchor point or both.
+// A text of an annotation, placed by a box, an anchor point or both. Its units and justifications
+// are the numbers of the public header.
 class DVPSTextObject {
  public:
   DVPSTextObject() = default;
 
   // A copy belongs to no figure.
   DVPSTextObject(const DVPSTextObject& other);
+  DVPSTextObject& operator=(const DVPSTextObject&) = delete;
 
   OFCondition read(DcmItem& item);
   OFCondition write(DcmItem& item) const;

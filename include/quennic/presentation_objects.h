@@ -19,8 +19,8 @@ typedef struct PSFilterObject PSFilterObject;
 extern "C" {
 #endif
 
-/* What coordinates count: pixels of the image from 1, or parts of the displayed area from 0 to 1.
- */
+/* What coordinates count, from the top left-hand corner: pixels of the image, or parts of the
+ * displayed area from 0 to 1. */
 enum QuennicAnnotationUnits { QUENNIC_UNITS_PIXEL = 0, QUENNIC_UNITS_DISPLAY = 1 };
 
 enum QuennicFigure {

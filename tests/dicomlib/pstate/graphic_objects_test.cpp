@@ -52,6 +52,20 @@ TEST(GraphicObject, KeepsAllItHoldsInFilesOfAnySyntax) {
   }
 }
 
+// Archives that do not know an attribute pass it on as bytes.
+TEST(GraphicObject, ReadsValuesWhoseRepresentationWasLost) {
+  const float points[] = {1.5f, 2};
+  DcmItem item;
+  auto* data = new DcmOtherByteOtherWord(DcmTag(DCM_GraphicData, EVR_UN));
+  data->putUint8Array(reinterpret_cast<const Uint8*>(points), sizeof(points));
+  item.insert(data);
+  DVPSGraphicObject figure;
+  figure.read(item);
+  float x = 0, y = 0;
+  EXPECT_TRUE(figure.getPoint(0, x, y).good());
+  EXPECT_EQ(x, 1.5f);
+}
+
 TEST(GraphicObject, TellsItsTypeByTheExactKeyword) {
   for (const auto& [keyword, type] :
        {std::pair{"POINT", 0}, std::pair{"POLYLINE", 1}, std::pair{"INTERPOLATED", 2},
