@@ -23,7 +23,7 @@ std::vector<std::string> declared_functions(const std::string& header) {
   std::vector<std::string> names;
   for (std::size_t at = 0; (at = header.find(kMark, at)) != header.npos; at += kMark.size()) {
     const std::size_t end = header.find('(', at);
-    const std::size_t start = header.find_last_of(" *", end) + 1;
+    const std::size_t start = header.find_last_of(" *\n", end) + 1;
     names.push_back(header.substr(start, end - start));
   }
   return names;
