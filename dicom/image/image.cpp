@@ -1,11 +1,15 @@
 #include "dicom/image/image.h"
 
+#include <cmath>
+
 #include "data/dicomtypes/dicom_codes.h"
+#include "data/dicomtypes/dicom_errors.h"
 #include "dicom/factory.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/numbers.h"
+#include "platform/image_ops.h"
 #include "platform/version.h"
 
 namespace station {
@@ -36,6 +40,16 @@ const DicomClass<TZRDicomEnhancedImage> enhanced_images{
     "1.2.840.10008.5.1.4.1.1.2.1",    "1.2.840.10008.5.1.4.1.1.77.1.5.4",
 };
 
+// The DICOM library hands out single bits from the lowest on, and takes them from the highest on.
+void ReverseBits(PixelBuffer& pixels) {
+  for (std::byte& byte : pixels) {
+    auto b = std::to_integer<unsigned>(byte);
+    b = (b & 0xF0) >> 4 | (b & 0x0F) << 4;
+    b = (b & 0xCC) >> 2 | (b & 0x33) << 2;
+    byte = std::byte((b & 0xAA) >> 1 | (b & 0x55) << 1);
+  }
+}
+
 }  // namespace
 
 TZRDicomImage::TZRDicomImage(std::shared_ptr<DicomFile> file, bool is_enhanced)
@@ -47,6 +61,52 @@ const TZRImagePlane& TZRDicomImage::ImagePlane() const {
     plane_changes_ = File()->Changes;
   }
   return *plane_;
+}
+
+void TZRDicomImage::WriteFrame(int frame, const NativePicture& picture,
+                               const CompressionOptions& options) {
+  const TZRImageAttribute::Line rescale = ImageAttribute.Rescale(frame);
+  PixelBuffer pixels = picture.Pixels;
+  if (picture.BitsAllocated == 1) ReverseBits(pixels);
+  const std::string syntax = options.TransferSyntaxUID.empty()
+                                 ? GetTransferSyntaxUID(GetDefaultTransferSyntax())
+                                 : options.TransferSyntaxUID;
+  if (pixels.size() < picture.RowBytes() * picture.Rows ||
+      !DCMSetImagePixel(Handle(), frame + 1, picture.SamplesPerPixel,
+                        picture.PhotometricInterpretation.c_str(), picture.Rows, picture.Columns,
+                        picture.BitsAllocated, picture.BitsStored, picture.HighBit,
+                        picture.PixelRepresentation, rescale.Slope, rescale.Intercept,
+                        pixels.data(), pixels.size(), syntax.c_str(), options.JPEGQuality,
+                        options.JP2CompRatio, /*planar=*/false)) {
+    throw EInvalidDICOM("Image does not contain valid data");
+  }
+  File()->SetModified();
+  DCMSetCompRatio(Handle(), /*new_identity=*/false);
+
+  const bool has_window = ImageAttribute.WindowWidth(frame).front() != 0 ||
+                          ImageAttribute.WindowCenter(frame).front() != 0;
+  if (picture.SamplesPerPixel > 1 || picture.BitsAllocated == 1 || has_window) return;
+  const ConstImageView view{picture.Pixels.data(), picture.Columns,
+                            picture.Rows,          1,
+                            picture.BitsAllocated, std::ptrdiff_t(picture.RowBytes())};
+  if (const auto range = MinMax(view, picture.PixelRepresentation == 1)) {
+    const double a = range->min * rescale.Slope + rescale.Intercept;
+    const double b = range->max * rescale.Slope + rescale.Intercept;
+    ImageAttribute.SetWindow(frame, {(a + b) / 2}, {std::abs(b - a) + 1});
+  }
+}
+
+NativePicture TZRDicomImage::ReadPicture(int frame) const {
+  const TZRImageAttribute& a = ImageAttribute;
+  return {a.PhotometricInterpretation(),
+          a.Columns(),
+          a.Rows(),
+          a.SamplesPerPixel(),
+          a.BitsAllocated(),
+          a.BitsStored(),
+          a.HighBit(),
+          a.PixelRepresentation(),
+          a.ReadFrame(frame)};
 }
 
 std::string TZRDicomImage::GetAnnotationString(DcmTagKey tag, int frame) const {

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "dicom/image/overlays.h"
+#include "dicom/image/picture.h"
 #include "dicom/image/pixels.h"
 #include "dicom/image/plane.h"
 #include "dicom/modules/equipment.h"
@@ -21,6 +22,11 @@ class TZRDicomImage : public TZRDicomObject {
   // As the data set is now: good until it changes.
   const TZRImagePlane& ImagePlane() const;
   std::vector<TZROverlayAttribute> Overlays() const { return ReadOverlays(DicomInfo()); }
+
+  // Stores a picture as a frame, from 0, in the place of the one that is there, with a window of
+  // its values where the frame has none. Throws EInvalidDICOM.
+  void WriteFrame(int frame, const NativePicture& picture, const CompressionOptions& options);
+  NativePicture ReadPicture(int frame) const;
 
   // An attribute as the user reads it beside a frame, wherever the image keeps it.
   std::string GetAnnotationString(DcmTagKey tag, int frame) const;

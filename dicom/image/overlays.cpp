@@ -1,5 +1,7 @@
 #include "dicom/image/overlays.h"
 
+#include <algorithm>
+
 namespace station {
 
 TZROverlayAttribute::TZROverlayAttribute(const TDicomInfo& dataset, std::uint16_t group,
@@ -31,6 +33,10 @@ std::vector<TZROverlayAttribute> ReadOverlays(const TDicomInfo& dataset) {
     overlays.emplace_back(dataset, group, group == shutter_group ? shutter_value : -1);
   }
   return overlays;
+}
+
+bool HasOverlayType(const TDicomInfo& dataset, std::string_view type) {
+  return std::ranges::count(ReadOverlays(dataset), type, &TZROverlayAttribute::OverlayType) > 0;
 }
 
 }  // namespace station

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "dicom/dicom_info.h"
@@ -35,5 +36,6 @@ struct TZROverlayAttribute : TDicomInfo {
 
 // Those that the data set describes.
 std::vector<TZROverlayAttribute> ReadOverlays(const TDicomInfo& dataset);
+bool HasOverlayType(const TDicomInfo& dataset, std::string_view type);
 
 }  // namespace station

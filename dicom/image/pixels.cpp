@@ -280,6 +280,10 @@ double TZRImageAttribute::EstimatedRadiographicMagnificationFactor() const {
   return factor < 1e-9 ? 1 : factor;
 }
 
+Float64Pair TZRImageAttribute::PixelAspectRatio() const {
+  return Pair(*this, {0x0028, 0x0034});
+}
+
 Float64Pair TZRImageAttribute::PixelSpacing(int frame) const {
   Float64Pair spacing = Pair(groups_.Read(macro::kPixelMeasures, frame), kPixelSpacing);
   if (!spacing.IsValid()) {

@@ -87,6 +87,7 @@ struct TZRImageAttribute : TDicomInfo {
   void SetImagerPixelSpacing(int frame, const Float64Pair& spacing);
   Float64Pair NominalScannedPixelSpacing() const;
   double EstimatedRadiographicMagnificationFactor() const;
+  Float64Pair PixelAspectRatio() const;  // height to width of a pixel; (0, 0) where nobody says
 
   // "L", "R" or "B"
   std::string ImageLaterality() const;

@@ -23,7 +23,6 @@ void TZRSeriesObjectAttribute::SetSOPInstanceUID(const std::string& uid) {
 }
 
 double TZRSeriesObjectAttribute::LossyImageCompressionRatio() {
-  constexpr DcmTagKey kRatio{0x0028, 0x2112};
   double ratio = GetTagFloat(kRatio);
   if (ratio == 0) {
     DCMSetCompRatio(File()->Handle(), /*new_identity=*/false);
@@ -54,6 +53,10 @@ void TZRSeriesObjectAttribute::CopyDBAttribute(const TZRSeriesObjectAttribute& s
   ContentDate = source.ContentDate;
   ContentTime = source.ContentTime;
   SpecificCharacterSet = source.SpecificCharacterSet;
+  // The database keeps whole numbers only.
+  if (const double ratio = source.GetTagFloat(kRatio); ratio > 0 && GetTagFloat(kRatio) == 0) {
+    SetTagFloatArray(kRatio, {ratio});
+  }
 }
 
 }  // namespace station

@@ -62,6 +62,8 @@ struct TZRSeriesObjectAttribute : TDicomInfo {
   void CopyDBAttribute(const TZRSeriesObjectAttribute& source);
 
  private:
+  static constexpr DcmTagKey kRatio{0x0028, 0x2112};
+
   std::string file_name_;
 };
 
