@@ -12,6 +12,7 @@
 #include "quennic/pixels.h"
 #include "quennic/presentation_layers.h"
 #include "quennic/presentation_objects.h"
+#include "quennic/presentation_prints.h"
 #include "quennic/presentation_states.h"
 #include "quennic/report_content.h"
 #include "quennic/reports.h"

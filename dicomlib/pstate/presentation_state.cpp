@@ -1,5 +1,6 @@
 #include "dicomlib/pstate/presentation_state.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "dcmtk/dcmdata/dcdeftag.h"
@@ -198,6 +199,31 @@ void TPresentationState::writeHardcopyImageAttributes(DcmItem& dataset) {
   };
   if (dataset_) add_source(image_.sop_class_uid.c_str(), image_.sop_instance_uid.c_str());
   add_source(kSOPClassUID, attributes.text(DCM_SOPInstanceUID));
+}
+
+OFCondition TPresentationState::writePresentationLUTforPrint(DcmItem& dataset) {
+  DVPSPresentationLUT printed = presentation_lut;
+  if (dataset_ && is_monochrome1(*dataset_)) printed.invert();
+  return printed.write(dataset);
+}
+
+OFCondition TPresentationState::setMinimumPrintBitmapWidthHeight(std::uint32_t width,
+                                                                 std::uint32_t height) {
+  const std::uint64_t needed = 2 * std::uint64_t{std::max(width, height)};
+  if ((most_print_.width && most_print_.width < needed) ||
+      (most_print_.height && most_print_.height < needed))
+    return EC_IllegalCall;
+  least_print_ = {width, height};
+  return EC_Normal;
+}
+
+OFCondition TPresentationState::setMaximumPrintBitmapWidthHeight(std::uint32_t width,
+                                                                 std::uint32_t height) {
+  const std::uint64_t room = std::min(width, height);
+  if (room < 2 * std::uint64_t{std::max(least_print_.width, least_print_.height)})
+    return EC_IllegalCall;
+  most_print_ = {width, height};
+  return EC_Normal;
 }
 
 }  // namespace quennic

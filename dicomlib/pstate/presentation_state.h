@@ -72,8 +72,17 @@ class TPresentationState : public DcmPresentationState {
   // As the attached image's photometric interpretation wants it.
   OFCondition setDefaultPresentationLUTShape();
 
-  // Patient and source images, for the data object of a print of this state.
+  // For the data object of a print of this state: patient and source images, and the presentation
+  // LUT, which must not depend on how the image is stored.
   void writeHardcopyImageAttributes(DcmItem& dataset);
+  OFCondition writePresentationLUTforPrint(DcmItem& dataset);
+
+  // 0 is no limit. The most must be twice the least at least, so that every picture can be scaled
+  // by whole numbers into them.
+  OFCondition setMinimumPrintBitmapWidthHeight(std::uint32_t width, std::uint32_t height);
+  OFCondition setMaximumPrintBitmapWidthHeight(std::uint32_t width, std::uint32_t height);
+
+  std::int32_t display_transform = 0;  // the caller's
 
  private:
   template <class Change>
@@ -83,6 +92,13 @@ class TPresentationState : public DcmPresentationState {
   DcmItem* dataset_ = nullptr;
   ImageFrame image_;
   bool takes_vois_from_images_ = true;
+
+  struct Size {
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+  };
+  Size least_print_;
+  Size most_print_;
 };
 
 template <>
