@@ -148,9 +148,11 @@ bool FirebirdError::IsConflict() const {
 }
 
 bool FirebirdError::ConnectionLost() const {
-  constexpr int kLost[] = {isc_bad_db_handle, isc_shutdown,           isc_conn_lost,
-                           isc_network_error, isc_net_read_err,       isc_net_write_err,
-                           isc_att_shutdown,  isc_lost_db_connection, isc_net_server_shutdown};
+  // A connection that goes in the middle of a call first takes its transaction away.
+  constexpr int kLost[] = {isc_bad_db_handle,      isc_bad_trans_handle, isc_shutdown,
+                           isc_conn_lost,          isc_network_error,    isc_net_read_err,
+                           isc_net_write_err,      isc_att_shutdown,     isc_lost_db_connection,
+                           isc_net_server_shutdown};
   return std::ranges::any_of(kLost, [this](int code) { return Has(code); });
 }
 

@@ -19,6 +19,7 @@
 namespace station {
 namespace {
 
+using ::testing::AnyOf;
 using ::testing::HasSubstr;
 using ::testing::ThrowsMessage;
 
@@ -266,6 +267,67 @@ TEST_F(SecureDataModuleTest, ManyThreadsShareFewInstancesAndConnections) {
   threads.clear();
   EXPECT_EQ(answered, kThreads * kCalls);
   EXPECT_EQ(GetADODBPool()->CountConnections().lent, 0);
+}
+
+// Whoever ends connections, a database administrator or a server that goes down, fails calls but
+// never loses a change that was answered, nor a connection for the calls that follow.
+TEST_F(SecureDataModuleTest, CallsSurviveConnectionsThatAreCutOff) {
+  constexpr int kThreads = 16;
+  constexpr int kCalls = 250;
+  Serve({}, 5);
+  GetADODBPool()->SetMaxConnections(3);
+  static std::atomic<int> names;
+  names = 0;
+  TestService::work = [](TestService& service) {
+    return service.ChangeScope([&] {
+      service.Insert("T" + std::to_string(++names));
+      return 1;
+    });
+  };
+  std::atomic<int> answered = 0, failed = 0;
+  std::jthread cutter([&](std::stop_token stop) {
+    DbConnection administrator({.login = database.Login()});
+    administrator.Open();
+    while (!stop.stop_requested()) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      DbStatement(administrator,
+                  "DELETE FROM MON$ATTACHMENTS"
+                  " WHERE MON$ATTACHMENT_ID <> CURRENT_CONNECTION AND MON$SYSTEM_FLAG = 0")
+          .Execute();
+    }
+  });
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < kThreads; ++i) {
+    threads.emplace_back([&] {
+      for (int n = 0; n < kCalls; ++n) {
+        int value = 0;
+        try {
+          CoPriorityService(FrontEnd()).GetPriorityValue("", value);
+          answered += value;
+        } catch (const EROException& failure) {
+          EXPECT_THAT(failure.what(),
+                      AnyOf(HasSubstr("shutdown"), HasSubstr("invalid transaction handle")));
+          ++failed;
+        }
+      }
+    });
+  }
+  threads.clear();
+  cutter.request_stop();
+  cutter.join();
+  EXPECT_EQ(answered + failed, kThreads * kCalls);
+  EXPECT_GT(failed, 0);
+  EXPECT_EQ(GetADODBPool()->CountConnections().lent, 0);
+  // The last cut may show only now.
+  for (int i = 0; i < 3; ++i) {
+    try {
+      Count();
+    } catch (const EROException&) {
+    }
+  }
+  const int stored = Count();
+  EXPECT_GE(stored, answered);
+  EXPECT_LE(stored, answered + failed);
 }
 
 }  // namespace
