@@ -15,6 +15,10 @@ namespace quennic {
 template <class Item>
 class ApplicableList {
  public:
+  ApplicableList() = default;
+  ApplicableList(const ApplicableList&) = delete;
+  ApplicableList& operator=(const ApplicableList&) = delete;
+
   template <class... More>
   OFCondition read(DcmItem& dataset, const DcmTagKey& sequence, const More&... more) {
     clear();
@@ -52,8 +56,6 @@ class ApplicableList {
   // copy of the one that held for it so far, which goes on for the other images.
   Item& create(const DVPSReferencedSeries_PList& all_references, const ImageFrame& image,
                Applicability applicability) {
-    if (image.frame == 0 && applicability == Applicability::CurrentFrame)
-      applicability = Applicability::CurrentImage;
     Item* old = find(image.sop_instance_uid, image.frame);
     if (old && old->images.matchesApplicability(image.sop_instance_uid, image.frame, applicability))
       return *old;

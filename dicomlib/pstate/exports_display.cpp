@@ -125,7 +125,7 @@ bool TPresentationState_setVOIWindow(_TPresentationStateHnd* state, double cente
     std::vector<ImageFrame> named;
     for (std::uint32_t i = 0; images && i < count; ++i)
       if (images[i]) named.push_back(parse_image(images[i], s));
-    return s.setVOIWindow({center, width, description ? description : ""}, named, new_item,
+    return s.setVOIWindow({center, width, description ? description : "", {}}, named, new_item,
                           applies);
   });
 }

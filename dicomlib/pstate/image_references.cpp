@@ -96,13 +96,14 @@ DVPSReferencedImage_PList& DVPSReferencedImage_PList::operator=(
 }
 
 void DVPSReferencedImage_PList::index(DVPSReferencedImage& image) {
-  if (!image.sop_instance_uid.empty()) index_.insert_or_assign(image.sop_instance_uid, &image);
+  if (!image.sop_instance_uid.empty()) index_.emplace(image.sop_instance_uid, &image);
 }
 
 OFCondition DVPSReferencedImage_PList::read(DcmItem& dataset) {
   clear();
-  const OFCondition result = images_.read(dataset, DCM_ReferencedImageSequence);
-  for (DVPSReferencedImage& image : images_) index(image);
+  ItemList<DVPSReferencedImage> stored;
+  const OFCondition result = stored.read(dataset, DCM_ReferencedImageSequence);
+  for (const DVPSReferencedImage& image : stored) addImageReference(image);
   return result;
 }
 
@@ -133,8 +134,9 @@ bool DVPSReferencedImage_PList::matchesApplicability(std::string_view sop_instan
                                                      Applicability applicability) const {
   if (applicability == Applicability::AllImages) return empty();
   if (size() != 1 || at(0)->sop_instance_uid != sop_instance_uid) return false;
-  return applicability == Applicability::CurrentFrame ? at(0)->appliesOnlyToFrame(frame)
-                                                      : at(0)->frames.empty();
+  return applicability == Applicability::CurrentFrame && frame != 0
+             ? at(0)->appliesOnlyToFrame(frame)
+             : at(0)->frames.empty();
 }
 
 void DVPSReferencedImage_PList::addImageReference(DVPSReferencedImage image) {
@@ -191,7 +193,7 @@ void DVPSReferencedImage_PList::removeImageReference(
   if (empty())
     for (const DVPSReferencedSeries& series : all_references)
       for (const DVPSReferencedImage& image : series.images) addImageReference(image);
-  if (applicability == Applicability::CurrentImage)
+  if (applicability == Applicability::CurrentImage || frame == 0)
     removeImageReference(sop_instance_uid);
   else
     removeFrameReference(sop_instance_uid, frame, number_of_frames);

@@ -48,6 +48,7 @@ class DVPSReferencedImage_PList {
   DVPSReferencedImage_PList(const DVPSReferencedImage_PList& other) { *this = other; }
   DVPSReferencedImage_PList& operator=(const DVPSReferencedImage_PList& other);
 
+  // Some writers name each frame of an image in an item of its own; here they are one.
   OFCondition read(DcmItem& dataset);
   OFCondition write(DcmItem& dataset);
 

@@ -20,6 +20,7 @@ constexpr Attribute kWindow[] = {
     {0x0028, 0x1050},
     {0x0028, 0x1051},
     {0x0028, 0x1055},
+    {0x0028, 0x1056},
 };
 
 // Nothing without both a centre and a width at this position.
@@ -32,7 +33,9 @@ std::optional<DVPSVOIWindow> read_window(DcmItem& item, unsigned long position) 
     return std::nullopt;
   OFString explanation;
   values.findAndGetOFString(DCM_WindowCenterWidthExplanation, explanation, position);
-  return DVPSVOIWindow{center, width, {explanation.c_str(), explanation.size()}};
+  const char* function = values.text(DCM_VOILUTFunction);
+  return DVPSVOIWindow{
+      center, width, {explanation.c_str(), explanation.size()}, function ? function : ""};
 }
 
 // A frame's window lies in its functional groups, or in those that all frames share.
@@ -49,7 +52,8 @@ std::optional<LookupTable> read_table(DcmItem& item) {
 
 bool have_same_values(const DVPSSoftcopyVOI& a, const DVPSSoftcopyVOI& b) {
   if (a.window() && b.window())
-    return a.window()->center == b.window()->center && a.window()->width == b.window()->width;
+    return a.window()->center == b.window()->center && a.window()->width == b.window()->width &&
+           a.window()->function == b.window()->function;
   return a.lookup_table() && b.lookup_table() && a.lookup_table()->data == b.lookup_table()->data &&
          a.lookup_table()->descriptor == b.lookup_table()->descriptor;
 }
@@ -75,6 +79,8 @@ OFCondition DVPSSoftcopyVOI::write(DcmItem& item) {
     PutStringElement(DCM_WindowWidth, DecimalText(window->width).c_str(), &item);
     if (!window->explanation.empty())
       PutStringElement(DCM_WindowCenterWidthExplanation, window->explanation.c_str(), &item);
+    if (!window->function.empty())
+      PutStringElement(DCM_VOILUTFunction, window->function.c_str(), &item);
   } else {
     lookup_table()->write(*AppendSequenceItem(&item, DCM_VOILUTSequence));
   }

@@ -15,6 +15,7 @@ struct DVPSVOIWindow {
   double center = 0;
   double width = 0;
   std::string explanation;
+  std::string function;  // "SIGMOID"; empty for a linear one
 };
 
 // Which values of some images are seen: a window or a look-up table.

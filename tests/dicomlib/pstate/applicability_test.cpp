@@ -58,6 +58,45 @@ TEST(Applicability, GivesEachImageItsOwnWindow) {
   EXPECT_EQ(center_of(study.state, late), 90);
 }
 
+TEST(Applicability, TakesAWindowAway) {
+  Study study;
+  study.add(study.second);
+  study.add(study.frames);
+  EXPECT_EQ(center_of(study.state, study.second), 50);
+  TPresentationState_deactivateVOI(study.state.get(), QUENNIC_CURRENT_FRAME);
+  EXPECT_EQ(center_of(study.state, study.second), 0);
+  EXPECT_EQ(center_of(study.state, study.first), 40);
+
+  EXPECT_EQ(center_of(study.state, study.frames, 2), 60);
+  TPresentationState_deactivateVOI(study.state.get(), QUENNIC_CURRENT_FRAME);
+  EXPECT_EQ(center_of(study.state, study.frames, 2), 0);
+  EXPECT_EQ(center_of(study.state, study.frames, 3), 60);
+}
+
+// An image may offer windows and tables to choose from.
+TEST(Applicability, TakesTheChosenWindowOfTheImage) {
+  Study study;
+  set_window(study.first, "40\\80\\5", "400\\800");
+  dataset_of(study.first).putAndInsertString(DCM_WindowCenterWidthExplanation, "SOFT");
+  dataset_of(study.first).putAndInsertString(DCM_VOILUTFunction, "SIGMOID");
+  _TPresentationStateHnd* state = study.state.get();
+  ASSERT_TRUE(TPresentationState_attachImage(state, study.first.get(), 0));
+  ASSERT_EQ(TPresentationState_getNumberOfVOIWindowsInImage(state), 2u);
+  EXPECT_STREQ(TPresentationState_getDescriptionOfVOIWindowsInImage(state, 0), "SOFT");
+  EXPECT_STREQ(TPresentationState_getDescriptionOfVOIWindowsInImage(state, 1),
+               "window center=80 width=800");
+  EXPECT_TRUE(TPresentationState_setVOIWindowFromImage(state, 1, QUENNIC_CURRENT_IMAGE));
+  EXPECT_FALSE(TPresentationState_setVOIWindowFromImage(state, 2, QUENNIC_CURRENT_IMAGE));
+  EXPECT_FALSE(TPresentationState_setVOILUTFromImage(state, 0, QUENNIC_CURRENT_IMAGE));
+  EXPECT_EQ(center_of(study.state, study.first), 80);
+
+  ASSERT_TRUE(TPresentationState_write(state, study.object.get(), false));
+  DcmItem* voi = nullptr;
+  ASSERT_TRUE(
+      dataset_of(study.object).findAndGetSequenceItem(DCM_SoftcopyVOILUTSequence, voi, 0).good());
+  EXPECT_STREQ(DCMGetDICOMTagStr(voi, 0x0028, 0x1056), "SIGMOID");
+}
+
 TEST(Applicability, SharesAWindowBetweenNamedImages) {
   Study study;
   study.add(study.second);
@@ -203,6 +242,19 @@ TEST(References, KnowTheirFrames) {
     ASSERT_EQ(found != nullptr, c.after != nullptr) << c.before;
     EXPECT_TRUE(!found || found->frameText() == c.after) << c.before << " " << c.frame;
   }
+  // One item for each frame means the same.
+  DcmItem dataset;
+  for (const char* frame : {"2", "5"}) {
+    DcmItem& item = new_item(dataset, DCM_ReferencedImageSequence);
+    item.putAndInsertString(DCM_ReferencedSOPClassUID, "1");
+    item.putAndInsertString(DCM_ReferencedSOPInstanceUID, "1.5");
+    item.putAndInsertString(DCM_ReferencedFrameNumber, frame);
+  }
+  DVPSReferencedImage_PList images;
+  EXPECT_TRUE(images.read(dataset).good());
+  for (const auto& [frame, applies] : {std::pair{0u, true}, {1u, false}, {2u, true}, {5u, true}})
+    EXPECT_EQ(images.isApplicable("1.5", frame), applies) << frame;
+
   DVPSReferencedImage image;
   for (const char* wrong : {"x", "1\\", "0", "1,2", "99999999999"})
     EXPECT_TRUE(image.setFrameText(wrong).bad()) << wrong;
