@@ -59,12 +59,19 @@ void CopyReplicateBorder(ConstImageView source, ImageView target, int left, int 
   RequireSameFormat(source, target);
   if (source.IsEmpty()) return;
   const int pixel = source.PixelBytes();
+  // Columns of the target that are copied.
+  const int first = std::clamp(left, 0, target.width);
+  const int last = std::clamp(left + source.width, first, target.width);
   for (int y = 0; y < target.height; ++y) {
     const std::byte* from = source.Row<std::byte>(std::clamp(y - top, 0, source.height - 1));
     std::byte* to = target.Row<std::byte>(y);
-    for (int x = 0; x < target.width; ++x) {
+    const auto repeat = [&](int x) {
       std::memcpy(to + x * pixel, from + std::clamp(x - left, 0, source.width - 1) * pixel, pixel);
-    }
+    };
+    for (int x = 0; x < first; ++x) repeat(x);
+    if (last > first)
+      std::memcpy(to + first * pixel, from + (first - left) * pixel, (last - first) * pixel);
+    for (int x = last; x < target.width; ++x) repeat(x);
   }
 }
 

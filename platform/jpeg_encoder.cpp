@@ -7,6 +7,7 @@
 #include <stdexcept>
 #include <string>
 
+#include "platform/image_ops.h"
 #include "platform/parallel.h"
 
 namespace station {
@@ -16,7 +17,20 @@ namespace {
 constexpr int kSampling = TJSAMP_420;
 constexpr int kBlock = 16;
 
-PixelBuffer CompressBand(const ConstImageView& band, int quality) {
+// The encoder reads gray in whole pairs of columns and rows.
+PixelBuffer CopyToPairs(ConstImageView& gray) {
+  const int width = (gray.width + 1) / 2 * 2, height = (gray.height + 1) / 2 * 2;
+  PixelBuffer pixels(std::size_t(width) * height);
+  const ImageView copy{pixels.data(), width, height, 1, 8, width};
+  CopyReplicateBorder(gray, copy, 0, 0);
+  gray.data = copy.data;
+  gray.step = copy.step;
+  return pixels;
+}
+
+PixelBuffer CompressBand(ConstImageView band, int quality) {
+  PixelBuffer pairs;
+  if (band.channels == 1 && (band.width % 2 || band.height % 2)) pairs = CopyToPairs(band);
   const std::unique_ptr<void, int (*)(tjhandle)> encoder(tjInitCompress(), tjDestroy);
   PixelBuffer jpeg(tjBufSize(band.width, band.height, kSampling));
   auto* bytes = reinterpret_cast<unsigned char*>(jpeg.data());
