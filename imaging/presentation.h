@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "dicom/lut_sequence.h"
@@ -56,6 +57,13 @@ struct Presentation {
   std::vector<TZRFilterInfo> Filters;
   std::vector<TZRColorMapEntry> ColorMappingPalette;  // empty: gray stays gray
   std::vector<OverlayBits> Overlays;                  // besides those of the image
+
+  // Shows the image through a table, in the window over which that lies.
+  void UseVOILUT(TLUTSequence table) {
+    WindowWidth = table.LUTEntries();
+    WindowCenter = table.LUTMinPixel + WindowWidth / 2;
+    VOILUT = std::move(table);
+  }
 };
 
 }  // namespace station

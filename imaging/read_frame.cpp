@@ -137,10 +137,10 @@ Presentation DefaultPresentation(const TZRDicomImage& image, int frame) {
   presentation.WindowCenter = attribute.WindowCenter(frame).front();
   presentation.WindowWidth = attribute.WindowWidth(frame).front();
   presentation.VOILUTFunction = attribute.VOILUTFunction(frame);
-  if (presentation.WindowWidth <= 0) presentation.VOILUT = attribute.VOILUTSequence();
-  if (presentation.VOILUT.HasData()) {
-    presentation.WindowWidth = presentation.VOILUT.LUTEntries();
-    presentation.WindowCenter = presentation.VOILUT.LUTMinPixel + presentation.WindowWidth / 2;
+  if (presentation.WindowWidth <= 0) {
+    if (TLUTSequence table = attribute.VOILUTSequence(); table.HasData()) {
+      presentation.UseVOILUT(std::move(table));
+    }
   }
   presentation.Inverse = attribute.PresentationLUTShape() == "INVERSE";
   presentation.AspectRatio = AspectRatio(attribute, frame);

@@ -83,7 +83,7 @@ void ReadWindow(const TDicomInfo& voi, Presentation& presentation) {
     presentation.VOILUT = {};
     presentation.VOILUTFunction = voi.GetTagStr({0x0028, 0x1056});
   } else if (TLUTSequence table = ReadTable(voi, kVOILUT); table.HasData()) {
-    presentation.VOILUT = std::move(table);
+    presentation.UseVOILUT(std::move(table));
   }
 }
 

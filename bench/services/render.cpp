@@ -121,7 +121,7 @@ TImageRequestInfo NativeSizeRequest() {
 
 RenderedImage Render(const std::string& file, const TImageRequestInfo& request) {
   RenderedImage image;
-  RenderImage(LoadImage({"BENCH", file, "", 0}, {}), request, image);
+  RenderImage(LoadImage({"BENCH", file, 0}, {}), request, image);
   return image;
 }
 

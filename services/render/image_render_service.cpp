@@ -8,6 +8,7 @@
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/dicom_file_system.h"
+#include "dicom/documents/presentation_state.h"
 #include "dicom/factory.h"
 #include "dicom/import/parent_info.h"
 #include "foundation/config/compression_settings.h"
@@ -29,7 +30,7 @@ constexpr std::int32_t kFailed = -1;
 
 // LASTUPDATE: when something was changed last that all objects of a series share.
 const std::string kObjectSql = R"(
-  SELECT O.VOLUMEID, O.LOCALFILEID, O.FILEEXISTS, O.TRANSFERSYNTAXUID,
+  SELECT O.VOLUMEID, O.LOCALFILEID, O.FILEEXISTS,
          MAXVALUE(G.SERIESTIMESTAMP, S.STUDYTIMESTAMP, P.PATIENTTIMESTAMP) LASTUPDATE
   FROM SERIESOBJECTS O
   JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
@@ -39,7 +40,7 @@ const std::string kObjectSql = R"(
 
 StoredObject ReadStoredObject(const DbStatement& row) {
   return {row["VOLUMEID"].AsString(), row["LOCALFILEID"].AsString(),
-          row["TRANSFERSYNTAXUID"].AsString(), row["LASTUPDATE"].AsDateTime()};
+          row["LASTUPDATE"].AsDateTime()};
 }
 
 // An object that the caller asks for, or why there is none.
@@ -295,10 +296,10 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
   void Draw(const StoredObject& object, const TImageRequestInfo& request, const KeptImage& kept,
             bool wants_headers, Answer& answer) {
     const FindObject find = [this](const std::string& uid) { return LocateReferenced(uid); };
-    if (IsVideo(object.TransferSyntaxUID)) {
-      return RenderVideoFrame(LoadImage(object, find), request, answer);
-    }
     LoadedImage loaded = LoadImage(object, find, kept, request.ImageFrameNumber);
+    if (IsVideo(loaded.Image->TransferSyntaxUID())) {
+      return RenderVideoFrame(loaded, request, answer);
+    }
     Correct(*loaded.Image, loaded.LastUpdate);
     loaded.PresentationState = LoadPresentationState(request, kept);
     if (!request.ColorMapName.empty()) loaded.ColorMap = GetColorPalette(request.ColorMapID);
@@ -315,18 +316,26 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
                                                         const KeptImage& kept) {
     if (request.PSSOPInstanceUID.empty()) return nullptr;
     try {
-      if (!kept.PRHeader.empty()) return ReadDicomObject(kept.PRHeader);
-      const std::optional<StoredObject> state = ReadScope([&]() -> std::optional<StoredObject> {
-        state_query_.Open({{"SOPINSTANCEUID", request.PSSOPInstanceUID},
-                           {"SERIESINSTANCEUID", request.PSSeriesUID}});
-        if (!state_query_.Fetch()) return std::nullopt;
-        return ReadStoredObject(state_query_);
-      });
-      if (state) return ReadStoredDicomObject(state->VolumeID, state->LocalFileID);
-      LogMsg("GetImage - Image and PS not found, looking for Image only");
+      auto state = ReadPresentationState(request, kept);
+      if (!state || dynamic_cast<TZRDicomPS*>(state.get())) return state;
+      LogMsgFmt("GetImage - %s is no presentation state", request.PSSOPInstanceUID);
     } catch (const EDicomDataset& e) {
       LogMsgFmt("RenderImage - Exception - %s - reverting to default PR", e.what());
     }
+    return nullptr;
+  }
+
+  std::shared_ptr<TZRDicomObject> ReadPresentationState(const TImageRequestInfo& request,
+                                                        const KeptImage& kept) {
+    if (!kept.PRHeader.empty()) return ReadDicomObject(kept.PRHeader);
+    const std::optional<StoredObject> state = ReadScope([&]() -> std::optional<StoredObject> {
+      state_query_.Open({{"SOPINSTANCEUID", request.PSSOPInstanceUID},
+                         {"SERIESINSTANCEUID", request.PSSeriesUID}});
+      if (!state_query_.Fetch()) return std::nullopt;
+      return ReadStoredObject(state_query_);
+    });
+    if (state) return ReadStoredDicomObject(state->VolumeID, state->LocalFileID);
+    LogMsg("GetImage - Image and PS not found, looking for Image only");
     return nullptr;
   }
 

@@ -18,7 +18,6 @@ namespace station {
 struct StoredObject {
   std::string VolumeID;
   std::string LocalFileID;
-  std::string TransferSyntaxUID;
   TDateTime LastUpdate = 0;
 };
 

@@ -87,8 +87,8 @@ std::string ReferencedSOPInstanceUID(const TZRDicomImage& image) {
   return source.SpatialLocationsPreserved() == "NO" ? "" : source.SOPInstanceUID();
 }
 
-// How the image is shown: as its presentation state says, or else it itself, with the changes that
-// the request makes to that.
+// How the image is shown: as its presentation state says, or else its own data set, with the
+// changes that the request makes to that.
 Presentation ChoosePresentation(const LoadedImage& loaded, const TImageRequestInfo& request,
                                 const ImageFrame& frame) {
   const TZRDicomImage& image = *loaded.Image;

@@ -55,6 +55,7 @@ TEST_F(StoredPresentationTest, TablesTakeThePlaceOfWindows) {
   const TLUTSequence lut = Read("1.2").VOILUT;
   ASSERT_TRUE(lut.HasData());
   EXPECT_EQ(lut.LUTMinPixel, 10);
+  EXPECT_EQ(Read("1.2").WindowWidth, 3) << "the window lies over the table";
   EXPECT_THAT(lut.Entries(), ElementsAre(0, 100, 255));
 }
 

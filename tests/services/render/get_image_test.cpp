@@ -1,5 +1,6 @@
 #include "platform/local_memory.h"
 #include "tests/services/render/render_test.h"
+#include "tests/support/documents.h"
 
 namespace station {
 namespace {
@@ -162,6 +163,31 @@ TEST_F(GetImageTest, MammogramsHangAtTheirSide) {
     EXPECT_GT(answer.Gray(c.breast, 30), 250) << c.in_anatomical_position;
     EXPECT_LT(answer.Gray(c.air, 30), 120) << c.in_anatomical_position;
   }
+}
+
+TEST_F(GetImageTest, FollowsTheStoredPresentationStateThatIsNamed) {
+  Import();
+  const auto state = MakePresentationState("1.9.1", {{image_.SOPInstanceUID(), ""}});
+  TDicomInfo window(state->File(), state->DicomInfo().FirstItem({0x0028, 0x3110}));
+  window.SetTagFloatArray({0x0028, 0x1050}, {1000});
+  window.SetTagFloatArray({0x0028, 0x1051}, {300});
+  state->DicomInfo().SetTagStr({0x2050, 0x0020}, "INVERSE");
+  ProcessObject(*state);
+
+  TImageRequestInfo request = Request(image_);
+  request.PSSOPInstanceUID = "1.9.1";
+  request.PSSeriesUID = state->SeriesAttribute.SeriesInstanceUID();
+  const Answer shown = GetImage(request, {}, TZRDicomHeader());
+  EXPECT_EQ(shown.error.ErrorString, "");
+  EXPECT_EQ(std::pair(shown.WindowCenter, shown.WindowWidth), std::pair(1000.0, 300.0));
+  EXPECT_GT(shown.Gray(32, 32), 250) << "white is low";
+  EXPECT_GT(shown.Header->PRHeaderSize, 100);
+
+  request.PSSOPInstanceUID = "1.9.2";
+  EXPECT_EQ(GetImage(request).WindowWidth, 400) << "there is none: as the image says";
+  FreeLocal(reinterpret_cast<void*>(shown.Cached->PixelDataPtr));
+  FreeLocal(reinterpret_cast<void*>(shown.Header->ImageHeaderPtr));
+  FreeLocal(reinterpret_cast<void*>(shown.Header->PRHeaderPtr));
 }
 
 // The front end frees what it got when it needs it no more.
