@@ -79,7 +79,9 @@ void Attribute<T>::operator=(const T& value) {
   }
   if (rule_.creator) {
     if (is_nothing && !place.TagExists(tag_)) return;
-    place.SetTagStr(CreatorTag(tag_), rule_.creator);
+    if (place.GetTagStr(CreatorTag(tag_)) != rule_.creator) {
+      place.SetTagStr(CreatorTag(tag_), rule_.creator);
+    }
   }
   const bool exists = place.TagExists(tag_);
   if (exists ? place.GetTagStr(tag_) != text : !(is_nothing && rule_.optional)) {

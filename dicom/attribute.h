@@ -10,15 +10,15 @@ namespace station {
 // What is special about an attribute. All members have a default, so that a rule names only what it
 // departs in.
 struct AttributeRule {
-  std::string (*read)(std::string_view) =
-      nullptr;  // applied to texts as they come from the data set
-  std::string (*write)(std::string_view) = nullptr;  // and as they go there
-  double scale = 1;                                  // the value here by the value there
-  int digits = 15;                                   // of numbers that are written
-  bool positive = false;                             // a number below 0 counts as 0
-  bool skip_empty = false;                           // of lists
-  bool optional = false;                             // an empty value creates no element
-  DcmTagKey item = {};  // lies in the first item of this sequence, and goes when it is empty
+  using Text = std::string (*)(std::string_view);
+  Text read = nullptr;            // applied to texts as they come from the data set
+  Text write = nullptr;           // and as they go there
+  double scale = 1;               // the value here by the value there
+  int digits = 15;                // of numbers that are written
+  bool positive = false;          // a number below 0 counts as 0
+  bool skip_empty = false;        // of lists
+  bool optional = false;          // an empty value creates no element
+  DcmTagKey item = {};            // lies in the first item of this sequence; goes when it is empty
   const char* creator = nullptr;  // private, and valid under this creator alone
   bool meta = false;              // lies in the meta header
 };

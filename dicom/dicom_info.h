@@ -28,7 +28,8 @@ class DicomFile {
   bool DoModified = true;
   void SetModified();
 
-  // What was worked out before a change may be wrong, and an item found before a removal gone.
+  // How often the data set was changed, and how often something was removed from it: what was
+  // worked out before may be wrong now, and an item that was found before may be gone.
   std::uint64_t Changes = 0;
   std::uint64_t Removals = 0;
 
@@ -84,11 +85,10 @@ class TDicomInfo {
   std::string GetMetaInfoTagStr(DcmTagKey tag) const;
   void SetMetaInfoTagStr(DcmTagKey tag, const std::string& value);
 
-  // Items of a sequence: null when there is none; the first one, created where it is missing; a new
-  // one at the end.
+  // Items of a sequence: one, or null; all of them, which is quicker than one after the other; the
+  // first, created where it is missing; a new one at the end.
   DcmItem* GetTagSQ(DcmTagKey sequence, std::uint32_t index = 0) const;
-  std::vector<DcmItem*> ListTagSQ(
-      DcmTagKey sequence) const;  // at once, since finding one is counting
+  std::vector<DcmItem*> ListTagSQ(DcmTagKey sequence) const;
   DcmItem* FirstItem(DcmTagKey sequence);
   DcmItem* AppendItem(DcmTagKey sequence);
   void ClearTagSQ(DcmTagKey sequence);

@@ -65,7 +65,7 @@ const TZRImagePlane& TZRDicomImage::ImagePlane() const {
 
 void TZRDicomImage::WriteFrame(int frame, const NativePicture& picture,
                                const CompressionOptions& options) {
-  const TZRImageAttribute::Line rescale = ImageAttribute.Rescale(frame);
+  const LinearRescale rescale = ImageAttribute.Rescale(frame);
   PixelBuffer pixels = picture.Pixels;
   if (picture.BitsAllocated == 1) ReverseBits(pixels);
   const std::string syntax = options.TransferSyntaxUID.empty()

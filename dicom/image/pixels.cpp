@@ -177,13 +177,13 @@ void TZRImageAttribute::SetWindow(int frame, const std::vector<double>& centers,
   item.SetTagFloatArray(kWindowWidth, widths);
 }
 
-TZRImageAttribute::Line TZRImageAttribute::Rescale(int frame) const {
+LinearRescale TZRImageAttribute::Rescale(int frame) const {
   const TDicomInfo item = groups_.Read(macro::kPixelValueTransformation, frame);
   const double slope = item.GetTagFloat(kRescaleSlope);
   return {slope == 0 ? 1 : slope, item.GetTagFloat(kRescaleIntercept)};
 }
 
-void TZRImageAttribute::SetRescale(int frame, const Line& rescale) {
+void TZRImageAttribute::SetRescale(int frame, const LinearRescale& rescale) {
   TDicomInfo item = groups_.Write(macro::kPixelValueTransformation, frame);
   item.SetTagFloatArray(kRescaleSlope, {rescale.Slope});
   item.SetTagFloatArray(kRescaleIntercept, {rescale.Intercept});
@@ -204,7 +204,8 @@ std::optional<TZRRealWorldValueMapping> TZRImageAttribute::RealWorldValueMapping
   if (!item.Dataset()) return std::nullopt;
   TZRRealWorldValueMapping mapping;
   if (item.TagExists(kSlope) && item.TagExists(kIntercept)) {
-    mapping.SlopeAndIntercept = {item.GetTagFloat(kSlope), item.GetTagFloat(kIntercept)};
+    mapping.SlopeAndIntercept =
+        LinearRescale{item.GetTagFloat(kSlope), item.GetTagFloat(kIntercept)};
   }
   const bool is_signed = PixelRepresentation() == 1;
   const auto first = StoredValue(item, {0x0040, 0x9216}, is_signed);

@@ -60,12 +60,8 @@ struct TZRImageAttribute : TDicomInfo {
   void SetVOILUTFunction(int frame, const std::string& function);
 
   // From stored to modality values.
-  struct Line {
-    double Slope = 1;
-    double Intercept = 0;
-  };
-  Line Rescale(int frame) const;
-  void SetRescale(int frame, const Line& rescale);
+  LinearRescale Rescale(int frame) const;
+  void SetRescale(int frame, const LinearRescale& rescale);
   std::string RescaleType(int frame) const;  // "HU"
   void SetRescaleType(int frame, const std::string& type);
   std::optional<TZRRealWorldValueMapping> RealWorldValueMapping(int frame) const;

@@ -21,13 +21,15 @@ struct TZRRadiopharmaceuticalInfoSeq : TDicomInfo {
   Text RadiopharmaceuticalStartTime{this, {0x0018, 0x1072}, {.item = kSequence}};
 };
 
+// value * Slope + Intercept
+struct LinearRescale {
+  double Slope = 1;
+  double Intercept = 0;
+};
+
 // How stored values become measured ones.
 struct TZRRealWorldValueMapping {
-  struct Line {
-    double Slope;
-    double Intercept;
-  };
-  std::optional<Line> SlopeAndIntercept;                       // when the data set has both
+  std::optional<LinearRescale> SlopeAndIntercept;              // when the data set has both
   std::optional<std::pair<int, int>> FirstAndLastValueMapped;  // likewise
   std::string MeasurementUnitCode;                             // "{SUVbw}g/ml"
 };

@@ -68,9 +68,11 @@ TEST(Code, TakesTheOldMeaningWithIt) {
 TEST(Attribute, OnlyChangesAreNoted) {
   auto object = CreateEmptyDicomObject(kCT);
   object->StudyAttribute.StudyDescription = "Chest";
+  object->PatientAttribute.Race = "unknown";
   EXPECT_TRUE(object->IsModified());
   object->SetAsOld();
   object->StudyAttribute.StudyDescription = "Chest";
+  object->PatientAttribute.Race = "unknown";
   object->PatientAttribute.PatientComments = "";
   object->PatientAttribute.PatientsWeight = 0;
   EXPECT_FALSE(object->IsModified());
