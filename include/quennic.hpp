@@ -14,26 +14,25 @@ struct DeleteObject {
 };
 using ObjectOwner = std::unique_ptr<_DcmFileFormatHnd, DeleteObject>;
 
-struct DeleteReport {
-  void operator()(TSRDocument* report) const { TSRDocument_delete(report); }
+// Frees with a function of the library.
+template <auto Free>
+struct FreeWith {
+  void operator()(auto* owned) const { Free(owned); }
 };
-using ReportOwner = std::unique_ptr<TSRDocument, DeleteReport>;
+template <class Handle, auto Free>
+using Owner = std::unique_ptr<Handle, FreeWith<Free>>;
 
-struct DeletePresentationState {
-  void operator()(_TPresentationStateHnd* state) const { TPresentationState_delete(state); }
-};
-using PresentationStateOwner = std::unique_ptr<_TPresentationStateHnd, DeletePresentationState>;
+using ReportOwner = Owner<TSRDocument, TSRDocument_delete>;
+using DicomDirOwner = Owner<_DcmDicomDirHnd, DCMDeleteDicomDir>;
+using PresentationStateOwner = Owner<_TPresentationStateHnd, TPresentationState_delete>;
 
-struct DeleteDicomDir {
-  void operator()(_DcmDicomDirHnd* directory) const { DCMDeleteDicomDir(directory); }
-};
-using DicomDirOwner = std::unique_ptr<_DcmDicomDirHnd, DeleteDicomDir>;
+// Of objects from ..._new and ..._CopyConstructor; those of a presentation state are its own.
+using GraphicObjectOwner = Owner<::DVPSGraphicObject, DVPSGraphicObject_delete>;
+using TextObjectOwner = Owner<::DVPSTextObject, DVPSTextObject_delete>;
+using CurveOwner = Owner<::DVPSCurve, DVPSCurve_delete>;
+using FilterOwner = Owner<::PSFilterObject, PSFilterObject_delete>;
 
-// Imported pixels.
-struct FreeMemory {
-  void operator()(void* memory) const { std::free(memory); }
-};
-using MemoryOwner = std::unique_ptr<void, FreeMemory>;
+using MemoryOwner = std::unique_ptr<void, FreeWith<std::free>>;  // imported pixels
 
 }  // namespace quennic
 

@@ -165,7 +165,10 @@ OFCondition DVPSDisplayedArea::write(DcmItem& item) {
            std::to_string(view_.top));
   put_pair(item, DCM_DisplayedAreaBottomRightHandCorner, std::to_string(view_.right),
            std::to_string(view_.bottom));
-  PutStringElement(DCM_PresentationSizeMode, kSizeModes[static_cast<int>(view_.size_mode)], &item);
+  // The spacing may have gone since true size was chosen.
+  const bool fits = view_.size_mode == View::SizeMode::TrueSize && !has_pixel_spacing();
+  PutStringElement(DCM_PresentationSizeMode,
+                   kSizeModes[fits ? 0 : static_cast<int>(view_.size_mode)], &item);
   if (has_pixel_spacing())
     put_pair(item, DCM_PresentationPixelSpacing, DecimalText(spacing_[0]),
              DecimalText(spacing_[1]));

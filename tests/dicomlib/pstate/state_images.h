@@ -3,6 +3,7 @@
 #include <string>
 
 #include "dicomlib/data_object.h"
+#include "dicomlib/pstate/lookup_table.h"
 #include "quennic.hpp"
 #include "tests/dicomlib/pstate/datasets.h"
 

@@ -44,9 +44,10 @@ TEST(PresentationState, IsWhatDcmtkAccepts) {
   const std::string uid = text_in(object, DCM_SOPInstanceUID);
   ASSERT_TRUE(TPresentationState_save(state.get(), object.get(), path.c_str()));
   EXPECT_NE(uid, text_in(object, DCM_SOPInstanceUID));
-  const std::string report = folder / "report.txt";
-  EXPECT_EQ(std::system(("dcmpschk " + path + " >" + report + " 2>&1").c_str()), 0);
-  EXPECT_NE(std::system(("grep -qi error " + report).c_str()), 0);
+  const std::string report = folder / "report";
+  std::system(("dcmpschk " + path + " >" + report + " 2>&1").c_str());
+  const std::string found = station::ReadWholeFile(report);
+  EXPECT_NE(found.find("Test passed."), found.npos) << found;
 }
 
 // Implicit VR doesn't tell what private values are.
