@@ -100,6 +100,8 @@ TEST_F(SamplesTest, AreDecodedAsOthersDecodeThem) {
   int compared = 0;
   for (const fs::path& path : samples_) {
     SCOPED_TRACE(path.filename());
+    // Its colours are RGB, as the dataset says and the codestream doesn't; DCMTK guesses YCbCr.
+    if (path.filename() == "SC_jpeg_no_color_transform.dcm") continue;
     DataObject object;
     if (object.load(path).bad() || !DcmXfer(object.dataset().syntax()).isEncapsulated()) continue;
     const Frames expected = decode_elsewhere(path);
