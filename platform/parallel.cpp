@@ -19,16 +19,15 @@ struct Job {
   const int count;
   std::atomic<int> next = 0;
   std::atomic<int> left = count;  // calls that are not done
-  std::mutex mutex;
-  std::exception_ptr failure;
+  std::atomic<bool> failed = false;
+  std::exception_ptr failure;  // of the call that failed first
 
   void Run() {
     for (int i; (i = next.fetch_add(1)) < count;) {
       try {
-        if (!failure) work(i);
+        if (!failed) work(i);
       } catch (...) {
-        const std::lock_guard lock(mutex);
-        if (!failure) failure = std::current_exception();
+        if (!failed.exchange(true)) failure = std::current_exception();
       }
       if (left.fetch_sub(1) == 1) left.notify_all();
     }

@@ -46,6 +46,8 @@ class TZRParentInfoCache {
   // Brings an object up to date. False when there is nothing to be said of its series.
   bool UpdateDicomFile(TZRDicomObject& object, TDateTime last_update, const Produce& produce);
 
+  void Clear();
+
  private:
   struct Item {
     std::shared_ptr<const ParentInfo> info;

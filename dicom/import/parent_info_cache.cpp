@@ -1,6 +1,7 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "dicom/import/parent_info.h"
 #include "foundation/log.h"
+#include "host/startup.h"
 
 namespace station {
 
@@ -58,9 +59,24 @@ bool TZRParentInfoCache::UpdateDicomFile(TZRDicomObject& object, TDateTime last_
   return info != nullptr;
 }
 
+void TZRParentInfoCache::Clear() {
+  const std::lock_guard lock(mutex_);
+  items_.clear();
+  ordered_keys_.clear();
+}
+
 TZRParentInfoCache& ParentInfos() {
   static TZRParentInfoCache cache(1000);
   return cache;
 }
+
+namespace {
+
+// The next start may be on another database.
+const StartupStep parent_infos{{.phase = StartupPhase::kDatabase,
+                                .name = "TZRParentInfoCache",
+                                .terminate = [] { ParentInfos().Clear(); }}};
+
+}  // namespace
 
 }  // namespace station
