@@ -29,7 +29,7 @@ template <class Number>
 OFCondition put_numbers(DcmElement& element, std::string_view bytes,
                         OFCondition (DcmElement::*put)(const Number*, unsigned long)) {
   std::vector<Number> numbers(bytes.size() / sizeof(Number));
-  std::memcpy(numbers.data(), bytes.data(), numbers.size() * sizeof(Number));
+  if (!numbers.empty()) std::memcpy(numbers.data(), bytes.data(), numbers.size() * sizeof(Number));
   return (element.*put)(numbers.data(), numbers.size());
 }
 

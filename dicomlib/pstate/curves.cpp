@@ -47,7 +47,7 @@ RawValues raw_values(DcmElement& element) {
 template <class Number>
 std::vector<double> numbers(DcmElement& element, std::size_t count) {
   const RawValues stored = raw_values(element);
-  if (!stored.data || (stored.size > 2 && stored.size != sizeof(Number)) ||
+  if (count == 0 || !stored.data || (stored.size > 2 && stored.size != sizeof(Number)) ||
       element.getLengthField() < count * sizeof(Number))
     return {};
   std::vector<Number> numbers(count);
