@@ -9,12 +9,12 @@
 #include "dicomlib/logging.h"
 #include "dicomlib/pstate/graphic_layers.h"
 #include "dicomlib/pstate/overlays.h"
-#include "dicomlib/pstate/repeating_groups.h"
 
 namespace quennic {
 namespace {
 
 constexpr std::uint16_t kActivationLayer = 0x1001;
+constexpr std::uint16_t kFirstGroups[] = {kFirstCurveGroup, kFirstOverlayGroup};
 
 struct Kind {
   const char* layer;
@@ -44,7 +44,7 @@ bool has_curve(DcmItem& image, std::uint16_t group) {
 
 OFCondition DVPSOverlayCurveActivationLayer_PList::read(DcmItem& dataset) {
   OFCondition result = EC_Normal;
-  for (std::uint16_t first : {kFirstCurveGroup, kFirstOverlayGroup})
+  for (std::uint16_t first : kFirstGroups)
     for (std::uint16_t group : repeating_groups(first)) {
       DcmElement* element = FindElement(&dataset, {group, kActivationLayer});
       if (!element) continue;
@@ -59,6 +59,9 @@ OFCondition DVPSOverlayCurveActivationLayer_PList::read(DcmItem& dataset) {
 }
 
 OFCondition DVPSOverlayCurveActivationLayer_PList::write(DcmItem& dataset) {
+  for (std::uint16_t first : kFirstGroups)
+    for (std::uint16_t group : repeating_groups(first))
+      delete dataset.remove(DcmTagKey(group, kActivationLayer));
   for (const DVPSOverlayCurveActivationLayer& activation : *this) {
     const DcmTag tag({activation.group, kActivationLayer}, EVR_CS);
     const OFCondition result = dataset.putAndInsertString(tag, activation.layer.c_str());

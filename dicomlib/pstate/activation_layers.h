@@ -4,6 +4,7 @@
 #include <string>
 
 #include "dicomlib/pstate/item_list.h"
+#include "dicomlib/pstate/repeating_groups.h"
 
 namespace quennic {
 
@@ -15,7 +16,7 @@ struct DVPSOverlayCurveActivationLayer {
   std::uint16_t group = 0;
   std::string layer;
 
-  bool is_curve() const { return group < 0x6000; }
+  bool is_curve() const { return group < kFirstOverlayGroup; }
 };
 
 // What of an image's overlays and curves a new presentation state shows.
@@ -26,6 +27,8 @@ enum class GraphicLayering : std::int32_t { SingleLayer = 0, LayerPerKind = 1, L
 class DVPSOverlayCurveActivationLayer_PList : public ItemList<DVPSOverlayCurveActivationLayer> {
  public:
   OFCondition read(DcmItem& dataset);
+
+  // What is no longer shown is removed from the dataset.
   OFCondition write(DcmItem& dataset);
 
   OFCondition setLayerForGroup(std::uint16_t group, const char* layer);

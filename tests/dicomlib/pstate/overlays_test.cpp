@@ -134,6 +134,7 @@ TEST(Activations, AreStoredAndCountedByLayer) {
                                      std::pair{0x601E, "B"}, std::pair{0x601E, "A"}})
     EXPECT_TRUE(activations.setLayerForGroup(group, layer).good());
   DcmDataset state;
+  state.putAndInsertString({0x5000, 0x1001}, "A");  // of an earlier state
   EXPECT_TRUE(activations.write(state).good());
   state.putAndInsertString({0x6004, 0x1001}, "A\\B");
 
