@@ -9,6 +9,7 @@
 #include "dicomlib/item_access.h"
 #include "dicomlib/pstate/ask.h"
 #include "dicomlib/pstate/presentation_state.h"
+#include "dicomlib/pstate/source_image.h"
 
 using namespace quennic;
 
@@ -23,14 +24,17 @@ ImageFrame parse_image(std::string_view key, const State& state) {
     key.remove_prefix(std::min(key.size(), part.size() + 1));
     return std::string(part);
   };
-  ImageFrame image{.sop_class_uid = state.image().sop_class_uid, .sop_instance_uid = next()};
-  if (const auto* known = state.references.findImageReference(image.sop_instance_uid))
-    image.sop_class_uid = known->sop_class_uid;
   const auto number = [&] {
     return static_cast<std::uint32_t>(std::strtoul(next().c_str(), nullptr, 10));
   };
+  ImageFrame image{.sop_class_uid = state.image().sop_class_uid, .sop_instance_uid = next()};
   image.frame = number();
-  image.number_of_frames = std::max(number(), 1u);
+  image.number_of_frames = std::clamp(number(), 1u, kMostFrames);
+  if (const auto* known = state.references.findImageReference(image.sop_instance_uid)) {
+    const auto frames = static_cast<std::uint32_t>(known->frames.size());
+    image.sop_class_uid = known->sop_class_uid;
+    image.number_of_frames = std::max(image.number_of_frames, frames);
+  }
   return image;
 }
 

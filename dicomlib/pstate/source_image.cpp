@@ -30,9 +30,8 @@ std::string text_of(DcmItem& image, const DcmTagKey& tag) {
 }  // namespace
 
 ImageFrame identity_of(DcmItem& image) {
-  constexpr std::int32_t kMostFrames = 65535;
   const std::int32_t frames = GetSint32Element(&image, DCM_NumberOfFrames);
-  const bool listed = frames > 0 && frames <= kMostFrames;
+  const bool listed = frames > 0 && frames <= static_cast<std::int32_t>(kMostFrames);
   return {.sop_class_uid = text_of(image, DCM_SOPClassUID),
           .sop_instance_uid = text_of(image, DCM_SOPInstanceUID),
           .number_of_frames = listed ? static_cast<std::uint32_t>(frames) : 1};

@@ -8,8 +8,10 @@ namespace quennic {
 
 // What a presentation state takes from the images that it is made for.
 
-// UIDs and number of frames. The number is 1 where the image names none, or more than a state can
-// list one by one.
+// More frames than that a state doesn't list one by one.
+inline constexpr std::uint32_t kMostFrames = 65535;
+
+// UIDs and number of frames, which is 1 where the image names none or too many.
 ImageFrame identity_of(DcmItem& image);
 
 // Whether low values are bright.

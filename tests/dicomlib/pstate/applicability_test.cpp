@@ -101,12 +101,13 @@ TEST(Applicability, SharesAWindowBetweenNamedImages) {
   Study study;
   study.add(study.second);
   study.add(study.frames);
-  const char* images[] = {"1.2.3.2", "1.2.3.3:2:3"};
+  const char* images[] = {"1.2.3.2", "1.2.3.3:2"};
   EXPECT_TRUE(TPresentationState_setVOIWindow(study.state.get(), 70, 10, "shared", images, 2, true,
                                               QUENNIC_CURRENT_IMAGE));
   EXPECT_EQ(center_of(study.state, study.first), 40);
   EXPECT_EQ(center_of(study.state, study.second), 70);
   EXPECT_EQ(center_of(study.state, study.frames, 1), 60);
+  EXPECT_EQ(center_of(study.state, study.frames, 3), 60);
   EXPECT_EQ(center_of(study.state, study.frames, 2), 70);
   EXPECT_EQ(TPresentationState_getCurrentVOINumberOfReferences(study.state.get()), 2u);
 
