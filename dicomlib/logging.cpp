@@ -22,7 +22,6 @@ OFLogger dicomdir = OFLog::getLogger("zrs.dicomdorapiirservice.apps");
 OFLogger directory_records = OFLog::getLogger("zrs.dicomdirservice.apps");
 OFLogger presentation_states = OFLog::getLogger("zrgsps.service.apps");
 OFLogger state_checks = OFLog::getLogger(kStateChecks);
-OFLogger softcopy_voi = OFLog::getLogger("dvpssv.service.apps");
 OFLogger objects = OFLog::getLogger("zrmisc.service.apps");
 OFLogger reading = OFLog::getLogger("dcmread.service.apps");
 OFLogger items = OFLog::getLogger("dcmzritems.service.apps");

@@ -11,7 +11,6 @@ extern OFLogger dicomdir;
 extern OFLogger directory_records;
 extern OFLogger presentation_states;
 extern OFLogger state_checks;  // faults of the presentation states that are read
-extern OFLogger softcopy_voi;
 extern OFLogger objects;
 extern OFLogger reading;
 extern OFLogger items;

@@ -1,9 +1,6 @@
 #include "dicomlib/pstate/displayed_areas.h"
 
-#include <algorithm>
 #include <cmath>
-#include <cstdlib>
-#include <iterator>
 #include <limits>
 #include <string_view>
 #include <utility>

@@ -1,6 +1,5 @@
 #include "dicomlib/pstate/document.h"
 
-#include <algorithm>
 #include <numeric>
 #include <span>
 #include <string_view>

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
-#include <iterator>
 
 #include "dcmtk/dcmdata/dcdeftag.h"
 #include "dicomlib/item_access.h"
