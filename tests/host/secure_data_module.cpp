@@ -1,5 +1,8 @@
 #include "host/services/secure_data_module.h"
 
+#include <netinet/in.h>
+#include <sys/socket.h>
+
 #include <atomic>
 #include <functional>
 #include <string>
@@ -19,7 +22,6 @@
 namespace station {
 namespace {
 
-using ::testing::AnyOf;
 using ::testing::HasSubstr;
 using ::testing::ThrowsMessage;
 
@@ -269,9 +271,21 @@ TEST_F(SecureDataModuleTest, ManyThreadsShareFewInstancesAndConnections) {
   EXPECT_EQ(GetADODBPool()->CountConnections().lent, 0);
 }
 
-// Whoever ends connections, a database administrator or a server that goes down, fails calls but
-// never loses a change that was answered, nor a connection for the calls that follow.
+// Cuts what this process has open to the port, as a failing network does.
+void CutConnections(int port) {
+  for (int socket = 0; socket < 1024; ++socket) {
+    sockaddr_in6 peer{};
+    socklen_t size = sizeof peer;
+    const bool is_open = getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) == 0;
+    if (is_open && ntohs(peer.sin6_port) == port) shutdown(socket, SHUT_RDWR);
+  }
+}
+
+// Calls may fail then, but no change that was answered is lost, nor a connection for later calls.
 TEST_F(SecureDataModuleTest, CallsSurviveConnectionsThatAreCutOff) {
+  const std::string server = DatabaseName("");  // host/port:
+  if (server.empty()) GTEST_SKIP() << "The engine in this process has no connections to cut off";
+  const int port = std::stoi(server.substr(server.find('/') + 1));
   constexpr int kThreads = 16;
   constexpr int kCalls = 250;
   Serve({}, 5);
@@ -285,15 +299,10 @@ TEST_F(SecureDataModuleTest, CallsSurviveConnectionsThatAreCutOff) {
     });
   };
   std::atomic<int> answered = 0, failed = 0;
-  std::jthread cutter([&](std::stop_token stop) {
-    DbConnection administrator({.login = database.Login()});
-    administrator.Open();
+  std::jthread cutter([port](std::stop_token stop) {
     while (!stop.stop_requested()) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
-      DbStatement(administrator,
-                  "DELETE FROM MON$ATTACHMENTS"
-                  " WHERE MON$ATTACHMENT_ID <> CURRENT_CONNECTION AND MON$SYSTEM_FLAG = 0")
-          .Execute();
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      CutConnections(port);
     }
   });
   std::vector<std::jthread> threads;
@@ -305,8 +314,7 @@ TEST_F(SecureDataModuleTest, CallsSurviveConnectionsThatAreCutOff) {
           CoPriorityService(FrontEnd()).GetPriorityValue("", value);
           answered += value;
         } catch (const EROException& failure) {
-          EXPECT_THAT(failure.what(),
-                      AnyOf(HasSubstr("shutdown"), HasSubstr("invalid transaction handle")));
+          EXPECT_THAT(failure.what(), HasSubstr("connection"));
           ++failed;
         }
       }

@@ -8,6 +8,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <random>
 #include <set>
 #include <thread>
 #include <vector>
@@ -85,11 +86,14 @@ class KilledImport : public ::testing::Test {
 
 TEST_F(KilledImport, IsCompletedByTheNextOne) {
   const std::vector<std::string> words = {"--session", LogIn(), "import", folder_ / "disc"};
-  for (const std::size_t enough : {10, 40, 80}) {
+  std::minstd_rand random(std::random_device{}());
+  for (int round = 1; round <= 3; ++round) {
+    const std::size_t enough = random() % (round * kSlices / 3);
     const pid_t import = Start(words);
-    while (StoredFiles().size() < enough && waitpid(import, nullptr, WNOHANG) == 0) {
+    for (int wait = 0; wait < 5000 && StoredFiles().size() < enough; ++wait) {
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
     }
+    std::this_thread::sleep_for(std::chrono::milliseconds(random() % 50));
     kill(import, SIGKILL);
     Wait(import);
   }
