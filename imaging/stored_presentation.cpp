@@ -6,6 +6,7 @@
 namespace station {
 namespace {
 
+constexpr DcmTagKey kReferencedSeries{0x0008, 0x1115};
 constexpr DcmTagKey kReferencedImages{0x0008, 0x1140};
 constexpr DcmTagKey kReferencedUID{0x0008, 0x1155};
 constexpr DcmTagKey kReferencedFrames{0x0008, 0x1160};
@@ -124,6 +125,10 @@ void ReadTurn(const TDicomInfo& state, const std::optional<TDicomInfo>& area,
 
 Presentation ReadStoredPresentation(const TDicomInfo& state, std::string_view sop_instance_uid,
                                     int frame, Presentation presentation) {
+  if (state.GetTagSQ(kReferencedSeries) &&
+      !FindItem(state, kReferencedSeries, sop_instance_uid, frame)) {
+    return presentation;
+  }
   if (const auto voi = FindItem(state, kSoftcopyVOI, sop_instance_uid, frame)) {
     ReadWindow(*voi, presentation);
   }

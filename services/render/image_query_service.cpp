@@ -145,13 +145,14 @@ void CompleteFrames(const PresentationStates& states, std::map<int, TFrameInfoIt
     TFrameInfoItem& frame = image.FramesList.Add();
     if (found != known.end()) {
       frame = std::move(found->second);
-      SetPresentationState(states, image.ImageSOPInstanceUID, i, frame);
     } else {
       frame.FrameNumber = i;
       frame.PixelSpacing = image.PixelSpacing;
-      frame.PSSOPInstanceUID = image.PSSOPInstanceUID;
-      frame.PSSeriesUID = image.PSSeriesUID;
     }
+    // A state of the whole image is kept as one of its first frame.
+    frame.PSSOPInstanceUID = image.PSSOPInstanceUID;
+    frame.PSSeriesUID = image.PSSeriesUID;
+    SetPresentationState(states, image.ImageSOPInstanceUID, i, frame);
   }
 }
 

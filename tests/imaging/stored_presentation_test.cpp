@@ -76,6 +76,10 @@ TEST_F(StoredPresentationTest, AreasAndTurnsAreThoseOfTheImage) {
   EXPECT_TRUE(p.HFlip);
   EXPECT_FALSE(p.Inverse);
 
+  Item(0x0008, 0x1115, "1.2", "1");
+  EXPECT_EQ(Read("1.2").RotationAngle, 90);
+  EXPECT_EQ(Read("1.2", 1).RotationAngle, 0) << "the state is not for this frame";
+
   area.SetTagStr({0x3187, 0x0010}, "another maker");
   area.SetTagUint16({0x3187, 0x1010}, 180);
   EXPECT_EQ(Read("1.2").RotationAngle, 90);

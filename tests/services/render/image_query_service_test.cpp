@@ -83,6 +83,26 @@ TEST_F(ImageQueryServiceTest, AnExamIsShownAsFarAsTheUserMaySeeIt) {
   EXPECT_THAT(Seen(Ask("smith")), ElementsAre("HC 1.2.1"));
 }
 
+TEST_F(ImageQueryServiceTest, FramesTakeTheirOwnPresentationStateOrThatOfTheImage) {
+  for (const auto& [state, frame, created] : {std::tuple{"1.8.1", 0, "2020-01-01"},
+                                              {"1.8.2", 0, "2021-01-01"},
+                                              {"1.8.3", 2, "2019-01-01"}}) {
+    AddObject(state, 4, 0);
+    Execute("INSERT INTO PSOBJECTS (SOPINSTANCEUID, CREATIONDATETIME) VALUES (:STATE, :CREATED)",
+            {{"STATE", state}, {"CREATED", created}});
+    Execute(R"(INSERT INTO REFSERIESOBJECTSMAPPING (SOPINSTANCEUID, REFSOPINSTANCEUID,
+               REFFRAMENUMBER) VALUES (:STATE, '1.1.3', :FRAME))",
+            {{"STATE", state}, {"FRAME", frame}});
+  }
+  std::vector<std::string> states;
+  for (const TFramesetInfoItem& set : Ask("smith")) {
+    for (const TImageInfoItem& image : set.SeriesInfo->ImageInfoArray) {
+      for (const TFrameInfoItem& each : image.FramesList) states.push_back(each.PSSOPInstanceUID);
+    }
+  }
+  EXPECT_THAT(states, ElementsAre("1.8.2", "1.8.2", "1.8.3"));
+}
+
 TEST_F(ImageQueryServiceTest, KeyImagesAndThumbnailsNameTheirFrame) {
   Execute("UPDATE ROLELIST SET CANVIEWKEY = 'Y' WHERE ROLENAME = 'smith'");
   const TFramesetInfoArray sets = Ask("smith");
