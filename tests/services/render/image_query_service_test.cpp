@@ -84,9 +84,9 @@ TEST_F(ImageQueryServiceTest, AnExamIsShownAsFarAsTheUserMaySeeIt) {
 }
 
 TEST_F(ImageQueryServiceTest, FramesTakeTheirOwnPresentationStateOrThatOfTheImage) {
-  for (const auto& [state, frame, created] : {std::tuple{"1.8.1", 0, "2020-01-01"},
-                                              {"1.8.2", 0, "2021-01-01"},
-                                              {"1.8.3", 2, "2019-01-01"}}) {
+  for (const auto& [state, frame, created] : {std::tuple{"1.8.5", 0, "2020-01-01"},
+                                              {"1.8.6", 0, "2021-01-01"},
+                                              {"1.8.7", 2, "2019-01-01"}}) {
     AddObject(state, 4, 0);
     Execute("INSERT INTO PSOBJECTS (SOPINSTANCEUID, CREATIONDATETIME) VALUES (:STATE, :CREATED)",
             {{"STATE", state}, {"CREATED", created}});
@@ -100,7 +100,7 @@ TEST_F(ImageQueryServiceTest, FramesTakeTheirOwnPresentationStateOrThatOfTheImag
       for (const TFrameInfoItem& each : image.FramesList) states.push_back(each.PSSOPInstanceUID);
     }
   }
-  EXPECT_THAT(states, ElementsAre("1.8.2", "1.8.2", "1.8.3"));
+  EXPECT_THAT(states, ElementsAre("1.8.6", "1.8.6", "1.8.7"));
 }
 
 TEST_F(ImageQueryServiceTest, KeyImagesAndThumbnailsNameTheirFrame) {
