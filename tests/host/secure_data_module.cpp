@@ -281,15 +281,15 @@ void CutConnections(int port) {
   }
 }
 
-// Calls may fail then, but no change that was answered is lost, nor a connection for later calls.
-TEST_F(SecureDataModuleTest, CallsSurviveConnectionsThatAreCutOff) {
+// A connection that was cut off fails the one call that finds out, and loses no change that was
+// answered. The next call has a new one.
+TEST_F(SecureDataModuleTest, ACutConnectionFailsOneCall) {
   const std::string server = DatabaseName("");  // host/port:
   if (server.empty()) GTEST_SKIP() << "The engine in this process has no connections to cut off";
   const int port = std::stoi(server.substr(server.find('/') + 1));
-  constexpr int kThreads = 16;
-  constexpr int kCalls = 250;
+  constexpr int kConnections = 3;
   Serve({}, 5);
-  GetADODBPool()->SetMaxConnections(3);
+  GetADODBPool()->SetMaxConnections(kConnections);
   static std::atomic<int> names;
   names = 0;
   TestService::work = [](TestService& service) {
@@ -298,44 +298,30 @@ TEST_F(SecureDataModuleTest, CallsSurviveConnectionsThatAreCutOff) {
       return 1;
     });
   };
-  std::atomic<int> answered = 0, failed = 0;
-  std::jthread cutter([port](std::stop_token stop) {
-    while (!stop.stop_requested()) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(50));
-      CutConnections(port);
-    }
-  });
-  std::vector<std::jthread> threads;
-  for (int i = 0; i < kThreads; ++i) {
-    threads.emplace_back([&] {
-      for (int n = 0; n < kCalls; ++n) {
-        int value = 0;
-        try {
-          CoPriorityService(FrontEnd()).GetPriorityValue("", value);
-          answered += value;
-        } catch (const EROException& failure) {
-          EXPECT_THAT(failure.what(), HasSubstr("connection"));
-          ++failed;
+  std::atomic<int> answered = 0;
+  for (int round = 0; round < 5; ++round) {
+    std::atomic<int> failed = 0;
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 16; ++i) {
+      threads.emplace_back([&] {
+        for (int n = 0; n < 50; ++n) {
+          int value = 0;
+          try {
+            CoPriorityService(FrontEnd()).GetPriorityValue("", value);
+            answered += value;
+          } catch (const EROException& failure) {
+            EXPECT_THAT(failure.what(), HasSubstr("connection"));
+            ++failed;
+          }
         }
-      }
-    });
-  }
-  threads.clear();
-  cutter.request_stop();
-  cutter.join();
-  EXPECT_EQ(answered + failed, kThreads * kCalls);
-  EXPECT_GT(failed, 0);
-  EXPECT_EQ(GetADODBPool()->CountConnections().lent, 0);
-  // The last cut may show only now.
-  for (int i = 0; i < 3; ++i) {
-    try {
-      Count();
-    } catch (const EROException&) {
+      });
     }
+    threads.clear();
+    EXPECT_LE(failed, round == 0 ? 0 : kConnections);
+    EXPECT_EQ(GetADODBPool()->CountConnections().lent, 0);
+    if (round < 4) CutConnections(port);
   }
-  const int stored = Count();
-  EXPECT_GE(stored, answered);
-  EXPECT_LE(stored, answered + failed);
+  EXPECT_EQ(Count(), answered);
 }
 
 }  // namespace
