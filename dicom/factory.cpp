@@ -1,7 +1,11 @@
 #include "dicom/factory.h"
 
+#include <unistd.h>
+
+#include <cerrno>
 #include <map>
 #include <stdexcept>
+#include <system_error>
 
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/dicom_file_system.h"
@@ -37,7 +41,12 @@ std::shared_ptr<TZRDicomObject> CreateDicomObject(std::shared_ptr<DicomFile> fil
 
 std::shared_ptr<TZRDicomObject> ReadDicomObject(const std::string& path) {
   _DcmFileFormatHnd* handle = DCMReadDDO(path.c_str(), -1);
-  if (!handle) throw EDicomDataset("Cannot read Dicom File " + path);
+  if (!handle) {
+    const std::string message = "Cannot read Dicom File " + path;
+    const bool may_read = ::access(path.c_str(), R_OK) == 0;
+    throw EDicomDataset(may_read ? message
+                                 : message + ": " + std::generic_category().message(errno));
+  }
   return CreateDicomObject(std::make_shared<DicomFile>(handle));
 }
 
