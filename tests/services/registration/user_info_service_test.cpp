@@ -8,6 +8,8 @@ namespace station {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::ThrowsMessage;
 
 class UserInfoServiceTest : public ServiceTest {};
 
@@ -67,6 +69,12 @@ TEST_F(UserInfoServiceTest, PasswordsAreForTheirOwnersAndAdministrators) {
   EXPECT_EQ(stored.size(), 128u);
   EXPECT_EQ(password_seen_by("admin"), stored);
   EXPECT_EQ(password_seen_by("jones"), std::string(128, '*'));
+}
+
+TEST_F(UserInfoServiceTest, WhatCanNotBeDoneIsRefusedByName) {
+  CoUserInfoService users(LogIn("admin"));
+  EXPECT_THAT([&] { users.FindUsers("smith"); },
+              ThrowsMessage<EROException>(HasSubstr("FindUsers")));
 }
 
 }  // namespace
