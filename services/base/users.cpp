@@ -69,15 +69,20 @@ Ref<TDetailedUser> GetDetailedUserWithUserName(DbClient& db, const std::string& 
   return ReadUser(db, "U.USERNAME = :NAME", {{"NAME", Trim(user_name)}});
 }
 
+IntArray GetUserIDsWithName(DbClient& db, const TName& name) {
+  return Column<IntArray>(db, R"(
+      SELECT USERID
+        FROM GET_IDS_FOR_USERINFO(:LASTNAME, :FIRSTNAME, :MIDDLENAME, :NAMEPREFIX, :NAMESUFFIX))",
+                          {{"LASTNAME", Trim(name.LastName)},
+                           {"FIRSTNAME", Trim(name.FirstName)},
+                           {"MIDDLENAME", Trim(name.MiddleName)},
+                           {"NAMEPREFIX", Trim(name.NamePrefix)},
+                           {"NAMESUFFIX", Trim(name.NameSuffix)}});
+}
+
 Ref<TDetailedUser> GetDetailedUserWithName(DbClient& db, const TName& name) {
-  return ReadUser(db, R"(U.USERID = (
-      SELECT FIRST 1 USERID
-        FROM GET_IDS_FOR_USERINFO(:LASTNAME, :FIRSTNAME, :MIDDLENAME, :NAMEPREFIX, :NAMESUFFIX)))",
-                  {{"LASTNAME", name.LastName},
-                   {"FIRSTNAME", name.FirstName},
-                   {"MIDDLENAME", name.MiddleName},
-                   {"NAMEPREFIX", name.NamePrefix},
-                   {"NAMESUFFIX", name.NameSuffix}});
+  const IntArray ids = GetUserIDsWithName(db, name);
+  return ids.empty() ? nullptr : GetDetailedUserWithUserID(db, ids.front());
 }
 
 }  // namespace station

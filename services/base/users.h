@@ -15,4 +15,7 @@ Ref<TDetailedUser> GetDetailedUserWithUserName(DbClient& db, const std::string& 
 // The first one of exactly this name.
 Ref<TDetailedUser> GetDetailedUserWithName(DbClient& db, const TName& name);
 
+// The users of exactly this name, in the order of their IDs.
+IntArray GetUserIDsWithName(DbClient& db, const TName& name);
+
 }  // namespace station

@@ -1,0 +1,234 @@
+#include "services/registration/user_records.h"
+
+#include "data/access/sql.h"
+#include "foundation/crypt.h"
+#include "foundation/dates.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "host/exceptions.h"
+#include "host/password_form.h"
+#include "platform/unicode.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+// What a digest has. A password of fewer characters is one that somebody has typed.
+constexpr std::size_t kStoredPasswordLength = 128;
+
+constexpr std::size_t kCityLength = 24;
+
+constexpr struct {
+  SqlName column;
+  std::string TUserInfo::*member;
+} kTexts[] = {
+    {"USERNAME", &TUserInfo::Username},
+    {"LASTNAME", &TUserInfo::LastName},
+    {"FIRSTNAME", &TUserInfo::FirstName},
+    {"MIDDLENAME", &TUserInfo::MiddleName},
+    {"NAMEPREFIX", &TUserInfo::Prefix},
+    {"NAMESUFFIX", &TUserInfo::Suffix},
+    {"ID", &TUserInfo::NPI},
+    {"EMAIL", &TUserInfo::Email},
+    {"DEA", &TUserInfo::DEA},
+    {"LICENSENUMBER", &TUserInfo::LicenseNumber},
+    {"LICENSESTATE", &TUserInfo::LicenseState},
+    {"LICENSECOUNTRY", &TUserInfo::LicenseCountry},
+    {"FAXNUMBER", &TUserInfo::PersonalFaxNumber},
+    {"PAGER", &TUserInfo::PagerNumber},
+    {"CELLPHONE", &TUserInfo::CellPhoneNumber},
+    {"BUSINESSPHONE", &TUserInfo::BusinessPhoneNumber},
+    {"ADDRESS", &TUserInfo::Address},
+    {"STATE", &TUserInfo::State},
+    {"ZIPCODE", &TUserInfo::ZipCode},
+    {"COUNTRY", &TUserInfo::Country},
+    {"SEX", &TUserInfo::Sex},
+    {"DIRECTADDRESS", &TUserInfo::DirectAddress},
+    {"AUTOFAXLIST", &TUserInfo::AutoFaxList},
+    {"AUTOEMAILLIST", &TUserInfo::AutoEmailList},
+    {"AUTODIRECTLIST", &TUserInfo::AutoDirectList},
+    {"STATUS", &TUserInfo::Status},
+    {"TITLE", &TUserInfo::Title},
+    {"DEPT", &TUserInfo::Department},
+    {"NOTES", &TUserInfo::Notes},
+};
+
+constexpr struct {
+  SqlName column;
+  bool TUserInfo::*member;
+} kFlags[] = {
+    {"ADUSER", &TUserInfo::ADUser},
+    {"FILM", &TUserInfo::Film},
+    {"BURNCD", &TUserInfo::CD},
+    {"COURIER", &TUserInfo::Courier},
+};
+
+constexpr const char* kUserSql = R"(
+  SELECT U.*, F.FACILITYNAME, G.GROUPNAME AS NAMEOFGROUP, R.ROLENAME
+    FROM USERLIST U
+    JOIN GROUPLIST G ON G.GROUPID = U.GROUPID
+    JOIN ROLELIST R ON R.ROLEID = U.ROLEID
+    LEFT JOIN FACILITIES F ON F.INTERNALFACILITYID = U.INTERNALFACILITYID
+   WHERE U.USERID = :USERID)";
+
+constexpr const char* kSpecialtySql = R"(
+  SELECT P.*, P.INUSE AS PHYSICIANSPECIALTYTYPEACTIVE
+    FROM USERLIST U
+    JOIN PHYSICIANSPECIALTYTYPE P ON P.PHYSICIANSPECIALTYTYPEID = U.PHYSICIANSPECIALTYTYPEID
+   WHERE U.USERID = :USERID)";
+
+constexpr const char* kFacilitiesSql = R"(
+  SELECT F.INTERNALFACILITYID, F.FACILITYNAME, M.USERID, F.IMAGING AS ISIMAGING,
+         F.REFERRING AS ISREFERRING, F.CONTACTNAME AS PRIMARYFACILITYCONTACT, F.EMAIL, F.ADDRESS,
+         F.CITY, F.STATE, F.ZIPCODE AS ZIP, F.COUNTRY, F.CONTACTPHONE AS BUSINESSPHONENUMBER,
+         F.FAXNUMBER
+    FROM USERTOFACILITYMAP M
+    JOIN FACILITIES F ON F.INTERNALFACILITYID = M.INTERNALFACILITYID
+   WHERE M.INTERNALUSERID = :USERID
+   ORDER BY F.FACILITYNAME)";
+
+// All but the role and the password, which not everybody may change, and the signature.
+void AddColumns(SqlColumnValues& row, const TUserInfo& user, const UserEditor& editor) {
+  const auto reference = [](int id) { return id > 0 ? DbValue(id) : DbValue(); };
+  for (const auto& [column, member] : kTexts) row.AddColumnValue(column, user.*member);
+  for (const auto& [column, member] : kFlags) row.AddColumnValue(column, user.*member);
+  row.AddColumnValue("CITY", TrimAndKeepRight(user.City, kCityLength));
+  row.AddColumnValue("BIRTHDATE", user.BirthDate > kNoDate ? DbValue(user.BirthDate) : DbValue());
+  row.AddColumnValue("GROUPID", user.InternalGroupID);
+  row.AddColumnValue("INTERNALFACILITYID", reference(user.InternalFacilityID));
+  row.AddColumnValue("PHYSICIANSPECIALTYTYPEID",
+                     reference(user.PhysicianSpecialtyInfo->PhysicianSpecialtyTypeID));
+  row.AddColumnValue("LASTUPDATEUSER", editor.name);
+}
+
+void AddNewPassword(SqlColumnValues& row, const TUserInfo& user) {
+  const std::string salt = TZRCrypt::FIPSCompliantGenRandom(16);
+  // Who logs in by the directory needs no password here, and nobody may guess one.
+  const bool has_none = user.ADUser && user.UserPassword.empty();
+  const std::string password = has_none ? TZRCrypt::FIPSCompliantGenRandom(16) : user.UserPassword;
+  row.AddColumnValue("USERPASSWORD", MakePasswordForm(password, salt).current);
+  row.AddColumnValue("ACCOUNTNOTE", salt);
+}
+
+// Apart from the other columns, whose texts lose the blanks around them.
+void SaveSignature(DbClient& db, int user_id, const Binary& signature) {
+  Execute(db, "UPDATE USERLIST SET SIGNATURE = :SIGNATURE WHERE USERID = :USERID",
+          {{"SIGNATURE", signature.empty() ? DbValue() : DbValue(signature)}, {"USERID", user_id}});
+}
+
+void ExpirePassword(DbClient& db, int user_id) {
+  Call(db, "SET_PASSWORDEXPIRE", {{"USERID", user_id}});
+}
+
+}  // namespace
+
+std::string HiddenPassword() {
+  return std::string(kStoredPasswordLength, '*');
+}
+
+TUserInfo ReadUserInfo(DbClient& db, int user_id) {
+  TUserInfo user;
+  user.InternalUserID = -1;
+  user.BirthDate = kNoDate;
+  OpenQuery row(db, kUserSql, {{"USERID", user_id}});
+  if (!row.Fetch()) return user;
+
+  for (const auto& [column, member] : kTexts) user.*member = row[column.Text()].AsString();
+  for (const auto& [column, member] : kFlags) user.*member = row[column.Text()].AsBoolean();
+  user.InternalUserID = user_id;
+  user.UserPassword = row["USERPASSWORD"].AsString();
+  user.City = row["CITY"].AsString();
+  if (!row["BIRTHDATE"].IsNull()) user.BirthDate = row["BIRTHDATE"].AsDateTime();
+  user.InternalGroupID = row["GROUPID"].AsInteger();
+  user.GroupName = row["NAMEOFGROUP"].AsString();
+  user.InternalRoleID = row["ROLEID"].AsInteger();
+  user.RoleName = row["ROLENAME"].AsString();
+  const DbField facility = row["INTERNALFACILITYID"];
+  user.InternalFacilityID = facility.IsNull() ? -1 : facility.AsInteger();
+  user.FacilityName = row["FACILITYNAME"].AsString();
+  user.Signature = ToBinary(row["SIGNATURE"].AsString());
+  user.Signature.MakePresent();
+  user.PhysicianSpecialtyInfo =
+      Row<TRISPhysicianSpecialtyTypeInfo>(db, kSpecialtySql, {{"USERID", user_id}});
+  user.UserFacilityList = ReadUserFacilities(db, user_id);
+  return user;
+}
+
+TUserFacilityArray ReadUserFacilities(DbClient& db, int user_id) {
+  return Rows<TUserFacilityArray>(db, kFacilitiesSql, {{"USERID", user_id}});
+}
+
+bool IsAdminRole(DbClient& db, int role_id) {
+  return Value<int>(db,
+                    "SELECT 1 FROM ROLELIST"
+                    " WHERE ROLEID = :ROLEID AND 'Y' IN (ISADMIN, ISSYSWIDEADMIN)",
+                    {{"ROLEID", role_id}})
+      .has_value();
+}
+
+int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor) {
+  TZRSQLInsertIntoTable row("USERLIST");
+  AddColumns(row, user, editor);
+  row.AddColumnValue("ROLEID", user.InternalRoleID);
+  AddNewPassword(row, user);
+  Sql sql = row.GetSQL();
+  sql += {" RETURNING USERID"};
+  TZRADOCommand insert(&db);
+  insert.Execute(sql);
+  const int user_id = insert[0].AsInteger();
+  SaveSignature(db, user_id, user.Signature);
+  ExpirePassword(db, user_id);
+  return user_id;
+}
+
+void UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor) {
+  const int user_id = user.InternalUserID;
+  OpenQuery stored(
+      db, "SELECT USERPASSWORD, ACCOUNTNOTE, ROLEID FROM USERLIST WHERE USERID = :USERID WITH LOCK",
+      {{"USERID", user_id}});
+  if (!stored.Fetch()) throw EZRRemoteException("The user has been deleted.");
+  const std::string password = stored["USERPASSWORD"].AsString();
+  const bool has_salt = !stored["ACCOUNTNOTE"].AsString().empty();
+  const int role_id = stored["ROLEID"].AsInteger();
+  stored.Close();
+
+  TZRSQLUpdateTable row("USERLIST");
+  AddColumns(row, user, editor);
+  bool expires = false;
+  if (editor.is_administrator ||
+      !(IsAdminRole(db, role_id) || IsAdminRole(db, user.InternalRoleID))) {
+    row.AddColumnValue("ROLEID", user.InternalRoleID);
+    if (user.UserPassword != password && user.UserPassword != HiddenPassword()) {
+      if (has_salt && Utf8ToUtf16(user.UserPassword).size() >= kStoredPasswordLength) {
+        row.AddColumnValue("USERPASSWORD", user.UserPassword);
+      } else {
+        AddNewPassword(row, user);
+      }
+      expires = has_salt;
+    }
+  } else {
+    LogMsgFmt(
+        "TUserInfoService.UpdateUser - Possible Privilege Escalation attempt prevented. Password "
+        "and role for User were not modified.");
+  }
+  row.AddUpdateWhereAnd({"USERID = ?", user_id});
+  TZRADOCommand(&db).Execute(row);
+  SaveSignature(db, user_id, user.Signature);
+  if (expires) ExpirePassword(db, user_id);
+}
+
+void ReplaceUserFacilities(DbClient& db, int user_id, const TUserFacilityArray& facilities,
+                           int& current) {
+  Execute(db, "DELETE FROM USERTOFACILITYMAP WHERE INTERNALUSERID = :USERID",
+          {{"USERID", user_id}});
+  for (const TUserFacilityInfo& facility : facilities) {
+    current = facility.InternalFacilityID;
+    TZRSQLInsertIntoTable row("USERTOFACILITYMAP");
+    row.AddColumnValue("INTERNALFACILITYID", facility.InternalFacilityID);
+    row.AddColumnValue("INTERNALUSERID", user_id);
+    row.AddColumnValue("USERID", facility.UserID);
+    TZRADOCommand(&db).Execute(row);
+  }
+}
+
+}  // namespace station

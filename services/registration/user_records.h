@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+
+#include "contract/tessarondel.h"
+#include "host/db/db_statement.h"
+
+namespace station {
+
+// Users as those see them who administer them.
+
+// Who changes users' records.
+struct UserEditor {
+  std::string name;
+  bool is_administrator = false;
+};
+
+// What others than its owner and administrators see of a password. Saving it changes nothing.
+std::string HiddenPassword();
+
+// Has the InternalUserID -1 when there is no such user, or one without a group or a role.
+TUserInfo ReadUserInfo(DbClient& db, int user_id);
+TUserFacilityArray ReadUserFacilities(DbClient& db, int user_id);
+
+bool IsAdminRole(DbClient& db, int role_id);
+
+// Adds a user, who has to choose another password at once. Answers his ID.
+int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor);
+
+// Only administrators change the role and the password of an administrator, or make somebody one;
+// for others the rest of the record is saved. A password that somebody has set has to be changed by
+// its owner. Throws EZRRemoteException when the user is gone.
+void UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor);
+
+// Puts these facilities in place of the user's own. `current` tells which one is being saved.
+void ReplaceUserFacilities(DbClient& db, int user_id, const TUserFacilityArray& facilities,
+                           int& current);
+
+}  // namespace station

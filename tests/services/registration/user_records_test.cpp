@@ -1,0 +1,179 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+#include "contract/user_info_service.h"
+#include "foundation/dates.h"
+#include "host/exceptions.h"
+#include "tests/services/service_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+
+class UserRecordsTest : public ServiceTest {
+ protected:
+  UserRecordsTest() {
+    Execute(
+        "INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME, ZIPCODE) VALUES (7, 'EAST', "
+        "'123')");
+  }
+
+  // A new user in the group and the role of smith.
+  TUserInfo NewUser(const std::string& name) {
+    const TUserInfo smith = admin.GetUser(smith_id);
+    TUserInfo user;
+    user.Username = name;
+    user.LastName = name;
+    user.InternalGroupID = smith.InternalGroupID;
+    user.InternalRoleID = smith.InternalRoleID;
+    user.UserPassword = "Secret 1";
+    return user;
+  }
+
+  // Whether the user's password is this one, as the login sees it.
+  static bool Opens(const std::string& name, const std::string& password) {
+    bool existing, locked_out, deactivated, expired;
+    return !CoLogin(FrontEnd())
+                .Login(name, password, true, existing, locked_out, "PC", deactivated, expired)
+                .empty();
+  }
+
+  static TDBResultStatus Save(CoUserInfoService& service, const TUserInfo& user) {
+    Ref<TUserInfo> saved;
+    return service.UpdateUser(user, saved).Status;
+  }
+
+  const int smith_id = AddUser("smith");
+  const int admin_id = Number("SELECT USERID FROM USERLIST WHERE ROLEID = 1");
+  CoUserInfoService admin{LogIn("admin")};
+  CoUserInfoService smith{LogIn("smith")};
+};
+
+TEST_F(UserRecordsTest, AUserIsStoredWithAllThatBelongsToHim) {
+  Execute("INSERT INTO PHYSICIANSPECIALTYTYPE VALUES (3, 'Radiology', 1, 'RAD', 'Y')");
+  TUserInfo user = NewUser("jones");
+  user.City = "Llanfairpwllgwyngyllgogerych";
+  user.BirthDate = 20000;
+  user.Film = true;
+  user.InternalFacilityID = 7;
+  user.Signature = {std::byte{1}, std::byte{0}, std::byte{' '}};
+  user.PhysicianSpecialtyInfo->PhysicianSpecialtyTypeID = 3;
+  TUserFacilityInfo& facility = user.UserFacilityList.Add();
+  facility.InternalFacilityID = 7;
+  facility.UserID = "J-1";
+
+  Ref<TUserInfo> added;
+  ASSERT_EQ(admin.AddUser(user, added).Status, TDBResultStatus::dbrsSuccess);
+  const TUserInfo stored = admin.GetUser(added->InternalUserID);
+  EXPECT_EQ(stored.Username, "jones");
+  EXPECT_EQ(stored.City, "fairpwllgwyngyllgogerych");
+  EXPECT_EQ(stored.BirthDate, 20000);
+  EXPECT_TRUE(stored.Film);
+  EXPECT_FALSE(stored.CD);
+  EXPECT_EQ(stored.FacilityName, "EAST");
+  EXPECT_EQ(stored.RoleName, "smith");
+  EXPECT_EQ(stored.Signature, user.Signature);
+  EXPECT_EQ(stored.PhysicianSpecialtyInfo->PhysicianSpecialtyTypeCode, "RAD");
+  ASSERT_EQ(stored.UserFacilityList.size(), 1u);
+  EXPECT_EQ(stored.UserFacilityList[0].UserID, "J-1");
+  EXPECT_EQ(stored.UserFacilityList[0].Zip, "123");
+  EXPECT_TRUE(Opens("jones", "Secret 1"));
+
+  StringArray issuers, facilities;
+  admin.GetIssuerFacility(stored.InternalUserID, issuers, facilities);
+  EXPECT_THAT(facilities, ElementsAre("EAST"));
+
+  // Nobody else may bear the same name, and a second login name is refused by the database.
+  EXPECT_EQ(admin.AddUser(user, added).Status, TDBResultStatus::dbrsCustomError);
+  user.FirstName = "Ann";
+  EXPECT_EQ(admin.AddUser(user, added).Status, TDBResultStatus::dbrsKeyViolation);
+}
+
+TEST_F(UserRecordsTest, ThereIsNoUserBehindAnUnknownID) {
+  const TUserInfo nobody = admin.GetUser(12345);
+  EXPECT_EQ(nobody.InternalUserID, -1);
+  EXPECT_EQ(nobody.BirthDate, kNoDate);
+
+  TUserInfo gone = NewUser("gone");
+  gone.InternalUserID = 12345;
+  EXPECT_NE(Save(admin, gone), TDBResultStatus::dbrsSuccess);
+}
+
+TEST_F(UserRecordsTest, APasswordChangesOnlyWhenAnotherOneIsTyped) {
+  const int jones_id = AddUser("jones");
+  CoUserInfoService jones(LogIn("jones"));
+  for (CoUserInfoService* editor : {&admin, &smith, &jones}) {
+    TUserInfo user = editor->GetUser(jones_id);
+    user.Notes += "+";
+    EXPECT_EQ(Save(*editor, user), TDBResultStatus::dbrsSuccess);
+    EXPECT_TRUE(Opens("jones", TestDatabase::kPassword));
+  }
+  EXPECT_EQ(smith.GetUser(jones_id).UserPassword, std::string(128, '*'));
+
+  TUserInfo user = admin.GetUser(jones_id);
+  EXPECT_EQ(user.Notes, "+++");
+  user.UserPassword = "Another 1";
+  EXPECT_EQ(Save(admin, user), TDBResultStatus::dbrsSuccess);
+  EXPECT_TRUE(Opens("jones", "Another 1"));
+  EXPECT_FALSE(Opens("jones", TestDatabase::kPassword));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM USERLIST WHERE PASSWORDFORCEEXPIRY = 'Y'"), 1);
+}
+
+TEST_F(UserRecordsTest, OnlyAdministratorsMakeOrChangeAdministrators) {
+  TUserInfo boss = smith.GetUser(admin_id);
+  const int admin_role = boss.InternalRoleID;
+  boss.UserPassword = "Stolen 1";
+  boss.InternalRoleID = smith.GetUser(smith_id).InternalRoleID;
+  boss.Notes = "changed";
+  EXPECT_EQ(Save(smith, boss), TDBResultStatus::dbrsSuccess);
+  EXPECT_FALSE(Opens("admin", "Stolen 1"));
+  EXPECT_EQ(smith.GetUser(admin_id).InternalRoleID, admin_role);
+  EXPECT_EQ(smith.GetUser(admin_id).Notes, "changed");
+
+  TUserInfo climber = smith.GetUser(smith_id);
+  climber.InternalRoleID = admin_role;
+  EXPECT_EQ(Save(smith, climber), TDBResultStatus::dbrsSuccess);
+  EXPECT_NE(smith.GetUser(smith_id).InternalRoleID, admin_role);
+
+  TUserInfo friend_of_his = NewUser("jones");
+  friend_of_his.InternalRoleID = admin_role;
+  Ref<TUserInfo> added;
+  EXPECT_THROW(smith.AddUser(friend_of_his, added), EZRUserinformationOperationFailureException);
+}
+
+TEST_F(UserRecordsTest, AMissingFacilityUndoesTheWholeChange) {
+  TUserInfo user = admin.GetUser(smith_id);
+  user.Notes = "changed";
+  user.UserFacilityList.Add().InternalFacilityID = 7;
+  user.UserFacilityList.Add().InternalFacilityID = 99;
+  Ref<TUserInfo> saved;
+  const TDBPostResultInfo result = admin.UpdateUser(user, saved);
+  EXPECT_EQ(result.ErrorCode, 4);
+  EXPECT_EQ(result.IntegerReturnCode, 99);
+  EXPECT_FALSE(saved);
+  EXPECT_EQ(admin.GetUser(smith_id).Notes, "");
+  EXPECT_TRUE(admin.GetUser(smith_id).UserFacilityList.empty());
+}
+
+TEST_F(UserRecordsTest, DeletingUsersNeedsTheRight) {
+  const int jones_id = AddUser("jones");
+  EXPECT_THROW(smith.DeleteUserInfo({jones_id}), EROException);
+  EXPECT_EQ(admin.GetUser(jones_id).InternalUserID, jones_id);
+  EXPECT_EQ(admin.DeleteUserInfo({jones_id}).Status, TDBResultStatus::dbrsSuccess);
+  EXPECT_EQ(admin.GetUser(jones_id).InternalUserID, -1);
+}
+
+TEST_F(UserRecordsTest, TellsHowEachUserGetsReports) {
+  Execute("UPDATE USERLIST SET BURNCD = 'Y', AUTOFAXLIST = '555' WHERE USERNAME = 'smith'");
+  const TZRReportDeliveryInfoList all = admin.GetReportDeliveryDetails();
+  const auto found = std::ranges::find(all, smith_id, &TZRReportDeliveryInfo::UserID);
+  ASSERT_NE(found, all.end());
+  EXPECT_TRUE(found->BurnCD);
+  EXPECT_FALSE(found->Film);
+  EXPECT_EQ(found->AutoFaxList, "555");
+}
+
+}  // namespace
+}  // namespace station
