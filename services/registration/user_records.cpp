@@ -6,9 +6,9 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
-#include "host/password_form.h"
 #include "platform/unicode.h"
 #include "services/base/rows.h"
+#include "services/registration/passwords.h"
 
 namespace station {
 namespace {
@@ -102,12 +102,12 @@ void AddColumns(SqlColumnValues& row, const TUserInfo& user, const UserEditor& e
 }
 
 void AddNewPassword(SqlColumnValues& row, const TUserInfo& user) {
-  const std::string salt = TZRCrypt::FIPSCompliantGenRandom(16);
   // Who logs in by the directory needs no password here, and nobody may guess one.
   const bool has_none = user.ADUser && user.UserPassword.empty();
-  const std::string password = has_none ? TZRCrypt::FIPSCompliantGenRandom(16) : user.UserPassword;
-  row.AddColumnValue("USERPASSWORD", MakePasswordForm(password, salt).current);
-  row.AddColumnValue("ACCOUNTNOTE", salt);
+  const SaltedPassword password(has_none ? TZRCrypt::FIPSCompliantGenRandom(16)
+                                         : user.UserPassword);
+  row.AddColumnValue("USERPASSWORD", password.form);
+  row.AddColumnValue("ACCOUNTNOTE", password.salt);
 }
 
 // Apart from the other columns, whose texts lose the blanks around them.

@@ -1,0 +1,116 @@
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "contract/user_info_service.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/crypt.h"
+#include "host/config_viewer.h"
+#include "tests/services/service_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::IsEmpty;
+
+class PasswordsTest : public ServiceTest {
+ protected:
+  const std::string old = TestDatabase::kPassword;
+  const int smith_id = AddUser("smith");
+  CoUserInfoService smith{LogIn("smith")};
+};
+
+TEST_F(PasswordsTest, ANewPasswordHasToBeAGoodOne) {
+  ViewerConfiguration().System().PasswordLength.SetValue(8);
+  const struct {
+    std::string old_password, new_password;
+    int error;
+  } cases[] = {{"wrong", "Better 12", 6}, {"", "Better 12", 6},       {old, "a1 b2", 1},
+               {old, "abcdefgh", 6},      {old, "abcdefg1", 6},       {old, "abcdef 1", 0},
+               {old, "Better 12", 6},     {"abcdef 1", "abcdef 1", 3}};
+  for (const auto& [old_password, new_password, error] : cases) {
+    EXPECT_EQ(smith.ChangeUserPassword(smith_id, old_password, new_password).ErrorCode, error)
+        << new_password;
+  }
+  EXPECT_EQ(smith.ChangeUserPassword(smith_id, "abcdef 1", "a").ErrorMessage,
+            "Password must be at least 8 characters");
+}
+
+TEST_F(PasswordsTest, AnExpiredPasswordIsGoodAgainOnceItIsChanged) {
+  // As the oldest rows have it: without a salt.
+  Execute(
+      "UPDATE USERLIST SET ACCOUNTNOTE = NULL, USERPASSWORD = :OLD, PASSWORDFORCEEXPIRY = 'Y'"
+      " WHERE USERNAME = 'smith'",
+      {{"OLD", TZRCrypt().EncryptUnicodeString("Old 1")}});
+  ASSERT_EQ(smith.ChangeUserPassword(smith_id, "Old 1", "New 1").ErrorCode, 0);
+  bool existing, locked_out, deactivated, expired;
+  EXPECT_NE(CoLogin(FrontEnd())
+                .Login("smith", "New 1", true, existing, locked_out, "PC", deactivated, expired),
+            "");
+  EXPECT_FALSE(expired);
+}
+
+TEST_F(PasswordsTest, SessionsEndWhenTheirUserIsKickedOff) {
+  CoUserInfoService admin(LogIn("admin"));
+  EXPECT_EQ(admin.KickOffUser("smith").Status, TDBResultStatus::dbrsSuccess);
+  EXPECT_ANY_THROW(smith.GetUser(smith_id));
+  EXPECT_EQ(admin.GetUser(smith_id).InternalUserID, smith_id);
+}
+
+TEST_F(PasswordsTest, CredentialsAreForTheirOwner) {
+  TUserIntegrationInfoList list;
+  for (const char* name : {"Rx", "", "Documents"}) {
+    TUserIntegrationInfo& integration = list.Add();
+    integration.IntegrationName = name;
+    integration.IntegrationUserName = "dr.smith";
+    integration.IntegrationUserPassword = *name == 'R' ? "Clear 1" : " ";
+    integration.AdditionalInformation = "more";
+  }
+  EXPECT_TRUE(smith.SetAllUserIntegration(smith_id, list));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM USERINTEGRATION WHERE USERPASSWORD CONTAINING 'Clear'"),
+            0);
+
+  const TUserIntegrationInfoList stored = smith.GetAllUserIntegration(smith_id);
+  ASSERT_EQ(stored.size(), 2u);
+  EXPECT_EQ(stored[0].IntegrationName, "Documents");
+  EXPECT_EQ(stored[0].IntegrationUserPassword, "");
+  EXPECT_EQ(stored[1].IntegrationUserPassword, "Clear 1");
+
+  EXPECT_EQ(smith.ChangeIntegrationPassword("Rx", "", "smith2", "Clear 2").ErrorCode, 6);
+  EXPECT_EQ(smith.ChangeIntegrationPassword("Rx", old, "smith2", "letters").ErrorCode, 6);
+  EXPECT_EQ(smith.ChangeIntegrationPassword("Rx", old, "smith2", "Clear 2").ErrorCode, 0);
+  TUserIntegrationInfo changed;
+  ASSERT_TRUE(smith.GetUserIntegration(smith_id, "Rx", changed));
+  EXPECT_EQ(changed.IntegrationUserName, "smith2");
+  EXPECT_EQ(changed.IntegrationUserPassword, "Clear 2");
+  EXPECT_EQ(changed.AdditionalInformation, "more");
+  EXPECT_FALSE(smith.GetUserIntegration(smith_id, "Other", changed));
+
+  AddUser("jones");
+  CoUserInfoService jones(LogIn("jones"));
+  EXPECT_THROW(jones.GetAllUserIntegration(smith_id), EROException);
+  EXPECT_THROW(jones.SetAllUserIntegration(smith_id, {}), EROException);
+  EXPECT_TRUE(smith.SetAllUserIntegration(smith_id, {}));
+  EXPECT_THAT(smith.GetAllUserIntegration(smith_id), IsEmpty());
+}
+
+TEST_F(PasswordsTest, FormTextsComeFromTheirFolderOnly) {
+  const TempFolder folder;
+  std::filesystem::create_directory(folder.Path() / "forms");
+  ViewerConfiguration().System().FormConfigDirectory.SetValue((folder.Path() / "forms").string());
+  std::ofstream(folder.Path() / "secret") << "secret";
+  std::ofstream(folder.Path() / "forms/user.xml") << "\xEF\xBB\xBF"
+                                                     "a\nb\r\n\xC3\xA4";
+  std::ofstream(folder.Path() / "forms/wide.xml") << std::string("\xFE\xFF\0a\0\n", 6);
+  EXPECT_EQ(smith.GetFormValidateContent("user.xml"), "a\r\nb\r\n\xC3\xA4\r\n");
+  EXPECT_EQ(smith.GetFormValidateContent("wide.xml"), "a\r\n");
+  for (const char* name : {"../secret", "..", "", "missing"}) {
+    EXPECT_EQ(smith.GetFormValidateContent(name), "") << name;
+  }
+  std::string text;
+  EXPECT_EQ(smith.GetUserAndFormValidateModel(smith_id, "wide.xml", text).Username, "smith");
+  EXPECT_EQ(text, "a\r\n");
+}
+
+}  // namespace
+}  // namespace station
