@@ -185,9 +185,6 @@ TEST_F(GetImageTest, FollowsTheStoredPresentationStateThatIsNamed) {
 
   request.PSSOPInstanceUID = "1.9.2";
   EXPECT_EQ(GetImage(request).WindowWidth, 400) << "there is none: as the image says";
-  FreeLocal(reinterpret_cast<void*>(shown.Cached->PixelDataPtr));
-  FreeLocal(reinterpret_cast<void*>(shown.Header->ImageHeaderPtr));
-  FreeLocal(reinterpret_cast<void*>(shown.Header->PRHeaderPtr));
 }
 
 // The front end frees what it got when it needs it no more.
@@ -211,9 +208,6 @@ TEST_F(GetImageTest, DrawsWhatTheCallerKeptWithoutTheFile) {
   Ref<TZRCachedImageInfo> too_large = first.Cached;
   too_large->PixelDataSize += 100;
   EXPECT_EQ(GetImage(Request(image_), too_large, first.Header).error.ErrorCode, -1);
-
-  FreeLocal(reinterpret_cast<void*>(first.Cached->PixelDataPtr));
-  FreeLocal(reinterpret_cast<void*>(first.Header->ImageHeaderPtr));
 }
 
 TEST_F(GetImageTest, CallersElsewhereKeepContents) {

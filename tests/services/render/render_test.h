@@ -10,6 +10,7 @@
 #include "contract/wadolibrary.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/import/import_manager.h"
+#include "platform/local_memory.h"
 #include "tests/services/service_test.h"
 #include "tests/support/ct_image.h"
 
@@ -99,6 +100,10 @@ class RenderTest : public ServiceTest {
         request, cached, header, a.WindowWidth, a.WindowCenter, a.LossyRatio, a.ImageData, a.Cached,
         a.Annotations, a.USRegions, a.Ruler, a.Lines, a.Angles, a.IsCineLoop, a.CineDuration,
         a.SpacingX, a.SpacingY, a.ScaleX, a.ScaleY, a.Alignment, a.Facts, a.Header, a.Windows);
+    if constexpr (std::is_same_v<A, Answer>) {
+      if (a.Cached) Own({a.Cached->PixelDataPtr, a.Cached->LUTDataPtr});
+      if (a.Header) Own({a.Header->ImageHeaderPtr, a.Header->PRHeaderPtr});
+    }
     const std::unique_ptr<void, int (*)(tjhandle)> decoder(tjInitDecompress(), tjDestroy);
     const auto* jpeg = reinterpret_cast<const unsigned char*>(a.ImageData.data());
     int sampling = 0, space = 0;
@@ -111,6 +116,15 @@ class RenderTest : public ServiceTest {
                   TJPF_RGB, 0);
     return a;
   }
+
+  // What the station hands out is the front end's to free.
+  void Own(std::initializer_list<std::int64_t> blocks) const {
+    for (const std::int64_t block : blocks) {
+      handed_out_.emplace_back(reinterpret_cast<void*>(block), FreeLocal);
+    }
+  }
+
+  mutable std::vector<std::unique_ptr<void, void (*)(void*)>> handed_out_;
 };
 
 }  // namespace station
