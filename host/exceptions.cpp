@@ -13,7 +13,7 @@ struct Registration {
 const Registration<EZRSessionNotFound, EZRRemoteDBConnectionException, EZRParamInvalidException,
                    EZRAppointmentAuthorizationConflict, EZRUserinformationOperationFailureException,
                    EZRWinHttpException, EZRWinHttpChannelFailureException, ESaveDicom,
-                   EExceptionMsg, EPatientAndStudyQuery>
+                   EExceptionMsg, EPatientAndStudyQuery, EUserGroupRoleService>
     registration;
 
 }  // namespace

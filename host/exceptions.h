@@ -58,4 +58,9 @@ struct EPatientAndStudyQuery : EZRRemoteException {
   using EZRRemoteException::EZRRemoteException;
 };
 
+// A user, a group or a role that may not be changed or deleted.
+struct EUserGroupRoleService : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
 }  // namespace station

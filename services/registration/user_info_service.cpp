@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "data/access/sql.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
@@ -11,6 +12,7 @@
 #include "services/base/rows.h"
 #include "services/base/users.h"
 #include "services/registration/passwords.h"
+#include "services/registration/roles.h"
 #include "services/registration/user_integrations.h"
 #include "services/registration/user_records.h"
 
@@ -144,6 +146,49 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     });
   }
 
+  Ref<TRole> GetRoleWithRoleID(int ARoleID) override {
+    return Row<TRole>(*this, "SELECT * FROM ROLELIST WHERE ROLEID = :ID", {{"ID", ARoleID}});
+  }
+  Ref<TRole> GetRoleWithRoleName(const std::string& ARoleName) override {
+    return Row<TRole>(*this, "SELECT * FROM ROLELIST WHERE ROLENAME = :NAME",
+                      {{"NAME", Trim(ARoleName)}});
+  }
+  RoleArray GetRolesMatchingCriteria(const Ref<TPrivileges>& APrivileges) override {
+    return FindRoles(*this, *APrivileges);
+  }
+  TRoleDependencyArray CheckExistRoleDependency(int ARoleID) override {
+    return RoleDependencies(*this, ARoleID);
+  }
+  TRoleSummaryInfoList GetAllRoleInfo() override {
+    return Rows<TRoleSummaryInfoList>(*this,
+                                      "SELECT * FROM ROLELIST WHERE ROLEID > 0 ORDER BY ROLENAME");
+  }
+  void GetAllGroupRoleInfo(TGroupSummaryInfoList& AllGroups,
+                           TRoleSummaryInfoList& AllRoles) override {
+    AllGroups = Rows<TGroupSummaryInfoList>(
+        *this, "SELECT GROUPID, GROUPNAME FROM GROUPLIST WHERE GROUPID > 0 ORDER BY GROUPNAME");
+    AllRoles = GetAllRoleInfo();
+  }
+
+  void DeleteRole(int ARoleID, int AnAdminUserID) override {
+    const Ref<TDetailedUser> admin = Administrator(AnAdminUserID);
+    RefuseIf(!admin, "You cannot delete a Role without the 'Admin' privilege");
+    RefuseIf(ARoleID == admin->RoleID, "You cannot delete a Role to which your Group belongs.");
+    DeleteUnlessUsed("ROLELIST", "ROLEID", ARoleID);
+  }
+  void DeleteGroup(int AGroupID, int AnAdminUserID) override {
+    const Ref<TDetailedUser> admin = Administrator(AnAdminUserID);
+    RefuseIf(!admin, "You cannot delete a Group without the 'Admin' privilege");
+    RefuseIf(AGroupID == admin->GroupID, "You cannot delete a Group to which you belong.");
+    DeleteUnlessUsed("GROUPLIST", "GROUPID", AGroupID);
+  }
+  void DeleteUser(int AUserID, int AnAdminUserID) override {
+    const Ref<TDetailedUser> admin = Administrator(AnAdminUserID);
+    RefuseIf(!admin, "You cannot delete a User without the 'Admin' privilege");
+    RefuseIf(AUserID == admin->UserID, "You cannot delete your own User record.");
+    Execute(*this, "DELETE FROM USERLIST WHERE USERID = :USERID", {{"USERID", AUserID}});
+  }
+
   Ref<TDetailedUser> GetDetailedUserWithUserID(std::int32_t AUserID) override {
     return Shown(station::GetDetailedUserWithUserID(*this, AUserID));
   }
@@ -155,21 +200,10 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
   }
 
   // These can't be done yet.
-  Ref<TRole> GetRoleWithRoleID(int) override { Refuse(__func__); }
-  Ref<TRole> GetRoleWithRoleName(const std::string&) override { Refuse(__func__); }
-  RoleArray GetRolesMatchingCriteria(const Ref<TPrivileges>&) override { Refuse(__func__); }
   Ref<TRole> SaveAndReturnUpdatedRole(const TRole&, int, int) override { Refuse(__func__); }
   Ref<TGroup> SaveAndReturnUpdatedGroup(const TGroup&, int) override { Refuse(__func__); }
-  TRoleDependencyArray CheckExistRoleDependency(int) override { Refuse(__func__); }
-  void DeleteRole(int, int) override { Refuse(__func__); }
-  void DeleteGroup(int, int) override { Refuse(__func__); }
-  TRoleSummaryInfoList GetAllRoleInfo() override { Refuse(__func__); }
-  void GetAllGroupRoleInfo(TGroupSummaryInfoList&, TRoleSummaryInfoList&) override {
-    Refuse(__func__);
-  }
   void GetStudyPlayerGroupsAndRoles(int, GroupArray&, RoleArray&) override { Refuse(__func__); }
   Ref<TDetailedUser> SaveAndReturnUpdatedUser(const TUser&, int) override { Refuse(__func__); }
-  void DeleteUser(int, int) override { Refuse(__func__); }
   void GetAllUserGroupRoleInfo(int, UserArray&, GroupArray&, RoleArray&) override {
     Refuse(__func__);
   }
@@ -188,6 +222,27 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
  private:
   [[noreturn]] static void Refuse(const std::string& operation) {
     throw EZRRemoteException("This station's UserInfoService has no " + operation);
+  }
+
+  // The caller, if this is his ID and he is an administrator.
+  Ref<TDetailedUser> Administrator(int user_id) {
+    if (user_id != SessionUserID()) return nullptr;
+    Ref<TDetailedUser> user = station::GetDetailedUserWithUserID(*this, user_id);
+    const bool is_admin = user && user->Role->IsAdmin == TPrivilegesValueType::pvtYes;
+    return is_admin ? user : nullptr;
+  }
+  static void RefuseIf(bool refused, const char* reason) {
+    if (refused) throw EUserGroupRoleService(reason);
+  }
+
+  // A user without his role or his group could not be read any more.
+  void DeleteUnlessUsed(SqlName table, SqlName key, int id) {
+    ChangeScope([&] {
+      TZRADOCommand(this).Execute(Sql("DELETE FROM %s WHERE %s = ?", table, key, id));
+      TZRADOQuery users(this);
+      users.Open(Sql("SELECT FIRST 1 USERID FROM USERLIST WHERE %s = ?", key, id));
+      RefuseIf(users.Fetch(), "There are users who still need it.");
+    });
   }
 
   UserEditor Editor() {

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "contract/tessarondelrodltypes.h"
+#include "host/db/db_statement.h"
+
+namespace station {
+
+// The roles with exactly the rights that the criteria name, in the order of their names; all roles
+// when they name none.
+RoleArray FindRoles(DbClient& db, const TPrivileges& criteria);
+
+// What still refers to a role, each kind once.
+TRoleDependencyArray RoleDependencies(DbClient& db, int role_id);
+
+}  // namespace station

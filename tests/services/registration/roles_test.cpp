@@ -1,0 +1,80 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+#include "contract/user_info_service.h"
+#include "host/exceptions.h"
+#include "tests/services/service_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::ThrowsMessage;
+
+class RolesTest : public ServiceTest {
+ protected:
+  const int smith_id = AddUser("smith");
+  const int admin_id = Number("SELECT USERID FROM USERLIST WHERE ROLEID = 1");
+  CoUserInfoService admin{LogIn("admin")};
+  CoUserInfoService smith{LogIn("smith")};
+};
+
+TEST_F(RolesTest, RolesAreFoundByNameAndByTheirRights) {
+  const Ref<TRole> role = smith.GetRoleWithRoleName(" smith ");
+  ASSERT_TRUE(role);
+  EXPECT_EQ(smith.GetRoleWithRoleID(role->RoleID)->RoleName, "smith");
+  EXPECT_FALSE(smith.GetRoleWithRoleName("nobody"));
+
+  TPrivileges criteria;
+  criteria.IsAdmin = TPrivilegesValueType::pvtYes;
+  RoleArray found = smith.GetRolesMatchingCriteria(criteria);
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(found[0].RoleID, 1);
+  criteria.CanBurnCD = TPrivilegesValueType::pvtNo;
+  EXPECT_TRUE(smith.GetRolesMatchingCriteria(criteria).empty());
+  EXPECT_EQ(smith.GetRolesMatchingCriteria(nullptr).size(), smith.GetAllRoleInfo().size());
+
+  // Rights that were never set are not granted.
+  criteria.IsAdmin = TPrivilegesValueType::pvtNo;
+  criteria.CanViewImages = TPrivilegesValueType::pvtYes;
+  criteria.AllowedMultipleLogin = TPrivilegesValueType::pvtYes;
+  found = smith.GetRolesMatchingCriteria(criteria);
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(found[0].RoleName, "smith");
+}
+
+TEST_F(RolesTest, AdministratorsDeleteWhatIsNeitherUsedNorTheirOwn) {
+  const TUserInfo user = admin.GetUser(smith_id);
+  const int role = user.InternalRoleID;
+  const int group = user.InternalGroupID;
+  const int own_group = admin.GetUser(admin_id).InternalGroupID;
+  Execute("UPDATE GROUPLIST SET ROLEID = :ID", {{"ID", role}});
+  EXPECT_THAT(admin.CheckExistRoleDependency(role),
+              ElementsAre(TRoleDependencyType::rdtUser, TRoleDependencyType::rdtGroup));
+
+  const auto refused = [](const char* reason) {
+    return ThrowsMessage<EUserGroupRoleService>(HasSubstr(reason));
+  };
+  EXPECT_THAT([&] { smith.DeleteUser(admin_id, smith_id); }, refused("'Admin' privilege"));
+  EXPECT_THAT([&] { smith.DeleteRole(role, admin_id); }, refused("'Admin' privilege"));
+  EXPECT_THAT([&] { admin.DeleteUser(admin_id, admin_id); }, refused("your own User"));
+  EXPECT_THAT([&] { admin.DeleteRole(1, admin_id); }, refused("your Group belongs"));
+  EXPECT_THAT([&] { admin.DeleteGroup(own_group, admin_id); }, refused("which you belong"));
+  EXPECT_THAT([&] { admin.DeleteRole(role, admin_id); }, refused("still need it"));
+  EXPECT_THAT([&] { admin.DeleteGroup(group, admin_id); }, refused("still need it"));
+  EXPECT_EQ(admin.GetUser(smith_id).InternalUserID, smith_id);
+
+  admin.DeleteUser(smith_id, admin_id);
+  admin.DeleteGroup(group, admin_id);
+  admin.DeleteRole(role, admin_id);
+  EXPECT_FALSE(admin.GetRoleWithRoleID(role));
+  TGroupSummaryInfoList groups;
+  TRoleSummaryInfoList roles;
+  admin.GetAllGroupRoleInfo(groups, roles);
+  EXPECT_EQ(std::ranges::find(groups, group, &TGroupSummaryInfo::GroupID), groups.end());
+}
+
+}  // namespace
+}  // namespace station
