@@ -259,7 +259,9 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     return user;
   }
   TUserInfo Shown(TUserInfo user) {
-    if (!MaySeePassword(user.InternalUserID)) user.UserPassword = HiddenPassword();
+    if (!user.UserPassword.empty() && !MaySeePassword(user.InternalUserID)) {
+      user.UserPassword = HiddenPassword();
+    }
     return user;
   }
 

@@ -6,14 +6,13 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
-#include "platform/unicode.h"
 #include "services/base/rows.h"
 #include "services/registration/passwords.h"
 
 namespace station {
 namespace {
 
-// What a digest has. A password of fewer characters is one that somebody has typed.
+// What a digest has.
 constexpr std::size_t kStoredPasswordLength = 128;
 
 constexpr std::size_t kCityLength = 24;
@@ -99,6 +98,13 @@ void AddColumns(SqlColumnValues& row, const TUserInfo& user, const UserEditor& e
   row.AddColumnValue("PHYSICIANSPECIALTYTYPEID",
                      reference(user.PhysicianSpecialtyInfo->PhysicianSpecialtyTypeID));
   row.AddColumnValue("LASTUPDATEUSER", editor.name);
+}
+
+// False for a stored password that comes back, also when another one has taken its place meanwhile.
+bool IsTyped(const std::string& password) {
+  return password.size() != kStoredPasswordLength ||
+         (password != HiddenPassword() &&
+          password.find_first_not_of("0123456789ABCDEF") != password.npos);
 }
 
 void AddNewPassword(SqlColumnValues& row, const TUserInfo& user) {
@@ -198,12 +204,8 @@ void UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& edito
   if (editor.is_administrator ||
       !(IsAdminRole(db, role_id) || IsAdminRole(db, user.InternalRoleID))) {
     row.AddColumnValue("ROLEID", user.InternalRoleID);
-    if (user.UserPassword != password && user.UserPassword != HiddenPassword()) {
-      if (has_salt && Utf8ToUtf16(user.UserPassword).size() >= kStoredPasswordLength) {
-        row.AddColumnValue("USERPASSWORD", user.UserPassword);
-      } else {
-        AddNewPassword(row, user);
-      }
+    if (user.UserPassword != password && IsTyped(user.UserPassword)) {
+      AddNewPassword(row, user);
       expires = has_salt;
     }
   } else {

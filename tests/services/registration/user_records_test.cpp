@@ -114,11 +114,20 @@ TEST_F(UserRecordsTest, APasswordChangesOnlyWhenAnotherOneIsTyped) {
 
   TUserInfo user = admin.GetUser(jones_id);
   EXPECT_EQ(user.Notes, "+++");
+  const std::string outdated = user.UserPassword;
   user.UserPassword = "Another 1";
   EXPECT_EQ(Save(admin, user), TDBResultStatus::dbrsSuccess);
   EXPECT_TRUE(Opens("jones", "Another 1"));
   EXPECT_FALSE(Opens("jones", TestDatabase::kPassword));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM USERLIST WHERE PASSWORDFORCEEXPIRY = 'Y'"), 1);
+
+  // A record that was read before the change, and a long password.
+  user.UserPassword = outdated;
+  EXPECT_EQ(Save(admin, user), TDBResultStatus::dbrsSuccess);
+  EXPECT_TRUE(Opens("jones", "Another 1"));
+  user.UserPassword = std::string(130, 'x');
+  EXPECT_EQ(Save(admin, user), TDBResultStatus::dbrsSuccess);
+  EXPECT_TRUE(Opens("jones", user.UserPassword));
 }
 
 TEST_F(UserRecordsTest, OnlyAdministratorsMakeOrChangeAdministrators) {
