@@ -30,22 +30,10 @@ constexpr const char* kIssuersSql = R"(
   SELECT ISSUEROFPATIENTID FROM GROUPISSUEROFPATIENTIDS
    WHERE GROUPID = :GROUPID ORDER BY ISSUEROFPATIENTID)";
 
-Ref<TGroup> ReadGroup(DbClient& db, int group_id) {
-  Ref<TGroup> group;
-  OpenQuery query(db, "SELECT G.*, G.ROLEID AS DEFAULTROLEID FROM GROUPLIST G WHERE GROUPID = :ID",
-                  {{"ID", group_id}});
-  if (!query.Fetch()) return group;
-  RowReader(TGroup::Type).Read(query, *group);
-  RowReader(TVisibilitySpecifier::Type).Read(query, *group->VisibilitySpecifier);
-  group->VisibilitySpecifier->IssuerOfPatientIDs =
-      Column<StringArray>(db, kIssuersSql, {{"GROUPID", group_id}});
-  return group;
-}
-
 Ref<TDetailedUser> ReadUser(DbClient& db, const char* condition, DbParams params) {
   Ref<TDetailedUser> user = Row<TDetailedUser>(db, kUserSql + condition, params);
   if (!user) return user;
-  user->Group = ReadGroup(db, user->GroupID);
+  user->Group = GetGroupWithGroupID(db, user->GroupID);
   user->Role = Row<TRole>(db, "SELECT * FROM ROLELIST WHERE ROLEID = :ID", {{"ID", user->RoleID}});
   if (!user->Group || !user->Role) {
     throw EExceptionMsg("User " + std::to_string(user->UserID) + " has no group or no role.");
@@ -60,6 +48,18 @@ Ref<TDetailedUser> ReadUser(DbClient& db, const char* condition, DbParams params
 }
 
 }  // namespace
+
+Ref<TGroup> GetGroupWithGroupID(DbClient& db, int group_id) {
+  Ref<TGroup> group;
+  OpenQuery query(db, "SELECT G.*, G.ROLEID AS DEFAULTROLEID FROM GROUPLIST G WHERE GROUPID = :ID",
+                  {{"ID", group_id}});
+  if (!query.Fetch()) return group;
+  RowReader(TGroup::Type).Read(query, *group);
+  RowReader(TVisibilitySpecifier::Type).Read(query, *group->VisibilitySpecifier);
+  group->VisibilitySpecifier->IssuerOfPatientIDs =
+      Column<StringArray>(db, kIssuersSql, {{"GROUPID", group_id}});
+  return group;
+}
 
 Ref<TDetailedUser> GetDetailedUserWithUserID(DbClient& db, int user_id) {
   return ReadUser(db, "U.USERID = :ID", {{"ID", user_id}});

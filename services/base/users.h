@@ -15,6 +15,9 @@ Ref<TDetailedUser> GetDetailedUserWithUserName(DbClient& db, const std::string& 
 // The first one of exactly this name.
 Ref<TDetailedUser> GetDetailedUserWithName(DbClient& db, const TName& name);
 
+// Absent when there is no such group.
+Ref<TGroup> GetGroupWithGroupID(DbClient& db, int group_id);
+
 // The users of exactly this name, in the order of their IDs.
 IntArray GetUserIDsWithName(DbClient& db, const TName& name);
 

@@ -2,9 +2,36 @@
 
 #include <fmt/format.h>
 
+#include <utility>
+#include <vector>
+
+#include "foundation/text.h"
+
 #include "services/base/rows.h"
 
 namespace station {
+namespace {
+
+// A row by column, saved under its key; one whose key is not above 0 gets a new one.
+int SaveRow(DbClient& db, std::string_view table, const std::string& key, int id,
+            std::vector<std::pair<std::string, DbValue>> row) {
+  if (id > 0) row.emplace_back(key, id);
+  BoundSql save;
+  std::string columns;
+  std::string places;
+  for (auto& [column, value] : row) {
+    columns += (columns.empty() ? "" : ", ") + column;
+    places += places.empty() ? "?" : ", ?";
+    save.values.push_back(std::move(value));
+  }
+  save.text = fmt::format("{} INTO {} ({}) VALUES ({}) RETURNING {}",
+                          id > 0 ? "UPDATE OR INSERT" : "INSERT", table, columns, places, key);
+  TZRADOCommand command(&db);
+  command.Execute(save);
+  return command[0].AsInteger();
+}
+
+}  // namespace
 
 RoleArray FindRoles(DbClient& db, const TPrivileges& criteria) {
   std::string sql = "SELECT * FROM ROLELIST WHERE 1 = 1";
@@ -34,6 +61,37 @@ TRoleDependencyArray RoleDependencies(DbClient& db, int role_id) {
     if (Value<int>(db, sql, {{"ID", role_id}})) found.push_back(type);
   }
   return found;
+}
+
+int SaveRole(DbClient& db, const TRole& role) {
+  std::vector<std::pair<std::string, DbValue>> row = {
+      {"ROLENAME", Trim(role.RoleName)}, {"DEFAULTWORKLIST", Trim(role.DefaultWorklist)}};
+  const TPrivileges& rights = role;
+  for (const Member& right : TPrivileges::Type.members) {
+    const auto value = *static_cast<const TPrivilegesValueType*>(right.In(&rights));
+    row.emplace_back(right.name, value == TPrivilegesValueType::pvtYes);
+  }
+  return SaveRow(db, "ROLELIST", "ROLEID", role.RoleID, std::move(row));
+}
+
+int SaveGroup(DbClient& db, const TGroup& group) {
+  const TVisibilitySpecifier& visible = *group.VisibilitySpecifier;
+  const int id = SaveRow(db, "GROUPLIST", "GROUPID", group.GroupID,
+                         {{"GROUPNAME", Trim(group.GroupName)},
+                          {"ROLEID", group.DefaultRoleID},
+                          {"ACCESSTYPE", visible.AccessType},
+                          {"STATUSSTART", visible.StatusStart},
+                          {"STATUSEND", visible.StatusEnd},
+                          {"ACCESSALLPRIORSTUDIES", visible.AccessAllPriorStudies}});
+  Execute(db, "DELETE FROM GROUPISSUEROFPATIENTIDS WHERE GROUPID = :ID", {{"ID", id}});
+  for (const std::string& issuer : visible.IssuerOfPatientIDs) {
+    // An issuer may be named twice.
+    Execute(db,
+            "UPDATE OR INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
+            " VALUES (:ID, :ISSUER)",
+            {{"ID", id}, {"ISSUER", Trim(issuer)}});
+  }
+  return id;
 }
 
 }  // namespace station

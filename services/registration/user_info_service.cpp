@@ -170,6 +170,42 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     AllRoles = GetAllRoleInfo();
   }
 
+  Ref<TRole> SaveAndReturnUpdatedRole(const TRole& AModifiedRole, int AnAdminUserID,
+                                      int DuplicateRoleID) override {
+    const std::string& name = AModifiedRole.RoleName;
+    RefuseIf(!Administrator(AnAdminUserID),
+             "You cannot update a Role without the 'Admin' privilege");
+    RefuseIf(name.empty(), "Cannot update a Role missing a Role name.");
+    const Ref<TRole> namesake = GetRoleWithRoleName(name);
+    RefuseIf(namesake && namesake->RoleID != AModifiedRole.RoleID,
+             "Rolename, " + name + ", conflicts with an existing rolename. Role cannot be saved.");
+    return ChangeScope([&] {
+      const bool is_new = !GetRoleWithRoleID(AModifiedRole.RoleID);
+      const int id = SaveRole(*this, AModifiedRole);
+      if (is_new && DuplicateRoleID > 0) {
+        Call(*this, "DUPLICATEWORKLIST", {{"SRCROLEID", DuplicateRoleID}, {"DESTROLEID", id}});
+      }
+      return GetRoleWithRoleID(id);
+    });
+  }
+  Ref<TGroup> SaveAndReturnUpdatedGroup(const TGroup& AModifiedGroup, int AnAdminUserID) override {
+    const std::string& name = AModifiedGroup.GroupName;
+    const TVisibilitySpecifier& visible = *AModifiedGroup.VisibilitySpecifier;
+    RefuseIf(!Administrator(AnAdminUserID),
+             "You cannot update a Group without the 'Admin' privilege");
+    RefuseIf(name.empty() || AModifiedGroup.DefaultRoleID <= 0,
+             "You cannot update a Group missing a Group name or Default Role reference.");
+    RefuseIf(visible.StatusStart > visible.StatusEnd,
+             "Invalid status range in visibility specifier.");
+    const auto namesake = Value<int>(*this, "SELECT GROUPID FROM GROUPLIST WHERE GROUPNAME = :NAME",
+                                     {{"NAME", Trim(name)}});
+    RefuseIf(
+        namesake && *namesake != AModifiedGroup.GroupID,
+        "Groupname, " + name + ", conflicts with an existing groupname. Group cannot be saved.");
+    return ChangeScope(
+        [&] { return GetGroupWithGroupID(*this, SaveGroup(*this, AModifiedGroup)); });
+  }
+
   void DeleteRole(int ARoleID, int AnAdminUserID) override {
     const Ref<TDetailedUser> admin = Administrator(AnAdminUserID);
     RefuseIf(!admin, "You cannot delete a Role without the 'Admin' privilege");
@@ -200,8 +236,6 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
   }
 
   // These can't be done yet.
-  Ref<TRole> SaveAndReturnUpdatedRole(const TRole&, int, int) override { Refuse(__func__); }
-  Ref<TGroup> SaveAndReturnUpdatedGroup(const TGroup&, int) override { Refuse(__func__); }
   void GetStudyPlayerGroupsAndRoles(int, GroupArray&, RoleArray&) override { Refuse(__func__); }
   Ref<TDetailedUser> SaveAndReturnUpdatedUser(const TUser&, int) override { Refuse(__func__); }
   void GetAllUserGroupRoleInfo(int, UserArray&, GroupArray&, RoleArray&) override {
@@ -231,7 +265,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     const bool is_admin = user && user->Role->IsAdmin == TPrivilegesValueType::pvtYes;
     return is_admin ? user : nullptr;
   }
-  static void RefuseIf(bool refused, const char* reason) {
+  static void RefuseIf(bool refused, const std::string& reason) {
     if (refused) throw EUserGroupRoleService(reason);
   }
 

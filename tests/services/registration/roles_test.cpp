@@ -76,5 +76,43 @@ TEST_F(RolesTest, AdministratorsDeleteWhatIsNeitherUsedNorTheirOwn) {
   EXPECT_EQ(std::ranges::find(groups, group, &TGroupSummaryInfo::GroupID), groups.end());
 }
 
+TEST_F(RolesTest, RolesAndGroupsAreSavedByAdministrators) {
+  TRole role;
+  role.RoleName = "NIGHT";
+  role.CanBurnCD = TPrivilegesValueType::pvtYes;
+  const Ref<TRole> added = admin.SaveAndReturnUpdatedRole(role, admin_id, 0);
+  ASSERT_TRUE(added);
+  EXPECT_EQ(added->CanBurnCD, TPrivilegesValueType::pvtYes);
+  EXPECT_EQ(added->CanSend, TPrivilegesValueType::pvtNo);
+  role = *added;
+  role.RoleName = "DAY";
+  EXPECT_EQ(admin.SaveAndReturnUpdatedRole(role, admin_id, 0)->RoleID, added->RoleID);
+  EXPECT_FALSE(admin.GetRoleWithRoleName("NIGHT"));
+
+  TGroup group;
+  group.GroupName = "WARD";
+  group.DefaultRoleID = role.RoleID;
+  group.VisibilitySpecifier->StatusStart = 5;
+  group.VisibilitySpecifier->StatusEnd = 5;
+  group.VisibilitySpecifier->IssuerOfPatientIDs = {"CITY", "CITY", "EAST"};
+  group = *admin.SaveAndReturnUpdatedGroup(group, admin_id);
+  EXPECT_GT(group.GroupID, 0);
+  EXPECT_THAT(group.VisibilitySpecifier->IssuerOfPatientIDs, ElementsAre("CITY", "EAST"));
+
+  const auto refused = [](const char* reason) {
+    return ThrowsMessage<EUserGroupRoleService>(HasSubstr(reason));
+  };
+  EXPECT_THAT([&] { smith.SaveAndReturnUpdatedRole(role, smith_id, 0); }, refused("'Admin'"));
+  EXPECT_THAT([&] { smith.SaveAndReturnUpdatedGroup(group, smith_id); }, refused("'Admin'"));
+  role.RoleName = "smith";
+  EXPECT_THAT([&] { admin.SaveAndReturnUpdatedRole(role, admin_id, 0); }, refused("conflicts"));
+  group.GroupName = "smith";
+  EXPECT_THAT([&] { admin.SaveAndReturnUpdatedGroup(group, admin_id); }, refused("conflicts"));
+  group.VisibilitySpecifier->StatusStart = 6;
+  EXPECT_THAT([&] { admin.SaveAndReturnUpdatedGroup(group, admin_id); }, refused("status range"));
+  group.DefaultRoleID = 0;
+  EXPECT_THAT([&] { admin.SaveAndReturnUpdatedGroup(group, admin_id); }, refused("Default Role"));
+}
+
 }  // namespace
 }  // namespace station
