@@ -44,6 +44,20 @@ RoleArray FindRoles(DbClient& db, const TPrivileges& criteria) {
   return Rows<RoleArray>(db, sql + " ORDER BY ROLENAME");
 }
 
+RoleArray FindStudyPlayerRoles(DbClient& db, int player_type) {
+  constexpr const char* kRights[] = {"ISREADINGPHYSICIAN", "ISREFERRINGPHYSICIAN",
+                                     "ISPERFORMINGPHYSICIAN", "ISPERFORMINGTECHNOLOGIST",
+                                     "ISTRANSCRIPTIONIST"};
+  const std::size_t type = player_type & 0xFF;  // the rest of the number has no meaning
+  const std::string rights =
+      type < std::size(kRights) ? kRights[type]
+                                : "ISREADINGPHYSICIAN, ISREFERRINGPHYSICIAN, ISPERFORMINGPHYSICIAN";
+  return Rows<RoleArray>(db, fmt::format("SELECT ROLEID, ROLENAME, ISREFERRINGPHYSICIAN"
+                                         " FROM ROLELIST WHERE ROLEID > 0 AND 'Y' IN ({})"
+                                         " ORDER BY ROLENAME",
+                                         rights));
+}
+
 TRoleDependencyArray RoleDependencies(DbClient& db, int role_id) {
   constexpr struct {
     TRoleDependencyType type;

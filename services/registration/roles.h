@@ -9,6 +9,10 @@ namespace station {
 // when they name none.
 RoleArray FindRoles(DbClient& db, const TPrivileges& criteria);
 
+// The roles of those who take part in studies: as reading (0), referring (1) or performing (2)
+// physicians, technologists (3) or transcriptionists (4); for other types those of all physicians.
+RoleArray FindStudyPlayerRoles(DbClient& db, int player_type);
+
 // What still refers to a role, each kind once.
 TRoleDependencyArray RoleDependencies(DbClient& db, int role_id);
 

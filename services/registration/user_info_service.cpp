@@ -13,6 +13,7 @@
 #include "services/base/users.h"
 #include "services/registration/passwords.h"
 #include "services/registration/roles.h"
+#include "services/registration/user_directory.h"
 #include "services/registration/user_integrations.h"
 #include "services/registration/user_records.h"
 
@@ -170,6 +171,23 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     AllRoles = GetAllRoleInfo();
   }
 
+  void GetStudyPlayerGroupsAndRoles(int PlayerTypeIndex, GroupArray& GroupList,
+                                    RoleArray& RoleList) override {
+    GroupList = Rows<GroupArray>(
+        *this, "SELECT GROUPID, GROUPNAME FROM GROUPLIST WHERE GROUPID > 0 ORDER BY GROUPNAME");
+    RoleList = FindStudyPlayerRoles(*this, PlayerTypeIndex);
+  }
+
+  TUserSummaryList FindUsers(const std::string& ASearchCriteria) override {
+    return station::FindUsers(*this, ASearchCriteria);
+  }
+  TUserSummaryList GetUserByDirectAddress(const std::string& ADirectAddress) override {
+    return FindUsersByDirectAddress(*this, ADirectAddress);
+  }
+  TUserSummaryList GetAllAccessableUserSummaryInfo(int UserID) override {
+    return FindUsersVisibleTo(*this, UserID);
+  }
+
   Ref<TRole> SaveAndReturnUpdatedRole(const TRole& AModifiedRole, int AnAdminUserID,
                                       int DuplicateRoleID) override {
     const std::string& name = AModifiedRole.RoleName;
@@ -236,14 +254,10 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
   }
 
   // These can't be done yet.
-  void GetStudyPlayerGroupsAndRoles(int, GroupArray&, RoleArray&) override { Refuse(__func__); }
   Ref<TDetailedUser> SaveAndReturnUpdatedUser(const TUser&, int) override { Refuse(__func__); }
   void GetAllUserGroupRoleInfo(int, UserArray&, GroupArray&, RoleArray&) override {
     Refuse(__func__);
   }
-  TUserSummaryList GetAllAccessableUserSummaryInfo(int) override { Refuse(__func__); }
-  TUserSummaryList GetUserByDirectAddress(const std::string&) override { Refuse(__func__); }
-  TUserSummaryList FindUsers(const std::string&) override { Refuse(__func__); }
   void GetUserShortcutsInfo(int, TZRShortCutInfoList&, TZRShortCutInfoList&) override {
     Refuse(__func__);
   }

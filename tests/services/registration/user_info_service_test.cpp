@@ -73,8 +73,8 @@ TEST_F(UserInfoServiceTest, PasswordsAreForTheirOwnersAndAdministrators) {
 
 TEST_F(UserInfoServiceTest, WhatCanNotBeDoneIsRefusedByName) {
   CoUserInfoService users(LogIn("admin"));
-  EXPECT_THAT([&] { users.FindUsers("smith"); },
-              ThrowsMessage<EROException>(HasSubstr("FindUsers")));
+  EXPECT_THAT([&] { users.SaveAndReturnUpdatedUser({}, 1); },
+              ThrowsMessage<EROException>(HasSubstr("SaveAndReturnUpdatedUser")));
 }
 
 }  // namespace

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <string>
+
+#include "contract/tessarondel.h"
+#include "host/db/db_statement.h"
+
+namespace station {
+
+// Users as lists show them.
+
+// By the beginnings of their names, as "Smith", "Smith^John" or "Smith,John", or of their login
+// names. An empty text finds all.
+TUserSummaryList FindUsers(DbClient& db, const std::string& text);
+
+TUserSummaryList FindUsersByDirectAddress(DbClient& db, const std::string& address);
+
+// Those whom a user may see: all, unless he belongs to facilities and is no system-wide
+// administrator. Then it is those who share one with him.
+TUserSummaryList FindUsersVisibleTo(DbClient& db, int user_id);
+
+}  // namespace station
