@@ -40,7 +40,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
 
   TDBPostResultInfo UpdateUser(const TUserInfo& AUserInfo, Ref<TUserInfo>& AUserOut) override {
     const int user_id = AUserInfo.InternalUserID;
-    if (IsNameOfAnother(AUserInfo, user_id)) return NameInUse();
+    if (IsNameOfAnother(NameOf(AUserInfo), user_id)) return NameInUse();
     const UserEditor editor = Editor();
     TDBPostResultInfo result = WriteWithFacilities([&](int& facility) {
       UpdateUserInfo(*this, AUserInfo, editor);
@@ -51,7 +51,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
   }
 
   TDBPostResultInfo AddUser(const TUserInfo& AUserIn, Ref<TUserInfo>& AUserOut) override {
-    if (IsNameOfAnother(AUserIn, kNobody)) return NameInUse();
+    if (IsNameOfAnother(NameOf(AUserIn), kNobody)) return NameInUse();
     const UserEditor editor = Editor();
     if (!editor.is_administrator && IsAdminRole(*this, AUserIn.InternalRoleID)) {
       LogMsgFmt("TUserInfoService.AddUser - Possible Privilege Escalation attempt prevented.");
@@ -224,6 +224,32 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
         [&] { return GetGroupWithGroupID(*this, SaveGroup(*this, AModifiedGroup)); });
   }
 
+  Ref<TDetailedUser> SaveAndReturnUpdatedUser(const TUser& AModifiedUser,
+                                              int AnAdminUserID) override {
+    const TUser& user = AModifiedUser;
+    RefuseIf(!Administrator(AnAdminUserID),
+             "You cannot update a User without the 'Admin' privilege");
+    RefuseIf(
+        user.UserName.empty() || (user.UserPassword.empty() && !user.ADUser) ||
+            user.LastName.empty() || user.GroupID <= 0 || user.RoleID <= 0,
+        "You cannot update a User missing a User name, Password, Last Name, Role reference, or "
+        "Group reference.");
+    const auto namesake = Value<int>(*this, "SELECT USERID FROM USERLIST WHERE USERNAME = :NAME",
+                                     {{"NAME", Trim(user.UserName)}});
+    RefuseIf(namesake && *namesake != user.UserID,
+             "Username, " + user.UserName +
+                 ", conflicts with an existing username. User cannot be saved.");
+    RefuseIf(IsNameOfAnother(user, user.UserID),
+             "The given Prefix, Last Name, First Name, Middle Name, and Suffix combination already "
+             "exists. Please enter a unique combination.");
+    return ChangeScope([&] {
+      const int id = SaveUser(*this, user, Editor());
+      int facility = 0;
+      ReplaceUserFacilities(*this, id, user.UserFacilityList, facility, FacilityNames::Kept);
+      return GetDetailedUserWithUserID(id);
+    });
+  }
+
   void DeleteRole(int ARoleID, int AnAdminUserID) override {
     const Ref<TDetailedUser> admin = Administrator(AnAdminUserID);
     RefuseIf(!admin, "You cannot delete a Role without the 'Admin' privilege");
@@ -254,7 +280,6 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
   }
 
   // These can't be done yet.
-  Ref<TDetailedUser> SaveAndReturnUpdatedUser(const TUser&, int) override { Refuse(__func__); }
   void GetAllUserGroupRoleInfo(int, UserArray&, GroupArray&, RoleArray&) override {
     Refuse(__func__);
   }
@@ -330,15 +355,18 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
   }
 
   // No two users have the same name in all its parts.
-  bool IsNameOfAnother(const TUserInfo& user, int user_id) {
+  bool IsNameOfAnother(const TName& name, int user_id) {
+    return std::ranges::any_of(GetUserIDsWithName(*this, name),
+                               [&](int id) { return id != user_id; });
+  }
+  static TName NameOf(const TUserInfo& user) {
     TName name;
     name.LastName = user.LastName;
     name.FirstName = user.FirstName;
     name.MiddleName = user.MiddleName;
     name.NamePrefix = user.Prefix;
     name.NameSuffix = user.Suffix;
-    return std::ranges::any_of(GetUserIDsWithName(*this, name),
-                               [&](int id) { return id != user_id; });
+    return name;
   }
   static TDBPostResultInfo NameInUse() {
     TDBPostResultInfo result;

@@ -1,5 +1,7 @@
 #include "services/registration/user_records.h"
 
+#include <map>
+
 #include "data/access/sql.h"
 #include "foundation/crypt.h"
 #include "foundation/dates.h"
@@ -54,6 +56,34 @@ constexpr struct {
 
 constexpr struct {
   SqlName column;
+  std::string TUser::*member;
+} kTextsOfTUser[] = {
+    {"USERNAME", &TUser::UserName},
+    {"LASTNAME", &TUser::LastName},
+    {"FIRSTNAME", &TUser::FirstName},
+    {"MIDDLENAME", &TUser::MiddleName},
+    {"NAMEPREFIX", &TUser::NamePrefix},
+    {"NAMESUFFIX", &TUser::NameSuffix},
+    {"EMAIL", &TUser::Email},
+    {"ID", &TUser::ID},
+    {"STATUS", &TUser::Status},
+    {"TITLE", &TUser::Title},
+    {"DEPT", &TUser::Department},
+    {"MARITALSTATUS", &TUser::MaritalStatus},
+    {"SEX", &TUser::Sex},
+    {"ADDRESS", &TUser::Address},
+    {"STATE", &TUser::State},
+    {"ZIPCODE", &TUser::ZipPostalCode},
+    {"COUNTRY", &TUser::Country},
+    {"CELLPHONE", &TUser::CellPhone},
+    {"BUSINESSPHONE", &TUser::BusinessPhone},
+    {"PAGER", &TUser::Pager},
+    {"FAXNUMBER", &TUser::Fax},
+    {"NOTES", &TUser::Notes},
+};
+
+constexpr struct {
+  SqlName column;
   bool TUserInfo::*member;
 } kFlags[] = {
     {"ADUSER", &TUserInfo::ADUser},
@@ -86,17 +116,24 @@ constexpr const char* kFacilitiesSql = R"(
    WHERE M.INTERNALUSERID = :USERID
    ORDER BY F.FACILITYNAME)";
 
+DbValue Reference(int id) {
+  return id > 0 ? DbValue(id) : DbValue();
+}
+
+DbValue Date(TDateTime date) {
+  return date > kNoDate ? DbValue(date) : DbValue();
+}
+
 // All but the role and the password, which not everybody may change, and the signature.
 void AddColumns(SqlColumnValues& row, const TUserInfo& user, const UserEditor& editor) {
-  const auto reference = [](int id) { return id > 0 ? DbValue(id) : DbValue(); };
   for (const auto& [column, member] : kTexts) row.AddColumnValue(column, user.*member);
   for (const auto& [column, member] : kFlags) row.AddColumnValue(column, user.*member);
   row.AddColumnValue("CITY", TrimAndKeepRight(user.City, kCityLength));
-  row.AddColumnValue("BIRTHDATE", user.BirthDate > kNoDate ? DbValue(user.BirthDate) : DbValue());
+  row.AddColumnValue("BIRTHDATE", Date(user.BirthDate));
   row.AddColumnValue("GROUPID", user.InternalGroupID);
-  row.AddColumnValue("INTERNALFACILITYID", reference(user.InternalFacilityID));
+  row.AddColumnValue("INTERNALFACILITYID", Reference(user.InternalFacilityID));
   row.AddColumnValue("PHYSICIANSPECIALTYTYPEID",
-                     reference(user.PhysicianSpecialtyInfo->PhysicianSpecialtyTypeID));
+                     Reference(user.PhysicianSpecialtyInfo->PhysicianSpecialtyTypeID));
   row.AddColumnValue("LASTUPDATEUSER", editor.name);
 }
 
@@ -107,13 +144,20 @@ bool IsTyped(const std::string& password) {
           password.find_first_not_of("0123456789ABCDEF") != password.npos);
 }
 
-void AddNewPassword(SqlColumnValues& row, const TUserInfo& user) {
+void AddNewPassword(SqlColumnValues& row, const std::string& typed, bool is_directory_user) {
   // Who logs in by the directory needs no password here, and nobody may guess one.
-  const bool has_none = user.ADUser && user.UserPassword.empty();
-  const SaltedPassword password(has_none ? TZRCrypt::FIPSCompliantGenRandom(16)
-                                         : user.UserPassword);
+  const bool has_none = is_directory_user && typed.empty();
+  const SaltedPassword password(has_none ? TZRCrypt::FIPSCompliantGenRandom(16) : typed);
   row.AddColumnValue("USERPASSWORD", password.form);
   row.AddColumnValue("ACCOUNTNOTE", password.salt);
+}
+
+int InsertRow(DbClient& db, const TZRSQLInsertIntoTable& row) {
+  Sql sql = row.GetSQL();
+  sql += {" RETURNING USERID"};
+  TZRADOCommand insert(&db);
+  insert.Execute(sql);
+  return insert[0].AsInteger();
 }
 
 // Apart from the other columns, whose texts lose the blanks around them.
@@ -176,12 +220,8 @@ int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor
   TZRSQLInsertIntoTable row("USERLIST");
   AddColumns(row, user, editor);
   row.AddColumnValue("ROLEID", user.InternalRoleID);
-  AddNewPassword(row, user);
-  Sql sql = row.GetSQL();
-  sql += {" RETURNING USERID"};
-  TZRADOCommand insert(&db);
-  insert.Execute(sql);
-  const int user_id = insert[0].AsInteger();
+  AddNewPassword(row, user.UserPassword, user.ADUser);
+  const int user_id = InsertRow(db, row);
   SaveSignature(db, user_id, user.Signature);
   ExpirePassword(db, user_id);
   return user_id;
@@ -205,7 +245,7 @@ void UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& edito
       !(IsAdminRole(db, role_id) || IsAdminRole(db, user.InternalRoleID))) {
     row.AddColumnValue("ROLEID", user.InternalRoleID);
     if (user.UserPassword != password && IsTyped(user.UserPassword)) {
-      AddNewPassword(row, user);
+      AddNewPassword(row, user.UserPassword, user.ADUser);
       expires = has_salt;
     }
   } else {
@@ -219,16 +259,53 @@ void UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& edito
   if (expires) ExpirePassword(db, user_id);
 }
 
+int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
+  const auto add_columns = [&](SqlColumnValues& row) {
+    for (const auto& [column, member] : kTextsOfTUser) row.AddColumnValue(column, user.*member);
+    row.AddColumnValue("CITY", TrimAndKeepRight(user.City, kCityLength));
+    row.AddColumnValue("BIRTHDATE", Date(user.BirthDate));
+    row.AddColumnValue("ADUSER", user.ADUser);
+    row.AddColumnValue("GROUPID", user.GroupID);
+    row.AddColumnValue("ROLEID", user.RoleID);
+    row.AddColumnValue("INTERNALFACILITYID", Reference(user.InternalFacilityID));
+    row.AddColumnValue("LASTUPDATEUSER", editor.name);
+    // Nobody gets to read this one with the record, so that most send it back empty.
+    if (!user.DefaultWorkList.empty()) row.AddColumnValue("DEFAULTWORKLIST", user.DefaultWorkList);
+  };
+  OpenQuery stored(db, "SELECT USERPASSWORD FROM USERLIST WHERE USERID = :USERID WITH LOCK",
+                   {{"USERID", user.UserID}});
+  if (!stored.Fetch()) {
+    TZRSQLInsertIntoTable row("USERLIST");
+    add_columns(row);
+    AddNewPassword(row, user.UserPassword, user.ADUser);
+    if (user.UserID > 0) row.AddColumnValue("USERID", user.UserID);
+    if (user.PasswordTimeStamp > 0) row.AddColumnValue("PASSWORDTIMESTAMP", user.PasswordTimeStamp);
+    return InsertRow(db, row);
+  }
+  TZRSQLUpdateTable row("USERLIST");
+  add_columns(row);
+  if (user.UserPassword != stored[0].AsString() && IsTyped(user.UserPassword)) {
+    AddNewPassword(row, user.UserPassword, user.ADUser);
+  }
+  row.AddUpdateWhereAnd({"USERID = ?", user.UserID});
+  TZRADOCommand(&db).Execute(row);
+  return user.UserID;
+}
+
 void ReplaceUserFacilities(DbClient& db, int user_id, const TUserFacilityArray& facilities,
-                           int& current) {
+                           int& current, FacilityNames names) {
+  std::map<int, std::string> known;
+  for (const TUserFacilityInfo& facility : ReadUserFacilities(db, user_id)) {
+    known[facility.InternalFacilityID] = facility.UserID;
+  }
   Execute(db, "DELETE FROM USERTOFACILITYMAP WHERE INTERNALUSERID = :USERID",
           {{"USERID", user_id}});
   for (const TUserFacilityInfo& facility : facilities) {
     current = facility.InternalFacilityID;
     TZRSQLInsertIntoTable row("USERTOFACILITYMAP");
-    row.AddColumnValue("INTERNALFACILITYID", facility.InternalFacilityID);
+    row.AddColumnValue("INTERNALFACILITYID", current);
     row.AddColumnValue("INTERNALUSERID", user_id);
-    row.AddColumnValue("USERID", facility.UserID);
+    row.AddColumnValue("USERID", names == FacilityNames::Kept ? known[current] : facility.UserID);
     TZRADOCommand(&db).Execute(row);
   }
 }

@@ -32,8 +32,15 @@ int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor
 // its owner. Throws EZRRemoteException when the user is gone.
 void UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor);
 
+// The same for records as other services have them, which lack some of the columns. Changes the
+// user of that ID, or adds him; answers his ID. Only for administrators.
+int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor);
+
+// By what name a facility knows the user: records of the TUser kind come without it.
+enum class FacilityNames { Sent, Kept };
+
 // Puts these facilities in place of the user's own. `current` tells which one is being saved.
 void ReplaceUserFacilities(DbClient& db, int user_id, const TUserFacilityArray& facilities,
-                           int& current);
+                           int& current, FacilityNames names = FacilityNames::Sent);
 
 }  // namespace station

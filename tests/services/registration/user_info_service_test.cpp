@@ -73,8 +73,9 @@ TEST_F(UserInfoServiceTest, PasswordsAreForTheirOwnersAndAdministrators) {
 
 TEST_F(UserInfoServiceTest, WhatCanNotBeDoneIsRefusedByName) {
   CoUserInfoService users(LogIn("admin"));
-  EXPECT_THAT([&] { users.SaveAndReturnUpdatedUser({}, 1); },
-              ThrowsMessage<EROException>(HasSubstr("SaveAndReturnUpdatedUser")));
+  TZRShortCutInfoList shortcuts;
+  EXPECT_THAT([&] { users.PostUserShortcuts(1, {}, {}, {}, shortcuts); },
+              ThrowsMessage<EROException>(HasSubstr("PostUserShortcuts")));
 }
 
 }  // namespace

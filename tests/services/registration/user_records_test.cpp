@@ -166,6 +166,36 @@ TEST_F(UserRecordsTest, AMissingFacilityUndoesTheWholeChange) {
   EXPECT_TRUE(admin.GetUser(smith_id).UserFacilityList.empty());
 }
 
+TEST_F(UserRecordsTest, ADetailedUserIsSavedWithoutLossOfWhatHeLacks) {
+  Execute("UPDATE USERLIST SET DEFAULTWORKLIST = 'MINE', DEA = 'D1' WHERE USERNAME = 'smith'");
+  Execute("INSERT INTO USERTOFACILITYMAP VALUES (:ID, 7, 'S-1')", {{"ID", smith_id}});
+  TDetailedUser user = *admin.GetDetailedUserWithUserID(smith_id);
+  user.Notes = "changed";
+  const Ref<TDetailedUser> saved = admin.SaveAndReturnUpdatedUser(user, admin_id);
+  ASSERT_TRUE(saved);
+  EXPECT_EQ(saved->Notes, "changed");
+  EXPECT_TRUE(Opens("smith", TestDatabase::kPassword));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM USERLIST WHERE DEFAULTWORKLIST = 'MINE' AND DEA = 'D1'"),
+            1);
+  EXPECT_EQ(admin.GetUser(smith_id).UserFacilityList[0].UserID, "S-1");
+
+  const auto refused = [](const char* reason) {
+    return ::testing::ThrowsMessage<EUserGroupRoleService>(::testing::HasSubstr(reason));
+  };
+  user.UserID = 0;
+  EXPECT_THAT([&] { admin.SaveAndReturnUpdatedUser(user, admin_id); }, refused("Username, smith"));
+  user.UserName = "jones";
+  EXPECT_THAT([&] { admin.SaveAndReturnUpdatedUser(user, admin_id); }, refused("combination"));
+  user.LastName = "Jones";
+  user.UserPassword = "Secret 1";
+  EXPECT_GT(admin.SaveAndReturnUpdatedUser(user, admin_id)->UserID, smith_id);
+  EXPECT_TRUE(Opens("jones", "Secret 1"));
+  user.UserPassword = "";
+  EXPECT_THAT([&] { admin.SaveAndReturnUpdatedUser(user, admin_id); }, refused("Password"));
+  CoUserInfoService smith_again(LogIn("smith"));
+  EXPECT_THAT([&] { smith_again.SaveAndReturnUpdatedUser(user, smith_id); }, refused("'Admin'"));
+}
+
 TEST_F(UserRecordsTest, DeletingUsersNeedsTheRight) {
   const int jones_id = AddUser("jones");
   EXPECT_THROW(smith.DeleteUserInfo({jones_id}), EROException);
