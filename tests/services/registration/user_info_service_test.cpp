@@ -73,9 +73,11 @@ TEST_F(UserInfoServiceTest, PasswordsAreForTheirOwnersAndAdministrators) {
 
 TEST_F(UserInfoServiceTest, WhatCanNotBeDoneIsRefusedByName) {
   CoUserInfoService users(LogIn("admin"));
-  TZRShortCutInfoList shortcuts;
-  EXPECT_THAT([&] { users.PostUserShortcuts(1, {}, {}, {}, shortcuts); },
-              ThrowsMessage<EROException>(HasSubstr("PostUserShortcuts")));
+  UserArray all;
+  GroupArray groups;
+  RoleArray roles;
+  EXPECT_THAT([&] { users.GetAllUserGroupRoleInfo(1, all, groups, roles); },
+              ThrowsMessage<EROException>(HasSubstr("GetAllUserGroupRoleInfo")));
 }
 
 }  // namespace
