@@ -7,7 +7,7 @@
 namespace station {
 namespace {
 
-const std::string kUserSql = R"(
+constexpr const char* kUserColumns = R"(
   SELECT U.USERID, U.USERNAME, U.USERPASSWORD, U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME, U.NAMEPREFIX,
          U.NAMESUFFIX, U.EMAIL, U.ID,
          COALESCE(U.PASSWORDTIMESTAMP, TIMESTAMP '1899-12-30') AS PASSWORDTIMESTAMP, U.GROUPID,
@@ -15,7 +15,9 @@ const std::string kUserSql = R"(
          U.INTERNALFACILITYID, F.FACILITYNAME, U.MARITALSTATUS, U.SEX, U.BIRTHDATE, U.ADDRESS,
          U.CITY, U.STATE, U.ZIPCODE AS ZIPPOSTALCODE, U.CELLPHONE, U.BUSINESSPHONE, U.COUNTRY,
          U.PAGER, U.FAXNUMBER AS FAX, U.NOTES,
-         P.PHYSICIANSPECIALTYTYPENAME AS PHYSICIANSPECIALTYNAME, U.DEA, U.DIRECTADDRESS, U.SIGNATURE
+         P.PHYSICIANSPECIALTYTYPENAME AS PHYSICIANSPECIALTYNAME, U.DEA, U.DIRECTADDRESS)";
+
+constexpr const char* kUserTables = R"(
     FROM USERLIST U
     LEFT JOIN FACILITIES F ON F.INTERNALFACILITYID = U.INTERNALFACILITYID
     LEFT JOIN PHYSICIANSPECIALTYTYPE P ON P.PHYSICIANSPECIALTYTYPEID = U.PHYSICIANSPECIALTYTYPEID
@@ -31,7 +33,8 @@ constexpr const char* kIssuersSql = R"(
    WHERE GROUPID = :GROUPID ORDER BY ISSUEROFPATIENTID)";
 
 Ref<TDetailedUser> ReadUser(DbClient& db, const char* condition, DbParams params) {
-  Ref<TDetailedUser> user = Row<TDetailedUser>(db, kUserSql + condition, params);
+  Ref<TDetailedUser> user = Row<TDetailedUser>(
+      db, std::string(kUserColumns) + ", U.SIGNATURE" + kUserTables + condition, params);
   if (!user) return user;
   user->Group = GetGroupWithGroupID(db, user->GroupID);
   user->Role = Row<TRole>(db, "SELECT * FROM ROLELIST WHERE ROLEID = :ID", {{"ID", user->RoleID}});
@@ -67,6 +70,11 @@ Ref<TDetailedUser> GetDetailedUserWithUserID(DbClient& db, int user_id) {
 
 Ref<TDetailedUser> GetDetailedUserWithUserName(DbClient& db, const std::string& user_name) {
   return ReadUser(db, "U.USERNAME = :NAME", {{"NAME", Trim(user_name)}});
+}
+
+UserArray GetUsers(DbClient& db, BoundSql condition) {
+  condition.text = kUserColumns + (kUserTables + condition.text) + " ORDER BY U.USERNAME";
+  return Rows<UserArray>({db, condition});
 }
 
 IntArray GetUserIDsWithName(DbClient& db, const TName& name) {

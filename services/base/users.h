@@ -15,6 +15,9 @@ Ref<TDetailedUser> GetDetailedUserWithUserName(DbClient& db, const std::string& 
 // The first one of exactly this name.
 Ref<TDetailedUser> GetDetailedUserWithName(DbClient& db, const TName& name);
 
+// All users for whom a condition on USERLIST U holds, without signatures and facilities.
+UserArray GetUsers(DbClient& db, BoundSql condition);
+
 // Absent when there is no such group.
 Ref<TGroup> GetGroupWithGroupID(DbClient& db, int group_id);
 

@@ -1,6 +1,5 @@
 #include "services/registration/user_directory.h"
 
-#include "data/access/sql.h"
 #include "data/dicomtypes/person_name.h"
 #include "services/base/rows.h"
 
@@ -66,7 +65,7 @@ TUserSummaryList FindUsersByDirectAddress(DbClient& db, const std::string& addre
   return Summaries(db, {"UPPER(U.DIRECTADDRESS) = UPPER(?)", address}, {"U.USERNAME"});
 }
 
-TUserSummaryList FindUsersVisibleTo(DbClient& db, int user_id) {
+Sql VisibleUsers(DbClient& db, int user_id) {
   const bool sees_all =
       Value<int>(db, R"(
       SELECT 1 FROM USERLIST U JOIN ROLELIST R ON R.ROLEID = U.ROLEID
@@ -76,7 +75,8 @@ TUserSummaryList FindUsersVisibleTo(DbClient& db, int user_id) {
   TSQLSubCriteria condition;
   condition.AddCriteria({"U.USERID > 0"});
   if (!sees_all) {
-    condition.AddCriteria({"R.ISSYSWIDEADMIN IS DISTINCT FROM 'Y'"});
+    condition.AddCriteria({R"(NOT EXISTS(
+        SELECT 1 FROM ROLELIST A WHERE A.ROLEID = U.ROLEID AND A.ISSYSWIDEADMIN = 'Y'))"});
     condition.AddCriteria({R"(U.USERID IN (
         SELECT THEIRS.INTERNALUSERID
           FROM USERTOFACILITYMAP THEIRS
@@ -84,7 +84,11 @@ TUserSummaryList FindUsersVisibleTo(DbClient& db, int user_id) {
          WHERE HIS.INTERNALUSERID = ?))",
                            user_id});
   }
-  return Summaries(db, condition.SQLSubCriteria(), {"U.USERNAME"});
+  return condition.SQLSubCriteria();
+}
+
+TUserSummaryList FindUsersVisibleTo(DbClient& db, int user_id) {
+  return Summaries(db, VisibleUsers(db, user_id), {"U.USERNAME"});
 }
 
 }  // namespace station

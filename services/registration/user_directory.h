@@ -3,7 +3,7 @@
 #include <string>
 
 #include "contract/tessarondel.h"
-#include "host/db/db_statement.h"
+#include "data/access/sql.h"
 
 namespace station {
 
@@ -16,7 +16,9 @@ TUserSummaryList FindUsers(DbClient& db, const std::string& text);
 TUserSummaryList FindUsersByDirectAddress(DbClient& db, const std::string& address);
 
 // Those whom a user may see: all, unless he belongs to facilities and is no system-wide
-// administrator. Then it is those who share one with him.
+// administrator. Then it is those who share one with him. The first gives this as a condition on
+// USERLIST U.
+Sql VisibleUsers(DbClient& db, int user_id);
 TUserSummaryList FindUsersVisibleTo(DbClient& db, int user_id);
 
 }  // namespace station

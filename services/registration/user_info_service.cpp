@@ -301,16 +301,23 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     return Shown(station::GetDetailedUserWithName(*this, AName));
   }
 
-  // These can't be done yet.
-  void GetAllUserGroupRoleInfo(int, UserArray&, GroupArray&, RoleArray&) override {
-    Refuse(__func__);
+  void GetAllUserGroupRoleInfo(int InternalUserID, UserArray& AllUsers, GroupArray& AllGroups,
+                               RoleArray& AllRoles) override {
+    AllUsers = GetUsers(*this, VisibleUsers(*this, InternalUserID));
+    if (!Editor().is_administrator) {
+      for (TUser& user : AllUsers) {
+        if (user.UserID != SessionUserID()) user.UserPassword = HiddenPassword();
+      }
+    }
+    AllGroups.MakePresent();
+    for (const int id : Column<IntArray>(
+             *this, "SELECT GROUPID FROM GROUPLIST WHERE GROUPID > 0 ORDER BY GROUPNAME")) {
+      AllGroups.Add(*GetGroupWithGroupID(*this, id));
+    }
+    AllRoles = Rows<RoleArray>(*this, "SELECT * FROM ROLELIST WHERE ROLEID > 0 ORDER BY ROLENAME");
   }
 
  private:
-  [[noreturn]] static void Refuse(const std::string& operation) {
-    throw EZRRemoteException("This station's UserInfoService has no " + operation);
-  }
-
   // The caller, if this is his ID and he is an administrator.
   Ref<TDetailedUser> Administrator(int user_id) {
     if (user_id != SessionUserID()) return nullptr;

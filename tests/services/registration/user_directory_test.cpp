@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "contract/user_info_service.h"
 #include "tests/services/service_test.h"
 
@@ -54,6 +56,19 @@ TEST_F(UserDirectoryTest, UsersOfFacilitiesSeeEachOther) {
   }
   EXPECT_THAT(Names(service.GetAllAccessableUserSummaryInfo(ann)), ElementsAre("ann", "bob"));
   EXPECT_THAT(service.GetAllAccessableUserSummaryInfo(eve), SizeIs(all));
+
+  UserArray users;
+  GroupArray groups;
+  RoleArray roles;
+  service.GetAllUserGroupRoleInfo(ann, users, groups, roles);
+  ASSERT_THAT(users, SizeIs(2));
+  EXPECT_EQ(users[1].UserName, "bob");
+  EXPECT_EQ(users[1].UserPassword, std::string(128, '*'));
+  EXPECT_NE(users[0].UserPassword, users[1].UserPassword);
+  const auto group = std::ranges::find(groups, "ann", &TGroup::GroupName);
+  ASSERT_NE(group, groups.end());
+  EXPECT_EQ(group->VisibilitySpecifier->StatusEnd, 999);
+  EXPECT_EQ(roles.size(), service.GetAllRoleInfo().size());
 }
 
 TEST_F(UserDirectoryTest, StudyPlayersHaveRolesOfTheirKind) {

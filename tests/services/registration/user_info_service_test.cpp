@@ -8,8 +8,6 @@ namespace station {
 namespace {
 
 using ::testing::ElementsAre;
-using ::testing::HasSubstr;
-using ::testing::ThrowsMessage;
 
 class UserInfoServiceTest : public ServiceTest {};
 
@@ -69,15 +67,6 @@ TEST_F(UserInfoServiceTest, PasswordsAreForTheirOwnersAndAdministrators) {
   EXPECT_EQ(stored.size(), 128u);
   EXPECT_EQ(password_seen_by("admin"), stored);
   EXPECT_EQ(password_seen_by("jones"), std::string(128, '*'));
-}
-
-TEST_F(UserInfoServiceTest, WhatCanNotBeDoneIsRefusedByName) {
-  CoUserInfoService users(LogIn("admin"));
-  UserArray all;
-  GroupArray groups;
-  RoleArray roles;
-  EXPECT_THAT([&] { users.GetAllUserGroupRoleInfo(1, all, groups, roles); },
-              ThrowsMessage<EROException>(HasSubstr("GetAllUserGroupRoleInfo")));
 }
 
 }  // namespace
