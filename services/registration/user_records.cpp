@@ -137,17 +137,17 @@ void AddColumns(SqlColumnValues& row, const TUserInfo& user, const UserEditor& e
   row.AddColumnValue("LASTUPDATEUSER", editor.name);
 }
 
-// False for a stored password that comes back, also when another one has taken its place meanwhile.
+// False for none, and for a stored password that comes back, also when another one has taken its
+// place meanwhile.
 bool IsTyped(const std::string& password) {
-  return password.size() != kStoredPasswordLength ||
-         (password != HiddenPassword() &&
-          password.find_first_not_of("0123456789ABCDEF") != password.npos);
+  if (password.size() != kStoredPasswordLength) return !password.empty();
+  return password != HiddenPassword() &&
+         password.find_first_not_of("0123456789ABCDEF") != password.npos;
 }
 
-void AddNewPassword(SqlColumnValues& row, const std::string& typed, bool is_directory_user) {
-  // Who logs in by the directory needs no password here, and nobody may guess one.
-  const bool has_none = is_directory_user && typed.empty();
-  const SaltedPassword password(has_none ? TZRCrypt::FIPSCompliantGenRandom(16) : typed);
+void AddNewPassword(SqlColumnValues& row, const std::string& typed) {
+  // Without a password, as users of the directory come, nobody may log in by an empty one.
+  const SaltedPassword password(typed.empty() ? TZRCrypt::FIPSCompliantGenRandom(16) : typed);
   row.AddColumnValue("USERPASSWORD", password.form);
   row.AddColumnValue("ACCOUNTNOTE", password.salt);
 }
@@ -220,7 +220,7 @@ int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor
   TZRSQLInsertIntoTable row("USERLIST");
   AddColumns(row, user, editor);
   row.AddColumnValue("ROLEID", user.InternalRoleID);
-  AddNewPassword(row, user.UserPassword, user.ADUser);
+  AddNewPassword(row, user.UserPassword);
   const int user_id = InsertRow(db, row);
   SaveSignature(db, user_id, user.Signature);
   ExpirePassword(db, user_id);
@@ -245,7 +245,7 @@ void UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& edito
       !(IsAdminRole(db, role_id) || IsAdminRole(db, user.InternalRoleID))) {
     row.AddColumnValue("ROLEID", user.InternalRoleID);
     if (user.UserPassword != password && IsTyped(user.UserPassword)) {
-      AddNewPassword(row, user.UserPassword, user.ADUser);
+      AddNewPassword(row, user.UserPassword);
       expires = has_salt;
     }
   } else {
@@ -277,7 +277,7 @@ int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
   if (!stored.Fetch()) {
     TZRSQLInsertIntoTable row("USERLIST");
     add_columns(row);
-    AddNewPassword(row, user.UserPassword, user.ADUser);
+    AddNewPassword(row, user.UserPassword);
     if (user.UserID > 0) row.AddColumnValue("USERID", user.UserID);
     if (user.PasswordTimeStamp > 0) row.AddColumnValue("PASSWORDTIMESTAMP", user.PasswordTimeStamp);
     return InsertRow(db, row);
@@ -285,7 +285,7 @@ int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
   TZRSQLUpdateTable row("USERLIST");
   add_columns(row);
   if (user.UserPassword != stored[0].AsString() && IsTyped(user.UserPassword)) {
-    AddNewPassword(row, user.UserPassword, user.ADUser);
+    AddNewPassword(row, user.UserPassword);
   }
   row.AddUpdateWhereAnd({"USERID = ?", user.UserID});
   TZRADOCommand(&db).Execute(row);

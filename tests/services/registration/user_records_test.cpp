@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "contract/user_info_service.h"
 #include "foundation/dates.h"
@@ -128,6 +129,15 @@ TEST_F(UserRecordsTest, APasswordChangesOnlyWhenAnotherOneIsTyped) {
   user.UserPassword = std::string(130, 'x');
   EXPECT_EQ(Save(admin, user), TDBResultStatus::dbrsSuccess);
   EXPECT_TRUE(Opens("jones", user.UserPassword));
+  const std::string typed = std::exchange(user.UserPassword, "");
+  EXPECT_EQ(Save(admin, user), TDBResultStatus::dbrsSuccess);
+  EXPECT_TRUE(Opens("jones", typed));
+
+  TUserInfo without = NewUser("without");
+  without.UserPassword = "";
+  Ref<TUserInfo> added;
+  EXPECT_EQ(admin.AddUser(without, added).Status, TDBResultStatus::dbrsSuccess);
+  EXPECT_FALSE(Opens("without", ""));
 }
 
 TEST_F(UserRecordsTest, OnlyAdministratorsMakeOrChangeAdministrators) {
