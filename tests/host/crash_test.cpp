@@ -7,6 +7,9 @@
 #include <chrono>
 #include <cstdio>
 #include <random>
+#include <stdexcept>
+#include <string>
+#include <string_view>
 #include <thread>
 
 #include "host/db/db_statement.h"
@@ -77,6 +80,23 @@ void CheckStudies(const FirebirdLogin& login, const std::vector<int>& stored) {
   }
 }
 
+// The errors that Firebird finds in the file. A page that was taken but not yet used when the
+// station died is only a warning: it costs its space until the next backup.
+std::string Validate(const std::string& database) {
+  const std::string command = "gfix -v -full -user SYSDBA " + database + " 2>&1";
+  FILE* output = popen(command.c_str(), "r");
+  if (!output) throw std::runtime_error("gfix can't be started");
+  std::string errors;
+  for (char line[1024]; std::fgets(line, sizeof line, output);) {
+    const std::string_view text = line;
+    const bool is_harmless = text.starts_with("Summary of validation errors") ||
+                             text.find("page warnings") != text.npos || text == "\n";
+    if (!is_harmless) errors += text;
+  }
+  pclose(output);
+  return errors;
+}
+
 TEST(CrashTest, NothingCommittedIsLostWhenTheStationIsKilled) {
   constexpr int kRounds = 10;
   ASSERT_TRUE(Succeeded(Fork([] { const TestDatabase makes_the_template; })));
@@ -105,13 +125,7 @@ TEST(CrashTest, NothingCommittedIsLostWhenTheStationIsKilled) {
     while (read(report[0], &id, sizeof id) == ssize_t{sizeof id}) stored.push_back(id);
     close(report[0]);
 
-    const std::string validate = "gfix -v -full -user SYSDBA " + login.database + " 2>&1";
-    FILE* output = popen(validate.c_str(), "r");
-    ASSERT_TRUE(output);
-    std::string complaints;
-    for (int c; (c = std::fgetc(output)) != EOF;) complaints += static_cast<char>(c);
-    pclose(output);
-    EXPECT_EQ(complaints, "") << "round " << round;
+    EXPECT_EQ(Validate(login.database), "") << "round " << round;
     ASSERT_TRUE(Succeeded(Fork([&] { CheckStudies(login, stored); }))) << "round " << round;
   }
   EXPECT_GT(stored.size(), std::size_t{kRounds});
