@@ -124,6 +124,9 @@ struct HttpClient::Transfer {
     auto& transfer = *static_cast<Transfer*>(self);
     return transfer.Keep<std::size_t>(0, [&] {
       std::span bytes(reinterpret_cast<const std::byte*>(data), size);
+      if (transfer.received == 0 && transfer.client.on_content) {
+        transfer.client.on_content(transfer.response);
+      }
       while (!bytes.empty()) {
         const std::size_t count = transfer.download.Next(bytes.size(), SIZE_MAX);
         transfer.write_body(transfer.received, bytes.first(count));

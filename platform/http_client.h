@@ -65,6 +65,8 @@ class HttpClient {
   std::chrono::milliseconds idle_timeout{300000};  // without a byte in either direction
   TransferPace* upload_pace = nullptr;
   TransferPace* download_pace = nullptr;
+  // Called with the headers of an answer, before the first bytes of its body.
+  std::function<void(const HttpResponse&)> on_content;
   // Called now and then while the exchange goes on. What it throws ends it.
   std::function<void()> on_progress;
 

@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <boost/algorithm/string/predicate.hpp>
+#include <optional>
 #include <thread>
 
 #include "foundation/exceptions.h"
@@ -42,12 +44,49 @@ HttpResponse TZRWinInetHTTPChannel::Dispatch(const HttpRequest& request,
                                              bool abort_on_error) {
   if (request.url.empty()) throw EROException("Unspecified TargetURL");
   terminated_ = false;
-  HttpResponse response = Exchange(request, write_body);
+  const auto content_type = request.headers.find("Content-Type");
+  const bool adds_parts = OnSendMIMEPart && content_type != request.headers.end() &&
+                          boost::icontains(content_type->second, "multipart/");
+  HttpResponse response;
+  if (adds_parts) {
+    HttpRequest whole = request;
+    OnSendMIMEPart(whole);
+    response = ExchangeParts(whole, write_body);
+  } else {
+    response = ExchangeParts(request, write_body);
+  }
   if (abort_on_error && !IsSuccess(response.status)) {
     throw EZRWinHttpException(
         fmt::format("Http Error: {} ({})", response.status_text, response.status));
   }
   return response;
+}
+
+// Looks for the parts of the answer where somebody wants them.
+HttpResponse TZRWinInetHTTPChannel::ExchangeParts(const HttpRequest& request,
+                                                  const HttpClient::BodyWriter& write_body) {
+  if (!OnProcessMIMEPart) return Exchange(request, write_body);
+  std::optional<MultipartScan> scan;
+  client_.on_content = [&](const HttpResponse& answer) {
+    const auto found = answer.headers.find("content-type");
+    const std::string boundary =
+        found == answer.headers.end() ? std::string() : MultipartBoundary(found->second);
+    scan.reset();  // an exchange may have begun anew
+    if (!boundary.empty()) scan.emplace(boundary);
+  };
+  const auto write_parts = [&](std::uint64_t offset, std::span<const std::byte> bytes) {
+    write_body(offset, bytes);
+    if (!scan) return;
+    scan->Scan(bytes);
+    if (!scan->HasWholePart()) return;
+    OnProcessMIMEPart(scan->Positions());
+    scan->DropWholeParts();
+  };
+  struct Release {
+    HttpClient& client;
+    ~Release() { client.on_content = nullptr; }
+  } const release{client_};
+  return Exchange(request, write_parts);
 }
 
 HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "host/channels/adaptive_transfer.h"
+#include "host/channels/multipart_scan.h"
 #include "host/channels/retry_budget.h"
 #include "platform/http_client.h"
 #include "platform/rpc/transport_channel.h"
@@ -26,6 +27,12 @@ class TZRWinInetHTTPChannel : public TransportChannel {
   // whether to go on; once it says no, nobody in this process reaches any server by HTTP any more.
   int MaxAutoRetries = 10;
   std::function<void(bool& retry)> OnDisconnect;
+
+  // Called while a multipart answer arrives, whenever a part of it is there whole: what the body
+  // writer took, between the first two positions.
+  std::function<void(std::vector<TMultipartPosition>& positions)> OnProcessMIMEPart;
+  // Called once before a multipart request is sent; may put more parts behind its body.
+  std::function<void(HttpRequest& request)> OnSendMIMEPart;
 
   // Ends a transfer when the client has gone that the calling thread serves.
   bool TerminateIfClientAborts = false;
@@ -50,6 +57,7 @@ class TZRWinInetHTTPChannel : public TransportChannel {
   void AfterDispatch() override { retries_.Renew(); }
 
  private:
+  HttpResponse ExchangeParts(const HttpRequest& request, const HttpClient::BodyWriter& write_body);
   HttpResponse Exchange(const HttpRequest& request, const HttpClient::BodyWriter& write_body);
 
   const std::string target_url_;

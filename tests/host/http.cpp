@@ -1,3 +1,4 @@
+#include <cstring>
 #include <thread>
 
 #include "contract/login.h"
@@ -170,6 +171,42 @@ TEST(HttpChannel, LargeBodiesTravelWholeAtBackgroundPace) {
       true);
   EXPECT_EQ(received, body);
   EXPECT_EQ(answer, body);
+}
+
+TEST(HttpChannel, PartsAreHandedOnAndAdded) {
+  const HttpServer server([](const HttpServer::Request& request) {
+    return HttpServer::Answer("200 OK", request.body,
+                              "Content-Type: multipart/mixed; boundary=b\r\n");
+  });
+  TZRWinInetHTTPChannel channel;
+  std::string received;
+  std::vector<std::string> parts;
+  channel.OnProcessMIMEPart = [&](std::vector<TMultipartPosition>& positions) {
+    for (std::size_t i = 0; i + 1 < positions.size(); ++i) {
+      const std::size_t content = positions[i].ContentHeaderEnd + 1;
+      parts.push_back(received.substr(content, positions[i + 1].BoundaryStart - content));
+    }
+  };
+  std::string body = "--b\r\n\r\none";
+  channel.OnSendMIMEPart = [&](HttpRequest& request) {
+    body += "\r\n--b\r\n\r\ntwo\r\n--b--\r\n";
+    request.body_size = body.size();
+  };
+  channel.Dispatch(
+      {.url = server.Url(),
+       .verb = "POST",
+       .headers = {{"Content-Type", "multipart/mixed; boundary=b"}},
+       .body_size = body.size(),
+       .read_body =
+           [&](std::uint64_t offset, std::span<std::byte> buffer) {
+             std::memcpy(buffer.data(), body.data() + offset, buffer.size());
+           }},
+      [&](std::uint64_t offset, std::span<const std::byte> bytes) {
+        received.resize(offset);
+        received.append(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+      },
+      true);
+  EXPECT_THAT(parts, ::testing::ElementsAre("one", "two"));
 }
 
 TEST(HttpChannel, TerminateEndsAnExchange) {
