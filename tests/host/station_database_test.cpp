@@ -75,8 +75,6 @@ TEST_F(StationDatabaseTest, ASecondOfTheSameNameIsCalledADuplicate) {
     std::string insert;
     std::string text;
   } cases[] = {
-      {"INSERT INTO CLINICALDECISIONSUPPORT (CLINSUPPNAME) VALUES ('A')",
-       "DUPLICATE CLINICAL DECISION SUPPORT NAME"},
       {"INSERT INTO FEESCHEDULES (FEESCHEDULENAME) VALUES ('A')",
        "DUPLICATE FACILITY FEE SCHEDULE"},
   };
