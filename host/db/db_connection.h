@@ -33,6 +33,7 @@ class DbConnection {
   // Undoes an open transaction and drops the prepared statements.
   void Close();
   bool Connected() const;
+  bool IsAlive();
 
   // Makes the connection ready for its next user: lets go of all rows and commits what was left
   // open. What can't be committed is undone.

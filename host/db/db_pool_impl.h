@@ -42,6 +42,7 @@ struct DbPool::Impl {
   Clock::duration OpenPending(std::unique_lock<std::mutex>& lock);
   Clock::duration CloseForBlock(std::unique_lock<std::mutex>& lock);
 
+  DbPool* owner = nullptr;
   const Kind kind;
   DbPoolOptions options;
   DbConnectionOptions connection_options;
