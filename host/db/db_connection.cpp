@@ -125,7 +125,6 @@ void DbConnection::Impl::EndAutomatic(bool commit) {
 
 void DbConnection::Impl::End(bool commit) {
   for (DbStatement* statement : in_use) statement->LoseRows();
-  reading.reset();
   if (writing && commit) {
     try {
       writing->Commit();
