@@ -1,5 +1,7 @@
 // What the DICOM library has to say goes into the station's log.
 
+#include <cstdint>
+
 #include "foundation/log.h"
 #include "host/startup.h"
 #include "quennic.h"

@@ -17,10 +17,6 @@ namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
-bool is_encapsulated(E_TransferSyntax syntax) {
-  return DcmXfer(syntax).isEncapsulated();
-}
-
 bool is_rgb_or_gray(const FrameFormat& stored) {
   return !stored.is_encapsulated() &&
          (stored.is_monochrome() ||
