@@ -1,9 +1,11 @@
 #include "foundation/line_file.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <charconv>
@@ -52,9 +54,11 @@ void TZRFileAppender::OpenForWriting() {
                             "Could not create or open file " + file_name_.string());
   }
   log_file_number_ = ReadLogFileNumber(file.Get());
+  is_plain_ = S_ISREG(status.st_mode);
   position_ = status.st_size;
+  skipped_ = 0;
   file_ = std::move(file);
-  if (status.st_size == 0) AppendUTF8TextToFile(kByteOrderMark);
+  if (is_plain_ && status.st_size == 0) AppendUTF8TextToFile(kByteOrderMark);
 }
 
 void TZRFileAppender::AppendToFile(std::string_view text) {
@@ -65,7 +69,29 @@ void TZRFileAppender::AppendToFile(std::string_view text) {
 }
 
 void TZRFileAppender::AppendUTF8TextToFile(std::string_view text) {
-  if (file_) position_.fetch_add(file_.Write(text), std::memory_order_relaxed);
+  if (!file_) return;
+  const std::size_t written = file_.Write(text);
+  if (is_plain_) position_.fetch_add(written, std::memory_order_relaxed);
+}
+
+void TZRFileAppender::ResetPosition() {
+  skipped_ += position_.exchange(0);
+}
+
+bool TZRFileAppender::LookAgain() {
+  struct stat own, named;
+  if (!is_plain_ || ::fstat(file_.Get(), &own) != 0) return true;
+  position_ = own.st_size - std::min<std::uint64_t>(skipped_, own.st_size);
+  return ::stat(file_name_.c_str(), &named) == 0 && named.st_ino == own.st_ino &&
+         named.st_dev == own.st_dev;
+}
+
+FileHandle TZRFileAppender::LockAgainstProcesses() const {
+  // Opened anew, since the lock would stay with file_ otherwise.
+  const std::string same_file = "/proc/self/fd/" + std::to_string(file_.Get());
+  FileHandle lock(::open(same_file.c_str(), O_RDONLY | O_CLOEXEC));
+  ::flock(lock.Get(), LOCK_EX);
+  return lock;
 }
 
 void TZRFileAppender::FlushLogFile() {

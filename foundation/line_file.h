@@ -34,9 +34,18 @@ class TZRFileAppender {
 
   const std::filesystem::path& FileName() const { return file_name_; }
 
-  // Bytes in the file, as far as this appender knows.
+  // Bytes in the file, or since ResetPosition, as far as this appender knows. 0 for what is no
+  // plain file, as /dev/null.
   std::uint64_t Position() const { return position_.load(std::memory_order_relaxed); }
-  void ResetPosition() { position_ = 0; }
+  void ResetPosition();
+
+  // Learns what other processes have added. False when the name has gone to another file or to
+  // none: somebody has moved this one away.
+  bool LookAgain();
+
+  // For moving the file away: waits for other processes that are about to, and keeps them waiting
+  // as long as the result is held.
+  FileHandle LockAgainstProcesses() const;
 
   // The number that a log's first line holds: that of the backup written before the file began.
   // 0 where the line holds something else.
@@ -45,7 +54,9 @@ class TZRFileAppender {
  private:
   std::filesystem::path file_name_;
   FileHandle file_;
+  bool is_plain_ = false;
   std::atomic<std::uint64_t> position_{0};
+  std::uint64_t skipped_ = 0;  // bytes before ResetPosition
   int log_file_number_ = 0;
 };
 

@@ -1,7 +1,6 @@
 #include "foundation/singleton_logger.h"
 
 #include <fmt/format.h>
-#include <strings.h>
 #include <time.h>
 #include <unistd.h>
 
@@ -15,6 +14,7 @@
 #include "foundation/files.h"
 #include "foundation/log.h"
 #include "foundation/process.h"
+#include "platform/fold_case.h"
 
 namespace station {
 namespace {
@@ -87,7 +87,7 @@ TZRSingletonLogger& TZRSingletonLogger::GetInstance() {
 }
 
 void TZRSingletonLogger::SetFileName(const fs::path& file_name) {
-  if (::strcasecmp(file_name.c_str(), FileName().c_str()) == 0) return;
+  if (SameText(file_name.native(), FileName().native())) return;
   LogMsgFmt("TZRSingletonLogger.SetFileName - changing log file to %s", file_name.native());
 
   const std::lock_guard lock(switching_);
@@ -139,6 +139,11 @@ void TZRSingletonLogger::LogMessage(std::string_view message, bool log_memory,
       fmt::format_to(std::back_inserter(line), " - (Memory {})", memory);
     line.append(kLineEnd);
 
+    if (std::time_t last = looked_at_.load(std::memory_order_relaxed);
+        last != now.tv_sec && looked_at_.compare_exchange_strong(last, now.tv_sec)) {
+      log = FollowFile();
+      if (!log) return;
+    }
     if (log->Position() > kMaxFileSize) log = SplitBackupFile();
     const std::string_view text(line.data(), line.size());
     log->AppendUTF8TextToFile(text);
@@ -163,11 +168,32 @@ void TZRSingletonLogger::SetOnAfterLogMessage(AfterLogMessage listener) {
   listener_ = listener ? std::make_shared<const AfterLogMessage>(std::move(listener)) : nullptr;
 }
 
+TZRSingletonLogger::Appender TZRSingletonLogger::FollowFile() {
+  const std::lock_guard lock(switching_);
+  const Appender log = appender_.load();
+  return !log || log->LookAgain() ? log : Reopen(log);
+}
+
+// With switching_ held.
+TZRSingletonLogger::Appender TZRSingletonLogger::Reopen(const Appender& moved) {
+  auto log = std::make_shared<TZRFileAppender>(moved->FileName());
+  try {
+    log->OpenForWriting();
+  } catch (const std::system_error&) {
+    return moved;  // still a place for lines
+  }
+  file_number_ = LastBackupOf(*log);
+  appender_ = log;
+  return log;
+}
+
 TZRSingletonLogger::Appender TZRSingletonLogger::SplitBackupFile() {
   const std::lock_guard lock(switching_);
   const Appender full = appender_.load();
   // Another thread may have been faster, or closed the log.
   if (!full || full->Position() <= kMaxFileSize) return full;
+  const FileHandle turn = full->LockAgainstProcesses();
+  if (!full->LookAgain()) return Reopen(full);  // another process was faster
   full->AppendToFile("TZRSingletonLogger.SplitBackupFile - Splitting backup file");
 
   const fs::path name = full->FileName();

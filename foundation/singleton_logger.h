@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -15,6 +16,8 @@ namespace station {
 // The file behind LogMsg. Each line stands behind the local time and the thread that wrote it. A
 // file that has grown past 20 MiB becomes a numbered backup ("Station3.log"); MaxFiles such
 // numbers are used in turn, and the number of the latest is the first line of the current file.
+// Several processes may share a log, and it may be moved away at any time: the lines go on in a new
+// file within a second.
 class TZRSingletonLogger {
  public:
   static constexpr std::uint64_t kMaxFileSize = 20 << 20;
@@ -50,6 +53,8 @@ class TZRSingletonLogger {
   using Appender = std::shared_ptr<TZRFileAppender>;
 
   TZRSingletonLogger() = default;
+  Appender FollowFile();  // to where its name is now
+  Appender Reopen(const Appender& moved);
   Appender SplitBackupFile();
   void MoveToBackup(const std::filesystem::path& log);
   int LastBackupOf(const TZRFileAppender& log) const;
@@ -59,6 +64,7 @@ class TZRSingletonLogger {
   std::atomic<Appender> appender_;
   std::atomic<std::shared_ptr<const AfterLogMessage>> listener_;
   std::atomic<int> max_files_ = 10;
+  std::atomic<std::time_t> looked_at_ = 0;  // when FollowFile ran last
 
   std::mutex switching_;  // guards what follows, and changes of appender_
   bool active_ = false;

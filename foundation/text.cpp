@@ -11,6 +11,7 @@
 
 #include "foundation/format_settings.h"
 #include "foundation/log.h"
+#include "platform/fold_case.h"
 #include "platform/unicode.h"
 
 namespace station {
@@ -373,7 +374,7 @@ std::string HexCodeListToString(std::string_view codes, char delimiter) {
 }
 
 std::string ZRUpperCase(std::string_view text) {
-  return MapCase(text, [](char32_t c) { return ToUpper(c); });
+  return FoldCase(text);
 }
 std::string ZRLowerCase(std::string_view text) {
   return MapCase(text, [](char32_t c) { return ToLower(c); });

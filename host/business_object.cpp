@@ -3,15 +3,12 @@
 #include <algorithm>
 
 #include "foundation/text.h"
+#include "platform/fold_case.h"
 
 namespace station {
 namespace {
 
 constexpr const char* kElement = "BusinessObject";
-
-bool SameText(const std::string& a, const std::string& b) {
-  return CompareTextInvariant(a, b) == 0;
-}
 
 }  // namespace
 

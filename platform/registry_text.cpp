@@ -1,13 +1,12 @@
 #include "platform/registry_text.h"
 
-#include <unicode/uchar.h>
-
 #include <algorithm>
 #include <charconv>
 #include <cstdio>
 #include <optional>
 #include <stdexcept>
 
+#include "platform/fold_case.h"
 #include "platform/unicode.h"
 
 namespace station {
@@ -218,18 +217,7 @@ std::string ValueId(std::string_view folded_key, std::string_view name) {
 }  // namespace
 
 std::string FoldRegistryName(std::string_view name) {
-  std::string folded(name);
-  bool ascii = true;
-  for (char& character : folded) {
-    ascii &= static_cast<std::uint8_t>(character) < 0x80;
-    if (character >= 'a' && character <= 'z') character -= 'a' - 'A';
-  }
-  if (ascii) return folded;
-  folded.clear();
-  for (std::size_t position = 0; position < name.size();) {
-    AppendCharacter(folded, u_toupper(static_cast<UChar32>(NextCharacter(name, position))));
-  }
-  return folded;
+  return FoldCase(name);
 }
 
 void CheckRegistryName(std::string_view name) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -156,6 +157,46 @@ TEST_F(LogTest, RingOfBackupsGoesOnAfterARestart) {
               TZRSingletonLogger::kMaxFileSize);
     logger.SetFileName(file);
   }
+}
+
+TEST_F(LogTest, TwoProcessesShareALog) {
+  constexpr int kLines = 4000;
+  const std::string filling(10'000, '.');
+  const auto write = [&](const char* writer) {
+    for (int line = 0; line < kLines; ++line) LogMsgFmt("%s %d %s", writer, line, filling);
+  };
+  const pid_t other = fork();
+  if (other == 0) {
+    write("child");
+    _exit(0);
+  }
+  write("parent");
+  waitpid(other, nullptr, 0);
+  int line_count = 0;
+  for (const auto& entry : fs::directory_iterator(folder.Path())) {
+    for (const std::string& message : Messages(entry.path())) {
+      line_count += message.find(filling) != message.npos;
+    }
+  }
+  EXPECT_EQ(line_count, 2 * kLines);
+}
+
+TEST_F(LogTest, GoesOnWhenItsFileIsMovedAway) {
+  LogMsg("One", false);
+  fs::rename(file, folder / "moved.log");
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  LogMsg("Two", false);
+  EXPECT_THAT(Messages(folder / "moved.log"), ElementsAre("One"));
+  EXPECT_THAT(Messages(file), ElementsAre("Two"));
+}
+
+TEST_F(LogTest, ADeviceIsNeverMoved) {
+  const fs::path device = folder / "device.log";
+  fs::create_symlink("/dev/null", device);
+  logger.SetFileName(device);
+  const std::string filling(1 << 20, '.');
+  for (int i = 0; i < 22; ++i) LogMsg(filling);
+  EXPECT_TRUE(fs::is_symlink(device));
 }
 
 TEST_F(LogTest, ReplacesAFileThatCannotBeOpened) {

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace station {
+
+// The text in capitals, character by character and the same in every locale.
+std::string FoldCase(std::string_view text);
+
+// Whether two texts differ in upper and lower case at most.
+bool SameText(std::string_view a, std::string_view b);
+
+}  // namespace station
