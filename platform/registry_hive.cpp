@@ -6,10 +6,13 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <exception>
+#include <set>
 #include <system_error>
 #include <utility>
 
 #include "platform/file_handle.h"
+#include "platform/save_together.h"
 
 namespace station {
 
@@ -27,6 +30,35 @@ std::optional<RegistryValue> Stored(const RegistryText& text, std::string_view k
   const RegistryValue* value = text.Find(key, name);
   return value ? std::optional(*value) : std::nullopt;
 }
+
+// The file that is meant where a link stands in its place.
+std::filesystem::path LinkedFile(std::filesystem::path file) {
+  constexpr int kMostLinks = 40;  // as the system has it
+  std::error_code error;
+  for (int links = 0; links < kMostLinks && std::filesystem::is_symlink(file, error); ++links) {
+    file = file.parent_path() / std::filesystem::read_symlink(file, error);
+  }
+  return file;
+}
+
+// The lock of a hive's writers. It has a file of its own, because the hive's file is replaced under
+// it. Who can open it can keep all writers waiting, so it is for those only who may write the hive.
+FileHandle Lock(const std::filesystem::path& file, mode_t mode_of_new_file) {
+  struct stat hive;
+  const bool exists = stat(file.c_str(), &hive) == 0;
+  const mode_t writers = (exists ? hive.st_mode : mode_of_new_file) & 0222;
+  const mode_t mode = writers | writers << 1;
+  FileHandle lock(open((file.string() + ".lock").c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, mode));
+  if (!lock) return {};
+  // Only its owner and the administrator can do these, and need to.
+  fchmod(lock.Get(), mode);
+  if (exists && fchown(lock.Get(), hive.st_uid, hive.st_gid) != 0 && errno != EPERM) return {};
+  if (flock(lock.Get(), LOCK_EX) != 0) return {};
+  return lock;
+}
+
+// The hives that a SaveTogether on this thread has to write.
+thread_local std::set<RegistryHive*>* saved_together = nullptr;
 
 // An administrator who writes a user's hive must not take it away from him.
 bool KeepAccess(const FileHandle& file, const struct stat& old) {
@@ -76,7 +108,11 @@ void RegistryHive::Set(std::string_view key, std::string_view name, const Regist
     waiting_[ValueId(key, name)] = {std::string(key), std::string(name), value, false, {}};
     ++version_;
   }
-  Flush();
+  if (saved_together) {
+    saved_together->insert(this);
+  } else {
+    Flush();
+  }
 }
 
 void RegistryHive::SetDefault(std::string_view key, std::string_view name,
@@ -155,12 +191,11 @@ RegistryText RegistryHive::WithWaiting() {
 // Writes what waits and the edit on top of what the file holds by now.
 void RegistryHive::Change(const std::function<void(RegistryText&)>& edit) {
   std::lock_guard writer(writing_);
+  const std::filesystem::path file = LinkedFile(file_);
   std::error_code error;
-  std::filesystem::create_directories(file_.parent_path(), error);
-  // The lock has a file of its own, because the hive's file is replaced under it.
-  const std::string lock_name = file_.string() + ".lock";
-  const FileHandle lock(open(lock_name.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0644));
-  if (!lock || flock(lock.Get(), LOCK_EX) != 0) Fail("Cannot lock");
+  std::filesystem::create_directories(file.parent_path(), error);
+  const FileHandle lock = Lock(file, mode_);
+  if (!lock) Fail("Cannot lock");
 
   Content content = ReadFile();
   RegistryText text(content.text);
@@ -205,13 +240,14 @@ RegistryHive::Content RegistryHive::ReadFile() const {
 }
 
 RegistryHive::Stamp RegistryHive::ReplaceFile(const std::string& text) const {
-  const std::string new_name = file_.string() + ".new";
+  const std::filesystem::path file = LinkedFile(file_);
+  const std::string new_name = file.string() + ".new";
   unlink(new_name.c_str());  // What a killed process left.
   struct stat status;
-  const bool exists = stat(file_.c_str(), &status) == 0;
-  const FileHandle file(open(new_name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode_));
-  if (!file || (exists && !KeepAccess(file, status)) || !WriteAll(file, text) ||
-      fdatasync(file.Get()) != 0 || rename(new_name.c_str(), file_.c_str()) != 0) {
+  const bool exists = stat(file.c_str(), &status) == 0;
+  const FileHandle written(open(new_name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode_));
+  if (!written || (exists && !KeepAccess(written, status)) || !WriteAll(written, text) ||
+      fdatasync(written.Get()) != 0 || rename(new_name.c_str(), file.c_str()) != 0) {
     const int reason = errno;
     unlink(new_name.c_str());
     errno = reason;
@@ -223,6 +259,21 @@ RegistryHive::Stamp RegistryHive::ReplaceFile(const std::string& text) const {
 void RegistryHive::Fail(const char* what) const {
   throw std::system_error(errno, std::generic_category(),
                           std::string(what) + " the registry file " + file_.string());
+}
+
+void SaveTogether(const std::function<void()>& work) {
+  if (saved_together) return work();
+  std::set<RegistryHive*> hives;
+  saved_together = &hives;
+  std::exception_ptr failure;
+  try {
+    work();
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  saved_together = nullptr;
+  for (RegistryHive* hive : hives) hive->Flush();
+  if (failure) std::rethrow_exception(failure);
 }
 
 }  // namespace station

@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "platform/registry_store.h"
+#include "platform/save_together.h"
 #include "tests/support/temp_folder.h"
 
 namespace station {
@@ -162,16 +163,39 @@ TEST_F(RegistryHiveTest, SeesWhatAnEditorChanged) {
 }
 
 TEST_F(RegistryHiveTest, IsClosedToOthersAndKeepsItsPermissions) {
-  const auto permissions = [this] {
+  const auto permissions = [this](const char* end = "") {
     struct stat status;
-    return stat(file.c_str(), &status) == 0 ? status.st_mode & 0777 : 0;
+    return stat((file.string() + end).c_str(), &status) == 0 ? status.st_mode & 0777 : 0;
   };
   RegistryHive hive = Hive();
   hive.Set(kKey, "a", Text("1"));
   EXPECT_EQ(permissions(), 0600u);
-  chmod(file.c_str(), 0640);
+  EXPECT_EQ(permissions(".lock"), 0600u);
+  chmod(file.c_str(), 0664);
   hive.Set(kKey, "a", Text("2"));
-  EXPECT_EQ(permissions(), 0640u);
+  EXPECT_EQ(permissions(), 0664u);
+  EXPECT_EQ(permissions(".lock"), 0660u);  // who may not write can't hold writers up
+}
+
+TEST_F(RegistryHiveTest, ALinkStaysALink) {
+  std::filesystem::create_directories(file.parent_path());
+  std::filesystem::create_symlink("../kept elsewhere.reg", file);
+  Hive().Set(kKey, "a", Text("1"));
+  Hive().Set(kKey, "b", Text("2"));
+  EXPECT_TRUE(std::filesystem::is_symlink(file));
+  EXPECT_EQ(RegistryHive(folder / "kept elsewhere.reg", 0600).ValueNames(kKey).size(), 2u);
+}
+
+TEST_F(RegistryHiveTest, SavesManyValuesAtOnce) {
+  RegistryHive hive = Hive();
+  const auto save = [&] {
+    hive.Set(kKey, "a", Text("1"));
+    hive.Set(kKey, "b", Text("2"));
+    EXPECT_FALSE(std::filesystem::exists(file));
+    throw std::runtime_error("stops half-way");
+  };
+  EXPECT_THROW(SaveTogether(save), std::runtime_error);
+  EXPECT_EQ(Stored("a") + Stored("b"), "12");
 }
 
 TEST(RegistryStore, ImportsIntoBothHivesOrNotAtAll) {
