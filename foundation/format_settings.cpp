@@ -7,6 +7,8 @@
 
 #include <algorithm>
 #include <cctype>
+#include <clocale>
+#include <cstdlib>
 #include <memory>
 #include <string_view>
 
@@ -75,6 +77,26 @@ std::string SeparatorOf(std::string_view pattern, const std::string& fallback) {
   return std::string(separator.find('\'') == separator.npos ? separator : fallback);
 }
 
+// What the host program has set for a category, or else the user: "en_GB". English texts with the
+// dates of another country are common.
+std::string LocaleOf(int category, const char* variable) {
+  const auto language_of = [](std::string_view name) {
+    return std::string(name.substr(0, name.find_first_of(".@")));
+  };
+  const auto is_set = [](const std::string& language) {
+    return !language.empty() && language != "C" && language != "POSIX";
+  };
+  const std::string set = language_of(std::setlocale(category, nullptr));
+  if (is_set(set)) return set;
+  for (const char* name : {"LC_ALL", variable, "LANG"}) {
+    const char* const value = std::getenv(name);
+    if (!value || !*value) continue;
+    const std::string language = language_of(value);
+    return is_set(language) ? language : "en_US";
+  }
+  return "en_US";
+}
+
 }  // namespace
 
 FormatSettings FormatSettings::ForLocale(const std::string& name) {
@@ -135,7 +157,13 @@ const FormatSettings& FixedFormatSettings() {
 }
 
 const FormatSettings& UserFormatSettings() {
-  static const FormatSettings settings = FormatSettings::ForLocale(UserLocaleName());
+  static const FormatSettings settings = [] {
+    FormatSettings own = FormatSettings::ForLocale(LocaleOf(LC_TIME, "LC_TIME"));
+    const auto numbers = FormatSettings::ForLocale(LocaleOf(LC_NUMERIC, "LC_NUMERIC"));
+    own.DecimalSeparator = numbers.DecimalSeparator;
+    own.ThousandSeparator = numbers.ThousandSeparator;
+    return own;
+  }();
   return settings;
 }
 

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdlib>
+#include <iostream>
 #include <limits>
 
 namespace station {
@@ -97,6 +99,24 @@ TEST(Dates, FormatsPatterns) {
   EXPECT_EQ(FormatDateTime("c", 1.0, FixedFormatSettings()), "1899/12/31");
   // Where people write "15 h 04", a pattern with a colon still means a colon.
   EXPECT_EQ(FormatDateTime("hh:nn", value, FormatSettings::ForLocale("fr_CA")), "15:04");
+}
+
+// In a process of its own, since the settings are read once.
+TEST(Dates, FollowTheUsersFormatsWhateverTheLanguage) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  unsetenv("LC_ALL");
+  setenv("LANG", "en_US.UTF-8", 1);
+  setenv("LC_TIME", "en_GB.UTF-8", 1);
+  setenv("LC_NUMERIC", "de_DE.UTF-8", 1);
+  EXPECT_EXIT(
+      {
+        const FormatSettings& user = UserFormatSettings();
+        std::cerr << FormatDateTime("ddddd", EncodeDate(1950, 4, 3)) << " " << user.DecimalSeparator
+                  << " " << user.ThousandSeparator;
+        std::_Exit(0);
+      },
+      ::testing::ExitedWithCode(0), "^03/04/1950 , \\.");
+  for (const char* name : {"LANG", "LC_TIME", "LC_NUMERIC"}) unsetenv(name);
 }
 
 TEST(Dates, GivesNoTextForNoDate) {
