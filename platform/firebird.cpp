@@ -1,5 +1,7 @@
 #include "platform/firebird.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -22,10 +24,17 @@ namespace {
 constexpr int kPageSize = 16384;
 constexpr int kCachedPages = 8192;  // 128 MiB for all connections of this process
 
+// Systems clear their temporary folder of files that are some days old, and the engine can't do
+// without these. A folder that somebody has locked is passed over.
+void KeepFromBeingCleared(const char* folder) {
+  const int held =
+      open(folder, O_RDONLY | O_DIRECTORY | O_CLOEXEC);  // as long as the process lives
+  if (held >= 0) flock(held, LOCK_SH);
+}
+
 // The engine keeps its lock files in one folder for all users unless told otherwise, and who comes
 // second then can't open a database.
 void GiveUserAnOwnLockFolder() {
-  if (std::getenv("FIREBIRD_LOCK")) return;
   const std::filesystem::path folder =
       std::filesystem::temp_directory_path() / ("firebird-" + std::to_string(getuid()));
   std::error_code error;
@@ -122,7 +131,8 @@ std::string WithoutValues(std::string message) {
 
 fb::IMaster* FirebirdMaster() {
   static fb::IMaster* master = [] {
-    GiveUserAnOwnLockFolder();
+    if (!std::getenv("FIREBIRD_LOCK")) GiveUserAnOwnLockFolder();
+    KeepFromBeingCleared(std::getenv("FIREBIRD_LOCK"));
     return fb::fb_get_master_interface();
   }();
   return master;
@@ -163,8 +173,18 @@ bool FirebirdError::ConnectionLost() const {
 FirebirdAttachment::FirebirdAttachment(const FirebirdLogin& login)
     : impl_(std::make_unique<Impl>()) {
   FirebirdParameters block = LoginBlock(impl_->status, login);
-  impl_->attachment = Dispatcher()->attachDatabase(&impl_->status, login.database.c_str(),
-                                                   block.size(), block.data());
+  try {
+    impl_->attachment = Dispatcher()->attachDatabase(&impl_->status, login.database.c_str(),
+                                                     block.size(), block.data());
+  } catch (const FirebirdError& error) {
+    constexpr int kAlreadyOpened = 335545107;
+    if (!error.Has(kAlreadyOpened)) throw;
+    throw FirebirdError(
+        std::string(error.what()) +
+            "\nAnother program has the database open. Several need a Firebird server: name the"
+            " database as \"host:path\", with the server's password in ISC_PASSWORD",
+        {kAlreadyOpened}, error.SqlState());
+  }
 }
 
 FirebirdAttachment::FirebirdAttachment(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}

@@ -1,9 +1,14 @@
 #include "platform/firebird.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
+#include <cstdlib>
 #include <thread>
 
 #include "tests/support/database_name.h"
@@ -56,6 +61,31 @@ class FirebirdTest : public testing::Test {
   FirebirdLogin login_;
   std::unique_ptr<FirebirdAttachment> attachment_;
 };
+
+// Whoever clears the temporary folder passes over what is locked.
+TEST_F(FirebirdTest, ItsLockFolderIsHeld) {
+  const int folder = open(std::getenv("FIREBIRD_LOCK"), O_RDONLY | O_DIRECTORY);
+  EXPECT_EQ(flock(folder, LOCK_EX | LOCK_NB), -1);
+  EXPECT_EQ(errno, EWOULDBLOCK);
+  close(folder);
+}
+
+TEST_F(FirebirdTest, ASecondProgramLearnsWhatItTakes) {
+  if (std::getenv("STATION_TEST_SERVER")) GTEST_SKIP() << "A server serves several programs";
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  setenv("HELD_DATABASE", login_.database.c_str(), 0);  // the other process keeps the first one's
+  const auto open_again = [] {
+    try {
+      FirebirdAttachment({.database = std::getenv("HELD_DATABASE")});
+    } catch (const FirebirdError& error) {
+      std::fputs(error.what(), stderr);
+      std::_Exit(1);
+    }
+    std::_Exit(0);
+  };
+  EXPECT_EXIT(open_again(), ::testing::ExitedWithCode(1), "need a Firebird server");
+  unsetenv("HELD_DATABASE");
+}
 
 TEST_F(FirebirdTest, ValuesComeBackAsTheyWentIn) {
   const std::string long_note(200'000, 'x');
