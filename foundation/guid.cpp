@@ -1,18 +1,17 @@
 #include "foundation/guid.h"
 
-#include <boost/algorithm/string/case_conv.hpp>
-#include <boost/algorithm/string/erase.hpp>
-#include <boost/uuid/random_generator.hpp>
-#include <boost/uuid/uuid_io.hpp>
+#include "platform/guid.h"
 
 namespace station {
 
 std::string CreateGUIDStr() {
-  return boost::erase_all_copy(CreateGUIDStrWithDashes(), "-");
+  std::string text = CreateGUIDStrWithDashes();
+  std::erase(text, '-');
+  return text;
 }
 
 std::string CreateGUIDStrWithDashes() {
-  return boost::to_upper_copy(boost::uuids::to_string(boost::uuids::random_generator()()));
+  return Guid::New().Text().substr(1, 36);  // without its braces
 }
 
 }  // namespace station

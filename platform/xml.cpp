@@ -21,13 +21,13 @@ std::string Take(xmlChar* text) {
   return text ? reinterpret_cast<const char*>(text) : "";
 }
 
-// XML has no place for control characters, not even escaped ones.
+// XML has no place for control characters and the two that are none, not even escaped.
 std::string Writable(std::string_view text) {
-  std::string result = Utf16ToUtf8(Utf8ToUtf16(text));
-  std::erase_if(result, [](char c) {
-    return static_cast<unsigned char>(c) < ' ' && c != '\t' && c != '\n' && c != '\r';
+  std::u16string result = Utf8ToUtf16(text);
+  std::erase_if(result, [](char16_t c) {
+    return (c < u' ' && c != u'\t' && c != u'\n' && c != u'\r') || c >= u'\uFFFE';
   });
-  return result;
+  return Utf16ToUtf8(result);
 }
 
 xmlNode* Check(xmlNode* node) {

@@ -27,7 +27,7 @@ TEST(Xml, WritesWhatItCanReadAgain) {
   XMLNode body = document.Root().AddChild("Body");
   const std::string text = "<b>\u00fc & \"x\"</b>\n";
   body.SetText(text + '\x01' + "\xFF");
-  body.SetText(text + '\x01');
+  body.SetText(text + "\x01\uFFFE\uFFFF");
   body.SetAttribute("a", "<\x02\">");
   document.Root().AddChild("Gone").Remove();
   EXPECT_TRUE(document.Text().starts_with(
