@@ -55,6 +55,7 @@ HttpError::Code CodeOf(CURLcode result) {
     case CURLE_COULDNT_CONNECT:
       return HttpError::CannotConnect;
     case CURLE_SEND_ERROR:
+    case CURLE_SEND_FAIL_REWIND:
     case CURLE_RECV_ERROR:
     case CURLE_GOT_NOTHING:
     case CURLE_PARTIAL_FILE:
@@ -83,6 +84,10 @@ std::string_view TrimBlanks(std::string_view text) {
 }
 
 }  // namespace
+
+bool HttpRequest::IsRepeatable() const {
+  return verb != "POST" && verb != "PATCH";
+}
 
 // One exchange, as libcurl's callbacks see it. What they throw waits until libcurl has returned.
 struct HttpClient::Transfer {
@@ -115,10 +120,14 @@ struct HttpClient::Transfer {
     });
   }
 
+  // libcurl sends again by itself when a kept connection ends without an answer.
   static int Seek(void* self, curl_off_t offset, int) {
-    static_cast<Transfer*>(self)->sent = offset;
+    auto& transfer = *static_cast<Transfer*>(self);
+    if (transfer.IsSent() && !transfer.request.IsRepeatable()) return CURL_SEEKFUNC_FAIL;
+    transfer.sent = offset;
     return CURL_SEEKFUNC_OK;
   }
+  bool IsSent() const { return sent == request.body_size; }
 
   static std::size_t Write(char* data, std::size_t, std::size_t size, void* self) {
     auto& transfer = *static_cast<Transfer*>(self);
@@ -210,7 +219,8 @@ HttpResponse HttpClient::Exchange(const HttpRequest& request, const BodyWriter& 
   curl_slist* lines = curl_slist_append(nullptr, "Expect:");
   if (!request.headers.contains("Content-Type")) lines = curl_slist_append(lines, "Content-Type:");
   for (const auto& [name, value] : request.headers) {
-    lines = curl_slist_append(lines, (name + ": " + value).c_str());
+    // libcurl takes "name:" for a header that is not to be sent.
+    lines = curl_slist_append(lines, (value.empty() ? name + ";" : name + ": " + value).c_str());
   }
   const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers(lines,
                                                                             curl_slist_free_all);
@@ -236,7 +246,10 @@ HttpResponse HttpClient::Exchange(const HttpRequest& request, const BodyWriter& 
   transfer.download.End();
   if (transfer.thrown) std::rethrow_exception(transfer.thrown);
   if (result != CURLE_OK) {
-    throw HttpError(CodeOf(result), *details ? details : curl_easy_strerror(result));
+    curl_off_t begun = 0;
+    curl_easy_getinfo(curl, CURLINFO_PRETRANSFER_TIME_T, &begun);
+    throw HttpError(CodeOf(result), *details ? details : curl_easy_strerror(result),
+                    begun > 0 && transfer.IsSent());
   }
   long status = 0;
   curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);

@@ -28,16 +28,22 @@ class HttpError : public std::runtime_error {
     Other = 12152,
   };
 
-  HttpError(Code code, const std::string& message) : std::runtime_error(message), code_(code) {}
+  HttpError(Code code, const std::string& message, bool may_have_arrived)
+      : std::runtime_error(message), code_(code), may_have_arrived_(may_have_arrived) {}
   Code code() const { return code_; }
+  // Whether the server may have the whole request, and have done what it asks for.
+  bool MayHaveArrived() const { return may_have_arrived_; }
 
  private:
   Code code_;
+  bool may_have_arrived_;
 };
 
 struct HttpRequest {
   std::string url;
   std::string verb = "GET";
+  // Whether it does no harm when the server gets the request twice.
+  bool IsRepeatable() const;
   std::map<std::string, std::string> headers;
   std::uint64_t body_size = 0;
   // Fills the buffer with the body's bytes from `offset` on.

@@ -1,6 +1,7 @@
 #include "platform/stream_socket.h"
 
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -47,6 +48,24 @@ FileHandle MakeSocket(int family) {
 void SetNoDelay(const FileHandle& socket) {
   const int on = 1;
   setsockopt(socket.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
+
+// Gives the error, or 0.
+int ConnectWithin(std::chrono::milliseconds limit, const FileHandle& socket,
+                  const addrinfo& target) {
+  const int flags = fcntl(socket.Get(), F_GETFL);
+  fcntl(socket.Get(), F_SETFL, flags | O_NONBLOCK);
+  int error = connect(socket.Get(), target.ai_addr, target.ai_addrlen) == 0 ? 0 : errno;
+  if (error == EINPROGRESS) {
+    pollfd connecting{socket.Get(), POLLOUT, 0};
+    const int ready =
+        Uninterrupted([&] { return poll(&connecting, 1, static_cast<int>(limit.count())); });
+    socklen_t size = sizeof error;
+    getsockopt(socket.Get(), SOL_SOCKET, SO_ERROR, &error, &size);
+    if (ready == 0) error = ETIMEDOUT;
+  }
+  fcntl(socket.Get(), F_SETFL, flags);
+  return error;
 }
 
 // Names live apart from the file system and go with their socket.
@@ -114,7 +133,8 @@ void Receive(int socket, std::span<std::byte> bytes, const StreamSocket::Patienc
 
 }  // namespace
 
-StreamSocket StreamSocket::Connect(const std::string& host, int port, bool no_delay) {
+StreamSocket StreamSocket::Connect(const std::string& host, int port, bool no_delay,
+                                   std::chrono::milliseconds limit) {
   addrinfo hints{};
   hints.ai_socktype = SOCK_STREAM;
   addrinfo* found = nullptr;
@@ -127,12 +147,10 @@ StreamSocket StreamSocket::Connect(const std::string& host, int port, bool no_de
   int error = 0;
   for (const addrinfo* address = found; address; address = address->ai_next) {
     FileHandle socket = MakeSocket(address->ai_family);
-    if (Uninterrupted(
-            [&] { return connect(socket.Get(), address->ai_addr, address->ai_addrlen); }) == 0) {
-      if (no_delay) SetNoDelay(socket);
-      return StreamSocket(std::move(socket));
-    }
-    error = errno;
+    error = ConnectWithin(limit, socket, *address);
+    if (error) continue;
+    if (no_delay) SetNoDelay(socket);
+    return StreamSocket(std::move(socket));
   }
   ThrowError(target, error);
 }

@@ -27,8 +27,10 @@ class StreamSocket {
   StreamSocket() = default;
   explicit StreamSocket(FileHandle socket) : socket_(std::move(socket)) {}
 
-  // By TCP, sending small messages at once where `no_delay` is set.
-  static StreamSocket Connect(const std::string& host, int port, bool no_delay);
+  // By TCP, sending small messages at once where `no_delay` is set. A computer that doesn't answer
+  // within `limit` is off: std::errc::timed_out.
+  static StreamSocket Connect(const std::string& host, int port, bool no_delay,
+                              std::chrono::milliseconds limit = std::chrono::seconds(10));
   // To a program on this computer that listens under `name` and runs as the same user. Not open
   // when there is none.
   static StreamSocket ConnectLocal(std::string_view name);

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <boost/algorithm/string/predicate.hpp>
 #include <optional>
 #include <thread>
 
@@ -11,6 +10,7 @@
 #include "foundation/log.h"
 #include "host/channels/tcp_server.h"
 #include "host/exceptions.h"
+#include "platform/fold_case.h"
 #include "platform/rpc/exceptions.h"
 
 namespace station {
@@ -46,7 +46,7 @@ HttpResponse TZRWinInetHTTPChannel::Dispatch(const HttpRequest& request,
   terminated_ = false;
   const auto content_type = request.headers.find("Content-Type");
   const bool adds_parts = OnSendMIMEPart && content_type != request.headers.end() &&
-                          boost::icontains(content_type->second, "multipart/");
+                          FoldCase(content_type->second).starts_with("MULTIPART/");
   HttpResponse response;
   if (adds_parts) {
     HttpRequest whole = request;
@@ -107,6 +107,11 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
     } catch (const HttpError& failure) {
       LogMsgFmt("WinHttpDispatch - Exception %s, LastError %d", failure.what(), failure.code());
       if (failure.code() == HttpError::InvalidUrl) throw EZRWinHttpException("Invalid URL format");
+      if (failure.MayHaveArrived() && !request.IsRepeatable()) {
+        throw EZRWinHttpException(
+            fmt::format("The server has not answered and may have done what it was asked for: {}",
+                        failure.what()));
+      }
       if (upload) upload->ResetTransfer();
       if (++attempts <= MaxAutoRetries) continue;
       if (!OnDisconnect) {
@@ -122,6 +127,12 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
     attempts = 0;
     std::this_thread::sleep_for(std::chrono::milliseconds(2500));
   }
+}
+
+// Only a request that never arrived, or that the server itself wants again.
+bool TZRWinInetHTTPChannel::Retry(const std::exception& failure, bool from_server) {
+  const bool has_arrived = !dynamic_cast<const EZRWinHttpChannelFailureException*>(&failure);
+  return (from_server || !has_arrived) && retries_.Take(failure, from_server);
 }
 
 void TZRWinInetHTTPChannel::TestConnection() {

@@ -23,8 +23,9 @@ class TZRWinInetHTTPChannel : public TransportChannel {
   // Large transfers in the background give way to others with the same host.
   TZRNetworkTransferPriority Priority = TZRNetworkTransferPriority::ZRTransferPriorityForeground;
 
-  // How often an exchange is repeated when the connection fails. After that, OnDisconnect decides
-  // whether to go on; once it says no, nobody in this process reaches any server by HTTP any more.
+  // How often an exchange is repeated when the connection fails, unless the server may have done
+  // what a repetition would do again. After that, OnDisconnect decides whether to go on; once it
+  // says no, nobody in this process reaches any server by HTTP any more.
   int MaxAutoRetries = 10;
   std::function<void(bool& retry)> OnDisconnect;
 
@@ -51,9 +52,7 @@ class TZRWinInetHTTPChannel : public TransportChannel {
 
  protected:
   void IntDispatch(std::span<const std::byte> request, LocalBuffer& response) override;
-  bool Retry(const std::exception& failure, bool from_server) override {
-    return retries_.Take(failure, from_server);
-  }
+  bool Retry(const std::exception& failure, bool from_server) override;
   void AfterDispatch() override { retries_.Renew(); }
 
  private:

@@ -16,20 +16,19 @@ void TZRIndyTCPChannel::TestConnection() {
 
 void TZRIndyTCPChannel::IntDispatch(std::span<const std::byte> request, LocalBuffer& response) {
   terminated_ = false;
-  const std::size_t start = response.size();
+  // The server ends connections that were idle.
+  if (socket_ && socket_.IsPeerGone()) Disconnect();
   for (int attempts = 0;;) {
-    const bool was_connected = static_cast<bool>(socket_);
+    bool sent = false;
     try {
-      Exchange(request, response);
+      Exchange(request, response, sent);
       break;
-    } catch (const ConnectionClosed& failure) {
-      Disconnect();
-      // The server ends connections that were idle; a new one serves as well.
-      if (!was_connected && ++attempts > MaxAutoRetries) throw;
     } catch (const std::system_error& failure) {
       LogMsgFmt("TZRCustomIndyTCPChannel.IntDispatch - Exception %s, LNumAttempts %d",
                 failure.what(), attempts);
       Disconnect();
+      // What was sent may have been done, and an order must not be there twice.
+      if (sent || failure.code() == std::errc::timed_out) throw;
       if (OnServerStart) OnServerStart(false);
       if (++attempts > MaxAutoRetries) throw;
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -37,12 +36,12 @@ void TZRIndyTCPChannel::IntDispatch(std::span<const std::byte> request, LocalBuf
       Disconnect();
       throw;
     }
-    response.Truncate(start);
   }
   if (!KeepAlive) Disconnect();
 }
 
-void TZRIndyTCPChannel::Exchange(std::span<const std::byte> request, LocalBuffer& response) {
+void TZRIndyTCPChannel::Exchange(std::span<const std::byte> request, LocalBuffer& response,
+                                 bool& sent) {
   using Clock = std::chrono::steady_clock;
   const auto milliseconds_since = [](Clock::time_point start) {
     return static_cast<std::uint32_t>(
@@ -53,6 +52,7 @@ void TZRIndyTCPChannel::Exchange(std::span<const std::byte> request, LocalBuffer
   const std::size_t start = response.size();
   const auto sending = Clock::now();
   socket_.WriteMessage(request, PacedLink::Begin(link, TransferDirection::Upload, Priority));
+  sent = true;
   const auto receiving = Clock::now();
   socket_.ReadMessage(response, {Timeout, [this] { CheckTermination(); }},
                       PacedLink::Begin(link, TransferDirection::Download, Priority));

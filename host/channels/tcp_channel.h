@@ -25,7 +25,8 @@ class TZRIndyTCPChannel : public TransportChannel {
   std::chrono::milliseconds Timeout{500};
   bool TerminateIfClientAborts = false;
 
-  // A call is tried again when the connection fails. Before that, the server may be started.
+  // A call is tried again when it can't have reached the server. Before that, the server may be
+  // started.
   int MaxAutoRetries = 5;
   std::function<void(bool first_launch)> OnServerStart;
 
@@ -39,7 +40,8 @@ class TZRIndyTCPChannel : public TransportChannel {
   void IntDispatch(std::span<const std::byte> request, LocalBuffer& response) override;
 
  private:
-  void Exchange(std::span<const std::byte> request, LocalBuffer& response);
+  // Sets `sent` as soon as the server may have the whole request.
+  void Exchange(std::span<const std::byte> request, LocalBuffer& response, bool& sent);
   void CheckTermination() const;
 
   const std::string host_;

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <zlib.h>
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -28,6 +29,9 @@ constexpr std::string_view kAnswer = "Response";
 
 // What zlib can shrink a text to, at most. A larger promise is a trick to exhaust the memory.
 constexpr std::size_t kBestPacking = 1032;
+
+// The names of a service and its operation take less.
+constexpr std::size_t kNames = 4096;
 
 // Starts a message; its values follow.
 ValueWriter Begin(Kind kind, const Guid& client, std::string_view service,
@@ -58,31 +62,35 @@ void Pack(LocalBuffer& message, std::size_t start) {
   message.data()[start + offsetof(Header, packed)] = std::byte{1};
 }
 
-void Unpack(std::span<const std::byte> packed, LocalBuffer& body) {
+// Unpacks the first `most` bytes, or all where there are fewer.
+void Unpack(std::span<const std::byte> packed, std::size_t most, LocalBuffer& body) {
   std::uint32_t plain_size = 0;
   if (packed.size() >= sizeof plain_size) {
     std::memcpy(&plain_size, packed.data(), sizeof plain_size);
     packed = packed.subspan(sizeof plain_size);
   }
   if (plain_size / kBestPacking <= packed.size()) {
-    uLong size = plain_size;
-    auto* out = reinterpret_cast<Bytef*>(body.Extend(plain_size));
+    const uLong wanted = std::min<std::size_t>(plain_size, most);
+    uLong size = wanted;
+    auto* out = reinterpret_cast<Bytef*>(body.Extend(wanted));
     const auto* in = reinterpret_cast<const Bytef*>(packed.data());
-    if (uncompress(out, &size, in, packed.size()) == Z_OK && size == plain_size) return;
+    const int end = wanted < plain_size ? Z_BUF_ERROR : Z_OK;
+    if (uncompress(out, &size, in, packed.size()) == end && size == wanted) return;
   }
   throw EROException("The message cannot be unpacked");
 }
 
-// Reads the header and gives the body, which lies in `unpacked` when it came packed.
-std::span<const std::byte> Open(std::span<const std::byte> message, Header& header,
-                                LocalBuffer& unpacked) {
+// Reads the header and gives the body, which lies in `unpacked` when it came packed, and then ends
+// after `most` bytes.
+std::span<const std::byte> OpenMessage(std::span<const std::byte> message, Header& header,
+                                       LocalBuffer& unpacked, std::size_t most = SIZE_MAX) {
   if (message.size() >= sizeof header) std::memcpy(&header, message.data(), sizeof header);
   if (message.size() < sizeof header || !header.IsValid()) {
     throw EROException("This is no binary message");
   }
   message = message.subspan(sizeof header);
   if (!header.packed) return message;
-  Unpack(message, unpacked);
+  Unpack(message, most, unpacked);
   return {unpacked.data(), unpacked.size()};
 }
 
@@ -108,7 +116,7 @@ void BinMessage::ReadResponse(const Operation& operation, std::span<void* const>
                               std::span<const std::byte> response) {
   Header header;
   LocalBuffer unpacked;
-  ValueReader reader(Open(response, header, unpacked));
+  ValueReader reader(OpenMessage(response, header, unpacked));
   reader.ReadName();
   const std::string answered = reader.ReadName();
   if (header.kind == Kind::Fault) {
@@ -121,9 +129,15 @@ void BinMessage::ReadResponse(const Operation& operation, std::span<void* const>
   for (std::size_t i = 0; i < out.size(); ++i) ReadParameter(reader, operation.out[i], out[i]);
 }
 
-BinRequest::BinRequest(std::span<const std::byte> message) : body_({}) {
+BinRequest::BinRequest(std::span<const std::byte> message) : message_(message), body_({}) {
+  Open(kNames);
+}
+
+void BinRequest::Open(std::size_t most) {
   Header header;
-  body_ = ValueReader(Open(message, header, unpacked_));
+  unpacked_.Truncate(0);
+  body_ = ValueReader(OpenMessage(message_, header, unpacked_, most));
+  is_whole_ = unpacked_.size() < most;
   if (header.kind != Kind::Request) throw EROException("This is no request");
   client = header.client;
   service = body_.ReadName();
@@ -131,6 +145,7 @@ BinRequest::BinRequest(std::span<const std::byte> message) : body_({}) {
 }
 
 void BinRequest::ReadParameters(const Operation& operation, CallValues& values) {
+  if (!is_whole_) Open(SIZE_MAX);
   for (const Member& parameter : operation.in) {
     ReadParameter(body_, parameter, parameter.In(&values));
   }

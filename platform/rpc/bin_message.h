@@ -30,7 +30,8 @@ class BinMessage : public Message {
                     std::span<const std::byte> response) override;
 };
 
-// A request as the server sees it.
+// A request as the server sees it. A packed one is unpacked as a whole only when its parameters are
+// read: until the caller is known, a small message must not take much memory.
 class BinRequest {
  public:
   // Throws EROException for what is no request. The message must outlive it.
@@ -43,8 +44,12 @@ class BinRequest {
   void ReadParameters(const Operation& operation, CallValues& values);
 
  private:
+  void Open(std::size_t most);
+
+  const std::span<const std::byte> message_;
   LocalBuffer unpacked_;
   ValueReader body_;
+  bool is_whole_ = false;
 };
 
 // What the server answers. There may have been no request worth the name.

@@ -28,7 +28,7 @@ struct Page {
 Page Get(TZRWinInetHTTPChannel& channel, const std::string& url, bool abort_on_error = false) {
   Page page;
   page.response = channel.Dispatch(
-      {.url = url, .headers = {{"X-Test", "1"}}},
+      {.url = url, .headers = {{"X-Test", "1"}, {"X-Empty", ""}}},
       [&](std::uint64_t offset, std::span<const std::byte> bytes) {
         page.body.resize(offset);
         page.body.append(reinterpret_cast<const char*>(bytes.data()), bytes.size());
@@ -100,6 +100,7 @@ TEST_F(HttpServiceTest, OutsideServicesAreOnTheConfiguredServer) {
 TEST(HttpChannel, TheStatusTellsFailuresFromAnswers) {
   const HttpServer server([](const HttpServer::Request& request) {
     EXPECT_EQ(request.headers.at("X-Test"), "1");
+    EXPECT_EQ(request.headers.at("X-Empty"), "");
     return HttpServer::Answer(request.path.substr(1) + " Some text", "body",
                               "X-Reply: value of it\r\n");
   });
@@ -134,6 +135,21 @@ TEST(HttpChannel, BrokenConnectionsAreTriedAgain) {
               ThrowsMessage<EZRWinHttpChannelFailureException>(
                   "Could not connect to Brandolwick: Error Message: WinHttpSendData Failure 12030 "
                   "- 1 Retries Exhausted"));
+}
+
+TEST(HttpChannel, WhatMayHaveBeenDoneIsNotAskedForAgain) {
+  int orders = 0;
+  const HttpServer server([&](const HttpServer::Request&) {
+    ++orders;
+    return std::string();
+  });
+  const auto channel = std::make_shared<TZRWinInetHTTPChannel>(server.Url());
+  EXPECT_THAT(
+      [&] {
+        CoLogin({std::make_shared<BinMessage>(), channel}).KeepAlive("");
+      },
+      ThrowsMessage<EZRWinHttpException>(HasSubstr("may have done")));
+  EXPECT_EQ(orders, 1);
 }
 
 TEST(HttpChannel, WhatCannotBeAskedFor) {

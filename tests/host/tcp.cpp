@@ -88,6 +88,42 @@ TEST_F(TCPTest, KeptConnectionsAreMadeAnewWhenTheServerEndsThem) {
   EXPECT_EQ(starts, 4);
 }
 
+// A server that takes requests and ends before it answers.
+TEST(TCPChannel, WhatMayHaveBeenDoneIsNotAskedForAgain) {
+  SocketListener listener = SocketListener::OnTCP(0, false);
+  std::atomic<int> requests = 0;
+  std::jthread server([&] {
+    while (StreamSocket socket = listener.Accept()) {
+      LocalBuffer request;
+      socket.ReadMessage(request);
+      ++requests;
+    }
+  });
+  CoLogin login({std::make_shared<BinMessage>(),
+                 std::make_shared<TZRIndyTCPChannel>("127.0.0.1", listener.Port())});
+  EXPECT_THROW(login.KeepAlive(""), std::runtime_error);
+  EXPECT_EQ(requests, 1);
+  listener.Shutdown();
+}
+
+// The parameters can't be unpacked, which nobody finds out who has no session.
+TEST_F(TCPTest, StrangersCannotHaveMuchUnpacked) {
+  BinMessage message;
+  message.UseCompression = true;
+  message.InterfaceName = "PriorityService";
+  std::string name;
+  for (int i = 0; i < 20'000; ++i) name += std::to_string(i * 7919 % 10'007);
+  LocalBuffer request;
+  const void* const parameters[] = {&name};
+  message.WriteRequest(*FindServiceType("PriorityService")->Find("GetPriorityValue"), parameters,
+                       request);
+  request.Truncate(request.size() - 10'000);
+  TCPTransport transport;
+  LocalBuffer answer;
+  EXPECT_FALSE(DispatchMessage(transport, {request.data(), request.size()}, answer));
+  EXPECT_THROW(message.ReadResponse({}, {}, {answer.data(), answer.size()}), EZRSessionNotFound);
+}
+
 TEST_F(TCPTest, AWaitingCallCanBeEndedAndTheServiceNoticesThat) {
   const TZRIndyTCPServer server({.Port = 0});
   auto channel = std::make_shared<TZRIndyTCPChannel>("127.0.0.1", server.Port());

@@ -1,7 +1,13 @@
 #include "platform/stream_socket.h"
 
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
 #include <string>
+#include <system_error>
 #include <thread>
+#include <vector>
 
 #include "gtest/gtest.h"
 
@@ -37,6 +43,30 @@ TEST(StreamSocket, CarriesMessagesOfAnySize) {
     EXPECT_EQ(Read(socket), message);
   }
   socket = {};
+}
+
+// A listener whose queue is full answers as little as a computer that is off.
+TEST(StreamSocket, DoesNotWaitForeverForAComputerThatIsOff) {
+  const int listener = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+  ASSERT_EQ(listen(listener, 0), 0);
+  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+  std::vector<StreamSocket> waiting;
+  const auto connect = [&] {
+    waiting.push_back(StreamSocket::Connect("127.0.0.1", ntohs(address.sin_port), false,
+                                            std::chrono::milliseconds(50)));
+  };
+  try {
+    for (int i = 0; i < 10; ++i) connect();
+    FAIL();
+  } catch (const std::system_error& error) {
+    EXPECT_EQ(error.code(), std::errc::timed_out);
+  }
+  close(listener);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <string>
@@ -82,8 +83,8 @@ class HttpServer {
     request.path = text.substr(path, text.find(' ', path) - path);
     for (std::size_t next; (next = text.find("\r\n", line + 2)) != line + 2; line = next) {
       const std::size_t colon = text.find(':', line);
-      request.headers[text.substr(line + 2, colon - line - 2)] =
-          text.substr(colon + 2, next - colon - 2);
+      const std::size_t value = std::min(colon + 2, next);
+      request.headers[text.substr(line + 2, colon - line - 2)] = text.substr(value, next - value);
     }
     const std::size_t body = line + 4;
     const std::size_t size = request.headers.contains("Content-Length")
