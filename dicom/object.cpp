@@ -4,9 +4,9 @@
 
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
-#include "data/dicomtypes/utc_offset.h"
 #include "dicom/factory.h"
 #include "dicom/video.h"
+#include "foundation/utc_offset.h"
 
 namespace station {
 namespace {

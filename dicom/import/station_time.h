@@ -1,8 +1,8 @@
 #pragma once
 
 #include "data/dicomtypes/dicom_dates.h"
-#include "data/dicomtypes/utc_offset.h"
 #include "dicom/attribute.h"
+#include "foundation/utc_offset.h"
 
 namespace station {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/log.h"
+#include "foundation/utc_offset.h"
 #include "host/db/db_connection_impl.h"
 #include "host/db/db_statement.h"
 
@@ -89,9 +90,7 @@ void DbConnection::Impl::FollowClock() {
   constexpr std::time_t kQuarterHour = 900;  // clocks change at such times only
   if (now / kQuarterHour == clock_checked / kQuarterHour) return;
   clock_checked = now;
-  std::tm local{};
-  localtime_r(&now, &local);
-  const long offset = local.tm_gmtoff / 60;
+  const int offset = GetLocalUTCOffset();
   if (offset == utc_offset) return;
   FirebirdTransaction transaction(Attachment(), {.read_only = true});
   transaction.Execute("EXECUTE BLOCK AS BEGIN RDB$SET_CONTEXT('USER_SESSION', 'UTC_OFFSET', '" +

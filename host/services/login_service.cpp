@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <array>
-#include <ctime>
 #include <memory>
 #include <string>
 
@@ -11,6 +10,7 @@
 #include "contract/zraccessmanagement.h"
 #include "foundation/dates.h"
 #include "foundation/log.h"
+#include "foundation/utc_offset.h"
 #include "host/db/queries.h"
 #include "host/password_form.h"
 #include "host/server_connection.h"
@@ -33,13 +33,6 @@ std::string IPAddressOfThisComputer() {
   inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in*>(addresses->ai_addr)->sin_addr,
             text.data(), text.size());
   return text.data();
-}
-
-int MinutesEastOfUTC() {
-  const std::time_t now = std::time(nullptr);
-  std::tm local{};
-  localtime_r(&now, &local);
-  return static_cast<int>(local.tm_gmtoff / 60);
 }
 
 // Opens, keeps alive and closes the sessions of users. What a session is and who may have one is up
@@ -84,7 +77,7 @@ class TLogin : public TZRRemoteADODataModule, public ILogin {
       LogMsgFmt("TLogin.Login - LoginProc.ExecProc Failed Reason=%s", reason);
       const TZRServerConnectionImpl connection = ServerConnection();
       CoLogUserAccessService(connection)
-          .AddActivityAudit(user_id, UserName, "LOGIN FAILURE", Now(), reason, MinutesEastOfUTC(),
+          .AddActivityAudit(user_id, UserName, "LOGIN FAILURE", Now(), reason, GetLocalUTCOffset(),
                             ip_address);
     }
     LogMsgFmt("TLogin.Login - End - UserName %s, ClientMachineName %s, %s", UserName,

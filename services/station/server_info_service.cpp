@@ -9,10 +9,10 @@
 #include <system_error>
 
 #include "contract/server_info_service.h"
-#include "data/dicomtypes/utc_offset.h"
 #include "foundation/dates.h"
 #include "foundation/singleton_logger.h"
 #include "foundation/text.h"
+#include "foundation/utc_offset.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "platform/version.h"

@@ -4,8 +4,8 @@
 
 #include "contract/worklist.h"
 #include "contract/zraccessmanagement.h"
-#include "data/dicomtypes/utc_offset.h"
 #include "foundation/dates.h"
+#include "foundation/utc_offset.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "data/dicomtypes/dicom_dates.h"
-#include "data/dicomtypes/utc_offset.h"
 #include "data/storage/dicom_file_system.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
@@ -13,6 +12,7 @@
 #include "foundation/files.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "foundation/utc_offset.h"
 
 namespace station {
 namespace {

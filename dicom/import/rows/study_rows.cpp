@@ -3,12 +3,12 @@
 #include "data/access/priority_model.h"
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
-#include "data/dicomtypes/utc_offset.h"
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/object_import.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
+#include "foundation/utc_offset.h"
 
 namespace station {
 namespace {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "data/dicomtypes/age_span.h"
-#include "data/dicomtypes/utc_offset.h"
+#include "foundation/utc_offset.h"
 
 namespace station {
 namespace {

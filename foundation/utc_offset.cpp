@@ -1,4 +1,4 @@
-#include "data/dicomtypes/utc_offset.h"
+#include "foundation/utc_offset.h"
 
 #include <ctime>
 

@@ -1,4 +1,4 @@
-#include "data/dicomtypes/utc_offset.h"
+#include "foundation/utc_offset.h"
 
 #include <gtest/gtest.h>
 #include <stdlib.h>
