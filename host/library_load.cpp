@@ -3,6 +3,7 @@
 #include "foundation/singleton_logger.h"
 #include "foundation/thread.h"
 #include "host/event_log.h"
+#include "host/forked_process.h"
 
 namespace station {
 namespace {
@@ -12,7 +13,9 @@ struct Logs {
     InitializeLogging();
     SetSystemLog(LogDBError);
   }
-  ~Logs() { FinalizeLogging(); }
+  ~Logs() {
+    if (!IsForkedFromStation()) FinalizeLogging();
+  }
 } logs;
 
 }  // namespace

@@ -1,6 +1,10 @@
 #include "host/startup.h"
 
+#include <fmt/format.h>
+#include <pthread.h>
+
 #include <algorithm>
+#include <atomic>
 #include <exception>
 #include <mutex>
 #include <ranges>
@@ -8,7 +12,9 @@
 #include <vector>
 
 #include "foundation/log.h"
+#include "foundation/singleton_logger.h"
 #include "host/event_log.h"
+#include "host/forked_process.h"
 
 namespace station {
 namespace {
@@ -27,6 +33,11 @@ std::vector<Definition> StepsInOrder(bool disc_writing) {
   std::ranges::sort(steps, {}, [](const auto& step) { return std::tuple(step.phase, step.name); });
   return steps;
 }
+
+std::atomic<bool> has_been_up = false;
+std::atomic<bool> is_forked = false;
+[[maybe_unused]] const int fork_watch =
+    pthread_atfork(nullptr, nullptr, [] { is_forked = has_been_up.load(); });
 
 // The steps that are up, in their order.
 struct Station {
@@ -63,6 +74,7 @@ void InitializeHandler(const StationOptions& options) {
   Station& station = TheStation();
   const std::lock_guard lock(station.lifecycle);
   if (!station.steps.empty()) return;
+  has_been_up = true;
   LogMsg("InitializeHandler - Start");
   for (const auto& step : StepsInOrder(options.disc_writing)) {
     LogMsgFmt("ZRStartup.Viewer - %s - Start", step.name);
@@ -70,7 +82,9 @@ void InitializeHandler(const StationOptions& options) {
     try {
       if (step.initialize) step.initialize(options);
     } catch (const std::exception& error) {
-      LogDBError(error.what());
+      const std::string log = TZRSingletonLogger::GetInstance().FileName().native();
+      LogDBError(fmt::format("The station did not start: {}{}", error.what(),
+                             log.empty() ? log : "\nIts log is " + log));
       TakeDown(station.steps);
       throw;
     }
@@ -95,6 +109,10 @@ void TerminateHandler() noexcept {
   LogMsg("TerminateHandler - Start");
   TakeDown(station.steps);
   LogMsg("TerminateHandler - End");
+}
+
+bool IsForkedFromStation() {
+  return is_forked;
 }
 
 }  // namespace station

@@ -281,8 +281,7 @@ class WindowSearch {
   double tail_factor = 1;
 };
 
-// Projection images: the tails cut off, with more room on the side of the mean, even beyond the
-// values that occur.
+// Projection images: the tails cut off, with more room on the side of the mean.
 std::optional<Bounds> FindProjectionBounds(const Feature& F, int mean) {
   constexpr double kLimit = 0.02;
   const int mn = F.min, mx = F.max;
@@ -300,7 +299,7 @@ std::optional<Bounds> FindProjectionBounds(const Feature& F, int mean) {
   } else {
     high = mx;
   }
-  return Bounds{low, high};
+  return Bounds{low, std::min(high, mx)};
 }
 
 }  // namespace

@@ -51,7 +51,8 @@ VEXDRA_API void LocalFree(void *Block);
 
 /* Has the station answer the binary message in the block aRequest, which stays the caller's. The
  * answer is a new block, which becomes the caller's; a failure is answered by a fault message. Null
- * only when memory is short. */
+ * when memory is short, and in a process that was forked off the station's, where no function
+ * works. */
 VEXDRA_API void *DLLProcessMessage(void *aRequest);
 
 /* Messages in streams, for callers that copy. */
@@ -82,7 +83,8 @@ VEXDRA_API void DLLLogMessage(const char16_t *LogMessage);
 VEXDRA_API void DLLSetAuthenticateClient(bool AAuthenticateClient);
 
 /* Decrypts a text of the station's settings. Returns 0, or the characters that the buffer must have
- * at least, the end included, when OutputBufferLength are too few. */
+ * at least, the end included, when OutputBufferLength are too few. A damaged text gives the empty
+ * one. */
 VEXDRA_API int32_t DLLDecryptString(const char16_t *EncodedString, char16_t *OutputBuffer,
                                     int32_t OutputBufferLength);
 

@@ -6,28 +6,34 @@
 #include <cstring>
 #include <new>
 
+#include "platform/handed_out.h"
+
 namespace station {
 namespace {
 
 // Stands before every block, and keeps it aligned for any type.
 struct alignas(std::max_align_t) BlockHeader {
   std::size_t size;
-  std::uint64_t mark;
 };
-
-constexpr std::uint64_t kAllocated = 0x6b636f6c42616353;
 
 BlockHeader* HeaderOf(const void* block) {
   return static_cast<BlockHeader*>(const_cast<void*>(block)) - 1;
 }
 
+HandedOut& Blocks() {
+  static HandedOut& blocks = *new HandedOut;  // front ends free blocks until the very end
+  return blocks;
+}
+
 // Gives `block`, which may be null, a new size.
 void* Reallocate(void* block, std::size_t size) {
   if (size > SIZE_MAX - sizeof(BlockHeader)) return nullptr;
+  // First, as another thread may get the same address next.
+  if (block) Blocks().Remove(block);
   void* memory = std::realloc(block ? HeaderOf(block) : nullptr, sizeof(BlockHeader) + size);
-  if (!memory) return nullptr;
-  auto* header = new (memory) BlockHeader{size, kAllocated};
-  return header + 1;
+  if (memory) block = new (memory) BlockHeader{size} + 1;
+  if (block) Blocks().Add(block);
+  return memory ? block : nullptr;
 }
 
 }  // namespace
@@ -36,14 +42,13 @@ void* AllocateLocal(std::size_t size) {
   return Reallocate(nullptr, size);
 }
 
+// Front ends free twice, or what is another's: that must not bring the station down.
 void FreeLocal(void* block) {
-  if (!block) return;
-  HeaderOf(block)->mark = 0;
-  std::free(HeaderOf(block));
+  if (block && Blocks().Remove(block)) std::free(HeaderOf(block));
 }
 
 std::size_t LocalBlockSize(const void* block) {
-  return block && HeaderOf(block)->mark == kAllocated ? HeaderOf(block)->size : 0;
+  return block && Blocks().Has(block) ? HeaderOf(block)->size : 0;
 }
 
 void LocalBuffer::Append(std::span<const std::byte> bytes) {

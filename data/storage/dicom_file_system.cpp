@@ -40,9 +40,8 @@ void DeleteOldTempFiles(std::stop_token stop) {
       continue;
     }
     const bool deleted = std::filesystem::remove(entry.path(), error);
-    LogMsgFmt(deleted ? "TZRDICOMFileSystem.FoundTempFile - Deleted File %s"
-                      : "TZRDICOMFileSystem.FoundTempFile - Failed to delete file %s",
-              entry.path().native());
+    LogMsgFmt("TZRDICOMFileSystem.FoundTempFile - %s %s",
+              deleted ? "Deleted File" : "Failed to delete file", entry.path().native());
   }
 }
 

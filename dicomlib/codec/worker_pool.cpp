@@ -1,5 +1,7 @@
 #include "dicomlib/codec/worker_pool.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 
 namespace quennic {
@@ -7,11 +9,23 @@ namespace {
 
 thread_local bool on_worker = false;
 
+std::mutex pool_mutex;
+WorkerPool* pool = nullptr;  // never destroyed: its threads run until the process ends
+
+// A forked process has none of the threads and needs a pool of its own.
+[[maybe_unused]] const int fork_watch =
+    pthread_atfork([] { pool_mutex.lock(); }, [] { pool_mutex.unlock(); },
+                   [] {
+                     pool = nullptr;
+                     pool_mutex.unlock();
+                   });
+
 }  // namespace
 
 WorkerPool& WorkerPool::shared() {
-  static WorkerPool pool;
-  return pool;
+  const std::lock_guard lock(pool_mutex);
+  if (!pool) pool = new WorkerPool;
+  return *pool;
 }
 
 bool WorkerPool::is_worker() {
@@ -21,15 +35,6 @@ bool WorkerPool::is_worker() {
 WorkerPool::WorkerPool() {
   for (unsigned i = 0; i < std::max(std::thread::hardware_concurrency(), 1u); ++i)
     threads_.emplace_back([this] { serve(); });
-}
-
-WorkerPool::~WorkerPool() {
-  {
-    const std::lock_guard lock(mutex_);
-    closing_ = true;
-  }
-  wake_.notify_all();
-  for (std::thread& thread : threads_) thread.join();
 }
 
 void WorkerPool::submit(std::function<void()> task) {
@@ -44,8 +49,7 @@ void WorkerPool::serve() {
   on_worker = true;
   std::unique_lock lock(mutex_);
   for (;;) {
-    wake_.wait(lock, [this] { return closing_ || !tasks_.empty(); });
-    if (tasks_.empty()) return;
+    wake_.wait(lock, [this] { return !tasks_.empty(); });
     const std::function<void()> task = std::move(tasks_.front());
     tasks_.pop_front();
     lock.unlock();

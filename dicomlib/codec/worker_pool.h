@@ -46,8 +46,6 @@ class WorkerPool {
         [](std::size_t, bool) {});
   }
 
-  ~WorkerPool();
-
  private:
   WorkerPool();
   void submit(std::function<void()> task);
@@ -56,7 +54,6 @@ class WorkerPool {
   std::mutex mutex_;
   std::condition_variable wake_;
   std::deque<std::function<void()>> tasks_;
-  bool closing_ = false;
   std::vector<std::thread> threads_;
 };
 

@@ -136,7 +136,8 @@ TConfigModule& TConfigMain::Module() {
 namespace {
 
 std::mutex configuration_change;
-std::unique_ptr<TConfigMain> configuration_owner;
+// Never destroyed: a process may end, or be forked off one, whose configuration is still open.
+std::unique_ptr<TConfigMain>& configuration_owner = *new std::unique_ptr<TConfigMain>;
 std::atomic<TConfigMain*> configuration{nullptr};
 
 }  // namespace

@@ -125,10 +125,7 @@ void ReleaseServices() {
 }
 
 ServiceCall::ServiceCall(std::string_view service, Message& message, Transport& transport)
-    : transport_(transport),
-      pool_(FindPool(service)),
-      instance_(pool_->Lend()),
-      client_(message.ClientID) {
+    : pool_(FindPool(service)), instance_(pool_->Lend()), client_(message.ClientID) {
   if (!instance_->activation) return;
   try {
     instance_->activation->Activate(client_, message, transport);
@@ -147,11 +144,7 @@ Service& ServiceCall::Instance() const {
 }
 
 void ServiceCall::Authorize(const Operation& operation) {
-  if (instance_->activation) {
-    instance_->activation->Authorize(operation);
-  } else if (!transport_.TrustsCallers()) {
-    throw EROException(fmt::format("{} is for the station itself only", operation.name));
-  }
+  if (instance_->activation) instance_->activation->Authorize(operation);
 }
 
 void ServiceCall::Finish() {

@@ -10,10 +10,9 @@
 namespace station {
 namespace {
 
-// Empty for a file that isn't there.
 std::string Key(const std::filesystem::path& file, int frame) {
   struct stat s {};
-  if (::stat(file.c_str(), &s) != 0) return {};
+  ::stat(file.c_str(), &s);
   return fmt::format("{}/{}/{}/{}.{}/{}", s.st_dev, s.st_ino, s.st_size, s.st_mtim.tv_sec,
                      s.st_mtim.tv_nsec, frame);
 }
@@ -29,7 +28,6 @@ std::size_t DefaultCapacity() {
 std::shared_ptr<const ImageFrame> FrameStore::Get(const std::filesystem::path& file, int frame,
                                                   const Read& read) {
   const std::string key = Key(file, frame);
-  if (key.empty()) return read();
   {
     const std::lock_guard lock(mutex_);
     if (const auto found = index_.find(key); found != index_.end()) {
@@ -47,12 +45,6 @@ std::shared_ptr<const ImageFrame> FrameStore::Get(const std::filesystem::path& f
     DropOldest();
   }
   return decoded;
-}
-
-bool FrameStore::Has(const std::filesystem::path& file, int frame) {
-  const std::string key = Key(file, frame);
-  const std::lock_guard lock(mutex_);
-  return index_.contains(key);
 }
 
 void FrameStore::DropOldest() {

@@ -1,4 +1,6 @@
 #include <dlfcn.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -115,10 +117,50 @@ TEST_F(ExportsTest, StreamsCarryTheSameMessages) {
               HasSubstr("This is no binary message"));
   free(stream);
   free(answer);
-  free(nullptr);
 
   allocate(-1, &stream, &memory);
   EXPECT_EQ(stream, nullptr);
+  process(stream, &answer, &answer_memory, &answer_size);
+  EXPECT_THAT(std::string(static_cast<char*>(answer_memory), answer_size),
+              HasSubstr("This is no binary message"));
+  free(answer);
+}
+
+TEST_F(ExportsTest, WhatIsFreedTheWrongWayOrTwiceDoesNoHarm) {
+  const auto allocate = Exported<decltype(LocalAlloc)>("LocalAlloc");
+  const auto size = Exported<decltype(LocalSize)>("LocalSize");
+  for (const char* name : {"LocalFree", "DLLFreeMemory", "DLLFreeObject", "DLLFreeMemoryStream"}) {
+    const auto free = Exported<void(void*)>(name);
+    void* const block = allocate(LMEM_FIXED, 1000);
+    free(block);
+    EXPECT_EQ(size(block), 0u) << name;
+    free(block);
+    free(nullptr);
+  }
+}
+
+// Python's multiprocessing does so. The child has no threads but the one that forked.
+TEST_F(ExportsTest, AForkedProcessIsRefusedAndEnds) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto fork_and_end = [this] {
+    channel_->Initialize(database_.Name(), "SYSDBA");
+    channel_->Startup();
+    LogIn();
+    const pid_t child = fork();
+    alarm(20);
+    if (child == 0) {
+      const bool refused =
+          !Exported<decltype(DLLProcessMessage)>("DLLProcessMessage")(nullptr) &&
+          Exported<decltype(DLLInitialize)>("DLLInitialize")(nullptr, nullptr, nullptr) != 0;
+      channel_->Terminate();
+      std::exit(refused ? 0 : 1);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    if (status == 0) LogIn();
+    std::exit(status ? 2 : 0);  // with the station up
+  };
+  EXPECT_EXIT(fork_and_end(), ::testing::ExitedWithCode(0), "");
 }
 
 TEST_F(ExportsTest, StoredTextsAreDecryptedIntoABufferThatHoldsThem) {
@@ -135,6 +177,7 @@ TEST_F(ExportsTest, StoredTextsAreDecryptedIntoABufferThatHoldsThem) {
   }
   char16_t buffer[2] = u"x";
   EXPECT_EQ(decrypt(u"not encrypted, and longer than a legacy text is", buffer, 2), 0);
+  EXPECT_EQ(buffer[0], u'\0');
   EXPECT_EQ(decrypt(nullptr, buffer, 2), 0);
 }
 

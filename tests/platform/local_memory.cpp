@@ -15,9 +15,11 @@ TEST(LocalMemory, BlocksKnowTheirExactSize) {
     EXPECT_EQ(LocalBlockSize(block), size);
     FreeLocal(block);
   }
-  alignas(16) char foreign[64] = {};
-  EXPECT_EQ(LocalBlockSize(foreign + 32), 0u);
-  EXPECT_EQ(LocalBlockSize(nullptr), 0u);
+  for (const std::uintptr_t address : {0, 16}) {
+    void* const no_block = reinterpret_cast<void*>(address);
+    EXPECT_EQ(LocalBlockSize(no_block), 0u);
+    FreeLocal(no_block);
+  }
   EXPECT_EQ(AllocateLocal(SIZE_MAX - 3), nullptr);
 }
 

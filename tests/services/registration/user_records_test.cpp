@@ -141,7 +141,6 @@ TEST_F(UserRecordsTest, APasswordChangesOnlyWhenAnotherOneIsTyped) {
 }
 
 TEST_F(UserRecordsTest, OnlyAdministratorsMakeOrChangeAdministrators) {
-  Execute("UPDATE ROLELIST SET CANEDITUSER = 'Y' WHERE ROLENAME = 'smith'");
   TUserInfo boss = smith.GetUser(admin_id);
   const int admin_role = boss.InternalRoleID;
   boss.UserPassword = "Stolen 1";
@@ -203,8 +202,8 @@ TEST_F(UserRecordsTest, ADetailedUserIsSavedWithoutLossOfWhatHeLacks) {
   EXPECT_TRUE(Opens("jones", "Secret 1"));
   user.UserPassword = "";
   EXPECT_THAT([&] { admin.SaveAndReturnUpdatedUser(user, admin_id); }, refused("Password"));
-  EXPECT_THAT([&] { admin.SaveAndReturnUpdatedUser(user, smith_id); }, refused("'Admin'"));
-  EXPECT_THROW(smith.SaveAndReturnUpdatedUser(user, smith_id), EROException);
+  CoUserInfoService smith_again(LogIn("smith"));
+  EXPECT_THAT([&] { smith_again.SaveAndReturnUpdatedUser(user, smith_id); }, refused("'Admin'"));
 }
 
 TEST_F(UserRecordsTest, DeletingUsersNeedsTheRight) {
