@@ -62,12 +62,21 @@ class Array:
 
 
 @dataclass(eq=False)
+class Rights:
+    """A name for rights of which any will do."""
+    name: str
+    at: Position
+    rights: list = field(default_factory=list)
+
+
+@dataclass(eq=False)
 class Operation:
     name: str
     at: Position
     parameters: list = field(default_factory=list)
     result: object = None      # a Member named Result
-    right: str = ""
+    rights: list = field(default_factory=list)  # any of which will do
+    own: bool = False          # no right is needed for what belongs to the caller
     in_process: bool = False
 
 
@@ -87,6 +96,7 @@ class File:
     enumerations: list = field(default_factory=list)
     records: list = field(default_factory=list)
     arrays: list = field(default_factory=list)
+    rights: list = field(default_factory=list)
     services: list = field(default_factory=list)
 
     @property
@@ -155,6 +165,11 @@ def parse(path):
             tokens.expect("of")
             array.element = tokens.name()
             file.arrays.append(array)
+        elif kind == "rights":
+            rights = Rights(tokens.name(), at)
+            tokens.expect("=")
+            rights.rights = parse_rights(tokens)
+            file.rights.append(rights)
         elif kind == "service":
             file.services.append(parse_service(tokens, at))
         else:
@@ -222,20 +237,32 @@ def parse_operation(tokens):
         operation.result.optional = tokens.take("?")
         operation.result.secret = tokens.take("secret")
     if tokens.take("requires"):
-        operation.right = tokens.name()
-    operation.in_process = tokens.take("inprocess")
+        operation.own = tokens.take("own")
+        if not operation.own or tokens.take("or"):
+            operation.rights = parse_rights(tokens)
+    else:
+        operation.in_process = tokens.take("inprocess")
     return operation
+
+
+def parse_rights(tokens):
+    rights = [tokens.name()]
+    while tokens.take("or"):
+        rights.append(tokens.name())
+    return rights
 
 
 class Resolver:
     """Puts the definitions of all files in place of their names."""
 
     def __init__(self, files):
-        self.shared, self.own, self.services = {}, {}, {}
+        self.shared, self.own, self.services, self.rights = {}, {}, {}, {}
         for file in files:
             types = self.own.setdefault(file.library, {}) if file.soap else self.shared
             for definition in file.types():
                 self.add(types, definition)
+            for rights in file.rights:
+                self.add(self.rights, rights)
             for service in file.services:
                 self.add(self.services, service)
         for file in files:
@@ -298,6 +325,19 @@ class Resolver:
                 operation.at.fail(f"'{operation.name}' is there twice")
             seen.add(operation.name.upper())
             self.resolve_members(operation.parameters + ([operation.result] if operation.result else []))
+            operation.rights = self.single_rights(operation.rights, operation.at)
+
+    def single_rights(self, names, at):
+        """Rights are columns of ROLELIST, in capitals; all other names stand for several."""
+        rights = []
+        for name in names:
+            if name.isupper():
+                rights.append(name)
+            elif (found := self.rights.get(name.upper())) and found.name == name:
+                rights += found.rights
+            else:
+                at.fail(f"unknown right '{name}'")
+        return list(dict.fromkeys(rights))
 
     @staticmethod
     def check_cycles(definitions, kind):

@@ -154,7 +154,8 @@ def operation_code(service, operation):
 def operation_entry(service, operation):
     name = f"{service.name}_{operation.name}"
     table = lambda suffix, members: f"k{name}_{suffix}" if members else "{}"
-    return (f'    {{"{operation.name}", "{operation.right}", {str(operation.in_process).lower()}, '
+    return (f'    {{"{operation.name}", "{" or ".join(operation.rights)}", '
+            f"{str(operation.own).lower()}, {str(operation.in_process).lower()}, "
             f"{table('In', inputs(operation))}, {table('Out', outputs(operation))}, "
             f"MakeCallValues<{name}>, Run_{name}}},\n")
 

@@ -1,5 +1,5 @@
 -- What services will call once they are written. Each routine moves to the file of its subject with
--- its body; until then calling it is an error that names it.
+-- its body, which counts from then on; until then calling it is an error that names it.
 
 CREATE EXCEPTION NOT_WRITTEN 'This procedure has no body yet';
 

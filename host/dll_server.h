@@ -10,6 +10,7 @@ namespace station {
 struct TZRDLLServer : Transport {
   // Whether these calls need the session of a user who has logged in.
   std::atomic<bool> AuthenticateClient = false;
+  bool TrustsCallers() const override { return !AuthenticateClient; }
 };
 
 TZRDLLServer& DLLServer();

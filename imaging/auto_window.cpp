@@ -281,7 +281,8 @@ class WindowSearch {
   double tail_factor = 1;
 };
 
-// Projection images: the tails cut off, with more room on the side of the mean.
+// Projection images: the tails cut off, with more room on the side of the mean, even beyond the
+// values that occur.
 std::optional<Bounds> FindProjectionBounds(const Feature& F, int mean) {
   constexpr double kLimit = 0.02;
   const int mn = F.min, mx = F.max;
@@ -299,7 +300,7 @@ std::optional<Bounds> FindProjectionBounds(const Feature& F, int mean) {
   } else {
     high = mx;
   }
-  return Bounds{low, std::min(high, mx)};
+  return Bounds{low, high};
 }
 
 }  // namespace

@@ -2,21 +2,24 @@
 
 #include <algorithm>
 #include <cmath>
-#include <tuple>
 
 #include "imaging/modality_map.h"
 #include "platform/image_ops.h"
 
 namespace station {
 
+std::optional<std::pair<std::int32_t, std::int32_t>> FindStoredRange(const ImageFrame& frame) {
+  std::optional<SampleRange> padding;
+  if (frame.Padding) padding = {frame.Padding->first, frame.Padding->second};
+  const auto found = MinMax(frame.View(), frame.IsSigned, padding);
+  if (!found) return std::nullopt;
+  return std::pair(found->min, std::min<std::int32_t>(found->max, frame.MaxStored()));
+}
+
 ValueRange GetMinMaxPValue(const ImageFrame& frame) {
-  std::int32_t min = frame.MinStored(), max = frame.MaxStored();
-  if (frame.StoredRange && frame.StoredRange->first < frame.StoredRange->second) {
-    std::tie(min, max) = *frame.StoredRange;
-  } else if (const auto found = MinMax(frame.View(), frame.IsSigned)) {
-    min = found->min;
-    max = std::min<std::int32_t>(found->max, frame.MaxStored());
-  }
+  const bool is_known = frame.StoredRange && frame.StoredRange->first < frame.StoredRange->second;
+  auto [min, max] = (is_known ? frame.StoredRange : FindStoredRange(frame))
+                        .value_or(std::pair(frame.MinStored(), frame.MaxStored()));
   const ModalityMap modality(frame);
   ValueRange range{modality(min), modality(max)};
   if (range.Min > range.Max) std::swap(range.Min, range.Max);
@@ -31,6 +34,7 @@ ValueRange GetMinMaxPValue(const ImageFrame& frame) {
 
 WindowLimits GetWindowLimits(const ImageFrame& frame) {
   if (frame.HighBit == 0) return {1, 1, 0, 0};
+  if (frame.SamplesPerPixel > 1) return {2, 256, 0, 256};  // the widest leaves colors as they are
   WindowLimits limits;
   if (frame.ModalityLUT.HasData()) {
     limits.MinCenter = frame.ModalityLUT.LUTMinTableEntry;

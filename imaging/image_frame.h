@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -44,7 +45,7 @@ struct ImageFrame {
   // Stored values that mark pixels without an image, from the first to the last.
   std::optional<std::pair<std::int32_t, std::int32_t>> Padding;
 
-  // The lowest and highest stored value that occur, where they are known.
+  // The lowest and highest stored value that occur besides the padding, where they are known.
   std::optional<std::pair<std::int32_t, std::int32_t>> StoredRange;
 
   // A mammogram whose maker expects a sigmoid where no other function is stated.
@@ -67,7 +68,15 @@ struct ImageFrame {
 
   std::int32_t MinStored() const { return IsSigned ? -(1 << HighBit) : 0; }
   std::int32_t MaxStored() const { return (IsSigned ? 1 << HighBit : 2 << HighBit) - 1; }
+  // Whether modality values may lie below 0. Tables for them then begin at a signed number.
+  bool HasNegativeValues() const {
+    const double lowest = std::min(MinStored() * RescaleSlope, MaxStored() * RescaleSlope);
+    return !ModalityLUT.HasData() && lowest + RescaleIntercept < 0;
+  }
 };
+
+// The lowest and highest stored value that occur in the pixels, but for the padding.
+std::optional<std::pair<std::int32_t, std::int32_t>> FindStoredRange(const ImageFrame& frame);
 
 // Smallest and largest modality value (Hounsfield units, say) that occur in the frame.
 struct ValueRange {

@@ -59,6 +59,13 @@ Histogram::Histogram(const ImageFrame& frame) : Counts(std::size_t(2) << frame.H
     frame.IsSigned ? Count<std::int16_t>(pixels, Counts, frame.MinStored())
                    : Count<std::uint16_t>(pixels, Counts, 0);
   }
+  if (frame.Padding) {
+    const auto bin = [&](std::int32_t value) {
+      return std::clamp<std::int64_t>(std::int64_t(value) - frame.MinStored(), 0, Counts.size());
+    };
+    std::fill(Counts.begin() + bin(frame.Padding->first),
+              Counts.begin() + bin(frame.Padding->second + 1), 0);
+  }
   const auto occurs = [](std::int64_t count) { return count > 0; };
   MinBin = std::ranges::find_if(Counts, occurs) - Counts.begin();
   MaxBin = Counts.rend() - std::find_if(Counts.rbegin(), Counts.rend(), occurs) - 1;

@@ -7,8 +7,8 @@
 
 namespace station {
 
-// How often each stored value occurs in a frame. Bin 0 is the lowest value that the stored bits can
-// hold; of colors the first sample counts.
+// How often each stored value occurs in a frame, without its padding. Bin 0 is the lowest value
+// that the stored bits can hold; of colors the first sample counts.
 struct Histogram {
   explicit Histogram(const ImageFrame& frame);
 

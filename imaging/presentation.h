@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -36,6 +37,12 @@ struct TZRFilterInfo {
 
   bool operator==(const TZRFilterInfo&) const = default;
 };
+
+// Height of a pixel by its width. Makers measure a little more exactly than pixels are square.
+inline double PixelRatio(double height, double width) {
+  const double ratio = height / width;
+  return std::abs(ratio - 1) < 0.01 ? 1 : ratio;
+}
 
 // How one frame is to be shown: what a presentation state says of it, or the request for a picture.
 // The default is the whole image, upright, in the window of DefaultPresentation.

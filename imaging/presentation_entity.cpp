@@ -7,6 +7,7 @@
 #include <span>
 #include <stdexcept>
 
+#include "foundation/log.h"
 #include "imaging/color_mapping.h"
 #include "platform/parallel.h"
 #include "platform/pixel_buffer.h"
@@ -108,7 +109,11 @@ bool HasSize(const TRect& rect, const TRect& other) {
 
 void ApplyFilter(const TZRFilterInfo& filter, const ConstImageView& source, const ImageView& target,
                  bool is_signed) {
-  CopyImage(source, target);  // the border keeps its values
+  CopyImage(source, target);    // the border keeps its values
+  constexpr int kLargest = 31;  // a file could ask for hours of work
+  if (filter.Size > kLargest) {
+    return LogMsgFmt("A filter of %d pixels a side is left out", filter.Size);
+  }
   switch (filter.FilterType) {
     case FilterKernelType: {
       const std::int32_t sum = std::accumulate(filter.Kernel.begin(), filter.Kernel.end(), 0);

@@ -68,6 +68,26 @@ Span Place(double first, double last, int size, double scale, double offset, int
   return span;
 }
 
+// An area that is shown as large as the rectangle of a warped output would fill all of it. Its
+// shape doesn't matter, since a warped picture also shows what lies around.
+TFloat64Rect UnwarpArea(const PresentationGeometry& geometry, const TFloat64Rect& output) {
+  const auto& [x, y] = geometry.Warp;
+  const double across = (output.Left + output.Right) / 2 - x[2];
+  const double down = (output.Top + output.Bottom) / 2 - y[2];
+  const double determinant = x[0] * y[1] - x[1] * y[0];
+  const double center_x = (across * y[1] - down * x[1]) / determinant;
+  const double center_y = (down * x[0] - across * y[0]) / determinant;
+
+  const double width = geometry.Destination.Width(), height = geometry.Destination.Height();
+  const double zoom =
+      std::min(width / (output.Right - output.Left), height / (output.Bottom - output.Top));
+  const double side = std::min(width, height) / zoom / 2;  // half of it, in pixels of the output
+  const double half_width = side / (std::abs(x[0]) + std::abs(y[0]));
+  const double half_height = side / (std::abs(x[1]) + std::abs(y[1]));
+  return {center_x - half_width, center_y - half_height, center_x + half_width,
+          center_y + half_height};
+}
+
 // And back.
 TFloat64Rect UnturnArea(TFloat64Rect area, int columns, int rows, int quarter_turns, bool flip) {
   if (quarter_turns % 2 == 1) std::swap(columns, rows);  // as the turned image has them
@@ -79,6 +99,7 @@ TFloat64Rect UnturnArea(TFloat64Rect area, int columns, int rows, int quarter_tu
 
 TFloat64Rect OutputToImage(const PresentationGeometry& geometry, int columns, int rows,
                            const TFloat64Rect& output) {
+  if (geometry.IsWarped) return UnwarpArea(geometry, output);
   const TRect& source = geometry.Source;
   const TRect& target = geometry.Destination;
   const TFloat64Rect turned(source.Left + (output.Left - target.Left) / geometry.ScaleX,

@@ -40,7 +40,7 @@ struct PresentationGeometry {
 PresentationGeometry ComputeGeometry(int columns, int rows, const Presentation& presentation,
                                      const OutputArea& output);
 
-// The part of the upright image that a rectangle of the output shows.
+// The part of the upright image that must be shown for a rectangle of the output to fill all of it.
 TFloat64Rect OutputToImage(const PresentationGeometry& geometry, int columns, int rows,
                            const TFloat64Rect& output);
 

@@ -13,11 +13,16 @@ namespace station {
 // or shown.
 std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int frame);
 
+// A smaller frame with at least so many columns and rows, for those forms of storage that hold one
+// besides the whole. Null for all others, and where drawings lie over the image.
+std::shared_ptr<const ImageFrame> ReadReducedFrame(const TZRDicomImage& image, int frame,
+                                                   TPoint least);
+
 // The same without its pixels.
 ImageFrame DescribeImageFrame(const TZRDicomImage& image, int frame);
 
 // How an image is shown without a presentation state: whole and upright, in the first window or VOI
-// table that it offers, inverted where its low values are white.
+// table that it offers, inverted where its low values are white; colors as they are.
 Presentation DefaultPresentation(const TZRDicomImage& image, int frame);
 
 }  // namespace station

@@ -75,26 +75,33 @@ void CopyReplicateBorder(ConstImageView source, ImageView target, int left, int 
   }
 }
 
-std::optional<SampleRange> MinMax(ConstImageView source, bool is_signed) {
+std::optional<SampleRange> MinMax(ConstImageView source, bool is_signed,
+                                  std::optional<SampleRange> ignored) {
   if (source.IsEmpty()) return std::nullopt;
   return WithSample(source.depth, is_signed, [&]<class Sample>(Sample) {
-    Sample min = source.Row<Sample>(0)[0], max = min;
+    using Limits = std::numeric_limits<Sample>;
+    Sample min = Limits::max(), max = Limits::min();
+    const auto cover = [&](const Sample* row, int count, auto counts) {
+      for (int i = 0; i < count; ++i) {
+        min = std::min(min, counts(i, row[i]) ? row[i] : Limits::max());
+        max = std::max(max, counts(i, row[i]) ? row[i] : Limits::min());
+      }
+    };
+    const SampleRange hole = ignored.value_or(SampleRange{1, 0});
+    const auto first = static_cast<Sample>(std::clamp<int>(hole.min, Limits::min(), Limits::max()));
+    const auto last = static_cast<Sample>(std::clamp<int>(hole.max, Limits::min(), Limits::max()));
     for (int y = 0; y < source.height; ++y) {
       const Sample* row = source.Row<Sample>(y);
+      const int count = source.width * source.channels;
       if (source.channels == 4) {  // the last one is no color
-        for (int i = 0; i < source.width * 4; ++i) {
-          if (i % 4 == 3) continue;
-          min = std::min(min, row[i]);
-          max = std::max(max, row[i]);
-        }
+        cover(row, count, [](int i, Sample) { return i % 4 != 3; });
+      } else if (ignored) {
+        cover(row, count, [=](int, Sample s) { return s < first || s > last; });
       } else {
-        for (int i = 0; i < source.width * source.channels; ++i) {
-          min = std::min(min, row[i]);
-          max = std::max(max, row[i]);
-        }
+        cover(row, count, [](int, Sample) { return true; });
       }
     }
-    return std::optional<SampleRange>({min, max});
+    return min > max ? std::nullopt : std::optional<SampleRange>({min, max});
   });
 }
 
@@ -144,70 +151,6 @@ void GrayToColor(ConstImageView gray, ImageView target) {
       for (int x = 0; x < std::min(gray.width, target.width); ++x, to += target.channels) {
         to[0] = to[1] = to[2] = from[x];
         if (target.channels == 4) to[3] = 255;
-      }
-    }
-  });
-}
-
-void FilterRank(ConstImageView source, ImageView target, int size, RankFilter rank,
-                bool is_signed) {
-  RequireSameFormat(source, target);
-  const int before = (size - 1) / 2, after = size - 1 - before;
-  if (size < 1 || source.width < size || source.height < size) return;
-  WithSample(source.depth, is_signed, [&]<class Sample>(Sample) {
-    std::vector<Sample> window(std::size_t(size) * size);
-    const auto middle = window.begin() + window.size() / 2;
-    for (int y = before; y < std::min(source.height, target.height) - after; ++y) {
-      Sample* to = target.Row<Sample>(y);
-      for (int x = before; x < std::min(source.width, target.width) - after; ++x) {
-        for (int c = 0; c < source.channels; ++c) {
-          auto next = window.begin();
-          for (int j = y - before; j <= y + after; ++j) {
-            const Sample* from = source.Row<Sample>(j) + c;
-            for (int i = x - before; i <= x + after; ++i) *next++ = from[i * source.channels];
-          }
-          Sample& result = to[x * source.channels + c];
-          switch (rank) {
-            case RankFilter::Minimum:
-              result = *std::min_element(window.begin(), window.end());
-              break;
-            case RankFilter::Maximum:
-              result = *std::max_element(window.begin(), window.end());
-              break;
-            case RankFilter::Median:
-              std::nth_element(window.begin(), middle, window.end());
-              result = *middle;
-          }
-        }
-      }
-    }
-  });
-}
-
-void FilterKernel(ConstImageView source, ImageView target, int size,
-                  std::span<const std::int32_t> kernel, std::int32_t divisor, bool is_signed) {
-  RequireSameFormat(source, target);
-  Require(size > 0 && kernel.size() == std::size_t(size) * size && divisor != 0, "Faulty filter");
-  const int margin = size / 2;  // also behind an even kernel, which reaches less far there
-  if (source.width <= 2 * margin || source.height <= 2 * margin) return;
-  WithSample(source.depth, is_signed, [&]<class Sample>(Sample) {
-    using Limits = std::numeric_limits<Sample>;
-    const int samples = (std::min(source.width, target.width) - 2 * margin) * source.channels;
-    std::vector<double> sums(samples);
-    for (int y = margin; y < std::min(source.height, target.height) - margin; ++y) {
-      std::ranges::fill(sums, 0);
-      for (int j = 0; j < size; ++j) {
-        for (int i = 0; i < size; ++i) {
-          // The kernel is turned by 180 degrees: a convolution, not a correlation.
-          const double weight = kernel[(size - 1 - j) * size + size - 1 - i];
-          const Sample* from = source.Row<Sample>(y - margin + j) + i * source.channels;
-          for (int k = 0; k < samples; ++k) sums[k] += weight * from[k];
-        }
-      }
-      Sample* to = target.Row<Sample>(y) + margin * source.channels;
-      for (int k = 0; k < samples; ++k) {
-        to[k] = static_cast<Sample>(
-            std::clamp<double>(std::nearbyint(sums[k] / divisor), Limits::min(), Limits::max()));
       }
     }
   });

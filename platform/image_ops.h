@@ -23,8 +23,9 @@ struct SampleRange {
   int min = 0;
   int max = 0;
 };
-// Over the first three channels. Nothing for an empty image.
-std::optional<SampleRange> MinMax(ConstImageView source, bool is_signed);
+// Over the first three channels, passing over samples within `ignored`. Nothing where none is left.
+std::optional<SampleRange> MinMax(ConstImageView source, bool is_signed,
+                                  std::optional<SampleRange> ignored = std::nullopt);
 
 // Replaces each sample s by table[s], in its low byte for an 8-bit target. The table covers every
 // value of the source's depth.

@@ -6,6 +6,7 @@
 
 #include "platform/image_ops.h"
 #include "platform/parallel.h"
+#include "platform/pixel_buffer.h"
 
 namespace station {
 namespace {
@@ -21,22 +22,41 @@ Weights WeightsAt(float t, Interpolation interpolation) {
           (t3 - t2) / 2};
 }
 
-// Where each target pixel of one axis comes from.
-struct Tap {
-  std::array<int, 4> index;
-  Weights weights;
+// How much a pixel counts at this distance, in pixels.
+float Weight(double distance, Interpolation interpolation) {
+  const double t = std::abs(distance);
+  const Weights weights = WeightsAt(static_cast<float>(t - std::floor(t)), interpolation);
+  return t < 1 ? weights[1] : t < 2 ? weights[0] : 0;
+}
+
+// Where the target pixels of one axis come from: as many neighbours each, from `first` on. Those
+// that are too many weigh nothing and may lie behind the source.
+struct Taps {
+  int count;
+  std::vector<int> first;
+  std::vector<float> weights;  // `count` for each
 };
 
-std::vector<Tap> MakeTaps(int source, int target, Interpolation interpolation) {
-  std::vector<Tap> taps(target);
+// Where an image shrinks, the kernel grows by as much, so that every source pixel leaves its mark.
+Taps MakeTaps(int source, int target, Interpolation interpolation) {
   const double scale = static_cast<double>(source) / target;
+  const double spread = std::max(scale, 1.0);
+  const double reach = (interpolation == Interpolation::Linear ? 1 : 2) * spread;
+  const int count = (static_cast<int>(std::ceil(2 * reach)) + 3) / 4 * 4;
+  Taps taps{count, std::vector<int>(target), std::vector<float>(std::size_t(target) * count)};
   for (int i = 0; i < target; ++i) {
     const double place = (i + 0.5) * scale - 0.5;
-    const double first = std::floor(place);
-    for (int k = 0; k < 4; ++k) {
-      taps[i].index[k] = std::clamp(static_cast<int>(first) + k - 1, 0, source - 1);
+    const int begin = static_cast<int>(std::floor(place - reach)) + 1;
+    const int end = static_cast<int>(std::ceil(place + reach));
+    taps.first[i] = std::clamp(begin, 0, source - 1);
+    float* weights = &taps.weights[std::size_t(i) * count];
+    float sum = 0;
+    for (int k = begin; k < end; ++k) {
+      const float weight = Weight((k - place) / spread, interpolation);
+      weights[std::clamp(k, 0, source - 1) - taps.first[i]] += weight;
+      sum += weight;
     }
-    taps[i].weights = WeightsAt(static_cast<float>(place - first), interpolation);
+    for (int k = 0; k < count; ++k) weights[k] /= sum;
   }
   return taps;
 }
@@ -68,26 +88,36 @@ void ResizeNearest(const ConstImageView& source, const ImageView& target) {
 template <class Sample, int kChannels>
 void ResizeSmooth(const ConstImageView& source, const ImageView& target,
                   Interpolation interpolation) {
-  const std::vector<Tap> rows = MakeTaps(source.height, target.height, interpolation);
-  const std::vector<Tap> columns = MakeTaps(source.width, target.width, interpolation);
+  const Taps rows = MakeTaps(source.height, target.height, interpolation);
+  const Taps columns = MakeTaps(source.width, target.width, interpolation);
   const int samples = source.width * kChannels;
-  ParallelRows(target.height, samples, [&](int first, int last) {
-    std::vector<float> line(samples);
+  ParallelRows(target.height, samples * rows.count / 4, [&](int first, int last) {
+    std::vector<float> line(samples + columns.count * kChannels);
     for (int y = first; y < last; ++y) {
-      const auto& [index, weights] = rows[y];
-      const Sample* r0 = source.Row<Sample>(index[0]);
-      const Sample* r1 = source.Row<Sample>(index[1]);
-      const Sample* r2 = source.Row<Sample>(index[2]);
-      const Sample* r3 = source.Row<Sample>(index[3]);
-      for (int i = 0; i < samples; ++i) {
-        line[i] = weights[0] * r0[i] + weights[1] * r1[i] + weights[2] * r2[i] + weights[3] * r3[i];
+      std::ranges::fill(line, 0.0f);
+      for (int k = 0; k < rows.count; k += 4) {
+        const float* w = &rows.weights[std::size_t(y) * rows.count + k];
+        const auto row = [&](int i) {
+          return source.Row<Sample>(std::min(rows.first[y] + k + i, source.height - 1));
+        };
+        const Sample *r0 = row(0), *r1 = row(1), *r2 = row(2), *r3 = row(3);
+        for (int i = 0; i < samples; ++i) {
+          line[i] += w[0] * r0[i] + w[1] * r1[i] + w[2] * r2[i] + w[3] * r3[i];
+        }
       }
       Sample* to = target.Row<Sample>(y);
-      for (const Tap& tap : columns) {
+      const float* weights = columns.weights.data();
+      for (int x = 0; x < target.width; ++x, weights += columns.count) {
+        const float* from = &line[std::size_t(columns.first[x]) * kChannels];
+        std::array<float, 4 * kChannels> sums{};  // of every fourth pixel, to be added side by side
+        for (int k = 0; k < columns.count; k += 4) {
+          for (int i = 0; i < 4 * kChannels; ++i) {
+            sums[i] += weights[k + i / kChannels] * from[k * kChannels + i];
+          }
+        }
         for (int c = 0; c < kChannels; ++c) {
-          float sum = 0;
-          for (int k = 0; k < 4; ++k) sum += tap.weights[k] * line[tap.index[k] * kChannels + c];
-          *to++ = ToSample<Sample>(sum);
+          *to++ = ToSample<Sample>(sums[c] + sums[c + kChannels] + sums[c + 2 * kChannels] +
+                                   sums[c + 3 * kChannels]);
         }
       }
     }
@@ -194,7 +224,29 @@ void WarpAffine(ConstImageView source, ImageView target, const AffineCoeffs& coe
                 Interpolation interpolation, std::uint16_t border_value) {
   RequireSameFormat(source, target);
   if (source.IsEmpty() || target.IsEmpty()) return;
-  const AffineCoeffs back = Inverse(coeffs);
+  AffineCoeffs back = Inverse(coeffs);
+
+  // The kernel sees neighbours only: what shrinks by more than it can do is made smaller before.
+  constexpr double kShrunkByKernel = 1.5;
+  PixelBuffer shrunk;
+  const auto size_at = [](int size, double scale) {
+    return std::clamp(static_cast<int>(std::ceil(size * scale * kShrunkByKernel)), 1, size);
+  };
+  const int width = size_at(source.width, std::hypot(coeffs[0][0], coeffs[1][0]));
+  const int height = size_at(source.height, std::hypot(coeffs[0][1], coeffs[1][1]));
+  if (interpolation != Interpolation::Nearest && (width < source.width || height < source.height)) {
+    shrunk.resize(std::size_t(width) * height * source.PixelBytes());
+    const ImageView small{shrunk.data(),   width,        height,
+                          source.channels, source.depth, width * source.PixelBytes()};
+    Resize(source, small, interpolation);
+    const double scales[] = {double(width) / source.width, double(height) / source.height};
+    for (int i = 0; i < 2; ++i) {
+      for (double& coefficient : back[i]) coefficient *= scales[i];
+      back[i][2] += scales[i] / 2 - 0.5;
+    }
+    source = small;
+  }
+
   if (source.depth == 8) {
     Warp<std::uint8_t>(source, target, back, interpolation,
                        static_cast<std::uint8_t>(border_value));

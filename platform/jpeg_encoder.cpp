@@ -13,9 +13,17 @@
 namespace station {
 namespace {
 
-// Colors are stored at half the size, in blocks of 16 by 16 pixels.
-constexpr int kSampling = TJSAMP_420;
-constexpr int kBlock = 16;
+// How colors are stored: as they are, or at half the size, where nobody asks for the best.
+struct Sampling {
+  int kind;
+  int block;  // pixels a side that are coded together
+};
+
+Sampling ChooseSampling(const ConstImageView& pixels, int quality) {
+  constexpr int kEveryPixel = 90;
+  return pixels.channels > 1 && quality >= kEveryPixel ? Sampling{TJSAMP_444, 8}
+                                                       : Sampling{TJSAMP_420, 16};
+}
 
 // The encoder reads gray in whole pairs of columns and rows.
 PixelBuffer CopyToPairs(ConstImageView& gray) {
@@ -28,11 +36,11 @@ PixelBuffer CopyToPairs(ConstImageView& gray) {
   return pixels;
 }
 
-PixelBuffer CompressBand(ConstImageView band, int quality) {
+PixelBuffer CompressBand(ConstImageView band, int sampling, int quality) {
   PixelBuffer pairs;
   if (band.channels == 1 && (band.width % 2 || band.height % 2)) pairs = CopyToPairs(band);
   const std::unique_ptr<void, int (*)(tjhandle)> encoder(tjInitCompress(), tjDestroy);
-  PixelBuffer jpeg(tjBufSize(band.width, band.height, kSampling));
+  PixelBuffer jpeg(tjBufSize(band.width, band.height, sampling));
   auto* bytes = reinterpret_cast<unsigned char*>(jpeg.data());
   const auto* pixels = reinterpret_cast<const unsigned char*>(band.data);
   unsigned long length = jpeg.size();
@@ -44,11 +52,11 @@ PixelBuffer CompressBand(ConstImageView band, int quality) {
     const unsigned char* planes[] = {pixels, plane.data(), plane.data()};
     const int steps[] = {static_cast<int>(band.step), 0, 0};
     result = tjCompressFromYUVPlanes(encoder.get(), planes, band.width, steps, band.height,
-                                     kSampling, &bytes, &length, quality, TJFLAG_NOREALLOC);
+                                     sampling, &bytes, &length, quality, TJFLAG_NOREALLOC);
   } else if (encoder) {
     result =
         tjCompress2(encoder.get(), pixels, band.width, static_cast<int>(band.step), band.height,
-                    TJPF_BGRX, &bytes, &length, kSampling, quality, TJFLAG_NOREALLOC);
+                    TJPF_BGRX, &bytes, &length, sampling, quality, TJFLAG_NOREALLOC);
   }
   if (result != 0) {
     throw std::runtime_error("The picture can't be compressed: " +
@@ -94,20 +102,22 @@ std::vector<std::byte> CompressJpeg(const Bitmap& bitmap, int quality) {
   // Bands that are coded on their own, at the same time, are what a JPEG calls restart intervals.
   constexpr int kSmallestBand = 64 * 1024;
   const ConstImageView pixels = bitmap.View();
-  const int block_rows = (pixels.height + kBlock - 1) / kBlock;
+  const Sampling sampling = ChooseSampling(pixels, quality);
+  const int block = sampling.block;
+  const int block_rows = (pixels.height + block - 1) / block;
   const int wanted = std::clamp(pixels.width * pixels.height / kSmallestBand, 1, ParallelThreads());
   const int rows = (block_rows + wanted - 1) / std::max(wanted, 1);
-  const int blocks = rows * ((pixels.width + kBlock - 1) / kBlock);
+  const int blocks = rows * ((pixels.width + block - 1) / block);
   if (wanted == 1 || blocks > 0xFFFF) {
-    const PixelBuffer jpeg = CompressBand(pixels, quality);
+    const PixelBuffer jpeg = CompressBand(pixels, sampling.kind, quality);
     return {jpeg.begin(), jpeg.end()};
   }
 
   std::vector<PixelBuffer> bands((block_rows + rows - 1) / rows);
   ParallelFor(static_cast<int>(bands.size()), [&](int i) {
-    const int top = i * rows * kBlock;
-    const TRect band{0, top, pixels.width, std::min(top + rows * kBlock, pixels.height)};
-    bands[i] = CompressBand(pixels.Region(band), quality);
+    const int top = i * rows * block;
+    const TRect band{0, top, pixels.width, std::min(top + rows * block, pixels.height)};
+    bands[i] = CompressBand(pixels.Region(band), sampling.kind, quality);
   });
 
   const Parts parts = FindParts(bands[0]);

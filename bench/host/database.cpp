@@ -31,7 +31,7 @@ void FirebirdInterfaceAlone(benchmark::State& state) {
   constexpr unsigned char kLogin[] = {
       isc_dpb_version1, isc_dpb_user_name, 6, 'S', 'Y', 'S', 'D', 'B', 'A'};
   IAttachment* attachment =
-      provider->attachDatabase(&status, Database().Path().c_str(), sizeof kLogin, kLogin);
+      provider->attachDatabase(&status, Database().Name().c_str(), sizeof kLogin, kLogin);
   constexpr unsigned char kReading[] = {isc_tpb_version3, isc_tpb_read, isc_tpb_read_committed,
                                         isc_tpb_rec_version, isc_tpb_nowait};
   ITransaction* transaction = attachment->startTransaction(&status, sizeof kReading, kReading);

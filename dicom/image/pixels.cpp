@@ -43,14 +43,14 @@ std::vector<double> Windows(const TDicomInfo& item, DcmTagKey tag) {
 using ReadLUT = bool (*)(_DcmFileFormatHnd*, std::uint16_t*, std::int16_t*, std::uint16_t*,
                          const std::uint16_t**);
 
-TLUTSequence ReadTable(const TZRImageAttribute& image, ReadLUT read) {
+// A table for signed values begins at a signed one.
+TLUTSequence ReadTable(const TZRImageAttribute& image, ReadLUT read, bool is_signed) {
   std::uint16_t entries = 0, bits = 0;
   std::int16_t first = 0;
   const std::uint16_t* data = nullptr;
   if (!read(image.File()->Handle(), &entries, &first, &bits, &data) || !data) return {};
   const std::size_t count = entries ? entries : 65536;
-  const int min_pixel =
-      image.PixelRepresentation() == 1 ? first : static_cast<std::uint16_t>(first);
+  const int min_pixel = is_signed ? first : static_cast<std::uint16_t>(first);
   return {min_pixel, bits, std::vector<std::uint16_t>(data, data + count)};
 }
 
@@ -67,9 +67,9 @@ std::optional<int> StoredValue(const TDicomInfo& dataset, DcmTagKey tag, bool is
   return std::nullopt;
 }
 
-void ExtendSigns(PixelBuffer& pixels, int bits_stored) {
+void ExtendSigns(PixelBuffer& pixels, int high_bit) {
   auto* words = reinterpret_cast<std::uint16_t*>(pixels.data());
-  const int shift = 16 - bits_stored;
+  const int shift = 15 - high_bit;
   for (std::size_t i = 0; i < pixels.size() / 2; ++i) {
     words[i] = static_cast<std::uint16_t>(static_cast<std::int16_t>(words[i] << shift) >> shift);
   }
@@ -139,16 +139,22 @@ PixelBuffer TZRImageAttribute::ReadFrame(int frame) const {
       DCMGetImagePixel(handle, &samples, &photometric, &rows, &columns, &allocated, &stored,
                        &high_bit, &representation, &planar, &center, &width, &slope, &intercept,
                        &syntax, &length, &compressed_length, &creator);
-  PixelBuffer pixels(is_known && frame >= 0 && frame < NumberOfFrames() ? length : 0);
+  if (!is_known) {  // nothing is wrong with the file
+    throw EInvalidDICOM("Images of this form can't be shown: " + GetTagStr({0x0028, 0x0004}) +
+                        ", bits allocated " + std::to_string(BitsAllocated()) +
+                        ", transfer syntax " + GetMetaInfoTagStr({0x0002, 0x0010}));
+  }
+  PixelBuffer pixels(frame >= 0 && frame < NumberOfFrames() ? length : 0);
   if (pixels.empty() || length != FrameLength() ||
       !DCMReadImagePixels(handle, static_cast<std::uint32_t>(frame) + 1, pixels.data())) {
     LogMsgFmt("TZRImageAttribute.Read - Failed for Image %s, Frame %d", GetTagStr({0x0008, 0x0018}),
               frame + 1);
     throw EInvalidDICOM("Image does not contain valid data");
   }
+  const int sign_bit = std::max(HighBit(), BitsStored() - 1);
   if (PixelRepresentation() == 1 && SamplesPerPixel() == 1 && BitsAllocated() == 16 &&
-      BitsStored() > 0 && BitsStored() < 16) {
-    ExtendSigns(pixels, BitsStored());
+      sign_bit > 0 && sign_bit < 15) {
+    ExtendSigns(pixels, sign_bit);
   }
   return pixels;
 }
@@ -216,13 +222,16 @@ std::optional<TZRRealWorldValueMapping> TZRImageAttribute::RealWorldValueMapping
 }
 
 TLUTSequence TZRImageAttribute::ModalityLUTSequence() const {
-  return ReadTable(*this, DCMGetModalityLUTSequence);
+  return ReadTable(*this, DCMGetModalityLUTSequence, PixelRepresentation() == 1);
 }
 TLUTSequence TZRImageAttribute::VOILUTSequence() const {
-  return ReadTable(*this, DCMGetVOILUTSequence);
+  // Its values are those behind the modality's table or rescaling.
+  const bool has_table = GetTagSQ({0x0028, 0x3000});
+  return ReadTable(*this, DCMGetVOILUTSequence,
+                   !has_table && (PixelRepresentation() == 1 || Rescale(0).Intercept < 0));
 }
 TLUTSequence TZRImageAttribute::PresentationLUTSequence() const {
-  return ReadTable(*this, DCMGetPresentationLUTSequence);
+  return ReadTable(*this, DCMGetPresentationLUTSequence, false);
 }
 
 std::string TZRImageAttribute::PresentationLUTShape() const {

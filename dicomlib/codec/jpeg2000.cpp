@@ -134,6 +134,18 @@ void write_component(const opj_image_comp_t& component, const FrameShape& shape,
   }
 }
 
+void write_component(const opj_image_comp_t& component, const FrameShape& shape,
+                     std::uint8_t* output) {
+  if (!component.data || component.w == 0 || component.h == 0 ||
+      std::uint64_t{component.w} * component.dx < shape.columns ||
+      std::uint64_t{component.h} * component.dy < shape.rows)
+    throw CodecError("a JPEG 2000 component without all of its samples");
+  if (shape.sample_bytes == 1)
+    write_component<std::uint8_t>(component, shape, output);
+  else
+    write_component<std::uint16_t>(component, shape, output);
+}
+
 template <class Sample>
 void read_component(const std::uint8_t* from, const FrameShape& shape,
                     opj_image_comp_t& component) {
@@ -190,6 +202,55 @@ std::size_t find_truncated_tile_part(std::span<const std::uint8_t> codestream) {
   return codestream.size();
 }
 
+struct Decoded {
+  Image image;
+  bool transformed = false;  // its colour was
+};
+
+// The frame, halved so many times or as often as it can be.
+Decoded decode(const Jpeg2000Header& header, const FrameShape& shape, int halvings) {
+  if (header.columns != shape.columns || header.rows != shape.rows ||
+      header.components != shape.samples ||
+      header.precision > 8 * static_cast<int>(shape.sample_bytes) || header.precision > 16)
+    throw CodecError("the JPEG 2000 codestream has another geometry than the image");
+
+  std::string error;
+  const Codec codec = prepare(opj_create_decompress(OPJ_CODEC_J2K), error);
+  opj_dparameters_t parameters;
+  opj_set_default_decoder_parameters(&parameters);
+  check(opj_setup_decoder(codec.get(), &parameters), error);
+  // Of a truncated frame, show what there is.
+  opj_decoder_set_strict_mode(codec.get(), OPJ_FALSE);
+  use_threads(codec.get());
+
+  // The decoder takes memory for what a tile-part declares: let a truncated one declare what is
+  // there.
+  Source source{header.codestream};
+  std::vector<std::uint8_t> mended;
+  if (const std::size_t at = find_truncated_tile_part(source.bytes); at < source.bytes.size()) {
+    mended.assign(source.bytes.begin(), source.bytes.end());
+    for (int i = 0; i < 4; ++i)
+      mended[at + 6 + i] = static_cast<std::uint8_t>((mended.size() - at) >> (24 - 8 * i));
+    source.bytes = mended;
+  }
+  const Stream stream = open(source);
+  opj_image_t* read = nullptr;
+  const bool has_header = opj_read_header(stream.get(), codec.get(), &read);
+  Decoded decoded{Image(read)};
+  check(has_header, error);
+
+  if (opj_codestream_info_v2_t* info = opj_get_cstr_info(codec.get())) {
+    const opj_tile_info_v2_t& tile = info->m_default_tile_info;
+    decoded.transformed = tile.mct != 0;
+    const int most = tile.tccp_info ? static_cast<int>(tile.tccp_info->numresolutions) - 1 : 0;
+    halvings = std::clamp(halvings, 0, std::max(most, 0));
+    opj_destroy_cstr_info(&info);
+  }
+  if (halvings > 0) check(opj_set_decoded_resolution_factor(codec.get(), halvings), error);
+  check(opj_decode(codec.get(), stream.get(), decoded.image.get()), error);
+  return decoded;
+}
+
 }  // namespace
 
 Jpeg2000Header::Jpeg2000Header(std::span<const std::uint8_t> stream) {
@@ -228,54 +289,24 @@ int jpeg2000_threads() {
 
 bool DecodeJpeg2000Frame(const Jpeg2000Header& header, const FrameShape& shape, ColourOrder order,
                          std::span<std::uint8_t> output) {
-  if (header.columns != shape.columns || header.rows != shape.rows ||
-      header.components != shape.samples ||
-      header.precision > 8 * static_cast<int>(shape.sample_bytes) || header.precision > 16)
-    throw CodecError("the JPEG 2000 codestream has another geometry than the image");
-
-  std::string error;
-  const Codec codec = prepare(opj_create_decompress(OPJ_CODEC_J2K), error);
-  opj_dparameters_t parameters;
-  opj_set_default_decoder_parameters(&parameters);
-  check(opj_setup_decoder(codec.get(), &parameters), error);
-  // Of a truncated frame, show what there is.
-  opj_decoder_set_strict_mode(codec.get(), OPJ_FALSE);
-  use_threads(codec.get());
-
-  // The decoder takes memory for what a tile-part declares: let a truncated one declare what is
-  // there.
-  Source source{header.codestream};
-  std::vector<std::uint8_t> mended;
-  if (const std::size_t at = find_truncated_tile_part(source.bytes); at < source.bytes.size()) {
-    mended.assign(source.bytes.begin(), source.bytes.end());
-    for (int i = 0; i < 4; ++i)
-      mended[at + 6 + i] = static_cast<std::uint8_t>((mended.size() - at) >> (24 - 8 * i));
-    source.bytes = mended;
-  }
-  const Stream stream = open(source);
-  opj_image_t* read = nullptr;
-  const bool has_header = opj_read_header(stream.get(), codec.get(), &read);
-  const Image image(read);
-  check(has_header, error);
-  check(opj_decode(codec.get(), stream.get(), image.get()), error);
-
-  opj_codestream_info_v2_t* info = opj_get_cstr_info(codec.get());
-  const bool transformed = info && info->m_default_tile_info.mct != 0 && shape.samples == 3;
-  opj_destroy_cstr_info(&info);
+  const Decoded decoded = decode(header, shape, 0);
+  const bool transformed = decoded.transformed && shape.samples == 3;
   if (!transformed) order = ColourOrder::kRedFirst;
-  for (std::uint32_t s = 0; s < shape.samples; ++s) {
-    const opj_image_comp_t& component = image->comps[component_of(s, shape, order)];
-    if (!component.data || component.w == 0 || component.h == 0 || component.factor != 0 ||
-        std::uint64_t{component.w} * component.dx < shape.columns ||
-        std::uint64_t{component.h} * component.dy < shape.rows)
-      throw CodecError("a JPEG 2000 component without all of its samples");
-    std::uint8_t* to = &output[s * shape.sample_bytes];
-    if (shape.sample_bytes == 1)
-      write_component<std::uint8_t>(component, shape, to);
-    else
-      write_component<std::uint16_t>(component, shape, to);
-  }
+  for (std::uint32_t s = 0; s < shape.samples; ++s)
+    write_component(decoded.image->comps[component_of(s, shape, order)], shape,
+                    &output[s * shape.sample_bytes]);
   return transformed;
+}
+
+FrameShape DecodeReducedJpeg2000Frame(const Jpeg2000Header& header, const FrameShape& shape,
+                                      int halvings, std::span<std::uint8_t> output) {
+  if (shape.samples != 1) throw CodecError("a reduced JPEG 2000 frame has to be gray");
+  const Decoded decoded = decode(header, shape, halvings);
+  const opj_image_comp_t& component = decoded.image->comps[0];
+  const FrameShape reduced{component.w, component.h, 1, shape.sample_bytes};
+  if (reduced.bytes() > output.size()) throw CodecError("a reduced JPEG 2000 frame that grew");
+  write_component(component, reduced, output.data());
+  return reduced;
 }
 
 std::vector<std::uint8_t> EncodeJpeg2000Frame(std::span<const std::uint8_t> pixels,

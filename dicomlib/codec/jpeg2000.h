@@ -34,6 +34,12 @@ int jpeg2000_threads();
 bool DecodeJpeg2000Frame(const Jpeg2000Header& header, const FrameShape& shape, ColourOrder order,
                          std::span<std::uint8_t> output);
 
+// Decodes a gray frame at half its size, a quarter and so on, which spares most of the work: halved
+// this many times, or as often as the codestream can be. The result is the shape of what was
+// written to `output`, which has the size of `shape`. Throws CodecError.
+FrameShape DecodeReducedJpeg2000Frame(const Jpeg2000Header& header, const FrameShape& shape,
+                                      int halvings, std::span<std::uint8_t> output);
+
 struct Jpeg2000Options {
   int ratio = 1;  // of compression; 1 is lossless
   int bits_stored = 16;

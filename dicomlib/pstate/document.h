@@ -70,6 +70,9 @@ class DcmPresentationState {
   DVPSOverlay_PList overlays;
   DVPSOverlayCurveActivationLayer_PList activations;
 
+  // Of images without a displayed area.
+  const Orientation& orientation() const { return orientation_; }
+
   // The new UID, which stays until it changes.
   const char* createInstanceUID();
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "dcmtk/dcmdata/dcdeftag.h"
 #include "dcmtk/dcmdata/dcelem.h"
 #include "dicomlib/item_access.h"
 
@@ -24,11 +23,11 @@ std::vector<std::uint16_t> words(DcmItem& item, const DcmTagKey& tag) {
 
 }  // namespace
 
-void LookupTable::read(DcmItem& item) {
+void LookupTable::read(DcmItem& item, const DcmTagKey& data_tag) {
   const char* text = GetItem(DCM_LUTExplanation, &item);
   explanation = text ? text : "";
   descriptor = words(item, DCM_LUTDescriptor);
-  data = words(item, DCM_LUTData);
+  data = words(item, data_tag);
 }
 
 void LookupTable::write(DcmItem& item) const {
@@ -39,14 +38,23 @@ void LookupTable::write(DcmItem& item) const {
   if (!explanation.empty()) PutStringElement(DCM_LUTExplanation, explanation.c_str(), &item);
 }
 
+std::vector<std::uint16_t> LookupTable::unpacked() const {
+  if (!usable() || entries() < declared()) return {};
+  std::vector<std::uint16_t> words(entries());
+  for (std::size_t i = 0; i < words.size(); ++i) words[i] = entry(i);
+  return words;
+}
+
+std::size_t LookupTable::declared() const {
+  return descriptor[0] ? descriptor[0] : 65536;
+}
+
 bool LookupTable::packed() const {
-  const std::size_t declared = descriptor[0] ? descriptor[0] : 65536;
-  return descriptor[2] <= 8 && data.size() == (declared + 1) / 2;
+  return descriptor[2] <= 8 && data.size() == (declared() + 1) / 2;
 }
 
 std::size_t LookupTable::entries() const {
-  const std::size_t declared = descriptor[0] ? descriptor[0] : 65536;
-  return packed() ? declared : std::min(declared, data.size());
+  return packed() ? declared() : std::min(declared(), data.size());
 }
 
 std::uint16_t LookupTable::entry(std::size_t index) const {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "dcmtk/config/osconfig.h"
+#include "dcmtk/dcmdata/dcdeftag.h"
 #include "dcmtk/dcmdata/dcitem.h"
 
 namespace quennic {
@@ -16,10 +17,13 @@ struct LookupTable {
   std::string explanation;
   std::vector<std::uint16_t> data;  // a table of 8 bits may hold two entries in a word
 
-  void read(DcmItem& item);
+  void read(DcmItem& item, const DcmTagKey& data_tag = DCM_LUTData);
   void write(DcmItem& item) const;
 
   bool usable() const { return descriptor.size() == 3 && !data.empty(); }
+
+  // The entries, one in a word. Empty when there are fewer than the descriptor says.
+  std::vector<std::uint16_t> unpacked() const;
 
   // Whether high values become low ones.
   bool falls() const;
@@ -30,6 +34,7 @@ struct LookupTable {
   bool operator==(const LookupTable&) const = default;
 
  private:
+  std::size_t declared() const;
   bool packed() const;
   std::size_t entries() const;  // as many as there are
   std::uint16_t entry(std::size_t index) const;

@@ -13,7 +13,8 @@ namespace station {
 struct DbConnectionOptions {
   FirebirdLogin login;
   std::chrono::seconds command_timeout{300};
-  // How long a change waits for another transaction's change to the same row.
+  // How long a change waits for another transaction's change to the same row. The first change of a
+  // transaction then follows it; a later one fails, since what was read before may be outdated.
   std::chrono::seconds lock_wait{0};
 };
 
@@ -21,7 +22,9 @@ struct DbConnectionOptions {
 // that were prepared on it, so that the next caller finds them ready.
 //
 // Reading is cheap and writing is not, so a transaction begins as a read-only one and only the
-// first statement that changes something makes it a writing one.
+// first statement that changes something makes it a writing one. What only reads does so in one
+// transaction that stays open as long as the connection: it sees every commit, and to begin one for
+// each call would take as long as the call.
 class DbConnection {
  public:
   explicit DbConnection(DbConnectionOptions options);
@@ -33,6 +36,7 @@ class DbConnection {
   // Undoes an open transaction and drops the prepared statements.
   void Close();
   bool Connected() const;
+  // Asks the database, where Connected only knows what happened so far.
   bool IsAlive();
 
   // Makes the connection ready for its next user: lets go of all rows and commits what was left

@@ -38,7 +38,7 @@ struct DbConnection::Impl {
   // Outside of BeginTrans each statement is a transaction of its own: ends it unless rows are still
   // to be read.
   void EndAutomatic(bool commit);
-  // Lets go of all rows, then ends both transactions.
+  // Lets go of all rows, then ends the changes.
   void End(bool commit);
   // Undoes everything since the transaction began. What is being read stays open.
   void UndoChanges();

@@ -36,13 +36,14 @@ struct DbPool::Impl {
   void Open(Slot& slot);
   void OpenInBackground(Slot& slot, bool always);
   bool CloseAllConnections();
+  void ClosePending();
+  Use CountConnections() const;
 
   void WakeWorker();  // with the mutex held
   void Work(std::stop_token stop);
   Clock::duration OpenPending(std::unique_lock<std::mutex>& lock);
   Clock::duration CloseForBlock(std::unique_lock<std::mutex>& lock);
 
-  DbPool* owner = nullptr;
   const Kind kind;
   DbPoolOptions options;
   DbConnectionOptions connection_options;

@@ -222,7 +222,9 @@ std::vector<DbParam> DbStatement::Parameters(DbParams given) {
 
 std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values) {
   DbConnection::Impl& connection = *connection_->impl_;
+  const auto start = std::chrono::steady_clock::now();
   for (;;) {
+    const bool begins_changes = !connection.writing;
     try {
       FirebirdTransaction& transaction =
           is_foreign_ ? connection.Reading() : connection.Transaction(prepared_->changes);
@@ -238,7 +240,13 @@ std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values)
       connection.EndAutomatic(true);
       return rows;
     } catch (const FirebirdError& error) {
-      if (!Adapt(error)) throw;
+      // Somebody was quicker with a row. With nothing else to lose, the change follows his.
+      if (begins_changes && error.IsConflict() &&
+          std::chrono::steady_clock::now() - start < connection.options.lock_wait) {
+        connection.UndoChanges();
+      } else if (!Adapt(error)) {
+        throw;
+      }
     }
   }
 }

@@ -104,8 +104,8 @@ SchemaStatement Classify(std::string_view text) {
 
 }  // namespace
 
-std::vector<SchemaStatement> ParseSchema(std::string_view text) {
-  std::vector<SchemaStatement> statements;
+std::vector<std::string> SplitStatements(std::string_view text) {
+  std::vector<std::string> statements;
   std::string_view terminator = ";";
   Reader reader(text);
   std::size_t start = std::string_view::npos;
@@ -120,7 +120,7 @@ std::vector<SchemaStatement> ParseSchema(std::string_view text) {
     if (statement.starts_with("SET TERM ")) {
       terminator = statement.substr(statement.rfind(' ') + 1);
     } else {
-      statements.push_back(Classify(statement));
+      statements.emplace_back(statement);
     }
   }
   if (start != std::string_view::npos) {
@@ -129,16 +129,22 @@ std::vector<SchemaStatement> ParseSchema(std::string_view text) {
   return statements;
 }
 
-std::vector<TableEntry> TableEntries(std::string_view create_table) {
+std::vector<SchemaStatement> ParseSchema(std::string_view text) {
+  std::vector<SchemaStatement> schema;
+  for (const std::string& statement : SplitStatements(text)) schema.push_back(Classify(statement));
+  return schema;
+}
+
+std::vector<TableEntry> TableEntries(std::string_view text) {
   std::vector<TableEntry> entries;
-  Reader reader(create_table);
+  Reader reader(text);
   std::size_t start = 0;
   while (reader.Next()) {
     const bool opens = reader.Part() == "(" && reader.Depth() == 1 && start == 0;
     const bool closes = reader.Part() == ")" && reader.Depth() == 0;
     const bool separates = reader.Part() == "," && reader.Depth() == 1;
     if (start > 0 && (closes || separates)) {
-      const std::string entry(Trim(create_table.substr(start, reader.Start() - start)));
+      const std::string entry(Trim(text.substr(start, reader.Start() - start)));
       const std::vector<std::string> words = LeadingWords(entry);
       const bool is_constraint = words[0] == "CONSTRAINT";
       entries.push_back({words[is_constraint ? 1 : 0], entry, is_constraint});

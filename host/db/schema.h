@@ -27,16 +27,21 @@ struct SchemaStatement {
 };
 
 // The statements of a file in the form that the database's own tools read, with SET TERM around
-// routines. Throws std::runtime_error on a statement of another kind than those above.
+// routines and blocks.
+std::vector<std::string> SplitStatements(std::string_view text);
+
+// The same for a file that describes a part of the schema. Throws std::runtime_error on a statement
+// of another kind than those above.
 std::vector<SchemaStatement> ParseSchema(std::string_view text);
 
-// The lines between the brackets of a CREATE TABLE: columns and constraints, each with its name.
+// What stands between the first brackets of a CREATE TABLE or an INSERT: columns and constraints,
+// each with its name, or values.
 struct TableEntry {
   std::string name;
   std::string text;
   bool is_constraint = false;
 };
-std::vector<TableEntry> TableEntries(std::string_view create_table);
+std::vector<TableEntry> TableEntries(std::string_view text);
 
 // The statement that makes a routine with the same inputs and outputs but nothing in it, so that
 // others can already refer to it.

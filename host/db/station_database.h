@@ -15,8 +15,9 @@ struct FirstAdministrator {
 // left behind. Throws std::invalid_argument without a name or a password.
 void CreateStationDatabase(const FirebirdLogin& login, const FirstAdministrator& administrator);
 
-// Brings a database up to the schema of this program: adds what is missing and renews procedures
-// and triggers, all or nothing. Rows stay as they are. False when there was nothing to do.
+// Brings a database up to the schema of this program; false when there was nothing to do. Works on
+// a copy of the file beside it, which then takes its place: whatever happens meanwhile, there is a
+// whole database. No station may have it open. One on a server is changed where it is.
 bool UpdateStationDatabase(const FirebirdLogin& login);
 
 }  // namespace station

@@ -31,7 +31,15 @@ QUENNIC_API bool DCMGetImagePixel(_DcmFileFormatHnd* object, uint16_t* samples,
  * bytes. Nothing is written where the frame cannot be found. */
 QUENNIC_API bool DCMReadImagePixels(_DcmFileFormatHnd* object, uint32_t frame, void* buffer);
 
-/* The same, only when the pixels are held in the transfer syntax that the object declares. */
+/* Decodes a frame at half its size, a quarter and so on, which is much quicker: halved so many
+ * times, or as often as it can be. `columns` and `rows` get the size of the result. The buffer is
+ * one for the whole frame. False, with nothing written, unless the frame is unsigned gray in
+ * JPEG 2000. */
+QUENNIC_API bool DCMReadReducedImagePixels(_DcmFileFormatHnd* object, uint32_t frame,
+                                           int32_t halvings, void* buffer, uint16_t* columns,
+                                           uint16_t* rows);
+
+/* The same as DCMReadImagePixels, only when the pixels are held in the transfer syntax that the object declares. */
 QUENNIC_API bool DCMReadImagePixelsAndVerify(_DcmFileFormatHnd* object, uint32_t frame,
                                              void* buffer);
 

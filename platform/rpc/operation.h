@@ -17,7 +17,8 @@ struct CallValues {
 // Describes an operation of a service; generated with the service's interface.
 struct Operation {
   std::string_view name;
-  std::string_view right;  // that the caller needs; empty when none
+  std::string_view right;  // that the caller needs, "A or B" when either will do; empty when none
+  bool own;                // without the right he may still work on what belongs to him
   bool in_process;         // only the station itself may call it
   // In the order in which they travel: parameters as declared, the result first.
   std::span<const Member> in;

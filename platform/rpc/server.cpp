@@ -27,7 +27,8 @@ void Serve(BinRequest& request, Transport& transport, LocalBuffer& response) {
   message.InterfaceName = request.service;
   message.MessageName = request.operation;
   ServiceCall call(request.service, message, transport);
-  if (!operation->right.empty() || operation->in_process) call.Authorize(*operation);
+  const bool needs_right = !operation->right.empty() && !operation->own;
+  if (needs_right || operation->in_process) call.Authorize(*operation);
   const auto values = operation->make_values();
   request.ReadParameters(*operation, *values);
   operation->run(call.Instance(), *values);

@@ -125,7 +125,10 @@ void ReleaseServices() {
 }
 
 ServiceCall::ServiceCall(std::string_view service, Message& message, Transport& transport)
-    : pool_(FindPool(service)), instance_(pool_->Lend()), client_(message.ClientID) {
+    : transport_(transport),
+      pool_(FindPool(service)),
+      instance_(pool_->Lend()),
+      client_(message.ClientID) {
   if (!instance_->activation) return;
   try {
     instance_->activation->Activate(client_, message, transport);
@@ -144,7 +147,11 @@ Service& ServiceCall::Instance() const {
 }
 
 void ServiceCall::Authorize(const Operation& operation) {
-  if (instance_->activation) instance_->activation->Authorize(operation);
+  if (instance_->activation) {
+    instance_->activation->Authorize(operation);
+  } else if (!transport_.TrustsCallers()) {
+    throw EROException(fmt::format("{} is for the station itself only", operation.name));
+  }
 }
 
 void ServiceCall::Finish() {

@@ -25,6 +25,8 @@ struct Service {
 // what else it knows.
 struct Transport {
   virtual ~Transport() = default;
+  // Whether callers may do what the station itself may, without a session.
+  virtual bool TrustsCallers() const { return false; }
 };
 
 // Implemented by services that need to know their caller, or that hold something for the length of
@@ -74,12 +76,14 @@ class ServiceCall {
   ~ServiceCall();
 
   Service& Instance() const;
+  // Services that don't know their callers leave such operations to trusted ones.
   void Authorize(const Operation& operation);
   void Finish();
 
  private:
   void End(bool failed);
 
+  const Transport& transport_;
   std::shared_ptr<ServicePool> pool_;
   ServiceInstance* instance_;  // null once it is given back
   Guid client_;

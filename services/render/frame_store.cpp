@@ -10,9 +10,10 @@
 namespace station {
 namespace {
 
+// Empty for a file that isn't there.
 std::string Key(const std::filesystem::path& file, int frame) {
   struct stat s {};
-  ::stat(file.c_str(), &s);
+  if (::stat(file.c_str(), &s) != 0) return {};
   return fmt::format("{}/{}/{}/{}.{}/{}", s.st_dev, s.st_ino, s.st_size, s.st_mtim.tv_sec,
                      s.st_mtim.tv_nsec, frame);
 }
@@ -28,6 +29,7 @@ std::size_t DefaultCapacity() {
 std::shared_ptr<const ImageFrame> FrameStore::Get(const std::filesystem::path& file, int frame,
                                                   const Read& read) {
   const std::string key = Key(file, frame);
+  if (key.empty()) return read();
   {
     const std::lock_guard lock(mutex_);
     if (const auto found = index_.find(key); found != index_.end()) {
@@ -45,6 +47,12 @@ std::shared_ptr<const ImageFrame> FrameStore::Get(const std::filesystem::path& f
     DropOldest();
   }
   return decoded;
+}
+
+bool FrameStore::Has(const std::filesystem::path& file, int frame) {
+  const std::string key = Key(file, frame);
+  const std::lock_guard lock(mutex_);
+  return index_.contains(key);
 }
 
 void FrameStore::DropOldest() {

@@ -25,6 +25,9 @@ class FrameStore {
   std::shared_ptr<const ImageFrame> Get(const std::filesystem::path& file, int frame,
                                         const Read& read);
 
+  // Whether the frame is there, to be had without decoding.
+  bool Has(const std::filesystem::path& file, int frame);
+
   void Clear();
 
  private:

@@ -96,7 +96,7 @@ Presentation ChoosePresentation(const LoadedImage& loaded, const TImageRequestIn
   if (loaded.PresentationState) {
     presentation = ReadStoredPresentation(loaded.PresentationState->DicomInfo(),
                                           image.DicomInfo().GetTagStr({0x0008, 0x0018}),
-                                          request.ImageFrameNumber, std::move(presentation));
+                                          request.ImageFrameNumber, frame, std::move(presentation));
   }
 
   if (request.IsThumbnail) {
@@ -126,12 +126,12 @@ Presentation ChoosePresentation(const LoadedImage& loaded, const TImageRequestIn
 // Native, or never larger than the turned image and in its proportions.
 TPoint OutputSize(const TImageRequestInfo& request, const ImageFrame& frame,
                   const Presentation& presentation) {
-  if (request.ImageWidth == -1 || request.ImageHeight == -1) return {frame.Columns, frame.Rows};
+  const TPoint native = NativeSize(frame.Columns, frame.Rows, presentation);
+  if (request.ImageWidth == -1 || request.ImageHeight == -1) return native;
   if (request.IsThumbnail) {
     return {std::clamp(request.ImageWidth, 1, kLargestPicture),
             std::clamp(request.ImageHeight, 1, kLargestPicture)};
   }
-  const TPoint native = NativeSize(frame.Columns, frame.Rows, presentation);
   const auto within = [](int wanted, int natural) {
     return wanted < 1 || wanted > natural ? natural : wanted;
   };
@@ -145,6 +145,22 @@ TPoint OutputSize(const TImageRequestInfo& request, const ImageFrame& frame,
   return size;
 }
 
+// The pixels to draw. A thumbnail makes do with fewer, where those take less time.
+std::shared_ptr<const ImageFrame> FindFrame(const LoadedImage& loaded,
+                                            const TImageRequestInfo& request) {
+  if (loaded.KeptFrame) return loaded.KeptFrame;
+  const int number = request.ImageFrameNumber;
+  FrameStore& store = GlobalFrameStore();
+  if (request.IsThumbnail && !request.DoCacheImageOutput && !store.Has(loaded.Path, number)) {
+    const TPoint size{request.ImageWidth, request.ImageHeight};
+    const bool is_small = size.X > 0 && size.Y > 0;
+    if (auto reduced = is_small ? ReadReducedFrame(*loaded.Image, number, size) : nullptr) {
+      return reduced;
+    }
+  }
+  return store.Get(loaded.Path, number, [&] { return ReadImageFrame(*loaded.Image, number); });
+}
+
 // A part of the image, given in fractions of it or as a rectangle of the picture shown before.
 void Zoom(const TImageRequestInfo& request, const ImageFrame& frame, const OutputArea& output,
           Presentation& presentation) {
@@ -153,7 +169,6 @@ void Zoom(const TImageRequestInfo& request, const ImageFrame& frame, const Outpu
   if (area.IsEmpty()) return;
   if (request.ViewportRegion) {
     const auto geometry = ComputeGeometry(frame.Columns, frame.Rows, presentation, output);
-    if (geometry.IsWarped) return;
     area = OutputToImage(geometry, frame.Columns, frame.Rows, area);
   } else {
     area = {area.Left * frame.Columns, area.Top * frame.Rows, area.Right * frame.Columns,
@@ -201,11 +216,7 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
     ListUSRegions(*us, result.USRegionCalibrationList);
   }
 
-  std::shared_ptr<const ImageFrame> frame = loaded.KeptFrame;
-  if (!frame) {
-    frame =
-        GlobalFrameStore().Get(loaded.Path, number, [&] { return ReadImageFrame(image, number); });
-  }
+  std::shared_ptr<const ImageFrame> frame = FindFrame(loaded, request);
   Presentation presentation = ChoosePresentation(loaded, request, *frame);
   TZRPresentationAlignment alignment = plCenter;
   if (const auto* mammogram = dynamic_cast<const TZRDicomMGImage*>(&image);
@@ -223,8 +234,8 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
 
   result.WindowWidth = presentation.WindowWidth;
   result.WindowCenter = presentation.WindowCenter;
-  result.ImageScaleX = entity.Geometry().ScaleX;
-  result.ImageScaleY = entity.Geometry().ScaleY;
+  result.ImageScaleX = entity.Geometry().ScaleX * frame->Columns / attribute.Columns();
+  result.ImageScaleY = entity.Geometry().ScaleY * frame->Rows / attribute.Rows();
   result.ImageAlignment = static_cast<TPresentationAlignment>(alignment);
   result.ImageLossyRatio = LossyRatio(image, size, result.ImageData.size());
   result.ImageRequestOutInfo.ImageWidth = size.X;

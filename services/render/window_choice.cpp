@@ -42,6 +42,11 @@ void ChooseWindow(const TImageRequestInfo& request, const TZRDicomImage& image,
     set(ValidateWindowWidthAndCenter(GetWindowLimits(frame), window, /*clamped=*/false));
   };
 
+  // What suits gray values would spoil colors; those take only a window that was made for them.
+  const bool is_chosen_for_user =
+      request.ApplyWLPreset || request.ApplyDefaultPreset || request.UseDefaultWindowLevelValues;
+  if (frame.SamplesPerPixel > 1 && is_chosen_for_user) return;
+
   if (request.ApplyWLPreset && !request.ApplyDefaultPreset) {
     set_valid(PresetWindow(request, image));
   } else if (request.UseDefaultWindowLevelValues && !request.ApplyWLPreset) {

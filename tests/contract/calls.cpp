@@ -31,6 +31,7 @@ class EUnknownFailure : public EROException {
 class SampleBase : public virtual ISampleBaseService {
  public:
   std::int32_t Ping() override { return 42; }
+  void Tidy() override {}
 };
 
 // What the instances saw, in order.
@@ -72,6 +73,8 @@ class Sample : public SampleBase, public ISampleService, public ObjectActivation
     throw EUnknownFailure("as you wish");
   }
   void Delete(std::int32_t) override {}
+  void Edit(std::int32_t) override {}
+  void EditOwn(std::int32_t) override {}
   void Sweep() override { refuse_end = true; }
 
   bool refuse_end = false;
@@ -166,11 +169,26 @@ TEST_P(Calls, FailWhenTheInstanceCannotStartOrEnd) {
 }
 
 TEST_P(Calls, NeedTheRightOnlyFromOutside) {
+  client.EditOwn(1);
   if (GetParam() == Road::Direct) {
-    client.Delete(1);
+    client.Edit(1);
   } else {
-    EXPECT_THAT([&] { client.Delete(1); },
-                ThrowsMessage<EROException>("You lack CANDELETEPATIENTS"));
+    EXPECT_THAT([&] { client.Edit(1); },
+                ThrowsMessage<EROException>(
+                    "You lack ISADMIN or CANUPDATEPATIENTINFO or CANUPDATESTUDYINFO"));
+  }
+}
+
+// A service that doesn't ask who calls still leaves to the station what is the station's.
+TEST_P(Calls, ReachTheStationsOwnOperationsOnlyFromInside) {
+  RegisterService<SampleBase>("SampleBaseService", 1);
+  CoSampleBaseService simple(connection);
+  EXPECT_EQ(simple.Ping(), 42);
+  if (GetParam() == Road::Direct) {
+    simple.Tidy();
+  } else {
+    EXPECT_THAT([&] { simple.Tidy(); },
+                ThrowsMessage<EROException>("Tidy is for the station itself only"));
   }
 }
 

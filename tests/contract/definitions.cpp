@@ -31,6 +31,7 @@ TEST(Definitions, MistakesAreNamedWithTheirPlace) {
       {"record TA {}\narray Ta of int", "x.idl:3: 'Ta' is already defined in"},
       {"record TA {\n  B: int\n  b: int\n}", "x.idl:4: 'b' is there twice"},
       {"service S {\n  Op(A: int?)\n}", "x.idl:3: only records, arrays and binaries can be absent"},
+      {"service S {\n  Op() requires CANSEND or CanSave\n}", "x.idl:3: unknown right 'CanSave'"},
       {"record TA { B int }", "x.idl:2: expected ':' before 'int'"},
       {"record TA { B: int; $ }", "x.idl:2: unexpected '$'"},
   };

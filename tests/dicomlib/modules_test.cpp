@@ -4,6 +4,8 @@
 #include <cstring>
 #include <numeric>
 
+#include "dcmtk/config/osconfig.h"
+#include "dcmtk/dcmdata/dctk.h"
 #include "tests/dicomlib/images.h"
 
 namespace quennic {
@@ -135,7 +137,20 @@ TEST_F(Modules, LookUpTablesHaveOneWordForEachEntry) {
   ASSERT_TRUE(DCMGetVOILUTSequence(object.get(), &entries, &first, &bits, &data));
   EXPECT_EQ(data[254], 255);
 
-  for (const auto& refused : {std::array<uint16_t, 3>{255, 0, 12}, {0, 0, 16}, {300, 0, 16}}) {
+  const int16_t signed_descriptor[] = {255, -1000, 12};
+  for (const bool is_signed : {false, true}) {  // any width, whatever the descriptor's type
+    if (is_signed)
+      item->putAndInsertSint16Array(DcmTag(DCM_LUTDescriptor, EVR_SS), signed_descriptor, 3);
+    else
+      DCMSetDICOMTagUint16Array(item, 0x0028, 0x3002,
+                                reinterpret_cast<const uint16_t*>(signed_descriptor), 3);
+    ASSERT_TRUE(DCMGetVOILUTSequence(object.get(), &entries, &first, &bits, &data));
+    EXPECT_EQ(first, -1000);
+    EXPECT_EQ(bits, 12);
+    EXPECT_EQ(data[254], 255);
+  }
+
+  for (const auto& refused : {std::array<uint16_t, 3>{0, 0, 16}, {300, 0, 16}}) {
     DCMSetDICOMTagUint16Array(item, 0x0028, 0x3002, refused.data(), 3);
     EXPECT_FALSE(DCMGetVOILUTSequence(object.get(), &entries, &first, &bits, &data));
     EXPECT_EQ(data, nullptr);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <barrier>
+#include <ctime>
 #include <set>
 #include <thread>
 
@@ -29,6 +30,15 @@ class DbPoolTest : public testing::Test {
     count.Open();
     count.Fetch();
     return count[0].AsInteger();
+  }
+
+  // As a restarted server does.
+  void CutConnections() const {
+    FirebirdAttachment administrator(Options().login);
+    FirebirdTransaction transaction(administrator);
+    transaction.Execute(
+        "DELETE FROM MON$ATTACHMENTS WHERE MON$ATTACHMENT_ID <> CURRENT_CONNECTION");
+    transaction.Commit();
   }
 
  private:
@@ -72,7 +82,7 @@ TEST_F(DbPoolTest, ConnectionsAreLentToOneCallerAtATimeUpToTheLimit) {
       }
     }
     EXPECT_EQ(failures, 0);
-    // One that still opens in the background counts as lent.
+    // One that nobody waits for any more may still be opening.
     EXPECT_TRUE(Eventually([&] { return pool->CountConnections().lent == 0; }));
     DbConnection* connection = pool->GetConnection();
     EXPECT_LE(Attachments(*connection), 4 + (pool == &ib ? 4 : 0));
@@ -126,13 +136,7 @@ TEST_F(DbPoolTest, ACutConnectionFailsOneCallAndIsOpenedAnewForTheNext) {
   TZRADODBPool pool;
   pool.Init(Options());
   DbConnection* connection = pool.GetConnection();
-  {
-    FirebirdAttachment administrator(Options().login);
-    FirebirdTransaction transaction(administrator);
-    transaction.Execute(
-        "DELETE FROM MON$ATTACHMENTS WHERE MON$ATTACHMENT_ID <> CURRENT_CONNECTION");
-    transaction.Commit();
-  }
+  CutConnections();
   DbStatement one(*connection, "SELECT 1 FROM RDB$DATABASE");
   EXPECT_THROW(one.Open(), FirebirdError);
   pool.DropConnection(connection);
@@ -160,6 +164,30 @@ TEST_F(DbPoolTest, OldConnectionsThatStayIdleAreClosed) {
   EXPECT_TRUE(reopened->Connected());
   pool.DropConnection(reopened);
   pool.DropConnection(lent);
+}
+
+TEST_F(DbPoolTest, TheBackgroundThreadClosesIdleConnectionsAndSleepsBetweenItsPasses) {
+  DbPoolOptions options = Options();
+  options.active_timeout = options.close_timeout = 0ms;
+  options.maintenance_interval = 20ms;
+  TZRADODBPool pool;
+  pool.Init(options);
+  pool.StartConnectionCloseThread();
+  EXPECT_TRUE(Eventually([&] { return pool.CountConnections().closed == 1; }));
+  const std::clock_t start = std::clock();
+  std::this_thread::sleep_for(300ms);
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 10);
+}
+
+TEST_F(DbPoolTest, AConnectionThatWasCutWhileIdleFailsNobody) {
+  TZRADODBPool pool;
+  pool.Init(Options());
+  CutConnections();
+  std::this_thread::sleep_for(1100ms);  // until then it is trusted
+  const LentConnection connection = BorrowConnection(pool);
+  DbStatement one(*connection, "SELECT 1 FROM RDB$DATABASE");
+  one.Open();
+  EXPECT_TRUE(one.Fetch());
 }
 
 TEST_F(DbPoolTest, BlockingWaitsForLentConnectionsAndRefusesNewCallers) {

@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <optional>
+#include <thread>
+
 #include "foundation/singleton_logger.h"
 #include "host/db/prepared_statement.h"
 #include "host/db/queries.h"
@@ -134,6 +138,54 @@ TEST_F(DbStatementTest, ProceduresAreCalledByNameAndMayLeaveOutDefaults) {
   EXPECT_EQ(add["NAME"].AsString(), "STAT");
   EXPECT_EQ(Committed(), 1);
   EXPECT_THROW(add.Execute({{"NOTE", "stat"}}), std::invalid_argument);
+}
+
+// Callers count in one row, and each sees every other's count.
+TEST_F(DbStatementTest, TheFirstChangeOfATransactionFollowsThoseThatWereQuicker) {
+  Insert.Execute({{"ID", 0}, {"NAME", "count"}});
+  constexpr int kThreads = 8;
+  constexpr int kChanges = 50;
+  std::atomic<int> failures = 0;
+  {
+    std::vector<std::jthread> threads;
+    for (int t = 0; t < kThreads; ++t) {
+      threads.emplace_back([&, t] {
+        DbConnection own({.login = Login(), .lock_wait = std::chrono::seconds(30)});
+        own.Open();
+        DbStatement count(own, "UPDATE PRIORITY SET PRIORITYID = PRIORITYID + 1");
+        for (int i = 0; i < kChanges; ++i) {
+          try {
+            std::optional<DbTransaction> scope;
+            if (t % 2 == 0) scope.emplace(own);
+            count.Execute();
+            if (scope) scope->Commit();
+          } catch (const FirebirdError&) {
+            ++failures;
+          }
+        }
+      });
+    }
+  }
+  EXPECT_EQ(failures, 0);
+  List.Open();
+  ASSERT_TRUE(List.Fetch());
+  EXPECT_EQ(List[0].AsInteger(), kThreads * kChanges);
+}
+
+TEST_F(DbStatementTest, ALaterChangeThatConflictsFailsAndKeepsTheEarlierOnes) {
+  Insert.Execute({{"ID", 1}, {"NAME", "a"}});
+  DbConnection patient({.login = Login(), .lock_wait = std::chrono::seconds(1)});
+  patient.Open();
+  DbTransaction scope(patient);
+  DbStatement(patient, "INSERT INTO PRIORITY (PRIORITYID) VALUES (2)").Execute();
+  connection_.BeginTrans();
+  DbStatement(connection_, "UPDATE PRIORITY SET NAME = 'b'").Execute();
+  DbStatement change(patient, "UPDATE PRIORITY SET NAME = 'c' WHERE PRIORITYID = 1");
+  EXPECT_THROW(change.Execute(), FirebirdError);
+  connection_.CommitTrans();
+  change.Execute();
+  scope.Commit();
+  EXPECT_EQ(Committed(), 2);
 }
 
 TEST_F(DbStatementTest, AnInnerScopeUndoesOnlyItsOwnChanges) {

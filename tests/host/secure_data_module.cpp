@@ -36,6 +36,7 @@ class TestService : public TZRSecureRemoteADODataModule, public IPriorityService
   using RemoteDataModule::ChangeScope;
   using RemoteDataModule::ReadScope;
   using RemoteDataModule::WriteScope;
+  using SecureRemoteDataModule::HasRight;
   using SecureRemoteDataModule::Neighbours;
   using SecureRemoteDataModule::SessionAuthenticated;
   using SecureRemoteDataModule::SessionUserID;
@@ -142,14 +143,39 @@ TEST_F(SecureDataModuleTest, OperationsAreOnlyForThoseWhoHaveTheRight) {
 
   Call(FrontEnd(message.ClientID.Text()), [](TestService& service) {
     return service.ChangeScope([&] {
-      return TZRADOCommand(&service, "UPDATE ROLELIST SET CANDELETEPATIENTS = 'N'").Execute();
+      return TZRADOCommand(&service, "UPDATE ROLELIST SET CANDELETEPATIENTS = 'N', ISADMIN = NULL")
+          .Execute();
     });
   });
+  authorize({.name = "Delete", .right = "CANDELETEPATIENTS or CANSEND"});
+  authorize({.name = "SetUp", .right = "ISADMIN"});  // who administers all systems may, too
   EXPECT_THAT([&] { authorize(deletion); },
               ThrowsMessage<EZRRemoteException>(HasSubstr("needs the right CANDELETEPATIENTS")));
 
   DLLServer().AuthenticateClient = false;
   authorize(deletion);
+}
+
+// A service that is called by another one needs no right for that, but can tell what its user has.
+TEST_F(SecureDataModuleTest, NeighboursKnowTheRightsOfTheUser) {
+  DLLServer().AuthenticateClient = true;
+  const auto rights_at_neighbour = [](TestService& service) {
+    const auto caller = std::exchange(TestService::work, [](TestService& called) {
+      return called.HasRight("CANSEND") + 2 * called.HasRight("CANDELETEPATIENTS");
+    });
+    int value = 0;
+    CoPriorityService(service.Neighbours()).GetPriorityValue("", value);
+    TestService::work = caller;
+    return value;
+  };
+  const ServiceConnection user = FrontEnd(LogIn());
+  Call(user, [](TestService& service) {
+    return service.ChangeScope([&] {
+      return TZRADOCommand(&service, "UPDATE ROLELIST SET CANDELETEPATIENTS = 'N'").Execute();
+    });
+  });
+  EXPECT_EQ(Call(user, rights_at_neighbour), 1);
+  EXPECT_EQ(Call(TZRServerConnectionImpl(ServerConnection()), rights_at_neighbour), 3);
 }
 
 TEST_F(SecureDataModuleTest, AFailureUndoesTheChangesOfItsFrame) {

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "host/db/queries.h"
+#include "host/db/station_schema.h"
 #include "host/password_form.h"
 #include "tests/support/test_database.h"
 
@@ -25,25 +28,96 @@ class StationDatabaseTest : public testing::Test {
   DbConnection connection_;
 };
 
-TEST_F(StationDatabaseTest, AnOlderDatabaseIsBroughtUpToDateAndKeepsItsRows) {
+// Everything but its rows that a database consists of, as it describes itself.
+std::string Structure(DbConnection& connection) {
+  std::string all;
+  for (const char* sql : {
+           "SELECT TRIM(R.RDB$RELATION_NAME), TRIM(R.RDB$FIELD_NAME), F.RDB$FIELD_TYPE,"
+           " F.RDB$CHARACTER_LENGTH, COALESCE(R.RDB$NULL_FLAG, 0), R.RDB$DEFAULT_SOURCE"
+           " FROM RDB$RELATION_FIELDS R JOIN RDB$FIELDS F ON F.RDB$FIELD_NAME = R.RDB$FIELD_SOURCE"
+           " WHERE R.RDB$SYSTEM_FLAG = 0 ORDER BY 1, 2",
+           "SELECT TRIM(RDB$CONSTRAINT_NAME), RDB$CONSTRAINT_TYPE, RDB$RELATION_NAME"
+           " FROM RDB$RELATION_CONSTRAINTS WHERE RDB$CONSTRAINT_TYPE <> 'NOT NULL' ORDER BY 1",
+           "SELECT TRIM(I.RDB$INDEX_NAME), I.RDB$UNIQUE_FLAG, I.RDB$INDEX_TYPE,"
+           " I.RDB$EXPRESSION_SOURCE, S.RDB$FIELD_NAME FROM RDB$INDICES I"
+           " LEFT JOIN RDB$INDEX_SEGMENTS S ON S.RDB$INDEX_NAME = I.RDB$INDEX_NAME"
+           " WHERE I.RDB$SYSTEM_FLAG = 0 ORDER BY 1, S.RDB$FIELD_POSITION",
+           "SELECT TRIM(RDB$TRIGGER_NAME), RDB$TRIGGER_SOURCE FROM RDB$TRIGGERS"
+           " WHERE RDB$SYSTEM_FLAG = 0 ORDER BY 1",
+           "SELECT TRIM(RDB$PROCEDURE_NAME), RDB$PROCEDURE_SOURCE FROM RDB$PROCEDURES ORDER BY 1",
+           "SELECT TRIM(RDB$FUNCTION_NAME), RDB$FUNCTION_SOURCE FROM RDB$FUNCTIONS ORDER BY 1",
+           "SELECT TRIM(RDB$RELATION_NAME), RDB$VIEW_SOURCE FROM RDB$RELATIONS"
+           " WHERE RDB$VIEW_BLR IS NOT NULL AND RDB$SYSTEM_FLAG = 0 ORDER BY 1",
+       }) {
+    DbStatement rows(connection, sql);
+    for (rows.Open(); rows.Fetch(); all += '\n') {
+      for (std::size_t i = 0; i < rows.Columns().size(); ++i) all += rows[i].AsString() + '|';
+    }
+  }
+  return all;
+}
+
+TEST_F(StationDatabaseTest, AnOlderDatabaseBecomesLikeANewOneAndKeepsItsRows) {
+  const std::string expected = Structure(connection_);
   Run("INSERT INTO PRIORITY (PRIORITYNAME, PRIORITYVALUE) VALUES ('kept', 77)");
   Run("DELETE FROM ROLELIST WHERE ROLENAME = 'TECHNOLOGIST'");
-  const std::string roles = Value("SELECT COUNT(*) FROM ROLELIST");
-  // As it was before some columns, tables, keys and procedures came, and with an older procedure.
-  Run("DROP PROCEDURE SESSION_CLEANUP");
-  Run("ALTER TABLE SESSIONS DROP EMERGENCYACCESS");
-  Run("CREATE OR ALTER PROCEDURE SESSION_LOGOUT (OLDNAME INTEGER) AS BEGIN END");
-  Run("ALTER TABLE GROUPLIST DROP CONSTRAINT U_GROUPLIST_GROUPNAME");
-  Run("COMMENT ON DATABASE IS 'older'");
+  Run("DELETE FROM SEXVALUES");
+  // As it was before some columns, tables, keys, rows and procedures came, and with older ones.
+  for (const char* sql : {
+           "DROP PROCEDURE SESSION_CLEANUP",
+           "ALTER TABLE SESSIONS DROP EMERGENCYACCESS",
+           "ALTER TABLE ROLELIST DROP CANBURNCD",
+           "DROP TABLE TESSRELEASE",
+           "CREATE OR ALTER PROCEDURE SESSION_LOGOUT (OLDNAME INTEGER) AS BEGIN END",
+           "CREATE PROCEDURE FORGOTTEN AS BEGIN EXECUTE PROCEDURE SESSION_LOGOUT(1); END",
+           "CREATE TRIGGER FORGOTTEN FOR PRIORITY BEFORE INSERT AS BEGIN NEW.PRIORITYVALUE = 0; "
+           "END",
+           "ALTER TABLE GROUPLIST DROP CONSTRAINT U_GROUPLIST_GROUPNAME",
+           "DROP INDEX STUDYACCESS_USERNAME",
+           "CREATE INDEX STUDYACCESS_USERNAME ON STUDYACCESS (USERNAME)",
+           "CREATE INDEX FORGOTTEN ON STUDYACCESS (ACCESSTIME)",
+           "DELETE FROM PRIORITY WHERE PRIORITYNAME = 'STAT'",
+           "DELETE FROM SCHEMASTEPS WHERE STEP = 'PRIORITY ''STAT'''",
+           "COMMENT ON DATABASE IS 'older'",
+       }) {
+    Run(sql);
+  }
   connection_.Close();
 
   EXPECT_TRUE(UpdateStationDatabase(database_.Login()));
   EXPECT_FALSE(UpdateStationDatabase(database_.Login()));
   connection_.Open();
-  EXPECT_EQ(Value("SELECT COUNT(*) FROM PRIORITY WHERE PRIORITYNAME = 'kept'"), "1");
-  EXPECT_EQ(Value("SELECT COUNT(*) FROM ROLELIST"), roles);
-  EXPECT_EQ(Value("SELECT COUNT(EMERGENCYACCESS) FROM SESSIONS"), "0");
-  TADOStoredProc(connection_, "SESSION_LOGOUT").Execute({{"GUID", "none"}});
+  EXPECT_EQ(Structure(connection_), expected);
+  EXPECT_EQ(Value("SELECT LIST(PRIORITYNAME || PRIORITYVALUE) FROM PRIORITY"
+                  " WHERE PRIORITYNAME IN ('kept', 'STAT')"),
+            "kept77,STAT0");
+  EXPECT_EQ(Value("SELECT LIST(ROLENAME) FROM ROLELIST WHERE ROLENAME = 'TECHNOLOGIST'"), "");
+  EXPECT_EQ(Value("SELECT LIST(CODE) FROM SEXVALUES"), "") << "the user emptied it";
+  EXPECT_EQ(Value("SELECT LIST(COALESCE(CANBURNCD, 'N')) FROM ROLELIST"
+                  " WHERE ROLENAME IN ('ADMINISTRATOR', 'TRANSCRIPTIONIST')"),
+            "Y,N");
+}
+
+TEST_F(StationDatabaseTest, AnUpdateThatFailsLeavesTheDatabaseAsItWas) {
+  if (std::getenv("STATION_TEST_SERVER")) GTEST_SKIP() << "A server's file can't be copied";
+  Run("ALTER TABLE GROUPLIST DROP CONSTRAINT U_GROUPLIST_GROUPNAME");
+  Run("INSERT INTO GROUPLIST (GROUPNAME) SELECT GROUPNAME FROM GROUPLIST");
+  Run("CREATE PROCEDURE OLDER AS BEGIN END");
+  Run("COMMENT ON DATABASE IS 'older'");
+  connection_.Close();
+  EXPECT_THROW(UpdateStationDatabase(database_.Login()), std::runtime_error);
+  connection_.Open();
+  TADOStoredProc(connection_, "OLDER").Execute();
+  EXPECT_FALSE(std::filesystem::exists(database_.Name() + ".update"));
+}
+
+// A second body in another file would silently win or lose.
+TEST(StationSchemaTest, NothingIsDefinedTwice) {
+  std::set<std::pair<SchemaStatement::Kind, std::string>> names;
+  for (const SchemaStatement& statement : StationSchema()) {
+    if (statement.kind == SchemaStatement::Kind::Rows) continue;
+    EXPECT_TRUE(names.emplace(statement.kind, statement.name).second) << statement.name;
+  }
 }
 
 TEST_F(StationDatabaseTest, ANewStationNeedsAPasswordAndLeavesNoHalfDatabase) {

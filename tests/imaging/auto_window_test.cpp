@@ -57,6 +57,29 @@ TEST(AutoWindow, HoldsMostOfAProjectionImageHoweverItIsShown) {
   }
 }
 
+// Where most of an image lies at the upper end, it would be white throughout.
+TEST(AutoWindow, LeavesRoomAboveAProjectionImage) {
+  const ImageFrame chest = MakeBody({{500, 200, 20'000}, {2000, 50, 100'000}});
+  const auto window = FindAutoWindow(chest, "CR", false, false);
+  ASSERT_TRUE(window);
+  EXPECT_GT(window->Center + window->Width / 2, GetMinMaxPValue(chest).Max + 100);
+}
+
+TEST(AutoWindow, PaddingDoesNotCount) {
+  const std::vector<Tissue> head = {{-1000, 10, 30'000}, {35, 10, 60'000}, {900, 200, 10'000}};
+  std::vector<Tissue> padded = head;
+  padded.push_back({-1024, 0, 100'000});
+  ImageFrame frame = MakeBody(padded);
+  frame.Padding = {0, 0};
+  for (const char* modality : {"CT", "PT"}) {
+    const auto window = FindAutoWindow(frame, modality, false, false);
+    const auto expected = FindAutoWindow(MakeBody(head), modality, false, false);
+    ASSERT_TRUE(window && expected);
+    EXPECT_NEAR(window->Center, expected->Center, 15) << modality;
+    EXPECT_NEAR(window->Width, expected->Width, 30) << modality;
+  }
+}
+
 TEST(AutoWindow, SpecialImages) {
   const ImageFrame flat = MakeBody({{7, 0, 100}});
   EXPECT_FALSE(FindAutoWindow(flat, "CT", false, false));
@@ -86,7 +109,8 @@ TEST(AutoWindow, StaysWithinTheImage) {
       const auto window = FindAutoWindow(frame, modality, round % 2, round % 3);
       if (!window) continue;
       EXPECT_GT(window->Width, 0) << round << modality;
-      EXPECT_LE(window->Width, range.Max - range.Min + 1) << round << modality;
+      const double room = modality == std::string_view("CR") ? 1.25 : 1;  // beyond what occurs
+      EXPECT_LE(window->Width, (range.Max - range.Min) * room + 1) << round << modality;
       EXPECT_GE(window->Center, range.Min) << round << modality;
       EXPECT_LE(window->Center, range.Max) << round << modality;
     }

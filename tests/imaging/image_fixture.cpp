@@ -17,13 +17,23 @@ DcmItem& AddItem(DcmItem& parent, const DcmTagKey& sequence) {
   return *item;
 }
 
-void PutTable(DcmItem& dataset, const DcmTagKey& sequence, const std::vector<std::uint16_t>& lut,
-              int first) {
+void PutTable(DcmItem& dataset, const DcmTagKey& sequence, std::vector<std::uint16_t> lut,
+              int first, const ImageFixture& image) {
   if (lut.empty()) return;
   DcmItem& item = AddItem(dataset, sequence);
-  const Uint16 descriptor[] = {static_cast<Uint16>(lut.size()), static_cast<Uint16>(first), 16};
-  item.putAndInsertUint16Array(DCM_LUTDescriptor, descriptor, 3);
-  item.putAndInsertUint16Array(DCM_LUTData, lut.data(), lut.size());
+  const Uint16 descriptor[] = {static_cast<Uint16>(lut.size()), static_cast<Uint16>(first),
+                               static_cast<Uint16>(image.lut_bits)};
+  if (image.has_signed_descriptors) {
+    item.putAndInsertSint16Array(DcmTag(DCM_LUTDescriptor, EVR_SS),
+                                 reinterpret_cast<const Sint16*>(descriptor), 3);
+  } else {
+    item.putAndInsertUint16Array(DCM_LUTDescriptor, descriptor, 3);
+  }
+  if (image.lut_bits == 8) {
+    for (std::size_t i = 0; i < lut.size(); i += 2) lut[i / 2] = lut[i] | lut[i + 1] << 8;
+    lut.resize(lut.size() / 2);
+  }
+  item.putAndInsertUint16Array(DcmTag(DCM_LUTData, EVR_OW), lut.data(), lut.size());
 }
 
 void PutWindow(DcmItem& item, std::pair<double, double> window) {
@@ -44,7 +54,8 @@ void ImageFixture::Save(const std::string& path) const {
   dataset.putAndInsertUint16(DCM_Columns, kColumns);
   dataset.putAndInsertUint16(DCM_BitsAllocated, bits_allocated);
   dataset.putAndInsertUint16(DCM_BitsStored, bits_stored);
-  dataset.putAndInsertUint16(DCM_HighBit, bits_stored - 1);
+  const int shift = high_bit < 0 ? 0 : high_bit + 1 - bits_stored;
+  dataset.putAndInsertUint16(DCM_HighBit, bits_stored - 1 + shift);
   dataset.putAndInsertUint16(DCM_PixelRepresentation, is_signed);
 
   if (!voi_function.empty()) {
@@ -52,8 +63,8 @@ void ImageFixture::Save(const std::string& path) const {
   }
 
   const int lowest = is_signed ? -(1 << (bits_stored - 1)) : 0;
-  PutTable(dataset, DCM_ModalityLUTSequence, modality_lut, lowest);
-  PutTable(dataset, DCM_VOILUTSequence, voi_lut, 0);
+  PutTable(dataset, DCM_ModalityLUTSequence, modality_lut, lowest, *this);
+  PutTable(dataset, DCM_VOILUTSequence, voi_lut, voi_lut_first, *this);
   const auto frames = std::max<std::size_t>(windows.size(), 1);
   if (frames == 1) {
     if (modality_lut.empty()) {
@@ -77,7 +88,7 @@ void ImageFixture::Save(const std::string& path) const {
   std::vector<Uint8> bytes;
   for (std::size_t i = 0; i < frames * kColumns * kRows; ++i) {
     const int place = static_cast<int>(i % (kColumns * kRows));
-    const int value = lowest + place * ((1 << bits_stored) - 1) / (kColumns * kRows - 1);
+    const int value = (lowest + place * ((1 << bits_stored) - 1) / (kColumns * kRows - 1)) << shift;
     bytes.push_back(static_cast<Uint8>(value));
     if (bits_allocated == 16) bytes.push_back(static_cast<Uint8>(value >> 8));
   }

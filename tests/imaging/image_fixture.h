@@ -13,6 +13,7 @@ struct ImageFixture {
   std::string photometric = "MONOCHROME2";
   int bits_allocated = 16;
   int bits_stored = 12;
+  int high_bit = -1;  // none: that of the bits stored
   bool is_signed = false;
   double slope = 1;
   double intercept = 0;
@@ -20,6 +21,9 @@ struct ImageFixture {
   std::string voi_function;
   std::vector<std::uint16_t> modality_lut;  // from the lowest value on
   std::vector<std::uint16_t> voi_lut;
+  int voi_lut_first = 0;
+  int lut_bits = 16;  // with 8, two entries share a word
+  bool has_signed_descriptors = false;
 
   // More than one window makes an enhanced image: a frame for each, with its window and rescaling
   // in functional groups.

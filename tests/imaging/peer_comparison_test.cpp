@@ -78,11 +78,14 @@ TEST(PeerComparison, RealImages) {
 }
 
 TEST(PeerComparison, KindsOfGray) {
-  std::vector<std::uint16_t> root(4096), rising(4096);
+  std::vector<std::uint16_t> root(4096), rising(4096), narrow(4096), bytes(4096), whole(65536);
   for (int i = 0; i < 4096; ++i) {
     root[i] = static_cast<std::uint16_t>(std::sqrt(i / 4095.0) * 65535);
     rising[i] = static_cast<std::uint16_t>(i * 65535 / 4095);
+    narrow[i] = root[i] >> 4;
+    bytes[i] = root[i] >> 8;
   }
+  for (int i = 0; i < 65536; ++i) whole[i] = static_cast<std::uint16_t>(std::sqrt(i * 65535.0));
   const struct {
     const char* name;
     ImageFixture image;
@@ -97,6 +100,20 @@ TEST(PeerComparison, KindsOfGray) {
       {"modality table", {.windows = {{30000, 40000}}, .modality_lut = root}},
       {"VOI table", {.voi_lut = root}},
       {"both tables", {.modality_lut = rising, .voi_lut = {0, 30000, 65535}}},
+      {"modality table of 12 bits",
+       {.windows = {{2000, 3000}}, .modality_lut = narrow, .lut_bits = 12}},
+      {"VOI table of 12 bits", {.voi_lut = narrow, .lut_bits = 12}},
+      {"VOI table of 8 bits", {.voi_lut = bytes, .lut_bits = 8}},
+      {"VOI table of 65,536 entries", {.bits_stored = 16, .voi_lut = whole}},
+      {"VOI table of a CT",
+       {.intercept = -1024,
+        .voi_lut = root,
+        .voi_lut_first = -1024,
+        .has_signed_descriptors = true}},
+      {"VOI table of a CT, its signs hidden",
+       {.intercept = -1024, .voi_lut = root, .voi_lut_first = -1024}},
+      {"stored bits at the upper end", {.high_bit = 15, .windows = {{2000, 3000}}}},
+      {"signed ones", {.high_bit = 15, .is_signed = true, .windows = {{0, 3000}}}},
   };
   const TempFolder folder;
   const std::string path = folder / "image.dcm";

@@ -161,6 +161,26 @@ TEST(Geometry, ShowsAPartEnlargedAndRoomAroundTheImage) {
   EXPECT_THROW(RenderAll({}, {0, 4}), std::invalid_argument);
 }
 
+// What a rectangle shows fills the picture when it is asked for, and nothing else moves.
+TEST(Geometry, APartOfAPictureIsFoundInTheImage) {
+  for (const int angle : {0, 90, 30, 135}) {
+    for (const bool flip : {false, true}) {
+      Presentation p{.AspectRatio = 1.5, .RotationAngle = angle, .HFlip = flip};
+      const OutputArea output{400, 300};
+      const PresentationGeometry before = ComputeGeometry(300, 200, p, output);
+      p.DisplayedArea = OutputToImage(before, 300, 200, {200, 150, 300, 225});
+      const PresentationGeometry after = ComputeGeometry(300, 200, p, output);
+      EXPECT_NEAR(after.ScaleX / before.ScaleX, 4, 0.2) << angle << flip;
+      if (!after.IsWarped) continue;
+      const auto place = [](const PresentationGeometry& g, int i) {
+        return g.Warp[i][0] * 170 + g.Warp[i][1] * 90 + g.Warp[i][2];
+      };
+      EXPECT_NEAR(place(after, 0), 200 + (place(before, 0) - 250) * 4, 4) << angle << flip;
+      EXPECT_NEAR(place(after, 1), 150 + (place(before, 1) - 187.5) * 4, 4) << angle << flip;
+    }
+  }
+}
+
 TEST(Geometry, AnyOtherAngleTurnsAroundTheMiddle) {
   std::vector<std::uint8_t> cross(21 * 21);
   for (int i = 0; i < 21; ++i) cross[10 * 21 + i] = 255;  // a horizontal line
@@ -188,6 +208,50 @@ TEST(Entity, OverlaysColorsAndFilters) {
   p.Filters.clear();
   p.ColorMappingPalette = {{255, 0, 0, 255}, {0, 0, 0, 0}};
   EXPECT_EQ(entity.RenderBitmap(p, {4, 3}).Pixel(2, 0), 0xFF0000C8u);
+}
+
+// Calcifications are as small.
+TEST(Entity, NoBrightDotVanishesHoweverTheImageShrinks) {
+  constexpr int kSize = 2048, kDistance = 128;
+  std::vector<std::uint16_t> pixels(kSize * kSize, 1000);
+  for (int i = 0; i < 225; ++i) {  // at all places between the picture's pixels
+    const int x = (i % 15 + 1) * kDistance + i % 11, y = (i / 15 + 1) * kDistance + i % 7;
+    for (const int place : {0, 1, kSize, kSize + 1}) pixels[y * kSize + x + place] = 4000;
+  }
+  auto frame = MakeFrame<std::uint16_t>(kSize, pixels);
+  for (const int angle : {0, 90, 45}) {
+    for (const int size : {256, 512, 1000}) {
+      Presentation p{.WindowCenter = 1500, .WindowWidth = 1500, .RotationAngle = angle};
+      const Bitmap picture = TZRPresentationEntity(frame).RenderBitmap(p, {size, size});
+      const int background = picture.Pixel(size / 2, size / 2 + 1) & 0xFF;
+      int seen = 0;
+      const int reach = size * kDistance / kSize / (angle == 45 ? 2 : 1);
+      // Each dot has a cell of its own; of a turned image the middle one must do.
+      for (int row = 1; row < 16; ++row) {
+        for (int column = 1; column < 16; ++column) {
+          if (angle == 45 && (row != 8 || column != 8)) continue;
+          int brightest = 0;
+          for (int y = row * size / 16 - reach / 2; y < row * size / 16 + reach / 2; ++y) {
+            for (int x = column * size / 16 - reach / 2; x < column * size / 16 + reach / 2; ++x) {
+              brightest = std::max<int>(brightest, picture.Pixel(x, y) & 0xFF);
+            }
+          }
+          seen += brightest >= background + 4;
+        }
+      }
+      EXPECT_EQ(seen, angle == 45 ? 1 : 225) << angle << " " << size;
+    }
+  }
+}
+
+TEST(Entity, ColorsStayAsTheyAreWithoutAWindow) {
+  std::vector<std::uint8_t> ramp(256 * 3);
+  for (int i = 0; i < 256; ++i) ramp[i * 3] = ramp[i * 3 + 1] = ramp[i * 3 + 2] = i;
+  const auto frame = MakeFrame<std::uint8_t>(256, ramp, 3);
+  Presentation p;
+  const auto shown = Row(TZRPresentationEntity(frame).RenderBitmap(p, {256, 1}), 0);
+  for (int i = 0; i < 256; ++i) ASSERT_EQ(shown[i], i);
+  EXPECT_EQ(RenderRow(frame, p), shown) << "also in the window that was told";
 }
 
 TEST(Entity, ShrinksLargeImagesWithoutChangingTheirGrays) {

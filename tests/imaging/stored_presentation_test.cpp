@@ -22,10 +22,11 @@ class StoredPresentationTest : public ::testing::Test {
   }
 
   Presentation Read(const char* uid, int frame = 0) const {
-    return ReadStoredPresentation(TDicomInfo(file_), uid, frame,
+    return ReadStoredPresentation(TDicomInfo(file_), uid, frame, frame_,
                                   {.WindowCenter = 1, .WindowWidth = 2, .Inverse = true});
   }
 
+  ImageFrame frame_;
   const std::shared_ptr<DicomFile> file_ = std::make_shared<DicomFile>(DCMNewDDO());
 };
 
@@ -47,7 +48,8 @@ TEST_F(StoredPresentationTest, WhatIsMeantForTheFrameCounts) {
 TEST_F(StoredPresentationTest, TablesTakeThePlaceOfWindows) {
   TDicomInfo voi = Item(0x0028, 0x3110);
   TDicomInfo table(file_, voi.AppendItem({0x0028, 0x3010}));
-  const std::uint16_t descriptor[] = {3, 10, 8}, entries[] = {0, 100, 255};
+  std::uint16_t descriptor[] = {3, 10, 12};
+  const std::uint16_t entries[] = {0, 100, 255};
   DCMSetDICOMTagUint16Array(table.Dataset(), 0x0028, 0x3002, descriptor, 3);
   DCMSetDICOMTagUint16Array(table.Dataset(), 0x0028, 0x3006, entries, 2);
   EXPECT_FALSE(Read("1.2").VOILUT.HasData()) << "a table that is cut off";
@@ -57,6 +59,17 @@ TEST_F(StoredPresentationTest, TablesTakeThePlaceOfWindows) {
   EXPECT_EQ(lut.LUTMinPixel, 10);
   EXPECT_EQ(Read("1.2").WindowWidth, 3) << "the window lies over the table";
   EXPECT_THAT(lut.Entries(), ElementsAre(0, 100, 255));
+
+  // Bytes come two in a word, and a CT's values begin below 0.
+  const std::uint16_t packed[] = {100 << 8, 255};
+  descriptor[1] = static_cast<std::uint16_t>(-1024);
+  descriptor[2] = 8;
+  DCMSetDICOMTagUint16Array(table.Dataset(), 0x0028, 0x3002, descriptor, 3);
+  DCMSetDICOMTagUint16Array(table.Dataset(), 0x0028, 0x3006, packed, 2);
+  EXPECT_THAT(Read("1.2").VOILUT.Entries(), ElementsAre(0, 100, 255));
+  EXPECT_EQ(Read("1.2").VOILUT.LUTMinPixel, 64512);
+  frame_.RescaleIntercept = -1024;
+  EXPECT_EQ(Read("1.2").VOILUT.LUTMinPixel, -1024);
 }
 
 TEST_F(StoredPresentationTest, AreasAndTurnsAreThoseOfTheImage) {

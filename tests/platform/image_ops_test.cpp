@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <vector>
 
 namespace station {
@@ -54,6 +55,35 @@ TEST(ImageOps, AKernelIsTurnedAndLeavesTheBorder) {
   EXPECT_EQ(target[12], -100) << "a lone pixel goes";
   FilterRank(View(source, 5), View(target, 5), 3, RankFilter::Maximum, true);
   EXPECT_EQ(target[6], 900);
+}
+
+TEST(ImageOps, FiltersOfAnySizeAreThoseOfTheirWindow) {
+  std::vector<std::uint16_t> source(23 * 17);
+  std::uint32_t state = 1;
+  for (auto& sample : source)
+    sample = static_cast<std::uint16_t>((state = state * 69069 + 1) >> 16);
+  for (const int size : {1, 2, 5, 17}) {
+    for (const auto& [rank, place] :
+         {std::pair(RankFilter::Minimum, 0), std::pair(RankFilter::Median, size * size / 2),
+          std::pair(RankFilter::Maximum, size * size - 1)}) {
+      std::vector<std::uint16_t> target = source, expected = source;
+      FilterRank(View(source, 23), View(target, 23), size, rank, false);
+      for (int y = 0; y + size <= 17; ++y) {
+        for (int x = 0; x + size <= 23; ++x) {
+          std::vector<std::uint16_t> window;
+          for (int i = 0; i < size * size; ++i) {
+            window.push_back(source[(y + i / size) * 23 + x + i % size]);
+          }
+          std::ranges::sort(window);
+          expected[(y + (size - 1) / 2) * 23 + x + (size - 1) / 2] = window[place];
+        }
+      }
+      EXPECT_EQ(target, expected) << size << " " << place;
+    }
+  }
+  std::vector<std::uint16_t> narrow(3 * 17);
+  EXPECT_NO_THROW(FilterKernel(View(source, 23), View(narrow, 3), 5,
+                               std::vector<std::int32_t>(25, 1), 25, false));
 }
 
 TEST(ImageOps, ResizingKeepsRampsAndLevels) {

@@ -61,5 +61,20 @@ TEST(Jpeg, PicturesOfAnySizeComeBackAsTheyWere) {
   }
 }
 
+// Red beside blue, as thin lines of a colored map.
+TEST(Jpeg, TheBestQualityKeepsEveryColoredPixel) {
+  Bitmap bitmap(400, 400, Bitmap::Format::Color);
+  for (int y = 0; y < 400; ++y) {
+    for (int x = 0; x < 400; ++x) {
+      bitmap.View().Row<std::uint32_t>(y)[x] = x % 2 ? 0xFFFF0000u : 0xFF0000FFu;
+    }
+  }
+  int width = 0, height = 0;
+  const auto decoded = Decode(CompressJpeg(bitmap, 100), width, height);
+  for (const int x : {100, 101, 399}) {
+    EXPECT_NEAR(decoded[(333 * 400 + x) * 3], x % 2 * 255, 10);
+  }
+}
+
 }  // namespace
 }  // namespace station

@@ -141,6 +141,7 @@ TEST_F(UserRecordsTest, APasswordChangesOnlyWhenAnotherOneIsTyped) {
 }
 
 TEST_F(UserRecordsTest, OnlyAdministratorsMakeOrChangeAdministrators) {
+  Execute("UPDATE ROLELIST SET CANEDITUSER = 'Y' WHERE ROLENAME = 'smith'");
   TUserInfo boss = smith.GetUser(admin_id);
   const int admin_role = boss.InternalRoleID;
   boss.UserPassword = "Stolen 1";
@@ -202,8 +203,8 @@ TEST_F(UserRecordsTest, ADetailedUserIsSavedWithoutLossOfWhatHeLacks) {
   EXPECT_TRUE(Opens("jones", "Secret 1"));
   user.UserPassword = "";
   EXPECT_THAT([&] { admin.SaveAndReturnUpdatedUser(user, admin_id); }, refused("Password"));
-  CoUserInfoService smith_again(LogIn("smith"));
-  EXPECT_THAT([&] { smith_again.SaveAndReturnUpdatedUser(user, smith_id); }, refused("'Admin'"));
+  EXPECT_THAT([&] { admin.SaveAndReturnUpdatedUser(user, smith_id); }, refused("'Admin'"));
+  EXPECT_THROW(smith.SaveAndReturnUpdatedUser(user, smith_id), EROException);
 }
 
 TEST_F(UserRecordsTest, DeletingUsersNeedsTheRight) {

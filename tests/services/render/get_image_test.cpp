@@ -129,6 +129,19 @@ TEST_F(GetImageTest, SizesZoomsAndTurns) {
   EXPECT_NEAR(GetImage(request).ScaleX, 1, 0.1) << "too small to be meant";
 }
 
+TEST_F(GetImageTest, ATurnedImageIsAsLargeAsItWas) {
+  Import([this](TZRDicomObject& object) {
+    std::vector<std::uint16_t> pixels(16 * 64, 1000);
+    DCMSetImagePixel(object.Handle(), 1, 1, "MONOCHROME2", 16, 64, 16, 12, 11, 0, 1, 0,
+                     pixels.data(), pixels.size() * 2, nullptr, 75, 30, false);
+  });
+  TImageRequestInfo request = Request(image_);
+  request.RotationAngle = 90;
+  const Answer turned = GetImage(request);
+  EXPECT_EQ(std::pair(turned.Width, turned.Height), std::pair(16, 64));
+  EXPECT_NEAR(turned.ScaleX, 1, 0.1);
+}
+
 // A wedge of tissue whose chest wall is stored at the left.
 TEST_F(GetImageTest, MammogramsHangAtTheirSide) {
   const struct {

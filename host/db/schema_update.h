@@ -1,0 +1,15 @@
+#pragma once
+
+#include "platform/firebird.h"
+
+namespace station {
+
+// Gives the database the schema of this program, whether it is empty or has that of an earlier
+// version. Rows stay, and what users removed from those that a station begins with stays removed.
+// Repeating it after a failure goes on where it ended.
+void ApplySchema(FirebirdAttachment& attachment);
+
+// Whether the database has had ApplySchema with this very schema.
+bool HasCurrentSchema(FirebirdAttachment& attachment);
+
+}  // namespace station
