@@ -4,7 +4,6 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
-#include <zlib.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -13,6 +12,7 @@
 
 #include "dcmtk/dcmdata/dcelem.h"
 #include "dcmtk/dcmdata/dcerror.h"
+#include "dicomlib/inflate.h"
 
 namespace quennic {
 namespace {
@@ -25,14 +25,15 @@ constexpr std::ptrdiff_t kMostStack = 512 * 1024;
 
 class FileSource final : public ByteSource {
  public:
-  explicit FileSource(const std::string& path) : descriptor_(open_readable(path)) {
+  explicit FileSource(const std::string& path) : FileSource(open_readable(path), path) {}
+  FileSource(int descriptor, const std::string& name) : descriptor_(descriptor) {
     struct stat status {};
     const int failure = descriptor_ < 0 || ::fstat(descriptor_, &status) != 0 ? errno
                         : !S_ISREG(status.st_mode)                            ? EINVAL
                                                                               : 0;
     if (failure) {
       if (descriptor_ >= 0) ::close(descriptor_);
-      throw std::system_error(failure, std::generic_category(), path);
+      throw std::system_error(failure, std::generic_category(), name);
     }
     size_ = static_cast<std::uint64_t>(status.st_size);
   }
@@ -106,38 +107,6 @@ OFCondition failure(const char* text) {
   return OFCondition(OFM_dcmdata, 0x7001, OF_error, text);
 }
 
-// Inflates the rest of the source, with or without a zlib header: both are around. A stream that
-// ends too early gives what it holds.
-std::vector<std::uint8_t> inflate_rest(const ByteSource& source, std::uint64_t position) {
-  std::vector<std::uint8_t> input(kWindow);
-  std::vector<std::uint8_t> output;
-  std::uint8_t first[2] = {};
-  source.read(position, first, 2);
-  const bool has_header = (first[0] & 0x0f) == Z_DEFLATED && (first[0] * 256 + first[1]) % 31 == 0;
-
-  z_stream stream{};
-  if (inflateInit2(&stream, has_header ? MAX_WBITS : -MAX_WBITS) != Z_OK) throw std::bad_alloc();
-  const std::unique_ptr<z_stream, int (*)(z_stream*)> end(&stream, inflateEnd);
-  std::size_t size = 0;
-  for (int result = Z_OK; result == Z_OK;) {
-    if (stream.avail_in == 0) {
-      const std::size_t count = source.read(position, input.data(), input.size());
-      if (count == 0) break;
-      position += count;
-      stream.next_in = input.data();
-      stream.avail_in = static_cast<uInt>(count);
-    }
-    if (output.size() - size < kWindow) output.resize(std::max(2 * output.size(), 4 * kWindow));
-    const std::size_t room = std::min<std::size_t>(output.size() - size, 1u << 30);
-    stream.next_out = output.data() + size;
-    stream.avail_out = static_cast<uInt>(room);
-    result = inflate(&stream, Z_NO_FLUSH);
-    size += room - stream.avail_out;
-  }
-  output.resize(size);
-  return output;
-}
-
 const char* stack_position() {
   return static_cast<const char*>(__builtin_frame_address(0));
 }
@@ -146,6 +115,10 @@ const char* stack_position() {
 
 std::shared_ptr<const ByteSource> ByteSource::open_file(const std::string& path) {
   return std::make_shared<FileSource>(path);
+}
+
+std::shared_ptr<const ByteSource> ByteSource::of_file(int descriptor) {
+  return std::make_shared<FileSource>(descriptor, "an open file");
 }
 
 std::shared_ptr<const ByteSource> ByteSource::of(std::vector<std::uint8_t> bytes) {
@@ -198,7 +171,11 @@ offile_off_t SourceStream::skip(offile_off_t length) {
 
 OFCondition SourceStream::installCompressionFilter(E_StreamCompression filter) {
   if (filter != ESC_zlib) return EC_UnsupportedEncoding;
-  source_ = ByteSource::of(inflate_rest(*source_, position_));
+  try {
+    source_ = InflateRest(*source_, position_);
+  } catch (const std::exception& error) {
+    return status_ = failure(error.what());
+  }
   start_ = position_ = mark_ = 0;
   buffered_ = 0;
   buffer_position_ = 0;

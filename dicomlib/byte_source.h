@@ -25,6 +25,7 @@ class ByteSource {
 
   // Throws std::system_error with the path when the file cannot be opened.
   static std::shared_ptr<const ByteSource> open_file(const std::string& path);
+  static std::shared_ptr<const ByteSource> of_file(int descriptor);  // which it closes
   static std::shared_ptr<const ByteSource> of(std::vector<std::uint8_t> bytes);
 };
 
@@ -40,7 +41,7 @@ struct StoredValue {
 };
 
 // Lets DCMTK read from a source. Values longer than its limit stay there; each keeps the source
-// alive. Deflated datasets are inflated into memory, which then is their source.
+// alive. Deflated datasets are inflated first, and what comes out then is their source.
 class SourceStream final : public DcmInputStream {
  public:
   explicit SourceStream(std::shared_ptr<const ByteSource> source, std::uint64_t start = 0);
