@@ -79,7 +79,10 @@ class ApplicableList {
   void remove(const DVPSReferencedSeries_PList& all_references, const ImageFrame& image,
               Applicability applicability) {
     if (applicability == Applicability::AllImages) return clear();
-    if (!find(image.sop_instance_uid, 0)) return;
+    // Most often there is nothing to remove: a state is made by adding one frame after the other.
+    if (!find(image.sop_instance_uid,
+              applicability == Applicability::CurrentFrame ? image.frame : 0))
+      return;
     items_.remove_if([&](Item& item) {
       item.images.removeImageReference(all_references, image.sop_instance_uid, image.frame,
                                        image.number_of_frames, applicability);

@@ -47,10 +47,18 @@ DcmElement* find_in_image(DcmItem& image, const DcmTagKey& tag) {
   if (std::find(std::begin(kEnhancedClasses), std::end(kEnhancedClasses), sop_class) ==
       std::end(kEnhancedClasses))
     return FindElement(&image, tag);
-  DcmStack found;
-  return image.search(tag, found, ESM_fromHere, OFTrue).good()
-             ? dynamic_cast<DcmElement*>(found.top())
-             : nullptr;
+  for (DcmObject* element = image.nextInContainer(nullptr); element;
+       element = image.nextInContainer(element)) {
+    if (element->getTag() == tag) return static_cast<DcmElement*>(element);
+    DcmObject* searched = element->ident() == EVR_SQ ? element : nullptr;
+    // What the first frame lacks none has: there may be thousands.
+    if (searched && element->getTag() == DCM_PerFrameFunctionalGroupsSequence)
+      searched = element->nextInContainer(nullptr);
+    DcmStack found;
+    if (searched && searched->search(tag, found, ESM_fromHere, OFTrue).good())
+      return dynamic_cast<DcmElement*>(found.top());
+  }
+  return nullptr;
 }
 
 }  // namespace quennic

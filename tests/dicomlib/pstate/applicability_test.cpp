@@ -1,5 +1,8 @@
 // Which images a change reaches.
 
+#include <chrono>
+
+#include "dicomlib/item_access.h"
 #include "dicomlib/pstate/presentation_state.h"
 #include "tests/dicomlib/pstate/state_images.h"
 
@@ -218,6 +221,24 @@ TEST(Applicability, ForgetsAnImageThatIsRemoved) {
 }
 
 // References name frames; without any they mean all of them.
+// As a series of many frames is opened. This took a quarter of an hour.
+TEST(Applicability, ThousandsOfFramesAreAddedOneByOne) {
+  constexpr int kFrames = 10000;
+  Study study;
+  const ObjectOwner film = make_image("1.2.3.4", kFrames, UID_EnhancedCTImageStorage);
+  set_window(film, "70", "400");
+  for (int i = 0; i < kFrames; ++i)
+    AppendSequenceItem(&dataset_of(film), DCM_PerFrameFunctionalGroupsSequence);
+  const auto start = std::chrono::steady_clock::now();
+  for (int frame = 1; frame <= kFrames; ++frame)
+    ASSERT_TRUE(TPresentationState_fastAddImageReference(film.get(), study.state.get(),
+                                                         UID_EnhancedCTImageStorage, "1.2", "1.2.3",
+                                                         "1.2.3.4", frame));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+  EXPECT_EQ(center_of(study.state, film, kFrames), 70);
+  EXPECT_EQ(center_of(study.state, study.first), 40);
+}
+
 TEST(References, KnowTheirFrames) {
   struct Case {
     const char* before;
