@@ -1,10 +1,5 @@
-#include <memory>
-
 #include "tests/services/render/render_test.h"
-
-extern "C" {
-#include <libavcodec/avcodec.h>
-}
+#include "tests/support/encode_video.h"
 
 namespace station {
 namespace {
@@ -15,40 +10,15 @@ int GrayOf(int frame) {
   return 30 + 20 * frame;
 }
 
-// An MPEG-2 video whose frames grow brighter.
-std::string EncodeVideo() {
-  const AVCodec* codec = avcodec_find_encoder(AV_CODEC_ID_MPEG2VIDEO);
-  AVCodecContext* encoder = avcodec_alloc_context3(codec);
-  encoder->width = kWidth;
-  encoder->height = kHeight;
-  encoder->pix_fmt = AV_PIX_FMT_YUV420P;
-  encoder->time_base = {1, 25};
-  encoder->bit_rate = 4'000'000;
-  EXPECT_EQ(avcodec_open2(encoder, codec, nullptr), 0);
-  AVFrame* frame = av_frame_alloc();
-  frame->width = kWidth;
-  frame->height = kHeight;
-  frame->format = encoder->pix_fmt;
-  av_frame_get_buffer(frame, 0);
-  AVPacket* packet = av_packet_alloc();
-
-  std::string video;
-  for (int i = 0; i <= kFrames; ++i) {
-    av_frame_make_writable(frame);
-    std::fill_n(frame->data[0], frame->linesize[0] * kHeight, 16 + GrayOf(i) * 219 / 255);
-    std::fill_n(frame->data[1], frame->linesize[1] * kHeight / 2, 128);
-    std::fill_n(frame->data[2], frame->linesize[2] * kHeight / 2, 128);
-    frame->pts = i;
-    avcodec_send_frame(encoder, i < kFrames ? frame : nullptr);
-    while (avcodec_receive_packet(encoder, packet) == 0) {
-      video.append(reinterpret_cast<const char*>(packet->data), packet->size);
-      av_packet_unref(packet);
-    }
-  }
-  av_packet_free(&packet);
-  av_frame_free(&frame);
-  avcodec_free_context(&encoder);
-  return video;
+// A video whose frames grow brighter.
+std::string BrighteningVideo() {
+  return EncodeVideo(
+      {.width = kWidth, .height = kHeight, .frames = kFrames}, [](AVFrame& frame, int number) {
+        std::fill_n(frame.data[0], frame.linesize[0] * kHeight, 16 + GrayOf(number) * 219 / 255);
+        for (const int plane : {1, 2}) {
+          std::fill_n(frame.data[plane], frame.linesize[plane] * kHeight / 2, 128);
+        }
+      });
 }
 
 std::string Number(std::uint32_t value, int bytes) {
@@ -69,7 +39,7 @@ std::string Fragment(std::string bytes) {
 
 // In two fragments, as long videos are.
 std::string MakeVideoFile(const CTImage& names) {
-  const std::string sop_class = "1.2.840.10008.5.1.4.1.1.77.1.1.1", video = EncodeVideo();
+  const std::string sop_class = "1.2.840.10008.5.1.4.1.1.77.1.1.1", video = BrighteningVideo();
   const std::string meta =
       Element(0x0002, 0x0001, "UL", "").replace(4, 4, "OB" + std::string(2, '\0')) + Number(2, 4) +
       std::string("\0\1", 2) + Element(0x0002, 0x0002, "UI", sop_class) +

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "ostravellin/video_source.h"
+
+struct AVFrame;
+
+namespace ostravellin {
+
+// A video that is being decoded. Pictures count from 0 in the order of showing. The one that
+// follows the last costs only itself; for one far away decoding begins at a key picture before it.
+class Film {
+ public:
+  // Throws std::runtime_error when there is no video that can be decoded.
+  Film(std::string file, std::vector<FileRange> parts);
+  ~Film();
+
+  // Owned by the film; it stays until the next call. Throws std::runtime_error when there is none.
+  const AVFrame& Picture(int number);
+
+ private:
+  class Decoder;
+
+  // A packet from which on pictures can be decoded, and its number in the order of coding.
+  struct KeyPacket {
+    int number;
+    int size;
+    std::int64_t position;
+    std::int64_t time;
+  };
+
+  void Restart();
+  void FindKeyPackets();
+  bool JumpTowards(int number);
+
+  VideoSource source_;
+  std::unique_ptr<Decoder> decoder_;
+  int next_ = 0;  // number of the picture that the decoder gives next
+  bool is_searched_ = false;
+  std::vector<KeyPacket> keys_;
+};
+
+}  // namespace ostravellin

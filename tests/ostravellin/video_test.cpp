@@ -1,0 +1,115 @@
+#include <gtest/gtest.h>
+#include <png.h>
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "ostravellin.h"
+#include "quennic.hpp"
+#include "tests/support/encode_video.h"
+#include "tests/support/temp_folder.h"
+
+namespace station {
+namespace {
+
+using Color = std::array<int, 3>;
+
+void Fill(AVFrame& frame, int plane, int from, int to, int value) {
+  const int rows = plane == 0 ? frame.height : frame.height / 2;
+  for (int row = 0; row < rows; ++row) {
+    std::fill(frame.data[plane] + row * frame.linesize[plane] + from,
+              frame.data[plane] + row * frame.linesize[plane] + to, value);
+  }
+}
+
+class Video : public testing::Test {
+ protected:
+  void Save(const std::string& stream) {
+    const quennic::ObjectOwner object(DCMNewDDO());
+    DcmPixelSequence* sequence = DCMPrepareMultiFrame(object.get(), QUENNIC_SYNTAX_MPEG4_LEVEL_4_1);
+    const auto half = static_cast<std::uint32_t>(stream.size() / 4 * 2);
+    DCMAddFrame(sequence, stream.data(), half);
+    DCMAddFrame(sequence, stream.data() + half, static_cast<std::uint32_t>(stream.size()) - half);
+    DCMSetDICOMXferEnum(object.get(), QUENNIC_SYNTAX_MPEG4_LEVEL_4_1);
+    ASSERT_TRUE(DCMSaveDDO(object.get(), path_.c_str()));
+  }
+
+  // The colors of a frame at a quarter and at three quarters of its width; nothing when there is no
+  // such frame.
+  std::vector<Color> Show(int number) {
+    constexpr int kWidth = 64, kHeight = 48;
+    std::vector<char> png(kWidth * kHeight * 4);
+    auto size = static_cast<std::int32_t>(png.size());
+    if (!DCMTranscodeGetFrame(path_.c_str(), number, kHeight, kWidth, 3, 90, "image/png",
+                              png.data(), &size)) {
+      return {};
+    }
+    png_image image{};
+    image.version = PNG_IMAGE_VERSION;
+    EXPECT_TRUE(png_image_begin_read_from_memory(&image, png.data(), size));
+    image.format = PNG_FORMAT_RGB;
+    std::vector<std::uint8_t> pixels(PNG_IMAGE_SIZE(image));
+    EXPECT_TRUE(png_image_finish_read(&image, nullptr, pixels.data(), 0, nullptr));
+    std::vector<Color> colors;
+    for (const int column : {kWidth / 4, kWidth * 3 / 4}) {
+      const std::uint8_t* pixel = &pixels[(kHeight / 2 * kWidth + column) * 3];
+      colors.push_back({pixel[0], pixel[1], pixel[2]});
+    }
+    return colors;
+  }
+
+  const TempFolder folder_;
+  const std::string path_ = folder_ / "video.dcm";
+};
+
+// Each frame tells its number by two shades of gray.
+constexpr int kShades = 16, kStep = 13, kBlack = 16;
+
+TEST_F(Video, ShowsTheFrameThatIsAskedForInAnyOrder) {
+  for (const char* encoder : {"mpeg2video", "libx264"}) {
+    SCOPED_TRACE(encoder);
+    const std::string stream = EncodeVideo(
+        {.encoder = encoder, .frames = 200, .most_between = 2}, [](AVFrame& frame, int number) {
+          const int middle = frame.width / 2;
+          Fill(frame, 0, 0, middle, kBlack + number % kShades * kStep);
+          Fill(frame, 0, middle, frame.width, kBlack + number / kShades * kStep);
+          for (const int plane : {1, 2}) Fill(frame, plane, 0, middle, 128);
+        });
+    if (stream.empty()) continue;  // an encoder that not every libavcodec has
+    Save(stream);
+    for (const int number : {150, 151, 152, 199, 100, 99, 0, 1, 47, 48, 49, 60, 61, 187, 12, 170}) {
+      const std::vector<Color> shown = Show(number);
+      ASSERT_EQ(shown.size(), 2u) << number;
+      const auto shade = [](const Color& color) {
+        return (color[0] * 219 / 255 + kStep / 2) / kStep;
+      };
+      EXPECT_EQ(shade(shown[0]) + kShades * shade(shown[1]), number);
+    }
+    EXPECT_TRUE(Show(200).empty());
+    EXPECT_FALSE(Show(199).empty());
+  }
+}
+
+TEST_F(Video, IsRedWhereItsSizeTellsHowColorIsCoded) {
+  const struct {
+    int width, height;
+    std::array<int, 3> red;  // luminance and the two differences
+  } cases[] = {{352, 288, {81, 90, 240}}, {1280, 720, {63, 102, 240}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.height);
+    Save(EncodeVideo({.width = c.width, .height = c.height, .frames = 2}, [&](AVFrame& frame, int) {
+      for (int plane = 0; plane < 3; ++plane) {
+        Fill(frame, plane, 0, plane ? c.width / 2 : c.width, c.red[plane]);
+      }
+    }));
+    const std::vector<Color> shown = Show(0);
+    ASSERT_EQ(shown.size(), 2u);
+    EXPECT_NEAR(shown[0][0], 255, 6);
+    EXPECT_NEAR(shown[0][1], 0, 6);
+    EXPECT_NEAR(shown[0][2], 0, 6);
+  }
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+}
+
+namespace station {
+
+struct VideoToEncode {
+  const char* encoder = "mpeg2video";
+  int width = 320;
+  int height = 240;
+  int frames = 10;
+  int most_between = 0;  // pictures that are coded after a later one
+};
+
+// The bare stream; `paint` fills the three planes of each frame, of which the last two have half
+// the width and height. Empty when libavcodec has no such encoder.
+inline std::string EncodeVideo(const VideoToEncode& video,
+                               const std::function<void(AVFrame& frame, int number)>& paint) {
+  const AVCodec* codec = avcodec_find_encoder_by_name(video.encoder);
+  if (!codec) return {};
+  AVCodecContext* encoder = avcodec_alloc_context3(codec);
+  encoder->width = video.width;
+  encoder->height = video.height;
+  encoder->pix_fmt = AV_PIX_FMT_YUV420P;
+  encoder->time_base = {1, 25};
+  encoder->bit_rate = 4'000'000;
+  encoder->gop_size = 12;
+  encoder->max_b_frames = video.most_between;
+  std::string stream;
+  if (avcodec_open2(encoder, codec, nullptr) == 0) {
+    AVFrame* frame = av_frame_alloc();
+    frame->width = video.width;
+    frame->height = video.height;
+    frame->format = encoder->pix_fmt;
+    av_frame_get_buffer(frame, 0);
+    AVPacket* packet = av_packet_alloc();
+    for (int i = 0; i <= video.frames; ++i) {
+      av_frame_make_writable(frame);
+      if (i < video.frames) paint(*frame, i);
+      frame->pts = i;
+      avcodec_send_frame(encoder, i < video.frames ? frame : nullptr);
+      while (avcodec_receive_packet(encoder, packet) == 0) {
+        stream.append(reinterpret_cast<const char*>(packet->data), packet->size);
+        av_packet_unref(packet);
+      }
+    }
+    av_packet_free(&packet);
+    av_frame_free(&frame);
+  }
+  avcodec_free_context(&encoder);
+  return stream;
+}
+
+}  // namespace station
