@@ -10,6 +10,7 @@
 #include "dicomlib/byte_sink.h"
 #include "dicomlib/byte_source.h"
 #include "dicomlib/file_repair.h"
+#include "dicomlib/frames.h"
 #include "dicomlib/identity.h"
 #include "dicomlib/paths.h"
 #include "dicomlib/replacement.h"
@@ -32,8 +33,31 @@ bool has_preamble(const ByteSource& source) {
          std::memcmp(prefix, DCM_Magic, sizeof prefix) == 0;
 }
 
+// Whether what is left of the stream, too short for a further element, does not belong to the
+// object either: nothing follows the pixels, and elsewhere it has to look like an end.
+bool ends_with(DcmDataset& dataset, SourceStream& stream) {
+  const DcmObject* last = dataset.card() ? dataset.getElement(dataset.card() - 1) : nullptr;
+  if (!last) return false;
+  if (last->getTag() >= DCM_PixelData) return true;
+  std::string rest(static_cast<std::size_t>(std::min<offile_off_t>(stream.avail(), 16)), ' ');
+  stream.read(rest.data(), static_cast<offile_off_t>(rest.size()));
+  return rest.size() < 8 && rest.find_first_not_of(std::string_view("\0\r\n\x1A", 4)) == rest.npos;
+}
+
+// A file may end between two fragments. Of a video, nobody knows how many it has.
+bool has_all_frames(DataObject& object) {
+  const FrameCodec codec = RowOf(object.dataset().pixel_syntax()).codec;
+  if (codec == FrameCodec::kNative || codec == FrameCodec::kVideo) return true;
+  try {
+    const StoredFrames frames(object);
+    return frames.holds(frames.count() - 1);
+  } catch (const CodecError&) {
+    return false;
+  }
+}
+
 OFCondition write_all(DataObject& object, const ByteSink& sink) {
-  const E_TransferSyntax declared = object.dataset().syntax();
+  const E_TransferSyntax declared = CarrierOf(object.dataset().syntax());
   SinkStream stream(sink);
   DcmWriteCache cache;
   object.transferInit();
@@ -49,9 +73,9 @@ OFCondition write_all(DataObject& object, const ByteSink& sink) {
 
 Dataset& Dataset::operator=(const Dataset& other) {
   if (this == &other) return *this;
-  index_.clear();
+  forget_elements();
   buffers_.clear();
-  declared_ = other.declared_;
+  declare_like(other);
   DcmDataset::operator=(other);
   return *this;
 }
@@ -77,6 +101,11 @@ DcmElement* Dataset::find(const DcmTagKey& tag) {
   return place != index_.end() && place->first == number(tag) ? place->second : nullptr;
 }
 
+void Dataset::forget_elements() {
+  index_.clear();
+  frame_fragments.reset();
+}
+
 void Dataset::build_index() {
   index_.reserve(card());
   for (DcmObject* object = nextInContainer(nullptr); object; object = nextInContainer(object))
@@ -84,34 +113,79 @@ void Dataset::build_index() {
       index_.emplace_back(number(object->getTag()), static_cast<DcmElement*>(object));
 }
 
-E_TransferSyntax Dataset::syntax() const {
-  return declared_ == EXS_Unknown ? getOriginalXfer() : declared_;
+QuennicTransferSyntax Dataset::syntax() const {
+  if (declared_ != QUENNIC_SYNTAX_UNKNOWN) return declared_;
+  return carried_uid_.empty() ? SyntaxOfCarrier(getOriginalXfer()) : SyntaxOfUID(carried_uid_);
+}
+
+std::string Dataset::syntax_uid() const {
+  const QuennicTransferSyntax current = syntax();
+  return current == QUENNIC_SYNTAX_OTHER ? carried_uid_ : RowOf(current).uid;
+}
+
+void Dataset::declare(QuennicTransferSyntax syntax) {
+  declared_ = syntax;
+  if (syntax != QUENNIC_SYNTAX_OTHER && CarrierOf(syntax) == kCarrier)
+    carried_uid_ = RowOf(syntax).uid;
+}
+
+void Dataset::declare_like(const Dataset& other) {
+  declared_ = other.syntax();
+  carried_uid_ = other.carried_uid_;
+}
+
+QuennicTransferSyntax Dataset::pixel_syntax() {
+  E_TransferSyntax key = EXS_LittleEndianExplicit;
+  const DcmRepresentationParameter* parameter = nullptr;
+  if (auto* pixels = dynamic_cast<DcmPixelData*>(find(DCM_PixelData)))
+    pixels->getOriginalRepresentationKey(key, parameter);
+  return key == kCarrier && !carried_uid_.empty() ? SyntaxOfUID(carried_uid_)
+                                                  : SyntaxOfCarrier(key);
+}
+
+OFCondition Dataset::readUntilTag(DcmInputStream& stream, E_TransferSyntax syntax,
+                                  E_GrpLenEncoding group_lengths, Uint32 longest,
+                                  const DcmTagKey& last) {
+  // What DCMTK does not know it would take for a native syntax, in which encapsulated frames cannot
+  // be written again.
+  auto* object = static_cast<DataObject*>(getParent());
+  if (syntax == EXS_Unknown && getTransferState() == ERW_init && object &&
+      object->unknown_is_encapsulated) {
+    OFString uid;
+    object->meta().findAndGetOFString(DCM_TransferSyntaxUID, uid);
+    if (!uid.empty() && checkTransferSyntax(stream) == EXS_LittleEndianExplicit) {
+      carried_uid_ = uid.c_str();
+      syntax = kCarrier;
+    }
+  }
+  return DcmDataset::readUntilTag(stream, syntax, group_lengths, longest, last);
 }
 
 OFCondition Dataset::clear() {
-  index_.clear();
+  forget_elements();
   buffers_.clear();
-  declared_ = EXS_Unknown;
+  declared_ = QUENNIC_SYNTAX_UNKNOWN;
+  carried_uid_.clear();
   return DcmDataset::clear();
 }
 
 OFCondition Dataset::insert(DcmElement* element, OFBool replace_old, OFBool check_order) {
-  index_.clear();
+  forget_elements();
   return DcmDataset::insert(element, replace_old, check_order);
 }
 
 DcmElement* Dataset::remove(unsigned long position) {
-  index_.clear();
+  forget_elements();
   return DcmDataset::remove(position);
 }
 
 DcmElement* Dataset::remove(DcmObject* element) {
-  index_.clear();
+  forget_elements();
   return DcmDataset::remove(element);
 }
 
 DcmElement* Dataset::remove(const DcmTagKey& tag) {
-  index_.clear();
+  forget_elements();
   return DcmDataset::remove(tag);
 }
 
@@ -139,16 +213,26 @@ OFCondition DataObject::read_from(std::shared_ptr<const ByteSource> source, E_Fi
     result = read(stream, EXS_Unknown, EGL_noChange, longest);
     setReadMode(ERM_autoDetect);
   }
+  if (result == EC_PixelDataExplLengthIllegal && unknown_is_encapsulated) {
+    unknown_is_encapsulated = false;
+    const OFCondition native = read_from(source, mode, longest);
+    unknown_is_encapsulated = true;
+    return native;
+  }
   const DcmXfer syntax(dataset().getOriginalXfer());
+  bool is_whole = result.good();
   if (result.bad()) {
-    settle_last_element(meta(), DcmXfer(EXS_LittleEndianExplicit));
-    settle_last_element(dataset(), syntax);
+    const bool header_was_cut = settle_last_element(meta(), DcmXfer(EXS_LittleEndianExplicit));
+    is_whole =
+        !settle_last_element(dataset(), syntax) && !header_was_cut && ends_with(dataset(), stream);
   }
   transferEnd();
   if (syntax.isExplicitVR() && syntax.isLittleEndian()) restore_representations(dataset());
-  // The two conditions with which DCMTK reports that a file ends too early.
-  truncated_ = result == EC_StreamNotifyClient || result == EC_InvalidStream;
-  return truncated_ && has_preamble(*source) ? OFCondition(EC_Normal) : result;
+  // The conditions with which DCMTK reports that a file ends too early.
+  const bool ends_early = result == EC_StreamNotifyClient || result == EC_InvalidStream ||
+                          result == EC_SequDelimitationItemMissing;
+  truncated_ = ends_early && !(is_whole && has_all_frames(*this));
+  return ends_early && has_preamble(*source) ? OFCondition(EC_Normal) : result;
 }
 
 OFCondition DataObject::load(const std::filesystem::path& path, E_FileReadMode mode,
@@ -189,8 +273,7 @@ std::size_t DataObject::write_to(std::span<std::uint8_t> buffer) {
 }
 
 bool DataObject::holds_legacy_pixels() {
-  const E_TransferSyntax syntax = dataset().syntax();
-  if (syntax != EXS_JPEGProcess14 && syntax != EXS_JPEGProcess14SV1) return false;
+  if (RowOf(dataset().syntax()).codec != FrameCodec::kLosslessJpeg) return false;
   OFString implementation;
   Uint16 bits = 0;
   meta().findAndGetOFString(DCM_ImplementationClassUID, implementation);
@@ -212,6 +295,8 @@ OFCondition DataObject::validateMetaInfo(E_TransferSyntax syntax, E_FileWriteMod
 
   const OFCondition result = DcmFileFormat::validateMetaInfo(syntax, mode);
   if (result.bad() || mode == EWM_dontUpdateMeta) return result;
+  if (syntax == kCarrier)
+    header.putAndInsertString(DCM_TransferSyntaxUID, dataset().syntax_uid().c_str());
   header.putAndInsertString(DCM_ImplementationClassUID, implementation);
   header.putAndInsertString(DCM_ImplementationVersionName, kImplementationVersionName);
   return header.computeGroupLengthAndPadding(EGL_withGL, EPD_noChange, EXS_LittleEndianExplicit,

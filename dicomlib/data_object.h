@@ -13,11 +13,13 @@
 #include "dcmtk/dcmdata/dcdatset.h"
 #include "dcmtk/dcmdata/dcfilefo.h"
 #include "dicomlib/call.h"
+#include "dicomlib/transfer_syntax.h"
 #include "quennic/base.h"
 
 namespace quennic {
 
 class ByteSource;
+class FrameFragments;
 
 // What the library made of an element's value and handed out by pointer: it lives until the value
 // is asked for again, or as long as the data object.
@@ -32,20 +34,35 @@ struct ValueBuffer {
 class Dataset final : public DcmDataset {
  public:
   Dataset() = default;
-  Dataset(const Dataset& other) : DcmDataset(other), declared_(other.declared_) {}
+  Dataset(const Dataset& other)
+      : DcmDataset(other), declared_(other.declared_), carried_uid_(other.carried_uid_) {}
   Dataset& operator=(const Dataset& other);
 
   // The element with this tag in the dataset itself, not in its sequences; null when absent.
   DcmElement* find(const DcmTagKey& tag);
 
   // The transfer syntax in which the dataset was read or last declared, and in which it is written;
-  // EXS_Unknown for a new one.
-  E_TransferSyntax syntax() const;
-  void declare(E_TransferSyntax syntax) { declared_ = syntax; }
+  // QUENNIC_SYNTAX_UNKNOWN for a new one.
+  QuennicTransferSyntax syntax() const;
+  std::string syntax_uid() const;
+  void declare(QuennicTransferSyntax syntax);
+
+  // For a dataset that takes over the pixels of another.
+  void declare_like(const Dataset& other);
+
+  // The syntax in which the pixels are held, whatever is declared.
+  QuennicTransferSyntax pixel_syntax();
 
   ValueBuffer& buffer_of(const DcmElement& element) { return buffers_[&element]; }
 
+  // Where the frames lie among the fragments, once somebody has looked; forgotten when elements
+  // come or go. Whoever replaces fragments within the pixel data resets it.
+  std::shared_ptr<const FrameFragments> frame_fragments;
+
   DcmObject* clone() const override { return new Dataset(*this); }
+  OFCondition readUntilTag(DcmInputStream& stream, E_TransferSyntax syntax,
+                           E_GrpLenEncoding group_lengths, Uint32 longest,
+                           const DcmTagKey& last) override;
   OFCondition copyFrom(const DcmObject& other) override;
   OFCondition clear() override;
   OFCondition insert(DcmElement* element, OFBool replace_old, OFBool check_order) override;
@@ -59,9 +76,11 @@ class Dataset final : public DcmDataset {
   using Entry = std::pair<std::uint32_t, DcmElement*>;
 
   void build_index();
+  void forget_elements();
 
   std::vector<Entry> index_;  // by tag; empty when it has to be built
-  E_TransferSyntax declared_ = EXS_Unknown;
+  QuennicTransferSyntax declared_ = QUENNIC_SYNTAX_UNKNOWN;
+  std::string carried_uid_;  // the syntax for which kCarrier stands here
   std::unordered_map<const DcmElement*, ValueBuffer> buffers_;
 };
 
@@ -98,6 +117,9 @@ class DataObject final : public DcmFileFormat {
   // Whether the pixels are lossless JPEG of the library's first encoder, which only this library
   // reads rightly: they are encoded anew before the object leaves it.
   bool holds_legacy_pixels();
+
+  // While reading: whether a syntax that DCMTK does not know is taken for an encapsulated one.
+  bool unknown_is_encapsulated = true;
 
   DcmObject* clone() const override { return new DataObject(*this); }
   OFCondition validateMetaInfo(E_TransferSyntax syntax, E_FileWriteMode mode) override;

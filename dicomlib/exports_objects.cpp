@@ -13,7 +13,6 @@
 #include "dicomlib/item_access.h"
 #include "dicomlib/logging.h"
 #include "dicomlib/merge.h"
-#include "dicomlib/numbers.h"
 #include "dicomlib/paths.h"
 #include "quennic/objects.h"
 
@@ -35,8 +34,9 @@ void correct_bilevel_class(Dataset& dataset) {
 }
 
 // Many writers leave the offset table empty. Only where each frame has one fragment do the
-// fragments tell where frames begin.
+// fragments tell where frames begin. Beside an extended table it has to be empty.
 void complete_offset_table(Dataset& dataset) {
+  if (!has_decoder(dataset.pixel_syntax()) || dataset.find(DcmTagKey(0x7FE0, 1))) return;
   DcmPixelSequence* sequence = GetPixelSequence(dataset.find(DCM_PixelData));
   const Sint32 frames = GetSint32Element(&dataset, DCM_NumberOfFrames);
   if (sequence && frames > 1 && sequence->card() == static_cast<unsigned long>(frames) + 1)
@@ -54,7 +54,7 @@ void renew_legacy_pixels(DataObject& object, bool colour_as_ybr) {
 
 // The length in a file. DCMTK counts in 32 bits, which many frames exceed.
 std::uint64_t encoded_length(DataObject& object) {
-  const E_TransferSyntax declared = object.dataset().syntax();
+  const E_TransferSyntax declared = CarrierOf(object.dataset().syntax());
   const E_TransferSyntax syntax = declared == EXS_Unknown ? EXS_LittleEndianExplicit : declared;
   std::uint64_t length = object.meta().calcElementLength(syntax, EET_ExplicitLength);
   DcmPixelSequence* frames = GetPixelSequence(object.dataset().find(DCM_PixelData));
@@ -222,9 +222,9 @@ bool DCMDumpDDOMem(_DcmFileFormatHnd* object, const char* text_path) {
 int32_t DCMGetDICOMXferEnum(_DcmFileFormatHnd* object) {
   return call(
       std::int32_t{QUENNIC_SYNTAX_BIG_ENDIAN_IMPLICIT},
-      [](DataObject& asked) {
-        const E_TransferSyntax syntax = asked.dataset().syntax();
-        if (syntax != EXS_Unknown) return number_of(syntax);
+      [](DataObject& asked) -> std::int32_t {
+        const QuennicTransferSyntax syntax = asked.dataset().syntax();
+        if (syntax != QUENNIC_SYNTAX_UNKNOWN) return syntax;
         const char* named = GetItem(DCM_TransferSyntaxUID, &asked.meta());
         return DCMXlateTransferSyntax(named);
       },
@@ -232,12 +232,13 @@ int32_t DCMGetDICOMXferEnum(_DcmFileFormatHnd* object) {
 }
 
 bool DCMSetDICOMXferEnum(_DcmFileFormatHnd* object, int32_t syntax) {
-  const E_TransferSyntax declared = syntax_of_number(syntax);
-  if (declared == EXS_Unknown) return false;
   return call(
       false,
       [&](DataObject& changed) {
-        changed.dataset().declare(declared);
+        // A syntax that is not in the table can only be kept.
+        if (!FindTransferSyntax(syntax))
+          return syntax == QUENNIC_SYNTAX_OTHER && syntax == changed.dataset().syntax();
+        changed.dataset().declare(static_cast<QuennicTransferSyntax>(syntax));
         OFLOG_DEBUG(log::codecs, "DCMSetDICOMXferEnum - set transfer syntax to " << syntax);
         return true;
       },
@@ -245,7 +246,18 @@ bool DCMSetDICOMXferEnum(_DcmFileFormatHnd* object, int32_t syntax) {
 }
 
 int32_t DCMXlateTransferSyntax(const char* uid) {
-  return uid ? call(-1, [&] { return number_of(DcmXfer(uid).getXfer()); }) : -1;
+  const TransferSyntax* syntax = FindTransferSyntax(uid ? std::string_view(uid) : "");
+  return syntax ? syntax->number : -1;
+}
+
+bool DCMDescribeTransferSyntax(int32_t number, QuennicSyntaxTraits* traits) {
+  const TransferSyntax* syntax = FindTransferSyntax(number);
+  if (!syntax || !traits) return false;
+  const bool is_compressed = syntax->codec == FrameCodec::kNative
+                                 ? number == QUENNIC_SYNTAX_DEFLATED
+                                 : syntax->codec != FrameCodec::kNativeFrames;
+  *traits = {syntax->uid, is_compressed, syntax->is_lossy, syntax->codec == FrameCodec::kVideo};
+  return true;
 }
 
 char* DCMGenerateSOPUID(char* uid) {

@@ -9,6 +9,7 @@
 
 #include "dicomlib/call.h"
 #include "dicomlib/codec/colour.h"
+#include "dicomlib/codec/frame_codec.h"
 #include "dicomlib/codec/jpeg.h"
 #include "dicomlib/codec/jpeg_headers.h"
 #include "dicomlib/logging.h"
@@ -100,6 +101,8 @@ bool DCMImportJPEG(const char* path, const char** photometric, uint16_t* samples
     const JpegHeaders headers(stream);
     const FrameShape shape = outputs.describe(
         headers.columns, headers.rows, static_cast<std::uint32_t>(headers.components.size()));
+    if (!is_plausible(shape.bytes(), stream.size()))
+      throw CodecError("a picture larger than its file can hold");
     Memory picture = allocate(shape.bytes());
     DecodeLossyJpegFrame(stream, headers, shape, ColourOrder::kRedFirst,
                          {picture.get(), shape.bytes()});

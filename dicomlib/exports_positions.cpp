@@ -8,7 +8,6 @@
 #include "dicomlib/frames.h"
 #include "dicomlib/item_access.h"
 #include "dicomlib/logging.h"
-#include "dicomlib/numbers.h"
 #include "dicomlib/paths.h"
 #include "quennic/pixels.h"
 
@@ -26,24 +25,10 @@ struct Refusal {
   std::string text;
 };
 
-bool is_video(E_TransferSyntax syntax) {
-  const std::int32_t number = number_of(syntax);
-  return number >= QUENNIC_SYNTAX_MPEG2_MAIN_LEVEL && number <= QUENNIC_SYNTAX_MPEG4_STEREO;
-}
-
 // Whether each fragment of this syntax is taken for a frame.
-bool has_frame_fragments(E_TransferSyntax syntax) {
-  switch (syntax) {
-    case EXS_JPEGProcess1:
-    case EXS_JPEGProcess2_4:
-    case EXS_JPEGProcess14:
-    case EXS_JPEGProcess14SV1:
-    case EXS_JPEG2000LosslessOnly:
-    case EXS_JPEG2000:
-      return true;
-    default:
-      return false;
-  }
+bool has_frame_fragments(FrameCodec codec) {
+  return codec == FrameCodec::kJpeg || codec == FrameCodec::kLosslessJpeg ||
+         codec == FrameCodec::kJpeg2000;
 }
 
 Range range_of(DcmElement& element) {
@@ -62,20 +47,22 @@ class Contents {
     if (is_document_) return;
     pixels_ = object_.dataset().find(DCM_PixelData);
     if (!pixels_) throw Refusal{" Error of Reading Pixels of DICOM Media File " + path};
-    sequence_ = GetPixelSequence(pixels_, &syntax_);
-    if (!sequence_) syntax_ = object_.dataset().syntax();
+    sequence_ = GetPixelSequence(pixels_);
   }
 
   std::uint32_t count() {
     if (is_document_) return 1;
     if (sequence_) return static_cast<std::uint32_t>(std::max(sequence_->card(), 2ul) - 1);
     const char* frames = GetItem(DCM_NumberOfFrames, &object_.dataset());
-    return frames ? static_cast<std::uint32_t>(std::strtoul(frames, nullptr, 10)) : 1;
+    if (!frames) return 1;
+    // A damaged file may state any number, for which the caller takes memory.
+    return static_cast<std::uint32_t>(
+        std::min<unsigned long>(std::strtoul(frames, nullptr, 10), pixels_->getLengthField()));
   }
 
   // As many ranges as there are; of a video, only the first.
   std::vector<Range> ranges() {
-    if (object_.dataset().syntax() == EXS_DeflatedLittleEndianExplicit)
+    if (object_.dataset().syntax() == QUENNIC_SYNTAX_DEFLATED)
       throw Refusal{"Deflated Transfer Syntax is not Supporterd"};
     if (is_document_) return {document()};
     return sequence_ ? fragments() : native_frames();
@@ -93,22 +80,23 @@ class Contents {
     Dataset& dataset = object_.dataset();
     for (const DcmTagKey& tag : {DCM_BitsAllocated, DCM_SamplesPerPixel, DCM_Columns, DCM_Rows})
       if (!GetItem(tag, &dataset)) throw Refusal{"an image without its geometry"};
-    const std::uint64_t frame = FrameFormat::read(dataset, syntax_, "").native_bytes();
+    const std::uint64_t frame = FrameFormat::read(dataset, dataset.syntax(), "").native_bytes();
     std::vector<Range> result(count(), {frame, range_of(*pixels_).position});
     for (std::size_t i = 0; i < result.size(); ++i) result[i].position += i * frame;
     return result;
   }
 
   std::vector<Range> fragments() {
-    if (!is_video(syntax_) && !has_frame_fragments(syntax_))
-      throw Refusal{"UnSupported Transfer Syntax"};
+    const FrameCodec codec = RowOf(object_.dataset().pixel_syntax()).codec;
+    const bool is_video = codec == FrameCodec::kVideo;
+    if (!is_video && !has_frame_fragments(codec)) throw Refusal{"UnSupported Transfer Syntax"};
     std::vector<Range> result;
     for (DcmObject* item = sequence_->nextInContainer(nullptr); item;
          item = sequence_->nextInContainer(item))
       result.push_back(range_of(static_cast<DcmPixelItem&>(*item)));
     if (result.empty()) throw Refusal{"pixel data without any item"};
     if (result.size() > 1) result.erase(result.begin());  // the offset table
-    if (is_video(syntax_)) result.erase(result.begin() + 1, result.end());
+    if (is_video) result.erase(result.begin() + 1, result.end());
     return result;
   }
 
@@ -116,7 +104,6 @@ class Contents {
   bool is_document_ = false;
   DcmElement* pixels_ = nullptr;
   DcmPixelSequence* sequence_ = nullptr;
-  E_TransferSyntax syntax_ = EXS_Unknown;
 };
 
 // Runs `body`; a refusal is logged under the name of the function and gives false.
@@ -173,15 +160,16 @@ bool DCMTruncateEncapsulatedPixelData(const char* path, uint32_t max_size,
       throw Refusal{std::string("File: ") + path + "does not contain valid data: " + result.text()};
     DcmElement* pixels = object.dataset().find(DCM_PixelData);
     if (!pixels) throw Refusal{std::string(" Error of Reading Pixels of DICOM Media File ") + path};
-    E_TransferSyntax syntax = EXS_Unknown;
-    DcmPixelSequence* sequence = GetPixelSequence(pixels, &syntax);
-    if (!sequence) throw Refusal{std::string("Pixel data must be compressed to truncate ") + path};
+    if (!GetPixelSequence(pixels))
+      throw Refusal{std::string("Pixel data must be compressed to truncate ") + path};
     const StoredFrames frames(object);
-    if (is_video(syntax))
+    const QuennicTransferSyntax syntax = object.dataset().pixel_syntax();
+    const FrameCodec codec = RowOf(syntax).codec;
+    if (codec == FrameCodec::kVideo)
       throw Refusal{
           "Object must be multi-frame image to truncate. DICOM video cannot be truncated"};
-    if (!has_frame_fragments(syntax))
-      throw Refusal{"UnSupported Transfer Syntax " + std::to_string(number_of(syntax))};
+    if (!has_frame_fragments(codec))
+      throw Refusal{"UnSupported Transfer Syntax " + std::to_string(syntax)};
     if (frames.count() < 2)
       throw Refusal{std::string("Object must be multi-frame to truncate ") + path};
 

@@ -16,8 +16,7 @@ bool DCMReadReducedImagePixels(_DcmFileFormatHnd* object, uint32_t frame, int32_
       [&](DataObject& read) {
         const StoredFrames frames(read);
         const FrameFormat& format = frames.format();
-        const bool is_jpeg2000 =
-            format.syntax == EXS_JPEG2000LosslessOnly || format.syntax == EXS_JPEG2000;
+        const bool is_jpeg2000 = RowOf(format.syntax).codec == FrameCodec::kJpeg2000;
         // Signed values are often stored as if they were unsigned; halved, they would mix.
         if (!is_jpeg2000 || !format.is_monochrome() || format.is_signed ||
             format.bits_allocated % 8 != 0)

@@ -22,16 +22,17 @@ void shorten(DcmElement& element, E_ByteOrder order) {
   element.createValueFromTempFile(element.getInputStream()->clone(), available & ~1u, order);
 }
 
-void settle_fragments(DcmPixelSequence& fragments, const DcmXfer& syntax) {
+bool settle_fragments(DcmPixelSequence& fragments, const DcmXfer& syntax) {
   DcmPixelItem* last = nullptr;
-  if (fragments.card() == 0 || fragments.getItem(last, fragments.card() - 1).bad()) return;
-  if (!is_incomplete(*last)) return;
+  if (fragments.card() == 0 || fragments.getItem(last, fragments.card() - 1).bad()) return true;
+  if (!is_incomplete(*last)) return false;
   if (StoredValue::of(*last).source) {
     shorten(*last, syntax.getPixelDataByteOrder());
   } else {
     fragments.remove(last);
     delete last;
   }
+  return true;
 }
 
 // Values that deserve it are short; sequences and pixels are left alone.
@@ -51,27 +52,32 @@ void append_implicit(DcmElement& element, std::vector<std::uint8_t>& stream) {
 
 }  // namespace
 
-void settle_last_element(DcmItem& item, const DcmXfer& syntax) {
+bool settle_last_element(DcmItem& item, const DcmXfer& syntax) {
+  bool was_missing = false;
   std::vector<DcmElement*> incomplete;
   for (DcmObject* object = item.nextInContainer(nullptr); object;
        object = item.nextInContainer(object)) {
     auto& element = static_cast<DcmElement&>(*object);
     if (DcmPixelSequence* fragments = GetPixelSequence(&element)) {
-      settle_fragments(*fragments, syntax);
+      was_missing |= settle_fragments(*fragments, syntax);
     } else if (auto* sequence = dynamic_cast<DcmSequenceOfItems*>(object)) {
-      if (sequence->transferState() != ERW_ready && sequence->card() > 0)
+      if (sequence->transferState() == ERW_ready) continue;
+      was_missing = true;
+      if (sequence->card() > 0)
         settle_last_element(*sequence->getItem(sequence->card() - 1), syntax);
     } else if (is_incomplete(element)) {
       incomplete.push_back(&element);
     }
   }
   for (DcmElement* element : incomplete) {
+    was_missing |= element->getTag() != DCM_DataSetTrailingPadding;
     if (StoredValue::of(*element).source && StoredValue::of(*element).available() > 1)
       shorten(*element, element->getTag() == DCM_PixelData ? syntax.getPixelDataByteOrder()
                                                            : syntax.getByteOrder());
     else
       delete item.remove(element);
   }
+  return was_missing;
 }
 
 void restore_representations(DcmItem& item) {

@@ -15,6 +15,32 @@ class DcmPixelSequence;
 
 namespace quennic {
 
+// The fragments of an encapsulated image, and those with which a frame begins.
+class FrameFragments {
+ public:
+  FrameFragments(DcmPixelSequence& sequence, std::uint32_t frames, FrameCodec codec);
+
+  // Whether this still is what the sequence holds.
+  bool belong_to(DcmPixelSequence& sequence, std::uint32_t frames) const;
+
+  const std::vector<DcmPixelItem*>& all() const { return all_; }
+
+  // Frames whose place is known.
+  std::size_t frames() const { return first_.size(); }
+
+  // The first fragment of a frame and that after its last, counted from 0.
+  std::pair<std::size_t, std::size_t> of(std::uint32_t frame) const;
+
+ private:
+  bool follow_table(DcmPixelItem& table);
+  bool follow_beginnings();
+
+  const DcmPixelSequence* sequence_;
+  std::uint32_t declared_frames_;
+  std::vector<DcmPixelItem*> all_;
+  std::vector<std::size_t> first_;
+};
+
 // The frames of a dataset as they are stored, counted from 0. Bytes are fetched from the file when
 // they are asked for, and not kept. Changing the pixel data makes this object useless.
 class StoredFrames {
@@ -26,6 +52,9 @@ class StoredFrames {
 
   // Number of Frames (0028,0008), at least 1. Of a damaged object fewer may be there.
   std::uint32_t count() const { return count_; }
+
+  // How many frames the pixel data can hold at most, whatever the attributes say.
+  std::uint32_t most() const;
 
   // Whether anything of the frame is there.
   bool holds(std::uint32_t frame) const;
@@ -48,12 +77,13 @@ class StoredFrames {
   std::uint64_t end_in_file(std::uint32_t frame) const;
 
   // The fragments of an encapsulated frame: the first one and that after its last, counted from 0.
-  std::pair<std::size_t, std::size_t> fragments(std::uint32_t frame) const;
+  std::pair<std::size_t, std::size_t> fragments(std::uint32_t frame) const {
+    return fragments_->of(frame);
+  }
 
  private:
   std::uint64_t native_start(std::uint32_t frame) const;
   void read_native(std::uint32_t frame, std::span<std::uint8_t> output) const;
-  void find_fragments(DcmPixelSequence& sequence);
 
   FrameFormat format_;
   std::uint32_t count_ = 1;
@@ -63,8 +93,7 @@ class StoredFrames {
   bool rows_are_whole_bytes_ = true;
   bool old_bitmap_ = false;
 
-  std::vector<DcmPixelItem*> fragments_;
-  std::vector<std::size_t> first_fragment_;  // of each frame whose place is known
+  std::shared_ptr<const FrameFragments> fragments_;
 };
 
 // Native pixels to be filled in and then put into a dataset, without ever being copied.
@@ -93,7 +122,7 @@ class EncodedFrames {
 
   // Replaces the Pixel Data of the dataset, fills in the offset table and declares the syntax. The
   // sequence belongs to the dataset.
-  DcmPixelSequence& put_into(Dataset& dataset, E_TransferSyntax syntax) &&;
+  DcmPixelSequence& put_into(Dataset& dataset, QuennicTransferSyntax syntax) &&;
 
  private:
   std::unique_ptr<DcmPixelSequence> sequence_;
@@ -112,12 +141,15 @@ void put_frame(DataObject& object, const FrameFormat& format, std::uint32_t fram
 // Removes all frames but the first `count`, which must be encapsulated.
 void keep_frames(DataObject& object, std::uint32_t count);
 
-// The fragments of a Pixel Data element, and the syntax they are in; null when its pixels are
-// native.
-DcmPixelSequence* GetPixelSequence(DcmElement* pixel_data, E_TransferSyntax* syntax = nullptr);
+// The fragments of a Pixel Data element; null when its pixels are native.
+DcmPixelSequence* GetPixelSequence(DcmElement* pixel_data);
 
 // Throws CodecError when the sequence cannot take it.
 void AppendFragment(DcmPixelSequence& sequence, std::span<const std::uint8_t> bytes);
+
+// Removes what tells in 64 bits where frames lie: nobody may trust it once they have changed. The
+// tables are optional.
+void RemoveExtendedOffsetTable(Dataset& dataset);
 
 // Fills item 0 of the sequence with the offsets of its fragments, which are taken for one frame
 // each. An offset table that 32 bits cannot express is left empty.

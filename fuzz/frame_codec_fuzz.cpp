@@ -40,23 +40,26 @@ void decode_any(std::span<const std::uint8_t> frame) {
     const JpegHeaders headers(frame);
     FrameFormat format =
         described(headers.columns, headers.rows, headers.components.size(), headers.precision);
-    for (E_TransferSyntax syntax : {EXS_JPEGProcess14SV1, EXS_JPEGLSLossy}) {
+    for (QuennicTransferSyntax syntax :
+         {QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER, QUENNIC_SYNTAX_JPEG_LS}) {
       format.syntax = syntax;
       try_decode(frame, format);
     }
-    format.syntax = EXS_JPEGProcess14SV1;
+    format.syntax = QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER;
     format.legacy_lossless = true;
     try_decode(frame, format);
   } else if (frame[0] == 0xFF && frame[1] == 0x4F) {
     const Jpeg2000Header header(frame);
     FrameFormat format =
         described(header.columns, header.rows, header.components, header.precision);
-    format.syntax = EXS_JPEG2000;
+    format.syntax = QUENNIC_SYNTAX_JPEG_2000;
     try_decode(frame, format);
   } else {
     FrameFormat format = described(64, 64, frame[0] % 3 ? 1 : 3, frame[0] % 2 ? 8 : 16);
-    format.syntax = EXS_RLELossless;
-    try_decode(frame, format);
+    for (QuennicTransferSyntax syntax : {QUENNIC_SYNTAX_RLE, QUENNIC_SYNTAX_DEFLATED_FRAMES}) {
+      format.syntax = syntax;
+      try_decode(frame, format);
+    }
   }
 }
 

@@ -23,7 +23,7 @@ const FrameShape kCt{512, 512, 1, 2};
 const FrameShape kUltrasound{1024, 768, 3, 1};
 
 // An image of one frame in this syntax.
-DataObject image(const FrameShape& shape, E_TransferSyntax syntax) {
+DataObject image(const FrameShape& shape, QuennicTransferSyntax syntax) {
   FrameFormat format;
   format.photometric = shape.samples == 1 ? "MONOCHROME2" : "RGB";
   format.columns = static_cast<std::uint16_t>(shape.columns);
@@ -39,10 +39,10 @@ DataObject image(const FrameShape& shape, E_TransferSyntax syntax) {
   std::move(pixels).put_into(object.dataset());
   put_format(object.dataset(), format);
 
-  if (syntax == EXS_JPEGLSLossless) {
+  if (syntax == QUENNIC_SYNTAX_JPEG_LS_LOSSLESS) {
     // The library does not write JPEG-LS.
     DJLSEncoderRegistration::registerCodecs();
-    object.dataset().chooseRepresentation(syntax, nullptr);
+    object.dataset().chooseRepresentation(CarrierOf(syntax), nullptr);
     object.dataset().removeAllButCurrentRepresentations();
     object.dataset().declare(syntax);
     DJLSEncoderRegistration::cleanup();
@@ -56,7 +56,7 @@ DataObject image(const FrameShape& shape, E_TransferSyntax syntax) {
   return object;
 }
 
-void ours(benchmark::State& state, const FrameShape& shape, E_TransferSyntax syntax) {
+void ours(benchmark::State& state, const FrameShape& shape, QuennicTransferSyntax syntax) {
   DataObject object = image(shape, syntax);
   const StoredFrames frames(object);
   std::vector<std::uint8_t> output(shape.bytes());
@@ -64,7 +64,7 @@ void ours(benchmark::State& state, const FrameShape& shape, E_TransferSyntax syn
   state.SetBytesProcessed(state.iterations() * output.size());
 }
 
-void dcmtk(benchmark::State& state, const FrameShape& shape, E_TransferSyntax syntax) {
+void dcmtk(benchmark::State& state, const FrameShape& shape, QuennicTransferSyntax syntax) {
   DJDecoderRegistration::registerCodecs();
   DJLSDecoderRegistration::registerCodecs();
   DcmRLEDecoderRegistration::registerCodecs();
@@ -87,7 +87,7 @@ void dcmtk(benchmark::State& state, const FrameShape& shape, E_TransferSyntax sy
 }
 
 // OpenJPEG alone, which leaves the samples in planes of 32 bits.
-void openjpeg(benchmark::State& state, const FrameShape& shape, E_TransferSyntax syntax) {
+void openjpeg(benchmark::State& state, const FrameShape& shape, QuennicTransferSyntax syntax) {
   DataObject object = image(shape, syntax);
   const auto stream_bytes = StoredFrames(object).read(0);
   for (auto _ : state) {
@@ -123,15 +123,15 @@ void openjpeg(benchmark::State& state, const FrameShape& shape, E_TransferSyntax
   BENCHMARK_CAPTURE(ours, name, shape, syntax); \
   BENCHMARK_CAPTURE(peer, name, shape, syntax)
 
-BESIDE(dcmtk, lossless_jpeg_ct, kCt, EXS_JPEGProcess14SV1);
-BESIDE(dcmtk, lossless_jpeg_colour, kUltrasound, EXS_JPEGProcess14SV1);
-BESIDE(dcmtk, jpeg_colour, kUltrasound, EXS_JPEGProcess1);
-BESIDE(dcmtk, jpeg_ct, kCt, EXS_JPEGProcess2_4);
-BESIDE(dcmtk, jpeg_ls_ct, kCt, EXS_JPEGLSLossless);
-BESIDE(dcmtk, rle_ct, kCt, EXS_RLELossless);
-BESIDE(dcmtk, rle_colour, kUltrasound, EXS_RLELossless);
-BESIDE(openjpeg, jpeg2000_ct, kCt, EXS_JPEG2000LosslessOnly);
-BESIDE(openjpeg, jpeg2000_colour, kUltrasound, EXS_JPEG2000LosslessOnly);
+BESIDE(dcmtk, lossless_jpeg_ct, kCt, QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER);
+BESIDE(dcmtk, lossless_jpeg_colour, kUltrasound, QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER);
+BESIDE(dcmtk, jpeg_colour, kUltrasound, QUENNIC_SYNTAX_JPEG_BASELINE);
+BESIDE(dcmtk, jpeg_ct, kCt, QUENNIC_SYNTAX_JPEG_EXTENDED);
+BESIDE(dcmtk, jpeg_ls_ct, kCt, QUENNIC_SYNTAX_JPEG_LS_LOSSLESS);
+BESIDE(dcmtk, rle_ct, kCt, QUENNIC_SYNTAX_RLE);
+BESIDE(dcmtk, rle_colour, kUltrasound, QUENNIC_SYNTAX_RLE);
+BESIDE(openjpeg, jpeg2000_ct, kCt, QUENNIC_SYNTAX_JPEG_2000_LOSSLESS);
+BESIDE(openjpeg, jpeg2000_colour, kUltrasound, QUENNIC_SYNTAX_JPEG_2000_LOSSLESS);
 
 }  // namespace
 }  // namespace quennic

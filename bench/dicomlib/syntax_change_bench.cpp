@@ -34,7 +34,7 @@ DataObject study() {
 
 Encoding to(std::int64_t syntax) {
   Encoding encoding;
-  encoding.syntax = static_cast<E_TransferSyntax>(syntax);
+  encoding.syntax = static_cast<QuennicTransferSyntax>(syntax);
   return encoding;
 }
 
@@ -64,8 +64,14 @@ void one_core(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * kFrames);
 }
 
-BENCHMARK(one_core)->Arg(EXS_JPEGProcess14SV1)->Arg(EXS_JPEG2000LosslessOnly)->UseRealTime();
-BENCHMARK(all_cores)->Arg(EXS_JPEGProcess14SV1)->Arg(EXS_JPEG2000LosslessOnly)->UseRealTime();
+BENCHMARK(one_core)
+    ->Arg(QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER)
+    ->Arg(QUENNIC_SYNTAX_JPEG_2000_LOSSLESS)
+    ->UseRealTime();
+BENCHMARK(all_cores)
+    ->Arg(QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER)
+    ->Arg(QUENNIC_SYNTAX_JPEG_2000_LOSSLESS)
+    ->UseRealTime();
 
 }  // namespace
 }  // namespace quennic

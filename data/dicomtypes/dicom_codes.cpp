@@ -33,15 +33,15 @@ const PriorityWords& WordsOf(int priority) {
   return behind == kPriorities ? kPriorities[0] : behind[-1];
 }
 
-// What follows "1.2.840.10008.1.2", by number.
-constexpr std::string_view kNoUid = "-";
-constexpr std::string_view kSyntaxes[] = {
-    "",      kNoUid,   ".1",     ".2",     ".4.50",  ".4.51",  ".4.52",  ".4.53",  ".4.54",
-    ".4.55", ".4.56",  ".4.57",  ".4.58",  ".4.59",  ".4.60",  ".4.61",  ".4.62",  ".4.63",
-    ".4.64", ".4.65",  ".4.66",  ".4.70",  ".5",     ".4.80",  ".4.81",  ".1.99",  ".4.90",
-    ".4.91", ".4.100", ".4.101", ".4.102", ".4.103", ".4.104", ".4.105", ".4.106",
-};
-constexpr std::string_view kSyntaxRoot = "1.2.840.10008.1.2";
+// What the DICOM library knows of a transfer syntax; nothing for Part 2 of JPEG 2000 and JPIP,
+// which the station does not handle.
+QuennicSyntaxTraits TraitsOf(int syntax) {
+  QuennicSyntaxTraits traits{"", false, false, false};
+  if (syntax < QUENNIC_SYNTAX_JPEG_2000_PART_2_LOSSLESS || syntax > QUENNIC_SYNTAX_JPIP_DEFLATED) {
+    DCMDescribeTransferSyntax(syntax, &traits);
+  }
+  return traits;
+}
 
 struct SmokingStatus {
   std::string_view long_form;
@@ -87,32 +87,25 @@ std::string PriorityToReqProcPriority(int priority) {
 }
 
 int GetTransferSyntaxFromUID(std::string_view uid) {
-  if (!uid.starts_with(kSyntaxRoot)) return QUENNIC_SYNTAX_UNKNOWN;
-  const auto* syntax = std::ranges::find(kSyntaxes, uid.substr(kSyntaxRoot.size()));
-  return syntax == std::end(kSyntaxes) || *syntax == kNoUid ? QUENNIC_SYNTAX_UNKNOWN
-                                                            : static_cast<int>(syntax - kSyntaxes);
+  const int syntax = DCMXlateTransferSyntax(std::string(uid).c_str());
+  return *TraitsOf(syntax).uid ? syntax : QUENNIC_SYNTAX_UNKNOWN;
 }
 
 std::string GetTransferSyntaxUID(int syntax) {
-  if (syntax < 0 || syntax >= std::ssize(kSyntaxes) || kSyntaxes[syntax] == kNoUid) return {};
-  return std::string(kSyntaxRoot).append(kSyntaxes[syntax]);
+  return TraitsOf(syntax).uid;
 }
 
 bool IsLossyTransferSyntax(int syntax) {
-  // Among the JPEG processes only 14, 15, 28 and 29 lose nothing.
-  const bool lossy_jpeg = syntax >= QUENNIC_SYNTAX_JPEG_BASELINE && syntax <= 18 &&
-                          syntax != QUENNIC_SYNTAX_JPEG_LOSSLESS && syntax != 12;
-  return lossy_jpeg || syntax == QUENNIC_SYNTAX_JPEG_LS ||
-         syntax == QUENNIC_SYNTAX_JPEG_2000_PART_2 ||
-         (syntax >= QUENNIC_SYNTAX_JPEG_2000 && syntax <= QUENNIC_SYNTAX_MPEG4_STEREO);
+  return TraitsOf(syntax).is_lossy;
 }
 
 bool IsLosslessCompressedTransferSyntax(int syntax) {
-  return syntax > QUENNIC_SYNTAX_BIG_ENDIAN && !IsLossyTransferSyntax(syntax);
+  const QuennicSyntaxTraits traits = TraitsOf(syntax);
+  return traits.is_compressed && !traits.is_lossy;
 }
 
 bool IsVideoTransferSyntax(int syntax) {
-  return syntax >= QUENNIC_SYNTAX_MPEG2_MAIN_LEVEL && syntax <= QUENNIC_SYNTAX_MPEG4_STEREO;
+  return TraitsOf(syntax).is_video;
 }
 
 std::string SmokingStatusToShortForm(std::string_view long_form) {

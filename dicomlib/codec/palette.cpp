@@ -91,7 +91,7 @@ Channel read_channel(DcmItem& dataset, std::uint16_t colour) {
   const Words descriptor = words(dataset, descriptor_tag);
   if (descriptor.size() < 3) return {};
   const std::size_t entries = descriptor[0] ? descriptor[0] : 65536;
-  const int shift = std::max(descriptor[2] - 8, 0);
+  const int shift = std::clamp(descriptor[2] - 8, 0, 15);
 
   Channel channel{descriptor[1], {}};
   Words data = words(dataset, data_tag);

@@ -25,7 +25,7 @@ bool is_rgb_or_gray(const FrameFormat& stored) {
 
 std::uint64_t stored_length(const StoredFrames& frames) {
   std::uint64_t length = 0;
-  for (std::uint32_t i = 0; i < frames.count(); ++i) length += frames.length(i);
+  for (std::uint32_t i = 0; frames.holds(i); ++i) length += frames.length(i);
   return length;
 }
 
@@ -77,18 +77,10 @@ bool fits_jpeg_extended(DataObject& object, const StoredFrames& frames) {
   return fits;
 }
 
-const char* lossy_method(E_TransferSyntax syntax) {
-  switch (syntax) {
-    case EXS_JPEGProcess1:
-    case EXS_JPEGProcess2_4:
-      return "JPEG";
-    case EXS_JPEGLSLossy:
-      return "JPEG-LS";
-    case EXS_JPEG2000:
-      return "JPEG 2000";
-    default:
-      return nullptr;
-  }
+// Whether the frames have lost something already and would lose more.
+bool is_lossy(const TransferSyntax& syntax) {
+  return syntax.is_lossy &&
+         (syntax.codec == FrameCodec::kJpeg || syntax.codec == FrameCodec::kJpeg2000);
 }
 
 void replace_identity(DataObject& object) {
@@ -154,7 +146,7 @@ void CompressImage(DataObject& object, const Encoding& encoding, bool new_identi
   SetCompRatio(object, new_identity);
 }
 
-bool CanCompressImage(DataObject& object, E_TransferSyntax syntax) {
+bool CanCompressImage(DataObject& object, QuennicTransferSyntax syntax) {
   Dataset& dataset = object.dataset();
   if (dataset.syntax() == syntax || !is_encapsulated(syntax)) return true;
   if (!GetItem(DCM_PhotometricInterpretation, &dataset)) return false;
@@ -163,52 +155,52 @@ bool CanCompressImage(DataObject& object, E_TransferSyntax syntax) {
     Encoding encoding;
     encoding.syntax = syntax;
     encoded_format(decoded_format(frames.format()), encoding);
-    return syntax != EXS_JPEGProcess2_4 || fits_jpeg_extended(object, frames);
+    return syntax != QUENNIC_SYNTAX_JPEG_EXTENDED || fits_jpeg_extended(object, frames);
   } catch (const CodecError& e) {
     OFLOG_DEBUG(log::codecs, "CanCompressImage - " << e.what());
     return false;
   }
 }
 
-bool CompressDDO(DataObject& object, E_TransferSyntax syntax, int quality, bool force,
+bool CompressDDO(DataObject& object, QuennicTransferSyntax syntax, int quality, bool force,
                  bool new_identity) {
-  const E_TransferSyntax current = object.dataset().syntax();
+  const QuennicTransferSyntax current = object.dataset().syntax();
   if (current == syntax) return true;
-  const bool lossy =
-      current == EXS_JPEGProcess1 || current == EXS_JPEGProcess2_4 || current == EXS_JPEG2000;
-  if (lossy && !force) return true;
+  if (is_lossy(RowOf(current)) && !force) return true;
 
   // What is tried in turn; everything can be held deflated.
-  std::vector<E_TransferSyntax> choices;
+  std::vector<QuennicTransferSyntax> choices;
   switch (syntax) {
-    case EXS_JPEGProcess1:
-    case EXS_JPEGProcess2_4:
-      choices = {EXS_JPEGProcess1, EXS_JPEGProcess2_4, EXS_JPEG2000};
+    case QUENNIC_SYNTAX_JPEG_BASELINE:
+    case QUENNIC_SYNTAX_JPEG_EXTENDED:
+      choices = {QUENNIC_SYNTAX_JPEG_BASELINE, QUENNIC_SYNTAX_JPEG_EXTENDED,
+                 QUENNIC_SYNTAX_JPEG_2000};
       break;
-    case EXS_JPEGProcess14:
-    case EXS_JPEGProcess14SV1:
-      choices = {syntax, EXS_JPEG2000LosslessOnly};
+    case QUENNIC_SYNTAX_JPEG_LOSSLESS:
+    case QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER:
+      choices = {syntax, QUENNIC_SYNTAX_JPEG_2000_LOSSLESS};
       break;
-    case EXS_RLELossless:
-      if (current == EXS_JPEG2000LosslessOnly) return false;
+    case QUENNIC_SYNTAX_RLE:
+      if (current == QUENNIC_SYNTAX_JPEG_2000_LOSSLESS) return false;
       choices = {syntax};
       break;
-    case EXS_JPEG2000LosslessOnly:
-    case EXS_JPEG2000:
+    case QUENNIC_SYNTAX_JPEG_2000_LOSSLESS:
+    case QUENNIC_SYNTAX_JPEG_2000:
       choices = {syntax};
       break;
     default:
       if (is_encapsulated(syntax)) return true;
       choices = {syntax};
   }
-  choices.push_back(EXS_DeflatedLittleEndianExplicit);
+  if (!has_decoder(current)) return false;
+  choices.push_back(QUENNIC_SYNTAX_DEFLATED);
   Encoding encoding;
   encoding.quality = quality;
-  encoding.syntax = *std::find_if(choices.begin(), choices.end(), [&](E_TransferSyntax choice) {
-    return CanCompressImage(object, choice);
-  });
-  OFLOG_DEBUG(log::codecs, "Compression Image Started: to TransferSyntax: "
-                               << DcmXfer(encoding.syntax).getXferName());
+  encoding.syntax =
+      *std::find_if(choices.begin(), choices.end(),
+                    [&](QuennicTransferSyntax choice) { return CanCompressImage(object, choice); });
+  OFLOG_DEBUG(log::codecs,
+              "Compression Image Started: to TransferSyntax: " << NameOf(encoding.syntax));
   CompressImage(object, encoding, new_identity);
   OFLOG_DEBUG(log::codecs, "Compression Image Ended");
   return true;
@@ -216,7 +208,7 @@ bool CompressDDO(DataObject& object, E_TransferSyntax syntax, int quality, bool 
 
 void SetCompRatio(DataObject& object, bool new_identity) {
   Dataset& dataset = object.dataset();
-  const char* method = lossy_method(dataset.syntax());
+  const char* method = RowOf(dataset.syntax()).lossy_method;
   if (!method || !dataset.find(DCM_PixelData)) return;
   const StoredFrames frames(object);
   const std::uint64_t average = stored_length(frames) / frames.count();

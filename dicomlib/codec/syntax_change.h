@@ -18,12 +18,12 @@ void UncompressImage(DataObject& object);
 void CompressImage(DataObject& object, const Encoding& encoding, bool new_identity);
 
 // Whether the image suits the syntax.
-bool CanCompressImage(DataObject& object, E_TransferSyntax syntax);
+bool CanCompressImage(DataObject& object, QuennicTransferSyntax syntax);
 
 // Changes the pixels to this syntax or, when the image does not suit it, to the nearest one that
 // can hold it. Pixels compressed with loss are compressed again only with `force`. False when the
 // change is refused; throws when it fails.
-bool CompressDDO(DataObject& object, E_TransferSyntax syntax, int quality, bool force,
+bool CompressDDO(DataObject& object, QuennicTransferSyntax syntax, int quality, bool force,
                  bool new_identity);
 
 // Records in the attributes that the pixels are compressed with loss, and how much. Does nothing

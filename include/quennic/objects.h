@@ -61,6 +61,16 @@ QUENNIC_API bool DCMSetDICOMXferEnum(_DcmFileFormatHnd* object, int32_t syntax);
 /* The number of a transfer syntax, given its UID; -1 for one that is not known. */
 QUENNIC_API int32_t DCMXlateTransferSyntax(const char* uid);
 
+typedef struct QuennicSyntaxTraits {
+  const char* uid; /* empty for QUENNIC_SYNTAX_BIG_ENDIAN_IMPLICIT */
+  bool is_compressed;
+  bool is_lossy; /* images in this syntax may have lost something; all video has */
+  bool is_video; /* one stream for all frames */
+} QuennicSyntaxTraits;
+
+/* False for a number that is not in the table. */
+QUENNIC_API bool DCMDescribeTransferSyntax(int32_t number, QuennicSyntaxTraits* traits);
+
 /* Writes a new UID into the caller's buffer of at least 65 bytes and returns the buffer. */
 QUENNIC_API char* DCMGenerateSOPUID(char* uid);
 QUENNIC_API char* DCMGenerateStudyUID(char* uid);

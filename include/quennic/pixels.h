@@ -43,6 +43,10 @@ QUENNIC_API bool DCMReadReducedImagePixels(_DcmFileFormatHnd* object, uint32_t f
 QUENNIC_API bool DCMReadImagePixelsAndVerify(_DcmFileFormatHnd* object, uint32_t frame,
                                              void* buffer);
 
+/* How many frames the pixel data can hold at most, whatever Number of Frames says; 0 without any.
+ */
+QUENNIC_API uint32_t DCMCountStoredFrames(_DcmFileFormatHnd* object);
+
 /* Whether there are pixels. The second argument has no effect. */
 QUENNIC_API bool DCMHasImagePixels(_DcmFileFormatHnd* object, int32_t reserved);
 

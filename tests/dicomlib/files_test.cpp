@@ -105,6 +105,59 @@ TEST_F(Files, CutShortGiveWhatLiesBeforeTheCut) {
   EXPECT_STREQ(text(open(path), 0x0008, 0x0018), "1.2.3.4");
 }
 
+TEST_F(Files, AreWholeWhenOnlyTheirEndIsOdd) {
+  const std::string native = ReadWholeFile(path);
+  const ObjectOwner object = open(path);
+  ASSERT_TRUE(DCMCompressDDO(object.get(), QUENNIC_SYNTAX_RLE, 90, 1, true, false));
+  ASSERT_TRUE(DCMSaveDDO(object.get(), path.c_str()));
+  const std::string frames = ReadWholeFile(path);
+  const std::size_t third = frames.rfind(std::string("\xFE\xFF\x00\xE0", 4));
+  const std::string document = native.substr(0, native.rfind("\xE0\x7F\x10"));
+  const struct {
+    const char* what;
+    std::string file;
+    bool truncated;
+  } cases[] = {
+      {"without the delimiter behind the frames", frames.substr(0, frames.size() - 8), false},
+      {"with half of it", frames.substr(0, frames.size() - 4), false},
+      {"without the last frame", frames.substr(0, third), true},
+      {"without the last frame's last byte", frames.substr(0, frames.size() - 9), true},
+      {"with a stray byte", frames + '\0', false},
+      {"native, with a stray byte", native + 'x', false},
+      {"without pixels, with a line end", document + "\r\n", false},
+      {"cut within a tag", native.substr(0, document.size() + 3), true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    WriteWholeFile(path, c.file);
+    const ObjectOwner read = open(path);
+    ASSERT_TRUE(read);
+    EXPECT_EQ(DCMIsTruncated(read.get()), c.truncated);
+    if (!c.truncated && c.file.size() > document.size() + 2) {
+      EXPECT_EQ(read_frame(read, 3, kLarge.frame_bytes()), frame(3));
+    }
+  }
+}
+
+TEST_F(Files, DeflatedFromVeryLongOnesDoNotFillTheMemory) {
+  const Image image{.rows = 8000, .columns = 8000};
+  {
+    Bytes pixels(image.frame_bytes());
+    pixels.back() = 7;
+    const ObjectOwner object = image.holding(pixels);
+    DCMSetDICOMXferEnum(object.get(), QUENNIC_SYNTAX_DEFLATED);
+    ASSERT_TRUE(DCMSaveDDO(object.get(), path.c_str()));
+  }
+  const auto kilobytes = [] {
+    const std::string status = ReadWholeFile("/proc/self/status");
+    return std::stol(status.substr(status.find("VmRSS:") + 6));
+  };
+  const long before = kilobytes();
+  const ObjectOwner object = open(path);
+  EXPECT_LT(kilobytes() - before, 80'000) << "of 128 MB";
+  EXPECT_EQ(read_frame(object, 1, image.frame_bytes()).back(), 7);
+}
+
 TEST_F(Files, OfOtherKindsAreRefused) {
   WriteWholeFile(path, "This is a text, and a somewhat longer one than a few words.");
   EXPECT_FALSE(open(path));

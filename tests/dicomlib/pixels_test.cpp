@@ -141,6 +141,29 @@ TEST(Frames, OfOneBitBeginEveryRowWithANewByte) {
   EXPECT_EQ(read_frame(whole_rows, 2, 4), (Bytes{5, 1, 7, 0}));
 }
 
+// Its other form, of 12 bits, is the only one that the library writes.
+TEST(Frames, OfJpegExtendedMayHaveEightBits) {
+  for (const Image& image :
+       {Image{.bits_allocated = 8, .bits_stored = 8},
+        Image{.photometric = "RGB", .samples = 3, .bits_allocated = 8, .bits_stored = 8}}) {
+    const ObjectOwner baseline = image.holding(Bytes(image.frame_bytes(), 100));
+    ASSERT_TRUE(DCMCompressDDO(baseline.get(), QUENNIC_SYNTAX_JPEG_BASELINE, 90, 1, true, false));
+    Bytes file(DCMPutBufferPrepare(baseline.get()));
+    file.resize(DCMPutBuffer(baseline.get(), file.data(), file.size()));
+    const std::string_view uid = "1.2.840.10008.1.2.4.50";
+    const auto found = std::search(file.begin(), file.end(), uid.begin(), uid.end());
+    ASSERT_NE(found, file.end());
+    found[uid.size() - 1] = '1';
+    const ObjectOwner extended(DCMGetBuffer(file.data(), file.size()));
+    const Description d = describe(extended);
+    EXPECT_TRUE(d.readable);
+    EXPECT_STREQ(d.syntax, "1.2.840.10008.1.2.4.51");
+    const Bytes pixels = read_frame(extended, 1, d.length);
+    ASSERT_EQ(pixels.size(), image.frame_bytes());
+    EXPECT_NEAR(pixels.back(), 100, 2);
+  }
+}
+
 TEST(Frames, MayConsistOfSeveralFragments) {
   const Image image{.rows = 64, .columns = 64, .bits_allocated = 8, .bits_stored = 8, .frames = 3};
   const Bytes pixels = image.counting();
@@ -184,8 +207,9 @@ TEST(Frames, MayConsistOfSeveralFragments) {
       for (uint32_t frame = 1; frame <= 3; ++frame)
         EXPECT_EQ(read_frame(read, frame, size), slice(pixels, (frame - 1) * size, size)) << frame;
     } else {
-      EXPECT_EQ(read_frame(object, 1, size), slice(pixels, 0, size));
-      EXPECT_EQ(read_frame(object, 2, size), Bytes()) << "nobody can tell where it begins";
+      for (uint32_t frame = 1; frame <= 3; ++frame)
+        EXPECT_EQ(read_frame(object, frame, size), slice(pixels, (frame - 1) * size, size))
+            << frame << " begins where a stream begins";
     }
   }
 }
@@ -372,7 +396,11 @@ TEST(Pictures, AreImported) {
   EXPECT_EQ(length, 0u);
 
   station::WriteWholeFile(folder / "cut.jpg", {reinterpret_cast<char*>(jpeg.data()), 100});
-  for (const char* name : {"cut.jpg", "missing", "x.tif"}) {
+  // Height and width follow the marker of the frame, a length and the precision.
+  std::string huge = ReadWholeFile(folder / "x.jpg");
+  huge.replace(huge.find("\xFF\xC0") + 5, 4, "\x75\x30\x75\x30");
+  station::WriteWholeFile(folder / "30000 x 30000.jpg", huge);
+  for (const char* name : {"cut.jpg", "30000 x 30000.jpg", "missing", "x.tif"}) {
     EXPECT_FALSE(import(DCMImportJPEG, folder / name, picture)) << name;
     EXPECT_EQ(picture.pixels, nullptr);
   }

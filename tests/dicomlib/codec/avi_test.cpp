@@ -80,7 +80,7 @@ TEST_F(AviTest, ColourFramesLieBottomUpAndBlueFirst) {
   DataObject object;
   fill(object, "RGB", 8, 3);
   Encoding encoding;
-  encoding.syntax = EXS_RLELossless;
+  encoding.syntax = QUENNIC_SYNTAX_RLE;
   encoding.colour_as_ybr = false;
   CompressImage(object, encoding, false);
   ASSERT_TRUE(export_avi(path_, object, 8, {}, 2));

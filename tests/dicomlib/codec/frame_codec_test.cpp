@@ -45,33 +45,33 @@ int distance(const Bytes& a, const Bytes& b, int sample_bytes) {
 
 TEST(FrameCodec, FramesSurviveEverySyntaxThatIsWritten) {
   const struct {
-    E_TransferSyntax syntax;
+    QuennicTransferSyntax syntax;
     FrameFormat native;
     std::string photometric;
     int most;  // difference between the frame and what comes back
     bool colour_as_ybr = true;
   } cases[] = {
-      {EXS_JPEGProcess1, native_format("MONOCHROME1", 8, 8), "MONOCHROME1", 10},
-      {EXS_JPEGProcess1, native_format("RGB", 8, 8), "YBR_FULL_422", 10},
-      {EXS_JPEGProcess2_4, native_format("MONOCHROME2", 16, 16), "MONOCHROME2", 10},
-      {EXS_JPEGProcess14, native_format("MONOCHROME2", 16, 12), "MONOCHROME2", 0},
-      {EXS_JPEGProcess14SV1, native_format("RGB", 8, 8), "YBR_FULL", 2},
-      {EXS_JPEGProcess14SV1, native_format("RGB", 8, 8), "RGB", 0, false},
-      {EXS_JPEGProcess14SV1, native_format("RGB", 16, 16), "RGB", 0},
-      {EXS_RLELossless, native_format("MONOCHROME2", 16, 16), "MONOCHROME2", 0},
-      {EXS_RLELossless, native_format("RGB", 8, 8), "YBR_FULL", 2},
-      {EXS_RLELossless, native_format("RGB", 8, 8), "RGB", 0, false},
-      {EXS_JPEG2000LosslessOnly, native_format("MONOCHROME2", 16, 12), "MONOCHROME2", 0},
-      {EXS_JPEG2000LosslessOnly, native_format("RGB", 8, 8), "YBR_RCT", 0},
-      {EXS_JPEG2000, native_format("RGB", 8, 8), "YBR_ICT", 0},
+      {QUENNIC_SYNTAX_JPEG_BASELINE, native_format("MONOCHROME1", 8, 8), "MONOCHROME1", 10},
+      {QUENNIC_SYNTAX_JPEG_BASELINE, native_format("RGB", 8, 8), "YBR_FULL_422", 10},
+      {QUENNIC_SYNTAX_JPEG_EXTENDED, native_format("MONOCHROME2", 16, 16), "MONOCHROME2", 10},
+      {QUENNIC_SYNTAX_JPEG_LOSSLESS, native_format("MONOCHROME2", 16, 12), "MONOCHROME2", 0},
+      {QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER, native_format("RGB", 8, 8), "YBR_FULL", 2},
+      {QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER, native_format("RGB", 8, 8), "RGB", 0, false},
+      {QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER, native_format("RGB", 16, 16), "RGB", 0},
+      {QUENNIC_SYNTAX_RLE, native_format("MONOCHROME2", 16, 16), "MONOCHROME2", 0},
+      {QUENNIC_SYNTAX_RLE, native_format("RGB", 8, 8), "YBR_FULL", 2},
+      {QUENNIC_SYNTAX_RLE, native_format("RGB", 8, 8), "RGB", 0, false},
+      {QUENNIC_SYNTAX_JPEG_2000_LOSSLESS, native_format("MONOCHROME2", 16, 12), "MONOCHROME2", 0},
+      {QUENNIC_SYNTAX_JPEG_2000_LOSSLESS, native_format("RGB", 8, 8), "YBR_RCT", 0},
+      {QUENNIC_SYNTAX_JPEG_2000, native_format("RGB", 8, 8), "YBR_ICT", 0},
   };
   for (const auto& c : cases) {
-    SCOPED_TRACE(std::string(DcmXfer(c.syntax).getXferName()) + " " + c.native.photometric);
+    SCOPED_TRACE(NameOf(c.syntax) + " " + c.native.photometric);
     Encoding encoding;
     encoding.syntax = c.syntax;
     encoding.colour_as_ybr = c.colour_as_ybr;
     const int bytes = c.native.bits_allocated / 8;
-    const int bits = c.syntax == EXS_JPEGProcess2_4 ? 12 : c.native.bits_stored;
+    const int bits = c.syntax == QUENNIC_SYNTAX_JPEG_EXTENDED ? 12 : c.native.bits_stored;
     const Bytes pixels = picture(
         {c.native.columns, c.native.rows, c.native.samples, static_cast<std::uint32_t>(bytes)},
         bits);
@@ -115,16 +115,56 @@ TEST(FrameCodec, NativeColourOfEveryForm) {
 TEST(FrameCodec, TheStreamTellsHowItIsCoded) {
   const FrameFormat native = native_format("MONOCHROME2", 8, 8);
   const Bytes pixels = picture({40, 30, 1, 1}, 8);
-  const auto encoded_as = [&](E_TransferSyntax syntax) {
+  const auto encoded_as = [&](QuennicTransferSyntax syntax) {
     Encoding encoding;
     encoding.syntax = syntax;
     return encode_frame(pixels, native, ColourOrder::kRedFirst, encoding);
   };
   FrameFormat stored = native;
-  stored.syntax = EXS_JPEGProcess14SV1;
-  EXPECT_LE(distance(decode(encoded_as(EXS_JPEGProcess1), stored), pixels, 1), 10);
-  stored.syntax = EXS_JPEGProcess1;
-  EXPECT_EQ(decode(encoded_as(EXS_JPEGProcess14SV1), stored), pixels);
+  stored.syntax = QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER;
+  EXPECT_LE(distance(decode(encoded_as(QUENNIC_SYNTAX_JPEG_BASELINE), stored), pixels, 1), 10);
+  stored.syntax = QUENNIC_SYNTAX_JPEG_BASELINE;
+  EXPECT_EQ(decode(encoded_as(QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER), stored), pixels);
+}
+
+// As CharLS 2.4 and OpenJPH 0.9 write them.
+constexpr std::string_view kSevenBitJpegLs =
+    "ffd8fff7000b070010001001011100ffda0008010100000000b30ce019669ecb6e91224ca888231802005988"
+    "c0600000579b84008408426009c6001320d118301319001200008021831512492480002046801501b4e61b12"
+    "50928a1c3c04a9144453bcd38824c42e2c0004ae011426a635e5e48441006965579c620542a39b000001b2ae"
+    "647938a3e20c52000003945180e588b112447ce0095800001d251faea400020624398e000000fdb4899c07b0"
+    "a19461d0d80592000406f74dc5140c70a738691163ecd86b1831b1d280ad2ea6d8a44ce2e0a0333b251022ec"
+    "9db45d58ffd9";
+constexpr std::string_view kHighThroughputJpeg2000 =
+    "ff4fff51002940000000000c0000000a00000000000000000000000c0000000a000000000000000000010701"
+    "01ff500008000200000003ff52000c00020001000204044001ff5c000a2050585858505058ff64001600014f"
+    "70656e4a50482056657220302e392e302eff90000a00000000005e0001ff93c01680ff37f797e8ae35a20010"
+    "2dd041bd9800c009a004b002504aee808b7400fb023a1400c6808f7400c01590056c0098008060e7dc00c474"
+    "700278001e420821fcf002b937d6005800fef200205500ffd9";
+
+Bytes bytes_of(std::string_view hexadecimal) {
+  Bytes bytes;
+  for (std::size_t i = 0; i < hexadecimal.size(); i += 2)
+    bytes.push_back(
+        static_cast<std::uint8_t>(std::stoi(std::string(hexadecimal.substr(i, 2)), nullptr, 16)));
+  return bytes;
+}
+
+TEST(FrameCodec, ReadsWhatOtherEncodersWrite) {
+  FrameFormat stored = native_format("MONOCHROME2", 8, 7, 16, 16);
+  stored.syntax = QUENNIC_SYNTAX_JPEG_LS_LOSSLESS;
+  Bytes expected;
+  for (int y = 0; y < 16; ++y)
+    for (int x = 0; x < 16; ++x)
+      expected.push_back(static_cast<std::uint8_t>((x * x + 3 * y * y + x * y % 7) % 128));
+  EXPECT_EQ(decode(bytes_of(kSevenBitJpegLs), stored), expected);
+
+  stored = native_format("MONOCHROME2", 8, 8, 12, 10);
+  stored.syntax = QUENNIC_SYNTAX_HTJ2K_LOSSLESS;
+  expected.clear();
+  for (int y = 0; y < 10; ++y)
+    for (int x = 0; x < 12; ++x) expected.push_back(static_cast<std::uint8_t>(17 * x + 9 * y));
+  EXPECT_EQ(decode(bytes_of(kHighThroughputJpeg2000), stored), expected);
 }
 
 TEST(FrameCodec, SubsampledLosslessJpegIsYbr) {
@@ -135,7 +175,7 @@ TEST(FrameCodec, SubsampledLosslessJpegIsYbr) {
                  0,    0,    0,    0,    7, 0xFF, 0xDA,       0,          12,   3,    1, 0,  2,
                  0,    3,    0,    1,    0, 0,    0b00010110, 0b01001111, 0xFF, 0xD9};
   FrameFormat stored = native_format("YBR_FULL", 8, 8, 2, 1);
-  stored.syntax = EXS_JPEGProcess14SV1;
+  stored.syntax = QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER;
   EXPECT_EQ(decode(frame, stored), (Bytes{255, 57, 128, 255, 57, 128}));
 
   // With more bits, DCMTK's decoder would look up colours behind the end of its tables.
@@ -146,9 +186,10 @@ TEST(FrameCodec, SubsampledLosslessJpegIsYbr) {
 
 TEST(FrameCodec, RefusesFramesThatDifferFromTheirDescription) {
   const FrameFormat native = native_format("RGB", 8, 8);
-  for (E_TransferSyntax syntax :
-       {EXS_JPEGProcess1, EXS_JPEGProcess14SV1, EXS_RLELossless, EXS_JPEG2000LosslessOnly}) {
-    SCOPED_TRACE(DcmXfer(syntax).getXferName());
+  for (QuennicTransferSyntax syntax :
+       {QUENNIC_SYNTAX_JPEG_BASELINE, QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER, QUENNIC_SYNTAX_RLE,
+        QUENNIC_SYNTAX_JPEG_2000_LOSSLESS}) {
+    SCOPED_TRACE(NameOf(syntax));
     Encoding encoding;
     encoding.syntax = syntax;
     const Bytes frame =
@@ -160,7 +201,7 @@ TEST(FrameCodec, RefusesFramesThatDifferFromTheirDescription) {
     EXPECT_THROW(decode(frame, gray), CodecError);
     gray.samples = 1;
     EXPECT_THROW(decode(frame, gray), CodecError);
-    if (syntax == EXS_RLELossless) continue;  // its frames do not tell their size
+    if (syntax == QUENNIC_SYNTAX_RLE) continue;  // its frames do not tell their size
     stored.rows = 20;
     EXPECT_THROW(decode(frame, stored), CodecError);
   }
@@ -168,21 +209,21 @@ TEST(FrameCodec, RefusesFramesThatDifferFromTheirDescription) {
 
 TEST(FrameCodec, RefusesWhatASyntaxCannotHold) {
   const struct {
-    E_TransferSyntax syntax;
+    QuennicTransferSyntax syntax;
     FrameFormat native;
   } cases[] = {
-      {EXS_JPEGProcess1, native_format("MONOCHROME2", 8, 7)},
-      {EXS_JPEGProcess1, native_format("MONOCHROME2", 16, 12)},
-      {EXS_JPEGProcess2_4, native_format("RGB", 8, 8)},
-      {EXS_JPEGProcess14, native_format("MONOCHROME2", 12, 12)},
-      {EXS_JPEGLSLossless, native_format("MONOCHROME2", 16, 12)},
-      {EXS_JPEGProcess6_8, native_format("MONOCHROME2", 8, 8)},
-      {EXS_RLELossless, native_format("YBR_FULL", 8, 8)},
+      {QUENNIC_SYNTAX_JPEG_BASELINE, native_format("MONOCHROME2", 8, 7)},
+      {QUENNIC_SYNTAX_JPEG_BASELINE, native_format("MONOCHROME2", 16, 12)},
+      {QUENNIC_SYNTAX_JPEG_EXTENDED, native_format("RGB", 8, 8)},
+      {QUENNIC_SYNTAX_JPEG_LOSSLESS, native_format("MONOCHROME2", 12, 12)},
+      {QUENNIC_SYNTAX_JPEG_LS_LOSSLESS, native_format("MONOCHROME2", 16, 12)},
+      {QuennicTransferSyntax(7), native_format("MONOCHROME2", 8, 8)},
+      {QUENNIC_SYNTAX_RLE, native_format("YBR_FULL", 8, 8)},
   };
   for (const auto& c : cases) {
     Encoding encoding;
     encoding.syntax = c.syntax;
-    EXPECT_THROW(encoded_format(c.native, encoding), CodecError) << DcmXfer(c.syntax).getXferName();
+    EXPECT_THROW(encoded_format(c.native, encoding), CodecError) << NameOf(c.syntax);
   }
 }
 

@@ -54,6 +54,7 @@ TEST(Palette, ReadsTablesOfAllForms) {
        {0, 1, 2, 3},
        {1, 2, 3, 4}},
       {"fewer entries than declared", {200, 0, 16}, kPlain, {0x100, 0x200}, {1, 150}, {2, 2}},
+      {"more bits than a word has", {1, 0, 65535}, kPlain, {0xFFFF}, {0}, {1}},
       {"a discrete, then a linear segment",
        {5, 0, 8},
        kSegmented,

@@ -118,14 +118,15 @@ TEST_F(SamplesTest, WhatIsWrittenHereIsReadElsewhere) {
   int compared = 0;
   for (const fs::path& path : samples_) {
     if (decode_elsewhere(path).empty()) continue;
-    for (E_TransferSyntax syntax :
-         {EXS_JPEGProcess1, EXS_JPEGProcess2_4, EXS_JPEGProcess14, EXS_JPEGProcess14SV1,
-          EXS_RLELossless, EXS_JPEG2000LosslessOnly, EXS_BigEndianExplicit}) {
+    for (QuennicTransferSyntax syntax :
+         {QUENNIC_SYNTAX_JPEG_BASELINE, QUENNIC_SYNTAX_JPEG_EXTENDED, QUENNIC_SYNTAX_JPEG_LOSSLESS,
+          QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER, QUENNIC_SYNTAX_RLE,
+          QUENNIC_SYNTAX_JPEG_2000_LOSSLESS, QUENNIC_SYNTAX_BIG_ENDIAN}) {
       DataObject object;
       if (object.load(path).bad() || object.dataset().syntax() == syntax ||
           !CanCompressImage(object, syntax))
         continue;
-      SCOPED_TRACE(path.filename().string() + " as " + DcmXfer(syntax).getXferName());
+      SCOPED_TRACE(path.filename().string() + " as " + NameOf(syntax));
       Encoding encoding;
       encoding.syntax = syntax;
       CompressImage(object, encoding, false);

@@ -64,7 +64,7 @@ std::string text(DataObject& object, const DcmTagKey& tag) {
   return value ? value : "(none)";
 }
 
-Encoding to(E_TransferSyntax syntax, bool colour_as_ybr = true) {
+Encoding to(QuennicTransferSyntax syntax, bool colour_as_ybr = true) {
   Encoding encoding;
   encoding.syntax = syntax;
   encoding.colour_as_ybr = colour_as_ybr;
@@ -76,10 +76,11 @@ TEST(SyntaxChange, LosslessSyntaxesLeadToEachOtherWithoutLoss) {
     DataObject object;
     fill(object, image);
     const auto frames = decoded(object);
-    for (E_TransferSyntax syntax :
-         {EXS_JPEGProcess14SV1, EXS_RLELossless, EXS_JPEG2000LosslessOnly, EXS_JPEGProcess14,
-          EXS_LittleEndianExplicit, EXS_BigEndianExplicit, EXS_RLELossless}) {
-      SCOPED_TRACE(DcmXfer(syntax).getXferName());
+    for (QuennicTransferSyntax syntax :
+         {QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER, QUENNIC_SYNTAX_RLE,
+          QUENNIC_SYNTAX_JPEG_2000_LOSSLESS, QUENNIC_SYNTAX_JPEG_LOSSLESS, QUENNIC_SYNTAX_EXPLICIT,
+          QUENNIC_SYNTAX_BIG_ENDIAN, QUENNIC_SYNTAX_RLE}) {
+      SCOPED_TRACE(NameOf(syntax));
       CompressImage(object, to(syntax, false), false);
       EXPECT_EQ(object.dataset().syntax(), syntax);
       EXPECT_EQ(decoded(object), frames);
@@ -92,7 +93,7 @@ TEST(SyntaxChange, LosslessSyntaxesLeadToEachOtherWithoutLoss) {
 TEST(SyntaxChange, LossIsRecorded) {
   DataObject object;
   fill(object, {"RGB", 8, 8, 1});
-  Encoding encoding = to(EXS_JPEGProcess1);
+  Encoding encoding = to(QUENNIC_SYNTAX_JPEG_BASELINE);
   encoding.quality = 50;
   CompressImage(object, encoding, true);
   EXPECT_EQ(text(object, DCM_PhotometricInterpretation), "YBR_FULL_422");
@@ -103,7 +104,7 @@ TEST(SyntaxChange, LossIsRecorded) {
   EXPECT_EQ(text(object, DCM_SOPInstanceUID), "1.2.3.4.1");
 
   // It stays recorded when the pixels are no longer compressed.
-  CompressImage(object, to(EXS_LittleEndianExplicit), false);
+  CompressImage(object, to(QUENNIC_SYNTAX_EXPLICIT), false);
   EXPECT_EQ(text(object, DCM_PhotometricInterpretation), "RGB");
   EXPECT_EQ(text(object, DCM_LossyImageCompression), "01");
 }
@@ -112,7 +113,7 @@ TEST(SyntaxChange, ALongIdentityIsReplaced) {
   DataObject object;
   fill(object, {"MONOCHROME2", 8, 8, 1});
   PutStringElement(DCM_SOPInstanceUID, (std::string(62, '1') + ".2").c_str(), &object.dataset());
-  CompressImage(object, to(EXS_JPEGProcess1), true);
+  CompressImage(object, to(QUENNIC_SYNTAX_JPEG_BASELINE), true);
   const std::string uid = text(object, DCM_SOPInstanceUID);
   EXPECT_LE(uid.size(), 64u);
   EXPECT_TRUE(uid.starts_with(kInstanceUIDPrefix));
@@ -121,37 +122,37 @@ TEST(SyntaxChange, ALongIdentityIsReplaced) {
 TEST(SyntaxChange, AFailureLeavesTheObjectAsItWas) {
   DataObject object;
   fill(object, {});
-  CompressImage(object, to(EXS_RLELossless), false);
+  CompressImage(object, to(QUENNIC_SYNTAX_RLE), false);
   const auto frames = decoded(object);
 
-  EXPECT_THROW(CompressImage(object, to(EXS_JPEGProcess1), false), CodecError);
-  EXPECT_THROW(CompressImage(object, to(EXS_JPEGLSLossless), false), CodecError);
-  EXPECT_EQ(object.dataset().syntax(), EXS_RLELossless);
+  EXPECT_THROW(CompressImage(object, to(QUENNIC_SYNTAX_JPEG_BASELINE), false), CodecError);
+  EXPECT_THROW(CompressImage(object, to(QUENNIC_SYNTAX_JPEG_LS_LOSSLESS), false), CodecError);
+  EXPECT_EQ(object.dataset().syntax(), QUENNIC_SYNTAX_RLE);
   EXPECT_EQ(decoded(object), frames);
 
   PutStringElement(DCM_NumberOfFrames, "4", &object.dataset());
   EXPECT_THROW(UncompressImage(object), CodecError);
-  EXPECT_EQ(object.dataset().syntax(), EXS_RLELossless);
+  EXPECT_EQ(object.dataset().syntax(), QUENNIC_SYNTAX_RLE);
 }
 
 TEST(SyntaxChange, ASmallObjectThatDeclaresAHugePictureIsRefused) {
   DataObject object;
   fill(object, {"MONOCHROME2", 8, 8, 1});
-  CompressImage(object, to(EXS_RLELossless), false);
+  CompressImage(object, to(QUENNIC_SYNTAX_RLE), false);
   for (const DcmTagKey& tag : {DCM_Rows, DCM_Columns})
     PutUint16Element(tag, &object.dataset(), 60000);
   EXPECT_THROW(UncompressImage(object), CodecError);
-  EXPECT_THROW(CompressImage(object, to(EXS_JPEG2000), false), CodecError);
+  EXPECT_THROW(CompressImage(object, to(QUENNIC_SYNTAX_JPEG_2000), false), CodecError);
 }
 
 TEST(SyntaxChange, LegacyLosslessJpegIsEncodedAnewInItsOwnSyntax) {
   DataObject object;
   fill(object, {});
-  CompressImage(object, to(EXS_JPEGProcess14SV1), false);
+  CompressImage(object, to(QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER), false);
   PutStringElement(DCM_ImplementationClassUID, kLegacyImplementationClassUID, &object.meta());
   const auto frames = decoded(object);
   ASSERT_TRUE(object.holds_legacy_pixels());
-  CompressImage(object, to(EXS_JPEGProcess14SV1), false);
+  CompressImage(object, to(QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER), false);
   EXPECT_FALSE(object.holds_legacy_pixels());
   EXPECT_EQ(decoded(object), frames);
 }
@@ -159,34 +160,52 @@ TEST(SyntaxChange, LegacyLosslessJpegIsEncodedAnewInItsOwnSyntax) {
 TEST(SyntaxChange, YbrInLosslessJpegBecomesRgbWhereThatIsWanted) {
   DataObject object;
   fill(object, {"RGB", 8, 8, 1});
-  CompressImage(object, to(EXS_JPEGProcess14SV1, true), false);
+  CompressImage(object, to(QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER, true), false);
   EXPECT_EQ(text(object, DCM_PhotometricInterpretation), "YBR_FULL");
-  CompressImage(object, to(EXS_JPEGProcess14SV1, true), false);
+  CompressImage(object, to(QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER, true), false);
   EXPECT_EQ(text(object, DCM_PhotometricInterpretation), "YBR_FULL");
-  CompressImage(object, to(EXS_JPEGProcess14SV1, false), false);
+  CompressImage(object, to(QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER, false), false);
   EXPECT_EQ(text(object, DCM_PhotometricInterpretation), "RGB");
 }
 
 TEST(SyntaxChange, TheNearestSyntaxThatHoldsTheImageIsTaken) {
   const struct {
     Image image;
-    E_TransferSyntax from, wanted, expected;
+    QuennicTransferSyntax from, wanted, expected;
     bool force = false;
   } cases[] = {
-      {{"RGB", 8, 8, 1}, EXS_LittleEndianExplicit, EXS_JPEGProcess2_4, EXS_JPEGProcess1},
-      {{}, EXS_LittleEndianExplicit, EXS_JPEGProcess1, EXS_JPEGProcess2_4},
-      {{"MONOCHROME2", 16, 16, 1}, EXS_LittleEndianExplicit, EXS_JPEGProcess1, EXS_JPEG2000},
-      {{"MONOCHROME2", 16, 12, 1, "CT"}, EXS_RLELossless, EXS_JPEGProcess1, EXS_JPEGProcess2_4},
-      {{"MONOCHROME2", 16, 13, 1, "CT"}, EXS_RLELossless, EXS_JPEGProcess1, EXS_JPEG2000},
-      {{}, EXS_RLELossless, EXS_JPEGProcess14, EXS_JPEGProcess14},
-      {{}, EXS_RLELossless, EXS_DeflatedLittleEndianExplicit, EXS_DeflatedLittleEndianExplicit},
-      {{}, EXS_RLELossless, EXS_JPEGLSLossless, EXS_RLELossless},
-      {{}, EXS_JPEGProcess2_4, EXS_JPEG2000LosslessOnly, EXS_JPEGProcess2_4},
-      {{}, EXS_JPEGProcess2_4, EXS_JPEG2000LosslessOnly, EXS_JPEG2000LosslessOnly, true},
+      {{"RGB", 8, 8, 1},
+       QUENNIC_SYNTAX_EXPLICIT,
+       QUENNIC_SYNTAX_JPEG_EXTENDED,
+       QUENNIC_SYNTAX_JPEG_BASELINE},
+      {{}, QUENNIC_SYNTAX_EXPLICIT, QUENNIC_SYNTAX_JPEG_BASELINE, QUENNIC_SYNTAX_JPEG_EXTENDED},
+      {{"MONOCHROME2", 16, 16, 1},
+       QUENNIC_SYNTAX_EXPLICIT,
+       QUENNIC_SYNTAX_JPEG_BASELINE,
+       QUENNIC_SYNTAX_JPEG_2000},
+      {{"MONOCHROME2", 16, 12, 1, "CT"},
+       QUENNIC_SYNTAX_RLE,
+       QUENNIC_SYNTAX_JPEG_BASELINE,
+       QUENNIC_SYNTAX_JPEG_EXTENDED},
+      {{"MONOCHROME2", 16, 13, 1, "CT"},
+       QUENNIC_SYNTAX_RLE,
+       QUENNIC_SYNTAX_JPEG_BASELINE,
+       QUENNIC_SYNTAX_JPEG_2000},
+      {{}, QUENNIC_SYNTAX_RLE, QUENNIC_SYNTAX_JPEG_LOSSLESS, QUENNIC_SYNTAX_JPEG_LOSSLESS},
+      {{}, QUENNIC_SYNTAX_RLE, QUENNIC_SYNTAX_DEFLATED, QUENNIC_SYNTAX_DEFLATED},
+      {{}, QUENNIC_SYNTAX_RLE, QUENNIC_SYNTAX_JPEG_LS_LOSSLESS, QUENNIC_SYNTAX_RLE},
+      {{},
+       QUENNIC_SYNTAX_JPEG_EXTENDED,
+       QUENNIC_SYNTAX_JPEG_2000_LOSSLESS,
+       QUENNIC_SYNTAX_JPEG_EXTENDED},
+      {{},
+       QUENNIC_SYNTAX_JPEG_EXTENDED,
+       QUENNIC_SYNTAX_JPEG_2000_LOSSLESS,
+       QUENNIC_SYNTAX_JPEG_2000_LOSSLESS,
+       true},
   };
   for (const auto& c : cases) {
-    SCOPED_TRACE(std::string(DcmXfer(c.from).getXferName()) + " to " +
-                 DcmXfer(c.wanted).getXferName());
+    SCOPED_TRACE(NameOf(c.from) + " to " + NameOf(c.wanted));
     DataObject object;
     fill(object, c.image);
     CompressImage(object, to(c.from), false);
@@ -196,29 +215,29 @@ TEST(SyntaxChange, TheNearestSyntaxThatHoldsTheImageIsTaken) {
   }
   DataObject object;
   fill(object, {});
-  CompressImage(object, to(EXS_JPEG2000LosslessOnly), false);
-  EXPECT_FALSE(CompressDDO(object, EXS_RLELossless, 90, false, false));
+  CompressImage(object, to(QUENNIC_SYNTAX_JPEG_2000_LOSSLESS), false);
+  EXPECT_FALSE(CompressDDO(object, QUENNIC_SYNTAX_RLE, 90, false, false));
 }
 
 TEST(SyntaxChange, NegativeSamplesKeepAnImageOutOfJpegExtended) {
   DataObject object;
   fill(object, {});
   PutUint16Element(DCM_PixelRepresentation, &object.dataset(), 1);
-  EXPECT_TRUE(CanCompressImage(object, EXS_JPEGProcess2_4));
+  EXPECT_TRUE(CanCompressImage(object, QUENNIC_SYNTAX_JPEG_EXTENDED));
   const Uint8 air[] = {0x18, 0xFC};  // -1000
   Uint16* words = nullptr;
   object.dataset().find(DCM_PixelData)->getUint16Array(words);
   std::memcpy(&words[4000], air, sizeof air);
-  EXPECT_FALSE(CanCompressImage(object, EXS_JPEGProcess2_4));
+  EXPECT_FALSE(CanCompressImage(object, QUENNIC_SYNTAX_JPEG_EXTENDED));
 }
 
 TEST(SyntaxChange, ObjectsWithoutPixelsOnlyChangeTheirDeclaration) {
   DataObject object;
   PutStringElement(DCM_PatientName, "A", &object.dataset());
-  EXPECT_TRUE(CanCompressImage(object, EXS_LittleEndianImplicit));
-  EXPECT_FALSE(CanCompressImage(object, EXS_RLELossless));
-  EXPECT_TRUE(CompressDDO(object, EXS_LittleEndianImplicit, 90, false, false));
-  EXPECT_EQ(object.dataset().syntax(), EXS_LittleEndianImplicit);
+  EXPECT_TRUE(CanCompressImage(object, QUENNIC_SYNTAX_IMPLICIT));
+  EXPECT_FALSE(CanCompressImage(object, QUENNIC_SYNTAX_RLE));
+  EXPECT_TRUE(CompressDDO(object, QUENNIC_SYNTAX_IMPLICIT, 90, false, false));
+  EXPECT_EQ(object.dataset().syntax(), QUENNIC_SYNTAX_IMPLICIT);
 }
 
 }  // namespace

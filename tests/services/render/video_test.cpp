@@ -38,14 +38,13 @@ std::string Fragment(std::string bytes) {
 }
 
 // In two fragments, as long videos are.
-std::string MakeVideoFile(const CTImage& names) {
+std::string MakeVideoFile(const CTImage& names, const char* transfer_syntax) {
   const std::string sop_class = "1.2.840.10008.5.1.4.1.1.77.1.1.1", video = BrighteningVideo();
   const std::string meta =
       Element(0x0002, 0x0001, "UL", "").replace(4, 4, "OB" + std::string(2, '\0')) + Number(2, 4) +
       std::string("\0\1", 2) + Element(0x0002, 0x0002, "UI", sop_class) +
       Element(0x0002, 0x0003, "UI", names.SOPInstanceUID()) +
-      Element(0x0002, 0x0010, "UI", "1.2.840.10008.1.2.4.100") +
-      Element(0x0002, 0x0012, "UI", "1.2.3.9");
+      Element(0x0002, 0x0010, "UI", transfer_syntax) + Element(0x0002, 0x0012, "UI", "1.2.3.9");
   return std::string(128, '\0') + "DICM" + Element(0x0002, 0x0000, "UL", Number(meta.size(), 4)) +
          meta + Element(0x0008, 0x0016, "UI", sop_class) +
          Element(0x0008, 0x0018, "UI", names.SOPInstanceUID()) +
@@ -70,7 +69,7 @@ using VideoTest = RenderTest;
 TEST_F(VideoTest, ShowsSingleFramesAndTellsWhereTheVideoLies) {
   const CTImage names;
   const TempFolder arrived;
-  WriteWholeFile(arrived / "video.dcm", MakeVideoFile(names));
+  WriteWholeFile(arrived / "video.dcm", MakeVideoFile(names, "1.2.840.10008.1.2.4.100"));
   ProcessObject(*ReadArrivingObject(arrived / "video.dcm"));
 
   TImageRequestInfo request = Request(names);
@@ -100,6 +99,21 @@ TEST_F(VideoTest, ShowsSingleFramesAndTellsWhereTheVideoLies) {
   EXPECT_EQ(ReadWholeFile(place.FileName).substr(place.PixelsOffset, 4),
             std::string("\0\0\1\xB3", 4));
   EXPECT_EQ(place.PixelsLength, 2000);
+}
+
+// The import used to lose it.
+TEST_F(VideoTest, OfANewerTransferSyntaxIsStoredAsItCame) {
+  const CTImage names;
+  const TempFolder arrived;
+  const char* const fragmentable = "1.2.840.10008.1.2.4.100.1";
+  WriteWholeFile(arrived / "video.dcm", MakeVideoFile(names, fragmentable));
+  ProcessObject(*ReadArrivingObject(arrived / "video.dcm"));
+  EXPECT_NE(ReadWholeFile(StoredFile()).find(fragmentable), std::string::npos);
+  TImageRequestInfo request = Request(names);
+  request.ImageFrameNumber = 7;
+  const Answer answer = GetImage(request);
+  EXPECT_TRUE(answer.IsCineLoop);
+  EXPECT_NEAR(answer.Gray(100, 100), GrayOf(7), 4);
 }
 
 }  // namespace
