@@ -12,12 +12,19 @@ constexpr DcmTagKey kPerFrame{0x5200, 0x9230};
 
 }  // namespace
 
+int CountFrames(const TDicomInfo& dataset) {
+  // While frames are written one by one, their number is stated before they are there.
+  constexpr int kUnchecked = 10'000;
+  constexpr int kMostWithoutPixels = 200'000;  // two hours of video
+  const int stated = std::max(dataset.GetTagIS({0x0028, 0x0008}), 1);
+  if (stated <= kUnchecked) return stated;
+  const std::int64_t held = DCMCountStoredFrames(dataset.File()->Handle());
+  const std::int64_t most = held ? std::max<std::int64_t>(held, kUnchecked) : kMostWithoutPixels;
+  return static_cast<int>(std::min<std::int64_t>(stated, most));
+}
+
 FrameGroups::FrameGroups(TDicomInfo dataset, bool is_enhanced)
     : dataset_(std::move(dataset)), is_enhanced_(is_enhanced) {}
-
-std::size_t FrameGroups::FrameCount() const {
-  return std::max(dataset_.GetTagIS({0x0028, 0x0008}), 1);
-}
 
 void FrameGroups::ListFrameItems() const {
   frame_items_ = dataset_.ListTagSQ(kPerFrame);

@@ -20,6 +20,10 @@ inline constexpr DcmTagKey kFramePixelDataProperties{0x0028, 0x9443};
 inline constexpr DcmTagKey kMREcho{0x0018, 0x9114};
 }  // namespace macro
 
+// Number of Frames (0028,0008), at least 1. A damaged data set may state any number: many frames
+// only count when the pixel data can hold them.
+int CountFrames(const TDicomInfo& dataset);
+
 // Where the attributes of single frames lie. An enhanced image keeps them in functional groups: one
 // item for all frames, which counts first, and one for each. All other images have them once, in
 // the data set itself.
@@ -46,7 +50,7 @@ class FrameGroups {
   TDicomInfo OfFrame(int frame) const;
 
  private:
-  std::size_t FrameCount() const;
+  std::size_t FrameCount() const { return CountFrames(dataset_); }
   void ListFrameItems() const;
   void CreateFrameItems();
   void Unshare(DcmTagKey macro);

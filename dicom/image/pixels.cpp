@@ -81,7 +81,7 @@ TZRImageAttribute::TZRImageAttribute(std::shared_ptr<DicomFile> file, bool is_en
     : TDicomInfo(std::move(file)), groups_(*this, is_enhanced) {}
 
 int TZRImageAttribute::NumberOfFrames() const {
-  return std::max(GetTagIS({0x0028, 0x0008}), 1);
+  return CountFrames(*this);
 }
 
 bool TZRImageAttribute::IsColor() const {

@@ -224,6 +224,20 @@ TEST(EnhancedImage, ChangingOneFrameLeavesTheOthers) {
   EXPECT_THAT(attribute.WindowCenter(2), ElementsAre(40));
 }
 
+TEST(EnhancedImage, HasNoMoreFramesThanItsPixelsCanHold) {
+  auto image = MakeImage<TZRDicomEnhancedImage>(kEnhancedCT, 2'000'000'000);
+  auto& attribute = image->ImageAttribute;
+  for (const std::uint16_t element : {0x0010, 0x0011, 0x0100}) {
+    DCMSetDICOMTagUint16(attribute.Dataset(), 0x0028, element, 8);
+  }
+  const std::vector<std::uint8_t> pixels(64 * 12'000);
+  DCMAddUint8Pixel(pixels.data(), pixels.size(), 0x7FE0, 0x0010, attribute.Dataset());
+  EXPECT_EQ(attribute.NumberOfFrames(), 12'000);
+  attribute.SetWindow(11'999, {50}, {400});
+  EXPECT_THAT(attribute.WindowCenter(11'999), ElementsAre(50));
+  EXPECT_THROW(attribute.SetWindow(12'000, {50}, {400}), std::out_of_range);
+}
+
 TEST(EnhancedImage, FindsFramesAfterTheirGroupsWereRemoved) {
   auto image = MakeImage<TZRDicomEnhancedImage>(kEnhancedCT, 3);
   auto& attribute = image->ImageAttribute;
