@@ -100,7 +100,7 @@ void AppendNumber(std::vector<std::byte>& bytes, int number) {
 
 std::vector<std::byte> CompressJpeg(const Bitmap& bitmap, int quality) {
   // Bands that are coded on their own, at the same time, are what a JPEG calls restart intervals.
-  constexpr int kSmallestBand = 64 * 1024;
+  constexpr int kSmallestBand = 256 * 1024;
   const ConstImageView pixels = bitmap.View();
   const Sampling sampling = ChooseSampling(pixels, quality);
   const int block = sampling.block;

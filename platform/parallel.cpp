@@ -87,7 +87,7 @@ void ParallelFor(int count, const std::function<void(int)>& work) {
 }
 
 void ParallelRows(int count, int samples_per_row, const std::function<void(int, int)>& work) {
-  constexpr std::int64_t kWorthAThread = 128 * 1024;
+  constexpr std::int64_t kWorthAThread = 512 * 1024;  // waking one costs as much as 0.1 ms of work
   const auto parts = static_cast<int>(std::clamp<std::int64_t>(
       std::int64_t(count) * samples_per_row / kWorthAThread, 1, ParallelThreads()));
   const auto start = [&](int part) { return static_cast<int>(std::int64_t(count) * part / parts); };

@@ -149,6 +149,25 @@ void AnotherWindow(benchmark::State& state) {
   state.SetLabel(kind.name);
 }
 
+// A mammogram as it lies on the volume: decoded, and as a thumbnail.
+void Jpeg2000(benchmark::State& state) {
+  const std::string file = MakeFile(kKinds[1]);
+  const auto image = std::dynamic_pointer_cast<TZRDicomImage>(ReadStoredDicomObject("BENCH", file));
+  image->Compress({.TransferSyntaxUID = "1.2.840.10008.1.2.4.90"});
+  image->SaveToFile((TempBaseFolder() / "bench_render" / "jpeg2000.dcm").string());
+  TImageRequestInfo request = NativeSizeRequest();
+  request.IsThumbnail = state.range(0);
+  if (request.IsThumbnail) {
+    request.ImageWidth = request.ImageHeight = 128;
+    request.DoCacheImageOutput = false;
+  }
+  for (auto _ : state) {
+    GlobalFrameStore().Clear();
+    benchmark::DoNotOptimize(Render("\\jpeg2000.dcm", request));
+  }
+  state.SetLabel(request.IsThumbnail ? "thumbnail" : "whole");
+}
+
 // The part of it that nobody can save.
 void JpegAlone(benchmark::State& state) {
   const Kind& kind = kKinds[state.range(0)];
@@ -168,6 +187,7 @@ BENCHMARK(FirstPicture)->BOTH_KINDS;
 BENCHMARK(PeerPicture)->BOTH_KINDS;
 BENCHMARK(AnotherWindow)->BOTH_KINDS;
 BENCHMARK(JpegAlone)->BOTH_KINDS;
+BENCHMARK(Jpeg2000)->BOTH_KINDS;
 
 }  // namespace
 }  // namespace station

@@ -102,6 +102,7 @@ Presentation ChoosePresentation(const LoadedImage& loaded, const TImageRequestIn
   if (request.IsThumbnail) {
     presentation.RotationAngle = 0;
     presentation.HFlip = false;
+    presentation.Filters.clear();
   } else {
     presentation.RotationAngle += request.RotationAngle;
     presentation.HFlip ^= request.HFlip;

@@ -1,5 +1,6 @@
 #include "imaging/stored_presentation.h"
 
+#include "dicomlib/pstate/filter_objects.h"
 #include "gmock/gmock.h"
 
 namespace station {
@@ -98,6 +99,18 @@ TEST_F(StoredPresentationTest, AreasAndTurnsAreThoseOfTheImage) {
   EXPECT_EQ(Read("1.2").RotationAngle, 90);
   area.SetTagStr({0x3187, 0x0010}, "TolVane Image Rotation Identifier");
   EXPECT_EQ(Read("1.2").RotationAngle, 180);
+}
+
+TEST_F(StoredPresentationTest, FiltersRunInTheirOrder) {
+  const std::int32_t kernel[] = {0, 1, 0, 1, 4, 1, 0, 1, 0};
+  quennic::PSFilterObject_PList filters;
+  filters.append().setFilter(FilterMaximum, "LARGEST", 1, 5, nullptr);
+  filters.append().setFilter(FilterKernelType, "SOFT", 8, 3, kernel);
+  filters.write(*TDicomInfo(file_).Dataset());
+  const std::vector<TZRFilterInfo> read = Read("1.2").Filters;
+  ASSERT_EQ(read.size(), 2u);
+  EXPECT_EQ(read[0], (TZRFilterInfo{FilterMaximum, 5, {}}));
+  EXPECT_THAT(read[1].Kernel, testing::ElementsAreArray(kernel));
 }
 
 }  // namespace
