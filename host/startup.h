@@ -21,7 +21,8 @@ enum class StartupPhase {
   kServices,       // from here on services answer
   kConfiguration,  // the settings in the database, and who asks for them
   kStorage,        // volumes and files
-  kWorkers,        // what works on its own: imports, queues
+  kWorkers,        // what works on its own, such as imports
+  kTasks,          // what the station does by itself over its services
 };
 
 // Something that a part of the station needs up before the first call. It stands in the file of the

@@ -121,6 +121,8 @@ Sql InList(const Values& values) {
 
 class TSQLSelect {
  public:
+  // Only what follows the tables, for ReadAll.
+  TSQLSelect() = default;
   // From SELECT to the end of the FROM clause, with the joins that are always needed.
   explicit TSQLSelect(Sql select) : select_(std::move(select)) {}
 

@@ -4,7 +4,6 @@
 #include <exception>
 #include <memory>
 #include <type_traits>
-#include <utility>
 
 #include "contract/tessarondelrodltypes.h"
 #include "host/db/db_pool.h"
@@ -18,11 +17,11 @@ namespace station {
 // module holds for the length of a call. An instance serves one call at a time, then the next one.
 //
 //   class TPriorityService : public TZRSecureRemoteADODataModule, public IPriorityService {
-//     TZRADOQuery ListQuery{this, "SELECT PRIORITYID, PRIORITYNAME FROM PRIORITY"};
+//     TZRADOCommand Rename{this, "UPDATE PRIORITY SET PRIORITYNAME = :NAME WHERE …"};
 //
 //    public:
-//     TZRPriorityInfoList GetPriorities() override {
-//       return ReadScope([&] { … });
+//     void RenamePriorities(…) override {
+//       ChangeScope([&] { … });
 //     }
 //   };
 class RemoteDataModule : public DbClient, public ObjectActivation {
@@ -37,42 +36,14 @@ class RemoteDataModule : public DbClient, public ObjectActivation {
  protected:
   explicit RemoteDataModule(std::shared_ptr<DbPool> pool);
 
-  // The frames of an operation: one transaction around all that `work` does. Within another frame,
-  // of this service or of the one that called it, the changes are part of that one's, and a failure
-  // undoes only those of the inner frame.
-
-  // Reads, and returns what `work` returns. To the database this is the same as ChangeScope: it
-  // takes a transaction for a changing one from its first change on.
-  template <std::invocable Work>
-  auto ReadScope(Work&& work) {
-    return InTransaction(std::forward<Work>(work));
-  }
+  // The frames of an operation that changes more than one row: a transaction around all that `work`
+  // does. Within another frame, of this service or of the one that called it, the changes are part
+  // of that one's, and a failure undoes only those of the inner frame. Reading needs no frame, and
+  // a single statement is one by itself.
 
   // Changes, and returns what `work` returns. A failure undoes the changes and is thrown on.
   template <std::invocable Work>
   auto ChangeScope(Work&& work) {
-    return InTransaction(std::forward<Work>(work));
-  }
-
-  // Changes, and answers how that went. A failure undoes the changes and is told in the answer.
-  template <std::invocable<TDBPostResultInfo&> Work>
-  TDBPostResultInfo WriteScope(Work&& work) {
-    TDBPostResultInfo result;
-    try {
-      InTransaction([&] { work(result); });
-    } catch (const std::exception& failure) {
-      SetDBPostResultInfo(failure, result);
-    }
-    return result;
-  }
-
-  // Takes the connection for a call: the caller's, which stays his, or else one from the pool.
-  // Throws EZRRemoteDBConnectionException when none comes free.
-  void TakeConnection(DbConnection* callers = nullptr);
-
- private:
-  template <typename Work>
-  auto InTransaction(Work&& work) {
     DbTransaction transaction(*Connection());
     if constexpr (std::is_void_v<std::invoke_result_t<Work>>) {
       work();
@@ -84,6 +55,23 @@ class RemoteDataModule : public DbClient, public ObjectActivation {
     }
   }
 
+  // Changes, and returns how that went. A failure undoes the changes and is told in the result.
+  template <std::invocable<TDBPostResultInfo&> Work>
+  TDBPostResultInfo WriteScope(Work&& work) {
+    TDBPostResultInfo result;
+    try {
+      ChangeScope([&] { work(result); });
+    } catch (const std::exception& failure) {
+      SetDBPostResultInfo(failure, result);
+    }
+    return result;
+  }
+
+  // Takes the connection for a call: the caller's, which stays his, or else one from the pool.
+  // Throws EZRRemoteDBConnectionException when none comes free.
+  void TakeConnection(DbConnection* callers = nullptr);
+
+ private:
   const std::shared_ptr<DbPool> pool_;
   LentConnection lent_;  // null while the connection is the caller's
 };

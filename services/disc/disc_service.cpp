@@ -85,26 +85,24 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
                      int& InternalPatientID, std::string& SeriesInstanceUID,
                      std::string& StudyInstanceUID, int& InternalVisitID) override {
     const std::vector<DbParam> object{{"SOPINSTANCEUID", SOPInstanceUID}};
-    ReadScope([&] {
-      OpenQuery row(*this, std::string(kObjectColumns) + kOfObject, object);
-      if (row.Fetch()) {
-        RowReader(TCDSeriesObjectInfo::Type).Read(row, SeriesObjectInfo);
-        SeriesObjectInfo.FrameOfReferenceID = row["FRAMEOFREFERENCEUID"].AsString();
-        SeriesObjectInfo.LocalFileID = row["FILEID"].AsString();
-        SeriesInstanceUID = SeriesObjectInfo.SeriesInstanceUID;
-        StudyInstanceUID = row["STUDYINSTANCEUID"].AsString();
-        InternalPatientID = row["INTERNALPATIENTID"].AsInteger();
-        InternalVisitID = row["INTERNALVISITID"].AsInteger();
-      }
-      SRObjectInfo = *Row<TSRObjectInfo>(*this, kDocumentSql, object);
-      PSObjectInfo = *Row<TPSObjectInfo>(*this, RowsOfObject("PSOBJECTS"), object);
-      KeyObjectMappingInfoList =
-          Rows<TCDKeyObjectMappingInfoList>(*this, RowsOfObject("KEYOBJECTSMAPPING"), object);
-      SeriesObjectFrameInfoList =
-          Rows<TCDSeriesObjectFramesInfoList>(*this, RowsOfObject("SERIESOBJECTSFRAMES"), object);
-      RefSeriesObjectsMappingInfoList = Rows<TCDRefSeriesObjectsMappingInfoList>(
-          *this, RowsOfObject("REFSERIESOBJECTSMAPPING"), object);
-    });
+    OpenQuery row(*this, std::string(kObjectColumns) + kOfObject, object);
+    if (row.Fetch()) {
+      RowReader(TCDSeriesObjectInfo::Type).Read(row, SeriesObjectInfo);
+      SeriesObjectInfo.FrameOfReferenceID = row["FRAMEOFREFERENCEUID"].AsString();
+      SeriesObjectInfo.LocalFileID = row["FILEID"].AsString();
+      SeriesInstanceUID = SeriesObjectInfo.SeriesInstanceUID;
+      StudyInstanceUID = row["STUDYINSTANCEUID"].AsString();
+      InternalPatientID = row["INTERNALPATIENTID"].AsInteger();
+      InternalVisitID = row["INTERNALVISITID"].AsInteger();
+    }
+    SRObjectInfo = *Row<TSRObjectInfo>(*this, kDocumentSql, object);
+    PSObjectInfo = *Row<TPSObjectInfo>(*this, RowsOfObject("PSOBJECTS"), object);
+    KeyObjectMappingInfoList =
+        Rows<TCDKeyObjectMappingInfoList>(*this, RowsOfObject("KEYOBJECTSMAPPING"), object);
+    SeriesObjectFrameInfoList =
+        Rows<TCDSeriesObjectFramesInfoList>(*this, RowsOfObject("SERIESOBJECTSFRAMES"), object);
+    RefSeriesObjectsMappingInfoList = Rows<TCDRefSeriesObjectsMappingInfoList>(
+        *this, RowsOfObject("REFSERIESOBJECTSMAPPING"), object);
   }
 
   void GetPatientStudySeriesInfo(const std::string& SOPInstanceUID, bool RetrievePatientVisit,
@@ -180,16 +178,14 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
                         TCDModalityInfoList& ModalityInfoList,
                         TCDDocumentTypeInfoList& DocumentTypeInfoList,
                         TCDConfigInfoList& ConfigInfoList) override {
-    ReadScope([&] {
-      ConfigInfoList = Rows<TCDConfigInfoList>(*this, kConfigSql);
-      ReadAll("VIEWPORTANNOTATIONS", ViewportAnnotationInfoList);
-      ReadAll("STUDYSTATUSVALUES", StatusInfoList);
-      ReadAll("PRIORITY", PriorityInfoList);
-      ReadAll("BODYPARTS", BodyPartInfoList);
-      ReadAll("LATERALITIES", LateralityInfoList);
-      ReadAll("MODALITIES", ModalityInfoList);
-      ReadAll("DOCUMENTTYPE", DocumentTypeInfoList);
-    });
+    ConfigInfoList = Rows<TCDConfigInfoList>(*this, kConfigSql);
+    ReadAll("VIEWPORTANNOTATIONS", ViewportAnnotationInfoList);
+    ReadAll("STUDYSTATUSVALUES", StatusInfoList);
+    ReadAll("PRIORITY", PriorityInfoList);
+    ReadAll("BODYPARTS", BodyPartInfoList);
+    ReadAll("LATERALITIES", LateralityInfoList);
+    ReadAll("MODALITIES", ModalityInfoList);
+    ReadAll("DOCUMENTTYPE", DocumentTypeInfoList);
   }
 
   void SavePrerequisites(const TCDViewportAnnotationInfoList& ViewportAnnotationInfoList,

@@ -85,7 +85,7 @@ void InsertUnlessThere(DbClient& db, const Table<R>& table, const R& record) {
 
 template <class R>
 void Replace(DbClient& db, const Table<R>& table, const List<R>& records) {
-  Execute(db, "DELETE FROM " + table.Name());
+  Execute(db, {"DELETE FROM %s", table.Name()});
   InsertAll(db, table, records);
 }
 

@@ -201,8 +201,7 @@ class TImageQueryService : public TZRSecureRemoteADODataModule, public IImageQue
     FrameSetList.MakePresent();
     TReturnError error;
     try {
-      std::vector<FrameSet> sets =
-          ReadScope([&] { return ReadSeries(PatientID, StudyInstanceUID); });
+      std::vector<FrameSet> sets = ReadSeries(PatientID, StudyInstanceUID);
       const auto& viewing = Configuration().System();
       SplitSeries(sets,
                   {viewing.SplitUSImageIntoFrameset.GetValue(), DisplayMGViewsInAnatomicalPosition,

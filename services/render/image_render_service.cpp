@@ -328,51 +328,45 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
   std::shared_ptr<TZRDicomObject> ReadPresentationState(const TImageRequestInfo& request,
                                                         const KeptImage& kept) {
     if (!kept.PRHeader.empty()) return ReadDicomObject(kept.PRHeader);
-    const std::optional<StoredObject> state = ReadScope([&]() -> std::optional<StoredObject> {
-      state_query_.Open({{"SOPINSTANCEUID", request.PSSOPInstanceUID},
-                         {"SERIESINSTANCEUID", request.PSSeriesUID}});
-      if (!state_query_.Fetch()) return std::nullopt;
-      return ReadStoredObject(state_query_);
-    });
-    if (state) return ReadStoredDicomObject(state->VolumeID, state->LocalFileID);
+    state_query_.Open(
+        {{"SOPINSTANCEUID", request.PSSOPInstanceUID}, {"SERIESINSTANCEUID", request.PSSeriesUID}});
+    if (state_query_.Fetch()) {
+      const StoredObject state = ReadStoredObject(state_query_);
+      return ReadStoredDicomObject(state.VolumeID, state.LocalFileID);
+    }
     LogMsg("GetImage - Image and PS not found, looking for Image only");
     return nullptr;
   }
 
   Located Locate(const TImageRequestInfo& request, const char* operation) {
-    return ReadScope([&]() -> Located {
-      image_query_.Open({{"SOPINSTANCEUID", request.ImageSOPInstanceUID},
-                         {"STUDYINSTANCEUID", request.StudyInstanceUID}});
-      if (!image_query_.Fetch()) {
-        LogMsgFmt("%s - Image not found", operation);
-        return {kNotFound, {}};
+    image_query_.Open({{"SOPINSTANCEUID", request.ImageSOPInstanceUID},
+                       {"STUDYINSTANCEUID", request.StudyInstanceUID}});
+    if (!image_query_.Fetch()) {
+      LogMsgFmt("%s - Image not found", operation);
+      return {kNotFound, {}};
+    }
+    StoredObject object = ReadStoredObject(image_query_);
+    if (image_query_["FILEEXISTS"].AsString() != "Y") {
+      const auto& files = GlobalDICOMFileSystem();
+      if (!files.FileExists(object.VolumeID, object.LocalFileID)) {
+        object.VolumeID = files.GetVolumeIDFromFileName(object.LocalFileID);
       }
-      StoredObject object = ReadStoredObject(image_query_);
-      if (image_query_["FILEEXISTS"].AsString() != "Y") {
-        const auto& files = GlobalDICOMFileSystem();
-        if (!files.FileExists(object.VolumeID, object.LocalFileID)) {
-          object.VolumeID = files.GetVolumeIDFromFileName(object.LocalFileID);
-        }
-        if (object.VolumeID.empty()) {
-          LogMsgFmt("TImageRenderService.%s could not find object %s", operation,
-                    object.LocalFileID);
-          return {kNotHereYet, {}};
-        }
-        LogMsgFmt(
-            "TImageRenderService.%s Found object %s in volume %s even though DB states that file "
-            "doesn't exist",
-            operation, object.LocalFileID, object.VolumeID);
+      if (object.VolumeID.empty()) {
+        LogMsgFmt("TImageRenderService.%s could not find object %s", operation, object.LocalFileID);
+        return {kNotHereYet, {}};
       }
-      return {0, object};
-    });
+      LogMsgFmt(
+          "TImageRenderService.%s Found object %s in volume %s even though DB states that file "
+          "doesn't exist",
+          operation, object.LocalFileID, object.VolumeID);
+    }
+    return {0, object};
   }
 
   std::optional<StoredObject> LocateReferenced(const std::string& sop_instance_uid) {
-    return ReadScope([&]() -> std::optional<StoredObject> {
-      referenced_query_.Open({{"SOPINSTANCEUID", sop_instance_uid}});
-      if (!referenced_query_.Fetch()) return std::nullopt;
-      return ReadStoredObject(referenced_query_);
-    });
+    referenced_query_.Open({{"SOPINSTANCEUID", sop_instance_uid}});
+    if (!referenced_query_.Fetch()) return std::nullopt;
+    return ReadStoredObject(referenced_query_);
   }
 
   // The file tells what was known when it was stored.
@@ -383,16 +377,14 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
   }
 
   std::vector<TZRColorMapEntry> GetColorPalette(int color_map_id) {
-    return ReadScope([&] {
-      std::vector<TZRColorMapEntry> palette;
-      for (palette_query_.Open({{"PALETTEID", color_map_id}}); palette_query_.Fetch();) {
-        const auto value = [this](const char* column) {
-          return static_cast<std::uint16_t>(palette_query_[column].AsInteger());
-        };
-        palette.push_back({value("GRAYVALUE"), value("RED"), value("GREEN"), value("BLUE")});
-      }
-      return palette;
-    });
+    std::vector<TZRColorMapEntry> palette;
+    for (palette_query_.Open({{"PALETTEID", color_map_id}}); palette_query_.Fetch();) {
+      const auto value = [this](const char* column) {
+        return static_cast<std::uint16_t>(palette_query_[column].AsInteger());
+      };
+      palette.push_back({value("GRAYVALUE"), value("RED"), value("GREEN"), value("BLUE")});
+    }
+    return palette;
   }
 
   TZRIBQuery image_query_{this, kObjectSql + " AND S.STUDYINSTANCEUID = :STUDYINSTANCEUID"};

@@ -6,7 +6,6 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/batch_save.h"
-#include "services/base/rows.h"
 
 namespace station {
 namespace {
@@ -14,13 +13,13 @@ namespace {
 const Table<TZRPriorityInfo> kPriorities{
     {.name = "PRIORITY", .key = "PriorityID", .exchangeable = "PriorityName"}};
 
-// What the database answers for a name that isn't there.
+// What the database returns for a name that isn't there.
 constexpr int kNoPriority = -9999;
 
 class TPriorityService : public TZRSecureRemoteADODataModule, public IPriorityService {
  public:
   TZRPriorityInfoList GetPriorities() override {
-    return Rows<TZRPriorityInfoList>(*this, "SELECT * FROM PRIORITY ORDER BY PRIORITYVALUE");
+    return ReadAll(*this, kPriorities, {"ORDER BY PRIORITYVALUE"});
   }
 
   // A value without a name of its own gets that of the priority before it, but is not known.
@@ -48,7 +47,7 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
   }
 
   TZRPriorityInfoList GetPrioritiesOrderByID() override {
-    return Rows<TZRPriorityInfoList>(*this, "SELECT * FROM PRIORITY ORDER BY PRIORITYID");
+    return ReadAll(*this, kPriorities, {"ORDER BY PRIORITYID"});
   }
 };
 

@@ -66,13 +66,11 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
 
   // Only who may change the volumes gets to see their keys.
   VolumeArray GetVolumes() override {
-    return ReadScope([&] {
-      VolumeArray volumes = ReadVolumes(VolumeListQuery);
-      if (!HasRight("ISADMIN")) {
-        for (TVolumeInfo& volume : volumes) volume.AccountKey.clear();
-      }
-      return volumes;
-    });
+    VolumeArray volumes = ReadVolumes(VolumeListQuery);
+    if (!HasRight("ISADMIN")) {
+      for (TVolumeInfo& volume : volumes) volume.AccountKey.clear();
+    }
+    return volumes;
   }
 
   void Delete(const std::string& VolumeID) override {
@@ -105,10 +103,8 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
   }
 
   bool CheckVolumeContainsObjects(const std::string& ID) override {
-    return ReadScope([&] {
-      GetSeriesObjectsQuery.Open({{"VOLUMEID", ID}});
-      return GetSeriesObjectsQuery.Fetch();
-    });
+    GetSeriesObjectsQuery.Open({{"VOLUMEID", ID}});
+    return GetSeriesObjectsQuery.Fetch();
   }
 
  private:

@@ -51,41 +51,32 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
   }
 
   bool IsStudyValidToShow(std::int32_t InternalStudyID) override {
-    return ReadScope([&] {
-      TSQLSelect search({"SELECT 1 FROM WORKLISTDISPLAY S"});
-      search.AddCriteria({"S.INTERNALSTUDYID = ?", InternalStudyID});
-      AddVisibleStudies(search, UsersOf({}));
-      return Value<int>({*this, search}).has_value();
-    });
+    TSQLSelect search({"SELECT 1 FROM WORKLISTDISPLAY S"});
+    search.AddCriteria({"S.INTERNALSTUDYID = ?", InternalStudyID});
+    AddVisibleStudies(search, UsersOf({}));
+    return Value<int>(*this, search).has_value();
   }
 
   TPatientSearchResponse GetPatientsMatchingCriteria(
       const TPatientSearchRequest& APatientSearchRequest) override {
-    return ReadScope([&] {
-      return FindPatients(*this, APatientSearchRequest,
-                          *FindUser(RightfulUser(APatientSearchRequest.RequestingUserID)));
-    });
+    return FindPatients(*this, APatientSearchRequest,
+                        *FindUser(CallerID(APatientSearchRequest.RequestingUserID)));
   }
 
   TPatientListSearchResultInfo GetPatientListMatchingCriteria(
       const TPatientListSearchRequestInfo& PatientListSearchRequestInfo,
       const TDetailedUser& AUser) override {
-    return ReadScope([&] {
-      return ListPatients(*this, PatientListSearchRequestInfo,
-                          *FindUser(RightfulUser(AUser.UserID)));
-    });
+    return ListPatients(*this, PatientListSearchRequestInfo, *FindUser(CallerID(AUser.UserID)));
   }
 
   // One number for each study, 0 for those that are not here.
   IntArray GetObjectCount(const StringArray& StudyUIDList) override {
-    return ReadScope([&] {
-      IntArray counts;
-      counts.MakePresent();
-      for (const std::string& uid : StudyUIDList) {
-        counts.push_back(Value<int>(*this, kObjectCountSql, {{"UID", uid}}).value_or(0));
-      }
-      return counts;
-    });
+    IntArray counts;
+    counts.MakePresent();
+    for (const std::string& uid : StudyUIDList) {
+      counts.push_back(Value<int>(*this, kObjectCountSql, {{"UID", uid}}).value_or(0));
+    }
+    return counts;
   }
 
   TWorklistRecentStudyArray FindRecentStudy(const std::string& UserName, TDateTime FromTime,
@@ -127,29 +118,26 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
 
  private:
   TStudySearchResponse Search(const TStudySearchRequest& request) {
-    return ReadScope([&] {
-      const bool is_emergency = request.StudyQueryInfo->IsEmergencyAccessQuery;
-      if (is_emergency && !HasRight("CANEMERGENCYACCESS")) {
-        throw EPatientAndStudyQuery("A search in an emergency needs the right CANEMERGENCYACCESS.");
-      }
-      const StudySearchUsers users = UsersOf(request);
-      StudyValues values{TZRPriorityListModel::Read(*Connection()), {}};
-      for (OpenQuery row(*this, "SELECT STATUS, STATUSORDER FROM STUDYSTATUSVALUES");
-           row.Fetch();) {
-        values.statuses.emplace(row[0].AsString(), row[1].AsInteger());
-      }
+    const bool is_emergency = request.StudyQueryInfo->IsEmergencyAccessQuery;
+    if (is_emergency && !HasRight("CANEMERGENCYACCESS")) {
+      throw EPatientAndStudyQuery("A search in an emergency needs the right CANEMERGENCYACCESS.");
+    }
+    const StudySearchUsers users = UsersOf(request);
+    StudyValues values{TZRPriorityListModel::Read(*Connection()), {}};
+    for (OpenQuery row(*this, "SELECT STATUS, STATUSORDER FROM STUDYSTATUSVALUES"); row.Fetch();) {
+      values.statuses.emplace(row[0].AsString(), row[1].AsInteger());
+    }
 
-      StudySearch search(*this, request, users, values);
-      const StudyPage page = ReadPage(search, request);
-      TStudySearchResponse response;
-      response.AllRecordsReceived = page.is_last;
-      response.ReceivedFromTheFirstRecord = page.from_first;
-      response.CurrentRecCountOnServer = page.end;
-      response.StudySourceInfoList = ReadStudies(*this, page.studies, users.requesting->UserID,
-                                                 request.ClientMachineName, values.priorities);
-      if (is_emergency) LogEmergencyAccess(response, *users.login);
-      return response;
-    });
+    StudySearch search(*this, request, users, values);
+    const StudyPage page = ReadPage(search, request);
+    TStudySearchResponse response;
+    response.AllRecordsReceived = page.is_last;
+    response.ReceivedFromTheFirstRecord = page.from_first;
+    response.CurrentRecCountOnServer = page.end;
+    response.StudySourceInfoList = ReadStudies(*this, page.studies, users.requesting->UserID,
+                                               request.ClientMachineName, values.priorities);
+    if (is_emergency) LogEmergencyAccess(response, *users.login);
+    return response;
   }
 
   void LogEmergencyAccess(const TStudySearchResponse& response, const TDetailedUser& user) {
@@ -160,10 +148,6 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
                                user.UserID);
     }
   }
-
-  // Whose rights count: those of who has logged in, whatever the request says. Without a session,
-  // as on a disc, there is only what it says.
-  int RightfulUser(int named) const { return SessionUserID() > 0 ? SessionUserID() : named; }
 
   Ref<TDetailedUser> FindUser(int user_id) {
     Ref<TDetailedUser> user;
@@ -177,7 +161,7 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
 
   // A user may search on behalf of another one.
   StudySearchUsers UsersOf(const TStudySearchRequest& request) {
-    const int login_id = RightfulUser(request.LoginUserID);
+    const int login_id = CallerID(request.LoginUserID);
     StudySearchUsers users;
     if (request.RequestingUserName.empty()) {
       const int named = request.RequestingUserID;

@@ -58,7 +58,7 @@ TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& r
   search.AddOrder({"P.INTERNALPATIENTID"});
   search.AddRowsLimit(std::max(0, request.NumberOfRecords));
 
-  response.PatientSourceInfoList = Rows<TPatientSourceInfoList>({db, search});
+  response.PatientSourceInfoList = Rows<TPatientSourceInfoList>(db, search);
   for (TPatientSourceInfo& patient : response.PatientSourceInfoList) {
     patient.Age = patient.BirthDate == kNoDate ? -1 : YearsBetweenDates(patient.BirthDate, Now());
   }

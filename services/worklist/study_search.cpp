@@ -79,7 +79,7 @@ StudySearch::StudySearch(DbClient& db, const TStudySearchRequest& request,
   const Sql all("WORKLISTDISPLAY S");
   if (Configuration().System().WorklistPriorityAlertSort.GetValue()) {
     query_.Open(compose({"IIF(%s, 1, 0)", has_alert}, all, {}));
-  } else if (!Value<int>({db, Sql("SELECT 1 FROM ALERTEDSTUDIES ALERT WHERE %s ROWS 1", alerts)})) {
+  } else if (!Value<int>(db, {"SELECT 1 FROM ALERTEDSTUDIES ALERT WHERE %s ROWS 1", alerts})) {
     query_.Open(compose({"0"}, all, {}));
   } else {
     const Sql alerted(

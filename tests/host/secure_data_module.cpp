@@ -34,7 +34,6 @@ class TestService : public TZRSecureRemoteADODataModule, public IPriorityService
   TestService() : TZRSecureRemoteADODataModule(rules) {}
 
   using RemoteDataModule::ChangeScope;
-  using RemoteDataModule::ReadScope;
   using RemoteDataModule::WriteScope;
   using SecureRemoteDataModule::HasRight;
   using SecureRemoteDataModule::Neighbours;
@@ -273,9 +272,7 @@ TEST_F(SecureDataModuleTest, ManyThreadsShareFewInstancesAndConnections) {
   GetADODBPool()->SetMaxConnections(3);
   DLLServer().AuthenticateClient = true;
   const std::string session = LogIn();
-  TestService::work = [](TestService& service) {
-    return service.ReadScope([&] { return service.Count(); });
-  };
+  TestService::work = [](TestService& service) { return service.Count(); };
   std::atomic<int> answered = 0;
   std::vector<std::jthread> threads;
   for (int i = 0; i < kThreads; ++i) {

@@ -1,24 +1,13 @@
 #include "services/base/rows.h"
 
-#include <gmock/gmock.h>
-
 #include "contract/tessarondelrodltypes.h"
 #include "foundation/dates.h"
-#include "tests/support/test_database.h"
+#include "tests/services/base/base_test.h"
 
 namespace station {
 namespace {
 
-class RowsTest : public testing::Test, protected DbClient {
- protected:
-  RowsTest() : connection_({.login = database_.Login()}) {
-    connection_.Open();
-    SetConnection(&connection_);
-  }
-
-  TestDatabase database_;
-  DbConnection connection_;
-};
+class RowsTest : public BaseTest {};
 
 TEST_F(RowsTest, ColumnsBecomeMembersOfTheirNames) {
   const auto user = Row<TDetailedUser>(*this, R"(
@@ -55,8 +44,7 @@ TEST_F(RowsTest, ReadsAllRowsOneValueAndOutputs) {
   const char* const name_sql = "SELECT NAME FROM SEXVALUES WHERE CODE = :CODE";
   EXPECT_EQ(Value<std::string>(*this, name_sql, {{"CODE", "F"}}), "FEMALE");
   EXPECT_EQ(Value<std::string>(*this, name_sql, {{"CODE", "?"}}), std::nullopt);
-  EXPECT_EQ(Value<int>({*this, BoundSql{"SELECT COUNT(*) FROM SEXVALUES WHERE CODE < ?", {"O"}}}),
-            2);
+  EXPECT_EQ(Value<int>(*this, {"SELECT COUNT(*) FROM SEXVALUES WHERE CODE < ?", "O"}), 2);
 
   EXPECT_EQ(Execute(*this, "DELETE FROM SEXVALUES WHERE CODE <> :CODE", {{"CODE", "F"}}), 2);
   const int id = Call(*this, "GEN_ALERTID")["RESULT"].AsInteger();

@@ -1,0 +1,59 @@
+#include "host/station_task.h"
+
+#include <atomic>
+#include <stdexcept>
+#include <thread>
+
+#include "tests/host/station_test.h"
+
+namespace station {
+namespace {
+
+using namespace std::chrono_literals;
+
+// One task that fails, one that has more to do, and one that gets stuck.
+std::atomic<int> failures = 0;
+std::atomic<int> steps = 0;
+std::atomic<bool> hold = false;
+std::atomic<bool> held = false;
+
+const StationTask failing{"Test failing", &TConfigSystem::WorklistTaskRefreshInterval,
+                          [](const ServiceConnection&) -> bool {
+                            ++failures;
+                            throw std::runtime_error("the task fails");
+                          },
+                          4ms};
+const StationTask busy{"Test busy", &TConfigSystem::WorklistTaskRefreshInterval,
+                       [](const ServiceConnection&) { return ++steps % 1000 == 0; }, 4ms};
+const StationTask stuck{"Test stuck", &TConfigSystem::WorklistTaskRefreshInterval,
+                        [](const ServiceConnection&) {
+                          held = hold.load();
+                          while (hold) std::this_thread::sleep_for(1ms);
+                          return true;
+                        },
+                        4ms};
+
+template <class Condition>
+bool Happens(Condition&& condition) {
+  for (int i = 0; i < 5000 && !condition(); ++i) std::this_thread::sleep_for(1ms);
+  return condition();
+}
+
+class StationTaskTest : public StationTest {};
+
+TEST_F(StationTaskTest, TasksRepeatWhateverOthersDoUntilTheStationStops) {
+  hold = true;
+  EXPECT_TRUE(Happens([] { return held.load(); }));
+  const int failures_before = failures;
+  EXPECT_TRUE(Happens([&] { return failures > failures_before + 2; }));
+  EXPECT_TRUE(Happens([] { return steps > 2000; }));
+  hold = false;
+
+  TerminateHandler();
+  const int steps_then = steps;
+  std::this_thread::sleep_for(50ms);
+  EXPECT_EQ(steps, steps_then);
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,179 @@
+#include <gmock/gmock.h>
+
+#include "contract/hp_display_service.h"
+#include "contract/setup_hp_service.h"
+#include "tests/services/service_test.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+
+class HangingProtocolTest : public ServiceTest {
+ protected:
+  struct Answer {
+    TDBPostResultInfo result;
+    THangingProtocolInfoList saved;
+    THangingProtocolInfoList refused;
+    IntArray sent_keys;
+    THangingprotocolDisplayPreferInfoList saved_choices;
+    THangingprotocolDisplayPreferInfoList refused_choices;
+    IntArray sent_choice_keys;
+  };
+
+  HangingProtocolTest() {
+    Execute("INSERT INTO DICOMFILMSIZE (FILMSIZEID, FILMSIZE) VALUES (900, '99INX99IN')");
+  }
+
+  // For one and for two monitors, with a layout each, a film and a series of a set.
+  static THangingProtocolInfo Protocol(int id, const std::string& name,
+                                       const std::string& modality = "CT") {
+    THangingProtocolInfo protocol;
+    protocol.HPID = id;
+    protocol.HangingName = name;
+    protocol.ModalityName = modality;
+    protocol.UserName = "%";
+    for (const int monitors : {1, 2}) {
+      THangingProtocolDisplayInfo& display = protocol.HPDisplayInfoList.Add();
+      display.HPDisplayID = -monitors;
+      display.Monitors = monitors;
+      THangingProtocolLayoutInfo& layout = display.HPLayoutInfoList.Add();
+      layout.ImageRows = 2;
+      layout.ImageCols = 3;
+      layout.Tiled = "Y";
+    }
+    protocol.HPPrinterInfoList.Add().FilmID = 900;
+    THangingProtocolSeriesSetInfo& set = protocol.HPSSetInfoList.Add();
+    set.SetID = -1;
+    set.HPSeriesInfoList.Add().Laterality = "LR";
+    set.HPSeriesInfoList[0].HPSeriesID = -1;
+    return protocol;
+  }
+
+  static THangingProtocolDisplayPreferInfo Choice(int protocol, int monitors) {
+    THangingProtocolDisplayPreferInfo choice;
+    choice.HPDisplayPreferID = -1;
+    choice.HPID = protocol;
+    choice.HPDisplayID = -1;
+    choice.Monitors = monitors;
+    choice.ModalityName = "CT";
+    return choice;
+  }
+
+  static Answer Post(CoSetupHPService& service, const std::vector<THangingProtocolInfo>& protocols,
+                     const std::vector<THangingProtocolDisplayPreferInfo>& choices = {},
+                     const IntArray& deletions = {}) {
+    THangingProtocolInfoList list;
+    for (const auto& protocol : protocols) list.Add(protocol);
+    THangingprotocolDisplayPreferInfoList choice_list;
+    for (const auto& choice : choices) choice_list.Add(choice);
+    Answer answer;
+    answer.result = service.PostHPAndHPDPrefer(
+        0, list, deletions, answer.saved, answer.refused, answer.sent_keys, choice_list, {},
+        answer.saved_choices, answer.refused_choices, answer.sent_choice_keys);
+    return answer;
+  }
+
+  static std::vector<std::string> Names(CoSetupHPService& service) {
+    THangingProtocolInfoList protocols;
+    THangingprotocolDisplayPreferInfoList choices;
+    service.GetAllHP(protocols, choices);
+    std::vector<std::string> names;
+    for (const THangingProtocolInfo& protocol : protocols) names.push_back(protocol.HangingName);
+    return names;
+  }
+
+  const int smith_id = AddUser("smith");
+  const int jones_id = AddUser("jones");
+  CoSetupHPService admin{LogIn("admin")};
+  CoSetupHPService smith{LogIn("smith")};
+  CoSetupHPService jones{LogIn("jones")};
+};
+
+TEST_F(HangingProtocolTest, ProtocolsAreSavedAndReadWhole) {
+  Answer answer = Post(admin, {Protocol(-3, std::string(80, 'n'))}, {Choice(-3, 2)});
+  ASSERT_EQ(answer.result.Status, TDBResultStatus::dbrsSuccess) << answer.result.ErrorMessage;
+  ASSERT_THAT(answer.sent_keys, ElementsAre(-3));
+  const int id = answer.saved[0].HPID;
+  ASSERT_EQ(answer.saved_choices.size(), 1u);
+  EXPECT_EQ(answer.saved_choices[0].HPID, id);
+  EXPECT_EQ(answer.saved_choices[0].HPDisplayID, answer.saved[0].HPDisplayInfoList[1].HPDisplayID);
+
+  THangingProtocolInfo stored;
+  admin.GetHPModel(id, stored);
+  EXPECT_EQ(stored.HangingName, std::string(64, 'n'));
+  EXPECT_EQ(stored.UserID, -1);
+  EXPECT_TRUE(stored.HPDisplayPrefsInfo.IsPresent());  // new protocols get them
+  ASSERT_EQ(stored.HPDisplayInfoList.size(), 2u);
+  EXPECT_EQ(stored.HPDisplayInfoList[1].HPLayoutInfoList[0].Tiled, "Y");
+  EXPECT_EQ(stored.HPPrinterInfoList[0].FilmSize, "99INX99IN");
+  EXPECT_EQ(stored.HPSSetInfoList[0].HPSeriesInfoList[0].Laterality, "L");
+
+  // What is left out goes; what stays keeps its key, and so the users' choices.
+  stored.HPDisplayInfoList.Delete(0);
+  stored.HPDisplayInfoList[0].HPLayoutInfoList.clear();
+  stored.HPDisplayPrefsInfo->HPID = 0;
+  stored.HPSSetInfoList.clear();
+  answer = Post(admin, {stored});
+  ASSERT_EQ(answer.result.Status, TDBResultStatus::dbrsSuccess) << answer.result.ErrorMessage;
+  THangingProtocolInfo changed;
+  admin.GetHPModel(id, changed);
+  ASSERT_EQ(changed.HPDisplayInfoList.size(), 1u);
+  EXPECT_EQ(changed.HPDisplayInfoList[0].HPDisplayID, stored.HPDisplayInfoList[0].HPDisplayID);
+  EXPECT_EQ(changed.HPDisplayInfoList[0].HPLayoutInfoList.size(), 1u);  // an empty one
+  EXPECT_FALSE(changed.HPDisplayPrefsInfo.IsPresent());
+  EXPECT_TRUE(changed.HPSSetInfoList.empty());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLSERIES"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLDISPLAYPREFER"), 1);
+}
+
+TEST_F(HangingProtocolTest, TiledMammogramsHangInBoxesOfTheirOwn) {
+  const int id = Post(admin, {Protocol(-1, "Mammo", "MG")}).saved[0].HPID;
+  THangingProtocolInfo protocol;
+  admin.GetHPModel(id, protocol);
+  const THangingProtocolLayoutInfo& split = protocol.HPDisplayInfoList[0].HPLayoutInfoList[0];
+  EXPECT_THAT((std::vector{split.ViewBoxRows, split.ViewBoxCols, split.ImageRows, split.ImageCols}),
+              ElementsAre(2, 3, 1, 1));
+  EXPECT_EQ(split.Tiled, "N");
+
+  THangingProtocolLayoutInfoList layouts;  // as they are stored
+  CoHPDisplayService(LogIn("smith")).GetHPLayoutInfoList(layouts);
+  ASSERT_EQ(layouts.size(), 2u);
+  EXPECT_EQ(layouts[0].Tiled, "Y");
+}
+
+TEST_F(HangingProtocolTest, UsersSeeWhatIsPublishedAndSaveTheirOwn) {
+  Post(admin, {Protocol(-1, "For all")});
+  THangingProtocolInfo shown = Protocol(-1, "Smith shows");
+  shown.HPPublished = true;
+  const Answer of_smith = Post(smith, {Protocol(-2, "Smith's"), shown});
+  EXPECT_EQ(of_smith.saved[0].UserName, "smith");
+  EXPECT_THAT(Names(smith), ElementsAre("For all", "Smith's", "Smith shows"));
+  EXPECT_THAT(Names(jones), ElementsAre("For all", "Smith shows"));
+
+  const int of_others = of_smith.saved[1].HPID;
+  EXPECT_EQ(Post(jones, {Protocol(of_others, "Mine")}, {Choice(of_others, 1)}).refused.size(), 1u);
+  EXPECT_EQ(Post(jones, {}, {}, {of_others}).result.Status, TDBResultStatus::dbrsCustomError);
+  EXPECT_THAT(Names(smith), ElementsAre("For all", "Smith's", "Smith shows"));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLDISPLAYPREFER"), 0);
+}
+
+TEST_F(HangingProtocolTest, ANewChoiceTakesThePlaceOfTheUsersOldOne) {
+  const int first = Post(admin, {Protocol(-1, "A")}).saved[0].HPID;
+  const int second = Post(admin, {Protocol(-1, "B")}).saved[0].HPID;
+  Post(smith, {}, {Choice(first, 1), Choice(first, 2)});
+  Post(jones, {}, {Choice(first, 1)});
+  EXPECT_EQ(Post(smith, {}, {Choice(second, 1)}).saved_choices[0].UserName, "smith");
+
+  THangingProtocolInfoList protocols;
+  THangingprotocolDisplayPreferInfoList choices;
+  jones.GetAllHP(protocols, choices);
+  std::vector<std::string> found;
+  for (const auto& choice : choices) {
+    found.push_back(choice.UserName + " " + std::to_string(choice.Monitors) + choice.HangingName);
+  }
+  EXPECT_THAT(found, ElementsAre("jones 1A", "smith 1B", "smith 2A"));
+}
+
+}  // namespace
+}  // namespace station

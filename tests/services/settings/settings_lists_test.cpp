@@ -1,0 +1,142 @@
+// Set-up lists that differ in more than their columns.
+
+#include <gmock/gmock.h>
+
+#include "contract/color_mapping_service.h"
+#include "contract/hp_prior_selection_service.h"
+#include "contract/ris_financial_types_service.h"
+#include "contract/service_settings_service.h"
+#include "tests/services/service_test.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+
+class SettingsListsTest : public ServiceTest {};
+
+TEST_F(SettingsListsTest, FinancialTypesTellWhyTheyAreRefused) {
+  CoRISFinancialTypesService service(FrontEnd());
+  const auto post = [&](std::vector<std::pair<std::string, std::string>> types,
+                        const IntArray& deletions, TRISFinancialTypeInfoList& saved) {
+    TRISFinancialTypeInfoList list;
+    for (const auto& [name, code] : types) {
+      TRISFinancialTypeInfo& type = list.Add();
+      type.FinancialTypeID = -1;
+      type.FinancialTypeName = name;
+      type.FinancialTypeCode = code;
+      type.FinancialTypeActive = name != "Old";
+    }
+    TRISFinancialTypeInfoList refused;
+    IntArray sent_keys;
+    return service.PostFinancialTypes(list, deletions, saved, refused, sent_keys).ErrorCode;
+  };
+  TRISFinancialTypeInfoList saved;
+  EXPECT_EQ(post({{"Private", "P"}, {"Old", "O"}}, {}, saved), 0);
+  EXPECT_EQ(service.GetFinancialTypes().size(), 2u);
+  EXPECT_EQ(service.GetActiveFinancialTypes().size(), 1u);
+
+  TRISFinancialTypeInfoList none;
+  EXPECT_EQ(post({{"Private", "Q"}}, {}, none), 15);
+  EXPECT_EQ(post({{"Public", "P"}}, {}, none), 16);
+  Execute("INSERT INTO INSURANCECOMPANY (FINANCIALTYPEID) VALUES (:ID)",
+          {{"ID", saved[1].FinancialTypeID}});
+  EXPECT_EQ(post({}, {saved[0].FinancialTypeID, saved[1].FinancialTypeID}, none), 17);
+  EXPECT_EQ(service.GetFinancialTypes().size(), 2u);
+}
+
+TEST_F(SettingsListsTest, FilmSizesOfPrintersComeBeforeThoseOfHangingProtocols) {
+  for (const char* sql : {"INSERT INTO DICOMFILMSIZE (FILMSIZEID, FILMSIZE) VALUES (907, 'A')",
+                          "INSERT INTO DICOMFILMSIZE (FILMSIZEID, FILMSIZE) VALUES (909, 'B')",
+                          "INSERT INTO HANGINGPROTOCOLS (HPID) VALUES (1)",
+                          "INSERT INTO HANGINGPROTOCOLPRINTER (HPID, FILMSIZEID) VALUES (1, 907)",
+                          "INSERT INTO SERVICELIST (SERVICEID) VALUES (1)",
+                          "INSERT INTO PRINTSERVICE (SERVICEID, FILMSIZEID) VALUES (1, 909)"}) {
+    Execute(sql);
+  }
+  CoServiceSettingsService service(FrontEnd());
+  const auto use = [&](const IntArray& ids) {
+    int type = 0;
+    const int id = service.GetFilmsizesDependency(ids, type);
+    return std::pair(id, type);
+  };
+  EXPECT_EQ(use({907, 909}), std::pair(909, 38));
+  EXPECT_EQ(use({907}), std::pair(907, 39));
+  EXPECT_EQ(use({}), std::pair(-1, -1));
+}
+
+TEST_F(SettingsListsTest, ColorsComeWithTheirNewMap) {
+  TColorMapInfoList maps;
+  maps.Add().ColorMapID = -1;
+  maps[0].ColorMapName = std::string(10, 'x') + std::string(64, 'n');
+  TColorPaletteInfoList colors;
+  for (const int gray : {255, 0}) {
+    TColorPaletteInfo& color = colors.Add();
+    color.PaletteID = -gray - 1;
+    color.ColorMapID = -1;
+    color.GrayValue = gray;
+  }
+  TColorMapInfoList saved, refused;
+  TColorPaletteInfoList saved_colors, refused_colors;
+  IntArray sent_keys, sent_color_keys;
+  TDBPostResultInfo result;
+  CoColorMappingService service(FrontEnd());
+  service.PostData(maps, {}, saved, refused, sent_keys, colors, {}, saved_colors, refused_colors,
+                   sent_color_keys, result);
+  ASSERT_EQ(result.Status, TDBResultStatus::dbrsSuccess) << result.ErrorMessage;
+  EXPECT_THAT(sent_color_keys, ElementsAre(-256, -1));
+
+  TColorMapInfoList stored;
+  service.GetAllColorMapAndPalette(stored);
+  ASSERT_EQ(stored.size(), 1u);
+  EXPECT_EQ(stored[0].ColorMapName, std::string(64, 'n'));
+  ASSERT_EQ(stored[0].ColorPalettes.size(), 2u);
+  EXPECT_EQ(stored[0].ColorPalettes[1].GrayValue, 255);
+}
+
+TEST_F(SettingsListsTest, UsersSeeAndSaveTheirOwnPriorSelections) {
+  const int smith_id = AddUser("smith");
+  AddUser("jones");
+  Execute("INSERT INTO QUERYMODELDEFS (MODELID, MODELNAME) VALUES (1, 'Last year')");
+  CoHPPriorSelectionService admin(LogIn("admin"));
+  CoHPPriorSelectionService smith(LogIn("smith"));
+  CoHPPriorSelectionService jones(LogIn("jones"));
+  const auto post = [](CoHPPriorSelectionService& service, int id, int user_id) {
+    TPriorSelectionInfoList rules;
+    rules.Add().SelectionID = id;
+    rules[0].ModelID = 1;
+    rules[0].UserID = user_id;
+    rules[0].ModalityID = -1;
+    TPriorSelectionInfoList saved, refused;
+    IntArray sent_keys;
+    service.PostPriorSelections(user_id, rules, {}, saved, refused, sent_keys);
+    return saved.empty() ? 0 : saved[0].SelectionID;
+  };
+  const auto read = [](CoHPPriorSelectionService& service, int user_id, std::size_t& users) {
+    TPriorSelectionInfoList rules;
+    TUserSummaryList user_list;
+    service.GetUserPriorSelections(user_id, true, rules, user_list);
+    users = user_list.size();
+    return rules;
+  };
+
+  post(admin, -1, -1);
+  const int of_smith = post(smith, -1, -1);
+  EXPECT_GT(of_smith, 0);
+  EXPECT_EQ(post(jones, of_smith, smith_id), 0);
+
+  std::size_t users = 0;
+  EXPECT_TRUE(read(jones, smith_id, users).empty());
+  const TPriorSelectionInfoList own = read(smith, smith_id, users);
+  ASSERT_EQ(own.size(), 1u);
+  EXPECT_EQ(own[0].UserName, "smith");
+  EXPECT_EQ(own[0].ModelName, "Last year");
+  EXPECT_EQ(own[0].ModalityID, -1);
+  EXPECT_EQ(own[0].ModalityName, "%");
+  EXPECT_EQ(users, 0u);
+  EXPECT_EQ(read(admin, smith_id, users).size(), 2u);
+  EXPECT_GE(users, 3u);
+}
+
+}  // namespace
+}  // namespace station
