@@ -74,6 +74,23 @@ TEST_F(GetImageTest, TellsWhyThereIsNoPicture) {
   EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, -1) << "nor later";
 }
 
+// Nothing is wrong with the file.
+TEST_F(GetImageTest, SaysThatNobodyCanShowAnImageOfThisForm) {
+  const TempFolder arrived;
+  const std::string known = "1.2.840.10008.1.2.4.90", unknown = "1.2.840.10008.1.2.4.98";
+  const auto object = image_.Make();
+  object->Compress({.TransferSyntaxUID = known});
+  object->SaveToFile((arrived / "image.dcm").string());
+  std::string content = ReadWholeFile(arrived / "image.dcm");
+  content.replace(content.find(known), known.size(), unknown);
+  WriteWholeFile(arrived / "image.dcm", content);
+  ProcessObject(*ReadArrivingObject(arrived / "image.dcm"));
+  const TReturnError error = GetImage(Request(image_)).error;
+  EXPECT_EQ(error.ErrorCode, -1);
+  EXPECT_NE(error.ErrorString.find("can't be shown"), std::string::npos) << error.ErrorString;
+  EXPECT_NE(error.ErrorString.find(unknown), std::string::npos) << error.ErrorString;
+}
+
 TEST_F(GetImageTest, SizesZoomsAndTurns) {
   // Bright to the right, brighter at the top.
   Import([this](TZRDicomObject& object) {
