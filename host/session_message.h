@@ -9,6 +9,10 @@ namespace station {
 
 class DbConnection;
 
+// What the database and other users know a session by. Its GUID is for its client alone: whoever has
+// it is the user.
+std::string SessionDigest(const Guid& session);
+
 // Who calls, once that is known.
 struct SessionInfo {
   bool SessionAuthenticated = false;  // or nobody asked for a session

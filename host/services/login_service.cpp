@@ -16,6 +16,7 @@
 #include "host/server_connection.h"
 #include "host/services/registration.h"
 #include "host/services/remote_data_module.h"
+#include "host/session_message.h"
 
 namespace station {
 namespace {
@@ -44,8 +45,9 @@ class TLogin : public TZRRemoteADODataModule, public ILogin {
                     const std::string& ClientMachineName, bool& AccountDeactivated,
                     bool& PasswordExpired) override {
     const std::string ip_address = IPAddressOfThisComputer();
+    const Guid new_session = Guid::New();
     int user_id = -1;
-    const std::string session = ChangeScope([&] {
+    const bool is_open = ChangeScope([&] {
       std::string account_note;
       bool force_expiry = false;
       user_pass_query_.Open({{"USERNAME", UserName}});
@@ -63,15 +65,16 @@ class TLogin : public TZRRemoteADODataModule, public ILogin {
                            {"KICKOFFEXISTING", KickOffExisting},
                            {"CLIENTMACHINENAME", ClientMachineName},
                            {"IPADDRESS", ip_address},
-                           {"USEADLOGIN", false}});
+                           {"USEADLOGIN", false},
+                           {"NEWGUID", SessionDigest(new_session)}});
       Existing = login_proc_["EXISTING"].AsBoolean();
       LockedOut = login_proc_["LOCKOUT"].AsBoolean();
       AccountDeactivated = login_proc_["ACCOUNTDEACTIVATED"].AsBoolean();
       PasswordExpired = force_expiry || login_proc_["PASSWORDEXPIRED"].AsBoolean();
-      return login_proc_["GUID"].AsString();
+      return !login_proc_["GUID"].IsNull();
     });
 
-    if (session.empty()) {
+    if (!is_open) {
       const std::string reason =
           FailureReason(Existing, LockedOut, AccountDeactivated, PasswordExpired);
       LogMsgFmt("TLogin.Login - LoginProc.ExecProc Failed Reason=%s", reason);
@@ -81,19 +84,22 @@ class TLogin : public TZRRemoteADODataModule, public ILogin {
                             ip_address);
     }
     LogMsgFmt("TLogin.Login - End - UserName %s, ClientMachineName %s, %s", UserName,
-              ClientMachineName, session.empty() ? "refused" : "logged in");
-    return session;
+              ClientMachineName, is_open ? "logged in" : "refused");
+    return is_open ? new_session.Text() : std::string();
   }
 
   void KeepAlive(const std::string& GUID) override {
-    ChangeScope([&] { keep_alive_proc_.Execute({{"GUID", GUID}}); });
+    ChangeScope([&] { keep_alive_proc_.Execute({{"GUID", DigestOf(GUID)}}); });
   }
 
   void Logout(const std::string& GUID) override {
-    ChangeScope([&] { logout_proc_.Execute({{"GUID", GUID}}); });
+    ChangeScope([&] { logout_proc_.Execute({{"GUID", DigestOf(GUID)}}); });
   }
 
  private:
+  static std::string DigestOf(const std::string& session) {
+    return SessionDigest(Guid::FromText(session).value_or(Guid{}));
+  }
   static std::string FailureReason(bool existing, bool locked_out, bool account_deactivated,
                                    bool password_expired) {
     std::string words;

@@ -7,6 +7,7 @@
 #include "foundation/dates.h"
 #include "foundation/text.h"
 #include "host/config_viewer.h"
+#include "host/exceptions.h"
 #include "host/password_form.h"
 #include "platform/unicode.h"
 #include "services/base/rows.h"
@@ -36,13 +37,18 @@ TErrorResult CheckNewPassword(const std::string& password) {
 }
 
 bool IsPasswordOfUser(DbClient& db, int user_id, const std::string& password) {
+  if (Call(db, "PASSWORD_LOCKOUT", {{"USERID", user_id}})["LOCKOUT"].AsBoolean()) {
+    throw EZRRemoteException("There have been too many wrong passwords. Try again later.");
+  }
   OpenQuery user(db, "SELECT USERPASSWORD, ACCOUNTNOTE FROM USERLIST WHERE USERID = :USERID",
                  {{"USERID", user_id}});
   if (!user.Fetch()) return false;
   const std::string stored = user["USERPASSWORD"].AsString();
   if (stored.empty()) return false;
   const PasswordForm form = MakePasswordForm(password, user["ACCOUNTNOTE"].AsString());
-  return stored == form.current || stored == form.old;
+  const bool accepted = stored == form.current || stored == form.old;
+  Call(db, "PASSWORD_TRIED", {{"USERID", user_id}, {"ACCEPTED", accepted}});
+  return accepted;
 }
 
 TErrorResult ChangePassword(DbClient& db, int user_id, const std::string& old_password,

@@ -28,7 +28,8 @@ TErrorResult PasswordResult(PasswordError error, const std::string& message = {}
 // Whether a new password is long enough and not too simple.
 TErrorResult CheckNewPassword(const std::string& password);
 
-// False for a user who isn't there or has no password.
+// False for a user who isn't there or has no password. Wrong ones count as in a login; throws
+// EZRRemoteException when there have been too many.
 bool IsPasswordOfUser(DbClient& db, int user_id, const std::string& password);
 
 // For the user himself, who knows the old one.

@@ -74,7 +74,10 @@ TEST_F(LoginTest, WhoIsRefusedIsReportedWithTheReason) {
   EXPECT_TRUE(existing);
   EXPECT_TRUE(Guid::FromText(LogIn(user, password, true)));
 
-  Execute("UPDATE USERLIST SET STATUS = 'INACTIVE', PASSWORDFORCEEXPIRY = 'Y'");
+  Execute("INSERT INTO USERLIST (USERNAME, ROLEID) VALUES ('second', 1)");
+  Execute(
+      "UPDATE USERLIST SET STATUS = 'INACTIVE', PASSWORDFORCEEXPIRY = 'Y' WHERE USERNAME = "
+      "'admin'");
   EXPECT_EQ(LogIn(user, password, true),
             user + ": LOGIN FAILURE: LOGIN FAILED BY \"ACCOUNT DEACTIVATED\",\"PASSWORD EXPIRED\"");
   EXPECT_TRUE(deactivated && expired);

@@ -7,6 +7,7 @@
 #include "host/db/queries.h"
 #include "host/db/station_schema.h"
 #include "host/password_form.h"
+#include "platform/guid.h"
 #include "tests/support/test_database.h"
 
 namespace station {
@@ -184,7 +185,8 @@ class SessionTest : public StationDatabaseTest {
                    {"KICKOFFEXISTING", kick_off},
                    {"CLIENTMACHINENAME", "room 1"},
                    {"USEADLOGIN", false},
-                   {"IPADDRESS", "127.0.0.1"}});
+                   {"IPADDRESS", "127.0.0.1"},
+                   {"NEWGUID", Guid::New().Text()}});
     std::string flags;
     for (const char* flag : {"EXISTING", "LOCKOUT", "ACCOUNTDEACTIVATED", "PASSWORDEXPIRED"}) {
       if (login[flag].AsBoolean()) flags += std::string(flag) + " ";
@@ -215,7 +217,8 @@ TEST_F(SessionTest, LastsFromLoginToLogout) {
 
 TEST_F(SessionTest, EndsWithItsUsersAccount) {
   ASSERT_EQ(Login(TestDatabase::kPassword), "in");
-  Run("UPDATE USERLIST SET STATUS = 'INACTIVE'");
+  Run("INSERT INTO USERLIST (USERNAME, ROLEID) VALUES ('second', 1)");
+  Run("UPDATE USERLIST SET STATUS = 'INACTIVE' WHERE USERID = 1");
   EXPECT_FALSE(IsValid(session_));
   EXPECT_EQ(Login(TestDatabase::kPassword), "ACCOUNTDEACTIVATED refused");
 }
