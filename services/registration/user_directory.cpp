@@ -87,8 +87,8 @@ Sql VisibleUsers(DbClient& db, int user_id) {
   return condition.SQLSubCriteria();
 }
 
-TUserSummaryList FindUsersVisibleTo(DbClient& db, int user_id) {
-  return Summaries(db, VisibleUsers(db, user_id), {"U.USERNAME"});
+TUserSummaryList FindUsers(DbClient& db, const Sql& condition) {
+  return Summaries(db, condition, {"U.USERNAME"});
 }
 
 }  // namespace station

@@ -15,10 +15,9 @@ TUserSummaryList FindUsers(DbClient& db, const std::string& text);
 
 TUserSummaryList FindUsersByDirectAddress(DbClient& db, const std::string& address);
 
-// Those whom a user may see: all, unless he belongs to facilities and is no system-wide
-// administrator. Then it is those who share one with him. The first gives this as a condition on
-// USERLIST U.
+// Those whom a user may see, as a condition on USERLIST U: all, unless he belongs to facilities and
+// is no system-wide administrator. Then it is those who share one with him.
 Sql VisibleUsers(DbClient& db, int user_id);
-TUserSummaryList FindUsersVisibleTo(DbClient& db, int user_id);
+TUserSummaryList FindUsers(DbClient& db, const Sql& condition);
 
 }  // namespace station

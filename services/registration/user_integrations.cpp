@@ -1,5 +1,7 @@
 #include "services/registration/user_integrations.h"
 
+#include <map>
+
 #include "foundation/crypt.h"
 #include "foundation/text.h"
 #include "services/base/rows.h"
@@ -29,16 +31,23 @@ TUserIntegrationInfoList ReadUserIntegrations(DbClient& db, int user_id) {
 
 void ReplaceUserIntegrations(DbClient& db, int user_id, const TUserIntegrationInfoList& list,
                              const std::string& editor) {
+  std::map<std::string, std::string> passwords;
+  for (const TUserIntegrationInfo& stored : ReadUserIntegrations(db, user_id)) {
+    passwords[stored.IntegrationName] = stored.IntegrationUserPassword;
+  }
   Execute(db, "DELETE FROM USERINTEGRATION WHERE USERID = :USERID", {{"USERID", user_id}});
-  for (const TUserIntegrationInfo& integration : list) {
-    if (Trim(integration.IntegrationName).empty()) continue;
+  for (TUserIntegrationInfo integration : list) {
+    const std::string name = Trim(integration.IntegrationName);
+    if (name.empty()) continue;
+    std::string& password = integration.IntegrationUserPassword;
+    if (Trim(password).empty()) password = passwords[name];
     SetIntegrationPassword(db, user_id, integration, editor);
     Execute(db, R"(
         UPDATE USERINTEGRATION SET ADDITIONALINFORMATION = :ADDITIONALINFORMATION
          WHERE USERID = :USERID AND INTEGRATIONNAME = :INTEGRATIONNAME)",
             {{"ADDITIONALINFORMATION", integration.AdditionalInformation},
              {"USERID", user_id},
-             {"INTEGRATIONNAME", Trim(integration.IntegrationName)}});
+             {"INTEGRATIONNAME", name}});
   }
 }
 

@@ -12,7 +12,8 @@ namespace station {
 
 TUserIntegrationInfoList ReadUserIntegrations(DbClient& db, int user_id);
 
-// Puts these in place of all that the user has; those without a name are left out.
+// Puts these in place of all that the user has; those without a name are left out. One without a
+// password keeps that which is stored, since others than its owner don't see it.
 void ReplaceUserIntegrations(DbClient& db, int user_id, const TUserIntegrationInfoList& list,
                              const std::string& editor);
 

@@ -22,36 +22,39 @@ constexpr std::size_t kCityLength = 24;
 constexpr struct {
   SqlName column;
   std::string TUserInfo::*member;
-} kTexts[] = {
-    {"USERNAME", &TUserInfo::Username},
-    {"LASTNAME", &TUserInfo::LastName},
-    {"FIRSTNAME", &TUserInfo::FirstName},
-    {"MIDDLENAME", &TUserInfo::MiddleName},
-    {"NAMEPREFIX", &TUserInfo::Prefix},
-    {"NAMESUFFIX", &TUserInfo::Suffix},
-    {"ID", &TUserInfo::NPI},
-    {"EMAIL", &TUserInfo::Email},
-    {"DEA", &TUserInfo::DEA},
-    {"LICENSENUMBER", &TUserInfo::LicenseNumber},
-    {"LICENSESTATE", &TUserInfo::LicenseState},
-    {"LICENSECOUNTRY", &TUserInfo::LicenseCountry},
-    {"FAXNUMBER", &TUserInfo::PersonalFaxNumber},
-    {"PAGER", &TUserInfo::PagerNumber},
-    {"CELLPHONE", &TUserInfo::CellPhoneNumber},
-    {"BUSINESSPHONE", &TUserInfo::BusinessPhoneNumber},
-    {"ADDRESS", &TUserInfo::Address},
-    {"STATE", &TUserInfo::State},
-    {"ZIPCODE", &TUserInfo::ZipCode},
-    {"COUNTRY", &TUserInfo::Country},
-    {"SEX", &TUserInfo::Sex},
-    {"DIRECTADDRESS", &TUserInfo::DirectAddress},
-    {"AUTOFAXLIST", &TUserInfo::AutoFaxList},
-    {"AUTOEMAILLIST", &TUserInfo::AutoEmailList},
-    {"AUTODIRECTLIST", &TUserInfo::AutoDirectList},
-    {"STATUS", &TUserInfo::Status},
-    {"TITLE", &TUserInfo::Title},
-    {"DEPT", &TUserInfo::Department},
-    {"NOTES", &TUserInfo::Notes},
+} kAccountTexts[] =
+    {
+        {"USERNAME", &TUserInfo::Username},
+        {"STATUS", &TUserInfo::Status},
+        {"DIRECTADDRESS", &TUserInfo::DirectAddress},
+},
+  kTexts[] = {
+      {"LASTNAME", &TUserInfo::LastName},
+      {"FIRSTNAME", &TUserInfo::FirstName},
+      {"MIDDLENAME", &TUserInfo::MiddleName},
+      {"NAMEPREFIX", &TUserInfo::Prefix},
+      {"NAMESUFFIX", &TUserInfo::Suffix},
+      {"ID", &TUserInfo::NPI},
+      {"EMAIL", &TUserInfo::Email},
+      {"DEA", &TUserInfo::DEA},
+      {"LICENSENUMBER", &TUserInfo::LicenseNumber},
+      {"LICENSESTATE", &TUserInfo::LicenseState},
+      {"LICENSECOUNTRY", &TUserInfo::LicenseCountry},
+      {"FAXNUMBER", &TUserInfo::PersonalFaxNumber},
+      {"PAGER", &TUserInfo::PagerNumber},
+      {"CELLPHONE", &TUserInfo::CellPhoneNumber},
+      {"BUSINESSPHONE", &TUserInfo::BusinessPhoneNumber},
+      {"ADDRESS", &TUserInfo::Address},
+      {"STATE", &TUserInfo::State},
+      {"ZIPCODE", &TUserInfo::ZipCode},
+      {"COUNTRY", &TUserInfo::Country},
+      {"SEX", &TUserInfo::Sex},
+      {"AUTOFAXLIST", &TUserInfo::AutoFaxList},
+      {"AUTOEMAILLIST", &TUserInfo::AutoEmailList},
+      {"AUTODIRECTLIST", &TUserInfo::AutoDirectList},
+      {"TITLE", &TUserInfo::Title},
+      {"DEPT", &TUserInfo::Department},
+      {"NOTES", &TUserInfo::Notes},
 };
 
 constexpr struct {
@@ -86,7 +89,6 @@ constexpr struct {
   SqlName column;
   bool TUserInfo::*member;
 } kFlags[] = {
-    {"ADUSER", &TUserInfo::ADUser},
     {"FILM", &TUserInfo::Film},
     {"BURNCD", &TUserInfo::CD},
     {"COURIER", &TUserInfo::Courier},
@@ -124,13 +126,19 @@ DbValue Date(TDateTime date) {
   return date > kNoDate ? DbValue(date) : DbValue();
 }
 
-// All but the role and the password, which not everybody may change, and the signature.
+void AddAccountColumns(SqlColumnValues& row, const TUserInfo& user) {
+  for (const auto& [column, member] : kAccountTexts) row.AddColumnValue(column, user.*member);
+  row.AddColumnValue("ADUSER", user.ADUser);
+  row.AddColumnValue("GROUPID", user.InternalGroupID);
+  row.AddColumnValue("ROLEID", user.InternalRoleID);
+}
+
+// What doesn't belong to the account, but for the signature.
 void AddColumns(SqlColumnValues& row, const TUserInfo& user, const UserEditor& editor) {
   for (const auto& [column, member] : kTexts) row.AddColumnValue(column, user.*member);
   for (const auto& [column, member] : kFlags) row.AddColumnValue(column, user.*member);
   row.AddColumnValue("CITY", TrimAndKeepRight(user.City, kCityLength));
   row.AddColumnValue("BIRTHDATE", Date(user.BirthDate));
-  row.AddColumnValue("GROUPID", user.InternalGroupID);
   row.AddColumnValue("INTERNALFACILITYID", Reference(user.InternalFacilityID));
   row.AddColumnValue("PHYSICIANSPECIALTYTYPEID",
                      Reference(user.PhysicianSpecialtyInfo->PhysicianSpecialtyTypeID));
@@ -183,8 +191,10 @@ TUserInfo ReadUserInfo(DbClient& db, int user_id) {
   OpenQuery row(db, kUserSql, {{"USERID", user_id}});
   if (!row.Fetch()) return user;
 
+  for (const auto& [column, member] : kAccountTexts) user.*member = row[column.Text()].AsString();
   for (const auto& [column, member] : kTexts) user.*member = row[column.Text()].AsString();
   for (const auto& [column, member] : kFlags) user.*member = row[column.Text()].AsBoolean();
+  user.ADUser = row["ADUSER"].AsBoolean();
   user.InternalUserID = user_id;
   user.UserPassword = row["USERPASSWORD"].AsString();
   user.City = row["CITY"].AsString();
@@ -218,8 +228,8 @@ bool IsAdminRole(DbClient& db, int role_id) {
 
 int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor) {
   TZRSQLInsertIntoTable row("USERLIST");
+  AddAccountColumns(row, user);
   AddColumns(row, user, editor);
-  row.AddColumnValue("ROLEID", user.InternalRoleID);
   AddNewPassword(row, user.UserPassword);
   const int user_id = InsertRow(db, row);
   SaveSignature(db, user_id, user.Signature);
@@ -227,7 +237,7 @@ int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor
   return user_id;
 }
 
-void UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor) {
+bool UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor) {
   const int user_id = user.InternalUserID;
   OpenQuery stored(
       db, "SELECT USERPASSWORD, ACCOUNTNOTE, ROLEID FROM USERLIST WHERE USERID = :USERID WITH LOCK",
@@ -240,23 +250,36 @@ void UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& edito
 
   TZRSQLUpdateTable row("USERLIST");
   AddColumns(row, user, editor);
-  bool expires = false;
-  if (editor.is_administrator ||
-      !(IsAdminRole(db, role_id) || IsAdminRole(db, user.InternalRoleID))) {
-    row.AddColumnValue("ROLEID", user.InternalRoleID);
-    if (user.UserPassword != password && IsTyped(user.UserPassword)) {
-      AddNewPassword(row, user.UserPassword);
-      expires = has_salt;
-    }
-  } else {
+  const bool with_account =
+      editor.is_administrator ||
+      (editor.edits_users && !IsAdminRole(db, role_id) && !IsAdminRole(db, user.InternalRoleID));
+  if (with_account) {
+    AddAccountColumns(row, user);
+  } else if (user.InternalRoleID != role_id) {
     LogMsgFmt(
         "TUserInfoService.UpdateUser - Possible Privilege Escalation attempt prevented. Password "
         "and role for User were not modified.");
+  }
+  bool expires = false;
+  if ((with_account || user_id == editor.user_id) && user.UserPassword != password &&
+      IsTyped(user.UserPassword)) {
+    AddNewPassword(row, user.UserPassword);
+    expires = has_salt;
   }
   row.AddUpdateWhereAnd({"USERID = ?", user_id});
   TZRADOCommand(&db).Execute(row);
   SaveSignature(db, user_id, user.Signature);
   if (expires) ExpirePassword(db, user_id);
+  return with_account;
+}
+
+void DeleteUserRow(DbClient& db, int user_id, const UserEditor& editor) {
+  const auto role =
+      Value<int>(db, "SELECT ROLEID FROM USERLIST WHERE USERID = :USERID", {{"USERID", user_id}});
+  if (!editor.is_administrator && role && IsAdminRole(db, *role)) {
+    throw EZRRemoteException("Only administrators delete administrators.");
+  }
+  Execute(db, "DELETE FROM USERLIST WHERE USERID = :USERID", {{"USERID", user_id}});
 }
 
 int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
@@ -274,7 +297,7 @@ int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
   };
   OpenQuery stored(db, "SELECT USERPASSWORD FROM USERLIST WHERE USERID = :USERID WITH LOCK",
                    {{"USERID", user.UserID}});
-  if (!stored.Fetch()) {
+  if (user.UserID < 1 || !stored.Fetch()) {
     TZRSQLInsertIntoTable row("USERLIST");
     add_columns(row);
     AddNewPassword(row, user.UserPassword);

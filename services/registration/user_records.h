@@ -11,7 +11,9 @@ namespace station {
 
 // Who changes users' records.
 struct UserEditor {
+  int user_id = -1;
   std::string name;
+  bool edits_users = false;  // also others, and what their accounts allow
   bool is_administrator = false;
 };
 
@@ -27,10 +29,16 @@ bool IsAdminRole(DbClient& db, int role_id);
 // Adds a user, who has to choose another password at once. Answers his ID.
 int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor);
 
-// Only administrators change the role and the password of an administrator, or make somebody one;
-// for others the rest of the record is saved. A password that somebody has set has to be changed by
-// its owner. Throws EZRRemoteException when the user is gone.
-void UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor);
+// A user's account is what he may do and see, and how he logs in: his login name, status, group,
+// role, facilities, address for messages and password. It changes only for editors of users, and
+// that of an administrator only for administrators, who alone make somebody one; but everybody may
+// choose his own password. For others the rest of the record is saved. A password that somebody has
+// set has to be changed by its owner. Returns whether the account could change. Throws
+// EZRRemoteException when the user is gone.
+bool UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor);
+
+// Only administrators delete administrators.
+void DeleteUserRow(DbClient& db, int user_id, const UserEditor& editor);
 
 // The same for records as other services have them, which lack some of the columns. Changes the
 // user of that ID, or adds him; answers his ID. Only for administrators.

@@ -22,8 +22,7 @@ TEST_F(ServiceTest, TablesArePublishedUnderTheirNames) {
 }
 
 TEST_F(ServiceTest, PaletteIsMadeAndReadBackByAFrontEnd) {
-  AddUser("smith");
-  TZRCDSModule colors(LogIn("smith"), "ColorMappingProviderService");
+  TZRCDSModule colors(LogIn("admin"), "ColorMappingProviderService");
   TZRClientDataSet new_id(&colors, "GenPaletteIDProvider");
   new_id.Execute();
   const DbValue id = new_id.Params.at(0).value;

@@ -58,7 +58,8 @@ TEST_F(ShortcutsTest, AUsersOwnKeysLieOverTheDefaults) {
   smith.PostUserShortcuts(smith_id, none, moved, deleted, own);
   ASSERT_EQ(own[0].ShortCuts.size(), 1u);
   EXPECT_EQ(own[0].ShortCuts[0].ShortcutText, "Q");
-  smith.PostUserShortcuts(-1, none, none, deleted, own);
+  EXPECT_THROW(smith.PostUserShortcuts(-1, none, none, deleted, own), EROException);
+  CoUserInfoService(LogIn("admin")).PostUserShortcuts(-1, none, none, deleted, own);
   EXPECT_EQ(own.size(), 2u);
 }
 

@@ -55,7 +55,11 @@ TEST_F(UserDirectoryTest, UsersOfFacilitiesSeeEachOther) {
             {{"ID", user}});
   }
   EXPECT_THAT(Names(service.GetAllAccessableUserSummaryInfo(ann)), ElementsAre("ann", "bob"));
-  EXPECT_THAT(service.GetAllAccessableUserSummaryInfo(eve), SizeIs(all));
+  CoUserInfoService of_eve(LogIn("eve"));
+  EXPECT_THAT(of_eve.GetAllAccessableUserSummaryInfo(eve), SizeIs(all));
+  // Neither sees more by naming the other.
+  EXPECT_THAT(service.GetAllAccessableUserSummaryInfo(eve), SizeIs(2));
+  EXPECT_THAT(of_eve.GetAllAccessableUserSummaryInfo(ann), SizeIs(2));
 
   UserArray users;
   GroupArray groups;

@@ -103,6 +103,7 @@ TEST_F(UserRecordsTest, ThereIsNoUserBehindAnUnknownID) {
 }
 
 TEST_F(UserRecordsTest, APasswordChangesOnlyWhenAnotherOneIsTyped) {
+  Execute("UPDATE ROLELIST SET CANEDITUSER = 'Y' WHERE ROLENAME = 'smith'");
   const int jones_id = AddUser("jones");
   CoUserInfoService jones(LogIn("jones"));
   for (CoUserInfoService* editor : {&admin, &smith, &jones}) {
