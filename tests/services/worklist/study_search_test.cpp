@@ -335,6 +335,27 @@ TEST_F(StudyVisibilityTest, GroupsSeeWhatTheirAccessTypeSays) {
               ThrowsMessage<EPatientAndStudyQuery>(HasSubstr("no access to studies")));
 }
 
+TEST_F(StudyVisibilityTest, StudiesFollowTheirPeopleAndFacilities) {
+  AddPlayer(2, 2, {{"USERID", smith_}});
+  SetGroup("ACCESSTYPE = 2");
+  AddUser("jones");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 2 WHERE GROUPNAME = 'jones'");
+  Execute(
+      "UPDATE USERLIST SET GROUPID = (SELECT GROUPID FROM USERLIST WHERE USERNAME = 'jones')"
+      " WHERE USERNAME = 'smith'");
+  EXPECT_EQ(Seen(), (Found{2}));
+
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4 WHERE GROUPNAME = 'jones'");
+  SeeFacility("EAST");
+  EXPECT_EQ(Seen(), (Found{1}));
+  Execute("UPDATE FACILITIES SET FACILITYNAME = 'NORTH' WHERE FACILITYNAME = 'EAST'");
+  EXPECT_EQ(Seen(), (Found{1}));
+
+  Execute("DELETE FROM USERLIST WHERE USERNAME = 'smith'");
+  Execute("EXECUTE PROCEDURE PROCESSWORKLDISPQUEUE(100)");
+  EXPECT_EQ(Number("SELECT COUNT(PERPHYUSERID) FROM WORKLISTDISPLAY"), 0);
+}
+
 TEST_F(StudyVisibilityTest, FacilitiesLimitUntilAStudyIsTheUsersOwn) {
   SetGroup("ACCESSTYPE = 4");
   SeeFacility("EAST");
