@@ -66,7 +66,7 @@ TEST_F(StationDatabaseTest, AnOlderDatabaseBecomesLikeANewOneAndKeepsItsRows) {
   // As it was before some columns, tables, keys, rows and procedures came, and with older ones.
   for (const char* sql : {
            "DROP PROCEDURE SESSION_CLEANUP",
-           "ALTER TABLE SESSIONS DROP EMERGENCYACCESS",
+           "ALTER TABLE CLIENTMACHINELIST DROP LOCATION",
            "ALTER TABLE ROLELIST DROP CANBURNCD",
            "DROP TABLE TESSRELEASE",
            "CREATE OR ALTER PROCEDURE SESSION_LOGOUT (OLDNAME INTEGER) AS BEGIN END",
@@ -74,15 +74,19 @@ TEST_F(StationDatabaseTest, AnOlderDatabaseBecomesLikeANewOneAndKeepsItsRows) {
            "CREATE TRIGGER FORGOTTEN FOR PRIORITY BEFORE INSERT AS BEGIN NEW.PRIORITYVALUE = 0; "
            "END",
            "ALTER TABLE GROUPLIST DROP CONSTRAINT U_GROUPLIST_GROUPNAME",
+           "ALTER TABLE USERLIST DROP CONSTRAINT FK_USERLIST_GROUPID",
            "DROP INDEX STUDYACCESS_USERNAME",
            "CREATE INDEX STUDYACCESS_USERNAME ON STUDYACCESS (USERNAME)",
            "CREATE INDEX FORGOTTEN ON STUDYACCESS (ACCESSTIME)",
            "DELETE FROM PRIORITY WHERE PRIORITYNAME = 'STAT'",
-           "DELETE FROM SCHEMASTEPS WHERE STEP = 'PRIORITY ''STAT'''",
+           "DELETE FROM SCHEMASTEPS WHERE STEP = 'PRIORITY ''STAT''' OR STEP STARTING 'CHANGE'",
            "COMMENT ON DATABASE IS 'older'",
        }) {
     Run(sql);
   }
+  connection_.Close();
+  connection_.Open();  // which knows that the constraint is gone
+  Run("UPDATE USERLIST SET GROUPID = 12345 WHERE USERNAME = 'admin'");
   connection_.Close();
 
   EXPECT_TRUE(UpdateStationDatabase(database_.Login()));
@@ -92,6 +96,9 @@ TEST_F(StationDatabaseTest, AnOlderDatabaseBecomesLikeANewOneAndKeepsItsRows) {
   EXPECT_EQ(Value("SELECT LIST(PRIORITYNAME || PRIORITYVALUE) FROM PRIORITY"
                   " WHERE PRIORITYNAME IN ('kept', 'STAT')"),
             "kept77,STAT0");
+  EXPECT_EQ(Value("SELECT GROUPNAME FROM GROUPLIST WHERE GROUPID ="
+                  " (SELECT GROUPID FROM USERLIST WHERE USERNAME = 'admin')"),
+            "WITHOUT GROUP");
   EXPECT_EQ(Value("SELECT LIST(ROLENAME) FROM ROLELIST WHERE ROLENAME = 'TECHNOLOGIST'"), "");
   EXPECT_EQ(Value("SELECT LIST(CODE) FROM SEXVALUES"), "") << "the user emptied it";
   EXPECT_EQ(Value("SELECT LIST(COALESCE(CANBURNCD, 'N')) FROM ROLELIST"
