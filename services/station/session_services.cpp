@@ -24,7 +24,8 @@ class TSessionKeepAliveService : public TZRSecureRemoteADODataModule,
                                  public ISessionKeepAliveService {
  public:
   void KeepAlive(const std::string& ClientGUID) override {
-    Retry(6, [&] { Call(*this, "SESSION_KEEP_ALIVE", {{"GUID", ClientGUID}}); });
+    const std::string session = SessionDigest(Guid::FromText(ClientGUID).value_or(Guid{}));
+    Retry(6, [&] { Call(*this, "SESSION_KEEP_ALIVE", {{"GUID", session}}); });
   }
 };
 
@@ -36,7 +37,7 @@ const StationTask silent_sessions{"Silent sessions", &TConfigSystem::KeepAliveTi
                                     constexpr double kMinute = 1.0 / (24 * 60);
                                     constexpr double kHour = 1.0 / 24;
                                     const TConfigSystem& settings = ViewerConfiguration().System();
-                                    const TDateTime now = Now();
+                                    const TDateTime now = NowUTC();
                                     CoSessionCleanupService(station).CleanUpSession(
                                         now - settings.KeepAliveTimeout.GetValue() * kMinute,
                                         now - settings.EmergencyAccessTimeout.GetValue() * kHour);
