@@ -1,4 +1,4 @@
-// Pages of 50 studies among 100,000, as worklists and search forms ask for them, beside the page's
+// Pages of 50 studies among 300,000, as worklists and search forms ask for them, beside the page's
 // rows alone, read with one prepared SELECT that knows their keys already.
 
 #include <benchmark/benchmark.h>
@@ -9,6 +9,7 @@
 #include "contract/json.h"
 #include "contract/worklist.h"
 #include "foundation/singleton_logger.h"
+#include "host/db/index_statistics.h"
 #include "host/db/pools.h"
 #include "host/db/queries.h"
 #include "host/server_connection.h"
@@ -24,7 +25,7 @@ constexpr const char* kPatients = R"(
   EXECUTE BLOCK AS
     DECLARE I INTEGER = 0;
   BEGIN
-    WHILE (I < 30000) DO
+    WHILE (I < 90000) DO
     BEGIN
       I = I + 1;
       INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME, BIRTHDATE, SSN)
@@ -38,13 +39,13 @@ constexpr const char* kStudies = R"(
     DECLARE READER INTEGER;
   BEGIN
     SELECT USERID FROM USERLIST WHERE USERNAME = 'admin' INTO READER;
-    WHILE (I < 100000) DO
+    WHILE (I < 300000) DO
     BEGIN
       I = I + 1;
       INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,
                                 STUDYDATETIME, UTCOFFSET, STATUSORDER, PRIORITY, SCHEDULEDMODALITY,
                                 STUDYDESCRIPTION, INSTITUTIONNAME, ACCESSIONNUMBER)
-      VALUES (:I, '1.2.3.' || :I, 'P' || (1 + MOD(:I, 30000)), 'CLINIC',
+      VALUES (:I, '1.2.3.' || :I, 'P' || (1 + MOD(:I, 90000)), 'CLINIC',
               DATEADD(:I * 13 MINUTE TO TIMESTAMP '2021-01-01 00:00'), 60,
               IIF(MOD(:I, 10) = 0, 120, 200), DECODE(MOD(:I, 50), 0, 0, 1, 5, 20),
               DECODE(MOD(:I, 3), 0, 'CT', 1, 'MR', 'CR'), 'CHEST ' || MOD(:I, 100), 'EAST',
@@ -62,10 +63,10 @@ struct Station {
     setenv("STATION_REGISTRY", folder.Path().c_str(), 1);
     TZRSingletonLogger::GetInstance().SetFileName(folder / "station.log");
     InitializeHandler({.DBName = database.Name()});
-    const LentConnection connection(GetADODBPool()->GetConnection(), {GetADODBPool().get()});
-    for (const char* sql : {kPatients, kStudies, "SET STATISTICS INDEX WORKLIST_DATE"}) {
-      TZRADOCommand(*connection).Execute(BoundSql{sql, {}});
+    for (const char* sql : {kPatients, kStudies}) {
+      TZRADOCommand(*BorrowConnection(*GetADODBPool())).Execute(BoundSql{sql, {}});
     }
+    UpdateIndexStatistics();
   }
   ~Station() { TerminateHandler(); }
 

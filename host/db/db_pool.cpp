@@ -175,8 +175,8 @@ DbConnection* DbPool::Impl::Lend() {
 }
 
 DbConnection* DbPool::Impl::Ready(Slot& slot) {
-  if (slot.connection.Connected() && Clock::now() - slot.returned > kTrustedWhenIdle &&
-      !slot.connection.IsAlive()) {
+  const bool may_be_cut = Clock::now() - slot.returned > kTrustedWhenIdle;
+  if (slot.opened < renewed.load() || (may_be_cut && !slot.connection.IsAlive())) {
     slot.connection.Close();
   }
   if (!slot.connection.Connected()) {
@@ -327,6 +327,10 @@ void DbPool::Impl::ClosePending() {
       "%s.ClosePendingConnection - End - Active Connections %d, Active Unused Connections %d, "
       "Closed Connections %d",
       kind.name, use.lent, use.free, use.closed);
+}
+
+void DbPool::RenewConnections() {
+  impl_->renewed = Impl::Clock::now();
 }
 
 void DbPool::StartConnectionCloseThread() {

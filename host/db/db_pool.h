@@ -52,6 +52,8 @@ class DbPool {
 
   // One pass of maintenance: closes what recycling is due for and logs the use of the pool.
   void ClosePendingConnection();
+  // Lets every connection that is open now be opened anew for its next caller.
+  void RenewConnections();
   void StartConnectionCloseThread();
   // Ends all threads of the pool. Lent connections can still be returned.
   void TerminateConnectionCloseThread();

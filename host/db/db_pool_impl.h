@@ -49,6 +49,7 @@ struct DbPool::Impl {
   DbConnectionOptions connection_options;
   std::atomic<bool> initialized{false};
   std::atomic<bool> blocked{false};
+  std::atomic<Clock::time_point> renewed{};  // connections opened before are opened anew
 
   std::array<std::unique_ptr<Slot>, kMostConnections> slots;
   std::atomic<int> current{0};  // slots that take part in lending

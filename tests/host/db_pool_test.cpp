@@ -147,6 +147,21 @@ TEST_F(DbPoolTest, ACutConnectionFailsOneCallAndIsOpenedAnewForTheNext) {
   pool.DropConnection(connection);
 }
 
+TEST_F(DbPoolTest, RenewedConnectionsForgetWhatTheyPrepared) {
+  TZRADODBPool pool;
+  pool.Init(Options());
+  std::set<std::string> attachments;
+  for (int i = 0; i < 3; ++i) {
+    const LentConnection connection = BorrowConnection(pool);
+    DbStatement id(*connection, "SELECT CURRENT_CONNECTION FROM RDB$DATABASE");
+    id.Open();
+    id.Fetch();
+    attachments.insert(id[0].AsString());
+    if (i == 1) pool.RenewConnections();
+  }
+  EXPECT_EQ(attachments.size(), 2u);
+}
+
 TEST_F(DbPoolTest, OldConnectionsThatStayIdleAreClosed) {
   DbPoolOptions options = Options();
   options.active_timeout = options.close_timeout = 0ms;
