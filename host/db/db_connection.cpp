@@ -9,6 +9,14 @@
 
 namespace station {
 
+namespace {
+
+// The database keeps the long texts that a query puts together until the transaction ends: 2 KB a
+// query, which a connection that reads for weeks must let go.
+constexpr int kReadingsInATransaction = 1000;
+
+}  // namespace
+
 DbConnection::DbConnection(DbConnectionOptions options)
     : impl_(std::make_unique<Impl>(std::move(options))) {}
 
@@ -124,6 +132,10 @@ void DbConnection::Impl::EndAutomatic(bool commit) {
 
 void DbConnection::Impl::End(bool commit) {
   for (DbStatement* statement : in_use) statement->LoseRows();
+  if (reading && ++readings >= kReadingsInATransaction) {
+    reading.reset();
+    readings = 0;
+  }
   if (writing && commit) {
     try {
       writing->Commit();

@@ -22,6 +22,7 @@ struct DbConnection::Impl {
   int level = 0;  // 1 between BeginTrans and its end
   int depth = 0;  // of DbTransaction scopes within the outermost one
   std::unique_ptr<FirebirdTransaction> reading;
+  int readings = 0;  // in this transaction
   std::unique_ptr<FirebirdTransaction> writing;
   bool broken = false;  // the database has gone away
   std::time_t clock_checked = 0;

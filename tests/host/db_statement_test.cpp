@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <optional>
+#include <set>
 #include <thread>
 
 #include "foundation/singleton_logger.h"
@@ -119,6 +120,21 @@ TEST_F(DbStatementTest, ReadingTakesAReadOnlyTransactionUntilSomethingChanges) {
   EXPECT_EQ(read(), std::pair(true, 0));
   Insert.Execute({{"ID", 1}, {"NAME", "a"}});
   EXPECT_EQ(read(), std::pair(false, 1));
+}
+
+// To begin a transaction for each call would halve the speed; one that never ended would keep the
+// memory of all texts that its queries put together.
+TEST_F(DbStatementTest, ManyCallsReadInOneTransactionButNotAllOfThem) {
+  TZRADOQuery current(this, "SELECT CURRENT_TRANSACTION FROM RDB$DATABASE");
+  std::set<std::int64_t> transactions;
+  for (int i = 0; i < 5000; ++i) {
+    const DbTransaction scope(connection_);
+    current.Open();
+    current.Fetch();
+    transactions.insert(current[0].AsInt64());
+  }
+  EXPECT_GT(transactions.size(), 1u);
+  EXPECT_LT(transactions.size(), 50u);
 }
 
 TEST_F(DbStatementTest, QueriesMayWriteThroughTheirProcedures) {
