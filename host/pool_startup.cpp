@@ -1,5 +1,6 @@
 // Opens the connection pools when the station comes up and closes them when it goes down.
 
+#include "host/db/callers.h"
 #include "host/db/pools.h"
 #include "host/startup.h"
 
@@ -45,6 +46,13 @@ const StartupStep db_pool{{.phase = StartupPhase::kDatabase,
                                  FinalizeDBPool();
                                },
                            .in_disc_writing = true}};
+
+const StartupStep callers_pool{
+    {.phase = StartupPhase::kDatabase,
+     .name = "CallersDBPool",
+     .initialize = [](const StationOptions& station) { UseCallersDBPool(PoolOptions(station)); },
+     .terminate = [] { ReleaseCallersDBPool(); },
+     .in_disc_writing = true}};
 
 }  // namespace
 }  // namespace station

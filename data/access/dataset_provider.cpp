@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "foundation/log.h"
+#include "host/db/callers.h"
 
 namespace station {
 namespace {
@@ -35,20 +36,22 @@ std::vector<DbValue> ValuesOf(const DbStatement& row, const std::vector<std::str
 
 }  // namespace
 
-void TZRDataSetProvider::Open(ProviderQuery& query, const std::string& command_text,
-                              const std::vector<DbParam>& params) const {
-  const bool is_own = command_text.empty() || command_text == definition_.sql;
-  if (!is_own && !definition_.client_sql) {
+LentConnection TZRDataSetProvider::Open(ProviderQuery& query, const std::string& command_text,
+                                        const std::vector<DbParam>& params) const {
+  query.OnProviderRecordIncrement = definition_.on_record_increment;
+  if (command_text.empty() || command_text == definition_.sql) {
+    query.SetSql(definition_.sql);
+    query.Open(query.Parameters(params));
+    return {};
+  }
+  if (!definition_.client_sql) {
     throw std::runtime_error("The query of " + definition_.name + " can't be replaced");
   }
-  query.SetSql(is_own ? definition_.sql : command_text);
-  query.OnProviderRecordIncrement = definition_.on_record_increment;
-  const std::vector<DbParam> known = query.Parameters(params);
-  if (is_own) {
-    query.Open(known);
-  } else {
-    query.OpenForeign(known);
-  }
+  LentConnection connection = BorrowConnection(*GetCallersDBPool());
+  query.SetConnection(connection.get());
+  query.SetSql(WithoutSecrets(command_text));
+  query.OpenForeign(query.Parameters(params));
+  return connection;
 }
 
 // The query is run anew for each packet, because nothing of a call outlives it.
@@ -76,7 +79,7 @@ RecordsAnswer TZRDataSetProvider::GetRecords(RecordsRequest request) const {
   }
 
   ProviderQuery query(&db_);
-  Open(query, request.CommandText, request.Params);
+  const LentConnection lent = Open(query, request.CommandText, request.Params);
   bool has_row = true;
   if (position && !position->Values.empty()) {
     FetchFrom(query, *position);
@@ -101,8 +104,8 @@ RecordsAnswer TZRDataSetProvider::GetRecords(RecordsRequest request) const {
 }
 
 RowSet TZRDataSetProvider::Query(const std::string& sql) const {
-  ProviderQuery query(&db_, sql);
-  query.OpenForeign(query.Parameters());
+  ProviderQuery query(&db_);
+  const LentConnection lent = Open(query, sql, {});
   bool has_row = FetchFirst(query);
   return ReadRows(query, has_row, -1);
 }
@@ -229,7 +232,7 @@ void TZRDataSetProvider::Merge(DataRow& row) const {
 std::vector<DbParam> TZRDataSetProvider::Execute(const std::string& command_text,
                                                  std::vector<DbParam> params) const {
   ProviderQuery query(&db_);
-  Open(query, command_text, params);
+  const LentConnection lent = Open(query, command_text, params);
   if (!FetchFirst(query)) return params;
   for (std::size_t i = 0; i < query.Columns().size(); ++i) {
     const std::string& name = query.Columns()[i].name;

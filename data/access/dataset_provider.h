@@ -6,6 +6,7 @@
 
 #include "data/access/providers.h"
 #include "data/access/row_target.h"
+#include "host/db/db_pool.h"
 #include "host/db/queries.h"
 
 namespace station {
@@ -72,7 +73,7 @@ class TZRDataSetProvider {
       : db_(db), definition_(definition) {}
 
   RecordsAnswer GetRecords(RecordsRequest request) const;
-  // Runs a SELECT of the caller's.
+  // Runs a SELECT of the caller's, where the definition allows that.
   RowSet Query(const std::string& sql) const;
   RowSet ApplyUpdates(const RowSet& delta, int max_errors) const;
   std::vector<DbParam> Execute(const std::string& command_text, std::vector<DbParam> params) const;
@@ -81,8 +82,10 @@ class TZRDataSetProvider {
   DbValue DataRequest(const DbValue& data) const;
 
  private:
-  void Open(ProviderQuery& query, const std::string& command_text,
-            const std::vector<DbParam>& params) const;
+  // Opens the provider's own query, or the caller's: then with a connection for such texts, which
+  // has to be kept while rows are read.
+  LentConnection Open(ProviderQuery& query, const std::string& command_text,
+                      const std::vector<DbParam>& params) const;
   void FetchFrom(ProviderQuery& query, const PacketPosition& position) const;
   RowTarget Target(const RowColumns& columns, bool refuse_stale) const;
   // Writes the row or throws why not; then `aborted` tells whether others are still to be tried.

@@ -17,6 +17,13 @@ bool IsNameCharacter(char c) {
   return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '$';
 }
 
+std::string InCapitals(std::string_view name) {
+  std::string capitals(name);
+  std::ranges::transform(capitals, capitals.begin(),
+                         [](unsigned char c) { return std::toupper(c); });
+  return capitals;
+}
+
 // The end of what starts at the position and holds no parameters: a quoted text, a comment, or one
 // character of anything else.
 std::size_t SkipPlain(std::string_view text, std::size_t at) {
@@ -71,9 +78,7 @@ NamedSql ParseNamedSql(std::string_view text) {
       continue;
     }
     while (end < text.size() && IsNameCharacter(text[end])) ++end;
-    std::string name(text.substr(at + 1, end - at - 1));
-    std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::toupper(c); });
-    result.names.push_back(std::move(name));
+    result.names.push_back(InCapitals(text.substr(at + 1, end - at - 1)));
     result.text += '?';
     at = end;
   }
@@ -84,8 +89,7 @@ bool IsSelect(std::string_view text) {
   const std::size_t begin = std::min(text.find_first_not_of(" \t\r\n"), text.size());
   const std::size_t end =
       std::find_if_not(text.begin() + begin, text.end(), IsNameCharacter) - text.begin();
-  std::string word(text.substr(begin, end - begin));
-  std::ranges::transform(word, word.begin(), [](unsigned char c) { return std::toupper(c); });
+  const std::string word = InCapitals(text.substr(begin, end - begin));
   return word == "SELECT" || word == "WITH";
 }
 
@@ -94,6 +98,20 @@ std::string WithoutLiterals(std::string_view text) {
   for (std::size_t at = 0; at < text.size();) {
     const std::size_t end = SkipPlain(text, at);
     result.append(text[at] == '\'' ? "'…'" : text.substr(at, end - at));
+    at = end;
+  }
+  return result;
+}
+
+std::string RenameTables(std::string_view text, const std::map<std::string, std::string>& names) {
+  std::string result;
+  for (std::size_t at = 0; at < text.size();) {
+    std::size_t end = SkipPlain(text, at);
+    if (text[at] == ':' || IsNameCharacter(text[at])) {
+      while (end < text.size() && IsNameCharacter(text[end])) ++end;
+    }
+    const auto renamed = names.find(InCapitals(text.substr(at, end - at)));
+    result.append(renamed == names.end() ? text.substr(at, end - at) : renamed->second);
     at = end;
   }
   return result;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <list>
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -24,6 +25,9 @@ bool IsSelect(std::string_view text);
 
 // The text as the log may have it when somebody else has put values into it: without them.
 std::string WithoutLiterals(std::string_view text);
+
+// The text with other names for some tables, which are given in capitals. Names in quotes stay.
+std::string RenameTables(std::string_view text, const std::map<std::string, std::string>& names);
 
 // "?" in the text made to take texts of any length. The database refuses a text that is longer than
 // the column it is compared with; made longer, it is compared and differs.

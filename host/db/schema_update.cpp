@@ -8,6 +8,7 @@
 #include <set>
 #include <stdexcept>
 
+#include "host/db/callers.h"
 #include "host/db/station_schema.h"
 
 namespace station {
@@ -75,6 +76,31 @@ class Catalog {
   std::set<std::pair<Kind, std::string>> names_;
   std::map<std::pair<std::string, std::string>, int> columns_;
 };
+
+void DropAll(FirebirdTransaction& transaction, std::string_view names) {
+  for (const std::string& name : Names(transaction, names)) Execute(transaction, "DROP " + name);
+}
+
+// Triggers, views and routines are made anew as a whole: their parameters can't change while others
+// refer to them. Those that the schema no longer has go, too.
+void DropCode(FirebirdTransaction& transaction) {
+  DropAll(transaction, R"(
+    SELECT 'TRIGGER "' || TRIM(RDB$TRIGGER_NAME) || '"' FROM RDB$TRIGGERS
+     WHERE RDB$SYSTEM_FLAG = 0 UNION ALL
+    SELECT 'VIEW "' || TRIM(RDB$RELATION_NAME) || '"' FROM RDB$RELATIONS
+     WHERE RDB$VIEW_BLR IS NOT NULL AND RDB$SYSTEM_FLAG = 0 UNION ALL
+    SELECT 'PROCEDURE "' || TRIM(RDB$PROCEDURE_NAME) || '"' FROM RDB$PROCEDURES
+     WHERE RDB$SYSTEM_FLAG = 0 UNION ALL
+    SELECT 'FUNCTION "' || TRIM(RDB$FUNCTION_NAME) || '"' FROM RDB$FUNCTIONS
+     WHERE RDB$SYSTEM_FLAG = 0)");
+}
+
+// These refer to every column of their tables, which then can't change.
+void DropViewsWithoutSecrets(FirebirdTransaction& transaction) {
+  DropAll(transaction,
+          "SELECT 'VIEW ' || RDB$RELATION_NAME FROM RDB$RELATIONS"
+          " WHERE RDB$VIEW_BLR IS NOT NULL AND RDB$RELATION_NAME STARTING WITH 'LISTS_'");
+}
 
 // Indexes that the schema has no longer, or not in this form, go. Nothing is lost with them.
 void DropOldIndexes(const Schema& schema, FirebirdTransaction& transaction) {
@@ -182,22 +208,6 @@ void RunChanges(const Steps& done, bool is_new, FirebirdAttachment& attachment) 
   }
 }
 
-// Triggers and routines are made anew as a whole: their parameters can't change while others refer
-// to them. Those that the schema no longer has go, too.
-void DropCode(FirebirdTransaction& transaction) {
-  for (const std::string& code : Names(transaction, R"(
-         SELECT 'TRIGGER "' || TRIM(RDB$TRIGGER_NAME) || '"' FROM RDB$TRIGGERS
-          WHERE RDB$SYSTEM_FLAG = 0 UNION ALL
-         SELECT 'VIEW "' || TRIM(RDB$RELATION_NAME) || '"' FROM RDB$RELATIONS
-          WHERE RDB$VIEW_BLR IS NOT NULL AND RDB$SYSTEM_FLAG = 0 UNION ALL
-         SELECT 'PROCEDURE "' || TRIM(RDB$PROCEDURE_NAME) || '"' FROM RDB$PROCEDURES
-          WHERE RDB$SYSTEM_FLAG = 0 UNION ALL
-         SELECT 'FUNCTION "' || TRIM(RDB$FUNCTION_NAME) || '"' FROM RDB$FUNCTIONS
-          WHERE RDB$SYSTEM_FLAG = 0)")) {
-    Execute(transaction, "DROP " + code);
-  }
-}
-
 int DeclaredCharacters(const std::string& column) {
   const std::size_t at = column.find("CHAR(");
   return at == std::string::npos ? 0 : std::stoi(column.substr(at + 5));
@@ -295,6 +305,7 @@ void ApplySchema(FirebirdAttachment& attachment) {
   Steps done;
   commit([&](FirebirdTransaction& transaction) {
     is_new = Names(transaction, "SELECT 1 FROM RDB$RELATIONS WHERE RDB$SYSTEM_FLAG = 0").empty();
+    DropViewsWithoutSecrets(transaction);
     DropOldIndexes(schema, transaction);
     new_columns = AddTables(schema, transaction);
   });
@@ -305,6 +316,7 @@ void ApplySchema(FirebirdAttachment& attachment) {
   });
   RunChanges(done, is_new, attachment);
   commit([&](FirebirdTransaction& transaction) { ChangeStructure(schema, transaction); });
+  AdmitCallers(attachment);
   commit([&](FirebirdTransaction& transaction) {
     AddFirstRows(schema, done, transaction);
     Execute(transaction, kCountReleaseSql);

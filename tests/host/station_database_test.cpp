@@ -4,6 +4,8 @@
 
 #include <set>
 
+#include "host/db/index_statistics.h"
+#include "host/db/pools.h"
 #include "host/db/queries.h"
 #include "host/db/station_schema.h"
 #include "host/password_form.h"
@@ -134,8 +136,31 @@ TEST_F(StationDatabaseTest, ANewStationNeedsAPasswordAndLeavesNoHalfDatabase) {
   EXPECT_FALSE(std::filesystem::exists(login.database));
 }
 
-TEST_F(StationDatabaseTest, IndexStatisticsCanBeRenewedAnyTime) {
-  TADOStoredProc(connection_, "UPDATEDBSTATISTICS").Execute();
+// Whatever is called a password or the like belongs into database/secrets.txt.
+TEST_F(StationDatabaseTest, CallersMayReadNoColumnThatSoundsSecret) {
+  EXPECT_EQ(Value("SELECT LIST(TRIM(C.RDB$RELATION_NAME) || '.' || TRIM(C.RDB$FIELD_NAME))"
+                  " FROM RDB$USER_PRIVILEGES P"
+                  " JOIN CALLERLOGIN L ON L.USERNAME = P.RDB$USER"
+                  " JOIN RDB$RELATION_FIELDS C ON C.RDB$RELATION_NAME = P.RDB$RELATION_NAME"
+                  " JOIN RDB$FIELDS F ON F.RDB$FIELD_NAME = C.RDB$FIELD_SOURCE"
+                  " WHERE P.RDB$RELATION_NAME NOT STARTING WITH 'LISTS_'"
+                  " AND (F.RDB$CHARACTER_LENGTH > 1 OR F.RDB$FIELD_TYPE = 261)"
+                  " AND C.RDB$FIELD_NAME SIMILAR TO '%(PASSWORD|SECRET|TOKEN|ACCOUNTKEY)%'"),
+            "");
+}
+
+TEST_F(StationDatabaseTest, IndexesAreMeasuredWheneverTheStudiesHaveDoubled) {
+  DbPoolOptions options{.login = database_.Login()};
+  GetADODBPool()->Init(options);
+  std::string measured;
+  for (int studies = 1; studies <= 8; ++studies) {
+    Run("INSERT INTO PATIENTSTUDY (PATIENTID) VALUES ('P')");
+    if (!IndexStatisticsAreOutdated()) continue;
+    UpdateIndexStatistics();
+    measured += std::to_string(studies) + " ";
+  }
+  EXPECT_EQ(measured, "1 2 4 8 ");
+  ReleaseADODBPool();
 }
 
 TEST_F(StationDatabaseTest, AProcedureWithoutBodySaysItsName) {

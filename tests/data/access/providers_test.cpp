@@ -272,13 +272,32 @@ TEST_P(ProvidersTest, CallersBringQueriesThatOnlyRead) {
 
   module.Mappings.CommandText = "SELECT * FROM USERLIST";
   EXPECT_EQ(Failure([&] { module.Mappings.Open(); }), "The query of Mappings can't be replaced");
-  module.Mappings.CommandText.clear();
-  module.Mappings.Open();
-  module.DataSetsDataRequest({&module.Mappings},
-                             {"SELECT NAME || '!' AS NAME, PALETTEID FROM COLORMAPPING"});
-  module.Mappings.Next();
-  EXPECT_EQ(module.Mappings->AsString("NAME"), "Hot!");
-  EXPECT_EQ(module.Mappings.ChangeCount(), 0);
+  EXPECT_EQ(Failure([&] {
+              module.DataSetsDataRequest({&module.Mappings}, {"SELECT * FROM COLORPALETTE"});
+            }),
+            "The query of Mappings can't be replaced");
+  module.DataSetsDataRequest({&rows}, {"SELECT RED + 40 AS RED FROM COLORPALETTE ORDER BY 1"});
+  rows.Next();
+  EXPECT_EQ(rows->AsInteger("RED"), 41);
+  EXPECT_EQ(rows.ChangeCount(), 0);
+}
+
+TEST_P(ProvidersTest, CallersQueriesSeeNoSecretsAndDrawNoKeys) {
+  Execute("INSERT INTO SESSIONS (GUID, USERNAME) VALUES ('secret', 'admin')");
+  TZRClientDataSet& rows = module.Palettes;
+  rows.CommandText =
+      "SELECT UserList.USERNAME || 'USERLIST' AS NAME, USERPASSWORD, ACCOUNTNOTE, S.GUID"
+      " FROM UserList JOIN SESSIONS S ON S.USERNAME = USERLIST.USERNAME";
+  ASSERT_TRUE(rows.Open());
+  EXPECT_EQ(rows->AsString("NAME"), "adminUSERLIST");
+  EXPECT_EQ(rows->AsString("USERPASSWORD") + rows->AsString("ACCOUNTNOTE") + rows->AsString("GUID"),
+            "");
+  for (const char* text :
+       {"SELECT * FROM \"USERLIST\"", "SELECT RESULT FROM SESSION_VERIFY('secret')",
+        "SELECT GEN_ID(G_PALETTEID, 1) FROM RDB$DATABASE", "SELECT * FROM GEN_PALETTEID"}) {
+    rows.CommandText = text;
+    EXPECT_NE(Failure([&] { rows.Open(); }), "none") << text;
+  }
 }
 
 TEST_P(ProvidersTest, SeveralDatasetsAreOpenedAndWrittenInOneCall) {

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "host/db/db_pool.h"
+
+namespace station {
+
+// SQL that callers of the station wrote runs as a database user of its own. He may read every table
+// that holds no secrets, and change nothing: not even draw a key.
+
+// Makes this user for the database and says what he may read. Belongs to each change of the schema.
+void AdmitCallers(FirebirdAttachment& attachment);
+
+// The text with the names of the views that leave the secrets out (database/secrets.txt). Whatever
+// still names their tables is refused by the database.
+std::string WithoutSecrets(std::string_view sql);
+
+// The process's connections for such texts, on the database of these options. They are opened for
+// the first caller: a server makes the user only then, for which the station's own login has to be
+// an administrator's.
+void UseCallersDBPool(const DbPoolOptions& options);
+std::shared_ptr<DbPool> GetCallersDBPool();
+void ReleaseCallersDBPool();
+
+}  // namespace station
