@@ -2,7 +2,7 @@
 
 #include "host/db/pools.h"
 #include "host/db/queries.h"
-#include "services/base/retry.h"
+#include "host/db/retry.h"
 
 namespace station {
 namespace {

@@ -9,12 +9,12 @@
 
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "host/db/retry.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "platform/unicode.h"
 #include "platform/vcl_types.h"
-#include "services/base/retry.h"
 #include "services/base/rows.h"
 
 namespace station {

@@ -1,4 +1,4 @@
-#include "services/base/retry.h"
+#include "host/db/retry.h"
 
 #include <chrono>
 #include <thread>
