@@ -75,7 +75,7 @@ std::string TZRDicomObject::Save(const CompressionOptions& options) {
   }
   std::string volume_id =
       GlobalDICOMFileSystem().Save(path, SeriesObjectAttribute.VolumeID,
-                                   SeriesObjectAttribute.FileName(), TransferPace::Foreground);
+                                   SeriesObjectAttribute.FileName(), TransferUrgency::Foreground);
   SetAsOld();
   return volume_id;
 }

@@ -21,10 +21,14 @@ void Pause() {
 }
 
 void SaveOn(TZRVolume& volume, const StorageInput& input, std::string_view file_name,
-            bool verification, TransferPace pace) {
-  if (volume.Save(input, file_name, verification, pace)) return;
-  throw ESaveDicom("TZRDICOMFileSystem.Save - Failed to save file " + std::string(file_name) +
-                   " in Volume " + volume.ID() + ", BasePath " + volume.BasePath());
+            bool verification, TransferUrgency urgency) {
+  try {
+    volume.Save(input, file_name, verification, urgency);
+  } catch (const ESaveDicom& e) {
+    throw ESaveDicom("TZRDICOMFileSystem.Save - Failed to save file " + std::string(file_name) +
+                     " in Volume " + volume.ID() + ", BasePath " + volume.BasePath() + ": " +
+                     e.what());
+  }
 }
 
 void DeleteOldTempFiles(std::stop_token stop) {
@@ -62,17 +66,22 @@ std::shared_ptr<TZRVolume> TZRDICOMFileSystem::GetVolumeByID(std::string_view vo
 }
 
 std::string TZRDICOMFileSystem::Save(const StorageInput& input, std::string_view volume_id,
-                                     std::string_view file_name, TransferPace pace) {
+                                     std::string_view file_name, TransferUrgency urgency) {
   const auto volumes = Volumes();
   for (int attempt = 1;; ++attempt) {
-    const auto volume = volumes->GetVolume(input.Size(), volume_id);
-    try {
-      SaveOn(*volume, input, file_name, /*verification=*/false, pace);
-      return volume->ID();
-    } catch (const ESaveDicom& e) {
-      LogMsgFmt("TZRDICOMFileSystem.Save - Exception %s", e.what());
-      if (attempt == 3) throw ESaveDicom("Unable to save file: " + std::string(file_name));
+    TZRFileSystem::VolumeList refused;
+    std::string reason;
+    while (const auto volume = volumes->GetVolume(input.Size(), volume_id, refused)) {
+      try {
+        SaveOn(*volume, input, file_name, /*verification=*/false, urgency);
+        return volume->ID();
+      } catch (const ESaveDicom& e) {
+        LogMsgFmt("TZRDICOMFileSystem.Save - Exception %s", e.what());
+        if (reason.empty()) reason = e.what();
+        refused.push_back(volume);
+      }
     }
+    if (attempt == 3) throw ENoWritableVolume("Unable to save file: " + reason);
     Pause();
   }
 }
@@ -80,19 +89,20 @@ std::string TZRDICOMFileSystem::Save(const StorageInput& input, std::string_view
 void TZRDICOMFileSystem::DeleteSuperseded(std::string_view old_volume_id,
                                           std::string_view new_volume_id,
                                           std::string_view file_name) {
-  if (GetVolumeByID(old_volume_id) && !HasSameBasePath(old_volume_id, new_volume_id)) {
+  if (GetVolumeByID(old_volume_id) &&
+      !IsSameFile(old_volume_id, file_name, new_volume_id, file_name)) {
     DeleteFile(old_volume_id, file_name);
   }
 }
 
 void TZRDICOMFileSystem::SaveToVolume(const StorageInput& input, std::string_view volume_id,
                                       std::string_view file_name, bool verification,
-                                      TransferPace pace) {
+                                      TransferUrgency urgency) {
   const auto volume = GetVolumeByID(volume_id);
   if (!volume) throw ESaveDicom("VolumeID does not exist: " + std::string(volume_id));
   for (int retries = 0;; ++retries) {
     try {
-      return SaveOn(*volume, input, file_name, verification, pace);
+      return SaveOn(*volume, input, file_name, verification, urgency);
     } catch (const ESaveDicom& e) {
       LogMsgFmt("TZRDICOMFileSystem.SaveToVolume %s, Attempt %d - Exception - %s", file_name,
                 retries, e.what());
@@ -107,6 +117,21 @@ bool TZRDICOMFileSystem::FileExists(std::string_view volume_id, std::string_view
   return volume && volume->FileExists(file_name);
 }
 
+bool TZRDICOMFileSystem::IsNameTaken(std::string_view file_name) const {
+  const auto volumes = Volumes();
+  return std::ranges::any_of(volumes->Volumes(),
+                             [&](const auto& volume) { return volume->IsNameTaken(file_name); });
+}
+
+bool TZRDICOMFileSystem::IsSameFile(std::string_view volume_id1, std::string_view file_name1,
+                                    std::string_view volume_id2,
+                                    std::string_view file_name2) const {
+  if (volume_id1 == volume_id2 && file_name1 == file_name2) return true;
+  const auto volume1 = GetVolumeByID(volume_id1);
+  const auto volume2 = GetVolumeByID(volume_id2);
+  return volume1 && volume2 && station::IsSameFile(*volume1, file_name1, *volume2, file_name2);
+}
+
 std::int64_t TZRDICOMFileSystem::GetFileSize(std::string_view volume_id,
                                              std::string_view file_name) const {
   const auto volume = GetVolumeByID(volume_id);
@@ -115,16 +140,16 @@ std::int64_t TZRDICOMFileSystem::GetFileSize(std::string_view volume_id,
 
 bool TZRDICOMFileSystem::GetFileBytes(std::string_view volume_id, std::string_view file_name,
                                       std::int64_t offset, std::int64_t length,
-                                      std::vector<std::byte>& output, TransferPace pace) const {
+                                      std::vector<std::byte>& output,
+                                      TransferUrgency urgency) const {
   const auto volume = GetVolumeByID(volume_id);
-  return volume && volume->GetFileBytes(file_name, offset, length, output, pace);
+  return volume && volume->GetFileBytes(file_name, offset, length, output, urgency);
 }
 
-std::optional<TZRFileStream> TZRDICOMFileSystem::ReadFileAndReturnStream(std::string_view volume_id,
-                                                                         std::string_view file_name,
-                                                                         TransferPace pace) const {
+std::optional<TZRFileStream> TZRDICOMFileSystem::ReadFileAndReturnStream(
+    std::string_view volume_id, std::string_view file_name, TransferUrgency urgency) const {
   const auto volume = GetVolumeByID(volume_id);
-  return volume ? volume->ReadFileAndReturnStream(file_name, pace) : std::nullopt;
+  return volume ? volume->ReadFileAndReturnStream(file_name, urgency) : std::nullopt;
 }
 
 std::string TZRDICOMFileSystem::GetReadFileURL(std::string_view volume_id,
@@ -200,16 +225,20 @@ std::shared_ptr<TZRVolume> TZRDICOMFileSystem::GetVolume(std::string_view full_p
   const auto volumes = Volumes();
   const auto last = std::ranges::find_if(
       volumes->Volumes() | std::views::reverse,
-      [&](const auto& volume) { return boost::istarts_with(full_path, volume->BasePath()); });
+      [&](const auto& volume) { return full_path.starts_with(volume->BasePath()); });
   return last == volumes->Volumes().rend() ? nullptr : *last;
 }
 
 std::shared_ptr<TZRVolume> TZRDICOMFileSystem::GetVolumeFromBasePath(
     std::string_view base_path) const {
   const auto volumes = Volumes();
-  const auto last = std::ranges::find_if(
-      volumes->Volumes() | std::views::reverse,
-      [&](const auto& volume) { return boost::iequals(base_path, volume->BasePath()); });
+  const auto last =
+      std::ranges::find_if(volumes->Volumes() | std::views::reverse, [&](const auto& volume) {
+        const std::filesystem::path root = volume->LocalPath({});
+        std::error_code missing;
+        return root.empty() ? boost::iequals(base_path, volume->BasePath())
+                            : std::filesystem::equivalent(base_path, root, missing);
+      });
   return last == volumes->Volumes().rend() ? nullptr : *last;
 }
 
@@ -259,10 +288,7 @@ std::vector<std::string> TZRDICOMFileSystem::GetDiskVolumeIDList() const {
 
 bool TZRDICOMFileSystem::HasSameBasePath(std::string_view volume_id1,
                                          std::string_view volume_id2) const {
-  if (volume_id1 == volume_id2) return true;
-  const auto volume1 = GetVolumeByID(volume_id1);
-  const auto volume2 = GetVolumeByID(volume_id2);
-  return volume1 && volume2 && boost::iequals(volume1->BasePath(), volume2->BasePath());
+  return IsSameFile(volume_id1, {}, volume_id2, {});
 }
 
 void TZRDICOMFileSystem::TerminateInProgressOperation(std::uint64_t thread_id) {

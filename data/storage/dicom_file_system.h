@@ -25,27 +25,34 @@ class TZRDICOMFileSystem {
   void Update(const std::vector<TVolumeRecord>& volumes);
 
   // Stores an object's file, on the volume where it lies now when that has room, and returns the ID
-  // of the volume that holds it. After a move the old copy is still there: record the new place,
-  // then call DeleteSuperseded. Throws ESaveDicom, ENoFileSystemFreeSpace.
+  // of the volume that holds it. A volume that refuses the file gives way to the next one. After a
+  // move the old copy is still there: record the new place, then call DeleteSuperseded. Throws
+  // ENoWritableVolume with the cause, ENoFileSystemFreeSpace.
   std::string Save(const StorageInput& input, std::string_view volume_id,
-                   std::string_view file_name, TransferPace pace = TransferPace::Background);
+                   std::string_view file_name,
+                   TransferUrgency urgency = TransferUrgency::Background);
   void DeleteSuperseded(std::string_view old_volume_id, std::string_view new_volume_id,
                         std::string_view file_name);
 
   // Stores a file on exactly this volume; tries four times, then throws what went wrong last.
   void SaveToVolume(const StorageInput& input, std::string_view volume_id,
                     std::string_view file_name, bool verification,
-                    TransferPace pace = TransferPace::Background);
+                    TransferUrgency urgency = TransferUrgency::Background);
 
   // A volume that doesn't exist holds nothing.
   bool FileExists(std::string_view volume_id, std::string_view file_name) const;
+  // Whether a new file of exactly this name would take another one's place on some volume.
+  bool IsNameTaken(std::string_view file_name) const;
+  // Whether two names on two volumes mean one file, by whatever paths.
+  bool IsSameFile(std::string_view volume_id1, std::string_view file_name1,
+                  std::string_view volume_id2, std::string_view file_name2) const;
   std::int64_t GetFileSize(std::string_view volume_id, std::string_view file_name) const;
   bool GetFileBytes(std::string_view volume_id, std::string_view file_name, std::int64_t offset,
                     std::int64_t length, std::vector<std::byte>& output,
-                    TransferPace pace = TransferPace::Foreground) const;
+                    TransferUrgency urgency = TransferUrgency::Foreground) const;
   std::optional<TZRFileStream> ReadFileAndReturnStream(
       std::string_view volume_id, std::string_view file_name,
-      TransferPace pace = TransferPace::Foreground) const;
+      TransferUrgency urgency = TransferUrgency::Foreground) const;
   std::string GetReadFileURL(std::string_view volume_id, std::string_view file_name,
                              bool has_no_expiry) const;
   std::string GetWriteFileURL(std::string_view file_name) const;

@@ -1,7 +1,5 @@
 #include "data/storage/file_operations.h"
 
-#include <boost/algorithm/string/predicate.hpp>
-
 #include "foundation/log.h"
 
 namespace station {
@@ -9,23 +7,21 @@ namespace {
 
 constexpr int kAttempts = 3;
 
-// Whether both names mean one and the same file, so that moving must not end in deleting it.
-bool IsSameFile(const TZRVolume& source, std::string_view source_name, const TZRVolume& destination,
-                std::string_view destination_name) {
-  return boost::iequals(source.BasePath(), destination.BasePath()) &&
-         boost::iequals(source_name, destination_name);
-}
-
 void Transfer(TZRVolume& source, TZRVolume& destination, TZRFileOperation operation,
               const TZRDICOMFileSystem::FileMove& file) {
-  const auto stream = source.ReadFileAndReturnStream(file.SrcFileName, TransferPace::Background);
-  const bool copied = stream && destination.Save(stream->Path(), file.DstFileName,
-                                                 /*verification=*/false, TransferPace::Background);
-  if (!copied) {
+  const auto fail = [&](const std::string& reason) {
     throw EZRFileOperation(
         std::string(operation == foMove ? "Could not move " : "Could not copy ") +
         source.BasePath() + file.SrcFileName + " to " + destination.BasePath() + file.DstFileName +
-        ".");
+        ". " + reason);
+  };
+  const auto stream = source.ReadFileAndReturnStream(file.SrcFileName, TransferUrgency::Background);
+  if (!stream) fail("There is no such file.");
+  try {
+    destination.Save(stream->Path(), file.DstFileName, /*verification=*/false,
+                     TransferUrgency::Background);
+  } catch (const ESaveDicom& e) {
+    fail(e.what());
   }
   if (operation == foMove) source.DeleteFileWithException(file.SrcFileName);
 }
@@ -37,10 +33,15 @@ std::string PerformFileOperation(const TZRFileSystem& volumes, TZRFileOperation 
   const auto source = volumes.FindVolumeByString(file.SrcVolumeID);
   if (!source) throw EZRFileOperation("Could not locate volume with ID " + file.SrcVolumeID);
 
+  TZRFileSystem::VolumeList refused;
+  const auto choose = [&] {
+    const std::int64_t size = source->GetFileSize(file.SrcFileName);
+    if (const auto volume = volumes.GetVolume(size, {}, refused)) return volume;
+    return volumes.GetVolume(size);
+  };
   for (int attempt = 1;; ++attempt) {
-    const auto destination = file.DstVolumeID.empty()
-                                 ? volumes.GetVolume(source->GetFileSize(file.SrcFileName))
-                                 : volumes.FindVolumeByString(file.DstVolumeID);
+    const auto destination =
+        file.DstVolumeID.empty() ? choose() : volumes.FindVolumeByString(file.DstVolumeID);
     if (!destination) throw EZRFileOperation("Could not locate volume with ID " + file.DstVolumeID);
     if (IsSameFile(*source, file.SrcFileName, *destination, file.DstFileName)) return source->ID();
     try {
@@ -52,6 +53,7 @@ std::string PerformFileOperation(const TZRFileSystem& volumes, TZRFileOperation 
     } catch (const std::exception& e) {
       LogMsgFmt("PerformFileOperation - Attempt %d: %s", attempt, e.what());
       if (attempt == kAttempts || !file.DstVolumeID.empty()) throw;
+      refused.push_back(destination);
     }
   }
 }

@@ -11,11 +11,11 @@
 
 #include "data/storage/stored_file.h"
 #include "foundation/dates.h"
-#include "platform/rpc/exceptions.h"
+#include "host/exceptions.h"
 
 namespace station {
 
-// A volume's root folder does not exist.
+// A volume's root folder does not exist, or lies on a disk that isn't mounted.
 class EVolumeNotFound : public std::runtime_error {
   using runtime_error::runtime_error;
 };
@@ -25,9 +25,10 @@ class ENoFileSystemFreeSpace : public std::runtime_error {
   using runtime_error::runtime_error;
 };
 
-// A file could not be stored. Remote callers get the message.
-class ESaveDicom : public EROException {
-  using EROException::EROException;
+// Every volume has refused a file, whatever file that was.
+class ENoWritableVolume : public ESaveDicom {
+ public:
+  using ESaveDicom::ESaveDicom;
 };
 
 // How a volume is set up.
@@ -44,13 +45,13 @@ struct TVolumeRecord {
 };
 
 // Somebody waits for the transfer, or it can take its time.
-enum class TransferPace { Background, Foreground };
+enum class TransferUrgency { Background, Foreground };
 
-// A folder that holds stored files, each under a relative name such as "\ABCD\EFGH\1.2.3.dcm". The
-// local kind; a remote kind derives from it and replaces the operations. Any thread may call it.
+// A place that holds stored files, each under a relative name such as "\ABCD\EFGH\1.2.3.dcm". Any
+// thread may call it.
 class TZRVolume {
  public:
-  explicit TZRVolume(TVolumeRecord record);
+  explicit TZRVolume(TVolumeRecord record) : record_(std::move(record)) {}
   virtual ~TZRVolume() = default;
 
   const std::string& ID() const { return record_.ID; }
@@ -58,7 +59,7 @@ class TZRVolume {
   std::int64_t VolumeReservedSpacePercentage() const { return record_.ReservedSpace; }
 
   // The root with one separator at its end.
-  virtual std::string BasePath() const;
+  virtual std::string BasePath() const = 0;
 
   struct Space {
     std::int64_t TotalBytes = 0;
@@ -66,63 +67,66 @@ class TZRVolume {
     std::int64_t BytesUsed() const { return TotalBytes - BytesFree; }
   };
   // Asks the system each time. Throws EVolumeNotFound, ENoFileSystemFreeSpace.
-  virtual Space RefreshInfo() const;
+  virtual Space RefreshInfo() const = 0;
   // Whether a file of this size may go here. Throws as RefreshInfo does.
   bool HasRoom(std::int64_t size) const { return size < RefreshInfo().BytesFree; }
 
   // What the system says, reserve included. Throws ENoFileSystemFreeSpace.
-  virtual std::int64_t GetFreeSpace() const;
-  virtual std::int32_t GetFreeSpacePercentage() const;
+  virtual std::int64_t GetFreeSpace() const = 0;
+  virtual std::int32_t GetFreeSpacePercentage() const = 0;
 
-  virtual bool FileExists(std::string_view file_name) const;
+  virtual bool FileExists(std::string_view file_name) const = 0;
+  // Whether a file that is stored under exactly this name would take another one's place.
+  virtual bool IsNameTaken(std::string_view file_name) const = 0;
   // 0 for a file that does not exist.
-  virtual std::int64_t GetFileSize(std::string_view file_name) const;
+  virtual std::int64_t GetFileSize(std::string_view file_name) const = 0;
+  // Where this computer has the file, or the root for an empty name; empty for a remote one.
+  virtual std::filesystem::path LocalPath(std::string_view file_name) const = 0;
 
   // Appends `length` bytes from `offset` on to `output`; length 0 means up to the end. False when
   // there are none, or not as many.
   virtual bool GetFileBytes(std::string_view file_name, std::int64_t offset, std::int64_t length,
-                            std::vector<std::byte>& output, TransferPace pace) const;
+                            std::vector<std::byte>& output, TransferUrgency urgency) const = 0;
 
   // Nothing when the file is empty or does not exist.
   virtual std::optional<TZRFileStream> ReadFileAndReturnStream(std::string_view file_name,
-                                                               TransferPace pace) const;
+                                                               TransferUrgency urgency) const = 0;
 
   // Stores the whole input under this name. An earlier file of the name stays whole until the new
   // one is complete on the disk, and readers that have it open keep it. With `verification` what
-  // was written is read back and compared. False, with the reason in the log, when it failed.
-  virtual bool Save(const StorageInput& input, std::string_view file_name, bool verification,
-                    TransferPace pace);
+  // was written is read back and compared. Throws ESaveDicom with the cause.
+  virtual void Save(const StorageInput& input, std::string_view file_name, bool verification,
+                    TransferUrgency urgency) = 0;
 
   // An absent file is no error; folders that became empty go, too. Throws EZRDiskException.
-  virtual void DeleteFileWithException(std::string_view file_name);
+  virtual void DeleteFileWithException(std::string_view file_name) = 0;
 
-  // Addresses under which a front end reaches the file by itself; empty for the local kind.
-  virtual std::string GetReadFileURL(std::string_view file_name, bool has_no_expiry) const;
-  virtual std::string GetWriteFileURL(std::string_view file_name) const;
+  // Addresses under which a front end reaches the file by itself; empty where there are none.
+  virtual std::string GetReadFileURL(std::string_view file_name, bool has_no_expiry) const = 0;
+  virtual std::string GetWriteFileURL(std::string_view file_name) const = 0;
 
   // Every file, or those below a folder, with its relative name and the time it was written last.
   // Files that come or go meanwhile may be missed.
   using FoundFile = std::function<void(const std::string& local_file_id, TDateTime last_modified)>;
-  virtual void RegenerateVolume(const FoundFile& found, std::string_view folder = {}) const;
+  virtual void RegenerateVolume(const FoundFile& found, std::string_view folder = {}) const = 0;
 
   // The folders directly below the root, then the ones below those.
   using FoundFolder = std::function<void(const std::string& parent, const std::string& folder)>;
-  virtual void RegenerateInit(const FoundFolder& depth1, const FoundFolder& depth2) const;
+  virtual void RegenerateInit(const FoundFolder& depth1, const FoundFolder& depth2) const = 0;
 
   // Ends the transfers that this thread has under way.
-  virtual void TerminateInProgressOperation(std::uint64_t) {}
+  virtual void TerminateInProgressOperation(std::uint64_t thread_id) = 0;
 
  protected:
   const TVolumeRecord& Record() const { return record_; }
 
  private:
-  std::filesystem::path Root() const;
-  std::filesystem::path FullName(std::string_view file_name) const;
-  // The file as it lies on the disk: media written elsewhere spell names in another case.
-  std::filesystem::path Find(std::string_view file_name) const;
-  void SaveStreamToFile(const StorageInput& input, std::string_view file_name, bool verification);
-
-  TVolumeRecord record_;
+  const TVolumeRecord record_;
 };
+
+// Whether both names mean one and the same file, whatever paths lead to it: then the one must not
+// be deleted for the other's sake. Empty names stand for the roots.
+bool IsSameFile(const TZRVolume& volume1, std::string_view file_name1, const TZRVolume& volume2,
+                std::string_view file_name2);
 
 }  // namespace station

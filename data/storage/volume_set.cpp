@@ -5,6 +5,7 @@
 #include <ranges>
 #include <stdexcept>
 
+#include "data/storage/local_volume.h"
 #include "foundation/log.h"
 
 namespace station {
@@ -24,7 +25,7 @@ std::shared_ptr<TZRVolume> MakeVolume(const TVolumeRecord& record) {
     throw std::invalid_argument("Volume " + record.ID + " lies in an Azure container, which this " +
                                 "station can't reach");
   }
-  return std::make_shared<TZRVolume>(record);
+  return std::make_shared<LocalVolume>(record);
 }
 
 }  // namespace
@@ -46,9 +47,14 @@ std::shared_ptr<TZRVolume> TZRFileSystem::FindVolumeByString(std::string_view id
 }
 
 std::shared_ptr<TZRVolume> TZRFileSystem::GetVolume(std::int64_t size,
-                                                    std::string_view preferred_id) const {
+                                                    std::string_view preferred_id,
+                                                    const VolumeList& refused) const {
   std::string errors;
+  const auto may_take = [&](const std::shared_ptr<TZRVolume>& volume) {
+    return std::ranges::count(refused, volume) == 0;
+  };
   const auto has_room = [&](const std::shared_ptr<TZRVolume>& volume) {
+    if (!may_take(volume)) return false;
     try {
       return volume->HasRoom(size);
     } catch (const std::exception& e) {
@@ -62,13 +68,14 @@ std::shared_ptr<TZRVolume> TZRFileSystem::GetVolume(std::int64_t size,
     const auto preferred = FindVolumeByString(preferred_id);
     if (preferred && has_room(preferred)) return preferred;
   }
-  const auto blob = std::ranges::find_if(volumes_, [](const auto& volume) {
+  const auto blob = std::ranges::find_if(volumes_, [&](const auto& volume) {
     return volume->VolumeType() == TVolumeRecord::kAzure &&
-           volume->VolumeReservedSpacePercentage() == 0;
+           volume->VolumeReservedSpacePercentage() == 0 && may_take(volume);
   });
   if (blob != volumes_.end()) return *blob;
   const auto roomy = std::ranges::find_if(volumes_, has_room);
   if (roomy != volumes_.end()) return *roomy;
+  if (!refused.empty()) return nullptr;
   throw ENoFileSystemFreeSpace(errors.empty() ? "No free space." : errors);
 }
 

@@ -28,7 +28,10 @@ class TZRFileSystem {
 
   // The volume for a new file of this size: the preferred one when it has room, else the first
   // Azure volume without reserve, else the first one with room. Throws ENoFileSystemFreeSpace.
-  std::shared_ptr<TZRVolume> GetVolume(std::int64_t size, std::string_view preferred_id = {}) const;
+  // Volumes that have `refused` the file don't count; null when no other one is left.
+  using VolumeList = std::vector<std::shared_ptr<TZRVolume>>;
+  std::shared_ptr<TZRVolume> GetVolume(std::int64_t size, std::string_view preferred_id = {},
+                                       const VolumeList& refused = {}) const;
 
  private:
   std::vector<std::shared_ptr<TZRVolume>> volumes_;

@@ -8,6 +8,8 @@
 #include <thread>
 
 #include "data/storage/file_operations.h"
+#include "data/storage/local_volume.h"
+#include "data/storage/mounts.h"
 #include "foundation/encoding.h"
 #include "foundation/files.h"
 
@@ -15,6 +17,7 @@ namespace station {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::StartsWith;
 namespace fs = std::filesystem;
 
@@ -71,6 +74,54 @@ TEST_F(FileSystemTest, NamesEveryVolumeThatFailed) {
     EXPECT_EQ(e.what(), missing("a") + missing("a") + missing("b/"));
   }
   EXPECT_THROW(TZRDICOMFileSystem().Save(AsBytes("x"), "", kName), ENoFileSystemFreeSpace);
+}
+
+// Something stands where the first volume needs a folder.
+TEST_F(FileSystemTest, AVolumeThatRefusesAFileGivesWayToTheNext) {
+  std::ofstream(root_ / "a/AAAAAAAB") << "x";
+  TZRDICOMFileSystem files(Records());
+  EXPECT_EQ(files.Save(AsBytes("one"), "A", kName), "B");
+
+  std::ofstream(root_ / "a/P2") << "x";
+  std::ofstream(root_ / "b/P2") << "x";
+  try {
+    files.Save(AsBytes("two"), "A", "\\P2\\x.dcm");
+    FAIL();
+  } catch (const ENoWritableVolume& e) {
+    EXPECT_THAT(e.what(), HasSubstr("Not a directory"));
+  }
+}
+
+TEST_F(FileSystemTest, AMoveOntoItselfByAnotherPathDeletesNothing) {
+  fs::create_directory_symlink(root_ / "a", root_ / "link");
+  fs::create_directory(root_ / "A");
+  TZRDICOMFileSystem files({{.ID = "A", .BasePath = root_ / "a"},
+                            {.ID = "LINK", .BasePath = root_ / "link"},
+                            {.ID = "CAPITAL", .BasePath = root_ / "A"}});
+  EXPECT_TRUE(files.HasSameBasePath("A", "LINK"));
+  EXPECT_FALSE(files.HasSameBasePath("A", "CAPITAL"));
+  EXPECT_EQ(files.GetVolumeFromBasePath((root_ / "A").string())->ID(), "CAPITAL");
+  files.SaveToVolume(AsBytes("only copy"), "A", kName, false);
+  const std::string name(kName);
+  files.MoveFiles({{name, "A", name, "LINK"}});
+  EXPECT_EQ(Read(files, "A", kName), "only copy");
+  files.DeleteSuperseded("LINK", "A", kName);
+  EXPECT_EQ(Read(files, "A", kName), "only copy");
+  files.MoveFiles({{name, "A", name, "CAPITAL"}});
+  EXPECT_FALSE(files.FileExists("A", kName));
+  EXPECT_EQ(Read(files, "CAPITAL", kName), "only copy");
+}
+
+TEST_F(FileSystemTest, FindsOutThatADiskIsNotMounted) {
+  const fs::path table = root_ / "fstab", mounted = root_ / "mounts";
+  const fs::path disk = root_ / "a", folder = disk / "images";
+  std::ofstream(table) << "/dev/sda1 / ext4 defaults 0 1\n/dev/sdb1 " << disk.string()
+                       << "/ ext4 defaults 0 2\nnone none swap sw 0 0\n";
+  std::ofstream(mounted) << "/dev/sda1 / ext4 rw 0 0\n";
+  EXPECT_EQ(FindMissingMount(folder, table, mounted), disk);
+  EXPECT_EQ(FindMissingMount(root_ / "b", table, mounted), "");
+  std::ofstream(mounted, std::ios::app) << "/dev/sdb1 " << disk.string() << " ext4 rw 0 0\n";
+  EXPECT_EQ(FindMissingMount(folder, table, mounted), "");
 }
 
 TEST_F(FileSystemTest, AFaultyRecordLeavesTheOldVolumes) {
@@ -168,8 +219,8 @@ TEST_F(FileSystemTest, ListsWhatAVolumeHolds) {
 
 // Each volume's reserve and 50 MiB are held back; the answers of the system itself are not cut.
 TEST_F(FileSystemTest, HoldsTheReserveBack) {
-  const TZRVolume without({"A", (root_ / "a").string()});
-  const TZRVolume with({"A", (root_ / "a").string(), 1});
+  const LocalVolume without({"A", (root_ / "a").string()});
+  const LocalVolume with({"A", (root_ / "a").string(), 1});
   const auto space = without.RefreshInfo();
   EXPECT_NEAR(space.BytesFree - with.RefreshInfo().BytesFree, std::ceil(space.TotalBytes * 0.01),
               64 << 20);
