@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <csignal>
 #include <condition_variable>
 #include <cstdlib>
 #include <filesystem>
@@ -48,6 +49,20 @@ void GiveUserAnOwnLockFolder() {
   }
   std::filesystem::permissions(folder, std::filesystem::perms::owner_all);
   setenv("FIREBIRD_LOCK", folder.c_str(), 0);
+}
+
+// With the first database that it opens, the engine takes over the signals that end a program: after
+// one it refuses all work, while the program goes on. They are the program's, so the engine takes
+// them now, for a database that doesn't exist, and they are given back.
+void KeepSignalsOfProgram(fb::IMaster& master) {
+  constexpr std::array kSignals{SIGINT, SIGTERM};
+  std::array<struct sigaction, kSignals.size()> actions;
+  for (std::size_t i = 0; i < kSignals.size(); ++i) sigaction(kSignals[i], nullptr, &actions[i]);
+  const FirebirdOwned<fb::IStatus> status(master.getStatus());
+  const FirebirdOwned<fb::IProvider> provider(master.getDispatcher());
+  fb::CheckStatusWrapper failure(status.get());
+  provider->attachDatabase(&failure, "/nonexistent/station.fdb", 0, nullptr);
+  for (std::size_t i = 0; i < kSignals.size(); ++i) sigaction(kSignals[i], &actions[i], nullptr);
 }
 
 std::int64_t Now() {
@@ -133,7 +148,9 @@ fb::IMaster* FirebirdMaster() {
   static fb::IMaster* master = [] {
     if (!std::getenv("FIREBIRD_LOCK")) GiveUserAnOwnLockFolder();
     KeepFromBeingCleared(std::getenv("FIREBIRD_LOCK"));
-    return fb::fb_get_master_interface();
+    fb::IMaster* const interface = fb::fb_get_master_interface();
+    KeepSignalsOfProgram(*interface);
+    return interface;
   }();
   return master;
 }

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <thread>
@@ -217,6 +218,15 @@ TEST_F(FirebirdTest, CancellingNeverHitsTheNextStatement) {
   canceller.request_stop();
   canceller.join();
   EXPECT_NO_THROW(transaction.Execute("UPDATE SAMPLE SET SMALL = 1"));
+}
+
+// Else a program that handles SIGTERM itself would work on with a database that refuses everything.
+TEST_F(FirebirdTest, TheProgramKeepsItsSignals) {
+  for (const int signal : {SIGINT, SIGTERM}) {
+    struct sigaction action;
+    sigaction(signal, nullptr, &action);
+    EXPECT_EQ(action.sa_handler, SIG_DFL);
+  }
 }
 
 TEST_F(FirebirdTest, HeaderStatisticsNameTheAttributes) {
