@@ -11,11 +11,11 @@ std::unique_ptr<TPatientDelegate>& Delegate() {
   return delegate;
 }
 
-bool SameOrMissing(const std::string& a, const std::string& b) {
+}  // namespace
+
+bool MayBeSameName(const std::string& a, const std::string& b) {
   return a.empty() || b.empty() || CompareTextIgnoreAccents(a, b) == 0;
 }
-
-}  // namespace
 
 TPatientDelegate& PatientDelegate() {
   return *Delegate();
@@ -31,8 +31,8 @@ PatientConflictType TPatientDelegate::AutoDetectPatientConflict(
   const std::optional<DbRow> stored =
       FindPatient(connection, identity.PatientID, identity.IssuerOfPatientID);
   if (!stored) return PatientConflictType::NoConflictFound;
-  const bool same = SameOrMissing(patient.LastName, stored->AsString("FAMILYNAME")) &&
-                    SameOrMissing(patient.FirstName, stored->AsString("GIVENNAME"));
+  const bool same = MayBeSameName(patient.LastName, stored->AsString("FAMILYNAME")) &&
+                    MayBeSameName(patient.FirstName, stored->AsString("GIVENNAME"));
   return same ? PatientConflictType::ConflictProcessed
               : PatientConflictType::PatientIDIssuerConflictFound;
 }

@@ -17,6 +17,10 @@ struct PatientIdentity {
   bool operator==(const PatientIdentity&) const = default;
 };
 
+// Whether two parts of names speak for one person, or at least not against it: a part may be
+// missing.
+bool MayBeSameName(const std::string& a, const std::string& b);
+
 // What a search for patients who collide with an arriving one found, as CONFLICTTABLE keeps it.
 enum class PatientConflictType {
   NoConflictFound = -1,

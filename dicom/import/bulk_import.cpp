@@ -6,13 +6,16 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <exception>
 #include <mutex>
 #include <set>
 #include <thread>
 #include <vector>
 
+#include "data/storage/dicom_file_system.h"
 #include "dicom/import/import_coordinator.h"
 #include "dicom/import/import_manager.h"
+#include "dicom/import/new_rows.h"
 #include "dicom/import/object_files.h"
 #include "foundation/log.h"
 #include "foundation/thread.h"
@@ -32,40 +35,53 @@ constexpr std::uintmax_t kMostInSaving = 1 << 30;
 constexpr std::size_t kMostInBatch = 100;
 constexpr auto kLongestBatch = std::chrono::milliseconds(200);
 
-struct Item {
-  std::filesystem::path file;
-  std::shared_ptr<TZRDicomObject> object;
-  std::uintmax_t size = 0;
-  std::string uid;
-  RecordedObject recorded;
-  StoredFile stored;
-  std::exception_ptr failure;
-};
-using Items = std::deque<std::unique_ptr<Item>>;
-
 // The pixels are needed soon: a disc that has begun with a file does best to go on with it.
 void ReadAhead(const std::filesystem::path& path) {
   const FileHandle file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
   if (file) ::posix_fadvise(file.Get(), 0, 0, POSIX_FADV_WILLNEED);
 }
 
-void Append(Items& target, Items& source) {
-  std::ranges::move(source, std::back_inserter(target));
-  source.clear();
+// Whether the volumes take no other file either.
+bool ConcernsAllFiles(const std::exception& failure) {
+  if (dynamic_cast<const ENoWritableVolume*>(&failure)) return true;
+  if (!dynamic_cast<const ENoFileSystemFreeSpace*>(&failure)) return false;
+  try {
+    GlobalDICOMFileSystem().Volumes()->GetVolume(0);
+    return false;
+  } catch (const ENoFileSystemFreeSpace&) {
+    return true;
+  }
 }
 
 }  // namespace
+
+// What one BulkImport has asked for.
+struct BulkImport::Order {
+  Order(const ImportOptions& all_options, Report reporter)
+      : options(all_options),
+        batch_options(all_options),
+        coordinator(Coordinator(all_options)),
+        report(std::move(reporter)) {
+    batch_options.max_retries = 0;
+  }
+
+  const ImportOptions options;
+  ImportOptions batch_options;
+  TImportCoordinatorModule& coordinator;
+  std::mutex report_mutex;
+  const Report report;
+
+  // Guarded by the pipeline's mutex.
+  int under_way = 0;
+  bool has_ended = false;      // before all its files were done
+  std::exception_ptr failure;  // why, until somebody was told
+};
 
 // An item goes: to read → to enter → to save → to record → reported. Whatever fails after its
 // rows were tried goes from there to be stored alone.
 class BulkImport::Pipeline {
  public:
-  Pipeline(const ImportOptions& options, Report report)
-      : options_(options),
-        batch_options_(options),
-        coordinator_(Coordinator(options)),
-        report_(std::move(report)) {
-    batch_options_.max_retries = 0;
+  Pipeline() {
     writer_ = std::make_unique<TZRThread>(
         "BulkImport writer", [this](std::stop_token) { Write(); }, ThreadPriority::Lowest);
     writer_->Start();
@@ -84,31 +100,68 @@ class BulkImport::Pipeline {
     changed_.notify_all();
   }
 
-  void Add(std::filesystem::path file) {
+  void Add(const std::shared_ptr<Order>& order, std::filesystem::path file) {
     auto item = std::make_unique<Item>();
+    item->order = order;
     item->file = std::move(file);
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [this] { return under_way_ < kMostUnderWay; });
+    changed_.wait(lock, [&] { return under_way_ < kMostUnderWay || order->has_ended; });
+    if (order->has_ended) {
+      TellFailure(*order);
+      throw EAbort("The import has ended");
+    }
     ++under_way_;
+    ++order->under_way;
     to_read_.push_back(std::move(item));
     changed_.notify_all();
   }
 
-  void Finish() {
+  void Wait(const Order& order) {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [this] { return under_way_ == 0; });
+    changed_.wait(lock, [&] { return order.under_way == 0; });
   }
 
-  void Cancel() {
+  void Finish(Order& order) {
+    Wait(order);
     const std::lock_guard lock(mutex_);
+    TellFailure(order);
+  }
+
+  void Cancel(Order& order, std::exception_ptr failure = nullptr) {
+    const std::lock_guard lock(mutex_);
+    if (!order.has_ended) order.failure = std::move(failure);
+    order.has_ended = true;
     for (Items* items : {&to_read_, &to_enter_, &twins_}) {
-      under_way_ -= items->size();
-      items->clear();
+      const int dropped = static_cast<int>(
+          std::erase_if(*items, [&](const auto& item) { return item->order.get() == &order; }));
+      under_way_ -= dropped;
+      order.under_way -= dropped;
     }
     changed_.notify_all();
   }
 
  private:
+  struct Item {
+    std::shared_ptr<Order> order;
+    std::filesystem::path file;
+    std::shared_ptr<TZRDicomObject> object;
+    std::uintmax_t size = 0;
+    std::string uid;
+    RecordedObject recorded;
+    StoredFile stored;
+    std::exception_ptr failure;
+  };
+  using Items = std::deque<std::unique_ptr<Item>>;
+
+  static void TellFailure(Order& order) {
+    if (order.failure) std::rethrow_exception(std::exchange(order.failure, nullptr));
+  }
+
+  static void Append(Items& target, Items& source) {
+    std::ranges::move(source, std::back_inserter(target));
+    source.clear();
+  }
+
   void Pass(std::unique_ptr<Item> item, Items& to) {
     const std::lock_guard lock(mutex_);
     to.push_back(std::move(item));
@@ -159,17 +212,19 @@ class BulkImport::Pipeline {
       item->uid = item->object->SeriesObjectAttribute.SOPInstanceUID();
       Pass(std::move(item), to_enter_);
     } catch (const std::exception& e) {
-      Done(std::move(item), {.status = TStoreStatus::ssError, .message = e.what()});
+      Refuse(std::move(item), e);
     }
   }
 
   void Save(std::unique_ptr<Item> item) {
     try {
-      item->stored = SaveFile(*item->object, item->recorded.volume_id, coordinator_);
+      item->stored = SaveFile(*item->object, item->recorded.volume_id, item->order->coordinator);
       item->object.reset();
       Pass(std::move(item), to_record_);
     } catch (const std::exception& e) {
-      GiveUpBatch(std::move(item), e);
+      if (!ConcernsAllFiles(e)) return GiveUpBatch(std::move(item), e);
+      Cancel(*item->order, std::current_exception());
+      Refuse(std::move(item), e);
     }
   }
 
@@ -180,22 +235,29 @@ class BulkImport::Pipeline {
 
   // From the file, because the object may know of rows that were undone.
   void StoreAlone(std::unique_ptr<Item> item) {
-    ImportResult result;
     try {
-      result = StoreObject(*ReadArrivingObject(item->file), options_);
+      const auto object = ReadArrivingObject(item->file);
+      const ImportResult result = StoreObject(*object, item->order->options);
+      Done(std::move(item), result);
     } catch (const std::exception& e) {
-      result = {.status = TStoreStatus::ssError, .message = e.what()};
+      Refuse(std::move(item), e);
     }
-    Done(std::move(item), result);
+  }
+
+  void Refuse(std::unique_ptr<Item> item, const std::exception& reason) {
+    RemoveRefusedObject(item->recorded);
+    Done(std::move(item), {.status = TStoreStatus::ssError, .message = reason.what()});
   }
 
   void Done(std::unique_ptr<Item> item, const ImportResult& result) {
+    Order& order = *item->order;
     {
-      const std::lock_guard lock(report_mutex_);
-      report_(item->file, result);
+      const std::lock_guard lock(order.report_mutex);
+      order.report(item->file, result);
     }
     const std::lock_guard lock(mutex_);
     --under_way_;
+    --order.under_way;
     if (entered_.erase(item->uid)) Append(to_enter_, twins_);
     changed_.notify_all();
   }
@@ -232,26 +294,36 @@ class BulkImport::Pipeline {
     to_enter_.swap(enter);
   }
 
-  // One transaction. An object that fails undoes its own changes only.
   void WriteBatch(Items& record, Items& enter) {
+    LentConnection connection;
+    try {
+      connection = BorrowConnection(*GetADODBPool());
+    } catch (const std::exception& e) {
+      for (Items* items : {&record, &enter}) {
+        for (auto& item : *items) {
+          Cancel(*item->order, std::current_exception());
+          Refuse(std::move(item), e);
+        }
+      }
+      return;
+    }
+    WriteRows(std::move(connection), record, enter);
+  }
+
+  // One transaction. An object that fails undoes its own changes only.
+  void WriteRows(LentConnection connection, Items& record, Items& enter) {
     Items entered;
     try {
-      const LentConnection connection = BorrowConnection(*GetADODBPool());
       DbTransaction changes(*connection);
       for (auto& item : record) {
-        Try(*item, [&] { RecordFile(*connection, item->stored, options_); });
+        Try(*item, [&] { RecordFile(*connection, item->stored, item->order->options); });
       }
       const auto end = std::chrono::steady_clock::now() + kLongestBatch;
       while (!enter.empty() && (entered.empty() || std::chrono::steady_clock::now() < end)) {
         entered.push_back(std::move(enter.front()));
         enter.pop_front();
         Item& item = *entered.back();
-        Try(item, [&] {
-          item.object->SeriesObjectAttribute.VolumeID = options_.volume_id;
-          item.recorded =
-              GetImportModule(item.object->SeriesObjectAttribute.SOPClassUID())
-                  .ProcessObject(*connection, *item.object, batch_options_, coordinator_);
-        });
+        Try(item, [&] { Enter(*connection, item); });
       }
       changes.Commit();
     } catch (const std::exception&) {
@@ -259,9 +331,19 @@ class BulkImport::Pipeline {
         for (auto& item : *items) item->failure = std::current_exception();
       }
     }
+    connection.reset();
     PutBack(enter);
     for (auto& item : record) GoOn(std::move(item), nullptr);
     for (auto& item : entered) GoOn(std::move(item), &to_save_);
+  }
+
+  static void Enter(DbConnection& connection, Item& item) {
+    const Order& order = *item.order;
+    auto& instance = item.object->SeriesObjectAttribute;
+    instance.VolumeID = order.options.volume_id;
+    item.recorded =
+        GetImportModule(instance.SOPClassUID())
+            .ProcessObject(connection, *item.object, order.batch_options, order.coordinator);
   }
 
   template <class Write>
@@ -276,7 +358,11 @@ class BulkImport::Pipeline {
   // To the next list, or to the end of its way.
   void GoOn(std::unique_ptr<Item> item, Items* next) {
     if (item->failure) return Fail(std::move(item));
-    if (next) return Pass(std::move(item), *next);
+    if (next) {
+      ExpectFile(item->recorded);
+      return Pass(std::move(item), *next);
+    }
+    EndExpectation(item->recorded);
     const ImportResult result{.new_status = item->recorded.new_status,
                               .new_priority = item->recorded.new_priority};
     Done(std::move(item), result);
@@ -292,12 +378,6 @@ class BulkImport::Pipeline {
     }
   }
 
-  const ImportOptions options_;
-  ImportOptions batch_options_;
-  TImportCoordinatorModule& coordinator_;
-  const Report report_;
-  std::mutex report_mutex_;
-
   std::mutex mutex_;
   std::condition_variable changed_;
   Items to_read_, to_enter_, to_save_, to_record_, to_store_alone_;
@@ -311,24 +391,34 @@ class BulkImport::Pipeline {
   std::vector<std::unique_ptr<TZRThread>> workers_;
 };
 
+// Several writers would hold each other up: they change the same patients, studies and work lists.
+std::shared_ptr<BulkImport::Pipeline> BulkImport::SharedPipeline() {
+  static std::mutex mutex;
+  static std::weak_ptr<Pipeline> shared;
+  const std::lock_guard lock(mutex);
+  std::shared_ptr<Pipeline> pipeline = shared.lock();
+  if (!pipeline) shared = pipeline = std::make_shared<Pipeline>();
+  return pipeline;
+}
+
 BulkImport::BulkImport(const ImportOptions& options, Report report)
-    : pipeline_(std::make_unique<Pipeline>(options, std::move(report))) {}
+    : pipeline_(SharedPipeline()), order_(std::make_shared<Order>(options, std::move(report))) {}
 
 BulkImport::~BulkImport() {
   Cancel();
-  Finish();
+  pipeline_->Wait(*order_);
 }
 
 void BulkImport::Add(std::filesystem::path file) {
-  pipeline_->Add(std::move(file));
+  pipeline_->Add(order_, std::move(file));
 }
 
 void BulkImport::Finish() {
-  pipeline_->Finish();
+  pipeline_->Finish(*order_);
 }
 
 void BulkImport::Cancel() {
-  pipeline_->Cancel();
+  pipeline_->Cancel(*order_);
 }
 
 }  // namespace station

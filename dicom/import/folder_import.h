@@ -25,7 +25,7 @@ class TZRFolderImportMgr {
   // True when no import runs.
   bool IsStopped() const;
 
-  // Of the import that was started first since the last Stop.
+  // Of the import that was started first since none ran.
   struct Progress {
     std::int64_t ProcessedCount = 0;  // files that are in the station now
     std::int64_t SkippedCount = 0;    // files that were refused

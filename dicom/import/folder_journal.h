@@ -48,7 +48,7 @@ class FolderJournal {
 
   const std::filesystem::path base_folder_;
   const bool with_failed_files_;
-  std::set<std::string> done_before_;  // in capitals
+  std::set<std::string> done_before_;
   std::mutex mutex_;
   std::map<std::filesystem::path, Folder> folders_;
   TZRFileAppender lines_;

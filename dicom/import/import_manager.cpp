@@ -9,6 +9,7 @@
 #include "dicom/factory.h"
 #include "dicom/image/image.h"
 #include "dicom/import/import_coordinator.h"
+#include "dicom/import/new_rows.h"
 #include "dicom/import/object_files.h"
 #include "foundation/log.h"
 #include "foundation/random.h"
@@ -39,31 +40,10 @@ TStoreStatus StoreStatus(const std::exception& failure) {
                                                    : TStoreStatus::ssError;
 }
 
-}  // namespace
-
-ImportResult ProcessObject(TZRDicomObject& object, const ImportOptions& options) {
-  object.SeriesObjectAttribute.VolumeID = options.volume_id;
-
-  RecordedObject recorded;
-  {
-    const LentConnection connection = BorrowConnection(*GetADODBPool());
-    recorded = GetImportModule(object.SeriesObjectAttribute.SOPClassUID())
-                   .ProcessObject(*connection, object, options, Coordinator(options));
-  }
-  if (options.save_file) {
-    SaveObject(object, recorded.volume_id, options);
-  } else {
-    object.SetAsOld();
-  }
-  return {.new_status = recorded.new_status, .new_priority = recorded.new_priority};
-}
-
 // Without its record a stored file would be lost, so this one is tried for half a minute. The
 // pauses differ, to part importers that are in each other's way.
-void SaveObject(TZRDicomObject& object, const std::string& volume_id,
-                const ImportOptions& options) {
+void RecordFileWithRetries(const StoredFile& file, const ImportOptions& options) {
   static TZRRandomGenerator random;
-  const StoredFile file = SaveFile(object, volume_id, Coordinator(options));
   for (int attempt = 0;; ++attempt) {
     try {
       const LentConnection connection = BorrowConnection(*GetADODBPool());
@@ -77,6 +57,39 @@ void SaveObject(TZRDicomObject& object, const std::string& volume_id,
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(100 + random.Random(5000)));
   }
+}
+
+}  // namespace
+
+ImportResult ProcessObject(TZRDicomObject& object, const ImportOptions& options) {
+  object.SeriesObjectAttribute.VolumeID = options.volume_id;
+
+  RecordedObject recorded;
+  {
+    const LentConnection connection = BorrowConnection(*GetADODBPool());
+    recorded = GetImportModule(object.SeriesObjectAttribute.SOPClassUID())
+                   .ProcessObject(*connection, object, options, Coordinator(options));
+  }
+  if (options.save_file) {
+    ExpectFile(recorded);
+    StoredFile file;
+    try {
+      file = SaveFile(object, recorded.volume_id, Coordinator(options));
+    } catch (...) {
+      RemoveRefusedObject(recorded);
+      throw;
+    }
+    RecordFileWithRetries(file, options);
+    EndExpectation(recorded);
+  } else {
+    object.SetAsOld();
+  }
+  return {.new_status = recorded.new_status, .new_priority = recorded.new_priority};
+}
+
+void SaveObject(TZRDicomObject& object, const std::string& volume_id,
+                const ImportOptions& options) {
+  RecordFileWithRetries(SaveFile(object, volume_id, Coordinator(options)), options);
 }
 
 ImportResult StoreObject(TZRDicomObject& object, const ImportOptions& options) {

@@ -40,7 +40,7 @@ StoredFile SaveFile(TZRDicomObject& object, const std::string& volume_id,
   file.OldVolumeID = volume_id == kUnassignedVolume ? "" : volume_id;
   file.OldLocalFileID = instance.FileName();
 
-  const bool overwriting = files.FileExists(file.OldVolumeID, file.OldLocalFileID);
+  const bool overwriting = files.GetFileSize(file.OldVolumeID, file.OldLocalFileID) > 0;
   instance.VolumeID = overwriting ? "" : file.OldVolumeID;
   coordinator.PostProcessObject(object);
   const auto* image = dynamic_cast<TZRDicomImage*>(&object);
@@ -66,10 +66,9 @@ void RecordFile(DbConnection& connection, const StoredFile& file, const ImportOp
                 {"DISTRIBUTEOBJECT", options.distribute ? 1 : 0},
                 {"INPUTLOCALFILEID", file.LocalFileID},
                 {"INPUTTRANSFERSYNTAXUID", file.TransferSyntaxUID}});
-  // Two volumes may lead to one folder; then there is one file.
-  const bool moved = file.OldLocalFileID != file.LocalFileID ||
-                     !GlobalDICOMFileSystem().HasSameBasePath(file.OldVolumeID, file.VolumeID);
-  if (!file.OldVolumeID.empty() && moved) {
+  if (!file.OldVolumeID.empty() &&
+      !GlobalDICOMFileSystem().IsSameFile(file.OldVolumeID, file.OldLocalFileID, file.VolumeID,
+                                          file.LocalFileID)) {
     TZRIBStoredProc(connection, "DELETEOLDOBJECTEX")
         .Execute({{"SOPINSTANCEUID", file.SOPInstanceUID},
                   {"OLDVOLUMEID", file.OldVolumeID},

@@ -16,10 +16,16 @@
 namespace station {
 namespace {
 
+// What the database lacks, every object keeps: an attribute without a value would erase its own.
+template <class T>
+void Fill(Attribute<T>& attribute, const std::type_identity_t<T>& value) {
+  if (value != T()) attribute = value;
+}
+
 template <class Module, std::size_t size>
 void Copy(const DbRow& row, Module& module,
           const std::pair<const char*, Text Module::*> (&columns)[size]) {
-  for (const auto& [column, attribute] : columns) module.*attribute = row.AsString(column);
+  for (const auto& [column, attribute] : columns) Fill(module.*attribute, row.AsString(column));
 }
 
 template <class Whole, std::size_t size>
@@ -40,29 +46,29 @@ void WritePatient(DbConnection& connection, const DbRow& row, TZRPatientAttribut
   const int id = row.AsInteger("INTERNALPATIENTID");
   patient.PatientID = row.AsString("PATIENTID");
   patient.IssuerOfPatientID = row.AsString("ISSUEROFPATIENTID");
-  patient.PatientsName = Join(row, kNameColumns).FullName();
-  patient.PatientsMotherMaidenName = Join(row, kMotherColumns).FullName();
+  Fill(patient.PatientsName, Join(row, kNameColumns).FullName());
+  Fill(patient.PatientsMotherMaidenName, Join(row, kMotherColumns).FullName());
   if (!row.IsNull("BIRTHDATE")) {
     patient.PatientsBirthDate = ConvertDateTimeToDicomDA(row.AsDateTime("BIRTHDATE"));
   }
-  patient.PatientsSex = row.AsString("SEX");
+  Fill(patient.PatientsSex, row.AsString("SEX"));
   TDicomAddress address = Join(row, kAddressColumns);
   address.ZipCode = ExtractAlphaNumericUpper(address.ZipCode);
-  patient.PatientsAddress = address.FullAddress();
+  Fill(patient.PatientsAddress, address.FullAddress());
   std::vector<std::string> phones;
   for (const char* column : {"HOMEPHONE", "BUSINESSPHONE"}) {
     phones.push_back(TrimAndTruncate(ExtractDigits(row.AsString(column)), 16));
   }
   while (!phones.empty() && phones.back().empty()) phones.pop_back();
-  patient.PatientsTelephoneNumbers = phones;
+  Fill(patient.PatientsTelephoneNumbers, phones);
   patient.SetPatientsPersonalEmail(row.AsString("EMAIL"));
-  patient.SmokingStatus = SmokingStatusToShortForm(row.AsString("SMOKINGSTATUS"));
-  patient.OtherPatientIDs = ExtractDigits(row.AsString("SSN"));
+  Fill(patient.SmokingStatus, SmokingStatusToShortForm(row.AsString("SMOKINGSTATUS")));
+  Fill(patient.OtherPatientIDs, ExtractDigits(row.AsString("SSN")));
   Copy(row, patient, kPatientColumns);
 
   DbStatement races(connection, "SELECT RACES FROM GET_PATIENTRACES(:PATIENT)");
   races.Open({{"PATIENT", id}});
-  if (races.Fetch()) patient.Race = races[0].AsString();
+  if (races.Fetch()) Fill(patient.Race, races[0].AsString());
 
   std::vector<PatientAllergy> allergies;
   for (const DbRow& allergy :
@@ -72,19 +78,19 @@ void WritePatient(DbConnection& connection, const DbRow& row, TZRPatientAttribut
                          TrimAndTruncate(allergy.AsString("ALLERGYNOTES"), 64),
                          allergy.AsString("SEVERITY")});
   }
-  patient.ContrastAllergies = JoinAllergies(allergies);
+  Fill(patient.ContrastAllergies, JoinAllergies(allergies));
 }
 
 void WriteVisit(const DbRow& row, int utc_offset, TZRDicomObject& object) {
   TZRVisitAttribute& visit = object.VisitAttribute;
-  visit.AdmissionID = row.AsString("VISITNUMBER");
+  Fill(visit.AdmissionID, row.AsString("VISITNUMBER"));
   if (!row.IsNull("VISITDATETIME")) {
     WriteStationTime(row.AsDateTime("VISITDATETIME"), utc_offset, visit.AdmittingDate,
                      visit.AdmittingTime);
   }
   Copy(row, visit, kVisitColumns);
-  object.PatientAttribute.PatientsSize = row.AsFloat("HEIGHT");
-  object.PatientAttribute.PatientsWeight = row.AsFloat("WEIGHT");
+  Fill(object.PatientAttribute.PatientsSize, row.AsFloat("HEIGHT"));
+  Fill(object.PatientAttribute.PatientsWeight, row.AsFloat("WEIGHT"));
 }
 
 // Who is no longer assigned is no longer named.
@@ -118,9 +124,10 @@ void WriteStudy(DbConnection& connection, const DbRow& row, TZRStudyAttribute& s
   CopyTime(row, "STUDYDATETIME", study.StudyDate, study.StudyTime);
   Copy(row, study, kStudyColumns);
   const std::string symptom = row.AsString("SYMPTOM");
-  study.SetSuspectedDiagnosis(symptom.empty() ? row.AsString("SUSPECTEDDIAGNOSIS") : symptom);
-  study.StudyStatusID = GetStatusName(connection, row.AsInteger("STATUSORDER"));
-  study.DepartmentName = GetDepartmentName(connection, row);
+  const std::string diagnosis = symptom.empty() ? row.AsString("SUSPECTEDDIAGNOSIS") : symptom;
+  if (!diagnosis.empty()) study.SetSuspectedDiagnosis(diagnosis);
+  Fill(study.StudyStatusID, GetStatusName(connection, row.AsInteger("STATUSORDER")));
+  Fill(study.DepartmentName, GetDepartmentName(connection, row));
   WritePlayers(connection, id, study);
   const std::pair<StudyCodes, CodeSequence&> sequences[] = {
       {StudyCodes::Procedures, study.ProcedureCodeSeq},

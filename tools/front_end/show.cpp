@@ -142,6 +142,20 @@ void RenderAll(const Station& station, const Guid& session, const std::vector<Im
                            pictures.string(), SecondsSince(start));
 }
 
+// At each start, because a copied station would go on writing into the folder of its original.
+void KeepImagesBesideDatabase(const ServiceConnection& connection, const fs::path& database) {
+  constexpr const char* kID = "IMAGES";
+  VolumeArray volumes = CoVolumeProviderService(connection).GetVolumes();
+  if (volumes.empty()) volumes.Add().ID = kID;
+  for (TVolumeInfo& volume : volumes) {
+    if (volume.ID != kID) continue;  // set up by a user
+    const fs::path folder = fs::absolute(database).parent_path() / "images";
+    fs::create_directories(folder);
+    volume.BasePath = folder;
+  }
+  CoVolumeProviderService(connection).Update(volumes);
+}
+
 }  // namespace
 
 void ImportFolder(const ServiceConnection& connection, const fs::path& folder) {
@@ -170,15 +184,7 @@ void Show(const Arguments& arguments) {
   const Station station(arguments);
   const Guid session = Guid::FromText(LogIn(station, user, password)).value();
   const ServiceConnection connection = station.Connect(session);
-  if (CoVolumeProviderService(connection).GetVolumes().empty()) {
-    const fs::path volume = fs::absolute(arguments.database).parent_path() / "images";
-    fs::create_directories(volume);
-    VolumeArray volumes;
-    TVolumeInfo& images = volumes.Add();
-    images.ID = "IMAGES";
-    images.BasePath = volume;
-    CoVolumeProviderService(connection).Update(volumes);
-  }
+  KeepImagesBesideDatabase(connection, arguments.database);
   ImportFolder(connection, folder);
   RenderAll(station, session, ListStudies(connection, user), pictures);
   CoLogin(connection).Logout(session.Text());

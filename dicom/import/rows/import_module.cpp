@@ -42,6 +42,7 @@ RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZR
                                                    ImportRules& rules) const {
   DbTransaction transaction(connection);
   ObjectImport import(connection, object, options, rules, IsImmutable());
+  if (!options.skip_parent_info) import.SettleStudy();
   if (const std::string reason = import.FindStoredObject(); !reason.empty()) {
     transaction.Commit();  // it may have been sent to routing
     throw EDiscardObject(reason);

@@ -4,6 +4,7 @@
 #include <stdexcept>
 #include <string>
 
+#include "data/dicomtypes/dicom_errors.h"
 #include "dicom/import/import_options.h"
 #include "dicom/object.h"
 #include "platform/exceptions.h"
@@ -12,10 +13,16 @@ namespace station {
 
 class DbConnection;
 
-// The object is not to be stored: a newer copy is there already, or its UID is taken.
+// The object is not to be stored, because a copy that is as new is there already.
 class EDiscardObject : public EAbort {
  public:
   using EAbort::EAbort;
+};
+
+// The object can't be stored, because an object of another study has its UID.
+class EDuplicateUID : public EInvalidDICOM {
+ public:
+  using EInvalidDICOM::EInvalidDICOM;
 };
 
 // What the database holds of an object's patient, study or series doesn't fit together.
@@ -62,6 +69,12 @@ struct TZRStudyGroupSyncAttributeModel {
 };
 
 struct RecordedObject {
+  std::string sop_instance_uid;
+  int internal_patient_id = 0;
+  int internal_study_id = 0;
+  bool is_new = false;  // the object's row was made for it, and so were those of its parents:
+  bool is_new_study = false;
+  bool is_new_patient = false;
   std::string volume_id;  // that holds the file already, or "UNASSIGNED"
   // The object was given another number, UID or UTC offset: what was stored of it is out of date.
   bool object_changed = false;
@@ -82,8 +95,8 @@ class TAbstractDicomImportModule {
  public:
   virtual ~TAbstractDicomImportModule() = default;
 
-  // The object then has its FileName. Throws EDiscardObject, EInvalidDICOM, EDicomDB or, when all
-  // attempts failed, what the last one threw; the object is then as it was.
+  // The object then has its FileName. Throws EDiscardObject, EDuplicateUID, EInvalidDICOM, EDicomDB
+  // or, when all attempts failed, what the last one threw; the object is then as it was.
   RecordedObject ProcessObject(DbConnection& connection, TZRDicomObject& object,
                                const ImportOptions& options, ImportRules& rules) const;
 

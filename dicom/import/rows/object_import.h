@@ -13,12 +13,15 @@
 
 namespace station {
 
-// Whose values hold where a row and an object differ.
-enum class Winner {
-  Object,  // it is newer
-  Row,     // it is newer, but takes what it lacks
-  RowOnly  // nothing goes into the row
+// How a row and an object that differ are brought together. Each takes from the other what it
+// lacks: an empty value never replaces one.
+struct Precedence {
+  bool object_wins;     // where both have a value
+  bool row_may_change;  // else it doesn't even take what it lacks
 };
+inline constexpr Precedence kObjectFirst{.object_wins = true, .row_may_change = true};
+inline constexpr Precedence kRowFirst{.object_wins = false, .row_may_change = true};
+inline constexpr Precedence kRowStays{.object_wins = false, .row_may_change = false};
 
 // One attempt to record an object. Every level of the database has a step, which finds or makes the
 // row and brings row and object together.
@@ -27,7 +30,9 @@ class ObjectImport {
   ObjectImport(DbConnection& connection, TZRDicomObject& object, const ImportOptions& options,
                ImportRules& rules, bool is_immutable);
 
-  // Why the object is not to be stored; empty when it is.
+  // Gives the object a study UID of its own where it has none, or somebody else's.
+  void SettleStudy();
+  // Why the object is not to be stored; empty when it is. Throws EDuplicateUID.
   std::string FindStoredObject();
   void FindParents();
 
@@ -46,20 +51,21 @@ class ObjectImport {
  private:
   bool IsObjectInfoNewer(TDateTime stored) const;
   // By the row's time stamp.
-  Winner Compare(const DbRow& row, const char* time_stamp) const;
+  Precedence Compare(const DbRow& row, const char* time_stamp) const;
   bool TrustsDatabase() const;
 
   // Whether the row's value stays what it is.
-  static bool RowWins(const DbRow& row, const char* column, Winner winner);
+  static bool RowWins(const DbRow& row, const char* column, Precedence precedence);
 
-  // Texts that row and object both have. The first answers whether the object is to take the value.
-  static bool Exchange(DbRow& row, const char* column, std::string& value, Winner winner);
-  void Exchange(DbRow& row, const char* column, Text& attribute, Winner winner);
+  // Texts that row and object both have. The first tells whether the object is to take the value.
+  static bool Exchange(DbRow& row, const char* column, std::string& value, Precedence precedence);
+  void Exchange(DbRow& row, const char* column, Text& attribute, Precedence precedence);
   template <class Module, std::size_t size>
   void ExchangeAll(DbRow& row, Module& module,
-                   const std::pair<const char*, Text Module::*> (&columns)[size], Winner winner) {
+                   const std::pair<const char*, Text Module::*> (&columns)[size],
+                   Precedence precedence) {
     for (const auto& [column, attribute] : columns) {
-      Exchange(row, column, module.*attribute, winner);
+      Exchange(row, column, module.*attribute, precedence);
     }
   }
   // A date and a time of the object, which the row has as one value in this UTC offset; none: that
@@ -67,7 +73,7 @@ class ObjectImport {
   std::optional<TDateTime> ObjectTime(const Text& date, const Text& time,
                                       std::optional<int> utc_offset = {}) const;
   void ExchangeTime(DbRow& row, const char* column, std::optional<int> utc_offset, Text& date,
-                    Text& time, Winner winner);
+                    Text& time, Precedence precedence);
 
   // The key in the name of a folder that the object's file lies in already, from the volume's root;
   // 0 without one. Rows that are made anew get the keys that they had.
@@ -80,22 +86,26 @@ class ObjectImport {
   void SettleSeries();
 
   PatientIdentity ObjectPatient() const;
+  bool IsSomebodyElses(const DbRow& study) const;
+  // Empty for a number that the database can't hold: what it keeps of one may be the beginning of
+  // another exam's.
+  std::string MatchableAccessionNumber() const;
   void FindPatientOfNewStudy(const PatientIdentity& arrived,
                              std::optional<PatientConflictType>& conflict);
-  void ExchangePatientName(Winner winner);
-  void ExchangePatientContact(Winner winner);
-  void ProcessPatientAllergies(Winner winner);
+  void ExchangePatientName(Precedence precedence);
+  void ExchangePatientContact(Precedence precedence);
+  void ProcessPatientAllergies(Precedence precedence);
 
-  void ProcessStudyTime(Winner winner);
-  void ProcessStatus(Winner winner);
+  void ProcessStudyTime(Precedence precedence);
+  void ProcessStatus(Precedence precedence);
   bool IsPriorStudy() const;
-  void ProcessPriority(Winner winner);
-  void ProcessDepartment(Winner winner);
-  void ProcessStudyPlayers(Winner winner);
-  void ProcessConsultingPhysicians(const std::vector<DbRow>& players, Winner winner);
+  void ProcessPriority(Precedence precedence);
+  void ProcessDepartment(Precedence precedence);
+  void ProcessStudyPlayers(Precedence precedence);
+  void ProcessConsultingPhysicians(const std::vector<DbRow>& players, Precedence precedence);
   CodeSequence& CodesOfObject(StudyCodes kind);
   std::vector<StoredCode> ObjectCodes(StudyCodes kind);
-  void ProcessCodes(StudyCodes kind, Winner winner);
+  void ProcessCodes(StudyCodes kind, Precedence precedence);
 
   int FreeSeriesNumber(int number) const;
   void SetSeriesNumber(int number);
@@ -115,8 +125,10 @@ class ObjectImport {
 
   bool has_default_issuer_ = false;
   std::optional<TDateTime> revised_;  // when the object was made, by the station's clock
-  bool study_is_given_ = false;       // by the object's series; the object's own does not count
-  int original_status_ = 0;           // of the study
+  bool names_study_ = true;
+  std::optional<PatientIdentity> owner_of_uid_;  // the patient whose study's UID the object bears
+  bool study_is_given_ = false;  // by the object's series; the object's own does not count
+  int original_status_ = 0;      // of the study
   std::optional<DbRow> patient_, visit_, study_, series_, instance_;
 };
 

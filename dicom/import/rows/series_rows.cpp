@@ -35,11 +35,11 @@ constexpr int kMixedContrast = -1;
 
 void ObjectImport::ProcessSeriesInfo() {
   auto& attribute = object_.SeriesAttribute;
-  Winner winner = Winner::Object;
+  Precedence precedence = kObjectFirst;
   if (series_) {
-    winner = !options_.update_rows                                       ? Winner::RowOnly
-             : IsObjectInfoNewer(series_->AsDateTime("SERIESTIMESTAMP")) ? Winner::Object
-                                                                         : Winner::Row;
+    const bool is_newer =
+        options_.update_rows && IsObjectInfoNewer(series_->AsDateTime("SERIESTIMESTAMP"));
+    precedence = is_newer ? kObjectFirst : kRowFirst;
     SetSeriesNumber(series_->AsInteger("SERIESNUMBER"));
   } else {
     series_.emplace(connection_, tables::kSeries);
@@ -51,14 +51,14 @@ void ObjectImport::ProcessSeriesInfo() {
 
   changes_.Set(attribute.Modality,
                StoredModality(object_.SeriesObjectAttribute.SOPClassUID(), attribute.Modality()));
-  Exchange(*series_, "MODALITY", attribute.Modality, winner);
+  Exchange(*series_, "MODALITY", attribute.Modality, precedence);
   if (series_->IsNull("MODALITY")) {
     series_->Set("MODALITY", "OT");
     changes_.Set(attribute.Modality, "OT");
   }
   ExchangeTime(*series_, "SERIESDATETIME", StudyUTCOffset(), attribute.SeriesDate,
-               attribute.SeriesTime, winner);
-  ExchangeAll(*series_, attribute, kSeriesColumns, winner);
+               attribute.SeriesTime, precedence);
+  ExchangeAll(*series_, attribute, kSeriesColumns, precedence);
 
   const auto* image = dynamic_cast<const TZRDicomImage*>(&object_);
   const int contrast =
@@ -83,13 +83,17 @@ void ObjectImport::ProcessSeriesInfo() {
 
 // Within a study each number stands for one series; devices aren't as strict.
 int ObjectImport::FreeSeriesNumber(int number) const {
+  const std::string study = study_->AsString("STUDYINSTANCEUID");
   DbStatement taken(connection_,
                     "SELECT 1 FROM GENERALSERIES WHERE STUDYINSTANCEUID = :STUDY"
                     " AND SERIESNUMBER = :NUMBER");
-  for (;; ++number) {
-    taken.Open({{"STUDY", study_->AsString("STUDYINSTANCEUID")}, {"NUMBER", number}});
-    if (!taken.Fetch()) return number;
-  }
+  taken.Open({{"STUDY", study}, {"NUMBER", number}});
+  if (!taken.Fetch()) return number;
+  DbStatement last(connection_,
+                   "SELECT MAX(SERIESNUMBER) FROM GENERALSERIES WHERE STUDYINSTANCEUID = :STUDY");
+  last.Open({{"STUDY", study}});
+  last.Fetch();
+  return static_cast<int>(last[0].AsInteger()) + 1;
 }
 
 void ObjectImport::SetSeriesNumber(int number) {

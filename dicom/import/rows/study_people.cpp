@@ -29,7 +29,7 @@ void SetPlayer(DbRow& player, const TZRDicomName& name) {
 
 }  // namespace
 
-void ObjectImport::ProcessStudyPlayers(Winner winner) {
+void ObjectImport::ProcessStudyPlayers(Precedence precedence) {
   const int study = study_->AsInteger("INTERNALSTUDYID");
   std::vector<DbRow> players = ListStudyPlayers(connection_, study);
   for (int type = 0; type < static_cast<int>(StudyPlayer::ConsultingPhysician); ++type) {
@@ -38,7 +38,8 @@ void ObjectImport::ProcessStudyPlayers(Winner winner) {
     const auto stored = std::ranges::find_if(
         players, [&](const DbRow& row) { return row.AsInteger("PLAYERTYPE") == type; });
     const bool is_stored = stored != players.end() && !PlayerName(*stored).IsNameBlank();
-    if (name.IsNameBlank() || winner == Winner::RowOnly || (is_stored && winner == Winner::Row)) {
+    if (name.IsNameBlank() || !precedence.row_may_change ||
+        (is_stored && !precedence.object_wins)) {
       if (is_stored && !PlayerName(*stored).IsSameName(name)) {
         changes_.Set(attribute, PlayerName(*stored).FullName());
       }
@@ -64,11 +65,12 @@ void ObjectImport::ProcessStudyPlayers(Winner winner) {
   std::erase_if(players, [](const DbRow& row) {
     return row.AsInteger("PLAYERTYPE") < static_cast<int>(StudyPlayer::ConsultingPhysician);
   });
-  ProcessConsultingPhysicians(players, winner);
+  ProcessConsultingPhysicians(players, precedence);
 }
 
 // They only become more.
-void ObjectImport::ProcessConsultingPhysicians(const std::vector<DbRow>& players, Winner winner) {
+void ObjectImport::ProcessConsultingPhysicians(const std::vector<DbRow>& players,
+                                               Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
   std::vector<TZRDicomName> known;
   int type = static_cast<int>(StudyPlayer::ConsultingPhysician);
@@ -76,7 +78,7 @@ void ObjectImport::ProcessConsultingPhysicians(const std::vector<DbRow>& players
     known.push_back(PlayerName(player));
     type = player.AsInteger("PLAYERTYPE") + 1;
   }
-  if (winner != Winner::RowOnly) {
+  if (precedence.row_may_change) {
     const TZRDicomName others[] = {PersonName(attribute.ReadingPhysicianName()),
                                    PersonName(attribute.ReferringPhysicianName())};
     for (const std::string& text : attribute.ConsultingPhysicianNameList()) {
@@ -118,16 +120,16 @@ std::vector<StoredCode> ObjectImport::ObjectCodes(StudyCodes kind) {
   return codes;
 }
 
-void ObjectImport::ProcessCodes(StudyCodes kind, Winner winner) {
+void ObjectImport::ProcessCodes(StudyCodes kind, Precedence precedence) {
   const int study = study_->AsInteger("INTERNALSTUDYID");
   const std::vector<StoredCode> stored = ListStudyCodes(connection_, kind, study);
   const std::vector<StoredCode> arrived = ObjectCodes(kind);
   if (std::ranges::equal(stored, arrived, {}, &StoredCode::Code, &StoredCode::Code)) return;
-  if (!arrived.empty() && winner != Winner::RowOnly &&
-      (winner == Winner::Object || stored.empty())) {
+  if (!arrived.empty() && precedence.row_may_change && (precedence.object_wins || stored.empty())) {
     ReplaceStudyCodes(connection_, kind, study, patient_->AsInteger("INTERNALPATIENTID"), arrived);
     return;
   }
+  if (stored.empty()) return;
   CodeSequence& codes = CodesOfObject(kind);
   changes_.OnUndo([&codes, old = codes.Items()] {
     codes.Clear();

@@ -24,9 +24,11 @@ std::optional<int> StoredNumber(const DbRow& row, const char* column) {
 
 void ObjectImport::ProcessStudyInfo() {
   auto& attribute = object_.StudyAttribute;
-  const Winner winner = !study_           ? Winner::Object
-                        : study_is_given_ ? Winner::RowOnly
-                                          : Compare(*study_, "STUDYTIMESTAMP");
+  const Precedence precedence = !study_           ? kObjectFirst
+                                : study_is_given_ ? kRowStays
+                                                  : Compare(*study_, "STUDYTIMESTAMP");
+  // Status and priority are no gaps that an object fills where the database is trusted.
+  const Precedence progress = study_ && TrustsDatabase() ? kRowStays : precedence;
   if (!study_) {
     study_.emplace(connection_, tables::kStudy);
     study_->AssignFieldValue("STUDYINSTANCEUID", attribute.StudyInstanceUID());
@@ -43,45 +45,47 @@ void ObjectImport::ProcessStudyInfo() {
     changes_.Set(attribute.SourceAETitle, study_->AsString("ORIGINALRECEIVEDAETITLE"));
   }
 
-  ProcessStudyTime(winner);
-  ProcessStatus(winner);
-  ProcessPriority(winner);
+  ProcessStudyTime(precedence);
+  ProcessStatus(progress);
+  ProcessPriority(progress);
 
-  const Winner text_winner =
-      winner == Winner::Object && study_->AsString("HL7UPDATED") == "Y" ? Winner::Row : winner;
-  ExchangeAll(*study_, attribute, kStudyColumns, text_winner);
+  const bool is_ordered = study_->AsString("HL7UPDATED") == "Y";
+  const Precedence texts = is_ordered && precedence.object_wins ? kRowFirst : precedence;
+  ExchangeAll(*study_, attribute, kStudyColumns, texts);
   std::string diagnosis = attribute.SuspectedDiagnosis();
-  if (Exchange(*study_, "SUSPECTEDDIAGNOSIS", diagnosis, text_winner)) {
+  if (Exchange(*study_, "SUSPECTEDDIAGNOSIS", diagnosis, texts)) {
     changes_.OnUndo([&attribute, old = attribute.SuspectedDiagnosis()] {
       attribute.SetSuspectedDiagnosis(old);
     });
     attribute.SetSuspectedDiagnosis(diagnosis);
   }
-  ProcessDepartment(text_winner);
-  if (visit_ && !RowWins(*study_, "INTERNALVISITID", winner)) {
+  ProcessDepartment(texts);
+  if (visit_ && !RowWins(*study_, "INTERNALVISITID", precedence)) {
     study_->AssignFieldValue("INTERNALVISITID", visit_->AsInteger("INTERNALVISITID"));
   }
 
   const int locked_from = Configuration().System().LockAssignedPersonnelStatus.GetValue();
   const bool is_locked = locked_from >= 1 && original_status_ >= locked_from;
+  result.is_new_study = !study_->IsStored();
   Post(*study_);
+  result.internal_study_id = study_->AsInteger("INTERNALSTUDYID");
   changes_.Set(attribute.StudyInstanceUID, study_->AsString("STUDYINSTANCEUID"));
-  changes_.Set(attribute.AccessionNumber, study_->AsString("ACCESSIONNUMBER"));
+  Exchange(*study_, "ACCESSIONNUMBER", attribute.AccessionNumber, kRowStays);
   result.study_group.StudyInstanceUID = study_->AsString("STUDYINSTANCEUID");
 
-  ProcessStudyPlayers(is_locked && text_winner == Winner::Object ? Winner::Row : text_winner);
-  ProcessCodes(StudyCodes::Procedures, text_winner);
-  ProcessCodes(StudyCodes::Diagnoses, text_winner);
+  ProcessStudyPlayers(is_locked && texts.object_wins ? kRowFirst : texts);
+  ProcessCodes(StudyCodes::Procedures, texts);
+  ProcessCodes(StudyCodes::Diagnoses, texts);
 }
 
 // The study's times are kept in its own UTC offset.
-void ObjectImport::ProcessStudyTime(Winner winner) {
+void ObjectImport::ProcessStudyTime(Precedence precedence) {
   const int offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
   const bool is_complete =
       study_->AsInteger("STATUSORDER") >= Configuration().System().StudyCompleteStatus.GetValue();
   if (study_->IsNull("UTCOFFSET")) {
     study_->Set("UTCOFFSET", offset);
-  } else if (winner == Winner::Object && !is_complete && study_->AsInteger("UTCOFFSET") != offset) {
+  } else if (precedence.object_wins && !is_complete && study_->AsInteger("UTCOFFSET") != offset) {
     if (!study_->IsNull("STUDYDATETIME")) {
       study_->Set("STUDYDATETIME",
                   CovertTimeFromZONEAtoZONEB(study_->AsInteger("UTCOFFSET"), offset,
@@ -90,10 +94,10 @@ void ObjectImport::ProcessStudyTime(Winner winner) {
     study_->Set("UTCOFFSET", offset);
   }
   ExchangeTime(*study_, "STUDYDATETIME", StudyUTCOffset(), object_.StudyAttribute.StudyDate,
-               object_.StudyAttribute.StudyTime, winner);
+               object_.StudyAttribute.StudyTime, precedence);
 }
 
-void ObjectImport::ProcessStatus(Winner winner) {
+void ObjectImport::ProcessStatus(Precedence precedence) {
   auto& attribute = object_.StudyAttribute.StudyStatusID;
   const int object_status = GetStatusValue(connection_, attribute());
   const StudyStatus before{StoredNumber(*study_, "STATUSORDER"),
@@ -101,13 +105,14 @@ void ObjectImport::ProcessStatus(Winner winner) {
   StudyStatus status = before;
   original_status_ = before.StatusOrder.value_or(0);
 
-  const bool can_override = winner == Winner::RowOnly || rules_.UpdateStatus(status, object_status);
+  const bool can_override =
+      !precedence.row_may_change || rules_.UpdateStatus(status, object_status);
   if (status.ExpectedStatusOrder != before.ExpectedStatusOrder) {
     result.new_status = status.ExpectedStatusOrder;
   }
   rules_.ProcessStatusAttribute(status.StatusOrder.value_or(0), object_status, object_);
 
-  if (winner == Winner::Object) {
+  if (precedence.object_wins) {
     const bool is_forward = status.StatusOrder.value_or(0) < object_status;
     if (can_override && object_status > 0 && (options_.overwrite_status || is_forward)) {
       status.StatusOrder = object_status;
@@ -142,7 +147,7 @@ bool ObjectImport::IsPriorStudy() const {
 }
 
 // A smaller number is more urgent. An object only ever makes its study more urgent.
-void ObjectImport::ProcessPriority(Winner winner) {
+void ObjectImport::ProcessPriority(Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
   const auto priorities = TZRPriorityListModel::Read(connection_);
   std::optional<int> priority = priorities.GetPriorityValue(attribute.RPPriority());
@@ -158,7 +163,7 @@ void ObjectImport::ProcessPriority(Winner winner) {
     priority = critical;
   }
 
-  if (priority && (!stored || (winner != Winner::RowOnly && *priority < *stored))) {
+  if (priority && (!stored || (precedence.row_may_change && *priority < *stored))) {
     study_->Set("PRIORITY", *priority);
     if (study_->IsStored()) result.new_priority = priority;
     return;
@@ -172,10 +177,10 @@ void ObjectImport::ProcessPriority(Winner winner) {
   }
 }
 
-void ObjectImport::ProcessDepartment(Winner winner) {
+void ObjectImport::ProcessDepartment(Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
   const std::string name = attribute.DepartmentName();
-  if (!name.empty() && !RowWins(*study_, "DEPARTMENTNAME", winner)) {
+  if (!name.empty() && !RowWins(*study_, "DEPARTMENTNAME", precedence)) {
     DbStatement find(connection_,
                      "SELECT D.INTERNALDEPTID FROM DEPARTMENTS D"
                      " JOIN FACILITIES F ON F.INTERNALFACILITYID = D.INTERNALFACILITYID"

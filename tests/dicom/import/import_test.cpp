@@ -77,14 +77,49 @@ TEST_F(ImportTest, CopyOnAFullVolumeIsGivenUpOnceTheNewOneIsRecorded) {
   EXPECT_EQ(Pixels(Stored()), Pixels(image.Make()));
 }
 
-TEST_F(ImportTest, WithoutRoomTheRowsWaitForTheFile) {
+// A patient, a study and a picture that never arrives would wait for the user for ever.
+TEST_F(ImportTest, NothingStaysOfARefusedObject) {
+  constexpr const char* kCount =
+      "SELECT (SELECT COUNT(*) FROM PATIENTMODULE), (SELECT COUNT(*) FROM PATIENTSTUDY),"
+      " (SELECT COUNT(*) FROM GENERALSERIES), (SELECT COUNT(*) FROM SERIESOBJECTS),"
+      " (SELECT COUNT(*) FROM WORKLISTDISPLAY) FROM RDB$DATABASE";
   const CTImage image;
-  GlobalDICOMFileSystem().Update({{.ID = "V1", .BasePath = volume_.Path(), .ReservedSpace = 100}});
+  const std::vector<TVolumeRecord> full{
+      {.ID = "V1", .BasePath = volume_.Path(), .ReservedSpace = 100}};
+  GlobalDICOMFileSystem().Update(full);
   EXPECT_EQ(StoreObject(*image.Make()).status, TStoreStatus::ssNoFreeSpace);
-  EXPECT_EQ(Rows(kPlaceSql), "N UNASSIGNED");
+  EXPECT_EQ(Rows(kCount), "0 0 0 0 0");
   GlobalDICOMFileSystem().Update({{.ID = "V1", .BasePath = volume_.Path()}});
   EXPECT_EQ(StoreObject(*image.Make()).status, TStoreStatus::ssSuccess);
   EXPECT_EQ(Rows(kPlaceSql), "Y V1");
+
+  GlobalDICOMFileSystem().Update(full);
+  EXPECT_EQ(StoreObject(*CTImage{.InstanceNumber = 2}.Make()).status, TStoreStatus::ssNoFreeSpace);
+  EXPECT_EQ(Rows(kCount), "1 1 1 1 1") << "what others belong to stays";
+}
+
+TEST_F(ImportTest, AnObjectWithAnothersUIDIsNotCalledStored) {
+  CTImage image;
+  ProcessObject(*image.Make());
+  image.PatientID = "P2";
+  image.PatientsName = "Roe^Mary";
+  image.StudyInstanceUID = "1.2.3.2";
+  const ImportResult result = StoreObject(*image.Make());
+  EXPECT_EQ(result.status, TStoreStatus::ssError);
+  EXPECT_THAT(result.message, HasSubstr("already exists"));
+}
+
+TEST_F(ImportTest, ACopyBehindALinkIsTheSameFile) {
+  const CTImage image;
+  ProcessObject(*image.Make());
+  const std::filesystem::path link = disc_ / "link";
+  std::filesystem::create_directory_symlink(volume_.Path(), link);
+  Execute("INSERT INTO VOLUMES (VOLUMEID, BASEPATH) VALUES ('V1', 'old')");
+  GlobalDICOMFileSystem().Update({{.ID = "V1", .BasePath = volume_.Path(), .ReservedSpace = 100},
+                                  {.ID = "V2", .BasePath = link}});
+  ProcessObject(*Newer(image));
+  EXPECT_EQ(Rows(kPlaceSql), "Y V2");
+  EXPECT_EQ(Rows("SELECT FILENAME FROM FILEDELETEQUEUE"), "");
 }
 
 TEST_F(ImportTest, RefusesWhatIsNoWholeObject) {

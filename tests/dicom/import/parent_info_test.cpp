@@ -17,7 +17,11 @@ TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   image->StudyAttribute.ReferringPhysicianName = "House^Gregory";
   image->StudyAttribute.ReadingPhysicianName = "Cuddy^Lisa";
   image->StudyAttribute.ProcedureCodeSeq.Add({"71250", "CT chest", "CPT"});
+  image->PatientAttribute.PatientComments = "Pacemaker";
+  image->PatientAttribute.ContrastAllergies = "IODINE\\\\severe";
   ProcessObject(*image);
+  Execute("UPDATE PATIENTMODULE SET NOTES = NULL, BIRTHDATE = NULL");
+  Execute("DELETE FROM PATIENTALLERGIES");
   Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'M\xC3\x9CLLER', HOMEPHONE = '(01) 23'");
   Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Thorax', SYMPTOM = 'Cough'");
   Execute("DELETE FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1");
@@ -32,6 +36,8 @@ TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   EXPECT_EQ(object->PatientAttribute.PatientsName(), "M\xC3\x9CLLER^JANE");
   EXPECT_THAT(object->PatientAttribute.PatientsTelephoneNumbers(), ElementsAre("0123"));
   EXPECT_EQ(object->PatientAttribute.PatientsBirthDate(), "19700131");
+  EXPECT_EQ(object->PatientAttribute.PatientComments(), "Pacemaker");
+  EXPECT_EQ(object->PatientAttribute.ContrastAllergies(), "IODINE\\\\severe");
   EXPECT_EQ(object->StudyAttribute.StudyDescription(), "Thorax");
   EXPECT_EQ(object->StudyAttribute.SuspectedDiagnosis(), "Cough");
   EXPECT_EQ(object->StudyAttribute.StudyTime(), "101500");

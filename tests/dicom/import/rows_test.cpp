@@ -165,7 +165,7 @@ TEST_F(ImportRowsTest, UIDOfAnotherStudysObjectIsRefused) {
   object = other();
   Import(*object);
   Store(*object);
-  EXPECT_THROW(Import(*MakeNewerObject(1)), EDiscardObject);
+  EXPECT_THROW(Import(*MakeNewerObject(1)), EDuplicateUID);
   EXPECT_EQ(Rows(owner), "1.2.9");
 }
 
@@ -302,7 +302,7 @@ TEST_F(ImportRowsTest, FailureLeavesNeitherRowsNorAChangedObject) {
   EXPECT_THROW(module.ProcessObject(connection_, *MakeObject(6), options, rules), EDicomDB);
   Import(*MakeObject(7));
   batch.Commit();
-  EXPECT_EQ(Rows("SELECT OBJECTNUMBER FROM SERIESOBJECTS ORDER BY 1"), "1; 5; 7");
+  EXPECT_EQ(Rows("SELECT OBJECTNUMBER FROM SERIESOBJECTS ORDER BY 1"), "0; 5; 7");
 
   object->SeriesObjectAttribute.SetSOPInstanceUID("");
   EXPECT_THROW(Import(*object), EInvalidDICOM);

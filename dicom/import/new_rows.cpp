@@ -1,0 +1,69 @@
+#include "dicom/import/new_rows.h"
+
+#include <mutex>
+#include <set>
+
+#include "foundation/log.h"
+#include "host/db/db_statement.h"
+#include "host/db/pools.h"
+#include "host/db/retry.h"
+
+namespace station {
+namespace {
+
+struct NewRows {
+  std::mutex mutex;
+  std::set<std::string> objects;
+  std::set<int> studies, patients;  // without any stored file
+};
+
+NewRows& Rows() {
+  static NewRows& rows = *new NewRows;
+  return rows;
+}
+
+}  // namespace
+
+void ExpectFile(const RecordedObject& object) {
+  NewRows& rows = Rows();
+  const std::lock_guard lock(rows.mutex);
+  if (object.is_new) rows.objects.insert(object.sop_instance_uid);
+  if (object.is_new_study) rows.studies.insert(object.internal_study_id);
+  if (object.is_new_patient) rows.patients.insert(object.internal_patient_id);
+}
+
+void EndExpectation(const RecordedObject& object) {
+  NewRows& rows = Rows();
+  const std::lock_guard lock(rows.mutex);
+  rows.objects.erase(object.sop_instance_uid);
+  rows.studies.erase(object.internal_study_id);
+  rows.patients.erase(object.internal_patient_id);
+}
+
+void RemoveRefusedObject(const RecordedObject& object) {
+  // One after the other: of two that left together, neither would see the study empty.
+  static std::mutex& removal = *new std::mutex;
+  const std::lock_guard one_at_a_time(removal);
+  NewRows& rows = Rows();
+  DbValue study, patient;
+  {
+    const std::lock_guard lock(rows.mutex);
+    if (rows.objects.erase(object.sop_instance_uid) == 0) return;
+    if (rows.studies.contains(object.internal_study_id)) study = object.internal_study_id;
+    if (rows.patients.contains(object.internal_patient_id)) patient = object.internal_patient_id;
+  }
+  try {
+    Retry(5, [&] {
+      const LentConnection connection = BorrowConnection(*GetADODBPool());
+      DbStatement(*connection, "REMOVE_REFUSED_OBJECT")
+          .Execute({{"SOPINSTANCEUID", object.sop_instance_uid},
+                    {"INTERNALSTUDYID", study},
+                    {"INTERNALPATIENTID", patient}});
+    });
+  } catch (const std::exception& e) {
+    LogMsgFmt("RemoveRefusedObject - SOPInstanceUID %s - Exception %s", object.sop_instance_uid,
+              e.what());
+  }
+}
+
+}  // namespace station

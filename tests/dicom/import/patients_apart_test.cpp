@@ -1,0 +1,211 @@
+// Whatever devices leave out or use twice, images stay with their own patients.
+
+#include <algorithm>
+
+#include "tests/dicom/import/import_rows.h"
+
+namespace station {
+namespace {
+
+class PatientsApartTest : public ImportRowsTest {
+ protected:
+  // An image of another patient, which may use Anna Gruen's UIDs again.
+  static std::shared_ptr<TZRDicomObject> MakeHubers(int number) {
+    auto object = MakeObject(number);
+    object->PatientAttribute.PatientID = "P9";
+    object->PatientAttribute.PatientsName = "HUBER^KARL";
+    object->PatientAttribute.PatientsBirthDate = "19500101";
+    object->StudyAttribute.AccessionNumber = "B9";
+    return object;
+  }
+
+  // Every patient with the numbers of his studies, series and objects.
+  std::string Owners() {
+    return Rows(
+        "SELECT P.PATIENTID, COALESCE(P.FAMILYNAME, '?'), COUNT(DISTINCT S.INTERNALSTUDYID),"
+        " COUNT(DISTINCT G.SERIESINSTANCEUID), COUNT(O.SOPINSTANCEUID) FROM PATIENTMODULE P"
+        " LEFT JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID"
+        " LEFT JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
+        " LEFT JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+        " GROUP BY 1, 2 ORDER BY 1, 2");
+  }
+};
+
+TEST_F(PatientsApartTest, WithoutStudyAndSeriesUIDs) {
+  const auto make = [](int number, const std::string& id, const std::string& name) {
+    auto object = MakeObject(number);
+    object->PatientAttribute.PatientID = id;
+    object->PatientAttribute.PatientsName = name;
+    object->StudyAttribute.StudyInstanceUID = "";
+    object->StudyAttribute.AccessionNumber = "";
+    object->SeriesAttribute.SeriesInstanceUID = "";
+    return object;
+  };
+  for (int number = 0; number < 9; ++number) {
+    const std::string patient(1, static_cast<char>('A' + number % 3));
+    Import(*make(number, "P" + patient, patient));
+  }
+  EXPECT_EQ(Owners(), "PA A 1 1 3; PB B 1 1 3; PC C 1 1 3");
+
+  // Nobody knows whether these are of one person.
+  Import(*make(20, "", ""));
+  Import(*make(21, "", ""));
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTMODULE WHERE FAMILYNAME IS NULL"), "2");
+
+  auto again = make(0, "PA", "A");
+  Import(*again);
+  Store(*again);
+  EXPECT_THROW(Import(*make(0, "PA", "A")), EDiscardObject) << "is known when it is sent again";
+}
+
+TEST_F(PatientsApartTest, WhoseIDTheStationMade) {
+  auto unknown = MakeObject(1);
+  unknown->PatientAttribute.PatientID = "";
+  unknown->PatientAttribute.IssuerOfPatientID = "";
+  unknown->PatientAttribute.PatientsName = "";
+  Import(*unknown);
+  const std::string id = unknown->PatientAttribute.PatientID();
+  EXPECT_NE(id, "");
+
+  auto smith = MakeHubers(2);
+  smith->PatientAttribute.PatientID = id;
+  smith->PatientAttribute.IssuerOfPatientID = "";
+  smith->PatientAttribute.PatientsName = "SMITH^JOHN";
+  smith->StudyAttribute.StudyInstanceUID = "1.2.9";
+  smith->SeriesAttribute.SeriesInstanceUID = "1.2.9.1";
+  Import(*smith);
+  EXPECT_EQ(smith->PatientAttribute.PatientsName(), "SMITH^JOHN");
+  EXPECT_EQ(Owners(), id + " ? 1 1 1; " + id + " SMITH 1 1 1");
+}
+
+TEST_F(PatientsApartTest, WhoseStudiesAndSeriesHaveTheSameUIDs) {
+  Import(*MakeObject(1));
+  for (const int number : {11, 12}) {
+    auto object = MakeHubers(number);
+    Import(*object);
+    EXPECT_EQ(object->PatientAttribute.PatientsName(), "HUBER^KARL");
+    EXPECT_NE(object->StudyAttribute.StudyInstanceUID(), "1.2.3");
+    Store(*object);
+  }
+  EXPECT_EQ(Owners(), "P1 GRUEN 1 1 1; P9 HUBER 1 1 2");
+  EXPECT_EQ(Rows("SELECT NEWPATIENTID, CONFLICTINGPATIENTID FROM CONFLICTTABLE"), "P9 P1");
+  EXPECT_THROW(Import(*MakeHubers(11)), EDiscardObject) << "is known when it is sent again";
+}
+
+TEST_F(PatientsApartTest, ButNotFromAStudyThatWasGivenToThem) {
+  Import(*MakeHubers(1));
+  DbStatement(connection_,
+              "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+              " VALUES ('P7', 'CLINIC', 'MAIER', 'EVA')")
+      .Execute();
+  DbStatement(connection_,
+              "UPDATE PATIENTSTUDY SET INTERNALPATIENTID ="
+              " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P7')")
+      .Execute();
+  auto late = MakeHubers(2);
+  Import(*late);
+  EXPECT_EQ(late->PatientAttribute.PatientsName(), "MAIER^EVA");
+  EXPECT_EQ(Owners(), "P7 MAIER 1 1 2; P9 HUBER 0 0 0");
+}
+
+TEST_F(PatientsApartTest, ExamsWhoseLongNumbersBeginAlike) {
+  const std::string begin(16, '7');
+  for (const int exam : {1, 2}) {
+    auto object = MakeObject(exam);
+    object->StudyAttribute.StudyInstanceUID = "1.2." + std::to_string(exam);
+    object->SeriesAttribute.SeriesInstanceUID = "1.2.0." + std::to_string(exam);
+    object->StudyAttribute.AccessionNumber = begin + std::to_string(exam);
+    Import(*object);
+    EXPECT_EQ(object->DicomInfo().GetTagStr({0x0008, 0x0050}), begin + std::to_string(exam));
+  }
+  EXPECT_EQ(Owners(), "P1 GRUEN 2 2 2");
+}
+
+TEST_F(PatientsApartTest, ObjectsKeepWhatTheDatabaseLacks) {
+  const char* const kStored =
+      "SELECT P.NOTES, P.BIRTHDATE, A.ALLERGYNAME, A.SEVERITY FROM PATIENTMODULE P"
+      " LEFT JOIN PATIENTALLERGIES A ON A.INTERNALPATIENTID = P.INTERNALPATIENTID";
+  const struct {
+    const char* hl7_updated;
+    ImportOptions options;
+  } cases[] = {{"N", {}}, {"N", {.update_rows = false}}, {"Y", {}}};
+  for (const auto& [hl7_updated, options] : cases) {
+    auto first = MakeObject(1);
+    first->PatientAttribute.PatientsBirthDate = "";
+    Import(*first);
+    DbStatement(connection_, "UPDATE PATIENTMODULE SET HL7UPDATED = :FLAG")
+        .Execute({{"FLAG", hl7_updated}});
+    auto object = MakeObject(2);
+    auto& patient = object->PatientAttribute;
+    patient.ContrastAllergies = "IODINE\\\\severe";
+    patient.PatientComments = "Pacemaker";
+    Import(*object, options);
+    EXPECT_EQ(patient.ContrastAllergies(), "IODINE\\\\severe");
+    EXPECT_EQ(patient.PatientComments(), "Pacemaker");
+    EXPECT_EQ(patient.PatientsBirthDate(), "19700131");
+    EXPECT_EQ(Rows(kStored), "Pacemaker 1970-01-31 00:00 IODINE severe");
+    DbStatement(connection_, "DELETE FROM PATIENTSTUDY").Execute();
+    DbStatement(connection_, "DELETE FROM PATIENTMODULE").Execute();
+  }
+}
+
+TEST_F(PatientsApartTest, AnEmptyFileIsNoStoredCopy) {
+  auto object = MakeObject(1);
+  Import(*object);
+  Store(*object);
+  std::filesystem::resize_file(
+      FileBelow(volume_ / "files", object->SeriesObjectAttribute.FileName()), 0);
+  EXPECT_NO_THROW(Import(*MakeObject(1)));
+}
+
+TEST_F(PatientsApartTest, SeriesMayBeNumberedFromZero) {
+  for (const int number : {0, 1, 2}) {
+    auto object = MakeObject(number);
+    object->SeriesObjectAttribute.AcquisitionNumber = 5;
+    Import(*object);
+    EXPECT_EQ(object->SeriesObjectAttribute.InstanceNumber(), number);
+  }
+  EXPECT_EQ(Rows("SELECT OBJECTNUMBER FROM SERIESOBJECTS ORDER BY 1"), "0; 1; 2");
+}
+
+// An older copy of the database knows nothing of the files that were stored since.
+TEST_F(PatientsApartTest, FilesThatTheDatabaseHasForgottenStay) {
+  auto object = MakeObject(1);
+  Import(*object);
+  Store(*object);
+  const std::string name = object->SeriesObjectAttribute.FileName();
+  const std::string content = ReadWholeFile(FileBelow(volume_ / "files", name));
+  DbStatement(connection_, "DELETE FROM SERIESOBJECTS").Execute();
+
+  auto other = MakeObject(1);
+  other->SeriesObjectAttribute.SetSOPInstanceUID("1.2.3.4.5");
+  Import(*other);
+  Store(*other);
+  EXPECT_NE(other->SeriesObjectAttribute.FileName(), name);
+  EXPECT_EQ(ReadWholeFile(FileBelow(volume_ / "files", name)), content);
+}
+
+// A series may be long, and all of its objects may bear the same number.
+TEST_F(PatientsApartTest, TheNextFreeNumberIsFoundWithoutReadingTheSeries) {
+  Import(*MakeObject(1));
+  DbStatement(connection_,
+              "INSERT INTO SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID, OBJECTNUMBER)"
+              " SELECT '9.' || N, '1.2.3.1', N + 1 FROM (SELECT ROW_NUMBER() OVER () N"
+              " FROM RDB$TYPES A CROSS JOIN RDB$TYPES B ROWS 2999)")
+      .Execute();
+  const auto reads = [this] {
+    return std::stoll(
+        Rows("SELECT R.MON$RECORD_IDX_READS + R.MON$RECORD_SEQ_READS FROM MON$RECORD_STATS R"
+             " JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = R.MON$STAT_ID"
+             " WHERE A.MON$ATTACHMENT_ID = CURRENT_CONNECTION"));
+  };
+  auto object = MakeObject(1);
+  object->SeriesObjectAttribute.SetSOPInstanceUID("1.2.3.4.5");
+  const auto before = reads();
+  Import(*object);
+  EXPECT_LT(reads() - before, 1000);
+  EXPECT_EQ(object->SeriesObjectAttribute.InstanceNumber(), 3001);
+}
+
+}  // namespace
+}  // namespace station
