@@ -13,7 +13,8 @@ struct Registration {
 const Registration<EZRSessionNotFound, EZRRemoteDBConnectionException, EZRParamInvalidException,
                    EZRAppointmentAuthorizationConflict, EZRUserinformationOperationFailureException,
                    EZRWinHttpException, EZRWinHttpChannelFailureException, ESaveDicom,
-                   EExceptionMsg, EPatientAndStudyQuery, EUserGroupRoleService>
+                   EExceptionMsg, EPatientAndStudyQuery, EUserGroupRoleService,
+                   EStudyPlayerService>
     registration;
 
 }  // namespace

@@ -63,4 +63,9 @@ struct EUserGroupRoleService : EZRRemoteException {
   using EZRRemoteException::EZRRemoteException;
 };
 
+// Somebody who can't be assigned to studies.
+struct EStudyPlayerService : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
 }  // namespace station

@@ -1,0 +1,235 @@
+#include "services/records/study_players.h"
+
+#include <algorithm>
+#include <limits>
+#include <optional>
+#include <utility>
+
+#include "data/access/sql.h"
+#include "foundation/text.h"
+#include "host/exceptions.h"
+#include "services/base/rows.h"
+#include "services/base/users.h"
+
+namespace station {
+namespace {
+
+using enum TStudyPlayerType;
+
+// The first of the consulting physicians, each of whom has a type of his own.
+constexpr int kFirstConsulting = static_cast<int>(sptConsultingPhysician);
+
+constexpr char kPlayersSql[] = R"(
+  SELECT P.INTERNALSTUDYID, P.PLAYERTYPE, COALESCE(P.USERID, -1) AS USERID,
+         COALESCE(P.GROUPID, -1) AS GROUPID,
+         IIF(U.USERID IS NULL, P.LASTNAME, U.LASTNAME) AS FAMILYNAME,
+         IIF(U.USERID IS NULL, P.FIRSTNAME, U.FIRSTNAME) AS GIVENNAME,
+         IIF(U.USERID IS NULL, P.MIDDLENAME, U.MIDDLENAME) AS MIDDLENAME,
+         IIF(U.USERID IS NULL, P.NAMEPREFIX, U.NAMEPREFIX) AS PREFIX,
+         IIF(U.USERID IS NULL, P.NAMESUFFIX, U.NAMESUFFIX) AS SUFFIX,
+         COALESCE(P.INTERNALFACILITYID, -1) AS INTERNALFACILITYID, F.FACILITYNAME
+    FROM STUDYPLAYERLIST P
+    LEFT JOIN USERLIST U ON U.USERID = P.USERID
+    LEFT JOIN FACILITIES F ON F.INTERNALFACILITYID = P.INTERNALFACILITYID
+   WHERE P.INTERNALSTUDYID IN %s
+   ORDER BY P.INTERNALSTUDYID, P.PLAYERTYPE)";
+
+constexpr char kGroupedSql[] = R"(
+  SELECT OTHERS.INTERNALSTUDYID
+    FROM STUDYGROUP S
+    JOIN STUDYGROUP OTHERS ON OTHERS.PRIMARYINTERNALSTUDYID = S.PRIMARYINTERNALSTUDYID
+   WHERE S.INTERNALSTUDYID = ? AND S.PRIMARYINTERNALSTUDYID > 0)";
+
+constexpr char kAssignSql[] = R"(
+  UPDATE OR INSERT INTO STUDYPLAYERLIST
+    (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, FIRSTNAME, MIDDLENAME, NAMEPREFIX, NAMESUFFIX, USERID,
+     GROUPID, INTERNALFACILITYID, ASSIGNEDTIME)
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?, (SELECT GROUPID FROM USERLIST WHERE USERID = ?), ?, UTC_NOW()))";
+
+constexpr char kFacilitiesWithRoleSql[] = R"(
+  SELECT A.INTERNALFACILITYID FROM GET_USERFACILITIES(?) A
+   WHERE EXISTS(SELECT 1 FROM GET_FACILITYUSERS(A.INTERNALFACILITYID) M
+                  JOIN USERLIST U ON U.USERID = M.USERID
+                  JOIN ROLELIST R ON R.ROLEID = U.ROLEID
+                 WHERE U.STATUS = 'ACTIVE' AND R.%s = 'Y'))";
+constexpr char kReferringFacilitiesSql[] = R"(
+  SELECT F.INTERNALFACILITYID
+    FROM GET_USERFACILITIES(?) A JOIN FACILITIES F ON F.INTERNALFACILITYID = A.INTERNALFACILITYID
+   WHERE F.REFERRING = 'Y')";
+
+bool IsNameEmpty(const TName& name) {
+  return Trim(name.LastName + name.FirstName + name.MiddleName + name.NamePrefix + name.NameSuffix)
+      .empty();
+}
+
+// Where the user may have the role. Other roles than these are not tied to a facility.
+IntArray FacilitiesFor(DbClient& db, TStudyPlayerType type, int user_id) {
+  switch (type) {
+    case sptReadingPhysician:
+      return Column<IntArray>(db,
+                              Sql(kFacilitiesWithRoleSql, user_id, SqlName("ISREADINGPHYSICIAN")));
+    case sptTranscriptionist:
+      return Column<IntArray>(db,
+                              Sql(kFacilitiesWithRoleSql, user_id, SqlName("ISTRANSCRIPTIONIST")));
+    case sptReferringPhysician:
+      return Column<IntArray>(db, {kReferringFacilitiesSql, user_id});
+    default:
+      return {};
+  }
+}
+
+// The only one where the player may have the role, or the one that the study named for it so far.
+std::optional<int> FacilityOf(DbClient& db, const TStudyPlayer& player, int user_id, int study) {
+  if (user_id <= 0) {
+    const IntArray bearers = GetUserIDsWithName(db, player);
+    if (bearers.size() == 1) user_id = bearers.front();
+  }
+  const IntArray possible =
+      user_id > 0 ? FacilitiesFor(db, player.PlayerType, user_id) : IntArray{};
+  if (possible.size() == 1) return possible.front();
+  const auto present = Value<int>(db, {"SELECT INTERNALFACILITYID FROM STUDYPLAYERLIST"
+                                       " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
+                                       study, player.PlayerType});
+  const bool fits = possible.empty() || (present && std::ranges::count(possible, *present) > 0);
+  return fits ? present : std::nullopt;
+}
+
+bool HasFacility(TStudyPlayerType type) {
+  return type == sptReadingPhysician || type == sptReferringPhysician ||
+         type == sptTranscriptionist;
+}
+
+void WritePlayer(DbClient& db, int study, int type, const TName& name, int user_id,
+                 std::optional<int> facility) {
+  const auto part = [](const std::string& text) {
+    const std::string trimmed = Trim(text);
+    return trimmed.empty() ? DbValue() : DbValue(trimmed);
+  };
+  const DbValue user = user_id > 0 ? DbValue(user_id) : DbValue();
+  Execute(db, {kAssignSql, study, type, part(name.LastName), part(name.FirstName),
+               part(name.MiddleName), part(name.NamePrefix), part(name.NameSuffix), user, user,
+               facility ? DbValue(*facility) : DbValue()});
+}
+
+// Of one type, or of all consulting physicians from this one on.
+void DeletePlayers(DbClient& db, int study, int type, int user_id) {
+  const int last = type < kFirstConsulting ? type : std::numeric_limits<int>::max();
+  Sql sql("DELETE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE BETWEEN ? AND ?",
+          study, type, last);
+  if (user_id > 0) sql += {" AND USERID = ?", user_id};
+  Execute(db, sql);
+}
+
+void CheckStudyPlayer(const TName& name) {
+  if (Trim(name.LastName) == "SYSTEM" && Trim(name.FirstName).empty()) {
+    throw EStudyPlayerService("Cannot assign the SYSTEM user to studies.");
+  }
+}
+
+}  // namespace
+
+std::vector<StudyPlayer> ReadStudyPlayers(DbClient& db, const IntArray& studies) {
+  // Studies are read so many at once, always with the same statement.
+  constexpr std::size_t kBatch = 50;
+  std::vector<StudyPlayer> players;
+  RowReader reader(TZRPhysicianInfo::Type);
+  for (std::size_t begin = 0; begin < studies.size(); begin += kBatch) {
+    std::vector<DbValue> ids(kBatch);
+    std::copy_n(studies.begin() + begin, std::min(kBatch, studies.size() - begin), ids.begin());
+    for (OpenQuery row(db, Sql(kPlayersSql, InList(ids))); row.Fetch();) {
+      StudyPlayer& player = players.emplace_back();
+      player.InternalStudyID = row[0].AsInteger();
+      player.PlayerType =
+          static_cast<TStudyPlayerType>(std::min(row[1].AsInteger(), kFirstConsulting));
+      reader.Read(row, player.Person);
+    }
+  }
+  return players;
+}
+
+int GetInternalStudyIDForStudyUID(DbClient& db, const std::string& study_uid) {
+  return Value<int>(
+             db, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid})
+      .value_or(-1);
+}
+
+IntArray GetInternalStudyIDsForStudyUIDs(DbClient& db, const StringArray& study_uids) {
+  IntArray studies;
+  for (const std::string& uid : study_uids) {
+    const int study = GetInternalStudyIDForStudyUID(db, uid);
+    if (study != -1) studies.push_back(study);
+  }
+  return studies;
+}
+
+IntArray WithGroupedStudies(DbClient& db, TStudyPlayerType type, IntArray studies) {
+  if (type != sptReadingPhysician && type != sptTranscriptionist) return studies;
+  for (const int study : IntArray(studies)) {
+    for (const int other : Column<IntArray>(db, {kGroupedSql, study})) {
+      if (std::ranges::count(studies, other) == 0) studies.push_back(other);
+    }
+  }
+  return studies;
+}
+
+void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray& studies,
+                       int user_id) {
+  const int type = std::min(static_cast<int>(player.PlayerType), kFirstConsulting);
+  const bool is_nobody = IsNameEmpty(player);
+  if (!is_nobody) CheckStudyPlayer(player);
+  if (is_nobody || type == kFirstConsulting) UnassignStudyPlayer(db, player.PlayerType, studies);
+  if (is_nobody || studies.empty()) return;
+  const auto facility = HasFacility(player.PlayerType)
+                            ? FacilityOf(db, player, user_id, studies.front())
+                            : std::nullopt;
+  for (const int study : studies) WritePlayer(db, study, type, player, user_id, facility);
+}
+
+void UnassignStudyPlayer(DbClient& db, TStudyPlayerType type, const IntArray& studies,
+                         int user_id) {
+  const int first = std::min(static_cast<int>(type), kFirstConsulting);
+  for (const int study : studies) DeletePlayers(db, study, first, user_id);
+}
+
+void AssignConsultingPhysicians(DbClient& db, const NameArray& names, int study) {
+  // Written over those who were there, each remains the user he was.
+  int type = kFirstConsulting;
+  for (const TName& name : names) {
+    if (IsNameEmpty(name)) continue;
+    CheckStudyPlayer(name);
+    WritePlayer(db, study, type++, name, -1, std::nullopt);
+  }
+  DeletePlayers(db, study, type, -1);
+}
+
+void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::string& study_uid,
+                          const StudyEditor& editor) {
+  const int study = GetInternalStudyIDForStudyUID(db, study_uid);
+  if (study == -1) return;
+  const std::pair<TStudyPlayerType, const TName&> players[] = {
+      {sptReadingPhysician, people.ReadingPhysician},
+      {sptReferringPhysician, people.ReferringPhysician},
+      {sptPerformingPhysician, people.PerformingPhysician},
+      {sptPerformingTechnologist, people.PerformingTechnologist},
+      {sptTranscriptionist, people.Transcriptionist}};
+  for (const auto& [type, name] : players) {
+    TStudyPlayer player;
+    static_cast<TName&>(player) = name;
+    player.PlayerType = type;
+    AssignStudyPlayer(db, player, WithGroupedStudies(db, type, {study}));
+  }
+  AssignConsultingPhysicians(db, people.ConsultingPhysicians, study);
+  SetStudyTimeStampToNow(db, WithGroupedStudies(db, sptReadingPhysician, {study}), editor);
+}
+
+void SetStudyTimeStampToNow(DbClient& db, const IntArray& studies, const StudyEditor& editor) {
+  // The database stamps whatever is written.
+  for (const int study : studies) {
+    Execute(db,
+            {"UPDATE PATIENTSTUDY SET LASTUPDATEUSER = ?, LASTUPDATEUSERSESSIONGUID = ?"
+             " WHERE INTERNALSTUDYID = ?",
+             editor.user_name.empty() ? "SYSTEM" : editor.user_name, editor.session_guid, study});
+  }
+}
+
+}  // namespace station
