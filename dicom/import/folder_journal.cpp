@@ -4,8 +4,6 @@
 #include <fstream>
 #include <system_error>
 
-#include "foundation/text.h"
-
 namespace station {
 namespace {
 
@@ -20,7 +18,8 @@ std::set<std::string> ReadLines(const std::filesystem::path& path) {
   }
   for (std::string line; std::getline(file, line);) {
     if (line.starts_with(kUTF8Mark)) line.erase(0, kUTF8Mark.size());
-    lines.insert(Trim(line));
+    if (line.ends_with('\r')) line.pop_back();
+    lines.insert(line);
   }
   return lines;
 }

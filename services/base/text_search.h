@@ -11,6 +11,10 @@ namespace station {
 enum class Match { Whole, Beginning };
 Sql SearchText(const Sql& column, std::string_view text, Match match = Match::Beginning);
 
+// The same for what most sources store in capitals, such as patient IDs: it is found as it was
+// typed and in capitals.
+Sql SearchCapitals(const Sql& column, std::string_view text, Match match = Match::Beginning);
+
 enum class Accents { Count, Ignored };
 
 // The same for people's names. The database knows them sorted without accents and case, so that it

@@ -168,7 +168,7 @@ class StudyCriteria {
             SqlName collation = "") const {
     TSQLSubCriteria any;
     for (const SqlName column : columns) {
-      any.AddOptionalCriteria(SearchText({"S.%s%s", column, collation}, text, match));
+      any.AddOptionalCriteria(SearchCapitals({"S.%s%s", column, collation}, text, match));
     }
     return any.SQLSubCriteria();
   }

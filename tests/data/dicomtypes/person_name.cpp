@@ -35,6 +35,19 @@ TEST(PersonName, FullNames) {
   EXPECT_TRUE(TZRDicomName::FromFullName(empty_groups).IsNameBlank());
 }
 
+TEST(PersonName, OneNameWhateverTheDeviceWrites) {
+  const std::pair<const char*, const char*> names[] = {
+      {"Yamamoto^Taro=山本^太郎=やまもと^たろう", "山本^太郎"},
+      {"=李^明", "李^明"},
+      {"山本^太郎", "山本^太郎"},
+      {"Smith^John==", "Smith^John=="},
+      {"Smith^John=^", "Smith^John=^"},
+  };
+  for (const auto& [stored, name] : names) {
+    EXPECT_EQ(TZRDicomName::FromStoredName(stored).FullName(), name);
+  }
+}
+
 TEST(PersonName, DisplayNames) {
   EXPECT_EQ(TZRDicomName::FromDisplayName("Smith, John A Jr Dr").FullName(), "Smith^John^A^Dr^Jr");
   EXPECT_EQ(TZRDicomName::FromDisplayName("Smith, John  A Jr Prof Dr").Prefix, "Prof Dr");

@@ -76,6 +76,25 @@ TEST_F(FolderImportTest, TakesInWhatItCanAndNamesTheRest) {
   EXPECT_EQ(Journal(), journal + (disc_ / "mixed").native() + "\r\n");
 }
 
+TEST_F(FolderImportTest, LongPathsHaveAJournalAndCaseCountsInIt) {
+  std::string name;
+  for (int i = 0; i < 80; ++i) name += "画";
+  const std::filesystem::path folder = disc_ / name / name;
+  CTImage{}.Make()->SaveToFile(folder / "img/1");
+  const auto import_again = [&] {
+    imports_.Start(folder);
+    while (!imports_.IsStopped()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    const int processed = imports_.GetStatus().ProcessedCount;
+    imports_.Stop();
+    return processed;
+  };
+  EXPECT_EQ(import_again(), 1);
+  Configuration().System().SkipImportingOfFoldersInLogfile.SetValue(true);
+  CTImage{.InstanceNumber = 2}.Make()->SaveToFile(folder / "IMG/1");
+  EXPECT_EQ(import_again(), 1);
+  EXPECT_EQ(import_again(), 0);
+}
+
 // A folder deeper than a path can say is one that nobody can read, not even root.
 TEST_F(FolderImportTest, UnreadableFolderIsNamedAndSparesTheOthers) {
   std::filesystem::create_directory(disc_ / "deep");

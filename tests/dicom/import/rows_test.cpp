@@ -7,6 +7,7 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "dicom/image/image.h"
 #include "tests/dicom/import/import_rows.h"
+#include "tests/support/time_zone.h"
 
 namespace station {
 namespace {
@@ -257,6 +258,47 @@ TEST_F(ImportRowsTest, UnrulyTextsAreTakenAsFarAsTheyGo) {
 
   object->StudyAttribute.StudyInstanceUID = "1." + std::string(70, '2');
   EXPECT_THROW(Import(*object), EInvalidDICOM);
+}
+
+// The same patient on a device that writes UTF-8 and on one that doesn't.
+TEST_F(ImportRowsTest, OnePatientHasOneNameInAllCharacterSets) {
+  int number = 0;
+  for (const char* character_set : {"ISO_IR 192", "\\ISO 2022 IR 87", "GB18030"}) {
+    auto object = MakeObject(++number);
+    object->PatientAttribute.PatientsName = "YAMAMOTO^TARO=山本^太郎";
+    object->StudyAttribute.StudyInstanceUID = "1.2." + std::to_string(number);
+    object->StudyAttribute.AccessionNumber = std::to_string(number);
+    object->SeriesAttribute.SeriesInstanceUID = "1.2.1." + std::to_string(number);
+    ASSERT_TRUE(DCMConvertToCharacterSet(object->Handle(), character_set));
+    object = ReadDicomObject(object->ToBytes());
+    Import(*object);
+    EXPECT_EQ(object->PatientAttribute.PatientID(), "P1") << character_set;
+  }
+  EXPECT_EQ(Rows("SELECT PATIENTID, FAMILYNAME, GIVENNAME FROM PATIENTMODULE"), "P1 山本 太郎");
+}
+
+TEST_F(ImportRowsTest, DatesThatAreNoDaysStayInTheObject) {
+  for (const char* birth_date : {"19500000", "1950"}) {
+    auto object = MakeObject(1);
+    object->PatientAttribute.PatientsBirthDate = birth_date;
+    Import(*object, {.process_all = true});
+    EXPECT_EQ(object->PatientAttribute.PatientsBirthDate(), birth_date);
+  }
+}
+
+// Whether clocks go by summer time is a matter of the day.
+TEST_F(ImportRowsTest, ObjectWithoutADateHasTheOffsetOfItsStudysDay) {
+  const TimeZone vienna("Europe/Vienna");
+  for (const auto& [day, offset] :
+       {std::pair("20200115", "+0100"), std::pair("20200715", "+0200")}) {
+    auto object = MakeObject(1);
+    object->SeriesObjectAttribute.UTCOffset = "";
+    object->SeriesObjectAttribute.InstanceCreationDate = "";
+    object->SeriesObjectAttribute.InstanceCreationTime = "";
+    object->StudyAttribute.StudyDate = day;
+    Import(*object, {.process_all = true});
+    EXPECT_EQ(object->SeriesObjectAttribute.UTCOffset(), offset);
+  }
 }
 
 // Fails as long as it is told to, after all other rows were written.

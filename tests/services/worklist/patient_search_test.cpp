@@ -94,6 +94,24 @@ TEST_F(PatientSearchTest, FindsByNumbersNamesAndBirthDate) {
   EXPECT_THAT(Find(request), ElementsAre("P1"));
 }
 
+// Imported names and numbers are in capitals, whatever users type.
+TEST_F(PatientSearchTest, FindsWhatIsStoredInCapitals) {
+  AddPatient("AB12", {{"FAMILYNAME", "IŞIL"}});
+  AddPatient("Q5", {{"FAMILYNAME", "Işık"}});
+  TPatientSearchRequest request;
+  TPatientQueryInfo& wanted = *request.PatientQueryInfo;
+  wanted.PatientID = "ab12";
+  EXPECT_THAT(Find(request), ElementsAre("AB12"));
+  wanted = {};
+  for (const bool any_accent : {false, true}) {
+    request.SupportAccentInsensitiveSearch = any_accent;
+    wanted.LastName = "Işıl";
+    EXPECT_THAT(Find(request), ElementsAre("AB12"));
+    wanted.LastName = "Işık";
+    EXPECT_THAT(Find(request), ElementsAre("Q5"));
+  }
+}
+
 TEST_F(PatientSearchTest, PagesGoOnBehindTheLastPatient) {
   TPatientSearchRequest request;
   request.NumberOfRecords = 2;
