@@ -28,6 +28,9 @@ DcmElement* FindElement(DcmItem* item, const DcmTagKey& tag);
 // one. The text stays until the element changes or is asked for again.
 const char* GetItem(const DcmTagKey& tag, DcmItem* item, bool search_sub_items = false);
 
+// The part of a person name between the first and the second "="; all of it when that says nothing.
+std::string_view ideographic_group(std::string_view name);
+
 // The value at this position as a number; 0 when there is none.
 std::uint16_t GetUint16Element(DcmItem* item, const DcmTagKey& tag, unsigned long position = 0);
 std::int16_t GetSint16Element(DcmItem* item, const DcmTagKey& tag);
@@ -35,6 +38,9 @@ std::uint32_t GetUint32Element(DcmItem* item, const DcmTagKey& tag);
 std::int32_t GetSint32Element(DcmItem* item, const DcmTagKey& tag);
 double GetFloat64Element(DcmItem* item, const DcmTagKey& tag);
 std::uint16_t GetUint16OrSint16Element(DcmItem* item, const DcmTagKey& tag);
+
+// The number at this position, also where a device wrote it with a decimal comma.
+OFCondition read_decimal(DcmElement& element, double& value, unsigned long position = 0);
 
 // The element's own 16-bit values; empty when absent.
 std::span<const std::uint16_t> GetUint16ArrayElement(DcmItem* item, const DcmTagKey& tag);

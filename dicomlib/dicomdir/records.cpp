@@ -97,7 +97,7 @@ const RecordKind& kind_of(E_DirRecType type) {
 }
 
 void put(DcmItem& record, const DcmTagKey& tag, const std::string& text) {
-  PutStringElement(tag, text.c_str(), &record);
+  record.putAndInsertString(tag, text.c_str());  // as it is: the record declares its set
 }
 
 void copy(Dataset& dataset, const DcmTagKey& tag, DcmItem& record) {

@@ -61,15 +61,12 @@ Element typed_copy(DcmElement& element) {
 }
 
 void to_utf8(DcmElement& element, DcmItem& source) {
-  char* text = nullptr;
-  Uint32 length = 0;
+  char* stored = nullptr;
   if (!DcmVR(element.getVR()).isAffectedBySpecificCharacterSet() ||
-      element.getString(text, length).bad() || !text)
+      element.getString(stored).bad() || !stored || is_plain(stored))
     return;
-  const std::string_view stored(text, length);
-  if (is_ascii(stored) && stored.find('\x1b') == stored.npos) return;
-  const std::string converted = CharacterSet::of(source).to_utf8(stored);
-  element.putString(converted.data(), converted.size());
+  const std::string text = text_in_utf8(element, CharacterSet::of(source));
+  element.putString(text.data(), text.size());
 }
 
 OFCondition check(const Attributes& read, const Attribute& attribute, const char* where) {

@@ -28,8 +28,8 @@ std::string text_of(DcmElement* element) {
 }
 
 bool read_single(DcmElement* element, double& value) {
-  Float64 read = 0;
-  if (!element || element->getVM() != 1 || element->getFloat64(read, 0).bad()) return false;
+  double read = 0;
+  if (!element || element->getVM() != 1 || read_decimal(*element, read).bad()) return false;
   value = read;
   return true;
 }

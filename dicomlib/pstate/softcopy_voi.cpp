@@ -27,9 +27,11 @@ constexpr Attribute kWindow[] = {
 std::optional<DVPSVOIWindow> read_window(DcmItem& item, unsigned long position) {
   Attributes values;
   values.take_from(item, kWindow);
-  Float64 center = 0, width = 0;
-  if (values.findAndGetFloat64(DCM_WindowCenter, center, position).bad() ||
-      values.findAndGetFloat64(DCM_WindowWidth, width, position).bad())
+  DcmElement* centers = FindElement(&values, DCM_WindowCenter);
+  DcmElement* widths = FindElement(&values, DCM_WindowWidth);
+  double center = 0, width = 0;
+  if (!centers || !widths || read_decimal(*centers, center, position).bad() ||
+      read_decimal(*widths, width, position).bad())
     return std::nullopt;
   OFString explanation;
   values.findAndGetOFString(DCM_WindowCenterWidthExplanation, explanation, position);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "dcmtk/dcmdata/dctk.h"
 #include "quennic.hpp"
 
 namespace quennic {
@@ -53,11 +54,32 @@ TEST(CharacterSets, LeadToUtf8AndBack) {
   }
 }
 
+// What writers mean when they do not keep to the set that they declare, and what only looks so.
+TEST(CharacterSets, AreReadAsTheyWereMeant) {
+  const Case cases[] = {
+      {"ISO_IR 192", "Jod-Allergie m\xf6glich", "Jod-Allergie möglich"},
+      {"ISO_IR 192", "Andr\xe9", "André"},
+      {"ISO_IR 192", "山本^太\xe9\x83", "山本^太"},
+      {"ISO_IR 13", "\x8eR\x96{^\x91\xbe\x98Y", "山本^太郎"},
+      {"ISO-IR 144", "\xbb\xee\xda", "Люк"},
+      {"ISO_IR 203", "\xbd\xa4", "œ€"},
+      {"\\ISO 2022 IR 149", "\x1b$)C\xfb\xf3^\xd1\xce\xd4\xd7", "洪^吉洞"},
+      {"\\ISO 2022 IR 149", "\xc8\xab^\xc8\xa3", "홍^호"},
+      {"\\ISO 2022 IR 87", "\x1b$B|b66\x1b(B", "髙橋"},
+      // well-formed UTF-8, all of them
+      {"GB18030", "\xd0\xbb^\xce\xb0", "谢^伟"},
+      {"ISO_IR 166", "\xe0\xb4\xaa", "เดช"},
+      {"ISO_IR 13", "\xc5\xb2\xc4\xb3", "ﾅｲﾄｳ"},
+  };
+  for (const Case& c : cases) EXPECT_EQ(CharacterSet(c.terms).to_utf8(c.stored), c.text) << c.terms;
+}
+
 TEST(CharacterSets, LeaveOutWhatMeansNothingAndRefuseWhatTheyLack) {
   EXPECT_EQ(CharacterSet("GB18030").to_utf8("a\xff\xff z"), "a z");
   EXPECT_EQ(CharacterSet("ISO_IR 126").to_utf8("\xc4\xff"), "Δ");
   EXPECT_FALSE(CharacterSet("ISO_IR 100").from_utf8("王"));
   EXPECT_FALSE(CharacterSet("\\ISO 2022 IR 87").from_utf8("สมชาย"));
+  EXPECT_FALSE(CharacterSet("\\ISO 2022 IR 13").from_utf8("Müller"));
 }
 
 class StoredTexts : public testing::Test {
@@ -65,6 +87,11 @@ class StoredTexts : public testing::Test {
   void put(const char* terms, const char* name) {
     DCMSetDICOMTagStr(dataset, 0x0008, 0x0005, terms);
     DCMSetDICOMTagStr(dataset, 0x0010, 0x0010, name);
+  }
+  // As a device wrote it.
+  void receive(const char* terms, const char* name) {
+    dataset->putAndInsertString(DCM_SpecificCharacterSet, terms);
+    dataset->putAndInsertString(DCM_PatientName, name);
   }
   const char* name() { return DCMGetDICOMTagStr(dataset, 0x0010, 0x0010); }
   const char* stored(DcmItem* item, uint16_t group, uint16_t element) {
@@ -93,6 +120,62 @@ TEST_F(StoredTexts, WritingBackWhatWasReadKeepsAllPartsOfAName) {
   EXPECT_EQ(stored(dataset, 0x0010, 0x0010), before);
   DCMSetDICOMTagStr(dataset, 0x0010, 0x0010, "Wang^X");
   EXPECT_STREQ(stored(dataset, 0x0010, 0x0010), "Wang^X");
+}
+
+TEST_F(StoredTexts, KanjiThatHoldDelimitersSplitNoName) {
+  for (const char* read : {"山本^秀夫", "松本^秀夫"}) {
+    const std::string stored_name =
+        *CharacterSet("\\ISO 2022 IR 87")
+             .from_utf8("Yamamoto^Hideo=" + std::string(read) + "=やまもと");
+    receive("\\ISO 2022 IR 87", stored_name.c_str());
+    EXPECT_STREQ(name(), read);
+    DCMSetDICOMTagStr(dataset, 0x0010, 0x0010, read);
+    EXPECT_EQ(stored(dataset, 0x0010, 0x0010), stored_name);
+  }
+}
+
+TEST_F(StoredTexts, ANameWithoutAnIdeographicPartIsReadWhole) {
+  receive("ISO_IR 100", "M\xfcller^Hans=");
+  EXPECT_STREQ(name(), "Müller^Hans=");
+}
+
+// Nobody but their owner may know what they mean.
+TEST_F(StoredTexts, KeepTheirBytesWhenOthersAreWritten) {
+  const std::pair<const char*, const char*> texts[] = {
+      {"GB18030", "\xc9\xbd\xff\xff z"},
+      {"ISO_IR 192", "Jod-Allergie m\xf6glich"},
+      {"ISO_IR 179", "\xd0\xe2"},
+  };
+  for (const auto& [terms, text] : texts) {
+    SCOPED_TRACE(terms);
+    receive(terms, text);
+    DCMSetDICOMTagStr(dataset, 0x0008, 0x1030, "Thorax");
+    EXPECT_TRUE(DCMConvertToOriginalCharacterSet(object.get()));
+    EXPECT_STREQ(stored(dataset, 0x0010, 0x0010), text);
+    EXPECT_STREQ(stored(dataset, 0x0008, 0x0005), terms);
+  }
+}
+
+TEST_F(StoredTexts, WrittenOnesAreKnownForUtf8WhateverTheyLookLike) {
+  receive("GB18030", "\xd0\xbb^\xce\xb0");
+  DCMSetDICOMTagStr(dataset, 0x0008, 0x0090, "л^ΰ");
+  const ObjectOwner copy(DCMCopyFileFormat(object.get()));
+  for (const ObjectOwner* owner : {&std::as_const(object), &copy}) {
+    DcmItem* texts = DCMGetDICOMDataset(owner->get());
+    EXPECT_STREQ(DCMGetDICOMTagStr(texts, 0x0008, 0x0090), "л^ΰ");
+    EXPECT_TRUE(DCMConvertToOriginalCharacterSet(owner->get()));
+    EXPECT_STREQ(DCMGetDICOMTagStr(texts, 0x0008, 0x0090), "л^ΰ");
+    EXPECT_STREQ(DCMGetDICOMTagStr(texts, 0x0010, 0x0010), "谢^伟");
+  }
+}
+
+TEST_F(StoredTexts, TakeUtf8WhenTheirSetLacksACharacter) {
+  receive("ISO_IR 100", "M\xfcller");
+  DCMSetDICOMTagStr(dataset, 0x0008, 0x0090, "Žižek");
+  EXPECT_TRUE(DCMConvertToOriginalCharacterSet(object.get()));
+  EXPECT_STREQ(stored(dataset, 0x0008, 0x0005), "ISO_IR 192");
+  EXPECT_STREQ(stored(dataset, 0x0010, 0x0010), "Müller");
+  EXPECT_STREQ(stored(dataset, 0x0008, 0x0090), "Žižek");
 }
 
 TEST_F(StoredTexts, ItemsOfSequencesShareTheSetOfTheirDataset) {
@@ -128,6 +211,21 @@ TEST_F(StoredTexts, GoBackToTheSetThatTheDatasetDeclares) {
   EXPECT_TRUE(DCMConvertToOriginalCharacterSet(object.get()));
   EXPECT_STREQ(stored(dataset, 0x0010, 0x0010), "M\xfcller");
   EXPECT_STREQ(name(), "Müller");
+}
+
+TEST(Merging, KeepsAllPartsOfANameThatTheSourceRepeats) {
+  const ObjectOwner source(DCMNewDDO()), target(DCMNewDDO());
+  const std::string name = "\x1b$B;3K\\\x1b(B^\x1b$B=(IW\x1b(B";  // 山本^秀夫
+  for (const auto& [object, text] :
+       {std::pair(&source, name), std::pair(&target, "Yamamoto^Hideo=" + name)}) {
+    DcmItem* dataset = DCMGetDICOMDataset(object->get());
+    dataset->putAndInsertString(DCM_SpecificCharacterSet, "\\ISO 2022 IR 87");
+    dataset->putAndInsertString(DCM_PatientName, text.c_str());
+  }
+  EXPECT_TRUE(DCMMergeDatasetToDataset(source.get(), target.get()));
+  const char* merged = nullptr;
+  EXPECT_TRUE(DCMReadTagStr(DCMGetDICOMDataset(target.get()), 0x0010, 0x0010, &merged));
+  EXPECT_EQ(merged, "Yamamoto^Hideo=" + name);
 }
 
 TEST(Merging, CopiesAllButTheIdentityOfTheObject) {

@@ -47,6 +47,11 @@ TEST_F(Tags, ValuesAreReadAsTheRepresentationAllows) {
 
   DCMSetDICOMTagStr(dataset, 0x0018, 0x0050, "2.5");  // DS
   EXPECT_EQ(DCMGetDICOMTagFloat64(dataset, 0x0018, 0x0050), 2.5);
+  DCMSetDICOMTagStr(dataset, 0x0010, 0x1020, "1,82");
+  double meters = 0;
+  EXPECT_EQ(DCMGetDICOMTagFloat64(dataset, 0x0010, 0x1020), 1.82);
+  EXPECT_TRUE(DCMReadTagFloat64(dataset, 0x0010, 0x1020, &meters));
+  EXPECT_EQ(meters, 1.82);
 
   const uint16_t words[] = {512, 256};
   DCMSetDICOMTagUint16Array(dataset, 0x0028, 0x3002, words, 2);
