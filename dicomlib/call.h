@@ -4,6 +4,7 @@
 
 #include "dcmtk/config/osconfig.h"
 #include "dcmtk/ofstd/ofcond.h"
+#include "dicomlib/c_locale.h"
 
 namespace quennic {
 
@@ -32,6 +33,7 @@ void log_exception() noexcept;
 template <class R, class F, class... H>
 R call(R empty, F&& body, H*... handles) noexcept {
   if ((... || !handles)) return empty;
+  const CLocale locale;
   try {
     if constexpr (std::is_same_v<decltype(body(open(*handles)...)), OFCondition>)
       return body(open(*handles)...).good();

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "dicomlib/c_locale.h"
 #include "foundation/exceptions.h"
 #include "foundation/log.h"
 
@@ -76,6 +77,7 @@ void TZRThread::Start() {
 }
 
 void TZRThread::Execute(State& thread) {
+  const quennic::CLocale locale;
   thread.thread_id = ::gettid();
   this_threads_exception_flag = &thread.exception_flag;
   if (thread.priority != ThreadPriority::Normal)  // Linux takes this for the calling thread alone

@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "dicomlib/c_locale.h"
 #include "foundation/crypt.h"
 #include "foundation/log.h"
 #include "foundation/singleton_logger.h"
@@ -31,6 +32,7 @@ std::string Text(const char16_t* text) {
 template <typename Result, typename Work>
 Result Guarded(std::string_view function, Result otherwise, Work&& work) noexcept {
   if (IsForkedFromStation()) return otherwise;
+  const quennic::CLocale locale;
   try {
     return work();
   } catch (const std::exception& error) {

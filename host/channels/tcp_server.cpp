@@ -3,6 +3,7 @@
 #include <exception>
 #include <stdexcept>
 
+#include "dicomlib/c_locale.h"
 #include "foundation/log.h"
 #include "platform/rpc/server.h"
 
@@ -59,6 +60,7 @@ void TZRIndyTCPServer::Accept(StreamSocket socket) {
 }
 
 void TZRIndyTCPServer::Serve(Connection& connection) {
+  const quennic::CLocale locale;
   served_client = &connection.socket;
   try {
     do {

@@ -1,9 +1,9 @@
 #include "host/db/db_statement.h"
 
 #include <cxxabi.h>
+#include <fmt/format.h>
 
 #include <algorithm>
-#include <cctype>
 #include <chrono>
 #include <cstdlib>
 #include <typeinfo>
@@ -16,8 +16,7 @@ namespace station {
 namespace {
 
 bool SameName(std::string_view a, std::string_view b) {
-  return std::ranges::equal(
-      a, b, [](unsigned char x, unsigned char y) { return std::toupper(x) == std::toupper(y); });
+  return std::ranges::equal(a, b, {}, UpperCase, UpperCase);
 }
 
 // Keys, flags and the UIDs of studies and images help whoever reads the log. Any other text, and a
@@ -32,7 +31,7 @@ std::string LoggedValue(const DbValue& value, bool is_date) {
   }
   if (is_date) return "[date]";
   if (const auto* flag = std::get_if<bool>(&value.Get())) return *flag ? "Y" : "N";
-  if (const auto* number = std::get_if<double>(&value.Get())) return std::to_string(*number);
+  if (const auto* number = std::get_if<double>(&value.Get())) return fmt::to_string(*number);
   return std::to_string(std::get<std::int64_t>(value.Get()));
 }
 

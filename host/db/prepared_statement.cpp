@@ -19,8 +19,7 @@ bool IsNameCharacter(char c) {
 
 std::string InCapitals(std::string_view name) {
   std::string capitals(name);
-  std::ranges::transform(capitals, capitals.begin(),
-                         [](unsigned char c) { return std::toupper(c); });
+  std::ranges::transform(capitals, capitals.begin(), UpperCase);
   return capitals;
 }
 

@@ -12,6 +12,11 @@
 
 namespace station {
 
+// Of a name in SQL. std::toupper obeys the locale of the host program.
+constexpr char UpperCase(char c) {
+  return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+}
+
 // A text with ":NAME" for its parameters, as the database takes it: "?" for each, and their names
 // in order, in capitals. Colons within quotes and comments are left alone.
 struct NamedSql {

@@ -9,6 +9,7 @@
 #include "host/db/prepared_statement.h"
 #include "host/db/queries.h"
 #include "tests/support/database_name.h"
+#include "tests/support/front_end_locale.h"
 #include "tests/support/temp_folder.h"
 
 namespace station {
@@ -92,6 +93,14 @@ TEST(NamedSqlTest, ColonsInTextsAndCommentsAreNoParameters) {
       "SELECT ':A', \"B:C\" /* :D */ -- :E\n FROM T WHERE X = :First_1 AND Y=:first_1 AND Z>':'");
   EXPECT_EQ(sql.text, "SELECT ':A', \"B:C\" /* :D */ -- :E\n FROM T WHERE X = ? AND Y=? AND Z>':'");
   EXPECT_EQ(sql.names, (std::vector<std::string>{"FIRST_1", "FIRST_1"}));
+}
+
+// In Turkish, "i" is no small "I".
+TEST(NamedSqlTest, IsReadAlikeWhateverTheFrontEndsLocale) {
+  const FrontEndLocale turkish("tr_TR");
+  if (!turkish.IsSet()) GTEST_SKIP() << "no sources of locales";
+  EXPECT_EQ(ParseNamedSql("SELECT :id").names, std::vector<std::string>{"ID"});
+  EXPECT_TRUE(IsSelect("with a as (select 1 from b) select * from a"));
 }
 
 TEST_F(DbStatementTest, StatementsCommitThemselvesOutsideOfATransaction) {
