@@ -77,9 +77,9 @@ std::unique_ptr<DVPSDisplayedArea> show_all_of(DcmItem& image) {
   for (const DcmTagKey& tag :
        {DCM_PixelSpacing, DCM_NominalScannedPixelSpacing, DCM_ImagerPixelSpacing}) {
     DcmElement* spacing = find_in_image(image, tag);
-    Float64 rows = 0, columns = 0;
-    if (spacing && spacing->getVM() == 2 && spacing->getFloat64(rows, 0).good() &&
-        spacing->getFloat64(columns, 1).good() && area->setPixelSpacing(columns, rows).good())
+    double rows = 0, columns = 0;
+    if (spacing && spacing->getVM() == 2 && read_decimal(*spacing, rows, 0).good() &&
+        read_decimal(*spacing, columns, 1).good() && area->setPixelSpacing(columns, rows).good())
       break;
   }
   DcmElement* ratio = find_in_image(image, DCM_PixelAspectRatio);
@@ -108,8 +108,9 @@ OFCondition DVPSDisplayedArea::read(DcmItem& item, const Orientation& of_state) 
     return value;
   };
   const auto decimal = [&](const DcmTagKey& tag, unsigned long position) {
-    Float64 value = 0;
-    values.findAndGetFloat64(tag, value, position);
+    DcmElement* element = FindElement(&values, tag);
+    double value = 0;
+    if (element) read_decimal(*element, value, position);
     return std::isfinite(value) ? std::abs(value) : 0;
   };
 
@@ -267,8 +268,9 @@ OFCondition DVPSDisplayedArea_PList::createFromImage(
   return EC_Normal;
 }
 
-OFCondition DVPSDisplayedArea_PList::createDefault(
-    DcmItem& image, const DVPSReferencedSeries_PList& all_references) {
+OFCondition DVPSDisplayedArea_PList::createDefault(DcmItem& image,
+                                                   const DVPSReferencedSeries_PList& all_references,
+                                                   const Orientation& orientation) {
   auto area = show_all_of(image);
   if (!area) return EC_TagNotFound;
   if (!empty()) {
@@ -280,6 +282,8 @@ OFCondition DVPSDisplayedArea_PList::createDefault(
       view.size_mode = model.size_mode;
     area->setDisplayedArea(std::move(view));
   }
+  area->setRotation(orientation.quarter_turns, 0);
+  area->setFlip(orientation.flip);
   const ImageFrame shown = identity_of(image);
   remove(all_references, shown, Applicability::CurrentImage);
   area->images.addImageReference(shown.sop_class_uid, shown.sop_instance_uid, 0);

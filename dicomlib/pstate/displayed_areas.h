@@ -77,8 +77,9 @@ class DVPSDisplayedArea_PList : public ApplicableList<DVPSDisplayedArea> {
   OFCondition createFromImage(DcmItem& image, const DVPSReferencedSeries_PList& all_references,
                               std::uint32_t frame = 0);
 
-  // Shows an image as a whole, in the size mode of the first area.
-  OFCondition createDefault(DcmItem& image, const DVPSReferencedSeries_PList& all_references);
+  // Shows an image as a whole, turned like this and in the size mode of the first area.
+  OFCondition createDefault(DcmItem& image, const DVPSReferencedSeries_PList& all_references,
+                            const Orientation& orientation);
 };
 
 }  // namespace quennic

@@ -183,6 +183,7 @@ OFCondition DcmPresentationState::write(DcmItem& dataset, bool replace_sop_insta
 }
 
 OFCondition DcmPresentationState::writeInPlace(DcmItem& dataset, bool replace_sop_instance_uid) {
+  if (!GetItem(DCM_SOPClassUID, &dataset)) return write(dataset, replace_sop_instance_uid);
   complete(replace_sop_instance_uid);
   return write_texts(dataset, CharacterSet::of(dataset), [&] {
     if (replace_sop_instance_uid) attributes.copy_to(dataset, kOfInstance);

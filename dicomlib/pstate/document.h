@@ -40,7 +40,7 @@ class DcmPresentationState {
   OFCondition write(DcmItem& dataset, bool replace_sop_instance_uid);
 
   // Replaces only how images are to be seen. Whose object it is stays as the dataset has it, but
-  // for a new SOP Instance UID.
+  // for a new SOP Instance UID. A new dataset, which is nobody's, is written whole.
   OFCondition writeInPlace(DcmItem& dataset, bool replace_sop_instance_uid);
 
   // What a state for a new image takes over from it.
@@ -87,6 +87,11 @@ class DcmPresentationState {
   OFCondition removeImageReference(const char* study_uid, const char* series_uid,
                                    const char* sop_instance_uid);
   bool isOfThisStudy(const char* study_uid) const;
+
+  // For an image without a displayed area. It is turned as the state turns all images.
+  OFCondition createDefaultDisplayedArea(DcmItem& image) {
+    return displayed_areas.createDefault(image, references, orientation_);
+  }
 
   // What lies on the layer follows, or goes with it.
   OFCondition setGraphicLayerName(std::size_t index, const char* name);

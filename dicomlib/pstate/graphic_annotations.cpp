@@ -10,6 +10,14 @@
 namespace quennic {
 namespace {
 
+constexpr Attribute kCompoundGraphics{0x0070, 0x0209};
+constexpr Attribute kOurs[] = {
+    {0x0008, 0x1140},  // images
+    {0x0070, 0x0002},  // layer
+    {0x0070, 0x0008},  // texts
+    {0x0070, 0x0009},  // figures
+};
+
 std::string_view view(const char* text) {
   return text ? text : "";
 }
@@ -48,6 +56,7 @@ OFCondition DVPSGraphicAnnotation::read(DcmItem& item) {
   const OFCondition read_texts = texts.read(item, DCM_TextObjectSequence);
   const OFCondition read_figures = figures.read(item, DCM_GraphicObjectSequence);
   const OFCondition read_images = images.read(item);
+  others.take_from(item, {kOurs});
   return read_texts.bad() ? read_texts : read_figures.bad() ? read_figures : read_images;
 }
 
@@ -56,6 +65,7 @@ OFCondition DVPSGraphicAnnotation::write(DcmItem& item) {
   if (result.good()) result = texts.write(item, DCM_TextObjectSequence);
   if (result.good()) result = figures.write(item, DCM_GraphicObjectSequence);
   if (result.good() && !images.empty()) result = images.write(item);
+  others.copy_to(item);
   return result;
 }
 
@@ -174,7 +184,8 @@ void DVPSGraphicAnnotation_PList::removeAnnotationsOfLayer(const char* name) {
 
 void DVPSGraphicAnnotation_PList::removeEmptyAnnotations() {
   remove_if([](const auto& annotation) {
-    return annotation.texts.empty() && annotation.figures.empty();
+    return annotation.texts.empty() && annotation.figures.empty() &&
+           !annotation.others.has(kCompoundGraphics);
   });
 }
 

@@ -15,6 +15,7 @@ struct DVPSGraphicAnnotation {
   std::string layer;
   ItemList<DVPSTextObject> texts;
   ItemList<DVPSGraphicObject> figures;
+  OtherAttributes others;
 
   OFCondition read(DcmItem& item);
   OFCondition write(DcmItem& item);

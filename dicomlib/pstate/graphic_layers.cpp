@@ -23,12 +23,14 @@ OFCondition DVPSGraphicLayer::read(DcmItem& item) {
   constexpr const char* kWhere = "a graphic layer SQ item";
   const OFCondition needed = values_.take_from(item, kNeeded, kWhere);
   const OFCondition optional = values_.take_from(item, kOptional, kWhere);
+  others_.take_from(item, {kNeeded, kOptional});
   return needed.good() ? optional : needed;
 }
 
 OFCondition DVPSGraphicLayer::write(DcmItem& item) const {
   values_.copy_to(item, kNeeded);
   values_.copy_to(item, kOptional, Attributes::WithoutValue::LeftOut);
+  others_.copy_to(item);
   return EC_Normal;
 }
 

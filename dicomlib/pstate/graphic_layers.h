@@ -5,6 +5,7 @@
 
 #include "dicomlib/pstate/attributes.h"
 #include "dicomlib/pstate/item_list.h"
+#include "dicomlib/pstate/other_attributes.h"
 
 namespace quennic {
 
@@ -38,6 +39,7 @@ class DVPSGraphicLayer {
 
  private:
   Attributes values_;
+  OtherAttributes others_;
 };
 
 // The layers of a presentation state, each with a name of its own.

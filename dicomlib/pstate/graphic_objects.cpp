@@ -8,6 +8,10 @@
 namespace quennic {
 namespace {
 
+// Stations that know compound graphics show those in place of the figures and texts that stand for
+// them, and wouldn't see what was changed here.
+constexpr Attribute kCompoundGraphic{0x0070, 0x0226};
+
 constexpr const char* kUnitKeywords[] = {"PIXEL", "DISPLAY"};
 constexpr const char* kTypeKeywords[] = {"POINT",  "POLYLINE", "INTERPOLATED",
                                          "CIRCLE", "ELLIPSE",  "ZR_COBBANGLE"};
@@ -43,6 +47,7 @@ constexpr Attribute kShowAnnotation{0x3123, 0x1010};
 constexpr Attribute kIdentifier{0x3177, 0x0010};  // in the place of the private creator
 constexpr Attribute kInstanceUID{0x3177, 0x1010};
 
+constexpr Attribute kDimensions[] = {{0x0070, 0x0020}};
 constexpr Attribute kDrawing[] = {kUnits, kNumberOfPoints, kData, kType, kDetail, kShowAnnotation};
 constexpr Attribute kIdentity[] = {kIdentifier, kInstanceUID};
 
@@ -70,13 +75,17 @@ constexpr Attribute kIdentity[] = {kIdentifier, kReferencedUID, kShowText};
 
 }  // namespace
 
-DVPSGraphicObject::DVPSGraphicObject(const DVPSGraphicObject& other) : values_(other.values_) {
+DVPSGraphicObject::DVPSGraphicObject(const DVPSGraphicObject& other)
+    : values_(other.values_), others_(other.others_) {
   drop(values_, figure::kIdentity);
+  others_.drop(kCompoundGraphic);
 }
 
 OFCondition DVPSGraphicObject::read(DcmItem& item) {
   values_.take_from(item, figure::kDrawing);
   values_.take_from(item, figure::kFilled);
+  others_.take_from(item,
+                    {figure::kDimensions, figure::kDrawing, figure::kFilled, figure::kIdentity});
   return values_.take_from(item, figure::kIdentity);
 }
 
@@ -87,6 +96,7 @@ OFCondition DVPSGraphicObject::write(DcmItem& item) const {
     drop(item, figure::kFilled);
   else
     values_.copy_to(item, figure::kFilled);
+  others_.copy_to(item);
   return item.putAndInsertUint16(DCM_GraphicDimensions, 2);
 }
 
@@ -106,6 +116,7 @@ OFCondition DVPSGraphicObject::getPoint(std::uint32_t index, float& x, float& y)
 OFCondition DVPSGraphicObject::setData(std::uint32_t points, const float* data,
                                        std::int32_t units) {
   if (points == 0 || points > std::numeric_limits<Uint16>::max() || !data) return EC_IllegalCall;
+  others_.drop(kCompoundGraphic);
   set_units(values_, figure::kUnits, units);
   values_.putAndInsertUint16(figure::kNumberOfPoints.tag(), static_cast<Uint16>(points));
   return values_.putAndInsertFloat32Array(figure::kData.tag(), data, 2ul * points);
@@ -120,6 +131,7 @@ std::int32_t DVPSGraphicObject::getGraphicType() const {
 }
 
 void DVPSGraphicObject::setGraphicType(std::int32_t type) {
+  others_.drop(kCompoundGraphic);
   values_.set_code(figure::kType, kTypeKeywords, type);
 }
 
@@ -167,14 +179,17 @@ const char* DVPSGraphicObject::setGraphicAnnotationInstanceUID(const char* uid) 
   return replace_text(values_, figure::kInstanceUID, uid);
 }
 
-DVPSTextObject::DVPSTextObject(const DVPSTextObject& other) : values_(other.values_) {
+DVPSTextObject::DVPSTextObject(const DVPSTextObject& other)
+    : values_(other.values_), others_(other.others_) {
   drop(values_, label::kIdentity);
+  others_.drop(kCompoundGraphic);
 }
 
 OFCondition DVPSTextObject::read(DcmItem& item) {
   values_.take_from(item, label::kText);
   values_.take_from(item, label::kBox);
   values_.take_from(item, label::kAnchorPoint);
+  others_.take_from(item, {label::kText, label::kBox, label::kAnchorPoint, label::kIdentity});
   return values_.take_from(item, label::kIdentity);
 }
 
@@ -185,6 +200,7 @@ OFCondition DVPSTextObject::write(DcmItem& item) const {
   if (haveBoundingBox()) values_.copy_to(item, label::kBox);
   if (haveAnchorPoint()) values_.copy_to(item, label::kAnchorPoint);
   values_.copy_to(item, label::kIdentity);
+  others_.copy_to(item);
   return EC_Normal;
 }
 
@@ -193,7 +209,9 @@ const char* DVPSTextObject::getText() const {
 }
 
 OFCondition DVPSTextObject::setText(const char* text) {
-  return replace_text(values_, label::kText[0], text) ? EC_Normal : EC_IllegalCall;
+  if (!replace_text(values_, label::kText[0], text)) return EC_IllegalCall;
+  others_.drop(kCompoundGraphic);
+  return EC_Normal;
 }
 
 bool DVPSTextObject::haveBoundingBox() const {
@@ -210,6 +228,7 @@ void DVPSTextObject::setBoundingBox(Point top_left, Point bottom_right, std::int
 }
 
 void DVPSTextObject::removeBoundingBox() {
+  others_.drop(kCompoundGraphic);
   drop(values_, {{label::kBoxUnits, label::kTopLeft, label::kBottomRight}});
 }
 
@@ -240,6 +259,7 @@ void DVPSTextObject::setAnchorPoint(Point anchor, std::int32_t units, bool visib
 }
 
 void DVPSTextObject::removeAnchorPoint() {
+  others_.drop(kCompoundGraphic);
   drop(values_, label::kAnchorPoint);
 }
 
@@ -285,6 +305,7 @@ DVPSTextObject::Point DVPSTextObject::point(const Attribute& attribute) const {
 }
 
 void DVPSTextObject::set_point(const Attribute& attribute, Point point) {
+  others_.drop(kCompoundGraphic);
   const float values[] = {point.x, point.y};
   values_.putAndInsertFloat32Array(attribute.tag(), values, std::size(values));
 }

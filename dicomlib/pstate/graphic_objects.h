@@ -1,7 +1,7 @@
 #pragma once
 
 #include "dicomlib/call.h"
-#include "dicomlib/pstate/attributes.h"
+#include "dicomlib/pstate/other_attributes.h"
 #include "quennic/presentation_objects.h"
 
 namespace quennic {
@@ -45,6 +45,7 @@ class DVPSGraphicObject {
 
  private:
   Attributes values_;
+  OtherAttributes others_;
 };
 
 template <>
@@ -107,6 +108,7 @@ class DVPSTextObject {
   void set_point(const Attribute& attribute, Point point);
 
   Attributes values_;
+  OtherAttributes others_;
 };
 
 template <>

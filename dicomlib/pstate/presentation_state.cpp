@@ -58,7 +58,7 @@ OFCondition TPresentationState::selectImageFrameNumber(std::uint32_t frame) {
 
 OFCondition TPresentationState::addNewImageReference(DcmItem& image) {
   OFCondition result = addImageReference(image, {});
-  if (result.good()) result = displayed_areas.createDefault(image, references);
+  if (result.good()) result = createDefaultDisplayedArea(image);
   if (result.good() && takes_vois_from_images_)
     vois.createFromImage(image, references, 0, VOIActivation::PreferLUT);
   return result;
@@ -125,7 +125,7 @@ void TPresentationState::deactivateVOI(Applicability applicability) {
 DVPSDisplayedArea* TPresentationState::getDisplayedAreaSelection() {
   if (!dataset_) return nullptr;
   DVPSDisplayedArea* area = displayed_areas.find(image_.sop_instance_uid, image_.frame);
-  if (!area && displayed_areas.createDefault(*dataset_, references).good())
+  if (!area && createDefaultDisplayedArea(*dataset_).good())
     area = displayed_areas.find(image_.sop_instance_uid, image_.frame);
   return area;
 }

@@ -60,8 +60,8 @@ QUENNIC_API bool TPresentationState_createFromImage(_TPresentationStateHnd* stat
                                                     const char* ae_title, const char* file_set_id,
                                                     const char* file_set_uid);
 
-/* Replaces how images are to be seen in an object that is a presentation state already; patient,
- * study and series stay as they are there. TPresentationState_save gives it a new SOP Instance UID
+/* Writes all of a state into a new object. In one that is a state already it replaces how images
+ * are seen; patient, study and series stay. TPresentationState_save gives it a new SOP Instance UID
  * and saves it to a file. */
 QUENNIC_API bool TPresentationState_write(_TPresentationStateHnd* state, _DcmFileFormatHnd* object,
                                           bool replace_sop_instance_uid);

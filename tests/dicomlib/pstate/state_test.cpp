@@ -1,9 +1,11 @@
 // States as other programs see them: created for images, changed, written and read again.
 
+#include <array>
 #include <cstdlib>
 
 #include "dicomlib/pstate/presentation_state.h"
 #include "tests/dicomlib/pstate/state_images.h"
+#include "tests/support/front_end_locale.h"
 
 namespace quennic {
 namespace {
@@ -189,6 +191,96 @@ TEST(PresentationState, TakesOverHowAnImageIsDisplayed) {
     EXPECT_STREQ(study, "1.2");
     EXPECT_STREQ(frames, "1\\2\\3");
   }
+}
+
+// Whatever numbers look like in the country of the front end.
+TEST(PresentationState, WritesAndReadsDecimalPoints) {
+  const station::FrontEndLocale german("de_DE");
+  if (!german.IsSet()) GTEST_SKIP() << "no sources of locales";
+  const ObjectOwner image = make_image("1.2.3.1");
+  set_window(image, "50.5", "100,25");
+  const ObjectOwner object(DCMNewDDO());
+  const PresentationStateOwner state = make_state(image, object);
+  EXPECT_EQ(center_of(state, image), 50.5);
+  DcmItem* voi = DCMGetDICOMTagSQ(&dataset_of(object), 0x0028, 0x3110, 0);
+  EXPECT_STREQ(DCMGetDICOMTagStr(voi, 0x0028, 0x1050), "50.5");
+  EXPECT_STREQ(DCMGetDICOMTagStr(voi, 0x0028, 0x1051), "100.25");
+}
+
+// Orientation is the state's own: other makers write no displayed area that could tell it.
+TEST(PresentationState, TurnsImagesThatItHasNoAreaFor) {
+  const ObjectOwner object(DCMNewDDO());
+  make_state(make_image("1.2.3.1"), object);
+  delete dataset_of(object).remove(DCM_DisplayedAreaSelectionSequence);
+  dataset_of(object).putAndInsertUint16(DCM_ImageRotation, 90);
+  dataset_of(object).putAndInsertString(DCM_ImageHorizontalFlip, "Y");
+
+  const ObjectOwner other = make_image("1.2.3.2");
+  const PresentationStateOwner state(TPresentationState_new());
+  ASSERT_TRUE(TPresentationState_read(state.get(), object.get(), false));
+  ASSERT_TRUE(TPresentationState_attachImage(state.get(), other.get(), 0));
+  uint16_t angle = 0;
+  EXPECT_EQ(TPresentationState_getRotation(state.get(), &angle), 1);
+  EXPECT_TRUE(TPresentationState_getFlip(state.get()));
+  ASSERT_TRUE(TPresentationState_write(state.get(), object.get(), false));
+  EXPECT_STREQ(text_in(object, DCM_ImageRotation), "90");
+  EXPECT_STREQ(text_in(object, DCM_ImageHorizontalFlip), "Y");
+}
+
+TEST(PresentationState, WritesAWholeObjectIntoANewOne) {
+  const ObjectOwner image = make_image("1.2.3.1");
+  const PresentationStateOwner state(TPresentationState_new());
+  ASSERT_TRUE(TPresentationState_createFromImage(state.get(), &dataset_of(image), 0, 1, true, true,
+                                                 true, 1, nullptr, nullptr, nullptr));
+  const ObjectOwner object(DCMNewDDO());
+  ASSERT_TRUE(TPresentationState_write(state.get(), object.get(), false));
+  EXPECT_STREQ(text_in(object, DCM_SOPClassUID), TPresentationState::kSOPClassUID);
+  EXPECT_STREQ(text_in(object, DCM_PatientName), "Doe^Jane");
+}
+
+// Styles, groups and compound graphics that this library doesn't draw.
+TEST(PresentationState, KeepsWhatOtherMakersDrawWith) {
+  const ObjectOwner image = make_image("1.2.3.1");
+  const ObjectOwner object(DCMNewDDO());
+  const PresentationStateOwner state = make_state(image, object);
+  ASSERT_TRUE(TPresentationState_attachImage(state.get(), image.get(), 0));
+  EXPECT_TRUE(TPresentationState_addGraphicLayer(state.get(), "NOTES", ""));
+  for (const char* text : {"kept", "old"}) {
+    ::DVPSTextObject* added = TPresentationState_addTextObject(state.get(), 0, QUENNIC_ALL_IMAGES);
+    EXPECT_TRUE(DVPSTextObject_setText(added, text));
+    EXPECT_TRUE(DVPSTextObject_setAnchorPoint(added, 5, 5, QUENNIC_UNITS_PIXEL, true));
+  }
+  ASSERT_TRUE(TPresentationState_write(state.get(), object.get(), false));
+
+  const auto items = [&] {
+    DcmItem* annotation = DCMGetDICOMTagSQ(&dataset_of(object), 0x0070, 0x0001, 0);
+    return std::array{annotation, DCMGetDICOMTagSQ(annotation, 0x0070, 0x0008, 0),
+                      DCMGetDICOMTagSQ(annotation, 0x0070, 0x0008, 1),
+                      DCMGetDICOMTagSQ(&dataset_of(object), 0x0070, 0x0060, 0)};
+  };
+  const DcmTagKey kInstance(0x0070, 0x0226), kGroup(0x0070, 0x0295), kColor(0x0070, 0x0401);
+  dataset_of(object).putAndInsertString(DCM_SpecificCharacterSet, "ISO_IR 100");
+  DcmItem* compound = DCMNewDICOMTagSQ(items()[0], 0x0070, 0x0209, true);
+  compound->putAndInsertString(DCM_UnformattedTextValue,
+                               "Gr\xf6\xdf"
+                               "e");
+  for (DcmItem* text : {items()[1], items()[2]}) {
+    text->putAndInsertUint32(kInstance, 1);
+    text->putAndInsertUint32(kGroup, 7);
+  }
+  const Uint16 color[] = {1, 2, 3};
+  items()[3]->putAndInsertUint16Array(kColor, color, 3);
+
+  ASSERT_TRUE(TPresentationState_read(state.get(), object.get(), true));
+  ASSERT_TRUE(TPresentationState_attachImage(state.get(), image.get(), 0));
+  EXPECT_TRUE(DVPSTextObject_setText(TPresentationState_getTextObject(state.get(), 0, 1), "new"));
+  ASSERT_TRUE(TPresentationState_write(state.get(), object.get(), false));
+  EXPECT_STREQ(DCMGetDICOMTagStr(DCMGetDICOMTagSQ(items()[0], 0x0070, 0x0209, 0), 0x0070, 0x0006),
+               "Größe");
+  EXPECT_TRUE(items()[1]->tagExists(kInstance));
+  EXPECT_FALSE(items()[2]->tagExists(kInstance)) << "the old text would be shown in its place";
+  EXPECT_TRUE(items()[2]->tagExists(kGroup));
+  EXPECT_TRUE(items()[3]->tagExists(kColor));
 }
 
 TEST(PresentationState, IsNotCreatedForWhatIsNoImage) {
