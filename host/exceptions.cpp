@@ -13,8 +13,8 @@ struct Registration {
 const Registration<EZRSessionNotFound, EZRRemoteDBConnectionException, EZRParamInvalidException,
                    EZRAppointmentAuthorizationConflict, EZRUserinformationOperationFailureException,
                    EZRWinHttpException, EZRWinHttpChannelFailureException, ESaveDicom,
-                   EExceptionMsg, EPatientAndStudyQuery, EUserGroupRoleService,
-                   EStudyPlayerService>
+                   EExceptionMsg, EPatientAndStudyQuery, EInvalidWorklistUser,
+                   EWorklistUpdateException, EUserGroupRoleService, EStudyPlayerService>
     registration;
 
 }  // namespace

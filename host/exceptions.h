@@ -58,6 +58,15 @@ struct EPatientAndStudyQuery : EZRRemoteException {
   using EZRRemoteException::EZRRemoteException;
 };
 
+// A worklist that is asked for a user or a role that is gone.
+struct EInvalidWorklistUser : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
+struct EWorklistUpdateException : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
 // A user, a group or a role that may not be changed or deleted.
 struct EUserGroupRoleService : EZRRemoteException {
   using EZRRemoteException::EZRRemoteException;

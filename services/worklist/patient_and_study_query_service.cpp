@@ -1,7 +1,5 @@
 // The searches behind the front end's worklists, patient folders and search forms.
 
-#include <limits>
-
 #include "contract/worklist.h"
 #include "contract/zraccessmanagement.h"
 #include "foundation/dates.h"
@@ -37,17 +35,12 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
  public:
   TStudySearchResponse GetStudiesForUserMatchingCriteria(
       const TStudySearchRequest& ARequest) override {
-    return Search(ARequest);
+    return Search(ARequest, FindStudies);
   }
 
   TStudySearchResponse GetAllStudiesForUserMatchingCriteria(
       const TStudySearchRequest& ARequest) override {
-    TStudySearchRequest all = ARequest;
-    all.NumberOfRecords = std::numeric_limits<int>::max();
-    all.LastStudyInstanceUID.clear();
-    TStudySearchResponse response = Search(all);
-    response.CurrentRecCountOnServer = 0;
-    return response;
+    return Search(ARequest, FindAllStudies);
   }
 
   bool IsStudyValidToShow(std::int32_t InternalStudyID) override {
@@ -117,25 +110,13 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
   }
 
  private:
-  TStudySearchResponse Search(const TStudySearchRequest& request) {
+  TStudySearchResponse Search(const TStudySearchRequest& request, decltype(FindStudies) find) {
     const bool is_emergency = request.StudyQueryInfo->IsEmergencyAccessQuery;
     if (is_emergency && !HasRight("CANEMERGENCYACCESS")) {
       throw EPatientAndStudyQuery("A search in an emergency needs the right CANEMERGENCYACCESS.");
     }
     const StudySearchUsers users = UsersOf(request);
-    StudyValues values{TZRPriorityListModel::Read(*Connection()), {}};
-    for (OpenQuery row(*this, "SELECT STATUS, STATUSORDER FROM STUDYSTATUSVALUES"); row.Fetch();) {
-      values.statuses.emplace(row[0].AsString(), row[1].AsInteger());
-    }
-
-    StudySearch search(*this, request, users, values);
-    const StudyPage page = ReadPage(search, request);
-    TStudySearchResponse response;
-    response.AllRecordsReceived = page.is_last;
-    response.ReceivedFromTheFirstRecord = page.from_first;
-    response.CurrentRecCountOnServer = page.end;
-    response.StudySourceInfoList = ReadStudies(*this, page.studies, users.requesting->UserID,
-                                               request.ClientMachineName, values.priorities);
+    const TStudySearchResponse response = find(*this, request, users);
     if (is_emergency) LogEmergencyAccess(response, *users.login);
     return response;
   }

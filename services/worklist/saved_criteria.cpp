@@ -4,8 +4,10 @@
 #include <string>
 #include <vector>
 
+#include "foundation/dates.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
+#include "services/worklist/date_periods.h"
 #include "services/worklist/study_criteria.h"
 
 namespace station {
@@ -32,6 +34,8 @@ struct Column {
   // A text that is not "X" may also be missing, and one that is LIKE "X" begins with it.
   bool generous = false;
   SqlName join = "";
+  std::string_view other_name = {};  // in some worklists
+  bool is_date = false;
 };
 
 constexpr Column kColumns[] = {
@@ -44,8 +48,8 @@ constexpr Column kColumns[] = {
     {"S.ACCESSIONNUMBER", true},
     {"S.INSTITUTIONNAME", true},
     {"S.SCHEDULEDLATERALITY", true},
-    {"S.LOCATION", true},
-    {"S.ROOM", true},
+    {"S.LOCATION", true, "", "PATLOCDESC"},
+    {"S.ROOM", true, "", "PATLOCROOMDESC"},
     {"S.SEX", true},
     {"S.ACCOUNTSTATUS", true},
     {"S.LANGUAGE", true},
@@ -54,13 +58,13 @@ constexpr Column kColumns[] = {
     {"S.AUTHORIZATIONNUMBER", true},
     {"S.INSURANCESTATUS", true},
     {"PC.PROCCODENAME", true, kProcedureCodes},
-    {"ICP.COMPANYNAME", true, kPayers},
+    {"ICP.COMPANYNAME", true, kPayers, "INSURANCEPAYER"},
     {"PS.STUDYDESCRIPTION", false, kJoinPatientStudy},
     {"S.REFERRINGFACILITY"},
     {"S.READINGFACILITY"},
     {"S.TRANSCRIPTIONFACILITY"},
-    {"S.STUDYDATETIME"},
-    {"S.BIRTHDATE"},
+    {.sql = "S.STUDYDATETIME", .is_date = true},
+    {.sql = "S.BIRTHDATE", .is_date = true},
     {"S.STATUSORDER"},
     {"S.READPHYUSERID"},
     {"S.REFPHYUSERID"},
@@ -207,7 +211,10 @@ class SavedCriteria {
       return {"? %s %s", value, comparison, ReadColumn().sql};
     }
     const Column& column = ReadColumn();
-    if (reader_.Accept("IS")) return IsNull(column);
+    if (reader_.Accept("IS")) {
+      const bool is_null = reader_.token() == "NULL" || reader_.token() == "NOT";
+      return is_null ? IsNull(column) : IsWithin(column);
+    }
     const SqlName negation = reader_.Accept("NOT") ? SqlName("NOT ") : SqlName("");
     if (reader_.Accept("IN")) return {"%s %sIN %s", column.sql, negation, Constants()};
     if (reader_.Accept("LIKE")) return Like(column, negation);
@@ -244,6 +251,26 @@ class SavedCriteria {
         " GETINSURANCEPAYERSFORSTUDY(S.INTERNALPATIENTID, S.STUDYDATETIME)), '') = ''"};
   }
 
+  // "S.BIRTHDATE IS LAST 7 DAYS"
+  Sql IsWithin(const Column& column) {
+    const std::vector<DatePeriod> periods = DatePeriods(Now(), FirstDayOfWeek());
+    std::string name;
+    const auto begins = [&](const DatePeriod& period) { return period.name.starts_with(name); };
+    for (;; name += ' ') {
+      const bool is_word =
+          reader_.kind() == Reader::Kind::Word || reader_.kind() == Reader::Kind::Number;
+      name += reader_.token();
+      const auto period = std::ranges::find_if(periods, begins);
+      if (!column.is_date || !is_word || period == periods.end()) reader_.Fail();
+      reader_.Next();
+      if (period->name != name) continue;
+      TSQLSubCriteria within;
+      if (period->first) within.AddCriteria({"%s >= ?", column.sql, *period->first});
+      if (period->end) within.AddCriteria({"%s < ?", column.sql, *period->end});
+      return within.SQLSubCriteria();
+    }
+  }
+
   Sql Like(const Column& column, SqlName negation) {
     if (reader_.kind() != Reader::Kind::Text) reader_.Fail();
     std::string pattern = reader_.token();
@@ -263,10 +290,12 @@ class SavedCriteria {
   bool IsGenerous(const Column& column) const { return is_generous_ && column.generous; }
 
   const Column& ReadColumn() {
-    const std::string name = reader_.token();
+    // Whatever table the worklist takes it from: that has changed with the years.
+    const std::string& token = reader_.token();
+    const std::string_view name = std::string_view(token).substr(token.find('.') + 1);
     const auto* column = std::ranges::find_if(kColumns, [&](const Column& candidate) {
       const std::string_view full = candidate.sql.Text();
-      return name == full || name == full.substr(full.find('.') + 1);
+      return name == full.substr(full.find('.') + 1) || name == candidate.other_name;
     });
     if (reader_.kind() != Reader::Kind::Word || column == std::end(kColumns)) reader_.Fail();
     reader_.Next();

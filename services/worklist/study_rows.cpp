@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <unordered_map>
 
 #include "data/dicomtypes/person_name.h"
@@ -182,6 +183,33 @@ TStudySourceInfoList ReadStudies(DbClient& db, std::span<const FoundStudy> studi
     }
   }
   return list;
+}
+
+TStudySearchResponse FindStudies(DbClient& db, const TStudySearchRequest& request,
+                                 const StudySearchUsers& users) {
+  StudyValues values{TZRPriorityListModel::Read(*db.Connection()), {}};
+  for (OpenQuery row(db, "SELECT STATUS, STATUSORDER FROM STUDYSTATUSVALUES"); row.Fetch();) {
+    values.statuses.emplace(row[0].AsString(), row[1].AsInteger());
+  }
+  StudySearch search(db, request, users, values);
+  const StudyPage page = ReadPage(search, request);
+  TStudySearchResponse response;
+  response.AllRecordsReceived = page.is_last;
+  response.ReceivedFromTheFirstRecord = page.from_first;
+  response.CurrentRecCountOnServer = page.end;
+  response.StudySourceInfoList = ReadStudies(db, page.studies, users.requesting->UserID,
+                                             request.ClientMachineName, values.priorities);
+  return response;
+}
+
+TStudySearchResponse FindAllStudies(DbClient& db, const TStudySearchRequest& request,
+                                    const StudySearchUsers& users) {
+  TStudySearchRequest all = request;
+  all.NumberOfRecords = std::numeric_limits<int>::max();
+  all.LastStudyInstanceUID.clear();
+  TStudySearchResponse response = FindStudies(db, all, users);
+  response.CurrentRecCountOnServer = 0;
+  return response;
 }
 
 }  // namespace station

@@ -17,4 +17,10 @@ TStudySourceInfoList ReadStudies(DbClient& db, std::span<const FoundStudy> studi
                                  const std::string& client_machine_name,
                                  const TZRPriorityListModel& priorities);
 
+// A page of what a search finds, as the front end shows it, and the whole of it.
+TStudySearchResponse FindStudies(DbClient& db, const TStudySearchRequest& request,
+                                 const StudySearchUsers& users);
+TStudySearchResponse FindAllStudies(DbClient& db, const TStudySearchRequest& request,
+                                    const StudySearchUsers& users);
+
 }  // namespace station

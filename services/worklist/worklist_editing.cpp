@@ -1,0 +1,72 @@
+#include "services/worklist/worklist_editing.h"
+
+#include <fmt/format.h>
+
+#include "data/access/dataset_provider.h"
+#include "data/access/row_set_codec.h"
+#include "host/exceptions.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+const ProviderDefinition kStatuses{.name = "StatusListProvider",
+                                   .sql = "SELECT * FROM GET_STATUSES_FOR_USER(:USERNAME)"};
+
+// Who may change some worklists could otherwise send rows of others with them.
+void CheckOwner(DataRow& row, const std::string& id_column, int owner) {
+  if (!row.IsStored() && row.IsNull(id_column)) row.Set(id_column, owner);
+  DataRow stored = row;
+  if (row.IsStored()) stored.Revert();
+  if (row.AsInteger(id_column) != owner || stored.AsInteger(id_column) != owner) {
+    throw EWorklistUpdateException("The worklist belongs to somebody else");
+  }
+}
+
+ProviderDefinition Provider(const WorklistOwner& owner) {
+  const std::string id(owner.type.id.Text());
+  return {.name = fmt::format("{}Provider", owner.type.worklists.Text()),
+          .sql = fmt::format("SELECT * FROM {} WHERE {} = :OWNER ORDER BY WORKLISTNAME",
+                             owner.type.worklists.Text(), id),
+          .key = {id, "WORKLISTNAME"},
+          .before_update_record = [id, owner = owner.id](RecordUpdate& update) {
+            CheckOwner(update.row, id, owner);
+            return false;
+          }};
+}
+
+}  // namespace
+
+TWorklistDef ReadWorklistDef(DbClient& db, const WorklistOwner& owner) {
+  const ProviderDefinition provider = Provider(owner);
+  TWorklistDef worklists;
+  worklists.OwnerID = owner.id;
+  worklists.OwnerName = owner.name;
+  worklists.Data = Encode(
+      TZRDataSetProvider(db, provider).GetRecords({.Params = {{"OWNER", owner.id}}}).Records);
+  worklists.DefaultWorklist = DefaultWorklistName(db, owner.type, owner.id);
+  return worklists;
+}
+
+Binary ApplyWorklistDef(DbClient& db, const WorklistOwner& owner, const TWorklistDef& changes) {
+  Binary results;
+  if (!changes.Data.empty()) {
+    const ProviderDefinition provider = Provider(owner);
+    const RowSet rows = TZRDataSetProvider(db, provider)
+                            .ApplyUpdates(Decode<RowSet>(changes.Data), /*max_errors=*/-1);
+    if (!rows.refusals.empty()) {
+      throw EWorklistUpdateException(
+          "There are errors in updating your worklist, please check the results.");
+    }
+    results = Encode(rows);
+  }
+  SetDefaultWorklist(db, owner.type, owner.id, changes.DefaultWorklist);
+  return results;
+}
+
+Binary ReadStatusList(DbClient& db, const std::string& user_name) {
+  return Encode(
+      TZRDataSetProvider(db, kStatuses).GetRecords({.Params = {{"USERNAME", user_name}}}).Records);
+}
+
+}  // namespace station

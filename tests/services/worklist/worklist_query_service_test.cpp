@@ -1,0 +1,432 @@
+#include <gmock/gmock.h>
+
+#include "contract/user_info_service.h"
+#include "contract/worklist_query_service.h"
+#include "data/access/row_set_codec.h"
+#include "foundation/dates.h"
+#include "foundation/utc_offset.h"
+#include "host/exceptions.h"
+#include "services/worklist/date_periods.h"
+#include "services/worklist/field_objects.h"
+#include "services/worklist/worklist_definition.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
+
+using Found = std::vector<int>;
+
+TEST(DatePeriodsTest, CoverTheirDays) {
+  const TDateTime monday = EncodeDate(2024, 1, 1), sunday = EncodeDate(2024, 12, 15);
+  const struct {
+    std::string_view name;
+    TDateTime today;
+    TDateTime first, end;
+  } cases[] = {
+      {"TODAY", monday + 0.9, monday, monday + 1},
+      {"YESTERDAY", monday, EncodeDate(2023, 12, 31), monday},
+      {"LAST 7 DAYS", monday, EncodeDate(2023, 12, 26), EncodeDate(2024, 1, 2)},
+      {"LAST MONTH", monday, EncodeDate(2023, 12, 1), EncodeDate(2024, 1, 1)},
+      {"NEXT MONTH", EncodeDate(2024, 11, 30), EncodeDate(2024, 12, 1), EncodeDate(2025, 1, 1)},
+      {"NEXT MONTH", sunday, EncodeDate(2025, 1, 1), EncodeDate(2025, 2, 1)},
+      {"THIS YEAR", sunday, EncodeDate(2024, 1, 1), EncodeDate(2025, 1, 1)},
+      {"THIS WEEK", monday, monday, monday + 7},
+      {"THIS WEEK", sunday, sunday - 6, sunday + 1},
+      {"LAST TWO WEEKS", sunday, sunday - 20, sunday - 6},
+      {"NEXT TWO WEEKS", monday, monday + 7, monday + 21},
+  };
+  for (const auto& c : cases) {
+    const auto periods = DatePeriods(c.today, /*first_day_of_week=*/1);
+    const auto period = std::ranges::find(periods, c.name, &DatePeriod::name);
+    ASSERT_NE(period, periods.end()) << c.name;
+    EXPECT_EQ(period->first, c.first) << c.name;
+    EXPECT_EQ(period->end, c.end) << c.name;
+  }
+  const auto periods = DatePeriods(sunday, /*first_day_of_week=*/7);
+  EXPECT_EQ(std::ranges::find(periods, "THIS WEEK", &DatePeriod::name)->first, sunday);
+}
+
+TEST(GWLFObjectsTest, AreReadAsTheyAreWritten) {
+  const TZRGWLFObjectBO objects[] = {{1, "CT"}, {2, "A < B"}};
+  const std::string xml = WriteGWLFObjects(7, objects);
+  EXPECT_THAT(xml, HasSubstr("<Author>Tessarondel</Author>"));
+  const auto read = ReadGWLFObjects(xml);
+  ASSERT_EQ(read.size(), 2u);
+  EXPECT_EQ(read[1].ItemID, 2);
+  EXPECT_EQ(read[1].ElementName, "A < B");
+
+  const auto odd = ReadGWLFObjects(
+      "<?xml version=\"1.0\"?><L><Author/><BusinessObject><Other/><BusinessObject ID=\"x\"/>"
+      "</BusinessObject></L>");
+  ASSERT_EQ(odd.size(), 1u);
+  EXPECT_EQ(odd[0].ElementName, "");
+  EXPECT_THAT(ReadGWLFObjects("<?xml version=\"1.0\"?><L/>"), IsEmpty());
+}
+
+TEST(SchedulerResourceCriteriaTest, KeepsWhatResourcesHave) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"", ""},
+      {"S.SEX = 'F'", ""},
+      {"S.SCHEDULEDMODALITY = 'CT'", "(RC.CLASSNAME = 'CT')"},
+      {"(S.SEX = 'F') AND (S.INSTITUTIONNAME = 'EAST (OLD)')", "((F.FACILITYNAME = 'EAST (OLD)'))"},
+      {"NOT (S.SCHEDULEDMODALITY = 'CT') OR (S.INSTITUTIONNAME = 'EAST') AND S.SEX = 'F'",
+       "(NOT (RC.CLASSNAME = 'CT') OR (F.FACILITYNAME = 'EAST'))"},
+  };
+  for (const auto& [criteria, resources] : cases) {
+    EXPECT_EQ(GetSchedulerResourceCriteria(criteria), resources);
+  }
+}
+
+class WorklistQueryTest : public WorklistTest {
+ protected:
+  WorklistQueryTest() {
+    AddPatient("P1", {{"FAMILYNAME", "Miller"}, {"BIRTHDATE", Now() - 1}});
+    AddPatient("P2", {{"FAMILYNAME", "St. M. Jones"}});
+    const int offset = GetLocalUTCOffset();
+    AddStudy(1, "P1",
+             {{"STUDYDATETIME", Now()},
+              {"UTCOFFSET", offset},
+              {"STATUSORDER", 120},
+              {"SCHEDULEDMODALITY", "CT"},
+              {"INSTITUTIONNAME", "EAST"},
+              {"PATLOCDESC", "WARD"}});
+    AddStudy(2, "P2",
+             {{"STUDYDATETIME", Now() - 5},
+              {"UTCOFFSET", offset},
+              {"STATUSORDER", 180},
+              {"SCHEDULEDMODALITY", "MR"},
+              {"INSTITUTIONNAME", "WEST"}});
+    AddStudy(3, "P2", {{"STATUSORDER", 200}, {"SCHEDULEDMODALITY", "US"}});
+  }
+
+  static int RoleOf(int user) {
+    return Number("SELECT ROLEID FROM USERLIST WHERE USERID = " + std::to_string(user));
+  }
+  static void AddUserWorklist(int user, const std::string& name, Columns columns = {}) {
+    columns.push_back({"USERID", user});
+    columns.push_back({"WORKLISTNAME", name});
+    Insert("USERWORKLIST", columns);
+  }
+  static void AddRoleWorklist(int role, const std::string& name, Columns columns = {}) {
+    columns.push_back({"ROLEID", role});
+    columns.push_back({"WORKLISTNAME", name});
+    Insert("ROLEWORKLIST", columns);
+  }
+
+  static TWorklistReaderResponse Open(const ServiceConnection& front_end, const std::string& name,
+                                      const std::string& user = "") {
+    TWorklistReaderRequest request;
+    request.RequestingUser = "admin";
+    request.WorklistUser = user;
+    request.WorklistToOpen = name;
+    request.NumberOfRecords = 50;
+    request.ClientUTCOffset = GetLocalUTCOffset();
+    return CoWorklistQueryService(front_end).OpenWorklist(request);
+  }
+  static Found Studies(const TWorklistReaderResponse& response) {
+    Found numbers;
+    for (const TStudySourceInfo& study : response.StudySourceInfoList) {
+      numbers.push_back(study.InternalStudyID);
+    }
+    std::ranges::sort(numbers);
+    return numbers;
+  }
+};
+
+TEST_F(WorklistQueryTest, EachDefinitionFindsItsStudies) {
+  const TZRGWLFObjectBO modalities[] = {{1, "CT"}, {2, "MR"}};
+  const TZRGWLFObjectBO conditions[] = {{1, "S.SEX IS NULL"}, {2, "S.STATUSORDER = 7"}};
+  const int admin = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 2}, {"PLAYERTYPE", 0}, {"USERID", admin}});
+  const std::pair<Columns, Found> cases[] = {
+      {{}, {1, 2, 3}},
+      {{{"MODALITY", "CT\\MR"}}, {1, 2}},
+      {{{"MODALITY", WriteGWLFObjects(1, modalities)}}, {1, 2}},
+      {{{"MATCHREADPHY", 1}}, {2}},
+      {{{"MATCHREADPHY", 5}}, {1, 3}},
+      {{{"STATUSMIN", 100}, {"STATUSMAX", 180}}, {1, 2}},
+      {{{"STATUSMIN", 3}}, {}},
+      {{{"CRITERIA", "S.SCHEDULEDMODALITY = 'CT'\r\nOR S.SCHEDULEDMODALITY = 'US'"},
+        {"STATUSMIN", 1},
+        {"STATUSMAX", 199}},
+       {1}},
+      {{{"CRITERIA", WriteGWLFObjects(1, conditions)}}, {1, 2, 3}},
+      {{{"CRITERIA", "(READINGFACILITY IS NULL) AND (M.PATLOCDESC = 'WARD')"}}, {1}},
+      {{{"CRITERIA", "S.FAMILYNAME = 'St. M. Jones'"}}, {2, 3}},
+      {{{"CRITERIA", "(S.PROCCODENAME IS NULL) AND (S.INSURANCEPAYER IS NULL)"}}, {1, 2, 3}},
+      {{{"CRITERIA", "S.BIRTHDATE IS YESTERDAY"}}, {1}},
+      {{{"CRITERIA", "NOT S.STUDYDATETIME IS LAST 7 DAYS"}}, {}},
+      {{{"CRITERIA", "S.STUDYDATETIME IS PAST OR S.STUDYDATETIME IS FUTURE"}}, {2}},
+
+      {{{"DATERANGEVALUE", -1}}, {1, 2, 3}},
+      {{{"DATERANGEVALUE", 0}}, {1}},
+      {{{"DATERANGEVALUE", 0}, {"DATETIMEZONE", 1}}, {1}},
+      {{{"DATERANGEVALUE", 0}, {"DATETIMEZONE", 2}}, {1}},
+      {{{"DATERANGEVALUE", 0}, {"INCLUDENULLDATETIME", "Y"}}, {1, 3}},
+      {{{"DATERANGEVALUE", 1}}, {}},
+      {{{"DATERANGEVALUE", 5}}, {1}},
+      {{{"DATERANGEVALUE", 6}}, {1, 2}},
+      {{{"DATERANGEVALUE", -3}}, {}},
+      {{{"DATERANGEVALUE", 119}, {"DATETIMERANGETYPE", 1}}, {1}},
+      {{{"DATERANGEVALUE", 121}, {"DATETIMERANGETYPE", 1}}, {1, 2}},
+      {{{"DATERANGEVALUE", 121}, {"DATETIMERANGETYPE", 2}}, {1}},
+      {{{"DATERANGEVALUE", 242}, {"DATETIMERANGETYPE", 2}}, {1, 2}},
+  };
+  int number = 0;
+  for (const auto& [columns, studies] : cases) {
+    const std::string name = "List " + std::to_string(++number);
+    AddUserWorklist(admin, name, columns);
+    EXPECT_EQ(Studies(Open(FrontEnd(), name)), studies) << name;
+  }
+  AddUserWorklist(admin, "Spoilt", {{"CRITERIA", "S.SEX IS TODAY"}});
+  EXPECT_THROW(Open(FrontEnd(), "Spoilt"), EPatientAndStudyQuery);
+}
+
+// One worklist for all, opened by people of all kinds of groups.
+TEST_F(WorklistQueryTest, StudiesShowInTheWorklistsOfThoseWhoMaySeeThem) {
+  Execute("INSERT INTO FACILITIES (FACILITYNAME) VALUES ('EAST')");
+  const struct {
+    const char* name;
+    const char* group;
+    Found studies;
+  } users[] = {
+      {"all", "ACCESSTYPE = 5", {1, 2, 3}},
+      {"own", "ACCESSTYPE = 1", {2}},
+      {"group", "ACCESSTYPE = 2", {2}},
+      {"status", "ACCESSTYPE = 4, STATUSSTART = 180, STATUSEND = 200", {2, 3}},
+      {"facility", "ACCESSTYPE = 4", {1}},
+  };
+  const int role = RoleOf(AddUser("colleague"));
+  AddRoleWorklist(role, "Everything");
+  for (const auto& user : users) {
+    const int id = AddUser(user.name);
+    Execute("UPDATE USERLIST SET ROLEID = :ROLE WHERE USERID = :ID", {{"ROLE", role}, {"ID", id}});
+    Execute(std::string("UPDATE GROUPLIST SET ") + user.group + " WHERE GROUPNAME = :NAME",
+            {{"NAME", user.name}});
+    if (user.name == std::string("facility")) {
+      Execute(
+          "INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID)"
+          " SELECT :ID, INTERNALFACILITYID FROM FACILITIES",
+          {{"ID", id}});
+    }
+    Execute("DELETE FROM STUDYPLAYERLIST");
+    Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 2}, {"PLAYERTYPE", 0}, {"USERID", id}});
+    const ServiceConnection front_end = LogIn(user.name);
+    EXPECT_EQ(Studies(Open(front_end, "*Everything")), user.studies) << user.name;
+    EXPECT_THROW(Open(front_end, "", "colleague"), EROException) << user.name;
+  }
+  // An administrator may look at what a colleague has before him.
+  const TWorklistReaderResponse others = Open(LogIn("admin"), "*Everything", "own");
+  EXPECT_EQ(others.WorklistUserRoleName, "colleague");
+  EXPECT_THAT(Studies(others), IsEmpty());
+}
+
+TEST_F(WorklistQueryTest, OpensWhatWasChosenLast) {
+  const int smith = AddUser("smith");
+  const int role = RoleOf(smith);
+  const ServiceConnection front_end = LogIn("smith");
+  const auto opened = [&](const std::string& name) {
+    return Open(front_end, name).CurrentWorklist;
+  };
+  const TWorklistReaderResponse first = Open(front_end, "");
+  EXPECT_THAT(first.AllWorklists, ElementsAre(first.CurrentWorklist));
+  EXPECT_EQ(Studies(first), (Found{1, 2, 3}));
+  EXPECT_EQ(opened(""), first.CurrentWorklist);
+
+  Execute("DELETE FROM ROLEWORKLIST");
+  AddRoleWorklist(role, "CT");
+  AddRoleWorklist(role, "Arrived");
+  AddUserWorklist(smith, "Mine");
+  EXPECT_EQ(opened(""), "*Arrived");
+  EXPECT_EQ(Open(front_end, "*CT").AllWorklists, (StringArray{"Mine", "*Arrived", "*CT"}));
+
+  TWorklistReaderRequest request;
+  request.SaveWorklist = true;
+  for (const char* name : {"*CT", "Mine"}) {
+    request.WorklistToOpen = name;
+    CoWorklistQueryService(front_end).OpenWorklist(request);
+    EXPECT_EQ(opened(""), name);
+  }
+  request.WorklistToOpen = "Gone";
+  EXPECT_EQ(CoWorklistQueryService(front_end).OpenWorklist(request).CurrentWorklist, "Mine");
+  EXPECT_EQ(opened("*Mine"), "Mine") << "the role's worklist is gone";
+  Execute("DELETE FROM USERWORKLIST");
+  EXPECT_EQ(opened(""), "*Arrived");
+}
+
+TEST_F(WorklistQueryTest, PagesFollowEachOther) {
+  const ServiceConnection front_end = LogIn("admin");
+  TWorklistReaderRequest request;
+  request.NumberOfRecords = 2;
+  const auto first = CoWorklistQueryService(front_end).OpenWorklist(request);
+  ASSERT_EQ(first.StudySourceInfoList.size(), 2u);
+  EXPECT_FALSE(first.AllDataReceived);
+  request.WorklistToOpen = first.CurrentWorklist;
+  request.LastRecordKey = first.StudySourceInfoList[1].StudyInstanceUID;
+  request.CurrentRecCountOnClient = 2;
+  request.CurrentRecCountOnServer = first.CurrentRecCountOnServer;
+  const auto second = CoWorklistQueryService(front_end).OpenWorklist(request);
+  EXPECT_EQ(Studies(second), (Found{3}));
+  EXPECT_TRUE(second.AllDataReceived);
+  EXPECT_FALSE(second.ReceivedFromTheFirstRecord);
+  EXPECT_EQ(Studies(CoWorklistQueryService(front_end).OpenWorklistAll(request)), (Found{1, 2, 3}));
+}
+
+class WorklistEditorTest : public WorklistQueryTest {
+ protected:
+  // The rows with one more worklist.
+  static TWorklistDef WithNew(TWorklistDef definition, const std::string& name,
+                              const DbValue& owner = {}) {
+    RowSet rows = Decode<RowSet>(definition.Data);
+    DataRow& row = rows.rows.emplace_back(rows.columns);
+    row.Set(0, owner);
+    row.Set("WORKLISTNAME", name);
+    row.Set("MODALITY", "CT");
+    definition.Data = Encode(rows.Changes());
+    definition.DefaultWorklist = name;
+    return definition;
+  }
+  static StringArray Names(const TWorklistDef& definition) {
+    StringArray names;
+    for (const DataRow& row : Decode<RowSet>(definition.Data).rows) {
+      names.push_back(row.AsString("WORKLISTNAME"));
+    }
+    return names;
+  }
+};
+
+TEST_F(WorklistEditorTest, UsersEditTheirOwnWorklists) {
+  const int smith = AddUser("smith");
+  const int jones = AddUser("jones");
+  AddRoleWorklist(RoleOf(smith), "Shared");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSSTART = 180 WHERE GROUPNAME = 'smith'");
+  const ServiceConnection front_end = LogIn("smith");
+  CoWorklistQueryService service(front_end);
+
+  TWorklistEditorRequest request;
+  request.FetchCriteriaFields = true;
+  const TWorklistEditorResponse info = service.GetWorklistEditorInfo(request);
+  EXPECT_THAT(info.RoleList, ElementsAre("smith"));
+  EXPECT_THAT(info.UserList, IsEmpty());
+  EXPECT_EQ(info.CriteriaFields.size(), 32u);
+  EXPECT_EQ(Decode<RowSet>(info.StatusList).rows.front().AsString("STATUS"), "READ");
+  const TWorklistDef mine = *info.MyWorklistDef;
+  EXPECT_THAT(Names(mine), IsEmpty());
+
+  TWorklistUpdateRequest update;
+  update.MyWorklistDef = WithNew(mine, "Mine");
+  update.RoleWorklistDef->DefaultWorklist = "nobody's";
+  update.FetchAllWLForUser = "smith";
+  EXPECT_THAT(service.UpdateWorklistDef(update).AllWorklists, ElementsAre("Mine", "*Shared"));
+  EXPECT_EQ(Studies(Open(front_end, "")), Found{}) << "the only CT isn't read yet";
+
+  // All or nothing.
+  update.MyWorklistDef = WithNew(mine, "Second");
+  update.UserWorklistDef = WithNew(mine, "Mine");
+  EXPECT_THROW(service.UpdateWorklistDef(update), EWorklistUpdateException);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM USERWORKLIST"), 1);
+
+  // Not what belongs to others, however they are named.
+  update = {};
+  update.MyWorklistDef = WithNew(mine, "Foreign", jones);
+  EXPECT_THROW(service.UpdateWorklistDef(update), EWorklistUpdateException);
+  update.MyWorklistDef = WithNew(mine, "Foreign");
+  update.MyWorklistDef->OwnerName = "jones";
+  EXPECT_THROW(service.UpdateWorklistDef(update), EROException);
+  TWorklistDefRequest role;
+  role.OwnerName = "smith";
+  const TWorklistDef shared = *service.GetWorklistDefForRole(role).WorklistDef;
+  EXPECT_THAT(Names(shared), ElementsAre("Shared"));
+  role.PendingDef = WithNew(shared, "Foreign");
+  EXPECT_THROW(service.GetWorklistDefForRole(role), EROException);
+  role = {};
+  role.OwnerName = "jones";
+  EXPECT_THROW(service.GetWorklistDefForRole(role), EROException);
+  EXPECT_THROW(service.GetWorklistDefForUser(role), EROException);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM USERWORKLIST"), 1);
+}
+
+TEST_F(WorklistEditorTest, AdministratorsEditThoseOfRoles) {
+  AddUser("smith");
+  CoWorklistQueryService service(LogIn("admin"));
+  TWorklistEditorRequest request;
+  request.WorklistUser = "smith";
+  request.DefaultWLToDisplay = TWorklistOwnerType::wtRoleWorklist;
+  const TWorklistEditorResponse info = service.GetWorklistEditorInfo(request);
+  EXPECT_THAT(info.RoleList, Contains("INTERPRETING MD"));
+  EXPECT_THAT(info.CriteriaFields, IsEmpty());
+
+  TWorklistDefRequest pending;
+  pending.OwnerName = "smith";
+  pending.PendingDef = WithNew(*info.RoleWorklistDef, "Shared");
+  TWorklistDef shared = *service.GetWorklistDefForRole(pending).WorklistDef;
+  EXPECT_THAT(Names(shared), ElementsAre("Shared"));
+  EXPECT_EQ(shared.DefaultWorklist, "Shared");
+
+  RowSet rows = Decode<RowSet>(shared.Data);
+  rows.rows[0].Set("WORKLISTNAME", "Renamed");
+  shared.Data = Encode(rows.Changes());
+  pending.PendingDef = shared;
+  EXPECT_THAT(Names(*service.GetWorklistDefForRole(pending).WorklistDef), ElementsAre("Renamed"));
+  EXPECT_EQ(Open(LogIn("smith"), "").CurrentWorklist, "*Renamed");
+
+  const int admin = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
+  TRole copy;
+  copy.RoleName = "copy";
+  const int id = CoUserInfoService(LogIn("admin"))
+                     .SaveAndReturnUpdatedRole(copy, admin, info.RoleWorklistDef->OwnerID)
+                     ->RoleID;
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROLEWORKLIST W WHERE WORKLISTNAME = 'Renamed'"
+                   " AND CAST(MODALITY AS VARCHAR(9)) = 'CT' AND ROLEID = " +
+                   std::to_string(id)),
+            1);
+}
+
+TEST_F(WorklistEditorTest, KeepsHowWorklistsLook) {
+  const int smith = AddUser("smith");
+  const int role = RoleOf(smith);
+  AddRoleWorklist(role, "CT");
+  AddRoleWorklist(role, "MR");
+  const auto item = [&](const std::string& worklist) {
+    return "GeneralSearch.Sarvinel." + std::to_string(role) + "." + worklist;
+  };
+  const auto setting = [](const std::string& user, const std::string& name) {
+    TConfigSettingsInfo setting;
+    setting.UserName = user;
+    setting.Item = name;
+    setting.BlobValue = Binary(std::vector<std::byte>{std::byte{7}});
+    return setting;
+  };
+  TConfigSettingsInfoList settings;
+  settings.Add(setting("SYSTEM", item("CT")));
+  settings.Add(setting("SYSTEM", item("MR")));
+  CoWorklistQueryService(LogIn("admin")).SaveConfigSettingsForUser("admin", settings);
+
+  settings.clear();
+  settings.Add(setting("smith", item("CT")));
+  CoWorklistQueryService service(LogIn("smith"));
+  service.SaveConfigSettingsForUser("smith", settings);
+  settings.Add(setting("smith", item("MR")));
+  settings.Add(setting("SYSTEM", item("US")));
+  EXPECT_THROW(service.SaveConfigSettingsForUser("smith", settings), EROException);
+
+  StringArray items;
+  for (const TConfigSettingsInfo& found : Open(LogIn("admin"), "", "smith").ConfigSettings) {
+    EXPECT_EQ(found.UserName, "smith");
+    EXPECT_EQ(found.BlobValue.size(), 1u);
+    items.push_back(found.Item);
+  }
+  EXPECT_THAT(items, UnorderedElementsAre(item("CT"), item("MR")));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE USERNAME = 'smith'"
+                   " AND ITEM STARTING WITH 'GeneralSearch'"),
+            1);
+}
+
+}  // namespace
+}  // namespace station
