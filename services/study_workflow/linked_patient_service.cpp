@@ -1,0 +1,39 @@
+// Patients who are thought to be the same person, or belong together, see each other's studies.
+
+#include "contract/linked_patient_service.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+// A patient who shares two links with the other one comes twice.
+constexpr const char* kLinkedPatientsSql = R"(
+  SELECT O.INTERNALPATIENTID, P.PATIENTID, P.ISSUEROFPATIENTID, P.BIRTHDATE, P.SEX,
+         P.FAMILYNAME AS LASTNAME, P.GIVENNAME AS FIRSTNAME, P.MIDDLENAME, P.NAMEPREFIX, P.NAMESUFFIX
+    FROM LINKEDPATIENT L
+    JOIN LINKEDPATIENT O ON O.LINKID = L.LINKID AND O.INTERNALPATIENTID <> L.INTERNALPATIENTID
+    LEFT JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = O.INTERNALPATIENTID
+   WHERE L.INTERNALPATIENTID = :PATIENT)";
+
+class TLinkedPatientService : public TZRSecureRemoteADODataModule, public ILinkedPatientService {
+ public:
+  TDBPostResultInfo DeleteLinks(const IntArray& APatientIDs) override {
+    return WriteScope([&](TDBPostResultInfo&) {
+      for (const int patient : APatientIDs) {
+        Execute(*this, {"DELETE FROM LINKEDPATIENT WHERE INTERNALPATIENTID = ?", patient});
+      }
+    });
+  }
+
+  TZRLinkedPatientInfoList GetLinkedPatientsByInternalPatientID(int AInternalPatientID) override {
+    return Rows<TZRLinkedPatientInfoList>(*this, kLinkedPatientsSql,
+                                          {{"PATIENT", AInternalPatientID}});
+  }
+};
+
+const ServiceRegistration<TLinkedPatientService> registration{"LinkedPatientService"};
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,225 @@
+#include <gmock/gmock.h>
+
+#include "contract/linked_patient_service.h"
+#include "contract/patient_studies_and_linked_patient_studies_service.h"
+#include "foundation/dates.h"
+#include "foundation/utc_offset.h"
+#include "host/exceptions.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
+
+// P1 and P2 may be the same person; P3 is somebody else.
+class PatientStudiesTest : public WorklistTest {
+ protected:
+  PatientStudiesTest() : smith_(AddUser("smith")) {
+    for (const char* id : {"P1", "P2", "P3"}) {
+      AddPatient(id, {{"FAMILYNAME", "Miller"}, {"GIVENNAME", id}, {"BIRTHDATE", "1980-05-17"}});
+    }
+    Execute(
+        "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
+        " SELECT 1, INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID <> 'P3'");
+    AddStudy(1, "P1", {{"STUDYDATETIME", "2024-06-01 10:00"}, {"STATUSORDER", 120}});
+    AddStudy(2, "P1", {{"STUDYDATETIME", "2024-06-02 09:00"}, {"STATUSORDER", 120}});
+    AddStudy(3, "P1", {{"STUDYDATETIME", "2024-06-02 11:00"}, {"STATUSORDER", 120}});
+    AddStudy(4, "P2", {{"STUDYDATETIME", "2024-05-01"}, {"STATUSORDER", 200}, {"UTCOFFSET", 60}});
+    for (const int type : {0, 5, 6}) {
+      Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 3}, {"PLAYERTYPE", type}, {"USERID", smith_}});
+    }
+  }
+
+  struct Lists {
+    std::vector<int> own, linked;
+  };
+  static std::vector<int> Numbers(const TZRPatientStudyInfoList& studies) {
+    std::vector<int> numbers;
+    for (const TZRPatientStudyInfo& study : studies) numbers.push_back(study.InternalStudyID);
+    return numbers;
+  }
+  static int Key(const std::string& patient) {
+    return Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = '" + patient +
+                  "'");
+  }
+  static void SetGroup(const std::string& changes) {
+    Execute("UPDATE GROUPLIST SET " + changes + " WHERE GROUPNAME = 'smith'");
+  }
+
+  // What smith sees of P1, whatever the request says of his rights.
+  Lists Seen(const std::string& study = "") {
+    TVisibilitySpecifier everything;
+    everything.AccessType = TGroupAccessType::gatCanAccessAllStudies;
+    CoPatientStudiesAndLinkedPatientStudiesService service(LogIn("smith"));
+    TZRPatientStudyInfoList own, linked;
+    const bool found = service.GetPatientStudiesAndLinkedStudies("P1", "CITY", true, 1, study, 1,
+                                                                 everything, own, linked);
+    EXPECT_EQ(found, !own.empty());
+    return {Numbers(own), Numbers(linked)};
+  }
+
+  const int smith_;
+};
+
+TEST_F(PatientStudiesTest, ListsShowWhatTheGroupMaySee) {
+  EXPECT_THAT(Seen().own, ElementsAre(3, 2, 1));
+  EXPECT_THAT(Seen().linked, ElementsAre(4));
+  SetGroup("ACCESSTYPE = 1");
+  EXPECT_THAT(Seen().own, ElementsAre(3));
+  EXPECT_THAT(Seen().linked, IsEmpty());
+
+  // Up to a day after the study at hand.
+  SetGroup("ACCESSALLPRIORSTUDIES = 'Y'");
+  Execute("DELETE FROM STUDYPLAYERLIST");
+  EXPECT_THAT(Seen(Uid(1)).own, ElementsAre(2, 1));
+  EXPECT_THAT(Seen(Uid(1)).linked, ElementsAre(4));
+  EXPECT_THAT(Seen().own, ElementsAre(3, 2, 1));
+  EXPECT_THAT(Seen("1.2.999").own, IsEmpty());
+  SetGroup("STATUSSTART = 100, STATUSEND = 150");
+  EXPECT_THAT(Seen(Uid(1)).linked, IsEmpty());
+
+  SetGroup("ACCESSTYPE = 0");
+  EXPECT_THROW(Seen(), EPatientAndStudyQuery);
+}
+
+TEST_F(PatientStudiesTest, DetailsTellThePatientAndThePeople) {
+  const int visit = 7;
+  Insert("PATIENTVISIT", {{"INTERNALVISITID", visit},
+                          {"INTERNALPATIENTID", Key("P1")},
+                          {"VISITNUMBER", "V7"},
+                          {"BPSYSTOLIC", 120}});
+  Execute("UPDATE PATIENTSTUDY SET INTERNALVISITID = 7 WHERE INTERNALSTUDYID = 3");
+  TZRPatientStudyInfoList own, linked;
+  CoPatientStudiesAndLinkedPatientStudiesService(LogIn("smith"))
+      .GetPatientStudiesAndLinkedStudiesEx(Key("P1"), "", 0, 0, {}, own, linked);
+  ASSERT_EQ(own.size(), 3u);
+  const TZRPatientStudyInfo& study = own[0];
+  EXPECT_EQ(study.FamilyName, "Miller");
+  EXPECT_EQ(study.StatusName, "COMPLETED");
+  EXPECT_EQ(study.UTCOffset, -1);
+  EXPECT_EQ(study.PatientVisitInfo->VisitNumber, "V7");
+  EXPECT_EQ(study.PatientVisitInfo->BloodPressureSystolic, 120);
+  EXPECT_EQ(study.ReadingPHY->UserID, smith_);
+  EXPECT_EQ(study.ReadingPHY->FamilyName, "smith");
+  EXPECT_EQ(study.Transcriptionist->UserID, -1);
+  EXPECT_EQ(study.ConsultingPhyInfoList.size(), 2u);
+  ASSERT_EQ(linked.size(), 1u);
+  EXPECT_EQ(linked[0].GivenName, "P2") << "not that of the patient whom he is linked to";
+}
+
+TEST_F(PatientStudiesTest, LinksEnd) {
+  CoLinkedPatientService service(LogIn("admin"));
+  const auto linked = service.GetLinkedPatientsByInternalPatientID(Key("P1"));
+  ASSERT_EQ(linked.size(), 1u);
+  EXPECT_EQ(linked[0].PatientID, "P2");
+  EXPECT_EQ(linked[0].LastName, "Miller");
+  EXPECT_THAT(service.GetLinkedPatientsByInternalPatientID(Key("P3")), IsEmpty());
+  EXPECT_EQ(service.DeleteLinks({Key("P2")}).Status, TDBResultStatus::dbrsSuccess);
+  EXPECT_THAT(service.GetLinkedPatientsByInternalPatientID(Key("P1")), IsEmpty());
+}
+
+class StudyMapsTest : public PatientStudiesTest {
+ protected:
+  StudyMapsTest() {
+    AddSeries("1.3.1", "CT", {"1.4.1", "1.4.2"});
+    AddSeries("1.3.2", "PR", {"1.5.1", "1.5.2", "1.5.3", "1.5.4", "1.5.5", "1.5.6", "1.5.7"});
+    AddSeries("1.3.3", "KO", {"1.6.1"});
+  }
+
+  static void AddSeries(const std::string& uid, const std::string& modality,
+                        const StringArray& objects) {
+    Insert("GENERALSERIES", {{"SERIESINSTANCEUID", uid},
+                             {"STUDYINSTANCEUID", Uid(1)},
+                             {"INTERNALSTUDYID", 1},
+                             {"MODALITY", modality}});
+    int number = 0;
+    for (const std::string& object : objects) {
+      Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", object},
+                               {"OBJECTNUMBER", ++number},
+                               {"SERIESINSTANCEUID", uid},
+                               {"LOCALFILEID", object + ".dcm"},
+                               {"VOLUMEID", "V1"}});
+    }
+  }
+
+  CoPatientStudiesAndLinkedPatientStudiesService service{LogIn("smith")};
+};
+
+TEST_F(StudyMapsTest, TheNewestPresentationStatesOfASeriesAreFound) {
+  for (int state = 1; state <= 7; ++state) {
+    const std::string uid = "1.5." + std::to_string(state);
+    Insert("PSOBJECTS", {{"SOPINSTANCEUID", uid},
+                         {"TITLE", "LUNG"},
+                         {"CREATIONDATETIME", EncodeDate(2024, 1, state)}});
+    for (const char* image : {"1.4.1", "1.4.2"}) {
+      Insert("REFSERIESOBJECTSMAPPING",
+             {{"SOPINSTANCEUID", uid}, {"REFSOPINSTANCEUID", image}, {"REFFRAMENUMBER", 0}});
+    }
+  }
+  const auto maps = service.GetStudyPSMap(Uid(1));
+  ASSERT_EQ(maps.size(), 14u);
+  EXPECT_EQ(maps[0].SOPInstanceUID, "1.5.7");
+  EXPECT_EQ(maps[0].RefSOPInstanceUID, "1.4.1");
+  EXPECT_EQ(maps[0].SeriesInstanceUID, "1.3.2");
+  EXPECT_EQ(maps[0].LocalFileID, "1.5.7.dcm");
+  EXPECT_EQ(maps[0].FileURL, "");
+  EXPECT_THAT(service.GetStudyPSMap(Uid(2)), IsEmpty());
+  EXPECT_EQ(Number("SELECT COUNT(DISTINCT SOPINSTANCEUID)"
+                   " FROM FIND_ALL_REFSERIESOBJECTMAPPING('1.2.1', 5)"),
+            5);
+}
+
+TEST_F(StudyMapsTest, KeyImagesAreFoundWithTheirFrames) {
+  Insert("SROBJECTS", {{"SOPINSTANCEUID", "1.6.1"}, {"TITLE", "FOR SURGERY"}});
+  Insert("KEYOBJECTSMAPPING", {{"SOPINSTANCEUID", "1.6.1"},
+                               {"REFSOPINSTANCEUID", "1.4.2"},
+                               {"REFFRAMENUMBER", 3},
+                               {"NODEID", 1}});
+  for (const int frame : {1, 2, 3}) {
+    Insert("SERIESOBJECTSFRAMES",
+           {{"SOPINSTANCEUID", "1.4.2"}, {"FRAMENUMBER", frame}, {"IMAGEPOSITION2", 2.5 * frame}});
+  }
+  TKeyObjectMutiFrameInfoList frames;
+  TKeyObjectMappingInfoList images;
+  EXPECT_TRUE(service.GetStudyKOMap(Uid(1), frames, images));
+  ASSERT_EQ(images.size(), 1u);
+  EXPECT_EQ(images[0].KeySOPInstanceUID, "1.6.1");
+  EXPECT_EQ(images[0].SOPInstanceUID, "1.4.2");
+  EXPECT_EQ(images[0].FrameNumber, 3);
+  EXPECT_EQ(images[0].RecNo, 2);
+  EXPECT_EQ(images[0].Modality, "CT");
+  EXPECT_EQ(images[0].Title, "FOR SURGERY");
+  ASSERT_EQ(frames.size(), 3u);
+  EXPECT_EQ(frames[2].ImagePosition2, 7.5);
+  EXPECT_TRUE(service.GetStudyKOMap(Uid(2), frames, images));
+  EXPECT_THAT(images, IsEmpty());
+}
+
+TEST_F(StudyMapsTest, SummariesNameTheStudy) {
+  TStudySummaryInfo summary;
+  EXPECT_TRUE(service.GetStudySummary(Uid(4), summary));
+  EXPECT_EQ(summary.InternalPatientID, Key("P2"));
+  EXPECT_EQ(summary.UTCOffset, 60);
+  EXPECT_TRUE(service.GetStudySummary(Uid(1), summary));
+  EXPECT_EQ(summary.UTCOffset, GetLocalUTCOffset());
+  EXPECT_FALSE(service.GetStudySummary("1.2.999", summary));
+}
+
+TEST_F(PatientStudiesTest, OpenedStudiesAreRecent) {
+  Execute("EXECUTE PROCEDURE LOGIMAGESACCESS('1.2.1', 'smith')");
+  Execute("EXECUTE PROCEDURE LOGSTUDY_WITHOUT_USER_CHECK('1.2.2', 'importer', 'IMPORT')");
+  const auto recent = CoPatientAndStudyQueryService(LogIn("smith"))
+                          .FindRecentStudy("smith", Now() - 1, Now() + 1, 10);
+  ASSERT_EQ(recent.size(), 1u);
+  EXPECT_EQ(recent[0].StudyInstanceUID, Uid(1));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS A JOIN UPDATEACCESSAUTHQUEUE Q"
+                   " ON Q.ENTRYID = A.ENTRYID AND Q.ACCESSLEVEL = 1"
+                   " WHERE A.STATUS = 'COMPLETED' AND A.PATIENTFULLNAME = 'Miller^P1'"),
+            2);
+}
+
+}  // namespace
+}  // namespace station
