@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "data/access/sql.h"
+#include "data/dicomtypes/person_name.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
@@ -16,8 +17,8 @@ namespace {
 
 using enum TStudyPlayerType;
 
-// The first of the consulting physicians, each of whom has a type of his own.
-constexpr int kFirstConsulting = static_cast<int>(sptConsultingPhysician);
+constexpr int kFirstConsulting = kFirstConsultingPhysician;
+static_assert(kFirstConsulting == static_cast<int>(sptConsultingPhysician));
 
 constexpr char kPlayersSql[] = R"(
   SELECT P.INTERNALSTUDYID, P.PLAYERTYPE, COALESCE(P.USERID, -1) AS USERID,
@@ -51,7 +52,7 @@ constexpr char kFacilitiesWithRoleSql[] = R"(
    WHERE EXISTS(SELECT 1 FROM GET_FACILITYUSERS(A.INTERNALFACILITYID) M
                   JOIN USERLIST U ON U.USERID = M.USERID
                   JOIN ROLELIST R ON R.ROLEID = U.ROLEID
-                 WHERE U.STATUS = 'ACTIVE' AND R.%s = 'Y'))";
+                 WHERE U.STATUS IS DISTINCT FROM 'INACTIVE' AND R.%s = 'Y'))";
 constexpr char kReferringFacilitiesSql[] = R"(
   SELECT F.INTERNALFACILITYID
     FROM GET_USERFACILITIES(?) A JOIN FACILITIES F ON F.INTERNALFACILITYID = A.INTERNALFACILITYID
@@ -78,14 +79,16 @@ IntArray FacilitiesFor(DbClient& db, TStudyPlayerType type, int user_id) {
   }
 }
 
+// The database tells users apart by family and given name only, and knows whom the study had.
+int KnownUser(DbClient& db, const TName& name, int user_id) {
+  if (user_id > 0) return user_id;
+  const IntArray bearers = GetUserIDsWithName(db, name);
+  return bearers.size() == 1 ? bearers.front() : -1;
+}
+
 // The only one where the player may have the role, or the one that the study named for it so far.
 std::optional<int> FacilityOf(DbClient& db, const TStudyPlayer& player, int user_id, int study) {
-  if (user_id <= 0) {
-    const IntArray bearers = GetUserIDsWithName(db, player);
-    if (bearers.size() == 1) user_id = bearers.front();
-  }
-  const IntArray possible =
-      user_id > 0 ? FacilitiesFor(db, player.PlayerType, user_id) : IntArray{};
+  const IntArray possible = FacilitiesFor(db, player.PlayerType, KnownUser(db, player, user_id));
   if (possible.size() == 1) return possible.front();
   const auto present = Value<int>(db, {"SELECT INTERNALFACILITYID FROM STUDYPLAYERLIST"
                                        " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
@@ -105,18 +108,19 @@ void WritePlayer(DbClient& db, int study, int type, const TName& name, int user_
     const std::string trimmed = Trim(text);
     return trimmed.empty() ? DbValue() : DbValue(trimmed);
   };
-  const DbValue user = user_id > 0 ? DbValue(user_id) : DbValue();
+  const int known = KnownUser(db, name, user_id);
+  const DbValue user = known > 0 ? DbValue(known) : DbValue();
   Execute(db, {kAssignSql, study, type, part(name.LastName), part(name.FirstName),
                part(name.MiddleName), part(name.NamePrefix), part(name.NameSuffix), user, user,
                facility ? DbValue(*facility) : DbValue()});
 }
 
 // Of one type, or of all consulting physicians from this one on.
-void DeletePlayers(DbClient& db, int study, int type, int user_id) {
+void DeletePlayers(DbClient& db, int study, int type, std::optional<int> user_id) {
   const int last = type < kFirstConsulting ? type : std::numeric_limits<int>::max();
   Sql sql("DELETE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE BETWEEN ? AND ?",
           study, type, last);
-  if (user_id > 0) sql += {" AND USERID = ?", user_id};
+  if (user_id) sql += {" AND USERID = ?", *user_id};
   Execute(db, sql);
 }
 
@@ -127,6 +131,12 @@ void CheckStudyPlayer(const TName& name) {
 }
 
 }  // namespace
+
+std::string FullName(const TZRPhysicianInfo& person) {
+  return TZRDicomName{person.FamilyName, person.GivenName, person.MiddleName,
+                      person.Prefix,     person.Suffix,    {}}
+      .FullName();
+}
 
 std::vector<StudyPlayer> ReadStudyPlayers(DbClient& db, const IntArray& studies) {
   // Studies are read so many at once, always with the same statement.
@@ -162,8 +172,7 @@ IntArray GetInternalStudyIDsForStudyUIDs(DbClient& db, const StringArray& study_
   return studies;
 }
 
-IntArray WithGroupedStudies(DbClient& db, TStudyPlayerType type, IntArray studies) {
-  if (type != sptReadingPhysician && type != sptTranscriptionist) return studies;
+IntArray WithGroupedStudies(DbClient& db, IntArray studies) {
   for (const int study : IntArray(studies)) {
     for (const int other : Column<IntArray>(db, {kGroupedSql, study})) {
       if (std::ranges::count(studies, other) == 0) studies.push_back(other);
@@ -172,10 +181,15 @@ IntArray WithGroupedStudies(DbClient& db, TStudyPlayerType type, IntArray studie
   return studies;
 }
 
+IntArray StudiesSharingPlayer(DbClient& db, TStudyPlayerType type, IntArray studies) {
+  const bool is_shared = type == sptReadingPhysician || type == sptTranscriptionist;
+  return is_shared ? WithGroupedStudies(db, std::move(studies)) : studies;
+}
+
 void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray& studies,
                        int user_id) {
   const int type = std::min(static_cast<int>(player.PlayerType), kFirstConsulting);
-  const bool is_nobody = IsNameEmpty(player);
+  const bool is_nobody = user_id <= 0 && IsNameEmpty(player);
   if (!is_nobody) CheckStudyPlayer(player);
   if (is_nobody || type == kFirstConsulting) UnassignStudyPlayer(db, player.PlayerType, studies);
   if (is_nobody || studies.empty()) return;
@@ -186,7 +200,7 @@ void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray&
 }
 
 void UnassignStudyPlayer(DbClient& db, TStudyPlayerType type, const IntArray& studies,
-                         int user_id) {
+                         std::optional<int> user_id) {
   const int first = std::min(static_cast<int>(type), kFirstConsulting);
   for (const int study : studies) DeletePlayers(db, study, first, user_id);
 }
@@ -199,7 +213,35 @@ void AssignConsultingPhysicians(DbClient& db, const NameArray& names, int study)
     CheckStudyPlayer(name);
     WritePlayer(db, study, type++, name, -1, std::nullopt);
   }
-  DeletePlayers(db, study, type, -1);
+  DeletePlayers(db, study, type, {});
+}
+
+void AssignFirstConsultingPhysician(DbClient& db, const TName& name, int study, int user_id) {
+  CheckStudyPlayer(name);
+  WritePlayer(db, study, kFirstConsulting, name, user_id, std::nullopt);
+}
+
+int AddConsultingPhysician(DbClient& db, const TName& name, int study, int user_id, int type) {
+  if (user_id <= 0 && IsNameEmpty(name)) return type;
+  CheckStudyPlayer(name);
+  const IntArray taken = Column<IntArray>(
+      db, {"SELECT PLAYERTYPE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ?", study});
+  while (std::ranges::count(taken, type) > 0) ++type;
+  const auto facility = Value<int>(
+      db,
+      {"SELECT MIN(INTERNALFACILITYID) FROM USERTOFACILITYMAP WHERE INTERNALUSERID = ?", user_id});
+  WritePlayer(db, study, type, name, user_id, facility);
+  return type + 1;
+}
+
+bool IsConsultingPhysician(DbClient& db, const TName& name, int study, int user_id) {
+  return std::ranges::any_of(ReadStudyPlayers(db, {study}), [&](const StudyPlayer& player) {
+    if (player.PlayerType != sptConsultingPhysician) return false;
+    const TZRPhysicianInfo& person = player.Person;
+    if (user_id > 0) return person.UserID == user_id;
+    return person.FamilyName == Trim(name.LastName) && person.GivenName == Trim(name.FirstName) &&
+           person.MiddleName == Trim(name.MiddleName);
+  });
 }
 
 void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::string& study_uid,
@@ -216,10 +258,10 @@ void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::st
     TStudyPlayer player;
     static_cast<TName&>(player) = name;
     player.PlayerType = type;
-    AssignStudyPlayer(db, player, WithGroupedStudies(db, type, {study}));
+    AssignStudyPlayer(db, player, StudiesSharingPlayer(db, type, {study}));
   }
   AssignConsultingPhysicians(db, people.ConsultingPhysicians, study);
-  SetStudyTimeStampToNow(db, WithGroupedStudies(db, sptReadingPhysician, {study}), editor);
+  SetStudyTimeStampToNow(db, WithGroupedStudies(db, {study}), editor);
 }
 
 void SetStudyTimeStampToNow(DbClient& db, const IntArray& studies, const StudyEditor& editor) {

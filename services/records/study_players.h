@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,9 @@ struct StudyPlayer {
   TZRPhysicianInfo Person;  // his IDs are -1 where he has none
 };
 
+// "Smith^John"
+std::string FullName(const TZRPhysicianInfo& person);
+
 // The players of these studies, those of one study by type and consulting physicians in their
 // order. Users have the name that they bear today.
 std::vector<StudyPlayer> ReadStudyPlayers(DbClient& db, const IntArray& studies);
@@ -28,9 +32,11 @@ std::vector<StudyPlayer> ReadStudyPlayers(DbClient& db, const IntArray& studies)
 IntArray GetInternalStudyIDsForStudyUIDs(DbClient& db, const StringArray& study_uids);
 int GetInternalStudyIDForStudyUID(DbClient& db, const std::string& study_uid);
 
-// The studies and the others of their groups, where a group has one player of this type: its reader
-// and its transcriptionist.
-IntArray WithGroupedStudies(DbClient& db, TStudyPlayerType type, IntArray studies);
+// The studies and the others of their groups.
+IntArray WithGroupedStudies(DbClient& db, IntArray studies);
+// The same for the reader and the transcriptionist, whom a group has in common; for others the
+// studies alone.
+IntArray StudiesSharingPlayer(DbClient& db, TStudyPlayerType type, IntArray studies);
 
 // The functions below are part of a larger change: call them in a ChangeScope, and
 // SetStudyTimeStampToNow at its end.
@@ -40,12 +46,24 @@ IntArray WithGroupedStudies(DbClient& db, TStudyPlayerType type, IntArray studie
 void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray& studies,
                        int user_id = -1);
 
-// Without a user ID, whoever has the role.
+// Takes the role from that user, or from whoever has it.
 void UnassignStudyPlayer(DbClient& db, TStudyPlayerType type, const IntArray& studies,
-                         int user_id = -1);
+                         std::optional<int> user_id = {});
+
+// Consulting physicians have a type each, from this one on.
+inline constexpr int kFirstConsultingPhysician = 5;
 
 // In place of those whom the study had. Names without any part are left out.
 void AssignConsultingPhysicians(DbClient& db, const NameArray& names, int study);
+
+// In place of the first one alone.
+void AssignFirstConsultingPhysician(DbClient& db, const TName& name, int study, int user_id = -1);
+
+// One more, with the first type that is free from `type` on. Returns the next one.
+int AddConsultingPhysician(DbClient& db, const TName& name, int study, int user_id = -1,
+                           int type = kFirstConsultingPhysician);
+
+bool IsConsultingPhysician(DbClient& db, const TName& name, int study, int user_id = -1);
 
 // Everybody whom a study has. A name without any part stands for nobody.
 struct StudyPeople {

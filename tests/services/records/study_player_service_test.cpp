@@ -1,0 +1,220 @@
+#include "contract/study_player_service.h"
+
+#include <gmock/gmock.h>
+
+#include <functional>
+
+#include "contract/patient_study_tracker_service.h"
+#include "host/exceptions.h"
+#include "platform/rpc/exceptions.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using enum TStudyPlayerType;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+using Studies = std::vector<int>;
+
+class StudyPlayerServiceTest : public WorklistTest {
+ protected:
+  StudyPlayerServiceTest() {
+    AddPatient("P1");
+    for (const int study : {1, 2, 3}) AddStudy(study, "P1");
+  }
+
+  static int AddReader(const std::string& name, const std::string& last_name) {
+    const int id = AddUser(name);
+    Execute("UPDATE USERLIST SET LASTNAME = :NAME WHERE USERID = :ID",
+            {{"NAME", last_name}, {"ID", id}});
+    Execute("UPDATE ROLELIST SET ISREADINGPHYSICIAN = 'Y' WHERE ROLENAME = :NAME",
+            {{"NAME", name}});
+    return id;
+  }
+
+  static TStudyPlayer Reader(const std::string& last_name) {
+    TStudyPlayer player;
+    player.LastName = last_name;
+    player.PlayerType = sptReadingPhysician;
+    return player;
+  }
+
+  bool Assign(int user_id, int study, bool if_free = false) {
+    return players_.AssignStudiesToUser(sptReadingPhysician, user_id, Uid(study), "", "", if_free,
+                                        holder_);
+  }
+
+  // What a worklist of "reading physician: me" shows him.
+  static Studies ListOf(const std::string& user) {
+    TStudySearchRequest request = Request();
+    request.RequestingUserName = user;
+    request.StudyQueryInfo->ReadingPhysicianSearchType = TStudyPlayerSearchType::spstMe;
+    return Search(request, LogIn(user));
+  }
+
+  // A list of the contract, of these records.
+  template <class List>
+  static List Of(std::initializer_list<typename List::value_type> records) {
+    List list;
+    for (const auto& record : records) list.Add(record);
+    return list;
+  }
+
+  static TZRVersionUIDList Seen(const Studies& studies) {
+    TZRVersionUIDList list;
+    for (const int study : studies) {
+      TZRVersionUIDPair& pair = list.Add();
+      pair.UID = Uid(study);
+      pair.Version = Number(
+          "SELECT COALESCE(MAX(STUDYVERSION), 0) FROM PATIENTSTUDY"
+          " WHERE INTERNALSTUDYID = " +
+          std::to_string(study));
+    }
+    return list;
+  }
+
+  CoStudyPlayerService players_{LogIn("admin")};
+  std::string holder_;  // whose name an assignment returns
+};
+
+TEST_F(StudyPlayerServiceTest, AStudyIsInTheListOfItsReaderHoweverItWasAssigned) {
+  const int anna = AddReader("anna", "Adler"), ben = AddReader("ben", "Berg");
+  const std::function<void(int, const std::string&)> ways[] = {
+      [&](int id, const std::string&) { EXPECT_TRUE(Assign(id, 1)); },
+      [&](int, const std::string& name) {
+        players_.AssignStudiesToPlayer(Reader(name), {Uid(1)}, "", "");
+      },
+      [&](int, const std::string& name) {
+        players_.AssignPlayersToStudy(Reader(name), {}, {}, {}, {}, {}, Uid(1), nullptr, "", "");
+      }};
+  for (const auto& assign : ways) {
+    assign(anna, "Adler");
+    EXPECT_THAT(ListOf("anna"), ElementsAre(1));
+    for (int time = 0; time < 2; ++time) {
+      assign(ben, "Berg");
+      EXPECT_THAT(ListOf("anna"), IsEmpty());
+      EXPECT_THAT(ListOf("ben"), ElementsAre(1));
+    }
+  }
+  players_.UnassignStudiesWithPlayerType(sptReadingPhysician, {Uid(1)}, "", "");
+  EXPECT_THAT(ListOf("ben"), IsEmpty());
+}
+
+TEST_F(StudyPlayerServiceTest, NamesakesAreToldApart) {
+  AddReader("sue", "Smith");
+  const int sam = AddReader("sam", "Smith");
+  EXPECT_TRUE(Assign(sam, 1));
+  // A study that is saved names its people only.
+  players_.AssignPlayersToStudy(Reader("Smith"), {}, {}, {}, {}, {}, Uid(1), nullptr, "", "");
+  EXPECT_THAT(ListOf("sam"), ElementsAre(1));
+
+  Execute("DELETE FROM USERLIST WHERE USERNAME = 'sam'");
+  EXPECT_THAT(ListOf("sue"), IsEmpty());
+
+  Execute("UPDATE USERLIST SET MIDDLENAME = 'X' WHERE USERNAME = 'sue'");
+  AddReader("sid", "Smith");
+  TStudyPlayer sue = Reader("Smith");
+  sue.MiddleName = "X";
+  players_.AssignStudiesToPlayer(sue, {Uid(1)}, "", "");
+  EXPECT_THAT(ListOf("sue"), ElementsAre(1));
+}
+
+TEST_F(StudyPlayerServiceTest, AGroupHasOneReader) {
+  Execute(
+      "INSERT INTO STUDYGROUP (PRIMARYINTERNALSTUDYID, INTERNALSTUDYID)"
+      " SELECT 1, INTERNALSTUDYID FROM PATIENTSTUDY WHERE INTERNALSTUDYID < 3");
+  const int anna = AddReader("anna", "Adler"), ben = AddReader("ben", "Berg");
+  EXPECT_TRUE(Assign(anna, 2));
+  EXPECT_THAT(ListOf("anna"), ::testing::UnorderedElementsAre(1, 2));
+
+  EXPECT_FALSE(Assign(ben, 1, true));
+  EXPECT_EQ(holder_, "Adler");
+  EXPECT_THAT(ListOf("ben"), IsEmpty());
+}
+
+TEST_F(StudyPlayerServiceTest, ConsultingPhysiciansAreAddedAndReplaced) {
+  const auto rows = [&](int study) {
+    std::string text;
+    for (const TStudyPlayer& player : players_.GetStudyPlayersForStudyWithUID(Uid(study))) {
+      EXPECT_EQ(player.PlayerType, sptConsultingPhysician);
+      text += player.LastName + " ";
+    }
+    return text;
+  };
+  players_.AssignConsultingPhyToStudy(Of<NameArray>({Reader("House"), {}, Reader("Wilson")}),
+                                      Uid(1), nullptr, "", "");
+  players_.AddConsultingPhyToStudies(Reader("Wilson"), -1, {Uid(1), Uid(2)}, nullptr, "", "");
+  players_.AddConsultingPhyToStudy(Reader("Cuddy"), AddReader("c", "Cuddy"), Uid(1), nullptr, "",
+                                   "");
+  EXPECT_EQ(rows(1), "House Wilson Cuddy ");
+  EXPECT_EQ(rows(2), "Wilson ");
+
+  players_.AssignStudiesToConsultingPhysician(
+      Of<StudyPlayerArray>({Reader("Chase"), Reader("Foreman")}), {Uid(1), Uid(2)}, "", "");
+  EXPECT_EQ(rows(1) + rows(2), "Chase Foreman Chase Foreman ");
+}
+
+TEST_F(StudyPlayerServiceTest, UsersTakeStudiesThemselvesButNeedARightToAssignOthers) {
+  const int anna = AddReader("anna", "Adler"), ben = AddReader("ben", "Berg");
+  players_ = CoStudyPlayerService(LogIn("anna"));
+  EXPECT_TRUE(Assign(anna, 1));
+  EXPECT_THROW(Assign(ben, 1), EROException);
+  EXPECT_THROW(players_.AssignStudiesToPlayer(Reader("Berg"), {Uid(1)}, "", ""), EROException);
+  players_.UnassignStudiesWithPlayerType(sptReadingPhysician, {Uid(1)}, "", "");
+
+  Execute("UPDATE ROLELIST SET CANASSIGNREADINGPHYSICIAN = 'Y' WHERE ROLENAME = 'anna'");
+  EXPECT_TRUE(Assign(ben, 1));
+  Execute("UPDATE ROLELIST SET CANASSIGNREADINGPHYSICIAN = 'N' WHERE ROLENAME = 'anna'");
+  EXPECT_THROW(players_.UnassignStudiesWithPlayerType(sptReadingPhysician, {Uid(1)}, "", ""),
+               EROException);
+  EXPECT_EQ(Number("SELECT USERID FROM STUDYPLAYERLIST"), ben);
+}
+
+TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyThatAnotherReadsOrHasChanged) {
+  const int anna = AddReader("anna", "Adler");
+  AddReader("ben", "Berg");
+  TStudyTrackerInfo open;
+  open.InternalStudyID = 1;
+  open.UserID = anna;
+  CoPatientStudyTrackerService(LogIn("anna")).AttachStudyTracker(open);
+
+  players_ = CoStudyPlayerService(LogIn("ben"));
+  const auto take = [&](const TZRVersionUIDList& seen) {
+    return players_.CheckAndAssignStudiesToPlayer(Reader("Berg"), seen, nullptr, "", "").ErrorCode;
+  };
+  EXPECT_EQ(take(Seen({1, 2})), 37);
+  EXPECT_EQ(Number("SELECT SUM(INTERNALSTUDYID) FROM STUDYPLAYERLIST"), 2);
+  EXPECT_EQ(take(Seen({2, 99})), 25);
+  EXPECT_EQ(take(Seen({2})), 0);
+
+  const TZRVersionUIDList seen = Seen({2});
+  Execute("UPDATE PATIENTSTUDY SET PRIORITY = 1, LASTUPDATEUSERSESSIONGUID = 'another'");
+  EXPECT_EQ(take(seen), 24);
+  Execute("UPDATE PATIENTSTUDY SET PRIORITY = 2, LASTUPDATEUSERSESSIONGUID = 'another'");
+  const auto give_back = [&](const TZRVersionUIDList& seen) {
+    return players_.CheckAndUnassignStudiesWithPlayerType(sptReadingPhysician, seen, "", "")
+        .ErrorCode;
+  };
+  EXPECT_EQ(give_back(seen), 24);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST"), 1);
+  EXPECT_EQ(give_back(Seen({2})), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST"), 0);
+}
+
+TEST_F(StudyPlayerServiceTest, APlayerIsRestoredWithTimeAndFacility) {
+  const int anna = AddReader("anna", "Adler");
+  Execute("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (7, 'EAST')");
+  Execute("INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID) VALUES (:ID, 7)",
+          {{"ID", anna}});
+  players_.RestoreStudyPlayer(sptReadingPhysician, {Uid(1)}, "Adler", "", 45000.5, "", 0);
+  EXPECT_EQ(Number("SELECT INTERNALFACILITYID FROM STUDYPLAYERLIST"), 7);
+  EXPECT_EQ(Number("SELECT EXTRACT(HOUR FROM ASSIGNEDTIME) FROM STUDYPLAYERLIST"), 12);
+  EXPECT_THROW(players_.AssignStudiesToPlayer(Reader("SYSTEM"), {Uid(1)}, "", ""),
+               EStudyPlayerService);
+  EXPECT_THAT(ListOf("anna"), ElementsAre(1));
+}
+
+}  // namespace
+}  // namespace station
