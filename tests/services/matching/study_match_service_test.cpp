@@ -1,0 +1,273 @@
+#include <gmock/gmock.h>
+
+#include <stdexcept>
+
+#include "contract/dicom_connection_services.h"
+#include "contract/study_match_service.h"
+#include "contract/study_transmit_service.h"
+#include "foundation/dates.h"
+#include "platform/firebird.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::SizeIs;
+
+// Notes what is to be sent; while it is away, nobody takes anything.
+class Sender : public IStudyTransmitService {
+ public:
+  inline static std::vector<std::string> sent;
+  inline static bool is_away = false;
+
+  void SendStudy(int, const std::string& name, const std::string& study_uid, const std::string&,
+                 int priority, bool, bool, int) override {
+    if (is_away) throw std::runtime_error("away");
+    sent.push_back(name + " " + study_uid + " " + std::to_string(priority));
+  }
+  void SendSeriesObject(int, const std::string&, const std::string&, const std::string&,
+                        const std::string&, int) override {}
+  void SendSeries(int, const std::string&, const std::string&, const std::string&, int) override {}
+  void SendSelectedImages(int, const std::string&, const TSendSelectedImagesInfoArray&,
+                          const TSendSelectedImagesPSInfoArray&, const std::string&, int) override {
+  }
+  StringArray DeleteFromPushQueue(const TCacheStopStudyInfoList&) override { return {}; }
+};
+
+class StudyMatchTest : public WorklistTest {
+ protected:
+  StudyMatchTest() {
+    Sender::sent.clear();
+    Sender::is_away = false;
+    RegisterService(
+        "StudyTransmitService",
+        []() -> std::unique_ptr<Service> { return std::make_unique<Sender>(); }, 1);
+    AddPatient("P1", {{"FAMILYNAME", "Smith"}});
+    AddPatient("P2", {{"FAMILYNAME", "Smith"}});
+    AddPatient("P3", {{"FAMILYNAME", "Jones"}});
+    const auto add = [](int number, const char* patient, const char* date, const char* modality,
+                        const char* body_part) {
+      AddStudy(number, patient,
+               {{"STUDYDATETIME", date},
+                {"SCHEDULEDMODALITY", modality},
+                {"SCHEDULEDBODYPARTEXAMINED", body_part},
+                {"STATUSORDER", 200},
+                {"PRIORITY", 2},
+                {"INSTITUTIONNAME", number % 2 ? "EAST" : "WEST"}});
+      Execute(
+          "UPDATE OR INSERT INTO STUDYDETAILCOUNT (INTERNALSTUDYID, NUMIMAGES, NUMOBJECTS)"
+          " VALUES (" +
+          std::to_string(number) + ", 3, 3)");
+    };
+    add(1, "P1", "2024-06-01", "CT", "CHEST");
+    add(2, "P1", "2023-06-01", "CT", "CHEST");
+    add(3, "P1", "2022-06-01", "CT", "CHEST");
+    add(4, "P1", "2024-01-01", "CT", "KNEE");
+    add(5, "P1", "2024-01-01", "MR", "CHEST");
+    add(6, "P2", "2023-12-01", "CT", "CHEST");
+    add(7, "P3", "2023-12-01", "CT", "CHEST");
+  }
+
+  // CT studies of the same body part.
+  int AddModel(const std::string& tags) {
+    CoStudyMatchService rules(LogIn("admin"));
+    TConstraintField is_ct, same_part;
+    is_ct.FieldName = "Modality";
+    is_ct.SourceLocation = "Match Literal";
+    is_ct.LiteralValue = "CT";
+    same_part.FieldName = "Scheduled Body Part";
+    same_part.SourceLocation = "Match Study";
+    is_ct.CompareType = same_part.CompareType = "Substring";
+    const int constraint = rules.StoreConstraint({});
+    rules.AddFieldToConstraint(constraint, rules.StoreConstraintField(is_ct));
+    rules.AddFieldToConstraint(constraint, rules.StoreConstraintField(same_part));
+    const int group = rules.StoreMatchingGroup({});
+    rules.AddConstraintToMatchingGroup(group, constraint);
+    TQueryModel model;
+    model.DisplayName = "CT";
+    model.QueryTags = tags;
+    const int id = rules.StoreQueryModel(model);
+    rules.AddGroupToQueryModel(id, group);
+    return id;
+  }
+
+  // By which the priors of its studies go to the archive "PACS".
+  void AddRule(const std::string& source, int model, DbValue cap) {
+    Insert("ROUTINGSOURCESMAP",
+           {{"RULEID", "R"}, {"SOURCENAME", source}, {"QUERYMODELID", model}, {"PRIORSCAP", cap}});
+    Insert("ROUTINGDESTINATIONMAP", {{"RULEID", "R"},
+                                     {"DESTINATIONNAME", "PACS"},
+                                     {"DESTINATIONTYPE", 0},
+                                     {"ROUTEPRIOR", "Y"},
+                                     {"PRIORITY", 5},
+                                     {"PRIORPRIORITY", 15},
+                                     {"SAMEASCURRENT", "Y"}});
+  }
+
+  // The station's own calls.
+  static CoStudyMatchService Station() {
+    DLLServer().AuthenticateClient = false;
+    return CoStudyMatchService(FrontEnd());
+  }
+};
+
+TEST_F(StudyMatchTest, AReaderGetsTheRelevantPriorsThatHeMaySee) {
+  const int model = AddModel("PatientID,StudyDate:104");
+  CoStudyMatchService admin(LogIn("admin"));
+  EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2)));
+  EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(1), 4711, 0), IsEmpty());
+  EXPECT_THAT(admin.GetLocalRelevantPriors("9.9", model, 0), IsEmpty());
+  EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(5), model, 0),
+              ElementsAre(Uid(1), Uid(4), Uid(2), Uid(3)))
+      << "no group is for MR";
+
+  for (const char* patient : {"P1", "P2"}) {
+    Execute(
+        "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
+        " SELECT 1, INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = :ID",
+        {{"ID", patient}});
+  }
+  EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2), Uid(6)));
+
+  // A referring physician sees only what has to do with him, whoever he says he is.
+  const int doctor = AddUser("doctor");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'doctor'");
+  for (const int study : {1, 6}) {
+    for (const int player : {0, 1}) {
+      Insert("STUDYPLAYERLIST",
+             {{"INTERNALSTUDYID", study}, {"PLAYERTYPE", player}, {"USERID", doctor}});
+    }
+  }
+  CoStudyMatchService physician(LogIn("doctor"));
+  EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), model, 1), ElementsAre(Uid(6)));
+  Execute("UPDATE GROUPLIST SET ACCESSALLPRIORSTUDIES = 'Y' WHERE GROUPNAME = 'doctor'");
+  EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2), Uid(6)));
+  EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(2), model, 0), ElementsAre(Uid(1), Uid(6)))
+      << "not for studies that he doesn't see";
+}
+
+TEST_F(StudyMatchTest, WithoutAModelTheUsersChoiceForSuchStudiesCounts) {
+  const int narrow = AddModel("StudyDate:60");
+  const int wide = AddModel("StudyDate:200");
+  const int doctor = AddUser("doctor");
+  CoStudyMatchService physician(LogIn("doctor"));
+  EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), 0, 0), IsEmpty());
+  Insert("USERPRIORSELECTIONS", {{"MODELID", narrow}});
+  EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), 0, 0), ElementsAre(Uid(2)));
+  Execute("INSERT INTO USERPRIORSELECTIONS (USERID, MODALITYID, MODELID) SELECT " +
+          std::to_string(doctor) + ", MODALITYID, " + std::to_string(wide) +
+          " FROM MODALITIES WHERE MODALITYNAME = 'CT'");
+  EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), 0, 0), ElementsAre(Uid(2), Uid(3)));
+}
+
+TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
+  AddRule("Local", AddModel("PatientID,IssuerOfPatientID"), {});
+  CoStudyMatchService station = Station();
+  station.AddRelevantPriorsQueue(Uid(1), "R");
+  station.AddRelevantPriorsQueue(Uid(2), "R");
+  ASSERT_THAT(station.GetRelevantPriorsQueue(1), SizeIs(1));
+  const TFindPriorsInfoList queue = station.GetRelevantPriorsQueue(5);
+  ASSERT_THAT(queue, SizeIs(2));
+  station.ProcessRelevantPriors(queue[0].StudyInstanceUID, queue[0].RuleID);
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2", "PACS 1.2.3 2"));
+  station.DeleteRelevantPriorsQueue(queue[0].EntryID);
+  EXPECT_THAT(station.GetRelevantPriorsQueue(5), SizeIs(1));
+
+  Sender::sent.clear();
+  Sender::is_away = true;
+  station.ProcessRelevantPriors(Uid(1), "R");
+  EXPECT_THROW(station.ProcessStudyMatchJobs(), std::exception);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 2);
+  Sender::is_away = false;
+  station.ProcessStudyMatchJobs();
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2", "PACS 1.2.3 2"));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 0);
+}
+
+// An archive with ten older studies of the patient.
+class Archive : public IDicomFindService {
+ public:
+  bool Execute(const TStationArray& stations, const TDicomQueryInfo& query,
+               const std::string& job_id, std::string&) override {
+    const LentConnection connection(GetADODBPool()->GetConnection(), {GetADODBPool().get()});
+    for (int year = 2001; year <= 2010; ++year) {
+      const std::string study = std::to_string(year);
+      TZRADOCommand(*connection,
+                    "INSERT INTO FINDSTUDY (CLIENTGUID, STUDYINSTANCEUID, STUDYDATETIME, PATIENTID,"
+                    " STATION) VALUES (:JOB, :UID, :DAY, :PATIENT, :STATION)")
+          .Execute({{"JOB", job_id},
+                    {"UID", study},
+                    {"DAY", study + "-01-01"},
+                    {"PATIENT", query.PatientID},
+                    {"STATION", stations[0].Name}});
+    }
+    return true;
+  }
+  void Terminate() override {}
+  bool IsActivityInProgress() override { return false; }
+};
+
+TEST_F(StudyMatchTest, WhatAnArchiveHasIsRequestedAndGoesOutUpToTheCap) {
+  RegisterService(
+      "DicomFindService", []() -> std::unique_ptr<Service> { return std::make_unique<Archive>(); },
+      1);
+  Insert("SERVICELIST", {{"SERVICEID", 5}, {"SERVICENAME", "OLD"}});
+  Insert("REQUESTLIST", {{"SERVICEID", 5}, {"STUDYINSTANCEUID", "2010"}, {"STATUS", -100}});
+  AddRule("OLD", AddModel("PatientID"), 2);
+  CoStudyMatchService station = Station();
+  station.ProcessRelevantPriors(Uid(1), "R");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS WHERE STATUS = 0"), 4);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBSTRACKER"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REQUESTLIST WHERE STATUS = 0 AND STUDYINSTANCEUID IN"
+                   " ('2007', '2008', '2009', '2010')"),
+            4);
+  EXPECT_EQ(Number("SELECT PRIORITY FROM REQUESTLIST WHERE STUDYINSTANCEUID = '2007'"), 20240601);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDSTUDY"), 0);
+
+  // One brings no images, one is of another body part, two are relevant, and so is a late one.
+  station.UpdateStudyMatchJobStatus("2010", true);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 3);
+  for (int number : {2009, 2008, 2007}) {
+    AddStudy(number, "P1",
+             {{"SCHEDULEDMODALITY", "CT"},
+              {"SCHEDULEDBODYPARTEXAMINED", number == 2009 ? "KNEE" : "CHEST"}});
+    const std::string id = std::to_string(number);
+    Execute("UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '" + id +
+            "' WHERE INTERNALSTUDYID = " + id);
+    station.UpdateStudyMatchJobStatus(id, false);
+    Execute(
+        "UPDATE OR INSERT INTO STUDYDETAILCOUNT (INTERNALSTUDYID, NUMIMAGES, NUMOBJECTS)"
+        " VALUES (" +
+        id + ", 1, 1)");
+    station.UpdateStudyMatchJobStatus(id, false);
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS WHERE STATUS = 1"), 3);
+  Execute("UPDATE STUDYMATCHJOBSTRACKER SET MATCHEDNUMBER = 1");
+  station.ProcessStudyMatchJobs();
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 2008 2"));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 0) << "the cap is reached";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBSTRACKER"), 0);
+}
+
+TEST_F(StudyMatchTest, JobsOfAStudyAreDoneAtOnceOrDeleted) {
+  const int model = AddModel("PatientID");
+  AddRule("Local", model, {});
+  CoStudyMatchService station = Station();
+  station.ScheduleStudyMatchJob(Uid(2), Uid(1), model, "R", -1, 0);
+  station.ScheduleStudyMatchJob(Uid(4), Uid(1), model, "R", 3, 0);
+  station.PerformScheduledStudyMatchJobs(Uid(2));
+  station.PerformScheduledStudyMatchJobs(Uid(4));
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2"));
+  EXPECT_THAT(station.GetStudyMatchAssociations(Uid(1)), ElementsAre(Uid(2)));
+  station.RemoveStudyMatchAssociation(Uid(1), Uid(2));
+  EXPECT_THAT(station.GetStudyMatchAssociations(Uid(1)), IsEmpty());
+  station.DeleteStudyMatchJobs({Uid(4), Uid(4) + ",3,1", Uid(4) + ",2"});
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 1);
+  station.DeleteStudyMatchJobs({Uid(4) + ",3"});
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 0);
+}
+
+}  // namespace
+}  // namespace station
