@@ -67,6 +67,11 @@ struct EWorklistUpdateException : EZRRemoteException {
   using EZRRemoteException::EZRRemoteException;
 };
 
+// A patient who isn't there.
+struct EInvalidPatient : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
 // A user, a group or a role that may not be changed or deleted.
 struct EUserGroupRoleService : EZRRemoteException {
   using EZRRemoteException::EZRRemoteException;

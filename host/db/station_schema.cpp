@@ -189,7 +189,11 @@ void SpellOutColumns(std::vector<SchemaStatement>& schema) {
   for (SchemaStatement& statement : schema) {
     for (std::size_t at; (at = statement.text.find(kEach)) != std::string::npos;) {
       const std::size_t comma = statement.text.find(", ", at);
-      const std::size_t end = statement.text.find(')', comma);
+      std::size_t end = comma;
+      for (int open = 1; open > 0;) {
+        end = statement.text.find_first_of("()", end + 1);
+        open += statement.text.at(end) == '(' ? 1 : -1;
+      }
       const std::string table = statement.text.substr(at + kEach.size(), comma - at - kEach.size());
       const std::string piece = statement.text.substr(comma + 2, end - comma - 2);
       const auto found = std::ranges::find(schema, table, &SchemaStatement::name);

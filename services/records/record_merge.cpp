@@ -1,0 +1,79 @@
+#include "services/records/record_merge.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+#include <vector>
+
+#include "host/db/db_connection.h"
+#include "host/db/retry.h"
+#include "host/exceptions.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+int FindPatient(DbClient& db, const std::string& patient_id, const std::string& issuer) {
+  const Call found(db, "GET_INTERNALPATIENTID",
+                   {{"PATIENTID", patient_id}, {"ISSUEROFPATIENTID", issuer}});
+  if (found["INTERNALPATIENTID"].IsNull()) {
+    throw EInvalidPatient(
+        fmt::format("Could not find Patient with Patient ID {} and Issuer of Patient ID {}",
+                    patient_id, issuer));
+  }
+  return found["INTERNALPATIENTID"].AsInteger();
+}
+
+// Old and new UID of each study that both have.
+std::vector<std::pair<std::string, std::string>> CommonStudies(DbClient& db,
+                                                               const TMergeOperationInfo& merge) {
+  std::vector<std::pair<std::string, std::string>> studies;
+  for (OpenQuery row(db,
+                     {"SELECT * FROM GET_STUDYMERGE_INFO(?, ?, ?, ?)", merge.OldPatientID,
+                      merge.OldIssuerOfPatientID, merge.NewPatientID, merge.NewIssuerOfPatientID});
+       row.Fetch();) {
+    studies.emplace_back(row["OLDSTUDYINSTANCEUID"].AsString(),
+                         row["NEWSTUDYINSTANCEUID"].AsString());
+  }
+  return studies;
+}
+
+void MergeStudies(DbClient& db, const std::string& old_uid, const std::string& new_uid,
+                  const std::string& user_name) {
+  Call(db, "MERGESTUDIES",
+       {{"MERGEFROMSTUDYINSTANCEUID", old_uid},
+        {"MERGETOSTUDYINSTANCEUID", new_uid},
+        {"USERNAME", user_name}});
+}
+
+}  // namespace
+
+void MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
+  if (merge.OldPatientID == merge.NewPatientID &&
+      merge.OldIssuerOfPatientID == merge.NewIssuerOfPatientID) {
+    return;
+  }
+  Retry(5, [&] {
+    DbTransaction transaction(*db.Connection());
+    const int old_patient = FindPatient(db, merge.OldPatientID, merge.OldIssuerOfPatientID);
+    const int new_patient = FindPatient(db, merge.NewPatientID, merge.NewIssuerOfPatientID);
+    for (const auto& [old_uid, new_uid] : CommonStudies(db, merge)) {
+      MergeStudies(db, old_uid, new_uid, merge.UserName);
+    }
+    Call(db, "MERGEPATIENTS",
+         {{"MERGEFROMINTERNALPATIENTID", old_patient},
+          {"MERGETOINTERNALPATIENTID", new_patient},
+          {"USERNAME", merge.UserName}});
+    transaction.Commit();
+  });
+}
+
+void MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge) {
+  Retry(6, [&] {
+    DbTransaction transaction(*db.Connection());
+    MergeStudies(db, merge.OldStudyInstanceUID, merge.NewStudyInstanceUID, merge.UserName);
+    transaction.Commit();
+  });
+}
+
+}  // namespace station

@@ -1,0 +1,71 @@
+// Where, when and in what state a study was to take place, each time that changed.
+
+#include <fmt/format.h>
+
+#include "contract/log_study_appointment_history_service.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/log.h"
+#include "host/exceptions.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+DbValue OrNull(TDateTime time) {
+  return time > 0 ? DbValue(time) : DbValue();
+}
+
+class TLogStudyAppointmentHistoryService : public TZRSecureRemoteADODataModule,
+                                           public ILogStudyAppointmentHistoryService {
+ public:
+  // Whoever moves an appointment has done so, whether or not the log knows: failures are only
+  // noted.
+  void LogStudyAppointmentHistory(
+      const TZRStudyAppointmentHistoryInfo& StudyAppointmentHistoryInfo) override {
+    try {
+      Add(StudyAppointmentHistoryInfo);
+    } catch (const std::exception& e) {
+      LogMsgFmt("TLogStudyAppointmentHistoryService.LogStudyAppointmentHistory - Exception:%s",
+                e.what());
+    }
+  }
+
+ private:
+  // Once the study has begun, its appointment is history itself.
+  void Add(const TZRStudyAppointmentHistoryInfo& entry) {
+    const bool by_uid = entry.InternalStudyID == -1;
+    OpenQuery study(*this, by_uid
+                               ? Statement{"SELECT INTERNALSTUDYID, STATUSORDER FROM PATIENTSTUDY"
+                                           " WHERE STUDYINSTANCEUID = ?",
+                                           entry.StudyUID}
+                               : Statement{"SELECT INTERNALSTUDYID, STATUSORDER FROM PATIENTSTUDY"
+                                           " WHERE INTERNALSTUDYID = ?",
+                                           entry.InternalStudyID});
+    if (!study.Fetch()) {
+      throw EZRRemoteException(
+          "Cannot find the specified study - " +
+          (by_uid ? "UID:" + entry.StudyUID : fmt::format("ID:{}", entry.InternalStudyID)));
+    }
+    if (study["STATUSORDER"].AsInteger() >
+        Configuration().System().ReadyForScanStatusValue.GetValue()) {
+      return;
+    }
+    Call(*this, "LOG_STUDY_APPOINTMENT_HISTORY",
+         {{"STARTTIME", OrNull(entry.StartTime)},
+          {"FINISHTIME", OrNull(entry.FinishTime)},
+          {"RESOURCENAME", entry.ResourceName.empty() ? DbValue() : DbValue(entry.ResourceName)},
+          {"INTERNALSTUDYID", study["INTERNALSTUDYID"].AsInteger()},
+          {"APPOINTMENTSTATE", entry.Status},
+          {"UPDATEUSERNAME", SessionUserName().empty() ? entry.UserName : SessionUserName()},
+          {"BLOCKEDREASON", DbValue()}});
+  }
+};
+
+const ServiceRegistration<TLogStudyAppointmentHistoryService> registration{
+    "LogStudyAppointmentHistoryService"};
+
+}  // namespace
+}  // namespace station

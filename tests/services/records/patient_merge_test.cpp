@@ -1,0 +1,176 @@
+#include <gmock/gmock.h>
+
+#include "contract/patient_merge_service.h"
+#include "platform/rpc/exceptions.h"
+#include "tests/services/records/storing_test.h"
+#include "tests/support/ct_image.h"
+
+namespace station {
+namespace {
+
+using testing::HasSubstr;
+using testing::ThrowsMessage;
+
+class PatientMergeTest : public StoringTest {
+ protected:
+  static void Import(const CTImage& image, const std::string& accession_number) {
+    const auto object = image.Make();
+    object->PatientAttribute.IssuerOfPatientID = "CITY";
+    object->StudyAttribute.AccessionNumber = accession_number;
+    Store(*object);
+  }
+
+  // A patient with an allergy, an alert, a coverage, a visit and a reminder.
+  static void AddRecords(const std::string& patient_id, const std::string& what) {
+    const char* const sql = R"(
+        EXECUTE BLOCK (PATIENTID VARCHAR(64) = ?, WHAT VARCHAR(64) = ?) AS
+          DECLARE PATIENT INTEGER;
+          DECLARE ID INTEGER;
+        BEGIN
+          SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = :PATIENTID INTO PATIENT;
+          INSERT INTO PATIENTALLERGIES (INTERNALPATIENTID, ALLERGYNAME, RECORDEDDATE)
+          VALUES (:PATIENT, :WHAT, CAST('NOW' AS TIMESTAMP));
+          INSERT INTO PATIENTALERTS (INTERNALPATIENTID, TEXT) VALUES (:PATIENT, :WHAT)
+          RETURNING ALERTID INTO ID;
+          INSERT INTO PATIENTALERTROLES (ALERTID, ROLEID) VALUES (:ID, 1);
+          INSERT INTO INSURANCECOVERAGE (INTERNALPAYERID, INSUREDID) VALUES (1, :WHAT)
+          RETURNING INTERNALCOVERAGEID INTO ID;
+          INSERT INTO PATIENTCOVERAGEMAP (INTERNALPATIENTID, INTERNALCOVERAGEID)
+          VALUES (:PATIENT, :ID);
+          INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITNUMBER) VALUES (:PATIENT, :WHAT);
+          INSERT INTO PATIENTREMINDERS (INTERNALPATIENTID, PREFERREDCONTACT)
+          VALUES (:PATIENT, :WHAT);
+        END)";
+    const LentConnection connection(GetADODBPool()->GetConnection(), {GetADODBPool().get()});
+    TZRADOCommand(*connection).Execute(BoundSql{sql, {patient_id, what}});
+  }
+
+  void Merge(const std::string& old_id, const std::string& new_id) {
+    TMergeOperationInfo merge;
+    merge.OldPatientID = old_id;
+    merge.NewPatientID = new_id;
+    merge.OldIssuerOfPatientID = merge.NewIssuerOfPatientID = "CITY";
+    CoPatientMergeService(admin_).Merge(merge, false);
+  }
+};
+
+TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
+  AddPatient("NEW", {{"FAMILYNAME", "Doe"}, {"CITY", "Rome"}, {"NOTES", "Deaf"}});
+  AddStudy(500, "NEW", {{"ACCESSIONNUMBER", "A1"}, {"STATUSORDER", 20}});
+  Insert("STUDYTOPROCEDURECODEMAP", {{"INTERNALSTUDYID", 500}, {"PROCCODEID", 7}});
+  CTImage image;
+  image.PatientID = "OLD";
+  Import(image, "A1");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE STUDYINSTANCEUID = '1.2.3.1'");
+  AddStudy(501, "OLD", {{"ACCESSIONNUMBER", "A2"}, {"STATUSORDER", 180}});
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 501}, {"PLAYERTYPE", 0}, {"LASTNAME", "Reader"}});
+  Execute(
+      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME)"
+      " SELECT INTERNALSTUDYID, 1, 'Referrer' FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = "
+      "'1.2.3.1'");
+  Execute(
+      "UPDATE PATIENTMODULE SET ADDRESS = 'Elsewhere', HOMEPHONE = '17', NOTES = 'Asthma'"
+      " WHERE PATIENTID = 'OLD'");
+  AddRecords("NEW", "both");
+  AddRecords("OLD", "both");
+  AddRecords("OLD", "old");
+  Insert("CONFLICTTABLE", {{"NEWPATIENTID", "NEW"},
+                           {"NEWISSUEROFPATIENTID", "CITY"},
+                           {"CONFLICTINGPATIENTID", "OLD"},
+                           {"CONFLICTINGISSUEROFPATIENTID", "CITY"}});
+
+  Merge("OLD", "NEW");
+
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE PATIENTID = 'NEW' AND CITY = 'Rome'"
+                   " AND ADDRESS IS NULL AND HOMEPHONE = '17' AND NOTES CONTAINING 'Asthma'"),
+            1);
+  for (const auto& [table, rows] :
+       std::vector<std::pair<std::string, int>>{{"PATIENTMODULE", 1},
+                                                {"PATIENTALLERGIES", 2},
+                                                {"PATIENTALERTS", 2},
+                                                {"PATIENTALERTROLES", 2},
+                                                {"INSURANCECOVERAGE", 2},
+                                                {"PATIENTCOVERAGEMAP", 2},
+                                                {"PATIENTVISIT", 2},
+                                                {"PATIENTREMINDERS", 2},
+                                                {"CONFLICTTABLE", 0},
+                                                {"PATIENTSTUDY", 2},
+                                                {"SERIESOBJECTS", 1},
+                                                {"STUDYPLAYERLIST", 2},
+                                                {"STUDYTOPROCEDURECODEMAP", 1}}) {
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM " + table), rows) << table;
+  }
+
+  // The order has got its images, which keep their UID, and is as far as they were.
+  const auto studies =
+      CoPatientAndStudyQueryService(admin_).GetStudiesForUserMatchingCriteria(Request());
+  ASSERT_EQ(studies.StudySourceInfoList.size(), 2);
+  const auto& order =
+      *std::ranges::find(studies.StudySourceInfoList, 500, &TStudySourceInfo::InternalStudyID);
+  EXPECT_EQ(order.StudyInstanceUID, "1.2.3.1");
+  EXPECT_EQ(order.PatientID, "NEW");
+  EXPECT_EQ(order.NumImages, 1);
+  EXPECT_EQ(order.StatusOrder, 120);
+
+  // What still comes under the old ID, or under the UID that the order had, finds its place.
+  image.SeriesInstanceUID = "1.2.3.2.1";
+  image.StudyInstanceUID = "1.2.3.2";
+  Import(image, "A3");
+  image.SeriesInstanceUID = "1.2.3.3.1";
+  image.StudyInstanceUID = Uid(500);
+  Import(image, "A1");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PATIENTID = 'NEW'"), 3);
+  EXPECT_EQ(Number("SELECT NUMIMAGES FROM STUDYDETAILCOUNT WHERE INTERNALSTUDYID = 500"), 2);
+}
+
+TEST_F(PatientMergeTest, NothingIsMergedWithWhomNobodyKnows) {
+  AddPatient("NEW");
+  AddPatient("OLD");
+  AddStudy(1, "OLD");
+  EXPECT_THAT(
+      [&] { Merge("OLD", "NOBODY"); },
+      ThrowsMessage<EROException>(HasSubstr("Could not find Patient with Patient ID NOBODY")));
+  Merge("OLD", "OLD");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PATIENTID = 'OLD'"), 1);
+}
+
+TEST_F(PatientMergeTest, StudiesAreMergedUnlessSomebodyElseChangedThem) {
+  AddPatient("P1");
+  for (const int study : {1, 2}) {
+    AddStudy(study, "P1", {{"ACCESSIONNUMBER", "A" + std::to_string(study)}});
+    Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", study},
+                               {"PLAYERTYPE", 5},
+                               {"LASTNAME", "Consultant" + std::to_string(study)}});
+    const std::string series = Uid(study) + ".1";
+    Insert("GENERALSERIES",
+           {{"SERIESINSTANCEUID", series}, {"STUDYINSTANCEUID", Uid(study)}, {"SERIESNUMBER", 1}});
+    Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", series + ".1"}, {"SERIESINSTANCEUID", series}});
+  }
+  AddUser("READER");
+  Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'READER' WHERE INTERNALSTUDYID = 2");
+
+  TMergeStudyOperationInfo merge;
+  merge.OldStudyInstanceUID = Uid(1);
+  merge.NewStudyInstanceUID = Uid(2);
+  merge.OldStudyVersion = merge.NewStudyVersion = 1;
+  CoPatientMergeService service(admin_);
+  TDBPostResultInfo result = service.CheckAndMergeTwoStudies(merge, "");
+  EXPECT_EQ(result.ErrorCode, 24);
+  EXPECT_THAT(result.ErrorMessage,
+              HasSubstr("Study with Accession Number A2 has been updated by READER on "));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 2);
+
+  merge.NewStudyVersion = 2;
+  result = service.CheckAndMergeTwoStudies(merge, "");
+  EXPECT_EQ(result.Status, TDBResultStatus::dbrsSuccess) << result.ErrorMessage;
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE STUDYINSTANCEUID = '1.2.2'"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = 2"), 2);
+
+  merge.NewStudyVersion = 99;
+  result = service.CheckAndMergeTwoStudies(merge, "");
+  EXPECT_EQ(result.ErrorCode, 25);
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,76 @@
+#include <gmock/gmock.h>
+
+#include "contract/conflict_service.h"
+#include "foundation/dates.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class PatientConflictsTest : public WorklistTest {
+ protected:
+  static void AddConflict(const std::string& patient_id, const DbValue& other_id) {
+    Insert("CONFLICTTABLE", {{"NEWPATIENTID", patient_id},
+                             {"NEWISSUEROFPATIENTID", "CITY"},
+                             {"CONFLICTINGPATIENTID", other_id},
+                             {"CONFLICTINGISSUEROFPATIENTID", "CITY"},
+                             {"CONFLICTTYPE", 2}});
+  }
+
+  static std::vector<std::string> Patients(const TZRConflictList& conflicts) {
+    std::vector<std::string> ids;
+    for (const TZRConflictInfo& conflict : conflicts) ids.push_back(conflict.NewPatientID);
+    return ids;
+  }
+
+  CoConflictService admin_{LogIn(TestDatabase::kAdministrator)};
+};
+
+TEST_F(PatientConflictsTest, ConflictsFollowTheirPatientsUntilTheyAreSettled) {
+  AddPatient("P1", {{"FAMILYNAME", "Doe"}});
+  AddPatient("P2", {{"FAMILYNAME", "Smith"}, {"SSN", "12"}});
+  AddConflict("P1", "P2");
+  AddConflict("P2", {});
+  const TZRConflictList conflicts = admin_.GetAllConflicts();
+  ASSERT_THAT(Patients(conflicts), ElementsAre("P2", "P1"));
+  EXPECT_EQ(conflicts[0].ConflictingInternalPatientID, 0);
+  EXPECT_EQ(conflicts[1].ConflictingSSN, "12");
+  EXPECT_EQ(conflicts[1].PatientIDChanged, "N");
+
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P3' WHERE PATIENTID = 'P2'");
+  EXPECT_EQ(admin_.GetAllConflicts()[1].OldPatientID, "P3");
+
+  TZRConflictList remaining;
+  EXPECT_EQ(admin_.DeleteConflict("P3", "CITY", remaining).Status, TDBResultStatus::dbrsSuccess);
+  EXPECT_THAT(Patients(remaining), ElementsAre("P1"));
+
+  const TConflictPatientInfoList patients =
+      admin_.GetConflictPatientList({conflicts[1].NewInternalPatientID, 999});
+  EXPECT_EQ(patients[0].LastName, "Doe");
+  EXPECT_EQ(patients[1].InternalPatientID, -1);
+  EXPECT_EQ(patients[1].BirthDate, kNoDate);
+}
+
+TEST_F(PatientConflictsTest, UsersSeeThoseOfTheirFacilitiesAndOfPatientsWithoutStudies) {
+  for (const char* id : {"HERE", "THERE", "NOWHERE"}) {
+    AddPatient(id);
+    AddConflict(id, "X");
+  }
+  AddStudy(1, "HERE", {{"INSTITUTIONNAME", "North"}});
+  AddStudy(2, "THERE", {{"INSTITUTIONNAME", "South"}});
+  const int user = AddUser("CLERK");
+  CoConflictService clerk(LogIn("CLERK"));
+  EXPECT_THAT(Patients(clerk.GetAllConflictsByUserID(user, false)),
+              ElementsAre("NOWHERE", "THERE", "HERE"));
+  EXPECT_THAT(Patients(clerk.GetAllConflictsByUserID(user, true)), IsEmpty());
+
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 7}, {"FACILITYNAME", "North"}});
+  Insert("USERTOFACILITYMAP", {{"INTERNALUSERID", user}, {"INTERNALFACILITYID", 7}});
+  EXPECT_THAT(Patients(clerk.GetAllConflictsByUserID(1, false)), ElementsAre("NOWHERE", "HERE"));
+}
+
+}  // namespace
+}  // namespace station
