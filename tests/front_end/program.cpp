@@ -1,25 +1,18 @@
-#include <sys/wait.h>
-
-#include <array>
-#include <cstdio>
 #include <cstdlib>
 #include <string>
 
 #include "foundation/process.h"
 #include "gmock/gmock.h"
 #include "platform/guid.h"
+#include "tests/front_end/run_program.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_database.h"
 
 namespace station {
 namespace {
 
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
-
-struct Outcome {
-  int exit_code;
-  std::string output;  // with what went to standard error
-};
 
 class FrontEndTest : public ::testing::Test {
  protected:
@@ -30,16 +23,8 @@ class FrontEndTest : public ::testing::Test {
 
   Outcome Run(const std::string& arguments) const {
     const std::string program = GetProcessModuleFileName().parent_path() / "front_end";
-    const std::string line = program + " --log " + (folder_ / "station.log").string() +
-                             " --database " + database_.Name() + " " + arguments + " 2>&1";
-    FILE* output = popen(line.c_str(), "r");
-    Outcome outcome;
-    std::array<char, 4096> buffer;
-    while (const std::size_t count = std::fread(buffer.data(), 1, buffer.size(), output)) {
-      outcome.output.append(buffer.data(), count);
-    }
-    outcome.exit_code = WEXITSTATUS(pclose(output));
-    return outcome;
+    return RunProgram(program + " --log " + (folder_ / "station.log").string() + " --database " +
+                      database_.Name() + " " + arguments);
   }
 
   const TempFolder folder_;
@@ -60,6 +45,11 @@ TEST_F(FrontEndTest, LogsInAndCalls) {
   EXPECT_THAT(Run("services").output, HasSubstr("\nLogin\n"));
 }
 
+TEST_F(FrontEndTest, TellsWhatTheContractSays) {
+  EXPECT_EQ(Run("describe StringArray").output, "array StringArray of text\n");
+  EXPECT_THAT(Run("describe Login.KeepAlive").output, EndsWith("  KeepAlive(GUID: text secret)\n"));
+}
+
 TEST_F(FrontEndTest, FailuresAreToldAndSetTheExitCode) {
   const struct {
     const char* arguments;
@@ -71,6 +61,7 @@ TEST_F(FrontEndTest, FailuresAreToldAndSetTheExitCode) {
       {"call VolumeConfigService.SetupVolumeArray AVolumeRecArray=5", "AVolumeRecArray"},
       {"--session 12 services", "12 is no session"},
       {"dance", "Unknown command dance"},
+      {"describe TNowhere", "The contract has no TNowhere"},
   };
   for (const auto& [arguments, message] : cases) {
     const Outcome outcome = Run(arguments);

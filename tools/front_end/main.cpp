@@ -18,17 +18,20 @@
 #include "host/channels/dll_channel.h"
 #include "platform/rpc/bin_message.h"
 #include "platform/rpc/exceptions.h"
-#include "tools/front_end/station.h"
+#include "tools/front_end/definitions.h"
+#include "tools/front_end/show.h"
 #include "tools/read_password.h"
 
 namespace station {
 namespace {
 
-constexpr std::string_view kUsage = R"(front_end --database FILE [OPTION…] COMMAND
+constexpr std::string_view kUsage = R"(front_end --database DATABASE [OPTION…] COMMAND
   login USER                            prints the session; the password comes from the terminal
                                         or from STATION_PASSWORD
   call SERVICE.OPERATION [NAME=VALUE…]  prints the result and what the operation gives back;
                                         records and arrays are JSON in both directions
+  describe NAME                         prints what the contract says about a service, a
+                                        SERVICE.OPERATION or the type of a parameter
   import FOLDER                         takes in the DICOM files of a folder
   services                              lists what the station serves
   show FOLDER PICTURES                  imports a folder of DICOM files, lists the patients and
@@ -39,6 +42,15 @@ Options:
   --library FILE  the service library; otherwise the one beside this program
   --log FILE      the station's log
 )";
+
+struct UsageError : std::runtime_error {
+  using runtime_error::runtime_error;
+};
+
+struct Arguments : StartOptions {
+  Guid session;
+  std::vector<std::string> command;
+};
 
 Arguments ReadArguments(std::vector<std::string> words) {
   Arguments arguments;
@@ -65,15 +77,16 @@ Arguments ReadArguments(std::vector<std::string> words) {
     }
   }
   arguments.command.assign(words.begin() + i, words.end());
-  if (arguments.database.empty()) throw UsageError("Which database?");
   if (arguments.command.empty()) throw UsageError("What to do?");
+  const bool needs_station = arguments.command[0] != "describe";
+  if (needs_station && arguments.database.empty()) throw UsageError("Which database?");
   return arguments;
 }
 
 void Login(const Arguments& arguments) {
   const std::string password = ReadPassword("Password: ");
   const Station station(arguments);
-  std::cout << LogIn(station, arguments.command[1], password) << '\n';
+  std::cout << LogIn(station, arguments.command[1], password).Text() << '\n';
 }
 
 // NAME=VALUE… as JSON. Values are JSON, too, but texts and names stand for themselves.
@@ -104,12 +117,17 @@ void Call(const Arguments& arguments) {
   const std::string name = target.substr(std::min(dot + 1, target.size()));
   const ServiceType* type = FindServiceType(service);
   const Operation* operation = type ? type->Find(name) : nullptr;
-  if (!operation) throw UsageError("There is no operation " + target);
+  if (!operation) {
+    const std::string known = FindDefinition(service).value_or("");
+    throw UsageError("There is no operation " + target + "\n" + known);
+  }
   const nlohmann::json parameters =
       ReadParameters(*operation, std::span(arguments.command).subspan(2));
 
-  Station station(arguments);
-  std::cout << CallByName(station.Connect(), service, name, parameters, Secrets::Show).dump(2)
+  const Station station(arguments);
+  std::cout << CallByName(station.Connect(arguments.session), service, name, parameters,
+                          Secrets::Show)
+                   .dump(2)
             << '\n';
 }
 
@@ -119,7 +137,7 @@ void ListServices(const Arguments& arguments) {
   static constexpr Operation kNone{.name = "?"};
   const Station station(arguments);
   for (const ServiceType* service : AllServiceTypes()) {
-    const ServiceConnection connection = station.Connect();
+    const ServiceConnection connection = station.Connect(arguments.session);
     connection.message->InterfaceName = service->name;
     LocalBuffer request;
     connection.message->WriteRequest(kNone, {}, request);
@@ -135,6 +153,12 @@ void ListServices(const Arguments& arguments) {
   }
 }
 
+void Describe(const std::string& name) {
+  const auto definition = FindDefinition(name);
+  if (!definition) throw UsageError("The contract has no " + name);
+  std::cout << *definition << '\n';
+}
+
 void Run(const Arguments& arguments) {
   const std::string& command = arguments.command[0];
   const std::size_t count = arguments.command.size();
@@ -142,12 +166,14 @@ void Run(const Arguments& arguments) {
     Login(arguments);
   } else if (command == "call" && count >= 2) {
     Call(arguments);
+  } else if (command == "describe" && count == 2) {
+    Describe(arguments.command[1]);
   } else if (command == "import" && count == 2) {
-    ImportFolder(Station(arguments).Connect(), arguments.command[1]);
+    ImportFolder(Station(arguments).Connect(arguments.session), arguments.command[1]);
   } else if (command == "services" && count == 1) {
     ListServices(arguments);
   } else if (command == "show" && count == 3) {
-    Show(arguments);
+    Show(arguments, arguments.command[1], arguments.command[2]);
   } else {
     throw UsageError("Unknown command " + command);
   }
@@ -157,11 +183,15 @@ void Run(const Arguments& arguments) {
 }  // namespace station
 
 int main(int argc, char** argv) {
+  if (argc == 2 && std::string_view(argv[1]) == "--help") {
+    std::cout << station::kUsage;
+    return EXIT_SUCCESS;
+  }
   try {
     station::Run(station::ReadArguments({argv + 1, argv + argc}));
     return EXIT_SUCCESS;
   } catch (const station::UsageError& error) {
-    std::cerr << error.what() << "\n\n" << station::kUsage;
+    std::cerr << error.what() << "\n\nfront_end --help tells more\n";
   } catch (const std::exception& error) {
     std::cerr << error.what() << '\n';
   }

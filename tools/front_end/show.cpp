@@ -1,6 +1,8 @@
 // Does what a radiologist's front end does on the first day: takes in a disc, lists who is on it,
 // and shows every image.
 
+#include "tools/front_end/show.h"
+
 #include <unistd.h>
 
 #include <algorithm>
@@ -19,7 +21,6 @@
 #include "contract/wadolibrary.h"
 #include "contract/worklist.h"
 #include "foundation/dates.h"
-#include "tools/front_end/station.h"
 #include "tools/read_password.h"
 
 namespace station {
@@ -173,18 +174,17 @@ void ImportFolder(const ServiceConnection& connection, const fs::path& folder) {
   for (const std::string& error : errors) std::cout << "  " << error << '\n';
 }
 
-void Show(const Arguments& arguments) {
-  const fs::path folder = arguments.command[1], pictures = arguments.command[2];
+void Show(const StartOptions& options, const fs::path& folder, const fs::path& pictures) {
   if (!fs::is_directory(folder)) throw std::runtime_error(folder.string() + " is no folder");
   if (access(folder.c_str(), R_OK | X_OK) != 0)
     throw std::runtime_error(folder.string() + " can't be read");
   const std::string user = "admin";
   const std::string password = ReadPassword("Password: ");
 
-  const Station station(arguments);
-  const Guid session = Guid::FromText(LogIn(station, user, password)).value();
+  const Station station(options);
+  const Guid session = LogIn(station, user, password);
   const ServiceConnection connection = station.Connect(session);
-  KeepImagesBesideDatabase(connection, arguments.database);
+  KeepImagesBesideDatabase(connection, options.database);
   ImportFolder(connection, folder);
   RenderAll(station, session, ListStudies(connection, user), pictures);
   CoLogin(connection).Logout(session.Text());

@@ -1,4 +1,6 @@
-#include "tools/front_end/station.h"
+#include "client/station.h"
+
+#include <stdexcept>
 
 #include "contract/login.h"
 #include "foundation/process.h"
@@ -15,14 +17,13 @@ std::filesystem::path FindLibrary() {
 
 }  // namespace
 
-Station::Station(const Arguments& arguments)
-    : session_(arguments.session),
-      channel_(std::make_shared<TZRDLLChannel>(arguments.library.empty() ? FindLibrary()
-                                                                         : arguments.library)) {
-  if (!arguments.log.empty()) channel_->SetLogFile(arguments.log);
-  channel_->Initialize(arguments.database, "SYSDBA");
+Station::Station(const StartOptions& options)
+    : library_(options.library.empty() ? FindLibrary() : options.library),
+      channel_(std::make_unique<TZRDLLChannel>(library_)) {
+  if (!options.log.empty()) channel_->SetLogFile(options.log.string());
+  channel_->Initialize(options.database, "SYSDBA");
   channel_->Startup();
-  channel_->SetAuthenticateClient(arguments.authenticate);
+  channel_->SetAuthenticateClient(options.authenticate);
 }
 
 Station::~Station() {
@@ -33,14 +34,19 @@ Station::~Station() {
 ServiceConnection Station::Connect(const Guid& session) const {
   auto message = std::make_shared<BinMessage>();
   message->ClientID = session;
-  return {message, channel_};
+  return {message, std::make_shared<TZRDLLChannel>(library_)};
 }
 
-std::string LogIn(const Station& station, const std::string& user, const std::string& password) {
+void Station::FreeMemory(std::int64_t address) const {
+  channel_->FreeMemory(reinterpret_cast<void*>(address));
+}
+
+Guid LogIn(const Station& station, const std::string& user, const std::string& password) {
   bool existing, locked_out, deactivated, expired;
-  std::string session =
+  const std::string session =
       CoLogin(station.Connect())
-          .Login(user, password, true, existing, locked_out, "", deactivated, expired);
+          .Login(user, password, /*KickOffExisting=*/true, existing, locked_out,
+                 /*ClientMachineName=*/"", deactivated, expired);
   if (session.empty()) {
     throw std::runtime_error(existing      ? "The user is logged in already"
                              : locked_out  ? "The account is locked"
@@ -48,7 +54,7 @@ std::string LogIn(const Station& station, const std::string& user, const std::st
                              : expired     ? "The password has expired"
                                            : "Wrong user name or password");
   }
-  return session;
+  return Guid::FromText(session).value();
 }
 
 }  // namespace station

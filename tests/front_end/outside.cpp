@@ -1,0 +1,90 @@
+// The station as others build on it: installed, and as part of their own project.
+
+#include <cstdlib>
+#include <string>
+
+#include "gmock/gmock.h"
+#include "tests/front_end/run_program.h"
+#include "tests/support/ct_image.h"
+#include "tests/support/temp_folder.h"
+#include "tests/support/test_database.h"
+
+namespace station {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+class InstalledTest : public ::testing::Test {
+ protected:
+  InstalledTest() {
+    setenv("STATION_REGISTRY", folder_.Path().c_str(), 1);
+    setenv("STATION_PASSWORD", TestDatabase::kPassword, 1);
+    const Outcome install =
+        RunProgram("cmake --install " STATION_BUILD " --prefix " + prefix_ + " >/dev/null");
+    EXPECT_EQ(install.exit_code, 0) << install.output;
+  }
+
+  const TempFolder folder_;
+  const std::string prefix_ = folder_ / "prefix";
+};
+
+TEST_F(InstalledTest, TheExamplesShowAnImageInTheWindowAskedFor) {
+  const TestDatabase database;
+  const CTImage image;
+  const auto file = image.Make()->ToBytes();
+  WriteWholeFile(folder_ / "disc/ct.dcm",
+                 {reinterpret_cast<const char*>(file.data()), file.size()});
+  std::filesystem::create_directories(folder_ / "images");
+  const std::string front_end = prefix_ + "/bin/front_end --database " + database.Name();
+  const Outcome import = RunProgram(
+      front_end + " call VolumeProviderService.Add ID=IMAGES BasePath=" +
+      (folder_ / "images").string() + " && session=$(" + front_end + " login admin) && " +
+      front_end + " --session $session import " + (folder_ / "disc").string());
+  ASSERT_EQ(import.exit_code, 0) << import.output;
+
+  const std::string viewers[] = {
+      prefix_ + "/share/tolvane-station/examples/viewer.py " + prefix_ + "/lib/libVexdra.so",
+      STATION_BUILD "/bin/example_viewer",
+  };
+  const std::string picture = image.SOPInstanceUID() + ".jpg";
+  for (const std::string& viewer : viewers) {
+    std::string soft_tissue;
+    for (const char* window : {"40 400", "1000 2000"}) {
+      const Outcome outcome = RunProgram("cd " + folder_.Path().string() + " && " + viewer + " " +
+                                         database.Name() + " doe " + window);
+      EXPECT_EQ(outcome.exit_code, 0);
+      EXPECT_THAT(outcome.output, StartsWith("DOE^JANE: Chest\n")) << viewer;
+      EXPECT_THAT(outcome.output, HasSubstr(picture));
+      const std::string jpeg = ReadWholeFile(folder_ / picture);
+      EXPECT_THAT(jpeg, StartsWith("\xFF\xD8"));
+      EXPECT_NE(jpeg, soft_tissue);
+      soft_tissue = jpeg;
+    }
+  }
+}
+
+TEST_F(InstalledTest, ProgramsFindTheDicomLibraryWhereItWasInstalled) {
+  WriteWholeFile(folder_ / "program.c",
+                 "#include <quennic.h>\n#include <vexdra.h>\n"
+                 "int main(void) {\n"
+                 "  uint32_t count;\n"
+                 "  return DCMGetLengthAndOffsetPixelsData(\"\", 0, 0, 0, &count);\n"
+                 "}\n");
+  const Outcome outcome =
+      RunProgram("cd " + folder_.Path().string() + " && export PKG_CONFIG_PATH=" + prefix_ +
+                 "/lib/pkgconfig && cc program.c $(pkg-config --cflags --libs quennic)" +
+                 " -o program && LD_LIBRARY_PATH=" + prefix_ + "/lib ./program");
+  EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
+}
+
+TEST(SubprojectTest, AFrontEndCanHaveTheStationInItsOwnProject) {
+  const TempFolder build;
+  const Outcome outcome =
+      RunProgram("cmake -G Ninja -S " STATION_SOURCES "/examples -B " + build.Path().string() +
+                 " && ninja -n -C " + build.Path().string() + " example_viewer");
+  EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <filesystem>
+
+#include "client/station.h"
+
+namespace station {
+
+// Waits until the station has taken in the folder, and tells what it passed over and why.
+void ImportFolder(const ServiceConnection& connection, const std::filesystem::path& folder);
+
+// The main road from a folder of DICOM files to pictures.
+void Show(const StartOptions& options, const std::filesystem::path& folder,
+          const std::filesystem::path& pictures);
+
+}  // namespace station
