@@ -20,6 +20,10 @@ namespace {
 
 namespace fs = std::filesystem;
 
+bool IsOnServer(const FirebirdLogin& login) {
+  return login.database.find(':') != std::string::npos;
+}
+
 void AddAdministrator(FirebirdAttachment& attachment, const FirstAdministrator& administrator) {
   FirebirdTransaction transaction(attachment);
   const std::string salt = TZRCrypt::FIPSCompliantGenRandom(16);
@@ -79,11 +83,23 @@ void MoveIntoPlace(const fs::path& finished, const fs::path& file) {
 
 }  // namespace
 
+bool StationDatabaseExists(const FirebirdLogin& login) {
+  if (!IsOnServer(login)) return fs::exists(login.database);
+  try {
+    FirebirdAttachment attachment(login);
+    return true;
+  } catch (const FirebirdError& error) {
+    constexpr int kCannotOpenFile = 335544344;  // if it is there after all, making it fails
+    if (error.Code() == kCannotOpenFile) return false;
+    throw;
+  }
+}
+
 void CreateStationDatabase(const FirebirdLogin& login, const FirstAdministrator& administrator) {
   if (administrator.name.empty() || administrator.password.empty()) {
     throw std::invalid_argument("A new station needs an administrator with a password");
   }
-  const bool on_server = login.database.find(':') != std::string::npos;
+  const bool on_server = IsOnServer(login);
   FirebirdLogin unfinished = login;
   if (!on_server) {
     if (fs::exists(login.database)) throw std::runtime_error(login.database + " exists already");

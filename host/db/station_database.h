@@ -11,6 +11,9 @@ struct FirstAdministrator {
   std::string password;
 };
 
+// Throws when the server can't be asked.
+bool StationDatabaseExists(const FirebirdLogin& login);
+
 // Makes a new station database: schema, first rows and one administrator. On failure no file is
 // left behind. Throws std::invalid_argument without a name or a password.
 void CreateStationDatabase(const FirebirdLogin& login, const FirstAdministrator& administrator);
