@@ -2,7 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <functional>
+#include <latch>
+#include <thread>
 
 #include "contract/patient_study_tracker_service.h"
 #include "host/exceptions.h"
@@ -132,6 +135,27 @@ TEST_F(StudyPlayerServiceTest, AGroupHasOneReader) {
   EXPECT_FALSE(Assign(ben, 1, true));
   EXPECT_EQ(holder_, "Adler");
   EXPECT_THAT(ListOf("ben"), IsEmpty());
+}
+
+TEST_F(StudyPlayerServiceTest, OfManyWhoTakeAFreeStudyAtOnceOneGetsIt) {
+  std::latch start(4);
+  std::vector<std::thread> readers;
+  std::atomic<int> takers = 0;
+  std::atomic<int> reader = 0;
+  for (const char* name : {"anna", "ben", "cleo", "dan"}) {
+    readers.emplace_back([&, id = AddReader(name, name), connection = LogIn(name)] {
+      std::string holder;
+      start.arrive_and_wait();
+      if (CoStudyPlayerService(connection)
+              .AssignStudiesToUser(sptReadingPhysician, id, Uid(1), "", "", true, holder)) {
+        ++takers;
+        reader = id;
+      }
+    });
+  }
+  for (std::thread& thread : readers) thread.join();
+  EXPECT_EQ(takers, 1);
+  EXPECT_EQ(Number("SELECT USERID FROM STUDYPLAYERLIST"), reader);
 }
 
 TEST_F(StudyPlayerServiceTest, ConsultingPhysiciansAreAddedAndReplaced) {
