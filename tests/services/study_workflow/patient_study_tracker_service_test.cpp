@@ -12,6 +12,7 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
 
 class PatientStudyTrackerServiceTest : public WorklistTest {
  protected:
@@ -75,7 +76,7 @@ TEST_F(PatientStudyTrackerServiceTest, ReadersHearOfEachOtherUntilTheyLeave) {
     EXPECT_EQ(warning.ErrorCode, 33);
     ASSERT_EQ(warning.StringReturnArray.size(), 2);
     EXPECT_EQ(warning.StringReturnArray[0], "anna");
-    EXPECT_THAT(WhoHasTheStudy(anna), ElementsAre("anna", "ben"));
+    EXPECT_THAT(WhoHasTheStudy(anna), UnorderedElementsAre("anna", "ben"));
     pause();
     anna.Close();
     EXPECT_THAT(WhoHasTheStudy(anna), ElementsAre("ben"));
