@@ -1,0 +1,171 @@
+// Who did what, as those see it who look after the station.
+
+#include <gmock/gmock.h>
+
+#include "contract/audit_log_service.h"
+#include "foundation/dates.h"
+#include "platform/rpc/exceptions.h"
+#include "services/station/audit_tags.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+
+class AuditLogTest : public WorklistTest {
+ protected:
+  AuditLogTest() {
+    AddPatient("1", {{"FAMILYNAME", "MÜLLER"}});
+    AddPatient("2", {{"FAMILYNAME", "DOE"}});
+    AddStudy(1, "1", {{"STATUSORDER", 120}});
+    AddStudy(2, "2", {{"STATUSORDER", 30}});
+  }
+
+  static void LogStudy(int study, const std::string& user, const std::string& what) {
+    Execute("EXECUTE PROCEDURE LOGSTUDY_WITHOUT_USER_CHECK(:UID, :NAME, :WHAT)",
+            {{"UID", Uid(study)}, {"NAME", user}, {"WHAT", what}});
+  }
+  static void LogPatient(const std::string& id, const std::string& user, const std::string& what) {
+    Execute(
+        "EXECUTE PROCEDURE LOGPATIENT_WITHOUT_USER_CHECK(:ID, 'CITY', :NAME, :WHAT, 'NAME',"
+        " 'DOE -> ROE')",
+        {{"ID", id}, {"NAME", user}, {"WHAT", what}});
+  }
+
+  template <class List>
+  static std::vector<std::string> What(const List& entries) {
+    std::vector<std::string> what;
+    for (const auto& entry : entries) what.push_back(entry.AccessType);
+    return what;
+  }
+
+  static TZRStudyLogInfoList StudyLog(const ServiceConnection& reader, const std::string& name = "",
+                                      int last = 0, int count = 9) {
+    return CoAuditLogService(reader).GetStudyLogList(0, 0, 0, 0, 0, "", "", "", name, "ALL", "ALL",
+                                                     last == 0, last, count);
+  }
+  static TZRUserLogInfoList UserLog(const ServiceConnection& reader, const std::string& user,
+                                    int kind, int count = 9) {
+    return CoAuditLogService(reader).GetUserLogList(0, 0, 0, user, "", "", "", "", "", true, 0, 0,
+                                                    kind, count);
+  }
+};
+
+TEST_F(AuditLogTest, WhoeverChangesARowBreaksItsSeal) {
+  AddUser("smith");
+  LogStudy(1, "smith", "OPEN");
+  LogPatient("1", "smith", "UPDATE");
+  CoAuditLogService log(FrontEnd());
+  const auto study = [&] { return log.GetStudyAuditTrail(0, 0, Uid(1), true, 0, 9)[0]; };
+  const auto patient = [&] { return log.GetPatientAuditTrail(0, 0, "1", "CITY", true, 0, 9)[0]; };
+  EXPECT_TRUE(study().Integrity);  // its seal is under way
+  EXPECT_TRUE(SealAuditRows(9));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM UPDATEACCESSAUTHQUEUE"), 0);
+  EXPECT_TRUE(study().Integrity);
+  EXPECT_TRUE(patient().Integrity);
+  EXPECT_EQ(study().PatientName, "MÜLLER");
+  EXPECT_EQ(study().UserName, "smith (smith)");
+  EXPECT_EQ(patient().ModifiedData, "DOE -> ROE");
+  EXPECT_NEAR(patient().AccessTime, Now(), 0.01);
+
+  Execute("UPDATE STUDYACCESS SET AUTHTAG = '''' || AUTHTAG || ''''");
+  EXPECT_TRUE(study().Integrity);
+  Execute("UPDATE STUDYACCESS SET USERNAME = 'jones'");
+  Execute("UPDATE PATIENTACCESS SET MODIFIEDDATA = 'nothing'");
+  EXPECT_FALSE(study().Integrity);
+  EXPECT_FALSE(patient().Integrity);
+}
+
+TEST_F(AuditLogTest, LogsAreReadPageByPage) {
+  for (const char* what : {"one", "two", "three"}) LogStudy(1, "admin", what);
+  LogStudy(2, "admin", "four");
+  const TZRStudyLogInfoList first = StudyLog(FrontEnd(), "muller", 0, 2);
+  EXPECT_THAT(What(first), ElementsAre("three", "two"));
+  EXPECT_THAT(What(StudyLog(FrontEnd(), "muller", first[1].EntryID, 2)), ElementsAre("one"));
+}
+
+TEST_F(AuditLogTest, ATrailFollowsWhoeverChangesItsName) {
+  const int smith = AddUser("smith");
+  LogStudy(1, "smith", "old UID");
+  LogPatient("1", "smith", "old ID");
+  Execute("UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '1.2.9' WHERE INTERNALSTUDYID = 1");
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = '9' WHERE PATIENTID = '1'");
+  Execute("UPDATE USERLIST SET USERNAME = 'jones' WHERE USERID = " + std::to_string(smith));
+  LogStudy(9, "jones", "new UID");
+  LogPatient("9", "jones", "new ID");
+
+  CoAuditLogService log(FrontEnd());
+  EXPECT_THAT(What(log.GetStudyAuditTrail(Now() + 1, Now() + 2, Uid(9), true, 0, 9)),
+              ElementsAre("new UID", "old UID"));
+  EXPECT_THAT(What(log.GetPatientAuditTrail(0, 0, "9", "CITY", true, 0, 9)),
+              ElementsAre("new ID", "old ID"));
+  EXPECT_THAT(What(UserLog(FrontEnd(), "jones", 0)), ElementsAre("new ID", "old ID"));
+  EXPECT_THAT(What(UserLog(FrontEnd(), "jones", 1)), ElementsAre("new UID", "old UID"));
+  const TZRUserLogInfoList both = UserLog(FrontEnd(), "jones", 2, 3);
+  EXPECT_THAT(What(both), ElementsAre("new ID", "new UID", "old ID"));
+  EXPECT_EQ(both[0].StudyDateTime, 0);
+}
+
+TEST_F(AuditLogTest, ReadersSeeOnlyWhatTheirGroupMaySee) {
+  const int reader = AddUser("reader");
+  LogStudy(1, "admin", "completed");
+  LogStudy(2, "admin", "scheduled");
+  EXPECT_THROW(StudyLog(LogIn("reader")), EROException);
+  Execute("UPDATE ROLELIST SET CANVIEWAUDITTRAIL = 'Y' WHERE ROLENAME = 'reader'");
+  const ServiceConnection connection = LogIn("reader");
+  EXPECT_THAT(What(StudyLog(connection)), ElementsAre("scheduled", "completed"));
+
+  const auto restrict = [](int access_type) {
+    Execute(
+        "UPDATE GROUPLIST SET ACCESSTYPE = :TYPE, STATUSSTART = 100, STATUSEND = 200"
+        " WHERE GROUPNAME = 'reader'",
+        {{"TYPE", access_type}});
+  };
+  restrict(4);
+  EXPECT_THAT(What(StudyLog(connection)), ElementsAre("completed"));
+  EXPECT_THAT(What(UserLog(connection, "ALL", 2)), ElementsAre("completed"));
+  EXPECT_TRUE(CoAuditLogService(connection).GetStudyAuditTrail(0, 0, Uid(2), true, 0, 9).empty());
+  restrict(1);
+  EXPECT_TRUE(StudyLog(connection).empty());
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 0}, {"USERID", reader}});
+  EXPECT_THAT(What(StudyLog(connection)), ElementsAre("completed"));
+  restrict(0);
+  EXPECT_ANY_THROW(StudyLog(connection));
+}
+
+TEST_F(AuditLogTest, PrintsAndActivitiesAreListedToo) {
+  Insert("PRINTLOG", {{"TIMEFINISHED", Now() - 1}, {"USERNAME", "admin"}, {"SERVICENAME", "FILM"}});
+  Insert("PRINTLOG", {{"TIMEFINISHED", Now()}, {"USERNAME", "smith"}, {"SERVICENAME", "PAPER"}});
+  Insert("ACTIVITYAUDIT", {{"ACTIVITYTYPE", "LOGIN"}, {"USERNAME", "gone"}, {"AUTHTAG", "0"}});
+  CoAuditLogService log(FrontEnd());
+  const auto printers = [&](const std::string& printer, TDateTime before,
+                            const StringArray& users) {
+    std::vector<std::string> names;
+    for (const TZRPrintLogInfo& print :
+         log.GetPrintLogList(0, 0, 0, printer, "ALL", before == 0, before, 9, true, users)) {
+      names.push_back(print.PrinterName);
+    }
+    return names;
+  };
+  EXPECT_THAT(printers("ALL", 0, {}), ElementsAre("PAPER", "FILM"));
+  EXPECT_THAT(printers("FILM", 0, {}), ElementsAre("FILM"));
+  EXPECT_THAT(printers("ALL", Now() - 0.5, {}), ElementsAre("FILM"));
+  EXPECT_THAT(printers("ALL", 0, {"smith"}), ElementsAre("PAPER"));
+
+  const TZRActivityAuditInfoList activities =
+      log.GetActivityAuditList(0, 0, "LOGIN", "ALL", true, 0, 9);
+  ASSERT_EQ(activities.size(), 1);
+  EXPECT_EQ(activities[0].UserName, " (gone)");
+  EXPECT_FALSE(activities[0].Integrity);
+
+  StringArray users, issuers;
+  TStatusInfoList statuses;
+  log.GetComboDataList(users, issuers, statuses);
+  EXPECT_THAT(users, testing::Contains(testing::HasSubstr("(admin)")));
+  EXPECT_EQ(statuses.size(), 19);
+  EXPECT_EQ(log.GetLatestNotMatchingStatusFromAudit(Uid(1), 120), -1);
+}
+
+}  // namespace
+}  // namespace station
