@@ -32,4 +32,7 @@ class StationTask {
               std::chrono::milliseconds unit = std::chrono::seconds(1));
 };
 
+// Whether the station goes down. Calls that may take long end early then.
+bool IsStationStopping();
+
 }  // namespace station

@@ -1,0 +1,51 @@
+#include "services/station/scheduled_work.h"
+
+#include "host/db/pools.h"
+#include "host/db/queries.h"
+
+namespace station {
+namespace {
+
+// Whoever starts the task notes that at once, so that nobody else does. Frequencies: 1 daily, 2 and
+// 3 every 7 and 30 days, at the time of day or within the hour behind it; 4 to 6 every 1, 2 and 4
+// hours; anything else never.
+constexpr const char* kStartSql = R"(
+  UPDATE SERVICETASKS SET LASTRUN = CAST('NOW' AS TIMESTAMP), FORCERUN = 'N', STATUS = 'STARTED'
+   WHERE TASKNAME = :TASKNAME
+     AND (FORCERUN = 'Y'
+          OR (FREQ IN (1, 2, 3)
+              AND DATEDIFF(MINUTE FROM COALESCE(CAST(STARTTIME AS TIME), TIME '00:00')
+                                    TO CAST('NOW' AS TIME)) BETWEEN 0 AND 59
+              AND (LASTRUN IS NULL
+                   OR DATEDIFF(DAY FROM LASTRUN TO CAST('NOW' AS TIMESTAMP))
+                      >= DECODE(FREQ, 1, 1, 2, 7, 30)))
+          OR (FREQ IN (4, 5, 6)
+              AND (LASTRUN IS NULL
+                   OR DATEADD(DECODE(FREQ, 4, 1, 5, 2, 4) HOUR TO LASTRUN)
+                      <= CAST('NOW' AS TIMESTAMP)))))";
+
+bool Start(const std::string& task_name) {
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  return TZRADOCommand(*connection, kStartSql).Execute({{"TASKNAME", task_name}}) > 0;
+}
+
+void NoteStatus(const std::string& task_name, const std::string& status) {
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  TADOStoredProc(*connection, "SETTASKSTATUS")
+      .Execute({{"TASKNAME", task_name}, {"STATUS", status}});
+}
+
+}  // namespace
+
+void RunScheduled(const std::string& task_name, const std::function<void()>& work) {
+  if (!Start(task_name)) return;
+  try {
+    work();
+  } catch (...) {
+    NoteStatus(task_name, "FAILED");
+    throw;
+  }
+  NoteStatus(task_name, "COMPLETED");
+}
+
+}  // namespace station

@@ -1,0 +1,69 @@
+// The schedule of the station's maintenance, and the upkeep of the tables that are written most.
+
+#include "contract/service_tasks_service.h"
+#include "foundation/dates.h"
+#include "foundation/log.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "host/station_task.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+constexpr SqlName kQueues[] = {"SIGNQUEUE",
+                               "TRANSMITSTUDYLIST",
+                               "TRANSMITLIST",
+                               "REPLICATIONSTUDYQUEUE",
+                               "REPLICATIONOBJECTQUEUE",
+                               "REQUESTLIST",
+                               "ARCHIVESTUDYQUEUE",
+                               "ARCHIVEOBJECTQUEUE",
+                               "PRINTQUEUE",
+                               "FAXPOSTQUEUE",
+                               "EMAILQUEUE",
+                               "MIRTH_HL7_QUEUE"};
+
+class TServiceTasksService : public TZRSecureRemoteADODataModule, public IServiceTasksService {
+ public:
+  TServiceTaskInfoList GetServiceTasks() override {
+    return Rows<TServiceTaskInfoList>(
+        *this,
+        "SELECT TASKNAME AS NAME, FREQ AS FREQUENCY, STARTTIME, LASTRUN, STATUS FROM SERVICETASKS",
+        [](const DbStatement&, TServiceTaskInfo& task) {
+          task.StartTime = GetTimeOfDay(task.StartTime);
+        });
+  }
+
+  TDBPostResultInfo PostServiceTasks(const TServiceTaskInfoList& ServiceTaskList) override {
+    return WriteScope([&](TDBPostResultInfo&) {
+      for (const TServiceTaskInfo& task : ServiceTaskList) {
+        Execute(*this, {"UPDATE SERVICETASKS SET STARTTIME = ?, FREQ = ? WHERE TASKNAME = ?",
+                        task.StartTime, task.Frequency, task.Name});
+      }
+    });
+  }
+
+  // The database drops old versions of rows when somebody reads past them. In queues, whose rows
+  // come and go, nobody does until it takes long.
+  void CollectGarbage() override {
+    for (const SqlName queue : kQueues) {
+      LogMsgFmt("TServiceTasksService.PerformGarbageCollectionOnTable - TableName: %s, Count: %d",
+                queue.Text(),
+                Value<int>(*this, Sql("SELECT COUNT(*) AS RECORDCOUNT FROM %s", queue)).value());
+    }
+  }
+};
+
+const ServiceRegistration<TServiceTasksService> registration{"ServiceTasksService"};
+
+const StationTask garbage_collection{"Garbage collection",
+                                     &TConfigSystem::GarbageCollectionInterval,
+                                     [](const ServiceConnection& station) {
+                                       CoServiceTasksService(station).CollectGarbage();
+                                       return true;
+                                     },
+                                     std::chrono::minutes(1)};
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,65 @@
+#include "contract/service_tasks_service.h"
+#include "foundation/dates.h"
+#include "services/station/scheduled_work.h"
+#include "tests/services/service_test.h"
+
+namespace station {
+namespace {
+
+class ServiceTasksTest : public ServiceTest {
+ protected:
+  static bool IsDue() {
+    bool started = false;
+    RunScheduled("AUTO DELETE", [&] { started = true; });
+    return started;
+  }
+};
+
+TEST_F(ServiceTasksTest, TheScheduleSaysWhenATaskRuns) {
+  const struct {
+    int frequency;
+    double started_ago;   // the time of day that is set, in hours before now
+    double last_run_ago;  // in days; 0: never
+    bool is_due;
+  } cases[] = {
+      {0, 0.1, 0, false},      {1, 0.1, 0, true},        {1, 0.1, 1, true},
+      {1, 2, 0, false},        {2, 0.1, 6, false},       {2, 0.1, 7, true},
+      {3, 0.1, 29, false},     {3, 0.1, 30, true},       {4, 12, 0.9 / 24, false},
+      {4, 12, 1.1 / 24, true}, {5, 12, 1.9 / 24, false}, {6, 12, 4.1 / 24, true},
+      {7, 0.1, 0, false},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(testing::Message() << test.frequency << " " << test.last_run_ago);
+    TServiceTaskInfoList tasks;
+    TServiceTaskInfo& task = tasks.Add();
+    task.Name = "AUTO DELETE";
+    task.Frequency = test.frequency;
+    task.StartTime = GetTimeOfDay(Now() - test.started_ago / 24);
+    EXPECT_EQ(CoServiceTasksService(FrontEnd()).PostServiceTasks(tasks).Status,
+              TDBResultStatus::dbrsSuccess);
+    Execute("UPDATE SERVICETASKS SET LASTRUN = :LASTRUN",
+            {{"LASTRUN", test.last_run_ago > 0 ? DbValue(Now() - test.last_run_ago) : DbValue()}});
+    EXPECT_EQ(IsDue(), test.is_due);
+    EXPECT_FALSE(IsDue());  // not twice
+  }
+  Execute("UPDATE SERVICETASKS SET FORCERUN = 'Y', FREQ = 0");
+  EXPECT_TRUE(IsDue());
+  EXPECT_FALSE(IsDue());
+}
+
+TEST_F(ServiceTasksTest, TasksTellHowTheyWent) {
+  CoServiceTasksService service(FrontEnd());
+  EXPECT_EQ(service.GetServiceTasks()[0].LastRun, kNoDate);
+  Execute("UPDATE SERVICETASKS SET FORCERUN = 'Y', STARTTIME = TIMESTAMP '2026-01-02 06:00'");
+  EXPECT_THROW(RunScheduled("AUTO DELETE", [] { throw std::runtime_error("disk"); }),
+               std::runtime_error);
+  const TServiceTaskInfoList tasks = service.GetServiceTasks();
+  EXPECT_EQ(tasks[0].Status, "FAILED");
+  EXPECT_NEAR(tasks[0].LastRun, Now(), 0.01);
+  EXPECT_EQ(tasks[0].StartTime, 0.25);
+
+  service.CollectGarbage();
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,198 @@
+// A disk runs full, and the station makes room: the right studies go, with their files.
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "contract/auto_delete_service.h"
+#include "contract/study_purge_service.h"
+#include "contract/volume_provider_service.h"
+#include "data/storage/dicom_file_system.h"
+#include "foundation/files.h"
+#include "host/server_connection.h"
+#include "platform/rpc/exceptions.h"
+#include "services/storage/file_deletion.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+
+class RoomTest : public WorklistTest {
+ protected:
+  RoomTest() { SetVolume(folder_.Path()); }
+
+  static void SetVolume(const std::string& path) {
+    VolumeArray volumes;
+    TVolumeInfo& volume = volumes.Add();
+    volume.ID = "DISK";
+    volume.BasePath = path;
+    CoVolumeProviderService(FrontEnd()).Update(volumes);
+  }
+
+  std::filesystem::path File(int study) const {
+    return folder_ / "images" / (std::to_string(study) + ".dcm");
+  }
+
+  // A study that came so many days ago, of a patient of its own, with one image.
+  void AddStoredStudy(int number, int days_ago, Columns columns = {}) {
+    const std::string id = std::to_string(number);
+    AddPatient(id);
+    columns.push_back({"INSERTIONDATETIME", Now() - days_ago});
+    AddStudy(number, id, columns);
+    Insert("GENERALSERIES",
+           {{"SERIESINSTANCEUID", "1.3." + id}, {"STUDYINSTANCEUID", Uid(number)}});
+    Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "1.4." + id},
+                             {"SERIESINSTANCEUID", "1.3." + id},
+                             {"FILEEXISTS", "Y"},
+                             {"VOLUMEID", "DISK"},
+                             {"LOCALFILEID", "\\images\\" + id + ".dcm"}});
+    WriteWholeFile(File(number), "image");
+  }
+
+  // With the room that a disk has in any case these shares begin the work, and end it after the
+  // first study or never.
+  static void MakeRoomForOne() { CoAutoDeleteService(FrontEnd()).CropStudies(0, 100); }
+  static void MakeAllRoom() { CoAutoDeleteService(FrontEnd()).CropStudies(100, 100); }
+
+  static std::vector<int> Studies() {
+    std::vector<int> studies;
+    const LentConnection connection = BorrowConnection(*GetADODBPool());
+    TZRADOQuery query(*connection, "SELECT INTERNALSTUDYID FROM PATIENTSTUDY ORDER BY 1");
+    for (query.Open(); query.Fetch();) studies.push_back(query[0].AsInteger());
+    return studies;
+  }
+
+  const TempFolder folder_;
+};
+
+TEST_F(RoomTest, TheStudyThatNobodyHasLookedAtForLongestGoesFirst) {
+  AddStoredStudy(1, 300);
+  AddStoredStudy(2, 200);
+  AddStoredStudy(3, 100);
+  Execute("EXECUTE PROCEDURE LOGIMAGESACCESS('1.2.1', 'admin')");
+  // What was done with it before it came back from an archive doesn't count.
+  Insert("STUDYACCESS", {{"STUDYINSTANCEUID", Uid(3)}, {"ACCESSTIME", Now() - 999}});
+
+  MakeRoomForOne();
+  EXPECT_THAT(Studies(), ElementsAre(1, 3));
+  EXPECT_FALSE(std::filesystem::exists(File(2)));
+  EXPECT_TRUE(std::filesystem::exists(File(1)));
+  EXPECT_TRUE(std::filesystem::exists(File(3)));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE STUDYINSTANCEUID = '1.2.2'"
+                   " AND USERNAME = 'SYSTEM' AND ACCESSTYPE = 'AUTO DELETE STUDY'"),
+            1);
+}
+
+TEST_F(RoomTest, StudiesThatAreNeededStay) {
+  const int reader = AddUser("reader");
+  AddStoredStudy(1, 900);
+  Insert("STUDYTRACKERLIST", {{"INTERNALSTUDYID", 1},
+                              {"USERID", reader},
+                              {"SESSIONGUID", "session"},
+                              {"REASONFORACCESS", 0}});
+  AddStoredStudy(2, 800);
+  Insert("TRANSMITLIST",
+         {{"SERVICEID", 1}, {"STUDYINSTANCEUID", Uid(2)}, {"SOPINSTANCEUID", "1.4.2"}});
+  AddStoredStudy(3, 700);
+  Insert("STORAGECOMMITOBJECTQUEUE",
+         {{"SERVICEID", 1}, {"STUDYINSTANCEUID", Uid(3)}, {"SOPINSTANCEUID", "1.4.3"}});
+  AddStoredStudy(4, 600, {{"STATUSORDER", 200}});
+  AddStoredStudy(5, 500, {{"STATUSORDER", 120}});
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 5}, {"PLAYERTYPE", 0}, {"USERID", reader}});
+  AddStoredStudy(6, 400, {{"STUDYDATETIME", Now() + 7}});
+  AddPatient("7");
+  AddStudy(7, "7", {{"INSERTIONDATETIME", Now() - 300}});  // an order without images
+  AddStoredStudy(8, 0);
+
+  MakeAllRoom();
+  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7));
+  for (int study = 1; study <= 6; ++study) EXPECT_TRUE(std::filesystem::exists(File(study)));
+  EXPECT_FALSE(std::filesystem::exists(File(8)));
+
+  // Once it is free again, a study may go.
+  Execute("DELETE FROM STUDYTRACKERLIST");
+  Execute("UPDATE CONFIG SET INTVALUE = 999 WHERE ITEM = 'Prevent Delete Status'");
+  Execute(
+      "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE)"
+      " VALUES ('SYSTEM', 'Prevent Delete Status', 999)");
+  MakeAllRoom();
+  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7));
+}
+
+TEST_F(RoomTest, WithoutADiskNothingGoes) {
+  AddStoredStudy(1, 300);
+  CoAutoDeleteService service(FrontEnd());
+  EXPECT_TRUE(service.NeedsDelete(100));
+  EXPECT_FALSE(service.NeedsDelete(-1));
+
+  GlobalDICOMFileSystem().Update({});
+  EXPECT_FALSE(service.NeedsDelete(100));
+  SetVolume(folder_ / "unplugged");
+  EXPECT_FALSE(service.NeedsDelete(100));
+  MakeAllRoom();
+  EXPECT_THAT(Studies(), ElementsAre(1));
+
+  AddUser("reader");
+  EXPECT_THROW(CoAutoDeleteService(LogIn("reader")).CropStudies(100, 100), EROException);
+}
+
+TEST_F(RoomTest, AFileThatCannotBeDeletedWaitsAndHoldsUpNoOther) {
+  for (const int study : {1, 2, 3}) AddStoredStudy(study, 1);
+  // In place of the first file lies a folder that isn't empty.
+  std::filesystem::remove(File(1));
+  WriteWholeFile(File(1) / "something", "else");
+  Execute("DELETE FROM PATIENTSTUDY WHERE INTERNALSTUDYID <= 2");
+  // A file of the third study is asked for by mistake.
+  Execute("EXECUTE PROCEDURE DELETE_FILE('1.4.3', 'DISK', '\\images\\3.dcm')");
+
+  const auto work_off = [] {
+    while (!DeleteQueuedFiles(ServerConnection())) continue;
+  };
+  work_off();
+  EXPECT_FALSE(std::filesystem::exists(File(2)));
+  EXPECT_TRUE(std::filesystem::exists(File(3)));
+  const auto failures = [] { return Number("SELECT SUM(FAILURES) FROM FILEDELETEQUEUE"); };
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE WHERE FAILUREMESSAGE <> ''"), 1);
+  EXPECT_EQ(failures(), 1);
+
+  work_off();
+  EXPECT_EQ(failures(), 1);
+  Execute("UPDATE FILEDELETEQUEUE SET NEXTATTEMPT = DATEADD(-2 MINUTE TO NEXTATTEMPT)");
+  work_off();
+  EXPECT_EQ(failures(), 2);
+  EXPECT_EQ(Number("SELECT DATEDIFF(SECOND FROM UTC_NOW() TO NEXTATTEMPT) / 100"
+                   " FROM FILEDELETEQUEUE"),
+            2);
+
+  std::filesystem::remove_all(File(1));
+  Execute("UPDATE FILEDELETEQUEUE SET NEXTATTEMPT = UTC_NOW()");
+  work_off();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 0);
+}
+
+TEST_F(RoomTest, APurgeLeavesTheNewestStudiesAndThoseThatAreNeeded) {
+  AddPatient("P");
+  for (int study = 1; study <= 25; ++study) {
+    AddStudy(study, "P", {{"INSERTIONDATETIME", Now() - study}});
+  }
+  AddStoredStudy(30, 99);
+  Insert("TRANSMITLIST",
+         {{"SERVICEID", 1}, {"STUDYINSTANCEUID", Uid(24)}, {"SOPINSTANCEUID", "1.4.24"}});
+
+  CoStudyPurgeService service(FrontEnd());
+  int count = 0;
+  service.StudyCount(count);
+  EXPECT_EQ(count, 26);
+  service.Purge(26);
+  EXPECT_EQ(Studies().size(), 26);
+  service.Purge(3);
+  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 24));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'AUTO DELETE STUDY'"), 22);
+}
+
+}  // namespace
+}  // namespace station
