@@ -2,6 +2,7 @@
 
 #include "contract/provider_services.h"
 #include "data/access/client_dataset.h"
+#include "platform/rpc/operation.h"
 #include "tests/services/service_test.h"
 
 namespace station {
@@ -19,6 +20,23 @@ TEST_F(ServiceTest, TablesArePublishedUnderTheirNames) {
       CoColorMappingProviderService(front_end).AS_GetProviderNames(),
       ElementsAre("ColorMappingProvider", "ColorPaletteProvider", "ColorPaletteDisplayProvider",
                   "GenPaletteIDProvider", "GenColorPaletteIDProvider"));
+}
+
+// Whatever a provider service has, its queries name columns that the database has.
+TEST_F(ServiceTest, EveryPublishedQueryFitsTheDatabase) {
+  const ServiceConnection front_end = LogIn("admin");
+  int queries = 0;
+  for (const std::string& service : RegisteredServices()) {
+    if (!FindServiceType(service)->Find("AS_GetProviderNames")) continue;
+    TZRCDSModule module(front_end, service);
+    for (const std::string& name : CoZRDataSnapModule(front_end, service).AS_GetProviderNames()) {
+      if (name.starts_with("Gen")) continue;  // procedures that draw keys
+      TZRClientDataSet rows(&module, name);
+      EXPECT_NO_THROW(rows.Open()) << service << " " << name;
+      ++queries;
+    }
+  }
+  EXPECT_GT(queries, 0);
 }
 
 TEST_F(ServiceTest, PaletteIsMadeAndReadBackByAFrontEnd) {
