@@ -15,7 +15,7 @@ namespace {
 const Table<TZRStudyMatchJobInfo> kJobs{
     {.name = "STUDYMATCHJOBS", .key = "JobID", .references = {"TrackerID"}}};
 
-// A less urgent study makes its priors no more urgent than the rule says.
+// Priors may be as urgent as the study that is to be read, and then at least as the rule says.
 constexpr const char* kDestinationsSql = R"(
   SELECT D.DESTINATIONTYPE, D.DESTINATIONNAME,
          IIF(D.SAMEASCURRENT = 'Y' AND S.PRIORITY IS NOT NULL,

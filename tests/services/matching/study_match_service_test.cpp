@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "contract/dicom_connection_services.h"
+#include "contract/patient_merge_service.h"
 #include "contract/study_match_service.h"
 #include "contract/study_transmit_service.h"
 #include "foundation/dates.h"
@@ -146,6 +147,29 @@ TEST_F(StudyMatchTest, AReaderGetsTheRelevantPriorsThatHeMaySee) {
   EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2), Uid(6)));
   EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(2), model, 0), ElementsAre(Uid(1), Uid(6)))
       << "not for studies that he doesn't see";
+}
+
+TEST_F(StudyMatchTest, PriorsOutliveTheMergeOfTheirPatientsAndStudies) {
+  const int model = AddModel("StudyDate:104");
+  const ServiceConnection admin = LogIn("admin");
+  CoStudyMatchService matching(admin);
+  matching.AddStudyMatchAssociation(Uid(1), Uid(6));
+  matching.AddStudyMatchAssociation(Uid(1), Uid(3));
+  matching.AddStudyMatchAssociation(Uid(2), Uid(3));
+
+  TMergeOperationInfo patients;
+  patients.OldPatientID = "P2";
+  patients.NewPatientID = "P1";
+  patients.OldIssuerOfPatientID = patients.NewIssuerOfPatientID = "CITY";
+  CoPatientMergeService(admin).Merge(patients, false);
+  EXPECT_THAT(matching.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(6), Uid(2)));
+
+  TMergeStudyOperationInfo studies;
+  studies.OldStudyInstanceUID = Uid(3);
+  studies.NewStudyInstanceUID = Uid(2);
+  CoPatientMergeService(admin).MergeTwoStudies(studies);
+  EXPECT_THAT(matching.GetStudyMatchAssociations(Uid(1)), ElementsAre(Uid(2), Uid(6)));
+  EXPECT_THAT(matching.GetStudyMatchAssociations(Uid(2)), IsEmpty());
 }
 
 TEST_F(StudyMatchTest, WithoutAModelTheUsersChoiceForSuchStudiesCounts) {
