@@ -114,6 +114,37 @@ class StudyMatchTest : public WorklistTest {
   }
 };
 
+TEST_F(StudyMatchTest, AdministratorsOrderAndUnlinkRules) {
+  CoStudyMatchService rules(LogIn("admin"));
+  TQueryModel model;
+  model.ModelID = 2;
+  EXPECT_EQ(rules.StoreQueryModel(model), 2);
+  IntArray groups;
+  for (const int order : {20, 10, 30}) {
+    TMatchingGroup group;
+    group.Order = order;
+    groups.push_back(rules.StoreMatchingGroup(group));
+    if (order < 30) rules.AddGroupToQueryModel(2, groups.back());
+  }
+  const auto of_model = [&](int id) {
+    std::vector<int> ids;
+    for (const TMatchingGroup& group : rules.GetMatchingGroups(id)) ids.push_back(group.GroupID);
+    return ids;
+  };
+  EXPECT_THAT(of_model(2), ElementsAre(groups[1], groups[0]));
+  EXPECT_THAT(of_model(-1), ElementsAre(groups[1], groups[0], groups[2]));
+  TMatchingGroup last = rules.GetMatchingGroups(2)[0];
+  last.Order = 25;
+  rules.UpdateMatchingGroup(last);
+  EXPECT_THAT(of_model(2), ElementsAre(groups[0], groups[1]));
+  rules.RemoveGroupFromQueryModel(2, groups[0]);
+  EXPECT_THAT(of_model(2), ElementsAre(groups[1]));
+  rules.DeleteMatchingGroup(groups[1]);
+  EXPECT_THAT(of_model(2), IsEmpty());
+  EXPECT_NE(rules.StoreQueryModel({}), 2);
+  EXPECT_THAT(rules.GetQueryModels(), SizeIs(2));
+}
+
 TEST_F(StudyMatchTest, AReaderGetsTheRelevantPriorsThatHeMaySee) {
   const int model = AddModel("PatientID,StudyDate:104");
   CoStudyMatchService admin(LogIn("admin"));
