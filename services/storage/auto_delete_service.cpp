@@ -21,7 +21,8 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
-constexpr int kBatch = 1000;
+// Putting 300,000 studies in order takes seconds, so it isn't done for each few of them.
+constexpr int kBatch = 100'000;
 
 constexpr const char* kCandidatesSql = R"(
   SELECT R.STUDYINSTANCEUID FROM RULEBASEDTASKFLAG R
