@@ -99,10 +99,22 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
             {"SELECT 1 FROM FILEDELETEQUEUE WHERE FAILURES = 0 AND STUDYINSTANCEUID = ?"
              " ROWS 1",
              study});
+        if (HasFiles(study)) {
+          // Without this, a disk that can't be written to would cost the station all its studies.
+          LogMsgFmt("AutoDeleteService - Files of %s can't be deleted", study);
+          return;
+        }
         if (!NeedsDelete(wanted_free_space)) return;
       }
       if (studies.size() < kBatch) return;
     }
+  }
+
+  // Of a study that is gone.
+  bool HasFiles(const std::string& study) {
+    return Value<int>(*this,
+                      {"SELECT 1 FROM FILEDELETEQUEUE WHERE STUDYINSTANCEUID = ? ROWS 1", study})
+        .has_value();
   }
 
   // A study that can't be deleted doesn't keep the others.

@@ -51,6 +51,12 @@ class RoomTest : public WorklistTest {
     WriteWholeFile(File(number), "image");
   }
 
+  // One that isn't empty, and can't be deleted like a file.
+  static void ReplaceByFolder(const std::filesystem::path& file) {
+    std::filesystem::remove(file);
+    WriteWholeFile(file / "something", "else");
+  }
+
   // With the room that a disk has in any case these shares begin the work, and end it after the
   // first study or never.
   static void MakeRoomForOne() { CoAutoDeleteService(FrontEnd()).CropStudies(0, 100); }
@@ -139,11 +145,16 @@ TEST_F(RoomTest, WithoutADiskNothingGoes) {
   EXPECT_THROW(CoAutoDeleteService(LogIn("reader")).CropStudies(100, 100), EROException);
 }
 
+TEST_F(RoomTest, ADiskThatKeepsItsFilesCostsNoFurtherStudies) {
+  for (const int study : {1, 2, 3}) AddStoredStudy(study, 100 - study);
+  ReplaceByFolder(File(1));
+  MakeAllRoom();
+  EXPECT_THAT(Studies(), ElementsAre(2, 3));
+}
+
 TEST_F(RoomTest, AFileThatCannotBeDeletedWaitsAndHoldsUpNoOther) {
   for (const int study : {1, 2, 3}) AddStoredStudy(study, 1);
-  // In place of the first file lies a folder that isn't empty.
-  std::filesystem::remove(File(1));
-  WriteWholeFile(File(1) / "something", "else");
+  ReplaceByFolder(File(1));
   Execute("DELETE FROM PATIENTSTUDY WHERE INTERNALSTUDYID <= 2");
   // A file of the third study is asked for by mistake.
   Execute("EXECUTE PROCEDURE DELETE_FILE('1.4.3', 'DISK', '\\images\\3.dcm')");
