@@ -1,5 +1,5 @@
-// Pages of 50 studies among 300,000, as worklists and search forms ask for them, beside the page's
-// rows alone, read with one prepared SELECT that knows their keys already.
+// Pages of 50 studies among 300,000, as saved worklists and search forms ask for them, beside the
+// page's rows alone, read with one prepared SELECT that knows their keys already.
 
 #include <benchmark/benchmark.h>
 
@@ -8,6 +8,7 @@
 #include "bench/services/full_station.h"
 #include "contract/json.h"
 #include "contract/worklist.h"
+#include "contract/worklist_query_service.h"
 #include "host/db/pools.h"
 #include "host/db/queries.h"
 #include "host/server_connection.h"
@@ -72,10 +73,64 @@ void Page(benchmark::State& state, const Search& search) {
   state.counters["studies"] = static_cast<double>(studies);
 }
 
+// Saved worklists of the administrator's, by the columns that make them up.
+struct Worklist {
+  const char* name;
+  const char* columns = "";
+  const char* values = "";
+};
+constexpr Worklist kWorklists[] = {
+    {"Everything"},
+    {"ToBeRead", ", STATUSMIN, STATUSMAX, MATCHREADPHY", ", 100, 160, 5"},
+    {"ToBeReadOldestFirst", ", STATUSMIN, STATUSMAX, SORTASCDATETIME", ", 100, 160, 'Y'"},
+    {"MineOfAllTimes", ", MATCHREADPHY", ", 1"},
+    {"CTOfLastWeek", ", MODALITY, DATERANGEVALUE", ", 'CT', 7"},
+    {"LastHours", ", DATERANGEVALUE, DATETIMERANGETYPE", ", 48, 1"},
+    {"OfAFacility", ", CRITERIA", ", '(S.INSTITUTIONNAME = ''EAST'') AND (S.SEX IS NULL)'"},
+    {"OfAnotherFacility", ", CRITERIA", ", '(S.INSTITUTIONNAME = ''WEST'')'"},
+    {"ByDescription", ", CRITERIA", ", '(PS.STUDYDESCRIPTION CONTAINING ''CHEST 7'')'"},
+    {"WithoutProcedure", ", CRITERIA", ", '(S.PROCCODENAME IS NULL)'"},
+};
+
+void OpenWorklist(benchmark::State& state, const Worklist& worklist, int page) {
+  TheStation();
+  TZRADOCommand(*BorrowConnection(*GetADODBPool()), "DELETE FROM USERWORKLIST").Execute();
+  TZRADOCommand(*BorrowConnection(*GetADODBPool()),
+                std::string("INSERT INTO USERWORKLIST (USERID, WORKLISTNAME") + worklist.columns +
+                    ") SELECT USERID, '" + worklist.name + "'" + worklist.values +
+                    " FROM USERLIST WHERE USERNAME = 'admin'")
+      .Execute();
+  TWorklistReaderRequest request;
+  request.RequestingUser = TestDatabase::kAdministrator;
+  request.WorklistToOpen = worklist.name;
+  request.NumberOfRecords = 50;
+  const TZRServerConnectionImpl connection = ServerConnection();
+  CoWorklistQueryService service(connection);
+  if (page > 1) {
+    const auto response = service.OpenWorklist(request);
+    const auto& studies = response.StudySourceInfoList;
+    if (studies.size() < 50) return state.SkipWithError("there is no other page");
+    request.LastRecordKey = studies[std::ssize(studies) - 1].StudyInstanceUID;
+    request.CurrentRecCountOnClient = static_cast<int>(studies.size());
+    request.CurrentRecCountOnServer = response.CurrentRecCountOnServer;
+  }
+  std::size_t studies = 0;
+  for (auto _ : state) studies = service.OpenWorklist(request).StudySourceInfoList.size();
+  state.counters["studies"] = static_cast<double>(studies);
+}
+
 BENCHMARK(RowsAlone)->Unit(benchmark::kMillisecond);
 const bool registered = [] {
   for (const Search& search : kSearches) {
     benchmark::RegisterBenchmark(search.name, Page, search)->Unit(benchmark::kMillisecond);
+  }
+  for (const Worklist& worklist : kWorklists) {
+    for (const int page : {1, 2}) {
+      const std::string name =
+          "Worklist/" + std::string(worklist.name) + "/" + std::to_string(page);
+      benchmark::RegisterBenchmark(name.c_str(), OpenWorklist, worklist, page)
+          ->Unit(benchmark::kMillisecond);
+    }
   }
   return true;
 }();

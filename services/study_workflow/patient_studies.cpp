@@ -7,6 +7,7 @@
 
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
+#include "services/records/study_players.h"
 
 namespace station {
 namespace {
@@ -40,20 +41,7 @@ constexpr const char* kStudyTables = R"(
     LEFT JOIN FACILITIES FA ON FA.FACILITYNAME = S.INSTITUTIONNAME
    WHERE S.INTERNALPATIENTID = :PATIENT)";
 
-// -1 stands for whom the station has no account of, and for no facility.
-constexpr const char* kPlayersSql = R"(
-  SELECT P.INTERNALSTUDYID, P.PLAYERTYPE, COALESCE(P.USERID, -1) AS USERID,
-         COALESCE(P.GROUPID, -1) AS GROUPID, P.LASTNAME AS FAMILYNAME, P.FIRSTNAME AS GIVENNAME,
-         P.MIDDLENAME, P.NAMEPREFIX AS PREFIX, P.NAMESUFFIX AS SUFFIX,
-         COALESCE(F.INTERNALFACILITYID, -1) AS INTERNALFACILITYID, F.FACILITYNAME
-    FROM PATIENTSTUDY S
-    JOIN STUDYPLAYERLIST P ON P.INTERNALSTUDYID = S.INTERNALSTUDYID
-    LEFT JOIN FACILITIES F
-      ON F.INTERNALFACILITYID = P.INTERNALFACILITYID AND P.PLAYERTYPE IN (0, 1, 4)
-   WHERE S.INTERNALPATIENTID = :PATIENT
-   ORDER BY P.INTERNALSTUDYID, P.PLAYERTYPE)";
-
-// By type; further ones are asked for advice.
+// By type; all others are consulted.
 constexpr Ref<TZRPhysicianInfo> TZRPatientStudyInfo::*kPlayers[] = {
     &TZRPatientStudyInfo::ReadingPHY, &TZRPatientStudyInfo::ReferencePHY,
     &TZRPatientStudyInfo::PerformingPHY, &TZRPatientStudyInfo::PerformingTech,
@@ -88,15 +76,23 @@ TZRPhysicianInfo Nobody() {
   return nobody;
 }
 
-void AddPlayers(DbClient& db, int patient,
-                const std::unordered_map<int, TZRPatientStudyInfo*>& studies) {
-  RowReader reader(TZRPhysicianInfo::Type);
-  for (OpenQuery row(db, kPlayersSql, {{"PATIENT", patient}}); row.Fetch();) {
-    const auto study = studies.find(row["INTERNALSTUDYID"].AsInteger());
-    if (study == studies.end()) continue;
-    const std::size_t type = row["PLAYERTYPE"].AsInteger();
-    reader.Read(row, type < std::size(kPlayers) ? *(study->second->*kPlayers[type])
-                                                : study->second->ConsultingPhyInfoList.Add());
+void AddPlayers(DbClient& db, TZRPatientStudyInfoList& studies) {
+  IntArray ids;
+  std::unordered_map<int, TZRPatientStudyInfo*> by_id;
+  for (TZRPatientStudyInfo& study : studies) {
+    for (const auto player : kPlayers) study.*player = Nobody();
+    study.ConsultingPhyInfoList.MakePresent();
+    ids.push_back(study.InternalStudyID);
+    by_id.emplace(study.InternalStudyID, &study);
+  }
+  for (StudyPlayer& player : ReadStudyPlayers(db, ids)) {
+    TZRPatientStudyInfo& study = *by_id.at(player.InternalStudyID);
+    const auto type = static_cast<std::size_t>(player.PlayerType);
+    if (type < std::size(kPlayers)) {
+      study.*kPlayers[type] = std::move(player.Person);
+    } else {
+      study.ConsultingPhyInfoList.Add(std::move(player.Person));
+    }
   }
 }
 
@@ -128,19 +124,14 @@ TZRPatientStudyInfoList ReadPatientStudies(DbClient& db, std::span<const int> pa
   RowReader visit_reader(TPatientVisitInfo::Type);
   for (const int patient : patients) {
     const std::unordered_set<int> visible = VisibleStudies(db, patient, viewer, latest_prior);
-    std::unordered_map<int, TZRPatientStudyInfo*> studies;
     for (OpenQuery row(db, sql, {{"PATIENT", patient}}); row.Fetch();) {
-      const int id = row["INTERNALSTUDYID"].AsInteger();
-      if (!visible.contains(id)) continue;
+      if (!visible.contains(row["INTERNALSTUDYID"].AsInteger())) continue;
       TZRPatientStudyInfo& study = list.Add();
-      studies.emplace(id, &study);
       study_reader.Read(row, study);
       if (has_details) visit_reader.Read(row, *study.PatientVisitInfo);
-      for (const auto player : kPlayers) study.*player = Nobody();
-      study.ConsultingPhyInfoList.MakePresent();
     }
-    if (!studies.empty()) AddPlayers(db, patient, studies);
   }
+  AddPlayers(db, list);
   std::ranges::sort(list.Elements(), {}, [](const RecordPointer& record) {
     const auto& study = static_cast<const TZRPatientStudyInfo&>(*record.Get());
     return std::tuple(-study.StudyDateTime, study.StudyInstanceUID);
