@@ -49,19 +49,17 @@ TWorklistDef ReadWorklistDef(DbClient& db, const WorklistOwner& owner) {
 }
 
 Binary ApplyWorklistDef(DbClient& db, const WorklistOwner& owner, const TWorklistDef& changes) {
-  Binary results;
-  if (!changes.Data.empty()) {
+  RowSet rows = Decode<RowSet>(changes.Data);
+  if (!rows.rows.empty()) {
     const ProviderDefinition provider = Provider(owner);
-    const RowSet rows = TZRDataSetProvider(db, provider)
-                            .ApplyUpdates(Decode<RowSet>(changes.Data), /*max_errors=*/-1);
+    rows = TZRDataSetProvider(db, provider).ApplyUpdates(rows, /*max_errors=*/-1);
     if (!rows.refusals.empty()) {
       throw EWorklistUpdateException(
           "There are errors in updating your worklist, please check the results.");
     }
-    results = Encode(rows);
   }
   SetDefaultWorklist(db, owner.type, owner.id, changes.DefaultWorklist);
-  return results;
+  return Encode(rows);
 }
 
 Binary ReadStatusList(DbClient& db, const std::string& user_name) {

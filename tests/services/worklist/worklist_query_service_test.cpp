@@ -3,6 +3,8 @@
 #include "contract/user_info_service.h"
 #include "contract/worklist_query_service.h"
 #include "data/access/row_set_codec.h"
+#include "data/storage/dicom_file_system.h"
+#include "dicom/import/import_manager.h"
 #include "foundation/dates.h"
 #include "foundation/utc_offset.h"
 #include "host/exceptions.h"
@@ -10,6 +12,7 @@
 #include "services/worklist/field_objects.h"
 #include "services/worklist/worklist_definition.h"
 #include "tests/services/worklist/worklist_test.h"
+#include "tests/support/ct_image.h"
 
 namespace station {
 namespace {
@@ -225,6 +228,26 @@ TEST_F(WorklistQueryTest, StudiesShowInTheWorklistsOfThoseWhoMaySeeThem) {
   const TWorklistReaderResponse others = Open(LogIn("admin"), "*Everything", "own");
   EXPECT_EQ(others.WorklistUserRoleName, "colleague");
   EXPECT_THAT(Studies(others), IsEmpty());
+}
+
+TEST_F(WorklistQueryTest, ArrivingStudiesShowWhereTheirPatientsAreKnown) {
+  const TempFolder volume;
+  GlobalDICOMFileSystem().Update({{.ID = "V1", .BasePath = volume.Path()}});
+  ProcessObject(*CTImage().Make());
+  GlobalDICOMFileSystem().Update({});
+  const int arrived = Number(
+      "SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE PATIENTID = 'P1'"
+      " AND ISSUEROFPATIENTID = 'HOSPITAL'");
+  for (const char* issuer : {"HOSPITAL", "CITY"}) {
+    AddUser(issuer);
+    Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4 WHERE GROUPNAME = :NAME", {{"NAME", issuer}});
+    Execute(
+        "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
+        " SELECT GROUPID, GROUPNAME FROM GROUPLIST WHERE GROUPNAME = :NAME",
+        {{"NAME", issuer}});
+  }
+  EXPECT_EQ(Studies(Open(LogIn("HOSPITAL"), "")), (Found{arrived}));
+  EXPECT_EQ(Studies(Open(LogIn("CITY"), "")), (Found{1, 2, 3}));
 }
 
 TEST_F(WorklistQueryTest, OpensWhatWasChosenLast) {
