@@ -88,7 +88,8 @@ constexpr Worklist kWorklists[] = {
     {"LastHours", ", DATERANGEVALUE, DATETIMERANGETYPE", ", 48, 1"},
     {"OfAFacility", ", CRITERIA", ", '(S.INSTITUTIONNAME = ''EAST'') AND (S.SEX IS NULL)'"},
     {"OfAnotherFacility", ", CRITERIA", ", '(S.INSTITUTIONNAME = ''WEST'')'"},
-    {"ByDescription", ", CRITERIA", ", '(PS.STUDYDESCRIPTION CONTAINING ''CHEST 7'')'"},
+    {"ByDescription", ", CRITERIA", ", '(PS.STUDYDESCRIPTION CONTAINING ''CHEST 5'')'"},
+    {"OfABodyPart", ", BODYPART", ", 'BREAST'"},
     {"WithoutProcedure", ", CRITERIA", ", '(S.PROCCODENAME IS NULL)'"},
 };
 

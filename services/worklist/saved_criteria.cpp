@@ -28,6 +28,10 @@ constexpr SqlName kPayers = R"(
            COALESCE(ICR.EFFECTIVEENDDATE, S.STUDYDATETIME) + 1 > S.STUDYDATETIME))
     LEFT JOIN INSURANCECOMPANY ICP ON ICP.COMPANYID = ICR.INTERNALPAYERID)";
 
+// After an inner join the database would begin with this table, and read it whole for each page.
+constexpr SqlName kDescriptions =
+    "LEFT JOIN PATIENTSTUDY D ON D.INTERNALSTUDYID = S.INTERNALSTUDYID";
+
 // What a condition may be about, and the tables that it needs besides the study's row.
 struct Column {
   SqlName sql;
@@ -59,7 +63,7 @@ constexpr Column kColumns[] = {
     {"S.INSURANCESTATUS", true},
     {"PC.PROCCODENAME", true, kProcedureCodes},
     {"ICP.COMPANYNAME", true, kPayers, "INSURANCEPAYER"},
-    {"PS.STUDYDESCRIPTION", false, kJoinPatientStudy},
+    {"D.STUDYDESCRIPTION", false, kDescriptions},
     {"S.REFERRINGFACILITY"},
     {"S.READINGFACILITY"},
     {"S.TRANSCRIPTIONFACILITY"},
