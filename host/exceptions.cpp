@@ -14,7 +14,8 @@ const Registration<EZRSessionNotFound, EZRRemoteDBConnectionException, EZRParamI
                    EZRAppointmentAuthorizationConflict, EZRUserinformationOperationFailureException,
                    EZRWinHttpException, EZRWinHttpChannelFailureException, ESaveDicom,
                    EExceptionMsg, EPatientAndStudyQuery, EInvalidWorklistUser,
-                   EWorklistUpdateException, EUserGroupRoleService, EStudyPlayerService>
+                   EWorklistUpdateException, EPatStudySeriesRecordService, EUserGroupRoleService,
+                   EStudyPlayerService>
     registration;
 
 }  // namespace

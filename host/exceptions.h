@@ -72,6 +72,11 @@ struct EInvalidPatient : EZRRemoteException {
   using EZRRemoteException::EZRRemoteException;
 };
 
+// A patient, study or series that can't be saved as it is.
+struct EPatStudySeriesRecordService : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
 // A user, a group or a role that may not be changed or deleted.
 struct EUserGroupRoleService : EZRRemoteException {
   using EZRRemoteException::EZRRemoteException;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 #include <unordered_map>
 #include <utility>
 
@@ -15,8 +16,8 @@ namespace station {
 //
 //   HandOut(ReadAll(*this, kSeries), &TSeries::SetID, sets, &TSet::SetID, &TSet::SeriesList);
 template <class D, class M>
-void HandOut(List<D> details, std::int32_t D::*master, List<M>& masters, std::int32_t M::*key,
-             List<D> M::*list) {
+void HandOut(List<D> details, std::int32_t D::*master, List<M>& masters,
+             std::int32_t std::type_identity_t<M>::*key, List<D> std::type_identity_t<M>::*list) {
   std::unordered_map<std::int32_t, List<D>*> lists;
   for (M& record : masters) {
     (record.*list).MakePresent();

@@ -114,6 +114,9 @@ class RecordTable {
   // Returns false when there is no such row, or it is somebody else's.
   bool Update(DbClient& db, const Record& record, const ColumnValues& also = {},
               const RowOwner& owner = {}) const;
+  // For rows without a number of their own.
+  bool UpdateWhere(DbClient& db, const Record& record, const ColumnValues& also,
+                   const Sql& condition) const;
   bool Delete(DbClient& db, std::int32_t key, const RowOwner& owner = {}) const;
   bool Contains(DbClient& db, std::int32_t key) const;
   // Gives the row another unique text in place of the exchangeable one, which is then free for
@@ -135,9 +138,9 @@ class RecordTable {
   static DbValue ValueOf(const Record& record, const StoredMember& stored);
   StoredMember& Stored(std::string_view member);
   RowValues ValuesOf(const Record& record, const ColumnValues& also) const;
+  BoundSql UpdateOf(const Record& record, const ColumnValues& also) const;  // of all rows
   // Runs a statement for one row, unless that is somebody else's.
-  bool Change(DbClient& db, std::string sql, std::vector<DbValue> values, std::int32_t key,
-              const RowOwner& owner) const;
+  bool Change(DbClient& db, BoundSql sql, std::int32_t key, const RowOwner& owner) const;
 
   const RecordType& type_;
   const TableDefinition definition_;

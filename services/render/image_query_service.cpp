@@ -14,6 +14,7 @@
 #include "foundation/log.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "services/base/return_error.h"
 #include "services/base/rows.h"
 #include "services/render/frame_sets.h"
 
@@ -218,8 +219,7 @@ class TImageQueryService : public TZRSecureRemoteADODataModule, public IImageQue
     } catch (const std::exception& e) {
       LogMsgFmt("TImageQueryService.GetFrameSetsForExam - Outer exception %s", e.what());
       FrameSetList = {};
-      error.ErrorCode = -1;
-      error.ErrorString = std::string("An exception occurred on the server: ") + e.what();
+      error = NewExceptionReturnError(e.what());
     }
     return error;
   }

@@ -19,6 +19,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "platform/local_memory.h"
+#include "services/base/return_error.h"
 #include "services/render/render_video.h"
 
 namespace station {
@@ -26,7 +27,6 @@ namespace {
 
 constexpr std::int32_t kNotFound = 404;
 constexpr std::int32_t kNotHereYet = 202;  // known, but its file has not arrived
-constexpr std::int32_t kFailed = -1;
 
 // LASTUPDATE: when something was changed last that all objects of a series share.
 const std::string kObjectSql = R"(
@@ -56,8 +56,7 @@ bool IsVideo(const std::string& transfer_syntax_uid) {
 TReturnError Failure(const char* operation, const std::exception& e) {
   LogMsgFmt("TImageRenderService.%s Exception %s", operation, e.what());
   TReturnError error;
-  error.ErrorCode = kFailed;
-  error.ErrorString = e.what();
+  SetReturnErrorFailure(error, e.what());
   return error;
 }
 
@@ -135,7 +134,8 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     const bool wants_headers = shares_memory_ && DicomHeaderIn;
     Answer answer;
     const TReturnError error = Render(ImageRequest, kept, wants_headers, answer);
-    if (ImageRequest.DoCacheImageOutput && error.ErrorCode != kFailed) *CachedImageInfoOut;
+    if (ImageRequest.DoCacheImageOutput && error.ErrorCode != kReturnErrorFailure)
+      *CachedImageInfoOut;
     if (answer.Frame) {
       TZRCachedImageInfo& pixels = *CachedImageInfoOut;
       pixels.AttrInfo = std::move(answer.AttrInfo);
@@ -172,7 +172,8 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
                          CachedImageInfoIn->PixelData, &*CachedImageInfoIn->AttrInfo};
     Answer answer;
     const TReturnError error = Render(ImageRequest, kept, DicomHeaderIn.IsPresent(), answer);
-    if (ImageRequest.DoCacheImageOutput && error.ErrorCode != kFailed) *CachedImageInfoOut;
+    if (ImageRequest.DoCacheImageOutput && error.ErrorCode != kReturnErrorFailure)
+      *CachedImageInfoOut;
     if (answer.Frame) {
       CachedImageInfoOut->AttrInfo = std::move(answer.AttrInfo);
       CachedImageInfoOut->PixelData = Copy(answer.Frame->Bytes());
@@ -246,9 +247,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     } catch (const EInvalidDICOM& e) {
       return Failure("GetVideoInfo", e);
     } catch (const std::exception& e) {
-      TReturnError error = Failure("GetVideoInfo", e);
-      error.ErrorString = "An exception occurred on the server: " + error.ErrorString;
-      return error;
+      return NewExceptionReturnError(Failure("GetVideoInfo", e).ErrorString);
     }
   }
 

@@ -1,0 +1,136 @@
+#include "services/records/record_read.h"
+
+#include <cstdlib>
+#include <unordered_map>
+#include <utility>
+
+#include "data/dicomtypes/dicom_codes.h"
+#include "foundation/dates.h"
+#include "foundation/text.h"
+#include "services/base/details.h"
+#include "services/records/record_tables.h"
+#include "services/records/study_players.h"
+
+namespace station {
+namespace {
+
+void ZeroIfNoDate(TDateTime& time) {
+  if (time == kNoDate) time = 0;
+}
+
+TName NameOf(const TZRPhysicianInfo& person) {
+  TName name;
+  name.LastName = person.FamilyName;
+  name.FirstName = person.GivenName;
+  name.MiddleName = person.MiddleName;
+  name.NamePrefix = person.Prefix;
+  name.NameSuffix = person.Suffix;
+  return name;
+}
+
+void AddPeople(DbClient& db, DetailedStudyRecordArray& studies) {
+  IntArray keys;
+  std::unordered_map<int, TStudyRecord*> by_key;
+  for (TStudyRecord& study : studies) {
+    keys.push_back(study.InternalStudyID);
+    by_key[study.InternalStudyID] = &study;
+    study.ConsultingPhysicians.MakePresent();
+  }
+  for (const StudyPlayer& player : ReadStudyPlayers(db, keys)) {
+    TStudyRecord& study = *by_key.at(player.InternalStudyID);
+    if (player.PlayerType == TStudyPlayerType::sptConsultingPhysician) {
+      study.ConsultingPhysicians.Add(NameOf(player.Person));
+    }
+    for (const auto& [type, person] : kStudyRoles) {
+      if (type == player.PlayerType) *(study.*person) = NameOf(player.Person);
+    }
+  }
+}
+
+// The studies with this value in the column, in three queries, however many there are.
+DetailedStudyRecordArray ReadStudies(DbClient& db, SqlName column, const DbValue& value) {
+  DetailedStudyRecordArray studies = ReadAll(db, kStudyRecords, {"WHERE T.%s = ?", column, value});
+  if (studies.empty()) return studies;
+  for (TStudyRecord& study : studies) {
+    study.Priority = PriorityToReqProcPriority(std::atoi(study.Priority.c_str()));
+    ZeroIfNoDate(study.StudyDateTime);
+  }
+  SeriesRecordArray series =
+      ReadAll(db, kSeriesRecords,
+              {"JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = T.INTERNALSTUDYID WHERE S.%s = ?",
+               column, value});
+  for (TSeriesRecord& record : series) ZeroIfNoDate(record.SeriesDateTime);
+  HandOut(std::move(series), &TSeriesRecord::InternalStudyID, studies,
+          &TDetailedStudyRecord::InternalStudyID, &TDetailedStudyRecord::Series);
+  AddPeople(db, studies);
+  return studies;
+}
+
+Ref<TDetailedStudyRecord> First(DetailedStudyRecordArray studies) {
+  Ref<TDetailedStudyRecord> study;
+  if (!studies.empty()) *study = std::move(studies[0]);
+  return study;
+}
+
+Ref<TDetailedPatientRecord> FindPatient(DbClient& db, const Sql& condition,
+                                        PatientContent content) {
+  Ref<TDetailedPatientRecord> patient = ReadOne(db, kPatientRecords, condition);
+  if (!patient) return patient;
+  patient->Studies.MakePresent();
+  if (content == PatientContent::WithStudies) {
+    patient->Studies = ReadStudies(db, "INTERNALPATIENTID", patient->InternalPatientID);
+  }
+  return patient;
+}
+
+}  // namespace
+
+Ref<TDetailedPatientRecord> ReadPatient(DbClient& db, int internal_patient_id,
+                                        PatientContent content) {
+  return FindPatient(db, {"WHERE T.INTERNALPATIENTID = ?", internal_patient_id}, content);
+}
+
+Ref<TDetailedPatientRecord> ReadPatient(DbClient& db, const std::string& patient_id,
+                                        const std::string& issuer, PatientContent content) {
+  return FindPatient(db, {"WHERE T.PATIENTID = ? AND T.ISSUEROFPATIENTID = ?", patient_id, issuer},
+                     content);
+}
+
+Ref<TDetailedPatientRecord> ReadPatientOfStudy(DbClient& db, int internal_study_id) {
+  return FindPatient(db,
+                     {"JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = T.INTERNALPATIENTID"
+                      " WHERE S.INTERNALSTUDYID = ?",
+                      internal_study_id},
+                     PatientContent::WithStudies);
+}
+
+// The first condition is what the index of names can find.
+Ref<TDetailedPatientRecord> FindMergeCandidate(DbClient& db, const std::string& patient_id,
+                                               const std::string& issuer,
+                                               const std::string& last_name,
+                                               const std::string& first_name) {
+  return FindPatient(db,
+                     {"WHERE T.FAMILYNAME COLLATE UNICODE_CI_AI = ?"
+                      "  AND T.FAMILYNAME = ? AND T.GIVENNAME = ?"
+                      "  AND ((T.PATIENTID = ? AND T.ISSUEROFPATIENTID <> ?) OR"
+                      "       (T.PATIENTID <> ? AND T.ISSUEROFPATIENTID = ?))",
+                      last_name, last_name, first_name, patient_id, issuer, patient_id, issuer},
+                     PatientContent::Alone);
+}
+
+Ref<TDetailedStudyRecord> ReadStudy(DbClient& db, int internal_study_id) {
+  return First(ReadStudies(db, "INTERNALSTUDYID", internal_study_id));
+}
+
+Ref<TDetailedStudyRecord> ReadStudy(DbClient& db, const std::string& study_uid) {
+  return First(ReadStudies(db, "STUDYINSTANCEUID", Trim(study_uid)));
+}
+
+Ref<TSeriesRecord> ReadSeries(DbClient& db, const std::string& series_uid) {
+  Ref<TSeriesRecord> series =
+      ReadOne(db, kSeriesRecords, {"WHERE T.SERIESINSTANCEUID = ?", series_uid});
+  if (series) ZeroIfNoDate(series->SeriesDateTime);
+  return series;
+}
+
+}  // namespace station

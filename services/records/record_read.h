@@ -1,0 +1,33 @@
+#pragma once
+
+#include <string>
+
+#include "contract/tessarondelrodltypes.h"
+#include "host/db/db_statement.h"
+
+namespace station {
+
+// Patients, studies and series as they are stored. What isn't there is absent.
+
+enum class PatientContent { Alone, WithStudies };
+
+Ref<TDetailedPatientRecord> ReadPatient(DbClient& db, int internal_patient_id,
+                                        PatientContent content);
+Ref<TDetailedPatientRecord> ReadPatient(DbClient& db, const std::string& patient_id,
+                                        const std::string& issuer, PatientContent content);
+Ref<TDetailedPatientRecord> ReadPatientOfStudy(DbClient& db, int internal_study_id);
+
+// A patient of this name who has the same ID from another issuer, or another ID from the same one,
+// and so may be the same person. Without his studies.
+Ref<TDetailedPatientRecord> FindMergeCandidate(DbClient& db, const std::string& patient_id,
+                                               const std::string& issuer,
+                                               const std::string& last_name,
+                                               const std::string& first_name);
+
+// With their series and people.
+Ref<TDetailedStudyRecord> ReadStudy(DbClient& db, int internal_study_id);
+Ref<TDetailedStudyRecord> ReadStudy(DbClient& db, const std::string& study_uid);
+
+Ref<TSeriesRecord> ReadSeries(DbClient& db, const std::string& series_uid);
+
+}  // namespace station

@@ -1,0 +1,90 @@
+#include "services/records/study_file_move.h"
+
+#include <set>
+#include <utility>
+
+#include "data/storage/dicom_file_system.h"
+#include "foundation/text.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kObjectsSql = R"(
+  SELECT O.SOPINSTANCEUID, O.LOCALFILEID, O.VOLUMEID
+    FROM GENERALSERIES G JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
+   WHERE G.INTERNALSTUDYID = :STUDY)";
+
+struct StoredObject {
+  std::string uid;
+  std::string file;
+  std::string volume;
+};
+
+std::string FolderOf(DbClient& db, int patient, int study) {
+  return Call(db, "CREATE_STUDY_PATH",
+              {{"INTERNALPATIENTID", patient}, {"INTERNALSTUDYID", study}})["STUDYPATH"]
+      .AsString();
+}
+
+}  // namespace
+
+StudyFileMove::StudyFileMove(DbClient& db, int internal_study_id, int old_patient, int new_patient)
+    : study_(internal_study_id),
+      old_folder_(FolderOf(db, old_patient, internal_study_id)),
+      new_folder_(FolderOf(db, new_patient, internal_study_id)) {
+  TZRDICOMFileSystem::FileMoves copied;
+  try {
+    GlobalDICOMFileSystem().CopyDirectory(old_folder_, new_folder_, copied);
+  } catch (...) {
+    std::vector<File> copies;
+    for (const auto& [name, file] : copied) copies.push_back({file.DstFileName, file.DstVolumeID});
+    Delete(copies, new_folder_);
+    throw;
+  }
+  for (const auto& [name, file] : copied) {
+    copies_[ZRUpperCase(name)] = {{file.SrcFileName, file.SrcVolumeID},
+                                  {file.DstFileName, file.DstVolumeID}};
+  }
+}
+
+StudyFileMove::~StudyFileMove() {
+  std::vector<File> unused;
+  for (const auto& [name, copy] : copies_) unused.push_back(copy.to);
+  for (const Copy& copy : recorded_) unused.push_back(copy.to);
+  Delete(unused, new_folder_);
+}
+
+void StudyFileMove::RecordFiles(DbClient& db) {
+  std::vector<StoredObject> objects;
+  for (OpenQuery row(db, kObjectsSql, {{"STUDY", study_}}); row.Fetch();) {
+    objects.push_back({row[0].AsString(), row[1].AsString(), row[2].AsString()});
+  }
+  for (const StoredObject& object : objects) {
+    const auto copy = copies_.find(ZRUpperCase(object.file));
+    if (copy == copies_.end() || copy->second.from.volume_id != object.volume) continue;
+    const File& file = copy->second.to;
+    Execute(db, {"UPDATE SERIESOBJECTS SET LOCALFILEID = ?, VOLUMEID = ? WHERE SOPINSTANCEUID = ?",
+                 file.name, file.volume_id, object.uid});
+    recorded_.push_back(std::move(copy->second));
+    copies_.erase(copy);
+  }
+}
+
+void StudyFileMove::DeleteOldFiles() {
+  std::vector<File> old_files;
+  for (const Copy& copy : std::exchange(recorded_, {})) old_files.push_back(copy.from);
+  Delete(old_files, old_folder_);
+}
+
+void StudyFileMove::Delete(const std::vector<File>& files, const std::string& folder) {
+  TZRDICOMFileSystem& volumes = GlobalDICOMFileSystem();
+  std::set<std::string> volume_ids;
+  for (const File& file : files) {
+    volumes.DeleteFile(file.volume_id, file.name);
+    volume_ids.insert(file.volume_id);
+  }
+  for (const std::string& id : volume_ids) volumes.CleanUpEmptyDirectories({{folder, id}});
+}
+
+}  // namespace station

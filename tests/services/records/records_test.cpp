@@ -1,0 +1,309 @@
+// Records of patients, studies and series, as forms read and save them.
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "contract/db_regeneration_service.h"
+#include "contract/patient_study_series_record_service.h"
+#include "contract/volume_provider_service.h"
+#include "contract/wadolibrary.h"
+#include "data/storage/dicom_file_system.h"
+#include "foundation/dates.h"
+#include "platform/rpc/exceptions.h"
+#include "tests/services/worklist/worklist_test.h"
+#include "tests/support/ct_image.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::ThrowsMessage;
+
+class RecordsTest : public WorklistTest {
+ protected:
+  TDetailedPatientRecord Save(const TPatientRecord& patient) {
+    return *records.SaveAndReturnUpdatedPatientRecord(patient, "somebody", "", false);
+  }
+  TDetailedStudyRecord Save(const TStudyRecord& study) {
+    return *records.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+  }
+  TSeriesRecord Save(const TSeriesRecord& series) {
+    return *records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+  }
+
+  TStudyRecord NewStudy(const std::string& description) {
+    TStudyRecord study;
+    study.InternalPatientID = patient;
+    study.StudyDescription = description;
+    return study;
+  }
+
+  static int StudyNumber(const std::string& column, int study) {
+    return Number("SELECT " + column +
+                  " FROM PATIENTSTUDY WHERE INTERNALSTUDYID = " + std::to_string(study));
+  }
+
+  const ServiceConnection admin = LogIn(TestDatabase::kAdministrator);
+  CoPatientStudySeriesRecordService records{admin};
+  const int patient = [this] {
+    TPatientRecord anna;
+    anna.Name->LastName = "Miller";
+    anna.Name->FirstName = "Anna";
+    anna.IssuerOfPatientID = "CITY";
+    return Save(anna).InternalPatientID;
+  }();
+};
+
+TEST_F(RecordsTest, PatientIsStoredAsFilledIn) {
+  TPatientRecord form = *records.GetDetailedPatientRecordWithInternalPatID(patient);
+  EXPECT_EQ(form.PatientID, std::to_string(patient));
+  EXPECT_EQ(form.DateOfBirth, kNoDate);
+
+  AddStudy(1, form.PatientID);
+  form.PatientID = " P'1 ";
+  form.DateOfBirth = EncodeDate(1980, 5, 17) + 0.5;
+  form.City = "Llanfairpwllgwyngyllgogerychwyrn";
+  form.HomePhone = " 555 ";
+  TDetailedPatientRecord saved = Save(form);
+  EXPECT_EQ(saved.InternalPatientID, patient);
+  EXPECT_EQ(saved.PatientID, "P'1");
+  EXPECT_EQ(saved.DateOfBirth, EncodeDate(1980, 5, 17));
+  EXPECT_EQ(saved.City, "pwllgwyngyllgogerychwyrn");
+  EXPECT_EQ(saved.HomePhone, " 555 ");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE LASTUPDATEUSER = 'admin'"), 1);
+  EXPECT_EQ(records.GetDetailedStudyRecordWithInternalStudyID(1)->PatientID, "P'1");
+
+  form.DateOfBirth = kNoDate;
+  form.Address.clear();
+  EXPECT_EQ(Save(form).DateOfBirth, kNoDate);
+
+  // A record whose patient is gone becomes a new one under its old key.
+  form.InternalPatientID = 4711;
+  EXPECT_THROW(Save(form), EROException);  // somebody has this ID
+  form.PatientID = "P2";
+  EXPECT_EQ(Save(form).InternalPatientID, 4711);
+
+  form.IssuerOfPatientID.clear();
+  EXPECT_THAT([&] { Save(form); }, ThrowsMessage<std::exception>(HasSubstr("Missing patient ID")));
+}
+
+TEST_F(RecordsTest, StudyIsSavedWithItsPeople) {
+  TStudyRecord form = NewStudy("CHEST");
+  form.StudyInstanceUID = "1.2.3";
+  form.PatientID = "somebody else's";
+  form.Priority = "HIGH";
+  form.StudyDateTime = 1.5;  // none
+  form.ReadingPhysician->LastName = "Reed";
+  for (const char* name : {"Cole", "Adams"}) form.ConsultingPhysicians.Add().LastName = name;
+  TDetailedStudyRecord study = Save(form);
+  EXPECT_NE(study.StudyInstanceUID, "1.2.3");
+  EXPECT_EQ(study.PatientID, std::to_string(patient));
+  EXPECT_EQ(study.Priority, "HIGH");
+  EXPECT_EQ(study.StudyDateTime, 0);
+  EXPECT_EQ(study.ReadingPhysician->LastName, "Reed");
+  ASSERT_EQ(study.ConsultingPhysicians.size(), 2);
+  EXPECT_EQ(study.ConsultingPhysicians[1].LastName, "Adams");
+
+  study.ReadingPhysician->LastName.clear();
+  study.Transcriptionist->LastName = "Tyler";
+  study.StudyDateTime = EncodeDate(2024, 3, 1) + 0.25;
+  study = Save(study);
+  EXPECT_EQ(study.ReadingPhysician->LastName, "");
+  EXPECT_EQ(study.Transcriptionist->LastName, "Tyler");
+  EXPECT_EQ(study.StudyDateTime, EncodeDate(2024, 3, 1) + 0.25);
+
+  form.InternalPatientID = 99;
+  EXPECT_THAT([&] { Save(form); }, ThrowsMessage<std::exception>(HasSubstr(
+                                       "Study record is mapped to invalid Internal Patient ID.")));
+}
+
+// What the form shows in words, and what it can't tell apart, stays as it was.
+TEST_F(RecordsTest, SavingAStudyLosesNothing) {
+  const int first = AddUser("reader1"), second = AddUser("reader2");
+  Execute(
+      "UPDATE USERLIST SET LASTNAME = 'Smith', FIRSTNAME = 'John' WHERE USERNAME STARTING "
+      "'reader'");
+  TDetailedStudyRecord study = Save(NewStudy("CHEST"));
+  const int key = study.InternalStudyID;
+  Execute("UPDATE PATIENTSTUDY SET PRIORITY = -10, STATUSORDER = 120 WHERE INTERNALSTUDYID = :ID",
+          {{"ID", key}});
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", key}, {"PLAYERTYPE", 0}, {"USERID", second}});
+
+  study = *records.GetDetailedStudyRecordWithInternalStudyID(key);
+  EXPECT_EQ(study.ReadingPhysician->LastName, "Smith");
+  study.Comments = "Call back";
+  study.Transcriptionist->LastName = "Tyler";
+  Save(study);
+  EXPECT_EQ(StudyNumber("PRIORITY", key), -10);
+  EXPECT_EQ(StudyNumber("STATUSORDER", key), 120);
+  EXPECT_NE(first, second);
+  EXPECT_EQ(Number("SELECT USERID FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 0"), second);
+}
+
+TEST_F(RecordsTest, StudiesThatAreReadTogetherHaveOneStatus) {
+  TDetailedStudyRecord study = Save(NewStudy("CHEST"));
+  const int key = study.InternalStudyID;
+  const int other = Save(NewStudy("ABDOMEN")).InternalStudyID;
+  for (const int member : {key, other}) {
+    Insert("STUDYGROUP", {{"INTERNALSTUDYID", member}, {"PRIMARYINTERNALSTUDYID", key}});
+  }
+  study.Status = "ARRIVED";
+  EXPECT_EQ(Save(study).Status, "ARRIVED");
+  EXPECT_EQ(StudyNumber("STATUSORDER", other), 80);
+
+  study.Status = "EATEN";
+  study.StudyDescription = "PELVIS";
+  EXPECT_THAT([&] { Save(study); }, ThrowsMessage<std::exception>(HasSubstr("EATEN")));
+  study = *records.GetDetailedStudyRecordWithInternalStudyID(key);
+  EXPECT_EQ(study.StudyDescription, "CHEST");
+}
+
+TEST_F(RecordsTest, NewStudiesAndOldOnesNeedDifferentRights) {
+  AddUser("clerk");
+  Execute("UPDATE ROLELIST SET CANUPDATESTUDYINFO = 'Y' WHERE ROLENAME = 'clerk'");
+  const TStudyRecord study = Save(NewStudy("CHEST"));
+  CoPatientStudySeriesRecordService clerk(LogIn("clerk"));
+  EXPECT_TRUE(clerk.SaveAndReturnUpdatedStudyRecord(study, 0, "").IsPresent());
+  EXPECT_THAT([&] { clerk.SaveAndReturnUpdatedStudyRecord(NewStudy("KNEE"), 0, ""); },
+              ThrowsMessage<EROException>(HasSubstr("CANCREATENEWSTUDY")));
+}
+
+TEST_F(RecordsTest, SeriesGetWhatTheyComeWithout) {
+  const int study = Save(NewStudy("CHEST")).InternalStudyID;
+  TSeriesRecord form;
+  form.InternalStudyID = study;
+  form.Modality = "CT";
+  form.Contrast = -1;
+  const TSeriesRecord first = Save(form);
+  const TSeriesRecord second = Save(form);
+  EXPECT_NE(first.SeriesInstanceUID, "");
+  EXPECT_NE(second.SeriesNumber, first.SeriesNumber);
+  EXPECT_EQ(first.Contrast, 0);
+  EXPECT_EQ(first.SeriesDateTime, 0);
+
+  TSeriesRecordList changed;
+  changed.Add(first).Modality = "MR";
+  changed.Add(second).Modality = "SR";
+  changed.Add(second).SeriesDescription = "never saved";
+  EXPECT_THAT([&] { records.SaveAndReturnUpdatedSeriesRecordList(changed, 0, ""); },
+              ThrowsMessage<std::exception>(HasSubstr("Invalid modality update.")));
+  const auto read = [&](const TSeriesRecord& series) {
+    return *records.GetSeriesRecordWithSeriesUID(series.SeriesInstanceUID);
+  };
+  EXPECT_EQ(read(first).Modality, "MR");
+  EXPECT_EQ(read(second).Modality, "CT");
+  EXPECT_EQ(read(second).SeriesDescription, "");
+
+  // In another study, where its number is taken, it gets another one.
+  TSeriesRecord moved = first;
+  moved.InternalStudyID = Save(NewStudy("ABDOMEN")).InternalStudyID;
+  form.InternalStudyID = moved.InternalStudyID;
+  Save(form);
+  EXPECT_EQ(Save(moved).InternalStudyID, moved.InternalStudyID);
+  EXPECT_EQ(records.GetDetailedStudyRecordWithInternalStudyID(study)->Series.size(), 1);
+
+  form.InternalStudyID = 0;
+  EXPECT_THAT([&] { Save(form); },
+              ThrowsMessage<std::exception>(
+                  HasSubstr("Cannot save series record with invalid Internal study ID.")));
+}
+
+TEST_F(RecordsTest, ReadsWhatIsThere) {
+  const TDetailedStudyRecord older = Save(NewStudy("OLDER"));
+  const TDetailedStudyRecord latest = Save(NewStudy("LATEST"));
+  EXPECT_EQ(
+      records.GetDetailedPatientRecordFromInternalStudyID(older.InternalStudyID)->Studies.size(),
+      2);
+  const std::string id = std::to_string(patient);
+  EXPECT_THAT(records.GetDetailedPatientRecordWithIssuerAndPatID(' ' + id, "CITY ", true)->Studies,
+              IsEmpty());
+  EXPECT_EQ(records.GetLatestPatientStudyUIDExcludingGivenStudy(older.StudyInstanceUID),
+            latest.StudyInstanceUID);
+
+  EXPECT_FALSE(records.GetDetailedPatientRecordWithInternalPatID(99).IsPresent());
+  EXPECT_FALSE(records.GetDetailedStudyRecordWithStudyUID("9").IsPresent());
+  EXPECT_FALSE(records.GetSeriesRecordWithSeriesUID("9").IsPresent());
+  EXPECT_EQ(records.GetLatestPatientStudyUIDExcludingGivenStudy("9"), "");
+
+  const int version = StudyNumber("STUDYVERSION", older.InternalStudyID);
+  EXPECT_FALSE(records.HasStudyBeenUpdated(older.InternalStudyID, version));
+  EXPECT_TRUE(records.HasStudyBeenUpdated(older.InternalStudyID, version - 1));
+  EXPECT_TRUE(records.HasStudyBeenUpdated(99, 1));
+
+  Ref<TDetailedPatientRecord> found;
+  EXPECT_TRUE(records.DoesPatientConflictExist(id, "CITY", found));
+  EXPECT_EQ(found->InternalPatientID, patient);
+  EXPECT_FALSE(records.DoesPatientConflictExist(id, "STATE", found));
+  EXPECT_FALSE(found.IsPresent());
+  const struct {
+    std::string id, issuer, last_name;
+    bool is_candidate;
+  } kOthers[] = {{id, "STATE", "Miller", true},
+                 {"X", "CITY", "Miller", true},
+                 {id, "CITY", "Miller", false},
+                 {"X", "STATE", "Miller", false},
+                 {id, "STATE", "miller", false}};
+  for (const auto& [other, issuer, last_name, is_candidate] : kOthers) {
+    EXPECT_EQ(records.DoesPatientRecordMergeCandidateExist(other, issuer, last_name, "Anna", found),
+              is_candidate)
+        << other << " " << issuer;
+    EXPECT_EQ(found.IsPresent(), is_candidate);
+  }
+}
+
+TEST_F(RecordsTest, AStudysFilesFollowItToAnotherPatient) {
+  const TempFolder folder;
+  std::filesystem::create_directory(folder / "volume");
+  VolumeArray volumes;
+  volumes.Add().ID = "V1";
+  volumes[0].BasePath = folder / "volume";
+  CoVolumeProviderService(admin).Update(volumes);
+  const CTImage image;
+  image.Make()->SaveToFile(folder / "disc/image");
+  CoDBRegenerationService imports(admin);
+  imports.ImportFolder(folder / "disc");
+  while (!imports.CheckImportComplete()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+
+  const auto file = [] {
+    const LentConnection connection = BorrowConnection(*GetADODBPool());
+    TZRADOQuery query(*connection, "SELECT LOCALFILEID FROM SERIESOBJECTS");
+    query.Open();
+    query.Fetch();
+    return query[0].AsString();
+  };
+  const auto exists = [](const std::string& name) {
+    return GlobalDICOMFileSystem().FileExists("V1", name);
+  };
+  // An object of another study, whose series was once part of this one.
+  const std::string old_file = file();
+  const std::string others = old_file.substr(0, old_file.rfind('\\')) + "\\77_1.DCM";
+  const std::string bytes = "others";
+  GlobalDICOMFileSystem().SaveToVolume(std::as_bytes(std::span(bytes)), "V1", others, false);
+
+  TDetailedStudyRecord study = *records.GetDetailedStudyRecordWithStudyUID(image.StudyInstanceUID);
+  study.InternalPatientID = patient;
+  study.AccessionNumber = "longer than any accession number";
+  EXPECT_ANY_THROW(Save(study));
+  EXPECT_EQ(file(), old_file);
+  EXPECT_TRUE(exists(old_file));
+
+  study.AccessionNumber = "A1";
+  study = Save(study);
+  EXPECT_EQ(study.PatientID, std::to_string(patient));
+  EXPECT_EQ(study.Series.size(), 1);
+  EXPECT_NE(file(), old_file);
+  EXPECT_TRUE(exists(file()));
+  EXPECT_FALSE(exists(old_file));
+  EXPECT_TRUE(exists(others));
+  TImageRequestInfo request;
+  request.StudyInstanceUID = image.StudyInstanceUID;
+  request.ImageSOPInstanceUID = image.SOPInstanceUID();
+  Binary object;
+  EXPECT_EQ(CoImageRenderService(admin).GetDICOMObject(request, object).ErrorCode, 0);
+}
+
+}  // namespace
+}  // namespace station
