@@ -125,11 +125,8 @@ void AddStudy(DbClient& db, int study, int user_id, TDictStudyInfo& info) {
   std::string reader;
   for (const StudyPlayer& player : ReadStudyPlayers(db, IntArray{study})) {
     if (player.PlayerType != TStudyPlayerType::sptReadingPhysician) continue;
-    const TZRPhysicianInfo& person = player.Person;
-    reader = TZRDicomName{person.FamilyName, person.GivenName, person.MiddleName,
-                          person.Prefix,     person.Suffix,    {}}
-                 .FullName();
-    info.IsAssignedReadingPhysician = person.UserID == user_id;
+    reader = FullName(player.Person);
+    info.IsAssignedReadingPhysician = player.Person.UserID == user_id;
   }
   const bool is_being_read =
       !info.IsAssignedReadingPhysician && !reader.empty() && IsOpenedBy(db, study, reader);

@@ -1,6 +1,6 @@
 #include "services/records/record_save.h"
 
-#include <optional>
+#include <algorithm>
 #include <utility>
 
 #include "data/dicomtypes/dicom_codes.h"
@@ -28,9 +28,7 @@ DbValue AsTyped(const std::string& text) {
   return text.empty() ? DbValue() : DbValue(text);
 }
 
-// Nothing for a study that has no status yet, which then gets the station's first one.
-std::optional<int> StatusOrder(DbClient& db, const std::string& status) {
-  if (Trim(status).empty()) return std::nullopt;
+int StatusOrder(DbClient& db, const std::string& status) {
   const Call order(db, "GETSTATUSVALUE", {{"STATUS", status}});
   if (order["STATUSVALUE"].IsNull()) {
     throw EPatStudySeriesRecordService("There is no study status " + status + ".");
@@ -40,9 +38,7 @@ std::optional<int> StatusOrder(DbClient& db, const std::string& status) {
 
 // Studies that are read together have one status.
 void SetStatus(DbClient& db, int study, int status, const StudyEditor& editor) {
-  const IntArray group =
-      WithGroupedStudies(db, TStudyPlayerType::sptReadingPhysician, IntArray{study});
-  for (const int member : group) {
+  for (const int member : WithGroupedStudies(db, {study})) {
     Execute(db, {"UPDATE PATIENTSTUDY SET STATUSORDER = ?, LASTUPDATEUSER = ?,"
                  "       LASTUPDATEUSERSESSIONGUID = ?"
                  " WHERE INTERNALSTUDYID = ? AND STATUSORDER IS DISTINCT FROM ?",
@@ -64,7 +60,7 @@ void SavePeople(DbClient& db, int key, const TStudyRecord& study, const TStudyRe
     TStudyPlayer player;
     static_cast<TName&>(player) = *(study.*person);
     player.PlayerType = type;
-    AssignStudyPlayer(db, player, WithGroupedStudies(db, type, IntArray{key}));
+    AssignStudyPlayer(db, player, StudiesSharingPlayer(db, type, {key}));
     has_changed = true;
   }
   if (!std::ranges::equal(study.ConsultingPhysicians, stored.ConsultingPhysicians, IsSameName)) {
@@ -72,9 +68,18 @@ void SavePeople(DbClient& db, int key, const TStudyRecord& study, const TStudyRe
     has_changed = true;
   }
   if (has_changed) {
-    SetStudyTimeStampToNow(
-        db, WithGroupedStudies(db, TStudyPlayerType::sptReadingPhysician, IntArray{key}), editor);
+    SetStudyTimeStampToNow(db, WithGroupedStudies(db, {key}), editor);
   }
+}
+
+// The number of a series that is new in its study. Null, for which the database takes the next one,
+// when it has none or another series has the same.
+DbValue FreeNumber(DbClient& db, int number, const std::string& study_uid) {
+  const bool is_taken = Value<int>(db, {"SELECT 1 FROM GENERALSERIES"
+                                        " WHERE STUDYINSTANCEUID = ? AND SERIESNUMBER = ?",
+                                        study_uid, number})
+                            .has_value();
+  return number < 1 || is_taken ? DbValue() : DbValue(number);
 }
 
 }  // namespace
@@ -107,14 +112,15 @@ int SaveStudyRecord(DbClient& db, const TStudyRecord& study,
   if (!stored || study.Priority != before.Priority) {
     columns.push_back({"PRIORITY", ReqProcPriorityToPriority(study.Priority).value_or(kRoutine)});
   }
-  const auto status = study.Status == before.Status ? std::nullopt : StatusOrder(db, study.Status);
+  const bool has_new_status = !study.Status.empty() && study.Status != before.Status;
+  const int status = has_new_status ? StatusOrder(db, study.Status) : 0;
   int key = study.InternalStudyID;
   if (stored) {
     kStudyRecords.Update(db, row, columns);
-    if (status) SetStatus(db, key, *status, editor);
+    if (has_new_status) SetStatus(db, key, status, editor);
   } else {
     if (key > 0) columns.push_back({"INTERNALSTUDYID", key});
-    if (status) columns.push_back({"STATUSORDER", *status});
+    if (has_new_status) columns.push_back({"STATUSORDER", status});
     key = kStudyRecords.Insert(db, row, columns);
   }
   SavePeople(db, key, study, before, editor);
@@ -140,14 +146,14 @@ std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const St
   if (stored && stored->InternalStudyID == series.InternalStudyID) {
     row.InternalSeriesID = stored->InternalSeriesID;
   } else {
-    const auto positive = [](int number) { return number > 0 ? DbValue(number) : DbValue(); };
+    const DbValue number = FreeNumber(db, series.SeriesNumber, *study_uid);
     const Call identity(db, "BI_SERIES_PROC",
                         {{"OLDSERIESUID", Trim(series.SeriesInstanceUID)},
-                         {"OLDSERIESNUMBER", positive(series.SeriesNumber)},
+                         {"OLDSERIESNUMBER", number},
                          {"STUDYUID", *study_uid}});
     row.SeriesInstanceUID = identity["SERIESUID"].AsString();
     row.InternalSeriesID = identity["SERIESNUMBER"].AsInteger();
-    columns.push_back({"SERIESNUMBER", positive(series.SeriesNumber)});
+    columns.push_back({"SERIESNUMBER", number});
   }
   if (stored) {
     kSeriesRecords.UpdateWhere(db, row, columns, {"SERIESINSTANCEUID = ?", row.SeriesInstanceUID});

@@ -84,7 +84,7 @@ TEST_F(DictationStartTest, OnlyAnOpenFindingCanBecomeCritical) {
   EXPECT_FALSE(Begin(1).CanMarkCriticalStudy);
   EXPECT_TRUE(Begin(1).IsReadOnly);
   EXPECT_TRUE(Begin(1).CanAmend);
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 199");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180");
   EXPECT_FALSE(Begin(1).CanAmend);
 
   // The one who reads the study has it open.
@@ -106,7 +106,7 @@ TEST_F(DictationStartTest, OnlyAnOpenFindingCanBecomeCritical) {
 }
 
 TEST_F(DictationStartTest, AnInvisibleStudyStaysEmpty) {
-  Execute("UPDATE GROUPLIST SET STATUSSTART = 180 WHERE GROUPNAME = 'reader'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 0 WHERE GROUPNAME = 'reader'");
   const TDictStudyInfo info = Begin(1);
   EXPECT_EQ(info.StudyInstanceUID, "");
   EXPECT_FALSE(info.CanDictate);

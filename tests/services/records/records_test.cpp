@@ -52,6 +52,7 @@ class RecordsTest : public WorklistTest {
     TPatientRecord anna;
     anna.Name->LastName = "Miller";
     anna.Name->FirstName = "Anna";
+    anna.PatientID = "P1";
     anna.IssuerOfPatientID = "CITY";
     return Save(anna).InternalPatientID;
   }();
@@ -59,8 +60,10 @@ class RecordsTest : public WorklistTest {
 
 TEST_F(RecordsTest, PatientIsStoredAsFilledIn) {
   TPatientRecord form = *records.GetDetailedPatientRecordWithInternalPatID(patient);
-  EXPECT_EQ(form.PatientID, std::to_string(patient));
   EXPECT_EQ(form.DateOfBirth, kNoDate);
+  const TPatientRecord unknown = Save(TPatientRecord());
+  EXPECT_NE(unknown.PatientID, "");
+  EXPECT_NE(unknown.IssuerOfPatientID, "");
 
   AddStudy(1, form.PatientID);
   form.PatientID = " P'1 ";
@@ -73,7 +76,7 @@ TEST_F(RecordsTest, PatientIsStoredAsFilledIn) {
   EXPECT_EQ(saved.DateOfBirth, EncodeDate(1980, 5, 17));
   EXPECT_EQ(saved.City, "pwllgwyngyllgogerychwyrn");
   EXPECT_EQ(saved.HomePhone, " 555 ");
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE LASTUPDATEUSER = 'admin'"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE LASTUPDATEUSER = 'admin'"), 2);
   EXPECT_EQ(records.GetDetailedStudyRecordWithInternalStudyID(1)->PatientID, "P'1");
 
   form.DateOfBirth = kNoDate;
@@ -100,7 +103,7 @@ TEST_F(RecordsTest, StudyIsSavedWithItsPeople) {
   for (const char* name : {"Cole", "Adams"}) form.ConsultingPhysicians.Add().LastName = name;
   TDetailedStudyRecord study = Save(form);
   EXPECT_NE(study.StudyInstanceUID, "1.2.3");
-  EXPECT_EQ(study.PatientID, std::to_string(patient));
+  EXPECT_EQ(study.PatientID, "P1");
   EXPECT_EQ(study.Priority, "HIGH");
   EXPECT_EQ(study.StudyDateTime, 0);
   EXPECT_EQ(study.ReadingPhysician->LastName, "Reed");
@@ -217,7 +220,7 @@ TEST_F(RecordsTest, ReadsWhatIsThere) {
   EXPECT_EQ(
       records.GetDetailedPatientRecordFromInternalStudyID(older.InternalStudyID)->Studies.size(),
       2);
-  const std::string id = std::to_string(patient);
+  const std::string id = "P1";
   EXPECT_THAT(records.GetDetailedPatientRecordWithIssuerAndPatID(' ' + id, "CITY ", true)->Studies,
               IsEmpty());
   EXPECT_EQ(records.GetLatestPatientStudyUIDExcludingGivenStudy(older.StudyInstanceUID),
@@ -292,7 +295,7 @@ TEST_F(RecordsTest, AStudysFilesFollowItToAnotherPatient) {
 
   study.AccessionNumber = "A1";
   study = Save(study);
-  EXPECT_EQ(study.PatientID, std::to_string(patient));
+  EXPECT_EQ(study.PatientID, "P1");
   EXPECT_EQ(study.Series.size(), 1);
   EXPECT_NE(file(), old_file);
   EXPECT_TRUE(exists(file()));
