@@ -218,11 +218,12 @@ void ObjectImport::FindParents() {
 void ObjectImport::ResolveStudyConflict() {
   auto& patient = object_.PatientAttribute;
   auto& study = object_.StudyAttribute;
+  const std::string accession_number = MatchableAccessionNumber();
   DbStatement resolve(connection_, "STUDYRESOLVE_CONFLICTS");
   resolve.Execute({{"INPUTPATIENTID", patient.PatientID()},
                    {"INPUTISSUEROFPATIENTID", patient.IssuerOfPatientID()},
                    {"INPUTSTUDYINSTANCEUID", study.StudyInstanceUID()},
-                   {"INPUTACCESSIONNUMBER", MatchableAccessionNumber()},
+                   {"INPUTACCESSIONNUMBER", accession_number},
                    {"INPUTLASTMODIFIED", revised_.value_or(0)},
                    {"INPUTHL7UPDATED", "N"},
                    {"INPUTUPDATEUSER", user_name_}});
@@ -230,21 +231,46 @@ void ObjectImport::ResolveStudyConflict() {
   const std::string study_uid = resolve["OUTPUTSTUDYINSTANCEUID"].AsString();
   changes_.Set(patient.PatientID, resolve["OUTPUTPATIENTID"].AsString());
   changes_.Set(patient.IssuerOfPatientID, resolve["OUTPUTISSUEROFPATIENTID"].AsString());
-  if (study.AccessionNumber() == MatchableAccessionNumber()) {
+  if (study.AccessionNumber() == accession_number) {
     changes_.Set(study.AccessionNumber, resolve["OUTPUTACCESSIONNUMBER"].AsString());
   }
   if (study_uid != study.StudyInstanceUID()) {
     LogMsgFmt("ProcessStudyInfo - Change StudyInstanceUID to %s", study_uid);
-    changes_.Set(study.StudyInstanceUID, study_uid);
+    const bool is_planned = !study_;
     study_ = FindStudy(connection_, study_uid);
+    if (is_planned) RememberStudyUID(study.StudyInstanceUID());
+    changes_.Set(study.StudyInstanceUID, study_uid);
   }
+}
+
+// What else comes with the UID belongs to the study, whatever becomes of its accession number.
+void ObjectImport::RememberStudyUID(const std::string& uid) {
+  if (!study_) return;
+  DbStatement(
+      connection_,
+      "INSERT INTO STUDYUIDHISTORY (INTERNALSTUDYID, STUDYINSTANCEUID) VALUES (:STUDY, :UID)")
+      .Execute({{"STUDY", study_->AsInteger("INTERNALSTUDYID")}, {"UID", uid}});
 }
 
 std::string ObjectImport::MatchableAccessionNumber() const {
   constexpr std::size_t kLongest = 16;
   const std::string whole = object_.DicomInfo().GetTagStr({0x0008, 0x0050});
-  const bool is_cut = TrimAndTruncate(whole, kLongest) != whole;
-  return is_cut ? std::string() : object_.StudyAttribute.AccessionNumber();
+  if (TrimAndTruncate(whole, kLongest) != whole) return {};
+  const std::string number = object_.StudyAttribute.AccessionNumber();
+  if (study_ || number.empty()) return number;  // the UID has told the study
+  const PatientIdentity patient = ObjectPatient();
+  const auto study =
+      FindStudy(connection_, {}, patient.PatientID, patient.IssuerOfPatientID, number);
+  return study && (HasMadeNumber(*study) || !MayBeOwner(*study)) ? std::string() : number;
+}
+
+// Whether the study came without an accession number. The station has given it one, which no device
+// can mean. With the number of a study that was planned here, its images come.
+bool ObjectImport::HasMadeNumber(const DbRow& study) const {
+  const int key = study.AsInteger("INTERNALSTUDYID");
+  return study.AsString("ACCESSIONNUMBER") == std::to_string(key) &&
+         DbRow::Find(connection_, tables::kSeries, "INTERNALSTUDYID = :STUDY ROWS 1",
+                     {{"STUDY", key}});
 }
 
 // The object's series is stored in another study than its own. When a user moved the series there,

@@ -83,13 +83,18 @@ class ObjectImport {
   void Post(DbRow& row);
 
   void ResolveStudyConflict();
+  void RememberStudyUID(const std::string& uid);
   void SettleSeries();
 
   PatientIdentity ObjectPatient() const;
   bool IsSomebodyElses(const DbRow& study) const;
-  // Empty for a number that the database can't hold: what it keeps of one may be the beginning of
-  // another exam's.
+  // Whether the same ID and accession number can mean the same person.
+  bool MayBeOwner(const DbRow& study) const;
+  // Empty for a number that would lead to another exam: one that the database can't hold, as what
+  // it keeps may be the beginning of another's, and one that another person or the station itself
+  // used.
   std::string MatchableAccessionNumber() const;
+  bool HasMadeNumber(const DbRow& study) const;
   void FindPatientOfNewStudy(const PatientIdentity& arrived,
                              std::optional<PatientConflictType>& conflict);
   void ExchangePatientName(Precedence precedence);

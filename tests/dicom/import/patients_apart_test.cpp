@@ -108,6 +108,55 @@ TEST_F(PatientsApartTest, ButNotFromAStudyThatWasGivenToThem) {
   EXPECT_EQ(Owners(), "P7 MAIER 1 1 2; P9 HUBER 0 0 0");
 }
 
+TEST_F(PatientsApartTest, WhomTwoDevicesNumberAlike) {
+  const struct {
+    const char *name, *birth_date;
+    bool is_gruen;
+  } cases[] = {{"HUBER^KARL", "19500101", false}, {"HUBER^KARL", "", false},
+               {"GRUEN^KARL", "19500101", false}, {"GRUEN^A", "", true},
+               {"GRUEN^ANNA", "19700113", true},  {"=\u7dd1^\u5b89\u5948", "19700131", true}};
+  Import(*MakeObject(1));
+  int number = 10;
+  for (const auto& [name, birth_date, is_gruen] : cases) {
+    auto object = MakeObject(++number);
+    object->PatientAttribute.PatientsName = name;
+    object->PatientAttribute.PatientsBirthDate = birth_date;
+    object->StudyAttribute.StudyInstanceUID = "1.9." + std::to_string(number);
+    object->SeriesAttribute.SeriesInstanceUID = "1.9.1." + std::to_string(number);
+    Import(*object);
+    EXPECT_EQ(object->StudyAttribute.StudyInstanceUID() == "1.2.3", is_gruen)
+        << name << ' ' << birth_date;
+  }
+}
+
+// The station numbers what comes without an accession number, and what it plans.
+TEST_F(PatientsApartTest, ExamsWithTheNumberThatTheStationMade) {
+  const auto make = [](int number, const std::string& study, const std::string& accession_number) {
+    auto object = MakeObject(number);
+    object->StudyAttribute.StudyInstanceUID = study;
+    object->SeriesAttribute.SeriesInstanceUID = study + ".1";
+    object->StudyAttribute.AccessionNumber = accession_number;
+    return object;
+  };
+  auto first = make(1, "1.1", "");
+  Import(*first);
+  auto second = make(2, "1.2", first->StudyAttribute.AccessionNumber());
+  Import(*second);
+  EXPECT_EQ(second->StudyAttribute.StudyInstanceUID(), "1.2");
+
+  DbStatement(connection_,
+              "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALPATIENTID)"
+              " SELECT '1.3', INTERNALPATIENTID FROM PATIENTMODULE")
+      .Execute();
+  const std::string planned =
+      Rows("SELECT ACCESSIONNUMBER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.3'");
+  for (const int number : {3, 4}) {
+    auto object = make(number, "1.4", planned);
+    Import(*object);
+    EXPECT_EQ(object->StudyAttribute.StudyInstanceUID(), "1.3");
+  }
+}
+
 TEST_F(PatientsApartTest, ExamsWhoseLongNumbersBeginAlike) {
   const std::string begin(16, '7');
   for (const int exam : {1, 2}) {
