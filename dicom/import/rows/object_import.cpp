@@ -118,7 +118,12 @@ void ObjectImport::SettleStudy() {
   if (!study_ || !IsSomebodyElses(*study_)) return;
   const PatientIdentity own = ObjectPatient();
   owner_of_uid_ = {study_->AsString("PATIENTID"), study_->AsString("ISSUEROFPATIENTID")};
-  changes_.Set(uid, DerivedUID({uid(), own.PatientID, own.IssuerOfPatientID}));
+  std::vector<std::string> texts = {uid(), own.PatientID, own.IssuerOfPatientID};
+  if (own.PatientID.empty()) {
+    const auto& patient = object_.PatientAttribute;
+    texts.insert(texts.end(), {patient.PatientsName(), patient.PatientsBirthDate()});
+  }
+  changes_.Set(uid, DerivedUID(texts));
   study_ = FindStudy(connection_, uid());
 }
 
@@ -331,7 +336,7 @@ std::optional<TDateTime> ObjectImport::ObjectTime(const Text& date, const Text& 
   auto value = ConvertDicomDAAndTMToDateTime(
       date(), time(), object_.SeriesObjectAttribute.UTCOffset(), utc_offset.value_or(0));
   if (value && !utc_offset) value = LocalTimeFromUTC(*value);
-  if (value && *value <= 0) value.reset();  // no image is that old
+  if (value && (*value <= 0 || *value >= kLastDay)) value.reset();  // no image is that old or new
   return value;
 }
 

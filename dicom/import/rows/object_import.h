@@ -23,6 +23,9 @@ inline constexpr Precedence kObjectFirst{.object_wins = true, .row_may_change = 
 inline constexpr Precedence kRowFirst{.object_wins = false, .row_may_change = true};
 inline constexpr Precedence kRowStays{.object_wins = false, .row_may_change = false};
 
+// 9999-12-31 stands for a day that isn't known. In another UTC offset it may be none.
+inline constexpr TDateTime kLastDay = 2958465;
+
 // One attempt to record an object. Every level of the database has a step, which finds or makes the
 // row and brings row and object together.
 class ObjectImport {

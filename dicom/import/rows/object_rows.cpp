@@ -143,7 +143,7 @@ void ObjectImport::ProcessImageInfo() {
   if (const std::string text = attribute.AcquisitionDateTime(); !text.empty()) {
     acquired = ConvertDicomDTToDateTime(text, offset);
   }
-  if (!acquired) acquired = content;
+  if (!acquired || *acquired >= kLastDay) acquired = content;
   if (acquired) row.AssignFieldDateTime("ACQUISITIONDATETIME", *acquired);
   if (content) row.AssignFieldDateTime("CONTENTDATETIME", *content);
   row.AssignFieldValue("TRANSFERSYNTAXUID", object_.TransferSyntaxUID());

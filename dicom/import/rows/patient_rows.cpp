@@ -19,13 +19,18 @@ std::string PhoneNumber(const std::string& text) {
   return TrimAndTruncate(ExtractDigits(text), 16);
 }
 
+// Nothing where either lacks it.
+std::optional<bool> HasSameBirthDate(const TPatientRegistrationInfo& arrived,
+                                     const DbRow& patient) {
+  if (arrived.BirthDate == kNoDate || patient.IsNull("BIRTHDATE")) return std::nullopt;
+  return arrived.BirthDate == std::floor(patient.AsDateTime("BIRTHDATE"));
+}
+
 // People who marry change their last name.
 bool IsSamePerson(const TPatientRegistrationInfo& arrived, const DbRow& patient) {
-  const bool same_last_name = MayBeSameName(arrived.LastName, patient.AsString("FAMILYNAME"));
-  const bool same_birth_date = !patient.IsNull("BIRTHDATE") &&
-                               arrived.BirthDate == std::floor(patient.AsDateTime("BIRTHDATE"));
   return MayBeSameName(arrived.FirstName, patient.AsString("GIVENNAME")) &&
-         (same_last_name || same_birth_date);
+         (MayBeSameName(arrived.LastName, patient.AsString("FAMILYNAME")) ||
+          HasSameBirthDate(arrived, patient).value_or(false));
 }
 
 }  // namespace
@@ -35,16 +40,15 @@ PatientIdentity ObjectImport::ObjectPatient() const {
 }
 
 // Whether the object is another patient's than the study whose UID it bears: neither his ID, now or
-// before, nor his name speak for him.
+// before, nor his name speak for him. Without an ID, his birth date has to speak against him, too.
 bool ObjectImport::IsSomebodyElses(const DbRow& study) const {
   const PatientIdentity own = ObjectPatient();
   const PatientIdentity owner{study.AsString("PATIENTID"), study.AsString("ISSUEROFPATIENTID")};
-  if (own.PatientID.empty() || own == owner ||
-      (has_default_issuer_ && own.PatientID == owner.PatientID)) {
-    return false;
-  }
+  if (own == owner || (has_default_issuer_ && own.PatientID == owner.PatientID)) return false;
   const auto patient = FindPatient(connection_, study.AsInteger("INTERNALPATIENTID"));
-  if (!patient || IsSamePerson(PatientRegistration(object_), *patient)) return false;
+  const TPatientRegistrationInfo arrived = PatientRegistration(object_);
+  if (!patient || IsSamePerson(arrived, *patient)) return false;
+  if (own.PatientID.empty()) return !HasSameBirthDate(arrived, *patient).value_or(true);
   DbStatement earlier(connection_,
                       "SELECT 1 FROM STUDYPATIENTHISTORY WHERE INTERNALSTUDYID = :STUDY"
                       " AND PATIENTID = :PATIENTID AND ISSUEROFPATIENTID = :ISSUER");
@@ -60,11 +64,9 @@ bool ObjectImport::MayBeOwner(const DbRow& study) const {
   const auto patient = FindPatient(connection_, study.AsInteger("INTERNALPATIENTID"));
   if (!patient) return true;
   const TPatientRegistrationInfo arrived = PatientRegistration(object_);
-  if (arrived.BirthDate != kNoDate && !patient->IsNull("BIRTHDATE")) {
-    return arrived.BirthDate == std::floor(patient->AsDateTime("BIRTHDATE")) ||
-           IsSamePerson(arrived, *patient);
-  }
-  return MayBeSameName(arrived.LastName, patient->AsString("FAMILYNAME"));
+  const bool same_last_name = MayBeSameName(arrived.LastName, patient->AsString("FAMILYNAME"));
+  return HasSameBirthDate(arrived, *patient).value_or(same_last_name) ||
+         IsSamePerson(arrived, *patient);
 }
 
 void ObjectImport::ProcessPatientInfo() {

@@ -92,6 +92,30 @@ TEST_F(PatientsApartTest, WhoseStudiesAndSeriesHaveTheSameUIDs) {
   EXPECT_THROW(Import(*MakeHubers(11)), EDiscardObject) << "is known when it is sent again";
 }
 
+// Who forgets to begin a new exam types the next patient's name over the last one's.
+TEST_F(PatientsApartTest, WithoutIDsInOneExam) {
+  const std::pair<const char*, const char*> people[] = {{"GRUEN^ANNA", "19700131"},
+                                                        {"HUBER^KARL", "19500101"},
+                                                        {"MAIER^EVA", "19600202"},
+                                                        {"HUBER^KARL", "19500101"},
+                                                        {"GRUEN", ""}};
+  int number = 0;
+  for (const auto& [name, birth_date] : people) {
+    auto object = MakeObject(++number);
+    object->PatientAttribute.PatientID = "";
+    object->PatientAttribute.PatientsName = name;
+    object->PatientAttribute.PatientsBirthDate = birth_date;
+    object->StudyAttribute.AccessionNumber = "";
+    Import(*object);
+  }
+  EXPECT_EQ(Rows("SELECT P.FAMILYNAME, COUNT(*) FROM PATIENTMODULE P"
+                 " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID"
+                 " JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                 " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+                 " GROUP BY 1 ORDER BY 1"),
+            "GRUEN 2; HUBER 2; MAIER 1");
+}
+
 TEST_F(PatientsApartTest, ButNotFromAStudyThatWasGivenToThem) {
   Import(*MakeHubers(1));
   DbStatement(connection_,

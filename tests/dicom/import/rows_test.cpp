@@ -286,6 +286,19 @@ TEST_F(ImportRowsTest, DatesThatAreNoDaysStayInTheObject) {
   }
 }
 
+TEST_F(ImportRowsTest, LastDayOfAllRefusesNoImage) {
+  auto object = MakeObject(1);
+  auto& instance = object->SeriesObjectAttribute;
+  instance.UTCOffset = "-0500";
+  instance.InstanceCreationDate = "99991231";
+  instance.InstanceCreationTime = "235959";
+  instance.AcquisitionDateTime = "99991231235959-0500";
+  object->StudyAttribute.StudyDate = "99991231";
+  object->StudyAttribute.StudyTime = "235959";
+  Import(*object);
+  EXPECT_EQ(object->StudyAttribute.StudyDate(), "99991231");
+}
+
 // Whether clocks go by summer time is a matter of the day.
 TEST_F(ImportRowsTest, ObjectWithoutADateHasTheOffsetOfItsStudysDay) {
   const TimeZone vienna("Europe/Vienna");
