@@ -14,8 +14,8 @@ const Registration<EZRSessionNotFound, EZRRemoteDBConnectionException, EZRParamI
                    EZRAppointmentAuthorizationConflict, EZRUserinformationOperationFailureException,
                    EZRWinHttpException, EZRWinHttpChannelFailureException, ESaveDicom,
                    EExceptionMsg, EPatientAndStudyQuery, EInvalidWorklistUser,
-                   EWorklistUpdateException, EPatStudySeriesRecordService, EUserGroupRoleService,
-                   EStudyPlayerService>
+                   EWorklistUpdateException, EPatStudySeriesRecordService, EInvalidPatient,
+                   EUserGroupRoleService, EStudyPlayerService>
     registration;
 
 }  // namespace

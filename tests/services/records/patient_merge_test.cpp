@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
 #include "contract/patient_merge_service.h"
-#include "platform/rpc/exceptions.h"
 #include "tests/services/records/storing_test.h"
 #include "tests/support/ct_image.h"
 
@@ -130,7 +129,7 @@ TEST_F(PatientMergeTest, NothingIsMergedWithWhomNobodyKnows) {
   AddStudy(1, "OLD");
   EXPECT_THAT(
       [&] { Merge("OLD", "NOBODY"); },
-      ThrowsMessage<EROException>(HasSubstr("Could not find Patient with Patient ID NOBODY")));
+      ThrowsMessage<std::exception>(HasSubstr("Could not find Patient with Patient ID NOBODY")));
   Merge("OLD", "OLD");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PATIENTID = 'OLD'"), 1);
 }

@@ -1,0 +1,65 @@
+#include "services/records/patient_documents.h"
+
+#include <memory>
+#include <vector>
+
+#include "dicom/documents/sr.h"
+#include "dicom/factory.h"
+#include "dicom/import/import_manager.h"
+#include "host/exceptions.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+struct StoredDocument {
+  std::string uid;
+  std::string volume_id;
+  std::string file_name;
+};
+
+std::vector<StoredDocument> PatientDocuments(DbClient& db, const Sql& which) {
+  std::vector<StoredDocument> documents;
+  for (OpenQuery row(db, {"SELECT O.SOPINSTANCEUID, O.VOLUMEID, O.LOCALFILEID FROM GENERALSERIES G"
+                          " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+                          " JOIN SROBJECTS R ON R.SOPINSTANCEUID = O.SOPINSTANCEUID"
+                          " WHERE %s AND R.ISPATIENTLEVELDOCUMENT = 'Y' ORDER BY O.SOPINSTANCEUID",
+                          which});
+       row.Fetch();) {
+    documents.push_back({row["SOPINSTANCEUID"].AsString(), row["VOLUMEID"].AsString(),
+                         row["LOCALFILEID"].AsString()});
+  }
+  return documents;
+}
+
+}  // namespace
+
+void CopyPatientDocuments(DbClient& db, const Sql& which, const std::string& to_study_uid,
+                          const std::string& user_name) {
+  const std::vector<StoredDocument> documents = PatientDocuments(db, which);
+  if (documents.empty()) return;
+  const std::string accession_number =
+      Value<std::string>(
+          db, {"SELECT ACCESSIONNUMBER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", to_study_uid})
+          .value_or("");
+  std::string series_uid;
+  int number = 0;
+  for (const StoredDocument& document : documents) {
+    const auto report = std::dynamic_pointer_cast<TZRDicomSR>(
+        ReadStoredDicomObject(document.volume_id, document.file_name));
+    if (!report) throw EPatStudySeriesRecordService("Document " + document.uid + " is no report.");
+    report->MakeNewIdenticalDocumentForStudy(to_study_uid);
+    report->StudyAttribute.AccessionNumber = accession_number;
+    if (series_uid.empty()) series_uid = report->SeriesAttribute.SeriesInstanceUID();
+    report->SeriesAttribute.SeriesInstanceUID = series_uid;
+    report->SeriesObjectAttribute.InstanceNumber = ++number;
+    const ImportResult stored =
+        StoreObject(*report, {.save_user = user_name, .check_identical = false});
+    if (stored.status != TStoreStatus::ssSuccess) {
+      throw EPatStudySeriesRecordService("Could not copy document " + document.uid + ": " +
+                                         stored.message);
+    }
+  }
+}
+
+}  // namespace station
