@@ -78,6 +78,7 @@ struct Worklist {
   const char* name;
   const char* columns = "";
   const char* values = "";
+  int pages = 2;
 };
 constexpr Worklist kWorklists[] = {
     {"Everything"},
@@ -87,9 +88,9 @@ constexpr Worklist kWorklists[] = {
     {"CTOfLastWeek", ", MODALITY, DATERANGEVALUE", ", 'CT', 7"},
     {"LastHours", ", DATERANGEVALUE, DATETIMERANGETYPE", ", 48, 1"},
     {"OfAFacility", ", CRITERIA", ", '(S.INSTITUTIONNAME = ''EAST'') AND (S.SEX IS NULL)'"},
-    {"OfAnotherFacility", ", CRITERIA", ", '(S.INSTITUTIONNAME = ''WEST'')'"},
+    {"OfAnotherFacility", ", CRITERIA", ", '(S.INSTITUTIONNAME = ''WEST'')'", 1},
     {"ByDescription", ", CRITERIA", ", '(PS.STUDYDESCRIPTION CONTAINING ''CHEST 5'')'"},
-    {"OfABodyPart", ", BODYPART", ", 'BREAST'"},
+    {"OfABodyPart", ", BODYPART", ", 'BREAST'", 1},
     {"WithoutProcedure", ", CRITERIA", ", '(S.PROCCODENAME IS NULL)'"},
 };
 
@@ -110,7 +111,6 @@ void OpenWorklist(benchmark::State& state, const Worklist& worklist, int page) {
   if (page > 1) {
     const auto response = service.OpenWorklist(request);
     const auto& studies = response.StudySourceInfoList;
-    if (studies.size() < 50) return state.SkipWithError("there is no other page");
     request.LastRecordKey = studies[std::ssize(studies) - 1].StudyInstanceUID;
     request.CurrentRecCountOnClient = static_cast<int>(studies.size());
     request.CurrentRecCountOnServer = response.CurrentRecCountOnServer;
@@ -126,7 +126,7 @@ const bool registered = [] {
     benchmark::RegisterBenchmark(search.name, Page, search)->Unit(benchmark::kMillisecond);
   }
   for (const Worklist& worklist : kWorklists) {
-    for (const int page : {1, 2}) {
+    for (int page = 1; page <= worklist.pages; ++page) {
       const std::string name =
           "Worklist/" + std::string(worklist.name) + "/" + std::to_string(page);
       benchmark::RegisterBenchmark(name.c_str(), OpenWorklist, worklist, page)
