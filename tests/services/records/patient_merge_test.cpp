@@ -135,9 +135,10 @@ TEST_F(PatientMergeTest, NothingIsMergedWithWhomNobodyKnows) {
 }
 
 TEST_F(PatientMergeTest, StudiesAreMergedUnlessSomebodyElseChangedThem) {
-  AddPatient("P1");
   for (const int study : {1, 2}) {
-    AddStudy(study, "P1", {{"ACCESSIONNUMBER", "A" + std::to_string(study)}});
+    const std::string patient = "P" + std::to_string(study);
+    AddPatient(patient, {{"INTERNALPATIENTID", study}});
+    AddStudy(study, patient, {{"ACCESSIONNUMBER", "A" + std::to_string(study)}});
     Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", study},
                                {"PLAYERTYPE", 5},
                                {"LASTNAME", "Consultant" + std::to_string(study)}});
@@ -146,6 +147,8 @@ TEST_F(PatientMergeTest, StudiesAreMergedUnlessSomebodyElseChangedThem) {
            {{"SERIESINSTANCEUID", series}, {"STUDYINSTANCEUID", Uid(study)}, {"SERIESNUMBER", 1}});
     Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", series + ".1"}, {"SERIESINSTANCEUID", series}});
   }
+  Insert("STUDYTODIAGNOSISMAP",
+         {{"INTERNALSTUDYID", 1}, {"INTERNALPATIENTID", 1}, {"DIAGCODEID", 7}});
   AddUser("READER");
   Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'READER' WHERE INTERNALSTUDYID = 2");
 
@@ -165,6 +168,8 @@ TEST_F(PatientMergeTest, StudiesAreMergedUnlessSomebodyElseChangedThem) {
   EXPECT_EQ(result.Status, TDBResultStatus::dbrsSuccess) << result.ErrorMessage;
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE STUDYINSTANCEUID = '1.2.2'"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = 2"), 2);
+
+  EXPECT_EQ(Number("SELECT INTERNALPATIENTID FROM STUDYTODIAGNOSISMAP"), 2);
 
   merge.NewStudyVersion = 99;
   result = service.CheckAndMergeTwoStudies(merge, "");
