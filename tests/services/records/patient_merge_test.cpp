@@ -60,6 +60,11 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   CTImage image;
   image.PatientID = "OLD";
   Import(image, "A1");
+  AddStudy(502, "NEW", {{"ACCESSIONNUMBER", "A4"}});
+  CTImage second = image;
+  second.StudyInstanceUID = "1.2.3.4";
+  second.SeriesInstanceUID = "1.2.3.4.1";
+  Import(second, "A4");
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE STUDYINSTANCEUID = '1.2.3.1'");
   AddStudy(501, "OLD", {{"ACCESSIONNUMBER", "A2"}, {"STATUSORDER", 180}});
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 501}, {"PLAYERTYPE", 0}, {"LASTNAME", "Reader"}});
@@ -93,17 +98,17 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
                                                 {"PATIENTVISIT", 2},
                                                 {"PATIENTREMINDERS", 2},
                                                 {"CONFLICTTABLE", 0},
-                                                {"PATIENTSTUDY", 2},
-                                                {"SERIESOBJECTS", 1},
+                                                {"PATIENTSTUDY", 3},
+                                                {"SERIESOBJECTS", 2},
                                                 {"STUDYPLAYERLIST", 2},
                                                 {"STUDYTOPROCEDURECODEMAP", 1}}) {
     EXPECT_EQ(Number("SELECT COUNT(*) FROM " + table), rows) << table;
   }
 
-  // The order has got its images, which keep their UID, and is as far as they were.
+  // Each order has got its images, which keep their UID, and is as far as they were.
   const auto studies =
       CoPatientAndStudyQueryService(admin_).GetStudiesForUserMatchingCriteria(Request());
-  ASSERT_EQ(studies.StudySourceInfoList.size(), 2);
+  ASSERT_EQ(studies.StudySourceInfoList.size(), 3);
   const auto& order =
       *std::ranges::find(studies.StudySourceInfoList, 500, &TStudySourceInfo::InternalStudyID);
   EXPECT_EQ(order.StudyInstanceUID, "1.2.3.1");
@@ -119,7 +124,7 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   image.StudyInstanceUID = Uid(500);
   Import(image, "A1");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 1);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PATIENTID = 'NEW'"), 3);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PATIENTID = 'NEW'"), 4);
   EXPECT_EQ(Number("SELECT NUMIMAGES FROM STUDYDETAILCOUNT WHERE INTERNALSTUDYID = 500"), 2);
 }
 
