@@ -62,4 +62,12 @@ void CopyPatientDocuments(DbClient& db, const Sql& which, const std::string& to_
   }
 }
 
+void KeepPatientDocuments(DbClient& db, const std::string& study_uid,
+                          const std::string& user_name) {
+  const Call other(db, "GETSAMEPATIENTSTUDYUID", {{"STUDYINSTANCEUID", study_uid}});
+  if (other["DESTSTUDYUID"].IsNull()) return;
+  CopyPatientDocuments(db, {"G.STUDYINSTANCEUID = ?", study_uid}, other["DESTSTUDYUID"].AsString(),
+                       user_name);
+}
+
 }  // namespace station

@@ -13,4 +13,8 @@ namespace station {
 void CopyPatientDocuments(DbClient& db, const Sql& which, const std::string& to_study_uid,
                           const std::string& user_name);
 
+// The same for a whole study: its documents go on in the patient's latest other one, if there is
+// any.
+void KeepPatientDocuments(DbClient& db, const std::string& study_uid, const std::string& user_name);
+
 }  // namespace station

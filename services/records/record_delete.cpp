@@ -127,11 +127,7 @@ void DeletePatient(DbClient& db, int internal_patient_id, const std::string& use
 void DeleteStudy(DbClient& db, const std::string& study_uid, const std::string& user_name) {
   if (!Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid})) return;
   CheckAllowed(CanDeleteStudy(db, study_uid));
-  const Call other(db, "GETSAMEPATIENTSTUDYUID", {{"STUDYINSTANCEUID", study_uid}});
-  if (!other["DESTSTUDYUID"].IsNull()) {
-    CopyPatientDocuments(db, {"G.STUDYINSTANCEUID = ?", study_uid},
-                         other["DESTSTUDYUID"].AsString(), user_name);
-  }
+  KeepPatientDocuments(db, study_uid, user_name);
   Change(db, [&] {
     Call(
         db, "LOGSTUDY_WITHOUT_USER_CHECK",

@@ -6,11 +6,10 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
+#include "services/records/patient_documents.h"
 
 namespace station {
 namespace {
-
-constexpr std::size_t kBatch = 10;
 
 class TStudyPurgeService : public TZRSecureRemoteADODataModule, public IStudyPurgeService {
  public:
@@ -23,13 +22,7 @@ class TStudyPurgeService : public TZRSecureRemoteADODataModule, public IStudyPur
         Column<StringArray>(*this, {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY"
                                     " ORDER BY INSERTIONDATETIME, INTERNALSTUDYID ROWS ?",
                                     surplus});
-    for (std::size_t first = 0; first < oldest.size(); first += kBatch) {
-      ChangeScope([&] {
-        for (std::size_t i = first; i < std::min(first + kBatch, oldest.size()); ++i) {
-          DeleteStudy(oldest[i]);
-        }
-      });
-    }
+    for (const std::string& study : oldest) DeleteStudy(study);
   }
 
   void StudyCount(int& NumStudies) override { NumStudies = CountStudies(); }
@@ -44,14 +37,20 @@ class TStudyPurgeService : public TZRSecureRemoteADODataModule, public IStudyPur
                            " WHERE STUDYINSTANCEUID = ? AND IS_STUDY_SPARE(INTERNALSTUDYID)",
                            study});
     if (!patient) return;
-    Call(
-        *this, "LOGSTUDY_WITHOUT_USER_CHECK",
-        {{"STUDYINSTANCEUID", study}, {"USERNAME", "SYSTEM"}, {"ACCESSTYPE", "AUTO DELETE STUDY"}});
-    Execute(*this, {"DELETE FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study});
-    Execute(*this, {"DELETE FROM PATIENTMODULE P WHERE P.INTERNALPATIENTID = ? AND NOT EXISTS("
-                    "SELECT 1 FROM PATIENTSTUDY S"
-                    " WHERE S.INTERNALPATIENTID = P.INTERNALPATIENTID)",
-                    *patient});
+    KeepPatientDocuments(*this, study, "SYSTEM");
+    ChangeScope([&] {
+      Call(*this, "LOGSTUDY_WITHOUT_USER_CHECK",
+           {{"STUDYINSTANCEUID", study},
+            {"USERNAME", "SYSTEM"},
+            {"ACCESSTYPE", "AUTO DELETE STUDY"}});
+      Call(*this, "DELETESTUDY", {{"STUDYINSTANCEUID", study}, {"USERNAME", "SYSTEM"}});
+      if (Value<int>(*this, {"SELECT FIRST 1 1 FROM PATIENTSTUDY WHERE INTERNALPATIENTID = ?",
+                             *patient})) {
+        return;
+      }
+      Call(*this, "DELETEPATIENT_INTPATID",
+           {{"INTERNALPATIENTID", *patient}, {"USERNAME", "SYSTEM"}});
+    });
   }
 };
 

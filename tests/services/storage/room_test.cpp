@@ -8,11 +8,14 @@
 #include "contract/study_purge_service.h"
 #include "contract/volume_provider_service.h"
 #include "data/storage/dicom_file_system.h"
+#include "dicom/import/import_manager.h"
 #include "foundation/files.h"
 #include "host/server_connection.h"
 #include "platform/rpc/exceptions.h"
 #include "services/storage/file_deletion.h"
 #include "tests/services/worklist/worklist_test.h"
+#include "tests/support/ct_image.h"
+#include "tests/support/documents.h"
 
 namespace station {
 namespace {
@@ -143,6 +146,26 @@ TEST_F(RoomTest, WithoutADiskNothingGoes) {
 
   AddUser("reader");
   EXPECT_THROW(CoAutoDeleteService(LogIn("reader")).CropStudies(100, 100), EROException);
+}
+
+TEST_F(RoomTest, DocumentsOfThePatientOutliveTheirStudy) {
+  CTImage image;
+  image.StudyInstanceUID = "1.2.3.2";
+  image.SeriesInstanceUID = "1.2.3.2.1";
+  EXPECT_EQ(StoreObject(*image.Make()).status, TStoreStatus::ssSuccess);
+  const auto report = MakeReport("1.2.3.1.9.1", QUENNIC_REPORT_BASIC_TEXT);
+  report->SetIsPatientLevelDocument(true);
+  EXPECT_EQ(StoreObject(*report).status, TStoreStatus::ssSuccess);
+  Execute(
+      "UPDATE PATIENTSTUDY SET INSERTIONDATETIME = DATEADD(-9 DAY TO INSERTIONDATETIME)"
+      " WHERE STUDYINSTANCEUID = '1.2.3.1'");
+  MakeRoomForOne();
+  EXPECT_EQ(Studies().size(), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS R"
+                   " JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = R.SOPINSTANCEUID"
+                   " JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
+                   " WHERE G.STUDYINSTANCEUID = '1.2.3.2' AND O.FILEEXISTS = 'Y'"),
+            1);
 }
 
 TEST_F(RoomTest, ADiskThatKeepsItsFilesCostsNoFurtherStudies) {
