@@ -17,6 +17,10 @@ class Position:
     file: "File"
     line: int
 
+    def comments(self):
+        """What is said about the definition on this line: above it, and behind it."""
+        return self.file.comments.get(self.line, ("", ""))
+
     def fail(self, message):
         raise DefinitionError(f"{self.file.path}:{self.line}: {message}")
 
@@ -91,6 +95,7 @@ class Service:
 @dataclass(eq=False)
 class File:
     path: pathlib.Path
+    comments: dict = field(default_factory=dict)  # by the number of the line that they are about
     library: str = ""
     soap: bool = False         # its types have a namespace of their own
     enumerations: list = field(default_factory=list)
@@ -114,8 +119,14 @@ class Tokens:
         self.file = file
         self.items = []
         self.next = 0
+        above = ""
         for number, line in enumerate(file.path.read_text(encoding="utf-8").splitlines(), 1):
-            line = line.split("#", 1)[0]
+            line, mark, comment = line.partition("#")
+            if line.strip():
+                file.comments[number] = (above, comment.strip())
+                above = ""
+            else:
+                above = f"{above} {comment.strip()}".strip() if mark else ""
             if rest := self.PATTERN.sub("", line).strip():
                 Position(file, number).fail(f"unexpected '{rest}'")
             self.items += [(word, number) for word in self.PATTERN.findall(line)]

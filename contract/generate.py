@@ -7,6 +7,7 @@ by side. Files that would not change are left alone.
 """
 import pathlib
 import sys
+import textwrap
 
 import definitions
 from definitions import Array, Enumeration, Record
@@ -64,11 +65,22 @@ def is_by_value(type):
     return type in BY_VALUE or isinstance(type, Enumeration)
 
 
+def comment(definition, indent=""):
+    """What the definition file says above it."""
+    above, _ = definition.at.comments()
+    return "".join(f"{indent}// {line}\n" for line in textwrap.wrap(above, 97 - len(indent)))
+
+
 def field(member):
     initial = "{}" if is_by_value(member.type) and member.type != "currency" else ""
     if member.present:
         initial = "{std::vector<std::byte>()}"
     return f"  {cpp_type(member.type)} {identifier(member.name)}{initial};\n"
+
+
+def commented_field(member):
+    _, behind = member.at.comments()
+    return comment(member, "  ") + field(member)[:-1] + (f"  // {behind}\n" if behind else "\n")
 
 
 def table_entry(owner, member):
@@ -205,6 +217,7 @@ def header(file, source):
     text += "".join(f'#include "contract/{stem}.h"\n' for stem in sorted(used_files(file)))
     text += f"\nnamespace station {{\nstruct EnumerationType;\n}}\n\nnamespace {namespace(file)} {{\n\n"
     for e in file.enumerations:
+        text += comment(e)
         text += f"enum class {e.name} : std::int32_t {{ {', '.join(map(identifier, e.values))} }};\n"
         text += f"extern const EnumerationType {e.name}Type;\n"
     text += "\n" + "".join(f"struct {record.name};\n" for record in file.records) + "\n"
@@ -214,7 +227,8 @@ def header(file, source):
         text += f"using {a.name} = {outer}<{element}>;\n"
     for record in bases_first(file.records):
         base = qualified(record.base) if record.base else "Record"
-        text += f"\nstruct {record.name} : {base} {{\n" + "".join(map(field, record.own))
+        text += f"\n{comment(record)}struct {record.name} : {base} {{\n"
+        text += "".join(map(commented_field, record.own))
         text += "  static const RecordType Type;\n  const RecordType& type() const override;\n};\n"
     for service in bases_first(file.services):
         text += interface(service) + client(service)
@@ -224,8 +238,9 @@ def header(file, source):
 
 def interface(service):
     base = f"I{service.base.name}" if service.base else "Service"
-    return (f"\nstruct I{service.name} : virtual {base} {{\n"
-            + "".join(f"  virtual {signature(o)} = 0;\n" for o in service.operations) + "};\n")
+    return (f"\n{comment(service)}struct I{service.name} : virtual {base} {{\n"
+            + "".join(f"{comment(o, '  ')}  virtual {signature(o)} = 0;\n" for o in service.operations)
+            + "};\n")
 
 
 def client(service):

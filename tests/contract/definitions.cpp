@@ -42,5 +42,17 @@ TEST(Definitions, MistakesAreNamedWithTheirPlace) {
   }
 }
 
+TEST(Definitions, CommentsGoIntoTheHeader) {
+  const TempFolder folder;
+  WriteWholeFile(folder / "x.idl",
+                 "library X\n\n# Of the file.\n\n# A person.\nrecord TA {\n"
+                 "  # Since birth.\n  Age: int  # in years\n}\n");
+  EXPECT_EQ(Generate(folder.Path()), "");
+  const std::string header = ReadWholeFile(folder / "x.h");
+  EXPECT_THAT(header,
+              testing::HasSubstr("\n\n// A person.\nstruct TA : Record {\n  // Since birth.\n"
+                                 "  std::int32_t Age{};  // in years\n"));
+}
+
 }  // namespace
 }  // namespace station
