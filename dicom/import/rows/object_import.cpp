@@ -266,21 +266,33 @@ std::string ObjectImport::MatchableAccessionNumber() const {
   const PatientIdentity patient = ObjectPatient();
   const auto study =
       FindStudy(connection_, {}, patient.PatientID, patient.IssuerOfPatientID, number);
-  return study && (HasMadeNumber(*study) || !MayBeOwner(*study)) ? std::string() : number;
+  return study && !(IsMeantByNumber(*study) && MayBeOwner(*study)) ? std::string() : number;
 }
 
-// Whether the study came without an accession number. The station has given it one, which no device
-// can mean. With the number of a study that was planned here, its images come.
-bool ObjectImport::HasMadeNumber(const DbRow& study) const {
+// A study without images was planned, and is known by its number until they come. Later the number
+// may be another exam's: devices begin to count anew, and where a study came without a number, the
+// station has made one.
+bool ObjectImport::IsMeantByNumber(const DbRow& study) const {
   const int key = study.AsInteger("INTERNALSTUDYID");
-  return study.AsString("ACCESSIONNUMBER") == std::to_string(key) &&
-         DbRow::Find(connection_, tables::kSeries, "INTERNALSTUDYID = :STUDY ROWS 1",
-                     {{"STUDY", key}});
+  const bool is_made = study.AsString("ACCESSIONNUMBER") == std::to_string(key);
+  if (!is_made && !IsOfOtherTime(study, "STUDYDATETIME")) return true;
+  return !DbRow::Find(connection_, tables::kSeries, "INTERNALSTUDYID = :STUDY ROWS 1",
+                      {{"STUDY", key}});
+}
+
+// Delayed images of an exam come within days.
+bool ObjectImport::IsOfOtherTime(const DbRow& row, const char* column) const {
+  constexpr double kLongestExam = 30;
+  const auto& study = object_.StudyAttribute;
+  const auto time = TryDicomDAAndTMToDateTime(study.StudyDate(), study.StudyTime());
+  return time && *time > 0 && !row.IsNull(column) &&
+         std::abs(*time - row.AsDateTime(column)) > kLongestExam;
 }
 
 // The object's series is stored in another study than its own. When a user moved the series there,
-// the object follows. But there are devices that use a series UID again for the next patient, and
-// nobody's images may come to somebody else: the series then is a new one in the object's study.
+// the object follows. But there are devices that use a series UID again for the next patient or
+// exam, and nobody's images may come to somebody else: the series then is a new one in the object's
+// study.
 void ObjectImport::SettleSeries() {
   const std::string own_uid = DerivedUID(
       {object_.StudyAttribute.StudyInstanceUID(), series_->AsString("SERIESINSTANCEUID")});
@@ -289,7 +301,7 @@ void ObjectImport::SettleSeries() {
   const bool is_same_patient =
       study_ && other_study &&
       study_->AsInteger("INTERNALPATIENTID") == other_study->AsInteger("INTERNALPATIENTID");
-  if (is_same_patient && !own_series) {
+  if (is_same_patient && !own_series && !IsOfOtherTime(*series_, "SERIESDATETIME")) {
     study_ = std::move(other_study);
     study_is_given_ = true;
     return;

@@ -93,11 +93,11 @@ class ObjectImport {
   bool IsSomebodyElses(const DbRow& study) const;
   // Whether the same ID and accession number can mean the same person.
   bool MayBeOwner(const DbRow& study) const;
-  // Empty for a number that would lead to another exam: one that the database can't hold, as what
-  // it keeps may be the beginning of another's, and one that another person or the station itself
-  // used.
+  // Empty for a number that would lead to another exam. So does one that the database can't hold:
+  // what it keeps of it may be the beginning of another number.
   std::string MatchableAccessionNumber() const;
-  bool HasMadeNumber(const DbRow& study) const;
+  bool IsMeantByNumber(const DbRow& study) const;
+  bool IsOfOtherTime(const DbRow& row, const char* column) const;
   void FindPatientOfNewStudy(const PatientIdentity& arrived,
                              std::optional<PatientConflictType>& conflict);
   void ExchangePatientName(Precedence precedence);

@@ -181,6 +181,28 @@ TEST_F(PatientsApartTest, ExamsWithTheNumberThatTheStationMade) {
   }
 }
 
+TEST_F(PatientsApartTest, ExamsOfOtherTimesWithTheSameNumberOrSeriesUID) {
+  const struct {
+    const char *study, *day, *series, *stored_study;
+  } images[] = {{"1.2.3", "20200131", "1.1", "1.2.3"},
+                {"1.4", "20200203", "1.2", "1.2.3"},  // delayed
+                {"1.5", "20200801", "1.3", "1.5"},
+                {"1.5", "20200801", "1.1", "1.5"},
+                {"1.5", "20200801", "1.1", "1.5"}};
+  int number = 0;
+  for (const auto& [study, day, series, stored_study] : images) {
+    auto object = MakeObject(++number);
+    object->StudyAttribute.StudyInstanceUID = study;
+    object->StudyAttribute.StudyDate = day;
+    object->SeriesAttribute.SeriesInstanceUID = series;
+    object->SeriesAttribute.SeriesDate = day;
+    object->SeriesAttribute.SeriesTime = "101500";
+    Import(*object);
+    EXPECT_EQ(object->StudyAttribute.StudyInstanceUID(), stored_study) << number;
+  }
+  EXPECT_EQ(Owners(), "P1 GRUEN 2 4 5");
+}
+
 TEST_F(PatientsApartTest, ExamsWhoseLongNumbersBeginAlike) {
   const std::string begin(16, '7');
   for (const int exam : {1, 2}) {
