@@ -1,6 +1,7 @@
 #include "dicom/import/rows/object_import.h"
 
 #include <cmath>
+#include <utility>
 
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/dicom_file_system.h"
@@ -135,18 +136,18 @@ std::string ObjectImport::FindStoredObject() {
   if (!instance_) return {};
   series_ = FindSeries(connection_, instance_->AsString("SERIESINSTANCEUID"));
   if (!series_) throw EDicomDB("Series record is missing");
-  std::optional<DbRow> own_study = std::move(study_);
+  std::optional<DbRow> own_study = std::exchange(study_, std::nullopt);
+  if (!own_study) {
+    const PatientIdentity patient = ObjectPatient();
+    own_study = FindStudy(connection_, study_uid, patient.PatientID, patient.IssuerOfPatientID,
+                          MatchableAccessionNumber());
+  }
   study_ = FindStudy(connection_, series_->AsInteger("INTERNALSTUDYID"));
   if (!study_) throw EDicomDB("Study record is missing");
 
   const std::string volume_id = instance_->AsString("VOLUMEID");
   const std::string file_name = instance_->AsString("LOCALFILEID");
   const bool has_volume = !volume_id.empty() && volume_id != kUnassigned;
-  if (!own_study) {
-    const PatientIdentity patient = ObjectPatient();
-    own_study = FindStudy(connection_, study_uid, patient.PatientID, patient.IssuerOfPatientID,
-                          MatchableAccessionNumber());
-  }
   const bool is_elsewhere =
       names_study_ && (!own_study || own_study->AsInteger("INTERNALSTUDYID") !=
                                          study_->AsInteger("INTERNALSTUDYID"));

@@ -139,7 +139,9 @@ TEST_F(PatientsApartTest, WhomTwoDevicesNumberAlike) {
   } cases[] = {{"HUBER^KARL", "19500101", false}, {"HUBER^KARL", "", false},
                {"GRUEN^KARL", "19500101", false}, {"GRUEN^A", "", true},
                {"GRUEN^ANNA", "19700113", true},  {"=\u7dd1^\u5b89\u5948", "19700131", true}};
-  Import(*MakeObject(1));
+  auto first = MakeObject(1);
+  Import(*first);
+  Store(*first);
   int number = 10;
   for (const auto& [name, birth_date, is_gruen] : cases) {
     auto object = MakeObject(++number);
@@ -151,6 +153,13 @@ TEST_F(PatientsApartTest, WhomTwoDevicesNumberAlike) {
     EXPECT_EQ(object->StudyAttribute.StudyInstanceUID() == "1.2.3", is_gruen)
         << name << ' ' << birth_date;
   }
+
+  auto same_uid = MakeNewerObject(1);
+  same_uid->PatientAttribute.PatientsName = "HUBER^KARL";
+  same_uid->PatientAttribute.PatientsBirthDate = "19500101";
+  same_uid->StudyAttribute.StudyInstanceUID = "1.9";
+  same_uid->SeriesAttribute.SeriesInstanceUID = "1.9.1";
+  EXPECT_THROW(Import(*same_uid), EDuplicateUID) << "would replace her image";
 }
 
 // The station numbers what comes without an accession number, and what it plans.
