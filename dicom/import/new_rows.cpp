@@ -52,14 +52,16 @@ void RemoveRefusedObject(const RecordedObject& object) {
     if (rows.studies.contains(object.internal_study_id)) study = object.internal_study_id;
     if (rows.patients.contains(object.internal_patient_id)) patient = object.internal_patient_id;
   }
+  const auto remove = [&] {
+    const LentConnection connection = BorrowConnection(*GetADODBPool());
+    DbStatement(*connection, "REMOVE_REFUSED_OBJECT")
+        .Execute({{"SOPINSTANCEUID", object.sop_instance_uid},
+                  {"INTERNALSTUDYID", study},
+                  {"INTERNALPATIENTID", patient}});
+  };
   try {
-    Retry(5, [&] {
-      const LentConnection connection = BorrowConnection(*GetADODBPool());
-      DbStatement(*connection, "REMOVE_REFUSED_OBJECT")
-          .Execute({{"SOPINSTANCEUID", object.sop_instance_uid},
-                    {"INTERNALSTUDYID", study},
-                    {"INTERNALPATIENTID", patient}});
-    });
+    // Of a series that seems empty, another import may be recording an object.
+    Retry(10, remove, {firebird_status::kForeignKey});
   } catch (const std::exception& e) {
     LogMsgFmt("RemoveRefusedObject - SOPInstanceUID %s - Exception %s", object.sop_instance_uid,
               e.what());
