@@ -44,7 +44,9 @@ struct ProviderDefinition {
   std::string read_right = {};
   std::string write_right = {};
 
-  bool client_sql = false;  // callers may bring a SELECT of their own
+  // Callers may bring a SELECT of their own, on the tables of all providers of the service that
+  // allow it; administrators on any.
+  bool client_sql = false;
   bool inserts = true;
   bool edits = true;
   bool deletes = true;

@@ -6,6 +6,7 @@
 #include <cctype>
 #include <mutex>
 #include <optional>
+#include <set>
 
 #include "foundation/crypt.h"
 #include "host/db/prepared_statement.h"
@@ -88,6 +89,22 @@ FirebirdLogin AdmittedLogin(const FirebirdLogin& station) {
   return callers;
 }
 
+// Whatever may be a name, in capitals.
+std::set<std::string> NamesIn(std::string_view sql) {
+  constexpr std::size_t kLongestName = 31;
+  std::set<std::string> names;
+  std::string name;
+  for (const char c : std::string(sql) + ' ') {
+    if (std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '$') {
+      name += UpperCase(c);
+      continue;
+    }
+    if (!name.empty() && name.size() <= kLongestName) names.insert(name);
+    name.clear();
+  }
+  return names;
+}
+
 struct Callers {
   std::mutex mutex;
   DbPoolOptions options;
@@ -107,6 +124,24 @@ void AdmitCallers(FirebirdAttachment& attachment) {
   const Login login = known ? *known : MakeLogin(transaction);
   transaction.Execute(fmt::format(kGrantSql, login.name));
   transaction.Commit();
+}
+
+std::string OtherTable(DbClient& db, std::string_view sql, std::string_view others) {
+  const std::set<std::string> known = NamesIn(others);
+  BoundSql search;
+  for (const std::string& name : NamesIn(sql)) {
+    if (known.contains(name)) continue;
+    search.text += search.text.empty() ? "?" : ", ?";
+    search.values.emplace_back(name);
+  }
+  if (search.text.empty()) return {};
+  search.text =
+      "SELECT FIRST 1 TRIM(NAME) FROM (SELECT RDB$RELATION_NAME AS NAME FROM RDB$RELATIONS"
+      " UNION ALL SELECT RDB$PROCEDURE_NAME FROM RDB$PROCEDURES) WHERE NAME IN (" +
+      search.text + ")";
+  DbStatement query(&db);
+  query.Open(search);
+  return query.Fetch() ? query[0].AsString() : std::string();
 }
 
 std::string WithoutSecrets(std::string_view sql) {

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "host/db/db_pool.h"
+#include "host/db/db_statement.h"
 
 namespace station {
 
@@ -17,6 +18,10 @@ void AdmitCallers(FirebirdAttachment& attachment);
 // The text with the names of the views that leave the secrets out (database/secrets.txt). Whatever
 // still names their tables is refused by the database.
 std::string WithoutSecrets(std::string_view sql);
+
+// A table, view or procedure that the text names and the others don't; empty when there is none.
+// What stands in quotes and comments counts, too, so that nothing hides there.
+std::string OtherTable(DbClient& db, std::string_view sql, std::string_view others);
 
 // The process's connections for such texts, on the database of these options. They are opened for
 // the first caller: a server makes the user only then, for which the station's own login has to be
