@@ -52,7 +52,7 @@ bool IsPasswordOfUser(DbClient& db, int user_id, const std::string& password) {
 }
 
 TErrorResult ChangePassword(DbClient& db, int user_id, const std::string& old_password,
-                            const std::string& new_password) {
+                            const std::string& new_password, const std::string& session) {
   if (!IsPasswordOfUser(db, user_id, old_password)) {
     return PasswordResult(kPasswordWrong, "Old password is incorrect");
   }
@@ -71,7 +71,16 @@ TErrorResult ChangePassword(DbClient& db, int user_id, const std::string& old_pa
            {"ACCOUNTNOTE", password.salt},
            {"PASSWORDTIMESTAMP", Now()},
            {"USERID", user_id}});
+  EndOtherSessions(db, user_id, session);
   return check;
+}
+
+void EndOtherSessions(DbClient& db, int user_id, const std::string& session) {
+  Execute(db, R"(
+      DELETE FROM SESSIONS
+       WHERE USERNAME = (SELECT USERNAME FROM USERLIST WHERE USERID = :USERID)
+         AND GUID <> :SESSION)",
+          {{"USERID", user_id}, {"SESSION", session}});
 }
 
 }  // namespace station

@@ -32,8 +32,11 @@ TErrorResult CheckNewPassword(const std::string& password);
 // EZRRemoteException when there have been too many.
 bool IsPasswordOfUser(DbClient& db, int user_id, const std::string& password);
 
-// For the user himself, who knows the old one.
+// For the user himself, who knows the old one, in his session.
 TErrorResult ChangePassword(DbClient& db, int user_id, const std::string& old_password,
-                            const std::string& new_password);
+                            const std::string& new_password, const std::string& session);
+
+// Whoever logged in with an old password has to show that he knows the new one.
+void EndOtherSessions(DbClient& db, int user_id, const std::string& session);
 
 }  // namespace station

@@ -67,9 +67,11 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
           "You are not permitted to created a user with ADMIN privileges from your user account. "
           "Your user account must be granted ADMIN privileges to proceed.");
     }
+    TUserInfo user = AUserIn;
+    if (!editor.edits_users && !HasDefaultLogin(user)) user.UserPassword.clear();
     int user_id = kNobody;
     TDBPostResultInfo result = WriteWithFacilities([&](int& facility) {
-      user_id = InsertUserInfo(*this, AUserIn, editor);
+      user_id = InsertUserInfo(*this, user, editor);
       ReplaceUserFacilities(*this, user_id, AUserIn.UserFacilityList, facility);
     });
     if (result.Status == TDBResultStatus::dbrsSuccess) AUserOut = GetUser(user_id);
@@ -103,8 +105,9 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
 
   TErrorResult ChangeUserPassword(int UserID, const std::string& OldPassword,
                                   const std::string& NewPassword) override {
-    return PasswordScope(
-        [&] { return ChangePassword(*this, CallerID(UserID), OldPassword, NewPassword); });
+    return PasswordScope([&] {
+      return ChangePassword(*this, CallerID(UserID), OldPassword, NewPassword, SessionGUID());
+    });
   }
 
   TDBPostResultInfo KickOffUser(const std::string& AUserName) override {
@@ -370,9 +373,21 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
                role->RoleName) > 0;
   }
 
+  // Whoever knows a new user's password can use the account himself. Unless he edits users, that is
+  // only for what administrators have chosen for referring physicians.
+  bool HasDefaultLogin(const TUserInfo& user) {
+    const TConfigSystem& system = ViewerConfiguration().System();
+    const Ref<TRole> role = GetRoleWithRoleID(user.InternalRoleID);
+    const auto group = Value<std::string>(
+        *this, {"SELECT GROUPNAME FROM GROUPLIST WHERE GROUPID = ?", user.InternalGroupID});
+    return role && role->RoleName == system.RefPhysicianDefaultRole.GetValue() &&
+           group == system.RefPhysicianDefaultGroup.GetValue() &&
+           user.UserPassword == system.RefPhysicianDefaultPassword.GetValue();
+  }
+
   UserEditor Editor() {
     return {SessionUserID(), SessionUserName(), HasRight("CANEDITUSER or ISADMIN"),
-            HasRight("ISADMIN")};
+            HasRight("ISADMIN"), SessionGUID()};
   }
 
   // The stored form of a password opens its account to who has time, so only the user himself and

@@ -260,16 +260,14 @@ bool UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& edito
         "TUserInfoService.UpdateUser - Possible Privilege Escalation attempt prevented. Password "
         "and role for User were not modified.");
   }
-  bool expires = false;
-  if ((with_account || user_id == editor.user_id) && user.UserPassword != password &&
-      IsTyped(user.UserPassword)) {
-    AddNewPassword(row, user.UserPassword);
-    expires = has_salt;
-  }
+  const bool is_new_password = (with_account || user_id == editor.user_id) &&
+                               user.UserPassword != password && IsTyped(user.UserPassword);
+  if (is_new_password) AddNewPassword(row, user.UserPassword);
   row.AddUpdateWhereAnd({"USERID = ?", user_id});
   TZRADOCommand(&db).Execute(row);
   SaveSignature(db, user_id, user.Signature);
-  if (expires) ExpirePassword(db, user_id);
+  if (is_new_password) EndOtherSessions(db, user_id, editor.session);
+  if (is_new_password && has_salt) ExpirePassword(db, user_id);
   return with_account;
 }
 
@@ -309,6 +307,7 @@ int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
   add_columns(row);
   if (user.UserPassword != stored[0].AsString() && IsTyped(user.UserPassword)) {
     AddNewPassword(row, user.UserPassword);
+    EndOtherSessions(db, user.UserID, editor.session);
   }
   row.AddUpdateWhereAnd({"USERID = ?", user.UserID});
   TZRADOCommand(&db).Execute(row);

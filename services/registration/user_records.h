@@ -15,6 +15,7 @@ struct UserEditor {
   std::string name;
   bool edits_users = false;  // also others, and what their accounts allow
   bool is_administrator = false;
+  std::string session;
 };
 
 // What others than its owner and administrators see of a password. Saving it changes nothing.
@@ -26,7 +27,8 @@ TUserFacilityArray ReadUserFacilities(DbClient& db, int user_id);
 
 bool IsAdminRole(DbClient& db, int role_id);
 
-// Adds a user, who has to choose another password at once. Answers his ID.
+// Adds a user, who has to choose another password at once. Without any he can't log in. Answers his
+// ID.
 int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor);
 
 // A user's account is what he may do and see, and how he logs in: his login name, status, group,

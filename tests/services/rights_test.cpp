@@ -132,6 +132,59 @@ TEST_F(RightsTest, NobodyMakesHimselfAnAdministrator) {
   EXPECT_TRUE(Opens("admin", TestDatabase::kPassword));
 }
 
+// At the reception physicians are added who are new to the station, with the rights of their kind.
+TEST_F(RightsTest, OnlyEditorsOfUsersChooseTheirPasswords) {
+  Execute("UPDATE ROLELIST SET CANCREATENEWSTUDYPLAYER = 'Y' WHERE ROLENAME = 'smith'");
+  Execute("UPDATE GROUPLIST SET GROUPNAME = 'REFERRING' WHERE GROUPNAME = 'smith'");
+  ViewerConfiguration().System().RefPhysicianDefaultPassword.SetValue("Default 1");
+  CoUserInfoService smith(LogIn("smith"));
+  const int group = smith.GetUser(smith_id).InternalGroupID;
+  const int admin_group = smith.GetUser(admin_id).InternalGroupID;
+  const auto can_log_in = [&](const std::string& name, const std::string& role, int group_id,
+                              const std::string& password) {
+    TUserInfo physician;
+    physician.Username = physician.LastName = name;
+    physician.InternalRoleID = smith.GetRoleWithRoleName(role)->RoleID;
+    physician.InternalGroupID = group_id;
+    physician.UserPassword = password;
+    Ref<TUserInfo> saved;
+    EXPECT_EQ(smith.AddUser(physician, saved).Status, TDBResultStatus::dbrsSuccess) << name;
+    return Opens(name, password);
+  };
+  EXPECT_FALSE(can_log_in("a", "INTERPRETING MD", group, "Default 1"));
+  EXPECT_FALSE(can_log_in("b", "REFERRING MD", admin_group, "Default 1"));
+  EXPECT_FALSE(can_log_in("c", "REFERRING MD", group, "Chosen 1"));
+  EXPECT_TRUE(can_log_in("d", "REFERRING MD", group, "Default 1"));
+  Execute("UPDATE ROLELIST SET CANEDITUSER = 'Y' WHERE ROLENAME = 'smith'");
+  EXPECT_TRUE(can_log_in("e", "INTERPRETING MD", admin_group, "Chosen 1"));
+}
+
+TEST_F(RightsTest, ANewPasswordEndsTheSessionsOpenedWithTheOldOne) {
+  const ServiceConnection thief = LogIn("smith");
+  const ServiceConnection smith = LogIn("smith");
+  ASSERT_TRUE(IsLoggedIn(thief));
+  EXPECT_EQ(CoUserInfoService(smith)
+                .ChangeUserPassword(smith_id, TestDatabase::kPassword, "Better 1")
+                .ErrorCode,
+            0);
+  EXPECT_FALSE(IsLoggedIn(thief));
+  EXPECT_TRUE(IsLoggedIn(smith));
+
+  const ServiceConnection boss = LogIn("admin");
+  CoUserInfoService admin(boss);
+  Ref<TUserInfo> saved;
+  for (const int id : {admin_id, smith_id}) {
+    TUserInfo user = admin.GetUser(id);
+    user.Notes = "as before";
+    admin.UpdateUser(user, saved);
+    EXPECT_TRUE(IsLoggedIn(smith)) << id;
+    user.UserPassword = "Better 2";
+    admin.UpdateUser(user, saved);
+  }
+  EXPECT_FALSE(IsLoggedIn(smith));
+  EXPECT_TRUE(IsLoggedIn(boss));
+}
+
 TEST_F(RightsTest, GuessingAPasswordLocksTheAccountWhereverItIsDone) {
   CoUserInfoService smith(LogIn("smith"));
   for (int i = 0; i < 6; ++i) {
@@ -163,6 +216,12 @@ TEST_F(RightsTest, SessionsEndWhenTheirClientIsSilent) {
   EXPECT_ANY_THROW(admin.GetUser(admin_id));
   Execute("UPDATE SESSIONS SET EMERGENCYACCESS = 'Y'");
   admin.GetUser(admin_id);
+}
+
+TEST_F(RightsTest, WhoIsToBeDeletedDoesNothingMore) {
+  const ServiceConnection smith = LogIn("smith");
+  Execute("UPDATE USERLIST SET MARKFORDELETION = 'Y' WHERE USERNAME = 'smith'");
+  EXPECT_FALSE(IsLoggedIn(smith));
 }
 
 TEST_F(RightsTest, TheStationKeepsAnAdministratorAndItself) {
