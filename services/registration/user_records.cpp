@@ -19,42 +19,41 @@ constexpr std::size_t kStoredPasswordLength = 128;
 
 constexpr std::size_t kCityLength = 24;
 
-constexpr struct {
+struct TextColumn {
   SqlName column;
   std::string TUserInfo::*member;
-} kAccountTexts[] =
-    {
-        {"USERNAME", &TUserInfo::Username},
-        {"STATUS", &TUserInfo::Status},
-        {"DIRECTADDRESS", &TUserInfo::DirectAddress},
-},
-  kTexts[] = {
-      {"LASTNAME", &TUserInfo::LastName},
-      {"FIRSTNAME", &TUserInfo::FirstName},
-      {"MIDDLENAME", &TUserInfo::MiddleName},
-      {"NAMEPREFIX", &TUserInfo::Prefix},
-      {"NAMESUFFIX", &TUserInfo::Suffix},
-      {"ID", &TUserInfo::NPI},
-      {"EMAIL", &TUserInfo::Email},
-      {"DEA", &TUserInfo::DEA},
-      {"LICENSENUMBER", &TUserInfo::LicenseNumber},
-      {"LICENSESTATE", &TUserInfo::LicenseState},
-      {"LICENSECOUNTRY", &TUserInfo::LicenseCountry},
-      {"FAXNUMBER", &TUserInfo::PersonalFaxNumber},
-      {"PAGER", &TUserInfo::PagerNumber},
-      {"CELLPHONE", &TUserInfo::CellPhoneNumber},
-      {"BUSINESSPHONE", &TUserInfo::BusinessPhoneNumber},
-      {"ADDRESS", &TUserInfo::Address},
-      {"STATE", &TUserInfo::State},
-      {"ZIPCODE", &TUserInfo::ZipCode},
-      {"COUNTRY", &TUserInfo::Country},
-      {"SEX", &TUserInfo::Sex},
-      {"AUTOFAXLIST", &TUserInfo::AutoFaxList},
-      {"AUTOEMAILLIST", &TUserInfo::AutoEmailList},
-      {"AUTODIRECTLIST", &TUserInfo::AutoDirectList},
-      {"TITLE", &TUserInfo::Title},
-      {"DEPT", &TUserInfo::Department},
-      {"NOTES", &TUserInfo::Notes},
+};
+
+// Studies find their people by name, so whoever could choose his own would see those of others.
+constexpr TextColumn kAccountTexts[] = {
+    {"USERNAME", &TUserInfo::Username},           {"STATUS", &TUserInfo::Status},
+    {"DIRECTADDRESS", &TUserInfo::DirectAddress}, {"LASTNAME", &TUserInfo::LastName},
+    {"FIRSTNAME", &TUserInfo::FirstName},         {"MIDDLENAME", &TUserInfo::MiddleName},
+    {"NAMEPREFIX", &TUserInfo::Prefix},           {"NAMESUFFIX", &TUserInfo::Suffix},
+};
+
+constexpr TextColumn kTexts[] = {
+    {"ID", &TUserInfo::NPI},
+    {"EMAIL", &TUserInfo::Email},
+    {"DEA", &TUserInfo::DEA},
+    {"LICENSENUMBER", &TUserInfo::LicenseNumber},
+    {"LICENSESTATE", &TUserInfo::LicenseState},
+    {"LICENSECOUNTRY", &TUserInfo::LicenseCountry},
+    {"FAXNUMBER", &TUserInfo::PersonalFaxNumber},
+    {"PAGER", &TUserInfo::PagerNumber},
+    {"CELLPHONE", &TUserInfo::CellPhoneNumber},
+    {"BUSINESSPHONE", &TUserInfo::BusinessPhoneNumber},
+    {"ADDRESS", &TUserInfo::Address},
+    {"STATE", &TUserInfo::State},
+    {"ZIPCODE", &TUserInfo::ZipCode},
+    {"COUNTRY", &TUserInfo::Country},
+    {"SEX", &TUserInfo::Sex},
+    {"AUTOFAXLIST", &TUserInfo::AutoFaxList},
+    {"AUTOEMAILLIST", &TUserInfo::AutoEmailList},
+    {"AUTODIRECTLIST", &TUserInfo::AutoDirectList},
+    {"TITLE", &TUserInfo::Title},
+    {"DEPT", &TUserInfo::Department},
+    {"NOTES", &TUserInfo::Notes},
 };
 
 constexpr struct {

@@ -31,11 +31,11 @@ bool IsAdminRole(DbClient& db, int role_id);
 // ID.
 int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor);
 
-// A user's account is what he may do and see, and how he logs in: his login name, status, group,
-// role, facilities, address for messages and password. It changes only for editors of users, and
-// that of an administrator only for administrators, who alone make somebody one; but everybody may
-// choose his own password. For others the rest of the record is saved. A password that somebody has
-// set has to be changed by its owner. Returns whether the account could change. Throws
+// A user's account is what he may do and see, and how he logs in: his name, login name, status,
+// group, role, facilities, address for messages and password. It changes only for editors of users,
+// and that of an administrator only for administrators, who alone make somebody one; but everybody
+// may choose his own password. For others the rest of the record is saved. A password that somebody
+// has set has to be changed by its owner. Returns whether the account could change. Throws
 // EZRRemoteException when the user is gone.
 bool UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor);
 

@@ -6,7 +6,6 @@
 #include <nlohmann/json.hpp>
 
 #include "contract/json.h"
-#include "contract/patient_study_tracker_service.h"
 #include "contract/provider_services.h"
 #include "contract/study_player_service.h"
 #include "contract/user_info_service.h"
@@ -92,7 +91,7 @@ TEST_F(RightsTest, NobodyMakesHimselfAnAdministrator) {
   TUserInfo climber = himself;
   climber.InternalRoleID = boss.InternalRoleID;
   climber.InternalGroupID = boss.InternalGroupID;
-  climber.Username = "boss";
+  climber.Username = climber.LastName = "boss";
   climber.Status = "INACTIVE";
   climber.DirectAddress = "boss@direct.example";
   climber.Notes = "on the way up";
@@ -100,7 +99,7 @@ TEST_F(RightsTest, NobodyMakesHimselfAnAdministrator) {
   EXPECT_EQ(saved->Notes, climber.Notes);
   EXPECT_EQ(saved->InternalRoleID, himself.InternalRoleID);
   EXPECT_EQ(saved->InternalGroupID, himself.InternalGroupID);
-  EXPECT_EQ(saved->Username, "smith");
+  EXPECT_EQ(saved->Username + saved->LastName, "smithsmith");
   EXPECT_EQ(saved->Status, himself.Status);
   EXPECT_EQ(saved->DirectAddress, "");
 
