@@ -10,6 +10,7 @@
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
 #include "services/base/users.h"
+#include "services/base/visibility.h"
 #include "services/records/study_players.h"
 
 namespace station {
@@ -69,7 +70,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
 
   void AssignStudiesToPlayer(const TStudyPlayer& AStudyPlayer, const StringArray& AStudyUIDList,
                              const std::string& AUserName, const std::string&) override {
-    const int user_id = UserToAssign(AStudyPlayer);
+    const int user_id = UserToAssign(AStudyPlayer, AStudyUIDList);
     ChangeScope([&] {
       const IntArray studies = Studies(AStudyPlayer.PlayerType, AStudyUIDList);
       AssignStudyPlayer(*this, AStudyPlayer, studies, user_id);
@@ -96,7 +97,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
         *this, {"SELECT LASTNAME, FIRSTNAME, MIDDLENAME, NAMEPREFIX, NAMESUFFIX FROM USERLIST"
                 " WHERE USERID = ? AND USERNAME <> 'SYSTEM'",
                 AUserID});
-    if (!user) return false;
+    if (!user || !MayTake(AStudyUID)) return false;
     const TStudyPlayer player = Player(AStudyPlayerType, *user);
 
     return Retry(5, [&] {
@@ -254,7 +255,9 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                                                   const Ref<TVisibilitySpecifier>&,
                                                   const std::string& AUserName,
                                                   const std::string&) override {
-    const int user_id = UserToAssign(AStudyPlayer);
+    StringArray study_uids;
+    for (const TZRVersionUIDPair& pair : AStudyVersionUIDList) study_uids.push_back(pair.UID);
+    const int user_id = UserToAssign(AStudyPlayer, study_uids);
     return CheckAndChange(
         AStudyPlayer.PlayerType, AStudyVersionUIDList, [&](const SeenStudies& seen) {
           const IntArray studies = StudiesSharingPlayer(*this, AStudyPlayer.PlayerType, seen.free);
@@ -322,7 +325,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     ChangeScope([&] {
       const IntArray studies = GetInternalStudyIDsForStudyUIDs(*this, AStudyUIDList);
       for (const int study : studies) {
-        if (!CheckMayReplace(APlayerType, {study})) UserToAssign(player);
+        if (!CheckMayReplace(APlayerType, {study})) UserToAssign(player, AStudyUIDList);
         if (APlayerType == sptConsultingPhysician) {
           AssignFirstConsultingPhysician(*this, player, study);
         } else {
@@ -349,11 +352,24 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     return StudiesSharingPlayer(*this, type, GetInternalStudyIDsForStudyUIDs(*this, uids));
   }
 
-  // Anybody may take a study himself. Returns his ID then, since others may have his name.
-  int UserToAssign(const TName& name) {
+  // Who has a study sees it, so only one that he sees or has anyway is his to take. Studies that
+  // are gone are not refused here.
+  bool MayTake(const std::string& study_uid) {
+    if (MayActForOthers() || SeesStudy(*this, SessionUserID(), study_uid)) return true;
+    const int study = GetInternalStudyIDForStudyUID(*this, study_uid);
+    return study == -1 ||
+           std::ranges::any_of(ReadStudyPlayers(*this, {study}), [&](const StudyPlayer& player) {
+             return player.Person.UserID == SessionUserID();
+           });
+  }
+
+  // Anybody may take studies himself. Returns his ID then, since others may have his name.
+  int UserToAssign(const TName& name, const StringArray& study_uids) {
     const IntArray bearers = GetUserIDsWithName(*this, name);
     const bool is_caller = std::ranges::count(bearers, SessionUserID()) > 0;
-    if (!is_caller) CheckMayActFor(kNobody);
+    const bool is_allowed =
+        is_caller && std::ranges::all_of(study_uids, [&](const auto& uid) { return MayTake(uid); });
+    if (!is_allowed) CheckMayActFor(kNobody);
     return is_caller ? SessionUserID() : kNobody;
   }
 

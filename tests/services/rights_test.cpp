@@ -184,6 +184,34 @@ TEST_F(RightsTest, ANewPasswordEndsTheSessionsOpenedWithTheOldOne) {
   EXPECT_TRUE(IsLoggedIn(boss));
 }
 
+// Who could take any study would see all of them.
+TEST_F(RightsTest, NobodyTakesAStudyThatHeDoesNotSee) {
+  using enum TStudyPlayerType;
+  AddPatient("P1");
+  for (const int study : {1, 2}) AddStudy(study, "P1", {{"STATUSORDER", 100 * study}});
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSEND = 150 WHERE GROUPNAME = 'smith'");
+  CoStudyPlayerService smith(LogIn("smith"));
+  const auto readers = [&] {
+    return Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = 2");
+  };
+  TStudyPlayer himself;
+  himself.LastName = "smith";
+  TZRVersionUIDList versions;
+  versions.Add().UID = Uid(2);
+  std::string name;
+  EXPECT_FALSE(
+      smith.AssignStudiesToUser(sptReadingPhysician, smith_id, Uid(2), "", "", false, name));
+  EXPECT_ANY_THROW(smith.AssignStudiesToPlayer(himself, {Uid(1), Uid(2)}, "", ""));
+  EXPECT_ANY_THROW(smith.RestoreStudyPlayer(sptReadingPhysician, {Uid(2)}, "smith", "", 0, "", 0));
+  EXPECT_ANY_THROW(smith.CheckAndAssignStudiesToPlayer(himself, versions, {}, "", ""));
+  EXPECT_EQ(readers(), 0);
+  EXPECT_TRUE(
+      smith.AssignStudiesToUser(sptReadingPhysician, smith_id, Uid(1), "", "", false, name));
+  Execute("UPDATE ROLELIST SET CANASSIGNSTUDYPLAYERS = 'Y' WHERE ROLENAME = 'smith'");
+  EXPECT_TRUE(
+      smith.AssignStudiesToUser(sptReadingPhysician, smith_id, Uid(2), "", "", false, name));
+}
+
 TEST_F(RightsTest, GuessingAPasswordLocksTheAccountWhereverItIsDone) {
   CoUserInfoService smith(LogIn("smith"));
   for (int i = 0; i < 6; ++i) {
