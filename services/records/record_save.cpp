@@ -116,6 +116,7 @@ int SaveStudyRecord(DbClient& db, const TStudyRecord& study,
   const int status = has_new_status ? StatusOrder(db, study.Status) : 0;
   int key = study.InternalStudyID;
   if (stored) {
+    LockStudies(db, WithGroupedStudies(db, {key}));
     kStudyRecords.Update(db, row, columns);
     if (has_new_status) SetStatus(db, key, status, editor);
   } else {

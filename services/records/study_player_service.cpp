@@ -20,10 +20,9 @@ using enum TStudyPlayerType;
 
 constexpr int kNobody = -1;
 
-// Whoever comes second waits here, and then sees what the first one did.
-constexpr char kLockStudySql[] = R"(
+constexpr char kStudySql[] = R"(
   SELECT INTERNALSTUDYID, STUDYVERSION, LASTUPDATEUSERSESSIONGUID
-    FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ? WITH LOCK)";
+    FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?)";
 
 constexpr char kOtherReaderSql[] = R"(
   SELECT FIRST 1 T.USERID
@@ -102,27 +101,28 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
 
     return Retry(5, [&] {
       return ChangeScope([&] {
-        const auto study = Value<int>(*this, {kLockStudySql, AStudyUID});
-        if (!study ||
-            (AAutoAssign && !CanAutoAssign(player, AUserID, *study, AssignedPlayerName))) {
+        const int study = GetInternalStudyIDForStudyUID(*this, AStudyUID);
+        const IntArray studies =
+            LockStudies(*this, StudiesSharingPlayer(*this, AStudyPlayerType, {study}));
+        if (std::ranges::count(studies, study) == 0 ||
+            (AAutoAssign && !CanAutoAssign(player, AUserID, study, AssignedPlayerName))) {
           return false;
         }
-        const IntArray studies = StudiesSharingPlayer(*this, AStudyPlayerType, {*study});
         if (AStudyPlayerType != sptConsultingPhysician) {
           AssignStudyPlayer(*this, player, studies, AUserID);
         } else if (!AAutoAssign) {
-          AssignFirstConsultingPhysician(*this, player, *study, AUserID);
-        } else if (!IsConsultingPhysician(*this, player, *study, AUserID)) {
-          AddConsultingPhysician(*this, player, *study, AUserID);
+          AssignFirstConsultingPhysician(*this, player, study, AUserID);
+        } else if (!IsConsultingPhysician(*this, player, study, AUserID)) {
+          AddConsultingPhysician(*this, player, study, AUserID);
         }
         SetStudyTimeStampToNow(*this, studies, Editor(AUserName));
         AssignedPlayerName = TZRDicomName{user->LastName,   user->FirstName,  user->MiddleName,
                                           user->NamePrefix, user->NameSuffix, {}}
                                  .FullName();
-        UpdatedInternalStudyID = *study;
+        UpdatedInternalStudyID = study;
         UpdatedStudyVersion = Value<int>(*this, {"SELECT STUDYVERSION FROM PATIENTSTUDY"
                                                  " WHERE INTERNALSTUDYID = ?",
-                                                 *study})
+                                                 study})
                                   .value_or(-1);
         return true;
       });
@@ -207,7 +207,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
         {sptPerformingTechnologist, APerformingTechnologist},
         {sptTranscriptionist, ATranscriptionist}};
     ChangeScope([&] {
-      const IntArray studies = GetInternalStudyIDsForStudyUIDs(*this, {AStudyUID});
+      const IntArray studies = Studies({AStudyUID});
       for (const auto& [type, player] : players) {
         if (player.Unassign) {
           UnassignStudyPlayer(*this, type, studies);
@@ -223,7 +223,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                                   const std::string& AStudyUID, const Ref<TVisibilitySpecifier>&,
                                   const std::string& AUserName, const std::string&) override {
     ChangeScope([&] {
-      const IntArray studies = GetInternalStudyIDsForStudyUIDs(*this, {AStudyUID});
+      const IntArray studies = Studies({AStudyUID});
       for (const int study : studies) {
         AssignConsultingPhysicians(*this, ConsultingPhysicians, study);
       }
@@ -237,7 +237,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                                           const std::string&) override {
     if (AStudyPlayerArray.empty()) return;
     ChangeScope([&] {
-      const IntArray studies = GetInternalStudyIDsForStudyUIDs(*this, AStudyUIDList);
+      const IntArray studies = Studies(AStudyUIDList);
       UnassignStudyPlayer(*this, sptConsultingPhysician, studies);
       // Their types run on from study to study.
       int type = kFirstConsultingPhysician;
@@ -292,7 +292,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                                  const StringArray& AStudyUIDList, const Ref<TVisibilitySpecifier>&,
                                  const std::string& AUserName, const std::string&) override {
     ChangeScope([&] {
-      for (const int study : GetInternalStudyIDsForStudyUIDs(*this, AStudyUIDList)) {
+      for (const int study : Studies(AStudyUIDList)) {
         if (IsConsultingPhysician(*this, ConsultingPhysician, study,
                                   InternalConsultingPhysicianUserID)) {
           continue;
@@ -323,7 +323,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     const TStudyPlayer player =
         Player(APlayerType, DicomNameToName(TZRDicomName::FromFullName(AStudyPlayerName)));
     ChangeScope([&] {
-      const IntArray studies = GetInternalStudyIDsForStudyUIDs(*this, AStudyUIDList);
+      const IntArray studies = Studies(AStudyUIDList);
       for (const int study : studies) {
         if (!CheckMayReplace(APlayerType, {study})) UserToAssign(player, AStudyUIDList);
         if (APlayerType == sptConsultingPhysician) {
@@ -348,8 +348,13 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     return {SessionUserID() > 0 ? SessionUserName() : named, SessionGUID()};
   }
 
+  // Those to change, together with those that share the player.
   IntArray Studies(TStudyPlayerType type, const StringArray& uids) {
-    return StudiesSharingPlayer(*this, type, GetInternalStudyIDsForStudyUIDs(*this, uids));
+    return LockStudies(
+        *this, StudiesSharingPlayer(*this, type, GetInternalStudyIDsForStudyUIDs(*this, uids)));
+  }
+  IntArray Studies(const StringArray& uids) {
+    return LockStudies(*this, GetInternalStudyIDsForStudyUIDs(*this, uids));
   }
 
   // Who has a study sees it, so only one that he sees or has anyway is his to take. Studies that
@@ -418,9 +423,12 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
   }
 
   SeenStudies Look(TStudyPlayerType type, const TZRVersionUIDList& list) {
+    StringArray uids;
+    for (const TZRVersionUIDPair& pair : list) uids.push_back(pair.UID);
+    Studies(type, uids);
     SeenStudies seen;
     for (const TZRVersionUIDPair& pair : list) {
-      OpenQuery study(*this, {kLockStudySql, pair.UID});
+      OpenQuery study(*this, {kStudySql, pair.UID});
       if (!study.Fetch()) {
         seen.deleted = true;
         continue;

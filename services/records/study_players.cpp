@@ -186,6 +186,18 @@ IntArray StudiesSharingPlayer(DbClient& db, TStudyPlayerType type, IntArray stud
   return is_shared ? WithGroupedStudies(db, std::move(studies)) : studies;
 }
 
+IntArray LockStudies(DbClient& db, IntArray studies) {
+  std::ranges::sort(studies);
+  IntArray present;
+  for (const int study : studies) {
+    const auto found = Value<int>(
+        db,
+        {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ? WITH LOCK", study});
+    if (found) present.push_back(study);
+  }
+  return present;
+}
+
 void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray& studies,
                        int user_id) {
   const int type = std::min(static_cast<int>(player.PlayerType), kFirstConsulting);
@@ -247,7 +259,8 @@ bool IsConsultingPhysician(DbClient& db, const TName& name, int study, int user_
 void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::string& study_uid,
                           const StudyEditor& editor) {
   const int study = GetInternalStudyIDForStudyUID(db, study_uid);
-  if (study == -1) return;
+  const IntArray group = LockStudies(db, WithGroupedStudies(db, {study}));
+  if (std::ranges::count(group, study) == 0) return;
   const std::pair<TStudyPlayerType, const TName&> players[] = {
       {sptReadingPhysician, people.ReadingPhysician},
       {sptReferringPhysician, people.ReferringPhysician},
@@ -261,7 +274,7 @@ void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::st
     AssignStudyPlayer(db, player, StudiesSharingPlayer(db, type, {study}));
   }
   AssignConsultingPhysicians(db, people.ConsultingPhysicians, study);
-  SetStudyTimeStampToNow(db, WithGroupedStudies(db, {study}), editor);
+  SetStudyTimeStampToNow(db, group, editor);
 }
 
 void SetStudyTimeStampToNow(DbClient& db, const IntArray& studies, const StudyEditor& editor) {

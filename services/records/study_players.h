@@ -38,8 +38,13 @@ IntArray WithGroupedStudies(DbClient& db, IntArray studies);
 // studies alone.
 IntArray StudiesSharingPlayer(DbClient& db, TStudyPlayerType type, IntArray studies);
 
-// The functions below are part of a larger change: call them in a ChangeScope, and
-// SetStudyTimeStampToNow at its end.
+// Keeps the studies for this transaction: whoever comes second waits here, and then sees what the
+// first one did. Returns those that are there, in the order of their keys; as everybody takes them
+// in that order, no two wait for each other.
+IntArray LockStudies(DbClient& db, IntArray studies);
+
+// The functions below are part of a larger change: call them in a ChangeScope, after LockStudies,
+// and SetStudyTimeStampToNow at its end.
 
 // Puts the player in the place of whoever had the role, or of all consulting physicians. A player
 // without a name leaves it to nobody. Throws EStudyPlayerService for the station's own user.

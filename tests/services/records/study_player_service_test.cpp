@@ -11,6 +11,7 @@
 #include "host/exceptions.h"
 #include "platform/rpc/exceptions.h"
 #include "tests/services/worklist/worklist_test.h"
+#include "tests/support/at_once.h"
 
 namespace station {
 namespace {
@@ -156,6 +157,43 @@ TEST_F(StudyPlayerServiceTest, OfManyWhoTakeAFreeStudyAtOnceOneGetsIt) {
   for (std::thread& thread : readers) thread.join();
   EXPECT_EQ(takers, 1);
   EXPECT_EQ(Number("SELECT USERID FROM STUDYPLAYERLIST"), reader);
+}
+
+// None waits in vain for another, though they begin at different ends.
+TEST_F(StudyPlayerServiceTest, ManyAssignPeopleToTheSameStudiesAtOnce) {
+  for (const int study : {1, 2, 3}) {
+    Insert("STUDYGROUP", {{"INTERNALSTUDYID", study}, {"PRIMARYINTERNALSTUDYID", 1}});
+  }
+  const int anna = AddReader("anna", "Adler");
+  const ServiceConnection admin = LogIn("admin");
+  EXPECT_THAT(AtOnce(6,
+                     [&](int i) {
+                       CoStudyPlayerService players(admin);
+                       const std::string name = std::to_string(i);
+                       TStudyPlayer referrer = Reader(name);
+                       referrer.PlayerType = sptReferringPhysician;
+                       std::string holder;
+                       for (int round = 0; round < 5; ++round) {
+                         players.AssignStudiesToUser(sptReadingPhysician, anna, Uid(1 + i % 3), "",
+                                                     "", false, holder);
+                         players.AssignStudiesToPlayer(
+                             referrer,
+                             i % 2 ? StringArray{Uid(1), Uid(3)} : StringArray{Uid(3), Uid(1)}, "",
+                             "");
+                         players.AddConsultingPhyToStudy(Reader(name), -1, Uid(2), nullptr, "", "");
+                       }
+                     }),
+              IsEmpty());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE PLAYERTYPE >= 5"), 6);
+  EXPECT_EQ(ListOf("anna").size(), 3);
+}
+
+TEST_F(StudyPlayerServiceTest, ANameThatDoesNotFitIsRefusedInTheResult) {
+  EXPECT_EQ(
+      players_
+          .CheckAndAssignStudiesToPlayer(Reader(std::string(65, 'x')), Seen({1}), nullptr, "", "")
+          .Status,
+      TDBResultStatus::dbrsUnknownDBError);
 }
 
 TEST_F(StudyPlayerServiceTest, ConsultingPhysiciansAreAddedAndReplaced) {
