@@ -260,6 +260,11 @@ BEGIN
     ISSUER = 'STATION-' || LEFT(UUID_TO_CHAR(GEN_UUID()), 8);
     INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE)
     VALUES ('SYSTEM', 'Issuer of generated PatientIDs', :ISSUER);
+    -- Another patient was the first one at the same moment.
+    WHEN GDSCODE UNIQUE_KEY_VIOLATION DO
+      SELECT STRVALUE FROM CONFIG
+       WHERE USERNAME = 'SYSTEM' AND ITEM = 'Issuer of generated PatientIDs'
+        INTO ISSUER;
   END
   SUSPEND;
 END^

@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "host/db/retry.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -132,8 +133,11 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
   Ref<TSeriesRecord> SaveAndReturnUpdatedSeriesRecord(const TSeriesRecord& AModifiedSeriesRecord,
                                                       int AUserID, const std::string&) override {
     const StudyEditor editor = Editor(UserName(AUserID));
-    return ReadSeries(
-        *this, ChangeScope([&] { return SaveSeriesRecord(*this, AModifiedSeriesRecord, editor); }));
+    const auto save = [&] {
+      return ChangeScope([&] { return SaveSeriesRecord(*this, AModifiedSeriesRecord, editor); });
+    };
+    // Series that come into a study at the same time may count to the same number.
+    return ReadSeries(*this, Retry(5, save, {firebird_status::kUniqueKey}));
   }
 
   // Those before one that can't be saved stay saved.

@@ -2,6 +2,7 @@
 
 #include "contract/patient_merge_service.h"
 #include "tests/services/records/storing_test.h"
+#include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
 
 namespace station {
@@ -126,6 +127,17 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PATIENTID = 'NEW'"), 4);
   EXPECT_EQ(Number("SELECT NUMIMAGES FROM STUDYDETAILCOUNT WHERE INTERNALSTUDYID = 500"), 2);
+}
+
+TEST_F(PatientMergeTest, OfTwoWhoMergeInOppositeDirectionsOneDoes) {
+  AddPatient("P1");
+  AddPatient("P2");
+  AddStudy(1, "P1");
+  AddStudy(2, "P2");
+  const auto refusals = AtOnce(2, [&](int i) { i ? Merge("P1", "P2") : Merge("P2", "P1"); });
+  EXPECT_THAT(refusals, testing::ElementsAre(HasSubstr("has been deleted or merged")));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 2);
 }
 
 TEST_F(PatientMergeTest, NothingIsMergedWithWhomNobodyKnows) {

@@ -12,6 +12,7 @@
 #include "foundation/dates.h"
 #include "platform/rpc/exceptions.h"
 #include "tests/services/worklist/worklist_test.h"
+#include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
 
 namespace station {
@@ -212,6 +213,21 @@ TEST_F(RecordsTest, SeriesGetWhatTheyComeWithout) {
   EXPECT_THAT([&] { Save(form); },
               ThrowsMessage<std::exception>(
                   HasSubstr("Cannot save series record with invalid Internal study ID.")));
+}
+
+TEST_F(RecordsTest, WhatIsMadeAtOnceGetsNumbersOfItsOwn) {
+  TSeriesRecord series;
+  series.InternalStudyID = Save(NewStudy("CHEST")).InternalStudyID;
+  series.Modality = "CT";
+  EXPECT_THAT(AtOnce(6,
+                     [&](int) {
+                       CoPatientStudySeriesRecordService form(admin);
+                       form.SaveAndReturnUpdatedPatientRecord({}, "", "", false);
+                       form.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+                     }),
+              IsEmpty());
+  EXPECT_EQ(Number("SELECT COUNT(DISTINCT SERIESNUMBER) FROM GENERALSERIES"), 6);
+  EXPECT_EQ(Number("SELECT COUNT(DISTINCT ISSUEROFPATIENTID) FROM PATIENTMODULE"), 2);
 }
 
 TEST_F(RecordsTest, ReadsWhatIsThere) {
