@@ -1,0 +1,169 @@
+// One day at a station: a receptionist, two radiologists and a coordinator at their screens, and
+// the scanner that sends images.
+
+#include <gmock/gmock.h>
+
+#include "contract/patient_study_series_record_service.h"
+#include "contract/patient_study_tracker_service.h"
+#include "contract/study_match_service.h"
+#include "contract/study_player_service.h"
+#include "contract/worklist_query_service.h"
+#include "tests/services/records/storing_test.h"
+#include "tests/support/ct_image.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
+
+using Uids = std::vector<std::string>;
+
+class WorkingDayTest : public StoringTest {
+ protected:
+  // A user who sees the studies of one facility.
+  struct Colleague {
+    Colleague(const std::string& user_name, const std::string& facility, const std::string& rights)
+        : name(user_name), id(AddUser(user_name)) {
+      Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4 WHERE GROUPNAME = :NAME", {{"NAME", name}});
+      Execute("UPDATE ROLELIST SET " + rights + " = 'Y' WHERE ROLENAME = :NAME", {{"NAME", name}});
+      Execute(
+          "INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID)"
+          " SELECT :ID, INTERNALFACILITYID FROM FACILITIES WHERE FACILITYNAME = :FACILITY",
+          {{"ID", id}, {"FACILITY", facility}});
+      Insert("USERWORKLIST", {{"USERID", id}, {"WORKLISTNAME", "All"}});
+      Insert("USERWORKLIST", {{"USERID", id}, {"WORKLISTNAME", "Mine"}, {"MATCHREADPHY", 1}});
+      screen = LogIn(name);
+    }
+
+    Uids Sees(const std::string& worklist) const {
+      TWorklistReaderRequest request;
+      request.WorklistToOpen = worklist;
+      request.NumberOfRecords = 50;
+      Uids studies;
+      for (const TStudySourceInfo& study :
+           CoWorklistQueryService(screen).OpenWorklist(request).StudySourceInfoList) {
+        studies.push_back(study.StudyInstanceUID);
+      }
+      return studies;
+    }
+
+    TDBPostResultInfo Open(const TStudyRecord& study) const {
+      TPatientTrackerInfo patient_tracker;
+      TStudyTrackerInfo study_tracker;
+      patient_tracker.InternalPatientID = study.InternalPatientID;
+      study_tracker.InternalStudyID = study.InternalStudyID;
+      return CoPatientStudyTrackerService(screen).AttachPatientAndStudyTrackerAndCheck(
+          patient_tracker, study_tracker);
+    }
+
+    std::string name;
+    int id;
+    ServiceConnection screen;
+  };
+
+  // Before the colleagues, who work there.
+  struct Facility {
+    explicit Facility(const std::string& name) { Insert("FACILITIES", {{"FACILITYNAME", name}}); }
+  };
+
+  static void Scan(const std::string& patient_id, const std::string& study_uid, const char* date) {
+    CTImage image;
+    image.PatientID = patient_id;
+    image.PatientsName = "O'Neil, Jr.^Jane";
+    image.StudyInstanceUID = study_uid;
+    image.SeriesInstanceUID = study_uid + ".1";
+    const auto object = image.Make();
+    object->PatientAttribute.IssuerOfPatientID = "CITY";
+    object->StudyAttribute.InstitutionName = "EAST";
+    object->StudyAttribute.StudyDate = date;
+    Store(*object);
+  }
+
+  static TPatientRecord Person(const std::string& patient_id) {
+    TPatientRecord person;
+    person.PatientID = patient_id;
+    person.IssuerOfPatientID = "CITY";
+    person.Name->LastName = "O'Neil, Jr.";
+    person.Name->FirstName = "Jane";
+    return person;
+  }
+
+  const Facility east_{"EAST"}, west_{"WEST"};
+  const Colleague anna_{"anna", "EAST", "ISREADINGPHYSICIAN"};
+  const Colleague ben_{"ben", "EAST", "ISREADINGPHYSICIAN"};
+  const Colleague carl_{"carl", "WEST", "ISREADINGPHYSICIAN"};
+  const Colleague desk_{"desk", "EAST",
+                        "CANCREATENEWPATIENT = 'Y', CANUPDATEPATIENTINFO = 'Y',"
+                        " CANMERGEPATIENTS = 'Y', CANDELETESTUDIES = 'Y', CANASSIGNSTUDYPLAYERS"};
+};
+
+TEST_F(WorkingDayTest, FromRegistrationToReading) {
+  // The patient was here before, and is registered a second time.
+  CoPatientStudySeriesRecordService records(desk_.screen);
+  const int known =
+      records.SaveAndReturnUpdatedPatientRecord(Person("OLD"), "", "", false)->InternalPatientID;
+  const int again =
+      records.SaveAndReturnUpdatedPatientRecord(Person("NEW"), "", "", false)->InternalPatientID;
+  Scan("OLD", "1.2.1", "20230601");
+  Scan("NEW", "1.2.2", "20240601");
+
+  // Images show where they were made, and nowhere else.
+  EXPECT_THAT(anna_.Sees("All"), ElementsAre("1.2.2", "1.2.1"));
+  EXPECT_THAT(carl_.Sees("All"), IsEmpty());
+
+  // The desk gives the study to Anna, to Ben, and to Anna again.
+  const auto study = *records.GetDetailedStudyRecordWithStudyUID("1.2.2");
+  CoStudyPlayerService players(desk_.screen);
+  std::string reader;
+  for (const Colleague* colleague : {&anna_, &ben_, &anna_}) {
+    EXPECT_TRUE(players.AssignStudiesToUser(TStudyPlayerType::sptReadingPhysician, colleague->id,
+                                            "1.2.2", "", "", false, reader));
+  }
+  EXPECT_THAT(anna_.Sees("Mine"), ElementsAre("1.2.2"));
+  EXPECT_THAT(ben_.Sees("Mine"), IsEmpty());
+
+  // Both open it: the second one is warned, and the first one can see him.
+  EXPECT_EQ(anna_.Open(study).ErrorCode, 0);
+  const TDBPostResultInfo warning = ben_.Open(study);
+  EXPECT_EQ(warning.ErrorCode, 33);
+  EXPECT_THAT(warning.StringReturnArray[0], HasSubstr("anna"));
+  CoPatientStudyTrackerService trackers(anna_.screen);
+  EXPECT_EQ(trackers.GetStudyTrackerList(study.InternalStudyID).size(), 2);
+
+  // Only when the desk has merged the patients does Anna find the prior.
+  TQueryModel any;
+  any.QueryTags = "PatientID";
+  const int model = CoStudyMatchService(admin_).StoreQueryModel(any);
+  CoStudyMatchService priors(anna_.screen);
+  EXPECT_THAT(priors.GetLocalRelevantPriors("1.2.2", model, 0), IsEmpty());
+  EXPECT_EQ(records.MergePatientRecords("", again, known).ErrorCode, 0);
+  EXPECT_THAT(priors.GetLocalRelevantPriors("1.2.2", model, 0), ElementsAre("1.2.1"));
+
+  // Nothing of either is lost, and Anna hears that the study has changed under her hands.
+  const auto patient = *records.GetDetailedPatientRecordWithInternalPatID(known);
+  EXPECT_EQ(patient.Name->LastName, "O'Neil, Jr.");
+  ASSERT_EQ(patient.Studies.size(), 2);
+  for (const TDetailedStudyRecord& merged : patient.Studies) {
+    EXPECT_EQ(merged.PatientID, "OLD");
+    EXPECT_EQ(merged.Series.size(), 1);
+    int images, videos;
+    trackers.GetNumOfImages(merged.InternalStudyID, images, videos);
+    EXPECT_EQ(images, 1);
+  }
+  EXPECT_THAT(anna_.Sees("Mine"), ElementsAre("1.2.2"));
+  EXPECT_EQ(trackers.GetStudyNotification(study.InternalStudyID).UserActualName, "desk");
+
+  // What still waits to be sent can't be deleted; the desk reads why.
+  Insert("TRANSMITLIST",
+         {{"SERVICEID", 1}, {"STUDYINSTANCEUID", "1.2.2"}, {"SOPINSTANCEUID", "1.2.2.1.1"}});
+  const TDBPostResultInfo refusal = records.DeleteStudyRecordWithUID("1.2.2", "");
+  EXPECT_EQ(refusal.ErrorCode, 4);
+  EXPECT_THAT(refusal.ErrorMessage, HasSubstr("Pending Queue"));
+  EXPECT_THAT(anna_.Sees("All"), ElementsAre("1.2.2", "1.2.1"));
+}
+
+}  // namespace
+}  // namespace station
