@@ -89,6 +89,30 @@ TEST_F(PatientStudyTrackerServiceTest, ReadersHearOfEachOtherUntilTheyLeave) {
   }
 }
 
+TEST_F(PatientStudyTrackerServiceTest, APatientIsOpenUntilHisLastStudyIsClosed) {
+  AddStudy(2, "P1");
+  for (const bool is_quick : {true, false}) {
+    const auto pause = [&] {
+      if (is_quick) WorkOffQueue();
+    };
+    Viewer anna("anna");
+    for (const int study : {1, 2}) {
+      anna.study.InternalStudyID = study;
+      anna.Open();
+      pause();
+    }
+    anna.Close();
+    pause();
+    EXPECT_FALSE(anna.trackers.IsStudyOpen(2));
+    EXPECT_TRUE(anna.trackers.IsStudyOpen(1));
+    EXPECT_EQ(anna.trackers.GetPatientTrackerList(1).size(), 1);
+    anna.study.InternalStudyID = 1;
+    anna.Close();
+    pause();
+    EXPECT_THAT(anna.trackers.GetPatientTrackerList(1), IsEmpty());
+  }
+}
+
 TEST_F(PatientStudyTrackerServiceTest, OnlyViewersThatFallSilentAreForgotten) {
   Viewer anna("anna"), ben("ben");
   anna.Open();
