@@ -1,16 +1,40 @@
 #pragma once
 
+#include <memory>
 #include <string_view>
 
 #include "dicom/dicom_info.h"
+#include "imaging/layers/layer.h"
 #include "imaging/presentation.h"
+
+namespace quennic {
+class TPresentationState;
+}
 
 namespace station {
 
-// How the data set of a presentation state shows a frame of the image, whose number counts from 0:
-// in which window or table, which part of it, how it is turned and filtered. What the state doesn't
-// say of this frame is as in `defaults`.
-Presentation ReadStoredPresentation(const TDicomInfo& state, std::string_view sop_instance_uid,
-                                    int number, const ImageFrame& frame, Presentation defaults);
+// A presentation state, opened from its data set: how it shows the frames of images, whose numbers
+// count from 0, and what it lays over them.
+class StoredPresentation {
+ public:
+  explicit StoredPresentation(const TDicomInfo& dataset);
+
+  // In which window or table, which part of the frame, how it is turned and filtered. What the
+  // state doesn't say of this frame is as in `defaults`.
+  Presentation Read(std::string_view sop_instance_uid, int number, const ImageFrame& frame,
+                    Presentation defaults) const;
+
+  // What hides the surroundings.
+  Layers Shutters(std::string_view sop_instance_uid, int number) const;
+
+  // What people drew and wrote on the frame.
+  Layers Annotations(std::string_view sop_instance_uid, int number) const;
+
+ private:
+  bool AppliesTo(std::string_view sop_instance_uid, int number) const;
+
+  std::shared_ptr<quennic::TPresentationState> state_;
+  bool has_shape_;  // of the presentation table
+};
 
 }  // namespace station

@@ -23,8 +23,8 @@ class StoredPresentationTest : public ::testing::Test {
   }
 
   Presentation Read(const char* uid, int frame = 0) const {
-    return ReadStoredPresentation(TDicomInfo(file_), uid, frame, frame_,
-                                  {.WindowCenter = 1, .WindowWidth = 2, .Inverse = true});
+    return StoredPresentation(TDicomInfo(file_))
+        .Read(uid, frame, frame_, {.WindowCenter = 1, .WindowWidth = 2, .Inverse = true});
   }
 
   ImageFrame frame_;

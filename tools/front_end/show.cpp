@@ -38,6 +38,8 @@ struct ImageName {
   std::string StudyInstanceUID;
   std::string SOPInstanceUID;
   int MiddleFrame = 0;
+  std::string PSSOPInstanceUID;  // how it was stored to be seen; empty for none
+  std::string PSSeriesUID;
 };
 
 // Prints who is there, and answers all images to be seen of them.
@@ -61,8 +63,14 @@ std::vector<ImageName> ListStudies(const ServiceConnection& connection, const st
       for (const TImageInfoItem& image : set.SeriesInfo->ImageInfoArray) {
         if (image.Rows == 0) continue;  // plans and signals have no pixels
         const TFrameInfoArray& frames = image.FramesList;
-        images.push_back({study.StudyInstanceUID, image.ImageSOPInstanceUID,
-                          frames.empty() ? 0 : frames[frames.size() / 2].FrameNumber});
+        ImageName& name = images.emplace_back(study.StudyInstanceUID, image.ImageSOPInstanceUID, 0,
+                                              image.PSSOPInstanceUID, image.PSSeriesUID);
+        if (frames.empty()) continue;
+        const TFrameInfoItem& middle = frames[frames.size() / 2];
+        name.MiddleFrame = middle.FrameNumber;
+        if (middle.PSSOPInstanceUID.empty()) continue;
+        name.PSSOPInstanceUID = middle.PSSOPInstanceUID;
+        name.PSSeriesUID = middle.PSSeriesUID;
       }
     }
     std::cout << fmt::format("  {:<24} {:<20} {:<10} {:>4} images in {} sets  {}\n",
@@ -83,6 +91,9 @@ std::string Render(CoImageRenderService& service, const ImageName& image,
   request.ImageSOPInstanceUID = image.SOPInstanceUID;
   request.StudyInstanceUID = image.StudyInstanceUID;
   request.ImageFrameNumber = image.MiddleFrame;
+  request.PSSOPInstanceUID = image.PSSOPInstanceUID;
+  request.PSSeriesUID = image.PSSeriesUID;
+  request.ShowAnnotations = true;
   request.ImageWidth = request.ImageHeight = -1;
   request.ImageQuality = 95;
   double number;

@@ -217,6 +217,48 @@ TEST_F(GetImageTest, FollowsTheStoredPresentationStateThatIsNamed) {
   EXPECT_EQ(GetImage(request).WindowWidth, 400) << "there is none: as the image says";
 }
 
+TEST_F(GetImageTest, DrawsWhatLiesOverTheImage) {
+  Import();
+  const auto state = MakePresentationState("1.9.1", {{image_.SOPInstanceUID(), ""}});
+  TDicomInfo& dataset = state->DicomInfo();
+  dataset.SetTagStr({0x0018, 0x1600}, "RECTANGULAR");
+  dataset.SetTagInt({0x0018, 0x1602}, 9);
+  dataset.SetTagInt({0x0018, 0x1604}, image_.Size);
+  dataset.SetTagInt({0x0018, 0x1606}, 1);
+  dataset.SetTagInt({0x0018, 0x1608}, image_.Size);
+  dataset.SetTagUint16({0x0018, 0x1622}, 0x8000);
+  const auto append = [&](TDicomInfo& to, DcmTagKey sequence) {
+    return TDicomInfo(state->File(), to.AppendItem(sequence));
+  };
+  TDicomInfo layer = append(dataset, {0x0070, 0x0060});
+  layer.SetTagStr({0x0070, 0x0002}, "MARKS");
+  layer.SetTagInt({0x0070, 0x0062}, 1);
+  layer.SetTagStr({0x0070, 0x0067}, "65535\\0\\0");
+  TDicomInfo annotation = append(dataset, {0x0070, 0x0001});
+  annotation.SetTagStr({0x0070, 0x0002}, "MARKS");
+  TDicomInfo circle = append(annotation, {0x0070, 0x0009});
+  circle.SetTagStr({0x0070, 0x0005}, "PIXEL");
+  circle.SetTagUint16({0x0070, 0x0020}, 2);
+  circle.SetTagUint16({0x0070, 0x0021}, 2);
+  circle.SetTagStr({0x0070, 0x0022}, "32\\32\\42\\32");
+  circle.SetTagStr({0x0070, 0x0023}, "CIRCLE");
+  circle.SetTagStr({0x0070, 0x0024}, "Y");
+  ProcessObject(*state);
+
+  TImageRequestInfo request = Request(image_);
+  request.PSSOPInstanceUID = "1.9.1";
+  request.PSSeriesUID = state->SeriesAttribute.SeriesInstanceUID();
+  const Answer plain = GetImage(request);
+  EXPECT_EQ(plain.error.ErrorString, "");
+  EXPECT_NEAR(plain.Gray(3, 32), 128, 8) << "behind the shutter";
+  EXPECT_NEAR(plain.At(32, 32).red, plain.At(32, 32).blue, 3);
+
+  request.ShowAnnotations = true;
+  const Pixel marked = GetImage(request).At(32, 32);
+  EXPECT_GT(marked.red, 240);
+  EXPECT_LT(marked.blue, 15);
+}
+
 // The front end frees what it got when it needs it no more.
 TEST_F(GetImageTest, DrawsWhatTheCallerKeptWithoutTheFile) {
   Import();

@@ -1,0 +1,54 @@
+#include "imaging/layers/figures.h"
+
+#include <string_view>
+
+#include "dicomlib/pstate/graphic_objects.h"
+#include "imaging/layers/areas.h"
+#include "imaging/layers/points.h"
+
+namespace station {
+namespace {
+
+// In the picture; as many as there are, whatever number is stored.
+TFloat64PointArray PointsOf(const quennic::DVPSGraphicObject& figure, const Viewport& viewport) {
+  const bool display_units = figure.getAnnotationUnits() == QUENNIC_UNITS_DISPLAY;
+  const std::uint32_t count = figure.getNumberOfPoints();
+  TFloat64PointArray points;
+  points.reserve(count);
+  float x, y;
+  while (points.size() < count && figure.getPoint(points.size(), x, y).good()) {
+    points.push_back(viewport.ToPicture({x, y}, display_units));
+  }
+  return points;
+}
+
+}  // namespace
+
+void TZRGraphicDrawObject::Draw(Canvas& canvas, const Viewport& viewport) const {
+  const TFloat64PointArray points = PointsOf(*figure_, viewport);
+  DrawShape(canvas, viewport, points,
+            {.Color = color_.value_or(viewport.Color), .Filled = figure_->isFilled()});
+}
+
+std::unique_ptr<TZRCustomLayer> MakeFigure(std::shared_ptr<const quennic::DVPSGraphicObject> figure,
+                                           std::optional<std::uint32_t> color) {
+  const char* stored_detail = figure->getGraphicDetail();
+  const std::string_view detail = stored_detail ? stored_detail : "";
+  switch (figure->getGraphicType()) {
+    case QUENNIC_FIGURE_POINT:
+      return std::make_unique<TZRPointObject>(std::move(figure), color);
+    case QUENNIC_FIGURE_CIRCLE:
+      return std::make_unique<TZRCircleObject>(std::move(figure), color);
+    case QUENNIC_FIGURE_ELLIPSE:
+      return std::make_unique<TZREllipseObject>(std::move(figure), color);
+    case QUENNIC_FIGURE_COBB_ANGLE:
+      return nullptr;
+    case QUENNIC_FIGURE_POLYLINE:
+      if (figure->getNumberOfPoints() != 2) break;
+      if (detail != "PLUMBLINE") return nullptr;
+      return std::make_unique<TZRPlumblineObject>(std::move(figure), color);
+  }
+  return std::make_unique<TZRPolylineObject>(std::move(figure), color);
+}
+
+}  // namespace station

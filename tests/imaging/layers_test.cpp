@@ -1,0 +1,200 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "dicomlib/pstate/presentation_state.h"
+#include "imaging/layers/graphic_layers.h"
+#include "imaging/layers/shutters.h"
+#include "imaging/presentation_entity.h"
+
+namespace station {
+namespace {
+
+constexpr TPoint kImage{24, 16};
+
+std::shared_ptr<ImageFrame> BlackFrame() {
+  auto frame = std::make_shared<ImageFrame>();
+  frame->Columns = kImage.X;
+  frame->Rows = kImage.Y;
+  frame->BitsAllocated = 8;
+  frame->HighBit = 7;
+  frame->Pixels.assign(kImage.X * kImage.Y, std::byte());
+  return frame;
+}
+
+// The middle of all that is bright.
+TFloat64Point CenterOfLight(const Bitmap& bitmap) {
+  double light = 0, x_moment = 0, y_moment = 0;
+  for (int y = 0; y < bitmap.Height(); ++y) {
+    for (int x = 0; x < bitmap.Width(); ++x) {
+      const double gray = bitmap.Pixel(x, y) & 0xFF;
+      light += gray;
+      x_moment += gray * (x + 0.5);
+      y_moment += gray * (y + 0.5);
+    }
+  }
+  return {x_moment / light, y_moment / light};
+}
+
+TEST(SpatialCoordinator, PutsMarksWhereThePixelsAre) {
+  constexpr TPoint kBright{8, 5};
+  const auto frame = BlackFrame();
+  frame->Pixels[kBright.Y * kImage.X + kBright.X] = std::byte(255);
+  const std::optional<TFloat64Rect> areas[] = {{},
+                                               TFloat64Rect(3, 2, 13, 11),
+                                               TFloat64Rect(-6, -4, 30, 12),
+                                               TFloat64Rect(4.4, 1.3, 12.8, 9)};
+  const OutputArea outputs[] = {{96, 64},
+                                {120, 70, plLeftJustify},
+                                {120, 70, plRightJustify},
+                                {70, 120, plTopJustify},
+                                {70, 120, plBottomJustify},
+                                {90, 110, plCenter, true}};
+  for (const int angle : {0, 90, 180, 270, 30, 200}) {
+    for (const bool flip : {false, true}) {
+      for (const double aspect : {1.0, 2.0, 0.6}) {
+        for (const auto& area : areas) {
+          for (const OutputArea& output : outputs) {
+            Presentation presentation{.WindowCenter = 128,
+                                      .WindowWidth = 256,
+                                      .DisplayedArea = area,
+                                      .AspectRatio = aspect,
+                                      .RotationAngle = angle,
+                                      .HFlip = flip};
+            TZRPresentationEntity entity(frame);
+            const Bitmap bitmap = entity.RenderBitmap(presentation, output);
+            const TZRSpatialCoordinator coordinator(entity.Geometry(), kImage, kImage);
+            const TFloat64Point pixel{kBright.X + 0.5, kBright.Y + 0.5};
+            const TFloat64Point seen = coordinator.ControlToImage(CenterOfLight(bitmap));
+            const TFloat64Point back =
+                coordinator.ControlToImage(coordinator.ImageToControl(pixel));
+            ASSERT_LT(VectorLength(seen - pixel), 0.1)
+                << angle << ' ' << flip << ' ' << aspect << ' ' << (&area - areas) << ' '
+                << (&output - outputs) << ": " << seen.X << ' ' << seen.Y;
+            ASSERT_LT(VectorLength(back - pixel), 1e-9);
+          }
+        }
+      }
+    }
+  }
+}
+
+// A black picture, ten times as large as its image, and a state with a layer for marks.
+class LayersTest : public ::testing::Test {
+ protected:
+  LayersTest() {
+    state_->layers.addGraphicLayer("MARKS", nullptr);
+    annotation_.layer = "MARKS";
+    viewport_ =
+        ViewportOf(ComputeGeometry(kImage.X, kImage.Y, {}, output_), {}, kImage, kImage, output_);
+    bitmap_.Fill(0);
+  }
+
+  void AddFigure(int type, std::vector<float> points, int units = QUENNIC_UNITS_PIXEL) {
+    quennic::DVPSGraphicObject& figure = annotation_.figures.append();
+    figure.setData(points.size() / 2, points.data(), units);
+    figure.setGraphicType(type);
+  }
+
+  void Draw(const Layers& layers) {
+    Canvas canvas(bitmap_);
+    for (const auto& layer : layers) layer->Draw(canvas, viewport_);
+  }
+  void DrawMarks() { Draw(ReadGraphicLayers(state_, "1.2", 0)); }
+
+  int Gray(int x, int y) const { return bitmap_.Pixel(x, y) & 0xFF; }
+
+  const OutputArea output_{240, 160, plCenter, /*ScaleToDestArea=*/true};
+  Viewport viewport_;
+  Bitmap bitmap_{240, 160, Bitmap::Format::Color};
+  const std::shared_ptr<quennic::TPresentationState> state_ =
+      std::make_shared<quennic::TPresentationState>();
+  quennic::DVPSGraphicAnnotation& annotation_ = state_->annotations.append();
+};
+
+TEST_F(LayersTest, FiguresPassThroughTheirPoints) {
+  AddFigure(QUENNIC_FIGURE_CIRCLE, {5, 5, 8, 5});
+  AddFigure(QUENNIC_FIGURE_ELLIPSE, {12, 2, 20, 8, 17.5, 3, 14.5, 7});
+  AddFigure(QUENNIC_FIGURE_POLYLINE, {0.5, 0.5, 0.5, 1, 1, 1}, QUENNIC_UNITS_DISPLAY);
+  AddFigure(QUENNIC_FIGURE_POINT, {2, 14});
+  DrawMarks();
+  const TPoint marked[] = {{80, 50},  {50, 20},  {50, 80},   {20, 50},   {120, 20}, {200, 80},
+                           {175, 30}, {145, 70}, {120, 120}, {180, 159}, {20, 140}};
+  for (const auto [x, y] : marked) EXPECT_GT(Gray(x, y), 100) << x << ' ' << y;
+  for (const auto [x, y] : {TPoint{50, 50}, {160, 50}, {125, 75}, {195, 25}}) {
+    EXPECT_EQ(Gray(x, y), 0) << x << ' ' << y;
+  }
+}
+
+TEST_F(LayersTest, AnArrowLeadsFromATextToItsAnchor) {
+  quennic::DVPSTextObject& text = annotation_.texts.append();
+  text.setText("Nodule");
+  text.setBoundingBox({0, 0}, {8, 2}, QUENNIC_UNITS_PIXEL, QUENNIC_TEXT_LEFT);
+  text.setAnchorPoint({20, 14}, QUENNIC_UNITS_PIXEL, true);
+  DrawMarks();
+  EXPECT_GT(Gray(197, 137), 200) << "the head of the arrow";
+  EXPECT_GT(CenterOfLight(bitmap_).X, 20);
+
+  bitmap_.Fill(0);
+  text.setAnchorPoint({20, 14}, QUENNIC_UNITS_PIXEL, false);
+  DrawMarks();
+  EXPECT_LT(CenterOfLight(bitmap_).X, 40);
+  EXPECT_LT(CenterOfLight(bitmap_).Y, 20);
+
+  bitmap_.Fill(0);
+  text.setShowText(false);
+  DrawMarks();
+  EXPECT_TRUE(std::isnan(CenterOfLight(bitmap_).X)) << "it is there for other stations";
+}
+
+TEST_F(LayersTest, ShuttersAsLargeAsTheImageHideNothing) {
+  const auto hides = [&](int x, int y) {
+    bitmap_.Fill(0);
+    Draw(MakeShutters({state_, &state_->shutters}));
+    return Gray(x, y) == 0x80;
+  };
+  quennic::Shutters& shutters = state_->shutters;
+  shutters.presentation_value = 0x8000;
+  shutters.setRectShutter({1, kImage.X, 1, kImage.Y});
+  for (const auto [x, y] : {TPoint{0, 0}, {239, 159}}) EXPECT_FALSE(hides(x, y));
+  shutters.setPolyShutterOrigin({1, 1});
+  for (const auto& [x, y] : {TPoint{1, 16}, {24, 16}, {24, 1}, {1, 1}})
+    shutters.addPolyShutterVertex({x, y});
+  for (const auto [x, y] : {TPoint{0, 0}, {239, 159}}) EXPECT_FALSE(hides(x, y));
+
+  shutters.setRectShutter({3, 24, 1, 16});
+  EXPECT_TRUE(hides(19, 80));
+  EXPECT_FALSE(hides(20, 80));
+  shutters.setCircularShutter({10, 8}, 4);
+  EXPECT_FALSE(hides(95 + 44, 75));
+  EXPECT_TRUE(hides(95 + 46, 75));
+}
+
+// One bad place would end all drawing on the picture, and a megabyte of text would take minutes.
+TEST_F(LayersTest, NonsenseDoesNotSpoilTheRest) {
+  constexpr float kNaN = std::numeric_limits<float>::quiet_NaN(), kFar = 1e30f;
+  for (const float bad : {kNaN, kFar, -std::numeric_limits<float>::infinity()}) {
+    for (int type = QUENNIC_FIGURE_POINT; type <= QUENNIC_FIGURE_COBB_ANGLE; ++type) {
+      AddFigure(type, {bad, 1, 2, 3, 4, bad, 5, 6});
+      AddFigure(type, {1, 1});
+    }
+    quennic::DVPSTextObject& text = annotation_.texts.append();
+    text.setText("far away");
+    text.setAnchorPoint({bad, 1}, QUENNIC_UNITS_PIXEL, true);
+  }
+  std::string line_ends(1 << 20, '\n');
+  line_ends += "\xFF";
+  quennic::DVPSTextObject& long_text = annotation_.texts.append();
+  long_text.setText(line_ends.c_str());
+  long_text.setAnchorPoint({1, 1}, QUENNIC_UNITS_PIXEL, true);
+  for (int i = 0; i < 5000; ++i) AddFigure(QUENNIC_FIGURE_CIRCLE, {3, 3, 3, 3});
+  AddFigure(QUENNIC_FIGURE_CIRCLE, {12, 8, 16, 8});
+  DrawMarks();
+  EXPECT_GT(Gray(160, 80), 100);
+}
+
+}  // namespace
+}  // namespace station
