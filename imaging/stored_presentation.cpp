@@ -86,6 +86,12 @@ Layers StoredPresentation::Annotations(std::string_view sop_instance_uid, int nu
   return ReadGraphicLayers(state_, sop_instance_uid, number);
 }
 
+MeasuredLines StoredPresentation::Measurements(std::string_view sop_instance_uid,
+                                               int number) const {
+  if (!AppliesTo(sop_instance_uid, number)) return {};
+  return ReadMeasuredLines(*state_, sop_instance_uid, number);
+}
+
 Presentation StoredPresentation::Read(std::string_view sop_instance_uid, int number,
                                       const ImageFrame& frame, Presentation presentation) const {
   if (!AppliesTo(sop_instance_uid, number)) return presentation;

@@ -5,6 +5,7 @@
 
 #include "dicom/dicom_info.h"
 #include "imaging/layers/layer.h"
+#include "imaging/layers/lines.h"
 #include "imaging/presentation.h"
 
 namespace quennic {
@@ -29,6 +30,7 @@ class StoredPresentation {
 
   // What people drew and wrote on the frame.
   Layers Annotations(std::string_view sop_instance_uid, int number) const;
+  MeasuredLines Measurements(std::string_view sop_instance_uid, int number) const;
 
  private:
   bool AppliesTo(std::string_view sop_instance_uid, int number) const;

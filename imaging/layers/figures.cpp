@@ -45,8 +45,10 @@ std::unique_ptr<TZRCustomLayer> MakeFigure(std::shared_ptr<const quennic::DVPSGr
       return nullptr;
     case QUENNIC_FIGURE_POLYLINE:
       if (figure->getNumberOfPoints() != 2) break;
-      if (detail != "PLUMBLINE") return nullptr;
-      return std::make_unique<TZRPlumblineObject>(std::move(figure), color);
+      if (detail == "PLUMBLINE")
+        return std::make_unique<TZRPlumblineObject>(std::move(figure), color);
+      if (figure->getAnnotationUnits() == QUENNIC_UNITS_DISPLAY) break;
+      return nullptr;
   }
   return std::make_unique<TZRPolylineObject>(std::move(figure), color);
 }

@@ -30,7 +30,7 @@ class TZRGraphicDrawObject : public TZRCustomLayer {
   std::optional<std::uint32_t> color_;
 };
 
-// Null for measured lines and Cobb angles, which front ends draw themselves.
+// Null for what ReadMeasuredLines finds.
 std::unique_ptr<TZRCustomLayer> MakeFigure(std::shared_ptr<const quennic::DVPSGraphicObject> figure,
                                            std::optional<std::uint32_t> color);
 

@@ -216,6 +216,33 @@ void DrawLayers(const Layers& layers, Viewport viewport, Bitmap& bitmap) {
   for (const auto& layer : layers) layer->Draw(canvas, viewport);
 }
 
+void SetLine(const TFloat64Line& line, TZRLineInfoItem& item) {
+  item.Pt1->X = line.Pt1.X;
+  item.Pt1->Y = line.Pt1.Y;
+  item.Pt2->X = line.Pt2.X;
+  item.Pt2->Y = line.Pt2.Y;
+}
+
+bool WantsMeasurements(const TImageRequestInfo& request) {
+  return request.DoCacheImageOutput && request.GenerateAnnotationList && !request.IsThumbnail &&
+         request.AnnotationWidth > 0 && request.AnnotationHeight > 0;
+}
+
+// For front ends, which draw them into a picture of their own size.
+void ListMeasurements(const MeasuredLines& measured, const TImageRequestInfo& request,
+                      RenderedImage& result) {
+  if (request.GenerateGraphicObjectList) {
+    for (const TFloat64Line& line : measured.Distances) {
+      SetLine(line, result.MeasureLineInfoList.Add());
+    }
+  }
+  for (const auto& [first, second] : measured.CobbAngles) {
+    TZRAngleInfoItem& angle = result.AngleInfoList.Add();
+    SetLine(first, *angle.Line1);
+    SetLine(second, *angle.Line2);
+  }
+}
+
 // By how much the picture is smaller than its pixels, or the stored image than it once was.
 std::int32_t LossyRatio(TZRDicomImage& image, TPoint size, std::size_t jpeg_size) {
   double ratio = std::ceil(3.0 * size.X * size.Y / jpeg_size);
@@ -273,8 +300,11 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
     const Viewport viewport =
         ViewportOf(entity.Geometry(), presentation, {frame->Columns, frame->Rows},
                    {attribute.Columns(), attribute.Rows()}, output);
-    DrawLayers(ChooseLayers(*stored, image.SeriesObjectAttribute.SOPInstanceUID(), request),
-               viewport, bitmap);
+    const std::string uid = image.SeriesObjectAttribute.SOPInstanceUID();
+    DrawLayers(ChooseLayers(*stored, uid, request), viewport, bitmap);
+    if (WantsMeasurements(request)) {
+      ListMeasurements(stored->Measurements(uid, number), request, result);
+    }
   }
   result.ImageData = Binary(CompressJpeg(bitmap, JpegQuality(request)));
 

@@ -7,6 +7,7 @@
 
 #include "dicomlib/pstate/presentation_state.h"
 #include "imaging/layers/graphic_layers.h"
+#include "imaging/layers/lines.h"
 #include "imaging/layers/shutters.h"
 #include "imaging/presentation_entity.h"
 
@@ -93,10 +94,12 @@ class LayersTest : public ::testing::Test {
     bitmap_.Fill(0);
   }
 
-  void AddFigure(int type, std::vector<float> points, int units = QUENNIC_UNITS_PIXEL) {
+  quennic::DVPSGraphicObject& AddFigure(int type, std::vector<float> points,
+                                        int units = QUENNIC_UNITS_PIXEL) {
     quennic::DVPSGraphicObject& figure = annotation_.figures.append();
     figure.setData(points.size() / 2, points.data(), units);
     figure.setGraphicType(type);
+    return figure;
   }
 
   void Draw(const Layers& layers) {
@@ -171,6 +174,36 @@ TEST_F(LayersTest, ShuttersAsLargeAsTheImageHideNothing) {
   shutters.setCircularShutter({10, 8}, 4);
   EXPECT_FALSE(hides(95 + 44, 75));
   EXPECT_TRUE(hides(95 + 46, 75));
+}
+
+TEST_F(LayersTest, FrontEndsDrawWhatWasMeasured) {
+  const auto add_line = [&](float y, const char* detail, const char* uid) {
+    quennic::DVPSGraphicObject& line = AddFigure(QUENNIC_FIGURE_POLYLINE, {2, y, 12, y});
+    line.setGraphicDetail(detail);
+    line.setGraphicAnnotationInstanceUID(uid);
+  };
+  add_line(1, "", "1.1");
+  add_line(2, "ZR_COBBANGLE", "1.2");
+  add_line(3, "ZR_COBBANGLE", "1.3");
+  add_line(4, "ZR_COBBANGLE", "1.2");
+  AddFigure(QUENNIC_FIGURE_COBB_ANGLE, {1, 5, 2, 5, 1, 6, 2, 6});
+  DrawMarks();
+  EXPECT_TRUE(std::isnan(CenterOfLight(bitmap_).X)) << "none of them is in the picture";
+
+  const MeasuredLines measured = ReadMeasuredLines(*state_, "1.2", 0);
+  ASSERT_EQ(measured.Distances.size(), 1u);
+  EXPECT_EQ(measured.Distances[0].Pt2, TFloat64Point(12, 1));
+  ASSERT_EQ(measured.CobbAngles.size(), 2u) << "one lacks its other half";
+  EXPECT_EQ(measured.CobbAngles[0].first.Pt1.Y, 2);
+  EXPECT_EQ(measured.CobbAngles[0].second.Pt1.Y, 4);
+  EXPECT_EQ(measured.CobbAngles[1].second.Pt2, TFloat64Point(2, 6));
+
+  AddFigure(QUENNIC_FIGURE_POLYLINE, {0.5, 0, 0.5, 1}, QUENNIC_UNITS_DISPLAY);
+  add_line(8, "PLUMBLINE", "1.4");
+  DrawMarks();
+  EXPECT_GT(Gray(120, 20), 100) << "its place depends on the picture";
+  EXPECT_GT(Gray(200, 80), 100) << "goes on to the edge";
+  EXPECT_EQ(ReadMeasuredLines(*state_, "1.2", 0).Distances.size(), 1u);
 }
 
 // One bad place would end all drawing on the picture, and a megabyte of text would take minutes.

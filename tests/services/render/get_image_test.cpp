@@ -243,6 +243,12 @@ TEST_F(GetImageTest, DrawsWhatLiesOverTheImage) {
   circle.SetTagStr({0x0070, 0x0022}, "32\\32\\42\\32");
   circle.SetTagStr({0x0070, 0x0023}, "CIRCLE");
   circle.SetTagStr({0x0070, 0x0024}, "Y");
+  TDicomInfo line = append(annotation, {0x0070, 0x0009});
+  line.SetTagStr({0x0070, 0x0005}, "PIXEL");
+  line.SetTagUint16({0x0070, 0x0020}, 2);
+  line.SetTagUint16({0x0070, 0x0021}, 2);
+  line.SetTagStr({0x0070, 0x0022}, "10\\50\\30.5\\50");
+  line.SetTagStr({0x0070, 0x0023}, "POLYLINE");
   ProcessObject(*state);
 
   TImageRequestInfo request = Request(image_);
@@ -253,10 +259,15 @@ TEST_F(GetImageTest, DrawsWhatLiesOverTheImage) {
   EXPECT_NEAR(plain.Gray(3, 32), 128, 8) << "behind the shutter";
   EXPECT_NEAR(plain.At(32, 32).red, plain.At(32, 32).blue, 3);
 
-  request.ShowAnnotations = true;
-  const Pixel marked = GetImage(request).At(32, 32);
-  EXPECT_GT(marked.red, 240);
-  EXPECT_LT(marked.blue, 15);
+  request.ShowAnnotations = request.GenerateAnnotationList = true;
+  request.GenerateGraphicObjectList = true;
+  request.AnnotationWidth = request.AnnotationHeight = 500;
+  const Answer marked = GetImage(request);
+  EXPECT_GT(marked.At(32, 32).red, 240);
+  EXPECT_LT(marked.At(32, 32).blue, 15);
+  EXPECT_EQ(marked.Gray(20, 50), plain.Gray(20, 50)) << "the front end draws what was measured";
+  ASSERT_EQ(marked.Lines.size(), 1);
+  EXPECT_EQ(marked.Lines[0].Pt2->X, 30.5);
 }
 
 // The front end frees what it got when it needs it no more.
