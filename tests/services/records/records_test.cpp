@@ -84,6 +84,14 @@ TEST_F(RecordsTest, PatientIsStoredAsFilledIn) {
   form.Address.clear();
   EXPECT_EQ(Save(form).DateOfBirth, kNoDate);
 
+  form.Name->LastName = std::string(65, 'x');
+  for (const int key : {patient, 0}) {
+    form.InternalPatientID = key;
+    EXPECT_THAT([&] { Save(form); },
+                ThrowsMessage<std::exception>(HasSubstr("FAMILYNAME is too long")));
+  }
+  form.Name->LastName = "Miller";
+
   // A record whose patient is gone becomes a new one under its old key.
   form.InternalPatientID = 4711;
   EXPECT_THROW(Save(form), EROException);  // somebody has this ID
