@@ -1,4 +1,4 @@
-# Compiler cache, fast linker, warnings and sanitizers: what holds for every target.
+# Compiler cache, warnings and sanitizers: what holds for every target.
 
 find_program(CCACHE ccache)
 if(CCACHE)
@@ -8,10 +8,8 @@ if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()
 
-find_program(LLD ld.lld)
-if(LLD)
-  add_link_options(-fuse-ld=lld)
-endif()
+# Not lld: where g++ leaves an empty function, lld drops the unwind table of the next one, and an
+# exception that passes there ends the program.
 add_link_options(-Wl,--no-undefined)
 
 # Designated initializers are there to leave members out.
