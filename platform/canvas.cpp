@@ -40,6 +40,14 @@ bool AddPolyline(cairo_t* context, std::span<const TFloat64Point> points) {
   return true;
 }
 
+// Dots take their time, also those far outside the picture.
+bool HasFewDots(cairo_t* context) {
+  constexpr double kLongest = 1e5;
+  double left, top, right, bottom;
+  cairo_path_extents(context, &left, &top, &right, &bottom);
+  return right - left < kLongest && bottom - top < kLongest;
+}
+
 // Four curves; their error is 0.03% of the radius.
 bool AddEllipse(cairo_t* context, const Oval& oval) {
   constexpr double kHandle = 0.5522847498;  // 4 / 3 * (sqrt(2) - 1)
@@ -118,6 +126,8 @@ void Canvas::Drawing::Draw(const Stroke& stroke, AddPath add_path) {
   if (stroke.Filled) cairo_close_path(to);
   const std::unique_ptr<cairo_path_t, With<cairo_path_destroy>> path(cairo_copy_path(to));
   cairo_set_line_width(to, stroke.Width);
+  constexpr double kDots[] = {1, 3};
+  cairo_set_dash(to, kDots, stroke.Dotted && HasFewDots(to) ? 2 : 0, 0);
   const auto paint = [&](std::uint32_t color) {
     SetColor(to, color);
     if (stroke.Filled) cairo_fill_preserve(to);

@@ -16,7 +16,8 @@ struct Stroke {
   std::uint32_t Color = 0xFFFFFF;
   double Width = 2;
   bool Filled = false;  // closes the shape, too
-  bool Shadow = true;   // black, one pixel to the right and down: a white line shows on white
+  bool Dotted = false;
+  bool Shadow = true;  // black, one pixel to the right and down: a white line shows on white
 };
 
 struct TextFont {

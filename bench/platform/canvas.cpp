@@ -36,7 +36,7 @@ void Marks(benchmark::State& state) {
     canvas.CoverOutside(kCorners, 0);
     canvas.CoverOutside(Oval{kMiddle, {750, 0}, {0, 750}}, 0);
     for (int i = 0; i < 20; ++i) {
-      canvas.Ellipse({kMiddle, {20.0 * i + 20, 0}, {0, 20.0 * i + 20}}, {});
+      canvas.Ellipse({kMiddle, {10.0 * i + 10, 0}, {0, 10.0 * i + 10}}, {});
     }
     for (int i = 0; i < 40; ++i) {
       const std::string text = "Series " + std::to_string(i) + " of the chest";

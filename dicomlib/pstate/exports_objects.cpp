@@ -115,7 +115,11 @@ void DVPSGraphicObject_setGraphicDetail(DVPSGraphicObject* object, const char* t
 }
 
 bool DVPSGraphicObject_getGraphicShowAnnotation(DVPSGraphicObject* object) {
-  return ask(object, &Graphic::getGraphicShowAnnotation);
+  return ask(object, [](Graphic& figure) {
+    const bool shown = figure.getGraphicShowAnnotation();
+    figure.setGraphicShowAnnotation(shown);  // decided by the first question
+    return shown;
+  });
 }
 
 bool DVPSGraphicObject_setGraphicShowAnnotation(DVPSGraphicObject* object, bool shown) {

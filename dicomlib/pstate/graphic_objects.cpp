@@ -151,12 +151,10 @@ void DVPSGraphicObject::setGraphicDetail(const char* text) {
   if (text) values_.set_text(figure::kDetail, text);
 }
 
-bool DVPSGraphicObject::getGraphicShowAnnotation() {
+bool DVPSGraphicObject::getGraphicShowAnnotation() const {
   const bool shown = values_.is(figure::kShowAnnotation, "Y");
   if (shown || values_.is(figure::kShowAnnotation, "N")) return shown;
-  const bool is_measurement = getGraphicAnnotationInstanceUID() != nullptr;
-  setGraphicShowAnnotation(is_measurement);
-  return is_measurement;
+  return getGraphicAnnotationInstanceUID() != nullptr;
 }
 
 void DVPSGraphicObject::setGraphicShowAnnotation(bool shown) {

@@ -31,8 +31,8 @@ class DVPSGraphicObject {
   const char* getGraphicDetail() const;
   void setGraphicDetail(const char* text);
 
-  // What was never decided is decided by the first question.
-  bool getGraphicShowAnnotation();
+  // Unless it was decided otherwise, those that have an instance UID are measurements and show it.
+  bool getGraphicShowAnnotation() const;
   void setGraphicShowAnnotation(bool shown);
 
   // The setters ignore null and empty texts, and then return null.

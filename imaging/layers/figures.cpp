@@ -7,9 +7,6 @@
 #include "imaging/layers/points.h"
 
 namespace station {
-namespace {
-
-// In the picture; as many as there are, whatever number is stored.
 TFloat64PointArray PointsOf(const quennic::DVPSGraphicObject& figure, const Viewport& viewport) {
   const bool display_units = figure.getAnnotationUnits() == QUENNIC_UNITS_DISPLAY;
   const std::uint32_t count = figure.getNumberOfPoints();
@@ -21,8 +18,6 @@ TFloat64PointArray PointsOf(const quennic::DVPSGraphicObject& figure, const View
   }
   return points;
 }
-
-}  // namespace
 
 void TZRGraphicDrawObject::Draw(Canvas& canvas, const Viewport& viewport) const {
   const TFloat64PointArray points = PointsOf(*figure_, viewport);

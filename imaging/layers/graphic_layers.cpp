@@ -5,17 +5,37 @@
 #include <map>
 
 #include "dicomlib/pstate/presentation_state.h"
-#include "imaging/layers/figures.h"
+#include "imaging/layers/areas.h"
+#include "imaging/layers/lines.h"
 #include "imaging/layers/texts.h"
 
 namespace station {
 namespace {
 
+using Figure = std::shared_ptr<const quennic::DVPSGraphicObject>;
+
 struct GraphicLayer {
   std::int32_t Order = 0;
   std::optional<std::uint32_t> Color;
   Layers Figures, Texts;
+  std::map<std::string, Figure> HalfRatios;  // by the instance UID that both halves have
 };
+
+void AddFigure(Figure figure, GraphicLayer& layer) {
+  const char* detail = figure->getGraphicDetail();
+  if (detail && std::string_view(detail) == "ZR_CARDIOTHORACICRATIO") {
+    const char* uid = figure->getGraphicAnnotationInstanceUID();
+    auto half = layer.HalfRatios.extract(uid ? uid : "");
+    if (half.empty()) {
+      layer.HalfRatios.emplace(uid ? uid : "", std::move(figure));
+    } else {
+      layer.Figures.push_back(
+          std::make_unique<TZRCTRObject>(half.mapped(), std::move(figure), layer.Color));
+    }
+  } else if (auto made = MakeFigure(std::move(figure), layer.Color)) {
+    layer.Figures.push_back(std::move(made));
+  }
+}
 
 std::optional<std::uint32_t> RecommendedColor(const quennic::DVPSGraphicLayer& layer) {
   const auto color = layer.getRecommendedDisplayValueRGB();
@@ -43,8 +63,7 @@ Layers ReadGraphicLayers(const std::shared_ptr<quennic::TPresentationState>& sta
       continue;
     GraphicLayer& layer = layers[place->second];
     for (const quennic::DVPSGraphicObject& figure : annotation.figures) {
-      if (auto made = MakeFigure({state, &figure}, layer.Color))
-        layer.Figures.push_back(std::move(made));
+      AddFigure({state, &figure}, layer);
     }
     for (const quennic::DVPSTextObject& text : annotation.texts) {
       using Text = std::shared_ptr<const quennic::DVPSTextObject>;
@@ -54,6 +73,9 @@ Layers ReadGraphicLayers(const std::shared_ptr<quennic::TPresentationState>& sta
   std::ranges::stable_sort(layers, {}, &GraphicLayer::Order);
   Layers all;
   for (GraphicLayer& layer : layers) {
+    for (auto& [uid, half] : layer.HalfRatios) {
+      layer.Figures.push_back(std::make_unique<TZRPolylineObject>(std::move(half), layer.Color));
+    }
     MoveBehind(all, layer.Figures);
     MoveBehind(all, layer.Texts);
   }

@@ -1,10 +1,14 @@
 #include "imaging/layers/lines.h"
 
+#include <algorithm>
+#include <array>
+#include <cmath>
 #include <map>
 #include <optional>
 #include <string>
 
 #include "dicomlib/pstate/presentation_state.h"
+#include "imaging/layers/figures.h"
 
 namespace station {
 namespace {
@@ -22,7 +26,35 @@ std::optional<TFloat64Line> LineAt(const quennic::DVPSGraphicObject& figure, std
   return TFloat64Line({x1, y1}, {x2, y2});
 }
 
+// From the middle of a measured line to the edge of the label between both.
+void Join(TFloat64Point middle, const TFloat64Rect& label, Canvas& canvas) {
+  if (PtInRectTolerance(middle, label, 0)) return;
+  const TFloat64Point center = MidPoint(label.TopLeft(), label.BottomRight());
+  if (const auto edge = RayExitPointOfRect(label, {center, middle})) {
+    canvas.Polyline(std::array{middle, *edge}, {.Width = 1, .Dotted = true});
+  }
+}
+
 }  // namespace
+
+void TZRCTRObject::Draw(Canvas& canvas, const Viewport& viewport) const {
+  const std::uint32_t color = color_.value_or(viewport.Color);
+  const TFloat64PointArray first = PointsOf(*first_, viewport);
+  const TFloat64PointArray second = PointsOf(*second_, viewport);
+  canvas.Polyline(first, {.Color = color});
+  canvas.Polyline(second, {.Color = color});
+  if (first.size() != 2 || second.size() != 2 || !first_->getGraphicShowAnnotation()) return;
+
+  const auto [shorter, longer] = std::minmax({PolylineLength(first), PolylineLength(second)});
+  if (!(longer > 0 && std::isfinite(longer))) return;
+  const std::string text = std::to_string(std::lrint(100 * shorter / longer)) + '%';
+  const TPoint size = canvas.Measure(text, viewport.Font);
+  const TFloat64Point middles[] = {MidPoint(first[0], first[1]), MidPoint(second[0], second[1])};
+  TFloat64Rect label(0, 0, size.X, size.Y);
+  CenterRectAt(label, MidPoint(middles[0], middles[1]));
+  for (const TFloat64Point middle : middles) Join(middle, label, canvas);
+  canvas.Text(text, label.TopLeft(), TextAlignment::Center, viewport.Font, color);
+}
 
 MeasuredLines ReadMeasuredLines(quennic::TPresentationState& state,
                                 std::string_view sop_instance_uid, int number) {

@@ -206,6 +206,27 @@ TEST_F(LayersTest, FrontEndsDrawWhatWasMeasured) {
   EXPECT_EQ(ReadMeasuredLines(*state_, "1.2", 0).Distances.size(), 1u);
 }
 
+TEST_F(LayersTest, ARatioStandsBetweenItsLines) {
+  for (const float end : {22.f, 12.f}) {
+    quennic::DVPSGraphicObject& width =
+        AddFigure(QUENNIC_FIGURE_POLYLINE, {2, end - 10, end, end - 10});
+    width.setGraphicDetail("ZR_CARDIOTHORACICRATIO");
+    width.setGraphicAnnotationInstanceUID("1.5");
+  }
+  DrawMarks();
+  EXPECT_GT(Gray(200, 120), 100);
+  EXPECT_GT(Gray(100, 20), 100);
+  const auto light = [&](const TRect& place) {
+    int sum = 0;
+    for (int y = place.Top; y < place.Bottom; ++y) {
+      for (int x = place.Left; x < place.Right; ++x) sum += Gray(x, y);
+    }
+    return sum;
+  };
+  EXPECT_GT(light({85, 62, 105, 78}), 3000) << "50%";
+  EXPECT_TRUE(ReadMeasuredLines(*state_, "1.2", 0).Distances.empty());
+}
+
 // One bad place would end all drawing on the picture, and a megabyte of text would take minutes.
 TEST_F(LayersTest, NonsenseDoesNotSpoilTheRest) {
   constexpr float kNaN = std::numeric_limits<float>::quiet_NaN(), kFar = 1e30f;

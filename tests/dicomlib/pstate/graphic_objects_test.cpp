@@ -109,6 +109,11 @@ TEST(GraphicObject, ShowsTheValueOfMeasurementsUnlessToldOtherwise) {
     EXPECT_EQ(figure.getGraphicShowAnnotation(), *uid != 0);
     DcmItem item;
     figure.write(item);
+    EXPECT_FALSE(item.tagExistsWithValue({0x3123, 0x1010})) << "drawing asks, and changes nothing";
+
+    auto* handle = reinterpret_cast<::DVPSGraphicObject*>(&figure);
+    EXPECT_EQ(DVPSGraphicObject_getGraphicShowAnnotation(handle), *uid != 0);
+    figure.write(item);
     OFString written;
     item.findAndGetOFString({0x3123, 0x1010}, written);
     EXPECT_EQ(written, *uid ? "Y" : "N");
