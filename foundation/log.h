@@ -4,6 +4,8 @@
 #include <type_traits>
 #include <variant>
 
+#include "foundation/log_format.h"
+
 namespace station {
 
 // Writes one line into the station's log, on the calling thread. Never throws, and does nothing
@@ -31,13 +33,14 @@ LogValue ToLogValue(const T& value) {
   }
 }
 
+// For formats that only the running program knows. One that doesn't fit its values is logged as it
+// stands, behind "XXX/LogMsg:FormatInvalid/".
 void LogMsgValues(std::string_view format, const LogValue* values, int count) noexcept;
 
 // Formats as printf does and writes the result as LogMsg does. "%s" takes texts only, "%d" whole
-// numbers of any size, "%x" gives upper-case digits. A format that doesn't fit its values is
-// logged as it stands, behind "XXX/LogMsg:FormatInvalid/".
+// numbers of any size, "%x" gives upper-case digits.
 template <typename... Values>
-void LogMsgFmt(std::string_view format, const Values&... values) noexcept {
+void LogMsgFmt(LogFormat<kLogConversion<Values>...> format, const Values&... values) noexcept {
   const LogValue list[] = {ToLogValue(values)..., 0};
   LogMsgValues(format, list, sizeof...(values));
 }

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "foundation/log_format.h"
 #include "host/db/db_connection.h"
 #include "platform/firebird.h"
 
@@ -71,11 +72,11 @@ class DbClient {
   mutable std::string name_;
 };
 
-// What the log says of a statement that ran or failed, as patterns for LogMsgFmt. Their values:
-// owner, (message of the failure,) SQL text, parameters, milliseconds.
+// What the log says of a statement that ran or failed. The values: owner, (message of the failure,)
+// SQL text, parameters, milliseconds.
 struct DbStatementLog {
-  const char* done;
-  const char* failed;
+  LogFormat<'s', 's', 's', 'd'> done;
+  LogFormat<'s', 's', 's', 's', 'd'> failed;
 };
 inline constexpr DbStatementLog kStatementLog{
     "DbStatement - %s - SQL Text %s, Parameters %s - Time Taken %d ms",

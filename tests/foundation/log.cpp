@@ -87,10 +87,9 @@ TEST_F(LogTest, FormatsAsPrintf) {
   expect("9223372036854775808 of     7, 0.12, 100%");
   LogMsgFmt("$%x $%.8x $%X", 0xabc, std::uint8_t{31}, -1);
   expect("$ABC $0000001F $FFFFFFFF");
-  LogMsgFmt("%s and %s", "one");
+  const LogValue one = "one";
+  LogMsgValues("%s and %s", &one, 1);
   expect("XXX/LogMsg:FormatInvalid/%s and %s");
-  LogMsgFmt("%d", "text");
-  expect("XXX/LogMsg:FormatInvalid/%d");
 }
 
 // Eight threads fill several files: each line is whole, stands in one of them, and comes after the
