@@ -44,11 +44,11 @@ void complete_offset_table(Dataset& dataset) {
 }
 
 // Before an object leaves the library, pixels that others would misread are encoded anew.
-void renew_legacy_pixels(DataObject& object, bool colour_as_ybr) {
+void renew_legacy_pixels(DataObject& object, bool color_as_ybr) {
   if (!object.holds_legacy_pixels()) return;
   Encoding encoding;
   encoding.syntax = object.dataset().syntax();
-  encoding.colour_as_ybr = colour_as_ybr;
+  encoding.color_as_ybr = color_as_ybr;
   CompressImage(object, encoding, false);
 }
 

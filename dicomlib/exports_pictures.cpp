@@ -8,7 +8,7 @@
 #include <memory>
 
 #include "dicomlib/call.h"
-#include "dicomlib/codec/colour.h"
+#include "dicomlib/codec/color.h"
 #include "dicomlib/codec/frame_codec.h"
 #include "dicomlib/codec/jpeg.h"
 #include "dicomlib/codec/jpeg_headers.h"
@@ -104,7 +104,7 @@ bool DCMImportJPEG(const char* path, const char** photometric, uint16_t* samples
     if (!is_plausible(shape.bytes(), stream.size()))
       throw CodecError("a picture larger than its file can hold");
     Memory picture = allocate(shape.bytes());
-    DecodeLossyJpegFrame(stream, headers, shape, ColourOrder::kRedFirst,
+    DecodeLossyJpegFrame(stream, headers, shape, ColorOrder::kRedFirst,
                          {picture.get(), shape.bytes()});
     outputs.hand_out(std::move(picture), shape);
     return true;

@@ -77,7 +77,7 @@ void put_format(Dataset& dataset, const FrameFormat& format) {
   PutUint16Element(DCM_BitsStored, &dataset, format.bits_stored);
   PutUint16Element(DCM_HighBit, &dataset, format.high_bit);
   PutUint16Element(DCM_PixelRepresentation, &dataset, format.is_signed);
-  // A monochrome image may carry a palette of its own, for overlaid colour.
+  // A monochrome image may carry a palette of its own, for overlaid color.
   if (format.is_monochrome() || format.photometric == "PALETTE COLOR") return;
   for (const DcmTagKey& tag :
        {DCM_RedPaletteColorLookupTableDescriptor, DCM_GreenPaletteColorLookupTableDescriptor,

@@ -133,7 +133,7 @@ StoredFrames::StoredFrames(DataObject& object) {
 
   frame_bytes_ = format_.native_bytes();
   const std::uint64_t length = native_->getLengthField();
-  // Pairs of pixels that share their colour take two thirds of the space, unless the writer left
+  // Pairs of pixels that share their color take two thirds of the space, unless the writer left
   // them whole under that name.
   if (format_.photometric.ends_with("_422") && length < frame_bytes_ * count_)
     frame_bytes_ = frame_bytes_ / 3 * 2;
@@ -223,7 +223,7 @@ void StoredFrames::read(std::uint32_t frame, std::vector<std::uint8_t>& bytes) c
   }
 }
 
-void StoredFrames::decode(std::uint32_t frame, ColourOrder order,
+void StoredFrames::decode(std::uint32_t frame, ColorOrder order,
                           std::span<std::uint8_t> output) const {
   const bool single_bits = format_.bits_allocated == 1 && format_.is_monochrome();
   if (!format_.is_monochrome() || (!native_ && !single_bits)) {

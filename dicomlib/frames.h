@@ -71,7 +71,7 @@ class StoredFrames {
 
   // Decodes one frame as decode_frame() does, and reads what needs no decoding right into the
   // output. Of 1-bit pixels every row begins with a new byte.
-  void decode(std::uint32_t frame, ColourOrder order, std::span<std::uint8_t> output) const;
+  void decode(std::uint32_t frame, ColorOrder order, std::span<std::uint8_t> output) const;
 
   // Where an encapsulated frame ends in the file that the object was read from.
   std::uint64_t end_in_file(std::uint32_t frame) const;

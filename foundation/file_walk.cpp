@@ -30,7 +30,7 @@ bool IsFile(const fs::directory_entry& entry) {
   return error && (error != std::errc::no_such_file_or_directory || entry.is_symlink(error));
 }
 
-// Answers what kept it from reading the folder to its end.
+// Returns what kept it from reading the folder to its end.
 std::error_code ReadEntries(const fs::path& folder, const FoundEntry& on_entry) {
   if (folder.empty()) return {};
   std::error_code error;

@@ -26,7 +26,9 @@ void read_frames(_DcmFileFormatHnd* object) {
 }  // namespace
 
 // An over-long record type in a DICOMDIR makes DCMTK throw, and lose what it was reading.
-extern "C" const char* __lsan_default_suppressions() { return "leak:libdcmdata"; }
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:libdcmdata";
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   const quennic::ObjectOwner object(DCMGetBuffer(data, size));

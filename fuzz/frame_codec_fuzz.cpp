@@ -19,7 +19,7 @@ void try_decode(std::span<const std::uint8_t> frame, FrameFormat format) {
   format.bits_stored = 8;
   std::vector<std::uint8_t> output(decoded_format(format).native_bytes());
   try {
-    decode_frame(frame, format, ColourOrder::kBlueFirst, output);
+    decode_frame(frame, format, ColorOrder::kBlueFirst, output);
   } catch (const CodecError&) {
   }
 }

@@ -9,8 +9,8 @@ namespace station {
 
 class DbConnection;
 
-// What the database and other users know a session by. Its GUID is for its client alone: whoever has
-// it is the user.
+// What the database and other users know a session by. Its GUID is for its client alone: whoever
+// has it is the user.
 std::string SessionDigest(const Guid& session);
 
 // Who calls, once that is known.

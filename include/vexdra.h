@@ -31,8 +31,8 @@ extern "C" {
  * DBPassword is the way to start: "WRITECD_DB" brings up only what writing a disc's database needs,
  * everything else the whole station. Returns 0, also when the station is up already, or else a
  * number above 0; the log and the system's log say why. */
-VEXDRA_API int32_t DLLInitialize(const char16_t *DBName, const char16_t *DBUserName,
-                                 const char16_t *DBPassword);
+VEXDRA_API int32_t DLLInitialize(const char16_t* DBName, const char16_t* DBUserName,
+                                 const char16_t* DBPassword);
 /* Starts the work that goes on between calls. */
 VEXDRA_API void DLLStartup(void);
 /* Stops that work and closes the database. DLLInitialize may follow. */
@@ -45,37 +45,37 @@ VEXDRA_API void DLLFinalize(void);
  * LMEM_ZEROINIT. */
 #define LMEM_FIXED 0x0000u
 #define LMEM_ZEROINIT 0x0040u
-VEXDRA_API void *LocalAlloc(uint32_t Flags, size_t Bytes);
-VEXDRA_API size_t LocalSize(const void *Block);
-VEXDRA_API void LocalFree(void *Block);
+VEXDRA_API void* LocalAlloc(uint32_t Flags, size_t Bytes);
+VEXDRA_API size_t LocalSize(const void* Block);
+VEXDRA_API void LocalFree(void* Block);
 
 /* Has the station answer the binary message in the block aRequest, which stays the caller's. The
  * answer is a new block, which becomes the caller's; a failure is answered by a fault message. Null
  * when memory is short, and in a process that was forked off the station's, where no function
  * works. */
-VEXDRA_API void *DLLProcessMessage(void *aRequest);
+VEXDRA_API void* DLLProcessMessage(void* aRequest);
 
 /* Messages in streams, for callers that copy. */
 
 /* A stream with AStreamSize bytes at AMemory for the caller to fill. Both are null after a
  * failure. */
-VEXDRA_API void DLLAllocMemoryStream(int64_t AStreamSize, void **AStream, void **AMemory);
-VEXDRA_API void DLLCopyMemory(const void *Source, void *Dest, int64_t Size);
+VEXDRA_API void DLLAllocMemoryStream(int64_t AStreamSize, void** AStream, void** AMemory);
+VEXDRA_API void DLLCopyMemory(const void* Source, void* Dest, int64_t Size);
 /* Answers the message in ARequestStream. The caller frees both streams, the answer's after a
  * failure, too. */
-VEXDRA_API void DLLProcessMessageFromDotNet(void *ARequestStream, void **AResponseStream,
-                                            void **AResponseMemory, int64_t *AResponseSize);
-VEXDRA_API void DLLFreeMemoryStream(void *AStream);
+VEXDRA_API void DLLProcessMessageFromDotNet(void* ARequestStream, void** AResponseStream,
+                                            void** AResponseMemory, int64_t* AResponseSize);
+VEXDRA_API void DLLFreeMemoryStream(void* AStream);
 
 /* Frees an object or memory that an answer handed over by its address. */
-VEXDRA_API void DLLFreeObject(void *AObject);
-VEXDRA_API void DLLFreeMemory(void *AMemory);
+VEXDRA_API void DLLFreeObject(void* AObject);
+VEXDRA_API void DLLFreeMemory(void* AMemory);
 
 /* Log. */
 
-VEXDRA_API void DLLSetLogFile(const char16_t *FileName);
+VEXDRA_API void DLLSetLogFile(const char16_t* FileName);
 VEXDRA_API void DLLSetMaxLogFiles(int32_t MaxLogFiles);
-VEXDRA_API void DLLLogMessage(const char16_t *LogMessage);
+VEXDRA_API void DLLLogMessage(const char16_t* LogMessage);
 
 /* Security. */
 
@@ -85,7 +85,7 @@ VEXDRA_API void DLLSetAuthenticateClient(bool AAuthenticateClient);
 /* Decrypts a text of the station's settings. Returns 0, or the characters that the buffer must have
  * at least, the end included, when OutputBufferLength are too few. A damaged text gives the empty
  * one. */
-VEXDRA_API int32_t DLLDecryptString(const char16_t *EncodedString, char16_t *OutputBuffer,
+VEXDRA_API int32_t DLLDecryptString(const char16_t* EncodedString, char16_t* OutputBuffer,
                                     int32_t OutputBufferLength);
 
 /* For front ends that still call them; they do nothing. */
@@ -94,7 +94,7 @@ VEXDRA_API void DLLStartupWithInitDICOM(bool AInitDICOM);
 VEXDRA_API void DLLStartupEx(int32_t, int32_t, int32_t, bool, int32_t);
 VEXDRA_API void DLLStartupWithInitDICOMEx(int32_t, int32_t, int32_t, bool, int32_t, bool);
 VEXDRA_API void DLLSetKOMFileSystem(bool KOMEnabled);
-VEXDRA_API void DLLSetMemoryManager(void *MemMgr);
+VEXDRA_API void DLLSetMemoryManager(void* MemMgr);
 
 #ifdef __cplusplus
 }

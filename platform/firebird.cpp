@@ -7,8 +7,8 @@
 
 #include <algorithm>
 #include <array>
-#include <csignal>
 #include <condition_variable>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
@@ -51,9 +51,9 @@ void GiveUserAnOwnLockFolder() {
   setenv("FIREBIRD_LOCK", folder.c_str(), 0);
 }
 
-// With the first database that it opens, the engine takes over the signals that end a program: after
-// one it refuses all work, while the program goes on. They are the program's, so the engine takes
-// them now, for a database that doesn't exist, and they are given back.
+// With the first database that it opens, the engine takes over the signals that end a program:
+// after one it refuses all work, while the program goes on. They are the program's, so the engine
+// takes them now, for a database that doesn't exist, and they are given back.
 void KeepSignalsOfProgram(fb::IMaster& master) {
   constexpr std::array kSignals{SIGINT, SIGTERM};
   std::array<struct sigaction, kSignals.size()> actions;

@@ -172,7 +172,7 @@ class FirebirdStatement {
 
   const std::vector<DbColumn>& Parameters() const;
   const std::vector<DbColumn>& Columns() const;
-  // It answers rows and is run by Open and Fetch; all others are run by Execute.
+  // It returns rows and is run by Open and Fetch; all others are run by Execute.
   bool IsQuery() const;
   // It changes rows by itself. A query or a procedure may do so through the procedures it uses.
   bool IsChange() const;
@@ -184,7 +184,7 @@ class FirebirdStatement {
   void Close();
   bool IsOpen() const;
 
-  // Runs the statement; answers the number of rows it changed. What a procedure or RETURNING
+  // Runs the statement; returns the number of rows it changed. What a procedure or RETURNING
   // answers is then the current row.
   std::int64_t Execute(FirebirdTransaction& transaction, DbValues values = {});
 

@@ -51,7 +51,7 @@ DataObject image(const FrameShape& shape, QuennicTransferSyntax syntax) {
   Encoding encoding;
   encoding.syntax = syntax;
   encoding.quality = 90;
-  encoding.colour_as_ybr = false;
+  encoding.color_as_ybr = false;
   CompressImage(object, encoding, false);
   return object;
 }
@@ -60,7 +60,7 @@ void ours(benchmark::State& state, const FrameShape& shape, QuennicTransferSynta
   DataObject object = image(shape, syntax);
   const StoredFrames frames(object);
   std::vector<std::uint8_t> output(shape.bytes());
-  for (auto _ : state) frames.decode(0, ColourOrder::kBlueFirst, output);
+  for (auto _ : state) frames.decode(0, ColorOrder::kBlueFirst, output);
   state.SetBytesProcessed(state.iterations() * output.size());
 }
 
@@ -73,10 +73,10 @@ void dcmtk(benchmark::State& state, const FrameShape& shape, QuennicTransferSynt
   std::vector<std::uint8_t> output(shape.bytes());
   for (auto _ : state) {
     Uint32 fragment = 0;
-    OFString colour_model;
+    OFString color_model;
     if (pixels
             ->getUncompressedFrame(&object.dataset(), 0, fragment, output.data(),
-                                   static_cast<Uint32>(output.size()), colour_model)
+                                   static_cast<Uint32>(output.size()), color_model)
             .bad())
       state.SkipWithError("DCMTK cannot decode it");
   }
@@ -124,14 +124,14 @@ void openjpeg(benchmark::State& state, const FrameShape& shape, QuennicTransferS
   BENCHMARK_CAPTURE(peer, name, shape, syntax)
 
 BESIDE(dcmtk, lossless_jpeg_ct, kCt, QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER);
-BESIDE(dcmtk, lossless_jpeg_colour, kUltrasound, QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER);
-BESIDE(dcmtk, jpeg_colour, kUltrasound, QUENNIC_SYNTAX_JPEG_BASELINE);
+BESIDE(dcmtk, lossless_jpeg_color, kUltrasound, QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER);
+BESIDE(dcmtk, jpeg_color, kUltrasound, QUENNIC_SYNTAX_JPEG_BASELINE);
 BESIDE(dcmtk, jpeg_ct, kCt, QUENNIC_SYNTAX_JPEG_EXTENDED);
 BESIDE(dcmtk, jpeg_ls_ct, kCt, QUENNIC_SYNTAX_JPEG_LS_LOSSLESS);
 BESIDE(dcmtk, rle_ct, kCt, QUENNIC_SYNTAX_RLE);
-BESIDE(dcmtk, rle_colour, kUltrasound, QUENNIC_SYNTAX_RLE);
+BESIDE(dcmtk, rle_color, kUltrasound, QUENNIC_SYNTAX_RLE);
 BESIDE(openjpeg, jpeg2000_ct, kCt, QUENNIC_SYNTAX_JPEG_2000_LOSSLESS);
-BESIDE(openjpeg, jpeg2000_colour, kUltrasound, QUENNIC_SYNTAX_JPEG_2000_LOSSLESS);
+BESIDE(openjpeg, jpeg2000_color, kUltrasound, QUENNIC_SYNTAX_JPEG_2000_LOSSLESS);
 
 }  // namespace
 }  // namespace quennic

@@ -37,8 +37,7 @@ void fill(DcmItem* dataset) {
   DCMSetDICOMTagUint16(dataset, 0x0028, 0x0102, 15);
 }
 
-const DcmTagKey kTags[] = {
-    {0x0010, 0x0010}, {0x0020, 0x000D}, {0x0028, 0x0004}, {0x0028, 0x0008}};
+const DcmTagKey kTags[] = {{0x0010, 0x0010}, {0x0020, 0x000D}, {0x0028, 0x0004}, {0x0028, 0x0008}};
 
 void tag_here(benchmark::State& state) {
   const ObjectOwner object(DCMNewDDO());

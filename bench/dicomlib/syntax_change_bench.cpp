@@ -57,8 +57,8 @@ void one_core(benchmark::State& state) {
     EncodedFrames result;
     std::vector<std::uint8_t> pixels(frames.format().native_bytes());
     for (std::uint32_t i = 0; i < kFrames; ++i) {
-      decode_frame(frames.read(i), frames.format(), ColourOrder::kRedFirst, pixels);
-      result.append(encode_frame(pixels, frames.format(), ColourOrder::kRedFirst, encoding));
+      decode_frame(frames.read(i), frames.format(), ColorOrder::kRedFirst, pixels);
+      result.append(encode_frame(pixels, frames.format(), ColorOrder::kRedFirst, encoding));
     }
   }
   state.SetItemsProcessed(state.iterations() * kFrames);

@@ -64,7 +64,7 @@ class TZRClientDataSet {
   bool Open(std::vector<DbParam> params);
   void Close();
   bool Active() const { return active_; }
-  // Answers how many rows have come.
+  // Returns how many rows have come.
   int GetNextPacket();
   // Fetches all rows anew. Throws EZRClientDSError while there are changes.
   void Refresh();
@@ -99,7 +99,7 @@ class TZRClientDataSet {
   void Delete();
 
   int ChangeCount() const { return static_cast<int>(data_.Changes().rows.size()); }
-  // Answers how many rows were refused; Data().refusals tells why. With more than `max_errors` of
+  // Returns how many rows were refused; Data().refusals tells why. With more than `max_errors` of
   // them nothing is written at all; -1: no limit.
   int ApplyUpdates(int max_errors = -1);
   void CancelUpdates();

@@ -10,7 +10,7 @@ namespace station {
 
 class DbConnection;
 
-// The priorities of studies as the practice has set them up: names and colours for values, of which
+// The priorities of studies as the practice has set them up: names and colors for values, of which
 // the smaller one is the more urgent.
 struct TZRPriorityListModel {
   TZRPriorityInfoList priorities;

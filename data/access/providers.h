@@ -59,13 +59,13 @@ struct IZRInternalDataSnapModule {
   virtual std::vector<RowSet> DirectDataSetsDataRequest(
       const std::vector<ProviderQueryText>& queries) = 0;
 
-  // Writes changed rows. Answers them unchanged, with the values that the database gave them; those
+  // Writes changed rows. Returns them unchanged, with the values that the database gave them; those
   // that were refused are as they came, and `refusals` tells why. With more refusals than
   // `max_errors` nothing is written; -1: no limit.
   virtual RowSet DirectAS_ApplyUpdates(const std::string& provider, const RowSet& delta,
                                        int max_errors) = 0;
   // Writes the changes of several providers in one transaction, each provider's all or not at all.
-  // Answers why nothing was written at all, or an empty text; then the deltas are as above. The
+  // Returns why nothing was written at all, or an empty text; then the deltas are as above. The
   // first failure is the end, unless `ignore_errors`.
   virtual std::string DirectCDS_ApplyUpdates(std::vector<ProviderDelta>& deltas,
                                              bool ignore_errors) = 0;

@@ -58,7 +58,7 @@ class TZRDICOMFileSystem {
   std::string GetWriteFileURL(std::string_view file_name) const;
   std::string GetWriteFileURLByVolume(std::string_view volume_id, std::string_view file_name) const;
 
-  // The second only logs what the first throws (EZRDiskException), and answers false.
+  // The second only logs what the first throws (EZRDiskException), and returns false.
   void DeleteFileWithException(std::string_view volume_id, std::string_view file_name);
   bool DeleteFile(std::string_view volume_id, std::string_view file_name);
 

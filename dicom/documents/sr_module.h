@@ -110,7 +110,7 @@ class TZRSRAttribute : public TDicomInfo {
   };
 
   TSRDocument* Report() const;
-  // Writes the report back after a change. `refusal`: what is thrown when the change answers false.
+  // Writes the report back after a change. `refusal`: what is thrown when the change returns false.
   void Edit(const char* refusal, const std::function<bool(TSRDocument*)>& change);
 
   mutable std::unique_ptr<TSRDocument, Close> report_;

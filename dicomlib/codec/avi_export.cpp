@@ -81,7 +81,7 @@ void ExportAVI(DataObject& object, const std::string& path, const AviOptions& op
       present.size(), [&](std::size_t i, Bytes& frame) { frames.read(present[i], frame); },
       [&](std::size_t, const Bytes& frame) {
         Bytes pixels(decoded.native_bytes());
-        decode_frame(frame, frames.format(), ColourOrder::kBlueFirst, pixels);
+        decode_frame(frame, frames.format(), ColorOrder::kBlueFirst, pixels);
         return maker.make(pixels, movie.row_bytes());
       },
       [&](std::size_t, const Bytes& bitmap) { movie.write(bitmap); });

@@ -12,8 +12,8 @@ using namespace quennic;
 
 namespace {
 
-ColourOrder order_of(bool rgb_order) {
-  return rgb_order ? ColourOrder::kRedFirst : ColourOrder::kBlueFirst;
+ColorOrder order_of(bool rgb_order) {
+  return rgb_order ? ColorOrder::kRedFirst : ColorOrder::kBlueFirst;
 }
 
 FrameShape shape_of(std::uint32_t columns, std::uint32_t rows, std::uint16_t samples,
@@ -49,20 +49,20 @@ bool DCMCompressJP2(const void* pixels, uint32_t length, uint16_t samples,
 
 bool DCMUncompressJP2(const void* stream, uint32_t length, uint32_t output_length, uint16_t samples,
                       uint16_t bits_allocated, bool rgb_order, void* output,
-                      bool* colour_transformed, QuennicMessageCallback on_failure) {
-  if (!stream || !output || !colour_transformed) return false;
-  *colour_transformed = false;
+                      bool* color_transformed, QuennicMessageCallback on_failure) {
+  if (!stream || !output || !color_transformed) return false;
+  *color_transformed = false;
   return call(false, [&] {
     try {
       const Jpeg2000Header header({static_cast<const std::uint8_t*>(stream), length});
       const FrameShape shape = shape_of(header.columns, header.rows, samples, bits_allocated);
       const std::span target(static_cast<std::uint8_t*>(output), output_length);
       if (shape.bytes() <= target.size()) {
-        *colour_transformed =
+        *color_transformed =
             DecodeJpeg2000Frame(header, shape, order_of(rgb_order), target.first(shape.bytes()));
       } else {
         std::vector<std::uint8_t> frame(shape.bytes());
-        *colour_transformed = DecodeJpeg2000Frame(header, shape, order_of(rgb_order), frame);
+        *color_transformed = DecodeJpeg2000Frame(header, shape, order_of(rgb_order), frame);
         std::copy_n(frame.begin(), target.size(), target.begin());
       }
       return true;

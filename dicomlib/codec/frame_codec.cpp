@@ -39,15 +39,15 @@ FrameShape shape_of(const FrameFormat& format) {
 enum class Model {
   kAsStored,  // what the photometric interpretation says
   kRgb,       // red, green and blue, whatever it says
-  kFinal,     // gray, or colour in the order that was asked for
+  kFinal,     // gray, or color in the order that was asked for
 };
 
 void require_8_bits(const FrameFormat& stored) {
-  if (stored.bits_stored > 8) throw CodecError("YCbCr colour of more than 8 bits");
+  if (stored.bits_stored > 8) throw CodecError("YCbCr color of more than 8 bits");
 }
 
 Model decode_jpeg(Bytes stream, const FrameFormat& stored, const FrameShape& shape,
-                  ColourOrder order, std::span<std::uint8_t> output) {
+                  ColorOrder order, std::span<std::uint8_t> output) {
   const JpegHeaders headers(stream);
   if (headers.columns != shape.columns || headers.rows != shape.rows ||
       headers.components.size() != shape.samples ||
@@ -74,7 +74,7 @@ Model decode_jpeg(Bytes stream, const FrameFormat& stored, const FrameShape& sha
 }
 
 Model decode_native(Bytes bytes, const FrameFormat& stored, const FrameShape& shape,
-                    ColourOrder order, std::span<std::uint8_t> output) {
+                    ColorOrder order, std::span<std::uint8_t> output) {
   const int sample_bytes = static_cast<int>(shape.sample_bytes);
   const bool packed = has_packed_chrominance(stored);
   if (packed && bytes.size() < shape.bytes()) {
@@ -88,7 +88,7 @@ Model decode_native(Bytes bytes, const FrameFormat& stored, const FrameShape& sh
   if (bytes.size() < shape.bytes()) throw CodecError("a frame without all of its pixels");
   bytes = bytes.first(shape.bytes());
   if (shape.samples == 3 && stored.planar_configuration != 0)
-    PlanarToInterleavedRGB(bytes, sample_bytes, ColourOrder::kRedFirst, output.data());
+    PlanarToInterleavedRGB(bytes, sample_bytes, ColorOrder::kRedFirst, output.data());
   else
     std::memcpy(output.data(), bytes.data(), bytes.size());
   // Some writers name the packed form for pixels that are whole, and already red, green and blue.
@@ -96,7 +96,7 @@ Model decode_native(Bytes bytes, const FrameFormat& stored, const FrameShape& sh
 }
 
 Model decode_samples(Bytes bytes, const FrameFormat& stored, const FrameShape& shape,
-                     ColourOrder order, std::span<std::uint8_t> output) {
+                     ColorOrder order, std::span<std::uint8_t> output) {
   switch (RowOf(stored.syntax).codec) {
     case FrameCodec::kNative:
       return decode_native(bytes, stored, shape, order, output);
@@ -121,15 +121,15 @@ Model decode_samples(Bytes bytes, const FrameFormat& stored, const FrameShape& s
   throw CodecError("no decoder for " + NameOf(stored.syntax));
 }
 
-void convert_colour(const FrameFormat& stored, Model model, ColourOrder order,
-                    std::span<std::uint8_t> pixels) {
+void convert_color(const FrameFormat& stored, Model model, ColorOrder order,
+                   std::span<std::uint8_t> pixels) {
   const int sample_bytes = stored.bits_allocated / 8;
   if (model == Model::kAsStored && stored.photometric == "YBR_RCT") {
     ConvertRCTToRGB(pixels, sample_bytes, order);
   } else if (model == Model::kAsStored && stored.photometric.starts_with("YBR_")) {
     require_8_bits(stored);
     ConvertYBRToRGB(pixels, sample_bytes, order);
-  } else if (order == ColourOrder::kBlueFirst) {
+  } else if (order == ColorOrder::kBlueFirst) {
     SwapRedAndBlue(pixels, sample_bytes, pixels.data());
   }
 }
@@ -219,7 +219,7 @@ bool is_plausible(std::uint64_t native_bytes, std::uint64_t stored_bytes) {
   return native_bytes <= kModerate || native_bytes / kHighestRatio <= stored_bytes;
 }
 
-void decode_frame(std::span<const std::uint8_t> bytes, const FrameFormat& stored, ColourOrder order,
+void decode_frame(std::span<const std::uint8_t> bytes, const FrameFormat& stored, ColorOrder order,
                   std::span<std::uint8_t> output) {
   if (output.size() != decoded_format(stored).native_bytes())
     throw CodecError("the output has another size than the frame");
@@ -242,7 +242,7 @@ void decode_frame(std::span<const std::uint8_t> bytes, const FrameFormat& stored
                      " samples a pixel");
   const Model model = decode_samples(bytes, stored, shape, order, output);
   if (!stored.is_monochrome() && model != Model::kFinal)
-    convert_colour(stored, model, order, output);
+    convert_color(stored, model, order, output);
 }
 
 FrameFormat encoded_format(const FrameFormat& native, const Encoding& encoding) {
@@ -252,28 +252,28 @@ FrameFormat encoded_format(const FrameFormat& native, const Encoding& encoding) 
                        std::to_string(native.bits_stored) + " in " +
                        std::to_string(native.bits_allocated) + " bits");
   };
-  const bool colour = native.photometric == "RGB" && native.samples == 3;
-  require(colour || (native.is_monochrome() && native.samples == 1));
+  const bool color = native.photometric == "RGB" && native.samples == 3;
+  require(color || (native.is_monochrome() && native.samples == 1));
   require(native.bits_allocated == 8 || native.bits_allocated == 16);
 
   FrameFormat encoded = native;
   encoded.syntax = encoding.syntax;
   if (encoding.syntax == QUENNIC_SYNTAX_JPEG_BASELINE) {
     require(native.bits_allocated == 8 && native.bits_stored == 8);
-    if (colour) encoded.photometric = "YBR_FULL_422";
+    if (color) encoded.photometric = "YBR_FULL_422";
   } else if (encoding.syntax == QUENNIC_SYNTAX_JPEG_EXTENDED) {
-    require(!colour && native.bits_allocated == 16);
+    require(!color && native.bits_allocated == 16);
     encoded.bits_stored = 12;
     encoded.high_bit = 11;
     // Only samples from 0 to 4095 are taken; as signed numbers, the upper half would turn negative.
     encoded.is_signed = false;
   } else if (is_lossless_jpeg(encoding.syntax) || encoding.syntax == QUENNIC_SYNTAX_RLE) {
     // The conversion knows only 8 bits; it would ruin wider samples.
-    const bool as_ybr = colour && encoding.colour_as_ybr && native.bits_stored <= 8;
+    const bool as_ybr = color && encoding.color_as_ybr && native.bits_stored <= 8;
     if (as_ybr) encoded.photometric = "YBR_FULL";
-    encoded.planar_configuration = as_ybr || (colour && encoding.syntax == QUENNIC_SYNTAX_RLE);
+    encoded.planar_configuration = as_ybr || (color && encoding.syntax == QUENNIC_SYNTAX_RLE);
   } else if (is_jpeg2000(encoding.syntax)) {
-    if (colour)
+    if (color)
       encoded.photometric = encoding.syntax == QUENNIC_SYNTAX_JPEG_2000 ? "YBR_ICT" : "YBR_RCT";
   } else {
     throw CodecError("no encoder for " + NameOf(encoding.syntax));
@@ -282,7 +282,7 @@ FrameFormat encoded_format(const FrameFormat& native, const Encoding& encoding) 
 }
 
 std::vector<std::uint8_t> encode_frame(std::span<const std::uint8_t> pixels,
-                                       const FrameFormat& native, ColourOrder order,
+                                       const FrameFormat& native, ColorOrder order,
                                        const Encoding& encoding) {
   const FrameFormat encoded = encoded_format(native, encoding);
   const FrameShape shape = shape_of(native);
@@ -299,7 +299,7 @@ std::vector<std::uint8_t> encode_frame(std::span<const std::uint8_t> pixels,
     converted.resize(pixels.size());
     ConvertRGBToYBR(pixels, sample_bytes, order, converted.data());
     pixels = converted;
-  } else if (shape.samples == 3 && order == ColourOrder::kBlueFirst) {
+  } else if (shape.samples == 3 && order == ColorOrder::kBlueFirst) {
     converted.resize(pixels.size());
     SwapRedAndBlue(pixels, sample_bytes, converted.data());
     pixels = converted;

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "dicomlib/codec/colour.h"
+#include "dicomlib/codec/color.h"
 #include "dicomlib/codec/frame_shape.h"
 #include "dicomlib/codec/palette.h"
 #include "dicomlib/transfer_syntax.h"
@@ -60,25 +60,25 @@ FrameFormat decoded_format(const FrameFormat& stored);
 bool is_plausible(std::uint64_t native_bytes, std::uint64_t stored_bytes);
 
 // Decodes one frame, native or encapsulated, into `output`, which must have exactly
-// decoded_format(stored).native_bytes(). Colour comes in the order asked for. Throws CodecError.
-void decode_frame(std::span<const std::uint8_t> bytes, const FrameFormat& stored, ColourOrder order,
+// decoded_format(stored).native_bytes(). Color comes in the order asked for. Throws CodecError.
+void decode_frame(std::span<const std::uint8_t> bytes, const FrameFormat& stored, ColorOrder order,
                   std::span<std::uint8_t> output);
 
 // How a frame is to be encoded.
 struct Encoding {
   QuennicTransferSyntax syntax = QUENNIC_SYNTAX_EXPLICIT;
-  int quality = 100;          // of lossy JPEG, 1 to 100
-  int ratio = 1;              // of JPEG 2000; 1 is lossless
-  bool colour_as_ybr = true;  // lossless JPEG and RLE hold colour as YBR_FULL, else as RGB
+  int quality = 100;         // of lossy JPEG, 1 to 100
+  int ratio = 1;             // of JPEG 2000; 1 is lossless
+  bool color_as_ybr = true;  // lossless JPEG and RLE hold color as YBR_FULL, else as RGB
 };
 
 // What the dataset must say once its frames, so far of the format `native`, are encoded. Throws
 // CodecError when the syntax cannot hold them or is not one that the library writes.
 FrameFormat encoded_format(const FrameFormat& native, const Encoding& encoding);
 
-// Encodes one native frame whose colour comes in the given order. Throws CodecError.
+// Encodes one native frame whose color comes in the given order. Throws CodecError.
 std::vector<std::uint8_t> encode_frame(std::span<const std::uint8_t> pixels,
-                                       const FrameFormat& native, ColourOrder order,
+                                       const FrameFormat& native, ColorOrder order,
                                        const Encoding& encoding);
 
 }  // namespace quennic

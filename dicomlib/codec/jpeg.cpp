@@ -48,13 +48,13 @@ void refuse_endless_scans(j_common_ptr info) {
   std::longjmp(trap->jump, 1);
 }
 
-// Without a marker and with components of unknown names, libjpeg takes all colour for YCbCr.
-bool tells_colour_model(const jpeg_decompress_struct& info) {
+// Without a marker and with components of unknown names, libjpeg takes all color for YCbCr.
+bool tells_color_model(const jpeg_decompress_struct& info) {
   return info.saw_JFIF_marker || info.saw_Adobe_marker || info.comp_info[0].component_id == 1 ||
          info.comp_info[0].component_id == 'R';
 }
 
-void decode_8_bits(std::span<const std::uint8_t> stream, const FrameShape& shape, ColourOrder order,
+void decode_8_bits(std::span<const std::uint8_t> stream, const FrameShape& shape, ColorOrder order,
                    std::string_view photometric, std::uint8_t* output) {
   jpeg_decompress_struct info;
   jpeg_progress_mgr progress{};
@@ -75,10 +75,10 @@ void decode_8_bits(std::span<const std::uint8_t> stream, const FrameShape& shape
     jpeg_destroy_decompress(&info);
     throw CodecError("the JPEG stream has another geometry than the image");
   }
-  if (info.num_components == 3 && photometric == "RGB" && !tells_colour_model(info))
+  if (info.num_components == 3 && photometric == "RGB" && !tells_color_model(info))
     info.jpeg_color_space = JCS_RGB;
   if (info.num_components == 3)
-    info.out_color_space = order == ColourOrder::kBlueFirst ? JCS_EXT_BGR : JCS_EXT_RGB;
+    info.out_color_space = order == ColorOrder::kBlueFirst ? JCS_EXT_BGR : JCS_EXT_RGB;
   jpeg_start_decompress(&info);
   while (info.output_scanline < info.output_height) {
     JSAMPROW row = output + std::size_t{info.output_scanline} * shape.columns * shape.samples;
@@ -88,10 +88,10 @@ void decode_8_bits(std::span<const std::uint8_t> stream, const FrameShape& shape
   jpeg_destroy_decompress(&info);
 }
 
-// DCMTK keeps a reference to its parameters. Colour is converted when the stream looks like YCbCr;
+// DCMTK keeps a reference to its parameters. Color is converted when the stream looks like YCbCr;
 // a subsampled lossless stream can be nothing else.
-const DJCodecParameter kGuessColour(ECC_monochrome, EDC_guess, EUC_never, EPC_default);
-const DJCodecParameter kConvertColour(ECC_monochrome, EDC_always, EUC_never, EPC_default);
+const DJCodecParameter kGuessColor(ECC_monochrome, EDC_guess, EUC_never, EPC_default);
+const DJCodecParameter kConvertColor(ECC_monochrome, EDC_always, EUC_never, EPC_default);
 
 void check(const OFCondition& condition) {
   if (condition.bad()) throw CodecError(condition.text());
@@ -118,7 +118,7 @@ struct Bitmap {
   std::uint32_t columns;
   std::uint32_t rows;
   int samples;
-  ColourOrder order;
+  ColorOrder order;
 };
 
 // A stream in the memory that libjpeg allocates for it.
@@ -144,9 +144,9 @@ void encode_8_bits(const Bitmap& bitmap, int quality, bool subsampled, JpegStrea
   info.image_width = bitmap.columns;
   info.image_height = bitmap.rows;
   info.input_components = bitmap.samples;
-  info.in_color_space = bitmap.samples == 1                       ? JCS_GRAYSCALE
-                        : bitmap.order == ColourOrder::kBlueFirst ? JCS_EXT_BGR
-                                                                  : JCS_EXT_RGB;
+  info.in_color_space = bitmap.samples == 1                      ? JCS_GRAYSCALE
+                        : bitmap.order == ColorOrder::kBlueFirst ? JCS_EXT_BGR
+                                                                 : JCS_EXT_RGB;
   jpeg_set_defaults(&info);
   jpeg_set_quality(&info, quality, TRUE);
   if (!subsampled) info.comp_info[0].h_samp_factor = info.comp_info[0].v_samp_factor = 1;
@@ -172,7 +172,7 @@ std::vector<std::uint8_t> encode_12_bits(std::span<const std::uint8_t> pixels,
   std::vector<Uint16> samples(shape.pixels());
   std::memcpy(samples.data(), pixels.data(), shape.bytes());
 
-  DJCompressIJG12Bit encoder(kGuessColour, EJM_sequential, static_cast<Uint8>(quality));
+  DJCompressIJG12Bit encoder(kGuessColor, EJM_sequential, static_cast<Uint8>(quality));
   Uint8* stream = nullptr;
   Uint32 length = 0;
   const OFCondition result =
@@ -186,8 +186,8 @@ std::vector<std::uint8_t> encode_12_bits(std::span<const std::uint8_t> pixels,
 }  // namespace
 
 void DecodeLossyJpegFrame(std::span<const std::uint8_t> stream, const JpegHeaders& headers,
-                          const FrameShape& shape, ColourOrder order,
-                          std::span<std::uint8_t> output, std::string_view photometric) {
+                          const FrameShape& shape, ColorOrder order, std::span<std::uint8_t> output,
+                          std::string_view photometric) {
   const int sample_bytes = headers.precision > 8 ? 2 : 1;
   const auto decoded = output.first(shape.pixels() * shape.samples * sample_bytes);
   if (sample_bytes == 1 && !headers.lossless) {
@@ -197,10 +197,10 @@ void DecodeLossyJpegFrame(std::span<const std::uint8_t> stream, const JpegHeader
     if (headers.lossless && sample_bytes == 2)
       throw CodecError("subsampled lossless JPEG of more than 8 bits");
     if (headers.lossless)
-      decode_with_dcmtk(DJDecompressIJG8Bit(kConvertColour, OFTrue), stream, decoded);
+      decode_with_dcmtk(DJDecompressIJG8Bit(kConvertColor, OFTrue), stream, decoded);
     else
-      decode_with_dcmtk(DJDecompressIJG12Bit(kGuessColour, OFTrue), stream, decoded);
-    if (shape.samples == 3 && order == ColourOrder::kBlueFirst)
+      decode_with_dcmtk(DJDecompressIJG12Bit(kGuessColor, OFTrue), stream, decoded);
+    if (shape.samples == 3 && order == ColorOrder::kBlueFirst)
       SwapRedAndBlue(decoded, sample_bytes, decoded.data());
   }
   if (sample_bytes < static_cast<int>(shape.sample_bytes)) WidenSamples(output);
@@ -213,13 +213,13 @@ bool FitsJpeg12Bit(std::span<const std::uint8_t> samples) {
 }
 
 std::vector<std::uint8_t> EncodeLossyJpegFrame(std::span<const std::uint8_t> pixels,
-                                               const FrameShape& shape, ColourOrder order,
+                                               const FrameShape& shape, ColorOrder order,
                                                int quality) {
   if (pixels.size() != shape.bytes()) throw CodecError("a frame of another size than its geometry");
   quality = std::clamp(quality, 1, 100);
   if (shape.sample_bytes == 2 && shape.samples == 1) return encode_12_bits(pixels, shape, quality);
   if (shape.sample_bytes != 1 || (shape.samples != 1 && shape.samples != 3))
-    throw CodecError("lossy JPEG holds gray or 8-bit colour frames only");
+    throw CodecError("lossy JPEG holds gray or 8-bit color frames only");
   return encode_8_bits({pixels.data(), static_cast<std::ptrdiff_t>(shape.row_bytes()),
                         shape.columns, shape.rows, static_cast<int>(shape.samples), order},
                        quality, false);
@@ -229,7 +229,7 @@ std::vector<std::uint8_t> CompressBitmapToJpegLossy8Bit(const std::uint8_t* top_
                                                         std::uint32_t columns, std::uint32_t rows,
                                                         int quality) {
   const std::ptrdiff_t row_bytes = (std::ptrdiff_t{columns} * 3 + 3) / 4 * 4;
-  return encode_8_bits({top_row, -row_bytes, columns, rows, 3, ColourOrder::kBlueFirst}, quality,
+  return encode_8_bits({top_row, -row_bytes, columns, rows, 3, ColorOrder::kBlueFirst}, quality,
                        true);
 }
 

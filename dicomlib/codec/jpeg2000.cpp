@@ -171,8 +171,8 @@ void read_component(const std::uint8_t* from, const FrameShape& shape,
 }
 
 // Component of the codestream that is the s-th sample of a pixel.
-std::uint32_t component_of(std::uint32_t s, const FrameShape& shape, ColourOrder order) {
-  return shape.samples >= 3 && s < 3 && order == ColourOrder::kBlueFirst ? 2 - s : s;
+std::uint32_t component_of(std::uint32_t s, const FrameShape& shape, ColorOrder order) {
+  return shape.samples >= 3 && s < 3 && order == ColorOrder::kBlueFirst ? 2 - s : s;
 }
 
 std::uint32_t big_endian(const std::uint8_t* bytes, int count) {
@@ -204,7 +204,7 @@ std::size_t find_truncated_tile_part(std::span<const std::uint8_t> codestream) {
 
 struct Decoded {
   Image image;
-  bool transformed = false;  // its colour was
+  bool transformed = false;  // its color was
 };
 
 // The frame, halved so many times or as often as it can be.
@@ -287,11 +287,11 @@ int jpeg2000_threads() {
   return threads_per_frame;
 }
 
-bool DecodeJpeg2000Frame(const Jpeg2000Header& header, const FrameShape& shape, ColourOrder order,
+bool DecodeJpeg2000Frame(const Jpeg2000Header& header, const FrameShape& shape, ColorOrder order,
                          std::span<std::uint8_t> output) {
   const Decoded decoded = decode(header, shape, 0);
   const bool transformed = decoded.transformed && shape.samples == 3;
-  if (!transformed) order = ColourOrder::kRedFirst;
+  if (!transformed) order = ColorOrder::kRedFirst;
   for (std::uint32_t s = 0; s < shape.samples; ++s)
     write_component(decoded.image->comps[component_of(s, shape, order)], shape,
                     &output[s * shape.sample_bytes]);

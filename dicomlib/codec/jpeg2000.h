@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "dicomlib/codec/colour.h"
+#include "dicomlib/codec/color.h"
 #include "dicomlib/codec/frame_shape.h"
 
 namespace quennic {
@@ -28,10 +28,10 @@ void set_jpeg2000_threads(int count);
 int jpeg2000_threads();
 
 // Decodes one frame into `output`, which has the size of `shape`; the codestream must have its
-// geometry. True when the codestream held transformed colour, which
+// geometry. True when the codestream held transformed color, which
 // is now red, green and blue in the given order; otherwise the components keep theirs. Throws
 // CodecError.
-bool DecodeJpeg2000Frame(const Jpeg2000Header& header, const FrameShape& shape, ColourOrder order,
+bool DecodeJpeg2000Frame(const Jpeg2000Header& header, const FrameShape& shape, ColorOrder order,
                          std::span<std::uint8_t> output);
 
 // Decodes a gray frame at half its size, a quarter and so on, which spares most of the work: halved
@@ -44,10 +44,10 @@ struct Jpeg2000Options {
   int ratio = 1;  // of compression; 1 is lossless
   int bits_stored = 16;
   bool is_signed = false;
-  ColourOrder order = ColourOrder::kRedFirst;
+  ColorOrder order = ColorOrder::kRedFirst;
 };
 
-// A bare codestream; colour goes through the colour transform. Throws CodecError.
+// A bare codestream; color goes through the color transform. Throws CodecError.
 std::vector<std::uint8_t> EncodeJpeg2000Frame(std::span<const std::uint8_t> pixels,
                                               const FrameShape& shape,
                                               const Jpeg2000Options& options);

@@ -10,7 +10,7 @@
 #include "dcmtk/dcmdata/dctk.h"
 #include "dcmtk/dcmjpls/djcodecd.h"
 #include "dcmtk/dcmjpls/djcparam.h"
-#include "dicomlib/codec/colour.h"
+#include "dicomlib/codec/color.h"
 #include "dicomlib/codec/jpeg_headers.h"
 
 namespace quennic {
@@ -33,10 +33,10 @@ OFCondition decode(std::span<const std::uint8_t> stream, DcmItem& geometry,
   append_fragment(sequence, stream);
   static const DJLSCodecParameter parameters(EJLSUC_never, EJLSPC_colorByPixel, OFTrue);
   Uint32 fragment = 1;
-  OFString colour_model;
+  OFString color_model;
   return DJLSNearLosslessDecoder().decodeFrame(nullptr, &sequence, &parameters, &geometry, 0,
                                                fragment, output.data(),
-                                               static_cast<Uint32>(output.size()), colour_model);
+                                               static_cast<Uint32>(output.size()), color_model);
 }
 
 // For samples of less than 8 bits DCMTK's decoder begins with other thresholds than the standard's

@@ -83,10 +83,10 @@ struct Channel {
   }
 };
 
-Channel read_channel(DcmItem& dataset, std::uint16_t colour) {
-  const DcmTagKey descriptor_tag(0x0028, 0x1101 + colour);
-  const DcmTagKey data_tag(0x0028, 0x1201 + colour);
-  const DcmTagKey segmented_tag(0x0028, 0x1221 + colour);
+Channel read_channel(DcmItem& dataset, std::uint16_t color) {
+  const DcmTagKey descriptor_tag(0x0028, 0x1101 + color);
+  const DcmTagKey data_tag(0x0028, 0x1201 + color);
+  const DcmTagKey segmented_tag(0x0028, 0x1221 + color);
 
   const Words descriptor = words(dataset, descriptor_tag);
   if (descriptor.size() < 3) return {};
@@ -125,21 +125,21 @@ std::shared_ptr<const Palette> Palette::read(DcmItem& dataset) {
   const auto palette = std::make_shared<Palette>();
   palette->first_ = first;
   for (std::uint32_t index = first; index <= std::min(last, 65535u); ++index)
-    palette->colours_.push_back(
+    palette->colors_.push_back(
         {channels[0].at(index), channels[1].at(index), channels[2].at(index)});
   return palette;
 }
 
 void Palette::ConvertPaletteColorToRGB(std::span<const std::uint8_t> indices, int index_bytes,
-                                       ColourOrder to, std::uint8_t* output) const {
-  const std::uint32_t last = first_ + static_cast<std::uint32_t>(colours_.size()) - 1;
-  const int red = to == ColourOrder::kRedFirst ? 0 : 2;
+                                       ColorOrder to, std::uint8_t* output) const {
+  const std::uint32_t last = first_ + static_cast<std::uint32_t>(colors_.size()) - 1;
+  const int red = to == ColorOrder::kRedFirst ? 0 : 2;
   for (std::size_t i = 0; i + index_bytes <= indices.size(); i += index_bytes, output += 3) {
     const std::uint32_t index = index_bytes == 1 ? indices[i] : indices[i] | indices[i + 1] << 8;
-    const auto& colour = colours_[std::clamp(index, first_, last) - first_];
-    output[red] = colour[0];
-    output[1] = colour[1];
-    output[2 - red] = colour[2];
+    const auto& color = colors_[std::clamp(index, first_, last) - first_];
+    output[red] = color[0];
+    output[1] = color[1];
+    output[2 - red] = color[2];
   }
 }
 

@@ -6,13 +6,13 @@
 #include <span>
 #include <vector>
 
-#include "dicomlib/codec/colour.h"
+#include "dicomlib/codec/color.h"
 
 class DcmItem;
 
 namespace quennic {
 
-// The colours of a PALETTE COLOR image, read once and then used for all of its frames, from any
+// The colors of a PALETTE COLOR image, read once and then used for all of its frames, from any
 // thread.
 class Palette {
  public:
@@ -20,14 +20,14 @@ class Palette {
   // table that holds less than it declares ends with its last entry.
   static std::shared_ptr<const Palette> read(DcmItem& dataset);
 
-  // Turns indices of one or two bytes into three-byte colour pixels.
+  // Turns indices of one or two bytes into three-byte color pixels.
   void ConvertPaletteColorToRGB(std::span<const std::uint8_t> indices, int index_bytes,
-                                ColourOrder to, std::uint8_t* output) const;
+                                ColorOrder to, std::uint8_t* output) const;
 
  private:
-  // What lies outside the mapped range takes its first or last colour.
+  // What lies outside the mapped range takes its first or last color.
   std::uint32_t first_ = 0;
-  std::vector<std::array<std::uint8_t, 3>> colours_;
+  std::vector<std::array<std::uint8_t, 3>> colors_;
 };
 
 }  // namespace quennic

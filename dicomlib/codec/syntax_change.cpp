@@ -51,7 +51,7 @@ void for_each_frame(const StoredFrames& frames, Work work, Take take) {
       [&](std::size_t, const Bytes& frame) {
         const auto memory = std::make_unique_for_overwrite<std::uint8_t[]>(size);
         const std::span pixels(memory.get(), size);
-        decode_frame(frame, frames.format(), ColourOrder::kRedFirst, pixels);
+        decode_frame(frame, frames.format(), ColorOrder::kRedFirst, pixels);
         return work(pixels);
       },
       [&](std::size_t, auto result) { take(std::move(result)); });
@@ -61,7 +61,7 @@ bool must_be_encoded_again(DataObject& object, const Encoding& encoding) {
   if (!is_lossless_jpeg(encoding.syntax)) return false;
   if (object.holds_legacy_pixels()) return true;
   const char* photometric = GetItem(DCM_PhotometricInterpretation, &object.dataset());
-  return !encoding.colour_as_ybr && photometric && std::string_view(photometric) == "YBR_FULL";
+  return !encoding.color_as_ybr && photometric && std::string_view(photometric) == "YBR_FULL";
 }
 
 // JPEG Extended holds 12 bits. CT is kept out when it declares more, and so is what no look-up
@@ -112,7 +112,7 @@ void UncompressImage(DataObject& object) {
   WorkerPool::shared().run(
       frames.count(), [&](std::size_t i, Bytes& frame) { frames.read(i, frame); },
       [&](std::size_t i, const Bytes& frame) {
-        decode_frame(frame, frames.format(), ColourOrder::kRedFirst,
+        decode_frame(frame, frames.format(), ColorOrder::kRedFirst,
                      pixels.bytes().subspan(i * size, size));
       });
   std::move(pixels).put_into(object.dataset());
@@ -135,7 +135,7 @@ void CompressImage(DataObject& object, const Encoding& encoding, bool new_identi
   for_each_frame(
       frames,
       [&](std::span<const std::uint8_t> pixels) {
-        return encode_frame(pixels, native, ColourOrder::kRedFirst, encoding);
+        return encode_frame(pixels, native, ColorOrder::kRedFirst, encoding);
       },
       [&](const Bytes& frame) { result.append(frame); });
   std::move(result).put_into(dataset, encoding.syntax);

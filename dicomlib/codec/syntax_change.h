@@ -8,11 +8,11 @@ namespace quennic {
 // Changing the transfer syntax in which an object holds its pixels. All of these work on whole
 // objects and on all cores, and either succeed or throw and leave the object as it was.
 
-// Makes the pixels native: monochrome as it is, colour of any model as RGB.
+// Makes the pixels native: monochrome as it is, color of any model as RGB.
 void UncompressImage(DataObject& object);
 
 // Changes the pixels to `encoding`. Pixels that are in its syntax already stay as they are, except
-// for lossless JPEG of the library's first encoder, and for colour as YCbCr where it is wanted as
+// for lossless JPEG of the library's first encoder, and for color as YCbCr where it is wanted as
 // RGB. After a compression with loss the object says so, with `new_identity` under a new SOP
 // Instance UID.
 void CompressImage(DataObject& object, const Encoding& encoding, bool new_identity);

@@ -65,19 +65,19 @@ std::optional<std::uint16_t> DVPSGraphicLayer::getRecommendedDisplayValueGray() 
   return static_cast<std::uint16_t>(0.299 * rgb[0] + 0.587 * rgb[1] + 0.114 * rgb[2]);
 }
 
-std::optional<DVPSGraphicLayer::Colour> DVPSGraphicLayer::getRecommendedDisplayValueRGB() const {
-  if (const auto rgb = values_.words(kRGB); rgb.size() == 3) return Colour{rgb[0], rgb[1], rgb[2]};
+std::optional<DVPSGraphicLayer::Color> DVPSGraphicLayer::getRecommendedDisplayValueRGB() const {
+  if (const auto rgb = values_.words(kRGB); rgb.size() == 3) return Color{rgb[0], rgb[1], rgb[2]};
   const auto gray = values_.words(kGray);
   if (gray.size() != 1) return {};
-  return Colour{gray[0], gray[0], gray[0]};
+  return Color{gray[0], gray[0], gray[0]};
 }
 
 void DVPSGraphicLayer::setRecommendedDisplayValueGray(std::uint16_t gray) {
   values_.putAndInsertUint16(kGray.tag(), gray);
 }
 
-void DVPSGraphicLayer::setRecommendedDisplayValueRGB(Colour colour) {
-  const Uint16 rgb[] = {colour.red, colour.green, colour.blue};
+void DVPSGraphicLayer::setRecommendedDisplayValueRGB(Color color) {
+  const Uint16 rgb[] = {color.red, color.green, color.blue};
   values_.putAndInsertUint16Array(kRGB.tag(), rgb, 3);
 }
 

@@ -24,17 +24,17 @@ class DVPSGraphicLayer {
   std::int32_t getOrder() const;
   void setOrder(std::int32_t order);
 
-  // The colour for what is drawn on the layer. A layer with only a gray value or only a colour
+  // The color for what is drawn on the layer. A layer with only a gray value or only a color
   // tells the other one by it.
-  struct Colour {
+  struct Color {
     std::uint16_t red = 0;
     std::uint16_t green = 0;
     std::uint16_t blue = 0;
   };
   std::optional<std::uint16_t> getRecommendedDisplayValueGray() const;
-  std::optional<Colour> getRecommendedDisplayValueRGB() const;
+  std::optional<Color> getRecommendedDisplayValueRGB() const;
   void setRecommendedDisplayValueGray(std::uint16_t gray);
-  void setRecommendedDisplayValueRGB(Colour colour);
+  void setRecommendedDisplayValueRGB(Color color);
   void removeRecommendedDisplayValue(bool rgb, bool monochrome);
 
  private:

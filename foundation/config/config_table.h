@@ -40,7 +40,7 @@ class ConfigSource {
   virtual std::vector<ConfigRow> Fetch(const std::string& user_name) = 0;
 
   // Stores changes: an existing row takes over the given columns, a missing one is added.
-  // Answers the changes that the database refused; throws when it could not be asked.
+  // Returns the changes that the database refused; throws when it could not be asked.
   virtual std::vector<ConfigRow> Apply(const std::vector<ConfigRow>& changes) = 0;
 };
 

@@ -12,7 +12,7 @@ namespace station {
 template <class T>
 class RememberedValue {
  public:
-  // Answers whether `value` was filled.
+  // Returns whether `value` was filled.
   bool Recall(std::uint64_t version, T& value) const {
     std::lock_guard lock(mutex_);
     if (version_ != version) return false;

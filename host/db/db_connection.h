@@ -47,7 +47,7 @@ class DbConnection {
   int Tag() const { return tag_; }
   void SetTag(int tag) { tag_ = tag; }
 
-  // Begins a transaction; within one it changes nothing. Answers the level, 1 in a transaction.
+  // Begins a transaction; within one it changes nothing. Returns the level, 1 in a transaction.
   // Statements run outside of one commit themselves. DbTransaction is the safer way to use these.
   int BeginTrans();
   void CommitTrans();

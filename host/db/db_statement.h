@@ -123,8 +123,8 @@ class DbStatement {
   void Close();
   bool IsOpen() const;
 
-  // Runs a statement that changes something; answers the number of rows. What a procedure or
-  // RETURNING answers can then be read as the current row.
+  // Runs a statement that changes something; returns the number of rows. What a procedure or
+  // RETURNING returns can then be read as the current row.
   std::int64_t Execute(DbParams params = {});
   template <ComposedSql T>
   std::int64_t Execute(const T& sql) {

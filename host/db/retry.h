@@ -12,7 +12,7 @@ namespace station {
 // so again.
 void PauseBeforeRetry();
 
-// Does the work again when another transaction was in its way, and answers what it returns. The
+// Does the work again when another transaction was in its way, and returns what it returns. The
 // last attempt throws what it throws, and so does any other failure but those of the codes that may
 // `pass` as well.
 //

@@ -25,11 +25,11 @@ QUENNIC_API bool DCMCompressJP2(const void* pixels, uint32_t length, uint16_t sa
 typedef void (*QuennicMessageCallback)(const char* text);
 
 /* Decodes one frame into at most `output_length` bytes; what does not fit is left out.
- * `colour_transformed` tells that the frame held transformed colour, which is now in the order
- * asked for; other colour keeps the order in which it was encoded. The callback may be null. */
+ * `color_transformed` tells that the frame held transformed color, which is now in the order
+ * asked for; other color keeps the order in which it was encoded. The callback may be null. */
 QUENNIC_API bool DCMUncompressJP2(const void* stream, uint32_t length, uint32_t output_length,
                                   uint16_t samples, uint16_t bits_allocated, bool rgb_order,
-                                  void* output, bool* colour_transformed,
+                                  void* output, bool* color_transformed,
                                   QuennicMessageCallback on_failure);
 
 /* Writes frames 1 to `last_frame` as an uncompressed AVI movie, without those that are missing.

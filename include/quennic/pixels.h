@@ -1,7 +1,7 @@
 /* Frames: described, read, written, compressed.
  *
  * Frames are counted from 1; 0 also means the first. What is handed out and taken is native: rows
- * from the top without padding, monochrome as it is stored, colour as three samples in the order
+ * from the top without padding, monochrome as it is stored, color as three samples in the order
  * blue, green, red. */
 #ifndef QUENNIC_PIXELS_H
 #define QUENNIC_PIXELS_H
@@ -12,7 +12,7 @@
 extern "C" {
 #endif
 
-/* Describes the frames as DCMReadImagePixels hands them out: `photometric` is "RGB" for all colour,
+/* Describes the frames as DCMReadImagePixels hands them out: `photometric` is "RGB" for all color,
  * `frame_length` the bytes of one. The window lies within the range of values. `compressed_length`
  * is that of the first frame as it is stored, 0 for native and RLE images. False for an image that
  * the library cannot read. */
@@ -27,7 +27,7 @@ QUENNIC_API bool DCMGetImagePixel(_DcmFileFormatHnd* object, uint16_t* samples,
                                   const char** implementation_class_uid);
 
 /* Decodes one frame into a buffer of the length that DCMGetImagePixel tells. Of 1-bit images every
- * row begins a new byte, the first pixel in its lowest bit. Colour of 8 bits stored in 16 comes as
+ * row begins a new byte, the first pixel in its lowest bit. Color of 8 bits stored in 16 comes as
  * bytes. Nothing is written where the frame cannot be found. */
 QUENNIC_API bool DCMReadImagePixels(_DcmFileFormatHnd* object, uint32_t frame, void* buffer);
 
@@ -39,7 +39,8 @@ QUENNIC_API bool DCMReadReducedImagePixels(_DcmFileFormatHnd* object, uint32_t f
                                            int32_t halvings, void* buffer, uint16_t* columns,
                                            uint16_t* rows);
 
-/* The same as DCMReadImagePixels, only when the pixels are held in the transfer syntax that the object declares. */
+/* The same as DCMReadImagePixels, only when the pixels are held in the transfer syntax that the
+ * object declares. */
 QUENNIC_API bool DCMReadImagePixelsAndVerify(_DcmFileFormatHnd* object, uint32_t frame,
                                              void* buffer);
 

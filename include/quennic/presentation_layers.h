@@ -39,7 +39,7 @@ QUENNIC_API bool TPresentationState_toBackGraphicLayer(_TPresentationStateHnd* s
 QUENNIC_API bool TPresentationState_exchangeGraphicLayers(_TPresentationStateHnd* state,
                                                           uint32_t first, uint32_t second);
 
-/* The gray value or colour to draw in, 0 to 65535. One is told by the other where only that is set.
+/* The gray value or color to draw in, 0 to 65535. One is told by the other where only that is set.
  */
 QUENNIC_API bool TPresentationState_haveGraphicLayerRecommendedDisplayValue(
     _TPresentationStateHnd* state, uint32_t layer);

@@ -27,7 +27,7 @@ TUserFacilityArray ReadUserFacilities(DbClient& db, int user_id);
 
 bool IsAdminRole(DbClient& db, int role_id);
 
-// Adds a user, who has to choose another password at once. Without any he can't log in. Answers his
+// Adds a user, who has to choose another password at once. Without any he can't log in. Returns his
 // ID.
 int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor);
 

@@ -125,7 +125,7 @@ TEST_P(Calls, CarryArgumentsBothWays) {
   TEverything sent;
   sent.Text = "M\u00fcller";
   sent.Money.TenThousandths = 125'000;
-  sent.Colours = {TColour::blue, TColour::green};
+  sent.Colors = {TColor::blue, TColor::green};
   sent.Tree->Name = "root";
   TEverything back;
   back.Bytes = {std::byte{1}};
@@ -134,7 +134,7 @@ TEST_P(Calls, CarryArgumentsBothWays) {
   names.Add().Name = "old";
   EXPECT_EQ(client.Echo(sent, back, count, names), "M\u00fcller");
   EXPECT_EQ(back.Money, sent.Money);
-  EXPECT_EQ(back.Colours, sent.Colours);
+  EXPECT_EQ(back.Colors, sent.Colors);
   EXPECT_EQ(back.Tree->Name, "root");
   EXPECT_FALSE(back.Bytes.IsPresent());
   EXPECT_EQ(count, 7);

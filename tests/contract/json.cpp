@@ -32,7 +32,7 @@ TEST(Json, EveryRecordComesBackAsItWas) {
 
 TEST(Json, ReadsLikeTheRecord) {
   TEverything record;
-  record.Colour = TColour::blue;
+  record.Color = TColor::blue;
   record.Date = 45352.5;
   record.Money.TenThousandths = 125'000;
   record.Password = "open sesame";
@@ -40,7 +40,7 @@ TEST(Json, ReadsLikeTheRecord) {
   tree.Owner = "Roe";
   record.Tree = tree;
   const json object = ToJson(record);
-  EXPECT_EQ(object["Colour"], "blue");
+  EXPECT_EQ(object["Color"], "blue");
   EXPECT_EQ(object["Date"], "2024-03-01T12:00:00.000");
   EXPECT_EQ(object["Money"], 12.5);
   EXPECT_EQ(object["Tree"], json::parse(R"({"@class": "TNamedTree", "Name": "", "Owner": "Roe"})"));
@@ -51,7 +51,7 @@ TEST(Json, ReadsLikeTheRecord) {
 
 TEST(Json, RefusesWhatTheRecordCannotHold) {
   for (const char* text :
-       {R"({"Nonsense": 1})", R"({"Int": "1"})", R"({"Colour": "mauve"})", R"({"Date": "soon"})",
+       {R"({"Nonsense": 1})", R"({"Int": "1"})", R"({"Color": "mauve"})", R"({"Date": "soon"})",
         R"({"Tree": {"@class": "TEverything"}})", R"({"Tree": {"Children": 3}})", "[]"}) {
     TEverything record;
     EXPECT_THROW(FromJson(json::parse(text), record), EROException) << text;

@@ -103,7 +103,7 @@ TEST(Frames, AreReadFromNativePixels) {
   EXPECT_FALSE(DCMHasImagePixels(ObjectOwner(DCMNewDDO()).get(), 0));
 }
 
-TEST(Frames, OfColourComeBlueFirst) {
+TEST(Frames, OfColorComeBlueFirst) {
   const Image rgb{"RGB", 3, 1, 2, 8, 8};
   ObjectOwner object = rgb.holding({10, 20, 30, 40, 50, 60});
   EXPECT_EQ(read_frame(object, 1, 6), (Bytes{30, 20, 10, 60, 50, 40}));
@@ -221,17 +221,17 @@ TEST(StoredFrames, AreWrittenInEverySyntaxThatTheLibraryWrites) {
     const char* photometric;
     uint16_t planar;
   };
-  const Image gray, colour{"RGB", 3, 20, 20, 8, 8};
+  const Image gray, color{"RGB", 3, 20, 20, 8, 8};
   const Case cases[] = {
       {"", gray, "MONOCHROME2", 0},
-      {"1.2.840.10008.1.2", colour, "RGB", 0},
+      {"1.2.840.10008.1.2", color, "RGB", 0},
       {"1.2.840.10008.1.2.4.70", gray, "MONOCHROME2", 0},
-      {"1.2.840.10008.1.2.4.57", colour, "YBR_FULL", 1},
+      {"1.2.840.10008.1.2.4.57", color, "YBR_FULL", 1},
       {"1.2.840.10008.1.2.5", gray, "MONOCHROME2", 0},
-      {"1.2.840.10008.1.2.5", colour, "YBR_FULL", 1},
+      {"1.2.840.10008.1.2.5", color, "YBR_FULL", 1},
       {"1.2.840.10008.1.2.4.90", gray, "MONOCHROME2", 0},
-      {"1.2.840.10008.1.2.4.90", colour, "YBR_RCT", 0},
-      {"1.2.840.10008.1.2.4.50", colour, "YBR_FULL_422", 0},
+      {"1.2.840.10008.1.2.4.90", color, "YBR_RCT", 0},
+      {"1.2.840.10008.1.2.4.50", color, "YBR_FULL_422", 0},
       {"1.2.840.10008.1.2.4.51", gray, "MONOCHROME2", 0},
   };
   for (const Case& c : cases) {
@@ -290,16 +290,16 @@ TEST(StoredFrames, OfOneBitTakeWholeBytesAndAreDeflated) {
   EXPECT_EQ(read_frame(object, 1, 2), (Bytes{0x01, 0x08}));
 }
 
-TEST(StoredFrames, TellWhetherTheyShowColour) {
+TEST(StoredFrames, TellWhetherTheyShowColor) {
   const Image image{"RGB", 3, 10, 10, 8, 8};
   const ObjectOwner object(DCMNewDDO());
-  const auto shows_colour = [&] {
+  const auto shows_color = [&] {
     return DCMGetDICOMTagUint16(DCMGetDICOMDataset(object.get()), 0x0028, 0x0014);
   };
   EXPECT_TRUE(set_frame(object, 1, image, Bytes(300, 77)));
-  EXPECT_EQ(shows_colour(), 0);
+  EXPECT_EQ(shows_color(), 0);
   EXPECT_TRUE(set_frame(object, 1, image, image.counting()));
-  EXPECT_EQ(shows_colour(), 1);
+  EXPECT_EQ(shows_color(), 1);
   // Planes are given red first.
   Bytes planes(300, 0);
   std::fill_n(planes.begin(), 100, 200);
@@ -369,7 +369,7 @@ TEST(Pictures, AreImported) {
   for (uint32_t row : {0u, 1u}) TIFFWriteScanline(tiff, rows[row], row);
   TIFFClose(tiff);
   ASSERT_TRUE(import(DCMImportTIFF, folder / "x.tif", picture));
-  const MemoryOwner colours(picture.pixels);
+  const MemoryOwner colors(picture.pixels);
   EXPECT_EQ(Bytes(static_cast<uint8_t*>(picture.pixels),
                   static_cast<uint8_t*>(picture.pixels) + picture.length),
             (Bytes{3, 2, 1, 6, 5, 4, 9, 8, 7, 12, 11, 10}));

@@ -122,7 +122,7 @@ TEST_F(Samples, MeanWhatDcmtkMakesOfThem) {
     for (Sint32 frame = 0; frame < frames; ++frame) {
       const Bytes expected = expected_frame(dataset, frame, is_monochrome, length);
       const Bytes found = read_frame(object, frame + 1, length);
-      if (expected.empty() || found.empty()) continue;  // JPEG 2000 there, colour of 16 bits here
+      if (expected.empty() || found.empty()) continue;  // JPEG 2000 there, color of 16 bits here
       // Lossy JPEG, and YCbCr, are rounded differently.
       EXPECT_LE(largest_difference(found, expected), is_monochrome ? 0 : 2) << "frame " << frame;
       ++compared;

@@ -36,13 +36,14 @@ TEST(WinMessageChannel, StartsItsServerWhenNobodyListens) {
 
   std::jthread server;
   channel.OnServerStart = [&](bool) {
-    server = std::jthread([listener = std::make_shared<SocketListener>(SocketListener::OnLocal(id))] {
-      StreamSocket socket = listener->Accept();
-      LocalBuffer message;
-      socket.ReadMessage(message);
-      message.Append(std::as_bytes(std::span("!", 1)));
-      socket.WriteMessage({message.data(), message.size()});
-    });
+    server =
+        std::jthread([listener = std::make_shared<SocketListener>(SocketListener::OnLocal(id))] {
+          StreamSocket socket = listener->Accept();
+          LocalBuffer message;
+          socket.ReadMessage(message);
+          message.Append(std::as_bytes(std::span("!", 1)));
+          socket.WriteMessage({message.data(), message.size()});
+        });
   };
   EXPECT_EQ(Exchange(channel, "hello"), "hello!");
 }

@@ -98,16 +98,16 @@ TEST_F(ConfigSettingsServiceTest, ItemsOfADesktopSuitSimilarOnes) {
 TEST_F(ConfigSettingsServiceTest, SingleItemsAreAddedWithTheirDefaults) {
   EXPECT_EQ(service.GetConfigIntegerValue("smith", "Count", 5, 0, 10), -1);
   EXPECT_EQ(service.GetConfigIntegerValue(" smith", "Count ", 6, 0, 10), 5);
-  EXPECT_EQ(service.GetConfigStringValue("smith", "Colour", "red"), "");
-  EXPECT_EQ(service.GetConfigStringValue("smith", "Colour", "blue"), "red");
+  EXPECT_EQ(service.GetConfigStringValue("smith", "Color", "red"), "");
+  EXPECT_EQ(service.GetConfigStringValue("smith", "Color", "blue"), "red");
   EXPECT_TRUE(service.GetConfigBooleanValue("smith", "Sound", true));
   EXPECT_TRUE(service.GetConfigBooleanValue("smith", "Sound", false));
 
   service.PostConfigBooleanValue("smith", "Sound", false);
-  service.PostConfigStringValue("smith", "Colour", " green ");
+  service.PostConfigStringValue("smith", "Color", " green ");
   service.PostConfigStringValue("smith", "Missing", "value");
   EXPECT_FALSE(service.GetConfigBooleanValue("smith", "Sound", true));
-  EXPECT_EQ(service.GetConfigStringValue("smith", "Colour", ""), "green");
+  EXPECT_EQ(service.GetConfigStringValue("smith", "Color", ""), "green");
   EXPECT_FALSE(Get(Item("Missing")).IsPresent());
 }
 
@@ -119,7 +119,7 @@ TEST_F(ConfigSettingsServiceTest, OnlyAdministratorsChangeSettingsOfTheStation) 
   smith.SaveUserConfig(items);
   items.Add(Item("Password Length", "1")).UserName = "SYSTEM ";
   EXPECT_THROW(smith.SaveUserConfig(items), EROException);
-  EXPECT_THROW(smith.PostConfigStringValue(" SYSTEM", "Colour", "red"), EROException);
+  EXPECT_THROW(smith.PostConfigStringValue(" SYSTEM", "Color", "red"), EROException);
   EXPECT_EQ(smith.GetConfigIntegerValue("SYSTEM", "Password Length", 0, 0, 10), 0);
 
   CoConfigSettingsService administrator(LogIn(TestDatabase::kAdministrator));

@@ -28,7 +28,7 @@ class ServiceTest : public StationTest {
   }
 
   // A user in a group and a role of his own name, who sees all studies until his group is changed.
-  // Answers his ID.
+  // Returns his ID.
   static int AddUser(const std::string& name) {
     const LentConnection connection(GetADODBPool()->GetConnection(), {GetADODBPool().get()});
     TZRADOCommand insert(*connection, R"(

@@ -76,12 +76,12 @@ bool export_avi(const fs::path& path, DataObject& object, int bits_allocated,
                       1, bits_allocated, bits_allocated, table.data(), last_frame, 40, ratio);
 }
 
-TEST_F(AviTest, ColourFramesLieBottomUpAndBlueFirst) {
+TEST_F(AviTest, ColorFramesLieBottomUpAndBlueFirst) {
   DataObject object;
   fill(object, "RGB", 8, 3);
   Encoding encoding;
   encoding.syntax = QUENNIC_SYNTAX_RLE;
-  encoding.colour_as_ybr = false;
+  encoding.color_as_ybr = false;
   CompressImage(object, encoding, false);
   ASSERT_TRUE(export_avi(path_, object, 8, {}, 2));
 

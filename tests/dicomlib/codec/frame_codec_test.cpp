@@ -24,7 +24,7 @@ FrameFormat native_format(const std::string& photometric, int bits_allocated, in
 }
 
 Bytes decode(const Bytes& frame, const FrameFormat& stored,
-             ColourOrder order = ColourOrder::kRedFirst) {
+             ColorOrder order = ColorOrder::kRedFirst) {
   Bytes output(decoded_format(stored).native_bytes(), 0xAA);
   decode_frame(frame, stored, order, output);
   return output;
@@ -49,7 +49,7 @@ TEST(FrameCodec, FramesSurviveEverySyntaxThatIsWritten) {
     FrameFormat native;
     std::string photometric;
     int most;  // difference between the frame and what comes back
-    bool colour_as_ybr = true;
+    bool color_as_ybr = true;
   } cases[] = {
       {QUENNIC_SYNTAX_JPEG_BASELINE, native_format("MONOCHROME1", 8, 8), "MONOCHROME1", 10},
       {QUENNIC_SYNTAX_JPEG_BASELINE, native_format("RGB", 8, 8), "YBR_FULL_422", 10},
@@ -69,13 +69,13 @@ TEST(FrameCodec, FramesSurviveEverySyntaxThatIsWritten) {
     SCOPED_TRACE(NameOf(c.syntax) + " " + c.native.photometric);
     Encoding encoding;
     encoding.syntax = c.syntax;
-    encoding.colour_as_ybr = c.colour_as_ybr;
+    encoding.color_as_ybr = c.color_as_ybr;
     const int bytes = c.native.bits_allocated / 8;
     const int bits = c.syntax == QUENNIC_SYNTAX_JPEG_EXTENDED ? 12 : c.native.bits_stored;
     const Bytes pixels = picture(
         {c.native.columns, c.native.rows, c.native.samples, static_cast<std::uint32_t>(bytes)},
         bits);
-    const Bytes frame = encode_frame(pixels, c.native, ColourOrder::kRedFirst, encoding);
+    const Bytes frame = encode_frame(pixels, c.native, ColorOrder::kRedFirst, encoding);
     const FrameFormat stored = encoded_format(c.native, encoding);
     EXPECT_EQ(stored.photometric, c.photometric);
     EXPECT_LE(distance(decode(frame, stored), pixels, bytes), c.most);
@@ -83,12 +83,12 @@ TEST(FrameCodec, FramesSurviveEverySyntaxThatIsWritten) {
     if (c.native.samples == 1) continue;
     Bytes swapped(pixels.size());
     SwapRedAndBlue(pixels, bytes, swapped.data());
-    EXPECT_LE(distance(decode(frame, stored, ColourOrder::kBlueFirst), swapped, bytes), c.most);
-    EXPECT_EQ(encode_frame(swapped, c.native, ColourOrder::kBlueFirst, encoding), frame);
+    EXPECT_LE(distance(decode(frame, stored, ColorOrder::kBlueFirst), swapped, bytes), c.most);
+    EXPECT_EQ(encode_frame(swapped, c.native, ColorOrder::kBlueFirst, encoding), frame);
   }
 }
 
-TEST(FrameCodec, NativeColourOfEveryForm) {
+TEST(FrameCodec, NativeColorOfEveryForm) {
   const auto format = [](const std::string& photometric, int planar) {
     FrameFormat format = native_format(photometric, 8, 8, 2, 1);
     format.planar_configuration = static_cast<std::uint16_t>(planar);
@@ -106,7 +106,7 @@ TEST(FrameCodec, NativeColourOfEveryForm) {
       {format("YBR_PARTIAL_422", 0), {16, 235, 128, 128}, {16, 16, 16, 235, 235, 235}},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(decode(c.frame, c.stored, ColourOrder::kBlueFirst), c.blue_first)
+    EXPECT_EQ(decode(c.frame, c.stored, ColorOrder::kBlueFirst), c.blue_first)
         << c.stored.photometric << " " << c.stored.planar_configuration;
     EXPECT_THROW(decode(Bytes(c.frame.begin(), c.frame.end() - 1), c.stored), CodecError);
   }
@@ -118,7 +118,7 @@ TEST(FrameCodec, TheStreamTellsHowItIsCoded) {
   const auto encoded_as = [&](QuennicTransferSyntax syntax) {
     Encoding encoding;
     encoding.syntax = syntax;
-    return encode_frame(pixels, native, ColourOrder::kRedFirst, encoding);
+    return encode_frame(pixels, native, ColorOrder::kRedFirst, encoding);
   };
   FrameFormat stored = native;
   stored.syntax = QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER;
@@ -178,7 +178,7 @@ TEST(FrameCodec, SubsampledLosslessJpegIsYbr) {
   stored.syntax = QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER;
   EXPECT_EQ(decode(frame, stored), (Bytes{255, 57, 128, 255, 57, 128}));
 
-  // With more bits, DCMTK's decoder would look up colours behind the end of its tables.
+  // With more bits, DCMTK's decoder would look up colors behind the end of its tables.
   frame[6] = 15;
   stored.bits_allocated = 16;
   EXPECT_THROW(decode(frame, stored), CodecError);
@@ -193,7 +193,7 @@ TEST(FrameCodec, RefusesFramesThatDifferFromTheirDescription) {
     Encoding encoding;
     encoding.syntax = syntax;
     const Bytes frame =
-        encode_frame(picture({40, 30, 3, 1}, 8), native, ColourOrder::kRedFirst, encoding);
+        encode_frame(picture({40, 30, 3, 1}, 8), native, ColorOrder::kRedFirst, encoding);
     FrameFormat stored = encoded_format(native, encoding);
     EXPECT_NO_THROW(decode(frame, stored));
     FrameFormat gray = stored;

@@ -10,7 +10,7 @@ namespace {
 using Bytes = std::vector<std::uint8_t>;
 
 Bytes decode(const Bytes& stream, const FrameShape& shape,
-             ColourOrder order = ColourOrder::kRedFirst) {
+             ColorOrder order = ColorOrder::kRedFirst) {
   Bytes output(shape.bytes(), 0xAA);
   const bool transformed = DecodeJpeg2000Frame(Jpeg2000Header(stream), shape, order, output);
   EXPECT_EQ(transformed, shape.samples == 3);
@@ -24,13 +24,13 @@ TEST(Jpeg2000, LosslessFramesComeBackBitForBit) {
     for (bool is_signed : {false, true}) {
       const Bytes pixels = picture(shape, 8 * shape.sample_bytes);
       const Bytes stream =
-          EncodeJpeg2000Frame(pixels, shape, {1, 12, is_signed, ColourOrder::kRedFirst});
+          EncodeJpeg2000Frame(pixels, shape, {1, 12, is_signed, ColorOrder::kRedFirst});
       EXPECT_EQ(decode(stream, shape), pixels) << shape.columns << " x " << shape.rows;
       if (shape.samples == 1) continue;
       Bytes swapped(pixels.size());
       SwapRedAndBlue(pixels, shape.sample_bytes, swapped.data());
-      EXPECT_EQ(decode(stream, shape, ColourOrder::kBlueFirst), swapped);
-      EXPECT_EQ(EncodeJpeg2000Frame(swapped, shape, {1, 12, is_signed, ColourOrder::kBlueFirst}),
+      EXPECT_EQ(decode(stream, shape, ColorOrder::kBlueFirst), swapped);
+      EXPECT_EQ(EncodeJpeg2000Frame(swapped, shape, {1, 12, is_signed, ColorOrder::kBlueFirst}),
                 stream);
     }
   }
@@ -73,7 +73,7 @@ TEST(Jpeg2000, RefusesWhatDoesNotFit) {
   const Bytes stream = EncodeJpeg2000Frame(picture(shape, 12), shape, {});
   Bytes output(4 * shape.bytes());
   const auto decode_as = [&](const Bytes& bytes, const FrameShape& as) {
-    DecodeJpeg2000Frame(Jpeg2000Header(bytes), as, ColourOrder::kRedFirst,
+    DecodeJpeg2000Frame(Jpeg2000Header(bytes), as, ColorOrder::kRedFirst,
                         std::span(output).first(as.bytes()));
   };
   EXPECT_NO_THROW(decode_as(stream, shape));

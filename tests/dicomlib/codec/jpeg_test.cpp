@@ -11,7 +11,7 @@ namespace {
 using Bytes = std::vector<std::uint8_t>;
 
 Bytes decode(const Bytes& stream, const FrameShape& shape,
-             ColourOrder order = ColourOrder::kRedFirst) {
+             ColorOrder order = ColorOrder::kRedFirst) {
   Bytes output(shape.bytes(), 0xAA);
   DecodeLossyJpegFrame(stream, JpegHeaders(stream), shape, order, output);
   return output;
@@ -36,19 +36,19 @@ Bytes slope(const FrameShape& shape) {
 TEST(Jpeg, EightBitFramesComeBackInBothOrders) {
   for (const FrameShape& shape : {FrameShape{61, 43, 1, 1}, FrameShape{61, 43, 3, 1}}) {
     const Bytes pixels = slope(shape);
-    const Bytes stream = EncodeLossyJpegFrame(pixels, shape, ColourOrder::kRedFirst, 100);
+    const Bytes stream = EncodeLossyJpegFrame(pixels, shape, ColorOrder::kRedFirst, 100);
     EXPECT_LE(distance(decode(stream, shape), pixels), 3);
     if (shape.samples == 1) continue;
     Bytes swapped(pixels.size());
     SwapRedAndBlue(pixels, 1, swapped.data());
-    EXPECT_LE(distance(decode(stream, shape, ColourOrder::kBlueFirst), swapped), 3);
-    EXPECT_EQ(EncodeLossyJpegFrame(swapped, shape, ColourOrder::kBlueFirst, 100), stream);
+    EXPECT_LE(distance(decode(stream, shape, ColorOrder::kBlueFirst), swapped), 3);
+    EXPECT_EQ(EncodeLossyJpegFrame(swapped, shape, ColorOrder::kBlueFirst, 100), stream);
   }
 }
 
 TEST(Jpeg, BytesGoIntoWiderSamples) {
   const FrameShape narrow{16, 16, 1, 1}, wide{16, 16, 1, 2};
-  const Bytes stream = EncodeLossyJpegFrame(slope(narrow), narrow, ColourOrder::kRedFirst, 90);
+  const Bytes stream = EncodeLossyJpegFrame(slope(narrow), narrow, ColorOrder::kRedFirst, 90);
   Bytes expected = decode(stream, narrow);
   expected.resize(wide.bytes());
   WidenSamples(expected);
@@ -63,7 +63,7 @@ TEST(Jpeg, TwelveBitsOrARefusal) {
   const auto encode = [&] {
     Bytes pixels(shape.bytes());
     std::memcpy(pixels.data(), samples.data(), pixels.size());
-    return EncodeLossyJpegFrame(pixels, shape, ColourOrder::kRedFirst, 100);
+    return EncodeLossyJpegFrame(pixels, shape, ColorOrder::kRedFirst, 100);
   };
   const Bytes decoded = decode(encode(), shape);
   for (std::size_t i = 0; i < samples.size(); ++i) {
@@ -78,7 +78,7 @@ TEST(Jpeg, TwelveBitsOrARefusal) {
 TEST(Jpeg, ATruncatedStreamShowsWhatThereIs) {
   for (const FrameShape& shape : {FrameShape{64, 64, 3, 1}, FrameShape{64, 64, 1, 2}}) {
     const Bytes pixels = picture(shape, shape.sample_bytes == 1 ? 8 : 12);
-    const Bytes stream = EncodeLossyJpegFrame(pixels, shape, ColourOrder::kRedFirst, 90);
+    const Bytes stream = EncodeLossyJpegFrame(pixels, shape, ColorOrder::kRedFirst, 90);
     const Bytes whole = decode(stream, shape);
     const Bytes half = decode(Bytes(stream.begin(), stream.end() - stream.size() / 4), shape);
     const std::size_t rows = 8 * shape.row_bytes();
@@ -99,11 +99,11 @@ Bytes with_rows(Bytes stream, std::uint8_t rows) {
 
 TEST(Jpeg, NeverWritesMoreThanTheFrame) {
   const FrameShape shape{16, 16, 1, 1};
-  Bytes stream = EncodeLossyJpegFrame(slope(shape), shape, ColourOrder::kRedFirst, 90);
+  Bytes stream = EncodeLossyJpegFrame(slope(shape), shape, ColorOrder::kRedFirst, 90);
   const JpegHeaders headers(stream);
   stream = with_rows(stream, 200);
   Bytes output(shape.bytes());
-  EXPECT_THROW(DecodeLossyJpegFrame(stream, headers, shape, ColourOrder::kRedFirst, output),
+  EXPECT_THROW(DecodeLossyJpegFrame(stream, headers, shape, ColorOrder::kRedFirst, output),
                CodecError);
 }
 
@@ -115,9 +115,9 @@ TEST(Jpeg, BitmapsAreReadFromTheirTopRowDown) {
   const Bytes stream =
       CompressBitmapToJpegLossy8Bit(&bitmap[92 * (kRows - 1)], kColumns, kRows, 95);
   const Bytes pixels = decode(stream, {kColumns, kRows, 3, 1});
-  const auto near = [&](std::size_t row, const Bytes& colour) {
+  const auto near = [&](std::size_t row, const Bytes& color) {
     const auto pixel = pixels.begin() + row * 3 * kColumns + 45;
-    return distance(Bytes(pixel, pixel + 3), colour) < 12;
+    return distance(Bytes(pixel, pixel + 3), color) < 12;
   };
   EXPECT_TRUE(near(2, {200, 0, 0}));
   EXPECT_TRUE(near(17, {0, 0, 200}));
@@ -125,7 +125,7 @@ TEST(Jpeg, BitmapsAreReadFromTheirTopRowDown) {
 
 TEST(Jpeg, HugePicturesGrowTheirStream) {
   const FrameShape shape{1500, 1000, 3, 1};
-  const Bytes stream = EncodeLossyJpegFrame(picture(shape, 8), shape, ColourOrder::kRedFirst, 100);
+  const Bytes stream = EncodeLossyJpegFrame(picture(shape, 8), shape, ColorOrder::kRedFirst, 100);
   EXPECT_GT(stream.size(), 600'000u);
   EXPECT_NO_THROW(decode(stream, shape));
 }

@@ -14,19 +14,18 @@ using Words = std::vector<Uint16>;
 constexpr std::uint16_t kPlain = 0x1201;
 constexpr std::uint16_t kSegmented = 0x1221;
 
-// The colours that the indices get from a palette whose three tables are the same.
+// The colors that the indices get from a palette whose three tables are the same.
 Bytes look_up(const Words& descriptor, std::uint16_t kind, const Words& data,
               const Bytes& indices) {
   DcmDataset dataset;
-  for (std::uint16_t colour = 0; colour < 3; ++colour) {
-    dataset.putAndInsertUint16Array(DcmTag(0x0028, 0x1101 + colour, EVR_US), descriptor.data(), 3);
-    dataset.putAndInsertUint16Array(DcmTag(0x0028, kind + colour, EVR_OW), data.data(),
-                                    data.size());
+  for (std::uint16_t color = 0; color < 3; ++color) {
+    dataset.putAndInsertUint16Array(DcmTag(0x0028, 0x1101 + color, EVR_US), descriptor.data(), 3);
+    dataset.putAndInsertUint16Array(DcmTag(0x0028, kind + color, EVR_OW), data.data(), data.size());
   }
   const auto palette = Palette::read(dataset);
   if (!palette) return {};
   Bytes pixels(3 * indices.size());
-  palette->ConvertPaletteColorToRGB(indices, 1, ColourOrder::kRedFirst, pixels.data());
+  palette->ConvertPaletteColorToRGB(indices, 1, ColorOrder::kRedFirst, pixels.data());
   Bytes reds;
   for (std::size_t i = 0; i < indices.size(); ++i) reds.push_back(pixels[3 * i]);
   return reds;
@@ -93,14 +92,14 @@ TEST(Palette, IsMissingWithoutItsTables) {
 TEST(Palette, MapsWideIndicesBlueFirst) {
   DcmDataset dataset;
   const Uint16 descriptor[] = {2, 1000, 16};
-  for (std::uint16_t colour = 0; colour < 3; ++colour) {
-    const Uint16 data[] = {static_cast<Uint16>((colour + 1) << 8), 0};
-    dataset.putAndInsertUint16Array(DcmTag(0x0028, 0x1101 + colour, EVR_US), descriptor, 3);
-    dataset.putAndInsertUint16Array(DcmTag(0x0028, 0x1201 + colour, EVR_OW), data, 2);
+  for (std::uint16_t color = 0; color < 3; ++color) {
+    const Uint16 data[] = {static_cast<Uint16>((color + 1) << 8), 0};
+    dataset.putAndInsertUint16Array(DcmTag(0x0028, 0x1101 + color, EVR_US), descriptor, 3);
+    dataset.putAndInsertUint16Array(DcmTag(0x0028, 0x1201 + color, EVR_OW), data, 2);
   }
   Bytes pixels(6);
   Palette::read(dataset)->ConvertPaletteColorToRGB(Bytes{0xE8, 3, 0xE9, 3}, 2,
-                                                   ColourOrder::kBlueFirst, pixels.data());
+                                                   ColorOrder::kBlueFirst, pixels.data());
   EXPECT_EQ(pixels, (Bytes{3, 2, 1, 0, 0, 0}));
 }
 

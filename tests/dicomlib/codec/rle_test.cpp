@@ -39,7 +39,7 @@ TEST(Rle, EncodesRowsAsPackBits) {
       {"a long run is cut at 128", {130, 1, 1, 1}, Bytes(130, 7), {{0x81, 7, 0xFF, 7}}},
       {"runs end with their row", {3, 2, 1, 1}, Bytes(6, 7), {{0xFE, 7, 0xFE, 7}}},
       {"high bytes come first", {1, 1, 1, 2}, {0x34, 0x12}, {{0, 0x12}, {0, 0x34}}},
-      {"colour goes plane by plane", {1, 1, 3, 1}, {1, 2, 3}, {{0, 1}, {0, 2}, {0, 3}}},
+      {"color goes plane by plane", {1, 1, 3, 1}, {1, 2, 3}, {{0, 1}, {0, 2}, {0, 3}}},
       {"high bytes of each plane first",
        {1, 1, 3, 2},
        {1, 2, 3, 4, 5, 6},

@@ -54,7 +54,7 @@ std::vector<Bytes> decoded(DataObject& object) {
   std::vector<Bytes> result(frames.count());
   for (std::uint32_t i = 0; i < frames.count(); ++i) {
     result[i].resize(decoded_format(frames.format()).native_bytes());
-    frames.decode(i, ColourOrder::kRedFirst, result[i]);
+    frames.decode(i, ColorOrder::kRedFirst, result[i]);
   }
   return result;
 }
@@ -64,10 +64,10 @@ std::string text(DataObject& object, const DcmTagKey& tag) {
   return value ? value : "(none)";
 }
 
-Encoding to(QuennicTransferSyntax syntax, bool colour_as_ybr = true) {
+Encoding to(QuennicTransferSyntax syntax, bool color_as_ybr = true) {
   Encoding encoding;
   encoding.syntax = syntax;
-  encoding.colour_as_ybr = colour_as_ybr;
+  encoding.color_as_ybr = color_as_ybr;
   return encoding;
 }
 

@@ -56,7 +56,7 @@ TEST(GraphicLayers, HaveNamesOfTheirOwn) {
   EXPECT_EQ(layers.getGraphicLayerIndex("B"), -1);
 }
 
-TEST(GraphicLayers, TellGrayAndColourByEachOther) {
+TEST(GraphicLayers, TellGrayAndColorByEachOther) {
   DVPSGraphicLayer layer;
   EXPECT_FALSE(layer.getRecommendedDisplayValueGray());
   layer.setRecommendedDisplayValueRGB({255, 128, 0});

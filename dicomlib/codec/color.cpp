@@ -1,4 +1,4 @@
-#include "dicomlib/codec/colour.h"
+#include "dicomlib/codec/color.h"
 
 #include <algorithm>
 #include <array>
@@ -133,21 +133,21 @@ constexpr ToYbr kToYbr;
 
 }  // namespace
 
-void ConvertYBRToRGB(std::span<std::uint8_t> pixels, int sample_bytes, ColourOrder to) {
-  const bool swap = to == ColourOrder::kBlueFirst;
+void ConvertYBRToRGB(std::span<std::uint8_t> pixels, int sample_bytes, ColorOrder to) {
+  const bool swap = to == ColorOrder::kBlueFirst;
   map_pixels(pixels, sample_bytes, pixels.data(),
              [swap](Pixel ybr) { return swap_if(swap, kFromYbr.convert(ybr)); });
 }
 
-void ConvertRGBToYBR(std::span<const std::uint8_t> pixels, int sample_bytes, ColourOrder from,
+void ConvertRGBToYBR(std::span<const std::uint8_t> pixels, int sample_bytes, ColorOrder from,
                      std::uint8_t* output) {
-  const bool swap = from == ColourOrder::kBlueFirst;
+  const bool swap = from == ColorOrder::kBlueFirst;
   map_pixels(pixels, sample_bytes, output,
              [swap](Pixel pixel) { return kToYbr.convert(swap_if(swap, pixel)); });
 }
 
-void ConvertRCTToRGB(std::span<std::uint8_t> pixels, int sample_bytes, ColourOrder to) {
-  const bool swap = to == ColourOrder::kBlueFirst;
+void ConvertRCTToRGB(std::span<std::uint8_t> pixels, int sample_bytes, ColorOrder to) {
+  const bool swap = to == ColorOrder::kBlueFirst;
   map_pixels(pixels, sample_bytes, pixels.data(), [swap](Pixel ybr) {
     const int green = ybr.a - ((ybr.b + ybr.c) >> 2);
     return swap_if(swap, {ybr.c + green, green, ybr.b + green});
@@ -158,9 +158,9 @@ void SwapRedAndBlue(std::span<const std::uint8_t> pixels, int sample_bytes, std:
   map_pixels(pixels, sample_bytes, output, [](Pixel pixel) { return swap_if(true, pixel); });
 }
 
-void ExpandYBR422ToRGB(std::span<const std::uint8_t> packed, int sample_bytes, ColourOrder to,
+void ExpandYBR422ToRGB(std::span<const std::uint8_t> packed, int sample_bytes, ColorOrder to,
                        std::uint8_t* output) {
-  const bool swap = to == ColourOrder::kBlueFirst;
+  const bool swap = to == ColorOrder::kBlueFirst;
   with_sample_type(sample_bytes, [&](auto sample) {
     using Sample = decltype(sample);
     constexpr std::size_t kSize = sizeof sample;
@@ -174,13 +174,13 @@ void ExpandYBR422ToRGB(std::span<const std::uint8_t> packed, int sample_bytes, C
   });
 }
 
-void PlanarToInterleavedRGB(std::span<const std::uint8_t> planes, int sample_bytes, ColourOrder to,
+void PlanarToInterleavedRGB(std::span<const std::uint8_t> planes, int sample_bytes, ColorOrder to,
                             std::uint8_t* output) {
   const std::size_t plane_bytes = planes.size() / 3;
   const std::uint8_t* first = planes.data();
   const std::uint8_t* second = first + plane_bytes;
   const std::uint8_t* third = second + plane_bytes;
-  if (to == ColourOrder::kBlueFirst) std::swap(first, third);
+  if (to == ColorOrder::kBlueFirst) std::swap(first, third);
   with_sample_type(sample_bytes, [&](auto sample) {
     constexpr std::size_t kSize = sizeof sample;
     for (std::size_t i = 0; i + kSize <= plane_bytes; i += kSize, output += 3 * kSize) {
@@ -210,12 +210,12 @@ void RGBXToRGB(std::uint8_t* pixels, std::size_t count) {
 
 bool IsMostlyGray(std::span<const std::uint8_t> pixels) {
   const std::size_t count = pixels.size() / 3;
-  std::size_t coloured = 0;
+  std::size_t colored = 0;
   for (std::size_t i = 0; i < count; ++i) {
     const std::uint8_t* p = &pixels[3 * i];
-    coloured += ((p[0] ^ p[1]) | (p[1] ^ p[2])) >> 6 != 0;
+    colored += ((p[0] ^ p[1]) | (p[1] ^ p[2])) >> 6 != 0;
   }
-  return coloured * 100 < count;
+  return colored * 100 < count;
 }
 
 }  // namespace quennic

@@ -1,4 +1,4 @@
-#include "dicomlib/codec/colour.h"
+#include "dicomlib/codec/color.h"
 
 #include <gtest/gtest.h>
 
@@ -17,7 +17,7 @@ Bytes widened(Bytes samples) {
   return samples;
 }
 
-TEST(Colour, KnownColoursConvertBothWays) {
+TEST(Color, KnownColorsConvertBothWays) {
   const struct {
     Bytes rgb, ybr, back;
   } cases[] = {
@@ -27,26 +27,26 @@ TEST(Colour, KnownColoursConvertBothWays) {
   };
   for (const auto& c : cases) {
     Bytes pixel(3);
-    ConvertRGBToYBR(c.rgb, 1, ColourOrder::kRedFirst, pixel.data());
+    ConvertRGBToYBR(c.rgb, 1, ColorOrder::kRedFirst, pixel.data());
     EXPECT_EQ(pixel, c.ybr);
-    ConvertYBRToRGB(pixel, 1, ColourOrder::kRedFirst);
+    ConvertYBRToRGB(pixel, 1, ColorOrder::kRedFirst);
     EXPECT_EQ(pixel, c.back);
 
     Bytes wide = widened(c.rgb);
-    ConvertRGBToYBR(wide, 2, ColourOrder::kRedFirst, wide.data());
+    ConvertRGBToYBR(wide, 2, ColorOrder::kRedFirst, wide.data());
     EXPECT_EQ(wide, widened(c.ybr));
-    ConvertYBRToRGB(wide, 2, ColourOrder::kRedFirst);
+    ConvertYBRToRGB(wide, 2, ColorOrder::kRedFirst);
     EXPECT_EQ(wide, widened(c.back));
   }
 }
 
-TEST(Colour, YbrToRgbIsTheFullRangeTransformForAllValues) {
+TEST(Color, YbrToRgbIsTheFullRangeTransformForAllValues) {
   for (int y = 0; y < 256; y += 5) {
     for (int cb = 0; cb < 256; ++cb) {
       for (int cr = 0; cr < 256; cr += 3) {
         Bytes pixel = {static_cast<std::uint8_t>(y), static_cast<std::uint8_t>(cb),
                        static_cast<std::uint8_t>(cr)};
-        ConvertYBRToRGB(pixel, 1, ColourOrder::kBlueFirst);
+        ConvertYBRToRGB(pixel, 1, ColorOrder::kBlueFirst);
         const double blue = y + 1.772 * (cb - 128);
         const double green = y - 0.344136 * (cb - 128) - 0.714136 * (cr - 128);
         const double red = y + 1.402 * (cr - 128);
@@ -58,39 +58,39 @@ TEST(Colour, YbrToRgbIsTheFullRangeTransformForAllValues) {
   }
 }
 
-TEST(Colour, WideSamplesCountUpTo255) {
+TEST(Color, WideSamplesCountUpTo255) {
   const Bytes rgb = {0x2C, 1, 0x2C, 1, 0x2C, 1};  // three times 300
   Bytes ybr(6);
-  ConvertRGBToYBR(rgb, 2, ColourOrder::kRedFirst, ybr.data());
+  ConvertRGBToYBR(rgb, 2, ColorOrder::kRedFirst, ybr.data());
   EXPECT_EQ(ybr, widened({255, 128, 128}));
 }
 
-TEST(Colour, PackedPairsShareTheirChrominance) {
+TEST(Color, PackedPairsShareTheirChrominance) {
   Bytes pixels(6);
-  ExpandYBR422ToRGB(Bytes{16, 235, 128, 128}, 1, ColourOrder::kBlueFirst, pixels.data());
+  ExpandYBR422ToRGB(Bytes{16, 235, 128, 128}, 1, ColorOrder::kBlueFirst, pixels.data());
   EXPECT_EQ(pixels, (Bytes{16, 16, 16, 235, 235, 235}));
-  ExpandYBR422ToRGB(Bytes{76, 76, 85, 255}, 1, ColourOrder::kBlueFirst, pixels.data());
+  ExpandYBR422ToRGB(Bytes{76, 76, 85, 255}, 1, ColorOrder::kBlueFirst, pixels.data());
   EXPECT_EQ(pixels, (Bytes{0, 0, 254, 0, 0, 254}));
 }
 
-TEST(Colour, ReversibleTransformIsUndone) {
+TEST(Color, ReversibleTransformIsUndone) {
   Bytes pixels = {100, 0, 0, 100, 8, 4};
-  ConvertRCTToRGB(pixels, 1, ColourOrder::kRedFirst);
+  ConvertRCTToRGB(pixels, 1, ColorOrder::kRedFirst);
   EXPECT_EQ(pixels, (Bytes{100, 100, 100, 101, 97, 105}));
 }
 
-TEST(Colour, PlanesAndOrders) {
+TEST(Color, PlanesAndOrders) {
   const Bytes planes = {1, 2, 3, 4, 5, 6};
   Bytes pixels(6);
-  PlanarToInterleavedRGB(planes, 1, ColourOrder::kRedFirst, pixels.data());
+  PlanarToInterleavedRGB(planes, 1, ColorOrder::kRedFirst, pixels.data());
   EXPECT_EQ(pixels, (Bytes{1, 3, 5, 2, 4, 6}));
-  PlanarToInterleavedRGB(planes, 2, ColourOrder::kBlueFirst, pixels.data());
+  PlanarToInterleavedRGB(planes, 2, ColorOrder::kBlueFirst, pixels.data());
   EXPECT_EQ(pixels, (Bytes{5, 6, 3, 4, 1, 2}));
   SwapRedAndBlue(pixels, 2, pixels.data());
   EXPECT_EQ(pixels, planes);
 }
 
-TEST(Colour, ImportedPixelsAreReshapedInPlace) {
+TEST(Color, ImportedPixelsAreReshapedInPlace) {
   Bytes pixels = {1, 2, 3, 255, 4, 5, 6, 255, 7, 8, 9, 255};
   RGBXToRGB(pixels.data(), 3);
   pixels.resize(9);
@@ -99,10 +99,10 @@ TEST(Colour, ImportedPixelsAreReshapedInPlace) {
   EXPECT_EQ(pixels, (Bytes{1, 2, 3, 4, 5, 6, 7, 8, 9}));
 }
 
-TEST(Colour, OneColouredPixelInAHundredMakesAPictureColoured) {
-  const auto picture = [](std::size_t coloured) {
+TEST(Color, OneColoredPixelInAHundredMakesAPictureColored) {
+  const auto picture = [](std::size_t colored) {
     Bytes pixels(3 * 200, 100);
-    for (std::size_t i = 0; i < coloured; ++i) pixels[3 * i] = 200;
+    for (std::size_t i = 0; i < colored; ++i) pixels[3 * i] = 200;
     return pixels;
   };
   EXPECT_TRUE(IsMostlyGray(picture(1)));
