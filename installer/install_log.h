@@ -1,0 +1,15 @@
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+
+namespace station {
+
+// The log of the installation, for whoever has to find out why one failed on a machine far away.
+// Lines before StartInstallLog are dropped.
+void StartInstallLog(const std::filesystem::path& file);
+
+// Writes a line behind the local time. Any thread may call it.
+void LogInstall(std::string_view line);
+
+}  // namespace station
