@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "dicomlib/pstate/presentation_state.h"
+#include "foundation/numbers.h"
 #include "imaging/layers/graphic_layers.h"
 #include "imaging/layers/shutters.h"
 
@@ -62,11 +63,16 @@ std::vector<TZRFilterInfo> Filters(const quennic::PSFilterObject_PList& stored) 
   return filters;
 }
 
+bool IsSame(const Float64Pair& a, const Float64Pair& b) {
+  return SameValueEps(a.Row, b.Row, 1e-9) && SameValueEps(a.Column, b.Column, 1e-9);
+}
+
 }  // namespace
 
 StoredPresentation::StoredPresentation(const TDicomInfo& dataset)
     : state_(std::make_shared<quennic::TPresentationState>()),
-      has_shape_(dataset.TagExists({0x2050, 0x0020})) {
+      has_shape_(dataset.TagExists({0x2050, 0x0020})),
+      suv_type_(dataset.GetTagStr({0x3125, 0x1010})) {
   state_->read(*dataset.Dataset(), /*strict=*/false);
 }
 
@@ -90,6 +96,22 @@ MeasuredLines StoredPresentation::Measurements(std::string_view sop_instance_uid
                                                int number) const {
   if (!AppliesTo(sop_instance_uid, number)) return {};
   return ReadMeasuredLines(*state_, sop_instance_uid, number);
+}
+
+MeasuredImage StoredPresentation::ReadMeasuredImage(const TZRDicomImage& image, int number,
+                                                    std::shared_ptr<const ImageFrame> frame) const {
+  const TZRImageAttribute& attribute = image.ImageAttribute;
+  Float64Pair spacing;
+  if (const auto* area =
+          state_->displayed_areas.find(image.SeriesObjectAttribute.SOPInstanceUID(), number + 1)) {
+    spacing = {area->row_spacing(), area->column_spacing()};
+  }
+  // The detector's spacing isn't that of the body, which the image may know.
+  if (IsSame(spacing, attribute.ImagerPixelSpacing(number)) ||
+      IsSame(spacing, attribute.NominalScannedPixelSpacing())) {
+    spacing = {};
+  }
+  return station::ReadMeasuredImage(image, number, std::move(frame), spacing, suv_type_);
 }
 
 Presentation StoredPresentation::Read(std::string_view sop_instance_uid, int number,

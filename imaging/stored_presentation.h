@@ -1,11 +1,13 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <string_view>
 
 #include "dicom/dicom_info.h"
 #include "imaging/layers/layer.h"
 #include "imaging/layers/lines.h"
+#include "imaging/layers/measurements.h"
 #include "imaging/presentation.h"
 
 namespace quennic {
@@ -31,12 +33,17 @@ class StoredPresentation {
   // What people drew and wrote on the frame.
   Layers Annotations(std::string_view sop_instance_uid, int number) const;
   MeasuredLines Measurements(std::string_view sop_instance_uid, int number) const;
+  // What measurements go by: the frame with its pixel size and units, as the state has them where
+  // it differs from the image.
+  MeasuredImage ReadMeasuredImage(const TZRDicomImage& image, int number,
+                                  std::shared_ptr<const ImageFrame> frame) const;
 
  private:
   bool AppliesTo(std::string_view sop_instance_uid, int number) const;
 
   std::shared_ptr<quennic::TPresentationState> state_;
-  bool has_shape_;  // of the presentation table
+  bool has_shape_;        // of the presentation table
+  std::string suv_type_;  // "SUVbw"
 };
 
 }  // namespace station

@@ -8,6 +8,7 @@
 #include "dicomlib/pstate/presentation_state.h"
 #include "imaging/layers/graphic_layers.h"
 #include "imaging/layers/lines.h"
+#include "imaging/layers/measurements.h"
 #include "imaging/layers/shutters.h"
 #include "imaging/presentation_entity.h"
 
@@ -225,6 +226,32 @@ TEST_F(LayersTest, ARatioStandsBetweenItsLines) {
   };
   EXPECT_GT(light({85, 62, 105, 78}), 3000) << "50%";
   EXPECT_TRUE(ReadMeasuredLines(*state_, "1.2", 0).Distances.empty());
+}
+
+// A label stands at a corner of its figure.
+TEST_F(LayersTest, FiguresTellWhatTheyMeasure) {
+  auto measured = std::make_shared<MeasuredImage>();
+  measured->Frame = BlackFrame();
+  viewport_.Measured = measured;
+  const auto light_in = [&](const TRect& place) {
+    int sum = 0;
+    for (int y = place.Top; y < place.Bottom; ++y) {
+      for (int x = place.Left; x < place.Right; ++x) sum += Gray(x, y);
+    }
+    return sum;
+  };
+  quennic::DVPSGraphicObject& circle = AddFigure(QUENNIC_FIGURE_CIRCLE, {4, 4, 6, 4});
+  const TRect beside(64, 64, 160, 130);
+  DrawMarks();
+  EXPECT_EQ(light_in(beside), 0) << "somebody's drawing, no measurement";
+  circle.setGraphicShowAnnotation(true);
+  DrawMarks();
+  EXPECT_GT(light_in(beside), 20000);
+
+  bitmap_.Fill(0);
+  AddFigure(QUENNIC_FIGURE_POLYLINE, {20, 4, 20, 12, 14, 12}).setGraphicShowAnnotation(true);
+  DrawMarks();
+  EXPECT_GT(light_in({203, 123, 240, 145}), 3000) << "90.0° lies outside of the arms";
 }
 
 // One bad place would end all drawing on the picture, and a megabyte of text would take minutes.

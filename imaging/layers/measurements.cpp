@@ -1,0 +1,198 @@
+#include "imaging/layers/measurements.h"
+
+#include <array>
+#include <cmath>
+#include <cstdio>
+#include <numbers>
+#include <utility>
+
+#include "imaging/layers/us_calibration.h"
+#include "imaging/suv.h"
+
+namespace station {
+namespace {
+
+struct SUVUnit {
+  std::string_view Name;  // in presentation states
+  TSUVType Type;
+  PETUnit Unit;
+};
+constexpr SUVUnit kSUVUnits[] = {
+    {"SUVbw", TSUVType::suvtBw, {"SUVbw Max: ", "SUVbw Mean: ", " g/mL"}},
+    {"SUVlbm", TSUVType::suvtLbm, {"SUVlbm Max: ", "SUVlbm Mean: ", " g/mL"}},
+    {"SUVbsa", TSUVType::suvtBsa, {"SUVbsa Max: ", "SUVbsa Mean: ", " cm²/mL"}},
+};
+constexpr PETUnit kActivity{"Max: ", "Mean: ", " Bq/mL"};
+constexpr PETUnit kUptake{"", "", " g/mL"};
+
+bool IsPET(const TZRDicomImage& image) {
+  return image.SeriesObjectAttribute.SOPClassUID() == "1.2.840.10008.5.1.4.1.1.128";
+}
+
+std::optional<PETUnit> UnitOfSUV(const TZRDicomImage& image, std::string_view suv_type) {
+  const UptakeData data = ReadUptakeData(image);
+  if (data.SeriesDateTimeOverwritten) return {};
+  if (suv_type == "BQML") return kActivity;
+  for (const auto& [name, type, unit] : kSUVUnits) {
+    if (suv_type != name) continue;
+    if (type != TSUVType::suvtBw && !(data.Height > 0)) return {};
+    const std::optional<double> activity = ActivityOfSUV(type, data);
+    if (!activity) return {};
+    return PETUnit{unit.Max, unit.Mean, unit.Unit, 1 / *activity};
+  }
+  return {};
+}
+
+struct Scale {
+  TFloat64Point PixelSize{1, 1};
+  bool IsCalibrated = false;
+};
+
+Scale ScaleAt(const MeasuredImage& image, std::span<const TFloat64Point> points) {
+  if (const auto size = USPixelSize(image.Regions, points)) return {*size, true};
+  if (image.PixelSize.X > 0 && image.PixelSize.Y > 0) return {image.PixelSize, true};
+  return {};
+}
+
+TFloat64Point Multiply(TFloat64Point point, TFloat64Point factors) {
+  return {point.X * factors.X, point.Y * factors.Y};
+}
+
+TFloat64PointArray Multiply(std::span<const TFloat64Point> points, TFloat64Point factors) {
+  TFloat64PointArray scaled;
+  for (const TFloat64Point point : points) scaled.push_back(Multiply(point, factors));
+  return scaled;
+}
+
+std::array<TFloat64Point, 4> EndsOfAxes(const Oval& oval) {
+  return {oval.Center - oval.HalfAxis, oval.Center + oval.HalfAxis,
+          oval.Center - oval.OtherHalfAxis, oval.Center + oval.OtherHalfAxis};
+}
+
+struct HalfAxes {
+  double Long, Short;
+};
+// Where pixels aren't square, what were the axes of an oblique ellipse no longer are.
+HalfAxes TrueHalfAxes(const Oval& oval, TFloat64Point pixel_size) {
+  const TFloat64Point a = Multiply(oval.HalfAxis, pixel_size);
+  const TFloat64Point b = Multiply(oval.OtherHalfAxis, pixel_size);
+  const double squares = DotProduct(a, a) + DotProduct(b, b);
+  const double product = std::abs(a.X * b.Y - a.Y * b.X);
+  const double sum = std::sqrt(squares + 2 * product);
+  const double difference = std::sqrt(std::max(0.0, squares - 2 * product));
+  return {(sum + difference) / 2, (sum - difference) / 2};
+}
+
+std::string Fixed(double value, int decimals) {
+  char text[400];  // any number fits
+  std::snprintf(text, sizeof text, "%.*f", decimals, value);
+  return text;
+}
+
+std::string FiveDigits(double value) {
+  char text[32];
+  std::snprintf(text, sizeof text, "%.5g", value);
+  return text;
+}
+
+}  // namespace
+
+std::optional<PETUnit> ChoosePETUnit(const TZRDicomImage& image, std::string_view suv_type) {
+  const std::string units = image.ImageAttribute.Units();
+  const bool is_activity = units != "GML" && units != "CNTS";
+  if (is_activity && !suv_type.empty()) {
+    if (const auto unit = UnitOfSUV(image, suv_type)) return unit;
+  }
+  if (!IsPET(image)) return {};
+  if (units == "BQML") return kActivity;
+  if (units == "GML") return kUptake;
+  if (units == "CNTS") {
+    const TZRImageAttribute& attribute = image.ImageAttribute;
+    for (const double factor :
+         {attribute.SUVScaleFactor(), attribute.ActivityConcentrationScaleFactor()}) {
+      if (factor > 0) return PETUnit{kUptake.Max, kUptake.Mean, kUptake.Unit, factor};
+    }
+  }
+  return {};
+}
+
+MeasuredImage ReadMeasuredImage(const TZRDicomImage& image, int number,
+                                std::shared_ptr<const ImageFrame> frame, Float64Pair spacing,
+                                std::string_view suv_type) {
+  if (!spacing.IsValid()) spacing = image.ImageAttribute.PixelSpacing(number);
+  constexpr double kMillimeters = 10;
+  MeasuredImage measured{
+      .Frame = std::move(frame),
+      .Unit = ChoosePETUnit(image, suv_type),
+      .AllowNegativeValues = !IsPET(image) && image.ImageAttribute.Units() != "BQML"};
+  if (spacing.IsValid()) {
+    measured.PixelSize = {spacing.Column / kMillimeters, spacing.Row / kMillimeters};
+  }
+  if (const auto* us = dynamic_cast<const TZRDicomUSImage*>(&image)) {
+    measured.Regions = us->Regions();
+  }
+  return measured;
+}
+
+Measurement CalcLength(const MeasuredImage& image, std::span<const TFloat64Point> points) {
+  const Scale scale = ScaleAt(image, points);
+  return {PolylineLength(Multiply(points, scale.PixelSize)), scale.IsCalibrated};
+}
+
+Measurement CalcArea(const MeasuredImage& image, const Region& region) {
+  if (const auto* polygon = std::get_if<TFloat64PointArray>(&region)) {
+    const Scale scale = ScaleAt(image, *polygon);
+    return {PolygonArea(Multiply(*polygon, scale.PixelSize)), scale.IsCalibrated};
+  }
+  const Oval& oval = std::get<Oval>(region);
+  const Scale scale = ScaleAt(image, EndsOfAxes(oval));
+  const HalfAxes axes = TrueHalfAxes(oval, scale.PixelSize);
+  return {std::numbers::pi * axes.Long * axes.Short, scale.IsCalibrated};
+}
+
+Measurement CalcPerimeter(const MeasuredImage& image, const Region& region) {
+  if (const auto* polygon = std::get_if<TFloat64PointArray>(&region)) {
+    return CalcLength(image, *polygon);
+  }
+  const Oval& oval = std::get<Oval>(region);
+  const Scale scale = ScaleAt(image, EndsOfAxes(oval));
+  const HalfAxes axes = TrueHalfAxes(oval, scale.PixelSize);
+  return {EllipsePerimeter(axes.Short, axes.Long), scale.IsCalibrated};
+}
+
+double CalcAngle(const MeasuredImage& image, TFloat64Point end, TFloat64Point vertex,
+                 TFloat64Point other_end) {
+  if (end == vertex || other_end == vertex) return 0;
+  const TFloat64PointArray points =
+      Multiply(std::array{end, vertex, other_end},
+               ScaleAt(image, std::array{end, vertex, other_end}).PixelSize);
+  const double radians = AngleBetweenLines(points[1], points[0], points[1], points[2]);
+  return radians * 180 / std::numbers::pi;
+}
+
+std::string RegionLabel(const MeasuredImage& image, const Region& region) {
+  const Measurement area = CalcArea(image, region);
+  std::string label = Fixed(area.Value, 2) + (area.IsCalibrated ? " cm²" : " pixels²");
+  if (!image.IsDetailed) return label;
+
+  const Measurement perimeter = CalcPerimeter(image, region);
+  label += '\n' + Fixed(perimeter.Value, 2) + (perimeter.IsCalibrated ? " cm" : " pixels");
+  const TROIStats stats = CalcStatisticInfo(*image.Frame, region, image.AllowNegativeValues);
+  if (!image.Unit) {
+    return label + "\nMean: " + FiveDigits(stats.Mean) + " \nStd Dev: " + FiveDigits(stats.StdDev) +
+           ' ';
+  }
+  const PETUnit& unit = *image.Unit;
+  const auto add_line = [&](std::string_view name, double value) {
+    label.append("\n").append(name).append(Fixed(value * unit.Factor, 2)).append(unit.Unit);
+  };
+  add_line(unit.Max, stats.Max);
+  add_line(unit.Mean, stats.Mean);
+  return label;
+}
+
+std::string AngleLabel(double degrees) {
+  return Fixed(degrees, 1) + "°";
+}
+
+}  // namespace station

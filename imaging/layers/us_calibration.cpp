@@ -1,0 +1,44 @@
+#include "imaging/layers/us_calibration.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace station {
+namespace {
+
+constexpr int kCentimeters = 3;
+enum SpatialFormat { k2D = 1, kMMode = 2 };
+
+// A region names its last pixels, and reaches to their outer edges.
+bool Has(const TZRUSRegionCalibration& region, TFloat64Point point) {
+  return point.X >= region.RegionLocationMinX0 && point.Y >= region.RegionLocationMinY0 &&
+         point.X <= region.RegionLocationMaxX1 + 1.0 && point.Y <= region.RegionLocationMaxY1 + 1.0;
+}
+
+bool Measures(const TZRUSRegionCalibration& region, bool is_vertical) {
+  const auto in_centimeters = [](int unit, double delta) {
+    return unit == kCentimeters && std::isfinite(delta) && delta != 0;
+  };
+  if (!in_centimeters(region.PhysicalUnitsYDirection, region.PhysicalDeltaY)) return false;
+  if (is_vertical && region.RegionSpatialFormat == kMMode) return true;
+  return region.RegionSpatialFormat == k2D &&
+         (is_vertical || in_centimeters(region.PhysicalUnitsXDirection, region.PhysicalDeltaX));
+}
+
+}  // namespace
+
+std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration> regions,
+                                         std::span<const TFloat64Point> points) {
+  if (points.empty()) return {};
+  const bool is_vertical =
+      std::ranges::all_of(points, [&](TFloat64Point point) { return point.X == points[0].X; });
+  for (const TZRUSRegionCalibration& region : regions) {
+    if (Measures(region, is_vertical) &&
+        std::ranges::all_of(points, [&](TFloat64Point point) { return Has(region, point); })) {
+      return TFloat64Point(std::abs(region.PhysicalDeltaX), std::abs(region.PhysicalDeltaY));
+    }
+  }
+  return {};
+}
+
+}  // namespace station

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "dicom/image/ultrasound.h"
+#include "platform/float64_point.h"
+
+namespace station {
+
+// Centimeters from column to column and from row to row, by the first region of an ultrasound image
+// that measures lengths and has all these points, which are places in the image. Of a region that
+// shows movements over time, only vertical lines have a length.
+std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration> regions,
+                                         std::span<const TFloat64Point> points);
+
+}  // namespace station
