@@ -46,7 +46,8 @@ class TConflictService : public TZRSecureRemoteADODataModule, public IConflictSe
     return result;
   }
 
-  // One record for each ID; that of a patient who isn't there has the ID -1.
+  // One record for each ID; that of a patient who isn't there, or whom the user may not see, has
+  // the ID -1.
   TConflictPatientInfoList GetConflictPatientList(const IntArray& AInternalPatientIDList) override {
     TConflictPatientInfoList patients;
     patients.MakePresent();
@@ -57,7 +58,7 @@ class TConflictService : public TZRSecureRemoteADODataModule, public IConflictSe
                   " FROM PATIENTMODULE WHERE INTERNALPATIENTID = ?",
                   id});
       TConflictPatientInfo& added = patients.Add();
-      if (patient) {
+      if (patient && SeesPatient(*this, SessionUserID(), id)) {
         added = *patient;
       } else {
         added.InternalPatientID = -1;

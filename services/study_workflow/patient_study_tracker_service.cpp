@@ -15,6 +15,7 @@
 #include "host/station_task.h"
 #include "services/base/queue.h"
 #include "services/base/rows.h"
+#include "services/base/visibility.h"
 #include "services/study_workflow/tracker_counts.h"
 
 namespace station {
@@ -215,8 +216,14 @@ class TPatientStudyTrackerService : public TZRSecureRemoteADODataModule,
     return ReadNotification<TStudyTrackerInfo>(*this, InternalStudyID);
   }
 
+  // To a user who may not see them, a study and a patient are as if they weren't there.
   TStudySourceUpdateInfo GetStudySourceUpdateInfo(int InternalStudyID) override {
-    return ReadStudySource(*this, InternalStudyID);
+    if (SeesPatientOfStudy(*this, SessionUserID(), InternalStudyID)) {
+      return ReadStudySource(*this, InternalStudyID);
+    }
+    TStudySourceUpdateInfo unseen;
+    unseen.InternalStudyID = InternalStudyID;
+    return unseen;
   }
   TTrackerAdditionalNotificationInfoList GetTrackerAdditionalNotification(
       const IntArray& InternalStudyIDList) override {
@@ -242,6 +249,7 @@ class TPatientStudyTrackerService : public TZRSecureRemoteADODataModule,
   }
 
   TPatientSourceUpdateInfo GetPatientSourceUpdateInfo(int InternalPatientID) override {
+    if (!SeesPatient(*this, SessionUserID(), InternalPatientID)) return {};
     return ReadPatientSource(*this, InternalPatientID);
   }
 

@@ -5,7 +5,10 @@
 #include <functional>
 #include <nlohmann/json.hpp>
 
+#include "contract/conflict_service.h"
 #include "contract/json.h"
+#include "contract/patient_study_series_record_service.h"
+#include "contract/patient_study_tracker_service.h"
 #include "contract/provider_services.h"
 #include "contract/study_player_service.h"
 #include "contract/user_info_service.h"
@@ -182,6 +185,62 @@ TEST_F(RightsTest, ANewPasswordEndsTheSessionsOpenedWithTheOldOne) {
   }
   EXPECT_FALSE(IsLoggedIn(smith));
   EXPECT_TRUE(IsLoggedIn(boss));
+}
+
+// Keys are counted easily.
+TEST_F(RightsTest, RecordsAreReadOnlyOfPatientsWhomTheUserSees) {
+  for (const char* id : {"OWN", "LINKED", "OTHER", "NEW"}) AddPatient(id, {{"SSN", "12"}});
+  AddStudy(1, "OWN");
+  AddStudy(2, "LINKED");
+  AddStudy(3, "OTHER", {{"STATUSORDER", 200}});
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 1}, {"USERID", smith_id}});
+  const auto key = [](const std::string& id) {
+    return Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = '" + id + "'");
+  };
+  for (const char* id : {"OWN", "LINKED"}) {
+    Insert("LINKEDPATIENT", {{"LINKID", 1}, {"INTERNALPATIENTID", key(id)}});
+  }
+
+  const ServiceConnection smith = LogIn("smith");
+  CoPatientStudySeriesRecordService records(smith);
+  CoPatientStudyTrackerService trackers(smith);
+  // The patients whom he sees, by each operation that takes a key.
+  const auto seen = [&] {
+    std::string patients;
+    for (const char* id : {"OWN", "LINKED", "OTHER", "NEW"}) {
+      const int patient = key(id);
+      const bool is_seen = records.GetDetailedPatientRecordWithInternalPatID(patient).IsPresent();
+      EXPECT_EQ(records.GetDetailedPatientRecordWithIssuerAndPatID(id, "CITY", true).IsPresent(),
+                is_seen);
+      EXPECT_EQ(CoConflictService(smith).GetConflictPatientList({patient})[0].SSN,
+                is_seen ? "12" : "");
+      EXPECT_EQ(trackers.GetPatientSourceUpdateInfo(patient).PatientID, is_seen ? id : "");
+      const int study =
+          Number("SELECT COALESCE(MAX(INTERNALSTUDYID), 0) FROM PATIENTSTUDY WHERE PATIENTID = '" +
+                 std::string(id) + "'");
+      if (study > 0) {
+        EXPECT_EQ(records.GetDetailedPatientRecordFromInternalStudyID(study).IsPresent(), is_seen);
+        EXPECT_EQ(records.GetDetailedStudyRecordWithInternalStudyID(study).IsPresent(), is_seen);
+        EXPECT_EQ(trackers.GetStudySourceUpdateInfo(study).StudyInstanceUID,
+                  is_seen ? Uid(study) : "");
+      }
+      if (is_seen) patients += std::string(id) + " ";
+    }
+    return patients;
+  };
+  const auto limit = [](const std::string& access) {
+    Execute("UPDATE GROUPLIST SET STATUSEND = 150, ACCESSTYPE = " + access +
+            " WHERE GROUPNAME = 'smith'");
+  };
+  EXPECT_EQ(seen(), "OWN LINKED OTHER NEW ");
+  limit("0");
+  EXPECT_EQ(seen(), "");
+  limit("1");
+  EXPECT_EQ(seen(), "OWN LINKED ");
+  limit("4");
+  EXPECT_EQ(seen(), "OWN LINKED NEW ");
+  Execute("UPDATE ROLELIST SET CANCREATENEWPATIENT = 'Y' WHERE ROLENAME = 'smith'");
+  EXPECT_EQ(seen(), "OWN LINKED OTHER NEW ");
 }
 
 // Who could take any study would see all of them.
