@@ -116,7 +116,9 @@ StudyPage ReadPage(StudySearch& search, const TStudySearchRequest& request) {
   std::int64_t wanted = std::max(0, request.NumberOfRecords);
   const std::string& last_uid = request.LastStudyInstanceUID;
   if (!last_uid.empty()) {
-    // New studies may have pushed it back by a page.
+    // It is looked for from the first study on. A search from its present place would be faster far
+    // down the list, but the study may have moved since, and those that it passed would be left
+    // out. New studies may have pushed it back by a page.
     if (read_until(request.CurrentRecCountOnServer + wanted, last_uid)) {
       page.from_first = false;
       page.end = static_cast<int>(page.studies.size());
