@@ -5,6 +5,7 @@
 #include "gmock/gmock.h"
 #include "platform/guid.h"
 #include "tests/front_end/run_program.h"
+#include "tests/support/ct_image.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_database.h"
 
@@ -48,6 +49,23 @@ TEST_F(FrontEndTest, LogsInAndCalls) {
 TEST_F(FrontEndTest, TellsWhatTheContractSays) {
   EXPECT_EQ(Run("describe StringArray").output, "array StringArray of text\n");
   EXPECT_THAT(Run("describe Login.KeepAlive").output, EndsWith("  KeepAlive(GUID: text secret)\n"));
+}
+
+TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
+  const CTImage image;
+  const auto file = image.Make()->ToBytes();
+  WriteWholeFile(folder_ / "in/ct.dcm", {reinterpret_cast<const char*>(file.data()), file.size()});
+  std::filesystem::create_directories(folder_ / "made");
+  Run("call VolumeProviderService.Add ID=IMAGES BasePath=" + (folder_ / "made").string());
+  const std::string session = Run("login admin").output.substr(0, 38);
+  Run("--session " + session + " import " + (folder_ / "in").string());
+  std::filesystem::rename(folder_ / "made", folder_ / "mounted");
+
+  const Outcome outcome =
+      Run("show_disc " + (folder_ / "mounted").string() + " " + (folder_ / "pictures").string());
+  EXPECT_EQ(outcome.exit_code, 0);
+  EXPECT_THAT(outcome.output, HasSubstr("Wrote 1 of 1 images"));
+  EXPECT_TRUE(std::filesystem::exists(folder_ / "pictures" / (image.SOPInstanceUID() + ".jpg")));
 }
 
 TEST_F(FrontEndTest, FailuresAreToldAndSetTheExitCode) {

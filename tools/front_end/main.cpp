@@ -36,6 +36,8 @@ constexpr std::string_view kUsage = R"(front_end --database DATABASE [OPTION…]
   services                              lists what the station serves
   show FOLDER PICTURES                  imports a folder of DICOM files, lists the patients and
                                         studies, and writes every image as JPEG
+  show_disc IMAGES PICTURES             does the same for a database that came with its images,
+                                        which lie in the folder IMAGES now
 Options:
   --session GUID  calls on behalf of the user who logged in
   --authenticate  has the station refuse calls without a session
@@ -174,6 +176,8 @@ void Run(const Arguments& arguments) {
     ListServices(arguments);
   } else if (command == "show" && count == 3) {
     Show(arguments, arguments.command[1], arguments.command[2]);
+  } else if (command == "show_disc" && count == 3) {
+    ShowDisc(arguments, arguments.command[1], arguments.command[2]);
   } else {
     throw UsageError("Unknown command " + command);
   }

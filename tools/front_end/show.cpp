@@ -154,16 +154,13 @@ void RenderAll(const Station& station, const Guid& session, const std::vector<Im
                            pictures.string(), SecondsSince(start));
 }
 
-// At each start, because a copied station would go on writing into the folder of its original.
-void KeepImagesBesideDatabase(const ServiceConnection& connection, const fs::path& database) {
+// At each start, because a copied station would go on with the folder of its original.
+void KeepImagesIn(const ServiceConnection& connection, const fs::path& folder) {
   constexpr const char* kID = "IMAGES";
   VolumeArray volumes = CoVolumeProviderService(connection).GetVolumes();
   if (volumes.empty()) volumes.Add().ID = kID;
   for (TVolumeInfo& volume : volumes) {
-    if (volume.ID != kID) continue;  // set up by a user
-    const fs::path folder = fs::absolute(database).parent_path() / "images";
-    fs::create_directories(folder);
-    volume.BasePath = folder;
+    if (volume.ID == kID) volume.BasePath = fs::absolute(folder);  // others were set up by a user
   }
   CoVolumeProviderService(connection).Update(volumes);
 }
@@ -195,8 +192,23 @@ void Show(const StartOptions& options, const fs::path& folder, const fs::path& p
   const Station station(options);
   const Guid session = LogIn(station, user, password);
   const ServiceConnection connection = station.Connect(session);
-  KeepImagesBesideDatabase(connection, options.database);
+  const fs::path images = fs::absolute(options.database).parent_path() / "images";
+  fs::create_directories(images);
+  KeepImagesIn(connection, images);
   ImportFolder(connection, folder);
+  RenderAll(station, session, ListStudies(connection, user), pictures);
+  CoLogin(connection).Logout(session.Text());
+}
+
+void ShowDisc(const StartOptions& options, const fs::path& images, const fs::path& pictures) {
+  if (!fs::is_directory(images)) throw std::runtime_error(images.string() + " is no folder");
+  const std::string user = "admin";
+  const std::string password = ReadPassword("Password: ");
+
+  const Station station(options);
+  const Guid session = LogIn(station, user, password);
+  const ServiceConnection connection = station.Connect(session);
+  KeepImagesIn(connection, images);
   RenderAll(station, session, ListStudies(connection, user), pictures);
   CoLogin(connection).Logout(session.Text());
 }

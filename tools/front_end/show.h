@@ -13,4 +13,8 @@ void ImportFolder(const ServiceConnection& connection, const std::filesystem::pa
 void Show(const StartOptions& options, const std::filesystem::path& folder,
           const std::filesystem::path& pictures);
 
+// The same for a database that came with its images, as on a disc.
+void ShowDisc(const StartOptions& options, const std::filesystem::path& images,
+              const std::filesystem::path& pictures);
+
 }  // namespace station
