@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "imaging/image_frame.h"
@@ -19,8 +20,15 @@ class ModalityMap {
 
   // Without a table, and not the same for all values.
   bool IsStraight() const { return !table_.HasData() && slope_ != 0; }
-  // The way back, for a straight one.
-  double Stored(double modality_value) const { return (modality_value - intercept_) / slope_; }
+  // The way back: through a table, to the first entry that is as high; 0 where all values are one.
+  double Stored(double modality_value) const {
+    if (!table_.HasData()) return slope_ ? (modality_value - intercept_) / slope_ : 0;
+    const auto& entries = table_.Entries();
+    const auto found =
+        std::ranges::find_if(entries, [&](std::uint16_t entry) { return entry >= modality_value; });
+    return std::min<std::int64_t>(found - entries.begin(), table_.LUTEntries() - 1) +
+           table_.LUTMinPixel;
+  }
 
  private:
   TLUTSequence table_;

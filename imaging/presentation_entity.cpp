@@ -9,6 +9,8 @@
 
 #include "foundation/log.h"
 #include "imaging/color_mapping.h"
+#include "imaging/sharpness_palette.h"
+#include "imaging/unsharp_mask.h"
 #include "platform/parallel.h"
 #include "platform/pixel_buffer.h"
 
@@ -165,8 +167,21 @@ ConstImageView TZRPresentationEntity::FilteredPixels(const std::vector<TZRFilter
 Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const OutputArea& output) {
   geometry_ = ComputeGeometry(frame_->Columns, frame_->Rows, presentation, output);
   if (!presentation.VOILUT.HasData()) ValidateVOILUT(*frame_, presentation, options_.Palette);
-  const std::vector<std::uint16_t> palette = MakePalette(*frame_, presentation, options_.Palette);
-  const ConstImageView stored = FilteredPixels(presentation.Filters);
+  const std::vector<std::uint16_t> palette =
+      presentation.SharpnessDegree == 0
+          ? MakePalette(*frame_, presentation, options_.Palette)
+          : MakeSharpnessPalette(*frame_, presentation, options_.Palette);
+  ConstImageView stored = FilteredPixels(presentation.Filters);
+  const bool has_mask =
+      presentation.UnsharpMaskDegree != 0 && stored.channels == 1 && frame_->HighBit > 0;
+  Buffer masked(has_mask ? stored.width : 0, stored.height, 1, stored.depth);
+  if (has_mask) {
+    const UnsharpMask mask{.Degree = presentation.UnsharpMaskDegree,
+                           .Shown = ShownRange(*frame_, presentation, options_.Palette),
+                           .EntireImage = options_.ApplyUnsharpMaskToEntireImage};
+    ApplyUnsharpMask(*frame_, mask, stored, masked.View());
+    stored = masked.View();
+  }
 
   const std::uint8_t background = options_.BlackBackground ? 0 : 255;
   const bool is_gray = stored.channels == 1 && presentation.ColorMappingPalette.empty();

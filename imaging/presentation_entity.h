@@ -16,6 +16,7 @@ struct RenderOptions {
   Interpolation Interpolate = Interpolation::Cubic;
   bool BlackBackground = true;
   bool OverlayVisible = true;
+  bool ApplyUnsharpMaskToEntireImage = true;
 };
 
 // Draws one frame as a presentation wants it: filters, window, colors, overlays, turned and scaled

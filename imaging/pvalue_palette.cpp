@@ -15,6 +15,14 @@ std::int64_t Round(double value) {
   return std::llrint(value);
 }
 
+bool UsesSigmoid(const ImageFrame& frame, const Presentation& presentation,
+                 const PaletteOptions& options) {
+  if (presentation.VOILUT.HasData()) return false;
+  const bool is_suggested = options.AutoApplySIGMOIDForGEMammo && frame.SuggestsSigmoid &&
+                            presentation.VOILUTFunction.empty();
+  return presentation.VOILUTFunction == "SIGMOID" || is_suggested;
+}
+
 // From a modality value to a place in the window, 0 at its low and 1 at its high end. Straight
 // windows and VOI tables may give more; the output is clamped.
 class Window {
@@ -29,9 +37,7 @@ class Window {
       range_ = high - low;
       return;
     }
-    const bool suggested = options.AutoApplySIGMOIDForGEMammo && frame.SuggestsSigmoid &&
-                           presentation.VOILUTFunction.empty();
-    is_sigmoid_ = presentation.VOILUTFunction == "SIGMOID" || suggested;
+    is_sigmoid_ = UsesSigmoid(frame, presentation, options);
     low_ = center_ - width_ / 2;
     range_ = width_;
   }
@@ -94,6 +100,15 @@ void ValidateVOILUT(const ImageFrame& frame, Presentation& presentation,
   }
   width = limits.MaxWidth;
   center = (limits.MinCenter + limits.MaxCenter) / 2;
+}
+
+ValueRange ShownRange(const ImageFrame& frame, const Presentation& presentation,
+                      const PaletteOptions& options) {
+  const double width = presentation.WindowWidth;
+  const double center = presentation.ClampedWindow ? width / 2 : presentation.WindowCenter;
+  // A sigmoid comes within one gray of black and white only so far outside.
+  const double reach = UsesSigmoid(frame, presentation, options) ? 1.5 * width : width / 2;
+  return {center - reach, center + reach};
 }
 
 std::vector<std::uint16_t> MakePalette(const ImageFrame& frame, const Presentation& presentation,

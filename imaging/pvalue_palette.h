@@ -28,6 +28,10 @@ std::vector<std::uint16_t> MakePalette(const ImageFrame& frame, const Presentati
 void ValidateVOILUT(const ImageFrame& frame, Presentation& presentation,
                     const PaletteOptions& options = {});
 
+// Modality values between which grays differ.
+ValueRange ShownRange(const ImageFrame& frame, const Presentation& presentation,
+                      const PaletteOptions& options = {});
+
 // Leaves out what follows the last extreme entry of a table that rises, or falls, to it.
 TLUTSequence FixVOILUT(const TLUTSequence& lut);
 

@@ -68,19 +68,6 @@ bool SuggestsSigmoid(const TZRDicomImage& image) {
           boost::iequals(image.EquipmentAttribute.Manufacturer(), "GE MEDICAL SYSTEMS"));
 }
 
-std::vector<OverlayBits> GraphicsOverlays(const TZRDicomImage& image) {
-  std::vector<OverlayBits> overlays;
-  for (const TZROverlayAttribute& overlay : image.Overlays()) {
-    if (overlay.OverlayType() != "G" || overlay.OverlayBitsAllocated() != 1) continue;
-    const auto origin = overlay.OverlayOrigin();
-    OverlayBits bits{overlay.OverlayRows(), overlay.OverlayColumns(),
-                     origin.Row - 1,        origin.Column - 1,
-                     overlay.OverlayData(), overlay.ShutterPresentationValue};
-    if (!bits.Bits.empty()) overlays.push_back(std::move(bits));
-  }
-  return overlays;
-}
-
 double AspectRatio(const TZRImageAttribute& attribute, int frame) {
   Float64Pair size = attribute.PixelSpacing(frame);
   if (const auto stated = attribute.GetTagFloatArray({0x0028, 0x0034});
@@ -91,6 +78,19 @@ double AspectRatio(const TZRImageAttribute& attribute, int frame) {
 }
 
 }  // namespace
+
+std::vector<OverlayBits> GraphicsOverlays(const TDicomInfo& dataset) {
+  std::vector<OverlayBits> overlays;
+  for (const TZROverlayAttribute& overlay : ReadOverlays(dataset)) {
+    if (overlay.OverlayType() != "G" || overlay.OverlayBitsAllocated() != 1) continue;
+    const auto origin = overlay.OverlayOrigin();
+    OverlayBits bits{overlay.OverlayRows(), overlay.OverlayColumns(),
+                     origin.Row - 1,        origin.Column - 1,
+                     overlay.OverlayData(), overlay.ShutterPresentationValue};
+    if (!bits.Bits.empty()) overlays.push_back(std::move(bits));
+  }
+  return overlays;
+}
 
 ImageFrame DescribeImageFrame(const TZRDicomImage& image, int number) {
   const TZRImageAttribute& attribute = image.ImageAttribute;
@@ -115,7 +115,7 @@ ImageFrame DescribeImageFrame(const TZRDicomImage& image, int number) {
     frame.StoredRange = attribute.StatedPixelRange();
   }
   frame.SuggestsSigmoid = SuggestsSigmoid(image);
-  frame.Overlays = GraphicsOverlays(image);
+  frame.Overlays = GraphicsOverlays(image.DicomInfo());
   return frame;
 }
 

@@ -42,8 +42,7 @@ class StoredPresentation {
   bool AppliesTo(std::string_view sop_instance_uid, int number) const;
 
   std::shared_ptr<quennic::TPresentationState> state_;
-  bool has_shape_;        // of the presentation table
-  std::string suv_type_;  // "SUVbw"
+  TDicomInfo dataset_;
 };
 
 }  // namespace station

@@ -34,6 +34,7 @@ RenderOptions OptionsFromSettings() {
   options.Palette.DisablePixelPadding = config.System().DisablePixelPadding.GetValue();
   options.Palette.AutoApplySIGMOIDForGEMammo = config.Dicom().AutoApplySIGMOIDForGEMammo.GetValue();
   options.Palette.ValidateWindowLevel = config.Dicom().ValidateWindowLevel.GetValue();
+  options.ApplyUnsharpMaskToEntireImage = config.System().ApplyUnsharpMaskToEntireImage.GetValue();
   options.Interpolate = CheckInterpolation(config.Drawing().Interpolate().GetValue());
   return options;
 }
@@ -103,13 +104,16 @@ Presentation ChoosePresentation(const LoadedImage& loaded, const StoredPresentat
     presentation.RotationAngle = 0;
     presentation.HFlip = false;
     presentation.Filters.clear();
+    presentation.UnsharpMaskDegree = 0;
+    presentation.ColorMappingPalette.clear();
   } else {
     presentation.RotationAngle += request.RotationAngle;
     presentation.HFlip ^= request.HFlip;
   }
   if (request.IsThumbnail || request.DoCacheImageOutput) presentation.DisplayedArea.reset();
   if (request.Invert) presentation.Inverse = !presentation.Inverse;
-  if (!request.IsThumbnail && IsNuclearMedicine(image.SeriesAttribute.Modality())) {
+  if (!request.IsThumbnail && !request.ColorMapName.empty() &&
+      IsNuclearMedicine(image.SeriesAttribute.Modality())) {
     presentation.ColorMappingPalette = loaded.ColorMap;
   }
 
@@ -152,7 +156,10 @@ std::shared_ptr<const ImageFrame> FindFrame(const LoadedImage& loaded,
   if (loaded.KeptFrame) return loaded.KeptFrame;
   const int number = request.ImageFrameNumber;
   FrameStore& store = GlobalFrameStore();
-  if (request.IsThumbnail && !request.DoCacheImageOutput && !store.Has(loaded.Path, number)) {
+  const bool has_drawings =
+      loaded.PresentationState && HasOverlayType(loaded.PresentationState->DicomInfo(), "G");
+  if (request.IsThumbnail && !request.DoCacheImageOutput && !has_drawings &&
+      !store.Has(loaded.Path, number)) {
     const TPoint size{request.ImageWidth, request.ImageHeight};
     const bool is_small = size.X > 0 && size.Y > 0;
     if (auto reduced = is_small ? ReadReducedFrame(*loaded.Image, number, size) : nullptr) {

@@ -113,5 +113,38 @@ TEST_F(StoredPresentationTest, FiltersRunInTheirOrder) {
   EXPECT_THAT(read[1].Kernel, testing::ElementsAreArray(kernel));
 }
 
+TEST_F(StoredPresentationTest, ProcessingCountsUnderItsCreator) {
+  TDicomInfo state(file_);
+  state.SetTagStr({0x310D, 0x1010}, "0.25");
+  state.SetTagStr({0x310D, 0x1020}, "0.5");
+  const std::uint16_t colors[] = {0, 0, 0, 0, 255, 200, 100, 50, 7};
+  DCMSetDICOMTagUint16Array(state.Dataset(), 0x3117, 0x1030, colors, 9);
+  state.SetTagUint16({0x3117, 0x1020}, 9);  // more than there are
+  state.SetTagStr({0x3117, 0x1010}, "HOT");
+  EXPECT_EQ(Read("1.2").UnsharpMaskDegree, 0);
+  EXPECT_TRUE(Read("1.2").ColorMappingPalette.empty());
+
+  state.SetTagStr({0x310D, 0x0010}, "Tolvane Image Processing Identifier");
+  state.SetTagStr({0x3117, 0x0010}, "TolVane Color Mapping Identifier");
+  EXPECT_EQ(Read("1.2").SharpnessDegree, 0.25);
+  EXPECT_EQ(Read("1.2").UnsharpMaskDegree, 0.5);
+  EXPECT_THAT(Read("1.2").ColorMappingPalette,
+              ElementsAre(TZRColorMapEntry{}, TZRColorMapEntry{255, 200, 100, 50}));
+}
+
+TEST_F(StoredPresentationTest, OverlaysOfTheStateLieOverTheImage) {
+  TDicomInfo state(file_);
+  state.SetTagUint16({0x6002, 0x0010}, 2);
+  state.SetTagUint16({0x6002, 0x0011}, 8);
+  state.SetTagStr({0x6002, 0x0040}, "G");
+  state.SetTagUint16({0x6002, 0x0100}, 1);
+  const std::uint8_t bits[] = {0x81, 0x10};
+  DCMAddUint8Pixel(bits, 2, 0x6002, 0x3000, state.Dataset());
+  const std::vector<OverlayBits> overlays = Read("1.2").Overlays;
+  ASSERT_EQ(overlays.size(), 1u);
+  EXPECT_EQ(overlays[0].Columns, 8);
+  EXPECT_THAT(overlays[0].Bits, ElementsAre(std::byte(0x81), std::byte(0x10)));
+}
+
 }  // namespace
 }  // namespace station

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "imaging/image_frame.h"
+#include "imaging/presentation.h"
+#include "imaging/pvalue_palette.h"
+
+namespace station {
+
+// A palette like that of MakePalette whose grays, within the window, go to where the image has its
+// pixels: the more so the higher the presentation's SharpnessDegree, up to equally many pixels for
+// each gray. Where there is nothing to spread, it is that of MakePalette.
+std::vector<std::uint16_t> MakeSharpnessPalette(const ImageFrame& frame,
+                                                const Presentation& presentation,
+                                                const PaletteOptions& options = {});
+
+}  // namespace station
