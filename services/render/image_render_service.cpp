@@ -1,7 +1,4 @@
 #include <chrono>
-#include <cstring>
-#include <new>
-#include <span>
 #include <tuple>
 
 #include "contract/wadolibrary.h"
@@ -15,10 +12,8 @@
 #include "foundation/config/config_main.h"
 #include "foundation/log.h"
 #include "host/db/queries.h"
-#include "host/dll_server.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
-#include "platform/local_memory.h"
 #include "services/base/return_error.h"
 #include "services/render/render_video.h"
 
@@ -60,32 +55,6 @@ TReturnError Failure(const char* operation, const std::exception& e) {
   return error;
 }
 
-// A block of this process that a caller hands in again; nothing for any other address.
-std::span<const std::byte> Block(std::int64_t address, std::int64_t size) {
-  const void* block = reinterpret_cast<const void*>(address);
-  if (size <= 0 || LocalBlockSize(block) < static_cast<std::uint64_t>(size)) return {};
-  return {static_cast<const std::byte*>(block), static_cast<std::size_t>(size)};
-}
-
-// A copy that DLLFreeMemory frees.
-void HandOut(std::span<const std::byte> bytes, std::int64_t& address, std::int64_t& size) {
-  if (bytes.empty()) return;
-  void* block = AllocateLocal(bytes.size());
-  if (!block) throw std::bad_alloc();
-  std::memcpy(block, bytes.data(), bytes.size());
-  address = reinterpret_cast<std::intptr_t>(block);
-  size = static_cast<std::int64_t>(bytes.size());
-}
-
-Binary Copy(std::span<const std::byte> bytes) {
-  return std::vector<std::byte>(bytes.begin(), bytes.end());
-}
-
-std::span<const std::byte> TableBytes(const ImageFrame& frame) {
-  if (!frame.ModalityLUT.HasData()) return {};
-  return std::as_bytes(std::span(frame.ModalityLUT.Entries()));
-}
-
 // A rendered frame, and the headers for a caller who keeps them.
 struct Answer : RenderedImage {
   std::vector<std::byte> ImageHeader;
@@ -107,8 +76,7 @@ auto CommonResults(Answer& a) {
 class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRenderService {
  public:
   void Activate(const Guid& client, Message& message, Transport& transport) override {
-    // Memory can be shared with callers of this process alone.
-    shares_memory_ = message.DirectChannel || dynamic_cast<TZRDLLServer*>(&transport);
+    shares_memory_ = SharesMemory(message, transport);
     TZRSecureRemoteDataModule::Activate(client, message, transport);
   }
 
@@ -137,12 +105,8 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     if (ImageRequest.DoCacheImageOutput && error.ErrorCode != kReturnErrorFailure)
       *CachedImageInfoOut;
     if (answer.Frame) {
-      TZRCachedImageInfo& pixels = *CachedImageInfoOut;
-      pixels.AttrInfo = std::move(answer.AttrInfo);
-      if (shares_memory_) {
-        HandOut(answer.Frame->Bytes(), pixels.PixelDataPtr, pixels.PixelDataSize);
-        HandOut(TableBytes(*answer.Frame), pixels.LUTDataPtr, pixels.LUTDataSize);
-      }
+      CachedImageInfoOut->AttrInfo = std::move(answer.AttrInfo);
+      if (shares_memory_) HandOut(*answer.Frame, *CachedImageInfoOut);
     }
     if (wants_headers && !answer.ImageData.empty()) {
       HandOut(answer.ImageHeader, DicomHeaderOut->ImageHeaderPtr, DicomHeaderOut->ImageHeaderSize);
@@ -176,8 +140,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       *CachedImageInfoOut;
     if (answer.Frame) {
       CachedImageInfoOut->AttrInfo = std::move(answer.AttrInfo);
-      CachedImageInfoOut->PixelData = Copy(answer.Frame->Bytes());
-      CachedImageInfoOut->LUTData = Copy(TableBytes(*answer.Frame));
+      HandOut(*answer.Frame, *CachedImageInfoOut);
     }
     if (DicomHeaderIn && !answer.ImageData.empty()) {
       DicomHeaderOut->ImageHeader = std::move(answer.ImageHeader);

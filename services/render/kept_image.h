@@ -8,6 +8,7 @@
 #include "dicom/image/image.h"
 #include "imaging/image_frame.h"
 #include "imaging/presentation.h"
+#include "platform/rpc/service.h"
 
 namespace station {
 
@@ -20,6 +21,18 @@ struct KeptImage {
   const TZRCachedImageAttrInfo* AttrInfo = nullptr;  // of the pixels
 };
 
+// Whether the caller is in this process, so that addresses mean something to him.
+bool SharesMemory(const Message& message, const Transport& transport);
+
+// A block of this process that a caller hands in again; nothing for any other address.
+std::span<const std::byte> Block(std::int64_t address, std::int64_t size);
+
+// Gives the caller a copy that is his: DLLFreeMemory frees it.
+void HandOut(std::span<const std::byte> bytes, std::int64_t& address, std::int64_t& size);
+// The pixels and the modality table.
+void HandOut(const ImageFrame& frame, TZRCachedImageInfo& to);
+void HandOut(const ImageFrame& frame, TZRCachedImageInfoDebug& to);
+
 // What the caller must know of the pixels that he gets.
 TZRCachedImageAttrInfo DescribePixels(const TZRDicomImage& image, const ImageFrame& frame,
                                       int number, const Presentation& presentation);
@@ -27,5 +40,8 @@ TZRCachedImageAttrInfo DescribePixels(const TZRDicomImage& image, const ImageFra
 // The frame that the caller kept. Null when there is none, or when what he says of it can't be.
 std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept, const TZRDicomImage& image,
                                                 int number);
+// The same for who has no image but the modality table, and wants nothing but values.
+std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept,
+                                                std::span<const std::byte> modality_table);
 
 }  // namespace station

@@ -217,6 +217,32 @@ TEST_F(GetImageTest, FollowsTheStoredPresentationStateThatIsNamed) {
   EXPECT_EQ(GetImage(request).WindowWidth, 400) << "there is none: as the image says";
 }
 
+TEST_F(GetImageTest, ColorsAndSharpensAsTheStateSays) {
+  Import();
+  const auto state = MakePresentationState("1.9.1", {{image_.SOPInstanceUID(), ""}});
+  TDicomInfo& dataset = state->DicomInfo();
+  dataset.SetTagStr({0x3117, 0x0010}, "TolVane Color Mapping Identifier");
+  dataset.SetTagStr({0x3117, 0x1010}, "RED");
+  dataset.SetTagUint16({0x3117, 0x1020}, 2);
+  const std::uint16_t colors[] = {0, 0, 0, 0, 255, 255, 0, 0};
+  DCMSetDICOMTagUint16Array(dataset.Dataset(), 0x3117, 0x1030, colors, 8);
+  dataset.SetTagStr({0x310D, 0x0010}, "Tolvane Image Processing Identifier");
+  dataset.SetTagStr({0x310D, 0x1010}, "1");
+  ProcessObject(*state);
+
+  TImageRequestInfo request = Request(image_);
+  const int plain = GetImage(request).Gray(32, 32);
+  request.PSSOPInstanceUID = "1.9.1";
+  request.PSSeriesUID = state->SeriesAttribute.SeriesInstanceUID();
+  const Pixel tissue = GetImage(request).At(32, 32);
+  EXPECT_LT(tissue.green, 30);
+  EXPECT_LT(tissue.red, plain - 30) << "the darkest of the body, which has most of the grays";
+  request.IsThumbnail = true;
+  request.ImageWidth = request.ImageHeight = 64;
+  const Pixel gray = GetImage(request).At(32, 32);
+  EXPECT_NEAR(gray.red, gray.green, 5);
+}
+
 TEST_F(GetImageTest, DrawsWhatLiesOverTheImage) {
   Import();
   const auto state = MakePresentationState("1.9.1", {{image_.SOPInstanceUID(), ""}});

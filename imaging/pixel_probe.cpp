@@ -1,0 +1,108 @@
+#include "imaging/pixel_probe.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+
+#include "foundation/numbers.h"
+#include "imaging/modality_map.h"
+#include "imaging/suv.h"
+
+namespace station {
+namespace {
+
+std::string FiveDigits(double value) {
+  return FloatToStrFixedFormat(value, 5);
+}
+
+std::string Hundredths(double value, const char* unit) {
+  std::array<char, 320> text;  // the largest number has 309 digits
+  char* end = std::to_chars(text.begin(), text.end(), value, std::chars_format::fixed, 2).ptr;
+  return std::string(text.begin(), end) + unit;
+}
+
+// One of blue, green and red, or gray.
+std::int32_t StoredValue(const ImageFrame& frame, TPoint point, int sample = 0) {
+  const ConstImageView pixels = frame.View();
+  const int place = point.X * pixels.channels + sample;
+  std::int32_t value;
+  if (frame.BitsAllocated == 8) {
+    value = frame.IsSigned ? pixels.Row<std::int8_t>(point.Y)[place]
+                           : pixels.Row<std::uint8_t>(point.Y)[place];
+  } else {
+    value = frame.IsSigned ? pixels.Row<std::int16_t>(point.Y)[place]
+                           : pixels.Row<std::uint16_t>(point.Y)[place];
+  }
+  return std::clamp(value, frame.MinStored(), frame.MaxStored());
+}
+
+// The mapping takes stored values, as modality values come from them, too.
+bool HasRealWorldValue(const TZRCachedImageAttrInfo& facts, std::int32_t stored) {
+  return facts.RealWorldValueMappingSeqPresent && facts.IsValidRealWorldValueInterceptSlope &&
+         (!facts.IsValidRealWorldFirstLastValueMapped ||
+          (stored >= facts.RealWorldValueFirstValueMapped &&
+           stored <= facts.RealWorldValueLastValueMapped));
+}
+
+std::string Uptake(const TZRCachedImageAttrInfo& facts, TSUVType type, double activity) {
+  const UptakeData data{.TotalDose = facts.RadionuclideTotalDose,
+                        .HalfLife = facts.RadionuclideHalfLife,
+                        .StartDate = facts.RadiopharmaceuticalStartDate,
+                        .StartTime = facts.RadiopharmaceuticalStartTime,
+                        .SeriesDate = facts.SeriesDate,
+                        .SeriesTime = facts.SeriesTime,
+                        .Height = facts.PatientsHeight,
+                        .Weight = facts.PatientsWeight,
+                        .Sex = facts.PatientsSex};
+  if (!(data.Height > 0) && type != TSUVType::suvtNone) type = TSUVType::suvtBw;
+  const auto unit = facts.SeriesDateTimeOverwritten || type == TSUVType::suvtNone
+                        ? std::nullopt
+                        : ActivityOfSUV(type, data);
+  if (!unit) return Hundredths(activity, " Bq/mL");
+  const double suv = activity / *unit;
+  if (type == TSUVType::suvtLbm) return "SUVlbm: " + Hundredths(suv, " g/mL");
+  if (type == TSUVType::suvtBsa) return "SUVbsa: " + Hundredths(suv, " cm²/mL");
+  return "SUVbw: " + Hundredths(suv, " g/mL");
+}
+
+std::string PetValue(const TZRCachedImageAttrInfo& facts, TSUVType type, double value) {
+  if (facts.Units == "BQML") return Uptake(facts, type, value);
+  if (facts.Units == "GML") return Hundredths(value, " g/mL");
+  if (facts.Units != "CNTS") return FiveDigits(value);
+  if (facts.SUVScaleFactor > 0) return Hundredths(value * facts.SUVScaleFactor, " g/mL");
+  if (facts.ActivityConcentrationScaleFactor > 0) {
+    return Hundredths(value * facts.ActivityConcentrationScaleFactor, " Bq/mL");
+  }
+  return {};
+}
+
+}  // namespace
+
+std::string PixelValueToStr(const ImageFrame& frame, const TZRCachedImageAttrInfo& facts,
+                            TPoint point, TSUVType suv_type, bool prefers_real_world_values) {
+  if (point.X < 0 || point.Y < 0 || point.X >= frame.Columns || point.Y >= frame.Rows) return {};
+  const bool is_pet = facts.SOPClassUID == "1.2.840.10008.5.1.4.1.1.128";
+  const bool is_ct = facts.SOPClassUID == "1.2.840.10008.5.1.4.1.1.2";
+  std::string unit = facts.Units == "US" ? "" : facts.Units;  // unspecified
+  if (unit.empty() && is_ct) unit = "HU";
+  if (!unit.empty()) unit.insert(0, 1, ' ');
+
+  if (frame.SamplesPerPixel == 3) {
+    const auto sample = [&](int i) { return FiveDigits(StoredValue(frame, point, i)); };
+    return sample(2) + ", " + sample(1) + ", " + sample(0) + unit;
+  }
+  const std::int32_t stored = StoredValue(frame, point);
+  const std::string& real_unit = facts.RealWorldValueMeasurementUnitCode;
+  if (prefers_real_world_values && HasRealWorldValue(facts, stored) &&
+      !(is_pet && real_unit.empty())) {
+    return FiveDigits(stored * facts.RealWorldValueSlope + facts.RealWorldValueIntercept) + ' ' +
+           real_unit;
+  }
+  double value = ModalityMap(frame)(stored);
+  if (is_pet || facts.Units == "BQML") value = std::max(value, 0.0);  // noise
+  if (is_pet) return PetValue(facts, suv_type, value);
+  if (facts.Units == "OD") value /= 1000;
+  return FiveDigits(value) + unit;
+}
+
+}  // namespace station
