@@ -21,7 +21,7 @@ struct OverlayBits {
   int OriginRow = 0;  // from 0; may lie outside the image
   int OriginColumn = 0;
   std::vector<std::byte> Bits;
-  std::int32_t BurnValue = -1;  // index into the palette; -1 draws white
+  std::int32_t BurnValue = -1;  // of 16 bits, black is 0, whatever the palette; -1 draws white
 };
 
 // One decoded frame, with all that rendering needs to know of its image. Frames don't change, so

@@ -4,7 +4,6 @@
 #include <array>
 #include <cmath>
 #include <numeric>
-#include <span>
 #include <stdexcept>
 
 #include "foundation/log.h"
@@ -73,10 +72,8 @@ Buffer Turned(const ConstImageView& source, int quarter_turns, bool flip) {
   return turned;
 }
 
-void BurnOverlay(const OverlayBits& overlay, std::span<const std::uint16_t> palette,
-                 const ImageView& target) {
-  const bool has_gray = overlay.BurnValue >= 0 && std::size_t(overlay.BurnValue) < palette.size();
-  const auto gray = static_cast<std::uint8_t>(has_gray ? palette[overlay.BurnValue] : 255);
+void BurnOverlay(const OverlayBits& overlay, const ImageView& target) {
+  const auto gray = static_cast<std::uint8_t>(overlay.BurnValue < 0 ? 255 : overlay.BurnValue >> 8);
   const std::size_t count =
       std::min(overlay.Bits.size() * 8, std::size_t(overlay.Rows) * overlay.Columns);
   for (std::size_t byte = 0; byte * 8 < count; ++byte) {
@@ -218,11 +215,8 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
     picture = std::move(colored);
   }
   if (has_overlays) {
-    for (const OverlayBits& overlay : frame_->Overlays)
-      BurnOverlay(overlay, palette, picture.View());
-    for (const OverlayBits& overlay : presentation.Overlays) {
-      BurnOverlay(overlay, palette, picture.View());
-    }
+    for (const OverlayBits& overlay : frame_->Overlays) BurnOverlay(overlay, picture.View());
+    for (const OverlayBits& overlay : presentation.Overlays) BurnOverlay(overlay, picture.View());
   }
 
   Buffer colors(is_gray ? 0 : target.width, target.height, 3, 8);

@@ -198,6 +198,11 @@ TEST(Entity, OverlaysColorsAndFilters) {
   frame->Overlays.push_back({1, 2, 0, 3, {std::byte(3)}, -1});  // its second column lies outside
   EXPECT_THAT(RenderRow(frame, p), ElementsAre(10, 10, 200, 255));
   EXPECT_THAT(RenderRow(frame, p, {.OverlayVisible = false}), ElementsAre(10, 10, 200, 10));
+  p.Overlays.push_back({1, 1, 0, 1, {std::byte(1)}, 0});  // a shutter is black, also over negatives
+  p.Inverse = true;
+  EXPECT_THAT(RenderRow(frame, p), ElementsAre(245, 0, 55, 255));
+  p.Inverse = false;
+  p.Overlays.clear();
 
   p.Filters = {{.FilterType = FilterMaximum, .Size = 3}};
   TZRPresentationEntity entity(frame, {.OverlayVisible = false});
