@@ -135,7 +135,9 @@ TEST_F(PatientMergeTest, OfTwoWhoMergeInOppositeDirectionsOneDoes) {
   AddStudy(1, "P1");
   AddStudy(2, "P2");
   const auto refusals = AtOnce(2, [&](int i) { i ? Merge("P1", "P2") : Merge("P2", "P1"); });
-  EXPECT_THAT(refusals, testing::ElementsAre(HasSubstr("has been deleted or merged")));
+  // The second one begins before the first has ended, or after it.
+  EXPECT_THAT(refusals, testing::ElementsAre(testing::AnyOf(HasSubstr("has been deleted or merged"),
+                                                            HasSubstr("Could not find Patient"))));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 2);
 }
