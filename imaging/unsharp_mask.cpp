@@ -35,11 +35,11 @@ class BoxSums {
     std::fill_n(columns_.begin(), half_, columns_[half_]);
     std::fill_n(columns_.end() - half_, half_, columns_[half_ + image_.width - 1]);
     const std::int32_t* columns = columns_.data();
-    std::int32_t sum = std::accumulate(columns, columns + 2 * half_, 0);
-    for (int x = 0; x < image_.width; ++x) {
-      sum += columns[x + 2 * half_];
+    std::int32_t sum = std::accumulate(columns, columns + 2 * half_ + 1, 0);
+    sums_[0] = sum;
+    for (int x = 1; x < image_.width; ++x) {
+      sum += columns[x + 2 * half_] - columns[x - 1];
       sums_[x] = sum;
-      sum -= columns[x];
     }
 
     const Sample *above = Row(row_ - half_), *below = Row(row_ + half_ + 1);

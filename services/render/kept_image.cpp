@@ -118,7 +118,9 @@ TZRCachedImageAttrInfo DescribePixels(const TZRDicomImage& image, const ImageFra
   a.ActivityConcentrationScaleFactor = attribute.ActivityConcentrationScaleFactor();
   a.GEScanDateTime = attribute.GEScanDateTime();
 
-  if (const auto mapping = attribute.RealWorldValueMapping(number)) {
+  // Larger samples were brought into 16 bits, which the mapping doesn't know.
+  const auto mapping = attribute.RealWorldValueMapping(number);
+  if (mapping && attribute.BitsAllocated() <= 16) {
     a.RealWorldValueMappingSeqPresent = true;
     a.RealWorldValueMeasurementUnitCode = mapping->MeasurementUnitCode;
     if (const auto& line = mapping->SlopeAndIntercept) {
