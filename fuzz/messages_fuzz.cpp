@@ -17,7 +17,7 @@ void ReadRequest(std::span<const std::byte> message) {
   BinRequest request(message);
   const ServiceType* service = FindServiceType(request.service);
   const Operation* operation = service ? service->Find(request.operation) : nullptr;
-  if (operation) request.ReadParameters(*operation, *operation->make_values());
+  if (operation) request.ReadParameters(*operation, *operation->make_values(), SIZE_MAX);
 }
 
 void ReadRecord(const RecordType& type, std::span<const std::byte> message) {

@@ -8,6 +8,7 @@
 #include "host/services/remote_data_module.h"
 #include "host/session_message.h"
 #include "platform/rpc/client.h"
+#include "platform/rpc/server.h"
 
 namespace station {
 
@@ -24,11 +25,12 @@ struct SessionRules {
 
 // A service that knows its caller: each call is made within the session of a user who has logged
 // in, and is refused without one.
-class SecureRemoteDataModule : public RemoteDataModule {
+class SecureRemoteDataModule : public RemoteDataModule, public CallerCheck {
  public:
   void Activate(const Guid& client, Message& message, Transport& transport) override;
   void Authorize(const Operation& operation) override;
   void Deactivate(const Guid& client, bool failed) override;
+  bool IsCallerKnown() const override { return SessionAuthenticated(); }
 
  protected:
   SecureRemoteDataModule(std::shared_ptr<DbPool> pool, const SessionRules& rules);

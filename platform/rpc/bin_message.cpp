@@ -144,8 +144,9 @@ void BinRequest::Open(std::size_t most) {
   operation = body_.ReadName();
 }
 
-void BinRequest::ReadParameters(const Operation& operation, CallValues& values) {
-  if (!is_whole_) Open(SIZE_MAX);
+void BinRequest::ReadParameters(const Operation& operation, CallValues& values, std::size_t most) {
+  if (!is_whole_) Open(most);
+  if (!is_whole_) throw EROException("The request is too large for a caller without a session");
   for (const Member& parameter : operation.in) {
     ReadParameter(body_, parameter, parameter.In(&values));
   }

@@ -41,7 +41,8 @@ class BinRequest {
   std::string service;
   std::string operation;
 
-  void ReadParameters(const Operation& operation, CallValues& values);
+  // Throws EROException for a packed request that takes `most` bytes or more.
+  void ReadParameters(const Operation& operation, CallValues& values, std::size_t most);
 
  private:
   void Open(std::size_t most);

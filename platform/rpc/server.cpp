@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstdint>
 #include <optional>
 
 #include "platform/rpc/bin_message.h"
@@ -10,6 +11,15 @@
 
 namespace station {
 namespace {
+
+// A login, or a line for a log, takes less.
+constexpr std::size_t kMostFromStrangers = 1 << 20;
+
+std::size_t MostToUnpack(const Service& service, const Transport& transport) {
+  const auto* check = dynamic_cast<const CallerCheck*>(&service);
+  const bool is_known = transport.TrustsCallers() || (check && check->IsCallerKnown());
+  return is_known ? SIZE_MAX : kMostFromStrangers;
+}
 
 void Serve(BinRequest& request, Transport& transport, LocalBuffer& response) {
   const ServiceType* service = FindServiceType(request.service);
@@ -30,7 +40,7 @@ void Serve(BinRequest& request, Transport& transport, LocalBuffer& response) {
   const bool needs_right = !operation->right.empty() && !operation->own;
   if (needs_right || operation->in_process) call.Authorize(*operation);
   const auto values = operation->make_values();
-  request.ReadParameters(*operation, *values);
+  request.ReadParameters(*operation, *values, MostToUnpack(call.Instance(), transport));
   operation->run(call.Instance(), *values);
   call.Finish();
   WriteResponse(request, *operation, *values, response);

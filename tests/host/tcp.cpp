@@ -37,6 +37,13 @@ class TCPTest : public StationTest {
  protected:
   TCPTest() { RegisterService<TestService>("PriorityService", 5); }
 
+  static void LogIn(TZRServerConnectionImpl& connection) {
+    bool existing, locked_out, deactivated, expired;
+    const std::string session = CoLogin(connection)
+                                    .Login(TestDatabase::kAdministrator, TestDatabase::kPassword,
+                                           false, existing, locked_out, "", deactivated, expired);
+    connection.SetClientID(Guid::FromText(session).value());
+  }
   static int UserOf(const ServiceConnection& connection, const std::string& name = {}) {
     int value = 0;
     CoPriorityService(connection).GetPriorityValue(name, value);
@@ -51,11 +58,7 @@ TEST_F(TCPTest, CallersNeedASessionWhateverTheirClientIdentifierIs) {
             Guid::FromText(ViewerConfiguration().InProcessClientID.GetValue()));
   EXPECT_THROW(UserOf(connection), EZRSessionNotFound);
 
-  bool existing, locked_out, deactivated, expired;
-  const std::string session = CoLogin(connection)
-                                  .Login(TestDatabase::kAdministrator, TestDatabase::kPassword,
-                                         false, existing, locked_out, "", deactivated, expired);
-  connection.SetClientID(Guid::FromText(session).value());
+  LogIn(connection);
   EXPECT_GE(UserOf(connection), 0);
   EXPECT_GE(UserOf(TZRServerConnectionImpl(connection)), 0);
 }
@@ -122,6 +125,17 @@ TEST_F(TCPTest, StrangersCannotHaveMuchUnpacked) {
   LocalBuffer answer;
   EXPECT_FALSE(DispatchMessage(transport, {request.data(), request.size()}, answer));
   EXPECT_THROW(message.ReadResponse({}, {}, {answer.data(), answer.size()}), EZRSessionNotFound);
+}
+
+TEST_F(TCPTest, OnlyASessionAllowsLargePackedRequests) {
+  const TZRIndyTCPServer server({.Port = 0});
+  TZRServerConnectionImpl connection("127.0.0.1:" + std::to_string(server.Port()));
+  connection.SetUseCompression(true);
+  const std::string large(2 << 20, 'x');
+  EXPECT_THAT([&] { CoLogin(connection).KeepAlive(large); },
+              testing::ThrowsMessage<EROException>(testing::HasSubstr("without a session")));
+  LogIn(connection);
+  EXPECT_GE(UserOf(connection, large), 0);
 }
 
 TEST_F(TCPTest, AWaitingCallCanBeEndedAndTheServiceNoticesThat) {
