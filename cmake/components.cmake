@@ -83,6 +83,27 @@ function(station_tests folder)
     PROPERTIES TIMEOUT 300 ENVIRONMENT STATION_REGISTRY=/dev/null/registry)
 endfunction()
 
+# station_header_test(TARGET): has TARGET include every header of the layers in one source, where
+# the compiler refuses a name that two of them define.
+function(station_header_test target)
+  get_property(layers GLOBAL PROPERTY STATION_LAYERS)
+  set(includes)
+  foreach(layer ${layers})
+    get_target_property(sources station_${layer} SOURCES)
+    list(FILTER sources INCLUDE REGEX "\\.h$")
+    list(TRANSFORM sources REPLACE "(.+)" "#include \"\\1\"\n")
+    string(JOIN "" sources ${sources})
+    string(APPEND includes "${sources}")
+  endforeach()
+  # By relative paths, so that compilers' caches serve other checkouts, too.
+  foreach(folder ${PROJECT_BINARY_DIR}/generated ${PROJECT_SOURCE_DIR})
+    string(REPLACE "${folder}/" "" includes "${includes}")
+  endforeach()
+  set(source ${PROJECT_BINARY_DIR}/every_header.cpp)
+  file(CONFIGURE OUTPUT ${source} CONTENT "${includes}" @ONLY)
+  target_sources(${target} PRIVATE ${source})
+endfunction()
+
 # station_bench(FOLDER [LAYER]): likewise bench/FOLDER/**.cpp as bench_FOLDER.
 function(station_bench folder)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp ${folder}/*.h)

@@ -52,15 +52,8 @@ void ReplaceObjectRows(DbConnection& connection, const DbTable& table,
 // The department of a study, as the station's list calls it, or else as it came.
 std::string GetDepartmentName(DbConnection& connection, const DbRow& study);
 
-// Who has to do with a study, by PLAYERTYPE. All from 5 on are consulting physicians.
-enum class StudyPlayer {
-  ReadingPhysician,
-  ReferringPhysician,
-  PerformingPhysician,
-  PerformingTechnologist,
-  Transcriptionist,
-  ConsultingPhysician
-};
+// Who has to do with a study, by PLAYERTYPE, a TStudyPlayerType. All from 5 on are consulting
+// physicians.
 std::vector<DbRow> ListStudyPlayers(DbConnection& connection, int internal_study_id);
 TZRDicomName PlayerName(const DbRow& player);
 

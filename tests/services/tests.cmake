@@ -2,3 +2,4 @@
 add_dependencies(test_services Ostravellin)
 pkg_check_modules(VIDEO REQUIRED IMPORTED_TARGET libavcodec libavutil)
 target_link_libraries(test_services PRIVATE PkgConfig::VIDEO)
+station_header_test(test_services)

@@ -1,5 +1,6 @@
 // Who has to do with the study of an object, and its codes.
 
+#include "contract/zrcommontypes.h"
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/object_import.h"
 #include "foundation/text.h"
@@ -32,7 +33,7 @@ void SetPlayer(DbRow& player, const TZRDicomName& name) {
 void ObjectImport::ProcessStudyPlayers(Precedence precedence) {
   const int study = study_->AsInteger("INTERNALSTUDYID");
   std::vector<DbRow> players = ListStudyPlayers(connection_, study);
-  for (int type = 0; type < static_cast<int>(StudyPlayer::ConsultingPhysician); ++type) {
+  for (int type = 0; type < static_cast<int>(TStudyPlayerType::sptConsultingPhysician); ++type) {
     Text& attribute = object_.StudyAttribute.*kPlayerNames[type];
     const TZRDicomName name = PersonName(attribute());
     const auto stored = std::ranges::find_if(
@@ -56,14 +57,14 @@ void ObjectImport::ProcessStudyPlayers(Precedence precedence) {
       SetPlayer(player, name);
       player.Post();
     }
-    if (type == static_cast<int>(StudyPlayer::ReadingPhysician)) {
+    if (type == static_cast<int>(TStudyPlayerType::sptReadingPhysician)) {
       result.study_group.ReadingPhysician = name.FullName();
-    } else if (type == static_cast<int>(StudyPlayer::Transcriptionist)) {
+    } else if (type == static_cast<int>(TStudyPlayerType::sptTranscriptionist)) {
       result.study_group.Transcriptionist = name.FullName();
     }
   }
   std::erase_if(players, [](const DbRow& row) {
-    return row.AsInteger("PLAYERTYPE") < static_cast<int>(StudyPlayer::ConsultingPhysician);
+    return row.AsInteger("PLAYERTYPE") < static_cast<int>(TStudyPlayerType::sptConsultingPhysician);
   });
   ProcessConsultingPhysicians(players, precedence);
 }
@@ -73,7 +74,7 @@ void ObjectImport::ProcessConsultingPhysicians(const std::vector<DbRow>& players
                                                Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
   std::vector<TZRDicomName> known;
-  int type = static_cast<int>(StudyPlayer::ConsultingPhysician);
+  int type = static_cast<int>(TStudyPlayerType::sptConsultingPhysician);
   for (const DbRow& player : players) {
     known.push_back(PlayerName(player));
     type = player.AsInteger("PLAYERTYPE") + 1;
