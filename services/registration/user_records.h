@@ -25,6 +25,7 @@ std::string HiddenPassword();
 TUserInfo ReadUserInfo(DbClient& db, int user_id);
 TUserFacilityArray ReadUserFacilities(DbClient& db, int user_id);
 
+// By ISADMIN or ISSYSWIDEADMIN: whoever has either may also give the other.
 bool IsAdminRole(DbClient& db, int role_id);
 
 // Adds a user, who has to choose another password at once. Without any he can't log in. Returns his
