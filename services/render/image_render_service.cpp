@@ -15,6 +15,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/return_error.h"
+#include "services/render/picture_texts.h"
 #include "services/render/render_video.h"
 
 namespace station {
@@ -265,6 +266,9 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     Correct(*loaded.Image, loaded.LastUpdate);
     loaded.PresentationState = LoadPresentationState(request, kept);
     if (!request.ColorMapName.empty()) loaded.ColorMap = GetColorPalette(request.ColorMapID);
+    if (WantsTexts(request) || request.GenerateAnnotationList) {
+      loaded.Annotations = GetAnnotations(loaded.Image->SeriesAttribute.Modality());
+    }
     RenderImage(loaded, request, answer);
     if (!wants_headers) return;
     if (kept.ImageHeader.empty()) answer.ImageHeader = loaded.Image->HeaderToBytes();
@@ -349,12 +353,30 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     return palette;
   }
 
+  std::vector<TAnnotations> GetAnnotations(const std::string& modality) {
+    std::vector<TAnnotations> templates;
+    for (annotations_query_.Open({{"MODALITY", modality}}); annotations_query_.Fetch();) {
+      TAnnotations& annotations = templates.emplace_back();
+      annotations.Modality = annotations_query_["MODALITY"].AsString();
+      annotations.Level = annotations_query_["ANNOLEVEL"].AsInteger();
+      for (std::size_t i = 0; i < annotations.List.size(); ++i) {
+        annotations.List[i] = annotations_query_["DISPLAY" + std::to_string(i + 1)].AsString();
+      }
+    }
+    return templates;
+  }
+
   TZRIBQuery image_query_{this, kObjectSql + " AND S.STUDYINSTANCEUID = :STUDYINSTANCEUID"};
   TZRIBQuery referenced_query_{this, kObjectSql + " AND O.FILEEXISTS = 'Y'"};
   TZRIBQuery state_query_{this, kObjectSql +
                                     " AND O.SERIESINSTANCEUID = :SERIESINSTANCEUID"
                                     " AND O.FILEEXISTS = 'Y'"};
   TZRIBQuery palette_query_{this, "SELECT * FROM COLORPALETTE WHERE PALETTEID = :PALETTEID"};
+  // Names come before patterns such as "%".
+  TZRIBQuery annotations_query_{this,
+                                "SELECT * FROM VIEWPORTANNOTATIONS"
+                                " WHERE CAST(:MODALITY AS VARCHAR(64)) LIKE MODALITY"
+                                " ORDER BY MODALITY DESC, ANNOLEVEL"};
   bool shares_memory_ = false;
 };
 

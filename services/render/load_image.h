@@ -9,6 +9,7 @@
 
 #include "dicom/image/image.h"
 #include "foundation/dates.h"
+#include "imaging/layers/image_annotations.h"
 #include "imaging/presentation.h"
 #include "services/render/kept_image.h"
 
@@ -28,6 +29,7 @@ struct LoadedImage {
   std::shared_ptr<const ImageFrame> KeptFrame;        // that the caller had
   std::shared_ptr<TZRDicomObject> PresentationState;  // null: the image's own presentation
   std::vector<TZRColorMapEntry> ColorMap;             // that the request wants
+  std::vector<TAnnotations> Annotations;              // templates of the texts around the picture
 };
 
 // Opens a stored image. A selection of key objects stands for the first image it names that is

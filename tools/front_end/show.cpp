@@ -94,6 +94,7 @@ std::string Render(CoImageRenderService& service, const ImageName& image,
   request.PSSOPInstanceUID = image.PSSOPInstanceUID;
   request.PSSeriesUID = image.PSSeriesUID;
   request.ShowAnnotations = true;
+  request.UsePatientAnnotations = request.UseTechniqueAnnotations = true;
   request.ImageWidth = request.ImageHeight = -1;
   request.ImageQuality = 95;
   double number;

@@ -1,9 +1,15 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
 #include "platform/local_memory.h"
 #include "tests/services/render/render_test.h"
 #include "tests/support/documents.h"
 
 namespace station {
 namespace {
+
+using testing::IsSupersetOf;
 
 class GetImageTest : public RenderTest {
  protected:
@@ -297,6 +303,35 @@ TEST_F(GetImageTest, DrawsWhatLiesOverTheImage) {
 }
 
 // The front end frees what it got when it needs it no more.
+TEST_F(GetImageTest, TellsAroundThePictureWhatItShows) {
+  Import([](TZRDicomObject& object) { object.DicomInfo().SetTagStr({0x0020, 0x0020}, "L\\P"); });
+  const auto texts = [](const Answer& answer) {
+    std::vector<std::string> texts;
+    for (const TZRAnnotationCalcInfo& text : answer.Annotations) texts.push_back(text.Text);
+    return texts;
+  };
+  TImageRequestInfo request = Request(image_);
+  const int plain = GetImage(request).Gray(32, 4);
+  request.GenerateAnnotationList = request.GenerateRuler = true;
+  request.AnnotationWidth = request.AnnotationHeight = 640;
+  const Answer listed = GetImage(request);
+  EXPECT_THAT(texts(listed), IsSupersetOf({"P1", "C: 40 W: 400", "A", "P", "L", "R"}));
+  EXPECT_EQ(listed.Ruler->TextAnnotation->Text, "2 cm");
+  EXPECT_NEAR(listed.Gray(32, 4), plain, 3) << "the front end writes them itself";
+
+  request.HFlip = true;
+  const Answer mirrored = GetImage(request);
+  const auto left = std::ranges::find(mirrored.Annotations, "L", &TZRAnnotationCalcInfo::Text);
+  ASSERT_NE(left, mirrored.Annotations.end());
+  EXPECT_LT(left->Rect->Right, 320);
+
+  request.UsePatientAnnotations = true;
+  const Answer drawn = GetImage(request);
+  int bright = 0;
+  for (int x = 0; x < drawn.Width; ++x) bright += drawn.Gray(x, 5) > 150;
+  EXPECT_GT(bright, 3) << "the patient's name";
+}
+
 TEST_F(GetImageTest, DrawsWhatTheCallerKeptWithoutTheFile) {
   Import();
   const Answer first = GetImage(Request(image_), {}, TZRDicomHeader());

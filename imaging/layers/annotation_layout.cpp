@@ -1,0 +1,115 @@
+#include "imaging/layers/annotation_layout.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+
+namespace station {
+namespace {
+
+constexpr int kMargin = 1;
+
+std::vector<std::string> SplitLines(std::string_view text) {
+  std::vector<std::string> lines;
+  while (!text.empty()) {
+    const std::size_t end = std::min(text.find_first_of("\r\n"), text.size());
+    lines.emplace_back(text.substr(0, end));
+    text.remove_prefix(end);
+    text.remove_prefix(text.starts_with("\r\n") ? 2 : std::min<std::size_t>(1, text.size()));
+  }
+  return lines;
+}
+
+bool Overlap(const TRect& a, const TRect& b) {
+  return a.Left < b.Right && b.Left < a.Right && a.Top < b.Bottom && b.Top < a.Bottom;
+}
+
+TextAlignment AlignmentAt(TZRAnnotationLocation place) {
+  switch (place) {
+    case alTop:
+    case alBottom:
+      return TextAlignment::Center;
+    case alRight:
+    case alTopRight:
+    case alBottomRight:
+      return TextAlignment::Right;
+    default:
+      return TextAlignment::Left;
+  }
+}
+
+}  // namespace
+
+TAnnotationCalc::TAnnotationCalc(Canvas& canvas, const TextFont& font, TPoint picture)
+    : canvas_(canvas), font_(font), picture_(picture) {
+  ClearDispPars();
+}
+
+void TAnnotationCalc::ClearDispPars() {
+  region_ = {kMargin, kMargin, picture_.X - kMargin, picture_.Y - kMargin};
+  texts_.clear();
+  reserved_.clear();
+  is_complete_ = true;
+}
+
+void TAnnotationCalc::AddToTDispSizes(std::string_view text, TZRAnnotationLocation place,
+                                      TZRAnnotationType type, TZRAnnotationLocation name) {
+  const std::vector<std::string> lines = SplitLines(text);
+  if (lines.empty()) return;
+  std::vector<TPoint> sizes;
+  for (const std::string& line : lines) sizes.push_back(Measure(line.empty() ? " " : line));
+  const int pitch = std::ranges::max(sizes, {}, &TPoint::Y).Y;
+  const int height = pitch * static_cast<int>(lines.size());
+
+  int top = kMargin;
+  if (place == alLeft || place == alRight) top = (picture_.Y - height) / 2;
+  if (place == alBottom || place == alBottomLeft || place == alBottomRight) {
+    top = picture_.Y - kMargin - height;
+  }
+  const TextAlignment alignment = AlignmentAt(place);
+  for (std::size_t i = 0; i < lines.size(); ++i, top += pitch) {
+    if (lines[i].empty()) continue;
+    const int width = sizes[i].X;
+    int left = kMargin;
+    if (alignment == TextAlignment::Center) left = (picture_.X - width) / 2;
+    if (alignment == TextAlignment::Right) left = picture_.X - kMargin - width;
+    const TRect rect{left, top, left + width, top + pitch};
+    if (left < 0 || top < 0 || rect.Right > picture_.X || rect.Bottom > picture_.Y) {
+      is_complete_ = false;
+      continue;
+    }
+    texts_.push_back({rect, lines[i], alignment, type, name});
+    if (place == alTop) region_.Top = std::max(region_.Top, rect.Bottom);
+    if (place == alLeft) region_.Left = std::max(region_.Left, rect.Right);
+    if (place == alRight) region_.Right = std::min(region_.Right, rect.Left);
+    if (place == alBottom) region_.Bottom = std::min(region_.Bottom, rect.Top);
+  }
+}
+
+bool TAnnotationCalc::DoesTextCollide(const TRect& rect) const {
+  const auto overlaps = [&](const TRect& other) { return Overlap(other, rect); };
+  return std::ranges::any_of(texts_, overlaps, &TDispSize::Rect) ||
+         std::ranges::any_of(reserved_, overlaps);
+}
+
+bool TAnnotationCalc::Fits(int percent) const {
+  if (!is_complete_) return false;
+  double covered = 0;
+  for (auto text = texts_.begin(); text != texts_.end(); ++text) {
+    covered += double(text->Rect.Width()) * text->Rect.Height();
+    if (std::any_of(texts_.begin(), text,
+                    [&](const TDispSize& other) { return Overlap(other.Rect, text->Rect); })) {
+      return false;
+    }
+  }
+  return std::rint(covered * 100 / (double(picture_.X) * picture_.Y)) < percent;
+}
+
+void DrawTexts(Canvas& canvas, const std::vector<TDispSize>& texts, const TextFont& font,
+               std::uint32_t color) {
+  for (const TDispSize& text : texts) {
+    canvas.Text(text.Text, TFloat64Rect(text.Rect).TopLeft(), text.Just, font, color);
+  }
+}
+
+}  // namespace station

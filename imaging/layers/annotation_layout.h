@@ -1,0 +1,72 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/canvas.h"
+
+namespace station {
+
+enum TZRAnnotationType { atDirection, atPatient, atImage, atOther };
+
+enum TZRAnnotationLocation {
+  alTop,
+  alLeft,
+  alRight,
+  alBottom,
+  alTopLeft,
+  alTopRight,
+  alBottomLeft,
+  alBottomRight
+};
+
+// A line of text that has its place in the picture.
+struct TDispSize {
+  TRect Rect;
+  std::string Text;
+  TextAlignment Just = TextAlignment::Left;
+  TZRAnnotationType AnnotType = atOther;
+  TZRAnnotationLocation AnnotLocation = alTop;
+};
+
+// Finds room for the texts around a picture, so that none covers another.
+class TAnnotationCalc {
+ public:
+  // The canvas only measures texts; the picture may be of another size.
+  TAnnotationCalc(Canvas& canvas, const TextFont& font, TPoint picture);
+
+  // Puts the lines of a text to a corner, or to the middle of an edge. Lines that the picture has
+  // no room for are left out. Front ends may know the place by another name.
+  void AddToTDispSizes(std::string_view text, TZRAnnotationLocation place, TZRAnnotationType type,
+                       TZRAnnotationLocation name);
+  // A text that somebody else found a place for.
+  void Add(TDispSize text) { texts_.push_back(std::move(text)); }
+  // Keeps texts away.
+  void Reserve(const TRect& rect) { reserved_.push_back(rect); }
+  void ClearDispPars();
+
+  bool DoesTextCollide(const TRect& rect) const;
+  // Whether all texts found room, no two of them meet, and they cover less than this share of the
+  // picture.
+  bool Fits(int percent) const;
+
+  TPoint Measure(std::string_view text) const { return canvas_.Measure(text, font_); }
+  TPoint Picture() const { return picture_; }
+  const TRect& AnnotationRegion() const { return region_; }  // free between the texts of the edges
+  const std::vector<TDispSize>& Texts() const { return texts_; }
+
+ private:
+  Canvas& canvas_;
+  const TextFont font_;
+  const TPoint picture_;
+  TRect region_;
+  std::vector<TDispSize> texts_;
+  std::vector<TRect> reserved_;
+  bool is_complete_ = true;
+};
+
+void DrawTexts(Canvas& canvas, const std::vector<TDispSize>& texts, const TextFont& font,
+               std::uint32_t color);
+
+}  // namespace station

@@ -1,0 +1,234 @@
+#include "imaging/layers/annotation_text.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <initializer_list>
+#include <optional>
+#include <vector>
+
+#include <fmt/format.h>
+#include <boost/algorithm/string/find.hpp>
+#include <boost/algorithm/string/predicate.hpp>
+#include <boost/algorithm/string/replace.hpp>
+
+#include "foundation/numbers.h"
+#include "foundation/text.h"
+#include "imaging/suv.h"
+
+namespace station {
+namespace {
+
+constexpr DcmTagKey kDerivationDescription{0x0008, 0x2111};
+constexpr DcmTagKey kWindowCenter{0x0028, 0x1050}, kWindowWidth{0x0028, 0x1051};
+// Of the station's own: where the window ends.
+constexpr DcmTagKey kWindowUpperBound{0x310D, 0x1050}, kWindowLowerBound{0x310D, 0x1060};
+
+std::string General(double value) {
+  return FloatToStrFixedFormat(value, 5);
+}
+
+std::string FirstOf(const AnnotatedImage& image, std::initializer_list<DcmTagKey> tags) {
+  for (const DcmTagKey tag : tags) {
+    std::string text = image.Image.GetAnnotationString(tag, image.Frame);
+    if (!text.empty()) return text;
+  }
+  return {};
+}
+
+// In SUV for PET, where the image tells enough for that.
+std::string WindowValue(const AnnotatedImage& image, double value) {
+  constexpr char kPETImage[] = "1.2.840.10008.5.1.4.1.1.128";
+  if (image.Image.SeriesObjectAttribute.SOPClassUID() == kPETImage) {
+    if (const auto activity = ActivityOfSUV(image.SUVType, ReadUptakeData(image.Image))) {
+      return fmt::format("{:f}", value / *activity);
+    }
+  }
+  return General(value);
+}
+
+std::string WindowCenterAnnotation(const AnnotatedImage& image) {
+  return image.Shown.ClampedWindow ? "0" : WindowValue(image, image.Shown.WindowCenter);
+}
+
+std::string WindowWidthAnnotation(const AnnotatedImage& image) {
+  return WindowValue(image, image.Shown.WindowWidth);
+}
+
+std::string WindowUpperBoundAnnotation(const AnnotatedImage& image) {
+  const Presentation& shown = image.Shown;
+  return WindowValue(image,
+                     std::rint(shown.ClampedWindow ? shown.WindowWidth
+                                                   : shown.WindowCenter + shown.WindowWidth / 2));
+}
+
+std::string WindowLowerBoundAnnotation(const AnnotatedImage& image) {
+  const Presentation& shown = image.Shown;
+  return shown.ClampedWindow
+             ? "0"
+             : WindowValue(image, std::rint(shown.WindowCenter - shown.WindowWidth / 2));
+}
+
+std::string MagnificationAnnotation(const AnnotatedImage& image) {
+  return General(image.Magnification);
+}
+
+std::string AcquisitionDateAnnotation(const AnnotatedImage& image) {
+  return FirstOf(image, {{0x0008, 0x0022}, {0x0008, 0x0023}, {0x0008, 0x0021}});
+}
+
+std::string AcquisitionTimeAnnotation(const AnnotatedImage& image) {
+  return FirstOf(image, {{0x0008, 0x0032}, {0x0008, 0x0033}, {0x0008, 0x0031}});
+}
+
+// The date and the time must belong together.
+std::string AcquisitionDateTimeAnnotation(const AnnotatedImage& image) {
+  std::string both = FirstOf(image, {{0x0008, 0x002A}});
+  if (!both.empty()) return both;
+  constexpr std::pair<DcmTagKey, DcmTagKey> kPairs[] = {{{0x0008, 0x0022}, {0x0008, 0x0032}},
+                                                        {{0x0008, 0x0023}, {0x0008, 0x0033}},
+                                                        {{0x0008, 0x0021}, {0x0008, 0x0031}}};
+  for (const auto& [date_tag, time_tag] : kPairs) {
+    const std::string date = FirstOf(image, {date_tag}), time = FirstOf(image, {time_tag});
+    if (!date.empty() && !time.empty()) return date + ' ' + time;
+  }
+  return {};
+}
+
+// With its sign, which tells the side.
+std::string SliceLocationAnnotation(const AnnotatedImage& image) {
+  std::string stored = FirstOf(image, {{0x0020, 0x1041}, {0x0018, 0x9327}});
+  const TZRImagePlane& plane = image.Image.ImagePlane();
+  if (!stored.empty() || !plane.GetValidImagePlane(image.Frame)) return stored;
+  return General(plane.GetSliceNormalPosition(image.Frame));
+}
+
+std::string ContrastAnnotation(const AnnotatedImage& image) {
+  const TDicomInfo& dataset = image.Image.DicomInfo();
+  if (dataset.GetTagSQ({0x0018, 0x0012})) return "C+";
+  const std::string agent = dataset.GetTagStr({0x0018, 0x0010});
+  if (agent.empty() || boost::iequals(agent, "NO") || boost::iequals(agent, "NONE")) return "C-";
+  return boost::iequals(agent, "YES") ? "C+" : "C+ " + agent;
+}
+
+std::string DerivationAnnotation(const AnnotatedImage& image) {
+  return image.LossyNotice.empty() ? FirstOf(image, {kDerivationDescription}) : image.LossyNotice;
+}
+
+// What isn't simply an attribute's text.
+struct Handler {
+  DcmTagKey Tag;
+  std::string (*Annotation)(const AnnotatedImage&);
+};
+constexpr Handler kHandlers[] = {
+    {kWindowCenter, WindowCenterAnnotation},
+    {kWindowWidth, WindowWidthAnnotation},
+    {kWindowUpperBound, WindowUpperBoundAnnotation},
+    {kWindowLowerBound, WindowLowerBoundAnnotation},
+    {{0x0070, 0x0103}, MagnificationAnnotation},
+    {{0x0008, 0x002A}, AcquisitionDateTimeAnnotation},
+    {{0x0008, 0x0022}, AcquisitionDateAnnotation},
+    {{0x0008, 0x0032}, AcquisitionTimeAnnotation},
+    {{0x0020, 0x1041}, SliceLocationAnnotation},
+    {{0x0018, 0x9327}, SliceLocationAnnotation},
+    {{0x0018, 0x0012}, ContrastAnnotation},
+    {{0x0018, 0x0010}, ContrastAnnotation},
+    {kDerivationDescription, DerivationAnnotation},
+};
+
+struct Placeholder {
+  std::vector<DcmTagKey> Path;  // of sequences
+  DcmTagKey Tag;
+  std::string Format;
+  std::size_t Length = 0;
+};
+
+// Nothing for an "@" that only is one.
+std::optional<Placeholder> ParsePlaceholder(std::string_view text) {
+  constexpr std::size_t kDigits = 8, kDeepest = 10;
+  Placeholder found;
+  for (std::size_t at = 1; at + kDigits < text.size(); at += kDigits + 1) {
+    std::uint32_t tag = 0;
+    const char* const digits = text.data() + at;
+    if (std::from_chars(digits, digits + kDigits, tag, 16).ptr != digits + kDigits) return {};
+    found.Tag = {static_cast<std::uint16_t>(tag >> 16), static_cast<std::uint16_t>(tag)};
+    const std::size_t next = at + kDigits;
+    if (text[next] == '>' && found.Path.size() < kDeepest) {
+      found.Path.push_back(found.Tag);
+      continue;
+    }
+    if (text[next] != '@' && text[next] != '%') return {};
+    const std::size_t end = std::min(text.find('@', next), text.size());
+    found.Format = text.substr(next, end - next);
+    found.Length = std::min(end + 1, text.size());
+    return found;
+  }
+  return {};
+}
+
+std::string ValueOf(const Placeholder& placeholder, const AnnotatedImage& image) {
+  const TDicomInfo& dataset = image.Image.DicomInfo();
+  DcmItem* item = nullptr;
+  for (const DcmTagKey sequence : placeholder.Path) {
+    item = (item ? TDicomInfo(dataset.File(), item) : dataset).GetTagSQ(sequence);
+  }
+  if (item) return TDicomInfo(dataset.File(), item).GetTagStr(placeholder.Tag);
+  const auto handler = std::ranges::find(kHandlers, placeholder.Tag, &Handler::Tag);
+  if (handler != std::end(kHandlers)) return handler->Annotation(image);
+  return image.Image.GetAnnotationString(placeholder.Tag, image.Frame);
+}
+
+void ReplaceFrameNumber(std::string& text, const std::string& number) {
+  constexpr std::string_view kToken = "%FRAMENUMBER%";
+  while (const auto token = boost::ifind_first(text, kToken)) {
+    const std::size_t at = token.begin() - text.begin();
+    const std::size_t open = text.rfind('[', at), close = text.find(']', at);
+    const bool is_group =
+        open != std::string::npos && close != std::string::npos && text.find(']', open) == close;
+    if (!is_group) {
+      text.replace(at, kToken.size(), number);
+    } else if (!number.empty()) {
+      text.erase(close, 1);
+      text.replace(at, kToken.size(), number);
+      text.erase(open, 1);
+    } else {
+      text.erase(open, close + 1 - open);
+      const std::string_view before = std::string_view(text).substr(0, open);
+      // Its line goes with it.
+      if (before.ends_with("\r\n") && text.compare(open, 2, "\r\n") == 0) text.erase(open, 2);
+      if (before.ends_with('\n') && text.compare(open, 1, "\n") == 0) text.erase(open, 1);
+    }
+  }
+}
+
+}  // namespace
+
+std::string GetDICOMTagString(std::string_view text, const AnnotatedImage& image) {
+  std::string result;
+  for (;;) {
+    const std::size_t at = text.find('@');
+    result += text.substr(0, at);
+    if (at == std::string_view::npos) return result;
+    text.remove_prefix(at);
+    const std::optional<Placeholder> placeholder = ParsePlaceholder(text);
+    if (placeholder) result += GetAnnotationStr(ValueOf(*placeholder, image), placeholder->Format);
+    text.remove_prefix(placeholder ? placeholder->Length : 1);
+  }
+}
+
+std::string ExpandAnnotation(std::string_view text, const AnnotatedImage& image) {
+  std::string result(text);
+  const TZRImageAttribute& attribute = image.Image.ImageAttribute;
+  const bool has_frames = attribute.NumberOfFrames() > 1;
+  if (has_frames && !attribute.IsCineLoopImage()) {
+    boost::ireplace_all(result, "Frame: ", "Slice: ");
+  }
+  ReplaceFrameNumber(result, has_frames ? std::to_string(image.Frame + 1) : "");
+  if (image.Shown.ClampedWindow) {
+    boost::ireplace_all(result, "C@00281050", "L@310d1060");
+    boost::ireplace_all(result, "W@00281051", "U@310d1050");
+  }
+  return GetDICOMTagString(result, image);
+}
+
+}  // namespace station

@@ -1,0 +1,129 @@
+#include "imaging/layers/edge_painters.h"
+
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <string>
+
+#include "foundation/affine.h"
+
+namespace station {
+namespace {
+
+TRect Moved(TPoint size, int left, int top) {
+  return {left, top, left + size.X, top + size.Y};
+}
+
+// Steps inward by the size of the text until it covers no other. A few pixels may touch.
+void PlaceMarker(const std::string& text, TZRAnnotationLocation edge, TAnnotationCalc& texts) {
+  if (text.empty()) return;
+  constexpr int kMostSteps = 30, kTolerance = 4;
+  const TPoint size = texts.Measure(text), picture = texts.Picture();
+  const TRect& region = texts.AnnotationRegion();
+  const TPoint middle{(picture.X - size.X) / 2, (picture.Y - size.Y) / 2};
+  TDispSize marker{.Text = text, .AnnotType = atDirection, .AnnotLocation = edge};
+  for (int step = 0; step < kMostSteps; ++step) {
+    switch (edge) {
+      case alTop:
+        marker.Rect = Moved(size, middle.X, region.Top + step * size.Y);
+        break;
+      case alBottom:
+        marker.Rect = Moved(size, middle.X, region.Bottom - (step + 1) * size.Y);
+        break;
+      case alLeft:
+        marker.Rect = Moved(size, region.Left + step * size.X, middle.Y);
+        break;
+      default:
+        marker.Rect = Moved(size, region.Right - (step + 1) * size.X, middle.Y);
+    }
+    const TRect& r = marker.Rect;
+    if (!texts.DoesTextCollide({r.Left + kTolerance, r.Top + kTolerance, r.Right - kTolerance,
+                                r.Bottom - kTolerance})) {
+      break;
+    }
+  }
+  if (edge == alTop || edge == alBottom) marker.Just = TextAlignment::Center;
+  if (edge == alRight) marker.Just = TextAlignment::Right;
+  texts.Add(std::move(marker));
+}
+
+}  // namespace
+
+void PlaceDirections(const PatientDirections& directions, TZRPresentationAlignment image_alignment,
+                     TAnnotationCalc& texts) {
+  PlaceMarker(directions.Top, alTop, texts);
+  if (image_alignment != plLeftJustify) PlaceMarker(directions.Left, alLeft, texts);
+  if (image_alignment != plRightJustify) PlaceMarker(directions.Right, alRight, texts);
+  PlaceMarker(directions.Bottom, alBottom, texts);
+}
+
+PatientDirections ShownDirections(const TZRImagePlane& plane, int frame,
+                                  const Presentation& presentation) {
+  const double angle = presentation.RotationAngle * std::numbers::pi / 180;
+  const float cosine = std::cos(angle), sine = std::sin(angle);
+  TAffineMatrix matrix{cosine, -sine, sine, cosine, 0, 0};
+  if (presentation.HFlip) matrix = MultiplyMatrix(matrix, {-1, 0, 0, 1, 0, 0});
+  return plane.GetPatientOrientationAnnotation(matrix, frame);
+}
+
+std::optional<TRulerInfo> PlaceRuler(double pixels_by_centimeter, bool is_left,
+                                     TAnnotationCalc& texts) {
+  constexpr int kThickness = 10, kFromEdge = 20, kGap = 5;
+  const TPoint picture = texts.Picture();
+  const TRect& region = texts.AnnotationRegion();
+  if (!(pixels_by_centimeter >= 1 && pixels_by_centimeter < picture.Y)) return {};
+
+  const int inset = static_cast<int>(0.92 * picture.X);
+  int x = is_left ? picture.X - inset : inset;
+  if (is_left && x < region.Left) x = region.Left + kFromEdge;
+  if (!is_left && x > region.Right) x = region.Right - kFromEdge;
+
+  for (const double share : {0.3, 0.2, 0.1}) {
+    const int count =
+        static_cast<int>(std::ceil(std::trunc(picture.Y * share) / pixels_by_centimeter));
+    if (count == 0) break;
+    const int length = static_cast<int>(std::ceil(count * pixels_by_centimeter));
+    const std::string label = std::to_string(count) + " cm";
+    const TPoint size = texts.Measure(label);
+    for (const int lower : {0, 2 * size.Y}) {
+      const int top = (picture.Y - length) / 2 + lower;
+      const TRect band = Moved({kThickness, length}, is_left ? x : x - kThickness, top);
+      const TRect below = Moved(size, x - size.X / 2, band.Bottom + kGap);
+      if (below.Left < 0 || below.Right + kGap >= picture.X || below.Bottom + kGap >= picture.Y ||
+          texts.DoesTextCollide(band) || texts.DoesTextCollide(below)) {
+        continue;
+      }
+      texts.Reserve(band);
+      texts.Reserve(below);
+      return TRulerInfo{
+          band, share, {below, label, TextAlignment::Left, atOther, alBottomRight}, is_left, count};
+    }
+  }
+  return {};
+}
+
+void DrawRuler(Canvas& canvas, const TRulerInfo& ruler, const TextFont& font, std::uint32_t color) {
+  DrawTexts(canvas, {ruler.TextAnnotation}, font, color);
+  constexpr int kTick = 5, kLongTick = 10;
+  const Stroke stroke{.Color = color, .Width = 1};
+  const TFloat64Rect band = ruler.Rect;
+  const double x = ruler.IsLeft ? band.Left + 0.5 : band.Right - 0.5;
+  canvas.Polyline(std::array<TFloat64Point, 2>{{{x, band.Top}, {x, band.Bottom}}}, stroke);
+  for (int i = 0; i <= ruler.Centimeters; ++i) {
+    const bool is_long = ruler.Centimeters > 5 && i % 5 == 0;
+    const int tick = is_long ? kLongTick : kTick;
+    const double y =
+        std::rint(band.Top + (band.Bottom - 1 - band.Top) * i / ruler.Centimeters) + 0.5;
+    canvas.Polyline(std::array<TFloat64Point, 2>{{{x, y}, {ruler.IsLeft ? x + tick : x - tick, y}}},
+                    stroke);
+  }
+}
+
+double PixelsByCentimeter(const TZRSpatialCoordinator& coordinator, const Float64Pair& spacing) {
+  const TFloat64Point down =
+      coordinator.ControlToImage({0, 1}) - coordinator.ControlToImage({0, 0});
+  const double mm = std::hypot(down.X * spacing.Column, down.Y * spacing.Row);
+  return spacing.Column > 0 && spacing.Row > 0 && mm > 0 ? 10 / mm : 0;
+}
+
+}  // namespace station

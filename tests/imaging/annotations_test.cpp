@@ -1,0 +1,149 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "imaging/layers/edge_painters.h"
+#include "imaging/layers/image_annotations.h"
+#include "tests/support/ct_image.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsSupersetOf;
+using testing::SizeIs;
+
+TEST(Annotations, WriteValuesAsTheirTemplateSays) {
+  const struct {
+    const char *value, *format, *expected;
+  } kCases[] = {
+      {"1.5\\2.5", "%.1f%VM2", "2.5"},
+      {"1.5\\2.5", "%VM9", "2"},
+      {"A\\B\\C", "%2v", "B"},
+      {"1\\2\\3", "%2v", "2"},
+      {"A\\B\\C", "%5v", ""},
+      {"A\\B", "%s", "A\\B"},
+      {"12.34", "%.1f mm", "12.3 mm"},
+      {"400.6", "", "401"},
+      {"00123", "", "00123"},
+      {"5", "%6d|", "     5|"},
+      {"5", "%", ""},
+      {"nan", "%.1f", "nan"},
+      {"", "%.1f mm", ""},
+  };
+  for (const auto& c : kCases)
+    EXPECT_EQ(GetAnnotationStr(c.value, c.format), c.expected) << c.format;
+  EXPECT_LT(GetAnnotationStr("5", "%999999999.999999999f").size(), 100)
+      << "a template from outside";
+}
+
+TEST(Annotations, FillInTemplates) {
+  const auto object = CTImage().Make();
+  auto& image = dynamic_cast<TZRDicomImage&>(*object);
+  Presentation shown{.WindowCenter = 40, .WindowWidth = 400};
+  const auto expand = [&](const char* text, int frame = 0) {
+    return ExpandAnnotation(text, {.Image = image, .Frame = frame, .Shown = shown});
+  };
+  EXPECT_EQ(expand("ID @00100020%s@, C @00281050@ W @00281051%.1f@"), "ID P1, C 40 W 400.0");
+  EXPECT_EQ(expand("a@b, @0010, @00100020"), "ab, 0010, 00100020");
+  EXPECT_EQ(expand("@00081140>00081155%s@|"), "|") << "no such sequence";
+  EXPECT_EQ(expand("@00200013@[ (%FrameNumber%)]"), "1");
+  EXPECT_EQ(expand("1\r\n[Frame: %FRAMENUMBER%]\r\n2"), "1\r\n2");
+  EXPECT_EQ(expand("@00180010@"), "C-");
+  image.DicomInfo().SetTagStr({0x0018, 0x0010}, "Iodine");
+  EXPECT_EQ(expand("@00180010@"), "C+ Iodine");
+
+  image.ImageAttribute.SetTagInt({0x0028, 0x0008}, 20);
+  EXPECT_EQ(expand("@00200013@[ (%FrameNumber%)] [x]", 4), "1 (5) [x]");
+  EXPECT_EQ(expand("Frame: %FRAMENUMBER%", 4), "Slice: 5");
+  shown.ClampedWindow = true;
+  EXPECT_EQ(expand("C@00281050@ W@00281051@"), "L0 U400");
+}
+
+TAnnotations Template(const char* modality, int level, std::array<std::string, 8> texts) {
+  return {modality, level, std::move(texts)};
+}
+
+TEST(Annotations, ComeFromTheClosestTemplate) {
+  const std::vector<TAnnotations> templates = {
+      Template("CT", 1, {"ct"}),
+      Template("%", 1, {"1", "", "", "", "a@00200020%s@b", "", "ABC", ""}),
+      Template("%", 2, {"2"})};
+  EXPECT_THAT(ChooseAnnotations(templates, "CT", false), SizeIs(1));
+  const auto levels = ChooseAnnotations({templates.begin() + 1, templates.end()}, "MR", true);
+  ASSERT_THAT(levels, SizeIs(2));
+  EXPECT_EQ(levels[0].List[4], "ab");
+  EXPECT_EQ(levels[0].List[6], "ABC\r\n@00082111@");
+  EXPECT_EQ(levels[1].List[6], "@00082111@") << "also where the first texts don't fit";
+  EXPECT_THAT(ChooseAnnotations({}, "CT", false), SizeIs(0));
+  EXPECT_THAT(ChooseAnnotations({}, "CT", true), SizeIs(1));
+}
+
+class AnnotationLayout : public testing::Test {
+ protected:
+  std::vector<std::string> Shown(const TAnnotationCalc& calc) const {
+    std::vector<std::string> texts;
+    for (const TDispSize& text : calc.Texts()) texts.push_back(text.Text);
+    return texts;
+  }
+
+  static constexpr TPoint kPicture{400, 501};
+  Bitmap bitmap_{1, 1, Bitmap::Format::Color};
+  Canvas canvas_{bitmap_};
+  const TextFont font_;
+  TAnnotationCalc calc_{canvas_, font_, kPicture};
+};
+
+TEST_F(AnnotationLayout, ShowsTheFullestTextsThatFit) {
+  const auto object = CTImage().Make();
+  const Presentation shown;
+  const AnnotatedImage image{.Image = dynamic_cast<TZRDicomImage&>(*object), .Shown = shown};
+  const std::string wide(60, 'W');
+  const std::vector<TAnnotations> levels = {Template("%", 1, {wide, "", wide}),
+                                            Template("%", 2, {"left", "top", "right"})};
+  AddImageAnnotations(levels, {}, image, plCenter, calc_);
+  ASSERT_THAT(Shown(calc_), IsSupersetOf({"left", "top", "right"}));
+  const auto& texts = calc_.Texts();
+  EXPECT_EQ(texts[0].Rect.Left, 1);
+  EXPECT_EQ(texts[2].Rect.Right, kPicture.X - 1);
+
+  AddImageAnnotations(levels, {.Patient = false}, image, plLeftJustify, calc_);
+  for (const TDispSize& text : texts) EXPECT_EQ(text.Rect.Right, kPicture.X - 1) << text.Text;
+}
+
+TEST_F(AnnotationLayout, LettersKeepAwayFromTexts) {
+  calc_.AddToTDispSizes("one\r\ntwo", alTop, atOther, alTop);
+  calc_.AddToTDispSizes("last", alBottomRight, atOther, alBottomRight);
+  PlaceDirections({.Right = "L", .Bottom = "P", .Left = "R", .Top = "A"}, plLeftJustify, calc_);
+  EXPECT_THAT(Shown(calc_), ElementsAre("one", "two", "last", "A", "L", "P"));
+  EXPECT_TRUE(calc_.Fits(50));
+  EXPECT_FALSE(calc_.Fits(0));
+  EXPECT_GE(calc_.Texts()[3].Rect.Top, calc_.Texts()[1].Rect.Bottom);
+}
+
+TEST_F(AnnotationLayout, RulersMeasureCentimeters) {
+  const auto ruler = PlaceRuler(38, /*is_left=*/false, calc_);
+  ASSERT_TRUE(ruler);
+  EXPECT_EQ(ruler->TextAnnotation.Text, "4 cm");
+  EXPECT_EQ(ruler->Rect.Height(), 152);
+  EXPECT_EQ(ruler->Rect.Right, 368);
+  const auto second = PlaceRuler(38, /*is_left=*/false, calc_);
+  EXPECT_TRUE(!second || second->Rect.Top >= ruler->TextAnnotation.Rect.Bottom);
+  for (const double scale : {0.0, 1e-9, 1e9, std::nan("")}) {
+    EXPECT_FALSE(PlaceRuler(scale, true, calc_)) << scale;
+  }
+}
+
+// Turned by 90 degrees, the columns of the image stand upright.
+TEST(Ruler, FollowsTheTurnedImage) {
+  const Float64Pair spacing{.Row = 0.5, .Column = 2};
+  for (const auto& [angle, expected] : {std::pair(0, 40.0), std::pair(90, 10.0)}) {
+    const auto geometry = ComputeGeometry(100, 100, {.RotationAngle = angle}, {200, 200});
+    EXPECT_NEAR(PixelsByCentimeter({geometry, {100, 100}, {100, 100}}, spacing), expected, 1e-6);
+  }
+  EXPECT_EQ(PixelsByCentimeter({}, {}), 0);
+}
+
+}  // namespace
+}  // namespace station
