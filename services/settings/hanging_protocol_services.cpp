@@ -150,7 +150,7 @@ void SplitTiles(Protocol& protocol) {
       if (layout.Tiled != "Y") continue;
       layout.ViewBoxRows = std::exchange(layout.ImageRows, 1);
       layout.ViewBoxCols = std::exchange(layout.ImageCols, 1);
-      layout.Tiled = "N";
+      layout.Tiled = 'N';
     }
   }
 }
