@@ -167,9 +167,10 @@ void Film::FindKeyPackets() {
   VideoSource source = source_.Another();
   source.Open();
   Packets packets(source);
-  const AVCodecParserContext* parser = av_stream_get_parser(&packets.stream());
   int number = 0;
   for (AVPacket* packet; (packet = packets.Next()); ++number) {
+    // Reading may replace the parser.
+    const AVCodecParserContext* parser = av_stream_get_parser(&packets.stream());
     const bool is_field =
         parser && (parser->picture_structure == AV_PICTURE_STRUCTURE_TOP_FIELD ||
                    parser->picture_structure == AV_PICTURE_STRUCTURE_BOTTOM_FIELD);

@@ -141,6 +141,9 @@ TEST_F(ExportsTest, WhatIsFreedTheWrongWayOrTwiceDoesNoHarm) {
 
 // Python's multiprocessing does so. The child has no threads but the one that forked.
 TEST_F(ExportsTest, AForkedProcessIsRefusedAndEnds) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "What the threads of the parent held counts as lost in the child";
+#endif
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto fork_and_end = [this] {
     channel_->Initialize(database_.Name(), "SYSDBA");

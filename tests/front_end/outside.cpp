@@ -30,6 +30,9 @@ class InstalledTest : public ::testing::Test {
 };
 
 TEST_F(InstalledTest, TheExamplesShowAnImageInTheWindowAskedFor) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
+#endif
   const TestDatabase database;
   const CTImage image;
   const auto file = image.Make()->ToBytes();
@@ -65,6 +68,9 @@ TEST_F(InstalledTest, TheExamplesShowAnImageInTheWindowAskedFor) {
 }
 
 TEST_F(InstalledTest, ProgramsFindTheDicomLibraryWhereItWasInstalled) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
+#endif
   WriteWholeFile(folder_ / "program.c",
                  "#include <quennic.h>\n#include <vexdra.h>\n"
                  "int main(void) {\n"
