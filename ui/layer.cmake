@@ -1,0 +1,17 @@
+# libVexdraForms.so: forms and controls on Qt, for front ends. Nothing else here links Qt.
+find_package(Qt6 REQUIRED COMPONENTS Widgets)
+
+# Of the layers without Qt, the linker takes just what forms use.
+add_library(station_below_forms STATIC EXCLUDE_FROM_ALL
+  $<TARGET_OBJECTS:station_platform> $<TARGET_OBJECTS:station_foundation>)
+set_target_properties(station_below_forms PROPERTIES LINKER_LANGUAGE CXX)
+target_link_libraries(station_below_forms PUBLIC station_foundation)
+
+file(GLOB forms_sources CONFIGURE_DEPENDS ui/*.cpp ui/*.h)
+add_library(VexdraForms SHARED ${forms_sources} ${PROJECT_BINARY_DIR}/empty.cpp)
+# Front ends derive from these classes.
+set_target_properties(VexdraForms PROPERTIES CXX_VISIBILITY_PRESET default)
+target_include_directories(VexdraForms PUBLIC ${PROJECT_SOURCE_DIR})
+target_link_libraries(VexdraForms PUBLIC Qt6::Widgets PRIVATE station_below_forms)
+target_link_options(VexdraForms PRIVATE -Wl,--as-needed)
+install(TARGETS VexdraForms DESTINATION ${CMAKE_INSTALL_LIBDIR})
