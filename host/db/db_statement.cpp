@@ -1,15 +1,13 @@
 #include "host/db/db_statement.h"
 
-#include <cxxabi.h>
 #include <fmt/format.h>
 
 #include <algorithm>
 #include <chrono>
-#include <cstdlib>
-#include <typeinfo>
 
 #include "foundation/log.h"
 #include "host/db/db_connection_impl.h"
+#include "platform/class_name.h"
 
 namespace station {
 
@@ -92,13 +90,7 @@ void DbClient::SetConnection(DbConnection* connection) {
 }
 
 const std::string& DbClient::Name() const {
-  if (name_.empty()) {
-    int status = 0;
-    const std::unique_ptr<char, decltype(&std::free)> name(
-        abi::__cxa_demangle(typeid(*this).name(), nullptr, nullptr, &status), &std::free);
-    const std::string_view full = name ? name.get() : typeid(*this).name();
-    name_ = full.substr(full.rfind(':') + 1);
-  }
+  if (name_.empty()) name_ = ClassName(typeid(*this));
   return name_;
 }
 

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <any>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/events.h"
+
+namespace station {
+
+using CommandArguments = std::vector<std::any>;
+using TZREventHandler = std::function<void(const CommandArguments&)>;
+
+// What one part of the user interface does with commands.
+struct EventListener {
+  // Handlers by command. Where several listeners name a command, the newest one's handler runs.
+  std::map<std::string, TZREventHandler, std::less<>> commands;
+  // Asked about commands without a handler; true when it dealt with the command. May be empty.
+  std::function<bool(std::string_view command, const CommandArguments&)> HandleCommand;
+};
+
+// The answer that a handler gives to a command dispatched without arguments.
+struct TZRValueBoolean {
+  bool Value = false;
+};
+
+// Brings named commands of the user interface to whoever deals with them. It belongs to the thread
+// of the user interface; listeners may come and go while a command runs.
+class TZRBaseEventDispatcher {
+ public:
+  virtual ~TZRBaseEventDispatcher() = default;
+
+  // The listener stays for as long as the subscription lives. Among those that are asked about
+  // commands without a handler, AddListener makes it the last and InsertListener the first.
+  [[nodiscard]] Subscription AddListener(EventListener listener);
+  [[nodiscard]] Subscription InsertListener(EventListener listener);
+
+  // Whether somebody dealt with the command. What a handler throws reaches the caller, except
+  // that the end of the user's session becomes EAbort where KickOffUser is set.
+  bool DispatchCommand(std::string_view command, const CommandArguments& arguments);
+
+  // Passes a TZRValueBoolean* and returns what the handler left there.
+  bool DispatchCommand(std::string_view command);
+
+  // Has the main window log the user off because the server has ended the session. It runs within
+  // the command, so it only leaves a message for the window. Empty without a main window.
+  std::function<void()> KickOffUser;
+
+ private:
+  using Listeners = std::vector<std::weak_ptr<const EventListener>>;
+
+  Subscription Register(EventListener listener, Listeners::const_iterator place);
+  bool Execute(std::string_view command, const CommandArguments& arguments);
+  bool Ask(std::string_view command, const CommandArguments& arguments);
+  std::shared_ptr<const TZREventHandler> Find(std::string_view command) const;
+
+  Listeners listeners_;     // in the order in which they are asked
+  Listeners newest_first_;  // the same ones, in the order in which their handlers count
+};
+
+}  // namespace station
