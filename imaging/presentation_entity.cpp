@@ -72,8 +72,8 @@ Buffer Turned(const ConstImageView& source, int quarter_turns, bool flip) {
   return turned;
 }
 
-void BurnOverlay(const OverlayBits& overlay, const ImageView& target) {
-  const auto gray = static_cast<std::uint8_t>(overlay.BurnValue < 0 ? 255 : overlay.BurnValue >> 8);
+template <class Sample>
+void BurnOverlay(const OverlayBits& overlay, const ImageView& target, Sample gray) {
   const std::size_t count =
       std::min(overlay.Bits.size() * 8, std::size_t(overlay.Rows) * overlay.Columns);
   for (std::size_t byte = 0; byte * 8 < count; ++byte) {
@@ -83,23 +83,39 @@ void BurnOverlay(const OverlayBits& overlay, const ImageView& target) {
       const int y = overlay.OriginRow + static_cast<int>(i / overlay.Columns);
       const int x = overlay.OriginColumn + static_cast<int>(i % overlay.Columns);
       if (x < 0 || y < 0 || x >= target.width || y >= target.height) continue;
-      std::fill_n(target.Row<std::uint8_t>(y) + x * target.channels, target.channels, gray);
+      std::fill_n(target.Row<Sample>(y) + x * target.channels, target.channels, gray);
     }
   }
 }
 
-// Blue, green and red bytes on the screen.
-void DrawColors(const ConstImageView& picture, const ImageView& target) {
-  const int width = std::min(picture.width, target.width);
+void BurnOverlay(const OverlayBits& overlay, const ImageView& target) {
+  BurnOverlay(overlay, target,
+              static_cast<std::uint8_t>(overlay.BurnValue < 0 ? 255 : overlay.BurnValue >> 8));
+}
+
+// Puts pixels on the screen, each made from what `from` points to.
+template <class Sample, class ToPixel>
+void DrawPixels(const ConstImageView& picture, const ImageView& target, ToPixel to_pixel) {
+  const int width = std::min(picture.width, target.width), channels = picture.channels;
   ParallelRows(std::min(picture.height, target.height), width, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
-      const std::uint8_t* from = picture.Row<std::uint8_t>(y);
+      const Sample* from = picture.Row<Sample>(y);
       std::uint32_t* to = target.Row<std::uint32_t>(y);
-      for (int x = 0; x < width; ++x, from += 3) {
-        to[x] = 0xFF000000u | from[0] | from[1] << 8 | from[2] << 16;
-      }
+      for (int x = 0; x < width; ++x) to[x] = to_pixel(from + x * channels);
     }
   });
+}
+
+// Blue, green and red bytes, or gray ones.
+void DrawBytes(const ConstImageView& picture, const ImageView& target) {
+  using Byte = std::uint8_t;
+  if (picture.channels == 1) {
+    DrawPixels<Byte>(picture, target, [](const Byte* gray) { return Bitmap::FromGray(*gray); });
+  } else {
+    DrawPixels<Byte>(picture, target, [](const Byte* color) {
+      return 0xFF000000u | color[0] | color[1] << 8 | color[2] << 16;
+    });
+  }
 }
 
 bool HasSize(const TRect& rect, const TRect& other) {
@@ -161,29 +177,37 @@ ConstImageView TZRPresentationEntity::FilteredPixels(const std::vector<TZRFilter
   return filtered;
 }
 
-Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const OutputArea& output) {
+ConstImageView TZRPresentationEntity::MaskedPixels(const Presentation& presentation) {
+  const ConstImageView filtered = FilteredPixels(presentation.Filters);
+  if (presentation.UnsharpMaskDegree == 0 || filtered.channels != 1 || frame_->HighBit == 0) {
+    return filtered;
+  }
+  masked_.resize(std::size_t(filtered.width) * filtered.height * filtered.PixelBytes());
+  const ImageView masked{masked_.data(),  filtered.width,
+                         filtered.height, 1,
+                         filtered.depth,  std::ptrdiff_t(filtered.width) * filtered.PixelBytes()};
+  const UnsharpMask mask{.Degree = presentation.UnsharpMaskDegree,
+                         .Shown = ShownRange(*frame_, presentation, options_.Palette),
+                         .EntireImage = options_.ApplyUnsharpMaskToEntireImage};
+  ApplyUnsharpMask(*frame_, mask, filtered, masked);
+  return masked;
+}
+
+Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const OutputArea& output,
+                                           PictureFormat format) {
   geometry_ = ComputeGeometry(frame_->Columns, frame_->Rows, presentation, output);
   if (!presentation.VOILUT.HasData()) ValidateVOILUT(*frame_, presentation, options_.Palette);
   const std::vector<std::uint16_t> palette =
       presentation.SharpnessDegree == 0
           ? MakePalette(*frame_, presentation, options_.Palette)
           : MakeSharpnessPalette(*frame_, presentation, options_.Palette);
-  ConstImageView stored = FilteredPixels(presentation.Filters);
-  const bool has_mask =
-      presentation.UnsharpMaskDegree != 0 && stored.channels == 1 && frame_->HighBit > 0;
-  Buffer masked(has_mask ? stored.width : 0, stored.height, 1, stored.depth);
-  if (has_mask) {
-    const UnsharpMask mask{.Degree = presentation.UnsharpMaskDegree,
-                           .Shown = ShownRange(*frame_, presentation, options_.Palette),
-                           .EntireImage = options_.ApplyUnsharpMaskToEntireImage};
-    ApplyUnsharpMask(*frame_, mask, stored, masked.View());
-    stored = masked.View();
-  }
+  const ConstImageView stored = MaskedPixels(presentation);
 
   const std::uint8_t background = options_.BlackBackground ? 0 : 255;
   const bool is_gray = stored.channels == 1 && presentation.ColorMappingPalette.empty();
-  Bitmap bitmap(output.Width, output.Height,
-                is_gray ? Bitmap::Format::Gray : Bitmap::Format::Color);
+  Bitmap bitmap(
+      output.Width, output.Height,
+      is_gray && format == PictureFormat::Smallest ? Bitmap::Format::Gray : Bitmap::Format::Color);
   const bool is_covered = geometry_.Destination == TRect{0, 0, output.Width, output.Height};
   if (!is_covered) bitmap.Fill(background);
   const ImageView target = bitmap.View().Region(geometry_.Destination);
@@ -219,15 +243,53 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
     for (const OverlayBits& overlay : presentation.Overlays) BurnOverlay(overlay, picture.View());
   }
 
-  Buffer colors(is_gray ? 0 : target.width, target.height, 3, 8);
-  const ImageView shown = is_gray ? target : colors.View();
+  Buffer scaled(bitmap.IsGray() ? 0 : target.width, target.height, is_gray ? 1 : 3, 8);
+  const ImageView shown = bitmap.IsGray() ? target : scaled.View();
   if (geometry_.IsWarped) {
     WarpAffine(picture.View(), shown, geometry_.Warp, options_.Interpolate, background);
   } else {
     if (is_turned) picture = Turned(picture.View(), geometry_.QuarterTurns, geometry_.HFlip);
     Resize(picture.View().Region(geometry_.Source), shown, options_.Interpolate);
   }
-  if (!is_gray) DrawColors(shown, target);
+  if (!bitmap.IsGray()) DrawBytes(shown, target);
+  return bitmap;
+}
+
+Bitmap TZRPresentationEntity::RenderStoredValues(const Presentation& presentation,
+                                                 const OutputArea& output) {
+  if (frame_->SamplesPerPixel != 1 || frame_->BitsAllocated != 16) {
+    throw std::invalid_argument("Only gray images of more than 8 bits have values of 16");
+  }
+  geometry_ = ComputeGeometry(frame_->Columns, frame_->Rows, presentation, output);
+  Buffer values(frame_->Columns, frame_->Rows, 1, 16);
+  CopyImage(MaskedPixels(presentation), values.View());
+  if (options_.OverlayVisible) {
+    const auto highest = static_cast<std::uint16_t>(frame_->MaxStored());
+    for (const OverlayBits& overlay : frame_->Overlays) {
+      BurnOverlay(overlay, values.View(), highest);
+    }
+    for (const OverlayBits& overlay : presentation.Overlays) {
+      BurnOverlay(overlay, values.View(), highest);
+    }
+  }
+
+  // Values between two pixels would be none of the image's.
+  constexpr Interpolation kNoMixing = Interpolation::Nearest;
+  Bitmap bitmap(output.Width, output.Height, Bitmap::Format::Color);
+  bitmap.Fill(0);
+  const ImageView target = bitmap.View().Region(geometry_.Destination);
+  Buffer shown(target.width, target.height, 1, 16);
+  if (geometry_.IsWarped) {
+    WarpAffine(values.View(), shown.View(), geometry_.Warp, kNoMixing, 0);
+  } else {
+    if (geometry_.QuarterTurns != 0 || geometry_.HFlip) {
+      values = Turned(values.View(), geometry_.QuarterTurns, geometry_.HFlip);
+    }
+    Resize(values.View().Region(geometry_.Source), shown.View(), kNoMixing);
+  }
+  DrawPixels<std::uint16_t>(shown.View(), target, [](const std::uint16_t* value) {
+    return 0xFF000000u | (*value & 0xFFu) << 8 | (*value >> 8) << 16;
+  });
   return bitmap;
 }
 

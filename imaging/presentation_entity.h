@@ -19,6 +19,11 @@ struct RenderOptions {
   bool ApplyUnsharpMaskToEntireImage = true;
 };
 
+enum class PictureFormat {
+  Smallest,  // gray bytes where nothing has a color
+  Color      // 32 bits, to be drawn on
+};
+
 // Draws one frame as a presentation wants it: filters, window, colors, overlays, turned and scaled
 // into a bitmap of the output's size. Where only the window changes, filters don't run again.
 class TZRPresentationEntity {
@@ -28,19 +33,27 @@ class TZRPresentationEntity {
 
   // Mends a window that doesn't suit the image in `presentation` itself, so that the caller can
   // tell it. Throws std::invalid_argument when there is nothing to show.
-  Bitmap RenderBitmap(Presentation& presentation, const OutputArea& output);
+  Bitmap RenderBitmap(Presentation& presentation, const OutputArea& output,
+                      PictureFormat format = PictureFormat::Smallest);
+
+  // The stored values with the filters and the unsharp mask of the presentation, in no window: of
+  // 16 bits, with their low byte as green and the high one as red. For gray images of more than 8
+  // bits; throws std::invalid_argument for others.
+  Bitmap RenderStoredValues(const Presentation& presentation, const OutputArea& output);
 
   // Where the last picture lies in its bitmap, and at which scale.
   const PresentationGeometry& Geometry() const { return geometry_; }
 
  private:
   ConstImageView FilteredPixels(const std::vector<TZRFilterInfo>& filters);
+  ConstImageView MaskedPixels(const Presentation& presentation);
 
   std::shared_ptr<const ImageFrame> frame_;
   RenderOptions options_;
   PresentationGeometry geometry_;
   std::vector<TZRFilterInfo> applied_filters_;
   PixelBuffer filtered_;
+  PixelBuffer masked_;
 };
 
 }  // namespace station

@@ -47,19 +47,6 @@ class Bitmap {
     return IsGray() ? FromGray(View().Row<std::uint8_t>(y)[x]) : View().Row<std::uint32_t>(y)[x];
   }
 
-  // The same picture with colors, which can be drawn on.
-  Bitmap InColor() const {
-    Bitmap colored(width_, height_, Format::Color);
-    const auto* from = reinterpret_cast<const std::uint8_t*>(pixels_.data());
-    auto* to = reinterpret_cast<std::uint32_t*>(colored.pixels_.data());
-    if (IsGray()) {
-      std::transform(from, from + pixels_.size(), to, FromGray);
-    } else {
-      std::ranges::copy(pixels_, colored.pixels_.begin());
-    }
-    return colored;
-  }
-
   static constexpr std::uint32_t FromGray(std::uint8_t gray) {
     return 0xFF000000u | gray * 0x010101u;
   }

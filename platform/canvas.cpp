@@ -80,10 +80,18 @@ std::string Drawable(std::string_view text) {
   return {valid.get(), g_utf8_offset_to_pointer(valid.get(), kMostCharacters)};
 }
 
+Surface SurfaceOf(Bitmap& bitmap) {
+  if (bitmap.IsGray()) throw std::invalid_argument("Only pictures with colors can be drawn on");
+  const ImageView view = bitmap.View();
+  return Surface(cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(view.data),
+                                                     CAIRO_FORMAT_ARGB32, view.width, view.height,
+                                                     static_cast<int>(view.step)));
+}
+
 }  // namespace
 
 struct Canvas::Drawing {
-  explicit Drawing(Bitmap& bitmap);
+  Drawing(Bitmap& bitmap, Edges edges);
 
   // Draws what `add_path` adds to the path, if that can be drawn.
   template <class AddPath>
@@ -94,6 +102,7 @@ struct Canvas::Drawing {
   PangoLayout* Lay(std::string_view text, const TextFont& font);
 
   TPoint size;
+  const Edges edges;
   Surface surface;
   Context context;
   Layout layout;
@@ -101,19 +110,17 @@ struct Canvas::Drawing {
   TextFont laid_font{.Name = ""};
 };
 
-Canvas::Drawing::Drawing(Bitmap& bitmap) : size{bitmap.Width(), bitmap.Height()} {
-  if (bitmap.IsGray()) throw std::invalid_argument("Only pictures with colors can be drawn on");
+Canvas::Drawing::Drawing(Bitmap& bitmap, Edges edges)
+    : size{bitmap.Width(), bitmap.Height()}, edges(edges), surface(SurfaceOf(bitmap)) {
   const ImageView view = bitmap.View();
-  surface.reset(cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(view.data),
-                                                    CAIRO_FORMAT_ARGB32, view.width, view.height,
-                                                    static_cast<int>(view.step)));
   if (const cairo_status_t status = cairo_surface_status(surface.get())) {
     throw std::invalid_argument("Can't draw on a picture of " + std::to_string(view.width) +
                                 " by " + std::to_string(view.height) +
                                 " pixels: " + cairo_status_to_string(status));
   }
   context.reset(cairo_create(surface.get()));
-  cairo_set_antialias(context.get(), CAIRO_ANTIALIAS_FAST);
+  cairo_set_antialias(context.get(),
+                      edges == Edges::Sharp ? CAIRO_ANTIALIAS_NONE : CAIRO_ANTIALIAS_FAST);
   cairo_set_line_join(context.get(), CAIRO_LINE_JOIN_ROUND);
   cairo_set_line_cap(context.get(), CAIRO_LINE_CAP_ROUND);  // or a line without length isn't seen
 }
@@ -163,7 +170,8 @@ PangoLayout* Canvas::Drawing::Lay(std::string_view text, const TextFont& font) {
     layout.reset(pango_cairo_create_layout(context.get()));
     const std::unique_ptr<cairo_font_options_t, With<cairo_font_options_destroy>> options(
         cairo_font_options_create());
-    cairo_font_options_set_antialias(options.get(), CAIRO_ANTIALIAS_GRAY);  // no colored edges
+    cairo_font_options_set_antialias(  // no colored edges
+        options.get(), edges == Edges::Sharp ? CAIRO_ANTIALIAS_NONE : CAIRO_ANTIALIAS_GRAY);
     pango_cairo_context_set_font_options(pango_layout_get_context(layout.get()), options.get());
   }
   if (font != laid_font) {
@@ -182,7 +190,7 @@ PangoLayout* Canvas::Drawing::Lay(std::string_view text, const TextFont& font) {
   return layout.get();
 }
 
-Canvas::Canvas(Bitmap& bitmap) : drawing_(std::make_unique<Drawing>(bitmap)) {}
+Canvas::Canvas(Bitmap& bitmap, Edges edges) : drawing_(std::make_unique<Drawing>(bitmap, edges)) {}
 
 Canvas::~Canvas() = default;
 
@@ -236,6 +244,13 @@ void Canvas::Text(std::string_view text, TFloat64Point top_left, TextAlignment a
     cairo_move_to(context, x + shadow, y + shadow);
     pango_cairo_show_layout(context, layout);
   }
+}
+
+void Canvas::Picture(const Bitmap& picture, TPoint top_left) {
+  const Surface source = SurfaceOf(const_cast<Bitmap&>(picture));  // is only read
+  cairo_t* context = drawing_->context.get();
+  cairo_set_source_surface(context, source.get(), top_left.X, top_left.Y);
+  cairo_paint(context);
 }
 
 }  // namespace station

@@ -106,7 +106,8 @@ std::optional<SampleRange> MinMax(ConstImageView source, bool is_signed,
 }
 
 void ApplyTable(ConstImageView source, std::span<const std::uint16_t> table, ImageView target) {
-  Require(source.channels == target.channels, "Images of different formats");
+  const bool is_expanded = source.channels == 1 && target.channels == 4 && target.depth == 8;
+  Require(source.channels == target.channels || is_expanded, "Images of different formats");
   Require(table.size() >= std::size_t(1) << source.depth, "Table too short");
   const int samples = std::min(source.width, target.width) * source.channels;
   const int rows = std::min(source.height, target.height);
@@ -118,6 +119,13 @@ void ApplyTable(ConstImageView source, std::span<const std::uint16_t> table, Ima
     });
   };
   WithSample(source.depth, false, [&]<class Sample>(Sample sample) {
+    if (is_expanded) {
+      std::vector<std::uint32_t> pixels(table.size());
+      std::ranges::transform(table, pixels.begin(), [](std::uint16_t entry) {
+        return 0xFF000000u | (entry & 0xFFu) * 0x010101u;
+      });
+      return apply(sample, pixels.data());
+    }
     if (target.depth != 8) return apply(sample, table.data());
     // Bytes keep the table of 12-bit images in the first cache.
     const std::vector<std::uint8_t> bytes(table.begin(), table.end());

@@ -28,7 +28,7 @@ std::optional<SampleRange> MinMax(ConstImageView source, bool is_signed,
                                   std::optional<SampleRange> ignored = std::nullopt);
 
 // Replaces each sample s by table[s], in its low byte for an 8-bit target. The table covers every
-// value of the source's depth.
+// value of the source's depth. Gray may also go into four channels of 8 bits, the last one opaque.
 void ApplyTable(ConstImageView source, std::span<const std::uint16_t> table, ImageView target);
 
 // Replaces each gray pixel s by the blue, green and red of colors[s], opaque in a fourth channel.

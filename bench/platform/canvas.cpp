@@ -12,21 +12,10 @@ namespace {
 
 constexpr int kWidth = 1600, kHeight = 1250;
 
-Bitmap GrayPicture() {
-  Bitmap picture(kWidth, kHeight, Bitmap::Format::Gray);
-  picture.Fill(100);
-  return picture;
-}
-
-void ColorsForMarks(benchmark::State& state) {
-  const Bitmap picture = GrayPicture();
-  for (auto _ : state) benchmark::DoNotOptimize(picture.InColor());
-}
-BENCHMARK(ColorsForMarks)->Unit(benchmark::kMillisecond);
-
 // 40 lines of text, 20 circles and two shutters.
 void Marks(benchmark::State& state) {
-  Bitmap picture = GrayPicture().InColor();
+  Bitmap picture(kWidth, kHeight, Bitmap::Format::Color);
+  picture.Fill(100);
   constexpr TFloat64Point kMiddle{kWidth / 2.0, kHeight / 2.0};
   constexpr std::array<TFloat64Point, 4> kCorners{
       {{20, 20}, {kWidth - 20, 20}, {kWidth - 20, kHeight - 20}, {20, kHeight - 20}}};

@@ -105,7 +105,7 @@ bool TAnnotationCalc::Fits(int percent) const {
   return std::rint(covered * 100 / (double(picture_.X) * picture_.Y)) < percent;
 }
 
-void DrawTexts(Canvas& canvas, const std::vector<TDispSize>& texts, const TextFont& font,
+void DrawTexts(Canvas& canvas, std::span<const TDispSize> texts, const TextFont& font,
                std::uint32_t color) {
   for (const TDispSize& text : texts) {
     canvas.Text(text.Text, TFloat64Rect(text.Rect).TopLeft(), text.Just, font, color);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -66,7 +67,7 @@ class TAnnotationCalc {
   bool is_complete_ = true;
 };
 
-void DrawTexts(Canvas& canvas, const std::vector<TDispSize>& texts, const TextFont& font,
+void DrawTexts(Canvas& canvas, std::span<const TDispSize> texts, const TextFont& font,
                std::uint32_t color);
 
 }  // namespace station

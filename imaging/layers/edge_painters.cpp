@@ -103,7 +103,7 @@ std::optional<TRulerInfo> PlaceRuler(double pixels_by_centimeter, bool is_left,
 }
 
 void DrawRuler(Canvas& canvas, const TRulerInfo& ruler, const TextFont& font, std::uint32_t color) {
-  DrawTexts(canvas, {ruler.TextAnnotation}, font, color);
+  DrawTexts(canvas, {&ruler.TextAnnotation, 1}, font, color);
   constexpr int kTick = 5, kLongTick = 10;
   const Stroke stroke{.Color = color, .Width = 1};
   const TFloat64Rect band = ruler.Rect;

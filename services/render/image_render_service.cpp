@@ -15,8 +15,8 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/return_error.h"
-#include "services/render/picture_texts.h"
 #include "services/render/render_video.h"
+#include "services/render/text_list.h"
 
 namespace station {
 namespace {

@@ -215,6 +215,41 @@ TEST(Entity, OverlaysColorsAndFilters) {
   EXPECT_EQ(entity.RenderBitmap(p, {4, 3}).Pixel(2, 0), 0xFF0000C8u);
 }
 
+// What can be drawn on looks like what can't, whichever way the pixels take.
+TEST(Entity, GrayImagesLookTheSameInColors) {
+  std::vector<std::uint16_t> ramp(1200 * 1000);
+  for (std::size_t i = 0; i < ramp.size(); ++i) ramp[i] = i % 1200;
+  const auto frame = MakeFrame<std::uint16_t>(1200, ramp);
+  TZRPresentationEntity entity(frame);
+  for (const OutputArea& output : {OutputArea{1200, 1000}, {300, 200}, {1300, 1300}}) {
+    for (const int angle : {0, 90, 30}) {
+      Presentation p{.WindowCenter = 600, .WindowWidth = 1200, .RotationAngle = angle};
+      const Bitmap gray = entity.RenderBitmap(p, output);
+      const Bitmap colored = entity.RenderBitmap(p, output, PictureFormat::Color);
+      ASSERT_TRUE(gray.IsGray() && !colored.IsGray());
+      for (int y = 0; y < output.Height; y += 9) {
+        for (int x = 0; x < output.Width; ++x) ASSERT_EQ(gray.Pixel(x, y), colored.Pixel(x, y));
+      }
+    }
+  }
+}
+
+TEST(Entity, StoredValuesStayWhatTheyAre) {
+  const auto frame = MakeFrame<std::int16_t>(3, {-1, 2, -1024, 300, 4, 32767});
+  frame->Overlays.push_back({1, 1, 1, 1, {std::byte(1)}, -1});
+  TZRPresentationEntity entity(frame);
+  const Bitmap turned = entity.RenderStoredValues({.WindowWidth = 1, .RotationAngle = 90}, {2, 3});
+  std::vector<int> values;
+  for (int i = 0; i < 6; ++i) {
+    const std::uint32_t pixel = turned.Pixel(i % 2, i / 2);
+    values.push_back(static_cast<std::int16_t>((pixel >> 8 & 0xFF) | (pixel >> 16 & 0xFF) << 8));
+  }
+  EXPECT_THAT(values, ElementsAre(300, -1, 32767, 2, 32767, -1024)) << "a drawing is the brightest";
+  EXPECT_THROW(
+      TZRPresentationEntity(MakeFrame<std::uint8_t>(1, {1})).RenderStoredValues({}, {1, 1}),
+      std::invalid_argument);
+}
+
 // Calcifications are as small.
 TEST(Entity, NoBrightDotVanishesHoweverTheImageShrinks) {
   constexpr int kSize = 2048, kDistance = 128;

@@ -1,0 +1,87 @@
+#include "imaging/picture/overlays.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+
+#include "foundation/config/config_main.h"
+#include "foundation/config/dicom_settings.h"
+#include "foundation/config/drawing_settings.h"
+#include "foundation/config/system_settings.h"
+
+namespace station {
+namespace {
+
+bool AreEmpty(const std::vector<const Layers*>& all) {
+  return std::ranges::all_of(all, [](const Layers* layers) { return layers->empty(); });
+}
+
+}  // namespace
+
+bool Overlays::IsEmpty() const {
+  return AreEmpty(Marks) && !Texts && AreEmpty(ExtraLayers) && !ScoutThumbnail && Painters.empty();
+}
+
+void DrawOverlays(const Overlays& overlays, const ShownImage& image, const Viewport& viewport,
+                  Bitmap& bitmap) {
+  Canvas canvas(bitmap, overlays.Edges);
+  const auto draw = [&](const std::vector<const Layers*>& all) {
+    for (const Layers* layers : all) {
+      for (const auto& layer : *layers) layer->Draw(canvas, viewport);
+    }
+  };
+  draw(overlays.Marks);
+
+  const TPoint size{bitmap.Width(), bitmap.Height()};
+  TAnnotationCalc texts(canvas, viewport.Font, size);
+  const Bitmap* thumbnail = overlays.ScoutThumbnail;
+  TRect corner{size.X, size.Y, size.X, size.Y};
+  if (thumbnail) {
+    corner.Left -= thumbnail->Width();
+    corner.Top -= thumbnail->Height();
+    texts.Reserve(corner);
+  }
+  if (overlays.Texts) PlaceAnnotations(image, *overlays.Texts, viewport, texts);
+  DrawTexts(canvas, texts.Texts(), viewport.Font, viewport.Color);
+
+  draw(overlays.ExtraLayers);
+  if (thumbnail) canvas.Picture(*thumbnail, {corner.Left, corner.Top});
+  for (const Painter& paint : overlays.Painters | std::views::reverse) {
+    paint(canvas, viewport, texts);
+  }
+
+  if (!overlays.Texts) return;
+  const std::size_t drawn = texts.Texts().size();
+  if (const auto ruler = PlaceRulerAndDirections(image, *overlays.Texts, viewport, texts)) {
+    DrawRuler(canvas, *ruler, viewport.Font, viewport.Color);
+  }
+  DrawTexts(canvas, std::span(texts.Texts()).subspan(drawn), viewport.Font, viewport.Color);
+}
+
+RenderOptions RenderOptionsBySettings() {
+  auto& config = Configuration();
+  RenderOptions options;
+  options.Palette.FixNonLinearVOILUT = config.System().FixNonLinearVOILUT.GetValue();
+  options.Palette.DisablePixelPadding = config.System().DisablePixelPadding.GetValue();
+  options.Palette.AutoApplySIGMOIDForGEMammo = config.Dicom().AutoApplySIGMOIDForGEMammo.GetValue();
+  options.Palette.ValidateWindowLevel = config.Dicom().ValidateWindowLevel.GetValue();
+  options.ApplyUnsharpMaskToEntireImage = config.System().ApplyUnsharpMaskToEntireImage.GetValue();
+  options.Interpolate = CheckInterpolation(config.Drawing().Interpolate().GetValue());
+  return options;
+}
+
+void SetFontBySettings(Viewport& viewport) {
+  enum Style { kBold = 1, kItalic = 2 };
+  constexpr double kPixelsByPoint = 96 / 72.0;
+  auto& drawing = Configuration().Drawing();
+  const int style = drawing.FontStyle.GetValue();
+  const double points = drawing.FontSize.GetValue() * drawing.FontSizeMultiplier.GetValue();
+  viewport.Font = {.Name = drawing.FontName.GetValue(),
+                   .Size = std::clamp(std::rint(points), 4.0, 256.0) * kPixelsByPoint,
+                   .Bold = (style & kBold) != 0,
+                   .Italic = (style & kItalic) != 0};
+  const std::uint32_t color = drawing.FontColor.GetValue();  // red is lowest
+  viewport.Color = (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
+}
+
+}  // namespace station

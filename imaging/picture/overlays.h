@@ -1,0 +1,35 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "imaging/picture/picture_texts.h"
+#include "imaging/presentation_entity.h"
+
+namespace station {
+
+// Draws more over a picture. Its texts find room among those that stand there already.
+using Painter = std::function<void(Canvas&, const Viewport&, TAnnotationCalc&)>;
+
+// What lies over an image, from the bottom to the top. The screen and the pictures for front ends
+// are drawn alike.
+struct Overlays {
+  std::vector<const Layers*> Marks;        // shutters, then what people drew and wrote
+  const PictureTexts* Texts = nullptr;     // null: none
+  std::vector<const Layers*> ExtraLayers;  // of other parts of the station
+  const Bitmap* ScoutThumbnail = nullptr;  // in the bottom right corner; null: none
+  std::vector<Painter> Painters;           // the last one first
+  Canvas::Edges Edges = Canvas::Edges::Smooth;
+
+  bool IsEmpty() const;
+};
+
+// Draws them on a picture with colors, which the viewport describes.
+void DrawOverlays(const Overlays& overlays, const ShownImage& image, const Viewport& viewport,
+                  Bitmap& bitmap);
+
+// How users want their pictures, by the settings of the station.
+RenderOptions RenderOptionsBySettings();
+void SetFontBySettings(Viewport& viewport);
+
+}  // namespace station

@@ -1,0 +1,64 @@
+#include "imaging/picture/picture_texts.h"
+
+#include <cmath>
+
+#include "data/dicomtypes/dicom_codes.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/drawing_settings.h"
+
+namespace station {
+
+WantedAnnotations WantedBySettings() {
+  auto& drawing = Configuration().Drawing();
+  return {.Patient = drawing.DisplayTopLeftAnnotations.GetValue(),
+          .Image = drawing.DisplayAnnotations.GetValue(),
+          .Other = true,
+          .MostCoverage = drawing.SensitivityFactorDspAnno.GetValue(),
+          .LastLevelAnyway = drawing.DisplayLastLevelAnyway.GetValue()};
+}
+
+bool IsLossy(const TZRDicomImage& image) {
+  return image.SeriesObjectAttribute.OriginalIsLossy() ||
+         IsLossyTransferSyntax(image.TransferSyntax());
+}
+
+std::string LossyNotice(TZRDicomImage& image) {
+  if (!IsLossy(image)) return {};
+  const double ratio = std::ceil(image.SeriesObjectAttribute.LossyImageCompressionRatio());
+  return ratio > 1 ? "JPEG Lossy " + std::to_string(std::lrint(ratio)) + ":1" : "JPEG Lossy";
+}
+
+void PlaceAnnotations(const ShownImage& image, const PictureTexts& wanted, const Viewport& viewport,
+                      TAnnotationCalc& texts) {
+  const TZRDicomImage& source = image.Image;
+  const TFloat64Point across =
+      viewport.Coordinator.ImageToControl({1, 0}) - viewport.Coordinator.ImageToControl({0, 0});
+  const AnnotatedImage annotated{source,         image.Frame,
+                                 image.Shown,    std::hypot(across.X, across.Y),
+                                 wanted.SUVType, wanted.LossyNotice};
+  const bool shows_overlays = Configuration().Drawing().DisplayOverlays.GetValue();
+  const auto levels =
+      ChooseAnnotations(shows_overlays ? wanted.Templates : std::vector<TAnnotations>(),
+                        source.SeriesAttribute.Modality(), IsLossy(source));
+  AddImageAnnotations(levels, wanted.Wanted, annotated, image.Alignment, texts);
+}
+
+std::optional<TRulerInfo> PlaceRulerAndDirections(const ShownImage& image,
+                                                  const PictureTexts& wanted,
+                                                  const Viewport& viewport,
+                                                  TAnnotationCalc& texts) {
+  const TZRDicomImage& source = image.Image;
+  std::optional<TRulerInfo> ruler;
+  if (wanted.Ruler) {
+    const double scale =
+        PixelsByCentimeter(viewport.Coordinator, source.ImageAttribute.PixelSpacing(image.Frame));
+    ruler = PlaceRuler(scale, /*is_left=*/image.Alignment == plRightJustify, texts);
+  }
+  if (wanted.Directions) {
+    PlaceDirections(ShownDirections(source.ImagePlane(), image.Frame, image.Shown), image.Alignment,
+                    texts);
+  }
+  return ruler;
+}
+
+}  // namespace station
