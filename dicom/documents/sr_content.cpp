@@ -78,6 +78,7 @@ std::vector<ContentItem> ReadContent(TSRDocumentTree* tree) {
     TZRContentItem* const item = TSRDocumentTree_getCurrentContentItem(tree);
     ContentItem& read = content.emplace_back();
     read.Number = static_cast<int>(content.size());
+    read.Level = static_cast<int>(TSRDocumentTree_getCurrentLevel(tree));
     read.NodeID = id;
     read.ValueType = TZRContentItem_getValueType(item);
     read.ConceptName = ConceptNameOf(item);

@@ -13,7 +13,8 @@ namespace station {
 // An item of a report's content: what it is about, and its value as far as the type has one.
 struct ContentItem {
   int Number =
-      0;  // its place in the order of reading, from 1: the same whenever the report is read
+      0;          // its place in the order of reading, from 1: the same whenever the report is read
+  int Level = 0;  // 1 for the root, 2 for what lies directly below it
   std::uint64_t NodeID = 0;  // finds it in the tree that it was read from
   int ValueType = 0;         // QuennicContentType
   CodedEntry ConceptName;

@@ -99,6 +99,10 @@ class TZRSRAttribute : public TDicomInfo {
   // The object needs a new UID then.
   void CreateRevisedVersion();
 
+  // For documents with conventions of their own. Writes the report back after a change. `refusal`:
+  // what is thrown when the change returns false.
+  void Edit(const char* refusal, const std::function<bool(TSRDocument*)>& change);
+
   // Forgets what was read: the data set was changed by others.
   void SyncFromDataset();
 
@@ -110,9 +114,6 @@ class TZRSRAttribute : public TDicomInfo {
   };
 
   TSRDocument* Report() const;
-  // Writes the report back after a change. `refusal`: what is thrown when the change returns false.
-  void Edit(const char* refusal, const std::function<bool(TSRDocument*)>& change);
-
   mutable std::unique_ptr<TSRDocument, Close> report_;
   mutable std::optional<std::vector<ContentItem>> content_;
 };

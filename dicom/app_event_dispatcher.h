@@ -1,0 +1,65 @@
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "host/command_dispatcher.h"
+
+namespace station {
+
+class TZRSpineLabelingModel;
+
+// An event that all threads may hook and fire. Handlers run on the thread that fires, several at a
+// time where several threads do; what they work on must outlive that.
+template <typename... Args>
+class ApplicationEvent {
+ public:
+  using Handler = typename TZREvent<Args...>::Handler;
+
+  [[nodiscard]] Subscription Hook(Handler handler) {
+    auto hooked = std::make_shared<const Handler>(std::move(handler));
+    const std::lock_guard lock(mutex_);
+    std::erase_if(handlers_, [](const auto& each) { return each.expired(); });
+    handlers_.push_back(hooked);
+    return hooked;
+  }
+
+  // In the order in which they were hooked.
+  void Fire(Args... args) const {
+    for (const auto& handler : Handlers()) (*handler)(args...);
+  }
+
+  std::size_t HandlerCount() const { return Handlers().size(); }
+
+ private:
+  std::vector<std::shared_ptr<const Handler>> Handlers() const {
+    const std::lock_guard lock(mutex_);
+    std::vector<std::shared_ptr<const Handler>> handlers;
+    for (const auto& each : handlers_) {
+      if (auto handler = each.lock()) handlers.push_back(std::move(handler));
+    }
+    return handlers;
+  }
+
+  mutable std::mutex mutex_;  // guards handlers_
+  std::vector<std::weak_ptr<const Handler>> handlers_;
+};
+
+// Brings commands to whoever deals with them, and tells what happens in the application to
+// components that don't know each other.
+class TAppEventDispatcher : public TZRBaseEventDispatcher {
+ public:
+  static TAppEventDispatcher& GetInstance();
+
+  ApplicationEvent<TZRSpineLabelingModel&> EventSpineLabelingRefreshDisplay;
+  ApplicationEvent<TZRSpineLabelingModel&> EventSpineLabelingAttributeChanged;
+  ApplicationEvent<> EventSpineLabelingVertebraChanged;
+
+ private:
+  TAppEventDispatcher() = default;
+};
+
+}  // namespace station

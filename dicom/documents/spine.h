@@ -1,0 +1,52 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "dicom/documents/sr.h"
+#include "foundation/geometry.h"
+
+namespace station {
+
+// A vertebra that somebody has named, between two places in the patient. He may not have marked
+// both yet.
+struct TZRVertebraInfo {
+  std::string VertebraID;  // "L4"
+  std::optional<Float64Triple> StartPoint;
+  std::optional<Float64Triple> EndPoint;
+
+  bool operator==(const TZRVertebraInfo&) const = default;
+};
+
+// The vertebrae of a spine, stored as a structured report in a series of the modality "SPL". They
+// are the same in all images of a study that share a frame of reference.
+class TZRDicomSpineLabeling : public TZRDicomSR {
+ public:
+  // Of a data set that is known to be one. What concerns its content throws ESRException where that
+  // can't be read.
+  using TZRDicomSR::TZRDicomSR;
+
+  std::string StudyInstanceUID() const;
+  std::string FrameOfReferenceUID() const;
+
+  // "CurrentVertebraID", "LabelL6", "Direction": where whoever labels them goes on.
+  std::optional<std::string> GetAttributeValue(const std::string& name) const;
+  void SetAttributeValue(const std::string& name, const std::string& value);
+
+  // Throws EConvertError for a place that isn't made of numbers.
+  std::vector<TZRVertebraInfo> Vertebrae() const;
+  // Replaces all. Places are stored in hundredths of a mm.
+  void SetVertebrae(std::span<const TZRVertebraInfo> vertebrae);
+
+ private:
+  const ContentItem* FindAttribute(const std::string& name) const;
+};
+
+// Without vertebrae. Throws ESRException.
+std::shared_ptr<TZRDicomSpineLabeling> CreateNewSpineLabeling(
+    const NewDocument& document, const std::string& frame_of_reference_uid);
+
+}  // namespace station
