@@ -11,6 +11,7 @@
 #include "imaging/layers/measurements.h"
 #include "imaging/layers/shutters.h"
 #include "imaging/presentation_entity.h"
+#include "tests/imaging/center_of_light.h"
 
 namespace station {
 namespace {
@@ -25,20 +26,6 @@ std::shared_ptr<ImageFrame> BlackFrame() {
   frame->HighBit = 7;
   frame->Pixels.assign(kImage.X * kImage.Y, std::byte());
   return frame;
-}
-
-// The middle of all that is bright.
-TFloat64Point CenterOfLight(const Bitmap& bitmap) {
-  double light = 0, x_moment = 0, y_moment = 0;
-  for (int y = 0; y < bitmap.Height(); ++y) {
-    for (int x = 0; x < bitmap.Width(); ++x) {
-      const double gray = bitmap.Pixel(x, y) & 0xFF;
-      light += gray;
-      x_moment += gray * (x + 0.5);
-      y_moment += gray * (y + 0.5);
-    }
-  }
-  return {x_moment / light, y_moment / light};
 }
 
 TEST(SpatialCoordinator, PutsMarksWhereThePixelsAre) {
