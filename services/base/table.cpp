@@ -139,14 +139,17 @@ RecordTable::RecordTable(const RecordType& type, const TableDefinition& definiti
     select(stored.path, fmt::format("T.\"{}\"", stored.column));
   }
 
-  if (!definition.exchangeable.empty()) {
-    exchangeable_column_ = Stored(definition.exchangeable).column;
-  }
   if (!definition.key.empty()) {
     const StoredMember key = Stored(definition.key);
     key_ = key.path.member;
     key_column_ = key.column;
     leave_out(key.path);
+  }
+  if (!definition.exchangeable.empty()) {
+    const StoredMember& exchangeable = Stored(definition.exchangeable);
+    exchangeable_column_ = exchangeable.column;
+    vacant_value_ = exchangeable.path.member->kind == ValueKind::Integer ? "-" + key_column_
+                                                                         : "RIGHT(NEW_UID(), 16)";
   }
   Tables().push_back(this);
 }
@@ -270,8 +273,8 @@ bool RecordTable::Contains(DbClient& db, std::int32_t key) const {
 void RecordTable::Vacate(DbClient& db, std::int32_t key, const RowOwner& owner) const {
   if (exchangeable_column_.empty()) return;
   Change(db,
-         {fmt::format("UPDATE {} SET \"{}\" = RIGHT(NEW_UID(), 16)", definition_.name.Text(),
-                      exchangeable_column_),
+         {fmt::format("UPDATE {} SET \"{}\" = {}", definition_.name.Text(), exchangeable_column_,
+                      vacant_value_),
           {}},
          key, owner);
 }

@@ -39,7 +39,8 @@ struct TableDefinition {
   // The member with the number that the database gives each row. It is negative in records that are
   // not stored yet.
   std::string_view key = {};
-  // The member with a unique text that rows may exchange in one go.
+  // A member of which each row has another value, text or number, and which rows may exchange in
+  // one go.
   std::string_view exchangeable = {};
   std::vector<Column> renamed = {};
   std::vector<std::string_view> not_saved = {};  // nor read
@@ -119,8 +120,8 @@ class RecordTable {
                    const Sql& condition) const;
   bool Delete(DbClient& db, std::int32_t key, const RowOwner& owner = {}) const;
   bool Contains(DbClient& db, std::int32_t key) const;
-  // Gives the row another unique text in place of the exchangeable one, which is then free for
-  // other rows.
+  // Gives the row another value in place of the exchangeable one, which is then free for other
+  // rows.
   void Vacate(DbClient& db, std::int32_t key, const RowOwner& owner = {}) const;
 
  private:
@@ -148,6 +149,7 @@ class RecordTable {
   const Member* key_ = nullptr;
   std::string key_column_;
   std::string exchangeable_column_;
+  std::string vacant_value_;  // of that column, in SQL
   std::string select_;
   std::vector<MemberPath> selected_;  // its columns
 };

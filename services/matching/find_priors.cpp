@@ -109,8 +109,13 @@ class PriorSource {
 void PriorSource::Find() {
   relevant_.emplace(db_, model_id_, reference_.StudyUID);
   if (!relevant_->Model()) return;
-  const TDicomQueryInfo query = ComposeDicomQuery(relevant_->Model()->QueryTags, reference_.Info);
-  if (IsEmpty(query)) return;  // which would find everybody's studies
+  TDicomQueryInfo query = ComposeDicomQuery(relevant_->Model()->QueryTags, reference_.Info);
+  if (IsEmpty(query)) return;
+  // Models for priors that are here already don't name the patient.
+  if (query.PatientID.empty() && query.PatientName.empty()) {
+    query.PatientID = reference_.Info.PatientID;
+    query.PIDIssuer = reference_.Info.PIDIssuer;
+  }
   found_studies_ = IsThisStation() ? FindHere(query) : FindInArchive(query);
 }
 

@@ -215,10 +215,29 @@ TEST_F(StudyMatchTest, WithoutAModelTheUsersChoiceForSuchStudiesCounts) {
           std::to_string(doctor) + ", MODALITYID, " + std::to_string(wide) +
           " FROM MODALITIES WHERE MODALITYNAME = 'CT'");
   EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), 0, 0), ElementsAre(Uid(2), Uid(3)));
+  CoStudyMatchService(LogIn("admin")).DeleteQueryModel(wide);
+  EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), 0, 0), ElementsAre(Uid(2)));
+}
+
+TEST_F(StudyMatchTest, StudiesThatNobodyOrderedAreWhatTheirImagesAre) {
+  const int model = AddModel("Modality,ScheduledBodyPart");
+  for (const int study : {1, 2, 3, 4, 5}) {
+    for (const char* modality : {"", "DOC"}) {
+      Execute(
+          "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID, MODALITY,"
+          " BODYPARTEXAMINED) SELECT STUDYINSTANCEUID || :END, STUDYINSTANCEUID,"
+          " COALESCE(NULLIF(:MODALITY, ''), SCHEDULEDMODALITY), SCHEDULEDBODYPARTEXAMINED"
+          " FROM PATIENTSTUDY WHERE INTERNALSTUDYID = :STUDY",
+          {{"END", std::string(".9") + modality}, {"MODALITY", modality}, {"STUDY", study}});
+    }
+  }
+  Execute("UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = NULL, SCHEDULEDBODYPARTEXAMINED = NULL");
+  CoStudyMatchService matching(LogIn("admin"));
+  EXPECT_THAT(matching.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2), Uid(3)));
 }
 
 TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
-  AddRule("Local", AddModel("PatientID,IssuerOfPatientID"), {});
+  AddRule("Local", AddModel("StudyDate:200"), {});  // which doesn't name the patient
   CoStudyMatchService station = Station();
   station.AddRelevantPriorsQueue(Uid(1), "R");
   station.AddRelevantPriorsQueue(Uid(2), "R");
@@ -317,6 +336,10 @@ TEST_F(StudyMatchTest, JobsOfAStudyAreDoneAtOnceOrDeleted) {
   EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2"));
   EXPECT_THAT(station.GetStudyMatchAssociations(Uid(1)), ElementsAre(Uid(2)));
   station.RemoveStudyMatchAssociation(Uid(1), Uid(2));
+  EXPECT_THAT(station.GetStudyMatchAssociations(Uid(1)), IsEmpty());
+  station.AddStudyMatchAssociation(Uid(1), Uid(3));
+  station.ScheduleStudyMatchJob(Uid(5), Uid(3), model, "R", -1, 0);
+  Execute("EXECUTE PROCEDURE DELETESTUDY(:STUDY, 'admin')", {{"STUDY", Uid(3)}});
   EXPECT_THAT(station.GetStudyMatchAssociations(Uid(1)), IsEmpty());
   station.DeleteStudyMatchJobs({Uid(4), Uid(4) + ",3,1", Uid(4) + ",2"});
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 1);
