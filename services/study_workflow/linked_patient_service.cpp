@@ -4,6 +4,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
+#include "services/base/visibility.h"
 
 namespace station {
 namespace {
@@ -28,6 +29,11 @@ class TLinkedPatientService : public TZRSecureRemoteADODataModule, public ILinke
   }
 
   TZRLinkedPatientInfoList GetLinkedPatientsByInternalPatientID(int AInternalPatientID) override {
+    if (!SeesPatient(*this, SessionUserID(), AInternalPatientID)) {
+      TZRLinkedPatientInfoList none;
+      none.MakePresent();
+      return none;
+    }
     return Rows<TZRLinkedPatientInfoList>(*this, kLinkedPatientsSql,
                                           {{"PATIENT", AInternalPatientID}});
   }

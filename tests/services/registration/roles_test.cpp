@@ -72,6 +72,7 @@ TEST_F(RolesTest, AdministratorsDeleteWhatIsNeitherUsedNorTheirOwn) {
   admin.DeleteGroup(group, admin_id);
   admin.DeleteRole(role, admin_id);
   EXPECT_FALSE(admin.GetRoleWithRoleID(role));
+  EXPECT_EQ(Number("SELECT COUNT(ROLEID) FROM GROUPLIST"), 0) << "nor do groups name it any more";
   TGroupSummaryInfoList groups;
   TRoleSummaryInfoList roles;
   admin.GetAllGroupRoleInfo(groups, roles);
@@ -100,6 +101,12 @@ TEST_F(RolesTest, RolesAndGroupsAreSavedByAdministrators) {
   group = *admin.SaveAndReturnUpdatedGroup(group, admin_id);
   EXPECT_GT(group.GroupID, 0);
   EXPECT_THAT(group.VisibilitySpecifier->IssuerOfPatientIDs, ElementsAre("CITY", "EAST"));
+
+  // What somebody else has deleted meanwhile comes back as it was known.
+  admin.DeleteGroup(group.GroupID, admin_id);
+  admin.DeleteRole(role.RoleID, admin_id);
+  EXPECT_EQ(admin.SaveAndReturnUpdatedRole(role, admin_id, 0)->RoleID, role.RoleID);
+  EXPECT_EQ(admin.SaveAndReturnUpdatedGroup(group, admin_id)->GroupID, group.GroupID);
 
   const auto refused = [](const char* reason) {
     return ThrowsMessage<EUserGroupRoleService>(HasSubstr(reason));

@@ -158,6 +158,33 @@ TEST_F(HangingProtocolTest, UsersSeeWhatIsPublishedAndSaveTheirOwn) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLDISPLAYPREFER"), 0);
 }
 
+TEST_F(HangingProtocolTest, ProtocolsAndSettingsGoWithTheirUser) {
+  THangingProtocolInfo shown = Protocol(-1, "Shown");
+  shown.HPPublished = true;
+  const Answer of_smith = Post(smith, {Protocol(-2, "Own"), shown}, {Choice(-1, 1)});
+  Post(jones, {}, {Choice(of_smith.saved[1].HPID, 1)});
+  const auto settings_of = [](const std::string& user) {
+    return Number("SELECT COUNT(*) FROM CONFIG WHERE USERNAME = '" + user + "'");
+  };
+  Execute(
+      "INSERT INTO CONFIG (USERNAME, ITEM) SELECT 'smith', 'A' FROM RDB$DATABASE"
+      " UNION ALL SELECT 'miller', 'A' FROM RDB$DATABASE");
+
+  Execute("UPDATE USERLIST SET USERNAME = 'miller' WHERE USERNAME = 'smith'");
+  EXPECT_THAT(Names(smith), ElementsAre("Own", "Shown"));
+  EXPECT_EQ(settings_of("miller"), 1);
+  EXPECT_EQ(settings_of("smith"), 0);
+
+  Execute("DELETE FROM USERLIST WHERE USERNAME = 'miller'");
+  EXPECT_EQ(settings_of("miller"), 0);
+  EXPECT_THAT(Names(admin), ElementsAre("Shown"));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLS"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLDISPLAYPREFER"), 1) << "that of jones";
+  EXPECT_EQ(Post(admin, {}, {}, {of_smith.saved[1].HPID}).result.Status,
+            TDBResultStatus::dbrsSuccess);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLDISPLAYPREFER"), 0);
+}
+
 TEST_F(HangingProtocolTest, ANewChoiceTakesThePlaceOfTheUsersOldOne) {
   const int first = Post(admin, {Protocol(-1, "A")}).saved[0].HPID;
   const int second = Post(admin, {Protocol(-1, "B")}).saved[0].HPID;

@@ -92,6 +92,15 @@ TEST_F(SettingsListsTest, ColorsComeWithTheirNewMap) {
   EXPECT_EQ(stored[0].ColorMapName, std::string(64, 'n'));
   ASSERT_EQ(stored[0].ColorPalettes.size(), 2u);
   EXPECT_EQ(stored[0].ColorPalettes[1].GrayValue, 255);
+
+  // Colors change places.
+  colors = stored[0].ColorPalettes;
+  std::swap(colors[0].GrayValue, colors[1].GrayValue);
+  saved_colors.clear();
+  service.PostData({}, {}, saved, refused, sent_keys, colors, {}, saved_colors, refused_colors,
+                   sent_color_keys, result);
+  EXPECT_EQ(saved_colors.size(), 2u) << result.ErrorMessage;
+  EXPECT_EQ(service.GetColorPalettes(stored[0].ColorMapID)[0].PaletteID, colors[1].PaletteID);
 }
 
 TEST_F(SettingsListsTest, UsersSeeAndSaveTheirOwnPriorSelections) {
@@ -123,6 +132,9 @@ TEST_F(SettingsListsTest, UsersSeeAndSaveTheirOwnPriorSelections) {
   post(admin, -1, -1);
   const int of_smith = post(smith, -1, -1);
   EXPECT_GT(of_smith, 0);
+  EXPECT_EQ(post(smith, -1, -1), 0) << "the first one would go on to count";
+  EXPECT_EQ(post(admin, -1, -1), 0);
+  EXPECT_EQ(post(smith, of_smith, -1), of_smith);
   EXPECT_EQ(post(jones, of_smith, smith_id), 0);
 
   std::size_t users = 0;

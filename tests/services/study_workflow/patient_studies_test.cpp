@@ -12,6 +12,7 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using ::testing::SizeIs;
 using ::testing::UnorderedElementsAre;
 
 // P1 and P2 may be the same person; P3 is somebody else.
@@ -110,7 +111,13 @@ TEST_F(PatientStudiesTest, DetailsTellThePatientAndThePeople) {
   EXPECT_EQ(linked[0].GivenName, "P2") << "not that of the patient whom he is linked to";
 }
 
-TEST_F(PatientStudiesTest, LinksEnd) {
+TEST_F(PatientStudiesTest, LinksShowToWhoSeesThePatientAndEnd) {
+  SetGroup("ACCESSTYPE = 1");
+  CoLinkedPatientService smith(LogIn("smith"));
+  EXPECT_THAT(smith.GetLinkedPatientsByInternalPatientID(Key("P1")), SizeIs(1));
+  Execute("DELETE FROM STUDYPLAYERLIST");
+  EXPECT_THAT(smith.GetLinkedPatientsByInternalPatientID(Key("P1")), IsEmpty());
+
   CoLinkedPatientService service(LogIn("admin"));
   const auto linked = service.GetLinkedPatientsByInternalPatientID(Key("P1"));
   ASSERT_EQ(linked.size(), 1u);
