@@ -7,8 +7,12 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "dicomlib/c_locale.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/drawing_settings.h"
 #include "foundation/crypt.h"
 #include "foundation/log.h"
 #include "foundation/singleton_logger.h"
@@ -207,6 +211,16 @@ int32_t DLLDecryptString(const char16_t* EncodedString, char16_t* OutputBuffer,
   if (OutputBuffer && OutputBufferLength > 0)
     *OutputBuffer = u'\0';  // 0 tells the caller to read it
   return 0;
+}
+
+void DLLSetMonitors(const DLLMonitor* Monitors, int32_t Count, bool IsRemoteSession) {
+  Guarded("DLLSetMonitors", [&] {
+    std::vector<TRect> bounds;
+    for (int32_t i = 0; i < Count; ++i) {
+      bounds.push_back({Monitors[i].Left, Monitors[i].Top, Monitors[i].Right, Monitors[i].Bottom});
+    }
+    Configuration().Drawing().SetupMonitors(std::move(bounds), IsRemoteSession);
+  });
 }
 
 void DLLStartupWithInitDICOM(bool) {}

@@ -88,6 +88,21 @@ VEXDRA_API void DLLSetAuthenticateClient(bool AAuthenticateClient);
 VEXDRA_API int32_t DLLDecryptString(const char16_t* EncodedString, char16_t* OutputBuffer,
                                     int32_t OutputBufferLength);
 
+/* Monitors. */
+
+/* Where a monitor lies, in pixels of the whole desktop. */
+typedef struct {
+  int32_t Left;
+  int32_t Top;
+  int32_t Right;
+  int32_t Bottom;
+} DLLMonitor;
+
+/* Tells the station which monitors there are, in the order in which its settings number them. To be
+ * called after the start and whenever monitors change; until then the station knows none. The sizes
+ * of monitors aren't relied on in a remote session. */
+VEXDRA_API void DLLSetMonitors(const DLLMonitor* Monitors, int32_t Count, bool IsRemoteSession);
+
 /* For front ends that still call them; they do nothing. */
 
 VEXDRA_API void DLLStartupWithInitDICOM(bool AInitDICOM);

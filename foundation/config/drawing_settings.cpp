@@ -2,42 +2,25 @@
 
 #include <cmath>
 #include <stdexcept>
+#include <utility>
 
 #include "foundation/log.h"
+#include "foundation/monitor_layout.h"
 
 namespace station {
 
-void TConfigDrawing::SetupMonitors(Desktop& desktop) {
-  const std::vector<TMonitor> monitors = desktop.Monitors();
+void TConfigDrawing::SetupMonitors(std::vector<TRect> monitors, bool is_remote_session) {
   LogMsgFmt("TConfigDrawing.SetupMonitors - MonitorCount %d", monitors.size());
-  {
-    std::lock_guard lock(mutex_);
-    monitors_ = monitors;
-    while (setup_.size() < monitors.size()) {
-      setup_.emplace_back(seeded_key, setup_.empty() ? "" : std::to_string(setup_.size()));
-    }
+  std::lock_guard lock(mutex_);
+  monitors_ = std::move(monitors);
+  is_remote_session_ = is_remote_session;
+  while (setup_.size() < monitors_.size()) {
+    setup_.emplace_back(seeded_key, setup_.empty() ? "" : std::to_string(setup_.size()));
   }
-  desktop.SetMonitorSplits(std::vector<int>(monitors.size(), 0));
-
-  std::vector<TMonitorPhysicalSize> sizes;
-  for (std::size_t i = 0; i < monitors.size(); ++i) {
-    constexpr double kMillimetresPerInch = 25.4;
-    const TMonitorSetupRecord& setup = GetMonitorSetup(i);
-    const TRect bounds = setup.Bounds.GetValue();
-    LogMsgFmt(
-        "TConfigDrawing.SetupMonitors: Monitor Bounds %d=Left=%d, Top=%d, Width=%d, Height=%d", i,
-        bounds.Left, bounds.Top, bounds.Width(), bounds.Height());
-    TMonitorPhysicalSize size{.Handle = monitors[i].Handle,
-                              .WidthInches = setup.Width.GetValue() / kMillimetresPerInch,
-                              .HeightInches = setup.Height.GetValue() / kMillimetresPerInch};
-    if (size.WidthInches > 0 && size.HeightInches > 0) {
-      size.DPI = std::lrint(monitors[i].Bounds.Width() / size.WidthInches);
-    }
-    sizes.push_back(size);
+  for (std::size_t i = 0; i < monitors_.size(); ++i) {
+    LogMsgFmt("TConfigDrawing.SetupMonitors: Monitor Bounds %d=%s", i,
+              RectToStr(setup_[i].Bounds.GetValue()));
   }
-  // The pixels of a remote session are not those of the monitors here.
-  if (desktop.IsRemoteSession()) sizes.clear();
-  desktop.SetPhysicalSizes(std::move(sizes));
 }
 
 int TConfigDrawing::MonitorCount() const {
@@ -61,6 +44,21 @@ double TConfigDrawing::GetPixelSpacingY(int monitor) const {
   return GetPixelSpacing(monitor, "GetPixelSpacingY", &TRect::Height, &TMonitorSetupRecord::Height);
 }
 
+std::vector<TMonitorPhysicalSize> TConfigDrawing::PhysicalSizes() const {
+  constexpr double kMillimetersPerInch = 25.4;
+  std::lock_guard lock(mutex_);
+  std::vector<TMonitorPhysicalSize> sizes(is_remote_session_ ? 0 : monitors_.size());
+  for (std::size_t i = 0; i < sizes.size(); ++i) {
+    TMonitorPhysicalSize& size = sizes[i];
+    size.WidthInches = setup_[i].Width.GetValue() / kMillimetersPerInch;
+    size.HeightInches = setup_[i].Height.GetValue() / kMillimetersPerInch;
+    if (size.WidthInches > 0 && size.HeightInches > 0) {
+      size.DPI = std::lrint(monitors_[i].Width() / size.WidthInches);
+    }
+  }
+  return sizes;
+}
+
 double TConfigDrawing::GetPixelSpacing(int monitor, const char* operation,
                                        std::int32_t (TRect::*pixels)() const,
                                        IZRDouble TMonitorSetupRecord::*millimetres) const {
@@ -71,7 +69,7 @@ double TConfigDrawing::GetPixelSpacing(int monitor, const char* operation,
               monitors_.size());
     return 0;
   }
-  const std::int32_t count = (monitors_[monitor].Bounds.*pixels)();
+  const std::int32_t count = (monitors_[monitor].*pixels)();
   if (count == 0) return 0;
   const double spacing = (setup_[monitor].*millimetres).GetValue() / count;
   return spacing < kLeastSpacing ? 0 : spacing;

@@ -10,30 +10,10 @@
 
 namespace station {
 
-// A monitor that is attached to the station; its bounds in pixels of the whole desktop.
-struct TMonitor {
-  std::uintptr_t Handle = 0;
-  TRect Bounds;
-};
-
 struct TMonitorPhysicalSize {
-  std::uintptr_t Handle = 0;
   std::int32_t DPI = 0;  // 0 while the size is not known.
   double WidthInches = 0;
   double HeightInches = 0;
-};
-
-// The screens as the windows of the station know them.
-class Desktop {
- public:
-  virtual ~Desktop() = default;
-
-  virtual std::vector<TMonitor> Monitors() const = 0;
-  virtual bool IsRemoteSession() const = 0;
-  // Divides each monitor into as many parts as its entry says, and one more.
-  virtual void SetMonitorSplits(const std::vector<int>& splits) = 0;
-  // Empty when the sizes are not to be relied on.
-  virtual void SetPhysicalSizes(std::vector<TMonitorPhysicalSize> sizes) = 0;
 };
 
 // What is known of one monitor. Settings of the first are stored under the plain names, those of
@@ -66,8 +46,9 @@ class TConfigDrawing : public ConfigSection {
  public:
   using ConfigSection::ConfigSection;
 
-  // Takes the monitors over, at start and whenever they change. Until then there are none.
-  void SetupMonitors(Desktop& desktop);
+  // Takes the bounds of the monitors over, at start and whenever they change. Until then there are
+  // none.
+  void SetupMonitors(std::vector<TRect> monitors, bool is_remote_session);
   int MonitorCount() const;
   // Throws std::out_of_range. The record stays valid when monitors change.
   TMonitorSetupRecord& GetMonitorSetup(int index);
@@ -76,6 +57,9 @@ class TConfigDrawing : public ConfigSection {
   // it is not known.
   double GetPixelSpacingX(int monitor) const;
   double GetPixelSpacingY(int monitor) const;
+
+  // By monitor. Empty in a remote session, whose pixels aren't those of the monitors here.
+  std::vector<TMonitorPhysicalSize> PhysicalSizes() const;
 
   // The kind of interpolation in use.
   IZRInteger& Interpolate() { return UseFastInterpolate ? FastInterpolate : SlowInterpolate; }
@@ -185,7 +169,8 @@ class TConfigDrawing : public ConfigSection {
                          IZRDouble TMonitorSetupRecord::*millimetres) const;
 
   mutable std::mutex mutex_;  // Guards what follows.
-  std::vector<TMonitor> monitors_;
+  std::vector<TRect> monitors_;
+  bool is_remote_session_ = false;
   std::deque<TMonitorSetupRecord> setup_;  // Grows only.
 };
 

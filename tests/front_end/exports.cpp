@@ -184,6 +184,16 @@ TEST_F(ExportsTest, StoredTextsAreDecryptedIntoABufferThatHoldsThem) {
   EXPECT_EQ(decrypt(nullptr, buffer, 2), 0);
 }
 
+TEST_F(ExportsTest, TheStationLearnsOfMonitors) {
+  const auto set_monitors = Exported<decltype(DLLSetMonitors)>("DLLSetMonitors");
+  const DLLMonitor monitors[] = {{0, 0, 1920, 1080}, {1920, 0, 3840, 1080}};
+  set_monitors(monitors, 2, false);
+  set_monitors(nullptr, 0, false);
+  EXPECT_THAT(ReadWholeFile(folder_ / "station.log"),
+              AllOf(HasSubstr("MonitorCount 2"), HasSubstr("Monitor Bounds 1=Left=0"),
+                    HasSubstr("MonitorCount 0")));
+}
+
 TEST_F(ExportsTest, ManyThreadsCallAtOnce) {
   channel_->Initialize(database_.Name(), "SYSDBA");
   std::atomic<int> answered = 0;

@@ -138,46 +138,29 @@ TEST_F(ConfigMainTest, PrinterSettingsLieWhereTheyWereStored) {
   EXPECT_EQ(printing.CurrentPrinter()->PrintDuplex.GetValue(), 1);
 }
 
-struct TestDesktop : Desktop {
-  std::vector<TMonitor> Monitors() const override { return monitors; }
-  bool IsRemoteSession() const override { return remote; }
-  void SetMonitorSplits(const std::vector<int>& value) override { splits = value; }
-  void SetPhysicalSizes(std::vector<TMonitorPhysicalSize> value) override { sizes = value; }
-
-  std::vector<TMonitor> monitors{{7, {0, 0, 1920, 1080}}, {8, {1920, 0, 3456, 2048}}};
-  bool remote = false;
-  std::vector<int> splits;
-  std::vector<TMonitorPhysicalSize> sizes;
-};
-
 TEST_F(ConfigMainTest, KnowsTheSizeOfAScreenPixel) {
   TConfigMain config;
   TConfigDrawing& drawing = config.Drawing();
   EXPECT_EQ(drawing.GetPixelSpacingX(0), 0);
 
-  TestDesktop desktop;
-  drawing.SetupMonitors(desktop);
+  drawing.SetupMonitors({{0, 0, 1920, 1080}, {1920, 0, 3456, 2048}}, false);
   drawing.GetMonitorSetup(0).Width.SetValue(520);
   drawing.GetMonitorSetup(0).Height.SetValue(292.5);
-  drawing.SetupMonitors(desktop);
   EXPECT_NEAR(drawing.GetPixelSpacingX(0), 0.2708333, 1e-7);
   EXPECT_NEAR(drawing.GetPixelSpacingY(0), 0.2708333, 1e-7);
   EXPECT_EQ(drawing.GetPixelSpacingX(1), 0);
-  EXPECT_EQ(desktop.splits, (std::vector<int>{0, 0}));
-  ASSERT_EQ(desktop.sizes.size(), 2);
-  EXPECT_EQ(desktop.sizes[0].Handle, 7);
-  EXPECT_EQ(desktop.sizes[0].DPI, 94);
-  EXPECT_EQ(desktop.sizes[1].DPI, 0);
+  const std::vector<TMonitorPhysicalSize> sizes = drawing.PhysicalSizes();
+  ASSERT_EQ(sizes.size(), 2);
+  EXPECT_EQ(sizes[0].DPI, 94);
+  EXPECT_EQ(sizes[1].DPI, 0);
 
   drawing.GetMonitorSetup(1).Bits.SetValue(10);
   config.CloseConfig();
   EXPECT_NE(ReadWholeFile(folder / "user.reg").find("\"Monitor Bits1\"=dword:0000000a"),
             std::string::npos);
 
-  desktop.remote = true;
-  desktop.monitors.pop_back();
-  drawing.SetupMonitors(desktop);
-  EXPECT_TRUE(desktop.sizes.empty());
+  drawing.SetupMonitors({{0, 0, 1920, 1080}}, true);
+  EXPECT_TRUE(drawing.PhysicalSizes().empty());
   EXPECT_EQ(drawing.MonitorCount(), 1);
   EXPECT_THROW(drawing.GetMonitorSetup(1), std::out_of_range);
 }

@@ -1,0 +1,169 @@
+#include "foundation/monitor_layout.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+#include <utility>
+
+#include "foundation/geometry.h"
+#include "foundation/log.h"
+
+namespace station {
+
+namespace {
+
+void AppendParts(const TRect& whole, int count, std::vector<TRect>& parts) {
+  const double width = static_cast<double>(whole.Width()) / count;
+  const auto edge = [&](int part) {
+    return static_cast<std::int32_t>(std::lrint(whole.Left + part * width));
+  };
+  for (int part = 0; part < count; ++part) {
+    parts.push_back({edge(part), whole.Top, edge(part + 1), whole.Bottom});
+  }
+}
+
+bool Contains(const TRect& outer, const TRect& inner) {
+  return outer.Left <= inner.Left && inner.Right <= outer.Right && outer.Top <= inner.Top &&
+         inner.Bottom <= outer.Bottom;
+}
+
+std::int32_t Largest(const std::vector<TRect>& rects, std::int32_t (TRect::*length)() const) {
+  std::int32_t largest = 0;
+  for (const TRect& rect : rects) largest = std::max(largest, (rect.*length)());
+  return largest;
+}
+
+std::vector<std::int32_t> Edges(const std::vector<TRect>& rects, std::int32_t TRect::*first,
+                                std::int32_t TRect::*last) {
+  std::set<std::int32_t> edges;
+  for (const TRect& rect : rects) edges.insert({rect.*first, rect.*last});
+  return {edges.begin(), edges.end()};
+}
+
+// From the top left corner to the nearest vertical and horizontal edge lines of the monitor.
+long Distance(const TRect& rect, const TRect& monitor) {
+  const double x =
+      std::min(std::abs(rect.Left - monitor.Left), std::abs(rect.Left - monitor.Right));
+  const double y = std::min(std::abs(rect.Top - monitor.Top), std::abs(rect.Top - monitor.Bottom));
+  return std::lrint(std::hypot(x, y));
+}
+
+// Less than 0 when they don't even touch.
+double CommonArea(const TRect& a, const TRect& b) {
+  const double width = std::min(a.Right, b.Right) - std::max(a.Left, b.Left);
+  const double height = std::min(a.Bottom, b.Bottom) - std::max(a.Top, b.Top);
+  return width < 0 || height < 0 ? -1 : width * height;
+}
+
+// How far the span from `first` to `last` has to move into that from `least` to `most`; one that is
+// too long keeps its beginning inside.
+std::int32_t Displacement(std::int32_t first, std::int32_t last, std::int32_t least,
+                          std::int32_t most) {
+  if (first < least) return least - first;
+  if (last > most) return std::max(most - last, least - first);
+  return 0;
+}
+
+}  // namespace
+
+MonitorLayout::MonitorLayout(std::vector<TMonitor> monitors) : monitors_(std::move(monitors)) {
+  SetMonitorSplits({});
+}
+
+void MonitorLayout::SetMonitorSplits(std::span<const int> splits) {
+  part_bounds_.clear();
+  part_work_areas_.clear();
+  for (std::size_t i = 0; i < monitors_.size(); ++i) {
+    const int count = i < splits.size() ? std::max(splits[i], 0) + 1 : 1;
+    AppendParts(monitors_[i].Bounds, count, part_bounds_);
+    AppendParts(monitors_[i].WorkArea, count, part_work_areas_);
+  }
+}
+
+std::optional<TRect> MonitorLayout::GetMonitorSplitRectAtCursor(TPoint cursor) const {
+  std::optional<TRect> found;
+  for (const TRect& part : part_bounds_) {
+    if (PtInRectTolerance(cursor, part, 0)) found = part;
+  }
+  return found;
+}
+
+std::optional<TRect> MonitorLayout::FindMonitorSplitWorkArea(const TRect& rect) const {
+  for (const TRect& part : part_work_areas_) {
+    if (Contains(part, rect)) return part;
+  }
+  for (const TRect& part : part_work_areas_) {
+    if (Contains(rect, part)) return part;
+  }
+  return std::nullopt;
+}
+
+std::int32_t MonitorLayout::GetLargestMonitorWidth() const {
+  return Largest(part_work_areas_, &TRect::Width);
+}
+
+std::int32_t MonitorLayout::GetLargestMonitorHeight() const {
+  return Largest(part_work_areas_, &TRect::Height);
+}
+
+std::vector<std::int32_t> MonitorLayout::XEdges() const {
+  return Edges(part_bounds_, &TRect::Left, &TRect::Right);
+}
+
+std::vector<std::int32_t> MonitorLayout::YEdges() const {
+  return Edges(part_bounds_, &TRect::Top, &TRect::Bottom);
+}
+
+TZRFormLocationCalculator::TZRFormLocationCalculator(std::vector<TRect> monitors)
+    : monitors_(std::move(monitors)) {}
+
+bool TZRFormLocationCalculator::IsRectOnDesktop(const TRect& rect, int threshold) const {
+  return std::ranges::any_of(monitors_, [&](const TRect& monitor) {
+    return rect.Left <= monitor.Right - threshold && rect.Top <= monitor.Bottom - threshold &&
+           rect.Right >= monitor.Left + threshold && rect.Bottom >= monitor.Top + threshold;
+  });
+}
+
+TPoint TZRFormLocationCalculator::GetDisplacementToBringRectOnDesktop(const TRect& rect,
+                                                                      int threshold) const {
+  if (monitors_.empty()) return {};
+  if (IsRectOnDesktop(rect, threshold)) {
+    LogMsg(
+        "TZRFormLocationCalculator.GetDisplacementToBringRectOnDesktop - Form is on valid "
+        "location");
+    return {};
+  }
+  const TRect& monitor = NearestMonitor(rect);
+  return {Displacement(rect.Left, rect.Right, monitor.Left, monitor.Right),
+          Displacement(rect.Top, rect.Bottom, monitor.Top, monitor.Bottom)};
+}
+
+TRect TZRFormLocationCalculator::GetRelocatedRectToFullyDisplayOnScreen(const TRect& rect) const {
+  constexpr int kEnoughToReach = 200;
+  const auto log = [](std::string_view step, std::string_view name, const TRect& r) {
+    LogMsg(fmt::format(
+        "TZRFormLocationCalculator.GetRelocatedRectToFullyDisplayOnScreen - {0} {1}.Left={2}, "
+        "{1}.Top={3}, {1}.Right={4}, {1}.Bottom={5}",
+        step, name, r.Left, r.Top, r.Right, r.Bottom));
+  };
+  log("Start", "ARect", rect);
+  TRect relocated = rect;
+  OffsetRectByPoint(relocated, GetDisplacementToBringRectOnDesktop(rect, kEnoughToReach));
+  log("End", "Result", relocated);
+  return relocated;
+}
+
+const TRect& TZRFormLocationCalculator::NearestMonitor(const TRect& rect) const {
+  return *std::ranges::min_element(monitors_, {}, [&](const TRect& monitor) {
+    return std::pair(Distance(rect, monitor), -CommonArea(rect, monitor));
+  });
+}
+
+std::string RectToStr(const TRect& rect) {
+  return fmt::format("Left={}, Top={}, Width={}, Height={}", rect.Left, rect.Top, rect.Width(),
+                     rect.Height());
+}
+
+}  // namespace station
