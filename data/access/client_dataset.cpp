@@ -249,6 +249,14 @@ void TZRClientDataSet::Delete() {
   current_ = Find(current_);
 }
 
+void TZRClientDataSet::Cancel() {
+  if (Current().State() == RowState::Inserted) {
+    Delete();
+  } else {
+    Current().Revert();
+  }
+}
+
 std::optional<RowSet> TZRClientDataSet::Delta() const {
   RowSet changes = data_.Changes();
   if (changes.rows.empty()) return std::nullopt;

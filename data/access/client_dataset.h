@@ -97,6 +97,8 @@ class TZRClientDataSet {
   // An empty text becomes null.
   void Set(std::string_view field, DbValue value);
   void Delete();
+  // Gives up the changes of the current row. A new one is gone, and the next one current.
+  void Cancel();
 
   int ChangeCount() const { return static_cast<int>(data_.Changes().rows.size()); }
   // Returns how many rows were refused; Data().refusals tells why. With more than `max_errors` of

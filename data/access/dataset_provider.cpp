@@ -34,6 +34,12 @@ std::vector<DbValue> ValuesOf(const DbStatement& row, const std::vector<std::str
   return values;
 }
 
+bool IsKeyTaken(const std::exception& failure) {
+  const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
+  return refusal && (refusal->Has(firebird_status::kUniqueKey) ||
+                     refusal->Has(firebird_status::kDuplicateIndexValue));
+}
+
 }  // namespace
 
 LentConnection TZRDataSetProvider::Open(ProviderQuery& query, const std::string& command_text,
@@ -151,7 +157,7 @@ RowSet TZRDataSetProvider::ApplyUpdates(const RowSet& delta, int max_errors) con
       LogMsgFmt("TZRDataSetProvider.ApplyUpdates - ProviderName %s, Exception %s", definition_.name,
                 failure.what());
       result.rows[i] = delta.rows[i];
-      result.refusals.push_back({i, failure.what()});
+      result.refusals.push_back({i, failure.what(), IsKeyTaken(failure)});
     }
     if (max_errors >= 0 && std::ssize(result.refusals) > max_errors) {
       return {delta.columns, delta.rows, std::move(result.refusals)};

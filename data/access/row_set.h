@@ -68,6 +68,7 @@ class DataRow {
 struct RowRefusal {
   std::size_t row;
   std::string message;
+  bool key_taken = false;  // by another row
 };
 
 // Rows of one kind: what a query answers, what a client holds of it, and the changes that go back.

@@ -36,7 +36,8 @@ constexpr auto kFields<PacketPosition> = std::tuple(&PacketPosition::Fields,
 template <>
 constexpr auto kFields<OwnerData> = std::tuple(&OwnerData::Values, &OwnerData::Position);
 template <>
-constexpr auto kFields<RowRefusal> = std::tuple(&RowRefusal::row, &RowRefusal::message);
+constexpr auto kFields<RowRefusal> = std::tuple(&RowRefusal::row, &RowRefusal::message,
+                                                &RowRefusal::key_taken);
 template <>
 constexpr auto kFields<ChangedValue> = std::tuple(&ChangedValue::column, &ChangedValue::value);
 

@@ -5,6 +5,7 @@
 #include "contract/login.h"
 #include "data/access/client_dataset.h"
 #include "data/access/datasnap_module.h"
+#include "data/access/post_checks.h"
 #include "data/access/row_set_codec.h"
 #include "host/db/pools.h"
 #include "host/server_connection.h"
@@ -179,6 +180,39 @@ TEST_P(ProvidersTest, RefusedRowsStayChangedAndTooManyOfThemUndoTheRest) {
     EXPECT_EQ(Ask("SELECT COUNT(*) FROM COLORPALETTE WHERE GRAYVALUE = 5"),
               max_errors == 0 ? "0" : "1");
   }
+}
+
+TEST_P(ProvidersTest, UsersAreToldWhyARowIsNotWritten) {
+  AddPalette(2);
+  TZRClientDataSet& rows = module.Palettes;
+  rows.Open();
+  const auto post = [&] {
+    return Failure([&] {
+      const MandatoryField fields[] = {{"PALETTEID", "Palette"}, {"GRAYVALUE", "Gray Value"}};
+      CheckMandatoryFields(*rows, fields);
+      if (rows.ApplyUpdates() > 0) HandleDataSetPostError(rows);
+    });
+  };
+  rows.Set("GRAYVALUE", 1);
+  EXPECT_EQ(post(), "This item is already in the list.");
+  EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 0);
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM COLORPALETTE"), "2") << "nothing is lost";
+
+  rows.Append();
+  rows.Set("PALETTEID", 1);
+  EXPECT_EQ(post(), "Gray Value is mandatory\r\nPlease type in a Gray Value");
+  rows.Set("GRAYVALUE", 1);
+  EXPECT_EQ(post(), "This item is already in the list.");
+  EXPECT_EQ(rows.Data().rows.size(), 2U) << "the new row is gone";
+
+  TZRClientDataSet fixed(&module, "Fixed");
+  fixed.Open();
+  fixed.Append();
+  EXPECT_EQ(fixed.ApplyUpdates(), 1);
+  EXPECT_EQ(Failure([&] { HandleDataSetPostError(fixed); }), "Empty record is not allowed.");
+  fixed.Set("RED", 1);
+  EXPECT_EQ(fixed.ApplyUpdates(), 1);
+  EXPECT_EQ(Failure([&] { HandleDataSetPostError(fixed); }), "Inserts are not allowed");
 }
 
 TEST_P(ProvidersTest, RowsWithoutKeyAreWrittenOnlyWhileNobodyElseHasChangedThem) {

@@ -17,7 +17,7 @@ RowSet Rows() {
   set.rows.back().Delete();
   set.rows.emplace_back(set.columns);
   set.rows.back().Set("NAME", "new");
-  set.refusals.push_back({3, "taken"});
+  set.refusals.push_back({3, "taken", true});
   return set;
 }
 
@@ -35,6 +35,7 @@ TEST(RowSetCodecTest, RowsArriveWithTheirStateAndWhatWasStored) {
   EXPECT_EQ((*arrived.columns)[0].name, "NAME");
   EXPECT_EQ((*arrived.columns)[0].size, 64);
   EXPECT_EQ(arrived.refusals.at(0).message, "taken");
+  EXPECT_TRUE(arrived.refusals.at(0).key_taken);
 }
 
 TEST(RowSetCodecTest, OtherBytesAreRefused) {
