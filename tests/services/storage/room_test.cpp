@@ -207,6 +207,18 @@ TEST_F(RoomTest, AFileThatCannotBeDeletedWaitsAndHoldsUpNoOther) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 0);
 }
 
+// An image that was deleted and sent again has the name of its old file.
+TEST_F(RoomTest, AFileThatJustCameAgainStays) {
+  AddStoredStudy(1, 1);
+  Execute("EXECUTE PROCEDURE DELETE_FILE('1.4.1', 'DISK', '\\images\\1.dcm')");
+  for (const auto& [volume, left] : {std::pair{"UNASSIGNED", 1}, std::pair{"DISK", 0}}) {
+    Execute("UPDATE SERIESOBJECTS SET VOLUMEID = :ID", {{"ID", volume}});
+    while (!DeleteQueuedFiles(ServerConnection())) continue;
+    EXPECT_TRUE(std::filesystem::exists(File(1))) << volume;
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), left);
+  }
+}
+
 TEST_F(RoomTest, APurgeLeavesTheNewestStudiesAndThoseThatAreNeeded) {
   AddPatient("P");
   for (int study = 1; study <= 25; ++study) {
