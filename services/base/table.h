@@ -134,6 +134,7 @@ class RecordTable {
   struct RowValues {
     std::vector<std::string_view> columns;
     std::vector<DbValue> values;
+    std::vector<std::string_view> names;  // of the members, or of columns that have none
   };
 
   static DbValue ValueOf(const Record& record, const StoredMember& stored);

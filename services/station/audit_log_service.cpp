@@ -41,13 +41,20 @@ constexpr const char* kOtherPatientIDsSql = R"(
     JOIN PATIENTIDHISTORY O
       ON O.INTERNALPATIENTID = H.INTERNALPATIENTID
      AND (O.PATIENTID <> H.PATIENTID OR O.ISSUEROFPATIENTID <> H.ISSUEROFPATIENTID)
-   WHERE H.PATIENTID = :ID AND H.ISSUEROFPATIENTID = :ISSUER)";
+   WHERE H.PATIENTID = :ID AND H.ISSUEROFPATIENTID = :ISSUER AND H.HASNEWOWNER IS NULL)";
 
+// Of the user who has the name today, else of all who had it.
 constexpr const char* kOtherUserNamesSql = R"(
   SELECT O.USERNAME
     FROM USERNAMEHISTORY H
     JOIN USERNAMEHISTORY O ON O.USERID = H.USERID AND O.USERNAME <> H.USERNAME
-   WHERE H.USERNAME = :NAME)";
+   WHERE H.USERNAME = :NAME
+     AND H.USERID = COALESCE((SELECT USERID FROM USERLIST WHERE USERNAME = :NAME), H.USERID))";
+
+// Who did something. The name may be another user's by now.
+constexpr SqlName kJoinUser =
+    "LEFT JOIN USERLIST U"
+    " ON U.USERNAME = T.USERNAME AND U.USERID = COALESCE(T.USERID, U.USERID)";
 
 // Rows of the audit, with what tells whether they are as they were written.
 TSQLSelect SealedRows(const AuditTable& table, SqlName more_columns = "") {
@@ -55,8 +62,8 @@ TSQLSelect SealedRows(const AuditTable& table, SqlName more_columns = "") {
       {"SELECT T.*%s, %s,"
        " (SELECT FIRST 1 1 FROM UPDATEACCESSAUTHQUEUE Q"
        " WHERE Q.ACCESSLEVEL = ? AND Q.ENTRYID = T.ENTRYID) AS CALCULATINGAUTHTAG"
-       " FROM %s T LEFT JOIN USERLIST U ON U.USERNAME = T.USERNAME",
-       more_columns, kFullName, table.access_level, table.name});
+       " FROM %s T %s",
+       more_columns, kFullName, table.access_level, table.name, kJoinUser});
 }
 
 // The rows of two tables in one form.
@@ -64,8 +71,8 @@ TSQLSelect UserLogRows(const AuditTable& table, SqlName study_columns) {
   return TSQLSelect(
       {"SELECT T.ACCESSTIME, T.ACCESSTYPE, T.ACCESSEDDATA, T.MODIFIEDDATA, T.ENTRYID,"
        " T.ISSUEROFPATIENTID, T.PATIENTID, T.PATIENTFULLNAME AS PATIENTNAME, T.USERNAME, %s, %s"
-       " FROM %s T LEFT JOIN USERLIST U ON U.USERNAME = T.USERNAME",
-       kFullName, study_columns, table.name});
+       " FROM %s T %s",
+       kFullName, study_columns, table.name, kJoinUser});
 }
 
 std::string ShownUser(const DbStatement& row) {
@@ -222,7 +229,10 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     if (!done_by.empty()) {
       StringArray names = Column<StringArray>(*this, kOtherUserNamesSql, {{"NAME", UserName}});
       names.push_back(UserName);
-      done_by = {"T.USERNAME IN %s", InList(names)};
+      done_by = {
+          "T.USERNAME IN %s AND (T.USERID IS NULL"
+          " OR T.USERID = COALESCE((SELECT USERID FROM USERLIST WHERE USERNAME = ?), T.USERID))",
+          InList(names), UserName};
     }
     const auto complete = [&](TSQLSelect& log, const AuditTable& table, int last_entry) {
       log.AddCriteria(Within("T.ACCESSTIME", StartDate, EndDate));
@@ -244,7 +254,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     } else if (LogAccessType == 1) {
       log = studies.GetSQLStatement();
     } else {
-      log = {"SELECT * FROM (%s) UNION ALL SELECT * FROM (%s) ORDER BY 1 DESC ROWS ?",
+      log = {"SELECT * FROM (%s) UNION ALL SELECT * FROM (%s) ORDER BY 1 DESC, 5 DESC ROWS ?",
              patients.GetSQLStatement(), studies.GetSQLStatement(), QueryMaxRecords};
     }
     return Rows<TZRUserLogInfoList>(*this, log, [](const DbStatement& row, TZRUserLogInfo& entry) {

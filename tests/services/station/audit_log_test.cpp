@@ -107,6 +107,38 @@ TEST_F(AuditLogTest, ATrailFollowsWhoeverChangesItsName) {
   EXPECT_EQ(both[0].StudyDateTime, 0);
 }
 
+TEST_F(AuditLogTest, NobodyAnswersForWhoeverHadHisNameBefore) {
+  const int smith = AddUser("smith");
+  LogStudy(1, "smith", "by the first");
+  LogPatient("1", "smith", "of the first");
+  Execute("UPDATE USERLIST SET USERNAME = 'jones' WHERE USERID = " + std::to_string(smith));
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = '9' WHERE PATIENTID = '1'");
+  Execute("UPDATE GROUPLIST SET GROUPNAME = 'jones' WHERE GROUPNAME = 'smith'");
+  Execute("UPDATE ROLELIST SET ROLENAME = 'jones' WHERE ROLENAME = 'smith'");
+  AddUser("smith");
+  LogStudy(1, "smith", "by the second");
+  LogStudy(1, "jones", "by the first, later");
+  AddPatient("1");
+  LogPatient("9", "admin", "of the first, later");
+
+  EXPECT_THAT(What(UserLog(FrontEnd(), "smith", 1)), ElementsAre("by the second"));
+  EXPECT_THAT(What(UserLog(FrontEnd(), "jones", 1)),
+              ElementsAre("by the first, later", "by the first"));
+  const TZRStudyLogInfoList all = StudyLog(FrontEnd());
+  EXPECT_EQ(all[1].UserName, "smith (smith)");
+  EXPECT_EQ(all[2].UserName, " (smith)");
+  EXPECT_THAT(
+      What(CoAuditLogService(FrontEnd()).GetPatientAuditTrail(0, 0, "1", "CITY", true, 0, 9)),
+      ElementsAre("of the first"));
+}
+
+// A page that left out one of them would never show it.
+TEST_F(AuditLogTest, WhatHappenedAtOneTimeIsListedInOrder) {
+  for (const char* what : {"1", "2", "3", "4", "5", "6"}) LogStudy(1, "admin", what);
+  Execute("UPDATE STUDYACCESS SET ACCESSTIME = TIMESTAMP '2024-02-01 12:00'");
+  EXPECT_THAT(What(UserLog(FrontEnd(), "ALL", 2, 3)), ElementsAre("6", "5", "4"));
+}
+
 TEST_F(AuditLogTest, ReadersSeeOnlyWhatTheirGroupMaySee) {
   const int reader = AddUser("reader");
   LogStudy(1, "admin", "completed");
