@@ -62,7 +62,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
   bool DoesPatientConflictExist(const std::string& APatientID,
                                 const std::string& AnIssuerOfPatientID,
                                 Ref<TDetailedPatientRecord>& AConflictingPatientRecord) override {
-    AConflictingPatientRecord = ReadPatient(*this, APatientID, AnIssuerOfPatientID, Alone);
+    AConflictingPatientRecord = Visible(ReadPatient(*this, APatientID, AnIssuerOfPatientID, Alone));
     return AConflictingPatientRecord.IsPresent();
   }
 
@@ -71,7 +71,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
       const std::string& ALastName, const std::string& AFirstName,
       Ref<TDetailedPatientRecord>& APatientRecordMergeCandidate) override {
     APatientRecordMergeCandidate =
-        FindMergeCandidate(*this, APatientID, AIssuerOfPatientID, ALastName, AFirstName);
+        Visible(FindMergeCandidate(*this, APatientID, AIssuerOfPatientID, ALastName, AFirstName));
     return APatientRecordMergeCandidate.IsPresent();
   }
 
@@ -119,11 +119,15 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
 
     std::optional<StudyFileMove> files;
     if (stored && stored->InternalPatientID != patient) {
+      if (WasGivenAwaySince(*this, AModifiedStudyRecord, *stored)) {
+        throw EPatStudySeriesRecordService(
+            "The study has been given to another patient since you opened it.");
+      }
       files.emplace(*this, stored->InternalStudyID, stored->InternalPatientID, patient);
     }
     const int study = ChangeScope([&] {
-      const int key =
-          SaveStudyRecord(*this, AModifiedStudyRecord, stored, Editor(UserName(AUserID)));
+      const int key = SaveStudyRecord(*this, AModifiedStudyRecord, stored.IsPresent(),
+                                      Editor(UserName(AUserID)));
       if (files) files->RecordFiles(*this);
       return key;
     });
@@ -195,6 +199,13 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
   void CopyPatientLevelDocuments(const std::string& FromStudyInstanceUID,
                                  const std::string& ToStudyInstanceUID,
                                  const std::string& AUserName, const std::string&) override {
+    if (!Value<int>(*this, {"SELECT 1 FROM PATIENTSTUDY F JOIN PATIENTSTUDY T"
+                            " ON T.INTERNALPATIENTID = F.INTERNALPATIENTID"
+                            " WHERE F.STUDYINSTANCEUID = ? AND T.STUDYINSTANCEUID = ?",
+                            FromStudyInstanceUID, ToStudyInstanceUID})) {
+      throw EPatStudySeriesRecordService(
+          "A patient's documents can only be copied to another study of his.");
+    }
     CopyPatientDocuments(*this, {"G.STUDYINSTANCEUID = ?", FromStudyInstanceUID},
                          ToStudyInstanceUID, Editor(AUserName).user_name);
   }

@@ -166,6 +166,7 @@ TDBPostResultInfo DeleteStudies(DbClient& db, const StringArray& study_uids,
       result.ErrorCode = kStillNeeded;
       result.ErrorMessage = refusal.what();
     } catch (const std::exception& failure) {
+      result = {};
       SetDBPostResultInfo(failure, result);
     }
   }

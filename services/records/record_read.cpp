@@ -18,16 +18,6 @@ void ZeroIfNoDate(TDateTime& time) {
   if (time == kNoDate) time = 0;
 }
 
-TName NameOf(const TZRPhysicianInfo& person) {
-  TName name;
-  name.LastName = person.FamilyName;
-  name.FirstName = person.GivenName;
-  name.MiddleName = person.MiddleName;
-  name.NamePrefix = person.Prefix;
-  name.NameSuffix = person.Suffix;
-  return name;
-}
-
 void AddPeople(DbClient& db, DetailedStudyRecordArray& studies) {
   IntArray keys;
   std::unordered_map<int, TStudyRecord*> by_key;

@@ -1,12 +1,16 @@
 #include "services/records/record_save.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <utility>
 
 #include "data/dicomtypes/dicom_codes.h"
 #include "foundation/dates.h"
 #include "foundation/text.h"
+#include "foundation/utc_offset.h"
 #include "host/exceptions.h"
+#include "platform/firebird.h"
 #include "services/base/rows.h"
 #include "services/records/record_read.h"
 #include "services/records/record_rules.h"
@@ -51,6 +55,46 @@ bool IsSameName(const TName& a, const TName& b) {
          a.NamePrefix == b.NamePrefix && a.NameSuffix == b.NameSuffix;
 }
 
+bool HasName(const TName& name) {
+  return !IsSameName(name, TName());
+}
+
+// The study's status at a moment by the station's clock.
+std::string StatusAt(DbClient& db, int study, TDateTime time) {
+  return Value<std::string>(db, {"SELECT FIRST 1 V.STATUS FROM STUDYSTATUSTRANSITIONS T"
+                                 " JOIN STUDYSTATUSVALUES V ON V.STATUSORDER = T.STATUSORDER"
+                                 " WHERE T.INTERNALSTUDYID = ? AND T.GMTTIMESTAMP <= ?"
+                                 " ORDER BY T.GMTTIMESTAMP DESC",
+                                 study, ConvertTimeToUTC(GetLocalUTCOffset(time), time)})
+      .value_or("");
+}
+
+// Whether the study has changed since the form was read. New forms, and those of callers who don't
+// say, have no time.
+bool IsOlder(const TStudyRecord& form, const TStudyRecord& stored) {
+  return form.StudyTimeStamp > 0 && form.StudyTimeStamp < stored.StudyTimeStamp;
+}
+
+// A form that somebody has had open for a while shows neither the status nor the people that the
+// study has got since. It isn't meant to take them away.
+void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecord& stored) {
+  if (!IsOlder(form, stored)) return;
+  const TDateTime opened = form.StudyTimeStamp;
+  if (form.Status == StatusAt(db, form.InternalStudyID, opened)) form.Status = stored.Status;
+  for (const StudyPlayer& player : ReadStudyPlayers(db, {form.InternalStudyID})) {
+    if (player.PresentSince <= opened) continue;
+    const TName name = NameOf(player.Person);
+    if (player.PlayerType == TStudyPlayerType::sptConsultingPhysician) {
+      NameArray& consulting = form.ConsultingPhysicians;
+      const auto is_same = [&](const TName& other) { return IsSameName(name, other); };
+      if (std::ranges::none_of(std::as_const(consulting), is_same)) consulting.Add(name);
+    }
+    for (const auto& [type, person] : kStudyRoles) {
+      if (type == player.PlayerType && !HasName(*(form.*person))) *(form.*person) = name;
+    }
+  }
+}
+
 // Whoever stays is left alone: a name doesn't tell which of two namesakes he is.
 void SavePeople(DbClient& db, int key, const TStudyRecord& study, const TStudyRecord& stored,
                 const StudyEditor& editor) {
@@ -92,16 +136,30 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
   columns.push_back({"HOMEPHONE", AsTyped(patient.HomePhone)});
   columns.push_back({"BUSINESSPHONE", AsTyped(patient.BusinessPhone)});
   const int key = patient.InternalPatientID;
-  if (key > 0) {
-    if (kPatientRecords.Update(db, row, columns)) return key;
-    columns.push_back({"INTERNALPATIENTID", key});
+  try {
+    if (key > 0) {
+      if (kPatientRecords.Update(db, row, columns)) return key;
+      columns.push_back({"INTERNALPATIENTID", key});
+    }
+    return kPatientRecords.Insert(db, row, columns);
+  } catch (const FirebirdError& refusal) {
+    if (!refusal.Has(firebird_status::kUniqueKey)) throw;
+    throw EPatStudySeriesRecordService(
+        fmt::format("There is already a patient with Patient ID {} and Issuer of Patient ID {}.",
+                    Trim(patient.PatientID), Trim(patient.IssuerOfPatientID)));
   }
-  return kPatientRecords.Insert(db, row, columns);
 }
 
-int SaveStudyRecord(DbClient& db, const TStudyRecord& study,
-                    const Ref<TDetailedStudyRecord>& stored, const StudyEditor& editor) {
-  const TDetailedStudyRecord before = stored ? *stored : TDetailedStudyRecord();
+int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const StudyEditor& editor) {
+  int key = study.InternalStudyID;
+  TDetailedStudyRecord before;
+  if (is_stored) {
+    LockStudies(db, WithGroupedStudies(db, {key}));
+    const Ref<TDetailedStudyRecord> stored = ReadStudy(db, key);
+    if (!stored) throw EPatStudySeriesRecordService("The study has been deleted or merged.");
+    before = *stored;
+    AddNewerChanges(db, study, before);
+  }
   TDetailedStudyRecord row;
   static_cast<TStudyRecord&>(row) = study;
   // Forms without a date send day 0 or 1.
@@ -109,14 +167,12 @@ int SaveStudyRecord(DbClient& db, const TStudyRecord& study,
 
   // The words for priorities are fewer than the priorities: a critical finding must stay one.
   ColumnValues columns = ColumnsOf(editor);
-  if (!stored || study.Priority != before.Priority) {
+  if (!is_stored || study.Priority != before.Priority) {
     columns.push_back({"PRIORITY", ReqProcPriorityToPriority(study.Priority).value_or(kRoutine)});
   }
   const bool has_new_status = !study.Status.empty() && study.Status != before.Status;
   const int status = has_new_status ? StatusOrder(db, study.Status) : 0;
-  int key = study.InternalStudyID;
-  if (stored) {
-    LockStudies(db, WithGroupedStudies(db, {key}));
+  if (is_stored) {
     kStudyRecords.Update(db, row, columns);
     if (has_new_status) SetStatus(db, key, status, editor);
   } else {
@@ -126,6 +182,16 @@ int SaveStudyRecord(DbClient& db, const TStudyRecord& study,
   }
   SavePeople(db, key, study, before, editor);
   return key;
+}
+
+bool WasGivenAwaySince(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored) {
+  return IsOlder(form, stored) &&
+         Value<int>(db,
+                    {"SELECT FIRST 1 1 FROM STUDYPATIENTHISTORY H JOIN PATIENTMODULE P"
+                     " ON P.PATIENTID = H.PATIENTID AND P.ISSUEROFPATIENTID = H.ISSUEROFPATIENTID"
+                     " WHERE H.INTERNALSTUDYID = ? AND P.INTERNALPATIENTID = ?",
+                     stored.InternalStudyID, form.InternalPatientID})
+             .has_value();
 }
 
 std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const StudyEditor& editor) {

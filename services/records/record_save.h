@@ -16,10 +16,13 @@ namespace station {
 // Returns the patient's key.
 int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEditor& editor);
 
-// `stored` is the study as it has been so far, absent for a new one, which gets a UID of its own.
-// Returns the study's key.
-int SaveStudyRecord(DbClient& db, const TStudyRecord& study,
-                    const Ref<TDetailedStudyRecord>& stored, const StudyEditor& editor);
+// A study that isn't stored yet gets a UID of its own. One that is keeps the status and the people
+// that it got after the user had read it. Returns the study's key.
+int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const StudyEditor& editor);
+
+// Whether a form still shows the patient whom the study had when the form was opened, and not the
+// one who got it since.
+bool WasGivenAwaySince(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored);
 
 // Returns the series' UID.
 std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const StudyEditor& editor);

@@ -28,7 +28,7 @@ constexpr char kPlayersSql[] = R"(
          IIF(U.USERID IS NULL, P.MIDDLENAME, U.MIDDLENAME) AS MIDDLENAME,
          IIF(U.USERID IS NULL, P.NAMEPREFIX, U.NAMEPREFIX) AS PREFIX,
          IIF(U.USERID IS NULL, P.NAMESUFFIX, U.NAMESUFFIX) AS SUFFIX,
-         COALESCE(P.INTERNALFACILITYID, -1) AS INTERNALFACILITYID, F.FACILITYNAME
+         COALESCE(P.INTERNALFACILITYID, -1) AS INTERNALFACILITYID, F.FACILITYNAME, P.PRESENTSINCE
     FROM STUDYPLAYERLIST P
     LEFT JOIN USERLIST U ON U.USERID = P.USERID
     LEFT JOIN FACILITIES F ON F.INTERNALFACILITYID = P.INTERNALFACILITYID
@@ -138,6 +138,16 @@ std::string FullName(const TZRPhysicianInfo& person) {
       .FullName();
 }
 
+TName NameOf(const TZRPhysicianInfo& person) {
+  TName name;
+  name.LastName = person.FamilyName;
+  name.FirstName = person.GivenName;
+  name.MiddleName = person.MiddleName;
+  name.NamePrefix = person.Prefix;
+  name.NameSuffix = person.Suffix;
+  return name;
+}
+
 std::vector<StudyPlayer> ReadStudyPlayers(DbClient& db, const IntArray& studies) {
   // Studies are read so many at once, always with the same statement.
   constexpr std::size_t kBatch = 50;
@@ -152,6 +162,7 @@ std::vector<StudyPlayer> ReadStudyPlayers(DbClient& db, const IntArray& studies)
       player.PlayerType =
           static_cast<TStudyPlayerType>(std::min(row[1].AsInteger(), kFirstConsulting));
       reader.Read(row, player.Person);
+      player.PresentSince = row["PRESENTSINCE"].AsDateTime();
     }
   }
   return players;

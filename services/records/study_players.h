@@ -18,11 +18,13 @@ namespace station {
 struct StudyPlayer {
   int InternalStudyID = 0;
   TStudyPlayerType PlayerType{};
-  TZRPhysicianInfo Person;  // his IDs are -1 where he has none
+  TZRPhysicianInfo Person;     // his IDs are -1 where he has none
+  TDateTime PresentSince = 0;  // by the station's clock; 0 where nobody noted it
 };
 
 // "Smith^John"
 std::string FullName(const TZRPhysicianInfo& person);
+TName NameOf(const TZRPhysicianInfo& person);
 
 // The players of these studies, those of one study by type and consulting physicians in their
 // order. Users have the name that they bear today.

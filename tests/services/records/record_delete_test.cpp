@@ -64,10 +64,44 @@ TEST_F(RecordDeleteTest, WhatWaitsToBeSentStaysWithAllThatHangsOnIt) {
 
   records_.DeleteSeriesRecord(Uid(3) + ".1", "", "");
   EXPECT_EQ(Number("SELECT NUMOBJECTS FROM STUDYDETAILCOUNT WHERE INTERNALSTUDYID = 3"), 0);
+  for (const int study : {1, 3}) {
+    Insert("STUDYGROUP", {{"INTERNALSTUDYID", study}, {"PRIMARYINTERNALSTUDYID", 1}});
+  }
+  records_.DeleteStudyRecord(1, "");
+  EXPECT_EQ(Number("SELECT PRIMARYINTERNALSTUDYID FROM STUDYGROUP"), 3);
   records_.DeletePatientRecord(1, "");
   for (const char* table : {"PATIENTMODULE", "PATIENTSTUDY", "SERIESOBJECTS", "PATIENTALERTS"}) {
     EXPECT_EQ(Count(table), 0) << table;
   }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS"
+                   " WHERE USERNAME = 'admin' AND PATIENTID = 'P1'"
+                   "   AND ACCESSTYPE = DECODE(STUDYINSTANCEUID || COALESCE(ACCESSEDDATA, ''),"
+                   "                           '1.2.31.2.3.1', 'DELETE SERIES', 'DELETE STUDY')"),
+            4);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTACCESS"
+                   " WHERE ACCESSTYPE = 'DELETE PATIENT' AND PATIENTID = 'P1'"),
+            1);
+}
+
+// Anna was registered under Bob's number by mistake.
+TEST_F(RecordDeleteTest, ANumberLeadsToItsLastOwnerOnly) {
+  AddPatient("1001", {{"INTERNALPATIENTID", 1}, {"FAMILYNAME", "DOE"}});
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = '1002'");
+  CTImage image;
+  image.PatientID = "1001";
+  const auto store = [&] {
+    const auto object = image.Make();
+    object->PatientAttribute.IssuerOfPatientID = "CITY";
+    Store(*object);
+    return Number("SELECT INTERNALPATIENTID FROM PATIENTSTUDY");
+  };
+  EXPECT_EQ(store(), 1);
+  records_.DeleteStudyRecordWithUID(image.StudyInstanceUID, "");
+
+  AddPatient("1001", {{"INTERNALPATIENTID", 2}, {"FAMILYNAME", "DOE"}});
+  records_.DeletePatientRecord(2, "");
+  EXPECT_NE(store(), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE PATIENTID = '1001'"), 1);
 }
 
 TEST_F(RecordDeleteTest, DocumentsOfThePatientGoOnInHisLatestOtherStudy) {
@@ -80,8 +114,12 @@ TEST_F(RecordDeleteTest, DocumentsOfThePatientGoOnInHisLatestOtherStudy) {
     report->SetIsPatientLevelDocument(true);
     Store(*report);
   }
+  AddPatient("P9");
+  AddStudy(9, "P9");
+  EXPECT_THAT([&] { records_.CopyPatientLevelDocuments("1.2.3.1", Uid(9), "", ""); },
+              ThrowsMessage<std::exception>(HasSubstr("another study of his")));
   EXPECT_EQ(records_.DeleteStudyRecordWithUID("1.2.3.1", "").ErrorMessage, "");
-  EXPECT_EQ(Count("PATIENTSTUDY"), 1);
+  EXPECT_EQ(Count("PATIENTSTUDY"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS R"
                    " JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = R.SOPINSTANCEUID"
                    " JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"

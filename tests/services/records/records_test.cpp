@@ -88,13 +88,16 @@ TEST_F(RecordsTest, PatientIsStoredAsFilledIn) {
   for (const int key : {patient, 0}) {
     form.InternalPatientID = key;
     EXPECT_THAT([&] { Save(form); },
-                ThrowsMessage<std::exception>(HasSubstr("FAMILYNAME is too long")));
+                ThrowsMessage<std::exception>(HasSubstr("Last name is too long")));
   }
   form.Name->LastName = "Miller";
 
   // A record whose patient is gone becomes a new one under its old key.
   form.InternalPatientID = 4711;
-  EXPECT_THROW(Save(form), EROException);  // somebody has this ID
+  EXPECT_THAT(
+      [&] { Save(form); },
+      ThrowsMessage<std::exception>(HasSubstr(
+          "There is already a patient with Patient ID P'1 and Issuer of Patient ID CITY.")));
   form.PatientID = "P2";
   EXPECT_EQ(Save(form).InternalPatientID, 4711);
 
@@ -153,6 +156,48 @@ TEST_F(RecordsTest, SavingAStudyLosesNothing) {
   EXPECT_EQ(StudyNumber("STATUSORDER", key), 120);
   EXPECT_NE(first, second);
   EXPECT_EQ(Number("SELECT USERID FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 0"), second);
+}
+
+TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
+  TStudyRecord study = NewStudy("CHEST");
+  study.Status = "ARRIVED";
+  for (const char* name : {"Adams", "Baker"}) study.ConsultingPhysicians.Add().LastName = name;
+  const TDetailedStudyRecord form = Save(study);
+
+  TDetailedStudyRecord others = form;
+  others.ConsultingPhysicians.Add().LastName = "Cole";
+  others.ReadingPhysician->LastName = "Reed";
+  others.Status = "COMPLETED";
+  Save(others);
+
+  TDetailedStudyRecord late = form;
+  late.Comments = "Call back";
+  late.ConsultingPhysicians.clear();
+  late.ConsultingPhysicians.Add().LastName = "Baker";
+  TDetailedStudyRecord saved = Save(late);
+  EXPECT_EQ(saved.Comments, "Call back");
+  EXPECT_EQ(saved.Status, "COMPLETED");
+  EXPECT_EQ(saved.ReadingPhysician->LastName, "Reed");
+  ASSERT_EQ(saved.ConsultingPhysicians.size(), 2);
+  EXPECT_EQ(saved.ConsultingPhysicians[0].LastName, "Baker");
+  EXPECT_EQ(saved.ConsultingPhysicians[1].LastName, "Cole");
+
+  // Whoever has seen it all can change it all.
+  saved.ConsultingPhysicians.clear();
+  saved.ReadingPhysician->LastName.clear();
+  saved.Status = "ARRIVED";
+  saved = Save(saved);
+  EXPECT_TRUE(saved.ConsultingPhysicians.empty());
+  EXPECT_EQ(saved.ReadingPhysician->LastName, "");
+  EXPECT_EQ(saved.Status, "ARRIVED");
+
+  const TDetailedStudyRecord with_anna = saved;
+  saved.InternalPatientID = Save(TPatientRecord()).InternalPatientID;
+  saved = Save(saved);
+  EXPECT_THAT([&] { Save(with_anna); },
+              ThrowsMessage<std::exception>(HasSubstr("has been given to another patient")));
+  saved.InternalPatientID = patient;
+  EXPECT_EQ(Save(saved).InternalPatientID, patient);
 }
 
 TEST_F(RecordsTest, StudiesThatAreReadTogetherHaveOneStatus) {
@@ -279,6 +324,19 @@ TEST_F(RecordsTest, ReadsWhatIsThere) {
         << other << " " << issuer;
     EXPECT_EQ(found.IsPresent(), is_candidate);
   }
+}
+
+TEST_F(RecordsTest, WhoeverMayNotSeeAPatientLearnsNothingByGuessingHisID) {
+  AddUser("clerk");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'clerk'");
+  CoPatientStudySeriesRecordService clerk(LogIn("clerk"));
+  Ref<TDetailedPatientRecord> found;
+  EXPECT_FALSE(clerk.DoesPatientConflictExist("P1", "CITY", found));
+  EXPECT_FALSE(found.IsPresent());
+  EXPECT_FALSE(clerk.DoesPatientRecordMergeCandidateExist("X", "CITY", "Miller", "Anna", found));
+  EXPECT_FALSE(found.IsPresent());
+  Execute("UPDATE ROLELIST SET CANCREATENEWPATIENT = 'Y' WHERE ROLENAME = 'clerk'");
+  EXPECT_TRUE(clerk.DoesPatientConflictExist("P1", "CITY", found));
 }
 
 TEST_F(RecordsTest, AStudysFilesFollowItToAnotherPatient) {
