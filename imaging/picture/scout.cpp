@@ -37,10 +37,10 @@ void TZRScoutPicture::UpdateReferenceLine(const TZRDicomImage& slice, int frame)
 
 Bitmap TZRScoutPicture::Draw(TPoint size, double line_width) {
   const OutputArea output{size.X, size.Y};
-  Bitmap bitmap = entity_.RenderBitmap(presentation_, output);
+  Bitmap bitmap = entity_.RenderBitmap(presentation_, output,
+                                       line_ ? PictureFormat::Color : PictureFormat::Smallest);
   if (!line_) return bitmap;
 
-  if (bitmap.IsGray()) bitmap = bitmap.InColor();
   const TZRSpatialCoordinator coordinator(
       entity_.Geometry(), {pixels_->Columns, pixels_->Rows},
       {scout_->ImageAttribute.Columns(), scout_->ImageAttribute.Rows()});
