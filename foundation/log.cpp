@@ -5,8 +5,6 @@
 
 #include <string>
 
-#include "foundation/singleton_logger.h"
-
 namespace station {
 namespace {
 
@@ -23,10 +21,6 @@ std::string WithCapitalHex(std::string_view format) {
 }
 
 }  // namespace
-
-void LogMsg(std::string_view message, bool log_memory, bool execute_events) noexcept {
-  TZRSingletonLogger::GetInstance().LogMessage(message, log_memory, execute_events);
-}
 
 void LogMsgValues(std::string_view format, const LogValue* values, int count) noexcept {
   std::string message;

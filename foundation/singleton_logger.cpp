@@ -246,4 +246,8 @@ void FinalizeLogging() {
   logger.appender_.store(nullptr);
 }
 
+void LogMsg(std::string_view message, bool log_memory, bool execute_events) noexcept {
+  TZRSingletonLogger::GetInstance().LogMessage(message, log_memory, execute_events);
+}
+
 }  // namespace station

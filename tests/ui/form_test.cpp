@@ -1,0 +1,290 @@
+#include "ui/form.h"
+
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QComboBox>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QScreen>
+#include <QVBoxLayout>
+#include <QWindow>
+#include <map>
+
+#include "ui/form_globals.h"
+
+using namespace station;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+namespace {
+
+class PatientForm : public TZRForm {
+ public:
+  explicit PatientForm(QWidget* owner = nullptr) : TZRForm(owner) {
+    auto* content = new QWidget;
+    setCentralWidget(content);
+    name = new QLineEdit(content);
+    name->setGeometry(10, 20, 75, 25);
+    auto* panel = new QWidget(content);
+    panel->setGeometry(10, 60, 301, 99);
+    auto* layout = new QVBoxLayout(panel);
+    button = new QPushButton("Save");
+    button->setFixedWidth(75);
+    QFont bold = button->font();
+    bold.setPixelSize(11);
+    button->setFont(bold);
+    layout->addWidget(button);
+    layout->addWidget(new QLabel("Patient"));
+    options.AutoScaleOnMonitorMovement = true;
+  }
+
+  void KeyDown(TZRForm& sender, QKeyEvent& key) override {
+    keys.push_back(key.key());
+    senders.push_back(&sender);
+    key.setAccepted(key.key() == taken);
+  }
+
+  QLineEdit* name;
+  QPushButton* button;
+  std::vector<int> keys;
+  std::vector<TZRForm*> senders;
+  int taken = 0;
+};
+
+void Wait(std::chrono::milliseconds time) {
+  QEventLoop loop;
+  QTimer::singleShot(time, &loop, &QEventLoop::quit);
+  loop.exec();
+}
+
+void Press(TZRForm& form, Qt::Key key, const QString& text) {
+  QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier, text);
+  QCoreApplication::sendEvent(form.windowHandle(), &press);
+}
+
+std::vector<QRect> BoundsOfAll(const QWidget& form) {
+  std::vector<QRect> bounds{form.geometry()};
+  for (const QWidget* child : form.findChildren<QWidget*>()) bounds.push_back(child->geometry());
+  return bounds;
+}
+
+}  // namespace
+
+class Forms : public testing::Test {
+ protected:
+  Forms() {
+    TZRFormGlobals& globals = TZRFormGlobals::GetInstance();
+    globals = {};
+    globals.MonitorDpiFunction = [](const QScreen& monitor) {
+      return static_cast<int>(monitor.logicalDotsPerInch());
+    };
+    globals.FormPersistanceLoadEvent = [this](TZRFormStorage& storage) {
+      const auto found = stored.find(storage.StorageName);
+      if (found != stored.end()) storage.ReadFromJSON(found->second);
+      return found != stored.end();
+    };
+    globals.FormPersistanceSaveEvent = [this](const TZRFormStorage& storage) {
+      stored[storage.StorageName] = storage.WriteToJSON();
+    };
+  }
+  ~Forms() override { TZRFormGlobals::GetInstance() = {}; }
+
+  std::map<std::string, std::string> stored;
+  QScreen* const left = QGuiApplication::screens()[0];
+  QScreen* const right = QGuiApplication::screens()[1];
+};
+
+TEST_F(Forms, OpenWhereTheyWereClosed) {
+  struct Case {
+    const char* name;
+    QScreen* monitor;
+    QRect bounds;
+    bool is_maximized;
+  };
+  for (const Case& c : {Case{"normal", left, {100, 50, 700, 500}, false},
+                        Case{"maximized", left, {100, 50, 700, 500}, true},
+                        Case{"other density", right, {2500, 300, 1300, 900}, false},
+                        Case{"maximized there", right, {2500, 300, 1300, 900}, true}}) {
+    SCOPED_TRACE(c.name);
+    stored.clear();
+    {
+      PatientForm form;
+      form.show();
+      form.windowHandle()->setScreen(c.monitor);
+      form.setGeometry(c.bounds);
+      if (c.is_maximized) form.showMaximized();
+      form.close();
+    }
+    const auto closed = stored;
+    for (int time = 0; time < 2; ++time) {
+      PatientForm form;
+      form.show();
+      Wait(0ms);
+      EXPECT_EQ(form.screen(), c.monitor);
+      EXPECT_EQ(form.isMaximized(), c.is_maximized);
+      EXPECT_EQ(form.ZoomFactor(), c.monitor == right ? 1.5 : 1);
+      form.close();
+      EXPECT_EQ(stored, closed);
+      form.showNormal();
+      Wait(0ms);
+      EXPECT_EQ(form.geometry(), c.bounds);
+    }
+  }
+}
+
+TEST_F(Forms, ComeBackFromAMonitorThatIsGone) {
+  stored["PatientForm"] = R"({"left":-2000,"top":100,"width":800,"height":600})";
+  PatientForm form;
+  form.show();
+  EXPECT_EQ(form.pos(), QPoint(0, 100));
+  EXPECT_EQ(form.size(), QSize(800, 600));
+}
+
+TEST_F(Forms, FollowTheDensityThereAndBack) {
+  for (const bool has_size : {true, false}) {
+    PatientForm form;
+    if (has_size) form.resize(401, 301);
+    form.show();
+    Wait(0ms);
+    const auto designed = BoundsOfAll(form);
+
+    form.windowHandle()->setScreen(right);
+    Wait(350ms);
+    EXPECT_EQ(form.ZoomFactor(), 1.5);
+    EXPECT_EQ(form.name->geometry(), QRect(15, 30, 112, 38));
+    EXPECT_EQ(form.button->width(), 112);
+    EXPECT_EQ(form.button->font().pixelSize(), 16);
+    if (has_size) {
+      EXPECT_EQ(form.size(), QSize(602, 452));
+      EXPECT_EQ(form.GetUnscaledBounds().size(), QSize(401, 301));
+    }
+
+    form.windowHandle()->setScreen(left);
+    Wait(350ms);
+    EXPECT_EQ(BoundsOfAll(form), designed);
+
+    // What the user makes of it counts from then on.
+    form.resize(501, 401);
+    form.windowHandle()->setScreen(right);
+    Wait(350ms);
+    EXPECT_EQ(form.size(), QSize(752, 602));
+  }
+}
+
+TEST_F(Forms, SeeKeysBeforeTheirControls) {
+  PatientForm main_form;
+  TZRFormGlobals::GetInstance().MainForm = &main_form;
+  main_form.show();
+  PatientForm form;
+  form.taken = Qt::Key_B;
+  form.show();
+  form.activateWindow();
+  form.name->setFocus();
+
+  Press(form, Qt::Key_A, "a");
+  Press(form, Qt::Key_B, "b");
+  Press(form, Qt::Key_F5, "");
+  EXPECT_THAT(form.keys, ElementsAre(Qt::Key_A, Qt::Key_B, Qt::Key_F5));
+  EXPECT_EQ(form.name->text(), "a");
+  EXPECT_THAT(main_form.keys, ElementsAre(Qt::Key_F5));
+  EXPECT_THAT(main_form.senders, ElementsAre(&form));
+
+  // An open list has the keys for itself.
+  QComboBox list(&form);
+  list.addItems({"x", "y"});
+  list.show();
+  list.showPopup();
+  Press(form, Qt::Key_Y, "y");
+  EXPECT_EQ(form.keys.size(), 3u);
+}
+
+TEST_F(Forms, PaintAgainWhenTheLastLockIsGone) {
+  PatientForm form;
+  form.show();
+  auto docked = std::make_unique<PatientForm>();
+  docked->setParent(form.centralWidget(), Qt::Widget);
+
+  DrawingLock first = form.LockFormDrawing(false);
+  DrawingLock second = docked->LockFormDrawing(true);
+  first.reset();
+  EXPECT_FALSE(form.updatesEnabled());
+  docked.reset();
+  second.reset();
+  EXPECT_TRUE(form.updatesEnabled());
+
+  UnlockFormDrawing(form.LockFormDrawing(true), 20ms);
+  DrawingLock newer = form.LockFormDrawing(false);
+  Wait(40ms);
+  EXPECT_FALSE(form.updatesEnabled());
+  newer.reset();
+  EXPECT_TRUE(form.updatesEnabled());
+}
+
+TEST_F(Forms, KeepTheStateOfWhatIsDocked) {
+  class ReportForm : public TZRForm {
+    using TZRForm::TZRForm;
+  };
+  const auto open = [](PatientForm& outer) {
+    std::vector<ReportForm*> docked;
+    for (int i = 0; i < 2; ++i) {
+      docked.push_back(new ReportForm(&outer));
+      docked[i]->setParent(outer.centralWidget(), Qt::Widget);
+      docked[i]->show();
+    }
+    return docked;
+  };
+  // A control that remembers a number.
+  struct Counter : QWidget, IZRFormPersistance {
+    using QWidget::QWidget;
+    std::string GetStorageName() const override { return "Counter"; }
+    std::string SaveAndWriteStorageJSONStr() const override {
+      return R"({"storageName":"Counter","count":)" + std::to_string(count) + "}";
+    }
+    void ApplyStorageJSONStr(const std::string& text) override {
+      count = text[text.size() - 2] - '0';
+    }
+    int count = 0;
+  };
+  {
+    PatientForm outer;
+    const auto docked = open(outer);
+    (new Counter(docked[0]))->count = 1;
+    (new Counter(docked[1]))->count = 2;
+    outer.show();
+    docked[0]->raise();
+    outer.close();
+  }
+  EXPECT_EQ(stored.size(), 1u);
+
+  PatientForm outer;
+  const auto docked = open(outer);
+  const Counter* counters[] = {new Counter(docked[0]), new Counter(docked[1])};
+  outer.show();
+  EXPECT_EQ(counters[0]->count, 1);
+  EXPECT_EQ(counters[1]->count, 2);
+}
+
+TEST_F(Forms, AskBeforeTheyCloseUnlessTheProgramMustEnd) {
+  struct BusyForm : TZRForm {
+    bool AllowFormClose() override { return false; }
+  } form;
+  form.show();
+  EXPECT_FALSE(form.close());
+  EXPECT_TRUE(stored.empty());
+  TZRFormGlobals::GetInstance().ForcedTerminate = true;
+  EXPECT_TRUE(form.close());
+}
+
+TEST_F(Forms, AppearOnTheMonitorUnderTheMouse) {
+  PatientForm form;
+  form.options.Position = TPosition::poScreenCenter;
+  form.resize(400, 300);
+  QCursor::setPos(right->geometry().center());
+  form.show();
+  EXPECT_EQ(form.ZoomFactor(), 1.5);
+  EXPECT_EQ(QRect(form.pos(), form.size()),
+            QRect(1920 + (3840 - 600) / 2, (2160 - 450) / 2, 600, 450));
+}

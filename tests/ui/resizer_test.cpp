@@ -1,0 +1,66 @@
+#include "ui/resizer.h"
+
+#include <gtest/gtest.h>
+
+#include <QWidget>
+
+using namespace station;
+
+TEST(Resizer, RoundsBoundsToEvenAndFontsDown) {
+  const ControlMeasures designed{{10, 20, 75, 25}, {0, 25}, {100, 25}, 11};
+  EXPECT_EQ(Zoomed(designed, 1.5), (ControlMeasures{{15, 30, 112, 38}, {0, 38}, {150, 38}, 16}));
+  EXPECT_EQ(Zoomed(designed, 1.125).maximum, QSize(113, 28));
+  EXPECT_EQ(Zoomed({{}, {}, {QWIDGETSIZE_MAX, QWIDGETSIZE_MAX}}, 2).maximum.width(),
+            QWIDGETSIZE_MAX);
+}
+
+TEST(Resizer, KeepsFontsLegible) {
+  struct Case {
+    int height;
+    double factor;
+    TResizeConstraints limits;
+    int zoomed;
+  };
+  for (const Case& c : {Case{4, 1.5, {}, 4}, Case{4, 1.75, {}, 7}, Case{16, 1.5, {0, 20}, 20},
+                        Case{8, 1.25, {12, 0}, 12}, Case{24, 1, {0, 20}, 24}})
+    EXPECT_EQ(Zoomed({{}, {}, {}, c.height}, c.factor, c.limits).font_height, c.zoomed) << c.height;
+}
+
+TEST(Resizer, TakesTheFactorFromTheDensity) {
+  EXPECT_EQ(ZoomFactorForDpi(240), 2.5);
+  EXPECT_EQ(ZoomFactorForDpi(72), 1);
+  EXPECT_EQ(ZoomFactorForDpi(700), 6);
+}
+
+TEST(Resizer, LeavesAloneWhatSaysSo) {
+  struct Own : QWidget, IEasySize {
+    using QWidget::QWidget;
+    bool ResizeSelf(double factor) override {
+      zoom = factor;
+      return true;
+    }
+    double zoom = 0;
+  };
+  struct Never : QWidget, INoEasySize {
+    using QWidget::QWidget;
+  };
+  QWidget form;
+  Own own(&form);
+  Never never(&form);
+  QWidget inside(&never), refused(&form), wide(&form);
+  const QRect bounds(10, 10, 100, 100);
+  for (QWidget* control : {static_cast<QWidget*>(&own), &inside, &refused, &wide})
+    control->setGeometry(bounds);
+
+  TFormResizer resizer(form);
+  resizer.InitializeForm([&](QWidget& control, TResizeOptions& options, TResizeConstraints&) {
+    if (&control == &refused) options = 0;
+    if (&control == &wide) options = frszWidthOnly;
+  });
+  resizer.ResizeAll(2);
+  EXPECT_EQ(own.zoom, 2);
+  EXPECT_EQ(own.geometry(), bounds);
+  EXPECT_EQ(inside.geometry(), bounds);
+  EXPECT_EQ(refused.geometry(), bounds);
+  EXPECT_EQ(wide.geometry(), QRect(10, 10, 200, 100));
+}

@@ -1,0 +1,235 @@
+#include "ui/resizer.h"
+
+#include <QFormLayout>
+#include <QGridLayout>
+#include <QGuiApplication>
+#include <QScreen>
+#include <QScrollArea>
+#include <QSplitter>
+#include <QStyle>
+#include <QTabWidget>
+#include <algorithm>
+#include <cmath>
+
+namespace station {
+namespace {
+
+constexpr double kDesignDpi = 96;
+
+int Nearest(double value) {
+  return static_cast<int>(std::nearbyint(value));
+}
+
+int ZoomedFontHeight(int designed, double factor, const TResizeConstraints& limits) {
+  int height = static_cast<int>(designed * factor);
+  if (limits.MaxFontHeight > 0) height = std::min(height, limits.MaxFontHeight);
+  height = std::max(height, limits.MinFontHeight);
+  constexpr int kIllegible = 6;  // such a font isn't there to be read
+  return height > kIllegible ? height : designed;
+}
+
+void ZoomLimits(int& minimum, int& maximum, double factor) {
+  const bool is_fixed = minimum == maximum;
+  minimum = Nearest(minimum * factor);
+  if (maximum < QWIDGETSIZE_MAX)
+    maximum = is_fixed ? minimum : static_cast<int>(std::ceil(maximum * factor));
+}
+
+// Points follow the density of the monitor by themselves, pixels don't.
+int DesignedFontHeight(const QFont& font) {
+  return font.pixelSize() > 0 ? font.pixelSize() : Nearest(font.pointSizeF() * kDesignDpi / 72);
+}
+
+void SetFontHeight(QWidget& widget, int height) {
+  QFont font = widget.font();
+  if (font.pixelSize() == height) return;
+  font.setPixelSize(height);
+  widget.setFont(font);
+}
+
+ControlMeasures MeasuresOf(const QWidget& widget) {
+  return {widget.geometry(), widget.minimumSize(), widget.maximumSize(),
+          widget.testAttribute(Qt::WA_SetFont) ? DesignedFontHeight(widget.font()) : 0};
+}
+
+// Widgets whose inner parts are their own affair.
+bool IsSealed(const QWidget& widget) {
+  constexpr const char* kSealed[] = {"QAbstractScrollArea", "QAbstractSpinBox", "QComboBox",
+                                     "QLineEdit", "QTabBar"};
+  return std::any_of(std::begin(kSealed), std::end(kSealed),
+                     [&](const char* name) { return widget.inherits(name); });
+}
+
+// Calls visit(control, is_placed) for each control that the author of a form put into the parent.
+template <typename Visit>
+void VisitContent(QWidget& parent, Visit visit) {
+  if (const auto* area = qobject_cast<QScrollArea*>(&parent)) {
+    if (area->widget()) visit(*area->widget(), !area->widgetResizable());
+  } else if (const auto* tabs = qobject_cast<QTabWidget*>(&parent)) {
+    for (int i = 0; i < tabs->count(); ++i) visit(*tabs->widget(i), false);
+  } else if (const auto* splitter = qobject_cast<QSplitter*>(&parent)) {
+    for (int i = 0; i < splitter->count(); ++i) visit(*splitter->widget(i), false);
+  } else if (!IsSealed(parent)) {
+    for (QObject* child : parent.children()) {
+      auto* control = qobject_cast<QWidget*>(child);
+      if (control && !control->isWindow() && !control->objectName().startsWith("qt_"))
+        visit(*control, !parent.layout());
+    }
+  }
+}
+
+// Margins and spacings that nobody set come from the style, which has zoomed them by the density
+// that it knows.
+int Designed(int value, QStyle::PixelMetric metric, const QLayout& layout) {
+  const QWidget* parent = layout.parentWidget();
+  if (!parent || value != parent->style()->pixelMetric(metric, nullptr, parent)) return value;
+  return Nearest(value * kDesignDpi / QGuiApplication::primaryScreen()->logicalDotsPerInch());
+}
+
+QSize SpacingOf(const QLayout& layout) {
+  if (const auto* grid = qobject_cast<const QGridLayout*>(&layout))
+    return {grid->horizontalSpacing(), grid->verticalSpacing()};
+  if (const auto* form = qobject_cast<const QFormLayout*>(&layout))
+    return {form->horizontalSpacing(), form->verticalSpacing()};
+  return {layout.spacing(), layout.spacing()};
+}
+
+void SetSpacing(QLayout& layout, QSize spacing) {
+  if (auto* grid = qobject_cast<QGridLayout*>(&layout)) {
+    grid->setHorizontalSpacing(spacing.width());
+    grid->setVerticalSpacing(spacing.height());
+  } else if (auto* form = qobject_cast<QFormLayout*>(&layout)) {
+    form->setHorizontalSpacing(spacing.width());
+    form->setVerticalSpacing(spacing.height());
+  } else {
+    layout.setSpacing(spacing.width());
+  }
+}
+
+}  // namespace
+
+ControlMeasures Zoomed(const ControlMeasures& designed, double factor,
+                       const TResizeConstraints& limits) {
+  if (factor == 1) return designed;
+  ControlMeasures zoomed = designed;
+  const QRect& bounds = designed.bounds;
+  zoomed.bounds = {Nearest(bounds.x() * factor), Nearest(bounds.y() * factor),
+                   Nearest(bounds.width() * factor), Nearest(bounds.height() * factor)};
+  ZoomLimits(zoomed.minimum.rwidth(), zoomed.maximum.rwidth(), factor);
+  ZoomLimits(zoomed.minimum.rheight(), zoomed.maximum.rheight(), factor);
+  if (designed.font_height)
+    zoomed.font_height = ZoomedFontHeight(designed.font_height, factor, limits);
+  return zoomed;
+}
+
+double ZoomFactorForDpi(int dpi) {
+  return std::clamp(dpi / kDesignDpi, 1.0, 6.0);
+}
+
+void TFormResizer::InitializeForm(const LogicOverride& override_logic) {
+  designed_ = MeasuresOf(owner_);
+  designed_.font_height = DesignedFontHeight(owner_.font());
+  form_size_ = owner_.size();
+  designed_form_size_ = form_size_;
+  RecordContent(owner_, override_logic);
+}
+
+void TFormResizer::RecordContent(QWidget& parent, const LogicOverride& override_logic) {
+  if (parent.layout()) RecordLayout(*parent.layout());
+  VisitContent(parent, [&](QWidget& widget, bool is_placed) {
+    if (dynamic_cast<const INoEasySize*>(&widget)) return;
+    Control control{&widget, is_placed, frszFont | frszAllBounds, {}, MeasuresOf(widget)};
+    if (override_logic) override_logic(widget, control.options, control.limits);
+    if (control.options) controls_.push_back(control);
+    RecordContent(widget, override_logic);
+  });
+}
+
+void TFormResizer::RecordLayout(QLayout& layout) {
+  if (!layout.inherits("QBoxLayout") && !layout.inherits("QGridLayout") &&
+      !layout.inherits("QFormLayout"))
+    return;  // those of main windows and the like
+  const QMargins margins = layout.contentsMargins();
+  const QSize spacing = SpacingOf(layout);
+  layouts_.push_back({&layout,
+                      {Designed(margins.left(), QStyle::PM_LayoutLeftMargin, layout),
+                       Designed(margins.top(), QStyle::PM_LayoutTopMargin, layout),
+                       Designed(margins.right(), QStyle::PM_LayoutRightMargin, layout),
+                       Designed(margins.bottom(), QStyle::PM_LayoutBottomMargin, layout)},
+                      {Designed(spacing.width(), QStyle::PM_LayoutHorizontalSpacing, layout),
+                       Designed(spacing.height(), QStyle::PM_LayoutVerticalSpacing, layout)}});
+  for (int i = 0; i < layout.count(); ++i)
+    if (QLayout* inner = layout.itemAt(i)->layout()) RecordLayout(*inner);
+}
+
+void TFormResizer::ResizeAll(double ZoomFactor) {
+  const bool was_painting = owner_.updatesEnabled();
+  owner_.setUpdatesEnabled(false);
+  const bool resizes_form = ResizeOwner && owner_.isWindow();
+  if (resizes_form && !owner_.isVisible() && !owner_.testAttribute(Qt::WA_Resized)) {
+    // Nobody gave it a size, so it takes what its content asks for at 96 DPI.
+    ResizeContent(1);
+    owner_.adjustSize();
+    form_size_ = owner_.size();
+    designed_form_size_ = form_size_;
+  }
+  const double previous = zoom_factor_;
+  ResizeContent(ZoomFactor);
+  if (resizes_form) ResizeForm(previous);
+  owner_.setUpdatesEnabled(was_painting);
+}
+
+void TFormResizer::ResizeContent(double ZoomFactor) {
+  zoom_factor_ = ZoomFactor;
+  SetFontHeight(owner_, Zoomed(designed_, ZoomFactor).font_height);
+  for (const Layout& layout : layouts_) Resize(layout);
+  for (const Control& control : controls_) Resize(control);
+}
+
+void TFormResizer::Resize(const Layout& layout) const {
+  if (!layout.layout) return;
+  const auto zoomed = [&](int length) { return Nearest(length * zoom_factor_); };
+  layout.layout->setContentsMargins(zoomed(layout.margins.left()), zoomed(layout.margins.top()),
+                                    zoomed(layout.margins.right()),
+                                    zoomed(layout.margins.bottom()));
+  SetSpacing(*layout.layout, {zoomed(layout.spacing.width()), zoomed(layout.spacing.height())});
+}
+
+void TFormResizer::Resize(const Control& control) const {
+  if (!control.widget) return;
+  QWidget& widget = *control.widget;
+  if (auto* own = dynamic_cast<IEasySize*>(&widget); own && own->ResizeSelf(zoom_factor_)) return;
+
+  const ControlMeasures zoomed = Zoomed(control.designed, zoom_factor_, control.limits);
+  if (control.options & frszFont && zoomed.font_height) SetFontHeight(widget, zoomed.font_height);
+
+  ControlMeasures measures = control.designed;
+  if (control.options & (frszAllBounds | frszTopLeft))
+    measures.bounds.moveTopLeft(zoomed.bounds.topLeft());
+  if (control.options & (frszAllBounds | frszWidthOnly)) {
+    measures.bounds.setWidth(zoomed.bounds.width());
+    measures.minimum.setWidth(zoomed.minimum.width());
+    measures.maximum.setWidth(zoomed.maximum.width());
+  }
+  if (control.options & (frszAllBounds | frszHeightOnly)) {
+    measures.bounds.setHeight(zoomed.bounds.height());
+    measures.minimum.setHeight(zoomed.minimum.height());
+    measures.maximum.setHeight(zoomed.maximum.height());
+  }
+  widget.setMinimumSize(measures.minimum);
+  widget.setMaximumSize(measures.maximum);
+  if (control.is_placed) widget.setGeometry(measures.bounds);
+}
+
+void TFormResizer::ResizeForm(double previous_factor) {
+  owner_.setMinimumSize(Zoomed(designed_, zoom_factor_).minimum);
+  if (owner_.isMaximized()) return;
+  // The user may have chosen another size since.
+  if (owner_.size() != form_size_) designed_form_size_ = QSizeF(owner_.size()) / previous_factor;
+  owner_.resize(Nearest(designed_form_size_.width() * zoom_factor_),
+                Nearest(designed_form_size_.height() * zoom_factor_));
+  if (owner_.layout()) owner_.layout()->activate();  // which may need more
+  form_size_ = owner_.size();
+}
+
+}  // namespace station

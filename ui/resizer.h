@@ -1,0 +1,111 @@
+#pragma once
+
+#include <QMargins>
+#include <QPointer>
+#include <QRect>
+#include <functional>
+#include <vector>
+
+class QLayout;
+class QWidget;
+
+namespace station {
+
+// A control that also adapts by itself, such as one that draws its icon.
+class IEasySize {
+ public:
+  virtual ~IEasySize() = default;
+  // True when nothing else of the control is to change.
+  virtual bool ResizeSelf(double ZoomFactor) = 0;
+};
+
+// A control that the resizer leaves alone, with all that lies in it.
+class INoEasySize {
+ public:
+  virtual ~INoEasySize() = default;
+};
+
+// What of a control follows the zoom. Of a control in a layout, these are the limits of its size.
+enum TResizeOption {
+  frszFont = 1,
+  frszAllBounds = 2,
+  frszTopLeft = 4,
+  frszWidthOnly = 8,
+  frszHeightOnly = 16,
+};
+using TResizeOptions = int;
+
+// In pixels; 0 is no limit.
+struct TResizeConstraints {
+  int MinFontHeight = 0;
+  int MaxFontHeight = 0;
+};
+
+// Measures of a control in pixels.
+struct ControlMeasures {
+  QRect bounds;
+  QSize minimum;  // this and the next as in QWidget
+  QSize maximum;
+  int font_height = 0;  // 0 where the control has its parent's font
+
+  bool operator==(const ControlMeasures&) const = default;
+};
+
+// The measures at a zoom factor, from those for 96 DPI.
+ControlMeasures Zoomed(const ControlMeasures& designed, double factor,
+                       const TResizeConstraints& limits = {});
+
+// 1 for 96 DPI; never below 1 nor above 6.
+double ZoomFactorForDpi(int dpi);
+
+// Makes a form that is laid out for 96 DPI look the same on other monitors. Whatever the factor,
+// it starts from the measures that the controls had at first, so that factor 1 brings exactly these
+// back.
+class TFormResizer {
+ public:
+  // May change both for a control; without options the control stays as it is.
+  using LogicOverride =
+      std::function<void(QWidget& control, TResizeOptions& options, TResizeConstraints& limits)>;
+
+  explicit TFormResizer(QWidget& owner) : owner_(owner) {}
+
+  // Records the form and the controls that it has now. Later ones are not resized.
+  void InitializeForm(const LogicOverride& override_logic = {});
+
+  void ResizeAll(double ZoomFactor);
+  double ZoomFactor() const { return zoom_factor_; }
+
+  // Whether the form itself is resized, too.
+  bool ResizeOwner = true;
+
+ private:
+  struct Control {
+    QPointer<QWidget> widget;
+    bool is_placed;  // by its bounds, not by a layout
+    TResizeOptions options;
+    TResizeConstraints limits;
+    ControlMeasures designed;
+  };
+  struct Layout {
+    QPointer<QLayout> layout;
+    QMargins margins;
+    QSize spacing;
+  };
+
+  void RecordContent(QWidget& parent, const LogicOverride& override_logic);
+  void RecordLayout(QLayout& layout);
+  void ResizeContent(double ZoomFactor);
+  void Resize(const Control& control) const;
+  void Resize(const Layout& layout) const;
+  void ResizeForm(double previous_factor);
+
+  QWidget& owner_;
+  ControlMeasures designed_;
+  QSizeF designed_form_size_;
+  QSize form_size_;  // as this resizer left it
+  std::vector<Control> controls_;
+  std::vector<Layout> layouts_;
+  double zoom_factor_ = 1;
+};
+
+}  // namespace station
