@@ -1,0 +1,113 @@
+#include "ui/dock_panel.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QMouseEvent>
+#include <QScreen>
+#include <QWindow>
+
+#include "ui/form.h"
+#include "ui/form_globals.h"
+
+using namespace station;
+
+namespace {
+
+// For panels that slide into their place, and forms that wait for the end of a move.
+void Wait() {
+  QEventLoop loop;
+  QTimer::singleShot(350, &loop, &QEventLoop::quit);
+  loop.exec();
+}
+
+void SendMouse(TZRdxDockPanel& panel, QEvent::Type type, QPoint place) {
+  QMouseEvent event(type, panel.mapFromGlobal(place), place, Qt::LeftButton, Qt::LeftButton,
+                    Qt::NoModifier);
+  QCoreApplication::sendEvent(&panel, &event);
+  QCoreApplication::processEvents();
+}
+
+QPoint Caption(const TZRdxDockPanel& panel) {
+  return panel.mapToGlobal(panel.titleBarWidget()->geometry().center());
+}
+
+void DragCaption(TZRdxDockPanel& panel, QPoint target) {
+  const QPoint start = Caption(panel);
+  SendMouse(panel, QEvent::MouseButtonPress, start);
+  for (int step = 1; step <= 4; ++step)
+    SendMouse(panel, QEvent::MouseMove, start + (target - start) * step / 4);
+  SendMouse(panel, QEvent::MouseButtonRelease, target);
+}
+
+class DockPanel : public testing::Test {
+ protected:
+  DockPanel() {
+    TZRFormGlobals::GetInstance() = {};
+    TZRFormGlobals::GetInstance().MonitorDpiFunction = [](const QScreen& monitor) {
+      return static_cast<int>(monitor.logicalDotsPerInch());
+    };
+    form.resize(800, 600);
+    form.setCentralWidget(new QWidget);
+    form.addDockWidget(Qt::LeftDockWidgetArea, &panel);
+    form.show();
+  }
+
+  TZRForm form;
+  TZRdxDockPanel panel{"Series"};
+};
+
+}  // namespace
+
+TEST_F(DockPanel, FloatsAsAWindowThatMaximizes) {
+  DragCaption(panel, form.geometry().center() + QPoint(900, 0));
+  ASSERT_TRUE(panel.isVisible());
+  ASSERT_TRUE(panel.isFloating());
+  EXPECT_EQ(panel.windowType(), Qt::Window);
+  const QRect bounds = panel.geometry();
+
+  SendMouse(panel, QEvent::MouseButtonDblClick, Caption(panel));
+  EXPECT_TRUE(panel.isMaximized());
+  SendMouse(panel, QEvent::MouseButtonDblClick, Caption(panel));
+  EXPECT_FALSE(panel.isMaximized());
+  EXPECT_EQ(panel.geometry(), bounds);
+
+  DragCaption(panel, form.mapToGlobal(QPoint(10, 300)));
+  Wait();
+  EXPECT_TRUE(panel.isVisible());
+  EXPECT_EQ(panel.window(), &form);
+}
+
+TEST_F(DockPanel, TellsWhenItIsClosed) {
+  int closed = 0;
+  panel.OnAfterClose = [&] {
+    EXPECT_FALSE(panel.isVisible());
+    ++closed;
+  };
+  panel.OnCloseQuery = [] { return false; };
+  EXPECT_FALSE(panel.close());
+  panel.hide();
+  panel.show();
+  EXPECT_EQ(closed, 0);
+  panel.OnCloseQuery = {};
+  EXPECT_TRUE(panel.close());
+  EXPECT_EQ(closed, 1);
+}
+
+TEST_F(DockPanel, ZoomsItsFormWithTheMonitorItFloatsOn) {
+  auto* inner = new TZRForm;
+  panel.setWidget(inner);
+  inner->options.AutoScaleOnMonitorMovement = true;
+  inner->show();
+  EXPECT_EQ(inner->ZoomFactor(), 1);
+
+  panel.setFloating(true);
+  QCoreApplication::processEvents();
+  panel.windowHandle()->setScreen(QGuiApplication::screens()[1]);
+  Wait();
+  EXPECT_EQ(inner->ZoomFactor(), 1.5);
+
+  panel.setFloating(false);
+  QCoreApplication::processEvents();
+  EXPECT_EQ(inner->ZoomFactor(), 1);
+}

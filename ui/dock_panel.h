@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QDockWidget>
+#include <functional>
+
+namespace station {
+
+// A panel at the edge of a form. Dragged away from there it becomes a window of its own, which can
+// be minimized and maximized, and which docks again where it is dropped.
+class TZRdxDockPanel : public QDockWidget {
+ public:
+  explicit TZRdxDockPanel(const QString& caption, QWidget* owner = nullptr);
+
+  std::function<bool()> OnCloseQuery;  // false keeps the panel open
+  std::function<void()> OnAfterClose;  // when the user has closed it; it still exists then
+
+ protected:
+  bool event(QEvent* event) override;
+  void closeEvent(QCloseEvent* event) override;
+  void hideEvent(QHideEvent* event) override;
+
+ private:
+  void BecomeWindow();
+  void ToggleMaximized();
+
+  bool is_closing_ = false;
+};
+
+}  // namespace station
