@@ -1,0 +1,114 @@
+#include "ui/page_control.h"
+
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QMouseEvent>
+#include <QTabBar>
+#include <QToolButton>
+
+#include "ui/form.h"
+
+using namespace station;
+using testing::ElementsAre;
+
+namespace {
+
+std::vector<std::string> told;
+
+class ReportForm : public TZRForm, public IZRTabSheetForm {
+ public:
+  explicit ReportForm(const QString& title, bool is_kept = false) : is_kept_(is_kept) {
+    setWindowTitle(title);
+  }
+  ~ReportForm() override { told.push_back("deleted"); }
+
+  bool HideTabOnClose() override { return is_kept_; }
+  void TabHiddenOnClose() override { told.push_back("kept"); }
+  void FormReleasing() override { told.push_back("releasing"); }
+  void SheetShown() override { told.push_back("shown"); }
+  void SheetHidden() override { told.push_back("hidden"); }
+
+ private:
+  const bool is_kept_;
+};
+
+}  // namespace
+
+class PageControl : public testing::Test {
+ protected:
+  PageControl() {
+    for (const char* title : {"A", "B", "C"})
+      pages.DockForm(std::make_unique<ReportForm>(title, true));
+    pages.resize(400, 300);
+    pages.show();
+    told.clear();
+  }
+
+  TZRcxPageControl pages;
+};
+
+TEST_F(PageControl, HidesPagesWhoseFormsWantToStay) {
+  pages.setCurrentIndex(1);
+  told.clear();
+  pages.CloseTab(1);
+  EXPECT_EQ(pages.currentIndex(), 2);
+  EXPECT_THAT(told, ElementsAre("hidden", "shown", "kept"));
+  pages.CloseTab(2);
+  EXPECT_EQ(pages.currentIndex(), 0);
+  EXPECT_EQ(pages.count(), 3);
+}
+
+TEST_F(PageControl, DeletesAFormWithItsPageOrWhenAnotherTakesItsPlace) {
+  TZRcxTabSheet& sheet = pages.DockForm(std::make_unique<ReportForm>("D"));
+  EXPECT_EQ(pages.tabText(3), "D");
+  sheet.SetForm(std::make_unique<TZRForm>());
+  EXPECT_THAT(told, ElementsAre("releasing", "deleted"));
+  sheet.SetForm(std::make_unique<ReportForm>("E"));
+  told.clear();
+  pages.CloseTab(3);
+  EXPECT_THAT(told, ElementsAre("releasing", "deleted"));
+  EXPECT_EQ(pages.count(), 3);
+
+  TZRcxTabSheet& other = pages.DockForm(std::make_unique<ReportForm>("F"));
+  delete other.Form();
+  EXPECT_EQ(other.Form(), nullptr);
+}
+
+TEST_F(PageControl, StacksButtonsFromTheBottomOfTheBorder) {
+  auto& sheet = static_cast<TZRcxTabSheet&>(*pages.widget(0));
+  sheet.SetBorderButtons(20, std::vector<QIcon>(3));
+  int clicked = -1;
+  sheet.OnBorderButtonClick = [&](int index) { clicked = index; };
+  QCoreApplication::processEvents();
+
+  std::vector<QRect> places;
+  for (QToolButton* button : sheet.findChildren<QToolButton*>()) {
+    places.push_back({button->mapTo(&sheet, QPoint()), button->size()});
+    if (places.size() == 2) button->click();
+  }
+  const int left = sheet.width() - 18, bottom = sheet.height();
+  EXPECT_THAT(places,
+              ElementsAre(QRect(left, bottom - 15, 15, 15), QRect(left, bottom - 35, 15, 15),
+                          QRect(left, bottom - 55, 15, 15)));
+  EXPECT_EQ(clicked, 1);
+  EXPECT_EQ(sheet.Form()->width(), sheet.width() - 20);
+}
+
+TEST_F(PageControl, ReportsTabsThatAreDroppedOnOthers) {
+  std::vector<std::pair<int, int>> dropped;
+  pages.OnDragDropTab = [&](int from, int to) { dropped.emplace_back(from, to); };
+  QTabBar& bar = *pages.tabBar();
+  const QPoint outside(0, 200);
+  for (const auto& [from, to] : {std::pair(bar.tabRect(0).center(), bar.tabRect(2).center()),
+                                 std::pair(bar.tabRect(1).center(), bar.tabRect(1).center()),
+                                 std::pair(bar.tabRect(1).center(), outside)}) {
+    for (const auto& [type, place] :
+         {std::pair(QEvent::MouseButtonPress, from), std::pair(QEvent::MouseButtonRelease, to)}) {
+      QMouseEvent event(type, place, bar.mapToGlobal(place), Qt::LeftButton, Qt::LeftButton,
+                        Qt::NoModifier);
+      QCoreApplication::sendEvent(&bar, &event);
+    }
+  }
+  EXPECT_THAT(dropped, ElementsAre(std::pair(0, 2)));
+}

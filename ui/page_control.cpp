@@ -1,0 +1,124 @@
+#include "ui/page_control.h"
+
+#include <QApplication>
+#include <QHBoxLayout>
+#include <QMouseEvent>
+#include <QTabBar>
+#include <QToolButton>
+
+#include "ui/form.h"
+
+namespace station {
+
+TZRcxTabSheet::TZRcxTabSheet(QWidget* parent) : QWidget(parent) {
+  auto* layout = new QHBoxLayout(this);
+  layout->setContentsMargins(0, 0, 0, 0);
+  layout->setSpacing(0);
+}
+
+TZRcxTabSheet::~TZRcxTabSheet() {
+  SetForm(nullptr);
+}
+
+void TZRcxTabSheet::SetForm(std::unique_ptr<TZRForm> form) {
+  if (form_) {
+    if (auto* offer = Offer()) offer->FormReleasing();
+    delete form_;
+  }
+  form_ = form.release();
+  if (!form_) return;
+  static_cast<QHBoxLayout*>(layout())->insertWidget(0, form_, 1);
+  form_->show();
+}
+
+void TZRcxTabSheet::SetBorderButtons(int BorderRight, const std::vector<QIcon>& icons) {
+  delete border_;
+  border_ = new QWidget;
+  border_->setFixedWidth(BorderRight);
+  auto* column = new QVBoxLayout(border_);
+  constexpr int kGap = 5;  // between buttons, and what they leave of the border's width
+  column->setContentsMargins(2, 0, kGap - 2, 0);
+  column->setSpacing(kGap);
+  column->addStretch();
+  for (int i = 0; i < static_cast<int>(icons.size()); ++i) {
+    auto* button = new QToolButton;
+    button->setIcon(icons[i]);
+    button->setFixedSize(BorderRight - kGap, BorderRight - kGap);
+    connect(button, &QToolButton::clicked, this, [this, i] {
+      if (OnBorderButtonClick) OnBorderButtonClick(i);
+    });
+    column->insertWidget(1, button);
+  }
+  layout()->addWidget(border_);
+}
+
+IZRTabSheetForm* TZRcxTabSheet::Offer() const {
+  return dynamic_cast<IZRTabSheetForm*>(form_.data());
+}
+
+void TZRcxTabSheet::showEvent(QShowEvent* event) {
+  QWidget::showEvent(event);
+  if (auto* offer = Offer(); offer && !event->spontaneous()) offer->SheetShown();
+}
+
+void TZRcxTabSheet::hideEvent(QHideEvent* event) {
+  QWidget::hideEvent(event);
+  if (auto* offer = Offer(); offer && !event->spontaneous()) offer->SheetHidden();
+}
+
+TZRcxPageControl::TZRcxPageControl(QWidget* parent) : QTabWidget(parent) {
+  connect(this, &QTabWidget::tabCloseRequested, this, &TZRcxPageControl::CloseTab);
+  tabBar()->installEventFilter(this);
+}
+
+TZRcxTabSheet& TZRcxPageControl::DockForm(std::unique_ptr<TZRForm> form) {
+  const QString title = form->windowTitle();
+  const bool is_visible = form->isVisible();
+  auto* sheet = new TZRcxTabSheet;
+  const int index = addTab(sheet, title);
+  sheet->SetForm(std::move(form));
+  if (is_visible) setCurrentIndex(index);
+  return *sheet;
+}
+
+void TZRcxPageControl::CloseTab(int index) {
+  auto* sheet = dynamic_cast<TZRcxTabSheet*>(widget(index));
+  IZRTabSheetForm* offer = sheet ? sheet->Offer() : nullptr;
+  if (!offer || !offer->HideTabOnClose()) {
+    delete widget(index);
+    return;
+  }
+  if (index == currentIndex()) SelectNeighborOf(index);
+  setTabVisible(index, false);
+  offer->TabHiddenOnClose();
+}
+
+// The next page that can be seen, or else the one before.
+void TZRcxPageControl::SelectNeighborOf(int index) {
+  int next = index + 1;
+  while (next < count() && !isTabVisible(next)) ++next;
+  if (next == count()) {
+    next = index - 1;
+    while (next >= 0 && !isTabVisible(next)) --next;
+  }
+  if (next >= 0) setCurrentIndex(next);
+}
+
+bool TZRcxPageControl::eventFilter(QObject* watched, QEvent* event) {
+  if (watched == tabBar() && OnDragDropTab) {
+    const auto* mouse = static_cast<const QMouseEvent*>(event);
+    if (event->type() == QEvent::MouseButtonPress && mouse->button() == Qt::LeftButton) {
+      drag_ = Drag{tabBar()->tabAt(mouse->pos()), mouse->pos()};
+    } else if (event->type() == QEvent::MouseButtonRelease && drag_) {
+      const Drag drag = *std::exchange(drag_, std::nullopt);
+      const int target = tabBar()->tabAt(mouse->pos());
+      const bool is_far =
+          (mouse->pos() - drag.start).manhattanLength() >= QApplication::startDragDistance();
+      if (is_far && drag.tab >= 0 && target >= 0 && target != drag.tab)
+        OnDragDropTab(drag.tab, target);
+    }
+  }
+  return QTabWidget::eventFilter(watched, event);
+}
+
+}  // namespace station
