@@ -4,12 +4,50 @@
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QMouseEvent>
-#include <QStyle>
+#include <QPainter>
 #include <QToolButton>
 #include <utility>
+#include <vector>
 
 namespace station {
 namespace {
+
+// Lines on a field of 10 by 10.
+using Drawing = std::vector<QPolygonF>;
+const Drawing kMinimize = {{{{1, 8}, {9, 8}}}};
+const Drawing kMaximize = {{{{1, 1}, {9, 1}, {9, 9}, {1, 9}, {1, 1}}}};
+const Drawing kDock = {{{{1, 4}, {6, 4}, {6, 9}, {1, 9}, {1, 4}}},
+                       {{{4, 4}, {4, 1}, {9, 1}, {9, 6}, {6, 6}}}};
+const Drawing kClose = {{{{1, 1}, {9, 9}}}, {{{9, 1}, {1, 9}}}};
+
+// As high as the text of the caption; the icons of styles keep their size on every monitor.
+class CaptionButton : public QToolButton {
+ public:
+  CaptionButton(const Drawing& drawing, const QString& hint) : drawing_(drawing) {
+    setToolTip(hint);
+    setAutoRaise(true);
+    setFocusPolicy(Qt::NoFocus);
+  }
+
+  QSize sizeHint() const override {
+    const int edge = fontMetrics().height() * 4 / 3;
+    return {edge, edge};
+  }
+
+ protected:
+  void paintEvent(QPaintEvent* event) override {
+    QToolButton::paintEvent(event);
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.translate(width() / 4.0, height() / 4.0);
+    painter.scale(width() / 20.0, height() / 20.0);
+    painter.setPen(QPen(palette().color(QPalette::ButtonText), 1));
+    for (const QPolygonF& line : drawing_) painter.drawPolyline(line);
+  }
+
+ private:
+  const Drawing& drawing_;
+};
 
 // The caption with its buttons. What they don't use of the mouse is the panel's, which is dragged
 // by it.
@@ -24,12 +62,8 @@ class CaptionBar : public QWidget {
   }
 
   template <typename Action>
-  QToolButton& AddButton(QStyle::StandardPixmap icon, const QString& hint, Action action) {
-    auto* button = new QToolButton;
-    button->setIcon(style()->standardIcon(icon));
-    button->setToolTip(hint);
-    button->setAutoRaise(true);
-    button->setFocusPolicy(Qt::NoFocus);
+  QToolButton& AddButton(const Drawing& drawing, const QString& hint, Action action) {
+    auto* button = new CaptionButton(drawing, hint);
     QObject::connect(button, &QToolButton::clicked, this, action);
     layout_->addWidget(button);
     return *button;
@@ -45,13 +79,10 @@ TZRdxDockPanel::TZRdxDockPanel(const QString& caption, QWidget* owner)
     : QDockWidget(caption, owner) {
   resize(140, 185);
   auto* bar = new CaptionBar(*this);
-  auto& minimize =
-      bar->AddButton(QStyle::SP_TitleBarMinButton, "Minimize", [this] { showMinimized(); });
-  auto& maximize =
-      bar->AddButton(QStyle::SP_TitleBarMaxButton, "Maximize", [this] { ToggleMaximized(); });
-  auto& dock = bar->AddButton(QStyle::SP_TitleBarNormalButton, "Dock or undock",
-                              [this] { setFloating(!isFloating()); });
-  auto& close = bar->AddButton(QStyle::SP_TitleBarCloseButton, "Close", [this] { this->close(); });
+  auto& minimize = bar->AddButton(kMinimize, "Minimize", [this] { showMinimized(); });
+  auto& maximize = bar->AddButton(kMaximize, "Maximize", [this] { ToggleMaximized(); });
+  auto& dock = bar->AddButton(kDock, "Dock or undock", [this] { setFloating(!isFloating()); });
+  auto& close = bar->AddButton(kClose, "Close", [this] { this->close(); });
   setTitleBarWidget(bar);
 
   const auto show_buttons = [this, &minimize, &maximize, &dock, &close] {
@@ -60,9 +91,9 @@ TZRdxDockPanel::TZRdxDockPanel(const QString& caption, QWidget* owner)
     dock.setVisible(features() & DockWidgetFloatable);
     close.setVisible(features() & DockWidgetClosable);
   };
-  show_buttons();
   connect(this, &QDockWidget::featuresChanged, bar, show_buttons);
   connect(this, &QDockWidget::topLevelChanged, bar, show_buttons);
+  connect(this, &QDockWidget::visibilityChanged, bar, show_buttons);  // a form got the new panel
   // Not at once: Qt hasn't finished with the window then.
   connect(
       this, &QDockWidget::topLevelChanged, this, [this] { BecomeWindow(); }, Qt::QueuedConnection);

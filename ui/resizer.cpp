@@ -47,9 +47,16 @@ void SetFontHeight(QWidget& widget, int height) {
   widget.setFont(font);
 }
 
+// A font that is bold, say, but as large as the parent's: its size may be the parent's, too, which
+// a form around this one has zoomed already.
+bool HasFontHeightOfParent(const QWidget& widget) {
+  const QWidget* parent = widget.isWindow() ? nullptr : widget.parentWidget();
+  return parent && DesignedFontHeight(widget.font()) == DesignedFontHeight(parent->font());
+}
+
 ControlMeasures MeasuresOf(const QWidget& widget) {
   return {widget.geometry(), widget.minimumSize(), widget.maximumSize(),
-          widget.testAttribute(Qt::WA_SetFont) ? DesignedFontHeight(widget.font()) : 0};
+          HasFontHeightOfParent(widget) ? 0 : DesignedFontHeight(widget.font())};
 }
 
 // Widgets whose inner parts are their own affair.
@@ -128,7 +135,6 @@ double ZoomFactorForDpi(int dpi) {
 
 void TFormResizer::InitializeForm(const LogicOverride& override_logic) {
   designed_ = MeasuresOf(owner_);
-  designed_.font_height = DesignedFontHeight(owner_.font());
   form_size_ = owner_.size();
   designed_form_size_ = form_size_;
   RecordContent(owner_, override_logic);
@@ -181,7 +187,7 @@ void TFormResizer::ResizeAll(double ZoomFactor) {
 
 void TFormResizer::ResizeContent(double ZoomFactor) {
   zoom_factor_ = ZoomFactor;
-  SetFontHeight(owner_, Zoomed(designed_, ZoomFactor).font_height);
+  if (designed_.font_height) SetFontHeight(owner_, Zoomed(designed_, ZoomFactor).font_height);
   for (const Layout& layout : layouts_) Resize(layout);
   for (const Control& control : controls_) Resize(control);
 }
@@ -201,7 +207,11 @@ void TFormResizer::Resize(const Control& control) const {
   if (auto* own = dynamic_cast<IEasySize*>(&widget); own && own->ResizeSelf(zoom_factor_)) return;
 
   const ControlMeasures zoomed = Zoomed(control.designed, zoom_factor_, control.limits);
-  if (control.options & frszFont && zoomed.font_height) SetFontHeight(widget, zoomed.font_height);
+  if (control.options & frszFont && widget.testAttribute(Qt::WA_SetFont)) {
+    const int parent = DesignedFontHeight(widget.parentWidget()->font());
+    SetFontHeight(widget, zoomed.font_height ? zoomed.font_height
+                                             : ZoomedFontHeight(parent, 1, control.limits));
+  }
 
   ControlMeasures measures = control.designed;
   if (control.options & (frszAllBounds | frszTopLeft))

@@ -46,7 +46,7 @@ struct ControlMeasures {
   QRect bounds;
   QSize minimum;  // this and the next as in QWidget
   QSize maximum;
-  int font_height = 0;  // 0 where the control has its parent's font
+  int font_height = 0;  // 0 where it is the parent's
 
   bool operator==(const ControlMeasures&) const = default;
 };

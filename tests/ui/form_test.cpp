@@ -267,6 +267,25 @@ TEST_F(Forms, KeepTheStateOfWhatIsDocked) {
   EXPECT_EQ(counters[1]->count, 2);
 }
 
+TEST_F(Forms, ZoomTheFontsOfWhatIsDockedOnlyOnce) {
+  PatientForm outer;
+  outer.move(right->geometry().center());
+  auto* docked = new PatientForm(&outer);
+  docked->setParent(outer.centralWidget(), Qt::Widget);
+  auto* title = new QLabel("Report", docked->centralWidget());
+  QFont bold;
+  bold.setBold(true);
+  title->setFont(bold);
+  outer.show();
+  docked->show();
+
+  ASSERT_EQ(docked->ZoomFactor(), 1.5);
+  EXPECT_EQ(outer.font().pixelSize(), 18);
+  EXPECT_EQ(docked->name->font().pixelSize(), 18);
+  EXPECT_EQ(title->font().pixelSize(), 18);
+  EXPECT_EQ(docked->button->font().pixelSize(), 16);
+}
+
 TEST_F(Forms, AskBeforeTheyCloseUnlessTheProgramMustEnd) {
   struct BusyForm : TZRForm {
     bool AllowFormClose() override { return false; }
