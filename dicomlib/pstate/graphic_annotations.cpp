@@ -2,7 +2,6 @@
 
 #include <optional>
 #include <string_view>
-#include <type_traits>
 
 #include "dcmtk/dcmdata/dcdeftag.h"
 #include "dicomlib/item_access.h"
@@ -41,14 +40,6 @@ std::optional<DVPSReferencedImage_PList> references(const ImageFrame& image,
   return images;
 }
 
-template <class Object>
-ItemList<Object>& objects_of(DVPSGraphicAnnotation& annotation) {
-  if constexpr (std::is_same_v<Object, DVPSTextObject>)
-    return annotation.texts;
-  else
-    return annotation.figures;
-}
-
 }  // namespace
 
 OFCondition DVPSGraphicAnnotation::read(DcmItem& item) {
@@ -73,7 +64,7 @@ template <class Object>
 typename LayerObjects<Object>::Place LayerObjects<Object>::find(std::size_t index) const {
   for (DVPSGraphicAnnotation& annotation : annotations_) {
     if (!shows(annotation, layer_, image_)) continue;
-    ItemList<Object>& objects = objects_of<Object>(annotation);
+    ItemList<Object>& objects = annotation.objects<Object>();
     if (index < objects.size()) return {&objects, index};
     index -= objects.size();
   }
@@ -84,7 +75,7 @@ template <class Object>
 std::size_t LayerObjects<Object>::size() const {
   std::size_t size = 0;
   for (DVPSGraphicAnnotation& annotation : annotations_)
-    if (shows(annotation, layer_, image_)) size += objects_of<Object>(annotation).size();
+    if (shows(annotation, layer_, image_)) size += annotation.objects<Object>().size();
   return size;
 }
 
@@ -97,7 +88,7 @@ Object* LayerObjects<Object>::at(std::size_t index) const {
 template <class Object>
 Object* LayerObjects<Object>::add(Applicability applicability) {
   DVPSGraphicAnnotation* annotation = annotations_.annotation(layer_, image_, applicability);
-  return annotation ? &objects_of<Object>(*annotation).append() : nullptr;
+  return annotation ? &annotation->objects<Object>().append() : nullptr;
 }
 
 template <class Object>
@@ -113,7 +104,7 @@ OFCondition LayerObjects<Object>::move(std::size_t index, Applicability applicab
   if (!place.objects) return EC_IllegalCall;
   DVPSGraphicAnnotation* annotation = annotations_.annotation(new_layer, image_, applicability);
   if (!annotation) return EC_IllegalCall;
-  objects_of<Object>(*annotation).append(place.objects->take(place.index));
+  annotation->objects<Object>().append(place.objects->take(place.index));
   return EC_Normal;
 }
 
@@ -165,11 +156,17 @@ DVPSGraphicAnnotation* DVPSGraphicAnnotation_PList::annotation(const char* layer
         annotation.images.matchesApplicability(image.sop_instance_uid, image.frame, applicability))
       return &annotation;
   const auto images = references(image, applicability);
-  if (!images) return nullptr;
+  return images ? &annotation(layer, *images) : nullptr;
+}
+
+DVPSGraphicAnnotation& DVPSGraphicAnnotation_PList::annotation(
+    std::string_view layer, const DVPSReferencedImage_PList& images) {
+  for (DVPSGraphicAnnotation& annotation : *this)
+    if (annotation.layer == layer && annotation.images == images) return annotation;
   DVPSGraphicAnnotation& created = append();
   created.layer = layer;
-  created.images = *images;
-  return &created;
+  created.images = images;
+  return created;
 }
 
 void DVPSGraphicAnnotation_PList::replaceLayerName(const char* old_name, const char* new_name) {

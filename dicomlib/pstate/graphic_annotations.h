@@ -2,6 +2,8 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
+#include <type_traits>
 
 #include "dicomlib/pstate/graphic_objects.h"
 #include "dicomlib/pstate/image_references.h"
@@ -19,6 +21,15 @@ struct DVPSGraphicAnnotation {
 
   OFCondition read(DcmItem& item);
   OFCondition write(DcmItem& item);
+
+  // The texts, or the figures.
+  template <class Object>
+  ItemList<Object>& objects() {
+    if constexpr (std::is_same_v<Object, DVPSTextObject>)
+      return texts;
+    else
+      return figures;
+  }
 };
 
 class DVPSGraphicAnnotation_PList;
@@ -83,6 +94,8 @@ class DVPSGraphicAnnotation_PList : public ItemList<DVPSGraphicAnnotation> {
   // The annotation on this layer for exactly these images, created where it is missing.
   DVPSGraphicAnnotation* annotation(const char* layer, const ImageFrame& image,
                                     Applicability applicability);
+  DVPSGraphicAnnotation& annotation(std::string_view layer,
+                                    const DVPSReferencedImage_PList& images);
 
   void replaceLayerName(const char* old_name, const char* new_name);
   void removeAnnotationsOfLayer(const char* name);

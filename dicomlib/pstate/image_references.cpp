@@ -98,6 +98,10 @@ void DVPSReferencedImage_PList::index(DVPSReferencedImage& image) {
   if (!image.sop_instance_uid.empty()) index_.emplace(image.sop_instance_uid, &image);
 }
 
+bool DVPSReferencedImage_PList::operator==(const DVPSReferencedImage_PList& other) const {
+  return std::equal(begin(), end(), other.begin(), other.end());
+}
+
 OFCondition DVPSReferencedImage_PList::read(DcmItem& dataset) {
   clear();
   ItemList<DVPSReferencedImage> stored;

@@ -29,6 +29,8 @@ struct DVPSReferencedImage {
   std::string sop_instance_uid;
   std::vector<std::int32_t> frames;  // empty: all
 
+  bool operator==(const DVPSReferencedImage&) const = default;
+
   OFCondition read(DcmItem& item);
   OFCondition write(DcmItem& item) const;
 
@@ -47,6 +49,7 @@ class DVPSReferencedImage_PList {
   DVPSReferencedImage_PList() = default;
   DVPSReferencedImage_PList(const DVPSReferencedImage_PList& other) { *this = other; }
   DVPSReferencedImage_PList& operator=(const DVPSReferencedImage_PList& other);
+  bool operator==(const DVPSReferencedImage_PList& other) const;
 
   // Some writers name each frame of an image in an item of its own; here they are one.
   OFCondition read(DcmItem& dataset);

@@ -13,7 +13,8 @@
 namespace quennic {
 
 // The items of one sequence, in its order. An item has `OFCondition read(DcmItem&)` and
-// `OFCondition write(DcmItem&)`; it stays where it is in memory until it leaves the list.
+// `OFCondition write(DcmItem&)`; it stays where it is in memory until it leaves the list. Whoever
+// must know of that holds it by a weak pointer.
 template <class Item>
 class ItemList {
  public:
@@ -22,9 +23,9 @@ class ItemList {
   ItemList(ItemList&&) = default;
   ItemList& operator=(ItemList&&) = default;
   ItemList& operator=(const ItemList& other) {
-    std::vector<std::unique_ptr<Item>> copies;
+    std::vector<std::shared_ptr<Item>> copies;
     copies.reserve(other.size());
-    for (const Item& item : other) copies.push_back(std::make_unique<Item>(item));
+    for (const Item& item : other) copies.push_back(std::make_shared<Item>(item));
     items_ = std::move(copies);
     return *this;
   }
@@ -71,12 +72,15 @@ class ItemList {
   Item* at(std::size_t index) { return index < size() ? items_[index].get() : nullptr; }
   const Item* at(std::size_t index) const { return index < size() ? items_[index].get() : nullptr; }
 
-  Item& append(std::unique_ptr<Item> item = std::make_unique<Item>()) {
+  // For those who hold on to items.
+  const std::vector<std::shared_ptr<Item>>& shared() const { return items_; }
+
+  Item& append(std::shared_ptr<Item> item = std::make_shared<Item>()) {
     return *items_.emplace_back(std::move(item));
   }
 
   // Takes an item out of the list; null past the end.
-  std::unique_ptr<Item> take(std::size_t index) {
+  std::shared_ptr<Item> take(std::size_t index) {
     if (index >= size()) return nullptr;
     auto item = std::move(items_[index]);
     items_.erase(items_.begin() + static_cast<std::ptrdiff_t>(index));
@@ -104,7 +108,7 @@ class ItemList {
     using reference = T&;
 
     Iterator() = default;
-    explicit Iterator(const std::unique_ptr<Item>* at) : at_(at) {}
+    explicit Iterator(const std::shared_ptr<Item>* at) : at_(at) {}
     T& operator*() const { return **at_; }
     T* operator->() const { return at_->get(); }
     Iterator& operator++() {
@@ -115,7 +119,7 @@ class ItemList {
     bool operator==(const Iterator&) const = default;
 
    private:
-    const std::unique_ptr<Item>* at_ = nullptr;
+    const std::shared_ptr<Item>* at_ = nullptr;
   };
   auto begin() { return Iterator<Item>(items_.data()); }
   auto end() { return Iterator<Item>(items_.data() + size()); }
@@ -123,7 +127,7 @@ class ItemList {
   auto end() const { return Iterator<const Item>(items_.data() + size()); }
 
  private:
-  std::vector<std::unique_ptr<Item>> items_;
+  std::vector<std::shared_ptr<Item>> items_;
 };
 
 }  // namespace quennic

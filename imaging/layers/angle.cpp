@@ -1,7 +1,5 @@
 #include "imaging/layers/angle.h"
 
-#include <algorithm>
-
 #include "imaging/layers/measurements.h"
 
 namespace station {
@@ -24,32 +22,26 @@ std::optional<TFloat64Rect> PlaceAtVertex(TPoint size, const TFloat64PointArray&
   const auto edge = LineRectIntersection(label, {vertex, vertex + opening});
   if (!edge) return {};
   OffsetRectByPoint(label, vertex - *edge);
-  OffsetRectByPoint(
-      label, TFloat64Point(
-                 std::max(0.0, room.Left - label.Left) - std::max(0.0, label.Right - room.Right),
-                 std::max(0.0, room.Top - label.Top) - std::max(0.0, label.Bottom - room.Bottom)));
+  OffsetRectByPoint(label, WayInto(room, label));
   return label;
 }
 
 }  // namespace
 
-void TZRAngleObject::DrawShape(Canvas& canvas, const Viewport&, const TFloat64PointArray& points,
-                               const Stroke& stroke) const {
-  canvas.Polyline(points, stroke);
-}
-
-void TZRAngleObject::DrawAnnotation(Canvas& canvas, const Viewport& viewport,
-                                    const TFloat64PointArray& points, std::uint32_t color) const {
+std::optional<TZRGraphicDrawObject::Label> TZRAngleObject::MakeLabel(
+    Canvas& canvas, const Viewport& viewport, const TFloat64PointArray& points,
+    LabelFor reader) const {
+  const bool for_picture = reader == LabelFor::Picture;
   if (points.size() < 3 || points[1] == points[2] ||
-      !PtInRectTolerance(points[1], viewport.Region, 0))
-    return;
+      (for_picture && !PtInRectTolerance(points[1], viewport.Region, 0)))
+    return {};
   const auto in_image = [&](int i) { return viewport.Coordinator.ControlToImage(points[i]); };
-  const std::string label =
+  std::string text =
       AngleLabel(CalcAngle(*viewport.Measured, in_image(0), in_image(1), in_image(2)));
-  const TPoint size = canvas.Measure(label, viewport.Font);
-  if (const auto place = PlaceAtVertex(size, points, viewport.Region)) {
-    canvas.Text(label, place->TopLeft(), TextAlignment::Center, viewport.Font, color);
-  }
+  const auto place = PlaceAtVertex(canvas.Measure(text, viewport.Font), points, viewport.Region);
+  if (!place) return {};
+  if (!for_picture) text += "\r\n";
+  return Label{text, *place};
 }
 
 }  // namespace station

@@ -40,7 +40,50 @@ TFloat64Point PlaceAtCorner(TPoint size, const TFloat64Rect& figure, const TFloa
   return {figure.Right, above};
 }
 
+// A multiple of the way from the middle to the rim, on which the place lies.
+double OutOfMiddle(const Oval& oval, TFloat64Point at) {
+  const auto& [center, a, b] = oval;
+  const TFloat64Point way = at - center;
+  const double area = a.X * b.Y - a.Y * b.X;
+  return std::hypot(way.X * b.Y - way.Y * b.X, a.X * way.Y - a.Y * way.X) / std::abs(area);
+}
+
+bool IsOnRim(const Oval& oval, TFloat64Point at, double tolerance) {
+  const auto& [center, a, b] = oval;
+  const double out = OutOfMiddle(oval, at);
+  if (!std::isfinite(out)) {  // it is as flat as a line
+    return PtNearSegment(at, center - a, center + a, tolerance) ||
+           PtNearSegment(at, center - b, center + b, tolerance);
+  }
+  const double way = VectorLength(at - center);
+  const double to_rim = out > 0 ? way / out : std::min(VectorLength(a), VectorLength(b));
+  return std::abs(way - to_rim) <= tolerance;
+}
+
 }  // namespace
+
+std::optional<Region> TZRPositionRectROIObject::RegionInImage(const Viewport& viewport) const {
+  const std::optional<Region> shape = Shape(Points(viewport));
+  if (!shape) return {};
+  return InImage(*shape, viewport.Coordinator);
+}
+
+TFloat64Rect TZRPositionRectROIObject::Frame(const TFloat64PointArray& points) const {
+  const std::optional<Region> shape = Shape(points);
+  return shape ? BoundsOf(*shape) : BoundsOfFloat64Points(points);
+}
+
+TZRHitInfo TZRPositionRectROIObject::HitShape(const Viewport& viewport,
+                                              const TFloat64PointArray& points,
+                                              TFloat64Point at) const {
+  const std::optional<Region> shape = Shape(points);
+  if (!shape) return {};
+  const auto* oval = std::get_if<Oval>(&*shape);
+  if (oval ? IsOnRim(*oval, at, viewport.Reach()) : PtOnPolygonEdge(points, at, viewport.Reach()))
+    return kOnOutline;
+  if (oval ? !(OutOfMiddle(*oval, at) <= 1) : !PtInPolygon(points, at)) return {};
+  return {hkHitInside, DistanceToRectEdge(at, BoundsOf(*shape)), {Grip::kAllPoints}};
+}
 
 void TZRPositionRectROIObject::DrawShape(Canvas& canvas, const Viewport&,
                                          const TFloat64PointArray& points,
@@ -54,18 +97,20 @@ void TZRPositionRectROIObject::DrawShape(Canvas& canvas, const Viewport&,
   }
 }
 
-void TZRPositionRectROIObject::DrawAnnotation(Canvas& canvas, const Viewport& viewport,
-                                              const TFloat64PointArray& points,
-                                              std::uint32_t color) const {
+std::optional<TZRGraphicDrawObject::Label> TZRPositionRectROIObject::MakeLabel(
+    Canvas& canvas, const Viewport& viewport, const TFloat64PointArray& points,
+    LabelFor reader) const {
   const std::optional<Region> shape = Shape(points);
   const auto* polygon = shape ? std::get_if<TFloat64PointArray>(&*shape) : nullptr;
-  if (!shape || (polygon && polygon->size() < 3)) return;
+  if (!shape || (polygon && polygon->size() < 3)) return {};
   const TFloat64Rect bounds = BoundsOf(*shape);
-  if (!RectsIntersect(bounds, viewport.Region)) return;
-  const std::string label = RegionLabel(*viewport.Measured, InImage(*shape, viewport.Coordinator));
-  const TPoint size = canvas.Measure(label, viewport.Font);
-  canvas.Text(label, PlaceAtCorner(size, bounds, viewport.Region), TextAlignment::Center,
-              viewport.Font, color);
+  const bool for_picture = reader == LabelFor::Picture;
+  if (for_picture && !RectsIntersect(bounds, viewport.Region)) return {};
+  const auto write = for_picture ? RegionLabel : RegionText;
+  const std::string text = write(*viewport.Measured, InImage(*shape, viewport.Coordinator));
+  const TPoint size = canvas.Measure(text, viewport.Font);
+  const auto [x, y] = PlaceAtCorner(size, bounds, viewport.Region);
+  return Label{text, {x, y, x + size.X, y + size.Y}};
 }
 
 std::optional<Region> TZRCircleObject::Shape(const TFloat64PointArray& points) const {
@@ -74,14 +119,44 @@ std::optional<Region> TZRCircleObject::Shape(const TFloat64PointArray& points) c
   return Oval{points[0], {radius, 0}, {0, radius}};
 }
 
+// Fits the smaller side.
+void TZRCircleObject::Stretch(TFloat64PointArray& points, const TFloat64Rect& frame) const {
+  const TFloat64Point center = MidPoint(frame.TopLeft(), frame.BottomRight());
+  const bool is_wide = frame.Right - frame.Left >= frame.Bottom - frame.Top;
+  const double radius = (is_wide ? frame.Bottom - frame.Top : frame.Right - frame.Left) / 2;
+  points = {center, center + TFloat64Point(radius, 0)};
+}
+
 std::optional<Region> TZREllipseObject::Shape(const TFloat64PointArray& points) const {
   if (points.size() < 4) return {};
   return Oval{MidPoint(points[0], points[1]), (points[1] - points[0]) * 0.5,
               (points[3] - points[2]) * 0.5};
 }
 
+void TZREllipseObject::Stretch(TFloat64PointArray& points, const TFloat64Rect& frame) const {
+  if (points.size() < 4) return;
+  constexpr double kAskew = 0.005;  // of its length
+  const TFloat64Point axis = points[1] - points[0];
+  const TFloat64Point center = MidPoint(frame.TopLeft(), frame.BottomRight());
+  if (std::min(std::abs(axis.X), std::abs(axis.Y)) > kAskew * VectorLength(axis)) {
+    const TFloat64Point way = center - MidPoint(points[0], points[1]);
+    for (TFloat64Point& point : points) point = point + way;
+    return;
+  }
+  const std::array across{TFloat64Point(frame.Left, center.Y),
+                          TFloat64Point(frame.Right, center.Y)};
+  const std::array down{TFloat64Point(center.X, frame.Top), TFloat64Point(center.X, frame.Bottom)};
+  const bool is_wide = frame.Right - frame.Left > frame.Bottom - frame.Top;
+  const auto& [long_axis, short_axis] = is_wide ? std::pair(across, down) : std::pair(down, across);
+  points = {long_axis[0], long_axis[1], short_axis[0], short_axis[1]};
+}
+
 std::optional<Region> TZRPolylineObject::Shape(const TFloat64PointArray& points) const {
   return points;
+}
+
+bool TZRPolylineObject::HasInside(const TFloat64PointArray& points) const {
+  return points.size() >= 4 && SameFloat64Point(points.front(), points.back());
 }
 
 }  // namespace station

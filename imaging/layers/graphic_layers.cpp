@@ -3,38 +3,40 @@
 #include <algorithm>
 #include <iterator>
 #include <map>
+#include <set>
+#include <string>
 
 #include "dicomlib/pstate/presentation_state.h"
-#include "imaging/layers/areas.h"
-#include "imaging/layers/lines.h"
+#include "imaging/layers/figures.h"
 #include "imaging/layers/texts.h"
 
 namespace station {
 namespace {
 
-using Figure = std::shared_ptr<const quennic::DVPSGraphicObject>;
-
 struct GraphicLayer {
   std::int32_t Order = 0;
-  std::optional<std::uint32_t> Color;
+  GraphicLayerOf Origin;
   Layers Figures, Texts;
-  std::map<std::string, Figure> HalfRatios;  // by the instance UID that both halves have
+  std::map<std::string, StoredFigure> Halves;  // by detail and instance UID, which both have
 };
 
-void AddFigure(Figure figure, GraphicLayer& layer) {
+bool IsHalf(std::string_view detail) {
+  return detail == "ZR_COBBANGLE" || detail == "ZR_CARDIOTHORACICRATIO";
+}
+
+void AddFigure(const std::shared_ptr<quennic::DVPSGraphicObject>& figure, GraphicLayer& layer) {
   const char* detail = figure->getGraphicDetail();
-  if (detail && std::string_view(detail) == "ZR_CARDIOTHORACICRATIO") {
-    const char* uid = figure->getGraphicAnnotationInstanceUID();
-    auto half = layer.HalfRatios.extract(uid ? uid : "");
-    if (half.empty()) {
-      layer.HalfRatios.emplace(uid ? uid : "", std::move(figure));
-    } else {
-      layer.Figures.push_back(
-          std::make_unique<TZRCTRObject>(half.mapped(), std::move(figure), layer.Color));
-    }
-  } else if (auto made = MakeFigure(std::move(figure), layer.Color)) {
-    layer.Figures.push_back(std::move(made));
+  if (!detail || !IsHalf(detail)) {
+    layer.Figures.push_back(MakeFigure(layer.Origin, {figure}));
+    return;
   }
+  const char* uid = figure->getGraphicAnnotationInstanceUID();
+  const std::string key = std::string(detail) + ' ' + (uid ? uid : "");
+  StoredFigure& halves = layer.Halves[key];
+  halves.push_back(figure);
+  if (halves.size() < 2) return;
+  layer.Figures.push_back(MakeFigure(layer.Origin, std::move(halves)));
+  layer.Halves.erase(key);
 }
 
 std::optional<std::uint32_t> RecommendedColor(const quennic::DVPSGraphicLayer& layer) {
@@ -54,32 +56,57 @@ Layers ReadGraphicLayers(const std::shared_ptr<quennic::TPresentationState>& sta
   std::vector<GraphicLayer> layers;
   std::map<std::string, std::size_t, std::less<>> places;
   for (const quennic::DVPSGraphicLayer& layer : state->layers) {
-    places.try_emplace(layer.getName(), layers.size());
-    layers.push_back({.Order = layer.getOrder(), .Color = RecommendedColor(layer)});
+    const int index = static_cast<int>(layers.size());
+    places.try_emplace(layer.getName(), index);
+    layers.push_back(
+        {.Order = layer.getOrder(), .Origin = {state, index, RecommendedColor(layer)}});
   }
   for (const quennic::DVPSGraphicAnnotation& annotation : state->annotations) {
     const auto place = places.find(annotation.layer);
     if (place == places.end() || !annotation.images.isApplicable(sop_instance_uid, number + 1))
       continue;
     GraphicLayer& layer = layers[place->second];
-    for (const quennic::DVPSGraphicObject& figure : annotation.figures) {
-      AddFigure({state, &figure}, layer);
-    }
-    for (const quennic::DVPSTextObject& text : annotation.texts) {
-      using Text = std::shared_ptr<const quennic::DVPSTextObject>;
-      layer.Texts.push_back(std::make_unique<TZRTextDrawObject>(Text(state, &text), layer.Color));
+    for (const auto& figure : annotation.figures.shared()) AddFigure(figure, layer);
+    for (const auto& text : annotation.texts.shared()) {
+      layer.Texts.push_back(std::make_unique<TZRTextDrawObject>(layer.Origin, text));
     }
   }
   std::ranges::stable_sort(layers, {}, &GraphicLayer::Order);
   Layers all;
   for (GraphicLayer& layer : layers) {
-    for (auto& [uid, half] : layer.HalfRatios) {
-      layer.Figures.push_back(std::make_unique<TZRPolylineObject>(std::move(half), layer.Color));
+    for (auto& [key, half] : layer.Halves) {
+      layer.Figures.push_back(MakeFigure(layer.Origin, std::move(half)));
     }
     MoveBehind(all, layer.Figures);
     MoveBehind(all, layer.Texts);
   }
   return all;
+}
+
+TZRCustomLayer* FindLayerAt(const Layers& layers, const Viewport& viewport, TFloat64Point at) {
+  struct Candidate {
+    TZRCustomLayer* Layer;
+    TZRHitInfo Hit;
+    int GraphicLayer;
+  };
+  std::vector<Candidate> candidates;
+  std::set<int> with_text;
+  for (const auto& layer : layers) {
+    const TZRHitInfo hit = layer->HitTest(viewport, at);
+    if (hit.HitKind == hkHitNone) continue;
+    const auto* object = dynamic_cast<const TZRDrawObject*>(layer.get());
+    const int number = object ? object->GraphicLayerNumber() : -1;
+    candidates.push_back({layer.get(), hit, number});
+    if (dynamic_cast<const TZRTextDrawObject*>(object)) with_text.insert(number);
+  }
+  std::erase_if(candidates, [&](const Candidate& candidate) {
+    return with_text.contains(candidate.GraphicLayer) &&
+           !dynamic_cast<const TZRTextDrawObject*>(candidate.Layer);
+  });
+  const auto better = std::ranges::min_element(candidates, {}, [](const Candidate& candidate) {
+    return std::pair(-candidate.Hit.HitKind, candidate.Hit.DistToObject);
+  });
+  return better == candidates.end() ? nullptr : better->Layer;
 }
 
 }  // namespace station

@@ -8,7 +8,7 @@
 #include <string>
 
 #include "dicomlib/pstate/presentation_state.h"
-#include "imaging/layers/figures.h"
+#include "imaging/layers/measurements.h"
 
 namespace station {
 namespace {
@@ -35,25 +35,122 @@ void Join(TFloat64Point middle, const TFloat64Rect& label, Canvas& canvas) {
   }
 }
 
+bool Contains(const TFloat64Rect& outer, const TFloat64Rect& inner) {
+  return outer.Left <= inner.Left && outer.Top <= inner.Top && inner.Right <= outer.Right &&
+         inner.Bottom <= outer.Bottom;
+}
+
+// At the first end of the line, on the side away from the second one; or else at the second end, or
+// where the line leaves the picture.
+TFloat64Rect PlaceAtEnd(TPoint size, TFloat64Line line, const TFloat64Rect& room) {
+  constexpr double kGap = 3;
+  const TFloat64Point away{(size.X / 2.0 + kGap) * (line.Pt1.X > line.Pt2.X ? 1 : -1),
+                           (size.Y / 2.0 + kGap) * (line.Pt1.Y > line.Pt2.Y ? 1 : -1)};
+  TFloat64Rect label(0, 0, size.X, size.Y);
+  for (const TFloat64Point center : {line.Pt1 + away, line.Pt2 - away}) {
+    CenterRectAt(label, center);
+    if (Contains(room, label)) return label;
+  }
+  if (!LineIntersectsRect(room, line)) return label;
+  const TFloat64Point end =
+      PtInRectTolerance(line.Pt1, room, 0)
+          ? line.Pt1
+          : LineRectIntersection(room, {line.Pt2, line.Pt1}).value_or(line.Pt1);
+  CenterRectAt(label, end + away);
+  OffsetRectByPoint(label, WayInto(room, label));
+  return label;
+}
+
+TFloat64Line InImage(const Viewport& viewport, TFloat64Point from, TFloat64Point to) {
+  return {viewport.Coordinator.ControlToImage(from), viewport.Coordinator.ControlToImage(to)};
+}
+
 }  // namespace
 
-void TZRCTRObject::Draw(Canvas& canvas, const Viewport& viewport) const {
-  const std::uint32_t color = color_.value_or(viewport.Color);
-  const TFloat64PointArray first = PointsOf(*first_, viewport);
-  const TFloat64PointArray second = PointsOf(*second_, viewport);
-  canvas.Polyline(first, {.Color = color});
-  canvas.Polyline(second, {.Color = color});
-  if (first.size() != 2 || second.size() != 2 || !first_->getGraphicShowAnnotation()) return;
+std::vector<TFloat64PointArray> TZRLinesObject::Lines(const TFloat64PointArray& points) const {
+  std::vector<TFloat64PointArray> lines;
+  for (std::size_t i = 1; i < points.size(); i += 2) lines.push_back({points[i - 1], points[i]});
+  return lines;
+}
 
-  const auto [shorter, longer] = std::minmax({PolylineLength(first), PolylineLength(second)});
-  if (!(longer > 0 && std::isfinite(longer))) return;
-  const std::string text = std::to_string(std::lrint(100 * shorter / longer)) + '%';
+void TZRLinesObject::DrawShape(Canvas& canvas, const Viewport&, const TFloat64PointArray& points,
+                               const Stroke& stroke) const {
+  for (const TFloat64PointArray& line : Lines(points)) {
+    canvas.Polyline(line, {.Color = stroke.Color});
+  }
+}
+
+TZRHitInfo TZRLinesObject::HitShape(const Viewport& viewport, const TFloat64PointArray& points,
+                                    TFloat64Point at) const {
+  for (const TFloat64PointArray& line : Lines(points)) {
+    for (std::size_t i = 1; i < line.size(); ++i) {
+      if (PtNearSegment(at, line[i - 1], line[i], viewport.Reach())) return kOnOutline;
+    }
+  }
+  return {};
+}
+
+TZRCustomLayer::SelectionMarks TZRLinesObject::Marks(const TFloat64PointArray& points) const {
+  SelectionMarks marks{Lines(points), {}};
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    marks.Handles.push_back({points[i], {.Points = 1u << std::min<std::size_t>(i, 31)}});
+  }
+  return marks;
+}
+
+bool TZRLineMeasurementObject::IsShown(const Viewport& viewport) const {
+  return viewport.DrawsLines || CountsInDisplayUnits();
+}
+
+std::optional<TZRGraphicDrawObject::Label> TZRLineMeasurementObject::MakeLabel(
+    Canvas& canvas, const Viewport& viewport, const TFloat64PointArray& points,
+    LabelFor reader) const {
+  if (points.size() < 2) return {};
+  const TFloat64Line line = InImage(viewport, points[0], points[1]);
+  const Measurement length = CalcLength(*viewport.Measured, std::array{line.Pt1, line.Pt2});
+  if (length.Value == 0 && reader == LabelFor::Picture) return {};
+  const std::string text = LengthLabel(length);
   const TPoint size = canvas.Measure(text, viewport.Font);
-  const TFloat64Point middles[] = {MidPoint(first[0], first[1]), MidPoint(second[0], second[1])};
-  TFloat64Rect label(0, 0, size.X, size.Y);
-  CenterRectAt(label, MidPoint(middles[0], middles[1]));
-  for (const TFloat64Point middle : middles) Join(middle, label, canvas);
-  canvas.Text(text, label.TopLeft(), TextAlignment::Center, viewport.Font, color);
+  return Label{text, PlaceAtEnd(size, {points[1], points[0]}, viewport.Region)};
+}
+
+bool TZRCobbAngleObject::IsShown(const Viewport& viewport) const {
+  return viewport.DrawsLines || CountsInDisplayUnits();
+}
+
+std::string TZRCobbAngleObject::Compare(const MeasuredImage& image, const TFloat64Line& first,
+                                        const TFloat64Line& second) const {
+  return AngleLabel(CalcCobbAngle(image, first, second));
+}
+
+std::string TZRCTRObject::Compare(const MeasuredImage& image, const TFloat64Line& first,
+                                  const TFloat64Line& second) const {
+  const auto length = [&](const TFloat64Line& line) {
+    return CalcLength(image, std::array{line.Pt1, line.Pt2}).Value;
+  };
+  const auto [shorter, longer] = std::minmax({length(first), length(second)});
+  return std::to_string(longer > 0 ? std::lrint(100 * shorter / longer) : 0) + '%';
+}
+
+std::optional<TZRGraphicDrawObject::Label> TZRCobbAngleObject::MakeLabel(
+    Canvas& canvas, const Viewport& viewport, const TFloat64PointArray& points,
+    LabelFor reader) const {
+  if (points.size() < 4 || points[2] == points[3]) return {};
+  std::string text = Compare(*viewport.Measured, InImage(viewport, points[0], points[1]),
+                             InImage(viewport, points[2], points[3]));
+  const TPoint size = canvas.Measure(text, viewport.Font);
+  TFloat64Rect place(0, 0, size.X, size.Y);
+  CenterRectAt(place, MidPoint(MidPoint(points[0], points[1]), MidPoint(points[2], points[3])));
+  if (reader == LabelFor::OtherViewers) text += "\r\n";
+  return Label{text, place};
+}
+
+void TZRCobbAngleObject::DrawLabel(Canvas& canvas, const Viewport& viewport,
+                                   const TFloat64PointArray& points, const Label& label,
+                                   std::uint32_t color) const {
+  Join(MidPoint(points[0], points[1]), label.Place, canvas);
+  Join(MidPoint(points[2], points[3]), label.Place, canvas);
+  TZRGraphicDrawObject::DrawLabel(canvas, viewport, points, label, color);
 }
 
 MeasuredLines ReadMeasuredLines(quennic::TPresentationState& state,

@@ -95,13 +95,32 @@ std::string FiveDigits(double value) {
   return text;
 }
 
+std::string AreaLabel(const Measurement& area) {
+  return Fixed(area.Value, 2) + (area.IsCalibrated ? " cm²" : " pixels²");
+}
+
+std::string PlainMean(const TROIStats& stats) {
+  return "Mean: " + FiveDigits(stats.Mean) + ' ';
+}
+
+std::string PlainStdDev(const TROIStats& stats) {
+  return "Std Dev: " + FiveDigits(stats.StdDev) + ' ';
+}
+
+std::string InUnit(std::string_view name, double value, const PETUnit& unit) {
+  return std::string(name) + Fixed(value * unit.Factor, 2) + std::string(unit.Unit);
+}
+
 }  // namespace
 
 std::optional<PETUnit> ChoosePETUnit(const TZRDicomImage& image, std::string_view suv_type) {
   const std::string units = image.ImageAttribute.Units();
   const bool is_activity = units != "GML" && units != "CNTS";
   if (is_activity && !suv_type.empty()) {
-    if (const auto unit = UnitOfSUV(image, suv_type)) return unit;
+    if (auto unit = UnitOfSUV(image, suv_type)) {
+      unit->IsStored = IsPET(image);
+      return unit;
+    }
   }
   if (!IsPET(image)) return {};
   if (units == "BQML") return kActivity;
@@ -110,7 +129,8 @@ std::optional<PETUnit> ChoosePETUnit(const TZRDicomImage& image, std::string_vie
     const TZRImageAttribute& attribute = image.ImageAttribute;
     for (const double factor :
          {attribute.SUVScaleFactor(), attribute.ActivityConcentrationScaleFactor()}) {
-      if (factor > 0) return PETUnit{kUptake.Max, kUptake.Mean, kUptake.Unit, factor};
+      if (factor > 0)
+        return PETUnit{kUptake.Max, kUptake.Mean, kUptake.Unit, factor, /*IsStored=*/false};
     }
   }
   return {};
@@ -170,25 +190,47 @@ double CalcAngle(const MeasuredImage& image, TFloat64Point end, TFloat64Point ve
   return radians * 180 / std::numbers::pi;
 }
 
-std::string RegionLabel(const MeasuredImage& image, const Region& region) {
-  const Measurement area = CalcArea(image, region);
-  std::string label = Fixed(area.Value, 2) + (area.IsCalibrated ? " cm²" : " pixels²");
-  if (!image.IsDetailed) return label;
-
-  const Measurement perimeter = CalcPerimeter(image, region);
-  label += '\n' + Fixed(perimeter.Value, 2) + (perimeter.IsCalibrated ? " cm" : " pixels");
-  const TROIStats stats = CalcStatisticInfo(*image.Frame, region, image.AllowNegativeValues);
-  if (!image.Unit) {
-    return label + "\nMean: " + FiveDigits(stats.Mean) + " \nStd Dev: " + FiveDigits(stats.StdDev) +
-           ' ';
-  }
-  const PETUnit& unit = *image.Unit;
-  const auto add_line = [&](std::string_view name, double value) {
-    label.append("\n").append(name).append(Fixed(value * unit.Factor, 2)).append(unit.Unit);
+double CalcCobbAngle(const MeasuredImage& image, const TFloat64Line& first,
+                     const TFloat64Line& second) {
+  const std::array points{first.Pt1, first.Pt2, second.Pt1, second.Pt2};
+  const TFloat64PointArray scaled = Multiply(points, ScaleAt(image, points).PixelSize);
+  const TFloat64Point meeting =
+      LineIntersection({scaled[0], scaled[1]}, {scaled[2], scaled[3]}).Point;
+  const auto farther = [&](TFloat64Point a, TFloat64Point b) {
+    return SqrDistance(a, meeting) > SqrDistance(b, meeting) ? a : b;
   };
-  add_line(unit.Max, stats.Max);
-  add_line(unit.Mean, stats.Mean);
-  return label;
+  const double radians = AngleBetweenLines(meeting, farther(scaled[0], scaled[1]), meeting,
+                                           farther(scaled[2], scaled[3]));
+  return radians * 180 / std::numbers::pi;
+}
+
+std::string RegionLabel(const MeasuredImage& image, const Region& region) {
+  std::string label = AreaLabel(CalcArea(image, region));
+  if (!image.IsDetailed) return label;
+  label += '\n' + LengthLabel(CalcPerimeter(image, region));
+  const TROIStats stats = CalcStatisticInfo(*image.Frame, region, image.AllowNegativeValues);
+  if (!image.Unit) return label + '\n' + PlainMean(stats) + '\n' + PlainStdDev(stats);
+  const PETUnit& unit = *image.Unit;
+  return label + '\n' + InUnit(unit.Max, stats.Max, unit) + '\n' +
+         InUnit(unit.Mean, stats.Mean, unit);
+}
+
+std::string RegionText(const MeasuredImage& image, const Region& region) {
+  const TROIStats stats = CalcStatisticInfo(*image.Frame, region, image.AllowNegativeValues);
+  const PETUnit* unit = image.Unit && image.Unit->IsStored ? &*image.Unit : nullptr;
+  std::string text = "\r\n";
+  for (const std::string& line :
+       {AreaLabel(CalcArea(image, region)), LengthLabel(CalcPerimeter(image, region)),
+        unit ? InUnit(unit->Max, stats.Max, *unit) : PlainMean(stats),
+        unit ? InUnit(unit->Mean.empty() ? "" : "Std Dev: ", stats.StdDev, *unit)
+             : PlainStdDev(stats)}) {
+    text += line + "\r\n";
+  }
+  return text;
+}
+
+std::string LengthLabel(const Measurement& length) {
+  return Fixed(length.Value, 2) + (length.IsCalibrated ? " cm" : " pixels");
 }
 
 std::string AngleLabel(double degrees) {

@@ -18,6 +18,7 @@ struct PETUnit {
   std::string_view Mean;  // "SUVbw Mean: "
   std::string_view Unit;  // " g/mL"
   double Factor = 1;      // from modality values
+  bool IsStored = true;   // else other viewers get the values as they are
 };
 // By what the presentation state asks for, or else by the units of the image. Nothing where the
 // image is no PET image, or lacks what the values are reckoned with: they are shown as they are.
@@ -50,8 +51,15 @@ Measurement CalcPerimeter(const MeasuredImage& image, const Region& region);
 double CalcAngle(const MeasuredImage& image, TFloat64Point end, TFloat64Point vertex,
                  TFloat64Point other_end);
 
+// Between the directions that two lines take from where they would meet, in degrees from 0 to 180.
+double CalcCobbAngle(const MeasuredImage& image, const TFloat64Line& first,
+                     const TFloat64Line& second);
+
 // What stands beside a region: area, perimeter and the values of its pixels.
 std::string RegionLabel(const MeasuredImage& image, const Region& region);
+// For other viewers, with DICOM's line ends: always in detail.
+std::string RegionText(const MeasuredImage& image, const Region& region);
+std::string LengthLabel(const Measurement& length);
 std::string AngleLabel(double degrees);
 
 }  // namespace station

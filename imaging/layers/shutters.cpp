@@ -1,54 +1,180 @@
 #include "imaging/layers/shutters.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "dicomlib/pstate/shutters.h"
 
 // Shutters name the last pixels that are seen, from 1: a shape reaches to their outer edges.
 
 namespace station {
+namespace {
 
-std::uint32_t TZRBaseShutter::ShutterColor() const {
-  return Bitmap::FromGray(Stored().presentation_value >> 8);
+using quennic::Shutter;
+using quennic::Shutters;
+
+// Rounds halves upward, so that a shape keeps its size when it is moved.
+std::int32_t Whole(double value) {
+  constexpr double kFarthest = 1e9;
+  if (std::isnan(value)) return 0;
+  return static_cast<std::int32_t>(std::floor(std::clamp(value, -kFarthest, kFarthest) + 0.5));
 }
 
-void TZRRectShutter::Draw(Canvas& canvas, const Viewport& viewport) const {
-  const auto& [left, right, upper, lower] = Stored().edges();
-  std::array<TFloat64Point, 4> corners =
-      RectToPoints(TFloat64Rect(left - 1.0, upper - 1.0, right, lower));
-  for (TFloat64Point& corner : corners) corner = viewport.ToPicture(corner, false);
-  canvas.CoverOutside(corners, ShutterColor());
+bool IsAskew(const TFloat64PointArray& corners) {
+  constexpr double kAskew = 0.005;  // of its length
+  const TFloat64Point side = corners[1] - corners[0];
+  return std::min(std::abs(side.X), std::abs(side.Y)) > kAskew * VectorLength(side);
 }
 
-void TZRCircleShutter::Draw(Canvas& canvas, const Viewport& viewport) const {
-  const TFloat64Point stored{Stored().center().x - 0.5, Stored().center().y - 0.5};
-  const TFloat64Point center = viewport.ToPicture(stored, false);
-  const TFloat64Point edge =
-      viewport.ToPicture({stored.X + Stored().radius() + 0.5, stored.Y}, false);
-  const double radius = VectorLength(edge - center);
-  canvas.CoverOutside(Oval{center, {radius, 0}, {0, radius}}, ShutterColor());
+}  // namespace
+
+std::shared_ptr<Shutters> TZRBaseShutter::Stored() const {
+  auto shutters = shutters_.lock();
+  return shutters && shutters->haveShutter(kind_) ? shutters : nullptr;
 }
 
-void TZRPolyShutter::Draw(Canvas& canvas, const Viewport& viewport) const {
+void TZRBaseShutter::Draw(Canvas& canvas, const Viewport& viewport) const {
+  if (const auto shutters = Stored()) {
+    Cover(canvas, Points(viewport), Bitmap::FromGray(shutters->presentation_value >> 8));
+  }
+}
+
+void TZRBaseShutter::Delete() {
+  if (const auto shutters = Stored()) shutters->removeShutter(kind_);
+}
+
+void TZRBaseShutter::Cover(Canvas& canvas, const TFloat64PointArray& points,
+                           std::uint32_t color) const {
+  canvas.CoverOutside(points, color);
+}
+
+bool TZRBaseShutter::IsOpenAt(const TFloat64PointArray& points, TFloat64Point at) const {
+  return PtInPolygon(points, at);
+}
+
+bool TZRBaseShutter::IsOnOutline(const TFloat64PointArray& points, TFloat64Point at,
+                                 double tolerance) const {
+  return PtOnPolygonEdge(points, at, tolerance);
+}
+
+TFloat64PointArray TZRBaseShutter::Points(const Viewport& viewport) const {
+  const auto shutters = Stored();
+  if (!shutters) return {};
+  TFloat64PointArray points = Read(*shutters);
+  for (TFloat64Point& point : points) point = viewport.ToPicture(point, /*display_units=*/false);
+  return points;
+}
+
+void TZRBaseShutter::SetPoints(const Viewport& viewport, const TFloat64PointArray& points) {
+  const auto shutters = Stored();
+  if (!shutters) return;
+  TFloat64PointArray stored = points;
+  for (TFloat64Point& point : stored) point = viewport.ToStored(point, /*display_units=*/false);
+  Write(stored, *shutters);
+}
+
+TZRHitInfo TZRBaseShutter::HitShape(const Viewport& viewport, const TFloat64PointArray& points,
+                                    TFloat64Point at) const {
+  if (IsOnOutline(points, at, viewport.Reach())) return kOnOutline;
+  if (IsOpenAt(points, at)) return {};
+  return {hkHitInside, DistanceToRectEdge(at, Frame(points)), {Grip::kAllPoints}};
+}
+
+TFloat64PointArray TZRRectShutter::Read(const Shutters& shutters) const {
+  const auto& [left, right, upper, lower] = shutters.edges();
+  const auto corners = RectToPoints(TFloat64Rect(left - 1.0, upper - 1.0, right, lower));
+  return {corners.begin(), corners.end()};
+}
+
+void TZRRectShutter::Write(const TFloat64PointArray& points, Shutters& shutters) const {
+  const TFloat64Rect edges = BoundsOfFloat64Points(points);
+  shutters.setRectShutter(
+      {Whole(edges.Left) + 1, Whole(edges.Right), Whole(edges.Top) + 1, Whole(edges.Bottom)});
+}
+
+void TZRRectShutter::Stretch(TFloat64PointArray& points, const TFloat64Rect& frame) const {
+  if (!IsAskew(points)) return TZRBaseShutter::Stretch(points, frame);
+  const TFloat64Point way =
+      MidPoint(frame.TopLeft(), frame.BottomRight()) - MidPoint(points[0], points[2]);
+  for (TFloat64Point& point : points) point = point + way;
+}
+
+TFloat64PointArray TZRCircleShutter::Read(const Shutters& shutters) const {
+  const TFloat64Point center{shutters.center().x - 0.5, shutters.center().y - 0.5};
+  return {center, {center.X + shutters.radius() + 0.5, center.Y}};
+}
+
+void TZRCircleShutter::Write(const TFloat64PointArray& points, Shutters& shutters) const {
+  shutters.setCircularShutter({Whole(points[0].X + 0.5), Whole(points[0].Y + 0.5)},
+                              Whole(VectorLength(points[1] - points[0]) - 0.5));
+}
+
+void TZRCircleShutter::Cover(Canvas& canvas, const TFloat64PointArray& points,
+                             std::uint32_t color) const {
+  const double radius = VectorLength(points[1] - points[0]);
+  canvas.CoverOutside(Oval{points[0], {radius, 0}, {0, radius}}, color);
+}
+
+bool TZRCircleShutter::IsOpenAt(const TFloat64PointArray& points, TFloat64Point at) const {
+  return VectorLength(at - points[0]) <= VectorLength(points[1] - points[0]);
+}
+
+// Only from without: what it shows belongs to the image.
+bool TZRCircleShutter::IsOnOutline(const TFloat64PointArray& points, TFloat64Point at,
+                                   double tolerance) const {
+  const double distance = VectorLength(at - points[0]) - VectorLength(points[1] - points[0]);
+  return distance >= 0 && distance <= tolerance;
+}
+
+TFloat64Rect TZRCircleShutter::Frame(const TFloat64PointArray& points) const {
+  const double radius = VectorLength(points[1] - points[0]);
+  return {points[0].X - radius, points[0].Y - radius, points[0].X + radius, points[0].Y + radius};
+}
+
+// Fits the smaller side.
+void TZRCircleShutter::Stretch(TFloat64PointArray& points, const TFloat64Rect& frame) const {
+  const double radius = std::min(frame.Right - frame.Left, frame.Bottom - frame.Top) / 2;
+  const TFloat64Point center = MidPoint(frame.TopLeft(), frame.BottomRight());
+  points = {center, center + TFloat64Point(radius, 0)};
+}
+
+// Some stations add another first vertex with each edit.
+TFloat64PointArray TZRPolyShutter::Read(const Shutters& shutters) const {
+  std::vector<Shutters::Point> vertices = shutters.vertices();
+  vertices.erase(std::unique(vertices.begin(), vertices.end()), vertices.end());
+  if (vertices.size() > 1 && vertices.front() == vertices.back()) vertices.pop_back();
   TFloat64PointArray points;
-  for (const auto& [x, y] : Stored().vertices()) points.emplace_back(x, y);
+  for (const auto& [x, y] : vertices) points.emplace_back(x, y);
   const TFloat64Rect bounds = BoundsOfFloat64Points(points);
   const TFloat64Point middle = MidPoint(bounds.TopLeft(), bounds.BottomRight());
   for (TFloat64Point& point : points) {
     if (point.X < middle.X) --point.X;
     if (point.Y < middle.Y) --point.Y;
-    point = viewport.ToPicture(point, false);
   }
-  canvas.CoverOutside(points, ShutterColor());
+  return points;
 }
 
-Layers MakeShutters(const std::shared_ptr<const quennic::Shutters>& shutters) {
-  using quennic::Shutter;
+void TZRPolyShutter::Write(const TFloat64PointArray& points, Shutters& shutters) const {
+  const TFloat64Rect bounds = BoundsOfFloat64Points(points);
+  const TFloat64Point middle = MidPoint(bounds.TopLeft(), bounds.BottomRight());
+  std::vector<Shutters::Point> vertices;
+  for (const TFloat64Point& point : points) {
+    vertices.push_back(
+        {Whole(point.X) + (point.X < middle.X), Whole(point.Y) + (point.Y < middle.Y)});
+  }
+  shutters.setPolyShutterOrigin(vertices.front());
+  for (std::size_t i = 1; i < vertices.size(); ++i) shutters.addPolyShutterVertex(vertices[i]);
+  shutters.addPolyShutterVertex(vertices.front());
+}
+
+Layers MakeShutters(const std::shared_ptr<Shutters>& shutters) {
   Layers layers;
-  if (shutters->haveShutter(Shutter::Rectangular))
-    layers.push_back(std::make_unique<TZRRectShutter>(shutters));
-  if (shutters->haveShutter(Shutter::Circular))
-    layers.push_back(std::make_unique<TZRCircleShutter>(shutters));
-  if (shutters->haveShutter(Shutter::Polygonal))
-    layers.push_back(std::make_unique<TZRPolyShutter>(shutters));
+  const auto add = [&]<class Kind>(Shutter kind, std::type_identity<Kind>) {
+    if (shutters->haveShutter(kind)) layers.push_back(std::make_unique<Kind>(kind, shutters));
+  };
+  add(Shutter::Rectangular, std::type_identity<TZRRectShutter>());
+  add(Shutter::Circular, std::type_identity<TZRCircleShutter>());
+  add(Shutter::Polygonal, std::type_identity<TZRPolyShutter>());
   return layers;
 }
 

@@ -24,19 +24,12 @@ TFloat64Rect PlaceInBox(TPoint size, const TFloat64Rect& box, TextAlignment alig
   return {left, box.Top, left + size.X, box.Top + size.Y};
 }
 
-// Shifts one axis of a rectangle into a region.
-double Inward(double first, double last, double region_first, double region_last) {
-  if (first < region_first) return region_first - first;
-  return last > region_last ? region_last - last : 0;
-}
-
 // Beside the anchor: below, above, to the right or left, where there is room for all of the text.
 TFloat64Rect PlaceAtAnchor(TPoint size, TFloat64Point anchor, const TFloat64Rect& region) {
   constexpr double kDistance = 25;
   const TFloat64Rect middle(anchor.X - size.X / 2.0, anchor.Y - size.Y / 2.0,
                             anchor.X + size.X / 2.0, anchor.Y + size.Y / 2.0);
-  const double across = Inward(middle.Left, middle.Right, region.Left, region.Right);
-  const double down = Inward(middle.Top, middle.Bottom, region.Top, region.Bottom);
+  const auto [across, down] = WayInto(region, middle);
   const TFloat64Point offsets[] = {{0, kDistance},    {0, -kDistance},     {kDistance, 0},
                                    {-kDistance, 0},   {across, kDistance}, {across, -kDistance},
                                    {kDistance, down}, {-kDistance, down}};
@@ -48,50 +41,222 @@ TFloat64Rect PlaceAtAnchor(TPoint size, TFloat64Point anchor, const TFloat64Rect
   return middle;
 }
 
-}  // namespace
+bool CountsInDisplayUnits(const quennic::DVPSTextObject& text) {
+  return text.getBoundingBoxAnnotationUnits() == QUENNIC_UNITS_DISPLAY;
+}
 
-std::optional<TFloat64Rect> TZRTextDrawObject::Box(const Viewport& viewport) const {
-  if (!text_->haveBoundingBox()) return {};
-  const bool display_units = text_->getBoundingBoxAnnotationUnits() == QUENNIC_UNITS_DISPLAY;
-  const auto first = text_->getBoundingBoxTLHC(), last = text_->getBoundingBoxBRHC();
+std::optional<TFloat64Rect> Box(const quennic::DVPSTextObject& text, const Viewport& viewport) {
+  if (!text.haveBoundingBox()) return {};
+  const bool display_units = CountsInDisplayUnits(text);
+  const auto first = text.getBoundingBoxTLHC(), last = text.getBoundingBoxBRHC();
   return BoundsOfFloat64Points(std::array{viewport.ToPicture({first.x, first.y}, display_units),
                                           viewport.ToPicture({last.x, last.y}, display_units)});
 }
 
-std::optional<TFloat64Point> TZRTextDrawObject::Anchor(const Viewport& viewport) const {
-  if (!text_->haveAnchorPoint()) return {};
-  const auto anchor = text_->getAnchorPoint();
+std::optional<TFloat64Point> Anchor(const quennic::DVPSTextObject& text, const Viewport& viewport) {
+  if (!text.haveAnchorPoint()) return {};
+  const auto anchor = text.getAnchorPoint();
   return viewport.ToPicture({anchor.x, anchor.y},
-                            text_->getAnchorPointAnnotationUnits() == QUENNIC_UNITS_DISPLAY);
+                            text.getAnchorPointAnnotationUnits() == QUENNIC_UNITS_DISPLAY);
 }
 
-void TZRTextDrawObject::Draw(Canvas& canvas, const Viewport& viewport) const {
-  const char* text = text_->getText();
-  if (!text || !*text || !text_->getShowText()) return;
-  const std::optional<TFloat64Rect> box = Box(viewport);
-  const std::optional<TFloat64Point> anchor = Anchor(viewport);
-  const bool is_seen = (box && Touches(*box, viewport.Region)) ||
-                       (anchor && PtInRectTolerance(*anchor, viewport.Region, 1));
-  if (!is_seen) return;
+quennic::DVPSTextObject::Point ToStored(const Viewport& viewport, TFloat64Point place,
+                                        bool display_units) {
+  const TFloat64Point stored = viewport.ToStored(place, display_units);
+  return {static_cast<float>(stored.X), static_cast<float>(stored.Y)};
+}
 
-  const TPoint size = canvas.Measure(text, viewport.Font);
+void SetBox(const Viewport& viewport, const TFloat64Rect& box, quennic::DVPSTextObject& text) {
+  const bool display_units = CountsInDisplayUnits(text);
+  text.setBoundingBox(ToStored(viewport, box.TopLeft(), display_units),
+                      ToStored(viewport, box.BottomRight(), display_units),
+                      text.getBoundingBoxAnnotationUnits(),
+                      text.getBoundingBoxHorizontalJustification());
+}
+
+// Where a text is written.
+struct Writing {
+  TFloat64Rect Place;
+  TextAlignment Alignment = TextAlignment::Left;
+};
+std::optional<Writing> PlaceText(const quennic::DVPSTextObject& text, const Viewport& viewport,
+                                 Canvas& canvas) {
+  const std::optional<TFloat64Rect> box = Box(text, viewport);
+  const std::optional<TFloat64Point> anchor = Anchor(text, viewport);
+  if (!box && !anchor) return {};
+  const TPoint size = canvas.Measure(text.getText(), viewport.Font);
+  if (!box) return Writing{PlaceAtAnchor(size, *anchor, viewport.Region)};
   TextAlignment alignment = TextAlignment::Left;
-  if (box && size.X < box->Right - box->Left) {
-    const std::int32_t stored = text_->getBoundingBoxHorizontalJustification();
+  if (size.X < box->Right - box->Left) {
+    const std::int32_t stored = text.getBoundingBoxHorizontalJustification();
     if (stored == QUENNIC_TEXT_RIGHT) alignment = TextAlignment::Right;
     if (stored == QUENNIC_TEXT_CENTER) alignment = TextAlignment::Center;
   }
-  const TFloat64Rect place =
-      box ? PlaceInBox(size, *box, alignment) : PlaceAtAnchor(size, *anchor, viewport.Region);
-  const std::uint32_t color = color_.value_or(viewport.Color);
-  canvas.Text(text, place.TopLeft(), alignment, viewport.Font, color);
+  return Writing{PlaceInBox(size, *box, alignment), alignment};
+}
 
-  if (!anchor || !text_->anchorPointIsVisible() || PtInRectTolerance(*anchor, place, 0)) return;
+bool IsInView(const quennic::DVPSTextObject& text, const Viewport& viewport) {
+  const std::optional<TFloat64Rect> box = Box(text, viewport);
+  const std::optional<TFloat64Point> anchor = Anchor(text, viewport);
+  return (box && Touches(*box, viewport.Region)) ||
+         (anchor && PtInRectTolerance(*anchor, viewport.Region, 1));
+}
+
+// What can be grabbed: the corners of the text, the anchor, or all of it by its arrow.
+constexpr std::uint32_t kText = 0b11, kAnchor = ~kText;
+
+TFloat64Rect TextOf(const TFloat64PointArray& points) {
+  return BoundsOfFloat64Points(std::span(points).first(2));
+}
+
+TFloat64Rect AroundAnchor(TFloat64Point anchor) {
+  constexpr double kReach = 10;
+  return {anchor.X - kReach, anchor.Y - kReach, anchor.X + kReach, anchor.Y + kReach};
+}
+
+TFloat64PointArray Outline(const TFloat64Rect& rect) {
+  const auto corners = RectToPoints(rect);
+  TFloat64PointArray line(corners.begin(), corners.end());
+  line.push_back(corners[0]);
+  return line;
+}
+
+}  // namespace
+
+std::shared_ptr<quennic::DVPSTextObject> TZRTextDrawObject::Stored() const {
+  auto text = text_.lock();
+  const bool is_shown = text && text->getText() && *text->getText() && text->getShowText();
+  return is_shown ? text : nullptr;
+}
+
+void TZRTextDrawObject::Draw(Canvas& canvas, const Viewport& viewport) const {
+  const auto text = Stored();
+  if (!text || !IsInView(*text, viewport)) return;
+  const auto [place, alignment] = *PlaceText(*text, viewport, canvas);
+  const std::uint32_t color = ColorIn(viewport);
+  canvas.Text(text->getText(), place.TopLeft(), alignment, viewport.Font, color);
+
+  const std::optional<TFloat64Point> anchor = Anchor(*text, viewport);
+  if (!anchor || !text->anchorPointIsVisible() || PtInRectTolerance(*anchor, place, 0)) return;
   const TFloat64Point middle = MidPoint(place.TopLeft(), place.BottomRight());
   if (const auto edge = RayExitPointOfRect(place, {middle, *anchor})) {
     constexpr double kHead = 7;
     canvas.Arrow(*edge, *anchor, kHead, {.Color = color});
   }
+}
+
+TFloat64PointArray TZRTextDrawObject::Points(const Viewport& viewport) const {
+  const auto text = Stored();
+  if (!text) return {};
+  Bitmap pixel(1, 1, Bitmap::Format::Color);
+  Canvas canvas(pixel);  // only measures the text
+  const auto writing = PlaceText(*text, viewport, canvas);
+  if (!writing) return {};
+  TFloat64PointArray points{writing->Place.TopLeft(), writing->Place.BottomRight()};
+  if (text->anchorPointIsVisible()) {
+    if (const auto anchor = Anchor(*text, viewport)) points.push_back(*anchor);
+  }
+  return points;
+}
+
+// The box keeps its size, and the anchor its units. A text without a box follows its anchor, and
+// gets one when it is moved away from there.
+void TZRTextDrawObject::SetPoints(const Viewport& viewport, const TFloat64PointArray& points) {
+  const auto text = Stored();
+  if (!text) return;
+  const bool takes_anchor = SelectedPoints() & kAnchor && points.size() > 2;
+  if (SelectedPoints() & kText && (text->haveBoundingBox() || !takes_anchor)) {
+    const TFloat64PointArray old = Points(viewport);
+    TFloat64Rect box = Box(*text, viewport).value_or(TextOf(old));
+    OffsetRectByPoint(box, points[0] - old[0]);
+    SetBox(viewport, box, *text);
+  }
+  if (takes_anchor) {
+    const std::int32_t units = text->getAnchorPointAnnotationUnits();
+    text->setAnchorPoint(ToStored(viewport, points[2], units == QUENNIC_UNITS_DISPLAY), units,
+                         /*visible=*/true);
+  }
+}
+
+TZRHitInfo TZRTextDrawObject::HitShape(const Viewport&, const TFloat64PointArray& points,
+                                       TFloat64Point at) const {
+  const TFloat64Rect text = TextOf(points);
+  std::uint32_t taken = PtInRectTolerance(at, text, 0) ? kText : 0;
+  if (points.size() > 2) {
+    constexpr double kReach = 4;  // of the arrow
+    if (PtInRectTolerance(at, AroundAnchor(points[2]), 0)) taken |= kAnchor;
+    const TFloat64Point middle = MidPoint(text.TopLeft(), text.BottomRight());
+    if (taken == 0 && PtNearSegment(at, middle, points[2], kReach)) taken = kText | kAnchor;
+  }
+  if (taken == 0) return {};
+  return {hkHitOn, 0, {taken}};
+}
+
+TZRCustomLayer::SelectionMarks TZRTextDrawObject::Marks(const TFloat64PointArray& points) const {
+  SelectionMarks marks;
+  if (SelectedPoints() & kText) marks.Lines.push_back(Outline(TextOf(points)));
+  if (SelectedPoints() & kAnchor && points.size() > 2)
+    marks.Lines.push_back(Outline(AroundAnchor(points[2])));
+  return marks;
+}
+
+std::vector<MenuItem> TZRTextDrawObject::MenuItems(const Viewport&) const {
+  const auto text = Stored();
+  if (!text) return {};
+  const std::string_view written = text->getText();
+  std::vector<MenuItem> items{
+      {MenuCommand::EditText, "", {}, std::string(written == "\r" ? "" : written)}};
+  if (!text->haveAnchorPoint()) {
+    items.push_back({MenuCommand::AddArrow, "Add Arrow"});
+  } else {
+    items.push_back(text->anchorPointIsVisible() ? MenuItem{MenuCommand::HideArrow, "Hide Arrow"}
+                                                 : MenuItem{MenuCommand::ShowArrow, "Show Arrow"});
+    items.push_back({MenuCommand::RemoveArrow, "Remove Arrow"});
+  }
+  items.push_back({MenuCommand::Delete, "Delete"});
+  return items;
+}
+
+void TZRTextDrawObject::Choose(const Viewport& viewport, MenuCommand command,
+                               std::string_view new_text) {
+  const auto text = Stored();
+  if (!text) return;
+  const auto set_visible = [&](bool visible) {
+    text->setAnchorPoint(text->getAnchorPoint(), text->getAnchorPointAnnotationUnits(), visible);
+  };
+  switch (command) {
+    case MenuCommand::EditText:
+      text->setText(std::string(new_text).c_str());
+      break;
+    case MenuCommand::AddArrow:
+      AddArrow(viewport, *text);
+      break;
+    case MenuCommand::ShowArrow:
+      set_visible(true);
+      break;
+    case MenuCommand::HideArrow:
+      set_visible(false);
+      break;
+    case MenuCommand::RemoveArrow:
+      if (!text->haveBoundingBox()) SetBox(viewport, TextOf(Points(viewport)), *text);  // it stays
+      text->removeAnchorPoint();
+      break;
+    default:
+      TZRDrawObject::Choose(viewport, command, new_text);
+  }
+}
+
+// From above the left end of the text.
+void TZRTextDrawObject::AddArrow(const Viewport& viewport, quennic::DVPSTextObject& text) {
+  const std::optional<TFloat64Rect> box = Box(text, viewport);
+  if (!box || text.haveAnchorPoint()) return;
+  const TFloat64Point half_size = (box->BottomRight() - box->TopLeft()) * 0.5;
+  text.setAnchorPoint(ToStored(viewport, box->TopLeft() - half_size, /*display_units=*/false),
+                      QUENNIC_UNITS_PIXEL, /*visible=*/true);
+}
+
+bool TZRTextDrawObject::Has(const quennic::DVPSTextObject& text) const {
+  return text_.lock().get() == &text;
 }
 
 }  // namespace station

@@ -1,32 +1,39 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <optional>
+#include <utility>
 
-#include "imaging/layers/layer.h"
-
-namespace quennic {
-class DVPSTextObject;
-}
+#include "imaging/layers/draw_object.h"
 
 namespace station {
 
 // A text of a presentation state in its box, or else near its anchor, to which an arrow may point.
-class TZRTextDrawObject : public TZRCustomLayer {
+// Its points are the corners of the written text, and the anchor.
+class TZRTextDrawObject : public TZRDrawObject {
  public:
-  TZRTextDrawObject(std::shared_ptr<const quennic::DVPSTextObject> text,
-                    std::optional<std::uint32_t> color)
-      : text_(std::move(text)), color_(color) {}
+  TZRTextDrawObject(GraphicLayerOf layer, std::weak_ptr<quennic::DVPSTextObject> text)
+      : TZRDrawObject(std::move(layer)), text_(std::move(text)) {}
 
   void Draw(Canvas& canvas, const Viewport& viewport) const override;
 
- private:
-  std::optional<TFloat64Rect> Box(const Viewport& viewport) const;
-  std::optional<TFloat64Point> Anchor(const Viewport& viewport) const;
+  std::vector<MenuItem> MenuItems(const Viewport& viewport) const override;
+  void Choose(const Viewport& viewport, MenuCommand command, std::string_view text) override;
 
-  std::shared_ptr<const quennic::DVPSTextObject> text_;
-  std::optional<std::uint32_t> color_;
+ private:
+  // Null for one that isn't shown.
+  std::shared_ptr<quennic::DVPSTextObject> Stored() const;
+  void AddArrow(const Viewport& viewport, quennic::DVPSTextObject& text);
+
+  TFloat64PointArray Points(const Viewport& viewport) const override;
+  void SetPoints(const Viewport& viewport, const TFloat64PointArray& points) override;
+  TZRHitInfo HitShape(const Viewport& viewport, const TFloat64PointArray& points,
+                      TFloat64Point at) const override;
+  SelectionMarks Marks(const TFloat64PointArray& points) const override;
+
+  bool Has(const quennic::DVPSTextObject& text) const override;
+
+  std::weak_ptr<quennic::DVPSTextObject> text_;
 };
 
 }  // namespace station

@@ -277,6 +277,7 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
   Viewport viewport = ViewportOf(entity.Geometry(), presentation, {frame->Columns, frame->Rows},
                                  {attribute.Columns(), attribute.Rows()}, output);
   SetFontBySettings(viewport);
+  viewport.DrawsLines = false;  // ListMeasurements
   if (stored && request.ShowAnnotations) {
     MeasuredImage measured = stored->ReadMeasuredImage(image, number, frame);
     measured.IsDetailed = Configuration().Drawing().EnableDetailedROIAnnotations.GetValue();

@@ -175,6 +175,7 @@ TEST_F(LayersTest, FrontEndsDrawWhatWasMeasured) {
   add_line(3, "ZR_COBBANGLE", "1.3");
   add_line(4, "ZR_COBBANGLE", "1.2");
   AddFigure(QUENNIC_FIGURE_COBB_ANGLE, {1, 5, 2, 5, 1, 6, 2, 6});
+  viewport_.DrawsLines = false;
   DrawMarks();
   EXPECT_TRUE(std::isnan(CenterOfLight(bitmap_).X)) << "none of them is in the picture";
 
@@ -201,6 +202,7 @@ TEST_F(LayersTest, ARatioStandsBetweenItsLines) {
     width.setGraphicDetail("ZR_CARDIOTHORACICRATIO");
     width.setGraphicAnnotationInstanceUID("1.5");
   }
+  viewport_.Measured = std::make_shared<MeasuredImage>();
   DrawMarks();
   EXPECT_GT(Gray(200, 120), 100);
   EXPECT_GT(Gray(100, 20), 100);

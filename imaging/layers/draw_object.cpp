@@ -1,0 +1,67 @@
+#include "imaging/layers/draw_object.h"
+
+#include <algorithm>
+
+#include "dicomlib/pstate/presentation_state.h"
+
+namespace station {
+namespace {
+
+double WayInto(double first, double last, double room_first, double room_last) {
+  if (first < room_first) return room_first - first;
+  return last > room_last ? room_last - last : 0;
+}
+
+}  // namespace
+
+TFloat64Point WayInto(const TFloat64Rect& room, const TFloat64Rect& rect) {
+  return {WayInto(rect.Left, rect.Right, room.Left, room.Right),
+          WayInto(rect.Top, rect.Bottom, room.Top, room.Bottom)};
+}
+
+std::string TZRDrawObject::GraphicLayer() const {
+  const auto state = State();
+  if (!state) return {};
+  const auto has = [this](const auto& object) { return Has(object); };
+  for (const quennic::DVPSGraphicAnnotation& annotation : state->annotations) {
+    if (std::ranges::any_of(annotation.figures, has)) return annotation.layer;
+  }
+  // A figure's text may be elsewhere.
+  for (const quennic::DVPSGraphicAnnotation& annotation : state->annotations) {
+    if (std::ranges::any_of(annotation.texts, has)) return annotation.layer;
+  }
+  return {};
+}
+
+// Hands over each object with the annotation that had it.
+template <class Hand>
+void TZRDrawObject::TakeOut(quennic::TPresentationState& state, Hand hand) {
+  // Copies of the lists: the hand may add to them.
+  for (const auto& annotation : std::vector(state.annotations.shared())) {
+    const auto take = [&](auto& objects) {
+      for (const auto& object : std::vector(objects.shared())) {
+        if (!Has(*object)) continue;
+        objects.remove_if([&](const auto& other) { return &other == object.get(); });
+        hand(*annotation, object);
+      }
+    };
+    take(annotation->figures);
+    take(annotation->texts);
+  }
+}
+
+void TZRDrawObject::MoveToGraphicLayer(const std::string& name) {
+  const auto state = State();
+  if (!state || GraphicLayer() == name) return;
+  TakeOut(*state, [&]<class Object>(const auto& from, const std::shared_ptr<Object>& object) {
+    state->annotations.annotation(name, from.images).template objects<Object>().append(object);
+  });
+}
+
+void TZRDrawObject::Delete() {
+  if (const auto state = State()) {
+    TakeOut(*state, [](const auto&, const auto&) {});
+  }
+}
+
+}  // namespace station

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "imaging/layers/layer.h"
+
+namespace quennic {
+class DVPSGraphicObject;
+class DVPSTextObject;
+class TPresentationState;
+}  // namespace quennic
+
+namespace station {
+
+// The graphic layer of a presentation state that something lies on.
+struct GraphicLayerOf {
+  std::weak_ptr<quennic::TPresentationState> State;
+  int Number = 0;                        // each layer has its own
+  std::optional<std::uint32_t> Color{};  // that it recommends
+};
+
+// How far a rectangle must go to lie in the room; its left and upper edges come first.
+TFloat64Point WayInto(const TFloat64Rect& room, const TFloat64Rect& rect);
+
+// What people drew or wrote on an image: a text, or a figure with the text that belongs to it.
+class TZRDrawObject : public TZRCustomLayer {
+ public:
+  explicit TZRDrawObject(GraphicLayerOf layer) : layer_(std::move(layer)) {}
+
+  // Its name; empty once the state has lost the object.
+  std::string GraphicLayer() const;
+  // Which images show the object stays as it is. Its layers must be read anew, to have its color.
+  void MoveToGraphicLayer(const std::string& name);
+  int GraphicLayerNumber() const { return layer_.Number; }
+
+  void Delete() override;
+
+ protected:
+  std::shared_ptr<quennic::TPresentationState> State() const { return layer_.State.lock(); }
+  std::uint32_t ColorIn(const Viewport& viewport) const {
+    return layer_.Color.value_or(viewport.Color);
+  }
+
+  // Whether it is shown by this layer, or belongs to what is, and goes where that goes.
+  virtual bool Has(const quennic::DVPSGraphicObject&) const { return false; }
+  virtual bool Has(const quennic::DVPSTextObject& text) const = 0;
+
+ private:
+  template <class Hand>
+  void TakeOut(quennic::TPresentationState& state, Hand hand);
+
+  GraphicLayerOf layer_;
+};
+
+}  // namespace station
