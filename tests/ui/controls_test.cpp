@@ -1,0 +1,214 @@
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QMenu>
+#include <QScreen>
+#include <QToolBar>
+#include <QToolButton>
+#include <QToolTip>
+#include <QVBoxLayout>
+
+#include "ui/buttons.h"
+#include "ui/colors.h"
+#include "ui/labels.h"
+#include "ui/mask_edit.h"
+#include "ui/resizer.h"
+
+using namespace station;
+
+namespace {
+
+// The program in dark colors for as long as it lives.
+struct DarkSkin {
+  DarkSkin() {
+    QPalette dark(QColor(0x2D, 0x2D, 0x2D));
+    QApplication::setPalette(dark);
+  }
+  ~DarkSkin() { QApplication::setPalette(light); }
+  const QPalette light = QApplication::palette();
+};
+
+TEST(Colors, FollowTheSkin) {
+  const struct {
+    TColor color;
+    int slot;
+    TColor light, dark;
+  } cases[] = {
+      {0xFFFFFF, 1, 0xFFFFFF, 0x000000},     {clDefault, 6, 0x808080, 0x282828},
+      {clBtnFace, 6, 0x8C5800, 0x8C5800},    {clBtnFace, 7, clBtnFace, 0x8C5800},
+      {clNone, 5, 0xC0C0C0, 0xC0C0C0},       {0x123456, 5, 0xFFFFFF, 0xFFFFFF},
+      {0x123456, 38, 0x123456, 0x6666F7},    {clWindow, 38, clWindow, 0x414B4A},
+      {clGrayText, 4, clGrayText, 0x808080},
+  };
+  for (const auto& c : cases) EXPECT_EQ(MapSkinColor(c.color, c.slot), c.light) << c.slot;
+  EXPECT_EQ(GetSkinColor(kErrorText), 0x0000FFu);
+  EXPECT_EQ(GetSkinColor(42), clWindow);
+  EXPECT_EQ(ToQColor(0x8C5800), QColor(0, 88, 140));
+
+  const DarkSkin dark;
+  for (const auto& c : cases) EXPECT_EQ(MapSkinColor(c.color, c.slot), c.dark) << c.slot;
+  EXPECT_EQ(GetSkinColor(kErrorText), 0x6666F7u);
+}
+
+TEST(Labels, ShowTheirStyleInTheColorsOfTheSkin) {
+  QWidget form;
+  TZRcxLabel label("Name", &form);
+  const auto color = [&] { return label.palette().color(QPalette::WindowText); };
+  const QColor plain = color();
+  label.SetZRLabelStyle(TZRcxLabelStyle::zrtErrorText);
+  EXPECT_EQ(color(), QColor(Qt::red));
+  EXPECT_TRUE(label.font().bold());
+  {
+    const DarkSkin dark;
+    QApplication::processEvents();
+    EXPECT_EQ(color(), ToQColor(0x6666F7));
+  }
+  QApplication::processEvents();
+  label.SetZRLabelStyle(TZRcxLabelStyle::zrtNone);
+  EXPECT_EQ(color(), plain);
+  EXPECT_FALSE(label.font().bold());
+}
+
+TEST(Hints, WaitForAMouseThatRests) {
+  const auto wait = [] {
+    QEventLoop loop;
+    QTimer::singleShot(600, &loop, &QEventLoop::quit);
+    loop.exec();
+  };
+  TZRHintStyleController hints;
+  QCursor::setPos(100, 100);
+  hints.PendShowHint({100, 120}, "first");
+  hints.PendShowHint({100, 120}, "a <b> c", "Title");
+  EXPECT_FALSE(QToolTip::isVisible());
+  wait();
+  EXPECT_TRUE(QToolTip::isVisible());
+  EXPECT_EQ(QToolTip::text(), "<qt><b>Title</b><br>a &lt;b&gt; c</qt>");
+
+  hints.PendShowHint({100, 120}, "late");
+  QCursor::setPos(500, 100);
+  wait();
+  EXPECT_NE(QToolTip::text(), "<qt>late</qt>");
+}
+
+TEST(Buttons, OfToolbarsGrowWithTheForm) {
+  QToolBar bar;
+  QMenu menu;
+  TZRdxBarLargeGlyphButton item;
+  item.SetIconSize(20);
+  EXPECT_EQ(item.IconSize(), 32);
+  bar.addAction(&item);
+  auto* const button = dynamic_cast<QToolButton*>(bar.widgetForAction(&item));
+  ASSERT_TRUE(button);
+  dynamic_cast<IEasySize&>(*button).ResizeSelf(1.25);
+  EXPECT_EQ(button->iconSize(), QSize(40, 40));
+  EXPECT_GT(button->sizeHint().height(), 40 + button->fontMetrics().height());
+  EXPECT_EQ(item.icon().actualSize({40, 40}), QSize(40, 40));
+  EXPECT_EQ(item.icon().actualSize({16, 16}), QSize(16, 16));
+  dynamic_cast<IEasySize&>(*button).ResizeSelf(1);
+  EXPECT_EQ(button->iconSize(), QSize(32, 32));
+
+  std::string calls;
+  item.OnBeforeClick = [&] { calls += "before "; };
+  item.OnAfterClick = [&] { calls += "after "; };
+  QObject::connect(&item, &QAction::triggered, [&] { calls += "click "; });
+  button->click();
+  EXPECT_EQ(calls, "before click after ");
+
+  item.setMenu(&menu);
+  EXPECT_EQ(button->popupMode(), QToolButton::MenuButtonPopup);
+  item.SetDropDownOnClick(true);
+  EXPECT_EQ(button->popupMode(), QToolButton::InstantPopup);
+}
+
+TEST(Buttons, ShowPicturesInTheirProportions) {
+  QImage picture(100, 50, QImage::Format_RGB32);
+  picture.fill(qRgb(0, 255, 100));
+  const struct {
+    bool invert;
+    int limit;
+    QRgb expected;
+  } cases[] = {{false, 0, qRgb(0, 255, 100)},
+               {true, 0, qRgb(255, 0, 155)},
+               {true, 30, qRgb(225, 30, 155)},
+               {true, 150, qRgb(155, 100, 155)}};
+  for (const auto& c : cases) {
+    const GlyphPicture glyph{
+        .AllSizesGlyph = picture, .InvertGlyph = c.invert, .InvertLimit = c.limit};
+    const QImage scaled = glyph.Scaled(32).toImage();
+    EXPECT_EQ(scaled.size(), QSize(32, 16));
+    EXPECT_EQ(scaled.pixelColor(16, 8).rgb(), c.expected) << c.limit;
+  }
+}
+
+TEST(Buttons, HaveGlyphsThatFitThem) {
+  TZRcxButton button("Save");
+  EXPECT_EQ(button.GlyphSizeFor({100, 30}), 32);
+  EXPECT_EQ(button.GlyphSizeFor({100, 60}), 42);
+  button.setText("");
+  EXPECT_EQ(button.GlyphSizeFor({50, 50}), 40);
+  button.SetGlyph({.DisplayText = "+"});
+  const QSize hint = button.sizeHint();
+  button.resize(200, 200);
+  button.show();
+  EXPECT_EQ(button.icon().actualSize({999, 999}), QSize(160, 160));
+  EXPECT_EQ(button.sizeHint(), hint) << "it must not grow by itself";
+}
+
+class MaskEdit : public testing::Test {
+ protected:
+  MaskEdit() {
+    form.setLayout(new QVBoxLayout);
+    form.layout()->addWidget(&edit);
+    form.layout()->addWidget(&other);
+    edit.SetEditMasks(R"(!\(000\)000-0000;0;_)", R"(\(000\)000-0000\X99999;0;_)");
+    form.show();
+    form.activateWindow();
+    while (!form.isActiveWindow()) QApplication::processEvents();
+    other.setFocus();
+  }
+
+  QWidget form;
+  TZRcxMaskEdit edit;
+  QLineEdit other;
+};
+
+TEST_F(MaskEdit, ShowsTheShortMaskWhereTheValueFitsIt) {
+  const struct {
+    const char *value, *shown, *typed_in, *left, *stored;
+  } cases[] = {
+      {"5551234567", "(555)123-4567", "(555)123-4567X_____", "(555)123-4567", "5551234567"},
+      {"555123456789", "(555)123-4567X89___", "(555)123-4567X89___", "(555)123-4567X89___",
+       "555123456789"},
+      {"", "(___)___-____X_____", "(___)___-____X_____", "(___)___-____X_____", ""},
+      {"ask at the desk", "ask at the desk", "ask at the desk", "ask at the desk",
+       "ask at the desk"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.value);
+    edit.SetValue(c.value);
+    EXPECT_EQ(edit.displayText().toStdString(), c.shown);
+    edit.setModified(true);
+    edit.setFocus();
+    EXPECT_EQ(edit.displayText().toStdString(), c.typed_in);
+    other.setFocus();
+    EXPECT_EQ(edit.displayText().toStdString(), c.left);
+    EXPECT_EQ(edit.Value().toStdString(), c.stored);
+    EXPECT_TRUE(edit.isModified());
+  }
+  EXPECT_FALSE(edit.IsValid());
+}
+
+TEST_F(MaskEdit, KeepsWhatIsTypedHalf) {
+  edit.setFocus();
+  edit.home(false);
+  edit.insert("555");
+  EXPECT_FALSE(edit.IsValid());
+  other.setFocus();
+  EXPECT_EQ(edit.displayText(), "(555)___-____X_____");
+  edit.setFocus();
+  edit.SetValue("5551234567");
+  EXPECT_EQ(edit.displayText(), "(555)123-4567X_____") << "there is room for the extension";
+  EXPECT_TRUE(edit.IsValid());
+}
+
+}  // namespace

@@ -1,0 +1,114 @@
+#include "ui/mask_edit.h"
+
+#include <QFocusEvent>
+
+namespace station {
+
+namespace {
+
+// The same mask in Qt's notation.
+QString InputMask(const EditMask& mask) {
+  using Takes = EditMask::Takes;
+  using Case = EditMask::Case;
+  const auto sign = [](const EditMask::Place& place) -> QChar {
+    switch (place.takes) {
+      case Takes::Digit:
+        return place.is_required ? '9' : '0';
+      case Takes::DigitOrSign:
+        return '#';
+      case Takes::Letter:
+        return place.is_required ? 'A' : 'a';
+      case Takes::LetterOrDigit:
+        return place.is_required ? 'N' : 'n';
+      default:
+        return place.is_required ? 'X' : 'x';
+    }
+  };
+  QString text;
+  auto letter_case = Case::AsTyped;
+  for (const EditMask::Place& place : mask.Places()) {
+    if (place.takes == Takes::Literal) {
+      text += '\\' + QString::fromUcs4(&place.literal, 1);
+      continue;
+    }
+    if (place.letter_case != letter_case) {
+      letter_case = place.letter_case;
+      text += letter_case == Case::Upper ? '>' : letter_case == Case::Lower ? '<' : '!';
+    }
+    text += sign(place);
+  }
+  const char32_t blank = mask.Blank();
+  return text + ';' + QString::fromUcs4(&blank, 1);
+}
+
+}  // namespace
+
+void TZRcxMaskEdit::SetEditMasks(const QString& SimpleEditMask, const QString& ExtendedEditMask) {
+  const QString value = Value();
+  simple_ = EditMask(SimpleEditMask.toStdString());
+  extended_ = ExtendedEditMask.isEmpty() ? simple_ : EditMask(ExtendedEditMask.toStdString());
+  SetValue(value);
+}
+
+void TZRcxMaskEdit::SetValue(const QString& value) {
+  const QString trimmed = value.trimmed();
+  const std::string text = trimmed.toStdString();
+  if (simple_.Fits(text)) {
+    Show(hasFocus() ? extended_ : simple_, trimmed);
+  } else if (text.empty() || extended_.Format(text)) {
+    Show(extended_, trimmed);
+  } else {
+    Show(none_, value);  // a mask would drop what it doesn't take
+  }
+  setModified(false);
+}
+
+QString TZRcxMaskEdit::Value() const {
+  if (!*mask_) return text();
+  return QString::fromStdString(mask_->ValueOf(displayText().toStdString()));
+}
+
+bool TZRcxMaskEdit::IsValid() const {
+  const std::string value = Value().toStdString();
+  return !extended_ || value.empty() || simple_.Fits(value) || extended_.Format(value);
+}
+
+void TZRcxMaskEdit::focusInEvent(QFocusEvent* event) {
+  if (mask_ == &simple_) Show(extended_, Value());
+  QLineEdit::focusInEvent(event);
+}
+
+void TZRcxMaskEdit::focusOutEvent(QFocusEvent* event) {
+  const bool stays_in_window =
+      event->reason() != Qt::PopupFocusReason && event->reason() != Qt::ActiveWindowFocusReason;
+  if (stays_in_window && !Value().isEmpty()) LeaveOutBlanks();
+  QLineEdit::focusOutEvent(event);
+}
+
+void TZRcxMaskEdit::mouseReleaseEvent(QMouseEvent* event) {
+  QLineEdit::mouseReleaseEvent(event);
+  // Behind the last place nothing can be typed.
+  if (*mask_ && Value().isEmpty()) home(false);
+}
+
+// Where one of the masks takes the value.
+void TZRcxMaskEdit::LeaveOutBlanks() {
+  const QString value = Value();
+  const QString compact = QString(value).remove(' ');
+  for (const EditMask* mask : {&simple_, &extended_}) {
+    for (const QString& text : {compact, value}) {
+      if (mask->Fits(text.toStdString())) return Show(*mask, text);
+    }
+  }
+}
+
+void TZRcxMaskEdit::Show(const EditMask& mask, const QString& value) {
+  const bool was_modified = isModified();
+  mask_ = &mask;
+  setInputMask(mask ? InputMask(mask) : QString());
+  const auto laid_in = mask.Format(value.toStdString());
+  setText(mask && laid_in ? QString::fromStdString(*laid_in) : value);
+  setModified(was_modified);
+}
+
+}  // namespace station

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <QLineEdit>
+
+#include "foundation/edit_mask.h"
+
+namespace station {
+
+// An edit for values that come in a short and a long layout, such as phone numbers without and with
+// an extension. While it has the focus it shows the long one; otherwise it shows the short one when
+// the value fits that.
+class TZRcxMaskEdit : public QLineEdit {
+ public:
+  using QLineEdit::QLineEdit;
+
+  // In the notation of EditMask. Without an extended mask the simple one is both; without any the
+  // edit takes every text.
+  void SetEditMasks(const QString& SimpleEditMask, const QString& ExtendedEditMask = {});
+
+  // A value that neither mask takes is shown without one, as it is.
+  void SetValue(const QString& value);
+  // Without the characters that only belong to the layout.
+  QString Value() const;
+
+  // Whether one of the masks takes the value as it is.
+  bool IsValid() const;
+
+ protected:
+  void focusInEvent(QFocusEvent* event) override;
+  void focusOutEvent(QFocusEvent* event) override;
+  void mouseReleaseEvent(QMouseEvent* event) override;
+
+ private:
+  void LeaveOutBlanks();
+  void Show(const EditMask& mask, const QString& value);
+
+  const EditMask none_;
+  EditMask simple_;
+  EditMask extended_;
+  const EditMask* mask_ = &none_;  // the one in force
+};
+
+}  // namespace station
