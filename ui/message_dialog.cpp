@@ -1,0 +1,233 @@
+#include "ui/message_dialog.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QHBoxLayout>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QPushButton>
+#include <QScreen>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QStyle>
+#include <QTimer>
+#include <algorithm>
+#include <cmath>
+
+#include "ui/form.h"
+#include "ui/form_globals.h"
+
+namespace station {
+
+bool SuppressMessageDialogs = false;
+
+namespace {
+
+struct Kind {
+  const char* caption;
+  QStyle::StandardPixmap icon;
+};
+
+// By TMsgDlgType. The last one has no icon and is called like the program.
+constexpr Kind kKinds[] = {
+    {"Warning", QStyle::SP_MessageBoxWarning},
+    {"Error", QStyle::SP_MessageBoxCritical},
+    {"Information", QStyle::SP_MessageBoxInformation},
+    {"Confirm", QStyle::SP_MessageBoxQuestion},
+};
+
+struct Button {
+  const char* name;
+  const char* caption;
+  TModalResult result;
+};
+
+// By TMsgDlgBtn.
+constexpr Button kButtons[] = {
+    {"Yes", "&Yes", mrYes},
+    {"No", "&No", mrNo},
+    {"OK", "OK", mrOk},
+    {"Cancel", "Cancel", mrCancel},
+    {"Abort", "&Abort", mrAbort},
+    {"Retry", "&Retry", mrRetry},
+    {"Ignore", "&Ignore", mrIgnore},
+    {"All", "&All", mrAll},
+    {"NoToAll", "N&o to All", mrNoToAll},
+    {"YesToAll", "Yes to &All", mrYesToAll},
+    {"Help", "&Help", mrNone},
+    {"Close", "Close", mrClose},
+};
+
+const QScreen& ScreenFor(const QWidget* owner) {
+  const QWidget* const window = QApplication::activeWindow();
+  if (window) return *window->screen();
+  return owner ? *owner->screen() : *QGuiApplication::primaryScreen();
+}
+
+double ZoomFor(const QWidget* owner, const QScreen& screen) {
+  const auto& dpi = TZRFormGlobals::GetInstance().MonitorDpiFunction;
+  if (dpi && dpi(screen) > 96) return ZoomFactorForDpi(dpi(screen));
+  const auto* const form = dynamic_cast<const TZRForm*>(owner);
+  return form ? form->ZoomFactor() : 1;
+}
+
+QFont DialogFont(double zoom) {
+  constexpr double kPixelsPerPoint = 96.0 / 72;
+  constexpr int kPoints = 11;
+  const double points = std::clamp(std::nearbyint(kPoints * zoom), 9.0, 48.0);
+  QFont font("Segoe UI");
+  font.setPixelSize(static_cast<int>(std::nearbyint(points * kPixelsPerPoint)));
+  return font;
+}
+
+// Such a window would hide the dialog.
+bool IsAnyWindowOnTop() {
+  return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
+    return window->isVisible() && window->windowFlags() & Qt::WindowStaysOnTopHint;
+  });
+}
+
+// Lengths in a dialog follow its font: a quarter of a letter's width and an eighth of its height.
+struct Units {
+  explicit Units(const QFont& font) {
+    const QFontMetrics metrics(font);
+    constexpr auto kLetters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+    letter = {metrics.horizontalAdvance(kLetters) / 52, metrics.height()};
+  }
+  int X(int units) const { return static_cast<int>(std::lround(units * letter.width() / 4.0)); }
+  int Y(int units) const { return static_cast<int>(std::lround(units * letter.height() / 8.0)); }
+
+  QSize letter;
+};
+
+}  // namespace
+
+TModalResult ZRMessageDlg(const QString& Msg, TMsgDlgType DlgType, const TMsgDlgButtons& Buttons,
+                          const MessageOptions& options) {
+  if (SuppressMessageDialogs) return options.DefaultResult;
+  return static_cast<TModalResult>(TZRMessageForm(Msg, DlgType, Buttons, options).exec());
+}
+
+TZRMessageForm::TZRMessageForm(const QString& Msg, TMsgDlgType DlgType,
+                               const TMsgDlgButtons& Buttons, const MessageOptions& options)
+    : QDialog(options.Owner ? options.Owner : TZRFormGlobals::GetInstance().MainForm),
+      message_(Msg) {
+  const QScreen& screen = ScreenFor(parentWidget());
+  const double zoom = ZoomFor(parentWidget(), screen);
+  setFont(DialogFont(zoom));
+  const Units units(font());
+
+  setWindowFlags(Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint);
+  setWindowFlag(Qt::WindowStaysOnTopHint, options.TopMost || IsAnyWindowOnTop());
+  const Kind* const kind =
+      DlgType == TMsgDlgType::mtCustom ? nullptr : &kKinds[static_cast<int>(DlgType)];
+  const QString title = kind ? kind->caption : QGuiApplication::applicationDisplayName();
+  setWindowTitle(options.Caption.isEmpty() ? title : options.Caption);
+
+  auto* const content = new QHBoxLayout;
+  content->setSpacing(units.X(10));
+  if (kind) {
+    auto* const icon = new QLabel;
+    const int size = static_cast<int>(32 * zoom);
+    icon->setPixmap(
+        style()
+            ->standardIcon(kind->icon)
+            .pixmap(size)
+            .scaledToWidth(size, Qt::SmoothTransformation));  // styles may have small ones only
+    content->addWidget(icon, 0, Qt::AlignTop);
+  }
+  content->addWidget(MakeMessage(screen.size()), 1, Qt::AlignLeft | Qt::AlignVCenter);
+
+  auto* const buttons = new QHBoxLayout;
+  buttons->setSpacing(units.X(4));
+  buttons->addStretch();
+  AddButtons(Buttons, options, {units.X(50), units.Y(14)}, *buttons);
+  buttons->addStretch();
+
+  auto* const rows = new QVBoxLayout(this);
+  rows->setContentsMargins(units.X(8), units.Y(8), units.X(8), units.Y(8));
+  rows->setSpacing(units.Y(10));
+  rows->addLayout(content);
+  rows->addLayout(buttons);
+  rows->setSizeConstraint(QLayout::SetFixedSize);
+
+  adjustSize();
+  move(options.TopLeft.value_or(screen.geometry().center() - rect().center()));
+  if (options.TimerInterval.count() > 0) {
+    QTimer::singleShot(options.TimerInterval, this, [this] { done(mrCancel); });
+  }
+}
+
+// Wraps the text at half the width of the screen. One that is too high is scrolled, so that the
+// buttons stay within reach.
+QWidget* TZRMessageForm::MakeMessage(QSize screen) const {
+  auto* const label = new QLabel(message_);
+  label->setTextFormat(Qt::PlainText);
+  label->setWordWrap(true);
+  label->setFont(font());
+  const QRect room(0, 0, screen.width() / 2, 0);
+  const QSize text =
+      fontMetrics().boundingRect(room, Qt::TextWordWrap | Qt::TextExpandTabs, message_).size();
+  label->setFixedSize(text + QSize(4, 4));
+  const int highest = screen.height() * 2 / 3;
+  if (text.height() <= highest) return label;
+
+  auto* const area = new QScrollArea;
+  area->setFrameShape(QFrame::NoFrame);
+  area->setWidget(label);
+  area->setFixedSize(label->width() + area->verticalScrollBar()->sizeHint().width(), highest);
+  return area;
+}
+
+// All as wide as the widest.
+void TZRMessageForm::AddButtons(TMsgDlgButtons kinds, const MessageOptions& options, QSize least,
+                                QLayout& row) {
+  std::ranges::sort(kinds);
+  for (const TMsgDlgBtn kind : kinds) {
+    const auto& [name, caption, result] = kButtons[static_cast<int>(kind)];
+    auto* const button = new QPushButton(caption, this);
+    button->setObjectName(name);
+    connect(button, &QPushButton::clicked, this, [this, result = result, help = options.OnHelp] {
+      if (result != mrNone) {
+        done(result);
+      } else if (help) {
+        help();
+      }
+    });
+    if (result == options.DefaultResult) {
+      button->setDefault(true);
+      button->setFocus();
+    }
+    least = least.expandedTo(button->sizeHint());
+    buttons_.push_back(button);
+    row.addWidget(button);
+  }
+  for (QPushButton* button : buttons_) button->setFixedSize(least);
+}
+
+void TZRMessageForm::reject() {
+  for (const char* name : {"Cancel", "No", "OK"}) {
+    if (auto* const button = findChild<QPushButton*>(name)) return button->click();
+  }
+}
+
+void TZRMessageForm::keyPressEvent(QKeyEvent* event) {
+  if (event->key() != Qt::Key_C || event->modifiers() != Qt::ControlModifier) {
+    return QDialog::keyPressEvent(event);
+  }
+  QApplication::beep();
+  QGuiApplication::clipboard()->setText(Texts());
+}
+
+QString TZRMessageForm::Texts() const {
+  const QString line(27, '-');
+  QString captions;
+  for (const QPushButton* button : buttons_) captions += button->text().remove('&') + "   ";
+  QString texts;
+  for (const QString& text : {line, windowTitle(), line, message_, line, captions, line}) {
+    texts += text + "\r\n";
+  }
+  return texts;
+}
+
+}  // namespace station
