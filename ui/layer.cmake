@@ -8,7 +8,8 @@ set_target_properties(station_below_forms PROPERTIES LINKER_LANGUAGE CXX)
 target_link_libraries(station_below_forms PUBLIC station_foundation)
 
 file(GLOB forms_sources CONFIGURE_DEPENDS ui/*.cpp ui/*.h)
-add_library(VexdraForms SHARED ${forms_sources} ${PROJECT_BINARY_DIR}/empty.cpp)
+# Front ends need the dispatcher, too, and see nothing of the station's library but C functions.
+add_library(VexdraForms SHARED ${forms_sources} host/command_dispatcher.cpp)
 # Front ends derive from these classes.
 set_target_properties(VexdraForms PROPERTIES CXX_VISIBILITY_PRESET default)
 target_include_directories(VexdraForms PUBLIC ${PROJECT_SOURCE_DIR})
