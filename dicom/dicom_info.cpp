@@ -154,6 +154,14 @@ std::string FormatDicomDS(double value, int digits) {
   return FloatToStrFixedFormat(value, std::min(digits, value < 1 ? 13 : 15));
 }
 
+std::string FormatDicomCS(std::string_view text) {
+  std::string code = ZRUpperCase(text);
+  std::erase_if(code, [](char c) {
+    return !((c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == ' ');
+  });
+  return Trim(Trim(code).substr(0, 16));
+}
+
 std::vector<std::string> SplitValues(std::string_view text, bool skip_empty) {
   std::vector<std::string> values;
   for (std::string rest = Trim(text); !rest.empty();) {

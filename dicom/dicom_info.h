@@ -102,6 +102,9 @@ class TDicomInfo {
 // room.
 std::string FormatDicomDS(double value, int digits = 15);
 
+// A code string made of a text: its letters in capitals, digits, "_" and blanks, 16 at most.
+std::string FormatDicomCS(std::string_view text);
+
 // Splits at "\", each part trimmed; one separator at the end adds nothing.
 std::vector<std::string> SplitValues(std::string_view text, bool skip_empty = false);
 std::string JoinValues(const std::vector<std::string>& values);

@@ -49,6 +49,7 @@ void TZRDicomObject::SetAsNew(const std::string& default_utc_offset) {
   instance.AcquisitionDateTime =
       instance.AcquisitionDate() + instance.AcquisitionTime() + instance.UTCOffset();
   instance.AcquisitionNumber = -1;
+  SetAsNewInfo();
   is_new_ = true;
   File()->Modified = false;
 }
@@ -73,6 +74,7 @@ void TZRDicomObject::SetNewCreationDateTime(const std::string& default_utc_offse
 }
 
 std::shared_ptr<TZRDicomObject> TZRDicomObject::Clone() const {
+  Write();
   auto file = std::make_shared<DicomFile>(DCMCopyFileFormat(Handle()));
   DCMSetDICOMXferEnum(file->Handle(), TransferSyntax());
   auto copy = CreateDicomObject(std::move(file));

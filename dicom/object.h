@@ -103,8 +103,10 @@ class TZRDicomObject {
   // What objects of this class are stored in, and what they can be stored in.
   virtual int GetDefaultTransferSyntax() const { return QUENNIC_SYNTAX_DEFLATED; }
   virtual int AdjustTransferSyntax(int wanted) const { return wanted; }
-  // Brings what the object holds beside the data set into it.
-  virtual void Write() {}
+  // Brings what the object holds beside the data set into it, before that is read as a whole.
+  virtual void Write() const {}
+  // What a new instance of this class has besides.
+  virtual void SetAsNewInfo() {}
 
  private:
   std::string ExportPath(const std::string& folder) const;

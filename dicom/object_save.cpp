@@ -81,6 +81,7 @@ std::string TZRDicomObject::Save(const CompressionOptions& options) {
 }
 
 void TZRDicomObject::SaveToFile(const std::string& path) const {
+  Write();
   if (!DCMSaveDDO(Handle(), path.c_str())) {
     throw ESaveDicom("Could not save file into location " + path);
   }
@@ -100,6 +101,7 @@ void TZRDicomObject::ExportToFileSystem(const std::string& folder,
 
 void TZRDicomObject::UnCompressionExportToFileSystem(const std::string& folder) {
   const std::string path = ExportPath(folder);
+  Write();
   const DicomFile copy(DCMCopyFileFormat(Handle()));
   if (DCMHasImagePixels(copy.Handle(), 0)) {
     DCMCompressDDO(copy.Handle(), QUENNIC_SYNTAX_EXPLICIT, 0, 0, /*force=*/true,
@@ -129,6 +131,7 @@ void TZRDicomObject::ExportCurrentStateToFileSystem(const std::string& path,
 }
 
 std::vector<std::byte> TZRDicomObject::ToBytes() const {
+  Write();
   return Encode(Handle());
 }
 
@@ -143,6 +146,7 @@ std::vector<std::byte> TZRDicomObject::ConvertToStream(const CompressionOptions&
 }
 
 std::vector<std::byte> TZRDicomObject::HeaderToBytes() const {
+  Write();
   const DicomFile copy(DCMCopyFileFormat(Handle()));
   DCMRemoveDICOMTag(DCMGetDICOMDataset(copy.Handle()), 0x7FE0, 0x0010);
   return Encode(copy.Handle());

@@ -8,35 +8,12 @@
 #include <vector>
 
 #include "dicom/lut_sequence.h"
+#include "dicom/pstate/display_attributes.h"
+#include "dicom/pstate/filter_info.h"
 #include "foundation/geometry.h"
 #include "imaging/image_frame.h"
 
 namespace station {
-
-struct TZRColorMapEntry {
-  std::uint16_t GrayValue = 0;
-  std::uint16_t Red = 0;
-  std::uint16_t Green = 0;
-  std::uint16_t Blue = 0;
-
-  bool operator==(const TZRColorMapEntry&) const = default;
-};
-
-enum PSFilterType {
-  FilterKernelType,
-  FilterMedian,
-  FilterMinimum,
-  FilterMaximum,
-  FilterAdaptiveMedian
-};
-
-struct TZRFilterInfo {
-  PSFilterType FilterType = FilterKernelType;
-  int Size = 3;
-  std::vector<std::int32_t> Kernel;  // Size * Size coefficients
-
-  bool operator==(const TZRFilterInfo&) const = default;
-};
 
 // Height of a pixel by its width. Makers measure a little more exactly than pixels are square.
 inline double PixelRatio(double height, double width) {

@@ -21,16 +21,6 @@ int NormalizedAngle(int angle) {
   return ((angle % 360) + 360) % 360;
 }
 
-// Where a displayed area goes in an image that is turned clockwise, then mirrored.
-TFloat64Rect TurnArea(TFloat64Rect area, int columns, int rows, int quarter_turns, bool flip) {
-  for (int i = 0; i < quarter_turns; ++i) {
-    area = {rows - 1 - area.Bottom, area.Left, rows - 1 - area.Top, area.Right};
-    std::swap(columns, rows);
-  }
-  if (flip) area = {columns - 1 - area.Right, area.Top, columns - 1 - area.Left, area.Bottom};
-  return area;
-}
-
 // Room that the area leaves before the picture, of `slack` pixels in all.
 double Justified(double slack, TZRPresentationAlignment alignment, TZRPresentationAlignment begin,
                  TZRPresentationAlignment end) {
@@ -86,13 +76,6 @@ TFloat64Rect UnwarpArea(const PresentationGeometry& geometry, const TFloat64Rect
   const double half_height = side / (std::abs(x[1]) + std::abs(y[1]));
   return {center_x - half_width, center_y - half_height, center_x + half_width,
           center_y + half_height};
-}
-
-// And back.
-TFloat64Rect UnturnArea(TFloat64Rect area, int columns, int rows, int quarter_turns, bool flip) {
-  if (quarter_turns % 2 == 1) std::swap(columns, rows);  // as the turned image has them
-  area = TurnArea(area, columns, rows, 0, flip);
-  return TurnArea(area, columns, rows, (4 - quarter_turns) % 4, false);
 }
 
 }  // namespace

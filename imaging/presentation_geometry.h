@@ -1,17 +1,10 @@
 #pragma once
 
+#include "dicom/pstate/displayed_area.h"
 #include "imaging/presentation.h"
 #include "platform/image_ops.h"
 
 namespace station {
-
-enum TZRPresentationAlignment {
-  plCenter,
-  plLeftJustify,
-  plRightJustify,
-  plTopJustify,
-  plBottomJustify
-};
 
 // Where the picture goes.
 struct OutputArea {

@@ -4,15 +4,11 @@
 #include <string>
 #include <string_view>
 
-#include "dicom/dicom_info.h"
+#include "dicom/pstate/presentation_state.h"
 #include "imaging/layers/layer.h"
 #include "imaging/layers/lines.h"
 #include "imaging/layers/measurements.h"
 #include "imaging/presentation.h"
-
-namespace quennic {
-class TPresentationState;
-}
 
 namespace station {
 
@@ -21,6 +17,8 @@ namespace station {
 class StoredPresentation {
  public:
   explicit StoredPresentation(const TDicomInfo& dataset);
+  // One that is edited at an attached image, always as it is at the moment.
+  explicit StoredPresentation(const TZRPSAttribute& edited);
 
   // In which window or table, which part of the frame, how it is turned and filtered. What the
   // state doesn't say of this frame is as in `defaults`.
@@ -42,7 +40,8 @@ class StoredPresentation {
   bool AppliesTo(std::string_view sop_instance_uid, int number) const;
 
   std::shared_ptr<quennic::TPresentationState> state_;
-  TDicomInfo dataset_;
+  TZRPSDisplayAttributes attributes_;
+  bool tells_shape_;  // whether high values are dark
 };
 
 }  // namespace station

@@ -4,9 +4,9 @@
 #include <map>
 
 #include "data/dicomtypes/dicom_dates.h"
-#include "dicom/documents/presentation_state.h"
 #include "dicom/import/document_rows.h"
 #include "dicom/import/import_manager.h"
+#include "dicom/pstate/presentation_state.h"
 
 namespace station {
 namespace {

@@ -193,6 +193,19 @@ OFCondition DVPSDisplayedArea::setDisplayedArea(View view) {
   return EC_Normal;
 }
 
+View DVPSDisplayedArea::upright_view() const {
+  View view = view_;
+  if (view.left > view.right) std::swap(view.left, view.right);
+  if (view.top > view.bottom) std::swap(view.top, view.bottom);
+  return view;
+}
+
+OFCondition DVPSDisplayedArea::setUprightView(View view) {
+  const OFCondition result = setDisplayedArea(std::move(view));
+  if (result.good()) turn_corners(orientation_);
+  return result;
+}
+
 OFCondition DVPSDisplayedArea::setPixelSpacing(double column_spacing, double row_spacing) {
   const bool usable = std::isfinite(column_spacing) && std::isfinite(row_spacing) &&
                       column_spacing != 0 && row_spacing != 0;

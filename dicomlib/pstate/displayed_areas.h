@@ -39,6 +39,10 @@ class DVPSDisplayedArea {
   // Refuses true size without a pixel spacing, and a magnification of 0.
   OFCondition setDisplayedArea(View view);
 
+  // The same with the corners of the upright image: the first is the upper left one.
+  View upright_view() const;
+  OFCondition setUprightView(View view);
+
   // In millimetres, of columns and of rows; 0 when it isn't known.
   double column_spacing() const { return spacing_[1]; }
   double row_spacing() const { return spacing_[0]; }

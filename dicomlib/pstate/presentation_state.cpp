@@ -149,6 +149,11 @@ OFCondition TPresentationState::setDisplayedArea(const View& view, Applicability
                       [&](DVPSDisplayedArea& area) { return area.setDisplayedArea(view); });
 }
 
+OFCondition TPresentationState::setUprightView(const View& view, Applicability applicability) {
+  return change_areas(applicability,
+                      [&](DVPSDisplayedArea& area) { return area.setUprightView(view); });
+}
+
 OFCondition TPresentationState::setFlip(bool flip, Applicability applicability) {
   return change_areas(applicability, [&](DVPSDisplayedArea& area) {
     area.setFlip(flip);

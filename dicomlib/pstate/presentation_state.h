@@ -60,6 +60,7 @@ class TPresentationState : public DcmPresentationState {
 
   // Of several frames only the selected one is changed, unless it is for all images.
   OFCondition setDisplayedArea(const View& view, Applicability applicability);
+  OFCondition setUprightView(const View& view, Applicability applicability);
   OFCondition setFlip(bool flip, Applicability applicability);
   OFCondition setRotation(int quarter_turns, std::uint16_t arbitrary_rotation,
                           Applicability applicability);

@@ -109,7 +109,7 @@ TEST_F(StoredPresentationTest, FiltersRunInTheirOrder) {
   filters.write(*TDicomInfo(file_).Dataset());
   const std::vector<TZRFilterInfo> read = Read("1.2").Filters;
   ASSERT_EQ(read.size(), 2u);
-  EXPECT_EQ(read[0], (TZRFilterInfo{FilterMaximum, 5, {}}));
+  EXPECT_EQ(read[0], (TZRFilterInfo{FilterMaximum, 5, {}, "LARGEST"}));
   EXPECT_THAT(read[1].Kernel, testing::ElementsAreArray(kernel));
 }
 

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "dicom/documents/pdf.h"
-#include "dicom/documents/presentation_state.h"
 #include "dicom/documents/sr.h"
 #include "dicom/factory.h"
+#include "dicom/pstate/presentation_state.h"
 #include "quennic.hpp"
 
 namespace station {

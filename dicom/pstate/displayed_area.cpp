@@ -1,0 +1,223 @@
+#include "dicom/pstate/displayed_area.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <optional>
+#include <utility>
+
+#include "dicom/image/image.h"
+#include "dicom/pstate/presentation_state.h"
+#include "dicomlib/pstate/presentation_state.h"
+#include "foundation/geometry.h"
+
+namespace station {
+namespace {
+
+constexpr double kSmallest = 8;  // pixels that must be seen, across and down
+
+// From the middle of the first pixel to that of the last one.
+double Width(const TFloat64Rect& area) {
+  return area.Right - area.Left;
+}
+double Height(const TFloat64Rect& area) {
+  return area.Bottom - area.Top;
+}
+
+bool IsTooSmall(double width, double height) {
+  return !(width + 1 >= kSmallest && height + 1 >= kSmallest);
+}
+
+int Normalized(int degrees) {
+  return ((degrees % 360) + 360) % 360;
+}
+
+// Pixels of the screen by pixel of the upright frame.
+struct Scale {
+  double X = 0;
+  double Y = 0;
+};
+
+// In which the state wants the frame; nothing where it is to fit.
+std::optional<Scale> WantedScale(const TZRPSDisplayedAreaInfo& info,
+                                 const PresentationScreen& screen) {
+  const auto true_size = [&](double zoom) -> std::optional<Scale> {
+    const Float64Pair& pixel = info.PresentationPixelSpacing;
+    if (!screen.PixelSpacing.IsValid() || !pixel.IsValid() || !(zoom > 0)) return std::nullopt;
+    return Scale{pixel.Column / screen.PixelSpacing.Column * zoom,
+                 pixel.Row / screen.PixelSpacing.Row * zoom};
+  };
+  if (info.AutoSize && screen.AutoSizeZoomFactor > 0) {
+    if (const auto scale = true_size(screen.AutoSizeZoomFactor)) return scale;
+  } else if (info.SizeMode == DVPSD_trueSize) {
+    return true_size(screen.TrueSizeZoomFactor);
+  }
+  if (info.SizeMode != DVPSD_magnify || !(info.MagnificationRatio > 0)) return std::nullopt;
+  const double most = std::min(screen.Width, screen.Height) / kSmallest;
+  const double ratio = std::min(info.MagnificationRatio, most);
+  return Scale{ratio, ratio * info.AspectRatio};
+}
+
+}  // namespace
+
+TFloat64Rect TurnArea(TFloat64Rect area, int columns, int rows, int quarter_turns, bool flip) {
+  for (int i = 0; i < quarter_turns; ++i) {
+    area = {rows - 1 - area.Bottom, area.Left, rows - 1 - area.Top, area.Right};
+    std::swap(columns, rows);
+  }
+  if (flip) area = {columns - 1 - area.Right, area.Top, columns - 1 - area.Left, area.Bottom};
+  return area;
+}
+
+TFloat64Rect UnturnArea(TFloat64Rect area, int columns, int rows, int quarter_turns, bool flip) {
+  if (quarter_turns % 2 == 1) std::swap(columns, rows);  // as the turned image has them
+  area = TurnArea(area, columns, rows, 0, flip);
+  return TurnArea(area, columns, rows, (4 - quarter_turns) % 4, false);
+}
+
+TFloat64Rect GetActualDisplayedArea(const TZRPSDisplayedAreaInfo& info, int columns, int rows,
+                                    const PresentationScreen& screen) {
+  const int angle = Normalized(info.RotationAngle);
+  const std::optional<Scale> scale = WantedScale(info, screen);
+  const bool is_lost = info.SizeMode == DVPSD_trueSize && !scale;  // nobody knows the true size
+  const TFloat64Rect area =
+      is_lost ? TFloat64Rect(0, 0, columns - 1, rows - 1) : info.DisplayedArea;
+  const double center_x = (area.Left + area.Right) / 2, center_y = (area.Top + area.Bottom) / 2;
+  if (angle % 90 != 0) {
+    if (!scale) return area;
+    // A square: as it lies askew it has the same size on the screen both ways.
+    const double turn = angle * std::numbers::pi / 180;
+    const double side = std::min(screen.Width, screen.Height) /
+                        (std::abs(std::cos(turn)) + std::abs(std::sin(turn))) / 2;
+    const double x = side / scale->X, y = side / scale->Y;
+    return {center_x - x, center_y - y, center_x + x, center_y + y};
+  }
+
+  const int quarter_turns = angle / 90;
+  const TFloat64Rect seen = TurnArea(area, columns, rows, quarter_turns, info.HFlip);
+  const bool lies = quarter_turns % 2 == 1;
+  double width = Width(seen), height = Height(seen);
+  if (scale) {
+    width = screen.Width / (lies ? scale->Y : scale->X);
+    height = screen.Height / (lies ? scale->X : scale->Y);
+  } else if (info.FitToWidth == "FIT TO WIDTH") {
+    const double aspect = lies ? 1 / info.AspectRatio : info.AspectRatio;
+    height = width * screen.Height / screen.Width / aspect;
+  }
+  if (IsTooSmall(width, height)) return area;
+
+  double left = (seen.Left + seen.Right - width) / 2;
+  if (scale && screen.Alignment == plLeftJustify) left = seen.Left;
+  if (scale && screen.Alignment == plRightJustify) left = seen.Right - width;
+  const double top = (seen.Top + seen.Bottom - height) / 2;
+  return UnturnArea({left, top, left + width, top + height}, columns, rows, quarter_turns,
+                    info.HFlip);
+}
+
+TFloat64Rect TZRPSAttribute::WholeFrame() const {
+  const TZRImageAttribute& image = Attached().ImageAttribute;
+  return {0, 0, image.Columns() - 1.0, image.Rows() - 1.0};
+}
+
+TZRPSDisplayedAreaInfo TZRPSAttribute::DisplayedAreaInfo() const {
+  const TZRDicomImage& image = Attached();
+  const TZRImageAttribute& attribute = image.ImageAttribute;
+  const auto* area = State()->displayed_areas.find(image.SeriesObjectAttribute.SOPInstanceUID(),
+                                                   static_cast<std::uint32_t>(frame_ + 1));
+  TZRPSDisplayedAreaInfo info;
+  const quennic::Orientation& turned = area ? area->orientation() : state_->orientation();
+  info.RotationAngle = turned.quarter_turns * 90;
+  info.HFlip = turned.flip;
+  info.DisplayedArea = WholeFrame();
+  if (area) {
+    const quennic::View view = area->upright_view();
+    const TFloat64Rect shown(view.left - 1, view.top - 1, view.right - 1, view.bottom - 1);
+    if (!IsTooSmall(Width(shown), Height(shown))) info.DisplayedArea = shown;
+    info.SizeMode = static_cast<TPresentationSizeMode>(view.size_mode);
+    info.MagnificationRatio = view.magnification;
+    info.AutoSize = view.apply_auto_size;
+    info.FitToWidth = view.fit_to_width;
+    info.PresentationPixelSpacing = {area->row_spacing(), area->column_spacing()};
+    info.AspectRatio = 1 / area->getPixelAspectRatio();
+    info.RotationAngle += area->arbitrary_rotation();
+  }
+  if (info.PresentationPixelSpacing.IsValid()) return info;
+  for (const Float64Pair& spacing :
+       {attribute.ImagerPixelSpacing(frame_), attribute.NominalScannedPixelSpacing(),
+        attribute.PixelSpacing(frame_)}) {
+    if (!spacing.IsValid()) continue;
+    info.PresentationPixelSpacing = spacing;
+    info.AspectRatio = spacing.Row / spacing.Column;
+    break;
+  }
+  return info;
+}
+
+void TZRPSAttribute::SetDisplayedAreaInfo(const TZRPSDisplayedAreaInfo& info,
+                                          QuennicApplicability applicability) {
+  const TPoint first = Float64PointToPoint(info.DisplayedArea.TopLeft());
+  const TPoint last = Float64PointToPoint(info.DisplayedArea.BottomRight());
+  const quennic::View view{.size_mode = static_cast<quennic::View::SizeMode>(info.SizeMode),
+                           .left = first.X + 1,
+                           .top = first.Y + 1,
+                           .right = last.X + 1,
+                           .bottom = last.Y + 1,
+                           .magnification = info.MagnificationRatio,
+                           .apply_auto_size = info.AutoSize,
+                           .fit_to_width = info.FitToWidth};
+  const int angle = Normalized(info.RotationAngle);
+  const bool is_right = angle % 90 == 0;
+  const Float64Pair& spacing = info.PresentationPixelSpacing;
+  const auto applies = static_cast<quennic::Applicability>(applicability);
+  Edit(PSChange::Display, "Cannot set display area to presentation state",
+       [&](quennic::TPresentationState& state) {
+         return (!spacing.IsValid() ||
+                 state
+                     .setPixelSpacingAspectRatio(spacing.Column, spacing.Row,
+                                                 spacing.Column / spacing.Row, applies)
+                     .good()) &&
+                state.setUprightView(view, applies).good() &&
+                state
+                    .setRotation(is_right ? angle / 90 : 0,
+                                 static_cast<std::uint16_t>(is_right ? 0 : angle), applies)
+                    .good() &&
+                state.setFlip(info.HFlip, applies).good();
+       });
+}
+
+void TZRPSAttribute::SetDisplayedArea(const TFloat64Rect& area) {
+  if (IsTooSmall(Width(area), Height(area))) return;
+  TZRPSDisplayedAreaInfo info = DisplayedAreaInfo();
+  info.DisplayedArea = area;
+  SetDisplayedAreaInfo(info);
+}
+
+void TZRPSAttribute::FitToWindow() {
+  TZRPSDisplayedAreaInfo info = DisplayedAreaInfo();
+  info.AutoSize = false;
+  info.SizeMode = DVPSD_scaleToFit;
+  info.DisplayedArea = WholeFrame();
+  SetDisplayedAreaInfo(info);
+}
+
+TFloat64Rect TZRPSAttribute::GetActualDisplayedArea(const PresentationScreen& screen) const {
+  const TZRImageAttribute& image = Attached().ImageAttribute;
+  return station::GetActualDisplayedArea(DisplayedAreaInfo(), image.Columns(), image.Rows(),
+                                         screen);
+}
+
+void TZRPSAttribute::SetRotationAngle(int degrees) {
+  TZRPSDisplayedAreaInfo info = DisplayedAreaInfo();
+  const int turn = degrees - info.RotationAngle;
+  info.RotationAngle += info.HFlip ? -turn : turn;
+  if (info.SizeMode == DVPSD_scaleToFit) info.DisplayedArea = WholeFrame();
+  SetDisplayedAreaInfo(info);
+}
+
+void TZRPSAttribute::SetHFlip(bool flip) {
+  TZRPSDisplayedAreaInfo info = DisplayedAreaInfo();
+  info.HFlip = flip;
+  SetDisplayedAreaInfo(info);
+}
+
+}  // namespace station

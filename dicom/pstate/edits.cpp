@@ -1,0 +1,216 @@
+// Graphic layers, what is added to them, and shutters.
+
+#include <algorithm>
+
+#include "dicom/pstate/presentation_state.h"
+#include "dicomlib/pstate/presentation_state.h"
+#include "foundation/text.h"
+
+namespace station {
+namespace {
+
+using State = quennic::TPresentationState;
+
+std::string TextOf(const char* text) {
+  return text ? text : "";
+}
+
+quennic::Shutters::Point PointOf(TPoint point) {
+  return {point.X, point.Y};
+}
+
+// One of the two lines of an angle.
+std::unique_ptr<quennic::DVPSGraphicObject> HalfOfAngle(const TFloat64Line& line,
+                                                        const std::string& detail,
+                                                        const char* instance_uid) {
+  const float points[] = {float(line.Pt1.X), float(line.Pt1.Y), float(line.Pt2.X),
+                          float(line.Pt2.Y)};
+  auto half = std::make_unique<quennic::DVPSGraphicObject>();
+  half->setGraphicAnnotationInstanceUID(instance_uid);
+  half->setGraphicAnnotationIdentifier("Tolvane Graphic Annotation Identifier");
+  half->setGraphicType(QUENNIC_FIGURE_POLYLINE);
+  half->setGraphicDetail(detail.c_str());
+  half->setData(2, points, QUENNIC_UNITS_PIXEL);
+  half->setFilled(false);
+  return half;
+}
+
+// The annotation that takes what is added to a layer; null where there is no such layer.
+quennic::DVPSGraphicAnnotation* Annotation(State& state, std::size_t layer,
+                                           QuennicApplicability applicability) {
+  return state.annotations.annotation(state.layers.getGraphicLayerName(layer), state.image(),
+                                      static_cast<quennic::Applicability>(applicability));
+}
+
+}  // namespace
+
+std::vector<TZRPSAttribute::GraphicLayer> TZRPSAttribute::GraphicLayers() const {
+  std::vector<GraphicLayer> layers;
+  for (const quennic::DVPSGraphicLayer& layer : State()->layers) {
+    layers.push_back({TextOf(layer.getName()), TextOf(layer.getDescription())});
+  }
+  return layers;
+}
+
+bool TZRPSAttribute::IsGraphicLayerNameFree(const std::string& name) const {
+  return std::ranges::none_of(GraphicLayers(), [&](const GraphicLayer& layer) {
+    return CompareTextInvariant(layer.Name, name) == 0;
+  });
+}
+
+void TZRPSAttribute::AddGraphicLayer(const std::string& name, const std::string& description) {
+  Edit(PSChange::Objects, "Cannot add graphic layer on presentation state", [&](auto& state) {
+    return state.layers.addGraphicLayer(FormatDicomCS(name).c_str(), description.c_str()).good();
+  });
+}
+
+void TZRPSAttribute::SetGraphicLayerName(std::size_t layer, const std::string& name) {
+  Edit(PSChange::Objects, "Cannot set graphic layer to presentation state", [&](auto& state) {
+    return state.setGraphicLayerName(layer, FormatDicomCS(name).c_str()).good();
+  });
+}
+
+void TZRPSAttribute::SetGraphicLayerDescription(std::size_t layer, const std::string& description) {
+  EditLayer(layer, [&](auto& changed) { changed.setDescription(description.c_str()); });
+}
+
+void TZRPSAttribute::RemoveGraphicLayer(std::size_t layer) {
+  Edit(PSChange::Objects, "Cannot remove graphic layer from presentation state",
+       [&](auto& state) { return state.removeGraphicLayer(layer).good(); });
+}
+
+void TZRPSAttribute::ToFrontGraphicLayer(std::size_t layer) {
+  Edit(PSChange::Objects, "Cannot get to front of graphic layer of presentation state",
+       [&](auto& state) { return state.layers.toFrontGraphicLayer(layer).good(); });
+}
+
+void TZRPSAttribute::ToBackGraphicLayer(std::size_t layer) {
+  Edit(PSChange::Objects, "Cannot get to back of graphic layer of presentation state",
+       [&](auto& state) { return state.layers.toBackGraphicLayer(layer).good(); });
+}
+
+void TZRPSAttribute::ExchangeGraphicLayers(std::size_t first, std::size_t second) {
+  Edit(PSChange::Objects, "Cannot exchange graphic layer on presentation state",
+       [&](auto& state) { return state.layers.exchangeGraphicLayers(first, second).good(); });
+}
+
+void TZRPSAttribute::SetGraphicLayerRecommendedDisplayValueGray(std::size_t layer,
+                                                                std::uint16_t gray) {
+  EditLayer(layer, [&](auto& changed) { changed.setRecommendedDisplayValueGray(gray); });
+}
+
+void TZRPSAttribute::SetGraphicLayerRecommendedDisplayValueRGB(std::size_t layer, std::uint16_t red,
+                                                               std::uint16_t green,
+                                                               std::uint16_t blue) {
+  EditLayer(layer, [&](auto& changed) {
+    changed.setRecommendedDisplayValueRGB({red, green, blue});
+  });
+}
+
+void TZRPSAttribute::RemoveGraphicLayerRecommendedDisplayValue(std::size_t layer, bool rgb,
+                                                               bool monochrome) {
+  EditLayer(layer, [&](auto& changed) { changed.removeRecommendedDisplayValue(rgb, monochrome); });
+}
+
+void TZRPSAttribute::EditLayer(std::size_t layer,
+                               const std::function<void(quennic::DVPSGraphicLayer&)>& edit) {
+  Edit(PSChange::Objects, "Cannot set graphic layer to presentation state", [&](auto& state) {
+    quennic::DVPSGraphicLayer* const changed = state.layers.at(layer);
+    if (changed) edit(*changed);
+    return changed != nullptr;
+  });
+}
+
+QuennicApplicability TZRPSAttribute::GetGraphicLayerApplicability(std::size_t layer) const {
+  const char* const name = State()->layers.getGraphicLayerName(layer);
+  return name && state_->annotations.isImageReferencedInGraphicObject(name) ? QUENNIC_CURRENT_FRAME
+                                                                            : QUENNIC_ALL_IMAGES;
+}
+
+void TZRPSAttribute::SetApplyEntireFrameset(std::size_t layer, bool apply_entire_frameset) {
+  Edit(PSChange::Objects, "Cannot set graphic layer to presentation state", [&](auto& state) {
+    return state.annotations
+        .setLayerApplicability(state.layers.getGraphicLayerName(layer), state.image(),
+                               apply_entire_frameset ? quennic::Applicability::AllImages
+                                                     : quennic::Applicability::CurrentFrame)
+        .good();
+  });
+}
+
+void TZRPSAttribute::AddGraphicObject(std::size_t layer,
+                                      std::unique_ptr<quennic::DVPSGraphicObject> figure,
+                                      QuennicApplicability applicability) {
+  Edit(PSChange::Objects, "Could not create Graphic Object", [&](auto& state) {
+    auto* const annotation = Annotation(state, layer, applicability);
+    if (annotation) annotation->figures.append(std::move(figure));
+    return annotation != nullptr;
+  });
+}
+
+void TZRPSAttribute::AddTextObject(std::size_t layer, std::unique_ptr<quennic::DVPSTextObject> text,
+                                   QuennicApplicability applicability) {
+  Edit(PSChange::Objects, "Could not create Text Object", [&](auto& state) {
+    auto* const annotation = Annotation(state, layer, applicability);
+    if (annotation) annotation->texts.append(std::move(text));
+    return annotation != nullptr;
+  });
+}
+
+void TZRPSAttribute::AddCobbAngleGraphicObject(std::size_t layer,
+                                               const std::array<TFloat64Line, 2>& lines,
+                                               const std::string& detail,
+                                               QuennicApplicability applicability) {
+  Edit(PSChange::Objects, "Could not create Graphic Object", [&](auto& state) {
+    auto* const annotation = Annotation(state, layer, applicability);
+    if (!annotation) return false;
+    std::array<char, 65> uid{};
+    DCMGenerateSOPUID(uid.data());
+    for (const TFloat64Line& line : lines) {
+      annotation->figures.append(HalfOfAngle(line, detail, uid.data()));
+    }
+    return true;
+  });
+}
+
+void TZRPSAttribute::SetRectShutter(const TRect& edges) {
+  Edit(PSChange::Objects, "Cannot set a rectangular shutter on presentation state",
+       [&](auto& state) {
+         if (edges.Left > edges.Right || edges.Top > edges.Bottom) return false;
+         state.shutters.setRectShutter({edges.Left, edges.Right, edges.Top, edges.Bottom});
+         return true;
+       });
+}
+
+void TZRPSAttribute::SetCircleShutter(TPoint center, int radius) {
+  Edit(PSChange::Objects, "Cannot set circular shutter on presentation state", [&](auto& state) {
+    if (radius < 1) return false;
+    state.shutters.setCircularShutter(PointOf(center), radius);
+    return true;
+  });
+}
+
+void TZRPSAttribute::SetPolyShutter(const std::vector<TPoint>& vertices) {
+  Edit(PSChange::Objects, "Cannot add poly shutter vertex on presentation state", [&](auto& state) {
+    if (vertices.size() < 3) return false;
+    state.shutters.setPolyShutterOrigin(PointOf(vertices.front()));
+    for (std::size_t i = 1; i < vertices.size(); ++i) {
+      state.shutters.addPolyShutterVertex(PointOf(vertices[i]));
+    }
+    if (vertices.back() != vertices.front()) {  // it isn't used before it is closed
+      state.shutters.addPolyShutterVertex(PointOf(vertices.front()));
+    }
+    return true;
+  });
+}
+
+void TZRPSAttribute::RemoveShutter(DVPSShutterType shutter) {
+  State()->shutters.removeShutter(static_cast<quennic::Shutter>(shutter));
+  SetModified(PSChange::Objects);
+}
+
+void TZRPSAttribute::SetShutterPresentationValue(std::uint16_t value) {
+  State()->shutters.presentation_value = value;
+  SetModified(PSChange::Display);
+}
+
+}  // namespace station

@@ -1,0 +1,187 @@
+#include "dicom/pstate/presentation_state.h"
+
+#include <charconv>
+#include <utility>
+
+#include "dicom/factory.h"
+#include "dicom/image/image.h"
+#include "dicomlib/pstate/presentation_state.h"
+
+namespace station {
+namespace {
+
+const DicomClass<TZRDicomPS> presentation_state{"1.2.840.10008.5.1.4.1.1.11.1"};
+
+constexpr DcmTagKey kReferencedSeries{0x0008, 0x1115};
+constexpr DcmTagKey kReferencedImages{0x0008, 0x1140};
+constexpr DcmTagKey kPresentationLUT{0x2050, 0x0010};
+constexpr DcmTagKey kPresentationLUTShape{0x2050, 0x0020};
+
+std::vector<int> FramesOf(const TDicomInfo& image) {
+  std::vector<int> frames;
+  for (const std::string& text : image.GetTagStrArray({0x0008, 0x1160})) {
+    int& frame = frames.emplace_back(0);  // stays for what is no number
+    std::from_chars(text.data(), text.data() + text.size(), frame);
+  }
+  return frames;
+}
+
+}  // namespace
+
+std::string FormatLabel(std::string_view name) {
+  std::string label = FormatDicomCS(name);
+  return label.empty() ? "BLANK" : label;
+}
+
+TZRPSAttribute::TZRPSAttribute(std::shared_ptr<DicomFile> file)
+    : TZRPSDisplayAttributes(std::move(file)) {
+  File()->OnModified = [this] { OnChange.Fire(change_); };
+}
+
+TZRPSAttribute::~TZRPSAttribute() {
+  File()->OnModified = nullptr;
+}
+
+std::vector<TImageReferenceInfo> TZRPSAttribute::ImageReferences() const {
+  Write();
+  std::vector<TImageReferenceInfo> references;
+  const std::string study_uid = GetTagStr({0x0020, 0x000D});
+  for (std::uint32_t i = 0; DcmItem* series_item = GetTagSQ(kReferencedSeries, i); ++i) {
+    const TDicomInfo series(File(), series_item);
+    for (std::uint32_t j = 0; DcmItem* image_item = series.GetTagSQ(kReferencedImages, j); ++j) {
+      const TDicomInfo image(File(), image_item);
+      references.push_back({.StudyUID = study_uid,
+                            .SeriesUID = series.GetTagStr({0x0020, 0x000E}),
+                            .SOPClassUID = image.GetTagStr({0x0008, 0x1150}),
+                            .SOPInstanceUID = image.GetTagStr({0x0008, 0x1155}),
+                            .Frames = FramesOf(image)});
+    }
+  }
+  return references;
+}
+
+void TZRPSAttribute::AddNewImageReference(TZRDicomImage& image, int frame) {
+  const auto& instance = image.SeriesObjectAttribute;
+  const bool is_film = image.ImageAttribute.NumberOfFrames() > 1;
+  const quennic::ImageFrame added{.sop_class_uid = instance.SOPClassUID(),
+                                  .sop_instance_uid = instance.SOPInstanceUID(),
+                                  .frame = is_film ? static_cast<std::uint32_t>(frame + 1) : 0};
+  const auto add_to = [&](quennic::TPresentationState& state) {
+    if (state
+            .fastAddImageReference(*image.DicomInfo().Dataset(),
+                                   image.StudyAttribute.StudyInstanceUID().c_str(),
+                                   image.SeriesAttribute.SeriesInstanceUID().c_str(), added)
+            .bad()) {
+      throw EPSException("Cannot add image reference to presentation state");
+    }
+  };
+  add_to(*State());
+  unwritten_ = true;
+  if (!revisions_) return;
+  // Going back must not lose the image.
+  for (const TZRDicomPSRevision& revision : revisions_->All()) {
+    DcmItem& dataset = *DCMGetDICOMDataset(revision.Data->Handle());
+    quennic::TPresentationState state;
+    state.read(dataset, /*strict=*/false);
+    add_to(state);
+    state.writeInPlace(dataset, /*replace_sop_instance_uid=*/false);
+  }
+}
+
+void TZRPSAttribute::DeleteImageReference(TZRDicomImage& image) {
+  if (State()->deleteImageReference(*image.DicomInfo().Dataset()).bad()) {
+    throw EPSException("Image reference removal failed.");
+  }
+  SetModified(PSChange::Objects);
+}
+
+void TZRPSAttribute::AttachImage(std::shared_ptr<TZRDicomImage> image, int frame) {
+  if (image == image_ && frame == frame_) return;
+  image_ = std::move(image);
+  frame_ = frame;
+  if (state_) Attach();
+}
+
+void TZRPSAttribute::DetachImage() {
+  image_.reset();
+  if (state_) state_->detachImage();
+}
+
+const std::shared_ptr<quennic::TPresentationState>& TZRPSAttribute::State() const {
+  if (!state_) {
+    state_ = std::make_shared<quennic::TPresentationState>();
+    state_->read(*Dataset(), /*strict=*/false);
+    Attach();
+  }
+  return state_;
+}
+
+void TZRPSAttribute::Attach() const {
+  if (!image_) return;
+  state_->attachImage(*image_->DicomInfo().Dataset(), static_cast<std::uint32_t>(frame_ + 1));
+  // A state that doesn't tell leaves the image as it is, and has to tell once it is written.
+  if (!unwritten_ && !TagExists(kPresentationLUT) && !TagExists(kPresentationLUTShape)) {
+    using Type = quennic::DVPSPresentationLUT::Type;
+    const bool inverse = image_->ImageAttribute.PresentationLUTShape() == "INVERSE";
+    state_->presentation_lut.setType(inverse ? Type::Inverse : Type::Identity);
+  }
+}
+
+const TZRDicomImage& TZRPSAttribute::Attached() const {
+  if (!image_) throw EPSException("Image is not attached.");
+  return *image_;
+}
+
+void TZRPSAttribute::SetModified(PSChange change) {
+  unwritten_ = true;
+  Announce(change);
+}
+
+void TZRPSAttribute::Announce(PSChange change) {
+  change_ = change;
+  File()->SetModified();
+  change_ = PSChange::Display;
+}
+
+void TZRPSAttribute::Edit(PSChange change, const char* refusal,
+                          const std::function<bool(quennic::TPresentationState&)>& edit) {
+  if (!edit(*State())) throw EPSException(refusal);
+  SetModified(change);
+}
+
+void TZRPSAttribute::Write() const {
+  if (!unwritten_) return;
+  // What the state is called may have changed in the data set since the engine read it.
+  for (const DcmTagKey tag :
+       {DcmTagKey{0x0070, 0x0080}, DcmTagKey{0x0070, 0x0081}, DcmTagKey{0x0070, 0x0082},
+        DcmTagKey{0x0070, 0x0083}, DcmTagKey{0x0070, 0x0084}}) {
+    state_->attributes.set_text(::DcmTagKey(tag.Group, tag.Element), GetTagStr(tag).c_str());
+  }
+  if (state_->writeInPlace(*Dataset(), /*replace_sop_instance_uid=*/false).bad()) {
+    throw EPSException("Cannot write presentation state data");
+  }
+  ++File()->Removals;
+  unwritten_ = false;
+}
+
+std::shared_ptr<TZRDicomPS> TZRDicomPS::CreateFromImage(const TZRDicomImage& image) {
+  auto file = std::make_shared<DicomFile>(DCMNewDDO());
+  _TPresentationStateHnd* state = nullptr;
+  if (!TPresentationState_copyFromImage(image.Handle(), file->Handle(), &state)) {
+    throw EPSException("Cannot make a dataset from image");
+  }
+  TPresentationState_delete(state);
+  DCMSetDICOMXferEnum(file->Handle(), QUENNIC_SYNTAX_EXPLICIT);
+  auto created = std::make_shared<TZRDicomPS>(std::move(file));
+  created->SetAsNew();
+  return created;
+}
+
+void TZRDicomPS::SetAsNewInfo() {
+  if (PSAttribute.PresentationLabel().empty()) PSAttribute.PresentationLabel = "UNNAMED";
+  PSAttribute.PSCreationDate = SeriesObjectAttribute.InstanceCreationDate;
+  PSAttribute.PSCreationTime = SeriesObjectAttribute.InstanceCreationTime;
+  PSAttribute.PresentationCreatorsName = "";  // whoever saves it
+}
+
+}  // namespace station

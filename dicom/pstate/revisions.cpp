@@ -1,0 +1,111 @@
+#include "dicom/pstate/revisions.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "dicom/pstate/presentation_state.h"
+#include "dicomlib/pstate/presentation_state.h"
+
+namespace station {
+namespace {
+
+// Puts the elements of a private group in place of those that are there.
+void CopyGroup(std::uint16_t group, ::DcmItem& source, ::DcmItem& target) {
+  for (unsigned long i = target.card(); i-- > 0;) {
+    if (target.getElement(i)->getGTag() == group) delete target.remove(i);
+  }
+  for (unsigned long i = 0; i < source.card(); ++i) {
+    const ::DcmElement* element = source.getElement(i);
+    if (element->getGTag() != group) continue;
+    target.insert(static_cast<::DcmElement*>(element->clone()), /*replaceOld=*/true);
+  }
+}
+
+}  // namespace
+
+void TZRDicomPSRevisionCache::Insert(TZRDicomPSRevision revision) {
+  if (!revisions_.empty()) revisions_.resize(position_ + 1);
+  revisions_.push_back(std::move(revision));
+  if (revisions_.size() > std::max<std::size_t>(capacity_, 2)) {
+    revisions_[2].IsSpatialOperation |= revisions_[1].IsSpatialOperation;  // one step undoes both
+    revisions_.erase(revisions_.begin() + 1);
+  }
+  position_ = revisions_.size() - 1;
+}
+
+const TZRDicomPSRevision* TZRDicomPSRevisionCache::Peek(int step) const {
+  const auto index = static_cast<std::ptrdiff_t>(position_) + step;
+  return index >= 0 && index < std::ssize(revisions_) ? &revisions_[index] : nullptr;
+}
+
+bool TZRDicomPSRevisionCache::IsSpatial(int step) const {
+  if (!Peek(step)) return false;
+  // A way begins or ends at a revision whose own change it leaves alone: the older one.
+  const auto [older, newer] = std::minmax({position_, position_ + step});
+  return std::any_of(revisions_.begin() + older + 1, revisions_.begin() + newer + 1,
+                     [](const auto& passed) { return passed.IsSpatialOperation; });
+}
+
+void TZRPSAttribute::SetupRevisionCache(std::size_t capacity) {
+  if (revisions_) return;
+  revisions_.emplace(capacity);
+  CacheCurrentRevision({}, /*is_spatial_operation=*/false);
+}
+
+bool TZRPSAttribute::IsKept() const {
+  return revisions_->Peek(0) && revisions_->Changes == File()->Changes;
+}
+
+bool TZRPSAttribute::CacheCurrentRevision(const std::string& description,
+                                          bool is_spatial_operation) {
+  if (!revisions_ || IsKept()) return false;
+  Write();
+  revisions_->Insert({std::make_shared<DicomFile>(DCMCopyFileFormat(File()->Handle())), description,
+                      is_spatial_operation});
+  revisions_->Changes = File()->Changes;
+  return true;
+}
+
+bool TZRPSAttribute::GotoRevision(int step) {
+  CacheCurrentRevision({}, /*is_spatial_operation=*/true);
+  const TZRDicomPSRevision* revision = revisions_ ? revisions_->Peek(step) : nullptr;
+  if (!revision) return false;
+  revisions_->Goto(step);
+  Restore(*revision->Data);
+  return true;
+}
+
+std::string TZRPSAttribute::PeekRevision(int step) const {
+  if (!revisions_) return {};
+  // What isn't kept yet will be the newest.
+  const TZRDicomPSRevision* revision = IsKept()   ? revisions_->Peek(step)
+                                       : step < 0 ? revisions_->Peek(step + 1)
+                                                  : nullptr;
+  return revision ? revision->Description : std::string();
+}
+
+bool TZRPSAttribute::CheckGotoRevisionSpatialOperation(int step) {
+  CacheCurrentRevision({}, /*is_spatial_operation=*/true);
+  return revisions_ && revisions_->IsSpatial(step);
+}
+
+void TZRPSAttribute::Restore(const DicomFile& revision) {
+  // Patient, study and identity of the object may have been corrected meanwhile.
+  ::DcmItem& kept = *DCMGetDICOMDataset(revision.Handle());
+  quennic::TPresentationState& state = *State();
+  state.read(kept, /*strict=*/false);
+  if (state.writeInPlace(*Dataset(), /*replace_sop_instance_uid=*/false).bad()) {
+    throw EPSException("Cannot write presentation state data");
+  }
+  for (const std::uint16_t group : {0x310D, 0x3115, 0x3117, 0x3125}) {
+    CopyGroup(group, kept, *Dataset());
+  }
+  state.read(*Dataset(), /*strict=*/false);
+  Attach();
+  unwritten_ = false;
+  ++File()->Removals;
+  revisions_->Changes = File()->Changes + 1;
+  Announce(PSChange::Objects);
+}
+
+}  // namespace station

@@ -1,0 +1,96 @@
+#include "dicom/pstate/window.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "dicom/image/image.h"
+#include "dicom/pstate/presentation_state.h"
+#include "dicomlib/pstate/presentation_state.h"
+
+namespace station {
+
+TLUTSequence ReadTable(const quennic::LookupTable& table, bool has_negative_values) {
+  std::vector<std::uint16_t> entries = table.unpacked();
+  if (entries.empty()) return {};
+  const std::uint16_t first = table.descriptor[1];
+  return {has_negative_values ? static_cast<std::int16_t>(first) : first, table.descriptor[2],
+          std::move(entries)};
+}
+
+std::optional<TZRVOIWindow> ReadVOI(const quennic::DVPSSoftcopyVOI& voi,
+                                    const TZRPSDisplayAttributes& attributes,
+                                    bool has_negative_values) {
+  if (const quennic::DVPSVOIWindow* window = voi.window()) {
+    const std::string function = attributes.VOILUTFunction();
+    return TZRVOIWindow{
+        window->center, window->width, function.empty() ? window->function : function, {}};
+  }
+  TZRVOIWindow read;
+  read.Table = ReadTable(*voi.lookup_table(), has_negative_values);
+  if (!read.Table.HasData()) return std::nullopt;
+  read.Width = read.Table.LUTEntries();
+  read.Center = read.Table.LUTMinPixel + read.Width / 2;
+  const double center = attributes.VOILUTWindowCenter(), width = attributes.VOILUTWindowWidth();
+  if (width > 0 && std::isfinite(width) && std::isfinite(center)) {
+    read.Width = width;
+    read.Center = center;
+  }
+  return read;
+}
+
+std::optional<TZRVOIWindow> TZRPSAttribute::VOIWindow() const {
+  const TZRImageAttribute& image = Attached().ImageAttribute;
+  const quennic::DVPSSoftcopyVOI* voi = State()->getCurrentSoftcopyVOI();
+  if (!voi) return std::nullopt;
+  auto window = ReadVOI(*voi, *this, image.PixelRepresentation() == 1);
+  if (window && window->Function.empty()) window->Function = image.VOILUTFunction(frame_);
+  return window;
+}
+
+void TZRPSAttribute::SetVOIWindow(const NewVOIWindow& window) {
+  constexpr char kRefusal[] = "Cannot set VOI window to presentation state";
+  if (!std::isfinite(window.Center) || !std::isfinite(window.Width)) throw EPSException(kRefusal);
+  const double width = std::max(window.Width, 1.0);
+
+  const quennic::DVPSSoftcopyVOI* current = State()->getCurrentSoftcopyVOI();
+  if (current && current->lookup_table() && !window.IgnoreVOILUT) {
+    {
+      const SilentChanges together(*File());
+      VOILUTWindowCenter = window.Center;
+      VOILUTWindowWidth = width;
+    }
+    Announce(PSChange::Display);
+    return;
+  }
+
+  Edit(PSChange::Display, kRefusal, [&](quennic::TPresentationState& state) {
+    std::vector<quennic::ImageFrame> images;
+    for (const std::string& uid : window.ImageUIDs) {
+      const auto* image = state.references.findImageReference(uid);
+      if (!image) return false;
+      const auto frames =
+          static_cast<std::uint32_t>(std::max<std::size_t>(image->frames.size(), 1));
+      images.push_back({image->sop_class_uid, uid, 0, frames});
+    }
+    const std::string explanation =
+        window.Explanation.empty() && current ? current->explanation() : window.Explanation;
+    return state
+        .setVOIWindow({window.Center, width, explanation, {}}, images, /*always_new=*/true,
+                      static_cast<quennic::Applicability>(window.Applicability))
+        .good();
+  });
+}
+
+bool TZRPSAttribute::IsInverse() const {
+  return State()->presentation_lut.isInverse();
+}
+
+void TZRPSAttribute::InvertImage() {
+  using Type = quennic::DVPSPresentationLUT::Type;
+  if (State()->presentation_lut.getType() == Type::LinearOpticalDensity) return;  // has no inverse
+  Edit(PSChange::Display, "Cannot invert image on presentation state",
+       [](quennic::TPresentationState& state) { return state.presentation_lut.invert().good(); });
+}
+
+}  // namespace station

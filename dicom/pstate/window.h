@@ -1,0 +1,30 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "dicom/lut_sequence.h"
+#include "dicom/pstate/display_attributes.h"
+
+namespace quennic {
+struct DVPSSoftcopyVOI;
+struct LookupTable;
+}  // namespace quennic
+
+namespace station {
+
+// Which values of an image are seen.
+struct TZRVOIWindow {
+  double Center = 0;  // in modality values
+  double Width = 0;
+  std::string Function;  // "SIGMOID", or a straight line
+  TLUTSequence Table;    // takes the place of the function, and is stretched over the window
+};
+
+// Nothing for a table that is cut off. `attributes` belong to the same state.
+std::optional<TZRVOIWindow> ReadVOI(const quennic::DVPSSoftcopyVOI& voi,
+                                    const TZRPSDisplayAttributes& attributes,
+                                    bool has_negative_values);
+TLUTSequence ReadTable(const quennic::LookupTable& table, bool has_negative_values);
+
+}  // namespace station

@@ -1,0 +1,311 @@
+#include "dicom/pstate/presentation_state.h"
+
+#include <cstdlib>
+
+#include "dicomlib/pstate/presentation_state.h"
+#include "gmock/gmock.h"
+#include "tests/support/ct_image.h"
+#include "tests/support/temp_folder.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+
+std::shared_ptr<TZRDicomImage> MakeImage(int number = 1) {
+  return std::dynamic_pointer_cast<TZRDicomImage>(CTImage{.InstanceNumber = number}.Make());
+}
+
+std::unique_ptr<quennic::DVPSGraphicObject> MakeLine(float x) {
+  const float points[] = {x, 1, 20, 20};
+  auto line = std::make_unique<quennic::DVPSGraphicObject>();
+  line->setGraphicType(QUENNIC_FIGURE_POLYLINE);
+  line->setData(2, points, QUENNIC_UNITS_PIXEL);
+  line->setFilled(false);
+  return line;
+}
+
+std::unique_ptr<quennic::DVPSTextObject> MakeText(const char* content) {
+  auto text = std::make_unique<quennic::DVPSTextObject>();
+  text->setText(content);
+  text->setAnchorPoint({5, 5}, QUENNIC_UNITS_PIXEL, true);
+  return text;
+}
+
+// What DCMTK says of an object; it knows gray presentation states only.
+std::string CheckWithDcmtk(const TZRDicomObject& state) {
+  const TempFolder folder;
+  state.SaveToFile(folder / "state");
+  const std::string report = folder / "report";
+  std::system(("dcmpschk " + (folder / "state").string() + " >" + report + " 2>&1").c_str());
+  return ReadWholeFile(report);
+}
+
+struct Change {
+  const char* name;
+  void (*make)(TZRPSAttribute&);
+};
+
+// One of each kind of edit.
+const Change kChanges[] = {
+    {"Window", [](auto& state) { state.SetVOIWindow({.Center = 45.5, .Width = 320}); }},
+    {"Invert", [](auto& state) { state.InvertImage(); }},
+    {"Zoom",
+     [](auto& state) {
+       state.SetDisplayedArea({10, 5, 40, 50});
+     }},
+    {"Magnify",
+     [](auto& state) {
+       TZRPSDisplayedAreaInfo info = state.DisplayedAreaInfo();
+       info.SizeMode = DVPSD_magnify;
+       info.MagnificationRatio = 2.5;
+       info.FitToWidth = "FIT TO WIDTH";
+       state.SetDisplayedAreaInfo(info);
+     }},
+    {"Turn", [](auto& state) { state.SetRotationAngle(90); }},
+    {"Flip", [](auto& state) { state.SetHFlip(true); }},
+    {"Layer",
+     [](auto& state) {
+       state.AddGraphicLayer(" my layer-1 ", "Größen");
+       state.SetGraphicLayerRecommendedDisplayValueRGB(0, 0xFFFF, 0, 0x8000);
+     }},
+    {"Line", [](auto& state) { state.AddGraphicObject(0, MakeLine(1)); }},
+    {"Text", [](auto& state) { state.AddTextObject(0, MakeText("Größe 3 µm")); }},
+    {"Angle",
+     [](auto& state) {
+       state.AddCobbAngleGraphicObject(
+           0, {TFloat64Line({1, 2}, {3, 4}), TFloat64Line({5, 6}, {7, 9})}, "ZR_COBBANGLE");
+     }},
+    {"Shutter",
+     [](auto& state) {
+       state.SetRectShutter({2, 3, 60, 61});
+       state.SetPolyShutter({{5, 5}, {50, 9}, {30, 60}});
+       state.SetShutterPresentationValue(0x1234);
+     }},
+    {"Filter",
+     [](auto& state) {
+       state.AddFilter({FilterMedian, 5, {}, "SOFT"});
+     }},
+    {"Sharpness", [](auto& state) { state.SharpnessDegree = 0.25; }},
+    {"Colors",
+     [](auto& state) {
+       state.SetColorMapping("HOT", {{0, 0, 0, 0}, {255, 200, 100, 50}});
+     }},
+    {"Name", [](auto& state) { state.PresentationLabel = "Bones, left"; }},
+    {"No shutter", [](auto& state) { state.RemoveShutter(TZRPSAttribute::DVPSU_rectangular); }},
+    {"No colors", [](auto& state) { state.ClearColorMapping(); }},
+    {"No filter", [](auto& state) { state.DeleteFilter("SOFT"); }},
+};
+
+class PresentationStateTest : public ::testing::Test {
+ protected:
+  void SetUp() override { state_.AttachImage(image_, 0); }
+
+  std::shared_ptr<TZRDicomImage> image_ = MakeImage();
+  std::shared_ptr<TZRDicomPS> object_ = TZRDicomPS::CreateFromImage(*image_);
+  TZRPSAttribute& state_ = object_->PSAttribute;
+};
+
+TEST_F(PresentationStateTest, GoesBackAndForwardThroughAllChanges) {
+  state_.SetupRevisionCache(100);
+  std::vector<std::vector<std::byte>> kept{object_->ToBytes()};
+  for (const Change& change : kChanges) {
+    change.make(state_);
+    EXPECT_TRUE(state_.CacheCurrentRevision(change.name, false));
+    EXPECT_FALSE(state_.CacheCurrentRevision(change.name, false)) << "nothing changed since";
+    kept.push_back(object_->ToBytes());
+    EXPECT_NE(kept.back(), kept[kept.size() - 2]) << change.name;
+  }
+  for (std::size_t i = std::size(kChanges); i > 0; --i) {
+    EXPECT_EQ(state_.PeekRevision(0), kChanges[i - 1].name);
+    ASSERT_TRUE(state_.GotoRevision(-1));
+    EXPECT_EQ(object_->ToBytes(), kept[i - 1]) << "before " << kChanges[i - 1].name;
+  }
+  EXPECT_FALSE(state_.GotoRevision(-1));
+  for (std::size_t i = 0; i < std::size(kChanges); ++i) {
+    EXPECT_EQ(state_.PeekRevision(1), kChanges[i].name);
+    ASSERT_TRUE(state_.GotoRevision(1));
+    EXPECT_EQ(object_->ToBytes(), kept[i + 1]) << "after " << kChanges[i].name;
+  }
+  EXPECT_FALSE(state_.GotoRevision(1));
+}
+
+TEST_F(PresentationStateTest, AChangeAfterGoingBackEndsTheWayForward) {
+  state_.SetupRevisionCache(3);
+  const auto zoom = [&](double left, const char* name) {
+    state_.SetDisplayedArea({left, 0, 50, 50});
+    state_.CacheCurrentRevision(name, /*is_spatial_operation=*/true);
+  };
+  zoom(1, "first");
+  state_.InvertImage();
+  state_.CacheCurrentRevision("invert", false);
+  EXPECT_FALSE(state_.CheckGotoRevisionSpatialOperation(-1));
+  zoom(2, "third");  // one too many: the first change can't be undone by itself any more
+  ASSERT_TRUE(state_.GotoRevision(-1));
+  EXPECT_EQ(state_.DisplayedAreaInfo().DisplayedArea.Left, 1);
+  EXPECT_TRUE(state_.IsInverse());
+  EXPECT_TRUE(state_.CheckGotoRevisionSpatialOperation(-1));
+  EXPECT_TRUE(state_.CheckGotoRevisionSpatialOperation(1));
+  ASSERT_TRUE(state_.GotoRevision(-1));
+  EXPECT_EQ(state_.DisplayedAreaInfo().DisplayedArea.Left, 0);
+  EXPECT_FALSE(state_.IsInverse());
+  EXPECT_FALSE(state_.GotoRevision(-1));
+
+  state_.SetHFlip(true);  // and isn't kept
+  EXPECT_EQ(state_.PeekRevision(1), "");
+  EXPECT_FALSE(state_.GotoRevision(1));
+  ASSERT_TRUE(state_.GotoRevision(-1));
+  EXPECT_FALSE(state_.DisplayedAreaInfo().HFlip);
+  ASSERT_TRUE(state_.GotoRevision(1));
+  EXPECT_TRUE(state_.DisplayedAreaInfo().HFlip);
+}
+
+TEST_F(PresentationStateTest, GoingBackLeavesAloneWhoseStateItIs) {
+  state_.SetupRevisionCache(3);
+  state_.InvertImage();
+  object_->SetAsNew();
+  object_->PatientAttribute.PatientsName = "Corrected^Jane";
+  const auto second = MakeImage(2);
+  state_.AddNewImageReference(*second, 0);
+  const std::string uid = object_->SeriesObjectAttribute.SOPInstanceUID();
+  ASSERT_TRUE(state_.GotoRevision(-1));
+  EXPECT_EQ(object_->SeriesObjectAttribute.SOPInstanceUID(), uid);
+  EXPECT_EQ(object_->PatientAttribute.PatientsName(), "Corrected^Jane");
+  EXPECT_EQ(state_.ImageReferences().size(), 2u);
+}
+
+TEST_F(PresentationStateTest, KeepsAllChangesInItsFile) {
+  for (const Change& change : kChanges) change.make(state_);
+  const std::string report = CheckWithDcmtk(*object_);
+  EXPECT_NE(report.find("Test passed."), report.npos) << report;
+
+  const auto read = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+  ASSERT_TRUE(read);
+  TZRPSAttribute& again = read->PSAttribute;
+  again.AttachImage(image_, 0);
+  const auto window = again.VOIWindow();
+  ASSERT_TRUE(window);
+  EXPECT_EQ(window->Center, 45.5);
+  EXPECT_EQ(window->Width, 320);
+  EXPECT_TRUE(again.IsInverse());
+  EXPECT_EQ(again.DisplayedAreaInfo(), state_.DisplayedAreaInfo());
+  EXPECT_EQ(again.DisplayedAreaInfo().DisplayedArea, TFloat64Rect(10, 5, 40, 50));
+  EXPECT_EQ(again.SharpnessDegree(), 0.25);
+  EXPECT_EQ(again.PresentationLabel(), "BONES LEFT");
+  EXPECT_EQ(again.GraphicLayers().front().Name, "MY LAYER1");
+  EXPECT_EQ(again.GraphicLayers().front().Description, "Größen");
+  EXPECT_FALSE(again.IsGraphicLayerNameFree("my layer1"));
+  const quennic::DVPSGraphicAnnotation& annotation = *again.State()->annotations.begin();
+  EXPECT_EQ(annotation.figures.size(), 3u);
+  ASSERT_EQ(annotation.texts.size(), 1u);
+  EXPECT_STREQ(annotation.texts.at(0)->getText(), "Größe 3 µm");
+  EXPECT_EQ(again.State()->shutters.vertices().size(), 4u);
+  EXPECT_EQ(again.State()->shutters.presentation_value, 0x1234);
+}
+
+TEST_F(PresentationStateTest, TellsPicturesWhatToDo) {
+  state_.SharpnessDegree = 0.5;
+  std::vector<PSChange> told;
+  const Subscription hooked =
+      state_.OnChange.Hook([&](PSChange change) { told.push_back(change); });
+  state_.InvertImage();
+  state_.UnsharpMaskDegree = 0.5;
+  state_.SetDisplayedArea({10, 10, 12, 50});  // too small
+  state_.AddGraphicLayer("A", "");
+  state_.SetModified(PSChange::Display);
+  EXPECT_THROW(state_.AddGraphicLayer("a", ""), EPSException);
+  EXPECT_THROW(state_.AddTextObject(7, MakeText("lost")), EPSException);
+  EXPECT_THROW(state_.SetVOIWindow({.Center = std::nan(""), .Width = 1}), EPSException);
+  EXPECT_THAT(told, ElementsAre(PSChange::Display, PSChange::Display, PSChange::Objects,
+                                PSChange::Display));
+}
+
+TEST_F(PresentationStateTest, TurnsClockwiseToTheEye) {
+  const struct {
+    bool flipped;
+    int before, wanted, stored;
+  } cases[] = {{false, 0, 90, 90}, {false, 0, 450, 90},   {false, 0, 45, 45}, {false, 270, 0, 0},
+               {true, 0, 90, 270}, {true, 270, 360, 180}, {true, 0, -90, 90}};
+  for (const auto& [flipped, before, wanted, stored] : cases) {
+    TZRPSDisplayedAreaInfo info;
+    info.RotationAngle = before;
+    info.HFlip = flipped;
+    info.DisplayedArea = {10, 5, 40, 50};
+    state_.SetDisplayedAreaInfo(info);
+    EXPECT_EQ(state_.DisplayedAreaInfo().RotationAngle, before);
+    state_.SetRotationAngle(wanted);
+    EXPECT_EQ(state_.DisplayedAreaInfo().RotationAngle, stored)
+        << flipped << ", from " << before << " to " << wanted;
+    EXPECT_EQ(state_.DisplayedAreaInfo().DisplayedArea, TFloat64Rect(0, 0, 63, 63));
+  }
+}
+
+// Each has something that others don't have or don't tell.
+TEST(DefaultPresentationState, ShowsOddImagesAsTheyWant) {
+  const struct {
+    const char* name;
+    void (*change)(TZRDicomImage&);
+    bool inverse;
+    int number_of_areas;
+  } cases[] = {
+      {"plain", [](auto&) {}, false, 1},
+      {"bright air",
+       [](auto& image) {
+         image.DicomInfo().SetTagStr({0x0028, 0x0004}, "MONOCHROME1");
+       },
+       true, 1},
+      {"inverse by its shape",
+       [](auto& image) {
+         image.DicomInfo().SetTagStr({0x2050, 0x0020}, "INVERSE");
+       },
+       true, 1},
+      {"film",
+       [](auto& image) {
+         image.DicomInfo().SetTagStr({0x0028, 0x0008}, "3");
+       },
+       false, 3},
+      {"no frames",
+       [](auto& image) {
+         image.DicomInfo().SetTagStr({0x0028, 0x0008}, "0");
+       },
+       false, 1},
+      {"no pixel spacing",
+       [](auto& image) {
+         image.DicomInfo().RemoveTag({0x0028, 0x0030});
+       },
+       false, 1},
+      {"empty window",
+       [](auto& image) {
+         image.DicomInfo().SetTagStr({0x0028, 0x1050}, "");
+         image.DicomInfo().SetTagStr({0x0028, 0x1051}, "");
+       },
+       false, 1},
+      {"nobody's",
+       [](auto& image) {
+         image.DicomInfo().RemoveTag({0x0010, 0x0020});
+       },
+       false, 1},
+  };
+  for (const auto& [name, change, inverse, number_of_areas] : cases) {
+    SCOPED_TRACE(name);
+    const auto image = MakeImage();
+    change(*image);
+    const auto state = TZRDicomPS::CreateFromImage(*image);
+    TZRPSAttribute& attribute = state->PSAttribute;
+    attribute.AttachImage(image, 0);
+    EXPECT_EQ(attribute.IsInverse(), inverse);
+    EXPECT_EQ(attribute.State()->displayed_areas.size(), std::size_t(number_of_areas));
+    EXPECT_EQ(attribute.DisplayedAreaInfo().DisplayedArea, TFloat64Rect(0, 0, 63, 63));
+    ASSERT_EQ(attribute.ImageReferences().size(), 1u);
+    EXPECT_EQ(state->DicomInfo().GetTagStr({0x0010, 0x0021}), "HOSPITAL");
+    const std::string report = CheckWithDcmtk(*state);
+    EXPECT_NE(report.find("Test passed."), report.npos) << report;
+  }
+
+  const auto of_no_study = MakeImage();
+  of_no_study->DicomInfo().RemoveTag({0x0020, 0x000D});
+  EXPECT_THROW(TZRDicomPS::CreateFromImage(*of_no_study), EPSException);
+}
+
+}  // namespace
+}  // namespace station
