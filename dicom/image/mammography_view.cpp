@@ -9,6 +9,7 @@ namespace {
 struct Row {
   std::string_view code;
   std::string_view label;
+  std::string_view view = {};  // the only one that a modifier counts for; empty: any
 };
 
 constexpr Row kViews[] = {
@@ -20,17 +21,22 @@ constexpr Row kViews[] = {
 
 // % stands for the view.
 constexpr Row kModifiers[] = {
-    {"R-102C2", "TAN"}, {"R-102D5", "%ID"},  {"R-102CA", "%RI"},  {"R-102D3", "%RL"},
-    {"R-102D4", "%RM"}, {"R-102C9", "%RS"},  {"R-102D6", "M%"},   {"R-102D7", "S%"},
-    {"R-40AB3", "%NP"}, {"P2-00161", "%AC"}, {"R-40ABE", "%IMF"}, {"R-40AB2", "%AX"},
+    {"R-102D2", "CV", "CC"}, {"R-102D1", "AT", "MLO"}, {"R-102C2", "TAN"}, {"R-102D5", "%ID"},
+    {"R-102CA", "%RI"},      {"R-102D3", "%RL"},       {"R-102D4", "%RM"}, {"R-102C9", "%RS"},
+    {"R-102D6", "M%"},       {"R-102D7", "S%"},        {"R-40AB3", "%NP"}, {"P2-00161", "%AC"},
+    {"R-40ABE", "%IMF"},     {"R-40AB2", "%AX"},
 };
 
 template <std::size_t kSize>
-std::string_view Find(const Row (&rows)[kSize], std::string_view code) {
+std::string_view Find(const Row (&rows)[kSize], std::string_view code, std::string_view view = {}) {
   for (const Row& row : rows) {
-    if (boost::iequals(row.code, code)) return row.label;
+    if (boost::iequals(row.code, code) && (row.view.empty() || row.view == view)) return row.label;
   }
   return {};
+}
+
+std::string Modify(const std::string& view, std::string_view modifier) {
+  return modifier.empty() ? view : boost::replace_first_copy(std::string(modifier), "%", view);
 }
 
 }  // namespace
@@ -41,11 +47,12 @@ std::string MGViewCodeToLabel(std::string_view view_code) {
 
 std::string FormatMGViewLabelWithModifier(std::string_view view_code,
                                           std::string_view modifier_code) {
+  return Modify(MGViewCodeToLabel(view_code), Find(kModifiers, modifier_code));
+}
+
+std::string GetMGViewLabel(std::string_view view_code, std::string_view modifier_code) {
   const std::string view = MGViewCodeToLabel(view_code);
-  std::string label(Find(kModifiers, modifier_code));
-  if (label.empty()) return view;
-  boost::replace_first(label, "%", view);
-  return label;
+  return view.empty() ? view : Modify(view, Find(kModifiers, modifier_code, view));
 }
 
 }  // namespace station

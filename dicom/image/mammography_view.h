@@ -13,4 +13,8 @@ std::string MGViewCodeToLabel(std::string_view view_code);
 std::string FormatMGViewLabelWithModifier(std::string_view view_code,
                                           std::string_view modifier_code);
 
+// As it stands on the picture, where a modifier may also take the place of one certain view: "AT"
+// for the axillary tail in an "MLO". A modifier alone says nothing.
+std::string GetMGViewLabel(std::string_view view_code, std::string_view modifier_code);
+
 }  // namespace station

@@ -108,7 +108,8 @@ bool TAnnotationCalc::Fits(int percent) const {
 void DrawTexts(Canvas& canvas, std::span<const TDispSize> texts, const TextFont& font,
                std::uint32_t color) {
   for (const TDispSize& text : texts) {
-    canvas.Text(text.Text, TFloat64Rect(text.Rect).TopLeft(), text.Just, font, color);
+    canvas.Text(text.Text, TFloat64Rect(text.Rect).TopLeft(), text.Just,
+                Enlarge(font, text.Enlarged), color);
   }
 }
 

@@ -29,7 +29,13 @@ struct TDispSize {
   TextAlignment Just = TextAlignment::Left;
   TZRAnnotationType AnnotType = atOther;
   TZRAnnotationLocation AnnotLocation = alTop;
+  double Enlarged = 1;  // by how much its letters are larger than those of others
 };
+
+inline TextFont Enlarge(TextFont font, double factor) {
+  font.Size *= factor;
+  return font;
+}
 
 // Finds room for the texts around a picture, so that none covers another.
 class TAnnotationCalc {
@@ -52,7 +58,9 @@ class TAnnotationCalc {
   // picture.
   bool Fits(int percent) const;
 
-  TPoint Measure(std::string_view text) const { return canvas_.Measure(text, font_); }
+  TPoint Measure(std::string_view text, double enlarged = 1) const {
+    return canvas_.Measure(text, Enlarge(font_, enlarged));
+  }
   TPoint Picture() const { return picture_; }
   const TRect& AnnotationRegion() const { return region_; }  // free between the texts of the edges
   const std::vector<TDispSize>& Texts() const { return texts_; }

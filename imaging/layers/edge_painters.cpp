@@ -14,10 +14,10 @@ TRect Moved(TPoint size, int left, int top) {
   return {left, top, left + size.X, top + size.Y};
 }
 
-// Steps inward by the size of the text until it covers no other. A few pixels may touch.
+// Steps inward by the size of the text until it covers no other.
 void PlaceMarker(const std::string& text, TZRAnnotationLocation edge, TAnnotationCalc& texts) {
   if (text.empty()) return;
-  constexpr int kMostSteps = 30, kTolerance = 4;
+  constexpr int kMostSteps = 30;
   const TPoint size = texts.Measure(text), picture = texts.Picture();
   const TRect& region = texts.AnnotationRegion();
   const TPoint middle{(picture.X - size.X) / 2, (picture.Y - size.Y) / 2};
@@ -36,11 +36,7 @@ void PlaceMarker(const std::string& text, TZRAnnotationLocation edge, TAnnotatio
       default:
         marker.Rect = Moved(size, region.Right - (step + 1) * size.X, middle.Y);
     }
-    const TRect& r = marker.Rect;
-    if (!texts.DoesTextCollide({r.Left + kTolerance, r.Top + kTolerance, r.Right - kTolerance,
-                                r.Bottom - kTolerance})) {
-      break;
-    }
+    if (!texts.DoesTextCollide(marker.Rect)) break;
   }
   if (edge == alTop || edge == alBottom) marker.Just = TextAlignment::Center;
   if (edge == alRight) marker.Just = TextAlignment::Right;

@@ -5,6 +5,7 @@
 #include "data/dicomtypes/dicom_codes.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/drawing_settings.h"
+#include "imaging/picture/mammography.h"
 
 namespace station {
 
@@ -41,6 +42,9 @@ void PlaceAnnotations(const ShownImage& image, const PictureTexts& wanted, const
       ChooseAnnotations(shows_overlays ? wanted.Templates : std::vector<TAnnotations>(),
                         source.SeriesAttribute.Modality(), IsLossy(source));
   AddImageAnnotations(levels, wanted.Wanted, annotated, image.Alignment, texts);
+  if (const TZRDicomMGImage* mammogram = AsMammogram(source)) {
+    PlaceMGImageLabel(*mammogram, image.Alignment, texts);
+  }
 }
 
 std::optional<TRulerInfo> PlaceRulerAndDirections(const ShownImage& image,

@@ -34,7 +34,7 @@ WantedAnnotations WantedBySettings();
 bool IsLossy(const TZRDicomImage& image);
 std::string LossyNotice(TZRDicomImage& image);
 
-// Finds room for the texts of the templates.
+// Finds room for the texts of the templates, and for the view of a mammogram.
 void PlaceAnnotations(const ShownImage& image, const PictureTexts& wanted, const Viewport& viewport,
                       TAnnotationCalc& texts);
 // Then for the ruler, if it is wanted and there is any, and the letters.

@@ -16,6 +16,7 @@
 #include "host/services/secure_data_module.h"
 #include "services/base/return_error.h"
 #include "services/render/render_video.h"
+#include "services/render/spine_labels.h"
 #include "services/render/text_list.h"
 
 namespace station {
@@ -269,6 +270,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     if (WantsTexts(request) || request.GenerateAnnotationList) {
       loaded.Annotations = GetAnnotations(loaded.Image->SeriesAttribute.Modality());
     }
+    if (WantsSpineLabels(request, *loaded.Image)) LoadStudySpineLabels(loaded);
     RenderImage(loaded, request, answer);
     if (!wants_headers) return;
     if (kept.ImageHeader.empty()) answer.ImageHeader = loaded.Image->HeaderToBytes();
@@ -353,6 +355,16 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     return palette;
   }
 
+  void LoadStudySpineLabels(LoadedImage& loaded) {
+    const std::string study = loaded.Image->StudyAttribute.StudyInstanceUID();
+    for (spine_labeling_query_.Open({{"STUDYINSTANCEUID", study}});
+         spine_labeling_query_.Fetch();) {
+      LoadSpineLabels({.VolumeID = spine_labeling_query_["VOLUMEID"].AsString(),
+                       .LocalFileID = spine_labeling_query_["LOCALFILEID"].AsString()},
+                      study, loaded.SpineLabels);
+    }
+  }
+
   std::vector<TAnnotations> GetAnnotations(const std::string& modality) {
     std::vector<TAnnotations> templates;
     for (annotations_query_.Open({{"MODALITY", modality}}); annotations_query_.Fetch();) {
@@ -371,6 +383,13 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
   TZRIBQuery state_query_{this, kObjectSql +
                                     " AND O.SERIESINSTANCEUID = :SERIESINSTANCEUID"
                                     " AND O.FILEEXISTS = 'Y'"};
+  // Where a spine was labeled again, the newest labels count.
+  TZRIBQuery spine_labeling_query_{
+      this,
+      "SELECT O.VOLUMEID, O.LOCALFILEID FROM GENERALSERIES G"
+      " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+      " WHERE G.STUDYINSTANCEUID = :STUDYINSTANCEUID AND G.MODALITY = 'SPL'"
+      " AND O.FILEEXISTS = 'Y' ORDER BY O.CONTENTDATETIME DESC"};
   TZRIBQuery palette_query_{this, "SELECT * FROM COLORPALETTE WHERE PALETTEID = :PALETTEID"};
   // Names come before patterns such as "%".
   TZRIBQuery annotations_query_{this,

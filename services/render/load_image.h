@@ -11,6 +11,7 @@
 #include "foundation/dates.h"
 #include "imaging/layers/image_annotations.h"
 #include "imaging/presentation.h"
+#include "imaging/spine_labels.h"
 #include "services/render/kept_image.h"
 
 namespace station {
@@ -30,6 +31,7 @@ struct LoadedImage {
   std::shared_ptr<TZRDicomObject> PresentationState;  // null: the image's own presentation
   std::vector<TZRColorMapEntry> ColorMap;             // that the request wants
   std::vector<TAnnotations> Annotations;              // templates of the texts around the picture
+  TZRSpineLabelingRepository SpineLabels;             // of its study
 };
 
 // Opens a stored image. A selection of key objects stands for the first image it names that is

@@ -11,12 +11,13 @@
 #include "foundation/config/compression_settings.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/drawing_settings.h"
+#include "imaging/picture/mammography.h"
 #include "imaging/picture/overlays.h"
 #include "imaging/read_frame.h"
 #include "imaging/stored_presentation.h"
 #include "platform/jpeg_encoder.h"
 #include "services/render/frame_store.h"
-#include "services/render/mammogram.h"
+#include "services/render/spine_labels.h"
 #include "services/render/text_list.h"
 #include "services/render/window_choice.h"
 
@@ -179,9 +180,7 @@ void Zoom(const TImageRequestInfo& request, const ImageFrame& frame, const Outpu
 Layers ChooseLayers(const StoredPresentation& stored, const std::string& sop_instance_uid,
                     const TImageRequestInfo& request) {
   Layers layers = stored.Shutters(sop_instance_uid, request.ImageFrameNumber);
-  auto& drawing = Configuration().Drawing();
-  if (request.ShowAnnotations && !request.IsThumbnail && drawing.DisplayOverlays.GetValue() &&
-      drawing.DisplayUserAnnotations.GetValue()) {
+  if (WantsUserAnnotations(request)) {
     Layers annotations = stored.Annotations(sop_instance_uid, request.ImageFrameNumber);
     std::ranges::move(annotations, std::back_inserter(layers));
   }
@@ -226,6 +225,12 @@ std::int32_t LossyRatio(TZRDicomImage& image, TPoint size, std::size_t jpeg_size
 
 }  // namespace
 
+bool WantsUserAnnotations(const TImageRequestInfo& request) {
+  auto& drawing = Configuration().Drawing();
+  return request.ShowAnnotations && !request.IsThumbnail && drawing.DisplayOverlays.GetValue() &&
+         drawing.DisplayUserAnnotations.GetValue();
+}
+
 int JpegQuality(const TImageRequestInfo& request) {
   return request.ImageQuality >= 1 && request.ImageQuality <= 100
              ? request.ImageQuality
@@ -257,8 +262,7 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
   Presentation presentation =
       ChoosePresentation(loaded, stored ? &*stored : nullptr, request, *frame);
   TZRPresentationAlignment alignment = plCenter;
-  if (const auto* mammogram = dynamic_cast<const TZRDicomMGImage*>(&image);
-      mammogram && mammogram->IsMammoSOPClassUID()) {
+  if (const TZRDicomMGImage* mammogram = AsMammogram(image)) {
     alignment =
         HangMammogram(*mammogram, number, request.DisplayMGViewsInAnatomicalPosition, presentation);
   }
@@ -269,7 +273,9 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
   const std::string uid = image.SeriesObjectAttribute.SOPInstanceUID();
   const Layers layers = stored ? ChooseLayers(*stored, uid, request) : Layers();
   const PictureTexts texts = ChooseTexts(loaded, request);
-  const Overlays overlays{.Marks = {&layers}, .Texts = WantsTexts(request) ? &texts : nullptr};
+  const Overlays overlays{.Marks = {&layers},
+                          .Texts = WantsTexts(request) ? &texts : nullptr,
+                          .Painters = SpineLabelPainters(loaded, number)};
 
   TZRPresentationEntity entity(frame, RenderOptionsBySettings());
   Bitmap bitmap = entity.RenderBitmap(

@@ -36,6 +36,9 @@ struct RenderedImage {
 void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
                  RenderedImage& result);
 
+// Whether the picture is to have what people drew and wrote on the image.
+bool WantsUserAnnotations(const TImageRequestInfo& request);
+
 // Quality of the JPEG that a request wants.
 int JpegQuality(const TImageRequestInfo& request);
 

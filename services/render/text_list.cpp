@@ -4,6 +4,7 @@
 
 #include "foundation/config/config_main.h"
 #include "foundation/config/drawing_settings.h"
+#include "services/render/spine_labels.h"
 
 namespace station {
 namespace {
@@ -22,7 +23,7 @@ void Describe(const TDispSize& text, const TextFont& font, TZRAnnotationCalcInfo
   constexpr double kPointsByPixel = 72 / 96.0;
   item.Text = text.Text;
   item.Justification = static_cast<TAnnotationJustification>(text.Just);
-  item.TextSize = static_cast<std::int32_t>(std::lrint(font.Size * kPointsByPixel));
+  item.TextSize = static_cast<std::int32_t>(std::lrint(font.Size * text.Enlarged * kPointsByPixel));
   item.AnnotType = static_cast<TAnnotationType>(text.AnnotType);
   item.AnnotLocation = static_cast<TAnnotationLocation>(text.AnnotLocation);
   SetRect(text.Rect, *item.Rect);
@@ -65,6 +66,9 @@ void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, cons
       .LossyNotice = is_lossy ? kNoticeForFrontEnds : "",
       .SUVType = request.SUVType};
   PlaceAnnotations(image, all, viewport, texts);
+  for (const Painter& paint : SpineLabelPainters(loaded, image.Frame)) {
+    paint(canvas, viewport, texts);  // only to keep its place: the picture has these labels
+  }
   const auto ruler = PlaceRulerAndDirections(image, all, viewport, texts);
   for (const TDispSize& text : texts.Texts()) Describe(text, font, result.AnnotationList.Add());
   if (!ruler || !request.GenerateRuler) return;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "imaging/layers/edge_painters.h"
 #include "imaging/presentation_entity.h"
 #include "imaging/read_frame.h"
 #include "imaging/spine_painters.h"
@@ -91,6 +92,13 @@ TEST_F(SpineTest, AxialSlicesShowWhatTheyCut) {
 
   const auto slice = MakeAxialSlice(10);
   EXPECT_LT(CenterOfLight(Draw(*slice).Labels).Y, 20) << "at the upper edge";
+
+  Bitmap bitmap(kPicture.X, kPicture.Y, Bitmap::Format::Color);
+  Canvas canvas(bitmap);
+  TAnnotationCalc texts(canvas, {}, kPicture);
+  DrawSpineLabels(canvas, {}, {slice->ImagePlane(), 0, labels_, look_}, texts);
+  PlaceDirections({.Top = "A"}, plCenter, texts);
+  EXPECT_GE(texts.Texts().back().Rect.Top, texts.Measure("S1").Y) << "other letters keep away";
 }
 
 TEST(Spine, ReportsFillModels) {

@@ -1,0 +1,48 @@
+#include "services/render/spine_labels.h"
+
+#include "dicom/factory.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/drawing_settings.h"
+#include "foundation/log.h"
+#include "imaging/spine_painters.h"
+#include "services/render/render_image.h"
+
+namespace station {
+
+bool WantsSpineLabels(const TImageRequestInfo& request, const TZRDicomImage& image) {
+  if (!WantsUserAnnotations(request)) return false;
+  const TZRImagePlaneType type = image.ImagePlane().QueryImagePlaneType(request.ImageFrameNumber);
+  return type == ptSagittal || type == ptAxial;
+}
+
+void LoadSpineLabels(const StoredObject& report, const std::string& study_instance_uid,
+                     TZRSpineLabelingRepository& labels) {
+  try {
+    const TZRDicomSpineLabeling document(
+        ReadStoredDicomObject(report.VolumeID, report.LocalFileID)->File());
+    // The report names the study that it was made for, which may have been merged into this one.
+    const auto model =
+        std::make_shared<TZRSpineLabelingModel>(document.FrameOfReferenceUID(), study_instance_uid);
+    LoadSpineLabelingModel(*model, document);
+    labels.AddSpineLabelingMap({model, nullptr});
+  } catch (const std::exception& e) {
+    LogMsgFmt("GetImage - Cannot read spine labels from %s: %s", report.LocalFileID, e.what());
+  }
+}
+
+std::vector<Painter> SpineLabelPainters(const LoadedImage& loaded, int frame) {
+  const TZRDicomImage& image = *loaded.Image;
+  const auto* const found = loaded.SpineLabels.FindSpineLabelingMap(
+      image.ImagePlane().FrameOfReferenceUID(), image.StudyAttribute.StudyInstanceUID());
+  if (!found) return {};
+  const auto look = std::make_shared<TZRSpineLabelingLookAndFeel>();
+  auto& drawing = Configuration().Drawing();
+  look->ShowSpineLabelingXMark = drawing.GlobalShowSpineLabelingXMark.GetValue();
+  look->ShowSpineLabelingArrows = drawing.GlobalShowSpineLabelingArrows.GetValue();
+  return {[&image, frame, labels = found->SpineLabelingModel, look](
+              Canvas& canvas, const Viewport& viewport, TAnnotationCalc& texts) {
+    DrawSpineLabels(canvas, viewport, {image.ImagePlane(), frame, *labels, *look}, texts);
+  }};
+}
+
+}  // namespace station
