@@ -10,6 +10,7 @@
 #include <sstream>
 
 #include "foundation/crypt.h"
+#include "foundation/text.h"
 #include "platform/embedded_text.h"
 
 namespace station {
@@ -172,6 +173,27 @@ void AddViewsWithoutSecrets(std::vector<SchemaStatement>& schema) {
   }
 }
 
+// What stands between a line "$AGAIN STUDY=PATIENT" and "$END" comes once as it is, and once more
+// with the words exchanged.
+std::string WithCopies(std::string text) {
+  constexpr std::string_view kAgain = "\n$AGAIN ";
+  constexpr std::string_view kEnd = "\n$END\n";
+  for (std::size_t at; (at = text.find(kAgain)) != std::string::npos;) {
+    const std::size_t begin = text.find('\n', at + 1);
+    const std::size_t end = text.find(kEnd, begin);
+    const std::string original = text.substr(begin, end - begin);
+    std::string copy = original;
+    std::istringstream exchanges(text.substr(at + kAgain.size(), begin - at - kAgain.size()));
+    for (std::string exchange; exchanges >> exchange;) {
+      const std::size_t equals = exchange.find('=');
+      copy = FastStringReplace(copy, exchange.substr(0, equals), exchange.substr(equals + 1),
+                               {.replace_all = true});
+    }
+    text.replace(at, end + kEnd.size() - at, original + copy + "\n");
+  }
+  return text;
+}
+
 // Whoever writes a routine may leave its stub behind.
 void AddUnwritten(std::string_view text, std::vector<SchemaStatement>& schema) {
   std::vector<SchemaStatement> stubs = ParseSchema(text);
@@ -214,7 +236,8 @@ std::vector<SchemaStatement> StationSchema() {
   std::vector<SchemaStatement> schema;
   for (const EmbeddedText& file : SchemaFiles()) {
     if (file.name.ends_with(".sql") && file.name != kUnwritten) {
-      std::ranges::move(ParseSchema(file.text), std::back_inserter(schema));
+      std::ranges::move(ParseSchema(WithCopies(std::string(file.text))),
+                        std::back_inserter(schema));
     }
   }
   AddKeys(SchemaFile("keys.txt"), schema);

@@ -8,8 +8,6 @@
 namespace station {
 namespace {
 
-constexpr const char* kRolePrefix = "*";
-
 std::optional<SavedWorklist> ReadWorklist(DbClient& db, const WorklistOwnerType& type, int owner,
                                           const std::string& name, int client_utc_offset) {
   OpenQuery row(db, {"SELECT * FROM %s WHERE %s = ? AND WORKLISTNAME = ?", type.worklists, type.id,

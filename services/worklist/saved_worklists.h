@@ -11,6 +11,7 @@ namespace station {
 
 // Worklists belong to a user, or to a role and thereby to all of its users. These know one of their
 // role by its name behind a "*".
+inline constexpr const char* kRolePrefix = "*";
 
 // Where those of one kind of owner are.
 struct WorklistOwnerType {

@@ -4,6 +4,7 @@
 
 #include "data/access/dataset_provider.h"
 #include "data/access/row_set_codec.h"
+#include "foundation/text.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
 
@@ -12,6 +13,15 @@ namespace {
 
 const ProviderDefinition kStatuses{.name = "StatusListProvider",
                                    .sql = "SELECT * FROM GET_STATUSES_FOR_USER(:USERNAME)"};
+
+// A worklist is opened by its name. A user's that begins like those of his role would never be.
+void CheckName(const DataRow& row, const WorklistOwnerType& type) {
+  const std::string name = Trim(row.AsString("WORKLISTNAME"));
+  if (name.empty()) throw EWorklistUpdateException("A worklist needs a name.");
+  if (&type == &kUserWorklists && name.starts_with(kRolePrefix)) {
+    throw EWorklistUpdateException("Only the worklists of roles begin with \"*\": " + name);
+  }
+}
 
 // Who may change some worklists could otherwise send rows of others with them.
 void CheckOwner(DataRow& row, const std::string& id_column, int owner) {
@@ -29,8 +39,9 @@ ProviderDefinition Provider(const WorklistOwner& owner) {
           .sql = fmt::format("SELECT * FROM {} WHERE {} = :OWNER ORDER BY WORKLISTNAME",
                              owner.type.worklists.Text(), id),
           .key = {id, "WORKLISTNAME"},
-          .before_update_record = [id, owner = owner.id](RecordUpdate& update) {
-            CheckOwner(update.row, id, owner);
+          .before_update_record = [id, owner](RecordUpdate& update) {
+            CheckOwner(update.row, id, owner.id);
+            if (update.row.State() != RowState::Deleted) CheckName(update.row, owner.type);
             return false;
           }};
 }
@@ -55,7 +66,8 @@ Binary ApplyWorklistDef(DbClient& db, const WorklistOwner& owner, const TWorklis
     rows = TZRDataSetProvider(db, provider).ApplyUpdates(rows, /*max_errors=*/-1);
     if (!rows.refusals.empty()) {
       throw EWorklistUpdateException(
-          "There are errors in updating your worklist, please check the results.");
+          "There are errors in updating your worklist, please check the results. " +
+          rows.refusals.front().message);
     }
   }
   SetDefaultWorklist(db, owner.type, owner.id, changes.DefaultWorklist);

@@ -21,6 +21,7 @@ using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::ThrowsMessage;
 using ::testing::UnorderedElementsAre;
 
 using Found = std::vector<int>;
@@ -354,6 +355,16 @@ TEST_F(WorklistEditorTest, UsersEditTheirOwnWorklists) {
   update.UserWorklistDef = WithNew(mine, "Mine");
   EXPECT_THROW(service.UpdateWorklistDef(update), EWorklistUpdateException);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM USERWORKLIST"), 1);
+
+  // Not what could never be opened.
+  const std::pair<const char*, const char*> nameless[] = {{" ", "results. A worklist needs a name"},
+                                                          {"*Mine", "worklists of roles"}};
+  for (const auto& [name, reason] : nameless) {
+    update = {};
+    update.MyWorklistDef = WithNew(mine, name);
+    EXPECT_THAT([&] { service.UpdateWorklistDef(update); },
+                ThrowsMessage<EWorklistUpdateException>(HasSubstr(reason)));
+  }
 
   // Not what belongs to others, however they are named.
   update = {};
