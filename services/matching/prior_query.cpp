@@ -9,6 +9,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "services/base/rows.h"
+#include "services/base/text_search.h"
 
 namespace station {
 namespace {
@@ -112,7 +113,7 @@ void AddName(TSQLSelect& search, const std::string& full_name) {
                {"NAMEPREFIX", name.Prefix},
                {"NAMESUFFIX", name.Suffix}};
   for (const auto& [column, part] : parts) {
-    if (!part.empty()) search.AddCriteria({"S.%s = ?", column, part});
+    search.AddCriteria(SearchName({"S.%s", column}, part, Accents::Count, Match::Whole));
   }
 }
 

@@ -91,11 +91,11 @@ class HangingProtocolTest : public ServiceTest {
 };
 
 TEST_F(HangingProtocolTest, ProtocolsAreSavedAndReadWhole) {
-  Answer answer = Post(admin, {Protocol(-3, std::string(80, 'n'))}, {Choice(-3, 2)});
+  Answer answer = Post(admin, {Protocol(-3, std::string(80, 'n'))}, {Choice(-3, 2), Choice(-3, 1)});
   ASSERT_EQ(answer.result.Status, TDBResultStatus::dbrsSuccess) << answer.result.ErrorMessage;
   ASSERT_THAT(answer.sent_keys, ElementsAre(-3));
   const int id = answer.saved[0].HPID;
-  ASSERT_EQ(answer.saved_choices.size(), 1u);
+  ASSERT_EQ(answer.saved_choices.size(), 2u);
   EXPECT_EQ(answer.saved_choices[0].HPID, id);
   EXPECT_EQ(answer.saved_choices[0].HPDisplayID, answer.saved[0].HPDisplayInfoList[1].HPDisplayID);
 

@@ -93,6 +93,13 @@ TEST_F(SettingsListsTest, ColorsComeWithTheirNewMap) {
   ASSERT_EQ(stored[0].ColorPalettes.size(), 2u);
   EXPECT_EQ(stored[0].ColorPalettes[1].GrayValue, 255);
 
+  // Presets go on to use a map that gets another name.
+  Execute("INSERT INTO WINDOWLEVEL (PRESET, COLORMAPPING) SELECT 'BRAIN', NAME FROM COLORMAPPING");
+  stored[0].ColorMapName = "Hot iron";
+  service.PostData(stored, {}, saved, refused, sent_keys, {}, {}, saved_colors, refused_colors,
+                   sent_color_keys, result);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM WINDOWLEVEL WHERE COLORMAPPING = 'Hot iron'"), 1);
+
   // Colors change places.
   colors = stored[0].ColorPalettes;
   std::swap(colors[0].GrayValue, colors[1].GrayValue);
