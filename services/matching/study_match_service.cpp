@@ -9,6 +9,7 @@
 #include "services/matching/find_priors.h"
 #include "services/matching/local_priors.h"
 #include "services/matching/match_jobs.h"
+#include "services/matching/prior_query.h"
 #include "services/matching/rule_tables.h"
 
 namespace station {
@@ -112,9 +113,11 @@ class TStudyMatchService : public TZRSecureRemoteADODataModule, public IStudyMat
   }
 
   int StoreQueryModel(const TQueryModel& AQueryModel) override {
+    CheckTags(AQueryModel);
     return StoreRule(*this, kQueryModels, AQueryModel);
   }
   void UpdateQueryModel(const TQueryModel& AQueryModel) override {
+    CheckTags(AQueryModel);
     kQueryModels.rules.Update(*this, AQueryModel);
   }
   void DeleteQueryModel(int AModelID) override { kQueryModels.rules.Delete(*this, AModelID); }
@@ -151,6 +154,10 @@ class TStudyMatchService : public TZRSecureRemoteADODataModule, public IStudyMat
   void DeleteRelevantPriorsQueue(int AEntryID) override {
     Execute(*this, {"DELETE FROM FINDPRIORSQUEUE WHERE ENTRYID = ?", AEntryID});
   }
+
+ private:
+  // Tags that make no sense would fail for each reader, who can't mend them.
+  static void CheckTags(const TQueryModel& model) { ComposeDicomQuery(model.QueryTags, {}); }
 };
 
 const ServiceRegistration<TStudyMatchService> registration{"StudyMatchService"};

@@ -26,7 +26,7 @@ TEST_F(StationUpkeepTest, TheSystemLogIsReadPageByPage) {
   };
   write(FrontEnd(), "one");
   write(LogIn("smith"), "two");
-  write(LogIn("smith"), "three");
+  write(LogIn("smith"), std::string(600, '3'));
   DLLServer().AuthenticateClient = false;
 
   CoSystemLogService log(FrontEnd());
@@ -41,7 +41,7 @@ TEST_F(StationUpkeepTest, TheSystemLogIsReadPageByPage) {
   const int first = Number("SELECT MIN(INTERNALSYSTEMLOGID) FROM SYSTEMLOG");
   const std::string one = std::to_string(first) + "nobody one";
   const std::string two = std::to_string(first + 1) + "smith two";
-  const std::string three = std::to_string(first + 2) + "smith three";
+  const std::string three = std::to_string(first + 2) + "smith " + std::string(512, '3');
   EXPECT_THAT(read("ALL", 0, 2), ElementsAre(three, two));
   EXPECT_THAT(read("", first + 1, 2), ElementsAre(one));
   EXPECT_THAT(read("smith", 0, 9), ElementsAre(three, two));
