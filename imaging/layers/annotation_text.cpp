@@ -5,6 +5,7 @@
 #include <cmath>
 #include <initializer_list>
 #include <optional>
+#include <tuple>
 #include <vector>
 
 #include <fmt/format.h>
@@ -12,6 +13,8 @@
 #include <boost/algorithm/string/predicate.hpp>
 #include <boost/algorithm/string/replace.hpp>
 
+#include "dicom/image/mammography.h"
+#include "dicom/image/mammography_view.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "imaging/suv.h"
@@ -95,12 +98,43 @@ std::string AcquisitionDateTimeAnnotation(const AnnotatedImage& image) {
   return {};
 }
 
-// With its sign, which tells the side.
+constexpr DcmTagKey kSliceLocation{0x0020, 0x1041};
+constexpr DcmTagKey kInStackLocation{0x0018, 0x9327};
+
+std::string StoredSliceLocation(const AnnotatedImage& image) {
+  return FirstOf(image, {kSliceLocation, kInStackLocation});
+}
+
+// With its sign, which tells the side, unless letters do.
 std::string SliceLocationAnnotation(const AnnotatedImage& image) {
-  std::string stored = FirstOf(image, {{0x0020, 0x1041}, {0x0018, 0x9327}});
+  std::string stored = StoredSliceLocation(image);
+  if (!stored.empty()) return stored;
+  if (image.Slice.Location != 0) return General(std::abs(image.Slice.Location));
   const TZRImagePlane& plane = image.Image.ImagePlane();
-  if (!stored.empty() || !plane.GetValidImagePlane(image.Frame)) return stored;
+  if (!plane.GetValidImagePlane(image.Frame)) return {};
   return General(plane.GetSliceNormalPosition(image.Frame));
+}
+
+// At which side of its stack a slice lies: "H". Of a breast seen from the side, "M" is the middle
+// of the body. Empty where the location has a sign.
+std::string SliceSide(const AnnotatedImage& image) {
+  if (image.Slice.Location == 0 || !StoredSliceLocation(image).empty()) return {};
+  const PatientDirections directions =
+      image.Image.ImagePlane().GetPatientOrientationAnnotation({}, image.Frame);
+  std::string ahead = directions.Into, behind = directions.OutOf;
+  if (const auto* breast = dynamic_cast<const TZRDicomMGImage*>(&image.Image)) {
+    const std::string view = MGViewCodeToLabel(breast->ViewCode().Code);
+    const std::string laterality = breast->ImageAttribute.ImageLaterality();
+    if (view == "ML" || view == "MLO") std::tie(ahead, behind) = std::pair("M", laterality);
+    if (view == "LM" || view == "LMO") std::tie(ahead, behind) = std::pair(laterality, "M");
+  }
+  return image.Image.GetSliceDirectionLabel(image.Slice.Location > 0 ? ahead : behind);
+}
+
+std::string SliceSpacingAnnotation(const AnnotatedImage& image) {
+  std::string stored = FirstOf(image, {{0x0018, 0x0088}});
+  return stored.empty() && image.Slice.Spacing != 0 ? General(std::abs(image.Slice.Spacing))
+                                                    : stored;
 }
 
 std::string ContrastAnnotation(const AnnotatedImage& image) {
@@ -129,8 +163,9 @@ constexpr Handler kHandlers[] = {
     {{0x0008, 0x002A}, AcquisitionDateTimeAnnotation},
     {{0x0008, 0x0022}, AcquisitionDateAnnotation},
     {{0x0008, 0x0032}, AcquisitionTimeAnnotation},
-    {{0x0020, 0x1041}, SliceLocationAnnotation},
-    {{0x0018, 0x9327}, SliceLocationAnnotation},
+    {kSliceLocation, SliceLocationAnnotation},
+    {kInStackLocation, SliceLocationAnnotation},
+    {{0x0018, 0x0088}, SliceSpacingAnnotation},
     {{0x0018, 0x0012}, ContrastAnnotation},
     {{0x0018, 0x0010}, ContrastAnnotation},
     {kDerivationDescription, DerivationAnnotation},
@@ -211,7 +246,11 @@ std::string GetDICOMTagString(std::string_view text, const AnnotatedImage& image
     if (at == std::string_view::npos) return result;
     text.remove_prefix(at);
     const std::optional<Placeholder> placeholder = ParsePlaceholder(text);
-    if (placeholder) result += GetAnnotationStr(ValueOf(*placeholder, image), placeholder->Format);
+    if (placeholder) {
+      const DcmTagKey tag = placeholder->Tag;
+      if (tag == kSliceLocation || tag == kInStackLocation) result += SliceSide(image);
+      result += GetAnnotationStr(ValueOf(*placeholder, image), placeholder->Format);
+    }
     text.remove_prefix(placeholder ? placeholder->Length : 1);
   }
 }

@@ -9,6 +9,12 @@
 
 namespace station {
 
+// Where a slice lies in its stack, in mm. All 0 where nobody has reckoned it.
+struct SlicePlace {
+  double Location = 0;  // from the middle of the stack, in the direction of the slice's normal
+  double Spacing = 0;   // from the slice before
+};
+
 // What the texts beside a picture tell of.
 struct AnnotatedImage {
   const TZRDicomImage& Image;
@@ -17,6 +23,7 @@ struct AnnotatedImage {
   double Magnification = 1;
   TSUVType SUVType{};
   std::string LossyNotice;  // in place of the Derivation Description, where there is one
+  SlicePlace Slice;
 };
 
 // Fills in a template. "@00281050@" stands for an attribute of the image, and a format may follow

@@ -23,6 +23,7 @@ struct PictureTexts {
   WantedAnnotations Wanted;
   std::string LossyNotice;  // in place of the Derivation Description, where there is one
   TSUVType SUVType{};
+  SlicePlace Slice;
   bool Ruler = true;
   bool Directions = true;  // the letters of the patient's directions
 };

@@ -42,6 +42,7 @@ PictureTexts ChooseTexts(const LoadedImage& loaded, const TImageRequestInfo& req
       .Wanted = WantedBySettings(),
       .LossyNotice = LossyNotice(*loaded.Image),
       .SUVType = request.SUVType,
+      .Slice = {request.CalculatedSliceLocation, request.CalculatedSliceSpacing},
       .Ruler = drawing.DisplayOverlays.GetValue() && drawing.DisplayRuler.GetValue()};
   texts.Wanted.Patient &= request.UsePatientAnnotations;
   texts.Wanted.Image &= request.UseTechniqueAnnotations;
@@ -64,7 +65,8 @@ void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, cons
       .Templates = loaded.Annotations,
       .Wanted = {.MostCoverage = Configuration().Drawing().SensitivityFactorDspAnno.GetValue()},
       .LossyNotice = is_lossy ? kNoticeForFrontEnds : "",
-      .SUVType = request.SUVType};
+      .SUVType = request.SUVType,
+      .Slice = {request.CalculatedSliceLocation, request.CalculatedSliceSpacing}};
   PlaceAnnotations(image, all, viewport, texts);
   for (const Painter& paint : SpineLabelPainters(loaded, image.Frame)) {
     paint(canvas, viewport, texts);  // only to keep its place: the picture has these labels

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "dicom/image/mammography.h"
 #include "imaging/layers/edge_painters.h"
 #include "imaging/layers/image_annotations.h"
 #include "tests/support/ct_image.h"
@@ -59,6 +60,29 @@ TEST(Annotations, FillInTemplates) {
   EXPECT_EQ(expand("Frame: %FRAMENUMBER%", 4), "Slice: 5");
   shown.ClampedWindow = true;
   EXPECT_EQ(expand("C@00281050@ W@00281051@"), "L0 U400");
+}
+
+TEST(Annotations, TellWhereASliceLiesInItsStack) {
+  const auto object = CTImage().Make();
+  const auto& slice = dynamic_cast<const TZRDicomImage&>(*object);
+  TDicomInfo& dataset = object->DicomInfo();
+  dataset.SetTagStr({0x0020, 0x0052}, "1.2.3.7");
+  const auto expand = [](const TZRDicomImage& image, double location) {
+    return ExpandAnnotation("@00201041%.1f mm@",
+                            {.Image = image, .Shown = {}, .Slice = {location}});
+  };
+  EXPECT_EQ(expand(slice, 0), "5.0 mm");
+  EXPECT_EQ(expand(slice, 12), "H12.0 mm");
+  EXPECT_EQ(expand(slice, -12), "F12.0 mm");
+
+  dataset.SetTagStr({0x0020, 0x0062}, "R");
+  TZRDicomMGImage breast(object->File());
+  breast.SetViewCode({.Code = "R-10226"}, {});
+  EXPECT_EQ(expand(breast, 12), "M12.0 mm");
+  EXPECT_EQ(expand(breast, -12), "R12.0 mm");
+
+  dataset.SetTagStr({0x0020, 0x1041}, "-100");
+  EXPECT_EQ(expand(slice, 12), "-100.0 mm") << "counted from elsewhere";
 }
 
 TAnnotations Template(const char* modality, int level, std::array<std::string, 8> texts) {

@@ -40,6 +40,7 @@ struct ImageName {
   int MiddleFrame = 0;
   std::string PSSOPInstanceUID;  // how it was stored to be seen; empty for none
   std::string PSSeriesUID;
+  double SliceLocation = 0;
 };
 
 // Prints who is there, and answers all images to be seen of them.
@@ -64,10 +65,12 @@ std::vector<ImageName> ListStudies(const ServiceConnection& connection, const st
         if (image.Rows == 0) continue;  // plans and signals have no pixels
         const TFrameInfoArray& frames = image.FramesList;
         ImageName& name = images.emplace_back(study.StudyInstanceUID, image.ImageSOPInstanceUID, 0,
-                                              image.PSSOPInstanceUID, image.PSSeriesUID);
+                                              image.PSSOPInstanceUID, image.PSSeriesUID,
+                                              image.CalculatedSliceLocation);
         if (frames.empty()) continue;
         const TFrameInfoItem& middle = frames[frames.size() / 2];
         name.MiddleFrame = middle.FrameNumber;
+        name.SliceLocation = middle.CalculatedSliceLocation;
         if (middle.PSSOPInstanceUID.empty()) continue;
         name.PSSOPInstanceUID = middle.PSSOPInstanceUID;
         name.PSSeriesUID = middle.PSSeriesUID;
@@ -93,6 +96,7 @@ std::string Render(CoImageRenderService& service, const ImageName& image,
   request.ImageFrameNumber = image.MiddleFrame;
   request.PSSOPInstanceUID = image.PSSOPInstanceUID;
   request.PSSeriesUID = image.PSSeriesUID;
+  request.CalculatedSliceLocation = image.SliceLocation;
   request.ShowAnnotations = true;
   request.UsePatientAnnotations = request.UseTechniqueAnnotations = true;
   request.ImageWidth = request.ImageHeight = -1;
