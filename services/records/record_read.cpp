@@ -45,9 +45,10 @@ DetailedStudyRecordArray ReadStudies(DbClient& db, SqlName column, const DbValue
     study.Priority = PriorityToReqProcPriority(std::atoi(study.Priority.c_str()));
     ZeroIfNoDate(study.StudyDateTime);
   }
+  // "+ 0": the few studies are found first, and then their series.
   SeriesRecordArray series =
       ReadAll(db, kSeriesRecords,
-              {"JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = T.INTERNALSTUDYID WHERE S.%s = ?",
+              {"JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID + 0 = T.INTERNALSTUDYID WHERE S.%s = ?",
                column, value});
   for (TSeriesRecord& record : series) ZeroIfNoDate(record.SeriesDateTime);
   HandOut(std::move(series), &TSeriesRecord::InternalStudyID, studies,

@@ -95,6 +95,9 @@ Sql Typed(SqlPattern<std::string> condition, const std::string& text) {
 void AddPatient(TSQLSelect& log, const std::string& id, const std::string& name,
                 const std::string& issuer) {
   log.AddCriteria(Typed("T.PATIENTID = ?", id));
+  // The index holds the beginning of each name.
+  log.AddCriteria(Typed("LEFT(T.PATIENTFULLNAME, 64) COLLATE UNICODE_CI_AI STARTING WITH ?",
+                        TrimAndTruncate(name, 64)));
   log.AddCriteria(Typed("T.PATIENTFULLNAME COLLATE UNICODE_CI_AI STARTING WITH ?", name));
   log.AddCriteria(Chosen("T.ISSUEROFPATIENTID", issuer));
 }
