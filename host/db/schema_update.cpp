@@ -230,7 +230,6 @@ void ExtendTable(const SchemaStatement& table, const Catalog& catalog,
 }
 
 void ChangeStructure(const Schema& schema, FirebirdTransaction& transaction) {
-  DropCode(transaction);
   const Catalog catalog(transaction);
   for (const SchemaStatement& statement : schema) {
     if (statement.kind == Kind::Table) {
@@ -315,6 +314,8 @@ void ApplySchema(FirebirdAttachment& attachment) {
     done.insert(steps.begin(), steps.end());
   });
   RunChanges(done, is_new, attachment);
+  // Until that is committed, the engine takes routines that the changes have run for the new ones.
+  commit(DropCode);
   commit([&](FirebirdTransaction& transaction) { ChangeStructure(schema, transaction); });
   AdmitCallers(attachment);
   commit([&](FirebirdTransaction& transaction) {
