@@ -217,8 +217,10 @@ TEST_F(StudyMatchTest, WithoutAModelTheUsersChoiceForSuchStudiesCounts) {
           std::to_string(doctor) + ", MODALITYID, " + std::to_string(wide) +
           " FROM MODALITIES WHERE MODALITYNAME = 'CT'");
   EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), 0, 0), ElementsAre(Uid(2), Uid(3)));
+  Insert("HANGINGPROTOCOLDISPLAY", {{"PRIORQUERYMODELID", wide}});
   CoStudyMatchService(LogIn("admin")).DeleteQueryModel(wide);
   EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), 0, 0), ElementsAre(Uid(2)));
+  EXPECT_EQ(Number("SELECT COUNT(PRIORQUERYMODELID) FROM HANGINGPROTOCOLDISPLAY"), 0);
 }
 
 TEST_F(StudyMatchTest, StudiesThatNobodyOrderedAreWhatTheirImagesAre) {
