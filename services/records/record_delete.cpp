@@ -2,12 +2,15 @@
 
 #include <fmt/format.h>
 
+#include <initializer_list>
+
 #include "host/db/db_connection.h"
 #include "host/db/post_result.h"
 #include "host/db/retry.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
 #include "services/records/patient_documents.h"
+#include "services/records/study_players.h"
 
 namespace station {
 namespace {
@@ -52,12 +55,13 @@ TValidationResult CanDeleteStudy(DbClient& db, const std::string& study_uid) {
 
 // All or nothing, and again when another transaction is in the way.
 template <class Work>
-void Change(DbClient& db, Work&& work) {
-  Retry(kAttempts, [&] {
+void Change(DbClient& db, Work&& work, std::initializer_list<int> pass = {}) {
+  const auto attempt = [&] {
     DbTransaction transaction(*db.Connection());
     work();
     transaction.Commit();
-  });
+  };
+  Retry(kAttempts, attempt, pass);
 }
 
 }  // namespace
@@ -117,18 +121,22 @@ TValidationResult CanDeletePatient(DbClient& db, int internal_patient_id) {
 }
 
 void DeletePatient(DbClient& db, int internal_patient_id, const std::string& user_name) {
-  CheckAllowed(CanDeletePatient(db, internal_patient_id));
-  Change(db, [&] {
+  const auto work = [&] {
+    CheckAllowed(CanDeletePatient(db, internal_patient_id));
     Call(db, "DELETEPATIENT_INTPATID",
          {{"INTERNALPATIENTID", internal_patient_id}, {"USERNAME", user_name}});
-  });
+  };
+  // He may get a study at the same moment, which goes with the next attempt.
+  Change(db, work, {firebird_status::kForeignKey});
 }
 
 void DeleteStudy(DbClient& db, const std::string& study_uid, const std::string& user_name) {
-  if (!Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid})) return;
+  const int study = GetInternalStudyIDForStudyUID(db, study_uid);
+  if (study == -1) return;
   CheckAllowed(CanDeleteStudy(db, study_uid));
   KeepPatientDocuments(db, study_uid, user_name);
   Change(db, [&] {
+    if (LockStudies(db, {study}).empty()) return;  // somebody else was faster
     Call(
         db, "LOGSTUDY_WITHOUT_USER_CHECK",
         {{"STUDYINSTANCEUID", study_uid}, {"USERNAME", user_name}, {"ACCESSTYPE", "DELETE STUDY"}});

@@ -172,14 +172,19 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   }
   const bool has_new_status = !study.Status.empty() && study.Status != before.Status;
   const int status = has_new_status ? StatusOrder(db, study.Status) : 0;
-  if (is_stored) {
-    kStudyRecords.Update(db, row, columns);
-    if (has_new_status) SetStatus(db, key, status, editor);
-  } else {
-    if (key > 0) columns.push_back({"INTERNALSTUDYID", key});
-    if (has_new_status) columns.push_back({"STATUSORDER", status});
-    key = kStudyRecords.Insert(db, row, columns);
+  try {
+    if (is_stored) {
+      kStudyRecords.Update(db, row, columns);
+    } else {
+      if (key > 0) columns.push_back({"INTERNALSTUDYID", key});
+      if (has_new_status) columns.push_back({"STATUSORDER", status});
+      key = kStudyRecords.Insert(db, row, columns);
+    }
+  } catch (const FirebirdError& refusal) {
+    if (!refusal.Has(firebird_status::kForeignKey)) throw;
+    throw EPatStudySeriesRecordService("The patient has been deleted or merged.");
   }
+  if (is_stored && has_new_status) SetStatus(db, key, status, editor);
   SavePeople(db, key, study, before, editor);
   return key;
 }
