@@ -31,6 +31,8 @@ class TZRPresentationEntity {
   explicit TZRPresentationEntity(std::shared_ptr<const ImageFrame> frame,
                                  RenderOptions options = {});
 
+  void SetOptions(const RenderOptions& options) { options_ = options; }
+
   // Mends a window that doesn't suit the image in `presentation` itself, so that the caller can
   // tell it. Throws std::invalid_argument when there is nothing to show.
   Bitmap RenderBitmap(Presentation& presentation, const OutputArea& output,

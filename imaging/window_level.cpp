@@ -53,7 +53,7 @@ WindowLevel CalcWindowLevel(const WindowLimits& limits, const WindowLevel& windo
                             const WindowDirections& directions, double sensitivity, bool clamped) {
   const TPoint change = MapMovement(move, directions);
   return ValidateWindowWidthAndCenter(
-      limits, {window.Width - change.X * sensitivity, window.Center - change.Y * sensitivity},
+      limits, {window.Width + change.X * sensitivity, window.Center + change.Y * sensitivity},
       clamped);
 }
 

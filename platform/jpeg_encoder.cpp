@@ -36,7 +36,9 @@ PixelBuffer CopyToPairs(ConstImageView& gray) {
   return pixels;
 }
 
-PixelBuffer CompressBand(ConstImageView band, int sampling, int quality) {
+PixelBuffer CompressBand(ConstImageView band, int sampling, int quality,
+                         JpegScans scans = JpegScans::Once) {
+  const int flags = TJFLAG_NOREALLOC | (scans == JpegScans::Progressive ? TJFLAG_PROGRESSIVE : 0);
   PixelBuffer pairs;
   if (band.channels == 1 && (band.width % 2 || band.height % 2)) pairs = CopyToPairs(band);
   const std::unique_ptr<void, int (*)(tjhandle)> encoder(tjInitCompress(), tjDestroy);
@@ -52,11 +54,10 @@ PixelBuffer CompressBand(ConstImageView band, int sampling, int quality) {
     const unsigned char* planes[] = {pixels, plane.data(), plane.data()};
     const int steps[] = {static_cast<int>(band.step), 0, 0};
     result = tjCompressFromYUVPlanes(encoder.get(), planes, band.width, steps, band.height,
-                                     sampling, &bytes, &length, quality, TJFLAG_NOREALLOC);
+                                     sampling, &bytes, &length, quality, flags);
   } else if (encoder) {
-    result =
-        tjCompress2(encoder.get(), pixels, band.width, static_cast<int>(band.step), band.height,
-                    TJPF_BGRX, &bytes, &length, sampling, quality, TJFLAG_NOREALLOC);
+    result = tjCompress2(encoder.get(), pixels, band.width, static_cast<int>(band.step),
+                         band.height, TJPF_BGRX, &bytes, &length, sampling, quality, flags);
   }
   if (result != 0) {
     throw std::runtime_error("The picture can't be compressed: " +
@@ -98,7 +99,7 @@ void AppendNumber(std::vector<std::byte>& bytes, int number) {
 
 }  // namespace
 
-std::vector<std::byte> CompressJpeg(const Bitmap& bitmap, int quality) {
+std::vector<std::byte> CompressJpeg(const Bitmap& bitmap, int quality, JpegScans scans) {
   // Bands that are coded on their own, at the same time, are what a JPEG calls restart intervals.
   constexpr int kSmallestBand = 256 * 1024;
   const ConstImageView pixels = bitmap.View();
@@ -108,8 +109,8 @@ std::vector<std::byte> CompressJpeg(const Bitmap& bitmap, int quality) {
   const int wanted = std::clamp(pixels.width * pixels.height / kSmallestBand, 1, ParallelThreads());
   const int rows = (block_rows + wanted - 1) / std::max(wanted, 1);
   const int blocks = rows * ((pixels.width + block - 1) / block);
-  if (wanted == 1 || blocks > 0xFFFF) {
-    const PixelBuffer jpeg = CompressBand(pixels, sampling.kind, quality);
+  if (wanted == 1 || blocks > 0xFFFF || scans == JpegScans::Progressive) {
+    const PixelBuffer jpeg = CompressBand(pixels, sampling.kind, quality, scans);
     return {jpeg.begin(), jpeg.end()};
   }
 

@@ -29,6 +29,10 @@ struct Viewport {
   std::shared_ptr<const MeasuredImage> Measured;  // null: figures don't tell what they measure
   bool DrawsLines = true;  // distances and Cobb angles, which front ends may draw themselves
 
+  // Set where colors stand for stored values, as the largest of them: marks keep within.
+  std::optional<std::uint16_t> LargestValue;
+  std::uint32_t ColorOfGray(std::uint16_t gray) const;  // 65535 is white
+
   TZRHitMode HitMode = hmAllowAll;
   double SelectionTolerance = 15;  // how far beside a line it can still be grabbed, in pixels
   double ZoomFactor = 1;           // of handles, with the texts

@@ -35,7 +35,7 @@ std::shared_ptr<Shutters> TZRBaseShutter::Stored() const {
 
 void TZRBaseShutter::Draw(Canvas& canvas, const Viewport& viewport) const {
   if (const auto shutters = Stored()) {
-    Cover(canvas, Points(viewport), Bitmap::FromGray(shutters->presentation_value >> 8));
+    Cover(canvas, Points(viewport), viewport.ColorOfGray(shutters->presentation_value));
   }
 }
 

@@ -24,10 +24,13 @@ bool Overlays::IsEmpty() const {
 
 void DrawOverlays(const Overlays& overlays, const ShownImage& image, const Viewport& viewport,
                   Bitmap& bitmap) {
-  Canvas canvas(bitmap, overlays.Edges);
+  Canvas canvas(bitmap, viewport.LargestValue ? Canvas::Edges::Sharp : Canvas::Edges::Smooth);
   const auto draw = [&](const std::vector<const Layers*>& all) {
     for (const Layers* layers : all) {
-      for (const auto& layer : *layers) layer->Draw(canvas, viewport);
+      for (const auto& layer : *layers) {
+        layer->Draw(canvas, viewport);
+        if (overlays.Selection) layer->DrawSelection(canvas, viewport);
+      }
     }
   };
   draw(overlays.Marks);

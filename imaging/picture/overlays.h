@@ -15,11 +15,11 @@ using Painter = std::function<void(Canvas&, const Viewport&, TAnnotationCalc&)>;
 // are drawn alike.
 struct Overlays {
   std::vector<const Layers*> Marks;        // shutters, then what people drew and wrote
+  bool Selection = false;                  // with frames and handles of those that are selected
   const PictureTexts* Texts = nullptr;     // null: none
   std::vector<const Layers*> ExtraLayers;  // of other parts of the station
   const Bitmap* ScoutThumbnail = nullptr;  // in the bottom right corner; null: none
   std::vector<Painter> Painters;           // the last one first
-  Canvas::Edges Edges = Canvas::Edges::Smooth;
 
   bool IsEmpty() const;
 };

@@ -9,13 +9,14 @@
 
 namespace station {
 
-WantedAnnotations WantedBySettings() {
+PictureTexts BySettings(PictureTexts texts) {
   auto& drawing = Configuration().Drawing();
-  return {.Patient = drawing.DisplayTopLeftAnnotations.GetValue(),
-          .Image = drawing.DisplayAnnotations.GetValue(),
-          .Other = true,
-          .MostCoverage = drawing.SensitivityFactorDspAnno.GetValue(),
-          .LastLevelAnyway = drawing.DisplayLastLevelAnyway.GetValue()};
+  texts.Wanted.Patient &= drawing.DisplayTopLeftAnnotations.GetValue();
+  texts.Wanted.Image &= drawing.DisplayAnnotations.GetValue();
+  texts.Wanted.MostCoverage = drawing.SensitivityFactorDspAnno.GetValue();
+  texts.Wanted.LastLevelAnyway = drawing.DisplayLastLevelAnyway.GetValue();
+  texts.Ruler &= drawing.DisplayOverlays.GetValue() && drawing.DisplayRuler.GetValue();
+  return texts;
 }
 
 bool IsLossy(const TZRDicomImage& image) {

@@ -28,8 +28,8 @@ struct PictureTexts {
   bool Directions = true;  // the letters of the patient's directions
 };
 
-// The texts that users want to see, by the settings of the station.
-WantedAnnotations WantedBySettings();
+// Without what users don't want to see, by the settings of the station.
+PictureTexts BySettings(PictureTexts texts);
 
 // Whether an image has lost details by a compression, and what tells so; empty for others.
 bool IsLossy(const TZRDicomImage& image);

@@ -36,18 +36,13 @@ bool WantsTexts(const TImageRequestInfo& request) {
 }
 
 PictureTexts ChooseTexts(const LoadedImage& loaded, const TImageRequestInfo& request) {
-  auto& drawing = Configuration().Drawing();
-  PictureTexts texts{
-      .Templates = loaded.Annotations,
-      .Wanted = WantedBySettings(),
-      .LossyNotice = LossyNotice(*loaded.Image),
-      .SUVType = request.SUVType,
-      .Slice = {request.CalculatedSliceLocation, request.CalculatedSliceSpacing},
-      .Ruler = drawing.DisplayOverlays.GetValue() && drawing.DisplayRuler.GetValue()};
-  texts.Wanted.Patient &= request.UsePatientAnnotations;
-  texts.Wanted.Image &= request.UseTechniqueAnnotations;
-  texts.Wanted.Other &= request.UseTechniqueAnnotations;
-  return texts;
+  return BySettings({.Templates = loaded.Annotations,
+                     .Wanted = {.Patient = request.UsePatientAnnotations,
+                                .Image = request.UseTechniqueAnnotations,
+                                .Other = request.UseTechniqueAnnotations},
+                     .LossyNotice = LossyNotice(*loaded.Image),
+                     .SUVType = request.SUVType,
+                     .Slice = {request.CalculatedSliceLocation, request.CalculatedSliceSpacing}});
 }
 
 void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, const ShownImage& image,

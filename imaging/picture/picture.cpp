@@ -1,0 +1,188 @@
+#include "imaging/picture/picture.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "foundation/config/config_main.h"
+#include "foundation/config/drawing_settings.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/log.h"
+#include "imaging/picture/mammography.h"
+#include "imaging/read_frame.h"
+#include "imaging/stored_presentation.h"
+
+namespace station {
+
+TZRPicture::TZRPicture(IZRPictureOwner* owner, std::shared_ptr<TZRDicomImage> image, int frame,
+                       std::shared_ptr<TZRDicomPS> state, std::shared_ptr<const ImageFrame> pixels)
+    : owner_(owner),
+      image_(std::move(image)),
+      frame_(frame),
+      state_(state ? state : TZRDicomPS::CreateFromImage(*image_)),
+      pixels_(pixels ? std::move(pixels) : ReadImageFrame(*image_, frame)),
+      entity_(pixels_) {
+  TZRPSAttribute& attribute = Attached();
+  if (const TZRDicomMGImage* mammogram = AsMammogram(*image_)) {
+    Presentation hung;
+    Show.Alignment =
+        HangMammogram(*mammogram, frame_,
+                      Configuration().System().DisplayMGViewsInAnatomicalPosition.GetValue(), hung);
+    if (!state) {  // who made one has turned the image already
+      attribute.SetRotationAngle(hung.RotationAngle);
+      attribute.SetHFlip(hung.HFlip);
+    }
+  }
+  if (owner_) {
+    attribute.SetupRevisionCache(
+        Configuration().Drawing().ImageManipulationUndoMaxCount.GetValue());
+  }
+  on_change_ = attribute.OnChange.Hook([this](PSChange change) {
+    has_old_layers_ |= change == PSChange::Objects;
+    Invalidate();
+  });
+  Show.Texts.LossyNotice = LossyNotice(*image_);
+}
+
+// Several pictures may share a state.
+TZRPSAttribute& TZRPicture::Attached() const {
+  state_->PSAttribute.AttachImage(image_, frame_);
+  return state_->PSAttribute;
+}
+
+void TZRPicture::Invalidate() {
+  has_old_image_ = true;
+  Repaint();
+}
+
+void TZRPicture::Repaint() const {
+  if (owner_) owner_->Invalidate();
+}
+
+const Bitmap& TZRPicture::Draw(TPoint size) {
+  if (has_old_layers_) ReadLayers();
+  if (has_old_image_ || size != screen_.Size) {
+    screen_ = Render(size, Purpose::Screen);
+    UpdateScout(size);
+    has_old_image_ = false;
+  }
+  drawn_ = screen_.Image;
+  DrawLayers(screen_, Purpose::Screen, drawn_);
+  return drawn_;
+}
+
+void TZRPicture::ReadLayers() {
+  const StoredPresentation stored(Attached());
+  const std::string uid = image_->SeriesObjectAttribute.SOPInstanceUID();
+  shutters_ = stored.Shutters(uid, frame_);
+  annotations_ = stored.Annotations(uid, frame_);
+  has_old_layers_ = false;
+}
+
+TZRPicture::Rendered TZRPicture::Render(TPoint size, Purpose purpose) {
+  auto& drawing = Configuration().Drawing();
+  RenderOptions options = RenderOptionsBySettings();
+  options.BlackBackground = Show.BlackBackground;
+  options.OverlayVisible =
+      Show.AlwaysDrawImageOverlays ||
+      (Show.DrawOverlays && Show.DrawUserAnnotation && drawing.DisplayOverlays.GetValue() &&
+       drawing.DisplayUserAnnotations.GetValue());
+  entity_.SetOptions(options);
+
+  const TZRPSAttribute& attribute = Attached();
+  const StoredPresentation stored(attribute);
+  Rendered rendered{.Size = size};
+  rendered.Shown = stored.Read(image_->SeriesObjectAttribute.SOPInstanceUID(), frame_, *pixels_,
+                               DefaultPresentation(*image_, frame_));
+  const Presentation as_stored = rendered.Shown;  // places of marks may count in its area
+  const OutputArea output{size.X, size.Y, Show.Alignment};
+  if (purpose == Purpose::StoredValues) {
+    rendered.Shown.DisplayedArea.reset();
+    rendered.Image = entity_.RenderStoredValues(rendered.Shown, output);
+  } else {
+    rendered.Shown.DisplayedArea =
+        attribute.GetActualDisplayedArea({.Width = size.X,
+                                          .Height = size.Y,
+                                          .Alignment = Show.Alignment,
+                                          .PixelSpacing = Show.DevicePixelSpacing});
+    rendered.Image = entity_.RenderBitmap(rendered.Shown, output, PictureFormat::Color);
+  }
+
+  Viewport& where = rendered.Where;
+  const TZRImageAttribute& pixels = image_->ImageAttribute;
+  where = ViewportOf(entity_.Geometry(), as_stored, {pixels_->Columns, pixels_->Rows},
+                     {pixels.Columns(), pixels.Rows()}, output);
+  SetFontBySettings(where);
+  if (purpose == Purpose::StoredValues) {
+    where.LargestValue = static_cast<std::uint16_t>(pixels_->MaxStored());
+    where.Color = where.ColorOfGray(0xFFFF);
+  }
+  where.Font.Size *= Show.FontSizeFactor;
+  where.ZoomFactor = Show.FontSizeFactor;
+  where.HitMode = Show.HitMode;
+  where.SelectionTolerance = drawing.MeasuringToolTolerance.GetValue();
+  MeasuredImage measured = stored.ReadMeasuredImage(*image_, frame_, pixels_);
+  measured.IsDetailed = drawing.EnableDetailedROIAnnotations.GetValue();
+  where.Measured = std::make_shared<MeasuredImage>(std::move(measured));
+  return rendered;
+}
+
+std::vector<const Layers*> TZRPicture::Marks() const {
+  auto& drawing = Configuration().Drawing();
+  std::vector<const Layers*> marks{&shutters_};
+  if (Show.DrawOverlays && Show.DrawUserAnnotation && drawing.DisplayOverlays.GetValue() &&
+      drawing.DisplayUserAnnotations.GetValue()) {
+    marks.push_back(&annotations_);
+  }
+  return marks;
+}
+
+std::vector<const Layers*> TZRPicture::ExtraLayers() const {
+  const bool shows_all = Configuration().Drawing().DisplayOverlays.GetValue();
+  std::vector<const Layers*> extra;
+  for (const NamedLayers& layers : custom_) {
+    if (Show.DrawOverlays && (shows_all || layers.Name == "ScoutLine")) {
+      extra.push_back(&layers.Items);
+    }
+  }
+  return extra;
+}
+
+void TZRPicture::DrawLayers(const Rendered& rendered, Purpose purpose, Bitmap& bitmap) const {
+  const PictureTexts texts = BySettings(Show.Texts);
+  const Overlays overlays{.Marks = Marks(),
+                          .Selection = purpose == Purpose::Screen,
+                          .Texts = Show.DrawOverlays && Show.DrawTexts ? &texts : nullptr,
+                          .ExtraLayers = ExtraLayers(),
+                          .ScoutThumbnail = scout_.Width() > 0 ? &scout_ : nullptr,
+                          .Painters = Show.Painters};
+  const ShownImage shown{*image_, frame_, rendered.Shown, Show.Alignment};
+  DrawOverlays(overlays, shown, rendered.Where, bitmap);
+}
+
+Layers& TZRPicture::CustomOverlayLayers(std::string_view name) {
+  const auto found = std::ranges::find(custom_, name, &NamedLayers::Name);
+  if (found != custom_.end()) return found->Items;
+  return custom_.emplace_back(NamedLayers{std::string(name), {}}).Items;
+}
+
+void TZRPicture::SetScoutThumb(DrawScout draw) {
+  draw_scout_ = std::move(draw);
+  scout_ = {};
+  Invalidate();
+}
+
+void TZRPicture::UpdateScout(TPoint size) {
+  constexpr int kSmallest = 32;
+  const TPoint wanted{std::max(size.X / 5, kSmallest), std::max(size.Y / 5, kSmallest)};
+  if (!draw_scout_ || wanted == TPoint{scout_.Width(), scout_.Height()}) return;
+  try {
+    scout_ = draw_scout_(wanted);
+  } catch (const std::exception& e) {  // the image itself is what counts
+    LogMsgFmt("TZRPicture.SetScoutThumb - Exception %s", e.what());
+    scout_ = {};
+    draw_scout_ = nullptr;
+  }
+}
+
+}  // namespace station

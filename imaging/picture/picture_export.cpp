@@ -1,0 +1,88 @@
+#include <cmath>
+#include <numbers>
+#include <stdexcept>
+
+#include "foundation/config/compression_settings.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/drawing_settings.h"
+#include "imaging/picture/picture.h"
+#include "platform/jpeg_encoder.h"
+
+namespace station {
+namespace {
+
+std::uint32_t Blue(std::uint32_t pixel) {
+  return pixel & 0xFF;
+}
+std::uint32_t Green(std::uint32_t pixel) {
+  return pixel >> 8 & 0xFF;
+}
+std::uint32_t Red(std::uint32_t pixel) {
+  return pixel >> 16 & 0xFF;
+}
+
+std::uint32_t Brightness(std::uint32_t pixel) {
+  return (29 * Blue(pixel) + 150 * Green(pixel) + 77 * Red(pixel)) >> 8;
+}
+
+}  // namespace
+
+TPoint TZRPicture::CalcScaledRect(TPoint room) const {
+  const TZRPSDisplayedAreaInfo info = Attached().DisplayedAreaInfo();
+  const double turn = info.RotationAngle * std::numbers::pi / 180;
+  const double cosine = std::abs(std::cos(turn)), sine = std::abs(std::sin(turn));
+  const double width = info.DisplayedArea.Right - info.DisplayedArea.Left + 1;
+  const double height = (info.DisplayedArea.Bottom - info.DisplayedArea.Top + 1) * info.AspectRatio;
+  const double ratio = (width * cosine + height * sine) / (width * sine + height * cosine);
+  if (ratio > double(room.X) / room.Y) {
+    return {room.X, std::max(static_cast<int>(std::lrint(room.X / ratio)), 1)};
+  }
+  return {std::max(static_cast<int>(std::lrint(room.Y * ratio)), 1), room.Y};
+}
+
+Bitmap TZRPicture::ExportToBMP(TPoint room) {
+  if (has_old_layers_) ReadLayers();
+  Rendered rendered = Render(CalcScaledRect(room), Purpose::Export);
+  DrawLayers(rendered, Purpose::Export, rendered.Image);
+  return std::move(rendered.Image);
+}
+
+std::vector<std::byte> TZRPicture::ExportToJpeg(std::optional<TPoint> room) {
+  auto& config = Configuration();
+  if (!room) {
+    const TPoint native{pixels_->Columns, pixels_->Rows};
+    room = config.Drawing().UseOldImageClipboardCopy.GetValue() ? native : TPoint{1024, 1024};
+  }
+  return CompressJpeg(ExportToBMP(*room), config.Compression().JPEGQuality.GetValue(),
+                      JpegScans::Progressive);
+}
+
+std::vector<std::byte> TZRPicture::RenderToStream(int bits, TPoint size, bool image_only) {
+  if (bits != 8 && bits != 16 && bits != 24) {
+    throw std::invalid_argument("No picture has " + std::to_string(bits) + " bits a pixel");
+  }
+  if (has_old_layers_) ReadLayers();
+  const Purpose purpose = bits == 16 ? Purpose::StoredValues : Purpose::Export;
+  Rendered rendered = Render(size, purpose);
+  if (!image_only) DrawLayers(rendered, purpose, rendered.Image);
+
+  std::vector<std::byte> stream;
+  stream.reserve(std::size_t(size.X) * size.Y * bits / 8);
+  const auto append = [&](std::uint32_t byte) { stream.push_back(std::byte(byte)); };
+  for (int y = 0; y < size.Y; ++y) {
+    const auto* row = std::as_const(rendered.Image).View().Row<std::uint32_t>(y);
+    for (int x = 0; x < size.X; ++x) {
+      const std::uint32_t pixel = row[x];
+      if (bits == 8) {
+        append(Brightness(pixel));
+        continue;
+      }
+      if (bits == 24) append(Blue(pixel));
+      append(Green(pixel));
+      append(Red(pixel));
+    }
+  }
+  return stream;
+}
+
+}  // namespace station

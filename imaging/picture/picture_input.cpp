@@ -1,0 +1,318 @@
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "foundation/config/config_main.h"
+#include "foundation/config/drawing_settings.h"
+#include "imaging/layers/areas.h"
+#include "imaging/layers/graphic_layers.h"
+#include "imaging/layers/measurements.h"
+#include "imaging/picture/picture.h"
+#include "imaging/window_level.h"
+
+namespace station {
+namespace {
+
+Cursor CursorOf(const Grip& grip) {
+  if (grip.X != 0 && grip.Y != 0) return grip.X == grip.Y ? Cursor::SizeNWSE : Cursor::SizeNESW;
+  if (grip.X != 0) return Cursor::SizeWE;
+  if (grip.Y != 0) return Cursor::SizeNS;
+  return std::has_single_bit(grip.Points) ? Cursor::Arrow : Cursor::SizeAll;
+}
+
+// Whether the second hit is the one that is meant.
+bool IsBetter(const TZRHitInfo& hit, const TZRHitInfo& other) {
+  return other.HitKind != hit.HitKind ? other.HitKind > hit.HitKind
+                                      : other.DistToObject < hit.DistToObject;
+}
+
+const char* CaptionOf(MouseTool tool) {
+  switch (tool) {
+    case MouseTool::Window:
+      return "Window Level";
+    case MouseTool::Zoom:
+      return "Zoom";
+    case MouseTool::Pan:
+      return "Pan";
+  }
+  return "";
+}
+
+}  // namespace
+
+void TZRPicture::Begin(const std::string& caption) {
+  Attached().CacheCurrentRevision("Edit", /*is_spatial_operation=*/false);  // what the host did
+  command_ = caption;
+  if (owner_) owner_->NotifyCommand(CommandState::Started, caption);
+}
+
+void TZRPicture::Complete(PSChange change, bool is_spatial) {
+  TZRPSAttribute& attribute = Attached();
+  attribute.SetModified(change);
+  attribute.CacheCurrentRevision(command_, is_spatial);
+  const std::string caption = std::exchange(command_, {});
+  if (owner_) owner_->NotifyCommand(CommandState::Completed, caption);
+}
+
+void TZRPicture::Fail() {
+  drag_.reset();
+  const std::string caption = std::exchange(command_, {});
+  if (owner_ && !caption.empty()) owner_->NotifyCommand(CommandState::Failed, caption);
+}
+
+template <class Edit>
+void TZRPicture::Do(const std::string& caption, PSChange change, Edit edit) {
+  try {
+    Begin(caption);
+    edit();
+    Complete(change, /*is_spatial=*/false);
+  } catch (...) {
+    Fail();
+    throw;
+  }
+}
+
+TZRCustomLayer* TZRPicture::LayerAt(TFloat64Point at) const {
+  TZRCustomLayer* best = nullptr;
+  const auto marks = Marks();
+  for (auto layers = marks.rbegin(); layers != marks.rend(); ++layers) {
+    TZRCustomLayer* found = FindLayerAt(**layers, screen_.Where, at);
+    if (!found) continue;
+    if (!best || IsBetter(best->HitTest(screen_.Where, at), found->HitTest(screen_.Where, at))) {
+      best = found;
+    }
+  }
+  for (const Layers* layers : ExtraLayers()) {
+    if (!best) best = FindLayerAt(*layers, screen_.Where, at);
+  }
+  return best;
+}
+
+std::vector<TZRCustomLayer*> TZRPicture::SelectedLayers() const {
+  std::vector<TZRCustomLayer*> selected;
+  const auto add = [&](const Layers& layers) {
+    for (const auto& layer : layers) {
+      if (layer->Selected()) selected.push_back(layer.get());
+    }
+  };
+  add(shutters_);
+  add(annotations_);
+  for (const NamedLayers& layers : custom_) add(layers.Items);
+  return selected;
+}
+
+void TZRPicture::DeselectAll() {
+  for (TZRCustomLayer* layer : SelectedLayers()) layer->SetSelected(false);
+  Repaint();
+}
+
+Cursor TZRPicture::CursorAt(TFloat64Point at) const {
+  const TZRCustomLayer* hit = LayerAt(at);
+  if (!hit) return Cursor::Default;
+  if (hit->Selected() && SelectedLayers().size() > 1) return Cursor::SizeAll;
+  return CursorOf(hit->HitTest(screen_.Where, at).Takes);
+}
+
+void TZRPicture::MouseDown(const PointerEvent& event) {
+  if (screen_.Size == TPoint()) return;  // nobody has seen it yet
+  if (has_old_image_ || has_old_layers_) Draw(screen_.Size);
+  cursor_ = CursorAt(event.At);
+  if (event.Button == MouseButton::Middle) return BeginImageDrag(MouseTool::Pan, event.At);
+
+  TZRCustomLayer* hit = LayerAt(event.At);
+  const bool extends = event.Shift || event.Control;
+  if (!extends && !(hit && hit->Selected())) DeselectAll();
+  if (!hit) {
+    if (event.Button == MouseButton::Left) BeginImageDrag(Show.Tool, event.At);
+    return;
+  }
+  if (event.Button == MouseButton::Left) {
+    const bool is_among_others = hit->Selected() && SelectedLayers().size() > 1;
+    if (!is_among_others) hit->MouseDown(screen_.Where, event.At, extends);
+    const auto selected = SelectedLayers();
+    if (selected.size() > 1) {
+      for (TZRCustomLayer* layer : selected) layer->BeginDrag(screen_.Where, event.At);
+    }
+  } else if (!hit->Selected()) {
+    hit->SetSelected(true);  // for its menu
+  }
+  Repaint();
+}
+
+Cursor TZRPicture::MouseMove(const PointerEvent& event) {
+  const auto selected = SelectedLayers();
+  const bool is_dragging = std::ranges::any_of(selected, &TZRCustomLayer::IsDragging);
+  if (!drag_ && !is_dragging) {
+    return event.Button == MouseButton::None ? CursorAt(event.At) : cursor_;
+  }
+  try {
+    if (drag_) {
+      DragImage(event.At);
+      return cursor_;
+    }
+    if (command_.empty()) Begin(cursor_ == Cursor::SizeAll ? "Move Layer" : "Resize Layer");
+    for (TZRCustomLayer* layer : selected) layer->MouseMove(screen_.Where, event.At);
+    Repaint();
+  } catch (...) {
+    Fail();
+    throw;
+  }
+  return cursor_;
+}
+
+void TZRPicture::MouseUp(const PointerEvent&) {
+  try {
+    for (TZRCustomLayer* layer : SelectedLayers()) layer->MouseUp(screen_.Where);
+    const bool is_spatial = drag_ && drag_->Tool != MouseTool::Window;
+    drag_.reset();
+    if (!command_.empty()) Complete(PSChange::Display, is_spatial);
+  } catch (...) {
+    Fail();
+    throw;
+  }
+}
+
+void TZRPicture::BeginImageDrag(MouseTool tool, TFloat64Point at) {
+  if (tool == MouseTool::Window && pixels_->SamplesPerPixel != 1) return;  // meant for gray
+  auto& drawing = Configuration().Drawing();
+  drag_ = Drag{.Tool = tool, .From = at, .Where = screen_.Where, .Shown = screen_.Shown};
+  if (tool == MouseTool::Window) {
+    drag_->Sensitivity =
+        drawing.WindowSensitivity.GetValue() *
+        CalcSensitivityFactor(*pixels_, GetMinMaxPValue(*pixels_), screen_.Shown.ClampedWindow);
+  } else {
+    drag_->Sensitivity = drawing.DynamicZoomSensitivity.GetValue();
+  }
+}
+
+void TZRPicture::DragImage(TFloat64Point to) {
+  if (command_.empty()) Begin(CaptionOf(drag_->Tool));
+  const TZRSpatialCoordinator& places = drag_->Where.Coordinator;
+  TFloat64Rect area = *drag_->Shown.DisplayedArea;
+  switch (drag_->Tool) {
+    case MouseTool::Window:
+      return DragWindow(to - drag_->From);
+    case MouseTool::Pan:
+      OffsetRectByPoint(area, places.ControlToImage(drag_->From) - places.ControlToImage(to));
+      break;
+    case MouseTool::Zoom: {
+      // Up enlarges, around the place of the press: at the usual setting to the double in 100
+      // pixels. What is larger than 16 images can't be meant.
+      constexpr double kPixelsToDouble = 2000, kMostImages = 16;
+      const double width = area.Right - area.Left;
+      const double zoom =
+          std::max(std::exp2((drag_->From.Y - to.Y) * drag_->Sensitivity / kPixelsToDouble),
+                   width / (kMostImages * pixels_->Columns));
+      const TFloat64Point fixed =
+          places.ControlToImage(drag_->From) - TFloat64Point(0.5, 0.5);  // areas count from there
+      const TFloat64Point first = fixed + (area.TopLeft() - fixed) * (1 / zoom);
+      const TFloat64Point last = fixed + (area.BottomRight() - fixed) * (1 / zoom);
+      area = {first.X, first.Y, last.X, last.Y};
+    }
+  }
+  TZRPSAttribute& attribute = Attached();
+  TZRPSDisplayedAreaInfo info = attribute.DisplayedAreaInfo();
+  info.SizeMode = DVPSD_scaleToFit;
+  info.AutoSize = false;
+  info.FitToWidth.clear();
+  info.DisplayedArea = area;
+  attribute.SetDisplayedAreaInfo(info);
+}
+
+void TZRPicture::DragWindow(TFloat64Point way) {
+  auto& drawing = Configuration().Drawing();
+  const WindowDirections directions{
+      .BrightnessMore = drawing.WindowLevelBrightnessMoreDirection.GetValue(),
+      .ContrastMore = drawing.WindowLevelContrastMoreDirection.GetValue()};
+  const Presentation& shown = drag_->Shown;
+  const TPoint move{static_cast<int>(std::lrint(way.X)), static_cast<int>(std::lrint(way.Y))};
+  const WindowLevel window =
+      CalcWindowLevel(GetWindowLimits(*pixels_), {shown.WindowWidth, shown.WindowCenter}, move,
+                      directions, drag_->Sensitivity, shown.ClampedWindow);
+  Attached().SetVOIWindow({.Center = window.Center, .Width = window.Width});
+}
+
+bool TZRPicture::KeyDown(Key key, bool control) {
+  switch (key) {
+    case Key::Delete:
+      if (SelectedLayers().empty()) return false;
+      DeleteAll();
+      return true;
+    case Key::Escape:
+      DeselectAll();
+      return true;
+    case Key::Y:
+      return control && Redo();
+    case Key::Z:
+      return control && Undo();
+    case Key::Other:
+      break;
+  }
+  return false;
+}
+
+std::vector<MenuItem> TZRPicture::MenuItems() const {
+  const auto selected = SelectedLayers();
+  if (selected.empty()) return {};
+  if (selected.size() == 1) return selected.front()->MenuItems(screen_.Where);
+  return {{MenuCommand::Delete, "Delete"}};
+}
+
+void TZRPicture::Choose(MenuCommand command, const std::string& text) {
+  if (command == MenuCommand::Delete) return DeleteAll();
+  const auto selected = SelectedLayers();
+  if (selected.size() != 1) return;
+  TZRCustomLayer& layer = *selected.front();
+  if (command == MenuCommand::ShowHistogram) {
+    const auto* figure = dynamic_cast<const TZRPositionRectROIObject*>(&layer);
+    const auto region = figure ? figure->RegionInImage(screen_.Where) : std::nullopt;
+    if (owner_ && region) {
+      const bool allow_negative_values = screen_.Where.Measured->AllowNegativeValues;
+      owner_->ROIClick(CalcStatisticInfo(*pixels_, *region, allow_negative_values));
+    }
+    return;
+  }
+  std::string caption;
+  for (const MenuItem& item : layer.MenuItems(screen_.Where)) {
+    if (item.Command == command) caption = item.Caption;
+  }
+  Do(caption, PSChange::Display, [&] { layer.Choose(screen_.Where, command, text); });
+}
+
+void TZRPicture::DeleteAll() {
+  const auto selected = SelectedLayers();
+  if (selected.empty()) return;
+  Do("Delete Layer", PSChange::Objects, [&] {
+    for (TZRCustomLayer* layer : selected) {
+      layer->Delete();
+      layer->SetSelected(false);
+    }
+    for (NamedLayers& layers : custom_) {
+      std::erase_if(layers.Items, [&](const auto& layer) {
+        return std::ranges::find(selected, layer.get()) != selected.end();
+      });
+    }
+  });
+}
+
+bool TZRPicture::AllInGraphicLayer(const std::string& name) const {
+  return std::ranges::all_of(SelectedLayers(), [&](const TZRCustomLayer* layer) {
+    const auto* object = dynamic_cast<const TZRDrawObject*>(layer);
+    return !object || object->GraphicLayer() == name;
+  });
+}
+
+void TZRPicture::MoveToGraphicLayer(const std::string& name) {
+  if (AllInGraphicLayer(name)) return;
+  Do("Move to Graphic Layer", PSChange::Objects, [&] {
+    for (TZRCustomLayer* layer : SelectedLayers()) {
+      if (auto* object = dynamic_cast<TZRDrawObject*>(layer)) object->MoveToGraphicLayer(name);
+    }
+  });
+}
+
+bool TZRPicture::GotoRevision(int step) {
+  return command_.empty() && Attached().GotoRevision(step);
+}
+
+}  // namespace station

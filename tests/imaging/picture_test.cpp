@@ -1,0 +1,312 @@
+#include "imaging/picture/picture.h"
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+
+#include "dicom/factory.h"
+#include "dicomlib/pstate/presentation_state.h"
+#include "imaging/picture/mammography.h"
+#include "imaging/read_frame.h"
+#include "tests/imaging/image_fixture.h"
+#include "tests/support/temp_folder.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+using testing::Pair;
+
+class Owner : public IZRPictureOwner {
+ public:
+  void Invalidate() override { ++Repaints; }
+  void NotifyCommand(CommandState state, const std::string& caption) override {
+    Commands.emplace_back(state, caption);
+  }
+  void ROIClick(const TROIStats& stats) override { Clicked = stats; }
+
+  int Repaints = 0;
+  std::vector<std::pair<CommandState, std::string>> Commands;
+  std::optional<TROIStats> Clicked;
+};
+
+// 64 by 32 pixels, the brighter the lower, shown ten times as large.
+class PictureTest : public ::testing::Test {
+ protected:
+  static constexpr TPoint kScreen{640, 320};
+
+  PictureTest() {
+    picture_.Show.DrawTexts = false;
+    Attribute().AddGraphicLayer("MARKS", "");
+    picture_.Draw(kScreen);
+  }
+
+  static std::shared_ptr<TZRDicomImage> ReadImage(const ImageFixture& fixture) {
+    const TempFolder folder;
+    const std::string path = folder.Path() / "image.dcm";
+    fixture.Save(path);
+    auto image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(path));
+    image->ImageAttribute.SetTagStr({0x0020, 0x000D}, "1.2");
+    image->ImageAttribute.SetTagStr({0x0020, 0x000E}, "1.2.1");
+    return image;
+  }
+
+  TZRPSAttribute& Attribute() const { return state_->PSAttribute; }
+
+  // Reaches four pixels to each side.
+  void AddCircle(float x, float y) {
+    auto circle = std::make_unique<quennic::DVPSGraphicObject>();
+    const float points[] = {x, y, x + 4, y};
+    circle->setData(2, points, QUENNIC_UNITS_PIXEL);
+    circle->setGraphicType(QUENNIC_FIGURE_CIRCLE);
+    Attribute().AddGraphicObject(0, std::move(circle));
+    picture_.Draw(kScreen);
+  }
+
+  // Of all circles, in whole pixels.
+  std::vector<std::pair<int, int>> Centers() const {
+    std::vector<std::pair<int, int>> centers;
+    for (const auto& annotation : Attribute().State()->annotations) {
+      for (const auto& figure : annotation.figures) {
+        float x = 0, y = 0;
+        figure.getPoint(0, x, y);
+        centers.emplace_back(std::lrint(x), std::lrint(y));
+      }
+    }
+    return centers;
+  }
+
+  Cursor Drag(TFloat64Point from, TFloat64Point to, PointerEvent event = {}) {
+    if (event.Button == MouseButton::None) event.Button = MouseButton::Left;
+    event.At = from;
+    picture_.MouseDown(event);
+    Cursor cursor{};
+    for (const double way : {0.3, 0.7, 1.0}) {
+      event.At = from + (to - from) * way;
+      cursor = picture_.MouseMove(event);
+      picture_.Draw(kScreen);
+    }
+    picture_.MouseUp(event);
+    picture_.Draw(kScreen);
+    return cursor;
+  }
+  void Click(TFloat64Point at, PointerEvent event = {}) {
+    event.Button = MouseButton::Left;
+    event.At = at;
+    picture_.MouseDown(event);
+    picture_.MouseUp(event);
+  }
+
+  Owner owner_;
+  const std::shared_ptr<TZRDicomImage> image_ = ReadImage({.windows = {{2048, 4096}}});
+  const std::shared_ptr<TZRDicomPS> state_ = TZRDicomPS::CreateFromImage(*image_);
+  TZRPicture picture_{&owner_, image_, 0, state_};
+};
+
+TEST_F(PictureTest, AFigureGoesWithTheMouseAndComesBack) {
+  AddCircle(20, 16);
+  EXPECT_EQ(picture_.MouseMove({.At = {240, 160}}), Cursor::SizeAll);
+  EXPECT_EQ(picture_.MouseMove({.At = {500, 40}}), Cursor::Default);
+  const int repaints = owner_.Repaints;
+  EXPECT_EQ(Drag({240, 160}, {340, 110}), Cursor::SizeAll);
+  EXPECT_THAT(Centers(), ElementsAre(Pair(30, 11)));
+  EXPECT_GE(owner_.Repaints, repaints + 3);
+  EXPECT_THAT(owner_.Commands, ElementsAre(Pair(CommandState::Started, "Move Layer"),
+                                           Pair(CommandState::Completed, "Move Layer")));
+
+  EXPECT_TRUE(picture_.KeyDown(Key::Z, /*control=*/true));
+  EXPECT_THAT(Centers(), ElementsAre(Pair(20, 16)));
+  EXPECT_TRUE(picture_.Redo());
+  EXPECT_THAT(Centers(), ElementsAre(Pair(30, 11)));
+  EXPECT_FALSE(picture_.Redo());
+}
+
+TEST_F(PictureTest, SeveralAreMovedAndDeletedTogether) {
+  for (const float x : {10, 25, 40, 55}) AddCircle(x, 16);
+  Click({140, 160});
+  Click({440, 160}, {.Control = true});
+  EXPECT_EQ(picture_.SelectedLayers().size(), 2u);
+  EXPECT_EQ(picture_.MouseMove({.At = {440, 120}}), Cursor::SizeAll) << "no corner to pull";
+  Drag({140, 160}, {140, 210});
+  EXPECT_THAT(Centers(), ElementsAre(Pair(10, 21), Pair(25, 16), Pair(40, 21), Pair(55, 16)));
+  EXPECT_EQ(picture_.MenuItems().size(), 1u);
+  EXPECT_TRUE(picture_.KeyDown(Key::Delete, /*control=*/false));
+  picture_.Draw(kScreen);
+  EXPECT_THAT(Centers(), ElementsAre(Pair(25, 16), Pair(55, 16)));
+  EXPECT_TRUE(picture_.SelectedLayers().empty());
+  EXPECT_EQ(owner_.Commands.back(),
+            std::pair(CommandState::Completed, std::string("Delete Layer")));
+
+  Click({290, 160});
+  Click({590, 160});
+  EXPECT_EQ(picture_.SelectedLayers().size(), 1u) << "a plain click selects alone";
+  Click({10, 10});
+  EXPECT_TRUE(picture_.SelectedLayers().empty());
+}
+
+TEST_F(PictureTest, FiguresMoveToAnotherGraphicLayer) {
+  Attribute().AddGraphicLayer("OTHER", "");
+  AddCircle(10, 16);
+  AddCircle(40, 16);
+  Click({440, 160});
+  EXPECT_TRUE(picture_.AllInGraphicLayer("MARKS"));
+  picture_.MoveToGraphicLayer("OTHER");
+  picture_.Draw(kScreen);
+  Click({440, 160});
+  EXPECT_TRUE(picture_.AllInGraphicLayer("OTHER"));
+  Click({140, 160}, {.Shift = true});
+  EXPECT_FALSE(picture_.AllInGraphicLayer("OTHER"));
+}
+
+TEST_F(PictureTest, AMenuServesTheFigureUnderIt) {
+  AddCircle(20, 16);
+  EXPECT_TRUE(picture_.MenuItems().empty());
+  picture_.MouseDown({.At = {240, 160}, .Button = MouseButton::Right});
+  std::vector<MenuCommand> commands;
+  for (const MenuItem& item : picture_.MenuItems()) commands.push_back(item.Command);
+  EXPECT_THAT(commands, testing::IsSupersetOf(
+                            {MenuCommand::Fill, MenuCommand::ShowHistogram, MenuCommand::Delete}));
+  picture_.Choose(MenuCommand::ShowHistogram);
+  ASSERT_TRUE(owner_.Clicked);
+  EXPECT_NEAR(owner_.Clicked->Mean, 15.5 * 128, 70);
+  picture_.Choose(MenuCommand::Fill);
+  EXPECT_GT(picture_.Draw(kScreen).Pixel(200, 160) & 0xFF, 250u);
+  EXPECT_TRUE(picture_.Undo());
+  EXPECT_LT(picture_.Draw(kScreen).Pixel(200, 160) & 0xFF, 250u);
+}
+
+TEST_F(PictureTest, TheMouseChangesWindowAndArea) {
+  const auto window = [&] { return Attribute().VOIWindow().value(); };
+  const auto area = [&] { return Attribute().DisplayedAreaInfo().DisplayedArea; };
+  const double width = window().Width, center = window().Center;
+  Drag({100, 100}, {110, 100});
+  EXPECT_LT(window().Width, width) << "to the right is more contrast";
+  EXPECT_DOUBLE_EQ(window().Center, center);
+  picture_.Undo();
+  Drag({100, 100}, {100, 90});
+  EXPECT_EQ(window().Width, width);
+  EXPECT_LT(window().Center, center) << "up is brighter";
+
+  const TFloat64Rect whole = area();
+  Drag({300, 100}, {200, 150}, {.Button = MouseButton::Middle});
+  EXPECT_EQ(area(),
+            TFloat64Rect(whole.Left + 10, whole.Top - 5, whole.Right + 10, whole.Bottom - 5));
+  EXPECT_TRUE(picture_.Undo());
+  EXPECT_EQ(area(), whole);
+
+  picture_.Show.Tool = MouseTool::Zoom;
+  Drag({320, 200}, {320, 100});
+  EXPECT_NEAR(area().Right - area().Left, (whole.Right - whole.Left) / 2, 1);
+  EXPECT_NEAR((area().Right + area().Left) / 2, 31.5, 1) << "around the place of the press";
+  EXPECT_EQ(owner_.Commands.back(), std::pair(CommandState::Completed, std::string("Zoom")));
+}
+
+TEST_F(PictureTest, ExportsAreWhatIsSeen) {
+  AddCircle(20, 16);
+  const Bitmap drawn = picture_.Draw(kScreen);
+  const Bitmap exported = picture_.ExportToBMP(kScreen);
+  const auto stream = picture_.RenderToStream(24, kScreen, /*image_only=*/false);
+  const auto gray = picture_.RenderToStream(8, kScreen, /*image_only=*/false);
+  ASSERT_EQ(stream.size(), 3u * kScreen.X * kScreen.Y);
+  for (int i = 0; i < kScreen.X * kScreen.Y; ++i) {
+    const std::uint32_t pixel = drawn.Pixel(i % kScreen.X, i / kScreen.X);
+    ASSERT_EQ(exported.Pixel(i % kScreen.X, i / kScreen.X), pixel);
+    ASSERT_EQ(std::to_integer<std::uint32_t>(stream[3 * i + 1]), pixel >> 8 & 0xFF);
+    ASSERT_EQ(gray[i], stream[3 * i]);
+  }
+  EXPECT_THROW(picture_.RenderToStream(32, kScreen, false), std::invalid_argument);
+
+  EXPECT_EQ(picture_.CalcScaledRect({1024, 1024}), (TPoint{1024, 512}));
+  Attribute().SetRotationAngle(90);
+  EXPECT_EQ(picture_.CalcScaledRect({1024, 1024}), (TPoint{512, 1024}));
+  Attribute().SetRotationAngle(0);
+  const std::vector<std::byte> jpeg = picture_.ExportToJpeg();
+  constexpr std::byte kProgressive[] = {std::byte(0xFF), std::byte(0xC2)};
+  EXPECT_FALSE(std::ranges::search(jpeg, kProgressive).empty());
+
+  Click({240, 160});
+  const Bitmap selected = picture_.Draw(kScreen);
+  const Bitmap without_frame = picture_.ExportToBMP(kScreen);
+  EXPECT_NE(std::memcmp(selected.View().data, drawn.View().data, 4 * kScreen.X * kScreen.Y), 0);
+  EXPECT_EQ(std::memcmp(without_frame.View().data, drawn.View().data, 4 * kScreen.X * kScreen.Y),
+            0);
+}
+
+// Whoever stores them as an image must get its own values back.
+TEST_F(PictureTest, SixteenBitsAreStoredValues) {
+  AddCircle(20, 16);
+  Attribute().SetGraphicLayerRecommendedDisplayValueRGB(0, 0xFFFF, 0, 0);
+  Attribute().SetRectShutter({1, 1, 64, 31});
+  Attribute().SetShutterPresentationValue(0x8000);
+  const TPoint size{64, 32};
+  const auto values = [&](bool image_only) {
+    const auto stream = picture_.RenderToStream(16, size, image_only);
+    std::vector<std::uint16_t> values(stream.size() / 2);
+    std::memcpy(values.data(), stream.data(), stream.size());
+    return values;
+  };
+  const auto alone = values(true), marked = values(false);
+  ASSERT_EQ(alone.size(), 64u * 32);
+  int changed = 0;
+  EXPECT_EQ(marked[31 * 64], 2047) << "the shutter's gray";
+  for (std::size_t i = 0; i < 31 * 64; ++i) {
+    ASSERT_EQ(alone[i], i * 4095 / 2047);
+    if (marked[i] == alone[i]) continue;
+    ++changed;
+    EXPECT_TRUE(marked[i] == 4095 || marked[i] == 0) << marked[i];  // or the shadow
+  }
+  EXPECT_GT(changed, 20);
+}
+
+TEST_F(PictureTest, WhatCannotBeShownIsNoBlankPicture) {
+  EXPECT_THROW(picture_.Draw({0, 10}), std::invalid_argument);
+  picture_.Show.Painters.push_back(
+      [](Canvas&, const Viewport&, TAnnotationCalc&) { throw std::runtime_error("no labels"); });
+  EXPECT_THROW(picture_.Draw(kScreen), std::runtime_error);
+  EXPECT_THROW(picture_.ExportToJpeg(), std::runtime_error);
+  EXPECT_THROW(TZRPicture(nullptr, image_, 1), std::exception) << "there is one frame";
+}
+
+// As in the pictures that front ends get.
+TEST_F(PictureTest, MammogramsAreHungHoweverTheyAreStored) {
+  for (const char* orientation : {"A\\F", "P\\F", "A\\H", "P\\H"}) {
+    const auto image = ReadImage({.sop_class = "1.2.840.10008.5.1.4.1.1.1.2"});
+    auto& mammogram = dynamic_cast<TZRDicomMGImage&>(*image);
+    image->ImageAttribute.SetTagStr({0x0020, 0x0062}, "L");
+    image->ImageAttribute.SetTagStr({0x0020, 0x0020}, orientation);
+    mammogram.SetViewCode({.Code = "R-10226"}, {});
+
+    TZRPicture picture(nullptr, image, 0);
+    picture.Show.DrawTexts = false;
+    const Bitmap shown = picture.ExportToBMP({64, 64});
+    Presentation hung = DefaultPresentation(*image, 0);
+    const OutputArea output{64, 32, HangMammogram(mammogram, 0, false, hung)};
+    const Bitmap expected =
+        TZRPresentationEntity(ReadImageFrame(*image, 0), RenderOptionsBySettings())
+            .RenderBitmap(hung, output, PictureFormat::Color);
+    ASSERT_EQ(shown.Width(), 64);
+    EXPECT_EQ(std::memcmp(shown.View().data, expected.View().data, 4 * 64 * 32), 0) << orientation;
+  }
+}
+
+TEST_F(PictureTest, AScoutStandsInTheCorner) {
+  std::vector<TPoint> sizes;
+  picture_.SetScoutThumb([&](TPoint size) {
+    sizes.push_back(size);
+    Bitmap scout(size.X, size.Y, Bitmap::Format::Color);
+    scout.Fill(77);
+    return scout;
+  });
+  const Bitmap& drawn = picture_.Draw({1000, 600});
+  EXPECT_EQ(drawn.Pixel(800, 480), Bitmap::FromGray(77));
+  EXPECT_EQ(drawn.Pixel(999, 599), Bitmap::FromGray(77));
+  EXPECT_NE(drawn.Pixel(799, 480), Bitmap::FromGray(77));
+  picture_.Draw({1000, 600});
+  picture_.Draw({100, 100});
+  EXPECT_THAT(sizes, ElementsAre(TPoint{200, 120}, TPoint{32, 32}));
+  picture_.SetScoutThumb([](TPoint) -> Bitmap { throw std::runtime_error("lost"); });
+  EXPECT_NE(picture_.Draw({1000, 600}).Pixel(999, 599), Bitmap::FromGray(77));
+}
+
+}  // namespace
+}  // namespace station
