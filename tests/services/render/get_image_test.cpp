@@ -193,11 +193,17 @@ TEST_F(GetImageTest, MammogramsHangAtTheirSide) {
     TImageRequestInfo request = Request(image_);
     request.DisplayMGViewsInAnatomicalPosition = c.in_anatomical_position;
     request.RotationAngle = 90;  // not for mammograms
+    request.GenerateAnnotationList = true;
+    request.AnnotationWidth = request.AnnotationHeight = 400;
     const Answer answer = GetImage(request);
     EXPECT_EQ(answer.error.ErrorString, "");
     EXPECT_EQ(answer.Alignment, c.side) << c.in_anatomical_position;
     EXPECT_GT(answer.Gray(c.breast, 30), 250) << c.in_anatomical_position;
     EXPECT_LT(answer.Gray(c.air, 30), 120) << c.in_anatomical_position;
+    const auto label = std::ranges::find(answer.Annotations, "LCC", &TZRAnnotationCalcInfo::Text);
+    ASSERT_NE(label, answer.Annotations.end());
+    EXPECT_EQ(label->TextSize, 16) << "twice as large as other texts";
+    EXPECT_EQ(label->Rect->Left > 200, !c.in_anatomical_position) << "opposite to the chest wall";
   }
 }
 
