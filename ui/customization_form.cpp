@@ -233,7 +233,8 @@ bool TZRdxBarCustomizationForm::eventFilter(QObject* watched, QEvent* event) {
   const bool is_command = button && button->defaultAction();  // not what shows the rest of a bar
   if (!is_command && watched != lbItems->viewport()) return TZRForm::eventFilter(watched, event);
 
-  const auto* mouse = static_cast<const QMouseEvent*>(event);
+  const auto* mouse = dynamic_cast<const QMouseEvent*>(event);
+  if (!mouse) return TZRForm::eventFilter(watched, event);
   switch (event->type()) {
     case QEvent::MouseButtonPress:
       held_at_ = mouse->globalPosition().toPoint();

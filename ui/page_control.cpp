@@ -105,8 +105,8 @@ void TZRcxPageControl::SelectNeighborOf(int index) {
 }
 
 bool TZRcxPageControl::eventFilter(QObject* watched, QEvent* event) {
-  if (watched == tabBar() && OnDragDropTab) {
-    const auto* mouse = static_cast<const QMouseEvent*>(event);
+  const auto* mouse = dynamic_cast<const QMouseEvent*>(event);
+  if (mouse && watched == tabBar() && OnDragDropTab) {
     if (event->type() == QEvent::MouseButtonPress && mouse->button() == Qt::LeftButton) {
       drag_ = Drag{tabBar()->tabAt(mouse->pos()), mouse->pos()};
     } else if (event->type() == QEvent::MouseButtonRelease && drag_) {
