@@ -3,6 +3,7 @@
 #include <QEvent>
 #include <QMenu>
 #include <QPainter>
+#include <QPointer>
 #include <QStyleOptionButton>
 #include <QStylePainter>
 #include <QToolButton>
@@ -61,9 +62,10 @@ class GlyphButtonControl : public QToolButton, public IEasySize {
   }
 
   void nextCheckState() override {
-    if (item_.OnBeforeClick) item_.OnBeforeClick();
-    QToolButton::nextCheckState();
-    if (item_.OnAfterClick) item_.OnAfterClick();
+    const QPointer item = &item_;  // a click may close the form
+    if (item->OnBeforeClick) item->OnBeforeClick();
+    if (item) QToolButton::nextCheckState();
+    if (item && item->OnAfterClick) item->OnAfterClick();
   }
 
   void changeEvent(QEvent* event) override {

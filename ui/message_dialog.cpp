@@ -129,11 +129,8 @@ TZRMessageForm::TZRMessageForm(const QString& Msg, TMsgDlgType DlgType,
   if (kind) {
     auto* const icon = new QLabel;
     const int size = static_cast<int>(32 * zoom);
-    icon->setPixmap(
-        style()
-            ->standardIcon(kind->icon)
-            .pixmap(size)
-            .scaledToWidth(size, Qt::SmoothTransformation));  // styles may have small ones only
+    const QPixmap largest = style()->standardIcon(kind->icon).pixmap(size);
+    icon->setPixmap(largest.scaledToWidth(size, Qt::SmoothTransformation));
     content->addWidget(icon, 0, Qt::AlignTop);
   }
   content->addWidget(MakeMessage(screen.size()), 1, Qt::AlignLeft | Qt::AlignVCenter);
