@@ -19,6 +19,10 @@ TFloat64Point WayInto(const TFloat64Rect& room, const TFloat64Rect& rect) {
           WayInto(rect.Top, rect.Bottom, room.Top, room.Bottom)};
 }
 
+bool IsWithin(const TFloat64Rect& room, const TFloat64Rect& rect) {
+  return WayInto(room, rect) == TFloat64Point();
+}
+
 std::string TZRDrawObject::GraphicLayer() const {
   const auto state = State();
   if (!state) return {};
@@ -36,6 +40,7 @@ std::string TZRDrawObject::GraphicLayer() const {
 // Hands over each object with the annotation that had it.
 template <class Hand>
 void TZRDrawObject::TakeOut(quennic::TPresentationState& state, Hand hand) {
+  std::vector<std::shared_ptr<void>> taken;  // a figure must be there when its text is looked for
   // Copies of the lists: the hand may add to them.
   for (const auto& annotation : std::vector(state.annotations.shared())) {
     const auto take = [&](auto& objects) {
@@ -43,6 +48,7 @@ void TZRDrawObject::TakeOut(quennic::TPresentationState& state, Hand hand) {
         if (!Has(*object)) continue;
         objects.remove_if([&](const auto& other) { return &other == object.get(); });
         hand(*annotation, object);
+        taken.push_back(object);
       }
     };
     take(annotation->figures);

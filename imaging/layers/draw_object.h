@@ -25,6 +25,7 @@ struct GraphicLayerOf {
 
 // How far a rectangle must go to lie in the room; its left and upper edges come first.
 TFloat64Point WayInto(const TFloat64Rect& room, const TFloat64Rect& rect);
+bool IsWithin(const TFloat64Rect& room, const TFloat64Rect& rect);
 
 // What people drew or wrote on an image: a text, or a figure with the text that belongs to it.
 class TZRDrawObject : public TZRCustomLayer {

@@ -117,7 +117,12 @@ TFloat64PointArray TZRGraphicDrawObject::Points(const Viewport& viewport) const 
   return points;
 }
 
+// What counts in fractions of the displayed area can't leave it.
 void TZRGraphicDrawObject::SetPoints(const Viewport& viewport, const TFloat64PointArray& points) {
+  constexpr double kRounding = 0.01;
+  const auto& [left, top, right, bottom] = viewport.Shown;
+  const TFloat64Rect area(left - kRounding, top - kRounding, right + kRounding, bottom + kRounding);
+  if (CountsInDisplayUnits() && !IsWithin(area, Frame(points))) return;
   auto next = points.begin();
   for (const auto& figure : Stored()) {
     const bool display_units = InDisplayUnits(*figure);

@@ -35,11 +35,6 @@ void Join(TFloat64Point middle, const TFloat64Rect& label, Canvas& canvas) {
   }
 }
 
-bool Contains(const TFloat64Rect& outer, const TFloat64Rect& inner) {
-  return outer.Left <= inner.Left && outer.Top <= inner.Top && inner.Right <= outer.Right &&
-         inner.Bottom <= outer.Bottom;
-}
-
 // At the first end of the line, on the side away from the second one; or else at the second end, or
 // where the line leaves the picture.
 TFloat64Rect PlaceAtEnd(TPoint size, TFloat64Line line, const TFloat64Rect& room) {
@@ -49,7 +44,7 @@ TFloat64Rect PlaceAtEnd(TPoint size, TFloat64Line line, const TFloat64Rect& room
   TFloat64Rect label(0, 0, size.X, size.Y);
   for (const TFloat64Point center : {line.Pt1 + away, line.Pt2 - away}) {
     CenterRectAt(label, center);
-    if (Contains(room, label)) return label;
+    if (IsWithin(room, label)) return label;
   }
   if (!LineIntersectsRect(room, line)) return label;
   const TFloat64Point end =

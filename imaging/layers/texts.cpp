@@ -8,11 +8,6 @@
 namespace station {
 namespace {
 
-bool Contains(const TFloat64Rect& outer, const TFloat64Rect& inner) {
-  return inner.Left >= outer.Left && inner.Top >= outer.Top && inner.Right <= outer.Right &&
-         inner.Bottom <= outer.Bottom;
-}
-
 bool Touches(const TFloat64Rect& a, const TFloat64Rect& b) {
   return a.Left <= b.Right && a.Right >= b.Left && a.Top <= b.Bottom && a.Bottom >= b.Top;
 }
@@ -36,7 +31,7 @@ TFloat64Rect PlaceAtAnchor(TPoint size, TFloat64Point anchor, const TFloat64Rect
   for (const TFloat64Point offset : offsets) {
     TFloat64Rect placed = middle;
     OffsetRectByPoint(placed, offset);
-    if (Contains(region, placed)) return placed;
+    if (IsWithin(region, placed)) return placed;
   }
   return middle;
 }
