@@ -140,6 +140,7 @@ void TZRPSAttribute::SetApplyEntireFrameset(std::size_t layer, bool apply_entire
 void TZRPSAttribute::AddGraphicObject(std::size_t layer,
                                       std::unique_ptr<quennic::DVPSGraphicObject> figure,
                                       QuennicApplicability applicability) {
+  figure->new_drawing = true;
   Edit(PSChange::Objects, "Could not create Graphic Object", [&](auto& state) {
     auto* const annotation = Annotation(state, layer, applicability);
     if (annotation) annotation->figures.append(std::move(figure));
@@ -149,6 +150,7 @@ void TZRPSAttribute::AddGraphicObject(std::size_t layer,
 
 void TZRPSAttribute::AddTextObject(std::size_t layer, std::unique_ptr<quennic::DVPSTextObject> text,
                                    QuennicApplicability applicability) {
+  text->new_drawing = true;
   Edit(PSChange::Objects, "Could not create Text Object", [&](auto& state) {
     auto* const annotation = Annotation(state, layer, applicability);
     if (annotation) annotation->texts.append(std::move(text));
@@ -166,7 +168,7 @@ void TZRPSAttribute::AddCobbAngleGraphicObject(std::size_t layer,
     std::array<char, 65> uid{};
     DCMGenerateSOPUID(uid.data());
     for (const TFloat64Line& line : lines) {
-      annotation->figures.append(HalfOfAngle(line, detail, uid.data()));
+      annotation->figures.append(HalfOfAngle(line, detail, uid.data())).new_drawing = true;
     }
     return true;
   });

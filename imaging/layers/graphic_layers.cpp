@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <utility>
 
 #include "dicomlib/pstate/presentation_state.h"
 #include "imaging/layers/figures.h"
@@ -24,18 +25,23 @@ bool IsHalf(std::string_view detail) {
   return detail == "ZR_COBBANGLE" || detail == "ZR_CARDIOTHORACICRATIO";
 }
 
+void Add(std::unique_ptr<TZRCustomLayer> layer, bool is_new, Layers& layers) {
+  if (is_new) layer->SetSelected(true);
+  layers.push_back(std::move(layer));
+}
+
 void AddFigure(const std::shared_ptr<quennic::DVPSGraphicObject>& figure, GraphicLayer& layer) {
+  const bool is_new = std::exchange(figure->new_drawing, false);
   const char* detail = figure->getGraphicDetail();
   if (!detail || !IsHalf(detail)) {
-    layer.Figures.push_back(MakeFigure(layer.Origin, {figure}));
-    return;
+    return Add(MakeFigure(layer.Origin, {figure}), is_new, layer.Figures);
   }
   const char* uid = figure->getGraphicAnnotationInstanceUID();
   const std::string key = std::string(detail) + ' ' + (uid ? uid : "");
   StoredFigure& halves = layer.Halves[key];
   halves.push_back(figure);
   if (halves.size() < 2) return;
-  layer.Figures.push_back(MakeFigure(layer.Origin, std::move(halves)));
+  Add(MakeFigure(layer.Origin, std::move(halves)), is_new, layer.Figures);
   layer.Halves.erase(key);
 }
 
@@ -68,7 +74,8 @@ Layers ReadGraphicLayers(const std::shared_ptr<quennic::TPresentationState>& sta
     GraphicLayer& layer = layers[place->second];
     for (const auto& figure : annotation.figures.shared()) AddFigure(figure, layer);
     for (const auto& text : annotation.texts.shared()) {
-      layer.Texts.push_back(std::make_unique<TZRTextDrawObject>(layer.Origin, text));
+      const bool is_new = std::exchange(text->new_drawing, false);
+      Add(std::make_unique<TZRTextDrawObject>(layer.Origin, text), is_new, layer.Texts);
     }
   }
   std::ranges::stable_sort(layers, {}, &GraphicLayer::Order);

@@ -13,7 +13,8 @@ namespace station {
 
 // The figures and texts that a presentation state has for a frame, whose number counts from 0: one
 // graphic layer upon the other, and on each the texts above the figures. What is added to the state
-// later, or moved in it, is seen by those that are read anew.
+// later, or moved in it, is seen by those that are read anew. What was just added is selected,
+// once.
 Layers ReadGraphicLayers(const std::shared_ptr<quennic::TPresentationState>& state,
                          std::string_view sop_instance_uid, int number);
 

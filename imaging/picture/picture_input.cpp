@@ -279,6 +279,14 @@ void TZRPicture::Choose(MenuCommand command, const std::string& text) {
   Do(caption, PSChange::Display, [&] { layer.Choose(screen_.Where, command, text); });
 }
 
+void TZRPicture::Add(const std::string& caption, const std::function<void(TZRPSAttribute&)>& add) {
+  Do(caption, PSChange::Display, [&] {
+    add(Attached());
+    ReadLayers();
+    for (TZRCustomLayer* layer : SelectedLayers()) layer->Complete(screen_.Where);
+  });
+}
+
 void TZRPicture::DeleteAll() {
   const auto selected = SelectedLayers();
   if (selected.empty()) return;

@@ -59,8 +59,13 @@ class PictureTest : public ::testing::Test {
     const float points[] = {x, y, x + 4, y};
     circle->setData(2, points, QUENNIC_UNITS_PIXEL);
     circle->setGraphicType(QUENNIC_FIGURE_CIRCLE);
-    Attribute().AddGraphicObject(0, std::move(circle));
+    picture_.Add("Circle", [&](TZRPSAttribute& attribute) {
+      attribute.AddGraphicObject(0, std::move(circle));
+    });
+    EXPECT_EQ(picture_.SelectedLayers().size(), 1u);
+    picture_.DeselectAll();
     picture_.Draw(kScreen);
+    owner_.Commands.clear();
   }
 
   // Of all circles, in whole pixels.
