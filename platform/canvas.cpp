@@ -119,8 +119,9 @@ Canvas::Drawing::Drawing(Bitmap& bitmap, Edges edges)
                                 " pixels: " + cairo_status_to_string(status));
   }
   context.reset(cairo_create(surface.get()));
+  // Cairo's fast kind writes beyond its memory where a line has dots.
   cairo_set_antialias(context.get(),
-                      edges == Edges::Sharp ? CAIRO_ANTIALIAS_NONE : CAIRO_ANTIALIAS_FAST);
+                      edges == Edges::Sharp ? CAIRO_ANTIALIAS_NONE : CAIRO_ANTIALIAS_GOOD);
   cairo_set_line_join(context.get(), CAIRO_LINE_JOIN_ROUND);
   cairo_set_line_cap(context.get(), CAIRO_LINE_CAP_ROUND);  // or a line without length isn't seen
 }
