@@ -12,10 +12,15 @@ namespace station {
 // 5551234567. Behind the mask stand 0 when the literal characters are no part of the value (1 when
 // they are, or nothing), and the character that shows an unfilled place.
 //
-//   0 9    a digit that must, or may, be there        > <  upper or lower case from here on, <>
-//   none #      a digit or a sign that may be there        \    the next character is a literal L l
-//   a letter                                   _    a blank A a    a letter or digit !    short
-//   values are laid in from the right C c    any character
+//   0 9   a digit that must, or may, be there
+//   #     a digit or a sign that may be there
+//   L l   a letter that must, or may, be there
+//   A a   a letter or digit
+//   C c   any character
+//   _     a blank
+//   > <   upper or lower case from here on; <> as typed
+//   \     the next character is a literal
+//   !     short values are laid in from the right
 class EditMask {
  public:
   enum class Takes : std::uint8_t { Literal, Digit, DigitOrSign, Letter, LetterOrDigit, Any };
