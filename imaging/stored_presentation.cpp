@@ -58,6 +58,17 @@ bool StoredPresentation::AppliesTo(std::string_view sop_instance_uid, int number
   return image && image->appliesToFrame(number + 1);
 }
 
+std::optional<TFloat64Rect> StoredPresentation::GetActualDisplayedArea(
+    const TZRDicomImage& image, int number, const Presentation& shown,
+    const PresentationScreen& screen) const {
+  if (!AppliesTo(image.SeriesObjectAttribute.SOPInstanceUID(), number)) return {};
+  TZRPSDisplayedAreaInfo info = ReadDisplayedAreaInfo(*state_, image, number);
+  info.RotationAngle = shown.RotationAngle;
+  info.HFlip = shown.HFlip;
+  return station::GetActualDisplayedArea(info, image.ImageAttribute.Columns(),
+                                         image.ImageAttribute.Rows(), screen);
+}
+
 Layers StoredPresentation::Shutters(std::string_view sop_instance_uid, int number) const {
   if (!AppliesTo(sop_instance_uid, number)) return {};
   return MakeShutters({state_, &state_->shutters});

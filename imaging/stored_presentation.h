@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -24,6 +25,12 @@ class StoredPresentation {
   // state doesn't say of this frame is as in `defaults`.
   Presentation Read(std::string_view sop_instance_uid, int number, const ImageFrame& frame,
                     Presentation defaults) const;
+
+  // The part that fills a picture of some size for the frame to be as large as the state wants it,
+  // turned and flipped as it is shown. Nothing where the state isn't for this frame.
+  std::optional<TFloat64Rect> GetActualDisplayedArea(const TZRDicomImage& image, int number,
+                                                     const Presentation& shown,
+                                                     const PresentationScreen& screen) const;
 
   // What hides the surroundings.
   Layers Shutters(std::string_view sop_instance_uid, int number) const;

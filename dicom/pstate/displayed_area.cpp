@@ -25,7 +25,9 @@ double Height(const TFloat64Rect& area) {
 }
 
 bool IsTooSmall(double width, double height) {
-  return !(width + 1 >= kSmallest && height + 1 >= kSmallest);
+  constexpr double kRounding = 1e-6;
+  const double least = kSmallest - 1 - kRounding;
+  return !(width >= least && height >= least);
 }
 
 int Normalized(int degrees) {
@@ -56,6 +58,10 @@ std::optional<Scale> WantedScale(const TZRPSDisplayedAreaInfo& info,
   const double most = std::min(screen.Width, screen.Height) / kSmallest;
   const double ratio = std::min(info.MagnificationRatio, most);
   return Scale{ratio, ratio * info.AspectRatio};
+}
+
+TFloat64Rect WholeFrame(const TZRDicomImage& image) {
+  return {0, 0, image.ImageAttribute.Columns() - 1.0, image.ImageAttribute.Rows() - 1.0};
 }
 
 }  // namespace
@@ -98,8 +104,8 @@ TFloat64Rect GetActualDisplayedArea(const TZRPSDisplayedAreaInfo& info, int colu
   const bool lies = quarter_turns % 2 == 1;
   double width = Width(seen), height = Height(seen);
   if (scale) {
-    width = screen.Width / (lies ? scale->Y : scale->X);
-    height = screen.Height / (lies ? scale->X : scale->Y);
+    width = screen.Width / (lies ? scale->Y : scale->X) - 1;
+    height = screen.Height / (lies ? scale->X : scale->Y) - 1;
   } else if (info.FitToWidth == "FIT TO WIDTH") {
     const double aspect = lies ? 1 / info.AspectRatio : info.AspectRatio;
     height = width * screen.Height / screen.Width / aspect;
@@ -114,21 +120,16 @@ TFloat64Rect GetActualDisplayedArea(const TZRPSDisplayedAreaInfo& info, int colu
                     info.HFlip);
 }
 
-TFloat64Rect TZRPSAttribute::WholeFrame() const {
-  const TZRImageAttribute& image = Attached().ImageAttribute;
-  return {0, 0, image.Columns() - 1.0, image.Rows() - 1.0};
-}
-
-TZRPSDisplayedAreaInfo TZRPSAttribute::DisplayedAreaInfo() const {
-  const TZRDicomImage& image = Attached();
+TZRPSDisplayedAreaInfo ReadDisplayedAreaInfo(quennic::TPresentationState& state,
+                                             const TZRDicomImage& image, int frame) {
   const TZRImageAttribute& attribute = image.ImageAttribute;
-  const auto* area = State()->displayed_areas.find(image.SeriesObjectAttribute.SOPInstanceUID(),
-                                                   static_cast<std::uint32_t>(frame_ + 1));
+  const auto* area = state.displayed_areas.find(image.SeriesObjectAttribute.SOPInstanceUID(),
+                                                static_cast<std::uint32_t>(frame + 1));
   TZRPSDisplayedAreaInfo info;
-  const quennic::Orientation& turned = area ? area->orientation() : state_->orientation();
+  const quennic::Orientation& turned = area ? area->orientation() : state.orientation();
   info.RotationAngle = turned.quarter_turns * 90;
   info.HFlip = turned.flip;
-  info.DisplayedArea = WholeFrame();
+  info.DisplayedArea = WholeFrame(image);
   if (area) {
     const quennic::View view = area->upright_view();
     const TFloat64Rect shown(view.left - 1, view.top - 1, view.right - 1, view.bottom - 1);
@@ -143,14 +144,18 @@ TZRPSDisplayedAreaInfo TZRPSAttribute::DisplayedAreaInfo() const {
   }
   if (info.PresentationPixelSpacing.IsValid()) return info;
   for (const Float64Pair& spacing :
-       {attribute.ImagerPixelSpacing(frame_), attribute.NominalScannedPixelSpacing(),
-        attribute.PixelSpacing(frame_)}) {
+       {attribute.ImagerPixelSpacing(frame), attribute.NominalScannedPixelSpacing(),
+        attribute.PixelSpacing(frame)}) {
     if (!spacing.IsValid()) continue;
     info.PresentationPixelSpacing = spacing;
     info.AspectRatio = spacing.Row / spacing.Column;
     break;
   }
   return info;
+}
+
+TZRPSDisplayedAreaInfo TZRPSAttribute::DisplayedAreaInfo() const {
+  return ReadDisplayedAreaInfo(*State(), Attached(), frame_);
 }
 
 void TZRPSAttribute::SetDisplayedAreaInfo(const TZRPSDisplayedAreaInfo& info,
@@ -196,7 +201,7 @@ void TZRPSAttribute::FitToWindow() {
   TZRPSDisplayedAreaInfo info = DisplayedAreaInfo();
   info.AutoSize = false;
   info.SizeMode = DVPSD_scaleToFit;
-  info.DisplayedArea = WholeFrame();
+  info.DisplayedArea = WholeFrame(Attached());
   SetDisplayedAreaInfo(info);
 }
 
@@ -210,7 +215,7 @@ void TZRPSAttribute::SetRotationAngle(int degrees) {
   TZRPSDisplayedAreaInfo info = DisplayedAreaInfo();
   const int turn = degrees - info.RotationAngle;
   info.RotationAngle += info.HFlip ? -turn : turn;
-  if (info.SizeMode == DVPSD_scaleToFit) info.DisplayedArea = WholeFrame();
+  if (info.SizeMode == DVPSD_scaleToFit) info.DisplayedArea = WholeFrame(Attached());
   SetDisplayedAreaInfo(info);
 }
 

@@ -4,7 +4,13 @@
 
 #include "dicom/image/pixels.h"
 
+namespace quennic {
+class TPresentationState;
+}
+
 namespace station {
+
+class TZRDicomImage;
 
 enum TZRPresentationAlignment {
   plCenter,
@@ -41,6 +47,10 @@ struct PresentationScreen {
   double TrueSizeZoomFactor = 1;
   double AutoSizeZoomFactor = 0;  // 0: none
 };
+
+// That of a presentation state for a frame, from 0; the whole frame where the state has none.
+TZRPSDisplayedAreaInfo ReadDisplayedAreaInfo(quennic::TPresentationState& state,
+                                             const TZRDicomImage& image, int frame);
 
 // The part of a frame that fills the screen, also beyond the frame's edges: shown to fit, it has
 // the size that the state asks for. What would be a few pixels only is shown to fit as it is.

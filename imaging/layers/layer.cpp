@@ -48,13 +48,14 @@ TFloat64Point Viewport::ToStored(TFloat64Point place, bool display_units) const 
           (place.Y - Shown.Top) / (Shown.Bottom - Shown.Top)};
 }
 
-Viewport ViewportOf(const PresentationGeometry& geometry, const Presentation& presentation,
-                    TPoint drawn, TPoint image, const OutputArea& output) {
+Viewport ViewportOf(const PresentationGeometry& geometry,
+                    const std::optional<TFloat64Rect>& displayed_area, TPoint drawn, TPoint image,
+                    const OutputArea& output) {
   Viewport viewport;
   viewport.Coordinator = {geometry, drawn, image};
   TFloat64Rect area(0, 0, image.X, image.Y);
-  if (presentation.DisplayedArea) {
-    area = *presentation.DisplayedArea;
+  if (displayed_area) {
+    area = *displayed_area;
     ++area.Right;  // to the far corner of the last pixel
     ++area.Bottom;
   }

@@ -47,8 +47,9 @@ struct Viewport {
 
 // Of a picture of `output` that shows an image of `image` columns and rows, drawn from a frame of
 // `drawn`.
-Viewport ViewportOf(const PresentationGeometry& geometry, const Presentation& presentation,
-                    TPoint drawn, TPoint image, const OutputArea& output);
+Viewport ViewportOf(const PresentationGeometry& geometry,
+                    const std::optional<TFloat64Rect>& displayed_area, TPoint drawn, TPoint image,
+                    const OutputArea& output);
 
 // What a drag takes along: points of a layer, or edges of its frame.
 struct Grip {

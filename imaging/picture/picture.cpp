@@ -94,7 +94,7 @@ TZRPicture::Rendered TZRPicture::Render(TPoint size, Purpose purpose) {
   Rendered rendered{.Size = size};
   rendered.Shown = stored.Read(image_->SeriesObjectAttribute.SOPInstanceUID(), frame_, *pixels_,
                                DefaultPresentation(*image_, frame_));
-  const Presentation as_stored = rendered.Shown;  // places of marks may count in its area
+  const auto stored_area = rendered.Shown.DisplayedArea;  // that places of marks may count in
   const OutputArea output{size.X, size.Y, Show.Alignment};
   if (purpose == Purpose::StoredValues) {
     rendered.Shown.DisplayedArea.reset();
@@ -110,7 +110,7 @@ TZRPicture::Rendered TZRPicture::Render(TPoint size, Purpose purpose) {
 
   Viewport& where = rendered.Where;
   const TZRImageAttribute& pixels = image_->ImageAttribute;
-  where = ViewportOf(entity_.Geometry(), as_stored, {pixels_->Columns, pixels_->Rows},
+  where = ViewportOf(entity_.Geometry(), stored_area, {pixels_->Columns, pixels_->Rows},
                      {pixels.Columns(), pixels.Rows()}, output);
   SetFontBySettings(where);
   if (purpose == Purpose::StoredValues) {

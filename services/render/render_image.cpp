@@ -157,12 +157,13 @@ std::shared_ptr<const ImageFrame> FindFrame(const LoadedImage& loaded,
   return store.Get(loaded.Path, number, [&] { return ReadImageFrame(*loaded.Image, number); });
 }
 
-// A part of the image, given in fractions of it or as a rectangle of the picture shown before.
-void Zoom(const TImageRequestInfo& request, const ImageFrame& frame, const OutputArea& output,
-          Presentation& presentation) {
+// A part of the image that the request wants, given in fractions of it or as a rectangle of the
+// picture shown before.
+std::optional<TFloat64Rect> ZoomedArea(const TImageRequestInfo& request, const ImageFrame& frame,
+                                       const OutputArea& output, const Presentation& presentation) {
   const TZRFloatRect& zoom = *request.ZoomRect;
   TFloat64Rect area(zoom.Left, zoom.Top, zoom.Right, zoom.Bottom);
-  if (area.IsEmpty()) return;
+  if (area.IsEmpty()) return {};
   if (request.ViewportRegion) {
     const auto geometry = ComputeGeometry(frame.Columns, frame.Rows, presentation, output);
     area = OutputToImage(geometry, frame.Columns, frame.Rows, area);
@@ -171,9 +172,8 @@ void Zoom(const TImageRequestInfo& request, const ImageFrame& frame, const Outpu
             area.Bottom * frame.Rows};
   }
   constexpr double kSmallest = 8;
-  if (area.Right - area.Left >= kSmallest && area.Bottom - area.Top >= kSmallest) {
-    presentation.DisplayedArea = area;
-  }
+  if (area.Right - area.Left < kSmallest || area.Bottom - area.Top < kSmallest) return {};
+  return area;
 }
 
 // What lies over the image: the shutters always, and what people wrote on it where it is wanted.
@@ -268,7 +268,17 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
   }
   const TPoint size = OutputSize(request, *frame, presentation);
   const OutputArea output{size.X, size.Y, alignment};
-  if (!request.IsThumbnail) Zoom(request, *frame, output, presentation);
+  std::optional<TFloat64Rect> marked_area = presentation.DisplayedArea;  // places may count in it
+  if (stored && !request.IsThumbnail && !request.DoCacheImageOutput) {
+    presentation.DisplayedArea = stored->GetActualDisplayedArea(
+        image, number, presentation,
+        {.Width = size.X, .Height = size.Y, .Alignment = alignment, .PixelSpacing = {}});
+  }
+  if (!request.IsThumbnail) {
+    if (const auto zoomed = ZoomedArea(request, *frame, output, presentation)) {
+      presentation.DisplayedArea = marked_area = zoomed;
+    }
+  }
 
   const std::string uid = image.SeriesObjectAttribute.SOPInstanceUID();
   const Layers layers = stored ? ChooseLayers(*stored, uid, request) : Layers();
@@ -280,7 +290,7 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
   TZRPresentationEntity entity(frame, RenderOptionsBySettings());
   Bitmap bitmap = entity.RenderBitmap(
       presentation, output, overlays.IsEmpty() ? PictureFormat::Smallest : PictureFormat::Color);
-  Viewport viewport = ViewportOf(entity.Geometry(), presentation, {frame->Columns, frame->Rows},
+  Viewport viewport = ViewportOf(entity.Geometry(), marked_area, {frame->Columns, frame->Rows},
                                  {attribute.Columns(), attribute.Rows()}, output);
   SetFontBySettings(viewport);
   viewport.DrawsLines = false;  // ListMeasurements

@@ -51,7 +51,7 @@ void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, cons
   const TPoint size{attribute.Columns(), attribute.Rows()};
   const OutputArea output{request.AnnotationWidth, request.AnnotationHeight, image.Alignment};
   const Viewport viewport = ViewportOf(ComputeGeometry(size.X, size.Y, image.Shown, output),
-                                       image.Shown, size, size, output);
+                                       image.Shown.DisplayedArea, size, size, output);
   Bitmap nothing(1, 1, Bitmap::Format::Color);
   Canvas canvas(nothing);
   TAnnotationCalc texts(canvas, font, {output.Width, output.Height});

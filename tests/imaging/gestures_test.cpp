@@ -25,7 +25,7 @@ constexpr TPoint kImage{240, 160};
 Viewport ViewOf(const Presentation& presentation) {
   const OutputArea output{kImage.X, kImage.Y, plCenter, /*ScaleToDestArea=*/true};
   Viewport viewport = ViewportOf(ComputeGeometry(kImage.X, kImage.Y, presentation, output),
-                                 presentation, kImage, kImage, output);
+                                 presentation.DisplayedArea, kImage, kImage, output);
   viewport.SelectionTolerance = 5;
   return viewport;
 }

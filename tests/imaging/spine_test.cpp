@@ -34,7 +34,8 @@ class SpineTest : public ::testing::Test {
     drawn.Labels.Fill(0);
     Canvas canvas(drawn.Labels);
     constexpr TPoint kImage{kSliceSize, kSliceSize};
-    const Viewport viewport = ViewportOf(entity.Geometry(), presentation, kImage, kImage, output);
+    const Viewport viewport =
+        ViewportOf(entity.Geometry(), presentation.DisplayedArea, kImage, kImage, output);
     TAnnotationCalc texts(canvas, viewport.Font, kPicture);
     DrawSpineLabels(canvas, viewport, {image.ImagePlane(), 0, labels_, look_}, texts);
     return drawn;

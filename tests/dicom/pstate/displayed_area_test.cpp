@@ -43,23 +43,23 @@ TEST(ActualDisplayedArea, FollowsSizeModesAndTurns) {
             }),
        screen,
        {100, 0, 299, 199}},
-      {"true size", true_size, screen, {99.5, -0.5, 299.5, 199.5}},
-      {"at the left", true_size, left, {0, -0.5, 200, 199.5}},
+      {"true size", true_size, screen, {100, 0, 299, 199}},
+      {"at the left", true_size, left, {0, 0, 199, 199}},
       {"at the left, turned over",
        with(true_size, [](auto& i) { i.RotationAngle = 180; }),
        left,
-       {199, -0.5, 399, 199.5}},
+       {200, 0, 399, 199}},
       {"at the left, mirrored",
        with(true_size, [](auto& i) { i.HFlip = true; }),
        left,
-       {199, -0.5, 399, 199.5}},
+       {200, 0, 399, 199}},
       {"flat pixels",
        with(true_size,
             [](auto& i) {
               i.PresentationPixelSpacing = {0.5, 0.25};
             }),
        screen,
-       {99.5, 49.5, 299.5, 149.5}},
+       {100, 50, 299, 149}},
       {"flat pixels, turned",
        with(true_size,
             [](auto& i) {
@@ -67,7 +67,7 @@ TEST(ActualDisplayedArea, FollowsSizeModesAndTurns) {
               i.RotationAngle = 90;
             }),
        screen,
-       {99.5, 49.5, 299.5, 149.5}},
+       {100, 50, 299, 149}},
       {"on an unknown screen",
        with(true_size,
             [](auto& i) {
@@ -75,15 +75,12 @@ TEST(ActualDisplayedArea, FollowsSizeModesAndTurns) {
             }),
        unknown,
        {0, 0, 399, 199}},
-      {"magnified", magnified, screen, {174.5, 74.5, 224.5, 124.5}},
+      {"magnified", magnified, screen, {175, 75, 224, 124}},
       {"magnified too much",
        with(magnified, [](auto& i) { i.MagnificationRatio = 1000; }),
        screen,
-       {195.5, 95.5, 203.5, 103.5}},
-      {"as it is hung",
-       with(fit, [](auto& i) { i.AutoSize = true; }),
-       hung,
-       {174.5, 74.5, 224.5, 124.5}},
+       {196, 96, 203, 103}},
+      {"as it is hung", with(fit, [](auto& i) { i.AutoSize = true; }), hung, {175, 75, 224, 124}},
   };
   for (const auto& [name, info, where, shown] : cases) {
     const TFloat64Rect area = GetActualDisplayedArea(info, 400, 200, where);
