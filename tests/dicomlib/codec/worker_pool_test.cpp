@@ -11,6 +11,9 @@ namespace {
 
 // Python's multiprocessing forks with the library at work.
 TEST(WorkerPool, WorksInAForkedProcessToo) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "A fork beside working threads copies the locks of the sanitizer's allocator";
+#endif
   const auto work = [] {
     std::atomic<int> done = 0;
     WorkerPool::shared().run(
