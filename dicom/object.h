@@ -44,7 +44,7 @@ class TZRDicomObject {
 
   bool IsNew() const { return is_new_; }  // an instance that was never stored
   bool IsModified() const { return File()->Modified; }
-  void SetAsOld();
+  virtual void SetAsOld();
 
   // Makes it an object of its own: new SOP instance, created now; a series where it has none. The
   // offset is that of SetNewCreationDateTime.

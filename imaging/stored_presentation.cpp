@@ -44,7 +44,7 @@ StoredPresentation::StoredPresentation(const TDicomInfo& dataset)
     : state_(std::make_shared<quennic::TPresentationState>()),
       attributes_(dataset),
       tells_shape_(dataset.TagExists({0x2050, 0x0020})) {
-  state_->read(*dataset.Dataset(), /*strict=*/false);
+  ReadPresentationState(*dataset.Dataset(), *state_);
 }
 
 StoredPresentation::StoredPresentation(const TZRPSAttribute& edited)

@@ -42,7 +42,43 @@ quennic::DVPSGraphicAnnotation* Annotation(State& state, std::size_t layer,
                                       static_cast<quennic::Applicability>(applicability));
 }
 
+// Leaves the first line to the figure, and returns the second; null for anything else.
+std::shared_ptr<quennic::DVPSGraphicObject> SplitAngle(quennic::DVPSGraphicObject& figure) {
+  const std::string detail = TextOf(figure.getGraphicDetail());
+  const bool is_pair = figure.getGraphicType() == QUENNIC_FIGURE_COBB_ANGLE ||
+                       detail == "ZR_COBBANGLE" || detail == "ZR_CARDIOTHORACICRATIO";
+  std::array<float, 8> points{};
+  for (std::uint32_t i = 0; i < 4; ++i) {
+    if (!is_pair || figure.getPoint(i, points[2 * i], points[2 * i + 1]).bad()) return nullptr;
+  }
+  if (!figure.getGraphicAnnotationInstanceUID()) {
+    std::array<char, 65> uid{};
+    figure.setGraphicAnnotationInstanceUID(DCMGenerateSOPUID(uid.data()));
+  }
+  figure.setGraphicType(QUENNIC_FIGURE_POLYLINE);
+  if (detail.empty()) figure.setGraphicDetail("ZR_COBBANGLE");
+  figure.setFilled(false);
+  const std::int32_t units = figure.getAnnotationUnits();
+  auto second = std::make_shared<quennic::DVPSGraphicObject>(figure);
+  if (const char* const identifier = figure.getGraphicAnnotationIdentifier()) {
+    second->setGraphicAnnotationIdentifier(identifier);
+  }
+  second->setGraphicAnnotationInstanceUID(figure.getGraphicAnnotationInstanceUID());
+  figure.setData(2, points.data(), units);
+  second->setData(2, points.data() + 4, units);
+  return second;
+}
+
 }  // namespace
+
+void ReadPresentationState(::DcmItem& dataset, quennic::TPresentationState& state) {
+  state.read(dataset, /*strict=*/false);
+  for (quennic::DVPSGraphicAnnotation& annotation : state.annotations) {
+    for (const auto& figure : std::vector(annotation.figures.shared())) {
+      if (auto second = SplitAngle(*figure)) annotation.figures.append(std::move(second));
+    }
+  }
+}
 
 std::vector<TZRPSAttribute::GraphicLayer> TZRPSAttribute::GraphicLayers() const {
   std::vector<GraphicLayer> layers;

@@ -110,7 +110,7 @@ void TZRPSAttribute::DetachImage() {
 const std::shared_ptr<quennic::TPresentationState>& TZRPSAttribute::State() const {
   if (!state_) {
     state_ = std::make_shared<quennic::TPresentationState>();
-    state_->read(*Dataset(), /*strict=*/false);
+    ReadPresentationState(*Dataset(), *state_);
     Attach();
   }
   return state_;
@@ -138,6 +138,7 @@ void TZRPSAttribute::SetModified(PSChange change) {
 }
 
 void TZRPSAttribute::Announce(PSChange change) {
+  if (BeforeEdit) BeforeEdit();
   change_ = change;
   File()->SetModified();
   change_ = PSChange::Display;
@@ -162,6 +163,33 @@ void TZRPSAttribute::Write() const {
   }
   ++File()->Removals;
   unwritten_ = false;
+}
+
+TZRDicomPS::TZRDicomPS(std::shared_ptr<DicomFile> file)
+    : TZRDicomObject(std::move(file)),
+      PSAttribute(File()),
+      stored_uid_(SeriesObjectAttribute.SOPInstanceUID()),
+      stored_creator_(PSAttribute.PresentationCreatorsName()) {
+  PSAttribute.BeforeEdit = [this] { LeaveStoredObject(); };
+  File()->OnModified = [this, tell = File()->OnModified] {
+    if (NewOnModification) LeaveStoredObject();
+    tell();
+  };
+}
+
+void TZRDicomPS::SetAsOld() {
+  TZRDicomObject::SetAsOld();
+  stored_uid_ = SeriesObjectAttribute.SOPInstanceUID();
+  stored_creator_ = PSAttribute.PresentationCreatorsName();
+}
+
+void TZRDicomPS::LeaveStoredObject() {
+  if (stored_uid_.empty() || SeriesObjectAttribute.SOPInstanceUID() != stored_uid_) return;
+  const std::string creator = PSAttribute.PresentationCreatorsName();
+  SetAsNew();
+  const SilentChanges silent(*File());
+  if (creator != stored_creator_) PSAttribute.PresentationCreatorsName = creator;
+  File()->Modified = true;
 }
 
 std::shared_ptr<TZRDicomPS> TZRDicomPS::CreateFromImage(const TZRDicomImage& image) {

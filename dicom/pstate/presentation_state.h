@@ -52,6 +52,10 @@ enum class PSChange {
   Objects   // find its layers anew, since some came or went, and draw them
 };
 
+// Opens the state of a data set. Angles that were stored as one figure of four points are two lines
+// then, as all others are.
+void ReadPresentationState(DcmItem& dataset, quennic::TPresentationState& state);
+
 // A code string made of a name; "BLANK" of none.
 std::string FormatLabel(std::string_view name);
 
@@ -85,6 +89,8 @@ struct TZRPSAttribute : TZRPSDisplayAttributes {
 
   // Fired after every change, of the data set's attributes as well.
   TZREvent<PSChange> OnChange;
+  // For the object that the state belongs to: called before a change of what the engine holds.
+  std::function<void()> BeforeEdit;
 
   // The window. Nothing where the state has none for the frame.
   std::optional<TZRVOIWindow> VOIWindow() const;
@@ -194,20 +200,31 @@ struct TZRPSAttribute : TZRPSDisplayAttributes {
   std::optional<TZRDicomPSRevisionCache> revisions_;
 };
 
-// A grayscale softcopy presentation state.
+// A grayscale softcopy presentation state. Once it is stored it never changes: the first edit makes
+// it an object of its own, with a new SOP Instance UID.
 class TZRDicomPS : public TZRDicomObject {
  public:
-  explicit TZRDicomPS(std::shared_ptr<DicomFile> file)
-      : TZRDicomObject(std::move(file)), PSAttribute(File()) {}
+  explicit TZRDicomPS(std::shared_ptr<DicomFile> file);
 
   // A new state that shows an image as the image itself wants it.
   static std::shared_ptr<TZRDicomPS> CreateFromImage(const TZRDicomImage& image);
 
   TZRPSAttribute PSAttribute;
 
+  // Whether that goes for all attributes, as where users change them. The station itself corrects
+  // names and dates of stored objects.
+  bool NewOnModification = false;
+
+  void SetAsOld() override;
+
  protected:
   void Write() const override { PSAttribute.Write(); }
   void SetAsNewInfo() override;
+
+ private:
+  void LeaveStoredObject();
+
+  std::string stored_uid_, stored_creator_;
 };
 
 }  // namespace station

@@ -93,14 +93,14 @@ void TZRPSAttribute::Restore(const DicomFile& revision) {
   // Patient, study and identity of the object may have been corrected meanwhile.
   ::DcmItem& kept = *DCMGetDICOMDataset(revision.Handle());
   quennic::TPresentationState& state = *State();
-  state.read(kept, /*strict=*/false);
+  ReadPresentationState(kept, state);
   if (state.writeInPlace(*Dataset(), /*replace_sop_instance_uid=*/false).bad()) {
     throw EPSException("Cannot write presentation state data");
   }
   for (const std::uint16_t group : {0x310D, 0x3115, 0x3117, 0x3125}) {
     CopyGroup(group, kept, *Dataset());
   }
-  state.read(*Dataset(), /*strict=*/false);
+  ReadPresentationState(*Dataset(), state);
   Attach();
   unwritten_ = false;
   ++File()->Removals;

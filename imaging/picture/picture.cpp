@@ -34,6 +34,7 @@ TZRPicture::TZRPicture(IZRPictureOwner* owner, std::shared_ptr<TZRDicomImage> im
     }
   }
   if (owner_) {
+    state_->NewOnModification = true;
     attribute.SetupRevisionCache(
         Configuration().Drawing().ImageManipulationUndoMaxCount.GetValue());
   }

@@ -1,6 +1,7 @@
 #include "dicom/pstate/presentation_state.h"
 
 #include <cstdlib>
+#include <map>
 
 #include "dicomlib/pstate/presentation_state.h"
 #include "gmock/gmock.h"
@@ -201,6 +202,77 @@ TEST_F(PresentationStateTest, KeepsAllChangesInItsFile) {
   EXPECT_STREQ(annotation.texts.at(0)->getText(), "Größe 3 µm");
   EXPECT_EQ(again.State()->shutters.vertices().size(), 4u);
   EXPECT_EQ(again.State()->shutters.presentation_value, 0x1234);
+}
+
+// Whoever stored it, and looks at it elsewhere, must find it as it was.
+TEST_F(PresentationStateTest, AStoredStateStaysAsItIs) {
+  const auto open = [&] {
+    auto stored = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+    stored->PSAttribute.AttachImage(image_, 0);
+    return stored;
+  };
+  state_.PresentationCreatorsName = "House^Gregory";
+  const std::string uid = object_->SeriesObjectAttribute.SOPInstanceUID();
+  for (const Change& change : kChanges) {
+    SCOPED_TRACE(change.name);
+    const auto stored = open();
+    const auto copy = std::dynamic_pointer_cast<TZRDicomPS>(stored->Clone());
+    copy->PSAttribute.AttachImage(image_, 0);
+    for (const auto& edited : {stored, copy}) {
+      auto& instance = edited->SeriesObjectAttribute;
+      EXPECT_EQ(instance.SOPInstanceUID(), uid);
+      edited->PSAttribute.AddGraphicLayer("FIRST", "");
+      const std::string first = instance.SOPInstanceUID();
+      EXPECT_NE(first, uid);
+      EXPECT_TRUE(edited->IsNew() && edited->IsModified());
+      EXPECT_EQ(edited->PSAttribute.PresentationCreatorsName(), "") << "whoever saves it";
+      change.make(edited->PSAttribute);
+      EXPECT_EQ(instance.SOPInstanceUID(), first) << "one new object for all edits";
+
+      edited->SetAsOld();  // stored
+      edited->NewOnModification = true;
+      edited->PSAttribute.PresentationCreatorsName = "Wilson^James";
+      EXPECT_NE(instance.SOPInstanceUID(), first);
+      EXPECT_EQ(edited->PSAttribute.PresentationCreatorsName(), "Wilson^James");
+    }
+  }
+
+  const auto corrected = open();
+  corrected->PatientAttribute.PatientsName = "Corrected^Jane";
+  corrected->PSAttribute.PresentationLabel = "LUNG";
+  EXPECT_EQ(corrected->SeriesObjectAttribute.SOPInstanceUID(), uid);
+}
+
+// As older stations stored them.
+TEST_F(PresentationStateTest, AnAngleInOnePieceIsTwoLines) {
+  state_.AddGraphicLayer("A", "");
+  const float points[] = {1, 2, 3, 4, 5, 6, 7, 9};
+  const auto add = [&](int type, const char* detail, int count) {
+    auto angle = std::make_unique<quennic::DVPSGraphicObject>();
+    angle->setGraphicType(type);
+    angle->setGraphicDetail(detail);
+    angle->setData(count, points, QUENNIC_UNITS_PIXEL);
+    state_.AddGraphicObject(0, std::move(angle));
+  };
+  add(QUENNIC_FIGURE_COBB_ANGLE, "", 4);
+  add(QUENNIC_FIGURE_POLYLINE, "ZR_CARDIOTHORACICRATIO", 4);
+  add(QUENNIC_FIGURE_POLYLINE, "", 4);
+  add(QUENNIC_FIGURE_POLYLINE, "ZR_COBBANGLE", 2);  // has lost its other half
+
+  const auto read = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+  std::map<std::string, std::vector<float>> starts;
+  for (const auto& figure : read->PSAttribute.State()->annotations.begin()->figures) {
+    float x = 0, y = 0;
+    figure.getPoint(0, x, y);
+    const char* const detail = figure.getGraphicDetail();
+    starts[detail ? detail : ""].push_back(x);
+    EXPECT_EQ(figure.getGraphicType(), QUENNIC_FIGURE_POLYLINE);
+    EXPECT_EQ(figure.getNumberOfPoints(), detail && *detail ? 2u : 4u);
+  }
+  EXPECT_THAT(starts[""], ElementsAre(1));
+  EXPECT_THAT(starts["ZR_COBBANGLE"], ElementsAre(1, 1, 5));
+  EXPECT_THAT(starts["ZR_CARDIOTHORACICRATIO"], ElementsAre(1, 5));
+  EXPECT_FALSE(read->IsModified());
 }
 
 TEST_F(PresentationStateTest, TellsPicturesWhatToDo) {
