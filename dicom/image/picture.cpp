@@ -1,39 +1,17 @@
 #include "dicom/image/picture.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdint>
-#include <cstdlib>
 #include <cstring>
-#include <memory>
-#include <stdexcept>
 #include <utility>
 
-#include "quennic.h"
+#include "platform/picture.h"
 
 namespace station {
 namespace {
 
 constexpr int kSmallestSide = 8;
-
-using ImportFunction = decltype(&DCMImportJPEG);
-
-NativePicture Import(ImportFunction import, const std::string& path, const char* failure) {
-  const char* photometric = nullptr;
-  std::uint16_t samples = 0, rows = 0, columns = 0, allocated = 0, stored = 0, high_bit = 0;
-  void* pixels = nullptr;
-  std::uint32_t length = 0;
-  const bool is_read = import(path.c_str(), &photometric, &samples, &rows, &columns, &allocated,
-                              &stored, &high_bit, &pixels, &length);
-  const std::unique_ptr<void, decltype(&std::free)> owner(pixels, &std::free);
-  NativePicture picture{
-      photometric ? photometric : "", columns, rows, samples, allocated, stored, high_bit, 0, {}};
-  if (!is_read || !pixels || length < picture.RowBytes() * rows) throw std::runtime_error(failure);
-  const auto* bytes = static_cast<const std::byte*>(pixels);
-  picture.Pixels.assign(bytes, bytes + picture.RowBytes() * rows);
-  return picture;
-}
 
 // The number of the first line that has content, or of all lines without any. A few dark pixels in
 // a row are dust.
@@ -49,108 +27,57 @@ int FirstLineWithContent(int lines, int length, int needed, IsEmpty is_empty) {
   return lines;
 }
 
-// What a bitmap file says of itself.
-struct BitmapHeader {
-  std::uint32_t pixel_offset, header_size, bits, compression;
-  std::int32_t width, height;
-};
-
-template <class T>
-T ReadAt(std::span<const std::byte> file, std::size_t offset) {
-  T value;
-  if (offset + sizeof value > file.size()) throw std::runtime_error("Invalid Windows Bitmap");
-  std::memcpy(&value, file.data() + offset, sizeof value);
-  return value;
+int Gray(const std::byte* color) {
+  return static_cast<int>(0.3 * std::to_integer<int>(color[2]) +
+                          0.59 * std::to_integer<int>(color[1]) +
+                          0.11 * std::to_integer<int>(color[0]));
 }
 
-BitmapHeader ReadBitmapHeader(std::span<const std::byte> file) {
-  if (ReadAt<std::uint16_t>(file, 0) != 0x4D42) throw std::runtime_error("Invalid Windows Bitmap");
-  return {.pixel_offset = ReadAt<std::uint32_t>(file, 10),
-          .header_size = ReadAt<std::uint32_t>(file, 14),
-          .bits = ReadAt<std::uint16_t>(file, 28),
-          .compression = ReadAt<std::uint32_t>(file, 30),
-          .width = ReadAt<std::int32_t>(file, 18),
-          .height = ReadAt<std::int32_t>(file, 22)};
-}
-
-using GrayPalette = std::array<std::byte, 256>;
-
-GrayPalette ReadPalette(std::span<const std::byte> file, const BitmapHeader& header) {
-  GrayPalette grays{};
-  for (std::size_t i = 0; i < std::size_t(1) << header.bits; ++i) {
-    const std::size_t entry = 14 + header.header_size + 4 * i;
-    if (entry + 4 > header.pixel_offset) break;  // a palette may be shorter
-    const auto part = [&](int k) { return ReadAt<std::uint8_t>(file, entry + k); };
-    grays[i] = std::byte(static_cast<int>(0.3 * part(2) + 0.59 * part(1) + 0.11 * part(0)));
+// What a picture of this form is as an image.
+NativePicture Describe(const DecodedPicture& source) {
+  if (source.Width > UINT16_MAX || source.Height > UINT16_MAX) {
+    throw EInvalidPicture("No image can be as large as this picture");
   }
-  return grays;
-}
-
-// One row as it is stored: single bits have the first pixel in the highest one.
-void ReadBitmapRow(const std::byte* stored, std::uint32_t bits, const GrayPalette& grays,
-                   std::span<std::byte> row) {
-  switch (bits) {
-    case 1:
-      for (std::size_t i = 0; i < row.size() * 8; ++i) {
-        const int bit = static_cast<int>(stored[i / 8] >> (7 - i % 8)) & 1;
-        const bool is_light = grays[bit] > grays[1 - bit];
-        row[i / 8] |= std::byte(is_light ? 1 << i % 8 : 0);
-      }
-      break;
-    case 8:
-      for (std::size_t i = 0; i < row.size(); ++i) row[i] = grays[std::to_integer<int>(stored[i])];
-      break;
-    case 24:
-      std::copy_n(stored, row.size(), row.begin());
-      break;
-    default:
-      for (std::size_t i = 0; i < row.size() / 3; ++i) {
-        std::copy_n(stored + 4 * i, 3, row.begin() + 3 * i);
-      }
-  }
+  NativePicture picture;
+  picture.Columns = source.Width;
+  picture.Rows = source.Height;
+  picture.SamplesPerPixel = source.Samples;
+  if (source.Samples > 1) picture.PhotometricInterpretation = "RGB";
+  return picture;
 }
 
 }  // namespace
 
-NativePicture ImportJPEG(const std::string& path) {
-  NativePicture picture = Import(DCMImportJPEG, path, "Invalid JPEG Image");
-  if (picture.SamplesPerPixel == 3) {  // comes with red first
-    for (std::size_t i = 0; i + 2 < picture.Pixels.size(); i += 3) {
-      std::swap(picture.Pixels[i], picture.Pixels[i + 2]);
-    }
-  }
+NativePicture ImportPicture(std::span<const std::byte> file) {
+  DecodedPicture source = DecodePicture(file);
+  NativePicture picture = Describe(source);
+  picture.Pixels = std::move(source.Pixels);
   return picture;
 }
 
-NativePicture ImportTIFF(const std::string& path) {
-  return Import(DCMImportTIFF, path, "Invalid TIFF Image");
-}
-
 NativePicture ImportWin3DIB(std::span<const std::byte> file) {
-  const BitmapHeader header = ReadBitmapHeader(file);
-  if (header.compression != 0) {
-    throw std::runtime_error("Cannot read compressed Windows Bitmaps");
-  }
-  const std::int64_t width = header.width, height = std::abs(std::int64_t(header.height));
-  const std::int64_t stored_row = (width * header.bits + 31) / 32 * 4;
-  if ((header.bits != 1 && header.bits != 8 && header.bits != 24 && header.bits != 32) ||
-      width < 1 || width > UINT16_MAX || height < 1 || height > UINT16_MAX ||
-      header.pixel_offset + stored_row * height > std::int64_t(file.size())) {
-    throw std::runtime_error("Invalid Windows Bitmap");
-  }
-  NativePicture picture;
-  picture.Columns = static_cast<int>(width);
-  picture.Rows = static_cast<int>(height);
-  if (header.bits == 1) picture.BitsAllocated = picture.BitsStored = 1, picture.HighBit = 0;
-  if (header.bits >= 24) picture.SamplesPerPixel = 3, picture.PhotometricInterpretation = "RGB";
-
-  const GrayPalette grays = header.bits <= 8 ? ReadPalette(file, header) : GrayPalette();
-  const std::size_t row_bytes = picture.RowBytes();
-  picture.Pixels.assign(row_bytes * height, std::byte(0));
-  for (std::int64_t y = 0; y < height; ++y) {
-    const std::int64_t stored = header.height < 0 ? y : height - 1 - y;  // usually from the bottom
-    ReadBitmapRow(file.data() + header.pixel_offset + stored * stored_row, header.bits, grays,
-                  std::span(picture.Pixels).subspan(y * row_bytes, row_bytes));
+  IndexedBitmap bitmap = DecodeBitmap(file);
+  NativePicture picture = Describe(bitmap.Picture);
+  const PixelBuffer& pixels = bitmap.Picture.Pixels;
+  const auto gray = [&](std::byte index) {
+    return Gray(&bitmap.Palette[std::to_integer<std::size_t>(index) * 3]);
+  };
+  if (bitmap.Palette.empty()) {
+    picture.Pixels = std::move(bitmap.Picture.Pixels);
+  } else if (bitmap.BitsPerPixel > 1) {
+    picture.Pixels.resize(pixels.size());
+    std::ranges::transform(pixels, picture.Pixels.begin(),
+                           [&](std::byte index) { return std::byte(gray(index)); });
+  } else {
+    picture.BitsAllocated = picture.BitsStored = 1;
+    picture.HighBit = 0;
+    picture.Pixels.assign(picture.RowBytes() * picture.Rows, std::byte(0));
+    const std::byte light{gray(std::byte{1}) > gray(std::byte{0})};
+    for (std::size_t i = 0; i < pixels.size(); ++i) {
+      const std::size_t y = i / picture.Columns, x = i % picture.Columns;
+      if (pixels[i] == light)
+        picture.Pixels[y * picture.RowBytes() + x / 8] |= std::byte(1 << x % 8);
+    }
   }
   return picture;
 }

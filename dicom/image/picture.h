@@ -27,10 +27,11 @@ struct NativePicture {
   }
 };
 
-// Read a picture file. They throw std::runtime_error ("Invalid JPEG Image").
-NativePicture ImportJPEG(const std::string& path);
-NativePicture ImportTIFF(const std::string& path);
-// A bitmap of 1, 8, 24 or 32 bits a pixel that isn't compressed. Palettes become gray.
+// The first page of a BMP, JPEG, PNG, TIFF or GIF file, in color unless it is a gray JPEG. Throws
+// EInvalidPicture (platform/picture.h).
+NativePicture ImportPicture(std::span<const std::byte> file);
+// A Windows bitmap as it is stored: of single bits where it has them, and gray where it has a
+// palette.
 NativePicture ImportWin3DIB(std::span<const std::byte> file);
 
 void FlipRows(NativePicture& picture);

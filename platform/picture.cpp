@@ -1,0 +1,89 @@
+#include "platform/picture.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+#include "platform/picture_formats.h"
+
+namespace station {
+namespace {
+
+using namespace std::string_view_literals;
+
+constexpr std::pair<std::string_view, PictureFormat> kBeginnings[] = {
+    {"BM"sv, PictureFormat::Bmp},
+    {"\xFF\xD8"sv, PictureFormat::Jpeg},
+    {"II*\0"sv, PictureFormat::Tiff},
+    {"MM\0*"sv, PictureFormat::Tiff},
+    {"\x89PNG\r\n\x1A\n"sv, PictureFormat::Png},
+    {"GIF"sv, PictureFormat::Gif},
+};
+
+DecodedPicture ShowColors(IndexedBitmap bitmap) {
+  if (bitmap.Palette.empty()) return std::move(bitmap.Picture);
+  DecodedPicture picture = MakePicture(bitmap.Picture.Width, bitmap.Picture.Height);
+  picture.DpiX = bitmap.Picture.DpiX;
+  picture.DpiY = bitmap.Picture.DpiY;
+  std::byte* to = picture.Pixels.data();
+  for (const std::byte index : bitmap.Picture.Pixels) {
+    to = std::copy_n(&bitmap.Palette[std::to_integer<std::size_t>(index) * 3], 3, to);
+  }
+  return picture;
+}
+
+}  // namespace
+
+PictureFormat FindPictureFormat(std::span<const std::byte> file) {
+  const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
+  for (const auto& [beginning, format] : kBeginnings) {
+    if (text.starts_with(beginning)) return format;
+  }
+  return PictureFormat::Unknown;
+}
+
+DecodedPicture MakePicture(std::int64_t width, std::int64_t height, int samples) {
+  // A film of 14 by 36 inches, scanned with 600 pixels an inch, is half as large.
+  constexpr std::int64_t kMostPixels = 1 << 28;
+  if (width < 1 || height < 1 || width > kMostPixels || height > kMostPixels / width) {
+    throw EInvalidPicture("A picture of " + std::to_string(width) + " x " + std::to_string(height) +
+                          " pixels");
+  }
+  DecodedPicture picture;
+  picture.Width = static_cast<int>(width);
+  picture.Height = static_cast<int>(height);
+  picture.Samples = samples;
+  picture.Pixels.resize(static_cast<std::size_t>(width * height * samples));
+  return picture;
+}
+
+int CountPicturePages(std::span<const std::byte> file) {
+  switch (FindPictureFormat(file)) {
+    case PictureFormat::Tiff:
+      return CountTiffPages(file);
+    case PictureFormat::Unknown:
+      throw EInvalidPicture("The file is no picture");
+    default:
+      return 1;
+  }
+}
+
+DecodedPicture DecodePicture(std::span<const std::byte> file, int page) {
+  if (page < 0 || page >= CountPicturePages(file)) {
+    throw EInvalidPicture("The picture has no page " + std::to_string(page + 1));
+  }
+  switch (FindPictureFormat(file)) {
+    case PictureFormat::Tiff:
+      return DecodeTiff(file, page);
+    case PictureFormat::Jpeg:
+      return DecodeJpeg(file);
+    case PictureFormat::Png:
+      return DecodePng(file);
+    case PictureFormat::Gif:
+      return DecodeGif(file);
+    default:
+      return ShowColors(DecodeBitmap(file));
+  }
+}
+
+}  // namespace station
