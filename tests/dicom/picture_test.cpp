@@ -4,10 +4,14 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <stdexcept>
+#include <tuple>
 
 #include "dicom/factory.h"
+#include "dicom/image/edge_detection.h"
 #include "dicom/image/image.h"
+#include "platform/picture.h"
 
 namespace station {
 namespace {
@@ -101,6 +105,70 @@ TEST(Picture, IsTheSameAfterItWasStored) {
     image->WriteFrame(0, picture, {});
     EXPECT_EQ(image->ReadPicture(0).Pixels, picture.Pixels) << bits;
     EXPECT_EQ(image->ImageAttribute.WindowWidth(0).front() > 200, bits > 1) << bits;
+  }
+}
+
+TEST(Picture, BecomesAnImageWithItsColors) {
+  const NativePicture picture = ImportPicture(Bitmap(2, 1, 24, 0, {10, 20, 30, 40, 50, 60, 0, 0}));
+  const auto image = CreateNewImage({.PatientID = "A", .StudyInstanceUID = "1.2.3"});
+  image->WriteFrame(0, picture, {"1.2.840.10008.1.2.1"});
+  std::uint32_t length = 0;
+  const std::uint8_t* stored =
+      DCMGetUint8Pixel(0x7FE0, 0x0010, &length, image->DicomInfo().Dataset());
+  EXPECT_EQ(std::vector(stored, stored + length),
+            (std::vector<std::uint8_t>{30, 20, 10, 60, 50, 40}))
+      << "red comes first in a file";
+  EXPECT_EQ(image->ReadPicture(0).Pixels, picture.Pixels);
+  EXPECT_THROW(ImportPicture(Bytes({'%', 'P', 'D', 'F'})), EInvalidPicture);
+}
+
+// A wide black border with a gray one inside, 10 pixels wide each, around something.
+NativePicture Projection(int bits, int padding, int darkest, int lightest) {
+  constexpr int kSide = 60;
+  NativePicture picture;
+  picture.Columns = picture.Rows = kSide;
+  picture.BitsAllocated = bits;
+  picture.BitsStored = bits == 16 ? 12 : 8;
+  picture.HighBit = picture.BitsStored - 1;
+  for (int y = 0; y < kSide; ++y) {
+    for (int x = 0; x < kSide; ++x) {
+      const int depth = std::min({x, y, kSide - 1 - x, kSide - 1 - y});
+      const int value = depth < 10 ? padding : depth < 20 ? lightest : darkest + x;
+      picture.Pixels.push_back(std::byte(value));
+      if (bits == 16) picture.Pixels.push_back(std::byte(value >> 8));
+    }
+  }
+  return picture;
+}
+
+TEST(EdgeROI, LiesAroundWhatIsNeitherPaddingNorDarkNorWhite) {
+  const TFloat64Rect all(0, 0, 59, 59), inner(20, 20, 39, 39), outer(10, 10, 49, 49);
+  const struct {
+    const char* name;
+    int bits, padding, darkest, lightest;
+    std::optional<int> padding_value, padding_limit;
+    TFloat64Rect expected;
+  } cases[] = {
+      {"white film", 16, 0, 100, 3686, {}, {}, inner},
+      {"just not white", 16, 0, 100, 3685, {}, {}, outer},
+      {"bytes", 8, 0, 100, 230, {}, {}, inner},
+      {"too dark", 16, 4, 100, 4, {}, {}, inner},
+      {"as dark as may be", 16, 4, 100, 5, {}, {}, outer},
+      {"padding", 16, 700, 100, 800, 700, {}, outer},
+      {"range of padding", 16, 700, 100, 800, 700, 800, inner},
+      {"range from its end", 16, 700, 100, 800, 800, 700, inner},
+      {"nothing at all", 16, 0, 4000, 4000, {}, {}, all},
+  };
+  for (const auto& c : cases) {
+    const auto image = CreateNewImage({});
+    image->WriteFrame(0, Projection(c.bits, c.padding, c.darkest, c.lightest), {});
+    TZRImageAttribute& attribute = image->ImageAttribute;
+    if (c.padding_value) attribute.SetTagUint16({0x0028, 0x0120}, *c.padding_value);
+    if (c.padding_limit) attribute.SetTagUint16({0x0028, 0x0121}, *c.padding_limit);
+    const TFloat64Rect found = FindEdgeROI(attribute, 5);
+    EXPECT_EQ(std::tuple(found.Left, found.Top, found.Right, found.Bottom),
+              std::tuple(c.expected.Left, c.expected.Top, c.expected.Right, c.expected.Bottom))
+        << c.name;
   }
 }
 
