@@ -9,6 +9,7 @@
 #include "foundation/log.h"
 #include "imaging/color_mapping.h"
 #include "imaging/sharpness_palette.h"
+#include "imaging/stored_grays.h"
 #include "imaging/unsharp_mask.h"
 #include "platform/parallel.h"
 #include "platform/pixel_buffer.h"
@@ -255,41 +256,61 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
   return bitmap;
 }
 
-Bitmap TZRPresentationEntity::RenderStoredValues(const Presentation& presentation,
+Bitmap TZRPresentationEntity::RenderStoredValues(Presentation presentation,
                                                  const OutputArea& output) {
-  if (frame_->SamplesPerPixel != 1 || frame_->BitsAllocated != 16) {
-    throw std::invalid_argument("Only gray images of more than 8 bits have values of 16");
+  if (frame_->SamplesPerPixel != 1) {
+    throw std::invalid_argument("Only gray images have stored values to be drawn on");
   }
+  return frame_->BitsAllocated == 8 ? RenderStoredValues<std::uint8_t>(presentation, output)
+                                    : RenderStoredValues<std::uint16_t>(presentation, output);
+}
+
+template <class Value>
+Bitmap TZRPresentationEntity::RenderStoredValues(Presentation& presentation,
+                                                 const OutputArea& output) {
+  constexpr int kDepth = 8 * sizeof(Value);
   geometry_ = ComputeGeometry(frame_->Columns, frame_->Rows, presentation, output);
-  Buffer values(frame_->Columns, frame_->Rows, 1, 16);
+  Buffer values(frame_->Columns, frame_->Rows, 1, kDepth);
   CopyImage(MaskedPixels(presentation), values.View());
+  if (presentation.SharpnessDegree != 0) {
+    ValidateVOILUT(*frame_, presentation, options_.Palette);
+    const std::vector<std::uint16_t> table = MakeSharpnessTable(*frame_, presentation);
+    for (int y = 0; y < frame_->Rows; ++y) {
+      Value* row = values.View().Row<Value>(y);
+      std::transform(row, row + frame_->Columns, row,
+                     [&](Value value) { return static_cast<Value>(table[value]); });
+    }
+  }
+
+  const StoredGrays grays(*frame_, presentation);
   if (options_.OverlayVisible) {
-    const auto highest = static_cast<std::uint16_t>(frame_->MaxStored());
-    for (const OverlayBits& overlay : frame_->Overlays) {
-      BurnOverlay(overlay, values.View(), highest);
-    }
-    for (const OverlayBits& overlay : presentation.Overlays) {
-      BurnOverlay(overlay, values.View(), highest);
-    }
+    const auto burn = [&](const OverlayBits& overlay) {
+      const int gray = overlay.BurnValue < 0 ? 0xFFFF : overlay.BurnValue;
+      BurnOverlay(overlay, values.View(), static_cast<Value>(grays.At(gray)));
+    };
+    std::ranges::for_each(frame_->Overlays, burn);
+    std::ranges::for_each(presentation.Overlays, burn);
   }
 
   // Values between two pixels would be none of the image's.
   constexpr Interpolation kNoMixing = Interpolation::Nearest;
+  const auto background = static_cast<Value>(grays.At(options_.BlackBackground ? 0 : 0xFFFF));
   Bitmap bitmap(output.Width, output.Height, Bitmap::Format::Color);
-  bitmap.Fill(0);
-  const ImageView target = bitmap.View().Region(geometry_.Destination);
-  Buffer shown(target.width, target.height, 1, 16);
+  Buffer shown(output.Width, output.Height, 1, kDepth);
+  for (int y = 0; y < output.Height; ++y) {
+    std::fill_n(shown.View().Row<Value>(y), output.Width, background);
+  }
+  const ImageView target = shown.View().Region(geometry_.Destination);
   if (geometry_.IsWarped) {
-    WarpAffine(values.View(), shown.View(), geometry_.Warp, kNoMixing, 0);
+    WarpAffine(values.View(), target, geometry_.Warp, kNoMixing, background);
   } else {
     if (geometry_.QuarterTurns != 0 || geometry_.HFlip) {
       values = Turned(values.View(), geometry_.QuarterTurns, geometry_.HFlip);
     }
-    Resize(values.View().Region(geometry_.Source), shown.View(), kNoMixing);
+    Resize(values.View().Region(geometry_.Source), target, kNoMixing);
   }
-  DrawPixels<std::uint16_t>(shown.View(), target, [](const std::uint16_t* value) {
-    return 0xFF000000u | (*value & 0xFFu) << 8 | (*value >> 8) << 16;
-  });
+  DrawPixels<Value>(shown.View(), bitmap.View(),
+                    [](const Value* value) { return ColorOfStoredValue(*value); });
   return bitmap;
 }
 

@@ -38,15 +38,17 @@ class TZRPresentationEntity {
   Bitmap RenderBitmap(Presentation& presentation, const OutputArea& output,
                       PictureFormat format = PictureFormat::Smallest);
 
-  // The stored values with the filters and the unsharp mask of the presentation, in no window: of
-  // 16 bits, with their low byte as green and the high one as red. For gray images of more than 8
-  // bits; throws std::invalid_argument for others.
-  Bitmap RenderStoredValues(const Presentation& presentation, const OutputArea& output);
+  // The stored values with the filters, the unsharp mask and the sharpness of the presentation, in
+  // no window, as ColorOfStoredValue has them. For gray images; throws std::invalid_argument for
+  // others.
+  Bitmap RenderStoredValues(Presentation presentation, const OutputArea& output);
 
   // Where the last picture lies in its bitmap, and at which scale.
   const PresentationGeometry& Geometry() const { return geometry_; }
 
  private:
+  template <class Value>
+  Bitmap RenderStoredValues(Presentation& presentation, const OutputArea& output);
   ConstImageView FilteredPixels(const std::vector<TZRFilterInfo>& filters);
   ConstImageView MaskedPixels(const Presentation& presentation);
 

@@ -2,35 +2,20 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <tuple>
 #include <utility>
 
 #include "imaging/modality_map.h"
 #include "imaging/pixel_analyser.h"
+#include "imaging/stored_grays.h"
 
 namespace station {
 namespace {
 
-bool Falls(const TLUTSequence& table) {
-  return table.HasData() && table.Entries().back() < table.Entries().front();
-}
-
-// Whether high stored values are dark.
-bool IsNegative(const ImageFrame& frame, const Presentation& presentation) {
-  const ModalityMap modality(frame);
-  const TLUTSequence& presentation_lut =
-      presentation.PresentationLUT.HasData() ? presentation.PresentationLUT : frame.PresentationLUT;
-  return (modality(frame.MinStored()) > modality(frame.MaxStored())) ^ presentation.Inverse ^
-         Falls(presentation.VOILUT) ^ Falls(presentation_lut);
-}
-
-struct Bins {
-  int First = 0;
-  int Last = 0;
-};
-
-// Those in the window, of the ones that occur.
-Bins BinsInWindow(const ImageFrame& frame, const Presentation& presentation,
-                  const Histogram& histogram) {
+// The first and the last one in the window, of those that occur.
+std::pair<int, int> BinsInWindow(const ImageFrame& frame, const Presentation& presentation,
+                                 const Histogram& histogram) {
   const ModalityMap modality(frame);
   const auto bin = [&](double value) {
     return static_cast<int>(std::clamp<double>(
@@ -40,8 +25,69 @@ Bins BinsInWindow(const ImageFrame& frame, const Presentation& presentation,
   const double low = presentation.ClampedWindow
                          ? 0
                          : std::rint(presentation.WindowCenter) - std::floor((width - 1) / 2);
-  const auto [first, last] = std::minmax({bin(low), bin(low + std::rint(width) - 1)});
-  return {first, last};
+  return std::minmax({bin(low), bin(low + std::rint(width) - 1)});
+}
+
+// Where grays go in the window: towards the bins that have the pixels.
+class Spread {
+ public:
+  Spread(const ImageFrame& frame, const Presentation& presentation)
+      : degree_(std::clamp(presentation.SharpnessDegree, 0.0, 1.0)),
+        is_negative_(IsNegative(frame, presentation)) {
+    if (degree_ == 0 || frame.SamplesPerPixel != 1 || frame.HighBit == 0) return;
+    Histogram histogram(frame);
+    if (histogram.IsEmpty()) return;
+
+    // Bins count from the darkest one that occurs.
+    min_ = histogram.MinBin;
+    max_ = histogram.MaxBin;
+    std::tie(first_, last_) = BinsInWindow(frame, presentation, histogram);
+    if (is_negative_) {
+      std::reverse(histogram.Counts.begin() + min_, histogram.Counts.begin() + max_ + 1);
+      first_ = std::exchange(last_, min_ + max_ - first_);
+      first_ = min_ + max_ - first_;
+    }
+    sums_ = Cumulate(histogram.Counts, min_, max_);
+    pixels_ = sums_[last_] - sums_[first_];
+  }
+
+  // Without pixels there is nothing to spread.
+  bool IsEmpty() const { return pixels_ <= 0; }
+
+  // 0 for the darkest bin in the window, 1 for the brightest; beyond those for bins outside it.
+  double operator()(int bin) const {
+    bin = std::clamp(bin, min_, max_);
+    if (is_negative_) bin = min_ + max_ - bin;
+    if (bin < first_) return -1;
+    if (bin > last_) return 2;
+    const double equalized = (sums_[bin] - sums_[first_]) / pixels_;
+    const double straight = double(bin - first_) / (last_ - first_);
+    return equalized * degree_ + straight * (1 - degree_);
+  }
+
+  // The darkest and the brightest bin in the window, as the image counts them.
+  std::pair<int, int> Ends() const {
+    return is_negative_ ? std::pair(min_ + max_ - first_, min_ + max_ - last_)
+                        : std::pair(first_, last_);
+  }
+
+ private:
+  double degree_;
+  bool is_negative_;
+  int min_ = 0, max_ = 0, first_ = 0, last_ = 0;
+  std::vector<std::int64_t> sums_;
+  double pixels_ = 0;
+};
+
+// For each stored value, at its bits, unless it is padding.
+template <class Change>
+void ChangeTable(const ImageFrame& frame, std::vector<std::uint16_t>& table, Change change) {
+  const std::int32_t mask = static_cast<std::int32_t>(table.size()) - 1;
+  const std::int32_t lowest = frame.IsSigned ? -(mask / 2) - 1 : 0;
+  for (std::int32_t value = lowest; value <= lowest + mask; ++value) {
+    if (frame.Padding && value >= frame.Padding->first && value <= frame.Padding->second) continue;
+    change(table[value & mask], value - frame.MinStored());
+  }
 }
 
 }  // namespace
@@ -50,42 +96,30 @@ std::vector<std::uint16_t> MakeSharpnessPalette(const ImageFrame& frame,
                                                 const Presentation& presentation,
                                                 const PaletteOptions& options) {
   std::vector<std::uint16_t> palette = MakePalette(frame, presentation, options);
-  const double degree = std::clamp(presentation.SharpnessDegree, 0.0, 1.0);
-  if (degree == 0 || frame.SamplesPerPixel != 1 || frame.HighBit == 0) return palette;
-  Histogram histogram(frame);
-  if (histogram.IsEmpty()) return palette;
-
-  // Bins count from the darkest one that occurs.
-  const int min = histogram.MinBin, max = histogram.MaxBin;
-  auto [first, last] = BinsInWindow(frame, presentation, histogram);
-  const bool is_negative = IsNegative(frame, presentation);
-  if (is_negative) {
-    std::reverse(histogram.Counts.begin() + min, histogram.Counts.begin() + max + 1);
-    first = std::exchange(last, min + max - first);
-    first = min + max - first;
-  }
-  const std::vector<std::int64_t> sums = Cumulate(histogram.Counts, min, max);
-  const double pixels = sums[last] - sums[first];
-  if (pixels <= 0) return palette;
-
+  const Spread spread(frame, presentation);
+  if (spread.IsEmpty()) return palette;
   const double grays = options.MaxGray - options.MinGray;
-  const auto gray = [&](int bin) -> std::uint16_t {
-    if (bin < first) return options.MinGray;
-    if (bin > last) return options.MaxGray;
-    const double equalized = (sums[bin] - sums[first]) / pixels;
-    const double straight = double(bin - first) / (last - first);
-    return options.MinGray + std::lrint((equalized * degree + straight * (1 - degree)) * grays);
-  };
-
-  // Filters make values that the image doesn't have, so all get a gray. Padding keeps its own.
-  const std::int32_t mask = static_cast<std::int32_t>(palette.size()) - 1;
-  const std::int32_t lowest = frame.IsSigned ? -(mask / 2) - 1 : 0;
-  for (std::int32_t value = lowest; value <= lowest + mask; ++value) {
-    if (frame.Padding && value >= frame.Padding->first && value <= frame.Padding->second) continue;
-    const int bin = std::clamp(value - frame.MinStored(), min, max);
-    palette[value & mask] = gray(is_negative ? min + max - bin : bin);
-  }
+  // Filters make values that the image doesn't have, so all get a gray.
+  ChangeTable(frame, palette, [&](std::uint16_t& gray, int bin) {
+    gray = options.MinGray + std::lrint(std::clamp(spread(bin), 0.0, 1.0) * grays);
+  });
   return palette;
+}
+
+std::vector<std::uint16_t> MakeSharpnessTable(const ImageFrame& frame,
+                                              const Presentation& presentation) {
+  std::vector<std::uint16_t> table(std::size_t(1) << frame.BitsAllocated);
+  std::iota(table.begin(), table.end(), 0);
+  const Spread spread(frame, presentation);
+  if (spread.IsEmpty()) return table;
+  const auto [dark, bright] = spread.Ends();
+  ChangeTable(frame, table, [&](std::uint16_t& stored, int bin) {
+    const double place = spread(bin);
+    if (place < 0 || place > 1) return;
+    stored =
+        static_cast<std::uint16_t>(std::lrint(dark + place * (bright - dark)) + frame.MinStored());
+  });
+  return table;
 }
 
 }  // namespace station

@@ -16,4 +16,9 @@ std::vector<std::uint16_t> MakeSharpnessPalette(const ImageFrame& frame,
                                                 const Presentation& presentation,
                                                 const PaletteOptions& options = {});
 
+// The same in stored values, for each value at its bits read as an unsigned number: in a straight
+// window they look then as they do through the palette. Those outside the window stay.
+std::vector<std::uint16_t> MakeSharpnessTable(const ImageFrame& frame,
+                                              const Presentation& presentation);
+
 }  // namespace station

@@ -91,7 +91,7 @@ Surface SurfaceOf(Bitmap& bitmap) {
 }  // namespace
 
 struct Canvas::Drawing {
-  Drawing(Bitmap& bitmap, Edges edges);
+  Drawing(Bitmap& bitmap, Edges edges, std::uint32_t black);
 
   // Draws what `add_path` adds to the path, if that can be drawn.
   template <class AddPath>
@@ -103,6 +103,7 @@ struct Canvas::Drawing {
 
   TPoint size;
   const Edges edges;
+  const std::uint32_t black;
   Surface surface;
   Context context;
   Layout layout;
@@ -110,8 +111,11 @@ struct Canvas::Drawing {
   TextFont laid_font{.Name = ""};
 };
 
-Canvas::Drawing::Drawing(Bitmap& bitmap, Edges edges)
-    : size{bitmap.Width(), bitmap.Height()}, edges(edges), surface(SurfaceOf(bitmap)) {
+Canvas::Drawing::Drawing(Bitmap& bitmap, Edges edges, std::uint32_t black)
+    : size{bitmap.Width(), bitmap.Height()},
+      edges(edges),
+      black(black),
+      surface(SurfaceOf(bitmap)) {
   const ImageView view = bitmap.View();
   if (const cairo_status_t status = cairo_surface_status(surface.get())) {
     throw std::invalid_argument("Can't draw on a picture of " + std::to_string(view.width) +
@@ -146,7 +150,7 @@ void Canvas::Drawing::Draw(const Stroke& stroke, AddPath add_path) {
     cairo_translate(to, 1, 1);
     cairo_append_path(to, path.get());
     cairo_identity_matrix(to);
-    paint(0);
+    paint(black);
     cairo_append_path(to, path.get());
   }
   paint(stroke.Color);
@@ -191,7 +195,8 @@ PangoLayout* Canvas::Drawing::Lay(std::string_view text, const TextFont& font) {
   return layout.get();
 }
 
-Canvas::Canvas(Bitmap& bitmap, Edges edges) : drawing_(std::make_unique<Drawing>(bitmap, edges)) {}
+Canvas::Canvas(Bitmap& bitmap, Edges edges, std::uint32_t black)
+    : drawing_(std::make_unique<Drawing>(bitmap, edges, black)) {}
 
 Canvas::~Canvas() = default;
 
@@ -241,7 +246,7 @@ void Canvas::Text(std::string_view text, TFloat64Point top_left, TextAlignment a
   cairo_t* context = drawing_->context.get();
   const double x = std::round(top_left.X), y = std::round(top_left.Y);  // sharp letters
   for (const int shadow : {1, 0}) {
-    SetColor(context, shadow ? 0 : color);
+    SetColor(context, shadow ? drawing_->black : color);
     cairo_move_to(context, x + shadow, y + shadow);
     pango_cairo_show_layout(context, layout);
   }

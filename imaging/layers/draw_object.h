@@ -43,7 +43,7 @@ class TZRDrawObject : public TZRCustomLayer {
  protected:
   std::shared_ptr<quennic::TPresentationState> State() const { return layer_.State.lock(); }
   std::uint32_t ColorIn(const Viewport& viewport) const {
-    return viewport.LargestValue ? viewport.Color : layer_.Color.value_or(viewport.Color);
+    return viewport.Stored ? viewport.Color : layer_.Color.value_or(viewport.Color);
   }
 
   // Whether it is shown by this layer, or belongs to what is, and goes where that goes.

@@ -67,9 +67,7 @@ Viewport ViewportOf(const PresentationGeometry& geometry,
 }
 
 std::uint32_t Viewport::ColorOfGray(std::uint16_t gray) const {
-  if (!LargestValue) return Bitmap::FromGray(gray >> 8);
-  const std::uint32_t value = std::uint32_t(gray) * *LargestValue / 0xFFFF;
-  return (value & 0xFF) << 8 | value >> 8 << 16;  // as RenderStoredValues has them
+  return Stored ? ColorOfStoredValue(Stored->At(gray)) : Bitmap::FromGray(gray >> 8);
 }
 
 TZRHitInfo TZRCustomLayer::HitTest(const Viewport& viewport, TFloat64Point at) const {

@@ -8,6 +8,7 @@
 #include "foundation/config/dicom_settings.h"
 #include "foundation/config/drawing_settings.h"
 #include "foundation/config/system_settings.h"
+#include "imaging/spine_painters.h"
 
 namespace station {
 namespace {
@@ -24,7 +25,8 @@ bool Overlays::IsEmpty() const {
 
 void DrawOverlays(const Overlays& overlays, const ShownImage& image, const Viewport& viewport,
                   Bitmap& bitmap) {
-  Canvas canvas(bitmap, viewport.LargestValue ? Canvas::Edges::Sharp : Canvas::Edges::Smooth);
+  Canvas canvas(bitmap, viewport.Stored ? Canvas::Edges::Sharp : Canvas::Edges::Smooth,
+                viewport.ColorOfGray(0));
   const auto draw = [&](const std::vector<const Layers*>& all) {
     for (const Layers* layers : all) {
       for (const auto& layer : *layers) {
@@ -59,6 +61,21 @@ void DrawOverlays(const Overlays& overlays, const ShownImage& image, const Viewp
     DrawRuler(canvas, *ruler, viewport.Font, viewport.Color);
   }
   DrawTexts(canvas, std::span(texts.Texts()).subspan(drawn), viewport.Font, viewport.Color);
+}
+
+std::vector<Painter> SpineLabelPainters(const TZRSpineLabelingRepository& labels,
+                                        const TZRDicomImage& image, int frame, double zoom) {
+  const auto* const found = labels.FindSpineLabelingMap(image.ImagePlane().FrameOfReferenceUID(),
+                                                        image.StudyAttribute.StudyInstanceUID());
+  if (!found) return {};
+  const auto look = std::make_shared<TZRSpineLabelingLookAndFeel>();
+  auto& drawing = Configuration().Drawing();
+  look->ShowSpineLabelingXMark = drawing.GlobalShowSpineLabelingXMark.GetValue();
+  look->ShowSpineLabelingArrows = drawing.GlobalShowSpineLabelingArrows.GetValue();
+  return {[&image, frame, zoom, labels = found->SpineLabelingModel, look](
+              Canvas& canvas, const Viewport& viewport, TAnnotationCalc& texts) {
+    DrawSpineLabels(canvas, viewport, {image.ImagePlane(), frame, *labels, *look, zoom}, texts);
+  }};
 }
 
 RenderOptions RenderOptionsBySettings() {

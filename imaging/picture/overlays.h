@@ -5,6 +5,7 @@
 
 #include "imaging/picture/picture_texts.h"
 #include "imaging/presentation_entity.h"
+#include "imaging/spine_labels.h"
 
 namespace station {
 
@@ -27,6 +28,11 @@ struct Overlays {
 // Draws them on a picture with colors, which the viewport describes.
 void DrawOverlays(const Overlays& overlays, const ShownImage& image, const Viewport& viewport,
                   Bitmap& bitmap);
+
+// Writes the labels that an image's spine has, if it has any. The image must stay meanwhile. `zoom`
+// is that of the fonts.
+std::vector<Painter> SpineLabelPainters(const TZRSpineLabelingRepository& labels,
+                                        const TZRDicomImage& image, int frame, double zoom = 1);
 
 // How users want their pictures, by the settings of the station.
 RenderOptions RenderOptionsBySettings();

@@ -96,10 +96,13 @@ TZRPicture::Rendered TZRPicture::Render(TPoint size, Purpose purpose) {
   rendered.Shown = stored.Read(image_->SeriesObjectAttribute.SOPInstanceUID(), frame_, *pixels_,
                                DefaultPresentation(*image_, frame_));
   const auto stored_area = rendered.Shown.DisplayedArea;  // that places of marks may count in
-  const OutputArea output{size.X, size.Y, Show.Alignment};
-  if (purpose == Purpose::StoredValues) {
+  OutputArea output{size.X, size.Y, Show.Alignment};
+  const bool is_gray = pixels_->SamplesPerPixel == 1;
+  if (purpose == Purpose::OwnPixels) {
     rendered.Shown.DisplayedArea.reset();
-    rendered.Image = entity_.RenderStoredValues(rendered.Shown, output);
+    output.ScaleToDestArea = rendered.Shown.RotationAngle % 90 == 0;  // a pixel for each
+    rendered.Image = is_gray ? entity_.RenderStoredValues(rendered.Shown, output)
+                             : entity_.RenderBitmap(rendered.Shown, output, PictureFormat::Color);
   } else {
     rendered.Shown.DisplayedArea =
         attribute.GetActualDisplayedArea({.Width = size.X,
@@ -114,8 +117,8 @@ TZRPicture::Rendered TZRPicture::Render(TPoint size, Purpose purpose) {
   where = ViewportOf(entity_.Geometry(), stored_area, {pixels_->Columns, pixels_->Rows},
                      {pixels.Columns(), pixels.Rows()}, output);
   SetFontBySettings(where);
-  if (purpose == Purpose::StoredValues) {
-    where.LargestValue = static_cast<std::uint16_t>(pixels_->MaxStored());
+  if (purpose == Purpose::OwnPixels && is_gray) {
+    where.Stored.emplace(*pixels_, rendered.Shown);
     where.Color = where.ColorOfGray(0xFFFF);
   }
   where.Font.Size *= Show.FontSizeFactor;

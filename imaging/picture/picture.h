@@ -115,10 +115,11 @@ class TZRPicture {
   // As it is seen, but for frames and handles.
   Bitmap ExportToBMP(TPoint room = {1024, 1024});
   std::vector<std::byte> ExportToJpeg(std::optional<TPoint> room = {});  // none: by the settings
-  // Pixels for an image file: of 8, 16 or 24 bits, rows without padding. Those of 16 bits are the
-  // stored values, in no window, and texts have the largest of them. Throws std::invalid_argument
-  // for other depths.
-  std::vector<std::byte> RenderToStream(int bits, TPoint size, bool image_only);
+  // Pixels of 8, 16 or 24 bits, rows without padding. In the depth of the frame they can take the
+  // place of its own: they show all of it, and gray ones are stored values, in no window. In others
+  // it is as it is seen. Throws std::invalid_argument for other depths, and for 16 bits that the
+  // frame doesn't have.
+  PixelBuffer RenderToStream(int bits, TPoint size, bool image_only);
 
  private:
   // The image alone, where its places are, and how it is shown.
@@ -128,7 +129,7 @@ class TZRPicture {
     Viewport Where;
     Presentation Shown;
   };
-  enum class Purpose { Screen, Export, StoredValues };
+  enum class Purpose { Screen, Export, OwnPixels };
   Rendered Render(TPoint size, Purpose purpose);
   void DrawLayers(const Rendered& rendered, Purpose purpose, Bitmap& bitmap) const;
   void ReadLayers();

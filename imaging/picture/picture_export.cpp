@@ -57,29 +57,29 @@ std::vector<std::byte> TZRPicture::ExportToJpeg(std::optional<TPoint> room) {
                       JpegScans::Progressive);
 }
 
-std::vector<std::byte> TZRPicture::RenderToStream(int bits, TPoint size, bool image_only) {
-  if (bits != 8 && bits != 16 && bits != 24) {
+PixelBuffer TZRPicture::RenderToStream(int bits, TPoint size, bool image_only) {
+  const bool is_own = bits == pixels_->BitsAllocated * pixels_->SamplesPerPixel;
+  if (bits != 8 && bits != 24 && !(bits == 16 && is_own)) {
     throw std::invalid_argument("No picture has " + std::to_string(bits) + " bits a pixel");
   }
   if (has_old_layers_) ReadLayers();
-  const Purpose purpose = bits == 16 ? Purpose::StoredValues : Purpose::Export;
+  const Purpose purpose = is_own ? Purpose::OwnPixels : Purpose::Export;
   Rendered rendered = Render(size, purpose);
   if (!image_only) DrawLayers(rendered, purpose, rendered.Image);
 
-  std::vector<std::byte> stream;
-  stream.reserve(std::size_t(size.X) * size.Y * bits / 8);
-  const auto append = [&](std::uint32_t byte) { stream.push_back(std::byte(byte)); };
+  PixelBuffer stream(std::size_t(size.X) * size.Y * bits / 8);
+  std::byte* to = stream.data();
   for (int y = 0; y < size.Y; ++y) {
     const auto* row = std::as_const(rendered.Image).View().Row<std::uint32_t>(y);
     for (int x = 0; x < size.X; ++x) {
       const std::uint32_t pixel = row[x];
       if (bits == 8) {
-        append(Brightness(pixel));
+        *to++ = std::byte(is_own ? Green(pixel) : Brightness(pixel));
         continue;
       }
-      if (bits == 24) append(Blue(pixel));
-      append(Green(pixel));
-      append(Red(pixel));
+      if (bits == 24) *to++ = std::byte(Blue(pixel));
+      *to++ = std::byte(Green(pixel));
+      *to++ = std::byte(Red(pixel));
     }
   }
   return stream;

@@ -17,7 +17,6 @@
 #include "imaging/stored_presentation.h"
 #include "platform/jpeg_encoder.h"
 #include "services/render/frame_store.h"
-#include "services/render/spine_labels.h"
 #include "services/render/text_list.h"
 #include "services/render/window_choice.h"
 
@@ -285,7 +284,7 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
   const PictureTexts texts = ChooseTexts(loaded, request);
   const Overlays overlays{.Marks = {&layers},
                           .Texts = WantsTexts(request) ? &texts : nullptr,
-                          .Painters = SpineLabelPainters(loaded, number)};
+                          .Painters = SpineLabelPainters(loaded.SpineLabels, image, number)};
 
   TZRPresentationEntity entity(frame, RenderOptionsBySettings());
   Bitmap bitmap = entity.RenderBitmap(

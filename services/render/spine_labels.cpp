@@ -1,10 +1,7 @@
 #include "services/render/spine_labels.h"
 
 #include "dicom/factory.h"
-#include "foundation/config/config_main.h"
-#include "foundation/config/drawing_settings.h"
 #include "foundation/log.h"
-#include "imaging/spine_painters.h"
 #include "services/render/render_image.h"
 
 namespace station {
@@ -28,21 +25,6 @@ void LoadSpineLabels(const StoredObject& report, const std::string& study_instan
   } catch (const std::exception& e) {
     LogMsgFmt("GetImage - Cannot read spine labels from %s: %s", report.LocalFileID, e.what());
   }
-}
-
-std::vector<Painter> SpineLabelPainters(const LoadedImage& loaded, int frame) {
-  const TZRDicomImage& image = *loaded.Image;
-  const auto* const found = loaded.SpineLabels.FindSpineLabelingMap(
-      image.ImagePlane().FrameOfReferenceUID(), image.StudyAttribute.StudyInstanceUID());
-  if (!found) return {};
-  const auto look = std::make_shared<TZRSpineLabelingLookAndFeel>();
-  auto& drawing = Configuration().Drawing();
-  look->ShowSpineLabelingXMark = drawing.GlobalShowSpineLabelingXMark.GetValue();
-  look->ShowSpineLabelingArrows = drawing.GlobalShowSpineLabelingArrows.GetValue();
-  return {[&image, frame, labels = found->SpineLabelingModel, look](
-              Canvas& canvas, const Viewport& viewport, TAnnotationCalc& texts) {
-    DrawSpineLabels(canvas, viewport, {image.ImagePlane(), frame, *labels, *look}, texts);
-  }};
 }
 
 }  // namespace station

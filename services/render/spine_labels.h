@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "contract/wadolibrary.h"
-#include "imaging/picture/overlays.h"
 #include "services/render/load_image.h"
 
 namespace station {
@@ -16,8 +15,5 @@ bool WantsSpineLabels(const TImageRequestInfo& request, const TZRDicomImage& ima
 // being shown: it is only logged.
 void LoadSpineLabels(const StoredObject& report, const std::string& study_instance_uid,
                      TZRSpineLabelingRepository& labels);
-
-// Writes those that were loaded for an image, if there are any. The image must stay meanwhile.
-std::vector<Painter> SpineLabelPainters(const LoadedImage& loaded, int frame);
 
 }  // namespace station

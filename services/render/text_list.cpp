@@ -4,7 +4,7 @@
 
 #include "foundation/config/config_main.h"
 #include "foundation/config/drawing_settings.h"
-#include "services/render/spine_labels.h"
+#include "imaging/picture/overlays.h"
 
 namespace station {
 namespace {
@@ -63,7 +63,7 @@ void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, cons
       .SUVType = request.SUVType,
       .Slice = {request.CalculatedSliceLocation, request.CalculatedSliceSpacing}};
   PlaceAnnotations(image, all, viewport, texts);
-  for (const Painter& paint : SpineLabelPainters(loaded, image.Frame)) {
+  for (const Painter& paint : SpineLabelPainters(loaded.SpineLabels, image.Image, image.Frame)) {
     paint(canvas, viewport, texts);  // only to keep its place: the picture has these labels
   }
   const auto ruler = PlaceRulerAndDirections(image, all, viewport, texts);

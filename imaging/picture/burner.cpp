@@ -1,0 +1,243 @@
+#include "imaging/picture/burner.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "data/dicomtypes/dicom_codes.h"
+#include "data/dicomtypes/dicom_errors.h"
+#include "foundation/config/compression_settings.h"
+#include "foundation/config/config_main.h"
+#include "foundation/log.h"
+#include "imaging/picture/picture.h"
+#include "imaging/picture/turned_frame.h"
+#include "imaging/read_frame.h"
+#include "imaging/stored_presentation.h"
+
+namespace station {
+namespace {
+
+constexpr DcmTagKey kPhotometricInterpretation{0x0028, 0x0004}, kWindowCenter{0x0028, 0x1050},
+    kWindowWidth{0x0028, 0x1051}, kWindowExplanation{0x0028, 0x1055},
+    kPresentationLUTShape{0x2050, 0x0020};
+
+int CountFrames(const TZRDicomImage& image) {
+  return std::max(image.ImageAttribute.NumberOfFrames(), 1);
+}
+
+bool CanBurn(const TZRDicomImage& image) {
+  const TZRImageAttribute& attribute = image.ImageAttribute;
+  const int bits = attribute.GetTagUint16({0x0028, 0x0100});
+  const bool can_burn =
+      !IsVideoTransferSyntax(image.TransferSyntax()) && attribute.ContainsImagePixels() &&
+      (bits == 8 || (bits == 16 && !attribute.IsColor())) && attribute.BitsStored() != 1;
+  if (!can_burn) {
+    LogMsgFmt("TZRPictureBurner - Nothing can be burnt into %s",
+              image.SeriesObjectAttribute.SOPInstanceUID());
+  }
+  return can_burn;
+}
+
+// Texts must stay legible when a large image is shown on a screen.
+double FontSizeFactor(TPoint size) {
+  constexpr TPoint kScreen{800, 600};
+  if (size.X <= kScreen.X || size.Y <= kScreen.Y) return 1;
+  return std::min(double(size.X) / kScreen.X, double(size.Y) / kScreen.Y);
+}
+
+// Lest the state keeps to an image that is no longer what it was.
+struct Detaching {
+  TZRPSAttribute& State;
+  ~Detaching() { State.DetachImage(); }
+};
+
+// A frame as it is burnt.
+struct BurntFrame {
+  Presentation Shown;
+  NativePicture Picture;
+  bool IsChanged = false;
+};
+
+BurntFrame DrawFrame(const std::shared_ptr<TZRDicomImage>& image, int number,
+                     const std::shared_ptr<TZRDicomPS>& state,
+                     const TZRSpineLabelingRepository* spine_labels) {
+  const TZRImageAttribute& attribute = image->ImageAttribute;
+  const auto frame = ReadImageFrame(*image, number);
+  const Detaching detaching{state->PSAttribute};
+  TZRPicture picture(nullptr, image, number, state, frame);
+
+  BurntFrame burnt;
+  Presentation& shown = burnt.Shown;
+  shown = StoredPresentation(state->PSAttribute)
+              .Read(image->SeriesObjectAttribute.SOPInstanceUID(), number, *frame,
+                    DefaultPresentation(*image, number));
+  const PaletteOptions options = RenderOptionsBySettings().Palette;
+  if (!shown.VOILUT.HasData()) ValidateVOILUT(*frame, shown, options);
+  if (options.AutoApplySIGMOIDForGEMammo && frame->SuggestsSigmoid) {
+    shown.VOILUTFunction = "SIGMOID";
+  }
+
+  const TPoint size = TurnedSize(*image, shown);
+  picture.Show.Alignment = plCenter;
+  picture.Show.DrawTexts = false;
+  picture.Show.DrawOverlays = spine_labels != nullptr;
+  picture.Show.FontSizeFactor = FontSizeFactor({attribute.Columns(), attribute.Rows()});
+  if (spine_labels) {
+    picture.Show.Painters =
+        SpineLabelPainters(*spine_labels, *image, number, picture.Show.FontSizeFactor);
+  }
+  burnt.Picture = {.PhotometricInterpretation = attribute.PhotometricInterpretation(),
+                   .Columns = size.X,
+                   .Rows = size.Y,
+                   .SamplesPerPixel = frame->SamplesPerPixel,
+                   .BitsAllocated = frame->BitsAllocated,
+                   .BitsStored = frame->HighBit + 1,
+                   .HighBit = frame->HighBit,
+                   .PixelRepresentation = frame->IsSigned,
+                   .Pixels = picture.RenderToStream(frame->BitsAllocated * frame->SamplesPerPixel,
+                                                    size, /*image_only=*/!spine_labels)};
+  burnt.IsChanged = IsTurned(shown) || !std::ranges::equal(burnt.Picture.Pixels, frame->Bytes());
+  return burnt;
+}
+
+// All of them at once, since the first one of another size takes the place of all.
+void StoreFrames(TZRDicomImage& image, std::vector<BurntFrame>& frames) {
+  const int syntax = image.TransferSyntax();
+  // A new image would get these beside its pixels.
+  struct Kept {
+    DcmTagKey Tag;
+    bool Exists;
+    std::string Value;
+  };
+  TDicomInfo& dataset = image.DicomInfo();
+  std::vector<Kept> kept;
+  for (const DcmTagKey tag : {kWindowCenter, kWindowWidth, DcmTagKey{0x0028, 0x1052},
+                              DcmTagKey{0x0028, 0x1053}, DcmTagKey{0x0028, 0x1054}}) {
+    kept.push_back({tag, dataset.TagExists(tag), dataset.GetTagStr(tag)});
+  }
+  // Uncompressed at first: then all cores can compress them.
+  const CompressionOptions plain{.TransferSyntaxUID =
+                                     GetTransferSyntaxUID(QUENNIC_SYNTAX_EXPLICIT)};
+  for (std::size_t i = 0; i < frames.size(); ++i) {
+    image.WriteFrame(static_cast<int>(i), frames[i].Picture, plain);
+    frames[i].Picture.Pixels = {};
+  }
+  for (const Kept& each : kept) {
+    each.Exists ? dataset.SetTagStr(each.Tag, each.Value) : dataset.RemoveTag(each.Tag);
+  }
+
+  auto& settings = Configuration().Compression();
+  image.ForceCompressionChange({.TransferSyntaxUID = GetTransferSyntaxUID(syntax),
+                                .JPEGQuality = settings.JPEGQuality.GetValue(),
+                                .JP2CompRatio = settings.JP2CompRatio.GetValue()});
+  if (image.TransferSyntax() != syntax) image.Compress({});  // there are some we only read
+}
+
+// Makes what is seen the first window that the image offers for a frame.
+void OfferWindow(TZRImageAttribute& image, int frame, const Presentation& shown) {
+  if (image.IsColor() || shown.VOILUT.HasData() || shown.WindowWidth <= 0) return;
+  if (!shown.VOILUTFunction.empty() && shown.VOILUTFunction != image.VOILUTFunction(frame)) {
+    image.SetVOILUTFunction(frame, shown.VOILUTFunction);
+  }
+  TDicomInfo voi = image.Groups().Write(macro::kFrameVOILUT, frame);
+  std::vector<double> centers = voi.GetTagFloatArray(kWindowCenter),
+                      widths = voi.GetTagFloatArray(kWindowWidth);
+  std::vector<std::string> names = voi.GetTagStrArray(kWindowExplanation);
+  if (centers.size() < 2 || widths.size() != centers.size() || names.size() < 2) {
+    centers.clear(), widths.clear(), names.clear();
+  }
+  centers.insert(centers.begin(), shown.WindowCenter);
+  widths.insert(widths.begin(), shown.WindowWidth);
+  names.insert(names.begin(), "BURNED IN");
+  image.SetWindow(frame, centers, widths);
+  voi.SetTagStr(kWindowExplanation, JoinValues(names));
+}
+
+// What lies over the image beside its pixels, and now is in them or would lie elsewhere.
+void RemoveCovers(TZRDicomImage& image, bool is_turned) {
+  TDicomInfo& dataset = image.DicomInfo();
+  for (const std::uint16_t element :
+       {0x1600, 0x1602, 0x1604, 0x1606, 0x1608, 0x1610, 0x1612, 0x1620, 0x1622, 0x1624}) {
+    dataset.RemoveTag({0x0018, element});  // its shutter
+  }
+  if (!is_turned) return;
+  for (const TZROverlayAttribute& overlay : image.Overlays()) {
+    for (const std::uint16_t element : {0x0010, 0x0011, 0x0015, 0x0022, 0x0040, 0x0045, 0x0050,
+                                        0x0051, 0x0100, 0x0102, 0x1500, 0x3000}) {
+      dataset.RemoveTag({overlay.Group, element});
+    }
+  }
+}
+
+// Whether low values are white.
+void SetInverse(TZRDicomImage& image, bool inverse) {
+  TZRImageAttribute& attribute = image.ImageAttribute;
+  if (attribute.IsColor()) return image.DicomInfo().RemoveTag(kPresentationLUTShape);
+  if (inverse == (attribute.PresentationLUTShape() == "INVERSE")) return;
+  attribute.SetTagStr(kPhotometricInterpretation, inverse ? "MONOCHROME1" : "MONOCHROME2");
+  attribute.SetPresentationLUTShape(inverse ? "INVERSE" : "IDENTITY");
+}
+
+}  // namespace
+
+bool TZRPictureBurner::BurnFilter(const TZRFilterInfo& filter) {
+  if (!CanBurn(*image_)) return false;
+  const auto state = TZRDicomPS::CreateFromImage(*image_);
+  state->PSAttribute.AddFilter(filter);
+  std::vector<BurntFrame> frames;
+  for (int i = 0; i < CountFrames(*image_); ++i) {
+    frames.push_back(DrawFrame(image_, i, state, nullptr));
+  }
+  if (std::ranges::none_of(frames, &BurntFrame::IsChanged)) return false;
+  StoreFrames(*image_, frames);
+  image_->SetNewCreationDateTime();
+  return true;
+}
+
+bool TZRPictureBurner::Burn(std::span<const std::shared_ptr<TZRDicomPS>> states,
+                            const TZRSpineLabelingRepository& spine_labels) {
+  if (states.size() != std::size_t(CountFrames(*image_))) {
+    throw std::invalid_argument("There is a presentation state for each frame, or null");
+  }
+  const auto has_state = [](const auto& state) { return state != nullptr; };
+  const auto first_state = std::ranges::find_if(states, has_state);
+  if (!CanBurn(*image_) ||
+      (first_state == states.end() && SpineLabelPainters(spine_labels, *image_, 0).empty())) {
+    return false;
+  }
+
+  std::shared_ptr<TZRDicomPS> none;
+  std::vector<BurntFrame> frames;
+  std::vector<Presentation> shown;
+  for (const auto& state : states) {
+    if (!state && !none) none = TZRDicomPS::CreateFromImage(*image_);
+    const int number = static_cast<int>(frames.size());
+    frames.push_back(DrawFrame(image_, number, state ? state : none, &spine_labels));
+    shown.push_back(frames.back().Shown);
+    if (TurnedSize(*image_, shown.back()) != TurnedSize(*image_, shown.front())) {
+      throw EInvalidDICOM("Frames that are turned to unequal sizes can't be burnt into one image");
+    }
+  }
+
+  // Most images have one window for all frames; what somebody chose counts.
+  TZRImageAttribute& attribute = image_->ImageAttribute;
+  const std::size_t leading = first_state == states.end() ? 0 : first_state - states.begin();
+  const bool has_window = attribute.WindowWidth(0).front() > 0;
+  for (std::size_t i = 0; i < frames.size(); ++i) {
+    const bool is_told = attribute.Groups().IsEnhanced() || i == leading;
+    if (is_told && (states[i] || !has_window)) {
+      OfferWindow(attribute, static_cast<int>(i), shown[i]);
+    }
+  }
+  if (std::ranges::any_of(frames, &BurntFrame::IsChanged)) {
+    TurnDescription(*image_, shown);
+    RemoveCovers(*image_, std::ranges::any_of(shown, IsTurned));
+    StoreFrames(*image_, frames);
+  }
+  SetInverse(*image_, shown[leading].Inverse);
+  image_->SetNewCreationDateTime();
+  return true;
+}
+
+}  // namespace station

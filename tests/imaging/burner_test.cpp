@@ -1,0 +1,253 @@
+#include "imaging/picture/burner.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <cstring>
+#include <functional>
+
+#include "data/dicomtypes/dicom_errors.h"
+#include "dicom/factory.h"
+#include "dicomlib/pstate/presentation_state.h"
+#include "imaging/picture/picture.h"
+#include "tests/imaging/image_fixture.h"
+#include "tests/imaging/peer_picture.h"
+#include "tests/imaging/slices.h"
+#include "tests/support/temp_folder.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+
+std::shared_ptr<TZRDicomImage> ReadImage(const ImageFixture& fixture) {
+  const TempFolder folder;
+  const std::string path = folder.Path() / "image.dcm";
+  fixture.Save(path);
+  auto image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(path));
+  image->StudyAttribute.StudyInstanceUID = "1.2";
+  image->SeriesAttribute.SeriesInstanceUID = "1.2.1";
+  return image;
+}
+
+std::shared_ptr<TZRDicomPS> StateOf(const std::shared_ptr<TZRDicomImage>& image, int frame = 0) {
+  auto state = TZRDicomPS::CreateFromImage(*image);
+  state->PSAttribute.AttachImage(image, frame);
+  return state;
+}
+
+void AddDisk(TZRPSAttribute& state, float x, float y, float radius) {
+  if (state.GraphicLayers().empty()) state.AddGraphicLayer("MARKS", "");
+  auto disk = std::make_unique<quennic::DVPSGraphicObject>();
+  const float points[] = {x, y, x + radius, y};
+  disk->setData(2, points, QUENNIC_UNITS_PIXEL);
+  disk->setGraphicType(QUENNIC_FIGURE_CIRCLE);
+  disk->setFilled(true);
+  state.AddGraphicObject(0, std::move(disk));
+}
+
+// What others see of the image alone.
+PeerPicture DrawWithPeer(TZRDicomImage& image, int frame = 0) {
+  const TempFolder folder;
+  const std::string path = folder.Path() / "burnt.dcm";
+  image.ForceCompressionChange({.TransferSyntaxUID = "1.2.840.10008.1.2.1"});
+  image.SaveToFile(path);
+  const auto drawn = ::DrawWithPeer(path, frame);
+  EXPECT_TRUE(drawn) << "can't be drawn";
+  return drawn.value_or(PeerPicture());
+}
+
+// Pixels that differ by more than two of 256 grays.
+int CountDifferences(const Bitmap& ours, const PeerPicture& peer) {
+  if (ours.Width() != peer.columns || ours.Height() != peer.rows) return -1;
+  int count = 0;
+  for (int i = 0; i < peer.columns * peer.rows; ++i) {
+    const int gray = ours.Pixel(i % peer.columns, i / peer.columns) & 0xFF;
+    count += std::abs(gray - peer.pixels[i * peer.channels + peer.channels - 1]) > 2;
+  }
+  return count;
+}
+
+TEST(Burner, OthersSeeWhatTheStationShows) {
+  const ImageFixture images[] = {
+      {.windows = {{1500, 2000}}},
+      {.is_signed = true, .intercept = 100, .windows = {{0, 3000}}},
+      {.photometric = "MONOCHROME1", .windows = {{2048, 4096}}},
+      {.bits_allocated = 8, .bits_stored = 8, .windows = {{128, 256}}},
+      {.bits_stored = 10, .high_bit = 11, .windows = {{512, 1024}}},
+      {.slope = -1, .intercept = 4095, .windows = {{2048, 4096}}},
+      {.bits_stored = 16, .is_signed = true},
+  };
+  using Edit = std::function<void(TZRPSAttribute&)>;
+  const std::pair<const char*, Edit> edits[] = {
+      {"nothing", [](auto&) {}},
+      {"window", [](auto& state) { state.SetVOIWindow({.Center = 90, .Width = 100}); }},
+      {"inverse", [](auto& state) { state.InvertImage(); }},
+      {"90 degrees", [](auto& state) { state.SetRotationAngle(90); }},
+      {"270 degrees, flipped",
+       [](auto& state) {
+         state.SetRotationAngle(270);
+         state.SetHFlip(true);
+       }},
+      {"zoomed",
+       [](auto& state) {
+         state.SetDisplayedArea({10, 5, 40, 20});
+       }},
+      {"shutter",
+       [](auto& state) {
+         state.SetRectShutter({5, 3, 50, 30});
+       }},
+      {"filter",
+       [](auto& state) { state.AddFilter({.FilterType = FilterMaximum, .Size = 5, .Name = "A"}); }},
+      {"sharpness", [](auto& state) { state.SharpnessDegree = 0.5; }},
+  };
+  for (const ImageFixture& fixture : images) {
+    for (const auto& [name, edit] : edits) {
+      SCOPED_TRACE(fixture.photometric + ' ' + std::to_string(fixture.bits_stored) + ' ' + name);
+      const auto image = ReadImage(fixture);
+      const auto state = StateOf(image);
+      edit(state->PSAttribute);
+      for (const bool has_mark : {false, true}) {
+        if (has_mark) AddDisk(state->PSAttribute, 30, 15, 6);
+        const auto burnt = ReadImage(fixture);
+        EXPECT_TRUE(TZRPictureBurner(burnt).Burn(std::array{state}));
+
+        state->PSAttribute.AttachImage(image, 0);
+        state->PSAttribute.FitToWindow();  // the whole goes into the image
+        TZRPicture picture(nullptr, image, 0, state);
+        picture.Show.DrawTexts = false;
+        const Bitmap shown = picture.ExportToBMP(
+            picture.CalcScaledRect({64, 64}).Y == 64 ? TPoint{32, 64} : TPoint{64, 32});
+        const PeerPicture peer = DrawWithPeer(*burnt);
+        // Those at the edge of the disk are smooth on the screen.
+        const int differences = CountDifferences(shown, peer);
+        EXPECT_GE(differences, 0);
+        EXPECT_LE(differences, has_mark ? 70 : 0);
+        if (!has_mark) continue;
+        if (peer.columns == 64) {
+          EXPECT_GE(peer.pixels[15 * 64 + 30], 253) << "the disk is white";
+        }
+      }
+    }
+  }
+}
+
+// A bright pixel in a dark slice, whose columns and rows lie unequally far apart.
+TEST(Burner, PlacesStayWhereTheyAreInThePatient) {
+  for (const int angle : {0, 90, 180, 270, 30}) {
+    for (const bool flip : {false, true}) {
+      if (angle == 0 && !flip) continue;
+      SCOPED_TRACE(std::to_string(angle) + (flip ? " flipped" : ""));
+      const auto slice = MakeSagittalSlice();
+      slice->ImageAttribute.SetTagStr({0x0020, 0x0020}, "P\\F");
+      const auto state = StateOf(slice);
+      state->PSAttribute.SetRotationAngle(angle);
+      state->PSAttribute.SetHFlip(flip);
+      ASSERT_TRUE(TZRPictureBurner(slice).Burn(std::array{state}));
+
+      const NativePicture burnt = slice->ReadPicture(0);
+      std::vector<std::uint16_t> pixels(burnt.Pixels.size() / 2);
+      std::memcpy(pixels.data(), burnt.Pixels.data(), burnt.Pixels.size());
+      const auto brightest = std::ranges::max_element(pixels) - pixels.begin();
+      EXPECT_EQ(pixels[brightest], 4000);
+      const TFloat64Point at(brightest % burnt.Columns, brightest / burnt.Columns);
+      const TZRImagePlane& plane = slice->ImagePlane();
+      EXPECT_LT(VectorLength3D(plane.GetWorldVector(at, 0) - kBrightPlace),
+                angle % 90 == 0 ? 1e-4 : 0.5);
+      EXPECT_LT(std::abs(plane.GetWorldVector(at, 0).X - kBrightPlace.X), 1e-4);
+
+      const PatientDirections letters = plane.GetPatientOrientationAnnotation({}, 0);
+      EXPECT_EQ(slice->ImageAttribute.GetTagStr({0x0020, 0x0020}),
+                angle == 30 ? "" : letters.Right + '\\' + letters.Bottom);
+    }
+  }
+}
+
+TEST(Burner, EachFrameHasItsOwnState) {
+  const std::vector<std::pair<double, double>> windows(3, {2048, 4096});
+  const ImageFixture film{.sop_class = "1.2.840.10008.5.1.4.1.1.2.1", .windows = windows};
+  const auto image = ReadImage(film), original = ReadImage(film);
+  const auto state = StateOf(image, 1);
+  AddDisk(state->PSAttribute, 20, 16, 5);
+  state->PSAttribute.SetVOIWindow({.Center = 3000, .Width = 500});
+  const std::vector<std::shared_ptr<TZRDicomPS>> states = {nullptr, state, nullptr};
+  ASSERT_TRUE(TZRPictureBurner(image).Burn(states));
+  ASSERT_EQ(image->ImageAttribute.NumberOfFrames(), 3);
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(image->ImageAttribute.ReadFrame(i) == original->ImageAttribute.ReadFrame(i), i != 1);
+    EXPECT_EQ(image->ImageAttribute.WindowCenter(i).front(), i == 1 ? 3000 : 2048);
+  }
+
+  state->PSAttribute.AttachImage(image, 1);
+  state->PSAttribute.SetRotationAngle(90);
+  const auto before = image->ToBytes();
+  EXPECT_THROW(TZRPictureBurner(image).Burn(states), EInvalidDICOM) << "frames of two sizes";
+  EXPECT_EQ(image->ToBytes(), before);
+}
+
+TEST(Burner, TheWindowThatWasChosenComesFirst) {
+  const auto image = ReadImage({.windows = {{2048, 4096}}});
+  const auto burn = [&] {
+    const auto state = StateOf(image);
+    state->PSAttribute.SetVOIWindow({.Center = 100, .Width = 50});
+    EXPECT_TRUE(TZRPictureBurner(image).Burn(std::array{state}));
+  };
+  burn();
+  TZRImageAttribute& attribute = image->ImageAttribute;
+  EXPECT_THAT(attribute.WindowCenter(0), ElementsAre(100));
+  attribute.SetWindow(0, {10, 20}, {30, 40});
+  attribute.WindowExplanation = {"BONE", "LUNG"};
+  burn();
+  EXPECT_THAT(attribute.WindowCenter(0), ElementsAre(100, 10, 20));
+  EXPECT_THAT(attribute.WindowWidth(0), ElementsAre(50, 30, 40));
+  EXPECT_THAT(attribute.WindowExplanation(), ElementsAre("BURNED IN", "BONE", "LUNG"));
+}
+
+TEST(Burner, OnlyWhatChangesIsTouched) {
+  // Pixels that lost details once would lose more.
+  const auto image = ReadImage({.bits_allocated = 8, .bits_stored = 8});
+  constexpr char kBaseline[] = "1.2.840.10008.1.2.4.50";
+  image->ForceCompressionChange({.TransferSyntaxUID = kBaseline, .JPEGQuality = 20});
+  const PixelBuffer pixels = image->ImageAttribute.ReadFrame(0);
+  EXPECT_FALSE(TZRPictureBurner(image).Burn(std::vector<std::shared_ptr<TZRDicomPS>>(1)));
+  const auto state = StateOf(image);
+  state->PSAttribute.SetVOIWindow({.Center = 100, .Width = 50});
+  EXPECT_TRUE(TZRPictureBurner(image).Burn(std::array{state}));
+  EXPECT_EQ(image->ImageAttribute.ReadFrame(0), pixels);
+  state->PSAttribute.AttachImage(image, 0);
+  AddDisk(state->PSAttribute, 30, 15, 6);
+  EXPECT_TRUE(TZRPictureBurner(image).Burn(std::array{state}));
+  EXPECT_NE(image->ImageAttribute.ReadFrame(0), pixels);
+  EXPECT_EQ(image->TransferSyntaxUID(), kBaseline);
+
+  const auto bits = ReadImage({.bits_allocated = 8, .bits_stored = 1});
+  EXPECT_FALSE(TZRPictureBurner(bits).BurnFilter({.FilterType = FilterMaximum, .Name = "A"}));
+}
+
+TEST(Burner, FiltersAndSpineLabelsAreInThePixels) {
+  const auto value = [](const TZRDicomImage& image, TPoint at) {
+    const NativePicture picture = image.ReadPicture(0);
+    std::uint16_t pixel = 0;
+    std::memcpy(&pixel, &picture.Pixels[2 * (at.Y * picture.Columns + at.X)], 2);
+    return pixel;
+  };
+  const auto filtered = MakeSagittalSlice();
+  EXPECT_TRUE(TZRPictureBurner(filtered).BurnFilter({.FilterType = FilterMaximum, .Name = "A"}));
+  for (int way = 0; way < 3; ++way) {
+    EXPECT_EQ(value(*filtered, {kBright.X + way, kBright.Y - way}), way < 2 ? 4000 : 0);
+  }
+  EXPECT_THAT(filtered->ImageAttribute.WindowCenter(0), ElementsAre(2000));
+
+  const auto labeled = MakeSagittalSlice();
+  const auto model = std::make_shared<TZRSpineLabelingModel>(
+      "1.2.3.7", labeled->StudyAttribute.StudyInstanceUID());
+  model->AddVertebra({"L4", kBrightPlace, {}});  // a cross
+  TZRSpineLabelingRepository labels;
+  labels.AddSpineLabelingMap({model, nullptr});
+  EXPECT_TRUE(TZRPictureBurner(labeled).Burn(std::vector<std::shared_ptr<TZRDicomPS>>(1), labels));
+  EXPECT_EQ(value(*labeled, {kBright.X + 1, kBright.Y + 1}), 4095);
+  EXPECT_EQ(value(*labeled, {kBright.X + 9, kBright.Y}), 0);
+}
+
+}  // namespace
+}  // namespace station
