@@ -1,16 +1,19 @@
 // Installs the station from the disc that the program lies on, for the user who starts it, and
 // starts the front end on the disc's database.
 
-#include <unistd.h>
+#include <xcb/xcb.h>
 
+#include <QApplication>
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
 #include <filesystem>
 #include <stdexcept>
 
+#include "installer/browser_features.h"
 #include "installer/install.h"
 #include "installer/install_log.h"
+#include "installer/setup_form.h"
 #include "installer/start_program.h"
 #include "installer/write_lock.h"
 
@@ -28,12 +31,15 @@ fs::path StationFolder() {
   throw std::runtime_error("The environment variable HOME names no folder to install into.");
 }
 
-void ShowProgress(double done) {
-  static const bool is_terminal = isatty(STDERR_FILENO);
-  if (is_terminal) std::fprintf(stderr, "\r%3.0f %%%s", done * 100, done < 1 ? "" : "\n");
+// Qt ends a program that finds no display with advice to install it again.
+bool HasDisplay() {
+  xcb_connection_t* display = xcb_connect(nullptr, nullptr);
+  const bool is_there = !xcb_connection_has_error(display);
+  xcb_disconnect(display);
+  return is_there;
 }
 
-void Run() {
+void Install(TSetupForm& form) {
   const fs::path disc = fs::read_symlink("/proc/self/exe").parent_path();
   const fs::path folder = StationFolder();
   const fs::path target = folder / "Tessarondel Viewer";
@@ -54,8 +60,10 @@ void Run() {
         "Tessarondel Disc Viewer is still running. Please close it and retry.");
   }
 
-  std::fputs("Tessarondel CD Viewer is installing ...\n", stderr);
-  InstallStation(disc, target, ShowProgress);
+  form.ShowDuring([&] {
+    WriteBrowserFeatures();
+    InstallStation(disc, target, [&](double done) { form.ShowProgress(done); });
+  });
   viewer_lock.UnLock();  // the front end locks it for itself
 
   const fs::path front_end = target / "TessViewer.exe";
@@ -65,13 +73,25 @@ void Run() {
 
 }  // namespace
 
-int main() {
+int main(int count, char** arguments) {
+  // For installing without anybody who looks on.
+  const bool is_unseen = qgetenv("QT_QPA_PLATFORM").startsWith("offscreen");
+  if (!is_unseen && !HasDisplay()) {
+    std::fputs("Tessarondel CD Viewer needs a display, and none answers at DISPLAY.\n", stderr);
+    return EXIT_FAILURE;
+  }
+  if (!is_unseen) qputenv("QT_QPA_PLATFORM", "xcb");
+
+  const QApplication application(count, arguments);
+  QGuiApplication::setApplicationDisplayName("Tessarondel CD Viewer Installer");
+  TSetupForm form;
   try {
-    Run();
+    Install(form);
     return EXIT_SUCCESS;
   } catch (const std::exception& error) {
     LogInstall(error.what());
     std::fprintf(stderr, "%s\n", error.what());
+    if (!is_unseen) form.ShowFailure(error.what());
     return EXIT_FAILURE;
   }
 }

@@ -60,8 +60,8 @@ class DiscInstaller : public testing::Test {
 
   // BEFORE is shell text that runs in the same shell.
   Outcome Install(const std::string& before = {}) {
-    return RunProgram("unset XDG_CACHE_HOME; export HOME=" + home_.string() + "; " + before + " " +
-                      Quoted(disc_ / "viewer"));
+    return RunProgram("unset XDG_CACHE_HOME; export QT_QPA_PLATFORM=offscreen HOME=" +
+                      home_.string() + "; " + before + " " + Quoted(disc_ / "viewer"));
   }
 
   // What the front end was started with, once it has been.
@@ -87,6 +87,29 @@ TEST_F(DiscInstaller, UnpacksTheStationAndStartsItsFrontEnd) {
   EXPECT_EQ(ReadWholeFile(installed_ / "images/1/a.dcm"), "image");
   EXPECT_EQ(fs::status(station_).permissions(), fs::perms::owner_all);
   EXPECT_THAT(ReadWholeFile(station_ / "VODederoInstall.log"), HasSubstr("Extraction Time is "));
+}
+
+TEST_F(DiscInstaller, TellsTheBrowserHowToShowPages) {
+  EXPECT_EQ(Install("export STATION_REGISTRY=\"$HOME/registry\";").exit_code, 0);
+  const std::string values = ReadWholeFile(home_ / "registry/user.reg");
+  const std::string key =
+      "[HKEY_CURRENT_USER\\SOFTWARE\\Microsoft\\Internet Explorer\\Main\\FeatureControl\\";
+  for (const char* feature :
+       {"FEATURE_BROWSER_EMULATION]\n\"TessViewer.exe\"=dword:00002af9\n",
+        "FEATURE_GPU_RENDERING]\n\"TessViewer.exe\"=dword:00000001\n",
+        "FEATURE_WEBOC_ENABLE_HTTP2]\n\"TessViewer.exe\"=dword:00000001\n",
+        "FEATURE_MAXCONNECTIONSPER1_0SERVER]\n\"TessViewer.exe\"=dword:00000080\n",
+        "FEATURE_MAXCONNECTIONSPERSERVER]\n\"TessViewer.exe\"=dword:00000080\n",
+        "FEATURE_96DPI_PIXEL]\n\"TessViewer.exe\"=dword:00000080\n"}) {
+    EXPECT_THAT(values, HasSubstr(key + feature));
+  }
+}
+
+TEST_F(DiscInstaller, NeedsADisplay) {
+  const Outcome outcome = Install("unset QT_QPA_PLATFORM; export DISPLAY=:nowhere;");
+  EXPECT_EQ(outcome.exit_code, 1);
+  EXPECT_THAT(outcome.output, testing::MatchesRegex("[^\n]* needs a display[^\n]*\n"));
+  EXPECT_FALSE(fs::exists(station_));
 }
 
 TEST_F(DiscInstaller, LeavesNothingOfAnotherPatientsDisc) {
