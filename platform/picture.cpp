@@ -11,13 +11,13 @@ namespace {
 
 using namespace std::string_view_literals;
 
-constexpr std::pair<std::string_view, PictureFormat> kBeginnings[] = {
-    {"BM"sv, PictureFormat::Bmp},
-    {"\xFF\xD8"sv, PictureFormat::Jpeg},
-    {"II*\0"sv, PictureFormat::Tiff},
-    {"MM\0*"sv, PictureFormat::Tiff},
-    {"\x89PNG\r\n\x1A\n"sv, PictureFormat::Png},
-    {"GIF"sv, PictureFormat::Gif},
+constexpr std::pair<std::string_view, PictureFileFormat> kBeginnings[] = {
+    {"BM"sv, PictureFileFormat::Bmp},
+    {"\xFF\xD8"sv, PictureFileFormat::Jpeg},
+    {"II*\0"sv, PictureFileFormat::Tiff},
+    {"MM\0*"sv, PictureFileFormat::Tiff},
+    {"\x89PNG\r\n\x1A\n"sv, PictureFileFormat::Png},
+    {"GIF"sv, PictureFileFormat::Gif},
 };
 
 DecodedPicture ShowColors(IndexedBitmap bitmap) {
@@ -34,12 +34,12 @@ DecodedPicture ShowColors(IndexedBitmap bitmap) {
 
 }  // namespace
 
-PictureFormat FindPictureFormat(std::span<const std::byte> file) {
+PictureFileFormat FindPictureFileFormat(std::span<const std::byte> file) {
   const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
   for (const auto& [beginning, format] : kBeginnings) {
     if (text.starts_with(beginning)) return format;
   }
-  return PictureFormat::Unknown;
+  return PictureFileFormat::Unknown;
 }
 
 DecodedPicture MakePicture(std::int64_t width, std::int64_t height, int samples) {
@@ -58,10 +58,10 @@ DecodedPicture MakePicture(std::int64_t width, std::int64_t height, int samples)
 }
 
 int CountPicturePages(std::span<const std::byte> file) {
-  switch (FindPictureFormat(file)) {
-    case PictureFormat::Tiff:
+  switch (FindPictureFileFormat(file)) {
+    case PictureFileFormat::Tiff:
       return CountTiffPages(file);
-    case PictureFormat::Unknown:
+    case PictureFileFormat::Unknown:
       throw EInvalidPicture("The file is no picture");
     default:
       return 1;
@@ -72,14 +72,14 @@ DecodedPicture DecodePicture(std::span<const std::byte> file, int page) {
   if (page < 0 || page >= CountPicturePages(file)) {
     throw EInvalidPicture("The picture has no page " + std::to_string(page + 1));
   }
-  switch (FindPictureFormat(file)) {
-    case PictureFormat::Tiff:
+  switch (FindPictureFileFormat(file)) {
+    case PictureFileFormat::Tiff:
       return DecodeTiff(file, page);
-    case PictureFormat::Jpeg:
+    case PictureFileFormat::Jpeg:
       return DecodeJpeg(file);
-    case PictureFormat::Png:
+    case PictureFileFormat::Png:
       return DecodePng(file);
-    case PictureFormat::Gif:
+    case PictureFileFormat::Gif:
       return DecodeGif(file);
     default:
       return ShowColors(DecodeBitmap(file));

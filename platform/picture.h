@@ -15,10 +15,10 @@ struct EInvalidPicture : std::runtime_error {
   using runtime_error::runtime_error;
 };
 
-enum class PictureFormat { Unknown, Bmp, Jpeg, Png, Tiff, Gif };
+enum class PictureFileFormat { Unknown, Bmp, Jpeg, Png, Tiff, Gif };
 
 // By the first bytes, whatever the file is called.
-PictureFormat FindPictureFormat(std::span<const std::byte> file);
+PictureFileFormat FindPictureFileFormat(std::span<const std::byte> file);
 
 struct DecodedPicture {
   int Width = 0;

@@ -40,7 +40,7 @@ Header ReadHeader(std::span<const std::byte> file) {
                       .height = ReadAt<std::int32_t>(file, 22),
                       .pixels_per_meter_x = ReadAt<std::int32_t>(file, 38),
                       .pixels_per_meter_y = ReadAt<std::int32_t>(file, 42)};
-  if (FindPictureFormat(file) != PictureFormat::Bmp || header.size < 40) {
+  if (FindPictureFileFormat(file) != PictureFileFormat::Bmp || header.size < 40) {
     throw EInvalidPicture("Invalid Windows Bitmap");
   }
   const bool has_masks = header.compression == kColorMasks && header.bits >= 16;

@@ -224,21 +224,21 @@ TEST(Picture, OfAnyFormatShowsItsColors) {
   const struct {
     const char* name;
     Bytes file;
-    PictureFormat format;
+    PictureFileFormat format;
     int tolerance;
     double dpi_x, dpi_y;
   } cases[] = {
-      {"PNG", WritePng(), PictureFormat::Png, 0, 300, 150},
-      {"JPEG", WriteJpeg(JCS_RGB), PictureFormat::Jpeg, 4, 254, 127},
-      {"JPEG of inks", WriteJpeg(JCS_CMYK), PictureFormat::Jpeg, 4, 0, 0},
-      {"GIF", WriteGif(false), PictureFormat::Gif, 0, 0, 0},
-      {"interlaced GIF", WriteGif(true), PictureFormat::Gif, 0, 0, 0},
-      {"TIFF", WriteTiff(1, COMPRESSION_LZW), PictureFormat::Tiff, 0, 200, 100},
-      {"BMP", WriteBmp(32), PictureFormat::Bmp, 0, 300, 150},
+      {"PNG", WritePng(), PictureFileFormat::Png, 0, 300, 150},
+      {"JPEG", WriteJpeg(JCS_RGB), PictureFileFormat::Jpeg, 4, 254, 127},
+      {"JPEG of inks", WriteJpeg(JCS_CMYK), PictureFileFormat::Jpeg, 4, 0, 0},
+      {"GIF", WriteGif(false), PictureFileFormat::Gif, 0, 0, 0},
+      {"interlaced GIF", WriteGif(true), PictureFileFormat::Gif, 0, 0, 0},
+      {"TIFF", WriteTiff(1, COMPRESSION_LZW), PictureFileFormat::Tiff, 0, 200, 100},
+      {"BMP", WriteBmp(32), PictureFileFormat::Bmp, 0, 300, 150},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    EXPECT_EQ(FindPictureFormat(c.file), c.format);
+    EXPECT_EQ(FindPictureFileFormat(c.file), c.format);
     const DecodedPicture picture = DecodePicture(c.file);
     ASSERT_EQ(std::pair(picture.Width, picture.Height), std::pair(kWidth, kHeight));
     EXPECT_LE(FurthestOff(picture, Colors()), c.tolerance);
