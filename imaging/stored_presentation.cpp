@@ -85,20 +85,21 @@ MeasuredLines StoredPresentation::Measurements(std::string_view sop_instance_uid
   return ReadMeasuredLines(*state_, sop_instance_uid, number);
 }
 
+Float64Pair StoredPresentation::PixelSpacing(const TZRDicomImage& image, int number) const {
+  const TZRImageAttribute& attribute = image.ImageAttribute;
+  const std::string uid = image.SeriesObjectAttribute.SOPInstanceUID();
+  const auto* const area = state_->displayed_areas.find(uid, number + 1);
+  const Float64Pair stated =
+      area ? Float64Pair{area->row_spacing(), area->column_spacing()} : Float64Pair();
+  // The detector's spacing isn't that of the body, which the image may know.
+  const bool is_own = stated.IsValid() && !IsSame(stated, attribute.ImagerPixelSpacing(number)) &&
+                      !IsSame(stated, attribute.NominalScannedPixelSpacing());
+  return is_own ? stated : attribute.PixelSpacing(number);
+}
+
 MeasuredImage StoredPresentation::ReadMeasuredImage(const TZRDicomImage& image, int number,
                                                     std::shared_ptr<const ImageFrame> frame) const {
-  const TZRImageAttribute& attribute = image.ImageAttribute;
-  Float64Pair spacing;
-  if (const auto* area =
-          state_->displayed_areas.find(image.SeriesObjectAttribute.SOPInstanceUID(), number + 1)) {
-    spacing = {area->row_spacing(), area->column_spacing()};
-  }
-  // The detector's spacing isn't that of the body, which the image may know.
-  if (IsSame(spacing, attribute.ImagerPixelSpacing(number)) ||
-      IsSame(spacing, attribute.NominalScannedPixelSpacing())) {
-    spacing = {};
-  }
-  return station::ReadMeasuredImage(image, number, std::move(frame), spacing,
+  return station::ReadMeasuredImage(image, number, std::move(frame), PixelSpacing(image, number),
                                     attributes_.SUVType());
 }
 

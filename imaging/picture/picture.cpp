@@ -160,7 +160,8 @@ void TZRPicture::DrawLayers(const Rendered& rendered, Purpose purpose, Bitmap& b
                           .ExtraLayers = ExtraLayers(),
                           .ScoutThumbnail = scout_.Width() > 0 ? &scout_ : nullptr,
                           .Painters = Show.Painters};
-  const ShownImage shown{*image_, frame_, rendered.Shown, Show.Alignment};
+  const ShownImage shown{*image_, frame_, rendered.Shown, Show.Alignment,
+                         StoredPresentation(Attached()).PixelSpacing(*image_, frame_)};
   DrawOverlays(overlays, shown, rendered.Where, bitmap);
 }
 

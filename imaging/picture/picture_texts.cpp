@@ -55,8 +55,10 @@ std::optional<TRulerInfo> PlaceRulerAndDirections(const ShownImage& image,
   const TZRDicomImage& source = image.Image;
   std::optional<TRulerInfo> ruler;
   if (wanted.Ruler) {
-    const double scale =
-        PixelsByCentimeter(viewport.Coordinator, source.ImageAttribute.PixelSpacing(image.Frame));
+    const Float64Pair spacing = image.PixelSpacing.IsValid()
+                                    ? image.PixelSpacing
+                                    : source.ImageAttribute.PixelSpacing(image.Frame);
+    const double scale = PixelsByCentimeter(viewport.Coordinator, spacing);
     ruler = PlaceRuler(scale, /*is_left=*/image.Alignment == plRightJustify, texts);
   }
   if (wanted.Directions) {

@@ -15,6 +15,7 @@ struct ShownImage {
   int Frame = 0;
   const Presentation& Shown;
   TZRPresentationAlignment Alignment = plCenter;
+  Float64Pair PixelSpacing = {};  // mm, where a presentation state tells it
 };
 
 // What the station tells of an image around it.

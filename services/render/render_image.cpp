@@ -28,13 +28,14 @@ constexpr int kLargestPicture = 16384;
 
 void ListWindows(const TZRImageAttribute& image, int frame, TVOILUTInfoArray& windows) {
   const auto centers = image.WindowCenter(frame), widths = image.WindowWidth(frame);
-  const auto names = image.WindowExplanation();
+  const auto names =
+      image.Groups().Read(macro::kFrameVOILUT, frame).GetTagStrArray({0x0028, 0x1055});
   const std::size_t count = std::min(centers.size(), widths.size());
   for (std::size_t i = 0; i < count; ++i) {
     TVOILUTInfo& window = windows.Add();
     window.WindowCenter = centers[i];
     window.WindowWidth = widths[i];
-    if (i < names.size()) {
+    if (i < names.size() && !names[i].empty()) {
       window.DisplayName = names[i];
     } else {
       window.DisplayName = "Default Window";
@@ -246,9 +247,6 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
   result.CineDuration = attribute.CineDuration();
   result.ImageRequestOutInfo.OriginalImageLossy = image.SeriesObjectAttribute.OriginalIsLossy();
   result.ImageRequestOutInfo.ReferencedSOPInstanceUID = ReferencedSOPInstanceUID(image);
-  const Float64Pair spacing = attribute.PixelSpacing(number);
-  result.PresentationPixelSpacingX = spacing.Column;
-  result.PresentationPixelSpacingY = spacing.Row;
   ListWindows(attribute, number, result.VOILUTInfoList);
   if (const auto* us = dynamic_cast<const TZRDicomUSImage*>(&image);
       us && request.GenerateUSRegionList) {
@@ -258,6 +256,10 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
   std::shared_ptr<const ImageFrame> frame = FindFrame(loaded, request);
   std::optional<StoredPresentation> stored;
   if (loaded.PresentationState) stored.emplace(loaded.PresentationState->DicomInfo());
+  const Float64Pair spacing =
+      stored ? stored->PixelSpacing(image, number) : attribute.PixelSpacing(number);
+  result.PresentationPixelSpacingX = spacing.Column;
+  result.PresentationPixelSpacingY = spacing.Row;
   Presentation presentation =
       ChoosePresentation(loaded, stored ? &*stored : nullptr, request, *frame);
   TZRPresentationAlignment alignment = plCenter;
@@ -298,7 +300,7 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
     measured.IsDetailed = Configuration().Drawing().EnableDetailedROIAnnotations.GetValue();
     viewport.Measured = std::make_shared<MeasuredImage>(std::move(measured));
   }
-  const ShownImage shown{image, number, presentation, alignment};
+  const ShownImage shown{image, number, presentation, alignment, spacing};
   if (!overlays.IsEmpty()) DrawOverlays(overlays, shown, viewport, bitmap);
   if (WantsMeasurements(request)) {
     if (stored) ListMeasurements(stored->Measurements(uid, number), request, result);

@@ -5,6 +5,7 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "imaging/auto_window.h"
+#include "imaging/read_frame.h"
 #include "imaging/suv.h"
 #include "imaging/window_level.h"
 
@@ -24,6 +25,18 @@ WindowLevel PresetWindow(const TImageRequestInfo& request, const TZRDicomImage& 
     window = {window.Width * activity, window.Center * activity};
   }
   return window;
+}
+
+// As the image has it, whatever a presentation state made of it.
+void RestoreWindow(const TImageRequestInfo& request, const TZRDicomImage& image,
+                   Presentation& presentation) {
+  Presentation own = DefaultPresentation(image, request.ImageFrameNumber);
+  if (own.WindowWidth <= 0) return;
+  presentation.WindowWidth = own.WindowWidth;
+  presentation.WindowCenter = own.WindowCenter;
+  if (request.ApplySigmoid) return;
+  presentation.VOILUT = std::move(own.VOILUT);
+  if (own.VOILUTFunction == "SIGMOID") presentation.VOILUTFunction = own.VOILUTFunction;
 }
 
 }  // namespace
@@ -59,7 +72,10 @@ void ChooseWindow(const TImageRequestInfo& request, const TZRDicomImage& image,
       set({range.Max - range.Min, (range.Min + range.Max) / 2});
     }
   } else if (request.ApplyDefaultPreset) {
-    // The window of the image is there already, and stays for names that nobody knows.
+    if (boost::iequals(request.DefaultPresetName, "default")) {
+      return RestoreWindow(request, image, presentation);
+    }
+    // What is there already stays for names that nobody knows.
     if (!boost::iequals(request.DefaultPresetName, "auto")) return;
     const auto found = FindAutoWindow(frame, image.SeriesAttribute.Modality(), presentation.Inverse,
                                       Configuration().System().ProcessMGSpecific.GetValue());

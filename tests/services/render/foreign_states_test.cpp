@@ -120,5 +120,32 @@ TEST_F(ForeignStatesTest, AreShownAsTheySayAndStayValid) {
   }
 }
 
+TEST_F(ForeignStatesTest, ACalibrationCountsAndTheWindowOfTheImageComesBack) {
+  Import();
+  image_file_ = StoredFile();
+  const auto state = MakeState({"(0028,3110)[0].(0028,1050)=300", "(0028,3110)[0].(0028,1051)=200",
+                                kArea + "(0070,0101)=1.5\\1.5"});
+  ASSERT_TRUE(state);
+  ProcessObject(*state);
+  TImageRequestInfo request = Request(image_);
+  request.PSSOPInstanceUID = state->SeriesObjectAttribute.SOPInstanceUID();
+  request.PSSeriesUID = state->SeriesAttribute.SeriesInstanceUID();
+  const Answer calibrated = GetImage(request);
+  EXPECT_EQ(calibrated.SpacingX, 1.5) << "the image says 0.7";
+  EXPECT_EQ(calibrated.WindowCenter, 300);
+  request.UseDefaultWindowLevelValues = false;
+  request.ApplyDefaultPreset = true;
+  request.DefaultPresetName = "Default";
+  EXPECT_EQ(GetImage(request).WindowCenter, 1000);
+
+  request.PSSOPInstanceUID.clear();
+  request.AnnotationWidth = request.AnnotationHeight = 512;
+  const auto ruler = [&] { return GetImage(request).Ruler->Rect; };
+  request.GenerateAnnotationList = request.GenerateRuler = true;
+  const auto plain = ruler();
+  request.PSSOPInstanceUID = state->SeriesObjectAttribute.SOPInstanceUID();
+  EXPECT_NE(ruler()->Bottom - ruler()->Top, plain->Bottom - plain->Top);
+}
+
 }  // namespace
 }  // namespace station
