@@ -105,11 +105,10 @@ void TZRForm::PrepareFirstShow() {
   if (UsesPersistance()) LoadPersistance();
   const auto area = is_place_restored_ || IsDocked() ? std::nullopt : AreaToCenterIn();
   if (area) MoveToMonitorAt(*this, area->center());
-  // A stored size is the one for this monitor.
-  resizer_.ResizeOwner =
-      !options.DisableFormBorderResizing && !(is_place_restored_ && IsSizeable(*this));
-  DoResize();
   resizer_.ResizeOwner = !options.DisableFormBorderResizing;
+  DoResize();
+  // A stored size is the one for this monitor.
+  if (is_place_restored_ && IsSizeable(*this) && !isMaximized()) resize(placed_bounds_.size());
   if (area) CenterIn(*area);
   ApplyMaxConstraints();
   FollowDensity();
@@ -144,7 +143,8 @@ void TZRForm::CenterIn(const QRect& area) {
 }
 
 void TZRForm::ApplyMaxConstraints() {
-  if (IsDocked() || options.MaxConstraints == TZRFormMaxConstraint::zrfmNone) return;
+  if (IsDocked() || !IsSizeable(*this) || options.MaxConstraints == TZRFormMaxConstraint::zrfmNone)
+    return;
   QSize size = screen()->size();
   int too_small = 800;  // to limit a form to it
   if (options.MaxConstraints == TZRFormMaxConstraint::zrfmLargestMonitor) {
@@ -215,6 +215,7 @@ void TZRForm::DoResize() {
     return;
   sized_for_dpi_ = dpi;
   resizer_.ResizeAll(ZoomFactorForDpi(dpi));
+  ApplyMaxConstraints();
   if (options.OnAfterFormResize) options.OnAfterFormResize(ZoomFactor());
 }
 

@@ -1,6 +1,8 @@
 #include "ui/mask_edit.h"
 
 #include <QFocusEvent>
+#include <algorithm>
+#include <vector>
 
 namespace station {
 
@@ -53,13 +55,12 @@ void TZRcxMaskEdit::SetEditMasks(const QString& SimpleEditMask, const QString& E
 void TZRcxMaskEdit::SetValue(const QString& value) {
   const QString trimmed = value.trimmed();
   const std::string text = trimmed.toStdString();
-  if (simple_.Fits(text)) {
-    Show(hasFocus() ? extended_ : simple_, trimmed);
-  } else if (text.empty() || extended_.Format(text)) {
-    Show(extended_, trimmed);
-  } else {
-    Show(none_, value);  // a mask would drop what it doesn't take
-  }
+  std::vector<const EditMask*> masks;
+  if (simple_.Fits(text)) masks = {&simple_};
+  if (masks.empty() ? text.empty() || extended_.Format(text) : hasFocus())
+    masks.insert(masks.begin(), &extended_);
+  const auto shows_all = [&](const EditMask* mask) { return Show(*mask, trimmed); };
+  if (std::ranges::none_of(masks, shows_all)) Show(none_, value);
   setModified(false);
 }
 
@@ -74,7 +75,8 @@ bool TZRcxMaskEdit::IsValid() const {
 }
 
 void TZRcxMaskEdit::focusInEvent(QFocusEvent* event) {
-  if (mask_ == &simple_) Show(extended_, Value());
+  const QString value = Value();
+  if (mask_ == &simple_ && !Show(extended_, value)) Show(simple_, value);
   QLineEdit::focusInEvent(event);
 }
 
@@ -97,18 +99,22 @@ void TZRcxMaskEdit::LeaveOutBlanks() {
   const QString compact = QString(value).remove(' ');
   for (const EditMask* mask : {&simple_, &extended_}) {
     for (const QString& text : {compact, value}) {
-      if (mask->Fits(text.toStdString())) return Show(*mask, text);
+      if (mask->Fits(text.toStdString()) && Show(*mask, text)) return;
     }
   }
 }
 
-void TZRcxMaskEdit::Show(const EditMask& mask, const QString& value) {
+bool TZRcxMaskEdit::Show(const EditMask& mask, const QString& value) {
   const bool was_modified = isModified();
   mask_ = &mask;
   setInputMask(mask ? InputMask(mask) : QString());
   const auto laid_in = mask.Format(value.toStdString());
   setText(mask && laid_in ? QString::fromStdString(*laid_in) : value);
   setModified(was_modified);
+  // In any case, since the mask may ask for capitals.
+  if (!mask || Value().contains(value, Qt::CaseInsensitive)) return true;
+  Show(none_, value);
+  return false;
 }
 
 }  // namespace station

@@ -32,7 +32,8 @@ class TZRcxMaskEdit : public QLineEdit {
 
  private:
   void LeaveOutBlanks();
-  void Show(const EditMask& mask, const QString& value);
+  // False when the mask would drop some of the value, which is then shown without one.
+  bool Show(const EditMask& mask, const QString& value);
 
   const EditMask none_;
   EditMask simple_;

@@ -5,6 +5,7 @@
 #include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QLabel>
+#include <QPointer>
 #include <QPushButton>
 #include <QScreen>
 #include <QScrollArea>
@@ -105,7 +106,12 @@ struct Units {
 TModalResult ZRMessageDlg(const QString& Msg, TMsgDlgType DlgType, const TMsgDlgButtons& Buttons,
                           const MessageOptions& options) {
   if (SuppressMessageDialogs) return options.DefaultResult;
-  return static_cast<TModalResult>(TZRMessageForm(Msg, DlgType, Buttons, options).exec());
+  // The owner deletes the dialog when it goes away meanwhile.
+  const QPointer<TZRMessageForm> dialog = new TZRMessageForm(Msg, DlgType, Buttons, options);
+  const int result = dialog->exec();
+  if (!dialog) return mrCancel;
+  delete dialog;
+  return static_cast<TModalResult>(result);
 }
 
 TZRMessageForm::TZRMessageForm(const QString& Msg, TMsgDlgType DlgType,

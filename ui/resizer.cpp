@@ -169,7 +169,8 @@ void TFormResizer::RecordLayout(QLayout& layout) {
 }
 
 void TFormResizer::ResizeAll(double ZoomFactor) {
-  const bool was_painting = owner_.updatesEnabled();
+  // Its own lock, not that of a form around it, which ends without this one.
+  const bool was_locked = owner_.testAttribute(Qt::WA_ForceUpdatesDisabled);
   owner_.setUpdatesEnabled(false);
   const bool resizes_form = ResizeOwner && owner_.isWindow();
   if (resizes_form && !owner_.isVisible() && !owner_.testAttribute(Qt::WA_Resized)) {
@@ -182,7 +183,7 @@ void TFormResizer::ResizeAll(double ZoomFactor) {
   const double previous = zoom_factor_;
   ResizeContent(ZoomFactor);
   if (resizes_form) ResizeForm(previous);
-  owner_.setUpdatesEnabled(was_painting);
+  owner_.setUpdatesEnabled(!was_locked);
 }
 
 void TFormResizer::ResizeContent(double ZoomFactor) {
@@ -232,7 +233,9 @@ void TFormResizer::Resize(const Control& control) const {
 }
 
 void TFormResizer::ResizeForm(double previous_factor) {
-  owner_.setMinimumSize(Zoomed(designed_, zoom_factor_).minimum);
+  const ControlMeasures zoomed = Zoomed(designed_, zoom_factor_);
+  owner_.setMinimumSize(zoomed.minimum);
+  owner_.setMaximumSize(zoomed.maximum);
   if (owner_.isMaximized()) return;
   // The user may have chosen another size since.
   if (owner_.size() != form_size_) designed_form_size_ = QSizeF(owner_.size()) / previous_factor;

@@ -198,6 +198,29 @@ TEST_F(MaskEdit, ShowsTheShortMaskWhereTheValueFitsIt) {
   EXPECT_FALSE(edit.IsValid());
 }
 
+TEST_F(MaskEdit, LosesNothingOfAValueThatOneMaskRefuses) {
+  const struct {
+    const char *simple, *extended, *value;
+  } cases[] = {
+      {">LL0 0LL;0;_", ">L0L 0LL;0;_", "AB12CD"},  // on entry, the long mask would drop letters
+      {"CCC;0;_", "", "a_b"},
+      {"CCC;0;_", "", "a\U0001F600b"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.value);
+    edit.SetValue({});
+    edit.SetEditMasks(c.simple, c.extended);
+    edit.SetValue(c.value);
+    EXPECT_EQ(edit.Value().toStdString(), c.value);
+    edit.setFocus();
+    EXPECT_EQ(edit.Value().toStdString(), c.value);
+    edit.SetValue(c.value);
+    EXPECT_EQ(edit.Value().toStdString(), c.value);
+    other.setFocus();
+    EXPECT_EQ(edit.Value().toStdString(), c.value);
+  }
+}
+
 TEST_F(MaskEdit, KeepsWhatIsTypedHalf) {
   edit.setFocus();
   edit.home(false);

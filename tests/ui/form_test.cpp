@@ -223,6 +223,42 @@ TEST_F(Forms, PaintAgainWhenTheLastLockIsGone) {
   EXPECT_TRUE(form.updatesEnabled());
 }
 
+TEST_F(Forms, PaintWhatWasZoomedDuringALock) {
+  PatientForm form;
+  form.move(right->geometry().center());
+  form.show();
+  DrawingLock lock = form.LockFormDrawing(false);
+  auto* docked = new PatientForm(&form);
+  docked->setParent(form.centralWidget(), Qt::Widget);
+  docked->show();
+  ASSERT_EQ(docked->ZoomFactor(), 1.5);
+  EXPECT_FALSE(docked->updatesEnabled());
+  lock.reset();
+  EXPECT_TRUE(docked->updatesEnabled());
+}
+
+TEST_F(Forms, KeepLimitsOfTheirSizeOnEveryMonitor) {
+  for (const bool is_limited : {true, false}) {
+    PatientForm fixed;
+    fixed.setFixedSize(400, 300);
+    if (is_limited) fixed.options.MaxConstraints = TZRFormMaxConstraint::zrfmFormMonitor;
+    fixed.move(right->geometry().center());
+    fixed.show();
+    EXPECT_EQ(fixed.minimumSize(), QSize(600, 450));
+    EXPECT_EQ(fixed.maximumSize(), QSize(600, 450));
+    fixed.close();
+  }
+
+  stored["PatientForm"] = R"({"left":2500,"top":300,"width":740,"height":590})";
+  PatientForm form;
+  form.setMinimumSize(200, 100);
+  form.setMaximumSize(500, 400);
+  form.show();
+  EXPECT_EQ(form.size(), QSize(740, 590));
+  EXPECT_EQ(form.minimumSize(), QSize(300, 150));
+  EXPECT_EQ(form.maximumSize(), QSize(750, 600));
+}
+
 TEST_F(Forms, KeepTheStateOfWhatIsDocked) {
   class ReportForm : public TZRForm {
     using TZRForm::TZRForm;

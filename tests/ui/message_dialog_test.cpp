@@ -53,6 +53,12 @@ TEST(MessageDialog, KeysPressTheRightButton) {
   SuppressMessageDialogs = false;
 }
 
+TEST(MessageDialog, IsCanceledWhenItsOwnerGoesAway) {
+  auto* const owner = new QWidget;
+  QTimer::singleShot(0, [owner] { delete owner; });
+  EXPECT_EQ(ZRMessageDlg("Delete?", mtConfirmation, {mbYes, mbNo}, {.Owner = owner}), mrCancel);
+}
+
 TEST(MessageDialog, ButtonsStandInTheirOrderAndTheTextsCanBeCopied) {
   int helped = 0;
   TZRMessageForm dialog("Line 1\nLine <2>", mtError, {mbHelp, mbNoToAll, mbNo, mbYes},
