@@ -34,6 +34,12 @@ std::vector<TZRFilterInfo> ReadFilters(const quennic::TPresentationState& state)
   return filters;
 }
 
+std::string FilterText(const std::vector<TZRFilterInfo>& filters) {
+  std::string text = filters.empty() ? "" : "Filter";
+  for (const TZRFilterInfo& filter : filters) text += ' ' + filter.Name;
+  return text;
+}
+
 std::vector<TZRFilterInfo> TZRPSAttribute::Filters() const {
   return ReadFilters(*State());
 }

@@ -1,8 +1,10 @@
 #include "imaging/layers/annotation_layout.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
+#include <utility>
 
 namespace station {
 namespace {
@@ -18,6 +20,33 @@ std::vector<std::string> SplitLines(std::string_view text) {
     text.remove_prefix(text.starts_with("\r\n") ? 2 : std::min<std::size_t>(1, text.size()));
   }
   return lines;
+}
+
+// Takes the signs out of a line.
+decltype(TDispSize::Reversed) TakeReversed(std::string& line) {
+  decltype(TDispSize::Reversed) reversed;
+  for (std::size_t begin; (begin = line.find(kReverseBegin)) != std::string::npos;) {
+    line.erase(begin, kReverseBegin.size());
+    const std::size_t end = std::min(line.find(kReverseEnd, begin), line.size());
+    line.erase(end, kReverseEnd.size());
+    reversed.emplace_back(begin, end);
+  }
+  return reversed;
+}
+
+// Over the same part of the text as it stands there already.
+void DrawReversed(Canvas& canvas, const TDispSize& text, const TextFont& font,
+                  std::uint32_t color) {
+  for (const auto& [begin, end] : text.Reversed) {
+    const std::string part = text.Text.substr(begin, end - begin);
+    const double left = text.Rect.Left + canvas.Measure(text.Text.substr(0, begin), font).X;
+    const double right = left + canvas.Measure(part, font).X;
+    const double top = text.Rect.Top, bottom = text.Rect.Bottom;
+    canvas.Polyline(
+        std::array<TFloat64Point, 4>{{{left, top}, {right, top}, {right, bottom}, {left, bottom}}},
+        {.Color = color, .Width = 1, .Filled = true, .Shadow = false});
+    canvas.Text(part, {left, top}, TextAlignment::Left, font, 0);
+  }
 }
 
 bool Overlap(const TRect& a, const TRect& b) {
@@ -42,43 +71,51 @@ TextAlignment AlignmentAt(TZRAnnotationLocation place) {
 
 TAnnotationCalc::TAnnotationCalc(Canvas& canvas, const TextFont& font, TPoint picture)
     : canvas_(canvas), font_(font), picture_(picture) {
+  SetRoom({0, 0, picture.X, picture.Y});
+}
+
+void TAnnotationCalc::SetRoom(const TRect& room) {
+  room_ = room;
   ClearDispPars();
 }
 
 void TAnnotationCalc::ClearDispPars() {
-  region_ = {kMargin, kMargin, picture_.X - kMargin, picture_.Y - kMargin};
+  region_ = {room_.Left + kMargin, room_.Top + kMargin, room_.Right - kMargin,
+             room_.Bottom - kMargin};
   texts_.clear();
-  reserved_.clear();
   is_complete_ = true;
 }
 
 void TAnnotationCalc::AddToTDispSizes(std::string_view text, TZRAnnotationLocation place,
                                       TZRAnnotationType type, TZRAnnotationLocation name) {
-  const std::vector<std::string> lines = SplitLines(text);
+  std::vector<std::string> lines = SplitLines(text);
   if (lines.empty()) return;
+  std::vector<decltype(TDispSize::Reversed)> reversed;
+  for (std::string& line : lines) reversed.push_back(TakeReversed(line));
   std::vector<TPoint> sizes;
   for (const std::string& line : lines) sizes.push_back(Measure(line.empty() ? " " : line));
   const int pitch = std::ranges::max(sizes, {}, &TPoint::Y).Y;
   const int height = pitch * static_cast<int>(lines.size());
 
-  int top = kMargin;
-  if (place == alLeft || place == alRight) top = (picture_.Y - height) / 2;
+  int top = room_.Top + kMargin;
+  if (place == alLeft || place == alRight) top = (room_.Top + room_.Bottom - height) / 2;
   if (place == alBottom || place == alBottomLeft || place == alBottomRight) {
-    top = picture_.Y - kMargin - height;
+    top = room_.Bottom - kMargin - height;
   }
   const TextAlignment alignment = AlignmentAt(place);
   for (std::size_t i = 0; i < lines.size(); ++i, top += pitch) {
     if (lines[i].empty()) continue;
     const int width = sizes[i].X;
-    int left = kMargin;
-    if (alignment == TextAlignment::Center) left = (picture_.X - width) / 2;
-    if (alignment == TextAlignment::Right) left = picture_.X - kMargin - width;
+    int left = room_.Left + kMargin;
+    if (alignment == TextAlignment::Center) left = (room_.Left + room_.Right - width) / 2;
+    if (alignment == TextAlignment::Right) left = room_.Right - kMargin - width;
     const TRect rect{left, top, left + width, top + pitch};
-    if (left < 0 || top < 0 || rect.Right > picture_.X || rect.Bottom > picture_.Y) {
+    if (left < room_.Left || top < room_.Top || rect.Right > room_.Right ||
+        rect.Bottom > room_.Bottom) {
       is_complete_ = false;
       continue;
     }
-    texts_.push_back({rect, lines[i], alignment, type, name});
+    texts_.push_back({rect, lines[i], alignment, type, name, 1, std::move(reversed[i])});
     if (place == alTop) region_.Top = std::max(region_.Top, rect.Bottom);
     if (place == alLeft) region_.Left = std::max(region_.Left, rect.Right);
     if (place == alRight) region_.Right = std::min(region_.Right, rect.Left);
@@ -102,14 +139,15 @@ bool TAnnotationCalc::Fits(int percent) const {
       return false;
     }
   }
-  return std::rint(covered * 100 / (double(picture_.X) * picture_.Y)) < percent;
+  return std::rint(covered * 100 / (double(room_.Width()) * room_.Height())) < percent;
 }
 
 void DrawTexts(Canvas& canvas, std::span<const TDispSize> texts, const TextFont& font,
                std::uint32_t color) {
   for (const TDispSize& text : texts) {
-    canvas.Text(text.Text, TFloat64Rect(text.Rect).TopLeft(), text.Just,
-                Enlarge(font, text.Enlarged), color);
+    const TextFont own = Enlarge(font, text.Enlarged);
+    canvas.Text(text.Text, TFloat64Rect(text.Rect).TopLeft(), text.Just, own, color);
+    DrawReversed(canvas, text, own, color);
   }
 }
 

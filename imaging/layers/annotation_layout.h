@@ -3,6 +3,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "platform/canvas.h"
@@ -22,6 +23,9 @@ enum TZRAnnotationLocation {
   alBottomRight
 };
 
+// Around a part of a text that is shown dark on bright.
+inline constexpr std::string_view kReverseBegin = "\uE000", kReverseEnd = "\uE001";
+
 // A line of text that has its place in the picture.
 struct TDispSize {
   TRect Rect;
@@ -30,6 +34,7 @@ struct TDispSize {
   TZRAnnotationType AnnotType = atOther;
   TZRAnnotationLocation AnnotLocation = alTop;
   double Enlarged = 1;  // by how much its letters are larger than those of others
+  std::vector<std::pair<std::size_t, std::size_t>> Reversed = {};  // where such parts begin and end
 };
 
 inline TextFont Enlarge(TextFont font, double factor) {
@@ -53,6 +58,10 @@ class TAnnotationCalc {
   void Reserve(const TRect& rect) { reserved_.push_back(rect); }
   void ClearDispPars();
 
+  // Where texts may lie: all of the picture, unless something takes a side of it.
+  const TRect& Room() const { return room_; }
+  void SetRoom(const TRect& room);
+
   bool DoesTextCollide(const TRect& rect) const;
   // Whether all texts found room, no two of them meet, and they cover less than this share of the
   // picture.
@@ -69,6 +78,7 @@ class TAnnotationCalc {
   Canvas& canvas_;
   const TextFont font_;
   const TPoint picture_;
+  TRect room_;
   TRect region_;
   std::vector<TDispSize> texts_;
   std::vector<TRect> reserved_;

@@ -17,6 +17,7 @@
 #include "dicom/image/mammography_view.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "imaging/layers/annotation_layout.h"
 #include "imaging/suv.h"
 
 namespace station {
@@ -213,6 +214,13 @@ std::string ValueOf(const Placeholder& placeholder, const AnnotatedImage& image)
   return image.Image.GetAnnotationString(placeholder.Tag, image.Frame);
 }
 
+// The study's, series', acquisition's and content's, as they are.
+bool IsDate(const Placeholder& placeholder) {
+  const DcmTagKey tag = placeholder.Tag;
+  return tag.Group == 0x0008 && tag.Element >= 0x0020 && tag.Element <= 0x0023 &&
+         placeholder.Path.empty() && placeholder.Format.empty();
+}
+
 void ReplaceFrameNumber(std::string& text, const std::string& number) {
   constexpr std::string_view kToken = "%FRAMENUMBER%";
   while (const auto token = boost::ifind_first(text, kToken)) {
@@ -249,7 +257,11 @@ std::string GetDICOMTagString(std::string_view text, const AnnotatedImage& image
     if (placeholder) {
       const DcmTagKey tag = placeholder->Tag;
       if (tag == kSliceLocation || tag == kInStackLocation) result += SliceSide(image);
-      result += GetAnnotationStr(ValueOf(*placeholder, image), placeholder->Format);
+      const std::string value = GetAnnotationStr(ValueOf(*placeholder, image), placeholder->Format);
+      const bool is_reversed = image.IsPrior && IsDate(*placeholder) && !value.empty();
+      if (is_reversed) result += kReverseBegin;
+      result += value;
+      if (is_reversed) result += kReverseEnd;
     }
     text.remove_prefix(placeholder ? placeholder->Length : 1);
   }

@@ -24,6 +24,7 @@ struct AnnotatedImage {
   TSUVType SUVType{};
   std::string LossyNotice;  // in place of the Derivation Description, where there is one
   SlicePlace Slice;
+  bool IsPrior = false;  // of an earlier study, whose dates must catch the eye
 };
 
 // Fills in a template. "@00281050@" stands for an attribute of the image, and a format may follow

@@ -62,9 +62,10 @@ void AddAround(const std::array<std::string, 8>& texts, TAnnotationCalc& calc) {
 }
 
 // In three blocks, without empty lines.
-void AddAtSide(const std::array<std::string, 8>& texts, bool is_left, TAnnotationCalc& calc) {
-  const auto add = [&](std::initializer_list<std::size_t> parts, TZRAnnotationLocation place) {
-    std::string joined;
+void AddAtSide(const std::array<std::string, 8>& texts, bool is_left, bool has_cad_line,
+               TAnnotationCalc& calc) {
+  const auto add = [&](std::initializer_list<std::size_t> parts, TZRAnnotationLocation place,
+                       std::string joined = {}) {
     for (const std::size_t part : parts) {
       for (const auto line : std::views::split(texts[part], '\n')) {
         const std::string text = Trim(std::string_view(line.begin(), line.end()));
@@ -75,7 +76,7 @@ void AddAtSide(const std::array<std::string, 8>& texts, bool is_left, TAnnotatio
   };
   add({0, 1, 2}, is_left ? alTopLeft : alTopRight);
   add({3, 4}, is_left ? alLeft : alRight);
-  add({5, 6, 7}, is_left ? alBottomLeft : alBottomRight);
+  add({5, 6, 7}, is_left ? alBottomLeft : alBottomRight, has_cad_line ? "%CAD%\n" : "");
 }
 
 }  // namespace
@@ -107,7 +108,7 @@ void AddImageAnnotations(const std::vector<TAnnotations>& levels, const WantedAn
     calc.ClearDispPars();
     const auto texts = Expand(level, wanted, image, with_plane);
     if (image_alignment == plLeftJustify || image_alignment == plRightJustify) {
-      AddAtSide(texts, image_alignment == plRightJustify, calc);
+      AddAtSide(texts, image_alignment == plRightJustify, wanted.CADLine, calc);
     } else {
       AddAround(texts, calc);
     }

@@ -30,6 +30,7 @@ struct WantedAnnotations {
   bool Other = true;
   int MostCoverage = 50;        // percent of the picture
   bool LastLevelAnyway = true;  // even where its texts don't fit
+  bool CADLine = false;  // below a mammogram's side, for front ends to tell of findings by computer
 };
 
 // Puts the texts around a picture. All of them stand at one side when the image is pushed to the

@@ -41,4 +41,16 @@ std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration>
   return {};
 }
 
+std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration> regions) {
+  const auto is_same = [](double a, double b) { return std::abs(a - b) <= 1e-3 * a; };
+  std::optional<TFloat64Point> common;
+  for (const TZRUSRegionCalibration& region : regions) {
+    if (!Measures(region, /*is_vertical=*/false)) continue;
+    const TFloat64Point size(std::abs(region.PhysicalDeltaX), std::abs(region.PhysicalDeltaY));
+    if (!common) common = size;
+    if (!is_same(common->X, size.X) || !is_same(common->Y, size.Y)) return TFloat64Point();
+  }
+  return common;
+}
+
 }  // namespace station

@@ -14,4 +14,8 @@ namespace station {
 std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration> regions,
                                          std::span<const TFloat64Point> points);
 
+// What the pixels of all regions measure that show the body itself; 0 where they differ, so that
+// one ruler can't serve them. Nothing where no region does.
+std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration> regions);
+
 }  // namespace station

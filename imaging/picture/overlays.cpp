@@ -17,10 +17,22 @@ bool AreEmpty(const std::vector<const Layers*>& all) {
   return std::ranges::all_of(all, [](const Layers* layers) { return layers->empty(); });
 }
 
+void DrawTopText(Canvas& canvas, const std::string& text, const Viewport& viewport,
+                 TAnnotationCalc& texts) {
+  TRect room = texts.Room();
+  const TPoint size = texts.Measure(text);
+  if (text.empty() || size.X >= room.Width() || size.Y >= room.Height()) return;
+  canvas.Text(text, {(room.Left + room.Right - size.X) / 2.0, double(room.Top)},
+              TextAlignment::Center, viewport.Font, viewport.Color);
+  room.Top += size.Y;
+  texts.SetRoom(room);
+}
+
 }  // namespace
 
 bool Overlays::IsEmpty() const {
-  return AreEmpty(Marks) && !Texts && AreEmpty(ExtraLayers) && !ScoutThumbnail && Painters.empty();
+  return AreEmpty(Marks) && !Icons && TopText.empty() && !Texts && AreEmpty(ExtraLayers) &&
+         !ScoutThumbnail && Painters.empty();
 }
 
 void DrawOverlays(const Overlays& overlays, const ShownImage& image, const Viewport& viewport,
@@ -46,6 +58,11 @@ void DrawOverlays(const Overlays& overlays, const ShownImage& image, const Viewp
     corner.Top -= thumbnail->Height();
     texts.Reserve(corner);
   }
+  if (overlays.Icons) {
+    DrawIcons(canvas, *overlays.Icons, viewport.ZoomFactor, image.Alignment == plLeftJustify,
+              texts);
+  }
+  DrawTopText(canvas, overlays.TopText, viewport, texts);
   if (overlays.Texts) PlaceAnnotations(image, *overlays.Texts, viewport, texts);
   DrawTexts(canvas, texts.Texts(), viewport.Font, viewport.Color);
 

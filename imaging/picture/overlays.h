@@ -1,8 +1,10 @@
 #pragma once
 
 #include <functional>
+#include <string>
 #include <vector>
 
+#include "imaging/picture/picture_icons.h"
 #include "imaging/picture/picture_texts.h"
 #include "imaging/presentation_entity.h"
 #include "imaging/spine_labels.h"
@@ -17,6 +19,8 @@ using Painter = std::function<void(Canvas&, const Viewport&, TAnnotationCalc&)>;
 struct Overlays {
   std::vector<const Layers*> Marks;        // shutters, then what people drew and wrote
   bool Selection = false;                  // with frames and handles of those that are selected
+  const PictureIcons* Icons = nullptr;     // null: none
+  std::string TopText;                     // in the middle of the upper edge, where it has room
   const PictureTexts* Texts = nullptr;     // null: none
   std::vector<const Layers*> ExtraLayers;  // of other parts of the station
   const Bitmap* ScoutThumbnail = nullptr;  // in the bottom right corner; null: none

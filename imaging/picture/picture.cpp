@@ -45,6 +45,31 @@ TZRPicture::TZRPicture(IZRPictureOwner* owner, std::shared_ptr<TZRDicomImage> im
   Show.Texts.LossyNotice = LossyNotice(*image_);
 }
 
+void TZRPicture::SetFrame(int frame, std::shared_ptr<const ImageFrame> pixels) {
+  if (frame == frame_) return;
+  if (!pixels) pixels = ReadFrame(frame);
+  if (drag_ || !command_.empty()) MouseUp({});  // what is dragged belongs to the old one
+  entity_ = TZRPresentationEntity(pixels);
+  pixels_ = std::move(pixels);
+  frame_ = frame;
+  has_old_layers_ = true;
+  Invalidate();
+}
+
+std::shared_ptr<const ImageFrame> TZRPicture::ReadFrame(int frame) {
+  constexpr std::size_t kMostBytes = 256 << 20;
+  film_.try_emplace(frame_, pixels_);
+  if (const auto seen = film_.find(frame); seen != film_.end()) return seen->second;
+  auto pixels = ReadImageFrame(*image_, frame);
+  film_size_ += pixels->Pixels.size();
+  if (film_size_ > kMostBytes) {
+    film_.clear();
+    film_size_ = pixels->Pixels.size();
+  }
+  film_.emplace(frame, pixels);
+  return pixels;
+}
+
 // Several pictures may share a state.
 TZRPSAttribute& TZRPicture::Attached() const {
   state_->PSAttribute.AttachImage(image_, frame_);
@@ -154,9 +179,13 @@ std::vector<const Layers*> TZRPicture::ExtraLayers() const {
 
 void TZRPicture::DrawLayers(const Rendered& rendered, Purpose purpose, Bitmap& bitmap) const {
   const PictureTexts texts = BySettings(Show.Texts);
+  const bool has_texts = Show.DrawOverlays && Show.DrawTexts;
+  const bool names_filters = has_texts && Configuration().Drawing().DisplayOverlays.GetValue();
   const Overlays overlays{.Marks = Marks(),
                           .Selection = purpose == Purpose::Screen,
-                          .Texts = Show.DrawOverlays && Show.DrawTexts ? &texts : nullptr,
+                          .Icons = purpose == Purpose::Screen ? &Show.Icons : nullptr,
+                          .TopText = names_filters ? FilterText(rendered.Shown.Filters) : "",
+                          .Texts = has_texts ? &texts : nullptr,
                           .ExtraLayers = ExtraLayers(),
                           .ScoutThumbnail = scout_.Width() > 0 ? &scout_ : nullptr,
                           .Painters = Show.Painters};
@@ -169,6 +198,12 @@ Layers& TZRPicture::CustomOverlayLayers(std::string_view name) {
   const auto found = std::ranges::find(custom_, name, &NamedLayers::Name);
   if (found != custom_.end()) return found->Items;
   return custom_.emplace_back(NamedLayers{std::string(name), {}}).Items;
+}
+
+bool TZRPicture::HitTestSelectIcon(TFloat64Point at) const {
+  const TRect icon =
+      SelectionIcon(Show.Icons, Show.FontSizeFactor, Show.Alignment == plLeftJustify, screen_.Size);
+  return icon.Width() > 0 && PtInRectTolerance(at, icon, 0);
 }
 
 void TZRPicture::SetScoutThumb(DrawScout draw) {

@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -57,6 +58,11 @@ class TZRPicture {
              std::shared_ptr<const ImageFrame> pixels = nullptr);
   TZRPicture(const TZRPicture&) = delete;
 
+  // Goes on to another frame of the image. The file isn't opened again, and of a film that runs in
+  // a loop no frame is read twice. Throws EDicomDataset, and then shows what it did before.
+  void SetFrame(int frame, std::shared_ptr<const ImageFrame> pixels = nullptr);
+  int Frame() const { return frame_; }
+
   // Stays until the next call. Throws what keeps the image from being shown.
   const Bitmap& Draw(TPoint size);
 
@@ -72,6 +78,7 @@ class TZRPicture {
     Float64Pair DevicePixelSpacing;  // of the screen in mm, for true size
     TZRHitMode HitMode = hmAllowAll;
     MouseTool Tool = MouseTool::Window;
+    PictureIcons Icons;
     PictureTexts Texts;
     std::vector<Painter> Painters;
   };
@@ -86,6 +93,9 @@ class TZRPicture {
   // function: no scout.
   using DrawScout = std::function<Bitmap(TPoint size)>;
   void SetScoutThumb(DrawScout draw);
+
+  // Whether a place is that of the sign which tells if the picture is selected.
+  bool HitTestSelectIcon(TFloat64Point at) const;
 
   void MouseDown(const PointerEvent& event);
   Cursor MouseMove(const PointerEvent& event);
@@ -132,6 +142,7 @@ class TZRPicture {
   enum class Purpose { Screen, Export, OwnPixels };
   Rendered Render(TPoint size, Purpose purpose);
   void DrawLayers(const Rendered& rendered, Purpose purpose, Bitmap& bitmap) const;
+  std::shared_ptr<const ImageFrame> ReadFrame(int frame);
   void ReadLayers();
   void Repaint() const;  // with the same image
   void UpdateScout(TPoint size);
@@ -168,6 +179,8 @@ class TZRPicture {
   int frame_;
   std::shared_ptr<TZRDicomPS> state_;
   std::shared_ptr<const ImageFrame> pixels_;
+  std::map<int, std::shared_ptr<const ImageFrame>> film_;  // frames that were seen before
+  std::size_t film_size_ = 0;                              // in bytes
   TZRPresentationEntity entity_;
   Subscription on_change_;
 

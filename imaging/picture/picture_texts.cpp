@@ -5,9 +5,25 @@
 #include "data/dicomtypes/dicom_codes.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/drawing_settings.h"
+#include "imaging/layers/us_calibration.h"
 #include "imaging/picture/mammography.h"
 
 namespace station {
+namespace {
+
+// Ultrasound images have it in their regions.
+Float64Pair PixelSpacing(const ShownImage& image) {
+  constexpr double kMillimeters = 10;
+  if (const auto* us = dynamic_cast<const TZRDicomUSImage*>(&image.Image)) {
+    if (const auto size = USPixelSize(us->Regions())) {
+      return {size->Y * kMillimeters, size->X * kMillimeters};
+    }
+  }
+  return image.PixelSpacing.IsValid() ? image.PixelSpacing
+                                      : image.Image.ImageAttribute.PixelSpacing(image.Frame);
+}
+
+}  // namespace
 
 PictureTexts BySettings(PictureTexts texts) {
   auto& drawing = Configuration().Drawing();
@@ -36,8 +52,8 @@ void PlaceAnnotations(const ShownImage& image, const PictureTexts& wanted, const
   const TFloat64Point across =
       viewport.Coordinator.ImageToControl({1, 0}) - viewport.Coordinator.ImageToControl({0, 0});
   const AnnotatedImage annotated{
-      source,         image.Frame,        image.Shown, std::hypot(across.X, across.Y),
-      wanted.SUVType, wanted.LossyNotice, wanted.Slice};
+      source,         image.Frame,        image.Shown,  std::hypot(across.X, across.Y),
+      wanted.SUVType, wanted.LossyNotice, wanted.Slice, wanted.IsPrior};
   const bool shows_overlays = Configuration().Drawing().DisplayOverlays.GetValue();
   const auto levels =
       ChooseAnnotations(shows_overlays ? wanted.Templates : std::vector<TAnnotations>(),
@@ -52,18 +68,14 @@ std::optional<TRulerInfo> PlaceRulerAndDirections(const ShownImage& image,
                                                   const PictureTexts& wanted,
                                                   const Viewport& viewport,
                                                   TAnnotationCalc& texts) {
-  const TZRDicomImage& source = image.Image;
   std::optional<TRulerInfo> ruler;
   if (wanted.Ruler) {
-    const Float64Pair spacing = image.PixelSpacing.IsValid()
-                                    ? image.PixelSpacing
-                                    : source.ImageAttribute.PixelSpacing(image.Frame);
-    const double scale = PixelsByCentimeter(viewport.Coordinator, spacing);
+    const double scale = PixelsByCentimeter(viewport.Coordinator, PixelSpacing(image));
     ruler = PlaceRuler(scale, /*is_left=*/image.Alignment == plRightJustify, texts);
   }
   if (wanted.Directions) {
-    PlaceDirections(ShownDirections(source.ImagePlane(), image.Frame, image.Shown), image.Alignment,
-                    texts);
+    PlaceDirections(ShownDirections(image.Image.ImagePlane(), image.Frame, image.Shown),
+                    image.Alignment, texts);
   }
   return ruler;
 }

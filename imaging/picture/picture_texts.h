@@ -25,6 +25,7 @@ struct PictureTexts {
   std::string LossyNotice;  // in place of the Derivation Description, where there is one
   TSUVType SUVType{};
   SlicePlace Slice;
+  bool IsPrior = false;  // of an earlier study
   bool Ruler = true;
   bool Directions = true;  // the letters of the patient's directions
 };

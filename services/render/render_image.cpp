@@ -284,7 +284,10 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
   const std::string uid = image.SeriesObjectAttribute.SOPInstanceUID();
   const Layers layers = stored ? ChooseLayers(*stored, uid, request) : Layers();
   const PictureTexts texts = ChooseTexts(loaded, request);
+  const bool shows_overlays =
+      !request.IsThumbnail && Configuration().Drawing().DisplayOverlays.GetValue();
   const Overlays overlays{.Marks = {&layers},
+                          .TopText = shows_overlays ? FilterText(presentation.Filters) : "",
                           .Texts = WantsTexts(request) ? &texts : nullptr,
                           .Painters = SpineLabelPainters(loaded.SpineLabels, image, number)};
 

@@ -4,6 +4,7 @@
 
 #include "foundation/config/config_main.h"
 #include "foundation/config/drawing_settings.h"
+#include "imaging/picture/mammography.h"
 #include "imaging/picture/overlays.h"
 
 namespace station {
@@ -58,7 +59,8 @@ void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, cons
   const bool is_lossy = IsLossy(*loaded.Image) || request.ImageMIME == "image/jpeg";
   const PictureTexts all{
       .Templates = loaded.Annotations,
-      .Wanted = {.MostCoverage = Configuration().Drawing().SensitivityFactorDspAnno.GetValue()},
+      .Wanted = {.MostCoverage = Configuration().Drawing().SensitivityFactorDspAnno.GetValue(),
+                 .CADLine = AsMammogram(*loaded.Image) != nullptr},
       .LossyNotice = is_lossy ? kNoticeForFrontEnds : "",
       .SUVType = request.SUVType,
       .Slice = {request.CalculatedSliceLocation, request.CalculatedSliceSpacing}};

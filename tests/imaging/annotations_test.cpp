@@ -2,10 +2,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 
+#include "dicom/factory.h"
 #include "dicom/image/mammography.h"
 #include "imaging/layers/edge_painters.h"
 #include "imaging/layers/image_annotations.h"
+#include "imaging/layers/us_calibration.h"
+#include "imaging/picture/picture_texts.h"
 #include "tests/support/ct_image.h"
 
 namespace station {
@@ -136,6 +140,57 @@ TEST_F(AnnotationLayout, ShowsTheFullestTextsThatFit) {
   for (const TDispSize& text : texts) EXPECT_EQ(text.Rect.Right, kPicture.X - 1) << text.Text;
 }
 
+// Nobody shall take an old image for that of today.
+TEST_F(AnnotationLayout, DatesOfPriorStudiesCatchTheEye) {
+  const auto object = CTImage().Make();
+  const Presentation shown;
+  AnnotatedImage image{.Image = dynamic_cast<TZRDicomImage&>(*object), .Shown = shown};
+  const std::vector<TAnnotations> levels = {
+      Template("%", 1, {"ID @00100020%s@ of @00080020@ and @00080020@\r\nlast"})};
+  Bitmap drawn[2] = {{200, 40, Bitmap::Format::Color}, {200, 40, Bitmap::Format::Color}};
+  int bright[2] = {};
+  std::string text;
+  for (const bool is_prior : {false, true}) {
+    image.IsPrior = is_prior;
+    AddImageAnnotations(levels, {}, image, plCenter, calc_);
+    const TDispSize& line = calc_.Texts().front();
+    if (!is_prior) text = line.Text;
+    EXPECT_EQ(line.Text, text);
+    const std::size_t length = (text.size() - std::strlen("ID P1 of  and ")) / 2;
+    ASSERT_GT(length, 5u);
+    EXPECT_THAT(line.Reversed, SizeIs(is_prior ? 2 : 0));
+    if (is_prior) {
+      EXPECT_EQ(line.Reversed[0], std::pair(std::size_t(9), 9 + length));
+      EXPECT_EQ(line.Reversed[1], std::pair(text.size() - length, text.size()));
+    }
+    Bitmap& bitmap = drawn[is_prior];
+    bitmap.Fill(0);
+    Canvas canvas(bitmap);
+    DrawTexts(canvas, {&line, 1}, font_, 0xFFFFFF);
+    for (int i = 0; i < 200 * 40; ++i)
+      bright[is_prior] += (bitmap.Pixel(i % 200, i / 200) & 0xFF) > 200;
+  }
+  EXPECT_GT(bright[1], 2 * bright[0]);
+}
+
+TEST_F(AnnotationLayout, FrontEndsTellOfFindingsBesideAMammogram) {
+  const auto object = CTImage().Make();
+  const Presentation shown;
+  const AnnotatedImage image{.Image = dynamic_cast<TZRDicomImage&>(*object), .Shown = shown};
+  const std::vector<TAnnotations> levels = {
+      Template("%", 1, {"first", "", "", "", "", "sixth", "", "last"})};
+  const WantedAnnotations wanted{.CADLine = true};
+  for (const auto alignment : {plLeftJustify, plRightJustify}) {
+    AddImageAnnotations(levels, wanted, image, alignment, calc_);
+    const auto texts = Shown(calc_);
+    const auto line = std::ranges::find(texts, "%CAD%");
+    ASSERT_NE(line, texts.end());
+    EXPECT_EQ(*std::next(line), "sixth");
+  }
+  AddImageAnnotations(levels, wanted, image, plCenter, calc_);
+  EXPECT_EQ(std::ranges::count(Shown(calc_), "%CAD%"), 0);
+}
+
 TEST_F(AnnotationLayout, LettersKeepAwayFromTexts) {
   calc_.AddToTDispSizes("one\r\ntwo", alTop, atOther, alTop);
   calc_.AddToTDispSizes("last", alBottomRight, atOther, alBottomRight);
@@ -167,6 +222,48 @@ TEST(Ruler, FollowsTheTurnedImage) {
     EXPECT_NEAR(PixelsByCentimeter({geometry, {100, 100}, {100, 100}}, spacing), expected, 1e-6);
   }
   EXPECT_EQ(PixelsByCentimeter({}, {}), 0);
+}
+
+TEST(Ruler, ServesAnUltrasoundImageWhoseRegionsAgree) {
+  using Region = TZRUSRegionCalibration;
+  const Region body{.PhysicalUnitsXDirection = 3,
+                    .PhysicalUnitsYDirection = 3,
+                    .PhysicalDeltaX = 0.02,
+                    .PhysicalDeltaY = -0.02,
+                    .RegionSpatialFormat = 1};
+  Region deeper = body, spectrum = body;
+  deeper.PhysicalDeltaY = 0.05;
+  spectrum.PhysicalUnitsXDirection = 4;  // seconds
+  spectrum.PhysicalUnitsYDirection = 7;
+  spectrum.RegionSpatialFormat = 3;
+  EXPECT_EQ(USPixelSize(std::vector{spectrum, body, body}), TFloat64Point(0.02, 0.02));
+  EXPECT_EQ(USPixelSize(std::vector{body, deeper}), TFloat64Point()) << "no ruler fits both";
+  EXPECT_EQ(USPixelSize(std::vector{spectrum}), std::nullopt);
+
+  CTImage slice;
+  const auto object = slice.Make();
+  TDicomInfo& dataset = object->DicomInfo();
+  dataset.SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.6.1");
+  dataset.RemoveTag({0x0028, 0x0030});
+  TDicomInfo item(object->File(), dataset.AppendItem({0x0018, 0x6011}));
+  item.SetTagUint16({0x0018, 0x6012}, 1);
+  item.SetTagUint16({0x0018, 0x6024}, 3);
+  item.SetTagUint16({0x0018, 0x6026}, 3);
+  for (const std::uint16_t element : {0x602C, 0x602E}) {
+    DCMSetDICOMTagFloat64(item.Dataset(), 0x0018, element, 0.1);
+  }
+  const auto image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(object->ToBytes()));
+  const Presentation shown;
+  const OutputArea output{640, 640};
+  const Viewport viewport =
+      ViewportOf(ComputeGeometry(64, 64, shown, output), {}, {64, 64}, {64, 64}, output);
+  Bitmap bitmap{1, 1, Bitmap::Format::Color};
+  Canvas canvas{bitmap};
+  TAnnotationCalc texts{canvas, {}, {640, 640}};
+  const auto ruler = PlaceRulerAndDirections({*image, 0, shown, plCenter}, {}, viewport, texts);
+  ASSERT_TRUE(ruler);
+  EXPECT_EQ(ruler->TextAnnotation.Text, "2 cm");
+  EXPECT_EQ(ruler->Rect.Height(), 200);
 }
 
 }  // namespace

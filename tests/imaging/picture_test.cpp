@@ -206,6 +206,67 @@ TEST_F(PictureTest, TheMouseChangesWindowAndArea) {
   EXPECT_EQ(owner_.Commands.back(), std::pair(CommandState::Completed, std::string("Zoom")));
 }
 
+// The second frame is brighter, and only the first one has a mark.
+TEST_F(PictureTest, AFilmGoesOnWithoutANewPicture) {
+  const auto film = ReadImage({.windows = {{3000, 2000}, {1000, 2000}}});
+  const auto state = TZRDicomPS::CreateFromImage(*film);
+  TZRPicture picture{&owner_, film, 0, state};
+  picture.Show.DrawTexts = false;
+  picture.Add("Circle", [](TZRPSAttribute& attribute) {
+    attribute.AddGraphicLayer("MARKS", "");
+    auto circle = std::make_unique<quennic::DVPSGraphicObject>();
+    const float points[] = {20, 4, 24, 4};
+    circle->setData(2, points, QUENNIC_UNITS_PIXEL);
+    circle->setGraphicType(QUENNIC_FIGURE_CIRCLE);
+    circle->setFilled(true);
+    attribute.AddGraphicObject(0, std::move(circle));
+  });
+  picture.DeselectAll();
+  constexpr TPoint kInMark{200, 40}, kMiddle{320, 160};
+  const auto gray = [&](TPoint at) { return picture.Draw(kScreen).Pixel(at.X, at.Y) & 0xFF; };
+  const std::uint32_t first = gray(kMiddle);
+  EXPECT_EQ(gray(kInMark), 255u);
+
+  picture.SetFrame(1);
+  EXPECT_EQ(picture.Frame(), 1);
+  EXPECT_GT(gray(kMiddle), first + 50);
+  EXPECT_LT(gray(kInMark), 100u);
+  EXPECT_THROW(picture.SetFrame(7), std::exception);
+  EXPECT_GT(gray(kMiddle), first + 50) << "stays where it is";
+
+  picture.SetFrame(0);
+  EXPECT_EQ(gray(kMiddle), first);
+  EXPECT_EQ(gray(kInMark), 255u);
+  EXPECT_TRUE(picture.Undo()) << "of what was done before";
+  EXPECT_LT(gray(kInMark), 100u);
+}
+
+TEST_F(PictureTest, TellsOfItselfAtTheTop) {
+  const auto bright = [&](TRect where) {
+    const Bitmap drawn = picture_.Draw(kScreen);
+    int count = 0;
+    for (int y = where.Top; y < where.Bottom; ++y) {
+      for (int x = where.Left; x < where.Right; ++x) count += (drawn.Pixel(x, y) & 0xFF) > 200;
+    }
+    return count;
+  };
+  picture_.Show.DrawTexts = true;
+  const TRect corner{0, 0, 60, 20}, middle{280, 0, 360, 20};
+  EXPECT_EQ(bright(corner) + bright(middle), 0);
+  Attribute().AddFilter({FilterMedian, 3, {}, "SOFT"});
+  EXPECT_GT(bright(middle), 20) << "a filtered image says so";
+
+  EXPECT_FALSE(picture_.HitTestSelectIcon({5, 5}));
+  picture_.Show.Icons = {.ToolIconWidth = 40, .Locked = true};
+  EXPECT_TRUE(picture_.HitTestSelectIcon({30, 10})) << "beside the lock";
+  EXPECT_FALSE(picture_.HitTestSelectIcon({10, 10}));
+  const int unselected = bright(corner);
+  picture_.Show.Icons.Selected = true;
+  EXPECT_GT(bright(corner), unselected);
+  picture_.Show.Alignment = plLeftJustify;
+  EXPECT_TRUE(picture_.HitTestSelectIcon({kScreen.X - 30, 10})) << "opposite to the image";
+}
+
 TEST_F(PictureTest, ExportsAreWhatIsSeen) {
   AddCircle(20, 16);
   const Bitmap drawn = picture_.Draw(kScreen);
