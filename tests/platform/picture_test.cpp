@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <string_view>
 
 namespace station {
 namespace {
@@ -275,6 +276,19 @@ TEST(Picture, ThatIsDamagedIsRefused) {
       } catch (const EInvalidPicture&) {
       }
     }
+  }
+}
+
+// The library takes such a length as it is, and clears memory for it.
+TEST(Picture, WithAChunkLongerThanItsFileIsRefused) {
+  Bytes file = WritePng();
+  const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
+  file[text.find("pHYs") - 4] = std::byte(0x7F);
+  try {
+    DecodePicture(file);
+    FAIL();
+  } catch (const EInvalidPicture& refusal) {
+    EXPECT_STREQ(refusal.what(), "The end of the picture is missing");
   }
 }
 
