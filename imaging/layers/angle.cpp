@@ -35,7 +35,7 @@ std::optional<TZRGraphicDrawObject::Label> TZRAngleObject::MakeLabel(
   if (points.size() < 3 || points[1] == points[2] ||
       (for_picture && !PtInRectTolerance(points[1], viewport.Region, 0)))
     return {};
-  const auto in_image = [&](int i) { return viewport.Coordinator.ControlToImage(points[i]); };
+  const auto in_image = [&](int i) { return viewport.ToMeasured(points[i]); };
   std::string text =
       AngleLabel(CalcAngle(*viewport.Measured, in_image(0), in_image(1), in_image(2)));
   const auto place = PlaceAtVertex(canvas.Measure(text, viewport.Font), points, viewport.Region);

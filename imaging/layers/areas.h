@@ -16,11 +16,14 @@ class TZRPositionRectROIObject : public TZRGraphicDrawObject {
   std::optional<Region> RegionInImage(const Viewport& viewport) const;
 
  protected:
-  // In the picture.
-  virtual std::optional<Region> Shape(const TFloat64PointArray& points) const = 0;
+  // Of points in the picture; or in the image, whose pixels may be shown higher than wide.
+  virtual std::optional<Region> Shape(const TFloat64PointArray& points,
+                                      double pixel_ratio = 1) const = 0;
   TFloat64Rect Frame(const TFloat64PointArray& points) const final;
 
  private:
+  std::optional<Region> ShapeInImage(const Viewport& viewport, TFloat64PointArray points) const;
+
   void DrawShape(Canvas& canvas, const Viewport& viewport, const TFloat64PointArray& points,
                  const Stroke& stroke) const final;
   std::optional<Label> MakeLabel(Canvas& canvas, const Viewport& viewport,
@@ -33,7 +36,7 @@ class TZRPositionRectROIObject : public TZRGraphicDrawObject {
 // By its center and a point on it.
 class TZRCircleObject : public TZRPositionRectROIObject {
   using TZRPositionRectROIObject::TZRPositionRectROIObject;
-  std::optional<Region> Shape(const TFloat64PointArray& points) const override;
+  std::optional<Region> Shape(const TFloat64PointArray& points, double pixel_ratio) const override;
   void Stretch(TFloat64PointArray& points, const TFloat64Rect& frame) const override;
 };
 
@@ -41,13 +44,13 @@ class TZRCircleObject : public TZRPositionRectROIObject {
 // not stretched.
 class TZREllipseObject : public TZRPositionRectROIObject {
   using TZRPositionRectROIObject::TZRPositionRectROIObject;
-  std::optional<Region> Shape(const TFloat64PointArray& points) const override;
+  std::optional<Region> Shape(const TFloat64PointArray& points, double pixel_ratio) const override;
   void Stretch(TFloat64PointArray& points, const TFloat64Rect& frame) const override;
 };
 
 class TZRPolylineObject : public TZRPositionRectROIObject {
   using TZRPositionRectROIObject::TZRPositionRectROIObject;
-  std::optional<Region> Shape(const TFloat64PointArray& points) const override;
+  std::optional<Region> Shape(const TFloat64PointArray& points, double pixel_ratio) const override;
   bool HasInside(const TFloat64PointArray& points) const override;
 };
 

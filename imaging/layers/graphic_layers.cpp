@@ -63,7 +63,7 @@ Layers ReadGraphicLayers(const std::shared_ptr<quennic::TPresentationState>& sta
   std::map<std::string, std::size_t, std::less<>> places;
   for (const quennic::DVPSGraphicLayer& layer : state->layers) {
     const int index = static_cast<int>(layers.size());
-    places.try_emplace(layer.getName(), index);
+    if (const char* name = layer.getName()) places.try_emplace(name, index);
     layers.push_back(
         {.Order = layer.getOrder(), .Origin = {state, index, RecommendedColor(layer)}});
   }

@@ -1,6 +1,7 @@
 #include "imaging/layers/layer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace station {
@@ -27,6 +28,15 @@ TFloat64Rect HandleAt(TFloat64Point place, double zoom) {
   return {first.X, first.Y, last.X, last.Y};
 }
 
+// Not from the place of the picture, whose sides are whole pixels.
+double PixelRatioOf(const PresentationGeometry& geometry) {
+  const auto& [x, y] = geometry.Warp;
+  const double ratio = geometry.IsWarped ? std::hypot(x[1], y[1]) / std::hypot(x[0], y[0])
+                       : geometry.QuarterTurns % 2 == 1 ? geometry.ScaleX / geometry.ScaleY
+                                                        : geometry.ScaleY / geometry.ScaleX;
+  return static_cast<float>(ratio);  // without the noise of the scales
+}
+
 TFloat64PointArray Closed(const TFloat64Rect& rect) {
   const auto corners = RectToPoints(rect);
   TFloat64PointArray line(corners.begin(), corners.end());
@@ -48,11 +58,18 @@ TFloat64Point Viewport::ToStored(TFloat64Point place, bool display_units) const 
           (place.Y - Shown.Top) / (Shown.Bottom - Shown.Top)};
 }
 
+TFloat64Point Viewport::ToMeasured(TFloat64Point place) const {
+  constexpr double kSteps = 1 << 20;  // of a pixel: as fine as a state stores places
+  const TFloat64Point point = Coordinator.ControlToImage(place) * kSteps;
+  return {std::rint(point.X) / kSteps, std::rint(point.Y) / kSteps};
+}
+
 Viewport ViewportOf(const PresentationGeometry& geometry,
                     const std::optional<TFloat64Rect>& displayed_area, TPoint drawn, TPoint image,
                     const OutputArea& output) {
   Viewport viewport;
   viewport.Coordinator = {geometry, drawn, image};
+  viewport.PixelRatio = PixelRatioOf(geometry);
   TFloat64Rect area(0, 0, image.X, image.Y);
   if (displayed_area) {
     area = *displayed_area;

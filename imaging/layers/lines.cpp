@@ -57,7 +57,7 @@ TFloat64Rect PlaceAtEnd(TPoint size, TFloat64Line line, const TFloat64Rect& room
 }
 
 TFloat64Line InImage(const Viewport& viewport, TFloat64Point from, TFloat64Point to) {
-  return {viewport.Coordinator.ControlToImage(from), viewport.Coordinator.ControlToImage(to)};
+  return {viewport.ToMeasured(from), viewport.ToMeasured(to)};
 }
 
 }  // namespace

@@ -320,6 +320,46 @@ TEST_F(GesturesTest, AMeasurementIsStoredWithItsFigure) {
   EXPECT_FALSE(Drag(object, {50, 40}, {60, 50}));
 }
 
+// Neither the size of the picture nor how it is turned decides on pixels whose middle lies on an
+// edge, or on the shape of a circle.
+TEST_F(GesturesTest, AFigureMeasuresTheSameInAllViews) {
+  auto frame = std::make_shared<ImageFrame>();
+  frame->Columns = kImage.X;
+  frame->Rows = kImage.Y;
+  frame->BitsAllocated = 8;
+  frame->HighBit = 7;
+  for (int i = 0; i < kImage.X * kImage.Y; ++i) frame->Pixels.push_back(std::byte(i * 37 % 251));
+  auto measured = std::make_shared<MeasuredImage>();
+  measured->Frame = frame;
+  measured->PixelSize = {0.05, 0.08};
+
+  const std::pair<int, std::vector<float>> figures[] = {
+      {QUENNIC_FIGURE_CIRCLE, {80.5, 80.5, 85.5, 80.5}},
+      {QUENNIC_FIGURE_ELLIPSE, {60, 40, 100, 80, 85, 55, 75, 65}},
+      {QUENNIC_FIGURE_POLYLINE, {40.5, 40.5, 80.5, 40.5, 80.5, 60.5, 40.5, 60.5, 40.5, 40.5}},
+      {QUENNIC_FIGURE_POLYLINE, {80, 40, 120, 80, 80, 120, 40, 80, 80, 40}}};
+  for (const auto& [type, points] : figures) {
+    AddFigure(type, points).setGraphicShowAnnotation(true);
+    const Layers layers = Read();
+    std::string first;
+    for (const int angle : {0, 90, 180, 270, 33}) {
+      for (const TPoint size : {kImage, {777, 513}, {100, 300}}) {
+        const Presentation shown{.AspectRatio = 1.6, .RotationAngle = angle, .HFlip = angle > 90};
+        const OutputArea output{size.X, size.Y};
+        Viewport viewport = ViewportOf(ComputeGeometry(kImage.X, kImage.Y, shown, output), {},
+                                       kImage, kImage, output);
+        viewport.Measured = measured;
+        layers[0]->Complete(viewport);
+        const std::string text = annotation_->texts.at(0)->getText();
+        if (first.empty()) first = text;
+        EXPECT_EQ(text, first) << type << " turned by " << angle << " in " << size.X;
+      }
+    }
+    annotation_->figures.clear();
+    annotation_->texts.clear();
+  }
+}
+
 TEST_F(GesturesTest, HalvesAreOneFigure) {
   for (const float y : {40.f, 80.f}) {
     quennic::DVPSGraphicObject& half =

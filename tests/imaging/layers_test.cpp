@@ -246,6 +246,7 @@ TEST_F(LayersTest, FiguresTellWhatTheyMeasure) {
 // One bad place would end all drawing on the picture, and a megabyte of text would take minutes.
 TEST_F(LayersTest, NonsenseDoesNotSpoilTheRest) {
   constexpr float kNaN = std::numeric_limits<float>::quiet_NaN(), kFar = 1e30f;
+  state_->layers.append();  // has no name
   for (const float bad : {kNaN, kFar, -std::numeric_limits<float>::infinity()}) {
     for (int type = QUENNIC_FIGURE_POINT; type <= QUENNIC_FIGURE_COBB_ANGLE; ++type) {
       AddFigure(type, {bad, 1, 2, 3, 4, bad, 5, 6});
