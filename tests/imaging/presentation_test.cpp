@@ -245,9 +245,9 @@ TEST(Entity, StoredValuesStayWhatTheyAre) {
     values.push_back(static_cast<std::int16_t>((pixel >> 8 & 0xFF) | (pixel >> 16 & 0xFF) << 8));
   }
   EXPECT_THAT(values, ElementsAre(300, -1, 32767, 2, 32767, -1024)) << "a drawing is the brightest";
-  EXPECT_THROW(
-      TZRPresentationEntity(MakeFrame<std::uint8_t>(1, {1})).RenderStoredValues({}, {1, 1}),
-      std::invalid_argument);
+  EXPECT_THROW(TZRPresentationEntity(MakeFrame<std::uint8_t>(1, {1, 2, 3}, 3))
+                   .RenderStoredValues({}, {1, 1}),
+               std::invalid_argument);
 }
 
 // Calcifications are as small.
