@@ -17,7 +17,12 @@ void DicomFile::SetModified() {
   ++Changes;
   if (!DoModified) return;
   Modified = true;
-  if (OnModified) OnModified();
+  OnModified.Fire();
+}
+
+void DicomFile::SetModified(DcmTagKey tag) {
+  SetModified();
+  TagEvents.FireEvents(tag);
 }
 
 std::string TDicomInfo::GetTagStr(DcmTagKey tag) const {
@@ -86,7 +91,7 @@ void TDicomInfo::SetTagStr(DcmTagKey tag, const std::string& value) {
   } else {
     LogMsgFmt("TDicomInfo.SetTagStr - ($%x, $%x) = %s", tag.Group, tag.Element, value);
   }
-  file_->SetModified();
+  file_->SetModified(tag);
 }
 
 void TDicomInfo::SetTagInt(DcmTagKey tag, int value) {
@@ -95,7 +100,7 @@ void TDicomInfo::SetTagInt(DcmTagKey tag, int value) {
 
 void TDicomInfo::SetTagUint16(DcmTagKey tag, std::uint16_t value) {
   DCMSetDICOMTagUint16(item_, tag.Group, tag.Element, value);
-  file_->SetModified();
+  file_->SetModified(tag);
 }
 
 void TDicomInfo::SetTagFloatArray(DcmTagKey tag, const std::vector<double>& values, int digits) {
@@ -108,7 +113,7 @@ void TDicomInfo::RemoveTag(DcmTagKey tag) {
   if (!TagExists(tag)) return;
   DCMRemoveDICOMTag(item_, tag.Group, tag.Element);
   ++file_->Removals;
-  file_->SetModified();
+  file_->SetModified(tag);
 }
 
 std::string TDicomInfo::GetMetaInfoTagStr(DcmTagKey tag) const {
@@ -117,7 +122,7 @@ std::string TDicomInfo::GetMetaInfoTagStr(DcmTagKey tag) const {
 
 void TDicomInfo::SetMetaInfoTagStr(DcmTagKey tag, const std::string& value) {
   DCMSetDicomHeaderTagStr(file_->Handle(), tag.Group, tag.Element, value.c_str());
-  file_->SetModified();
+  file_->SetModified(tag);
 }
 
 DcmItem* TDicomInfo::GetTagSQ(DcmTagKey sequence, std::uint32_t index) const {
@@ -147,7 +152,7 @@ void TDicomInfo::ClearTagSQ(DcmTagKey sequence) {
   if (!TagExists(sequence)) return;
   DCMClearDICOMTagSQ(item_, sequence.Group, sequence.Element);
   ++file_->Removals;
-  file_->SetModified();
+  file_->SetModified(sequence);
 }
 
 std::string FormatDicomDS(double value, int digits) {

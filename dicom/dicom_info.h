@@ -1,13 +1,13 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "host/dicom_tag.h"
+#include "host/events.h"
 #include "quennic.h"
 
 namespace station {
@@ -23,10 +23,15 @@ class DicomFile {
 
   _DcmFileFormatHnd* Handle() const { return handle_; }
 
-  bool Modified = false;             // since it was read or stored
-  std::function<void()> OnModified;  // at every change while DoModified
+  bool Modified = false;  // since it was read or stored
+  TZREvent<> OnModified;  // after every change while DoModified
   bool DoModified = true;
+  // After every change of an attribute, in whichever item it lies, noted or not.
+  TZREventManager<DcmTagKey> TagEvents;
+
+  // Whoever changes the data set by other means than TDicomInfo says so.
   void SetModified();
+  void SetModified(DcmTagKey tag);
 
   // How often the data set was changed, and how often something was removed from it: what was
   // worked out before may be wrong now, and an item that was found before may be gone.

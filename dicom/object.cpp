@@ -24,7 +24,8 @@ TZRDicomObject::TZRDicomObject(std::shared_ptr<DicomFile> file)
       SeriesAttribute(file),
       SeriesObjectAttribute(file),
       VisitAttribute(file),
-      TranscodeToVideo(GetDefaultTranscodeToVideoWithHeaderDicomFile(file->Handle())) {}
+      TranscodeToVideo(GetDefaultTranscodeToVideoWithHeaderDicomFile(file->Handle())),
+      on_modified_(file->OnModified.Hook([this] { AttributeModified(); })) {}
 
 void TZRDicomObject::SetAsOld() {
   is_new_ = false;
@@ -36,22 +37,25 @@ void TZRDicomObject::SetAsNew(const std::string& default_utc_offset) {
     GenerateNewSeriesInstanceUID();
     SeriesAttribute.SetSeriesNumber(-1);
   }
-  const SilentChanges silent(*File());
-  GenerateNewSOPInstanceUID();
-  auto& instance = SeriesObjectAttribute;
-  instance.InstanceNumber = -1;
-  instance.SetFileName({});
-  SetNewCreationDateTime(default_utc_offset);
-  instance.ContentDate = instance.InstanceCreationDate;
-  instance.ContentTime = instance.InstanceCreationTime;
-  instance.AcquisitionDate = instance.InstanceCreationDate;
-  instance.AcquisitionTime = instance.InstanceCreationTime;
-  instance.AcquisitionDateTime =
-      instance.AcquisitionDate() + instance.AcquisitionTime() + instance.UTCOffset();
-  instance.AcquisitionNumber = -1;
-  SetAsNewInfo();
+  {
+    const SilentChanges silent(*File());
+    GenerateNewSOPInstanceUID();
+    auto& instance = SeriesObjectAttribute;
+    instance.InstanceNumber = -1;
+    instance.SetFileName({});
+    SetNewCreationDateTime(default_utc_offset);
+    instance.ContentDate = instance.InstanceCreationDate;
+    instance.ContentTime = instance.InstanceCreationTime;
+    instance.AcquisitionDate = instance.InstanceCreationDate;
+    instance.AcquisitionTime = instance.InstanceCreationTime;
+    instance.AcquisitionDateTime =
+        instance.AcquisitionDate() + instance.AcquisitionTime() + instance.UTCOffset();
+    instance.AcquisitionNumber = -1;
+    SetAsNewInfo();
+  }
   is_new_ = true;
   File()->Modified = false;
+  OnNewObject.Fire();
 }
 
 void TZRDicomObject::GenerateNewSeriesInstanceUID() {
@@ -97,7 +101,7 @@ std::string TZRDicomObject::TransferSyntaxUID() const {
 void TZRDicomObject::SetTransferSyntax(int syntax) {
   if (syntax == TransferSyntax()) return;
   DCMSetDICOMXferEnum(Handle(), syntax);
-  File()->SetModified();
+  File()->SetModified({0x0002, 0x0010});
 }
 
 }  // namespace station

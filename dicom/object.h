@@ -49,6 +49,7 @@ class TZRDicomObject {
   // Makes it an object of its own: new SOP instance, created now; a series where it has none. The
   // offset is that of SetNewCreationDateTime.
   void SetAsNew(const std::string& default_utc_offset = {});
+  TZREvent<> OnNewObject;  // after that
   void GenerateNewSeriesInstanceUID();
   void GenerateNewSOPInstanceUID();
   // Now, in the object's own UTC offset. `default_utc_offset` ("+0100") is given to one without.
@@ -107,11 +108,14 @@ class TZRDicomObject {
   virtual void Write() const {}
   // What a new instance of this class has besides.
   virtual void SetAsNewInfo() {}
+  // Learns of every change that is noted before others do.
+  virtual void AttributeModified() {}
 
  private:
   std::string ExportPath(const std::string& folder) const;
 
   bool is_new_ = false;
+  Subscription on_modified_;
 };
 
 }  // namespace station

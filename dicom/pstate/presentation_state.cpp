@@ -34,13 +34,10 @@ std::string FormatLabel(std::string_view name) {
 }
 
 TZRPSAttribute::TZRPSAttribute(std::shared_ptr<DicomFile> file)
-    : TZRPSDisplayAttributes(std::move(file)) {
-  File()->OnModified = [this] { OnChange.Fire(change_); };
-}
+    : TZRPSDisplayAttributes(std::move(file)),
+      on_modified_(File()->OnModified.Hook([this] { OnChange.Fire(change_); })) {}
 
-TZRPSAttribute::~TZRPSAttribute() {
-  File()->OnModified = nullptr;
-}
+TZRPSAttribute::~TZRPSAttribute() = default;
 
 std::vector<TImageReferenceInfo> TZRPSAttribute::ImageReferences() const {
   Write();
@@ -171,10 +168,10 @@ TZRDicomPS::TZRDicomPS(std::shared_ptr<DicomFile> file)
       stored_uid_(SeriesObjectAttribute.SOPInstanceUID()),
       stored_creator_(PSAttribute.PresentationCreatorsName()) {
   PSAttribute.BeforeEdit = [this] { LeaveStoredObject(); };
-  File()->OnModified = [this, tell = File()->OnModified] {
-    if (NewOnModification) LeaveStoredObject();
-    tell();
-  };
+}
+
+void TZRDicomPS::AttributeModified() {
+  if (NewOnModification) LeaveStoredObject();
 }
 
 void TZRDicomPS::SetAsOld() {

@@ -198,6 +198,7 @@ struct TZRPSAttribute : TZRPSDisplayAttributes {
   int frame_ = 0;
   PSChange change_ = PSChange::Display;  // that is being announced
   std::optional<TZRDicomPSRevisionCache> revisions_;
+  Subscription on_modified_;
 };
 
 // A grayscale softcopy presentation state. Once it is stored it never changes: the first edit makes
@@ -220,6 +221,7 @@ class TZRDicomPS : public TZRDicomObject {
  protected:
   void Write() const override { PSAttribute.Write(); }
   void SetAsNewInfo() override;
+  void AttributeModified() override;
 
  private:
   void LeaveStoredObject();

@@ -118,9 +118,16 @@ TEST(Object, ANewIdentityIsNoChangeOfTheUsers) {
   auto object = CreateEmptyDicomObject(kCT);
   object->SeriesAttribute.SeriesInstanceUID = "1.2.3";
   int changes = 0;
-  object->File()->OnModified = [&] { ++changes; };
+  const auto noted = object->File()->OnModified.Hook([&] { ++changes; });
+  std::string new_uid;
+  const auto renewed =
+      object->OnNewObject.Hook([&] { new_uid = object->SeriesObjectAttribute.SOPInstanceUID(); });
+  int uids = 0;
+  const auto uid = object->File()->TagEvents.RegisterEvent({0x0008, 0x0018}, [&] { ++uids; });
   object->SetAsNew("+0200");
   EXPECT_EQ(changes, 0);
+  EXPECT_EQ(uids, 1);
+  EXPECT_EQ(new_uid, object->SeriesObjectAttribute.SOPInstanceUID());
   EXPECT_EQ(object->SeriesObjectAttribute.UTCOffset(), "+0200");
   object->StudyAttribute.StudyID = "7";
   EXPECT_EQ(changes, 1);
