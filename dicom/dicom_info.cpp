@@ -156,7 +156,11 @@ void TDicomInfo::ClearTagSQ(DcmTagKey sequence) {
 }
 
 std::string FormatDicomDS(double value, int digits) {
-  return FloatToStrFixedFormat(value, std::min(digits, value < 1 ? 13 : 15));
+  constexpr std::size_t kLongest = 16;
+  digits = std::min(digits, value < 1 ? 13 : 15);
+  std::string text = FloatToStrFixedFormat(value, digits);
+  while (text.size() > kLongest) text = FloatToStrFixedFormat(value, --digits);
+  return text;
 }
 
 std::string FormatDicomCS(std::string_view text) {

@@ -103,8 +103,8 @@ class TDicomInfo {
   DcmItem* item_;
 };
 
-// The text of a decimal string: at most 15 digits, or 13 below 1, where a sign or exponent needs
-// room.
+// The text of a decimal string: at most 15 digits, or 13 below 1, and never more than 16
+// characters.
 std::string FormatDicomDS(double value, int digits = 15);
 
 // A code string made of a text: its letters in capitals, digits, "_" and blanks, 16 at most.

@@ -82,6 +82,7 @@ void TZRDicomImage::WriteFrame(int frame, const NativePicture& picture,
   }
   File()->SetModified();
   DCMSetCompRatio(Handle(), /*new_identity=*/false);
+  ImageAttribute.ForgetPixelRange();
 
   const bool has_window = ImageAttribute.WindowWidth(frame).front() != 0 ||
                           ImageAttribute.WindowCenter(frame).front() != 0;

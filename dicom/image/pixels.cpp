@@ -28,6 +28,10 @@ constexpr DcmTagKey kFrameLaterality{0x0020, 0x9072};
 constexpr DcmTagKey kPixelSpacing{0x0028, 0x0030};
 constexpr DcmTagKey kImagerPixelSpacing{0x0018, 0x1164};
 constexpr DcmTagKey kNominalScannedPixelSpacing{0x0018, 0x2010};
+constexpr DcmTagKey kSmallestInSeries{0x0028, 0x0108};
+constexpr DcmTagKey kLargestInSeries{0x0028, 0x0109};
+constexpr DcmTagKey kSmallestInImage{0x0028, 0x0106};
+constexpr DcmTagKey kLargestInImage{0x0028, 0x0107};
 
 Float64Pair Pair(const TDicomInfo& item, DcmTagKey tag) {
   const std::vector<double> values = item.GetTagFloatArray(tag);
@@ -256,10 +260,21 @@ std::optional<std::pair<int, int>> TZRImageAttribute::StatedPixelRange() const {
     const auto value = StoredValue(*this, series, is_signed);
     return value ? value : StoredValue(*this, image, is_signed);
   };
-  const auto min = first({0x0028, 0x0108}, {0x0028, 0x0106});
-  const auto max = first({0x0028, 0x0109}, {0x0028, 0x0107});
+  const auto min = first(kSmallestInSeries, kSmallestInImage);
+  const auto max = first(kLargestInSeries, kLargestInImage);
   if (!min || !max || *min >= *max) return std::nullopt;
+  // The lowest signed value of all marks what is no image.
+  const int bits = std::clamp(BitsAllocated(), 1, 32) - is_signed;
+  const std::int64_t most = (std::int64_t(1) << bits) - 1;
+  if (*min < (is_signed ? -most : 0) || *max > most) return std::nullopt;
   return std::pair(*min, *max);
+}
+
+void TZRImageAttribute::ForgetPixelRange() {
+  for (const DcmTagKey tag :
+       {kSmallestInSeries, kLargestInSeries, kSmallestInImage, kLargestInImage}) {
+    RemoveTag(tag);
+  }
 }
 
 std::optional<std::pair<int, int>> TZRImageAttribute::PixelPadding() const {

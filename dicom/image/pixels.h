@@ -74,6 +74,7 @@ struct TZRImageAttribute : TDicomInfo {
 
   // Smallest and largest stored value, where the data set tells them and they make sense.
   std::optional<std::pair<int, int>> StatedPixelRange() const;
+  void ForgetPixelRange();  // for whoever changes the pixels
   // Stored values without an image, from the first to the last.
   std::optional<std::pair<int, int>> PixelPadding() const;
 

@@ -55,6 +55,15 @@ TEST(Attribute, ReadsAndWritesByItsRules) {
   EXPECT_EQ(patient.PatientsSize(), 0);
 }
 
+TEST(Attribute, NumbersFitTheirElement) {
+  for (const double value : {0.1, 1234567.890123456, -0.0001234567890123456, -1.23456789012345e-7,
+                             1.23456789012345e15, -1e200 / 3}) {
+    const std::string text = FormatDicomDS(value);
+    EXPECT_LE(text.size(), 16u) << text;
+    EXPECT_NEAR(std::stod(text) / value, 1, 1e-7) << text;
+  }
+}
+
 TEST(Code, TakesTheOldMeaningWithIt) {
   auto image = MakeImage(kCT);
   auto& attribute = image->ImageAttribute;
@@ -204,6 +213,34 @@ TEST(Video, IsWhatNobodyMeasures) {
     image->SetTransferSyntax(c.syntax);
     EXPECT_EQ(CreateDicomObject(image->File())->TranscodeToVideo, c.expected)
         << c.sop_class << ' ' << c.syntax << ' ' << c.frames;
+  }
+}
+
+TEST(Image, BelievesAPixelRangeThatCanBe) {
+  using Range = std::optional<std::pair<int, int>>;
+  const struct {
+    int bits, representation;
+    int series_min, series_max, min, max;  // -1: not stated
+    Range expected;
+  } cases[] = {
+      {16, 0, -1, -1, 5, 1000, Range({5, 1000})},
+      {16, 0, 0, 4095, 5, 1000, Range({0, 4095})},
+      {16, 0, 0, 0, 5, 1000, std::nullopt},
+      {16, 0, -1, -1, 5, -1, std::nullopt},
+      {8, 0, -1, -1, 0, 4095, std::nullopt},
+      {16, 1, -1, -1, 0xFC00, 1000, Range({-1024, 1000})},
+      {16, 1, -1, -1, 0x8000, 1000, std::nullopt},
+  };
+  for (const auto& c : cases) {
+    auto image = MakeImage(kCT);
+    auto& attribute = image->ImageAttribute;
+    const std::pair<std::uint16_t, int> values[] = {
+        {0x0100, c.bits}, {0x0103, c.representation}, {0x0106, c.min},
+        {0x0107, c.max},  {0x0108, c.series_min},     {0x0109, c.series_max}};
+    for (const auto& [element, value] : values) {
+      if (value >= 0) attribute.SetTagUint16({0x0028, element}, static_cast<std::uint16_t>(value));
+    }
+    EXPECT_EQ(attribute.StatedPixelRange(), c.expected) << &c - cases;
   }
 }
 
