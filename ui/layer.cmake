@@ -16,3 +16,14 @@ target_include_directories(VexdraForms PUBLIC ${PROJECT_SOURCE_DIR})
 target_link_libraries(VexdraForms PUBLIC Qt6::Widgets PRIVATE station_below_forms)
 target_link_options(VexdraForms PRIVATE -Wl,--as-needed)
 install(TARGETS VexdraForms DESTINATION ${CMAKE_INSTALL_LIBDIR})
+# With their folders, by which they include each other.
+foreach(header host/command_dispatcher.h host/events.h foundation/edit_mask.h
+    foundation/monitor_layout.h platform/vcl_types.h)
+  get_filename_component(folder ${header} DIRECTORY)
+  install(FILES ${header} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/vexdra-forms/${folder})
+endforeach()
+install(DIRECTORY ui DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/vexdra-forms FILES_MATCHING PATTERN *.h)
+# By its own place, since --prefix may move the installation.
+file(RELATIVE_PATH way_to_prefix ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_PREFIX})
+configure_file(ui/vexdra-forms.pc.in vexdra-forms.pc @ONLY)
+install(FILES ${PROJECT_BINARY_DIR}/vexdra-forms.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)

@@ -84,6 +84,20 @@ TEST_F(InstalledTest, ProgramsFindTheDicomLibraryWhereItWasInstalled) {
   EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
 }
 
+TEST_F(InstalledTest, FormsAreBuiltAgainstTheirHeadersAlone) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
+#endif
+  const Outcome outcome = RunProgram(
+      "cd " + folder_.Path().string() + " && export PKG_CONFIG_PATH=" + prefix_ +
+      "/lib/pkgconfig && (cd " + prefix_ + "/include/vexdra-forms && ls */*.h) |" +
+      " sed 's/.*/#include \"&\"/' > every_header.cpp && c++ -std=c++20 -fPIC every_header.cpp " +
+      STATION_SOURCES "/examples/form.cpp $(pkg-config --cflags --libs vexdra-forms) -o form" +
+      " && QT_QPA_PLATFORM=offscreen LD_LIBRARY_PATH=" + prefix_ + "/lib ./form form.png");
+  EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
+  EXPECT_THAT(ReadWholeFile(folder_ / "form.png"), StartsWith("\x89PNG"));
+}
+
 TEST(SubprojectTest, AFrontEndCanHaveTheStationInItsOwnProject) {
   const TempFolder build;
   const Outcome outcome =
