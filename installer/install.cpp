@@ -1,7 +1,5 @@
 #include "installer/install.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -14,6 +12,7 @@
 #include <thread>
 #include <vector>
 
+#include "foundation/text.h"
 #include "installer/cabinet.h"
 #include "installer/install_log.h"
 
@@ -46,7 +45,7 @@ std::runtime_error SetupFailure(const fs::path& cabinet, const fs::path& target,
 // Discs are written and mounted with names in capitals, too.
 std::optional<fs::path> FindIgnoringCase(const fs::path& folder, const char* name) {
   for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
-    if (strcasecmp(entry.path().filename().c_str(), name) == 0) return entry.path();
+    if (CompareTextInvariant(entry.path().filename().string(), name) == 0) return entry.path();
   }
   return std::nullopt;
 }

@@ -9,6 +9,7 @@
 #include <exception>
 #include <filesystem>
 #include <stdexcept>
+#include <system_error>
 
 #include "installer/browser_features.h"
 #include "installer/install.h"
@@ -39,23 +40,32 @@ bool HasDisplay() {
   return is_there;
 }
 
+// False when another process holds the lock. A file that can't be opened says nothing about others.
+bool LockUnlessInUse(TZRWriteLock& lock) {
+  if (lock.LockForWrite()) return true;
+  if (lock.Failure() == std::errc::operation_would_block) return false;
+  throw std::system_error(lock.Failure(), "Could not lock " + lock.FileName().string());
+}
+
 void Install(TSetupForm& form) {
   const fs::path disc = fs::read_symlink("/proc/self/exe").parent_path();
   const fs::path folder = StationFolder();
   const fs::path target = folder / "Tessarondel Viewer";
+  // The installation empties the folder, and a link may lead to the user's own files.
+  if (fs::is_symlink(target)) fs::remove(target);
   fs::create_directories(target);
   fs::permissions(folder, fs::perms::owner_all);  // pictures and records are the user's alone
   StartInstallLog(folder / "VODederoInstall.log");
 
   TZRWriteLock installer_lock(folder / "VODEDERO_INSTALLER4.lck");
-  if (!installer_lock.LockForWrite()) {
+  if (!LockUnlessInUse(installer_lock)) {
     LogInstall("Exiting - CD Viewer Installer already running");
     std::fputs("Tessarondel CD Viewer is being installed already.\n", stderr);
     return;
   }
   LogInstall("Starting CD Viewer Installation from " + disc.string());
   TZRWriteLock viewer_lock(target / kViewerLock);
-  if (!viewer_lock.LockForWrite()) {
+  if (!LockUnlessInUse(viewer_lock)) {
     throw std::runtime_error(
         "Tessarondel Disc Viewer is still running. Please close it and retry.");
   }

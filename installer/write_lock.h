@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <system_error>
 
 #include "platform/file_handle.h"
 
@@ -18,6 +19,11 @@ class TZRWriteLock {
   bool LockForWrite();
   bool LockForRead();
 
+  // Why the last attempt was in vain: operation_would_block when another process is in the way.
+  std::error_code Failure() const { return failure_; }
+
+  const std::filesystem::path& FileName() const { return lock_file_name_; }
+
   void UnLock() { file_.Close(); }
 
  private:
@@ -25,6 +31,7 @@ class TZRWriteLock {
 
   std::filesystem::path lock_file_name_;
   FileHandle file_;
+  std::error_code failure_;
 };
 
 }  // namespace station

@@ -211,6 +211,30 @@ TEST_F(DiscInstaller, KeepsOutOfTheWayOfARunningOne) {
   EXPECT_FALSE(fs::exists(home_ / "started"));
 }
 
+TEST_F(DiscInstaller, SaysWhenAFileCannotBeLocked) {
+  for (const fs::path& lock : {station_ / "VODEDERO_INSTALLER4.lck", installed_ / "Viewer.lck"}) {
+    fs::remove_all(station_);
+    fs::create_directories(lock);  // can't be opened for writing, not even by root
+    const Outcome outcome = Install();
+    EXPECT_EQ(outcome.exit_code, 1);
+    EXPECT_THAT(outcome.output, HasSubstr("Could not lock " + lock.string() + ": Is a directory"));
+  }
+}
+
+TEST_F(DiscInstaller, SparesTheFilesThatALinkLeadsTo) {
+  WriteWholeFile(home_ / "Documents/thesis", "years of work");
+  fs::create_directories(station_);
+  fs::create_directory_symlink(home_ / "Documents", installed_);
+  for (int i = 0; i < 2; ++i) {
+    const Outcome outcome = Install();
+    EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
+    EXPECT_EQ(ReadWholeFile(installed_ / "PACS.fdb"), "database");
+    EXPECT_EQ(ReadWholeFile(home_ / "Documents/thesis"), "years of work");
+    Started();
+    fs::create_directory_symlink(home_ / "Documents", installed_ / "images/2");
+  }
+}
+
 TEST_F(DiscInstaller, SaysWhyTheFrontEndDoesNotStart) {
   Pack("tessview.cab", {{"TessViewer.exe", "no program"}});
   const Outcome outcome = Install();
