@@ -90,10 +90,15 @@ bool TZRPSAttribute::CheckGotoRevisionSpatialOperation(int step) {
 }
 
 void TZRPSAttribute::Restore(const DicomFile& revision) {
+  if (BeforeEdit) BeforeEdit();  // may make it another object, which no step back undoes
   // Patient, study and identity of the object may have been corrected meanwhile.
   ::DcmItem& kept = *DCMGetDICOMDataset(revision.Handle());
   quennic::TPresentationState& state = *State();
   ReadPresentationState(kept, state);
+  for (const std::uint16_t element : {0x0082, 0x0083, 0x0084}) {  // who made it, and when
+    const std::string text = GetTagStr({0x0070, element});
+    state.attributes.set_text(::DcmTagKey(0x0070, element), text.c_str());
+  }
   if (state.writeInPlace(*Dataset(), /*replace_sop_instance_uid=*/false).bad()) {
     throw EPSException("Cannot write presentation state data");
   }

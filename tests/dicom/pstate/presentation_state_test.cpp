@@ -175,6 +175,41 @@ TEST_F(PresentationStateTest, GoingBackLeavesAloneWhoseStateItIs) {
   EXPECT_EQ(state_.ImageReferences().size(), 2u);
 }
 
+// What is undone is how images look, not who made the object, and when.
+TEST_F(PresentationStateTest, AStoredStateThatIsUndoneIsStillANewOne) {
+  state_.PresentationCreatorsName = "House^Gregory";
+  state_.PSCreationDate = "20010203";
+  const auto stored = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+  stored->NewOnModification = true;
+  TZRPSAttribute& state = stored->PSAttribute;
+  state.AttachImage(image_, 0);
+  state.SetupRevisionCache(10);
+  const auto turn = [&](int degrees) {
+    state.SetRotationAngle(degrees);
+    state.CacheCurrentRevision("Turn", true);
+  };
+  turn(90);
+  const std::string created = state.PSCreationDate();
+  EXPECT_NE(created, "20010203");
+  ASSERT_TRUE(state.GotoRevision(-1));
+  EXPECT_EQ(state.PresentationCreatorsName(), "") << "whoever saves it";
+  EXPECT_EQ(state.PSCreationDate(), created);
+
+  // Saved in between, it becomes another one once more, and the way forward stays.
+  turn(90);
+  turn(180);
+  stored->SetAsOld();
+  const std::string saved = stored->SeriesObjectAttribute.SOPInstanceUID();
+  ASSERT_TRUE(state.GotoRevision(-1));
+  EXPECT_NE(stored->SeriesObjectAttribute.SOPInstanceUID(), saved);
+  EXPECT_TRUE(stored->IsModified());
+  ASSERT_TRUE(state.GotoRevision(-1));
+  EXPECT_EQ(state.DisplayedAreaInfo().RotationAngle, 0);
+  ASSERT_TRUE(state.GotoRevision(1));
+  ASSERT_TRUE(state.GotoRevision(1));
+  EXPECT_EQ(state.DisplayedAreaInfo().RotationAngle, 180);
+}
+
 TEST_F(PresentationStateTest, KeepsAllChangesInItsFile) {
   for (const Change& change : kChanges) change.make(state_);
   const std::string report = CheckWithDcmtk(*object_);
