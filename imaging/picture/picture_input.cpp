@@ -95,8 +95,10 @@ std::vector<TZRCustomLayer*> TZRPicture::SelectedLayers() const {
       if (layer->Selected()) selected.push_back(layer.get());
     }
   };
-  add(shutters_);
-  add(annotations_);
+  if (!has_old_layers_) {  // else they may be those of another frame, or gone
+    add(shutters_);
+    add(annotations_);
+  }
   for (const NamedLayers& layers : custom_) add(layers.Items);
   return selected;
 }
@@ -320,7 +322,9 @@ void TZRPicture::MoveToGraphicLayer(const std::string& name) {
 }
 
 bool TZRPicture::GotoRevision(int step) {
-  return command_.empty() && Attached().GotoRevision(step);
+  const bool is_dragging =
+      drag_ || std::ranges::any_of(SelectedLayers(), &TZRCustomLayer::IsDragging);
+  return !is_dragging && command_.empty() && Attached().GotoRevision(step);
 }
 
 }  // namespace station

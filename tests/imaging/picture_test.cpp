@@ -163,6 +163,86 @@ TEST_F(PictureTest, FiguresMoveToAnotherGraphicLayer) {
   EXPECT_FALSE(picture_.AllInGraphicLayer("OTHER"));
 }
 
+// Before the picture is drawn again, the user may press the next key.
+TEST_F(PictureTest, NothingIsDoneToWhatIsNoLongerSeen) {
+  AddCircle(20, 16);
+  AddCircle(40, 16);
+  Drag({240, 160}, {240, 200});
+  ASSERT_TRUE(picture_.Undo());
+  picture_.KeyDown(Key::Delete, /*control=*/false);
+  EXPECT_THAT(Centers(), ElementsAre(Pair(20, 16), Pair(40, 16)));
+  EXPECT_TRUE(picture_.Redo()) << "what was undone can be done again";
+  EXPECT_THAT(Centers(), ElementsAre(Pair(20, 20), Pair(40, 16)));
+
+  const auto film = ReadImage({.windows = {{3000, 2000}, {1000, 2000}}});
+  TZRPicture picture{&owner_, film, 0};
+  picture.Draw(kScreen);
+  picture.Add("Circle", [](TZRPSAttribute& attribute) {
+    attribute.AddGraphicLayer("MARKS", "");
+    auto circle = std::make_unique<quennic::DVPSGraphicObject>();
+    const float points[] = {20, 4, 24, 4};
+    circle->setData(2, points, QUENNIC_UNITS_PIXEL);
+    circle->setGraphicType(QUENNIC_FIGURE_CIRCLE);
+    attribute.AddGraphicObject(0, std::move(circle));
+  });
+  EXPECT_EQ(picture.SelectedLayers().size(), 1u);
+  picture.SetFrame(1);
+  EXPECT_FALSE(picture.KeyDown(Key::Delete, /*control=*/false)) << "it is on the other frame";
+  EXPECT_TRUE(picture.MenuItems().empty());
+}
+
+// An undo in the middle of a drag would leave half of it.
+TEST_F(PictureTest, APressedButtonKeepsWhatIsThere) {
+  Drag({100, 100}, {150, 100});
+  const double width = Attribute().VOIWindow()->Width;
+  picture_.MouseDown({.At = {100, 100}, .Button = MouseButton::Left});
+  EXPECT_FALSE(picture_.Undo());
+  picture_.MouseUp({});
+  EXPECT_EQ(Attribute().VOIWindow()->Width, width);
+  EXPECT_TRUE(picture_.Undo());
+  EXPECT_NE(Attribute().VOIWindow()->Width, width);
+}
+
+// Two images side by side, with one state for both.
+TEST_F(PictureTest, TwoPicturesShareAState) {
+  const auto second = ReadImage({.windows = {{2048, 4096}}});
+  second->SeriesObjectAttribute.SetSOPInstanceUID("1.2.1.2");
+  Attribute().AddNewImageReference(*second, 0);
+  Owner other_owner;
+  TZRPicture other{&other_owner, second, 0, state_};
+  other.Show.DrawTexts = false;
+  AddCircle(20, 16);
+  other.Draw(kScreen);
+
+  const auto window_of = [&](const std::shared_ptr<TZRDicomImage>& image) {
+    Attribute().AttachImage(image, 0);
+    return Attribute().VOIWindow().value().Width;
+  };
+  const double width = window_of(second);
+  picture_.MouseDown({.At = {500, 100}, .Button = MouseButton::Left});
+  for (const double x : {520, 540, 560}) {
+    picture_.MouseMove({.At = {x, 100}, .Button = MouseButton::Left});
+    other.Draw(kScreen);
+  }
+  picture_.MouseUp({});
+  EXPECT_EQ(window_of(second), width);
+  EXPECT_NE(window_of(image_), width);
+
+  picture_.Draw(kScreen);
+  Click({240, 160});
+  EXPECT_EQ(picture_.SelectedLayers().size(), 1u);
+  other.MouseDown({.At = {240, 160}, .Button = MouseButton::Left});
+  EXPECT_TRUE(other.SelectedLayers().empty()) << "it is the other image's";
+  other.MouseUp({});
+  picture_.KeyDown(Key::Delete, false);
+  EXPECT_TRUE(Centers().empty());
+  EXPECT_TRUE(other.Undo());
+  EXPECT_THAT(Centers(), ElementsAre(Pair(20, 16)));
+  EXPECT_TRUE(other.Undo());
+  EXPECT_TRUE(other.Undo()) << "of the window";
+  EXPECT_EQ(window_of(image_), width);
+}
+
 TEST_F(PictureTest, AMenuServesTheFigureUnderIt) {
   AddCircle(20, 16);
   EXPECT_TRUE(picture_.MenuItems().empty());
