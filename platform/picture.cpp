@@ -12,11 +12,10 @@ namespace {
 using namespace std::string_view_literals;
 
 constexpr std::pair<std::string_view, PictureFileFormat> kBeginnings[] = {
-    {"BM"sv, PictureFileFormat::Bmp},
-    {"\xFF\xD8"sv, PictureFileFormat::Jpeg},
-    {"II*\0"sv, PictureFileFormat::Tiff},
-    {"MM\0*"sv, PictureFileFormat::Tiff},
-    {"\x89PNG\r\n\x1A\n"sv, PictureFileFormat::Png},
+    {"BM"sv, PictureFileFormat::Bmp},     {"\xFF\xD8"sv, PictureFileFormat::Jpeg},
+    {"II*\0"sv, PictureFileFormat::Tiff}, {"MM\0*"sv, PictureFileFormat::Tiff},
+    {"II+\0"sv, PictureFileFormat::Tiff},  // those that may exceed 4 GB
+    {"MM\0+"sv, PictureFileFormat::Tiff}, {"\x89PNG\r\n\x1A\n"sv, PictureFileFormat::Png},
     {"GIF"sv, PictureFileFormat::Gif},
 };
 
@@ -55,6 +54,33 @@ DecodedPicture MakePicture(std::int64_t width, std::int64_t height, int samples)
   picture.Samples = samples;
   picture.Pixels.resize(static_cast<std::size_t>(width * height * samples));
   return picture;
+}
+
+void TurnUpright(DecodedPicture& picture, int orientation) {
+  if (orientation < 2 || orientation > 8) return;
+  const PixelBuffer stored = std::move(picture.Pixels);
+  std::ptrdiff_t right = picture.Samples, down = right * picture.Width;  // from pixel to pixel
+  if (orientation >= 5) {
+    std::swap(right, down);
+    std::swap(picture.Width, picture.Height);
+    std::swap(picture.DpiX, picture.DpiY);
+  }
+  const std::byte* first = stored.data();
+  if (orientation / 2 % 2 == 1) {  // the stored picture begins on the right
+    first += right * (picture.Width - 1);
+    right = -right;
+  }
+  if (orientation == 3 || orientation == 4 || orientation >= 7) {  // or at the bottom
+    first += down * (picture.Height - 1);
+    down = -down;
+  }
+  picture.Pixels = PixelBuffer(stored.size());
+  std::byte* to = picture.Pixels.data();
+  for (int y = 0; y < picture.Height; ++y) {
+    for (int x = 0; x < picture.Width; ++x) {
+      to = std::copy_n(first + y * down + x * right, picture.Samples, to);
+    }
+  }
 }
 
 int CountPicturePages(std::span<const std::byte> file) {

@@ -16,6 +16,10 @@ DecodedPicture DecodePng(std::span<const std::byte> file);
 // Without content yet. Throws when no picture is that large.
 DecodedPicture MakePicture(std::int64_t width, std::int64_t height, int samples = 3);
 
+// Cameras and scanners store pixels as they come, and beside them how to look at them: 1 to 8, the
+// same numbers in all formats. Any other number changes nothing.
+void TurnUpright(DecodedPicture& picture, int orientation);
+
 inline constexpr double kInch = 0.0254;  // m
 
 }  // namespace station

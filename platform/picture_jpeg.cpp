@@ -1,5 +1,7 @@
 #include <turbojpeg.h>
 
+#include <algorithm>
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -15,22 +17,51 @@ int Number(std::string_view bytes, std::size_t at) {
   return static_cast<unsigned char>(bytes[at]) << 8 | static_cast<unsigned char>(bytes[at + 1]);
 }
 
-// The resolution stands in a segment before the picture: "JFIF", version, unit, two numbers.
-void ReadDensity(std::string_view file, DecodedPicture& picture) {
-  constexpr std::string_view kScan = "\xFF\xDA"sv;
-  for (std::size_t at = 2; at + 18 <= file.size() && file[at] == '\xFF';) {
-    const std::string_view segment = file.substr(at);
-    if (segment.starts_with(kScan)) return;
-    if (segment.substr(4).starts_with("JFIF\0"sv)) {
-      const double unit = segment[11] == 1 ? 1 : segment[11] == 2 ? 2.54 : 0;
-      if (Number(segment, 12) && Number(segment, 14)) {
-        picture.DpiX = Number(segment, 12) * unit;
-        picture.DpiY = Number(segment, 14) * unit;
-      }
-      return;
+// What the segments before the picture say of it.
+struct Description {
+  double DpiX = 0;
+  double DpiY = 0;
+  int Orientation = 1;
+};
+
+// Cameras describe their pictures in the directory of a small TIFF file.
+int ReadOrientation(std::string_view tiff) {
+  const bool low_first = tiff.starts_with("II");
+  const auto number = [&](std::size_t at, std::size_t length) {
+    std::uint32_t value = 0;
+    for (std::size_t i = 0; i < length && at + length <= tiff.size(); ++i) {
+      value = value << 8 | static_cast<unsigned char>(tiff[at + (low_first ? length - 1 - i : i)]);
     }
-    at += 2 + Number(segment, 2);
+    return value;
+  };
+  constexpr std::size_t kEntry = 12;
+  const std::size_t directory = number(4, 4), count = number(directory, 2);
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::size_t entry = directory + 2 + i * kEntry;
+    if (number(entry, 2) == 0x0112) return static_cast<int>(number(entry + 8, 2));
   }
+  return 1;
+}
+
+Description ReadDescription(std::string_view file) {
+  constexpr std::string_view kScan = "\xFF\xDA"sv, kDensity = "JFIF\0"sv, kCamera = "Exif\0\0"sv;
+  Description description;
+  for (std::size_t at = 2; at + 18 <= file.size() && file[at] == '\xFF';) {
+    const std::string_view segment = file.substr(at, 2 + Number(file, at + 2));
+    if (segment.starts_with(kScan)) break;
+    const std::string_view content = segment.substr(std::min<std::size_t>(4, segment.size()));
+    if (content.starts_with(kDensity) && content.size() >= 12) {  // version, unit, two numbers
+      const double unit = content[7] == 1 ? 1 : content[7] == 2 ? 2.54 : 0;
+      if (Number(content, 8) && Number(content, 10)) {
+        description.DpiX = Number(content, 8) * unit;
+        description.DpiY = Number(content, 10) * unit;
+      }
+    } else if (content.starts_with(kCamera)) {
+      description.Orientation = ReadOrientation(content.substr(kCamera.size()));
+    }
+    at += segment.size();
+  }
+  return description;
 }
 
 // The library fills up a picture whose end is missing, as if nothing had happened. Within a scan
@@ -76,7 +107,10 @@ DecodedPicture DecodeJpeg(std::span<const std::byte> file) {
     throw EInvalidPicture(tjGetErrorStr2(decoder.get()));
   }
   if (has_inks) ConvertInks(inks, picture);
-  ReadDensity(text, picture);
+  const Description description = ReadDescription(text);
+  picture.DpiX = description.DpiX;
+  picture.DpiY = description.DpiY;
+  TurnUpright(picture, description.Orientation);
   return picture;
 }
 

@@ -97,10 +97,12 @@ DecodedPicture DecodeTiff(std::span<const std::byte> file, int page) {
       !TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &height)) {
     source.Fail();
   }
+  std::uint16_t orientation = ORIENTATION_TOPLEFT;
+  TIFFGetFieldDefaulted(tiff, TIFFTAG_ORIENTATION, &orientation);
   DecodedPicture picture = MakePicture(width, height, 4);
   if (!TIFFReadRGBAImageOriented(tiff, width, height,
                                  reinterpret_cast<std::uint32_t*>(picture.Pixels.data()),
-                                 ORIENTATION_TOPLEFT, /*stop_on_error=*/1)) {
+                                 /*as it is stored=*/orientation, /*stop_on_error=*/1)) {
     source.Fail();
   }
   // Red, green, blue and opacity; colors are darkened by the latter.
@@ -118,6 +120,7 @@ DecodedPicture DecodeTiff(std::span<const std::byte> file, int page) {
   picture.Samples = 3;
   picture.Pixels.resize(pixels * 3);
   ReadDensity(tiff, picture);
+  TurnUpright(picture, orientation);
   return picture;
 }
 

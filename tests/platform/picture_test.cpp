@@ -58,7 +58,7 @@ Bytes WritePng() {
   return file;
 }
 
-Bytes WriteJpeg(J_COLOR_SPACE space) {
+Bytes WriteJpeg(J_COLOR_SPACE space, int orientation = 1) {
   std::vector<std::uint8_t> colors = Colors();
   jpeg_compress_struct jpeg{};
   jpeg_error_mgr errors{};
@@ -80,6 +80,13 @@ Bytes WriteJpeg(J_COLOR_SPACE space) {
     jpeg.Y_density = 50;
   }
   jpeg_start_compress(&jpeg, TRUE);
+  if (orientation != 1) {
+    const JOCTET camera[] = {
+        'E', 'x', 'i', 'f', 0,    0, 'M', 'M', 0, 42, 0, 0, 0,
+        8,   0,   1,   1,   0x12, 0, 3,   0,   0, 0,  1, 0, JOCTET(orientation),
+        0,   0,   0,   0,   0,    0};
+    jpeg_write_marker(&jpeg, JPEG_APP0 + 1, camera, sizeof camera);
+  }
   for (int y = 0; y < kHeight; ++y) {
     std::vector<std::uint8_t> row;
     for (int x = 0; x < kWidth; ++x) {
@@ -137,7 +144,7 @@ struct TiffTarget {
   std::size_t at = 0;
 };
 
-Bytes WriteTiff(int pages, int compression) {
+Bytes WriteTiff(int pages, int compression, int orientation = 1) {
   std::vector<std::uint8_t> colors = Colors();
   TiffTarget target;
   TIFF* tiff = TIFFClientOpen(
@@ -171,6 +178,7 @@ Bytes WriteTiff(int pages, int compression) {
                                      {TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB},
                                      {TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG},
                                      {TIFFTAG_COMPRESSION, compression},
+                                     {TIFFTAG_ORIENTATION, orientation},
                                      {TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH}}) {
       TIFFSetField(tiff, tag, value);
     }
@@ -257,6 +265,34 @@ TEST(Picture, HasThePagesOfItsTiff) {
   EXPECT_EQ(DecodePicture(file, 2).DpiX, 202);
   EXPECT_THROW(DecodePicture(file, 3), EInvalidPicture);
   EXPECT_THROW(DecodePicture(WritePng(), 1), EInvalidPicture);
+}
+
+TEST(Picture, IsUprightHoweverTheCameraWasHeld) {
+  constexpr int kLeft = 10, kRight = 250, kTop = 30, kBottom = 200;  // as stored
+  const struct {
+    int orientation;
+    std::pair<int, int> left, right;  // the upper corners
+  } cases[] = {
+      {2, {kRight, kTop}, {kLeft, kTop}},       {3, {kRight, kBottom}, {kLeft, kBottom}},
+      {4, {kLeft, kBottom}, {kRight, kBottom}}, {5, {kLeft, kTop}, {kLeft, kBottom}},
+      {6, {kLeft, kBottom}, {kLeft, kTop}},     {7, {kRight, kBottom}, {kRight, kTop}},
+      {8, {kRight, kTop}, {kRight, kBottom}},
+  };
+  for (const auto& c : cases) {
+    for (const Bytes& file :
+         {WriteJpeg(JCS_RGB, c.orientation), WriteTiff(1, COMPRESSION_LZW, c.orientation)}) {
+      SCOPED_TRACE(c.orientation);
+      const DecodedPicture picture = DecodePicture(file);
+      const bool was_lying = c.orientation >= 5;
+      EXPECT_EQ(picture.Width, was_lying ? kHeight : kWidth);
+      EXPECT_EQ(picture.Height, was_lying ? kWidth : kHeight);
+      EXPECT_EQ(picture.DpiX < picture.DpiY, was_lying);
+      for (const auto& [x, color] : {std::pair{0, c.left}, {picture.Width - 1, c.right}}) {
+        EXPECT_NEAR(std::to_integer<int>(picture.Pixels[x * 3 + 2]), color.first, 4);
+        EXPECT_NEAR(std::to_integer<int>(picture.Pixels[x * 3 + 1]), color.second, 4);
+      }
+    }
+  }
 }
 
 // Half a picture must not pass for a whole one, and no damage may do harm.
