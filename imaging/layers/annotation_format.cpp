@@ -37,8 +37,16 @@ int TakeNumber(std::string_view& text, int missing) {
   return number;
 }
 
+// Halves go away from 0, as readers round: a slice of 1.25 mm has "1.3 mm". Nothing reads "-0".
+std::string FormatFixed(double number, int decimals) {
+  constexpr double kMostDigits = 1e15;
+  const double scale = std::pow(10, decimals);
+  if (std::abs(number) * scale < kMostDigits) number = std::round(number * scale) / scale + 0.0;
+  return fmt::format("{:.{}f}", number, decimals);
+}
+
 // "%.1f mm", with a width, a "-" before it for the left, and one of the kinds d, e, f, g, m and n.
-// Nothing for what is no format.
+// "%%" after it is a percent sign. Nothing for what is no format.
 std::string FormatNumber(double number, std::string_view format) {
   const std::size_t start = format.find('%');
   if (start == std::string_view::npos) return {};
@@ -55,7 +63,7 @@ std::string FormatNumber(double number, std::string_view format) {
   std::string text;
   switch (rest.front()) {
     case 'd':
-      text = fmt::format("{:.0f}", std::rint(number));
+      text = FormatFixed(std::rint(number), 0);
       break;
     case 'e':
       text = fmt::format("{:.{}E}", number, decimals < 0 ? kMostDecimals : decimals);
@@ -63,7 +71,7 @@ std::string FormatNumber(double number, std::string_view format) {
     case 'f':
     case 'm':
     case 'n':
-      text = fmt::format("{:.{}f}", number, decimals < 0 ? 2 : decimals);
+      text = FormatFixed(number, decimals < 0 ? 2 : decimals);
       break;
     case 'g':
       text = FloatToStrFixedFormat(number, decimals < 1 ? kMostDecimals : decimals);
@@ -73,7 +81,8 @@ std::string FormatNumber(double number, std::string_view format) {
   }
   boost::replace_first(text, ".", UserFormatSettings().DecimalSeparator);
   text = to_left ? fmt::format("{:<{}}", text, width) : fmt::format("{:>{}}", text, width);
-  return std::string(format.substr(0, start)) + text + std::string(rest.substr(1));
+  return std::string(format.substr(0, start)) + text +
+         boost::replace_all_copy(std::string(rest.substr(1)), "%%", "%");
 }
 
 std::vector<std::string> SplitValues(const std::string& value) {
@@ -114,7 +123,7 @@ std::string GetAnnotationStr(const std::string& value, std::string_view wanted) 
   const std::optional<double> parsed = ToNumber(chosen);
   if (!parsed) return value;
   if (!format.empty()) return FormatNumber(*parsed, format);
-  return HasDecimals(chosen) ? fmt::format("{:.0f}", std::rint(*parsed)) : Trim(chosen);
+  return HasDecimals(chosen) ? FormatFixed(std::rint(*parsed), 0) : Trim(chosen);
 }
 
 }  // namespace station

@@ -19,6 +19,7 @@
 #include "foundation/text.h"
 #include "imaging/layers/annotation_layout.h"
 #include "imaging/suv.h"
+#include "quennic.h"
 
 namespace station {
 namespace {
@@ -29,7 +30,7 @@ constexpr DcmTagKey kWindowCenter{0x0028, 0x1050}, kWindowWidth{0x0028, 0x1051};
 constexpr DcmTagKey kWindowUpperBound{0x310D, 0x1050}, kWindowLowerBound{0x310D, 0x1060};
 
 std::string General(double value) {
-  return FloatToStrFixedFormat(value, 5);
+  return FloatToStrFixedFormat(value + 0.0, 5);  // never "-0"
 }
 
 std::string FirstOf(const AnnotatedImage& image, std::initializer_list<DcmTagKey> tags) {
@@ -221,6 +222,30 @@ bool IsDate(const Placeholder& placeholder) {
          placeholder.Path.empty() && placeholder.Format.empty();
 }
 
+// Names, identifiers, remarks: "4.1" is a version there, and "1234.56" a patient.
+bool HoldsText(DcmTagKey tag) {
+  switch (DCMGetDICOMTagVR(tag.Group, tag.Element)) {
+    case QUENNIC_VR_AE:
+    case QUENNIC_VR_AS:
+    case QUENNIC_VR_CS:
+    case QUENNIC_VR_DA:
+    case QUENNIC_VR_DT:
+    case QUENNIC_VR_LO:
+    case QUENNIC_VR_LT:
+    case QUENNIC_VR_PN:
+    case QUENNIC_VR_SH:
+    case QUENNIC_VR_ST:
+    case QUENNIC_VR_TM:
+    case QUENNIC_VR_UC:
+    case QUENNIC_VR_UI:
+    case QUENNIC_VR_UR:
+    case QUENNIC_VR_UT:
+      return true;
+    default:
+      return false;
+  }
+}
+
 void ReplaceFrameNumber(std::string& text, const std::string& number) {
   constexpr std::string_view kToken = "%FRAMENUMBER%";
   while (const auto token = boost::ifind_first(text, kToken)) {
@@ -256,8 +281,14 @@ std::string GetDICOMTagString(std::string_view text, const AnnotatedImage& image
     const std::optional<Placeholder> placeholder = ParsePlaceholder(text);
     if (placeholder) {
       const DcmTagKey tag = placeholder->Tag;
-      if (tag == kSliceLocation || tag == kInStackLocation) result += SliceSide(image);
-      const std::string value = GetAnnotationStr(ValueOf(*placeholder, image), placeholder->Format);
+      const bool is_location = tag == kSliceLocation || tag == kInStackLocation;
+      const std::string side = is_location ? SliceSide(image) : "";
+      std::string value = ValueOf(*placeholder, image);
+      // Without a format numbers are rounded, but nothing that only looks like one, nor "H12.5".
+      if (!placeholder->Format.empty() || (side.empty() && !HoldsText(tag))) {
+        value = GetAnnotationStr(value, placeholder->Format);
+      }
+      result += side;
       const bool is_reversed = image.IsPrior && IsDate(*placeholder) && !value.empty();
       if (is_reversed) result += kReverseBegin;
       result += value;

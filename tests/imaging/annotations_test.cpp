@@ -30,6 +30,10 @@ TEST(Annotations, WriteValuesAsTheirTemplateSays) {
       {"A\\B\\C", "%5v", ""},
       {"A\\B", "%s", "A\\B"},
       {"12.34", "%.1f mm", "12.3 mm"},
+      {"1.25", "%.1f mm", "1.3 mm"},
+      {"-0.3", "%.0f", "0"},
+      {"-0.3", "", "0"},
+      {"99.5", "%.1f%%", "99.5%"},
       {"400.6", "", "401"},
       {"00123", "", "00123"},
       {"5", "%6d|", "     5|"},
@@ -55,6 +59,9 @@ TEST(Annotations, FillInTemplates) {
   EXPECT_EQ(expand("@00081140>00081155%s@|"), "|") << "no such sequence";
   EXPECT_EQ(expand("@00200013@[ (%FrameNumber%)]"), "1");
   EXPECT_EQ(expand("1\r\n[Frame: %FRAMENUMBER%]\r\n2"), "1\r\n2");
+  image.DicomInfo().SetTagStr({0x0010, 0x0020}, "1234.56");
+  image.DicomInfo().SetTagStr({0x0018, 0x0050}, "1.25");
+  EXPECT_EQ(expand("@00100020@ @00180050@"), "1234.56 1") << "only numbers are rounded";
   EXPECT_EQ(expand("@00180010@"), "C-");
   image.DicomInfo().SetTagStr({0x0018, 0x0010}, "Iodine");
   EXPECT_EQ(expand("@00180010@"), "C+ Iodine");
@@ -71,13 +78,14 @@ TEST(Annotations, TellWhereASliceLiesInItsStack) {
   const auto& slice = dynamic_cast<const TZRDicomImage&>(*object);
   TDicomInfo& dataset = object->DicomInfo();
   dataset.SetTagStr({0x0020, 0x0052}, "1.2.3.7");
-  const auto expand = [](const TZRDicomImage& image, double location) {
-    return ExpandAnnotation("@00201041%.1f mm@",
-                            {.Image = image, .Shown = {}, .Slice = {location}});
+  const auto expand = [](const TZRDicomImage& image, double location,
+                         const char* text = "@00201041%.1f mm@") {
+    return ExpandAnnotation(text, {.Image = image, .Shown = {}, .Slice = {location}});
   };
   EXPECT_EQ(expand(slice, 0), "5.0 mm");
   EXPECT_EQ(expand(slice, 12), "H12.0 mm");
   EXPECT_EQ(expand(slice, -12), "F12.0 mm");
+  EXPECT_EQ(expand(slice, 12.5, "@00201041@"), "H12.5") << "thin slices lie closer than 1 mm";
 
   dataset.SetTagStr({0x0020, 0x0062}, "R");
   TZRDicomMGImage breast(object->File());
