@@ -217,10 +217,12 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
   const bool is_plain = is_gray && !has_overlays && !geometry_.IsWarped;
   const bool is_turned = geometry_.QuarterTurns != 0 || geometry_.HFlip;
 
-  // Large gray images: scale the stored values, then look up only what is shown.
+  // Large gray images: scale the stored values, then look up only what is shown. Not with padding:
+  // what lies between it and the image's values would draw a line around the image.
   constexpr int kLarge = 1024 * 1024;
-  const bool is_large =
-      stored.width * stored.height > kLarge && stored.depth == 16 && !frame_->IsSigned;
+  const bool has_padding = frame_->Padding && !options_.Palette.DisablePixelPadding;
+  const bool is_large = stored.width * stored.height > kLarge && stored.depth == 16 &&
+                        !frame_->IsSigned && !has_padding;
   if (is_plain && !is_turned && HasSize(geometry_.Source, geometry_.Destination)) {
     ApplyTable(stored.Region(geometry_.Source), palette, target);
     return bitmap;

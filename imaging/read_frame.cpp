@@ -61,6 +61,48 @@ void LowerSamples(const TZRDicomImage& image, ImageFrame& frame) {
   }
 }
 
+// Older images keep overlays in bits of their samples that hold no image. Takes them out, since
+// they would pass for very high values.
+template <class Sample>
+void TakeEmbeddedOverlays(const TZRDicomImage& image, ImageFrame& frame) {
+  const int highest = std::max(image.ImageAttribute.HighBit(), frame.HighBit);
+  const std::size_t count = frame.Pixels.size() / sizeof(Sample);
+  auto* samples = reinterpret_cast<Sample*>(frame.Pixels.data());
+  for (const TZROverlayAttribute& overlay : image.Overlays()) {
+    const int place = overlay.OverlayBitPosition();
+    const bool is_image = place <= highest && place >= highest - frame.HighBit;
+    const bool is_sign = frame.IsSigned && place > highest;  // extended when the frame was read
+    if (overlay.OverlayBitsAllocated() != frame.BitsAllocated || place >= frame.BitsAllocated ||
+        is_image || is_sign || overlay.TagExists({overlay.Group, 0x3000})) {
+      continue;
+    }
+    OverlayBits bits{.Rows = frame.Rows,
+                     .Columns = frame.Columns,
+                     .Bits = std::vector<std::byte>((count + 7) / 8),
+                     .BurnValue = overlay.ShutterPresentationValue};
+    for (std::size_t i = 0; i < count; ++i) {
+      bits.Bits[i / 8] |= std::byte(samples[i] >> place & 1) << (i % 8);
+      samples[i] &= static_cast<Sample>(~(1u << place));
+    }
+    if (overlay.OverlayType() == "G") frame.Overlays.push_back(std::move(bits));
+  }
+}
+
+// The bits of the one plane that lies over this frame, none where there isn't one.
+std::vector<std::byte> PlaneOfFrame(const TZROverlayAttribute& overlay, const OverlayBits& planes,
+                                    int frame) {
+  const int plane = frame + 1 - overlay.ImageFrameOrigin();
+  if (plane < 0 || plane >= overlay.NumberOfFrames()) return {};
+  const std::size_t size = std::size_t(planes.Rows) * planes.Columns, first = plane * size;
+  if (first + size > planes.Bits.size() * 8) return {};
+  std::vector<std::byte> bits((size + 7) / 8);
+  for (std::size_t i = 0; i < size; ++i) {
+    const std::size_t from = first + i;  // planes follow each other without a gap
+    bits[i / 8] |= (planes.Bits[from / 8] >> (from % 8) & std::byte(1)) << (i % 8);
+  }
+  return bits;
+}
+
 // Mammograms that this maker's stations show with a sigmoid, without saying so.
 bool SuggestsSigmoid(const TZRDicomImage& image) {
   return image.SeriesObjectAttribute.SOPClassUID() == "1.2.840.10008.5.1.4.1.1.1.2" &&
@@ -79,7 +121,7 @@ double AspectRatio(const TZRImageAttribute& attribute, int frame) {
 
 }  // namespace
 
-std::vector<OverlayBits> GraphicsOverlays(const TDicomInfo& dataset) {
+std::vector<OverlayBits> GraphicsOverlays(const TDicomInfo& dataset, int frame) {
   std::vector<OverlayBits> overlays;
   for (const TZROverlayAttribute& overlay : ReadOverlays(dataset)) {
     if (overlay.OverlayType() != "G" || overlay.OverlayBitsAllocated() != 1) continue;
@@ -87,6 +129,7 @@ std::vector<OverlayBits> GraphicsOverlays(const TDicomInfo& dataset) {
     OverlayBits bits{overlay.OverlayRows(), overlay.OverlayColumns(),
                      origin.Row - 1,        origin.Column - 1,
                      overlay.OverlayData(), overlay.ShutterPresentationValue};
+    if (overlay.NumberOfFrames() > 1) bits.Bits = PlaneOfFrame(overlay, bits, frame);
     if (!bits.Bits.empty()) overlays.push_back(std::move(bits));
   }
   return overlays;
@@ -115,7 +158,7 @@ ImageFrame DescribeImageFrame(const TZRDicomImage& image, int number) {
     frame.StoredRange = attribute.StatedPixelRange();
   }
   frame.SuggestsSigmoid = SuggestsSigmoid(image);
-  frame.Overlays = GraphicsOverlays(image.DicomInfo());
+  frame.Overlays = GraphicsOverlays(image.DicomInfo(), number);
   return frame;
 }
 
@@ -123,7 +166,9 @@ std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int
   if (!image.ImageAttribute.ContainsImagePixels()) {
     throw EInvalidDICOM("The object has no pixels");
   }
-  if (image.ImageAttribute.IsColor() && image.DicomInfo().GetTagUint16({0x0028, 0x0101}) > 8) {
+  const bool has_palette = image.DicomInfo().GetTagStr({0x0028, 0x0004}) == "PALETTE COLOR";
+  if (image.ImageAttribute.IsColor() && !has_palette &&
+      image.DicomInfo().GetTagUint16({0x0028, 0x0101}) > 8) {
     throw EInvalidDICOM("Colors of more than 8 bits a sample can't be shown");
   }
   auto frame = std::make_shared<ImageFrame>(DescribeImageFrame(image, number));
@@ -139,6 +184,10 @@ std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int
   } else if (bits == 32) {
     frame->IsSigned ? Narrow<std::int32_t>(*frame) : Narrow<std::uint32_t>(*frame);
   } else {
+    if (frame->SamplesPerPixel == 1) {
+      bits == 8 ? TakeEmbeddedOverlays<std::uint8_t>(image, *frame)
+                : TakeEmbeddedOverlays<std::uint16_t>(image, *frame);
+    }
     LowerSamples(image, *frame);
   }
   if (!frame->StoredRange || frame->Padding) frame->StoredRange = FindStoredRange(*frame);

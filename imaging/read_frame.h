@@ -21,8 +21,8 @@ std::shared_ptr<const ImageFrame> ReadReducedFrame(const TZRDicomImage& image, i
 // The same without its pixels.
 ImageFrame DescribeImageFrame(const TZRDicomImage& image, int frame);
 
-// What is drawn in bits over the image, by the image itself or a presentation state.
-std::vector<OverlayBits> GraphicsOverlays(const TDicomInfo& dataset);
+// What is drawn in bits over a frame, by the image itself or a presentation state.
+std::vector<OverlayBits> GraphicsOverlays(const TDicomInfo& dataset, int frame);
 
 // How an image is shown without a presentation state: whole and upright, in the first window or VOI
 // table that it offers, inverted where its low values are white; colors as they are.

@@ -21,11 +21,13 @@ std::pair<int, int> BinsInWindow(const ImageFrame& frame, const Presentation& pr
     return static_cast<int>(std::clamp<double>(
         std::rint(modality.Stored(value)) - frame.MinStored(), histogram.MinBin, histogram.MaxBin));
   };
-  const double width = presentation.WindowWidth;
-  const double low = presentation.ClampedWindow
-                         ? 0
-                         : std::rint(presentation.WindowCenter) - std::floor((width - 1) / 2);
-  return std::minmax({bin(low), bin(low + std::rint(width) - 1)});
+  // Stored values may lie closer together than whole numbers, as doses do.
+  const double unit = modality.IsStraight() ? std::min(std::abs(frame.RescaleSlope), 1.0) : 1;
+  const double width = presentation.WindowWidth / unit;
+  const double low = presentation.ClampedWindow ? 0
+                                                : std::rint(presentation.WindowCenter / unit) -
+                                                      std::floor((width - 1) / 2);
+  return std::minmax({bin(low * unit), bin((low + std::rint(width) - 1) * unit)});
 }
 
 // Where grays go in the window: towards the bins that have the pixels.

@@ -138,7 +138,7 @@ Presentation StoredPresentation::Read(std::string_view sop_instance_uid, int num
   presentation.SharpnessDegree = Degree(attributes_.SharpnessDegree);
   presentation.UnsharpMaskDegree = Degree(attributes_.UnsharpMaskDegree);
   presentation.ColorMappingPalette = attributes_.ColorMappingPalette();
-  presentation.Overlays = GraphicsOverlays(attributes_);
+  presentation.Overlays = GraphicsOverlays(attributes_, number);
   return presentation;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <string>
@@ -25,6 +26,11 @@ struct TZROverlayAttribute : TDicomInfo {
   int OverlayRows() const { return GetTagUint16({Group, 0x0010}); }
   int OverlayColumns() const { return GetTagUint16({Group, 0x0011}); }
   int OverlayBitsAllocated() const { return GetTagUint16({Group, 0x0100}); }
+  // Where its bits lie within the image's samples, when those hold it.
+  int OverlayBitPosition() const { return GetTagUint16({Group, 0x0102}); }
+  // With more than one, each lies over a frame of its own, from the origin, which begins at 1.
+  int NumberOfFrames() const { return GetTagIS({Group, 0x0015}); }
+  int ImageFrameOrigin() const { return std::max<int>(GetTagUint16({Group, 0x0051}), 1); }
   // Row and column of its first pixel in the image, which begins at 1.
   struct Origin {
     int Row = 0;

@@ -137,6 +137,16 @@ TEST(SharpnessPalette, GivesGraysToWhereThePixelsAre) {
   EXPECT_EQ(Grays(frame, presentation), (std::vector{0, 0, 0, 223, 255, 255, 255}));
 }
 
+TEST(SharpnessPalette, FollowsTheWindowOfValuesBelowOne) {
+  ImageFrame frame = Counted({5, 10, 70, 10, 10});
+  Presentation presentation{.WindowCenter = 12, .WindowWidth = 5, .SharpnessDegree = 1};
+  const std::vector<int> grays = Grays(frame, presentation);
+  frame.RescaleSlope = 0.001;
+  presentation.WindowCenter = 0.012;
+  presentation.WindowWidth = 0.005;
+  EXPECT_EQ(Grays(frame, presentation), grays);
+}
+
 TEST(SharpnessPalette, IsThatOfTheWindowWhereThereIsNothingToSpread) {
   Presentation presentation{.WindowCenter = 128, .WindowWidth = 256, .SharpnessDegree = 0.6};
   EXPECT_EQ(MakeSharpnessPalette(Counted({9}), presentation),

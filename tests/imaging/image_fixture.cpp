@@ -1,5 +1,7 @@
 #include "tests/imaging/image_fixture.h"
 
+#include <algorithm>
+
 #include "dcmtk/config/osconfig.h"
 #include "dcmtk/dcmdata/dctk.h"
 
@@ -36,6 +38,38 @@ void PutTable(DcmItem& dataset, const DcmTagKey& sequence, std::vector<std::uint
   item.putAndInsertUint16Array(DcmTag(DCM_LUTData, EVR_OW), lut.data(), lut.size());
 }
 
+void PutPalette(DcmItem& dataset, std::vector<std::uint16_t> colors) {
+  if (colors.empty()) return;
+  const Uint16 descriptor[] = {static_cast<Uint16>(colors.size()), 0, 16};
+  for (const Uint16 color : {0, 2, 1}) {
+    if (color == 1) std::ranges::reverse(colors);
+    dataset.putAndInsertUint16Array(DcmTag(0x0028, 0x1101 + color, EVR_US), descriptor, 3);
+    dataset.putAndInsertUint16Array(DcmTag(0x0028, 0x1201 + color, EVR_OW), colors.data(),
+                                    colors.size());
+  }
+}
+
+void PutOverlays(DcmItem& dataset, const ImageFixture& image) {
+  if (image.embedded_overlay >= 0) {
+    dataset.putAndInsertString(DcmTag(0x6000, 0x0040, EVR_CS), "G");
+    dataset.putAndInsertUint16(DcmTag(0x6000, 0x0100, EVR_US), image.bits_allocated);
+    dataset.putAndInsertUint16(DcmTag(0x6000, 0x0102, EVR_US), image.embedded_overlay);
+  }
+  if (image.overlay_planes.empty()) return;
+  std::vector<Uint16> bits(1);
+  for (std::size_t i = 0; i < image.overlay_planes.size(); ++i) {
+    bits[0] |= image.overlay_planes[i] << (3 * i);
+  }
+  dataset.putAndInsertString(DcmTag(0x6002, 0x0040, EVR_CS), "G");
+  dataset.putAndInsertUint16(DcmTag(0x6002, 0x0010, EVR_US), 1);
+  dataset.putAndInsertUint16(DcmTag(0x6002, 0x0011, EVR_US), 3);
+  dataset.putAndInsertString(DcmTag(0x6002, 0x0015, EVR_IS),
+                             std::to_string(image.overlay_planes.size()).c_str());
+  dataset.putAndInsertUint16(DcmTag(0x6002, 0x0051, EVR_US), 2);
+  dataset.putAndInsertUint16(DcmTag(0x6002, 0x0100, EVR_US), 1);
+  dataset.putAndInsertUint16Array(DcmTag(0x6002, 0x3000, EVR_OW), bits.data(), bits.size());
+}
+
 void PutWindow(DcmItem& item, std::pair<double, double> window) {
   PutNumber(item, DCM_WindowCenter, window.first);
   PutNumber(item, DCM_WindowWidth, window.second);
@@ -65,6 +99,8 @@ void ImageFixture::Save(const std::string& path) const {
   const int lowest = is_signed ? -(1 << (bits_stored - 1)) : 0;
   PutTable(dataset, DCM_ModalityLUTSequence, modality_lut, lowest, *this);
   PutTable(dataset, DCM_VOILUTSequence, voi_lut, voi_lut_first, *this);
+  PutPalette(dataset, palette);
+  PutOverlays(dataset, *this);
   const auto frames = std::max<std::size_t>(windows.size(), 1);
   if (frames == 1) {
     if (modality_lut.empty()) {
@@ -88,7 +124,8 @@ void ImageFixture::Save(const std::string& path) const {
   std::vector<Uint8> bytes;
   for (std::size_t i = 0; i < frames * kColumns * kRows; ++i) {
     const int place = static_cast<int>(i % (kColumns * kRows));
-    const int value = (lowest + place * ((1 << bits_stored) - 1) / (kColumns * kRows - 1)) << shift;
+    int value = (lowest + place * ((1 << bits_stored) - 1) / (kColumns * kRows - 1)) << shift;
+    if (embedded_overlay >= 0 && i % 3 == 0) value |= 1 << embedded_overlay;
     bytes.push_back(static_cast<Uint8>(value));
     if (bits_allocated == 16) bytes.push_back(static_cast<Uint8>(value >> 8));
   }

@@ -24,6 +24,10 @@ struct ImageFixture {
   int voi_lut_first = 0;
   int lut_bits = 16;  // with 8, two entries share a word
   bool has_signed_descriptors = false;
+  std::vector<std::uint16_t> palette;  // red and blue rise, green falls
+  int embedded_overlay = -1;           // this bit of every third sample draws over the image
+  // A drawing of 3 by 1 bits for each of these, the first one over the second frame.
+  std::vector<int> overlay_planes;
 
   // More than one window makes an enhanced image: a frame for each, with its window and rescaling
   // in functional groups.

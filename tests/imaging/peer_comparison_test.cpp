@@ -114,6 +114,10 @@ TEST(PeerComparison, KindsOfGray) {
        {.intercept = -1024, .voi_lut = root, .voi_lut_first = -1024}},
       {"stored bits at the upper end", {.high_bit = 15, .windows = {{2000, 3000}}}},
       {"signed ones", {.high_bit = 15, .is_signed = true, .windows = {{0, 3000}}}},
+      {"an overlay above the stored bits", {.windows = {{2000, 3000}}, .embedded_overlay = 14}},
+      {"an overlay below them",
+       {.high_bit = 15, .is_signed = true, .windows = {{0, 3000}}, .embedded_overlay = 2}},
+      {"palette of 12 bits", {.photometric = "PALETTE COLOR", .palette = rising}},
   };
   const TempFolder folder;
   const std::string path = folder / "image.dcm";
@@ -137,6 +141,27 @@ TEST(PeerComparison, FramesOfAnEnhancedImageHaveTheirOwnWindows) {
     const auto peer = DrawWithPeer(path, frame, image.windows[frame]);
     ASSERT_TRUE(peer);
     EXPECT_LT(Difference(Draw(*ReadImage(path), frame), *peer), 1.5) << frame;
+  }
+}
+
+TEST(ImageFrame, HasTheOverlaysThatAreMeantForIt) {
+  const TempFolder folder;
+  const std::string path = folder / "image.dcm";
+  ImageFixture{.sop_class = "1.2.840.10008.5.1.4.1.1.2.1",
+               .windows = {{0, 2000}, {0, 2000}, {0, 2000}, {0, 2000}},
+               .embedded_overlay = 15,
+               .overlay_planes = {5, 6}}
+      .Save(path);
+  const auto image = ReadImage(path);
+  const std::vector<std::byte> planes[] = {{}, {std::byte(5)}, {std::byte(6)}, {}};
+  for (int i = 0; i < 4; ++i) {
+    std::vector<OverlayBits> overlays = ReadImageFrame(*image, i)->Overlays;
+    ASSERT_EQ(overlays.size(), planes[i].empty() ? 1u : 2u) << i;
+    if (overlays.size() == 2) {
+      EXPECT_EQ(overlays[0].Bits, planes[i]) << i;
+    }
+    const int shift = i * 64 * 32 % 3;  // every third sample of all frames
+    EXPECT_EQ(overlays.back().Bits[0], std::byte(shift == 0 ? 0x49 : shift == 1 ? 0x24 : 0x92));
   }
 }
 

@@ -234,6 +234,20 @@ TEST(Entity, GrayImagesLookTheSameInColors) {
   }
 }
 
+// Negatives with a padding of 0: between the two lie values that would be bright.
+TEST(Entity, PaddingDrawsNoLineAroundTheImage) {
+  constexpr int kSize = 1100;
+  std::vector<std::uint16_t> pixels(kSize * kSize, 3500);
+  for (int i = 0; i < kSize * kSize; ++i) {
+    if (i % kSize < 501) pixels[i] = 0;
+  }
+  const auto frame = MakeFrame<std::uint16_t>(kSize, pixels);
+  frame->Padding = {0, 0};
+  Presentation p{.WindowCenter = 2048, .WindowWidth = 4096, .Inverse = true};
+  const Bitmap bitmap = TZRPresentationEntity(frame).RenderBitmap(p, {400, 400});
+  for (int x = 0; x < 400; ++x) EXPECT_LT(Row(bitmap, 200)[x], 45) << x;
+}
+
 TEST(Entity, StoredValuesStayWhatTheyAre) {
   const auto frame = MakeFrame<std::int16_t>(3, {-1, 2, -1024, 300, 4, 32767});
   frame->Overlays.push_back({1, 1, 1, 1, {std::byte(1)}, -1});
