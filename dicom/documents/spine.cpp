@@ -104,11 +104,16 @@ void TZRDicomSpineLabeling::SetAttributeValue(const std::string& name, const std
   SRAttribute.Edit("The spine labels don't take this attribute", [&](TSRDocument* report) {
     TSRDocumentTree* const tree = TSRDocument_getDocumentTree(report);
     if (id == 0) {
+      if (value.empty()) return true;
       return !groups.empty() &&
              AddItem(tree, groups.front(), QUENNIC_CONTENT_TEXT, name.c_str(), value) != 0;
     }
-    return TSRDocumentTree_goToNode(tree, id, /*from_root=*/true) != 0 &&
-           TZRContentItem_setStringValue(TSRDocumentTree_getCurrentContentItem(tree),
+    if (TSRDocumentTree_goToNode(tree, id, /*from_root=*/true) == 0) return false;
+    if (value.empty()) {
+      TSRDocumentTree_removeCurrentContentItem(tree);
+      return true;
+    }
+    return TZRContentItem_setStringValue(TSRDocumentTree_getCurrentContentItem(tree),
                                          value.c_str());
   });
 }

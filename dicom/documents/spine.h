@@ -32,7 +32,8 @@ class TZRDicomSpineLabeling : public TZRDicomSR {
   std::string StudyInstanceUID() const;
   std::string FrameOfReferenceUID() const;
 
-  // "CurrentVertebraID", "LabelL6", "Direction": where whoever labels them goes on.
+  // "CurrentVertebraID", "LabelL6", "Direction": where whoever labels them goes on. Reports hold no
+  // empty values: these take the attribute away, as at the end of the spine.
   std::optional<std::string> GetAttributeValue(const std::string& name) const;
   void SetAttributeValue(const std::string& name, const std::string& value);
 

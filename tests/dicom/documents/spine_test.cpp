@@ -22,6 +22,7 @@ TEST(SpineLabeling, ComesBackFromItsFile) {
   labels->SetVertebrae(vertebrae);
   labels->SetAttributeValue("Direction", "Ascending");
   labels->SetAttributeValue("Direction", "Descending");
+  for (const char* id : {"", "S1", ""}) labels->SetAttributeValue("CurrentVertebraID", id);
   labels->SaveToFile(path);
 
   const TZRDicomSpineLabeling read(ReadDicomObject(path)->File());
@@ -31,6 +32,7 @@ TEST(SpineLabeling, ComesBackFromItsFile) {
   EXPECT_EQ(read.FrameOfReferenceUID(), "1.2.4");
   EXPECT_EQ(read.GetAttributeValue("Direction"), "Descending");
   EXPECT_EQ(read.GetAttributeValue("LabelL6"), std::nullopt);
+  EXPECT_EQ(read.GetAttributeValue("CurrentVertebraID"), std::nullopt);
   const std::vector<TZRVertebraInfo> stored = read.Vertebrae();
   ASSERT_EQ(stored.size(), 2u);
   EXPECT_EQ(stored[0].StartPoint, (Float64Triple{1.5, 2, 3.26}));
