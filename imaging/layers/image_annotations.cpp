@@ -106,9 +106,11 @@ void AddImageAnnotations(const std::vector<TAnnotations>& levels, const WantedAn
                          TAnnotationCalc& calc) {
   const auto add = [&](const TAnnotations& level, bool with_plane) {
     calc.ClearDispPars();
-    const auto texts = Expand(level, wanted, image, with_plane);
+    const bool is_notice = level.Level == 0;  // which nobody can do without
+    const WantedAnnotations shown = is_notice ? WantedAnnotations() : wanted;
+    const auto texts = Expand(level, shown, image, with_plane && !is_notice);
     if (image_alignment == plLeftJustify || image_alignment == plRightJustify) {
-      AddAtSide(texts, image_alignment == plRightJustify, wanted.CADLine, calc);
+      AddAtSide(texts, image_alignment == plRightJustify, shown.CADLine, calc);
     } else {
       AddAround(texts, calc);
     }

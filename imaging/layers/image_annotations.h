@@ -15,7 +15,7 @@ namespace station {
 // top left to the bottom right, line by line.
 struct TAnnotations {
   std::string Modality;  // or a pattern: "%" for all
-  int Level = 0;         // from 1, which tells most
+  int Level = 0;         // from 1, which tells most; 0 only tells that the image is lossy
   std::array<std::string, 8> List;
 };
 

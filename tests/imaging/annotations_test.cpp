@@ -148,6 +148,21 @@ TEST_F(AnnotationLayout, ShowsTheFullestTextsThatFit) {
   for (const TDispSize& text : texts) EXPECT_EQ(text.Rect.Right, kPicture.X - 1) << text.Text;
 }
 
+// Also where users want to see nothing else.
+TEST_F(AnnotationLayout, ALossyImageSaysSoWithoutTemplates) {
+  const auto object = CTImage().Make();
+  const Presentation shown;
+  const AnnotatedImage image{.Image = dynamic_cast<TZRDicomImage&>(*object),
+                             .Shown = shown,
+                             .LossyNotice = "JPEG Lossy 8:1"};
+  object->DicomInfo().SetTagStr({0x0020, 0x0052}, "1.2.3.7");
+  for (const auto alignment : {plCenter, plLeftJustify}) {
+    AddImageAnnotations(ChooseAnnotations({}, "CT", true), {.Other = false, .CADLine = true}, image,
+                        alignment, calc_);
+    EXPECT_THAT(Shown(calc_), ElementsAre("JPEG Lossy 8:1"));
+  }
+}
+
 // Nobody shall take an old image for that of today.
 TEST_F(AnnotationLayout, DatesOfPriorStudiesCatchTheEye) {
   const auto object = CTImage().Make();
