@@ -94,18 +94,22 @@ std::optional<MGOrientationFix> DecideOrientationFix(std::string_view view,
   if (!expected) return std::nullopt;
   MGOrientationFix fix;
   std::string_view top = shown.Top, left = shown.Left;
+  const auto turn = [&](int angle) {
+    fix.RotationAngle = angle;
+    top = angle == 90 ? shown.Left : angle == 180 ? shown.Bottom : shown.Right;
+    left = angle == 90 ? shown.Bottom : angle == 180 ? shown.Right : shown.Top;
+  };
   if (Matches(top, expected->Left)) {
-    fix.RotationAngle = 270;
-    left = top;
-    top = shown.Right;
+    turn(270);
   } else if (Matches(top, expected->Right)) {
-    fix.RotationAngle = 90;
-    top = shown.Left;
-    left = shown.Bottom;
+    turn(90);
   } else if (Matches(top, expected->Bottom)) {
-    fix.RotationAngle = 180;
-    top = shown.Bottom;
-    left = shown.Right;
+    turn(180);
+  }
+  // One that is mirrored, too, would hang upside down after that quarter turn.
+  const bool is_quarter = fix.RotationAngle % 180 != 0;
+  if (is_quarter && Matches(top, expected->Bottom) && !Matches(top, expected->Top)) {
+    turn(360 - fix.RotationAngle);
   }
   fix.HFlip = Matches(top, expected->Top) && !Matches(left, expected->Left);
   if (fix.RotationAngle == 0 && !fix.HFlip) return std::nullopt;

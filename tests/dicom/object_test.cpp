@@ -393,6 +393,8 @@ TEST(Mammogram, IsTurnedUntilItLiesAsExpected) {
       {"MLO", "R", true, {"A", "F", "P", "H", "", ""}, std::nullopt},
       {"CC", "R", false, {"A", "L", "P", "R", "", ""}, MGOrientationFix{0, true}},
       {"CC", "L", true, {"A", "L", "P", "R", "", ""}, MGOrientationFix{180, false}},
+      {"CC", "L", false, {"L", "P", "R", "A", "", ""}, MGOrientationFix{270, true}},
+      {"MLO", "R", false, {"HR", "A", "FL", "P", "", ""}, MGOrientationFix{270, true}},
       {"CV", "", true, {"R", "H", "L", "F", "", ""}, MGOrientationFix{180, true}},
       {"CC", "", true, {"A", "L", "P", "R", "", ""}, std::nullopt},
       {"", "R", true, {"A", "L", "P", "R", "", ""}, std::nullopt},
