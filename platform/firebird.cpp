@@ -1,6 +1,7 @@
 #include "platform/firebird.h"
 
 #include <fcntl.h>
+#include <locale.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -54,14 +55,21 @@ void GiveUserAnOwnLockFolder() {
 // With the first database that it opens, the engine takes over the signals that end a program:
 // after one it refuses all work, while the program goes on. They are the program's, so the engine
 // takes them now, for a database that doesn't exist, and they are given back.
-void KeepSignalsOfProgram(fb::IMaster& master) {
+//
+// At the same time the engine learns for good in which character set the system has its file names,
+// and asks the thread's locale. In the "C" locale it would refuse all but ASCII.
+void StartEngine(fb::IMaster& master) {
   constexpr std::array kSignals{SIGINT, SIGTERM};
   std::array<struct sigaction, kSignals.size()> actions;
   for (std::size_t i = 0; i < kSignals.size(); ++i) sigaction(kSignals[i], nullptr, &actions[i]);
   const FirebirdOwned<fb::IStatus> status(master.getStatus());
   const FirebirdOwned<fb::IProvider> provider(master.getDispatcher());
   fb::CheckStatusWrapper failure(status.get());
+  const locale_t utf8 = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+  const locale_t before = uselocale(utf8);
   provider->attachDatabase(&failure, "/nonexistent/station.fdb", 0, nullptr);
+  uselocale(before);
+  if (utf8) freelocale(utf8);
   for (std::size_t i = 0; i < kSignals.size(); ++i) sigaction(kSignals[i], &actions[i], nullptr);
 }
 
@@ -151,7 +159,7 @@ fb::IMaster* FirebirdMaster() {
     if (!std::getenv("FIREBIRD_LOCK")) GiveUserAnOwnLockFolder();
     KeepFromBeingCleared(std::getenv("FIREBIRD_LOCK"));
     fb::IMaster* const interface = fb::fb_get_master_interface();
-    KeepSignalsOfProgram(*interface);
+    StartEngine(*interface);
     return interface;
   }();
   return master;

@@ -64,6 +64,17 @@ class FirebirdTest : public testing::Test {
 };
 
 // Whoever clears the temporary folder passes over what is locked.
+TEST_F(FirebirdTest, FoldersMayHaveNamesOfEveryScript) {
+  if (std::getenv("STATION_TEST_SERVER")) GTEST_SKIP() << "A server has a locale of its own";
+  FirebirdLogin login = login_;
+  const std::filesystem::path folder = folder_ / "Jürgen 放射線";
+  std::filesystem::create_directory(folder);
+  login.database = DatabaseName(folder / "test.fdb");
+  FirebirdAttachment::Create(login);
+  EXPECT_TRUE(std::filesystem::exists(folder / "test.fdb"));
+  EXPECT_NO_THROW(FirebirdAttachment{login});
+}
+
 TEST_F(FirebirdTest, ItsLockFolderIsHeld) {
   const int folder = open(std::getenv("FIREBIRD_LOCK"), O_RDONLY | O_DIRECTORY);
   EXPECT_EQ(flock(folder, LOCK_EX | LOCK_NB), -1);
