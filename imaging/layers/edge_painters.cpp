@@ -1,5 +1,6 @@
 #include "imaging/layers/edge_painters.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <numbers>
@@ -19,6 +20,8 @@ void PlaceMarker(const std::string& text, TZRAnnotationLocation edge, TAnnotatio
   if (text.empty()) return;
   constexpr int kMostSteps = 30;
   const TPoint size = texts.Measure(text), picture = texts.Picture();
+  // A picture of a few pixels would be all letter.
+  if (std::min(picture.X, picture.Y) < 3 * size.Y) return;
   const TRect& region = texts.AnnotationRegion();
   const TPoint middle{(picture.X - size.X) / 2, (picture.Y - size.Y) / 2};
   TDispSize marker{.Text = text, .AnnotType = atDirection, .AnnotLocation = edge};
