@@ -48,7 +48,7 @@ TZRPicture::TZRPicture(IZRPictureOwner* owner, std::shared_ptr<TZRDicomImage> im
 void TZRPicture::SetFrame(int frame, std::shared_ptr<const ImageFrame> pixels) {
   if (frame == frame_) return;
   if (!pixels) pixels = ReadFrame(frame);
-  if (drag_ || !command_.empty()) MouseUp({});  // what is dragged belongs to the old one
+  if (IsDragging() || !command_.empty()) MouseUp({});  // belongs to the old one
   entity_ = TZRPresentationEntity(pixels);
   pixels_ = std::move(pixels);
   frame_ = frame;

@@ -170,6 +170,7 @@ class TZRPicture {
     Presentation Shown;
     double Sensitivity = 1;
   };
+  bool IsDragging() const;
   void BeginImageDrag(MouseTool tool, TFloat64Point at);
   void DragImage(TFloat64Point to);
   void DragWindow(TFloat64Point way);

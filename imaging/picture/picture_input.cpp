@@ -104,6 +104,7 @@ std::vector<TZRCustomLayer*> TZRPicture::SelectedLayers() const {
 }
 
 void TZRPicture::DeselectAll() {
+  if (IsDragging()) MouseUp({});
   for (TZRCustomLayer* layer : SelectedLayers()) layer->SetSelected(false);
   Repaint();
 }
@@ -142,9 +143,7 @@ void TZRPicture::MouseDown(const PointerEvent& event) {
 }
 
 Cursor TZRPicture::MouseMove(const PointerEvent& event) {
-  const auto selected = SelectedLayers();
-  const bool is_dragging = std::ranges::any_of(selected, &TZRCustomLayer::IsDragging);
-  if (!drag_ && !is_dragging) {
+  if (!IsDragging()) {
     return event.Button == MouseButton::None ? CursorAt(event.At) : cursor_;
   }
   try {
@@ -153,7 +152,7 @@ Cursor TZRPicture::MouseMove(const PointerEvent& event) {
       return cursor_;
     }
     if (command_.empty()) Begin(cursor_ == Cursor::SizeAll ? "Move Layer" : "Resize Layer");
-    for (TZRCustomLayer* layer : selected) layer->MouseMove(screen_.Where, event.At);
+    for (TZRCustomLayer* layer : SelectedLayers()) layer->MouseMove(screen_.Where, event.At);
     Repaint();
   } catch (...) {
     Fail();
@@ -172,6 +171,10 @@ void TZRPicture::MouseUp(const PointerEvent&) {
     Fail();
     throw;
   }
+}
+
+bool TZRPicture::IsDragging() const {
+  return drag_ || std::ranges::any_of(SelectedLayers(), &TZRCustomLayer::IsDragging);
 }
 
 void TZRPicture::BeginImageDrag(MouseTool tool, TFloat64Point at) {
@@ -199,12 +202,14 @@ void TZRPicture::DragImage(TFloat64Point to) {
       break;
     case MouseTool::Zoom: {
       // Up enlarges, around the place of the press: at the usual setting to the double in 100
-      // pixels. What is larger than 16 images can't be meant.
-      constexpr double kPixelsToDouble = 2000, kMostImages = 16;
-      const double width = area.Right - area.Left;
+      // pixels. What is larger than 16 images, or smaller than a few pixels, can't be meant.
+      constexpr double kPixelsToDouble = 2000, kMostImages = 16, kFewestPixels = 9;
+      const double width = area.Right - area.Left, height = area.Bottom - area.Top;
+      const double least = width / (kMostImages * pixels_->Columns);
+      const double most = std::max(std::min(width, height) / kFewestPixels, 1.0);
       const double zoom =
-          std::max(std::exp2((drag_->From.Y - to.Y) * drag_->Sensitivity / kPixelsToDouble),
-                   width / (kMostImages * pixels_->Columns));
+          std::clamp(std::exp2((drag_->From.Y - to.Y) * drag_->Sensitivity / kPixelsToDouble),
+                     std::min(least, most), most);
       const TFloat64Point fixed =
           places.ControlToImage(drag_->From) - TFloat64Point(0.5, 0.5);  // areas count from there
       const TFloat64Point first = fixed + (area.TopLeft() - fixed) * (1 / zoom);
@@ -290,6 +295,7 @@ void TZRPicture::Add(const std::string& caption, const std::function<void(TZRPSA
 }
 
 void TZRPicture::DeleteAll() {
+  if (IsDragging()) MouseUp({});
   const auto selected = SelectedLayers();
   if (selected.empty()) return;
   Do("Delete Layer", PSChange::Objects, [&] {
@@ -322,9 +328,7 @@ void TZRPicture::MoveToGraphicLayer(const std::string& name) {
 }
 
 bool TZRPicture::GotoRevision(int step) {
-  const bool is_dragging =
-      drag_ || std::ranges::any_of(SelectedLayers(), &TZRCustomLayer::IsDragging);
-  return !is_dragging && command_.empty() && Attached().GotoRevision(step);
+  return !IsDragging() && command_.empty() && Attached().GotoRevision(step);
 }
 
 }  // namespace station

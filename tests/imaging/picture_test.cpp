@@ -203,6 +203,45 @@ TEST_F(PictureTest, APressedButtonKeepsWhatIsThere) {
   EXPECT_NE(Attribute().VOIWindow()->Width, width);
 }
 
+TEST_F(PictureTest, KeysEndADrag) {
+  AddCircle(20, 16);
+  const auto drag = [&](Key key) {
+    owner_.Commands.clear();
+    picture_.Draw(kScreen);
+    picture_.MouseDown({.At = {240, 160}, .Button = MouseButton::Left});
+    picture_.MouseMove({.At = {240, 200}, .Button = MouseButton::Left});
+    picture_.KeyDown(key, /*control=*/false);
+    picture_.MouseMove({.At = {300, 200}, .Button = MouseButton::Left});
+    picture_.MouseUp({});
+  };
+  drag(Key::Escape);
+  EXPECT_THAT(Centers(), ElementsAre(Pair(20, 20)));
+  picture_.MouseDown({.At = {200, 200}, .Button = MouseButton::Right});
+  picture_.MouseMove({.At = {300, 100}, .Button = MouseButton::Right});
+  picture_.MouseUp({});
+  EXPECT_THAT(Centers(), ElementsAre(Pair(20, 20))) << "the right button drags nothing";
+  picture_.DeselectAll();
+  EXPECT_TRUE(picture_.Undo());
+
+  drag(Key::Delete);
+  EXPECT_TRUE(Centers().empty());
+  EXPECT_THAT(owner_.Commands, ElementsAre(Pair(CommandState::Started, "Move Layer"),
+                                           Pair(CommandState::Completed, "Move Layer"),
+                                           Pair(CommandState::Started, "Delete Layer"),
+                                           Pair(CommandState::Completed, "Delete Layer")));
+}
+
+// Further on the whole image would be there again.
+TEST_F(PictureTest, ZoomingEndsAtAFewPixels) {
+  picture_.Show.Tool = MouseTool::Zoom;
+  for (const double to : {-500, -3000}) {
+    Drag({320, 160}, {320, to});
+    const TFloat64Rect area = Attribute().DisplayedAreaInfo().DisplayedArea;
+    EXPECT_LE(area.Bottom - area.Top, 10);
+    EXPECT_NEAR(area.Left + area.Right, 63, 3);
+  }
+}
+
 // Two images side by side, with one state for both.
 TEST_F(PictureTest, TwoPicturesShareAState) {
   const auto second = ReadImage({.windows = {{2048, 4096}}});
