@@ -6,31 +6,41 @@
 namespace station {
 namespace {
 
+// Devices write either code: the number is the one of today.
 struct Row {
   std::string_view code;
+  std::string_view number;
   std::string_view label;
   std::string_view view = {};  // the only one that a modifier counts for; empty: any
 };
 
 constexpr Row kViews[] = {
-    {"R-10242", "CC"},   {"R-10244", "FB"},   {"R-40AAA", "ISO"},  {"R-10228", "LM"},
-    {"R-10230", "LMO"},  {"R-10224", "ML"},   {"R-10226", "MLO"},  {"R-102D0", "SIO"},
-    {"R-102CF", "XCC"},  {"R-1024A", "XCCL"}, {"R-1024B", "XCCM"}, {"R-10226A", "XMLO"},
-    {"Y-X1770", "XCCL"}, {"Y-X1771", "XCCM"},
+    {"R-10242", "399162004", "CC"},   {"R-10244", "399196006", "FB"},
+    {"R-40AAA", "441555000", "ISO"},  {"R-10228", "399352003", "LM"},
+    {"R-10230", "399099002", "LMO"},  {"R-10224", "399260004", "ML"},
+    {"R-10226", "399368009", "MLO"},  {"R-102D0", "399188001", "SIO"},
+    {"R-102CF", "399265009", "XCC"},  {"R-1024A", "399192008", "XCCL"},
+    {"R-1024B", "399101009", "XCCM"}, {"R-10226A", "", "XMLO"},
+    {"Y-X1770", "", "XCCL"},          {"Y-X1771", "", "XCCM"},
 };
 
 // % stands for the view.
 constexpr Row kModifiers[] = {
-    {"R-102D2", "CV", "CC"}, {"R-102D1", "AT", "MLO"}, {"R-102C2", "TAN"}, {"R-102D5", "%ID"},
-    {"R-102CA", "%RI"},      {"R-102D3", "%RL"},       {"R-102D4", "%RM"}, {"R-102C9", "%RS"},
-    {"R-102D6", "M%"},       {"R-102D7", "S%"},        {"R-40AB3", "%NP"}, {"P2-00161", "%AC"},
-    {"R-40ABE", "%IMF"},     {"R-40AB2", "%AX"},
+    {"R-102D2", "399161006", "CV", "CC"}, {"R-102D1", "399011000", "AT", "MLO"},
+    {"R-102C2", "399110001", "TAN"},      {"R-102D5", "399209000", "%ID"},
+    {"R-102CA", "414493004", "%RI"},      {"R-102D3", "399197002", "%RL"},
+    {"R-102D4", "399226006", "%RM"},      {"R-102C9", "415670009", "%RS"},
+    {"R-102D6", "399163009", "M%"},       {"R-102D7", "399055006", "S%"},
+    {"R-40AB3", "442581004", "%NP"},      {"P2-00161", "441752004", "%AC"},
+    {"R-40ABE", "442593008", "%IMF"},     {"R-40AB2", "442580003", "%AX"},
 };
 
 template <std::size_t kSize>
 std::string_view Find(const Row (&rows)[kSize], std::string_view code, std::string_view view = {}) {
+  if (code.empty()) return {};
   for (const Row& row : rows) {
-    if (boost::iequals(row.code, code) && (row.view.empty() || row.view == view)) return row.label;
+    const bool is_meant = boost::iequals(row.code, code) || row.number == code;
+    if (is_meant && (row.view.empty() || row.view == view)) return row.label;
   }
   return {};
 }

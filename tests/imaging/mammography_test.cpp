@@ -15,7 +15,8 @@ TEST(Mammogram, IsCalledByItsViewAndHowThatIsModified) {
   } cases[] = {{"R-10242", "", "CC", "CC"},          {"r-10226", "", "MLO", "MLO"},
                {"R-10242", "R-102D6", "MCC", "MCC"}, {"R-10226", "R-102D1", "AT", "MLO"},
                {"R-10242", "R-102D1", "CC", "CC"},   {"R-10242", "R-102D2", "CV", "CC"},
-               {"unknown", "R-102C2", "", "TAN"}};
+               {"unknown", "R-102C2", "", "TAN"},    {"399368009", "399163009", "MMLO", "MMLO"},
+               {"399162004", "", "CC", "CC"},        {"", "", "", ""}};
   for (const auto& c : cases) {
     EXPECT_EQ(GetMGViewLabel(c.view, c.modifier), c.on_picture);
     EXPECT_EQ(FormatMGViewLabelWithModifier(c.view, c.modifier), c.elsewhere);
