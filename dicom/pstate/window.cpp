@@ -75,8 +75,10 @@ void TZRPSAttribute::SetVOIWindow(const NewVOIWindow& window) {
     }
     const std::string explanation =
         window.Explanation.empty() && current ? current->explanation() : window.Explanation;
+    const std::string function =
+        current && current->window() ? current->window()->function : std::string();
     return state
-        .setVOIWindow({window.Center, width, explanation, {}}, images, /*always_new=*/true,
+        .setVOIWindow({window.Center, width, explanation, function}, images, /*always_new=*/true,
                       static_cast<quennic::Applicability>(window.Applicability))
         .good();
   });

@@ -278,6 +278,19 @@ TEST_F(PresentationStateTest, AStoredStateStaysAsItIs) {
   EXPECT_EQ(corrected->SeriesObjectAttribute.SOPInstanceUID(), uid);
 }
 
+TEST_F(PresentationStateTest, ANewWindowKeepsItsCurve) {
+  TDicomInfo& image = image_->DicomInfo();
+  image.SetTagStr({0x0028, 0x1050}, "40");
+  image.SetTagStr({0x0028, 0x1051}, "400");
+  image.SetTagStr({0x0028, 0x1056}, "SIGMOID");
+  const auto state = TZRDicomPS::CreateFromImage(*image_);
+  image.RemoveTag({0x0028, 0x1056});  // the state itself has to know it
+  state->PSAttribute.AttachImage(image_, 0);
+  state->PSAttribute.SetVOIWindow({.Center = 50, .Width = 300});
+  EXPECT_EQ(state->PSAttribute.VOIWindow()->Center, 50);
+  EXPECT_EQ(state->PSAttribute.VOIWindow()->Function, "SIGMOID");
+}
+
 // As older stations stored them.
 TEST_F(PresentationStateTest, AnAngleInOnePieceIsTwoLines) {
   state_.AddGraphicLayer("A", "");
