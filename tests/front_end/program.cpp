@@ -53,8 +53,12 @@ TEST_F(FrontEndTest, TellsWhatTheContractSays) {
 
 TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   const CTImage image;
-  const auto file = image.Make()->ToBytes();
-  WriteWholeFile(folder_ / "in/ct.dcm", {reinterpret_cast<const char*>(file.data()), file.size()});
+  const CTImage odd{.SeriesInstanceUID = "../../odd"};
+  for (const auto& [name, content] : {std::pair("ct.dcm", image), std::pair("odd.dcm", odd)}) {
+    const auto file = content.Make()->ToBytes();
+    WriteWholeFile(folder_ / "in" / name,
+                   {reinterpret_cast<const char*>(file.data()), file.size()});
+  }
   std::filesystem::create_directories(folder_ / "made");
   Run("call VolumeProviderService.Add ID=IMAGES BasePath=" + (folder_ / "made").string());
   const std::string session = Run("login admin").output.substr(0, 38);
@@ -64,8 +68,9 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   const Outcome outcome =
       Run("show_disc " + (folder_ / "mounted").string() + " " + (folder_ / "pictures").string());
   EXPECT_EQ(outcome.exit_code, 0);
-  EXPECT_THAT(outcome.output, HasSubstr("Wrote 1 of 1 images"));
+  EXPECT_THAT(outcome.output, HasSubstr("Wrote 2 of 2 images"));
   EXPECT_TRUE(std::filesystem::exists(folder_ / "pictures" / (image.SOPInstanceUID() + ".jpg")));
+  EXPECT_TRUE(std::filesystem::exists(folder_ / "pictures/.._.._odd.1.jpg"));
 }
 
 TEST_F(FrontEndTest, FailuresAreToldAndSetTheExitCode) {

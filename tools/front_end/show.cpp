@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cctype>
 #include <chrono>
 #include <fstream>
 #include <iostream>
@@ -87,6 +88,13 @@ std::vector<ImageName> ListStudies(const ServiceConnection& connection, const st
   return images;
 }
 
+// Whoever made the image chose its identifier, which may be no good one but a path.
+std::string PictureName(std::string uid) {
+  std::ranges::replace_if(
+      uid, [](unsigned char c) { return !std::isalnum(c) && c != '.'; }, '_');
+  return uid + ".jpg";
+}
+
 // Empty, or why there is no picture.
 std::string Render(CoImageRenderService& service, const ImageName& image,
                    const fs::path& pictures) {
@@ -121,7 +129,7 @@ std::string Render(CoImageRenderService& service, const ImageName& image,
   if (error.ErrorCode == 404) return "is not in the database";
   if (error.ErrorCode == 202) return "has not arrived yet";
   if (error.ErrorCode != 0) return error.ErrorString;
-  std::ofstream file(pictures / (image.SOPInstanceUID + ".jpg"), std::ios::binary);
+  std::ofstream file(pictures / PictureName(image.SOPInstanceUID), std::ios::binary);
   file.write(reinterpret_cast<const char*>(jpeg.data()), jpeg.size());
   return file.good() ? "" : "can't be written to " + pictures.string();
 }
