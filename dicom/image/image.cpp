@@ -83,6 +83,7 @@ void TZRDicomImage::WriteFrame(int frame, const NativePicture& picture,
   File()->SetModified();
   DCMSetCompRatio(Handle(), /*new_identity=*/false);
   ImageAttribute.ForgetPixelRange();
+  ImageAttribute.RemoveTag({0x0088, 0x0200});  // the icon shows what was there before
 
   const bool has_window = ImageAttribute.WindowWidth(frame).front() != 0 ||
                           ImageAttribute.WindowCenter(frame).front() != 0;

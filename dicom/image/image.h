@@ -24,7 +24,8 @@ class TZRDicomImage : public TZRDicomObject {
   std::vector<TZROverlayAttribute> Overlays() const { return ReadOverlays(DicomInfo()); }
 
   // Stores a picture as a frame, from 0, in the place of the one that is there, with a window of
-  // its values where the frame has none. Throws EInvalidDICOM.
+  // its values where the frame has none. Frames are all alike: a first one of another size, form or
+  // transfer syntax takes the place of all, and a later one throws EInvalidDICOM.
   void WriteFrame(int frame, const NativePicture& picture, const CompressionOptions& options);
   NativePicture ReadPicture(int frame) const;
 

@@ -29,9 +29,11 @@ int CountFrames(const TZRDicomImage& image) {
 bool CanBurn(const TZRDicomImage& image) {
   const TZRImageAttribute& attribute = image.ImageAttribute;
   const int bits = attribute.GetTagUint16({0x0028, 0x0100});
-  const bool can_burn =
-      !IsVideoTransferSyntax(image.TransferSyntax()) && attribute.ContainsImagePixels() &&
-      (bits == 8 || (bits == 16 && !attribute.IsColor())) && attribute.BitsStored() != 1;
+  const bool has_deep_color = bits > 8 && attribute.IsColor() &&
+                              attribute.GetTagStr(kPhotometricInterpretation) != "PALETTE COLOR";
+  const bool can_burn = !IsVideoTransferSyntax(image.TransferSyntax()) &&
+                        attribute.ContainsImagePixels() && (bits == 8 || bits == 16) &&
+                        !has_deep_color && attribute.BitsStored() != 1;
   if (!can_burn) {
     LogMsgFmt("TZRPictureBurner - Nothing can be burnt into %s",
               image.SeriesObjectAttribute.SOPInstanceUID());

@@ -112,8 +112,12 @@ TEST(Picture, BecomesAnImageWithItsColors) {
   const NativePicture picture = ImportPicture(Bitmap(2, 1, 24, 0, {10, 20, 30, 40, 50, 60, 0, 0}));
   const auto image = CreateNewImage({.PatientID = "A", .StudyInstanceUID = "1.2.3"});
   image->ImageAttribute.SetTagUint16({0x0028, 0x0107}, 9);
+  TDicomInfo(image->File(), image->DicomInfo().FirstItem({0x0088, 0x0200}))
+      .SetTagUint16({0x0028, 0x0010}, 64);
   image->WriteFrame(0, picture, {"1.2.840.10008.1.2.1"});
-  EXPECT_FALSE(image->DicomInfo().TagExists({0x0028, 0x0107})) << "it was that of other pixels";
+  for (const DcmTagKey tag : {DcmTagKey{0x0028, 0x0107}, DcmTagKey{0x0088, 0x0200}}) {
+    EXPECT_FALSE(image->DicomInfo().TagExists(tag)) << "it was that of other pixels";
+  }
   std::uint32_t length = 0;
   const std::uint8_t* stored =
       DCMGetUint8Pixel(0x7FE0, 0x0010, &length, image->DicomInfo().Dataset());

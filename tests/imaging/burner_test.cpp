@@ -132,6 +132,21 @@ TEST(Burner, OthersSeeWhatTheStationShows) {
   }
 }
 
+TEST(Burner, IndicesOfALargePaletteBecomeColors) {
+  std::vector<std::uint16_t> rising(4096);
+  for (std::size_t i = 0; i < rising.size(); ++i) rising[i] = static_cast<std::uint16_t>(i * 16);
+  const auto image = ReadImage({.photometric = "PALETTE COLOR", .palette = rising});
+  const auto state = StateOf(image);
+  AddDisk(state->PSAttribute, 30, 15, 6);
+  ASSERT_TRUE(TZRPictureBurner(image).Burn(std::array{state}));
+  EXPECT_EQ(image->ImageAttribute.GetTagStr({0x0028, 0x0004}), "RGB");
+  const PeerPicture peer = DrawWithPeer(*image);
+  ASSERT_EQ(peer.channels, 3);
+  const std::uint8_t* disk = &peer.pixels[(15 * 64 + 30) * 3];
+  EXPECT_THAT(std::vector(disk, disk + 3), ElementsAre(255, 255, 255));
+  EXPECT_GT(peer.pixels[1], 250) << "green falls";
+}
+
 // A bright pixel in a dark slice, whose columns and rows lie unequally far apart.
 TEST(Burner, PlacesStayWhereTheyAreInThePatient) {
   for (const int angle : {0, 90, 180, 270, 30}) {
