@@ -287,6 +287,10 @@ void TZRPicture::Choose(MenuCommand command, const std::string& text) {
 }
 
 void TZRPicture::Add(const std::string& caption, const std::function<void(TZRPSAttribute&)>& add) {
+  if (has_old_image_) {  // where it is measured
+    const TPoint native{pixels_->Columns, pixels_->Rows};
+    screen_ = Render(screen_.Size == TPoint() ? native : screen_.Size, Purpose::Screen);
+  }
   Do(caption, PSChange::Display, [&] {
     add(Attached());
     ReadLayers();

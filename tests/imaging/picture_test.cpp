@@ -360,6 +360,35 @@ TEST_F(PictureTest, AFilmGoesOnWithoutANewPicture) {
   EXPECT_LT(gray(kInMark), 100u);
 }
 
+// Though nobody has seen that frame yet.
+TEST_F(PictureTest, AFigureMeasuresTheFrameItIsAddedTo) {
+  const auto film = ReadImage({.windows = {{3000, 2000}, {1000, 2000}}});
+  const auto state = TZRDicomPS::CreateFromImage(*film);
+  TZRPicture picture{&owner_, film, 0, state};
+  picture.Draw(kScreen);
+  auto black = std::make_shared<ImageFrame>(*ReadImageFrame(*film, 1));
+  std::ranges::fill(black->Pixels, std::byte());
+  picture.SetFrame(1, black);
+  const auto add = [](TZRPSAttribute& attribute) {
+    auto circle = std::make_unique<quennic::DVPSGraphicObject>();
+    const float points[] = {20, 16, 24, 16};
+    circle->setData(2, points, QUENNIC_UNITS_PIXEL);
+    circle->setGraphicType(QUENNIC_FIGURE_CIRCLE);
+    circle->setGraphicShowAnnotation(true);
+    attribute.AddGraphicObject(0, std::move(circle));
+  };
+  state->PSAttribute.AddGraphicLayer("MARKS", "");
+  picture.Add("Circle", add);
+  picture.Draw(kScreen);
+  picture.Add("Circle", add);
+  std::vector<std::string> texts;
+  for (const auto& annotation : state->PSAttribute.State()->annotations) {
+    for (const auto& text : annotation.texts) texts.emplace_back(text.getText());
+  }
+  ASSERT_EQ(texts.size(), 2u);
+  EXPECT_EQ(texts[0], texts[1]);
+}
+
 TEST_F(PictureTest, TellsOfItselfAtTheTop) {
   const auto bright = [&](TRect where) {
     const Bitmap drawn = picture_.Draw(kScreen);
