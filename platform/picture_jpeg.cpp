@@ -64,11 +64,22 @@ Description ReadDescription(std::string_view file) {
   return description;
 }
 
-// The library fills up a picture whose end is missing, as if nothing had happened. Within a scan
-// neither marker can occur.
+// The library fills up a picture whose end is missing, as if nothing had happened. What follows the
+// end is no part of the picture: telephones put a short video there.
 bool IsWhole(std::string_view file) {
-  const std::size_t end = file.rfind("\xFF\xD9"sv);
-  return end != std::string_view::npos && end > file.rfind("\xFF\xDA"sv);
+  for (std::size_t at = file.find('\xFF', 2); at < file.size() - 1; at = file.find('\xFF', at)) {
+    const auto marker = static_cast<unsigned char>(file[at + 1]);
+    if (marker == 0xD9) return true;
+    const bool is_within_scan = marker < 0xC0 || (marker >= 0xD0 && marker <= 0xD7);
+    if (is_within_scan || marker == 0xFF) {
+      ++at;
+    } else if (at + 4 <= file.size()) {
+      at += 2 + Number(file, at + 2);
+    } else {
+      break;
+    }
+  }
+  return false;
 }
 
 // Files with four inks hold how much light each leaves.

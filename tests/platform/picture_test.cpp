@@ -105,6 +105,13 @@ Bytes WriteJpeg(J_COLOR_SPACE space, int orientation = 1) {
   return file;
 }
 
+// As telephones take them, with a video behind the picture.
+Bytes WriteMovingJpeg() {
+  Bytes file = WriteJpeg(JCS_RGB);
+  Append(file, "ftypmp4\xFF\xDA\x12\x34", 11);
+  return file;
+}
+
 Bytes WriteGif(bool interlaced) {
   const std::vector<std::uint8_t> colors = Colors();
   Bytes file;
@@ -240,6 +247,7 @@ TEST(Picture, OfAnyFormatShowsItsColors) {
       {"PNG", WritePng(), PictureFileFormat::Png, 0, 300, 150},
       {"JPEG", WriteJpeg(JCS_RGB), PictureFileFormat::Jpeg, 4, 254, 127},
       {"JPEG of inks", WriteJpeg(JCS_CMYK), PictureFileFormat::Jpeg, 4, 0, 0},
+      {"JPEG before a video", WriteMovingJpeg(), PictureFileFormat::Jpeg, 4, 254, 127},
       {"GIF", WriteGif(false), PictureFileFormat::Gif, 0, 0, 0},
       {"interlaced GIF", WriteGif(true), PictureFileFormat::Gif, 0, 0, 0},
       {"TIFF", WriteTiff(1, COMPRESSION_LZW), PictureFileFormat::Tiff, 0, 200, 100},
