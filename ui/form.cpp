@@ -33,6 +33,10 @@ bool IsSizeable(const QWidget& form) {
   return form.minimumSize() != form.maximumSize();
 }
 
+bool IsEnlarged(Qt::WindowStates state) {
+  return state & (Qt::WindowMaximized | Qt::WindowFullScreen);
+}
+
 void CollectStoredControls(const QObject& owner, std::vector<IZRFormPersistance*>& found) {
   for (QObject* child : owner.children()) {
     if (auto* control = dynamic_cast<IZRFormPersistance*>(child))
@@ -293,12 +297,11 @@ void TZRForm::PutAt(const QRect& bounds, bool is_maximized) {
   setWindowState(Qt::WindowMaximized);
 }
 
-// Starts at the frame that the desktop draws, as move() does. Qt doesn't know the frame yet when a
-// form opens maximized, so that its normal geometry then starts there, too.
+// Starts at the frame that the desktop draws, as move() does.
 QRect TZRForm::NormalBounds() const {
   const QRect normal = normalGeometry();
-  if (isMaximized() && normal == placed_bounds_) return normal;
-  return {normal.topLeft() - (geometry().topLeft() - pos()), normal.size()};
+  const QPoint frame = IsEnlarged(windowState()) ? normal_frame_ : geometry().topLeft() - pos();
+  return {normal.topLeft() - frame, normal.size()};
 }
 
 void TZRForm::SaveToStorage(TZRFormStorage& storage) const {
@@ -349,6 +352,11 @@ bool TZRForm::event(QEvent* event) {
   switch (event->type()) {
     case QEvent::WinIdChange:
       if (windowHandle()) windowHandle()->installEventFilter(this);
+      break;
+    case QEvent::WindowStateChange:  // comes before the desktop draws another frame, or none
+      if (IsEnlarged(windowState()) &&
+          !IsEnlarged(static_cast<QWindowStateChangeEvent*>(event)->oldState()))
+        normal_frame_ = geometry().topLeft() - pos();
       break;
     case QEvent::ScreenChangeInternal:  // reaches docked forms, too
       if (!is_prepared_) break;

@@ -102,12 +102,14 @@ TEST_F(Forms, OpenWhereTheyWereClosed) {
     const char* name;
     QScreen* monitor;
     QRect bounds;
-    bool is_maximized;
+    Qt::WindowState state;
   };
-  for (const Case& c : {Case{"normal", left, {100, 50, 700, 500}, false},
-                        Case{"maximized", left, {100, 50, 700, 500}, true},
-                        Case{"other density", right, {2500, 300, 1300, 900}, false},
-                        Case{"maximized there", right, {2500, 300, 1300, 900}, true}}) {
+  for (const Case& c :
+       {Case{"normal", left, {100, 50, 700, 500}, Qt::WindowNoState},
+        Case{"maximized", left, {100, 50, 700, 500}, Qt::WindowMaximized},
+        Case{"full screen", left, {100, 50, 700, 500}, Qt::WindowFullScreen},
+        Case{"other density", right, {2500, 300, 1300, 900}, Qt::WindowNoState},
+        Case{"maximized there", right, {2500, 300, 1300, 900}, Qt::WindowMaximized}}) {
     SCOPED_TRACE(c.name);
     stored.clear();
     {
@@ -115,7 +117,7 @@ TEST_F(Forms, OpenWhereTheyWereClosed) {
       form.show();
       form.windowHandle()->setScreen(c.monitor);
       form.setGeometry(c.bounds);
-      if (c.is_maximized) form.showMaximized();
+      form.setWindowState(c.state);
       form.close();
     }
     const auto closed = stored;
@@ -124,7 +126,7 @@ TEST_F(Forms, OpenWhereTheyWereClosed) {
       form.show();
       Wait(0ms);
       EXPECT_EQ(form.screen(), c.monitor);
-      EXPECT_EQ(form.isMaximized(), c.is_maximized);
+      EXPECT_EQ(form.isMaximized(), c.state == Qt::WindowMaximized);
       EXPECT_EQ(form.ZoomFactor(), c.monitor == right ? 1.5 : 1);
       form.close();
       EXPECT_EQ(stored, closed);
