@@ -103,6 +103,13 @@ BurntFrame DrawFrame(const std::shared_ptr<TZRDicomImage>& image, int number,
   return burnt;
 }
 
+void RemoveOverlay(TDicomInfo& dataset, std::uint16_t group) {
+  for (const std::uint16_t element : {0x0010, 0x0011, 0x0015, 0x0022, 0x0040, 0x0045, 0x0050,
+                                      0x0051, 0x0100, 0x0102, 0x1500, 0x3000}) {
+    dataset.RemoveTag({group, element});
+  }
+}
+
 // All of them at once, since the first one of another size takes the place of all.
 void StoreFrames(TZRDicomImage& image, std::vector<BurntFrame>& frames) {
   const int syntax = image.TransferSyntax();
@@ -113,6 +120,10 @@ void StoreFrames(TZRDicomImage& image, std::vector<BurntFrame>& frames) {
     std::string Value;
   };
   TDicomInfo& dataset = image.DicomInfo();
+  // Where the old samples held a drawing, the new ones may hold the image.
+  for (const TZROverlayAttribute& overlay : image.Overlays()) {
+    if (!overlay.TagExists({overlay.Group, 0x3000})) RemoveOverlay(dataset, overlay.Group);
+  }
   std::vector<Kept> kept;
   for (const DcmTagKey tag : {kWindowCenter, kWindowWidth, DcmTagKey{0x0028, 0x1052},
                               DcmTagKey{0x0028, 0x1053}, DcmTagKey{0x0028, 0x1054}}) {
@@ -164,12 +175,7 @@ void RemoveCovers(TZRDicomImage& image, bool is_turned) {
     dataset.RemoveTag({0x0018, element});  // its shutter
   }
   if (!is_turned) return;
-  for (const TZROverlayAttribute& overlay : image.Overlays()) {
-    for (const std::uint16_t element : {0x0010, 0x0011, 0x0015, 0x0022, 0x0040, 0x0045, 0x0050,
-                                        0x0051, 0x0100, 0x0102, 0x1500, 0x3000}) {
-      dataset.RemoveTag({overlay.Group, element});
-    }
-  }
+  for (const TZROverlayAttribute& overlay : image.Overlays()) RemoveOverlay(dataset, overlay.Group);
 }
 
 // Whether low values are white.

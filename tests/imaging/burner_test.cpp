@@ -10,6 +10,7 @@
 #include "dicom/factory.h"
 #include "dicomlib/pstate/presentation_state.h"
 #include "imaging/picture/picture.h"
+#include "imaging/read_frame.h"
 #include "tests/imaging/image_fixture.h"
 #include "tests/imaging/peer_picture.h"
 #include "tests/imaging/slices.h"
@@ -145,6 +146,16 @@ TEST(Burner, IndicesOfALargePaletteBecomeColors) {
   const std::uint8_t* disk = &peer.pixels[(15 * 64 + 30) * 3];
   EXPECT_THAT(std::vector(disk, disk + 3), ElementsAre(255, 255, 255));
   EXPECT_GT(peer.pixels[1], 250) << "green falls";
+}
+
+TEST(Burner, NothingOfTheImagePassesForADrawing) {
+  // In bits below those of the image, which then begins at the lowest one.
+  const auto image = ReadImage({.high_bit = 15, .embedded_overlay = 2});
+  ASSERT_EQ(ReadImageFrame(*image, 0)->Overlays.size(), 1u);
+  const auto state = StateOf(image);
+  AddDisk(state->PSAttribute, 30, 15, 6);
+  ASSERT_TRUE(TZRPictureBurner(image).Burn(std::array{state}));
+  EXPECT_TRUE(image->Overlays().empty());
 }
 
 // A bright pixel in a dark slice, whose columns and rows lie unequally far apart.
