@@ -75,9 +75,9 @@ TZRcxTabSheet& TZRcxPageControl::DockForm(std::unique_ptr<TZRForm> form) {
   const QString title = form->windowTitle();
   const bool is_visible = form->isVisible();
   auto* sheet = new TZRcxTabSheet;
+  sheet->SetForm(std::move(form));  // first, because a page that is added may show at once
   const int index = addTab(sheet, title);
-  sheet->SetForm(std::move(form));
-  if (is_visible) setCurrentIndex(index);
+  if (is_visible || !isTabVisible(currentIndex())) setCurrentIndex(index);
   return *sheet;
 }
 
@@ -109,6 +109,8 @@ bool TZRcxPageControl::eventFilter(QObject* watched, QEvent* event) {
   if (mouse && watched == tabBar() && OnDragDropTab) {
     if (event->type() == QEvent::MouseButtonPress && mouse->button() == Qt::LeftButton) {
       drag_ = Drag{tabBar()->tabAt(mouse->pos()), mouse->pos()};
+    } else if (event->type() == QEvent::MouseMove && drag_) {
+      return true;  // or else movable tabs would move
     } else if (event->type() == QEvent::MouseButtonRelease && drag_) {
       const Drag drag = *std::exchange(drag_, std::nullopt);
       const int target = tabBar()->tabAt(mouse->pos());

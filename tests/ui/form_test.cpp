@@ -118,6 +118,7 @@ TEST_F(Forms, OpenWhereTheyWereClosed) {
       form.windowHandle()->setScreen(c.monitor);
       form.setGeometry(c.bounds);
       form.setWindowState(c.state);
+      Wait(0ms);
       form.close();
     }
     const auto closed = stored;

@@ -59,6 +59,18 @@ TEST_F(PageControl, HidesPagesWhoseFormsWantToStay) {
   EXPECT_EQ(pages.count(), 3);
 }
 
+TEST_F(PageControl, ShowsAFormThatIsDockedWhereNoPageIsLeft) {
+  TZRcxPageControl empty;
+  empty.show();
+  empty.DockForm(std::make_unique<ReportForm>("D", true));
+  EXPECT_THAT(told, ElementsAre("shown"));
+  empty.CloseTab(0);
+  told.clear();
+  empty.DockForm(std::make_unique<ReportForm>("E"));
+  EXPECT_EQ(empty.currentIndex(), 1);
+  EXPECT_THAT(told, ElementsAre("shown"));
+}
+
 TEST_F(PageControl, DeletesAFormWithItsPageOrWhenAnotherTakesItsPlace) {
   TZRcxTabSheet& sheet = pages.DockForm(std::make_unique<ReportForm>("D"));
   EXPECT_EQ(pages.tabText(3), "D");
@@ -98,17 +110,20 @@ TEST_F(PageControl, StacksButtonsFromTheBottomOfTheBorder) {
 TEST_F(PageControl, ReportsTabsThatAreDroppedOnOthers) {
   std::vector<std::pair<int, int>> dropped;
   pages.OnDragDropTab = [&](int from, int to) { dropped.emplace_back(from, to); };
+  pages.setMovable(true);
   QTabBar& bar = *pages.tabBar();
   const QPoint outside(0, 200);
-  for (const auto& [from, to] : {std::pair(bar.tabRect(0).center(), bar.tabRect(2).center()),
+  for (const auto& [from, to] : {std::pair(bar.tabRect(0).center(), bar.tabRect(1).center()),
                                  std::pair(bar.tabRect(1).center(), bar.tabRect(1).center()),
                                  std::pair(bar.tabRect(1).center(), outside)}) {
     for (const auto& [type, place] :
-         {std::pair(QEvent::MouseButtonPress, from), std::pair(QEvent::MouseButtonRelease, to)}) {
+         {std::pair(QEvent::MouseButtonPress, from), std::pair(QEvent::MouseMove, to),
+          std::pair(QEvent::MouseButtonRelease, to)}) {
       QMouseEvent event(type, place, bar.mapToGlobal(place), Qt::LeftButton, Qt::LeftButton,
                         Qt::NoModifier);
       QCoreApplication::sendEvent(&bar, &event);
     }
   }
-  EXPECT_THAT(dropped, ElementsAre(std::pair(0, 2)));
+  EXPECT_THAT(dropped, ElementsAre(std::pair(0, 1)));
+  EXPECT_EQ(pages.tabText(0), "A");
 }
