@@ -7,6 +7,7 @@
 
 #include <cstdlib>
 #include <exception>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <optional>
@@ -92,11 +93,12 @@ void View(const std::string& database, const std::string& last_name,
       if (!set.ThumbnailInfo) continue;  // nothing to see
       const TImageInfoItem& image = *set.ThumbnailInfo->ImageInfo;
       const Binary jpeg = Picture(station, session, study.StudyInstanceUID, image, window);
-      const std::string file = image.ImageSOPInstanceUID + ".jpg";
+      // Identifiers come from whoever made the image: one with a path must not lead elsewhere.
+      const auto file = std::filesystem::path(image.ImageSOPInstanceUID + ".jpg").filename();
       std::ofstream(file, std::ios::binary)
           .write(reinterpret_cast<const char*>(jpeg.data()), jpeg.size());
       std::cout << "  " << set.SeriesInfo->Modality << ' ' << set.SeriesInfo->SeriesDescription
-                << ": " << file << '\n';
+                << ": " << file.string() << '\n';
     }
   }
 }

@@ -55,7 +55,8 @@ def view(station, last_name, window):
             if not frame_set["ThumbnailInfo"]:
                 continue  # nothing to see
             image = frame_set["ThumbnailInfo"]["ImageInfo"]
-            file = pathlib.Path(image["ImageSOPInstanceUID"] + ".jpg")
+            # Identifiers come from whoever made the image: one with a path must not lead elsewhere.
+            file = pathlib.Path(pathlib.Path(image["ImageSOPInstanceUID"] + ".jpg").name)
             file.write_bytes(picture(station, session, uid, image, window))
             series = frame_set["SeriesInfo"]
             print(f"  {series['Modality']} {series['SeriesDescription']}: {file}")

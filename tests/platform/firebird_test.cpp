@@ -72,7 +72,13 @@ TEST_F(FirebirdTest, FoldersMayHaveNamesOfEveryScript) {
   login.database = DatabaseName(folder / "test.fdb");
   FirebirdAttachment::Create(login);
   EXPECT_TRUE(std::filesystem::exists(folder / "test.fdb"));
-  EXPECT_NO_THROW(FirebirdAttachment{login});
+  FirebirdAttachment attachment(login);
+  FirebirdTransaction transaction(attachment);
+  FirebirdStatement select(transaction, "SELECT MON$DATABASE_NAME FROM MON$DATABASE");
+  select.Open(transaction);
+  ASSERT_TRUE(select.Fetch());
+  EXPECT_EQ(select[0].AsString(), login.database);
+  EXPECT_FALSE(FirebirdHeaderStatistics(login).empty());
 }
 
 TEST_F(FirebirdTest, ItsLockFolderIsHeld) {
