@@ -54,6 +54,11 @@ struct Detaching {
   ~Detaching() { State.DetachImage(); }
 };
 
+// Whether the bits of an overlay lie within the image's samples, which burning replaces.
+bool IsEmbedded(const TZROverlayAttribute& overlay) {
+  return !overlay.TagExists({overlay.Group, 0x3000});
+}
+
 // A frame as it is burnt.
 struct BurntFrame {
   Presentation Shown;
@@ -83,7 +88,8 @@ BurntFrame DrawFrame(const std::shared_ptr<TZRDicomImage>& image, int number,
   const TPoint size = TurnedSize(*image, shown);
   picture.Show.Alignment = plCenter;
   picture.Show.DrawTexts = false;
-  picture.Show.DrawOverlays = spine_labels != nullptr;
+  const bool has_drawings = spine_labels || std::ranges::any_of(image->Overlays(), IsEmbedded);
+  picture.Show.DrawOverlays = has_drawings;
   picture.Show.FontSizeFactor = FontSizeFactor({attribute.Columns(), attribute.Rows()});
   if (spine_labels) {
     picture.Show.Painters =
@@ -98,7 +104,7 @@ BurntFrame DrawFrame(const std::shared_ptr<TZRDicomImage>& image, int number,
                    .HighBit = frame->HighBit,
                    .PixelRepresentation = frame->IsSigned,
                    .Pixels = picture.RenderToStream(frame->BitsAllocated * frame->SamplesPerPixel,
-                                                    size, /*image_only=*/!spine_labels)};
+                                                    size, /*image_only=*/!has_drawings)};
   burnt.IsChanged = IsTurned(shown) || !std::ranges::equal(burnt.Picture.Pixels, frame->Bytes());
   return burnt;
 }
@@ -122,7 +128,7 @@ void StoreFrames(TZRDicomImage& image, std::vector<BurntFrame>& frames) {
   TDicomInfo& dataset = image.DicomInfo();
   // Where the old samples held a drawing, the new ones may hold the image.
   for (const TZROverlayAttribute& overlay : image.Overlays()) {
-    if (!overlay.TagExists({overlay.Group, 0x3000})) RemoveOverlay(dataset, overlay.Group);
+    if (IsEmbedded(overlay)) RemoveOverlay(dataset, overlay.Group);
   }
   std::vector<Kept> kept;
   for (const DcmTagKey tag : {kWindowCenter, kWindowWidth, DcmTagKey{0x0028, 0x1052},

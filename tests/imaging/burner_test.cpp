@@ -158,6 +158,18 @@ TEST(Burner, NothingOfTheImagePassesForADrawing) {
   EXPECT_TRUE(image->Overlays().empty());
 }
 
+TEST(Burner, DrawingsInSpareBitsOutliveAFilter) {
+  const auto image = ReadImage({.embedded_overlay = 14});
+  const std::vector<std::byte> drawing = ReadImageFrame(*image, 0)->Overlays.at(0).Bits;
+  ASSERT_TRUE(TZRPictureBurner(image).BurnFilter({.FilterType = FilterMaximum, .Name = "A"}));
+  const PixelBuffer pixels = image->ImageAttribute.ReadFrame(0);
+  for (std::size_t i = 0; i < 64; ++i) {
+    std::uint16_t value = 0;
+    std::memcpy(&value, &pixels[2 * i], 2);
+    EXPECT_EQ(value == 4095, (drawing[i / 8] >> (i % 8) & std::byte(1)) != std::byte(0)) << i;
+  }
+}
+
 // A bright pixel in a dark slice, whose columns and rows lie unequally far apart.
 TEST(Burner, PlacesStayWhereTheyAreInThePatient) {
   for (const int angle : {0, 90, 180, 270, 30}) {
