@@ -69,6 +69,16 @@ std::shared_ptr<quennic::DVPSGraphicObject> SplitAngle(quennic::DVPSGraphicObjec
   return second;
 }
 
+// The name that a layer gets: a code, which has Latin letters only. One of others has a number.
+std::string LayerName(const State& state, const std::string& name) {
+  std::string code = FormatDicomCS(name);
+  for (int number = 1; code.empty(); ++number) {
+    const std::string next = "LAYER " + std::to_string(number);
+    if (state.layers.getGraphicLayerIndex(next.c_str()) < 0) code = next;
+  }
+  return code;
+}
+
 }  // namespace
 
 void ReadPresentationState(::DcmItem& dataset, quennic::TPresentationState& state) {
@@ -96,13 +106,16 @@ bool TZRPSAttribute::IsGraphicLayerNameFree(const std::string& name) const {
 
 void TZRPSAttribute::AddGraphicLayer(const std::string& name, const std::string& description) {
   Edit(PSChange::Objects, "Cannot add graphic layer on presentation state", [&](auto& state) {
-    return state.layers.addGraphicLayer(FormatDicomCS(name).c_str(), description.c_str()).good();
+    const bool is_lost = FormatDicomCS(name).empty() && description.empty();
+    return state.layers
+        .addGraphicLayer(LayerName(state, name).c_str(), (is_lost ? name : description).c_str())
+        .good();
   });
 }
 
 void TZRPSAttribute::SetGraphicLayerName(std::size_t layer, const std::string& name) {
   Edit(PSChange::Objects, "Cannot set graphic layer to presentation state", [&](auto& state) {
-    return state.setGraphicLayerName(layer, FormatDicomCS(name).c_str()).good();
+    return state.setGraphicLayerName(layer, LayerName(state, name).c_str()).good();
   });
 }
 

@@ -291,6 +291,18 @@ TEST_F(PresentationStateTest, ANewWindowKeepsItsCurve) {
   EXPECT_EQ(state->PSAttribute.VOIWindow()->Function, "SIGMOID");
 }
 
+TEST_F(PresentationStateTest, ALayerOfAnyNameKeepsWhatIsOnIt) {
+  state_.AddGraphicLayer("Лёгкие", "");
+  state_.AddGraphicLayer("肺", "");
+  for (const std::size_t layer : {0, 1}) state_.AddGraphicObject(layer, MakeLine(1));
+  const auto read = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+  std::vector<std::string> names;
+  for (const auto& layer : read->PSAttribute.GraphicLayers()) names.push_back(layer.Name);
+  EXPECT_THAT(names, ElementsAre("LAYER 1", "LAYER 2"));
+  EXPECT_EQ(read->PSAttribute.GraphicLayers()[1].Description, "肺");
+  EXPECT_EQ(read->PSAttribute.State()->annotations.size(), 2u);
+}
+
 // As older stations stored them.
 TEST_F(PresentationStateTest, AnAngleInOnePieceIsTwoLines) {
   state_.AddGraphicLayer("A", "");
