@@ -84,11 +84,15 @@ TZRcxTabSheet& TZRcxPageControl::DockForm(std::unique_ptr<TZRForm> form) {
 void TZRcxPageControl::CloseTab(int index) {
   auto* sheet = dynamic_cast<TZRcxTabSheet*>(widget(index));
   IZRTabSheetForm* offer = sheet ? sheet->Offer() : nullptr;
-  if (!offer || !offer->HideTabOnClose()) {
+  const bool is_kept = offer && offer->HideTabOnClose();
+  if (index == currentIndex()) SelectNeighborOf(index);
+  if (!is_kept) {
     delete widget(index);
+    // Where only hidden pages are left, Qt shows one of them.
+    QWidget* shown = currentWidget();
+    if (shown && !isTabVisible(indexOf(shown))) shown->hide();
     return;
   }
-  if (index == currentIndex()) SelectNeighborOf(index);
   setTabVisible(index, false);
   offer->TabHiddenOnClose();
 }

@@ -59,6 +59,26 @@ TEST_F(PageControl, HidesPagesWhoseFormsWantToStay) {
   EXPECT_EQ(pages.count(), 3);
 }
 
+TEST_F(PageControl, KeepsHiddenPagesHiddenWhenOthersAreDeleted) {
+  TZRcxTabSheet& last = pages.DockForm(std::make_unique<ReportForm>("D"));
+  pages.setCurrentWidget(&last);
+  pages.CloseTab(2);
+  told.clear();
+  pages.CloseTab(3);
+  EXPECT_EQ(pages.currentIndex(), 1);
+  EXPECT_THAT(told, ElementsAre("hidden", "shown", "releasing", "deleted"));
+
+  TZRcxPageControl two;
+  two.show();
+  const TZRcxTabSheet& kept = two.DockForm(std::make_unique<ReportForm>("E", true));
+  two.DockForm(std::make_unique<ReportForm>("F"));
+  two.CloseTab(0);
+  two.CloseTab(1);
+  EXPECT_FALSE(kept.isVisible());
+  two.setTabVisible(0, true);
+  EXPECT_TRUE(kept.isVisible());
+}
+
 TEST_F(PageControl, ShowsAFormThatIsDockedWhereNoPageIsLeft) {
   TZRcxPageControl empty;
   empty.show();
