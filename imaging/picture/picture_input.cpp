@@ -143,6 +143,7 @@ void TZRPicture::MouseDown(const PointerEvent& event) {
 }
 
 Cursor TZRPicture::MouseMove(const PointerEvent& event) {
+  if (event.Button == MouseButton::None && IsDragging()) MouseUp(event);  // that got lost
   if (!IsDragging()) {
     return event.Button == MouseButton::None ? CursorAt(event.At) : cursor_;
   }

@@ -223,6 +223,12 @@ TEST_F(PictureTest, KeysEndADrag) {
   picture_.DeselectAll();
   EXPECT_TRUE(picture_.Undo());
 
+  picture_.Draw(kScreen);
+  picture_.MouseDown({.At = {240, 160}, .Button = MouseButton::Left});
+  picture_.MouseMove({.At = {300, 100}});
+  EXPECT_THAT(Centers(), ElementsAre(Pair(20, 16))) << "released where nobody saw it";
+  picture_.DeselectAll();
+
   drag(Key::Delete);
   EXPECT_TRUE(Centers().empty());
   EXPECT_THAT(owner_.Commands, ElementsAre(Pair(CommandState::Started, "Move Layer"),
