@@ -95,7 +95,7 @@ QPixmap GlyphPicture::Scaled(int width) const {
   if (MetroColor != clNone) {
     painter.fillRect(image.rect().adjusted(2, 2, -2, -2), ToQColor(MetroColor));
   }
-  painter.drawImage(0, 0, AllSizesGlyph);
+  painter.drawImage(image.rect(), AllSizesGlyph);  // whatever its pixel ratio
   painter.end();
   image = image.scaledToWidth(width, Qt::SmoothTransformation);
   image.convertTo(QImage::Format_ARGB32);

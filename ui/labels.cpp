@@ -21,12 +21,13 @@ QString Html(const QString& text) {
 
 void TZRcxLabel::SetZRLabelStyle(TZRcxLabelStyle style) {
   if (style == style_) return;
+  if (style_ == TZRcxLabelStyle::zrtNone) plain_ = palette();
   style_ = style;
   QFont font = this->font();
   font.setBold(style != TZRcxLabelStyle::zrtNone);
   setFont(font);
   if (style == TZRcxLabelStyle::zrtNone) {
-    setPalette({});  // that of the window again
+    setPalette(plain_);
   } else {
     ApplyLabelColor();
   }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QLabel>
+#include <QPalette>
 #include <QPoint>
 #include <QPointer>
 #include <QTimer>
@@ -28,6 +29,7 @@ class TZRcxLabel : public QLabel {
   void ApplyLabelColor();
 
   TZRcxLabelStyle style_ = TZRcxLabelStyle::zrtNone;
+  QPalette plain_;  // its own colors without a style
 };
 
 // Shows a hint once the mouse has rested.

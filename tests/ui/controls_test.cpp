@@ -54,6 +54,9 @@ TEST(Labels, ShowTheirStyleInTheColorsOfTheSkin) {
   QWidget form;
   TZRcxLabel label("Name", &form);
   const auto color = [&] { return label.palette().color(QPalette::WindowText); };
+  QPalette yellow;
+  yellow.setColor(QPalette::Window, Qt::yellow);
+  label.setPalette(yellow);
   const QColor plain = color();
   label.SetZRLabelStyle(TZRcxLabelStyle::zrtErrorText);
   EXPECT_EQ(color(), QColor(Qt::red));
@@ -66,7 +69,11 @@ TEST(Labels, ShowTheirStyleInTheColorsOfTheSkin) {
   QApplication::processEvents();
   label.SetZRLabelStyle(TZRcxLabelStyle::zrtNone);
   EXPECT_EQ(color(), plain);
+  EXPECT_EQ(label.palette().color(QPalette::Window), QColor(Qt::yellow));
   EXPECT_FALSE(label.font().bold());
+  const DarkSkin dark;
+  QApplication::processEvents();
+  EXPECT_EQ(color(), QApplication::palette().color(QPalette::WindowText));
 }
 
 TEST(Hints, WaitForAMouseThatRests) {
@@ -122,6 +129,7 @@ TEST(Buttons, OfToolbarsGrowWithTheForm) {
 
 TEST(Buttons, ShowPicturesInTheirProportions) {
   QImage picture(100, 50, QImage::Format_RGB32);
+  picture.setDevicePixelRatio(2);
   picture.fill(qRgb(0, 255, 100));
   const struct {
     bool invert;
