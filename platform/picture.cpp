@@ -59,7 +59,8 @@ DecodedPicture MakePicture(std::int64_t width, std::int64_t height, int samples)
 void TurnUpright(DecodedPicture& picture, int orientation) {
   if (orientation < 2 || orientation > 8) return;
   const PixelBuffer stored = std::move(picture.Pixels);
-  std::ptrdiff_t right = picture.Samples, down = right * picture.Width;  // from pixel to pixel
+  const int samples = picture.Samples;
+  std::ptrdiff_t right = samples, down = right * picture.Width;  // from pixel to pixel
   if (orientation >= 5) {
     std::swap(right, down);
     std::swap(picture.Width, picture.Height);
@@ -75,10 +76,15 @@ void TurnUpright(DecodedPicture& picture, int orientation) {
     down = -down;
   }
   picture.Pixels = PixelBuffer(stored.size());
-  std::byte* to = picture.Pixels.data();
-  for (int y = 0; y < picture.Height; ++y) {
-    for (int x = 0; x < picture.Width; ++x) {
-      to = std::copy_n(first + y * down + x * right, picture.Samples, to);
+  constexpr int kStrip = 64;  // as many stored rows as stay in the cache
+  for (int left = 0; left < picture.Width; left += kStrip) {
+    const int end = std::min(left + kStrip, picture.Width);
+    for (int y = 0; y < picture.Height; ++y) {
+      std::byte* to = &picture.Pixels[(std::size_t(y) * picture.Width + left) * samples];
+      for (int x = left; x < end; ++x) {
+        const std::byte* from = first + y * down + x * right;
+        for (int i = 0; i < samples; ++i) *to++ = from[i];
+      }
     }
   }
 }
