@@ -62,9 +62,9 @@ class GlyphButtonControl : public QToolButton, public IEasySize {
   }
 
   void nextCheckState() override {
-    const QPointer item = &item_;  // a click may close the form
+    const QPointer item = &item_;  // a click may close the form and delete this button
     if (item->OnBeforeClick) item->OnBeforeClick();
-    if (item) QToolButton::nextCheckState();
+    if (item) item->trigger();
     if (item && item->OnAfterClick) item->OnAfterClick();
   }
 

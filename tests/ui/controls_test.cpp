@@ -7,6 +7,7 @@
 #include <QToolButton>
 #include <QToolTip>
 #include <QVBoxLayout>
+#include <utility>
 
 #include "ui/buttons.h"
 #include "ui/colors.h"
@@ -120,6 +121,13 @@ TEST(Buttons, OfToolbarsGrowWithTheForm) {
   QObject::connect(&item, &QAction::triggered, [&] { calls += "click "; });
   button->click();
   EXPECT_EQ(calls, "before click after ");
+
+  auto* dialog = new QToolBar;
+  dialog->addAction(&item);
+  item.OnBeforeClick = [&] { delete std::exchange(dialog, nullptr); };
+  calls.clear();
+  dynamic_cast<QToolButton&>(*dialog->widgetForAction(&item)).click();
+  EXPECT_EQ(calls, "click after ");
 
   item.setMenu(&menu);
   EXPECT_EQ(button->popupMode(), QToolButton::MenuButtonPopup);
