@@ -82,19 +82,23 @@ TZRcxTabSheet& TZRcxPageControl::DockForm(std::unique_ptr<TZRForm> form) {
 }
 
 void TZRcxPageControl::CloseTab(int index) {
-  auto* sheet = dynamic_cast<TZRcxTabSheet*>(widget(index));
-  IZRTabSheetForm* offer = sheet ? sheet->Offer() : nullptr;
-  const bool is_kept = offer && offer->HideTabOnClose();
-  if (index == currentIndex()) SelectNeighborOf(index);
-  if (!is_kept) {
-    delete widget(index);
-    // Where only hidden pages are left, Qt shows one of them.
-    QWidget* shown = currentWidget();
-    if (shown && !isTabVisible(indexOf(shown))) shown->hide();
+  // What forms do when they are asked or told may change the pages.
+  const QPointer page = widget(index);
+  const auto offer = [&] {
+    const auto* sheet = dynamic_cast<TZRcxTabSheet*>(page.data());
+    return sheet ? sheet->Offer() : nullptr;
+  };
+  const bool is_kept = offer() && offer()->HideTabOnClose();
+  if (page && page == currentWidget()) SelectNeighborOf(indexOf(page));
+  if (is_kept) {
+    setTabVisible(indexOf(page), false);
+    if (offer()) offer()->TabHiddenOnClose();
     return;
   }
-  setTabVisible(index, false);
-  offer->TabHiddenOnClose();
+  delete page;
+  // Where only hidden pages are left, Qt shows one of them.
+  QWidget* shown = currentWidget();
+  if (shown && !isTabVisible(indexOf(shown))) shown->hide();
 }
 
 // The next page that can be seen, or else the one before.

@@ -79,6 +79,22 @@ TEST_F(PageControl, KeepsHiddenPagesHiddenWhenOthersAreDeleted) {
   EXPECT_TRUE(kept.isVisible());
 }
 
+TEST_F(PageControl, DeletesNoOtherPageWhenAFormChangesThemAsItIsAsked) {
+  struct BusyForm : ReportForm {
+    explicit BusyForm(TZRcxPageControl& pages) : ReportForm("D"), pages_(pages) {}
+    bool HideTabOnClose() override {
+      delete pages_.widget(0);
+      return false;
+    }
+    TZRcxPageControl& pages_;
+  };
+  pages.DockForm(std::make_unique<BusyForm>(pages));
+  pages.DockForm(std::make_unique<ReportForm>("E"));
+  pages.CloseTab(3);
+  ASSERT_EQ(pages.count(), 3);
+  EXPECT_EQ(pages.tabText(2), "E");
+}
+
 TEST_F(PageControl, ShowsAFormThatIsDockedWhereNoPageIsLeft) {
   TZRcxPageControl empty;
   empty.show();
