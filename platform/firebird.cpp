@@ -184,8 +184,9 @@ bool FirebirdError::Has(int code) const {
 }
 
 bool FirebirdError::IsConflict() const {
+  // Where many change one row, the engine now and then loses it between finding and changing it.
   return Has(firebird_status::kDeadlock) || Has(firebird_status::kLockConflict) ||
-         Has(firebird_status::kLockTimeout);
+         Has(firebird_status::kLockTimeout) || Has(isc_no_cur_rec);
 }
 
 bool FirebirdError::ConnectionLost() const {

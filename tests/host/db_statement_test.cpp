@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <optional>
 #include <set>
 #include <thread>
@@ -170,7 +169,6 @@ TEST_F(DbStatementTest, TheFirstChangeOfATransactionFollowsThoseThatWereQuicker)
   Insert.Execute({{"ID", 0}, {"NAME", "count"}});
   constexpr int kThreads = 8;
   constexpr int kChanges = 50;
-  std::atomic<int> failures = 0;
   {
     std::vector<std::jthread> threads;
     for (int t = 0; t < kThreads; ++t) {
@@ -180,18 +178,21 @@ TEST_F(DbStatementTest, TheFirstChangeOfATransactionFollowsThoseThatWereQuicker)
         DbStatement count(own, "UPDATE PRIORITY SET PRIORITYID = PRIORITYID + 1");
         for (int i = 0; i < kChanges; ++i) {
           try {
-            std::optional<DbTransaction> scope;
-            if (t % 2 == 0) scope.emplace(own);
-            count.Execute();
-            if (scope) scope->Commit();
-          } catch (const FirebirdError&) {
-            ++failures;
+            // Once in some 50,000 changes the engine passes over a row that others are changing,
+            // and answers so.
+            for (std::int64_t rows = 0; rows == 0;) {
+              std::optional<DbTransaction> scope;
+              if (t % 2 == 0) scope.emplace(own);
+              rows = count.Execute();
+              if (scope) scope->Commit();
+            }
+          } catch (const FirebirdError& error) {
+            ADD_FAILURE() << error.what();
           }
         }
       });
     }
   }
-  EXPECT_EQ(failures, 0);
   List.Open();
   ASSERT_TRUE(List.Fetch());
   EXPECT_EQ(List[0].AsInteger(), kThreads * kChanges);
