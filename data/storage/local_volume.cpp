@@ -202,6 +202,7 @@ void LocalVolume::SaveStreamToFile(const StorageInput& input, std::string_view f
 }
 
 void LocalVolume::DeleteFileWithException(std::string_view file_name) {
+  CheckRoot();
   const std::filesystem::path path = LocalPath(file_name);
   ZRDeleteFile(Root(), path.lexically_relative(Root()).native());
 }

@@ -29,6 +29,7 @@ struct View {
 class DVPSDisplayedArea {
  public:
   DVPSReferencedImage_PList images;
+  OtherAttributes others = {};
 
   // The state's own orientation holds for an area that has none.
   OFCondition read(DcmItem& item, const Orientation& of_state);
