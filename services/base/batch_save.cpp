@@ -99,6 +99,7 @@ class Batch {
 
   void UpdateRow(Record& row) {
     SetOwner(row);
+    table_.CutTexts(row);
     if (!table_.Update(db_, row, owner_, options_.owner)) {
       throw RefusedRecord(table_.Contains(db_, table_.Key(row)) ? kNotYours
                                                                 : "The record has been deleted.");
@@ -110,6 +111,7 @@ class Batch {
   void InsertRow(Record& row) {
     DbTransaction one(*db_.Connection());
     SetOwner(row);
+    table_.CutTexts(row);
     table_.SetKey(row, table_.Insert(db_, row, owner_));
     if (options_.details) options_.details(row);
     one.Commit();
