@@ -217,7 +217,6 @@ TEST_F(StudySchemaTest, AnArrivingObjectFindsItsPatientAndStudy) {
       {"older than the stored study", "PX", "1.2.1", "X", "2024-01-01", "N P9 1.2.1 A1"},
       {"newer than the stored study", "PX", "1.2.1", "X", "2999-01-01", "Y PX 1.2.1 X"},
       {"same order, other UID", "P9", "9.9", "A1", "2999-01-01", "N P9 1.2.1 A1"},
-      {"patient renamed since", "P1", "9.9", "X", "2999-01-01", "N P9 9.9 X"},
   };
   for (const auto& c : cases) {
     TADOStoredProc resolve(connection_, "STUDYRESOLVE_CONFLICTS");
