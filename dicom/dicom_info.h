@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "host/dicom_tag.h"
-#include "host/events.h"
+#include "dicom/dicom_tag.h"
+#include "foundation/events.h"
 #include "quennic.h"
 
 namespace station {

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "host/events.h"
+#include "foundation/events.h"
 
 namespace station {
 

@@ -5,11 +5,11 @@
 #include <string>
 #include <vector>
 
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
 #include "foundation/config/config_table.h"
 #include "foundation/log.h"
 #include "host/config_viewer.h"
-#include "host/db/pools.h"
-#include "host/db/queries.h"
 #include "host/exceptions.h"
 #include "host/services/service_user_module.h"
 #include "host/startup.h"

@@ -1,7 +1,7 @@
 // Opens the connection pools when the station comes up and closes them when it goes down.
 
-#include "host/db/callers.h"
-#include "host/db/pools.h"
+#include "database/callers.h"
+#include "database/connection/pools.h"
 #include "host/startup.h"
 
 namespace station {

@@ -17,7 +17,7 @@ target_link_libraries(VexdraForms PUBLIC Qt6::Widgets PRIVATE station_below_form
 target_link_options(VexdraForms PRIVATE -Wl,--as-needed)
 install(TARGETS VexdraForms DESTINATION ${CMAKE_INSTALL_LIBDIR})
 # With their folders, by which they include each other.
-foreach(header host/command_dispatcher.h host/events.h foundation/edit_mask.h
+foreach(header host/command_dispatcher.h foundation/events.h foundation/edit_mask.h
     foundation/monitor_layout.h platform/vcl_types.h)
   get_filename_component(folder ${header} DIRECTORY)
   install(FILES ${header} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/vexdra-forms/${folder})

@@ -7,8 +7,8 @@
 
 #include "data/access/client_dataset.h"
 #include "data/access/datasnap_module.h"
+#include "database/connection/pools.h"
 #include "foundation/singleton_logger.h"
-#include "host/db/pools.h"
 #include "host/dll_server.h"
 #include "host/server_connection.h"
 #include "host/startup.h"

@@ -7,8 +7,8 @@
 #include <memory>
 
 #include "contract/priority.h"
+#include "database/connection/queries.h"
 #include "foundation/singleton_logger.h"
-#include "host/db/queries.h"
 #include "host/services/secure_data_module.h"
 #include "host/startup.h"
 #include "include/vexdra.h"

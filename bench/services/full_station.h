@@ -2,10 +2,10 @@
 
 #include <cstdlib>
 
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
 #include "foundation/singleton_logger.h"
-#include "host/db/index_statistics.h"
-#include "host/db/pools.h"
-#include "host/db/queries.h"
+#include "host/index_statistics.h"
 #include "host/startup.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_database.h"

@@ -4,8 +4,8 @@
 
 #include "bench/services/full_station.h"
 #include "contract/study_match_service.h"
-#include "host/db/pools.h"
-#include "host/db/queries.h"
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
 #include "host/server_connection.h"
 
 namespace station {

@@ -5,8 +5,8 @@
 
 #include "bench/services/full_station.h"
 #include "contract/patient_study_series_record_service.h"
-#include "host/db/pools.h"
-#include "host/db/queries.h"
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
 #include "host/server_connection.h"
 
 namespace station {

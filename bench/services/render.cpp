@@ -22,8 +22,8 @@
 #include "imaging/presentation_entity.h"
 #include "imaging/read_frame.h"
 #include "platform/jpeg_encoder.h"
-#include "services/render/frame_store.h"
-#include "services/render/render_image.h"
+#include "services/images/frame_store.h"
+#include "services/images/render_image.h"
 
 namespace {
 

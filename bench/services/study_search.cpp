@@ -9,8 +9,8 @@
 #include "contract/json.h"
 #include "contract/worklist.h"
 #include "contract/worklist_query_service.h"
-#include "host/db/pools.h"
-#include "host/db/queries.h"
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
 #include "host/server_connection.h"
 
 namespace station {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <chrono>
 
+#include "database/callers.h"
+#include "database/station_schema.h"
 #include "foundation/log.h"
-#include "host/db/callers.h"
-#include "host/db/station_schema.h"
 
 namespace station {
 namespace {

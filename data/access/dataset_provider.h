@@ -6,8 +6,8 @@
 
 #include "data/access/providers.h"
 #include "data/access/row_target.h"
-#include "host/db/db_pool.h"
-#include "host/db/queries.h"
+#include "database/connection/db_pool.h"
+#include "database/connection/queries.h"
 
 namespace station {
 

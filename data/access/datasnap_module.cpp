@@ -4,9 +4,9 @@
 #include <stdexcept>
 
 #include "data/access/datasnap_connection.h"
+#include "database/callers.h"
+#include "database/connection/pools.h"
 #include "foundation/log.h"
-#include "host/db/callers.h"
-#include "host/db/pools.h"
 #include "host/exceptions.h"
 
 namespace station {

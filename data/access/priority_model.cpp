@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "database/connection/queries.h"
 #include "foundation/text.h"
-#include "host/db/queries.h"
 
 namespace station {
 namespace {

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "host/db/db_statement.h"
+#include "database/connection/db_statement.h"
 #include "platform/vcl_types.h"
 
 namespace station {

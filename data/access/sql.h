@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "host/db/db_statement.h"
+#include "database/connection/db_statement.h"
 
 namespace station {
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "database/connection/db_statement.h"
 #include "foundation/text.h"
-#include "host/db/db_statement.h"
 
 namespace station {
 namespace {

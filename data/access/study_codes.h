@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "host/db/db_connection.h"
+#include "database/connection/db_connection.h"
 
 namespace station {
 

@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
+#include "dicom/documents/business_object.h"
 #include "dicom/documents/spine.h"
-#include "host/business_object.h"
 
 namespace station {
 

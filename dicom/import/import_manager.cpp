@@ -6,6 +6,7 @@
 
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/volume.h"
+#include "database/connection/pools.h"
 #include "dicom/factory.h"
 #include "dicom/image/image.h"
 #include "dicom/import/import_coordinator.h"
@@ -13,7 +14,6 @@
 #include "dicom/import/object_files.h"
 #include "foundation/log.h"
 #include "foundation/random.h"
-#include "host/db/pools.h"
 
 namespace station {
 namespace {

@@ -4,10 +4,10 @@
 #include <set>
 
 #include "data/storage/dicom_file_system.h"
+#include "database/connection/db_statement.h"
+#include "database/connection/pools.h"
+#include "database/connection/retry.h"
 #include "foundation/log.h"
-#include "host/db/db_statement.h"
-#include "host/db/pools.h"
-#include "host/db/retry.h"
 #include "host/startup.h"
 
 namespace station {

@@ -5,10 +5,10 @@
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/dicom_file_system.h"
+#include "database/connection/queries.h"
 #include "dicom/image/image.h"
 #include "foundation/config/compression_settings.h"
 #include "foundation/config/config_main.h"
-#include "host/db/queries.h"
 
 namespace station {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "database/connection/queries.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
-#include "host/db/queries.h"
 
 namespace station {
 namespace {

@@ -16,7 +16,7 @@
 #include "dicom/pstate/filter_info.h"
 #include "dicom/pstate/revisions.h"
 #include "dicom/pstate/window.h"
-#include "host/events.h"
+#include "foundation/events.h"
 
 namespace quennic {
 class DVPSGraphicLayer;

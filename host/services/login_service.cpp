@@ -8,11 +8,11 @@
 
 #include "contract/login.h"
 #include "contract/zraccessmanagement.h"
+#include "database/connection/queries.h"
+#include "database/password_form.h"
 #include "foundation/dates.h"
 #include "foundation/log.h"
 #include "foundation/utc_offset.h"
-#include "host/db/queries.h"
-#include "host/password_form.h"
 #include "host/server_connection.h"
 #include "host/services/registration.h"
 #include "host/services/remote_data_module.h"

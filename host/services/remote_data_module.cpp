@@ -2,8 +2,8 @@
 
 #include <string>
 
+#include "database/connection/pools.h"
 #include "foundation/log.h"
-#include "host/db/pools.h"
 #include "host/exceptions.h"
 #include "platform/rpc/message.h"
 #include "platform/rpc/operation.h"

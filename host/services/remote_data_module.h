@@ -6,9 +6,9 @@
 #include <type_traits>
 
 #include "contract/tessarondelrodltypes.h"
-#include "host/db/db_pool.h"
-#include "host/db/db_statement.h"
-#include "host/db/post_result.h"
+#include "database/connection/db_pool.h"
+#include "database/connection/db_statement.h"
+#include "database/connection/post_result.h"
 #include "platform/rpc/service.h"
 
 namespace station {

@@ -1,11 +1,11 @@
 #include "host/services/secure_data_module.h"
 
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "host/channels/direct_channel.h"
 #include "host/config_viewer.h"
-#include "host/db/pools.h"
-#include "host/db/queries.h"
 #include "host/dll_server.h"
 #include "host/exceptions.h"
 #include "platform/rpc/operation.h"

@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "host/db/post_result.h"
+#include "database/connection/post_result.h"
 
 namespace station {
 namespace {

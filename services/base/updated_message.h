@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "host/db/db_statement.h"
+#include "database/connection/db_statement.h"
 
 namespace station {
 

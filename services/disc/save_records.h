@@ -1,7 +1,7 @@
 #pragma once
 
 #include "contract/vodedero.h"
-#include "host/db/db_statement.h"
+#include "database/connection/db_statement.h"
 
 namespace station {
 

@@ -2,13 +2,13 @@
 
 #include "contract/patient_merge_service.h"
 
-#include "host/db/post_result.h"
+#include "database/connection/post_result.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
 #include "services/base/updated_message.h"
+#include "services/reading/study_players.h"
 #include "services/records/record_merge.h"
-#include "services/records/study_players.h"
 
 namespace station {
 namespace {

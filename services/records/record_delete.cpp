@@ -4,13 +4,13 @@
 
 #include <initializer_list>
 
-#include "host/db/db_connection.h"
-#include "host/db/post_result.h"
-#include "host/db/retry.h"
+#include "database/connection/db_connection.h"
+#include "database/connection/post_result.h"
+#include "database/connection/retry.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
+#include "services/reading/study_players.h"
 #include "services/records/patient_documents.h"
-#include "services/records/study_players.h"
 
 namespace station {
 namespace {

@@ -2,8 +2,9 @@
 
 #include <string>
 
+#include "contract/patient_study_series_record_service.h"
 #include "contract/tessarondel.h"
-#include "host/db/db_statement.h"
+#include "database/connection/db_statement.h"
 
 namespace station {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <limits>
 
-#include "host/db/db_connection.h"
-#include "host/db/post_result.h"
+#include "database/connection/db_connection.h"
+#include "database/connection/post_result.h"
 #include "host/exceptions.h"
 #include "platform/firebird.h"
 #include "services/base/rows.h"

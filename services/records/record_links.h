@@ -1,7 +1,8 @@
 #pragma once
 
+#include "contract/patient_study_series_record_service.h"
 #include "contract/tessarondel.h"
-#include "host/db/db_statement.h"
+#include "database/connection/db_statement.h"
 
 namespace station {
 

@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "host/db/db_connection.h"
-#include "host/db/retry.h"
+#include "database/connection/db_connection.h"
+#include "database/connection/retry.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
 

@@ -8,8 +8,8 @@
 #include "foundation/dates.h"
 #include "foundation/text.h"
 #include "services/base/details.h"
+#include "services/reading/study_players.h"
 #include "services/records/record_tables.h"
-#include "services/records/study_players.h"
 
 namespace station {
 namespace {

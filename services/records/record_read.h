@@ -3,7 +3,7 @@
 #include <string>
 
 #include "contract/tessarondelrodltypes.h"
-#include "host/db/db_statement.h"
+#include "database/connection/db_statement.h"
 
 namespace station {
 

@@ -151,6 +151,7 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
 }
 
 int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const StudyEditor& editor) {
+  RequireChangeScope(db);
   int key = study.InternalStudyID;
   TDetailedStudyRecord before;
   if (is_stored) {
@@ -200,6 +201,7 @@ bool WasGivenAwaySince(DbClient& db, const TStudyRecord& form, const TStudyRecor
 }
 
 std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const StudyEditor& editor) {
+  RequireChangeScope(db);
   const auto study_uid =
       Value<std::string>(db, {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?",
                               series.InternalStudyID});

@@ -3,8 +3,8 @@
 #include <string>
 
 #include "contract/tessarondelrodltypes.h"
-#include "host/db/db_statement.h"
-#include "services/records/study_players.h"
+#include "database/connection/db_statement.h"
+#include "services/reading/study_players.h"
 
 namespace station {
 

@@ -4,7 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "host/db/db_statement.h"
+#include "database/connection/db_statement.h"
 
 namespace station {
 

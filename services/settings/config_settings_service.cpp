@@ -7,10 +7,10 @@
 #include <optional>
 #include <string>
 
+#include "database/connection/retry.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "host/config_viewer.h"
-#include "host/db/retry.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"

@@ -1,7 +1,7 @@
 #include "services/station/scheduled_work.h"
 
-#include "host/db/pools.h"
-#include "host/db/queries.h"
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
 
 namespace station {
 namespace {

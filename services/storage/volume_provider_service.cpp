@@ -2,10 +2,10 @@
 
 #include "contract/volume_provider_service.h"
 #include "data/storage/dicom_file_system.h"
+#include "database/connection/pools.h"
 #include "foundation/crypt.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
-#include "host/db/pools.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "host/startup.h"

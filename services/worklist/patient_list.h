@@ -1,7 +1,7 @@
 #pragma once
 
 #include "contract/worklist.h"
-#include "host/db/db_statement.h"
+#include "database/connection/db_statement.h"
 
 namespace station {
 

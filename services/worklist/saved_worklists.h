@@ -5,7 +5,7 @@
 
 #include "contract/tessarondelrodltypes.h"
 #include "data/access/sql.h"
-#include "host/db/db_statement.h"
+#include "database/connection/db_statement.h"
 
 namespace station {
 

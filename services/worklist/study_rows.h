@@ -5,7 +5,7 @@
 
 #include "contract/tessarondelrodltypes.h"
 #include "data/access/priority_model.h"
-#include "host/db/db_statement.h"
+#include "database/connection/db_statement.h"
 #include "services/worklist/study_search.h"
 
 namespace station {

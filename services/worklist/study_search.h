@@ -7,7 +7,7 @@
 
 #include "contract/tessarondelrodltypes.h"
 #include "data/access/sql.h"
-#include "host/db/queries.h"
+#include "database/connection/queries.h"
 #include "services/base/visibility.h"
 #include "services/worklist/study_criteria.h"
 

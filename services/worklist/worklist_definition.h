@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "contract/tessarondelrodltypes.h"
-#include "host/db/db_statement.h"
+#include "database/connection/db_statement.h"
 
 namespace station {
 

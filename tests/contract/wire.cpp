@@ -4,6 +4,8 @@
 
 #include <cstring>
 
+#include "contract/comm_logs_provider_service.h"
+#include "contract/report_info_service.h"
 #include "contract/tessarondel.h"
 #include "contract/tessarondelrodltypes.h"
 #include "contract/zrdatasnapmodule.h"

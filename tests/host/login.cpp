@@ -3,9 +3,9 @@
 #include <string>
 
 #include "contract/zraccessmanagement.h"
-#include "host/db/pools.h"
-#include "host/db/queries.h"
-#include "host/password_form.h"
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
+#include "database/password_form.h"
 #include "tests/host/station_test.h"
 
 namespace station {

@@ -11,10 +11,10 @@
 
 #include "contract/login.h"
 #include "contract/priority.h"
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
 #include "gmock/gmock.h"
 #include "host/config_viewer.h"
-#include "host/db/pools.h"
-#include "host/db/queries.h"
 #include "host/exceptions.h"
 #include "host/server_connection.h"
 #include "tests/host/station_test.h"

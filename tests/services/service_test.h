@@ -3,8 +3,8 @@
 #include <string>
 
 #include "contract/login.h"
-#include "host/db/pools.h"
-#include "host/db/queries.h"
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
 #include "tests/host/station_test.h"
 
 namespace station {

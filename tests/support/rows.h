@@ -2,8 +2,8 @@
 
 #include <string>
 
+#include "database/connection/db_statement.h"
 #include "foundation/dates.h"
-#include "host/db/db_statement.h"
 
 namespace station {
 

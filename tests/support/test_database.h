@@ -7,8 +7,8 @@
 #include <filesystem>
 #include <string>
 
-#include "host/db/station_database.h"
-#include "host/db/station_schema.h"
+#include "database/station_database.h"
+#include "database/station_schema.h"
 #include "platform/file_handle.h"
 #include "tests/support/database_name.h"
 #include "tests/support/temp_folder.h"

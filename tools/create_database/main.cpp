@@ -2,7 +2,7 @@
 #include <exception>
 #include <string_view>
 
-#include "host/db/station_database.h"
+#include "database/station_database.h"
 #include "tools/read_password.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "host/db/db_connection.h"
+#include "database/connection/db_connection.h"
 #include "tests/support/test_database.h"
 
 namespace station {

@@ -7,7 +7,7 @@
 #include "data/access/datasnap_module.h"
 #include "data/access/post_checks.h"
 #include "data/access/row_set_codec.h"
-#include "host/db/pools.h"
+#include "database/connection/pools.h"
 #include "host/server_connection.h"
 #include "host/services/registration.h"
 #include "tests/host/station_test.h"

@@ -8,11 +8,11 @@
 
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/dicom_file_system.h"
+#include "database/connection/db_statement.h"
 #include "dicom/factory.h"
 #include "dicom/import/rows/import_module.h"
 #include "foundation/dates.h"
 #include "foundation/files.h"
-#include "host/db/db_statement.h"
 #include "tests/support/rows.h"
 #include "tests/support/test_database.h"
 

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "data/storage/dicom_file_system.h"
-#include "host/db/pools.h"
+#include "database/connection/pools.h"
 #include "tests/host/station_test.h"
 #include "tests/support/ct_image.h"
 #include "tests/support/rows.h"

@@ -1,0 +1,74 @@
+#pragma once
+
+// What the sources of the pools share; nobody else includes it.
+
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+#include "database/connection/pools.h"
+
+namespace station {
+
+struct DbPool::Impl {
+  using Clock = std::chrono::steady_clock;
+  using Status = TZRBlockDBAccessOperationStatus;
+  static constexpr int kMostConnections = 1000;
+
+  // Whoever moves a slot to kInUse has its connection for himself until he moves it on.
+  enum State { kFree, kInUse, kAged, kClosed };
+  struct Slot {
+    explicit Slot(const DbConnectionOptions& options) : connection(options) {}
+    std::atomic<State> state{kClosed};
+    DbConnection connection;
+    Clock::time_point opened;
+    Clock::time_point returned;
+    std::atomic<Clock::time_point> lent{};
+  };
+
+  explicit Impl(Kind kind) : kind(std::move(kind)) {}
+
+  DbConnection* Lend();
+  DbConnection* Ready(Slot& slot);
+  void Open(Slot& slot);
+  void OpenInBackground(Slot& slot, bool always);
+  bool CloseAllConnections();
+  void ClosePending();
+  Use CountConnections() const;
+
+  void WakeWorker();  // with the mutex held
+  void Work(std::stop_token stop);
+  Clock::duration OpenPending(std::unique_lock<std::mutex>& lock);
+  Clock::duration CloseForBlock(std::unique_lock<std::mutex>& lock);
+
+  const Kind kind;
+  DbPoolOptions options;
+  DbConnectionOptions connection_options;
+  std::atomic<bool> initialized{false};
+  std::atomic<bool> blocked{false};
+  std::atomic<Clock::time_point> renewed{};  // connections opened before are opened anew
+
+  std::array<std::unique_ptr<Slot>, kMostConnections> slots;
+  std::atomic<int> current{0};  // slots that take part in lending
+  std::atomic<int> max_connections{0};
+
+  std::atomic<int> waiting{0};  // callers without a connection
+  std::condition_variable returned;
+
+  // The background thread and what it is to do, guarded by the mutex.
+  std::mutex mutex;
+  std::condition_variable_any work;
+  bool woken = false;
+  std::deque<Slot*> pending;  // to be opened
+  bool maintained = false;
+  Clock::time_point next_pass;
+  Status block_status = Status::bdbUnknown;
+  int block_attempts = 0;
+  bool ended = false;
+  std::jthread worker;
+};
+
+}  // namespace station

@@ -1,0 +1,324 @@
+#include "database/connection/db_statement.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "database/connection/db_connection_impl.h"
+#include "foundation/log.h"
+#include "platform/class_name.h"
+
+namespace station {
+
+namespace {
+
+bool SameName(std::string_view a, std::string_view b) {
+  return std::ranges::equal(a, b, {}, UpperCase, UpperCase);
+}
+
+// Keys, flags and the UIDs of studies and images help whoever reads the log. Any other text, and a
+// date, may be a patient's or a password.
+std::string LoggedValue(const DbValue& value, bool is_date) {
+  if (value.IsNull()) return "[NULL]";
+  if (const auto* text = std::get_if<std::string>(&value.Get())) {
+    const bool is_uid = text->starts_with("1.") || text->starts_with("2.");
+    const bool harmless = *text == "Y" || *text == "N" ||
+                          (is_uid && text->find_first_not_of("0123456789.") == std::string::npos);
+    return harmless ? *text : "[" + std::to_string(text->size()) + " bytes]";
+  }
+  if (is_date) return "[date]";
+  if (const auto* flag = std::get_if<bool>(&value.Get())) return *flag ? "Y" : "N";
+  if (const auto* number = std::get_if<double>(&value.Get())) return fmt::to_string(*number);
+  return std::to_string(std::get<std::int64_t>(value.Get()));
+}
+
+std::string LoggedParameters(const PreparedStatement& statement,
+                             std::span<const DbValue* const> values) {
+  std::string text;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    const DbType type = statement.statement->Parameters()[i].type;
+    const bool is_date = type == DbType::Date || type == DbType::Timestamp;
+    if (i > 0) text += ", ";
+    text += i < statement.names.size() ? statement.names[i] : "Params(" + std::to_string(i) + ")";
+    text += "=" + LoggedValue(*values[i], is_date);
+  }
+  return text;
+}
+
+const DbValue kNull;
+
+// An input of a procedure that shares its name with an output is declared with "IN" before it.
+bool IsParameter(const PreparedStatement& statement, std::size_t index, std::string_view name) {
+  const std::string_view declared = statement.names[index];
+  return SameName(declared, name) || (statement.is_procedure && declared.starts_with("IN") &&
+                                      SameName(declared.substr(2), name));
+}
+
+// The values in the order of the parameters.
+std::vector<const DbValue*> Arrange(const PreparedStatement& statement, DbParams params) {
+  std::vector<const DbValue*> values(statement.names.size());
+  for (const DbParam& param : params) {
+    bool known = false;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      if (!IsParameter(statement, i, param.name)) continue;
+      values[i] = &param.value;
+      known = true;
+    }
+    if (!known) throw std::invalid_argument("No parameter " + param.name + " in " + statement.text);
+  }
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (values[i]) continue;
+    if (!statement.is_procedure || !statement.optional[i]) {
+      throw std::invalid_argument("No value for " + statement.names[i] + " in " + statement.text);
+    }
+    values[i] = &kNull;
+  }
+  return values;
+}
+
+long long MillisecondsSince(std::chrono::steady_clock::time_point start) {
+  using namespace std::chrono;
+  return duration_cast<milliseconds>(steady_clock::now() - start).count();
+}
+
+}  // namespace
+
+void DbClient::SetConnection(DbConnection* connection) {
+  connection_ = connection;
+  for (DbStatement* statement : statements_) statement->SetConnection(connection);
+}
+
+const std::string& DbClient::Name() const {
+  if (name_.empty()) name_ = ClassName(typeid(*this));
+  return name_;
+}
+
+struct DbStatement::Arguments {
+  DbParams named;
+  const std::vector<DbValue>* ordered = nullptr;
+  bool is_foreign = false;  // the text comes from outside
+
+  std::vector<const DbValue*> For(const PreparedStatement& statement) const {
+    if (!ordered) return Arrange(statement, named);
+    std::vector<const DbValue*> values;
+    for (const DbValue& value : *ordered) values.push_back(&value);
+    return values;
+  }
+};
+
+DbStatement::DbStatement(DbClient* owner, std::string sql, const DbStatementLog& log)
+    : owner_(owner), connection_(owner->connection_), sql_(std::move(sql)), log_(log) {
+  owner->statements_.push_back(this);
+}
+
+DbStatement::DbStatement(DbConnection& connection, std::string sql, const DbStatementLog& log)
+    : connection_(&connection), sql_(std::move(sql)), log_(log) {}
+
+DbStatement::~DbStatement() {
+  SetConnection(nullptr);
+  if (owner_) std::erase(owner_->statements_, this);
+}
+
+void DbStatement::SetSql(std::string sql) {
+  Close();
+  sql_ = std::move(sql);
+}
+
+void DbStatement::SetConnection(DbConnection* connection) {
+  try {
+    Close();
+  } catch (const std::exception& error) {
+    LogMsgFmt("DbStatement.SetConnection - Exception %s", error.what());
+  }
+  connection_ = connection;
+}
+
+void DbStatement::Open(DbParams params) {
+  Run(sql_, {params});
+}
+std::int64_t DbStatement::Execute(DbParams params) {
+  return Run(sql_, {params});
+}
+void DbStatement::OpenForeign(DbParams params) {
+  if (!IsSelect(sql_)) throw std::invalid_argument("Only a SELECT can be run for others");
+  Run(sql_, {.named = params, .is_foreign = true});
+}
+void DbStatement::OpenBound(const BoundSql& sql) {
+  Run(sql.text, {{}, &sql.values});
+}
+std::int64_t DbStatement::ExecuteBound(const BoundSql& sql) {
+  return Run(sql.text, {{}, &sql.values});
+}
+
+void DbStatement::TakePrepared(const std::string& text, bool has_ordered_values) {
+  if (!connection_) throw std::logic_error("No database connection for " + text);
+  DbConnection::Impl& connection = *connection_->impl_;
+  prepared_ = connection.statements.Take(text);
+  if (!prepared_) {
+    prepared_ = Prepare(text, has_ordered_values ? SqlParameters::Ordered : SqlParameters::Named,
+                        connection.Transaction(false));
+  }
+  connection.in_use.push_back(this);
+}
+
+void DbStatement::EndAfter(const std::exception& failure) {
+  if (!connection_) return;
+  DbConnection::Impl& connection = *connection_->impl_;
+  if (const auto* refusal = dynamic_cast<const FirebirdError*>(&failure)) connection.Note(*refusal);
+  Release();
+  connection.EndAutomatic(false);
+}
+
+std::int64_t DbStatement::Run(const std::string& text, const Arguments& arguments) {
+  Close();
+  const auto start = std::chrono::steady_clock::now();
+  const std::string& owner = owner_ ? owner_->Name() : std::string();
+  is_foreign_ = arguments.is_foreign;
+  const std::string foreign_text = is_foreign_ ? WithoutLiterals(text) : std::string();
+  const std::string& logged_text = is_foreign_ ? foreign_text : text;
+  std::string parameters;
+  try {
+    TakePrepared(text, arguments.ordered);
+    const std::vector<const DbValue*> values = arguments.For(*prepared_);
+    parameters = LoggedParameters(*prepared_, values);
+    const std::int64_t rows = RunPrepared(values);
+    LogMsgFmt(log_.done, owner, logged_text, parameters, MillisecondsSince(start));
+    return rows;
+  } catch (const std::exception& error) {
+    LogMsgFmt(log_.failed, owner, error.what(), logged_text, parameters, MillisecondsSince(start));
+    EndAfter(error);
+    throw;
+  }
+}
+
+std::vector<DbParam> DbStatement::Parameters(DbParams given) {
+  Close();
+  try {
+    TakePrepared(sql_, false);
+  } catch (const std::exception& error) {
+    EndAfter(error);
+    throw;
+  }
+  std::vector<DbParam> parameters;
+  for (std::size_t i = 0; i < prepared_->names.size(); ++i) {
+    const std::string& name = prepared_->names[i];
+    if (std::ranges::find(parameters, name, &DbParam::name) != parameters.end()) continue;
+    const auto value = std::ranges::find_if(
+        given, [&](const DbParam& param) { return IsParameter(*prepared_, i, param.name); });
+    parameters.push_back({name, value == given.end() ? DbValue() : value->value});
+  }
+  return parameters;
+}
+
+std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values) {
+  DbConnection::Impl& connection = *connection_->impl_;
+  const auto start = std::chrono::steady_clock::now();
+  for (;;) {
+    const bool begins_changes = !connection.writing;
+    try {
+      FirebirdTransaction& transaction =
+          is_foreign_ ? connection.Reading() : connection.Transaction(prepared_->changes);
+      runs_beside_changes_ = &transaction == connection.writing.get();
+      FirebirdStatement& statement = *prepared_->statement;
+      if (statement.IsQuery()) {
+        statement.Open(transaction, values);
+        first_row_waits_ = statement.Fetch();
+        eof_ = !first_row_waits_;
+        return 0;
+      }
+      const std::int64_t rows = statement.Execute(transaction, values);
+      connection.EndAutomatic(true);
+      return rows;
+    } catch (const FirebirdError& error) {
+      // Somebody was quicker with a row. With nothing else to lose, the change follows his.
+      if (begins_changes && error.IsConflict() &&
+          std::chrono::steady_clock::now() - start < connection.options.lock_wait) {
+        connection.UndoChanges();
+      } else if (!Adapt(error)) {
+        throw;
+      }
+    }
+  }
+}
+
+bool DbStatement::Adapt(const FirebirdError& error) {
+  if (error.Has(firebird_status::kReadOnlyTransaction) && !prepared_->changes && !is_foreign_) {
+    prepared_->changes = true;  // through a procedure that it uses
+    return true;
+  }
+  if (error.Has(firebird_status::kTextTooLong) && prepared_->statement->IsQuery() &&
+      !prepared_->widened) {
+    DbConnection::Impl& connection = *connection_->impl_;
+    const std::string wide = WidenTextParameters(ParseNamedSql(prepared_->text).text,
+                                                 prepared_->statement->Parameters());
+    std::unique_ptr<PreparedStatement> statement = connection.statements.Take(wide);
+    if (!statement) {
+      statement = Prepare(wide, SqlParameters::Ordered, connection.Transaction(false));
+      statement->widened = true;
+    }
+    connection.statements.GiveBack(std::exchange(prepared_, std::move(statement)));
+    return true;
+  }
+  return false;
+}
+
+bool DbStatement::Fetch() {
+  if (!prepared_) throw std::logic_error("The query is not open: " + sql_);
+  if (first_row_waits_) {
+    first_row_waits_ = false;
+  } else if (!eof_) {
+    eof_ = !prepared_->statement->Fetch();
+  }
+  return !eof_;
+}
+
+bool DbStatement::Eof() const {
+  return eof_;
+}
+
+bool DbStatement::IsOpen() const {
+  return prepared_ && prepared_->statement->IsOpen();
+}
+
+void DbStatement::Close() {
+  if (!prepared_) return;
+  Release();
+  connection_->impl_->EndAutomatic(true);
+}
+
+void DbStatement::LoseRows() {
+  prepared_->statement->Close();
+}
+
+void DbStatement::Release() {
+  first_row_waits_ = false;
+  eof_ = false;
+  if (!prepared_) return;
+  LoseRows();
+  DbConnection::Impl& connection = *connection_->impl_;
+  std::erase(connection.in_use, this);
+  connection.statements.GiveBack(std::move(prepared_));
+}
+
+const std::vector<DbColumn>& DbStatement::Columns() const {
+  if (!prepared_) throw std::logic_error("The statement has not run: " + sql_);
+  return prepared_->statement->Columns();
+}
+
+DbField DbStatement::operator[](std::size_t column) const {
+  Columns();
+  return (*prepared_->statement)[column];
+}
+
+DbField DbStatement::operator[](std::string_view column) const {
+  const std::vector<DbColumn>& columns = Columns();
+  const auto found = std::ranges::find_if(
+      columns, [&](const DbColumn& candidate) { return SameName(candidate.name, column); });
+  if (found == columns.end()) {
+    throw std::invalid_argument("No column " + std::string(column) + " in " + prepared_->text);
+  }
+  return (*prepared_->statement)[static_cast<std::size_t>(found - columns.begin())];
+}
+
+}  // namespace station

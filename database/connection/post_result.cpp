@@ -1,0 +1,50 @@
+#include "database/connection/post_result.h"
+
+#include <utility>
+
+#include "platform/firebird.h"
+
+namespace station {
+namespace {
+
+// What callers know the two custom errors by.
+constexpr int kBusyRow = 3;
+constexpr int kForeignKey = 4;
+
+}  // namespace
+
+void SetDBPostResultInfo(const std::exception& failure, TDBPostResultInfo& info) {
+  info.ErrorMessage = failure.what();
+  const auto* refused = dynamic_cast<const FirebirdError*>(&failure);
+  if (!refused) {
+    info.Status = TDBResultStatus::dbrsUnknownError;
+    return;
+  }
+  switch (refused->Code()) {
+    case firebird_status::kDuplicateIndexValue:
+    case firebird_status::kUniqueKey:
+      info.Status = TDBResultStatus::dbrsKeyViolation;
+      break;
+    case firebird_status::kForeignKey:
+      info.Status = TDBResultStatus::dbrsCustomError;
+      info.ErrorCode = kForeignKey;
+      break;
+    case firebird_status::kLockConflict:
+    case firebird_status::kLockTimeout:
+    case firebird_status::kDeadlock:
+      info.Status = TDBResultStatus::dbrsCustomError;
+      info.ErrorCode = kBusyRow;
+      info.ErrorMessage = "Another user is currently updating the same record. Please retry.";
+      break;
+    default:
+      info.Status = TDBResultStatus::dbrsUnknownDBError;
+  }
+}
+
+void Refuse(TDBPostResultInfo& info, int error_code, std::string message) {
+  info.Status = TDBResultStatus::dbrsCustomError;
+  info.ErrorCode = error_code;
+  info.ErrorMessage = std::move(message);
+}
+
+}  // namespace station

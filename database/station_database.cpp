@@ -1,0 +1,149 @@
+#include "database/station_database.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <optional>
+#include <stdexcept>
+#include <system_error>
+
+#include "database/password_form.h"
+#include "database/schema_update.h"
+#include "foundation/crypt.h"
+#include "platform/file_handle.h"
+
+namespace station {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+bool IsOnServer(const FirebirdLogin& login) {
+  return login.database.find(':') != std::string::npos;
+}
+
+void AddAdministrator(FirebirdAttachment& attachment, const FirstAdministrator& administrator) {
+  FirebirdTransaction transaction(attachment);
+  const std::string salt = TZRCrypt::FIPSCompliantGenRandom(16);
+  const DbValue name = administrator.name;
+  const DbValue password = MakePasswordForm(administrator.password, salt).current;
+  const DbValue note = salt;
+  const DbValue* const values[] = {&name, &password, &note, &name};
+  FirebirdStatement insert(
+      transaction,
+      "INSERT INTO USERLIST (USERNAME, USERPASSWORD, ACCOUNTNOTE, LASTNAME,"
+      " PASSWORDTIMESTAMP, GROUPID, GROUPNAME, ROLEID)"
+      " SELECT ?, ?, ?, ?, LOCALTIMESTAMP, G.GROUPID, G.GROUPNAME, R.ROLEID"
+      " FROM GROUPLIST G, ROLELIST R"
+      " WHERE G.GROUPNAME = 'ADMINISTRATORS' AND R.ROLENAME = 'ADMINISTRATOR'");
+  if (insert.Execute(transaction, values) != 1) {
+    throw std::logic_error("The schema has no role for the first administrator");
+  }
+  transaction.Commit();
+}
+
+// The file of a database that this process has opened by itself; nothing when a server did.
+std::optional<fs::path> OwnFile(FirebirdAttachment& attachment) {
+  FirebirdTransaction transaction(attachment, {.read_only = true});
+  FirebirdStatement file(transaction,
+                         "SELECT MON$DATABASE_NAME FROM MON$DATABASE, MON$ATTACHMENTS"
+                         " WHERE MON$ATTACHMENT_ID = CURRENT_CONNECTION"
+                         " AND MON$REMOTE_PROTOCOL IS NULL");
+  file.Open(transaction);
+  if (!file.Fetch()) return std::nullopt;
+  return fs::canonical(file[0].AsString());
+}
+
+[[noreturn]] void Fail(const std::string& what, const fs::path& path) {
+  throw std::system_error(errno, std::generic_category(), what + " " + path.string());
+}
+
+// The copy belongs to whom the file belongs to, or his station couldn't open it.
+void CopyWithOwner(const fs::path& file, const fs::path& copy) {
+  fs::copy_file(file, copy, fs::copy_options::overwrite_existing);
+  struct stat status;
+  if (stat(file.c_str(), &status) != 0 || chown(copy.c_str(), status.st_uid, status.st_gid) != 0) {
+    Fail("Cannot keep the owner of", file);
+  }
+}
+
+void Sync(const fs::path& written) {
+  const FileHandle handle(open(written.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!handle || fsync(handle.Get()) != 0) Fail("Cannot write", written);
+}
+
+// Gives a database its name once it is whole.
+void MoveIntoPlace(const fs::path& finished, const fs::path& file) {
+  Sync(finished);
+  fs::rename(finished, file);
+  Sync(fs::absolute(file).parent_path());
+}
+
+}  // namespace
+
+bool StationDatabaseExists(const FirebirdLogin& login) {
+  if (!IsOnServer(login)) return fs::exists(login.database);
+  try {
+    FirebirdAttachment attachment(login);
+    return true;
+  } catch (const FirebirdError& error) {
+    constexpr int kCannotOpenFile = 335544344;  // if it is there after all, making it fails
+    if (error.Code() == kCannotOpenFile) return false;
+    throw;
+  }
+}
+
+void CreateStationDatabase(const FirebirdLogin& login, const FirstAdministrator& administrator) {
+  if (administrator.name.empty() || administrator.password.empty()) {
+    throw std::invalid_argument("A new station needs an administrator with a password");
+  }
+  const bool on_server = IsOnServer(login);
+  FirebirdLogin unfinished = login;
+  if (!on_server) {
+    if (fs::exists(login.database)) throw std::runtime_error(login.database + " exists already");
+    unfinished.database += ".new";
+    fs::remove(unfinished.database);  // what a killed process left
+  }
+  std::unique_ptr<FirebirdAttachment> attachment = FirebirdAttachment::Create(unfinished);
+  try {
+    ApplySchema(*attachment);
+    AddAdministrator(*attachment, administrator);
+  } catch (...) {
+    FirebirdAttachment::Drop(std::move(attachment));
+    throw;
+  }
+  attachment.reset();
+  FirebirdAttachment::SetDurable(unfinished, true);
+  if (!on_server) MoveIntoPlace(unfinished.database, login.database);
+}
+
+bool UpdateStationDatabase(const FirebirdLogin& login) {
+  // Open until the new file is in place, so that no station writes into the old one; and without
+  // cleaning up, which would change the file while it is copied.
+  FirebirdLogin present = login;
+  present.collect_garbage = false;
+  FirebirdAttachment attachment(present);
+  if (HasCurrentSchema(attachment)) return false;
+  const std::optional<fs::path> file = OwnFile(attachment);
+  if (!file) {
+    ApplySchema(attachment);
+    return true;
+  }
+  const fs::path copy = file->string() + ".update";
+  try {
+    CopyWithOwner(*file, copy);
+    FirebirdLogin updated = login;
+    updated.database = copy;
+    ApplySchema(*std::make_unique<FirebirdAttachment>(updated));
+    MoveIntoPlace(copy, *file);
+  } catch (...) {
+    std::error_code ignored;  // the failure to report is the first one
+    fs::remove(copy, ignored);
+    throw;
+  }
+  return true;
+}
+
+}  // namespace station

@@ -1,0 +1,150 @@
+// Which part of each mammogram holds something, so that front ends can show all breasts of a
+// patient at one scale.
+
+#include <cmath>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "contract/edge_detection_service.h"
+#include "data/dicomtypes/dicom_errors.h"
+#include "database/connection/retry.h"
+#include "dicom/factory.h"
+#include "dicom/image/edge_detection.h"
+#include "dicom/image/image.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/log.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "platform/parallel.h"
+#include "services/base/rows.h"
+#include "services/priors/local_priors.h"
+
+namespace station {
+namespace {
+
+struct StoredImage {
+  std::string sop_instance_uid, volume_id, file_name;
+};
+
+struct Edges {
+  TFloat64Rect content;
+  Float64Pair spacing;
+};
+
+// An image may tell them itself; one that can't be decoded counts as a whole. Nothing for what is
+// no image, or isn't there.
+std::optional<Edges> FindEdges(const StoredImage& stored) {
+  try {
+    const auto image = std::dynamic_pointer_cast<TZRDicomImage>(
+        ReadStoredDicomObject(stored.volume_id, stored.file_name));
+    if (!image) return std::nullopt;
+    const TZRImageAttribute& attribute = image->ImageAttribute;
+    const Float64Pair detector = attribute.ImagerPixelSpacing(0);
+    Edges edges{attribute.EdgeROI(), detector.IsValid() ? detector : attribute.PixelSpacing(0)};
+    if (attribute.HasEdgeROI()) return edges;
+    try {
+      edges.content =
+          FindEdgeROI(attribute, Configuration().System().MinPixelValueEdgeDetection.GetValue());
+    } catch (const EInvalidDICOM& failure) {
+      LogMsgFmt("TEdgeDetectionService - Image %s has no edges: %s", stored.sop_instance_uid,
+                failure.what());
+    }
+    return edges;
+  } catch (const EDicomDataset& failure) {
+    LogMsgFmt("TEdgeDetectionService - %s", failure.what());
+    return std::nullopt;
+  }
+}
+
+constexpr const char* kStoreSql =
+    "UPDATE OR INSERT INTO IMAGEDISPLAYOBJECTS"
+    " (SOPINSTANCEUID, EDGELEFT, EDGERIGHT, EDGETOP, EDGEBOTTOM) VALUES (?, ?, ?, ?, ?)";
+
+constexpr const char* kStoreSpacingSql =
+    "UPDATE SERIESOBJECTS"
+    " SET PIXELSPACING0 = ?, PIXELSPACING1 = ?, LASTUPDATEUSER = 'SYSTEM'"
+    " WHERE SOPINSTANCEUID = ? AND (PIXELSPACING0 IS NULL OR PIXELSPACING1 IS NULL)";
+
+class TEdgeDetectionService : public TZRSecureRemoteADODataModule, public IEdgeDetectionService {
+ public:
+  void ProcessEdgeDetection() override {
+    for (;;) {
+      const std::vector<StoredImage> images =
+          ReadImages({"SELECT O.SOPINSTANCEUID, O.VOLUMEID, O.LOCALFILEID FROM EDGEDETECTIONQUEUE Q"
+                      " JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = Q.SOPINSTANCEUID"
+                      " ORDER BY Q.ENTRYID ROWS 10"});
+      if (images.empty()) return;
+      Detect(images);
+    }
+  }
+
+  TEdgeROIInfoLIst GetEdgeROIInfoList(const std::string& StudyInstanceUID, int PriorQueryModelID,
+                                      int InternalUserID) override {
+    StringArray studies;
+    if (PriorQueryModelID > 0) {
+      studies = GetLocalRelevantPriors(*this, StudyInstanceUID, PriorQueryModelID,
+                                       CallerID(InternalUserID));
+    }
+    studies.push_back(StudyInstanceUID);
+
+    TSQLSelect missing =
+        SelectImages({"SELECT O.SOPINSTANCEUID, O.VOLUMEID, O.LOCALFILEID"}, studies);
+    missing.AddCriteria({"E.SOPINSTANCEUID IS NULL"});
+    Detect(ReadImages(missing));
+    // An image without a file counts as a whole.
+    return Rows<TEdgeROIInfoLIst>(
+        *this,
+        SelectImages({"SELECT O.SOPINSTANCEUID, S.SERIESINSTANCEUID, O.\"ROWS\","
+                      " O.COLS COLUMNS, COALESCE(E.EDGELEFT, 0) \"LEFT\","
+                      " COALESCE(E.EDGERIGHT, O.COLS) \"RIGHT\", COALESCE(E.EDGETOP, 0) \"TOP\","
+                      " COALESCE(E.EDGEBOTTOM, O.\"ROWS\") BOTTOM,"
+                      " O.PIXELSPACING0 PIXELSPACINGX, O.PIXELSPACING1 PIXELSPACINGY"},
+                     studies));
+  }
+
+ private:
+  static TSQLSelect SelectImages(Sql select, const StringArray& studies) {
+    select +=
+        {" FROM GENERALSERIES S"
+         " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = S.SERIESINSTANCEUID"
+         " LEFT JOIN IMAGEDISPLAYOBJECTS E ON E.SOPINSTANCEUID = O.SOPINSTANCEUID"};
+    TSQLSelect search(select);
+    search.AddCriteria({"S.STUDYINSTANCEUID IN %s", InList(studies)});
+    search.AddCriteria({"O.SOPCLASSUID IN (SELECT SOPCLASSUID FROM EDGEDETECTABLESOPCLASS)"});
+    return search;
+  }
+
+  std::vector<StoredImage> ReadImages(const Statement& sql) {
+    std::vector<StoredImage> images;
+    for (OpenQuery row(*this, sql); row.Fetch();) {
+      images.push_back({row[0].AsString(), row[1].AsString(), row[2].AsString()});
+    }
+    return images;
+  }
+
+  // Whatever comes of it, the images don't wait any longer.
+  void Detect(const std::vector<StoredImage>& images) {
+    std::vector<std::optional<Edges>> found(images.size());
+    ParallelFor(static_cast<int>(images.size()), [&](int i) { found[i] = FindEdges(images[i]); });
+    for (std::size_t i = 0; i < images.size(); ++i) {
+      Retry(5, [&] { ChangeScope([&] { Store(images[i].sop_instance_uid, found[i]); }); });
+    }
+  }
+
+  void Store(const std::string& image, const std::optional<Edges>& edges) {
+    Execute(*this, {"DELETE FROM EDGEDETECTIONQUEUE WHERE SOPINSTANCEUID = ?", image});
+    if (!edges) return;
+    const auto& [content, spacing] = *edges;
+    Execute(*this, {kStoreSql, image, std::floor(content.Left), std::ceil(content.Right),
+                    std::floor(content.Top), std::ceil(content.Bottom)});
+    if (!spacing.IsValid()) return;
+    Execute(*this, {kStoreSpacingSql, spacing.Row, spacing.Column, image});
+  }
+};
+
+const ServiceRegistration<TEdgeDetectionService> registration{"EdgeDetectionService"};
+
+}  // namespace
+}  // namespace station

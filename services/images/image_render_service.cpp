@@ -1,0 +1,405 @@
+#include <chrono>
+#include <tuple>
+
+#include "contract/wadolibrary.h"
+#include "data/dicomtypes/dicom_codes.h"
+#include "data/dicomtypes/dicom_errors.h"
+#include "data/storage/dicom_file_system.h"
+#include "database/connection/queries.h"
+#include "dicom/factory.h"
+#include "dicom/import/parent_info.h"
+#include "dicom/pstate/presentation_state.h"
+#include "foundation/config/compression_settings.h"
+#include "foundation/config/config_main.h"
+#include "foundation/log.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/return_error.h"
+#include "services/images/render_video.h"
+#include "services/images/spine_labels.h"
+#include "services/images/text_list.h"
+
+namespace station {
+namespace {
+
+constexpr std::int32_t kNotFound = 404;
+constexpr std::int32_t kNotHereYet = 202;  // known, but its file has not arrived
+
+// LASTUPDATE: when something was changed last that all objects of a series share.
+const std::string kObjectSql = R"(
+  SELECT O.VOLUMEID, O.LOCALFILEID, O.FILEEXISTS,
+         MAXVALUE(G.SERIESTIMESTAMP, S.STUDYTIMESTAMP, P.PATIENTTIMESTAMP) LASTUPDATE
+  FROM SERIESOBJECTS O
+  JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
+  JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID
+  JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID
+  WHERE O.SOPINSTANCEUID = :SOPINSTANCEUID)";
+
+StoredObject ReadStoredObject(const DbStatement& row) {
+  return {row["VOLUMEID"].AsString(), row["LOCALFILEID"].AsString(),
+          row["LASTUPDATE"].AsDateTime()};
+}
+
+// An object that the caller asks for, or why there is none.
+struct Located {
+  std::int32_t error_code = 0;
+  StoredObject object;
+};
+
+bool IsVideo(const std::string& transfer_syntax_uid) {
+  return IsVideoTransferSyntax(GetTransferSyntaxFromUID(transfer_syntax_uid));
+}
+
+TReturnError Failure(const char* operation, const std::exception& e) {
+  LogMsgFmt("TImageRenderService.%s Exception %s", operation, e.what());
+  TReturnError error;
+  SetReturnErrorFailure(error, e.what());
+  return error;
+}
+
+// A rendered frame, and the headers for a caller who keeps them.
+struct Answer : RenderedImage {
+  std::vector<std::byte> ImageHeader;
+  std::vector<std::byte> PRHeader;
+};
+
+// What both forms of GetImage answer alike, in the order of their parameters.
+auto CommonResults(Answer& a) {
+  return std::forward_as_tuple(
+      a.WindowWidth, a.WindowCenter, a.ImageLossyRatio, std::move(a.ImageData),
+      std::move(a.AnnotationList), std::move(a.USRegionCalibrationList), std::move(a.RulerInfo),
+      std::move(a.MeasureLineInfoList), std::move(a.AngleInfoList), a.IsCineLoopImage,
+      a.CineDuration, a.PresentationPixelSpacingX, a.PresentationPixelSpacingY, a.ImageScaleX,
+      a.ImageScaleY, a.ImageAlignment, std::move(a.ImageRequestOutInfo),
+      std::move(a.VOILUTInfoList));
+}
+
+// Shows stored images to the front end: rendered frames, whole objects, the place of a video.
+class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRenderService {
+ public:
+  void Activate(const Guid& client, Message& message, Transport& transport) override {
+    shares_memory_ = SharesMemory(message, transport);
+    TZRSecureRemoteDataModule::Activate(client, message, transport);
+  }
+
+  TReturnError GetImage(
+      const TImageRequestInfo& ImageRequest, const Ref<TZRCachedImageInfo>& CachedImageInfoIn,
+      const Ref<TZRDicomHeader>& DicomHeaderIn, double& WindowWidthOut, double& WindowCenterOut,
+      std::int32_t& ImageLossyRatio, Binary& ImageData, Ref<TZRCachedImageInfo>& CachedImageInfoOut,
+      TZRAnnotationCalcInfoArray& AnnotationList,
+      TUSRegionCalibrationInfoArray& USRegionCalibrationList, Ref<TRulerInfoItem>& RulerInfo,
+      TZRLineInfoArray& MeasureLineInfoList, TZRAngleInfoArray& AngleInfoList,
+      bool& IsCineLoopImage, double& CineDuration, double& PresentationPixelSpacingX,
+      double& PresentationPixelSpacingY, double& ImageScaleX, double& ImageScaleY,
+      TPresentationAlignment& ImageAlignment, TImageRequestOutInfo& ImageRequestOutInfo,
+      Ref<TZRDicomHeader>& DicomHeaderOut, TVOILUTInfoArray& VOILUTInfoList) override {
+    KeptImage kept;
+    if (shares_memory_) {
+      const TZRCachedImageInfo& pixels = *CachedImageInfoIn;
+      const TZRDicomHeader& headers = *DicomHeaderIn;
+      kept = {Block(headers.ImageHeaderPtr, headers.ImageHeaderSize),
+              Block(headers.PRHeaderPtr, headers.PRHeaderSize),
+              Block(pixels.PixelDataPtr, pixels.PixelDataSize), &*pixels.AttrInfo};
+    }
+    const bool wants_headers = shares_memory_ && DicomHeaderIn;
+    Answer answer;
+    const TReturnError error = Render(ImageRequest, kept, wants_headers, answer);
+    if (ImageRequest.DoCacheImageOutput && error.ErrorCode != kReturnErrorFailure)
+      *CachedImageInfoOut;
+    if (answer.Frame) {
+      CachedImageInfoOut->AttrInfo = std::move(answer.AttrInfo);
+      if (shares_memory_) HandOut(*answer.Frame, *CachedImageInfoOut);
+    }
+    if (wants_headers && !answer.ImageData.empty()) {
+      HandOut(answer.ImageHeader, DicomHeaderOut->ImageHeaderPtr, DicomHeaderOut->ImageHeaderSize);
+      HandOut(answer.PRHeader, DicomHeaderOut->PRHeaderPtr, DicomHeaderOut->PRHeaderSize);
+    }
+    std::tie(WindowWidthOut, WindowCenterOut, ImageLossyRatio, ImageData, AnnotationList,
+             USRegionCalibrationList, RulerInfo, MeasureLineInfoList, AngleInfoList,
+             IsCineLoopImage, CineDuration, PresentationPixelSpacingX, PresentationPixelSpacingY,
+             ImageScaleX, ImageScaleY, ImageAlignment, ImageRequestOutInfo, VOILUTInfoList) =
+        CommonResults(answer);
+    return error;
+  }
+
+  // The same for callers elsewhere, who get and send contents in place of addresses.
+  TReturnError GetImageDebug(
+      const TImageRequestInfo& ImageRequest, const Ref<TZRCachedImageInfoDebug>& CachedImageInfoIn,
+      const Ref<TZRDicomHeaderDebug>& DicomHeaderIn, double& WindowWidthOut,
+      double& WindowCenterOut, std::int32_t& ImageLossyRatio, Binary& ImageData,
+      Ref<TZRCachedImageInfoDebug>& CachedImageInfoOut, TZRAnnotationCalcInfoArray& AnnotationList,
+      TUSRegionCalibrationInfoArray& USRegionCalibrationList, Ref<TRulerInfoItem>& RulerInfo,
+      TZRLineInfoArray& MeasureLineInfoList, TZRAngleInfoArray& AngleInfoList,
+      bool& IsCineLoopImage, double& CineDuration, double& PresentationPixelSpacingX,
+      double& PresentationPixelSpacingY, double& ImageScaleX, double& ImageScaleY,
+      TPresentationAlignment& ImageAlignment, TImageRequestOutInfo& ImageRequestOutInfo,
+      Ref<TZRDicomHeaderDebug>& DicomHeaderOut, TVOILUTInfoArray& VOILUTInfoList) override {
+    const KeptImage kept{DicomHeaderIn->ImageHeader, DicomHeaderIn->PRHeader,
+                         CachedImageInfoIn->PixelData, &*CachedImageInfoIn->AttrInfo};
+    Answer answer;
+    const TReturnError error = Render(ImageRequest, kept, DicomHeaderIn.IsPresent(), answer);
+    if (ImageRequest.DoCacheImageOutput && error.ErrorCode != kReturnErrorFailure)
+      *CachedImageInfoOut;
+    if (answer.Frame) {
+      CachedImageInfoOut->AttrInfo = std::move(answer.AttrInfo);
+      HandOut(*answer.Frame, *CachedImageInfoOut);
+    }
+    if (DicomHeaderIn && !answer.ImageData.empty()) {
+      DicomHeaderOut->ImageHeader = std::move(answer.ImageHeader);
+      DicomHeaderOut->PRHeader = std::move(answer.PRHeader);
+    }
+    std::tie(WindowWidthOut, WindowCenterOut, ImageLossyRatio, ImageData, AnnotationList,
+             USRegionCalibrationList, RulerInfo, MeasureLineInfoList, AngleInfoList,
+             IsCineLoopImage, CineDuration, PresentationPixelSpacingX, PresentationPixelSpacingY,
+             ImageScaleX, ImageScaleY, ImageAlignment, ImageRequestOutInfo, VOILUTInfoList) =
+        CommonResults(answer);
+    return error;
+  }
+
+  TReturnError GetDICOMObject(const TImageRequestInfo& ImageRequest,
+                              Binary& DicomObjectOut) override {
+    try {
+      const Located located = Locate(ImageRequest, "GetDICOMObject");
+      TReturnError error;
+      error.ErrorCode = located.error_code;
+      if (error.ErrorCode != 0) return error;
+      const auto object =
+          ReadStoredDicomObject(located.object.VolumeID, located.object.LocalFileID);
+      Correct(*object, located.object.LastUpdate);
+      CompressionOptions options;
+      options.TransferSyntaxUID = ImageRequest.TransferSyntaxUID.empty()
+                                      ? "1.2.840.10008.1.2.1"
+                                      : ImageRequest.TransferSyntaxUID;
+      options.JPEGQuality = ImageRequest.ImageQuality == -1
+                                ? Configuration().Compression().JPEGQuality.GetValue()
+                                : ImageRequest.ImageQuality;
+      if (!IsVideo(object->TransferSyntaxUID())) object->Compress(options);
+      DicomObjectOut = Binary(object->ToBytes());
+      return error;
+    } catch (const std::exception& e) {
+      return Failure("GetDICOMObject", e);
+    }
+  }
+
+  TReturnError GetVideoInfo(const TImageRequestInfo& ImageRequest,
+                            TImageRequestOutInfo& ImageRequestOutInfo) override {
+    try {
+      const Located located = Locate(ImageRequest, "GetVideoInfo");
+      TReturnError error;
+      error.ErrorCode = located.error_code;
+      if (error.ErrorCode != 0) return error;
+      auto& files = GlobalDICOMFileSystem();
+      const StoredObject& object = located.object;
+      const auto file = files.ReadFileAndReturnStream(object.VolumeID, object.LocalFileID);
+      if (!file) {
+        error.ErrorCode = kNotFound;
+        return error;
+      }
+      std::uint32_t count = 0;
+      const char* path = file->Path().c_str();
+      DCMGetLengthAndOffsetPixelsData(path, 0, nullptr, nullptr, &count);
+      std::vector<std::uint64_t> lengths(count), positions(count);
+      std::uint64_t *length = lengths.data(), *position = positions.data();
+      if (!DCMGetLengthAndOffsetPixelsData(path, count, &length, &position, &count)) {
+        throw EInvalidDICOM("Error of <DCMGetLengthAndOffsetPixelsData> DICOM API");
+      }
+      ImageRequestOutInfo.FileName =
+          files.GetReadFileURL(object.VolumeID, object.LocalFileID, /*has_no_expiry=*/false);
+      if (ImageRequestOutInfo.FileName.empty()) ImageRequestOutInfo.FileName = file->Path();
+      ImageRequestOutInfo.PixelsLength = lengths[0];
+      ImageRequestOutInfo.PixelsOffset = positions[0];
+      return error;
+    } catch (const EInvalidDICOM& e) {
+      return Failure("GetVideoInfo", e);
+    } catch (const std::exception& e) {
+      return NewExceptionReturnError(Failure("GetVideoInfo", e).ErrorString);
+    }
+  }
+
+ private:
+  TReturnError Render(const TImageRequestInfo& request, const KeptImage& kept, bool wants_headers,
+                      Answer& answer) {
+    LogMsgFmt(
+        "GetImage Start - StudyUID %s, SeriesUID %s ImageSOPInstanceUID %s, PSSOPInstanceUID %s, "
+        "ImageFrameNumber %d, ImageWidth %d, ImageHeight %d, WindowCenter %f, WindowWidth %f, "
+        "IsThumbnail %s",
+        request.StudyInstanceUID, request.SeriesInstanceUID, request.ImageSOPInstanceUID,
+        request.PSSOPInstanceUID, request.ImageFrameNumber, request.ImageWidth, request.ImageHeight,
+        request.WindowCenter, request.WindowWidth, request.IsThumbnail ? "True" : "False");
+    const auto start = std::chrono::steady_clock::now();
+    MakeLists(request, answer);
+    TReturnError error;
+    try {
+      const Located located = Locate(request, "GetImage");
+      error.ErrorCode = located.error_code;
+      if (error.ErrorCode == 0) Draw(located.object, request, kept, wants_headers, answer);
+    } catch (const std::exception& e) {
+      answer = {};
+      answer.VOILUTInfoList.MakePresent();
+      error = Failure("GetImage", e);
+    }
+    LogMsgFmt("GetImage End - Time Taken %d ms",
+              std::chrono::duration_cast<std::chrono::milliseconds>(
+                  std::chrono::steady_clock::now() - start)
+                  .count());
+    return error;
+  }
+
+  // The lists that a request asks for are there even when they stay empty.
+  static void MakeLists(const TImageRequestInfo& request, Answer& answer) {
+    if (request.GenerateAnnotationList) answer.AnnotationList.MakePresent();
+    if (request.GenerateAnnotationList || request.GenerateGraphicObjectList) {
+      answer.AngleInfoList.MakePresent();
+    }
+    if (request.GenerateGraphicObjectList) answer.MeasureLineInfoList.MakePresent();
+    if (request.GenerateUSRegionList) answer.USRegionCalibrationList.MakePresent();
+    if (request.GenerateRuler) *answer.RulerInfo;
+    answer.VOILUTInfoList.MakePresent();
+  }
+
+  void Draw(const StoredObject& object, const TImageRequestInfo& request, const KeptImage& kept,
+            bool wants_headers, Answer& answer) {
+    const FindObject find = [this](const std::string& uid) { return LocateReferenced(uid); };
+    LoadedImage loaded = LoadImage(object, find, kept, request.ImageFrameNumber);
+    if (IsVideo(loaded.Image->TransferSyntaxUID())) {
+      return RenderVideoFrame(loaded, request, answer);
+    }
+    Correct(*loaded.Image, loaded.LastUpdate);
+    loaded.PresentationState = LoadPresentationState(request, kept);
+    if (!request.ColorMapName.empty()) loaded.ColorMap = GetColorPalette(request.ColorMapID);
+    if (WantsTexts(request) || request.GenerateAnnotationList) {
+      loaded.Annotations = GetAnnotations(loaded.Image->SeriesAttribute.Modality());
+    }
+    if (WantsSpineLabels(request, *loaded.Image)) LoadStudySpineLabels(loaded);
+    RenderImage(loaded, request, answer);
+    if (!wants_headers) return;
+    if (kept.ImageHeader.empty()) answer.ImageHeader = loaded.Image->HeaderToBytes();
+    if (kept.PRHeader.empty() && loaded.PresentationState) {
+      answer.PRHeader = loaded.PresentationState->HeaderToBytes();
+    }
+  }
+
+  // Null where the request names none. An image whose state is lost or damaged is shown without it.
+  std::shared_ptr<TZRDicomObject> LoadPresentationState(const TImageRequestInfo& request,
+                                                        const KeptImage& kept) {
+    if (request.PSSOPInstanceUID.empty()) return nullptr;
+    try {
+      auto state = ReadPresentationState(request, kept);
+      if (!state || dynamic_cast<TZRDicomPS*>(state.get())) return state;
+      LogMsgFmt("GetImage - %s is no presentation state", request.PSSOPInstanceUID);
+    } catch (const EDicomDataset& e) {
+      LogMsgFmt("RenderImage - Exception - %s - reverting to default PR", e.what());
+    }
+    return nullptr;
+  }
+
+  std::shared_ptr<TZRDicomObject> ReadPresentationState(const TImageRequestInfo& request,
+                                                        const KeptImage& kept) {
+    if (!kept.PRHeader.empty()) return ReadDicomObject(kept.PRHeader);
+    state_query_.Open(
+        {{"SOPINSTANCEUID", request.PSSOPInstanceUID}, {"SERIESINSTANCEUID", request.PSSeriesUID}});
+    if (state_query_.Fetch()) {
+      const StoredObject state = ReadStoredObject(state_query_);
+      return ReadStoredDicomObject(state.VolumeID, state.LocalFileID);
+    }
+    LogMsg("GetImage - Image and PS not found, looking for Image only");
+    return nullptr;
+  }
+
+  Located Locate(const TImageRequestInfo& request, const char* operation) {
+    image_query_.Open({{"SOPINSTANCEUID", request.ImageSOPInstanceUID},
+                       {"STUDYINSTANCEUID", request.StudyInstanceUID}});
+    if (!image_query_.Fetch()) {
+      LogMsgFmt("%s - Image not found", operation);
+      return {kNotFound, {}};
+    }
+    StoredObject object = ReadStoredObject(image_query_);
+    if (image_query_["FILEEXISTS"].AsString() != "Y") {
+      const auto& files = GlobalDICOMFileSystem();
+      if (!files.FileExists(object.VolumeID, object.LocalFileID)) {
+        object.VolumeID = files.GetVolumeIDFromFileName(object.LocalFileID);
+      }
+      if (object.VolumeID.empty()) {
+        LogMsgFmt("TImageRenderService.%s could not find object %s", operation, object.LocalFileID);
+        return {kNotHereYet, {}};
+      }
+      LogMsgFmt(
+          "TImageRenderService.%s Found object %s in volume %s even though DB states that file "
+          "doesn't exist",
+          operation, object.LocalFileID, object.VolumeID);
+    }
+    return {0, object};
+  }
+
+  std::optional<StoredObject> LocateReferenced(const std::string& sop_instance_uid) {
+    referenced_query_.Open({{"SOPINSTANCEUID", sop_instance_uid}});
+    if (!referenced_query_.Fetch()) return std::nullopt;
+    return ReadStoredObject(referenced_query_);
+  }
+
+  // The file tells what was known when it was stored.
+  void Correct(TZRDicomObject& object, TDateTime last_update) {
+    ParentInfos().UpdateDicomFile(object, last_update, [this](const std::string& series) {
+      return ReadParentInfo(*Connection(), series);
+    });
+  }
+
+  std::vector<TZRColorMapEntry> GetColorPalette(int color_map_id) {
+    std::vector<TZRColorMapEntry> palette;
+    for (palette_query_.Open({{"PALETTEID", color_map_id}}); palette_query_.Fetch();) {
+      const auto value = [this](const char* column) {
+        return static_cast<std::uint16_t>(palette_query_[column].AsInteger());
+      };
+      palette.push_back({value("GRAYVALUE"), value("RED"), value("GREEN"), value("BLUE")});
+    }
+    return palette;
+  }
+
+  void LoadStudySpineLabels(LoadedImage& loaded) {
+    const std::string study = loaded.Image->StudyAttribute.StudyInstanceUID();
+    for (spine_labeling_query_.Open({{"STUDYINSTANCEUID", study}});
+         spine_labeling_query_.Fetch();) {
+      LoadSpineLabels({.VolumeID = spine_labeling_query_["VOLUMEID"].AsString(),
+                       .LocalFileID = spine_labeling_query_["LOCALFILEID"].AsString()},
+                      study, loaded.SpineLabels);
+    }
+  }
+
+  std::vector<TAnnotations> GetAnnotations(const std::string& modality) {
+    std::vector<TAnnotations> templates;
+    for (annotations_query_.Open({{"MODALITY", modality}}); annotations_query_.Fetch();) {
+      TAnnotations& annotations = templates.emplace_back();
+      annotations.Modality = annotations_query_["MODALITY"].AsString();
+      annotations.Level = annotations_query_["ANNOLEVEL"].AsInteger();
+      for (std::size_t i = 0; i < annotations.List.size(); ++i) {
+        annotations.List[i] = annotations_query_["DISPLAY" + std::to_string(i + 1)].AsString();
+      }
+    }
+    return templates;
+  }
+
+  TZRIBQuery image_query_{this, kObjectSql + " AND S.STUDYINSTANCEUID = :STUDYINSTANCEUID"};
+  TZRIBQuery referenced_query_{this, kObjectSql + " AND O.FILEEXISTS = 'Y'"};
+  TZRIBQuery state_query_{this, kObjectSql +
+                                    " AND O.SERIESINSTANCEUID = :SERIESINSTANCEUID"
+                                    " AND O.FILEEXISTS = 'Y'"};
+  // Where a spine was labeled again, the newest labels count.
+  TZRIBQuery spine_labeling_query_{
+      this,
+      "SELECT O.VOLUMEID, O.LOCALFILEID FROM GENERALSERIES G"
+      " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+      " WHERE G.STUDYINSTANCEUID = :STUDYINSTANCEUID AND G.MODALITY = 'SPL'"
+      " AND O.FILEEXISTS = 'Y' ORDER BY O.CONTENTDATETIME DESC"};
+  TZRIBQuery palette_query_{this, "SELECT * FROM COLORPALETTE WHERE PALETTEID = :PALETTEID"};
+  // Names come before patterns such as "%".
+  TZRIBQuery annotations_query_{this,
+                                "SELECT * FROM VIEWPORTANNOTATIONS"
+                                " WHERE CAST(:MODALITY AS VARCHAR(64)) LIKE MODALITY"
+                                " ORDER BY MODALITY DESC, ANNOLEVEL"};
+  bool shares_memory_ = false;
+};
+
+const ServiceRegistration<TImageRenderService> registration{"ImageRenderService"};
+
+}  // namespace
+}  // namespace station

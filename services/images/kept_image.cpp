@@ -1,0 +1,175 @@
+#include "services/images/kept_image.h"
+
+#include <cmath>
+#include <cstring>
+#include <new>
+#include <utility>
+#include <vector>
+
+#include "host/dll_server.h"
+#include "imaging/read_frame.h"
+#include "imaging/suv.h"
+#include "imaging/window_level.h"
+#include "platform/local_memory.h"
+#include "platform/rpc/message.h"
+
+namespace station {
+namespace {
+
+std::span<const std::byte> TableBytes(const ImageFrame& frame) {
+  if (!frame.ModalityLUT.HasData()) return {};
+  return std::as_bytes(std::span(frame.ModalityLUT.Entries()));
+}
+
+Binary Copy(std::span<const std::byte> bytes) {
+  return std::vector<std::byte>(bytes.begin(), bytes.end());
+}
+
+// False when what the caller says of his pixels can't be.
+bool SetFormat(const TZRCachedImageAttrInfo& a, ImageFrame& frame) {
+  frame.BitsAllocated = a.BitsAllocated;
+  frame.HighBit = a.HighBit;
+  frame.IsSigned = a.PixelRepresentation == 1;
+  frame.RescaleSlope = a.RescaleSlope;
+  frame.RescaleIntercept = a.RescaleIntercept;
+  return (a.BitsAllocated == 8 || a.BitsAllocated == 16) && a.HighBit >= 0 &&
+         a.HighBit < a.BitsAllocated && std::isfinite(a.RescaleSlope) &&
+         std::isfinite(a.RescaleIntercept);
+}
+
+}  // namespace
+
+bool SharesMemory(const Message& message, const Transport& transport) {
+  return message.DirectChannel || dynamic_cast<const TZRDLLServer*>(&transport);
+}
+
+std::span<const std::byte> Block(std::int64_t address, std::int64_t size) {
+  const void* block = reinterpret_cast<const void*>(address);
+  if (size <= 0 || LocalBlockSize(block) < static_cast<std::uint64_t>(size)) return {};
+  return {static_cast<const std::byte*>(block), static_cast<std::size_t>(size)};
+}
+
+void HandOut(std::span<const std::byte> bytes, std::int64_t& address, std::int64_t& size) {
+  if (bytes.empty()) return;
+  void* block = AllocateLocal(bytes.size());
+  if (!block) throw std::bad_alloc();
+  std::memcpy(block, bytes.data(), bytes.size());
+  address = reinterpret_cast<std::intptr_t>(block);
+  size = static_cast<std::int64_t>(bytes.size());
+}
+
+void HandOut(const ImageFrame& frame, TZRCachedImageInfo& to) {
+  HandOut(frame.Bytes(), to.PixelDataPtr, to.PixelDataSize);
+  HandOut(TableBytes(frame), to.LUTDataPtr, to.LUTDataSize);
+}
+
+void HandOut(const ImageFrame& frame, TZRCachedImageInfoDebug& to) {
+  to.PixelData = Copy(frame.Bytes());
+  to.LUTData = Copy(TableBytes(frame));
+}
+
+TZRCachedImageAttrInfo DescribePixels(const TZRDicomImage& image, const ImageFrame& frame,
+                                      int number, const Presentation& presentation) {
+  const TZRImageAttribute& attribute = image.ImageAttribute;
+  TZRCachedImageAttrInfo a;
+  a.Height = frame.Rows;
+  a.Width = frame.Columns;
+  a.SamplesPerPixel = frame.SamplesPerPixel;
+  a.BitsAllocated = frame.BitsAllocated;
+  a.BitsStored = frame.HighBit + 1;
+  a.HighBit = frame.HighBit;
+  a.PixelRepresentation = frame.IsSigned;
+  a.RescaleSlope = frame.RescaleSlope;
+  a.RescaleIntercept = frame.RescaleIntercept;
+  if (const TLUTSequence& lut = frame.ModalityLUT; lut.HasData()) {
+    a.LUTBits = lut.LUTBits;
+    a.LUTMinPixel = lut.LUTMinPixel;
+    a.LUTEntries = lut.LUTEntries();
+    a.LUTMinTableEntry = lut.LUTMinTableEntry;
+    a.LUTMaxTableEntry = lut.LUTMaxTableEntry;
+  }
+  a.WindowWidth = presentation.WindowWidth;
+  a.WindowCenter = presentation.WindowCenter;
+  a.VOILUTFunction = presentation.VOILUTFunction;
+  const ValueRange range = GetMinMaxPValue(frame);
+  a.ValidMinMaxPixelValue = true;
+  a.MinPixelValue = range.Min;
+  a.MaxPixelValue = range.Max;
+  a.ImageSensitivityFactor = CalcSensitivityFactor(frame, range, /*clamped=*/false);
+  a.FrameNumber = number;
+  a.SOPClassUID = image.SeriesObjectAttribute.SOPClassUID();
+  const bool is_pet = a.SOPClassUID == "1.2.840.10008.5.1.4.1.1.128";
+  a.Units = is_pet ? attribute.Units() : attribute.RescaleType(number);
+
+  const UptakeData uptake = ReadUptakeData(image);
+  a.PatientsHeight = uptake.Height;
+  a.PatientsWeight = uptake.Weight;
+  a.PatientsSex = uptake.Sex;
+  a.RadionuclideTotalDose = uptake.TotalDose;
+  a.RadionuclideHalfLife = uptake.HalfLife;
+  a.RadiopharmaceuticalStartDate = uptake.StartDate;
+  a.RadiopharmaceuticalStartTime = uptake.StartTime;
+  a.SeriesDate = uptake.SeriesDate;
+  a.SeriesTime = uptake.SeriesTime;
+  a.SeriesDateTimeOverwritten = uptake.SeriesDateTimeOverwritten;
+  a.AcquisitionDate = image.SeriesObjectAttribute.AcquisitionDate();
+  a.AcquisitionTime = image.SeriesObjectAttribute.AcquisitionTime();
+  a.SUVScaleFactor = attribute.SUVScaleFactor();
+  a.ActivityConcentrationScaleFactor = attribute.ActivityConcentrationScaleFactor();
+  a.GEScanDateTime = attribute.GEScanDateTime();
+
+  // Larger samples were brought into 16 bits, which the mapping doesn't know.
+  const auto mapping = attribute.RealWorldValueMapping(number);
+  if (mapping && attribute.BitsAllocated() <= 16) {
+    a.RealWorldValueMappingSeqPresent = true;
+    a.RealWorldValueMeasurementUnitCode = mapping->MeasurementUnitCode;
+    if (const auto& line = mapping->SlopeAndIntercept) {
+      a.IsValidRealWorldValueInterceptSlope = true;
+      a.RealWorldValueSlope = line->Slope;
+      a.RealWorldValueIntercept = line->Intercept;
+    }
+    if (const auto& mapped = mapping->FirstAndLastValueMapped) {
+      a.IsValidRealWorldFirstLastValueMapped = true;
+      a.RealWorldValueFirstValueMapped = mapped->first;
+      a.RealWorldValueLastValueMapped = mapped->second;
+    }
+  }
+  return a;
+}
+
+std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept, const TZRDicomImage& image,
+                                                int number) {
+  if (kept.Pixels.empty() || !kept.AttrInfo) return nullptr;
+  const TZRCachedImageAttrInfo& a = *kept.AttrInfo;
+  for (const TZROverlayAttribute& overlay : image.Overlays()) {
+    if (overlay.OverlayBitsAllocated() > 1 && !overlay.TagExists({overlay.Group, 0x3000}))
+      return nullptr;
+  }
+  auto frame = std::make_shared<ImageFrame>(DescribeImageFrame(image, number));
+  const bool is_same = a.Width == frame->Columns && a.Height == frame->Rows &&
+                       a.SamplesPerPixel == frame->SamplesPerPixel;
+  if (!is_same || !SetFormat(a, *frame)) return nullptr;
+  frame->BorrowedPixels = kept.Pixels;
+  return frame->IsComplete() ? frame : nullptr;
+}
+
+std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept,
+                                                std::span<const std::byte> modality_table) {
+  if (kept.Pixels.empty() || !kept.AttrInfo) return nullptr;
+  const TZRCachedImageAttrInfo& a = *kept.AttrInfo;
+  auto frame = std::make_shared<ImageFrame>();
+  frame->Columns = a.Width;
+  frame->Rows = a.Height;
+  frame->SamplesPerPixel = a.SamplesPerPixel;
+  frame->BorrowedPixels = kept.Pixels;
+  const bool is_possible = a.SamplesPerPixel == 1 || a.SamplesPerPixel == 3;
+  if (!is_possible || !SetFormat(a, *frame) || !frame->IsComplete()) return nullptr;
+  if (!modality_table.empty()) {
+    std::vector<std::uint16_t> entries(modality_table.size() / sizeof(std::uint16_t));
+    std::memcpy(entries.data(), modality_table.data(), entries.size() * sizeof(std::uint16_t));
+    frame->ModalityLUT = {a.LUTMinPixel, static_cast<std::uint16_t>(a.LUTBits), std::move(entries)};
+  }
+  return frame;
+}
+
+}  // namespace station

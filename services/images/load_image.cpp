@@ -1,0 +1,70 @@
+#include "services/images/load_image.h"
+
+#include "data/dicomtypes/dicom_errors.h"
+#include "data/storage/dicom_file_system.h"
+#include "dicom/factory.h"
+
+namespace station {
+namespace {
+
+// The images that a document refers to, in reading order.
+void ListReferencedImages(const TDicomInfo& item, std::vector<std::string>& uids) {
+  if (item.GetTagStr({0x0040, 0xA040}) == "IMAGE") {
+    const TDicomInfo reference(item.File(), item.GetTagSQ({0x0008, 0x1199}));
+    uids.push_back(reference.GetTagStr({0x0008, 0x1155}));
+  }
+  for (std::uint32_t i = 0; DcmItem* child = item.GetTagSQ({0x0040, 0xA730}, i); ++i) {
+    ListReferencedImages(TDicomInfo(item.File(), child), uids);
+  }
+}
+
+LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& opened) {
+  const auto file =
+      GlobalDICOMFileSystem().ReadFileAndReturnStream(object.VolumeID, object.LocalFileID);
+  if (!file) {
+    throw EDicomDataset("Cannot read " + object.LocalFileID + " on volume " + object.VolumeID);
+  }
+  opened = ReadDicomObject(file->Path().string());
+  LoadedImage loaded;
+  loaded.Image = std::dynamic_pointer_cast<TZRDicomImage>(opened);
+  loaded.Path = file->Path();
+  loaded.LastUpdate = object.LastUpdate;
+  return loaded;
+}
+
+}  // namespace
+
+LoadedImage LoadImage(const StoredObject& object, const FindObject& find) {
+  std::shared_ptr<TZRDicomObject> opened;
+  LoadedImage loaded = Open(object, opened);
+  if (loaded.Image) return loaded;
+
+  std::vector<std::string> uids;
+  ListReferencedImages(opened->DicomInfo(), uids);
+  for (const std::string& uid : uids) {
+    const std::optional<StoredObject> referenced = find(uid);
+    if (!referenced) continue;
+    loaded = Open(*referenced, opened);
+    if (loaded.Image) return loaded;
+  }
+  throw EDicomDataset(object.LocalFileID + " is no image, and names none that is stored here");
+}
+
+LoadedImage LoadImage(const StoredObject& object, const FindObject& find, const KeptImage& kept,
+                      int frame) {
+  if (!kept.ImageHeader.empty() && !kept.Pixels.empty()) {
+    try {
+      LoadedImage loaded;
+      loaded.Image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(kept.ImageHeader));
+      if (loaded.Image) loaded.KeptFrame = MakeKeptFrame(kept, *loaded.Image, frame);
+      loaded.LastUpdate = object.LastUpdate;
+      if (loaded.KeptFrame) return loaded;
+    } catch (const EDicomDataset&) {  // the file will do
+    }
+  }
+  LoadedImage loaded = LoadImage(object, find);
+  loaded.KeptFrame = MakeKeptFrame(kept, *loaded.Image, frame);
+  return loaded;
+}
+
+}  // namespace station

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "dicom/image/image.h"
+#include "foundation/dates.h"
+#include "imaging/layers/image_annotations.h"
+#include "imaging/presentation.h"
+#include "imaging/spine_labels.h"
+#include "services/images/kept_image.h"
+
+namespace station {
+
+// Where an object lies, and when its patient, study or series was changed last.
+struct StoredObject {
+  std::string VolumeID;
+  std::string LocalFileID;
+  TDateTime LastUpdate = 0;
+};
+
+struct LoadedImage {
+  std::shared_ptr<TZRDicomImage> Image;
+  std::filesystem::path Path;  // for the frames that were decoded before
+  TDateTime LastUpdate = 0;
+  std::shared_ptr<const ImageFrame> KeptFrame;        // that the caller had
+  std::shared_ptr<TZRDicomObject> PresentationState;  // null: the image's own presentation
+  std::vector<TZRColorMapEntry> ColorMap;             // that the request wants
+  std::vector<TAnnotations> Annotations;              // templates of the texts around the picture
+  TZRSpineLabelingRepository SpineLabels;             // of its study
+};
+
+// Opens a stored image. A selection of key objects stands for the first image it names that is
+// stored here; `find` looks those up by their SOP Instance UID. Throws EDicomDataset for a file
+// that can't be read or is no image.
+using FindObject = std::function<std::optional<StoredObject>(const std::string& sop_instance_uid)>;
+LoadedImage LoadImage(const StoredObject& object, const FindObject& find);
+
+// The same for a caller who kept some of it: a header and pixels that fit spare the file.
+LoadedImage LoadImage(const StoredObject& object, const FindObject& find, const KeptImage& kept,
+                      int frame);
+
+}  // namespace station

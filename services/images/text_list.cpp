@@ -1,0 +1,82 @@
+#include "services/images/text_list.h"
+
+#include <cmath>
+
+#include "foundation/config/config_main.h"
+#include "foundation/config/drawing_settings.h"
+#include "imaging/picture/mammography.h"
+#include "imaging/picture/overlays.h"
+
+namespace station {
+namespace {
+
+// Front ends put the ratio of their picture in place of "%DD%".
+constexpr char kNoticeForFrontEnds[] = "JPEG Lossy %DD%:1";
+
+void SetRect(const TRect& rect, TZRRect& item) {
+  item.Left = rect.Left;
+  item.Top = rect.Top;
+  item.Right = rect.Right;
+  item.Bottom = rect.Bottom;
+}
+
+void Describe(const TDispSize& text, const TextFont& font, TZRAnnotationCalcInfo& item) {
+  constexpr double kPointsByPixel = 72 / 96.0;
+  item.Text = text.Text;
+  item.Justification = static_cast<TAnnotationJustification>(text.Just);
+  item.TextSize = static_cast<std::int32_t>(std::lrint(font.Size * text.Enlarged * kPointsByPixel));
+  item.AnnotType = static_cast<TAnnotationType>(text.AnnotType);
+  item.AnnotLocation = static_cast<TAnnotationLocation>(text.AnnotLocation);
+  SetRect(text.Rect, *item.Rect);
+}
+
+}  // namespace
+
+bool WantsTexts(const TImageRequestInfo& request) {
+  return !request.IsThumbnail && (request.UsePatientAnnotations || request.UseTechniqueAnnotations);
+}
+
+PictureTexts ChooseTexts(const LoadedImage& loaded, const TImageRequestInfo& request) {
+  return BySettings({.Templates = loaded.Annotations,
+                     .Wanted = {.Patient = request.UsePatientAnnotations,
+                                .Image = request.UseTechniqueAnnotations,
+                                .Other = request.UseTechniqueAnnotations},
+                     .LossyNotice = LossyNotice(*loaded.Image),
+                     .SUVType = request.SUVType,
+                     .Slice = {request.CalculatedSliceLocation, request.CalculatedSliceSpacing}});
+}
+
+void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, const ShownImage& image,
+               const TextFont& font, RenderedImage& result) {
+  const TZRImageAttribute& attribute = loaded.Image->ImageAttribute;
+  const TPoint size{attribute.Columns(), attribute.Rows()};
+  const OutputArea output{request.AnnotationWidth, request.AnnotationHeight, image.Alignment};
+  const Viewport viewport = ViewportOf(ComputeGeometry(size.X, size.Y, image.Shown, output),
+                                       image.Shown.DisplayedArea, size, size, output);
+  Bitmap nothing(1, 1, Bitmap::Format::Color);
+  Canvas canvas(nothing);
+  TAnnotationCalc texts(canvas, font, {output.Width, output.Height});
+  const bool is_lossy = IsLossy(*loaded.Image) || request.ImageMIME == "image/jpeg";
+  const PictureTexts all{
+      .Templates = loaded.Annotations,
+      .Wanted = {.MostCoverage = Configuration().Drawing().SensitivityFactorDspAnno.GetValue(),
+                 .CADLine = AsMammogram(*loaded.Image) != nullptr},
+      .LossyNotice = is_lossy ? kNoticeForFrontEnds : "",
+      .SUVType = request.SUVType,
+      .Slice = {request.CalculatedSliceLocation, request.CalculatedSliceSpacing}};
+  PlaceAnnotations(image, all, viewport, texts);
+  for (const Painter& paint : SpineLabelPainters(loaded.SpineLabels, image.Image, image.Frame)) {
+    paint(canvas, viewport, texts);  // only to keep its place: the picture has these labels
+  }
+  const auto ruler = PlaceRulerAndDirections(image, all, viewport, texts);
+  for (const TDispSize& text : texts.Texts()) Describe(text, font, result.AnnotationList.Add());
+  if (!ruler || !request.GenerateRuler) return;
+  TRulerInfoItem& item = *result.RulerInfo;
+  item.RulerPercent = ruler->RulerPercent;
+  item.Justification =
+      ruler->IsLeft ? TAnnotationJustification::ajLeft : TAnnotationJustification::ajRight;
+  SetRect(ruler->Rect, *item.Rect);
+  Describe(ruler->TextAnnotation, font, *item.TextAnnotation);
+}
+
+}  // namespace station

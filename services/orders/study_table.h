@@ -1,0 +1,12 @@
+#pragma once
+
+#include "contract/ris_study_info_service.h"
+#include "contract/tessarondel.h"
+#include "services/base/table.h"
+
+namespace station {
+
+// A study as the practice orders and edits it.
+extern const Table<TPatientStudyInfo> kStudies;
+
+}  // namespace station

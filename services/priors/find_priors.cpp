@@ -1,0 +1,249 @@
+#include "services/priors/find_priors.h"
+
+#include <deque>
+#include <exception>
+#include <optional>
+
+#include "contract/dicom_connection_services.h"
+#include "data/dicomtypes/dicom_dates.h"
+#include "database/connection/retry.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/log.h"
+#include "platform/guid.h"
+#include "services/base/rows.h"
+#include "services/priors/match_jobs.h"
+#include "services/priors/prior_query.h"
+#include "services/priors/relevant_studies.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kSourcesSql = R"(
+  SELECT M.SOURCENAME, M.QUERYMODELID, M.PRIORSCAP, S.SERVICEID
+    FROM ROUTINGSOURCESMAP M
+    LEFT JOIN SERVICELIST S ON S.SERVICENAME = M.SOURCENAME
+   WHERE M.RULEID = ?
+   ORDER BY M.ROUTINGSOURCEID)";
+constexpr const char* kThisStation = "Local";
+
+// A request that was given up is tried again.
+constexpr const char* kRequestSql = R"(
+  MERGE INTO REQUESTLIST R
+  USING (SELECT * FROM FINDSTUDY WHERE CLIENTGUID = ? AND STUDYINSTANCEUID = ?) F
+     ON R.SERVICEID = ? AND R.STUDYINSTANCEUID = F.STUDYINSTANCEUID
+  WHEN MATCHED AND R.STATUS = -100 THEN UPDATE SET STATUS = 0
+  WHEN NOT MATCHED THEN
+    INSERT (STUDYINSTANCEUID, ACCESSIONNUMBER, STUDYDATETIME, STUDYID, PATIENTID, ISSUEROFPATIENTID,
+            FAMILYNAME, GIVENNAME, STATUS, USERNAME, SERVICEID, PRIORITY, TRACKERID)
+    VALUES (F.STUDYINSTANCEUID, F.ACCESSIONNUMBER, F.STUDYDATETIME, F.STUDYID, F.PATIENTID,
+            F.ISSUEROFPATIENTID, F.FAMILYNAME, F.GIVENNAME, 0, 'SYSTEM', ?, ?, NULLIF(?, 0)))";
+
+// The study that is to be read, and the rule that its priors go out by.
+struct Reference {
+  std::string StudyUID;
+  std::string RuleID;
+  TDicomQueryInfo Info;
+};
+
+// Priors of studies from today on are requested first, then those of the oldest studies.
+int RequestPriority(const std::string& study_date) {
+  if (study_date.empty() || study_date >= ConvertDateTimeToDicomDA(Now())) {
+    return Configuration().System().PriorStudyRoutingPriority.GetValue();
+  }
+  return std::stoi(study_date);
+}
+
+// One source of a rule, and what was found there.
+class PriorSource {
+ public:
+  PriorSource(DbClient& db, const ServiceConnection& neighbours, const Reference& reference,
+              const DbStatement& source)
+      : db_(db),
+        neighbours_(neighbours),
+        reference_(reference),
+        name_(source["SOURCENAME"].AsString()),
+        model_id_(source["QUERYMODELID"].AsInteger()),
+        service_id_(source["SERVICEID"].AsInteger()) {
+    const DbField cap = source["PRIORSCAP"];
+    if (!cap.IsNull() && cap.AsInteger() >= 0) cap_ = cap.AsInteger();
+  }
+
+  // Without holding a transaction, since archives take their time.
+  void Find();
+  // Sends, schedules or requests what is relevant of it.
+  void Process();
+  void Forget() const;
+
+ private:
+  bool IsThisStation() const { return name_ == kThisStation; }
+  StringArray FindHere(const TDicomQueryInfo& query) const;
+  StringArray FindInArchive(const TDicomQueryInfo& query) const;
+
+  void ProcessStudyHere(const std::string& study_uid);
+  void Route(const std::string& study_uid);
+  void Schedule(const std::string& study_uid, int status, int tracker_id);
+  void Request(const std::string& study_uid);
+
+  DbClient& db_;
+  const ServiceConnection& neighbours_;
+  const Reference& reference_;
+  const std::string name_;
+  const int model_id_;
+  const int service_id_;
+  std::optional<int> cap_;
+
+  const std::string found_as_ = Guid::New().Text();
+  std::optional<RelevantStudies> relevant_;
+  StringArray found_studies_;  // the latest first
+
+  struct Counts {
+    int found = 0;  // studies that are relevant, and here or on their way
+    int routed = 0;
+    int scheduled = 0;
+    int requested = 0;  // that nothing was known of here
+    int tracker_id = 0;
+  } counts_;
+};
+
+void PriorSource::Find() {
+  relevant_.emplace(db_, model_id_, reference_.StudyUID);
+  if (!relevant_->Model()) return;
+  TDicomQueryInfo query = ComposeDicomQuery(relevant_->Model()->QueryTags, reference_.Info);
+  if (IsEmpty(query)) return;
+  // Models for priors that are here already don't name the patient.
+  if (query.PatientID.empty() && query.PatientName.empty()) {
+    query.PatientID = reference_.Info.PatientID;
+    query.PIDIssuer = reference_.Info.PIDIssuer;
+  }
+  found_studies_ = IsThisStation() ? FindHere(query) : FindInArchive(query);
+}
+
+StringArray PriorSource::FindHere(const TDicomQueryInfo& query) const {
+  TSQLSelect search({"SELECT S.STUDYINSTANCEUID FROM WORKLISTDISPLAY S"});
+  AddQueryCriteria(search, query);
+  search.AddOrder({"S.STUDYDATETIME DESC"});
+  search.AddRowsLimit(100);
+  return Column<StringArray>(db_, search);
+}
+
+// An archive that can't be asked doesn't keep the other sources from being searched.
+StringArray PriorSource::FindInArchive(const TDicomQueryInfo& query) const {
+  TStationArray stations;
+  TStationInfo& station = stations.Add();
+  station.ID = service_id_;
+  station.Name = name_;
+  try {
+    std::string error;
+    CoDicomFindService(neighbours_).Execute(stations, query, found_as_, error);
+    if (!error.empty()) LogMsgFmt("ProcessRelevantPriors - Source %s: %s", name_, error);
+  } catch (const std::exception& failure) {
+    LogMsgFmt("ProcessRelevantPriors - Source %s: %s", name_, failure.what());
+  }
+  return Column<StringArray>(db_, {"SELECT STUDYINSTANCEUID FROM FINDSTUDY WHERE CLIENTGUID = ?"
+                                   " ORDER BY STUDYDATETIME DESC",
+                                   found_as_});
+}
+
+void PriorSource::Process() {
+  counts_ = {};
+  for (const std::string& study_uid : found_studies_) {
+    if (cap_ && (counts_.found >= *cap_ || counts_.requested >= 2 * *cap_)) break;
+    if (study_uid == reference_.StudyUID) continue;
+    if (StudyExistsLocally(db_, study_uid)) {
+      if (relevant_->DoesStudyMatch(study_uid)) ProcessStudyHere(study_uid);
+    } else if (!IsThisStation()) {
+      Request(study_uid);
+      ++counts_.requested;
+    }
+  }
+  if (counts_.tracker_id > 0) {
+    Execute(db_, {"UPDATE STUDYMATCHJOBSTRACKER SET MATCHEDNUMBER = ? WHERE TRACKERID = ?",
+                  counts_.routed, counts_.tracker_id});
+  }
+}
+
+void PriorSource::ProcessStudyHere(const std::string& study_uid) {
+  if (StudyHasObjects(db_, study_uid)) {
+    ++counts_.found;
+    if (counts_.tracker_id == 0 || counts_.scheduled < *cap_ - counts_.routed) {
+      Route(study_uid);
+    } else {
+      Schedule(study_uid, kMatched, counts_.tracker_id);
+    }
+  } else if (!IsThisStation()) {
+    ++counts_.found;
+    Request(study_uid);
+  } else if (StudyContainsAnyImage(db_, study_uid)) {
+    ++counts_.found;
+    Route(study_uid);
+  }
+}
+
+// A study that nobody takes now waits as a job without a tracker, since its place is counted.
+void PriorSource::Route(const std::string& study_uid) {
+  ++counts_.routed;
+  try {
+    DbTransaction changes(*db_.Connection());
+    RouteToAllDestinations(db_, neighbours_, study_uid, reference_.RuleID, reference_.StudyUID);
+    changes.Commit();
+  } catch (const std::exception& failure) {
+    LogMsgFmt("ProcessRelevantPriors - Study %s waits: %s", study_uid, failure.what());
+    Schedule(study_uid, kRequested, 0);
+  }
+}
+
+void PriorSource::Schedule(const std::string& study_uid, int status, int tracker_id) {
+  TZRStudyMatchJobInfo job;
+  job.StudyUID = study_uid;
+  job.RefStudyUID = reference_.StudyUID;
+  job.ModelID = model_id_;
+  job.RuleID = reference_.RuleID;
+  job.TrackerID = tracker_id;
+  job.Status = status;
+  ScheduleStudyMatchJob(db_, job);
+  if (tracker_id > 0) ++counts_.scheduled;
+}
+
+void PriorSource::Request(const std::string& study_uid) {
+  if (cap_ && counts_.tracker_id == 0) {
+    counts_.tracker_id =
+        Call(db_, "GEN_STUDYMATCHJOBSTRACKERID", {{"AMAXNUMBER", *cap_}})["RESULT"].AsInteger();
+  }
+  Schedule(study_uid, kNeedRequest, counts_.tracker_id);
+  Execute(db_, {kRequestSql, found_as_, study_uid, service_id_, service_id_,
+                RequestPriority(reference_.Info.StudyDate), counts_.tracker_id});
+}
+
+void PriorSource::Forget() const {
+  Execute(db_, {"DELETE FROM FINDSTUDY WHERE CLIENTGUID = ?", found_as_});
+}
+
+}  // namespace
+
+void ProcessRelevantPriors(DbClient& db, const ServiceConnection& neighbours,
+                           const std::string& study_uid, const std::string& rule_id) {
+  const Ref<TDicomQueryInfo> info = GetDicomQueryInfo(db, study_uid);
+  if (!info) {
+    LogMsgFmt("ProcessRelevantPriors - could not find study %s", study_uid);
+    return;
+  }
+  const Reference reference{study_uid, rule_id, *info};
+  std::deque<PriorSource> sources;
+  for (OpenQuery row(db, {kSourcesSql, rule_id}); row.Fetch();) {
+    sources.emplace_back(db, neighbours, reference, row);
+  }
+  try {
+    for (PriorSource& source : sources) source.Find();
+    Retry(3, [&] {
+      DbTransaction changes(*db.Connection());
+      for (PriorSource& source : sources) source.Process();
+      changes.Commit();
+    });
+  } catch (const std::exception& failure) {
+    LogMsgFmt("Exception in TStudyMatchService.ProcessRelevantPriors - %s", failure.what());
+  }
+  for (const PriorSource& source : sources) source.Forget();
+}
+
+}  // namespace station

@@ -1,0 +1,89 @@
+#include "services/priors/local_priors.h"
+
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/log.h"
+#include "services/base/rows.h"
+#include "services/base/users.h"
+#include "services/base/visibility.h"
+#include "services/priors/prior_query.h"
+#include "services/priors/relevant_studies.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kPatientSql =
+    "SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?";
+
+constexpr const char* kLinkedPatientsSql = R"(
+  SELECT DISTINCT OTHER.INTERNALPATIENTID
+    FROM PATIENTSTUDY S
+    JOIN LINKEDPATIENT L ON L.INTERNALPATIENTID = S.INTERNALPATIENTID
+    JOIN LINKEDPATIENT OTHER ON OTHER.LINKID = L.LINKID
+     AND OTHER.INTERNALPATIENTID <> L.INTERNALPATIENTID
+   WHERE S.STUDYINSTANCEUID = ?)";
+
+// Without a viewer, all that there are.
+StringArray FindStudies(DbClient& db, const IntArray& patients, const TDicomQueryInfo& query,
+                        const Ref<TDetailedUser>& viewer) {
+  // The people of a study may bring it several times.
+  TSQLSelect search(
+      {"SELECT DISTINCT S.STUDYINSTANCEUID, S.STUDYDATETIME, S.INTERNALSTUDYID"
+       " FROM WORKLISTDISPLAY S"});
+  search.AddCriteria({"S.INTERNALPATIENTID IN %s", InList(patients)});
+  AddQueryCriteria(search, query);
+  if (viewer) AddVisibleStudies(search, *viewer, "VISIBLE");
+  search.AddOrder({"S.STUDYDATETIME DESC, S.INTERNALSTUDYID"});
+  search.AddRowsLimit(Configuration().System().MaxQueryRecords.GetValue());
+  return Column<StringArray>(db, search);
+}
+
+}  // namespace
+
+StringArray GetLocalRelevantPriors(DbClient& db, const std::string& study_uid, int model_id,
+                                   int user_id) {
+  StringArray priors;
+  priors.MakePresent();
+  const Ref<TDicomQueryInfo> reference = GetDicomQueryInfo(db, study_uid);
+  if (!reference) return priors;
+  Ref<TDetailedUser> viewer;
+  if (user_id > 0) {
+    viewer = GetDetailedUserWithUserID(db, user_id);
+    if (!viewer) return priors;
+    const bool all_priors = viewer->Group->VisibilitySpecifier->AccessAllPriorStudies;
+    if (all_priors && SeesStudy(db, user_id, study_uid)) viewer = nullptr;
+  }
+
+  if (model_id < 1) {
+    model_id =
+        Value<int>(db, {"SELECT MODELID FROM GET_MATCHEDPRIORMODEL(?, ?)", study_uid, user_id})
+            .value_or(0);
+  }
+  const RelevantStudies relevant(db, model_id, study_uid);
+  if (!relevant.Model()) {
+    LogMsgFmt(
+        "TStudyMatchService.GetLocalRelevantPriors Warning: PriorQueryModelID %d Not Existing",
+        model_id);
+    return priors;
+  }
+
+  TDicomQueryInfo query = ComposeDicomQuery(relevant.Model()->QueryTags, *reference);
+  // The patients are known.
+  query.PatientName = query.PatientDOB = query.PatientID = query.PIDIssuer = {};
+  const auto add_those_of = [&](const IntArray& patients) {
+    if (patients.empty()) return;
+    for (const std::string& found : FindStudies(db, patients, query, viewer)) {
+      if (found == study_uid) continue;
+      if (!relevant.HasGroup() || relevant.DoesStudyMatch(found)) priors.push_back(found);
+    }
+  };
+  add_those_of(Column<IntArray>(db, {kPatientSql, study_uid}));
+  if (Configuration().System().EnablePatientLink.GetValue()) {
+    // Other practices name body parts and studies in their own way.
+    query.ScheduledBodyPart = query.StudyDescription = {};
+    add_those_of(Column<IntArray>(db, {kLinkedPatientsSql, study_uid}));
+  }
+  return priors;
+}
+
+}  // namespace station

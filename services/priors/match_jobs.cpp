@@ -1,0 +1,186 @@
+#include "services/priors/match_jobs.h"
+
+#include <exception>
+#include <map>
+#include <utility>
+
+#include "contract/study_transmit_service.h"
+#include "foundation/log.h"
+#include "services/base/table.h"
+#include "services/priors/relevant_studies.h"
+
+namespace station {
+namespace {
+
+const Table<TZRStudyMatchJobInfo> kJobs{
+    {.name = "STUDYMATCHJOBS", .key = "JobID", .references = {"TrackerID"}}};
+
+// Priors may be as urgent as the study that is to be read, and then at least as the rule says.
+constexpr const char* kDestinationsSql = R"(
+  SELECT D.DESTINATIONTYPE, D.DESTINATIONNAME,
+         IIF(D.SAMEASCURRENT = 'Y' AND S.PRIORITY IS NOT NULL,
+             MINVALUE(S.PRIORITY, COALESCE(D.PRIORITY, S.PRIORITY)), D.PRIORPRIORITY) AS PRIORITY
+    FROM ROUTINGDESTINATIONMAP D
+    LEFT JOIN PATIENTSTUDY S ON S.STUDYINSTANCEUID = ?
+   WHERE D.RULEID = ? AND D.ROUTEPRIOR = 'Y'
+   ORDER BY D.ROUTINGDESTINATIONID)";
+
+// Decides for many jobs, most of which have the same model and reference study.
+class Matches {
+ public:
+  explicit Matches(DbClient& db) : db_(db) {}
+
+  bool DoesStudyMatch(const TZRStudyMatchJobInfo& job) {
+    const auto [relevant, is_new] =
+        relevant_.try_emplace({job.ModelID, job.RefStudyUID}, db_, job.ModelID, job.RefStudyUID);
+    return relevant->second.DoesStudyMatch(job.StudyUID);
+  }
+
+ private:
+  DbClient& db_;
+  std::map<std::pair<int, std::string>, RelevantStudies> relevant_;
+};
+
+// Does the work for each job, all or nothing. Throws the first failure at the end.
+template <class Work>
+void ForEachJob(DbClient& db, const TZRStudyMatchJobInfoList& jobs, Work&& work) {
+  std::exception_ptr first_failure;
+  for (const TZRStudyMatchJobInfo& job : jobs) {
+    try {
+      DbTransaction changes(*db.Connection());
+      work(job);
+      changes.Commit();
+    } catch (const std::exception& failure) {
+      LogMsgFmt("TStudyMatchService - Job %d of study %s waits: %s", job.JobID, job.StudyUID,
+                failure.what());
+      if (!first_failure) first_failure = std::current_exception();
+    }
+  }
+  if (first_failure) std::rethrow_exception(first_failure);
+}
+
+void Route(DbClient& db, const ServiceConnection& neighbours, const TZRStudyMatchJobInfo& job) {
+  RouteToAllDestinations(db, neighbours, job.StudyUID, job.RuleID, job.RefStudyUID);
+}
+
+void CompareRequested(DbClient& db, const ServiceConnection& neighbours) {
+  Matches matches(db);
+  const auto jobs = ReadAll(db, kJobs, {"WHERE T.STATUS = ? ORDER BY T.JOBID", kRequested});
+  ForEachJob(db, jobs, [&](const TZRStudyMatchJobInfo& job) {
+    if (!matches.DoesStudyMatch(job)) {
+      Call(db, "DELETE_STUDYMATCHJOB", {{"STUDYUID", job.StudyUID}, {"TRACKERID", job.TrackerID}});
+    } else if (job.TrackerID != 0) {
+      Execute(db, {"UPDATE STUDYMATCHJOBS SET STATUS = ? WHERE JOBID = ?", kMatched, job.JobID});
+    } else {
+      Route(db, neighbours, job);
+      kJobs.Delete(db, job.JobID);
+    }
+  });
+}
+
+void RouteMatched(DbClient& db, const ServiceConnection& neighbours) {
+  const auto jobs =
+      Rows<TZRStudyMatchJobInfoList>(db, "SELECT * FROM GET_ROUTABLESTUDYMATCHJOBS ORDER BY JOBID");
+  ForEachJob(db, jobs, [&](const TZRStudyMatchJobInfo& job) {
+    Route(db, neighbours, job);
+    Call(db, "TRACK_MATCHEDJOB", {{"JOBID", job.JobID}});
+  });
+}
+
+bool HasAny(DbClient& db, const std::string& study_uid, SqlName count) {
+  return Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY S"
+                         " JOIN STUDYDETAILCOUNT C ON C.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                         " WHERE S.STUDYINSTANCEUID = ? AND C.%s > 0",
+                         study_uid, count})
+      .has_value();
+}
+
+}  // namespace
+
+void ScheduleStudyMatchJob(DbClient& db, const TZRStudyMatchJobInfo& job) {
+  kJobs.Insert(db, job);
+}
+
+void RouteToAllDestinations(DbClient& db, const ServiceConnection& neighbours,
+                            const std::string& study_uid, const std::string& rule_id,
+                            const std::string& reference_study_uid) {
+  struct Destination {
+    int kind;
+    std::string name;
+    int priority;
+  };
+  std::vector<Destination> destinations;
+  for (OpenQuery row(db, {kDestinationsSql, reference_study_uid, rule_id}); row.Fetch();) {
+    destinations.push_back({row[0].AsInteger(), row[1].AsString(), row[2].AsInteger()});
+  }
+  for (const Destination& destination : destinations) {
+    CoStudyTransmitService(neighbours)
+        .SendStudy(destination.kind, destination.name, study_uid, "SYSTEM", destination.priority,
+                   false, false, -1);
+  }
+}
+
+void PerformScheduledStudyMatchJobs(DbClient& db, const ServiceConnection& neighbours,
+                                    const std::string& study_uid) {
+  Matches matches(db);
+  const auto jobs = ReadAll(db, kJobs, {"WHERE T.STUDYUID = ? ORDER BY T.JOBID", study_uid});
+  ForEachJob(db, jobs, [&](const TZRStudyMatchJobInfo& job) {
+    if (!matches.DoesStudyMatch(job)) return;
+    Route(db, neighbours, job);
+    AddStudyMatchAssociation(db, job.RefStudyUID, job.StudyUID);
+    kJobs.Delete(db, job.JobID);
+  });
+}
+
+void UpdateStudyMatchJobStatus(DbClient& db, const std::string& study_uid, bool request_success) {
+  if (StudyHasObjects(db, study_uid) || (request_success && StudyContainsAnyImage(db, study_uid))) {
+    Execute(db, {"UPDATE STUDYMATCHJOBS SET STATUS = ? WHERE STUDYUID = ? AND STATUS = ?",
+                 kRequested, study_uid, kNeedRequest});
+  } else if (request_success) {
+    Execute(db, {"DELETE FROM STUDYMATCHJOBS WHERE STUDYUID = ? AND STATUS = ?", study_uid,
+                 kNeedRequest});
+  }
+}
+
+void ProcessStudyMatchJobs(DbClient& db, const ServiceConnection& neighbours) {
+  std::exception_ptr failure;
+  try {
+    CompareRequested(db, neighbours);
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  RouteMatched(db, neighbours);
+  if (failure) std::rethrow_exception(failure);
+}
+
+void DeleteStudyMatchJobs(DbClient& db, const StringArray& studies) {
+  DbTransaction changes(*db.Connection());
+  for (const std::string& study : studies) {
+    const std::size_t comma = study.find(',');
+    if (comma == study.npos || study.find(',', comma + 1) != study.npos) continue;
+    Call(db, "DELETE_STUDYMATCHJOB",
+         {{"STUDYUID", study.substr(0, comma)}, {"TRACKERID", study.substr(comma + 1)}});
+  }
+  changes.Commit();
+}
+
+void AddStudyMatchAssociation(DbClient& db, const std::string& primary_study_uid,
+                              const std::string& matched_study_uid) {
+  Execute(db, {"UPDATE OR INSERT INTO STUDYMATCHESMAP (PRIMARYUID, MATCHEDUID) VALUES (?, ?)",
+               primary_study_uid, matched_study_uid});
+}
+
+bool StudyExistsLocally(DbClient& db, const std::string& study_uid) {
+  return Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid})
+      .has_value();
+}
+
+bool StudyHasObjects(DbClient& db, const std::string& study_uid) {
+  return HasAny(db, study_uid, "NUMIMAGES");
+}
+
+bool StudyContainsAnyImage(DbClient& db, const std::string& study_uid) {
+  return HasAny(db, study_uid, "NUMOBJECTS");
+}
+
+}  // namespace station

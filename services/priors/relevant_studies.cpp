@@ -1,0 +1,36 @@
+#include "services/priors/relevant_studies.h"
+
+#include "services/priors/rule_tables.h"
+
+namespace station {
+
+std::optional<TZRStudyCharacterization> GetStudyCharacterization(DbClient& db,
+                                                                 const std::string& study_uid) {
+  OpenQuery study(db, {"SELECT * FROM CHARACTERIZE_STUDY(?)", study_uid});
+  if (!study.Fetch()) return std::nullopt;
+  return TZRStudyCharacterization{.StudyUID = study_uid,
+                                  .Modality = study["MODALITY"].AsString(),
+                                  .BodyPart = study["BODYPART"].AsString(),
+                                  .StudyDescription = study["STUDYDESCRIPTION"].AsString(),
+                                  .ReasonForStudy = study["REASON"].AsString(),
+                                  .ProcedureDescription = study["PROCEDUREDESCRIPTION"].AsString(),
+                                  .ProcedureCode = study["PROCEDURECODE"].AsString(),
+                                  .ReqProcedureID = study["REQPROCEDUREID"].AsString(),
+                                  .AliasBodyPartID = study["ALIASBODYPARTID"].AsInteger()};
+}
+
+RelevantStudies::RelevantStudies(DbClient& db, int model_id, const std::string& reference_study_uid)
+    : db_(db), model_(GetMatchingGroupMgr(db, model_id)) {
+  if (!model_ || model_->Groups.empty()) return;
+  reference_study_ = GetStudyCharacterization(db, reference_study_uid);
+  if (reference_study_) group_ = model_->FindMatchingGroup(*reference_study_);
+}
+
+bool RelevantStudies::DoesStudyMatch(const std::string& study_uid) const {
+  if (!model_ || model_->Groups.empty()) return true;
+  if (!group_) return false;
+  const std::optional<TZRStudyCharacterization> study = GetStudyCharacterization(db_, study_uid);
+  return study && group_->DoStudiesMatch(*study, *reference_study_);
+}
+
+}  // namespace station

@@ -1,0 +1,308 @@
+#include "services/reading/study_players.h"
+
+#include <algorithm>
+#include <limits>
+#include <optional>
+#include <utility>
+
+#include "data/access/sql.h"
+#include "data/dicomtypes/person_name.h"
+#include "foundation/text.h"
+#include "host/exceptions.h"
+#include "services/base/rows.h"
+#include "services/base/users.h"
+
+namespace station {
+namespace {
+
+using enum TStudyPlayerType;
+
+constexpr int kFirstConsulting = kFirstConsultingPhysician;
+static_assert(kFirstConsulting == static_cast<int>(sptConsultingPhysician));
+
+constexpr char kPlayersSql[] = R"(
+  SELECT P.INTERNALSTUDYID, P.PLAYERTYPE, COALESCE(P.USERID, -1) AS USERID,
+         COALESCE(P.GROUPID, -1) AS GROUPID,
+         IIF(U.USERID IS NULL, P.LASTNAME, U.LASTNAME) AS FAMILYNAME,
+         IIF(U.USERID IS NULL, P.FIRSTNAME, U.FIRSTNAME) AS GIVENNAME,
+         IIF(U.USERID IS NULL, P.MIDDLENAME, U.MIDDLENAME) AS MIDDLENAME,
+         IIF(U.USERID IS NULL, P.NAMEPREFIX, U.NAMEPREFIX) AS PREFIX,
+         IIF(U.USERID IS NULL, P.NAMESUFFIX, U.NAMESUFFIX) AS SUFFIX,
+         COALESCE(P.INTERNALFACILITYID, -1) AS INTERNALFACILITYID, F.FACILITYNAME, P.PRESENTSINCE
+    FROM STUDYPLAYERLIST P
+    LEFT JOIN USERLIST U ON U.USERID = P.USERID
+    LEFT JOIN FACILITIES F ON F.INTERNALFACILITYID = P.INTERNALFACILITYID
+   WHERE P.INTERNALSTUDYID IN %s
+   ORDER BY P.INTERNALSTUDYID, P.PLAYERTYPE)";
+
+constexpr char kGroupedSql[] = R"(
+  SELECT OTHERS.INTERNALSTUDYID
+    FROM STUDYGROUP S
+    JOIN STUDYGROUP OTHERS ON OTHERS.PRIMARYINTERNALSTUDYID = S.PRIMARYINTERNALSTUDYID
+   WHERE S.INTERNALSTUDYID = ? AND S.PRIMARYINTERNALSTUDYID > 0)";
+
+constexpr char kAssignSql[] = R"(
+  UPDATE OR INSERT INTO STUDYPLAYERLIST
+    (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, FIRSTNAME, MIDDLENAME, NAMEPREFIX, NAMESUFFIX, USERID,
+     GROUPID, INTERNALFACILITYID, ASSIGNEDTIME)
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?, (SELECT GROUPID FROM USERLIST WHERE USERID = ?), ?, UTC_NOW()))";
+
+constexpr char kFacilitiesWithRoleSql[] = R"(
+  SELECT A.INTERNALFACILITYID FROM GET_USERFACILITIES(?) A
+   WHERE EXISTS(SELECT 1 FROM GET_FACILITYUSERS(A.INTERNALFACILITYID) M
+                  JOIN USERLIST U ON U.USERID = M.USERID
+                  JOIN ROLELIST R ON R.ROLEID = U.ROLEID
+                 WHERE U.STATUS IS DISTINCT FROM 'INACTIVE' AND R.%s = 'Y'))";
+constexpr char kReferringFacilitiesSql[] = R"(
+  SELECT F.INTERNALFACILITYID
+    FROM GET_USERFACILITIES(?) A JOIN FACILITIES F ON F.INTERNALFACILITYID = A.INTERNALFACILITYID
+   WHERE F.REFERRING = 'Y')";
+
+bool IsNameEmpty(const TName& name) {
+  return Trim(name.LastName + name.FirstName + name.MiddleName + name.NamePrefix + name.NameSuffix)
+      .empty();
+}
+
+// Where the user may have the role. Other roles than these are not tied to a facility.
+IntArray FacilitiesFor(DbClient& db, TStudyPlayerType type, int user_id) {
+  switch (type) {
+    case sptReadingPhysician:
+      return Column<IntArray>(db,
+                              Sql(kFacilitiesWithRoleSql, user_id, SqlName("ISREADINGPHYSICIAN")));
+    case sptTranscriptionist:
+      return Column<IntArray>(db,
+                              Sql(kFacilitiesWithRoleSql, user_id, SqlName("ISTRANSCRIPTIONIST")));
+    case sptReferringPhysician:
+      return Column<IntArray>(db, {kReferringFacilitiesSql, user_id});
+    default:
+      return {};
+  }
+}
+
+// The database tells users apart by family and given name only, and knows whom the study had.
+int KnownUser(DbClient& db, const TName& name, int user_id) {
+  if (user_id > 0) return user_id;
+  const IntArray bearers = GetUserIDsWithName(db, name);
+  return bearers.size() == 1 ? bearers.front() : -1;
+}
+
+// The only one where the player may have the role, or the one that the study named for it so far.
+std::optional<int> FacilityOf(DbClient& db, const TStudyPlayer& player, int user_id, int study) {
+  const IntArray possible = FacilitiesFor(db, player.PlayerType, KnownUser(db, player, user_id));
+  if (possible.size() == 1) return possible.front();
+  const auto present = Value<int>(db, {"SELECT INTERNALFACILITYID FROM STUDYPLAYERLIST"
+                                       " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
+                                       study, player.PlayerType});
+  const bool fits = possible.empty() || (present && std::ranges::count(possible, *present) > 0);
+  return fits ? present : std::nullopt;
+}
+
+bool HasFacility(TStudyPlayerType type) {
+  return type == sptReadingPhysician || type == sptReferringPhysician ||
+         type == sptTranscriptionist;
+}
+
+void WritePlayer(DbClient& db, int study, int type, const TName& name, int user_id,
+                 std::optional<int> facility) {
+  const auto part = [](const std::string& text) {
+    const std::string trimmed = Trim(text);
+    return trimmed.empty() ? DbValue() : DbValue(trimmed);
+  };
+  const int known = KnownUser(db, name, user_id);
+  const DbValue user = known > 0 ? DbValue(known) : DbValue();
+  Execute(db, {kAssignSql, study, type, part(name.LastName), part(name.FirstName),
+               part(name.MiddleName), part(name.NamePrefix), part(name.NameSuffix), user, user,
+               facility ? DbValue(*facility) : DbValue()});
+}
+
+// Of one type, or of all consulting physicians from this one on.
+void DeletePlayers(DbClient& db, int study, int type, std::optional<int> user_id) {
+  const int last = type < kFirstConsulting ? type : std::numeric_limits<int>::max();
+  Sql sql("DELETE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE BETWEEN ? AND ?",
+          study, type, last);
+  if (user_id) sql += {" AND USERID = ?", *user_id};
+  Execute(db, sql);
+}
+
+void CheckStudyPlayer(const TName& name) {
+  if (Trim(name.LastName) == "SYSTEM" && Trim(name.FirstName).empty()) {
+    throw EStudyPlayerService("Cannot assign the SYSTEM user to studies.");
+  }
+}
+
+}  // namespace
+
+std::string FullName(const TZRPhysicianInfo& person) {
+  return TZRDicomName{person.FamilyName, person.GivenName, person.MiddleName,
+                      person.Prefix,     person.Suffix,    {}}
+      .FullName();
+}
+
+TName NameOf(const TZRPhysicianInfo& person) {
+  TName name;
+  name.LastName = person.FamilyName;
+  name.FirstName = person.GivenName;
+  name.MiddleName = person.MiddleName;
+  name.NamePrefix = person.Prefix;
+  name.NameSuffix = person.Suffix;
+  return name;
+}
+
+std::vector<StudyPlayer> ReadStudyPlayers(DbClient& db, const IntArray& studies) {
+  // Studies are read so many at once, always with the same statement.
+  constexpr std::size_t kBatch = 50;
+  std::vector<StudyPlayer> players;
+  RowReader reader(TZRPhysicianInfo::Type);
+  for (std::size_t begin = 0; begin < studies.size(); begin += kBatch) {
+    std::vector<DbValue> ids(kBatch);
+    std::copy_n(studies.begin() + begin, std::min(kBatch, studies.size() - begin), ids.begin());
+    for (OpenQuery row(db, Sql(kPlayersSql, InList(ids))); row.Fetch();) {
+      StudyPlayer& player = players.emplace_back();
+      player.InternalStudyID = row[0].AsInteger();
+      player.PlayerType =
+          static_cast<TStudyPlayerType>(std::min(row[1].AsInteger(), kFirstConsulting));
+      reader.Read(row, player.Person);
+      player.PresentSince = row["PRESENTSINCE"].AsDateTime();
+    }
+  }
+  return players;
+}
+
+int GetInternalStudyIDForStudyUID(DbClient& db, const std::string& study_uid) {
+  return Value<int>(
+             db, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid})
+      .value_or(-1);
+}
+
+IntArray GetInternalStudyIDsForStudyUIDs(DbClient& db, const StringArray& study_uids) {
+  IntArray studies;
+  for (const std::string& uid : study_uids) {
+    const int study = GetInternalStudyIDForStudyUID(db, uid);
+    if (study != -1) studies.push_back(study);
+  }
+  return studies;
+}
+
+IntArray WithGroupedStudies(DbClient& db, IntArray studies) {
+  for (const int study : IntArray(studies)) {
+    for (const int other : Column<IntArray>(db, {kGroupedSql, study})) {
+      if (std::ranges::count(studies, other) == 0) studies.push_back(other);
+    }
+  }
+  return studies;
+}
+
+IntArray StudiesSharingPlayer(DbClient& db, TStudyPlayerType type, IntArray studies) {
+  const bool is_shared = type == sptReadingPhysician || type == sptTranscriptionist;
+  return is_shared ? WithGroupedStudies(db, std::move(studies)) : studies;
+}
+
+IntArray LockStudies(DbClient& db, IntArray studies) {
+  RequireChangeScope(db);
+  std::ranges::sort(studies);
+  IntArray present;
+  for (const int study : studies) {
+    const auto found = Value<int>(
+        db,
+        {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ? WITH LOCK", study});
+    if (found) present.push_back(study);
+  }
+  return present;
+}
+
+void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray& studies,
+                       int user_id) {
+  RequireChangeScope(db);
+  const int type = std::min(static_cast<int>(player.PlayerType), kFirstConsulting);
+  const bool is_nobody = user_id <= 0 && IsNameEmpty(player);
+  if (!is_nobody) CheckStudyPlayer(player);
+  if (is_nobody || type == kFirstConsulting) UnassignStudyPlayer(db, player.PlayerType, studies);
+  if (is_nobody || studies.empty()) return;
+  const auto facility = HasFacility(player.PlayerType)
+                            ? FacilityOf(db, player, user_id, studies.front())
+                            : std::nullopt;
+  for (const int study : studies) WritePlayer(db, study, type, player, user_id, facility);
+}
+
+void UnassignStudyPlayer(DbClient& db, TStudyPlayerType type, const IntArray& studies,
+                         std::optional<int> user_id) {
+  RequireChangeScope(db);
+  const int first = std::min(static_cast<int>(type), kFirstConsulting);
+  for (const int study : studies) DeletePlayers(db, study, first, user_id);
+}
+
+void AssignConsultingPhysicians(DbClient& db, const NameArray& names, int study) {
+  RequireChangeScope(db);
+  // Written over those who were there, each remains the user he was.
+  int type = kFirstConsulting;
+  for (const TName& name : names) {
+    if (IsNameEmpty(name)) continue;
+    CheckStudyPlayer(name);
+    WritePlayer(db, study, type++, name, -1, std::nullopt);
+  }
+  DeletePlayers(db, study, type, {});
+}
+
+void AssignFirstConsultingPhysician(DbClient& db, const TName& name, int study, int user_id) {
+  RequireChangeScope(db);
+  CheckStudyPlayer(name);
+  WritePlayer(db, study, kFirstConsulting, name, user_id, std::nullopt);
+}
+
+int AddConsultingPhysician(DbClient& db, const TName& name, int study, int user_id, int type) {
+  RequireChangeScope(db);
+  if (user_id <= 0 && IsNameEmpty(name)) return type;
+  CheckStudyPlayer(name);
+  const IntArray taken = Column<IntArray>(
+      db, {"SELECT PLAYERTYPE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ?", study});
+  while (std::ranges::count(taken, type) > 0) ++type;
+  const auto facility = Value<int>(
+      db,
+      {"SELECT MIN(INTERNALFACILITYID) FROM USERTOFACILITYMAP WHERE INTERNALUSERID = ?", user_id});
+  WritePlayer(db, study, type, name, user_id, facility);
+  return type + 1;
+}
+
+bool IsConsultingPhysician(DbClient& db, const TName& name, int study, int user_id) {
+  return std::ranges::any_of(ReadStudyPlayers(db, {study}), [&](const StudyPlayer& player) {
+    if (player.PlayerType != sptConsultingPhysician) return false;
+    const TZRPhysicianInfo& person = player.Person;
+    if (user_id > 0) return person.UserID == user_id;
+    return person.FamilyName == Trim(name.LastName) && person.GivenName == Trim(name.FirstName) &&
+           person.MiddleName == Trim(name.MiddleName);
+  });
+}
+
+void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::string& study_uid,
+                          const StudyEditor& editor) {
+  const int study = GetInternalStudyIDForStudyUID(db, study_uid);
+  const IntArray group = LockStudies(db, WithGroupedStudies(db, {study}));
+  if (std::ranges::count(group, study) == 0) return;
+  const std::pair<TStudyPlayerType, const TName&> players[] = {
+      {sptReadingPhysician, people.ReadingPhysician},
+      {sptReferringPhysician, people.ReferringPhysician},
+      {sptPerformingPhysician, people.PerformingPhysician},
+      {sptPerformingTechnologist, people.PerformingTechnologist},
+      {sptTranscriptionist, people.Transcriptionist}};
+  for (const auto& [type, name] : players) {
+    TStudyPlayer player;
+    static_cast<TName&>(player) = name;
+    player.PlayerType = type;
+    AssignStudyPlayer(db, player, StudiesSharingPlayer(db, type, {study}));
+  }
+  AssignConsultingPhysicians(db, people.ConsultingPhysicians, study);
+  SetStudyTimeStampToNow(db, group, editor);
+}
+
+void SetStudyTimeStampToNow(DbClient& db, const IntArray& studies, const StudyEditor& editor) {
+  RequireChangeScope(db);
+  // The database stamps whatever is written.
+  for (const int study : studies) {
+    Execute(db,
+            {"UPDATE PATIENTSTUDY SET LASTUPDATEUSER = ?, LASTUPDATEUSERSESSIONGUID = ?"
+             " WHERE INTERNALSTUDYID = ?",
+             editor.user_name.empty() ? "SYSTEM" : editor.user_name, editor.session_guid, study});
+  }
+}
+
+}  // namespace station

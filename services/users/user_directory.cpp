@@ -1,0 +1,94 @@
+#include "services/users/user_directory.h"
+
+#include "data/dicomtypes/person_name.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+TUserSummaryList Summaries(DbClient& db, const Sql& condition, const Sql& order) {
+  TSQLSelect select({R"(
+      SELECT U.USERID AS INTERNALUSERID, U.USERNAME, U.STATUS, U.DIRECTADDRESS,
+             G.GROUPNAME AS "GROUP", R.ROLENAME AS "ROLE", R.CANSEEWORKLIST, R.CANACCESSTESSARONDEL,
+             U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME, U.NAMEPREFIX, U.NAMESUFFIX
+        FROM USERLIST U
+        LEFT JOIN GROUPLIST G ON G.GROUPID = U.GROUPID
+        LEFT JOIN ROLELIST R ON R.ROLEID = U.ROLEID)"});
+  select.AddCriteria(condition);
+  select.AddOrder(order);
+
+  TUserSummaryList users;
+  users.MakePresent();
+  RowReader reader(TUserSummary::Type);
+  for (OpenQuery row(db, select); row.Fetch();) {
+    TUserSummary& user = users.Add();
+    reader.Read(row, user);
+    user.FullName = TZRDicomName{.FamilyName = row["LASTNAME"].AsString(),
+                                 .GivenName = row["FIRSTNAME"].AsString(),
+                                 .MiddleName = row["MIDDLENAME"].AsString(),
+                                 .Prefix = row["NAMEPREFIX"].AsString(),
+                                 .Suffix = row["NAMESUFFIX"].AsString()}
+                        .FullName();
+  }
+  return users;
+}
+
+Sql HasName(const TZRDicomName& name) {
+  if (name.GivenName.empty()) {
+    return {"U.LASTNAME STARTS WITH ? OR U.FIRSTNAME STARTS WITH ?", name.FamilyName,
+            name.FamilyName};
+  }
+  if (name.MiddleName.empty()) {
+    return {"U.LASTNAME STARTS WITH ? AND U.FIRSTNAME STARTS WITH ?", name.FamilyName,
+            name.GivenName};
+  }
+  return {"U.LASTNAME STARTS WITH ? AND U.FIRSTNAME = ? AND U.MIDDLENAME STARTS WITH ?",
+          name.FamilyName, name.GivenName, name.MiddleName};
+}
+
+}  // namespace
+
+TUserSummaryList FindUsers(DbClient& db, const std::string& text) {
+  const TZRDicomName name = TZRDicomName::FromFullName(text);
+  TSQLSubCriteria found;
+  if (!name.FamilyName.empty()) {
+    found.AddOptionalCriteria(HasName(name));
+    found.AddOptionalCriteria({"U.USERNAME STARTS WITH ?", text});
+  }
+  TSQLSubCriteria condition;
+  condition.AddCriteria(found.SQLSubCriteria());
+  condition.AddCriteria({"U.USERID >= 0"});
+  return Summaries(db, condition.SQLSubCriteria(), {"U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME"});
+}
+
+TUserSummaryList FindUsersByDirectAddress(DbClient& db, const std::string& address) {
+  return Summaries(db, {"UPPER(U.DIRECTADDRESS) = UPPER(?)", address}, {"U.USERNAME"});
+}
+
+Sql VisibleUsers(DbClient& db, int user_id) {
+  const bool sees_all =
+      Value<int>(db, R"(
+      SELECT 1 FROM USERLIST U JOIN ROLELIST R ON R.ROLEID = U.ROLEID
+       WHERE U.USERID = :USERID AND R.ISSYSWIDEADMIN = 'Y')",
+                 {{"USERID", user_id}}) ||
+      !Value<int>(db, "SELECT FIRST 1 1 FROM GET_USERFACILITIES(:USERID)", {{"USERID", user_id}});
+  TSQLSubCriteria condition;
+  condition.AddCriteria({"U.USERID > 0"});
+  if (!sees_all) {
+    condition.AddCriteria({R"(NOT EXISTS(
+        SELECT 1 FROM ROLELIST A WHERE A.ROLEID = U.ROLEID AND A.ISSYSWIDEADMIN = 'Y'))"});
+    condition.AddCriteria({R"(U.USERID IN (
+        SELECT THEIRS.INTERNALUSERID
+          FROM USERTOFACILITYMAP THEIRS
+          JOIN USERTOFACILITYMAP HIS ON HIS.INTERNALFACILITYID = THEIRS.INTERNALFACILITYID
+         WHERE HIS.INTERNALUSERID = ?))",
+                           user_id});
+  }
+  return condition.SQLSubCriteria();
+}
+
+TUserSummaryList FindUsers(DbClient& db, const Sql& condition) {
+  return Summaries(db, condition, {"U.USERNAME"});
+}
+
+}  // namespace station

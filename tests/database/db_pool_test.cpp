@@ -1,0 +1,234 @@
+#include <gtest/gtest.h>
+
+#include <barrier>
+#include <ctime>
+#include <set>
+#include <thread>
+
+#include "database/connection/db_statement.h"
+#include "database/connection/pools.h"
+#include "tests/support/database_name.h"
+#include "tests/support/temp_folder.h"
+
+namespace station {
+namespace {
+
+using namespace std::chrono_literals;
+
+class DbPoolTest : public testing::Test {
+ protected:
+  DbPoolTest() { FirebirdAttachment::Create(Options().login); }
+
+  DbPoolOptions Options() const {
+    return {.login = {.database = DatabaseName(folder_ / "test.fdb")},
+            .max_connections = 4,
+            .retry_timeout = 10s};
+  }
+
+  static int Attachments(DbConnection& connection) {
+    DbStatement count(connection, "SELECT COUNT(*) FROM MON$ATTACHMENTS WHERE MON$SYSTEM_FLAG = 0");
+    count.Open();
+    count.Fetch();
+    return count[0].AsInteger();
+  }
+
+  // As a restarted server does.
+  void CutConnections() const {
+    FirebirdAttachment administrator(Options().login);
+    FirebirdTransaction transaction(administrator);
+    transaction.Execute(
+        "DELETE FROM MON$ATTACHMENTS WHERE MON$ATTACHMENT_ID <> CURRENT_CONNECTION");
+    transaction.Commit();
+  }
+
+ private:
+  const TempFolder folder_;
+};
+
+// Waits for what a background thread does.
+template <class Condition>
+bool Eventually(Condition condition) {
+  for (int i = 0; i < 500; ++i) {
+    if (condition()) return true;
+    std::this_thread::sleep_for(10ms);
+  }
+  return false;
+}
+
+TEST_F(DbPoolTest, ConnectionsAreLentToOneCallerAtATimeUpToTheLimit) {
+  constexpr int kThreads = 16;
+  TZRADODBPool ado;
+  TZRDBPool ib;
+  for (DbPool* pool : {static_cast<DbPool*>(&ado), static_cast<DbPool*>(&ib)}) {
+    pool->Init(Options());
+    std::array<std::atomic<int>, 5> users{};
+    std::atomic<int> failures = 0;
+    {
+      std::vector<std::jthread> threads;
+      for (int t = 0; t < kThreads; ++t) {
+        threads.emplace_back([&] {
+          for (int i = 0; i < 200; ++i) {
+            DbConnection* connection = pool->GetConnection();
+            if (!connection || ++users[connection->Tag()] != 1) ++failures;
+            if (!connection) continue;
+            DbStatement one(*connection, "SELECT 1 FROM RDB$DATABASE");
+            one.Open();
+            if (!one.Fetch()) ++failures;
+            one.Close();
+            --users[connection->Tag()];
+            pool->DropConnection(connection);
+          }
+        });
+      }
+    }
+    EXPECT_EQ(failures, 0);
+    // One that nobody waits for any more may still be opening.
+    EXPECT_TRUE(Eventually([&] { return pool->CountConnections().lent == 0; }));
+    DbConnection* connection = pool->GetConnection();
+    EXPECT_LE(Attachments(*connection), 4 + (pool == &ib ? 4 : 0));
+    pool->DropConnection(connection);
+  }
+}
+
+TEST_F(DbPoolTest, ACallerWithoutConnectionGetsNoneInTimeOrTheFirstReturned) {
+  DbPoolOptions options = Options();
+  options.max_connections = 1;
+  options.retry_timeout = 200ms;
+  TZRADODBPool pool;
+  pool.Init(options);
+  DbConnection* only = pool.GetConnection();
+  ASSERT_TRUE(only);
+  EXPECT_EQ(pool.GetConnection(), nullptr);
+  std::jthread returning([&] {
+    std::this_thread::sleep_for(50ms);
+    pool.DropConnection(only);
+  });
+  DbConnection* second = pool.GetConnection();
+  EXPECT_EQ(second, only);
+  pool.DropConnection(second);
+  EXPECT_THROW(pool.DropConnection(nullptr), EZRADODBException);
+}
+
+TEST_F(DbPoolTest, WhatACallerLeftOpenIsCommittedAndDetached) {
+  TZRADODBPool pool;
+  pool.Init(Options());
+  DbConnection* connection = pool.GetConnection();
+  DbStatement(*connection, "CREATE TABLE T (A INTEGER)").Execute();
+  connection->BeginTrans();
+  DbStatement(*connection, "INSERT INTO T VALUES (1)").Execute();
+  DbStatement left_open(*connection, "SELECT A FROM T");
+  left_open.Open();
+  pool.DropConnection(connection);
+  EXPECT_FALSE(left_open.IsOpen());
+  left_open.SetConnection(nullptr);
+
+  connection = pool.GetConnection();
+  EXPECT_FALSE(connection->InTransaction());
+  DbStatement count(*connection, "SELECT COUNT(*) FROM T");
+  count.Open();
+  count.Fetch();
+  EXPECT_EQ(count[0].AsInteger(), 1);
+  count.Close();
+  pool.DropConnection(connection);
+}
+
+TEST_F(DbPoolTest, ACutConnectionFailsOneCallAndIsOpenedAnewForTheNext) {
+  TZRADODBPool pool;
+  pool.Init(Options());
+  DbConnection* connection = pool.GetConnection();
+  CutConnections();
+  DbStatement one(*connection, "SELECT 1 FROM RDB$DATABASE");
+  EXPECT_THROW(one.Open(), FirebirdError);
+  pool.DropConnection(connection);
+  EXPECT_EQ(pool.GetConnection(), connection);
+  one.Open();
+  EXPECT_TRUE(one.Fetch());
+  one.Close();
+  pool.DropConnection(connection);
+}
+
+TEST_F(DbPoolTest, RenewedConnectionsForgetWhatTheyPrepared) {
+  TZRADODBPool pool;
+  pool.Init(Options());
+  std::set<std::string> attachments;
+  for (int i = 0; i < 3; ++i) {
+    const LentConnection connection = BorrowConnection(pool);
+    DbStatement id(*connection, "SELECT CURRENT_CONNECTION FROM RDB$DATABASE");
+    id.Open();
+    id.Fetch();
+    attachments.insert(id[0].AsString());
+    if (i == 1) pool.RenewConnections();
+  }
+  EXPECT_EQ(attachments.size(), 2u);
+}
+
+TEST_F(DbPoolTest, OldConnectionsThatStayIdleAreClosed) {
+  DbPoolOptions options = Options();
+  options.active_timeout = options.close_timeout = 0ms;
+  TZRADODBPool pool;
+  pool.Init(options);
+  DbConnection* lent = pool.GetConnection();
+  pool.DropConnection(pool.GetConnection());
+  for (int pass = 0; pass < 2; ++pass) {
+    std::this_thread::sleep_for(2ms);
+    pool.ClosePendingConnection();
+  }
+  EXPECT_EQ(pool.CountConnections().closed, 1);
+  EXPECT_TRUE(lent->Connected());
+  DbConnection* reopened = pool.GetConnection();
+  EXPECT_TRUE(reopened->Connected());
+  pool.DropConnection(reopened);
+  pool.DropConnection(lent);
+}
+
+TEST_F(DbPoolTest, TheBackgroundThreadClosesIdleConnectionsAndSleepsBetweenItsPasses) {
+  DbPoolOptions options = Options();
+  options.active_timeout = options.close_timeout = 0ms;
+  options.maintenance_interval = 20ms;
+  TZRADODBPool pool;
+  pool.Init(options);
+  pool.StartConnectionCloseThread();
+  EXPECT_TRUE(Eventually([&] { return pool.CountConnections().closed == 1; }));
+  const std::clock_t start = std::clock();
+  std::this_thread::sleep_for(300ms);
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 10);
+}
+
+TEST_F(DbPoolTest, AConnectionThatWasCutWhileIdleFailsNobody) {
+  TZRADODBPool pool;
+  pool.Init(Options());
+  CutConnections();
+  std::this_thread::sleep_for(1100ms);  // until then it is trusted
+  const LentConnection connection = BorrowConnection(pool);
+  DbStatement one(*connection, "SELECT 1 FROM RDB$DATABASE");
+  one.Open();
+  EXPECT_TRUE(one.Fetch());
+}
+
+TEST_F(DbPoolTest, BlockingWaitsForLentConnectionsAndRefusesNewCallers) {
+  using Status = TZRBlockDBAccessOperationStatus;
+  TZRDBPool pool;
+  pool.Init(Options());
+  DbConnection* lent = pool.GetConnection();
+  pool.BlockDBAccess();
+  EXPECT_EQ(pool.GetConnection(), nullptr);
+  EXPECT_FALSE(pool.UnblockDBAccess());
+  pool.DropConnection(lent);
+  EXPECT_TRUE(Eventually([&] { return pool.GetBlockDBAccessStatus() == Status::bdbSuccess; }));
+  EXPECT_EQ(pool.CountConnections().free, 0);
+  EXPECT_TRUE(pool.UnblockDBAccess());
+  DbConnection* again = pool.GetConnection();
+  ASSERT_TRUE(again);
+  pool.DropConnection(again);
+}
+
+TEST_F(DbPoolTest, AMissingDatabaseShowsAtOnce) {
+  DbPoolOptions options = Options();
+  options.login.database = "/nonexistent/station.fdb";
+  TZRADODBPool pool;
+  EXPECT_THROW(pool.Init(options), FirebirdError);
+  EXPECT_FALSE(pool.IsInitialized());
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,88 @@
+#include "contract/edge_detection_service.h"
+
+#include "dicom/image/image.h"
+#include "host/config_viewer.h"
+#include "tests/services/images/render_test.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kMammogram = "1.2.840.10008.5.1.4.1.1.1.2";
+
+class EdgeDetectionTest : public RenderTest {
+ protected:
+  // 40 by 50 pixels, with a breast in the columns 5 to 24 of all rows but the first three.
+  static void Import(const std::string& uid, const char* sop_class = kMammogram) {
+    NativePicture picture;
+    picture.Columns = 40;
+    picture.Rows = 50;
+    picture.BitsAllocated = 16;
+    picture.BitsStored = 12;
+    picture.HighBit = 11;
+    for (int y = 0; y < picture.Rows; ++y) {
+      for (int x = 0; x < picture.Columns; ++x) {
+        const bool is_breast = y >= 3 && x >= 5 && x <= 24;
+        picture.Pixels.push_back(std::byte(is_breast ? 100 : 0));
+        picture.Pixels.push_back(std::byte(is_breast ? 2 : 0));
+      }
+    }
+    const auto image = CreateNewImage({.PatientID = "P1",
+                                       .IssuerOfPatientID = "A",
+                                       .StudyInstanceUID = "1.2.3.1",
+                                       .SeriesInstanceUID = "1.2.3.1.1"});
+    image->WriteFrame(0, picture, {});
+    image->SeriesObjectAttribute.SOPClassUID = sop_class;
+    image->SeriesObjectAttribute.SetSOPInstanceUID(uid);
+    image->SeriesAttribute.Modality = "MG";
+    image->DicomInfo().SetTagFloatArray({0x0018, 0x1164}, {0.07, 0.08});
+    ProcessObject(*image);
+  }
+
+  TEdgeROIInfoLIst Ask() const {
+    return CoEdgeDetectionService(admin_).GetEdgeROIInfoList("1.2.3.1", 0, 0);
+  }
+};
+
+TEST_F(EdgeDetectionTest, TellsWhereTheBreastIs) {
+  EXPECT_EQ(Ask().size(), 0u);
+  Import("1.2.3.1.1.1");
+  Import("1.2.3.1.1.2", "1.2.840.10008.5.1.4.1.1.7");
+  for (const char* time : {"first", "again"}) {
+    SCOPED_TRACE(time);
+    const TEdgeROIInfoLIst found = Ask();
+    ASSERT_EQ(found.size(), 1u) << "other images have no breast";
+    const TEdgeROIInfo& image = found[0];
+    EXPECT_EQ(image.SOPInstanceUID, "1.2.3.1.1.1");
+    EXPECT_EQ(image.SeriesInstanceUID, "1.2.3.1.1");
+    EXPECT_EQ(std::pair(image.Columns, image.Rows), std::pair(40, 50));
+    EXPECT_EQ(std::tuple(image.Left, image.Top, image.Right, image.Bottom),
+              std::tuple(5, 3, 24, 49));
+    EXPECT_EQ(std::pair(image.PixelSpacingX, image.PixelSpacingY), std::pair(0.07, 0.08));
+    std::filesystem::remove(StoredFile());  // known by now
+  }
+}
+
+TEST_F(EdgeDetectionTest, CountsAnImageWithoutAFileAsAWhole) {
+  Import("1.2.3.1.1.1");
+  std::filesystem::remove(StoredFile());
+  const TEdgeROIInfoLIst found = Ask();
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(std::pair(found[0].Right, found[0].Bottom), std::pair(40, 50));
+}
+
+TEST_F(EdgeDetectionTest, WorksOffItsQueueWhateverComesOfIt) {
+  Import("1.2.3.1.1.1");
+  for (int i = 0; i < 12; ++i) {
+    Import("1.2.3.1.1." + std::to_string(i + 2));
+  }
+  Execute(
+      "INSERT INTO EDGEDETECTIONQUEUE (SOPINSTANCEUID) SELECT SOPINSTANCEUID FROM SERIESOBJECTS");
+  std::filesystem::remove(StoredFile());
+  CoEdgeDetectionService(FrontEnd(ViewerConfiguration().InProcessClientID.GetValue()))
+      .ProcessEdgeDetection();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM EDGEDETECTIONQUEUE"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM IMAGEDISPLAYOBJECTS WHERE EDGELEFT = 5"), 12);
+}
+
+}  // namespace
+}  // namespace station

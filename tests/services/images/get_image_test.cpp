@@ -1,0 +1,395 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+#include "platform/local_memory.h"
+#include "tests/services/images/render_test.h"
+#include "tests/support/documents.h"
+
+namespace station {
+namespace {
+
+using testing::IsSupersetOf;
+
+class GetImageTest : public RenderTest {
+ protected:
+  void Import(const std::function<void(TZRDicomObject&)>& change = {}) const {
+    const auto object = image_.Make();
+    object->DicomInfo().SetTagFloatArray({0x0028, 0x1050}, {40});
+    object->DicomInfo().SetTagFloatArray({0x0028, 0x1051}, {400});
+    if (change) change(*object);
+    ProcessObject(*object);
+  }
+
+  const CTImage image_;
+  const int edge_ = image_.Size - 1;
+};
+
+TEST_F(GetImageTest, ShowsAStoredImageInTheWindowAskedFor) {
+  Import();
+  const Answer first = GetImage(Request(image_));
+  EXPECT_EQ(first.error.ErrorString, "");
+  EXPECT_EQ(first.error.ErrorCode, 0);
+  EXPECT_EQ(std::pair(first.Width, first.Height), std::pair(image_.Size, image_.Size));
+  EXPECT_EQ(std::pair(first.WindowCenter, first.WindowWidth), std::pair(40.0, 400.0));
+  EXPECT_LT(first.Gray(0, 0), 5) << "air";
+  EXPECT_NEAR(first.Gray(32, 32), (1070 - 1024 + 160) * 256 / 400, 12) << "tissue";
+  EXPECT_EQ(first.SpacingX, 0.7);
+  ASSERT_EQ(first.Windows.size(), 1);
+  EXPECT_EQ(first.Windows[0].DisplayName, "Default Window");
+
+  TImageRequestInfo request = Request(image_);
+  request.UseDefaultWindowLevelValues = false;
+  request.WindowCenter = 1000;
+  request.WindowWidth = 400;
+  EXPECT_LT(GetImage(request).Gray(32, 32), 5) << "a window for bones";
+  request.Invert = true;
+  EXPECT_GT(GetImage(request).Gray(32, 32), 250);
+  request.WindowWidth = 0;
+  EXPECT_EQ(GetImage(request).WindowWidth, 2) << "the narrowest";
+
+  request = Request(image_);
+  request.UseDefaultWindowLevelValues = false;
+  request.ApplyDefaultPreset = true;
+  request.DefaultPresetName = "AUTO";
+  const Answer automatic = GetImage(request);
+  EXPECT_NE(automatic.WindowWidth, 400);
+  EXPECT_GT(automatic.WindowWidth, 0);
+}
+
+TEST_F(GetImageTest, TellsWhyThereIsNoPicture) {
+  EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, 404);
+
+  Import();
+  const std::filesystem::path file = StoredFile();
+  Execute("UPDATE SERIESOBJECTS SET FILEEXISTS = 'N'");
+  EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, 0) << "it is there all the same";
+
+  std::filesystem::rename(file, folder_ / "elsewhere");
+  const Answer expected_later = GetImage(Request(image_));
+  EXPECT_EQ(expected_later.error.ErrorCode, 202);
+  EXPECT_TRUE(expected_later.ImageData.empty());
+
+  // Half of the pixels are lost.
+  const std::string content = ReadWholeFile(folder_ / "elsewhere");
+  WriteWholeFile(file, std::string_view(content).substr(0, content.size() * 2 / 3));
+  const Answer damaged = GetImage(Request(image_));
+  EXPECT_EQ(damaged.error.ErrorCode, -1);
+  EXPECT_NE(damaged.error.ErrorString, "");
+  EXPECT_TRUE(damaged.ImageData.empty()) << "no black picture";
+  EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, -1) << "nor later";
+}
+
+// Nothing is wrong with the file.
+TEST_F(GetImageTest, SaysThatNobodyCanShowAnImageOfThisForm) {
+  const TempFolder arrived;
+  const std::string known = "1.2.840.10008.1.2.4.90", unknown = "1.2.840.10008.1.2.4.98";
+  const auto object = image_.Make();
+  object->Compress({.TransferSyntaxUID = known});
+  object->SaveToFile((arrived / "image.dcm").string());
+  std::string content = ReadWholeFile(arrived / "image.dcm");
+  content.replace(content.find(known), known.size(), unknown);
+  WriteWholeFile(arrived / "image.dcm", content);
+  ProcessObject(*ReadArrivingObject(arrived / "image.dcm"));
+  const TReturnError error = GetImage(Request(image_)).error;
+  EXPECT_EQ(error.ErrorCode, -1);
+  EXPECT_NE(error.ErrorString.find("can't be shown"), std::string::npos) << error.ErrorString;
+  EXPECT_NE(error.ErrorString.find(unknown), std::string::npos) << error.ErrorString;
+}
+
+TEST_F(GetImageTest, SizesZoomsAndTurns) {
+  // Bright to the right, brighter at the top.
+  Import([this](TZRDicomObject& object) {
+    std::vector<std::uint16_t> pixels;
+    for (int i = 0; i < image_.Size * image_.Size; ++i) {
+      pixels.push_back(i % image_.Size * 40 + (i < image_.Size * image_.Size / 2 ? 1000 : 0));
+    }
+    DCMSetImagePixel(object.Handle(), 1, 1, "MONOCHROME2", image_.Size, image_.Size, 16, 12, 11, 0,
+                     1, 0, pixels.data(), pixels.size() * 2, nullptr, 75, 30, false);
+    object.DicomInfo().SetTagFloatArray({0x0028, 0x1050}, {2048});
+    object.DicomInfo().SetTagFloatArray({0x0028, 0x1051}, {4096});
+  });
+  const Answer upright = GetImage(Request(image_));
+
+  const struct {
+    int width, height, angle;
+    int expected_width, expected_height;
+  } sizes[] = {{32, 20, 0, 20, 20}, {500, 500, 0, 64, 64}, {0, 16, 0, 16, 16}, {-1, 5, 0, 64, 64}};
+  for (const auto& s : sizes) {
+    TImageRequestInfo request = Request(image_);
+    request.ImageWidth = s.width;
+    request.ImageHeight = s.height;
+    const Answer answer = GetImage(request);
+    EXPECT_EQ(std::pair(answer.Width, answer.Height),
+              std::pair(s.expected_width, s.expected_height));
+    EXPECT_EQ(answer.Facts.ImageWidth, s.expected_width);
+  }
+
+  TImageRequestInfo request = Request(image_);
+  request.IsThumbnail = true;
+  request.ImageWidth = 48;
+  request.ImageHeight = 24;
+  request.RotationAngle = 90;
+  const Answer thumbnail = GetImage(request);
+  EXPECT_EQ(std::pair(thumbnail.Width, thumbnail.Height), std::pair(48, 24));
+  EXPECT_LT(thumbnail.Gray(2, 12), 5) << "room on both sides";
+  EXPECT_GT(thumbnail.Gray(33, 2), 180) << "upright";
+
+  request = Request(image_);
+  request.RotationAngle = 90;
+  EXPECT_NEAR(GetImage(request).Gray(edge_ - 3, 3), upright.Gray(3, 3), 6);
+  request.RotationAngle = 0;
+  request.HFlip = true;
+  EXPECT_NEAR(GetImage(request).Gray(3, 3), upright.Gray(edge_ - 3, 3), 6);
+
+  request = Request(image_);
+  request.ZoomRect->Left = request.ZoomRect->Top = 0.5;
+  request.ZoomRect->Right = request.ZoomRect->Bottom = 1;
+  const Answer zoomed = GetImage(request);
+  EXPECT_NEAR(zoomed.Gray(3, 3), upright.Gray(33, 40), 8);
+  EXPECT_NEAR(zoomed.ScaleX, 2, 0.1);
+  request.ZoomRect->Right = 0.51;
+  EXPECT_NEAR(GetImage(request).ScaleX, 1, 0.1) << "too small to be meant";
+}
+
+TEST_F(GetImageTest, ATurnedImageIsAsLargeAsItWas) {
+  Import([this](TZRDicomObject& object) {
+    std::vector<std::uint16_t> pixels(16 * 64, 1000);
+    DCMSetImagePixel(object.Handle(), 1, 1, "MONOCHROME2", 16, 64, 16, 12, 11, 0, 1, 0,
+                     pixels.data(), pixels.size() * 2, nullptr, 75, 30, false);
+  });
+  TImageRequestInfo request = Request(image_);
+  request.RotationAngle = 90;
+  const Answer turned = GetImage(request);
+  EXPECT_EQ(std::pair(turned.Width, turned.Height), std::pair(16, 64));
+  EXPECT_NEAR(turned.ScaleX, 1, 0.1);
+}
+
+// A wedge of tissue whose chest wall is stored at the left.
+TEST_F(GetImageTest, MammogramsHangAtTheirSide) {
+  const struct {
+    bool in_anatomical_position;
+    TPresentationAlignment side;
+    int breast, air;  // columns
+  } cases[] = {{false, TPresentationAlignment::plLeftJustify, 5, 50},
+               {true, TPresentationAlignment::plRightJustify, 58, 13}};
+  Import([this](TZRDicomObject& object) {
+    std::vector<std::uint16_t> pixels;
+    for (int i = 0; i < image_.Size * image_.Size; ++i) {
+      pixels.push_back(i % image_.Size < 20 ? 4000 : 0);
+    }
+    DCMSetImagePixel(object.Handle(), 1, 1, "MONOCHROME2", image_.Size, image_.Size, 16, 12, 11, 0,
+                     1, 0, pixels.data(), pixels.size() * 2, nullptr, 75, 30, false);
+    TDicomInfo& dataset = object.DicomInfo();
+    dataset.SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.1.2");
+    dataset.SetTagStr({0x0020, 0x0062}, "L");
+    dataset.SetTagStr({0x0020, 0x0020}, "A\\R");
+    dataset.RemoveTag({0x0020, 0x0037});
+    TDicomInfo view(object.File(), dataset.FirstItem({0x0054, 0x0220}));
+    view.SetTagStr({0x0008, 0x0100}, "R-10242");
+    object.SeriesAttribute.Modality = "MG";
+  });
+  for (const auto& c : cases) {
+    TImageRequestInfo request = Request(image_);
+    request.DisplayMGViewsInAnatomicalPosition = c.in_anatomical_position;
+    request.RotationAngle = 90;  // not for mammograms
+    request.GenerateAnnotationList = true;
+    request.AnnotationWidth = request.AnnotationHeight = 400;
+    const Answer answer = GetImage(request);
+    EXPECT_EQ(answer.error.ErrorString, "");
+    EXPECT_EQ(answer.Alignment, c.side) << c.in_anatomical_position;
+    EXPECT_GT(answer.Gray(c.breast, 30), 250) << c.in_anatomical_position;
+    EXPECT_LT(answer.Gray(c.air, 30), 120) << c.in_anatomical_position;
+    const auto label = std::ranges::find(answer.Annotations, "LCC", &TZRAnnotationCalcInfo::Text);
+    ASSERT_NE(label, answer.Annotations.end());
+    EXPECT_EQ(label->TextSize, 16) << "twice as large as other texts";
+    EXPECT_EQ(label->Rect->Left > 200, !c.in_anatomical_position) << "opposite to the chest wall";
+  }
+}
+
+TEST_F(GetImageTest, FollowsTheStoredPresentationStateThatIsNamed) {
+  Import();
+  const auto state = MakePresentationState("1.9.1", {{image_.SOPInstanceUID(), ""}});
+  TDicomInfo window(state->File(), state->DicomInfo().FirstItem({0x0028, 0x3110}));
+  window.SetTagFloatArray({0x0028, 0x1050}, {1000});
+  window.SetTagFloatArray({0x0028, 0x1051}, {300});
+  state->DicomInfo().SetTagStr({0x2050, 0x0020}, "INVERSE");
+  ProcessObject(*state);
+
+  TImageRequestInfo request = Request(image_);
+  request.PSSOPInstanceUID = "1.9.1";
+  request.PSSeriesUID = state->SeriesAttribute.SeriesInstanceUID();
+  const Answer shown = GetImage(request, {}, TZRDicomHeader());
+  EXPECT_EQ(shown.error.ErrorString, "");
+  EXPECT_EQ(std::pair(shown.WindowCenter, shown.WindowWidth), std::pair(1000.0, 300.0));
+  EXPECT_GT(shown.Gray(32, 32), 250) << "white is low";
+  EXPECT_GT(shown.Header->PRHeaderSize, 100);
+
+  request.PSSOPInstanceUID = "1.9.2";
+  EXPECT_EQ(GetImage(request).WindowWidth, 400) << "there is none: as the image says";
+}
+
+TEST_F(GetImageTest, ColorsAndSharpensAsTheStateSays) {
+  Import();
+  const auto state = MakePresentationState("1.9.1", {{image_.SOPInstanceUID(), ""}});
+  TDicomInfo& dataset = state->DicomInfo();
+  dataset.SetTagStr({0x3117, 0x0010}, "TolVane Color Mapping Identifier");
+  dataset.SetTagStr({0x3117, 0x1010}, "RED");
+  dataset.SetTagUint16({0x3117, 0x1020}, 2);
+  const std::uint16_t colors[] = {0, 0, 0, 0, 255, 255, 0, 0};
+  DCMSetDICOMTagUint16Array(dataset.Dataset(), 0x3117, 0x1030, colors, 8);
+  dataset.SetTagStr({0x310D, 0x0010}, "Tolvane Image Processing Identifier");
+  dataset.SetTagStr({0x310D, 0x1010}, "1");
+  ProcessObject(*state);
+
+  TImageRequestInfo request = Request(image_);
+  const int plain = GetImage(request).Gray(32, 32);
+  request.PSSOPInstanceUID = "1.9.1";
+  request.PSSeriesUID = state->SeriesAttribute.SeriesInstanceUID();
+  const Pixel tissue = GetImage(request).At(32, 32);
+  EXPECT_LT(tissue.green, 30);
+  EXPECT_LT(tissue.red, plain - 30) << "the darkest of the body, which has most of the grays";
+  request.IsThumbnail = true;
+  request.ImageWidth = request.ImageHeight = 64;
+  const Pixel gray = GetImage(request).At(32, 32);
+  EXPECT_NEAR(gray.red, gray.green, 5);
+}
+
+TEST_F(GetImageTest, DrawsWhatLiesOverTheImage) {
+  Import();
+  const auto state = MakePresentationState("1.9.1", {{image_.SOPInstanceUID(), ""}});
+  TDicomInfo& dataset = state->DicomInfo();
+  dataset.SetTagStr({0x0018, 0x1600}, "RECTANGULAR");
+  dataset.SetTagInt({0x0018, 0x1602}, 9);
+  dataset.SetTagInt({0x0018, 0x1604}, image_.Size);
+  dataset.SetTagInt({0x0018, 0x1606}, 1);
+  dataset.SetTagInt({0x0018, 0x1608}, image_.Size);
+  dataset.SetTagUint16({0x0018, 0x1622}, 0x8000);
+  const auto append = [&](TDicomInfo& to, DcmTagKey sequence) {
+    return TDicomInfo(state->File(), to.AppendItem(sequence));
+  };
+  TDicomInfo layer = append(dataset, {0x0070, 0x0060});
+  layer.SetTagStr({0x0070, 0x0002}, "MARKS");
+  layer.SetTagInt({0x0070, 0x0062}, 1);
+  layer.SetTagStr({0x0070, 0x0067}, "65535\\0\\0");
+  TDicomInfo annotation = append(dataset, {0x0070, 0x0001});
+  annotation.SetTagStr({0x0070, 0x0002}, "MARKS");
+  TDicomInfo circle = append(annotation, {0x0070, 0x0009});
+  circle.SetTagStr({0x0070, 0x0005}, "PIXEL");
+  circle.SetTagUint16({0x0070, 0x0020}, 2);
+  circle.SetTagUint16({0x0070, 0x0021}, 2);
+  circle.SetTagStr({0x0070, 0x0022}, "32\\32\\42\\32");
+  circle.SetTagStr({0x0070, 0x0023}, "CIRCLE");
+  circle.SetTagStr({0x0070, 0x0024}, "Y");
+  TDicomInfo line = append(annotation, {0x0070, 0x0009});
+  line.SetTagStr({0x0070, 0x0005}, "PIXEL");
+  line.SetTagUint16({0x0070, 0x0020}, 2);
+  line.SetTagUint16({0x0070, 0x0021}, 2);
+  line.SetTagStr({0x0070, 0x0022}, "10\\50\\30.5\\50");
+  line.SetTagStr({0x0070, 0x0023}, "POLYLINE");
+  ProcessObject(*state);
+
+  TImageRequestInfo request = Request(image_);
+  request.PSSOPInstanceUID = "1.9.1";
+  request.PSSeriesUID = state->SeriesAttribute.SeriesInstanceUID();
+  const Answer plain = GetImage(request);
+  EXPECT_EQ(plain.error.ErrorString, "");
+  EXPECT_NEAR(plain.Gray(3, 32), 128, 8) << "behind the shutter";
+  EXPECT_NEAR(plain.At(32, 32).red, plain.At(32, 32).blue, 3);
+
+  request.ShowAnnotations = request.GenerateAnnotationList = true;
+  request.GenerateGraphicObjectList = true;
+  request.AnnotationWidth = request.AnnotationHeight = 500;
+  const Answer marked = GetImage(request);
+  EXPECT_GT(marked.At(32, 32).red, 240);
+  EXPECT_LT(marked.At(32, 32).blue, 15);
+  EXPECT_EQ(marked.Gray(20, 50), plain.Gray(20, 50)) << "the front end draws what was measured";
+  ASSERT_EQ(marked.Lines.size(), 1);
+  EXPECT_EQ(marked.Lines[0].Pt2->X, 30.5);
+}
+
+// The front end frees what it got when it needs it no more.
+TEST_F(GetImageTest, TellsAroundThePictureWhatItShows) {
+  Import([](TZRDicomObject& object) { object.DicomInfo().SetTagStr({0x0020, 0x0020}, "L\\P"); });
+  const auto texts = [](const Answer& answer) {
+    std::vector<std::string> texts;
+    for (const TZRAnnotationCalcInfo& text : answer.Annotations) texts.push_back(text.Text);
+    return texts;
+  };
+  TImageRequestInfo request = Request(image_);
+  const int plain = GetImage(request).Gray(32, 4);
+  request.GenerateAnnotationList = request.GenerateRuler = true;
+  request.AnnotationWidth = request.AnnotationHeight = 640;
+  const Answer listed = GetImage(request);
+  EXPECT_THAT(texts(listed), IsSupersetOf({"P1", "C: 40 W: 400", "A", "P", "L", "R"}));
+  EXPECT_EQ(listed.Ruler->TextAnnotation->Text, "2 cm");
+  EXPECT_NEAR(listed.Gray(32, 4), plain, 3) << "the front end writes them itself";
+
+  request.HFlip = true;
+  const Answer mirrored = GetImage(request);
+  const auto left = std::ranges::find(mirrored.Annotations, "L", &TZRAnnotationCalcInfo::Text);
+  ASSERT_NE(left, mirrored.Annotations.end());
+  EXPECT_LT(left->Rect->Right, 320);
+
+  request.UsePatientAnnotations = true;
+  const Answer drawn = GetImage(request);
+  int bright = 0;
+  for (int x = 0; x < drawn.Width; ++x) bright += drawn.Gray(x, 5) > 150;
+  EXPECT_GT(bright, 3) << "the patient's name";
+}
+
+TEST_F(GetImageTest, DrawsWhatTheCallerKeptWithoutTheFile) {
+  Import();
+  const Answer first = GetImage(Request(image_), {}, TZRDicomHeader());
+  ASSERT_TRUE(first.Cached && first.Header);
+  EXPECT_EQ(first.Cached->PixelDataSize, image_.Size * image_.Size * 2);
+  EXPECT_GT(first.Cached->AttrInfo->MaxPixelValue, 50);
+  EXPECT_GT(first.Header->ImageHeaderSize, 500);
+  EXPECT_EQ(first.Header->PRHeaderPtr, 0);
+
+  WriteWholeFile(StoredFile(), "lost");
+  EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, -1);
+  const Answer second = GetImage(Request(image_), first.Cached, first.Header);
+  EXPECT_EQ(second.error.ErrorString, "");
+  EXPECT_EQ(second.Pixels, first.Pixels);
+  EXPECT_EQ(second.Cached->PixelDataPtr, 0) << "he has it already";
+  EXPECT_EQ(second.Header->ImageHeaderPtr, 0);
+
+  Ref<TZRCachedImageInfo> too_large = first.Cached;
+  too_large->PixelDataSize += 100;
+  EXPECT_EQ(GetImage(Request(image_), too_large, first.Header).error.ErrorCode, -1);
+}
+
+TEST_F(GetImageTest, CallersElsewhereKeepContents) {
+  Import();
+  const DebugAnswer first = GetImageDebug(Request(image_), {}, TZRDicomHeaderDebug());
+  ASSERT_EQ(first.Cached->PixelData.size(), std::size_t(image_.Size) * image_.Size * 2);
+
+  WriteWholeFile(StoredFile(), "lost");
+  const DebugAnswer second = GetImageDebug(Request(image_), first.Cached, first.Header);
+  EXPECT_EQ(second.error.ErrorString, "");
+  EXPECT_EQ(second.Pixels, first.Pixels);
+
+  Ref<TZRCachedImageInfoDebug> forged = first.Cached;
+  forged->AttrInfo->Height = 30000;
+  EXPECT_EQ(GetImageDebug(Request(image_), forged, first.Header).error.ErrorCode, -1);
+}
+
+TEST_F(GetImageTest, PresetsForPETAreUptakeValues) {
+  Import([](TZRDicomObject& object) {
+    object.DicomInfo().SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.128");
+    object.SeriesAttribute.Modality = "PT";
+    object.PatientAttribute.PatientsWeight = 70;
+    TDicomInfo tracer(object.File(), object.DicomInfo().FirstItem({0x0054, 0x0016}));
+    tracer.SetTagFloatArray({0x0018, 0x1074}, {70e6});
+  });
+  TImageRequestInfo request = Request(image_);
+  request.ApplyWLPreset = true;
+  request.WindowWidth = 0.5;  // from 0 on
+  const Answer answer = GetImage(request);
+  EXPECT_EQ(answer.WindowWidth, 500) << "1 g/ml is 1000 Bq/ml";
+  EXPECT_EQ(answer.WindowCenter, 250);
+}
+
+}  // namespace
+}  // namespace station
