@@ -172,14 +172,23 @@ void StreamSocket::WriteMessage(std::span<const std::byte> message, TransferPace
 }
 
 void StreamSocket::ReadMessage(LocalBuffer& message, const Patience& patience, TransferPace* pace) {
+  ReadBytes(message, ReadSize(patience), patience, pace);
+}
+
+std::size_t StreamSocket::ReadSize(const Patience& patience) {
   std::uint32_t size = 0;
   Receive(socket_.Get(), std::as_writable_bytes(std::span(&size, 1)), patience);
   CheckSize(ntohl(size));
-  for (std::size_t left = ntohl(size); left > 0;) {
-    const std::size_t count = std::min(left, kPiece);
-    MovePaced(std::span(message.Extend(count), count), pace,
+  return ntohl(size);
+}
+
+void StreamSocket::ReadBytes(LocalBuffer& message, std::size_t count, const Patience& patience,
+                             TransferPace* pace) {
+  while (count > 0) {
+    const std::size_t piece = std::min(count, kPiece);
+    MovePaced(std::span(message.Extend(piece), piece), pace,
               [&](std::span<std::byte> chunk) { Receive(socket_.Get(), chunk, patience); });
-    left -= count;
+    count -= piece;
   }
 }
 

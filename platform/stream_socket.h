@@ -47,6 +47,10 @@ class StreamSocket {
   // Appends the next message.
   void ReadMessage(LocalBuffer& message, const Patience& patience = {},
                    TransferPace* pace = nullptr);
+  // The same in steps: the size of the next message, and then its bytes, any number at a time.
+  std::size_t ReadSize(const Patience& patience = {});
+  void ReadBytes(LocalBuffer& message, std::size_t count, const Patience& patience = {},
+                 TransferPace* pace = nullptr);
 
   // Whether the other side has gone. What it has still sent can be read all the same.
   bool IsPeerGone() const;

@@ -1,5 +1,6 @@
 #include "host/channels/tcp_server.h"
 
+#include <algorithm>
 #include <exception>
 #include <stdexcept>
 
@@ -12,6 +13,9 @@ namespace {
 
 constexpr std::chrono::milliseconds kLongestIdle{2000};
 
+// An image takes several times its size until it is stored.
+constexpr std::size_t kMostUnderWay = 1 << 30;
+
 thread_local const StreamSocket* served_client = nullptr;
 
 }  // namespace
@@ -23,6 +27,7 @@ bool IsServedClientGone() {
 TZRIndyTCPServer::TZRIndyTCPServer(const Options& options)
     : options_(options),
       listener_(SocketListener::OnTCP(options.Port, options.DisableNagle)),
+      long_requests_(kMostUnderWay),
       listening_([this] { Listen(); }) {}
 
 TZRIndyTCPServer::~TZRIndyTCPServer() {
@@ -77,12 +82,29 @@ void TZRIndyTCPServer::Serve(Connection& connection) {
 }
 
 void TZRIndyTCPServer::Answer(StreamSocket& socket) {
-  LocalBuffer request;
-  socket.ReadMessage(request, {kLongestIdle, [] { throw std::runtime_error("Read timed out."); }});
+  const StreamSocket::Patience patience{kLongestIdle,
+                                        [] { throw std::runtime_error("Read timed out."); }};
   TCPTransport transport;
+  LocalBuffer request, response;
+  ByteBudget::Share share;
+  std::size_t left = socket.ReadSize(patience);
   transport.ClientAddress = socket.PeerAddress();
-  LocalBuffer response;
-  DispatchMessage(transport, {request.data(), request.size()}, response);
+  if (left > kMostFromStrangers) {
+    socket.ReadBytes(request, kMostFromStrangers, patience);
+    left -= kMostFromStrangers;
+    if (!MayGoOn(transport, {request.data(), request.size()}, response)) {
+      // The caller hears of it once he has sent everything.
+      for (; left > 0; left -= std::min(left, kMostFromStrangers)) {
+        request.Truncate(0);
+        socket.ReadBytes(request, std::min(left, kMostFromStrangers), patience);
+      }
+      socket.WriteMessage({response.data(), response.size()});
+      return;
+    }
+    share = long_requests_.Take(left);
+  }
+  socket.ReadBytes(request, left, patience);
+  DispatchMessage(transport, std::move(request), response);
   socket.WriteMessage({response.data(), response.size()});
 }
 

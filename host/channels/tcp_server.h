@@ -5,6 +5,7 @@
 #include <string>
 #include <thread>
 
+#include "platform/byte_budget.h"
 #include "platform/rpc/service.h"
 #include "platform/stream_socket.h"
 
@@ -16,7 +17,8 @@ struct TCPTransport : Transport {
 };
 
 // Answers service messages that come by TCP, each connection on a thread of its own. Callers need a
-// session.
+// session: of a long request from somebody else only the beginning is kept. Long requests wait for
+// each other where they would take too much memory together.
 class TZRIndyTCPServer {
  public:
   struct Options {
@@ -46,6 +48,7 @@ class TZRIndyTCPServer {
 
   const Options options_;
   SocketListener listener_;
+  ByteBudget long_requests_;
   std::mutex mutex_;
   std::list<Connection> connections_;
   std::thread listening_;

@@ -69,8 +69,8 @@ void Unpack(std::span<const std::byte> packed, std::size_t most, LocalBuffer& bo
     std::memcpy(&plain_size, packed.data(), sizeof plain_size);
     packed = packed.subspan(sizeof plain_size);
   }
-  if (plain_size / kBestPacking <= packed.size()) {
-    const uLong wanted = std::min<std::size_t>(plain_size, most);
+  const uLong wanted = std::min<std::size_t>(plain_size, most);
+  if (wanted / kBestPacking <= packed.size()) {
     uLong size = wanted;
     auto* out = reinterpret_cast<Bytef*>(body.Extend(wanted));
     const auto* in = reinterpret_cast<const Bytef*>(packed.data());
@@ -150,6 +150,8 @@ void BinRequest::ReadParameters(const Operation& operation, CallValues& values, 
   for (const Member& parameter : operation.in) {
     ReadParameter(body_, parameter, parameter.In(&values));
   }
+  body_ = ValueReader({});
+  unpacked_ = LocalBuffer();
 }
 
 void WriteResponse(const BinRequest& request, const Operation& operation, const CallValues& values,

@@ -34,7 +34,7 @@ class BinMessage : public Message {
 // read: until the caller is known, a small message must not take much memory.
 class BinRequest {
  public:
-  // Throws EROException for what is no request. The message must outlive it.
+  // Throws EROException for what is no request. Needs the message until ReadParameters.
   explicit BinRequest(std::span<const std::byte> message);
 
   Guid client;

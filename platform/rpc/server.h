@@ -20,5 +20,15 @@ struct CallerCheck {
 // anything goes wrong; the result is false then. Any number of threads may call it at once.
 bool DispatchMessage(Transport& transport, std::span<const std::byte> request,
                      LocalBuffer& response);
+// The same, without keeping the request while the operation runs.
+bool DispatchMessage(Transport& transport, LocalBuffer request, LocalBuffer& response);
+
+// A login, or a line for a log, takes less.
+inline constexpr std::size_t kMostFromStrangers = 1 << 20;
+
+// Whether a request that is longer than that may go on, by its first kMostFromStrangers bytes.
+// Otherwise appends the fault that answers it. Whoever receives requests from outside asks this
+// before he takes in the rest.
+bool MayGoOn(Transport& transport, std::span<const std::byte> beginning, LocalBuffer& response);
 
 }  // namespace station

@@ -1,4 +1,5 @@
 #include <atomic>
+#include <fstream>
 #include <thread>
 
 #include "contract/login.h"
@@ -136,6 +137,36 @@ TEST_F(TCPTest, OnlyASessionAllowsLargePackedRequests) {
               testing::ThrowsMessage<EROException>(testing::HasSubstr("without a session")));
   LogIn(connection);
   EXPECT_GE(UserOf(connection, large), 0);
+}
+
+// The most memory that this process has had, in KB.
+long PeakMemory() {
+  std::ifstream status("/proc/self/status");
+  for (std::string line; std::getline(status, line);) {
+    if (line.starts_with("VmHWM:")) return std::stol(line.substr(6));
+  }
+  return 0;
+}
+
+TEST_F(TCPTest, OfAStrangersLongRequestOnlyTheBeginningIsKept) {
+  const TZRIndyTCPServer server({.Port = 0, .KeepAlive = true});
+  BinMessage message;
+  message.InterfaceName = "PriorityService";
+  const std::string name(100 << 20, 'x');
+  LocalBuffer request, answer;
+  const void* const parameters[] = {&name};
+  const Operation& operation = *FindServiceType("PriorityService")->Find("GetPriorityValue");
+  message.WriteRequest(operation, parameters, request);
+  WriteWholeFile("/proc/self/clear_refs", "5");  // begins to count anew
+  const long before = PeakMemory();
+  StreamSocket socket = StreamSocket::Connect("127.0.0.1", server.Port(), true);
+  for (int time = 0; time < 2; ++time) {
+    answer.Truncate(0);
+    socket.WriteMessage({request.data(), request.size()});
+    socket.ReadMessage(answer);
+    EXPECT_THROW(message.ReadResponse({}, {}, {answer.data(), answer.size()}), EZRSessionNotFound);
+  }
+  EXPECT_LT(PeakMemory() - before, 20 << 10);
 }
 
 TEST_F(TCPTest, AWaitingCallCanBeEndedAndTheServiceNoticesThat) {
