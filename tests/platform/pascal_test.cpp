@@ -1,0 +1,181 @@
+#include "platform/pascal/script.h"
+
+#include <chrono>
+#include <string>
+#include <vector>
+
+#include "gmock/gmock.h"
+
+namespace station::pascal {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+// What scripts can tell the test.
+struct Output : Object {
+  std::string text;
+};
+
+const Library& TestLibrary() {
+  static const Library::Line members[] = {
+      {"procedure Write(S: string)",
+       Native([](Output& output, const Text& text) { output.text += ToUtf8(text) + ";"; })},
+      {"function Read(var Value: Word): Boolean", Native([](Output&, std::int64_t& value) {
+         value = 65535;
+         return true;
+       })}};
+  static Library library;
+  static const bool is_filled = (library.AddObject("TOutput", members), true);
+  (void)is_filled;
+  return library;
+}
+
+// The output, or why the script ended.
+std::string Try(const std::string& source, const Limits& limits = {}) {
+  const auto output = std::make_shared<Output>();
+  try {
+    Script(source, TestLibrary(), {{"out", "toutput"}}).Run({{"out", output}}, limits);
+    return output->text;
+  } catch (const ScriptError& error) {
+    return output->text + std::to_string(error.row) + ":" + std::to_string(error.column) + " " +
+           error.what();
+  } catch (const Stopped& stop) {
+    return output->text + stop.what();
+  }
+}
+
+TEST(Pascal, DoesWhatTheLanguageSays) {
+  const struct {
+    const char* source;
+    const char* output;
+  } cases[] = {
+      {"", ""},
+      {"program Nothing; begin end.", ""},
+      // Texts count in characters from 1; names know no capitals.
+      {"var S: string; begin s := 'Jürgen' + #$41#66; OUT.Write(Copy(S, 1, 2) + IntToStr(Length(S))"
+       "); S[1] := 'j'; Out.Write(S); Delete(S, 2, 5); Insert('xy', S, 1); Out.Write(S) end.",
+       "Jü8;jürgenAB;xyjAB;"},
+      {"begin Out.Write(StringReplace('a^b^c', '^', ' ')); Out.Write(IntToStr(Pos('b', 'ab')));"
+       " Out.Write('It''s' + Trim('  x ')) end.",
+       "a b c;2;It'sx;"},
+      // Numbers are as wide as their variables.
+      {"var W: Word; B: Byte; I: Integer; begin W := 65537; B := 255; Inc(B); I := -7;"
+       " Out.Write(IntToStr(W) + ' ' + IntToStr(B) + ' ' + IntToStr(I div 2) + ' ' +"
+       " IntToStr(I mod 2) + ' ' + FloatToStr(1 / 4) + ' ' + IntToStr($FF and 15 shl 1)) end.",
+       "1 0 -3 -1 0.25 30;"},
+      {"var I: Integer; S: SmallInt; begin if Out.Read(I) then Out.Write(IntToStr(I)); Out.Read(S);"
+       " Out.Write(IntToStr(S)) end.",
+       "65535;-1;"},
+      {"const N = 3; type TDay = (Mon, Tue, Wed); var A: array[1..N] of Integer; D: TDay; I: "
+       "Integer;"
+       " begin for I := High(A) downto Low(A) do A[I] := I * I; for D := Mon to Wed do A[D + 1] :="
+       " A[D + 1] + D; for I := 1 to N do Out.Write(IntToStr(A[I])) end.",
+       "1;5;11;"},
+      // Records are copied, arrays without a size are shared until their length is set.
+      {"type TWho = record Name: string; Age: Integer end; var A, B: TWho; X, Y: array of TWho;"
+       " begin A.Name := 'a'; B := A; with B do Name := 'b'; Out.Write(A.Name + B.Name);"
+       " SetLength(X, 2); Y := X; Y[1] := B; Out.Write(X[1].Name); SetLength(Y, 1); X[0].Name := "
+       "'x';"
+       " Out.Write(Y[0].Name + IntToStr(Length(X))) end.",
+       "ab;b;2;"},
+      {"function Fact(N: Integer): Integer; begin if N < 2 then begin Result := 1; exit end;"
+       " Fact := N * Fact(N - 1) end; procedure Swap(var A, B: string); var C: string;"
+       " begin C := A; A := B; B := C end; var P, Q: string; begin P := 'p'; Q := 'q'; Swap(P, Q);"
+       " Out.Write(P + Q + IntToStr(Fact(10))) end.",
+       "qp3628800;"},
+      {"procedure B(N: Integer); forward; procedure A(N: Integer); begin if N > 0 then B(N - 1)"
+       " else Out.Write('end') end; procedure B(N: Integer); begin A(N) end; begin A(5) end.",
+       "end;"},
+      {"var I: Integer; C: string; begin for I := 0 to 9 do begin if I = 1 then continue;"
+       " if I in [7..8] then break; case I of 0: C := 'zero'; 2, 4..5: C := 'some' else C := "
+       "'other'"
+       " end; Out.Write(C) end; repeat Dec(I) until I <= 5; while I > 3 do I := I - 1;"
+       " Out.Write(IntToStr(I)) end.",
+       "zero;some;other;some;some;other;3;"},
+      {"begin case 'b' of 'a'..'c': Out.Write('letter') end; if ('x' in ['a', 'b']) or not (1 <> 1)"
+       " then Out.Write('yes') end.",
+       "letter;yes;"},
+      {"procedure P; begin try Out.Write('body'); exit finally Out.Write('end') end end;"
+       " begin P; try StrToInt('x') except Out.Write(GetExceptionMessage) end;"
+       " try try raise 'mine' except raise end except Out.Write(GetExceptionMessage) end end.",
+       "body;end;'x' is not a valid integer value;mine;"},
+      {"var L: TStringList; begin L := TStringList.Create; try L.CommaText := 'b,a'; L.Add('c=1');"
+       " L.Sort; L.Values['c'] := '2'; L[0] := 'A'; Out.Write(L.CommaText + IntToStr(L.Count) +"
+       " L.Values['c'] + L.Strings[1]) finally L.Free end end.",
+       "A,b,c=232b;"},
+      {"{ a comment } (* and\n another *) begin // and this\n Out.Write('x') end.", "x;"},
+      // The second operand is read only where it matters.
+      {"var A: TStringList; begin if Assigned(A) and (A.Count > 0) then Out.Write('never') end.",
+       ""},
+  };
+  for (const auto& [source, output] : cases) EXPECT_EQ(Try(source), output) << source;
+}
+
+TEST(Pascal, MistakesAreToldWithTheirPlace) {
+  const struct {
+    const char* source;
+    const char* failure;
+  } cases[] = {
+      {"begin\n  LoadLibrary('x') end.", "2:3 Unknown identifier 'loadlibrary'"},
+      {"begin Out.Nothing end.", "Unknown identifier 'nothing'"},
+      {"var I: Integer; begin I := 'x' end.", "Type mismatch"},
+      {"begin Out.Write(1) end.", "Type mismatch"},
+      {"begin Out.Write('a', 'b') end.", "')' expected"},
+      {"begin Out.Write end.", "Invalid number of parameters for 'write'"},
+      {"begin Out.Read(5) end.", "Variable expected"},
+      {"var X: TNowhere; begin end.", "Unknown type 'tnowhere'"},
+      {"var X: anything; begin end.", "Unknown type 'anything'"},
+      {"procedure P; forward; begin P end.", "'p' has no body"},
+      {"var I: Integer; const C = I; begin end.", "'i' is no constant"},
+      {"begin Out.Write('x) end.", "Text without end"},
+      {"begin { end.", "Comment without end"},
+      {"begin if 1 then end.", "Type mismatch"},
+      {"var A: array of string;\nbegin\n  A[3] := 'x' end.", "3:3 Out of range"},
+      {"var S: string; begin S[1] := 'x' end.", "Out of range"},
+      {"var I: Integer; begin I := 1 div I end.", "Division by zero"},
+      {"var L: TStringList; begin L.Add('x') end.", "There is no object"},
+  };
+  for (const auto& [source, failure] : cases)
+    EXPECT_THAT(Try(source), HasSubstr(failure)) << source;
+  const std::string nested(100'000, '(');
+  EXPECT_THAT(Try("begin Out.Write(" + nested), HasSubstr("nested too deeply"));
+  std::string blocks;
+  for (int i = 0; i < 100'000; ++i) blocks += "begin ";
+  EXPECT_THAT(Try(blocks), HasSubstr("nested too deeply"));
+}
+
+TEST(Pascal, NothingLastsForEverOrTakesAllMemory) {
+  const struct {
+    const char* source;
+    const char* reason;
+  } cases[] = {
+      {"begin while True do end.", "timeout"},
+      {"begin repeat until False end.", "timeout"},
+      {"var I: Integer; begin while True do try I := 1 div 0 except end end.", "timeout"},
+      {"var S: string; begin S := 'abc'; while True do try S := S + S except end end.", "memory"},
+      {"var A: array of Integer; begin SetLength(A, 2000000000) end.", "memory"},
+      {"var A: array[1..2000000000] of Integer; begin end.", "memory"},
+      {"var L: TStringList; begin L := TStringList.Create; while True do L.Add('x') end.",
+       "memory"},
+      {"var S: string; begin S := StringOfChar('x', 2000000000) end.", "memory"},
+      {"procedure P; begin P end; begin P end.", "Stack overflow"},
+  };
+  for (const auto& [source, reason] : cases) {
+    const auto start = std::chrono::steady_clock::now();
+    const Limits limits{.time = std::chrono::milliseconds(100), .memory = 8 << 20};
+    EXPECT_THAT(Try(source, limits), HasSubstr(reason)) << source;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10)) << source;
+  }
+}
+
+// A routine that holds on to what its caller has given up.
+TEST(Pascal, VariablesOutliveTheArraysThatTheyWereIn) {
+  EXPECT_EQ(Try("var A: array of string; procedure P(var S: string); begin SetLength(A, 0);"
+                " S := StringOfChar('x', 40); Out.Write(S + IntToStr(Length(A))) end;"
+                " begin SetLength(A, 5); P(A[4]) end."),
+            std::string(40, 'x') + "0;");
+}
+
+}  // namespace
+}  // namespace station::pascal
