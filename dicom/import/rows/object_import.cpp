@@ -5,12 +5,11 @@
 
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/dicom_file_system.h"
+#include "dicom/derived_uid.h"
 #include "dicom/import/rows/patient_registration.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
 #include "foundation/config/system_settings.h"
-#include "foundation/digest.h"
-#include "foundation/encoding.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
@@ -29,21 +28,6 @@ bool IsOffset(const std::string& text) {
   } catch (const EConvertError&) {
     return false;
   }
-}
-
-// A UID that is always the same for the same texts: all objects of a study or series get it, and
-// get it again when they are sent again.
-std::string DerivedUID(const std::vector<std::string>& texts) {
-  Digest digest("SHA256");
-  digest.Update(AsBytes(JoinValues(texts)));
-  unsigned __int128 number = 0;
-  const std::vector<std::byte> bytes = digest.Finish();
-  for (int i = 0; i < 16; ++i) number = number << 8 | std::to_integer<unsigned>(bytes[i]);
-  std::string digits;
-  for (; number != 0; number /= 10) {
-    digits.insert(digits.begin(), static_cast<char>('0' + static_cast<int>(number % 10)));
-  }
-  return "2.25." + digits;
 }
 
 // For an object that names no study. What tells nothing of its patient may be anybody's, and has

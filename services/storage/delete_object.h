@@ -1,0 +1,22 @@
+#pragma once
+
+#include <string>
+
+#include "host/services/remote_data_module.h"
+#include "services/storage/store_object.h"
+
+namespace station {
+
+// Deletes an object from the database; its file follows. False when it isn't there, when something
+// still refers to it, or when others have kept it busy.
+//
+// Throws EZRRemoteException for a caller who may not delete objects of its kind.
+bool DeleteStoredObject(DbClient& db, const std::string& sop_uid, const std::string& user_name,
+                        const MayStore& may);
+
+// Likewise a report, and its copies in other studies when it belongs to the patient or to a group
+// of studies.
+bool DeleteReport(DbClient& db, const std::string& sop_uid, const std::string& user_name,
+                  const MayStore& may);
+
+}  // namespace station

@@ -1,0 +1,53 @@
+#include "services/storage/report_for_disc.h"
+
+#include <memory>
+#include <span>
+
+#include "contract/wadolibrary.h"
+#include "dicom/documents/pdf.h"
+#include "dicom/documents/sr.h"
+#include "dicom/factory.h"
+#include "foundation/log.h"
+#include "services/storage/fetch_object.h"
+
+namespace station {
+
+Binary ReportForDisc(DbClient& db, const ServiceConnection& services,
+                     TEnhancedSeriesObjectDescriptor& report) {
+  const Binary bytes = FetchObject(db, report);
+  if (bytes.empty()) return {};
+  const auto source = std::dynamic_pointer_cast<TZRDicomSR>(ReadDicomObject(std::span(bytes)));
+  if (!source) {
+    LogMsgFmt("ReportForDisc - %s is no report", report.SOPInstanceUID);
+    return {};
+  }
+  const std::string study_uid = source->StudyAttribute.StudyInstanceUID();
+  std::string mime_type;
+  Binary document;
+  bool may_keep = false;
+  const TReturnError error = CoReportRenderService(services).GetReportData(
+      study_uid, source->SeriesAttribute.SeriesInstanceUID(), report.SOPInstanceUID, mime_type,
+      document, may_keep);
+  if (error.ErrorCode != 0 || document.empty()) {
+    LogMsgFmt("ReportForDisc - %s can't be rendered - ErrorCode=%d %s", report.SOPInstanceUID,
+              error.ErrorCode, error.ErrorString);
+    return {};
+  }
+
+  const auto pdf = CreateNewPDF({.PatientID = source->PatientAttribute.PatientID(),
+                                 .IssuerOfPatientID = source->PatientAttribute.IssuerOfPatientID(),
+                                 .StudyInstanceUID = study_uid,
+                                 .Manufacturer = "Tolvane Inc."});
+  pdf->SeriesObjectAttribute.InstanceNumber = source->SeriesObjectAttribute.InstanceNumber();
+  pdf->SetTitle(source->GetTitle());
+  pdf->SetDocumentType(source->GetDocumentType());
+  pdf->SetReportData(document);
+  // The patient and the study as they are now come with the series of the report.
+  pdf->SeriesAttribute.SeriesInstanceUID = source->SeriesAttribute.SeriesInstanceUID();
+  UpdateFromDatabase(db, *pdf);
+  pdf->SeriesAttribute.Modality = "DOC";
+  pdf->GenerateNewSeriesInstanceUID();
+  return pdf->ToBytes();
+}
+
+}  // namespace station

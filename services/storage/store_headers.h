@@ -1,0 +1,38 @@
+#pragma once
+
+#include <string>
+
+#include "contract/imagesource.h"
+#include "database/connection/db_statement.h"
+#include "dicom/import/import_options.h"
+#include "platform/exceptions.h"
+#include "services/storage/store_object.h"
+
+namespace station {
+
+// The object is not taken in: it is there already, or its sender's rules leave it out.
+class ESkipObject : public EAbort {
+ public:
+  using EAbort::EAbort;
+};
+
+// An object whose file the sender writes into the cloud by himself. First he sends the header, and
+// the rows are made; then he writes the file under the address that he got, and reports that.
+struct StoredHeader {
+  Binary Header;           // as the database corrected it
+  std::string FileName;    // relative to the volume
+  std::string FileURL;     // where the file is to be written; empty where that can't be done
+  bool Exists = false;     // the object is here already
+  bool IsChanged = false;  // the file has to come here, to be changed likewise
+  std::string Message;     // why the object was not taken
+};
+
+// Throws EInvalidDICOM for a header without UIDs, and whatever else went wrong.
+StoredHeader StoreHeader(DbClient& db, const Binary& header, ImportOptions options,
+                         const MayStore& may);
+
+// The sender has written the file. False when it isn't there, or nobody knows the object.
+bool RecordSavedObject(DbClient& db, const std::string& sop_uid, const std::string& url,
+                       const std::string& user_name);
+
+}  // namespace station

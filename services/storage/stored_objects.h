@@ -1,0 +1,189 @@
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "contract/object_storage_service.h"
+#include "contract/template_manager_service.h"
+#include "database/connection/retry.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "host/channels/tcp_server.h"
+#include "host/exceptions.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/rows.h"
+#include "services/base/users.h"
+#include "services/base/visibility.h"
+#include "services/storage/delete_object.h"
+#include "services/storage/fetch_object.h"
+#include "services/storage/report_for_disc.h"
+#include "services/storage/store_object.h"
+#include "services/storage/study_description.h"
+
+namespace station {
+
+// The first part of ObjectStorageService: finding, reading and deleting what is stored.
+class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorageService {
+ public:
+  // The import works on connections of its own.
+  StoredObjects() : TZRSecureRemoteADODataModule({.join_caller = false}) {}
+
+  void Activate(const Guid& client, Message& message, Transport& transport) override {
+    const auto* tcp = dynamic_cast<const TCPTransport*>(&transport);
+    host_ = tcp ? tcp->ClientAddress : "";
+    TZRSecureRemoteADODataModule::Activate(client, message, transport);
+  }
+
+  Binary GetObject(const TSeriesObjectDescriptor&) override {
+    LogMsgFmt(
+        "TObjectStorageService.GetObject is not available since 5.0. Please use"
+        " TObjectStorageService.GetObjectByEnhancedDescriptor");
+    return {};
+  }
+  Binary GetObjectByEnhancedDescriptor(
+      const TEnhancedSeriesObjectDescriptor& ObjectDescription) override {
+    Ref<TEnhancedSeriesObjectDescriptor> found;
+    return GetObjectAndDBInfo(ObjectDescription, found);
+  }
+  Binary GetObjectAndDBInfo(const TEnhancedSeriesObjectDescriptor& ObjectDescription,
+                            Ref<TEnhancedSeriesObjectDescriptor>& Found) override {
+    return Fetch(ObjectDescription, Found, [this](TEnhancedSeriesObjectDescriptor& object) {
+      return FetchObject(*this, object);
+    });
+  }
+  Binary GetObjectInBackground(const TEnhancedSeriesObjectDescriptor& ObjectDescription, int,
+                               Ref<TEnhancedSeriesObjectDescriptor>& Found) override {
+    return GetObjectAndDBInfo(ObjectDescription, Found);
+  }
+  Binary GetObjectAndCheckDicomObjectExists(
+      const TEnhancedSeriesObjectDescriptor& ObjectDescription, bool& DicomObjectExists) override {
+    Binary object = GetObjectByEnhancedDescriptor(ObjectDescription);
+    DicomObjectExists = !object.empty() ||
+                        Value<int>(*this, {"SELECT 1 FROM SERIESOBJECTS WHERE SOPINSTANCEUID = ?",
+                                           ObjectDescription.SOPInstanceUID});
+    return object;
+  }
+  Binary GetVODederoObjectInBackground(const TEnhancedSeriesObjectDescriptor& ObjectDescription,
+                                       int, Ref<TEnhancedSeriesObjectDescriptor>& Found) override {
+    return Fetch(ObjectDescription, Found, [this](TEnhancedSeriesObjectDescriptor& object) {
+      return ReportForDisc(*this, Neighbours(), object);
+    });
+  }
+  Binary GetTemplate(const std::string& FileName) override {
+    return CoTemplateManagerService(Neighbours()).GetTemplateFile(FileName);
+  }
+
+  bool FindObject(const std::string& SOPInstanceUID) override {
+    return HasFile(*this, SOPInstanceUID);
+  }
+  bool FindStudy(const std::string& StudyInstanceUID) override {
+    return Value<int>(*this,
+                      {"SELECT 1 FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", StudyInstanceUID})
+        .has_value();
+  }
+  bool IsObjectOnRemoteVolume(const std::string& SOPInstanceUID) override {
+    return IsOnRemoteVolume(*this, SOPInstanceUID);
+  }
+  bool FindCacheObjects(const TSOPInstanceUIDArray& SOPInstanceUIDArray,
+                        TSOPInstanceUIDArray& CacheNotHaveUIDList) override {
+    CacheNotHaveUIDList.MakePresent();
+    for (const std::string& uid : SOPInstanceUIDArray) {
+      const auto exists = Value<std::string>(
+          *this,
+          {"SELECT COALESCE(FILEEXISTS, 'N') FROM SERIESOBJECTS WHERE SOPINSTANCEUID = ?", uid});
+      if (exists == "N") CacheNotHaveUIDList.push_back(uid);
+    }
+    return CacheNotHaveUIDList.empty();
+  }
+  bool LoadObjectInCache(const std::string& SOPInstanceUID) override {
+    TEnhancedSeriesObjectDescriptor object;
+    object.SOPInstanceUID = SOPInstanceUID;
+    return !GetObjectByEnhancedDescriptor(object).empty();
+  }
+  TStoreResult CopyObjectsToFolder(const TSOPInstanceUIDArray& SOPInstanceUIDArray,
+                                   const std::string& FolderPath, bool SendUncompressedImage,
+                                   TSOPInstanceUIDArray& SuccessUIDList,
+                                   TSOPInstanceUIDArray& FailureUIDList) override {
+    SuccessUIDList.MakePresent();
+    FailureUIDList.MakePresent();
+    return CopyToFolder(*this, SOPInstanceUIDArray, FolderPath, SendUncompressedImage,
+                        SuccessUIDList, FailureUIDList);
+  }
+
+  // Files are read when somebody wants to see them.
+  void PrepareToLoadStudy(const std::string&, const std::string&, int, int, int) override {}
+
+  TStudyDescriptor GetStudyDescription(const std::string& StudyInstanceUID, const std::string& Name,
+                                       int PrimaryStudyID) override {
+    const std::string user_name = UserName(Name);
+    const Ref<TDetailedUser> user = GetDetailedUserWithUserName(*this, user_name);
+    if (!user) throw EZRParamInvalidException("Could not find user with Username " + user_name);
+    if (!SeesPatientOfStudy(*this, SessionUserID(), PrimaryStudyID)) PrimaryStudyID = 0;
+    return DescribeStudy(*this, *user->Role, StudyInstanceUID, PrimaryStudyID);
+  }
+  TStudyDescriptorArray GetStudyDescriptions(
+      const TStudyUIDList& StudyUIDList, const std::string& Name,
+      const TInternalStudyIDArray& PrimaryStudyIDs) override {
+    TStudyDescriptorArray studies;
+    studies.MakePresent();
+    for (std::size_t i = 0; i < StudyUIDList.size(); ++i) {
+      studies.Add(GetStudyDescription(StudyUIDList[i], Name, PrimaryStudyIDs[i]));
+    }
+    return studies;
+  }
+  Ref<TEnhancedSeriesObjectDescriptor> GetSeriesObjectDescription(
+      const std::string& SOPInstanceUID) override {
+    return DescribeObject(*this, SOPInstanceUID);
+  }
+
+  bool DeleteObject(const std::string& ObjectID, const std::string& Name) override {
+    return DeleteStoredObject(*this, ObjectID, UserName(Name), may_);
+  }
+  bool DeleteSRObject(const std::string& SOPInstanceUID, const std::string& Name) override {
+    return DeleteReport(*this, SOPInstanceUID, UserName(Name), may_);
+  }
+  void DeleteSeries(const std::string& SeriesInstanceUID, const std::string& Name) override {
+    Retry(5, [&] {
+      Call(*this, "DELETESERIES",
+           {{"SERIESINSTANCEUID", SeriesInstanceUID}, {"USERNAME", UserName(Name)}});
+    });
+  }
+  void DeleteMultiSeries(const TSeriesInstanceUIDArray& SeriesInstanceUIDList,
+                         const std::string& Name) override {
+    for (const std::string& uid : SeriesInstanceUIDList) DeleteSeries(uid, Name);
+  }
+
+ protected:
+  // Who has logged in stands for what he stores, whatever the request says.
+  std::string UserName(const std::string& named) const {
+    return SessionUserID() > 0 ? SessionUserName() : TrimAndTruncate(named, 64);
+  }
+
+  ImportOptions Completed(ImportOptions options) {
+    options.save_user = UserName(options.save_user);
+    options.session_guid = SessionUserID() > 0 ? SessionGUID() : "";
+    return options;
+  }
+
+  const MayStore may_ = [this](std::string_view right) { return HasRight(right); };
+  std::string host_;  // of the caller, where he is elsewhere
+
+ private:
+  // What can't be read is not available, and the log says why.
+  template <class Work>
+  Binary Fetch(const TEnhancedSeriesObjectDescriptor& wanted,
+               Ref<TEnhancedSeriesObjectDescriptor>& found, Work&& fetch) {
+    try {
+      TEnhancedSeriesObjectDescriptor object = wanted;
+      Binary bytes = fetch(object);
+      found = std::move(object);
+      return bytes;
+    } catch (const std::exception& failure) {
+      LogMsgFmt("TObjectStorageService.GetObject - %s - %s", wanted.SOPInstanceUID, failure.what());
+      found = nullptr;
+      return {};
+    }
+  }
+};
+
+}  // namespace station
