@@ -211,16 +211,16 @@ IntArray LockStudies(DbClient& db, IntArray studies) {
 }
 
 void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray& studies,
-                       int user_id) {
+                       int user_id, std::optional<int> facility) {
   RequireChangeScope(db);
   const int type = std::min(static_cast<int>(player.PlayerType), kFirstConsulting);
-  const bool is_nobody = user_id <= 0 && IsNameEmpty(player);
+  const bool is_nobody = user_id <= 0 && IsNameEmpty(player) && !facility;
   if (!is_nobody) CheckStudyPlayer(player);
   if (is_nobody || type == kFirstConsulting) UnassignStudyPlayer(db, player.PlayerType, studies);
   if (is_nobody || studies.empty()) return;
-  const auto facility = HasFacility(player.PlayerType)
-                            ? FacilityOf(db, player, user_id, studies.front())
-                            : std::nullopt;
+  if (!facility && HasFacility(player.PlayerType)) {
+    facility = FacilityOf(db, player, user_id, studies.front());
+  }
   for (const int study : studies) WritePlayer(db, study, type, player, user_id, facility);
 }
 
@@ -249,16 +249,19 @@ void AssignFirstConsultingPhysician(DbClient& db, const TName& name, int study, 
   WritePlayer(db, study, kFirstConsulting, name, user_id, std::nullopt);
 }
 
-int AddConsultingPhysician(DbClient& db, const TName& name, int study, int user_id, int type) {
+int AddConsultingPhysician(DbClient& db, const TName& name, int study, int user_id, int type,
+                           std::optional<int> facility) {
   RequireChangeScope(db);
   if (user_id <= 0 && IsNameEmpty(name)) return type;
   CheckStudyPlayer(name);
   const IntArray taken = Column<IntArray>(
       db, {"SELECT PLAYERTYPE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ?", study});
   while (std::ranges::count(taken, type) > 0) ++type;
-  const auto facility = Value<int>(
-      db,
-      {"SELECT MIN(INTERNALFACILITYID) FROM USERTOFACILITYMAP WHERE INTERNALUSERID = ?", user_id});
+  if (!facility) {
+    facility = Value<int>(
+        db, {"SELECT MIN(INTERNALFACILITYID) FROM USERTOFACILITYMAP WHERE INTERNALUSERID = ?",
+             user_id});
+  }
   WritePlayer(db, study, type, name, user_id, facility);
   return type + 1;
 }

@@ -50,9 +50,10 @@ IntArray LockStudies(DbClient& db, IntArray studies);
 // and SetStudyTimeStampToNow at its end.
 
 // Puts the player in the place of whoever had the role, or of all consulting physicians. A player
-// without a name leaves it to nobody. Throws EStudyPlayerService for the station's own user.
+// without a name leaves it to nobody, or to somebody of that facility. Without a facility it is the
+// one where he works, if that is clear. Throws EStudyPlayerService for the station's own user.
 void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray& studies,
-                       int user_id = -1);
+                       int user_id = -1, std::optional<int> facility = {});
 
 // Takes the role from that user, or from whoever has it.
 void UnassignStudyPlayer(DbClient& db, TStudyPlayerType type, const IntArray& studies,
@@ -69,7 +70,7 @@ void AssignFirstConsultingPhysician(DbClient& db, const TName& name, int study, 
 
 // One more, with the first type that is free from `type` on. Returns the next one.
 int AddConsultingPhysician(DbClient& db, const TName& name, int study, int user_id = -1,
-                           int type = kFirstConsultingPhysician);
+                           int type = kFirstConsultingPhysician, std::optional<int> facility = {});
 
 bool IsConsultingPhysician(DbClient& db, const TName& name, int study, int user_id = -1);
 

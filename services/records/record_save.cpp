@@ -15,6 +15,7 @@
 #include "services/records/record_read.h"
 #include "services/records/record_rules.h"
 #include "services/records/record_tables.h"
+#include "services/records/study_groups.h"
 
 namespace station {
 namespace {
@@ -38,16 +39,6 @@ int StatusOrder(DbClient& db, const std::string& status) {
     throw EPatStudySeriesRecordService("There is no study status " + status + ".");
   }
   return order["STATUSVALUE"].AsInteger();
-}
-
-// Studies that are read together have one status.
-void SetStatus(DbClient& db, int study, int status, const StudyEditor& editor) {
-  for (const int member : WithGroupedStudies(db, {study})) {
-    Execute(db, {"UPDATE PATIENTSTUDY SET STATUSORDER = ?, LASTUPDATEUSER = ?,"
-                 "       LASTUPDATEUSERSESSIONGUID = ?"
-                 " WHERE INTERNALSTUDYID = ? AND STATUSORDER IS DISTINCT FROM ?",
-                 status, editor.user_name, editor.session_guid, member, status});
-  }
 }
 
 bool IsSameName(const TName& a, const TName& b) {
@@ -185,7 +176,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     if (!refusal.Has(firebird_status::kForeignKey)) throw;
     throw EPatStudySeriesRecordService("The patient has been deleted or merged.");
   }
-  if (is_stored && has_new_status) SetStatus(db, key, status, editor);
+  if (is_stored && has_new_status) ChangeStudies(db, {key}, {"STATUSORDER", status}, editor);
   SavePeople(db, key, study, before, editor);
   return key;
 }
