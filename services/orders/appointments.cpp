@@ -14,6 +14,10 @@ namespace {
 
 constexpr int kScheduled = 102;
 
+int Cancelled() {
+  return Configuration().System().CancelledStatusValue.GetValue();
+}
+
 // What keeps the room or the patient from being there.
 constexpr const char* kOverlapSql = R"(
     SELECT FIRST 1 R.RESOURCENAME, F.FACILITYNAME, A.STARTTIME
@@ -44,12 +48,10 @@ void CheckAuthorization(DbClient& db, const Appointment& wanted) {
 
 void Book(DbClient& db, const Appointment& wanted) {
   // Whoever comes second waits at the room, and then sees the first one's appointment.
-  const bool has_room =
-      Value<int>(db, {"SELECT INTERNALRESOURCEID FROM RESOURCES WHERE INTERNALRESOURCEID = ?"
-                      " WITH LOCK",
-                      wanted.resource})
-          .has_value();
-  if (!has_room) throw EZRParamInvalidException("There is no such room.");
+  const auto room = Value<std::string>(db, {"SELECT COALESCE(RESOURCENAME, '') FROM RESOURCES"
+                                            " WHERE INTERNALRESOURCEID = ? WITH LOCK",
+                                            wanted.resource});
+  if (!room) throw EZRParamInvalidException("There is no such room.");
   const auto patient = Value<int>(
       db, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?", wanted.study});
   if (!patient) throw EExceptionMsg("The study has been deleted or merged.");
@@ -58,10 +60,9 @@ void Book(DbClient& db, const Appointment& wanted) {
                   *patient});
   CheckAuthorization(db, wanted);
   {
-    const int cancelled = Configuration().System().CancelledStatusValue.GetValue();
     OpenQuery taken(db, BoundSql{kOverlapSql,
                                  {wanted.resource, *patient, wanted.finish, wanted.start,
-                                  wanted.study, cancelled}});
+                                  wanted.study, Cancelled()}});
     if (taken.Fetch()) {
       throw EZRScheduleConflictException(fmt::format(
           "{}, {} at {}", taken["FACILITYNAME"].AsString(), taken["RESOURCENAME"].AsString(),
@@ -73,13 +74,48 @@ void Book(DbClient& db, const Appointment& wanted) {
           {"INSERT INTO APPOINTMENTS (RESOURCEID, INTERNALSTUDYID, STARTTIME, FINISHTIME,"
            " APPOINTMENTSTATE, LASTUPDATEUSERID) VALUES (?, ?, ?, ?, ?, ?)",
            wanted.resource, wanted.study, wanted.start, wanted.finish, kScheduled, wanted.user_id});
-  Execute(db,
-          {"INSERT INTO APPOINTMENTLOG (INTERNALSTUDYID, RESOURCENAME, APPOINTMENTSTATE,"
-           " STARTTIME, FINISHTIME, ACCESSTIME, UPDATEUSERNAME)"
-           " SELECT ?, RESOURCENAME, ?, ?, ?, CAST('NOW' AS TIMESTAMP),"
-           " (SELECT USERNAME FROM USERLIST WHERE USERID = ?)"
-           " FROM RESOURCES WHERE INTERNALRESOURCEID = ?",
-           wanted.study, kScheduled, wanted.start, wanted.finish, wanted.user_id, wanted.resource});
+  LogAppointment(db, wanted, *room);
+}
+
+void LogAppointment(DbClient& db, const Appointment& appointment, const std::string& room) {
+  const auto or_null = [](TDateTime time) { return time > 0 ? DbValue(time) : DbValue(); };
+  Call(db, "LOG_STUDY_APPOINTMENT_HISTORY",
+       {{"STARTTIME", or_null(appointment.start)},
+        {"FINISHTIME", or_null(appointment.finish)},
+        {"RESOURCENAME", room.empty() ? DbValue() : DbValue(room)},
+        {"INTERNALSTUDYID", appointment.study},
+        {"APPOINTMENTSTATE", kScheduled},
+        {"UPDATEUSERNAME", appointment.user_name},
+        {"BLOCKEDREASON", DbValue()}});
+}
+
+bool IsOccupied(DbClient& db, int resource, TDateTime moment) {
+  return Value<int>(db, {"SELECT FIRST 1 1 FROM APPOINTMENTS A"
+                         " LEFT JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = A.INTERNALSTUDYID"
+                         " WHERE A.RESOURCEID = ? AND A.STARTTIME <= ? AND A.FINISHTIME >= ?"
+                         " AND S.STATUSORDER IS DISTINCT FROM ?",
+                         resource, moment, moment, Cancelled()})
+      .has_value();
+}
+
+std::optional<TakenRoom> FindAppointment(DbClient& db, int patient, TDateTime start,
+                                         int study_type) {
+  const Call conflict(db, "CHECK_CONFLICT_APPOINTMENT",
+                      {{"STARTTIME", start},
+                       {"RESOURCEID", nullptr},
+                       {"STUDYTYPEID", study_type},
+                       {"PATIENTID", patient}});
+  TakenRoom room{conflict["CONFLICTFACILITYNAME"].AsString(),
+                 conflict["CONFLICTRESOURCENAME"].AsString()};
+  if (room.facility.empty() && room.name.empty()) return std::nullopt;
+  return room;
+}
+
+std::string PatientIsElsewhere(const TakenRoom& room, TDateTime start) {
+  return fmt::format(
+      "This patient has already been scheduled at : {}, {} at {}. Do you want to create an"
+      " unscheduled order?",
+      room.facility, room.name, FormatDateTime("dd/mmm/yyyy hh:nn:ss", start));
 }
 
 }  // namespace station

@@ -6,7 +6,8 @@
 
 namespace station {
 
-// A study as the practice orders and edits it.
+// A study as the practice orders and edits it, and the patient's visit that it belongs to.
 extern const Table<TPatientStudyInfo> kStudies;
+extern const Table<TPatientVisitInfo> kVisits;
 
 }  // namespace station

@@ -74,7 +74,9 @@ void ObjectImport::ProcessStudyInfo() {
   result.study_group.StudyInstanceUID = study_->AsString("STUDYINSTANCEUID");
 
   ProcessStudyPlayers(is_locked && texts.object_wins ? kRowFirst : texts);
-  ProcessCodes(StudyCodes::Procedures, texts);
+  // What the practice has ordered is what it bills.
+  const bool has_type = !study_->IsNull("INTERNALSTUDYTYPEID");
+  ProcessCodes(StudyCodes::Procedures, has_type && texts.object_wins ? kRowFirst : texts);
   ProcessCodes(StudyCodes::Diagnoses, texts);
 }
 

@@ -1,0 +1,200 @@
+#include "services/billing/charges.h"
+
+#include <fmt/format.h>
+
+#include <cmath>
+#include <optional>
+
+#include "database/connection/post_result.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+// What callers know the refusals by.
+constexpr int kNotInSchedule = 7;
+constexpr int kNoSchedule = 9;
+constexpr int kScheduleInactive = 10;
+constexpr int kCodeInactive = 23;
+
+constexpr SqlName kScheduleColumns = "S.FEESCHEDULEID, S.FEESCHEDULENAME, S.FEESCHEDULETYPE";
+
+constexpr const char* kProceduresSql = R"(
+    SELECT P.PROCCODENAME, P.ISACTIVE, M.MODIFIER1, M.MODIFIER2, M.MODIFIER3, M.MODIFIER4,
+           D.PROCCHARGEAMOUNT
+      FROM STUDYTOPROCEDURECODEMAP M
+      JOIN PROCCODES P ON P.PROCCODEID = M.PROCCODEID
+      LEFT JOIN FEESCHEDULEDETAILS D
+        ON D.FEESCHEDULEID = ? AND D.PROCCODEID = M.PROCCODEID
+       AND D.COMBINEDMODIFIER IS NOT DISTINCT FROM M.COMBINEDMODIFIER
+     WHERE M.INTERNALSTUDYID = ?
+     ORDER BY M.ORDERID, M.ENTRYID)";
+
+constexpr const char* kModalitySql = R"(
+    SELECT S.SCHEDULEDMODALITY, D.MODALITYCHARGEAMOUNT
+      FROM PATIENTSTUDY S
+      JOIN MODALITIES M ON M.MODALITYNAME = S.SCHEDULEDMODALITY
+      LEFT JOIN FEESCHEDULEDETAILS D ON D.FEESCHEDULEID = ? AND D.MODALITYID = M.MODALITYID
+     WHERE S.INTERNALSTUDYID = ?)";
+
+Ref<TRISFeeScheduleInfo> FindSchedule(DbClient& db, int study) {
+  const auto& settings = Configuration().System();
+  const bool pays_himself =
+      Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY S"
+                      " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+                      " WHERE S.INTERNALSTUDYID = ? AND P.FINANCIALTYPEID = ?",
+                      study, settings.SelfPayFinancialTypeID.GetValue()})
+          .has_value();
+  auto found = Row<TRISFeeScheduleInfo>(
+      db, {"SELECT %s FROM PATIENTSTUDY T JOIN FACILITIES F ON F.FACILITYNAME = T.INSTITUTIONNAME"
+           " JOIN FEESCHEDULES S ON S.FEESCHEDULEID = F.%s WHERE T.INTERNALSTUDYID = ?",
+           kScheduleColumns,
+           pays_himself ? SqlName("SELFPAYFEESCHEDULEID") : SqlName("FEESCHEDULEID"), study});
+  if (found) return found;
+  found = Row<TRISFeeScheduleInfo>(
+      db, {"SELECT %s FROM PATIENTSTUDY T"
+           " JOIN PATIENTCOVERAGEMAP M ON M.INTERNALPATIENTID = T.INTERNALPATIENTID"
+           " JOIN INSURANCECOVERAGE C ON C.INTERNALCOVERAGEID = M.INTERNALCOVERAGEID"
+           " JOIN INSURANCECOMPANY I ON I.COMPANYID = C.INTERNALPAYERID"
+           " JOIN FEESCHEDULES S ON S.FEESCHEDULEID = I.FEESCHEDULEID"
+           " WHERE T.INTERNALSTUDYID = ? AND C.STATUS = 'A'"
+           " ORDER BY C.COVERAGELEVELID NULLS LAST, C.INTERNALCOVERAGEID",
+           kScheduleColumns, study});
+  if (found) return found;
+  const std::string name = pays_himself ? settings.DefaultSelfPayFeeSchedule.GetValue()
+                                        : settings.DefaultFeeSchedule.GetValue();
+  return Row<TRISFeeScheduleInfo>(
+      db, {"SELECT %s FROM FEESCHEDULES S WHERE S.FEESCHEDULENAME = ?", kScheduleColumns, name});
+}
+
+bool IsValidToday(DbClient& db, int schedule) {
+  return Value<int>(db, {"SELECT 1 FROM FEESCHEDULES WHERE FEESCHEDULEID = ? AND ISACTIVE = 'Y'"
+                         " AND (STARTDATE < CURRENT_DATE OR STARTDATE IS NULL)"
+                         " AND (ENDDATE > CURRENT_DATE OR ENDDATE IS NULL)",
+                         schedule})
+      .has_value();
+}
+
+// "71020-26\TC"
+std::string WithModifiers(const DbStatement& row) {
+  std::string name = row["PROCCODENAME"].AsString();
+  char separator = '-';
+  for (const char* const column : {"MODIFIER1", "MODIFIER2", "MODIFIER3", "MODIFIER4"}) {
+    const std::string modifier = row[column].AsString();
+    if (modifier.empty()) continue;
+    name += separator + modifier;
+    separator = '\\';
+  }
+  return name;
+}
+
+double InTenThousandths(const DbField& amount) {
+  return std::round(amount.AsFloat() * 10000);
+}
+
+// The sum of all charges; nothing when the result tells which one is missing.
+std::optional<double> SumProcedures(DbClient& db, int study, const TRISFeeScheduleInfo& schedule,
+                                    TDBPostResultInfo& result) {
+  double sum = 0;
+  for (OpenQuery row(db, BoundSql{kProceduresSql, {schedule.FeeScheduleID, study}}); row.Fetch();) {
+    if (row["ISACTIVE"].AsString() != "Y") {
+      Refuse(result, kCodeInactive, row["PROCCODENAME"].AsString());
+      return std::nullopt;
+    }
+    if (row["PROCCHARGEAMOUNT"].IsNull()) {
+      Refuse(result, kNotInSchedule, WithModifiers(row) + '\t' + schedule.FeeScheduleName);
+      return std::nullopt;
+    }
+    sum += InTenThousandths(row["PROCCHARGEAMOUNT"]);
+  }
+  return sum;
+}
+
+std::optional<double> ModalityCharge(DbClient& db, int study, const TRISFeeScheduleInfo& schedule,
+                                     TDBPostResultInfo& result) {
+  OpenQuery row(db, BoundSql{kModalitySql, {schedule.FeeScheduleID, study}});
+  if (!row.Fetch()) return 0;
+  if (row[1].IsNull()) {
+    Refuse(result, kNotInSchedule,
+           fmt::format("Modality [{}] does not exist in associated Fee Schedule [{}].",
+                       row[0].AsString(), schedule.FeeScheduleName));
+    return std::nullopt;
+  }
+  return InTenThousandths(row[1]);
+}
+
+bool IsBilledElsewhere() {
+  return !Configuration().System().CompleteChargePostingWithoutHL7.GetValue();
+}
+
+void TellBilling(DbClient& db, const std::string& event, const DbValue& patient,
+                 const DbValue& study_uid) {
+  Execute(db, {"INSERT INTO MIRTH_HL7_QUEUE (EVENT, INTERNALPATIENTID, STUDYINSTANCEUID, QUEUETIME)"
+               " VALUES (?, ?, ?, CAST('NOW' AS TIMESTAMP))",
+               event, patient, study_uid});
+}
+
+}  // namespace
+
+bool HasCharges(DbClient& db, int study, TFeeScheduleType& type, TDBPostResultInfo& result) {
+  const Ref<TRISFeeScheduleInfo> schedule = FindSchedule(db, study);
+  if (!schedule) {
+    Refuse(result, kNoSchedule,
+           "Associated Fee Schedule does not exist. No amount will be charged. ");
+    return false;
+  }
+  if (!IsValidToday(db, schedule->FeeScheduleID)) {
+    Refuse(
+        result, kScheduleInactive,
+        "The Associated Fee Schedule is inactive or has expired. Please associate the Facility or"
+        " Insurance Payer to an active Fee Schedule before posting charges.");
+    return false;
+  }
+  const bool by_modality = schedule->FeeScheduleType == "MODALITY";
+  type = by_modality ? TFeeScheduleType::fstModality : TFeeScheduleType::fstProcedure;
+  const auto sum = by_modality ? ModalityCharge(db, study, *schedule, result)
+                               : SumProcedures(db, study, *schedule, result);
+  if (sum == 0) Refuse(result, kNotInSchedule, schedule->FeeScheduleName);
+  return sum.value_or(0) != 0;
+}
+
+void PostCharge(DbClient& db, int study, const StudyEditor& editor) {
+  RequireChangeScope(db);
+  OpenQuery stored(db, {"SELECT STUDYINSTANCEUID, HL7BILLED, POSTEDCHARGE FROM PATIENTSTUDY"
+                        " WHERE INTERNALSTUDYID = ?",
+                        study});
+  stored.Fetch();
+  const std::string uid = stored[0].AsString();
+  const bool is_again = stored[1].AsBoolean() || stored[2].AsBoolean();
+  const bool is_billed_elsewhere = IsBilledElsewhere();
+  Execute(db, {"UPDATE PATIENTSTUDY SET HL7BILLED = ?, POSTEDCHARGE = 'Y',"
+               " TRANSACTIONDATE = CAST('NOW' AS TIMESTAMP), LASTUPDATEUSER = ?,"
+               " LASTUPDATEUSERSESSIONGUID = ? WHERE INTERNALSTUDYID = ?",
+               is_billed_elsewhere ? "N" : "Y", editor.user_name, editor.session_guid, study});
+  const bool has_bill =
+      is_billed_elsewhere && Value<int>(db, {"SELECT FIRST 1 1 FROM STUDYTOPROCEDURECODEMAP M"
+                                             " JOIN PROCCODES P ON P.PROCCODEID = M.PROCCODEID"
+                                             " WHERE M.INTERNALSTUDYID = ? AND P.ISBILLABLE = 'Y'",
+                                             study});
+  if (has_bill) TellBilling(db, "CHARGE", {}, uid);
+  Call(db, "LOGSIMPLESTUDYACCESS",
+       {{"STUDYINSTANCEUID", uid},
+        {"USERNAME", editor.user_name},
+        {"ACCESSDATETIME", Now()},
+        {"ACCESSDATETIMEUTC", NowUTC()},
+        {"ACCESSTYPE", is_again ? "CHARGE RE-POSTED" : "CHARGE POSTED"},
+        {"STATUSID", -1},
+        {"USERID", -1},
+        {"ACCESSEDDATA", "BILLING"},
+        {"MODIFIEDDATA", DbValue()}});
+}
+
+void PostAccount(DbClient& db, int patient, AccountChange change) {
+  if (!IsBilledElsewhere()) return;
+  TellBilling(db, change == AccountChange::New ? "ACCOUNT ADDED" : "ACCOUNT UPDATED", patient, {});
+}
+
+}  // namespace station

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+
+#include "contract/tessarondel.h"
+#include "data/access/sql.h"
+
+namespace station {
+
+// Procedures and diagnoses in use, as forms offer them while somebody types. Of a description any
+// words will do, unless the station's setting says that it is searched from its beginning. Nothing
+// finds nothing.
+
+TProcAndStudyDetailSummaryListInfo FindProceduresByCode(DbClient& db, const std::string& text);
+TProcAndStudyDetailSummaryListInfo FindProceduresByDescription(DbClient& db,
+                                                               const StringArray& words);
+// The first word may be the beginning of the code.
+TProcAndStudyDetailSummaryListInfo FindProcedures(DbClient& db, const StringArray& words);
+
+// Diagnoses of one coding system. "M", "F" and "B" for either sex leave out those of the other one.
+struct DiagnosisKind {
+  int coding_system;
+  std::string sex;
+};
+TDiagCodeList FindDiagnosesByCode(DbClient& db, const std::string& text, const DiagnosisKind& kind);
+TDiagCodeList FindDiagnosesByDescription(DbClient& db, const StringArray& words,
+                                         const DiagnosisKind& kind);
+TDiagCodeList FindDiagnoses(DbClient& db, const StringArray& words, const DiagnosisKind& kind);
+
+// Throw EZRParamInvalidException when there is no such code.
+void CheckProcedure(DbClient& db, int code);
+void CheckDiagnosis(DbClient& db, int code);
+
+// The codes that a study form shows, in their order there: `rest` follows the table, whose alias is
+// P or D.
+TProcAndStudyDetailSummaryListInfo ReadProcedures(DbClient& db, const Sql& rest);
+TDiagCodeList ReadDiagnosisCodes(DbClient& db, const Sql& rest);
+
+}  // namespace station

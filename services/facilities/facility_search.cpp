@@ -1,0 +1,188 @@
+#include "services/facilities/facility_search.h"
+
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/text.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kFacilitiesSql = R"(
+    SELECT F.INTERNALFACILITYID, F.FACILITYNAME, F.EMAIL, F.IMAGING, F.REFERRING,
+           F.CONTACTNAME AS PRIMARYFACILITYCONTACT, F.CONTACTPHONE AS BUSINESSPHONENUMBER,
+           F.FAXNUMBER, LEFT(F.ADDRESS, 16) AS ADDRESS, LEFT(F.CITY, 16) AS CITY, F.STATE,
+           F.ZIPCODE AS ZIP, F.COUNTRY, F.GROUPNPI, F.DIRECTADDRESS
+      FROM FACILITIES F)";
+
+constexpr const char* kUsersSql = R"(
+    SELECT M.INTERNALFACILITYID, U.USERID AS INTERNALUSERID, U.USERNAME, U.LASTNAME, U.FIRSTNAME,
+           U.MIDDLENAME, U.NAMEPREFIX AS PREFIX, U.NAMESUFFIX AS SUFFIX
+      FROM USERTOFACILITYMAP M
+      JOIN USERLIST U ON U.USERID = M.INTERNALUSERID
+     WHERE M.INTERNALFACILITYID = ?
+     ORDER BY U.USERNAME)";
+
+constexpr const char* kResourcesSql = R"(
+    SELECT R.INTERNALRESOURCEID, R.RESOURCENAME, T.INTERNALTYPEID AS "RESOURCETYPE.INTERNALTYPEID",
+           T.TYPENAME AS "RESOURCETYPE.TYPENAME", C.INTERNALCLASSID AS "RESOURCECLASS.INTERNALCLASSID",
+           C.CLASSNAME AS "RESOURCECLASS.RESOURCECLASSNAME", D.INTERNALDEPTID AS "DEPARTMENT.DEPTID",
+           D.DEPTNAME AS "DEPARTMENT.DEPTNAME", O.INTERNALROOMID AS "ROOM.ROOMID",
+           O.ROOM AS "ROOM.ROOMNAME"
+      FROM DEPARTMENTS D
+      JOIN ROOMS O ON O.INTERNALDEPTID = D.INTERNALDEPTID
+      LEFT JOIN RESOURCES R ON R.INTERNALROOMID = O.INTERNALROOMID
+      LEFT JOIN RESOURCETYPEMAP M ON M.INTERNALTYPEMAPID = R.INTERNALTYPEMAPID
+      LEFT JOIN RESOURCECLASS C ON C.INTERNALCLASSID = M.INTERNALCLASSID
+      LEFT JOIN RESOURCETYPE T ON T.INTERNALTYPEID = M.INTERNALTYPEID
+     WHERE D.INTERNALFACILITYID = ?
+     ORDER BY R.RESOURCENAME)";
+
+bool HasFacilities(DbClient& db, int user_id) {
+  return user_id > 0 &&
+         Value<int>(db, {"SELECT FIRST 1 1 FROM GET_USERFACILITIES(?)", user_id}).has_value();
+}
+
+Sql OfUser(int user_id) {
+  return {"F.INTERNALFACILITYID IN (SELECT INTERNALFACILITYID FROM GET_USERFACILITIES(?))",
+          user_id};
+}
+
+Sql Begins(const std::string& text) {
+  return Trim(text).empty() ? Sql() : Sql("F.FACILITYNAME STARTING WITH ?", text);
+}
+
+Sql HasActive(SqlName role) {
+  return {
+      "EXISTS(SELECT 1 FROM USERTOFACILITYMAP M JOIN USERLIST U ON U.USERID = M.INTERNALUSERID"
+      " JOIN ROLELIST R ON R.ROLEID = U.ROLEID"
+      " WHERE M.INTERNALFACILITYID = F.INTERNALFACILITYID AND R.%s = 'Y'"
+      " AND COALESCE(U.STATUS, 'ACTIVE') = 'ACTIVE')",
+      role};
+}
+
+Sql SuitsRole(TStudyPlayerType role) {
+  using enum TStudyPlayerType;
+  switch (role) {
+    case sptReadingPhysician:
+      return HasActive("ISREADINGPHYSICIAN");
+    case sptTranscriptionist:
+      return HasActive("ISTRANSCRIPTIONIST");
+    case sptReferringPhysician:
+    case sptConsultingPhysician:
+      return {"F.REFERRING = 'Y'"};
+    case sptPerformingTechnologist:
+      return {"F.IMAGING = 'Y'"};
+    default:
+      return {};
+  }
+}
+
+void Limit(TSQLSelect& search) {
+  search.AddRowsLimit(Configuration().System().MetaSearchMaxRecordNumber.GetValue());
+}
+
+TFacilitySummaryList Names(DbClient& db, const TSQLSubCriteria& criteria) {
+  TSQLSelect search({"SELECT F.INTERNALFACILITYID, F.FACILITYNAME FROM FACILITIES F"});
+  search.AddCriteria(criteria.SQLSubCriteria());
+  search.AddOrder({"F.FACILITYNAME"});
+  Limit(search);
+  return Rows<TFacilitySummaryList>(db, search);
+}
+
+bool IsAdministratorOfAll(DbClient& db, int user_id) {
+  return user_id > 0 &&
+         Value<int>(db, {"SELECT 1 FROM USERLIST U JOIN ROLELIST R ON R.ROLEID = U.ROLEID"
+                         " WHERE U.USERID = ? AND R.ISSYSWIDEADMIN = 'Y'",
+                         user_id})
+             .has_value();
+}
+
+// A facility without an issuer suits everybody.
+Sql SuitsGroup(int group) {
+  return {
+      "F.ISSUEROFPATIENTID IS NULL"
+      " OR EXISTS(SELECT 1 FROM GROUPLIST G WHERE G.GROUPID = ? AND G.ACCESSALLISSUERS = 'Y')"
+      " OR EXISTS(SELECT 1 FROM GROUPISSUEROFPATIENTIDS I WHERE I.GROUPID = ?"
+      " AND I.ISSUEROFPATIENTID = F.ISSUEROFPATIENTID)",
+      group, group};
+}
+
+}  // namespace
+
+TFacilityInfoList FindFacilities(DbClient& db, const FacilitySearch& wanted) {
+  const bool has_own = HasFacilities(db, wanted.user_id);
+  const bool any_will_do = wanted.role == TStudyPlayerType::sptAllPhysician ||
+                           (wanted.user_id == -1 && !Trim(wanted.text).empty());
+  TSQLSelect search{Sql(kFacilitiesSql)};
+  if (has_own) {
+    search.AddCriteria(OfUser(wanted.user_id));
+  } else if (!any_will_do) {
+    search.AddCriteria({"1 = 0"});
+  }
+  search.AddCriteria(Begins(wanted.text));
+  search.AddCriteria(SuitsRole(wanted.role));
+  if (wanted.role == TStudyPlayerType::sptPerformingTechnologist && !wanted.only.empty()) {
+    search.AddCriteria({"F.FACILITYNAME IN %s", InList(wanted.only)});
+  }
+  search.AddOrder({"F.FACILITYNAME"});
+  if (!wanted.all) Limit(search);
+  return Rows<TFacilityInfoList>(db, search);
+}
+
+TFacilityInfoList FindReceivingFacilities(DbClient& db, const std::string& text, int user_id,
+                                          TFacilityQueryType by, const StringArray& only) {
+  TSQLSelect search{Sql(kFacilitiesSql)};
+  if (HasFacilities(db, user_id)) search.AddCriteria(OfUser(user_id));
+  search.AddCriteria(Begins(text));
+  if (!only.empty()) search.AddCriteria({"F.FACILITYNAME IN %s", InList(only)});
+  search.AddCriteria(by == TFacilityQueryType::fqtRegisteredFax ? Sql("F.FAXNUMBER IS NOT NULL")
+                                                                : Sql("F.EMAIL IS NOT NULL"));
+  search.AddOrder({"F.FACILITYNAME"});
+  Limit(search);
+  return Rows<TFacilityInfoList>(db, search);
+}
+
+TFacilitySummaryList FindFacilityNames(DbClient& db, const std::string& text, int user_id) {
+  TSQLSubCriteria criteria;
+  criteria.AddCriteria(Trim(text).empty() ? Sql("1 = 0") : Begins(text));
+  if (HasFacilities(db, user_id)) criteria.AddCriteria(OfUser(user_id));
+  return Names(db, criteria);
+}
+
+TFacilitySummaryList FindAssignableFacilities(DbClient& db, const std::string& text,
+                                              int administrator, const FutureUser& user) {
+  const bool gets_all =
+      Value<int>(db,
+                 {"SELECT 1 FROM ROLELIST WHERE ROLENAME = ? AND ISSYSWIDEADMIN = 'Y'", user.role})
+          .has_value();
+  const bool is_administrator = IsAdministratorOfAll(db, user.user_id);
+  std::optional<int> group;
+  if (!is_administrator) {
+    group = Value<int>(db, {"SELECT GROUPID FROM GROUPLIST WHERE GROUPNAME = ?", user.group});
+  }
+  if (!group) {
+    group = Value<int>(db, {"SELECT GROUPID FROM USERLIST WHERE USERID = ?", user.user_id});
+  }
+
+  TSQLSubCriteria criteria;
+  criteria.AddCriteria(Begins(text));
+  criteria.AddCriteria(SuitsGroup(group.value_or(-1)));
+  const bool is_unrestricted = gets_all || is_administrator || administrator < 0 ||
+                               IsAdministratorOfAll(db, administrator) ||
+                               (administrator > 0 && !HasFacilities(db, administrator));
+  if (!is_unrestricted) criteria.AddCriteria(OfUser(administrator));
+  return Names(db, criteria);
+}
+
+TUserFacilityArray ReadUsersOfFacility(DbClient& db, int facility, const std::string& name) {
+  return Rows<TUserFacilityArray>(
+      db, BoundSql{kUsersSql, {facility}}, {},
+      [&](const DbStatement&, TUserFacilityInfo& user) { user.FacilityName = name; });
+}
+
+TRISResourceInfoList ReadResourcesOfFacility(DbClient& db, int facility) {
+  return Rows<TRISResourceInfoList>(db, BoundSql{kResourcesSql, {facility}});
+}
+
+}  // namespace station

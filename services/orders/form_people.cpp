@@ -1,0 +1,164 @@
+#include "services/orders/form_people.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "services/base/rows.h"
+#include "services/reading/study_players.h"
+
+namespace station {
+namespace {
+
+using Person = TRISPhysicianSummaryInfo;
+using enum TStudyPlayerType;
+
+constexpr const char* kPeopleSql = R"(
+    SELECT P.PLAYERTYPE, COALESCE(U.USERID, -1) AS INTERNALUSERID, P.LASTNAME, P.FIRSTNAME,
+           P.MIDDLENAME, P.NAMEPREFIX AS PREFIX, P.NAMESUFFIX AS SUFFIX, U.ID AS NPI, U.EMAIL,
+           U.USERNAME, U.DIRECTADDRESS, R.CANACCESSMESSAGING, U.GROUPID,
+           COALESCE(F.INTERNALFACILITYID, -1) AS "FACILITYINFO.INTERNALFACILITYID",
+           F.FACILITYNAME AS "FACILITYINFO.FACILITYNAME", F.EMAIL AS "FACILITYINFO.EMAIL",
+           U.BUSINESSPHONE, U.FAXNUMBER AS "FACILITYINFO.FAXNUMBER",
+           U.ADDRESS AS "FACILITYINFO.ADDRESS", U.CITY AS "FACILITYINFO.CITY",
+           U.ZIPCODE AS "FACILITYINFO.ZIP", U.STATE AS "FACILITYINFO.STATE",
+           U.COUNTRY AS "FACILITYINFO.COUNTRY"
+      FROM STUDYPLAYERLIST P
+      LEFT JOIN USERLIST U ON U.USERID = P.USERID
+      LEFT JOIN ROLELIST R ON R.ROLEID = U.ROLEID
+      LEFT JOIN FACILITIES F ON F.INTERNALFACILITYID = P.INTERNALFACILITYID
+     WHERE P.INTERNALSTUDYID = ?
+     ORDER BY P.PLAYERTYPE)";
+
+constexpr const char* kFacilitiesSql = R"(
+    SELECT F.INTERNALFACILITYID, F.FACILITYNAME, F.IMAGING AS ISIMAGING, F.REFERRING AS ISREFERRING,
+           F.ADDRESS, F.CITY, F.CONTACTNAME AS PRIMARYFACILITYCONTACT, F.COUNTRY, F.STATE,
+           F.ZIPCODE AS ZIP, F.CONTACTPHONE AS BUSINESSPHONENUMBER, F.CCFAXNUMBER AS FAXNUMBER,
+           F.EMAIL
+      FROM GET_USERFACILITIES(?) U
+      JOIN FACILITIES F ON F.INTERNALFACILITYID = U.INTERNALFACILITYID
+     WHERE ? = 'N' OR F.REFERRING IS DISTINCT FROM 'N'
+     ORDER BY F.FACILITYNAME)";
+
+constexpr std::pair<TStudyPlayerType, Ref<Person> TPatientStudyInfo::*> kRoles[] = {
+    {sptReadingPhysician, &TPatientStudyInfo::ReadingPhysician},
+    {sptReferringPhysician, &TPatientStudyInfo::ReferringPhysician},
+    {sptPerformingPhysician, &TPatientStudyInfo::PerformingPhysician},
+    {sptPerformingTechnologist, &TPatientStudyInfo::PerformingTechnologist},
+    {sptTranscriptionist, &TPatientStudyInfo::Transcriptionist}};
+
+struct StudyPerson {
+  TStudyPlayerType role;
+  Person person;
+};
+
+std::vector<StudyPerson> PeopleOf(DbClient& db, int study) {
+  std::vector<StudyPerson> people;
+  RowReader reader(Person::Type);
+  for (OpenQuery row(db, BoundSql{kPeopleSql, {study}}); row.Fetch();) {
+    const int type = std::min(row[0].AsInteger(), kFirstConsultingPhysician);
+    Person& person = people.emplace_back(static_cast<TStudyPlayerType>(type)).person;
+    reader.Read(row, person);
+    person.FacilityInfo->PrimaryFacilityContact = person.UserName;
+    person.FacilityInfo->BusinessPhoneNumber = row["BUSINESSPHONE"].AsString();
+  }
+  for (auto& [role, person] : people) {
+    const bool refers = role == sptReferringPhysician || role == sptConsultingPhysician;
+    person.PhysicianFacilityList = Rows<TUserFacilityArray>(
+        db, BoundSql{kFacilitiesSql, {person.InternalUserID, refers ? "Y" : "N"}});
+    person.PhysicianIssuerList = Column<StringArray>(
+        db, {"SELECT ISSUEROFPATIENTID FROM GROUPISSUEROFPATIENTIDS WHERE GROUPID = ?"
+             " ORDER BY ISSUEROFPATIENTID",
+             person.GroupID});
+  }
+  return people;
+}
+
+struct Named {
+  TStudyPlayer player;  // his name
+  int user_id = -1;
+  std::optional<int> facility;
+};
+
+// Users have the name by which the station knows them.
+Named Resolve(DbClient& db, const Person& person) {
+  Named named;
+  const int facility = person.FacilityInfo->InternalFacilityID;
+  if (facility > 0) named.facility = facility;
+  TName& name = named.player;
+  const auto user =
+      Row<TName>(db, {"SELECT LASTNAME, FIRSTNAME, MIDDLENAME, NAMEPREFIX, NAMESUFFIX FROM USERLIST"
+                      " WHERE USERID = ? AND USERID > 0",
+                      person.InternalUserID});
+  if (user) {
+    name = *user;
+    named.user_id = person.InternalUserID;
+  } else {
+    name.LastName = person.LastName;
+    name.FirstName = person.FirstName;
+    name.MiddleName = person.MiddleName;
+    name.NamePrefix = person.Prefix;
+    name.NameSuffix = person.Suffix;
+  }
+  return named;
+}
+
+bool HasRole(DbClient& db, const Named& person, int study) {
+  const TStudyPlayer& name = person.player;
+  const auto same = [](SqlName column, const std::string& part) {
+    return Sql("COALESCE(%s, '') = ?", column, part);
+  };
+  return Value<int>(db,
+                    {"SELECT 1 FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?"
+                     " AND COALESCE(INTERNALFACILITYID, 0) = ? AND COALESCE(USERID, ?) = ?"
+                     " AND %s AND %s AND %s AND %s AND %s",
+                     study, name.PlayerType, person.facility.value_or(0), person.user_id,
+                     person.user_id, same("LASTNAME", name.LastName),
+                     same("FIRSTNAME", name.FirstName), same("MIDDLENAME", name.MiddleName),
+                     same("NAMEPREFIX", name.NamePrefix), same("NAMESUFFIX", name.NameSuffix)})
+      .has_value();
+}
+
+}  // namespace
+
+void ReadPeople(DbClient& db, TPatientStudyInfo& study) {
+  for (const auto& [role, member] : kRoles) {
+    Person& nobody = *(study.*member);
+    nobody.InternalUserID = -1;
+    nobody.FacilityInfo->InternalFacilityID = -1;
+  }
+  study.ConsultingPhysicians.MakePresent();
+  for (auto& [role, person] : PeopleOf(db, study.InternalStudyID)) {
+    if (role == sptConsultingPhysician) study.ConsultingPhysicians.Add(person);
+    for (const auto& [its_role, member] : kRoles) {
+      if (its_role == role) study.*member = person;
+    }
+  }
+}
+
+TRISPhysicianSummaryInfoList ReadConsultants(DbClient& db, int study) {
+  TPatientStudyInfo people;
+  people.InternalStudyID = study;
+  ReadPeople(db, people);
+  return people.ConsultingPhysicians;
+}
+
+void AssignPerson(DbClient& db, TStudyPlayerType role, const Person& person, int study) {
+  Named named = Resolve(db, person);
+  named.player.PlayerType = role;
+  if (HasRole(db, named, study)) return;
+  AssignStudyPlayer(db, named.player, StudiesSharingPlayer(db, role, {study}), named.user_id,
+                    named.facility);
+}
+
+void AddConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study) {
+  int type = kFirstConsultingPhysician;
+  for (const Person& person : people) {
+    const Named named = Resolve(db, person);
+    if (IsConsultingPhysician(db, named.player, study, named.user_id)) continue;
+    type = AddConsultingPhysician(db, named.player, study, named.user_id, type, named.facility);
+  }
+}
+
+}  // namespace station

@@ -1,0 +1,122 @@
+#include "services/registration/patient_summaries.h"
+
+#include <unicode/uloc.h>
+
+#include <algorithm>
+
+#include "data/dicomtypes/person_name.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
+#include "foundation/text.h"
+#include "platform/unicode.h"
+#include "services/base/rows.h"
+#include "services/base/text_search.h"
+
+namespace station {
+namespace {
+
+constexpr SqlName kSummarySql = R"(
+    SELECT P.INTERNALPATIENTID, P.PATIENTID, P.ISSUEROFPATIENTID, P.FAMILYNAME AS LASTNAME,
+           P.GIVENNAME AS FIRSTNAME, P.MIDDLENAME, P.NAMEPREFIX AS PREFIX, P.NAMESUFFIX AS SUFFIX,
+           P.SEX, P.BIRTHDATE, P.SSN, P.FINANCIALTYPEID, P.HOMEPHONE, P.CELLPHONE, P.BUSINESSPHONE,
+           P.ADDRESS, P.CITY, P.STATE, P.ZIPCODE, P.COUNTRY, P.LANGUAGE, P.ACCOUNTNUMBER,
+           P.DIRECTADDRESS,
+           (SELECT FIRST 1 'Y' FROM PATIENTCOVERAGEMAP M
+              JOIN INSURANCECOVERAGE C ON C.INTERNALCOVERAGEID = M.INTERNALCOVERAGEID
+             WHERE M.INTERNALPATIENTID = P.INTERNALPATIENTID AND C.STATUS = 'A') AS HASINSURANCE
+      FROM PATIENTMODULE P)";
+
+// Longer texts are no numbers.
+constexpr std::size_t kLongestNumber = 64;
+
+// "smith" may be anybody's first or last name.
+Sql NameCondition(const std::string& text) {
+  const TZRDicomName name = TZRDicomName::FromFullName(text);
+  const auto begins = [](SqlName column, const std::string& part) {
+    return SearchName({"%s", column}, part, Accents::Ignored);
+  };
+  TSQLSubCriteria criteria;
+  if (!name.FamilyName.empty() && name.GivenName.empty()) {
+    criteria.AddOptionalCriteria(begins("P.FAMILYNAME", name.FamilyName));
+    criteria.AddOptionalCriteria(begins("P.GIVENNAME", name.FamilyName));
+  } else {
+    criteria.AddCriteria(begins("P.FAMILYNAME", name.FamilyName));
+    criteria.AddCriteria(begins("P.GIVENNAME", name.GivenName));
+    criteria.AddCriteria(begins("P.MIDDLENAME", name.MiddleName));
+  }
+  return criteria.SQLSubCriteria();
+}
+
+Sql BirthDateCondition(const std::string& text, int windows_locale) {
+  char locale[ULOC_FULLNAME_CAPACITY] = "";
+  UErrorCode status = U_ZERO_ERROR;
+  uloc_getLocaleForLCID(windows_locale, locale, sizeof locale, &status);
+  const auto date = ZRTryStrToDateTimeWithLocale(text, U_SUCCESS(status) ? locale : "");
+  if (!date || *date < 1 || *date > DayNumber(Now())) return {};
+  return {"P.BIRTHDATE = ?", *date};
+}
+
+}  // namespace
+
+TPatientSummaryInfoList ReadPatientSummaries(DbClient& db, const Sql& rest) {
+  return Rows<TPatientSummaryInfoList>(db, Sql("%s %s", kSummarySql, rest));
+}
+
+TPatientSummaryInfoList SearchPatients(DbClient& db, const PatientSearch& wanted) {
+  using enum TPatientMatchCriteria;
+  const std::string text = Trim(wanted.text);
+  const bool has_letter = ContainsLetter(text), has_digit = ContainsDigit(text);
+  const bool may_be_number = CharacterCount(text) <= kLongestNumber;
+
+  struct Search {
+    TPatientMatchCriteria kind;
+    Sql condition;  // empty: the text can't mean that
+    Sql order = {};
+  };
+  std::vector<Search> searches;
+  if (has_letter) {
+    TSQLSubCriteria name;
+    name.AddCriteria(NameCondition(text));
+    if (!name.SQLSubCriteria().empty() && !wanted.issuer.empty()) {
+      name.AddCriteria({"P.ISSUEROFPATIENTID = ?", ZRUpperCase(wanted.issuer)});
+    }
+    searches.push_back({pmcLastNameFirstName, name.SQLSubCriteria()});
+  }
+  if (has_digit) {
+    searches.push_back(
+        {pmcPatientID, {"P.PATIENTID STARTING WITH ?", ZRUpperCase(text)}, {"P.PATIENTID"}});
+  }
+  if (!has_letter) searches.push_back({pmcBirthDate, BirthDateCondition(text, wanted.locale)});
+  if (may_be_number && has_digit) {
+    searches.push_back({pmcSSN, {"P.SSN STARTING WITH ?", text}, {"P.SSN"}});
+    if (!has_letter) {
+      searches.push_back({pmcHomePhone, {"P.HOMEPHONE STARTING WITH ?", text}, {"P.HOMEPHONE"}});
+      searches.push_back({pmcCellPhone, {"P.CELLPHONE STARTING WITH ?", text}, {"P.CELLPHONE"}});
+    }
+  }
+
+  const int limit = Configuration().System().MetaSearchMaxRecordNumber.GetValue();
+  TPatientSummaryInfoList found;
+  found.MakePresent();
+  for (const Search& search : searches) {
+    if (std::ssize(found) >= limit) break;
+    if (search.condition.empty()) continue;
+    TSQLSelect patients;
+    patients.AddCriteria(search.condition);
+    patients.AddCriteria(wanted.visible);
+    if (!search.order.empty()) patients.AddOrder(search.order);
+    patients.AddRowsLimit(limit);
+    for (TPatientSummaryInfo& patient : ReadPatientSummaries(db, patients.GetSQLStatement())) {
+      const auto is_same = [&](const TPatientSummaryInfo& other) {
+        return other.InternalPatientID == patient.InternalPatientID;
+      };
+      if (std::ssize(found) >= limit || std::ranges::any_of(found, is_same)) continue;
+      patient.MatchedCriteria = search.kind;
+      found.Add(std::move(patient));
+    }
+  }
+  return found;
+}
+
+}  // namespace station

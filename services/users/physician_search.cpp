@@ -1,0 +1,142 @@
+#include "services/users/physician_search.h"
+
+#include "data/dicomtypes/person_name.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/text.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kPhysiciansSql = R"(
+    SELECT U.USERID AS INTERNALUSERID, U.USERNAME, U.ID AS NPI, U.LASTNAME, U.FIRSTNAME,
+           U.MIDDLENAME, U.NAMEPREFIX AS PREFIX, U.NAMESUFFIX AS SUFFIX, U.EMAIL, U.DIRECTADDRESS,
+           U.FAXNUMBER AS FAX, U.ADDRESS, U.CITY, U.STATE, U.COUNTRY AS COUNTRYCODE,
+           R.ISREFERRINGPHYSICIAN, R.CANACCESSMESSAGING,
+           -1 AS "FACILITYINFO.INTERNALFACILITYID"
+      FROM USERLIST U
+      JOIN ROLELIST R ON R.ROLEID = U.ROLEID
+      JOIN GROUPLIST G ON G.GROUPID = U.GROUPID)";
+
+constexpr SqlName kWithoutFacility =
+    "R.ISSYSWIDEADMIN IS DISTINCT FROM 'Y' AND NOT EXISTS("
+    "SELECT 1 FROM USERTOFACILITYMAP M WHERE M.INTERNALUSERID = U.USERID)";
+
+Sql HasRole(TStudyPlayerType role) {
+  using enum TStudyPlayerType;
+  switch (role) {
+    case sptReadingPhysician:
+      return {"R.ISREADINGPHYSICIAN = 'Y'"};
+    case sptReferringPhysician:
+      return {"R.ISREFERRINGPHYSICIAN = 'Y'"};
+    case sptPerformingPhysician:
+      return {"R.ISPERFORMINGPHYSICIAN = 'Y'"};
+    case sptPerformingTechnologist:
+      return {"R.ISPERFORMINGTECHNOLOGIST = 'Y'"};
+    case sptTranscriptionist:
+      return {"R.ISTRANSCRIPTIONIST = 'Y'"};
+    default:
+      return {"'Y' IN (R.ISREFERRINGPHYSICIAN, R.ISREADINGPHYSICIAN, R.ISPERFORMINGPHYSICIAN)"};
+  }
+}
+
+// One word may be any of the names.
+Sql IsNamed(const std::string& text) {
+  const TZRDicomName name = TZRDicomName::FromFullName(text);
+  const struct {
+    SqlName column;
+    const std::string& part;
+  } parts[] = {{"U.LASTNAME", name.FamilyName},
+               {"U.FIRSTNAME", name.GivenName},
+               {"U.MIDDLENAME", name.MiddleName}};
+  const bool is_word = name.GivenName.empty() && name.MiddleName.empty();
+  TSQLSubCriteria named;
+  for (const auto& [column, part] : parts) {
+    if (is_word && !name.FamilyName.empty()) {
+      named.AddOptionalCriteria({"%s STARTING WITH ?", column, name.FamilyName});
+    } else if (!part.empty()) {
+      named.AddCriteria({"%s STARTING WITH ?", column, part});
+    }
+  }
+  return named.SQLSubCriteria();
+}
+
+Sql BelongsTo(const StringArray& facilities, bool also_without) {
+  if (facilities.empty()) return {};
+  TSQLSubCriteria belongs;
+  belongs.AddOptionalCriteria({"R.ISSYSWIDEADMIN = 'Y'"});
+  belongs.AddOptionalCriteria(
+      {"(SELECT COUNT(*) FROM USERTOFACILITYMAP M"
+       " JOIN FACILITIES F ON F.INTERNALFACILITYID = M.INTERNALFACILITYID"
+       " WHERE M.INTERNALUSERID = U.USERID AND F.FACILITYNAME IN %s) >= ?",
+       InList(facilities), facilities.size()});
+  if (also_without) belongs.AddOptionalCriteria({"%s", kWithoutFacility});
+  return belongs.SQLSubCriteria();
+}
+
+Sql SeesPatientsOf(const StringArray& issuers) {
+  if (issuers.empty()) return {};
+  return {
+      "G.ACCESSALLISSUERS = 'Y' OR (SELECT COUNT(*) FROM GROUPISSUEROFPATIENTIDS I"
+      " WHERE I.GROUPID = G.GROUPID AND I.ISSUEROFPATIENTID IN %s) >= ?",
+      InList(issuers), issuers.size()};
+}
+
+TRISPhysicianSummaryInfoList Read(DbClient& db, TSQLSelect& search, bool all) {
+  search.AddCriteria({"U.USERID >= 0 AND COALESCE(U.STATUS, 'ACTIVE') = 'ACTIVE'"});
+  search.AddOrder({"U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME"});
+  if (!all) search.AddRowsLimit(Configuration().System().MetaSearchMaxRecordNumber.GetValue());
+  return Rows<TRISPhysicianSummaryInfoList>(db, search);
+}
+
+TRISPhysicianSummaryInfoList Nobody() {
+  TRISPhysicianSummaryInfoList nobody;
+  nobody.MakePresent();
+  return nobody;
+}
+
+}  // namespace
+
+TRISPhysicianSummaryInfoList FindPhysicians(DbClient& db, const PhysicianSearch& wanted) {
+  const std::string text = Trim(wanted.text);
+  if (text.empty() && !wanted.all) return Nobody();
+  TSQLSelect search{Sql(kPhysiciansSql)};
+  search.AddCriteria(HasRole(wanted.role));
+  const Sql named = IsNamed(text);
+  if (!named.empty()) {
+    search.AddCriteria(
+        {"%s OR U.ID STARTING WITH ? OR U.USERNAME STARTING WITH ?", named, text, text});
+  }
+  search.AddCriteria(SeesPatientsOf(wanted.issuers));
+  search.AddCriteria(BelongsTo(wanted.facilities, wanted.also_without_facility));
+  return Read(db, search, wanted.all);
+}
+
+TRISPhysicianSummaryInfoList FindRecipients(DbClient& db, const std::string& name, int facility,
+                                            TPhysicianQueryType by, const std::string& study_uid) {
+  if (Trim(name).empty()) return Nobody();
+  TSQLSelect search{Sql(kPhysiciansSql)};
+  search.AddCriteria(IsNamed(name));
+  TSQLSubCriteria known;
+  known.AddOptionalCriteria({"R.ISREFERRINGPHYSICIAN = 'Y'"});
+  if (!study_uid.empty()) {
+    known.AddOptionalCriteria(
+        {"EXISTS(SELECT 1 FROM STUDYPLAYERLIST L"
+         " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = L.INTERNALSTUDYID"
+         " WHERE S.STUDYINSTANCEUID = ? AND L.USERID = U.USERID)",
+         study_uid});
+  }
+  search.AddCriteria(known.SQLSubCriteria());
+  search.AddCriteria(by == TPhysicianQueryType::pqtRegisteredFax ? Sql("U.FAXNUMBER IS NOT NULL")
+                                                                 : Sql("U.EMAIL IS NOT NULL"));
+  if (facility >= 0) {
+    search.AddCriteria(
+        {"%s OR R.ISSYSWIDEADMIN = 'Y' OR EXISTS(SELECT 1 FROM USERTOFACILITYMAP M"
+         " WHERE M.INTERNALUSERID = U.USERID AND M.INTERNALFACILITYID = ?)",
+         kWithoutFacility, facility});
+  }
+  return Read(db, search, false);
+}
+
+}  // namespace station

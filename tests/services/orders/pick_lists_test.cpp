@@ -1,0 +1,248 @@
+#include <gmock/gmock.h>
+
+#include "contract/ris_patient_order_info_service.h"
+#include "contract/ris_study_info_service.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using testing::IsEmpty;
+
+using Names = std::vector<std::string>;
+
+class PickListsTest : public WorklistTest {
+ protected:
+  template <class List, class R>
+  static Names In(const List& list, std::string R::*member) {
+    Names names;
+    for (const R& record : list) names.push_back(record.*member);
+    return names;
+  }
+
+  CoRISStudyInfoService forms_{LogIn(TestDatabase::kAdministrator)};
+  CoRISPatientOrderInfoService orders_{LogIn(TestDatabase::kAdministrator)};
+};
+
+TEST_F(PickListsTest, PhysiciansAreFoundByNameRoleFacilityAndIssuer) {
+  for (const char* name : {"North", "South"}) {
+    Insert("FACILITIES", {{"FACILITYNAME", name}, {"REFERRING", "Y"}});
+  }
+  const struct {
+    const char *login, *last, *first, *role;
+    std::vector<const char*> facilities;
+    const char* issuer;  // null: all
+  } users[] = {{"u1", "Smith", "Ann", "ISREADINGPHYSICIAN", {"North"}, nullptr},
+               {"u2", "Smith", "Joan", "ISREADINGPHYSICIAN", {"North", "South"}, nullptr},
+               {"u3", "Jones", "Smithy", "ISREADINGPHYSICIAN", {}, "CITY"},
+               {"u4", "Smith", "Tom", "ISTRANSCRIPTIONIST", {}, nullptr},
+               {"smith5", "O'Brien", "Pat", "ISREFERRINGPHYSICIAN", {"North"}, nullptr}};
+  for (const auto& u : users) {
+    const int id = AddUser(u.login);
+    Execute(
+        "UPDATE USERLIST SET LASTNAME = :LAST, FIRSTNAME = :FIRST, EMAIL = 'x@y' WHERE USERID ="
+        " :ID",
+        {{"LAST", u.last}, {"FIRST", u.first}, {"ID", id}});
+    Execute("UPDATE ROLELIST SET " + std::string(u.role) + " = 'Y' WHERE ROLENAME = :NAME",
+            {{"NAME", u.login}});
+    Execute("UPDATE GROUPLIST SET ACCESSALLISSUERS = :ALL WHERE GROUPNAME = :NAME",
+            {{"ALL", u.issuer ? "N" : "Y"}, {"NAME", u.login}});
+    if (u.issuer) {
+      Execute(
+          "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
+          " SELECT GROUPID, :ISSUER FROM GROUPLIST WHERE GROUPNAME = :NAME",
+          {{"ISSUER", u.issuer}, {"NAME", u.login}});
+    }
+    for (const char* facility : u.facilities) {
+      Execute(
+          "INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID)"
+          " SELECT :ID, INTERNALFACILITYID FROM FACILITIES WHERE FACILITYNAME = :NAME",
+          {{"ID", id}, {"NAME", facility}});
+    }
+  }
+  const struct {
+    const char* text;
+    StringArray facilities, issuers;
+    bool also_without;
+    Names found;
+  } cases[] = {
+      {"Smith", {}, {}, true, {"u3", "u1", "u2"}},
+      {"Smith^Jo", {}, {}, true, {"u2"}},
+      {"Smith, Jo", {}, {}, true, {"u2"}},
+      {"^Smithy", {}, {}, true, {"u3"}},
+      {"u1", {}, {}, true, {"u1"}},
+      {"  ", {}, {}, true, {}},
+      {"Smith", {"North", "South"}, {}, false, {"u2"}},
+      {"Smith", {"North", "South"}, {}, true, {"u3", "u2"}},
+      {"Smith", {}, {"CITY"}, true, {"u3", "u1", "u2"}},
+      {"Smith", {}, {"CITY", "WEST"}, true, {"u1", "u2"}},
+      {"x' OR 'x' = 'x", {}, {}, true, {}},
+  };
+  for (const auto& c : cases) {
+    EXPECT_THAT(In(forms_.FindReadingPhysicians(c.text, c.facilities, c.issuers, c.also_without),
+                   &TRISPhysicianSummaryInfo::UserName),
+                ElementsAreArray(c.found))
+        << c.text;
+  }
+  EXPECT_EQ(forms_.FindTranscriptionists("Smith", {}, {}).size(), 1);
+  EXPECT_EQ(forms_.FindConsultingPhysicians("O'Brien", {}, {}).size(), 1);
+  EXPECT_EQ(
+      forms_.FindPhysicianByPhysicianQueryType("Pat", -1, TPhysicianQueryType::pqtRegisteredFax, "")
+          .size(),
+      0);
+  EXPECT_EQ(
+      forms_
+          .FindPhysicianByPhysicianQueryType("Pat", -1, TPhysicianQueryType::pqtRegisteredEmail, "")
+          .size(),
+      1);
+  EXPECT_EQ(
+      forms_.GetUserFacilityMapForFacility("North", "CITY", TStudyPlayerType::sptReadingPhysician)
+          .size(),
+      2);
+
+  // Facilities where the person can have the role.
+  using enum TStudyPlayerType;
+  const int both = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'u2'");
+  const auto facilities = [&](const char* text, int user, TStudyPlayerType role) {
+    return In(forms_.GetInstitutionsByNameAndUserIDEx(text, user, role),
+              &TFacilityInfo::FacilityName);
+  };
+  EXPECT_THAT(facilities("", both, sptReadingPhysician), ElementsAre("North", "South"));
+  EXPECT_THAT(facilities("S", both, sptReferringPhysician), ElementsAre("South"));
+  EXPECT_THAT(facilities("", both, sptPerformingTechnologist), IsEmpty()) << "no images there";
+  EXPECT_THAT(facilities("", both, sptTranscriptionist), IsEmpty()) << "nobody transcribes there";
+  EXPECT_THAT(facilities("N", -1, sptReferringPhysician), ElementsAre("North"));
+  EXPECT_THAT(facilities("", -1, sptReferringPhysician), IsEmpty());
+}
+
+TEST_F(PickListsTest, AdministratorsGiveAwayOnlyWhatTheyHave) {
+  for (const char* name : {"East", "North", "West"}) Insert("FACILITIES", {{"FACILITYNAME", name}});
+  Execute("UPDATE FACILITIES SET ISSUEROFPATIENTID = 'FAR' WHERE FACILITYNAME = 'West'");
+  const int chief = AddUser("CHIEF"), target = AddUser("NEW");
+  Execute("UPDATE GROUPLIST SET ACCESSALLISSUERS = 'N' WHERE GROUPNAME = 'NEW'");
+  const auto offered = [&](const char* text) {
+    return In(CoRISStudyInfoService(LogIn("CHIEF"))
+                  .GetInstitutionsByNameForTargetUser(text, 1, target, "NEW", "NEW"),
+              &TFacilitySummaryInfo::FacilityName);
+  };
+  EXPECT_THAT(offered(""), ElementsAre("East", "North"));
+  Insert("USERTOFACILITYMAP",
+         {{"INTERNALUSERID", chief},
+          {"INTERNALFACILITYID", Number("SELECT INTERNALFACILITYID FROM FACILITIES"
+                                        " WHERE FACILITYNAME = 'North'")}});
+  EXPECT_THAT(offered(""), ElementsAre("North"));
+  EXPECT_THAT(offered("E"), IsEmpty());
+}
+
+TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
+  int key = 500;
+  for (const auto& [code, text, active] : {std::tuple{"71250", "CT chest without contrast", "Y"},
+                                           {"07125", "X-ray of the chest", "Y"},
+                                           {"71260", "Chest, old", "N"}}) {
+    Insert("PROCCODES", {{"PROCCODEID", ++key},
+                         {"PROCCODENAME", code},
+                         {"DESCRIPTION", text},
+                         {"ISACTIVE", active}});
+  }
+  for (const auto& [code, text, sex] : {std::tuple{"J45", "Asthma", "B"},
+                                        {"N40", "Enlarged prostate", "M"},
+                                        {"O80", "Delivery of asthma patients", "F"}}) {
+    Insert("DIAGCODES", {{"DIAGCODEID", ++key},
+                         {"DIAGCODENAME", code},
+                         {"DESCRIPTION", text},
+                         {"SEX", sex},
+                         {"INTERNALCODINGSYSTEMID", 1},
+                         {"ISACTIVE", "Y"}});
+  }
+  const auto codes = [](const TProcAndStudyDetailSummaryListInfo& list) {
+    return In(list, &TProcAndStudyDetailSummaryInfo::ProcCodeName);
+  };
+  EXPECT_THAT(codes(forms_.FindProcCodesWithProcCode("7125")), ElementsAre("07125", "71250"));
+  EXPECT_THAT(codes(forms_.FindProcCodesWithProcDescription({" chest ", "ray"})),
+              ElementsAre("07125"));
+  EXPECT_THAT(codes(forms_.FindProcCodesWithProcCodeOrDesc({"071"})), ElementsAre("07125"));
+  EXPECT_THAT(codes(forms_.FindProcCodesWithProcCodeOrDesc({})), IsEmpty());
+
+  const auto diagnoses = [](const TDiagCodeList& list) {
+    return In(list, &TDiagCodeInfo::DiagCodeName);
+  };
+  EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagDescription({"asthma"}, "", 1)),
+              ElementsAre("J45", "O80"));
+  EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagDescription({"asthma"}, "M", 1)),
+              ElementsAre("J45"));
+  EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode("N4", "F", 1)), IsEmpty());
+  EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode("N4", "", 2)), IsEmpty());
+  EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCodeOrDesc({"", "asthma"}, "", 1)), IsEmpty());
+
+  const int ct = Number("SELECT MODALITYID FROM MODALITIES WHERE MODALITYNAME = 'CT'");
+  for (const auto& [id, code, text, modality] : {std::tuple{1, "CHEST1", "Lungs", DbValue(ct)},
+                                                 {2, "CT2", "CT of the chest", DbValue(ct)},
+                                                 {3, "ANY", "Chest, any", DbValue()}}) {
+    Insert("STUDYTYPES", {{"INTERNALSTUDYTYPEID", id},
+                          {"STUDYTYPECODE", code},
+                          {"DESCRIPTION", text},
+                          {"MODALITYID", modality},
+                          {"ISACTIVE", "Y"}});
+  }
+  EXPECT_THAT(In(forms_.FindStudyTypes("CHEST", {"CT"}, "", 0), &TStudyTypeInfo::StudyTypeCode),
+              ElementsAre("CHEST1", "CT2", "ANY"));
+  EXPECT_THAT(In(forms_.FindStudyTypes("CHEST", {"MR"}, "", 0), &TStudyTypeInfo::StudyTypeCode),
+              ElementsAre("ANY"));
+  EXPECT_THAT(In(orders_.GetStudyTypesWithCodeOrDescription("chest", {}),
+                 &TRISStudyTypeSummaryInfo::StudyTypeCode),
+              ElementsAre("CT2"));
+}
+
+TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
+  using enum TPatientMatchCriteria;
+  const struct {
+    const char *id, *last, *first, *phone, *ssn, *birth;
+  } patients[] = {{"A1", "Müller", "Jo", "555", "901", "1950-01-31"},
+                  {"A2", "Jones", "Muriel", "556", "902", "1960-01-31"},
+                  {"555X", "Smith", "Jo", "557", "555", "1970-01-31"}};
+  for (const auto& p : patients) {
+    AddPatient(p.id, {{"FAMILYNAME", p.last},
+                      {"GIVENNAME", p.first},
+                      {"HOMEPHONE", p.phone},
+                      {"SSN", p.ssn},
+                      {"BIRTHDATE", p.birth}});
+  }
+  const struct {
+    const char* text;
+    Names found;
+    TPatientMatchCriteria first_by;
+  } cases[] = {
+      {"mu", {"A1", "A2"}, pmcLastNameFirstName},
+      {"muller^jo", {"A1"}, pmcLastNameFirstName},
+      {"^Jo", {"A1", "555X"}, pmcLastNameFirstName},
+      {"a2", {"A2"}, pmcPatientID},
+      {"555", {"555X", "A1"}, pmcPatientID},
+      {"902", {"A2"}, pmcSSN},
+      {"556", {"A2"}, pmcHomePhone},
+      {"1/31/1950", {"A1"}, pmcBirthDate},
+      {" ", {}, pmcPatientID},
+  };
+  constexpr int kAmericanEnglish = 1033;
+  for (const auto& c : cases) {
+    const TPatientSummaryInfoList found = orders_.GetPatientsSimple(c.text, "", kAmericanEnglish);
+    EXPECT_THAT(In(found, &TPatientSummaryInfo::PatientID), ElementsAreArray(c.found)) << c.text;
+    if (!found.empty()) {
+      EXPECT_EQ(found[0].MatchedCriteria, c.first_by) << c.text;
+    }
+  }
+
+  // A user whose group sees the patients of some issuers finds no others.
+  AddUser("CLERK");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4 WHERE GROUPNAME = 'CLERK'");
+  Execute(
+      "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
+      " SELECT GROUPID, 'WEST' FROM GROUPLIST WHERE GROUPNAME = 'CLERK'");
+  CoRISPatientOrderInfoService clerk(LogIn("CLERK"));
+  EXPECT_TRUE(clerk.GetPatientsSimple("mu", "", 0).empty());
+  EXPECT_TRUE(clerk.GetPatients({}, "A1", "", 0).empty());
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,211 @@
+#include <gmock/gmock.h>
+
+#include "contract/ris_study_info_service.h"
+#include "foundation/dates.h"
+#include "tests/services/worklist/worklist_test.h"
+#include "tests/support/at_once.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+using Study = TPatientStudyInfo;
+
+// Which parts of the form the user has filled in.
+struct Filled {
+  bool codes = false;
+  bool people = false;
+  bool custom = false;
+  bool new_visit = false;
+};
+
+class StudyFormTest : public WorklistTest {
+ protected:
+  StudyFormTest() {
+    AddPatient("P1", {{"INTERNALPATIENTID", 7}, {"FAMILYNAME", "Smith"}, {"GIVENNAME", "Ann"}});
+    Insert("FACILITIES",
+           {{"INTERNALFACILITYID", 1}, {"FACILITYNAME", "North"}, {"REFERRING", "Y"}});
+    for (const int code : {501, 502}) {
+      Insert("PROCCODES", {{"PROCCODEID", code},
+                           {"PROCCODENAME", "CODE" + std::to_string(code)},
+                           {"ISACTIVE", "Y"}});
+      Insert("DIAGCODES", {{"DIAGCODEID", code}, {"DIAGCODENAME", "D" + std::to_string(code)}});
+    }
+  }
+
+  static TDBPostResultInfo Post(CoRISStudyInfoService& service, Study& study,
+                                const Filled& filled = {}) {
+    const Study form = study;
+    const auto [codes, people, custom, new_visit] = filled;
+    return service.PostStudyInfo(form, "", "", study, 0, new_visit, custom, false, codes, codes,
+                                 people, people, people, people, people, people);
+  }
+
+  static void AddProcedure(Study& study, int code, const char* modifier = "") {
+    auto& procedure = study.ProcAndStudyDetailSummaryListInfo.Add();
+    procedure.InternalProcCodeID = code;
+    procedure.StudyQuantity = 1;
+    procedure.OrderID = study.ProcAndStudyDetailSummaryListInfo.size();
+    procedure.Modifier1 = modifier;
+    procedure.DiagCodeList.Add().InternalDiagCodeID = code;
+  }
+
+  const ServiceConnection admin_ = LogIn(TestDatabase::kAdministrator);
+  CoRISStudyInfoService forms_{admin_};
+};
+
+TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
+  const int reader = AddUser("READER");
+  Study study;
+  study.InternalStudyID = -1;
+  study.InternalPatientID = 7;
+  study.StatusOrder = 80;
+  study.Priority = 5;
+  study.InstitutionName = "North";
+  study.ScheduledLaterality = "LEFT";
+  study.StudyDateTime = std::floor(Now()) + 0.4;
+  study.CustomEdit1 = "window seat";
+  AddProcedure(study, 501, "26");
+  auto& unknown = study.ProcAndStudyDetailSummaryListInfo.Add();
+  unknown.ProcCodeName = "ELSEWHERE";
+  unknown.UnknownProcedureCode = true;
+  study.DiagCodeList.Add().InternalDiagCodeID = 502;
+  study.ReadingPhysician->InternalUserID = reader;
+  study.ReferringPhysician->FacilityInfo->InternalFacilityID = 1;
+  for (const char* name : {"House", "Grey"}) study.ConsultingPhysicians.Add().LastName = name;
+  ASSERT_EQ(Post(forms_, study, {.codes = true, .people = true, .custom = true}).ErrorMessage, "");
+
+  const Study read = forms_.GetStudyInfo(study.StudyInstanceUID);
+  EXPECT_EQ(read.StudyVersion, study.StudyVersion);
+  EXPECT_EQ(read.AccessionNumber, std::to_string(read.InternalStudyID));
+  EXPECT_EQ(read.PatientName->LastName, "Smith");
+  EXPECT_EQ(read.InternalFacilityID, 1);
+  EXPECT_EQ(read.Status, "ARRIVED");
+  EXPECT_EQ(read.InsuranceStatus, "UNK");
+  EXPECT_EQ(read.InternalLateralityID,
+            Number("SELECT LATERALITYID FROM LATERALITIES WHERE LATERALITYNAME = 'LEFT'"));
+  EXPECT_EQ(read.CustomEdit1, "window seat");
+  ASSERT_EQ(read.ProcAndStudyDetailSummaryListInfo.size(), 2);
+  EXPECT_TRUE(read.ProcAndStudyDetailSummaryListInfo[0].UnknownProcedureCode);
+  EXPECT_EQ(read.ProcAndStudyDetailSummaryListInfo[1].CombinedModifier, "26");
+  EXPECT_EQ(read.ProcAndStudyDetailSummaryListInfo[1].DiagCodeList[0].DiagCodeName, "D501");
+  EXPECT_EQ(read.DiagCodeList[0].DiagCodeName, "D502");
+  EXPECT_EQ(read.ReadingPhysician->UserName, "READER");
+  EXPECT_EQ(read.ReferringPhysician->FacilityInfo->FacilityName, "North");
+  EXPECT_EQ(read.Transcriptionist->InternalUserID, -1);
+  ASSERT_EQ(read.ConsultingPhysicians.size(), 2);
+  EXPECT_EQ(read.ConsultingPhysicians[1].LastName, "Grey");
+  EXPECT_EQ(read.PatientVisitInfo->VisitDateTime, study.StudyDateTime);
+
+  // The next exam of the day belongs to the same visit.
+  Study second;
+  second.InternalStudyID = -1;
+  second.InternalPatientID = 7;
+  second.StatusOrder = 20;
+  second.StudyDateTime = study.StudyDateTime + 0.1;
+  ASSERT_EQ(Post(forms_, second).ErrorMessage, "");
+  EXPECT_EQ(second.PatientVisitInfo->InternalVisitID, read.PatientVisitInfo->InternalVisitID);
+  EXPECT_EQ(forms_.GetPatientVisitList(7).size(), 1);
+}
+
+TEST_F(StudyFormTest, ASaveTakesNothingAwayThatTheFormDoesntShow) {
+  AddStudy(1, "P1", {{"STATUSORDER", 20}, {"ACCESSIONNUMBER", "A1"}, {"CUSTOMEDIT1", "kept"}});
+  Study study = forms_.GetStudyInfo(Uid(1));
+  AddProcedure(study, 501);
+  study.DiagCodeList.Add().InternalDiagCodeID = 501;
+  study.ReadingPhysician->LastName = "House";
+  ASSERT_EQ(Post(forms_, study, {.codes = true, .people = true}).ErrorMessage, "");
+  Execute("UPDATE STUDYTODIAGNOSISMAP SET DIAGDATE = '2020-01-01'");
+  Execute("UPDATE STUDYPLAYERLIST SET ASSIGNEDTIME = '2020-01-01'");
+
+  Study form;
+  form.InternalStudyID = 1;
+  form.StudyVersion = study.StudyVersion;
+  form.StatusOrder = 80;
+  form.InternalPatientID = 999;  // an old form
+  form.DiagCodeList = study.DiagCodeList;
+  form.ReadingPhysician = study.ReadingPhysician;
+  ASSERT_EQ(Post(forms_, form).ErrorMessage, "");
+  ASSERT_EQ(Post(forms_, form, {.people = true}).ErrorMessage, "");
+  EXPECT_EQ(form.InternalPatientID, 7);
+  EXPECT_EQ(form.AccessionNumber, "A1");
+  EXPECT_EQ(form.CustomEdit1, "kept");
+  EXPECT_EQ(form.ProcAndStudyDetailSummaryListInfo.size(), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTODIAGNOSISMAP WHERE DIAGDATE = '2020-01-01'"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE ASSIGNEDTIME = '2020-01-01'"), 1);
+}
+
+TEST_F(StudyFormTest, StudiesReadTogetherHaveOneStatusAndReader) {
+  for (const int study : {1, 2}) {
+    AddStudy(study, "P1", {{"STATUSORDER", 120}});
+    Insert("STUDYGROUP", {{"INTERNALSTUDYID", study}, {"PRIMARYINTERNALSTUDYID", 1}});
+  }
+  Study study = forms_.GetStudyInfo(Uid(2));
+  EXPECT_EQ(study.PrimaryStudyInstanceUID, Uid(1));
+  study.StatusOrder = 180;
+  study.Priority = 0;
+  study.ReadingPhysician->LastName = "House";
+  ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+  const Study first = forms_.GetStudyInfo(Uid(1));
+  EXPECT_EQ(first.StatusOrder, 180);
+  EXPECT_EQ(first.Priority, 0);
+  EXPECT_EQ(first.ReadingPhysician->LastName, "House");
+
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
+  forms_.SetStatusPreviousToSigned(2, Uid(2));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 180"), 2);
+}
+
+TEST_F(StudyFormTest, OfEightWhoEditAStudyAtOnceSevenLearnIt) {
+  AddStudy(1, "P1", {{"STATUSORDER", 20}});
+  AddUser("CLERK");
+  Execute("UPDATE ROLELIST SET CANUPDATESTUDYINFO = 'Y'");
+  const Study read = forms_.GetStudyInfo(Uid(1));
+  std::vector<ServiceConnection> desks;
+  for (int i = 0; i < 8; ++i)
+    desks.push_back(LogIn(i == 0 ? TestDatabase::kAdministrator : "CLERK"));
+  std::vector<TDBPostResultInfo> results(8);
+  EXPECT_THAT(AtOnce(8,
+                     [&](int i) {
+                       CoRISStudyInfoService desk(desks[i]);
+                       Study form = read;
+                       form.StudyDescription = "by " + std::to_string(i);
+                       results[i] = Post(desk, form);
+                     }),
+              IsEmpty());
+  std::vector<int> codes;
+  for (const TDBPostResultInfo& result : results) codes.push_back(result.ErrorCode);
+  EXPECT_EQ(std::ranges::count(codes, 0), 1) << testing::PrintToString(codes);
+  EXPECT_EQ(std::ranges::count(codes, 24), 7) << testing::PrintToString(codes);
+
+  Study gone = read;
+  Execute("DELETE FROM PATIENTSTUDY");
+  EXPECT_EQ(Post(forms_, gone).ErrorCode, 25);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 0);
+}
+
+TEST_F(StudyFormTest, WhatIsntThereIsRefusedAndLeavesNothingBehind) {
+  const auto refused = [&](auto change) {
+    Study study;
+    study.InternalStudyID = -1;
+    study.InternalPatientID = 7;
+    study.StatusOrder = 20;
+    change(study);
+    const auto result = Post(forms_, study, {.codes = true, .people = true});
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 0);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT"), 0);
+    return result.Status == TDBResultStatus::dbrsSuccess ? "" : result.ErrorMessage;
+  };
+  EXPECT_THAT(refused([](Study& s) { s.InternalPatientID = 999; }), HasSubstr("deleted or merged"));
+  EXPECT_NE(refused([](Study& s) { s.StatusOrder = 12345; }), "");
+  EXPECT_NE(refused([](Study& s) { AddProcedure(s, 999); }), "");
+  EXPECT_NE(refused([](Study& s) { s.DiagCodeList.Add().InternalDiagCodeID = 999; }), "");
+  EXPECT_THAT(refused([](Study& s) { s.PatientVisitInfo->InternalVisitID = 999; }),
+              HasSubstr("no such visit"));
+}
+
+}  // namespace
+}  // namespace station
