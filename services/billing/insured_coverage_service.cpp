@@ -1,9 +1,16 @@
 // By what insurances patients are covered.
 
+#include <algorithm>
+#include <iterator>
+
 #include "contract/insured_coverage_info_service.h"
+#include "foundation/dates.h"
+#include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/table.h"
+#include "services/base/visibility.h"
+#include "services/billing/charges.h"
 
 namespace station {
 namespace {
@@ -25,6 +32,7 @@ const Table<TInsuredCoverageInfo> kCoverages{
                  {"AccidentType.Code", "ACCIDENTTYPECODE"}},
      .not_saved = {"InsurancePlanID", "InsurancePlanName"},
      .references = {"EmployerID"},
+     .cut = {{"City", 24, TableDefinition::Keep::End}},
      .joined = {{"EmployerName", "E.EMPLOYERNAME"},
                 {"InsuranceCompanyName", "C.COMPANYNAME"},
                 {"InsuranceCompanyWebSite", "C.WEBSITE"},
@@ -39,6 +47,46 @@ const Table<TInsuredCoverageInfo> kCoverages{
               " LEFT JOIN EMPLOYER E ON E.EMPLOYERID = T.INTERNALEMPLOYERID"
               " LEFT JOIN ACCIDENTTYPE A ON A.CODE = T.ACCIDENTTYPECODE"}};
 
+// The first, second and third one of a patient.
+enum Level { kPrimary = 1, kSecondary = 2, kTertiary = 3 };
+
+// What moves up when another coverage has left its level, as callers number it.
+struct Move {
+  Level from, to;
+};
+constexpr Move kMoves[] = {{kSecondary, kPrimary}, {kTertiary, kSecondary}, {kTertiary, kPrimary}};
+
+// Forms know levels by their keys, reports by their names.
+void CompleteLevel(DbClient& db, TInsuredCoverageInfo& coverage) {
+  OpenQuery level(db, {"SELECT ID, COVERAGELEVEL FROM INSURANCECOVERAGELEVEL"
+                       " WHERE ID = ? OR (? < 1 AND COVERAGELEVEL = ?)",
+                       coverage.CoverageLevelID, coverage.CoverageLevelID, coverage.CoverageLevel});
+  if (!level.Fetch()) return;
+  coverage.CoverageLevelID = level[0].AsInteger();
+  coverage.CoverageLevel = level[1].AsString();
+}
+
+// A patient is charged as the insurer of his first active coverage has it.
+void UpdateFinancialType(DbClient& db, int coverage, const std::string& user,
+                         const std::string& session) {
+  for (const int patient : Column<IntArray>(
+           db, {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?",
+                coverage})) {
+    const auto type = Value<int>(
+        db, {"SELECT C.FINANCIALTYPEID FROM PATIENTCOVERAGEMAP M"
+             " JOIN INSURANCECOVERAGE I ON I.INTERNALCOVERAGEID = M.INTERNALCOVERAGEID"
+             " JOIN INSURANCECOMPANY C ON C.COMPANYID = I.INTERNALPAYERID"
+             " WHERE M.INTERNALPATIENTID = ? AND I.STATUS = 'A' AND C.FINANCIALTYPEID IS NOT NULL"
+             " ORDER BY I.COVERAGELEVELID NULLS LAST, I.INTERNALCOVERAGEID",
+             patient});
+    if (!type) continue;
+    Execute(db, {"UPDATE PATIENTMODULE SET FINANCIALTYPEID = ?, LASTUPDATEUSER = ?,"
+                 " LASTUPDATEUSERSESSIONGUID = ?"
+                 " WHERE INTERNALPATIENTID = ? AND FINANCIALTYPEID IS DISTINCT FROM ?",
+                 *type, user, session, patient, *type});
+  }
+}
+
 class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                                     public IInsuredCoverageInfoService {
  public:
@@ -46,34 +94,58 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                                                     const std::string& AInsuredID,
                                                     const std::string& AGroupNumber) override {
     return Find(
-        {"WHERE C.COMPANYIDSTR = ? AND T.INSUREDID = ? AND T.POLICYGROUP = ?"
-         " AND T.STATUS = 'A'",
+        {"WHERE CAST(T.INTERNALPAYERID AS VARCHAR(16)) = ? AND T.INSUREDID = ?"
+         " AND T.POLICYGROUP = ? AND T.STATUS = 'A'",
          ACompanyID, AInsuredID, AGroupNumber});
   }
 
+  // Nobody reads the coverage of a patient whom he may not see.
   TInsuredCoverageInfo GetInsuredCoverageInfoByID(int AInternalCoverageID) override {
-    return Find({"WHERE T.INTERNALCOVERAGEID = ?", AInternalCoverageID});
+    const IntArray patients = Column<IntArray>(
+        *this, {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?",
+                AInternalCoverageID});
+    const bool is_visible = std::ranges::any_of(
+        patients, [&](int patient) { return SeesPatient(*this, SessionUserID(), patient); });
+    return Find({"WHERE T.INTERNALCOVERAGEID = ?", is_visible ? AInternalCoverageID : -1});
   }
 
   TDBPostResultInfo AddInsuredCoverage(int InternalPatientID,
                                        const TInsuredCoverageInfo& InsuredCoverageInfoIn,
-                                       const std::string&, const std::string&,
+                                       const std::string& UserName, const std::string&,
                                        TInsuredCoverageInfo& InsuredCoverageInfoOut) override {
+    InsuredCoverageInfoOut = InsuredCoverageInfoIn;
     return WriteScope([&](TDBPostResultInfo&) {
-      const int key = kCoverages.Insert(*this, InsuredCoverageInfoIn);
+      TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
+      CompleteLevel(*this, coverage);
+      const int key = kCoverages.Insert(*this, coverage);
       Execute(*this, {"INSERT INTO PATIENTCOVERAGEMAP (INTERNALPATIENTID, INTERNALCOVERAGEID)"
                       " VALUES (?, ?)",
                       InternalPatientID, key});
-      InsuredCoverageInfoOut = GetInsuredCoverageInfoByID(key);
+      PostAccount(*this, InternalPatientID, AccountChange::New);
+      UpdateFinancialType(*this, key, Editor(UserName), SessionGUID());
+      InsuredCoverageInfoOut = Find({"WHERE T.INTERNALCOVERAGEID = ?", key});
     });
   }
 
-  TDBPostResultInfo UpdateInsuredCoverage(int, const TInsuredCoverageInfo& InsuredCoverageInfoIn,
-                                          int, const std::string&, const std::string&,
+  TDBPostResultInfo UpdateInsuredCoverage(int InternalPatientID,
+                                          const TInsuredCoverageInfo& InsuredCoverageInfoIn,
+                                          int ConvertCoverageLevel, const std::string& UserName,
+                                          const std::string&,
                                           TInsuredCoverageInfo& InsuredCoverageInfoOut) override {
+    InsuredCoverageInfoOut = InsuredCoverageInfoIn;
     return WriteScope([&](TDBPostResultInfo&) {
-      kCoverages.Update(*this, InsuredCoverageInfoIn);
-      InsuredCoverageInfoOut = GetInsuredCoverageInfoByID(InsuredCoverageInfoIn.InternalCoverageID);
+      TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
+      const int key = coverage.InternalCoverageID;
+      CompleteLevel(*this, coverage);
+      if (!kCoverages.Update(*this, coverage)) {
+        throw EExceptionMsg("The insured coverage has been deleted.");
+      }
+      if (ConvertCoverageLevel >= 1 && ConvertCoverageLevel <= std::ssize(kMoves)) {
+        MoveUp(InternalPatientID, kMoves[ConvertCoverageLevel - 1], key);
+      }
+      PostAccount(*this, InternalPatientID, AccountChange::Changed);
+      UpdateFinancialType(*this, key, Editor(UserName), SessionGUID());
+      InsuredCoverageInfoOut = Find({"WHERE T.INTERNALCOVERAGEID = ?", key});
     });
   }
 
@@ -96,10 +168,29 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
   }
 
  private:
+  std::string Editor(const std::string& named) const {
+    return SessionUserName().empty() ? named : SessionUserName();
+  }
+
   TInsuredCoverageInfo Find(const Sql& condition) {
     Ref<TInsuredCoverageInfo> coverage = ReadOne(*this, kCoverages, condition);
     if (!coverage) coverage->InternalCoverageID = -1;
+    if (coverage->EmployerID == 0) coverage->EmployerID = -1;
+    for (TDateTime* const date :
+         {&coverage->EffectiveFrom, &coverage->EffectiveTo, &coverage->DateOfInjuryLMP}) {
+      if (*date == kNoDate) *date = 0;
+    }
     return *coverage;
+  }
+
+  // The coverage that the user has just changed stays where he put it.
+  void MoveUp(int patient, const Move& move, int changed) {
+    Execute(*this, {"UPDATE INSURANCECOVERAGE C SET COVERAGELEVELID = ?, COVERAGELEVEL ="
+                    " (SELECT L.COVERAGELEVEL FROM INSURANCECOVERAGELEVEL L WHERE L.ID = ?)"
+                    " WHERE COVERAGELEVELID = ? AND INTERNALCOVERAGEID <> ?"
+                    " AND EXISTS(SELECT 1 FROM PATIENTCOVERAGEMAP M WHERE M.INTERNALPATIENTID = ?"
+                    " AND M.INTERNALCOVERAGEID = C.INTERNALCOVERAGEID)",
+                    move.to, move.to, move.from, changed, patient});
   }
 };
 

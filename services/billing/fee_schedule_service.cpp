@@ -1,0 +1,144 @@
+// What procedures and exams cost, in lists for facilities and insurers.
+
+#include "contract/ris_fee_schedule_service.h"
+#include "foundation/dates.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/batch_save.h"
+#include "services/base/details.h"
+
+namespace station {
+namespace {
+
+using Schedules = TRISFeeScheduleInfoList;
+using Details = TRISFeeScheduleDetailInfoList;
+
+const Table<TRISFeeScheduleInfo> kSchedules{
+    {.name = "FEESCHEDULES", .key = "FeeScheduleID", .exchangeable = "FeeScheduleName"}};
+
+const Table<TRISFeeScheduleDetailInfo> kDetails{
+    {.name = "FEESCHEDULEDETAILS",
+     .key = "InternalFeeDetailID",
+     .renamed = {{"ProcModifier1", "MODIFIER1"},
+                 {"ProcModifier2", "MODIFIER2"},
+                 {"ProcModifier3", "MODIFIER3"},
+                 {"ProcModifier4", "MODIFIER4"},
+                 {"CombinedProcModifiers", "COMBINEDMODIFIER"}},
+     .not_saved = {"OrderID"},
+     .references = {"ModalityID", "ProcCodeID"},
+     .joined = {{"ModalityName", "M.MODALITYNAME"},
+                {"ProcCodeName",
+                 "P.PROCCODENAME || COALESCE(', ' || NULLIF(TRIM(P.DESCRIPTION), ''),"
+                 " '')"}},
+     .joins = "LEFT JOIN MODALITIES M ON M.MODALITYID = T.MODALITYID"
+              " LEFT JOIN PROCCODES P ON P.PROCCODEID = T.PROCCODEID"}};
+
+constexpr Use kUses[] = {{1, "FACILITIES", "FEESCHEDULEID"},
+                         {1, "FACILITIES", "SELFPAYFEESCHEDULEID"},
+                         {2, "INSURANCECOMPANY", "FEESCHEDULEID"}};
+
+// 0 is no date in fee schedules.
+Schedules WithoutDates(Schedules schedules) {
+  for (TRISFeeScheduleInfo& schedule : schedules) {
+    for (TDateTime* const date : {&schedule.StartDate, &schedule.EndDate}) {
+      if (*date == kNoDate) *date = 0;
+    }
+  }
+  return schedules;
+}
+
+class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISFeeScheduleService {
+ public:
+  void GetModalityFeeSchedulesAndDetails(Schedules& FeeScheduleInfoList,
+                                         Details& FeeScheduleDetailInfoList,
+                                         TModalitySummaryInfoList& ModalityList) override {
+    ReadSchedules("MODALITY", FeeScheduleInfoList, FeeScheduleDetailInfoList);
+    ModalityList = Rows<TModalitySummaryInfoList>(
+        *this, "SELECT MODALITYID, MODALITYNAME FROM MODALITIES ORDER BY MODALITYNAME");
+  }
+
+  void GetProcedureFeeSchedulesAndDetails(Schedules& FeeScheduleInfoList,
+                                          Details& FeeScheduleDetailInfoList) override {
+    ReadSchedules("PROCEDURE", FeeScheduleInfoList, FeeScheduleDetailInfoList);
+  }
+
+  // A charge for every procedure has no modality, and one for a modality no procedure.
+  Details GetFeeScheduleDetails(int FeeScheduleID) override {
+    Details details = ReadAll(*this, kDetails, {"WHERE T.FEESCHEDULEID = ?", FeeScheduleID});
+    for (TRISFeeScheduleDetailInfo& detail : details) {
+      for (std::int32_t* const key : {&detail.ModalityID, &detail.ProcCodeID}) {
+        if (*key == 0) *key = -1;
+      }
+    }
+    return details;
+  }
+
+  // Details of schedules that are refused are refused with them.
+  TDBPostResultInfo PostFeeSchedulesAndDetails(
+      const Schedules& AUpdatesAndInserts, const IntArray& ADeletionIDs,
+      const Details& ADetailUpdatesAndInserts, const IntArray& ADetailDeletionIDs,
+      Schedules& SuccessModels, Schedules& FailureModels, IntArray& OldSuccessIDs,
+      Details& DetailSuccessModels, Details& DetailFailureModels,
+      IntArray& DetailOldSuccessIDs) override {
+    using enum TDBResultStatus;
+    const TDBPostResultInfo schedules =
+        BatchSave(*this, kSchedules, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
+                  OldSuccessIDs);
+    Details of_refused;
+    const Details ready =
+        Renumber(ADetailUpdatesAndInserts, &TRISFeeScheduleDetailInfo::FeeScheduleID, kSchedules,
+                 SuccessModels, OldSuccessIDs, of_refused);
+    const TDBPostResultInfo details =
+        BatchSave(*this, kDetails, ready, ADetailDeletionIDs, DetailSuccessModels,
+                  DetailFailureModels, DetailOldSuccessIDs);
+    for (const TRISFeeScheduleDetailInfo& detail : of_refused) DetailFailureModels.Add(detail);
+    const bool tells_schedules =
+        details.Status == dbrsSuccess ||
+        (details.Status == dbrsKeyViolation && schedules.Status != dbrsSuccess);
+    return tells_schedules ? schedules : details;
+  }
+
+  void GetProcedureFeeScheduleDetails(int FeeScheduleID,
+                                      Details& FeeScheduleDetailInfoList) override {
+    FeeScheduleDetailInfoList = GetFeeScheduleDetails(FeeScheduleID);
+  }
+
+  TDBPostResultInfo PostProcedureFeeSchedulesAndDetails(
+      const Schedules& AUpdatesAndInserts, const IntArray& ADeletionIDs,
+      const Details& ADetailUpdatesAndInserts, const IntArray& ADetailDeletionIDs,
+      Schedules& SuccessModels, Schedules& FailureModels, IntArray& OldSuccessIDs,
+      Details& DetailSuccessModels, Details& DetailFailureModels,
+      IntArray& DetailOldSuccessIDs) override {
+    return PostFeeSchedulesAndDetails(AUpdatesAndInserts, ADeletionIDs, ADetailUpdatesAndInserts,
+                                      ADetailDeletionIDs, SuccessModels, FailureModels,
+                                      OldSuccessIDs, DetailSuccessModels, DetailFailureModels,
+                                      DetailOldSuccessIDs);
+  }
+
+  void GetAllFeeSchedulesList(Schedules& FeeScheduleInfoList) override {
+    FeeScheduleInfoList = WithoutDates(
+        ReadAll(*this, kSchedules,
+                {"WHERE T.ISACTIVE = 'Y' AND (T.STARTDATE <= CURRENT_DATE OR T.STARTDATE IS NULL)"
+                 " AND (T.ENDDATE >= CURRENT_DATE OR T.ENDDATE IS NULL) ORDER BY"
+                 " T.FEESCHEDULENAME"}));
+  }
+
+  int DependantsExistByFeeSchedule(const IntArray& FeeScheduleIDs, int& DependantType) override {
+    const auto used = FirstInUse(*this, FeeScheduleIDs, kUses, UseOrder::ByKey);
+    DependantType = used ? used->type : 0;
+    return used ? used->index : -1;
+  }
+
+ private:
+  // All of a kind, and what the first of them charges.
+  void ReadSchedules(const std::string& type, Schedules& schedules, Details& details) {
+    schedules = WithoutDates(ReadAll(
+        *this, kSchedules, {"WHERE T.FEESCHEDULETYPE = ? ORDER BY T.FEESCHEDULENAME", type}));
+    details = GetFeeScheduleDetails(schedules.empty() ? -1 : schedules[0].FeeScheduleID);
+  }
+};
+
+const ServiceRegistration<TRISFeeScheduleService> registration{"RISFeeScheduleService"};
+
+}  // namespace
+}  // namespace station

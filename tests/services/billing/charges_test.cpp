@@ -1,0 +1,180 @@
+#include <gmock/gmock.h>
+
+#include "contract/insured_coverage_info_service.h"
+#include "contract/patient_registration_info_service.h"
+#include "contract/ris_fee_schedule_service.h"
+#include "contract/ris_study_info_service.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
+#include "host/config_viewer.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// A patient with an exam at a facility, and what it costs there or with his insurer.
+class ChargesTest : public WorklistTest {
+ protected:
+  ChargesTest() {
+    AddPatient("P1", {{"INTERNALPATIENTID", 7}});
+    Insert(
+        "PROCCODES",
+        {{"PROCCODEID", 501}, {"PROCCODENAME", "71250"}, {"ISACTIVE", "Y"}, {"ISBILLABLE", "Y"}});
+    Insert("FACILITIES", {{"FACILITYNAME", "North"}});
+    AddStudy(1, "P1", {{"INSTITUTIONNAME", "North"}, {"STATUSORDER", 200}});
+    Insert("STUDYTOPROCEDURECODEMAP", {{"INTERNALSTUDYID", 1},
+                                       {"PROCCODEID", 501},
+                                       {"MODIFIER1", "26"},
+                                       {"MODIFIER2", "TC"},
+                                       {"COMBINEDMODIFIER", "26TC"}});
+    for (const auto& [id, name] :
+         {std::pair{901, "Facility"}, {902, "Self-pay"}, {903, "Insurer"}, {904, "Default"}}) {
+      Insert("FEESCHEDULES", {{"FEESCHEDULEID", id},
+                              {"FEESCHEDULENAME", name},
+                              {"FEESCHEDULETYPE", "PROCEDURE"},
+                              {"ISACTIVE", "Y"}});
+    }
+    Insert("FINANCIALTYPE", {{"FINANCIALTYPEID", 5}, {"FINANCIALTYPENAME", "PRIVATE"}});
+    Insert("INSURANCECOMPANY", {{"COMPANYID", 9}, {"COMPANYNAME", "Rock"}, {"FINANCIALTYPEID", 5}});
+  }
+
+  TDBPostResultInfo Charge(bool verify = true) {
+    TFeeScheduleType type;
+    bool is_complete;
+    const int version = Number("SELECT STUDYVERSION FROM PATIENTSTUDY");
+    return forms_.BillingStudyInfo(Uid(1), "", "", verify, type, is_complete, version);
+  }
+
+  const ServiceConnection admin_ = LogIn(TestDatabase::kAdministrator);
+  CoRISStudyInfoService forms_{admin_};
+  CoInsuredCoverageInfoService coverages_{admin_};
+};
+
+TEST_F(ChargesTest, TheFacilityThenTheInsurerThenTheStationSetThePrice) {
+  // The schedule that is asked is named in the refusal, as none has a charge.
+  EXPECT_EQ(Charge().ErrorCode, 9);
+  ViewerConfiguration().System().DefaultFeeSchedule.SetValue("Default");
+  EXPECT_EQ(Charge().ErrorMessage, "71250-26\\TC\tDefault");
+  TInsuredCoverageInfo coverage;
+  coverage.InsuranceCompanyID = 9;
+  coverage.ActiveCoverage = "A";
+  Execute("UPDATE INSURANCECOMPANY SET FEESCHEDULEID = 903");
+  ASSERT_EQ(coverages_.AddInsuredCoverage(7, coverage, "", "", coverage).ErrorMessage, "");
+  EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Insurer"));
+  Execute("UPDATE FACILITIES SET FEESCHEDULEID = 901, SELFPAYFEESCHEDULEID = 902");
+  EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Facility"));
+  Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 2");
+  EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Self-pay"));
+  Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = NULL");
+
+  const std::pair<const char*, int> cases[] = {
+      {"UPDATE FEESCHEDULES SET ENDDATE = CURRENT_DATE", 10},
+      {"UPDATE FEESCHEDULES SET ENDDATE = NULL", 7},
+      {"INSERT INTO FEESCHEDULEDETAILS (FEESCHEDULEID, PROCCODEID, MODIFIER1, MODIFIER2,"
+       " PROCCHARGEAMOUNT) VALUES (901, 501, '26', 'TC', 0)",
+       7},
+      {"UPDATE FEESCHEDULEDETAILS SET PROCCHARGEAMOUNT = 12.5", 0},
+      {"UPDATE PROCCODES SET ISACTIVE = 'N'", 23}};
+  for (const auto& [change, code] : cases) {
+    Execute(change);
+    EXPECT_EQ(Charge().ErrorCode, code) << change;
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE POSTEDCHARGE = 'Y'"
+                   " AND HL7BILLED = 'Y'"),
+            1);
+
+  // Another system writes the invoice, and is told once.
+  ViewerConfiguration().System().CompleteChargePostingWithoutHL7.SetValue(false);
+  EXPECT_EQ(Charge(false).ErrorCode, 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MIRTH_HL7_QUEUE WHERE STUDYINSTANCEUID = '1.2.1'"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE POSTED'"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE RE-POSTED'"), 1);
+}
+
+TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
+  std::vector<TInsuredCoverageInfo> coverages(3);
+  for (int i = 0; i < 3; ++i) {
+    TInsuredCoverageInfo coverage;
+    coverage.InsuranceCompanyID = 9;
+    coverage.CoverageLevelID = i + 1;
+    coverage.ActiveCoverage = "A";
+    coverage.InsuredID = "N" + std::to_string(i);
+    coverage.PolicyGroup = "G";
+    coverage.City = "Llanfairpwllgwyngyllgogerychwyrndrobwll";
+    ASSERT_EQ(coverages_.AddInsuredCoverage(7, coverage, "", "", coverages[i]).ErrorMessage, "");
+  }
+  EXPECT_EQ(coverages[0].CoverageLevel, "PRIMARY") << "as reports look for it";
+  EXPECT_EQ(coverages[0].EmployerID, -1);
+  EXPECT_EQ(coverages[0].EffectiveTo, 0);
+  EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 5);
+
+  TInsuredCoverageInfo ended = coverages[0], out;
+  ended.ActiveCoverage = "I";
+  ended.CoverageLevelID = 3;
+  ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, ended, 1, "", "", out).ErrorMessage, "");
+  const auto level = [&](int i) {
+    return coverages_.GetInsuredCoverageInfoByID(coverages[i].InternalCoverageID).CoverageLevel;
+  };
+  EXPECT_EQ(level(0), "TERTIARY");
+  EXPECT_EQ(level(1), "PRIMARY");
+  EXPECT_EQ(level(2), "TERTIARY");
+  EXPECT_EQ(coverages_.GetActiveInsuredCoverageInfo("9", "N0", "G").InternalCoverageID, -1);
+  EXPECT_EQ(coverages_.GetActiveInsuredCoverageInfo("9", "N1", "G").InternalCoverageID,
+            coverages[1].InternalCoverageID);
+
+  EXPECT_NE(coverages_.AddInsuredCoverage(999, ended, "", "", out).Status,
+            TDBResultStatus::dbrsSuccess);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM INSURANCECOVERAGE"), 3);
+}
+
+TEST_F(ChargesTest, FeeSchedulesAreSavedWithTheirCharges) {
+  CoRISFeeScheduleService service(admin_);
+  TRISFeeScheduleInfoList schedules, saved, refused;
+  TRISFeeScheduleDetailInfoList details, saved_details, refused_details;
+  service.GetProcedureFeeSchedulesAndDetails(schedules, details);
+  ASSERT_EQ(schedules.size(), 4);
+  std::swap(schedules[0].FeeScheduleName, schedules[1].FeeScheduleName);
+  TRISFeeScheduleInfo& added = schedules.Add();
+  added.FeeScheduleID = -1;
+  added.FeeScheduleName = "New";
+  added.FeeScheduleType = "PROCEDURE";
+  TRISFeeScheduleInfo& twin = schedules.Add();
+  twin.FeeScheduleID = -2;
+  twin.FeeScheduleName = "Insurer";
+  for (const int schedule : {-1, -2}) {
+    TRISFeeScheduleDetailInfo& detail = details.Add();
+    detail.InternalFeeDetailID = schedule;
+    detail.FeeScheduleID = schedule;
+    detail.ProcCodeID = 501;
+    detail.ModalityID = -1;
+    detail.ProcChargeAmount.TenThousandths = 1255000;
+    detail.ModalityChargeAmount.TenThousandths = -10000;
+  }
+  IntArray keys, detail_keys;
+  const auto result =
+      service.PostFeeSchedulesAndDetails(schedules, {}, details, {}, saved, refused, keys,
+                                         saved_details, refused_details, detail_keys);
+  EXPECT_EQ(result.Status, TDBResultStatus::dbrsKeyViolation);
+  EXPECT_EQ(saved.size(), 5);
+  EXPECT_EQ(refused.size(), 1);
+  EXPECT_EQ(refused_details.size(), 1);
+  ASSERT_EQ(saved_details.size(), 1);
+  const auto stored = service.GetFeeScheduleDetails(saved_details[0].FeeScheduleID);
+  ASSERT_EQ(stored.size(), 1);
+  EXPECT_EQ(stored[0].ProcCodeName, "71250");
+  EXPECT_EQ(stored[0].ProcChargeAmount.TenThousandths, 1255000);
+  EXPECT_EQ(stored[0].ModalityID, -1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FEESCHEDULEDETAILS WHERE MODALITYCHARGEAMOUNT IS NULL"),
+            1);
+
+  Execute("UPDATE INSURANCECOMPANY SET FEESCHEDULEID = 903");
+  int kind = -1;
+  EXPECT_EQ(service.DependantsExistByFeeSchedule({904, 903}, kind), 1);
+  EXPECT_EQ(kind, 2);
+}
+
+}  // namespace
+}  // namespace station
