@@ -1,0 +1,71 @@
+// Whom patients and the holders of their policies work for, and which city has a postal code.
+
+#include "contract/contact_info_service.h"
+#include "contract/employer_info_service.h"
+#include "host/exceptions.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/table.h"
+
+namespace station {
+namespace {
+
+using Keep = TableDefinition::Keep;
+
+const Table<TEmployerInfo> kEmployers{{.name = "EMPLOYER",
+                                       .key = "EmployerID",
+                                       .cut = {{"EmployerStatus", 1, Keep::End},
+                                               {"City", 24, Keep::End},
+                                               {"State", 3, Keep::End},
+                                               {"ZipCode", 10, Keep::End},
+                                               {"Country", 16, Keep::End}}}};
+
+class TEmployerInfoService : public TZRSecureRemoteADODataModule, public IEmployerInfoService {
+ public:
+  TEmployerInfo GetEmployer(int AEmployerID) override {
+    Ref<TEmployerInfo> employer =
+        ReadOne(*this, kEmployers, {"WHERE T.EMPLOYERID = ?", AEmployerID});
+    if (!employer) employer->EmployerID = -1;
+    return *employer;
+  }
+
+  TEmployerNameArray FindEmployers(const std::string& ASearchCriteria) override {
+    return Rows<TEmployerNameArray>(*this,
+                                    {"SELECT EMPLOYERNAME AS NAME, EMPLOYERID AS ID FROM EMPLOYER"
+                                     " WHERE EMPLOYERNAME STARTING WITH ? ORDER BY EMPLOYERNAME",
+                                     ASearchCriteria});
+  }
+
+  TDBPostResultInfo UpdateEmployer(const TEmployerInfo& AEmployerInfo) override {
+    return WriteScope([&](TDBPostResultInfo&) {
+      if (!kEmployers.Update(*this, AEmployerInfo)) {
+        throw EExceptionMsg("The employer has been deleted.");
+      }
+    });
+  }
+
+  TDBPostResultInfo AddEmployer(const TEmployerInfo& EmployerInfoIn,
+                                TEmployerInfo& EmployerInfoOut) override {
+    EmployerInfoOut = EmployerInfoIn;
+    return WriteScope([&](TDBPostResultInfo&) {
+      EmployerInfoOut.EmployerID = kEmployers.Insert(*this, EmployerInfoIn);
+    });
+  }
+};
+
+class TContactInfoService : public TZRSecureRemoteADODataModule, public IContactInfoService {
+ public:
+  // A code that isn't there is "0".
+  TZipCodeRecord GetZipCodeRecord(int ZipCode) override {
+    Ref<TZipCodeRecord> found = Row<TZipCodeRecord>(
+        *this, {"SELECT ZIP AS ZIPCODESTR, CITY, STATE FROM ZIPCODES WHERE ZIP = ?", ZipCode});
+    if (!found) found->ZipCodeStr = std::string("0");
+    return *found;
+  }
+};
+
+const ServiceRegistration<TEmployerInfoService> employers{"EmployerInfoService"};
+const ServiceRegistration<TContactInfoService> contacts{"ContactInfoService"};
+
+}  // namespace
+}  // namespace station
