@@ -3,8 +3,10 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 class QScreen;
+class QWidget;
 
 namespace station {
 
@@ -24,8 +26,8 @@ struct TZRFormGlobals {
   // A form of this name will soon ask for what was stored.
   std::function<void(const std::string& StorageName)> FormPersistancePrefetchEvent;
 
-  // Translates the texts of a form before it is shown for the first time.
-  std::function<void(TZRForm& form)> Localizer;
+  // Translates the texts of a form or a message before it is shown for the first time.
+  std::function<void(QWidget& form)> Localizer;
 
   // Density of a monitor, usually its logicalDotsPerInch(). Without it, forms keep the size that
   // they have at 96 DPI.
@@ -37,6 +39,10 @@ struct TZRFormGlobals {
   // The program must end: forms close without asking.
   bool ForcedTerminate = false;
 };
+
+// Divides each monitor into as many parts side by side as its entry says, and one more; those
+// without an entry stay whole. Forms are centered on a part and maximized to one.
+void SetMonitorSplits(std::vector<int> Splits);
 
 // Whether the texts of a language ("de") lie beside the program ("Viewer.de.lng").
 bool LocalizerFileExists(std::string_view language);

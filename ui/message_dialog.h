@@ -76,7 +76,8 @@ class TZRMessageForm : public QDialog {
 
  private:
   QWidget* MakeMessage(QSize screen) const;
-  void AddButtons(TMsgDlgButtons kinds, const MessageOptions& options, QSize least, QLayout& row);
+  void AddButtons(TMsgDlgButtons kinds, const MessageOptions& options, QLayout& row);
+  void SizeButtons(QSize least);
   QString Texts() const;
 
   QString message_;

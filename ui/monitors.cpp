@@ -2,14 +2,29 @@
 
 #include <QGuiApplication>
 #include <QScreen>
+#include <utility>
+
+#include "ui/form_globals.h"
 
 namespace station {
+
+namespace {
+
+std::vector<int> monitor_splits;
+
+}  // namespace
+
+void SetMonitorSplits(std::vector<int> Splits) {
+  monitor_splits = std::move(Splits);
+}
 
 MonitorLayout CurrentMonitors() {
   std::vector<TMonitor> monitors;
   for (const QScreen* screen : QGuiApplication::screens())
     monitors.push_back({ToTRect(screen->geometry()), ToTRect(screen->availableGeometry())});
-  return MonitorLayout(std::move(monitors));
+  MonitorLayout layout(std::move(monitors));
+  layout.SetMonitorSplits(monitor_splits);
+  return layout;
 }
 
 TZRFormLocationCalculator CurrentLocations() {

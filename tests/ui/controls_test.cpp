@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
 #include <QApplication>
+#include <QClipboard>
+#include <QKeyEvent>
 #include <QMenu>
 #include <QScreen>
 #include <QToolBar>
@@ -234,6 +236,24 @@ TEST_F(MaskEdit, LosesNothingOfAValueThatOneMaskRefuses) {
     EXPECT_EQ(edit.Value().toStdString(), c.value);
     other.setFocus();
     EXPECT_EQ(edit.Value().toStdString(), c.value);
+  }
+}
+
+TEST_F(MaskEdit, TakesWhatIsTypedFirstAndNumbersInAnyLayout) {
+  edit.setFocus();  // without a click, which would put the cursor in front
+  for (const char digit : std::string("5551234567")) {
+    QKeyEvent key(QEvent::KeyPress, Qt::Key_0 + digit - '0', Qt::NoModifier, QString(digit));
+    QApplication::sendEvent(&edit, &key);
+  }
+  EXPECT_EQ(edit.Value(), "5551234567");
+
+  for (const char* number : {"555 123 4567", "(555) 123-4567", "555.123.4567", "5551234567"}) {
+    SCOPED_TRACE(number);
+    edit.SetValue({});
+    QGuiApplication::clipboard()->setText(number);
+    QKeyEvent key(QEvent::KeyPress, Qt::Key_V, Qt::ControlModifier);
+    QApplication::sendEvent(&edit, &key);
+    EXPECT_EQ(edit.Value(), "5551234567");
   }
 }
 

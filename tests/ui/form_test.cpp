@@ -9,11 +9,13 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QScreen>
+#include <QToolBar>
 #include <QVBoxLayout>
 #include <QWindow>
 #include <map>
 
 #include "ui/form_globals.h"
+#include "ui/tool_bars.h"
 
 using namespace station;
 using namespace std::chrono_literals;
@@ -323,6 +325,60 @@ TEST_F(Forms, ZoomTheFontsOfWhatIsDockedOnlyOnce) {
   EXPECT_EQ(docked->name->font().pixelSize(), 18);
   EXPECT_EQ(title->font().pixelSize(), 18);
   EXPECT_EQ(docked->button->font().pixelSize(), 16);
+}
+
+TEST_F(Forms, KeepToolBarsAsTheirUserArrangedThem) {
+  class StudyForm : public TZRForm {
+   public:
+    StudyForm() {
+      for (const char* name : {"Open", "Close", "Print"}) {
+        auto* command = new QAction(name, this);
+        command->setObjectName(name);
+        commands.push_back(command);
+      }
+      bar = addToolBar("Study");
+      bar->setObjectName("Study");
+      bar->addActions({commands[0], commands[1]});
+    }
+    QList<QAction*> commands;
+    QToolBar* bar;
+  };
+  {
+    StudyForm form;
+    form.show();
+    form.bar->removeAction(form.commands[0]);
+    form.bar->addSeparator();
+    form.bar->addAction(form.commands[2]);
+    QToolBar& own = AddUsersToolBar(form, "Custom 1");
+    own.setWindowTitle("Mine");
+    own.addAction(form.commands[0]);
+    form.addToolBar(Qt::LeftToolBarArea, &own);
+    own.show();
+    form.close();
+  }
+  StudyForm form;
+  form.show();
+  ASSERT_EQ(form.bar->actions().size(), 3);
+  EXPECT_EQ(form.bar->actions()[0], form.commands[1]);
+  EXPECT_TRUE(form.bar->actions()[1]->isSeparator());
+  EXPECT_EQ(form.bar->actions()[2], form.commands[2]);
+  auto* own = form.findChild<QToolBar*>("Custom 1");
+  ASSERT_TRUE(own);
+  EXPECT_EQ(own->windowTitle(), "Mine");
+  EXPECT_EQ(own->actions(), QList{form.commands[0]});
+  EXPECT_EQ(form.toolBarArea(own), Qt::LeftToolBarArea);
+}
+
+TEST_F(Forms, TakeAPartOfAWideMonitorForAWhole) {
+  SetMonitorSplits({0, 1});
+  QCursor::setPos(right->geometry().topRight() - QPoint(10, -10));
+  PatientForm form;
+  form.options.Position = TPosition::poScreenCenter;
+  form.options.DoFormPersistance = false;
+  form.show();
+  Wait(0ms);
+  EXPECT_GE(form.geometry().left(), right->geometry().center().x());
+  SetMonitorSplits({});
 }
 
 TEST_F(Forms, AskBeforeTheyCloseUnlessTheProgramMustEnd) {

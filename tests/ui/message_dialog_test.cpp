@@ -53,6 +53,16 @@ TEST(MessageDialog, KeysPressTheRightButton) {
   SuppressMessageDialogs = false;
 }
 
+TEST(MessageDialog, IsTranslatedBeforeItIsLaidOut) {
+  TZRFormGlobals::GetInstance().Localizer = [](QWidget& form) {
+    form.findChild<QPushButton*>("Yes")->setText("Ja, diese Untersuchung l\u00f6schen");
+  };
+  TZRMessageForm dialog("Delete?", mtConfirmation, {mbYes, mbNo}, {});
+  TZRFormGlobals::GetInstance().Localizer = nullptr;
+  const auto* yes = dialog.findChild<QPushButton*>("Yes");
+  EXPECT_GE(yes->width(), yes->sizeHint().width());
+}
+
 TEST(MessageDialog, IsCanceledWhenItsOwnerGoesAway) {
   auto* const owner = new QWidget;
   QTimer::singleShot(0, [owner] { delete owner; });

@@ -19,6 +19,7 @@
 #include "platform/rpc/bin_message.h"
 #include "platform/rpc/exceptions.h"
 #include "tools/front_end/definitions.h"
+#include "tools/front_end/disc_page.h"
 #include "tools/front_end/show.h"
 #include "tools/read_password.h"
 
@@ -36,8 +37,8 @@ constexpr std::string_view kUsage = R"(front_end --database DATABASE [OPTION…]
   services                              lists what the station serves
   show FOLDER PICTURES                  imports a folder of DICOM files, lists the patients and
                                         studies, and writes every image as JPEG
-  show_disc IMAGES PICTURES             does the same for a database that came with its images,
-                                        which lie in the folder IMAGES now
+  show_disc IMAGES FOLDER               makes a page of all images and reports in FOLDER, for a
+                                        database whose images lie in IMAGES now
 Options:
   --session GUID  calls on behalf of the user who logged in
   --authenticate  has the station refuse calls without a session

@@ -1,0 +1,227 @@
+#include "tools/front_end/disc_page.h"
+
+#include <fstream>
+#include <iostream>
+#include <map>
+#include <regex>
+#include <utility>
+
+#include <fmt/format.h>
+
+#include "contract/login.h"
+#include "contract/object_storage_service.h"
+#include "contract/wadolibrary.h"
+#include "foundation/dates.h"
+#include "tools/front_end/pictures.h"
+#include "tools/front_end/show.h"
+#include "tools/read_password.h"
+
+namespace station {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* kUser = "admin";
+constexpr const char* kPDFStorage = "1.2.840.10008.5.1.4.1.1.104.1";
+
+constexpr const char* kHead = R"(<!DOCTYPE html>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>Tessarondel CD Viewer</title>
+<style>
+body { background: #111; color: #ddd; font-family: sans-serif; margin: 1.5em }
+h1, h2, h3 { font-weight: normal }
+h3 { color: #999 }
+a { color: #8cf }
+div { display: flex; flex-wrap: wrap; gap: 4px; align-items: flex-start }
+img { max-width: 100%; min-width: 4em; min-height: 4em }
+</style>
+)";
+
+// Asks for missing pictures again, and for the finished page once it is there.
+constexpr const char* kWaiting = R"(<p>The images appear as they are drawn.</p>
+<script>
+addEventListener("error", event => {
+  const image = event.target;
+  if (image.localName == "img")
+    setTimeout(() => image.src = image.src.split("?")[0] + "?" + Date.now(), 1000);
+}, true);
+setInterval(() => {
+  const end = document.createElement("script");
+  end.src = "drawn.js?" + Date.now();
+  end.onload = () => location.reload();
+  end.onerror = () => end.remove();
+  document.head.append(end);
+}, 2000);
+</script>
+)";
+
+std::string Escaped(std::string_view text) {
+  std::string html;
+  for (const char c : text) {
+    switch (c) {
+      case '&':
+        html += "&amp;";
+        break;
+      case '<':
+        html += "&lt;";
+        break;
+      case '>':
+        html += "&gt;";
+        break;
+      case '"':
+        html += "&quot;";
+        break;
+      default:
+        html += c;
+    }
+  }
+  return html;
+}
+
+struct Report {
+  std::string title;
+  std::string file_name;
+};
+
+struct Page {
+  std::vector<ShownStudy> studies;
+  std::map<std::string, std::vector<Report>> reports;  // by study
+  std::map<std::string, std::string> refusals;         // by file name: why there is no picture
+};
+
+// "Doe, Jane", of "Doe^Jane^^".
+std::string NameOf(const TStudySourceInfo& study) {
+  std::string name;
+  std::string_view between = ", ";
+  for (const char c : study.PatientName) {
+    if (c != '^') {
+      name += c;
+    } else {
+      name += std::exchange(between, " ");
+    }
+  }
+  return name.substr(0, name.find_last_not_of(", ") + 1);
+}
+
+std::string DateOf(const TStudySourceInfo& study) {
+  return study.StudyDateTime > 0 ? FormatDateTime("yyyy-mm-dd", study.StudyDateTime) : "";
+}
+
+// Replaces the page as a whole, since somebody may have it open.
+void Write(const Page& page, const fs::path& folder, bool is_complete) {
+  const fs::path next = folder / "index.html.part";
+  std::ofstream out(next);
+  out << kHead;
+  if (!is_complete) out << kWaiting;
+  std::string patient;
+  for (const auto& [study, sets] : page.studies) {
+    const std::string name = NameOf(study) + " (" + study.PatientID + ")";
+    if (name != patient) out << "<h1>" << Escaped(name) << "</h1>\n";
+    patient = name;
+    out << "<h2>" << Escaped(DateOf(study) + " " + study.StudyDescription) << "</h2>\n";
+    if (const auto reports = page.reports.find(study.StudyInstanceUID);
+        reports != page.reports.end()) {
+      for (const auto& [title, file_name] : reports->second)
+        out << "<p><a href=\"" << file_name << "\">" << Escaped(title) << "</a></p>\n";
+    }
+    for (const auto& [title, images] : sets) {
+      out << "<h3>" << Escaped(title) << "</h3>\n<div>\n";
+      for (const ShownImage& image : images) {
+        const auto refusal = page.refusals.find(image.FileName);
+        if (refusal == page.refusals.end()) {
+          out << "<img loading=\"lazy\" alt=\"\" src=\"" << image.FileName << "\">\n";
+        } else {
+          out << "<p>This image " << Escaped(refusal->second) << "</p>\n";
+        }
+      }
+      out << "</div>\n";
+    }
+  }
+  if (page.studies.empty()) out << "<p>There are no studies on this disc.</p>\n";
+  out.close();
+  if (!out) throw std::runtime_error(next.string() + " can't be written");
+  fs::rename(next, folder / "index.html");
+}
+
+void RemoveEarlierDisc(const fs::path& folder) {
+  static const std::regex ours(
+      R"((image-\d+\.jpg|report-\d+\.pdf|index\.html)(\.part)?|drawn\.js)");
+  for (const auto& entry : fs::directory_iterator(folder)) {
+    if (std::regex_match(entry.path().filename().string(), ours)) fs::remove(entry.path());
+  }
+}
+
+// The reports that are pages already, and those that can be made into pages here.
+std::vector<Report> WriteReports(const ServiceConnection& connection, const std::string& study_uid,
+                                 const fs::path& folder) {
+  static int number = 0;
+  std::vector<Report> reports;
+  const TStudyDescriptor study =
+      CoObjectStorageService(connection).GetStudyDescription(study_uid, kUser, 0);
+  for (const TSeriesDescriptor& series : study.SeriesList) {
+    for (const TSubSeriesDescriptor& part : series.SubSeriesList) {
+      for (const auto& object : part.SeriesObjectList) {
+        if (object.SOPClassUID != kPDFStorage && series.Modality != "SR") continue;
+        std::string kind;
+        Binary content;
+        bool may_be_kept;
+        const TReturnError error =
+            CoReportRenderService(connection)
+                .GetReportData(study_uid, series.SeriesInstanceUID, object.SOPInstanceUID, kind,
+                               content, may_be_kept);
+        if (error.ErrorCode != 0 || content.empty()) {
+          std::cout << "  No page of " << object.SOPInstanceUID << ": " << error.ErrorString
+                    << '\n';
+          continue;
+        }
+        const std::string name = fmt::format("report-{:06}.pdf", ++number);
+        std::ofstream file(folder / name, std::ios::binary);
+        file.write(reinterpret_cast<const char*>(content.data()), content.size());
+        if (!file.flush()) throw std::runtime_error(name + " can't be written");
+        reports.push_back(
+            {series.SeriesDescription.empty() ? "Report" : series.SeriesDescription, name});
+      }
+    }
+  }
+  return reports;
+}
+
+}  // namespace
+
+void ShowDisc(const StartOptions& options, const fs::path& images, const fs::path& folder) {
+  if (!fs::is_directory(images)) throw std::runtime_error(images.string() + " is no folder");
+  const std::string password = ReadPassword("Password: ");
+  fs::create_directories(folder);
+  RemoveEarlierDisc(folder);
+
+  const Station station(options);
+  const Guid session = LogIn(station, kUser, password);
+  const ServiceConnection connection = station.Connect(session);
+  KeepImagesIn(connection, images);
+  Page page{.studies = ReadStudies(connection, kUser, Frames::All)};
+  int count = 0;
+  for (ShownStudy& study : page.studies) {
+    for (ShownSet& set : study.sets) {
+      for (ShownImage& image : set.images) image.FileName = fmt::format("image-{:06}.jpg", ++count);
+    }
+  }
+  Write(page, folder, /*is_complete=*/false);
+  for (const ShownStudy& study : page.studies) {
+    const std::string& uid = study.study.StudyInstanceUID;
+    page.reports[uid] = WriteReports(connection, uid, folder);
+  }
+  WritePictures(station, session, page.studies, folder,
+                [&](const ShownImage& image, const std::string& refusal) {
+                  page.refusals[image.FileName] = refusal;
+                  std::cout << "  No picture of " << image.SOPInstanceUID << ": " << refusal
+                            << '\n';
+                });
+  Write(page, folder, /*is_complete=*/true);
+  std::ofstream(folder / "drawn.js");
+  std::cout << fmt::format("Wrote {} of {} images to {}\n", count - page.refusals.size(), count,
+                           folder.string());
+  CoLogin(connection).Logout(session.Text());
+}
+
+}  // namespace station
