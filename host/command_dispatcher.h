@@ -23,13 +23,13 @@ struct EventListener {
   std::function<bool(std::string_view command, const CommandArguments&)> HandleCommand;
 };
 
-// The answer that a handler gives to a command dispatched without arguments.
+// What a handler returns for a command that was dispatched without arguments.
 struct TZRValueBoolean {
   bool Value = false;
 };
 
-// Brings named commands of the user interface to whoever deals with them. It belongs to the thread
-// of the user interface; listeners may come and go while a command runs.
+// Passes named commands of the user interface to their handlers. Use it on the user interface's
+// thread only; listeners may come and go while a command runs.
 class TZRBaseEventDispatcher {
  public:
   virtual ~TZRBaseEventDispatcher() = default;
@@ -39,7 +39,7 @@ class TZRBaseEventDispatcher {
   [[nodiscard]] Subscription AddListener(EventListener listener);
   [[nodiscard]] Subscription InsertListener(EventListener listener);
 
-  // Whether somebody dealt with the command. What a handler throws reaches the caller, except
+  // Returns whether the command was handled. What a handler throws reaches the caller, except
   // that the end of the user's session becomes EAbort where KickOffUser is set.
   bool DispatchCommand(std::string_view command, const CommandArguments& arguments);
 

@@ -4,8 +4,8 @@
 
 namespace station {
 
-// Entries in the system's log, for whoever looks after the computer. The station's own log tells
-// more.
+// Writes to the system's log, for the computer's administrator. The station's own log has more
+// detail.
 void LogDBError(std::string_view message);
 void LogDBWarning(std::string_view message);
 

@@ -2,8 +2,8 @@
 
 namespace station {
 
-// Whether this process was forked off one in which the station had been up. It has none of its
-// threads, and what they had locked stays locked, so nothing of the station can be used.
+// Whether this process was forked from one in which the station had been running. The station's
+// threads are missing here and their locks stay locked, so nothing of it can be used.
 bool IsForkedFromStation();
 
 }  // namespace station

@@ -2,12 +2,12 @@
 
 namespace station {
 
-// The database chooses the way to its rows by what it knew of its indexes when they were last
-// measured. A station begins empty, and its first images would leave it reading whole tables. So
-// indexes are measured whenever the number of studies has doubled.
+// The database plans its queries by the index statistics it last collected. A station starts out
+// empty, and with those statistics it would scan whole tables once images arrive. So they are
+// collected again whenever the number of studies has doubled.
 
-// Measures all indexes: a second with 300,000 studies. Connections that are open now are opened
-// anew for their next callers, since what they have prepared goes the old ways.
+// Collects the statistics of all indexes, which takes a second with 300,000 studies. Open
+// connections are reopened before their next use, since their prepared statements keep old plans.
 void UpdateIndexStatistics();
 
 bool IndexStatisticsAreOutdated();

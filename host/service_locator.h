@@ -6,8 +6,8 @@
 
 namespace station {
 
-// What servers are for. The web servers are this station itself unless it is told otherwise; the
-// others are outside and may be missing.
+// The purposes of servers. The web servers default to this station itself; the others are external
+// and may be missing.
 enum class ServerRole {
   WebServer,
   SecureWebServer,
@@ -17,15 +17,15 @@ enum class ServerRole {
   CCDInterfaceService,
 };
 
-// Where the servers are that the station's services talk to.
+// Knows the servers that the station's services talk to.
 class TServiceLocator {
  public:
   static TServiceLocator& GetInstance();
 
-  // For start-up, before anybody asks.
+  // To be called during start-up, before any look-up.
   void Connect(ServerRole role, const TZRServerConnectionImpl& connection);
 
-  // A connection of the caller's own. Unless told otherwise, the outside services are on the web
+  // Returns a new connection for the caller. By default, the external services are on the web
   // server of the configuration. Throws EZRServerConnectionFault where there is no such server.
   TZRServerConnectionImpl GetConnection(ServerRole role) const;
 

@@ -8,13 +8,12 @@
 
 namespace station {
 
-// Waits a little, each caller for another time, so that those who were in each other's way are not
-// so again.
+// Waits for a short random time, so that callers who were in each other's way don't collide again.
 void PauseBeforeRetry();
 
-// Does the work again when another transaction was in its way, and returns what it returns. The
-// last attempt throws what it throws, and so does any other failure but those of the codes that may
-// `pass` as well.
+// Repeats the work when another transaction was in its way, or when the failure has one of the
+// codes in `pass`, and returns its result. Other failures, and that of the last attempt, are passed
+// on.
 //
 //   Retry(5, [&] { ChangeScope([&] { … }); });
 template <std::invocable Work>

@@ -6,8 +6,8 @@
 
 namespace station {
 
-// The way to the services of this process. Nothing travels: clients call an instance of the service
-// itself, with their own arguments and their own message.
+// Calls the services of this process. Nothing is serialized: clients call an instance of the
+// service directly, with their own arguments and message.
 class TZRDirectChannel : public TransportChannel {
  public:
   bool DoMarshalling() const override { return false; }

@@ -9,7 +9,7 @@
 
 namespace station {
 
-// The way to the services of a service library that this process loads: the caller's side of
+// Calls the services of a service library that this process loads: the caller's side of
 // vexdra.h.
 class TZRDLLChannel : public TransportChannel {
  public:
@@ -18,8 +18,8 @@ class TZRDLLChannel : public TransportChannel {
   explicit TZRDLLChannel(const std::filesystem::path& library, bool terminate_on_failure = false);
   ~TZRDLLChannel() override;
 
-  // Life of the station in the library. What an older library does not export does nothing.
-  // Initialize throws EROException when the station does not come up.
+  // Control the station in the library. Functions that an older library lacks do nothing.
+  // Initialize throws EROException when the station does not start.
   void Initialize(std::string_view db_name, std::string_view db_user_name,
                   std::string_view db_password = {});
   void Startup();

@@ -12,15 +12,14 @@
 
 namespace station {
 
-// The way to a server by HTTP or HTTPS, for service messages and for everything else that is to be
-// had there.
+// Talks to a server by HTTP or HTTPS, for service messages and for any other request.
 class TZRWinInetHTTPChannel : public TransportChannel {
  public:
   explicit TZRWinInetHTTPChannel(std::string target_url = {});
 
   std::chrono::milliseconds ConnectTimeout{30000};
-  std::chrono::milliseconds SendReceiveTimeout{300000};  // without a byte
-  // Large transfers in the background give way to others with the same host.
+  std::chrono::milliseconds SendReceiveTimeout{300000};  // without any byte transferred
+  // Large background transfers yield to others with the same host.
   TZRNetworkTransferPriority Priority = TZRNetworkTransferPriority::ZRTransferPriorityForeground;
 
   // How often an exchange is repeated when the connection fails, unless the server may have done
@@ -35,19 +34,19 @@ class TZRWinInetHTTPChannel : public TransportChannel {
   // Called once before a multipart request is sent; may put more parts behind its body.
   std::function<void(HttpRequest& request)> OnSendMIMEPart;
 
-  // Ends a transfer when the client has gone that the calling thread serves.
+  // Ends a transfer when the client served by the calling thread has disconnected.
   bool TerminateIfClientAborts = false;
 
-  // Exchanges one request. Any answer above 299 is a failure, except for 500, which brings the
-  // fault of a service. Failures are thrown as EZRWinHttpException; without `abort_on_error` the
-  // caller looks at the status himself.
+  // Sends a request and receives the response. A status above 299 is a failure, except for 500,
+  // which carries a service's fault. Failures are thrown as EZRWinHttpException; without
+  // `abort_on_error` the caller checks the status.
   HttpResponse Dispatch(const HttpRequest& request, const HttpClient::BodyWriter& write_body,
                         bool abort_on_error);
   static bool IsSuccess(int status) { return status < 300 || status == 500; }
 
   // Throws when the server can't be reached.
   void TestConnection();
-  // From any thread: ends the exchange that goes on.
+  // Ends the current exchange. May be called from any thread.
   void Terminate() { terminated_ = true; }
 
  protected:

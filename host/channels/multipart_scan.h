@@ -8,7 +8,7 @@
 
 namespace station {
 
-// A delimiter between the parts of a multipart body, as places of bytes in the body.
+// A delimiter between the parts of a multipart body, as byte offsets in the body.
 struct TMultipartPosition {
   std::int64_t BoundaryStart = 0;  // the CR before its text; the text itself where the body begins
   std::int64_t BoundaryEnd = 0;    // the LF that ends its line
@@ -20,15 +20,15 @@ struct TMultipartPosition {
   bool operator==(const TMultipartPosition&) const = default;
 };
 
-// Finds the parts of a multipart body while it arrives, in pieces of any size.
+// Finds the parts of a multipart body as it arrives, in pieces of any size.
 class MultipartScan {
  public:
-  // The boundary as the content type names it.
+  // Takes the boundary that the content type names.
   explicit MultipartScan(std::string_view boundary) : delimiter_("--" + std::string(boundary)) {}
 
   void Scan(std::span<const std::byte> bytes);
 
-  // Those found so far. What lies between the first two is a whole part.
+  // The delimiters found so far. Between the first two lies a complete part.
   std::vector<TMultipartPosition>& Positions() { return positions_; }
   bool HasWholePart() const { return positions_.size() > 1; }
   // The last delimiter opens the next part.

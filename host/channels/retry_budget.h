@@ -11,7 +11,7 @@ class RetryBudget {
   // The channel's class, for the log.
   explicit RetryBudget(std::string_view channel) : channel_(channel) {}
 
-  // Waits and takes one repetition, if the failure is worth it. What a server answered is final,
+  // Waits and uses up one retry, if the failure may be temporary. What a server answered is final,
   // unless its database was busy.
   bool Take(const std::exception& failure, bool from_server);
   void Renew() { used_ = 0; }

@@ -11,7 +11,7 @@
 
 namespace station {
 
-// The way to a server by TCP, a connection for each call unless it is kept.
+// Calls a server by TCP, with a new connection for each call unless it is kept alive.
 class TZRIndyTCPChannel : public TransportChannel {
  public:
   TZRIndyTCPChannel(std::string host, int port) : host_(std::move(host)), port_(port) {}
@@ -20,8 +20,8 @@ class TZRIndyTCPChannel : public TransportChannel {
   bool DisableNagle = false;  // sends small messages at once
   TZRNetworkTransferPriority Priority = TZRNetworkTransferPriority::ZRTransferPriorityForeground;
 
-  // How often a call that waits for its answer looks whether to go on, and whether it also ends
-  // when the client has gone that the calling thread serves.
+  // How often a waiting call checks whether to continue, and whether it also ends when the client
+  // served by the calling thread has disconnected.
   std::chrono::milliseconds Timeout{500};
   bool TerminateIfClientAborts = false;
 
@@ -33,7 +33,7 @@ class TZRIndyTCPChannel : public TransportChannel {
   // Throws when the server can't be reached.
   void TestConnection();
   void Disconnect() { socket_ = {}; }
-  // From any thread: ends the call that waits.
+  // Ends the waiting call. May be called from any thread.
   void Terminate() { terminated_ = true; }
 
  protected:

@@ -7,16 +7,16 @@
 
 namespace station {
 
-// The way to a server in another process of the same user on this computer, which listens under its
+// Calls a server in another process of the same user on this computer, which listens under its
 // identifier, a GUID in braces.
 class TZRWinMessageChannel : public TransportChannel {
  public:
   explicit TZRWinMessageChannel(std::string server_id) : server_id_(std::move(server_id)) {}
 
-  // Called when nobody listens, to start the server.
+  // Called to start the server when nothing is listening.
   std::function<void(bool first_launch)> OnServerStart;
 
-  // Throws EROException when nobody listens.
+  // Throws EROException when nothing is listening.
   void TestConnection() const;
 
  protected:

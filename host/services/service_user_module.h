@@ -4,14 +4,14 @@
 
 namespace station {
 
-// The user on whose behalf the station itself works, for code that asks who that is and what he
-// may do.
+// The user on whose behalf the station itself works, for code that needs a user's name and
+// rights.
 class TServiceUserModule {
  public:
-  // What he is called in changed rows and logs. He has no other names and no number.
+  // The name in changed rows and logs. This user has no other names and no number.
   static constexpr std::string_view UserName = "SYSTEM";
 
-  // Whether he has the right, "CanDeleteStudies" for example. Rights that nobody knows nobody has.
+  // Whether this user has the right, for example "CanDeleteStudies". False for unknown rights.
   static bool HasRight(std::string_view right);
 };
 
