@@ -4,13 +4,13 @@
 
 #include <algorithm>
 #include <cctype>
-#include <mutex>
 #include <optional>
 #include <set>
 
 #include "database/connection/prepared_statement.h"
 #include "database/station_schema.h"
 #include "foundation/crypt.h"
+#include "platform/lock.h"
 
 namespace station {
 
@@ -106,9 +106,9 @@ std::set<std::string> NamesIn(std::string_view sql) {
 }
 
 struct Callers {
-  std::mutex mutex;
-  DbPoolOptions options;
-  std::shared_ptr<DbPool> pool;
+  Mutex mutex;
+  DbPoolOptions options GUARDED_BY(mutex);
+  std::shared_ptr<DbPool> pool GUARDED_BY(mutex);
 };
 
 Callers& TheCallers() {
@@ -150,13 +150,13 @@ std::string WithoutSecrets(std::string_view sql) {
 }
 
 void UseCallersDBPool(const DbPoolOptions& options) {
-  const std::lock_guard lock(TheCallers().mutex);
+  const MutexLock lock(TheCallers().mutex);
   TheCallers().options = options;
 }
 
 std::shared_ptr<DbPool> GetCallersDBPool() {
   Callers& callers = TheCallers();
-  const std::lock_guard lock(callers.mutex);
+  const MutexLock lock(callers.mutex);
   if (!callers.pool) {
     DbPoolOptions options = callers.options;
     options.login = AdmittedLogin(options.login);
@@ -170,7 +170,7 @@ std::shared_ptr<DbPool> GetCallersDBPool() {
 
 void ReleaseCallersDBPool() {
   std::shared_ptr<DbPool> last;  // destroyed without the lock
-  const std::lock_guard lock(TheCallers().mutex);
+  const MutexLock lock(TheCallers().mutex);
   last = std::move(TheCallers().pool);
 }
 

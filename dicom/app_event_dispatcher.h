@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "host/command_dispatcher.h"
+#include "platform/lock.h"
 
 namespace station {
 
@@ -21,7 +21,7 @@ class ApplicationEvent {
 
   [[nodiscard]] Subscription Hook(Handler handler) {
     auto hooked = std::make_shared<const Handler>(std::move(handler));
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     std::erase_if(handlers_, [](const auto& each) { return each.expired(); });
     handlers_.push_back(hooked);
     return hooked;
@@ -36,7 +36,7 @@ class ApplicationEvent {
 
  private:
   std::vector<std::shared_ptr<const Handler>> Handlers() const {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     std::vector<std::shared_ptr<const Handler>> handlers;
     for (const auto& each : handlers_) {
       if (auto handler = each.lock()) handlers.push_back(std::move(handler));
@@ -44,8 +44,8 @@ class ApplicationEvent {
     return handlers;
   }
 
-  mutable std::mutex mutex_;  // guards handlers_
-  std::vector<std::weak_ptr<const Handler>> handlers_;
+  mutable Mutex mutex_;
+  std::vector<std::weak_ptr<const Handler>> handlers_ GUARDED_BY(mutex_);
 };
 
 // Brings commands to whoever deals with them, and tells what happens in the application to

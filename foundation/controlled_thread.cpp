@@ -1,12 +1,12 @@
 #include "foundation/controlled_thread.h"
 
 #include <condition_variable>
-#include <mutex>
 #include <optional>
 #include <utility>
 
 #include "foundation/exceptions.h"
 #include "foundation/log.h"
+#include "platform/lock.h"
 
 namespace station {
 
@@ -47,16 +47,16 @@ class TZRControlledThread::Cycles {
   const std::string name_;
   const ThreadWork work_;
 
-  mutable std::mutex protect_;  // guards what follows
+  mutable Mutex protect_;
   std::condition_variable_any changed_;
-  Phase phase_ = Phase::Preparing;
-  int unit_ = 0;
-  std::optional<steady_clock::time_point> work_start_;
+  Phase phase_ GUARDED_BY(protect_) = Phase::Preparing;
+  int unit_ GUARDED_BY(protect_) = 0;
+  std::optional<steady_clock::time_point> work_start_ GUARDED_BY(protect_);
 };
 
 void TZRControlledThread::Cycles::Enter(Phase phase) {
   {
-    const std::lock_guard lock(protect_);
+    const MutexLock lock(protect_);
     if (phase_ == Phase::Ended) return;
     phase_ = phase;
     if (phase == Phase::Active) ++unit_;
@@ -81,15 +81,15 @@ void TZRControlledThread::Cycles::Run(std::stop_token stop) {
 
 bool TZRControlledThread::Cycles::WaitForUnit(std::stop_token stop) {
   Enter(Phase::Idle);
-  std::unique_lock lock(protect_);
-  changed_.wait(lock, stop, [this] { return phase_ == Phase::Active; });
+  MutexLock lock(protect_);
+  changed_.wait(lock, stop, [this]() REQUIRES(protect_) { return phase_ == Phase::Active; });
   return !stop.stop_requested();
 }
 
 void TZRControlledThread::Cycles::PerformUnit(std::stop_token stop) {
   const auto start = steady_clock::now();
   const auto set_work_start = [this](auto value) {
-    const std::lock_guard lock(protect_);
+    const MutexLock lock(protect_);
     work_start_ = value;
   };
   LogMsgFmt("%s.RunThread - PerformWork Start", name_);
@@ -122,9 +122,9 @@ void TZRControlledThread::Cycles::Attempt(F&& step) {
 }
 
 bool TZRControlledThread::Cycles::Start(std::stop_token stop, std::optional<milliseconds> timeout) {
-  std::unique_lock lock(protect_);
+  MutexLock lock(protect_);
   // A unit that begins after this call does what the caller wants, whoever started it.
-  const auto settled = [this, unit = unit_] {
+  const auto settled = [this, unit = unit_]() REQUIRES(protect_) {
     return phase_ == Phase::Idle || phase_ == Phase::Starting || phase_ == Phase::Ended ||
            unit_ != unit;
   };
@@ -147,18 +147,19 @@ bool TZRControlledThread::Cycles::Start(std::stop_token stop, std::optional<mill
 }
 
 bool TZRControlledThread::Cycles::WaitForStop(milliseconds timeout) {
-  std::unique_lock lock(protect_);
-  return changed_.wait_for(lock, timeout,
-                           [this] { return phase_ == Phase::Idle || phase_ == Phase::Ended; });
+  MutexLock lock(protect_);
+  return changed_.wait_for(lock, timeout, [this]() REQUIRES(protect_) {
+    return phase_ == Phase::Idle || phase_ == Phase::Ended;
+  });
 }
 
 bool TZRControlledThread::Cycles::IsActive() const {
-  const std::lock_guard lock(protect_);
+  const MutexLock lock(protect_);
   return phase_ == Phase::Active;
 }
 
 milliseconds TZRControlledThread::Cycles::WorkTime() const {
-  const std::lock_guard lock(protect_);
+  const MutexLock lock(protect_);
   if (!work_start_) return 0ms;
   return std::chrono::duration_cast<milliseconds>(steady_clock::now() - *work_start_);
 }

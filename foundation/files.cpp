@@ -6,13 +6,13 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <mutex>
 #include <system_error>
 
 #include "foundation/guid.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "platform/file_handle.h"
+#include "platform/lock.h"
 
 namespace station {
 namespace {
@@ -84,9 +84,9 @@ void ThrowFolderError(std::string_view operation, const fs::path& folder, std::e
 }
 
 fs::path GetTempDirectory() {
-  static std::mutex protect;
-  static std::string folder;
-  const std::lock_guard lock(protect);
+  static Mutex protect;
+  static std::string folder GUARDED_BY(protect);
+  const MutexLock lock(protect);
   // Systems clear away what has lain in the shared folder for days, so it may be gone by now.
   if (folder.empty() || !MakeOwnFolder(folder)) folder = MakeTempDirectory();
   return folder;

@@ -1,7 +1,8 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
+
+#include "platform/lock.h"
 
 namespace station {
 
@@ -24,13 +25,13 @@ class TZRSingleThreadRandomGenerator {
 class TZRRandomGenerator {
  public:
   std::int32_t Random(std::int32_t range) {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     return generator_.Random(range);
   }
 
  private:
-  std::mutex mutex_;
-  TZRSingleThreadRandomGenerator generator_;
+  Mutex mutex_;
+  TZRSingleThreadRandomGenerator generator_ GUARDED_BY(mutex_);
 };
 
 }  // namespace station

@@ -90,7 +90,7 @@ void TZRSingletonLogger::SetFileName(const fs::path& file_name) {
   if (SameText(file_name.native(), FileName().native())) return;
   LogMsgFmt("TZRSingletonLogger.SetFileName - changing log file to %s", file_name.native());
 
-  const std::lock_guard lock(switching_);
+  const MutexLock lock(switching_);
   if (!active_) return;
   if (file_name.empty()) {
     appender_.store(nullptr);
@@ -169,12 +169,11 @@ void TZRSingletonLogger::SetOnAfterLogMessage(AfterLogMessage listener) {
 }
 
 TZRSingletonLogger::Appender TZRSingletonLogger::FollowFile() {
-  const std::lock_guard lock(switching_);
+  const MutexLock lock(switching_);
   const Appender log = appender_.load();
   return !log || log->LookAgain() ? log : Reopen(log);
 }
 
-// With switching_ held.
 TZRSingletonLogger::Appender TZRSingletonLogger::Reopen(const Appender& moved) {
   auto log = std::make_shared<TZRFileAppender>(moved->FileName());
   try {
@@ -188,7 +187,7 @@ TZRSingletonLogger::Appender TZRSingletonLogger::Reopen(const Appender& moved) {
 }
 
 TZRSingletonLogger::Appender TZRSingletonLogger::SplitBackupFile() {
-  const std::lock_guard lock(switching_);
+  const MutexLock lock(switching_);
   const Appender full = appender_.load();
   // Another thread may have been faster, or closed the log.
   if (!full || full->Position() <= kMaxFileSize) return full;
@@ -227,7 +226,7 @@ void TZRSingletonLogger::MoveToBackup(const fs::path& log) {
 void InitializeLogging() {
   auto& logger = TZRSingletonLogger::GetInstance();
   {
-    const std::lock_guard lock(logger.switching_);
+    const MutexLock lock(logger.switching_);
     logger.active_ = true;
   }
   const fs::path program = GetProcessModuleFileName();
@@ -241,7 +240,7 @@ void InitializeLogging() {
 void FinalizeLogging() {
   auto& logger = TZRSingletonLogger::GetInstance();
   LogMsg("ZRSingletonLogger Finalization");
-  const std::lock_guard lock(logger.switching_);
+  const MutexLock lock(logger.switching_);
   logger.active_ = false;
   logger.appender_.store(nullptr);
 }

@@ -6,10 +6,10 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string_view>
 
 #include "foundation/line_file.h"
+#include "platform/lock.h"
 
 namespace station {
 
@@ -54,9 +54,9 @@ class TZRSingletonLogger {
 
   TZRSingletonLogger() = default;
   Appender FollowFile();  // to where its name is now
-  Appender Reopen(const Appender& moved);
+  Appender Reopen(const Appender& moved) REQUIRES(switching_);
   Appender SplitBackupFile();
-  void MoveToBackup(const std::filesystem::path& log);
+  void MoveToBackup(const std::filesystem::path& log) REQUIRES(switching_);
   int LastBackupOf(const TZRFileAppender& log) const;
 
   // A line goes to whichever file is current when it is written; a file that is no longer current
@@ -66,9 +66,9 @@ class TZRSingletonLogger {
   std::atomic<int> max_files_ = 10;
   std::atomic<std::time_t> looked_at_ = 0;  // when FollowFile ran last
 
-  std::mutex switching_;  // guards what follows, and changes of appender_
-  bool active_ = false;
-  int file_number_ = 0;
+  Mutex switching_;  // also held for changes of appender_
+  bool active_ GUARDED_BY(switching_) = false;
+  int file_number_ GUARDED_BY(switching_) = 0;
 };
 
 // Starts the log beside the host program, until the front end names a file of its own. Lines from

@@ -13,6 +13,7 @@
 #include "dicomlib/c_locale.h"
 #include "foundation/exceptions.h"
 #include "foundation/log.h"
+#include "platform/lock.h"
 
 namespace station {
 
@@ -38,8 +39,8 @@ struct TZRThread::State {
 namespace {
 
 struct {
-  std::mutex protect;
-  std::vector<TZRThread*> threads;
+  Mutex protect;
+  std::vector<TZRThread*> threads GUARDED_BY(protect);
 } thread_list;
 
 std::atomic<std::shared_ptr<const SystemLog>> system_log;
@@ -52,13 +53,13 @@ thread_local std::atomic<bool>* this_threads_exception_flag = nullptr;
 
 TZRThread::TZRThread(std::string name, Body body, ThreadPriority priority)
     : state_(new State{std::move(name), std::move(body), priority}) {
-  const std::lock_guard lock(thread_list.protect);
+  const MutexLock lock(thread_list.protect);
   thread_list.threads.push_back(this);
 }
 
 TZRThread::~TZRThread() {
   {
-    const std::lock_guard lock(thread_list.protect);
+    const MutexLock lock(thread_list.protect);
     std::erase(thread_list.threads, this);
   }
   TerminateAndSignal();
@@ -160,7 +161,7 @@ void SetSystemLog(SystemLog log) {
 }
 
 TZRThread* GetThread(int thread_id) {
-  const std::lock_guard lock(thread_list.protect);
+  const MutexLock lock(thread_list.protect);
   const auto found = std::ranges::find(thread_list.threads, thread_id, &TZRThread::ThreadID);
   return found == thread_list.threads.end() ? nullptr : *found;
 }

@@ -1,11 +1,11 @@
 #include "foundation/thread_timer.h"
 
 #include <condition_variable>
-#include <mutex>
 #include <optional>
 #include <utility>
 
 #include "foundation/log.h"
+#include "platform/lock.h"
 
 namespace station {
 
@@ -16,11 +16,12 @@ struct TZRThreadTimer::Clock {
   const std::string name;
   const Handler on_timer_expired;
 
-  std::mutex protect;  // guards what follows
+  Mutex protect;
   std::condition_variable_any changed;
-  milliseconds interval;
-  std::optional<steady_clock::time_point> start;  // of the current interval; none when stopped
-  bool in_handler = false;
+  milliseconds interval GUARDED_BY(protect);
+  // Of the current interval; none when stopped.
+  std::optional<steady_clock::time_point> start GUARDED_BY(protect);
+  bool in_handler GUARDED_BY(protect) = false;
 
   void Begin(std::optional<milliseconds> first_interval);
   void Run(std::stop_token stop);
@@ -29,21 +30,22 @@ struct TZRThreadTimer::Clock {
 
 void TZRThreadTimer::Clock::Begin(std::optional<milliseconds> first_interval) {
   LogMsgFmt("%s.StartTimer", name);
-  const std::lock_guard lock(protect);
+  const MutexLock lock(protect);
   start = steady_clock::now() + first_interval.value_or(interval) - interval;
   changed.notify_all();
 }
 
 void TZRThreadTimer::Clock::Run(std::stop_token stop) {
-  std::unique_lock lock(protect);
+  MutexLock lock(protect);
   while (!stop.stop_requested()) {
     if (!start) {
-      changed.wait(lock, stop, [this] { return start.has_value(); });
+      changed.wait(lock, stop, [this]() REQUIRES(protect) { return start.has_value(); });
       continue;
     }
     const auto due = *start + interval;
     if (steady_clock::now() < due) {
-      changed.wait_until(lock, stop, due, [&] { return !start || *start + interval != due; });
+      changed.wait_until(lock, stop, due,
+                         [&]() REQUIRES(protect) { return !start || *start + interval != due; });
       continue;
     }
     in_handler = true;
@@ -84,37 +86,38 @@ void TZRThreadTimer::StartTimer(milliseconds first_interval) {
 }
 
 void TZRThreadTimer::ResetTimer() {
-  const std::lock_guard lock(clock_->protect);
+  const MutexLock lock(clock_->protect);
   if (clock_->start) clock_->start = steady_clock::now();
 }
 
 void TZRThreadTimer::Stop() {
   LogMsgFmt("%s.Stop", clock_->name);
-  const std::lock_guard lock(clock_->protect);
+  const MutexLock lock(clock_->protect);
   clock_->start.reset();
   clock_->changed.notify_all();
 }
 
 void TZRThreadTimer::WaitForStop() {
   Stop();
-  std::unique_lock lock(clock_->protect);
-  clock_->changed.wait(lock, [this] { return !clock_->in_handler; });
+  MutexLock lock(clock_->protect);
+  clock_->changed.wait(lock, [this]() REQUIRES(clock_->protect) { return !clock_->in_handler; });
 }
 
 bool TZRThreadTimer::TryWaitForStop(milliseconds timeout) {
   Stop();
-  std::unique_lock lock(clock_->protect);
-  return clock_->changed.wait_for(lock, timeout, [this] { return !clock_->in_handler; });
+  MutexLock lock(clock_->protect);
+  return clock_->changed.wait_for(
+      lock, timeout, [this]() REQUIRES(clock_->protect) { return !clock_->in_handler; });
 }
 
 void TZRThreadTimer::SetTimerInterval(milliseconds interval) {
-  const std::lock_guard lock(clock_->protect);
+  const MutexLock lock(clock_->protect);
   clock_->interval = interval;
   clock_->changed.notify_all();
 }
 
 bool TZRThreadTimer::IsActive() const {
-  const std::lock_guard lock(clock_->protect);
+  const MutexLock lock(clock_->protect);
   return clock_->start.has_value();
 }
 

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <atomic>
 #include <exception>
-#include <mutex>
 #include <ranges>
 #include <tuple>
 #include <vector>
@@ -15,6 +14,7 @@
 #include "foundation/singleton_logger.h"
 #include "host/event_log.h"
 #include "host/forked_process.h"
+#include "platform/lock.h"
 
 namespace station {
 namespace {
@@ -41,8 +41,8 @@ std::atomic<bool> is_forked = false;
 
 // The steps that are up, in their order.
 struct Station {
-  std::mutex lifecycle;
-  std::vector<Definition> steps;
+  Mutex lifecycle;
+  std::vector<Definition> steps GUARDED_BY(lifecycle);
 };
 
 Station& TheStation() {
@@ -51,7 +51,8 @@ Station& TheStation() {
 }
 
 void TakeDown(std::vector<Definition>& steps) noexcept {
-  for (const auto& step : std::views::reverse(steps)) {
+  for (; !steps.empty(); steps.pop_back()) {
+    const Definition& step = steps.back();
     if (!step.terminate) continue;
     LogMsgFmt("TApplicationEventHandler.TerminateExtensionHandler - %s - Start", step.name);
     try {
@@ -61,7 +62,6 @@ void TakeDown(std::vector<Definition>& steps) noexcept {
       LogMsgFmt("TerminateHandler - Exception %s", error.what());
     }
   }
-  steps.clear();
 }
 
 }  // namespace
@@ -72,7 +72,7 @@ StartupStep::StartupStep(const Definition& definition) {
 
 void InitializeHandler(const StationOptions& options) {
   Station& station = TheStation();
-  const std::lock_guard lock(station.lifecycle);
+  const MutexLock lock(station.lifecycle);
   if (!station.steps.empty()) return;
   has_been_up = true;
   LogMsg("InitializeHandler - Start");
@@ -95,7 +95,7 @@ void InitializeHandler(const StationOptions& options) {
 
 void StartupHandler() {
   Station& station = TheStation();
-  const std::lock_guard lock(station.lifecycle);
+  const MutexLock lock(station.lifecycle);
   LogMsg("StartupHandler - Start");
   for (const auto& step : station.steps) {
     if (step.startup) step.startup();
@@ -105,7 +105,7 @@ void StartupHandler() {
 
 void TerminateHandler() noexcept {
   Station& station = TheStation();
-  const std::lock_guard lock(station.lifecycle);
+  const MutexLock lock(station.lifecycle);
   LogMsg("TerminateHandler - Start");
   TakeDown(station.steps);
   LogMsg("TerminateHandler - End");

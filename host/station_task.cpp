@@ -4,7 +4,6 @@
 #include <condition_variable>
 #include <exception>
 #include <memory>
-#include <mutex>
 #include <stop_token>
 #include <string>
 #include <vector>
@@ -14,6 +13,7 @@
 #include "host/config_viewer.h"
 #include "host/server_connection.h"
 #include "host/startup.h"
+#include "platform/lock.h"
 
 namespace station {
 namespace {
@@ -41,9 +41,9 @@ void Run(const Task& task, const ServiceConnection& station, const std::stop_tok
 
 // False when the task has to stop.
 bool WaitForInterval(const Task& task, const std::stop_token& stop) {
-  std::mutex mutex;
+  Mutex mutex;
   std::condition_variable_any stopped;
-  std::unique_lock lock(mutex);
+  MutexLock lock(mutex);
   const int count = (ViewerConfiguration().System().*task.interval).GetValue();
   return !stopped.wait_for(lock, stop, count * task.unit, [&] { return stop.stop_requested(); });
 }

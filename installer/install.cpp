@@ -5,7 +5,6 @@
 #include <chrono>
 #include <exception>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -15,6 +14,7 @@
 #include "foundation/text.h"
 #include "installer/cabinet.h"
 #include "installer/install_log.h"
+#include "platform/lock.h"
 
 namespace station {
 namespace {
@@ -155,7 +155,7 @@ class Unpacking {
     for (const Cabinet::Entry& entry : cabinet.Entries()) {
       if (!IsWanted(cabinet, entry)) continue;
       cabinet.Extract(entry, target_);
-      const std::scoped_lock lock(reporting_);
+      const MutexLock lock(reporting_);
       done_ += entry.size;
       report_progress_(static_cast<double>(done_) / std::max<std::uintmax_t>(total_, 1));
     }
@@ -168,8 +168,8 @@ class Unpacking {
   std::vector<std::optional<std::string>> failures_;  // of each cabinet, by one worker
   std::uintmax_t total_ = 0;
   std::atomic<std::size_t> next_ = 0;
-  std::mutex reporting_;
-  std::uintmax_t done_ = 0;
+  Mutex reporting_;
+  std::uintmax_t done_ GUARDED_BY(reporting_) = 0;
 };
 
 }  // namespace

@@ -77,7 +77,7 @@ class WaitingFilms {
   }
 
  private:
-  std::mutex mutex_;
+  std::mutex mutex_;             // guards films_
   std::vector<OpenFilm> films_;  // the one that has waited longest first
 };
 

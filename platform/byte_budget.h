@@ -3,8 +3,9 @@
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
-#include <mutex>
 #include <utility>
+
+#include "platform/lock.h"
 
 namespace station {
 
@@ -37,10 +38,11 @@ class ByteBudget {
 
   // Waits until so much is free.
   Share Take(std::size_t bytes) {
-    std::unique_lock lock(mutex_);
+    MutexLock lock(mutex_);
     const std::uint64_t place = next_place_++;
-    changed_.wait(lock,
-                  [&] { return place == served_ && (taken_ == 0 || taken_ + bytes <= most_); });
+    changed_.wait(lock, [&]() REQUIRES(mutex_) {
+      return place == served_ && (taken_ == 0 || taken_ + bytes <= most_);
+    });
     ++served_;
     taken_ += bytes;
     changed_.notify_all();
@@ -50,17 +52,18 @@ class ByteBudget {
  private:
   void GiveBack(std::size_t bytes) {
     {
-      const std::lock_guard lock(mutex_);
+      const MutexLock lock(mutex_);
       taken_ -= bytes;
     }
     changed_.notify_all();
   }
 
   const std::size_t most_;
-  std::mutex mutex_;
-  std::condition_variable changed_;
-  std::size_t taken_ = 0;
-  std::uint64_t next_place_ = 0, served_ = 0;
+  Mutex mutex_;
+  std::condition_variable_any changed_;
+  std::size_t taken_ GUARDED_BY(mutex_) = 0;
+  std::uint64_t next_place_ GUARDED_BY(mutex_) = 0;
+  std::uint64_t served_ GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace station

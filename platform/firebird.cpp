@@ -12,12 +12,12 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
-#include <mutex>
 #include <set>
 #include <system_error>
 #include <thread>
 
 #include "platform/firebird_impl.h"
+#include "platform/lock.h"
 
 namespace station {
 
@@ -88,21 +88,21 @@ class TimeLimits {
   }
 
   void Add(FirebirdAttachment::Impl& attachment) {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     watched_.insert(&attachment);
     if (!thread_.joinable()) thread_ = std::jthread([this](std::stop_token stop) { Watch(stop); });
   }
 
   void Remove(FirebirdAttachment::Impl& attachment) {
     std::jthread ending;  // waited for without the lock
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     watched_.erase(&attachment);
     if (watched_.empty()) ending = std::move(thread_);
   }
 
  private:
   void Watch(std::stop_token stop) {
-    std::unique_lock lock(mutex_);
+    MutexLock lock(mutex_);
     while (!stop.stop_requested()) {
       const std::int64_t now = Now();
       for (FirebirdAttachment::Impl* attachment : watched_) attachment->CancelIfBusy(now);
@@ -110,10 +110,10 @@ class TimeLimits {
     }
   }
 
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable_any pause_;
-  std::set<FirebirdAttachment::Impl*> watched_;
-  std::jthread thread_;
+  std::set<FirebirdAttachment::Impl*> watched_ GUARDED_BY(mutex_);
+  std::jthread thread_ GUARDED_BY(mutex_);
 };
 
 FirebirdParameters LoginBlock(FirebirdStatus& status, const FirebirdLogin& login) {
@@ -315,7 +315,7 @@ FirebirdBusy::~FirebirdBusy() {
 
 FirebirdTransaction::FirebirdTransaction(FirebirdAttachment& attachment,
                                          FirebirdTransactionOptions options)
-    : impl_(std::make_shared<Impl>(attachment.impl())) {
+    : impl_(new Impl{attachment.impl()}) {
   std::array<unsigned char, 16> block;
   unsigned size = 0;
   auto add = [&](int item) { block[size++] = static_cast<unsigned char>(item); };

@@ -6,19 +6,19 @@ namespace station {
 
 void HandedOut::Add(const void* address) {
   Part& part = PartOf(address);
-  const std::lock_guard lock(part.mutex);
+  const MutexLock lock(part.mutex);
   part.addresses.insert(address);
 }
 
 bool HandedOut::Remove(const void* address) {
   Part& part = PartOf(address);
-  const std::lock_guard lock(part.mutex);
+  const MutexLock lock(part.mutex);
   return part.addresses.erase(address) > 0;
 }
 
 bool HandedOut::Has(const void* address) {
   Part& part = PartOf(address);
-  const std::lock_guard lock(part.mutex);
+  const MutexLock lock(part.mutex);
   return part.addresses.contains(address);
 }
 

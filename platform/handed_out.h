@@ -1,8 +1,9 @@
 #pragma once
 
 #include <array>
-#include <mutex>
 #include <unordered_set>
+
+#include "platform/lock.h"
 
 namespace station {
 
@@ -17,8 +18,8 @@ class HandedOut {
  private:
   // Several lists, so that threads rarely meet.
   struct alignas(64) Part {
-    std::mutex mutex;
-    std::unordered_set<const void*> addresses;
+    Mutex mutex;
+    std::unordered_set<const void*> addresses GUARDED_BY(mutex);
   };
   Part& PartOf(const void* address);
 

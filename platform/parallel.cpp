@@ -7,9 +7,10 @@
 #include <deque>
 #include <exception>
 #include <memory>
-#include <mutex>
 #include <thread>
 #include <vector>
+
+#include "platform/lock.h"
 
 namespace station {
 namespace {
@@ -43,7 +44,7 @@ class Pool {
 
   void Offer(const std::shared_ptr<Job>& job) {
     {
-      const std::lock_guard lock(mutex_);
+      const MutexLock lock(mutex_);
       const int helpers = std::min<int>(job->count - 1, threads_.size());
       jobs_.insert(jobs_.end(), helpers, job);
     }
@@ -52,8 +53,8 @@ class Pool {
 
  private:
   void Serve(std::stop_token stop) {
-    std::unique_lock lock(mutex_);
-    while (offered_.wait(lock, stop, [this] { return !jobs_.empty(); })) {
+    MutexLock lock(mutex_);
+    while (offered_.wait(lock, stop, [this]() REQUIRES(mutex_) { return !jobs_.empty(); })) {
       const std::shared_ptr<Job> job = std::move(jobs_.front());
       jobs_.pop_front();
       lock.unlock();
@@ -62,9 +63,9 @@ class Pool {
     }
   }
 
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable_any offered_;
-  std::deque<std::shared_ptr<Job>> jobs_;
+  std::deque<std::shared_ptr<Job>> jobs_ GUARDED_BY(mutex_);
   std::vector<std::jthread> threads_;
 };
 
@@ -79,7 +80,7 @@ void ParallelFor(int count, const std::function<void(int)>& work) {
   if (count == 1) return work(0);
   static Pool& pool = *new Pool;  // a forked process that ends has none of its threads
   // A helper may still look at the job when all its calls are done.
-  const auto job = std::make_shared<Job>(work, count);
+  const std::shared_ptr<Job> job(new Job{work, count});
   pool.Offer(job);
   job->Run();
   for (int left; (left = job->left) > 0;) job->left.wait(left);

@@ -81,7 +81,7 @@ RegistryHive::RegistryHive(std::filesystem::path file, mode_t mode)
     : file_(std::move(file)), mode_(mode) {}
 
 std::optional<RegistryValue> RegistryHive::Find(std::string_view key, std::string_view name) {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   Load();
   if (!waiting_.empty()) {
     const auto waiting = waiting_.find(ValueId(key, name));
@@ -104,7 +104,7 @@ std::vector<std::string> RegistryHive::ValueNames(std::string_view key) {
 
 void RegistryHive::Set(std::string_view key, std::string_view name, const RegistryValue& value) {
   {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     waiting_[ValueId(key, name)] = {std::string(key), std::string(name), value, false, {}};
     ++version_;
   }
@@ -117,7 +117,7 @@ void RegistryHive::Set(std::string_view key, std::string_view name, const Regist
 
 void RegistryHive::SetDefault(std::string_view key, std::string_view name,
                               const RegistryValue& value) {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   Load();
   Waiting& waiting = waiting_[ValueId(key, name)];
   const bool replaces_waiting_value = !waiting.key.empty() && !waiting.is_default;
@@ -127,7 +127,7 @@ void RegistryHive::SetDefault(std::string_view key, std::string_view name,
 
 void RegistryHive::Flush() {
   {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     if (waiting_.empty()) return;
   }
   Change([](RegistryText&) {});
@@ -147,7 +147,7 @@ void RegistryHive::Merge(const RegistryText& text, std::string_view root) {
 
 void RegistryHive::Look() {
   const Stamp stamp = CurrentStamp();
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (stamp == stamp_) return;
   stale_ = true;
   ++version_;
@@ -168,7 +168,6 @@ RegistryHive::Stamp RegistryHive::CurrentStamp() const {
   return stat(file_.c_str(), &status) == 0 ? Stamp::Of(status) : Stamp{};
 }
 
-// With mutex_ held.
 void RegistryHive::Load() {
   if (!stale_) return;
   stamp_ = CurrentStamp();  // When reading fails, the next change of the file is a new chance.
@@ -179,7 +178,7 @@ void RegistryHive::Load() {
 }
 
 RegistryText RegistryHive::WithWaiting() {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   Load();
   RegistryText text = text_;
   for (const auto& [id, waiting] : waiting_) {
@@ -190,7 +189,7 @@ RegistryText RegistryHive::WithWaiting() {
 
 // Writes what waits and the edit on top of what the file holds by now.
 void RegistryHive::Change(const std::function<void(RegistryText&)>& edit) {
-  std::lock_guard writer(writing_);
+  const MutexLock writer(writing_);
   const std::filesystem::path file = LinkedFile(file_);
   std::error_code error;
   std::filesystem::create_directories(file.parent_path(), error);
@@ -201,7 +200,7 @@ void RegistryHive::Change(const std::function<void(RegistryText&)>& edit) {
   RegistryText text(content.text);
   std::map<std::string, Waiting> written;
   {
-    std::lock_guard guard(mutex_);
+    const MutexLock guard(mutex_);
     written = waiting_;
   }
   for (const auto& [id, waiting] : written) {
@@ -211,7 +210,7 @@ void RegistryHive::Change(const std::function<void(RegistryText&)>& edit) {
   const std::string result = text.Write();
   if (result != content.text) content.stamp = ReplaceFile(result);
 
-  std::lock_guard guard(mutex_);
+  const MutexLock guard(mutex_);
   text_ = std::move(text);
   stamp_ = content.stamp;
   stale_ = false;

@@ -7,12 +7,12 @@
 #include <filesystem>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "platform/lock.h"
 #include "platform/registry_text.h"
 
 namespace station {
@@ -81,7 +81,7 @@ class RegistryHive {
   Stamp CurrentStamp() const;
   Content ReadFile() const;
   Stamp ReplaceFile(const std::string& text) const;
-  void Load();
+  void Load() REQUIRES(mutex_);
   RegistryText WithWaiting();
   void Change(const std::function<void(RegistryText&)>& edit);
   [[noreturn]] void Fail(const char* what) const;
@@ -90,12 +90,12 @@ class RegistryHive {
   const mode_t mode_;
   std::atomic<std::uint64_t> version_{1};
 
-  std::mutex writing_;  // One write at a time in this process; before mutex_.
-  std::mutex mutex_;    // Guards what follows.
-  RegistryText text_;
-  Stamp stamp_;
-  bool stale_ = true;
-  std::map<std::string, Waiting> waiting_;
+  Mutex writing_;  // One write at a time in this process; before mutex_.
+  Mutex mutex_;
+  RegistryText text_ GUARDED_BY(mutex_);
+  Stamp stamp_ GUARDED_BY(mutex_);
+  bool stale_ GUARDED_BY(mutex_) = true;
+  std::map<std::string, Waiting> waiting_ GUARDED_BY(mutex_);
 };
 
 }  // namespace station

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "database/connection/pools.h"
+#include "platform/lock.h"
 
 namespace station {
 
@@ -39,10 +40,10 @@ struct DbPool::Impl {
   void ClosePending();
   Use CountConnections() const;
 
-  void WakeWorker();  // with the mutex held
+  void WakeWorker() REQUIRES(mutex);
   void Work(std::stop_token stop);
-  Clock::duration OpenPending(std::unique_lock<std::mutex>& lock);
-  Clock::duration CloseForBlock(std::unique_lock<std::mutex>& lock);
+  Clock::duration OpenPending() REQUIRES(mutex);
+  Clock::duration CloseForBlock() REQUIRES(mutex);
 
   const Kind kind;
   DbPoolOptions options;
@@ -56,19 +57,19 @@ struct DbPool::Impl {
   std::atomic<int> max_connections{0};
 
   std::atomic<int> waiting{0};  // callers without a connection
-  std::condition_variable returned;
+  std::condition_variable_any returned;
 
-  // The background thread and what it is to do, guarded by the mutex.
-  std::mutex mutex;
+  // The background thread and what it is to do.
+  Mutex mutex;
   std::condition_variable_any work;
-  bool woken = false;
-  std::deque<Slot*> pending;  // to be opened
-  bool maintained = false;
-  Clock::time_point next_pass;
-  Status block_status = Status::bdbUnknown;
-  int block_attempts = 0;
-  bool ended = false;
-  std::jthread worker;
+  bool woken GUARDED_BY(mutex) = false;
+  std::deque<Slot*> pending GUARDED_BY(mutex);  // to be opened
+  bool maintained GUARDED_BY(mutex) = false;
+  Clock::time_point next_pass GUARDED_BY(mutex);
+  Status block_status GUARDED_BY(mutex) = Status::bdbUnknown;
+  int block_attempts GUARDED_BY(mutex) = 0;
+  bool ended GUARDED_BY(mutex) = false;
+  std::jthread worker GUARDED_BY(mutex);
 };
 
 }  // namespace station

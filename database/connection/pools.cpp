@@ -13,14 +13,14 @@ namespace {
 // one fail.
 constexpr auto kLockWait = std::chrono::seconds(10);
 
-std::mutex pools_mutex;
+Mutex pools_mutex;
 // Never destroyed: a process may end, or be forked off one, whose pools are still open.
 std::shared_ptr<TZRADODBPool>& ado_pool = *new std::shared_ptr<TZRADODBPool>;
 std::shared_ptr<TZRDBPool>& db_pool = *new std::shared_ptr<TZRDBPool>;
 
 template <class Pool>
 std::shared_ptr<Pool> GetOrMake(std::shared_ptr<Pool>& pool) {
-  std::lock_guard lock(pools_mutex);
+  const MutexLock lock(pools_mutex);
   if (!pool) pool = std::make_shared<Pool>();
   return pool;
 }
@@ -28,7 +28,7 @@ std::shared_ptr<Pool> GetOrMake(std::shared_ptr<Pool>& pool) {
 template <class Pool>
 void Drop(std::shared_ptr<Pool>& pool) {
   std::shared_ptr<Pool> last;  // destroyed without the lock
-  std::lock_guard lock(pools_mutex);
+  const MutexLock lock(pools_mutex);
   last = std::move(pool);
 }
 
@@ -40,7 +40,7 @@ TZRDBPool::TZRDBPool() : DbPool({.name = "TZRDBPool", .opens_in_background = tru
 
 void TZRDBPool::BlockDBAccess() {
   impl_->blocked = true;
-  std::lock_guard lock(impl_->mutex);
+  const MutexLock lock(impl_->mutex);
   impl_->block_status = TZRBlockDBAccessOperationStatus::bdbInProgress;
   impl_->block_attempts = 0;
   impl_->WakeWorker();
@@ -56,7 +56,7 @@ bool TZRDBPool::UnblockDBAccess() {
 }
 
 TZRBlockDBAccessOperationStatus TZRDBPool::GetBlockDBAccessStatus() const {
-  std::lock_guard lock(impl_->mutex);
+  const MutexLock lock(impl_->mutex);
   return impl_->block_status;
 }
 
@@ -65,7 +65,7 @@ std::shared_ptr<TZRADODBPool> GetADODBPool() {
 }
 
 bool HasADODBPool() {
-  std::lock_guard lock(pools_mutex);
+  const MutexLock lock(pools_mutex);
   return ado_pool != nullptr;
 }
 

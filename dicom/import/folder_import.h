@@ -3,9 +3,10 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
+
+#include "platform/lock.h"
 
 namespace station {
 
@@ -42,9 +43,9 @@ class TZRFolderImportMgr {
   void IncError(const std::string& file_name, const std::string& message);
 
   const std::filesystem::path journals_;
-  mutable std::mutex mutex_;
-  std::vector<std::string> errors_;
-  std::vector<std::unique_ptr<Import>> imports_;
+  mutable Mutex mutex_;
+  std::vector<std::string> errors_ GUARDED_BY(mutex_);
+  std::vector<std::unique_ptr<Import>> imports_ GUARDED_BY(mutex_);
 };
 
 // The station's own. Throws std::logic_error while the station is down.

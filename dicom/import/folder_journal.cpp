@@ -44,14 +44,14 @@ bool FolderJournal::IsDone(const std::filesystem::path& folder) const {
 }
 
 void FolderJournal::Leave(const std::filesystem::path& path) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   Folder& folder = folders_[path];
   folder.left = true;
   WriteIfDone(path, folder);
 }
 
 void FolderJournal::Count(const std::filesystem::path& file, int open, int failed) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   for (auto path = file.parent_path(); path != base_folder_; path = path.parent_path()) {
     Folder& folder = folders_[path];
     folder.open += open;

@@ -2,11 +2,11 @@
 
 #include <filesystem>
 #include <map>
-#include <mutex>
 #include <set>
 #include <string>
 
 #include "foundation/line_file.h"
+#include "platform/lock.h"
 
 namespace station {
 
@@ -44,13 +44,13 @@ class FolderJournal {
   };
 
   void Count(const std::filesystem::path& file, int open, int failed);
-  void WriteIfDone(const std::filesystem::path& path, const Folder& folder);
+  void WriteIfDone(const std::filesystem::path& path, const Folder& folder) REQUIRES(mutex_);
 
   const std::filesystem::path base_folder_;
   const bool with_failed_files_;
   std::set<std::string> done_before_;
-  std::mutex mutex_;
-  std::map<std::filesystem::path, Folder> folders_;
+  Mutex mutex_;
+  std::map<std::filesystem::path, Folder> folders_ GUARDED_BY(mutex_);
   TZRFileAppender lines_;
 };
 

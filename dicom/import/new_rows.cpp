@@ -1,6 +1,5 @@
 #include "dicom/import/new_rows.h"
 
-#include <mutex>
 #include <set>
 
 #include "data/storage/dicom_file_system.h"
@@ -9,14 +8,16 @@
 #include "database/connection/retry.h"
 #include "foundation/log.h"
 #include "host/startup.h"
+#include "platform/lock.h"
 
 namespace station {
 namespace {
 
 struct NewRows {
-  std::mutex mutex;
-  std::set<std::string> objects;
-  std::set<int> studies, patients;  // without any stored file
+  Mutex mutex;
+  std::set<std::string> objects GUARDED_BY(mutex);
+  // Without any stored file.
+  std::set<int> studies GUARDED_BY(mutex), patients GUARDED_BY(mutex);
 };
 
 NewRows& Rows() {
@@ -28,7 +29,7 @@ NewRows& Rows() {
 
 void ExpectFile(const RecordedObject& object) {
   NewRows& rows = Rows();
-  const std::lock_guard lock(rows.mutex);
+  const MutexLock lock(rows.mutex);
   if (object.is_new) rows.objects.insert(object.sop_instance_uid);
   if (object.is_new_study) rows.studies.insert(object.internal_study_id);
   if (object.is_new_patient) rows.patients.insert(object.internal_patient_id);
@@ -36,7 +37,7 @@ void ExpectFile(const RecordedObject& object) {
 
 void EndExpectation(const RecordedObject& object) {
   NewRows& rows = Rows();
-  const std::lock_guard lock(rows.mutex);
+  const MutexLock lock(rows.mutex);
   rows.objects.erase(object.sop_instance_uid);
   rows.studies.erase(object.internal_study_id);
   rows.patients.erase(object.internal_patient_id);
@@ -44,12 +45,12 @@ void EndExpectation(const RecordedObject& object) {
 
 void RemoveRefusedObject(const RecordedObject& object) {
   // One after the other: of two that left together, neither would see the study empty.
-  static std::mutex& removal = *new std::mutex;
-  const std::lock_guard one_at_a_time(removal);
+  static Mutex& removal = *new Mutex;
+  const MutexLock one_at_a_time(removal);
   NewRows& rows = Rows();
   DbValue study, patient;
   {
-    const std::lock_guard lock(rows.mutex);
+    const MutexLock lock(rows.mutex);
     if (rows.objects.erase(object.sop_instance_uid) == 0) return;
     if (rows.studies.contains(object.internal_study_id)) study = object.internal_study_id;
     if (rows.patients.contains(object.internal_patient_id)) patient = object.internal_patient_id;

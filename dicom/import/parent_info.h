@@ -4,7 +4,6 @@
 #include <functional>
 #include <list>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <unordered_map>
@@ -12,6 +11,7 @@
 
 #include "dicom/object.h"
 #include "foundation/dates.h"
+#include "platform/lock.h"
 
 namespace station {
 
@@ -55,9 +55,9 @@ class TZRParentInfoCache {
   };
 
   const std::size_t max_item_count_;
-  std::mutex mutex_;
-  std::list<std::string> ordered_keys_;  // the oldest first
-  std::unordered_map<std::string, Item> items_;
+  Mutex mutex_;
+  std::list<std::string> ordered_keys_ GUARDED_BY(mutex_);  // the oldest first
+  std::unordered_map<std::string, Item> items_ GUARDED_BY(mutex_);
 };
 
 // The station's own.

@@ -35,7 +35,7 @@ std::shared_ptr<const ParentInfo> TZRParentInfoCache::Get(const std::string& ser
                                                           TDateTime last_update,
                                                           const Produce& produce) {
   {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     const auto found = items_.find(series_instance_uid);
     if (found != items_.end() && found->second.info->Changed >= last_update) {
       return found->second.info;
@@ -53,7 +53,7 @@ std::shared_ptr<const ParentInfo> TZRParentInfoCache::Get(const std::string& ser
     return nullptr;
   }
 
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (const auto old = items_.find(series_instance_uid); old != items_.end()) {
     ordered_keys_.erase(old->second.order);
     items_.erase(old);
@@ -81,7 +81,7 @@ bool TZRParentInfoCache::UpdateDicomFile(TZRDicomObject& object, TDateTime last_
 }
 
 void TZRParentInfoCache::Clear() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   items_.clear();
   ordered_keys_.clear();
 }

@@ -9,7 +9,7 @@ namespace {
 
 thread_local bool on_worker = false;
 
-std::mutex pool_mutex;
+std::mutex pool_mutex;       // guards pool
 WorkerPool* pool = nullptr;  // never destroyed: its threads run until the process ends
 
 // A forked process has none of the threads and needs a pool of its own.

@@ -51,7 +51,7 @@ class WorkerPool {
   void submit(std::function<void()> task);
   void serve();
 
-  std::mutex mutex_;
+  std::mutex mutex_;  // guards tasks_
   std::condition_variable wake_;
   std::deque<std::function<void()>> tasks_;
   std::vector<std::thread> threads_;

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <chrono>
 #include <exception>
-#include <mutex>
 #include <string_view>
 #include <utility>
 
@@ -20,6 +19,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/log.h"
 #include "foundation/thread_timer.h"
+#include "platform/lock.h"
 #include "platform/registry_store.h"
 
 namespace station {
@@ -135,9 +135,10 @@ TConfigModule& TConfigMain::Module() {
 
 namespace {
 
-std::mutex configuration_change;
+Mutex configuration_change;
 // Never destroyed: a process may end, or be forked off one, whose configuration is still open.
-std::unique_ptr<TConfigMain>& configuration_owner = *new std::unique_ptr<TConfigMain>;
+std::unique_ptr<TConfigMain>& configuration_owner GUARDED_BY(configuration_change) =
+    *new std::unique_ptr<TConfigMain>;
 std::atomic<TConfigMain*> configuration{nullptr};
 
 }  // namespace
@@ -145,7 +146,7 @@ std::atomic<TConfigMain*> configuration{nullptr};
 TConfigMain& Configuration() {
   TConfigMain* current = configuration.load(std::memory_order_acquire);
   if (current) return *current;
-  std::lock_guard lock(configuration_change);
+  const MutexLock lock(configuration_change);
   if (!configuration_owner) {
     configuration_owner = std::make_unique<TConfigMain>();
     configuration.store(configuration_owner.get(), std::memory_order_release);
@@ -154,7 +155,7 @@ TConfigMain& Configuration() {
 }
 
 void SetConfiguration(std::unique_ptr<TConfigMain> replacement) {
-  std::lock_guard lock(configuration_change);
+  const MutexLock lock(configuration_change);
   configuration.store(replacement.get(), std::memory_order_release);
   configuration_owner = std::move(replacement);
 }

@@ -24,26 +24,29 @@ void ConfigRow::Merge(const ConfigRow& change) {
 }
 
 void TConfigModule::Open(std::unique_ptr<ConfigSource> source, std::string user_name) {
-  std::lock_guard exchange(exchange_);
+  const MutexLock exchange(exchange_);
   std::vector<ConfigRow> rows = source->Fetch(user_name);
   source_ = std::move(source);
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   user_name_ = std::move(user_name);
   TakeOver(std::move(rows));
 }
 
 bool TConfigModule::IsOpen() {
-  std::lock_guard exchange(exchange_);
+  const MutexLock exchange(exchange_);
   return source_ != nullptr;
 }
 
 void TConfigModule::Refresh() {
-  std::lock_guard exchange(exchange_);
+  const MutexLock exchange(exchange_);
   if (!source_) return;
   Apply();
   try {
-    std::vector<ConfigRow> rows = source_->Fetch(UserName(ConfigUser::Current));
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
+    const std::string user = user_name_;
+    lock.unlock();
+    std::vector<ConfigRow> rows = source_->Fetch(user);
+    lock.lock();
     TakeOver(std::move(rows));
   } catch (const std::exception& e) {
     LogMsgFmt("TConfigModule.Refresh ConfigCDS Exception %s", e.what());
@@ -51,15 +54,15 @@ void TConfigModule::Refresh() {
 }
 
 void TConfigModule::ApplyUpdates() {
-  std::lock_guard exchange(exchange_);
+  const MutexLock exchange(exchange_);
   if (source_) Apply();
 }
 
 void TConfigModule::Close() {
-  std::lock_guard exchange(exchange_);
+  const MutexLock exchange(exchange_);
   if (source_) Apply();
   source_.reset();
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   for (const auto& [key, change] : changes_) {
     LogMsgFmt("TConfigModule.Close - could not store %s", key.second);
   }
@@ -70,13 +73,13 @@ void TConfigModule::Close() {
 }
 
 std::optional<ConfigRow> TConfigModule::Find(ConfigUser user, const std::string& item) const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto found = rows_.find({UserName(user), item});
   return found == rows_.end() ? std::nullopt : std::optional(found->second);
 }
 
 bool TConfigModule::HasItemsStartingWith(ConfigUser user, std::string_view prefix) const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const Key from{UserName(user), prefix};
   const auto first = rows_.lower_bound(from);
   return first != rows_.end() && first->first.first == from.first &&
@@ -84,7 +87,7 @@ bool TConfigModule::HasItemsStartingWith(ConfigUser user, std::string_view prefi
 }
 
 void TConfigModule::Change(ConfigUser user, ConfigRow change) {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   change.UserName = UserName(user);
   if (change.UserName.empty()) return;
   const Key key{change.UserName, change.Item};
@@ -93,12 +96,11 @@ void TConfigModule::Change(ConfigUser user, ConfigRow change) {
   ++version_;
 }
 
-// With mutex_ held.
 std::string TConfigModule::UserName(ConfigUser user) const {
   return user == ConfigUser::System ? "SYSTEM" : user_name_;
 }
 
-// With mutex_ held. Changes that the database does not have yet stay in force.
+// Changes that the database does not have yet stay in force.
 void TConfigModule::TakeOver(std::vector<ConfigRow> rows) {
   rows_.clear();
   for (ConfigRow& row : rows) {
@@ -109,11 +111,11 @@ void TConfigModule::TakeOver(std::vector<ConfigRow> rows) {
   ++version_;
 }
 
-// With exchange_ held and a source. What was refused, or changed again meanwhile, keeps waiting.
+// There has to be a source. What was refused, or changed again meanwhile, keeps waiting.
 void TConfigModule::Apply() {
   std::vector<ConfigRow> changes;
   {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     for (const auto& [key, change] : changes_) changes.push_back(change);
   }
   if (changes.empty()) {
@@ -124,7 +126,7 @@ void TConfigModule::Apply() {
   for (int attempt = 1; attempt <= kTries; ++attempt) {
     try {
       const std::vector<ConfigRow> refused = source_->Apply(changes);
-      std::lock_guard lock(mutex_);
+      const MutexLock lock(mutex_);
       for (const ConfigRow& change : changes) {
         const auto waiting = changes_.find({change.UserName, change.Item});
         if (std::find(refused.begin(), refused.end(), change) != refused.end()) {

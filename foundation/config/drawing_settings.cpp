@@ -11,7 +11,7 @@ namespace station {
 
 void TConfigDrawing::SetupMonitors(std::vector<TRect> monitors, bool is_remote_session) {
   LogMsgFmt("TConfigDrawing.SetupMonitors - MonitorCount %d", monitors.size());
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   monitors_ = std::move(monitors);
   is_remote_session_ = is_remote_session;
   while (setup_.size() < monitors_.size()) {
@@ -24,12 +24,12 @@ void TConfigDrawing::SetupMonitors(std::vector<TRect> monitors, bool is_remote_s
 }
 
 int TConfigDrawing::MonitorCount() const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return monitors_.size();
 }
 
 TMonitorSetupRecord& TConfigDrawing::GetMonitorSetup(int index) {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (index < 0 || index >= std::ssize(monitors_)) {
     throw std::out_of_range("MonitorSetup[" + std::to_string(index) + "] out of range");
   }
@@ -46,7 +46,7 @@ double TConfigDrawing::GetPixelSpacingY(int monitor) const {
 
 std::vector<TMonitorPhysicalSize> TConfigDrawing::PhysicalSizes() const {
   constexpr double kMillimetersPerInch = 25.4;
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   std::vector<TMonitorPhysicalSize> sizes(is_remote_session_ ? 0 : monitors_.size());
   for (std::size_t i = 0; i < sizes.size(); ++i) {
     TMonitorPhysicalSize& size = sizes[i];
@@ -63,7 +63,7 @@ double TConfigDrawing::GetPixelSpacing(int monitor, const char* operation,
                                        std::int32_t (TRect::*pixels)() const,
                                        IZRDouble TMonitorSetupRecord::*millimetres) const {
   constexpr double kLeastSpacing = 0.002351851851851852;  // Anything below is no real monitor.
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (monitor < 0 || monitor >= std::ssize(monitors_)) {
     LogMsgFmt("TConfigDrawing.%s - Invalid MIndex %d, Length %d", operation, monitor,
               monitors_.size());

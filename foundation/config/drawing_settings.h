@@ -2,11 +2,11 @@
 
 #include <cstdint>
 #include <deque>
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include "foundation/config/config_section.h"
+#include "platform/lock.h"
 
 namespace station {
 
@@ -168,10 +168,10 @@ class TConfigDrawing : public ConfigSection {
   double GetPixelSpacing(int monitor, const char* operation, std::int32_t (TRect::*pixels)() const,
                          IZRDouble TMonitorSetupRecord::*millimetres) const;
 
-  mutable std::mutex mutex_;  // Guards what follows.
-  std::vector<TRect> monitors_;
-  bool is_remote_session_ = false;
-  std::deque<TMonitorSetupRecord> setup_;  // Grows only.
+  mutable Mutex mutex_;
+  std::vector<TRect> monitors_ GUARDED_BY(mutex_);
+  bool is_remote_session_ GUARDED_BY(mutex_) = false;
+  std::deque<TMonitorSetupRecord> setup_ GUARDED_BY(mutex_);  // Grows only.
 };
 
 }  // namespace station

@@ -143,20 +143,22 @@ void TZRNetworkTransferController::Feedback(int bytes, double milliseconds) {
 PacedLink* PacedLink::Begin(const std::string& name, TransferDirection direction,
                             TZRNetworkTransferPriority priority) {
   if (priority == TZRNetworkTransferPriority::ZRTransferPriorityForeground) return nullptr;
-  static std::mutex mutex;
+  static Mutex mutex;
   static std::map<std::tuple<std::string, TransferDirection, TZRNetworkTransferPriority>, PacedLink>
       links;
-  std::unique_lock lock(mutex);
+  MutexLock lock(mutex);
   PacedLink& link = links.try_emplace({name, direction, priority}, priority).first->second;
   lock.unlock();
-  const std::lock_guard link_lock(link.mutex_);
+  const MutexLock link_lock(link.mutex_);
   link.controller_.StartTransfer();
   return &link;
 }
 
 std::size_t PacedLink::NextChunk(std::size_t most) {
-  std::unique_lock lock(mutex_);
-  const auto bytes = [&] { return static_cast<std::size_t>(controller_.BytesToTransfer()); };
+  MutexLock lock(mutex_);
+  const auto bytes = [&]() REQUIRES(mutex_) {
+    return static_cast<std::size_t>(controller_.BytesToTransfer());
+  };
   if (bytes() >= most) return most;
   controller_.Execute();
   const std::size_t chunk = std::min(bytes(), most);
@@ -167,12 +169,12 @@ std::size_t PacedLink::NextChunk(std::size_t most) {
 }
 
 void PacedLink::Moved(std::size_t bytes, std::chrono::duration<double, std::milli> time) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   controller_.Feedback(static_cast<int>(bytes), time.count());
 }
 
 void PacedLink::ResetTransfer() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   controller_.ResetTransfer();
 }
 

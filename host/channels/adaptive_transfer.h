@@ -1,14 +1,14 @@
 #pragma once
 
 #include <chrono>
-#include <mutex>
 #include <string>
 
+#include "platform/lock.h"
 #include "platform/transfer_pace.h"
 
 namespace station {
 
-// Whom a transfer lets pass. Those in the foreground are never slowed down.
+// How much a transfer yields to others. Foreground transfers are never slowed down.
 enum class TZRNetworkTransferPriority {
   ZRTransferPriorityForeground,
   ZRTransferPriorityBackgroundHigh,
@@ -18,7 +18,7 @@ enum class TZRNetworkTransferPriority {
 
 enum class TransferDirection { Download, Upload };
 
-// What a link carries, learnt from the chunks that went over it.
+// Estimates the capacity of a link from the chunks sent over it.
 class TZRNetworkTransferEstimator {
  public:
   void Execute(int bytes, double milliseconds);
@@ -33,20 +33,20 @@ class TZRNetworkTransferEstimator {
   int samples_to_come_ = 4;
 };
 
-// Decides how much a background transfer sends next, and after which pause. Its chunks grow while
-// they arrive quickly. When they slow down, or the link gives less than it did, somebody else needs
-// it: then they shrink, the sooner the lower the priority is.
+// Decides how much a background transfer sends next, and after what pause. Chunks grow as long as
+// they arrive quickly. When they slow down or the link's capacity drops, others are using it, and
+// the chunks shrink: the lower the priority, the sooner.
 class TZRNetworkTransferController {
  public:
   explicit TZRNetworkTransferController(TZRNetworkTransferPriority priority);
 
-  // Before the first chunk of a transfer.
+  // To be called before the first chunk of a transfer.
   void StartTransfer() { transfer_started_ = true; }
-  // Before a chunk: settles its size and the pause.
+  // Determines the size of the next chunk and the pause before it.
   void Execute();
-  // After a chunk, with the time that it took.
+  // To be called after each chunk, with the time that it took.
   void Feedback(int bytes, double milliseconds);
-  // After a time-out: begins anew with small chunks.
+  // To be called after a time-out: starts over with small chunks.
   void ResetTransfer();
 
   int BytesToTransfer() const { return bytes_to_transfer_; }
@@ -81,13 +81,13 @@ class TZRNetworkTransferController {
   int probing_time_ = 0;
 };
 
-// The pace of all transfers of one priority and direction over one link. Any thread may use it; one
-// that pauses holds up no other.
+// Paces all transfers of one priority and direction over one link. Thread-safe; a thread that
+// pauses doesn't delay others.
 class PacedLink : public TransferPace {
  public:
   explicit PacedLink(TZRNetworkTransferPriority priority) : controller_(priority) {}
 
-  // Begins a transfer. The link stays for the life of the process; null in the foreground.
+  // Begins a transfer. Links live as long as the process. Returns null for foreground transfers.
   static PacedLink* Begin(const std::string& name, TransferDirection direction,
                           TZRNetworkTransferPriority priority);
 
@@ -96,8 +96,8 @@ class PacedLink : public TransferPace {
   void ResetTransfer();
 
  private:
-  std::mutex mutex_;
-  TZRNetworkTransferController controller_;
+  Mutex mutex_;
+  TZRNetworkTransferController controller_ GUARDED_BY(mutex_);
 };
 
 }  // namespace station

@@ -33,7 +33,7 @@ TZRIndyTCPServer::TZRIndyTCPServer(const Options& options)
 TZRIndyTCPServer::~TZRIndyTCPServer() {
   listener_.Shutdown();
   listening_.join();
-  const std::unique_lock lock(mutex_);
+  const MutexLock lock(mutex_);
   for (Connection& connection : connections_) connection.socket.Shutdown();
 }
 
@@ -52,7 +52,7 @@ void TZRIndyTCPServer::Listen() {
 }
 
 void TZRIndyTCPServer::Accept(StreamSocket socket) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   connections_.remove_if([](const Connection& connection) { return connection.ended; });
   Connection& connection = connections_.emplace_back();
   connection.socket = std::move(socket);
@@ -76,7 +76,7 @@ void TZRIndyTCPServer::Serve(Connection& connection) {
     LogMsgFmt("TZRIndyTCPServer.InternalZRIndyOnExecute - Connection.ReadStream Exception %s",
               failure.what());
   }
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   connection.socket.Shutdown();
   connection.ended = true;
 }

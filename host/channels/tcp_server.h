@@ -1,24 +1,24 @@
 #pragma once
 
 #include <list>
-#include <mutex>
 #include <string>
 #include <thread>
 
 #include "platform/byte_budget.h"
+#include "platform/lock.h"
 #include "platform/rpc/service.h"
 #include "platform/stream_socket.h"
 
 namespace station {
 
-// The way of a call that came by TCP.
+// The transport of a call that arrived by TCP.
 struct TCPTransport : Transport {
   std::string ClientAddress;
 };
 
-// Answers service messages that come by TCP, each connection on a thread of its own. Callers need a
-// session: of a long request from somebody else only the beginning is kept. Long requests wait for
-// each other where they would take too much memory together.
+// Answers service messages that arrive by TCP, each connection on its own thread. Callers need a
+// session: of a long request from anyone else, only the beginning is kept. Long requests that would
+// take too much memory together wait for each other.
 class TZRIndyTCPServer {
  public:
   struct Options {
@@ -49,12 +49,12 @@ class TZRIndyTCPServer {
   const Options options_;
   SocketListener listener_;
   ByteBudget long_requests_;
-  std::mutex mutex_;
-  std::list<Connection> connections_;
+  Mutex mutex_;
+  std::list<Connection> connections_ GUARDED_BY(mutex_);
   std::thread listening_;
 };
 
-// Whether the client has gone that the calling thread serves. False on threads that serve none.
+// Whether the client served by the calling thread has disconnected. False on other threads.
 bool IsServedClientGone();
 
 }  // namespace station

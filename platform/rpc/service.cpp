@@ -5,10 +5,9 @@
 #include <algorithm>
 #include <condition_variable>
 #include <map>
-#include <mutex>
-#include <shared_mutex>
 #include <stdexcept>
 
+#include "platform/lock.h"
 #include "platform/rpc/exceptions.h"
 #include "platform/rpc/message.h"
 #include "platform/rpc/operation.h"
@@ -30,8 +29,8 @@ class ServicePool {
   ServicePool(ServiceCreator create, int size) : create_(create), size_(std::max(size, 1)) {}
 
   ServiceInstance* Lend() {
-    std::unique_lock lock(mutex_);
-    given_back_.wait(lock, [this] { return !idle_.empty() || made_ < size_; });
+    MutexLock lock(mutex_);
+    given_back_.wait(lock, [this]() REQUIRES(mutex_) { return !idle_.empty() || made_ < size_; });
     if (idle_.empty()) {
       idle_.reserve(++made_);  // so that GiveBack cannot fail
       lock.unlock();
@@ -44,7 +43,7 @@ class ServicePool {
 
   void GiveBack(ServiceInstance* instance) {
     {
-      const std::lock_guard lock(mutex_);
+      const MutexLock lock(mutex_);
       idle_.emplace_back(instance);
     }
     given_back_.notify_one();
@@ -56,7 +55,7 @@ class ServicePool {
       return new ServiceInstance(create_());
     } catch (...) {
       {
-        const std::lock_guard lock(mutex_);
+        const MutexLock lock(mutex_);
         --made_;
       }
       given_back_.notify_one();
@@ -66,17 +65,17 @@ class ServicePool {
 
   const ServiceCreator create_;
   const int size_;
-  std::mutex mutex_;
-  std::condition_variable given_back_;
-  std::vector<std::unique_ptr<ServiceInstance>> idle_;
-  int made_ = 0;
+  Mutex mutex_;
+  std::condition_variable_any given_back_;
+  std::vector<std::unique_ptr<ServiceInstance>> idle_ GUARDED_BY(mutex_);
+  int made_ GUARDED_BY(mutex_) = 0;
 };
 
 namespace {
 
 struct Registry {
-  std::shared_mutex mutex;
-  std::map<std::string, std::shared_ptr<ServicePool>, std::less<>> pools;
+  Mutex mutex;
+  std::map<std::string, std::shared_ptr<ServicePool>, std::less<>> pools GUARDED_BY(mutex);
 };
 
 Registry& Services() {
@@ -86,7 +85,7 @@ Registry& Services() {
 
 std::shared_ptr<ServicePool> FindPool(std::string_view service) {
   Registry& registry = Services();
-  const std::shared_lock lock(registry.mutex);
+  const MutexLock lock(registry.mutex);
   const auto found = registry.pools.find(service);
   if (found == registry.pools.end()) ThrowUnknownService(service);
   return found->second;
@@ -104,13 +103,13 @@ void RegisterService(std::string_view name, ServiceCreator create, int pool_size
   }
   auto pool = std::make_shared<ServicePool>(create, pool_size);
   Registry& registry = Services();
-  const std::lock_guard lock(registry.mutex);
+  const MutexLock lock(registry.mutex);
   registry.pools.insert_or_assign(std::string(name), std::move(pool));
 }
 
 std::vector<std::string> RegisteredServices() {
   Registry& registry = Services();
-  const std::shared_lock lock(registry.mutex);
+  const MutexLock lock(registry.mutex);
   std::vector<std::string> names;
   for (const auto& [name, pool] : registry.pools) names.push_back(name);
   return names;
@@ -120,7 +119,7 @@ void ReleaseServices() {
   // Instances may call other services while they go, so not under the lock.
   decltype(Registry::pools) released;
   Registry& registry = Services();
-  const std::lock_guard lock(registry.mutex);
+  const MutexLock lock(registry.mutex);
   released.swap(registry.pools);
 }
 

@@ -1,6 +1,5 @@
 #include "services/exchange/replica.h"
 
-#include <mutex>
 #include <optional>
 #include <utility>
 
@@ -10,6 +9,7 @@
 #include "dicom/factory.h"
 #include "foundation/log.h"
 #include "host/startup.h"
+#include "platform/lock.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -17,16 +17,16 @@ namespace {
 
 // The database tells it on its first page, which is read when somebody asks.
 struct Role {
-  std::mutex mutex;
-  FirebirdLogin login;
-  std::optional<bool> is_replica;
+  Mutex mutex;
+  FirebirdLogin login GUARDED_BY(mutex);
+  std::optional<bool> is_replica GUARDED_BY(mutex);
 };
 Role role;
 
 const StartupStep replica{{.phase = StartupPhase::kDatabase,
                            .name = "Replica",
                            .initialize = [](const StationOptions& station) {
-                             const std::lock_guard lock(role.mutex);
+                             const MutexLock lock(role.mutex);
                              role.login.database = station.DBName;
                              if (!station.DBUserName.empty()) role.login.user = station.DBUserName;
                              role.is_replica.reset();
@@ -64,7 +64,7 @@ TStoreResult ResultOf(Work&& work) {
 }  // namespace
 
 bool IsReplica() {
-  const std::lock_guard lock(role.mutex);
+  const MutexLock lock(role.mutex);
   if (!role.is_replica) role.is_replica = IsReplicaDB(role.login);
   return *role.is_replica;
 }

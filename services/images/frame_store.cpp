@@ -31,7 +31,7 @@ std::shared_ptr<const ImageFrame> FrameStore::Get(const std::filesystem::path& f
   const std::string key = Key(file, frame);
   if (key.empty()) return read();
   {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     if (const auto found = index_.find(key); found != index_.end()) {
       entries_.splice(entries_.begin(), entries_, found->second);
       return found->second->frame;
@@ -39,7 +39,7 @@ std::shared_ptr<const ImageFrame> FrameStore::Get(const std::filesystem::path& f
   }
   // Two threads may decode the same frame at the same time; one result stays.
   std::shared_ptr<const ImageFrame> decoded = read();
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (!index_.contains(key)) {
     entries_.push_front({key, decoded});
     index_[key] = entries_.begin();
@@ -51,7 +51,7 @@ std::shared_ptr<const ImageFrame> FrameStore::Get(const std::filesystem::path& f
 
 bool FrameStore::Has(const std::filesystem::path& file, int frame) {
   const std::string key = Key(file, frame);
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return index_.contains(key);
 }
 
@@ -64,7 +64,7 @@ void FrameStore::DropOldest() {
 }
 
 void FrameStore::Clear() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   entries_.clear();
   index_.clear();
   size_ = 0;

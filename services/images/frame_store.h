@@ -5,11 +5,11 @@
 #include <functional>
 #include <list>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <unordered_map>
 
 #include "imaging/image_frame.h"
+#include "platform/lock.h"
 
 namespace station {
 
@@ -35,13 +35,13 @@ class FrameStore {
     std::string key;
     std::shared_ptr<const ImageFrame> frame;
   };
-  void DropOldest();
+  void DropOldest() REQUIRES(mutex_);
 
   const std::size_t capacity_;
-  std::mutex mutex_;
-  std::size_t size_ = 0;
-  std::list<Entry> entries_;  // the one used last first
-  std::unordered_map<std::string, std::list<Entry>::iterator> index_;
+  Mutex mutex_;
+  std::size_t size_ GUARDED_BY(mutex_) = 0;
+  std::list<Entry> entries_ GUARDED_BY(mutex_);  // the one used last first
+  std::unordered_map<std::string, std::list<Entry>::iterator> index_ GUARDED_BY(mutex_);
 };
 
 // The station's own.
