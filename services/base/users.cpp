@@ -65,6 +65,7 @@ Ref<TGroup> GetGroupWithGroupID(DbClient& db, int group_id) {
 }
 
 Ref<TDetailedUser> GetDetailedUserWithUserID(DbClient& db, int user_id) {
+  if (user_id < 1) return {};  // the station itself
   return ReadUser(db, "U.USERID = :ID", {{"ID", user_id}});
 }
 

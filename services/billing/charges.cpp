@@ -8,7 +8,7 @@
 #include "database/connection/post_result.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
-#include "foundation/dates.h"
+#include "services/base/audit.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -180,16 +180,8 @@ void PostCharge(DbClient& db, int study, const StudyEditor& editor) {
                                              " WHERE M.INTERNALSTUDYID = ? AND P.ISBILLABLE = 'Y'",
                                              study});
   if (has_bill) TellBilling(db, "CHARGE", {}, uid);
-  Call(db, "LOGSIMPLESTUDYACCESS",
-       {{"STUDYINSTANCEUID", uid},
-        {"USERNAME", editor.user_name},
-        {"ACCESSDATETIME", Now()},
-        {"ACCESSDATETIMEUTC", NowUTC()},
-        {"ACCESSTYPE", is_again ? "CHARGE RE-POSTED" : "CHARGE POSTED"},
-        {"STATUSID", -1},
-        {"USERID", -1},
-        {"ACCESSEDDATA", "BILLING"},
-        {"MODIFIEDDATA", DbValue()}});
+  AuditStudy(db, study, editor.user_name, is_again ? "CHARGE RE-POSTED" : "CHARGE POSTED",
+             "BILLING");
 }
 
 void PostAccount(DbClient& db, int patient, AccountChange change) {

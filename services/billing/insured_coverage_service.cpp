@@ -8,6 +8,7 @@
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "services/base/audit.h"
 #include "services/base/table.h"
 #include "services/base/visibility.h"
 #include "services/billing/charges.h"
@@ -123,6 +124,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                       InternalPatientID, key});
       PostAccount(*this, InternalPatientID, AccountChange::New);
       UpdateFinancialType(*this, key, Editor(UserName), SessionGUID());
+      AuditPatient(*this, InternalPatientID, Editor(UserName), "COVERAGE ADDED", "INSURANCE");
       InsuredCoverageInfoOut = Find({"WHERE T.INTERNALCOVERAGEID = ?", key});
     });
   }
@@ -145,6 +147,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       }
       PostAccount(*this, InternalPatientID, AccountChange::Changed);
       UpdateFinancialType(*this, key, Editor(UserName), SessionGUID());
+      AuditPatient(*this, InternalPatientID, Editor(UserName), "COVERAGE UPDATED", "INSURANCE");
       InsuredCoverageInfoOut = Find({"WHERE T.INTERNALCOVERAGEID = ?", key});
     });
   }
@@ -154,6 +157,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       Execute(*this, {"DELETE FROM PATIENTCOVERAGEMAP"
                       " WHERE INTERNALCOVERAGEID = ? AND INTERNALPATIENTID = ?",
                       InternalCoverageID, InternalPatientID});
+      AuditPatient(*this, InternalPatientID, SessionUserName(), "COVERAGE REMOVED", "INSURANCE");
     });
   }
 

@@ -7,6 +7,7 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "host/exceptions.h"
+#include "services/base/audit.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -65,8 +66,8 @@ void Book(DbClient& db, const Appointment& wanted) {
                                   wanted.study, Cancelled()}});
     if (taken.Fetch()) {
       throw EZRScheduleConflictException(fmt::format(
-          "{}, {} at {}", taken["FACILITYNAME"].AsString(), taken["RESOURCENAME"].AsString(),
-          ZRDateTimeToStr(taken["STARTTIME"].AsDateTime())));
+          "There is another appointment: {}, {} at {}", taken["FACILITYNAME"].AsString(),
+          taken["RESOURCENAME"].AsString(), ZRDateTimeToStr(taken["STARTTIME"].AsDateTime())));
     }
   }
   Execute(db, {"DELETE FROM APPOINTMENTS WHERE INTERNALSTUDYID = ?", wanted.study});
@@ -75,6 +76,7 @@ void Book(DbClient& db, const Appointment& wanted) {
            " APPOINTMENTSTATE, LASTUPDATEUSERID) VALUES (?, ?, ?, ?, ?, ?)",
            wanted.resource, wanted.study, wanted.start, wanted.finish, kScheduled, wanted.user_id});
   LogAppointment(db, wanted, *room);
+  AuditStudy(db, wanted.study, wanted.user_name, "APPOINTMENT BOOKED", "APPOINTMENT");
 }
 
 void LogAppointment(DbClient& db, const Appointment& appointment, const std::string& room) {

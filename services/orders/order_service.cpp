@@ -12,6 +12,7 @@
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "services/base/audit.h"
 #include "services/base/form_text.h"
 #include "services/base/users.h"
 #include "services/base/visibility.h"
@@ -343,6 +344,7 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
                                     " WHERE INTERNALSTUDYID = ?",
                                     key});
     LogAppointment(*this, {.study = key, .user_name = user});
+    AuditStudy(*this, key, user, "STUDY ORDERED");
     AssignPerson(*this, TStudyPlayerType::sptReferringPhysician, *order.ReferringPhysicianInfo,
                  key);
     AddConsultants(*this, order.ConsultingPhysicianInfoList, key);

@@ -8,6 +8,7 @@
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
 #include "host/exceptions.h"
+#include "services/base/audit.h"
 #include "services/billing/code_search.h"
 #include "services/facilities/facility_search.h"
 #include "services/orders/form_people.h"
@@ -314,6 +315,8 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
   if (parts.procedures) SaveProcedures(db, study, has_arrived);
   if (parts.diagnoses) SaveDiagnoses(db, study, has_arrived);
   SavePeople(db, study, parts, has_arrived, editor);
+  AuditStudy(db, study.InternalStudyID, editor.user_name,
+             is_new && !has_arrived ? "STUDY CREATED" : "STUDY UPDATED");
   study = ReadStudyForm(db, *Value<std::string>(db, {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY"
                                                      " WHERE INTERNALSTUDYID = ?",
                                                      study.InternalStudyID}));

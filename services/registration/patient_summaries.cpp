@@ -30,22 +30,36 @@ constexpr SqlName kSummarySql = R"(
 // Longer texts are no numbers.
 constexpr std::size_t kLongestNumber = 64;
 
-// "smith" may be anybody's first or last name.
-Sql NameCondition(const std::string& text) {
+struct Search {
+  TPatientMatchCriteria kind;
+  Sql condition;  // empty: the text can't mean that
+  Sql order = {};
+};
+
+Sql Sorted(SqlName column) {
+  return {"%s COLLATE UNICODE_CI_AI", column};
+}
+
+// "smith" may be anybody's last or first name. Each is searched in the order of its index, so that
+// the search ends with the first page.
+std::vector<Search> NameSearches(const std::string& text) {
   const TZRDicomName name = TZRDicomName::FromFullName(text);
   const auto begins = [](SqlName column, const std::string& part) {
     return SearchName({"%s", column}, part, Accents::Ignored);
   };
-  TSQLSubCriteria criteria;
+  std::vector<Search> searches;
   if (!name.FamilyName.empty() && name.GivenName.empty()) {
-    criteria.AddOptionalCriteria(begins("P.FAMILYNAME", name.FamilyName));
-    criteria.AddOptionalCriteria(begins("P.GIVENNAME", name.FamilyName));
-  } else {
-    criteria.AddCriteria(begins("P.FAMILYNAME", name.FamilyName));
-    criteria.AddCriteria(begins("P.GIVENNAME", name.GivenName));
-    criteria.AddCriteria(begins("P.MIDDLENAME", name.MiddleName));
+    for (const SqlName column : {SqlName("P.FAMILYNAME"), SqlName("P.GIVENNAME")}) {
+      searches.push_back({TPatientMatchCriteria::pmcLastNameFirstName,
+                          begins(column, name.FamilyName), Sorted(column)});
+    }
+    return searches;
   }
-  return criteria.SQLSubCriteria();
+  TSQLSubCriteria whole;
+  whole.AddCriteria(begins("P.FAMILYNAME", name.FamilyName));
+  whole.AddCriteria(begins("P.GIVENNAME", name.GivenName));
+  whole.AddCriteria(begins("P.MIDDLENAME", name.MiddleName));
+  return {{TPatientMatchCriteria::pmcLastNameFirstName, whole.SQLSubCriteria()}};
 }
 
 Sql BirthDateCondition(const std::string& text, int windows_locale) {
@@ -69,19 +83,14 @@ TPatientSummaryInfoList SearchPatients(DbClient& db, const PatientSearch& wanted
   const bool has_letter = ContainsLetter(text), has_digit = ContainsDigit(text);
   const bool may_be_number = CharacterCount(text) <= kLongestNumber;
 
-  struct Search {
-    TPatientMatchCriteria kind;
-    Sql condition;  // empty: the text can't mean that
-    Sql order = {};
-  };
   std::vector<Search> searches;
   if (has_letter) {
-    TSQLSubCriteria name;
-    name.AddCriteria(NameCondition(text));
-    if (!name.SQLSubCriteria().empty() && !wanted.issuer.empty()) {
-      name.AddCriteria({"P.ISSUEROFPATIENTID = ?", ZRUpperCase(wanted.issuer)});
+    searches = NameSearches(text);
+    for (Search& search : searches) {
+      if (search.condition.empty() || wanted.issuer.empty()) continue;
+      search.condition = {"(%s) AND P.ISSUEROFPATIENTID = ?", search.condition,
+                          ZRUpperCase(wanted.issuer)};
     }
-    searches.push_back({pmcLastNameFirstName, name.SQLSubCriteria()});
   }
   if (has_digit) {
     searches.push_back(

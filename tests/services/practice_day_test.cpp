@@ -77,6 +77,10 @@ class PracticeDayTest : public StoringTest {
     return registered;
   }
 
+  static std::string Deed(const std::string& deed) {
+    return "USERNAME = 'DESK' AND ACCESSTYPE = '" + deed + "'";
+  }
+
   void Scan(const Patient& patient, const TRISStudySummaryInfo& ordered) {
     CTImage image;
     image.PatientID = "P1";
@@ -167,15 +171,28 @@ TEST_F(PracticeDayTest, FromTheDoorToTheCharge) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTS"), 2);
 
+  // She comes, which the desk notes for the first exam only.
+  CoRISStudyInfoService forms(desk_);
+  TPatientStudyInfo arrived = forms.GetStudyInfo(exams[0].StudyInstanceUID);
+  EXPECT_EQ(arrived.AppointmentStartTime, noon);
+  arrived.StatusOrder = 80;
+  arrived.StudyDateTime = Now();
+  const TPatientStudyInfo form = arrived;
+  ASSERT_EQ(forms
+                .PostStudyInfo(form, "", "", arrived, 0, false, false, false, false, false, false,
+                               false, false, false, false, false)
+                .ErrorMessage,
+            "");
+  EXPECT_THAT(forms.GetPatientVisitList(known), SizeIs(1));
+
   // The images find their orders, and the studies wait to be read.
   for (const TRISStudySummaryInfo& exam : exams) Scan(merged, exam);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 2);
   const auto history = registration.GetPatientStudyHistoryList({}, known);
   ASSERT_THAT(history, SizeIs(2));
-  CoRISStudyInfoService forms(desk_);
   for (const TZRPatientStudyHistoryInfo& exam : history) {
-    EXPECT_GT(exam.StatusOrder, 20) << "it was made";
+    EXPECT_EQ(exam.StatusOrder, 120);
     EXPECT_EQ(exam.NumImages, 1);
     EXPECT_FALSE(exam.IsFutureStudy);
     const TPatientStudyInfo study = forms.GetStudyInfo(exam.StudyUID);
@@ -189,6 +206,20 @@ TEST_F(PracticeDayTest, FromTheDoorToTheCharge) {
     EXPECT_TRUE(forms.GetStudyInfo(exam.StudyUID).PostedCharge);
   }
   EXPECT_EQ(registration.GetPatientRegistration(known).LastName, "Huber");
+
+  // The audit has it all.
+  const std::pair<const char*, int> deeds[] = {{"PATIENT REGISTERED", 2},
+                                               {"COVERAGE ADDED", 1},
+                                               {"STUDY ORDERED", 2},
+                                               {"APPOINTMENT BOOKED", 2},
+                                               {"CHARGE POSTED", 2}};
+  for (const auto& [deed, times] : deeds) {
+    EXPECT_EQ(
+        Number("SELECT (SELECT COUNT(*) FROM PATIENTACCESS WHERE " + Deed(deed) +
+               ") + (SELECT COUNT(*) FROM STUDYACCESS WHERE " + Deed(deed) + ") FROM RDB$DATABASE"),
+        times)
+        << deed;
+  }
 }
 
 TEST_F(PracticeDayTest, WhoSeesHisOwnStudiesAloneReadsNobodyElsesRecord) {

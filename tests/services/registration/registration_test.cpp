@@ -1,0 +1,176 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+#include "contract/employer_info_service.h"
+#include "contract/patient_registration_info_service.h"
+#include "foundation/dates.h"
+#include "tests/services/worklist/worklist_test.h"
+#include "tests/support/at_once.h"
+
+namespace station {
+namespace {
+
+using testing::Each;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+using Patient = TPatientRegistrationInfo;
+
+class RegistrationTest : public WorklistTest {
+ protected:
+  RegistrationTest() {
+    AddUser("CLERK");
+    Execute("UPDATE ROLELIST SET CANUPDATEPATIENTINFO = 'Y', CANCREATENEWPATIENT = 'Y'");
+  }
+
+  static TDBPostResultInfo Save(const ServiceConnection& desk, Patient& patient) {
+    CoPatientRegistrationInfoService service(desk);
+    const Patient form = patient;
+    return form.InternalPatientID > 0 ? service.UpdatePatientRegistration(form, "", "", patient, {})
+                                      : service.AddPatientRegistration(form, "", "", patient);
+  }
+
+  const ServiceConnection admin_ = LogIn(TestDatabase::kAdministrator);
+  CoPatientRegistrationInfoService desk_{admin_};
+};
+
+TEST_F(RegistrationTest, AFormComesBackAsItWasFilledIn) {
+  CoEmployerInfoService employers(admin_);
+  TEmployerInfo employer;
+  employer.EmployerName = "Mill";
+  employer.Country = "The Federal Republic";
+  ASSERT_EQ(employers.AddEmployer(employer, employer).ErrorMessage, "");
+  EXPECT_EQ(employers.FindEmployers("Mi")[0].ID, employer.EmployerID);
+  EXPECT_EQ(employers.GetEmployer(employer.EmployerID).Country, "Federal Republic");
+  EXPECT_EQ(employers.GetEmployer(999).EmployerID, -1);
+
+  Patient patient;
+  patient.LastName = "Smith";
+  patient.Sex = "female";
+  patient.Language = "German";
+  patient.Race = "2106-3\\NONE\\2028-9";
+  patient.GuarantorPatientRelation = "SELF";
+  patient.GuarantorLastName = "Jones";
+  patient.InternalEmployerID = employer.EmployerID;
+  patient.ContactCity = "Llanfairpwllgwyngyllgogerychwyrndrobwll";
+  ASSERT_EQ(Save(admin_, patient).ErrorMessage, "");
+  const Patient read = desk_.GetPatientRegistration(patient.InternalPatientID);
+  EXPECT_NE(read.PatientID, "") << "the station makes one";
+  EXPECT_EQ(read.Sex, "F");
+  EXPECT_EQ(read.Language, "German");
+  EXPECT_EQ(read.Race, "2028-9\\2106-3");
+  EXPECT_EQ(read.GuarantorLastName, "Smith");
+  EXPECT_EQ(read.EmployerName, "Mill");
+  EXPECT_EQ(read.FinancialTypeID, -1);
+  EXPECT_EQ(read.BirthDate, kNoDate);
+  EXPECT_EQ(read.ContactCity, "Llanfairpwllgwyngyllgoge");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE LANGUAGE = 'de'"), 1);
+
+  patient.Race = "";
+  patient.FirstName = std::string(70, 'x');
+  EXPECT_NE(Save(admin_, patient).ErrorMessage, "") << "too long";
+  EXPECT_EQ(desk_.GetPatientRegistration(read.InternalPatientID).Race, read.Race);
+  EXPECT_EQ(desk_.GetPatientRegistrationBySSN("").InternalPatientID, -1);
+}
+
+TEST_F(RegistrationTest, OfSeveralWhoEditAPatientOneSavesAndTheOthersLearnIt) {
+  Patient patient;
+  patient.LastName = "Smith";
+  patient.PatientAllergyList.Add().AllergyName = "Penicillin";
+  ASSERT_EQ(Save(admin_, patient).ErrorMessage, "");
+  Insert(
+      "PATIENTALLERGIES",
+      {{"INTERNALPATIENTID", patient.InternalPatientID}, {"ALLERGYNAME", "Nuts"}, {"STATUS", "I"}});
+  std::vector<ServiceConnection> desks;
+  for (int i = 0; i < 8; ++i) desks.push_back(LogIn("CLERK"));
+  std::vector<int> codes(8);
+  EXPECT_THAT(AtOnce(8,
+                     [&](int i) {
+                       Patient form = patient;
+                       form.ContactCity = "City " + std::to_string(i);
+                       codes[i] = Save(desks[i], form).ErrorCode;
+                     }),
+              IsEmpty());
+  EXPECT_EQ(std::ranges::count(codes, 0), 1) << testing::PrintToString(codes);
+  EXPECT_EQ(std::ranges::count(codes, 24), 7) << testing::PrintToString(codes);
+  const Patient read = desk_.GetPatientRegistration(patient.InternalPatientID);
+  EXPECT_EQ(read.ContactCity,
+            "City " + std::to_string(std::ranges::find(codes, 0) - codes.begin()));
+  EXPECT_THAT(read.PatientAllergyList, SizeIs(1));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALLERGIES"), 2);
+
+  desk_.DeletePatientByInternalPID(patient.InternalPatientID);
+  EXPECT_EQ(Save(admin_, patient).ErrorCode, 25);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 0);
+}
+
+TEST_F(RegistrationTest, ANewcomerWhomEightDesksRegisterIsOnePatient) {
+  Patient newcomer;
+  newcomer.PatientID = "N1";
+  newcomer.LastName = "New";
+  newcomer.FirstName = "Comer";
+  std::vector<int> keys(8);
+  EXPECT_THAT(AtOnce(8,
+                     [&](int i) {
+                       CoPatientRegistrationInfoService own(admin_);
+                       Patient found;
+                       int type = 0;
+                       own.AutoDetectPatientConflict(newcomer, "", "", found, 0, type);
+                       keys[i] = type == 6 ? found.InternalPatientID : -type;
+                     }),
+              IsEmpty());
+  EXPECT_THAT(keys, Each(keys[0]));
+  EXPECT_GT(keys[0], 0);
+}
+
+TEST_F(RegistrationTest, TheStationsRuleMergesAndLinksWithoutAUser) {
+  const auto arrive = [&](const char* id, const char* issuer) {
+    Patient patient, found;
+    patient.PatientID = id;
+    patient.IssuerOfPatientID = issuer;
+    patient.LastName = "Gruen";
+    patient.FirstName = "Anna";
+    patient.BirthDate = 25000;
+    int type = 0;
+    desk_.AutoDetectPatientConflict(patient, "", "", found, 1, type);
+    EXPECT_EQ(type, 6);
+    return found.InternalPatientID;
+  };
+  const int anna = arrive("A1", "CITY");
+  EXPECT_EQ(arrive("A2", "CITY"), anna) << "merged";
+  EXPECT_EQ(arrive("A2", "CITY"), anna) << "known by now";
+  const int elsewhere = arrive("W1", "WEST");
+  EXPECT_NE(elsewhere, anna);
+  EXPECT_TRUE(desk_.AreLinkedPatients("A1", "CITY", "W1", "WEST"));
+  EXPECT_EQ(arrive("W1", "WEST"), elsewhere);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFLICTTABLE"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTACCESS WHERE ACCESSTYPE LIKE 'AUTO MERGED%'"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTACCESS WHERE ACCESSTYPE LIKE 'AUTO LINKED%'"), 2);
+}
+
+TEST_F(RegistrationTest, NamesThatOthersHaveEnteredAreOffered) {
+  for (const char* name : {"Nuts", "Nickel", "Nickel", "Iodine"}) {
+    Patient patient;
+    patient.LastName = "Smith";
+    patient.PatientAllergyList.Add().AllergyName = name;
+    ASSERT_EQ(Save(admin_, patient).ErrorMessage, "");
+    Insert("PATIENTMEDICATIONS", {{"INTERNALPATIENTID", patient.InternalPatientID},
+                                  {"DRUGNAME", std::string(name) + "ol"}});
+  }
+  for (const bool added_up : {false, true}) {
+    if (added_up) {
+      Execute("EXECUTE PROCEDURE PROCESS_METASEARCHCOUNTALLERGY");
+      Execute("EXECUTE PROCEDURE PROCESS_METASEARCHCOUNTMEDS");
+    }
+    const TPatientAllergyInfoList found = desk_.GetAllergiesByName("N");
+    ASSERT_THAT(found, SizeIs(2));
+    EXPECT_EQ(found[0].AllergyName, "Nickel");
+    EXPECT_EQ(desk_.GetMedicationsByName("NI")[0].DrugName, "Nickelol");
+  }
+  Execute("DELETE FROM PATIENTMODULE");
+  EXPECT_TRUE(desk_.GetAllergiesByName("N").empty());
+}
+
+}  // namespace
+}  // namespace station
