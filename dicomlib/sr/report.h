@@ -8,6 +8,7 @@
 #include "dcmtk/dcmsr/dsrsoprf.h"
 #include "dicomlib/call.h"
 #include "dicomlib/sr/content_tree.h"
+#include "dicomlib/sr/foreign_elements.h"
 #include "quennic/reports.h"
 
 namespace quennic {
@@ -87,6 +88,7 @@ class Report {
   void complete_state();     // what follows from the kind of report and its state
 
   DcmItem header_;
+  ForeignElements foreign_;
   bool is_final_ = false;
 };
 

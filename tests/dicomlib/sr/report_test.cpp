@@ -232,6 +232,44 @@ TEST(Report, SpeaksUtf8AndLeavesTheObjectItsCharacterSet) {
   }
 }
 
+TEST(Report, KeepsWhatOtherMakersPutIntoItsItems) {
+  const ObjectOwner object = new_report();
+  DcmItem* dataset = DCMGetDICOMDataset(object.get());
+  ReportOwner report = open(object);
+  for (const char* name : {"First", "Second"}) add_text(report, name, "none");
+  TSRDocument_write(report.get(), object.get());
+  const auto item = [&](uint32_t i) { return DCMGetDICOMTagSQ(dataset, 0x0040, 0xA730, i); };
+  const auto text_of = [](DcmItem* place, uint16_t group, uint16_t element) {
+    const char* text = nullptr;
+    DCMReadTagStr(place, group, element, &text);
+    return std::string(text ? text : "");
+  };
+  DCMSetDICOMTagStr(dataset, 0x0008, 0x0005, "ISO_IR 100");
+  DCMSetDICOMTagStr(item(1), 0x0029, 0x0010, "OTHER MAKER");
+  DCMSetDICOMTagStr(item(1), 0x0029, 0x1001, "M\xFCller");
+  DCMSetDICOMTagStr(DCMGetDICOMTagSQ(item(1), 0x0040, 0xA043, 0), 0x0008, 0x010C, "1.2.840.1");
+
+  report = open(object);
+  TSRDocumentTree* tree = TSRDocument_getDocumentTree(report.get());
+  TSRDocumentTree_goToRoot(tree);
+  TSRDocumentTree_goDown(tree);
+  TSRDocumentTree_removeCurrentContentItem(tree);  // the second is the first now
+  add_text(report, "Third", "new");
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(TSRDocument_write(report.get(), object.get()));
+  DcmItem* kept = item(0);
+  EXPECT_EQ(text_of(kept, 0x0029, 0x1001), "M\xFCller");  // in the object's own character set
+  DcmItem* name = DCMGetDICOMTagSQ(kept, 0x0040, 0xA043, 0);
+  EXPECT_EQ(text_of(name, 0x0008, 0x010C), "1.2.840.1");
+  EXPECT_EQ(text_of(item(1), 0x0029, 0x1001), "");
+
+  TSRDocumentTree_goToRoot(tree);
+  TSRDocumentTree_goDown(tree);
+  TZRContentItem_setConceptName(TSRDocumentTree_getCurrentContentItem(tree), "T.2", "99TEST", "X");
+  EXPECT_TRUE(TSRDocument_write(report.get(), object.get()));
+  name = DCMGetDICOMTagSQ(item(0), 0x0040, 0xA043, 0);
+  EXPECT_EQ(text_of(name, 0x0008, 0x010C), "") << "the new code comes from elsewhere";
+}
+
 TEST(Report, IsSavedAsAFileThatDcmtkValidates) {
   const station::TempFolder folder;
   const std::string path = (folder / "report.dcm").string();
