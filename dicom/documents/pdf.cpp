@@ -1,7 +1,9 @@
 #include "dicom/documents/pdf.h"
 
+#include "data/dicomtypes/dicom_dates.h"
 #include "dicom/documents/sr_content.h"
 #include "dicom/factory.h"
+#include "foundation/dates.h"
 #include "foundation/text.h"
 
 namespace station {
@@ -57,6 +59,14 @@ void TZRDicomPDF::MakeNewDocumentForStudy(const std::string& study_instance_uid)
   StudyAttribute.StudyInstanceUID = study_instance_uid;
   GenerateNewSeriesInstanceUID();
   GenerateNewSOPInstanceUID();
+}
+
+void TZRDicomPDF::GenerateNewSeries() {
+  GenerateNewSeriesInstanceUID();
+  SeriesAttribute.Modality = "DOC";
+  const TDateTime now = Now();
+  SeriesAttribute.SeriesDate = ConvertDateTimeToDicomDA(now);
+  SeriesAttribute.SeriesTime = ConvertDateTimeToDicomTM(now);
 }
 
 std::shared_ptr<TZRDicomPDF> CreateNewPDF(const NewDocument& document) {

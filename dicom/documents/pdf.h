@@ -8,6 +8,7 @@
 
 #include "dicom/documents/document.h"
 #include "dicom/modules/equipment.h"
+#include "dicom/modules/references.h"
 #include "dicom/object.h"
 
 namespace station {
@@ -61,6 +62,9 @@ class TZRDicomPDF : public TZRDicomObject, public IZRDicomDocument {
 
   // Moves the document into another study as an instance of its own.
   void MakeNewDocumentForStudy(const std::string& study_instance_uid);
+  void GenerateNewSeries();  // of today
+  // The image that it was made from.
+  TZRReferencedSeq SourceImage() const { return {DicomInfo(), reference::kSourceImage}; }
 };
 
 // A document without a file yet.

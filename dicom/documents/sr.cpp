@@ -7,12 +7,11 @@
 namespace station {
 namespace {
 
-// Basic Text, Enhanced, Comprehensive, Mammography CAD and X-Ray Radiation Dose SR, and key object
-// selections.
+// Basic Text, Enhanced, Comprehensive and X-Ray Radiation Dose SR.
 const DicomClass<TZRDicomSR> reports{
     "1.2.840.10008.5.1.4.1.1.88.11", "1.2.840.10008.5.1.4.1.1.88.22",
-    "1.2.840.10008.5.1.4.1.1.88.33", "1.2.840.10008.5.1.4.1.1.88.50",
-    "1.2.840.10008.5.1.4.1.1.88.59", "1.2.840.10008.5.1.4.1.1.88.67"};
+    "1.2.840.10008.5.1.4.1.1.88.33", "1.2.840.10008.5.1.4.1.1.88.67"};
+const DicomClass<TZRDicomKO> key_objects{"1.2.840.10008.5.1.4.1.1.88.59"};
 
 // The instances that a report is or was.
 std::set<std::string> Identities(const TZRDicomSR& report) {
@@ -62,7 +61,16 @@ bool TZRDicomSR::IsSameIdenticalDocument(const TZRDicomSR& other) const {
   return false;
 }
 
-std::shared_ptr<TZRDicomSR> CreateNewSR(const NewDocument& document, int type) {
+std::shared_ptr<TZRDicomSR> CopyReport(const TZRDicomSR& report) {
+  auto copy = std::dynamic_pointer_cast<TZRDicomSR>(report.Clone());
+  copy->SRAttribute.ClearReferences(ReferenceList::IdenticalDocuments);
+  return copy;
+}
+
+namespace {
+
+template <class Report>
+std::shared_ptr<Report> MakeNew(const NewDocument& document, int type) {
   auto file = std::make_shared<DicomFile>(DCMNewDDO());
   DCMSetDICOMXferEnum(file->Handle(), QUENNIC_SYNTAX_EXPLICIT);
   const std::string& series_uid = document.SeriesInstanceUID;
@@ -72,11 +80,21 @@ std::shared_ptr<TZRDicomSR> CreateNewSR(const NewDocument& document, int type) {
                              type)) {
     throw ESRException("Cannot make a new SR document");
   }
-  auto report = std::make_shared<TZRDicomSR>(std::move(file));
+  auto report = std::make_shared<Report>(std::move(file));
   report->EquipmentAttribute.Manufacturer = document.Manufacturer;
   report->SeriesAttribute.SetSeriesNumber(-1);
   report->SeriesObjectAttribute.SpecificCharacterSet = "ISO_IR 192";
   return report;
+}
+
+}  // namespace
+
+std::shared_ptr<TZRDicomSR> CreateNewSR(const NewDocument& document, int type) {
+  return MakeNew<TZRDicomSR>(document, type);
+}
+
+std::shared_ptr<TZRDicomKO> CreateNewKO(const NewDocument& document) {
+  return MakeNew<TZRDicomKO>(document, QUENNIC_REPORT_KEY_OBJECTS);
 }
 
 }  // namespace station

@@ -40,6 +40,8 @@ class TZRDicomSR : public TZRDicomObject, public IZRDicomDocument {
     return IsDiagnosticReport() && GetTitle() == "SIGNED PRELIMINARY ADDENDUM";
   }
 
+  bool IsMammoTrackingDocument = false;  // for whoever has the object at hand; it isn't stored
+
   // Makes it a new report, neither complete nor signed, that replaces the one it was.
   void CreateRevisedVersion();
 
@@ -49,7 +51,17 @@ class TZRDicomSR : public TZRDicomObject, public IZRDicomDocument {
   bool IsSameIdenticalDocument(const TZRDicomSR& other) const;
 };
 
+// A selection of images, with what they were selected for.
+class TZRDicomKO : public TZRDicomSR {
+ public:
+  using TZRDicomSR::TZRDicomSR;
+};
+
+// A copy that doesn't know of the report's copies in other studies.
+std::shared_ptr<TZRDicomSR> CopyReport(const TZRDicomSR& report);
+
 // An empty report of a kind (QuennicReportType), with the title "New". Throws ESRException.
 std::shared_ptr<TZRDicomSR> CreateNewSR(const NewDocument& document, int type);
+std::shared_ptr<TZRDicomKO> CreateNewKO(const NewDocument& document);
 
 }  // namespace station

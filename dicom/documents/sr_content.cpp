@@ -5,16 +5,17 @@
 
 #include "foundation/text.h"
 #include "platform/xml.h"
-#include "quennic.h"
 
 namespace station {
 namespace {
 
 using Buffer = std::array<char, 256>;
 
-CodedEntry ConceptNameOf(TZRContentItem* item) {
+// What a getter of the library writes into buffers for value, scheme and meaning.
+template <class Get>
+CodedEntry CodeBy(Get get) {
   Buffer value{}, scheme{}, meaning{};
-  TZRContentItem_getConceptName(item, value.data(), scheme.data(), meaning.data());
+  get(value.data(), scheme.data(), meaning.data());
   return {
       .Code = value.data(), .Description = meaning.data(), .CodingSchemeDesignator = scheme.data()};
 }
@@ -34,12 +35,45 @@ void ReadReference(TZRContentItem* item, ContentItem& content) {
                                                  content.Frames.data());
   } else if (content.ValueType == QUENNIC_CONTENT_WAVEFORM) {
     TZRContentItem_getWaveformReferenceValue(item, sop_class.data(), uid.data());
-  } else if (content.ValueType == QUENNIC_CONTENT_COMPOSITE) {
+  } else {
     TZRContentItem_getCompositeReferenceValue(item, sop_class.data(), uid.data());
   }
   content.RefSOPClassUID = sop_class.data();
   content.RefSOPInstanceUID = uid.data();
+  content.RefPSSOPClassUID = state_class.data();
   content.RefPSSOPInstanceUID = state_uid.data();
+}
+
+void ReadValue(TZRContentItem* item, ContentItem& content) {
+  Buffer text{};
+  switch (content.ValueType) {
+    case QUENNIC_CONTENT_CODE:
+      content.Code =
+          CodeBy([&](auto... parts) { return TZRContentItem_getCodeValue(item, parts...); });
+      break;
+    case QUENNIC_CONTENT_NUM:
+      content.Code = CodeBy([&](auto... parts) {
+        return TZRContentItem_getNumericValue(item, text.data(), parts...);
+      });
+      content.Text = text.data();
+      break;
+    case QUENNIC_CONTENT_SCOORD:
+      content.GraphicData.resize(2 * TZRContentItem_getSpatialCoordinateGraphicDataCount(item));
+      TZRContentItem_getSpatialCoordinateValue(item, &content.GraphicType,
+                                               content.GraphicData.data());
+      break;
+    case QUENNIC_CONTENT_COMPOSITE:
+    case QUENNIC_CONTENT_IMAGE:
+    case QUENNIC_CONTENT_WAVEFORM:
+      ReadReference(item, content);
+      break;
+    case QUENNIC_CONTENT_BY_REFERENCE:
+      TZRContentItem_getReferencedContentItem(item, text.data());
+      content.ReferencedItem = text.data();
+      break;
+    default:
+      content.Text = TextOf(item);
+  }
 }
 
 bool IsBody(const ContentItem& item) {
@@ -80,10 +114,14 @@ std::vector<ContentItem> ReadContent(TSRDocumentTree* tree) {
     read.Number = static_cast<int>(content.size());
     read.Level = static_cast<int>(TSRDocumentTree_getCurrentLevel(tree));
     read.NodeID = id;
+    read.Relationship = TZRContentItem_getRelationshipType(item);
     read.ValueType = TZRContentItem_getValueType(item);
-    read.ConceptName = ConceptNameOf(item);
-    read.Text = TextOf(item);
-    ReadReference(item, read);
+    read.ConceptName =
+        CodeBy([&](auto... parts) { return TZRContentItem_getConceptName(item, parts...); });
+    Buffer time{};
+    TZRContentItem_getObservationDateTime(item, time.data());
+    read.ObservationDateTime = time.data();
+    ReadValue(item, read);
   }
   return content;
 }
@@ -100,6 +138,15 @@ std::string GetDocumentLevelType(const std::vector<ContentItem>& content) {
     if (item.ConceptName.Description == kDocumentLevelType) return item.ConceptName.Code;
   }
   return {};
+}
+
+const ContentItem* FindReference(const std::vector<ContentItem>& content,
+                                 const std::string& sop_instance_uid) {
+  const auto found = std::ranges::find_if(content, [&](const ContentItem& item) {
+    return (item.ValueType == QUENNIC_CONTENT_UIDREF ? item.Text : item.RefSOPInstanceUID) ==
+           sop_instance_uid;
+  });
+  return found == content.end() || sop_instance_uid.empty() ? nullptr : &*found;
 }
 
 std::string GetSRReportText(const std::vector<ContentItem>& content) {

@@ -5,8 +5,7 @@
 #include <vector>
 
 #include "dicom/modules/codes.h"
-
-struct TSRDocumentTree;
+#include "quennic.h"
 
 namespace station {
 
@@ -15,17 +14,26 @@ struct ContentItem {
   int Number =
       0;          // its place in the order of reading, from 1: the same whenever the report is read
   int Level = 0;  // 1 for the root, 2 for what lies directly below it
-  std::uint64_t NodeID = 0;  // finds it in the tree that it was read from
-  int ValueType = 0;         // QuennicContentType
+  std::uint64_t NodeID = 0;                          // finds it in the tree that it was read from
+  int Relationship = QUENNIC_RELATIONSHIP_CONTAINS;  // to the item above it
+  int ValueType = QUENNIC_CONTENT_NONE;
   CodedEntry ConceptName;
-  std::string Text;  // of TEXT, DATETIME, DATE, TIME, UIDREF and PNAME
+  std::string ObservationDateTime;
+  std::string Text;  // of TEXT, DATETIME, DATE, TIME, UIDREF and PNAME, and the number of a NUM
+  CodedEntry Code;   // of CODE, and the unit of a NUM
 
   // The object that an IMAGE, WAVEFORM or COMPOSITE stands for. An image may be meant in part, and
   // with a presentation state.
   std::string RefSOPClassUID;
   std::string RefSOPInstanceUID;
+  std::string RefPSSOPClassUID;
   std::string RefPSSOPInstanceUID;
   std::vector<int> Frames;
+
+  int GraphicType = QUENNIC_GRAPHIC_NONE;  // of SCOORD
+  std::vector<float> GraphicData;          // column and row of each point
+  // The place, such as "1.2.1", of the item that one by reference means.
+  std::string ReferencedItem;
 };
 
 // All items in the order of reading.
@@ -39,6 +47,9 @@ inline constexpr const char* kStudyLevel = "Study Level";
 
 std::string GetTitle(const std::vector<ContentItem>& content);
 std::string GetDocumentLevelType(const std::vector<ContentItem>& content);
+// The first item that refers to an object; null when none does.
+const ContentItem* FindReference(const std::vector<ContentItem>& content,
+                                 const std::string& sop_instance_uid);
 
 // All texts of a report, with an empty line between them.
 std::string GetSRReportText(const std::vector<ContentItem>& content);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -72,6 +73,8 @@ class TZRSRAttribute : public TDicomInfo {
   Text SRDocumentType{this, {0x311B, 0x1010}, {.creator = "Tolvane Document Type Identifier"}};
   int RISPageNumber() const;  // 0 for none
   void SetRISPageNumber(int number);
+  std::optional<std::uint32_t> DocumentProtectionType() const;
+  void SetDocumentProtectionType(std::uint32_t type);
 
   // The file that the report was written in, where the station's own element has one.
   std::span<const std::byte> ReportData() const;
@@ -93,11 +96,16 @@ class TZRSRAttribute : public TDicomInfo {
   void SetTitle(const std::string& title);
   void SetPatientLevelDocument(bool is_patient_level);
   void AddReference(ReferenceList list, const SOPInstanceReference& reference);
+  void RemoveReference(ReferenceList list, const std::string& sop_instance_uid);
+  void ClearReferences(ReferenceList list);
+
+  void SetCompletion(const std::string& flag, const std::string& description);
   void CompleteDocument(const std::string& description = {});
   void VerifyDocument(const TVerifyingObserverInfo& observer);
-  // Names the report as the one that is replaced, and takes back that it is complete and signed.
-  // The object needs a new UID then.
-  void CreateRevisedVersion();
+  void RemoveVerification();
+  // Names the report as the one that is replaced, alone or behind those that it replaced itself,
+  // and takes back that it is complete and signed. The object needs a new UID then.
+  void CreateRevisedVersion(bool with_all_predecessors = false);
 
   // For documents with conventions of their own. Writes the report back after a change. `refusal`:
   // what is thrown when the change returns false.

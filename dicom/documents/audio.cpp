@@ -1,0 +1,163 @@
+#include "dicom/documents/audio.h"
+
+#include <cmath>
+#include <fstream>
+#include <iterator>
+
+#include "data/dicomtypes/dicom_dates.h"
+#include "dicom/factory.h"
+#include "dicom/modules/codes.h"
+#include "foundation/text.h"
+#include "foundation/utc_offset.h"
+#include "foundation/wave_file.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kBasicVoiceAudio = "1.2.840.10008.5.1.4.1.1.9.4.1";
+const DicomClass<TZRDicomAU> sounds{kBasicVoiceAudio};
+
+constexpr DcmTagKey kWaveforms{0x5400, 0x0100};
+constexpr DcmTagKey kData{0x5400, 0x1010};
+constexpr DcmTagKey kBits{0x5400, 0x1004};
+constexpr DcmTagKey kInterpretation{0x5400, 0x1006};
+constexpr DcmTagKey kOriginality{0x003A, 0x0004};
+constexpr DcmTagKey kChannels{0x003A, 0x0005};
+constexpr DcmTagKey kSamples{0x003A, 0x0010};
+constexpr DcmTagKey kFrequency{0x003A, 0x001A};
+constexpr DcmTagKey kTitle{0x003A, 0x0020};
+constexpr DcmTagKey kChannelDefinitions{0x003A, 0x0200};
+constexpr const char* kVoiceNote = "VOICE NOTE";
+
+void SetUint32(TDicomInfo& item, DcmTagKey tag, std::size_t value) {
+  DCMSetDICOMTagUint32(item.Dataset(), tag.Group, tag.Element, static_cast<std::uint32_t>(value));
+}
+
+}  // namespace
+
+TDicomInfo TZRWaveformAttribute::Waveform() const {
+  DcmItem* const item = GetTagSQ(kWaveforms);
+  return item ? TDicomInfo(File(), item) : TDicomInfo(*this);
+}
+
+int TZRWaveformAttribute::NumberOfChannels() const {
+  return Waveform().GetTagUint16(kChannels);
+}
+int TZRWaveformAttribute::NumberOfSamples() const {
+  return static_cast<int>(Waveform().GetTagUint32(kSamples));
+}
+double TZRWaveformAttribute::SamplingFrequency() const {
+  return Waveform().GetTagFloat(kFrequency);
+}
+int TZRWaveformAttribute::BitsAlloc() const {
+  return Waveform().GetTagUint16(kBits);
+}
+std::string TZRWaveformAttribute::Title() const {
+  return Waveform().GetTagStr(kTitle);
+}
+
+void TZRWaveformAttribute::SetTitle(const std::string& title) {
+  TDicomInfo(File(), FirstItem(kWaveforms)).SetTagStr(kTitle, TrimAndTruncate(title, 16));
+}
+
+int TZRWaveformAttribute::ElapseTime() const {
+  const double frequency = SamplingFrequency();
+  return frequency > 0 ? static_cast<int>(std::nearbyint(NumberOfSamples() / frequency)) : 0;
+}
+
+void TZRWaveformAttribute::SetAudioFile(const std::filesystem::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  if (!file) {
+    throw EZRWaveFormReadException("Wave file " + path.string() + " does not exist");
+  }
+  const std::string bytes(std::istreambuf_iterator<char>(file), {});
+  const auto sound = ReadWaveFile(std::as_bytes(std::span(bytes)));
+  if (!sound) {
+    throw EZRWaveFormReadException("Could not read wave file " + path.string() + ", file size " +
+                                   std::to_string(bytes.size()) + " bytes");
+  }
+  const WaveFormat& format = sound->Format;
+  if (format.BitsPerSample != 8 && format.BitsPerSample != 16) {
+    throw EZRWaveFormReadException("Invalid Audio Waveform Bits Allocated " +
+                                   std::to_string(format.BitsPerSample) + ". It must be 8 or 16.");
+  }
+  if (format.Channels != 1 && format.Channels != 2) {
+    throw EZRWaveFormReadException("Wave file " + path.string() + " has " +
+                                   std::to_string(format.Channels) + " channels, not 1 or 2");
+  }
+
+  TDicomInfo waveform(File(), FirstItem(kWaveforms));
+  waveform.SetTagStr(kOriginality, "ORIGINAL");
+  waveform.SetTagUint16(kChannels, static_cast<std::uint16_t>(format.Channels));
+  SetUint32(waveform, kSamples, sound->Samples.size() / format.BytesPerSample());
+  waveform.SetTagInt(kFrequency, format.SamplesPerSecond);
+  waveform.SetTagUint16(kBits, static_cast<std::uint16_t>(format.BitsPerSample));
+  waveform.SetTagStr(kInterpretation, format.BitsPerSample == 16 ? "SS" : "UB");
+  waveform.ClearTagSQ(kChannelDefinitions);
+  for (int i = 0; i < format.Channels; ++i) AddChannel(waveform, format.BitsPerSample);
+  DCMAddUint8Pixel(reinterpret_cast<const std::uint8_t*>(sound->Samples.data()),
+                   static_cast<std::uint32_t>(sound->Samples.size()), kData.Group, kData.Element,
+                   waveform.Dataset());
+  File()->SetModified(kData);
+}
+
+void TZRWaveformAttribute::AddChannel(TDicomInfo& waveform, int bits) {
+  TDicomInfo channel(File(), waveform.AppendItem(kChannelDefinitions));
+  WriteCode(channel, {0x003A, 0x0208},
+            {.Code = "DICTATION",
+             .Description = "Dictation Audio",
+             .CodingSchemeDesignator = kCodingScheme});
+  channel.SetTagUint16({0x003A, 0x021A}, static_cast<std::uint16_t>(bits));
+  channel.SetTagStr({0x003A, 0x0214}, "0");
+}
+
+std::vector<std::byte> TZRWaveformAttribute::ToWaveFile() const {
+  const TDicomInfo waveform = Waveform();
+  std::uint32_t length = 0;
+  const std::uint8_t* const data =
+      DCMGetUint8Pixel(kData.Group, kData.Element, &length, waveform.Dataset());
+  if (!data) return {};
+  auto samples = std::as_bytes(std::span(data, length));
+  // Some objects hold a whole file in place of its samples.
+  if (const auto file = ReadWaveFile(samples)) return MakeWaveFile(*file);
+  const WaveFormat format{NumberOfChannels(), static_cast<int>(std::nearbyint(SamplingFrequency())),
+                          BitsAlloc()};
+  // An odd number of bytes has got one more.
+  const std::size_t used = std::size_t(NumberOfSamples()) * format.BytesPerSample();
+  if (used > 0 && used < samples.size()) samples = samples.first(used);
+  return MakeWaveFile({format, samples});
+}
+
+bool TZRDicomAU::IsVoiceNote() const {
+  return SeriesAttribute.SeriesDescription().find(kVoiceNote) != std::string::npos;
+}
+
+std::shared_ptr<TZRDicomAU> DicomAUFromWAVFile(const std::filesystem::path& file,
+                                               const std::string& title,
+                                               const NewDocument& document, bool is_voice_note) {
+  auto sound = std::dynamic_pointer_cast<TZRDicomAU>(CreateEmptyDicomObject(kBasicVoiceAudio));
+  sound->SeriesObjectAttribute.SpecificCharacterSet = "ISO_IR 192";
+  sound->PatientAttribute.PatientID = document.PatientID;
+  sound->PatientAttribute.IssuerOfPatientID = document.IssuerOfPatientID;
+  sound->StudyAttribute.StudyInstanceUID = document.StudyInstanceUID;
+  sound->SeriesAttribute.SeriesInstanceUID = document.SeriesInstanceUID;
+  sound->SeriesAttribute.Modality = "AU";
+  sound->EquipmentAttribute.Manufacturer = document.Manufacturer;
+  sound->SetAsNew(GetTimeBiasStr(GetLocalUTCOffset()));
+  sound->WaveformAttribute.SetAudioFile(file);
+  sound->WaveformAttribute.SetTitle(title);
+  const std::string label = sound->WaveformAttribute.Title();
+  sound->SeriesAttribute.SeriesDescription =
+      is_voice_note ? std::string(kVoiceNote) + " " + label : label;
+
+  TDicomInfo& dataset = sound->DicomInfo();
+  dataset.SetTagStr({0x0040, 0x0556}, "Dictation Recording by " + title);
+  TDicomInfo context(sound->File(), dataset.FirstItem({0x0040, 0x0555}));
+  context.SetTagStr({0x0040, 0xA040}, "TEXT");
+  context.SetTagStr({0x0040, 0xA160}, title);
+  WriteCode(context, {0x0040, 0xA043},
+            {.Code = "DICTATION", .Description = title, .CodingSchemeDesignator = kCodingScheme});
+  return sound;
+}
+
+}  // namespace station

@@ -1,0 +1,151 @@
+#include "dicom/documents/sr_editing.h"
+
+#include <set>
+
+namespace station {
+namespace {
+
+constexpr auto kEvidence = ReferenceList::CurrentRequestedProcedureEvidence;
+
+bool SetValue(TZRContentItem* node, const ContentItem& item) {
+  const CodedEntry& code = item.Code;
+  switch (item.ValueType) {
+    case QUENNIC_CONTENT_CODE:
+      return TZRContentItem_setCodeValue(
+          node, code.Code.c_str(), code.CodingSchemeDesignator.c_str(), code.Description.c_str());
+    case QUENNIC_CONTENT_NUM:
+      return TZRContentItem_setNumericValue(node, item.Text.c_str(), code.Code.c_str(),
+                                            code.CodingSchemeDesignator.c_str(),
+                                            code.Description.c_str());
+    case QUENNIC_CONTENT_COMPOSITE:
+      return TZRContentItem_setCompositeReferenceValue(node, item.RefSOPClassUID.c_str(),
+                                                       item.RefSOPInstanceUID.c_str());
+    case QUENNIC_CONTENT_WAVEFORM:
+      return TZRContentItem_setWaveformReferenceValue(node, item.RefSOPClassUID.c_str(),
+                                                      item.RefSOPInstanceUID.c_str());
+    case QUENNIC_CONTENT_IMAGE:
+      return TZRContentItem_setImagePSFrameReferenceValue(
+          node, item.RefSOPClassUID.c_str(), item.RefSOPInstanceUID.c_str(),
+          item.RefPSSOPClassUID.c_str(), item.RefPSSOPInstanceUID.c_str(), item.Frames.data(),
+          static_cast<std::int32_t>(item.Frames.size()));
+    case QUENNIC_CONTENT_CONTAINER:
+    case QUENNIC_CONTENT_SCOORD:
+      return true;
+    default:
+      return TZRContentItem_setStringValue(node, item.Text.c_str());
+  }
+}
+
+bool SetNameAndValue(TSRDocumentTree* tree, const ContentItem& item) {
+  TZRContentItem* const node = TSRDocumentTree_getCurrentContentItem(tree);
+  const CodedEntry& name = item.ConceptName;
+  if (!name.Code.empty() &&
+      !TZRContentItem_setConceptName(node, name.Code.c_str(), name.CodingSchemeDesignator.c_str(),
+                                     name.Description.c_str())) {
+    return false;
+  }
+  if (!item.ObservationDateTime.empty()) {
+    TZRContentItem_setObservationDateTime(node, item.ObservationDateTime.c_str());
+  }
+  return SetValue(node, item);
+}
+
+std::set<std::string> ReferencedObjects(const TZRSRAttribute& report) {
+  std::set<std::string> uids;
+  for (const ContentItem& item : report.Content()) {
+    uids.insert(item.RefSOPInstanceUID);
+    uids.insert(item.RefPSSOPInstanceUID);
+  }
+  uids.erase("");
+  return uids;
+}
+
+// Makes a change, and then takes out of the evidence what no item refers to any more.
+template <class Change>
+void ChangeContent(TZRSRAttribute& report, const char* refusal, const Change& change) {
+  const std::set<std::string> before = ReferencedObjects(report);
+  report.Edit(refusal,
+              [&](TSRDocument* document) { return change(TSRDocument_getDocumentTree(document)); });
+  const std::set<std::string> now = ReferencedObjects(report);
+  for (const std::string& uid : before) {
+    if (!now.contains(uid)) report.RemoveReference(kEvidence, uid);
+  }
+}
+
+void AddEvidence(TZRSRAttribute& report, const ContentItem& item, const EvidencePlace& place) {
+  const SOPInstanceReference objects[] = {{place.StudyInstanceUID, place.SeriesInstanceUID,
+                                           item.RefSOPClassUID, item.RefSOPInstanceUID},
+                                          {place.StudyInstanceUID, place.PSSeriesInstanceUID,
+                                           item.RefPSSOPClassUID, item.RefPSSOPInstanceUID}};
+  for (const SOPInstanceReference& object : objects) {
+    const bool is_known = !object.StudyInstanceUID.empty() && !object.SeriesInstanceUID.empty() &&
+                          !object.SOPClassUID.empty() && !object.SOPInstanceUID.empty();
+    if (is_known) report.AddReference(kEvidence, object);
+  }
+}
+
+}  // namespace
+
+std::uint64_t AddContentItem(TZRSRAttribute& report, std::uint64_t neighbor, int add_mode,
+                             const ContentItem& item, const EvidencePlace& place) {
+  std::uint64_t id = 0;
+  report.Edit("Cannot add a content item", [&](TSRDocument* document) {
+    TSRDocumentTree* const tree = TSRDocument_getDocumentTree(document);
+    if (TSRDocumentTree_goToNode(tree, neighbor, /*from_root=*/true) == 0) return false;
+    id = TSRDocumentTree_addContentItem(tree, item.Relationship, item.ValueType, add_mode);
+    return id != 0 && SetNameAndValue(tree, item);
+  });
+  AddEvidence(report, item, place);
+  return id;
+}
+
+void AddByReferenceRelationship(TZRSRAttribute& report, std::uint64_t parent, int relationship,
+                                std::uint64_t target) {
+  report.Edit("Cannot add a content item", [&](TSRDocument* document) {
+    TSRDocumentTree* const tree = TSRDocument_getDocumentTree(document);
+    return TSRDocumentTree_goToNode(tree, parent, /*from_root=*/true) != 0 &&
+           TSRDocumentTree_addByReferenceRelationship(tree, relationship, target) != 0;
+  });
+}
+
+void SetContentItem(TZRSRAttribute& report, std::uint64_t node, const ContentItem& item,
+                    const EvidencePlace& place) {
+  ChangeContent(report, "Cannot change a content item", [&](TSRDocumentTree* tree) {
+    return TSRDocumentTree_goToNode(tree, node, /*from_root=*/true) != 0 &&
+           TZRContentItem_getValueType(TSRDocumentTree_getCurrentContentItem(tree)) ==
+               item.ValueType &&
+           SetNameAndValue(tree, item);
+  });
+  AddEvidence(report, item, place);
+}
+
+void RemoveContentItem(TZRSRAttribute& report, std::uint64_t node) {
+  ChangeContent(report, "Cannot remove a content item", [&](TSRDocumentTree* tree) {
+    if (TSRDocumentTree_goToNode(tree, node, /*from_root=*/true) == 0) return false;
+    TSRDocumentTree_removeCurrentContentItem(tree);
+    return true;
+  });
+}
+
+void CopyContent(const TZRDicomSR& source, TZRDicomSR& target) {
+  constexpr DcmTagKey kItems{0x0040, 0xA730}, kName{0x0040, 0xA043};
+  // Copied items are in the character set of the target, like all that is there.
+  const auto copy = source.Clone();
+  if (!copy->ConvertToUTF8CharacterSet() || !target.ConvertToUTF8CharacterSet()) {
+    throw ESRException("The report has texts that can't be read");
+  }
+  TDicomInfo& dataset = target.DicomInfo();
+  for (const DcmTagKey& sequence : {kName, kItems}) {
+    dataset.ClearTagSQ(sequence);
+    for (DcmItem* item : copy->DicomInfo().ListTagSQ(sequence)) {
+      DCMCopyItem(item, dataset.AppendItem(sequence));
+    }
+  }
+  target.File()->SetModified();
+  target.SRAttribute.SyncFromDataset();
+  for (const auto& object : source.SRAttribute.References(kEvidence)) {
+    target.SRAttribute.AddReference(kEvidence, object);
+  }
+}
+
+}  // namespace station

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "dicom/documents/sr.h"
+
+namespace station {
+
+// Changes to what a report says. Items are found by the NodeID that Content() gives them. Objects
+// that items refer to are in the report's list of evidence as long as they do.
+
+// Where the objects of a new value belong, which the items themselves don't tell.
+struct EvidencePlace {
+  std::string StudyInstanceUID;
+  std::string SeriesInstanceUID;
+  std::string PSSeriesInstanceUID;
+};
+
+// Adds an item with all its values but coordinates after, before or below another one
+// (QuennicAddMode), and returns its NodeID. Throws ESRException when the report doesn't take it.
+std::uint64_t AddContentItem(TZRSRAttribute& report, std::uint64_t neighbor, int add_mode,
+                             const ContentItem& item, const EvidencePlace& place = {});
+// Adds below an item one that stands for another item of the report.
+void AddByReferenceRelationship(TZRSRAttribute& report, std::uint64_t parent, int relationship,
+                                std::uint64_t target);
+// Gives an item the name and the value of `item`, whose type must be its own.
+void SetContentItem(TZRSRAttribute& report, std::uint64_t node, const ContentItem& item,
+                    const EvidencePlace& place = {});
+// With all below it.
+void RemoveContentItem(TZRSRAttribute& report, std::uint64_t node);
+
+// Replaces the whole content by that of another report, whatever its items hold, and adds what that
+// one rests on.
+void CopyContent(const TZRDicomSR& source, TZRDicomSR& target);
+
+}  // namespace station

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <filesystem>
+#include <span>
+#include <string>
+
+#include "dicom/documents/sr_module.h"
+
+namespace station {
+
+// The files that a report was written with, inside the report: the document itself, the template
+// that it was made from, and what speech recognition keeps of its dictation.
+
+// Whose bytes a report keeps beside its document, and in what format.
+struct ReportFile {
+  std::string Kind;                 // "DOTX"; empty for none
+  std::span<const std::byte> Data;  // belongs to the data set, until that changes
+};
+
+// Makes a file the report's document. Texts (RTF, TXT, HTM, HTML) become its content, under the
+// name of the file; all others are kept as they are. Throws ESRException for an empty file, and for
+// one whose name doesn't tell what it is.
+void SetReportFile(TZRSRAttribute& report, const std::filesystem::path& file);
+void SetTemplateFile(TZRSRAttribute& report, const std::filesystem::path& file);
+ReportFile GetTemplateFile(const TZRSRAttribute& report);
+
+void SetDictationData(TZRSRAttribute& report, std::span<const std::byte> data);
+std::span<const std::byte> GetDictationData(const TZRSRAttribute& report);
+void RemoveDictationData(TZRSRAttribute& report);
+
+// Writes the document into a new temporary file for programs that need one, the template and the
+// dictation beside it under the same name; its caller deletes them. Empty paths for what isn't
+// there.
+struct ExtractedFiles {
+  std::filesystem::path Report;
+  std::filesystem::path Template;
+  std::filesystem::path Dictation;
+};
+ExtractedFiles ExtractReportFiles(const TZRSRAttribute& report);
+
+// What a word processor's document says, for those who only search or show texts: it becomes the
+// first text of the content, with this heading where there is none yet.
+void SetPlainText(TZRSRAttribute& report, std::string text, const std::string& heading);
+
+// Whether numbered lists stay as their author numbered them.
+bool IsNumberedListPreserved(const TZRSRAttribute& report);
+
+}  // namespace station

@@ -1,0 +1,167 @@
+// What reports say is changed item by item, and the files that they were written with stay in them.
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "dicom/documents/cad.h"
+#include "dicom/documents/sr_editing.h"
+#include "dicom/documents/sr_files.h"
+#include "tests/support/documents.h"
+#include "tests/support/temp_folder.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr auto kEvidence = ReferenceList::CurrentRequestedProcedureEvidence;
+
+class ReportContent : public testing::Test {
+ protected:
+  std::uint64_t Root() const { return attribute.Content().at(0).NodeID; }
+  std::uint64_t Add(const ContentItem& item, const EvidencePlace& place = {}) {
+    return AddContentItem(attribute, Root(), QUENNIC_ADD_BELOW, item, place);
+  }
+  std::vector<std::string> Evidence() const {
+    std::vector<std::string> uids;
+    for (const auto& object : attribute.References(kEvidence))
+      uids.push_back(object.SOPInstanceUID);
+    return uids;
+  }
+
+  const std::shared_ptr<TZRDicomSR> report = MakeReport("1.2.3.9.1", QUENNIC_REPORT_COMPREHENSIVE);
+  TZRSRAttribute& attribute = report->SRAttribute;
+};
+
+const CodedEntry kLength{"121206", "Distance", "DCM"};
+const CodedEntry kMillimeter{"mm", "millimeter", "UCUM"};
+
+ContentItem Image(const std::string& uid) {
+  return {.ValueType = QUENNIC_CONTENT_IMAGE,
+          .ConceptName = {"121080", "Best illustration of finding", "DCM"},
+          .RefSOPClassUID = kCT,
+          .RefSOPInstanceUID = uid,
+          .Frames = {2, 3}};
+}
+
+TEST_F(ReportContent, GoesIntoAnotherReportWhole) {
+  const auto image = Add(Image("1.2.3.1.1.1"), {"1.2.3.1", "1.2.3.1.1"});
+  Add({.ValueType = QUENNIC_CONTENT_NUM,
+       .ConceptName = kLength,
+       .Text = "12.5",
+       .Code = kMillimeter});
+  Add({.ValueType = QUENNIC_CONTENT_CODE, .ConceptName = kLength, .Code = kMillimeter});
+  AddByReferenceRelationship(attribute, Root(), QUENNIC_RELATIONSHIP_CONTAINS, image);
+  report->DicomInfo().SetTagStr({0x0008, 0x0005}, "ISO_IR 100");
+  Add({.ValueType = QUENNIC_CONTENT_TEXT, .ConceptName = kLength, .Text = "Größe"});
+
+  const auto copy = MakeReport("1.2.3.9.2", QUENNIC_REPORT_COMPREHENSIVE);
+  CopyContent(*report, *copy);
+  const auto& content = copy->SRAttribute.Content();
+  ASSERT_EQ(content.size(), attribute.Content().size());
+  EXPECT_THAT(content[1].Frames, ElementsAre(2, 3));
+  EXPECT_EQ(content[2].Text, "12.5");
+  EXPECT_EQ(content[2].Code, kMillimeter);
+  EXPECT_EQ(content[3].Code, kMillimeter);
+  EXPECT_EQ(content.back().Text, "Größe");
+  EXPECT_EQ(copy->SRAttribute.References(kEvidence), attribute.References(kEvidence));
+}
+
+TEST_F(ReportContent, RestsOnWhatItRefersTo) {
+  const EvidencePlace place{"1.2.3.1", "1.2.3.1.1"};
+  const auto first = Add(Image("1.1"), place);
+  Add(Image("1.2"), place);
+  EXPECT_THAT(Evidence(), ElementsAre("1.1", "1.2"));
+  SetContentItem(attribute, first, Image("1.3"), place);
+  EXPECT_THAT(Evidence(), ElementsAre("1.2", "1.3"));
+  RemoveContentItem(attribute, FindReference(attribute.Content(), "1.2")->NodeID);
+  EXPECT_THAT(Evidence(), ElementsAre("1.3"));
+  EXPECT_THROW(SetContentItem(attribute, first, {.ValueType = QUENNIC_CONTENT_TEXT}), ESRException)
+      << "an image is no text";
+}
+
+std::filesystem::path Write(const std::filesystem::path& path, const std::string& bytes) {
+  std::ofstream(path, std::ios::binary) << bytes;
+  return path;
+}
+
+TEST_F(ReportContent, TakesTextsAndKeepsDocuments) {
+  const TempFolder folder;
+  SetReportFile(attribute, Write(folder / "letter.txt",
+                                 "Gr\xF6\xDF"
+                                 "e\n3 mm"));
+  EXPECT_EQ(GetSRReportText(attribute.Content()), "Größe\r\n3 mm\r\n");
+  EXPECT_EQ(attribute.FileKind(), "");
+  EXPECT_TRUE(ExtractReportFiles(attribute).Report.empty());
+
+  SetReportFile(attribute, Write(folder / "letter.docx", "odd"));
+  SetTemplateFile(attribute, Write(folder / "letter.dotx", "template"));
+  SetDictationData(attribute, std::as_bytes(std::span("voice", 5)));
+  const ExtractedFiles files = ExtractReportFiles(attribute);
+  EXPECT_EQ(ReadWholeFile(files.Report), "odd");
+  EXPECT_EQ(ReadWholeFile(files.Template), "template");
+  EXPECT_EQ(files.Template.extension(), ".DOTX");
+  EXPECT_EQ(ReadWholeFile(files.Dictation), "voice");
+  for (const auto& file : {files.Report, files.Template, files.Dictation}) {
+    std::filesystem::remove(file);
+  }
+
+  attribute.FileKind = "/../../SH";
+  EXPECT_THROW(ExtractReportFiles(attribute), ESRException) << "it would lead elsewhere";
+  EXPECT_THROW(SetReportFile(attribute, Write(folder / "empty.pdf", "")), ESRException);
+  EXPECT_THROW(SetReportFile(attribute, Write(folder / "noname", "x")), ESRException);
+}
+
+TEST_F(ReportContent, CopyInAnotherReportKnowsOfNoOtherStudies) {
+  attribute.AddReference(ReferenceList::IdenticalDocuments, {"1.1", "1.2", "1.3", "1.4"});
+  EXPECT_TRUE(
+      CopyReport(*report)->SRAttribute.References(ReferenceList::IdenticalDocuments).empty());
+  EXPECT_EQ(attribute.References(ReferenceList::IdenticalDocuments).size(), 1u);
+}
+
+ContentItem Entry(const std::string& uid, std::vector<int> frames) {
+  return {.Level = 3, .RefSOPInstanceUID = uid, .Frames = std::move(frames)};
+}
+
+TEST(MammographyCad, FindsTheMarksOfAnImage) {
+  const auto item = [](int level, const char* code, const char* text = "", CodedEntry value = {}) {
+    return ContentItem{.Level = level, .ConceptName = {.Code = code}, .Text = text, .Code = value};
+  };
+  std::vector<ContentItem> content{item(1, "111036"),
+                                   item(2, "111028"),
+                                   Entry("A", {1, 2}),
+                                   item(4, "111027", "", {"T-04030"}),
+                                   Entry("A", {3}),
+                                   Entry("B", {}),
+                                   item(2, "111017", "", {"111242"}),
+                                   item(3, "111034"),
+                                   item(4, "111059", "", {"F-01796"}),
+                                   item(5, "111001", "Finder"),
+                                   item(5, "111010"),
+                                   item(6, ""),
+                                   item(2, "111064", "", {"111222", "Succeeded"}),
+                                   item(3, "111025"),
+                                   item(4, "111022")};
+  content[10].GraphicData = {10, 20};
+  content[11].ReferencedItem = "1.1.1";
+  const MammographyFindings findings = ReadMammographyFindings(content);
+
+  EXPECT_EQ(findings.ImageLibrary.at(0).ImageLaterality, "T-04030");
+  for (const auto& [uid, frame, place] :
+       {std::tuple{"A", 0, 1}, {"A", 3, 2}, {"A", 5, 0}, {"B", 4, 3}, {"C", 0, 0}}) {
+    EXPECT_EQ(GetReference(findings, uid, frame), place) << uid << frame;
+  }
+  EXPECT_EQ(GetReferenceFrames(findings, "A"), "1,2,3");
+  const auto& finding =
+      findings.OverallImpressionRecommendation->IndividualImpressionRecommendationList.at(0)
+          .SingleImageFindingList.at(0);
+  EXPECT_EQ(finding.AlgorithmName, "Finder");
+  EXPECT_EQ(finding.Center->Reference, "1.1.1");
+  EXPECT_THAT(finding.Center->GraphicData, ElementsAre(10, 20));
+  EXPECT_TRUE(findings.SummaryOfDetections->SuccessfulDetectionList.empty()) << "those failed";
+  EXPECT_FALSE(findings.SummaryOfAnalyses);
+}
+
+}  // namespace
+}  // namespace station
