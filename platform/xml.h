@@ -11,6 +11,8 @@ struct _xmlNode;
 
 namespace station {
 
+struct StyleSheet;
+
 class EXMLError : public std::runtime_error {
  public:
   using runtime_error::runtime_error;
@@ -62,6 +64,7 @@ class XMLDocument {
   struct Free {
     void operator()(_xmlDoc* document) const;
   };
+  friend std::string TransformXML(const XMLDocument&, const StyleSheet&);
   explicit XMLDocument(_xmlDoc* document) : document_(document) {}
   std::unique_ptr<_xmlDoc, Free> document_;
 };

@@ -1,0 +1,41 @@
+#include "services/reports/bookmark_texts.h"
+
+#include <algorithm>
+
+namespace station {
+namespace {
+
+constexpr std::size_t kConsultingPhysicians = 5;
+
+// Adds each text of a record under the name of its member.
+void AddTexts(decltype(DocumentJob::texts)& texts, const RecordType& type, const Record& record,
+              const std::string& prefix = {}) {
+  for (const Member& member : type.members) {
+    if (member.kind != ValueKind::Text) continue;
+    texts.push_back({{prefix + std::string(member.name)},
+                     *static_cast<const std::string*>(member.In(&record))});
+  }
+}
+
+}  // namespace
+
+decltype(DocumentJob::texts) BookmarkTexts(const TReportBookmarkInfo& info) {
+  decltype(DocumentJob::texts) texts;
+  AddTexts(texts, TReportBookmarkInfo::Type, info);
+  for (const char* name : {"ExamDesc_3", "ExamDesc_4", "ExamDesc_5"}) {
+    texts.push_back({{name}, info.ExamDesc});
+  }
+  int number = 0;
+  for (const auto& link : info.ProcedureEducationResourceURLList) {
+    texts.push_back({{"ProcedureEducationResourceURL" + std::to_string(++number)},
+                     link.ProcedureEducationResourceURL});
+  }
+  const auto& physicians = info.ConsultingPhysicianList;
+  for (std::size_t i = 0; i < std::min(physicians.size(), kConsultingPhysicians); ++i) {
+    AddTexts(texts, TConsultingPhysician::Type, physicians[i],
+             "ConsultingPhysician" + std::to_string(i + 1));
+  }
+  return texts;
+}
+
+}  // namespace station

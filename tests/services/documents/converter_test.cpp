@@ -1,0 +1,146 @@
+// Documents become pages in an office that sees nothing but them.
+
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include <fstream>
+
+#include "foundation/encoding.h"
+#include "platform/jpeg_encoder.h"
+#include "platform/xml.h"
+#include "services/documents/clinical_html.h"
+#include "services/documents/document_converter.h"
+#include "services/documents/image_pdf.h"
+#include "tests/services/reports/report_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+Binary Picture(int width, int height) {
+  Bitmap bitmap(width, height, Bitmap::Format::Gray);
+  bitmap.Fill(90);
+  return CompressJpeg(bitmap, 90);
+}
+
+TEST(DocumentConverter, FillsPagesAsPeopleSeeThem) {
+  const Binary letterhead = MakeTemplate(
+      "{Facility}\\par {PatientName}\\par {Logo}\\par {Body}\\par {Signature}\\par {Facility_3}");
+  EXPECT_THAT(Bookmarks(letterhead),
+              ::testing::UnorderedElementsAre("Facility", "PatientName", "Logo", "Body",
+                                              "Signature", "Facility_3"));
+  const Binary body = ToBytes(
+      "<html><head><meta charset='utf-8'></head><body><table><tr><td>Größe</td><td>3 mm</td></tr>"
+      "</table><p style='page-break-before: always'>Zweite Seite</p></body></html>");
+  const DocumentJob job{
+      .document = letterhead,
+      .texts = {{{"Facility"}, "City Clinic"},
+                {{"None", "PatientName"}, "Müller, Jürgen\nHauptstraße 1"},
+                {{"Signature"}, "Signed by House"}},
+      .images = {{"Logo", Picture(200, 40)}, {"Signature", ToBytes("no picture")}},
+      .body = body};
+  const Binary pdf = RunDocumentJob(job);
+  const std::string pages = PagesOf(pdf);
+  EXPECT_THAT(pages, AllOf(HasSubstr("City Clinic"), HasSubstr("Müller, Jürgen\nHauptstraße 1"),
+                           HasSubstr("Größe"), HasSubstr("3 mm"), HasSubstr("\fZweite Seite"),
+                           HasSubstr("Signed by House")));
+  for (const char* name : {"Logo", "Body", "Facility_3", "PatientName"}) {
+    EXPECT_THAT(pages, Not(HasSubstr(name))) << "a placeholder";
+  }
+  EXPECT_THAT(Ask("pdfimages -list", pdf), HasSubstr("jpeg"));
+  if (const char* folder = std::getenv("REPORT_PAGES")) {
+    std::ofstream(std::string(folder) + "/letter.pdf", std::ios::binary) << ToText(pdf);
+  }
+}
+
+TEST(DocumentConverter, ReadsAndWritesTheUsualFormats) {
+  Binary document = ToBytes("<html><body>Gr&ouml;&szlig;e</body></html>");
+  for (const char* extension : {"docx", "rtf", "doc", "odt", "html", "txt"}) {
+    document = RunDocumentJob({.document = document, .extension = extension});
+  }
+  EXPECT_THAT(ToText(document), HasSubstr("Größe"));
+}
+
+TEST(DocumentConverter, RefusesWhatItCantRead) {
+  const Binary text = ToBytes("text");
+  for (const DocumentJob& job :
+       {DocumentJob{.document = ToBytes("PK\x03\x04 a spreadsheet, perhaps")},
+        DocumentJob{.document = text, .extension = "exe"},
+        DocumentJob{.document = ToBytes("\xD0\xCF\x11\xE0 damaged")}}) {
+    EXPECT_THROW(RunDocumentJob(job), EDocumentConversion);
+  }
+  EXPECT_THAT(PagesOf(RunDocumentJob({.document = text})), HasSubstr("text")) << "it goes on";
+}
+
+TEST(DocumentConverter, ShowsNothingFromOutside) {
+  const TempFolder folder;
+  const std::string secret = (folder / "secret.html").string();
+  std::ofstream(secret) << "<html><body>secret</body></html>";
+  const std::string fields =
+      "{\\rtf1 before {\\field{\\*\\fldinst INCLUDETEXT \"" + secret +
+      "\"}{\\fldrslt none}} after {\\field{\\*\\fldinst INCLUDETEXT \"/etc/passwd\"}}}";
+  const std::string html =
+      "<html><body>before <iframe src='file://" + secret +
+      "'></iframe><object data='file:///etc/passwd'></object> after</body></html>";
+  for (const std::string& document : {fields, html}) {
+    EXPECT_THAT(PagesOf(RunDocumentJob({.document = ToBytes(document)})),
+                AllOf(HasSubstr("before"), HasSubstr("after"), Not(HasSubstr("secret")),
+                      Not(HasSubstr("root:"))));
+  }
+}
+
+TEST(DocumentConverter, ComesBackWhenItDies) {
+  const Binary text = ToBytes("text");
+  RunDocumentJob({.document = text});
+  const std::string children = "/proc/self/task/";
+  int killed = 0;
+  for (const auto& task : std::filesystem::directory_iterator(children)) {
+    std::ifstream list(task.path() / "children");
+    for (pid_t child; list >> child;) killed += kill(child, SIGKILL) == 0;
+  }
+  EXPECT_GT(killed, 0);
+  EXPECT_THAT(PagesOf(RunDocumentJob({.document = text})), HasSubstr("text"));
+}
+
+TEST(ImagePdf, HasPagesOfTheirRealSize) {
+  std::vector<PageResolution> pages;
+  const Binary pictures[] = {Picture(300, 200), Picture(10, 20)};
+  const Binary pdf = PicturesToPdf(pictures, &pages);
+  const std::string info = Ask("pdfinfo -l 2", pdf);
+  EXPECT_THAT(info, AllOf(HasSubstr("Title:           Scanned Document"),
+                          HasSubstr("300 x 200 pts"), HasSubstr("10 x 20 pts")));
+  EXPECT_EQ(pages.size(), 2u);
+  const Binary no_picture = ToBytes("%PDF-1.4");
+  EXPECT_THROW(PicturesToPdf({&no_picture, 1}), EInvalidPicture);
+}
+
+TEST(ClinicalDocument, IsShownWithoutItsTricks) {
+  const std::string head =
+      "<ClinicalDocument xmlns='urn:hl7-org:v3'><title>Summary</title><component>"
+      "<structuredBody><component><section><title>Allergies</title><text>";
+  const std::string tail =
+      "</text></section></component></structuredBody></component></ClinicalDocument>";
+  const std::string page = ClinicalDocumentToHtml(
+      ToBytes(head + "<table><tbody><tr><td>Nüsse</td></tr></tbody></table>&lt;script&gt;" + tail),
+      "CDA.xsl");
+  EXPECT_THAT(page, AllOf(HasSubstr("Allergies"), HasSubstr("<td>N"), Not(HasSubstr("<script>"))));
+  EXPECT_THROW(
+      ClinicalDocumentToHtml(
+          ToBytes("<!DOCTYPE x [<!ENTITY e SYSTEM 'file:///etc/passwd'>]>" + head + "&e;" + tail),
+          "CDA.xsl"),
+      EXMLError);
+  EXPECT_THROW(ClinicalDocumentToHtml(ToBytes("rubbish"), "CDA.xsl"), EXMLError);
+  const std::string record = ClinicalDocumentToHtml(
+      ToBytes(
+          "<ContinuityOfCareRecord xmlns='urn:astm-org:CCR'><Body><Alerts><Alert><Description>"
+          "<Text>Peanuts</Text></Description></Alert></Alerts></Body></ContinuityOfCareRecord>"),
+      "CCR.xsl");
+  EXPECT_THAT(record, AllOf(HasSubstr("Alerts"), HasSubstr("Peanuts")));
+}
+
+}  // namespace
+}  // namespace station
