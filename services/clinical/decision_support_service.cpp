@@ -1,0 +1,94 @@
+// Rules by which physicians are told what to consider with a patient.
+
+#include "contract/clinical_decision_support_service.h"
+
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/batch_save.h"
+#include "services/clinical/decision_rules.h"
+
+namespace station {
+namespace {
+
+const Table<TClinicalDecisionSupportInfo> kRules{{.name = "CLINICALDECISIONSUPPORT",
+                                                  .key = "InternalClinSuppID",
+                                                  .exchangeable = "ClinSuppName"}};
+
+class TClinicalDecisionSupportService : public TZRSecureRemoteADODataModule,
+                                        public IClinicalDecisionSupportService {
+ public:
+  void GetAllRolesAndClinicalDecisionSupportSummary(
+      TRoleSummaryInfoList& RoleList,
+      TClinicalDecisionSupportSummaryInfoList& ClinicalDecisionSupportSummaryInfoList,
+      TClinicalDecisionSupportInfo& ClinicalDecisionSupportInfo) override {
+    RoleList = Rows<TRoleSummaryInfoList>(
+        *this, "SELECT ROLEID, ROLENAME FROM ROLELIST WHERE ROLEID > -1 ORDER BY ROLENAME");
+    auto& summary = ClinicalDecisionSupportSummaryInfoList;
+    summary = Rows<TClinicalDecisionSupportSummaryInfoList>(
+        *this,
+        "SELECT INTERNALCLINSUPPID, CLINSUPPNAME FROM CLINICALDECISIONSUPPORT"
+        " ORDER BY INTERNALCLINSUPPID");
+    if (!summary.empty()) {
+      GetClinicalDecisionSupportInfoByID(summary[0].InternalClinSuppID,
+                                         ClinicalDecisionSupportInfo);
+    }
+  }
+
+  void GetClinicalDecisionSupportInfoByID(
+      int ClinicalDecisionSupportID,
+      TClinicalDecisionSupportInfo& ClinicalDecisionSupportInfo) override {
+    const auto rules =
+        ReadAll(*this, kRules, {"WHERE T.INTERNALCLINSUPPID = ?", ClinicalDecisionSupportID});
+    if (rules.empty()) return;
+    ClinicalDecisionSupportInfo = rules[0];
+    ClinicalDecisionSupportInfo.RoleList = Rows<TCodeSummaryInfoList>(
+        *this, {"SELECT R.ROLEID AS INTERNALCODEID, R.ROLENAME AS CODE FROM CLINSUPPROLES C"
+                " JOIN ROLELIST R ON R.ROLEID = C.ROLEID WHERE C.INTERNALCLINSUPPID = ?"
+                " ORDER BY R.ROLENAME",
+                ClinicalDecisionSupportID});
+  }
+
+  TDBPostResultInfo PostClinicalDecisionSupport(
+      const TClinicalDecisionSupportInfoList& AUpdatesAndInserts, const IntArray& ADeletionIDs,
+      TClinicalDecisionSupportInfoList& SuccessModels,
+      TClinicalDecisionSupportInfoList& FailureModels, IntArray& OldSuccessIDs) override {
+    return BatchSave(*this, kRules, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
+                     OldSuccessIDs, {.details = [this](const TClinicalDecisionSupportInfo& rule) {
+                       SaveRoles(rule);
+                     }});
+  }
+
+  TClinicalDecisionSupportInfoList GetClinicalDecisionSupportByPatientIDAndRoleID(
+      int InternalPatientID, int InternalRoleID) override {
+    TClinicalDecisionSupportInfoList met;
+    met.MakePresent();
+    for (TClinicalDecisionSupportInfo rule :
+         ReadAll(*this, kRules,
+                 {"JOIN CLINSUPPROLES C ON C.INTERNALCLINSUPPID = T.INTERNALCLINSUPPID"
+                  " WHERE T.ISACTIVE = 'Y' AND C.ROLEID = ? ORDER BY T.INTERNALCLINSUPPID",
+                  InternalRoleID})) {
+      if (!MeetsCriteria(*this, InternalPatientID, rule.Criteria)) continue;
+      rule.InternalClinSuppID = 0;  // it is shown, not edited
+      rule.IsActive = false;
+      met.Add(std::move(rule));
+    }
+    return met;
+  }
+
+ private:
+  void SaveRoles(const TClinicalDecisionSupportInfo& rule) {
+    Execute(*this,
+            {"DELETE FROM CLINSUPPROLES WHERE INTERNALCLINSUPPID = ?", rule.InternalClinSuppID});
+    for (const TCodeSummaryInfo& role : rule.RoleList) {
+      if (role.InternalCodeID <= 0) continue;
+      Execute(*this, {"INSERT INTO CLINSUPPROLES (INTERNALCLINSUPPID, ROLEID) VALUES (?, ?)",
+                      rule.InternalClinSuppID, role.InternalCodeID});
+    }
+  }
+};
+
+const ServiceRegistration<TClinicalDecisionSupportService> registration{
+    "ClinicalDecisionSupportService"};
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,54 @@
+// Dictations and voice notes, to be played or as the objects that they are.
+
+#include "contract/wadolibrary.h"
+#include "dicom/documents/audio.h"
+#include "foundation/log.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/return_error.h"
+#include "services/reports/stored_report.h"
+
+namespace station {
+namespace {
+
+constexpr int kWav = 1;
+
+class TAudioService : public TZRSecureRemoteDataModule, public IAudioService {
+ public:
+  TReturnError GetAudio(const std::string&, const std::string&, const std::string& SOPInstanceUID,
+                        int ExportType, std::string& MimeType, Binary& AudioData,
+                        bool& CacheItem) override {
+    CacheItem = true;
+    AudioData.MakePresent();
+    try {
+      const auto found = FindStoredReport(*this, SOPInstanceUID);
+      if (!found || !found->has_file) return {};
+      const auto sound = std::dynamic_pointer_cast<TZRDicomAU>(LoadCorrected(*this, *found));
+      if (ExportType != kWav) {
+        LogMsgFmt("TAudioService.GetAudio ExportType=%d is not supported.", ExportType);
+        return {};
+      }
+      if (!sound) {
+        TReturnError error;
+        SetReturnErrorFailure(error, "Object " + SOPInstanceUID + " has no sound");
+        return error;
+      }
+      AudioData = sound->WaveformAttribute.ToWaveFile();
+      MimeType = "audio/wav";
+      return {};
+    } catch (const std::exception& e) {
+      LogMsgFmt("TAudioService.GetAudio Exception %s", e.what());
+      return NewExceptionReturnError(e.what());
+    }
+  }
+
+  TReturnError GetDICOMObject(const std::string&, const std::string&,
+                              const std::string& SOPInstanceUID, Binary& DicomObjectOut) override {
+    return GetCorrectedObject(*this, SOPInstanceUID, DicomObjectOut);
+  }
+};
+
+const ServiceRegistration<TAudioService> registration{"AudioService"};
+
+}  // namespace
+}  // namespace station

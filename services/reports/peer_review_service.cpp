@@ -1,0 +1,95 @@
+// Reading physicians grade what their colleagues have written.
+
+#include "contract/clinicalrecords.h"
+#include "database/connection/retry.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kOpenSql = R"(
+  SELECT 1
+    FROM PATIENTSTUDY S
+   WHERE S.INTERNALSTUDYID = :STUDY
+     AND EXISTS(SELECT 1 FROM STUDYPLAYERLIST P WHERE P.INTERNALSTUDYID = S.INTERNALSTUDYID
+                   AND P.PLAYERTYPE = 0 AND P.USERID IS NOT NULL)
+     AND NOT EXISTS(SELECT 1 FROM STUDYPLAYERLIST P WHERE P.INTERNALSTUDYID = S.INTERNALSTUDYID
+                       AND P.USERID = :REVIEWER)
+     AND EXISTS(SELECT 1 FROM GENERALSERIES G
+                  JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
+                  LEFT JOIN SROBJECTS R ON R.SOPINSTANCEUID = O.SOPINSTANCEUID
+                  LEFT JOIN PDFOBJECTS F ON F.SOPINSTANCEUID = O.SOPINSTANCEUID
+                 WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID
+                   AND ((R.DOCTYPEID = 1 AND (R.VERIFIED = 'Y' OR :PROSPECTIVE = 'Y'))
+                     OR (F.DOCTYPEID = 1 AND (F.TITLE = 'FINAL' OR :PROSPECTIVE = 'Y'))))
+     AND NOT EXISTS(SELECT 1 FROM GENERALSERIES G
+                      JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
+                      JOIN SROBJECTS R ON R.SOPINSTANCEUID = O.SOPINSTANCEUID
+                     WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID AND G.MODALITY = 'SR'
+                       AND R.DOCTYPEID = 1 AND R.TITLE = 'ADDENDUM')
+     AND NOT EXISTS(SELECT 1 FROM PEERREVIEWSTUDY X WHERE X.INTERNALSTUDYID = S.INTERNALSTUDYID))";
+
+class TPeerReviewService : public TZRSecureRemoteADODataModule, public IPeerReviewService {
+ public:
+  TPeerReviewScoreList GetScoreList() override {
+    return Rows<TPeerReviewScoreList>(*this,
+                                      "SELECT * FROM PEERREVIEWSCORE ORDER BY INTERNALSCOREID");
+  }
+
+  bool AddStudyPeerReview(int InternalStudyID, std::int64_t InternalScoreID,
+                          const std::string& Comments) override {
+    if (!CanPeerReviewStudyWithProspective(InternalStudyID, true)) return false;
+    const std::string comments = Trim(Comments);
+    try {
+      Execute(*this,
+              {"INSERT INTO PEERREVIEWSTUDY (INTERNALSTUDYID, INTERNALSCOREID, INTERNALUSERID,"
+               " COMMENTS) VALUES (?, ?, ?, ?)",
+               InternalStudyID, InternalScoreID, SessionUserID(),
+               comments.empty() ? DbValue() : DbValue(comments)});
+      return true;
+    } catch (const FirebirdError& e) {  // a colleague was faster
+      LogMsgFmt("TPeerReviewService.AddStudyPeerReview - Exception %s", e.what());
+      return false;
+    }
+  }
+
+  bool CanPeerReview() override {
+    return Value<int>(*this, {"SELECT 1 FROM USERLIST U JOIN ROLELIST R ON R.ROLEID = U.ROLEID"
+                              " WHERE U.USERID = ? AND R.CANPEERREVIEW = 'Y'"
+                              " AND R.ISREADINGPHYSICIAN = 'Y'",
+                              SessionUserID()})
+        .has_value();
+  }
+
+  bool CanPeerReviewStudyWithProspective(int InternalStudyID, bool Prospective) override {
+    return CanPeerReview() && Value<int>(*this, kOpenSql,
+                                         {{"STUDY", InternalStudyID},
+                                          {"REVIEWER", SessionUserID()},
+                                          {"PROSPECTIVE", std::string(Prospective ? "Y" : "N")}})
+                                  .has_value();
+  }
+
+  bool CanPeerReviewStudy(int InternalStudyID) override {
+    return CanPeerReviewStudyWithProspective(InternalStudyID, false);
+  }
+
+  bool CanPeerReviewStudyFromStudyUIDWithProspective(const std::string& StudyUID,
+                                                     bool Prospective) override {
+    const auto id = Value<int>(
+        *this, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", StudyUID});
+    return id && CanPeerReviewStudyWithProspective(*id, Prospective);
+  }
+
+  bool CanPeerReviewStudyFromStudyUID(const std::string& StudyUID) override {
+    return CanPeerReviewStudyFromStudyUIDWithProspective(StudyUID, false);
+  }
+};
+
+const ServiceRegistration<TPeerReviewService> registration{"PeerReviewService"};
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,101 @@
+// The day of a report: from its template to the signed page that the referring physician reads.
+
+#include "contract/clinicalrecords.h"
+#include "contract/reportinfo.h"
+#include "contract/sign_report_service.h"
+#include "contract/template_manager_service.h"
+#include "host/server_connection.h"
+#include "services/reports/signing.h"
+#include "tests/services/reports/report_test.h"
+#include "tests/support/at_once.h"
+
+namespace station {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
+  AddPhysician("House", "ISREADINGPHYSICIAN");
+  AddPhysician("Wilson", "ISREADINGPHYSICIAN");
+  const int house = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'House'");
+  AddPhysician("Cuddy", "ISREFERRINGPHYSICIAN");
+  const auto reader = LogIn("House"), colleague = LogIn("Wilson"), referring = LogIn("Cuddy");
+
+  // The practice has a template for each modality.
+  CoTemplateManagerService templates(admin_);
+  TTemplateInfoList list, saved, refused;
+  IntArray keys;
+  for (const std::string modality : {"CT", "MR"}) {
+    TTemplateInfo& info = list.Add();
+    info.InternalTemplateID = -1 - static_cast<int>(list.size());
+    info.TemplateName = modality;
+    info.DocTypeID = 1;
+    info.TemplateFileUID = modality + ".rtf";
+    info.FileStream = MakeTemplate(
+        "Patient {PatientName}, {PatientID}\\par Exam {ExamRoom}\\par Findings:\\par {Signature}");
+    info.Modalities.Add().InternalCodeID =
+        Number("SELECT MODALITYID FROM MODALITIES WHERE MODALITYNAME = '" + modality + "'");
+  }
+  const TDBPostResultInfo posted = templates.PostTemplates(list, {}, saved, refused, keys);
+  ASSERT_EQ(saved.size(), 2u) << posted.ErrorMessage;
+  const auto offered =
+      CoTemplateManagerService(reader).GetTemplatesForStudy(kStudy, house, true, true);
+  ASSERT_EQ(offered.size(), 1u);
+  EXPECT_EQ(offered[0].TemplateName, "CT");
+
+  // It comes filled, and goes on as a word processor's document.
+  Binary document;
+  std::string mime_type;
+  const TReturnError filled = CoReportRenderService(reader).GetTemplateDataWithExportType(
+      kStudy, "P1", offered[0].TemplateFileUID, "DRAFT", 16, document, mime_type);
+  ASSERT_EQ(filled.ErrorCode, 0) << filled.ErrorString;
+  auto report = WriteReport("1.2.3.1.8.1", "No findings");
+  report->SRAttribute.FileKind = "DOCX";
+  report->SetReportData(document);
+  Store(*report);
+
+  // A colleague changes it, while the patient's name is corrected.
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'Möller'");
+  report->CreateRevisedVersion();
+  const std::string changed = report->SeriesObjectAttribute.SOPInstanceUID();
+  EXPECT_EQ(StoreObject(*report, {.update_rows = false}).status, TStoreStatus::ssSuccess);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE FAMILYNAME = 'Möller'"), 1);
+
+  // Whoever asks, and however often: it is signed once, by whom it was asked for.
+  AtOnce(4, [&](int i) {
+    CoSignReportService(LogIn(i % 2 ? "House" : "Wilson"))
+        .ScheduleSignReportTask(kStudy, changed, "House", 0, true, true, false);
+  });
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 1);
+  Execute("UPDATE SIGNQUEUE SET USERNAME = 'House'");
+  AtOnce(3, [&](int) { SignWaitingReports(ServerConnection()); });
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE VERIFIED = 'Y' AND TITLE = 'FINAL'"), 1);
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 200);
+  CoSignReportService(reader).ScheduleSignReportTask(kStudy, changed, "", 0, true, false, false);
+  SignWaitingReports(ServerConnection());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS"), 3) << "it was signed before";
+
+  // Each version has a file of its own, which others can read.
+  EXPECT_EQ(Number("SELECT COUNT(DISTINCT LOCALFILEID) FROM SERIESOBJECTS WHERE SERIESINSTANCEUID ="
+                   " '1.2.3.1.8'"),
+            3);
+  const TReportStudyInfo info = CoSRInfoService(referring).GetCurrentStudySRInfo("", "", kStudy);
+  ASSERT_EQ(info.ReportInfoList.size(), 3u);
+  std::string signed_uid;
+  for (const TReportInfoItem& item : info.ReportInfoList) {
+    Binary object;
+    CoReportRenderService(referring).GetDICOMObject(kStudy, "", item.SOPInstanceUID, object);
+    EXPECT_THAT(Ask("dsrdump", object), HasSubstr("No findings"));
+    if (item.IsSigned) signed_uid = item.SOPInstanceUID;
+  }
+  EXPECT_THAT(PagesOf(Render(referring, signed_uid, 17)),
+              AllOf(HasSubstr("MÜLLER, JANE"), HasSubstr("P1"), HasSubstr("Findings:"),
+                    HasSubstr("Electronically Signed by House"), Not(HasSubstr("ExamRoom"))));
+  EXPECT_THAT(ToText(Render(referring, signed_uid, 8)), HasSubstr("Findings:"));
+}
+
+}  // namespace
+}  // namespace station
