@@ -253,29 +253,22 @@ class BookmarkWriter {
   }
 
   void WriteInsurance(const std::string& currency) {
-    const auto date = [](TDateTime value) { return value > 0 ? ZRDateTimeToStr(value) : ""; };
-    const auto name = [](const TName& holder) { return ToDicomName(holder).DisplayName(); };
-    info_.PrimaryInsuranceCompany = header_.PrimaryInsuranceCompanyName;
-    info_.PrimaryInsuranceID = header_.PrimaryInsurancePolicyID;
-    info_.PrimaryInsuranceGroup = header_.PrimaryInsurancePolicyGroup;
-    info_.PrimaryInsurancePolicyHolder = name(*header_.PrimaryInsurancePolicyHolder);
-    info_.PrimaryInsurancePolicyHolderDOB = date(header_.PrimaryInsurancePolicyHolderDOB);
-    info_.PrimaryCoverageCoPay = CoPay(currency, header_.PrimaryInsuranceCoPayAmount,
-                                       header_.PrimaryInsuranceCoPayAmountPercent);
-    info_.SecondaryInsuranceCompany = header_.SecondaryInsuranceCompanyName;
-    info_.SecondaryInsuranceID = header_.SecondaryInsurancePolicyID;
-    info_.SecondaryInsuranceGroup = header_.SecondaryInsurancePolicyGroup;
-    info_.SecondaryInsurancePolicyHolder = name(*header_.SecondaryInsurancePolicyHolder);
-    info_.SecondaryInsurancePolicyHolderDOB = date(header_.SecondaryInsurancePolicyHolderDOB);
-    info_.SecondaryCoverageCoPay = CoPay(currency, header_.SecondaryInsuranceCoPayAmount,
-                                         header_.SecondaryInsuranceCoPayAmountPercent);
-    info_.TertiaryInsuranceCompany = header_.TertiaryInsuranceCompanyName;
-    info_.TertiaryInsuranceID = header_.TertiaryInsurancePolicyID;
-    info_.TertiaryInsuranceGroup = header_.TertiaryInsurancePolicyGroup;
-    info_.TertiaryInsurancePolicyHolder = name(*header_.TertiaryInsurancePolicyHolder);
-    info_.TertiaryInsurancePolicyHolderDOB = date(header_.TertiaryInsurancePolicyHolderDOB);
-    info_.TertiaryCoverageCoPay = CoPay(currency, header_.TertiaryInsuranceCoPayAmount,
-                                        header_.TertiaryInsuranceCoPayAmountPercent);
+    for (const std::string level : kInsuranceLevels) {
+      const std::string insurance = level + "Insurance";
+      const auto text = [&](const std::string& name) -> std::string& {
+        return MemberOf<std::string>(info_, name);
+      };
+      text(insurance + "Company") = MemberOf<std::string>(header_, insurance + "CompanyName");
+      text(insurance + "ID") = MemberOf<std::string>(header_, insurance + "PolicyID");
+      text(insurance + "Group") = MemberOf<std::string>(header_, insurance + "PolicyGroup");
+      text(insurance + "PolicyHolder") =
+          ToDicomName(*MemberOf<Ref<TName>>(header_, insurance + "PolicyHolder")).DisplayName();
+      const TDateTime birth_date = MemberOf<TDateTime>(header_, insurance + "PolicyHolderDOB");
+      if (birth_date > 0) text(insurance + "PolicyHolderDOB") = ZRDateTimeToStr(birth_date);
+      text(level + "CoverageCoPay") =
+          CoPay(currency, MemberOf<double>(header_, insurance + "CoPayAmount"),
+                MemberOf<std::int32_t>(header_, insurance + "CoPayAmountPercent"));
+    }
   }
 
   void WriteUser(int user_id) {

@@ -7,6 +7,7 @@
 #include "data/dicomtypes/person_name.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
+#include "foundation/text.h"
 #include "foundation/utc_offset.h"
 #include "host/config_viewer.h"
 #include "services/base/rows.h"
@@ -152,40 +153,18 @@ class HeaderReader {
   }
 
   void ReadInsurance() {
-    struct Level {
-      const char* name;
-      std::string TReportInfo::*company;
-      Ref<TName> TReportInfo::*holder;
-      TDateTime TReportInfo::*birth_date;
-      std::string TReportInfo::*policy;
-      std::string TReportInfo::*group;
-      double TReportInfo::*amount;
-      int TReportInfo::*percent;
-    };
-    using Info = TReportInfo;
-    static constexpr Level kLevels[] = {
-        {"PRIMARY", &Info::PrimaryInsuranceCompanyName, &Info::PrimaryInsurancePolicyHolder,
-         &Info::PrimaryInsurancePolicyHolderDOB, &Info::PrimaryInsurancePolicyID,
-         &Info::PrimaryInsurancePolicyGroup, &Info::PrimaryInsuranceCoPayAmount,
-         &Info::PrimaryInsuranceCoPayAmountPercent},
-        {"SECONDARY", &Info::SecondaryInsuranceCompanyName, &Info::SecondaryInsurancePolicyHolder,
-         &Info::SecondaryInsurancePolicyHolderDOB, &Info::SecondaryInsurancePolicyID,
-         &Info::SecondaryInsurancePolicyGroup, &Info::SecondaryInsuranceCoPayAmount,
-         &Info::SecondaryInsuranceCoPayAmountPercent},
-        {"TERTIARY", &Info::TertiaryInsuranceCompanyName, &Info::TertiaryInsurancePolicyHolder,
-         &Info::TertiaryInsurancePolicyHolderDOB, &Info::TertiaryInsurancePolicyID,
-         &Info::TertiaryInsurancePolicyGroup, &Info::TertiaryInsuranceCoPayAmount,
-         &Info::TertiaryInsuranceCoPayAmountPercent}};
-    for (const Level& level : kLevels) {
-      OpenQuery row(db_, {kInsuranceSql, patient_id_, level.name});
+    for (const std::string level : kInsuranceLevels) {
+      OpenQuery row(db_, {kInsuranceSql, patient_id_, ZRUpperCase(level)});
       if (!row.Fetch()) continue;
-      info_.*level.company = row["COMPANYNAME"].AsString();
-      info_.*level.holder = NameIn(row, "FAMILYNAME", "GIVENNAME");
-      info_.*level.birth_date = row["BIRTHDATE"].IsNull() ? 0 : row["BIRTHDATE"].AsDateTime();
-      info_.*level.policy = row["INSUREDID"].AsString();
-      info_.*level.group = row["POLICYGROUP"].AsString();
-      info_.*level.amount = row["COPAYAMOUNT"].AsFloat();
-      info_.*level.percent = row["COPAYAMOUNTPERCENT"].AsInteger();
+      const std::string policy = level + "InsurancePolicy", co_pay = level + "InsuranceCoPayAmount";
+      MemberOf<std::string>(info_, level + "InsuranceCompanyName") = row["COMPANYNAME"].AsString();
+      MemberOf<Ref<TName>>(info_, policy + "Holder") = NameIn(row, "FAMILYNAME", "GIVENNAME");
+      MemberOf<TDateTime>(info_, policy + "HolderDOB") =
+          row["BIRTHDATE"].IsNull() ? 0 : row["BIRTHDATE"].AsDateTime();
+      MemberOf<std::string>(info_, policy + "ID") = row["INSUREDID"].AsString();
+      MemberOf<std::string>(info_, policy + "Group") = row["POLICYGROUP"].AsString();
+      MemberOf<double>(info_, co_pay) = row["COPAYAMOUNT"].AsFloat();
+      MemberOf<std::int32_t>(info_, co_pay + "Percent") = row["COPAYAMOUNTPERCENT"].AsInteger();
     }
   }
 

@@ -192,18 +192,17 @@ void AddDocuments(DbClient& db, TReportStudyInfo& study, const Sql& which,
   ListDocuments(study);
 }
 
-// A study's reports lie in the first study of its group, its other documents in any.
-Sql OfGroup(const Study& study) {
-  return {
-      " AND COALESCE(R.ISPATIENTLEVELDOCUMENT, P.ISPATIENTLEVELDOCUMENT, 'N') <> 'Y'"
-      " AND (S.INTERNALSTUDYID = ? OR (COALESCE(R.DOCTYPEID, P.DOCTYPEID) NOT IN (1, 90000)"
-      "  AND S.INTERNALSTUDYID IN (SELECT X.INTERNALSTUDYID FROM STUDYGROUP X"
-      "                             WHERE X.PRIMARYINTERNALSTUDYID = ?)))",
-      study.info.InternalStudyID, study.info.InternalStudyID};
+IntArray GroupOf(DbClient& db, const Study& study) {
+  auto ids = Column<IntArray>(
+      db, {"SELECT INTERNALSTUDYID FROM STUDYGROUP WHERE PRIMARYINTERNALSTUDYID = ?",
+           study.info.InternalStudyID});
+  for (const int id : {study.id, study.info.InternalStudyID}) {
+    if (ids.IndexOf(id) < 0) ids.push_back(id);
+  }
+  return ids;
 }
 
-void AddProcedures(DbClient& db, const Study& study) {
-  auto& list = const_cast<TReportStudyInfo&>(study.info).ProcCodeInfoList;
+void AddProcedures(DbClient& db, Study& study, const IntArray& group) {
   for (OpenQuery row(
            db,
            {"SELECT C.INTERNALSTUDYID, C.PROCCODEID,"
@@ -212,26 +211,28 @@ void AddProcedures(DbClient& db, const Study& study) {
             " FROM STUDYTOPROCEDURECODEMAP C JOIN PROCCODES P ON P.PROCCODEID = C.PROCCODEID"
             " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = C.INTERNALSTUDYID"
             " LEFT JOIN FACILITIES F ON F.FACILITYNAME = S.INSTITUTIONNAME"
-            " WHERE (C.INTERNALSTUDYID = ? OR C.INTERNALSTUDYID IN (SELECT X.INTERNALSTUDYID"
-            "   FROM STUDYGROUP X WHERE X.PRIMARYINTERNALSTUDYID = ?))"
+            " WHERE C.INTERNALSTUDYID IN %s"
             " AND EXISTS(SELECT 1 FROM MAMMO_STUDIES M WHERE M.STUDY_ID = ? AND M.ISACTIVE = 'Y')"
             " ORDER BY C.ENTRYID",
-            ViewerConfiguration().System().CancelledStatusValue.GetValue(), study.id,
-            study.info.InternalStudyID, study.id});
+            ViewerConfiguration().System().CancelledStatusValue.GetValue(), InList(group),
+            study.id});
        row.Fetch();) {
-    RowReader(TReportProcCodeInfo::Type).Read(row, list.Add());
+    RowReader(TReportProcCodeInfo::Type).Read(row, study.info.ProcCodeInfoList.Add());
   }
 }
 
-Sql OfPatient(const std::string& patient_id, const std::string& issuer) {
-  return {
-      "S.INTERNALPATIENTID IN (SELECT M.INTERNALPATIENTID FROM PATIENTMODULE M"
-      " WHERE M.PATIENTID = ? AND M.ISSUEROFPATIENTID = ?"
-      " UNION SELECT O.INTERNALPATIENTID FROM PATIENTMODULE M"
-      " JOIN LINKEDPATIENT L ON L.INTERNALPATIENTID = M.INTERNALPATIENTID"
-      " JOIN LINKEDPATIENT O ON O.LINKID = L.LINKID"
-      " WHERE M.PATIENTID = ? AND M.ISSUEROFPATIENTID = ?)",
-      patient_id, issuer, patient_id, issuer};
+// Of the patient and of those who are linked with him.
+Sql OfPatient(DbClient& db, const std::string& patient_id, const std::string& issuer) {
+  const auto patients = Column<IntArray>(
+      db,
+      {"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = ? AND ISSUEROFPATIENTID = ?"
+       " UNION SELECT O.INTERNALPATIENTID FROM PATIENTMODULE M"
+       " JOIN LINKEDPATIENT L ON L.INTERNALPATIENTID = M.INTERNALPATIENTID"
+       " JOIN LINKEDPATIENT O ON O.LINKID = L.LINKID"
+       " WHERE M.PATIENTID = ? AND M.ISSUEROFPATIENTID = ?",
+       patient_id, issuer, patient_id, issuer});
+  if (patients.empty()) return {"1 = 0"};
+  return {"S.INTERNALPATIENTID IN %s", InList(patients)};
 }
 
 // The studies that the user sees, and with the right to all priors also those that are no later
@@ -264,9 +265,15 @@ TReportStudyInfo ListReportsOfStudy(DbClient& db, int user_id, const std::string
   Study& study = found.front();
   const auto user = user_id > 0 ? GetDetailedUserWithUserID(db, user_id) : nullptr;
   const Rights rights(user ? &*std::as_const(user) : nullptr);
-  AddDocuments(db, study.info, OfGroup(study),
+  // Reports lie in the first study of a group, other documents in any.
+  const IntArray group = GroupOf(db, study);
+  AddDocuments(db, study.info,
+               {" AND COALESCE(R.ISPATIENTLEVELDOCUMENT, P.ISPATIENTLEVELDOCUMENT, 'N') <> 'Y'"
+                " AND S.INTERNALSTUDYID IN %s AND (S.INTERNALSTUDYID = ?"
+                "  OR COALESCE(R.DOCTYPEID, P.DOCTYPEID) NOT IN (1, 90000))",
+                InList(group), study.info.InternalStudyID},
                [&](const auto& document) { return rights.Show(document); });
-  AddProcedures(db, study);
+  AddProcedures(db, study, group);
   return std::move(study.info);
 }
 
@@ -278,7 +285,7 @@ TReportStudyInfoList ListPriorReports(DbClient& db, int user_id, const std::stri
   const auto user = user_id > 0 ? GetDetailedUserWithUserID(db, user_id) : nullptr;
   const Rights rights(user ? &*std::as_const(user) : nullptr);
   if (!rights.reports) return list;
-  const Sql of_patient = OfPatient(patient_id, issuer);
+  const Sql of_patient = OfPatient(db, patient_id, issuer);
   std::vector<Study> studies = ReadStudies(db, of_patient);
   const auto current = std::ranges::find(
       studies, study_uid, [](const Study& study) { return study.info.StudyInstanceUID; });
@@ -319,7 +326,7 @@ TReportStudyInfoList ListPatientDocuments(DbClient& db, int user_id, const std::
   list.MakePresent();
   const auto user = user_id > 0 ? GetDetailedUserWithUserID(db, user_id) : nullptr;
   if (!user || !Rights(&*std::as_const(user)).documents) return list;
-  for (Study& study : ReadStudies(db, OfPatient(patient_id, issuer))) {
+  for (Study& study : ReadStudies(db, OfPatient(db, patient_id, issuer))) {
     if (!SeesPatientOfStudy(db, user_id, study.id)) continue;
     AddDocuments(db, study.info,
                  {" AND S.INTERNALSTUDYID = ? AND COALESCE(R.DOCTYPEID, P.DOCTYPEID) NOT IN"

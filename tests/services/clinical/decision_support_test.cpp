@@ -1,0 +1,56 @@
+// Rules tell physicians what to consider with a patient, and can do nothing else.
+
+#include <gmock/gmock.h>
+
+#include "contract/clinical_decision_support_service.h"
+#include "tests/services/records/storing_test.h"
+#include "tests/support/ct_image.h"
+
+namespace station {
+namespace {
+
+class DecisionSupportTest : public StoringTest {
+ protected:
+  TClinicalDecisionSupportInfo Rule(const std::string& name, const std::string& criteria) {
+    TClinicalDecisionSupportInfo rule;
+    rule.InternalClinSuppID = -1;
+    rule.ClinSuppName = name;
+    rule.Criteria = criteria;
+    rule.IsActive = true;
+    rule.RoleList.Add().InternalCodeID = 1;
+    return rule;
+  }
+};
+
+TEST_F(DecisionSupportTest, FindsTheRulesThatAPatientMeets) {
+  Insert("PATIENTMODULE",
+         {{"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "H"}, {"SEX", "F"}, {"BIRTHDATE", 7306}});
+  const int patient = Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P1'");
+  CoClinicalDecisionSupportService service(admin_);
+  TClinicalDecisionSupportInfoList rules, saved, refused;
+  for (const auto& [name, criteria] :
+       {std::pair{"Old", "PM.AGE > 65"}, {"Man", "PM.SEX = 'M'"}, {"All", ""}}) {
+    rules.Add(Rule(name, criteria));
+  }
+  IntArray keys;
+  const auto posted = service.PostClinicalDecisionSupport(rules, {}, saved, refused, keys);
+  ASSERT_EQ(saved.size(), 3u) << posted.ErrorMessage;
+  std::vector<std::string> names;
+  for (const auto& rule : service.GetClinicalDecisionSupportByPatientIDAndRoleID(patient, 1)) {
+    names.push_back(rule.ClinSuppName);
+  }
+  EXPECT_THAT(names, ::testing::ElementsAre("Old", "All"));
+
+  // A condition that writes through a procedure.
+  TClinicalDecisionSupportInfoList bad;
+  const CTImage image;
+  Store(*image.Make());
+  bad.Add(Rule("Bad",
+               "EXISTS(SELECT 1 FROM DELETESERIESOBJECT('" + image.SOPInstanceUID() + "', 'x'))"));
+  service.PostClinicalDecisionSupport(bad, {}, saved, refused, keys);
+  EXPECT_ANY_THROW(service.GetClinicalDecisionSupportByPatientIDAndRoleID(patient, 1));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 1);
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,73 @@
+// What was dictated for a study, and what is attached to messages, as front ends play and show it.
+
+#include "contract/wadolibrary.h"
+#include "dicom/documents/audio.h"
+#include "foundation/wave_file.h"
+#include "tests/services/reports/report_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::HasSubstr;
+
+TEST_F(ReportTest, PlaysWhatWasDictated) {
+  const std::vector<std::byte> samples(4000, std::byte{7});
+  const Binary wave = MakeWaveFile({{2, 8000, 16}, samples});
+  std::ofstream(folder_ / "note.wav", std::ios::binary) << ToText(wave);
+  const auto sound =
+      Identify(DicomAUFromWAVFile(folder_ / "note.wav", "House", {}, true), "1.2.3.1.7.1");
+  sound->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.7";
+  Store(*sound);
+
+  CoAudioService service(admin_);
+  const auto get = [&](const std::string& uid, int type) {
+    std::string mime_type;
+    Binary data;
+    bool may_be_kept = false;
+    const TReturnError error =
+        service.GetAudio(kStudy, "", uid, type, mime_type, data, may_be_kept);
+    EXPECT_EQ(error.ErrorCode, 0) << error.ErrorString;
+    return std::pair(mime_type, data);
+  };
+  EXPECT_EQ(get("1.2.3.1.7.1", 1), std::pair(std::string("audio/wav"), wave));
+  EXPECT_EQ(get("1.2.3.1.7.1", 2), std::pair(std::string(), Binary()));
+  EXPECT_EQ(get("9.9", 1), std::pair(std::string(), Binary()));
+}
+
+TEST_F(ReportTest, ShowsAttachmentsToThoseWhoSeeTheMessage) {
+  const int recipient = AddUser("House");
+  AddUser("Wilson");
+  Insert("MESSAGES",
+         {{"MESSAGEID", 1}, {"MESSAGEGUID", "{M}"}, {"STATUS", 0}, {"MESSAGEFOLDERID", 1}});
+  Insert("MESSAGETOUSERLIST", {{"MESSAGEID", 1}, {"USERID", recipient}, {"ADDRESSTYPE", 0}});
+  const std::pair<const char*, std::string> files[] = {
+      {"letter.txt", "Größe"}, {"page.html", "<html><body>Hello</body></html>"}, {"odd.exe", "x"}};
+  int number = 0;
+  for (const auto& [name, content] : files) {
+    std::ofstream(folder_ / "volume" / name, std::ios::binary) << content;
+    Insert("MESSAGEATTACHMENTLIST", {{"MESSAGEID", 1},
+                                     {"ATTACHMENTGUID", "{" + std::to_string(++number) + "}"},
+                                     {"VOLUMEID", "V1"},
+                                     {"LOCALFILEID", std::string("\\") + name},
+                                     {"FILENAME", name},
+                                     {"FILEEXISTS", "Y"},
+                                     {"FILETYPE", 0}});
+  }
+  const auto show = [&](const std::string& user, const std::string& guid, bool download) {
+    std::string mime_type, name;
+    Binary data;
+    const TReturnError error =
+        CoAttachmentRenderService(LogIn(user))
+            .RenderAttachmentData("{M}", guid, download, mime_type, data, name);
+    EXPECT_EQ(error.ErrorCode, 0) << error.ErrorString;
+    return std::pair(mime_type, data);
+  };
+  EXPECT_THAT(PagesOf(show("House", "{1}", false).second), HasSubstr("Größe"));
+  EXPECT_EQ(ToText(show("House", "{1}", true).second), "Größe");
+  EXPECT_EQ(show("House", "{2}", true).first, "application/pdf") << "its scripts could run";
+  EXPECT_EQ(show("House", "{3}", false).first, "application/octet-stream");
+  EXPECT_EQ(show("Wilson", "{1}", true).first, "");
+}
+
+}  // namespace
+}  // namespace station

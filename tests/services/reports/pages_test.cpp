@@ -1,0 +1,167 @@
+// How reports look on the letterhead of their facility, whoever wrote and signed them.
+
+#include "contract/report_info_service.h"
+#include "contract/sign_report_service.h"
+#include "host/server_connection.h"
+#include "platform/jpeg_encoder.h"
+#include "services/reports/signing.h"
+#include "tests/services/reports/report_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+class PageTest : public ReportTest {
+ protected:
+  PageTest() {
+    std::ofstream(folder_ / "templates" / "letterhead.rtf") << ToText(MakeTemplate(
+        "{Facility}\\par {PatientName}, {PatientDOB}\\par {PatientCellNumber}\\par {Body}\\par"
+        " {Signature}\\par {SignatureImage}\\par {UserNotes1}"));
+    ViewerConfiguration().System().GlobalFacilityTemplateName.SetValue("letterhead.rtf");
+  }
+  ~PageTest() override { ViewerConfiguration().System().GlobalFacilityTemplateName.SetValue(""); }
+
+  // Signs it through the queue, and returns the signed version.
+  std::string Sign(const std::string& uid, const ServiceConnection& signer) {
+    CoSignReportService(signer).ScheduleSignReportTask(kStudy, uid, "", 0, true, true, false);
+    SignWaitingReports(ServerConnection());
+    TSignReportInfoList list;
+    CoSignReportService(signer).GetVerifiedReports({uid}, list);
+    EXPECT_EQ(list.size(), 1u);
+    return list.empty() ? "" : list[0].NewSOPInstanceUID;
+  }
+};
+
+TEST_F(PageTest, ShowsTheSignatureOfItsSignerAlone) {
+  AddPhysician("House", "ISREADINGPHYSICIAN");
+  Bitmap picture(120, 40, Bitmap::Format::Gray);
+  picture.Fill(50);
+  const Binary image = CompressJpeg(picture, 90);
+  Execute(
+      "UPDATE USERLIST SET SIGNATURE = :IMAGE, NOTES = 'Head of radiology' WHERE USERNAME = "
+      "'House'",
+      {{"IMAGE", DbValue(ToText(image))}});
+  const auto house = LogIn("House");
+  Store(*WriteReport("1.2.3.1.8.1", "Größe 3 mm"));
+  const std::string uid = Sign("1.2.3.1.8.1", house);
+  const Binary page = Render(house, uid, 17);
+  EXPECT_THAT(PagesOf(page),
+              AllOf(HasSubstr("City Clinic"), HasSubstr("MÜLLER, JANE, 31-Jan-1970"),
+                    HasSubstr("Größe 3 mm"), HasSubstr("Electronically Signed by House"),
+                    HasSubstr("Head of radiology"), Not(HasSubstr("PatientCellNumber"))));
+  EXPECT_THAT(Ask("pdfimages -list", page), HasSubstr("jpeg"));
+  if (const char* folder = std::getenv("REPORT_PAGES")) {
+    std::ofstream(std::string(folder) + "/report.pdf", std::ios::binary) << ToText(page);
+  }
+
+  // From another station, where another House has the number of somebody here.
+  auto foreign = WriteReport("1.2.3.1.8.2", "Elsewhere");
+  foreign->SRAttribute.CompleteDocument();
+  foreign->SRAttribute.VerifyDocument({.ObserverName = "Other",
+                                       .ObserverIDCode = {"2", "Other", kCodingScheme},
+                                       .Organization = "Elsewhere"});
+  Store(*foreign);
+  const Binary other = Render(house, "1.2.3.1.8.2", 17);
+  EXPECT_THAT(PagesOf(other), HasSubstr("Signed by Other"));
+  EXPECT_THAT(Ask("pdfimages -list", other), Not(HasSubstr("jpeg")));
+}
+
+TEST_F(PageTest, OfAReportInAnyCharacterSetKeepsWhatItHolds) {
+  AddPhysician("House", "ISREADINGPHYSICIAN");
+  const auto house = LogIn("House");
+  struct Case {
+    const char *set, *text, *stored;
+  };
+  int number = 0;
+  for (const Case& c : {Case{"ISO_IR 100", "Größe",
+                             "Gr\xF6\xDF"
+                             "e"},
+                        Case{"ISO_IR 144", "размер", "\xE0\xD0\xD7\xDC\xD5\xE0"},
+                        Case{"ISO_IR 192", "大きさ", "大きさ"}}) {
+    SCOPED_TRACE(c.set);
+    const std::string uid = "1.2.3.1.8.3" + std::to_string(++number);
+    const auto report = WriteReport(uid, "ascii");
+    report->PatientAttribute.PatientsName = "Mueller^Jane";
+    report->SeriesObjectAttribute.SpecificCharacterSet = c.set;
+    TDicomInfo item(report->File(), report->DicomInfo().GetTagSQ({0x0040, 0xA730}));
+    DCMSetDICOMTagStr(item.Dataset(), 0x0040, 0xA160, c.text);
+    item.SetTagStr({0x0029, 0x0010}, "OTHER MAKER");
+    item.SetTagStr({0x0029, 0x1001}, "kept");
+    report->SRAttribute.SyncFromDataset();
+    Store(*report);
+    const std::string signed_uid = Sign(uid, house);
+    Binary object;
+    CoReportRenderService(house).GetDICOMObject(kStudy, "", signed_uid, object);
+    const auto stored = std::dynamic_pointer_cast<TZRDicomSR>(ReadDicomObject(object));
+    EXPECT_EQ(GetSRReportText(stored->SRAttribute.Content()), c.text);
+    EXPECT_EQ(TDicomInfo(stored->File(), stored->DicomInfo().GetTagSQ({0x0040, 0xA730}))
+                  .GetTagStr({0x0029, 0x1001}),
+              "kept");
+    EXPECT_THAT(PagesOf(Render(house, signed_uid, 17)), HasSubstr(c.text));
+  }
+}
+
+TEST_F(PageTest, SaysWhyItCantBeShownAndLeavesTheReport) {
+  const std::string entities =
+      "<!DOCTYPE x [<!ENTITY e SYSTEM 'file:///etc/passwd'>]>"
+      "<ClinicalDocument xmlns='urn:hl7-org:v3'><title>&e;</title></ClinicalDocument>";
+  const std::pair<const char*, std::string> cases[] = {{"CCD", entities}, {"CCR", "rubbish"}};
+  int number = 0;
+  for (const auto& [kind, file] : cases) {
+    const std::string uid = "1.2.3.1.8.4" + std::to_string(++number);
+    const auto report = WriteReport(uid, "text");
+    report->SRAttribute.FileKind = kind;
+    report->SetReportData(ToBytes(file));
+    Store(*report);
+    std::string mime_type;
+    Binary data;
+    bool may_be_kept = false;
+    const TReturnError error =
+        CoReportRenderService(admin_).GetReportData(kStudy, "", uid, mime_type, data, may_be_kept);
+    EXPECT_EQ(error.ErrorCode, -1) << kind;
+    EXPECT_THAT(error.ErrorString, HasSubstr("XML"));
+    EXPECT_FALSE(may_be_kept);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE SOPINSTANCEUID = '" + uid + "'"), 1);
+  }
+}
+
+TEST_F(PageTest, HeadSpeaksOfAllStudiesOfItsGroup) {
+  CTImage image;
+  image.PatientID = "P1";
+  image.StudyInstanceUID = "1.2.3.3";
+  image.SeriesInstanceUID = "1.2.3.3.1";
+  const auto object = image.Make();
+  object->PatientAttribute.IssuerOfPatientID = "HOSPITAL";
+  Store(*object);
+  Execute(
+      "INSERT INTO STUDYGROUP (PRIMARYINTERNALSTUDYID, INTERNALSTUDYID)"
+      " SELECT (SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY), INTERNALSTUDYID FROM PATIENTSTUDY");
+  Execute(
+      "UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'CHEST ' || STUDYINSTANCEUID, SYMPTOM = 'cough'");
+  Execute(
+      "UPDATE PATIENTMODULE SET HOMEPHONE = '5551234567', SSN = '12', CITY = 'Bonn', ZIPCODE = "
+      "'53111'");
+  TBookmarkRetrieveInfo ask;
+  ask.ReportStatus = "DRAFT";
+  ask.CurrencySymbol = "€";
+  TReportBookmarkInfo info;
+  ASSERT_TRUE(CoReportInfoService(admin_).GetBookmarkInfo(kStudy, ask, info));
+  EXPECT_EQ(info.ExamDesc, "CHEST 1.2.3.3,CHEST 1.2.3.1");
+  EXPECT_EQ(info.Symptoms, "cough");
+  EXPECT_EQ(info.Facility_10, "City Clinic");
+  EXPECT_EQ(info.PatientHomePhoneNumber, "(555)123-4567");
+  EXPECT_EQ(info.PatientSSN, "12") << "it fits no mask";
+  EXPECT_EQ(info.PatientAddress2, "Bonn 53111");
+  EXPECT_EQ(info.PrimaryCoverageCoPay, "€0");
+  EXPECT_EQ(info.ReportStatus, "DRAFT");
+  EXPECT_EQ(info.UserName, "admin");
+  TReportBookmarkInfoList list;
+  EXPECT_FALSE(CoReportInfoService(admin_).GetBookmarkInfoList({kStudy, "9.9", kStudy}, ask, list));
+  EXPECT_EQ(list.size(), 1u);
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,172 @@
+// Which reports a user finds with a study, and which of its patient's other studies.
+
+#include "services/reports/report_lists.h"
+#include "contract/clinicalrecords.h"
+#include "contract/document_importer_service.h"
+#include "contract/reportinfo.h"
+#include "tests/services/reports/report_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
+using Titles = std::vector<std::string>;
+
+Titles TitlesOf(const TReportStudyInfo& study) {
+  Titles titles;
+  for (const TReportInfoItem& report : study.ReportInfoList) titles.push_back(report.ReportTitle);
+  return titles;
+}
+
+struct Listed {
+  const char* title;
+  int type;
+  bool is_signed;
+};
+
+TReportStudyInfo StudyWith(const std::vector<Listed>& reports) {
+  TReportStudyInfo study;
+  auto& objects = study.ReportSeriesDescriptorList.Add().SubSeriesList.Add().SeriesObjectList;
+  for (const auto& [title, type, is_signed] : reports) {
+    TSRKOObjectDescriptor document;
+    document.Title = title;
+    document.DocTypeID = type;
+    document.Verified = is_signed;
+    objects.Add(document);
+  }
+  return study;
+}
+
+TEST(PriorReports, AreThoseThatHold) {
+  const std::pair<std::vector<Listed>, Titles> cases[] = {
+      {{{"FINAL", 1, true}, {"DRAFT", 1, false}, {"EARLY", 90000, true}}, {"FINAL"}},
+      {{{"ADDENDUM", 1, false}, {"FINAL", 1, false}, {"DRAFT", 1, false}}, {"ADDENDUM", "FINAL"}},
+      {{{"ADDENDUM", 1, true}, {"FINAL", 1, false}}, {"ADDENDUM"}},
+      {{{"DRAFT", 1, false}, {"EARLY", 90000, true}}, {"DRAFT"}},
+      {{{"EARLY", 90000, false}, {"LETTER", 7, true}}, {"EARLY"}},
+      {{{"LETTER", 7, true}, {"NOTICE", 91008, false}}, {"NOTICE"}}};
+  for (const auto& [reports, kept] : cases) {
+    TReportStudyInfo study = StudyWith(reports);
+    KeepReportsThatHold(study);
+    EXPECT_EQ(TitlesOf(study), kept) << reports[0].title;
+  }
+}
+
+// A signed report, one that waits, a letter and, of last year, a signed one beside a draft.
+class ReportListTest : public ReportTest {
+ protected:
+  ReportListTest() {
+    CTImage image;
+    image.PatientID = "P1";
+    image.StudyInstanceUID = "1.2.3.2";
+    image.SeriesInstanceUID = "1.2.3.2.1";
+    const auto object = image.Make();
+    object->PatientAttribute.IssuerOfPatientID = "HOSPITAL";
+    Store(*object);
+    Execute(
+        "UPDATE PATIENTSTUDY SET STUDYDATETIME = '2020-01-01' WHERE STUDYINSTANCEUID = '1.2.3.2'");
+    Add("1.2.3.1", "FINAL", 1, "Y");
+    Add("1.2.3.1", "DRAFT", 1, "N");
+    Add("1.2.3.1", "LETTER", 2, "N");
+    Add("1.2.3.2", "FINAL", 1, "Y");
+    Add("1.2.3.2", "OLD DRAFT", 1, "N");
+    Execute("UPDATE OR INSERT INTO PRIORDOCTYPELIST (DOCTYPEID) VALUES (1)");
+  }
+
+  void Add(const std::string& study, const std::string& title, int type,
+           const std::string& is_signed) {
+    const std::string uid = study + ".8." + std::to_string(++number_);
+    auto report = WriteReport(uid, "text");
+    report->StudyAttribute.StudyInstanceUID = study;
+    report->SeriesAttribute.SeriesInstanceUID = study + ".8";
+    report->SetTitle(title);
+    Store(*report);
+    Execute("UPDATE OR INSERT INTO DOCUMENTTYPE (DOCTYPEID, DOCTYPENAME) VALUES (2, 'LETTER')");
+    Execute(
+        "UPDATE SROBJECTS SET DOCTYPEID = :TYPE, VERIFIED = :SIGNED WHERE SOPINSTANCEUID = :UID",
+        {{"TYPE", type}, {"SIGNED", is_signed}, {"UID", uid}});
+  }
+
+  Titles Current(const std::string& user) {
+    return TitlesOf(CoSRInfoService(LogIn(user)).GetCurrentStudySRInfo("", "", kStudy));
+  }
+  Titles Prior(const std::string& user) {
+    Titles titles;
+    for (const auto& study :
+         CoSRInfoService(LogIn(user)).GetPriorSRList("P1", "HOSPITAL", kStudy, 50000)) {
+      for (const std::string& title : TitlesOf(study)) titles.push_back(title);
+    }
+    return titles;
+  }
+
+ private:
+  int number_ = 0;
+};
+
+TEST_F(ReportListTest, ShowsWhatTheRoleMaySee) {
+  for (const auto& [name, right] :
+       {std::pair{"Reads", "CANREADSR"}, {"Writes", "CANTRANSCRIBE"}, {"Files", "CANVIEWDOC"}}) {
+    AddUser(name);
+    Execute("UPDATE ROLELIST SET " + std::string(right) + " = 'Y' WHERE ROLENAME = :NAME",
+            {{"NAME", name}});
+  }
+  Execute("UPDATE ROLELIST SET CANREADSR = 'Y' WHERE ROLENAME = 'Writes'");
+  EXPECT_THAT(Current("Reads"), ElementsAre("FINAL"));
+  EXPECT_THAT(Current("Writes"), UnorderedElementsAre("FINAL", "DRAFT"));
+  EXPECT_THAT(Current("Files"), ElementsAre("LETTER"));
+  EXPECT_THAT(Prior("Reads"), ElementsAre("FINAL"));
+  EXPECT_THAT(Prior("Writes"), ElementsAre("FINAL")) << "the draft no longer counts";
+  EXPECT_THAT(Prior("Files"), IsEmpty());
+
+  // Nobody who sees only his own studies finds these.
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'Writes'");
+  EXPECT_THAT(Current("Writes"), IsEmpty());
+  EXPECT_THAT(Prior("Writes"), IsEmpty());
+}
+
+TEST_F(ReportListTest, IsFiledAnewUnderAnotherType) {
+  CoSRInfoService service(admin_);
+  EXPECT_TRUE(service.CheckIfStudyHasReportToSign(kStudy));
+  std::string uid;
+  const TReturnError error = service.UpdateReportTypeAndTitle(
+      kStudy, "1.2.3.1.8.2", 2, std::string(10, 'x') + std::string(64, 'y'), uid);
+  EXPECT_EQ(error.ErrorCode, 0) << error.ErrorString;
+  EXPECT_NE(uid, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE SOPINSTANCEUID = '1.2.3.1.8.2'"), 0);
+  EXPECT_EQ(Number("SELECT DOCTYPEID FROM SROBJECTS WHERE TITLE = '" + std::string(64, 'y') + "'"),
+            2);
+  EXPECT_FALSE(service.CheckIfStudyHasReportToSign(kStudy));
+
+  // Whoever got a report must be able to find it again.
+  Execute("UPDATE SROBJECTS SET DISTRIBUTED = 'Y' WHERE SOPINSTANCEUID = '1.2.3.1.8.1'");
+  service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.1", 1, "FINAL", uid);
+  EXPECT_EQ(uid, "");
+  EXPECT_TRUE(service.DistributedOrScheduledToDistribute("1.2.3.1.8.1"));
+  EXPECT_TRUE(service.DeleteSRObject("1.2.3.1.8.1", "admin"));
+}
+
+TEST_F(ReportListTest, IsGradedByOneColleague) {
+  const int author = AddPhysician("House", "ISREADINGPHYSICIAN");
+  for (const char* name : {"Wilson", "Foreman"}) {
+    AddPhysician(name, "ISREADINGPHYSICIAN");
+  }
+  Execute("UPDATE ROLELIST SET CANPEERREVIEW = 'Y' WHERE ISREADINGPHYSICIAN = 'Y'");
+  Insert("STUDYPLAYERLIST",
+         {{"INTERNALSTUDYID", Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE"
+                                     " STUDYINSTANCEUID = '1.2.3.1'")},
+          {"PLAYERTYPE", 0},
+          {"USERID", author}});
+  const int study =
+      Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'");
+  CoPeerReviewService own(LogIn("House")), first(LogIn("Wilson")), second(LogIn("Foreman"));
+  const TPeerReviewScoreList scores = first.GetScoreList();
+  ASSERT_FALSE(scores.empty());
+  EXPECT_FALSE(own.CanPeerReviewStudy(study)) << "it is his own";
+  EXPECT_TRUE(first.AddStudyPeerReview(study, scores[0].InternalScoreID, " "));
+  EXPECT_FALSE(second.AddStudyPeerReview(study, scores[0].InternalScoreID, "late"));
+}
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,108 @@
+// Templates are saved with their documents, and nobody's file is lost over it.
+
+#include "contract/template_manager_service.h"
+#include "tests/services/reports/report_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
+
+class TemplateTest : public ReportTest {
+ protected:
+  struct Posted {
+    TDBPostResultInfo result;
+    TTemplateInfoList saved, refused;
+    IntArray keys;
+  };
+
+  static TTemplateInfo Template(const std::string& name, const std::string& file, int id = -1) {
+    TTemplateInfo info;
+    info.InternalTemplateID = id;
+    info.TemplateName = name;
+    info.DocTypeID = 1;
+    info.TemplateFileUID = file;
+    info.TemplateFileName = "letter.rtf";
+    info.FileStream = MakeTemplate(name);
+    return info;
+  }
+  static Posted Post(const ServiceConnection& author, const std::vector<TTemplateInfo>& templates,
+                     const IntArray& deletions = {}) {
+    TTemplateInfoList list;
+    for (const TTemplateInfo& info : templates) list.Add(info);
+    Posted posted;
+    posted.result = CoTemplateManagerService(author).PostTemplates(list, deletions, posted.saved,
+                                                                   posted.refused, posted.keys);
+    return posted;
+  }
+  std::vector<std::string> Files() const {
+    std::vector<std::string> names;
+    for (const auto& file : std::filesystem::directory_iterator(folder_ / "templates")) {
+      names.push_back(file.path().filename());
+    }
+    return names;
+  }
+};
+
+TEST_F(TemplateTest, ReplacesADocumentOnceTheNewOneIsStored) {
+  const Posted first = Post(admin_, {Template("Chest", "a.rtf")});
+  ASSERT_EQ(first.saved.size(), 1u) << first.result.ErrorMessage;
+  const int id = first.saved[0].InternalTemplateID;
+  EXPECT_GT(id, 0);
+
+  TTemplateInfo changed = Template("Chest", "b.rtf", id);
+  changed.OldTemplateFileUID = "a.rtf";
+  const Posted second = Post(admin_, {changed});
+  ASSERT_EQ(second.saved.size(), 1u) << second.result.ErrorMessage;
+  EXPECT_THAT(Files(), UnorderedElementsAre(second.saved[0].TemplateFileUID));
+  EXPECT_FALSE(
+      CoTemplateManagerService(admin_).GetTemplateFile(second.saved[0].TemplateFileUID).empty());
+
+  // Names may move between templates that are saved together.
+  const Posted other = Post(admin_, {Template("Knee", "c.rtf")});
+  TTemplateInfo knee = other.saved[0], chest = second.saved[0];
+  std::swap(knee.TemplateName, chest.TemplateName);
+  EXPECT_EQ(Post(admin_, {knee, chest}).saved.size(), 2u);
+
+  EXPECT_EQ(Post(admin_, {}, {id, knee.InternalTemplateID}).result.ErrorMessage, "");
+  EXPECT_THAT(Files(), IsEmpty());
+}
+
+TEST_F(TemplateTest, RefusesWhatWouldHarmOthers) {
+  AddUser("House");
+  AddUser("Wilson");
+  Execute("UPDATE ROLELIST SET CANACCESSUSERTEMPLATES = 'Y'");
+  const auto house = LogIn("House"), wilson = LogIn("Wilson");
+  const Posted own = Post(house, {Template("Mine", "mine.rtf")});
+  ASSERT_EQ(own.saved.size(), 1u) << own.result.ErrorMessage;
+  EXPECT_GT(own.saved[0].UserID, 0) << "the practice's templates are for others to change";
+  Post(admin_, {Template("Chest", "chest.rtf")});
+
+  TTemplateInfo empty = Template("New", "new.rtf");
+  empty.FileStream.clear();
+  const std::pair<TTemplateInfo, const char*> cases[] = {
+      {Template("New", "../new.rtf"), "no name"},
+      {Template("New", "/tmp/new.rtf"), "no name"},
+      {Template("New", "mine.rtf"), "mine.rtf"},
+      {Template("Mine", "new.rtf", own.saved[0].InternalTemplateID), "somebody else"},
+      {empty, "no document"}};
+  for (const auto& [info, reason] : cases) {
+    const Posted posted = Post(wilson, {info});
+    EXPECT_EQ(posted.refused.size(), 1u) << reason;
+    EXPECT_THAT(posted.result.ErrorMessage, HasSubstr(reason));
+  }
+  Post(wilson, {}, {own.saved[0].InternalTemplateID});
+  EXPECT_THAT(Files(), UnorderedElementsAre("mine.rtf", "chest.rtf"));
+  const Posted twice = Post(admin_, {Template("Chest", "new.rtf")});
+  EXPECT_EQ(twice.result.Status, TDBResultStatus::dbrsKeyViolation) << twice.result.ErrorMessage;
+
+  ViewerConfiguration().System().TemplateLibraryPath.SetValue("C:\\Templates");
+  const Posted posted = Post(admin_, {Template("New", "new.rtf")});
+  EXPECT_EQ(posted.refused.size(), 1u);
+  EXPECT_THAT(posted.result.ErrorMessage, HasSubstr("Template Library Path"));
+}
+
+}  // namespace
+}  // namespace station
