@@ -290,6 +290,14 @@ void TZRSRAttribute::RemoveVerification() {
   });
 }
 
+void TZRSRAttribute::FinalizeDocument() {
+  Edit("Cannot finalize document", TSRDocument_finalizeDocument);
+}
+
+bool TZRSRAttribute::IsFinalized() const {
+  return TSRDocument_isFinalized(Report());
+}
+
 void TZRSRAttribute::CreateRevisedVersion(bool with_all_predecessors) {
   Edit("Cannot create a revised version of document",
        with_all_predecessors ? TSRDocument_createRevisedVersionWithAllPredessors

@@ -103,6 +103,9 @@ class TZRSRAttribute : public TDicomInfo {
   void CompleteDocument(const std::string& description = {});
   void VerifyDocument(const TVerifyingObserverInfo& observer);
   void RemoveVerification();
+  // Marks a complete report as final until it is verified or revised; no file keeps that.
+  void FinalizeDocument();
+  bool IsFinalized() const;
   // Names the report as the one that is replaced, alone or behind those that it replaced itself,
   // and takes back that it is complete and signed. The object needs a new UID then.
   void CreateRevisedVersion(bool with_all_predecessors = false);

@@ -239,11 +239,12 @@ Sql OfPatient(DbClient& db, const std::string& patient_id, const std::string& is
 // than the one at hand.
 IntArray VisiblePriors(DbClient& db, const TDetailedUser& user, const Sql& of_patient,
                        TDateTime study_date) {
+  const TVisibilitySpecifier& specifier = *user.Group->VisibilitySpecifier;
+  if (specifier.AccessType == TGroupAccessType::gatHasPublicAccess) return {};
   TSQLSelect search({"SELECT S.INTERNALSTUDYID FROM WORKLISTDISPLAY S"});
   search.AddCriteria(of_patient);
   AddVisibleStudies(search, user, "V");
   auto visible = Column<IntArray>(db, search);
-  const TVisibilitySpecifier& specifier = *user.Group->VisibilitySpecifier;
   if (specifier.AccessAllPriorStudies && study_date > 0) {
     TSQLSelect earlier({"SELECT S.INTERNALSTUDYID FROM WORKLISTDISPLAY S"});
     earlier.AddCriteria(of_patient);
