@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <stdexcept>
 
 #include "dicom/import/rows/import_module.h"
@@ -21,8 +22,15 @@ class TImportCoordinatorModule : public ImportRules {
   void ProcessStatusAttribute(int study_status, int object_status,
                               const TZRDicomObject& object) override;
 
-  // The last chance to change an object: its rows are written, its file is not.
+  // Makes of an arriving object what the station wants to have. Throws ESkipObject for one that it
+  // doesn't want, and EDicomScript when a script has failed, which may have left the object half
+  // changed.
+  virtual void PreprocessObject(TZRDicomObject&) {}
+  // The last chance to change an object: its rows are written, its file is not. Throws the same.
   virtual void PostProcessObject(TZRDicomObject&) {}
+  // The same rules for an object that comes once more because its script has failed. Null where
+  // there are no scripts.
+  virtual std::unique_ptr<TImportCoordinatorModule> WithoutScript() const { return nullptr; }
 };
 
 // The one that the options name, or else the station's own.

@@ -12,6 +12,8 @@
 #include "dicom/import/import_coordinator.h"
 #include "dicom/import/new_rows.h"
 #include "dicom/import/object_files.h"
+#include "dicom/import/study_group_sync.h"
+#include "dicom/script/executor.h"
 #include "foundation/log.h"
 #include "foundation/random.h"
 
@@ -101,6 +103,7 @@ ImportResult ProcessObject(TZRDicomObject& object, const ImportOptions& options)
   } else {
     object.SetAsOld();
   }
+  SyncStudyGroup(recorded.study_group);
   return {.new_status = recorded.new_status, .new_priority = recorded.new_priority};
 }
 
@@ -113,15 +116,40 @@ ImportResult StoreObject(TZRDicomObject& object, const ImportOptions& options) {
   for (int attempt = 1;; ++attempt) {
     try {
       return ProcessObject(object, options);
+    } catch (const EDicomScript&) {
+      throw;
     } catch (const std::exception& e) {
       const TStoreStatus status = StoreStatus(e);
       LogMsgFmt("TObjectStorageService.StoreObjectEx - SOPInstanceUID %s, Attempt %d - %s",
                 object.SeriesObjectAttribute.SOPInstanceUID(), attempt, e.what());
       const bool may_pass = status == TStoreStatus::ssError && !Is<EInvalidDICOM>(e);
-      if (!may_pass || attempt == 2) return {.status = status, .message = e.what()};
+      if (!may_pass || attempt == options.attempts) return {.status = status, .message = e.what()};
     }
     std::this_thread::sleep_for(std::chrono::seconds(1));
   }
+}
+
+ImportResult StoreArrivingObject(const std::function<std::shared_ptr<TZRDicomObject>()>& read,
+                                 const ImportOptions& options) {
+  const auto store = [&](const ImportOptions& with) -> ImportResult {
+    const auto object = read();
+    try {
+      Coordinator(with).PreprocessObject(*object);
+    } catch (const ESkipObject& reason) {
+      return {.message = reason.what()};
+    }
+    return StoreObject(*object, with);
+  };
+  try {
+    return store(options);
+  } catch (const EDicomScript& failure) {
+    LogMsgFmt("TZRReceiveServiceModule.PerformScriptExecution - Failed to execute script - %s",
+              failure.what());
+  }
+  const auto without_script = Coordinator(options).WithoutScript();
+  ImportOptions again = options;
+  again.coordinator = without_script.get();
+  return store(again);
 }
 
 std::shared_ptr<TZRDicomObject> ReadArrivingObject(const std::string& path) {

@@ -13,9 +13,10 @@
 namespace station {
 namespace {
 
-CompressionOptions StorageCompression() {
+CompressionOptions StorageCompression(const TZRDicomObject& object) {
   const TConfigCompression& settings = Configuration().Compression();
-  return {.JPEGQuality = settings.JPEGQuality.GetValue(),
+  return {.TransferSyntaxUID = object.StoreTransferSyntax,
+          .JPEGQuality = settings.JPEGQuality.GetValue(),
           .JP2CompRatio = settings.JP2CompRatio.GetValue()};
 }
 
@@ -46,7 +47,7 @@ StoredFile SaveFile(TZRDicomObject& object, const std::string& volume_id,
   const auto* image = dynamic_cast<TZRDicomImage*>(&object);
   if (overwriting && image && !IsVideoTransferSyntax(object.TransferSyntax())) CheckPixels(*image);
 
-  file.VolumeID = object.Save(StorageCompression());
+  file.VolumeID = object.Save(StorageCompression(object));
   file.LocalFileID = instance.FileName();
   if (!files.FileExists(file.VolumeID, file.LocalFileID)) {
     throw ESaveDicom("File not exists after save: " + file.VolumeID + " - " + file.LocalFileID);

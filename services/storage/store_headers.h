@@ -5,16 +5,10 @@
 #include "contract/imagesource.h"
 #include "database/connection/db_statement.h"
 #include "dicom/import/import_options.h"
-#include "platform/exceptions.h"
+#include "dicom/import/rows/import_module.h"
 #include "services/storage/store_object.h"
 
 namespace station {
-
-// The object is not taken in: it is there already, or its sender's rules leave it out.
-class ESkipObject : public EAbort {
- public:
-  using EAbort::EAbort;
-};
 
 // An object whose file the sender writes into the cloud by himself. First he sends the header, and
 // the rows are made; then he writes the file under the address that he got, and reports that.

@@ -19,6 +19,12 @@ class EDiscardObject : public EAbort {
   using EAbort::EAbort;
 };
 
+// The object is not to be stored, because the settings of the station that it comes from say so.
+class ESkipObject : public EDiscardObject {
+ public:
+  using EDiscardObject::EDiscardObject;
+};
+
 // The object can't be stored, because an object of another study has its UID.
 class EDuplicateUID : public EInvalidDICOM {
  public:

@@ -171,7 +171,7 @@ std::string ObjectImport::FindStoredObject() {
       GlobalDICOMFileSystem().GetFileSize(volume_id, file_name) == 0) {
     return {};
   }
-  if (Configuration().System().RouteObjectIfExists.GetValue()) {
+  if (options_.distribute && Configuration().System().RouteObjectIfExists.GetValue()) {
     AddRoutingObjectQueue(connection_, uid, study_->AsString("STUDYINSTANCEUID"));
   }
   return is_immutable_ ? "Object " + uid + " already exists."

@@ -1,0 +1,95 @@
+#include "dicom/script/executor.h"
+
+#include "dicom/script/date_functions.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/dicom_settings.h"
+#include "platform/lock.h"
+#include "platform/pascal/script.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kObjectType = "tzrdicomobjectscriptable";
+
+struct DicomLibrary : pascal::Library {
+  DicomLibrary() {
+    const std::pair<const char*, const char*> types[] = {{"Float64", "Double"},
+                                                         {"Sint32", "Longint"},
+                                                         {"Uint32", "Longword"},
+                                                         {"Sint16", "SmallInt"},
+                                                         {"Uint16", "Word"},
+                                                         {"TStringArray", "array of string"},
+                                                         {"Float64Array", "array of Double"},
+                                                         {"Sint32Array", "array of Longint"}};
+    for (const auto& [name, type] : types) AddType(name, type);
+    AddType("TDateTime", "Double");
+    AddFunctions(DateFunctions());
+    AddObject(kObjectType, DicomObjectMethods());
+  }
+};
+
+using Objects = std::map<std::string, std::shared_ptr<TZRDicomObjectScriptable>>;
+
+// A station has few scripts, but changes them now and then.
+std::shared_ptr<const pascal::Script> Compiled(const std::string& source, const Objects& objects) {
+  static const DicomLibrary library;
+  static Mutex mutex;
+  static std::map<std::string, std::shared_ptr<const pascal::Script>> known;
+  constexpr std::size_t kMostKept = 100;
+
+  std::map<std::string, std::string> variables;
+  std::string key = source;
+  for (const auto& [name, object] : objects) {
+    variables.emplace(name, kObjectType);
+    key += '\0' + name;
+  }
+  const MutexLock lock(mutex);
+  std::shared_ptr<const pascal::Script>& script = known[key];
+  if (!script) {
+    try {
+      script = std::make_shared<const pascal::Script>(source, library, variables);
+    } catch (...) {
+      known.erase(key);
+      throw;
+    }
+  }
+  const std::shared_ptr<const pascal::Script> compiled = script;
+  if (known.size() > kMostKept) known.clear();
+  return compiled;
+}
+
+std::string Place(const pascal::ScriptError& error) {
+  return " at [" + std::to_string(error.row) + ":" + std::to_string(error.column) + "]";
+}
+
+}  // namespace
+
+void RunDicomScript(const std::string& script, const Objects& objects) {
+  std::shared_ptr<const pascal::Script> compiled;
+  try {
+    compiled = Compiled(script, objects);
+  } catch (const pascal::ScriptError& error) {
+    throw EDicomScript(error.what() + Place(error));
+  }
+  const std::chrono::seconds time(Configuration().Dicom().DicomScriptTimeout.GetValue());
+  try {
+    compiled->Run({objects.begin(), objects.end()}, {.time = time});
+  } catch (const pascal::ScriptError& error) {
+    throw EDicomScript(std::string("Script Runtime Error: ") + error.what() + Place(error));
+  } catch (const pascal::Stopped& stop) {
+    throw EDicomScript(stop.what());
+  }
+}
+
+bool PrepareForSending(TZRDicomObject& object, const std::string& script) {
+  const auto shown = std::make_shared<TZRDicomObjectScriptable>(object.File());
+  shown->TranscodeToVideo = object.TranscodeToVideo;
+  RunDicomScript(script, {{"mydicomobject", shown}});
+  object.StoreTransferSyntax = shown->StoreTransferSyntax;
+  if (shown->SkipObject) return false;
+  object.File()->SetModified();
+  object.SetNewCreationDateTime();
+  return true;
+}
+
+}  // namespace station

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <stdexcept>
+#include <string>
+
+#include "dicom/object.h"
+#include "dicom/script/scriptable.h"
+
+namespace station {
+
+// A station's script can't be compiled, failed, or took too long or too much memory. The object
+// that it worked on may be half changed.
+class EDicomScript : public std::runtime_error {
+ public:
+  using runtime_error::runtime_error;
+};
+
+// Runs a station's script on the objects that it finds under these names, for as long as the
+// settings allow. Each text is compiled once. Throws EDicomScript.
+void RunDicomScript(
+    const std::string& script,
+    const std::map<std::string, std::shared_ptr<TZRDicomObjectScriptable>>& objects);
+
+// Runs the script of a station on an object that is sent there. False when the script wants the
+// object skipped. Throws EDicomScript, after which the object must not be sent: what the script was
+// to remove may still be there.
+bool PrepareForSending(TZRDicomObject& object, const std::string& script);
+
+}  // namespace station

@@ -1,0 +1,42 @@
+// Puts what goes wrong on the station's own threads into the log that administrators read.
+
+#include <string>
+#include <string_view>
+
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "foundation/thread.h"
+#include "host/services/service_user_module.h"
+#include "host/startup.h"
+
+namespace station {
+namespace {
+
+// On one line.
+std::string Entry(std::string_view message) {
+  constexpr std::size_t kLongest = 255;
+  const ReplaceFlags all{.replace_all = true};
+  const std::string line =
+      FastStringReplace(FastStringReplace(message, "\r", "", all), "\n", " \\ ", all);
+  return TrimAndTruncate(line, kLongest);
+}
+
+void WriteSystemLog(std::string_view message) {
+  try {
+    const LentConnection connection = BorrowConnection(*GetADODBPool());
+    TZRADOCommand(*connection, "INSERT INTO SYSTEMLOG (USERNAME, LOGENTRY) VALUES (:NAME, :ENTRY)")
+        .Execute({{"NAME", std::string(TServiceUserModule::UserName)}, {"ENTRY", Entry(message)}});
+  } catch (const std::exception& failure) {
+    LogMsgFmt("TZRScriptService.Log Exception - %s", failure.what());
+  }
+}
+
+const StartupStep step{{.phase = StartupPhase::kConnections,
+                        .name = "System log",
+                        .initialize = [](const StationOptions&) { SetSystemLog(WriteSystemLog); },
+                        .terminate = [] { SetSystemLog(nullptr); }}};
+
+}  // namespace
+}  // namespace station

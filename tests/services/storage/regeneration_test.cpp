@@ -1,0 +1,164 @@
+// A database that is lost comes back from the files on the volumes.
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "contract/db_regeneration_service.h"
+#include "contract/volume_provider_service.h"
+#include "data/storage/dicom_file_system.h"
+#include "dicom/import/bulk_import.h"
+#include "dicom/import/import_manager.h"
+#include "foundation/text.h"
+#include "tests/services/service_test.h"
+#include "tests/support/ct_image.h"
+#include "tests/support/documents.h"
+
+namespace station {
+namespace {
+
+using testing::HasSubstr;
+
+// What comes from objects. Times of changes and who made them belong to the database alone.
+constexpr const char* kTables[] = {
+    "PATIENTMODULE",          "PATIENTSTUDY", "GENERALSERIES", "SERIESOBJECTS", "STUDYPLAYERLIST",
+    "SERIESOBJECTSFRAMES",    "PSOBJECTS",    "SROBJECTS",     "PDFOBJECTS",    "KEYOBJECTSMAPPING",
+    "REFSERIESOBJECTSMAPPING"};
+constexpr const char* kOwnColumns[] = {"PATIENTTIMESTAMP", "STUDYTIMESTAMP", "SERIESTIMESTAMP",
+                                       "LASTUPDATEUSER",   "STUDYVERSION",   "PATIENTVERSION",
+                                       "FILEVERSION",      "OLDVOLUMEID"};
+
+class RegenerationTest : public ServiceTest {
+ protected:
+  RegenerationTest() { AddVolume(); }
+
+  void AddVolume() {
+    CoVolumeProviderService volumes(FrontEnd());
+    volumes.Add("V1", folder_.Path().string(), 0, "", "", 0);
+    volumes.Update(volumes.GetVolumes());
+  }
+
+  // As "TABLE COLUMN=value …", one text a row.
+  static std::vector<std::string> AllRows() {
+    std::vector<std::string> rows;
+    const LentConnection connection = BorrowConnection(*GetADODBPool());
+    for (const char* table : kTables) {
+      TZRADOQuery query(*connection, std::string("SELECT * FROM ") + table);
+      query.Open();
+      while (query.Fetch()) {
+        std::string& row = rows.emplace_back(table);
+        for (std::size_t i = 0; i < query.Columns().size(); ++i) {
+          const std::string& column = query.Columns()[i].name;
+          if (std::ranges::count(kOwnColumns, column) || query[i].IsNull()) continue;
+          row += " " + column + "=" + query[i].AsString();
+        }
+      }
+    }
+    std::ranges::sort(rows);
+    return rows;
+  }
+
+  static void Regenerate(TDateTime exclude_before = 0) {
+    CoDBRegenerationService service(LogIn(TestDatabase::kAdministrator));
+    StringArray volumes;
+    volumes.push_back("V1");
+    service.RegenerateDB(true, exclude_before, volumes);
+    while (!service.CheckRegenerateComplete()) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+  }
+  static std::int64_t Processed(StringArray& errors) {
+    std::int64_t processed, skipped;
+    std::string file;
+    EXPECT_TRUE(CoDBRegenerationService(LogIn(TestDatabase::kAdministrator))
+                    .GetRegenerationStatus("V1", processed, skipped, file, errors));
+    return processed;
+  }
+
+  const TempFolder folder_;
+};
+
+TEST_F(RegenerationTest, AllRowsComeBackWithTheirKeysAndNothingIsSentAgain) {
+  std::vector<std::shared_ptr<TZRDicomObject>> objects;
+  for (const int patient : {1, 2, 3}) {
+    const std::string uid = "1.2.3." + std::to_string(patient);
+    for (const int number : {1, 2, 3, 4}) {
+      objects.push_back(CTImage{.PatientID = "P" + std::to_string(patient),
+                                .PatientsName = "Müller^Jörg",
+                                .StudyInstanceUID = uid,
+                                .SeriesInstanceUID = uid + ".1",
+                                .InstanceNumber = number}
+                            .Make());
+    }
+  }
+  objects.push_back(MakePresentationState("1.2.3.1.9.1", {{"1.2.3.1.1.1", ""}}));
+  objects.push_back(MakePDF("1.2.3.1.9.2"));
+  for (const auto& object : objects) {
+    const ImportResult result = StoreObject(*object);
+    ASSERT_EQ(result.status, TStoreStatus::ssSuccess) << result.message;
+  }
+  WriteWholeFile(folder_ / "AAAAAAAB" / "AAAAAAAB" / "broken.dcm", "no object");
+  const std::vector<std::string> before = AllRows();
+  for (const auto& file : std::filesystem::recursive_directory_iterator(folder_.Path())) {
+    if (file.is_regular_file()) {
+      last_write_time(file, file.last_write_time() - std::chrono::hours(10 * 24));
+    }
+  }
+
+  TerminateHandler();
+  DLLServer().AuthenticateClient = false;
+  const TestDatabase empty;
+  InitializeHandler({.DBName = empty.Name()});
+  StartupHandler();
+  AddVolume();
+  ASSERT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 0);
+  Regenerate();
+  StringArray errors;
+  EXPECT_EQ(Processed(errors), objects.size());
+  EXPECT_THAT(errors, testing::ElementsAre(HasSubstr("broken.dcm")));
+  EXPECT_EQ(AllRows(), before);
+  // Auto-delete begins with what has been there for longest.
+  EXPECT_EQ(
+      Number("SELECT COUNT(*) FROM PATIENTSTUDY"
+             " WHERE DATEDIFF(HOUR FROM INSERTIONDATETIME TO LOCALTIMESTAMP) BETWEEN 239 AND 241"),
+      3);
+  for (const char* queue : {"ROUTINGOBJECTQUEUE", "REPLICATIONSTUDYQUEUE", "TRANSMITSTUDYLIST",
+                            "RECEIVELIST", "REQUESTLIST", "FILEDELETEQUEUE"}) {
+    EXPECT_EQ(Number(std::string("SELECT COUNT(*) FROM ") + queue), 0) << queue;
+  }
+
+  // New studies don't get the folders of stored ones.
+  const auto next =
+      CTImage{.PatientID = "P9", .StudyInstanceUID = "1.9", .SeriesInstanceUID = "1.9.1"}.Make();
+  ASSERT_EQ(StoreObject(*next).status, TStoreStatus::ssSuccess);
+  EXPECT_GT(Number("SELECT MAX(INTERNALPATIENTID) FROM PATIENTMODULE"), 3);
+  TerminateHandler();
+}
+
+TEST_F(RegenerationTest, WhatTheDatabaseKnowsBetterStays) {
+  for (const int number : {1, 2}) {
+    ASSERT_EQ(StoreObject(*CTImage{.InstanceNumber = number}.Make()).status,
+              TStoreStatus::ssSuccess);
+  }
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH'");
+  // Its row got lost, and its file did not.
+  Execute(
+      "UPDATE SERIESOBJECTS SET FILEEXISTS = 'N', VOLUMEID = 'UNASSIGNED' WHERE OBJECTNUMBER = 1");
+  Regenerate();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE FILEEXISTS = 'Y'"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE FAMILYNAME = 'SMITH'"), 1);
+
+  Regenerate(Now() + 1);
+  StringArray errors;
+  EXPECT_EQ(Processed(errors), 0);
+  EXPECT_THAT(
+      [] {
+        CoDBRegenerationService(LogIn(TestDatabase::kAdministrator)).RegenerateDB(true, 0, {"V2"});
+      },
+      testing::ThrowsMessage<std::exception>(HasSubstr("Volume not found with ID: V2")));
+}
+
+}  // namespace
+}  // namespace station
