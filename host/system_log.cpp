@@ -8,6 +8,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "foundation/thread.h"
+#include "host/event_log.h"
 #include "host/services/service_user_module.h"
 #include "host/startup.h"
 
@@ -24,6 +25,7 @@ std::string Entry(std::string_view message) {
 }
 
 void WriteSystemLog(std::string_view message) {
+  LogDBError(message);
   try {
     const LentConnection connection = BorrowConnection(*GetADODBPool());
     TZRADOCommand(*connection, "INSERT INTO SYSTEMLOG (USERNAME, LOGENTRY) VALUES (:NAME, :ENTRY)")
@@ -36,7 +38,7 @@ void WriteSystemLog(std::string_view message) {
 const StartupStep step{{.phase = StartupPhase::kConnections,
                         .name = "System log",
                         .initialize = [](const StationOptions&) { SetSystemLog(WriteSystemLog); },
-                        .terminate = [] { SetSystemLog(nullptr); }}};
+                        .terminate = [] { SetSystemLog(LogDBError); }}};
 
 }  // namespace
 }  // namespace station

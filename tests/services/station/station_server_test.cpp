@@ -57,9 +57,9 @@ TEST_F(StationServerTest, AnswersThoseWhoLogInAndStationsThatHaveItsKey) {
 
   // The key opens what stations ask of each other, and nothing else.
   connection.SetClientID(Guid::FromText(everybodys_key).value());
-  EXPECT_THROW(storage.PerformReplicationEcho("A", "B"), EZRSessionNotFound);
+  EXPECT_THROW(storage.ReplicateObject({}, "", "A", "B"), EZRSessionNotFound);
   connection.SetClientID(Guid::FromText(kKey).value());
-  EXPECT_EQ(storage.PerformReplicationEcho("A", "B"), TEchoStatus::esRejected);
+  EXPECT_EQ(storage.ReplicateObject({}, "", "A", "B").StoreStatus, TStoreStatus::ssError);
   EXPECT_THROW(priorities.GetPriorities(), EZRSessionNotFound);
 
   bool existing, locked_out, deactivated, expired;

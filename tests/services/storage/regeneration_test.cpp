@@ -28,7 +28,7 @@ constexpr const char* kTables[] = {
     "REFSERIESOBJECTSMAPPING"};
 constexpr const char* kOwnColumns[] = {"PATIENTTIMESTAMP", "STUDYTIMESTAMP", "SERIESTIMESTAMP",
                                        "LASTUPDATEUSER",   "STUDYVERSION",   "PATIENTVERSION",
-                                       "FILEVERSION",      "OLDVOLUMEID"};
+                                       "FILEVERSION",      "OLDVOLUMEID",    "INSERTIONDATETIME"};
 
 class RegenerationTest : public ServiceTest {
  protected:
@@ -96,6 +96,8 @@ TEST_F(RegenerationTest, AllRowsComeBackWithTheirKeysAndNothingIsSentAgain) {
   objects.push_back(MakePresentationState("1.2.3.1.9.1", {{"1.2.3.1.1.1", ""}}));
   objects.push_back(MakePDF("1.2.3.1.9.2"));
   for (const auto& object : objects) {
+    // One without a character set gets that of the file.
+    object->SeriesObjectAttribute.SpecificCharacterSet = "ISO_IR 192";
     const ImportResult result = StoreObject(*object);
     ASSERT_EQ(result.status, TStoreStatus::ssSuccess) << result.message;
   }
@@ -118,7 +120,12 @@ TEST_F(RegenerationTest, AllRowsComeBackWithTheirKeysAndNothingIsSentAgain) {
   StringArray errors;
   EXPECT_EQ(Processed(errors), objects.size());
   EXPECT_THAT(errors, testing::ElementsAre(HasSubstr("broken.dcm")));
-  EXPECT_EQ(AllRows(), before);
+  const std::vector<std::string> after = AllRows();
+  std::vector<std::string> lost, different;
+  std::ranges::set_difference(before, after, std::back_inserter(lost));
+  std::ranges::set_difference(after, before, std::back_inserter(different));
+  EXPECT_THAT(lost, testing::IsEmpty());
+  EXPECT_THAT(different, testing::IsEmpty());
   // Auto-delete begins with what has been there for longest.
   EXPECT_EQ(
       Number("SELECT COUNT(*) FROM PATIENTSTUDY"
