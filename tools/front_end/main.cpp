@@ -34,6 +34,8 @@ constexpr std::string_view kUsage = R"(front_end --database DATABASE [OPTION…]
   describe NAME                         prints what the contract says about a service, a
                                         SERVICE.OPERATION or the type of a parameter
   import FOLDER                         takes in the DICOM files of a folder
+  regenerate                            records all objects whose files lie on the volumes, for a
+                                        database that doesn't know them
   services                              lists what the station serves
   show FOLDER PICTURES                  imports a folder of DICOM files, lists the patients and
                                         studies, and writes every image as JPEG
@@ -173,6 +175,8 @@ void Run(const Arguments& arguments) {
     Describe(arguments.command[1]);
   } else if (command == "import" && count == 2) {
     ImportFolder(Station(arguments).Connect(arguments.session), arguments.command[1]);
+  } else if (command == "regenerate" && count == 1) {
+    Regenerate(Station(arguments).Connect(arguments.session));
   } else if (command == "services" && count == 1) {
     ListServices(arguments);
   } else if (command == "show" && count == 3) {

@@ -81,6 +81,29 @@ void ImportFolder(const ServiceConnection& connection, const fs::path& folder) {
   for (const std::string& error : errors) std::cout << "  " << error << '\n';
 }
 
+void Regenerate(const ServiceConnection& connection) {
+  const auto start = Clock::now();
+  StringArray volumes;
+  for (const TVolumeInfo& volume : CoVolumeProviderService(connection).GetVolumes()) {
+    volumes.push_back(volume.ID);
+  }
+  CoDBRegenerationService regeneration(connection);
+  regeneration.RegenerateDB(/*AddAll=*/true, /*ExcludeBefore=*/0, volumes);
+  while (!regeneration.CheckRegenerateComplete()) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+  for (const std::string& volume : volumes) {
+    std::int64_t taken = 0, passed = 0;
+    std::string file_name;
+    StringArray errors;
+    regeneration.GetRegenerationStatus(volume, taken, passed, file_name, errors);
+    std::cout << fmt::format("{}: {} objects are recorded, {} files were passed over\n", volume,
+                             taken, passed);
+    for (const std::string& error : errors) std::cout << "  " << error << '\n';
+  }
+  std::cout << fmt::format("Took {:.1f} s\n", SecondsSince(start));
+}
+
 void Show(const StartOptions& options, const fs::path& folder, const fs::path& pictures) {
   if (!fs::is_directory(folder)) throw std::runtime_error(folder.string() + " is no folder");
   if (access(folder.c_str(), R_OK | X_OK) != 0)

@@ -13,6 +13,9 @@ void ImportFolder(const ServiceConnection& connection, const std::filesystem::pa
 // go on with the folder of its original.
 void KeepImagesIn(const ServiceConnection& connection, const std::filesystem::path& folder);
 
+// Has the station record all objects whose files lie on its volumes, and waits for that.
+void Regenerate(const ServiceConnection& connection);
+
 // The main road from a folder of DICOM files to pictures.
 void Show(const StartOptions& options, const std::filesystem::path& folder,
           const std::filesystem::path& pictures);
