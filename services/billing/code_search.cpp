@@ -53,22 +53,53 @@ int Limit() {
   return Configuration().System().MetaSearchMaxRecordNumber.GetValue();
 }
 
+enum class Order { Code, Description };
+
+struct Codes {
+  SqlName keys;  // all keys
+  SqlName key, code, description;
+};
+constexpr Codes kProcedures{"SELECT P.PROCCODEID FROM PROCCODES P", "P.PROCCODEID",
+                            "P.PROCCODENAME", "P.DESCRIPTION"};
+constexpr Codes kDiagnoses{"SELECT D.DIAGCODEID FROM DIAGCODES D", "D.DIAGCODEID", "D.DIAGCODENAME",
+                           "D.DESCRIPTION"};
+
+// Sorting the descriptions that have a frequent word takes longer than finding them, so these are
+// read in the order of their index until there are enough. For a rare word that would mean to read
+// all of them in that order, which takes longer still: what it finds is sorted, by an expression
+// because no index serves that.
+constexpr int kFewCodes = 500;
+
 // An empty condition finds nothing.
-Sql First(const Sql& condition, SqlName order) {
+Sql First(DbClient& db, const Codes& codes, const Sql& condition, Order order) {
   TSQLSelect rest;
-  rest.AddCriteria(condition.empty() ? Sql("1 = 0") : condition);
-  rest.AddOrder({"%s", order});
   rest.AddRowsLimit(Limit());
+  if (condition.empty()) {
+    rest.AddCriteria({"1 = 0"});
+  } else if (order == Order::Code) {
+    rest.AddCriteria(condition);
+    rest.AddOrder({"%s", codes.code});
+  } else {
+    const auto keys =
+        Column<IntArray>(db, Sql("%s WHERE %s ROWS ?", codes.keys, condition, kFewCodes + 1));
+    if (std::ssize(keys) > kFewCodes) {
+      rest.AddCriteria(condition);
+      rest.AddOrder({"%s", codes.description});
+    } else {
+      rest.AddCriteria({"%s IN %s", codes.key, InList(keys)});
+      rest.AddOrder({"%s || '', %s", codes.description, codes.code});
+    }
+  }
   return rest.GetSQLStatement();
 }
 
-TProcAndStudyDetailSummaryListInfo Procedures(DbClient& db, const Sql& condition, SqlName order) {
+TProcAndStudyDetailSummaryListInfo Procedures(DbClient& db, const Sql& condition, Order order) {
   const Sql in_use = condition.empty() ? Sql() : Sql("P.ISACTIVE = 'Y' AND (%s)", condition);
-  return ReadProcedures(db, First(in_use, order));
+  return ReadProcedures(db, First(db, kProcedures, in_use, order));
 }
 
 TDiagCodeList Diagnoses(DbClient& db, const Sql& condition, const DiagnosisKind& kind,
-                        SqlName order) {
+                        Order order) {
   TSQLSubCriteria criteria;
   criteria.AddCriteria(condition);
   if (!condition.empty()) {
@@ -77,12 +108,8 @@ TDiagCodeList Diagnoses(DbClient& db, const Sql& condition, const DiagnosisKind&
       criteria.AddCriteria({"D.SEX IN (?, 'B')", kind.sex});
     }
   }
-  return ReadDiagnosisCodes(db, First(criteria.SQLSubCriteria(), order));
+  return ReadDiagnosisCodes(db, First(db, kDiagnoses, criteria.SQLSubCriteria(), order));
 }
-
-constexpr SqlName kProcedureText = "P.DESCRIPTION", kDiagnosisText = "D.DESCRIPTION";
-constexpr SqlName kByProcedureText = "P.DESCRIPTION, P.PROCCODENAME";
-constexpr SqlName kByDiagnosisText = "D.DESCRIPTION, D.DIAGCODENAME";
 
 }  // namespace
 
@@ -111,32 +138,32 @@ TDiagCodeList ReadDiagnosisCodes(DbClient& db, const Sql& rest) {
 TProcAndStudyDetailSummaryListInfo FindProceduresByCode(DbClient& db, const std::string& text) {
   const std::string code = Code(text);
   return Procedures(db, code.empty() ? Sql() : Sql("P.PROCCODENAME CONTAINING ?", code),
-                    "P.PROCCODENAME");
+                    Order::Code);
 }
 
 TProcAndStudyDetailSummaryListInfo FindProceduresByDescription(DbClient& db,
                                                                const StringArray& words) {
-  return Procedures(db, Describes(kProcedureText, words), kByProcedureText);
+  return Procedures(db, Describes(kProcedures.description, words), Order::Description);
 }
 
 TProcAndStudyDetailSummaryListInfo FindProcedures(DbClient& db, const StringArray& words) {
   const std::string code = FirstCode(words);
   return Procedures(db,
                     Either(code.empty() ? Sql() : Sql("P.PROCCODENAME STARTING WITH ?", code),
-                           Describes(kProcedureText, words)),
-                    kByProcedureText);
+                           Describes(kProcedures.description, words)),
+                    Order::Description);
 }
 
 TDiagCodeList FindDiagnosesByCode(DbClient& db, const std::string& text,
                                   const DiagnosisKind& kind) {
   const std::string code = Code(text);
   return Diagnoses(db, code.empty() ? Sql() : Sql("D.DIAGCODENAME STARTING WITH ?", code), kind,
-                   "D.DIAGCODENAME");
+                   Order::Code);
 }
 
 TDiagCodeList FindDiagnosesByDescription(DbClient& db, const StringArray& words,
                                          const DiagnosisKind& kind) {
-  return Diagnoses(db, Describes(kDiagnosisText, words), kind, kByDiagnosisText);
+  return Diagnoses(db, Describes(kDiagnoses.description, words), kind, Order::Description);
 }
 
 TDiagCodeList FindDiagnoses(DbClient& db, const StringArray& words, const DiagnosisKind& kind) {
@@ -144,8 +171,8 @@ TDiagCodeList FindDiagnoses(DbClient& db, const StringArray& words, const Diagno
   return Diagnoses(db,
                    code.empty() ? Sql()
                                 : Either({"D.DIAGCODENAME STARTING WITH ?", code},
-                                         Describes(kDiagnosisText, words)),
-                   kind, kByDiagnosisText);
+                                         Describes(kDiagnoses.description, words)),
+                   kind, Order::Description);
 }
 
 }  // namespace station

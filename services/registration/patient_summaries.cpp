@@ -55,11 +55,16 @@ std::vector<Search> NameSearches(const std::string& text) {
     }
     return searches;
   }
+  // After a family name the given name is an expression, so that its index isn't read as well:
+  // "s, j" begins too many.
+  const bool has_family = !name.FamilyName.empty();
   TSQLSubCriteria whole;
   whole.AddCriteria(begins("P.FAMILYNAME", name.FamilyName));
-  whole.AddCriteria(begins("P.GIVENNAME", name.GivenName));
+  whole.AddCriteria(
+      begins(has_family ? SqlName("(P.GIVENNAME || '')") : SqlName("P.GIVENNAME"), name.GivenName));
   whole.AddCriteria(begins("P.MIDDLENAME", name.MiddleName));
-  return {{TPatientMatchCriteria::pmcLastNameFirstName, whole.SQLSubCriteria()}};
+  return {{TPatientMatchCriteria::pmcLastNameFirstName, whole.SQLSubCriteria(),
+           Sorted(has_family ? SqlName("P.FAMILYNAME") : SqlName("P.GIVENNAME"))}};
 }
 
 Sql BirthDateCondition(const std::string& text, int windows_locale) {

@@ -12,6 +12,7 @@ namespace station {
 namespace {
 
 using testing::Each;
+using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
@@ -145,6 +146,7 @@ TEST_F(RegistrationTest, TheStationsRuleMergesAndLinksWithoutAUser) {
   EXPECT_TRUE(desk_.AreLinkedPatients("A1", "CITY", "W1", "WEST"));
   EXPECT_EQ(arrive("W1", "WEST"), elsewhere);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFLICTTABLE"), 0);
+  EXPECT_THAT(desk_.GetIssuerOfPatientIDList(), ElementsAre("CITY", "UNKNOWN", "WEST"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTACCESS WHERE ACCESSTYPE LIKE 'AUTO MERGED%'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTACCESS WHERE ACCESSTYPE LIKE 'AUTO LINKED%'"), 2);
 }
