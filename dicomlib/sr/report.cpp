@@ -20,7 +20,7 @@ namespace {
 enum Rules : unsigned {
   kReplaces = 1,     // takes the place of the one that the dataset has
   kOnlyFilled = 2,   // is left out when it is empty
-  kAlwaysEmpty = 4,  // has no value, whatever the dataset says
+  kAlwaysEmpty = 4,  // has no value, unless the dataset has one
   kState = 8,        // tells of the document itself; key objects have none
   kNotWritten = 16,  // is only shown
 };
@@ -59,7 +59,7 @@ const HeaderAttribute kHeader[] = {
     {DCM_Modality, kReplaces},
     {DCM_SeriesInstanceUID},
     {DCM_SeriesNumber},
-    {DCM_ReferencedPerformedProcedureStepSequence, kReplaces | kAlwaysEmpty},
+    {DCM_ReferencedPerformedProcedureStepSequence, kAlwaysEmpty},
     {DCM_InstanceNumber},
     {DCM_PreliminaryFlag, kState | kNotWritten},
     {DCM_CompletionFlag, kState | kReplaces},
@@ -68,7 +68,7 @@ const HeaderAttribute kHeader[] = {
     {DCM_ContentDate},
     {DCM_ContentTime},
     {DCM_VerifyingObserverSequence, kState | kReplaces | kOnlyFilled},
-    {DCM_PerformedProcedureCodeSequence, kReplaces | kAlwaysEmpty},
+    {DCM_PerformedProcedureCodeSequence, kAlwaysEmpty},
 };
 
 constexpr const char* kUtf8 = "ISO_IR 192";

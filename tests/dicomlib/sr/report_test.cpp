@@ -249,6 +249,8 @@ TEST(Report, KeepsWhatOtherMakersPutIntoItsItems) {
   DCMSetDICOMTagStr(item(1), 0x0029, 0x1001, "M\xFCller");
   DCMSetDICOMTagStr(DCMGetDICOMTagSQ(item(1), 0x0040, 0xA043, 0), 0x0008, 0x010C, "1.2.840.1");
 
+  DCMSetDICOMTagStr(DCMNewDICOMTagSQ(dataset, 0x0040, 0xA372, true), 0x0008, 0x0100, "CHEST");
+
   report = open(object);
   TSRDocumentTree* tree = TSRDocument_getDocumentTree(report.get());
   TSRDocumentTree_goToRoot(tree);
@@ -261,6 +263,8 @@ TEST(Report, KeepsWhatOtherMakersPutIntoItsItems) {
   DcmItem* name = DCMGetDICOMTagSQ(kept, 0x0040, 0xA043, 0);
   EXPECT_EQ(text_of(name, 0x0008, 0x010C), "1.2.840.1");
   EXPECT_EQ(text_of(item(1), 0x0029, 0x1001), "");
+  EXPECT_EQ(text_of(DCMGetDICOMTagSQ(dataset, 0x0040, 0xA372, 0), 0x0008, 0x0100), "CHEST")
+      << "what was done";
 
   TSRDocumentTree_goToRoot(tree);
   TSRDocumentTree_goDown(tree);
