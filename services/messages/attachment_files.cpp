@@ -1,0 +1,73 @@
+#include "services/messages/attachment_files.h"
+
+#include <cctype>
+#include <filesystem>
+#include <span>
+
+#include "data/storage/dicom_file_system.h"
+#include "foundation/guid.h"
+#include "foundation/log.h"
+#include "services/base/rows.h"
+
+namespace station {
+
+NewAttachmentFiles::~NewAttachmentFiles() {
+  for (const AttachmentFile& file : files_)
+    GlobalDICOMFileSystem().DeleteFile(file.volume_id, file.name);
+}
+
+AttachmentFile NewAttachmentFiles::Save(const TMessageAttachmentInfo& attachment,
+                                        const std::string& from) {
+  std::string name = "\\MessageAttachment\\";
+  for (const unsigned char c : from) {
+    if (c < 128 && std::isalnum(c)) name += static_cast<char>(std::toupper(c));
+  }
+  name += "\\" + CreateGUIDStr();
+  // Of the client's name only an ordinary extension comes along.
+  const std::string extension = std::filesystem::path(attachment.FileName).extension().string();
+  for (const unsigned char c : extension) {
+    if (c == '.' || std::isalnum(c)) name += static_cast<char>(c);
+  }
+  const std::string volume = GlobalDICOMFileSystem().Save(
+      std::as_bytes(std::span(attachment.FileContent)), "", name, TransferUrgency::Foreground);
+  return files_.emplace_back(volume, name);
+}
+
+std::string ReadAttachment(const AttachmentFile& file) {
+  const TZRDICOMFileSystem& files = GlobalDICOMFileSystem();
+  std::vector<std::byte> bytes;
+  if (!files.FileExists(file.volume_id, file.name) ||
+      !files.GetFileBytes(file.volume_id, file.name, 0,
+                          files.GetFileSize(file.volume_id, file.name), bytes)) {
+    LogMsg("An attachment has no file: " + file.volume_id + ", " + file.name);
+    return {};
+  }
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+std::vector<NamedAttachmentFile> FilesOfMessage(DbClient& db, int message_id) {
+  std::vector<NamedAttachmentFile> files;
+  for (OpenQuery row(db, {"SELECT ATTACHMENTGUID, VOLUMEID, LOCALFILEID FROM MESSAGEATTACHMENTLIST"
+                          " WHERE MESSAGEID = ? AND FILEEXISTS = 'Y' AND LOCALFILEID > ''",
+                          message_id});
+       row.Fetch();) {
+    files.push_back(
+        {{row["VOLUMEID"].AsString(), row["LOCALFILEID"].AsString()}, row[0].AsString()});
+  }
+  return files;
+}
+
+void DeleteUnusedFiles(DbClient& db, const std::vector<NamedAttachmentFile>& files) {
+  for (const NamedAttachmentFile& file : files) {
+    if (Call(db, "CHECKATTACHMENTFILESHARED",
+             {{"ATTACHMENTGUID", ""}, {"FILENAME", file.name}})["EXIST"]
+            .AsString() == "Y") {
+      continue;
+    }
+    Execute(db, {"INSERT INTO FILEDELETEQUEUE (BASEPATH, FILENAME, MSGATTACHMENTGUID, FAILURES)"
+                 " SELECT BASEPATH, ?, ?, 0 FROM VOLUMES WHERE VOLUMEID = ?",
+                 file.name, file.guid, file.volume_id});
+  }
+}
+
+}  // namespace station

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "contract/tessarondel.h"
+#include "database/connection/db_statement.h"
+
+namespace station {
+
+// Where the content of an attachment lies. Copies of a message share its files.
+struct AttachmentFile {
+  std::string volume_id;
+  std::string name;
+};
+
+// Saves contents that came with a call, and removes them again unless the call succeeds.
+class NewAttachmentFiles {
+ public:
+  NewAttachmentFiles() = default;
+  ~NewAttachmentFiles();
+  NewAttachmentFiles(const NewAttachmentFiles&) = delete;
+
+  // In the folder of the sender's address. Throws what TZRDICOMFileSystem::Save does.
+  AttachmentFile Save(const TMessageAttachmentInfo& attachment, const std::string& from);
+  // Their rows are committed.
+  void Keep() { files_.clear(); }
+
+ private:
+  std::vector<AttachmentFile> files_;
+};
+
+// Empty, with a line in the log, when the file can't be read.
+std::string ReadAttachment(const AttachmentFile& file);
+
+// The files of a message, by the GUIDs of its attachments.
+struct NamedAttachmentFile : AttachmentFile {
+  std::string guid;
+};
+std::vector<NamedAttachmentFile> FilesOfMessage(DbClient& db, int message_id);
+
+// Has those files deleted that no attachment uses any more. To be called when the rows are gone.
+void DeleteUnusedFiles(DbClient& db, const std::vector<NamedAttachmentFile>& files);
+
+}  // namespace station

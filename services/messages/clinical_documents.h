@@ -1,0 +1,57 @@
+#pragma once
+
+#include <string>
+
+#include "contract/ccdinterfacelibrary.h"
+#include "contract/message_service.h"
+#include "services/messages/message_store.h"
+
+namespace station {
+
+// Documents about a patient that other practices attach to their messages. A service outside reads
+// them; here is what the station makes of its answer.
+
+struct ClinicalDocument {
+  int message_id = -1;
+  int attachment_id = -1;
+  std::string file_name;
+  std::string kind;  // "CCDA", "CCD", "CCR", or the extension of the file in capitals
+  std::string text;  // empty when there is no such file
+};
+
+// An attachment of a message that the reader sees. Without a text when there is none.
+ClinicalDocument ReadClinicalDocument(DbClient& db, const std::string& message_guid,
+                                      const std::string& attachment_guid,
+                                      const MessageReader& reader);
+
+// The extension of a file's name, in capitals.
+std::string KindOfFile(const std::string& name);
+
+// How others' documents name their kind: the types of a report that is imported. -1 for what can't
+// be.
+int ContentTypeOf(const std::string& kind);
+
+// The service that reads and writes such documents. Throws where the practice has none.
+CCDInterfaceLibrary::CoCCDInterfaceService ClinicalDocumentService();
+bool Succeeded(const CCDInterfaceLibrary::ZRWSCCDReturn& result);
+
+// Patients with the names, sex and birth date of the document. None for a document without a name.
+TPatientSummaryInfoList FindNamesakes(DbClient& db,
+                                      const CCDInterfaceLibrary::ZRWSCCDDemographics& person,
+                                      std::string issuer);
+
+// The only patient with this identifier. Throws when there is none, or more than one.
+struct IdentifiedPatient {
+  int id = 0;
+  std::string issuer;
+};
+IdentifiedPatient FindPatientByID(DbClient& db, const std::string& patient_id,
+                                  const std::string& issuer = {});
+
+// What the document asks for, as an order for the front end.
+void FillOrder(DbClient& db, const CCDInterfaceLibrary::ZRWSCCDDemographics& person,
+               const CCDInterfaceLibrary::ZRWSCCDReferral& referral,
+               const CCDInterfaceLibrary::ArrayOfZRWSCCDStudyTypeData& examinations, int message_id,
+               TRefInboxOrderInfo& order);
+
+}  // namespace station

@@ -1,0 +1,159 @@
+#include "services/messages/direct_addresses.h"
+
+#include <charconv>
+
+#include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
+#include "foundation/text.h"
+#include "host/config_viewer.h"
+#include "platform/rpc/exceptions.h"
+#include "platform/xml.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kAddressesSql = R"(
+SELECT COALESCE(L.MAILBOXID, 0) AS MAILBOXID, M.MAILBOXNAME, D.INTERNALFACILITYID AS FACILITYID,
+       F.FACILITYNAME, D.INTERNALUSERID AS USERID, D.DIRECTADDRESS AS MESSAGINGADDRESS,
+       IIF(D.INTERNALUSERID < 1, F.FACILITYNAME, U.USERNAME) AS MESSAGINGENTITYID, D.NPI,
+       D.NPILOCATION AS NPIFACILITY, F.REFERRING AS ISREFERRING, F.IMAGING AS ISIMAGING,
+       D.REGISTERDATETIME AS REGISTEREDDATETIME, COALESCE(D.DAACTIVE, 'Y') AS DAACTIVE
+  FROM DIRECTREGISTERED D
+  JOIN FACILITIES F ON F.INTERNALFACILITYID = D.INTERNALFACILITYID
+  LEFT JOIN USERLIST U ON U.USERID = D.INTERNALUSERID
+  LEFT JOIN MAILBOXADDRESS L ON L.MESSAGINGADDRESS = D.DIRECTADDRESS
+  LEFT JOIN MAILBOX M ON M.MAILBOXID = L.MAILBOXID )";
+
+int NumberIn(const std::string& text) {
+  int number = 0;
+  std::from_chars(text.data(), text.data() + text.size(), number);
+  return number;
+}
+
+}  // namespace
+
+TMailboxAddressInfoList ReadDirectAddresses(DbClient& db, const Sql& rest) {
+  BoundSql sql = rest;
+  sql.text = kAddressesSql + sql.text;
+  return Rows<TMailboxAddressInfoList>(db, sql);
+}
+
+Sql BeginsWith(const std::string& search) {
+  const auto begin = [&](int width) { return ZRUpperCase(TrimAndTruncate(search, width)); };
+  return {
+      "(UPPER(D.DIRECTADDRESS) STARTING WITH ? OR UPPER(F.FACILITYNAME) STARTING WITH ?"
+      " OR UPPER(U.USERNAME) STARTING WITH ? OR UPPER(D.NPI) STARTING WITH ?"
+      " OR UPPER(D.NPILOCATION) STARTING WITH ?)",
+      begin(128),
+      begin(64),
+      begin(64),
+      begin(16),
+      begin(16)};
+}
+
+void RecordRegistration(DbClient& db, TMailboxAddressInfo& address) {
+  RequireChangeScope(db);
+  std::string former;
+  if (address.UserID < 0) {
+    // The facility registers the same address anew.
+    if (Value<int>(db, {"SELECT FIRST 1 1 FROM DIRECTREGISTERED WHERE INTERNALUSERID < 0"
+                        " AND INTERNALFACILITYID = ? AND DIRECTADDRESS = ?",
+                        address.FacilityID, address.MessagingAddress})) {
+      former = address.MessagingAddress;
+    }
+  } else {
+    OpenQuery row(db, {"SELECT FIRST 1 D.DIRECTADDRESS, L.MAILBOXID FROM DIRECTREGISTERED D"
+                       " LEFT JOIN MAILBOXADDRESS L ON L.MESSAGINGADDRESS = D.DIRECTADDRESS"
+                       " WHERE D.INTERNALUSERID = ? AND D.INTERNALFACILITYID = ?"
+                       " ORDER BY D.REGISTERDATETIME DESC",
+                       address.UserID, address.FacilityID});
+    if (row.Fetch()) {
+      former = row[0].AsString();
+      address.MailboxID = row[1].AsInteger();
+    }
+  }
+  if (!former.empty()) RemoveRegistration(db, former);
+
+  address.RegisteredDateTime = Now();
+  Execute(db, {"INSERT INTO DIRECTREGISTERED (DIRECTADDRESS, INTERNALUSERID, INTERNALFACILITYID,"
+               " NPI, NPILOCATION, REGISTERDATETIME, DAACTIVE) VALUES (?, ?, ?, ?, ?, ?, 'Y')",
+               address.MessagingAddress, address.UserID, address.FacilityID,
+               address.UserID > 0 ? DbValue(address.NPI) : DbValue(), address.NPIFacility,
+               address.RegisteredDateTime});
+  if (address.MailboxID > 0) {
+    Execute(db, {"INSERT INTO MAILBOXADDRESS (MAILBOXID, MESSAGINGADDRESS, MESSAGINGENTITYID)"
+                 " VALUES (?, ?, ?)",
+                 address.MailboxID, address.MessagingAddress, address.MessagingEntityID});
+  }
+  const bool follows =
+      ViewerConfiguration().System().AllowUnregisterDAUsedByUserAndFacility.GetValue();
+  if (!follows || former.empty() || former == address.MessagingAddress) return;
+  for (const SqlName table : {SqlName("USERLIST"), SqlName("FACILITIES")}) {
+    Execute(db, {"UPDATE %s SET DIRECTADDRESS = ? WHERE DIRECTADDRESS = ?", table,
+                 address.MessagingAddress, former});
+  }
+}
+
+void RemoveRegistration(DbClient& db, const std::string& address) {
+  Execute(db, {"DELETE FROM DIRECTREGISTERED WHERE DIRECTADDRESS = ?", address});
+  Execute(db, {"DELETE FROM MAILBOXADDRESS WHERE MESSAGINGADDRESS = ?", address});
+}
+
+bool CanUnregister(DbClient& db, const std::string& address) {
+  const auto latest = Column<StringArray>(
+      db,
+      "SELECT FIRST 2 DIRECTADDRESS FROM DIRECTREGISTERED WHERE INTERNALUSERID > 0"
+      " ORDER BY REGISTERDATETIME DESC");
+  const bool is_last = std::ranges::all_of(latest, [&](const auto& one) { return one == address; });
+  return !is_last ||
+         !Value<int>(db, "SELECT FIRST 1 1 FROM DIRECTREGISTERED WHERE INTERNALUSERID < 0");
+}
+
+TMessageDirectAddressInfoList ReadAddressBook(const std::string& xml) {
+  TMessageDirectAddressInfoList entries;
+  entries.MakePresent();
+  const XMLDocument document = XMLDocument::Parse(xml);
+  const XMLNode result = document.Root().Child("result");
+  const bool has_entries =
+      result && result.ChildText("Status") == "OK" && NumberIn(result.ChildText("RowCount")) > 0;
+  if (!has_entries) {
+    const std::string message = result ? result.ChildText("Message") : "";
+    if (!message.empty()) throw EROException(message);
+    return entries;
+  }
+  const struct {
+    const char* element;
+    std::string TMessageDirectAddressInfo::*member;
+  } kMembers[] = {{"City", &TMessageDirectAddressInfo::City},
+                  {"State", &TMessageDirectAddressInfo::State},
+                  {"Zip", &TMessageDirectAddressInfo::Zip},
+                  {"ClinicName", &TMessageDirectAddressInfo::ClinicName},
+                  {"DeaNumber", &TMessageDirectAddressInfo::DeaNumber},
+                  {"Email", &TMessageDirectAddressInfo::Email},
+                  {"Fax", &TMessageDirectAddressInfo::FaxNumber},
+                  {"Phone", &TMessageDirectAddressInfo::PhoneNumber},
+                  {"FirstName", &TMessageDirectAddressInfo::FirstName},
+                  {"LastName", &TMessageDirectAddressInfo::LastName},
+                  {"MiddleName", &TMessageDirectAddressInfo::MiddleName},
+                  {"NamePrefix", &TMessageDirectAddressInfo::Prefix},
+                  {"NameSuffix", &TMessageDirectAddressInfo::Suffix},
+                  {"Npi", &TMessageDirectAddressInfo::NPI},
+                  {"NpiLocation", &TMessageDirectAddressInfo::NPILocation},
+                  {"SourceType", &TMessageDirectAddressInfo::SourceType},
+                  {"SpecialtyCode", &TMessageDirectAddressInfo::SpecialtyCode}};
+  for (const XMLNode& detail : SelectXMLNodes(document.Root(), ".//DirectAddressDetail")) {
+    const std::string address = detail.ChildText("DirectAddress");
+    if (address.empty()) continue;
+    TMessageDirectAddressInfo& entry = entries.Add();
+    entry.DirectAddress = address;
+    for (const auto& [element, member] : kMembers) entry.*member = detail.ChildText(element);
+    entry.Address = detail.ChildText("AddressLine1");
+    const std::string second_line = detail.ChildText("AddressLine2");
+    if (!second_line.empty()) entry.Address += " " + second_line;
+    entry.SpecialtyMask = NumberIn(detail.ChildText("SpecialtyMask"));
+  }
+  return entries;
+}
+
+}  // namespace station

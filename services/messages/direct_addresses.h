@@ -1,0 +1,32 @@
+#pragma once
+
+#include <string>
+
+#include "contract/message_service.h"
+#include "data/access/sql.h"
+#include "database/connection/db_statement.h"
+
+namespace station {
+
+// Addresses for secure messages between practices. Each belongs to a physician of a facility or to
+// the facility itself, and is registered with a service outside before it can be used.
+
+// The registered ones, with their mailbox, facility and user: D is DIRECTREGISTERED, L the link to
+// a mailbox, F the facility, U the user.
+TMailboxAddressInfoList ReadDirectAddresses(DbClient& db, const Sql& rest);
+
+// Those whose address, facility, user or identifier begins with the text.
+Sql BeginsWith(const std::string& search);
+
+// Records what the service outside has accepted. The new address takes the place of the physician's
+// former one, in his mailbox, too. Within a scope.
+void RecordRegistration(DbClient& db, TMailboxAddressInfo& address);
+void RemoveRegistration(DbClient& db, const std::string& address);
+
+// Whether users and facilities may lose the address.
+bool CanUnregister(DbClient& db, const std::string& address);
+
+// Reads the answer of the address book outside. Throws with its message when it has none.
+TMessageDirectAddressInfoList ReadAddressBook(const std::string& xml);
+
+}  // namespace station

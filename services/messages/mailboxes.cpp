@@ -1,0 +1,110 @@
+#include "services/messages/mailboxes.h"
+
+#include "services/base/batch_save.h"
+#include "services/base/details.h"
+#include "services/messages/direct_addresses.h"
+#include "services/messages/message_store.h"
+
+namespace station {
+namespace {
+
+const Table<TMailboxInfo> kMailboxes{
+    {.name = "MAILBOX",
+     .key = "MailboxID",
+     .references = {"FacilityID"},
+     .joined = {{"FacilityName", "F.FACILITYNAME"}},
+     .joins = "LEFT JOIN FACILITIES F ON F.INTERNALFACILITYID = T.FACILITYID"}};
+
+constexpr const char* kMembersSql = R"(
+SELECT B.MAILBOXID, U.USERID, U.USERNAME, U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME,
+       U.NAMEPREFIX AS PREFIX, U.NAMESUFFIX AS SUFFIX
+  FROM MAILBOXUSER B JOIN USERLIST U ON U.USERID = B.USERID ORDER BY U.USERNAME)";
+
+// Returns the mailbox that has one of the addresses, unless that goes or is the same.
+std::string FindHolder(DbClient& db, const TMailboxInfo& mailbox, const IntArray& deletions) {
+  for (const TMailboxAddressInfo& address : mailbox.AddressList) {
+    for (OpenQuery holder(db, {"SELECT A.MAILBOXID, M.MAILBOXNAME FROM MAILBOXADDRESS A"
+                               " JOIN MAILBOX M ON M.MAILBOXID = A.MAILBOXID"
+                               " WHERE UPPER(A.MESSAGINGADDRESS) = UPPER(?)",
+                               address.MessagingAddress});
+         holder.Fetch();) {
+      const int id = holder[0].AsInteger();
+      if (id == mailbox.MailboxID || deletions.IndexOf(id) >= 0) continue;
+      return address.MessagingAddress + " is already in mailbox: " + holder[1].AsString();
+    }
+  }
+  return {};
+}
+
+void SaveDetails(DbClient& db, const TMailboxInfo& mailbox) {
+  const int id = mailbox.MailboxID;
+  Execute(db, {"DELETE FROM MAILBOXUSER WHERE MAILBOXID = ?", id});
+  for (const TMailboxUserInfo& user : mailbox.UserList) {
+    Execute(db, {"UPDATE OR INSERT INTO MAILBOXUSER (MAILBOXID, USERID) VALUES (?, ?)", id,
+                 user.UserID});
+  }
+  Execute(db, {"DELETE FROM MAILBOXADDRESS WHERE MAILBOXID = ?", id});
+  for (const TMailboxAddressInfo& address : mailbox.AddressList) {
+    Execute(db, {"INSERT INTO MAILBOXADDRESS (MAILBOXID, MESSAGINGADDRESS, MESSAGINGENTITYID)"
+                 " VALUES (?, ?, ?)",
+                 id, address.MessagingAddress, address.MessagingEntityID});
+  }
+}
+
+}  // namespace
+
+TMailboxInfoList ReadMailboxSummaries(DbClient& db, const Sql& condition) {
+  return ReadAll(db, kMailboxes, {"WHERE %s ORDER BY T.MAILBOXNAME", condition});
+}
+
+TMailboxInfoList ReadMailboxes(DbClient& db, const Sql& condition) {
+  TMailboxInfoList mailboxes = ReadMailboxSummaries(db, condition);
+  HandOut(Rows<TMailboxUserInfoList>(db, kMembersSql), &TMailboxUserInfo::MailboxID, mailboxes,
+          &TMailboxInfo::MailboxID, &TMailboxInfo::UserList);
+  HandOut(ReadDirectAddresses(db, {"WHERE L.MAILBOXID IS NOT NULL ORDER BY D.DIRECTADDRESS"}),
+          &TMailboxAddressInfo::MailboxID, mailboxes, &TMailboxInfo::MailboxID,
+          &TMailboxInfo::AddressList);
+  return mailboxes;
+}
+
+TDBPostResultInfo SaveMailboxes(DbClient& db, const TMailboxInfoList& mailboxes,
+                                const IntArray& deletions, TMailboxInfoList& saved,
+                                TMailboxInfoList& refused, IntArray& sent_keys) {
+  // An address belongs to one mailbox, or messages to it would be read by another practice's staff.
+  for (const TMailboxInfo& mailbox : mailboxes) {
+    TDBPostResultInfo result;
+    result.ErrorMessage = FindHolder(db, mailbox, deletions);
+    if (result.ErrorMessage.empty()) continue;
+    result.Status = TDBResultStatus::dbrsKeyViolation;
+    refused.Add(mailbox);
+    return result;
+  }
+  if (deletions.IndexOf(kReferralsMailbox) >= 0) {
+    TDBPostResultInfo result;
+    result.Status = TDBResultStatus::dbrsCustomError;
+    result.ErrorMessage = "The mailbox of referrals can't be deleted";
+    return result;
+  }
+  // The mailbox of referrals has a negative key, which otherwise means a new one.
+  TMailboxInfoList others;
+  for (const TMailboxInfo& mailbox : mailboxes) {
+    if (mailbox.MailboxID != kReferralsMailbox) {
+      others.Add(mailbox);
+      continue;
+    }
+    kMailboxes.Update(db, mailbox);
+    SaveDetails(db, mailbox);
+    saved.Add(mailbox);
+    sent_keys.push_back(mailbox.MailboxID);
+  }
+  TMailboxInfoList saved_others;
+  IntArray other_keys;
+  const TDBPostResultInfo result =
+      BatchSave(db, kMailboxes, others, deletions, saved_others, refused, other_keys,
+                {.details = [&](TMailboxInfo& mailbox) { SaveDetails(db, mailbox); }});
+  for (const TMailboxInfo& mailbox : saved_others) saved.Add(mailbox);
+  for (const int key : other_keys) sent_keys.push_back(key);
+  return result;
+}
+
+}  // namespace station

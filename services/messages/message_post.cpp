@@ -1,0 +1,321 @@
+#include "services/messages/message_post.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/dates.h"
+#include "foundation/guid.h"
+#include "foundation/text.h"
+#include "foundation/utc_offset.h"
+#include "platform/rpc/exceptions.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+constexpr int kMixedMessage = 2;  // MESSAGETYPE: for telephones as well
+constexpr int kPhoneMessage = 1;
+
+// What a row without a number of its own stands for: others who got the message, too.
+const DbValue kNobody;
+
+TDateTime NowInUTC() {
+  return ConvertTimeToUTC(GetLocalUTCOffset(), Now());
+}
+
+std::string NewGUID() {
+  return "{" + CreateGUIDStrWithDashes() + "}";
+}
+
+bool IsSent(int status) {
+  return status == 2 || status == 3 || status == 4 || status == 6;
+}
+bool HasFailed(int status) {
+  return status == 5 || status == 7;
+}
+
+bool IsLocal(const TMessageToUserInfo& recipient) {
+  return recipient.AddressType <= kMailboxAddress;
+}
+
+using Recipients = std::vector<const TMessageToUserInfo*>;
+
+// Whose message it is; the others are only named in it.
+using Owners = std::function<bool(const TMessageToUserInfo&)>;
+
+// When the message was sent, by its status.
+DbValue SendTimeOf(const TMessageInfo& message) {
+  if (message.Status == kDraftMessage || message.Status < 0) return {};
+  if (message.Status < kSentMessage || message.SendTime <= 0) return NowInUTC();
+  return ConvertTimeToUTC(GetLocalUTCOffset(), message.SendTime);
+}
+
+int InsertMessage(DbClient& db, const TMessageInfo& message, const Recipients& recipients,
+                  const Owners& owners, const AttachmentFiles& files) {
+  TMessageInfo stored = message;
+  stored.UTCOffset = GetLocalUTCOffset();
+  const bool is_new = message.MessageID < 1;
+  ColumnValues also{
+      {"CREATETIME", is_new ? NowInUTC() : ConvertTimeToUTC(stored.UTCOffset, message.CreateTime)},
+      {"SENDTIME", SendTimeOf(message)}};
+  if (!is_new) also.push_back({"MESSAGEID", message.MessageID});
+  const int id = kMessages.Insert(db, stored, also);
+
+  for (const TMessageToUserInfo* each : recipients) {
+    TMessageToUserInfo recipient = *each;
+    recipient.InternalMessageToUserID = 0;
+    recipient.MessageID = id;
+    const int row = kMessageRecipients.Insert(db, recipient, {{"SUBJECT", message.Subject}});
+    if (owners(*each)) continue;
+    Execute(db, {"UPDATE MESSAGETOUSERLIST SET USERID = ? WHERE INTERNALMESSAGEUSERID = ?", kNobody,
+                 row});
+  }
+  for (const TMessageAttachmentInfo& each : message.AttachmentList) {
+    const AttachmentFile& file = files.at(each.AttachmentGUID);
+    TMessageAttachmentInfo attachment = each;
+    attachment.InternalAttachmentID = 0;
+    attachment.MessageID = id;
+    attachment.FileExists = true;
+    // An attachment of a changed message keeps the name by which clients know it.
+    if (is_new) attachment.AttachmentGUID = NewGUID();
+    kMessageAttachments.Insert(db, attachment,
+                               {{"VOLUMEID", file.volume_id}, {"LOCALFILEID", file.name}});
+  }
+  return id;
+}
+
+Recipients All(const TMessageInfo& message) {
+  Recipients all;
+  for (const TMessageToUserInfo& recipient : message.ToUserList) all.push_back(&recipient);
+  return all;
+}
+
+// Copies of a message share its GUID: which of them the recipient of an answer has.
+int AnsweredBy(DbClient& db, int answered, const TMessageToUserInfo& recipient) {
+  if (answered < 1) return 0;
+  const int user = recipient.AddressType == kUserAddress ? recipient.UserID : 0;
+  return Value<int>(db, {"SELECT FIRST 1 O.MESSAGEID FROM MESSAGES C"
+                         " JOIN MESSAGES O ON O.MESSAGEGUID = C.MESSAGEGUID"
+                         " LEFT JOIN MESSAGETOUSERLIST T ON T.MESSAGEID = O.MESSAGEID"
+                         " AND O.STATUS = 0 AND T.ADDRESSTYPE = ? AND T.USERID = ?"
+                         " WHERE C.MESSAGEID = ?"
+                         " AND (T.USERID IS NOT NULL OR O.STATUS > 0 AND O.FROMUSERID = ?)",
+                         recipient.AddressType, recipient.UserID, answered, user})
+      .value_or(0);
+}
+
+// Gives each colleague and each mailbox a copy, unless there is one. Returns the first one's key.
+int Deliver(DbClient& db, const TMessageInfo& message, const AttachmentFiles& files) {
+  int first = 0;
+  for (const TMessageToUserInfo& recipient : message.ToUserList) {
+    if (!IsLocal(recipient)) continue;
+    const bool has_copy =
+        Value<int>(db, {"SELECT FIRST 1 1 FROM MESSAGES M JOIN MESSAGETOUSERLIST T"
+                        " ON T.MESSAGEID = M.MESSAGEID WHERE M.MESSAGEGUID = ? AND M.STATUS = 0"
+                        " AND T.ADDRESSTYPE = ? AND T.USERID = ?",
+                        message.MessageGUID, recipient.AddressType, recipient.UserID})
+            .has_value();
+    if (has_copy) continue;
+    TMessageInfo copy = message;
+    copy.MessageID = 0;
+    copy.Status = kReceivedMessage;
+    copy.MessageFolderID = kInboxFolder;
+    copy.ReplyMessageID = AnsweredBy(db, message.ReplyMessageID, recipient);
+    const int id = InsertMessage(
+        db, copy, All(message), [&](const TMessageToUserInfo& each) { return &each == &recipient; },
+        files);
+    if (first == 0) first = id;
+  }
+  return first;
+}
+
+bool HasPhone(DbClient& db, int user_id) {
+  return Call(db, "GETUSERHASIM", {{"USERID", user_id}})["HASIM"].AsString() == "Y";
+}
+
+std::string SentAt(const DbStatement& row) {
+  return ZRDateTimeToStr(row["SENT"].AsDateTime());
+}
+
+// The stored row, which nobody changes until the scope ends.
+Statement LockedRow(int id) {
+  return {
+      "SELECT STATUS, MESSAGETYPE, DATEADD(MINUTE, UTCOFFSET, SENDTIME) AS SENT,"
+      " DATEADD(MINUTE, UTCOFFSET, LASTUPDATETIME) AS CHANGED"
+      " FROM MESSAGES WHERE MESSAGEID = ? WITH LOCK",
+      id};
+}
+
+bool IsSameTime(TDateTime a, TDateTime b) {
+  constexpr double kTwoSeconds = 2.0 / 86400;
+  return std::abs(a - b) < kTwoSeconds;
+}
+
+}  // namespace
+
+std::string FindRecipients(DbClient& db, TMessageInfo& message) {
+  if (message.Status == kQueuedMessage && message.AddressType == kFacilityAddress &&
+      !Value<int>(db, "SELECT FIRST 1 1 FROM DIRECTREGISTERED WHERE INTERNALUSERID > 0")) {
+    return "There is no physician direct address registered, So facility direct address cannot be"
+           " used as from address!";
+  }
+  int direct_addresses = 0;
+  for (TMessageToUserInfo& recipient : message.ToUserList) {
+    const std::string& address = recipient.MessagingAddress;
+    if (recipient.AddressType == kUserAddress) {
+      // Whoever is named by a number has to be there as well, and may be without an address.
+      OpenQuery user(db, {"SELECT U.USERID, R.CANACCESSMESSAGING, U.USERNAME FROM USERLIST U"
+                          " JOIN ROLELIST R ON R.ROLEID = U.ROLEID"
+                          " WHERE U.USERID = ? OR ? < 0 AND U.USERNAME = ?",
+                          recipient.UserID, recipient.UserID, address});
+      if (!user.Fetch()) return "Invalid address : " + address;
+      if (user[1].AsString() != "Y")
+        return "User " + user[2].AsString() + " has no messaging privilege";
+      recipient.UserID = user[0].AsInteger();
+    } else if (recipient.AddressType == kMailboxAddress) {
+      const bool is_known = recipient.UserID >= 0 || recipient.UserID == kReferralsMailbox;
+      const auto mailbox = Value<int>(
+          db, is_known
+                  ? Statement("SELECT MAILBOXID FROM MAILBOX WHERE MAILBOXID = ?", recipient.UserID)
+                  : Statement("SELECT MAILBOXID FROM MAILBOX WHERE MAILBOXNAME = ?", address));
+      const bool is_referral = ZRUpperCase(address) == kReferralsName;
+      if (!mailbox && !is_referral) return "Invalid address : " + address;
+      recipient.UserID = mailbox.value_or(kReferralsMailbox);
+    } else if (recipient.AddressType == kDirectAddress ||
+               recipient.AddressType == kFacilityAddress) {
+      if (++direct_addresses > 1) return "Only one direct address allowed";
+    }
+  }
+  return {};
+}
+
+std::string FindPostConflict(DbClient& db, const TMessageInfo& message) {
+  if (message.MessageID < 1) return {};
+  OpenQuery row(db, LockedRow(message.MessageID));
+  if (!row.Fetch() || IsSameTime(row["CHANGED"].AsDateTime(), message.LastUpdateTime)) return {};
+  const int status = row["STATUS"].AsInteger();
+  if (IsSent(status)) return "The message has already been sent by someone at " + SentAt(row) + ".";
+  if (HasFailed(status) && (message.Status == kDraftMessage ||
+                            !IsSameTime(message.SendTime, row["SENT"].AsDateTime()))) {
+    return "The message has already been sent at " + SentAt(row) + " and failed.";
+  }
+  return "The message has already been changed by someone at " +
+         ZRDateTimeToStr(row["CHANGED"].AsDateTime()) + ".";
+}
+
+std::string FindResendConflict(DbClient& db, const TMessageStatusUpdateInfo& known) {
+  OpenQuery row(db, LockedRow(known.MessageID));
+  if (!row.Fetch() || row["MESSAGETYPE"].AsInteger() == kPhoneMessage) return {};
+  const int status = row["STATUS"].AsInteger();
+  const bool was_draft = known.Status == kDraftMessage;
+  if ((was_draft || HasFailed(known.Status)) && IsSent(status))
+    return "The message has already been sent by someone at " + SentAt(row) + ".";
+  if (was_draft && HasFailed(status))
+    return "The message has already been sent at " + SentAt(row) + " and failed.";
+  return {};
+}
+
+bool IsMessageChanged(const TMessageInfo& stored, const TMessageInfo& message) {
+  const auto facts = [](const TMessageInfo& m) {
+    return std::tie(m.Status, m.FromUserAddress, m.Subject, m.MessageText, m.MessageHTML);
+  };
+  const auto is_same_recipient = [](const TMessageToUserInfo& a, const TMessageToUserInfo& b) {
+    return a.MessagingAddress == b.MessagingAddress && a.AddressType == b.AddressType;
+  };
+  const auto is_same_attachment = [](const TMessageAttachmentInfo& a,
+                                     const TMessageAttachmentInfo& b) {
+    return a.InternalAttachmentID == b.InternalAttachmentID;
+  };
+  return stored.MessageID == 0 || facts(stored) != facts(message) ||
+         !std::ranges::equal(stored.ToUserList, message.ToUserList, is_same_recipient) ||
+         !std::ranges::equal(stored.AttachmentList, message.AttachmentList, is_same_attachment);
+}
+
+AttachmentFiles FindFiles(DbClient& db, TMessageInfo& message, const MessageReader& sender,
+                          NewAttachmentFiles& saved) {
+  AttachmentFiles files;
+  for (TMessageAttachmentInfo& each : message.AttachmentList) {
+    if (!each.FileExists) {
+      each.AttachmentGUID = NewGUID();
+      files[each.AttachmentGUID] = saved.Save(each, message.FromUserAddress);
+      continue;
+    }
+    OpenQuery row(db, {"SELECT A.VOLUMEID, A.LOCALFILEID FROM MESSAGEATTACHMENTLIST A"
+                       " LEFT JOIN MESSAGES M ON M.MESSAGEID = A.MESSAGEID"
+                       " WHERE A.ATTACHMENTGUID = ? AND (A.MESSAGEID IS NULL OR %s)",
+                       each.AttachmentGUID, SeenBy(sender)});
+    if (!row.Fetch()) throw EROException("There is no such attachment: " + each.FileName);
+    files[each.AttachmentGUID] = {row[0].AsString(), row[1].AsString()};
+  }
+  return files;
+}
+
+int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& files, int sender_id) {
+  RequireChangeScope(db);
+  const bool is_new = message.MessageID < 1;
+  if (is_new || message.MessageGUID.empty()) message.MessageGUID = NewGUID();
+  message.FromUserID = sender_id;
+  message.FailSendTimes = 0;
+
+  // Rows of attachments that came ahead of their message have done their work.
+  for (const TMessageAttachmentInfo& each : message.AttachmentList) {
+    Execute(db, {"DELETE FROM MESSAGEATTACHMENTLIST WHERE ATTACHMENTGUID = ? AND MESSAGEID IS NULL",
+                 each.AttachmentGUID});
+  }
+  std::vector<NamedAttachmentFile> earlier;
+  if (!is_new) {
+    earlier = FilesOfMessage(db, message.MessageID);
+    Execute(db, {"DELETE FROM MESSAGES WHERE MESSAGEID = ?", message.MessageID});
+  }
+  const auto everybody = [](const TMessageToUserInfo&) { return true; };
+  if (message.Status == kReceivedMessage) {
+    // Nobody's own row: only the recipients have it.
+    const int id = Deliver(db, message, files);
+    DeleteUnusedFiles(db, earlier);
+    return id > 0 ? id : InsertMessage(db, message, All(message), everybody, files);
+  }
+
+  const bool is_sent = message.Status == kQueuedMessage;
+  const bool is_mixed = is_sent && message.MessageType == kMixedMessage && HasPhone(db, sender_id);
+  const bool waits_for_agent =
+      std::ranges::any_of(message.ToUserList, [&](const TMessageToUserInfo& recipient) {
+        return !IsLocal(recipient) && !(is_mixed && recipient.AddressType == kPhoneAddress);
+      });
+  if (is_sent && !waits_for_agent) message.Status = kSentMessage;
+  const int id = InsertMessage(db, message, All(message), everybody, files);
+  if (is_sent) Deliver(db, message, files);
+  if (is_mixed) {
+    TMessageInfo to_phones = message;
+    to_phones.MessageID = 0;
+    to_phones.MessageGUID = NewGUID();
+    to_phones.Status = kQueuedMessage;
+    to_phones.MessageType = kPhoneMessage;
+    to_phones.AddressType = kPhoneAddress;
+    Recipients phones = All(message);
+    std::erase_if(phones, [](const auto* each) { return each->AddressType != kPhoneAddress; });
+    InsertMessage(db, to_phones, phones, everybody, files);
+  }
+  DeleteUnusedFiles(db, earlier);
+  return id;
+}
+
+void ResendStoredMessage(DbClient& db, int id) {
+  RequireChangeScope(db);
+  const TMessageInfo message = ReadMessage(db, id, {.sees_all = true});
+  AttachmentFiles files;
+  for (const NamedAttachmentFile& file : FilesOfMessage(db, id)) files[file.guid] = file;
+  const bool waits_for_agent = !std::ranges::all_of(message.ToUserList, IsLocal);
+  Execute(db, {"UPDATE MESSAGES SET STATUS = ?, MESSAGEFOLDERID = ?, SENDTIME = ?,"
+               " FAILSENDTIMES = 0 WHERE MESSAGEID = ?",
+               waits_for_agent ? kQueuedMessage : kSentMessage, kSentFolder, NowInUTC(), id});
+  Deliver(db, message, files);
+}
+
+void DeleteStoredMessage(DbClient& db, int id) {
+  RequireChangeScope(db);
+  const std::vector<NamedAttachmentFile> files = FilesOfMessage(db, id);
+  Execute(db, {"DELETE FROM MESSAGES WHERE MESSAGEID = ?", id});
+  DeleteUnusedFiles(db, files);
+}
+
+}  // namespace station

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "services/messages/attachment_files.h"
+#include "services/messages/message_store.h"
+
+namespace station {
+
+// Storing and sending messages. What a user sends to colleagues and mailboxes is delivered at once,
+// as a copy for each of them: who deletes his takes nothing from the others. Recipients outside are
+// served by an agent, for which the sender's own row waits as queued.
+
+// Fills in whom the addresses of the recipients mean. Returns why the message can't go to one of
+// them, or nothing.
+std::string FindRecipients(DbClient& db, TMessageInfo& message);
+
+// Returns why a message can't be changed or sent again: somebody did so since the caller read it.
+// Within a scope, where the row stays locked until that ends.
+std::string FindPostConflict(DbClient& db, const TMessageInfo& message);
+std::string FindResendConflict(DbClient& db, const TMessageStatusUpdateInfo& known);
+
+// Whether there is anything to store.
+bool IsMessageChanged(const TMessageInfo& stored, const TMessageInfo& message);
+
+// The files of a message's attachments: those that came along are saved, the others are files of
+// messages that the sender sees, or such that came ahead. Throws when one of them is neither.
+using AttachmentFiles = std::map<std::string, AttachmentFile>;
+AttachmentFiles FindFiles(DbClient& db, TMessageInfo& message, const MessageReader& sender,
+                          NewAttachmentFiles& saved);
+
+// Stores a message, in place of the earlier version if it has a key, and delivers it if it is to be
+// sent. Returns its key. Within a scope.
+int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& files, int sender_id);
+
+// Sends a stored message once more, to those who have no copy.
+void ResendStoredMessage(DbClient& db, int id);
+
+void DeleteStoredMessage(DbClient& db, int id);
+
+}  // namespace station

@@ -1,0 +1,273 @@
+// What people write to each other, as they see it at their screens.
+
+#include <gmock/gmock.h>
+
+#include "contract/message_service.h"
+#include "data/storage/dicom_file_system.h"
+#include "services/base/rows.h"
+#include "tests/services/records/storing_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::SizeIs;
+
+constexpr int kInbox = 1;
+constexpr int kSent = 3;
+constexpr int kDeleted = 4;
+
+class ConversationTest : public StoringTest {
+ protected:
+  struct Person {
+    explicit Person(const std::string& user_name, bool writes = true)
+        : name(user_name), id(AddUser(user_name)) {
+      if (writes) {
+        Execute("UPDATE ROLELIST SET CANACCESSMESSAGING = 'Y' WHERE ROLENAME = :NAME",
+                {{"NAME", name}});
+      }
+      screen = LogIn(name);
+    }
+
+    CoMessageService Messages() const { return CoMessageService(screen); }
+    TMessageInfoList Sees(int folder = kInbox) const {
+      return Messages().GetMessagesEx(folder, "", 0, TMessageOrderEnum::moMessageID, true);
+    }
+    TMessageInfo Latest(int folder = kInbox) const {
+      const TMessageInfoList all = Sees(folder);
+      return all.empty() ? TMessageInfo() : all[0];
+    }
+    // Returns why not.
+    std::string Sends(TMessageInfo message) const {
+      TMessageInfo stored;
+      return Messages().PostMessage(message, stored).ErrorMessage;
+    }
+    std::string Reads(const TMessageInfo& message, std::size_t attachment = 0) const {
+      const Binary file = Messages().GetAttachmentFilecontent(
+          message.MessageGUID, message.AttachmentList[attachment].AttachmentGUID);
+      return {reinterpret_cast<const char*>(file.data()), file.size()};
+    }
+
+    std::string name;
+    int id;
+    ServiceConnection screen;
+  };
+
+  static TMessageInfo Letter(const Person& from, const std::vector<std::string>& to,
+                             const std::string& subject = "Knee") {
+    TMessageInfo message;
+    message.MessageID = -1;
+    message.Status = 2;
+    message.MessageFolderID = kSent;
+    message.FromUserAddress = from.name;
+    message.Subject = subject;
+    message.MessageText = "Would you have a look?";
+    for (const std::string& address : to) {
+      TMessageToUserInfo& recipient = message.ToUserList.Add();
+      recipient.UserID = -1;
+      recipient.MessagingAddress = address;
+      recipient.AddressType = address.starts_with("BOX") ? 1 : 0;
+    }
+    return message;
+  }
+
+  static void Attach(TMessageInfo& message, const std::string& name, const std::string& content) {
+    TMessageAttachmentInfo& attachment = message.AttachmentList.Add();
+    attachment.FileName = name;
+    attachment.FileContent = ToBinary(content);
+    attachment.FileSize = static_cast<int>(content.size());
+  }
+
+  std::size_t StoredFiles() const {
+    std::size_t count = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_ / "volume"))
+      count += entry.is_regular_file();
+    return count;
+  }
+
+  const Person ann{"ANN"}, bob{"BOB"}, cid{"CID"}, eve{"EVE"};
+};
+
+TEST_F(ConversationTest, EachHasHisOwnCopyAndTheFilesOutliveTheSender) {
+  Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX')");
+  Execute("INSERT INTO MAILBOXUSER (MAILBOXID, USERID) VALUES (7, :ID)", {{"ID", cid.id}});
+  TMessageInfo letter = Letter(ann, {"BOB", "BOX", "BOB"});
+  Attach(letter, "knee.txt", "left");
+  Attach(letter, "../../report.pdf", "right");
+  ASSERT_EQ(ann.Sends(letter), "");
+
+  EXPECT_THAT(ann.Sees(kSent), SizeIs(1));
+  EXPECT_EQ(ann.Latest(kSent).Status, 3);
+  ASSERT_THAT(bob.Sees(), SizeIs(1)) << "named twice, he gets one";
+  ASSERT_THAT(cid.Sees(), SizeIs(1));
+  EXPECT_THAT(eve.Sees(), IsEmpty());
+  EXPECT_EQ(bob.Messages().GetUnreadMessageCount(), 1);
+  EXPECT_EQ(StoredFiles(), 2u) << "copies share their files";
+
+  const TMessageInfo bobs = bob.Latest(), cids = cid.Latest();
+  EXPECT_EQ(bob.Reads(bobs) + bob.Reads(bobs, 1), "leftright");
+  // Somebody who knows its numbers gets nothing, and can't harm it.
+  TMessageInfo stolen;
+  eve.Messages().GetMessageByID(bobs.MessageID, stolen);
+  EXPECT_EQ(stolen.MessageID, 0);
+  EXPECT_EQ(eve.Reads(bobs), "");
+  EXPECT_THAT(eve.Messages().DeleteMessage({bobs.MessageID}).ErrorMessage,
+              HasSubstr("no such message"));
+  TMessageInfo twisted = bobs;
+  twisted.FromUserAddress = "BOB";
+  EXPECT_THAT(bob.Sends(twisted), HasSubstr("can't be changed"));
+
+  ann.Messages().DeleteMessage({ann.Latest(kSent).MessageID});
+  bob.Messages().DeleteMessage({bobs.MessageID});
+  EXPECT_THAT(bob.Sees(), IsEmpty());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 0);
+  EXPECT_EQ(cid.Reads(cids), "left");
+
+  TMessageInfo forwarded = Letter(cid, {"BOB"}, "Fwd: Knee");
+  forwarded.AttachmentList = cids.AttachmentList;
+  ASSERT_EQ(cid.Sends(forwarded), "");
+  cid.Messages().DeleteMessage({cids.MessageID, cid.Latest(kSent).MessageID});
+  EXPECT_EQ(bob.Reads(bob.Latest(), 1), "right");
+  bob.Messages().DeleteMessage({bob.Latest().MessageID});
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 2) << "nobody has it any more";
+}
+
+TEST_F(ConversationTest, AnAnswerLeadsBackToTheQuestion) {
+  ann.Sends(Letter(ann, {"BOB"}));
+  const TMessageInfo question = bob.Latest();
+  bob.Messages().MarkMessagesReadFlag({question.MessageID}, 1);
+  EXPECT_EQ(bob.Messages().GetUnreadMessageCount(), 0);
+
+  TMessageInfo answer = Letter(bob, {"ANN"}, "Re: Knee");
+  answer.ReplyMessageID = question.MessageID;
+  ASSERT_EQ(bob.Sends(answer), "");
+  EXPECT_EQ(ann.Latest().ReplyMessageID, ann.Latest(kSent).MessageID);
+  EXPECT_EQ(bob.Latest(kSent).ReplyMessageID, question.MessageID);
+  EXPECT_THAT(ann.Messages().GetNewMessagesEx(ann.Latest(kSent).MessageID), SizeIs(1));
+}
+
+TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
+  TMessageInfo draft = Letter(ann, {"BOB"});
+  draft.Status = 1;
+  draft.MessageFolderID = 0;
+  Attach(draft, "a.txt", "A");
+  Attach(draft, "b.txt", "B");
+  ASSERT_EQ(ann.Sends(draft), "");
+  EXPECT_THAT(bob.Sees(), IsEmpty());
+
+  TMessageInfo changed = ann.Latest(0);
+  const int id = changed.MessageID;
+  changed.Subject = "Knees";
+  TMessageAttachmentInfoList kept;
+  kept.Add(changed.AttachmentList[1]);
+  changed.AttachmentList = kept;
+  ASSERT_EQ(ann.Sends(changed), "");
+  EXPECT_EQ(ann.Latest(0).MessageID, id);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 1) << "the attachment that was removed";
+
+  // Somebody else, or another window, has changed it meanwhile.
+  Execute("UPDATE MESSAGES SET COMMENTS = 'x' WHERE MESSAGEID = :ID", {{"ID", id}});
+  changed = ann.Latest(0);
+  changed.LastUpdateTime -= 1;
+  changed.Subject = "Lost";
+  EXPECT_THAT(ann.Sends(changed), HasSubstr("already been changed by someone"));
+
+  changed = ann.Latest(0);
+  changed.Status = 2;
+  changed.MessageFolderID = kSent;
+  ASSERT_EQ(ann.Sends(changed), "");
+  EXPECT_EQ(bob.Reads(bob.Latest()), "B");
+  EXPECT_THAT(ann.Sees(0), IsEmpty());
+}
+
+TEST_F(ConversationTest, WhatCannotBeSentReachesNobodyAndLeavesNothing) {
+  const Person mute("MUTE", /*writes=*/false);
+  struct Case {
+    const char* what;
+    TMessageInfo message;
+    const char* reason;
+  };
+  TMessageInfo forged = Letter(eve, {"BOB"});
+  forged.FromUserAddress = "ANN";
+  TMessageInfo foreign = Letter(eve, {"BOB"});
+  TMessageAttachmentInfo& unknown = foreign.AttachmentList.Add();
+  unknown.FileExists = true;
+  unknown.AttachmentGUID = "{00000000-0000-0000-0000-000000000000}";
+  unknown.LocalFileID = "/etc/passwd";
+  unknown.VolumeID = "V1";
+  for (Case& c : std::vector<Case>{{"nobody", Letter(eve, {"BOB", "NOBODY"}), "address : NOBODY"},
+                                   {"mute", Letter(eve, {"BOB", "MUTE"}), "no messaging privilege"},
+                                   {"forged", forged, "Invalid address : ANN"},
+                                   {"foreign file", foreign, "no such attachment"}}) {
+    SCOPED_TRACE(c.what);
+    Attach(c.message, "x.txt", "x");
+    EXPECT_THAT(eve.Sends(c.message), HasSubstr(c.reason));
+    EXPECT_THAT(bob.Sees(), IsEmpty());
+    EXPECT_EQ(StoredFiles(), 0u);
+  }
+}
+
+TEST_F(ConversationTest, FoldersOfTheStationStayAndMessagesOfOthersMove) {
+  const CoMessageService messages(admin_);
+  TMessageFolderInfoList folders, saved, refused;
+  TMessageFolderInfo& folder = folders.Add();
+  folder.MessageFolderID = -1;
+  folder.FolderName = "CASES";
+  IntArray keys;
+  CoMessageService(admin_).PostMessageFolder(folders, {}, saved, refused, keys);
+  ASSERT_THAT(saved, SizeIs(1));
+  ann.Sends(Letter(ann, {"BOB"}));
+  const int id = bob.Latest().MessageID;
+  bob.Messages().ChangeMessageFolder({id}, saved[0].MessageFolderID);
+  EXPECT_THAT(bob.Sees(), IsEmpty());
+  EXPECT_THAT(bob.Messages().ChangeMessageFolder({id}, 99).ErrorMessage,
+              HasSubstr("no such folder"));
+
+  EXPECT_THAT(CoMessageService(admin_).DeleteMessageFolder({kInbox}).ErrorMessage,
+              HasSubstr("can't be deleted"));
+  CoMessageService(admin_).DeleteMessageFolder({saved[0].MessageFolderID});
+  EXPECT_EQ(bob.Latest(kDeleted).MessageID, id);
+}
+
+TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
+  Execute("UPDATE USERLIST SET FIRSTNAME = 'Robert', CELLPHONE = '5551234567' WHERE USERID = :ID",
+          {{"ID", bob.id}});
+  TMessageGetAddressQueryInfo query;
+  query.IsUserType = query.IsMailBoxType = true;
+  query.MaxRecordToFetch = 10;
+  query.SearchQuery = "rob";
+  const TMessageAddressInfoList found = ann.Messages().GetAddressList(query);
+  ASSERT_THAT(found, SizeIs(1));
+  EXPECT_EQ(found[0].Address, "BOB");
+  EXPECT_EQ(found[0].AddressName, "BOB, Robert");
+  EXPECT_EQ(found[0].CellPhoneDisplay, "5551234567");
+  query.SearchQuery = "ref";
+  EXPECT_THAT(ann.Messages().GetAddressList(query), SizeIs(1)) << "the mailbox of referrals";
+}
+
+TEST_F(ConversationTest, AnAddressBelongsToOneMailbox) {
+  const auto mailbox = [](int id, const std::string& name, const std::string& address) {
+    TMailboxInfoList list;
+    TMailboxInfo& box = list.Add();
+    box.MailboxID = id;
+    box.MailboxName = name;
+    box.AddressList.Add().MessagingAddress = address;
+    return list;
+  };
+  TMailboxInfoList saved, refused;
+  IntArray keys;
+  CoMessageService messages(admin_);
+  messages.PostMailbox(mailbox(-1, "A", "a@direct"), {}, saved, refused, keys);
+  ASSERT_THAT(saved, SizeIs(1));
+  const int a = saved[0].MailboxID;
+  TMailboxInfoList none;
+  EXPECT_EQ(
+      messages.PostMailbox(mailbox(-2, "B", "A@Direct"), {}, none, refused, keys).ErrorMessage,
+      "A@Direct is already in mailbox: A");
+  EXPECT_EQ(messages.PostMailbox(mailbox(-2, "B", "a@direct"), {a}, none, refused, keys).Status,
+            TDBResultStatus::dbrsSuccess);
+}
+
+}  // namespace
+}  // namespace station

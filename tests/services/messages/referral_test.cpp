@@ -1,0 +1,190 @@
+// Referrals and clinical documents, with the services outside played by a small server.
+
+#include <gmock/gmock.h>
+
+#include "contract/message_service.h"
+#include "contract/mobileportal.h"
+#include "contract/ref_inbox_service.h"
+#include "contract/reportdistribution.h"
+#include "foundation/dates.h"
+#include "host/config_viewer.h"
+#include "host/server_connection.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/messages/email_message.h"
+#include "tests/services/records/storing_test.h"
+#include "tests/support/http_server.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::SizeIs;
+
+// The practice's server, which keeps what it is given.
+std::vector<TReportImportInfo> filed;
+std::vector<std::string> ordered;
+
+// Of their operations only those that the station calls.
+class TReportExportStandIn : public TZRRemoteADODataModule, public CoReportExportService {
+ public:
+  TReportExportStandIn() : CoReportExportService(ServerConnection()) {}
+  bool SetReportContent(const TReportImportInfo& ReportImportInfo, std::string&,
+                        TReportImportError& ReportImportError) override {
+    filed.push_back(ReportImportInfo);
+    ReportImportError.ErrorString = "No such study";
+    return ReportImportInfo.StudyUID != "1.9";
+  }
+};
+class TOrderStandIn : public TZRRemoteADODataModule, public CoAppointmentOrderService {
+ public:
+  TOrderStandIn() : CoAppointmentOrderService(ServerConnection()) {}
+  TReturnError PlaceOrder(int, const std::string& last_name, const std::string&, TDateTime,
+                          const std::string&, int, int, const IntArray&, const std::string&,
+                          TDateTime, const std::string&, bool, int) override {
+    ordered.push_back(last_name);
+    TReturnError error;
+    error.ErrorCode = last_name == "FULL" ? 1 : 0;
+    return error;
+  }
+};
+const ServiceRegistration<TReportExportStandIn> reports{"ReportExportService"};
+const ServiceRegistration<TOrderStandIn> orders{"AppointmentOrderService"};
+
+class ReferralTest : public StoringTest {
+ protected:
+  ReferralTest() {
+    filed.clear();
+    ordered.clear();
+    ViewerConfiguration().WebServerLocalBaseURL.SetValue(outside_.Url());
+  }
+  ~ReferralTest() override { ViewerConfiguration().WebServerLocalBaseURL.SetValue(""); }
+
+  // Understands one document, whose patient is Jane Doe.
+  static std::string Answer(const HttpServer::Request& request) {
+    const std::string action = request.headers.at("SOAPAction");
+    const std::string operation =
+        action.substr(action.rfind('/') + 1, action.size() - action.rfind('/') - 2);
+    const bool understood = request.body.find("nonsense") == std::string::npos;
+    std::string others = "<xmlCCD>&lt;ClinicalDocument/&gt;</xmlCCD>";
+    if (operation == "GetPatientInfoForImportFromCCDA") {
+      others =
+          "<patientDemographics><LastName>Doe</LastName><FirstName>Jane</FirstName>"
+          "</patientDemographics><patientReferral><ReferralPhysicianLastName>House"
+          "</ReferralPhysicianLastName></patientReferral><studyTypeList>";
+      for (const char* date : {"2001-01-01", "2090-01-10", "2090-01-03"})
+        others += std::string("<ZRWSCCDStudyTypeData><EffectiveTime>") + date +
+                  "T00:00:00</EffectiveTime></ZRWSCCDStudyTypeData>";
+      others += "</studyTypeList>";
+    }
+    return HttpServer::Answer(
+        "200 OK", "<Envelope><Body><" + operation + "Response><" + operation +
+                      "Result><DocumentType>CCD</DocumentType><Status>" +
+                      (understood ? "SUCCESS" : "ERROR") +
+                      "</Status><ErrorMessage>I don't understand</ErrorMessage></" + operation +
+                      "Result>" + others + "</" + operation + "Response></Body></Envelope>");
+  }
+
+  TDBPostResultInfo Refer(const std::string& reason = "Pain") const {
+    TRISStudyTypeSummaryInfoList types;
+    types.Add().StudyTypeCode = "MRKNEE";
+    return CoMessageService(admin_).PostReferralMessage(0, "", {}, 0, false, "DOE", "JANE", 0, "",
+                                                        reason, 0, 0, 0, types);
+  }
+
+  TMessageInfo Latest() const {
+    const auto all =
+        CoMessageService(admin_).GetMessagesEx(1, "", 0, TMessageOrderEnum::moMessageID, true);
+    return all.empty() ? TMessageInfo() : all[0];
+  }
+
+  const HttpServer outside_{Answer};
+};
+
+TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
+  ASSERT_EQ(Refer().ErrorMessage, "");
+  const TMessageInfo message = Latest();
+  EXPECT_EQ(message.Subject, "Requested Appointment");
+  EXPECT_EQ(message.FromUserAddress, "SYSTEM");
+  EXPECT_THAT(message.MessageText, HasSubstr("Patient: JANE DOE\r\n\r\n"));
+  EXPECT_THAT(message.MessageText, HasSubstr("Requested Study: MRKNEE,\r\nReason for Study: Pain"));
+  ASSERT_THAT(message.AttachmentList, SizeIs(1));
+
+  for (const char* issuer : {"CITY", "LAKE"}) {
+    Insert("PATIENTMODULE", {{"PATIENTID", issuer == std::string("CITY") ? "P1" : "P2"},
+                             {"ISSUEROFPATIENTID", issuer},
+                             {"FAMILYNAME", "DOE"},
+                             {"GIVENNAME", "JANE"}});
+  }
+  const std::string& file = message.AttachmentList[0].AttachmentGUID;
+  CoMessageService messages(admin_);
+  EXPECT_THAT(messages.GetMatchedPatientListFromCCDA(message.MessageGUID, file, "CITY"), SizeIs(1));
+  EXPECT_THAT(messages.GetMatchedPatientListFromCCDA(message.MessageGUID, file, ""), SizeIs(2));
+
+  TRefInboxOrderInfo order;
+  ASSERT_EQ(messages.GetInfoFromCCDABeforeConvertToAppointment(message.MessageGUID, file, order)
+                .ErrorMessage,
+            "");
+  EXPECT_EQ(order.Patient->LastName, "Doe");
+  EXPECT_EQ(order.ReferringPhysician->LastName, "House");
+  EXPECT_EQ(order.RequestedDateTime, EncodeDate(2090, 1, 3));
+
+  const auto file_on = [&](const std::string& patient, const std::string& study) {
+    return messages
+        .ImportMessagingAndCCDAAfterConvertToAppointment(message.MessageGUID, file, patient, study,
+                                                         true, "", "")
+        .ErrorMessage;
+  };
+  EXPECT_EQ(file_on("P1", "1.2"), "");
+  ASSERT_THAT(filed, SizeIs(2));
+  EXPECT_EQ(filed[0].DocumentTypeID, 90003);
+  EXPECT_EQ(filed[0].DocumentTitle, "Referral C-CDA");
+  EXPECT_EQ(filed[1].DocumentTitle, "Clinical Messaging Document");
+  EXPECT_EQ(filed[1].ContentType, 1) << "a page";
+  EXPECT_EQ(file_on("P1", "1.9"), "No such study");
+  EXPECT_EQ(file_on("P3", "1.2"), "Can not find patient.");
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1'");
+  EXPECT_THAT(file_on("P1", "1.2"), HasSubstr("Several patients"));
+}
+
+TEST_F(ReferralTest, SaysWhyWhenTheServiceOutsideRefusesOrIsNotThere) {
+  EXPECT_EQ(Refer("nonsense").ErrorMessage, "I don't understand");
+  ViewerConfiguration().WebServerLocalBaseURL.SetValue("");
+  EXPECT_NE(Refer().ErrorMessage, "");
+  EXPECT_EQ(Latest().MessageID, 0);
+}
+
+TEST_F(ReferralTest, TheInBoxIsWorkedOff) {
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 5}, {"FACILITYNAME", "EAST"}});
+  Insert("STUDYTYPES", {{"INTERNALSTUDYTYPEID", 6}, {"STUDYTYPECODE", "MR"}});
+  for (const char* name : {"DOE", "FULL", "NOBODY"}) {
+    Insert("REFERRALINBOX",
+           {{"PATIENTLASTNAME", name},
+            {"PATIENTFIRSTNAME", "JANE"},
+            {"PATIENTBIRTHDATE", name == std::string("NOBODY") ? DbValue() : DbValue(20000.0)},
+            {"FACILITYID", 5},
+            {"STUDYTYPEID", 6}});
+  }
+  CoRefInboxService(ServerConnection()).CleanupReferralInbox();
+  EXPECT_THAT(ordered, ElementsAre("DOE", "FULL"));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REFERRALINBOX"), 1) << "the refused one waits";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REFERRALINBOXLOG"), 2);
+}
+
+TEST(EmailMessage, ComesBackFromItsColumn) {
+  TZREmailMessage message;
+  message.SetMessageBodyHtml("<b>M\u00fcller & Co</b>");
+  message.SetMessageBodyPlainText("M\u00fcller & Co");
+  TZREmailMessage read;
+  read.SetSerializedStr(message.SerializedStr());
+  EXPECT_EQ(read.MessageBodyHtml(), "<b>M\u00fcller & Co</b>");
+  EXPECT_EQ(read.MessageBodyPlainText(), "M\u00fcller & Co");
+  read.SetSerializedStr("");
+  EXPECT_EQ(read.MessageBodyHtml(), "");
+  EXPECT_THROW(read.SetSerializedStr("<Email>"), EXMLError);
+}
+
+}  // namespace
+}  // namespace station
