@@ -3,14 +3,20 @@
 #include <algorithm>
 #include <functional>
 #include <memory>
+#include <string>
 #include <vector>
 
+#include "dicom/pstate/displayed_area.h"
 #include "host/command_dispatcher.h"
+#include "platform/exported.h"
 #include "platform/lock.h"
 
 namespace station {
 
+class TZRDicomMGImage;
 class TZRSpineLabelingModel;
+struct TImageInfoItem;
+struct TImageSeriesInfoItem;
 
 // An event that all threads may hook and fire. Handlers run on the thread that fires, several at a
 // time where several threads do; what they work on must outlive that.
@@ -50,13 +56,24 @@ class ApplicationEvent {
 
 // Brings commands to whoever deals with them, and tells what happens in the application to
 // components that don't know each other.
-class TAppEventDispatcher : public TZRBaseEventDispatcher {
+class VEXDRA_EXPORTED TAppEventDispatcher : public TZRBaseEventDispatcher {
  public:
   static TAppEventDispatcher& GetInstance();
 
+  // The host tells of other monitors, or of a monitor that is divided otherwise.
+  ApplicationEvent<> EventMonitorBreaksChanged;
   ApplicationEvent<TZRSpineLabelingModel&> EventSpineLabelingRefreshDisplay;
   ApplicationEvent<TZRSpineLabelingModel&> EventSpineLabelingAttributeChanged;
   ApplicationEvent<> EventSpineLabelingVertebraChanged;
+
+  // A picture of a mammogram opens. Who knows better than the station changes at which side it
+  // lies, and how it is turned (degrees clockwise) and then flipped.
+  ApplicationEvent<const TZRDicomMGImage&, TZRPresentationAlignment&> EventGetMGAlignments;
+  ApplicationEvent<const TZRDicomMGImage&, int&, bool&> EventFixMGImageOrientation;
+
+  // A series was divided: the rule ("Multi Echo"), a new part, and its first image.
+  ApplicationEvent<const std::string&, TImageSeriesInfoItem&, const TImageInfoItem&>
+      EventCreatedNewFrameSet;
 
  private:
   TAppEventDispatcher() = default;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "dicom/dicom_info.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -28,7 +29,7 @@ struct AttributeRule {
 //   patient.PatientID = "ab1";  text = patient.PatientID();
 // Reading creates nothing in the data set. Writing the value that is there changes nothing.
 template <class T>
-class Attribute {
+class VEXDRA_EXPORTED Attribute {
  public:
   Attribute(TDicomInfo* module, DcmTagKey tag, const AttributeRule& rule = {})
       : module_(module), tag_(tag), rule_(rule) {}

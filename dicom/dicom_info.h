@@ -8,13 +8,14 @@
 
 #include "dicom/dicom_tag.h"
 #include "foundation/events.h"
+#include "platform/exported.h"
 #include "quennic.h"
 
 namespace station {
 
 // A data object of the DICOM library with everybody who looks at it: the object of its SOP class
 // and that object's modules. It goes with the last of them.
-class DicomFile {
+class VEXDRA_EXPORTED DicomFile {
  public:
   explicit DicomFile(_DcmFileFormatHnd* handle) : handle_(handle) {}
   ~DicomFile() { DCMDeleteDDO(&handle_); }
@@ -59,7 +60,7 @@ class SilentChanges {
 // The view that every attribute module has of its data object: its own item (the whole data set, or
 // an item of a sequence) and the meta header. Texts are trimmed UTF-8. What is missing reads as
 // empty or 0. Nothing is cached, so that all modules always see the same.
-class TDicomInfo {
+class VEXDRA_EXPORTED TDicomInfo {
  public:
   explicit TDicomInfo(std::shared_ptr<DicomFile> file)
       : file_(std::move(file)), item_(DCMGetDICOMDataset(file_->Handle())) {}

@@ -6,16 +6,17 @@
 #include <string_view>
 
 #include "dicom/object.h"
+#include "platform/exported.h"
 
 namespace station {
 
-// The object that suits the data set's SOP Class UID; a plain image for an unknown class with
-// pixels, a plain object for all else.
+// The object that suits the data set's SOP Class UID. Of an unknown class, one with pixels is an
+// image, and an enhanced one where it has functional groups.
 std::shared_ptr<TZRDicomObject> CreateDicomObject(std::shared_ptr<DicomFile> file);
 
 // The same from a file or from memory. Throws EDicomDataset, which names the file.
-std::shared_ptr<TZRDicomObject> ReadDicomObject(const std::string& path);
-std::shared_ptr<TZRDicomObject> ReadDicomObject(std::span<const std::byte> bytes);
+VEXDRA_EXPORTED std::shared_ptr<TZRDicomObject> ReadDicomObject(const std::string& path);
+VEXDRA_EXPORTED std::shared_ptr<TZRDicomObject> ReadDicomObject(std::span<const std::byte> bytes);
 // And from the volume that holds it. Throws EDicomDataset when there is none.
 std::shared_ptr<TZRDicomObject> ReadStoredDicomObject(std::string_view volume_id,
                                                       std::string_view file_name);

@@ -10,6 +10,7 @@
 #include "dicom/modules/series.h"
 #include "dicom/modules/study.h"
 #include "dicom/modules/visit.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -23,7 +24,7 @@ struct CompressionOptions {
 
 // One DICOM object: a file's data set with its modules. CreateDicomObject (factory.h) picks the
 // class that suits the SOP Class UID. One thread at a time works with an object.
-class TZRDicomObject {
+class VEXDRA_EXPORTED TZRDicomObject {
  public:
   explicit TZRDicomObject(std::shared_ptr<DicomFile> file);
   virtual ~TZRDicomObject() = default;

@@ -7,6 +7,7 @@
 #include "foundation/numbers.h"
 #include "imaging/modality_map.h"
 #include "imaging/suv.h"
+#include "imaging/window_level.h"
 
 namespace station {
 namespace {
@@ -78,6 +79,81 @@ std::string PetValue(const TZRCachedImageAttrInfo& facts, TSUVType type, double 
 
 }  // namespace
 
+TZRCachedImageAttrInfo DescribePixels(const TZRDicomImage& image, const ImageFrame& frame,
+                                      int number, const Presentation& presentation) {
+  const TZRImageAttribute& attribute = image.ImageAttribute;
+  TZRCachedImageAttrInfo a;
+  a.Height = frame.Rows;
+  a.Width = frame.Columns;
+  a.SamplesPerPixel = frame.SamplesPerPixel;
+  a.BitsAllocated = frame.BitsAllocated;
+  a.BitsStored = frame.HighBit + 1;
+  a.HighBit = frame.HighBit;
+  a.PixelRepresentation = frame.IsSigned;
+  a.RescaleSlope = frame.RescaleSlope;
+  a.RescaleIntercept = frame.RescaleIntercept;
+  if (const TLUTSequence& lut = frame.ModalityLUT; lut.HasData()) {
+    a.LUTBits = lut.LUTBits;
+    a.LUTMinPixel = lut.LUTMinPixel;
+    a.LUTEntries = lut.LUTEntries();
+    a.LUTMinTableEntry = lut.LUTMinTableEntry;
+    a.LUTMaxTableEntry = lut.LUTMaxTableEntry;
+  }
+  a.WindowWidth = presentation.WindowWidth;
+  a.WindowCenter = presentation.WindowCenter;
+  a.VOILUTFunction = presentation.VOILUTFunction;
+  const ValueRange range = GetMinMaxPValue(frame);
+  a.ValidMinMaxPixelValue = true;
+  a.MinPixelValue = range.Min;
+  a.MaxPixelValue = range.Max;
+  a.ImageSensitivityFactor = CalcSensitivityFactor(frame, range, /*clamped=*/false);
+  a.FrameNumber = number;
+  a.SOPClassUID = image.SeriesObjectAttribute.SOPClassUID();
+  const bool is_pet = a.SOPClassUID == "1.2.840.10008.5.1.4.1.1.128";
+  a.Units = is_pet ? attribute.Units() : attribute.RescaleType(number);
+
+  const UptakeData uptake = ReadUptakeData(image);
+  a.PatientsHeight = uptake.Height;
+  a.PatientsWeight = uptake.Weight;
+  a.PatientsSex = uptake.Sex;
+  a.RadionuclideTotalDose = uptake.TotalDose;
+  a.RadionuclideHalfLife = uptake.HalfLife;
+  a.RadiopharmaceuticalStartDate = uptake.StartDate;
+  a.RadiopharmaceuticalStartTime = uptake.StartTime;
+  a.SeriesDate = uptake.SeriesDate;
+  a.SeriesTime = uptake.SeriesTime;
+  a.SeriesDateTimeOverwritten = uptake.SeriesDateTimeOverwritten;
+  a.AcquisitionDate = image.SeriesObjectAttribute.AcquisitionDate();
+  a.AcquisitionTime = image.SeriesObjectAttribute.AcquisitionTime();
+  a.SUVScaleFactor = attribute.SUVScaleFactor();
+  a.ActivityConcentrationScaleFactor = attribute.ActivityConcentrationScaleFactor();
+  a.GEScanDateTime = attribute.GEScanDateTime();
+
+  // Larger samples were brought into 16 bits, which the mapping doesn't know.
+  const auto mapping = attribute.RealWorldValueMapping(number);
+  if (mapping && attribute.BitsAllocated() <= 16) {
+    a.RealWorldValueMappingSeqPresent = true;
+    a.RealWorldValueMeasurementUnitCode = mapping->MeasurementUnitCode;
+    if (const auto& line = mapping->SlopeAndIntercept) {
+      a.IsValidRealWorldValueInterceptSlope = true;
+      a.RealWorldValueSlope = line->Slope;
+      a.RealWorldValueIntercept = line->Intercept;
+    }
+    if (const auto& mapped = mapping->FirstAndLastValueMapped) {
+      a.IsValidRealWorldFirstLastValueMapped = true;
+      a.RealWorldValueFirstValueMapped = mapped->first;
+      a.RealWorldValueLastValueMapped = mapped->second;
+    }
+  }
+  if (const double dose = attribute.DoseByValue(); dose > 0) {
+    a.RealWorldValueMappingSeqPresent = a.IsValidRealWorldValueInterceptSlope = true;
+    a.RealWorldValueMeasurementUnitCode = "Gy";
+    a.RealWorldValueSlope = dose * frame.RescaleSlope;
+    a.RealWorldValueIntercept = dose * frame.RescaleIntercept;
+  }
+  return a;
+}
+
 std::string PixelValueToStr(const ImageFrame& frame, const TZRCachedImageAttrInfo& facts,
                             TPoint point, TSUVType suv_type, bool prefers_real_world_values) {
   if (point.X < 0 || point.Y < 0 || point.X >= frame.Columns || point.Y >= frame.Rows) return {};
@@ -93,7 +169,8 @@ std::string PixelValueToStr(const ImageFrame& frame, const TZRCachedImageAttrInf
   }
   const std::int32_t stored = StoredValue(frame, point);
   const std::string& real_unit = facts.RealWorldValueMeasurementUnitCode;
-  if (prefers_real_world_values && HasRealWorldValue(facts, stored) &&
+  const bool is_dose = real_unit == "Gy";  // whose values mean nothing themselves
+  if ((prefers_real_world_values || is_dose) && HasRealWorldValue(facts, stored) &&
       !(is_pet && real_unit.empty())) {
     return FiveDigits(stored * facts.RealWorldValueSlope + facts.RealWorldValueIntercept) + ' ' +
            real_unit;

@@ -39,8 +39,9 @@ struct Presentation {
   bool HFlip = false;
 
   std::vector<TZRFilterInfo> Filters;
-  double UnsharpMaskDegree = 0;  // how much details are brought out
-  double SharpnessDegree = 0;    // how much grays go where the pixels are, from 0 to 1
+  double UnsharpMaskDegree = 0;               // how much details are brought out
+  std::optional<TRect> UnsharpMaskPart = {};  // only there, in pixels of the image
+  double SharpnessDegree = 0;                 // how much grays go where the pixels are, from 0 to 1
   std::vector<TZRColorMapEntry> ColorMappingPalette;  // empty: gray stays gray
   std::vector<OverlayBits> Overlays;                  // besides those of the image
 

@@ -189,7 +189,8 @@ ConstImageView TZRPresentationEntity::MaskedPixels(const Presentation& presentat
                          filtered.depth,  std::ptrdiff_t(filtered.width) * filtered.PixelBytes()};
   const UnsharpMask mask{.Degree = presentation.UnsharpMaskDegree,
                          .Shown = ShownRange(*frame_, presentation, options_.Palette),
-                         .EntireImage = options_.ApplyUnsharpMaskToEntireImage};
+                         .EntireImage = options_.ApplyUnsharpMaskToEntireImage,
+                         .Part = presentation.UnsharpMaskPart};
   ApplyUnsharpMask(*frame_, mask, filtered, masked);
   return masked;
 }

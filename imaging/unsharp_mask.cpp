@@ -126,6 +126,11 @@ void ApplyUnsharpMask(const ImageFrame& frame, const UnsharpMask& mask, ConstIma
     const int border = background / 2;
     area = {border, border, source.width - border - 1, source.height - border - 2};
   }
+  if (mask.Part) {
+    area = {std::max(area.Left, mask.Part->Left), std::max(area.Top, mask.Part->Top),
+            std::min(area.Right, mask.Part->Right), std::min(area.Bottom, mask.Part->Bottom)};
+    if (area.Width() <= 0 || area.Height() <= 0) return;
+  }
   const auto sharpen = [&]<class Sample>(Sample) {
     Sharpen<Sample>(frame, mask, background, area, source, target);
   };

@@ -1,14 +1,18 @@
 #pragma once
 
+#include <optional>
+
 #include "imaging/image_frame.h"
 #include "platform/image_view.h"
+#include "platform/vcl_types.h"
 
 namespace station {
 
 struct UnsharpMask {
   double Degree = 0;
-  ValueRange Shown;         // modality values that can be told apart on the screen
-  bool EntireImage = true;  // else its border, half as wide as the background reaches, stays
+  ValueRange Shown;                // modality values that can be told apart on the screen
+  bool EntireImage = true;         // else its border, half as wide as the background reaches, stays
+  std::optional<TRect> Part = {};  // all else stays
 };
 
 // Brings out details of a gray image: what differs between a pixel's close neighbors and its

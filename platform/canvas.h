@@ -36,6 +36,8 @@ struct Oval {
   TFloat64Point Center;
   TFloat64Point HalfAxis;
   TFloat64Point OtherHalfAxis;
+
+  bool operator==(const Oval&) const = default;
 };
 
 // Draws lines, shapes and texts on a picture. Places count from its top left-hand corner, so that

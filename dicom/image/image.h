@@ -8,11 +8,12 @@
 #include "dicom/image/plane.h"
 #include "dicom/modules/equipment.h"
 #include "dicom/object.h"
+#include "platform/exported.h"
 
 namespace station {
 
 // An object with pixels.
-class TZRDicomImage : public TZRDicomObject {
+class VEXDRA_EXPORTED TZRDicomImage : public TZRDicomObject {
  public:
   explicit TZRDicomImage(std::shared_ptr<DicomFile> file) : TZRDicomImage(std::move(file), false) {}
 

@@ -8,6 +8,8 @@
 #include <boost/algorithm/string/predicate.hpp>
 
 #include "data/dicomtypes/dicom_errors.h"
+#include "dicom/pstate/window.h"
+#include "dicomlib/pstate/lookup_table.h"
 #include "foundation/log.h"
 
 namespace station {
@@ -225,14 +227,25 @@ std::optional<TZRRealWorldValueMapping> TZRImageAttribute::RealWorldValueMapping
   return mapping;
 }
 
+double TZRImageAttribute::DoseByValue() const {
+  const bool is_absolute = GetTagStr({0x3004, 0x0002}) == "GY";
+  return is_absolute ? GetTagFloat({0x3004, 0x000E}) : 0;
+}
+
 TLUTSequence TZRImageAttribute::ModalityLUTSequence() const {
   return ReadTable(*this, DCMGetModalityLUTSequence, PixelRepresentation() == 1);
 }
-TLUTSequence TZRImageAttribute::VOILUTSequence() const {
+TLUTSequence TZRImageAttribute::VOILUTSequence(int frame) const {
+  constexpr DcmTagKey kTable{0x0028, 0x3010};
+  DcmItem* item = groups_.Read(macro::kFrameVOILUT, frame).GetTagSQ(kTable);
+  if (!item) item = GetTagSQ(kTable);
+  if (!item) return {};
+  quennic::LookupTable table;
+  table.read(*item);
   // Its values are those behind the modality's table or rescaling.
   const bool has_table = GetTagSQ({0x0028, 0x3000});
-  return ReadTable(*this, DCMGetVOILUTSequence,
-                   !has_table && (PixelRepresentation() == 1 || Rescale(0).Intercept < 0));
+  return station::ReadTable(
+      table, !has_table && (PixelRepresentation() == 1 || Rescale(frame).Intercept < 0));
 }
 TLUTSequence TZRImageAttribute::PresentationLUTSequence() const {
   return ReadTable(*this, DCMGetPresentationLUTSequence, false);

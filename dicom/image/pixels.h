@@ -12,6 +12,7 @@
 #include "dicom/modules/codes.h"
 #include "dicom/modules/quantities.h"
 #include "foundation/geometry.h"
+#include "platform/exported.h"
 #include "platform/pixel_buffer.h"
 
 namespace station {
@@ -28,7 +29,7 @@ struct Float64Pair {
 
 // The pixels of an image and what belongs to them. Frames count from 0. Color images of all kinds
 // are told and read as 8-bit blue, green and red.
-struct TZRImageAttribute : TDicomInfo {
+struct VEXDRA_EXPORTED TZRImageAttribute : TDicomInfo {
   // An enhanced image has attributes of single frames in functional groups.
   TZRImageAttribute(std::shared_ptr<DicomFile> file, bool is_enhanced);
 
@@ -65,8 +66,9 @@ struct TZRImageAttribute : TDicomInfo {
   std::string RescaleType(int frame) const;  // "HU"
   void SetRescaleType(int frame, const std::string& type);
   std::optional<TZRRealWorldValueMapping> RealWorldValueMapping(int frame) const;
+  double DoseByValue() const;  // in Gy, for what shows how a radiation is planned; else 0
   TLUTSequence ModalityLUTSequence() const;
-  TLUTSequence VOILUTSequence() const;
+  TLUTSequence VOILUTSequence(int frame) const;
   TLUTSequence PresentationLUTSequence() const;
   std::string PresentationLUTShape() const;  // "INVERSE" or "IDENTITY"
   void SetPresentationLUTShape(const std::string& shape);
@@ -121,6 +123,7 @@ struct TZRImageAttribute : TDicomInfo {
   Text FrameTimeVectorStr{this, {0x0018, 0x1065}};
   Integer EchoNumber{this, {0x0018, 0x0086}, {.read = FirstValue}};
   Text Units{this, {0x0054, 0x1001}};
+  Text DecayCorrection{this, {0x0054, 0x1102}};  // "ADMIN": to the time of the injection
   Number DecayFactor{this, {0x0054, 0x1321}};
   Number SUVScaleFactor{this, {0x7053, 0x1000}, {.creator = "Philips PET Private Group"}};
   Number ActivityConcentrationScaleFactor{

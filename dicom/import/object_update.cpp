@@ -7,26 +7,6 @@
 
 namespace station {
 
-namespace {
-
-// Times of the study, as the clock of another UTC offset shows them.
-void MoveTimes(TZRDicomObject& object, int from, int to) {
-  auto& study = object.StudyAttribute;
-  auto& series = object.SeriesAttribute;
-  auto& visit = object.VisitAttribute;
-  const std::pair<Text*, Text*> times[] = {{&study.StudyDate, &study.StudyTime},
-                                           {&series.SeriesDate, &series.SeriesTime},
-                                           {&visit.AdmittingDate, &visit.AdmittingTime}};
-  for (const auto& [date, time] : times) {
-    const auto value = TryDicomDAAndTMToDateTime((*date)(), (*time)());
-    if (!value) continue;
-    *date = ConvertDateTimeToDicomDAForBias(from, to, *value);
-    *time = ConvertDateTimeToDicomTMForBias(from, to, *value);
-  }
-}
-
-}  // namespace
-
 void UpdateObject(DbConnection& connection, TZRDicomObject& object) {
   DbTransaction one_state(connection);
   auto& instance = object.SeriesObjectAttribute;
@@ -36,15 +16,8 @@ void UpdateObject(DbConnection& connection, TZRDicomObject& object) {
   const auto parents = ReadParentInfo(connection, row->AsString("SERIESINSTANCEUID"));
   if (!parents) throw EDicomDB("Cannot find patient and study of object with SOP UID " + uid);
 
-  // They come with the study's UTC offset. The object keeps its own, in which its times are.
-  const std::string own_offset = instance.UTCOffset();
-  ApplyParentInfo(*parents, object);
-  const int study_offset = GetTimeBiasInt(instance.UTCOffset());
-  const int offset = own_offset.empty() ? study_offset : GetTimeBiasInt(own_offset);
-  if (offset != study_offset) {
-    instance.UTCOffset = own_offset;
-    MoveTimes(object, study_offset, offset);
-  }
+  const int study_offset = ApplyParentInfo(*parents, object);
+  const int offset = GetTimeBiasInt(instance.UTCOffset());
 
   instance.InstanceNumber = row->AsInteger("OBJECTNUMBER");
   instance.SetFileName(row->AsString("LOCALFILEID"));

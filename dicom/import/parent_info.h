@@ -29,8 +29,10 @@ struct ParentInfo {
 std::optional<ParentInfo> ReadParentInfo(DbConnection& connection,
                                          const std::string& series_instance_uid);
 
-// Puts them into an object. Its texts are UTF-8 afterwards.
-void ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object);
+// Puts them into an object. Its texts are UTF-8 afterwards. They come with the UTC offset of the
+// study, which is returned, in minutes; an object that has its own keeps it, and gets the study's
+// times by that clock, as all its other times are.
+int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object);
 
 // Keeps the information of the series that were asked for last. Any thread may call it.
 class TZRParentInfoCache {

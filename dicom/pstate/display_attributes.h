@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "dicom/attribute.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -19,7 +20,7 @@ struct TZRColorMapEntry {
 };
 
 // What only our own stations know of a presentation state, kept in private attributes.
-struct TZRPSDisplayAttributes : TDicomInfo {
+struct VEXDRA_EXPORTED TZRPSDisplayAttributes : TDicomInfo {
   using TDicomInfo::TDicomInfo;
   explicit TZRPSDisplayAttributes(const TDicomInfo& dataset) : TDicomInfo(dataset) {}
 

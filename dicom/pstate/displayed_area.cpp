@@ -212,6 +212,22 @@ TFloat64Rect TZRPSAttribute::GetActualDisplayedArea(const PresentationScreen& sc
                                          screen);
 }
 
+TFloat64Point TZRPSAttribute::TransformImagePoint(TFloat64Point point, bool use_inverse) const {
+  const TZRPSDisplayedAreaInfo info = DisplayedAreaInfo();
+  const TFloat64Rect whole = WholeFrame(Attached());
+  const TFloat64Point middle = MidPoint(whole.TopLeft(), whole.BottomRight());
+  const double turn = info.RotationAngle * std::numbers::pi / 180;
+  const double cosine = std::cos(turn), sine = std::sin(turn);
+  TFloat64Point way = point - middle;
+  if (use_inverse) {
+    if (info.HFlip) way.X = -way.X;
+    return middle + TFloat64Point(way.X * cosine + way.Y * sine, way.Y * cosine - way.X * sine);
+  }
+  way = {way.X * cosine - way.Y * sine, way.X * sine + way.Y * cosine};
+  if (info.HFlip) way.X = -way.X;
+  return middle + way;
+}
+
 void TZRPSAttribute::SetRotationAngle(int degrees) {
   TZRPSDisplayedAreaInfo info = DisplayedAreaInfo();
   const int turn = degrees - info.RotationAngle;

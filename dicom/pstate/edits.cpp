@@ -187,6 +187,45 @@ void TZRPSAttribute::SetApplyEntireFrameset(std::size_t layer, bool apply_entire
   });
 }
 
+void TZRPSAttribute::SetGraphicLayerVisible(std::size_t layer, bool visible) {
+  quennic::DVPSGraphicLayer* const changed = State()->layers.at(layer);
+  if (!changed || changed->visible == visible) return;
+  changed->visible = visible;
+  OnChange.Fire(PSChange::Objects);  // the data set stays as it is
+}
+
+void TZRPSAttribute::AddFigure(std::size_t layer, const NewFigure& figure,
+                               QuennicApplicability applicability) {
+  std::vector<float> points;
+  for (const TFloat64Point& point : figure.Points) {
+    points.push_back(static_cast<float>(point.X));
+    points.push_back(static_cast<float>(point.Y));
+  }
+  auto added = std::make_unique<quennic::DVPSGraphicObject>();
+  added->setData(points.size() / 2, points.data(), QUENNIC_UNITS_PIXEL);
+  added->setGraphicType(figure.Type);
+  added->setFilled(figure.Filled);
+  added->setGraphicShowAnnotation(figure.ShowAnnotation);
+  AddGraphicObject(layer, std::move(added), applicability);
+}
+
+void TZRPSAttribute::AddText(std::size_t layer, const NewText& text,
+                             QuennicApplicability applicability) {
+  const auto stored = [](TFloat64Point point) {
+    return quennic::DVPSTextObject::Point{static_cast<float>(point.X), static_cast<float>(point.Y)};
+  };
+  auto added = std::make_unique<quennic::DVPSTextObject>();
+  added->setText(text.Text.c_str());
+  if (text.Box) {
+    added->setBoundingBox(stored(text.Box->TopLeft()), stored(text.Box->BottomRight()),
+                          QUENNIC_UNITS_PIXEL, QUENNIC_TEXT_LEFT);
+  }
+  if (text.Anchor) {
+    added->setAnchorPoint(stored(*text.Anchor), QUENNIC_UNITS_PIXEL, /*visible=*/true);
+  }
+  AddTextObject(layer, std::move(added), applicability);
+}
+
 void TZRPSAttribute::AddGraphicObject(std::size_t layer,
                                       std::unique_ptr<quennic::DVPSGraphicObject> figure,
                                       QuennicApplicability applicability) {
@@ -256,13 +295,25 @@ void TZRPSAttribute::SetPolyShutter(const std::vector<TPoint>& vertices) {
 }
 
 void TZRPSAttribute::RemoveShutter(DVPSShutterType shutter) {
-  State()->shutters.removeShutter(static_cast<quennic::Shutter>(shutter));
-  SetModified(PSChange::Objects);
+  Edit(PSChange::Objects, "Cannot remove shutter from presentation state", [&](auto& state) {
+    quennic::Shutters& shutters = state.shutters;
+    // The overlay of a bitmap shutter goes, too, or it would lie over the image from then on.
+    if (shutter == DVPSU_bitmap && shutters.haveShutter(quennic::Shutter::Bitmap)) {
+      for (std::size_t i = state.overlays.size(); i-- > 0;) {
+        if (state.overlays.at(i)->group == shutters.overlay_group()) state.removeOverlay(i);
+      }
+    }
+    shutters.removeShutter(static_cast<quennic::Shutter>(shutter));
+    return true;
+  });
 }
 
 void TZRPSAttribute::SetShutterPresentationValue(std::uint16_t value) {
-  State()->shutters.presentation_value = value;
-  SetModified(PSChange::Display);
+  Edit(PSChange::Display, "Cannot set shutter presentation value on presentation state",
+       [&](auto& state) {
+         state.shutters.presentation_value = value;
+         return true;
+       });
 }
 
 }  // namespace station

@@ -65,9 +65,13 @@ void TZRPSAttribute::AddFilter(const TZRFilterInfo& filter) {
 }
 
 void TZRPSAttribute::DeleteFilter(const std::string& name) {
-  const std::size_t before = State()->filters.size();
-  state_->filters.remove_if([&](const auto& filter) { return HasName(filter, name); });
-  if (state_->filters.size() != before) SetModified(PSChange::Display);
+  if (std::ranges::none_of(State()->filters, [&](const auto& f) { return HasName(f, name); })) {
+    return;
+  }
+  Edit(PSChange::Display, "Cannot set filter attributes on presentation state", [&](auto& state) {
+    state.filters.remove_if([&](const auto& filter) { return HasName(filter, name); });
+    return true;
+  });
 }
 
 }  // namespace station

@@ -26,6 +26,13 @@ std::vector<int> FramesOf(const TDicomInfo& image) {
   return frames;
 }
 
+bool IsReferenced(const quennic::TPresentationState& state, const TZRDicomImage& image,
+                  int frame_number) {
+  const auto* found =
+      state.references.findImageReference(image.SeriesObjectAttribute.SOPInstanceUID());
+  return found && (frame_number == 0 || found->appliesToFrame(frame_number));
+}
+
 }  // namespace
 
 std::string FormatLabel(std::string_view name) {
@@ -86,6 +93,7 @@ void TZRPSAttribute::AddNewImageReference(TZRDicomImage& image, int frame) {
 }
 
 void TZRPSAttribute::DeleteImageReference(TZRDicomImage& image) {
+  if (!is_updating_) KeepLastChange();
   if (State()->deleteImageReference(*image.DicomInfo().Dataset()).bad()) {
     throw EPSException("Image reference removal failed.");
   }
@@ -143,8 +151,22 @@ void TZRPSAttribute::Announce(PSChange change) {
 
 void TZRPSAttribute::Edit(PSChange change, const char* refusal,
                           const std::function<bool(quennic::TPresentationState&)>& edit) {
-  if (!edit(*State())) throw EPSException(refusal);
+  quennic::TPresentationState& state = *State();
+  if (image_ && !state.references.empty() && !IsReferenced(state, *image_, frame_ + 1)) {
+    throw EPSException(std::string(refusal) + ": it is for other images");
+  }
+  if (!is_updating_) KeepLastChange();
+  if (!edit(state)) throw EPSException(refusal);
   SetModified(change);
+}
+
+_TPresentationStateHnd* TZRPSAttribute::Handle() const {
+  return reinterpret_cast<_TPresentationStateHnd*>(State().get());
+}
+
+void TZRPSAttribute::Change(PSChange change, const char* refusal,
+                            const std::function<bool(_TPresentationStateHnd*)>& edit) {
+  Edit(change, refusal, [&](auto&) { return edit(Handle()); });
 }
 
 void TZRPSAttribute::Write() const {
@@ -168,6 +190,10 @@ TZRDicomPS::TZRDicomPS(std::shared_ptr<DicomFile> file)
       stored_uid_(SeriesObjectAttribute.SOPInstanceUID()),
       stored_creator_(PSAttribute.PresentationCreatorsName()) {
   PSAttribute.BeforeEdit = [this] { LeaveStoredObject(); };
+}
+
+bool TZRDicomPS::HasReference(const TZRDicomImage& image, int frame_number) const {
+  return IsReferenced(*PSAttribute.State(), image, frame_number);
 }
 
 void TZRDicomPS::AttributeModified() {

@@ -56,6 +56,15 @@ bool TZRPSAttribute::IsKept() const {
   return revisions_->Peek(0) && revisions_->Changes == File()->Changes;
 }
 
+void TZRPSAttribute::KeepLastChange() {
+  CacheCurrentRevision("Edit", /*is_spatial_operation=*/true);  // which nobody said it isn't
+}
+
+void TZRPSAttribute::SetUpdateStart() {
+  KeepLastChange();
+  is_updating_ = true;
+}
+
 bool TZRPSAttribute::CacheCurrentRevision(const std::string& description,
                                           bool is_spatial_operation) {
   if (!revisions_ || IsKept()) return false;

@@ -55,6 +55,7 @@ void TZRPSAttribute::SetVOIWindow(const NewVOIWindow& window) {
 
   const quennic::DVPSSoftcopyVOI* current = State()->getCurrentSoftcopyVOI();
   if (current && current->lookup_table() && !window.IgnoreVOILUT) {
+    if (!is_updating_) KeepLastChange();
     {
       const SilentChanges together(*File());
       VOILUTWindowCenter = window.Center;

@@ -37,6 +37,8 @@ class DVPSGraphicLayer {
   void setRecommendedDisplayValueRGB(Color color);
   void removeRecommendedDisplayValue(bool rgb, bool monochrome);
 
+  bool visible = true;  // not stored
+
  private:
   Attributes values_;
   OtherAttributes others_;

@@ -41,7 +41,9 @@ class DVPSGraphicObject {
   const char* getGraphicAnnotationInstanceUID() const;
   const char* setGraphicAnnotationInstanceUID(const char* uid);
 
-  bool new_drawing = false;  // not stored
+  // Neither is stored.
+  bool new_drawing = false;
+  bool visible = true;
 
  private:
   Attributes values_;
@@ -101,7 +103,9 @@ class DVPSTextObject {
   const char* getReferencedGraphicAnnotationInstanceUID() const;
   void setReferencedGraphicAnnotationInstanceUID(const char* uid);
 
-  bool new_drawing = false;  // not stored
+  // Neither is stored.
+  bool new_drawing = false;
+  bool visible = true;
 
  private:
   Point point(const Attribute& attribute) const;

@@ -45,8 +45,8 @@ std::string FirstOf(const AnnotatedImage& image, std::initializer_list<DcmTagKey
 std::string WindowValue(const AnnotatedImage& image, double value) {
   constexpr char kPETImage[] = "1.2.840.10008.5.1.4.1.1.128";
   if (image.Image.SeriesObjectAttribute.SOPClassUID() == kPETImage) {
-    if (const auto activity = ActivityOfSUV(image.SUVType, ReadUptakeData(image.Image))) {
-      return fmt::format("{:f}", value / *activity);
+    if (const auto unit = ValueOfSUV(image.SUVType, image.Image)) {
+      return fmt::format("{:f}", value / *unit);
     }
   }
   return General(value);
@@ -288,6 +288,7 @@ std::string GetDICOMTagString(std::string_view text, const AnnotatedImage& image
       if (!placeholder->Format.empty() || (side.empty() && !HoldsText(tag))) {
         value = GetAnnotationStr(value, placeholder->Format);
       }
+      if (image.OnCustomAnnotation) image.OnCustomAnnotation(tag, value);
       result += side;
       const bool is_reversed = image.IsPrior && IsDate(*placeholder) && !value.empty();
       if (is_reversed) result += kReverseBegin;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -15,6 +16,9 @@ struct SlicePlace {
   double Spacing = 0;   // from the slice before
 };
 
+// May change what is written for an attribute.
+using CustomAnnotation = std::function<void(DcmTagKey tag, std::string& text)>;
+
 // What the texts beside a picture tell of.
 struct AnnotatedImage {
   const TZRDicomImage& Image;
@@ -25,6 +29,7 @@ struct AnnotatedImage {
   std::string LossyNotice;  // in place of the Derivation Description, where there is one
   SlicePlace Slice;
   bool IsPrior = false;  // of an earlier study, whose dates must catch the eye
+  CustomAnnotation OnCustomAnnotation = {};
 };
 
 // Fills in a template. "@00281050@" stands for an attribute of the image, and a format may follow

@@ -64,6 +64,20 @@ void TZRDrawObject::MoveToGraphicLayer(const std::string& name) {
   });
 }
 
+void TZRDrawObject::Hide() {
+  const auto state = State();
+  if (!state) return;
+  const auto hide = [this](auto& objects) {
+    for (auto& object : objects) {
+      if (Has(object)) object.visible = false;
+    }
+  };
+  for (quennic::DVPSGraphicAnnotation& annotation : state->annotations) {
+    hide(annotation.texts);
+    hide(annotation.figures);
+  }
+}
+
 void TZRDrawObject::Delete() {
   if (const auto state = State()) {
     TakeOut(*state, [](const auto&, const auto&) {});

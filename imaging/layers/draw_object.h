@@ -39,11 +39,14 @@ class TZRDrawObject : public TZRCustomLayer {
   int GraphicLayerNumber() const { return layer_.Number; }
 
   void Delete() override;
+  // Lets nobody see it until ShowHiddenMarks. That isn't stored.
+  void Hide();
 
  protected:
   std::shared_ptr<quennic::TPresentationState> State() const { return layer_.State.lock(); }
   std::uint32_t ColorIn(const Viewport& viewport) const {
-    return viewport.Stored ? viewport.Color : layer_.Color.value_or(viewport.Color);
+    if (viewport.Stored) return viewport.Color;
+    return viewport.Inverted(layer_.Color.value_or(viewport.Color));
   }
 
   // Whether it is shown by this layer, or belongs to what is, and goes where that goes.

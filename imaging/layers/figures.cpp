@@ -144,11 +144,13 @@ void TZRGraphicDrawObject::Draw(Canvas& canvas, const Viewport& viewport) const 
   const TFloat64PointArray points = Points(viewport);
   const std::uint32_t color = ColorIn(viewport);
   const bool is_filled = figures[0]->isFilled();
-  DrawShape(canvas, viewport, points, {.Color = color, .Filled = is_filled});
+  DrawShape(canvas, viewport, points,
+            {.Color = color, .Width = viewport.LineWidth(), .Filled = is_filled});
   if (viewport.Measured && !is_filled && Measures() && figures[0]->getGraphicShowAnnotation() &&
       std::ranges::all_of(points, CanBeSeen)) {
     if (const auto label = MakeLabel(canvas, viewport, points, LabelFor::Picture)) {
       DrawLabel(canvas, viewport, points, *label, color);
+      if (viewport.Labels) viewport.Labels->push_back(label->Place);
     }
   }
 }

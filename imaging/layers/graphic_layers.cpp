@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <limits>
 #include <map>
 #include <set>
 #include <string>
@@ -16,6 +17,7 @@ namespace {
 
 struct GraphicLayer {
   std::int32_t Order = 0;
+  bool IsVisible = true;
   GraphicLayerOf Origin;
   Layers Figures, Texts;
   std::map<std::string, StoredFigure> Halves;  // by detail and instance UID, which both have
@@ -31,6 +33,7 @@ void Add(std::unique_ptr<TZRCustomLayer> layer, bool is_new, Layers& layers) {
 }
 
 void AddFigure(const std::shared_ptr<quennic::DVPSGraphicObject>& figure, GraphicLayer& layer) {
+  if (!figure->visible) return;
   const bool is_new = std::exchange(figure->new_drawing, false);
   const char* detail = figure->getGraphicDetail();
   if (!detail || !IsHalf(detail)) {
@@ -61,19 +64,29 @@ Layers ReadGraphicLayers(const std::shared_ptr<quennic::TPresentationState>& sta
                          std::string_view sop_instance_uid, int number) {
   std::vector<GraphicLayer> layers;
   std::map<std::string, std::size_t, std::less<>> places;
-  for (const quennic::DVPSGraphicLayer& layer : state->layers) {
+  const auto add_layer = [&](std::string_view name, std::int32_t order) {
     const int index = static_cast<int>(layers.size());
-    if (const char* name = layer.getName()) places.try_emplace(name, index);
-    layers.push_back(
-        {.Order = layer.getOrder(), .Origin = {state, index, RecommendedColor(layer)}});
+    layers.push_back({.Order = order, .Origin = {state, index}});
+    return places.try_emplace(std::string(name), index).first;
+  };
+  for (const quennic::DVPSGraphicLayer& layer : state->layers) {
+    const char* name = layer.getName();
+    add_layer(name ? name : "", layer.getOrder());
+    layers.back().Origin.Color = RecommendedColor(layer);
+    layers.back().IsVisible = layer.visible;
   }
   for (const quennic::DVPSGraphicAnnotation& annotation : state->annotations) {
-    const auto place = places.find(annotation.layer);
-    if (place == places.end() || !annotation.images.isApplicable(sop_instance_uid, number + 1))
-      continue;
+    if (!annotation.images.isApplicable(sop_instance_uid, number + 1)) continue;
+    auto place = places.find(annotation.layer);
+    if (place == places.end()) {  // some makers don't declare their layers: they lie above
+      constexpr std::int32_t kAbove = std::numeric_limits<std::int32_t>::max();
+      place = add_layer(annotation.layer, kAbove);
+    }
     GraphicLayer& layer = layers[place->second];
+    if (!layer.IsVisible) continue;
     for (const auto& figure : annotation.figures.shared()) AddFigure(figure, layer);
     for (const auto& text : annotation.texts.shared()) {
+      if (!text->visible) continue;
       const bool is_new = std::exchange(text->new_drawing, false);
       Add(std::make_unique<TZRTextDrawObject>(layer.Origin, text), is_new, layer.Texts);
     }
@@ -88,6 +101,13 @@ Layers ReadGraphicLayers(const std::shared_ptr<quennic::TPresentationState>& sta
     MoveBehind(all, layer.Texts);
   }
   return all;
+}
+
+void ShowHiddenMarks(quennic::TPresentationState& state) {
+  for (quennic::DVPSGraphicAnnotation& annotation : state.annotations) {
+    for (quennic::DVPSGraphicObject& figure : annotation.figures) figure.visible = true;
+    for (quennic::DVPSTextObject& text : annotation.texts) text.visible = true;
+  }
 }
 
 TZRCustomLayer* FindLayerAt(const Layers& layers, const Viewport& viewport, TFloat64Point at) {

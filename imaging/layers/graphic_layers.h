@@ -18,6 +18,9 @@ namespace station {
 Layers ReadGraphicLayers(const std::shared_ptr<quennic::TPresentationState>& state,
                          std::string_view sop_instance_uid, int number);
 
+// Ends TZRDrawObject::Hide for all of them.
+void ShowHiddenMarks(quennic::TPresentationState& state);
+
 // The one that a press is meant for: a text rather than a figure of the same graphic layer, then
 // what is hit best, and of equals the lowest. Null where there is none.
 TZRCustomLayer* FindLayerAt(const Layers& layers, const Viewport& viewport, TFloat64Point at);

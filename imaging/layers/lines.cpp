@@ -71,7 +71,7 @@ std::vector<TFloat64PointArray> TZRLinesObject::Lines(const TFloat64PointArray& 
 void TZRLinesObject::DrawShape(Canvas& canvas, const Viewport&, const TFloat64PointArray& points,
                                const Stroke& stroke) const {
   for (const TFloat64PointArray& line : Lines(points)) {
-    canvas.Polyline(line, {.Color = stroke.Color});
+    canvas.Polyline(line, {.Color = stroke.Color, .Width = stroke.Width});
   }
 }
 
@@ -120,11 +120,7 @@ std::string TZRCobbAngleObject::Compare(const MeasuredImage& image, const TFloat
 
 std::string TZRCTRObject::Compare(const MeasuredImage& image, const TFloat64Line& first,
                                   const TFloat64Line& second) const {
-  const auto length = [&](const TFloat64Line& line) {
-    return CalcLength(image, std::array{line.Pt1, line.Pt2}).Value;
-  };
-  const auto [shorter, longer] = std::minmax({length(first), length(second)});
-  return std::to_string(longer > 0 ? std::lrint(100 * shorter / longer) : 0) + '%';
+  return std::to_string(std::lrint(100 * CalcRatio(image, first, second))) + '%';
 }
 
 std::optional<TZRGraphicDrawObject::Label> TZRCobbAngleObject::MakeLabel(

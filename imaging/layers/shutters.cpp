@@ -35,7 +35,8 @@ std::shared_ptr<Shutters> TZRBaseShutter::Stored() const {
 
 void TZRBaseShutter::Draw(Canvas& canvas, const Viewport& viewport) const {
   if (const auto shutters = Stored()) {
-    Cover(canvas, Points(viewport), viewport.ColorOfGray(shutters->presentation_value));
+    const std::uint16_t gray = shutters->presentation_value;
+    Cover(canvas, Points(viewport), viewport.ColorOfGray(viewport.InvertOverlays ? ~gray : gray));
   }
 }
 

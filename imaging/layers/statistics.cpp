@@ -127,4 +127,17 @@ TROIStats CalcStatisticInfo(const ImageFrame& frame, const Region& region,
   return stats;
 }
 
+const TROIStats& KeptStatistics::Of(const std::shared_ptr<const ImageFrame>& frame,
+                                    const Region& region, bool allow_negative_values) {
+  const bool is_kept = frame_.lock() == frame && region_ == region &&
+                       allow_negative_values_ == allow_negative_values;
+  if (!is_kept) {
+    stats_ = CalcStatisticInfo(*frame, region, allow_negative_values);
+    frame_ = frame;
+    region_ = region;
+    allow_negative_values_ = allow_negative_values;
+  }
+  return stats_;
+}
+
 }  // namespace station

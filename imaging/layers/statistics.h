@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <variant>
 #include <vector>
 
@@ -24,5 +25,18 @@ struct TROIStats : Statistics {
 // sample counts. Some images have no values below 0: what rescaling makes of them then counts as 0.
 TROIStats CalcStatisticInfo(const ImageFrame& frame, const Region& region,
                             bool allow_negative_values);
+
+// Counts them once for as long as region and frame stay the same.
+class KeptStatistics {
+ public:
+  const TROIStats& Of(const std::shared_ptr<const ImageFrame>& frame, const Region& region,
+                      bool allow_negative_values);
+
+ private:
+  std::weak_ptr<const ImageFrame> frame_;
+  Region region_;
+  bool allow_negative_values_ = false;
+  TROIStats stats_;
+};
 
 }  // namespace station

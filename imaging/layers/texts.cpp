@@ -136,7 +136,8 @@ void TZRTextDrawObject::Draw(Canvas& canvas, const Viewport& viewport) const {
   const TFloat64Point middle = MidPoint(place.TopLeft(), place.BottomRight());
   if (const auto edge = RayExitPointOfRect(place, {middle, *anchor})) {
     constexpr double kHead = 7;
-    canvas.Arrow(*edge, *anchor, kHead, {.Color = color});
+    canvas.Arrow(*edge, *anchor, kHead * viewport.ZoomFactor,
+                 {.Color = color, .Width = viewport.LineWidth()});
   }
 }
 

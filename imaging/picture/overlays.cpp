@@ -35,8 +35,10 @@ bool Overlays::IsEmpty() const {
          !ScoutThumbnail && Painters.empty();
 }
 
-void DrawOverlays(const Overlays& overlays, const ShownImage& image, const Viewport& viewport,
+void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport viewport,
                   Bitmap& bitmap) {
+  std::vector<TFloat64Rect> labels;
+  viewport.Labels = &labels;
   Canvas canvas(bitmap, viewport.Stored ? Canvas::Edges::Sharp : Canvas::Edges::Smooth,
                 viewport.ColorOfGray(0));
   const auto draw = [&](const std::vector<const Layers*>& all) {

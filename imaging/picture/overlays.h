@@ -30,7 +30,7 @@ struct Overlays {
 };
 
 // Draws them on a picture with colors, which the viewport describes.
-void DrawOverlays(const Overlays& overlays, const ShownImage& image, const Viewport& viewport,
+void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport viewport,
                   Bitmap& bitmap);
 
 // Writes the labels that an image's spine has, if it has any. The image must stay meanwhile. `zoom`

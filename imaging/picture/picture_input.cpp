@@ -41,7 +41,7 @@ const char* CaptionOf(MouseTool tool) {
 }  // namespace
 
 void TZRPicture::Begin(const std::string& caption) {
-  Attached().CacheCurrentRevision("Edit", /*is_spatial_operation=*/false);  // what the host did
+  Attached().SetUpdateStart();
   command_ = caption;
   if (owner_) owner_->NotifyCommand(CommandState::Started, caption);
 }
@@ -50,12 +50,14 @@ void TZRPicture::Complete(PSChange change, bool is_spatial) {
   TZRPSAttribute& attribute = Attached();
   attribute.SetModified(change);
   attribute.CacheCurrentRevision(command_, is_spatial);
+  attribute.SetUpdateComplete();
   const std::string caption = std::exchange(command_, {});
   if (owner_) owner_->NotifyCommand(CommandState::Completed, caption);
 }
 
 void TZRPicture::Fail() {
   drag_.reset();
+  state_->PSAttribute.SetUpdateComplete();
   const std::string caption = std::exchange(command_, {});
   if (owner_ && !caption.empty()) owner_->NotifyCommand(CommandState::Failed, caption);
 }
@@ -70,6 +72,24 @@ void TZRPicture::Do(const std::string& caption, PSChange change, Edit edit) {
     Fail();
     throw;
   }
+}
+
+void TZRPicture::HideSelected() {
+  if (IsDragging()) MouseUp({});
+  for (TZRCustomLayer* layer : SelectedLayers()) {
+    auto* const mark = dynamic_cast<TZRDrawObject*>(layer);
+    if (!mark) continue;
+    mark->Hide();
+    mark->SetSelected(false);
+  }
+  has_old_layers_ = true;
+  Repaint();
+}
+
+void TZRPicture::ShowHidden() {
+  ShowHiddenMarks(*Attached().State());
+  has_old_layers_ = true;
+  Repaint();
 }
 
 TZRCustomLayer* TZRPicture::LayerAt(TFloat64Point at) const {

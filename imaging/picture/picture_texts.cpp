@@ -51,9 +51,15 @@ void PlaceAnnotations(const ShownImage& image, const PictureTexts& wanted, const
   const TZRDicomImage& source = image.Image;
   const TFloat64Point across =
       viewport.Coordinator.ImageToControl({1, 0}) - viewport.Coordinator.ImageToControl({0, 0});
-  const AnnotatedImage annotated{
-      source,         image.Frame,        image.Shown,  std::hypot(across.X, across.Y),
-      wanted.SUVType, wanted.LossyNotice, wanted.Slice, wanted.IsPrior};
+  const AnnotatedImage annotated{source,
+                                 image.Frame,
+                                 image.Shown,
+                                 std::hypot(across.X, across.Y),
+                                 wanted.SUVType,
+                                 wanted.LossyNotice,
+                                 wanted.Slice,
+                                 wanted.IsPrior,
+                                 wanted.OnCustomAnnotation};
   const bool shows_overlays = Configuration().Drawing().DisplayOverlays.GetValue();
   const auto levels =
       ChooseAnnotations(shows_overlays ? wanted.Templates : std::vector<TAnnotations>(),

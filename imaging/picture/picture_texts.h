@@ -26,6 +26,7 @@ struct PictureTexts {
   TSUVType SUVType{};
   SlicePlace Slice;
   bool IsPrior = false;  // of an earlier study
+  CustomAnnotation OnCustomAnnotation;
   bool Ruler = true;
   bool Directions = true;  // the letters of the patient's directions
 };

@@ -9,6 +9,7 @@
 
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/sop_classes.h"
+#include "dicom/app_event_dispatcher.h"
 #include "dicom/image/mammography_view.h"
 #include "dicom/image/plane.h"
 
@@ -265,8 +266,17 @@ void FrameSet::MergePlane(int plane) {
 }
 
 bool SplitSeries(std::vector<FrameSet>& sets, const TZRSeriesSplitOptions& options) {
-  const auto by_keys = [&options](Keys (*keys)(const TImageSeriesInfoItem&, const Options&)) {
-    return [&options, keys](FrameSet& set) { return Divide(set, keys(set.Series, options)); };
+  const auto by_keys = [&options](Keys (*keys)(const TImageSeriesInfoItem&, const Options&),
+                                  const std::string& name = {}) {
+    return [&options, keys, name](FrameSet& set) {
+      std::vector<FrameSet> parts = Divide(set, keys(set.Series, options));
+      for (FrameSet& part : parts) {
+        if (name.empty()) break;
+        TAppEventDispatcher::GetInstance().EventCreatedNewFrameSet.Fire(
+            name, part.Series, part.Series.ImageInfoArray[0]);
+      }
+      return parts;
+    };
   };
   bool was_split = false;
   const auto apply = [&](const auto& rule) {
@@ -283,14 +293,14 @@ bool SplitSeries(std::vector<FrameSet>& sets, const TZRSeriesSplitOptions& optio
     }
     sets = std::move(divided);
   };
-  apply(by_keys(SingleImage));
+  apply(by_keys(SingleImage, "Single Image"));
   PairMammograms(sets, options.DisplayMGViewsInAnatomicalPosition);
   apply(by_keys(Cine));
   apply(DivideFrames);
-  apply(by_keys(MultiEcho));
-  apply(by_keys(AnatomicRegion));
-  apply(by_keys(PrimaryAnatomicStructure));
-  apply(by_keys(FrameOfReference));
+  apply(by_keys(MultiEcho, "Multi Echo"));
+  apply(by_keys(AnatomicRegion, "Anatomic Region"));
+  apply(by_keys(PrimaryAnatomicStructure, "Primary Anatomic Structure"));
+  apply(by_keys(FrameOfReference, "FrameOfReferenceUID"));
   apply([&](FrameSet& set) { return Divide(set, ContrastPhases(set.Series, set.Plane, options)); });
   NameFrameSets(sets);
   return was_split;

@@ -1,5 +1,6 @@
 #include "services/images/kept_image.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <new>
@@ -8,8 +9,6 @@
 
 #include "host/dll_server.h"
 #include "imaging/read_frame.h"
-#include "imaging/suv.h"
-#include "imaging/window_level.h"
 #include "platform/local_memory.h"
 #include "platform/rpc/message.h"
 
@@ -68,83 +67,16 @@ void HandOut(const ImageFrame& frame, TZRCachedImageInfoDebug& to) {
   to.LUTData = Copy(TableBytes(frame));
 }
 
-TZRCachedImageAttrInfo DescribePixels(const TZRDicomImage& image, const ImageFrame& frame,
-                                      int number, const Presentation& presentation) {
-  const TZRImageAttribute& attribute = image.ImageAttribute;
-  TZRCachedImageAttrInfo a;
-  a.Height = frame.Rows;
-  a.Width = frame.Columns;
-  a.SamplesPerPixel = frame.SamplesPerPixel;
-  a.BitsAllocated = frame.BitsAllocated;
-  a.BitsStored = frame.HighBit + 1;
-  a.HighBit = frame.HighBit;
-  a.PixelRepresentation = frame.IsSigned;
-  a.RescaleSlope = frame.RescaleSlope;
-  a.RescaleIntercept = frame.RescaleIntercept;
-  if (const TLUTSequence& lut = frame.ModalityLUT; lut.HasData()) {
-    a.LUTBits = lut.LUTBits;
-    a.LUTMinPixel = lut.LUTMinPixel;
-    a.LUTEntries = lut.LUTEntries();
-    a.LUTMinTableEntry = lut.LUTMinTableEntry;
-    a.LUTMaxTableEntry = lut.LUTMaxTableEntry;
-  }
-  a.WindowWidth = presentation.WindowWidth;
-  a.WindowCenter = presentation.WindowCenter;
-  a.VOILUTFunction = presentation.VOILUTFunction;
-  const ValueRange range = GetMinMaxPValue(frame);
-  a.ValidMinMaxPixelValue = true;
-  a.MinPixelValue = range.Min;
-  a.MaxPixelValue = range.Max;
-  a.ImageSensitivityFactor = CalcSensitivityFactor(frame, range, /*clamped=*/false);
-  a.FrameNumber = number;
-  a.SOPClassUID = image.SeriesObjectAttribute.SOPClassUID();
-  const bool is_pet = a.SOPClassUID == "1.2.840.10008.5.1.4.1.1.128";
-  a.Units = is_pet ? attribute.Units() : attribute.RescaleType(number);
-
-  const UptakeData uptake = ReadUptakeData(image);
-  a.PatientsHeight = uptake.Height;
-  a.PatientsWeight = uptake.Weight;
-  a.PatientsSex = uptake.Sex;
-  a.RadionuclideTotalDose = uptake.TotalDose;
-  a.RadionuclideHalfLife = uptake.HalfLife;
-  a.RadiopharmaceuticalStartDate = uptake.StartDate;
-  a.RadiopharmaceuticalStartTime = uptake.StartTime;
-  a.SeriesDate = uptake.SeriesDate;
-  a.SeriesTime = uptake.SeriesTime;
-  a.SeriesDateTimeOverwritten = uptake.SeriesDateTimeOverwritten;
-  a.AcquisitionDate = image.SeriesObjectAttribute.AcquisitionDate();
-  a.AcquisitionTime = image.SeriesObjectAttribute.AcquisitionTime();
-  a.SUVScaleFactor = attribute.SUVScaleFactor();
-  a.ActivityConcentrationScaleFactor = attribute.ActivityConcentrationScaleFactor();
-  a.GEScanDateTime = attribute.GEScanDateTime();
-
-  // Larger samples were brought into 16 bits, which the mapping doesn't know.
-  const auto mapping = attribute.RealWorldValueMapping(number);
-  if (mapping && attribute.BitsAllocated() <= 16) {
-    a.RealWorldValueMappingSeqPresent = true;
-    a.RealWorldValueMeasurementUnitCode = mapping->MeasurementUnitCode;
-    if (const auto& line = mapping->SlopeAndIntercept) {
-      a.IsValidRealWorldValueInterceptSlope = true;
-      a.RealWorldValueSlope = line->Slope;
-      a.RealWorldValueIntercept = line->Intercept;
-    }
-    if (const auto& mapped = mapping->FirstAndLastValueMapped) {
-      a.IsValidRealWorldFirstLastValueMapped = true;
-      a.RealWorldValueFirstValueMapped = mapped->first;
-      a.RealWorldValueLastValueMapped = mapped->second;
-    }
-  }
-  return a;
-}
-
 std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept, const TZRDicomImage& image,
                                                 int number) {
   if (kept.Pixels.empty() || !kept.AttrInfo) return nullptr;
   const TZRCachedImageAttrInfo& a = *kept.AttrInfo;
-  for (const TZROverlayAttribute& overlay : image.Overlays()) {
-    if (overlay.OverlayBitsAllocated() > 1 && !overlay.TagExists({overlay.Group, 0x3000}))
-      return nullptr;
-  }
+  // Drawings in spare bits of the samples were taken out of these pixels, and only the file has
+  // them.
+  const bool has_drawings = std::ranges::any_of(image.Overlays(), [](const auto& overlay) {
+    return overlay.OverlayBitsAllocated() > 1 && !overlay.TagExists({overlay.Group, 0x3000});
+  });
+  if (has_drawings) return nullptr;
   auto frame = std::make_shared<ImageFrame>(DescribeImageFrame(image, number));
   const bool is_same = a.Width == frame->Columns && a.Height == frame->Rows &&
                        a.SamplesPerPixel == frame->SamplesPerPixel;

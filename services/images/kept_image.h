@@ -7,7 +7,6 @@
 #include "contract/wadolibrary.h"
 #include "dicom/image/image.h"
 #include "imaging/image_frame.h"
-#include "imaging/presentation.h"
 #include "platform/rpc/service.h"
 
 namespace station {
@@ -32,10 +31,6 @@ void HandOut(std::span<const std::byte> bytes, std::int64_t& address, std::int64
 // The pixels and the modality table.
 void HandOut(const ImageFrame& frame, TZRCachedImageInfo& to);
 void HandOut(const ImageFrame& frame, TZRCachedImageInfoDebug& to);
-
-// What the caller must know of the pixels that he gets.
-TZRCachedImageAttrInfo DescribePixels(const TZRDicomImage& image, const ImageFrame& frame,
-                                      int number, const Presentation& presentation);
 
 // The frame that the caller kept. Null when there is none, or when what he says of it can't be.
 std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept, const TZRDicomImage& image,

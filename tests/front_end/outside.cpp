@@ -98,6 +98,22 @@ TEST_F(InstalledTest, FormsAreBuiltAgainstTheirHeadersAlone) {
   EXPECT_THAT(ReadWholeFile(folder_ / "form.png"), StartsWith("\x89PNG"));
 }
 
+TEST_F(InstalledTest, PicturesAreBuiltAgainstTheirHeadersAlone) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
+#endif
+  CTImage().Make()->SaveToFile(folder_ / "ct.dcm");
+  const Outcome outcome = RunProgram(
+      "cd " + folder_.Path().string() + " && export PKG_CONFIG_PATH=" + prefix_ +
+      "/lib/pkgconfig:$PKG_CONFIG_PATH && c++ -std=c++20 -fPIC " STATION_SOURCES
+      "/examples/picture.cpp $(pkg-config --cflags --libs vexdra-pictures Qt6Widgets) -o picture" +
+      " && QT_QPA_PLATFORM=offscreen LD_LIBRARY_PATH=" + prefix_ + "/lib ./picture ct.dcm ct.png");
+  EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
+  EXPECT_THAT(ReadWholeFile(folder_ / "ct.png"), StartsWith("\x89PNG"));
+  const auto state = ReadDicomObject(folder_ / "ct.dcm.state");
+  EXPECT_EQ(state->DicomInfo().ListTagSQ({0x0070, 0x0001}).size(), 1u) << "the second was undone";
+}
+
 TEST(SubprojectTest, AFrontEndCanHaveTheStationInItsOwnProject) {
   const TempFolder build;
   const Outcome outcome =

@@ -267,5 +267,35 @@ TEST_F(LayersTest, NonsenseDoesNotSpoilTheRest) {
   EXPECT_GT(Gray(160, 80), 100);
 }
 
+TEST_F(LayersTest, MarksOnALayerThatNobodyDeclaredAreSeen) {
+  annotation_.layer = "THEIRS";
+  AddFigure(QUENNIC_FIGURE_CIRCLE, {12, 8, 15, 8}).setFilled(true);
+  DrawMarks();
+  EXPECT_EQ(Gray(120, 80), 255);
+}
+
+TEST_F(LayersTest, LabelsOfNeighborsStandApart) {
+  viewport_.Measured = std::make_shared<MeasuredImage>(MeasuredImage{.Frame = BlackFrame()});
+  std::vector<TFloat64Rect> labels;
+  viewport_.Labels = &labels;
+  for (const float x : {8, 12}) {
+    AddFigure(QUENNIC_FIGURE_CIRCLE, {x, 8, x + 1, 8}).setGraphicShowAnnotation(true);
+  }
+  DrawMarks();
+  ASSERT_EQ(labels.size(), 2u);
+  EXPECT_FALSE(RectsIntersect(labels[0], labels[1]));
+}
+
+TEST_F(LayersTest, MarksAndTheirLayersCanBeHidden) {
+  AddFigure(QUENNIC_FIGURE_CIRCLE, {12, 8, 15, 8}).setFilled(true);
+  const auto count = [&] { return ReadGraphicLayers(state_, "1.2", 0).size(); };
+  dynamic_cast<TZRDrawObject&>(*ReadGraphicLayers(state_, "1.2", 0)[0]).Hide();
+  EXPECT_EQ(count(), 0u);
+  ShowHiddenMarks(*state_);
+  EXPECT_EQ(count(), 1u);
+  state_->layers.at(0)->visible = false;
+  EXPECT_EQ(count(), 0u);
+}
+
 }  // namespace
 }  // namespace station

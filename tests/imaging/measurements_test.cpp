@@ -158,8 +158,9 @@ class PETLabelTest : public ::testing::Test {
     TDicomInfo state(std::make_shared<DicomFile>(DCMNewDDO()));
     state.SetTagStr({0x3125, 0x1010}, suv_type);
     const MeasuredImage measured = StoredPresentation(state).ReadMeasuredImage(*image_, 0, frame_);
+    KeptStatistics kept;
     const std::string label =
-        RegionLabel(measured, TFloat64PointArray{{0, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 0}});
+        RegionLabel(measured, TFloat64PointArray{{0, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 0}}, kept);
     const std::string size = "4.00 pixels²\n8.00 pixels\n";
     EXPECT_TRUE(label.starts_with(size)) << label;
     return label.substr(std::min(size.size(), label.size()));
@@ -177,9 +178,14 @@ TEST_F(PETLabelTest, TellsUptakeWhereItIsKnown) {
   EXPECT_EQ(Label("GML", "SUVbw"), "3000.00 g/mL\n2000.00 g/mL") << "they are uptake values";
   EXPECT_EQ(Label("CNTS", ""), "Mean: 2000 \nStd Dev: 1154.7 ") << "without a factor";
   image_->ImageAttribute.SetTagStr({0x7053, 0x0010}, "Philips PET Private Group");
-  auto* const factor = new DcmDecimalString(DcmTag(0x7053, 0x1000, EVR_DS));
-  factor->putString("0.001");
-  image_->DicomInfo().Dataset()->insert(factor);
+  const auto add_factor = [&](int element, const char* value) {
+    auto* const factor = new DcmDecimalString(DcmTag(0x7053, element, EVR_DS));
+    factor->putString(value);
+    image_->DicomInfo().Dataset()->insert(factor);
+  };
+  add_factor(0x1009, "2");
+  EXPECT_EQ(Label("CNTS", ""), "Max: 6000.00 Bq/mL\nMean: 4000.00 Bq/mL");
+  add_factor(0x1000, "0.001");
   EXPECT_EQ(Label("CNTS", ""), "3.00 g/mL\n2.00 g/mL");
 }
 
@@ -197,6 +203,16 @@ TEST(Measurements, GoByTheSpacingOfTheState) {
   EXPECT_EQ(pixel_size("0.8\\0.3"), TFloat64Point(0.03, 0.08)) << "somebody calibrated it";
   EXPECT_EQ(pixel_size("0.5\\0.25"), TFloat64Point(0.02, 0.04)) << "the detector's";
   EXPECT_EQ(pixel_size(""), TFloat64Point(0.02, 0.04));
+}
+
+TEST(Measurements, ProportionsNeedNoSize) {
+  const auto image =
+      std::dynamic_pointer_cast<TZRDicomImage>(CreateEmptyDicomObject("1.2.840.10008.5.1.4.1.1.1"));
+  image->ImageAttribute.SetTagStr({0x0028, 0x0034}, "2\\1");  // twice as high as wide
+  const MeasuredImage measured = ReadMeasuredImage(*image, 0, nullptr, {}, "");
+  EXPECT_NEAR(CalcAngle(measured, {20, 10}, {10, 10}, {20, 20}), 63.435, 0.001);
+  EXPECT_NEAR(CalcCobbAngle(measured, {{0, 0}, {10, 0}}, {{0, 0}, {10, 10}}), 63.435, 0.001);
+  EXPECT_NEAR(CalcRatio(measured, {{0, 0}, {10, 0}}, {{0, 0}, {0, 10}}), 0.5, 1e-9);
 }
 
 }  // namespace

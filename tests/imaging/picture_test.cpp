@@ -528,5 +528,121 @@ TEST_F(PictureTest, AScoutStandsInTheCorner) {
   EXPECT_NE(picture_.Draw({1000, 600}).Pixel(999, 599), Bitmap::FromGray(77));
 }
 
+// Other viewers read the stored text.
+TEST_F(PictureTest, ACalibrationReachesWhatIsStored) {
+  picture_.Add("Length", [](TZRPSAttribute& state) {
+    state.AddFigure(0, {.Points = {{10, 16}, {30, 16}}});
+  });
+  const auto text = [&] {
+    return std::string(Attribute().State()->annotations.at(0)->texts.at(0)->getText());
+  };
+  EXPECT_EQ(text(), "20.00 pixels");
+  TZRPSDisplayedAreaInfo info = Attribute().DisplayedAreaInfo();
+  info.PresentationPixelSpacing = {5, 5};
+  Attribute().SetDisplayedAreaInfo(info);
+  EXPECT_EQ(text(), "10.00 cm");
+  const auto stored = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(state_->ToBytes()));
+  EXPECT_STREQ(stored->PSAttribute.State()->annotations.at(0)->texts.at(0)->getText(), "10.00 cm");
+  EXPECT_TRUE(picture_.Undo());
+  EXPECT_EQ(text(), "20.00 pixels");
+  EXPECT_TRUE(picture_.Redo());
+}
+
+TEST_F(PictureTest, AFilmIsOneImage) {
+  const auto film = ReadImage({.windows = {{3000, 2000}, {1000, 2000}}});
+  const auto state = TZRDicomPS::CreateFromImage(*film);
+  TZRPicture picture{&owner_, film, 0, state};
+  TZRPSAttribute& attribute = state->PSAttribute;
+  picture.Draw(kScreen);
+  picture.SetFrame(1);
+  picture.Add("Length", [](TZRPSAttribute& edited) {
+    edited.AddFigure(0, {.Points = {{10, 16}, {30, 16}}});
+  });
+  picture.SetFrame(0);
+  picture.Draw(kScreen);
+  TZRPSDisplayedAreaInfo info = attribute.DisplayedAreaInfo();
+  info.PresentationPixelSpacing = {5, 5};
+  info.HFlip = true;
+  info.DisplayedArea = {10, 5, 40, 25};
+  attribute.SetDisplayedAreaInfo(info);
+  attribute.SetVOIWindow({.Center = 500, .Width = 100});
+  EXPECT_STREQ(attribute.State()->annotations.at(0)->texts.at(0)->getText(), "10.00 cm")
+      << "also on the frame that isn't seen";
+  picture.SetFrame(1);
+  picture.Draw(kScreen);
+  EXPECT_EQ(attribute.DisplayedAreaInfo(), info);
+  EXPECT_EQ(attribute.VOIWindow()->Center, 500);
+}
+
+// Each pixel of the result is one of the image, whatever its proportions.
+TEST_F(PictureTest, BurntFiguresKeepTheirShape) {
+  image_->ImageAttribute.SetPixelSpacing(0, {0.8, 0.5});
+  const auto state = TZRDicomPS::CreateFromImage(*image_);
+  TZRPicture picture{&owner_, image_, 0, state};
+  picture.Add("Disk", [](TZRPSAttribute& edited) {
+    edited.AddFigure(
+        0, {.Type = QUENNIC_FIGURE_CIRCLE, .Points = {{32, 16}, {42, 16}}, .Filled = true});
+  });
+  const PixelBuffer plain = picture.RenderToStream(16, {64, 32}, /*image_only=*/true);
+  const PixelBuffer burnt = picture.RenderToStream(16, {64, 32}, /*image_only=*/false);
+  const auto differs = [&](int x, int y) {
+    return plain[2 * (y * 64 + x) + 1] != burnt[2 * (y * 64 + x) + 1];
+  };
+  int across = 0, down = 0;
+  for (int x = 0; x < 64; ++x) across += differs(x, 16);
+  for (int y = 0; y < 32; ++y) down += differs(32, y);
+  EXPECT_NEAR(across, 20, 3);
+  EXPECT_NEAR(down, 12.5, 3);
+}
+
+TEST_F(PictureTest, AllCanBeUndoneAndDrawingGoesOn) {
+  const auto state = TZRDicomPS::CreateFromImage(*image_);
+  TZRPicture picture{&owner_, image_, 0, state};
+  picture.Draw(kScreen);
+  const auto draw = [&] {
+    picture.Add("Length", [](TZRPSAttribute& edited) {
+      edited.AddFigure(0, {.Points = {{10, 16}, {30, 16}}});
+    });
+  };
+  draw();
+  EXPECT_TRUE(picture.Undo());
+  EXPECT_FALSE(picture.Undo());
+  draw();
+  EXPECT_EQ(picture.SelectedLayers().size(), 1u);
+}
+
+TEST_F(PictureTest, TellsPlacesAndValuesOfTheImage) {
+  EXPECT_LT(VectorLength(picture_.PointToPixel({240, 160}) - TFloat64Point(24, 16)), 0.2);
+  EXPECT_EQ(picture_.PixelValueToStr({245, 165}), std::to_string((16 * 64 + 24) * 4095 / 2047));
+  EXPECT_EQ(picture_.PixelValueToStr({-5, 165}), "");
+  const TFloat64Point turned = [&] {
+    Attribute().SetRotationAngle(90);
+    return Attribute().TransformImagePoint({31.5, 0}, /*use_inverse=*/false);
+  }();
+  EXPECT_NEAR(turned.X, 31.5 + 15.5, 1e-9) << "what was above is on the right";
+  EXPECT_NEAR(turned.Y, 15.5, 1e-9);
+  const TFloat64Point back = Attribute().TransformImagePoint(turned, /*use_inverse=*/true);
+  EXPECT_NEAR(back.X, 31.5, 1e-9);
+  EXPECT_NEAR(back.Y, 0, 1e-9);
+}
+
+TEST_F(PictureTest, OnlyAPartIsProcessed) {
+  const auto gray = [&](int x) { return picture_.Draw(kScreen).Pixel(x, 160) & 0xFF; };
+  const std::uint32_t before = gray(100);
+  picture_.SetProcessingROI(TZRPicture::roiWindowLevel, {32, 0, 64, 32});
+  Attribute().SetVOIWindow({.Center = 200, .Width = 100});
+  EXPECT_EQ(gray(100), before);
+  EXPECT_EQ(gray(500), 255u);
+  picture_.CancelProcessingROI();
+  EXPECT_EQ(gray(100), 255u);
+
+  auto other = std::make_shared<ImageFrame>(*ReadImageFrame(*image_, 0));
+  std::ranges::fill(other->Pixels, std::byte());
+  picture_.SetExtDrawImage(other);
+  EXPECT_EQ(gray(500), 0u);
+  picture_.SetExtDrawImage(nullptr);
+  EXPECT_EQ(gray(500), 255u);
+}
+
 }  // namespace
 }  // namespace station

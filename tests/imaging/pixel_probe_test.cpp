@@ -4,6 +4,8 @@
 
 #include <cstring>
 
+#include "dicom/factory.h"
+
 namespace station {
 namespace {
 
@@ -90,6 +92,17 @@ TEST(PixelProbe, TellsTheUptakeWhereTheDataAllowIt) {
   EXPECT_EQ(Probe(pet, facts), "10000.00 Bq/mL");
   facts.SUVScaleFactor = 0.001;
   EXPECT_EQ(Probe(pet, facts), "5.00 g/mL");
+}
+
+TEST(PixelProbe, TellsADoseInGray) {
+  const auto plan =
+      std::dynamic_pointer_cast<TZRDicomImage>(CreateEmptyDicomObject("1.2.840.10008.5.1.4.1.1.7"));
+  plan->DicomInfo().SetTagStr({0x3004, 0x0002}, "GY");
+  plan->DicomInfo().SetTagStr({0x3004, 0x000E}, "1.5e-7");
+  ImageFrame dose = Row<std::uint16_t>({3000});
+  dose.RescaleSlope = 1e5;  // 32 bits in 16
+  const TZRCachedImageAttrInfo facts = DescribePixels(*plan, dose, 0, {});
+  EXPECT_EQ(PixelValueToStr(dose, facts, {0, 0}, TSUVType::suvtNone, false), "45 Gy");
 }
 
 }  // namespace

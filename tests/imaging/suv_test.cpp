@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "dicom/factory.h"
+
 namespace station {
 namespace {
 
@@ -27,6 +29,40 @@ TEST(SUV, ActivityByWhatIsKnownOfTheBody) {
   EXPECT_NEAR(*ActivityOfSUV(TSUVType::suvtBw, data), 2000, 0.01) << "without decay";
   data.Weight = 0;
   EXPECT_FALSE(ActivityOfSUV(TSUVType::suvtBw, data));
+}
+
+// 140 MBq of a tracer that is half gone after an hour, for 70 kg.
+TEST(SUV, GoesByTheTimesThatMakersTell) {
+  const struct {
+    const char *name, *given, *begun, *acquired, *correction;
+    double activity;
+  } cases[] = {
+      {"an hour later", "100000", "110000", "110000", "START", 1000},
+      {"with fractions", "100000", "110000.00", "110000", "START", 1000},
+      {"after midnight", "233000", "003000", "003000", "START", 1000},
+      {"during the scan", "110030", "110000", "110000", "START", 2000},
+      {"as of the injection", "100000", "110000", "110000", "ADMIN", 2000},
+  };
+  for (const auto& c : cases) {
+    const auto image = std::dynamic_pointer_cast<TZRDicomImage>(
+        CreateEmptyDicomObject("1.2.840.10008.5.1.4.1.1.128"));
+    TDicomInfo tracer(image->File(), image->DicomInfo().FirstItem({0x0054, 0x0016}));
+    tracer.SetTagFloatArray({0x0018, 0x1074}, {140e6});
+    tracer.SetTagFloatArray({0x0018, 0x1075}, {3600});
+    tracer.SetTagStr({0x0018, 0x1072}, c.given);
+    image->PatientAttribute.PatientsWeight = 70;
+    image->SeriesAttribute.SeriesDate = "20240202";
+    image->SeriesObjectAttribute.AcquisitionDate = "20240202";
+    image->SeriesAttribute.SeriesTime = c.begun;
+    image->SeriesObjectAttribute.AcquisitionTime = c.acquired;
+    image->ImageAttribute.DecayCorrection = c.correction;
+    image->ImageAttribute.Units = "BQML";
+    EXPECT_FALSE(ReadUptakeData(*image).SeriesDateTimeOverwritten) << c.name;
+    EXPECT_NEAR(ValueOfSUV(TSUVType::suvtBw, *image).value_or(0), c.activity, c.activity * 0.01)
+        << c.name;
+    image->ImageAttribute.Units = "GML";
+    EXPECT_EQ(ValueOfSUV(TSUVType::suvtBw, *image), 1) << "they are uptake values already";
+  }
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "dicom/import/import_manager.h"
+#include "dicom/parent_info_object.h"
 #include "tests/dicom/import/import_station.h"
 
 namespace station {
@@ -76,6 +77,33 @@ TEST(ParentInfoCache, AsksAgainForWhatIsOldOrLeft) {
     throw std::runtime_error("no database");
   };
   EXPECT_EQ(cache.Get("D", 1, fail), nullptr);
+}
+
+// Else a series would seem to begin hours after its own images, and a tracer to have decayed.
+TEST(ParentInfo, ComesInTheTimeZoneOfTheObject) {
+  const auto corrected = CreateEmptyDicomObject(TZRDicomParentInfo::kSOPClassUID);
+  corrected->SeriesObjectAttribute.UTCOffset = "+0300";
+  corrected->StudyAttribute.StudyDate = "20240202";
+  corrected->SeriesAttribute.SeriesDate = "20240202";
+  corrected->StudyAttribute.StudyTime = "003000";
+  corrected->SeriesAttribute.SeriesTime = "010000";
+  const ParentInfo info{corrected->ToBytes()};
+  const struct {
+    const char *offset, *series_date, *series_time, *kept_offset;
+  } cases[] = {{"+0100", "20240201", "230000", "+0100"},
+               {"+0300", "20240202", "010000", "+0300"},
+               {"", "20240202", "010000", "+0300"},
+               {"summer", "20240202", "010000", "+0300"}};
+  for (const auto& c : cases) {
+    const auto image = CTImage().Make();
+    image->SeriesObjectAttribute.UTCOffset = c.offset;
+    image->SeriesObjectAttribute.AcquisitionTime = "230500";
+    EXPECT_EQ(ApplyParentInfo(info, *image), 180);
+    EXPECT_EQ(image->SeriesAttribute.SeriesDate(), c.series_date) << c.offset;
+    EXPECT_EQ(image->SeriesAttribute.SeriesTime(), c.series_time) << c.offset;
+    EXPECT_EQ(image->SeriesObjectAttribute.AcquisitionTime(), "230500");
+    EXPECT_EQ(image->SeriesObjectAttribute.UTCOffset(), c.kept_offset);
+  }
 }
 
 }  // namespace

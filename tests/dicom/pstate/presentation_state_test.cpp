@@ -111,7 +111,9 @@ TEST_F(PresentationStateTest, GoesBackAndForwardThroughAllChanges) {
   state_.SetupRevisionCache(100);
   std::vector<std::vector<std::byte>> kept{object_->ToBytes()};
   for (const Change& change : kChanges) {
+    state_.SetUpdateStart();
     change.make(state_);
+    state_.SetUpdateComplete();
     EXPECT_TRUE(state_.CacheCurrentRevision(change.name, false));
     EXPECT_FALSE(state_.CacheCurrentRevision(change.name, false)) << "nothing changed since";
     kept.push_back(object_->ToBytes());
@@ -437,6 +439,104 @@ TEST(DefaultPresentationState, ShowsOddImagesAsTheyWant) {
   const auto of_no_study = MakeImage();
   of_no_study->DicomInfo().RemoveTag({0x0020, 0x000D});
   EXPECT_THROW(TZRDicomPS::CreateFromImage(*of_no_study), EPSException);
+}
+
+TEST_F(PresentationStateTest, EachEditIsAStep) {
+  state_.SetupRevisionCache(10);
+  state_.SetRotationAngle(90);
+  state_.SetHFlip(true);
+  ASSERT_TRUE(state_.GotoRevision(-1));
+  EXPECT_FALSE(state_.DisplayedAreaInfo().HFlip);
+  EXPECT_EQ(state_.DisplayedAreaInfo().RotationAngle, 90);
+  ASSERT_TRUE(state_.GotoRevision(-1));
+  EXPECT_EQ(state_.DisplayedAreaInfo().RotationAngle, 0);
+}
+
+TEST_F(PresentationStateTest, RefusesWhatNobodyWouldSee) {
+  const auto other = MakeImage(2);
+  EXPECT_TRUE(object_->HasReference(*image_, 0));
+  EXPECT_FALSE(object_->HasReference(*other, 0));
+  state_.AttachImage(other, 0);
+  EXPECT_THROW(state_.SetRotationAngle(90), EPSException);
+  EXPECT_THROW(state_.AddFigure(0, {.Points = {{1, 1}, {5, 5}}}), EPSException);
+  state_.AddNewImageReference(*other, 0);
+  state_.SetRotationAngle(90);
+  EXPECT_EQ(state_.DisplayedAreaInfo().RotationAngle, 90);
+}
+
+TEST_F(PresentationStateTest, ABitmapShutterTakesItsOverlayAlong) {
+  TDicomInfo& dataset = object_->DicomInfo();
+  const auto add_overlay = [&](std::uint16_t group) {
+    dataset.SetTagUint16({group, 0x0010}, 64);
+    dataset.SetTagUint16({group, 0x0011}, 64);
+    dataset.SetTagStr({group, 0x0040}, "G");
+    dataset.SetTagUint16({group, 0x0100}, 1);
+    const std::vector<std::uint8_t> bits(64 * 64 / 8, 0xFF);
+    DCMAddUint8Pixel(bits.data(), bits.size(), group, 0x3000, dataset.Dataset());
+  };
+  add_overlay(0x6000);
+  add_overlay(0x6002);
+  dataset.SetTagStr({0x0018, 0x1600}, "BITMAP");
+  dataset.SetTagUint16({0x0018, 0x1622}, 0);
+  dataset.SetTagUint16({0x0018, 0x1623}, 0x6002);
+  const auto read = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+  read->PSAttribute.AttachImage(image_, 0);
+  read->PSAttribute.RemoveShutter(TZRPSAttribute::DVPSU_bitmap);
+  const auto saved = ReadDicomObject(read->ToBytes());
+  EXPECT_TRUE(saved->DicomInfo().TagExists({0x6000, 0x3000}));
+  EXPECT_FALSE(saved->DicomInfo().TagExists({0x6002, 0x3000}));
+  EXPECT_FALSE(saved->DicomInfo().TagExists({0x0018, 0x1600}));
+}
+
+// Moving one circle must not cost what others put there.
+TEST_F(PresentationStateTest, KeepsWhatOtherMakersStored) {
+  TDicomInfo& dataset = object_->DicomInfo();
+  constexpr DcmTagKey kReference{0x0008, 0x1140}, kVOI{0x0028, 0x3110}, kArea{0x0070, 0x005A},
+      kSeries{0x0008, 0x1115}, kLayer{0x0070, 0x0060};
+  const auto mark = [&](DcmItem* item) {
+    TDicomInfo place(object_->File(), item);
+    place.SetTagStr({0x0029, 0x0010}, "THEIRS");
+    place.SetTagStr({0x0029, 0x1001}, "KEPT");
+  };
+  const auto marked = [](const TDicomInfo& place) { return place.GetTagStr({0x0029, 0x1001}); };
+  const auto first = [](const TDicomInfo& parent, DcmTagKey sequence) {
+    return TDicomInfo(parent.File(), parent.GetTagSQ(sequence));
+  };
+  TDicomInfo voi(object_->File(), dataset.FirstItem(kVOI));
+  voi.SetTagStr({0x0028, 0x1050}, "40\\-600");
+  voi.SetTagStr({0x0028, 0x1051}, "400\\1500");
+  mark(dataset.FirstItem(kVOI));
+  mark(dataset.FirstItem(kArea));
+  mark(dataset.FirstItem(kSeries));
+  mark(TDicomInfo(object_->File(), dataset.FirstItem(kSeries)).FirstItem(kReference));
+  TDicomInfo layer(object_->File(), dataset.AppendItem(kLayer));
+  layer.SetTagStr({0x0070, 0x0002}, "RED");
+  layer.SetTagStr({0x0070, 0x0062}, "1");
+  const std::uint16_t red[] = {34889, 53485, 50171};
+  DCMSetDICOMTagUint16Array(layer.Dataset(), 0x0070, 0x0401, red, 3);
+
+  const auto read = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+  TZRPSAttribute& state = read->PSAttribute;
+  state.AttachImage(image_, 0);
+  const auto color = state.State()->layers.at(0)->getRecommendedDisplayValueRGB();
+  ASSERT_TRUE(color);
+  EXPECT_GT(color->red, 0xFD00);
+  EXPECT_LT(std::max(color->green, color->blue), 0x0800);
+  state.AddFigure(0, {.Points = {{1, 1}, {5, 5}}});
+  const auto saved = ReadDicomObject(read->ToBytes());
+  const TDicomInfo& result = saved->DicomInfo();
+  EXPECT_EQ(first(result, kVOI).GetTagStr({0x0028, 0x1050}), "40\\-600");
+  EXPECT_EQ(marked(first(result, kVOI)), "KEPT");
+  EXPECT_EQ(marked(first(result, kArea)), "KEPT");
+  EXPECT_EQ(marked(first(result, kSeries)), "KEPT");
+  EXPECT_EQ(marked(first(first(result, kSeries), kReference)), "KEPT");
+
+  state.SetGraphicLayerRecommendedDisplayValueRGB(0, 0xFFFF, 0, 0);
+  const auto written = ReadDicomObject(read->ToBytes());
+  const TDicomInfo ours = first(written->DicomInfo(), kLayer);
+  const std::vector<std::string> lab = ours.GetTagStrArray({0x0070, 0x0401});
+  ASSERT_EQ(lab.size(), 3u);
+  for (int i = 0; i < 3; ++i) EXPECT_NEAR(std::stoi(lab[i]), red[i], 100);
 }
 
 }  // namespace
