@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "data/dicomtypes/dicom_errors.h"
@@ -82,6 +83,7 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   // The frame that is looked at, from 0.
   void AttachImage(std::shared_ptr<TZRDicomImage> image, int frame);
   void DetachImage();
+  std::pair<std::shared_ptr<TZRDicomImage>, int> AttachedImage() const { return {image_, frame_}; }
 
   // For those who draw or drag what the state holds. Who changes it there says so.
   const std::shared_ptr<quennic::TPresentationState>& State() const;

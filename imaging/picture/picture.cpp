@@ -59,7 +59,7 @@ TZRPicture::TZRPicture(IZRPictureOwner* owner, std::shared_ptr<TZRDicomImage> im
 TZRPicture::~TZRPicture() = default;
 
 TZRPicture::Units TZRPicture::ReadUnits() const {
-  const TZRPSAttribute& attribute = Attached();
+  const TZRPSAttribute& attribute = state_->PSAttribute;
   return {StoredPresentation(attribute).PixelSpacing(*image_, frame_), attribute.SUVType()};
 }
 
@@ -68,6 +68,7 @@ void TZRPicture::MeasureAnew() {
   Units units = ReadUnits();
   if (units == measured_by_) return;
   measured_by_ = std::move(units);
+  const auto edited = state_->PSAttribute.AttachedImage();  // may be that of another picture
   const TPoint native{pixels_->Columns, pixels_->Rows};
   screen_ = Render(screen_.Size == TPoint() ? native : screen_.Size, Purpose::Screen);
   const StoredPresentation stored(Attached());
@@ -80,9 +81,10 @@ void TZRPicture::MeasureAnew() {
         std::make_shared<MeasuredImage>(stored.ReadMeasuredImage(*image_, frame, ReadFrame(frame)));
     for (const auto& mark : marks) mark->Complete(there);
   }
-  ReadLayers();
+  if (has_old_layers_) ReadLayers();
   for (const auto& mark : annotations_) mark->Complete(screen_.Where);
   state_->PSAttribute.SetUnwritten();
+  state_->PSAttribute.AttachImage(edited.first, edited.second);
 }
 
 void TZRPicture::SetFrame(int frame, std::shared_ptr<const ImageFrame> pixels) {

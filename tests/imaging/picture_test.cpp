@@ -644,5 +644,23 @@ TEST_F(PictureTest, OnlyAPartIsProcessed) {
   EXPECT_EQ(gray(500), 255u);
 }
 
+// What the DICOM library can do with a state serves the picture, too.
+TEST_F(PictureTest, UsersChooseAmongTheWindowsOfTheImage) {
+  image_->ImageAttribute.SetWindow(0, {2048, 300}, {4096, 100});
+  const auto state = TZRDicomPS::CreateFromImage(*image_);
+  TZRPicture picture{&owner_, image_, 0, state};
+  picture.Show.DrawTexts = false;
+  const auto gray = [&] { return picture.Draw(kScreen).Pixel(320, 160) & 0xFF; };
+  EXPECT_LT(gray(), 150u);
+  TZRPSAttribute& attribute = state->PSAttribute;
+  EXPECT_EQ(TPresentationState_getNumberOfVOIWindowsInImage(attribute.Handle()), 2u);
+  attribute.Change(PSChange::Display, "Cannot set VOI window", [](auto* handle) {
+    return TPresentationState_setVOIWindowFromImage(handle, 1, QUENNIC_CURRENT_IMAGE);
+  });
+  EXPECT_EQ(gray(), 255u);
+  EXPECT_TRUE(picture.Undo());
+  EXPECT_LT(gray(), 150u);
+}
+
 }  // namespace
 }  // namespace station

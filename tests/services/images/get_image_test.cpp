@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include "imaging/pixel_probe.h"
+#include "imaging/read_frame.h"
 #include "platform/local_memory.h"
+#include "services/images/kept_image.h"
 #include "tests/services/images/render_test.h"
 #include "tests/support/documents.h"
 
@@ -389,6 +392,33 @@ TEST_F(GetImageTest, PresetsForPETAreUptakeValues) {
   const Answer answer = GetImage(request);
   EXPECT_EQ(answer.WindowWidth, 500) << "1 g/ml is 1000 Bq/ml";
   EXPECT_EQ(answer.WindowCenter, 250);
+}
+
+TEST_F(GetImageTest, AnImageMayHideItsSurroundingsItself) {
+  Import([](TZRDicomObject& object) {
+    object.DicomInfo().SetTagStr({0x0018, 0x1600}, "RECTANGULAR");
+    for (const auto& [element, edge] :
+         {std::pair(0x1602, 11), {0x1604, 54}, {0x1606, 11}, {0x1608, 54}}) {
+      object.DicomInfo().SetTagInt({0x0018, static_cast<std::uint16_t>(element)}, edge);
+    }
+    object.DicomInfo().SetTagUint16({0x0018, 0x1622}, 0xFFFF);
+  });
+  const Answer answer = GetImage(Request(image_));
+  EXPECT_GT(answer.Gray(5, 32), 250);
+  EXPECT_NEAR(answer.Gray(32, 32), (1070 - 1024 + 160) * 256 / 400, 12);
+}
+
+TEST(KeptImage, HasLostWhatWasDrawnInSpareBits) {
+  const auto image = std::dynamic_pointer_cast<TZRDicomImage>(CTImage().Make());
+  const std::vector<std::byte> pixels(64 * 64 * 2);
+  const TZRCachedImageAttrInfo facts =
+      DescribePixels(*image, *ReadImageFrame(*image, 0), 0, DefaultPresentation(*image, 0));
+  const KeptImage kept{.Pixels = pixels, .AttrInfo = &facts};
+  EXPECT_TRUE(MakeKeptFrame(kept, *image, 0));
+  image->DicomInfo().SetTagStr({0x6000, 0x0040}, "G");
+  image->DicomInfo().SetTagUint16({0x6000, 0x0100}, 16);
+  image->DicomInfo().SetTagUint16({0x6000, 0x0102}, 12);
+  EXPECT_FALSE(MakeKeptFrame(kept, *image, 0)) << "only the file has it";
 }
 
 }  // namespace

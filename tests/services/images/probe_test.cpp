@@ -1,3 +1,5 @@
+#include <functional>
+
 #include "tests/services/images/render_test.h"
 
 namespace station {
@@ -15,8 +17,9 @@ class ProbeTest : public RenderTest {
     return request;
   }
 
-  void Import() {
+  void Import(const std::function<void(TZRDicomObject&)>& change = {}) {
     const auto object = image_.Make();
+    if (change) change(*object);
     series_ = object->SeriesAttribute.SeriesInstanceUID();
     ProcessObject(*object);
   }
@@ -64,6 +67,32 @@ TEST_F(ProbeTest, GivesContentsToCallersElsewhere) {
   pixels->AttrInfo->RescaleIntercept = 7;  // what he hands in counts
   service.GetPixelDataDebug(Request(32, 32), pixels, none, value);
   EXPECT_EQ(std::stod(value), density + 1024 + 7);
+}
+
+// The picture goes by what the database says now, and the value under the cursor must, too.
+TEST_F(ProbeTest, TellsUptakeByTheCorrectedWeight) {
+  Import([](TZRDicomObject& object) {
+    object.DicomInfo().SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.128");
+    object.DicomInfo().SetTagStr({0x0054, 0x1001}, "BQML");
+    TDicomInfo tracer(object.File(), object.DicomInfo().FirstItem({0x0054, 0x0016}));
+    tracer.SetTagFloatArray({0x0018, 0x1074}, {70e3});
+    object.VisitAttribute.AdmissionID = "V1";
+    object.VisitAttribute.AdmittingDate = "20240201";
+    object.PatientAttribute.PatientsWeight = 70;
+  });
+  TProbeImageRequestInfo request = Request(32, 32);
+  request.SUVType = TSUVType::suvtBw;
+  const auto probe = [&] {
+    Ref<TZRCachedImageInfoDebug> pixels;
+    std::string value;
+    CoProbeImageService(admin_).GetPixelDataDebug(request, {}, pixels, value);
+    EXPECT_TRUE(value.starts_with("SUVbw: ")) << value;
+    return std::stod(value.substr(7));
+  };
+  const double before = probe();
+  Execute("UPDATE PATIENTVISIT SET WEIGHT = 90");
+  Execute("UPDATE PATIENTMODULE SET PATIENTTIMESTAMP = PATIENTTIMESTAMP + 1");
+  EXPECT_NEAR(probe() / before, 90 / 70.0, 0.01);
 }
 
 }  // namespace
