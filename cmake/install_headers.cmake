@@ -1,5 +1,6 @@
 # At installation: HEADERS and all that they include of the headers below FOLDERS, with the folders
 # by which they include each other, go into TO.
+cmake_minimum_required(VERSION 3.25)
 set(known)
 while(HEADERS)
   list(POP_FRONT HEADERS header)

@@ -38,9 +38,11 @@ struct Taps {
 };
 
 // Where an image shrinks, the kernel grows by as much, so that every source pixel leaves its mark.
+// A little smaller is as good without, in half the time: as while somebody zooms.
 Taps MakeTaps(int source, int target, Interpolation interpolation) {
   const double scale = static_cast<double>(source) / target;
-  const double spread = std::max(scale, 1.0);
+  constexpr double kLittle = 1.15;
+  const double spread = scale > kLittle ? scale : 1;
   const double reach = (interpolation == Interpolation::Linear ? 1 : 2) * spread;
   const int count = (static_cast<int>(std::ceil(2 * reach)) + 3) / 4 * 4;
   Taps taps{count, std::vector<int>(target), std::vector<float>(std::size_t(target) * count)};

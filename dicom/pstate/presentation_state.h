@@ -92,7 +92,7 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   void Write() const;
 
   // For the functions of quennic.h, which can more: choose among the windows and tables that the
-  // image offers, set a gamma, show overlays and curves, print. The handle stays the state's.
+  // image offers, show overlays and curves, take a table. The handle stays the state's.
   _TPresentationStateHnd* Handle() const;
   // Whoever changes something by them does so here; throws EPSException with the text for false.
   void Change(PSChange change, const char* refusal,
@@ -114,6 +114,8 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
     std::string Explanation = {};  // empty: as it was
   };
   void SetVOIWindow(const NewVOIWindow& window);
+  // Brightens what is seen in the window, more in the middle: 1 leaves it as it is, less darkens.
+  void SetGammaVOILUT(double gamma);
   bool IsInverse() const;
   void InvertImage();  // for all images
 

@@ -85,6 +85,28 @@ void TZRPSAttribute::SetVOIWindow(const NewVOIWindow& window) {
   });
 }
 
+void TZRPSAttribute::SetGammaVOILUT(double gamma) {
+  constexpr char kRefusal[] = "Cannot set gamma VOI LUT to presentation state";
+  const std::optional<TZRVOIWindow> window = VOIWindow();
+  if (!window || !(gamma > 0) || !std::isfinite(gamma)) throw EPSException(kRefusal);
+  constexpr double kMostEntries = 0xFFFF;
+  const auto entries = static_cast<int>(std::clamp(std::rint(window->Width), 2.0, kMostEntries));
+  const auto first = static_cast<int>(std::rint(window->Center - window->Width / 2));
+  quennic::LookupTable table;
+  table.descriptor = {static_cast<std::uint16_t>(entries), static_cast<std::uint16_t>(first), 16};
+  table.explanation = "Gamma " + FormatDicomDS(gamma, 3);
+  for (int i = 0; i < entries; ++i) {
+    table.data.push_back(
+        static_cast<std::uint16_t>(std::lrint(0xFFFF * std::pow(i / (entries - 1.0), 1 / gamma))));
+  }
+  Edit(PSChange::Display, kRefusal, [&](quennic::TPresentationState& state) {
+    if (state.setVOILUT(std::move(table), quennic::Applicability::CurrentImage).bad()) return false;
+    const SilentChanges together(*File());
+    if (VOILUTWindowWidth() != 0) VOILUTWindowWidth = 0;  // of the table before
+    return true;
+  });
+}
+
 bool TZRPSAttribute::IsInverse() const {
   return State()->presentation_lut.isInverse();
 }

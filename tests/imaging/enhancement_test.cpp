@@ -91,7 +91,7 @@ TEST(UnsharpMask, LeavesPaddingAndTheBorderWhereItIsToldTo) {
   frame.Padding = {5, 5};
   PixelBuffer pixels(frame.Pixels.size());
   const ImageView target{pixels.data(), 300, 290, 1, 16, 600};
-  const UnsharpMask mask{.Degree = 0.9, .Shown = {0, 4095}, .EntireImage = false};
+  UnsharpMask mask{.Degree = 0.9, .Shown = {0, 4095}, .EntireImage = false};
   ApplyUnsharpMask(frame, mask, frame.View(), target);
   EXPECT_EQ(At<std::uint16_t>(target, 150, 150), 5);
   int changed = 0;
@@ -104,6 +104,17 @@ TEST(UnsharpMask, LeavesPaddingAndTheBorderWhereItIsToldTo) {
     }
   }
   EXPECT_GT(changed, 20000);
+
+  const std::uint16_t whole = At<std::uint16_t>(target, 101, 101);
+  mask.Part = TRect{100, 100, 120, 110};
+  ApplyUnsharpMask(frame, mask, frame.View(), target);
+  EXPECT_EQ(At<std::uint16_t>(target, 101, 101), whole);
+  for (int y = 0; y < 290; ++y) {
+    for (int x = 0; x < 300; ++x) {
+      const bool is_part = x >= 100 && x < 120 && y >= 100 && y < 110;
+      ASSERT_TRUE(is_part || At<std::uint16_t>(target, x, y) == samples[y * 300 + x]);
+    }
+  }
 }
 
 // A frame whose value n occurs `counts[n - 10]` times.

@@ -659,7 +659,12 @@ TEST_F(PictureTest, UsersChooseAmongTheWindowsOfTheImage) {
   });
   EXPECT_EQ(gray(), 255u);
   EXPECT_TRUE(picture.Undo());
-  EXPECT_LT(gray(), 150u);
+  const std::uint32_t plain = gray();
+  EXPECT_LT(plain, 150u);
+  attribute.SetGammaVOILUT(2);
+  EXPECT_NEAR(gray(), 255 * std::sqrt(plain / 255.0), 2);
+  attribute.SetGammaVOILUT(1);
+  EXPECT_NEAR(gray(), plain, 2);
 }
 
 }  // namespace
