@@ -1,7 +1,6 @@
 #include "services/messages/document_filing.h"
 
 #include <filesystem>
-#include <span>
 
 #include "contract/reportdistribution.h"
 #include "foundation/dates.h"
@@ -99,8 +98,7 @@ void FileMessage(const Filing& where, const TMessageInfo& message) {
   std::string content = MessagePage(message);
   int type = ContentTypeOf("HTML");
   try {
-    const auto bytes = std::as_bytes(std::span(content));
-    const Bytes pdf = RunDocumentJob({.document = {bytes.begin(), bytes.end()}});
+    const Binary pdf = RunDocumentJob({.document = ToBinary(content)});
     content.assign(reinterpret_cast<const char*>(pdf.data()), pdf.size());
     type = ContentTypeOf("PDF");
   } catch (const EDocumentConversion& failure) {
