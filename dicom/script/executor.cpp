@@ -76,8 +76,8 @@ void RunDicomScript(const std::string& script, const Objects& objects) {
     compiled->Run({objects.begin(), objects.end()}, {.time = time});
   } catch (const pascal::ScriptError& error) {
     throw EDicomScript(std::string("Script Runtime Error: ") + error.what() + Place(error));
-  } catch (const pascal::Stopped& stop) {
-    throw EDicomScript(stop.what());
+  } catch (const std::exception& failure) {
+    throw EDicomScript(failure.what());
   }
 }
 

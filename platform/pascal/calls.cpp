@@ -49,7 +49,9 @@ std::vector<Expression> Compiler::ReadArguments(const Signature& signature) {
       Check(parameter.type, argument);
       if (parameter.by_reference) {
         if (!argument.place) lexer_.Fail("Variable expected");
-        if (!argument.type->Takes(*parameter.type)) lexer_.Fail("Type mismatch");
+        const bool is_same =
+            argument.type->kind == parameter.type->kind && argument.type->Takes(*parameter.type);
+        if (!is_same && !parameter.type->takes_all) lexer_.Fail("Type mismatch");
       }
       arguments.push_back(argument);
     } while (lexer_.Take(","));
@@ -165,6 +167,7 @@ Expression Compiler::ReadArrayEnd(bool is_last) {
 }
 
 Expression Compiler::ReadMember(const Expression& base, const std::string& name) {
+  CountOperation();
   const Type::Kind kind = base.type ? base.type->kind : Type::Kind::Any;
   if (kind == kRecord) {
     const auto field = FindField(*base.type, name);

@@ -95,6 +95,7 @@ class Compiler {
   Expression ReadFactor();
   Expression ReadPrimary();
   std::optional<Expression> ReadNamed(const std::string& name);
+  void CountOperation();
   Expression Combine(const std::string& sign, const Expression& a, const Expression& b);
   Expression ReadSuffixes(Expression expression);
   Expression ReadIndex(const Expression& base);
@@ -127,6 +128,7 @@ class Compiler {
   bool reads_constant_ = false;
   std::vector<Expression> with_;
   int level_ = 0;
+  int operations_ = 0;  // of the statement at hand
 };
 
 }  // namespace station::pascal

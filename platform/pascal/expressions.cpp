@@ -138,7 +138,14 @@ Get Compiler::Read(const TypeRef& type) {
   return value.get;
 }
 
+// Each one lies in the next, so that a long expression takes a piece of the stack for each.
+void Compiler::CountOperation() {
+  constexpr int kMost = 2000;
+  if (++operations_ > kMost) lexer_.Fail("This statement is too long");
+}
+
 Expression Compiler::Combine(const std::string& sign, const Expression& a, const Expression& b) {
+  CountOperation();
   if (!a.type || !b.type) lexer_.Fail("Type mismatch");
   const bool is_logical = a.type->kind == kBoolean && (sign == "and" || sign == "or");
   if (is_logical) {  // the second operand only where it matters
@@ -338,6 +345,7 @@ Expression Compiler::ReadSuffixes(Expression expression) {
 }
 
 Expression Compiler::ReadIndex(const Expression& base) {
+  CountOperation();
   const Type::Kind kind = base.type ? base.type->kind : kAny;
   if (kind == Type::Kind::Object) {
     const auto& members = *base.type->members;

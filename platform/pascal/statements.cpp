@@ -53,6 +53,7 @@ Do Compiler::ReadStatements(std::initializer_list<const char*> ends) {
 // Each statement looks at the clock, and tells where it failed.
 Do Compiler::ReadStatement() {
   const Level level(*this);
+  operations_ = 0;
   const int row = lexer_.row, column = lexer_.column;
   return [statement = ReadPlainStatement(), row, column](Frame& frame) {
     Budget::CheckTime();
@@ -131,14 +132,14 @@ Do Compiler::ReadFor() {
   if (!is_down) lexer_.Need("to");
   Get last = Read(integer_);
   lexer_.Need("do");
-  return [place = variable.place, first, last, step = is_down ? -1 : 1,
+  return [place = variable.place, type = variable.type, first, last, step = is_down ? -1 : 1,
           body = ReadStatement()](Frame& frame) {
     Flow flow = Flow::Next;
     std::int64_t i = AsInteger(first(frame));
     const std::int64_t end = AsInteger(last(frame));
     if (step > 0 ? i > end : i < end) return flow;
     for (;; i += step) {
-      *place(frame).value = i;
+      *place(frame).value = type->Fit(i);
       if (!Turn(body, frame, flow) || i == end) return flow;
     }
   };

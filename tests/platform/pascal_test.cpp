@@ -124,6 +124,7 @@ TEST(Pascal, MistakesAreToldWithTheirPlace) {
       {"begin Out.Write('a', 'b') end.", "')' expected"},
       {"begin Out.Write end.", "Invalid number of parameters for 'write'"},
       {"begin Out.Read(5) end.", "Variable expected"},
+      {"var V: Variant; begin Out.Read(V) end.", "Type mismatch"},
       {"var X: TNowhere; begin end.", "Unknown type 'tnowhere'"},
       {"var X: anything; begin end.", "Unknown type 'anything'"},
       {"procedure P; forward; begin P end.", "'p' has no body"},
@@ -140,6 +141,13 @@ TEST(Pascal, MistakesAreToldWithTheirPlace) {
     EXPECT_THAT(Try(source), HasSubstr(failure)) << source;
   const std::string nested(100'000, '(');
   EXPECT_THAT(Try("begin Out.Write(" + nested), HasSubstr("nested too deeply"));
+  std::string sum = "1", index = "'x'";
+  for (int i = 0; i < 100'000; ++i) {
+    sum += "+1";
+    index += "[1]";
+  }
+  EXPECT_THAT(Try("begin Out.Write(IntToStr(" + sum + ")) end."), HasSubstr("too long"));
+  EXPECT_THAT(Try("begin Out.Write(" + index + ") end."), HasSubstr("too long"));
   std::string blocks;
   for (int i = 0; i < 100'000; ++i) blocks += "begin ";
   EXPECT_THAT(Try(blocks), HasSubstr("nested too deeply"));
