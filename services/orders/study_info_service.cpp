@@ -114,6 +114,9 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
                                .consultants = ConsultingPhysicianChanged,
                                .may_have_arrived = NeedMergeStudy};
     PatientStudyInfo = APatientStudyInfo;
+    if (!is_new && !SeesPatientOfStudy(*this, SessionUserID(), APatientStudyInfo.InternalStudyID)) {
+      PatientStudyInfo.InternalStudyID = 0;  // to him there is no such study
+    }
     const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo& refusal) {
       SaveStudyForm(*this, PatientStudyInfo, parts, Editor(AUserName), refusal);
     });

@@ -235,11 +235,19 @@ TEST_F(PracticeDayTest, WhoSeesHisOwnStudiesAloneReadsNobodyElsesRecord) {
 
   AddUser("GUEST");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'GUEST'");
+  Execute("UPDATE ROLELIST SET CANUPDATESTUDYINFO = 'Y' WHERE ROLENAME = 'GUEST'");
+  const int study = Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY");
   const auto reads = [&](const ServiceConnection& screen) {
     CoPatientRegistrationInfoService registration(screen);
     CoRISStudyInfoService forms(screen);
     Patient found;
     registration.FindPatientConflict(Person("Huber"), found);
+    TPatientStudyInfo form;
+    form.InternalStudyID = study;
+    form.StudyVersion = 1000;
+    form.StatusOrder = 80;
+    const auto saved = forms.PostStudyInfo(form, "", "", form, 0, false, false, false, false, false,
+                                           false, false, false, false, false, false);
     return std::vector<bool>{
         registration.GetPatientRegistration(patient).InternalPatientID > 0,
         registration.GetPatientRegistrationFromIDAndIssuer("P1", "CITY").InternalPatientID > 0,
@@ -252,8 +260,8 @@ TEST_F(PracticeDayTest, WhoSeesHisOwnStudiesAloneReadsNobodyElsesRecord) {
         !CoRISPatientOrderInfoService(screen).GetPatientAllergies(patient).empty(),
         !forms.GetPatientVisitList(patient).empty(),
         forms.GetMergedStudyInfo(patient, "A1", "").InternalStudyID > 0,
-        !forms.GetStudyAppointmentHistory(Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY"))
-             .empty()};
+        !forms.GetStudyAppointmentHistory(study).empty(),
+        saved.Status == TDBResultStatus::dbrsSuccess};
   };
   EXPECT_THAT(reads(desk_), Each(true));
   EXPECT_THAT(reads(LogIn("GUEST")), Each(false));
