@@ -1,0 +1,29 @@
+#pragma once
+
+#include "contract/facility_info_service.h"
+#include "contract/ris_facility_services.h"
+#include "database/connection/db_statement.h"
+#include "services/base/table.h"
+
+namespace station {
+
+// Where a practice works: departments with rooms, and the resources in them on which appointments
+// are booked.
+
+extern const Table<TRISDepartmentInfo> kDepartments;
+extern const Table<TRoomInfo> kRooms;
+extern const Table<TRISResourceInfo> kResources;
+
+// A facility's resources, by name; those without a room or a type aren't listed.
+TRISResourceInfoList ReadResources(DbClient& db, int facility_id, bool reservable_only = false);
+
+// What the resources of a facility can be made of.
+struct ResourceChoices {
+  TRISResourceTypeInfoList& types;
+  TRISResourceClassInfoContainerList& classes;  // of each type
+  TRISDeptSummaryInfoList& departments;         // that have rooms
+  TRISRoomSummaryInfoContainerList& rooms;      // of each department
+};
+void ReadResourceChoices(DbClient& db, int facility_id, const ResourceChoices& choices);
+
+}  // namespace station

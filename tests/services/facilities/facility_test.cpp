@@ -1,0 +1,207 @@
+// A practice sets itself up: who works where, in which rooms, and on what.
+
+#include <gmock/gmock.h>
+
+#include "contract/examination_settings_info_service.h"
+#include "contract/facility_info_service.h"
+#include "contract/insurance_company_service.h"
+#include "contract/ris_facility_services.h"
+#include "foundation/config/system_settings.h"
+#include "host/config_viewer.h"
+#include "services/base/rows.h"
+#include "tests/services/service_test.h"
+#include "tests/support/temp_folder.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::SizeIs;
+
+constexpr auto kSuccess = TDBResultStatus::dbrsSuccess;
+
+class FacilityTest : public ServiceTest {
+ protected:
+  FacilityTest() {
+    ViewerConfiguration().System().TemplateLibraryPath.SetValue(folder_ / "templates");
+    Execute("INSERT INTO RESOURCETYPE (INTERNALTYPEID, TYPENAME) VALUES (1, 'SCANNER')");
+    Execute("INSERT INTO RESOURCECLASS (INTERNALCLASSID, CLASSNAME) VALUES (2, 'CT')");
+    Execute("INSERT INTO RESOURCETYPEMAP VALUES (3, 1, 2)");
+  }
+
+  // With a department of two rooms and a scanner in the second one.
+  TFacilityInfo Add(const std::string& name) const {
+    TFacilityInfo facility, stored;
+    facility.FacilityName = name;
+    facility.City = "Llanfairpwllgwyngyllgogery";
+    facility.Imaging = true;
+    facility.FeeScheduleID = -1;
+    TDepartmentInfo& department = facility.DepartmentList.Add();
+    department.DepartmentName = "RADIOLOGY";
+    department.RoomList.Add().Room = "1";
+    department.RoomList.Add().Room = "2";
+    TRISResourceInfo& scanner = facility.ResourceInfoList.Add();
+    scanner.ResourceName = "CT 1";
+    scanner.InternalTypeMapID = 3;
+    scanner.EndTime = 40000.5;
+    scanner.ExamDuration = Currency{125000};
+    scanner.Department->DeptName = "RADIOLOGY";
+    scanner.Room->RoomName = "2";
+    facility.TemplateFileName = name + ".docx";
+    facility.TemplateStream = ToBinary("letterhead");
+    const TDBPostResultInfo result = facilities_.AddFacility(facility, stored);
+    EXPECT_EQ(result.ErrorMessage, "");
+    return facilities_.GetFacility(stored.InternalFacilityID);
+  }
+
+  const TempFolder folder_;
+  const ServiceConnection admin_ = LogIn(TestDatabase::kAdministrator);
+  mutable CoFacilityInfoService facilities_{admin_};
+};
+
+TEST_F(FacilityTest, KeepsWhatIsInIt) {
+  TFacilityInfo east = Add("EAST");
+  EXPECT_EQ(east.City, "anfairpwllgwyngyllgogery");
+  ASSERT_THAT(east.DepartmentList, SizeIs(1));
+  EXPECT_THAT(east.DepartmentList[0].RoomList, SizeIs(2));
+  ASSERT_THAT(east.ResourceInfoList, SizeIs(1));
+  EXPECT_EQ(east.ResourceInfoList[0].Room->RoomName, "2");
+  EXPECT_EQ(east.ResourceInfoList[0].EndTime, 0.5);
+  EXPECT_EQ(east.ResourceInfoList[0].ExamDuration.TenThousandths, 125000);
+  EXPECT_EQ(ReadWholeFile(folder_ / "templates/EAST.docx"), "letterhead");
+
+  // Rooms are told apart in their department only, and a department that is left out goes.
+  TDepartmentInfo& other = east.DepartmentList.Add();
+  other.InternalDepartmentID = -1;
+  other.DepartmentName = "CARDIOLOGY";
+  other.RoomList.Add().Room = "1";
+  east.TemplateStream = {};
+  EXPECT_EQ(facilities_.UpdateFacility(east, true, false).Status, kSuccess);
+  east = facilities_.GetFacility(east.InternalFacilityID);
+  ASSERT_THAT(east.DepartmentList, SizeIs(2));
+  east.DepartmentList[0].DepartmentName = "RADIOLOGY";
+  TDBPostResultInfo result = facilities_.UpdateFacility(east, true, false);
+  EXPECT_EQ(result.ErrorCode, 1);
+  EXPECT_EQ(result.ErrorMessage, "The Department Name must be unique");
+
+  EXPECT_EQ(facilities_.DeleteFacilities({east.InternalFacilityID}).Status, kSuccess);
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "templates/EAST.docx"));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROOMS"), 0);
+  EXPECT_EQ(facilities_.GetFacility(east.InternalFacilityID).InternalFacilityID, -1);
+}
+
+TEST_F(FacilityTest, LeavesNobodyWithoutAFacilityAndNoFileElsewhere) {
+  TFacilityInfo east = Add("EAST");
+  const int ann = AddUser("ANN");
+  east.UserFacilityList.Add().InternalUserID = ann;
+  EXPECT_EQ(facilities_.UpdateFacility(east, false, true).Status, kSuccess);
+  east.UserFacilityList = {};
+  const TDBPostResultInfo refused = facilities_.UpdateFacility(east, false, true);
+  EXPECT_EQ(refused.ErrorCode, 27);
+  EXPECT_THAT(refused.IntegerReturnArray, ElementsAre(ann));
+  EXPECT_THAT(facilities_.GetAllUsersByFacilityIDs("ANN", {east.InternalFacilityID}), SizeIs(1));
+
+  for (const char* name : {"../outside", "/tmp/outside", "a/b"}) {
+    east.TemplateFileName = name;
+    east.TemplateStream = ToBinary("x");
+    EXPECT_THAT(facilities_.UpdateFacility(east, false, false).ErrorMessage,
+                HasSubstr("can't be the name"));
+  }
+  EXPECT_THAT(
+      [&] { CoFacilityInfoService(LogIn("ANN")).DeleteFacilities({east.InternalFacilityID}); },
+      ::testing::Throws<std::exception>());
+}
+
+TEST_F(FacilityTest, NewRoomsFollowTheirNewDepartment) {
+  const int east = Add("EAST").InternalFacilityID;
+  TRISDepartmentList departments, saved, refused;
+  for (const auto& [key, name] : {std::pair(-5, "ENT"), std::pair(-6, "RADIOLOGY")}) {
+    TRISDepartmentInfo& department = departments.Add();
+    department.InternalDepartmentID = key;
+    department.DepartmentName = name;
+    department.InternalFacilityID = east;
+  }
+  TRoomList rooms, saved_rooms, refused_rooms;
+  for (const int department : {-5, -6}) {
+    TRoomInfo& room = rooms.Add();
+    room.InternalRoomID = department;
+    room.InternalDeptID = department;
+    room.InternalFacilityID = east;
+    room.Room = "9";
+  }
+  IntArray keys, room_keys;
+  CoRISFacilityInfoService places(admin_);
+  const TDBPostResultInfo result = places.PostDepartmentsAndRooms(
+      departments, {}, saved, refused, keys, rooms, {}, saved_rooms, refused_rooms, room_keys);
+  EXPECT_EQ(result.Status, TDBResultStatus::dbrsKeyViolation);
+  ASSERT_THAT(saved_rooms, SizeIs(1));
+  EXPECT_EQ(saved_rooms[0].InternalDeptID, saved[0].InternalDepartmentID);
+  EXPECT_THAT(refused_rooms, SizeIs(1));
+}
+
+TEST_F(FacilityTest, CodesInUseKeepTheirNamesAndAliasesJoin) {
+  CoExaminationSettingsInfoService codes(admin_);
+  TBodyPartList parts, saved, refused, in_use;
+  TBodyPartAliasList aliases, saved_aliases, refused_aliases, undone;
+  IntArray keys;
+  for (const auto& [key, name] : {std::pair(-1, "FOOT X"), std::pair(-2, "PES X")}) {
+    TBodyPartInfo& part = parts.Add();
+    part.InternalBodyPartID = key;
+    part.BodyPartName = name;
+    TBodyPartAliasInfo& alias = aliases.Add();
+    alias.BodyPartID = key;
+    alias.AliasID = -1;
+  }
+  codes.PostBodyParts(parts, {}, saved, refused, in_use, keys, aliases, {}, saved_aliases,
+                      refused_aliases, undone);
+  ASSERT_THAT(saved, SizeIs(2));
+  ASSERT_THAT(saved_aliases, SizeIs(2));
+  EXPECT_EQ(saved_aliases[0].AliasID, saved_aliases[1].AliasID);
+
+  const int foot = saved[0].InternalBodyPartID;
+  Execute(
+      "INSERT INTO STUDYTYPES (INTERNALSTUDYTYPEID, STUDYTYPECODE, BODYPARTID)"
+      " VALUES (1, 'X', :ID)",
+      {{"ID", foot}});
+  int type = 0;
+  EXPECT_EQ(codes.GetBodyPartsDependency({0, foot}, type), 1);
+  EXPECT_EQ(type, 23);
+  parts = saved;
+  parts[0].BodyPartName = "HAND X";
+  codes.PostBodyParts(parts, {foot}, saved, refused, in_use, keys, {}, {}, saved_aliases,
+                      refused_aliases, undone);
+  EXPECT_THAT(in_use, SizeIs(1));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM BODYPARTS WHERE BODYPARTNAME = 'FOOT X'"), 1);
+  codes.PostSingleAlias("FOOT X", "HEAD");
+  EXPECT_EQ(Number("SELECT COUNT(DISTINCT ALIASID) FROM BODYPARTALIAS A JOIN BODYPARTS B"
+                   " ON B.BODYPARTID = A.BODYPARTID WHERE BODYPARTNAME IN"
+                   " ('FOOT X', 'PES X', 'HEAD')"),
+            1);
+}
+
+TEST_F(FacilityTest, InsuranceCompaniesAreFoundAndKeptWhileTheyPay) {
+  CoInsuranceCompanyService companies(admin_);
+  TInsuranceCompanyInfo company, stored;
+  company.CompanyName = "Acme Health";
+  company.ActiveStatus = true;
+  company.FeeScheduleID = -1;
+  ASSERT_EQ(companies.AddInsuranceCompany(company, stored).ErrorMessage, "");
+  EXPECT_EQ(companies.GetInsuranceCompany(stored.CompanyID).FeeScheduleID, -1);
+  EXPECT_THAT(companies.FindInsuranceCompanies("HEALTH"), SizeIs(1));
+  EXPECT_EQ(companies.AddInsuranceCompany(company, stored).Status,
+            TDBResultStatus::dbrsKeyViolation);
+  stored = companies.GetInsuranceCompanyList()[0];
+  stored.ActiveStatus = false;
+  companies.UpdateInsuranceCompany(stored);
+  EXPECT_THAT(companies.FindInsuranceCompanies("HEALTH"), IsEmpty());
+  Execute("INSERT INTO INSURANCECOVERAGE (INTERNALCOVERAGEID, INTERNALPAYERID) VALUES (1, :ID)",
+          {{"ID", stored.CompanyID}});
+  int type = 0;
+  EXPECT_EQ(companies.DependantsExistByInsuranceCompany({999, stored.CompanyID}, type), 1);
+  EXPECT_EQ(type, 4);
+}
+
+}  // namespace
+}  // namespace station
