@@ -28,6 +28,20 @@ void DrawTopText(Canvas& canvas, const std::string& text, const Viewport& viewpo
   texts.SetRoom(room);
 }
 
+void SetFontBySettings(Viewport& viewport) {
+  enum Style { kBold = 1, kItalic = 2 };
+  constexpr double kPixelsByPoint = 96 / 72.0;
+  auto& drawing = Configuration().Drawing();
+  const int style = drawing.FontStyle.GetValue();
+  const double points = drawing.FontSize.GetValue() * drawing.FontSizeMultiplier.GetValue();
+  viewport.Font = {.Name = drawing.FontName.GetValue(),
+                   .Size = std::clamp(std::rint(points), 4.0, 256.0) * kPixelsByPoint,
+                   .Bold = (style & kBold) != 0,
+                   .Italic = (style & kItalic) != 0};
+  const std::uint32_t color = drawing.FontColor.GetValue();  // red is lowest
+  viewport.Color = (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
+}
+
 }  // namespace
 
 bool Overlays::IsEmpty() const {
@@ -109,18 +123,21 @@ RenderOptions RenderOptionsBySettings() {
   return options;
 }
 
-void SetFontBySettings(Viewport& viewport) {
-  enum Style { kBold = 1, kItalic = 2 };
-  constexpr double kPixelsByPoint = 96 / 72.0;
-  auto& drawing = Configuration().Drawing();
-  const int style = drawing.FontStyle.GetValue();
-  const double points = drawing.FontSize.GetValue() * drawing.FontSizeMultiplier.GetValue();
-  viewport.Font = {.Name = drawing.FontName.GetValue(),
-                   .Size = std::clamp(std::rint(points), 4.0, 256.0) * kPixelsByPoint,
-                   .Bold = (style & kBold) != 0,
-                   .Italic = (style & kItalic) != 0};
-  const std::uint32_t color = drawing.FontColor.GetValue();  // red is lowest
-  viewport.Color = (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
+Viewport ViewportBySettings(const DrawnFrame& frame, const TZRPresentationEntity& entity,
+                            const std::optional<TFloat64Rect>& marked_area,
+                            const OutputArea& output) {
+  const TZRImageAttribute& attribute = frame.Image.ImageAttribute;
+  Viewport viewport =
+      ViewportOf(entity.Geometry(), marked_area, {frame.Pixels->Columns, frame.Pixels->Rows},
+                 {attribute.Columns(), attribute.Rows()}, output);
+  SetFontBySettings(viewport);
+  if (frame.Stored) {
+    MeasuredImage measured =
+        frame.Stored->ReadMeasuredImage(frame.Image, frame.Number, frame.Pixels);
+    measured.IsDetailed = Configuration().Drawing().EnableDetailedROIAnnotations.GetValue();
+    viewport.Measured = std::make_shared<MeasuredImage>(std::move(measured));
+  }
+  return viewport;
 }
 
 }  // namespace station

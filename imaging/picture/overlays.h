@@ -1,6 +1,8 @@
 #pragma once
 
 #include <functional>
+#include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -8,6 +10,7 @@
 #include "imaging/picture/picture_texts.h"
 #include "imaging/presentation_entity.h"
 #include "imaging/spine_labels.h"
+#include "imaging/stored_presentation.h"
 
 namespace station {
 
@@ -40,6 +43,21 @@ std::vector<Painter> SpineLabelPainters(const TZRSpineLabelingRepository& labels
 
 // How users want their pictures, by the settings of the station.
 RenderOptions RenderOptionsBySettings();
-void SetFontBySettings(Viewport& viewport);
+
+// A frame that was drawn, with the presentation state whose marks are to go over it. Without one,
+// nothing is measured.
+struct DrawnFrame {
+  const TZRDicomImage& Image;
+  int Number;
+  std::shared_ptr<const ImageFrame> Pixels;
+  const StoredPresentation* Stored;
+};
+
+// What has to be known to draw over the picture that the entity has just made of the frame: where
+// places of the image lie in it, the font, and what a pixel measures. Places of marks may count in
+// `marked_area`.
+Viewport ViewportBySettings(const DrawnFrame& frame, const TZRPresentationEntity& entity,
+                            const std::optional<TFloat64Rect>& marked_area,
+                            const OutputArea& output);
 
 }  // namespace station

@@ -302,15 +302,10 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
   TZRPresentationEntity entity(frame, RenderOptionsBySettings());
   Bitmap bitmap = entity.RenderBitmap(
       presentation, output, overlays.IsEmpty() ? PictureFormat::Smallest : PictureFormat::Color);
-  Viewport viewport = ViewportOf(entity.Geometry(), marked_area, {frame->Columns, frame->Rows},
-                                 {attribute.Columns(), attribute.Rows()}, output);
-  SetFontBySettings(viewport);
+  const StoredPresentation* const measured = stored && request.ShowAnnotations ? &*stored : nullptr;
+  Viewport viewport =
+      ViewportBySettings({image, number, frame, measured}, entity, marked_area, output);
   viewport.DrawsLines = false;  // ListMeasurements
-  if (stored && request.ShowAnnotations) {
-    MeasuredImage measured = stored->ReadMeasuredImage(image, number, frame);
-    measured.IsDetailed = Configuration().Drawing().EnableDetailedROIAnnotations.GetValue();
-    viewport.Measured = std::make_shared<MeasuredImage>(std::move(measured));
-  }
   const ShownImage shown{image, number, presentation, alignment, spacing};
   if (!overlays.IsEmpty()) DrawOverlays(overlays, shown, viewport, bitmap);
   if (WantsMeasurements(request)) {
