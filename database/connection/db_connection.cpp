@@ -131,8 +131,15 @@ void DbConnection::Impl::EndAutomatic(bool commit) {
 }
 
 void DbConnection::Impl::End(bool commit) {
-  for (DbStatement* statement : in_use) statement->LoseRows();
-  if (reading && ++readings >= kReadingsInATransaction) {
+  bool is_reading = false;
+  for (DbStatement* statement : in_use) {
+    if (reading_on.contains(statement) && statement->IsOpen()) {
+      is_reading = true;
+    } else {
+      statement->LoseRows();
+    }
+  }
+  if (reading && !is_reading && ++readings >= kReadingsInATransaction) {
     reading.reset();
     readings = 0;
   }

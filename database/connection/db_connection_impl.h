@@ -4,6 +4,7 @@
 
 #include <ctime>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "database/connection/db_statement.h"
@@ -17,7 +18,8 @@ struct DbConnection::Impl {
   const DbConnectionOptions options;
   std::unique_ptr<FirebirdAttachment> attachment;
   StatementCache statements;
-  std::vector<DbStatement*> in_use;  // hold a prepared statement of this connection
+  std::vector<DbStatement*> in_use;         // hold a prepared statement of this connection
+  std::set<const DbStatement*> reading_on;  // those that keep their rows when a scope ends
 
   int level = 0;  // 1 between BeginTrans and its end
   int depth = 0;  // of DbTransaction scopes within the outermost one
@@ -39,7 +41,7 @@ struct DbConnection::Impl {
   // Outside of BeginTrans each statement is a transaction of its own: ends it unless rows are still
   // to be read.
   void EndAutomatic(bool commit);
-  // Lets go of all rows, then ends the changes.
+  // Lets go of the rows that were read within the transaction, then ends the changes.
   void End(bool commit);
   // Undoes everything since the transaction began. What is being read stays open.
   void UndoChanges();

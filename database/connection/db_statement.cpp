@@ -220,6 +220,8 @@ std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values)
       FirebirdTransaction& transaction =
           is_foreign_ ? connection.Reading() : connection.Transaction(prepared_->changes);
       runs_beside_changes_ = &transaction == connection.writing.get();
+      const bool reads_on = !runs_beside_changes_ && connection.level == 0;
+      if (reads_on) connection.reading_on.insert(this);
       FirebirdStatement& statement = *prepared_->statement;
       if (statement.IsQuery()) {
         statement.Open(transaction, values);
@@ -298,6 +300,7 @@ void DbStatement::Release() {
   LoseRows();
   DbConnection::Impl& connection = *connection_->impl_;
   std::erase(connection.in_use, this);
+  connection.reading_on.erase(this);
   connection.statements.GiveBack(std::move(prepared_));
 }
 

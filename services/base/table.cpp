@@ -97,6 +97,16 @@ std::string InWords(std::string_view name) {
   return words;
 }
 
+// What the exchangeable column holds while its value is given to another row: something that no
+// other row has.
+std::string VacantValue(ValueKind kind, const std::string& key_column) {
+  if (kind == ValueKind::Integer) return "-" + key_column;
+  if (kind == ValueKind::DateTime) {
+    return fmt::format("DATEADD(-{} SECOND TO TIMESTAMP '1800-01-01')", key_column);
+  }
+  return "RIGHT(NEW_UID(), 16)";
+}
+
 // The database says that a text is too long, but not which one. `row` gives columns and values.
 template <class Work, class Row>
 auto NamingLongText(DbClient& db, SqlName table, Row&& row, Work&& work) {
@@ -164,8 +174,7 @@ RecordTable::RecordTable(const RecordType& type, const TableDefinition& definiti
   if (!definition.exchangeable.empty()) {
     const StoredMember& exchangeable = Stored(definition.exchangeable);
     exchangeable_column_ = exchangeable.column;
-    vacant_value_ = exchangeable.path.member->kind == ValueKind::Integer ? "-" + key_column_
-                                                                         : "RIGHT(NEW_UID(), 16)";
+    vacant_value_ = VacantValue(exchangeable.path.member->kind, key_column_);
   }
   Tables().push_back(this);
 }

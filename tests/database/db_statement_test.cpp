@@ -295,6 +295,18 @@ TEST_F(DbStatementTest, ReadingOnAfterTheTransactionIsAnError) {
   EXPECT_THROW(List.Fetch(), std::logic_error);
 }
 
+TEST_F(DbStatementTest, ReadingGoesOnAcrossTheScopesOfItsLoop) {
+  for (const int id : {1, 2, 3}) Insert.Execute({{"ID", id}, {"NAME", "a"}});
+  int rounds = 0;
+  for (List.Open(); List.Fetch(); ++rounds) {
+    DbTransaction scope(connection_);
+    Insert.Execute({{"ID", -List["PRIORITYID"].AsInteger()}, {"NAME", "b"}});
+    if (rounds != 1) scope.Commit();
+  }
+  EXPECT_EQ(rounds, 3);
+  EXPECT_EQ(Committed(), 5);
+}
+
 TEST_F(DbStatementTest, StatementsArePreparedOnceAndTheSameTextCanBeOpenTwice) {
   Insert.Execute({{"ID", 1}, {"NAME", "a"}});
   Insert.Execute({{"ID", 2}, {"NAME", "b"}});

@@ -1,6 +1,7 @@
 #include "services/base/rows.h"
 
 #include "contract/tessarondelrodltypes.h"
+#include "data/access/long_list.h"
 #include "foundation/dates.h"
 #include "tests/services/base/base_test.h"
 
@@ -31,6 +32,16 @@ TEST_F(RowsTest, ColumnsBecomeMembersOfTheirNames) {
   EXPECT_EQ(user->Role->IsAdmin, TPrivilegesValueType::pvtYes);
   EXPECT_EQ(user->Role->IsIT, TPrivilegesValueType::pvtNo);
   EXPECT_EQ(user->Role->CanSend, TPrivilegesValueType::pvtNone);
+}
+
+TEST_F(RowsTest, FindsAnyNumberOfValues) {
+  IntArray ids;
+  for (int id = 1; id <= 4000; ++id) ids.push_back(id);
+  const auto count = [&](const IntArray& wanted) {
+    return Value<int>(*this, {"SELECT COUNT(*) FROM ROLELIST WHERE %s", IsIn("ROLEID", wanted)});
+  };
+  EXPECT_EQ(count(ids), Value<int>(*this, "SELECT COUNT(*) FROM ROLELIST WHERE ROLEID > 0"));
+  EXPECT_EQ(count({}), 0);
 }
 
 TEST_F(RowsTest, ReadsAllRowsOneValueAndOutputs) {

@@ -137,6 +137,28 @@ TEST_F(TableTest, DefinitionsNameMembersThatAreThere) {
                std::logic_error);
 }
 
+TEST_F(TableTest, AVacatedRowHasAValueOfItsOwn) {
+  const struct {
+    std::string_view member;
+    SqlName column;
+  } cases[] = {{"RoomID", "ROOMID"}, {"Seen", "SEEN"}};
+  for (const auto& [member, column] : cases) {
+    TableDefinition with_exchange = definition;
+    with_exchange.exchangeable = member;
+    const Table<Visit> table(with_exchange);
+    Execute(*this, "DELETE FROM VISIT");
+    Visit visit;
+    visit.Name = "first";
+    visit.RoomID = 7;
+    visit.Seen = EncodeDate(2024, 12, 25);
+    for (int i = 0; i < 3; ++i) {
+      const int id = table.Insert(*this, visit);
+      if (i > 0) table.Vacate(*this, id);
+    }
+    EXPECT_EQ(Value<int>(*this, {"SELECT COUNT(DISTINCT %s) FROM VISIT", column}), 3) << member;
+  }
+}
+
 class SchemaTest : public BaseTest {};
 
 // Every table of the program: its columns, joins, owner, constraints and uses.
