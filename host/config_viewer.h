@@ -13,8 +13,8 @@ class TConfigViewer : public TConfigMain {
   // How many calls one service works on at a time.
   IZRInteger ServicePoolConnection{machine_key, "Service poolsize", 200, {1, 10000}};
 
-  // Clients that need no session as long as they are in this process: the station itself, and front
-  // ends that came with it on a disc.
+  // By these the station knows front ends in its process that need no session, such as that of a
+  // disc. Where users log in they count only when they are changed.
   IZRString InProcessClientID{machine_key, "InProcess ClientID",
                               "{5E1D7A40-B2F3-4C96-9E08-71A4D3F5C2E6}"};
   IZRString TrustedClientID{machine_key, "Trusted ClientID",

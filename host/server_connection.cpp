@@ -76,6 +76,10 @@ TZRServerConnectionImpl::TZRServerConnectionImpl(std::string url, MessageForm fo
   message->DirectChannel = IsDirect(url_);
   message->ClientID =
       Guid::FromText(ViewerConfiguration().InProcessClientID.GetValue()).value_or(Guid{});
+  auto* const binary = dynamic_cast<TZRROBINMessage*>(message.get());
+  if (binary && message->DirectChannel) {
+    binary->Session = {.SessionAuthenticated = true, .SessionGUID = message->ClientID};
+  }
 }
 
 TZRServerConnectionImpl::TZRServerConnectionImpl(const TZRServerConnectionImpl& other)

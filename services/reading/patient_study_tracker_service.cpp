@@ -35,6 +35,7 @@ struct Tracked<TStudyTrackerInfo> {
   static constexpr bool tells_own_jobs = false;
   static auto& Key(auto& record) { return record.InternalStudyID; }
   static int Version(const TStudyTrackerInfo& tracker) { return tracker.StudyVersion; }
+  static constexpr auto& IsSeen = SeesPatientOfStudy;
 };
 
 template <>
@@ -47,6 +48,7 @@ struct Tracked<TPatientTrackerInfo> {
   static constexpr bool tells_own_jobs = true;
   static auto& Key(auto& record) { return record.InternalPatientID; }
   static int Version(const TPatientTrackerInfo& tracker) { return tracker.PatientVersion; }
+  static constexpr auto& IsSeen = SeesPatient;
 };
 
 constexpr char kReportSql[] = R"(
@@ -210,10 +212,10 @@ class TPatientStudyTrackerService : public TZRSecureRemoteADODataModule,
     return ReadTrackers<TPatientTrackerInfoList>(*this, InternalPatientID);
   }
   TPatientNotificationInfo GetPatientNotification(int InternalPatientID) override {
-    return ReadNotification<TPatientTrackerInfo>(*this, InternalPatientID);
+    return LastChange<TPatientTrackerInfo>(InternalPatientID);
   }
   TStudyNotificationInfo GetStudyNotification(int InternalStudyID) override {
-    return ReadNotification<TStudyTrackerInfo>(*this, InternalStudyID);
+    return LastChange<TStudyTrackerInfo>(InternalStudyID);
   }
 
   // To a user who may not see them, a study and a patient are as if they weren't there.
@@ -304,11 +306,24 @@ class TPatientStudyTrackerService : public TZRSecureRemoteADODataModule,
       const int id = T::Key(tracker);
       if (id <= 0 || std::ranges::count(seen, id) > 0) continue;
       seen.push_back(id);
-      auto notification = ReadNotification<Tracker>(*this, id);
+      auto notification = LastChange<Tracker>(id);
       if (T::Key(notification) > 0 && IsNews<T>(notification, CallerID(tracker.UserID))) {
         notifications.Add(std::move(notification));
       }
     }
+  }
+
+  // To a user who may not see the record, nothing happened to it until it is gone.
+  template <class Tracker>
+  typename Tracked<Tracker>::Notification LastChange(int id) {
+    using T = Tracked<Tracker>;
+    auto change = ReadNotification<Tracker>(*this, id);
+    if (change.ReasonForNotification != TTrackerNotificationReason::nrDelete &&
+        !T::IsSeen(*this, SessionUserID(), id)) {
+      change = {};
+      T::Key(change) = -1;
+    }
+    return change;
   }
 
   template <class T>

@@ -152,8 +152,8 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     ChangeScope([&] {
       const IntArray studies = Studies(APlayerType, AStudyUIDList);
       CheckMayReplace(APlayerType, studies);
-      UnassignStudyPlayer(*this, APlayerType, studies);
-      SetStudyTimeStampToNow(*this, studies, Editor(AUserName));
+      SetStudyTimeStampToNow(*this, UnassignStudyPlayer(*this, APlayerType, studies),
+                             Editor(AUserName));
     });
   }
 
@@ -276,8 +276,8 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
       if (!seen.Unchanged()) return;
       const IntArray studies = StudiesSharingPlayer(*this, APlayerType, seen.free);
       CheckMayReplace(APlayerType, studies);
-      UnassignStudyPlayer(*this, APlayerType, studies);
-      SetStudyTimeStampToNow(*this, studies, Editor(AUserName));
+      SetStudyTimeStampToNow(*this, UnassignStudyPlayer(*this, APlayerType, studies),
+                             Editor(AUserName));
     });
   }
 
@@ -314,8 +314,8 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     CheckMayActFor(AUserID);
     ChangeScope([&] {
       const IntArray studies = Studies(APlayerType, AStudyUIDList);
-      UnassignStudyPlayer(*this, APlayerType, studies, AUserID);
-      SetStudyTimeStampToNow(*this, studies, Editor(AUserName));
+      SetStudyTimeStampToNow(*this, UnassignStudyPlayer(*this, APlayerType, studies, AUserID),
+                             Editor(AUserName));
     });
   }
 

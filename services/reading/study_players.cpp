@@ -115,13 +115,13 @@ void WritePlayer(DbClient& db, int study, int type, const TName& name, int user_
                facility ? DbValue(*facility) : DbValue()});
 }
 
-// Of one type, or of all consulting physicians from this one on.
-void DeletePlayers(DbClient& db, int study, int type, std::optional<int> user_id) {
+// Of one type, or of all consulting physicians from this one on. Returns whether there were any.
+bool DeletePlayers(DbClient& db, int study, int type, std::optional<int> user_id) {
   const int last = type < kFirstConsulting ? type : std::numeric_limits<int>::max();
   Sql sql("DELETE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE BETWEEN ? AND ?",
           study, type, last);
   if (user_id) sql += {" AND USERID = ?", *user_id};
-  Execute(db, sql);
+  return Execute(db, sql) > 0;
 }
 
 void CheckStudyPlayer(const TName& name) {
@@ -224,11 +224,12 @@ void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray&
   for (const int study : studies) WritePlayer(db, study, type, player, user_id, facility);
 }
 
-void UnassignStudyPlayer(DbClient& db, TStudyPlayerType type, const IntArray& studies,
-                         std::optional<int> user_id) {
+IntArray UnassignStudyPlayer(DbClient& db, TStudyPlayerType type, IntArray studies,
+                             std::optional<int> user_id) {
   RequireChangeScope(db);
   const int first = std::min(static_cast<int>(type), kFirstConsulting);
-  for (const int study : studies) DeletePlayers(db, study, first, user_id);
+  std::erase_if(studies, [&](int study) { return !DeletePlayers(db, study, first, user_id); });
+  return studies;
 }
 
 void AssignConsultingPhysicians(DbClient& db, const NameArray& names, int study) {

@@ -55,9 +55,10 @@ IntArray LockStudies(DbClient& db, IntArray studies);
 void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray& studies,
                        int user_id = -1, std::optional<int> facility = {});
 
-// Takes the role from that user, or from whoever has it.
-void UnassignStudyPlayer(DbClient& db, TStudyPlayerType type, const IntArray& studies,
-                         std::optional<int> user_id = {});
+// Takes the role from that user, or from whoever has it. Returns the studies that had such a
+// player, which are those that have changed.
+IntArray UnassignStudyPlayer(DbClient& db, TStudyPlayerType type, IntArray studies,
+                             std::optional<int> user_id = {});
 
 // Consulting physicians have a type each, from this one on.
 inline constexpr int kFirstConsultingPhysician = 5;

@@ -152,11 +152,12 @@ bool IsTyped(const std::string& password) {
          password.find_first_not_of("0123456789ABCDEF") != password.npos;
 }
 
-void AddNewPassword(SqlColumnValues& row, const std::string& typed) {
+void AddNewPassword(SqlColumnValues& row, const std::string& typed, TDateTime changed = Now()) {
   // Without a password, as users of the directory come, nobody may log in by an empty one.
   const SaltedPassword password(typed.empty() ? TZRCrypt::FIPSCompliantGenRandom(16) : typed);
   row.AddColumnValue("USERPASSWORD", password.form);
   row.AddColumnValue("ACCOUNTNOTE", password.salt);
+  row.AddColumnValue("PASSWORDTIMESTAMP", changed);
 }
 
 int InsertRow(DbClient& db, const TZRSQLInsertIntoTable& row) {
@@ -297,9 +298,9 @@ int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
   if (user.UserID < 1 || !stored.Fetch()) {
     TZRSQLInsertIntoTable row("USERLIST");
     add_columns(row);
-    AddNewPassword(row, user.UserPassword);
+    AddNewPassword(row, user.UserPassword,
+                   user.PasswordTimeStamp > 0 ? user.PasswordTimeStamp : Now());
     if (user.UserID > 0) row.AddColumnValue("USERID", user.UserID);
-    if (user.PasswordTimeStamp > 0) row.AddColumnValue("PASSWORDTIMESTAMP", user.PasswordTimeStamp);
     return InsertRow(db, row);
   }
   TZRSQLUpdateTable row("USERLIST");

@@ -112,9 +112,37 @@ TEST_F(SecureDataModuleTest, SessionsAreNeededOnceTheFrontEndWantsThem) {
   CoLogin(FrontEnd()).Logout(session);
   EXPECT_THROW(Call(FrontEnd(session), user_id), EZRSessionNotFound);
 
-  // The station itself and front ends that came with it.
-  EXPECT_EQ(Call(FrontEnd(ViewerConfiguration().TrustedClientID.GetValue()), user_id), -1);
-  EXPECT_EQ(Call(TZRServerConnectionImpl(ServerConnection()), user_id), -1);
+  EXPECT_EQ(Call(TZRServerConnectionImpl(ServerConnection()), user_id), -1) << "the station itself";
+}
+
+// Everybody can read the defaults in the sources.
+TEST_F(SecureDataModuleTest, AnIdentifierOpensDoorsOnceSomebodyHasChosenIt) {
+  const auto user_id = [](TestService& service) { return service.SessionUserID(); };
+  TConfigViewer& settings = ViewerConfiguration();
+  Serve({.always_verify = true});
+  for (IZRString* setting : {&settings.InProcessClientID, &settings.TrustedClientID}) {
+    const std::string default_id = setting->GetValue();
+    DLLServer().AuthenticateClient = false;
+    EXPECT_EQ(Call(FrontEnd(default_id), user_id), -1) << "where nobody logs in";
+    DLLServer().AuthenticateClient = true;
+    EXPECT_THROW(Call(FrontEnd(default_id), user_id), EZRSessionNotFound);
+    const std::string chosen = Guid::New().Text();
+    setting->SetValue(chosen);
+    EXPECT_EQ(Call(FrontEnd(chosen), user_id), -1);
+    setting->SetValue(default_id);
+  }
+
+  // Nor by way of a service that answers anybody.
+  Serve({.always_verify = true, .refuse_invalid = false});
+  const auto is_known_to_neighbour = [](TestService& service) {
+    const auto caller = std::exchange(
+        TestService::work, [](TestService& called) { return +called.SessionAuthenticated(); });
+    int value = 0;
+    CoPriorityService(service.Neighbours()).GetPriorityValue("", value);
+    TestService::work = caller;
+    return value;
+  };
+  EXPECT_EQ(Call(FrontEnd(settings.InProcessClientID.GetValue()), is_known_to_neighbour), 0);
 }
 
 TEST_F(SecureDataModuleTest, ServicesMayDifferInWhomTheyAnswer) {

@@ -56,6 +56,10 @@ TEST(RowSetCodecTest, OtherBytesAreRefused) {
   Binary longer = good;
   longer.push_back(std::byte{0});
   EXPECT_TRUE(is_refused(longer));
+  // Who looks at a column by its name would see the first one, and the database take the last.
+  RowSet doubled{.columns = std::make_shared<const RowColumns>(
+                     RowColumns{{"N", "T", DbType::Float}, {"N", "T", DbType::Float}})};
+  EXPECT_TRUE(is_refused(Encode(doubled)));
   // A changed byte may make other rows, but never anything worse.
   for (std::size_t i = 0; i < good.size(); ++i) {
     for (const int value : {0x00, 0x7F, 0xFF}) {

@@ -1,7 +1,7 @@
 #include "contract/edge_detection_service.h"
 
 #include "dicom/image/image.h"
-#include "host/config_viewer.h"
+#include "host/server_connection.h"
 #include "tests/services/images/render_test.h"
 
 namespace station {
@@ -78,8 +78,7 @@ TEST_F(EdgeDetectionTest, WorksOffItsQueueWhateverComesOfIt) {
   Execute(
       "INSERT INTO EDGEDETECTIONQUEUE (SOPINSTANCEUID) SELECT SOPINSTANCEUID FROM SERIESOBJECTS");
   std::filesystem::remove(StoredFile());
-  CoEdgeDetectionService(FrontEnd(ViewerConfiguration().InProcessClientID.GetValue()))
-      .ProcessEdgeDetection();
+  CoEdgeDetectionService(TZRServerConnectionImpl(ServerConnection())).ProcessEdgeDetection();
   EXPECT_EQ(Number("SELECT COUNT(*) FROM EDGEDETECTIONQUEUE"), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM IMAGEDISPLAYOBJECTS WHERE EDGELEFT = 5"), 12);
 }

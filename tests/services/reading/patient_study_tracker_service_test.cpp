@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "contract/study_player_service.h"
-#include "host/config_viewer.h"
 #include "host/exceptions.h"
+#include "host/server_connection.h"
 #include "tests/services/worklist/worklist_test.h"
 
 namespace station {
@@ -57,8 +57,7 @@ class PatientStudyTrackerServiceTest : public WorklistTest {
 
   // What the station does at intervals.
   static void WorkOffQueue(int timeout = 5) {
-    CoPatientStudyTrackerService station(
-        FrontEnd(ViewerConfiguration().InProcessClientID.GetValue()));
+    CoPatientStudyTrackerService station{TZRServerConnectionImpl(ServerConnection())};
     EXPECT_TRUE(station.ProcessPatientAndStudyTrackerListQueue(100, timeout));
   }
 };

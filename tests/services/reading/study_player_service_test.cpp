@@ -81,6 +81,7 @@ class StudyPlayerServiceTest : public WorklistTest {
 
   CoStudyPlayerService players_{LogIn("admin")};
   std::string holder_;  // whose name an assignment returns
+  int none_ = 0;
 };
 
 TEST_F(StudyPlayerServiceTest, AStudyIsInTheListOfItsReaderHoweverItWasAssigned) {
@@ -232,6 +233,36 @@ TEST_F(StudyPlayerServiceTest, UsersTakeStudiesThemselvesButNeedARightToAssignOt
   EXPECT_THROW(players_.UnassignStudiesWithPlayerType(sptReadingPhysician, {Uid(1)}, "", ""),
                EROException);
   EXPECT_EQ(Number("SELECT USERID FROM STUDYPLAYERLIST"), ben);
+}
+
+TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyFromItsReaderWithoutARight) {
+  const int anna = AddReader("anna", "Adler"), ben = AddReader("ben", "Berg");
+  EXPECT_TRUE(Assign(ben, 1));
+  players_.AssignConsultingPhyToStudy(Of<NameArray>({Reader("House")}), Uid(1), nullptr, "", "");
+
+  players_ = CoStudyPlayerService(LogIn("anna"));
+  const auto mine = [](TStudyPlayerType type) {
+    TStudyPlayer player = Reader("Adler");
+    player.PlayerType = type;
+    return player;
+  };
+  for (const TStudyPlayerType type : {sptReadingPhysician, sptConsultingPhysician}) {
+    EXPECT_THROW(
+        players_.AssignStudyToUser(type, anna, Uid(1), "", "", false, holder_, none_, none_),
+        EROException);
+    EXPECT_THROW(players_.AssignStudiesToPlayer(mine(type), {Uid(1)}, "", ""), EROException);
+    EXPECT_THROW(players_.CheckAndAssignStudiesToPlayer(mine(type), Seen({1}), nullptr, "", ""),
+                 EROException);
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE LASTNAME = 'Adler'"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST"), 2);
+
+  // One that is free needs no right, and to give back what nobody has changes nothing.
+  const TZRVersionUIDList seen = Seen({2});
+  players_.UnassignStudiesWithPlayerType(sptReadingPhysician, {Uid(2)}, "", "");
+  EXPECT_EQ(Seen({2})[0].Version, seen[0].Version);
+  players_.AssignStudiesToPlayer(mine(sptReadingPhysician), {Uid(2)}, "", "");
+  EXPECT_THAT(ListOf("anna"), ElementsAre(2));
 }
 
 TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyThatAnotherReadsOrHasChanged) {

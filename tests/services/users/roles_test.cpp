@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "contract/user_info_service.h"
+#include "foundation/config/system_settings.h"
+#include "host/config_viewer.h"
 #include "host/exceptions.h"
 #include "tests/services/service_test.h"
 
@@ -77,6 +79,23 @@ TEST_F(RolesTest, AdministratorsDeleteWhatIsNeitherUsedNorTheirOwn) {
   TRoleSummaryInfoList roles;
   admin.GetAllGroupRoleInfo(groups, roles);
   EXPECT_EQ(std::ranges::find(groups, group, &TGroupSummaryInfo::GroupID), groups.end());
+}
+
+TEST_F(RolesTest, ARoleKeepsItsSettingsUnderAnotherName) {
+  IZRString& setting = ViewerConfiguration().System().PerformTechDefaultRole;
+  TRole role = *admin.GetRoleWithRoleName(setting.GetValue());
+  Execute(
+      "INSERT INTO FINISHSTATUS (USERS, STARTSTATUSORDER, FINISHSTATUSORDER) VALUES (:ROLE, 20, "
+      "77)",
+      {{"ROLE", role.RoleName}});
+  const int transitions = Number("SELECT COUNT(*) FROM FINISHSTATUS");
+  role.RoleName = "RADIOGRAPHER";
+  admin.SaveAndReturnUpdatedRole(role, admin_id, 0);
+  EXPECT_EQ(setting.GetValue(), "RADIOGRAPHER");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FINISHSTATUS WHERE USERS = 'RADIOGRAPHER'"
+                   " AND FINISHSTATUSORDER = 77"),
+            1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FINISHSTATUS"), transitions);
 }
 
 TEST_F(RolesTest, RolesAndGroupsAreSavedByAdministrators) {

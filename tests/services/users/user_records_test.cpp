@@ -102,6 +102,17 @@ TEST_F(UserRecordsTest, ThereIsNoUserBehindAnUnknownID) {
   EXPECT_NE(Save(admin, gone), TDBResultStatus::dbrsSuccess);
 }
 
+TEST_F(UserRecordsTest, ANewPasswordOpensAnAccountThatWasLockedByAge) {
+  Execute("UPDATE USERLIST SET PASSWORDTIMESTAMP = DATEADD(-121 DAY TO LOCALTIMESTAMP)");
+  EXPECT_FALSE(Opens("smith", TestDatabase::kPassword));
+  EXPECT_TRUE(Opens("admin", TestDatabase::kPassword));
+  TUserInfo user = CoUserInfoService(LogIn("admin")).GetUser(smith_id);
+  user.UserPassword = "Another 1";
+  CoUserInfoService again(LogIn("admin"));
+  EXPECT_EQ(Save(again, user), TDBResultStatus::dbrsSuccess);
+  EXPECT_TRUE(Opens("smith", "Another 1"));
+}
+
 TEST_F(UserRecordsTest, APasswordChangesOnlyWhenAnotherOneIsTyped) {
   Execute("UPDATE ROLELIST SET CANEDITUSER = 'Y' WHERE ROLENAME = 'smith'");
   const int jones_id = AddUser("jones");

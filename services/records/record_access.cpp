@@ -1,0 +1,22 @@
+#include "services/records/record_access.h"
+
+#include "data/access/long_list.h"
+#include "host/exceptions.h"
+#include "services/base/rows.h"
+#include "services/base/visibility.h"
+
+namespace station {
+
+void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id) {
+  if (SeesPatient(db, user_id, internal_patient_id)) return;
+  throw EZRRemoteException("The patient isn't there, or you may not see him.");
+}
+
+void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids) {
+  const auto patients =
+      Column<IntArray>(db, {"SELECT DISTINCT INTERNALPATIENTID FROM PATIENTSTUDY WHERE %s",
+                            IsIn("STUDYINSTANCEUID", study_uids)});
+  for (const int patient : patients) CheckSeesPatient(db, user_id, patient);
+}
+
+}  // namespace station

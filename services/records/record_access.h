@@ -1,0 +1,13 @@
+#pragma once
+
+#include "contract/tessarondelrodltypes.h"
+#include "database/connection/db_statement.h"
+
+namespace station {
+
+// Before records are changed, merged or deleted by keys, which anybody can count: throw
+// EZRRemoteException unless the user may read them. Studies that aren't there pass.
+void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id);
+void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids);
+
+}  // namespace station
