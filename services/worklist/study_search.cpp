@@ -24,6 +24,26 @@ Sql AlertsFor(const TDetailedUser& user) {
       NowUTC()};
 }
 
+// Where the search begins: with the latest studies, of which a large group has many, or with those
+// of a small group, which may have none.
+Sql StudiesToSearch(DbClient& db, const TDetailedUser& user, StudyScope scope) {
+  constexpr int kFewStudies = 5000;
+  const bool of_group = user.Group->VisibilitySpecifier->AccessType ==
+                        TGroupAccessType::gatCanOnlyAccessOwnGroupStudies;
+  const int group = user.Group->GroupID;
+  if (!of_group || scope == StudyScope::Emergency ||
+      Value<int>(db, {"SELECT COUNT(*) FROM"
+                      " (SELECT FIRST ? 1 AS ONE FROM STUDYPLAYERLIST WHERE GROUPID = ?)",
+                      kFewStudies, group}) == kFewStudies) {
+    return {"WORKLISTDISPLAY S"};
+  }
+  // An outer join keeps the database from beginning with the other table.
+  return {
+      "(SELECT DISTINCT INTERNALSTUDYID FROM STUDYPLAYERLIST WHERE GROUPID = ?) GROUPED"
+      " LEFT JOIN WORKLISTDISPLAY S ON S.INTERNALSTUDYID = GROUPED.INTERNALSTUDYID",
+      group};
+}
+
 void AddOrder(TSQLSelect& search, const TStudyQueryInfo& wanted) {
   const SqlName date = StudyDateColumn(wanted);
   if (!wanted.IsWorklistQuery) {
@@ -76,7 +96,7 @@ StudySearch::StudySearch(DbClient& db, const TStudySearchRequest& request,
     return search.GetSQLStatement();
   };
 
-  const Sql all("WORKLISTDISPLAY S");
+  const Sql all = StudiesToSearch(db, *users.requesting, scope);
   if (Configuration().System().WorklistPriorityAlertSort.GetValue()) {
     query_.Open(compose({"IIF(%s, 1, 0)", has_alert}, all, {}));
   } else if (!Value<int>(db, {"SELECT 1 FROM ALERTEDSTUDIES ALERT WHERE %s ROWS 1", alerts})) {

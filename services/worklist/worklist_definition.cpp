@@ -58,15 +58,8 @@ StringArray StringArrayFromField(const DbField& field) {
   return values;
 }
 
-std::string StringFromField(const DbField& field) {
-  std::string text = field.AsString();
-  if (!IsXMLText(text)) return text;
-  const std::vector<TZRGWLFObjectBO> objects = ReadGWLFObjects(text);
-  return objects.empty() ? std::string() : objects.front().ElementName;
-}
-
 std::string AdditionalCriteria(const DbStatement& worklist) {
-  const std::string criteria = Trim(StringFromField(worklist["CRITERIA"]));
+  const std::string criteria = WorklistCondition(worklist["CRITERIA"].AsString());
   const int lowest = worklist["STATUSMIN"].AsInteger();
   const int highest = worklist["STATUSMAX"].AsInteger();
   if (lowest == 0 && highest == 0) return criteria;
@@ -148,6 +141,12 @@ TStudyQueryInfo GetStudyQueryInfo(const DbStatement& worklist, int client_utc_of
   search.SortAscDateTime = flag("SORTASCDATETIME");
   search.IncludeNullDateTime = flag("INCLUDENULLDATETIME");
   return search;
+}
+
+std::string WorklistCondition(const std::string& criteria) {
+  if (!IsXMLText(criteria)) return Trim(criteria);
+  const std::vector<TZRGWLFObjectBO> objects = ReadGWLFObjects(criteria);
+  return objects.empty() ? std::string() : Trim(objects.front().ElementName);
 }
 
 const TWorklistCriteriaFieldArray& WorklistCriteriaFields() {

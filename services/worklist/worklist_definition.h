@@ -14,6 +14,9 @@ namespace station {
 // reckoned by his offset from UTC in minutes.
 TStudyQueryInfo GetStudyQueryInfo(const DbStatement& worklist, int client_utc_offset);
 
+// The condition that such a row's column CRITERIA holds. Throws EXMLError when it can't be read.
+std::string WorklistCondition(const std::string& criteria);
+
 // What the condition of a worklist may be about: the names that its editor shows, and those that
 // the condition uses.
 const TWorklistCriteriaFieldArray& WorklistCriteriaFields();

@@ -12,6 +12,7 @@
 #include "services/worklist/field_objects.h"
 #include "services/worklist/worklist_definition.h"
 #include "tests/services/worklist/worklist_test.h"
+#include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
 
 namespace station {
@@ -420,6 +421,50 @@ TEST_F(WorklistEditorTest, AdministratorsEditThoseOfRoles) {
                    " AND CAST(MODALITY AS VARCHAR(9)) = 'CT' AND ROLEID = " +
                    std::to_string(id)),
             1);
+}
+
+TEST_F(WorklistEditorTest, ASlipInTheCriteriaIsToldBeforeItIsSaved) {
+  CoWorklistQueryService service(LogIn("admin"));
+  TWorklistDefRequest request;
+  request.OwnerName = "INTERPRETING MD";
+  const TWorklistDef empty = *service.GetWorklistDefForRole(request).WorklistDef;
+  const auto save = [&](const std::string& criteria) {
+    request.PendingDef = WithNew(empty, "Open");
+    RowSet rows = Decode<RowSet>(request.PendingDef->Data);
+    rows.rows.front().Set("CRITERIA", criteria);
+    request.PendingDef->Data = Encode(rows);
+    service.GetWorklistDefForRole(request);
+  };
+  const TZRGWLFObjectBO slip[] = {{1, "(S.SEX = 'F'"}};
+  for (const std::string& criteria : {std::string("S.SEXX = 'F'"), WriteGWLFObjects(1, slip)}) {
+    EXPECT_THAT([&] { save(criteria); },
+                ThrowsMessage<EWorklistUpdateException>(HasSubstr("criteria of the worklist")));
+  }
+  save("(S.SEX = 'F')");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROLEWORKLIST WHERE WORKLISTNAME = 'Open'"), 1);
+}
+
+TEST_F(WorklistEditorTest, AdministratorsWhoSaveAtOnceLoseNothing) {
+  constexpr int kAdministrators = 8, kRounds = 4;
+  const ServiceConnection admin = LogIn("admin");
+  TWorklistDefRequest request;
+  request.OwnerName = "INTERPRETING MD";
+  const TWorklistDef empty =
+      *CoWorklistQueryService(admin).GetWorklistDefForRole(request).WorklistDef;
+  EXPECT_THAT(AtOnce(kAdministrators,
+                     [&](int i) {
+                       CoWorklistQueryService service(admin);
+                       for (int round = 0; round < kRounds; ++round) {
+                         const std::string name =
+                             "List " + std::to_string(i) + "." + std::to_string(round);
+                         TWorklistUpdateRequest update;
+                         update.RoleWorklistDef = WithNew(empty, name);
+                         service.UpdateWorklistDef(update);
+                       }
+                     }),
+              IsEmpty());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROLEWORKLIST WHERE WORKLISTNAME STARTING WITH 'List'"),
+            kAdministrators * kRounds);
 }
 
 TEST_F(WorklistEditorTest, KeepsHowWorklistsLook) {
