@@ -151,6 +151,65 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   EXPECT_EQ(Number("SELECT NUMIMAGES FROM STUDYDETAILCOUNT WHERE INTERNALSTUDYID = 500"), 2);
 }
 
+TEST_F(PatientMergeTest, WhoTurnsOutToBeSomebodyElseGetsHisOwnBack) {
+  AddPatient("NEW", {{"INTERNALPATIENTID", 700}, {"NOTES", "Deaf"}});
+  AddPatient("OLD", {{"INTERNALPATIENTID", 701}, {"NOTES", "Asthma"}});
+  AddRecords("NEW", "nuts");
+  AddRecords("OLD", "latex");
+  AddStudy(1, "OLD");
+  AddStudy(2, "NEW");
+  Merge("OLD", "NEW");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALLERGIES WHERE INTERNALPATIENTID = 700"), 2);
+
+  // Other studies may be given away without that.
+  AddPatient("OLD", {{"INTERNALPATIENTID", 702}});
+  CoPatientStudySeriesRecordService records(admin_);
+  for (const int number : {2, 1}) {
+    TStudyRecord study = *records.GetDetailedStudyRecordWithInternalStudyID(number);
+    study.InternalPatientID = 702;
+    records.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+    const int own = number == 1;
+    for (const char* table :
+         {"PATIENTALLERGIES WHERE ALLERGYNAME = 'latex'", "PATIENTALERTS WHERE TEXT = 'latex'",
+          "PATIENTMODULE WHERE NOTES = 'Asthma'"}) {
+      EXPECT_EQ(
+          Number(std::string("SELECT COUNT(*) FROM ") + table + " AND INTERNALPATIENTID = 702"),
+          own)
+          << table;
+    }
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALLERGIES WHERE INTERNALPATIENTID = 700"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE NOTES = 'Deaf'"), 1);
+}
+
+// Accession numbers begin anew in many practices.
+TEST_F(PatientMergeTest, ExamsOfDifferentYearsStayTwoWhateverTheirNumber) {
+  const struct {
+    const char* date;
+    bool has_images;
+    int studies;
+  } cases[] = {{"20150201", true, 2}, {"20240215", true, 1}, {"20150201", false, 1}};
+  for (const auto& [date, has_images, studies] : cases) {
+    SCOPED_TRACE(date);
+    CTImage image;
+    image.PatientID = "NEW";
+    Import(image, "1");
+    image.PatientID = "OLD";
+    image.StudyInstanceUID = "1.2.3.4";
+    image.SeriesInstanceUID = "1.2.3.4.1";
+    const auto earlier = image.Make();
+    earlier->PatientAttribute.IssuerOfPatientID = "CITY";
+    earlier->StudyAttribute.AccessionNumber = "1";
+    earlier->StudyAttribute.StudyDate = date;
+    Store(*earlier);
+    if (!has_images) Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = '1.2.3.4'");
+    Merge("OLD", "NEW");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), studies);
+    Execute("DELETE FROM PATIENTSTUDY");
+    Execute("DELETE FROM PATIENTMODULE");
+  }
+}
+
 TEST_F(PatientMergeTest, OfTwoWhoMergeInOppositeDirectionsOneDoes) {
   AddPatient("P1");
   AddPatient("P2");
