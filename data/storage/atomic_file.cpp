@@ -54,7 +54,8 @@ void CopyFile(const std::filesystem::path& source, const FileHandle& file,
   }
 }
 
-// A name, too, is lost in a power cut until its folder is on the disk.
+}  // namespace
+
 void SyncFolder(const std::filesystem::path& folder) {
   const FileHandle handle(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   // Some network file systems can't, and need not.
@@ -63,7 +64,11 @@ void SyncFolder(const std::filesystem::path& folder) {
   }
 }
 
-}  // namespace
+bool LinkFile(const std::filesystem::path& file, const std::filesystem::path& name) {
+  std::error_code error;
+  std::filesystem::create_directories(name.parent_path(), error);
+  return ::link(file.c_str(), name.c_str()) == 0;
+}
 
 void ReplaceFile(const StorageInput& input, const std::filesystem::path& target) {
   std::filesystem::path unfinished = target;

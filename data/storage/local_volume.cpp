@@ -14,6 +14,8 @@
 
 #include "data/storage/atomic_file.h"
 #include "data/storage/mounts.h"
+#include "database/connection/db_statement.h"
+#include "database/connection/pools.h"
 #include "foundation/digest.h"
 #include "foundation/encoding.h"
 #include "foundation/file_walk.h"
@@ -37,6 +39,16 @@ std::optional<TZRVolume::Space> AskSystem(const std::filesystem::path& root) {
   const auto unit = static_cast<std::int64_t>(figures.f_frsize);
   return TZRVolume::Space{static_cast<std::int64_t>(figures.f_blocks) * unit,
                           static_cast<std::int64_t>(figures.f_bavail) * unit};
+}
+
+// As the database knows it.
+bool HoldsObjects(const std::string& volume_id) {
+  if (!HasADODBPool()) return false;
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  DbStatement query(
+      *connection, "SELECT FIRST 1 1 FROM SERIESOBJECTS WHERE VOLUMEID = :ID AND FILEEXISTS = 'Y'");
+  query.Open({{"ID", volume_id}});
+  return query.Fetch();
 }
 
 std::string FileHash(const std::filesystem::path& path) {
@@ -123,6 +135,12 @@ void LocalVolume::CheckRoot() const {
   if (!mount.empty()) {
     throw EVolumeNotFound("The disk of " + Record().BasePath + " is not mounted at " +
                           mount.string() + ".");
+  }
+  // Disks may be mounted without the system's table.
+  if (std::filesystem::is_empty(Root()) && HoldsObjects(ID())) {
+    throw EVolumeNotFound("The folder " + Record().BasePath +
+                          " is empty, though there should be images. Is its disk mounted? If the "
+                          "images are lost, put any file there.");
   }
 }
 

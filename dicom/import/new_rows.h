@@ -6,8 +6,8 @@ namespace station {
 
 // An object's rows are written before its file. Those that were made for it are remembered here
 // until the file is stored, because nothing may stay of an object that is refused: no patient, no
-// study and no picture that never arrives. A crash forgets them; the next import of the object
-// completes it. Any thread may call these.
+// study and no picture that never arrives. After a crash FinishObjects does the same. Any thread
+// may call these.
 
 // The rows are committed, and the file is yet to come.
 void ExpectFile(const RecordedObject& object);

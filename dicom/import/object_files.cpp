@@ -79,4 +79,11 @@ void RecordFile(DbConnection& connection, const StoredFile& file, const ImportOp
   changes.Commit();
 }
 
+void GiveUpFile(DbConnection& connection, const StoredFile& file) {
+  TZRIBStoredProc(connection, "DELETE_FILE")
+      .Execute({{"SOPINSTANCEUID", file.SOPInstanceUID},
+                {"VOLUMEID", file.VolumeID},
+                {"LOCALFILEID", file.LocalFileID}});
+}
+
 }  // namespace station

@@ -35,4 +35,7 @@ StoredFile SaveFile(TZRDicomObject& object, const std::string& volume_id,
 // it took the place of.
 void RecordFile(DbConnection& connection, const StoredFile& file, const ImportOptions& options);
 
+// The file is stored, but can't be recorded. It goes, unless an object turns out to have it.
+void GiveUpFile(DbConnection& connection, const StoredFile& file);
+
 }  // namespace station

@@ -10,6 +10,7 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "database/connection/retry.h"
 #include "dicom/factory.h"
+#include "dicom/identity.h"
 #include "dicom/image/edge_detection.h"
 #include "dicom/image/image.h"
 #include "foundation/config/config_main.h"
@@ -38,8 +39,8 @@ struct Edges {
 // no image, or isn't there.
 std::optional<Edges> FindEdges(const StoredImage& stored) {
   try {
-    const auto image = std::dynamic_pointer_cast<TZRDicomImage>(
-        ReadStoredDicomObject(stored.volume_id, stored.file_name));
+    const auto image = std::dynamic_pointer_cast<TZRDicomImage>(Identified(
+        ReadStoredDicomObject(stored.volume_id, stored.file_name), stored.sop_instance_uid));
     if (!image) return std::nullopt;
     const TZRImageAttribute& attribute = image->ImageAttribute;
     const Float64Pair detector = attribute.ImagerPixelSpacing(0);

@@ -7,6 +7,7 @@
 #include "data/storage/dicom_file_system.h"
 #include "database/connection/queries.h"
 #include "dicom/factory.h"
+#include "dicom/identity.h"
 #include "dicom/import/parent_info.h"
 #include "dicom/pstate/presentation_state.h"
 #include "foundation/config/compression_settings.h"
@@ -27,7 +28,7 @@ constexpr std::int32_t kNotHereYet = 202;  // known, but its file has not arrive
 
 // LASTUPDATE: when something was changed last that all objects of a series share.
 const std::string kObjectSql = R"(
-  SELECT O.VOLUMEID, O.LOCALFILEID, O.FILEEXISTS,
+  SELECT O.SOPINSTANCEUID, O.VOLUMEID, O.LOCALFILEID, O.FILEEXISTS,
          MAXVALUE(G.SERIESTIMESTAMP, S.STUDYTIMESTAMP, P.PATIENTTIMESTAMP) LASTUPDATE
   FROM SERIESOBJECTS O
   JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
@@ -36,8 +37,8 @@ const std::string kObjectSql = R"(
   WHERE O.SOPINSTANCEUID = :SOPINSTANCEUID)";
 
 StoredObject ReadStoredObject(const DbStatement& row) {
-  return {row["VOLUMEID"].AsString(), row["LOCALFILEID"].AsString(),
-          row["LASTUPDATE"].AsDateTime()};
+  return {row["VOLUMEID"].AsString(), row["LOCALFILEID"].AsString(), row["LASTUPDATE"].AsDateTime(),
+          row["SOPINSTANCEUID"].AsString()};
 }
 
 // An object that the caller asks for, or why there is none.
@@ -164,7 +165,8 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       error.ErrorCode = located.error_code;
       if (error.ErrorCode != 0) return error;
       const auto object =
-          ReadStoredDicomObject(located.object.VolumeID, located.object.LocalFileID);
+          Identified(ReadStoredDicomObject(located.object.VolumeID, located.object.LocalFileID),
+                     located.object.SOPInstanceUID);
       Correct(*object, located.object.LastUpdate);
       CompressionOptions options;
       options.TransferSyntaxUID = ImageRequest.TransferSyntaxUID.empty()
@@ -300,7 +302,8 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
         {{"SOPINSTANCEUID", request.PSSOPInstanceUID}, {"SERIESINSTANCEUID", request.PSSeriesUID}});
     if (state_query_.Fetch()) {
       const StoredObject state = ReadStoredObject(state_query_);
-      return ReadStoredDicomObject(state.VolumeID, state.LocalFileID);
+      return Identified(ReadStoredDicomObject(state.VolumeID, state.LocalFileID),
+                        state.SOPInstanceUID);
     }
     LogMsg("GetImage - Image and PS not found, looking for Image only");
     return nullptr;

@@ -3,6 +3,7 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/factory.h"
+#include "dicom/identity.h"
 
 namespace station {
 namespace {
@@ -24,7 +25,7 @@ LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& op
   if (!file) {
     throw EDicomDataset("Cannot read " + object.LocalFileID + " on volume " + object.VolumeID);
   }
-  opened = ReadDicomObject(file->Path().string());
+  opened = Identified(ReadDicomObject(file->Path().string()), object.SOPInstanceUID);
   LoadedImage loaded;
   loaded.Image = std::dynamic_pointer_cast<TZRDicomImage>(opened);
   loaded.Path = file->Path();

@@ -21,6 +21,7 @@ struct StoredObject {
   std::string VolumeID;
   std::string LocalFileID;
   TDateTime LastUpdate = 0;
+  std::string SOPInstanceUID;
 };
 
 struct LoadedImage {

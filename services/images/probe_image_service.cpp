@@ -76,7 +76,7 @@ class TProbeImageService : public TZRSecureRemoteDataModule, public IProbeImageS
                          {"STUDYINSTANCEUID", request.StudyUID}});
       if (!image_query_.Fetch()) return error;
       const StoredObject object{image_query_["VOLUMEID"].AsString(),
-                                image_query_["LOCALFILEID"].AsString()};
+                                image_query_["LOCALFILEID"].AsString(), 0, request.ObjectUID};
       const LoadedImage loaded = LoadImage(object, [](const auto&) { return std::nullopt; });
       // The file tells what was known when it was stored, of the patient's weight, for example.
       ParentInfos().UpdateDicomFile(

@@ -5,6 +5,7 @@
 
 #include "dicom/documents/sr.h"
 #include "dicom/factory.h"
+#include "dicom/identity.h"
 #include "dicom/import/import_manager.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
@@ -46,7 +47,7 @@ void CopyPatientDocuments(DbClient& db, const Sql& which, const std::string& to_
   int number = 0;
   for (const StoredDocument& document : documents) {
     const auto report = std::dynamic_pointer_cast<TZRDicomSR>(
-        ReadStoredDicomObject(document.volume_id, document.file_name));
+        Identified(ReadStoredDicomObject(document.volume_id, document.file_name), document.uid));
     if (!report) throw EPatStudySeriesRecordService("Document " + document.uid + " is no report.");
     report->MakeNewIdenticalDocumentForStudy(to_study_uid);
     report->StudyAttribute.AccessionNumber = accession_number;

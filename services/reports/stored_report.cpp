@@ -1,6 +1,7 @@
 #include "services/reports/stored_report.h"
 
 #include "dicom/factory.h"
+#include "dicom/identity.h"
 #include "dicom/import/parent_info.h"
 #include "foundation/config/compression_settings.h"
 #include "foundation/log.h"
@@ -25,13 +26,13 @@ constexpr const char* kReportSql = R"(
 std::optional<StoredReport> FindStoredReport(DbClient& db, const std::string& sop_uid) {
   OpenQuery row(db, {kReportSql, sop_uid});
   if (!row.Fetch()) return std::nullopt;
-  return StoredReport{row["VOLUMEID"].AsString(), row["LOCALFILEID"].AsString(),
+  return StoredReport{row["VOLUMEID"].AsString(),         row["LOCALFILEID"].AsString(),
                       row["STUDYINSTANCEUID"].AsString(), row["FILEEXISTS"].AsString() == "Y",
-                      row["CHANGED"].AsDateTime()};
+                      row["CHANGED"].AsDateTime(),        sop_uid};
 }
 
 std::shared_ptr<TZRDicomObject> LoadCorrected(DbClient& db, const StoredReport& stored) {
-  auto object = ReadStoredDicomObject(stored.volume_id, stored.file);
+  auto object = Identified(ReadStoredDicomObject(stored.volume_id, stored.file), stored.sop_uid);
   ParentInfos().UpdateDicomFile(*object, stored.changed, [&](const std::string& uid) {
     return ReadParentInfo(*db.Connection(), uid);
   });

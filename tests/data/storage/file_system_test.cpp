@@ -195,6 +195,17 @@ TEST_F(FileSystemTest, MovingAFolderTellsWhereEachFileWent) {
   EXPECT_THROW(files.MoveFile("\\none.dcm", "A", "\\other.dcm"), EZRFileOperation);
 }
 
+TEST_F(FileSystemTest, CopiesWithinAVolumeShareTheirBytesUntilOneIsReplaced) {
+  TZRDICOMFileSystem files(Records());
+  files.SaveToVolume(AsBytes("1"), "B", "\\P1\\S1\\x.dcm", false);
+  TZRDICOMFileSystem::FileMoves done;
+  files.CopyDirectory("\\P1", "\\P2", done);
+  EXPECT_EQ(done["\\P1\\S1\\x.dcm"].DstVolumeID, "B");
+  EXPECT_EQ(fs::hard_link_count(root_ / "b/P2/S1/x.dcm"), 2u);
+  files.SaveToVolume(AsBytes("2"), "B", "\\P1\\S1\\x.dcm", false);
+  EXPECT_EQ(Read(files, "B", "\\P2\\S1\\x.dcm"), "1");
+}
+
 TEST_F(FileSystemTest, ListsWhatAVolumeHolds) {
   TZRDICOMFileSystem files(Records());
   for (const char* name : {"\\P1\\S1\\I1.dcm", "\\P1\\S1\\I2.dcm", "\\P2\\S2\\I3.dcm"}) {

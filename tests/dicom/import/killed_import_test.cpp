@@ -18,6 +18,7 @@
 #include "foundation/text.h"
 #include "gmock/gmock.h"
 #include "tests/support/ct_image.h"
+#include "tests/support/database_name.h"
 #include "tests/support/rows.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_database.h"
@@ -79,6 +80,18 @@ class KilledImport : public ::testing::Test {
     return files;
   }
 
+  // Begins an import, and kills it some time after that many files are there.
+  void KillImport(const std::vector<std::string>& words, std::size_t enough) {
+    const pid_t import = Start(words);
+    for (int wait = 0; wait < 5000 && StoredFiles().size() < enough; ++wait) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(random_() % 50));
+    kill(import, SIGKILL);
+    Wait(import);
+  }
+
+  std::minstd_rand random_{std::random_device{}()};
   const TempFolder folder_;
   const TestDatabase database_;
   const std::string output_ = folder_ / "output";
@@ -86,17 +99,7 @@ class KilledImport : public ::testing::Test {
 
 TEST_F(KilledImport, IsCompletedByTheNextOne) {
   const std::vector<std::string> words = {"--session", LogIn(), "import", folder_ / "disc"};
-  std::minstd_rand random(std::random_device{}());
-  for (int round = 1; round <= 3; ++round) {
-    const std::size_t enough = random() % (round * kSlices / 3);
-    const pid_t import = Start(words);
-    for (int wait = 0; wait < 5000 && StoredFiles().size() < enough; ++wait) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    }
-    std::this_thread::sleep_for(std::chrono::milliseconds(random() % 50));
-    kill(import, SIGKILL);
-    Wait(import);
-  }
+  for (int round = 1; round <= 3; ++round) KillImport(words, random_() % (round * kSlices / 3));
   EXPECT_EQ(Wait(Start(words)), 0);
 
   DbConnection connection({.login = database_.Login()});
@@ -112,6 +115,18 @@ TEST_F(KilledImport, IsCompletedByTheNextOne) {
   }
   EXPECT_EQ(StoredFiles(), recorded);
   for (const std::string& file : recorded) EXPECT_NO_THROW(ReadDicomObject(file));
+}
+
+TEST_F(KilledImport, LeavesNoImageThatNeverComes) {
+  if (!DatabaseName("").empty()) GTEST_SKIP() << "Others may be importing on a shared database";
+  KillImport({"--session", LogIn(), "import", folder_ / "disc"}, kSlices / 4);
+  LogIn();
+  DbConnection connection({.login = database_.Login()});
+  connection.Open();
+  EXPECT_EQ(ReadRows(connection, "SELECT DISTINCT FILEEXISTS, VOLUMEID FROM SERIESOBJECTS"),
+            "Y V1");
+  EXPECT_EQ(ReadRows(connection, "SELECT COUNT(*) FROM SERIESOBJECTS"),
+            std::to_string(StoredFiles().size()));
 }
 
 }  // namespace

@@ -1,6 +1,13 @@
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <chrono>
+#include <thread>
+
 #include "contract/patient_study_series_record_service.h"
+#include "dicom/import/bulk_import.h"
+#include "host/server_connection.h"
+#include "services/storage/file_deletion.h"
 #include "tests/services/records/storing_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
@@ -112,6 +119,52 @@ TEST_F(RecordDeleteTest, WhatSeveralDeleteAtOnceIsDeletedOnce) {
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE STUDYINSTANCEUID STARTING '1.2.'"), 3);
   EXPECT_EQ(Count("PATIENTMODULE"), 0);
+}
+
+// Whatever the deletions meet, no file stays that no record knows.
+TEST_F(RecordDeleteTest, ImagesMayArriveMeanwhile) {
+  constexpr int kImages = 60;
+  CTImage image;
+  std::vector<std::filesystem::path> files;
+  for (image.InstanceNumber = 1; image.InstanceNumber <= kImages; ++image.InstanceNumber) {
+    files.push_back(folder_ / "disc" / std::to_string(image.InstanceNumber));
+    image.Make()->SaveToFile(files.back());
+  }
+  std::atomic<int> imported = 0;
+  BulkImport import({}, [&](const auto&, const ImportResult& result) {
+    EXPECT_EQ(result.status, TStoreStatus::ssSuccess) << result.message;
+    ++imported;
+  });
+  for (const auto& file : files) import.Add(file);
+  for (const int enough : {1, kImages / 3, kImages / 2}) {
+    while (imported < enough) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    const TDBPostResultInfo result = records_.DeleteStudyRecordWithUID(image.StudyInstanceUID, "");
+    EXPECT_EQ(result.Status, TDBResultStatus::dbrsSuccess) << result.ErrorMessage;
+  }
+  import.Finish();
+  while (!DeleteQueuedFiles(ServerConnection())) continue;
+  int stored = 0;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_ / "volume")) {
+    stored += entry.is_regular_file();
+  }
+  EXPECT_EQ(stored, Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE FILEEXISTS = 'Y'"));
+  EXPECT_EQ(stored, Count("SERIESOBJECTS"));
+}
+
+TEST_F(RecordDeleteTest, AnEmptyFolderIsNoPlaceForImagesThatWereThere) {
+  CTImage image;
+  Store(*image.Make());
+  const auto unmounted = folder_ / "unmounted";
+  std::filesystem::rename(folder_ / "volume", unmounted);
+  std::filesystem::create_directory(folder_ / "volume");
+  image.InstanceNumber = 2;
+  const ImportResult refused = StoreObject(*image.Make());
+  EXPECT_THAT(refused.message, HasSubstr("Is its disk mounted?"));
+
+  records_.DeleteSeriesRecord(image.SeriesInstanceUID, "", "");
+  std::filesystem::remove(folder_ / "volume");
+  std::filesystem::rename(unmounted, folder_ / "volume");
+  Store(*image.Make());
 }
 
 // Anna was registered under Bob's number by mistake.

@@ -2,15 +2,20 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <thread>
 
 #include "contract/db_regeneration_service.h"
+#include "contract/patient_merge_service.h"
 #include "contract/patient_study_series_record_service.h"
+#include "contract/patient_study_tracker_service.h"
 #include "contract/volume_provider_service.h"
 #include "contract/wadolibrary.h"
 #include "data/storage/dicom_file_system.h"
 #include "foundation/dates.h"
+#include "host/server_connection.h"
 #include "platform/rpc/exceptions.h"
+#include "services/storage/file_deletion.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
@@ -339,6 +344,47 @@ TEST_F(RecordsTest, WhoeverMayNotSeeAPatientLearnsNothingByGuessingHisID) {
   EXPECT_TRUE(clerk.DoesPatientConflictExist("P1", "CITY", found));
 }
 
+TEST_F(RecordsTest, WhoeverSeesHisOwnStudiesOnlyChangesNoOthersByTheirKeys) {
+  const int clerk_id = AddUser("clerk");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'clerk'");
+  Execute(
+      "UPDATE ROLELIST SET CANDELETESTUDIES = 'Y', CANDELETEPATIENTS = 'Y', CANDELETESERIES = 'Y',"
+      " CANUPDATESTUDYINFO = 'Y', CANMERGESTUDIES = 'Y' WHERE ROLENAME = 'clerk'");
+  TDetailedStudyRecord study = Save(NewStudy("CHEST"));
+  const TDetailedStudyRecord second = Save(NewStudy("KNEE"));
+  TSeriesRecord form;
+  form.InternalStudyID = study.InternalStudyID;
+  form.Modality = "CT";
+  const TSeriesRecord series = Save(form);
+  const int key = study.InternalStudyID;
+  TMergeStudyOperationInfo merge;
+  merge.OldStudyInstanceUID = study.StudyInstanceUID;
+  merge.NewStudyInstanceUID = second.StudyInstanceUID;
+
+  const ServiceConnection connection = LogIn("clerk");
+  CoPatientStudySeriesRecordService clerk(connection);
+  const std::function<void()> attempts[] = {
+      [&] { clerk.DeletePatientRecord(patient, ""); },
+      [&] { clerk.DeleteStudyRecord(key, ""); },
+      [&] { clerk.DeleteStudyRecordWithUID(study.StudyInstanceUID, ""); },
+      [&] { clerk.DeleteSeriesRecord(series.SeriesInstanceUID, "", ""); },
+      [&] { clerk.SaveAndReturnUpdatedStudyRecord(study, 0, ""); },
+      [&] { clerk.SaveAndReturnUpdatedSeriesRecord(series, 0, ""); },
+      [&] { CoPatientMergeService(connection).MergeTwoStudies(merge); },
+      [&] { CoPatientMergeService(connection).CheckAndMergeTwoStudies(merge, ""); }};
+  for (const auto& attempt : attempts) {
+    EXPECT_THAT(attempt, ThrowsMessage<EROException>(HasSubstr("you may not see him")));
+  }
+  CoPatientStudyTrackerService trackers(connection);
+  EXPECT_EQ(trackers.GetStudyNotification(key).InternalStudyID, -1);
+  EXPECT_EQ(trackers.GetPatientNotification(patient).InternalPatientID, -1);
+
+  // His own he may.
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", key}, {"PLAYERTYPE", 0}, {"USERID", clerk_id}});
+  clerk.DeleteStudyRecord(key, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);
+}
+
 TEST_F(RecordsTest, AStudysFilesFollowItToAnotherPatient) {
   const TempFolder folder;
   std::filesystem::create_directory(folder / "volume");
@@ -383,11 +429,22 @@ TEST_F(RecordsTest, AStudysFilesFollowItToAnotherPatient) {
   EXPECT_TRUE(exists(file()));
   EXPECT_FALSE(exists(old_file));
   EXPECT_TRUE(exists(others));
+  // What was queued in case of a crash spares the file that is in use now.
+  Execute("UPDATE FILEDELETEQUEUE SET NEXTATTEMPT = NULL");
+  while (!DeleteQueuedFiles(ServerConnection())) continue;
+  EXPECT_TRUE(exists(file()));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 0);
   TImageRequestInfo request;
   request.StudyInstanceUID = image.StudyInstanceUID;
   request.ImageSOPInstanceUID = image.SOPInstanceUID();
   Binary object;
   EXPECT_EQ(CoImageRenderService(admin).GetDICOMObject(request, object).ErrorCode, 0);
+
+  // After an older database was restored, the name may belong to another image.
+  CTImage other = image;
+  other.InstanceNumber = 2;
+  other.Make()->SaveToFile(GlobalDICOMFileSystem().GetVolumeByID("V1")->LocalPath(file()));
+  EXPECT_NE(CoImageRenderService(admin).GetDICOMObject(request, object).ErrorCode, 0);
 }
 
 }  // namespace
