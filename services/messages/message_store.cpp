@@ -76,8 +76,8 @@ TMessageInfoList ReadMessages(DbClient& db, const IntArray& ids) {
   TMessageInfoList found;
   found.MakePresent();
   if (ids.empty()) return found;
-  found = ReadAll(db, kMessages, {"WHERE T.MESSAGEID IN %s", InList(ids)});
-  const Sql of_these{"WHERE T.MESSAGEID IN %s", InList(ids)};
+  found = ReadAll(db, kMessages, {"WHERE T.MESSAGEID IN %s", IsIn(ids)});
+  const Sql of_these{"WHERE T.MESSAGEID IN %s", IsIn(ids)};
   HandOut(ReadAll(db, kMessageRecipients, of_these), &TMessageToUserInfo::MessageID, found,
           &TMessageInfo::MessageID, &TMessageInfo::ToUserList);
   HandOut(ReadAll(db, kMessageAttachments, of_these), &TMessageAttachmentInfo::MessageID, found,

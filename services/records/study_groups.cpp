@@ -31,13 +31,14 @@ bool IsStudyUnchanged(DbClient& db, int study, int known_version, const std::str
 }
 
 void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& change,
-                   const StudyEditor& editor) {
+                   const StudyEditor& editor, ChangeTo to) {
   RequireChangeScope(db);
+  const SqlName differs = to == ChangeTo::Value ? SqlName("IS DISTINCT FROM") : SqlName("<");
   for (const int study : WithGroupedStudies(db, studies)) {
     Execute(db, {"UPDATE PATIENTSTUDY SET %s = ?, LASTUPDATEUSER = ?, LASTUPDATEUSERSESSIONGUID = ?"
-                 " WHERE INTERNALSTUDYID = ? AND %s IS DISTINCT FROM ?",
+                 " WHERE INTERNALSTUDYID = ? AND %s %s ?",
                  change.column, change.value, editor.user_name, editor.session_guid, study,
-                 change.column, change.value});
+                 change.column, differs, change.value});
   }
 }
 

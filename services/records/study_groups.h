@@ -17,8 +17,9 @@ bool IsStudyUnchanged(DbClient& db, int study, int known_version, const std::str
                       TDBPostResultInfo& result);
 
 // Gives a column, such as {"STATUSORDER", 80}, one value in these studies and the others of their
-// groups. Those that have it already stay as they are.
+// groups. Those that have it already stay as they are, and on request those that have a higher one.
+enum class ChangeTo { Value, AtLeastValue };
 void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& change,
-                   const StudyEditor& editor);
+                   const StudyEditor& editor, ChangeTo to = ChangeTo::Value);
 
 }  // namespace station

@@ -1,0 +1,97 @@
+// Studies that are read together.
+
+#include <gmock/gmock.h>
+
+#include "contract/study_group_service.h"
+#include "tests/services/records/storing_test.h"
+
+namespace station {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::SizeIs;
+
+class StudyGroupTest : public StoringTest {
+ protected:
+  // Of a patient, with a status and a priority.
+  static void AddStudy(int id, int patient, int status, int priority) {
+    Insert("PATIENTSTUDY", {{"INTERNALSTUDYID", id},
+                            {"STUDYINSTANCEUID", "1." + std::to_string(id)},
+                            {"ACCESSIONNUMBER", "A" + std::to_string(id)},
+                            {"INTERNALPATIENTID", patient},
+                            {"PATIENTID", "P" + std::to_string(patient)},
+                            {"ISSUEROFPATIENTID", "CITY"},
+                            {"STATUSORDER", status},
+                            {"PRIORITY", priority}});
+  }
+
+  StudyGroupTest() {
+    for (const int patient : {7, 8}) {
+      Insert("PATIENTMODULE", {{"INTERNALPATIENTID", patient},
+                               {"PATIENTID", "P" + std::to_string(patient)},
+                               {"ISSUEROFPATIENTID", "CITY"}});
+    }
+    AddStudy(1, 7, 120, 20);
+    AddStudy(2, 7, 170, 5);
+    AddStudy(3, 7, 115, 20);
+    AddStudy(4, 8, 120, 20);
+    Execute(
+        "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME)"
+        " VALUES (1, 0, 'HOUSE')");
+  }
+
+  mutable CoStudyGroupService groups_{admin_};
+};
+
+TEST_F(StudyGroupTest, HasOneStatusPriorityAndReader) {
+  TStudyGroupRecords studies = groups_.GetPatientStudyGroupCandidateRecords(7);
+  ASSERT_THAT(studies, SizeIs(2)) << "one isn't complete";
+  EXPECT_EQ(groups_.SetStudyGroupRecords(studies, "", "", false).ErrorMessage, "");
+  EXPECT_TRUE(groups_.GetStudyGroupRecords("1.2", studies));
+  ASSERT_THAT(studies, SizeIs(2));
+  for (const TStudyGroupRecord& study : studies) {
+    EXPECT_EQ(study.StatusOrder, 170);
+    EXPECT_EQ(study.Priority, 5);
+    EXPECT_EQ(study.ReadingPhysician, "HOUSE");
+    EXPECT_EQ(study.PrimaryStudy, study.StudyInstanceUID == "1.1");
+  }
+  EXPECT_THAT(groups_.GetPatientStudyGroupCandidateRecords(7), IsEmpty());
+
+  EXPECT_THAT(groups_.SetStudyListStatusOrderHigher({"1.1"}, 120, "", "", true), SizeIs(2));
+  EXPECT_EQ(Number("SELECT MIN(STATUSORDER) FROM PATIENTSTUDY WHERE INTERNALSTUDYID < 3"), 170);
+  groups_.SetStudyListStatusOrder({"1.1"}, 120, "", "", true);
+  EXPECT_EQ(Number("SELECT MAX(STATUSORDER) FROM PATIENTSTUDY WHERE INTERNALSTUDYID < 3"), 120);
+  groups_.DeleteStudyGroup("1.1");
+  EXPECT_FALSE(groups_.GetStudyGroupRecords("1.2", studies));
+}
+
+TEST_F(StudyGroupTest, RefusesStudiesOfTwoPatientsAndThoseThatOthersChanged) {
+  TStudyGroupRecords studies;
+  for (const char* uid : {"1.1", "1.4"}) {
+    TStudyGroupRecord& study = studies.Add();
+    study.StudyInstanceUID = uid;
+    study.StudyVersion = 1000;
+  }
+  EXPECT_THAT(groups_.SetStudyGroupRecords(studies, "", "", false).ErrorMessage,
+              HasSubstr("one patient"));
+  studies = groups_.GetPatientStudyGroupCandidateRecords(7);
+  Execute("UPDATE PATIENTSTUDY SET COMMENTS = 'x' WHERE INTERNALSTUDYID = 2");
+  EXPECT_EQ(groups_.SetStudyGroupRecords(studies, "", "", false).ErrorCode, 24);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP"), 0);
+
+  TZRVersionUIDList known;
+  known.Add().UID = "1.99";
+  StringArray affected;
+  EXPECT_EQ(
+      groups_.CheckAndSetStudyListStatusOrder(known, 180, "", "", true, "", affected).ErrorCode,
+      25);
+  Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'A1' WHERE INTERNALSTUDYID = 2");
+  EXPECT_EQ(
+      groups_.SetAccessionNumberListStatusOrder("", "", {"A1"}, 180, "", "", affected).ErrorCode,
+      35);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 180"), 0);
+}
+
+}  // namespace
+}  // namespace station
