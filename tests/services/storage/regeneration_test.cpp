@@ -93,8 +93,14 @@ TEST_F(RegenerationTest, AllRowsComeBackWithTheirKeysAndNothingIsSentAgain) {
                             .Make());
     }
   }
-  objects.push_back(MakePresentationState("1.2.3.1.9.1", {{"1.2.3.1.1.1", ""}}));
-  objects.push_back(MakePDF("1.2.3.1.9.2"));
+  const std::shared_ptr<TZRDicomObject> documents[] = {
+      MakePresentationState("1.2.3.1.7.1", {{"1.2.3.1.1.1", ""}}), MakePDF("1.2.3.1.8.1"),
+      MakeReport("1.2.3.1.9.1", QUENNIC_REPORT_BASIC_TEXT)};
+  for (const auto& document : documents) {
+    const std::string uid = document->SeriesObjectAttribute.SOPInstanceUID();
+    document->SeriesAttribute.SeriesInstanceUID = uid.substr(0, uid.rfind('.'));
+    objects.push_back(document);
+  }
   for (const auto& object : objects) {
     // One without a character set gets that of the file.
     object->SeriesObjectAttribute.SpecificCharacterSet = "ISO_IR 192";
