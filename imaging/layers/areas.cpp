@@ -19,7 +19,7 @@ TFloat64Rect BoundsOf(const Region& region) {
   return {first.X, first.Y, last.X, last.Y};
 }
 
-// At the first corner of the figure that has room for the label beside those of other figures, or
+// At the first corner of the figure that has room for the label beside other figures and theirs, or
 // at least in the picture; or else at the last one.
 TFloat64Rect PlaceAtCorner(TPoint size, const TFloat64Rect& figure, const Viewport& viewport) {
   const double left = figure.Left - size.X, above = figure.Top - size.Y;
@@ -31,7 +31,7 @@ TFloat64Rect PlaceAtCorner(TPoint size, const TFloat64Rect& figure, const Viewpo
     return has_room(place) &&
            (!viewport.Labels ||
             std::ranges::none_of(*viewport.Labels, [&](const TFloat64Rect& other) {
-              return RectsIntersect(place, other);
+              return RectsIntersect(place, other) && !IsWithin(other, figure);  // its own
             }));
   };
   const auto* found = std::ranges::find_if(corners, is_free);

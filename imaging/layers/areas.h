@@ -14,6 +14,8 @@ class TZRPositionRectROIObject : public TZRGraphicDrawObject {
 
   // In pixels of the image, for a histogram, say. Nothing where points are missing.
   std::optional<Region> RegionInImage(const Viewport& viewport) const;
+  // Where it lies in the picture: labels of other figures keep off, or they would pass for its own.
+  TFloat64Rect Bounds(const Viewport& viewport) const { return Frame(Points(viewport)); }
 
  protected:
   // Of points in the picture; or in the image, whose pixels may be shown higher than wide.

@@ -48,7 +48,7 @@ struct Viewport {
   double Reach() const { return SelectionTolerance * ZoomFactor; }
   double LineWidth() const { return std::max(std::rint(2 * ZoomFactor), 1.0); }
 
-  // Where the labels of figures stand that were drawn already. Null: they may cover each other.
+  // What labels of figures must not cover: each other, and other figures. Null: they may.
   std::vector<TFloat64Rect>* Labels = nullptr;
 
   // The place of a stored point, which counts in pixels of the image, or in fractions of the

@@ -36,7 +36,8 @@ std::shared_ptr<Shutters> TZRBaseShutter::Stored() const {
 void TZRBaseShutter::Draw(Canvas& canvas, const Viewport& viewport) const {
   if (const auto shutters = Stored()) {
     const std::uint16_t gray = shutters->presentation_value;
-    Cover(canvas, Points(viewport), viewport.ColorOfGray(viewport.InvertOverlays ? ~gray : gray));
+    Cover(canvas, Points(viewport), viewport.PictureRatio,
+          viewport.ColorOfGray(viewport.InvertOverlays ? ~gray : gray));
   }
 }
 
@@ -44,7 +45,7 @@ void TZRBaseShutter::Delete() {
   if (const auto shutters = Stored()) shutters->removeShutter(kind_);
 }
 
-void TZRBaseShutter::Cover(Canvas& canvas, const TFloat64PointArray& points,
+void TZRBaseShutter::Cover(Canvas& canvas, const TFloat64PointArray& points, double,
                            std::uint32_t color) const {
   canvas.CoverOutside(points, color);
 }
@@ -110,10 +111,11 @@ void TZRCircleShutter::Write(const TFloat64PointArray& points, Shutters& shutter
                               Whole(VectorLength(points[1] - points[0]) - 0.5));
 }
 
-void TZRCircleShutter::Cover(Canvas& canvas, const TFloat64PointArray& points,
+void TZRCircleShutter::Cover(Canvas& canvas, const TFloat64PointArray& points, double pixel_ratio,
                              std::uint32_t color) const {
-  const double radius = VectorLength(points[1] - points[0]);
-  canvas.CoverOutside(Oval{points[0], {radius, 0}, {0, radius}}, color);
+  const TFloat64Point way = points[1] - points[0];
+  const double radius = std::hypot(way.X, way.Y * pixel_ratio);
+  canvas.CoverOutside(Oval{points[0], {radius, 0}, {0, radius / pixel_ratio}}, color);
 }
 
 bool TZRCircleShutter::IsOpenAt(const TFloat64PointArray& points, TFloat64Point at) const {

@@ -24,7 +24,9 @@ class TZRBaseShutter : public TZRCustomLayer {
   void Delete() final;
 
  protected:
-  virtual void Cover(Canvas& canvas, const TFloat64PointArray& points, std::uint32_t color) const;
+  // Of a picture whose pixels are higher than wide by this ratio.
+  virtual void Cover(Canvas& canvas, const TFloat64PointArray& points, double pixel_ratio,
+                     std::uint32_t color) const;
   virtual bool IsOpenAt(const TFloat64PointArray& points, TFloat64Point at) const;
   virtual bool IsOnOutline(const TFloat64PointArray& points, TFloat64Point at,
                            double tolerance) const;
@@ -59,7 +61,8 @@ class TZRCircleShutter : public TZRBaseShutter {
   using TZRBaseShutter::TZRBaseShutter;
   TFloat64PointArray Read(const quennic::Shutters& shutters) const override;
   void Write(const TFloat64PointArray& points, quennic::Shutters& shutters) const override;
-  void Cover(Canvas& canvas, const TFloat64PointArray& points, std::uint32_t color) const override;
+  void Cover(Canvas& canvas, const TFloat64PointArray& points, double pixel_ratio,
+             std::uint32_t color) const override;
   bool IsOpenAt(const TFloat64PointArray& points, TFloat64Point at) const override;
   bool IsOnOutline(const TFloat64PointArray& points, TFloat64Point at,
                    double tolerance) const override;

@@ -8,6 +8,7 @@
 #include "foundation/config/dicom_settings.h"
 #include "foundation/config/drawing_settings.h"
 #include "foundation/config/system_settings.h"
+#include "imaging/layers/areas.h"
 #include "imaging/spine_painters.h"
 
 namespace station {
@@ -15,6 +16,23 @@ namespace {
 
 bool AreEmpty(const std::vector<const Layers*>& all) {
   return std::ranges::all_of(all, [](const Layers* layers) { return layers->empty(); });
+}
+
+// Where labels would be taken for those of another figure.
+std::vector<TFloat64Rect> FiguresOf(const std::vector<const Layers*>& all,
+                                    const Viewport& viewport) {
+  constexpr double kBeside = 5;
+  std::vector<TFloat64Rect> places;
+  for (const Layers* layers : all) {
+    for (const auto& layer : *layers) {
+      const auto* const figure = dynamic_cast<const TZRPositionRectROIObject*>(layer.get());
+      if (!figure) continue;
+      const TFloat64Rect bounds = figure->Bounds(viewport);
+      places.emplace_back(bounds.Left - kBeside, bounds.Top - kBeside, bounds.Right + kBeside,
+                          bounds.Bottom + kBeside);
+    }
+  }
+  return places;
 }
 
 void DrawTopText(Canvas& canvas, const std::string& text, const Viewport& viewport,
@@ -51,8 +69,8 @@ bool Overlays::IsEmpty() const {
 
 void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport viewport,
                   Bitmap& bitmap) {
-  std::vector<TFloat64Rect> labels;
-  viewport.Labels = &labels;
+  std::vector<TFloat64Rect> taken = FiguresOf(overlays.Marks, viewport);
+  viewport.Labels = &taken;
   Canvas canvas(bitmap, viewport.Stored ? Canvas::Edges::Sharp : Canvas::Edges::Smooth,
                 viewport.ColorOfGray(0));
   const auto draw = [&](const std::vector<const Layers*>& all) {

@@ -284,6 +284,11 @@ TEST_F(LayersTest, LabelsOfNeighborsStandApart) {
   DrawMarks();
   ASSERT_EQ(labels.size(), 2u);
   EXPECT_FALSE(RectsIntersect(labels[0], labels[1]));
+
+  const TFloat64Rect neighbor(95, 85, 125, 115);  // whose own label one there would seem to be
+  labels = {neighbor};
+  DrawMarks();
+  EXPECT_FALSE(RectsIntersect(labels[1], neighbor));
 }
 
 TEST_F(LayersTest, MarksAndTheirLayersCanBeHidden) {

@@ -577,22 +577,25 @@ TEST_F(PictureTest, AFilmIsOneImage) {
 // Each pixel of the result is one of the image, whatever its proportions.
 TEST_F(PictureTest, BurntFiguresKeepTheirShape) {
   image_->ImageAttribute.SetPixelSpacing(0, {0.8, 0.5});
-  const auto state = TZRDicomPS::CreateFromImage(*image_);
-  TZRPicture picture{&owner_, image_, 0, state};
-  picture.Add("Disk", [](TZRPSAttribute& edited) {
+  const auto add_disk = [](TZRPSAttribute& edited) {
     edited.AddFigure(
         0, {.Type = QUENNIC_FIGURE_CIRCLE, .Points = {{32, 16}, {42, 16}}, .Filled = true});
-  });
-  const PixelBuffer plain = picture.RenderToStream(16, {64, 32}, /*image_only=*/true);
-  const PixelBuffer burnt = picture.RenderToStream(16, {64, 32}, /*image_only=*/false);
-  const auto differs = [&](int x, int y) {
-    return plain[2 * (y * 64 + x) + 1] != burnt[2 * (y * 64 + x) + 1];
   };
-  int across = 0, down = 0;
-  for (int x = 0; x < 64; ++x) across += differs(x, 16);
-  for (int y = 0; y < 32; ++y) down += differs(32, y);
-  EXPECT_NEAR(across, 20, 3);
-  EXPECT_NEAR(down, 12.5, 3);
+  const auto add_shutter = [](TZRPSAttribute& edited) { edited.SetCircleShutter({33, 17}, 10); };
+  for (const std::function<void(TZRPSAttribute&)>& add : {std::function(add_disk), {add_shutter}}) {
+    TZRPicture picture{&owner_, image_, 0};
+    picture.Add("Round", add);
+    const PixelBuffer plain = picture.RenderToStream(16, {64, 32}, /*image_only=*/true);
+    const PixelBuffer burnt = picture.RenderToStream(16, {64, 32}, /*image_only=*/false);
+    const auto differs = [&](int x, int y) {
+      return plain[2 * (y * 64 + x) + 1] != burnt[2 * (y * 64 + x) + 1];
+    };
+    int across = 0, down = 0;  // where the disk is, or isn't hidden
+    for (int x = 0; x < 64; ++x) across += differs(x, 16) == differs(32, 16);
+    for (int y = 0; y < 32; ++y) down += differs(32, y) == differs(32, 16);
+    EXPECT_NEAR(across, 20, 3);
+    EXPECT_NEAR(down, 12.5, 3);
+  }
 }
 
 TEST_F(PictureTest, AllCanBeUndoneAndDrawingGoesOn) {
