@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "data/access/long_list.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
 #include "host/config_viewer.h"
@@ -76,8 +77,8 @@ TMessageInfoList ReadMessages(DbClient& db, const IntArray& ids) {
   TMessageInfoList found;
   found.MakePresent();
   if (ids.empty()) return found;
-  found = ReadAll(db, kMessages, {"WHERE T.MESSAGEID IN %s", IsIn(ids)});
-  const Sql of_these{"WHERE T.MESSAGEID IN %s", IsIn(ids)};
+  found = ReadAll(db, kMessages, {"WHERE %s", IsIn("T.MESSAGEID", ids)});
+  const Sql of_these{"WHERE %s", IsIn("T.MESSAGEID", ids)};
   HandOut(ReadAll(db, kMessageRecipients, of_these), &TMessageToUserInfo::MessageID, found,
           &TMessageInfo::MessageID, &TMessageInfo::ToUserList);
   HandOut(ReadAll(db, kMessageAttachments, of_these), &TMessageAttachmentInfo::MessageID, found,
