@@ -4,6 +4,8 @@
 #include "data/dicomtypes/person_name.h"
 #include "database/connection/pools.h"
 #include "database/connection/queries.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
 #include "foundation/log.h"
 #include "host/server_connection.h"
 
@@ -29,15 +31,19 @@ Ref<TStudyPlayerName> Player(const std::optional<std::string>& name) {
 }  // namespace
 
 void SyncStudyGroup(const TZRStudyGroupSyncAttributeModel& changes) {
+  // Nothing is on its way to the others, and nobody would tell them that it has come.
+  const bool has_status = changes.StudyStatusOrder &&
+                          changes.StudyStatusOrder !=
+                              Configuration().System().TransmitionInProgressStatusValue.GetValue();
   const bool has_players = changes.ReadingPhysician || changes.Transcriptionist;
-  if (!changes.StudyStatusOrder && !has_players) return;
+  if (!has_status && !has_players) return;
   try {
     if (!IsGrouped(changes.StudyInstanceUID)) return;
     const TZRServerConnectionImpl station = ServerConnection();
     CoStudyGroupService group(station);
     StringArray studies;
     studies.push_back(changes.StudyInstanceUID);
-    if (changes.StudyStatusOrder) {
+    if (has_status) {
       group.SetStudyListStatusOrder(studies, *changes.StudyStatusOrder, changes.UserName, {}, true);
     }
     if (has_players) {
