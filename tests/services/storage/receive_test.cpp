@@ -203,6 +203,7 @@ TEST_F(ReceiveTest, StudiesOfAGroupLearnWhoReadsThem) {
       "INSERT INTO STUDYGROUP (INTERNALSTUDYID, PRIMARYINTERNALSTUDYID)"
       " SELECT INTERNALSTUDYID, (SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY)"
       " FROM PATIENTSTUDY");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 30");
   const auto next = CTImage{.InstanceNumber = 2}.Make();
   next->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
   next->StudyAttribute.ReadingPhysicianName = "House^Gregory";
@@ -211,7 +212,9 @@ TEST_F(ReceiveTest, StudiesOfAGroupLearnWhoReadsThem) {
                    " AND LASTNAME = 'House'"),
             2);
   // Only one of them is in transmission.
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 30"), 1);
+  EXPECT_EQ(Text("SELECT LIST(STATUSORDER) FROM (SELECT STATUSORDER FROM PATIENTSTUDY"
+                 " ORDER BY STATUSORDER)"),
+            "30,115");
 }
 
 // Whatever a script does, no image is lost.
