@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "data/dicomtypes/dicom_errors.h"
+#include "database/connection/retry.h"
 #include "dicom/import/rows/object_import.h"
 #include "dicom/parent_info_object.h"
 #include "foundation/config/config_main.h"
@@ -35,11 +36,41 @@ void PauseBeforeRetry(const std::string& sop_instance_uid) {
   std::this_thread::sleep_for(std::chrono::milliseconds(pause));
 }
 
+// While it lasts the database knows from which station changes come, which needs no copy of them.
+class SourceOfChanges {
+ public:
+  SourceOfChanges(DbConnection& connection, const std::string& ae_title) : connection_(connection) {
+    if (!ae_title.empty()) Set(ae_title);
+  }
+  ~SourceOfChanges() {
+    if (!is_set_) return;
+    try {
+      Set(nullptr);
+    } catch (const std::exception& failure) {
+      LogMsgFmt("SourceOfChanges - Exception %s", failure.what());
+    }
+  }
+
+ private:
+  void Set(const DbValue& ae_title) {
+    DbStatement set(connection_,
+                    "SELECT RDB$SET_CONTEXT('USER_SESSION', 'SOURCEAETITLE', CAST(:TITLE AS"
+                    " VARCHAR(16))) FROM RDB$DATABASE");
+    set.Open({{"TITLE", ae_title}});
+    set.Fetch();
+    is_set_ = true;
+  }
+
+  DbConnection& connection_;
+  bool is_set_ = false;
+};
+
 }  // namespace
 
 RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZRDicomObject& object,
                                                    const ImportOptions& options,
                                                    ImportRules& rules) const {
+  const SourceOfChanges source(connection, rules.GetSendingStation().AETitle);
   DbTransaction transaction(connection);
   ObjectImport import(connection, object, options, rules, IsImmutable());
   if (!options.skip_parent_info) import.SettleStudy();
@@ -88,6 +119,22 @@ RecordedObject TAbstractDicomImportModule::ProcessObject(DbConnection& connectio
     }
     if (options.sleep_retry) PauseBeforeRetry(uid);
   }
+}
+
+void TAbstractDicomImportModule::UpdateRows(DbConnection& connection,
+                                            TZRDicomObject& object) const {
+  const ImportOptions options{
+      .save_user = "VIEWERPROCESS", .process_all = true, .skip_parent_info = true};
+  ImportRules rules;
+  Retry(3, [&] {
+    DbTransaction transaction(connection);
+    ObjectImport import(connection, object, options, rules, false);
+    if (import.FindChangedObject()) import.ProcessSeriesInfo();
+    import.ProcessSeriesObjectInfo();
+    ProcessKindInfo(connection, object, import.StudyUTCOffset());
+    transaction.Commit();
+    import.Keep();
+  });
 }
 
 }  // namespace station

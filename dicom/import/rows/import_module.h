@@ -106,6 +106,10 @@ class TAbstractDicomImportModule {
   RecordedObject ProcessObject(DbConnection& connection, TZRDicomObject& object,
                                const ImportOptions& options, ImportRules& rules) const;
 
+  // Brings the rows of a stored object and its series up to date with an object that was changed
+  // where it is shown; those of its study and patient stay. Throws EDicomDB for one without rows.
+  void UpdateRows(DbConnection& connection, TZRDicomObject& object) const;
+
   // The way back: gives a stored object what the rows of its kind say by now. `utc_offset`:
   // minutes, in which the study's times are stored.
   virtual void UpdateKindInfo(DbConnection& /*connection*/, TZRDicomObject& /*object*/,

@@ -39,6 +39,9 @@ class ObjectImport {
   // Why the object is not to be stored; empty when it is. Throws EDuplicateUID.
   std::string FindStoredObject();
   void FindParents();
+  // For an object that was changed where it is shown. Returns whether its series is to be updated,
+  // which it is once. Throws EDicomDB for one without rows.
+  bool FindChangedObject();
 
   void ProcessPatientInfo();
   void ProcessPatientVisitInfo();

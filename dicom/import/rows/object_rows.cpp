@@ -58,6 +58,20 @@ DbValue ArrivedNumber(const TZRDicomObject& object) {
 
 }  // namespace
 
+bool ObjectImport::FindChangedObject() {
+  auto& attribute = object_.SeriesObjectAttribute;
+  const std::string series_uid = object_.SeriesAttribute.SeriesInstanceUID();
+  series_ = FindSeries(connection_, series_uid);
+  if (!series_) throw EDicomDB("Missing series " + series_uid);
+  instance_ = FindObjectRow(connection_, tables::kObject, attribute.SOPInstanceUID());
+  if (!instance_) throw EDicomDB("Missing series object " + attribute.SOPInstanceUID());
+  study_ = FindStudy(connection_, series_->AsInteger("INTERNALSTUDYID"));
+  instance_->Set("FILEEXISTS", "Y");
+  attribute.SetFileName(instance_->AsString("LOCALFILEID"));
+  attribute.VolumeID = instance_->AsString("VOLUMEID");
+  return series_->AsString("LASTUPDATEUSER") != user_name_;
+}
+
 void ObjectImport::ProcessSeriesObjectInfo() {
   auto& attribute = object_.SeriesObjectAttribute;
   if (!instance_) {

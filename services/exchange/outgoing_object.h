@@ -1,0 +1,22 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "database/connection/db_statement.h"
+#include "platform/rpc/record.h"
+
+namespace station {
+
+// How another station is to get an object.
+struct OutgoingOptions {
+  bool merge_database = false;  // with what the database knows better by now than the file
+  bool burn_states = false;     // with its presentation states and the labels of the spine in it
+};
+
+// The object as a DICOM file in memory. Absent when it is no longer here: then there is nothing to
+// be sent. Throws when it can't be read, or not be made what it is to be.
+std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& sop_uid,
+                                         const OutgoingOptions& options);
+
+}  // namespace station

@@ -1,0 +1,101 @@
+// Sends copies to other stations as long as there are any to be sent.
+
+#include <atomic>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "contract/replication_service.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/dicom_settings.h"
+#include "foundation/log.h"
+#include "host/server_connection.h"
+#include "host/station_task.h"
+
+namespace station {
+namespace {
+
+constexpr int kFailed = -1, kDone = 2;
+constexpr int kOwnNumber = 1;
+
+StringArray EmptyList() {
+  StringArray list;
+  list.MakePresent();
+  return list;
+}
+
+// What a study has for one station. Several objects are under way at once: while one is read and
+// converted another one travels.
+class StudyDelivery {
+ public:
+  explicit StudyDelivery(const TReplicationStudyInfo& study) : study_(study) {
+    for (const TReplicationObjectInfo& object : study.ObjectInfos) {
+      objects_.push_back(object.SOPInstanceUID);
+    }
+  }
+
+  // Returns whether the station has them all.
+  bool Run(CoReplicationService& queue) {
+    queue.SetThreadID(objects_, study_.StudyInstanceUID, study_.ServiceID, kOwnNumber);
+    {
+      const std::size_t most = Configuration().Dicom().DICOMMaxTransmitAssocs.GetValue();
+      std::vector<std::jthread> senders;
+      while (senders.size() < std::min(most, objects_.size())) {
+        senders.emplace_back([this] { Send(); });
+      }
+    }
+    const int status = failed_.empty() ? kDone : kFailed;
+    queue.SetReplicationStatus(study_.StudyInstanceUID, study_.ServiceID, status, false, sent_,
+                               failed_, EmptyList());
+    return failed_.empty();
+  }
+
+ private:
+  void Send() {
+    const TZRServerConnectionImpl own = ServerConnection();
+    CoReplicationService service(own);
+    const std::string own_title = Configuration().Dicom().DICOMAETitle.GetValue();
+    for (std::size_t i; (i = next_++) < objects_.size();) {
+      const std::string& uid = objects_[i];
+      std::string error = "The station can't be reached, or this one goes down";
+      bool is_sent = false;
+      try {
+        is_sent = !gives_up_ && !IsStationStopping() &&
+                  service.ReplicateObject(study_.StudyInstanceUID, uid, "", study_.Priority,
+                                          own_title, study_.AETitle, study_.DestinationURL,
+                                          study_.BurnPS, study_.CustomScript, error);
+      } catch (const std::exception& failure) {  // the others would fail as well
+        gives_up_ = true;
+        error = failure.what();
+      }
+      if (!is_sent) LogMsgFmt("Replication - %s stays: %s", uid, error);
+      const std::lock_guard lock(mutex_);
+      (is_sent ? sent_ : failed_).push_back(uid);
+    }
+  }
+
+  const TReplicationStudyInfo& study_;
+  StringArray objects_ = EmptyList();
+  std::atomic<std::size_t> next_ = 0;
+  std::atomic<bool> gives_up_ = false;
+  std::mutex mutex_;  // guards:
+  StringArray sent_ = EmptyList(), failed_ = EmptyList();
+};
+
+// There is one worker, so that what is claimed at its start belongs to one that died.
+const StationTask replication{"Replication", &TConfigSystem::ReplicationServiceTimer,
+                              [](const ServiceConnection& station) {
+                                CoReplicationService queue(station);
+                                queue.ResetAllThreadID();
+                                bool are_all_sent = true, is_completed = false;
+                                const auto studies = queue.FetchStudies(10, 100);
+                                for (const TReplicationStudyInfo& study : studies) {
+                                  are_all_sent &= StudyDelivery(study).Run(queue);
+                                }
+                                queue.ProcessReplicationQueue(100, is_completed);
+                                return studies.empty() || !are_all_sent;
+                              },
+                              std::chrono::milliseconds(1)};
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,42 @@
+// Studies on a disc, whose records were made by the station that wrote it. What objects say beyond
+// those comes from their files when a study is opened for the first time.
+
+#include "contract/viewer_storage_service.h"
+#include "dicom/factory.h"
+#include "dicom/import/import_manager.h"
+#include "foundation/log.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+class TViewerStorageService : public TZRSecureRemoteDataModule, public IViewerStorageService {
+ public:
+  void UpdateObjects(const std::string& StudyInstanceUID) override {
+    const std::string uid = TrimAndTruncate(StudyInstanceUID, 64);
+    if (Value<std::string>(*this, {"SELECT NEEDSUPDATE FROM GETVIEWERSTUDYUPDATEINFO(?)", uid}) !=
+        "Y") {
+      return;
+    }
+    for (const std::string& file : Column<StringArray>(
+             *this, {"SELECT O.LOCALFILEID FROM GENERALSERIES G JOIN SERIESOBJECTS O"
+                     " ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID WHERE G.STUDYINSTANCEUID = ?",
+                     uid})) {
+      try {
+        const auto object = ReadStoredDicomObject("CD", file);
+        GetImportModule(object->SeriesObjectAttribute.SOPClassUID())
+            .UpdateRows(*Connection(), *object);
+      } catch (const std::exception& failure) {  // the others can be shown all the better
+        LogMsgFmt("TViewerStorageService.UpdateObjects - %s - %s", file, failure.what());
+      }
+    }
+    Call(*this, "SETVIEWERSTUDYUPDATEINFO", {{"STUDYINSTANCEUID", uid}});
+  }
+};
+
+const ServiceRegistration<TViewerStorageService> registration{"ViewerStorageService"};
+
+}  // namespace
+}  // namespace station
