@@ -57,18 +57,19 @@ class StudyDelivery {
     const std::string own_title = Configuration().Dicom().DICOMAETitle.GetValue();
     for (std::size_t i; (i = next_++) < objects_.size();) {
       const std::string& uid = objects_[i];
-      std::string error = "The station can't be reached, or this one goes down";
+      std::string error;
       bool is_sent = false;
+      const bool is_tried = !gives_up_ && !IsStationStopping();
       try {
-        is_sent = !gives_up_ && !IsStationStopping() &&
-                  service.ReplicateObject(study_.StudyInstanceUID, uid, "", study_.Priority,
-                                          own_title, study_.AETitle, study_.DestinationURL,
-                                          study_.BurnPS, study_.CustomScript, error);
+        is_sent =
+            is_tried && service.ReplicateObject(study_.StudyInstanceUID, uid, "", study_.Priority,
+                                                own_title, study_.AETitle, study_.DestinationURL,
+                                                study_.BurnPS, study_.CustomScript, error);
       } catch (const std::exception& failure) {  // the others would fail as well
         gives_up_ = true;
         error = failure.what();
       }
-      if (!is_sent) LogMsgFmt("Replication - %s stays: %s", uid, error);
+      if (is_tried && !is_sent) LogMsgFmt("Replication - %s stays: %s", uid, error);
       const std::lock_guard lock(mutex_);
       (is_sent ? sent_ : failed_).push_back(uid);
     }

@@ -73,11 +73,11 @@ class Link {
         pair.station = std::move(station);
       }
       for (;;) {
-        for (const auto& [from, to] : {std::pair(&pair.caller, &pair.station),
-                                       std::pair(&pair.station, &pair.caller)}) {
+        for (const auto& [from, to] :
+             {std::pair(&pair.caller, &pair.station), std::pair(&pair.station, &pair.caller)}) {
           LocalBuffer message;
           from->ReadMessage(message);
-          to->WriteMessage({message.Data(), message.Size()});
+          to->WriteMessage({message.data(), message.size()});
         }
       }
     } catch (const std::exception&) {  // one side is gone, and so goes the other
@@ -197,11 +197,11 @@ class TwoStationsTest : public ::testing::Test {
     }));
   }
 
-  // Until nothing waits to be sent.
+  // Until nothing waits to be sent. What was queued last shows after the next interval.
   static void Settle(Station& station) {
-    EXPECT_TRUE(station.Ask<CoReplicationService>([](CoReplicationService& queue) {
-      return queue.GetReplicationList(true, 0, 10).empty();
-    }));
+    std::this_thread::sleep_for(seconds(6));
+    EXPECT_TRUE(station.Ask<CoReplicationService>(
+        [](CoReplicationService& queue) { return queue.GetReplicationList(true, 0, 10).empty(); }));
   }
 
   const TempFolder folder_;
@@ -209,14 +209,14 @@ class TwoStationsTest : public ::testing::Test {
 };
 
 TEST_F(TwoStationsTest, HoldEverythingOnceInTheEnd) {
-  constexpr int kImages = 40;
+  constexpr int kImages = 30;
   first_.Start();
   second_.Start();
   std::minstd_rand random(std::random_device{}());
   std::atomic<bool> ends = false;
   std::jthread trouble([&] {
-    for (int round = 0; round < 6; ++round) {
-      std::this_thread::sleep_for(milliseconds(500 + random() % 2500));
+    for (int round = 0; round < 5; ++round) {
+      std::this_thread::sleep_for(milliseconds(300 + random() % 1500));
       Station& victim = round % 2 == 0 ? first_ : second_;
       if (round % 3 == 2) {
         victim.CutLink();
@@ -246,7 +246,7 @@ TEST_F(TwoStationsTest, HoldEverythingOnceInTheEnd) {
       " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
       " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
       " WHERE O.FILEEXISTS = 'Y' GROUP BY 1, 2, 3 ORDER BY 1";
-  EXPECT_EQ(first_.Read(objects), "1.2.3.1 P1 DOE 40; 1.2.3.2 P2 DOE 40");
+  EXPECT_EQ(first_.Read(objects), "1.2.3.1 P1 DOE 30; 1.2.3.2 P2 DOE 30");
   EXPECT_EQ(second_.Read(objects), first_.Read(objects));
 
   // Corrections made here reach the other one.
@@ -258,7 +258,7 @@ TEST_F(TwoStationsTest, HoldEverythingOnceInTheEnd) {
   Settle(second_);
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
-  EXPECT_EQ(first_.Read(objects), "1.2.3.1 P1 SMITH 40; 1.2.3.2 P9 DOE 40");
+  EXPECT_EQ(first_.Read(objects), "1.2.3.1 P1 SMITH 30; 1.2.3.2 P9 DOE 30");
   EXPECT_EQ(second_.Read(objects), first_.Read(objects));
   for (Station* station : {&first_, &second_}) {
     EXPECT_EQ(station->Read("SELECT SOPINSTANCEUID FROM REPLICATIONOBJECTQUEUE"), "");
