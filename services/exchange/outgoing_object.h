@@ -12,6 +12,7 @@ namespace station {
 struct OutgoingOptions {
   bool merge_database = false;  // with what the database knows better by now than the file
   bool burn_states = false;     // with its presentation states and the labels of the spine in it
+  std::string script = {};      // changed by the script of the station that gets it
 };
 
 // The object as a DICOM file in memory. Absent when it is no longer here: then there is nothing to

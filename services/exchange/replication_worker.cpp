@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "contract/replication_service.h"
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
 #include "foundation/log.h"
@@ -83,20 +85,32 @@ class StudyDelivery {
   StringArray sent_ = EmptyList(), failed_ = EmptyList();
 };
 
-// There is one worker, so that what is claimed at its start belongs to one that died.
-const StationTask replication{"Replication", &TConfigSystem::ReplicationServiceTimer,
-                              [](const ServiceConnection& station) {
-                                CoReplicationService queue(station);
-                                queue.ResetAllThreadID();
-                                bool are_all_sent = true, is_completed = false;
-                                const auto studies = queue.FetchStudies(10, 100);
-                                for (const TReplicationStudyInfo& study : studies) {
-                                  are_all_sent &= StudyDelivery(study).Run(queue);
-                                }
-                                queue.ProcessReplicationQueue(100, is_completed);
-                                return studies.empty() || !are_all_sent;
-                              },
-                              std::chrono::milliseconds(1)};
+// Sends what waits for longest and is most urgent. Returns whether nothing more can be done now.
+bool SendCopies(const ServiceConnection& station) {
+  CoReplicationService queue(station);
+  queue.ResetAllThreadID();  // there is one worker, so that these belong to one that died
+  bool are_all_sent = true, is_completed = false;
+  const auto studies = queue.FetchStudies(10, 100);
+  for (const TReplicationStudyInfo& study : studies)
+    are_all_sent &= StudyDelivery(study).Run(queue);
+  queue.ProcessReplicationQueue(100, is_completed);
+  return studies.empty() || !are_all_sent;
+}
+
+const StationTask replication{
+    "Replication", &TConfigSystem::ReplicationServiceTimer,
+    [](const ServiceConnection& station) {
+      const LentConnection connection = BorrowConnection(*GetDBPool());
+      const DbTransaction turn(*connection);  // ends with its process
+      try {
+        DbStatement(*connection, "UPDATE REPLICATIONWORKER SET NAME = NAME").Execute();
+      } catch (const FirebirdError& failure) {
+        if (!failure.IsConflict()) throw;
+        return true;  // another station is at it
+      }
+      return SendCopies(station);
+    },
+    std::chrono::milliseconds(1)};
 
 }  // namespace
 }  // namespace station

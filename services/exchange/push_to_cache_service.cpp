@@ -1,0 +1,157 @@
+// Studies that wait to be loaded into the caches of client machines before anybody opens them
+// there.
+
+#include "contract/push_to_cache_service.h"
+#include "data/storage/dicom_file_system.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
+#include "foundation/log.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "host/station_task.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+// The queue knows the cache of a machine by the machine's name with this behind it.
+constexpr std::string_view kCache = " (CACHE)";
+
+constexpr const char* kMachineSql = R"(
+  SELECT L.ALWAYSACTIVE, O.USERNAME, O.LASTALIVE
+    FROM CLIENTMACHINELIST L LEFT JOIN SESSIONS O ON O.CLIENTMACHINENAME = L.CLIENTMACHINENAME
+   WHERE L.CLIENTMACHINENAME = ? ORDER BY O.LASTALIVE DESC ROWS 1)";
+
+constexpr const char* kStudiesSql = R"(
+  SELECT Q.STUDYINSTANCEUID, Q.USERNAME, Q.STUDYVERSION, Q.PRIORITY, S.INTERNALSTUDYID,
+         S.SCHEDULEDBODYPARTEXAMINED AS BODYPART, S.SCHEDULEDMODALITY AS MODALITY,
+         S.ACCESSIONNUMBER, S.PATIENTID, S.ISSUEROFPATIENTID, Q.DESTUSERNAME, -1 AS COMPRESSION
+    FROM PUSHQUEUE Q JOIN PATIENTSTUDY S ON S.STUDYINSTANCEUID = Q.STUDYINSTANCEUID
+   WHERE Q.CLIENTMACHINENAME = ? ORDER BY Q.PRIORITY, Q.TIMEADDED, Q.STUDYINSTANCEUID ROWS ?)";
+
+// Raw images are only for stations that show them.
+constexpr const char* kObjectsSql = R"(
+  SELECT O.SOPINSTANCEUID, O.LASTREVISEDDATE, O.LOCALFILEID, O.TRANSFERSYNTAXUID, O.LOSSYRATIO,
+         O.VOLUMEID
+    FROM GENERALSERIES G
+    JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID AND O.FILEEXISTS = 'Y'
+   WHERE G.INTERNALSTUDYID = :STUDY
+     AND O.SOPCLASSUID NOT IN ('1.2.840.10008.5.1.4.1.1.1.1.1', '1.2.840.10008.5.1.4.1.1.1.3.1')
+     AND (:FORPROCESSING = 'Y' OR O.SOPCLASSUID NOT IN ('1.2.840.10008.5.1.4.1.1.1.2.1',
+                                                        '1.2.840.10008.5.1.4.1.1.13.1.5')))";
+
+constexpr const char* kCompressionSql = R"(
+  SELECT FIRST 1 TRANSFERSYNTAX, LOSSYRATIO FROM COMPRESSIONSETTINGS
+   WHERE PRESET = ? AND ? LIKE MODALITY AND ? LIKE BODYPART
+   ORDER BY MODALITY DESC, BODYPART DESC)";
+
+constexpr const char* kExpiredSql = R"(
+  DELETE FROM PUSHQUEUE Q
+   WHERE DATEDIFF(MINUTE FROM Q.TIMEADDED TO CAST('NOW' AS TIMESTAMP)) >
+         (SELECT L.PUSHTIMEOUT FROM CLIENTMACHINELIST L
+           WHERE L.CLIENTMACHINENAME = REPLACE(Q.CLIENTMACHINENAME, ' (CACHE)', ''))
+   ROWS :COUNT)";
+
+class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToCacheService {
+ public:
+  void CleanupPushQueue(int MaxRecords) override {
+    Execute(*this, kExpiredSql, {{"COUNT", MaxRecords}});
+  }
+
+  TPushQueueInfo GetStudyList(const std::string& ClientMachineName, int MaxStudyCount,
+                              bool IsLan) override {
+    const TConfigSystem& settings = Configuration().System();
+    const char* const for_processing = settings.DisplayForProcessingImages.GetValue() ? "Y" : "N";
+    return List(
+        ClientMachineName, MaxStudyCount, !IsLan && settings.PushToCacheUseCompression.GetValue(),
+        [&](const DbStatement& row, TPushStudyObjectsInfo& study) {
+          study.Objects = Rows<TPushObjectInfoArray>(
+              *this, kObjectsSql,
+              {{"STUDY", row["INTERNALSTUDYID"].AsInteger()}, {"FORPROCESSING", for_processing}},
+              [](const DbStatement&, TPushObjectInfo& object) {
+                object.FileURL = GlobalDICOMFileSystem().GetReadFileURL(object.volumeid,
+                                                                        object.LocalFileID, false);
+              });
+        });
+  }
+  TPushQueueInfo GetStudyListOnly(const std::string& ClientMachineName, int MaxStudyCount,
+                                  bool IsLan) override {
+    return List(
+        ClientMachineName, MaxStudyCount, !IsLan,
+        [](const DbStatement&, TPushStudyObjectsInfo& study) { study.Objects.MakePresent(); });
+  }
+
+  // A study that has changed since the machine loaded it stays.
+  void DeleteStudies(const TPushStudyObjectsInfoArray& StudyInfoList,
+                     const std::string& ClientMachineName) override {
+    ChangeScope([&] {
+      for (const TPushStudyObjectsInfo& study : StudyInfoList) {
+        Execute(*this, {"DELETE FROM PUSHQUEUE WHERE CLIENTMACHINENAME = ?"
+                        " AND STUDYINSTANCEUID = ? AND STUDYVERSION <= ?",
+                        ClientMachineName, study.StudyInstanceUID, study.StudyVersion});
+      }
+    });
+  }
+  void LowerStudyListPriority(const StringArray& StudyUIDList,
+                              const std::string& ClientMachineName) override {
+    ChangeScope([&] {
+      for (const std::string& uid : StudyUIDList) {
+        Execute(*this, {"UPDATE PUSHQUEUE SET PRIORITY = PRIORITY + 1 WHERE CLIENTMACHINENAME = ?"
+                        " AND STUDYINSTANCEUID = ?",
+                        ClientMachineName, uid});
+      }
+    });
+  }
+
+ private:
+  template <class Complete>
+  TPushQueueInfo List(const std::string& machine_name, int count, bool compress,
+                      Complete&& complete) {
+    TPushQueueInfo queue;
+    queue.StudyObjectsInfoList.MakePresent();
+    std::string session_user;
+    {
+      OpenQuery machine(*this, {kMachineSql, machine_name.substr(0, machine_name.find(kCache))});
+      if (!machine.Fetch()) return queue;
+      queue.AlwaysActive = machine["ALWAYSACTIVE"].AsBoolean();
+      queue.LastAlive = machine["LASTALIVE"].IsNull() ? kNoDate : machine["LASTALIVE"].AsDateTime();
+      session_user = machine["USERNAME"].AsString();
+    }
+    queue.ServerTime = Now();
+    queue.StudyObjectsInfoList = Rows<TPushStudyObjectsInfoArray>(
+        *this, {kStudiesSql, machine_name, std::max(count, 0)},
+        [&](const DbStatement& row, TPushStudyObjectsInfo& study) {
+          const std::string user = row["DESTUSERNAME"].AsString();
+          if (compress) Compress(user == "SYSTEM" ? session_user : user, study);
+          complete(row, study);
+        });
+    return queue;
+  }
+
+  // As the user for whom the study is loaded prefers it.
+  void Compress(const std::string& user, TPushStudyObjectsInfo& study) {
+    if (user.empty()) return;
+    std::string preset = Value<std::string>(*this, {"SELECT STRVALUE FROM CONFIG WHERE USERNAME = ?"
+                                                    " AND ITEM = 'User Compression Preset'",
+                                                    user})
+                             .value_or("High");
+    if (preset.size() > 16) preset = "High";
+    const auto any = [](const std::string& text) { return text.empty() ? "%" : text; };
+    OpenQuery row(*this, {kCompressionSql, preset, any(study.Modality), any(study.Bodypart)});
+    if (!row.Fetch()) return;
+    study.Compression = row[0].AsInteger();
+    study.Ratio = row[1].AsInteger();
+  }
+};
+
+const ServiceRegistration<TPushToCacheService> registration{"PushToCacheService"};
+
+const StationTask cleanup{"Push queue", &TConfigSystem::ProcTrackerInterval,
+                          [](const ServiceConnection& station) {
+                            CoPushToCacheService(station).CleanupPushQueue(1000);
+                            return true;
+                          }};
+
+}  // namespace
+}  // namespace station
