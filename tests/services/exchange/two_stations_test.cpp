@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cstdio>
 #include <functional>
 #include <list>
 #include <mutex>
@@ -140,6 +141,7 @@ class Station {
     const std::string port = std::to_string(port_);
     process_ = fork();
     if (process_ == 0) {
+      if (!std::freopen("/dev/null", "w", stdout)) _exit(127);  // it prints its port
       execl(program.c_str(), program.c_str(), database_.Name().c_str(), port.c_str(), nullptr);
       _exit(127);
     }
