@@ -15,8 +15,8 @@ struct OutgoingOptions {
   std::string script = {};      // changed by the script of the station that gets it
 };
 
-// The object as a DICOM file in memory. Absent when it is no longer here: then there is nothing to
-// be sent. Throws when it can't be read, or not be made what it is to be.
+// The object as a DICOM file in memory. Absent when there is nothing to be sent: it is no longer
+// here, or the script leaves it out. Throws when it can't be read, or not be made what it is to be.
 std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& sop_uid,
                                          const OutgoingOptions& options);
 
