@@ -44,7 +44,8 @@ class PracticeDayTest : public StoringTest {
                             {"MODALITYID", ct},
                             {"DURATION", 30}});
       Insert("STUDYTYPEDETAILS", {{"INTERNALSTUDYTYPEID", id}, {"PROCCODEID", 501}});
-      Insert("RESOURCES", {{"INTERNALRESOURCEID", id}, {"INTERNALFACILITYID", 1}});
+      Insert("RESOURCES",
+             {{"INTERNALRESOURCEID", id}, {"INTERNALFACILITYID", 1}, {"RESOURCENAME", id}});
     }
     Insert("INSURANCECOMPANY", {{"COMPANYID", 9}, {"COMPANYNAME", "Rock"}});
     AddUser("DESK");
