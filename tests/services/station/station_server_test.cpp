@@ -19,14 +19,22 @@ namespace {
 
 constexpr const char* kKey = "{6A2B1C0D-1111-4222-8333-444455556666}";
 
-// The station of this process only gives the server its registry.
 using StationServerTest = StationTest;
 
+// A process with a registry of its own.
 class StationServer {
  public:
   explicit StationServer(const std::string& database) {
+    WriteWholeFile(registry_ / "user.reg",
+                   "Windows Registry Editor Version 5.00\n\n"
+                   "[HKEY_CURRENT_USER\\SOFTWARE\\Tolvane\\PACS\\Tessarondel Viewer]\n"
+                   "\"Trusted ClientID\"=\"" +
+                       std::string(kKey) + "\"\n");
     const std::string program = GetProcessModuleFileName().parent_path() / "station_server";
-    output_ = popen(("echo $$; exec " + program + " " + database + " 0").c_str(), "r");
+    output_ = popen(("echo $$; STATION_REGISTRY=" + registry_.Path().string() + " exec " + program +
+                     " " + database + " 0")
+                        .c_str(),
+                    "r");
     if (std::fscanf(output_, "%d %d", &process_, &port_) != 2) port_ = 0;
   }
   ~StationServer() {
@@ -40,15 +48,13 @@ class StationServer {
   }
 
  private:
+  const TempFolder registry_;
   FILE* output_;
   int process_ = 0, port_ = 0;
 };
 
 TEST_F(StationServerTest, AnswersThoseWhoLogInAndStationsThatHaveItsKey) {
   const TestDatabase served;
-  IZRString& key = ViewerConfiguration().TrustedClientID;
-  const std::string everybodys_key = key.GetValue();
-  key.SetValue(kKey);
   StationServer server(served.Name());
   TZRServerConnectionImpl connection(server.Address());
   CoPriorityService priorities(connection);
@@ -56,7 +62,7 @@ TEST_F(StationServerTest, AnswersThoseWhoLogInAndStationsThatHaveItsKey) {
   EXPECT_THROW(priorities.GetPriorities(), EZRSessionNotFound);
 
   // The key opens what stations ask of each other, and nothing else.
-  connection.SetClientID(Guid::FromText(everybodys_key).value());
+  connection.SetClientID(Guid::FromText(ViewerConfiguration().TrustedClientID.GetValue()).value());
   EXPECT_THROW(storage.ReplicateObject({}, "", "A", "B"), EZRSessionNotFound);
   connection.SetClientID(Guid::FromText(kKey).value());
   EXPECT_EQ(storage.ReplicateObject({}, "", "A", "B").StoreStatus, TStoreStatus::ssError);
@@ -69,7 +75,6 @@ TEST_F(StationServerTest, AnswersThoseWhoLogInAndStationsThatHaveItsKey) {
   connection.SetClientID(Guid::FromText(session).value());
   EXPECT_FALSE(priorities.GetPriorities().empty());
   EXPECT_EQ(server.End(), 0);
-  key.SetValue(everybodys_key);
 }
 
 }  // namespace
