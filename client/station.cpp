@@ -1,9 +1,8 @@
 #include "client/station.h"
 
-#include <stdexcept>
-
 #include "contract/login.h"
 #include "foundation/process.h"
+#include "platform/exceptions.h"
 #include "platform/rpc/bin_message.h"
 
 namespace station {
@@ -48,11 +47,11 @@ Guid LogIn(const Station& station, const std::string& user, const std::string& p
           .Login(user, password, /*KickOffExisting=*/true, existing, locked_out,
                  /*ClientMachineName=*/"", deactivated, expired);
   if (session.empty()) {
-    throw std::runtime_error(existing      ? "The user is logged in already"
-                             : locked_out  ? "The account is locked"
-                             : deactivated ? "The account is deactivated"
-                             : expired     ? "The password has expired"
-                                           : "Wrong user name or password");
+    throw EStationError(existing      ? "The user is logged in already"
+                        : locked_out  ? "The account is locked"
+                        : deactivated ? "The account is deactivated"
+                        : expired     ? "The password has expired"
+                                      : "Wrong user name or password");
   }
   return Guid::FromText(session).value();
 }

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "host/channels/dll_channel.h"
+#include "platform/exceptions.h"
 #include "platform/guid.h"
 #include "platform/rpc/client.h"
 
@@ -24,9 +25,10 @@ struct StartOptions {
 //   Station station({.database = "station.fdb", .authenticate = true});
 //   const Guid session = LogIn(station, "admin", password);
 //   CoImageQueryService images(station.Connect(session));
+//
+// What fails, here or in a call, throws an EStationError.
 class Station {
  public:
-  // Throws when the station does not start.
   explicit Station(const StartOptions& options);
   ~Station();
   Station(const Station&) = delete;
@@ -44,7 +46,7 @@ class Station {
   const std::unique_ptr<TZRDLLChannel> channel_;  // starts and ends the station
 };
 
-// Returns the user's session, and ends any other he still has. Throws what stands in the way.
+// Returns the user's session, and ends any other the user still has.
 Guid LogIn(const Station& station, const std::string& user, const std::string& password);
 
 }  // namespace station

@@ -18,6 +18,11 @@ if(STATION_WERROR)
   add_compile_options(-Werror)
 endif()
 
+# The sanitizers' build checks what `assert` states.
+if(NOT STATION_SANITIZE)
+  add_compile_definitions(NDEBUG)
+endif()
+
 if(STATION_SANITIZE)
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cassert>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -35,6 +36,7 @@ class TLUTSequence {
 
   // The entry for a value; those outside the table take its first or last one.
   std::uint16_t At(std::int64_t value) const {
+    assert(HasData());
     return (*entries_)[std::clamp<std::int64_t>(value - LUTMinPixel, 0, LUTEntries() - 1)];
   }
 

@@ -36,7 +36,7 @@ void correct_bilevel_class(Dataset& dataset) {
 // Many writers leave the offset table empty. Only where each frame has one fragment do the
 // fragments tell where frames begin. Beside an extended table it has to be empty.
 void complete_offset_table(Dataset& dataset) {
-  if (!has_decoder(dataset.pixel_syntax()) || dataset.find(DcmTagKey(0x7FE0, 1))) return;
+  if (!HasDecoder(dataset.pixel_syntax()) || dataset.find(DcmTagKey(0x7FE0, 1))) return;
   DcmPixelSequence* sequence = GetPixelSequence(dataset.find(DCM_PixelData));
   const Sint32 frames = GetSint32Element(&dataset, DCM_NumberOfFrames);
   if (sequence && frames > 1 && sequence->card() == static_cast<unsigned long>(frames) + 1)

@@ -181,7 +181,7 @@ bool DCMTruncateEncapsulatedPixelData(const char* path, uint32_t max_size,
       throw Refusal{
           "Object frames that can be truncated are located past the point of MaxFileSize " +
           std::to_string(max_size)};
-    keep_frames(object, kept);
+    KeepFrames(object, kept);
     put_now(DCM_InstanceCreationDate, DcmDate::getCurrentDate, object.dataset());
     put_now(
         DCM_InstanceCreationTime,

@@ -36,7 +36,7 @@ OFCondition write_report(Dataset& dataset, const char* text, Describe describe) 
   OFCondition result = report.createNewDocument(DSRTypes::DT_BasicTextSR);
   if (result.good()) result = report.setSpecificCharacterSetType(DSRTypes::CS_UTF8);
   describe(report);
-  const auto lock = lock_item_numbers();
+  const auto lock = lockItemNumbers();
   DSRDocumentTree& tree = report.getTree();
   tree.addContentItem(DSRTypes::RT_isRoot, DSRTypes::VT_Container);
   tree.getCurrentContentItem().setConceptName(DSRCodedEntryValue("DT.04", kScheme, "Report"));

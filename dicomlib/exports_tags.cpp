@@ -160,7 +160,7 @@ bool DCMReadTagSint32(DcmItem* item, uint16_t group, uint16_t element, int32_t* 
 }
 bool DCMReadTagFloat64(DcmItem* item, uint16_t group, uint16_t element, double* value) {
   return read_value(item, {group, element}, value, [](DcmElement& found, double& read) {
-    return read_decimal(found, read).good();
+    return ReadDecimal(found, read).good();
   });
 }
 bool DCMReadTagUint16Array(DcmItem* item, uint16_t group, uint16_t element,

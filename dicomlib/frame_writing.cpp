@@ -64,7 +64,7 @@ DcmPixelSequence& EncodedFrames::put_into(Dataset& dataset, QuennicTransferSynta
   return sequence;
 }
 
-void put_format(Dataset& dataset, const FrameFormat& format) {
+void PutFormat(Dataset& dataset, const FrameFormat& format) {
   PutUint16Element(DCM_SamplesPerPixel, &dataset, format.samples);
   PutStringElement(DCM_PhotometricInterpretation, format.photometric.c_str(), &dataset);
   if (format.samples > 1)
@@ -127,7 +127,7 @@ void put_native_frame(Dataset& dataset, std::uint32_t frame, std::span<const std
             extended.bytes().begin() + static_cast<std::ptrdiff_t>(start));
   const QuennicTransferSyntax syntax = dataset.syntax();
   std::move(extended).put_into(dataset);
-  if (syntax != QUENNIC_SYNTAX_UNKNOWN && !is_encapsulated(syntax)) dataset.declare(syntax);
+  if (syntax != QUENNIC_SYNTAX_UNKNOWN && !IsEncapsulated(syntax)) dataset.declare(syntax);
 }
 
 void put_encapsulated_frame(DataObject& object, QuennicTransferSyntax syntax, std::uint32_t frame,
@@ -156,8 +156,8 @@ void put_encapsulated_frame(DataObject& object, QuennicTransferSyntax syntax, st
 
 }  // namespace
 
-void put_frame(DataObject& object, const FrameFormat& format, std::uint32_t frame,
-               std::span<const std::uint8_t> bytes) {
+void PutFrame(DataObject& object, const FrameFormat& format, std::uint32_t frame,
+              std::span<const std::uint8_t> bytes) {
   Dataset& dataset = object.dataset();
   DcmElement* pixels = dataset.find(DCM_PixelData);
   const bool anew =
@@ -168,12 +168,12 @@ void put_frame(DataObject& object, const FrameFormat& format, std::uint32_t fram
     put_encapsulated_frame(object, format.syntax, frame, bytes, anew);
   else
     put_native_frame(dataset, frame, bytes, anew);
-  put_format(dataset, format);
+  PutFormat(dataset, format);
   if (GetSint32Element(&dataset, DCM_NumberOfFrames) <= static_cast<std::int64_t>(frame))
     PutStringElement(DCM_NumberOfFrames, std::to_string(frame + 1).c_str(), &dataset);
 }
 
-void keep_frames(DataObject& object, std::uint32_t count) {
+void KeepFrames(DataObject& object, std::uint32_t count) {
   const StoredFrames frames(object);
   const std::size_t end = frames.fragments(count - 1).second;
   DcmPixelSequence& sequence = *GetPixelSequence(object.dataset().find(DCM_PixelData));

@@ -130,16 +130,16 @@ class EncodedFrames {
 
 // Writes the attributes of the image pixel module; those of a palette are removed when there is
 // none.
-void put_format(Dataset& dataset, const FrameFormat& format);
+void PutFormat(Dataset& dataset, const FrameFormat& format);
 
 // Stores one frame of this format, in place of the one with its number or after the last one, and
 // describes it. The first frame may have another format than those that are there: it then begins
 // the pixel data anew. Throws CodecError when the frame does not go with the others.
-void put_frame(DataObject& object, const FrameFormat& format, std::uint32_t frame,
-               std::span<const std::uint8_t> bytes);
+void PutFrame(DataObject& object, const FrameFormat& format, std::uint32_t frame,
+              std::span<const std::uint8_t> bytes);
 
 // Removes all frames but the first `count`, which must be encapsulated.
-void keep_frames(DataObject& object, std::uint32_t count);
+void KeepFrames(DataObject& object, std::uint32_t count);
 
 // The fragments of a Pixel Data element; null when its pixels are native.
 DcmPixelSequence* GetPixelSequence(DcmElement* pixel_data);

@@ -98,13 +98,13 @@ const char* GetItem(const DcmTagKey& tag, DcmItem* item, bool search_sub_items) 
 
   std::string converted = text_in_utf8(*element, CharacterSet::of(*element->getParentItem()));
   if (converted == stored) return text;
-  if (element->ident() == EVR_PN) converted = ideographic_group(converted);
+  if (element->ident() == EVR_PN) converted = IdeographicGroup(converted);
   std::string& buffer = buffer_of(*element).text;
   buffer = std::move(converted);
   return buffer.c_str();
 }
 
-std::string_view ideographic_group(std::string_view name) {
+std::string_view IdeographicGroup(std::string_view name) {
   const std::size_t first = name.find('=');
   if (first == name.npos) return name;
   const std::string_view group = name.substr(first + 1, name.find('=', first + 1) - first - 1);
@@ -130,7 +130,7 @@ std::int32_t GetSint32Element(DcmItem* item, const DcmTagKey& tag) {
 double GetFloat64Element(DcmItem* item, const DcmTagKey& tag) {
   DcmElement* element = FindElement(item, tag);
   double value = 0;
-  return element && read_decimal(*element, value).good() ? value : 0;
+  return element && ReadDecimal(*element, value).good() ? value : 0;
 }
 
 std::uint16_t GetUint16OrSint16Element(DcmItem* item, const DcmTagKey& tag) {
@@ -138,7 +138,7 @@ std::uint16_t GetUint16OrSint16Element(DcmItem* item, const DcmTagKey& tag) {
   return value ? value : static_cast<std::uint16_t>(GetSint16Element(item, tag));
 }
 
-OFCondition read_decimal(DcmElement& element, double& value, unsigned long position) {
+OFCondition ReadDecimal(DcmElement& element, double& value, unsigned long position) {
   OFString text;
   const std::size_t comma = element.ident() == EVR_DS && element.getOFString(text, position).good()
                                 ? text.find(',')

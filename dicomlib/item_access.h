@@ -29,7 +29,7 @@ DcmElement* FindElement(DcmItem* item, const DcmTagKey& tag);
 const char* GetItem(const DcmTagKey& tag, DcmItem* item, bool search_sub_items = false);
 
 // The part of a person name between the first and the second "="; all of it when that says nothing.
-std::string_view ideographic_group(std::string_view name);
+std::string_view IdeographicGroup(std::string_view name);
 
 // The value at this position as a number; 0 when there is none.
 std::uint16_t GetUint16Element(DcmItem* item, const DcmTagKey& tag, unsigned long position = 0);
@@ -40,7 +40,7 @@ double GetFloat64Element(DcmItem* item, const DcmTagKey& tag);
 std::uint16_t GetUint16OrSint16Element(DcmItem* item, const DcmTagKey& tag);
 
 // The number at this position, also where a device wrote it with a decimal comma.
-OFCondition read_decimal(DcmElement& element, double& value, unsigned long position = 0);
+OFCondition ReadDecimal(DcmElement& element, double& value, unsigned long position = 0);
 
 // The element's own 16-bit values; empty when absent.
 std::span<const std::uint16_t> GetUint16ArrayElement(DcmItem* item, const DcmTagKey& tag);

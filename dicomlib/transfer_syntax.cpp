@@ -97,11 +97,11 @@ const TransferSyntax& RowOf(QuennicTransferSyntax syntax) {
   return syntax == QUENNIC_SYNTAX_OTHER ? kOther : kUnknown;
 }
 
-bool is_encapsulated(QuennicTransferSyntax syntax) {
+bool IsEncapsulated(QuennicTransferSyntax syntax) {
   return RowOf(syntax).codec != FrameCodec::kNative;
 }
 
-bool has_decoder(QuennicTransferSyntax syntax) {
+bool HasDecoder(QuennicTransferSyntax syntax) {
   const FrameCodec codec = RowOf(syntax).codec;
   return codec != FrameCodec::kNone && codec != FrameCodec::kVideo;
 }

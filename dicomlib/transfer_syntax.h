@@ -45,10 +45,10 @@ const TransferSyntax* FindTransferSyntax(std::string_view uid);
 // encapsulated.
 const TransferSyntax& RowOf(QuennicTransferSyntax syntax);
 
-bool is_encapsulated(QuennicTransferSyntax syntax);
+bool IsEncapsulated(QuennicTransferSyntax syntax);
 
 // Whether single frames can be read.
-bool has_decoder(QuennicTransferSyntax syntax);
+bool HasDecoder(QuennicTransferSyntax syntax);
 
 // For messages.
 std::string NameOf(QuennicTransferSyntax syntax);

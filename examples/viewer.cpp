@@ -11,7 +11,6 @@
 #include <fstream>
 #include <iostream>
 #include <optional>
-#include <stdexcept>
 #include <string>
 
 #include "client/station.h"
@@ -29,7 +28,7 @@ struct Window {
 
 void Check(const TReturnError& error) {
   if (error.ErrorCode == 0) return;
-  throw std::runtime_error("Error " + std::to_string(error.ErrorCode) + " " + error.ErrorString);
+  throw EStationError("Error " + std::to_string(error.ErrorCode) + " " + error.ErrorString);
 }
 
 // The image as a JPEG of its own size.

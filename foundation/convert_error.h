@@ -1,13 +1,13 @@
 #pragma once
 
-#include <stdexcept>
+#include "platform/exceptions.h"
 
 namespace station {
 
 // A text that does not hold what it should: no number, no date, no Base64.
-class EConvertError : public std::runtime_error {
+class EConvertError : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 }  // namespace station

@@ -3,16 +3,17 @@
 #include <cstdint>
 #include <filesystem>
 #include <fstream>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <system_error>
 
+#include "platform/exceptions.h"
+
 namespace station {
 
-class EZRDiskException : public std::runtime_error {
+class EZRDiskException : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 // Logs, with the operation, why a folder can't be used, and throws it as EZRDiskException.

@@ -3,20 +3,20 @@
 #include <algorithm>
 #include <cstdint>
 #include <memory>
-#include <mutex>
-#include <shared_mutex>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
+#include "platform/exceptions.h"
+#include "platform/lock.h"
+
 namespace station {
 
-class EHashError : public std::runtime_error {
+class EHashError : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 class EHashFindError : public EHashError {
  public:
@@ -103,7 +103,7 @@ class TZRThreadSafeInterfaceHash {
  public:
   // Null when absent.
   std::shared_ptr<T> GetItem(std::string_view key) const {
-    const std::shared_lock lock(mutex_);
+    const MutexLock lock(mutex_);
     const std::shared_ptr<T>* item = hash_.Find(key);
     return item ? *item : nullptr;
   }
@@ -120,13 +120,13 @@ class TZRThreadSafeInterfaceHash {
   // Runs several steps on the TInterfaceHash while no other thread uses it.
   template <typename Steps>
   auto Locked(Steps steps) {
-    const std::unique_lock lock(mutex_);
+    const MutexLock lock(mutex_);
     return steps(hash_);
   }
 
  private:
-  mutable std::shared_mutex mutex_;
-  TInterfaceHash<T> hash_;
+  mutable Mutex mutex_;
+  TInterfaceHash<T> hash_ GUARDED_BY(mutex_);
 };
 
 // Objects in the order in which they were added, each also found by its key.

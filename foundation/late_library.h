@@ -1,14 +1,15 @@
 #pragma once
 
 #include <mutex>
-#include <stdexcept>
 #include <string>
+
+#include "platform/exceptions.h"
 
 namespace station {
 
-class EZRDelayLoadFailure : public std::runtime_error {
+class EZRDelayLoadFailure : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 // A shared library that an installation may lack, loaded when one of its functions is first wanted

@@ -4,8 +4,8 @@
 
 namespace station {
 
-// The configuration of a viewing station: that of every station, with its registry settings kept
-// for each user apart, and what the host itself needs to know.
+// The configuration of a viewing station: what every station has, with registry settings for each
+// user, and what the host itself needs.
 class TConfigViewer : public TConfigMain {
  public:
   TConfigViewer();
@@ -20,8 +20,8 @@ class TConfigViewer : public TConfigMain {
   IZRString TrustedClientID{machine_key, "Trusted ClientID",
                             "{8A6F1C53-D4B7-4E20-A3C9-5F0B7E9D1A84}"};
 
-  // The web server that has the outside services for prescriptions and clinical documents; empty
-  // where the practice uses none.
+  // The web server with the external services for prescriptions and clinical documents; empty if
+  // the practice uses none.
   IZRString WebServerLocalBaseURL{machine_key, "WebServer Local Base URL", ""};
   // The names by which those services know their calls and their records.
   IZRString SoapTargetNamespace{machine_key, "SOAP Target Namespace", "http://tempuri.org/"};
@@ -29,7 +29,7 @@ class TConfigViewer : public TConfigMain {
                               "http://schemas.datacontract.org/2004/07/"};
 };
 
-// The process's configuration is this one from the first call on.
+// From the first call on, this is also what Configuration() returns.
 TConfigViewer& ViewerConfiguration();
 
 }  // namespace station

@@ -6,9 +6,9 @@
 
 namespace station {
 
-// The way on which the calls of the front end come that loaded the library.
+// Receives calls from the front end that loaded the library.
 struct TZRDLLServer : Transport {
-  // Whether these calls need the session of a user who has logged in.
+  // Whether callers must be logged in.
   std::atomic<bool> AuthenticateClient = false;
   bool TrustsCallers() const override { return !AuthenticateClient; }
 };

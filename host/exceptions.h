@@ -1,19 +1,19 @@
 #pragma once
 
-#include <stdexcept>
+#include "platform/exceptions.h"
 
 namespace station {
 
-// Failures that callers of services tell apart. All but the first two reach a caller as what they
-// are, wherever he is.
+// Failures that callers of services distinguish. All but the first two keep their type on the way
+// to the caller, even across processes.
 
-struct EZRRemoteException : std::runtime_error {
-  using runtime_error::runtime_error;
+struct EZRRemoteException : EStationError {
+  using EStationError::EStationError;
 };
 
 // A connection to a server that can't be made.
-struct EZRServerConnectionFault : std::runtime_error {
-  using runtime_error::runtime_error;
+struct EZRServerConnectionFault : EStationError {
+  using EStationError::EStationError;
 };
 
 // The session has ended or never was. A front end asks the user to log in again.

@@ -9,22 +9,22 @@ namespace station {
 
 class DbConnection;
 
-// What the database and other users know a session by. Its GUID is for its client alone: whoever
-// has it is the user.
+// Identifies a session in the database and to other users. Its GUID is a secret of its client:
+// anyone who has it can act as the user.
 std::string SessionDigest(const Guid& session);
 
-// Who calls, once that is known.
+// The caller, once identified.
 struct SessionInfo {
-  bool SessionAuthenticated = false;  // or nobody asked for a session
+  bool SessionAuthenticated = false;  // also true if no session was required
   Guid SessionGUID;
-  int SessionUserID = -1;       // -1: the station itself, or nobody asked
+  int SessionUserID = -1;       // -1: the station itself, or no session
   std::string SessionUserName;  // empty likewise
-  // The connection that the caller works on; it stays his.
+  // The calling service's connection, which it keeps.
   DbConnection* Connection = nullptr;
 };
 
-// The message of the station's connections. Within the process it reaches the called service as it
-// is, and with it the caller's session, which a peer elsewhere never sees.
+// The message that the station's connections use. Within the process, the called service gets this
+// very object, including the caller's session, which is never sent to other processes.
 class TZRROBINMessage : public BinMessage {
  public:
   SessionInfo Session;

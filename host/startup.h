@@ -5,28 +5,28 @@
 
 namespace station {
 
-// What a front end starts the station with.
+// The options with which a front end starts the station.
 struct StationOptions {
   std::string DBName;  // a file, or "host:path" on a Firebird server
   std::string DBUserName;
   bool disc_writing = false;  // only the steps marked in_disc_writing run
 };
 
-// The order in which things come up. They go down in the opposite order.
+// The order in which parts of the station start. They stop in reverse order.
 enum class StartupPhase {
-  kSettings,       // what the registry holds
+  kSettings,       // settings in the registry
   kLibraries,      // threads and tables of image libraries
   kDatabase,       // the connection pools
-  kConnections,    // how the station reaches its own services and others
+  kConnections,    // to the station's own services and to others
   kServices,       // from here on services answer
-  kConfiguration,  // the settings in the database, and who asks for them
+  kConfiguration,  // settings in the database, and what depends on them
   kStorage,        // volumes and files
-  kWorkers,        // what works on its own, such as imports
-  kTasks,          // what the station does by itself over its services
+  kWorkers,        // background work, such as imports
+  kTasks,          // periodic calls of the station's own services
 };
 
-// Something that a part of the station needs up before the first call. It stands in the file of the
-// part it belongs to; steps of one phase do not rely on each other.
+// Starts and stops one part of the station. Declare it in that part's own file. Steps of one phase
+// must not depend on each other.
 //
 //   const StartupStep regeneration{{.phase = StartupPhase::kWorkers,
 //                                   .name = "TZRDicomRegenerationMgr",
@@ -45,14 +45,14 @@ class StartupStep {
   explicit StartupStep(const Definition& definition);
 };
 
-// Brings the station up; does nothing while it is up. Throws what the failing step threw, and the
-// station is down again.
+// Starts the station, unless it is running. If a step throws, the station is stopped again and the
+// exception passed on.
 void InitializeHandler(const StationOptions& options);
 
-// Starts the work that goes on between calls.
+// Starts the background work between calls.
 void StartupHandler();
 
-// Takes the station down. A step that fails is logged and does not keep the others up.
+// Stops the station. A step that fails is logged, and the others are stopped all the same.
 void TerminateHandler() noexcept;
 
 }  // namespace station

@@ -1,6 +1,7 @@
 #include "imaging/image_frame.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "imaging/modality_map.h"
@@ -9,6 +10,7 @@
 namespace station {
 
 std::optional<std::pair<std::int32_t, std::int32_t>> FindStoredRange(const ImageFrame& frame) {
+  assert(frame.IsComplete());
   std::optional<SampleRange> padding;
   if (frame.Padding) padding = {frame.Padding->first, frame.Padding->second};
   const auto found = MinMax(frame.View(), frame.IsSigned, padding);

@@ -1,6 +1,7 @@
 #include "imaging/pixel_analyser.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numeric>
 
@@ -51,6 +52,7 @@ void FillGaps(std::vector<std::int64_t>& counts, int min, int max) {
 }  // namespace
 
 Histogram::Histogram(const ImageFrame& frame) : Counts(std::size_t(2) << frame.HighBit) {
+  assert(frame.IsComplete());
   const ConstImageView pixels = frame.View();
   if (frame.BitsAllocated == 8) {
     frame.IsSigned ? Count<std::int8_t>(pixels, Counts, frame.MinStored())
@@ -95,6 +97,7 @@ std::vector<std::int64_t> SmoothDistribution(const Histogram& histogram) {
 
 std::vector<std::int64_t> Cumulate(const std::vector<std::int64_t>& counts, int min_bin,
                                    int max_bin) {
+  assert(min_bin >= 0 && min_bin <= max_bin && max_bin < std::ssize(counts));
   std::vector<std::int64_t> sums(counts.size());
   std::partial_sum(counts.begin() + min_bin, counts.begin() + max_bin + 1, sums.begin() + min_bin);
   return sums;

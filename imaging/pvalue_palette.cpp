@@ -1,6 +1,7 @@
 #include "imaging/pvalue_palette.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <tuple>
 #include <utility>
@@ -113,6 +114,8 @@ ValueRange ShownRange(const ImageFrame& frame, const Presentation& presentation,
 
 std::vector<std::uint16_t> MakePalette(const ImageFrame& frame, const Presentation& presentation,
                                        const PaletteOptions& options) {
+  assert(frame.HighBit >= 0 && frame.HighBit < frame.BitsAllocated);
+  assert(options.MinGray <= options.MaxGray);
   const double low_gray = options.MinGray, high_gray = options.MaxGray;
   double first = presentation.Inverse ? high_gray : low_gray;
   double last = presentation.Inverse ? low_gray : high_gray;

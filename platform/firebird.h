@@ -4,20 +4,20 @@
 #include <cstdint>
 #include <memory>
 #include <span>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "platform/db_value.h"
+#include "platform/exceptions.h"
 
 namespace station {
 
 // What the database refused and why: the message for people, the status codes for programs.
-class FirebirdError : public std::runtime_error {
+class FirebirdError : public EStationError {
  public:
   FirebirdError(const std::string& message, std::vector<int> codes, std::string sql_state)
-      : std::runtime_error(message), codes_(std::move(codes)), sql_state_(std::move(sql_state)) {}
+      : EStationError(message), codes_(std::move(codes)), sql_state_(std::move(sql_state)) {}
 
   // The first status code, which names the kind of failure (335544665: a key exists already).
   int Code() const { return codes_.empty() ? 0 : codes_.front(); }

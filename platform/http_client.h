@@ -6,15 +6,16 @@
 #include <map>
 #include <memory>
 #include <span>
-#include <stdexcept>
 #include <string>
+
+#include "platform/exceptions.h"
 
 namespace station {
 
 class TransferPace;
 
 // An exchange that did not come to an answer.
-class HttpError : public std::runtime_error {
+class HttpError : public EStationError {
  public:
   // By the numbers that the station's logs and settings have always known.
   enum Code {
@@ -29,7 +30,7 @@ class HttpError : public std::runtime_error {
   };
 
   HttpError(Code code, const std::string& message, bool may_have_arrived)
-      : std::runtime_error(message), code_(code), may_have_arrived_(may_have_arrived) {}
+      : EStationError(message), code_(code), may_have_arrived_(may_have_arrived) {}
   Code code() const { return code_; }
   // Whether the server may have the whole request, and have done what it asks for.
   bool MayHaveArrived() const { return may_have_arrived_; }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cassert>
 #include <cstddef>
 #include <cstdint>
 #include <type_traits>
@@ -25,6 +26,7 @@ struct BasicImageView {
   template <class Sample>
   auto* Row(int y) const {
     using Element = std::conditional_t<std::is_const_v<Byte>, const Sample, Sample>;
+    assert(y >= 0 && y < height);
     return reinterpret_cast<Element*>(data + y * step);
   }
 

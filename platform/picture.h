@@ -2,17 +2,17 @@
 
 #include <cstddef>
 #include <span>
-#include <stdexcept>
 #include <vector>
 
+#include "platform/exceptions.h"
 #include "platform/pixel_buffer.h"
 
 namespace station {
 
 // Picture files, as scanners, cameras and office programs write them. What is damaged, cut short or
 // too large to be a picture throws EInvalidPicture.
-struct EInvalidPicture : std::runtime_error {
-  using runtime_error::runtime_error;
+struct EInvalidPicture : EStationError {
+  using EStationError::EStationError;
 };
 
 enum class PictureFileFormat { Unknown, Bmp, Jpeg, Png, Tiff, Gif };

@@ -1,10 +1,11 @@
 #pragma once
 
 #include <memory>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "platform/exceptions.h"
 
 struct _xmlDoc;
 struct _xmlNode;
@@ -13,9 +14,9 @@ namespace station {
 
 struct StyleSheet;
 
-class EXMLError : public std::runtime_error {
+class EXMLError : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 // An element of a document, valid as long as that. Nothing but the test may be asked of the missing

@@ -37,7 +37,7 @@ DataObject image(const FrameShape& shape, QuennicTransferSyntax syntax) {
   std::copy(frame.begin(), frame.end(), pixels.bytes().begin());
   DataObject object;
   std::move(pixels).put_into(object.dataset());
-  put_format(object.dataset(), format);
+  PutFormat(object.dataset(), format);
 
   if (syntax == QUENNIC_SYNTAX_JPEG_LS_LOSSLESS) {
     // The library does not write JPEG-LS.

@@ -27,7 +27,7 @@ DataObject study() {
     std::copy(frame.begin(), frame.end(), pixels.bytes().begin() + i * size);
   DataObject object;
   std::move(pixels).put_into(object.dataset());
-  put_format(object.dataset(), format);
+  PutFormat(object.dataset(), format);
   PutStringElement(DCM_NumberOfFrames, std::to_string(kFrames).c_str(), &object.dataset());
   return object;
 }

@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <optional>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,8 +12,8 @@
 namespace station {
 
 // What a provider could not do for a client.
-struct EZRClientDSError : std::runtime_error {
-  using runtime_error::runtime_error;
+struct EZRClientDSError : EStationError {
+  using EStationError::EStationError;
 };
 
 // Likewise, but nobody needs to be told: somebody else was faster.

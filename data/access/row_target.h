@@ -1,16 +1,16 @@
 #pragma once
 
-#include <stdexcept>
 #include <string>
 #include <vector>
 
 #include "data/access/row_set.h"
+#include "platform/exceptions.h"
 
 namespace station {
 
 // The row to be changed is gone, or not what it was when it was read.
-struct ERowNotFound : std::runtime_error {
-  ERowNotFound() : runtime_error("Record not found or changed by another user") {}
+struct ERowNotFound : EStationError {
+  ERowNotFound() : EStationError("Record not found or changed by another user") {}
 };
 
 // Where rows are written: a table, and the columns of the rows that it has. Stored rows are found

@@ -1,13 +1,13 @@
 #pragma once
 
-#include <stdexcept>
+#include "platform/exceptions.h"
 
 namespace station {
 
 // Data that breaks the rules of DICOM.
-class EInvalidDICOM : public std::runtime_error {
+class EInvalidDICOM : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 // A DA text that is no date.
@@ -17,9 +17,9 @@ class EDicomDataConvertError : public EInvalidDICOM {
 };
 
 // A file that can't be opened as a DICOM object.
-class EDicomDataset : public std::runtime_error {
+class EDicomDataset : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 }  // namespace station

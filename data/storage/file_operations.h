@@ -1,16 +1,16 @@
 #pragma once
 
-#include <stdexcept>
 #include <string>
 #include <string_view>
 
 #include "data/storage/dicom_file_system.h"
+#include "platform/exceptions.h"
 
 namespace station {
 
 // A stored file could not be copied or moved.
-class EZRFileOperation : public std::runtime_error {
-  using runtime_error::runtime_error;
+class EZRFileOperation : public EStationError {
+  using EStationError::EStationError;
 };
 
 enum TZRFileOperation { foCopy, foMove };

@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <functional>
 #include <optional>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,17 +11,18 @@
 #include "data/storage/stored_file.h"
 #include "foundation/dates.h"
 #include "host/exceptions.h"
+#include "platform/exceptions.h"
 
 namespace station {
 
 // A volume's root folder does not exist, or lies on a disk that isn't mounted.
-class EVolumeNotFound : public std::runtime_error {
-  using runtime_error::runtime_error;
+class EVolumeNotFound : public EStationError {
+  using EStationError::EStationError;
 };
 
 // No volume has room for a file, or a volume's space can't be asked for.
-class ENoFileSystemFreeSpace : public std::runtime_error {
-  using runtime_error::runtime_error;
+class ENoFileSystemFreeSpace : public EStationError {
+  using EStationError::EStationError;
 };
 
 // Every volume has refused a file, whatever file that was.

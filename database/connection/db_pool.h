@@ -2,10 +2,10 @@
 
 #include <chrono>
 #include <memory>
-#include <stdexcept>
 #include <string>
 
 #include "database/connection/db_connection.h"
+#include "platform/exceptions.h"
 
 namespace station {
 
@@ -26,8 +26,8 @@ struct DbPoolOptions {
   std::chrono::seconds command_timeout{300};
 };
 
-class EZRADODBException : public std::runtime_error {
-  using std::runtime_error::runtime_error;
+class EZRADODBException : public EStationError {
+  using EStationError::EStationError;
 };
 
 // Connections to the station's database, lent for one call each. Any thread may borrow and return;
@@ -52,7 +52,7 @@ class DbPool {
 
   // One pass of maintenance: closes what recycling is due for and logs the use of the pool.
   void ClosePendingConnection();
-  // Lets every connection that is open now be opened anew for its next caller.
+  // Has every open connection reopened before its next use.
   void RenewConnections();
   void StartConnectionCloseThread();
   // Ends all threads of the pool. Lent connections can still be returned.
@@ -66,7 +66,7 @@ class DbPool {
   Use CountConnections() const;
 
  protected:
-  // In what the two pools differ.
+  // How the two pools differ.
   struct Kind {
     std::string name;
     std::chrono::seconds lock_wait{0};

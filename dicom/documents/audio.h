@@ -2,19 +2,19 @@
 
 #include <filesystem>
 #include <memory>
-#include <stdexcept>
 #include <string>
 #include <vector>
 
 #include "dicom/documents/document.h"
 #include "dicom/modules/equipment.h"
 #include "dicom/object.h"
+#include "platform/exceptions.h"
 
 namespace station {
 
-class EZRWaveFormReadException : public std::runtime_error {
+class EZRWaveFormReadException : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 // The sound in an object: the first of its waveforms.

@@ -1,16 +1,16 @@
 #pragma once
 
 #include <memory>
-#include <stdexcept>
 
 #include "dicom/import/rows/import_module.h"
+#include "platform/exceptions.h"
 
 namespace station {
 
 // The object would take its study back behind a status that protects it.
-class EProcessAttributeException : public std::runtime_error {
+class EProcessAttributeException : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 // The station's rules for an object that is imported here. Whoever receives objects from other

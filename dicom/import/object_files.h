@@ -4,6 +4,7 @@
 
 #include "dicom/import/import_coordinator.h"
 #include "dicom/object.h"
+#include "platform/exceptions.h"
 
 namespace station {
 
@@ -20,9 +21,9 @@ struct StoredFile {
 };
 
 // The pixels of an object can't be decoded, and it would replace a file that can be read.
-class EBadPixelData : public std::runtime_error {
+class EBadPixelData : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 // Writes the object under its FileName, its pixels in the syntax that the station keeps.

@@ -131,16 +131,16 @@ TZRPSDisplayedAreaInfo ReadDisplayedAreaInfo(quennic::TPresentationState& state,
   info.HFlip = turned.flip;
   info.DisplayedArea = WholeFrame(image);
   if (area) {
-    const quennic::View view = area->upright_view();
+    const quennic::View view = area->uprightView();
     const TFloat64Rect shown(view.left - 1, view.top - 1, view.right - 1, view.bottom - 1);
     if (!IsTooSmall(Width(shown), Height(shown))) info.DisplayedArea = shown;
     info.SizeMode = static_cast<TPresentationSizeMode>(view.size_mode);
     info.MagnificationRatio = view.magnification;
     info.AutoSize = view.apply_auto_size;
     info.FitToWidth = view.fit_to_width;
-    info.PresentationPixelSpacing = {area->row_spacing(), area->column_spacing()};
+    info.PresentationPixelSpacing = {area->rowSpacing(), area->columnSpacing()};
     info.AspectRatio = 1 / area->getPixelAspectRatio();
-    info.RotationAngle += area->arbitrary_rotation();
+    info.RotationAngle += area->arbitraryRotation();
   }
   if (info.PresentationPixelSpacing.IsValid()) return info;
   for (const Float64Pair& spacing :

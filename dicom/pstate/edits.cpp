@@ -300,7 +300,7 @@ void TZRPSAttribute::RemoveShutter(DVPSShutterType shutter) {
     // The overlay of a bitmap shutter goes, too, or it would lie over the image from then on.
     if (shutter == DVPSU_bitmap && shutters.haveShutter(quennic::Shutter::Bitmap)) {
       for (std::size_t i = state.overlays.size(); i-- > 0;) {
-        if (state.overlays.at(i)->group == shutters.overlay_group()) state.removeOverlay(i);
+        if (state.overlays.at(i)->group == shutters.overlayGroup()) state.removeOverlay(i);
       }
     }
     shutters.removeShutter(static_cast<quennic::Shutter>(shutter));

@@ -27,7 +27,7 @@ std::optional<TZRVOIWindow> ReadVOI(const quennic::DVPSSoftcopyVOI& voi,
         window->center, window->width, function.empty() ? window->function : function, {}};
   }
   TZRVOIWindow read;
-  read.Table = ReadTable(*voi.lookup_table(), has_negative_values);
+  read.Table = ReadTable(*voi.lookupTable(), has_negative_values);
   if (!read.Table.HasData()) return std::nullopt;
   read.Width = read.Table.LUTEntries();
   read.Center = read.Table.LUTMinPixel + read.Width / 2;
@@ -54,7 +54,7 @@ void TZRPSAttribute::SetVOIWindow(const NewVOIWindow& window) {
   const double width = std::max(window.Width, 1.0);
 
   const quennic::DVPSSoftcopyVOI* current = State()->getCurrentSoftcopyVOI();
-  if (current && current->lookup_table() && !window.IgnoreVOILUT) {
+  if (current && current->lookupTable() && !window.IgnoreVOILUT) {
     if (!is_updating_) KeepLastChange();
     {
       const SilentChanges together(*File());

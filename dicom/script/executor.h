@@ -2,19 +2,19 @@
 
 #include <map>
 #include <memory>
-#include <stdexcept>
 #include <string>
 
 #include "dicom/object.h"
 #include "dicom/script/scriptable.h"
+#include "platform/exceptions.h"
 
 namespace station {
 
 // A station's script can't be compiled, failed, or took too long or too much memory. The object
 // that it worked on may be half changed.
-class EDicomScript : public std::runtime_error {
+class EDicomScript : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 // Runs a station's script on the objects that it finds under these names, for as long as the

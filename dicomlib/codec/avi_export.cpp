@@ -65,7 +65,7 @@ class BitmapMaker {
 
 }  // namespace
 
-void ExportAVI(DataObject& object, const std::string& path, const AviOptions& options) {
+void export_avi(DataObject& object, const std::string& path, const AviOptions& options) {
   const StoredFrames frames(object);
   const FrameFormat decoded = decoded_format(frames.format());
   if (!frames.holds(0)) throw CodecError("an image without its first frame");

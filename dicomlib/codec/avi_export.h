@@ -20,7 +20,7 @@ struct AviOptions {
 
 // Writes the first frames of an image as a movie. Frames that are missing are left out; one that
 // cannot be decoded ends the export. Throws; then there is no file.
-void ExportAVI(DataObject& object, const std::string& path, const AviOptions& options);
+void export_avi(DataObject& object, const std::string& path, const AviOptions& options);
 
 // For each of `target` columns (or rows) of a narrower picture, the one of `source` that it shows:
 // a few are cut off at both edges, the rest is left out evenly. `target` must not be above

@@ -24,9 +24,9 @@ FrameShape shape_of(std::uint32_t columns, std::uint32_t rows, std::uint16_t sam
 }  // namespace
 
 void DCMSetNumberJP2ThreadsPerJob(int32_t count) {
-  set_jpeg2000_threads(count);
-  OFLOG_DEBUG(log::jpeg2000, "DCMSetNumberJP2ThreadsPerJob - Number of Working Threads is: "
-                                 << jpeg2000_threads());
+  SetJpeg2000Threads(count);
+  OFLOG_DEBUG(log::jpeg2000,
+              "DCMSetNumberJP2ThreadsPerJob - Number of Working Threads is: " << Jpeg2000Threads());
 }
 
 bool DCMCompressJP2(const void* pixels, uint32_t length, uint16_t samples,
@@ -87,7 +87,7 @@ bool DCMExportAVI(const char* path, _DcmFileFormatHnd* object, const char*, uint
         options.last_frame = static_cast<std::uint32_t>(std::max(last_frame, 0));
         options.frame_time_ms = frame_time;
         options.pixel_aspect_ratio = pixel_aspect_ratio;
-        ExportAVI(image, path, options);
+        export_avi(image, path, options);
         return true;
       },
       object);

@@ -108,7 +108,7 @@ Stream open(Target& target) {
 }
 
 void use_threads(opj_codec_t* codec) {
-  const int threads = WorkerPool::is_worker() ? 1 : jpeg2000_threads();
+  const int threads = WorkerPool::is_worker() ? 1 : Jpeg2000Threads();
   if (threads > 1) opj_codec_set_threads(codec, threads);
 }
 
@@ -280,10 +280,10 @@ Jpeg2000Header::Jpeg2000Header(std::span<const std::uint8_t> stream) {
     throw CodecError("a JPEG 2000 codestream with more tiles than data");
 }
 
-void set_jpeg2000_threads(int count) {
+void SetJpeg2000Threads(int count) {
   threads_per_frame = std::max(count, 1);
 }
-int jpeg2000_threads() {
+int Jpeg2000Threads() {
   return threads_per_frame;
 }
 

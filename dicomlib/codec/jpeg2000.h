@@ -24,8 +24,8 @@ struct Jpeg2000Header {
 
 // How many threads work on one frame, unless it is one of many that the library decodes or encodes
 // side by side. 0 and less count as 1.
-void set_jpeg2000_threads(int count);
-int jpeg2000_threads();
+void SetJpeg2000Threads(int count);
+int Jpeg2000Threads();
 
 // Decodes one frame into `output`, which has the size of `shape`; the codestream must have its
 // geometry. True when the codestream held transformed color, which

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <bit>
+#include <cassert>
 #include <cstdint>
 #include <cstring>
 #include <span>
@@ -49,6 +50,7 @@ class JpegBitReader {
 
   std::uint64_t window() const { return bits_; }  // the next bits, the first one highest
   void skip(int count) {
+    assert(count >= 0 && count <= available_);
     bits_ <<= count;
     available_ -= count;
   }
@@ -101,6 +103,7 @@ class JpegBitWriter {
 
   // The lowest `length` bits (at most 32) of `bits`, whose other bits are zero.
   void put(std::uint64_t bits, int length) {
+    assert(length >= 0 && length <= 32 && bits >> length == 0);
     used_ += length;
     bits_ |= bits << (64 - used_);
     if (used_ > 32) write_half();
@@ -116,6 +119,7 @@ class JpegBitWriter {
 
  private:
   void write_half() {
+    assert(stream_.size() - size_ >= 8);  // reserve() came before
     const std::uint32_t half = bits_ >> 32;
     if (!holds_ff(half)) {
       const std::uint32_t bytes = __builtin_bswap32(half);

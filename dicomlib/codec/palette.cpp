@@ -1,6 +1,7 @@
 #include "dicomlib/codec/palette.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 
 #include "dcmtk/config/osconfig.h"
@@ -132,6 +133,7 @@ std::shared_ptr<const Palette> Palette::read(DcmItem& dataset) {
 
 void Palette::ConvertPaletteColorToRGB(std::span<const std::uint8_t> indices, int index_bytes,
                                        ColorOrder to, std::uint8_t* output) const {
+  assert(!colors_.empty() && (index_bytes == 1 || index_bytes == 2));
   const std::uint32_t last = first_ + static_cast<std::uint32_t>(colors_.size()) - 1;
   const int red = to == ColorOrder::kRedFirst ? 0 : 2;
   for (std::size_t i = 0; i + index_bytes <= indices.size(); i += index_bytes, output += 3) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cstring>
 #include <memory>
 
@@ -120,6 +121,7 @@ std::size_t little_endian(const std::uint8_t* from) {
 
 void DecodeRLEFrame(std::span<const std::uint8_t> fragment, const FrameShape& shape,
                     std::span<std::uint8_t> output) {
+  assert(output.size() == shape.bytes());
   const std::size_t segments = shape.samples * shape.sample_bytes;
   if (fragment.size() <= kHeaderBytes) throw CodecError("an RLE fragment without data");
   if (segments > kMostSegments || little_endian(fragment.data()) != segments)

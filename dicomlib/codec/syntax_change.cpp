@@ -116,13 +116,13 @@ void UncompressImage(DataObject& object) {
                      pixels.bytes().subspan(i * size, size));
       });
   std::move(pixels).put_into(object.dataset());
-  put_format(object.dataset(), native);
+  PutFormat(object.dataset(), native);
 }
 
 void CompressImage(DataObject& object, const Encoding& encoding, bool new_identity) {
   Dataset& dataset = object.dataset();
   if (dataset.syntax() == encoding.syntax && !must_be_encoded_again(object, encoding)) return;
-  if (!is_encapsulated(encoding.syntax)) {
+  if (!IsEncapsulated(encoding.syntax)) {
     if (dataset.find(DCM_PixelData)) UncompressImage(object);
     dataset.declare(encoding.syntax);
     return;
@@ -139,7 +139,7 @@ void CompressImage(DataObject& object, const Encoding& encoding, bool new_identi
       },
       [&](const Bytes& frame) { result.append(frame); });
   std::move(result).put_into(dataset, encoding.syntax);
-  put_format(dataset, encoded);
+  PutFormat(dataset, encoded);
   // From here on the standard reading of lossless JPEG holds for this object.
   if (is_lossless_jpeg(encoding.syntax))
     PutStringElement(DCM_ImplementationClassUID, kImplementationClassUID, &object.meta());
@@ -148,7 +148,7 @@ void CompressImage(DataObject& object, const Encoding& encoding, bool new_identi
 
 bool CanCompressImage(DataObject& object, QuennicTransferSyntax syntax) {
   Dataset& dataset = object.dataset();
-  if (dataset.syntax() == syntax || !is_encapsulated(syntax)) return true;
+  if (dataset.syntax() == syntax || !IsEncapsulated(syntax)) return true;
   if (!GetItem(DCM_PhotometricInterpretation, &dataset)) return false;
   try {
     const StoredFrames frames = all_frames(object);
@@ -189,10 +189,10 @@ bool CompressDDO(DataObject& object, QuennicTransferSyntax syntax, int quality, 
       choices = {syntax};
       break;
     default:
-      if (is_encapsulated(syntax)) return true;
+      if (IsEncapsulated(syntax)) return true;
       choices = {syntax};
   }
-  if (!has_decoder(current)) return false;
+  if (!HasDecoder(current)) return false;
   choices.push_back(QUENNIC_SYNTAX_DEFLATED);
   Encoding encoding;
   encoding.quality = quality;

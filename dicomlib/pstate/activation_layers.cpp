@@ -105,7 +105,7 @@ std::uint16_t DVPSOverlayCurveActivationLayer_PList::getActivationGroup(const ch
                                                                         bool curves) const {
   if (!layer) return 0;
   for (const DVPSOverlayCurveActivationLayer& activation : *this)
-    if (activation.is_curve() == curves && activation.layer == layer && index-- == 0)
+    if (activation.isCurve() == curves && activation.layer == layer && index-- == 0)
       return activation.group;
   return 0;
 }

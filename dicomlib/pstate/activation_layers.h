@@ -16,7 +16,7 @@ struct DVPSOverlayCurveActivationLayer {
   std::uint16_t group = 0;
   std::string layer;
 
-  bool is_curve() const { return group < kFirstOverlayGroup; }
+  bool isCurve() const { return group < kFirstOverlayGroup; }
 };
 
 // What of an image's overlays and curves a new presentation state shows.

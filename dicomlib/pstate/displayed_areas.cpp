@@ -78,13 +78,13 @@ std::unique_ptr<DVPSDisplayedArea> show_all_of(DcmItem& image) {
        {DCM_PixelSpacing, DCM_NominalScannedPixelSpacing, DCM_ImagerPixelSpacing}) {
     DcmElement* spacing = find_in_image(image, tag);
     double rows = 0, columns = 0;
-    if (spacing && spacing->getVM() == 2 && read_decimal(*spacing, rows, 0).good() &&
-        read_decimal(*spacing, columns, 1).good() && area->setPixelSpacing(columns, rows).good())
+    if (spacing && spacing->getVM() == 2 && ReadDecimal(*spacing, rows, 0).good() &&
+        ReadDecimal(*spacing, columns, 1).good() && area->setPixelSpacing(columns, rows).good())
       break;
   }
   DcmElement* ratio = find_in_image(image, DCM_PixelAspectRatio);
   Sint32 height = 0, width = 0;
-  if (!area->has_pixel_spacing() && ratio && ratio->getSint32(height, 0).good() &&
+  if (!area->hasPixelSpacing() && ratio && ratio->getSint32(height, 0).good() &&
       ratio->getSint32(width, 1).good())
     area->setPixelAspectRatio(height, width);
   area->setDisplayedArea(std::move(view));
@@ -110,7 +110,7 @@ OFCondition DVPSDisplayedArea::read(DcmItem& item, const Orientation& of_state) 
   const auto decimal = [&](const DcmTagKey& tag, unsigned long position) {
     DcmElement* element = FindElement(&values, tag);
     double value = 0;
-    if (element) read_decimal(*element, value, position);
+    if (element) ReadDecimal(*element, value, position);
     return std::isfinite(value) ? std::abs(value) : 0;
   };
 
@@ -129,7 +129,7 @@ OFCondition DVPSDisplayedArea::read(DcmItem& item, const Orientation& of_state) 
   values.findAndGetFloat32(DCM_PresentationPixelMagnificationRatio, magnification);
 
   if (values.is(DCM_PresentationSizeMode, kSizeModes[1])) {
-    if (has_pixel_spacing())
+    if (hasPixelSpacing())
       view_.size_mode = View::SizeMode::TrueSize;
     else
       result = refuse("mode 'TRUE SIZE' but presentationPixelSpacing VM != 2");
@@ -171,10 +171,10 @@ OFCondition DVPSDisplayedArea::write(DcmItem& item) {
   put_pair(item, DCM_DisplayedAreaBottomRightHandCorner, std::to_string(view_.right),
            std::to_string(view_.bottom));
   // The spacing may have gone since true size was chosen.
-  const bool fits = view_.size_mode == View::SizeMode::TrueSize && !has_pixel_spacing();
+  const bool fits = view_.size_mode == View::SizeMode::TrueSize && !hasPixelSpacing();
   PutStringElement(DCM_PresentationSizeMode,
                    kSizeModes[fits ? 0 : static_cast<int>(view_.size_mode)], &item);
-  if (has_pixel_spacing())
+  if (hasPixelSpacing())
     put_pair(item, DCM_PresentationPixelSpacing, DecimalText(spacing_[0]),
              DecimalText(spacing_[1]));
   else
@@ -194,14 +194,14 @@ OFCondition DVPSDisplayedArea::write(DcmItem& item) {
 }
 
 OFCondition DVPSDisplayedArea::setDisplayedArea(View view) {
-  if ((view.size_mode == View::SizeMode::TrueSize && !has_pixel_spacing()) ||
+  if ((view.size_mode == View::SizeMode::TrueSize && !hasPixelSpacing()) ||
       (view.size_mode == View::SizeMode::Magnify && !(view.magnification > 0)))
     return EC_IllegalCall;
   view_ = std::move(view);
   return EC_Normal;
 }
 
-View DVPSDisplayedArea::upright_view() const {
+View DVPSDisplayedArea::uprightView() const {
   View view = view_;
   if (view.left > view.right) std::swap(view.left, view.right);
   if (view.top > view.bottom) std::swap(view.top, view.bottom);
@@ -210,7 +210,7 @@ View DVPSDisplayedArea::upright_view() const {
 
 OFCondition DVPSDisplayedArea::setUprightView(View view) {
   const OFCondition result = setDisplayedArea(std::move(view));
-  if (result.good()) turn_corners(orientation_);
+  if (result.good()) turnCorners(orientation_);
   return result;
 }
 
@@ -223,7 +223,7 @@ OFCondition DVPSDisplayedArea::setPixelSpacing(double column_spacing, double row
 }
 
 double DVPSDisplayedArea::getPixelAspectRatio() const {
-  if (has_pixel_spacing()) return spacing_[1] / spacing_[0];
+  if (hasPixelSpacing()) return spacing_[1] / spacing_[0];
   return static_cast<double>(aspect_ratio_[1]) / aspect_ratio_[0];
 }
 
@@ -242,7 +242,7 @@ OFCondition DVPSDisplayedArea::setPixelAspectRatio(std::int32_t height, std::int
   return usable ? EC_Normal : EC_IllegalCall;
 }
 
-void DVPSDisplayedArea::turn_corners(const Orientation& orientation) {
+void DVPSDisplayedArea::turnCorners(const Orientation& orientation) {
   const bool flip = orientation.flip;
   const bool quarter = orientation.quarter_turns % 2 != 0;
   const bool last_half = orientation.quarter_turns >= 2;
@@ -251,16 +251,16 @@ void DVPSDisplayedArea::turn_corners(const Orientation& orientation) {
 }
 
 void DVPSDisplayedArea::setRotation(int quarter_turns, std::uint16_t arbitrary_rotation) {
-  turn_corners(orientation_);
+  turnCorners(orientation_);
   orientation_.quarter_turns = quarter_turns >= 0 && quarter_turns < 4 ? quarter_turns : 0;
-  turn_corners(orientation_);
+  turnCorners(orientation_);
   arbitrary_rotation_ = arbitrary_rotation;
 }
 
 void DVPSDisplayedArea::setFlip(bool flip) {
-  turn_corners(orientation_);
+  turnCorners(orientation_);
   orientation_.flip = flip;
-  turn_corners(orientation_);
+  turnCorners(orientation_);
 }
 
 OFCondition DVPSDisplayedArea_PList::read(DcmItem& dataset, const Orientation& of_state) {
@@ -299,7 +299,7 @@ OFCondition DVPSDisplayedArea_PList::createDefault(DcmItem& image,
     View view = area->view();
     view.magnification = model.magnification;
     view.fit_to_width = model.fit_to_width;
-    if (model.size_mode != View::SizeMode::TrueSize || area->has_pixel_spacing())
+    if (model.size_mode != View::SizeMode::TrueSize || area->hasPixelSpacing())
       view.size_mode = model.size_mode;
     area->setDisplayedArea(std::move(view));
   }

@@ -41,13 +41,13 @@ class DVPSDisplayedArea {
   OFCondition setDisplayedArea(View view);
 
   // The same with the corners of the upright image: the first is the upper left one.
-  View upright_view() const;
+  View uprightView() const;
   OFCondition setUprightView(View view);
 
   // In millimetres, of columns and of rows; 0 when it isn't known.
-  double column_spacing() const { return spacing_[1]; }
-  double row_spacing() const { return spacing_[0]; }
-  bool has_pixel_spacing() const { return spacing_[0] != 0; }
+  double columnSpacing() const { return spacing_[1]; }
+  double rowSpacing() const { return spacing_[0]; }
+  bool hasPixelSpacing() const { return spacing_[0] != 0; }
 
   // A spacing of 0 is refused and leaves none.
   OFCondition setPixelSpacing(double column_spacing, double row_spacing);
@@ -58,12 +58,12 @@ class DVPSDisplayedArea {
   OFCondition setPixelAspectRatio(std::int32_t height, std::int32_t width);
 
   const Orientation& orientation() const { return orientation_; }
-  std::uint16_t arbitrary_rotation() const { return arbitrary_rotation_; }  // further degrees
+  std::uint16_t arbitraryRotation() const { return arbitrary_rotation_; }  // further degrees
   void setRotation(int quarter_turns, std::uint16_t arbitrary_rotation);
   void setFlip(bool flip);
 
  private:
-  void turn_corners(const Orientation& orientation);
+  void turnCorners(const Orientation& orientation);
 
   View view_;
   double spacing_[2] = {0, 0};             // rows, columns

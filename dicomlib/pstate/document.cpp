@@ -148,25 +148,25 @@ OFCondition DcmPresentationState::read(DcmItem& dataset, bool strict) {
   note(displayed_areas.read(dataset, orientation_));
   note(vois.read(dataset));
   note(presentation_lut.read(dataset));
-  if (shutters.haveShutter(Shutter::Bitmap) && !overlays.findGroup(shutters.overlay_group())) {
+  if (shutters.haveShutter(Shutter::Bitmap) && !overlays.findGroup(shutters.overlayGroup())) {
     shutters.removeShutter(Shutter::Bitmap);
     note(refuse("bitmap shutter without its overlay in presentation state"));
   }
   return strict ? result : EC_Normal;
 }
 
-void DcmPresentationState::put_default(const DcmTagKey& tag, const std::string& text) {
+void DcmPresentationState::putDefault(const DcmTagKey& tag, const std::string& text) {
   if (attributes.count(tag) == 0) attributes.set_text(tag, text.c_str());
 }
 
 void DcmPresentationState::complete(bool replace_sop_instance_uid) {
-  put_default(DCM_PatientName, "^^^^");
-  put_default(DCM_StudyInstanceUID, generate_uid(kStudyUIDPrefix));
-  put_default(DCM_SeriesInstanceUID, generate_uid(kSeriesUIDPrefix));
-  put_default(DCM_InstanceNumber, "1");
-  put_default(DCM_ContentLabel, "UNNAMED");
-  put_default(DCM_PresentationCreationDate, today());
-  put_default(DCM_PresentationCreationTime, now());
+  putDefault(DCM_PatientName, "^^^^");
+  putDefault(DCM_StudyInstanceUID, generate_uid(kStudyUIDPrefix));
+  putDefault(DCM_SeriesInstanceUID, generate_uid(kSeriesUIDPrefix));
+  putDefault(DCM_InstanceNumber, "1");
+  putDefault(DCM_ContentLabel, "UNNAMED");
+  putDefault(DCM_PresentationCreationDate, today());
+  putDefault(DCM_PresentationCreationTime, now());
   if (replace_sop_instance_uid || attributes.count(DCM_SOPInstanceUID) == 0) createInstanceUID();
 }
 
@@ -178,7 +178,7 @@ OFCondition DcmPresentationState::write(DcmItem& dataset, bool replace_sop_insta
     attributes.copy_to(dataset, kOfStudy);
     attributes.copy_to(dataset, kOfSeries);
     attributes.copy_to(dataset, kOfInstance, Attributes::WithoutValue::LeftOut);
-    return write_presentation(dataset);
+    return writePresentation(dataset);
   });
 }
 
@@ -187,11 +187,11 @@ OFCondition DcmPresentationState::writeInPlace(DcmItem& dataset, bool replace_so
   complete(replace_sop_instance_uid);
   return write_texts(dataset, CharacterSet::of(dataset), [&] {
     if (replace_sop_instance_uid) attributes.copy_to(dataset, kOfInstance);
-    return write_presentation(dataset);
+    return writePresentation(dataset);
   });
 }
 
-OFCondition DcmPresentationState::write_presentation(DcmItem& dataset) {
+OFCondition DcmPresentationState::writePresentation(DcmItem& dataset) {
   attributes.copy_to(dataset, kOfPresentation);
   shutters.write(dataset);
   modality_.write(dataset);
@@ -251,8 +251,8 @@ OFCondition DcmPresentationState::createFromImage(DcmItem& image, const Creation
 
 const char* DcmPresentationState::createInstanceUID() {
   attributes.set_text(DCM_SOPInstanceUID, generate_uid().c_str());
-  put_default(DCM_InstanceCreationDate, today());
-  put_default(DCM_InstanceCreationTime, now());
+  putDefault(DCM_InstanceCreationDate, today());
+  putDefault(DCM_InstanceCreationTime, now());
   return attributes.text(DCM_SOPInstanceUID);
 }
 

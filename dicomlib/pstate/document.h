@@ -112,9 +112,9 @@ class DcmPresentationState {
   OFCondition removeActivation(std::size_t layer, std::size_t index, bool curves);
 
  private:
-  void put_default(const DcmTagKey& tag, const std::string& text);
+  void putDefault(const DcmTagKey& tag, const std::string& text);
   void complete(bool replace_sop_instance_uid);
-  OFCondition write_presentation(DcmItem& dataset);
+  OFCondition writePresentation(DcmItem& dataset);
 
   ModalityTransformation modality_;
   Orientation orientation_;  // of images whose displayed area has none

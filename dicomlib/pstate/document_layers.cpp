@@ -39,7 +39,7 @@ OFCondition DcmPresentationState::removeOverlay(std::size_t index) {
   const DVPSOverlay* overlay = overlays.at(index);
   if (!overlay) return EC_IllegalCall;
   activations.removeGroup(overlay->group);
-  if (shutters.overlay_group() == overlay->group) shutters.removeShutter(Shutter::Bitmap);
+  if (shutters.overlayGroup() == overlay->group) shutters.removeShutter(Shutter::Bitmap);
   return overlays.removeOverlay(index);
 }
 
@@ -50,7 +50,7 @@ OFCondition DcmPresentationState::changeOverlayGroup(std::size_t index, std::uin
   if (group == 0 || group == old_group) return EC_Normal;
   const OFCondition result = overlays.changeOverlayGroup(index, group);
   if (result.bad()) return result;
-  if (shutters.overlay_group() == old_group) shutters.moveOverlay(group);
+  if (shutters.overlayGroup() == old_group) shutters.moveOverlay(group);
   const char* layer = activations.getLayerForGroup(old_group);
   if (!layer) return EC_Normal;
   const std::string name = layer;
@@ -61,7 +61,7 @@ OFCondition DcmPresentationState::changeOverlayGroup(std::size_t index, std::uin
 OFCondition DcmPresentationState::activateOverlay(std::size_t layer, std::size_t index) {
   const DVPSOverlay* overlay = overlays.at(index);
   if (!overlay || activations.getLayerForGroup(overlay->group) ||
-      (shutters.haveShutter(Shutter::Bitmap) && shutters.overlay_group() == overlay->group))
+      (shutters.haveShutter(Shutter::Bitmap) && shutters.overlayGroup() == overlay->group))
     return EC_IllegalCall;
   return activations.setLayerForGroup(overlay->group, layers.getGraphicLayerName(layer));
 }

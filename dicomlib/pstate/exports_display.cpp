@@ -103,7 +103,7 @@ bool TPresentationState_haveActiveVOIWindow(_TPresentationStateHnd* state) {
 bool TPresentationState_haveActiveVOILUT(_TPresentationStateHnd* state) {
   return ask(state, [](State& s) {
     const DVPSSoftcopyVOI* voi = s.getCurrentSoftcopyVOI();
-    return voi && voi->lookup_table();
+    return voi && voi->lookupTable();
   });
 }
 
@@ -148,7 +148,7 @@ bool TPresentationState_getVOILUT(_TPresentationStateHnd* state, uint16_t* entri
       false,
       [](State& s, auto&... results) {
         const DVPSSoftcopyVOI* voi = s.getCurrentSoftcopyVOI();
-        give_table(voi ? voi->lookup_table() : nullptr, results...);
+        give_table(voi ? voi->lookupTable() : nullptr, results...);
         return true;
       },
       state, entries, first_mapped, bits, data);
@@ -214,8 +214,8 @@ bool TPresentationState_getAllDisplayedAreaInfo(_TPresentationStateHnd* state, i
     give(top, view.top);
     give(right, view.right);
     give(bottom, view.bottom);
-    give(spacing_x, area.column_spacing());
-    give(spacing_y, area.row_spacing());
+    give(spacing_x, area.columnSpacing());
+    give(spacing_y, area.rowSpacing());
     give(magnification, view.magnification);
     give(aspect_ratio, area.getPixelAspectRatio());
     give(auto_size, view.apply_auto_size);
@@ -293,12 +293,12 @@ bool TPresentationState_getDisplayedAreaPresentationPixelMagnificationRatio(
 
 bool TPresentationState_canUseDisplayedAreaTrueSize(_TPresentationStateHnd* state) {
   return ask_area(state, false,
-                  [](const DVPSDisplayedArea& area) { return area.has_pixel_spacing(); });
+                  [](const DVPSDisplayedArea& area) { return area.hasPixelSpacing(); });
 }
 
 int32_t TPresentationState_getRotation(_TPresentationStateHnd* state, uint16_t* arbitrary_angle) {
   return ask_area(state, 0, [&](const DVPSDisplayedArea& area) {
-    if (arbitrary_angle) *arbitrary_angle = area.arbitrary_rotation();
+    if (arbitrary_angle) *arbitrary_angle = area.arbitraryRotation();
     return area.orientation().quarter_turns;
   });
 }

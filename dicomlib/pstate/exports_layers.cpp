@@ -363,7 +363,7 @@ bool TPresentationState_overlayInPresentationStateIsROI(_TPresentationStateHnd* 
 
 bool TPresentationState_overlayIsBitmapShutter(_TPresentationStateHnd* state, uint32_t index) {
   return ask_overlay(state, index, [](State& s, const DVPSOverlay& o) {
-    return s.shutters.overlay_group() == o.group;
+    return s.shutters.overlayGroup() == o.group;
   });
 }
 

@@ -218,8 +218,8 @@ bool DVPSTextObject::haveBoundingBox() const {
 
 void DVPSTextObject::setBoundingBox(Point top_left, Point bottom_right, std::int32_t units,
                                     std::int32_t justification) {
-  set_point(label::kTopLeft, top_left);
-  set_point(label::kBottomRight, bottom_right);
+  setPoint(label::kTopLeft, top_left);
+  setPoint(label::kBottomRight, bottom_right);
   set_units(values_, label::kBoxUnits, units);
   if (justification >= 0 && justification < std::ssize(kJustificationKeywords))
     values_.set_code(label::kJustification, kJustificationKeywords, justification);
@@ -251,7 +251,7 @@ bool DVPSTextObject::haveAnchorPoint() const {
 }
 
 void DVPSTextObject::setAnchorPoint(Point anchor, std::int32_t units, bool visible) {
-  set_point(label::kAnchor, anchor);
+  setPoint(label::kAnchor, anchor);
   set_units(values_, label::kAnchorUnits, units);
   set_flag(values_, label::kAnchorVisible, visible);
 }
@@ -302,7 +302,7 @@ DVPSTextObject::Point DVPSTextObject::point(const Attribute& attribute) const {
   return point.size() == 2 ? Point{point[0], point[1]} : Point{};
 }
 
-void DVPSTextObject::set_point(const Attribute& attribute, Point point) {
+void DVPSTextObject::setPoint(const Attribute& attribute, Point point) {
   others_.drop(kCompoundGraphic);
   const float values[] = {point.x, point.y};
   values_.putAndInsertFloat32Array(attribute.tag(), values, std::size(values));

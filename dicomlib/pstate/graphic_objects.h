@@ -109,7 +109,7 @@ class DVPSTextObject {
 
  private:
   Point point(const Attribute& attribute) const;
-  void set_point(const Attribute& attribute, Point point);
+  void setPoint(const Attribute& attribute, Point point);
 
   Attributes values_;
   OtherAttributes others_;

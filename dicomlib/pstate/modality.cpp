@@ -29,7 +29,7 @@ std::string text_of(DcmElement* element) {
 
 bool read_single(DcmElement* element, double& value) {
   double read = 0;
-  if (!element || element->getVM() != 1 || read_decimal(*element, read).bad()) return false;
+  if (!element || element->getVM() != 1 || ReadDecimal(*element, read).bad()) return false;
   value = read;
   return true;
 }

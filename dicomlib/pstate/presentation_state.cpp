@@ -36,8 +36,8 @@ void TPresentationState::attachImage(DcmItem& image, std::uint32_t frame) {
   dataset_ = &image;
   image_ = identity_of(image);
   if (image_.number_of_frames > 1) image_.frame = frame;
-  windows_in_image = ReadVOIWindows(image);
-  luts_in_image = ReadVOILUTs(image);
+  windows_in_image = readVOIWindows(image);
+  luts_in_image = readVOILUTs(image);
   curves_in_image.read(image);
 }
 
@@ -92,7 +92,7 @@ DVPSSoftcopyVOI* TPresentationState::getCurrentSoftcopyVOI() {
   return vois.find(image_.sop_instance_uid, image_.frame);
 }
 
-DVPSSoftcopyVOI* TPresentationState::create_voi(Applicability applicability) {
+DVPSSoftcopyVOI* TPresentationState::createVOI(Applicability applicability) {
   if (!dataset_ && applicability != Applicability::AllImages) return nullptr;
   // To those who look at several frames, they are all the images.
   if (applicability == Applicability::AllImages && image_.number_of_frames > 1 &&
@@ -104,7 +104,7 @@ DVPSSoftcopyVOI* TPresentationState::create_voi(Applicability applicability) {
 OFCondition TPresentationState::setVOIWindow(DVPSVOIWindow window,
                                              std::span<const ImageFrame> images, bool always_new,
                                              Applicability applicability) {
-  DVPSSoftcopyVOI* voi = images.empty() ? create_voi(applicability)
+  DVPSSoftcopyVOI* voi = images.empty() ? createVOI(applicability)
                                         : &vois.createForImages(references, images, always_new);
   if (!voi) return EC_IllegalCall;
   voi->setVOIWindow(std::move(window));
@@ -114,7 +114,7 @@ OFCondition TPresentationState::setVOIWindow(DVPSVOIWindow window,
 
 OFCondition TPresentationState::setVOILUT(LookupTable table, Applicability applicability) {
   if (!table.usable()) return EC_IllegalCall;
-  DVPSSoftcopyVOI* voi = create_voi(applicability);
+  DVPSSoftcopyVOI* voi = createVOI(applicability);
   return voi ? voi->setVOILUT(std::move(table)) : EC_IllegalCall;
 }
 
@@ -131,7 +131,7 @@ DVPSDisplayedArea* TPresentationState::getDisplayedAreaSelection() {
 }
 
 template <class Change>
-OFCondition TPresentationState::change_areas(Applicability applicability, Change change) {
+OFCondition TPresentationState::changeAreas(Applicability applicability, Change change) {
   if (applicability == Applicability::AllImages) {
     getDisplayedAreaSelection();
     OFCondition result = displayed_areas.empty() ? EC_IllegalCall : EC_Normal;
@@ -145,17 +145,17 @@ OFCondition TPresentationState::change_areas(Applicability applicability, Change
 }
 
 OFCondition TPresentationState::setDisplayedArea(const View& view, Applicability applicability) {
-  return change_areas(applicability,
-                      [&](DVPSDisplayedArea& area) { return area.setDisplayedArea(view); });
+  return changeAreas(applicability,
+                     [&](DVPSDisplayedArea& area) { return area.setDisplayedArea(view); });
 }
 
 OFCondition TPresentationState::setUprightView(const View& view, Applicability applicability) {
-  return change_areas(applicability,
-                      [&](DVPSDisplayedArea& area) { return area.setUprightView(view); });
+  return changeAreas(applicability,
+                     [&](DVPSDisplayedArea& area) { return area.setUprightView(view); });
 }
 
 OFCondition TPresentationState::setFlip(bool flip, Applicability applicability) {
-  return change_areas(applicability, [&](DVPSDisplayedArea& area) {
+  return changeAreas(applicability, [&](DVPSDisplayedArea& area) {
     area.setFlip(flip);
     return EC_Normal;
   });
@@ -163,7 +163,7 @@ OFCondition TPresentationState::setFlip(bool flip, Applicability applicability) 
 
 OFCondition TPresentationState::setRotation(int quarter_turns, std::uint16_t arbitrary_rotation,
                                             Applicability applicability) {
-  return change_areas(applicability, [&](DVPSDisplayedArea& area) {
+  return changeAreas(applicability, [&](DVPSDisplayedArea& area) {
     area.setRotation(quarter_turns, arbitrary_rotation);
     return EC_Normal;
   });
@@ -172,7 +172,7 @@ OFCondition TPresentationState::setRotation(int quarter_turns, std::uint16_t arb
 OFCondition TPresentationState::setPixelSpacingAspectRatio(double column_spacing,
                                                            double row_spacing, double ratio,
                                                            Applicability applicability) {
-  return change_areas(applicability, [&](DVPSDisplayedArea& area) {
+  return changeAreas(applicability, [&](DVPSDisplayedArea& area) {
     const OFCondition result = area.setPixelAspectRatio(ratio);
     return result.bad() || (column_spacing == 0 && row_spacing == 0)
                ? result

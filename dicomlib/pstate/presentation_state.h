@@ -87,8 +87,8 @@ class TPresentationState : public DcmPresentationState {
 
  private:
   template <class Change>
-  OFCondition change_areas(Applicability applicability, Change change);
-  DVPSSoftcopyVOI* create_voi(Applicability applicability);
+  OFCondition changeAreas(Applicability applicability, Change change);
+  DVPSSoftcopyVOI* createVOI(Applicability applicability);
 
   DcmItem* dataset_ = nullptr;
   ImageFrame image_;

@@ -35,7 +35,7 @@ class Shutters {
   Point center() const { return center_; }
   std::int32_t radius() const { return radius_; }
   const std::vector<Point>& vertices() const { return vertices_; }
-  std::uint16_t overlay_group() const { return overlay_group_; }
+  std::uint16_t overlayGroup() const { return overlay_group_; }
 
   // A shape takes the place of an overlay.
   void setRectShutter(const Edges& edges);

@@ -32,8 +32,8 @@ std::optional<DVPSVOIWindow> read_window(DcmItem& item, unsigned long position) 
   DcmElement* centers = FindElement(&values, DCM_WindowCenter);
   DcmElement* widths = FindElement(&values, DCM_WindowWidth);
   double center = 0, width = 0;
-  if (!centers || !widths || read_decimal(*centers, center, position).bad() ||
-      read_decimal(*widths, width, position).bad())
+  if (!centers || !widths || ReadDecimal(*centers, center, position).bad() ||
+      ReadDecimal(*widths, width, position).bad())
     return std::nullopt;
   OFString explanation;
   values.findAndGetOFString(DCM_WindowCenterWidthExplanation, explanation, position);
@@ -70,8 +70,8 @@ bool have_same_values(const DVPSSoftcopyVOI& a, const DVPSSoftcopyVOI& b) {
   if (a.window() && b.window())
     return a.window()->center == b.window()->center && a.window()->width == b.window()->width &&
            a.window()->function == b.window()->function;
-  return a.lookup_table() && b.lookup_table() && a.lookup_table()->data == b.lookup_table()->data &&
-         a.lookup_table()->descriptor == b.lookup_table()->descriptor;
+  return a.lookupTable() && b.lookupTable() && a.lookupTable()->data == b.lookupTable()->data &&
+         a.lookupTable()->descriptor == b.lookupTable()->descriptor;
 }
 
 }  // namespace
@@ -108,13 +108,13 @@ OFCondition DVPSSoftcopyVOI::write(DcmItem& item) {
     if (!window->function.empty())
       PutStringElement(DCM_VOILUTFunction, window->function.c_str(), &item);
   } else {
-    lookup_table()->write(*AppendSequenceItem(&item, DCM_VOILUTSequence));
+    lookupTable()->write(*AppendSequenceItem(&item, DCM_VOILUTSequence));
   }
   return images.empty() ? EC_Normal : images.write(item);
 }
 
 const std::string& DVPSSoftcopyVOI::explanation() const {
-  return window() ? window()->explanation : lookup_table()->explanation;
+  return window() ? window()->explanation : lookupTable()->explanation;
 }
 
 void DVPSSoftcopyVOI::setVOIWindow(DVPSVOIWindow window) {
@@ -129,7 +129,7 @@ OFCondition DVPSSoftcopyVOI::setVOILUT(LookupTable table) {
   return EC_Normal;
 }
 
-std::vector<DVPSVOIWindow> ReadVOIWindows(DcmItem& image) {
+std::vector<DVPSVOIWindow> readVOIWindows(DcmItem& image) {
   std::vector<DVPSVOIWindow> windows;
   DcmElement* centers = FindElement(&image, DCM_WindowCenter);
   const unsigned long count = centers ? centers->getVM() : 0;
@@ -144,7 +144,7 @@ std::vector<DVPSVOIWindow> ReadVOIWindows(DcmItem& image) {
   return windows;
 }
 
-std::vector<LookupTable> ReadVOILUTs(DcmItem& image) {
+std::vector<LookupTable> readVOILUTs(DcmItem& image) {
   std::vector<LookupTable> tables;
   for (unsigned long i = 0; DcmItem* item = GetSequenceItem(&image, DCM_VOILUTSequence, i); ++i) {
     auto table = read_table(*item);

@@ -32,7 +32,7 @@ struct DVPSSoftcopyVOI {
 
   // Null when it is the other kind.
   const DVPSVOIWindow* window() const { return std::get_if<DVPSVOIWindow>(&transformation); }
-  const LookupTable* lookup_table() const { return std::get_if<LookupTable>(&transformation); }
+  const LookupTable* lookupTable() const { return std::get_if<LookupTable>(&transformation); }
   const std::string& explanation() const;
 
   // Centre and width keep six digits.
@@ -41,8 +41,8 @@ struct DVPSSoftcopyVOI {
 };
 
 // What an image offers to choose from, each with an explanation. Unusable entries are left out.
-std::vector<DVPSVOIWindow> ReadVOIWindows(DcmItem& image);
-std::vector<LookupTable> ReadVOILUTs(DcmItem& image);
+std::vector<DVPSVOIWindow> readVOIWindows(DcmItem& image);
+std::vector<LookupTable> readVOILUTs(DcmItem& image);
 
 enum class VOIActivation : std::int32_t { Ignore = 0, PreferWindow = 1, PreferLUT = 2 };
 

@@ -2,12 +2,12 @@
 
 namespace quennic {
 
-std::unique_lock<std::mutex> lock_item_numbers() {
+std::unique_lock<std::mutex> lockItemNumbers() {
   static std::mutex mutex;
   return std::unique_lock(mutex);
 }
 
-std::string ContentTree::position_of(size_t id) const {
+std::string ContentTree::positionOf(size_t id) const {
   DSRDocumentTreeNodeCursor cursor;
   std::string position;
   if (getCursorToRootNode(cursor) && cursor.gotoNode(id)) cursor.getPosition(position);
@@ -16,25 +16,25 @@ std::string ContentTree::position_of(size_t id) const {
 
 size_t ContentTree::addContentItem(const E_RelationshipType relationship, const E_ValueType type,
                                    const E_AddMode mode) {
-  const auto lock = lock_item_numbers();
+  const auto lock = lockItemNumbers();
   return DSRDocumentTree::addContentItem(relationship, type, mode);
 }
 
 size_t ContentTree::addByReferenceRelationship(const E_RelationshipType relationship,
                                                const size_t target_id) {
-  const auto lock = lock_item_numbers();
+  const auto lock = lockItemNumbers();
   return DSRDocumentTree::addByReferenceRelationship(relationship, target_id);
 }
 
 size_t ContentTree::removeCurrentContentItem() {
   const size_t current = DSRDocumentTree::removeCurrentContentItem();
-  current_item();
+  currentItem();
   return current;
 }
 
 void ContentTree::clear() {
   DSRDocumentTree::clear();
-  current_item();
+  currentItem();
 }
 
 OFBool ContentTree::canAddContentItem(const E_RelationshipType relationship, const E_ValueType type,
@@ -44,7 +44,7 @@ OFBool ContentTree::canAddContentItem(const E_RelationshipType relationship, con
 }
 
 OFCondition ContentTree::read(DcmItem& dataset, const E_DocumentType type, const size_t flags) {
-  const auto lock = lock_item_numbers();
+  const auto lock = lockItemNumbers();
   return DSRDocumentTree::read(dataset, type, flags);
 }
 

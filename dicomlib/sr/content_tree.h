@@ -12,7 +12,7 @@ namespace quennic {
 
 // DCMTK numbers the items of all content trees with one counter, which it does not guard. Whoever
 // makes items holds this lock, or two items of a tree may get the same number.
-std::unique_lock<std::mutex> lock_item_numbers();
+std::unique_lock<std::mutex> lockItemNumbers();
 
 class ContentTree;
 
@@ -27,13 +27,13 @@ struct ContentItem {
 class ContentTree final : public DSRDocumentTree {
  public:
   explicit ContentTree(E_DocumentType type) : DSRDocumentTree(type) {}
-  ContentTree(const ContentTree& other) : ContentTree(other, lock_item_numbers()) {}
+  ContentTree(const ContentTree& other) : ContentTree(other, lockItemNumbers()) {}
   ContentTree& operator=(const ContentTree&) = delete;
 
-  ContentItem& current_item() { return current_ = {this, &getCurrentContentItem()}; }
+  ContentItem& currentItem() { return current_ = {this, &getCurrentContentItem()}; }
 
   // The position of an item, such as "1.2.1"; empty when there is none with this ID.
-  std::string position_of(size_t id) const;
+  std::string positionOf(size_t id) const;
 
   using DSRDocumentTree::addContentItem;
   size_t addContentItem(const E_RelationshipType relationship, const E_ValueType type,

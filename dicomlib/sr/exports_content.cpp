@@ -178,7 +178,7 @@ bool TSRDocumentTree_isEmpty(TSRDocumentTree* tree) {
 }
 
 TZRContentItem* TSRDocumentTree_getCurrentContentItem(TSRDocumentTree* tree) {
-  return tree ? reinterpret_cast<TZRContentItem*>(&open(*tree).current_item()) : nullptr;
+  return tree ? reinterpret_cast<TZRContentItem*>(&open(*tree).currentItem()) : nullptr;
 }
 
 int32_t TZRContentItem_getValueType(TZRContentItem* item) {
@@ -392,7 +392,7 @@ bool TZRContentItem_getReferencedContentItem(TZRContentItem* item, char* positio
   return call(
       false,
       [&](ContentItem& asked) {
-        copy_text(asked.tree->position_of(asked.value->getReferencedNodeID()), position);
+        copy_text(asked.tree->positionOf(asked.value->getReferencedNodeID()), position);
         return true;
       },
       item);

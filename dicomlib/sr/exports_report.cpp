@@ -322,10 +322,10 @@ bool TSRDocument_renderHTMLWithHeading(TSRDocument* report, _DcmFileFormatHnd* o
                                        const char* signature, bool with_headings) {
   const PageFrame frame{style_sheet, zoom, header_block, report_header, signature, with_headings};
   return render_file(report, object, path, [&](Report& rendered, std::ostream& page) {
-    return render_html(rendered, frame, page);
+    return RenderHtml(rendered, frame, page);
   });
 }
 
 bool TSRDocument_writeXML(TSRDocument* report, _DcmFileFormatHnd* object, const char* path) {
-  return render_file(report, object, path, render_xml);
+  return render_file(report, object, path, RenderXml);
 }

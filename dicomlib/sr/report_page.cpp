@@ -111,7 +111,7 @@ std::string in_users_form(const tm& time, nl_item form) {
 
 }  // namespace
 
-OFCondition render_html(Report& report, const PageFrame& frame, std::ostream& page) {
+OFCondition RenderHtml(Report& report, const PageFrame& frame, std::ostream& page) {
   if (!report.tree.isValid()) return SR_EC_InvalidDocument;
   page << "<html>\n"
           "<head>\n"
@@ -149,14 +149,14 @@ OFCondition render_html(Report& report, const PageFrame& frame, std::ostream& pa
   return result;
 }
 
-OFCondition render_xml(Report& report, std::ostream& xml) {
+OFCondition RenderXml(Report& report, std::ostream& xml) {
   DcmItem composed;
   OFCondition result = report.compose(composed);
   if (result.bad()) return result;
   composed.putAndInsertString(DCM_SpecificCharacterSet, "ISO_IR 192");
   DSRDocument document;
   {
-    const auto lock = lock_item_numbers();
+    const auto lock = lockItemNumbers();
     result = document.read(composed, QUENNIC_READ_ALL_THAT_CAN_BE);
   }
   return result.good() ? document.writeXML(xml) : result;

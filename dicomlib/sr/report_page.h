@@ -21,10 +21,10 @@ struct PageFrame {
   bool with_headings;         // texts are preceded by their concept names
 };
 
-OFCondition render_html(Report& report, const PageFrame& frame, std::ostream& page);
+OFCondition RenderHtml(Report& report, const PageFrame& frame, std::ostream& page);
 
 // In the form of DCMTK.
-OFCondition render_xml(Report& report, std::ostream& xml);
+OFCondition RenderXml(Report& report, std::ostream& xml);
 
 // A DICOM date and time as the user's locale writes it, without seconds; empty without a time.
 std::string FormatDateTimeForDisplay(std::string_view date_time);

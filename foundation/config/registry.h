@@ -3,21 +3,21 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "foundation/config/setting.h"
+#include "platform/exceptions.h"
 
 namespace station {
 
 class RegistryHive;
 class RegistryStore;
 
-class ERegistryException : public std::runtime_error {
+class ERegistryException : public EStationError {
  public:
-  using std::runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 enum class RegistryRoot { Machine, User };

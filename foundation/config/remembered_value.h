@@ -2,8 +2,9 @@
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <type_traits>
+
+#include "platform/lock.h"
 
 namespace station {
 
@@ -14,22 +15,22 @@ class RememberedValue {
  public:
   // Returns whether `value` was filled.
   bool Recall(std::uint64_t version, T& value) const {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     if (version_ != version) return false;
     value = value_;
     return true;
   }
 
   void Remember(std::uint64_t version, const T& value) {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     value_ = value;
     version_ = version;
   }
 
  private:
-  mutable std::mutex mutex_;
-  T value_{};
-  std::uint64_t version_ = 0;
+  mutable Mutex mutex_;
+  T value_ GUARDED_BY(mutex_){};
+  std::uint64_t version_ GUARDED_BY(mutex_) = 0;
 };
 
 // Numbers need no lock: a reader gets the old value or the new one, never a mixture.

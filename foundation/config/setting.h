@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <limits>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -10,6 +9,7 @@
 #include <vector>
 
 #include "foundation/config/remembered_value.h"
+#include "platform/lock.h"
 #include "platform/vcl_types.h"
 
 namespace station {
@@ -50,7 +50,7 @@ class SettingStore {
  private:
   template <class T>
   friend class Setting;
-  std::mutex reading_;  // Keeps settings from remembering an older value over a newer one.
+  Mutex reading_;  // Keeps settings from remembering an older value over a newer one.
 };
 
 // One setting of the station: its stored name, its default and its bounds. Reading costs
@@ -80,7 +80,7 @@ class Setting {
 
  private:
   T Read() const {
-    std::lock_guard lock(store_.reading_);
+    const MutexLock lock(store_.reading_);
     const std::uint64_t version = store_.Version();
     T value = std::get<T>(store_.Read(item_, fallback_, bounds_));
     value_.Remember(version, value);

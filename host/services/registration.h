@@ -7,7 +7,7 @@
 
 namespace station {
 
-// Puts a service among those that the station answers for. It stands in the service's own file:
+// Registers a service with the station. Declare it in the service's own file:
 //
 //   const ServiceRegistration<TPriorityService> registration{"PriorityService"};
 class AnyServiceRegistration {
@@ -18,7 +18,7 @@ class AnyServiceRegistration {
 template <class T>
 class ServiceRegistration : AnyServiceRegistration {
  public:
-  // Services needed `in_disc_writing` are there in both ways to start the station.
+  // Services marked `in_disc_writing` are also available when the station only writes discs.
   explicit ServiceRegistration(std::string_view name, bool in_disc_writing = false)
       : AnyServiceRegistration(
             name, []() -> std::unique_ptr<Service> { return std::make_unique<T>(); },

@@ -14,7 +14,7 @@
 namespace station {
 
 // The database side of a service. Its statements are members and run on the connection that the
-// module holds for the length of a call. An instance serves one call at a time, then the next one.
+// module holds during a call. An instance serves one call at a time.
 //
 //   class TPriorityService : public TZRSecureRemoteADODataModule, public IPriorityService {
 //     TZRADOCommand Rename{this, "UPDATE PRIORITY SET PRIORITYNAME = :NAME WHERE …"};
@@ -36,12 +36,12 @@ class RemoteDataModule : public DbClient, public ObjectActivation {
  protected:
   explicit RemoteDataModule(std::shared_ptr<DbPool> pool);
 
-  // The frames of an operation that changes more than one row: a transaction around all that `work`
-  // does. Within another frame, of this service or of the one that called it, the changes are part
-  // of that one's, and a failure undoes only those of the inner frame. Reading needs no frame, and
-  // a single statement is one by itself.
+  // Scopes for operations that change more than one row: a transaction around all that `work` does.
+  // Within another scope, of this service or of the one that called it, the changes become part of
+  // the outer transaction, and a failure undoes only those of the inner scope. Reading needs no
+  // scope, and neither does a single statement.
 
-  // Changes, and returns what `work` returns. A failure undoes the changes and is thrown on.
+  // Returns what `work` returns. An exception undoes the changes and is passed on.
   template <std::invocable Work>
   auto ChangeScope(Work&& work) {
     DbTransaction transaction(*Connection());
@@ -55,7 +55,8 @@ class RemoteDataModule : public DbClient, public ObjectActivation {
     }
   }
 
-  // Changes, and returns how that went. A failure undoes the changes and is told in the result.
+  // Returns whether `work` succeeded. An exception undoes the changes and is described in the
+  // result.
   template <std::invocable<TDBPostResultInfo&> Work>
   TDBPostResultInfo WriteScope(Work&& work) {
     TDBPostResultInfo result;
@@ -67,8 +68,8 @@ class RemoteDataModule : public DbClient, public ObjectActivation {
     return result;
   }
 
-  // Takes the connection for a call: the caller's, which stays his, or else one from the pool.
-  // Throws EZRRemoteDBConnectionException when none comes free.
+  // Takes the connection for a call: the calling service's, which it keeps, or one from the pool.
+  // Throws EZRRemoteDBConnectionException when none becomes free.
   void TakeConnection(DbConnection* callers = nullptr);
 
  private:
@@ -76,13 +77,13 @@ class RemoteDataModule : public DbClient, public ObjectActivation {
   LentConnection lent_;  // null while the connection is the caller's
 };
 
-// Services on the pool of most services.
+// For most services.
 class TZRRemoteADODataModule : public RemoteDataModule {
  protected:
   TZRRemoteADODataModule();
 };
 
-// Services on the client-library pool, whose changes do not wait for those of others.
+// For services whose changes must not wait for those of others: they have a pool of their own.
 class TZRRemoteDataModule : public RemoteDataModule {
  protected:
   TZRRemoteDataModule();

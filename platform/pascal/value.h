@@ -4,11 +4,12 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <variant>
 #include <vector>
+
+#include "platform/exceptions.h"
 
 namespace station::pascal {
 
@@ -20,17 +21,17 @@ struct Limits {
 };
 
 // A limit was reached. No script catches it.
-class Stopped : public std::runtime_error {
+class Stopped : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 // A mistake in the script, or in what it does with its values. `try` in a script catches the
 // latter.
-class ScriptError : public std::runtime_error {
+class ScriptError : public EStationError {
  public:
   explicit ScriptError(const std::string& message, int at_row = 0, int at_column = 0)
-      : runtime_error(message), row(at_row), column(at_column) {}
+      : EStationError(message), row(at_row), column(at_column) {}
   int row, column;  // 0: not known yet
 };
 

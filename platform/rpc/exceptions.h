@@ -1,6 +1,5 @@
 #pragma once
 
-#include <stdexcept>
 #include <string>
 #include <string_view>
 
@@ -9,15 +8,15 @@
 namespace station {
 
 // A call that could not be made, read or answered.
-class EROException : public std::runtime_error {
+class EROException : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 // A message that ends too early.
-class EReadError : public std::runtime_error {
+class EReadError : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 // Lets a fault of this class arrive at its caller as the same class; all others arrive as

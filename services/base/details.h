@@ -9,7 +9,7 @@
 
 namespace station {
 
-// Records that hang on others: the details of their masters.
+// Records that belong to others: the details of their masters.
 
 // Gives each detail to the master whose key it names, so that reading takes one query for each
 // table instead of one for each master. Details without a master are dropped.

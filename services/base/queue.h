@@ -4,10 +4,10 @@
 
 namespace station {
 
-// Has a procedure of the database work off up to `max_entries` of its queue. Each has a transaction
-// of its own, on a connection that waits for nobody, so that the work doesn't stand in others' way.
+// Runs a database procedure for up to `max_entries` entries of its queue. Each entry has its own
+// transaction, on a connection that never waits for locks, so that the work doesn't hold up others.
 //
-// Returns whether none is left. After a conflict that lasts, the rest waits for the next call.
+// Returns whether the queue is empty. After a lasting conflict, the rest waits for the next call.
 bool RunQueue(const std::string& procedure, int max_entries);
 
 }  // namespace station

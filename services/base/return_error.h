@@ -7,7 +7,7 @@
 
 namespace station {
 
-// For operations that return how they went instead of throwing. A new TReturnError is a success.
+// For operations that return their outcome instead of throwing. A new TReturnError means success.
 
 inline constexpr int kReturnErrorFailure = -1;
 

@@ -1,5 +1,6 @@
 #include "services/base/rows.h"
 
+#include <cassert>
 #include <cmath>
 #include <stdexcept>
 
@@ -93,6 +94,7 @@ RowReader::RowReader(const std::vector<MemberPath>& members) {
 
 void RowReader::Read(const DbStatement& row, Record& record) {
   if (type_) {
+    assert(record.type().DescendsFrom(*type_));
     for (std::size_t i = 0; i < row.Columns().size(); ++i) {
       const MemberPath path = FindMember(*type_, row.Columns()[i].name);
       if (path.member) targets_.push_back({i, path});
@@ -100,6 +102,7 @@ void RowReader::Read(const DbStatement& row, Record& record) {
     type_ = nullptr;
   }
   for (const auto& [column, path] : targets_) {
+    assert(column < row.Columns().size());
     Record& owner = path.parent ? Nested(*path.parent, record) : record;
     CopyField(row[column], *path.member, &owner);
   }

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cassert>
 #include <stdexcept>
 #include <utility>
 
@@ -197,10 +198,12 @@ RecordTable::StoredMember& RecordTable::Stored(std::string_view member) {
 }
 
 std::int32_t RecordTable::Key(const Record& record) const {
+  assert(key_ && record.type().DescendsFrom(type_));
   return In<std::int32_t>(record, *key_);
 }
 
 void RecordTable::SetKey(Record& record, std::int32_t key) const {
+  assert(key_ && record.type().DescendsFrom(type_));
   In<std::int32_t>(record, *key_) = key;
 }
 
@@ -240,6 +243,7 @@ DbValue RecordTable::ValueOf(const Record& record, const StoredMember& stored) {
 }
 
 RecordTable::RowValues RecordTable::ValuesOf(const Record& record, const ColumnValues& also) const {
+  assert(record.type().DescendsFrom(type_));
   RowValues row;
   for (const StoredMember& stored : stored_) {
     row.columns.push_back(stored.column);
@@ -320,6 +324,7 @@ void RecordTable::Vacate(DbClient& db, std::int32_t key, const RowOwner& owner) 
 
 bool RecordTable::Change(DbClient& db, BoundSql sql, std::int32_t key,
                          const RowOwner& owner) const {
+  assert(key_ && (owner.IsEverybody() || !definition_.owner.Text().empty()));
   sql.text += fmt::format(" WHERE {} = ?", key_column_);
   sql.values.push_back(key);
   if (!owner.IsEverybody()) {

@@ -6,13 +6,13 @@
 
 namespace station {
 
-// How a search takes what a user has typed. A text that holds "%" is a pattern; any other one is
-// the whole value or its beginning. Nothing, or nothing but wildcards, gives no condition.
+// Searches for what a user has typed. A text with "%" is a pattern; any other text matches whole
+// values or their beginning. An empty text, or one of wildcards only, adds no condition.
 enum class Match { Whole, Beginning };
 Sql SearchText(const Sql& column, std::string_view text, Match match = Match::Beginning);
 
-// The same for what most sources store in capitals, such as patient IDs: it is found as it was
-// typed and in capitals.
+// The same for values that most sources store in capitals, such as patient IDs: searches for the
+// text as typed and in capitals.
 Sql SearchCapitals(const Sql& column, std::string_view text, Match match = Match::Beginning);
 
 enum class Accents { Count, Ignored };

@@ -6,7 +6,7 @@
 
 namespace station {
 
-// What users read when somebody else was faster: "Study with Accession Number 17 has been updated
+// The message when another user has saved first: "Study with Accession Number 17 has been updated
 // by Smith, Anna on 12/21/2026 10:15:00 AM." Who and when are left out unless that was after the
 // version that they know.
 std::string StudyUpdatedMessage(DbClient& db, int internal_study_id,

@@ -7,21 +7,20 @@
 
 namespace station {
 
-// A user with his group, his role and the facilities that he may access: what rights and visibility
-// are decided by. Absent when there is no such user; throws EExceptionMsg for one without a group
-// or a role.
+// A user with group, role and accessible facilities, which decide about rights and visibility.
+// Absent if there is no such user. Throws EExceptionMsg for a user without a group or a role.
 Ref<TDetailedUser> GetDetailedUserWithUserID(DbClient& db, int user_id);
 Ref<TDetailedUser> GetDetailedUserWithUserName(DbClient& db, const std::string& user_name);
-// The first one of exactly this name.
+// The first user with exactly this name.
 Ref<TDetailedUser> GetDetailedUserWithName(DbClient& db, const TName& name);
 
-// All users for whom a condition on USERLIST U holds, without signatures and facilities.
+// All users that match a condition on USERLIST U, without signatures and facilities.
 UserArray GetUsers(DbClient& db, BoundSql condition);
 
-// Absent when there is no such group.
+// Absent if there is no such group.
 Ref<TGroup> GetGroupWithGroupID(DbClient& db, int group_id);
 
-// The users of exactly this name, in the order of their IDs.
+// The users with exactly this name, by ID.
 IntArray GetUserIDsWithName(DbClient& db, const TName& name);
 
 }  // namespace station

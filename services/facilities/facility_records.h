@@ -1,10 +1,10 @@
 #pragma once
 
-#include <stdexcept>
 #include <string>
 
 #include "contract/facility_info_service.h"
 #include "database/connection/db_statement.h"
+#include "platform/exceptions.h"
 #include "services/base/table.h"
 
 namespace station {
@@ -17,9 +17,9 @@ TFacilityInfo ReadFacility(DbClient& db, int id);
 TUserFacilityArray ReadFacilityUsers(DbClient& db, int facility_id);
 
 // A change that callers know by a code.
-struct EFacilityRefused : std::runtime_error {
+struct EFacilityRefused : EStationError {
   EFacilityRefused(int error_code, const std::string& message, IntArray user_ids = {})
-      : runtime_error(message), code(error_code), users(std::move(user_ids)) {}
+      : EStationError(message), code(error_code), users(std::move(user_ids)) {}
   int code;
   IntArray users;  // whom the change would leave without a facility
 };

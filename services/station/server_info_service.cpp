@@ -5,7 +5,6 @@
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
-#include <stdexcept>
 #include <system_error>
 
 #include "contract/server_info_service.h"
@@ -15,6 +14,7 @@
 #include "foundation/utc_offset.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "platform/exceptions.h"
 #include "platform/version.h"
 #include "services/base/rows.h"
 
@@ -32,8 +32,8 @@ constexpr const char* kReleasesSql =
 constexpr int kBytesPerLine = 125;
 constexpr int kMaxLines = 25000;
 
-struct EServerDummyException : std::runtime_error {
-  using runtime_error::runtime_error;
+struct EServerDummyException : EStationError {
+  using EStationError::EStationError;
 };
 
 std::atomic<int> exception_count = 0;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <optional>
-#include <stdexcept>
 #include <string>
 
 #include "data/dicomtypes/dicom_errors.h"
@@ -32,9 +31,9 @@ class EDuplicateUID : public EInvalidDICOM {
 };
 
 // What the database holds of an object's patient, study or series doesn't fit together.
-class EDicomDB : public std::runtime_error {
+class EDicomDB : public EStationError {
  public:
-  using runtime_error::runtime_error;
+  using EStationError::EStationError;
 };
 
 // Where a study is on its way through the station, by the numbers of its statuses.

@@ -66,7 +66,7 @@ void fill(DataObject& object, const char* photometric, int bits_allocated, int f
   for (std::size_t i = 0; i < pixels.bytes().size(); i += bits_allocated / 8)
     pixels.bytes()[i] = static_cast<std::uint8_t>(i / format.native_bytes() * 10 + i % 3);
   std::move(pixels).put_into(object.dataset());
-  put_format(object.dataset(), format);
+  PutFormat(object.dataset(), format);
   PutStringElement(DCM_NumberOfFrames, std::to_string(frames).c_str(), &object.dataset());
 }
 

@@ -62,10 +62,10 @@ TEST(Jpeg2000, ATruncatedFrameShowsWhatThereIs) {
 TEST(Jpeg2000, SeveralThreadsDecodeTheSame) {
   const FrameShape shape{300, 300, 1, 2};
   const Bytes pixels = picture(shape, 16);
-  set_jpeg2000_threads(4);
+  SetJpeg2000Threads(4);
   EXPECT_EQ(decode(EncodeJpeg2000Frame(pixels, shape, {}), shape), pixels);
-  set_jpeg2000_threads(0);
-  EXPECT_EQ(jpeg2000_threads(), 1);
+  SetJpeg2000Threads(0);
+  EXPECT_EQ(Jpeg2000Threads(), 1);
 }
 
 TEST(Jpeg2000, RefusesWhatDoesNotFit) {

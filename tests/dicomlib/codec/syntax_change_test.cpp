@@ -40,7 +40,7 @@ void fill(DataObject& object, const Image& image) {
   }
   Dataset& dataset = object.dataset();
   std::move(pixels).put_into(dataset);
-  put_format(dataset, format);
+  PutFormat(dataset, format);
   PutStringElement(DCM_SOPClassUID, UID_SecondaryCaptureImageStorage, &dataset);
   PutStringElement(DCM_SOPInstanceUID, "1.2.3.4", &dataset);
   PutStringElement(DCM_ImageType, "ORIGINAL\\PRIMARY\\AXIAL", &dataset);
