@@ -1,0 +1,159 @@
+#include <gmock/gmock.h>
+
+#include "contract/mpps_service.h"
+#include "contract/query_retrieve_service.h"
+#include "contract/storage_commitment_service.h"
+#include "contract/study_transmit_service.h"
+#include "host/server_connection.h"
+#include "platform/rpc/exceptions.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using testing::HasSubstr;
+using testing::ThrowsMessage;
+
+// A study of two images, and a station to send it to.
+class SendingTest : public WorklistTest {
+ protected:
+  SendingTest() {
+    AddPatient("P1", {});
+    AddStudy(1, "P1", {});
+    Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "1.1"}, {"STUDYINSTANCEUID", Uid(1)}});
+    for (const int number : {1, 2}) {
+      Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "1.1." + std::to_string(number)},
+                               {"SERIESINSTANCEUID", "1.1"},
+                               {"OBJECTNUMBER", number},
+                               {"FILEEXISTS", "Y"}});
+    }
+    Insert("SERVICELIST", {{"SERVICEID", 7}, {"SERVICENAME", "Clinic"}, {"AETITLE", "CLINIC"}});
+  }
+
+  const ServiceConnection admin_ = LogIn(TestDatabase::kAdministrator);
+};
+
+TEST_F(SendingTest, WhatComesWhileAStudyIsSentIsSentToo) {
+  CoStudyTransmitService service(admin_);
+  service.SendStudy(0, "Clinic", Uid(1), "", 5, false, false, 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_TRANSMIT_STUDY"), 1);
+  Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(1) + "', 1)");
+  EXPECT_THROW(Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(1) + "', 2)"),
+               std::exception);
+
+  Execute("EXECUTE PROCEDURE SET_TRANSMITDETAIL_STATUS('1.1.1', 7, 2)");
+  const std::string complete = "EXECUTE PROCEDURE TRANSMITSTUDY_COMPLETE('" + Uid(1) + "', 7, 1)";
+  Execute(complete);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_TRANSMIT_STUDY"), 1);
+  Execute("EXECUTE PROCEDURE SET_TRANSMITDETAIL_STATUS('1.1.2', 7, 2)");
+  Execute(complete);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITSTUDYLIST"), 0);
+  EXPECT_EQ(Number("SELECT SUM(NUMOBJECTS) FROM TRANSMITLOG"), 2);
+
+  EXPECT_THAT([&] { service.SendStudy(4, "Clinic", Uid(1), "", 5, false, false, 0); },
+              ThrowsMessage<EROException>(HasSubstr("Unknown DestinationKind value 4")));
+  EXPECT_THAT([&] { service.SendSeries(0, "Nowhere", "1.1", "", 5); },
+              ThrowsMessage<EROException>(HasSubstr("There is no station Nowhere")));
+}
+
+TEST_F(SendingTest, CommitmentEndsWhenEveryObjectIsSafe) {
+  CoStorageCommitmentService service(ServerConnection());
+  const StringArray objects({"1.1.1", "1.1.2"});
+  service.AddStorageCommitStudyQueue(7, Uid(1), 5, objects, "admin");
+  const int entry = Number("SELECT ADDEDGENID FROM STORAGECOMMITSTUDYQUEUE");
+  service.AddStorageCommitTraces(entry, "2.1", objects);
+  service.SetStorageCommitTraces("2.1", StringArray({"1.1.1"}), StringArray({"1.1.2"}), true);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST WHERE SOPINSTANCEUID = '1.1.2'"), 1);
+  EXPECT_TRUE(service.CompleteStorageCommitmentRequest("2.1", false));
+  EXPECT_EQ(Number("SELECT NUMFAILURES FROM STORAGECOMMITSTUDYQUEUE"), 1);
+
+  service.AddStorageCommitTraces(entry, "2.2", StringArray({"1.1.2"}));
+  service.SetStorageCommitTraces("2.2", StringArray({"1.1.2"}), {}, true);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STORAGECOMMITSTUDYQUEUE"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STORAGECOMMITTRACE"), 0);
+  EXPECT_EQ(Number("SELECT NUMOBJECTS FROM STORAGECOMMITLOG"), 2);
+
+  StringArray safe, missing;  // the files aren't there
+  EXPECT_FALSE(service.PerformStorageCommitment(7, objects, safe, missing));
+  EXPECT_EQ(missing.size(), 2);
+}
+
+TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
+  CoMPPSService service(admin_);
+  const auto step = [&](const char* uid, double start, const char* status) {
+    TMPPSInfo info;
+    info.SOPInstanceUID = uid;
+    info.PerformedProcedureStepStartTime = start;
+    info.PerformedProcedureStepStatus = status;
+    info.RelationList.Add().StudyInstanceUID = Uid(1);
+    return info;
+  };
+  const auto status = [] { return Number("SELECT STATUSORDER FROM PATIENTSTUDY"); };
+  EXPECT_EQ(service.CreateMPPS(step("3.1", 45000.5, "IN PROGRESS")).Status,
+            TDBResultStatus::dbrsSuccess);
+  service.CreateMPPS(step("3.2", 45000.25, "IN PROGRESS"));
+  EXPECT_EQ(service.CreateMPPS(step("3.2", 45000.125, "IN PROGRESS")).Status,
+            TDBResultStatus::dbrsKeyViolation);
+  EXPECT_EQ(status(), 100);
+  EXPECT_EQ(Number("SELECT EXTRACT(HOUR FROM STUDYDATETIME) FROM PATIENTSTUDY"), 6);
+
+  service.SetMPPS(step("3.1", 0, "COMPLETED"));
+  EXPECT_EQ(status(), 100);
+  service.SetMPPS(step("3.2", 0, "COMPLETED"));
+  EXPECT_EQ(status(), 105);
+  EXPECT_EQ(service.GetMPPS("3.2").PerformedProcedureStepStatus, "COMPLETED");
+  EXPECT_EQ(service.SetMPPS(step("3.9", 0, "COMPLETED")).ErrorCode, 6);
+}
+
+TEST_F(SendingTest, FoundStudiesAreRequestedOnce) {
+  CoQueryRetrieveService service(ServerConnection());
+  TZRQueryInfo query;
+  query.ServiceID = 7;
+  query.StartTime = 45000;
+  query.EndTime = 45002;
+  EXPECT_EQ(service.AddAutoQuery(query).Status, TDBResultStatus::dbrsSuccess);
+  EXPECT_EQ(service.AddAutoQuery(query).Status, TDBResultStatus::dbrsKeyViolation);
+
+  TZRRetrieveInfoList found;
+  for (const char* uid : {"5.1", "5.1", ""}) {
+    auto& study = found.Add();
+    study.ServiceID = 7;
+    study.StudyInstanceUID = uid;
+  }
+  EXPECT_EQ(service.AddRetrieveList(1, found).Status, TDBResultStatus::dbrsSuccess);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REQUESTLIST"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM AUTOQUERYRETRIEVELOG"), 1);
+
+  query.CurWorkingTime = 45001;
+  service.SetAutoQueryStatus(query, 2, true);
+  EXPECT_EQ(service.GetQueryList(5)[0].CurWorkingTime, 45001);
+  query.CurWorkingTime = 45002;
+  service.SetAutoQueryStatus(query, 0, true);
+  EXPECT_EQ(service.GetQueryList(5).size(), 0);
+}
+
+TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
+  const auto rule = [&](int id, const Columns& criteria) {
+    Columns columns = criteria;
+    columns.push_back({"ROUTINGRULEID", id});
+    columns.push_back({"RULEID", std::to_string(id)});
+    Insert("ROUTINGLIST", columns);
+    Insert("ROUTINGDESTINATIONMAP", {{"ROUTINGDESTINATIONID", id},
+                                     {"RULEID", std::to_string(id)},
+                                     {"DESTINATIONNAME", "Clinic"},
+                                     {"DESTINATIONTYPE", 0}});
+  };
+  Execute(
+      "UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = 'CT', STATUSORDER = 115,"
+      " EXPECTEDSTATUSORDER = 120");
+  rule(1, {{"MODALITY", "CT"}, {"STATUSORDER", 120}});
+  rule(2, {{"MODALITY", "MR"}});
+  rule(3, {{"STATUSORDER", 115}});
+  rule(4, {});
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_ROUTES('" + Uid(1) + "')"), 2);
+  EXPECT_EQ(Number("SELECT SUM(CAST(RULEID AS INTEGER)) FROM FIND_ROUTES('" + Uid(1) + "')"), 5);
+}
+
+}  // namespace
+}  // namespace station
