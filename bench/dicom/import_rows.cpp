@@ -13,11 +13,10 @@ namespace {
 
 const TestDatabase& Database() {
   static const TestDatabase database;
-  static const bool durable = [] {
+  [[maybe_unused]] static const bool durable = [] {
     FirebirdAttachment::SetDurable(database.Login(), true);
     return true;
   }();
-  benchmark::DoNotOptimize(durable);
   return database;
 }
 

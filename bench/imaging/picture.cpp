@@ -74,7 +74,8 @@ void DragOnPicture(benchmark::State& state, MouseTool tool, TFloat64Point from) 
   for (auto _ : state) {
     way = way % 50 + 1;
     picture.MouseMove({.At = from + TFloat64Point(way, way), .Button = MouseButton::Left});
-    benchmark::DoNotOptimize(picture.Draw(kSize));
+    const Bitmap* drawn = &picture.Draw(kSize);
+    benchmark::DoNotOptimize(drawn);
   }
   picture.MouseUp({.At = from, .Button = MouseButton::Left});
 }

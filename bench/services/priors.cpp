@@ -40,9 +40,8 @@ constexpr const char* kPriors = R"(
 
 void Priors(benchmark::State& state) {
   TheStation();
-  static const auto added =
+  [[maybe_unused]] static const auto added =
       TZRADOCommand(*BorrowConnection(*GetADODBPool())).Execute(BoundSql{kPriors, {}});
-  benchmark::DoNotOptimize(added);
   const TZRServerConnectionImpl connection = ServerConnection();
   CoStudyMatchService service(connection);
   std::size_t studies = 0;
