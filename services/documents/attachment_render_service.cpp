@@ -23,7 +23,7 @@ constexpr const char* kAttachmentSql = R"(
     FROM MESSAGEATTACHMENTLIST A
     JOIN MESSAGES M ON M.MESSAGEID = A.MESSAGEID
    WHERE A.ATTACHMENTGUID = :ATTACHMENT AND M.MESSAGEGUID = :MESSAGE
-     AND (:SEESALL = 'Y' OR M.MESSAGEID IN (SELECT V.MESSAGEID FROM MESSAGES_FOR_USER(:USERID) V)))";
+     AND (:SEESALL = 'Y' OR SEES_MESSAGE(:USERID, M.MESSAGEID) = 'Y'))";
 
 // How a file is shown: by the office, as pictures on pages, or as it is.
 enum class View { AsItIs, Document, Picture };

@@ -16,6 +16,8 @@ namespace {
 constexpr int kMixedMessage = 2;  // MESSAGETYPE: for telephones as well
 constexpr int kPhoneMessage = 1;
 
+constexpr int kLongestSubject = 250;
+
 // What a row without a number of its own stands for: others who got the message, too.
 const DbValue kNobody;
 
@@ -65,6 +67,9 @@ int InsertMessage(DbClient& db, const TMessageInfo& message, const Recipients& r
     TMessageToUserInfo recipient = *each;
     recipient.InternalMessageToUserID = 0;
     recipient.MessageID = id;
+    // Who has opened the draft has read nobody's copy.
+    if (message.Status == kReceivedMessage)
+      recipient.FirstReadTime = recipient.RecentReadTime = kNoDate;
     const int row = kMessageRecipients.Insert(db, recipient, {{"SUBJECT", message.Subject}});
     if (owners(*each)) continue;
     Execute(db, {"UPDATE MESSAGETOUSERLIST SET USERID = ? WHERE INTERNALMESSAGEUSERID = ?", kNobody,
@@ -256,6 +261,7 @@ int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& file
   if (is_new || message.MessageGUID.empty()) message.MessageGUID = NewGUID();
   message.FromUserID = sender_id;
   message.FailSendTimes = 0;
+  message.Subject = TrimAndTruncate(message.Subject, kLongestSubject);
 
   // Rows of attachments that came ahead of their message have done their work.
   for (const TMessageAttachmentInfo& each : message.AttachmentList) {

@@ -44,9 +44,9 @@ struct MessageReader {
   bool sees_all = false;
 };
 
-// What he may see: as a FROM clause with MESSAGES M, for lists, and as a condition on M, for
-// messages that are known by a key.
-Sql MessagesOf(const MessageReader& reader);
+// What he may see: as a FROM clause with MESSAGES M, for lists, where messages up to the key
+// `after` may be left out, and as a condition on M, for messages that are known by a key.
+Sql MessagesOf(const MessageReader& reader, int after = 0);
 Sql SeenBy(const MessageReader& reader);
 
 // The messages of a folder that he may see and that match the text, as a FROM clause with MESSAGES

@@ -10,6 +10,7 @@
 namespace station {
 namespace {
 
+using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::SizeIs;
@@ -118,8 +119,10 @@ TEST_F(ConversationTest, EachHasHisOwnCopyAndTheFilesOutliveTheSender) {
   twisted.FromUserAddress = "BOB";
   EXPECT_THAT(bob.Sends(twisted), HasSubstr("can't be changed"));
 
-  ann.Messages().DeleteMessage({ann.Latest(kSent).MessageID});
-  bob.Messages().DeleteMessage({bobs.MessageID});
+  const int sent = ann.Latest(kSent).MessageID;
+  ann.Messages().DeleteMessage({sent});
+  EXPECT_EQ(bob.Messages().DeleteMessage({sent, bobs.MessageID}).ErrorMessage, "")
+      << "one is gone already";
   EXPECT_THAT(bob.Sees(), IsEmpty());
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 0);
   EXPECT_EQ(cid.Reads(cids), "left");
@@ -179,6 +182,83 @@ TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
   ASSERT_EQ(ann.Sends(changed), "");
   EXPECT_EQ(bob.Reads(bob.Latest()), "B");
   EXPECT_THAT(ann.Sees(0), IsEmpty());
+}
+
+TEST_F(ConversationTest, ADraftIsItsWritersAloneAndArrivesUnread) {
+  TMessageInfo draft = Letter(ann, {"BOB"});
+  draft.Status = 1;
+  draft.MessageFolderID = 0;
+  ASSERT_EQ(ann.Sends(draft), "");
+  const int id = ann.Latest(0).MessageID;
+  ann.Messages().MarkMessagesReadFlag({id}, 1);
+  draft = ann.Latest(0);
+
+  TMessageInfo taken_over = Letter(eve, {"BOB"}, "Mine");
+  taken_over.MessageID = id;
+  taken_over.LastUpdateTime = draft.LastUpdateTime;
+  EXPECT_THAT(eve.Sends(taken_over), HasSubstr("no such message"));
+
+  draft.Status = 2;
+  draft.MessageFolderID = kSent;
+  ASSERT_EQ(ann.Sends(draft), "");
+  EXPECT_EQ(bob.Latest().Subject, "Knee");
+  EXPECT_EQ(bob.Messages().GetUnreadMessageCount(), 1);
+}
+
+TEST_F(ConversationTest, MailFromOutsideIsReadByWhomTheAddressBelongsTo) {
+  Execute("INSERT INTO DIRECTREGISTERED (DIRECTADDRESS, INTERNALUSERID) VALUES ('bob@direct', :ID)",
+          {{"ID", bob.id}});
+  Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX')");
+  Execute("INSERT INTO MAILBOXUSER (MAILBOXID, USERID) VALUES (7, :ID)", {{"ID", cid.id}});
+  Execute("INSERT INTO MAILBOXADDRESS (MAILBOXID, MESSAGINGADDRESS) VALUES (7, 'desk@direct')");
+  const struct {
+    int id;
+    const char *from, *to;
+  } kMail[] = {{901, "x@direct", "BOB@direct"},
+               {902, "x@direct", "DESK@direct"},
+               {903, "Desk@direct", "y@direct"},
+               {904, "x@direct", "y@direct"}};
+  for (const auto& [id, from, to] : kMail) {
+    Execute(
+        "INSERT INTO MESSAGES (MESSAGEID, FROMUSERADDRESS, ADDRESSTYPE, STATUS, MESSAGETYPE,"
+        " MESSAGEFOLDERID) VALUES (:ID, :SENDER, 2, 0, 0, 1)",
+        {{"ID", id}, {"SENDER", from}});
+    Execute(
+        "INSERT INTO MESSAGETOUSERLIST (MESSAGEID, MESSAGINGADDRESS, ADDRESSTYPE)"
+        " VALUES (:ID, :ADDRESS, 2)",
+        {{"ID", id}, {"ADDRESS", to}});
+  }
+  const auto listed = [](const Person& person) {
+    std::vector<int> ids;
+    for (const TMessageInfo& message : person.Sees()) ids.push_back(message.MessageID);
+    return ids;
+  };
+  const auto known_by_number = [&](const Person& person) {
+    std::vector<int> ids;
+    for (int id = 904; id > 900; --id) {
+      TMessageInfo message;
+      person.Messages().GetMessageByID(id, message);
+      if (message.MessageID == id) ids.push_back(id);
+    }
+    return ids;
+  };
+  EXPECT_THAT(listed(bob), ElementsAre(901));
+  EXPECT_THAT(listed(cid), ElementsAre(903, 902));
+  EXPECT_THAT(listed(eve), IsEmpty());
+  for (const Person* person : {&bob, &cid, &eve})
+    EXPECT_EQ(known_by_number(*person), listed(*person));
+}
+
+TEST_F(ConversationTest, ALetterToTheWholeHouseCanBeRead) {
+  TMessageInfo letter = Letter(ann, {"BOB"}, std::string(300, 'x'));
+  for (int i = 0; i < 100; ++i) {
+    TMessageToUserInfo& recipient = letter.ToUserList.Add();
+    recipient.UserID = cid.id;
+    recipient.UserName = std::string(60, 'c');
+  }
+  ASSERT_EQ(ann.Sends(letter), "");
+  EXPECT_EQ(bob.Latest().Subject, std::string(250, 'x'));
+  EXPECT_THAT(cid.Sees(), SizeIs(1));
 }
 
 TEST_F(ConversationTest, WhatCannotBeSentReachesNobodyAndLeavesNothing) {
