@@ -121,12 +121,20 @@ BEGIN
   END
 END^
 
--- Notes how a maintenance task went.
+-- Notes how a maintenance task went. Whoever has asked for it out of turn has got it then.
 CREATE OR ALTER PROCEDURE SETTASKSTATUS (TASKNAME VARCHAR(16), STATUS VARCHAR(64))
 AS
 BEGIN
-  UPDATE SERVICETASKS SET STATUS = :STATUS, LASTRUN = CAST('NOW' AS TIMESTAMP)
+  UPDATE SERVICETASKS
+     SET FORCERUN = 'N', STATUS = :STATUS, LASTRUN = CAST('NOW' AS TIMESTAMP)
    WHERE TASKNAME = :TASKNAME;
+END^
+
+-- Clears the least used studies away at once, by the rules for that.
+CREATE OR ALTER PROCEDURE CLEANUP_OLDEST (MINPERCENT INTEGER)
+AS
+BEGIN
+  UPDATE SERVICETASKS SET FORCERUN = 'Y' WHERE TASKNAME = 'AUTO DELETE';
 END^
 
 -- Of the screen layouts that fit, the one used last counts.

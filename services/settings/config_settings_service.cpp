@@ -17,6 +17,7 @@
 #include "platform/unicode.h"
 #include "platform/vcl_types.h"
 #include "services/base/rows.h"
+#include "services/settings/secret_settings.h"
 
 namespace station {
 namespace {
@@ -72,12 +73,6 @@ bool Suits(const TRect& stored, const TRect& wanted) {
 // How the single items name users and items.
 std::string KeyText(const std::string& text) {
   return Trim(ReplaceNullChars(text, ' '));
-}
-
-// What opens something else: passwords, and the keys of encryption and of outside services.
-bool IsSecret(const std::string& item) {
-  const std::string name = KeyText(item);
-  return name.ends_with("Password") || name.ends_with("Key");
 }
 
 // A missing value leaves the member as it is.
@@ -176,7 +171,7 @@ class TConfigSettingsService : public TZRSecureRemoteADODataModule, public IConf
     }
   }
   bool IsHidden(const std::string& user, const std::string& item) {
-    return IsSecret(item) && !MayChange(user);
+    return IsSecretSetting(KeyText(item)) && !MayChange(user);
   }
 
   void Save(const TConfigSettingsInfo& item) {

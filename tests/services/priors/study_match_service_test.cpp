@@ -96,6 +96,7 @@ class StudyMatchTest : public WorklistTest {
 
   // By which the priors of its studies go to the archive "PACS".
   void AddRule(const std::string& source, int model, DbValue cap) {
+    Execute("UPDATE OR INSERT INTO ROUTINGLIST (ROUTINGRULEID, RULEID) VALUES (1, 'R')");
     Insert("ROUTINGSOURCESMAP",
            {{"RULEID", "R"}, {"SOURCENAME", source}, {"QUERYMODELID", model}, {"PRIORSCAP", cap}});
     Insert("ROUTINGDESTINATIONMAP", {{"RULEID", "R"},

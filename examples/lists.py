@@ -1,0 +1,62 @@
+#!/usr/bin/env python3
+"""Shows a list that the station publishes under a name, such as those of the set-up screens.
+
+    STATION_PASSWORD=… examples/lists.py libVexdra.so station.fdb AdminProviderService
+    STATION_PASSWORD=… examples/lists.py libVexdra.so station.fdb AdminProviderService \\
+        ConfigUserProvider USERNAME=admin
+
+Without a name it shows the names. contract/README.md tells what a list looks like in a message.
+"""
+import os
+import struct
+import sys
+
+from station import Reader, Station
+
+
+def text(value):
+    return struct.pack("<I", len(value.encode())) + value.encode()
+
+
+def params(values):
+    return struct.pack("<I", len(values)) + b"".join(
+        text(name) + b"\5" + text(value) for name, value in values.items())
+
+
+class RowReader(Reader):
+    def value(self):
+        kind = self.take(1)[0]
+        if kind == 5:
+            return self.name()
+        return [None, False, True][kind] if kind < 3 else self.number("<q" if kind == 3 else "<d")
+
+    def rows(self):
+        columns = []
+        for _ in range(self.number()):
+            columns.append(self.name())
+            self.take(8)  # type and size
+        for _ in range(self.number()):
+            self.take(1)  # an unchanged row
+            yield {column: self.value() for column in columns}
+
+
+def read_list(station, session, service, provider, **values):
+    answer = station.call(session, service, "AS_GetRecords", ProviderName=provider, Count=-1,
+                          Options=0, CommandText="", Params=params(values), OwnerData=b"")
+    return list(RowReader(answer["Result"], 0).rows())
+
+
+if __name__ == "__main__":
+    library, database, service, *chosen = sys.argv[1:]
+    station = Station(library, database)
+    try:
+        session = station.call(None, "Login", "Login", UserName="admin", KickOffExisting=True,
+                               UserPassword=os.environ["STATION_PASSWORD"])["Result"]
+        if chosen:
+            values = dict(value.split("=", 1) for value in chosen[1:])
+            for row in read_list(station, session, service, chosen[0], **values):
+                print(row)
+        else:
+            print(*station.call(session, service, "AS_GetProviderNames")["Result"], sep="\n")
+    finally:
+        station.close()

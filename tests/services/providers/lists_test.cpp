@@ -1,0 +1,199 @@
+// All lists that provider services publish: each can be read and written, and is closed to whom it
+// isn't meant for.
+
+#include <gmock/gmock.h>
+
+#include <map>
+#include <set>
+
+#include "data/access/datasnap_connection.h"
+#include "host/server_connection.h"
+#include "platform/rpc/operation.h"
+#include "tests/services/service_test.h"
+
+namespace station {
+namespace {
+
+using testing::AnyOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Pair;
+
+struct PublishedList {
+  std::string service;
+  std::string name;
+
+  std::string FullName() const { return service + "." + name; }
+};
+
+std::vector<PublishedList> PublishedLists(const ServiceConnection& front_end) {
+  std::vector<PublishedList> lists;
+  for (const std::string& service : RegisteredServices()) {
+    if (!FindServiceType(service)->Find("AS_GetProviderNames")) continue;
+    for (const std::string& name :
+         RemoteProviders(front_end, service).DirectAS_GetProviderNames()) {
+      lists.push_back({service, name});
+    }
+  }
+  return lists;
+}
+
+// Why the call was refused; empty when it wasn't.
+template <class F>
+std::string Refusal(F&& call) {
+  try {
+    call();
+    return {};
+  } catch (const std::exception& refusal) {
+    return refusal.what();
+  }
+}
+
+class ProviderListsTest : public ServiceTest {
+ protected:
+  static RowSet Read(const ServiceConnection& front_end, const PublishedList& list,
+                     std::vector<DbParam> params = {}) {
+    RecordsRequest request{.ProviderName = list.name, .Params = std::move(params)};
+    return RemoteProviders(front_end, list.service)
+        .DirectGetDataSetsRecords({request})
+        .front()
+        .Records;
+  }
+  // As the station itself reads it, which also learns which tables the columns are from.
+  static RowColumns Columns(const PublishedList& list) {
+    const RecordsRequest request{.ProviderName = list.name, .Count = 0};
+    return *TZRDataSnapConnection(ServerConnection(), list.service)
+                .Call("GetDataSetsRecords", [&](IZRInternalDataSnapModule& service) {
+                  return service.DirectGetDataSetsRecords({request}).front().Records.columns;
+                });
+  }
+  static bool IsTable(const std::string& name) {
+    return Number("SELECT COUNT(*) FROM RDB$RELATIONS WHERE RDB$RELATION_NAME = '" + name + "'") >
+           0;
+  }
+  static std::vector<std::string> Texts(const RowSet& rows, std::string_view column) {
+    std::vector<std::string> texts;
+    for (const DataRow& row : rows.rows) texts.push_back(row.AsString(column));
+    return texts;
+  }
+};
+
+// Tables whose rows belong to patients, stations or sessions.
+const std::set<std::string> kNotForEverybody{"PATIENTMODULE", "PATIENTSTUDY", "GENERALSERIES",
+                                             "SERIESOBJECTS", "FINDSTUDY",    "SESSIONS",
+                                             "REQUESTLIST",   "RECEIVELIST",  "TRANSMITSTUDYLIST",
+                                             "FINDWORKLIST",  "SYSTEMLOG",    "PUSHQUEUE"};
+
+TEST_F(ProviderListsTest, EachIsReadAndWrittenAndRefusesWhomItShould) {
+  AddUser("smith");
+  const ServiceConnection user = LogIn("smith");
+  const ServiceConnection admin = LogIn("admin");
+  std::set<std::string> open_to_users;
+  std::map<std::string, std::string> only_read;
+  for (const PublishedList& list : PublishedLists(admin)) {
+    SCOPED_TRACE(list.FullName());
+    RemoteProviders as_user(user, list.service);
+    RemoteProviders as_admin(admin, list.service);
+
+    // Reading a list that runs a procedure needs what running it does.
+    const std::string refusal = Refusal([&] { as_user.DirectAS_Execute(list.name, {}, {}); });
+    if (refusal.find("needs the right") == std::string::npos) open_to_users.insert(list.name);
+
+    RowSet rows;
+    const std::string failure = Refusal([&] { rows = Read(admin, list); });
+    EXPECT_THAT(failure, AnyOf("", HasSubstr("has no body yet")));
+    if (!failure.empty()) continue;
+    const RowColumns columns = Columns(list);
+    const bool is_personal = std::ranges::any_of(
+        columns, [](const DbColumn& column) { return kNotForEverybody.contains(column.table); });
+    if (is_personal) {
+      EXPECT_THAT(Refusal([&] { Read(user, list); }), HasSubstr("needs the right"));
+    }
+
+    // A row that isn't there is deleted without complaint, if the statement fits the table.
+    if (columns.empty() || !IsTable(columns.front().table)) continue;
+    rows.rows.assign(1, DataRow(rows.columns, std::vector<DbValue>(rows.columns->size())));
+    rows.rows.front().Delete();
+    const std::string refused = Refusal([&] {
+      const RowSet written = as_admin.DirectAS_ApplyUpdates(list.name, rows, -1);
+      if (!written.refusals.empty()) throw std::runtime_error(written.refusals[0].message);
+    });
+    if (!refused.empty()) only_read[list.name] = refused;
+  }
+  EXPECT_THAT(open_to_users, ElementsAre("CurrentStatusNameProvider", "CurrentStatusValueProvider",
+                                         "Gen_ConfigDisplayIDProvider", "GetServiceIDProvider",
+                                         "GetServiceNameProvider", "GetStatusNameProvider",
+                                         "GetStatusValueProvider", "ShortcutExistsProvider"));
+  EXPECT_THAT(only_read,
+              ElementsAre(Pair("LoginUserProvider", "Deletes are not allowed"),
+                          Pair("OldConflictingPatientProvider", HasSubstr("can't be told apart")),
+                          Pair("PrintListProvider", "Deletes are not allowed")));
+}
+
+TEST_F(ProviderListsTest, OnlyAdministratorsReadWhatBelongsToOthers) {
+  AddUser("smith");
+  Execute("INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE) VALUES ('smith', 'Color', 'red')");
+  Execute("INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE) VALUES ('admin', 'Color', 'blue')");
+  const PublishedList settings{"AdminProviderService", "ConfigUserProvider"};
+  const ServiceConnection smith = LogIn("smith");
+  for (const char* parameter : {"USERNAME", "username"}) {
+    EXPECT_THAT(Texts(Read(smith, settings, {{parameter, "admin"}}), "STRVALUE"),
+                ElementsAre("red"));
+  }
+  EXPECT_THAT(Texts(Read(LogIn("admin"), settings, {{"USERNAME", "smith"}}), "STRVALUE"),
+              ElementsAre("red"));
+}
+
+TEST_F(ProviderListsTest, SecretsStayInTheDatabaseAndSurviveEdits) {
+  const ServiceConnection admin = LogIn("admin");
+  Execute("INSERT INTO SERVICELIST (SERVICENAME, CLIENTSECRET) VALUES ('CT', 'sesame')");
+  const PublishedList stations{"DicomServiceProviderService", "ServiceListProvider"};
+  RowSet rows = Read(admin, stations);
+  EXPECT_THAT(Texts(rows, "CLIENTSECRET"), ElementsAre(""));
+
+  rows.rows.front().Set("AETITLE", "SCANNER");
+  RemoteProviders lists(admin, stations.service);
+  rows = lists.DirectAS_ApplyUpdates(stations.name, rows, 0);
+  EXPECT_THAT(Texts(rows, "CLIENTSECRET"), ElementsAre(""));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERVICELIST WHERE CLIENTSECRET = 'sesame'"
+                   " AND AETITLE = 'SCANNER'"),
+            1);
+}
+
+// Neither in the lists of set-up screens nor in any other.
+TEST_F(ProviderListsTest, HashesAndSessionsReachNobodyAndKeysOnlyAdministrators) {
+  AddUser("smith");
+  const ServiceConnection user = LogIn("smith");
+  const ServiceConnection admin = LogIn("admin");
+  for (const char* sql :
+       {"INSERT INTO SERVICELIST (SERVICENAME, CLIENTSECRET) VALUES ('CT', 'SESAME')",
+        "INSERT INTO CLIENTMACHINELIST (CLIENTMACHINENAME, CLIENTKEY) VALUES ('PC', 'SESAME')",
+        "INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE)"
+        " VALUES ('SYSTEM', 'SmtpClient Password', 'SESAME')",
+        "UPDATE USERLIST SET USERPASSWORD = 'HASH', ACCOUNTNOTE = 'HASH'"}) {
+    Execute(sql);
+  }
+  const auto shows = [&](const ServiceConnection& reader, const PublishedList& list,
+                         const DbValue& secret) {
+    RowSet rows;
+    Refusal([&] { rows = Read(reader, list, {{"USERNAME", "SYSTEM"}}); });
+    return std::ranges::any_of(rows.rows, [&](const DataRow& row) {
+      for (std::size_t i = 0; i < rows.columns->size(); ++i) {
+        if (row[i].Get() == secret.Get()) return true;
+      }
+      return false;
+    });
+  };
+  std::vector<std::string> with_keys;
+  for (const PublishedList& list : PublishedLists(admin)) {
+    SCOPED_TRACE(list.FullName());
+    EXPECT_FALSE(shows(admin, list, "HASH"));
+    EXPECT_FALSE(shows(user, list, "SESAME"));
+    if (shows(admin, list, "SESAME")) with_keys.push_back(list.FullName());
+  }
+  EXPECT_THAT(with_keys, ElementsAre("AdminProviderService.ConfigUserProvider",
+                                     "CacheDistributionProviderService.ClientMachineListProvider"));
+}
+
+}  // namespace
+}  // namespace station
