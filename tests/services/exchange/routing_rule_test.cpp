@@ -1,0 +1,143 @@
+// An administrator says which studies go where.
+
+#include <gmock/gmock.h>
+
+#include "contract/routing_rule_service.h"
+#include "tests/services/service_test.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+template <class T, class M>
+std::vector<M> Each(const List<T>& list, M T::*member) {
+  std::vector<M> values;
+  for (const T& element : list) values.push_back(element.*member);
+  return values;
+}
+
+class RoutingRuleTest : public ServiceTest {
+ protected:
+  struct Answer {
+    TZRRoutingRuleInfoList saved, refused;
+    IntArray sent;
+    TZRRoutingRuleDetailDestinationMapInfoList saved_destinations, refused_destinations;
+    TDBPostResultInfo result;
+  };
+  struct Lists {
+    TZRRoutingRuleInfoList rules;
+    TZRRoutingRuleDetailDestinationMapInfoList destinations;
+    TFacilitySummaryList facilities;
+    TRISPhysicianSummaryInfoList readers;
+    bool all_readers = false;
+  };
+
+  static TZRRoutingRuleInfo Rule(int id, const std::string& text, const std::string& facility) {
+    TZRRoutingRuleInfo rule;
+    rule.RoutingRuleID = id;
+    rule.RuleID = text;
+    rule.RuleName = text;
+    rule.Facility = facility;
+    return rule;
+  }
+  static TZRRoutingRuleDetailDestinationMapInfo Destination(int id, const std::string& rule,
+                                                            const std::string& station) {
+    TZRRoutingRuleDetailDestinationMapInfo destination;
+    destination.RoutingDestinationMapID = id;
+    destination.RuleID = rule;
+    destination.DestinationName = station;
+    return destination;
+  }
+
+  static Answer Post(const std::vector<TZRRoutingRuleInfo>& rules,
+                     const std::vector<TZRRoutingRuleDetailDestinationMapInfo>& destinations,
+                     const IntArray& deleted = {}) {
+    TZRRoutingRuleInfoList rule_list;
+    for (const auto& rule : rules) rule_list.Add(rule);
+    TZRRoutingRuleDetailDestinationMapInfoList destination_list;
+    for (const auto& destination : destinations) destination_list.Add(destination);
+    Answer answer;
+    TZRRoutingRuleDetailScheduleInfoList hours, refused_hours;
+    TZRRoutingRuleDetailSourceMapInfoList sources, refused_sources;
+    IntArray keys[3];
+    answer.result =
+        CoRoutingRuleService(LogIn("admin"))
+            .PostRoutingRulesAndDetails(
+                rule_list, deleted, answer.saved, answer.refused, answer.sent, destination_list, {},
+                answer.saved_destinations, answer.refused_destinations, keys[0], {}, {}, hours,
+                refused_hours, keys[1], {}, {}, sources, refused_sources, keys[2]);
+    return answer;
+  }
+
+  static Lists Read(const std::string& user) {
+    Lists lists;
+    TZRRoutingRuleDetailScheduleInfoList hours;
+    TZRRoutingRuleDetailSourceMapInfoList sources;
+    TModalityList modalities;
+    TBodyPartList parts;
+    TStatusSummaryListInfo statuses;
+    TAETitleList titles;
+    TUserSummaryList users;
+    TZRDicomServiceInfoList receivers, senders;
+    TQueryModelList models;
+    TClientMachineInfoList machines;
+    TRISPhysicianSummaryInfoList referrers;
+    TClientHellandorInfoList caches;
+    bool all_referrers = false;
+    CoRoutingRuleService(LogIn(user))
+        .GetAllRoutingRulesAndDetails(-1, lists.rules, lists.destinations, hours, sources,
+                                      modalities, parts, statuses, lists.facilities, titles, users,
+                                      receivers, senders, models, machines, lists.readers,
+                                      referrers, caches, lists.all_readers, all_referrers);
+    return lists;
+  }
+};
+
+TEST_F(RoutingRuleTest, RulesAreSavedWithTheirDestinationsAndSeenByTheirFacility) {
+  const int smith = AddUser("smith");
+  Execute("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (1, 'EAST')");
+  Execute("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (2, 'WEST')");
+  Execute("INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID) VALUES (" +
+          std::to_string(smith) + ", 1)");
+  Execute("UPDATE ROLELIST SET ISREADINGPHYSICIAN = 'Y' WHERE ROLENAME = 'smith'");
+  Execute("UPDATE USERLIST SET STATUS = 'ACTIVE' WHERE USERNAME = 'smith'");
+
+  const Answer answer = Post({Rule(-1, "A", "EAST"), Rule(-2, "B", "WEST"), Rule(-3, "C", " ")},
+                             {Destination(-1, "A", "PACS"), Destination(-2, "B", "ARCHIVE")});
+  EXPECT_EQ(answer.result.ErrorMessage, "");
+  EXPECT_THAT(answer.sent, ElementsAre(-1, -2, -3));
+  EXPECT_EQ(answer.saved[2].Facility, "%") << "any";
+
+  const Lists lists = Read("smith");
+  EXPECT_THAT(Each(lists.rules, &TZRRoutingRuleInfo::RuleName), ElementsAre("A", "C"));
+  EXPECT_THAT(Each(lists.destinations, &TZRRoutingRuleDetailDestinationMapInfo::DestinationName),
+              ElementsAre("PACS"));
+  EXPECT_THAT(Each(lists.facilities, &TFacilitySummaryInfo::FacilityName), ElementsAre("EAST"));
+  EXPECT_THAT(Each(lists.readers, &TRISPhysicianSummaryInfo::LastName), ElementsAre("smith"));
+  EXPECT_TRUE(lists.all_readers);
+  EXPECT_THAT(Each(Read("admin").rules, &TZRRoutingRuleInfo::RuleName), ElementsAre("A", "B", "C"));
+  EXPECT_THAT(Each(CoRoutingRuleService(LogIn("smith")).FindReadingPhysicians("smi"),
+                   &TRISPhysicianSummaryInfo::InternalUserID),
+              ElementsAre(smith));
+}
+
+// By the text that they share, its details would go to the other rule.
+TEST_F(RoutingRuleTest, DetailsOfARefusedRuleAreRefusedAndThoseOfADeletedOneGo) {
+  const Answer first = Post({Rule(-1, "A", "")}, {Destination(-1, "A", "PACS")});
+  const Answer second = Post({Rule(-1, "A", ""), Rule(-2, "B", "")},
+                             {Destination(-1, "A", "ELSEWHERE"), Destination(-2, "B", "PACS")});
+  EXPECT_EQ(second.result.Status, TDBResultStatus::dbrsKeyViolation);
+  EXPECT_THAT(Each(second.refused, &TZRRoutingRuleInfo::RuleID), ElementsAre("A"));
+  EXPECT_THAT(
+      Each(second.refused_destinations, &TZRRoutingRuleDetailDestinationMapInfo::DestinationName),
+      ElementsAre("ELSEWHERE"));
+  EXPECT_THAT(Each(second.saved, &TZRRoutingRuleInfo::RuleID), ElementsAre("B"));
+
+  Post({}, {}, {first.saved[0].RoutingRuleID});
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGDESTINATIONMAP WHERE RULEID = 'A'"), 0);
+}
+
+}  // namespace
+}  // namespace station
