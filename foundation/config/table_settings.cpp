@@ -1,8 +1,11 @@
 #include "foundation/config/table_settings.h"
 
+#include <algorithm>
 #include <charconv>
 #include <exception>
+#include <iterator>
 #include <stdexcept>
+#include <string_view>
 #include <type_traits>
 
 #include "foundation/convert_error.h"
@@ -15,6 +18,26 @@ namespace {
 
 // What a tool that shows the table makes of a row.
 constexpr int kText = 1, kInteger = 2, kDouble = 3, kBoolean = 4, kMemo = 5;
+
+// These were stored as they are once, and some front ends write them so still.
+constexpr std::string_view kOncePlain[] = {
+    "NewCrop Pre-Production User Password", "NewCrop Production User Password",
+    "QliqSOFT Messaging API Key", "Visage Integration Password"};
+
+// Only our cipher puts its marker in front.
+bool IsEnciphered(const std::string& text) {
+  try {
+    return TZRCrypt().GetFIPSCompliantDecryptedStr(text).starts_with(CurrentCryptSettings().marker);
+  } catch (const std::exception&) {
+    return false;
+  }
+}
+
+std::string ReadSecret(const std::string& item, const std::string& stored) {
+  const bool is_plain = std::ranges::find(kOncePlain, item) != std::end(kOncePlain) &&
+                        !IsEnciphered(stored);
+  return is_plain ? stored : DecryptStoredText(stored);
+}
 
 TPoint ParsePoint(const std::string& text) {
   TPoint point;
@@ -56,7 +79,7 @@ std::optional<SettingValue> TableSettings::Find(const std::string& item,
           if (text_ == ConfigText::Memo) return row->BlobString.value_or("");
           if (text_ == ConfigText::Short) return text;
           if (text.empty()) return std::nullopt;
-          return DecryptStoredText(text);
+          return ReadSecret(item, text);
         } else if constexpr (std::is_same_v<T, std::int32_t>) {
           return row->IntValue.value_or(0);
         } else if constexpr (std::is_same_v<T, double>) {

@@ -1,12 +1,19 @@
 #pragma once
 
 #include <functional>
+#include <stdexcept>
 #include <type_traits>
 
 #include "contract/tessarondelrodltypes.h"
 #include "services/base/table.h"
 
 namespace station {
+
+// Thrown by `details` for a record that can't be saved as it is, with the reason for its user. The
+// others are saved.
+struct ERecordRefused : std::runtime_error {
+  using runtime_error::runtime_error;
+};
 
 template <class R>
 struct BatchOptions {

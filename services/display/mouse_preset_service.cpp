@@ -12,7 +12,9 @@ const Table<TMousePresetInfo> kPresets{
     {.name = "MOUSEPRESETDEF",
      .key = "PresetID",
      .exchangeable = "PresetName",
-     .uses = {{1, "MOUSEPRESETUSERPREFERENCE", "PREFEREDMOUSEPRESETID"}}}};
+     .uses = {{1, "MOUSEPRESETUSERPREFERENCE", "PREFEREDMOUSEPRESETID",
+               "(SELECT U.USERNAME FROM USERLIST U WHERE U.USERID = "
+               "MOUSEPRESETUSERPREFERENCE.USERID)"}}}};
 
 class TMousePresetService : public TZRSecureRemoteADODataModule, public IMousePresetService {
  public:
@@ -43,7 +45,7 @@ class TMousePresetService : public TZRSecureRemoteADODataModule, public IMousePr
 
   TDBPostResultInfo PostUserMousePreset(const TUserMousePresetInfo& UserMousePresetInfo) override {
     const int user = CallerID(UserMousePresetInfo.UserID);
-    return WriteScope([&](TDBPostResultInfo&) {
+    ChangeScope([&] {
       if (UserMousePresetInfo.PresetID == 0 && !UserMousePresetInfo.ResetDefaultTool) {
         Execute(*this, {"DELETE FROM MOUSEPRESETUSERPREFERENCE WHERE USERID = ?", user});
         return;
@@ -52,6 +54,7 @@ class TMousePresetService : public TZRSecureRemoteADODataModule, public IMousePr
                       " (USERID, PREFEREDMOUSEPRESETID, RESETAFTERMANIPULATION) VALUES (?, ?, ?)",
                       user, UserMousePresetInfo.PresetID, UserMousePresetInfo.ResetDefaultTool});
     });
+    return {};
   }
 };
 

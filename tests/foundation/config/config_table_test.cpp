@@ -80,7 +80,12 @@ TEST_F(ConfigTableTest, UnusableRowsReadAsDefaultsAndStay) {
 
 TEST_F(ConfigTableTest, PasswordsAreEnciphered) {
   database.Add({.UserName = "SYSTEM", .Item = "old row", .StrValue = "A6Nu"});
+  database.Add({.UserName = "SYSTEM", .Item = "Visage Integration Password", .StrValue = "A6Nu"});
   Open();
+  IZRString once_plain(station_secret, "Visage Integration Password");
+  EXPECT_EQ(once_plain.GetValue(), "A6Nu") << "though it would make a cipher";
+  once_plain.SetValue("new");
+  EXPECT_EQ(once_plain.GetValue(), "new");
   IZRString password(station_secret, "SmtpClient Password");
   password.SetValue("geheim, länger als zweiunddreißig Zeichen");
   table.Refresh();
