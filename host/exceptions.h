@@ -87,11 +87,6 @@ struct EUserGroupRoleService : EZRRemoteException {
   using EZRRemoteException::EZRRemoteException;
 };
 
-// Machines that can't take their studies from where they are told to.
-struct ECacheDistribution : EZRRemoteException {
-  using EZRRemoteException::EZRRemoteException;
-};
-
 // Somebody who can't be assigned to studies.
 struct EStudyPlayerService : EZRRemoteException {
   using EZRRemoteException::EZRRemoteException;

@@ -7,6 +7,7 @@
 #include "foundation/crypt.h"
 #include "foundation/text.h"
 #include "platform/firebird.h"
+#include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
 #include "services/exchange/connection_paths.h"
 
@@ -16,6 +17,8 @@ namespace {
 using enum TZRConnectionItemTypes;
 
 constexpr const char* kDefaultPath = "DEFAULT";
+
+[[maybe_unused]] const bool reaches_callers = (RegisterException<ECacheDistribution>(), true);
 
 constexpr const char* kMachineSql = R"(
   SELECT CLIENTMACHINENAME AS CONNECTIONITEMNAME, CLIENTTYPE AS CONNECTIONITEMTYPE, LOCATION,

@@ -18,6 +18,11 @@ inline constexpr std::string_view kCacheSuffix = " (CACHE)";
 inline constexpr const char* kCacheLocation = "LOCALCACHE";
 std::string CacheOf(const std::string& station);
 
+// Machines that can't take their studies from where they are told to.
+struct ECacheDistribution : EZRRemoteException {
+  using EZRRemoteException::EZRRemoteException;
+};
+
 // Somebody else has deleted the machine or the path that were to be brought together.
 struct EDeletedMeanwhile : EZRRemoteException {
   using EZRRemoteException::EZRRemoteException;

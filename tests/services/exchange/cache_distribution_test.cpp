@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "contract/cache_distribution_service.h"
-#include "host/exceptions.h"
 #include "services/exchange/connection_paths.h"
+#include "services/exchange/machine_paths.h"
 #include "tests/services/service_test.h"
 
 namespace station {
