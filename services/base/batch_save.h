@@ -1,18 +1,18 @@
 #pragma once
 
 #include <functional>
-#include <stdexcept>
 #include <type_traits>
 
 #include "contract/tessarondelrodltypes.h"
+#include "platform/exceptions.h"
 #include "services/base/table.h"
 
 namespace station {
 
 // Thrown by `details` for a record that can't be saved as it is, with the reason for its user. The
 // others are saved.
-struct ERecordRefused : std::runtime_error {
-  using runtime_error::runtime_error;
+struct ERecordRefused : EStationError {
+  using EStationError::EStationError;
 };
 
 template <class R>

@@ -84,6 +84,8 @@ const std::set<std::string> kNotForEverybody{"PATIENTMODULE", "PATIENTSTUDY", "G
                                              "REQUESTLIST",   "RECEIVELIST",  "TRANSMITSTUDYLIST",
                                              "FINDWORKLIST",  "SYSTEMLOG",    "PUSHQUEUE"};
 
+constexpr const char* kOpenToWhoKnowsTheStudy = "QuennicProviderService.GetAccessionNumberProvider";
+
 TEST_F(ProviderListsTest, EachIsReadAndWrittenAndRefusesWhomItShould) {
   AddUser("smith");
   const ServiceConnection user = LogIn("smith");
@@ -106,7 +108,7 @@ TEST_F(ProviderListsTest, EachIsReadAndWrittenAndRefusesWhomItShould) {
     const RowColumns columns = Columns(list);
     const bool is_personal = std::ranges::any_of(
         columns, [](const DbColumn& column) { return kNotForEverybody.contains(column.table); });
-    if (is_personal) {
+    if (is_personal && list.FullName() != kOpenToWhoKnowsTheStudy) {
       EXPECT_THAT(Refusal([&] { Read(user, list); }), HasSubstr("needs the right"));
     }
 
