@@ -34,8 +34,8 @@ bool IsEnciphered(const std::string& text) {
 }
 
 std::string ReadSecret(const std::string& item, const std::string& stored) {
-  const bool is_plain = std::ranges::find(kOncePlain, item) != std::end(kOncePlain) &&
-                        !IsEnciphered(stored);
+  const bool is_plain =
+      std::ranges::find(kOncePlain, item) != std::end(kOncePlain) && !IsEnciphered(stored);
   return is_plain ? stored : DecryptStoredText(stored);
 }
 

@@ -4,8 +4,8 @@
 
 namespace station {
 
-// What opens something else lies among the other settings: passwords, and the keys of encryption and
-// of outside services.
+// What opens something else lies among the other settings: passwords, and the keys of encryption
+// and of outside services.
 inline bool IsSecretSetting(std::string_view item) {
   return item.ends_with("Password") || item.ends_with("Key");
 }

@@ -1,5 +1,5 @@
-// Runs SQL that another part of the station has put together. It holds values, which the log must not
-// have; as a value itself it stays out of there.
+// Runs SQL that another part of the station has put together. It holds values, which the log must
+// not have; as a value itself it stays out of there.
 
 #include "contract/script_service.h"
 #include "host/services/registration.h"
