@@ -61,9 +61,9 @@ struct TConfigPlugin : ConfigSection {
   IZRString NCProductName{station, "NewCrop Partner Product Name", "Brandolwick"};
   IZRString NCProductVersion{station, "NewCrop Partner Product Version", "V 5.1"};
   IZRString NCPreProductionUserName{station, "NewCrop Pre-Production User Name", "Demo"};
-  IZRString NCPreProductionUserPassword{station, "NewCrop Pre-Production User Password"};
+  IZRString NCPreProductionUserPassword{station_secret, "NewCrop Pre-Production User Password"};
   IZRString NCProductionUserName{station, "NewCrop Production User Name", "Demo"};
-  IZRString NCProductionUserPassword{station, "NewCrop Production User Password"};
+  IZRString NCProductionUserPassword{station_secret, "NewCrop Production User Password"};
   IZRString NCPreProductionURL{station, "NewCrop Pre-Production URL"};
   IZRString NCPreProductionURLHeader{station, "NewCrop Pre-Production URL Header", "Content-Type: application/x-www-form-urlencoded"};
   IZRString NCProductionURL{station, "NewCrop Production URL"};

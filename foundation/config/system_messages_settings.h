@@ -33,7 +33,7 @@ struct MessageSettings : ConfigSection {
   IZRInteger DirectMessageReSendInterval{station, "Direct Message Resend Interval(h)", 8, {1}};
   IZRInteger MaxTryCountOfSendDirectMessage{station, "Send Direct Message Max Try Count", 10, {1}};
   IZRString DefaultDirectAddressForReportDistribution{station, "Default Direct Address For Report Distribution"};
-  IZRString QliqsoftMessagingAPIKey{station, "QliqSOFT Messaging API Key"};
+  IZRString QliqsoftMessagingAPIKey{station_secret, "QliqSOFT Messaging API Key"};
   IZRString QliqsoftMessagingAPIURL{station, "QliqSOFT Messaging API URL"};
   IZRString DirectAddressDomain{station, "Direct Address Domain for Production"};
   IZRString DirectAddressDomainForPreProduction{station, "Direct Address Domain for Pre-Production"};
@@ -100,7 +100,7 @@ struct MessageSettings : ConfigSection {
   IZRBoolean VisageEnableAutoRetrieve{station, "Visage Integration Enable Auto Retrieve", false};
   IZRString VisageServerURL{station, "Visage Integration Server URL"};
   IZRString VisageUserName{station, "Visage Integration User Name"};
-  IZRString VisagePassword{station, "Visage Integration Password"};
+  IZRString VisagePassword{station_secret, "Visage Integration Password"};
   IZRString VisageAutoRetrieveServer{station, "Visage Integration Auto Retrieve Server"};
 
   IZRBoolean PocketHealthSendCheckBoxEnabled{station, "Default Send to PocketHealth Checkbox Value", true};
