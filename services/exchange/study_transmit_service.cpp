@@ -1,7 +1,7 @@
 // Sends studies and objects to stations, users, machines and the archive: it queues them for those
 // who do it.
 
-#include <functional>
+#include <concepts>
 #include <utility>
 
 #include "contract/study_match_service.h"
@@ -36,7 +36,7 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
                    .GetLocalRelevantPriors(StudyInstanceUID, -1,
                                            destination.kind == kStation ? UserID(UserName) : -1);
     }
-    ChangeScope([&] {
+    QueueAll([&] {
       Queue(destination, StudyInstanceUID, "", Priority);
       for (const std::string& prior : priors) {
         Queue(destination, prior, "", SameAsCurrent ? Priority : PriorPriority);
@@ -48,7 +48,7 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
                         const std::string& SopInstanceUID, const std::string& StudyInstanceUID,
                         const std::string& UserName, int Priority) override {
     const Destination destination = Find(DestinationKind, DestinationName, Sender(UserName));
-    ChangeScope([&] { Queue(destination, StudyInstanceUID, SopInstanceUID, Priority); });
+    QueueAll([&] { Queue(destination, StudyInstanceUID, SopInstanceUID, Priority); });
   }
 
   void SendSeries(int DestinationKind, const std::string& DestinationName,
@@ -62,7 +62,7 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
         *this, {"SELECT SOPINSTANCEUID FROM SERIESOBJECTS WHERE SERIESINSTANCEUID = ?"
                 " ORDER BY OBJECTNUMBER",
                 SeriesInstanceUID});
-    ChangeScope([&] {
+    QueueAll([&] {
       for (const std::string& uid : objects) Queue(destination, study.value_or(""), uid, Priority);
     });
   }
@@ -77,7 +77,7 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
         Queue(destination, object.StudyInstanceUID, object.SOPInstanceUID, Priority);
       }
     };
-    ChangeScope([&] {
+    QueueAll([&] {
       queue(SelectedImages);
       queue(PSList);
     });
@@ -179,6 +179,12 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
                {{"STUDYINSTANCEUID", study}, {"SOPINSTANCEUID", object}, {"PRIORITY", priority}});
         }
     }
+  }
+
+  // Others may queue objects of the same study.
+  template <std::invocable Work>
+  void QueueAll(Work&& work) {
+    Retry(5, [&] { ChangeScope(work); });
   }
 
   void Remove(const std::string& machine, const std::string& study) {
