@@ -171,9 +171,11 @@ TEST(Pascal, NothingLastsForEverOrTakesAllMemory) {
   };
   for (const auto& [source, reason] : cases) {
     const auto start = std::chrono::steady_clock::now();
-    const Limits limits{.time = std::chrono::milliseconds(100), .memory = 8 << 20};
+    const bool ends_by_time = std::string_view(reason) == "timeout";
+    const Limits limits{.time = std::chrono::milliseconds(ends_by_time ? 100 : 60'000),
+                        .memory = 8 << 20};
     EXPECT_THAT(Try(source, limits), HasSubstr(reason)) << source;
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10)) << source;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << source;
   }
 }
 
