@@ -135,6 +135,25 @@ TDiagCodeList ReadDiagnosisCodes(DbClient& db, const Sql& rest) {
   return Rows<TDiagCodeList>(db, Sql("%s %s", kDiagnosesSql, rest));
 }
 
+TProcCodeList ReadStudyProcedures(DbClient& db, int internal_study_id) {
+  return Rows<TProcCodeList>(
+      db, {"SELECT P.PROCCODEID AS INTERNALPROCCODEID, P.PROCCODENAME, P.DESCRIPTION,"
+           " P.RVUTECHNICAL, P.RVUPROFESSIONAL, P.ISACTIVE AS ACTIVE, P.ISCRITICAL AS CRITICAL,"
+           " P.ALERTMESSAGE FROM STUDYTOPROCEDURECODEMAP M"
+           " JOIN PROCCODES P ON P.PROCCODEID = M.PROCCODEID WHERE M.INTERNALSTUDYID = ?"
+           " ORDER BY P.PROCCODENAME",
+           internal_study_id});
+}
+
+TDiagCodeList ReadStudyDiagnoses(DbClient& db, int internal_study_id) {
+  return Rows<TDiagCodeList>(
+      db, {"SELECT D.DIAGCODEID AS INTERNALDIAGCODEID, D.DIAGCODENAME, D.DESCRIPTION, D.SEX,"
+           " D.ISACTIVE AS ACTIVE, D.ISCRITICAL AS CRITICAL, D.ALERTMESSAGE"
+           " FROM STUDYTODIAGNOSISMAP M JOIN DIAGCODES D ON D.DIAGCODEID = M.DIAGCODEID"
+           " WHERE M.INTERNALSTUDYID = ? ORDER BY D.DIAGCODENAME, D.DESCRIPTION",
+           internal_study_id});
+}
+
 TProcAndStudyDetailSummaryListInfo FindProceduresByCode(DbClient& db, const std::string& text) {
   const std::string code = Code(text);
   return Procedures(db, code.empty() ? Sql() : Sql("P.PROCCODENAME CONTAINING ?", code),

@@ -36,4 +36,9 @@ void CheckDiagnosis(DbClient& db, int code);
 TProcAndStudyDetailSummaryListInfo ReadProcedures(DbClient& db, const Sql& rest);
 TDiagCodeList ReadDiagnosisCodes(DbClient& db, const Sql& rest);
 
+// What a study is coded with, for warnings: with the flags and messages of the codes, in their
+// order.
+TProcCodeList ReadStudyProcedures(DbClient& db, int internal_study_id);
+TDiagCodeList ReadStudyDiagnoses(DbClient& db, int internal_study_id);
+
 }  // namespace station

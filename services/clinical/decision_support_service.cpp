@@ -5,7 +5,9 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/batch_save.h"
+#include "services/base/visibility.h"
 #include "services/clinical/decision_rules.h"
+#include "services/users/roles.h"
 
 namespace station {
 namespace {
@@ -60,19 +62,9 @@ class TClinicalDecisionSupportService : public TZRSecureRemoteADODataModule,
 
   TClinicalDecisionSupportInfoList GetClinicalDecisionSupportByPatientIDAndRoleID(
       int InternalPatientID, int InternalRoleID) override {
-    TClinicalDecisionSupportInfoList met;
-    met.MakePresent();
-    for (TClinicalDecisionSupportInfo rule :
-         ReadAll(*this, kRules,
-                 {"JOIN CLINSUPPROLES C ON C.INTERNALCLINSUPPID = T.INTERNALCLINSUPPID"
-                  " WHERE T.ISACTIVE = 'Y' AND C.ROLEID = ? ORDER BY T.INTERNALCLINSUPPID",
-                  InternalRoleID})) {
-      if (!MeetsCriteria(*this, InternalPatientID, rule.Criteria)) continue;
-      rule.InternalClinSuppID = 0;  // it is shown, not edited
-      rule.IsActive = false;
-      met.Add(std::move(rule));
-    }
-    return met;
+    if (!SeesPatient(*this, SessionUserID(), InternalPatientID)) return {};
+    const int role = MayActForOthers() ? InternalRoleID : RoleOfUser(*this, SessionUserID());
+    return FindMetRules(*this, InternalPatientID, role, UnsoundRules::AreRefused);
   }
 
  private:

@@ -75,6 +75,10 @@ TRoleDependencyArray RoleDependencies(DbClient& db, int role_id) {
   return found;
 }
 
+int RoleOfUser(DbClient& db, int user_id) {
+  return Value<int>(db, {"SELECT ROLEID FROM USERLIST WHERE USERID = ?", user_id}).value_or(-1);
+}
+
 int SaveRole(DbClient& db, const TRole& role) {
   return Save(db, kRoles, "ROLEID", role);
 }

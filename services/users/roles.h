@@ -16,6 +16,9 @@ RoleArray FindStudyPlayerRoles(DbClient& db, int player_type);
 // What still refers to a role, each kind once.
 TRoleDependencyArray RoleDependencies(DbClient& db, int role_id);
 
+// -1 for a user who isn't there.
+int RoleOfUser(DbClient& db, int user_id);
+
 // These change a role or a group, or add it when there is none with its ID, and return its ID.
 // Rights that a role leaves open are not granted.
 int SaveRole(DbClient& db, const TRole& role);

@@ -1,0 +1,139 @@
+// What a practice is told when it opens a patient.
+
+#include <gmock/gmock.h>
+
+#include "contract/patient_alert_service.h"
+#include "foundation/dates.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class PatientAlertTest : public WorklistTest {
+ protected:
+  PatientAlertTest() {
+    AddPatient("P1", {{"INTERNALPATIENTID", 7}, {"SEX", "F"}, {"BIRTHDATE", 7306}});
+    AddStudy(1, "P1");
+  }
+
+  static TPatientAlertInfo Alert(const std::string& text, const IntArray& roles, int from = 0,
+                                 int until = 0, int patient = 7) {
+    TPatientAlertInfo alert;
+    alert.AlertID = -1;
+    alert.InternalPatientID = patient;
+    alert.Text = text;
+    alert.RoleIDs = roles;
+    if (from != 0) alert.StartDate = DayNumber(Now()) + from;
+    if (until != 0) alert.EndDate = DayNumber(Now()) + until;
+    return alert;
+  }
+  TPatientAlertPostResultInfo Save(const std::vector<TPatientAlertInfo>& alerts) {
+    TPatientAlertInfoList list;
+    for (const TPatientAlertInfo& alert : alerts) list.Add(alert);
+    return service_.SavePatientAlerts(list, failed_, stored_);
+  }
+
+  template <class List>
+  static std::vector<std::string> Texts(const List& alerts) {
+    std::vector<std::string> texts;
+    for (const auto& alert : alerts) texts.push_back(alert.Text);
+    std::ranges::sort(texts);
+    return texts;
+  }
+  std::vector<std::string> ShownTo(CoPatientAlertService& service) {
+    service.GetAlertsForPatientAndRole(7, 1, 1, true, true, true, shown_, rules_, procedures_,
+                                       diagnoses_);
+    return Texts(shown_);
+  }
+
+  const ServiceConnection admin_ = LogIn(TestDatabase::kAdministrator);
+  CoPatientAlertService service_{admin_};
+  TPatientAlertInfoList failed_, stored_, shown_;
+  TClinicalDecisionSupportInfoList rules_;
+  TProcCodeList procedures_;
+  TDiagCodeList diagnoses_;
+};
+
+TEST_F(PatientAlertTest, ARoleSeesWhatIsMeantForItThatDay) {
+  const int clerk = AddUser("clerk");
+  const int clerks = Number("SELECT ROLEID FROM USERLIST WHERE USERNAME = 'clerk'");
+  ASSERT_GT(clerk, 0);
+  EXPECT_EQ(Save({Alert("Pacemaker", {1, clerks}), Alert("Tomorrow", {1}, 1),
+                  Alert("Last day", {1}, -3, -0), Alert("Over", {1}, -3, -1)})
+                .Status,
+            TDBResultStatus::dbrsSuccess);
+  EXPECT_THAT(Texts(stored_), ElementsAre("Last day", "Pacemaker", "Tomorrow"));
+  EXPECT_EQ(stored_[0].Username, TestDatabase::kAdministrator);
+  EXPECT_EQ(stored_[0].EndDate, 0);
+  EXPECT_THAT(ShownTo(service_), ElementsAre("Last day", "Pacemaker"));
+
+  // Whatever role a caller names, he sees what his own is told, and deletes what he has written.
+  CoPatientAlertService clerks_service(LogIn("clerk"));
+  EXPECT_THAT(ShownTo(clerks_service), ElementsAre("Pacemaker"));
+  EXPECT_TRUE(clerks_service.ExistPatientAlertsForPatientAndRole(7, 1));
+  Execute("UPDATE ROLELIST SET CANDELETEPATIENTALERTS = 'Y' WHERE ROLENAME = 'clerk'");
+  EXPECT_ANY_THROW(clerks_service.DeletePatientAlerts({stored_[0].AlertID}));
+
+  CoPatientAlertService(Station()).CleanupPatientAlerts();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 3);
+  service_.DeletePatientAlerts({stored_[0].AlertID, stored_[1].AlertID});
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 1);
+}
+
+TEST_F(PatientAlertTest, WhatCantBeSavedIsNamedAndTheRestStays) {
+  const auto half_seen = Save({Alert("Half", {1, 999}), Alert("Whole", {1}), Alert("Unseen", {})});
+  EXPECT_EQ(half_seen.ErrorCode, 21);
+  EXPECT_EQ(half_seen.ErrorRoleID, 999);
+  EXPECT_THAT(Texts(failed_), ElementsAre("Half", "Unseen"));
+  EXPECT_THAT(ShownTo(service_), ElementsAre("Half", "Whole"));
+
+  const auto nobody = Save({Alert("Kept", {1}), Alert("Lost", {1}, 0, 0, 999), Alert("Late", {1})});
+  EXPECT_EQ(nobody.ErrorCode, 22);
+  EXPECT_THAT(Texts(failed_), ElementsAre("Lost"));
+  EXPECT_THAT(ShownTo(service_), ElementsAre("Half", "Kept", "Whole"));
+
+  // Somebody has deleted it while it was edited.
+  TPatientAlertInfo edited = shown_[0];
+  edited.RoleIDs = {1};
+  service_.DeletePatientAlerts({edited.AlertID});
+  EXPECT_EQ(Save({edited}).Status, TDBResultStatus::dbrsSuccess);
+  EXPECT_THAT(ShownTo(service_), ElementsAre("Half", "Kept", "Whole"));
+}
+
+TEST_F(PatientAlertTest, RulesAndCodesAreTold) {
+  Insert("PATIENTPROBLEM",
+         {{"INTERNALPATIENTPROBID", 1}, {"INTERNALPATIENTID", 7}, {"PROBCODEID", 5}});
+  Insert("PROBCODES", {{"PROBCODEID", 5}, {"PROBCODENAME", "44054006"}});
+  Insert("PATIENTLABRESULT", {{"INTERNALPATIENTID", 7}, {"RESULTVALUE", 9.5}});
+  const std::pair<const char*, const char*> rules[] = {
+      {"Broken", "PLAB.NOTHING = 1"},
+      {"Diabetes", "PB.PROBCODENAME = '44054006' AND PM.AGE > 65 AND plab.RESULTVALUE > 9"},
+      {"Unnamed", "RESULTVALUE > 9"},
+      {"Unmet", "PA.ALLERGYNAME = 'Latex'"}};
+  for (int id = 1; const auto& [name, criteria] : rules) {
+    Insert("CLINICALDECISIONSUPPORT", {{"INTERNALCLINSUPPID", id},
+                                       {"CLINSUPPNAME", name},
+                                       {"CRITERIA", criteria},
+                                       {"ISACTIVE", "Y"}});
+    Insert("CLINSUPPROLES", {{"INTERNALCLINSUPPID", id++}, {"ROLEID", 1}});
+  }
+  Insert("DIAGCODES", {{"DIAGCODEID", 3},
+                       {"DIAGCODENAME", "I21"},
+                       {"ISCRITICAL", "Y"},
+                       {"ALERTMESSAGE", "Call the ward"}});
+  Insert("STUDYTODIAGNOSISMAP", {{"INTERNALSTUDYID", 1}, {"DIAGCODEID", 3}});
+  ShownTo(service_);
+  ASSERT_EQ(rules_.size(), 2u);
+  EXPECT_EQ(rules_[0].ClinSuppName, "Diabetes");
+  EXPECT_EQ(rules_[1].ClinSuppName, "Unnamed");
+  ASSERT_EQ(diagnoses_.size(), 1u);
+  EXPECT_TRUE(diagnoses_[0].Critical);
+  EXPECT_EQ(diagnoses_[0].AlertMessage, "Call the ward");
+  EXPECT_THAT(procedures_.Elements(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace station
