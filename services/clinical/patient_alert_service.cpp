@@ -60,15 +60,15 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
     const int patient = alerts.empty() ? -1 : alerts[0].InternalPatientID;
     FailedPatientAlerts.MakePresent();
     SaveResult first_failure;
-    for (const bool is_new : {true, false}) {
-      for (TPatientAlertInfo& alert : alerts) {
-        if ((alert.AlertID < 0) != is_new) continue;
-        const SaveResult result = Save(alert);
-        if (result.info.Status == TDBResultStatus::dbrsSuccess) continue;
-        if (FailedPatientAlerts.empty()) first_failure = result;
-        FailedPatientAlerts.Add(alert);
-        if (result.info.ErrorCode == kNoSuchPatient) return ToCaller(first_failure);
-      }
+    std::ranges::stable_partition(alerts.Elements(), [](const RecordPointer& alert) {
+      return alert.Get() && kAlerts.Key(*alert.Get()) < 0;  // new ones first
+    });
+    for (TPatientAlertInfo& alert : alerts) {
+      const SaveResult result = Save(alert);
+      if (result.info.Status == TDBResultStatus::dbrsSuccess) continue;
+      if (FailedPatientAlerts.empty()) first_failure = result;
+      FailedPatientAlerts.Add(alert);
+      if (result.info.ErrorCode == kNoSuchPatient) return ToCaller(first_failure);
     }
     PatientAlerts = GetAlertsForPatient(patient, 0);
     for (const TPatientAlertInfo& failed : FailedPatientAlerts) {

@@ -113,6 +113,14 @@ TRISPhysicianSummaryInfoList FindPhysicians(DbClient& db, const PhysicianSearch&
   return Read(db, search, wanted.all);
 }
 
+TRISPhysicianSummaryInfoList FindOrderingPhysicians(DbClient& db, const std::string& text) {
+  TSQLSelect search{Sql(kPhysiciansSql)};
+  search.AddCriteria({"'Y' IN (R.ISREADINGPHYSICIAN, R.ISPERFORMINGPHYSICIAN)"});
+  const Sql named = IsNamed(text);
+  if (!named.empty()) search.AddCriteria({"%s OR U.ID STARTING WITH ?", named, Trim(text)});
+  return Read(db, search, true);
+}
+
 TRISPhysicianSummaryInfoList FindRecipients(DbClient& db, const std::string& name, int facility,
                                             TPhysicianQueryType by, const std::string& study_uid) {
   if (Trim(name).empty()) return Nobody();

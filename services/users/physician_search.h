@@ -22,6 +22,10 @@ struct PhysicianSearch {
 };
 TRISPhysicianSummaryInfoList FindPhysicians(DbClient& db, const PhysicianSearch& wanted);
 
+// Those who may have ordered a laboratory test: reading and performing physicians of that name or
+// number, all when there is none.
+TRISPhysicianSummaryInfoList FindOrderingPhysicians(DbClient& db, const std::string& text);
+
 // To whom a report can be sent: referring physicians and the people of its study, of that facility
 // or of none. Without a facility it is -1.
 TRISPhysicianSummaryInfoList FindRecipients(DbClient& db, const std::string& name, int facility,

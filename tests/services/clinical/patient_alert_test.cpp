@@ -4,6 +4,7 @@
 
 #include "contract/patient_alert_service.h"
 #include "foundation/dates.h"
+#include "host/server_connection.h"
 #include "tests/services/worklist/worklist_test.h"
 
 namespace station {
@@ -77,7 +78,7 @@ TEST_F(PatientAlertTest, ARoleSeesWhatIsMeantForItThatDay) {
   Execute("UPDATE ROLELIST SET CANDELETEPATIENTALERTS = 'Y' WHERE ROLENAME = 'clerk'");
   EXPECT_ANY_THROW(clerks_service.DeletePatientAlerts({stored_[0].AlertID}));
 
-  CoPatientAlertService(Station()).CleanupPatientAlerts();
+  CoPatientAlertService(TZRServerConnectionImpl(ServerConnection())).CleanupPatientAlerts();
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 3);
   service_.DeletePatientAlerts({stored_[0].AlertID, stored_[1].AlertID});
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 1);

@@ -1,0 +1,120 @@
+// What is on record of a patient's health stays as it was entered.
+
+#include <gmock/gmock.h>
+
+#include "contract/ris_patient_health_information_service.h"
+#include "contract/ris_patient_lab_result_service.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using enum TDBResultStatus;
+
+class HealthInformationTest : public WorklistTest {
+ protected:
+  HealthInformationTest() { AddPatient("P1", {{"INTERNALPATIENTID", 7}}); }
+
+  const ServiceConnection admin_ = LogIn(TestDatabase::kAdministrator);
+  CoRISPatientHealthInformationService health_{admin_};
+  CoRISPatientLabResultService lab_{admin_};
+};
+
+TEST_F(HealthInformationTest, ListsAreReplacedAndKeepTheirKeys) {
+  Insert("PROBCODES", {{"PROBCODEID", 50}, {"PROBCODENAME", "44054006"}, {"ISCRITICAL", "Y"}});
+  TPatientProbInfoList problems;
+  for (const auto& [code, date] : {std::pair{50, 46000.0}, {-1, 0.0}}) {
+    TPatientProbInfo& problem = problems.Add();
+    problem.PatientProbID = -1;
+    problem.ProbCodeID = code;
+    problem.ProbDate = date;
+  }
+  ASSERT_EQ(health_.PostPatientProblem(7, problems).ErrorMessage, "");
+  problems = health_.GetPatientProblem(7);
+  ASSERT_EQ(problems.size(), 2u);
+  EXPECT_EQ(problems[0].ProbCodeName, "160245001") << "known to have none, without a date";
+  EXPECT_EQ(problems[0].ProbDate, 0);
+  EXPECT_TRUE(problems[1].Critical);
+
+  const int key = problems[1].PatientProbID;
+  problems.Delete(0);
+  problems[0].Status = 2;
+  ASSERT_EQ(health_.PostPatientProblem(7, problems).ErrorMessage, "");
+  EXPECT_EQ(health_.GetPatientProblem(7)[0].PatientProbID, key);
+  EXPECT_EQ(Number("SELECT SUM(PROBLEMSTATUS) FROM PATIENTPROBLEM"), 2);
+  EXPECT_NE(health_.PostPatientProblem(999, problems).Status, dbrsSuccess);
+
+  TPatientFamilyHistoryInfoList family;
+  TPatientFamilyHistoryInfo& mother = family.Add();
+  mother.InternalFamilyHistoryID = -1;
+  mother.RelationShipID = health_.GetRelationShip()[0].RelationShipID;
+  mother.ProbCodeID = 50;
+  ASSERT_EQ(health_.PostPatientFamilyHistory(7, family).ErrorMessage, "");
+  family = health_.GetPatientFamilyHistory(7);
+  ASSERT_EQ(family.size(), 1u);
+  EXPECT_EQ(family[0].ProbCodeName, "44054006");
+  EXPECT_GT(family[0].DateModified, 0);
+
+  TPatientCarePlanInfoList plan;
+  for (const char* const goal : {"Walk", "Eat"}) {
+    TPatientCarePlanInfo& step = plan.Add();
+    step.InternalCarePlanID = -1;
+    step.Goal = goal;
+  }
+  ASSERT_EQ(health_.PostPatientCarePlan(7, plan).ErrorMessage, "");
+  EXPECT_EQ(health_.GetPatientCarePlan(7)[0].Goal, "Eat");
+
+  // Who doesn't see the patient learns nothing by counting keys.
+  AddUser("visitor");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 0 WHERE GROUPNAME = 'visitor'");
+  CoRISPatientHealthInformationService visitor(LogIn("visitor"));
+  EXPECT_TRUE(visitor.GetPatientProblem(7).empty());
+}
+
+TEST_F(HealthInformationTest, ResultsKeepWhatTheirFormDoesntShow) {
+  const int physician = AddUser("house");
+  Insert("LOINC", {{"LOINC_NUM", "2345-7"}, {"LONGCOMMONNAME", "Glucose [Mass/volume] in Serum"}});
+  Insert("LOINC", {{"LOINC_NUM", "718-7"}, {"LONGCOMMONNAME", "Hemoglobin [Mass/volume]"}});
+  TPatientLabResultInfoList results;
+  for (const bool has_value : {true, false}) {
+    TPatientLabResultInfo& result = results.Add();
+    result.ObservationSubID = has_value ? "1" : "2";
+    result.TestCode = "2345-7";
+    result.ResultValueIsValid = has_value;
+    result.OrderedPhysician->LastName = "Typed";
+    result.OrderedPhysician->InternalUserID = has_value ? physician : 0;
+    result.SpecimenRejectReason = "Hemolyzed";
+  }
+  ASSERT_EQ(lab_.PostPatientLabResults(7, results, "", "").ErrorMessage, "");
+  Execute("UPDATE PATIENTLABRESULT SET CPOE = 'Y'");
+
+  results = lab_.GetPatientLabResults(7);
+  ASSERT_EQ(results.size(), 2u);
+  EXPECT_TRUE(results[0].ResultValueIsValid) << "0 is a value";
+  EXPECT_FALSE(results[1].ResultValueIsValid);
+  EXPECT_EQ(results[0].OrderedPhysician->LastName, "house");
+  EXPECT_EQ(results[1].OrderedPhysician->LastName, "Typed");
+  EXPECT_EQ(results[1].TestName, "Glucose [Mass/volume] in Serum");
+  EXPECT_EQ(results[1].OrderedDate, 0);
+  ASSERT_EQ(lab_.PostPatientLabResults(7, results, "", "").ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTLABRESULT WHERE CPOE = 'Y'"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTLABRESULT WHERE RESULTVALUE = 0"), 1);
+
+  // One that can't be stored changes nothing.
+  results.Delete(0);
+  results[0].ResultUnit = std::string(65, 'm');
+  EXPECT_NE(lab_.PostPatientLabResults(7, results, "", "").Status, dbrsSuccess);
+  EXPECT_EQ(lab_.GetPatientLabResults(7).size(), 2u);
+  EXPECT_NE(lab_.PostPatientLabResults(999, {}, "", "").Status, dbrsSuccess);
+
+  const std::pair<const char*, int> searches[] = {
+      {"", 2}, {"2345", 1}, {"Hemoglobin [Mass/volume]", 1}, {"9999,Glucose", 1}, {"9999", 0}};
+  for (const auto& [text, count] : searches) {
+    EXPECT_EQ(lab_.GetLoincs(text).size(), count) << text;
+  }
+  Execute("UPDATE ROLELIST SET ISREADINGPHYSICIAN = 'Y' WHERE ROLENAME = 'house'");
+  EXPECT_EQ(lab_.FindOrderedPhysicians("hou", {}).size(), 1u);
+}
+
+}  // namespace
+}  // namespace station
