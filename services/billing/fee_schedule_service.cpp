@@ -1,11 +1,11 @@
 // What procedures and exams cost, in lists for facilities and insurers.
 
 #include "contract/ris_fee_schedule_service.h"
-#include "foundation/dates.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
-#include "services/base/batch_save.h"
-#include "services/base/details.h"
+#include "services/base/dependants.h"
+#include "services/base/master_save.h"
+#include "services/base/missing_dates.h"
 
 namespace station {
 namespace {
@@ -36,16 +36,6 @@ const Table<TRISFeeScheduleDetailInfo> kDetails{
 constexpr Use kUses[] = {{1, "FACILITIES", "FEESCHEDULEID"},
                          {1, "FACILITIES", "SELFPAYFEESCHEDULEID"},
                          {2, "INSURANCECOMPANY", "FEESCHEDULEID"}};
-
-// 0 is no date in fee schedules.
-Schedules WithoutDates(Schedules schedules) {
-  for (TRISFeeScheduleInfo& schedule : schedules) {
-    for (TDateTime* const date : {&schedule.StartDate, &schedule.EndDate}) {
-      if (*date == kNoDate) *date = 0;
-    }
-  }
-  return schedules;
-}
 
 class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISFeeScheduleService {
  public:
@@ -80,22 +70,13 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
       Schedules& SuccessModels, Schedules& FailureModels, IntArray& OldSuccessIDs,
       Details& DetailSuccessModels, Details& DetailFailureModels,
       IntArray& DetailOldSuccessIDs) override {
-    using enum TDBResultStatus;
-    const TDBPostResultInfo schedules =
-        BatchSave(*this, kSchedules, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
-                  OldSuccessIDs);
-    Details of_refused;
-    const Details ready =
-        Renumber(ADetailUpdatesAndInserts, &TRISFeeScheduleDetailInfo::FeeScheduleID, kSchedules,
-                 SuccessModels, OldSuccessIDs, of_refused);
-    const TDBPostResultInfo details =
-        BatchSave(*this, kDetails, ready, ADetailDeletionIDs, DetailSuccessModels,
-                  DetailFailureModels, DetailOldSuccessIDs);
-    for (const TRISFeeScheduleDetailInfo& detail : of_refused) DetailFailureModels.Add(detail);
-    const bool tells_schedules =
-        details.Status == dbrsSuccess ||
-        (details.Status == dbrsKeyViolation && schedules.Status != dbrsSuccess);
-    return tells_schedules ? schedules : details;
+    return SaveWithDetails(
+        *this,
+        ListChanges{kSchedules, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
+                    OldSuccessIDs},
+        ListChanges{kDetails, ADetailUpdatesAndInserts, ADetailDeletionIDs, DetailSuccessModels,
+                    DetailFailureModels, DetailOldSuccessIDs},
+        &TRISFeeScheduleDetailInfo::FeeScheduleID);
   }
 
   void GetProcedureFeeScheduleDetails(int FeeScheduleID,
@@ -116,7 +97,7 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
   }
 
   void GetAllFeeSchedulesList(Schedules& FeeScheduleInfoList) override {
-    FeeScheduleInfoList = WithoutDates(
+    FeeScheduleInfoList = ZeroMissingDates(
         ReadAll(*this, kSchedules,
                 {"WHERE T.ISACTIVE = 'Y' AND (T.STARTDATE <= CURRENT_DATE OR T.STARTDATE IS NULL)"
                  " AND (T.ENDDATE >= CURRENT_DATE OR T.ENDDATE IS NULL) ORDER BY"
@@ -124,15 +105,13 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
   }
 
   int DependantsExistByFeeSchedule(const IntArray& FeeScheduleIDs, int& DependantType) override {
-    const auto used = FirstInUse(*this, FeeScheduleIDs, kUses, UseOrder::ByKey);
-    DependantType = used ? used->type : 0;
-    return used ? used->index : -1;
+    return FirstDependant(*this, FeeScheduleIDs, kUses, UseOrder::ByKey, DependantType);
   }
 
  private:
   // All of a kind, and what the first of them charges.
   void ReadSchedules(const std::string& type, Schedules& schedules, Details& details) {
-    schedules = WithoutDates(ReadAll(
+    schedules = ZeroMissingDates(ReadAll(
         *this, kSchedules, {"WHERE T.FEESCHEDULETYPE = ? ORDER BY T.FEESCHEDULENAME", type}));
     details = GetFeeScheduleDetails(schedules.empty() ? -1 : schedules[0].FeeScheduleID);
   }

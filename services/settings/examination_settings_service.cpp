@@ -10,6 +10,7 @@
 #include "host/services/secure_data_module.h"
 #include "platform/firebird.h"
 #include "services/base/batch_save.h"
+#include "services/base/dependants.h"
 
 namespace station {
 namespace {
@@ -96,13 +97,13 @@ class TExaminationSettingsInfoService : public TZRSecureRemoteADODataModule,
   }
 
   int GetModalitiesDependency(const IntArray& AModalityIDs, int& DependentType) override {
-    return Dependency(AModalityIDs, kModalityUses, DependentType);
+    return FirstDependant(*this, AModalityIDs, kModalityUses, UseOrder::ByUse, DependentType);
   }
   int GetBodyPartsDependency(const IntArray& ABodyPartIDs, int& DependentType) override {
-    return Dependency(ABodyPartIDs, kBodyPartUses, DependentType);
+    return FirstDependant(*this, ABodyPartIDs, kBodyPartUses, UseOrder::ByUse, DependentType);
   }
   int GetLateralitiesDependency(const IntArray& ALateralityIDs, int& DependentType) override {
-    return Dependency(ALateralityIDs, kLateralityUses, DependentType);
+    return FirstDependant(*this, ALateralityIDs, kLateralityUses, UseOrder::ByUse, DependentType);
   }
 
   TDBPostResultInfo PostSingleAlias(const std::string& BodyPart1,
@@ -113,12 +114,6 @@ class TExaminationSettingsInfoService : public TZRSecureRemoteADODataModule,
   }
 
  private:
-  int Dependency(const IntArray& keys, std::span<const Use> uses, int& type) {
-    const auto used = FirstInUse(*this, keys, uses);
-    type = used ? used->type : 0;
-    return used ? used->index : -1;
-  }
-
   bool IsInUse(int key, std::span<const Use> uses) {
     return key >= 0 && FirstInUse(*this, IntArray{key}, uses).has_value();
   }

@@ -1,0 +1,193 @@
+// The codes that a practice bills and documents with, as lists that administrators edit, and how
+// forms find them.
+
+#include <algorithm>
+#include <array>
+
+#include "contract/billing_and_coding_info_service.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
+#include "foundation/text.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/batch_save.h"
+#include "services/base/dependants.h"
+#include "services/base/visibility.h"
+#include "services/billing/code_search.h"
+
+namespace station {
+namespace {
+
+// What uses the codes, by the numbers that callers know it by.
+constexpr std::array kDiagnosisUses{Use{10, "STUDYTODIAGNOSISMAP", "DIAGCODEID"}};
+constexpr std::array kProcedureUses{
+    Use{12, "STUDYTOPROCEDURECODEMAP", "PROCCODEID"},
+    Use{13, "TEMPLATEPROCCODES T JOIN PROCCODES P ON P.PROCCODENAME = T.PROCCODENAME",
+        "P.PROCCODEID"},
+    Use{14, "STUDYTYPEDETAILS", "PROCCODEID"}, Use{15, "FEESCHEDULEDETAILS", "PROCCODEID"}};
+constexpr std::array kProblemUses{Use{41, "PATIENTPROBLEM", "PROBCODEID"},
+                                  Use{41, "PATIENTFAMILYHISTORY", "PROBCODEID"},
+                                  Use{41, "PATIENTFUNCTIONALSTATUS", "PROBCODEID"}};
+
+const Table<TDiagCodeInfo> kDiagnoses{{.name = "DIAGCODES",
+                                       .key = "InternalDiagCodeID",
+                                       .exchangeable = "DiagCodeName",
+                                       .renamed = {{"InternalDiagCodeID", "DIAGCODEID"},
+                                                   {"Active", "ISACTIVE"},
+                                                   {"Critical", "ISCRITICAL"},
+                                                   {"CodingSytemID", "INTERNALCODINGSYSTEMID"}},
+                                       .cut = {{"Sex", 1, TableDefinition::Keep::End}},
+                                       .uses = AsReferences(kDiagnosisUses)}};
+
+const Table<TProcCodeInfo> kProcedures{{.name = "PROCCODES",
+                                        .key = "InternalProcCodeID",
+                                        .exchangeable = "ProcCodeName",
+                                        .renamed = {{"InternalProcCodeID", "PROCCODEID"},
+                                                    {"Active", "ISACTIVE"},
+                                                    {"Critical", "ISCRITICAL"},
+                                                    {"Billable", "ISBILLABLE"},
+                                                    {"OfficeVisit", "ISOFFICEVISIT"},
+                                                    {"CodingSytemID", "INTERNALCODINGSYSTEMID"}},
+                                        .uses = AsReferences(kProcedureUses)}};
+
+const Table<TProbCodeInfo> kProblems{{.name = "PROBCODES",
+                                      .key = "ProbCodeID",
+                                      .exchangeable = "ProbCodeName",
+                                      .renamed = {{"Active", "ISACTIVE"},
+                                                  {"Critical", "ISCRITICAL"},
+                                                  {"CodingSystemID", "INTERNALCODINGSYSTEMID"}},
+                                      .uses = AsReferences(kProblemUses)}};
+
+Sql BeginsCode(SqlName column, const std::string& text) {
+  return {"%s STARTING WITH ?", column, TrimAndTruncate(text, 64)};
+}
+
+bool IsSearchedFromBeginning() {
+  return Configuration().System().UseStartingWithProcAndDiagCodeQuery.GetValue();
+}
+Sql Describes(const std::string& text) {
+  return {"T.DESCRIPTION %s ?",
+          IsSearchedFromBeginning() ? SqlName("STARTING WITH") : SqlName("CONTAINING"),
+          TrimAndTruncate(text, 128)};
+}
+
+class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,
+                                     public IBillingAndCodingInfoService {
+ public:
+  // A system that is open at an end lasts from before, or until after, any date.
+  TCodingSystemList GetAllCodingSystem() override {
+    auto systems = Rows<TCodingSystemList>(
+        *this,
+        "SELECT INTERNALCODINGSYSTEMID AS CODINGSYSTEMID, CODINGSYSTEMNAME, STARTDATE, ENDDATE"
+        " FROM CODINGSYSTEM ORDER BY INTERNALCODINGSYSTEMID");
+    for (TCodingSystemInfo& system : systems) {
+      if (system.StartDate == kNoDate) system.StartDate = -1;
+      if (system.EndDate == kNoDate) system.EndDate = 2147483647;
+    }
+    return systems;
+  }
+
+  TDiagCodeList GetAllDiagCodes() override {
+    return Sorted(ReadAll(*this, kDiagnoses), &TDiagCodeInfo::CodingSytemID,
+                  &TDiagCodeInfo::DiagCodeName, &TDiagCodeInfo::Description);
+  }
+  TDiagCodeList GetDiagCodeList(const std::string& ASearchCriteria, bool ANewSearch,
+                                const std::string& ALastDiagCode, int AQueryMaxRecords) override {
+    return Page(kDiagnoses, "T.DIAGCODENAME", ASearchCriteria, ANewSearch ? "" : ALastDiagCode,
+                AQueryMaxRecords);
+  }
+  TDBPostResultInfo PostDiagCodes(const TDiagCodeList& AUpdatesAndInserts,
+                                  const IntArray& ADeletionIDs, TDiagCodeList& SuccessModels,
+                                  TDiagCodeList& FailureModels, IntArray& OldSuccessIDs) override {
+    return BatchSave(*this, kDiagnoses, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
+                     FailureModels, OldSuccessIDs);
+  }
+
+  TProcCodeList GetAllProcCodes() override {
+    return Sorted(ReadAll(*this, kProcedures), &TProcCodeInfo::CodingSytemID,
+                  &TProcCodeInfo::ProcCodeName);
+  }
+  TDBPostResultInfo PostProcCodes(const TProcCodeList& AUpdatesAndInserts,
+                                  const IntArray& ADeletionIDs, TProcCodeList& SuccessModels,
+                                  TProcCodeList& FailureModels, IntArray& OldSuccessIDs) override {
+    return BatchSave(*this, kProcedures, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
+                     FailureModels, OldSuccessIDs);
+  }
+
+  TProbCodeList GetProbCodeList(const std::string& ASearchCriteria, bool ANewSearch,
+                                const std::string& ALastProbCode, int AQueryMaxRecords) override {
+    return Page(kProblems, "T.PROBCODENAME", ASearchCriteria, ANewSearch ? "" : ALastProbCode,
+                AQueryMaxRecords);
+  }
+  TDBPostResultInfo PostProbCodes(const TProbCodeList& AUpdatesAndInserts,
+                                  const IntArray& ADeletionIDs, TProbCodeList& SuccessModels,
+                                  TProbCodeList& FailureModels, IntArray& OldSuccessIDs) override {
+    return BatchSave(*this, kProblems, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
+                     FailureModels, OldSuccessIDs);
+  }
+
+  TProbCodeList FindProbCodesObjectWithProbCode(const std::string& ASearchCriteria) override {
+    return ProblemsInUse(BeginsCode("T.PROBCODENAME", ASearchCriteria), "T.PROBCODENAME");
+  }
+  TProbCodeList FindProbCodesObjectWithProbDesp(const std::string& ASearchCriteria) override {
+    return ProblemsInUse(IsSearchedFromBeginning()
+                             ? Describes(ASearchCriteria)
+                             : BuildContainingCriteria(ASearchCriteria, "T.DESCRIPTION", "AND"),
+                         "T.DESCRIPTION");
+  }
+  TProbCodeList FindProbCodesObjectWithProbCodeOrDesp(const std::string& ASearchCriteria) override {
+    return ProblemsInUse(
+        {"%s OR %s", BeginsCode("T.PROBCODENAME", ASearchCriteria), Describes(ASearchCriteria)},
+        "T.PROBCODENAME");
+  }
+
+  int DependantsExistByProcCode(const IntArray& AProcCodes, int& DependantType) override {
+    return FirstDependant(*this, AProcCodes, kProcedureUses, UseOrder::ByKey, DependantType);
+  }
+  int DependantsExistByDiagCode(const IntArray& ADiagCodes, int& DependantType) override {
+    return FirstDependant(*this, ADiagCodes, kDiagnosisUses, UseOrder::ByKey, DependantType);
+  }
+  int DependantsExistByProbCode(const IntArray& AProbCodes, int& DependantType) override {
+    return FirstDependant(*this, AProbCodes, kProblemUses, UseOrder::ByKey, DependantType);
+  }
+
+  // Whether the study is coded at all: each code tells whether it is critical.
+  bool FindCriticalTestings(int InternalStudyID, TProcCodeList& ProcCodeList,
+                            TDiagCodeList& DiagCodeList) override {
+    const int study =
+        SeesPatientOfStudy(*this, SessionUserID(), InternalStudyID) ? InternalStudyID : -1;
+    DiagCodeList = ReadStudyDiagnoses(*this, study);
+    ProcCodeList = ReadStudyProcedures(*this, study);
+    return !DiagCodeList.empty() || !ProcCodeList.empty();
+  }
+
+ private:
+  // The codes after `last` that begin with the text or are described by it. The next page begins
+  // after the name of the last one, so that codes of other systems with this name are here, too.
+  template <class R>
+  List<R> Page(const Table<R>& table, SqlName code, const std::string& text,
+               const std::string& last, int count) {
+    Sql found{"%s > ? AND (%s OR %s)", code, TrimAndTruncate(last, 64), BeginsCode(code, text),
+              Describes(text)};
+    const auto end = Value<std::string>(
+        *this, {"SELECT %s FROM %s T WHERE %s ORDER BY %s OFFSET ? ROWS FETCH FIRST ROW ONLY", code,
+                table.Name(), found, code, std::max(count, 1) - 1});
+    if (end) found = {"%s AND %s <= ?", found, code, *end};
+    return ReadAll(*this, table, {"WHERE %s ORDER BY %s, T.DESCRIPTION", found, code});
+  }
+
+  TProbCodeList ProblemsInUse(const Sql& condition, SqlName order) {
+    TSQLSelect rest;
+    rest.AddCriteria(condition);
+    rest.AddCriteria({"T.ISACTIVE = 'Y'"});
+    rest.AddOrder({"%s", order});
+    rest.AddRowsLimit(Configuration().System().MetaSearchMaxRecordNumber.GetValue());
+    return ReadAll(*this, kProblems, rest.GetSQLStatement());
+  }
+};
+
+const ServiceRegistration<TBillingAndCodingInfoService> registration{"BillingAndCodingInfoService"};
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,159 @@
+// Kinds of exams that can be ordered, with the procedures that each is billed by, and what keeps
+// the places of a practice from being deleted.
+
+#include "contract/ris_study_types_service.h"
+
+#include <array>
+
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/text.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/dependants.h"
+#include "services/base/master_save.h"
+#include "services/billing/code_search.h"
+
+namespace station {
+namespace {
+
+// Which use of what keeps it from being deleted, by the numbers that callers know it by.
+constexpr std::array kTypeUses{
+    Use{5, "APPOINTMENTS A JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = A.INTERNALSTUDYID",
+        "S.INTERNALSTUDYTYPEID"},
+    Use{7, "REFERRALINBOX", "STUDYTYPEID"}};
+constexpr std::array kRoomUses{
+    Use{29,
+        "ROOMS R JOIN PATIENTSTUDY S ON S.INTERNALDEPARTMENTID = R.INTERNALDEPTID"
+        " AND S.PATLOCROOMDESC = R.ROOM",
+        "R.INTERNALROOMID"},
+    Use{30, "RESOURCES", "INTERNALROOMID"}};
+constexpr std::array kDepartmentUses{Use{31, "PATIENTSTUDY", "INTERNALDEPARTMENTID"},
+                                     Use{32, "RESOURCES", "INTERNALDEPTID"}};
+constexpr std::array kFacilityUses{
+    Use{33, "FACILITIES F JOIN WORKLISTDISPLAY W ON W.INSTITUTIONNAME = F.FACILITYNAME",
+        "F.INTERNALFACILITYID"},
+    Use{34, "USERTOFACILITYMAP", "INTERNALFACILITYID"},
+    Use{33, "STUDYPLAYERLIST", "INTERNALFACILITYID"},
+    Use{36, "TEMPLATEFACILITIES", "INTERNALFACILITYID"},
+    Use{37, "FINISHSTATUS", "INTERNALFACILITYID"}};
+// Resources are also blocked by appointments without a study.
+constexpr std::array kResourceUses{Use{35, "APPOINTMENTS", "INTERNALSTUDYID >= 0 AND RESOURCEID"}};
+
+const Table<TRISStudyTypeInfo> kTypes{{.name = "STUDYTYPES",
+                                       .key = "InternalStudyTypeID",
+                                       .exchangeable = "StudyTypeCode",
+                                       .references = {"ModalityID", "BodyPartID", "LateralityID"},
+                                       .uses = AsReferences(kTypeUses)}};
+
+const Table<TRISStudyTypeDetailInfo> kDetails{
+    {.name = "STUDYTYPEDETAILS",
+     .key = "InternalStudyDetailID",
+     .joined = {{"ProcCodeName", "P.PROCCODENAME || ', ' || COALESCE(P.DESCRIPTION, '')"}},
+     .joins = "JOIN PROCCODES P ON P.PROCCODEID = T.PROCCODEID"}};
+
+class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISStudyTypesService {
+ public:
+  // With the details of the first type.
+  void GetAllStudyTypesAndDetails(TRISStudyTypeInfoList& RISStudyTypeInfoList,
+                                  TRISStudyTypeDetailInfoList& RISStudyTypeDetailInfoList,
+                                  TModalityList& ModalityList, TBodyPartList& BodyPartList,
+                                  TLateralityList& LateralityList) override {
+    RISStudyTypeInfoList = ReadAll(*this, kTypes, {"ORDER BY T.STUDYTYPECODE"});
+    for (TRISStudyTypeInfo& type : RISStudyTypeInfoList) {
+      if (type.LateralityID == 0) type.LateralityID = -1;
+    }
+    RISStudyTypeDetailInfoList = GetStudyTypeDetails(
+        RISStudyTypeInfoList.empty() ? -1 : RISStudyTypeInfoList[0].InternalStudyTypeID);
+    ModalityList = Rows<TModalityList>(*this,
+                                       "SELECT MODALITYID AS INTERNALMODALITYID, MODALITYNAME"
+                                       " FROM MODALITIES ORDER BY MODALITYNAME");
+    BodyPartList = Rows<TBodyPartList>(*this,
+                                       "SELECT BODYPARTID AS INTERNALBODYPARTID, BODYPARTNAME"
+                                       " FROM BODYPARTS ORDER BY BODYPARTNAME");
+    LateralityList =
+        Rows<TLateralityList>(*this,
+                              "SELECT LATERALITYID AS INTERNALLATERALITYID, LATERALITYNAME"
+                              " FROM LATERALITIES ORDER BY LATERALITYNAME");
+  }
+
+  TRISStudyTypeDetailInfoList GetStudyTypeDetails(int InternalStudyTypeID) override {
+    return ReadAll(*this, kDetails,
+                   {"WHERE T.INTERNALSTUDYTYPEID = ? ORDER BY T.ORDERID", InternalStudyTypeID});
+  }
+
+  TDBPostResultInfo PostStudyTypesAndDetails(
+      const TRISStudyTypeInfoList& AUpdatesAndInserts, const IntArray& ADeletionIDs,
+      TRISStudyTypeInfoList& SuccessModels, TRISStudyTypeInfoList& FailureModels,
+      IntArray& OldSuccessIDs, const TRISStudyTypeDetailInfoList& ADetailUpdatesAndInserts,
+      const IntArray& ADetailDeletionIDs, TRISStudyTypeDetailInfoList& DetailSuccessModels,
+      TRISStudyTypeDetailInfoList& DetailFailureModels, IntArray& DetailOldSuccessIDs) override {
+    TDBPostResultInfo result =
+        SaveWithDetails(*this,
+                        ListChanges{kTypes, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
+                                    FailureModels, OldSuccessIDs},
+                        ListChanges{kDetails, ADetailUpdatesAndInserts, ADetailDeletionIDs,
+                                    DetailSuccessModels, DetailFailureModels, DetailOldSuccessIDs},
+                        &TRISStudyTypeDetailInfo::InternalStudyTypeID);
+    if (result.ErrorCode == kReference) {
+      NameMissingProcedure(ADetailUpdatesAndInserts, DetailFailureModels, result);
+    }
+    return result;
+  }
+
+  // What a description has, else what a code begins with.
+  TProcAndStudyDetailSummaryListInfo GetProcCodes(const std::string& ASearchCriteria,
+                                                  bool BillableProcCodeOnly) override {
+    const bool from_beginning =
+        Configuration().System().UseStartingWithProcAndDiagCodeQuery.GetValue();
+    const SqlName in_use = BillableProcCodeOnly ? SqlName("P.ISACTIVE = 'Y' AND P.ISBILLABLE = 'Y'")
+                                                : SqlName("P.ISACTIVE = 'Y'");
+    auto found = ReadProcedures(
+        *this, {"WHERE P.DESCRIPTION %s ? AND %s ORDER BY P.DESCRIPTION, P.PROCCODENAME",
+                from_beginning ? SqlName("STARTING WITH") : SqlName("CONTAINING"), ASearchCriteria,
+                in_use});
+    if (found.empty()) {
+      found = ReadProcedures(*this, {"WHERE P.PROCCODENAME STARTING WITH ? AND %s"
+                                     " ORDER BY P.PROCCODENAME, P.DESCRIPTION",
+                                     TrimAndTruncate(ASearchCriteria, 64), in_use});
+    }
+    return found;
+  }
+
+  int DependantsExistByStudyType(const IntArray& StudyTypeIDs, int& DependantType) override {
+    return FirstDependant(*this, StudyTypeIDs, kTypeUses, UseOrder::ByKey, DependantType);
+  }
+  int RoomDependentsExistByStudy(const IntArray& RoomIDs, int& DependentType) override {
+    return FirstDependant(*this, RoomIDs, kRoomUses, UseOrder::ByUse, DependentType);
+  }
+  int CheckResourceDependents(const IntArray& ResourceIDs, int& DependentType) override {
+    return FirstDependant(*this, ResourceIDs, kResourceUses, UseOrder::ByUse, DependentType);
+  }
+  int DepartmentDependentsExistByStudy(const IntArray& DepartmentIDs, int& DependentType) override {
+    return FirstDependant(*this, DepartmentIDs, kDepartmentUses, UseOrder::ByUse, DependentType);
+  }
+  int FacilityDependentsExistByStudy(const IntArray& FacilityIDs, int& DependentType) override {
+    return FirstDependant(*this, FacilityIDs, kFacilityUses, UseOrder::ByUse, DependentType);
+  }
+
+ private:
+  static constexpr int kReference = 4;
+
+  // A procedure that somebody has deleted meanwhile keeps all details of the post from being saved.
+  void NameMissingProcedure(const TRISStudyTypeDetailInfoList& details,
+                            TRISStudyTypeDetailInfoList& refused, TDBPostResultInfo& result) {
+    for (const TRISStudyTypeDetailInfo& detail : details) {
+      if (Value<int>(*this, {"SELECT 1 FROM PROCCODES WHERE PROCCODEID = ?", detail.ProcCodeID})) {
+        continue;
+      }
+      refused.Add(detail);
+      result.StringReturnArray.push_back("Procedure Code");
+      return;
+    }
+  }
+};
+
+const ServiceRegistration<TRISStudyTypesService> registration{"RISStudyTypesService"};
+
+}  // namespace
+}  // namespace station

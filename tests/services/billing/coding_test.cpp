@@ -1,0 +1,167 @@
+// Codes are kept by administrators, found by everybody, and stay as long as something has them.
+
+#include <gmock/gmock.h>
+
+#include "contract/billing_and_coding_info_service.h"
+#include "contract/ris_study_types_service.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+using enum TDBResultStatus;
+
+class CodingTest : public WorklistTest {
+ protected:
+  template <class List, class Member>
+  static auto Column(const List& list, Member member) {
+    std::vector<std::remove_cvref_t<decltype(list[0].*member)>> values;
+    for (const auto& record : list) values.push_back(record.*member);
+    return values;
+  }
+
+  const ServiceConnection admin_ = LogIn(TestDatabase::kAdministrator);
+  CoBillingAndCodingInfoService codes_{admin_};
+  CoRISStudyTypesService types_{admin_};
+  IntArray keys_;
+};
+
+TEST_F(CodingTest, CodesAreFoundPageByPage) {
+  TDiagCodeList codes, saved, refused;
+  for (const auto& [name, text, system] : {std::tuple{"A1", "Pain of knee, left", 1},
+                                           {"A2", "Left hip", 1},
+                                           {"A2", "Knee", 2},
+                                           {"B1", "Knee, right", 1},
+                                           {"C1", "Elbow", 1}}) {
+    TDiagCodeInfo& code = codes.Add();
+    code.InternalDiagCodeID = -1 - static_cast<int>(codes.size());
+    code.DiagCodeName = name;
+    code.Description = text;
+    code.CodingSytemID = system;
+    code.Sex = "FM";
+  }
+  ASSERT_EQ(codes_.PostDiagCodes(codes, {}, saved, refused, keys_).ErrorMessage, "");
+  EXPECT_EQ(saved[0].Sex, "M");
+  const auto page = [&](const char* text, const char* last, int count) {
+    return Column(codes_.GetDiagCodeList(text, *last == 0, last, count),
+                  &TDiagCodeInfo::DiagCodeName);
+  };
+  // Both systems' A2 are on the page that ends with the first of them.
+  EXPECT_THAT(page("A", "", 2), ElementsAre("A1", "A2", "A2"));
+  EXPECT_THAT(page("knee", "A2", 2), ElementsAre("B1"));
+  EXPECT_THAT(page("", "A2", 9), ElementsAre("B1", "C1"));
+
+  // Two exchange their names, a third one wants a name that is taken.
+  std::swap(saved[0].DiagCodeName, saved[3].DiagCodeName);
+  saved[4].DiagCodeName = "A2";
+  TDiagCodeList changed;
+  IntArray changed_keys;
+  EXPECT_EQ(codes_.PostDiagCodes(saved, {}, changed, refused, changed_keys).Status,
+            dbrsKeyViolation);
+  EXPECT_EQ(changed.size(), 4u);
+  EXPECT_THAT(Column(refused, &TDiagCodeInfo::Description), ElementsAre("Elbow"));
+
+  for (const auto& [name, text, active] : {std::tuple{"P1", "Pain of knee, left", "Y"},
+                                           {"P2", "Left hip", "Y"},
+                                           {"P3", "Left knee", "N"}}) {
+    Insert("PROBCODES", {{"PROBCODENAME", name}, {"DESCRIPTION", text}, {"ISACTIVE", active}});
+  }
+  const auto names = [](const TProbCodeList& found) {
+    return Column(found, &TProbCodeInfo::ProbCodeName);
+  };
+  EXPECT_THAT(names(codes_.FindProbCodesObjectWithProbDesp("left knee")), ElementsAre("P1"));
+  EXPECT_THAT(names(codes_.FindProbCodesObjectWithProbCodeOrDesp("left")), ElementsAre("P1", "P2"));
+  EXPECT_THAT(names(codes_.GetProbCodeList("knee", true, "", 9)), ElementsAre("P1", "P3"));
+}
+
+TEST_F(CodingTest, StudyTypesAreSavedWithWhatTheyAreBilledBy) {
+  Insert("PROCCODES", {{"PROCCODEID", 501}, {"PROCCODENAME", "71250"}, {"ISACTIVE", "Y"}});
+  TRISStudyTypeInfoList types, saved, refused;
+  TRISStudyTypeDetailInfoList details, saved_details, refused_details;
+  IntArray detail_keys;
+  const auto add = [&](int type, const char* code, int procedure) {
+    TRISStudyTypeInfo& added = types.Add();
+    added.InternalStudyTypeID = type;
+    added.StudyTypeCode = code;
+    added.BodyPartID = added.LateralityID = -1;
+    TRISStudyTypeDetailInfo& detail = details.Add();
+    detail.InternalStudyDetailID = type;
+    detail.InternalStudyTypeID = type;
+    detail.ProcCodeID = procedure;
+  };
+  const auto post = [&] {
+    saved = refused = {};
+    saved_details = refused_details = {};
+    keys_ = detail_keys = {};
+    return types_.PostStudyTypesAndDetails(types, {}, saved, refused, keys_, details, {},
+                                           saved_details, refused_details, detail_keys);
+  };
+  add(-1, "CT CHEST", 501);
+  add(-2, "CT CHEST", 501);
+  EXPECT_EQ(post().Status, dbrsKeyViolation);
+  ASSERT_EQ(saved.size(), 1u);
+  ASSERT_EQ(saved_details.size(), 1u);
+  EXPECT_EQ(saved_details[0].InternalStudyTypeID, saved[0].InternalStudyTypeID);
+  EXPECT_EQ(refused_details.size(), 1u);
+
+  types = {};
+  details = {};
+  add(-1, "MR", 999);
+  const TDBPostResultInfo missing = post();
+  EXPECT_EQ(missing.ErrorCode, 4);
+  EXPECT_THAT(missing.StringReturnArray, ElementsAre("Procedure Code"));
+  EXPECT_EQ(refused_details.size(), 1u);
+
+  TModalityList modalities;
+  TBodyPartList body_parts;
+  TLateralityList lateralities;
+  types_.GetAllStudyTypesAndDetails(types, details, modalities, body_parts, lateralities);
+  EXPECT_THAT(Column(types, &TRISStudyTypeInfo::LateralityID), ElementsAre(-1, -1));
+  EXPECT_EQ(details.size(), 1u);
+
+  // What is in use stays, whether or not somebody has asked before.
+  const int type = types[0].InternalStudyTypeID;
+  int kind = -1;
+  EXPECT_EQ(codes_.DependantsExistByProcCode({7, 501}, kind), 1);
+  EXPECT_EQ(kind, 14);
+  EXPECT_EQ(types_.DependantsExistByStudyType({-1, type}, kind), -1);
+  Insert("REFERRALINBOX", {{"STUDYTYPEID", type}});
+  EXPECT_EQ(types_.DependantsExistByStudyType({-1, type}, kind), 1);
+  EXPECT_EQ(kind, 7);
+  TProcCodeList codes, refused_codes;
+  EXPECT_EQ(codes_.PostProcCodes({}, {501}, codes, refused_codes, keys_).ErrorCode, 4);
+  EXPECT_EQ(types_.GetProcCodes("712", false).size(), 1u);
+  EXPECT_EQ(types_.GetProcCodes("712", true).size(), 0u);
+}
+
+TEST_F(CodingTest, RoomsWithStudiesComeBeforeThoseWithResources) {
+  AddPatient("P1");
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 1}, {"FACILITYNAME", "North"}});
+  Insert("DEPARTMENTS", {{"INTERNALDEPTID", 2}, {"INTERNALFACILITYID", 1}});
+  for (const int room : {4, 5}) {
+    Insert("ROOMS", {{"INTERNALROOMID", room}, {"INTERNALDEPTID", 2}, {"ROOM", room}});
+  }
+  Insert("RESOURCES", {{"INTERNALRESOURCEID", 6},
+                       {"INTERNALFACILITYID", 1},
+                       {"INTERNALROOMID", 4},
+                       {"RESOURCENAME", "CT"}});
+  int kind = -1;
+  EXPECT_EQ(types_.RoomDependentsExistByStudy({4, 5}, kind), 0);
+  EXPECT_EQ(kind, 30);
+  EXPECT_EQ(types_.DepartmentDependentsExistByStudy({2}, kind), -1);
+  EXPECT_EQ(types_.FacilityDependentsExistByStudy({1}, kind), -1);
+  EXPECT_EQ(types_.CheckResourceDependents({6}, kind), -1);
+  AddStudy(1, "P1",
+           {{"INTERNALDEPARTMENTID", 2}, {"PATLOCROOMDESC", "5"}, {"INSTITUTIONNAME", "North"}});
+  Insert("APPOINTMENTS", {{"RESOURCEID", 6}, {"INTERNALSTUDYID", 1}});
+  EXPECT_EQ(types_.RoomDependentsExistByStudy({4, 5}, kind), 1);
+  EXPECT_EQ(kind, 29);
+  EXPECT_EQ(types_.DepartmentDependentsExistByStudy({2}, kind), 0);
+  EXPECT_EQ(kind, 31);
+  EXPECT_EQ(types_.CheckResourceDependents({6}, kind), 0);
+  EXPECT_EQ(kind, 35);
+}
+
+}  // namespace
+}  // namespace station
