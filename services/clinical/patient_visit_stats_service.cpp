@@ -1,0 +1,115 @@
+// What has happened with a patient's visits: whether he got his summary, whether the report is
+// signed. Whoever does such a thing adds an event, which the station takes over by and by.
+
+#include <limits>
+
+#include "contract/patient_visit_stats_service.h"
+#include "foundation/config/config_main.h"
+#include "foundation/dates.h"
+#include "foundation/log.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "host/station_task.h"
+#include "services/base/queue.h"
+#include "services/base/rows.h"
+#include "services/base/visibility.h"
+
+namespace station {
+namespace {
+
+constexpr const char* kAddSql = R"(
+  INSERT INTO PATIENTVISITSTATSQUEUE (INTERNALVISITID, OPERATIONSTR, OPERATIONBOOLVALUE, OPERATIONTIME,
+                                      INTVALUE)
+  SELECT V.INTERNALVISITID, ?, ?, ?, ? FROM PATIENTVISIT V WHERE %s)";
+
+constexpr const char* kLatestVisitSql = R"(
+  V.INTERNALVISITID = (SELECT FIRST 1 L.INTERNALVISITID FROM PATIENTVISIT L
+                        WHERE L.INTERNALPATIENTID = ? ORDER BY L.VISITDATETIME DESC NULLS LAST))";
+
+constexpr const char* kVisitOfStudySql = R"(
+  V.INTERNALVISITID = (SELECT S.INTERNALVISITID FROM PATIENTSTUDY S WHERE S.INTERNALSTUDYID = ?))";
+
+class TPatientVisitStatsService : public TZRSecureRemoteADODataModule,
+                                  public IPatientVisitStatsService {
+ public:
+  // Without a study, of all visits of the patient. A number comes with the time of its event.
+  void AddPatientVisitStatsQueue(int AInternalPatientID, int AInternalStudyID,
+                                 const std::string& AOperationStr, bool ABoolValue, int AIntValue,
+                                 TDateTime ADateTimeVaule) override {
+    if (AInternalPatientID > 0 && AInternalStudyID < 0) {
+      AddAllPatientVisitsOnQueue(AInternalPatientID, AOperationStr, ABoolValue);
+    } else if (AIntValue < 1) {
+      Add({kVisitOfStudySql, AInternalStudyID}, AOperationStr, ABoolValue);
+    } else {
+      Add({kVisitOfStudySql, AInternalStudyID}, AOperationStr, ABoolValue, ADateTimeVaule,
+          AIntValue);
+    }
+  }
+
+  void AddRecentPatientVisitOnQueue(int AInternalPatientID, const std::string& AOperationStr,
+                                    bool ABooleanValue) override {
+    Add({kLatestVisitSql, AInternalPatientID}, AOperationStr, ABooleanValue);
+  }
+
+  bool ProcessPatientVisitStatsQueue(int /*MaxRecords*/) override {
+    try {
+      return RunQueue("PROCESS_PATIENTVISITSTATSQUEUE", std::numeric_limits<int>::max());
+    } catch (const std::exception& failure) {
+      LogMsgFmt("What happened with visits can't be taken over: %s", failure.what());
+      return false;
+    }
+  }
+
+  void AddPatientVisitStatsQueueList(const StringArray& AVisitIDList,
+                                     const std::string& AOperationStr,
+                                     bool ABooleanValue) override {
+    for (const std::string& visit : AVisitIDList) {
+      Add({"V.INTERNALVISITID = ?", visit}, AOperationStr, ABooleanValue);
+    }
+  }
+  void AddPatientVisitStatsQueueByStudyList(const StringArray& AStudyIDList,
+                                            const std::string& AOperationStr,
+                                            bool ABooleanValue) override {
+    for (const std::string& study : AStudyIDList) {
+      Add({kVisitOfStudySql, study}, AOperationStr, ABooleanValue);
+    }
+  }
+
+  // Not once he has his summary, on paper or elsewhere, or has declined it.
+  bool CanDeclineClinicalSummary(int InternalPatientID) override {
+    if (!SeesPatient(*this, SessionUserID(), InternalPatientID)) return true;
+    return !Value<int>(*this, {"SELECT 1 FROM PATIENTVISITSTATS V WHERE %s AND 'Y' IN"
+                               " (V.CLINICALSUMMARYDECLINED, V.CCDUPLOADED,"
+                               " V.CLINICALSUMMARYPRINTED)",
+                               Sql(kLatestVisitSql, InternalPatientID)});
+  }
+
+  void AddAllPatientVisitsOnQueue(int AInternalPatientID, const std::string& AOperationStr,
+                                  bool ABooleanValue) override {
+    Add({"V.INTERNALPATIENTID = ?", AInternalPatientID}, AOperationStr, ABooleanValue);
+  }
+
+ private:
+  // Whoever prints a summary or signs a report isn't kept from it by statistics.
+  void Add(const Sql& visits, const std::string& operation, bool flag, TDateTime time = Now(),
+           DbValue number = {}) {
+    try {
+      Execute(*this, {kAddSql, operation, flag, time, number, visits});
+    } catch (const FirebirdError& failure) {
+      LogMsgFmt("%s can't be noted for a visit: %s", operation, failure.what());
+    }
+  }
+};
+
+const ServiceRegistration<TPatientVisitStatsService> registration{"PatientVisitStatsService"};
+
+const StationTask visit_stats{
+    "Visit statistics", &TConfigSystem::PatientVisitStatsQueueProcessInterval,
+    [](const ServiceConnection& station) {
+      CoPatientVisitStatsService(station).ProcessPatientVisitStatsQueue(
+          Configuration().System().MaxPatientVisitStatsProcessRecords.GetValue());
+      return true;
+    }};
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,130 @@
+// Patients are reminded again and again, each time once, and what has happened with their visits is
+// known.
+
+#include <gmock/gmock.h>
+
+#include "contract/patient_reminder_services.h"
+#include "contract/patient_visit_stats_service.h"
+#include "foundation/dates.h"
+#include "host/server_connection.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+using enum TDBResultStatus;
+
+class PatientReminderTest : public WorklistTest {
+ protected:
+  PatientReminderTest() { AddPatient("P1", {{"INTERNALPATIENTID", 7}, {"CELLPHONE", "0171"}}); }
+
+  static TPatientReminderTrackerInfo Tracker(int reminder) {
+    TPatientReminderTrackerInfo tracker;
+    tracker.InternalPatientReminderID = reminder;
+    return tracker;
+  }
+  // What the station does at intervals.
+  static void WorkOffQueue(int timeout) {
+    CoPatientReminderService station{TZRServerConnectionImpl(ServerConnection())};
+    EXPECT_TRUE(station.ProcessPatientReminderTrackerListQueue(100, timeout));
+  }
+
+  const ServiceConnection admin_ = LogIn(TestDatabase::kAdministrator);
+};
+
+TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
+  CoPatientReminderTemplateService templates(admin_);
+  TPatientReminderTemplateInfoList texts, saved_texts, refused_texts;
+  for (const char* const name : {"Mammography", "Mammography", "Recall"}) {
+    TPatientReminderTemplate& text = texts.Add();
+    text.TemplateID = -static_cast<int>(texts.size());
+    text.TemplateName = name;
+    text.IssuerOfPatientID = "CITY";
+    text.Subject = "Your next visit";
+    text.HTMLBody = "<p>Come\tagain</p>";
+  }
+  IntArray keys;
+  EXPECT_EQ(templates.PostReminderTemplates(texts, {}, saved_texts, refused_texts, keys).Status,
+            dbrsKeyViolation);
+  EXPECT_EQ(keys, (IntArray{-1, -3}));
+  EXPECT_EQ(templates.GetReminderTemplates()[0].HTMLBody, "<p>Comeagain</p>");
+
+  CoPatientReminderService service(admin_);
+  TPatientReminderInfoList reminders, saved;
+  TPatientReminder& yearly = reminders.Add();
+  yearly.InternalPatientReminderID = -5;
+  yearly.InternalTemplateID = saved_texts[0].TemplateID;
+  yearly.InternalUserID = 1;
+  yearly.FrequencyInDays = 365;
+  yearly.NextReminderDate = DayNumber(Now()) - 400;  // nobody was here last year
+  yearly.IsActive = true;
+  keys = {};
+  ASSERT_EQ(service.PostPatientReminderList(7, reminders, {}, "", saved, keys).ErrorMessage, "");
+  EXPECT_EQ(keys, IntArray{-5});
+  const int id = saved[0].InternalPatientReminderID;
+  const auto due = service.GetAllPatientReminderList(10, {});
+  ASSERT_EQ(due.size(), 1u);
+  EXPECT_EQ(due[0].PatientCellPhone, "0171");
+
+  // Two want to call the patient. The one who does holds the reminder until he is done, or gone.
+  AddUser("clerk");
+  CoPatientReminderService clerk(LogIn("clerk"));
+  EXPECT_TRUE(clerk.AttachPatientReminderTracker(Tracker(id)));
+  EXPECT_FALSE(service.AttachPatientReminderTracker(Tracker(id)));
+  WorkOffQueue(5);
+  EXPECT_EQ(service.GetPatientReminderList(7)[0].Status, TPatientReminderStatus::prsPending);
+  Execute("UPDATE PATIENTREMINDERSTRKLIST SET TIMEUPDATED = DATEADD(-1 HOUR TO TIMEUPDATED)");
+  WorkOffQueue(5);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTREMINDERSTRKLIST"), 0);
+  EXPECT_TRUE(service.AttachPatientReminderTracker(Tracker(id)));
+
+  TDateTime sent;
+  ASSERT_EQ(service.PostReminderSent(7, id, sent).ErrorMessage, "");
+  const TPatientReminder next = service.GetPatientReminderList(7)[0];
+  EXPECT_EQ(next.Status, TPatientReminderStatus::prsDue);
+  EXPECT_EQ(next.NextReminderDate, yearly.NextReminderDate + 2 * 365);
+
+  // Others hear of it, and that it is gone.
+  TPatientReminderTrackerInfoList trackers;
+  trackers.Add(Tracker(id));
+  TPatientReminderNotificationInfoList changes;
+  EXPECT_TRUE(service.UpdateTrackerAndGetNotifications(trackers, changes));
+  EXPECT_TRUE(changes.empty()) << "by himself";
+  EXPECT_TRUE(clerk.UpdateTrackerAndGetNotifications(trackers, changes));
+  ASSERT_EQ(changes.size(), 1u);
+  EXPECT_EQ(changes[0].ReasonForNotification, TTrackerNotificationReason::nrUpdate);
+  EXPECT_EQ(service.PostPatientReminderList(7, {}, {id}, "", saved, keys).ErrorMessage, "");
+  EXPECT_TRUE(service.UpdateTrackerAndGetNotifications(trackers, changes));
+  EXPECT_EQ(changes[0].ReasonForNotification, TTrackerNotificationReason::nrDelete);
+}
+
+TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
+  for (const int visit : {1, 2}) {
+    Insert(
+        "PATIENTVISIT",
+        {{"INTERNALVISITID", visit}, {"INTERNALPATIENTID", 7}, {"VISITDATETIME", 46000 + visit}});
+  }
+  AddStudy(1, "P1", {{"INTERNALVISITID", 1}});
+  CoPatientVisitStatsService service(admin_);
+  EXPECT_TRUE(service.CanDeclineClinicalSummary(7));
+  service.AddPatientVisitStatsQueue(7, 1, "REPORTSIGNED", true, 0, 0);
+  service.AddPatientVisitStatsQueue(7, 1, "CLINICALSUMMARYCONVERTTOAPPOINTMENT", true, 3, 46010);
+  service.AddRecentPatientVisitOnQueue(7, "CLINICALSUMMARYPRINTED", true);
+  service.AddPatientVisitStatsQueueList({"x", "2"}, "VITALSIGNSRECORDED", true);
+  service.AddAllPatientVisitsOnQueue(7, "INTERNALVISITID = 0 --", true);
+  const int visit = Number("SELECT INTERNALVISITID FROM PATIENTSTUDY");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISITSTATSQUEUE"), 6);
+  EXPECT_TRUE(CoPatientVisitStatsService{TZRServerConnectionImpl(ServerConnection())}
+                  .ProcessPatientVisitStatsQueue(2));
+  EXPECT_EQ(Number("SELECT CLINICALSUMMARYUSERID FROM PATIENTVISITSTATS WHERE REPORTSIGNED = 'Y'"
+                   " AND REPORTSIGNEDTIME IS NOT NULL AND INTERNALVISITID = " +
+                   std::to_string(visit)),
+            3);
+  EXPECT_EQ(Number("SELECT INTERNALVISITID FROM PATIENTVISITSTATS WHERE VITALSIGNSRECORDED = 'Y'"
+                   " AND CLINICALSUMMARYPRINTTIME IS NOT NULL"),
+            2);
+  EXPECT_FALSE(service.CanDeclineClinicalSummary(7));
+}
+
+}  // namespace
+}  // namespace station
