@@ -1,0 +1,159 @@
+// What a patient has been vaccinated with, as registries of immunizations want to know it.
+
+#include <fmt/format.h>
+
+#include "contract/ris_immunization_service.h"
+#include "foundation/dates.h"
+#include "host/exceptions.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/details.h"
+#include "services/clinical/patient_details.h"
+
+namespace station {
+namespace {
+
+const Table<TImmunizationInfo> kImmunizations{
+    {.name = "IMMUNIZATION",
+     .key = "InternalImmunizationID",
+     .renamed = {{"AdminAmount", "ADMINISTEREDAMOUNT"},
+                 {"AdminUnit", "ADMINISTEREDUNIT"},
+                 {"OrderedByID", "ORDERBYID"},
+                 {"ActionCodeCode", "ACTIONCODE"},
+                 {"VaccineInfo.InternalVaccineID", "INTERNALVACCINEID"},
+                 {"VaccineManufacturerInfo.ManufacturerID", "MANUFACTURERID"},
+                 {"PublicityInfo.Code", "PUBLICITYCODE"},
+                 {"RegistryStatusInfo.Code", "REGISTRYSTATUSCODE"},
+                 {"ImmunizationCompletionStatusInfo.Code", "COMPLETIONSTATUSCODE"},
+                 {"PharmacyRouteInfo.HL7Code", "PHARMACYROUTECODE"},
+                 {"AdministrativeSiteInfo.HL7Code", "ADMINISTRATIVESITECODE"},
+                 {"VaccineFundingInfoInfo.Code", "VACCINEFUNDINGCODE"},
+                 {"RefusalReasonInfo.Code", "REFUSALREASONCODE"},
+                 {"RefusalReasonInfo.Description", "REFUSALREASON"},
+                 {"AdministrationNoteInfo.Code", "ADMINISTRATIONNOTECODE"},
+                 {"AdministrationNoteInfo.Description", "ADMINISTRATIONNOTE"},
+                 {"ValueType.Code", "VALUETYPECODE"},
+                 {"ObservationCodingSystemInfo.LoincNum", "OBSERVATIONCODINGSYSTEMCODE"},
+                 {"ObservationCodingSystemInfo.LongCommonName", "OBSERVATIONCODINGSYSTEM"},
+                 {"ObservationResultStatusInfo.Code", "OBSERVATIONRESULTSTATUSCODE"},
+                 {"ObservationResultStatusInfo.Description", "OBSERVATIONRESULTSTATUS"},
+                 {"ObservationMethodInfo.Code", "OBSERVATIONMETHODCODE"},
+                 {"ObservationMethodInfo.Description", "OBSERVATIONMETHOD"},
+                 {"ObservationVaccineInfo.InternalVaccineID", "OBSERVATIONCVXINTERNALVACCINEID"},
+                 {"DiseasePresumedImmunityInfo.ProbCodeName", "DISEASEPRESUMEDIMMUNITYCODE"},
+                 {"DiseasePresumedImmunityInfo.Description", "DISEASEPRESUMEDIMMUNITY"}},
+     .not_saved = {"EducationDate"},
+     .references = {"VaccineManufacturerInfo.ManufacturerID", "OrderedByID", "OrderEnteredByID",
+                    "FacilityID", "OrderProviderID", "SetID", "ObservationSubID",
+                    "ObservationVaccineInfo.InternalVaccineID"},
+     .joined = {{"SubmitTimeStamp", "T.SUBMITTIMESTAMP"},
+                {"VaccineInfo.ShortDesc", "V.SHORTDESC"},
+                {"VaccineInfo.FullName", "V.FULLNAME"},
+                {"VaccineInfo.CVXCode", "V.CVXCODE"},
+                {"VaccineInfo.Status", "V.STATUS"},
+                {"VaccineInfo.LastUpdate", "V.LASTUPDATE"},
+                {"VaccineInfo.Note", "V.NOTE"},
+                {"VaccineManufacturerInfo.ManufacturerName", "M.MANUFACTURERNAME"},
+                {"VaccineManufacturerInfo.MVXCode", "M.MVX_CODE"},
+                {"VaccineManufacturerInfo.Active", "IIF(M.STATUS = 'A', 'Y', 'N')"},
+                {"VaccineManufacturerInfo.Note", "M.NOTE"},
+                {"VaccineManufacturerInfo.LastUpdate", "M.LASTUPDATETIMESTAMP"},
+                {"PublicityInfo.Name", "P.NAME"},
+                {"RegistryStatusInfo.Description", "R.DESCRIPTION"},
+                {"ImmunizationCompletionStatusInfo.Description", "C.DESCRIPTION"},
+                {"PharmacyRouteInfo.NCITCode", "W.NCITCODE"},
+                {"PharmacyRouteInfo.Description", "W.DESCRIPTION"},
+                {"PharmacyRouteInfo.Definition", "W.DEFINITION"},
+                {"AdministrativeSiteInfo.Description", "S.DESCRIPTION"},
+                {"VaccineFundingInfoInfo.Description", "F.DESCRIPTION"},
+                {"ActionCode", "A.DESCRIPTION"},
+                {"ValueType.Description", "K.DESCRIPTION"},
+                {"ObservationVaccineInfo.ShortDesc", "O.SHORTDESC"},
+                {"ObservationVaccineInfo.FullName", "O.FULLNAME"},
+                {"ObservationVaccineInfo.CVXCode", "O.CVXCODE"},
+                {"ObservationVaccineInfo.Status", "O.STATUS"},
+                {"ObservationVaccineInfo.LastUpdate", "O.LASTUPDATE"},
+                {"ObservationVaccineInfo.Note", "O.NOTE"}},
+     .joins = "LEFT JOIN VACCINES V ON V.INTERNALVACCINEID = T.INTERNALVACCINEID"
+              " LEFT JOIN VACCINEMANUFACTURER M ON M.MANUFACTURERID = T.MANUFACTURERID"
+              " LEFT JOIN PATIENTPUBLICITY P ON P.CODE = T.PUBLICITYCODE"
+              " LEFT JOIN IMMZREGISTRYSTATUS R ON R.CODE = T.REGISTRYSTATUSCODE"
+              " LEFT JOIN IMMZCOMPLETIONSTATUS C ON C.CODE = T.COMPLETIONSTATUSCODE"
+              " LEFT JOIN IMMZPHARMACYROUTE W ON W.HL7CODE = T.PHARMACYROUTECODE"
+              " LEFT JOIN IMMZADMINSITE S ON S.HL7CODE = T.ADMINISTRATIVESITECODE"
+              " LEFT JOIN VACCINEFUNDING F ON F.CODE = T.VACCINEFUNDINGCODE"
+              " LEFT JOIN IMMZACTIONCODE A ON A.CODE = T.ACTIONCODE"
+              " LEFT JOIN IMMZVALUETYPE K ON K.CODE = T.VALUETYPECODE"
+              " LEFT JOIN VACCINES O"
+              " ON O.INTERNALVACCINEID = T.OBSERVATIONCVXINTERNALVACCINEID"}};
+
+class TRISImmunizationService : public TZRSecureRemoteADODataModule,
+                                public IRISImmunizationService {
+ public:
+  TImmunizationInfoList GetPatientImmunizationList(int InternalPatientID) override {
+    auto list = ReadOfPatient(*this, kImmunizations, SessionUserID(), InternalPatientID,
+                              {"ORDER BY V.SHORTDESC"});
+    for (TImmunizationInfo& immunization : list) {
+      immunization.Protection = immunization.Protection == "Y" ? "YES" : "NO";
+    }
+    return list;
+  }
+
+  TDBPostResultInfo PostPatientImmunizations(int InternalPatientID,
+                                             const TImmunizationInfoList& ImmunizationList,
+                                             const std::string& AUserName,
+                                             const std::string& /*ASessionGUID*/) override {
+    return WriteScope([&](TDBPostResultInfo&) {
+      TImmunizationInfoList list = ImmunizationList;
+      for (TImmunizationInfo& immunization : list) {
+        FindVaccine(*immunization.VaccineInfo);
+        std::string& is_protected = immunization.Protection;
+        is_protected = is_protected == "YES" ? "Y" : is_protected == "NO" ? "N" : "";
+      }
+      Replace(*this, kImmunizations, "INTERNALPATIENTID", InternalPatientID, list);
+      NotePatientChange(*this, InternalPatientID,
+                        SessionUserName().empty() ? AUserName : SessionUserName(), SessionGUID());
+    });
+  }
+
+  TDBPostResultInfo SubmitPatientImmunizations(int InternalPatientID,
+                                               const std::string& /*UserName*/,
+                                               TDateTime& SubmitDateTime) override {
+    SubmitDateTime = Now();
+    return WriteScope([&](TDBPostResultInfo&) {
+      Execute(*this, {"UPDATE IMMUNIZATION SET SUBMITTIMESTAMP = ? WHERE INTERNALPATIENTID = ?",
+                      SubmitDateTime, InternalPatientID});
+    });
+  }
+
+  TVaccineInfoList GetVaccineList() override {
+    return ZeroMissingDates(
+        Rows<TVaccineInfoList>(*this, "SELECT * FROM VACCINES ORDER BY SHORTDESC"));
+  }
+  TVaccineManufacturerInfoList GetVaccineManufacturerList() override {
+    return ZeroMissingDates(Rows<TVaccineManufacturerInfoList>(
+        *this,
+        "SELECT MANUFACTURERID, MANUFACTURERNAME, MVX_CODE AS MVXCODE, NOTE,"
+        " IIF(STATUS = 'A', 'Y', 'N') AS ACTIVE, LASTUPDATETIMESTAMP AS LASTUPDATE"
+        " FROM VACCINEMANUFACTURER ORDER BY MANUFACTURERNAME"));
+  }
+
+ private:
+  // Records from elsewhere know a vaccine by its name alone.
+  void FindVaccine(TVaccineInfo& vaccine) {
+    if (vaccine.InternalVaccineID >= 0) return;
+    const auto id = Value<int>(
+        *this,
+        {"SELECT FIRST 1 INTERNALVACCINEID FROM VACCINES WHERE SHORTDESC = ?", vaccine.ShortDesc});
+    if (!id) {
+      throw EZRParamInvalidException(
+          fmt::format("Cannot find {} vaccince on database", vaccine.ShortDesc));
+    }
+    vaccine.InternalVaccineID = *id;
+  }
+};
+
+const ServiceRegistration<TRISImmunizationService> registration{"RISImmunizationService"};
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,61 @@
+// The languages that patients can be registered with, and which of them forms offer.
+
+#include "contract/language_services.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/batch_save.h"
+
+namespace station {
+namespace {
+
+const Table<TRISLanguageInfo> kLanguages{
+    {.name = "LANGUAGES",
+     .key = "LanguageID",
+     .exchangeable = "LanguageCode",
+     .renamed = {{"LanguageID", "ID"}, {"LanguageName", "NAME"}, {"LanguageCode", "CODE"}},
+     .refusals = {{"U_Language", 26}}}};
+
+class TRISLanguageService : public TZRSecureRemoteADODataModule, public IRISLanguageService {
+ public:
+  TRISLanguageInfoList GetLanguages() override {
+    return ReadAll(*this, kLanguages, {"ORDER BY T.NAME"});
+  }
+
+  TDBPostResultInfo PostLanguages(const TRISLanguageInfoList& AUpdatesAndInserts,
+                                  const IntArray& ADeletionIDs, TRISLanguageInfoList& SuccessModels,
+                                  TRISLanguageInfoList& FailureModels, IntArray& OldSuccessIDs,
+                                  TRISLanguageInfoList& UpdatedLanguageInfoList) override {
+    const TDBPostResultInfo result = BatchSave(*this, kLanguages, AUpdatesAndInserts, ADeletionIDs,
+                                               SuccessModels, FailureModels, OldSuccessIDs);
+    UpdatedLanguageInfoList = GetLanguages();
+    return result;
+  }
+};
+
+class TPatientDefaultLanguagesService : public TZRSecureRemoteADODataModule,
+                                        public IPatientDefaultLanguagesService {
+ public:
+  TLanguageListInfo GetPatientDefaultLanguages() override {
+    return Rows<TLanguageListInfo>(*this, "SELECT * FROM LANGUAGES ORDER BY NAME");
+  }
+
+  TDBPostResultInfo PostPatientDefaultLanguages(
+      const TLanguageListInfo& ALanguageListInfo) override {
+    return WriteScope([&](TDBPostResultInfo&) {
+      for (const TLanguageInfo& language : ALanguageListInfo) {
+        Execute(*this, {"UPDATE LANGUAGES SET DISPLAYINGUI = ? WHERE ID = ?", language.DisplayInGUI,
+                        language.ID});
+      }
+    });
+  }
+
+  TLanguageInfo GetLanguage(const std::string& LanguageCode) override {
+    return *Row<TLanguageInfo>(*this, {"SELECT * FROM LANGUAGES WHERE CODE = ?", LanguageCode});
+  }
+};
+
+const ServiceRegistration<TRISLanguageService> languages{"RISLanguageService"};
+const ServiceRegistration<TPatientDefaultLanguagesService> shown{"PatientDefaultLanguagesService"};
+
+}  // namespace
+}  // namespace station

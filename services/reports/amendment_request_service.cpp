@@ -1,0 +1,157 @@
+// Requests to amend a report that is signed already. While one is open, its study waits for that.
+
+#include "contract/amendment_request_service.h"
+
+#include <algorithm>
+#include <array>
+
+#include "contract/study_group_service.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "host/exceptions.h"
+#include "host/services/registration.h"
+#include "host/services/secure_data_module.h"
+#include "services/base/missing_dates.h"
+#include "services/base/table.h"
+#include "services/base/visibility.h"
+
+namespace station {
+namespace {
+
+const Table<TAmendmentRequestInfo> kRequests{{.name = "AMENDMENTREQUEST",
+                                              .key = "RequestId",
+                                              .renamed = {{"RequestId", "AMENDREQUESTID"},
+                                                          {"RequestDate", "REQUEST_DATE"},
+                                                          {"RequestedByUser", "REQUESTED_BY_USER"},
+                                                          {"ReviewDate", "REVIEW_DATE"},
+                                                          {"ReviewedByUser", "REVIEWED_BY_USER"},
+                                                          {"RequestData", "REQUEST"},
+                                                          {"Comment", "COMMENTTEXT"}}}};
+
+// What the status of a request says. Others are the front end's.
+constexpr int kNew = 10;
+constexpr int kAmended = 30;
+
+// The last one before the study had to be amended.
+constexpr const char* kEarlierStatusSql = R"(
+  SELECT FIRST 1 T.STATUSORDER FROM STUDYSTATUSTRANSITIONS T
+    JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = T.INTERNALSTUDYID
+   WHERE S.STUDYINSTANCEUID = ? AND T.STATUSORDER <> ?
+   ORDER BY T.GMTTIMESTAMP DESC, T.STATUSORDER DESC)";
+
+class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
+                                 public IAmendmentRequestService {
+ public:
+  TAmendmentRequestInfoList GetPatientAmendmentRequestList(int InternalPatientID) override {
+    const bool is_seen = SeesPatient(*this, SessionUserID(), InternalPatientID);
+    return Read(
+        {"JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = T.INTERNALSTUDYID"
+         " WHERE S.INTERNALPATIENTID = ?",
+         is_seen ? InternalPatientID : -1});
+  }
+
+  // Without an open request of the study, whoever may amend its report does so at once.
+  TAmendmentRequestInfoList GetReportAmendmentRequestList(
+      const std::string& AStudyInstanceUID, const std::string& ASOPInstanceUID,
+      TZRAmendmentRequestStudyInfo& AmendmentRequestStudyInfo) override {
+    TZRAmendmentRequestStudyInfo& study = AmendmentRequestStudyInfo;
+    study.StudyInstanceUID = AStudyInstanceUID;
+    study.InternalSTudyID = StudyKey(AStudyInstanceUID);
+    const auto of_study = Read({"WHERE T.INTERNALSTUDYID = ?", study.InternalSTudyID});
+    study.AmendmentWithoutRequestEnabled =
+        std::ranges::all_of(of_study, &TAmendmentRequestInfo::StudyAmendmentCompleted);
+
+    const std::array people{&study.ReadingPhysicianUserName, &study.ReferringPhysicianUserName,
+                            &study.PerformingPhysicianUserName,
+                            &study.PerformingTechnologistUserName,
+                            &study.TranscriptionistUserName};  // in the order of their types
+    for (OpenQuery player(*this, {"SELECT P.PLAYERTYPE, U.USERNAME FROM STUDYPLAYERLIST P"
+                                  " JOIN USERLIST U ON U.USERID = P.USERID"
+                                  " WHERE P.INTERNALSTUDYID = ?",
+                                  study.InternalSTudyID});
+         player.Fetch();) {
+      const auto type = static_cast<std::size_t>(player[0].AsInteger());
+      if (type < people.size()) *people[type] = player[1].AsString();
+    }
+    return Read({"WHERE T.SOURCESOPINSTANCEUID = ?", ASOPInstanceUID});
+  }
+
+  // A new request sends the study back to be amended. Once all are reviewed they are closed, and
+  // the study returns to the status that it had, unless its report has been amended.
+  TDBPostResultInfo PostAmendmentRequestList(
+      const std::string& AStudyInstanceUID, const std::string& AUserName,
+      const std::string& ASessionGUID, const TAmendmentRequestInfoList& AUpdatesAndInserts,
+      bool UpdateStudyStatus, TAmendmentRequestInfoList& AAmendmentPostResultList) override {
+    TAmendmentRequestInfoList requests = AUpdatesAndInserts;
+    const auto has_open = [&](auto... status) {
+      return std::ranges::any_of(requests, [&](const TAmendmentRequestInfo& request) {
+        return !request.StudyAmendmentCompleted && ((request.Status == status) && ...);
+      });
+    };
+    int new_status = -1;
+    TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
+      const int to_be_amended = Configuration().System().ToBeAmendedStatusValue.GetValue();
+      if (has_open(kNew)) {
+        new_status = UpdateStudyStatus ? to_be_amended : 0;
+      } else if (has_open()) {
+        if (!has_open(kAmended)) {
+          new_status = Value<int>(*this, {kEarlierStatusSql, AStudyInstanceUID, to_be_amended})
+                           .value_or(Configuration().System().SignedStatusValue.GetValue());
+        }
+        for (TAmendmentRequestInfo& request : requests) request.StudyAmendmentCompleted = true;
+      }
+      const int study = StudyKey(AStudyInstanceUID);
+      for (TAmendmentRequestInfo& request : requests) Save(request, study);
+      if (new_status > 0) {
+        CoStudyGroupService(Neighbours())
+            .SetStudyListStatusOrder({AStudyInstanceUID}, new_status, AUserName, ASessionGUID,
+                                     false);
+      }
+    });
+    const bool is_saved = result.Status == TDBResultStatus::dbrsSuccess;
+    result.IntegerReturnCode = is_saved ? new_status : -1;
+    AAmendmentPostResultList = is_saved ? std::move(requests) : AUpdatesAndInserts;
+    return result;
+  }
+
+  bool UpdateAmendmentTarget(const std::string& OldTargetSOPInstanceUID,
+                             const std::string& NewTargetSOPInstanceUID) override {
+    Execute(*this, {"UPDATE AMENDMENTREQUEST SET TARGETSOPINSTANCEUID = ?"
+                    " WHERE TARGETSOPINSTANCEUID = ?",
+                    NewTargetSOPInstanceUID, OldTargetSOPInstanceUID});
+    return true;
+  }
+
+ private:
+  TAmendmentRequestInfoList Read(const Sql& rest) {
+    return ZeroMissingDates(ReadAll(*this, kRequests, rest));
+  }
+
+  // 0 where there is none.
+  int StudyKey(const std::string& uid) {
+    return Value<int>(*this,
+                      {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", uid})
+        .value_or(0);
+  }
+
+  // Dates that the caller leaves out stay as they are.
+  void Save(TAmendmentRequestInfo& request, int study) {
+    if (request.InternalStudyID < 1) request.InternalStudyID = study;
+    if (request.RequestId < 0) {
+      request.RequestId = kRequests.Insert(*this, request);
+      return;
+    }
+    const auto stored =
+        ReadOne(*this, kRequests, {"WHERE T.AMENDREQUESTID = ?", request.RequestId});
+    if (!stored) throw EZRParamInvalidException("The amendment request has been deleted.");
+    if (request.RequestDate <= 0) request.RequestDate = stored->RequestDate;
+    if (request.ReviewDate <= 0) request.ReviewDate = stored->ReviewDate;
+    kRequests.Update(*this, request);
+    ZeroMissingDates(static_cast<Record&>(request));
+  }
+};
+
+const ServiceRegistration<TAmendmentRequestService> registration{"AmendmentRequestService"};
+
+}  // namespace
+}  // namespace station

@@ -1,0 +1,42 @@
+#include "contract/ris_immunization_service.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+class ImmunizationTest : public WorklistTest {};
+
+TEST_F(ImmunizationTest, WhatWasSubmittedStaysSo) {
+  AddPatient("P1", {{"INTERNALPATIENTID", 7}});
+  Insert("VACCINES", {{"INTERNALVACCINEID", 3}, {"SHORTDESC", "Tdap"}, {"CVXCODE", "115"}});
+  CoRISImmunizationService service(LogIn(TestDatabase::kAdministrator));
+  TImmunizationInfoList list;
+  TImmunizationInfo& first = list.Add();
+  first.VaccineInfo->InternalVaccineID = -1;
+  first.VaccineInfo->ShortDesc = "Tdap";
+  first.Protection = "YES";
+  first.ImmunizationDate = 46000;
+  first.RefusalReasonInfo->Code = "00";
+  ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
+  TDateTime submitted;
+  ASSERT_EQ(service.SubmitPatientImmunizations(7, "", submitted).ErrorMessage, "");
+
+  list = service.GetPatientImmunizationList(7);
+  ASSERT_EQ(list.size(), 1u);
+  EXPECT_EQ(list[0].VaccineInfo->CVXCode, "115");
+  EXPECT_EQ(list[0].Protection, "YES");
+  EXPECT_EQ(list[0].RefusalReasonInfo->Code, "00");
+  EXPECT_EQ(list[0].OrderedByID, 0);
+  EXPECT_EQ(list[0].PublicityDate, 0);
+  ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
+  EXPECT_GT(service.GetPatientImmunizationList(7)[0].SubmitTimeStamp, 0);
+
+  list[0].VaccineInfo->InternalVaccineID = -1;
+  list[0].VaccineInfo->ShortDesc = "Elixir";
+  EXPECT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage,
+            "Cannot find Elixir vaccince on database");
+  EXPECT_EQ(service.GetPatientImmunizationList(7).size(), 1u);
+}
+
+}  // namespace
+}  // namespace station

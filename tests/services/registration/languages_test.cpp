@@ -1,0 +1,40 @@
+#include "contract/language_services.h"
+#include "tests/services/service_test.h"
+
+namespace station {
+namespace {
+
+class LanguagesTest : public ServiceTest {};
+
+TEST_F(LanguagesTest, AreToldApartByTheirCodes) {
+  const ServiceConnection admin = LogIn(TestDatabase::kAdministrator);
+  CoRISLanguageService service(admin);
+  TRISLanguageInfoList all = service.GetLanguages(), posted, saved, refused, updated;
+  posted.Add(all[0]).LanguageCode = all[1].LanguageCode;
+  posted.Add(all[1]).LanguageCode = all[0].LanguageCode;
+  for (const auto& [id, code] : {std::pair{-1, all[2].LanguageCode}, {-2, std::string("eo")}}) {
+    TRISLanguageInfo& added = posted.Add();
+    added.LanguageID = id;
+    added.LanguageCode = code;
+    added.LanguageName = "New";
+  }
+  IntArray keys;
+  const auto result =
+      service.PostLanguages(posted, {all[3].LanguageID}, saved, refused, keys, updated);
+  EXPECT_EQ(result.ErrorCode, 26);
+  EXPECT_EQ(keys, (IntArray{all[0].LanguageID, all[1].LanguageID, -2}));
+  EXPECT_EQ(refused.size(), 1u);
+  EXPECT_EQ(updated.size(), all.size());
+
+  CoPatientDefaultLanguagesService shown(admin);
+  EXPECT_EQ(shown.GetLanguage(all[0].LanguageCode).Name, all[1].LanguageName);
+  EXPECT_EQ(shown.GetLanguage("xx").ID, 0);
+  TLanguageListInfo hidden;
+  TLanguageInfo& language = hidden.Add(shown.GetLanguage("eo"));
+  language.DisplayInGUI = false;
+  EXPECT_EQ(shown.PostPatientDefaultLanguages(hidden).ErrorMessage, "");
+  EXPECT_FALSE(shown.GetLanguage("eo").DisplayInGUI);
+}
+
+}  // namespace
+}  // namespace station

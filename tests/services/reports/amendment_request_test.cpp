@@ -1,0 +1,54 @@
+// A study whose report is to be amended waits for that, then is what it was before.
+
+#include "contract/amendment_request_service.h"
+#include "tests/services/worklist/worklist_test.h"
+
+namespace station {
+namespace {
+
+class AmendmentRequestTest : public WorklistTest {};
+
+TEST_F(AmendmentRequestTest, TheStudyWaitsUntilItIsReviewed) {
+  AddPatient("P1");
+  AddStudy(1, "P1", {{"STATUSORDER", 180}});
+  CoAmendmentRequestService service(LogIn(TestDatabase::kAdministrator));
+  const auto status = [] { return Number("SELECT STATUSORDER FROM PATIENTSTUDY"); };
+  TAmendmentRequestInfoList requests, saved;
+  TAmendmentRequestInfo& request = requests.Add();
+  request.RequestId = -1;
+  request.Status = 10;
+  request.RequestDate = 46000;
+  request.SourceSOPInstanceUID = "1.5";
+  EXPECT_EQ(
+      service.PostAmendmentRequestList(Uid(1), "", "", requests, true, saved).IntegerReturnCode,
+      170);
+  EXPECT_EQ(status(), 170);
+  TZRAmendmentRequestStudyInfo study;
+  ASSERT_EQ(service.GetReportAmendmentRequestList(Uid(1), "1.5", study).size(), 1u);
+  EXPECT_FALSE(study.AmendmentWithoutRequestEnabled);
+
+  saved[0].Status = 20;  // refused
+  saved[0].RequestDate = 0;
+  requests = saved;
+  EXPECT_EQ(
+      service.PostAmendmentRequestList(Uid(1), "", "", requests, true, saved).IntegerReturnCode,
+      180);
+  EXPECT_EQ(status(), 180);
+  const auto of_patient =
+      service.GetPatientAmendmentRequestList(Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE"));
+  ASSERT_EQ(of_patient.size(), 1u);
+  EXPECT_TRUE(of_patient[0].StudyAmendmentCompleted);
+  EXPECT_EQ(of_patient[0].RequestDate, 46000);
+
+  // One that can't be saved leaves the study alone.
+  requests[0].RequestId = 999;
+  requests[0].Status = 10;
+  requests[0].StudyAmendmentCompleted = false;
+  EXPECT_EQ(
+      service.PostAmendmentRequestList(Uid(1), "", "", requests, true, saved).IntegerReturnCode,
+      -1);
+  EXPECT_EQ(status(), 180);
+}
+
+}  // namespace
+}  // namespace station
