@@ -131,7 +131,7 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
   };
 
   static TPatientAlertPostResultInfo ToCaller(const SaveResult& result) {
-    TPatientAlertPostResultInfo info;
+    TPatientAlertPostResultInfo info;  // has some members twice, and callers read either
     static_cast<TDBPostResultInfo&>(info) = result.info;
     info.Status = result.info.Status;
     info.ErrorCode = result.info.ErrorCode;

@@ -129,7 +129,8 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
     TPatientReminderInfoList refused;
     return BatchSave(*this, kReminders, PatientReminderList, DeletionIDs, SuccessModels, refused,
                      OldSuccessIDs,
-                     {.owner = InternalPatientID, .details = [this](TPatientReminder& saved) {
+                     {.owner = InternalPatientID > 0 ? InternalPatientID : -1,
+                      .details = [this](TPatientReminder& saved) {
                         SetStatus(saved.InternalPatientReminderID, "D");
                         saved.Status = TPatientReminderStatus::prsDue;
                       }});

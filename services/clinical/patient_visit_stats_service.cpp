@@ -1,8 +1,6 @@
 // What has happened with a patient's visits: whether he got his summary, whether the report is
 // signed. Whoever does such a thing adds an event, which the station takes over by and by.
 
-#include <limits>
-
 #include "contract/patient_visit_stats_service.h"
 #include "foundation/config/config_main.h"
 #include "foundation/dates.h"
@@ -51,13 +49,16 @@ class TPatientVisitStatsService : public TZRSecureRemoteADODataModule,
     Add({kLatestVisitSql, AInternalPatientID}, AOperationStr, ABooleanValue);
   }
 
-  bool ProcessPatientVisitStatsQueue(int /*MaxRecords*/) override {
+  // Goes on until nothing is left.
+  bool ProcessPatientVisitStatsQueue(int MaxRecords) override {
     try {
-      return RunQueue("PROCESS_PATIENTVISITSTATSQUEUE", std::numeric_limits<int>::max());
+      while (!IsStationStopping()) {
+        if (RunQueue("PROCESS_PATIENTVISITSTATSQUEUE", MaxRecords)) return true;
+      }
     } catch (const std::exception& failure) {
       LogMsgFmt("What happened with visits can't be taken over: %s", failure.what());
-      return false;
     }
+    return false;
   }
 
   void AddPatientVisitStatsQueueList(const StringArray& AVisitIDList,

@@ -20,8 +20,8 @@ namespace {
 // Which use of what keeps it from being deleted, by the numbers that callers know it by.
 constexpr std::array kTypeUses{
     Use{5, "APPOINTMENTS A JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = A.INTERNALSTUDYID",
-        "S.INTERNALSTUDYTYPEID"},
-    Use{7, "REFERRALINBOX", "STUDYTYPEID"}};
+        "S.INTERNALSTUDYTYPEID > 0 AND S.INTERNALSTUDYTYPEID"},
+    Use{7, "REFERRALINBOX", "STUDYTYPEID > 0 AND STUDYTYPEID"}};
 constexpr std::array kRoomUses{
     Use{29,
         "ROOMS R JOIN PATIENTSTUDY S ON S.INTERNALDEPARTMENTID = R.INTERNALDEPTID"

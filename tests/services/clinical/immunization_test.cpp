@@ -8,7 +8,6 @@ class ImmunizationTest : public WorklistTest {};
 
 TEST_F(ImmunizationTest, WhatWasSubmittedStaysSo) {
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
-  Insert("VACCINES", {{"INTERNALVACCINEID", 3}, {"SHORTDESC", "Tdap"}, {"CVXCODE", "115"}});
   CoRISImmunizationService service(LogIn(TestDatabase::kAdministrator));
   TImmunizationInfoList list;
   TImmunizationInfo& first = list.Add();
