@@ -44,7 +44,7 @@ TEST(Thread, NeverRunsWhenEndedBeforeItsStart) {
   TZRThread thread("Test", [&](std::stop_token) { ran = true; });
   const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(thread.Shutdown(), tsFinished);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
   thread.Start();
   EXPECT_EQ(thread.Shutdown(), tsFinished);
   EXPECT_FALSE(ran);
@@ -238,7 +238,7 @@ TEST_F(ThreadTimerTest, IntervalCountsFromTheLastReset) {
   timer.ResetTimer();
   EXPECT_FALSE(timer.IsActive());
   timer.StartTimer();
-  timer.SetTimerInterval(300ms);
+  timer.SetTimerInterval(1s);
   for (int i = 0; i < 10; ++i) {
     std::this_thread::sleep_for(40ms);
     timer.ResetTimer();

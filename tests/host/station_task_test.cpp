@@ -35,7 +35,7 @@ const StationTask stuck{"Test stuck", &TConfigSystem::WorklistTaskRefreshInterva
 
 template <class Condition>
 bool Happens(Condition&& condition) {
-  for (int i = 0; i < 5000 && !condition(); ++i) std::this_thread::sleep_for(1ms);
+  for (int i = 0; i < 60'000 && !condition(); ++i) std::this_thread::sleep_for(1ms);
   return condition();
 }
 

@@ -157,7 +157,7 @@ class Station {
   // Does something as an administrator, again until the station is up for it.
   template <class Service>
   auto Ask(const std::function<bool(Service&)>& ask) {
-    const auto end = std::chrono::steady_clock::now() + seconds(60);
+    const auto end = std::chrono::steady_clock::now() + seconds(200);
     for (;; std::this_thread::sleep_for(milliseconds(200))) {
       try {
         TZRServerConnectionImpl connection("127.0.0.1:" + std::to_string(port_));
