@@ -89,6 +89,17 @@ bool HttpRequest::IsRepeatable() const {
   return verb != "POST" && verb != "PATCH";
 }
 
+std::string HttpResponse::Header(const std::string& name) const {
+  const auto found = headers.find(name);
+  return found == headers.end() ? std::string() : found->second;
+}
+
+std::optional<std::chrono::system_clock::time_point> ParseHttpDate(const std::string& text) {
+  const std::time_t time = curl_getdate(text.c_str(), nullptr);
+  if (time == -1) return std::nullopt;
+  return std::chrono::system_clock::from_time_t(time);
+}
+
 // One exchange, as libcurl's callbacks see it. What they throw waits until libcurl has returned.
 struct HttpClient::Transfer {
   Transfer(HttpClient& client, const HttpRequest& request, const BodyWriter& write_body)

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -55,7 +56,13 @@ struct HttpResponse {
   int status = 0;
   std::string status_text;
   std::map<std::string, std::string> headers;  // names in small letters
+
+  // Empty when the answer has none of that name.
+  std::string Header(const std::string& name) const;
 };
+
+// The time in a header such as "Last-Modified"; nothing for a text that is none.
+std::optional<std::chrono::system_clock::time_point> ParseHttpDate(const std::string& text);
 
 // Exchanges requests and answers by HTTP and HTTPS, one at a time, with HTTP/2 where the server has
 // it. Servers must prove who they are. Connections are kept for the next exchange.

@@ -72,7 +72,8 @@ TZRFileStream& TZRFileStream::operator=(TZRFileStream&& other) noexcept {
 TZRFileStream::~TZRFileStream() {
   if (!delete_file_on_free_) return;
   std::error_code error;
-  if (!std::filesystem::remove(path_, error)) {
+  std::filesystem::remove(path_, error);
+  if (error) {
     LogMsgFmt("TZRFileStream.Destroy - Failed to delete file %s: %s", path_.native(),
               error.message());
   }

@@ -1,38 +1,23 @@
 #include "data/storage/volume_set.h"
 
 #include <algorithm>
-#include <map>
 #include <ranges>
 #include <stdexcept>
 
+#include "data/storage/azure_volume.h"
 #include "data/storage/local_volume.h"
 #include "foundation/log.h"
 
 namespace station {
 namespace {
 
-std::map<std::int32_t, VolumeMaker>& Makers() {
-  static std::map<std::int32_t, VolumeMaker> makers;
-  return makers;
-}
-
 std::shared_ptr<TZRVolume> MakeVolume(const TVolumeRecord& record) {
   if (record.ID.empty()) throw std::invalid_argument("A storage volume has no ID");
-  if (const auto found = Makers().find(record.VolumeType); found != Makers().end()) {
-    return found->second(record);
-  }
-  if (record.VolumeType == TVolumeRecord::kAzure) {
-    throw std::invalid_argument("Volume " + record.ID + " lies in an Azure container, which this " +
-                                "station can't reach");
-  }
+  if (record.VolumeType == TVolumeRecord::kAzure) return std::make_shared<TZRAzureVolume>(record);
   return std::make_shared<LocalVolume>(record);
 }
 
 }  // namespace
-
-bool RegisterVolumeKind(std::int32_t volume_type, VolumeMaker make) {
-  return Makers().emplace(volume_type, make).second;
-}
 
 TZRFileSystem::TZRFileSystem(const std::vector<TVolumeRecord>& records) {
   for (const TVolumeRecord& record : records) {

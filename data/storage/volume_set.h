@@ -18,7 +18,7 @@ inline constexpr std::string_view kUnassignedVolume = "UNASSIGNED";
 class TZRFileSystem {
  public:
   TZRFileSystem() = default;
-  // Throws std::invalid_argument for a record without ID or of a kind that isn't known.
+  // Throws std::invalid_argument for a record without ID, and for an account key that is none.
   explicit TZRFileSystem(const std::vector<TVolumeRecord>& records);
 
   const std::vector<std::shared_ptr<TZRVolume>>& Volumes() const { return volumes_; }
@@ -36,9 +36,5 @@ class TZRFileSystem {
  private:
   std::vector<std::shared_ptr<TZRVolume>> volumes_;
 };
-
-// Kinds of volume besides the local one register here what makes them from a record.
-using VolumeMaker = std::shared_ptr<TZRVolume> (*)(const TVolumeRecord&);
-bool RegisterVolumeKind(std::int32_t volume_type, VolumeMaker make);
 
 }  // namespace station

@@ -33,7 +33,7 @@ TZRWinInetHTTPChannel::TZRWinInetHTTPChannel(std::string target_url)
     : target_url_(std::move(target_url)) {
   client_.user_agent = "Tolvane Tessarondel";
   client_.on_progress = [this] {
-    if (terminated_ || (TerminateIfClientAborts && IsServedClientGone())) {
+    if (terminated_ || Stop.stop_requested() || (TerminateIfClientAborts && IsServedClientGone())) {
       throw ETransferTerminated("Transfer is terminated.");
     }
   };
@@ -116,9 +116,9 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
       if (++attempts <= MaxAutoRetries) continue;
       if (!OnDisconnect) {
         throw EZRWinHttpChannelFailureException(
-            fmt::format("Could not connect to Brandolwick: Error Message: WinHttpSendData Failure "
-                        "{} - {} Retries Exhausted",
-                        static_cast<int>(failure.code()), MaxAutoRetries));
+            fmt::format("Could not connect to {}: Error Message: WinHttpSendData Failure {} - {} "
+                        "Retries Exhausted",
+                        ServerName, static_cast<int>(failure.code()), MaxAutoRetries));
       }
     }
     bool retry = true;

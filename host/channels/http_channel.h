@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <functional>
+#include <stop_token>
 #include <string>
 
 #include "host/channels/adaptive_transfer.h"
@@ -34,6 +35,11 @@ class TZRWinInetHTTPChannel : public TransportChannel {
   // Called once before a multipart request is sent; may put more parts behind its body.
   std::function<void(HttpRequest& request)> OnSendMIMEPart;
 
+  // How failures name what can't be reached.
+  std::string ServerName = "Brandolwick";
+
+  // Ends a transfer, and the ones after it, once it is asked to.
+  std::stop_token Stop;
   // Ends a transfer when the client served by the calling thread has disconnected.
   bool TerminateIfClientAborts = false;
 

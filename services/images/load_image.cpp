@@ -20,8 +20,7 @@ void ListReferencedImages(const TDicomInfo& item, std::vector<std::string>& uids
 }
 
 LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& opened) {
-  const auto file =
-      GlobalDICOMFileSystem().ReadFileAndReturnStream(object.VolumeID, object.LocalFileID);
+  auto file = GlobalDICOMFileSystem().ReadFileAndReturnStream(object.VolumeID, object.LocalFileID);
   if (!file) {
     throw EDicomDataset("Cannot read " + object.LocalFileID + " on volume " + object.VolumeID);
   }
@@ -29,6 +28,7 @@ LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& op
   LoadedImage loaded;
   loaded.Image = std::dynamic_pointer_cast<TZRDicomImage>(opened);
   loaded.Path = file->Path();
+  loaded.File = std::make_shared<const TZRFileStream>(std::move(*file));
   loaded.LastUpdate = object.LastUpdate;
   return loaded;
 }

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "data/storage/stored_file.h"
 #include "dicom/image/image.h"
 #include "foundation/dates.h"
 #include "imaging/layers/image_annotations.h"
@@ -26,7 +27,8 @@ struct StoredObject {
 
 struct LoadedImage {
   std::shared_ptr<TZRDicomImage> Image;
-  std::filesystem::path Path;  // for the frames that were decoded before
+  std::filesystem::path Path;                 // for the frames that were decoded before
+  std::shared_ptr<const TZRFileStream> File;  // keeps what lies there, if that is a copy
   TDateTime LastUpdate = 0;
   std::shared_ptr<const ImageFrame> KeptFrame;        // that the caller had
   std::shared_ptr<TZRDicomObject> PresentationState;  // null: the image's own presentation

@@ -1,0 +1,94 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "data/storage/volume.h"
+#include "foundation/dates.h"
+#include "platform/http_client.h"
+#include "platform/lock.h"
+
+namespace station {
+
+class TZRWinInetHTTPChannel;
+
+// The storage account refused a request, or answered something else than was asked for.
+class EAzureError : public EStationError {
+  using EStationError::EStationError;
+};
+
+enum TZRAzurePermissions { apRead, apWrite };
+
+// Who waits for an operation, and what may end it.
+struct BlobTransfer {
+  TransferUrgency urgency = TransferUrgency::Foreground;
+  std::stop_token stop;
+};
+
+// The blobs in one container of an Azure storage account. Names are plain text, with "/" between
+// folders. Any thread may call it. Besides EAzureError, operations throw EZRWinHttpException when
+// the account can't be reached, and ETransferTerminated.
+class TZRAzureBlobStorage {
+ public:
+  // The container's URL has no "/" at its end, the key is in Base64.
+  TZRAzureBlobStorage(std::string container_url, std::string account_name,
+                      std::string_view account_key);
+  ~TZRAzureBlobStorage();
+
+  // 0 for a blob that isn't there.
+  std::int64_t GetBlobSize(const std::string& blob, const BlobTransfer& transfer = {}) const;
+  // An absent blob is no error.
+  void DeleteBlob(const std::string& blob, const BlobTransfer& transfer = {}) const;
+
+  struct Found {
+    std::string name;  // that of a folder ends in "/"
+    std::int64_t size = 0;
+    TDateTime last_modified = 0;
+  };
+  // Everything whose name begins with the prefix; with `by_folder` what lies in folders below it is
+  // left out, and the folders are found instead.
+  void ListBlobs(const std::string& prefix, bool by_folder,
+                 const std::function<void(const Found&)>& found,
+                 const BlobTransfer& transfer = {}) const;
+
+  // An address that lets anybody who has it read or write the blob for a day, or for ten years.
+  std::string GetBlobSASURL(const std::string& blob, TZRAzurePermissions permission,
+                            bool has_no_expiry) const;
+
+  struct Request {
+    std::string verb;
+    std::string blob;  // empty for the container itself
+    std::map<std::string, std::string> query = {};
+    std::map<std::string, std::string> headers = {};
+    std::uint64_t body_size = 0;
+    std::function<void(std::uint64_t offset, std::span<std::byte> buffer)> read_body = {};
+  };
+  // Signs and sends a request. The caller judges the status.
+  HttpResponse Send(const Request& request, const HttpClient::BodyWriter& write_body,
+                    const BlobTransfer& transfer) const;
+
+  // Throws what the account said, unless it is the status that means success.
+  static void Expect(int status, const HttpResponse& response, const Request& request);
+  static bool IsNotFound(const HttpResponse& response);
+
+ private:
+  std::string URL(const std::string& blob) const;
+  std::string CanonicalResource(const std::string& path) const;
+  std::string Sign(std::string_view text) const;
+
+  const std::string container_url_;
+  const std::string account_name_;
+  const std::vector<std::byte> account_key_;
+  mutable Mutex mutex_;
+  // Between requests, with their connections.
+  mutable std::vector<std::unique_ptr<TZRWinInetHTTPChannel>> idle_channels_ GUARDED_BY(mutex_);
+};
+
+}  // namespace station
