@@ -16,6 +16,7 @@ namespace station {
 namespace {
 
 constexpr char kVersion[] = "2019-02-02";
+constexpr int kTenYears = 3653;  // in days
 constexpr std::size_t kIdleChannels = 32;
 constexpr std::size_t kLargestPage = 64 << 20;  // 5000 blobs take some 5 MB
 
@@ -125,15 +126,10 @@ std::string TZRAzureBlobStorage::GetBlobSASURL(const std::string& blob,
                                                TZRAzurePermissions permission,
                                                bool has_no_expiry) const {
   const TDateTime now = NowUTC();
-  CalendarTime expiry = DecodeDateTime(has_no_expiry ? now : now + 1);
-  if (has_no_expiry) {
-    expiry.year += 10;
-    if (expiry.month == 2) expiry.day = std::min(expiry.day, 28);
-  }
   std::map<std::string, std::string> query{
       {"sv", kVersion},
       {"st", FormatSASDateTime(IncMinutes(now, -15))},  // clocks differ
-      {"se", FormatSASDateTime(TryEncodeDateTime(expiry).value())},
+      {"se", FormatSASDateTime(now + (has_no_expiry ? kTenYears : 1))},
       {"sr", "b"},
       {"sp", permission == apWrite ? "w" : "r"},
       {"spr", SchemeOf(container_url_) == "http" ? "https,http" : "https"}};
@@ -171,7 +167,7 @@ HttpResponse TZRAzureBlobStorage::Send(const Request& request,
   for (const auto& [name, value] : http.headers) {
     if (name.starts_with("x-ms-")) text += name + ':' + value + '\n';
   }
-  text += CanonicalResource(std::string(PathOf(url)));
+  text += CanonicalResource(PathOf(url));
   for (const auto& [name, value] : request.query) text += '\n' + name + ':' + value;
   http.headers["Authorization"] = "SharedKey " + account_name_ + ":" + Sign(text);
 
@@ -218,8 +214,8 @@ std::string TZRAzureBlobStorage::URL(const std::string& blob) const {
   return blob.empty() ? container_url_ : container_url_ + "/" + URLEncode(blob, "/");
 }
 
-std::string TZRAzureBlobStorage::CanonicalResource(const std::string& path) const {
-  return "/" + account_name_ + path;
+std::string TZRAzureBlobStorage::CanonicalResource(std::string_view path) const {
+  return "/" + account_name_ + std::string(path);
 }
 
 std::string TZRAzureBlobStorage::Sign(std::string_view text) const {

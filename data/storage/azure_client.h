@@ -80,7 +80,7 @@ class TZRAzureBlobStorage {
 
  private:
   std::string URL(const std::string& blob) const;
-  std::string CanonicalResource(const std::string& path) const;
+  std::string CanonicalResource(std::string_view path) const;
   std::string Sign(std::string_view text) const;
 
   const std::string container_url_;

@@ -108,11 +108,11 @@ class TZRAzureVolume::Operation {
                      TransferUrgency urgency = TransferUrgency::Foreground)
       : volume_(volume), transfer_{urgency, stop_.get_token()} {
     const MutexLock lock(volume_.mutex_);
-    volume_.operations_.insert_or_assign(::gettid(), stop_);
+    entry_ = volume_.operations_.emplace(::gettid(), stop_);
   }
   ~Operation() {
     const MutexLock lock(volume_.mutex_);
-    volume_.operations_.erase(::gettid());
+    volume_.operations_.erase(entry_);
   }
   Operation(const Operation&) = delete;
   Operation& operator=(const Operation&) = delete;
@@ -123,6 +123,7 @@ class TZRAzureVolume::Operation {
   const TZRAzureVolume& volume_;
   const std::stop_source stop_;
   const BlobTransfer transfer_;
+  std::multimap<std::uint64_t, std::stop_source>::iterator entry_;
 };
 
 TZRAzureVolume::TZRAzureVolume(TVolumeRecord record)
@@ -196,7 +197,9 @@ void TZRAzureVolume::Save(const StorageInput& input, std::string_view file_name,
 
 void TZRAzureVolume::DeleteFileWithException(std::string_view file_name) {
   try {
-    storage_.DeleteBlob(BlobName(file_name), Operation(*this));
+    const std::string blob = BlobName(file_name);
+    storage_.DeleteBlob(blob, Operation(*this));
+    fetched_.Forget(blob);
   } catch (const std::exception& e) {
     throw EZRDiskException("Failed to delete file " + std::string(file_name) + ", Volume Root " +
                            BasePath() + ": " + e.what());
@@ -248,8 +251,8 @@ void TZRAzureVolume::RegenerateInit(const FoundFolder& depth1, const FoundFolder
 
 void TZRAzureVolume::TerminateInProgressOperation(std::uint64_t thread_id) {
   const MutexLock lock(mutex_);
-  const auto running = operations_.find(thread_id);
-  if (running != operations_.end()) running->second.request_stop();
+  const auto [first, last] = operations_.equal_range(thread_id);
+  std::for_each(first, last, [](const auto& operation) { operation.second.request_stop(); });
 }
 
 }  // namespace station

@@ -44,7 +44,7 @@ class TZRAzureVolume : public TZRVolume {
   mutable FetchedFiles fetched_;
   mutable Mutex mutex_;
   // By the thread that each one runs on.
-  mutable std::map<std::uint64_t, std::stop_source> operations_ GUARDED_BY(mutex_);
+  mutable std::multimap<std::uint64_t, std::stop_source> operations_ GUARDED_BY(mutex_);
 };
 
 }  // namespace station

@@ -32,13 +32,21 @@ bool FetchedFiles::Get(const std::string& name, const std::filesystem::path& pat
   }
 
   lock.lock();
-  if (version && *version != known) Keep(name, *version, path);
+  if (!failure && version != known) {
+    DropNamed(name);
+    if (version) Keep(name, *version, path);
+  }
   if (lets_wait) {
     on_their_way_.erase(name);
     fetched_.notify_all();
   }
   if (failure) std::rethrow_exception(failure);
   return version.has_value();
+}
+
+void FetchedFiles::Forget(const std::string& name) {
+  const MutexLock lock(mutex_);
+  DropNamed(name);
 }
 
 std::string FetchedFiles::LinkCopy(const std::string& name, const std::filesystem::path& path) {
@@ -54,8 +62,6 @@ std::string FetchedFiles::LinkCopy(const std::string& name, const std::filesyste
 
 void FetchedFiles::Keep(const std::string& name, const std::string& version,
                         const std::filesystem::path& path) {
-  const auto old = std::ranges::find(copies_, name, &Copy::name);
-  if (old != copies_.end()) Drop(old);
   Copy copy{name, version, ZRGetTempFileNameWithPrefix("ZRKEPTDICOM", "DCM"), ReadFileSize(path)};
   if (!LinkFile(path, copy.path)) return;
   size_ += copy.size;
@@ -65,6 +71,11 @@ void FetchedFiles::Keep(const std::string& name, const std::string& version,
   const std::uintmax_t free = std::filesystem::space(path, unknown).available;
   const std::uintmax_t most = unknown ? capacity_ : std::min(capacity_, (free + size_) / 10);
   while (size_ > most) Drop(std::prev(copies_.end()));
+}
+
+void FetchedFiles::DropNamed(const std::string& name) {
+  const auto copy = std::ranges::find(copies_, name, &Copy::name);
+  if (copy != copies_.end()) Drop(copy);
 }
 
 void FetchedFiles::Drop(std::list<Copy>::iterator copy) {

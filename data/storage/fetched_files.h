@@ -28,6 +28,9 @@ class FetchedFiles {
   using Fetch = std::function<std::optional<std::string>(const std::string& known_version)>;
   bool Get(const std::string& name, const std::filesystem::path& path, const Fetch& fetch);
 
+  // The file has been deleted.
+  void Forget(const std::string& name);
+
  private:
   struct Copy {
     std::string name;
@@ -38,6 +41,7 @@ class FetchedFiles {
   std::string LinkCopy(const std::string& name, const std::filesystem::path& path) REQUIRES(mutex_);
   void Keep(const std::string& name, const std::string& version, const std::filesystem::path& path)
       REQUIRES(mutex_);
+  void DropNamed(const std::string& name) REQUIRES(mutex_);
   void Drop(std::list<Copy>::iterator copy) REQUIRES(mutex_);
 
   const std::uintmax_t capacity_;
