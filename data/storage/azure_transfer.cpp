@@ -25,6 +25,7 @@ constexpr std::uint64_t kPart = 4 << 20;  // what is larger is worth several thr
 constexpr std::uint64_t kMostParts = 20;
 constexpr std::uint64_t kLargestBlock = 100 << 20;
 constexpr std::uint64_t kLargestSinglePut = 256 << 20;
+constexpr std::uint64_t kLargestRefusal = 64 << 10;  // which comes with a text of its own
 
 // Threads that help with transfers, in the whole process. A transfer goes on without them.
 std::counting_semaphore<256> helpers(256);
@@ -136,7 +137,9 @@ BlobDownload DownloadOneVersion(const TZRAzureBlobStorage& storage, const std::s
   if (!known_version.empty()) request.headers["If-None-Match"] = known_version;
   std::vector<std::byte> first;
   const auto write_first = [&](std::uint64_t at, std::span<const std::byte> bytes) {
-    if (at + bytes.size() > wanted) throw EAzureError("More of " + blob + " came than asked for");
+    if (at + bytes.size() > wanted + kLargestRefusal) {
+      throw EAzureError("More of " + blob + " came than asked for");
+    }
     first.resize(at);  // an exchange may have begun anew
     first.insert(first.end(), bytes.begin(), bytes.end());
   };

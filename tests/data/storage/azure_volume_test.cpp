@@ -46,7 +46,7 @@ std::string Header(const Request& request, const std::string& name) {
 }
 
 const std::string kNotFound =
-    HttpServer::Answer("404 Gone", "", "x-ms-error-code: BlobNotFound\r\n");
+    HttpServer::Answer("404 Gone", "<Error>Blob</Error>", "x-ms-error-code: BlobNotFound\r\n");
 
 // Answers for a blob as an account does. The version is its content's first letter.
 std::string Serve(const std::string& blob, const Request& request) {
@@ -162,6 +162,8 @@ TEST(AzureVolume, TakesNoRefusalForAnAbsentFile) {
   answer = kNotFound;
   EXPECT_EQ(volume.GetFileSize(kName), 0);
   EXPECT_FALSE(volume.ReadFileAndReturnStream(kName, kForeground));
+  std::vector<std::byte> bytes;
+  EXPECT_FALSE(volume.GetFileBytes(kName, 0, /*length=*/1, bytes, kForeground));
   EXPECT_NO_THROW(volume.DeleteFileWithException(kName));
 
   for (const char* status : {"403 Forbidden", "404 Nowhere", "503 Busy"}) {
