@@ -67,6 +67,13 @@ void CompleteLevel(DbClient& db, TInsuredCoverageInfo& coverage) {
   coverage.CoverageLevel = level[1].AsString();
 }
 
+// The patient's coverages are listed with their insurers.
+void CheckInsurer(DbClient& db, int company) {
+  if (!Value<int>(db, {"SELECT 1 FROM INSURANCECOMPANY WHERE COMPANYID = ?", company})) {
+    throw EZRParamInvalidException("There is no such insurance company.");
+  }
+}
+
 // A patient is charged as the insurer of his first active coverage has it.
 void UpdateFinancialType(DbClient& db, int coverage, const std::string& user,
                          const std::string& session) {
@@ -94,20 +101,14 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
   TInsuredCoverageInfo GetActiveInsuredCoverageInfo(const std::string& ACompanyID,
                                                     const std::string& AInsuredID,
                                                     const std::string& AGroupNumber) override {
-    return Find(
-        {"WHERE CAST(T.INTERNALPAYERID AS VARCHAR(16)) = ? AND T.INSUREDID = ?"
-         " AND T.POLICYGROUP = ? AND T.STATUS = 'A'",
-         ACompanyID, AInsuredID, AGroupNumber});
+    return Visible(
+        Find({"WHERE CAST(T.INTERNALPAYERID AS VARCHAR(16)) = ? AND T.INSUREDID = ?"
+              " AND T.POLICYGROUP = ? AND T.STATUS = 'A'",
+              ACompanyID, AInsuredID, AGroupNumber}));
   }
 
-  // Nobody reads the coverage of a patient whom he may not see.
   TInsuredCoverageInfo GetInsuredCoverageInfoByID(int AInternalCoverageID) override {
-    const IntArray patients = Column<IntArray>(
-        *this, {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?",
-                AInternalCoverageID});
-    const bool is_visible = std::ranges::any_of(
-        patients, [&](int patient) { return SeesPatient(*this, SessionUserID(), patient); });
-    return Find({"WHERE T.INTERNALCOVERAGEID = ?", is_visible ? AInternalCoverageID : -1});
+    return Visible(Find(WithKey(AInternalCoverageID)));
   }
 
   TDBPostResultInfo AddInsuredCoverage(int InternalPatientID,
@@ -117,6 +118,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     InsuredCoverageInfoOut = InsuredCoverageInfoIn;
     return WriteScope([&](TDBPostResultInfo&) {
       TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
+      CheckInsurer(*this, coverage.InsuranceCompanyID);
       CompleteLevel(*this, coverage);
       const int key = kCoverages.Insert(*this, coverage);
       Execute(*this, {"INSERT INTO PATIENTCOVERAGEMAP (INTERNALPATIENTID, INTERNALCOVERAGEID)"
@@ -125,7 +127,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       PostAccount(*this, InternalPatientID, AccountChange::New);
       UpdateFinancialType(*this, key, Editor(UserName), SessionGUID());
       AuditPatient(*this, InternalPatientID, Editor(UserName), "COVERAGE ADDED", "INSURANCE");
-      InsuredCoverageInfoOut = Find({"WHERE T.INTERNALCOVERAGEID = ?", key});
+      InsuredCoverageInfoOut = Find(WithKey(key));
     });
   }
 
@@ -138,6 +140,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     return WriteScope([&](TDBPostResultInfo&) {
       TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
       const int key = coverage.InternalCoverageID;
+      CheckInsurer(*this, coverage.InsuranceCompanyID);
       CompleteLevel(*this, coverage);
       if (!kCoverages.Update(*this, coverage)) {
         throw EExceptionMsg("The insured coverage has been deleted.");
@@ -148,7 +151,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       PostAccount(*this, InternalPatientID, AccountChange::Changed);
       UpdateFinancialType(*this, key, Editor(UserName), SessionGUID());
       AuditPatient(*this, InternalPatientID, Editor(UserName), "COVERAGE UPDATED", "INSURANCE");
-      InsuredCoverageInfoOut = Find({"WHERE T.INTERNALCOVERAGEID = ?", key});
+      InsuredCoverageInfoOut = Find(WithKey(key));
     });
   }
 
@@ -174,6 +177,20 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
  private:
   std::string Editor(const std::string& named) const {
     return SessionUserName().empty() ? named : SessionUserName();
+  }
+
+  static Sql WithKey(int coverage) { return {"WHERE T.INTERNALCOVERAGEID = ?", coverage}; }
+
+  // Nobody reads the coverage of a patient whom he may not see. One that is nobody's any more is
+  // for those who see all patients.
+  TInsuredCoverageInfo Visible(const TInsuredCoverageInfo& coverage) {
+    IntArray patients = Column<IntArray>(
+        *this, {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?",
+                coverage.InternalCoverageID});
+    if (patients.empty()) patients.push_back(-1);
+    const bool is_visible = std::ranges::any_of(
+        patients, [&](int patient) { return SeesPatient(*this, SessionUserID(), patient); });
+    return is_visible ? coverage : Find(WithKey(-1));
   }
 
   TInsuredCoverageInfo Find(const Sql& condition) {

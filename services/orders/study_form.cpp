@@ -110,6 +110,19 @@ void ReadVisit(DbClient& db, Study& study) {
   }
 }
 
+// What a form tells of a visit without knowing that there is one.
+void Complete(TPatientVisitInfo& visit, const TPatientVisitInfo& entered) {
+  using Visit = TPatientVisitInfo;
+  for (const auto text :
+       {&Visit::VisitDescription, &Visit::PatientClass, &Visit::AmbulatoryStatus}) {
+    if (!(entered.*text).empty()) visit.*text = entered.*text;
+  }
+  for (const auto measure : {&Visit::Height, &Visit::Weight, &Visit::BloodPressureDiastolic,
+                             &Visit::BloodPressureSystolic}) {
+    if (entered.*measure > 0) visit.*measure = entered.*measure;
+  }
+}
+
 // Exams of one day belong to one visit. A form shows the one that it names, and may change it.
 void SaveVisit(DbClient& db, Study& study, bool is_new) {
   TPatientVisitInfo& visit = *study.PatientVisitInfo;
@@ -120,7 +133,10 @@ void SaveVisit(DbClient& db, Study& study, bool is_new) {
                                    study.InternalPatientID, std::floor(study.StudyDateTime),
                                    std::floor(study.StudyDateTime) + 1});
     if (same_day) {
+      const TPatientVisitInfo entered = visit;
       visit = *same_day;
+      Complete(visit, entered);
+      kVisits.Update(db, visit);
       return;
     }
   }
@@ -301,6 +317,9 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
       return;
     }
     const Study stored = *ReadOne(db, kStudies, {"WHERE T.INTERNALSTUDYID = ?", key});
+    if (has_arrived && stored.InternalPatientID != study.InternalPatientID) {
+      throw EExceptionMsg("The images of this study belong to another patient.");
+    }
     if (has_arrived) study.StatusOrder = std::max(study.StatusOrder, stored.StatusOrder);
     TakeOver(study, stored, parts);
     SaveVisit(db, study, parts.new_visit);

@@ -127,6 +127,9 @@ TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
 
   EXPECT_NE(coverages_.AddInsuredCoverage(999, ended, "", "", out).Status,
             TDBResultStatus::dbrsSuccess);
+  ended.InsuranceCompanyID = 0;
+  EXPECT_THAT(coverages_.AddInsuredCoverage(7, ended, "", "", out).ErrorMessage,
+              HasSubstr("insurance company"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM INSURANCECOVERAGE"), 3);
 }
 

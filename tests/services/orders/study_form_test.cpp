@@ -106,7 +106,9 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   second.InternalPatientID = 7;
   second.StatusOrder = 20;
   second.StudyDateTime = study.StudyDateTime + 0.1;
+  second.PatientVisitInfo->Weight = 80;
   ASSERT_EQ(Post(forms_, second).ErrorMessage, "");
+  EXPECT_EQ(forms_.GetStudyInfo(study.StudyInstanceUID).PatientVisitInfo->Weight, 80);
   EXPECT_EQ(second.PatientVisitInfo->InternalVisitID, read.PatientVisitInfo->InternalVisitID);
   EXPECT_EQ(forms_.GetPatientVisitList(7).size(), 1);
 }
@@ -185,6 +187,28 @@ TEST_F(StudyFormTest, OfEightWhoEditAStudyAtOnceSevenLearnIt) {
   Execute("DELETE FROM PATIENTSTUDY");
   EXPECT_EQ(Post(forms_, gone).ErrorCode, 25);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 0);
+}
+
+TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients) {
+  AddPatient("P2", {{"INTERNALPATIENTID", 8}});
+  AddStudy(1, "P1", {{"STATUSORDER", 120}});
+  const auto post = [&](int patient) {
+    Study study, out;
+    study.InternalStudyID = -1;
+    study.InternalPatientID = patient;
+    study.StudyInstanceUID = Uid(1);
+    study.StatusOrder = 20;
+    study.StudyDescription = "for " + std::to_string(patient);
+    return forms_
+        .PostStudyInfo(study, "", "", out, 0, false, false, true, false, false, false, false, false,
+                       false, false, false)
+        .ErrorMessage;
+  };
+  EXPECT_EQ(post(7), "");
+  EXPECT_THAT(post(8), HasSubstr("another patient"));
+  const Study stored = forms_.GetStudyInfo(Uid(1));
+  EXPECT_EQ(stored.StudyDescription, "for 7");
+  EXPECT_EQ(stored.StatusOrder, 120);
 }
 
 TEST_F(StudyFormTest, WhatIsntThereIsRefusedAndLeavesNothingBehind) {

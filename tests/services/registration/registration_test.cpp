@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "contract/employer_info_service.h"
+#include "contract/insured_coverage_info_service.h"
 #include "contract/patient_registration_info_service.h"
 #include "foundation/dates.h"
 #include "tests/services/worklist/worklist_test.h"
@@ -123,6 +124,72 @@ TEST_F(RegistrationTest, ANewcomerWhomEightDesksRegisterIsOnePatient) {
               IsEmpty());
   EXPECT_THAT(keys, Each(keys[0]));
   EXPECT_GT(keys[0], 0);
+}
+
+TEST_F(RegistrationTest, AnIDStaysWithItsOwnerWhoeverElseComesWithIt) {
+  Patient anna, lena, out;
+  anna.PatientID = "A1";
+  lena.PatientID = "L1";
+  anna.LastName = lena.LastName = "Gruen";
+  anna.FirstName = "Anna";
+  lena.FirstName = "Lena";
+  anna.BirthDate = lena.BirthDate = 25000;
+  for (Patient* const twin : {&anna, &lena}) ASSERT_EQ(Save(admin_, *twin).ErrorMessage, "");
+
+  // A device has mixed up the twins, who are both registered.
+  Patient arrived = lena;
+  arrived.PatientID = "A1";
+  arrived.InternalPatientID = -1;
+  int type = 0;
+  desk_.AutoDetectPatientConflict(arrived, "", "", out, 0, type);
+  EXPECT_EQ(type, 6);
+  EXPECT_NE(out.PatientID, "A1");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFLICTTABLE WHERE CONFLICTINGPATIENTID = 'L1'"), 1);
+
+  arrived = anna;
+  arrived.IssuerOfPatientID = "";
+  TDBPostResultInfo result;
+  EXPECT_TRUE(desk_.AddPatientAndCheckConflict(arrived, "", "", out, result));
+  EXPECT_EQ(result.Status, TDBResultStatus::dbrsKeyViolation);
+  EXPECT_EQ(out.InternalPatientID, anna.InternalPatientID);
+}
+
+TEST_F(RegistrationTest, WhoSeesHisOwnStudiesAloneTouchesNobodyElsesRecords) {
+  AddUser("REFERRER");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'REFERRER'");
+  Execute(
+      "UPDATE ROLELIST SET CANDELETEPATIENTS = 'Y', CANUPDATESTUDYINFO = 'Y',"
+      " CANUPDATEPATIENTINFO = 'N', CANCREATENEWPATIENT = 'N' WHERE ROLENAME = 'REFERRER'");
+  AddPatient("P1", {{"INTERNALPATIENTID", 7}});
+  AddPatient("P2", {{"INTERNALPATIENTID", 8}});
+  AddStudy(1, "P1");
+  Insert("DIAGCODES", {{"DIAGCODEID", 501}, {"DIAGCODENAME", "D"}});
+  Insert("STUDYTODIAGNOSISMAP", {{"INTERNALSTUDYID", 1}, {"DIAGCODEID", 501}, {"DIAGSTATUS", 1}});
+  Insert("INSURANCECOMPANY", {{"COMPANYID", 9}, {"COMPANYNAME", "Rock"}});
+  TInsuredCoverageInfo coverage;
+  coverage.InsuranceCompanyID = 9;
+  coverage.ActiveCoverage = "A";
+  coverage.InsuredID = coverage.PolicyGroup = "1";
+  CoInsuredCoverageInfoService coverages(admin_);
+  ASSERT_EQ(coverages.AddInsuredCoverage(7, coverage, "", "", coverage).ErrorMessage, "");
+
+  const ServiceConnection referrer = LogIn("REFERRER");
+  CoPatientRegistrationInfoService patients(referrer);
+  EXPECT_ANY_THROW(patients.DeletePatientByInternalPID(8));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 2);
+  TStudyDiagCodeInfoList diagnoses;
+  diagnoses.Add().InternalStudyID = 1;
+  diagnoses[0].CodeID = 501;
+  diagnoses[0].Status = 3;
+  EXPECT_NE(patients.SaveStudyDiagCodeList(diagnoses).ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT DIAGSTATUS FROM STUDYTODIAGNOSISMAP"), 1);
+  const auto found = [](const ServiceConnection& user) {
+    return CoInsuredCoverageInfoService(user)
+        .GetActiveInsuredCoverageInfo("9", "1", "1")
+        .InternalCoverageID;
+  };
+  EXPECT_EQ(found(referrer), -1);
+  EXPECT_EQ(found(admin_), coverage.InternalCoverageID);
 }
 
 TEST_F(RegistrationTest, TheStationsRuleMergesAndLinksWithoutAUser) {
