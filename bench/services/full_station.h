@@ -49,25 +49,36 @@ inline constexpr const char* kStudies = R"(
     END
   END)";
 
-// A station with 300,000 studies of 90,000 patients, up for all benchmarks.
+// A station with 90,000 patients, up for all benchmarks.
 struct Station {
   Station() {
     setenv("STATION_REGISTRY", folder.Path().c_str(), 1);
     TZRSingletonLogger::GetInstance().SetFileName(folder / "station.log");
     InitializeHandler({.DBName = database.Name()});
-    for (const char* sql : {kPatients, kStudies}) {
-      TZRADOCommand(*BorrowConnection(*GetADODBPool())).Execute(BoundSql{sql, {}});
-    }
-    UpdateIndexStatistics();
+    Fill(kPatients);
   }
   ~Station() { TerminateHandler(); }
+
+  static void Fill(const char* sql) {
+    TZRADOCommand(*BorrowConnection(*GetADODBPool())).Execute(BoundSql{sql, {}});
+    UpdateIndexStatistics();
+  }
 
   TempFolder folder;
   TestDatabase database;
 };
 
-inline Station& TheStation() {
+inline Station& StationWithPatients() {
   static Station station;
+  return station;
+}
+
+// They have 300,000 studies, which take minutes to fill in.
+inline Station& TheStation() {
+  static Station& station = []() -> Station& {
+    StationWithPatients().Fill(kStudies);
+    return StationWithPatients();
+  }();
   return station;
 }
 

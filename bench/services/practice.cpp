@@ -1,4 +1,4 @@
-// What the desk of a practice waits for, among a million patients and 95,000 codes: who somebody
+// What the desk of a practice waits for, among 300,000 patients and 95,000 codes: who somebody
 // is, the searches of its forms, and an order, beside the bare reading of one patient by his key.
 
 #include <benchmark/benchmark.h>
@@ -66,9 +66,9 @@ constexpr const char* kLongHistory = R"(
 
 const TZRServerConnectionImpl& Practice() {
   static const TZRServerConnectionImpl connection = [] {
-    TheStation();
+    StationWithPatients();
     const LentConnection database = BorrowConnection(*GetADODBPool());
-    for (int patients = 90000; patients < 1000000; patients += 10000) {
+    for (int patients = 90000; patients < 300000; patients += 10000) {
       TZRADOCommand(*database).Execute(BoundSql{kMorePatients, {patients}});
     }
     TZRADOCommand(*database).Execute(BoundSql{kCodes, {}});
@@ -95,7 +95,7 @@ struct Arrival {
   const char *id, *last, *first;
   int birth_date;
 };
-constexpr Arrival kArrivals[] = {{"Known", "P500000", "FAMILY0", "GIVEN0", 0},
+constexpr Arrival kArrivals[] = {{"Known", "P300000", "FAMILY0", "GIVEN0", 0},
                                  {"NewID", "X1", "FAMILY0", "GIVEN0", 0},
                                  {"Stranger", "X2", "NOBODY", "KNOWN", 30000},
                                  {"WithoutFirstName", "X3", "FAMILY7919", "", 0},
@@ -161,7 +161,7 @@ const bool registered = [] {
                                  arrival)
         ->Unit(benchmark::kMillisecond);
   }
-  for (const char* text : {"family123", "f", "given7", "family0^given0", "P77", "555123", "zzz"}) {
+  for (const char* text : {"family123", "f", "given7", "family0^given0", "P77", "555012", "zzz"}) {
     benchmark::RegisterBenchmark((std::string("FindPatients/") + text).c_str(), FindPatients, text)
         ->Unit(benchmark::kMillisecond);
   }

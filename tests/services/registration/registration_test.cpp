@@ -192,6 +192,19 @@ TEST_F(RegistrationTest, WhoSeesHisOwnStudiesAloneTouchesNobodyElsesRecords) {
   EXPECT_EQ(found(admin_), coverage.InternalCoverageID);
 }
 
+TEST_F(RegistrationTest, AMergeWithSomebodyWhoIsGoneKeepsThePayerOfTheOther) {
+  Insert("FINANCIALTYPE", {{"FINANCIALTYPEID", 5}, {"FINANCIALTYPENAME", "PRIVATE"}});
+  AddPatient("P1", {{"INTERNALPATIENTID", 7}, {"FINANCIALTYPEID", 5}});
+  Patient form = desk_.GetPatientRegistration(7), merged;
+  form.LastName = "Smith";
+  form.FinancialTypeID = -1;
+  TInsuredCoverageSummaryList coverages;
+  EXPECT_EQ(desk_.MergePatientRegistrations("", "", 7, 999, form, merged, coverages).ErrorMessage,
+            "");
+  EXPECT_EQ(merged.LastName, "Smith");
+  EXPECT_EQ(merged.FinancialTypeID, 5);
+}
+
 TEST_F(RegistrationTest, TheStationsRuleMergesAndLinksWithoutAUser) {
   const auto arrive = [&](const char* id, const char* issuer) {
     Patient patient, found;
