@@ -29,15 +29,39 @@ void Unique(int code, const char* message, Work&& work) {
   }
 }
 
+// A room moves when it names another department than before, or stands in the list of another one.
+void SaveRoom(DbClient& db, TRoomInfo& room, int listed_in) {
+  if (room.InternalRoomID <= 0) {
+    room.InternalDeptID = listed_in;
+    room.InternalRoomID = kRooms.Insert(db, room);
+    return;
+  }
+  const auto before = Value<int>(
+      db, {"SELECT INTERNALDEPTID FROM ROOMS WHERE INTERNALROOMID = ?", room.InternalRoomID});
+  if (room.InternalDeptID < 1 || room.InternalDeptID == before) room.InternalDeptID = listed_in;
+  kRooms.Update(db, room);
+}
+
 // The departments and rooms of the record; others of the facility go. New ones have negative keys.
 void SaveDepartments(DbClient& db, TFacilityInfo& facility) {
   const int id = facility.InternalFacilityID;
-  IntArray kept;
-  for (const TDepartmentInfo& department : facility.DepartmentList)
-    kept.push_back(department.InternalDepartmentID);
-  kept.push_back(-1);
-  Execute(db, {"DELETE FROM DEPARTMENTS WHERE INTERNALFACILITYID = ? AND INTERNALDEPTID NOT IN %s",
-               id, InList(kept)});
+  IntArray departments{-1}, rooms{0};
+  for (const TDepartmentInfo& department : facility.DepartmentList) {
+    departments.push_back(department.InternalDepartmentID);
+    for (const TRoomInfo& room : department.RoomList) rooms.push_back(room.InternalRoomID);
+  }
+  // A department that goes leaves its name to others now, and its rooms until they have moved.
+  const auto leaving = Column<IntArray>(db, {"SELECT INTERNALDEPTID FROM DEPARTMENTS"
+                                             " WHERE INTERNALFACILITYID = ?"
+                                             " AND INTERNALDEPTID NOT IN %s",
+                                             id, InList(departments)});
+  for (const int department : leaving) {
+    Execute(db,
+            {"UPDATE DEPARTMENTS SET DEPTNAME = NEW_UID() WHERE INTERNALDEPTID = ?", department});
+  }
+  Execute(db, {"DELETE FROM ROOMS WHERE INTERNALROOMID NOT IN %s AND INTERNALDEPTID IN"
+               " (SELECT INTERNALDEPTID FROM DEPARTMENTS WHERE INTERNALFACILITYID = ?)",
+               InList(rooms), id});
   for (TDepartmentInfo& department : facility.DepartmentList) {
     int& key = department.InternalDepartmentID;
     Unique(1, "The Department Name must be unique", [&] {
@@ -47,23 +71,13 @@ void SaveDepartments(DbClient& db, TFacilityInfo& facility) {
         kFacilityDepartments.Update(db, department);
       }
     });
-    IntArray rooms;
-    for (const TRoomInfo& room : department.RoomList) rooms.push_back(room.InternalRoomID);
-    rooms.push_back(0);
-    Execute(db, {"DELETE FROM ROOMS WHERE INTERNALDEPTID = ? AND INTERNALROOMID NOT IN %s", key,
-                 InList(rooms)});
     for (TRoomInfo& room : department.RoomList) {
       room.InternalFacilityID = id;
-      Unique(2, "The Room Name must be unique", [&] {
-        if (room.InternalRoomID <= 0) {
-          room.InternalDeptID = key;
-          room.InternalRoomID = kRooms.Insert(db, room);
-        } else {
-          kRooms.Update(db, room);  // which may have moved to another department
-        }
-      });
+      Unique(2, "The Room Name must be unique", [&] { SaveRoom(db, room, key); });
     }
   }
+  for (const int department : leaving)
+    Execute(db, {"DELETE FROM DEPARTMENTS WHERE INTERNALDEPTID = ?", department});
 }
 
 void SaveUsers(DbClient& db, const TFacilityInfo& facility) {

@@ -92,6 +92,41 @@ TEST_F(FacilityTest, KeepsWhatIsInIt) {
   EXPECT_EQ(facilities_.GetFacility(east.InternalFacilityID).InternalFacilityID, -1);
 }
 
+TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
+  TFacilityInfo east = Add("EAST");
+  const int id = east.InternalFacilityID;
+  const TRoomList rooms = east.DepartmentList[0].RoomList;
+  east.TemplateStream = {};
+
+  // The rooms of a department that goes move on to one that gets its name.
+  TDepartmentInfo successor;
+  successor.InternalDepartmentID = -1;
+  successor.DepartmentName = "RADIOLOGY";
+  successor.RoomList = rooms;
+  east.DepartmentList = {};
+  east.DepartmentList.Add(successor);
+  ASSERT_EQ(facilities_.UpdateFacility(east, true, false).ErrorMessage, "");
+  east = facilities_.GetFacility(id);
+  ASSERT_THAT(east.DepartmentList, SizeIs(1));
+  EXPECT_THAT(east.DepartmentList[0].RoomList, SizeIs(2));
+  ASSERT_THAT(east.ResourceInfoList, SizeIs(1));
+  EXPECT_EQ(east.ResourceInfoList[0].Department->DeptID,
+            east.DepartmentList[0].InternalDepartmentID);
+
+  // Where a patient is expected, nothing goes.
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, STUDYINSTANCEUID) VALUES (5, '1.5')");
+  Execute(
+      "INSERT INTO APPOINTMENTS (RESOURCEID, INTERNALSTUDYID, STARTTIME)"
+      " SELECT INTERNALRESOURCEID, 5, LOCALTIMESTAMP + 1 FROM RESOURCES");
+  east.DepartmentList[0].RoomList = {};
+  EXPECT_THAT(facilities_.UpdateFacility(east, true, false).ErrorMessage,
+              HasSubstr("Appointments are booked for CT 1"));
+  EXPECT_THAT(facilities_.DeleteFacilities({id}).ErrorMessage, HasSubstr("CT 1"));
+  Execute("DELETE FROM APPOINTMENTS");
+  EXPECT_EQ(facilities_.UpdateFacility(east, true, false).ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM RESOURCES"), 0);
+}
+
 TEST_F(FacilityTest, LeavesNobodyWithoutAFacilityAndNoFileElsewhere) {
   TFacilityInfo east = Add("EAST");
   const int ann = AddUser("ANN");
