@@ -93,5 +93,21 @@ TEST_F(StudyGroupTest, RefusesStudiesOfTwoPatientsAndThoseThatOthersChanged) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 180"), 0);
 }
 
+TEST_F(StudyGroupTest, StudiesOfOthersAreNeitherFoundNorChangedByTheirNumbers) {
+  AddUser("GUEST");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'GUEST'");
+  Execute(
+      "UPDATE ROLELIST SET CANGROUPSTUDIES = 'Y', CANCHANGESTATUS = 'Y' WHERE ROLENAME = 'GUEST'");
+  CoStudyGroupService guest(LogIn("GUEST"));
+  EXPECT_THAT(guest.GetPatientStudyGroupCandidateRecords(7), IsEmpty());
+  StringArray affected;
+  EXPECT_THAT(
+      guest.SetAccessionNumberListStatusOrder("", "", {"A1"}, 180, "", "", affected).ErrorMessage,
+      HasSubstr("may not see"));
+  EXPECT_ANY_THROW(guest.GroupStudies("P7", "CITY", {"A1", "A2"}, ""));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 180"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP"), 0);
+}
+
 }  // namespace
 }  // namespace station
