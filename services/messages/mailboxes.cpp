@@ -1,5 +1,8 @@
 #include "services/messages/mailboxes.h"
 
+#include <map>
+
+#include "foundation/text.h"
 #include "services/base/batch_save.h"
 #include "services/base/details.h"
 #include "services/messages/direct_addresses.h"
@@ -20,6 +23,10 @@ SELECT B.MAILBOXID, U.USERID, U.USERNAME, U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME,
        U.NAMEPREFIX AS PREFIX, U.NAMESUFFIX AS SUFFIX
   FROM MAILBOXUSER B JOIN USERLIST U ON U.USERID = B.USERID ORDER BY U.USERNAME)";
 
+std::string InMailbox(const TMailboxAddressInfo& address, const std::string& mailbox) {
+  return address.MessagingAddress + " is already in mailbox: " + mailbox;
+}
+
 // Returns the mailbox that has one of the addresses, unless that goes or is the same.
 std::string FindHolder(DbClient& db, const TMailboxInfo& mailbox, const IntArray& deletions) {
   for (const TMailboxAddressInfo& address : mailbox.AddressList) {
@@ -30,7 +37,7 @@ std::string FindHolder(DbClient& db, const TMailboxInfo& mailbox, const IntArray
          holder.Fetch();) {
       const int id = holder[0].AsInteger();
       if (id == mailbox.MailboxID || deletions.IndexOf(id) >= 0) continue;
-      return address.MessagingAddress + " is already in mailbox: " + holder[1].AsString();
+      return InMailbox(address, holder[1].AsString());
     }
   }
   return {};
@@ -71,9 +78,15 @@ TDBPostResultInfo SaveMailboxes(DbClient& db, const TMailboxInfoList& mailboxes,
                                 const IntArray& deletions, TMailboxInfoList& saved,
                                 TMailboxInfoList& refused, IntArray& sent_keys) {
   // An address belongs to one mailbox, or messages to it would be read by another practice's staff.
+  std::map<std::string, std::string> holders;  // among the mailboxes to save
   for (const TMailboxInfo& mailbox : mailboxes) {
     TDBPostResultInfo result;
     result.ErrorMessage = FindHolder(db, mailbox, deletions);
+    for (const TMailboxAddressInfo& address : mailbox.AddressList) {
+      const auto [holder, is_free] =
+          holders.emplace(ZRUpperCase(Trim(address.MessagingAddress)), mailbox.MailboxName);
+      if (!is_free) result.ErrorMessage = InMailbox(address, holder->second);
+    }
     if (result.ErrorMessage.empty()) continue;
     result.Status = TDBResultStatus::dbrsKeyViolation;
     refused.Add(mailbox);
