@@ -4,7 +4,9 @@
 
 #include "contract/message_service.h"
 #include "data/storage/dicom_file_system.h"
+#include "host/server_connection.h"
 #include "services/base/rows.h"
+#include "services/storage/file_deletion.h"
 #include "tests/services/records/storing_test.h"
 
 namespace station {
@@ -134,6 +136,13 @@ TEST_F(ConversationTest, EachHasHisOwnCopyAndTheFilesOutliveTheSender) {
   EXPECT_EQ(bob.Reads(bob.Latest(), 1), "right");
   bob.Messages().DeleteMessage({bob.Latest().MessageID});
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 2) << "nobody has it any more";
+
+  // While the last copies went, somebody forwarded one of the files.
+  Execute(
+      "INSERT INTO MESSAGEATTACHMENTLIST (VOLUMEID, LOCALFILEID)"
+      " SELECT FIRST 1 'V1', FILENAME FROM FILEDELETEQUEUE");
+  while (!DeleteQueuedFiles(ServerConnection())) continue;
+  EXPECT_EQ(StoredFiles(), 1u);
 }
 
 TEST_F(ConversationTest, AnAnswerLeadsBackToTheQuestion) {
