@@ -1,0 +1,62 @@
+#pragma once
+
+#include "services/messages/clinical_documents.h"
+#include "services/messages/direct_address_operations.h"
+#include "services/messages/document_filing.h"
+
+namespace station {
+
+// What the message service does with clinical documents that come with messages, and with the
+// studies that are made from them.
+class ClinicalDocumentOperations : public DirectAddressOperations {
+ public:
+  TPatientSummaryInfoList GetMatchedPatientListFromCCDA(
+      const std::string& AMessageGUID, const std::string& AMessageAttachmentGUID,
+      const std::string& AIssuerOfPatientID) override;
+  TDBPostResultInfo CreateNewPatientFromCCDA(const std::string& AMessageGUID,
+                                             const std::string& AMessageAttachmentGUID,
+                                             const std::string& AIssuerOfPatientID,
+                                             const std::string&, const std::string&,
+                                             TPatientSummaryInfo& APatientSummaryInfo) override;
+  TDBPostResultInfo ImportFromCCDA(const std::string& AMessageGUID,
+                                   const std::string& AMessageAttachmentGUID,
+                                   const std::string& APatientID, const std::string&,
+                                   const std::string&) override;
+  TDBPostResultInfo GetInfoFromCCDABeforeConvertToAppointment(
+      const std::string& AMessageGUID, const std::string& AMessageAttachmentGUID,
+      TRefInboxOrderInfo& ARefInboxOrderInfo) override;
+  TDBPostResultInfo ImportMessagingAndCCDAAfterConvertToAppointment(
+      const std::string& AMessageGUID, const std::string& AMessageAttachmentGUID,
+      const std::string& APatientID, const std::string& AStudyInstanceUID, bool AAddPatientLevelDoc,
+      const std::string&, const std::string&) override;
+  TDBPostResultInfo ImportAttachmentFromReferralAfterConvertToAppointment(
+      int MessageID, const std::string& PatientID, const std::string& IssuerOfPatientID,
+      const std::string& StudyInstanceUID, const std::string&, const std::string&) override;
+  TDBPostResultInfo ImportMessagingFromCCDA(const Binary& ObjectData, const std::string& UserName,
+                                            const std::string& SessionGUID,
+                                            const std::string& StudyInstanceUID) override;
+  TDBPostResultInfo ImportMessagingFromReferralAfterConvertToAppointment(
+      const Binary& ObjectData, const std::string& UserName, const std::string& SessionGUID,
+      int InternalStudyID, int FromSource) override;
+  TDBPostResultInfo ImportMessagingFromCCDAAfterConvertToAppointment(
+      const Binary& XMLObjectData, const Binary& PDFObjectData, const std::string& UserName,
+      const std::string& SessionGUID, int InternalStudyID, int AttachmentID, int FromSource,
+      int MessageToUserID, TDateTime MessageReceivedTime) override;
+
+ protected:
+  MessageReader Reader();
+  bool Sees(int message_id, const MessageReader& reader);
+  std::string LatestStudy(int patient_id);
+
+ private:
+  ClinicalDocument Document(const std::string& message_guid, const std::string& attachment_guid);
+  std::string NewStudyUID();
+  void FileOnStudy(const Filing& where, const ClinicalDocument& document);
+  void SetFacility(const std::string& study_uid);
+  void StoreObject(const Binary& object, const std::string& user_name,
+                   const std::string& session_guid, bool overwrite);
+  // Records where a study came from, and who got the message that led to it.
+  void LinkStudy(int study_id, int attachment_id, int source, int user_id, TDateTime received);
+};
+
+}  // namespace station
