@@ -65,6 +65,16 @@ TEST(DocumentConverter, ReadsAndWritesTheUsualFormats) {
   EXPECT_THAT(ToText(document), HasSubstr("Größe"));
 }
 
+TEST(DocumentConverter, ReadsTextInAnyEncoding) {
+  using namespace std::string_view_literals;
+  for (const std::string_view text :
+       {"Größe\r\nzwei"sv, "\xEF\xBB\xBFGröße\nzwei"sv, "Gr\xF6\xDF\x65\rzwei"sv,
+        "<html><body>Gr\xF6\xDF\x65<br>zwei"sv,
+        "\xFF\xFEG\0r\0\xF6\0\xDF\0e\0\n\0z\0w\0e\0i\0"sv}) {
+    EXPECT_THAT(PagesOf(RunDocumentJob({.document = ToBytes(text)})), HasSubstr("Größe\nzwei"));
+  }
+}
+
 TEST(DocumentConverter, RefusesWhatItCantRead) {
   const Binary text = ToBytes("text");
   for (const DocumentJob& job :

@@ -104,6 +104,12 @@ TEST_F(PageTest, OfAReportInAnyCharacterSetKeepsWhatItHolds) {
   }
 }
 
+TEST_F(PageTest, OfAPieceOfHtmlHasNoTags) {
+  Store(*WriteReport("1.2.3.1.8.1", "<p>Größe</p><p>3 <b>mm</b></p>"));
+  EXPECT_THAT(PagesOf(Render(admin_, "1.2.3.1.8.1", 17)),
+              AllOf(HasSubstr("Größe"), HasSubstr("3 mm"), Not(HasSubstr("<p>"))));
+}
+
 TEST_F(PageTest, SaysWhyItCantBeShownAndLeavesTheReport) {
   const std::string entities =
       "<!DOCTYPE x [<!ENTITY e SYSTEM 'file:///etc/passwd'>]>"
