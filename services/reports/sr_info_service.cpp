@@ -3,6 +3,7 @@
 #include "contract/clinicalrecords.h"
 #include "contract/patient_visit_stats_service.h"
 #include "contract/reportinfo.h"
+#include "database/connection/retry.h"
 #include "dicom/documents/pdf.h"
 #include "dicom/documents/sr.h"
 #include "dicom/factory.h"
@@ -10,6 +11,7 @@
 #include "foundation/dates.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "platform/rpc/exceptions.h"
@@ -35,6 +37,14 @@ constexpr const char* kToSignSql = R"(
            AND O.SOPCLASSUID NOT IN ('1.2.840.10008.5.1.4.1.1.88.50', '1.2.840.10008.5.1.4.1.1.88.59'))
        OR (P.TITLE <> 'FINAL' AND P.DOCTYPEID IN (1, 90000))))";
 
+constexpr const char* kSamePatientSql = R"(
+  SELECT 1
+    FROM SERIESOBJECTS O
+    JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
+    JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID
+    JOIN PATIENTSTUDY T ON T.INTERNALPATIENTID = S.INTERNALPATIENTID
+   WHERE O.SOPINSTANCEUID = ? AND T.STUDYINSTANCEUID = ?)";
+
 class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoService {
  public:
   TReportStudyInfo GetCurrentStudySRInfo(const std::string&, const std::string&,
@@ -59,6 +69,8 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
   }
 
   void DeleteReport(const std::string& SOPInstanceUID) override {
+    CheckMayDelete(*this, SOPInstanceUID,
+                   [this](std::string_view right) { return HasRight(right); });
     Execute(*this, {"DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID = ?", SOPInstanceUID});
   }
 
@@ -106,12 +118,17 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
     try {
       const auto report = ReadReport(*this, SOPInstanceUID);
       if (!report) return {};
+      const auto& document = dynamic_cast<const IZRDicomDocument&>(*report);
+      CheckMayRefile(SOPInstanceUID, StudyInstanceUID,
+                     document.IsDiagnosticReport() || ReportType == 1 || ReportType == 90000);
+      const bool was_signed = document.IsSigned();
       Refile(*report, StudyInstanceUID, ReportType, Title);
       StoreNewVersion(*report, SessionUserName());
-      // Whoever got the old one must be able to find it.
-      if (!DistributedOrScheduledToDistribute(SOPInstanceUID)) {
-        DeleteReport(SOPInstanceUID);
-        ReportSOPInstanceUID = report->SeriesObjectAttribute.SOPInstanceUID();
+      // Whoever got the old one must be able to find it, and the new one has no signature.
+      if (!was_signed && !DistributedOrScheduledToDistribute(SOPInstanceUID)) {
+        const std::string uid = report->SeriesObjectAttribute.SOPInstanceUID();
+        Replace(SOPInstanceUID, uid);
+        ReportSOPInstanceUID = uid;
       }
       return {};
     } catch (const std::exception& e) {
@@ -121,6 +138,27 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
   }
 
  private:
+  void CheckMayRefile(const std::string& uid, const std::string& study_uid, bool is_report) {
+    const std::string_view right = is_report ? "CANAMENDREPORT" : "CANCREATEDOC";
+    if (!HasRight(right)) {
+      throw EZRRemoteException("Changing this document needs the right " + std::string(right));
+    }
+    if (!Value<int>(*this, {kSamePatientSql, uid, study_uid})) {
+      throw EROException("The document's patient has no study " + study_uid);
+    }
+  }
+
+  // Who was to sign the old version signs the new one.
+  void Replace(const std::string& old_uid, const std::string& new_uid) {
+    Retry(5, [&] {
+      ChangeScope([&] {
+        Execute(*this, {"UPDATE SIGNQUEUE SET SOPINSTANCEUID = ? WHERE SOPINSTANCEUID = ?", new_uid,
+                        old_uid});
+        Execute(*this, {"DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID = ?", old_uid});
+      });
+    });
+  }
+
   // Makes it a new version under another type and title, in this study.
   void Refile(TZRDicomObject& object, const std::string& study_uid, int type,
               const std::string& title) {

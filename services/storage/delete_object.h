@@ -7,6 +7,9 @@
 
 namespace station {
 
+// Throws EZRRemoteException for a caller who may not delete objects of its kind.
+void CheckMayDelete(DbClient& db, const std::string& sop_uid, const MayStore& may);
+
 // Deletes an object from the database; its file follows. False when it isn't there, when something
 // still refers to it, or when others have kept it busy.
 //
