@@ -21,8 +21,6 @@ namespace {
 
 using Kind = SchemaStatement::Kind;
 
-constexpr std::string_view kUnwritten = "unwritten.sql";
-
 std::string_view SchemaFile(std::string_view name) {
   return std::ranges::find(SchemaFiles(), name, &EmbeddedText::name)->text;
 }
@@ -204,17 +202,6 @@ std::string WithCopies(std::string text) {
   return text;
 }
 
-// Whoever writes a routine may leave its stub behind.
-void AddUnwritten(std::string_view text, std::vector<SchemaStatement>& schema) {
-  std::vector<SchemaStatement> stubs = ParseSchema(text);
-  std::erase_if(stubs, [&](const SchemaStatement& stub) {
-    return std::ranges::any_of(schema, [&](const SchemaStatement& written) {
-      return written.kind == stub.kind && written.name == stub.name;
-    });
-  });
-  std::ranges::move(stubs, std::back_inserter(schema));
-}
-
 // "$EACH(WORKLISTDISPLAY, W.# = N.#)" stands for such a piece for each column of the table.
 void SpellOutColumns(std::vector<SchemaStatement>& schema) {
   constexpr std::string_view kEach = "$EACH(";
@@ -245,7 +232,7 @@ void SpellOutColumns(std::vector<SchemaStatement>& schema) {
 std::vector<SchemaStatement> StationSchema() {
   std::vector<SchemaStatement> schema;
   for (const EmbeddedText& file : SchemaFiles()) {
-    if (file.name.ends_with(".sql") && file.name != kUnwritten) {
+    if (file.name.ends_with(".sql")) {
       std::ranges::move(ParseSchema(WithCopies(std::string(file.text))),
                         std::back_inserter(schema));
     }
@@ -256,7 +243,6 @@ std::vector<SchemaStatement> StationSchema() {
   AddRows(SchemaFile("rows.txt"), schema);
   AddRoles(SchemaFile("roles.txt"), schema);
   AddViewsWithoutSecrets(schema);
-  AddUnwritten(SchemaFile(kUnwritten), schema);
   SpellOutColumns(schema);
   std::ranges::stable_sort(schema, {}, &SchemaStatement::kind);
   return schema;

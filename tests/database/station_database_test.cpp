@@ -170,19 +170,6 @@ TEST_F(StationDatabaseTest, IndexesAreMeasuredWheneverTheStudiesHaveDoubled) {
   ReleaseADODBPool();
 }
 
-TEST_F(StationDatabaseTest, AProcedureWithoutBodySaysItsName) {
-  const std::string name = Value(
-      "SELECT FIRST 1 TRIM(RDB$PROCEDURE_NAME) FROM RDB$PROCEDURES"
-      " WHERE RDB$PROCEDURE_SOURCE CONTAINING 'NOT_WRITTEN' AND RDB$PROCEDURE_INPUTS = 0");
-  if (name == "no row") GTEST_SKIP() << "All procedures are written";
-  try {
-    TADOStoredProc(connection_, name).Execute();
-    FAIL() << name;
-  } catch (const FirebirdError& error) {
-    EXPECT_NE(std::string(error.what()).find(name), std::string::npos) << error.what();
-  }
-}
-
 // Services tell their callers what is wrong by these texts.
 TEST_F(StationDatabaseTest, ASecondOfTheSameNameIsCalledADuplicate) {
   const struct {

@@ -146,7 +146,7 @@ TEST_F(FolderImportTest, OneOfManyObjectsWithTheSameUIDIsStored) {
 TEST_F(FolderImportTest, AnObjectThatTheDatabaseRefusesSparesTheOthers) {
   Execute(
       "CREATE TRIGGER REFUSE FOR SERIESOBJECTS BEFORE INSERT AS BEGIN"
-      " IF (NEW.OBJECTNUMBER = 7) THEN EXCEPTION NOT_WRITTEN 'Seven is refused'; END");
+      " IF (NEW.OBJECTNUMBER = 7) THEN EXCEPTION ENTRY_TAKEN 'Seven is refused'; END");
   std::vector<std::string> failures;
   {
     BulkImport import({.max_retries = 0}, [&](const auto& file, const ImportResult& result) {
