@@ -6,6 +6,7 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "database/connection/retry.h"
 #include "dicom/import/rows/object_import.h"
+#include "dicom/import/source_of_changes.h"
 #include "dicom/parent_info_object.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
@@ -35,35 +36,6 @@ void PauseBeforeRetry(const std::string& sop_instance_uid) {
             sop_instance_uid, pause);
   std::this_thread::sleep_for(std::chrono::milliseconds(pause));
 }
-
-// While it lasts the database knows from which station changes come, which needs no copy of them.
-class SourceOfChanges {
- public:
-  SourceOfChanges(DbConnection& connection, const std::string& ae_title) : connection_(connection) {
-    if (!ae_title.empty()) Set(ae_title);
-  }
-  ~SourceOfChanges() {
-    if (!is_set_) return;
-    try {
-      Set(nullptr);
-    } catch (const std::exception& failure) {
-      LogMsgFmt("SourceOfChanges - Exception %s", failure.what());
-    }
-  }
-
- private:
-  void Set(const DbValue& ae_title) {
-    DbStatement set(connection_,
-                    "SELECT RDB$SET_CONTEXT('USER_SESSION', 'SOURCEAETITLE', CAST(:TITLE AS"
-                    " VARCHAR(16))) FROM RDB$DATABASE");
-    set.Open({{"TITLE", ae_title}});
-    set.Fetch();
-    is_set_ = true;
-  }
-
-  DbConnection& connection_;
-  bool is_set_ = false;
-};
 
 }  // namespace
 
