@@ -22,10 +22,11 @@ class TestDatabase {
   static constexpr const char* kAdministrator = "admin";
   static constexpr const char* kPassword = "Admin-1234";
 
-  TestDatabase() { std::filesystem::copy_file(Template(), folder_ / "station.fdb"); }
+  TestDatabase() { std::filesystem::copy_file(Template(), File()); }
 
   // What a station is started with.
-  std::string Name() const { return DatabaseName(folder_ / "station.fdb"); }
+  std::string Name() const { return DatabaseName(File()); }
+  std::filesystem::path File() const { return folder_ / "station.fdb"; }
   FirebirdLogin Login() const { return {.database = Name()}; }
 
  private:

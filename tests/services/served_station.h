@@ -1,0 +1,186 @@
+#pragma once
+
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdio>
+#include <functional>
+#include <list>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "contract/login.h"
+#include "foundation/process.h"
+#include "host/server_connection.h"
+#include "platform/stream_socket.h"
+#include "tests/support/rows.h"
+#include "tests/support/temp_folder.h"
+#include "tests/support/test_database.h"
+
+namespace station {
+
+// Passes calls on to a station, until it is cut.
+class Link {
+ public:
+  explicit Link(int station_port)
+      : station_port_(station_port), listener_(SocketListener::OnTCP(0, true)) {
+    accepting_ = std::jthread([this] {
+      while (StreamSocket caller = listener_.Accept()) {
+        const std::lock_guard lock(mutex_);
+        Pair& pair = pairs_.emplace_back();
+        pair.caller = std::move(caller);
+        pair.passing = std::jthread([this, &pair] { Pass(pair); });
+      }
+    });
+  }
+  ~Link() {
+    listener_.Shutdown();
+    accepting_.join();
+    Cut();
+  }
+
+  int Port() const { return listener_.Port(); }
+  void Cut() {
+    const std::lock_guard lock(mutex_);
+    for (Pair& pair : pairs_) {
+      pair.caller.Shutdown();
+      pair.station.Shutdown();
+    }
+  }
+
+ private:
+  struct Pair {
+    StreamSocket caller, station;
+    std::jthread passing;
+  };
+
+  void Pass(Pair& pair) {
+    try {
+      StreamSocket station = StreamSocket::Connect("127.0.0.1", station_port_, true);
+      {
+        const std::lock_guard lock(mutex_);
+        pair.station = std::move(station);
+      }
+      for (;;) {
+        for (const auto& [from, to] :
+             {std::pair(&pair.caller, &pair.station), std::pair(&pair.station, &pair.caller)}) {
+          LocalBuffer message;
+          from->ReadMessage(message);
+          to->WriteMessage({message.data(), message.size()});
+        }
+      }
+    } catch (const std::exception&) {  // one side is gone, and so goes the other
+      pair.caller.Shutdown();
+      pair.station.Shutdown();
+    }
+  }
+
+  const int station_port_;
+  SocketListener listener_;
+  std::mutex mutex_;  // guards:
+  std::list<Pair> pairs_;
+  std::jthread accepting_;
+};
+
+// A station_server with a database and a volume of its own, which others reach by a link.
+class ServedStation {
+ public:
+  ServedStation(const std::string& title, const TempFolder& folder)
+      : title_(title), port_(SocketListener::OnTCP(0, true).Port()), link_(port_) {
+    const std::string volume = folder / title;
+    std::filesystem::create_directories(volume);
+    Change("INSERT INTO VOLUMES (VOLUMEID, BASEPATH) VALUES ('V1', '" + volume + "')");
+    Change(
+        "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE) VALUES ('SYSTEM',"
+        " 'DICOM AE Title', '" +
+        title + "') MATCHING (USERNAME, ITEM)");
+    Change(
+        "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE) VALUES ('SYSTEM',"
+        " 'Replication Service Interval', 5000) MATCHING (USERNAME, ITEM)");
+  }
+  ~ServedStation() { Stop(SIGKILL); }
+
+  void KeepCopiesAt(const ServedStation& other) {
+    Change(
+        "INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE, URL, USEREPLICATION) VALUES"
+        " (7, 'Other', '" +
+        other.title_ + "', '127.0.0.1:" + std::to_string(other.link_.Port()) + "', 'Y')");
+    Change("INSERT INTO SENDSERVICE (SERVICEID) VALUES (7)");
+    Change("INSERT INTO RECEIVESERVICE (SERVICEID) VALUES (7)");
+  }
+
+  // While the station is down.
+  void Change(const std::string& sql) {
+    DbConnection connection({.login = database_.Login()});
+    connection.Open();
+    DbStatement(connection, sql).Execute();
+  }
+  std::string Read(const std::string& sql) {
+    DbConnection connection({.login = database_.Login()});
+    connection.Open();
+    return ReadRows(connection, sql);
+  }
+
+  void Start() {
+    const std::string program = GetProcessModuleFileName().parent_path() / "station_server";
+    const std::string port = std::to_string(port_);
+    process_ = fork();
+    if (process_ == 0) {
+      if (!std::freopen("/dev/null", "w", stdout)) _exit(127);  // it prints its port
+      execl(program.c_str(), program.c_str(), database_.Name().c_str(), port.c_str(), nullptr);
+      _exit(127);
+    }
+  }
+  void Stop(int signal) {
+    if (process_ <= 0) return;
+    kill(process_, signal);
+    waitpid(process_, nullptr, 0);
+    process_ = 0;
+  }
+  // While it is down.
+  void BackUp(const std::filesystem::path& file) const {
+    std::filesystem::copy_file(database_.File(), file);
+  }
+  void Restore(const std::filesystem::path& file) const {
+    std::filesystem::copy_file(file, database_.File(),
+                               std::filesystem::copy_options::overwrite_existing);
+  }
+  void CutLink() { link_.Cut(); }
+
+  // Of a user with the administrator's password.
+  TZRServerConnectionImpl LogIn(const std::string& user) const {
+    TZRServerConnectionImpl connection("127.0.0.1:" + std::to_string(port_));
+    bool existing, locked_out, deactivated, expired;
+    const std::string session = CoLogin(connection)
+                                    .Login(user, TestDatabase::kPassword, true, existing,
+                                           locked_out, title_, deactivated, expired);
+    connection.SetClientID(Guid::FromText(session).value());
+    return connection;
+  }
+
+  // Does something as an administrator, again until the station is up for it.
+  template <class Service>
+  auto Ask(const std::function<bool(Service&)>& ask) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(200);
+    for (;; std::this_thread::sleep_for(std::chrono::milliseconds(200))) {
+      try {
+        Service service(LogIn(TestDatabase::kAdministrator));
+        if (ask(service)) return true;
+      } catch (const std::exception&) {  // not up
+      }
+      if (std::chrono::steady_clock::now() > end) return false;
+    }
+  }
+
+ private:
+  const std::string title_;
+  const int port_;
+  const TestDatabase database_;
+  Link link_;
+  pid_t process_ = 0;
+};
+
+}  // namespace station
