@@ -174,7 +174,7 @@ class WholeWayTest : public ::testing::Test {
                                                "P1 HUBER^ANNA: X-ray Chest, 1 images, COMPLETED"));
   }
 
-  // Her radiologist finds last year's images beside the new ones, and keeps how he looked at them.
+  // Her radiologist keeps how he looked at the images.
   void IsRead() {
     const auto state = MakePresentationState("1.2.3.1.7.1", {{"1.2.3.1.1.1", ""}});
     state->PatientAttribute.PatientsName = "Huber^Anna";
