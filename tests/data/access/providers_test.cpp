@@ -363,6 +363,8 @@ TEST_P(ProvidersTest, SeveralDatasetsAreOpenedAndWrittenInOneCall) {
             "Could not locate service Nowhere");
 }
 
+const std::string kAdded = " WHERE CONNECTIONPATHNAME <> 'DEFAULT'";  // which a new station has
+
 TEST_P(ProvidersTest, RulesOfAProviderRetryARowAndLeaveNoTraceOfWhatFailed) {
   Execute("INSERT INTO COLORMAPPING (NAME) VALUES ('Hot')");
   TZRClientDataSet rows(&module, "Rules");
@@ -372,7 +374,7 @@ TEST_P(ProvidersTest, RulesOfAProviderRetryARowAndLeaveNoTraceOfWhatFailed) {
   EXPECT_EQ(rows.ApplyUpdates(), 0);
   EXPECT_EQ(rules_attempts, 2);
   EXPECT_EQ(rows->AsString("NAME"), "Hot2");
-  EXPECT_EQ(Ask("SELECT LIST(CONNECTIONPATHNAME) FROM CONNECTIONPATHS"), "Hot2");
+  EXPECT_EQ(Ask("SELECT LIST(CONNECTIONPATHNAME) FROM CONNECTIONPATHS" + kAdded), "Hot2");
 }
 
 TEST_P(ProvidersTest, ChangesOfOthersAreMergedWhereTheProviderAsksForIt) {
@@ -380,7 +382,7 @@ TEST_P(ProvidersTest, ChangesOfOthersAreMergedWhereTheProviderAsksForIt) {
   TZRClientDataSet rows(&module, "Merging");
   rows.OwnerData = {"read"};
   rows.Open();
-  EXPECT_EQ(Ask("SELECT CONNECTIONPATHNAME FROM CONNECTIONPATHS"), "read");
+  EXPECT_EQ(Ask("SELECT CONNECTIONPATHNAME FROM CONNECTIONPATHS" + kAdded), "read");
   EXPECT_EQ(rows->AsInteger("BLUE"), 77);
   EXPECT_EQ(rows.ChangeCount(), 0);
 

@@ -103,7 +103,7 @@ TEST_F(ProviderListsTest, EachIsReadAndWrittenAndRefusesWhomItShould) {
 
     RowSet rows;
     const std::string failure = Refusal([&] { rows = Read(admin, list); });
-    EXPECT_THAT(failure, AnyOf("", HasSubstr("has no body yet")));
+    EXPECT_THAT(failure, AnyOf("", HasSubstr("*** null ***")));  // what runs only with values
     if (!failure.empty()) continue;
     const RowColumns columns = Columns(list);
     const bool is_personal = std::ranges::any_of(

@@ -179,11 +179,12 @@ TEST_F(PatientSearchTest, EachPatientIsListedOnceWithAFittingEntry) {
 
 TEST_F(PatientSearchTest, ProblemsMedicationsAndResultsAreSearchedToo) {
   Execute(
-      "INSERT INTO PROBCODES (PROBCODEID, PROBCODENAME, DESCRIPTION) VALUES (1, 'J45', 'Asthma')");
+      "INSERT INTO PROBCODES (PROBCODEID, PROBCODENAME, DESCRIPTION) VALUES (9001, 'J45', "
+      "'Asthma')");
   const std::string patient = " FROM PATIENTMODULE WHERE PATIENTID = 'P1'";
   Execute(
       "INSERT INTO PATIENTPROBLEM (INTERNALPATIENTID, PROBCODEID, PROBLEMMODIFIEDDATE)"
-      " SELECT INTERNALPATIENTID, 1, '2024-01-05'" +
+      " SELECT INTERNALPATIENTID, 9001, '2024-01-05'" +
       patient);
   Execute(
       "INSERT INTO PATIENTMEDICATIONS (INTERNALPATIENTID, DRUGNAME, PRESCRIPTIONDATE)"
@@ -194,6 +195,7 @@ TEST_F(PatientSearchTest, ProblemsMedicationsAndResultsAreSearchedToo) {
       "RESULTUNIT)"
       " SELECT INTERNALPATIENTID, 'Kidney panel', 'Creatinine', 1.1, 'mg/dl'" +
       patient);
+  Execute("DELETE FROM RACE");
   Execute("INSERT INTO RACE (ID, CODE, NAME) VALUES (2, 'A', 'Asian')");
   Execute("INSERT INTO RACE (ID, CODE, NAME) VALUES (1, 'W', 'White')");
   Execute("INSERT INTO PATIENTRACE SELECT INTERNALPATIENTID, 'A'" + patient);
