@@ -11,6 +11,13 @@ BEGIN
                   DEFAULTVALUE);
 END^
 
+CREATE OR ALTER FUNCTION TEXT_SETTING (ITEM VARCHAR(128))
+RETURNS VARCHAR(1024)
+AS
+BEGIN
+  RETURN (SELECT NULLIF(TRIM(STRVALUE), '') FROM CONFIG WHERE USERNAME = 'SYSTEM' AND ITEM = :ITEM);
+END^
+
 -- Minutes that the station's wall clock is ahead of UTC. The database itself knows no time zone, so
 -- the station tells each of its connections.
 CREATE OR ALTER FUNCTION UTC_OFFSET

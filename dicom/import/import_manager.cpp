@@ -91,6 +91,7 @@ ImportResult ProcessObject(TZRDicomObject& object, const ImportOptions& options)
   }
   if (options.save_file) {
     ExpectFile(recorded);
+    const ObjectFileTurn turn(recorded.sop_instance_uid);
     StoredFile file;
     try {
       file = SaveFile(object, recorded.volume_id, Coordinator(options));
@@ -109,6 +110,7 @@ ImportResult ProcessObject(TZRDicomObject& object, const ImportOptions& options)
 
 void SaveObject(TZRDicomObject& object, const std::string& volume_id,
                 const ImportOptions& options) {
+  const ObjectFileTurn turn(object.SeriesObjectAttribute.SOPInstanceUID());
   RecordFileWithRetries(SaveFile(object, volume_id, Coordinator(options)), options);
 }
 

@@ -26,14 +26,27 @@ class EBadPixelData : public EStationError {
   using EStationError::EStationError;
 };
 
+// While this exists, no other thread gets one for the same object: whoever stores, records or moves
+// the object's file would otherwise undo what another one is doing.
+class ObjectFileTurn {
+ public:
+  explicit ObjectFileTurn(const std::string& sop_instance_uid);
+  ~ObjectFileTurn();
+  ObjectFileTurn(const ObjectFileTurn&) = delete;
+  ObjectFileTurn& operator=(const ObjectFileTurn&) = delete;
+
+ private:
+  const std::string uid_;
+};
+
 // Writes the object under its FileName, its pixels in the syntax that the station keeps.
 // `volume_id`: where it lies already, or "UNASSIGNED". An older copy stays until RecordFile. Throws
 // EBadPixelData, ESaveDicom, ENoFileSystemFreeSpace.
 StoredFile SaveFile(TZRDicomObject& object, const std::string& volume_id,
                     TImportCoordinatorModule& coordinator);
 
-// Tells the database where the file is, so that the object can be read, and gives up the copy that
-// it took the place of.
+// Tells the database where the file is, so that the object can be read, and gives up the copies that
+// it took the place of: the old one, and where that has been moved meanwhile.
 void RecordFile(DbConnection& connection, const StoredFile& file, const ImportOptions& options);
 
 // The file is stored, but can't be recorded. It goes, unless an object turns out to have it.
