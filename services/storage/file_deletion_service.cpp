@@ -7,6 +7,7 @@
 #include "data/storage/dicom_file_system.h"
 #include "database/connection/pools.h"
 #include "database/connection/queries.h"
+#include "dicom/import/object_files.h"
 #include "foundation/dates.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
@@ -128,6 +129,7 @@ bool DeleteQueuedFiles(const ServiceConnection& station) {
   done.MakePresent();
   failed.MakePresent();
   for (const TFileDeletionInfo& file : files) {
+    const ObjectFileTurn turn(file.SOPInstanceUID);
     if (IsNeededAgain(file)) continue;
     done.Add(file);
     try {

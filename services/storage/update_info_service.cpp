@@ -1,5 +1,6 @@
 // Keeps what the database knows of stored objects up to date: their values, and where they lie.
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 

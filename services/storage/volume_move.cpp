@@ -1,6 +1,8 @@
 // Moves objects to another volume, so that a disk can be replaced while the station is at work.
 
+#include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <thread>
 #include <vector>
 

@@ -1,0 +1,131 @@
+// A disk is to be replaced: its objects move to another one while the station is at work.
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <span>
+#include <thread>
+
+#include "contract/object_storage_service.h"
+#include "contract/update_info_service.h"
+#include "contract/volume_provider_service.h"
+#include "data/storage/dicom_file_system.h"
+#include "foundation/files.h"
+#include "host/server_connection.h"
+#include "services/storage/file_deletion.h"
+#include "services/storage/volume_move.h"
+#include "tests/services/service_test.h"
+#include "tests/support/ct_image.h"
+
+namespace station {
+namespace {
+
+class VolumeMoveTest : public ServiceTest {
+ protected:
+  VolumeMoveTest() : admin_(LogIn(TestDatabase::kAdministrator)) {
+    std::filesystem::create_directory(folder_ / "OLD");
+    std::filesystem::create_directory(folder_ / "NEW");
+    SetVolumes({{"OLD", 0}});
+  }
+
+  void SetVolumes(const std::vector<std::pair<std::string, int>>& reserved) {
+    VolumeArray volumes;
+    for (const auto& [id, percent] : reserved) {
+      TVolumeInfo& volume = volumes.Add();
+      volume.ID = id;
+      volume.BasePath = folder_ / id;
+      volume.ReservedSpace = percent;
+    }
+    CoVolumeProviderService(admin_).Update(volumes);
+  }
+
+  void Store(int first, int last) {
+    CoObjectStorageService storage(admin_);
+    for (int number = first; number <= last; ++number) {
+      const TStoreResult result =
+          storage.StoreObject(CTImage{.InstanceNumber = number}.Make()->ToBytes(), "");
+      EXPECT_EQ(result.StoreStatus, TStoreStatus::ssSuccess) << result.Message;
+    }
+  }
+
+  static void StartMove() {
+    Execute(
+        "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE, FIRSTCAT, SECONDCAT, THIRDCAT,"
+        " VALUETYPE) VALUES ('SYSTEM', 'Object Migration Volume ID', 'NEW', 'System',"
+        " 'Database', '*', 1) MATCHING (USERNAME, ITEM)");
+    CoUpdateInfoService(ServerConnection()).UpdateMigrationProgress("", false);
+  }
+
+  static void DeleteOldFiles() {
+    Execute("UPDATE FILEDELETEQUEUE SET NEXTATTEMPT = NULL");
+    while (!DeleteQueuedFiles(ServerConnection())) continue;
+  }
+
+  int CountFiles(const std::string& volume) const {
+    int count = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_ / volume)) {
+      count += entry.is_regular_file();
+    }
+    return count;
+  }
+
+  // How many of the images can still be read.
+  int CountReadable(int last) {
+    CoObjectStorageService storage(admin_);
+    int count = 0;
+    for (int number = 1; number <= last; ++number) {
+      TEnhancedSeriesObjectDescriptor object;
+      object.SOPInstanceUID = CTImage{.InstanceNumber = number}.SOPInstanceUID();
+      count += !storage.GetObjectByEnhancedDescriptor(object).empty();
+    }
+    return count;
+  }
+
+  const TempFolder folder_;
+  const ServiceConnection admin_;
+};
+
+TEST_F(VolumeMoveTest, AVolumeIsEmptiedWhileObjectsArriveAndTheMoveIsBrokenOff) {
+  Store(1, 12);
+  Execute("INSERT INTO ROUTINGLIST (RULEID) VALUES ('any')");
+  SetVolumes({{"OLD", 100}, {"NEW", 0}});
+  StartMove();
+
+  // Killed between copy and record: what lies there is nobody's.
+  const auto next = CoUpdateInfoService(ServerConnection()).GetMigrationObjectList(1, "");
+  ASSERT_THAT(next, testing::SizeIs(1));
+  const std::string rest = "left by a move that was broken off";
+  GlobalDICOMFileSystem().SaveToVolume(std::as_bytes(std::span(rest)), "NEW", next[0].LocalFileID,
+                                       false);
+  // The new disk is gone for a while.
+  std::filesystem::rename(folder_ / "NEW", folder_ / "AWAY");
+  EXPECT_TRUE(MoveObjects(ServerConnection()));
+  EXPECT_EQ(CountReadable(12), 12);
+  std::filesystem::rename(folder_ / "AWAY", folder_ / "NEW");
+
+  {
+    const std::jthread modality([&] { Store(13, 24); });
+    while (!MoveObjects(ServerConnection())) continue;
+  }
+  DeleteOldFiles();
+  EXPECT_FALSE(CoVolumeProviderService(admin_).CheckVolumeContainsObjects("OLD"));
+  EXPECT_EQ(CountFiles("OLD"), 0);
+  EXPECT_EQ(CountFiles("NEW"), 24);
+  EXPECT_EQ(CountReadable(24), 24);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE"), 12);  // those that arrived since
+}
+
+TEST_F(VolumeMoveTest, AnObjectIsNeverRecordedWhereItHasNoFile) {
+  Store(1, 1);
+  std::filesystem::create_directory_symlink(folder_ / "OLD", folder_ / "SAME");
+  SetVolumes({{"OLD", 0}, {"NEW", 0}, {"SAME", 0}});
+  CoUpdateInfoService service(ServerConnection());
+  const std::string uid = CTImage{}.SOPInstanceUID();
+  EXPECT_FALSE(service.UpdateMigrationObject(uid, "OLD", "NEW"));   // not copied
+  EXPECT_FALSE(service.UpdateMigrationObject(uid, "OLD", "SAME"));  // the very same file
+  DeleteOldFiles();
+  EXPECT_EQ(CountReadable(1), 1);
+}
+
+}  // namespace
+}  // namespace station
