@@ -7,6 +7,7 @@
 #include <condition_variable>
 #include <deque>
 #include <exception>
+#include <optional>
 #include <set>
 #include <thread>
 #include <vector>
@@ -150,6 +151,7 @@ class BulkImport::Pipeline {
     std::uintmax_t size = 0;
     std::string uid;
     RecordedObject recorded;
+    std::optional<ObjectFileTurn> turn;  // from the saving of its file until that is recorded
     StoredFile stored;
     std::exception_ptr failure;
   };
@@ -220,10 +222,12 @@ class BulkImport::Pipeline {
 
   void Save(std::unique_ptr<Item> item) {
     try {
+      item->turn.emplace(item->recorded.sop_instance_uid);
       item->stored = SaveFile(*item->object, item->recorded.volume_id, item->order->coordinator);
       item->object.reset();
       Pass(std::move(item), &Pipeline::to_record_);
     } catch (const std::exception& e) {
+      item->turn.reset();
       if (!ConcernsAllFiles(e)) return GiveUpBatch(std::move(item), e);
       Cancel(*item->order, std::current_exception());
       Refuse(std::move(item), e);
@@ -361,6 +365,7 @@ class BulkImport::Pipeline {
 
   // To the next list, or to the end of its way.
   void GoOn(std::unique_ptr<Item> item, Items Pipeline::*next) {
+    item->turn.reset();
     if (item->failure) return Fail(std::move(item));
     if (next) {
       ExpectFile(item->recorded);

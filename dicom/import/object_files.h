@@ -45,8 +45,8 @@ class ObjectFileTurn {
 StoredFile SaveFile(TZRDicomObject& object, const std::string& volume_id,
                     TImportCoordinatorModule& coordinator);
 
-// Tells the database where the file is, so that the object can be read, and gives up the copies that
-// it took the place of: the old one, and where that has been moved meanwhile.
+// Tells the database where the file is, so that the object can be read, and gives up the copies
+// that it took the place of: the old one, and where that has been moved meanwhile.
 void RecordFile(DbConnection& connection, const StoredFile& file, const ImportOptions& options);
 
 // The file is stored, but can't be recorded. It goes, unless an object turns out to have it.

@@ -7,6 +7,7 @@
 #include "contract/update_info_service.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/factory.h"
+#include "dicom/identity.h"
 #include "dicom/image/image.h"
 #include "dicom/image/mammography.h"
 #include "foundation/log.h"
@@ -336,7 +337,14 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
     }
     for (const TMigrationSeriesObject& object : objects) {
       if (IsStationStopping()) return false;
-      if (const auto image = ReadImage(object)) save(object.SOPInstanceUID, *image);
+      try {
+        if (const auto image = ReadImage(object)) save(object.SOPInstanceUID, *image);
+      } catch (const FirebirdError&) {
+        throw;
+      } catch (const std::exception& failure) {
+        LogMsgFmt("TUpdateInfoService - SOPInstanceUID %s, File %s, Exception %s",
+                  object.SOPInstanceUID, object.LocalFileID, failure.what());
+      }
       SetText(resume, object.SOPInstanceUID);
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
@@ -344,18 +352,8 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
   }
 
   static std::shared_ptr<TZRDicomImage> ReadImage(const TMigrationSeriesObject& object) {
-    try {
-      const auto read = ReadStoredDicomObject(object.OldVolumeID, object.LocalFileID);
-      if (read->SeriesObjectAttribute.SOPInstanceUID() == object.SOPInstanceUID) {
-        return std::dynamic_pointer_cast<TZRDicomImage>(read);
-      }
-      LogMsgFmt("TUpdateInfoService - %s holds another object than %s", object.LocalFileID,
-                object.SOPInstanceUID);
-    } catch (const std::exception& failure) {
-      LogMsgFmt("TUpdateInfoService - SOPInstanceUID %s, File %s, Exception %s",
-                object.SOPInstanceUID, object.LocalFileID, failure.what());
-    }
-    return nullptr;
+    return std::dynamic_pointer_cast<TZRDicomImage>(Identified(
+        ReadStoredDicomObject(object.OldVolumeID, object.LocalFileID), object.SOPInstanceUID));
   }
 
   std::string Text(const std::string& item) {

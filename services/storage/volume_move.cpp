@@ -11,6 +11,7 @@
 #include "database/connection/pools.h"
 #include "database/connection/queries.h"
 #include "dicom/import/object_files.h"
+#include "foundation/files.h"
 #include "foundation/log.h"
 #include "host/config_viewer.h"
 #include "host/server_connection.h"
@@ -23,14 +24,20 @@ namespace {
 // Should the station be killed meanwhile, or the object go, nothing else knows of the copy. Another
 // object's file of the same name is never replaced: then no row is written.
 constexpr const char* kQueueCopySql = R"(
-  INSERT INTO FILEDELETEQUEUE (FAILURES, SOPINSTANCEUID, BASEPATH, FILENAME, NEXTATTEMPT)
-  SELECT 0, O.SOPINSTANCEUID, V.BASEPATH, O.LOCALFILEID, DATEADD(1 DAY TO UTC_NOW())
-    FROM SERIESOBJECTS O JOIN VOLUMES V ON V.VOLUMEID = :NEWVOLUMEID
-   WHERE O.SOPINSTANCEUID = :UID AND O.VOLUMEID = :OLDVOLUMEID AND O.LOCALFILEID = :FILENAME
-     AND NOT EXISTS(SELECT 1 FROM SERIESOBJECTS X
-                     WHERE X.LOCALFILEID = O.LOCALFILEID AND X.VOLUMEID = V.VOLUMEID))";
+  MERGE INTO FILEDELETEQUEUE Q
+  USING (SELECT O.SOPINSTANCEUID, V.BASEPATH, O.LOCALFILEID
+           FROM SERIESOBJECTS O JOIN VOLUMES V ON V.VOLUMEID = :NEWVOLUMEID
+          WHERE O.SOPINSTANCEUID = :UID AND O.VOLUMEID = :OLDVOLUMEID AND O.LOCALFILEID = :FILENAME
+            AND NOT EXISTS(SELECT 1 FROM SERIESOBJECTS X
+                            WHERE X.LOCALFILEID = O.LOCALFILEID AND X.VOLUMEID = V.VOLUMEID)) C
+     ON Q.SOPINSTANCEUID = C.SOPINSTANCEUID AND Q.BASEPATH = C.BASEPATH
+    AND Q.FILENAME = C.LOCALFILEID
+   WHEN MATCHED THEN UPDATE SET NEXTATTEMPT = DATEADD(1 DAY TO UTC_NOW())
+   WHEN NOT MATCHED THEN
+        INSERT (FAILURES, SOPINSTANCEUID, BASEPATH, FILENAME, NEXTATTEMPT)
+        VALUES (0, C.SOPINSTANCEUID, C.BASEPATH, C.LOCALFILEID, DATEADD(1 DAY TO UTC_NOW())))";
 
-std::string Setting(const std::string& item, const std::string& column) {
+std::string StoredSetting(const std::string& item, const std::string& column) {
   const LentConnection connection = BorrowConnection(*GetADODBPool());
   TZRADOQuery query(*connection,
                     "SELECT " + column + " FROM CONFIG WHERE USERNAME = 'SYSTEM' AND ITEM = :ITEM");
@@ -78,6 +85,9 @@ int MoveAll(const TMigrationSeriesObjectList& objects, std::size_t worker_count)
     for (std::size_t i; (i = next++) < objects.size() && !IsStationStopping();) {
       try {
         moved += Move(service, objects[i]);
+      } catch (const ENoFileSystemFreeSpace& failure) {
+        LogMsgFmt("Volume move - Pauses: %s", failure.what());
+        next = objects.size();
       } catch (const std::exception& failure) {
         LogMsgFmt("Volume move - %s stays on volume %s: %s", objects[i].LocalFileID,
                   objects[i].OldVolumeID, failure.what());
@@ -96,9 +106,9 @@ const StationTask volume_move{"Volume move", &TConfigSystem::ObjectBackupTimerIn
 }  // namespace
 
 bool MoveObjects(const ServiceConnection& station) {
-  if (Setting("Object Migration Completed", "BOOLVALUE") != "N") return true;
+  if (StoredSetting("Object Migration Completed", "BOOLVALUE") != "N") return true;
   const TConfigSystem& settings = ViewerConfiguration().System();
-  const std::string last = Setting("Object Migration Last SOP Instance UID", "STRVALUE");
+  const std::string last = StoredSetting("Object Migration Last SOP Instance UID", "STRVALUE");
   CoUpdateInfoService service(station);
   const TMigrationSeriesObjectList objects =
       service.GetMigrationObjectList(settings.ObjectMigrationMaxRecords.GetValue(), last);
