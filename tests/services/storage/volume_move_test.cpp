@@ -9,7 +9,9 @@
 #include "contract/object_storage_service.h"
 #include "contract/update_info_service.h"
 #include "contract/volume_provider_service.h"
+#include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/dicom_file_system.h"
+#include "dicom/import/bulk_import.h"
 #include "foundation/files.h"
 #include "host/server_connection.h"
 #include "services/storage/file_deletion.h"
@@ -19,6 +21,8 @@
 
 namespace station {
 namespace {
+
+constexpr DcmTagKey kComments{0x0020, 0x4000};
 
 class VolumeMoveTest : public ServiceTest {
  protected:
@@ -113,6 +117,46 @@ TEST_F(VolumeMoveTest, AVolumeIsEmptiedWhileObjectsArriveAndTheMoveIsBrokenOff) 
   EXPECT_EQ(CountFiles("NEW"), 24);
   EXPECT_EQ(CountReadable(24), 24);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE"), 12);  // those that arrived since
+}
+
+TEST_F(VolumeMoveTest, ObjectsThatArriveAnewMeanwhileAreNotReplacedByTheirOldCopies) {
+  constexpr int kImages = 40;
+  Store(1, kImages);
+  SetVolumes({{"OLD", 100}, {"NEW", 0}});
+  std::vector<std::string> files;
+  for (int number = 1; number <= kImages; ++number) {
+    const auto image = CTImage{.InstanceNumber = number}.Make();
+    image->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+    image->DicomInfo().SetTagStr(kComments, "new");
+    files.push_back(folder_ / std::to_string(number));
+    image->SaveToFile(files.back());
+  }
+  StartMove();
+  {
+    const std::jthread disc([&] {
+      BulkImport import({.process_all = true}, [](const auto&, const ImportResult& result) {
+        EXPECT_EQ(result.status, TStoreStatus::ssSuccess) << result.message;
+      });
+      for (const std::string& file : files) import.Add(file);
+      import.Finish();
+    });
+    while (!MoveObjects(ServerConnection())) continue;
+  }
+  StartMove();
+  while (!MoveObjects(ServerConnection())) continue;
+  DeleteOldFiles();
+  EXPECT_EQ(CountFiles("OLD"), 0);
+  EXPECT_EQ(CountFiles("NEW"), kImages);
+  int count = 0;
+  CoObjectStorageService storage(admin_);
+  for (int number = 1; number <= kImages; ++number) {
+    TEnhancedSeriesObjectDescriptor object;
+    object.SOPInstanceUID = CTImage{.InstanceNumber = number}.SOPInstanceUID();
+    const Binary bytes = storage.GetObjectByEnhancedDescriptor(object);
+    count += !bytes.empty() &&
+             ReadDicomObject(std::span(bytes))->DicomInfo().GetTagStr(kComments) == "new";
+  }
+  EXPECT_EQ(count, kImages);
 }
 
 TEST_F(VolumeMoveTest, AnObjectIsNeverRecordedWhereItHasNoFile) {
