@@ -144,7 +144,7 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
   int ShownRole(int named) {
     return MayActForOthers() ? named : RoleOfUser(*this, SessionUserID());
   }
-  int IfVisible(int patient) { return SeesPatient(*this, SessionUserID(), patient) ? patient : -1; }
+  int IfVisible(int patient) { return KeyIfVisible(*this, SessionUserID(), patient); }
 
   TPatientAlertInfoList Read(int patient, int role) {
     if (role != 0) return ReadOfRole(IfVisible(patient), role);

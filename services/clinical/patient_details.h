@@ -4,7 +4,7 @@
 
 #include "services/base/missing_dates.h"
 #include "services/base/table.h"
-#include "services/base/visibility.h"
+#include "services/records/record_access.h"
 
 namespace station {
 
@@ -12,8 +12,9 @@ namespace station {
 template <class R>
 List<R> ReadOfPatient(DbClient& db, const Table<R>& table, int user_id, int internal_patient_id,
                       const Sql& order = {}) {
-  const int patient = SeesPatient(db, user_id, internal_patient_id) ? internal_patient_id : -1;
-  return ZeroMissingDates(ReadAll(db, table, {"WHERE T.INTERNALPATIENTID = ? %s", patient, order}));
+  return ZeroMissingDates(ReadAll(
+      db, table,
+      {"WHERE T.INTERNALPATIENTID = ? %s", KeyIfVisible(db, user_id, internal_patient_id), order}));
 }
 
 // Tells those who have the patient open who has changed something of him. Throws

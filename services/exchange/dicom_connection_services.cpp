@@ -48,6 +48,7 @@ class TDicomFindService : public TDicomConnectionService<Interface> {
   }
 };
 
+// Says that the request is taken, not that the other station has answered.
 class TDicomEchoService : public TDicomConnectionService<IDicomEchoService> {
  public:
   bool Execute(int) override { return true; }

@@ -22,6 +22,7 @@
 #include "services/orders/study_table.h"
 #include "services/orders/study_type_search.h"
 #include "services/reading/reader_status.h"
+#include "services/records/record_access.h"
 #include "services/records/study_groups.h"
 #include "services/users/physician_search.h"
 
@@ -446,7 +447,7 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
   }
 
   // The key of nobody when the caller may not read the patient's records.
-  int IfVisible(int patient) { return SeesPatient(*this, SessionUserID(), patient) ? patient : -1; }
+  int IfVisible(int patient) { return KeyIfVisible(*this, SessionUserID(), patient); }
 
   // Those to which he is limited; none when he sees all.
   StringArray CallersFacilities() {

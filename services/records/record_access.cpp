@@ -19,4 +19,8 @@ void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uid
   for (const int patient : patients) CheckSeesPatient(db, user_id, patient);
 }
 
+int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id) {
+  return SeesPatient(db, user_id, internal_patient_id) ? internal_patient_id : -1;
+}
+
 }  // namespace station

@@ -10,4 +10,7 @@ namespace station {
 void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id);
 void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids);
 
+// The patient's key for a search, or one that nobody has when the user may not see him.
+int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id);
+
 }  // namespace station
