@@ -4,7 +4,11 @@
 #include <string_view>
 
 #include "data/dicomtypes/dicom_codes.h"
+#include "data/dicomtypes/dicom_errors.h"
 #include "data/dicomtypes/sop_classes.h"
+#include "dicom/factory.h"
+#include "dicom/media_library.h"
+#include "foundation/log.h"
 
 namespace station {
 namespace {
@@ -32,6 +36,27 @@ bool GetDefaultTranscodeToVideoWithHeaderDicomFile(_DcmFileFormatHnd* file) {
 
 bool IsHeaderMultiFrameCine(_DcmFileFormatHnd* file) {
   return DCMIsCineImage(file) && !DCMHasImagePixels(file, 0);
+}
+
+std::shared_ptr<TZRDicomObject> TranscodeDicomToMedia(std::shared_ptr<TZRDicomObject> object) {
+  if (!object->TranscodeToVideo || !DCMHasImagePixels(object->Handle(), 0)) return object;
+  _DcmFileFormatHnd* video = nullptr;
+  try {
+    MediaWorkFile work_file;
+    const auto transcode = MediaFunction<decltype(DCMTranscodeDicomMediaToH264Profile)>(
+        IsVideoTransferSyntax(object->TransferSyntax()) ? "DCMTranscodeDicomMediaToH264Profile"
+                                                        : "DCMTranscodeJpegOrJpeg2000LossyToMedia");
+    if (!transcode(object->Handle(), &video, work_file.path)) throw EInvalidDICOM(MediaError());
+  } catch (const std::exception& reason) {
+    LogMsgFmt("TranscodeDicomToMedia - %s stays as it is - %s",
+              object->SeriesObjectAttribute.SOPInstanceUID(), reason.what());
+    return object;
+  }
+  auto transcoded = CreateDicomObject(std::make_shared<DicomFile>(video));
+  transcoded->StoreTransferSyntax = object->StoreTransferSyntax;
+  transcoded->SeriesObjectAttribute.SetFileName(object->SeriesObjectAttribute.FileName());
+  transcoded->SeriesObjectAttribute.VolumeID = object->SeriesObjectAttribute.VolumeID;
+  return transcoded;
 }
 
 }  // namespace station

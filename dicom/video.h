@@ -1,8 +1,12 @@
 #pragma once
 
+#include <memory>
+
 #include "quennic.h"
 
 namespace station {
+
+class TZRDicomObject;
 
 // Whether an object is best passed on as a video: it is one, or a film that has lost something
 // already or is only looked at.
@@ -10,5 +14,9 @@ bool GetDefaultTranscodeToVideoWithHeaderDicomFile(_DcmFileFormatHnd* file);
 
 // A film whose frames have not come yet.
 bool IsHeaderMultiFrameCine(_DcmFileFormatHnd* file);
+
+// The object that is to be stored in place of an arriving one: a video, where TranscodeToVideo asks
+// for it and one can be made that loses no more than the eye misses; else the object itself.
+std::shared_ptr<TZRDicomObject> TranscodeDicomToMedia(std::shared_ptr<TZRDicomObject> object);
 
 }  // namespace station

@@ -4,82 +4,13 @@
 #include <stdexcept>
 #include <utility>
 
-extern "C" {
-#include <libavcodec/avcodec.h>
-#include <libavformat/avformat.h>
-}
+#include "ostravellin/packets.h"
 
 namespace ostravellin {
 namespace {
 
 // So many pictures may be shown before one that was coded earlier.
 constexpr int kMostReordered = 16;
-
-void Check(int result, const char* step) {
-  if (result >= 0) return;
-  char reason[AV_ERROR_MAX_STRING_SIZE] = {};
-  av_strerror(result, reason, sizeof reason);
-  throw std::runtime_error(std::string(step) + ": " + reason);
-}
-
-template <auto Free>
-struct FreeBy {
-  template <class T>
-  void operator()(T* object) const {
-    Free(&object);
-  }
-};
-
-struct CloseIO {
-  void operator()(AVIOContext* io) const {
-    av_freep(&io->buffer);
-    avio_context_free(&io);
-  }
-};
-
-// The packets of a video.
-class Packets {
- public:
-  explicit Packets(VideoSource& source) {
-    constexpr int kBuffer = 64 * 1024;
-    VideoSource::Seek(&source, 0, SEEK_SET);
-    io_.reset(avio_alloc_context(static_cast<unsigned char*>(av_malloc(kBuffer)), kBuffer, 0,
-                                 &source, VideoSource::Read, nullptr, VideoSource::Seek));
-    AVFormatContext* format = avformat_alloc_context();
-    format->pb = io_.get();
-    // Frees the context when it fails.
-    Check(avformat_open_input(&format, nullptr, nullptr, nullptr), "No video");
-    format_.reset(format);
-    Check(avformat_find_stream_info(format, nullptr), "No video stream");
-    stream_ = av_find_best_stream(format, AVMEDIA_TYPE_VIDEO, -1, -1, &codec_, 0);
-    Check(stream_, "No video stream");
-  }
-
-  const AVCodec* codec() const { return codec_; }
-  AVStream& stream() const { return *format_->streams[stream_]; }
-
-  // The next one of the video; null behind the last.
-  AVPacket* Next() {
-    do {
-      av_packet_unref(packet_.get());
-      if (av_read_frame(format_.get(), packet_.get()) < 0) return nullptr;
-    } while (packet_->stream_index != stream_);
-    return packet_.get();
-  }
-
-  bool Seek(std::int64_t position, std::int64_t time) {
-    return (format_->iformat->flags & AVFMT_NO_BYTE_SEEK
-                ? av_seek_frame(format_.get(), stream_, time, AVSEEK_FLAG_BACKWARD)
-                : av_seek_frame(format_.get(), -1, position, AVSEEK_FLAG_BYTE)) >= 0;
-  }
-
- private:
-  std::unique_ptr<AVIOContext, CloseIO> io_;
-  std::unique_ptr<AVFormatContext, FreeBy<avformat_close_input>> format_;
-  std::unique_ptr<AVPacket, FreeBy<av_packet_free>> packet_{av_packet_alloc()};
-  const AVCodec* codec_ = nullptr;
-  int stream_ = -1;
-};
 
 }  // namespace
 
@@ -128,8 +59,8 @@ class Film::Decoder {
   }
 
   Packets packets_;
-  std::unique_ptr<AVCodecContext, FreeBy<avcodec_free_context>> decoder_;
-  std::unique_ptr<AVFrame, FreeBy<av_frame_free>> frame_{av_frame_alloc()};
+  CodecOwner decoder_;
+  FrameOwner frame_{av_frame_alloc()};
   std::int64_t number_ = 0;  // of the next packet
 };
 
@@ -139,11 +70,17 @@ Film::Film(std::string file, std::vector<FileRange> parts)
 Film::~Film() = default;
 
 const AVFrame& Film::Picture(int number) {
+  const AVFrame* picture = Find(number);
+  if (!picture) throw std::runtime_error("No frame " + std::to_string(number));
+  return *picture;
+}
+
+const AVFrame* Film::Find(int number) {
   source_.Open();
   const std::unique_ptr<VideoSource, void (*)(VideoSource*)> close(
       &source_, [](VideoSource* source) { source->Close(); });
   if (!decoder_) Restart();
-  if (number == next_ - 1) return decoder_->last();
+  if (number == next_ - 1) return &decoder_->last();
   const bool is_near = number >= next_ && number < next_ + 2 * kMostReordered;
   if (!is_near && !JumpTowards(number) && number < next_) Restart();
   const AVFrame* picture = nullptr;
@@ -151,9 +88,9 @@ const AVFrame& Film::Picture(int number) {
     picture = decoder_->Next();
     if (picture) continue;
     decoder_.reset();
-    throw std::runtime_error("No frame " + std::to_string(number));
+    return nullptr;
   }
-  return *picture;
+  return picture;
 }
 
 void Film::Restart() {

@@ -21,6 +21,8 @@ class Film {
 
   // Owned by the film; it stays until the next call. Throws std::runtime_error when there is none.
   const AVFrame& Picture(int number);
+  // The same, or null behind the last picture.
+  const AVFrame* Find(int number);
 
  private:
   class Decoder;

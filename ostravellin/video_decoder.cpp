@@ -10,11 +10,8 @@
 #include <utility>
 
 #include "ostravellin/film.h"
-
-extern "C" {
-#include <libavutil/frame.h>
-#include <libswscale/swscale.h>
-}
+#include "ostravellin/packets.h"
+#include "ostravellin/scaler.h"
 
 namespace ostravellin {
 namespace {
@@ -81,34 +78,16 @@ class WaitingFilms {
   std::vector<OpenFilm> films_;  // the one that has waited longest first
 };
 
-// Few videos name their color space. Those of high definition then have another than the others.
-int ColorSpaceOf(const AVFrame& picture) {
-  if (picture.colorspace != AVCOL_SPC_UNSPECIFIED && picture.colorspace != AVCOL_SPC_RGB)
-    return picture.colorspace;  // the scaler has the same numbers
-  constexpr int kHighestStandard = 576;
-  return picture.height > kHighestStandard ? SWS_CS_ITU709 : SWS_CS_ITU601;
-}
-
 std::vector<std::uint8_t> Scale(const AVFrame& picture, int width, int height) {
-  const std::unique_ptr<SwsContext, void (*)(SwsContext*)> scaler(
-      sws_getContext(picture.width, picture.height, static_cast<AVPixelFormat>(picture.format),
-                     width, height, AV_PIX_FMT_RGB24, SWS_BICUBIC, nullptr, nullptr, nullptr),
-      sws_freeContext);
-  if (!scaler) throw std::runtime_error("Unknown kind of picture");
-  int *from = nullptr, *to = nullptr;
-  int full_range = 0, full_output = 0, brightness = 0, contrast = 0, saturation = 0;
-  if (sws_getColorspaceDetails(scaler.get(), &from, &full_range, &to, &full_output, &brightness,
-                               &contrast, &saturation) >= 0) {
-    if (picture.color_range != AVCOL_RANGE_UNSPECIFIED)
-      full_range = picture.color_range == AVCOL_RANGE_JPEG;
-    sws_setColorspaceDetails(scaler.get(), sws_getCoefficients(ColorSpaceOf(picture)), full_range,
-                             to, full_output, brightness, contrast, saturation);
-  }
   // The scaler may write some bytes behind a row.
   std::vector<std::uint8_t> pixels(std::size_t(width) * height * 3 + 64);
-  std::uint8_t* const rows[] = {pixels.data()};
-  const int steps[] = {width * 3};
-  sws_scale(scaler.get(), picture.data, picture.linesize, 0, picture.height, rows, steps);
+  const FrameOwner scaled(av_frame_alloc());
+  scaled->format = AV_PIX_FMT_RGB24;
+  scaled->width = width;
+  scaled->height = height;
+  scaled->data[0] = pixels.data();
+  scaled->linesize[0] = width * 3;
+  Scaler().Scale(picture, *scaled);
   return pixels;
 }
 

@@ -39,7 +39,8 @@ void DeleteOldTempFiles(std::stop_token stop) {
     const std::string extension = entry.path().extension();
     std::error_code error;
     if (!boost::istarts_with(name, "ZR") ||
-        !(boost::iequals(extension, ".dcm") || boost::iequals(extension, ".tmp")) ||
+        !(boost::iequals(extension, ".dcm") || boost::iequals(extension, ".tmp") ||
+          boost::iequals(extension, ".mp4")) ||
         entry.last_write_time(error) > yesterday || error) {
       continue;
     }

@@ -14,6 +14,7 @@
 #include "dicom/import/object_files.h"
 #include "dicom/import/study_group_sync.h"
 #include "dicom/script/executor.h"
+#include "dicom/video.h"
 #include "foundation/log.h"
 #include "foundation/random.h"
 
@@ -134,12 +135,13 @@ ImportResult StoreObject(TZRDicomObject& object, const ImportOptions& options) {
 ImportResult StoreArrivingObject(const std::function<std::shared_ptr<TZRDicomObject>()>& read,
                                  const ImportOptions& options) {
   const auto store = [&](const ImportOptions& with) -> ImportResult {
-    const auto object = read();
+    auto object = read();
     try {
       Coordinator(with).PreprocessObject(*object);
     } catch (const ESkipObject& reason) {
       return {.message = reason.what()};
     }
+    object = TranscodeDicomToMedia(std::move(object));
     return StoreObject(*object, with);
   };
   try {

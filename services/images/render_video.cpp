@@ -4,8 +4,7 @@
 #include <cmath>
 
 #include "data/dicomtypes/dicom_errors.h"
-#include "foundation/late_library.h"
-#include "ostravellin.h"
+#include "dicom/media_library.h"
 
 namespace station {
 namespace {
@@ -32,8 +31,7 @@ void RenderVideoFrame(const LoadedImage& loaded, const TImageRequestInfo& reques
     throw EInvalidDICOM("A video without columns or rows");
   }
   const TPoint size = OutputSize(request, attribute.Columns(), attribute.Rows());
-  static LateLibrary media("libOstravellin.so");
-  auto* get_frame = media.GetFunction<decltype(DCMTranscodeGetFrame)>("DCMTranscodeGetFrame");
+  const auto get_frame = MediaFunction<decltype(DCMTranscodeGetFrame)>("DCMTranscodeGetFrame");
   constexpr int kHeaders = 4096;
   std::vector<std::byte> picture(std::size_t(size.X) * size.Y * 3 + kHeaders);
   auto length = static_cast<std::int32_t>(picture.size());
@@ -42,7 +40,7 @@ void RenderVideoFrame(const LoadedImage& loaded, const TImageRequestInfo& reques
                  JpegQuality(request), is_png ? "image/png" : "image/jpeg", picture.data(),
                  &length)) {
     throw EInvalidDICOM("The video has no frame " + std::to_string(request.ImageFrameNumber) +
-                        " that can be shown");
+                        " that can be shown: " + MediaError());
   }
   picture.resize(length);
   result.ImageData = Binary(std::move(picture));

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <cstdint>
 #include <functional>
 #include <string>
 
@@ -54,6 +56,24 @@ inline std::string EncodeVideo(const VideoToEncode& video,
   }
   avcodec_free_context(&encoder);
   return stream;
+}
+
+// The left half of each frame is gray, lighter from one to the next; the right half is white.
+inline int GrayOf(int frame) {
+  return 30 + 20 * frame;
+}
+inline std::string EncodeBrighteningVideo() {
+  return EncodeVideo({}, [](AVFrame& frame, int number) {
+    constexpr int kWhite = 235;
+    for (int y = 0; y < frame.height; ++y) {
+      std::uint8_t* row = frame.data[0] + y * frame.linesize[0];
+      std::fill_n(row, frame.width / 2, 16 + GrayOf(number) * 219 / 255);
+      std::fill_n(row + frame.width / 2, frame.width / 2, kWhite);
+    }
+    for (const int plane : {1, 2}) {
+      std::fill_n(frame.data[plane], frame.linesize[plane] * frame.height / 2, 128);
+    }
+  });
 }
 
 }  // namespace station

@@ -6,21 +6,6 @@ namespace {
 
 constexpr int kWidth = 320, kHeight = 240, kFrames = 10;
 
-int GrayOf(int frame) {
-  return 30 + 20 * frame;
-}
-
-// A video whose frames grow brighter.
-std::string BrighteningVideo() {
-  return EncodeVideo(
-      {.width = kWidth, .height = kHeight, .frames = kFrames}, [](AVFrame& frame, int number) {
-        std::fill_n(frame.data[0], frame.linesize[0] * kHeight, 16 + GrayOf(number) * 219 / 255);
-        for (const int plane : {1, 2}) {
-          std::fill_n(frame.data[plane], frame.linesize[plane] * kHeight / 2, 128);
-        }
-      });
-}
-
 std::string Number(std::uint32_t value, int bytes) {
   std::string text;
   for (int i = 0; i < bytes; ++i) text += static_cast<char>(value >> (8 * i));
@@ -39,7 +24,8 @@ std::string Fragment(std::string bytes) {
 
 // In two fragments, as long videos are.
 std::string MakeVideoFile(const CTImage& names, const char* transfer_syntax) {
-  const std::string sop_class = "1.2.840.10008.5.1.4.1.1.77.1.1.1", video = BrighteningVideo();
+  const std::string sop_class = "1.2.840.10008.5.1.4.1.1.77.1.1.1",
+                    video = EncodeBrighteningVideo();
   const std::string meta =
       Element(0x0002, 0x0001, "UL", "").replace(4, 4, "OB" + std::string(2, '\0')) + Number(2, 4) +
       std::string("\0\1", 2) + Element(0x0002, 0x0002, "UI", sop_class) +

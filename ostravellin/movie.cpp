@@ -1,0 +1,162 @@
+#include "ostravellin/movie.h"
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <optional>
+#include <stdexcept>
+#include <string_view>
+
+#include "ostravellin/encoder.h"
+#include "ostravellin/film.h"
+
+extern "C" {
+#include <libavutil/display.h>
+}
+
+namespace ostravellin {
+namespace {
+
+// What an H.264 video may be in DICOM.
+constexpr int kHighestLevel = 42, kMostBlocks = 8192, kLongestSide = 1920;
+
+// What a video file says of itself, and how much of it is there.
+struct VideoFacts {
+  MovieForm form;
+  int packets = 0;
+  bool can_be_copied = false;
+};
+
+int QuarterTurns(const AVStream& stream) {
+#if LIBAVFORMAT_VERSION_INT >= AV_VERSION_INT(60, 15, 100)
+  const AVPacketSideData* data =
+      av_packet_side_data_get(stream.codecpar->coded_side_data, stream.codecpar->nb_coded_side_data,
+                              AV_PKT_DATA_DISPLAYMATRIX);
+  const auto* matrix = data ? reinterpret_cast<const std::int32_t*>(data->data) : nullptr;
+#else
+  const auto* matrix = reinterpret_cast<const std::int32_t*>(
+      av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr));
+#endif
+  const double counterclockwise = matrix ? av_display_rotation_get(matrix) : 0;
+  if (std::isnan(counterclockwise)) return 0;
+  return (static_cast<int>(std::lrint(-counterclockwise / 90)) % 4 + 4) % 4;
+}
+
+int Even(double side) {
+  return std::max(static_cast<int>(side) / 2 * 2, 2);
+}
+
+MovieForm UprightForm(const Packets& packets) {
+  AVStream& stream = packets.stream();
+  const AVCodecParameters& video = *stream.codecpar;
+  if (video.width < 1 || video.height < 1) throw std::runtime_error("A video without a size");
+  const AVRational shape = av_guess_sample_aspect_ratio(&packets.format(), &stream, nullptr);
+  double columns = video.width * (shape.num > 0 && shape.den > 0 ? av_q2d(shape) : 1);
+  double rows = video.height;
+  MovieForm form{.quarter_turns = QuarterTurns(stream), .frame_time = packets.FrameTime()};
+  if (form.quarter_turns % 2) std::swap(columns, rows);
+  const double larger = std::max(columns, rows) / kLongestSide;
+  if (larger > 1) {
+    columns /= larger;
+    rows /= larger;
+  }
+  for (; !FitsMovie(Even(columns), Even(rows)); columns *= 0.99) rows *= 0.99;
+  form.columns = Even(columns);
+  form.rows = Even(rows);
+  return form;
+}
+
+// Reads all packets once, which shows whether the file is whole.
+VideoFacts Examine(VideoSource& source) {
+  Packets packets(source);
+  const AVStream& stream = packets.stream();
+  const AVCodecParameters& video = *stream.codecpar;
+  VideoFacts facts{.form = UprightForm(packets)};
+  facts.can_be_copied = video.codec_id == AV_CODEC_ID_H264 && video.format == AV_PIX_FMT_YUV420P &&
+                        video.profile <= FF_PROFILE_H264_HIGH && video.level > 0 &&
+                        video.level <= kHighestLevel && facts.form.quarter_turns == 0 &&
+                        facts.form.columns == video.width && facts.form.rows == video.height;
+  const std::int64_t expected =
+      std::string_view(packets.format().iformat->name).starts_with("mov") ? stream.nb_frames : 0;
+  while (const AVPacket* packet = packets.Next()) {
+    ++facts.packets;
+    if (packet->pts == AV_NOPTS_VALUE || packet->dts == AV_NOPTS_VALUE ||
+        packet->flags & AV_PKT_FLAG_DISCARD) {
+      facts.can_be_copied = false;
+    }
+  }
+  if (facts.packets < expected) throw std::runtime_error("The video ends too early");
+  return facts;
+}
+
+Movie Describe(const MovieForm& form, int frames) {
+  return {
+      .columns = form.columns, .rows = form.rows, .frames = frames, .frame_time = form.frame_time};
+}
+
+std::vector<FileRange> WholeFile(const std::string& file) {
+  return {{0, std::filesystem::file_size(file)}};
+}
+
+// Nothing when the copy doesn't have as many pictures as packets, as with fields.
+std::optional<Movie> CopyMovie(const VideoFacts& facts, const VideoSource& source,
+                               const std::string& movie_file) {
+  VideoSource video = source.Another(), sound = source.Another();
+  video.Open();
+  sound.Open();
+  Packets packets(video);
+  const AVRational time_base = packets.stream().time_base;
+  MovieWriter writer(movie_file, *packets.stream().codecpar, time_base, &sound);
+  while (AVPacket* packet = packets.Next()) {
+    packets.CountFromStart(*packet);
+    writer.Write(*packet, time_base);
+  }
+  writer.Finish();
+  Film film(movie_file, WholeFile(movie_file));
+  if (!film.Find(facts.packets - 1) || film.Find(facts.packets)) return std::nullopt;
+  return Describe(facts.form, facts.packets);
+}
+
+Movie Encode(const FindPicture& find, MovieForm form, VideoSource* sound,
+             const std::string& movie_file) {
+  const AVFrame* picture = find(0);
+  if (!picture) throw std::runtime_error("A video without pictures");
+  if (form.columns == 0) {
+    form.columns = picture->width;
+    form.rows = picture->height;
+  }
+  Encoder encoder(form, ColorSpaceOf(*picture), sound, movie_file);
+  do encoder.Add(*picture);
+  while ((picture = find(encoder.Count())));
+  encoder.Finish();
+  return Describe(form, encoder.Count());
+}
+
+}  // namespace
+
+bool FitsMovie(int columns, int rows) {
+  constexpr int kBlock = 16;
+  return std::max(columns, rows) <= kLongestSide &&
+         (columns + kBlock - 1) / kBlock * ((rows + kBlock - 1) / kBlock) <= kMostBlocks;
+}
+
+Movie ConvertMovie(const std::string& file, const std::string& movie_file) {
+  VideoSource source(file, WholeFile(file));
+  source.Open();
+  const VideoFacts facts = Examine(source);
+  if (facts.can_be_copied) {
+    try {
+      if (const auto movie = CopyMovie(facts, source, movie_file)) return *movie;
+    } catch (const std::runtime_error&) {  // times that MP4 doesn't take
+    }
+  }
+  Film film(file, WholeFile(file));
+  return Encode([&](int number) { return film.Find(number); }, facts.form, &source, movie_file);
+}
+
+Movie EncodeMovie(const FindPicture& find, double frame_time, VideoSource* sound,
+                  const std::string& movie_file) {
+  return Encode(find, {.frame_time = frame_time}, sound, movie_file);
+}
+
+}  // namespace ostravellin

@@ -1,0 +1,47 @@
+#include "ostravellin/scaler.h"
+
+#include <stdexcept>
+
+extern "C" {
+#include <libavutil/frame.h>
+#include <libswscale/swscale.h>
+}
+
+namespace ostravellin {
+namespace {
+
+bool IsFullRange(const AVFrame& picture, bool otherwise) {
+  if (picture.color_range == AVCOL_RANGE_UNSPECIFIED) return otherwise;
+  return picture.color_range == AVCOL_RANGE_JPEG;
+}
+
+}  // namespace
+
+int ColorSpaceOf(const AVFrame& picture) {
+  if (picture.colorspace != AVCOL_SPC_UNSPECIFIED && picture.colorspace != AVCOL_SPC_RGB)
+    return picture.colorspace;
+  constexpr int kHighestStandard = 576;
+  return picture.height > kHighestStandard ? SWS_CS_ITU709 : SWS_CS_ITU601;
+}
+
+Scaler::~Scaler() {
+  sws_freeContext(context_);
+}
+
+void Scaler::Scale(const AVFrame& from, AVFrame& to) {
+  context_ = sws_getCachedContext(
+      context_, from.width, from.height, static_cast<AVPixelFormat>(from.format), to.width,
+      to.height, static_cast<AVPixelFormat>(to.format), SWS_BICUBIC, nullptr, nullptr, nullptr);
+  if (!context_) throw std::runtime_error("Unknown kind of picture");
+  int *from_colors = nullptr, *to_colors = nullptr;
+  int from_full = 0, to_full = 0, brightness = 0, contrast = 0, saturation = 0;
+  if (sws_getColorspaceDetails(context_, &from_colors, &from_full, &to_colors, &to_full,
+                               &brightness, &contrast, &saturation) >= 0) {
+    sws_setColorspaceDetails(context_, sws_getCoefficients(ColorSpaceOf(from)),
+                             IsFullRange(from, from_full), sws_getCoefficients(ColorSpaceOf(to)),
+                             IsFullRange(to, to_full), brightness, contrast, saturation);
+  }
+  sws_scale(context_, from.data, from.linesize, 0, from.height, to.data, to.linesize);
+}
+
+}  // namespace ostravellin

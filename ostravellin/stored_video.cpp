@@ -1,0 +1,92 @@
+#include "ostravellin/stored_video.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <limits>
+#include <stdexcept>
+#include <string_view>
+
+namespace ostravellin {
+
+// A long video comes in several fragments; each but the first is told here by its tag and length.
+std::vector<FileRange> FindVideo(const std::string& dicom_file) {
+  std::uint32_t count = 0;
+  DCMGetLengthAndOffsetPixelsData(dicom_file.c_str(), 0, nullptr, nullptr, &count);
+  std::vector<std::uint64_t> lengths(count), positions(count);
+  std::uint64_t *first_length = lengths.data(), *first_position = positions.data();
+  if (!DCMGetLengthAndOffsetPixelsData(dicom_file.c_str(), count, &first_length, &first_position,
+                                       &count)) {
+    throw std::runtime_error("No video");
+  }
+
+  constexpr std::array<unsigned char, 4> kFragment = {0xFE, 0xFF, 0x00, 0xE0};
+  std::vector<FileRange> video = {{positions[0], lengths[0]}};
+  std::ifstream file(dicom_file, std::ios::binary);
+  for (;;) {
+    const std::uint64_t next = video.back().position + video.back().length;
+    std::array<unsigned char, 8> header;
+    file.seekg(static_cast<std::streamoff>(next));
+    if (!file.read(reinterpret_cast<char*>(header.data()), header.size()) ||
+        std::memcmp(header.data(), kFragment.data(), kFragment.size()) != 0) {
+      return video;
+    }
+    const std::uint64_t length =
+        header[4] | header[5] << 8 | header[6] << 16 | std::uint64_t(header[7]) << 24;
+    video.push_back({next + header.size(), length});
+  }
+}
+
+int StatedFrames(_DcmFileFormatHnd* object) {
+  const std::string_view text = DCMGetDICOMTagStr(DCMGetDICOMDataset(object), 0x0028, 0x0008);
+  const char* const first = std::ranges::find_if(text, [](char c) { return c != ' '; });
+  int frames = 0;
+  std::from_chars(first, text.end(), frames);
+  return frames;
+}
+
+std::size_t StoreMovie(_DcmFileFormatHnd* object, const Movie& movie,
+                       const std::string& movie_file) {
+  const std::size_t length = std::filesystem::file_size(movie_file);
+  if (length >= std::numeric_limits<std::uint32_t>::max()) {
+    throw std::runtime_error("The video is too long for a DICOM file");
+  }
+  std::vector<char> bytes(length);
+  if (!std::ifstream(movie_file, std::ios::binary).read(bytes.data(), std::ssize(bytes))) {
+    throw std::runtime_error("The video can't be read from " + movie_file);
+  }
+
+  // Level 4.1 has as many blocks of 16 x 16 pixels a second.
+  constexpr double kBlockSize = 256, kMostBlocks = 245'760;
+  const double blocks = movie.columns / kBlockSize * movie.rows * 1000 / movie.frame_time;
+  const int syntax =
+      blocks <= kMostBlocks ? QUENNIC_SYNTAX_MPEG4_LEVEL_4_1 : QUENNIC_SYNTAX_MPEG4_LEVEL_4_2_2D;
+  DcmPixelSequence* pixels = DCMPrepareMultiFrame(object, syntax);
+  if (!pixels || !DCMAddFrame(pixels, bytes.data(), static_cast<std::uint32_t>(length))) {
+    throw std::runtime_error("The object doesn't take the video");
+  }
+  DCMSetDICOMXferEnum(object, syntax);
+
+  DcmItem* const dataset = DCMGetDICOMDataset(object);
+  const struct {
+    std::uint16_t element;
+    int value;
+  } numbers[] = {{0x0002, 3}, {0x0006, 0}, {0x0010, movie.rows}, {0x0011, movie.columns},
+                 {0x0100, 8}, {0x0101, 8}, {0x0102, 7},          {0x0103, 0}};
+  for (const auto& [element, value] : numbers) {
+    DCMSetDICOMTagUint16(dataset, 0x0028, element, static_cast<std::uint16_t>(value));
+  }
+  DCMSetDICOMTagStr(dataset, 0x0028, 0x0004, kMovieColors);
+  DCMSetDICOMTagStr(dataset, 0x0028, 0x0008, std::to_string(movie.frames).c_str());
+  const double uncompressed = 3.0 * movie.columns * movie.rows * movie.frames;
+  DCMSetDICOMTagStr(dataset, 0x0028, 0x2110, "01");
+  DCMSetDICOMTagFloat64(dataset, 0x0028, 0x2112, std::max(std::round(uncompressed / length), 1.0));
+  DCMSetDICOMTagStr(dataset, 0x0028, 0x2114, "ISO_14496_10");
+  return length;
+}
+
+}  // namespace ostravellin

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "ostravellin/movie.h"
+#include "ostravellin/video_decoder.h"
+#include "quennic.h"
+
+namespace ostravellin {
+
+// Where the video in a DICOM file lies. Throws std::runtime_error when there is none.
+std::vector<FileRange> FindVideo(const std::string& dicom_file);
+
+// What an object says of the number of its frames.
+int StatedFrames(_DcmFileFormatHnd* object);
+
+// Color in a quarter of the resolution, as all H.264 in DICOM has it.
+inline constexpr char kMovieColors[] = "YBR_PARTIAL_420";
+
+// Gives an object a movie as its pixels, and describes them in it. Returns their length. Throws
+// std::runtime_error.
+std::size_t StoreMovie(_DcmFileFormatHnd* object, const Movie& movie,
+                       const std::string& movie_file);
+
+}  // namespace ostravellin

@@ -1,0 +1,71 @@
+#include <algorithm>
+#include <filesystem>
+#include <stdexcept>
+
+#include "ostravellin.h"
+#include "ostravellin/dicom_film.h"
+#include "ostravellin/film.h"
+#include "ostravellin/media_error.h"
+#include "ostravellin/stored_video.h"
+#include "ostravellin/work_file.h"
+#include "quennic.hpp"
+
+namespace ostravellin {
+namespace {
+
+constexpr std::int32_t kOlderVideos[] = {
+    QUENNIC_SYNTAX_MPEG2_MAIN_LEVEL, QUENNIC_SYNTAX_MPEG2_HIGH_LEVEL,
+    QUENNIC_SYNTAX_MPEG2_MAIN_LEVEL_FRAGMENTS, QUENNIC_SYNTAX_MPEG2_HIGH_LEVEL_FRAGMENTS};
+
+// The new object says all that the old one does, but for its pixels.
+_DcmFileFormatHnd* WithMovie(_DcmFileFormatHnd* object, const Movie& movie,
+                             const std::string& movie_file) {
+  if (movie.frames < StatedFrames(object)) throw std::runtime_error("Not all frames can be read");
+  quennic::ObjectOwner video(DCMCopyFileFormat(object));
+  StoreMovie(video.get(), movie, movie_file);
+  return video.release();
+}
+
+}  // namespace
+}  // namespace ostravellin
+
+bool DCMTranscodeDicomMediaToH264Profile(_DcmFileFormatHnd* object, _DcmFileFormatHnd** video,
+                                         char* work_file) {
+  using namespace ostravellin;
+  return Try([&] {
+    *video = nullptr;
+    *work_file = '\0';
+    if (!std::ranges::count(kOlderVideos, DCMGetDICOMXferEnum(object))) {
+      throw std::runtime_error("The video is in a newer format than MPEG-2");
+    }
+    const WorkFolder folder;  // decoders need a file
+    const std::string file = folder / "video.dcm";
+    if (!DCMSaveDDO(object, file.c_str())) {
+      throw std::runtime_error("The object can't be written to " + file);
+    }
+    Film film(file, FindVideo(file));
+    VideoSource source(file, FindVideo(file));
+    source.Open();
+    const double frame_time = Packets(source).FrameTime();
+    WorkFile movie_file(std::filesystem::temp_directory_path());
+    const Movie movie = EncodeMovie([&](int number) { return film.Find(number); }, frame_time,
+                                    &source, movie_file.Path());
+    *video = WithMovie(object, movie, movie_file.Path());
+    movie_file.HandOver(work_file);
+  });
+}
+
+bool DCMTranscodeJpegOrJpeg2000LossyToMedia(_DcmFileFormatHnd* object, _DcmFileFormatHnd** video,
+                                            char* work_file) {
+  using namespace ostravellin;
+  return Try([&] {
+    *video = nullptr;
+    *work_file = '\0';
+    DicomFilm film(object);
+    WorkFile movie_file(std::filesystem::temp_directory_path());
+    const Movie movie = EncodeMovie([&](int number) { return film.Find(number); }, film.FrameTime(),
+                                    nullptr, movie_file.Path());
+    *video = WithMovie(object, movie, movie_file.Path());
+    movie_file.HandOver(work_file);
+  });
+}

@@ -1,0 +1,238 @@
+#include <gtest/gtest.h>
+#include <png.h>
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <vector>
+
+#include "ostravellin.h"
+#include "quennic.hpp"
+#include "tests/support/encode_video.h"
+#include "tests/support/temp_folder.h"
+
+namespace station {
+namespace {
+
+constexpr int kFrames = 10;
+
+// What becomes of a media file.
+struct Imported {
+  bool succeeded = false;
+  quennic::ObjectOwner object{DCMNewDDO()};
+  std::string photometric;
+  std::uint16_t samples = 0, rows = 0, columns = 0, allocated = 0, stored = 0, high_bit = 0;
+  std::int32_t frames = 0;
+  double frame_time = 0;
+  std::int64_t length = 0;
+  std::string work_file;
+};
+
+class MediaTest : public testing::Test {
+ protected:
+  Imported Import(const std::string& content) {
+    const std::string file = folder_ / "media";
+    WriteWholeFile(file, content);
+    Imported result;
+    const char* photometric = "";
+    char work_file[OSTRAVELLIN_PATH];
+    result.succeeded = DCMImportMediaFile(
+        file.c_str(), result.object.get(), &photometric, &result.samples, &result.rows,
+        &result.columns, &result.allocated, &result.stored, &result.high_bit, &result.frames,
+        &result.frame_time, &result.length, work_file);
+    result.photometric = photometric;
+    result.work_file = work_file;
+    return result;
+  }
+
+  // How bright a frame is near its upper left, upper right and lower left corner; nothing when
+  // there is no such frame.
+  std::vector<int> Show(_DcmFileFormatHnd* object, int frame) {
+    const std::string path = folder_ / "shown.dcm";
+    EXPECT_TRUE(DCMSaveDDO(object, path.c_str()));
+    constexpr int kSize = 32, kMargin = 4;
+    std::vector<std::uint8_t> png(kSize * kSize * 4);
+    auto size = static_cast<std::int32_t>(png.size());
+    if (!DCMTranscodeGetFrame(path.c_str(), frame, kSize, kSize, 3, 90, "image/png", png.data(),
+                              &size)) {
+      return {};
+    }
+    png_image image{};
+    image.version = PNG_IMAGE_VERSION;
+    EXPECT_TRUE(png_image_begin_read_from_memory(&image, png.data(), size));
+    image.format = PNG_FORMAT_GRAY;
+    std::vector<std::uint8_t> pixels(PNG_IMAGE_SIZE(image));
+    EXPECT_TRUE(png_image_finish_read(&image, nullptr, pixels.data(), 0, nullptr));
+    constexpr int kFar = kSize - kMargin;
+    return {pixels[kMargin * kSize + kMargin], pixels[kMargin * kSize + kFar],
+            pixels[kFar * kSize + kMargin]};
+  }
+
+  const TempFolder folder_;
+};
+
+TEST_F(MediaTest, AVideoBecomesAMovieThatPlaysFromWithinAFile) {
+  const Imported video = Import(EncodeBrighteningVideo());
+  ASSERT_TRUE(video.succeeded) << DCMGetMediaError();
+  EXPECT_EQ(DCMGetDICOMXferEnum(video.object.get()), QUENNIC_SYNTAX_MPEG4_LEVEL_4_1);
+  EXPECT_EQ(video.photometric, "YBR_PARTIAL_420");
+  EXPECT_EQ(std::pair(int(video.columns), int(video.rows)), std::pair(320, 240));
+  EXPECT_EQ(video.frames, kFrames);
+  EXPECT_DOUBLE_EQ(video.frame_time, 40);
+  EXPECT_TRUE(DCMIsCineImage(video.object.get()));
+  for (const int frame : {0, 7, kFrames - 1}) {
+    const std::vector<int> shown = Show(video.object.get(), frame);
+    ASSERT_EQ(shown.size(), 3u) << frame;
+    EXPECT_NEAR(shown[0], GrayOf(frame), 4);
+    EXPECT_NEAR(shown[1], 255, 4);
+  }
+  EXPECT_TRUE(Show(video.object.get(), kFrames).empty());
+
+  std::string movie = ReadWholeFile(video.work_file);
+  EXPECT_LT(movie.find("moov"), movie.find("mdat"));
+  const Imported again = Import(movie);
+  ASSERT_TRUE(again.succeeded) << DCMGetMediaError();
+  EXPECT_EQ(again.length, video.length) << "encoded once more";
+  EXPECT_EQ(again.frames, kFrames);
+
+  // As a telephone writes it that was held upright.
+  const std::size_t matrix = movie.find("tkhd") + 44;
+  movie.replace(matrix, 20, std::string("\0\0\0\0\0\1\0\0\0\0\0\0\xFF\xFF\0\0\0\0\0\0", 20));
+  const Imported turned = Import(movie);
+  ASSERT_TRUE(turned.succeeded) << DCMGetMediaError();
+  EXPECT_EQ(std::pair(int(turned.columns), int(turned.rows)), std::pair(240, 320));
+  const std::vector<int> shown = Show(turned.object.get(), 0);
+  ASSERT_EQ(shown.size(), 3u);
+  EXPECT_NEAR(shown[1], GrayOf(0), 6);
+  EXPECT_NEAR(shown[2], 255, 6);
+}
+
+TEST_F(MediaTest, WhatIsNoWholeVideoLeavesNothingBehind) {
+  const Imported video = Import(EncodeBrighteningVideo());
+  const std::string movie = ReadWholeFile(video.work_file);
+  std::filesystem::remove(video.work_file);
+  std::string garbled = movie;
+  std::fill(garbled.begin() + garbled.find("mdat") + 4, garbled.end(), '\x55');
+  const std::pair<const char*, std::string> cases[] = {
+      {"nothing", ""},
+      {"noise", std::string(10'000, '\x47')},
+      {"a document", "%PDF-1.4\n%%EOF"},
+      {"half a movie", movie.substr(0, movie.size() * 2 / 3)},
+      {"an index without its movie", garbled},
+      {"half a picture", "\x89PNG\r\n\x1A\n"},
+      // Would have us read whatever file it names.
+      {"a playlist", "#EXTM3U\n#EXTINF:1,\n" + std::string(folder_ / "movie.ts") + "\n"}};
+  WriteWholeFile(folder_ / "movie.ts", EncodeBrighteningVideo());
+  for (const auto& [name, content] : cases) {
+    SCOPED_TRACE(name);
+    const Imported result = Import(content);
+    EXPECT_FALSE(result.succeeded);
+    EXPECT_STRNE(DCMGetMediaError(), "");
+    EXPECT_FALSE(DCMHasImagePixels(result.object.get(), 0));
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_.Path()), {}), 2);
+  }
+}
+
+TEST_F(MediaTest, APictureKeepsItsPixels) {
+  constexpr int kWidth = 3, kHeight = 2;
+  std::vector<std::uint8_t> colors(kWidth * kHeight * 3, 9);  // red, green and blue
+  colors[0] = 200;
+  png_image image{};
+  image.version = PNG_IMAGE_VERSION;
+  image.width = kWidth;
+  image.height = kHeight;
+  image.format = PNG_FORMAT_RGB;
+  std::string png(1000, '\0');
+  png_alloc_size_t size = png.size();
+  ASSERT_TRUE(png_image_write_to_memory(&image, png.data(), &size, 0, colors.data(), 0, nullptr));
+  const Imported picture = Import(png.substr(0, size));
+  ASSERT_TRUE(picture.succeeded) << DCMGetMediaError();
+  EXPECT_EQ(picture.work_file, "");
+  EXPECT_EQ(picture.photometric, "RGB");
+  EXPECT_EQ(picture.frames, 1);
+  std::array<std::uint8_t, kWidth * kHeight * 3> read;
+  ASSERT_TRUE(DCMReadImagePixels(picture.object.get(), 1, read.data()));
+  EXPECT_EQ(std::vector(read.begin(), read.begin() + 4), std::vector<std::uint8_t>({9, 9, 200, 9}));
+}
+
+// Frames of one shade each, as an ultrasound device sends them.
+quennic::ObjectOwner MakeFilm(int samples, int bits, int window) {
+  constexpr int kRows = 33, kColumns = 47;  // odd
+  quennic::ObjectOwner film(DCMNewDDO());
+  for (int frame = 0; frame < kFrames; ++frame) {
+    std::vector<std::uint8_t> pixels(kRows * kColumns * samples * bits / 8, 30 + 20 * frame);
+    EXPECT_TRUE(DCMSetImagePixel(
+        film.get(), frame + 1, samples, samples == 3 ? "RGB" : "MONOCHROME2", kRows, kColumns, bits,
+        bits, bits - 1, 0, 1, 0, pixels.data(), pixels.size(), nullptr, 75, 1, false));
+  }
+  DcmItem* const dataset = DCMGetDICOMDataset(film.get());
+  DCMSetDICOMTagStr(dataset, 0x0028, 0x0008, std::to_string(kFrames).c_str());
+  DCMSetDICOMTagStr(dataset, 0x0018, 0x1065, "0\\20\\30\\25");
+  DCMSetDICOMTagStr(dataset, 0x0010, 0x0020, "P1");
+  if (window) {
+    DCMSetDICOMTagFloat64(dataset, 0x0028, 0x1050, window / 2);
+    DCMSetDICOMTagFloat64(dataset, 0x0028, 0x1051, window);
+  }
+  return film;
+}
+
+TEST_F(MediaTest, FilmsBecomeVideosUnlessThatLosesMoreThanSharpness) {
+  const struct {
+    const char* name;
+    int samples, bits, window;
+    bool expected;
+  } cases[] = {{"color", 3, 8, 0, true},
+               {"gray", 1, 8, 0, true},
+               {"gray from black to white", 1, 8, 256, true},
+               {"gray with a window", 1, 8, 100, false},
+               {"gray of 16 bits", 1, 16, 0, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const quennic::ObjectOwner film = MakeFilm(c.samples, c.bits, c.window);
+    _DcmFileFormatHnd* made = nullptr;
+    char work_file[OSTRAVELLIN_PATH];
+    ASSERT_EQ(DCMTranscodeJpegOrJpeg2000LossyToMedia(film.get(), &made, work_file), c.expected)
+        << DCMGetMediaError();
+    const quennic::ObjectOwner video(made);
+    if (!c.expected) continue;
+    std::filesystem::remove(work_file);
+    for (const int frame : {0, 5, kFrames - 1}) {
+      const std::vector<int> shown = Show(video.get(), frame);
+      ASSERT_EQ(shown.size(), 3u);
+      EXPECT_NEAR(shown[0], GrayOf(frame), 3);
+    }
+    DcmItem* const dataset = DCMGetDICOMDataset(video.get());
+    EXPECT_STREQ(DCMGetDICOMTagStr(dataset, 0x0010, 0x0020), "P1");
+    EXPECT_STREQ(DCMGetDICOMTagStr(dataset, 0x0028, 0x2110), "01");
+    EXPECT_EQ(DCMGetDICOMTagUint16(dataset, 0x0028, 0x0011), 48) << "an even side";
+
+    // What is H.264 stays as it is.
+    EXPECT_FALSE(DCMTranscodeDicomMediaToH264Profile(video.get(), &made, work_file));
+    EXPECT_FALSE(made);
+  }
+}
+
+TEST_F(MediaTest, AnOlderVideoBecomesH264) {
+  const std::string stream = EncodeBrighteningVideo();
+  const quennic::ObjectOwner old(DCMNewDDO());
+  DCMAddFrame(DCMPrepareMultiFrame(old.get(), QUENNIC_SYNTAX_MPEG2_MAIN_LEVEL), stream.data(),
+              static_cast<std::uint32_t>(stream.size()));
+  DCMSetDICOMXferEnum(old.get(), QUENNIC_SYNTAX_MPEG2_MAIN_LEVEL);
+  _DcmFileFormatHnd* made = nullptr;
+  char work_file[OSTRAVELLIN_PATH];
+  ASSERT_TRUE(DCMTranscodeDicomMediaToH264Profile(old.get(), &made, work_file))
+      << DCMGetMediaError();
+  const quennic::ObjectOwner video(made);
+  std::filesystem::remove(work_file);
+  EXPECT_EQ(DCMGetDICOMXferEnum(made), QUENNIC_SYNTAX_MPEG4_LEVEL_4_1);
+  const std::vector<int> shown = Show(made, 7);
+  ASSERT_EQ(shown.size(), 3u);
+  EXPECT_NEAR(shown[0], GrayOf(7), 4);
+
+  // A frame that it says to have, and which can't be read, would be lost.
+  DCMSetDICOMTagStr(DCMGetDICOMDataset(old.get()), 0x0028, 0x0008, "11");
+  EXPECT_FALSE(DCMTranscodeDicomMediaToH264Profile(old.get(), &made, work_file));
+}
+
+}  // namespace
+}  // namespace station
