@@ -2,24 +2,35 @@
 
 #include <map>
 #include <memory>
+#include <vector>
 
 #include "dicomlib/sr/content_tree.h"
 
 namespace quennic {
 
 // What other makers put into the items of a report that its model has no place for: private
-// elements, and where the codes come from. It stays with an item wherever that moves, until the
-// item goes or becomes another one.
+// elements, where codes come from, kinds of items that are newer than DCMTK. Whatever the model
+// would write otherwise than it came stays as it came, wherever its item moves, until that goes or
+// gets another value there.
 class ForeignElements {
  public:
-  // `dataset` is what the tree was just read from.
+  // `dataset` is what the tree was just read from, but for stand-ins.
   void read(DcmItem& dataset, ContentTree& tree);
   // `dataset` is what the tree was just written to.
   void restore(DcmItem& dataset, ContentTree& tree) const;
   void clear() { items_.clear(); }
 
  private:
-  std::map<std::size_t, std::unique_ptr<DcmItem>> items_;  // by the number in the tree
+  struct Difference {
+    DcmTagKey tag;
+    std::unique_ptr<DcmElement> came, written;  // null: there is none
+  };
+  using Differences = std::vector<Difference>;
+
+  static Differences compare(DcmItem& came, DcmItem& written);
+  static void restore_item(const Differences& differences, DcmItem& item);
+
+  std::map<std::size_t, Differences> items_;  // by the number in the tree
 };
 
 }  // namespace quennic

@@ -11,6 +11,7 @@
 #include "dicomlib/data_object.h"
 #include "dicomlib/identity.h"
 #include "dicomlib/item_access.h"
+#include "dicomlib/sr/stand_ins.h"
 
 namespace quennic {
 namespace {
@@ -169,7 +170,14 @@ OFCondition Report::read(Dataset& dataset, std::size_t flags, bool stop_on_inval
   }
   for (const auto& [sequence, list] : reference_lists())
     read_references(source, sequence, flags, *list);
-  const OFCondition result = tree.read(source, type, flags);
+  if (!needs_stand_ins(source)) {
+    const OFCondition result = tree.read(source, type, flags);
+    foreign_.read(source, tree);
+    return result;
+  }
+  Dataset completed(source);
+  needs_stand_ins(completed, /*put=*/true);
+  const OFCondition result = tree.read(completed, type, flags);
   foreign_.read(source, tree);
   return result;
 }

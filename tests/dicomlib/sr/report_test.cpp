@@ -274,6 +274,42 @@ TEST(Report, KeepsWhatOtherMakersPutIntoItsItems) {
   EXPECT_EQ(text_of(name, 0x0008, 0x010C), "") << "the new code comes from elsewhere";
 }
 
+TEST(Report, IsReadAndKeptWhateverKindsOfItemsItHas) {
+  const ObjectOwner object = new_report();
+  DcmItem* const dataset = DCMGetDICOMDataset(object.get());
+  ReportOwner report = open(object);
+  for (const char* name : {"Values", "Finding", "Conclusion"}) add_text(report, name, "none");
+  TSRDocument_write(report.get(), object.get());
+  DcmItem* table = DCMGetDICOMTagSQ(dataset, 0x0040, 0xA730, 0);
+  DCMSetDICOMTagStr(table, 0x0040, 0xA040, "TABLE");  // newer than DCMTK
+  DCMRemoveDICOMTag(table, 0x0040, 0xA160);
+  DcmItem* name = DCMGetDICOMTagSQ(DCMGetDICOMTagSQ(dataset, 0x0040, 0xA730, 1), 0x0040, 0xA043, 0);
+  DCMRemoveDICOMTag(name, 0x0008, 0x0100);  // a code without a value
+
+  report = open(object);
+  ASSERT_TRUE(report);
+  TSRDocumentTree* const tree = TSRDocument_getDocumentTree(report.get());
+  std::vector<std::string> read;
+  for (TSRDocumentTree_goToRoot(tree); TSRDocumentTree_iterate(tree) != 0;) {
+    TZRContentItem* const item = TSRDocumentTree_getCurrentContentItem(tree);
+    Buffers b;
+    TZRContentItem_getConceptName(item, b[0], b[1], b[2]);
+    TZRContentItem_getStringValue(item, b[3]);
+    read.push_back(b.text(2) + ": " + b.text(3));
+  }
+  EXPECT_EQ(read,
+            (std::vector<std::string>{"Values: [TABLE]", "Finding: none", "Conclusion: none"}));
+
+  add_text(report, "Signed", "yes");
+  EXPECT_TRUE(TSRDocument_write(report.get(), object.get()));
+  table = DCMGetDICOMTagSQ(dataset, 0x0040, 0xA730, 0);
+  EXPECT_STREQ(DCMGetDICOMTagStr(table, 0x0040, 0xA040), "TABLE");
+  EXPECT_FALSE(DCMTagItemPresent(table, 0x0040, 0xA160));
+  name = DCMGetDICOMTagSQ(DCMGetDICOMTagSQ(dataset, 0x0040, 0xA730, 1), 0x0040, 0xA043, 0);
+  EXPECT_FALSE(DCMTagItemPresent(name, 0x0008, 0x0100));
+  EXPECT_STREQ(DCMGetDICOMTagStr(name, 0x0008, 0x0104), "Finding");
+}
+
 TEST(Report, IsSavedAsAFileThatDcmtkValidates) {
   const station::TempFolder folder;
   const std::string path = (folder / "report.dcm").string();
