@@ -179,8 +179,14 @@ uint8_t* DCMGetUint8Pixel(uint16_t group, uint16_t element, uint32_t* length, Dc
       nullptr,
       [&](DcmItem& i) -> std::uint8_t* {
         DcmElement* found = FindElement(&i, {group, element});
+        if (!found) return nullptr;
         Uint8* bytes = nullptr;
-        if (!found || found->getUint8Array(bytes).bad() || !bytes) return nullptr;
+        if (found->getUint8Array(bytes).bad() && found->getVR() == EVR_OW) {
+          Uint16* words = nullptr;  // DCMTK gives them only as such
+          found->getUint16Array(words);
+          bytes = reinterpret_cast<Uint8*>(words);
+        }
+        if (!bytes) return nullptr;
         *length = found->getLengthField();
         return bytes;
       },

@@ -1,6 +1,7 @@
 #include "dicom/documents/audio.h"
 
 #include <cmath>
+#include <cstring>
 #include <fstream>
 #include <iterator>
 
@@ -28,6 +29,29 @@ constexpr DcmTagKey kFrequency{0x003A, 0x001A};
 constexpr DcmTagKey kTitle{0x003A, 0x0020};
 constexpr DcmTagKey kChannelDefinitions{0x003A, 0x0200};
 constexpr const char* kVoiceNote = "VOICE NOTE";
+
+// The sample that a telephone's eight bits stand for (ITU-T G.711).
+std::int16_t ExpandMuLaw(std::uint8_t code) {
+  code = ~code;
+  const int size = ((((code & 0x0F) << 3) + 0x84) << (code >> 4 & 7)) - 0x84;
+  return static_cast<std::int16_t>(code & 0x80 ? -size : size);
+}
+std::int16_t ExpandALaw(std::uint8_t code) {
+  code ^= 0x55;
+  const int segment = code >> 4 & 7, step = (code & 0x0F) << 4;
+  const int size = segment == 0 ? step + 8 : (step + 0x108) << (segment - 1);
+  return static_cast<std::int16_t>(code & 0x80 ? size : -size);
+}
+
+std::vector<std::byte> Expand(std::span<const std::byte> codes,
+                              std::int16_t (*expand)(std::uint8_t)) {
+  std::vector<std::byte> samples(codes.size() * 2);
+  for (std::size_t i = 0; i < codes.size(); ++i) {
+    const std::int16_t sample = expand(std::to_integer<std::uint8_t>(codes[i]));
+    std::memcpy(&samples[2 * i], &sample, sizeof sample);
+  }
+  return samples;
+}
 
 void SetUint32(TDicomInfo& item, DcmTagKey tag, std::size_t value) {
   DCMSetDICOMTagUint32(item.Dataset(), tag.Group, tag.Element, static_cast<std::uint32_t>(value));
@@ -86,6 +110,10 @@ void TZRWaveformAttribute::SetAudioFile(const std::filesystem::path& path) {
                                    std::to_string(format.Channels) + " channels, not 1 or 2");
   }
 
+  if (sound->Samples.empty()) {
+    throw EZRWaveFormReadException("Wave file " + path.string() + " has no sound");
+  }
+
   TDicomInfo waveform(File(), FirstItem(kWaveforms));
   waveform.SetTagStr(kOriginality, "ORIGINAL");
   waveform.SetTagUint16(kChannels, static_cast<std::uint16_t>(format.Channels));
@@ -95,9 +123,15 @@ void TZRWaveformAttribute::SetAudioFile(const std::filesystem::path& path) {
   waveform.SetTagStr(kInterpretation, format.BitsPerSample == 16 ? "SS" : "UB");
   waveform.ClearTagSQ(kChannelDefinitions);
   for (int i = 0; i < format.Channels; ++i) AddChannel(waveform, format.BitsPerSample);
-  DCMAddUint8Pixel(reinterpret_cast<const std::uint8_t*>(sound->Samples.data()),
-                   static_cast<std::uint32_t>(sound->Samples.size()), kData.Group, kData.Element,
-                   waveform.Dataset());
+  const std::byte* const samples = sound->Samples.data();
+  const auto size = static_cast<std::uint32_t>(sound->Samples.size());
+  if (format.BitsPerSample == 16) {
+    DCMSetDICOMTagUint16Array(waveform.Dataset(), kData.Group, kData.Element,
+                              reinterpret_cast<const std::uint16_t*>(samples), size / 2);
+  } else {
+    DCMAddUint8Pixel(reinterpret_cast<const std::uint8_t*>(samples), size, kData.Group,
+                     kData.Element, waveform.Dataset());
+  }
   File()->SetModified(kData);
 }
 
@@ -120,12 +154,16 @@ std::vector<std::byte> TZRWaveformAttribute::ToWaveFile() const {
   auto samples = std::as_bytes(std::span(data, length));
   // Some objects hold a whole file in place of its samples.
   if (const auto file = ReadWaveFile(samples)) return MakeWaveFile(*file);
-  const WaveFormat format{NumberOfChannels(), static_cast<int>(std::nearbyint(SamplingFrequency())),
-                          BitsAlloc()};
+  WaveFormat format{NumberOfChannels(), static_cast<int>(std::nearbyint(SamplingFrequency())),
+                    BitsAlloc()};
   // An odd number of bytes has got one more.
   const std::size_t used = std::size_t(NumberOfSamples()) * format.BytesPerSample();
   if (used > 0 && used < samples.size()) samples = samples.first(used);
-  return MakeWaveFile({format, samples});
+
+  const std::string interpretation = waveform.GetTagStr(kInterpretation);
+  if (interpretation != "MB" && interpretation != "AB") return MakeWaveFile({format, samples});
+  format.BitsPerSample = 16;
+  return MakeWaveFile({format, Expand(samples, interpretation == "MB" ? ExpandMuLaw : ExpandALaw)});
 }
 
 bool TZRDicomAU::IsVoiceNote() const {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <fstream>
 
 #include "dicom/documents/audio.h"
@@ -54,12 +55,35 @@ TEST(Audio, OfOlderObjectsIsAWholeFileInPlaceOfItsSamples) {
   EXPECT_EQ(sound->WaveformAttribute.ToWaveFile(), file);
 }
 
+TEST(Audio, OfOtherMakersIsPlayedWhateverItsSamplesAre) {
+  const TempFolder folder;
+  const auto file = MakeWaveFile({{1, 8000, 8}, Tone(2)});
+  const auto sound = DicomAUFromWAVFile(Write(folder / "note.wav", file), "Note", {}, false);
+  DcmItem* const waveform = sound->DicomInfo().GetTagSQ({0x5400, 0x0100});
+  const auto play = [&](const char* interpretation, std::uint16_t bits, std::uint16_t samples) {
+    DCMSetDICOMTagStr(waveform, 0x5400, 0x1006, interpretation);
+    DCMSetDICOMTagUint16(waveform, 0x5400, 0x1004, bits);
+    DCMSetDICOMTagUint16Array(waveform, 0x5400, 0x1010, &samples, 1);
+    const auto played = sound->WaveformAttribute.ToWaveFile();
+    const auto read = ReadWaveFile(played);
+    std::vector<std::int16_t> values(read ? read->Samples.size() / 2 : 0);
+    if (read) std::memcpy(values.data(), read->Samples.data(), read->Samples.size());
+    return values;
+  };
+  DCMSetDICOMTagUint32(waveform, 0x003A, 0x0010, 1);
+  EXPECT_EQ(play("SS", 16, 0x1234), std::vector<std::int16_t>{0x1234}) << "words";
+  DCMSetDICOMTagUint32(waveform, 0x003A, 0x0010, 2);
+  EXPECT_EQ(play("MB", 8, 0xFF00), (std::vector<std::int16_t>{-32124, 0})) << "mu-law";
+  EXPECT_EQ(play("AB", 8, 0x55AA), (std::vector<std::int16_t>{32256, -8})) << "A-law";
+}
+
 TEST(Audio, RefusesWhatNobodyCouldPlay) {
   const TempFolder folder;
   const auto with = [](WaveFormat format) { return MakeWaveFile({format, Tone(12)}); };
-  auto cut = with({1, 8000, 8});
+  auto cut = with({1, 8000, 8}), silent = cut;
   cut.resize(30);
-  for (const auto& bytes : {std::vector<std::byte>(), Tone(100), cut, with({3, 8000, 8}),
+  silent.resize(44);
+  for (const auto& bytes : {std::vector<std::byte>(), Tone(100), cut, silent, with({3, 8000, 8}),
                             with({1, 8000, 4}), with({0, 8000, 16})}) {
     EXPECT_THROW(DicomAUFromWAVFile(Write(folder / "bad.wav", bytes), "", {}, false),
                  EZRWaveFormReadException);
