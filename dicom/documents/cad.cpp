@@ -53,6 +53,12 @@ auto CodeTo(std::string& target) {
 auto TextTo(std::string& target) {
   return [&target](const Item& item) { target = item->Text; };
 }
+// A text in some reports, and a code in others.
+auto TextOrCodeTo(std::string& target) {
+  return [&target](const Item& item) {
+    target = item->ValueType == QUENNIC_CONTENT_CODE ? item->Code.Code : item->Text;
+  };
+}
 auto GraphicTo(std::optional<TZRMGCADGraphicData>& target) {
   return [&target](const Item& item) {
     const std::vector<Item> children = item.Children();
@@ -95,7 +101,7 @@ TZRSingleImageFinding ReadFinding(const Item& item) {
 TZRCompositeFeature ReadFeature(const Item& item) {
   TZRCompositeFeature feature;
   ReadChildren(item, {{"111056", CodeTo(feature.RenderingIntent)},
-                      {"111016", TextTo(feature.CompositeType)},
+                      {"111016", TextOrCodeTo(feature.CompositeType)},
                       {"111010", GraphicTo(feature.Center)},
                       {"111041", GraphicTo(feature.Outline)},
                       {"111059", AddTo(feature.SingleImageFindingList, ReadFinding)},

@@ -73,15 +73,15 @@ void ChangeContent(TZRSRAttribute& report, const char* refusal, const Change& ch
 }
 
 void AddEvidence(TZRSRAttribute& report, const ContentItem& item, const EvidencePlace& place) {
-  const SOPInstanceReference objects[] = {{place.StudyInstanceUID, place.SeriesInstanceUID,
-                                           item.RefSOPClassUID, item.RefSOPInstanceUID},
-                                          {place.StudyInstanceUID, place.PSSeriesInstanceUID,
-                                           item.RefPSSOPClassUID, item.RefPSSOPInstanceUID}};
-  for (const SOPInstanceReference& object : objects) {
-    const bool is_known = !object.StudyInstanceUID.empty() && !object.SeriesInstanceUID.empty() &&
-                          !object.SOPClassUID.empty() && !object.SOPInstanceUID.empty();
-    if (is_known) report.AddReference(kEvidence, object);
-  }
+  std::vector<SOPInstanceReference> objects{{place.StudyInstanceUID, place.SeriesInstanceUID,
+                                             item.RefSOPClassUID, item.RefSOPInstanceUID},
+                                            {place.StudyInstanceUID, place.PSSeriesInstanceUID,
+                                             item.RefPSSOPClassUID, item.RefPSSOPInstanceUID}};
+  std::erase_if(objects, [](const SOPInstanceReference& object) {
+    return object.StudyInstanceUID.empty() || object.SeriesInstanceUID.empty() ||
+           object.SOPClassUID.empty() || object.SOPInstanceUID.empty();
+  });
+  report.AddReferences(kEvidence, objects);
 }
 
 }  // namespace
@@ -143,9 +143,7 @@ void CopyContent(const TZRDicomSR& source, TZRDicomSR& target) {
   }
   target.File()->SetModified();
   target.SRAttribute.SyncFromDataset();
-  for (const auto& object : source.SRAttribute.References(kEvidence)) {
-    target.SRAttribute.AddReference(kEvidence, object);
-  }
+  target.SRAttribute.AddReferences(kEvidence, source.SRAttribute.References(kEvidence));
 }
 
 }  // namespace station

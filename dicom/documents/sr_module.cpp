@@ -228,11 +228,15 @@ void TZRSRAttribute::SetPatientLevelDocument(bool is_patient_level) {
   });
 }
 
-void TZRSRAttribute::AddReference(ReferenceList list, const SOPInstanceReference& reference) {
+void TZRSRAttribute::AddReferences(ReferenceList list,
+                                   const std::vector<SOPInstanceReference>& references) {
+  if (references.empty()) return;
   Edit("The structured report doesn't take this reference", [&](TSRDocument* report) {
-    return TSRSOPInstanceReferenceList_addItem(
-        Find(report, list), reference.StudyInstanceUID.c_str(), reference.SeriesInstanceUID.c_str(),
-        reference.SOPClassUID.c_str(), reference.SOPInstanceUID.c_str());
+    return std::ranges::all_of(references, [&](const SOPInstanceReference& object) {
+      return TSRSOPInstanceReferenceList_addItem(
+          Find(report, list), object.StudyInstanceUID.c_str(), object.SeriesInstanceUID.c_str(),
+          object.SOPClassUID.c_str(), object.SOPInstanceUID.c_str());
+    });
   });
 }
 

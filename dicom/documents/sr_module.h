@@ -95,7 +95,11 @@ class TZRSRAttribute : public TDicomInfo {
 
   void SetTitle(const std::string& title);
   void SetPatientLevelDocument(bool is_patient_level);
-  void AddReference(ReferenceList list, const SOPInstanceReference& reference);
+  void AddReference(ReferenceList list, const SOPInstanceReference& reference) {
+    AddReferences(list, {reference});
+  }
+  // Those that the report names already stay.
+  void AddReferences(ReferenceList list, const std::vector<SOPInstanceReference>& references);
   void RemoveReference(ReferenceList list, const std::string& sop_instance_uid);
   void ClearReferences(ReferenceList list);
 

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "dicom/documents/cad.h"
+#include "dicom/documents/source_elements.h"
 #include "dicom/documents/sr_editing.h"
 #include "dicom/documents/sr_files.h"
 #include "tests/support/documents.h"
@@ -79,6 +80,40 @@ TEST_F(ReportContent, RestsOnWhatItRefersTo) {
   EXPECT_THAT(Evidence(), ElementsAre("1.3"));
   EXPECT_THROW(SetContentItem(attribute, first, {.ValueType = QUENNIC_CONTENT_TEXT}), ESRException)
       << "an image is no text";
+}
+
+TSourceElement Source(const std::string& study, const std::string& series, const std::string& uid,
+                      const std::string& modality = "CT") {
+  TSourceElement element;
+  element.StudyInstanceUID = study;
+  element.SeriesInstanceUID = series;
+  element.SOPClassUID = kCT;
+  element.SOPInstanceUID = uid;
+  element.Modality = modality;
+  element.VolumeID = "V1";
+  return element;
+}
+
+TEST_F(ReportContent, RestsOnObjectsOfTheStationsRecords) {
+  SourceElements objects, others;
+  EXPECT_TRUE(objects.Add(Source("1", "1.1", "1.1.1")));
+  EXPECT_TRUE(objects.Add(Source("2", "2.1", "2.1.1")));
+  EXPECT_TRUE(others.Add(Source("1", "1.1", "1.1.1", "MR")));
+  EXPECT_TRUE(others.Add(Source("1", "1.2", "1.2.1", "MR")));
+  EXPECT_TRUE(others.Add(Source("1", "1.1", "1.1.2", "MR")));
+  objects.Merge(others);
+  std::vector<std::string> merged;
+  for (const TSourceElement& each : objects.List()) {
+    merged.push_back(each.SOPInstanceUID + " " + each.Modality + " " + each.VolumeID);
+  }
+  EXPECT_THAT(merged, ElementsAre("1.1.1 CT V1", "1.1.2 CT V1", "1.2.1 MR V1", "2.1.1 CT V1"));
+  EXPECT_EQ(objects.List()[0].GetValueType(), QUENNIC_CONTENT_IMAGE);
+  EXPECT_TRUE(objects.Remove(Source("2", "2.1", "2.1.1")));
+  EXPECT_FALSE(objects.Remove(Source("2", "2.1", "2.1.1")));
+
+  attribute.AddReference(kEvidence, Source("1", "1.2", "1.2.1"));
+  attribute.AddReferences(kEvidence, objects.References());
+  EXPECT_THAT(Evidence(), testing::UnorderedElementsAre("1.1.1", "1.1.2", "1.2.1"));
 }
 
 std::filesystem::path Write(const std::filesystem::path& path, const std::string& bytes) {
