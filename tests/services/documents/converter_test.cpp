@@ -57,6 +57,24 @@ TEST(DocumentConverter, FillsPagesAsPeopleSeeThem) {
   }
 }
 
+// The office begins marks a character late where a page begins with a table, and ends those of an
+// inserted part with the last of them.
+TEST(DocumentConverter, FillsATemplateWithinALetterhead) {
+  const std::string table =
+      "\\trowd\\cellx4000\\intbl {PatientName}\\line {City}\\cell\\row\\pard ";
+  const DocumentJob job{
+      .document = MakeTemplate(table + "Findings: {ExamDesc}\\par Signed {Signature}\\par end"),
+      .letterhead = MakeTemplate(table + "{Body}\\par {Facility}"),
+      .texts = {{{"PatientName"}, "Doe"},
+                {{"City"}, "Bonn"},
+                {{"ExamDesc"}, "CT"},
+                {{"Signature"}, "by House"},
+                {{"Facility"}, "Clinic"}}};
+  std::string pages = PagesOf(RunDocumentJob(job));
+  std::erase_if(pages, [](char c) { return c == '\n' || c == '\f'; });
+  EXPECT_EQ(pages, "DoeBonnDoeBonnFindings: CTSigned by HouseendClinic");
+}
+
 TEST(DocumentConverter, ReadsAndWritesTheUsualFormats) {
   Binary document = ToBytes("<html><body>Gr&ouml;&szlig;e</body></html>");
   for (const char* extension : {"docx", "rtf", "doc", "odt", "html", "txt"}) {
