@@ -50,6 +50,8 @@ CodecOwner OpenEncoder(const MovieForm& form, int colors) {
   encoder->framerate = av_inv_q(encoder->time_base);
   encoder->colorspace = static_cast<AVColorSpace>(colors);
   encoder->color_range = AVCOL_RANGE_MPEG;
+  encoder->rc_max_rate = 50'000'000;  // what level 4.1 allows
+  encoder->rc_buffer_size = 62'500'000;
   encoder->gop_size = 30;  // any picture is found quickly
   encoder->max_b_frames = 0;
   encoder->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;

@@ -1,8 +1,10 @@
+#include <turbojpeg.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <limits>
+#include <memory>
 #include <stdexcept>
 #include <vector>
 
@@ -11,17 +13,15 @@
 #include "ostravellin/stored_video.h"
 #include "ostravellin/work_file.h"
 #include "platform/picture.h"
+#include "platform/picture_formats.h"
+#include "quennic.hpp"
 
 namespace ostravellin {
 namespace {
 
 // How the pixels of an object turned out.
 struct Pixels {
-  const char* photometric = "";
-  int samples = 3;
-  int frames = 0;
-  int rows = 0;
-  int columns = 0;
+  PixelForm form;
   double frame_time = 0;
   std::size_t length = 0;
 };
@@ -41,27 +41,71 @@ bool IsPicture(const std::string& file) {
          station::PictureFileFormat::Unknown;
 }
 
+// A photograph as it is, but turned upright and without what cameras note beside it, such as where
+// it was taken. Nothing where that can't be done without loss.
+std::unique_ptr<unsigned char, quennic::FreeWith<tjFree>> CopyJpeg(
+    const std::vector<std::byte>& file, unsigned long& length) {
+  constexpr int kTurns[] = {TJXOP_NONE,      TJXOP_HFLIP, TJXOP_ROT180,     TJXOP_VFLIP,
+                            TJXOP_TRANSPOSE, TJXOP_ROT90, TJXOP_TRANSVERSE, TJXOP_ROT270};
+  const int orientation = station::FindJpegOrientation(file);
+  tjtransform turn{};
+  turn.op = orientation >= 1 && orientation <= 8 ? kTurns[orientation - 1] : TJXOP_NONE;
+  turn.options = TJXOPT_PERFECT | TJXOPT_COPYNONE;
+  const std::unique_ptr<void, quennic::FreeWith<tjDestroy>> transformer(tjInitTransform());
+  unsigned char* copy = nullptr;
+  const int result =
+      tjTransform(transformer.get(), reinterpret_cast<const unsigned char*>(file.data()),
+                  file.size(), 1, &copy, &length, &turn, 0);
+  std::unique_ptr<unsigned char, quennic::FreeWith<tjFree>> jpeg(copy);
+  if (result != 0) jpeg.reset();
+  return jpeg;
+}
+
+bool StoreJpeg(_DcmFileFormatHnd* object, const std::vector<std::byte>& file, Pixels& pixels) {
+  unsigned long length = 0;
+  const auto jpeg = CopyJpeg(file, length);
+  if (!jpeg) return false;
+  int width, height, sampling, colors;
+  const std::unique_ptr<void, quennic::FreeWith<tjDestroy>> reader(tjInitDecompress());
+  if (tjDecompressHeader3(reader.get(), jpeg.get(), length, &width, &height, &sampling, &colors) ||
+      (colors != TJCS_YCbCr && colors != TJCS_GRAY)) {
+    return false;
+  }
+  DcmPixelSequence* const frames = DCMPrepareMultiFrame(object, QUENNIC_SYNTAX_JPEG_BASELINE);
+  if (!DCMAddFrame(frames, jpeg.get(), static_cast<std::uint32_t>(length))) return false;
+  DCMSetDICOMXferEnum(object, QUENNIC_SYNTAX_JPEG_BASELINE);
+  if (colors == TJCS_YCbCr) pixels.form.photometric = "YBR_FULL_422";
+  pixels.length = length;
+  DescribePixels(object, pixels.form);
+  return true;
+}
+
 Pixels StorePicture(_DcmFileFormatHnd* object, const std::string& file) {
   const std::vector<std::byte> bytes = ReadBytes(file, std::numeric_limits<std::size_t>::max());
-  Pixels pixels;
   const int pages = station::CountPicturePages(bytes);
-  for (; pixels.frames < pages; ++pixels.frames) {
-    station::DecodedPicture picture = station::DecodePicture(bytes, pixels.frames);
-    if (pixels.frames == 0) {
+  Pixels pixels{.form = {.frames = pages}};
+  PixelForm& form = pixels.form;
+  for (int page = 0; page < pages; ++page) {
+    station::DecodedPicture picture = station::DecodePicture(bytes, page);
+    if (page == 0) {
       constexpr int kMostRows = std::numeric_limits<std::uint16_t>::max();
       if (std::max(picture.Width, picture.Height) > kMostRows) {
         throw std::runtime_error("The picture is too large for DICOM");
       }
-      pixels.photometric = picture.Samples == 1 ? "MONOCHROME2" : "RGB";
-      pixels.samples = picture.Samples;
-      pixels.rows = picture.Height;
-      pixels.columns = picture.Width;
-    } else if (picture.Samples != pixels.samples || picture.Height != pixels.rows ||
-               picture.Width != pixels.columns) {
+      form.photometric = picture.Samples == 1 ? "MONOCHROME2" : "RGB";
+      form.samples = picture.Samples;
+      form.rows = picture.Height;
+      form.columns = picture.Width;
+      if (station::FindPictureFileFormat(bytes) == station::PictureFileFormat::Jpeg &&
+          StoreJpeg(object, bytes, pixels)) {
+        return pixels;
+      }
+    } else if (picture.Samples != form.samples || picture.Height != form.rows ||
+               picture.Width != form.columns) {
       throw std::runtime_error("The pages of the picture differ in size");
     }
-    if (!DCMSetImagePixel(object, pixels.frames + 1, pixels.samples, pixels.photometric,
-                          pixels.rows, pixels.columns, 8, 8, 7, 0, 1, 0, picture.Pixels.data(),
+    if (!DCMSetImagePixel(object, page + 1, form.samples, form.photometric, form.rows, form.columns,
+                          8, 8, 7, 0, 1, 0, picture.Pixels.data(),
                           static_cast<std::uint32_t>(picture.Pixels.size()), nullptr, 100, 1,
                           false)) {
       throw std::runtime_error("The object doesn't take the picture");
@@ -79,10 +123,10 @@ Pixels StoreVideo(_DcmFileFormatHnd* object, const std::string& file, char* work
   DCMSetDICOMTagStr(dataset, 0x0028, 0x0009, "(0018,1063)");  // frames follow by the frame time
   DCMSetDICOMTagFloat64(dataset, 0x0018, 0x1063, movie.frame_time);
   movie_file.HandOver(work_file);
-  return {.photometric = kMovieColors,
-          .frames = movie.frames,
-          .rows = movie.rows,
-          .columns = movie.columns,
+  return {.form = {.photometric = kMovieColors,
+                   .columns = movie.columns,
+                   .rows = movie.rows,
+                   .frames = movie.frames},
           .frame_time = movie.frame_time,
           .length = length};
 }
@@ -99,13 +143,13 @@ bool DCMImportMediaFile(const char* file_name, _DcmFileFormatHnd* object, const 
     *work_file = '\0';
     const Pixels pixels = IsPicture(file_name) ? StorePicture(object, file_name)
                                                : StoreVideo(object, file_name, work_file);
-    *photometric = pixels.photometric;
-    *samples = static_cast<std::uint16_t>(pixels.samples);
-    *rows = static_cast<std::uint16_t>(pixels.rows);
-    *columns = static_cast<std::uint16_t>(pixels.columns);
+    *photometric = pixels.form.photometric;
+    *samples = static_cast<std::uint16_t>(pixels.form.samples);
+    *rows = static_cast<std::uint16_t>(pixels.form.rows);
+    *columns = static_cast<std::uint16_t>(pixels.form.columns);
     *bits_allocated = *bits_stored = 8;
     *high_bit = 7;
-    *frames = pixels.frames;
+    *frames = pixels.form.frames;
     *frame_time = pixels.frame_time;
     *length = static_cast<std::int64_t>(pixels.length);
   });

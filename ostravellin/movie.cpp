@@ -72,8 +72,9 @@ VideoFacts Examine(VideoSource& source) {
   const AVStream& stream = packets.stream();
   const AVCodecParameters& video = *stream.codecpar;
   VideoFacts facts{.form = UprightForm(packets)};
+  constexpr int kProfile = 0xFF;  // without what constrains it further
   facts.can_be_copied = video.codec_id == AV_CODEC_ID_H264 && video.format == AV_PIX_FMT_YUV420P &&
-                        video.profile <= FF_PROFILE_H264_HIGH && video.level > 0 &&
+                        (video.profile & kProfile) <= FF_PROFILE_H264_HIGH && video.level > 0 &&
                         video.level <= kHighestLevel && facts.form.quarter_turns == 0 &&
                         facts.form.columns == video.width && facts.form.rows == video.height;
   const std::int64_t expected =

@@ -49,6 +49,26 @@ int StatedFrames(_DcmFileFormatHnd* object) {
   return frames;
 }
 
+void DescribePixels(_DcmFileFormatHnd* object, const PixelForm& form) {
+  DcmItem* const dataset = DCMGetDICOMDataset(object);
+  const struct {
+    std::uint16_t element;
+    int value;
+  } numbers[] = {{0x0002, form.samples},
+                 {0x0006, 0},
+                 {0x0010, form.rows},
+                 {0x0011, form.columns},
+                 {0x0100, 8},
+                 {0x0101, 8},
+                 {0x0102, 7},
+                 {0x0103, 0}};
+  for (const auto& [element, value] : numbers) {
+    DCMSetDICOMTagUint16(dataset, 0x0028, element, static_cast<std::uint16_t>(value));
+  }
+  DCMSetDICOMTagStr(dataset, 0x0028, 0x0004, form.photometric);
+  DCMSetDICOMTagStr(dataset, 0x0028, 0x0008, std::to_string(form.frames).c_str());
+}
+
 std::size_t StoreMovie(_DcmFileFormatHnd* object, const Movie& movie,
                        const std::string& movie_file) {
   const std::size_t length = std::filesystem::file_size(movie_file);
@@ -71,17 +91,11 @@ std::size_t StoreMovie(_DcmFileFormatHnd* object, const Movie& movie,
   }
   DCMSetDICOMXferEnum(object, syntax);
 
+  DescribePixels(object, {.photometric = kMovieColors,
+                          .columns = movie.columns,
+                          .rows = movie.rows,
+                          .frames = movie.frames});
   DcmItem* const dataset = DCMGetDICOMDataset(object);
-  const struct {
-    std::uint16_t element;
-    int value;
-  } numbers[] = {{0x0002, 3}, {0x0006, 0}, {0x0010, movie.rows}, {0x0011, movie.columns},
-                 {0x0100, 8}, {0x0101, 8}, {0x0102, 7},          {0x0103, 0}};
-  for (const auto& [element, value] : numbers) {
-    DCMSetDICOMTagUint16(dataset, 0x0028, element, static_cast<std::uint16_t>(value));
-  }
-  DCMSetDICOMTagStr(dataset, 0x0028, 0x0004, kMovieColors);
-  DCMSetDICOMTagStr(dataset, 0x0028, 0x0008, std::to_string(movie.frames).c_str());
   const double uncompressed = 3.0 * movie.columns * movie.rows * movie.frames;
   DCMSetDICOMTagStr(dataset, 0x0028, 0x2110, "01");
   DCMSetDICOMTagFloat64(dataset, 0x0028, 0x2112, std::max(std::round(uncompressed / length), 1.0));

@@ -19,6 +19,7 @@ DecodedPicture MakePicture(std::int64_t width, std::int64_t height, int samples 
 // Cameras and scanners store pixels as they come, and beside them how to look at them: 1 to 8, the
 // same numbers in all formats. Any other number changes nothing.
 void TurnUpright(DecodedPicture& picture, int orientation);
+int FindJpegOrientation(std::span<const std::byte> file);
 
 inline constexpr double kInch = 0.0254;  // m
 

@@ -91,14 +91,22 @@ void ConvertInks(const PixelBuffer& inks, DecodedPicture& picture) {
   }
 }
 
+std::string_view TextOf(std::span<const std::byte> file) {
+  return {reinterpret_cast<const char*>(file.data()), file.size()};
+}
+
 }  // namespace
+
+int FindJpegOrientation(std::span<const std::byte> file) {
+  return ReadDescription(TextOf(file)).Orientation;
+}
 
 DecodedPicture DecodeJpeg(std::span<const std::byte> file) {
   // What the shortest code can stand for: a block of 64 pixels in one bit.
   constexpr std::size_t kMostPixelsAByte = 2048;
   const std::unique_ptr<void, int (*)(tjhandle)> decoder(tjInitDecompress(), tjDestroy);
   const auto* bytes = reinterpret_cast<const unsigned char*>(file.data());
-  const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
+  const std::string_view text = TextOf(file);
   int width = 0, height = 0, sampling = 0, colors = 0;
   if (tjDecompressHeader3(decoder.get(), bytes, file.size(), &width, &height, &sampling, &colors)) {
     throw EInvalidPicture(tjGetErrorStr2(decoder.get()));

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 #include <png.h>
+#include <turbojpeg.h>
 
 #include <algorithm>
 #include <array>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -90,9 +92,11 @@ TEST_F(MediaTest, AVideoBecomesAMovieThatPlaysFromWithinAFile) {
 
   std::string movie = ReadWholeFile(video.work_file);
   EXPECT_LT(movie.find("moov"), movie.find("mdat"));
+  // The encoder's note in its stream: what is encoded once more has a new one.
+  movie.replace(movie.find("x264 - core"), 4, "mark");
   const Imported again = Import(movie);
   ASSERT_TRUE(again.succeeded) << DCMGetMediaError();
-  EXPECT_EQ(again.length, video.length) << "encoded once more";
+  EXPECT_NE(ReadWholeFile(again.work_file).find("mark - core"), std::string::npos);
   EXPECT_EQ(again.frames, kFrames);
 
   // As a telephone writes it that was held upright.
@@ -153,6 +157,42 @@ TEST_F(MediaTest, APictureKeepsItsPixels) {
   std::array<std::uint8_t, kWidth * kHeight * 3> read;
   ASSERT_TRUE(DCMReadImagePixels(picture.object.get(), 1, read.data()));
   EXPECT_EQ(std::vector(read.begin(), read.begin() + 4), std::vector<std::uint8_t>({9, 9, 200, 9}));
+}
+
+// A photograph of 32 x 16 pixels, black on its left half and white on the right.
+std::string MakePhotograph() {
+  constexpr int kWidth = 32, kHeight = 16;
+  std::vector<unsigned char> pixels;
+  for (int i = 0; i < kWidth * kHeight; ++i) {
+    pixels.insert(pixels.end(), 3, i % kWidth < kWidth / 2 ? 0 : 255);
+  }
+  const std::unique_ptr<void, int (*)(tjhandle)> encoder(tjInitCompress(), tjDestroy);
+  std::string jpeg(tjBufSize(kWidth, kHeight, TJSAMP_420), '\0');
+  auto* bytes = reinterpret_cast<unsigned char*>(jpeg.data());
+  unsigned long size = jpeg.size();
+  EXPECT_EQ(tjCompress2(encoder.get(), pixels.data(), kWidth, 0, kHeight, TJPF_RGB, &bytes, &size,
+                        TJSAMP_420, 90, TJFLAG_NOREALLOC),
+            0);
+  return jpeg.substr(0, size);
+}
+
+TEST_F(MediaTest, APhotographIsTurnedUprightAndForgetsWhereItWasTaken) {
+  // What a camera notes that was turned to the right: a directory with the one entry "6".
+  const std::string note(
+      "\xFF\xE1\0\x26"
+      "Exif\0\0II*\0\x08\0\0\0"
+      "\1\0\x12\1\3\0\1\0\0\0\6\0\0\0\0\0\0\0HOME",
+      40);
+  const Imported photograph = Import(MakePhotograph().insert(2, note));
+  ASSERT_TRUE(photograph.succeeded) << DCMGetMediaError();
+  EXPECT_EQ(std::pair(int(photograph.columns), int(photograph.rows)), std::pair(16, 32));
+  EXPECT_EQ(DCMGetDICOMXferEnum(photograph.object.get()), QUENNIC_SYNTAX_JPEG_BASELINE);
+  std::vector<std::uint8_t> pixels(16 * 32 * 3);
+  ASSERT_TRUE(DCMReadImagePixels(photograph.object.get(), 1, pixels.data()));
+  EXPECT_LT(pixels.front(), 20);
+  EXPECT_GT(pixels.back(), 235);
+  ASSERT_TRUE(DCMSaveDDO(photograph.object.get(), (folder_ / "photograph.dcm").c_str()));
+  EXPECT_EQ(ReadWholeFile(folder_ / "photograph.dcm").find("HOME"), std::string::npos);
 }
 
 // Frames of one shade each, as an ultrasound device sends them.
