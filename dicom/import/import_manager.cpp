@@ -141,7 +141,7 @@ ImportResult StoreArrivingObject(const std::function<std::shared_ptr<TZRDicomObj
     } catch (const ESkipObject& reason) {
       return {.message = reason.what()};
     }
-    object = TranscodeDicomToMedia(std::move(object));
+    if (with.transcode) object = TranscodeDicomToMedia(std::move(object));
     return StoreObject(*object, with);
   };
   try {
