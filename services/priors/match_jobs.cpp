@@ -87,11 +87,11 @@ void RouteMatched(DbClient& db, const ServiceConnection& neighbours) {
   });
 }
 
-bool HasAny(DbClient& db, const std::string& study_uid, SqlName count) {
+bool HasAny(DbClient& db, const std::string& study_uid, SqlName counted) {
   return Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY S"
                          " JOIN STUDYDETAILCOUNT C ON C.INTERNALSTUDYID = S.INTERNALSTUDYID"
-                         " WHERE S.STUDYINSTANCEUID = ? AND C.%s > 0",
-                         study_uid, count})
+                         " WHERE S.STUDYINSTANCEUID = ? AND (%s)",
+                         study_uid, counted})
       .has_value();
 }
 
@@ -176,11 +176,11 @@ bool StudyExistsLocally(DbClient& db, const std::string& study_uid) {
 }
 
 bool StudyHasObjects(DbClient& db, const std::string& study_uid) {
-  return HasAny(db, study_uid, "NUMIMAGES");
+  return HasAny(db, study_uid, "C.NUMIMAGES > 0 OR C.NUMVIDEOS > 0");
 }
 
 bool StudyContainsAnyImage(DbClient& db, const std::string& study_uid) {
-  return HasAny(db, study_uid, "NUMOBJECTS");
+  return HasAny(db, study_uid, "C.NUMOBJECTS > 0");
 }
 
 }  // namespace station

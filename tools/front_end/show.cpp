@@ -30,9 +30,9 @@ double SecondsSince(Clock::time_point start) {
 void PrintStudies(const std::vector<ShownStudy>& studies) {
   std::cout << "\nPatients and studies:\n";
   for (const auto& [study, sets] : studies) {
-    std::cout << fmt::format("  {:<24} {:<20} {:<10} {:>4} images in {} sets  {}\n",
-                             study.PatientName, study.PatientID, study.Modalities, study.NumImages,
-                             sets.size(), study.StudyDescription);
+    std::cout << fmt::format(
+        "  {:<24} {:<20} {:<10} {:>4} images in {} sets  {}\n", study.PatientName, study.PatientID,
+        study.Modalities, study.NumImages + study.NumVideos, sets.size(), study.StudyDescription);
   }
   std::cout << '\n';
 }

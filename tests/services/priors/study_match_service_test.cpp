@@ -243,6 +243,7 @@ TEST_F(StudyMatchTest, StudiesThatNobodyOrderedAreWhatTheirImagesAre) {
 
 TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
   AddRule("Local", AddModel("StudyDate:200"), {});  // which doesn't name the patient
+  Execute("UPDATE STUDYDETAILCOUNT SET NUMIMAGES = 0, NUMVIDEOS = 3 WHERE INTERNALSTUDYID = 3");
   CoStudyMatchService station = Station();
   station.AddRelevantPriorsQueue(Uid(1), "R");
   station.AddRelevantPriorsQueue(Uid(2), "R");
