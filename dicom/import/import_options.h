@@ -23,7 +23,7 @@ struct ImportOptions {
   bool overwrite_status = false;  // of the study, also with a lower one
   bool auto_prior_can_overwrite = true;
   bool distribute = true;
-  bool transcode = true;  // arriving films become videos
+  bool transcode = true;           // arriving films become videos
   int attempts = 2;                // of StoreObject, where another one can help
   std::optional<int> max_retries;  // none: the setting
   bool sleep_retry = true;

@@ -239,21 +239,26 @@ int JpegQuality(const TImageRequestInfo& request) {
              : Configuration().Compression().JPEGQuality.GetValue();
 }
 
+void DescribeImage(const TZRDicomImage& image, const TImageRequestInfo& request,
+                   RenderedImage& result) {
+  result.IsCineLoopImage = image.ImageAttribute.IsCineLoopImage();
+  result.CineDuration = image.ImageAttribute.CineDuration();
+  result.ImageRequestOutInfo.OriginalImageLossy = image.SeriesObjectAttribute.OriginalIsLossy();
+  result.ImageRequestOutInfo.ReferencedSOPInstanceUID = ReferencedSOPInstanceUID(image);
+  if (const auto* us = dynamic_cast<const TZRDicomUSImage*>(&image);
+      us && request.GenerateUSRegionList) {
+    ListUSRegions(*us, result.USRegionCalibrationList);
+  }
+}
+
 void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
                  RenderedImage& result) {
   TZRDicomImage& image = *loaded.Image;
   const TZRImageAttribute& attribute = image.ImageAttribute;
   const int number = request.ImageFrameNumber;
 
-  result.IsCineLoopImage = attribute.IsCineLoopImage();
-  result.CineDuration = attribute.CineDuration();
-  result.ImageRequestOutInfo.OriginalImageLossy = image.SeriesObjectAttribute.OriginalIsLossy();
-  result.ImageRequestOutInfo.ReferencedSOPInstanceUID = ReferencedSOPInstanceUID(image);
+  DescribeImage(image, request, result);
   ListWindows(attribute, number, result.VOILUTInfoList);
-  if (const auto* us = dynamic_cast<const TZRDicomUSImage*>(&image);
-      us && request.GenerateUSRegionList) {
-    ListUSRegions(*us, result.USRegionCalibrationList);
-  }
 
   std::shared_ptr<const ImageFrame> frame = FindFrame(loaded, request);
   std::optional<StoredPresentation> stored;

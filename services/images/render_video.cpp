@@ -45,8 +45,14 @@ void RenderVideoFrame(const LoadedImage& loaded, const TImageRequestInfo& reques
   picture.resize(length);
   result.ImageData = Binary(std::move(picture));
 
+  // Users measure on the frames of a video as on any other image.
+  DescribeImage(*loaded.Image, request, result);
+  const Float64Pair spacing = attribute.PixelSpacing(0);
+  result.PresentationPixelSpacingX = spacing.Column;
+  result.PresentationPixelSpacingY = spacing.Row;
+  result.ImageScaleX = double(size.X) / attribute.Columns();
+  result.ImageScaleY = double(size.Y) / attribute.Rows();
   result.IsCineLoopImage = true;
-  result.CineDuration = attribute.CineDuration();
   if (result.CineDuration == 0) {  // a video runs whether or not it says so
     result.CineDuration = attribute.NumberOfFrames() * attribute.FrameTime();
   }

@@ -43,6 +43,7 @@ class DicomImportTest : public RenderTest {
     TImageRequestInfo request = Request({});
     request.ImageSOPInstanceUID = sop_uid;
     request.ImageFrameNumber = frame;
+    request.GenerateUSRegionList = true;
     return GetImage(request);
   }
 
@@ -200,6 +201,8 @@ std::shared_ptr<TZRDicomObject> MakeFilm(const CTImage& names, const char* sop_c
   film->DicomInfo().SetTagInt({0x0028, 0x0008}, kFrames);
   film->DicomInfo().SetTagStr({0x0028, 0x0009}, "(0018,1063)");
   film->DicomInfo().SetTagStr({0x0018, 0x1063}, "50");
+  DcmItem* const region = DCMNewDICOMTagSQ(film->DicomInfo().Dataset(), 0x0018, 0x6011, false);
+  DCMSetDICOMTagFloat64(region, 0x0018, 0x602C, 0.03);  // cm from pixel to pixel
   return film;
 }
 
@@ -218,6 +221,8 @@ TEST_F(DicomImportTest, AnUltrasoundFilmIsStoredAsAVideo) {
   const Answer answer = Show(names.SOPInstanceUID(), 15);
   EXPECT_NEAR(answer.Gray(30, 30), 150, 3) << answer.error.ErrorString;
   EXPECT_EQ(answer.CineDuration, 1000);
+  ASSERT_EQ(answer.USRegions.size(), 1u) << "nobody can measure";
+  EXPECT_EQ(answer.USRegions[0].PhysicalDeltaX, 0.03);
 
   // A copy keeps what another station has.
   Configuration().Dicom().PromiscuousReceive.SetValue(true);
