@@ -54,8 +54,18 @@ TEST_F(FrontEndTest, TellsWhatTheContractSays) {
 TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   const CTImage image;
   const CTImage odd{.SeriesInstanceUID = "../../odd"};
-  for (const auto& [name, content] : {std::pair("ct.dcm", image), std::pair("odd.dcm", odd)}) {
-    const auto file = content.Make()->ToBytes();
+  const auto video = CTImage{.InstanceNumber = 2}.Make();
+  const std::string movie(
+      "\0\0\0\x8"
+      "ftyp",
+      8);  // that a browser may know how to play
+  DCMAddFrame(DCMPrepareMultiFrame(video->Handle(), QUENNIC_SYNTAX_MPEG4_LEVEL_4_1), movie.data(),
+              static_cast<std::uint32_t>(movie.size()));
+  video->SetTransferSyntax(QUENNIC_SYNTAX_MPEG4_LEVEL_4_1);
+  for (const auto& [name, object] :
+       {std::pair("ct.dcm", image.Make()), std::pair("odd.dcm", odd.Make()),
+        std::pair("us.dcm", video)}) {
+    const auto file = object->ToBytes();
     WriteWholeFile(folder_ / "in" / name,
                    {reinterpret_cast<const char*>(file.data()), file.size()});
   }
@@ -68,9 +78,11 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   const Outcome outcome =
       Run("show_disc " + (folder_ / "mounted").string() + " " + (folder_ / "pictures").string());
   EXPECT_EQ(outcome.exit_code, 0);
-  EXPECT_THAT(outcome.output, HasSubstr("Wrote 2 of 2 images"));
+  EXPECT_THAT(outcome.output, HasSubstr("Wrote 2 of 3 images"));
   EXPECT_TRUE(std::filesystem::exists(folder_ / "pictures/image-000001.jpg"));
-  EXPECT_THAT(ReadWholeFile(folder_ / "pictures/index.html"), HasSubstr("image-000002.jpg"));
+  EXPECT_THAT(ReadWholeFile(folder_ / "pictures/index.html"),
+              AllOf(HasSubstr("image-000002.jpg"), HasSubstr("src=\"video-000001.mp4\"")));
+  EXPECT_EQ(ReadWholeFile(folder_ / "pictures/video-000001.mp4"), movie);
 }
 
 TEST_F(FrontEndTest, FailuresAreToldAndSetTheExitCode) {

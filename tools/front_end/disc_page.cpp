@@ -8,6 +8,7 @@
 
 #include <fmt/format.h>
 
+#include "contract/dicom_import_service.h"
 #include "contract/login.h"
 #include "contract/object_storage_service.h"
 #include "contract/wadolibrary.h"
@@ -34,7 +35,7 @@ h1, h2, h3 { font-weight: normal }
 h3 { color: #999 }
 a { color: #8cf }
 div { display: flex; flex-wrap: wrap; gap: 4px; align-items: flex-start }
-img { max-width: 100%; min-width: 4em; min-height: 4em }
+img, video { max-width: 100%; min-width: 4em; min-height: 4em }
 </style>
 )";
 
@@ -87,7 +88,8 @@ struct Report {
 struct Page {
   std::vector<ShownStudy> studies;
   std::map<std::string, std::vector<Report>> reports;  // by study
-  std::map<std::string, std::string> refusals;         // by file name: why there is no picture
+  std::map<std::string, std::string> videos;           // by the file name of a picture of them
+  std::map<std::string, std::string> refusals;         // likewise: why there is no picture
 };
 
 // "Doe, Jane", of "Doe^Jane^^".
@@ -129,7 +131,10 @@ void Write(const Page& page, const fs::path& folder, bool is_complete) {
       out << "<h3>" << Escaped(title) << "</h3>\n<div>\n";
       for (const ShownImage& image : images) {
         const auto refusal = page.refusals.find(image.FileName);
-        if (refusal == page.refusals.end()) {
+        if (const auto video = page.videos.find(image.FileName); video != page.videos.end()) {
+          out << "<video controls preload=\"none\" poster=\"" << image.FileName << "\" src=\""
+              << video->second << "\"></video>\n";
+        } else if (refusal == page.refusals.end()) {
           out << "<img loading=\"lazy\" alt=\"\" src=\"" << image.FileName << "\">\n";
         } else {
           out << "<p>This image " << Escaped(refusal->second) << "</p>\n";
@@ -146,7 +151,7 @@ void Write(const Page& page, const fs::path& folder, bool is_complete) {
 
 void RemoveEarlierDisc(const fs::path& folder) {
   static const std::regex ours(
-      R"((image-\d+\.jpg|report-\d+\.pdf|index\.html)(\.part)?|drawn\.js)");
+      R"((image-\d+\.jpg|video-\d+\.mp4|report-\d+\.pdf|index\.html)(\.part)?|drawn\.js)");
   for (const auto& entry : fs::directory_iterator(folder)) {
     if (std::regex_match(entry.path().filename().string(), ours)) fs::remove(entry.path());
   }
@@ -187,6 +192,32 @@ std::vector<Report> WriteReports(const ServiceConnection& connection, const std:
   return reports;
 }
 
+// Browsers play MP4, and nothing else that a video may be stored as.
+bool IsMP4(const std::string& file) {
+  std::string beginning(8, '\0');
+  std::ifstream(file, std::ios::binary).read(beginning.data(), std::ssize(beginning));
+  return beginning.ends_with("ftyp");
+}
+
+void WriteVideos(const ServiceConnection& connection, const fs::path& folder, Page& page) {
+  for (const ShownStudy& study : page.studies) {
+    if (study.study.NumVideos == 0) continue;
+    for (const ShownSet& set : study.sets) {
+      for (const ShownImage& image : set.images) {
+        const std::string file =
+            CoDICOMImportService(connection).GetMediaFile(image.SOPInstanceUID);
+        if (file.empty()) continue;
+        if (IsMP4(file)) {
+          const std::string name = fmt::format("video-{:06}.mp4", page.videos.size() + 1);
+          fs::copy_file(file, folder / name);
+          page.videos[image.FileName] = name;
+        }
+        fs::remove(file);
+      }
+    }
+  }
+}
+
 }  // namespace
 
 void ShowDisc(const StartOptions& options, const fs::path& images, const fs::path& folder) {
@@ -217,6 +248,7 @@ void ShowDisc(const StartOptions& options, const fs::path& images, const fs::pat
                   std::cout << "  No picture of " << image.SOPInstanceUID << ": " << refusal
                             << '\n';
                 });
+  WriteVideos(connection, folder, page);
   Write(page, folder, /*is_complete=*/true);
   std::ofstream(folder / "drawn.js");
   std::cout << fmt::format("Wrote {} of {} images to {}\n", count - page.refusals.size(), count,
