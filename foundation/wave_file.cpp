@@ -23,10 +23,12 @@ bool StartsWith(std::span<const std::byte> bytes, std::string_view text) {
 
 }  // namespace
 
+bool IsWaveFile(std::span<const std::byte> file) {
+  return file.size() >= 12 && StartsWith(file, "RIFF") && StartsWith(file.subspan(8), "WAVE");
+}
+
 std::optional<WaveSound> ReadWaveFile(std::span<const std::byte> file) {
-  if (file.size() < 12 || !StartsWith(file, "RIFF") || !StartsWith(file.subspan(8), "WAVE")) {
-    return std::nullopt;
-  }
+  if (!IsWaveFile(file)) return std::nullopt;
   std::optional<WaveFormat> format;
   for (auto rest = file.subspan(12); rest.size() >= 8;) {
     const auto size = Read<std::uint32_t>(rest, 4);

@@ -23,6 +23,8 @@ struct WaveSound {
   std::span<const std::byte> Samples;  // those of the channels by turns
 };
 
+bool IsWaveFile(std::span<const std::byte> file);
+
 // The sound in a WAV file; nothing for one that is no such file, or isn't plain sound. A file that
 // was cut off has the samples that are left.
 std::optional<WaveSound> ReadWaveFile(std::span<const std::byte> file);

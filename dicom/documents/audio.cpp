@@ -153,7 +153,7 @@ std::vector<std::byte> TZRWaveformAttribute::ToWaveFile() const {
   if (!data) return {};
   auto samples = std::as_bytes(std::span(data, length));
   // Some objects hold a whole file in place of its samples.
-  if (const auto file = ReadWaveFile(samples)) return MakeWaveFile(*file);
+  if (IsWaveFile(samples)) return {samples.begin(), samples.end()};
   WaveFormat format{NumberOfChannels(), static_cast<int>(std::nearbyint(SamplingFrequency())),
                     BitsAlloc()};
   // An odd number of bytes has got one more.

@@ -28,12 +28,12 @@ class TAudioService : public TZRSecureRemoteDataModule, public IAudioService {
         LogMsgFmt("TAudioService.GetAudio ExportType=%d is not supported.", ExportType);
         return {};
       }
-      if (!sound) {
+      if (sound) AudioData = sound->WaveformAttribute.ToWaveFile();
+      if (AudioData.empty()) {
         TReturnError error;
         SetReturnErrorFailure(error, "Object " + SOPInstanceUID + " has no sound");
         return error;
       }
-      AudioData = sound->WaveformAttribute.ToWaveFile();
       MimeType = "audio/wav";
       return {};
     } catch (const std::exception& e) {
