@@ -52,5 +52,36 @@ TEST_F(DecisionSupportTest, FindsTheRulesThatAPatientMeets) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 1);
 }
 
+TEST_F(DecisionSupportTest, SavesTheOtherRulesWhenANameIsTaken) {
+  CoClinicalDecisionSupportService service(admin_);
+  TClinicalDecisionSupportInfoList rules, saved, refused;
+  IntArray keys;
+  for (const char* name : {"A", "B", "C"}) rules.Add(Rule(name, ""));
+  service.PostClinicalDecisionSupport(rules, {}, saved, refused, keys);
+  ASSERT_EQ(saved.size(), 3u);
+
+  rules = std::exchange(saved, {});
+  std::swap(rules[0].ClinSuppName, rules[1].ClinSuppName);
+  EXPECT_EQ(service.PostClinicalDecisionSupport(rules, {}, saved, refused, keys).Status,
+            TDBResultStatus::dbrsSuccess);
+  EXPECT_EQ(saved.size(), 3u) << "two may exchange their names";
+
+  rules.Elements().pop_back();
+  rules[0].ClinSuppName = "D";
+  rules[1].ClinSuppName = "C";
+  const auto posted = service.PostClinicalDecisionSupport(rules, {}, saved, refused, keys);
+  EXPECT_EQ(posted.Status, TDBResultStatus::dbrsKeyViolation);
+  ASSERT_EQ(refused.size(), 1u);
+  EXPECT_EQ(refused[0].ClinSuppName, "C");
+  TRoleSummaryInfoList roles;
+  TClinicalDecisionSupportSummaryInfoList summary;
+  TClinicalDecisionSupportInfo first;
+  service.GetAllRolesAndClinicalDecisionSupportSummary(roles, summary, first);
+  std::vector<std::string> names;
+  for (const auto& rule : summary) names.push_back(rule.ClinSuppName);
+  EXPECT_THAT(names, ::testing::ElementsAre("D", "A", "C"));
+  EXPECT_EQ(first.RoleList.size(), 1u);
+}
+
 }  // namespace
 }  // namespace station

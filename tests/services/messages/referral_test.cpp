@@ -13,6 +13,7 @@
 #include "host/services/secure_data_module.h"
 #include "services/messages/email_message.h"
 #include "tests/services/records/storing_test.h"
+#include "tests/services/reports/report_server.h"
 #include "tests/support/http_server.h"
 
 namespace station {
@@ -24,20 +25,8 @@ using ::testing::IsEmpty;
 using ::testing::SizeIs;
 
 // The practice's server, which keeps what it is given.
-std::vector<TReportImportInfo> filed;
 std::vector<std::string> ordered;
 
-// Of their operations only those that the station calls.
-class TReportExportStandIn : public TZRRemoteADODataModule, public CoReportExportService {
- public:
-  TReportExportStandIn() : CoReportExportService(ServerConnection()) {}
-  bool SetReportContent(const TReportImportInfo& ReportImportInfo, std::string&,
-                        TReportImportError& ReportImportError) override {
-    filed.push_back(ReportImportInfo);
-    ReportImportError.ErrorString = "No such study";
-    return ReportImportInfo.StudyUID != "1.9";
-  }
-};
 class TOrderStandIn : public TZRRemoteADODataModule, public CoAppointmentOrderService {
  public:
   TOrderStandIn() : CoAppointmentOrderService(ServerConnection()) {}
@@ -50,13 +39,12 @@ class TOrderStandIn : public TZRRemoteADODataModule, public CoAppointmentOrderSe
     return error;
   }
 };
-const ServiceRegistration<TReportExportStandIn> reports{"ReportExportService"};
 const ServiceRegistration<TOrderStandIn> orders{"AppointmentOrderService"};
 
 class ReferralTest : public StoringTest {
  protected:
   ReferralTest() {
-    filed.clear();
+    filed_reports.clear();
     ordered.clear();
     ViewerConfiguration().WebServerLocalBaseURL.SetValue(outside_.Url());
   }
@@ -138,11 +126,11 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
         .ErrorMessage;
   };
   EXPECT_EQ(file_on("P1", "1.2"), "");
-  ASSERT_THAT(filed, SizeIs(2));
-  EXPECT_EQ(filed[0].DocumentTypeID, 90003);
-  EXPECT_EQ(filed[0].DocumentTitle, "Referral C-CDA");
-  EXPECT_EQ(filed[1].DocumentTitle, "Clinical Messaging Document");
-  EXPECT_EQ(filed[1].ContentType, 1) << "a page";
+  ASSERT_THAT(filed_reports, SizeIs(2));
+  EXPECT_EQ(filed_reports[0].DocumentTypeID, 90003);
+  EXPECT_EQ(filed_reports[0].DocumentTitle, "Referral C-CDA");
+  EXPECT_EQ(filed_reports[1].DocumentTitle, "Clinical Messaging Document");
+  EXPECT_EQ(filed_reports[1].ContentType, 1) << "a page";
   EXPECT_EQ(file_on("P1", "1.9"), "No such study");
   EXPECT_EQ(file_on("P3", "1.2"), "Can not find patient.");
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1'");

@@ -110,6 +110,29 @@ TEST_F(PageTest, OfAPieceOfHtmlHasNoTags) {
               AllOf(HasSubstr("Größe"), HasSubstr("3 mm"), Not(HasSubstr("<p>"))));
 }
 
+TEST_F(PageTest, IsTheTextThatTheReportServerHasOfIt) {
+  constexpr int kRemoteText = 25;
+  const auto ask = [&](const std::string& uid, std::string& text, bool& may_be_kept) {
+    Store(*WriteReport(uid, "text"));
+    std::string mime_type;
+    Binary data;
+    const TReturnError error = CoReportRenderService(admin_).GetReportDataWithExportType(
+        kStudy, "", uid, kRemoteText, mime_type, data, may_be_kept);
+    EXPECT_EQ(mime_type, "text/plain; charset=utf-8");
+    text = ToText(data);
+    return error;
+  };
+  std::string text;
+  bool may_be_kept = false;
+  EXPECT_EQ(ask("1.2.3.1.8.1", text, may_be_kept).ErrorCode, 0);
+  EXPECT_EQ(text, "25: 1.2.3.1.8.1");
+  EXPECT_TRUE(may_be_kept);
+  const TReturnError unknown = ask("1.2.3.1.8.9", text, may_be_kept);
+  EXPECT_EQ(unknown.ErrorCode, -3);
+  EXPECT_EQ(unknown.ErrorString, "No such report");
+  EXPECT_FALSE(may_be_kept);
+}
+
 TEST_F(PageTest, SaysWhyItCantBeShownAndLeavesTheReport) {
   const std::string entities =
       "<!DOCTYPE x [<!ENTITY e SYSTEM 'file:///etc/passwd'>]>"
