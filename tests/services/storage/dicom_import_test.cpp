@@ -208,7 +208,7 @@ std::shared_ptr<TZRDicomObject> MakeFilm(const CTImage& names, const char* sop_c
 
 TEST_F(DicomImportTest, AnUltrasoundFilmIsStoredAsAVideo) {
   CoObjectStorageService storage(admin_);
-  const CTImage names, others{.InstanceNumber = 2};
+  const CTImage names;
   const Binary film = MakeFilm(names, "1.2.840.10008.5.1.4.1.1.3.1")->ToBytes();
   for (const char* time : {"the first", "the second"}) {
     const TStoreResult result = storage.StoreObject(film, "");
@@ -223,22 +223,32 @@ TEST_F(DicomImportTest, AnUltrasoundFilmIsStoredAsAVideo) {
   EXPECT_EQ(answer.CineDuration, 1000);
   ASSERT_EQ(answer.USRegions.size(), 1u) << "nobody can measure";
   EXPECT_EQ(answer.USRegions[0].PhysicalDeltaX, 0.03);
+}
 
-  // A copy keeps what another station has.
+TEST_F(DicomImportTest, OtherFilmsKeepTheirImages) {
+  constexpr char kUltrasound[] = "1.2.840.10008.5.1.4.1.1.3.1", kCT[] = "1.2.840.10008.5.1.4.1.1.2";
+  CoObjectStorageService storage(admin_), other_station(ServerConnection());
+  int films = 0;
+  const auto film = [&](const char* sop_class) {
+    return Binary(MakeFilm({.InstanceNumber = ++films}, sop_class)->ToBytes());
+  };
+  const auto kept = [] { return Number("SELECT COUNT(*) FROM SERIESOBJECTSFRAMES"); };
+
+  EXPECT_EQ(storage.StoreObject(film(kCT), "").Message, "");
+  EXPECT_EQ(kept(), 20) << "somebody measures them";
+
   Configuration().Dicom().PromiscuousReceive.SetValue(true);
-  const CTImage copied{.InstanceNumber = 3};
-  const Binary copy = MakeFilm(copied, "1.2.840.10008.5.1.4.1.1.3.1")->ToBytes();
-  EXPECT_EQ(CoObjectStorageService(ServerConnection())
-                .ReplicateObject(copy, "", "OTHER", "TOLVANE")
-                .Message,
-            "");
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTSFRAMES"), 20);
+  EXPECT_EQ(other_station.ReplicateObject(film(kUltrasound), "", "OTHER", "TOLVANE").Message, "");
+  EXPECT_EQ(kept(), 40) << "a copy";
 
-  // One that is measured keeps its pixels.
+  Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE) VALUES (7, 'Ward', 'WARD')");
+  Execute(
+      "INSERT INTO RECEIVESERVICE (SERVICEID, CUSTOMSCRIPT)"
+      " VALUES (7, 'begin MyDicomObject.SetTranscodeToVideo(False) end.')");
   EXPECT_EQ(
-      storage.StoreObject(MakeFilm(others, "1.2.840.10008.5.1.4.1.1.2")->ToBytes(), "").Message,
+      storage.StoreObjectWithOption(film(kUltrasound), "", false, false, "WARD", "", "").Message,
       "");
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTSFRAMES"), 40);
+  EXPECT_EQ(kept(), 60) << "the script for its sender says so";
 }
 
 }  // namespace
