@@ -10,6 +10,21 @@
 #include "services/base/rows.h"
 
 namespace station {
+namespace {
+
+std::vector<NamedAttachmentFile> ReadFiles(DbClient& db, const Sql& condition) {
+  std::vector<NamedAttachmentFile> files;
+  for (OpenQuery row(db, {"SELECT ATTACHMENTGUID, VOLUMEID, LOCALFILEID FROM MESSAGEATTACHMENTLIST"
+                          " WHERE %s AND FILEEXISTS = 'Y' AND LOCALFILEID > ''",
+                          condition});
+       row.Fetch();) {
+    files.push_back(
+        {{row["VOLUMEID"].AsString(), row["LOCALFILEID"].AsString()}, row[0].AsString()});
+  }
+  return files;
+}
+
+}  // namespace
 
 NewAttachmentFiles::~NewAttachmentFiles() {
   for (const AttachmentFile& file : files_)
@@ -46,15 +61,7 @@ std::string ReadAttachment(const AttachmentFile& file) {
 }
 
 std::vector<NamedAttachmentFile> FilesOfMessage(DbClient& db, int message_id) {
-  std::vector<NamedAttachmentFile> files;
-  for (OpenQuery row(db, {"SELECT ATTACHMENTGUID, VOLUMEID, LOCALFILEID FROM MESSAGEATTACHMENTLIST"
-                          " WHERE MESSAGEID = ? AND FILEEXISTS = 'Y' AND LOCALFILEID > ''",
-                          message_id});
-       row.Fetch();) {
-    files.push_back(
-        {{row["VOLUMEID"].AsString(), row["LOCALFILEID"].AsString()}, row[0].AsString()});
-  }
-  return files;
+  return ReadFiles(db, {"MESSAGEID = ?", message_id});
 }
 
 void DeleteUnusedFiles(DbClient& db, const std::vector<NamedAttachmentFile>& files) {
@@ -68,6 +75,17 @@ void DeleteUnusedFiles(DbClient& db, const std::vector<NamedAttachmentFile>& fil
                  " SELECT BASEPATH, ?, ?, 0 FROM VOLUMES WHERE VOLUMEID = ?",
                  file.name, file.guid, file.volume_id});
   }
+}
+
+void DeleteForgottenAttachments(DbClient& db) {
+  RequireChangeScope(db);
+  const auto files = ReadFiles(
+      db, {"MESSAGEID IS NULL AND INSERTIONTIME < DATEADD(-1 DAY TO CAST('NOW' AS TIMESTAMP))"});
+  for (const NamedAttachmentFile& file : files) {
+    Execute(db, {"DELETE FROM MESSAGEATTACHMENTLIST WHERE ATTACHMENTGUID = ? AND MESSAGEID IS NULL",
+                 file.guid});
+  }
+  DeleteUnusedFiles(db, files);
 }
 
 }  // namespace station

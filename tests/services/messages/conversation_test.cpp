@@ -193,6 +193,33 @@ TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
   EXPECT_THAT(ann.Sees(0), IsEmpty());
 }
 
+TEST_F(ConversationTest, AttachmentsWaitADayForTheirMessage) {
+  const auto upload = [&](const std::string& name) {
+    TMessageInfo files;
+    Attach(files, name, name);
+    std::string guid;
+    EXPECT_EQ(ann.Messages().PostAttachment(files.AttachmentList[0], "", "ANN", guid).ErrorMessage,
+              "");
+    return guid;
+  };
+  const std::string sent = upload("sent"), fresh = upload("fresh"), forgotten = upload("forgotten");
+  TMessageInfo letter = Letter(ann, {"BOB"});
+  TMessageAttachmentInfo& attachment = letter.AttachmentList.Add();
+  attachment.AttachmentGUID = sent;
+  attachment.FileExists = true;
+  ASSERT_EQ(ann.Sends(letter), "");
+  Execute(
+      "UPDATE MESSAGEATTACHMENTLIST SET INSERTIONTIME = DATEADD(-25 HOUR TO INSERTIONTIME)"
+      " WHERE ATTACHMENTGUID <> :FRESH",
+      {{"FRESH", fresh}});
+
+  CoMessageService(ServerConnection()).CleanupMessages();
+  while (!DeleteQueuedFiles(ServerConnection())) continue;
+  EXPECT_EQ(StoredFiles(), 2u);
+  EXPECT_EQ(bob.Reads(bob.Latest()), "sent");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGEATTACHMENTLIST WHERE MESSAGEID IS NULL"), 1);
+}
+
 TEST_F(ConversationTest, ADraftIsItsWritersAloneAndArrivesUnread) {
   TMessageInfo draft = Letter(ann, {"BOB"});
   draft.Status = 1;
