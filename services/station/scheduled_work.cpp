@@ -24,9 +24,12 @@ constexpr const char* kStartSql = R"(
                    OR DATEADD(DECODE(FREQ, 4, 1, 5, 2, 4) HOUR TO LASTRUN)
                       <= CAST('NOW' AS TIMESTAMP)))))";
 
+// Who has asked for another run meanwhile still gets it.
 void NoteStatus(const std::string& task_name, const std::string& status) {
   const LentConnection connection = BorrowConnection(*GetADODBPool());
-  TADOStoredProc(*connection, "SETTASKSTATUS")
+  TZRADOCommand(*connection,
+                "UPDATE SERVICETASKS SET STATUS = :STATUS, LASTRUN = CAST('NOW' AS TIMESTAMP)"
+                " WHERE TASKNAME = :TASKNAME")
       .Execute({{"TASKNAME", task_name}, {"STATUS", status}});
 }
 

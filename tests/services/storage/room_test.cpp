@@ -3,13 +3,18 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "contract/auto_delete_service.h"
+#include "contract/provider_services.h"
 #include "contract/study_purge_service.h"
 #include "contract/volume_provider_service.h"
+#include "data/access/datasnap_connection.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/import/import_manager.h"
+#include "foundation/config/system_settings.h"
 #include "foundation/files.h"
+#include "host/config_viewer.h"
 #include "host/server_connection.h"
 #include "platform/rpc/exceptions.h"
 #include "services/storage/file_deletion.h"
@@ -129,6 +134,32 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
       " VALUES ('SYSTEM', 'Prevent Delete Status', 999)");
   MakeAllRoom();
   EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7));
+}
+
+// Not by the settings, which would keep the study, and once.
+TEST_F(RoomTest, WhoWantsRoomNowSaysHowMuch) {
+  AddStoredStudy(1, 300);
+  const auto ask = [&](int percent) {
+    RemoteProviders(LogIn("admin"), "ServicesProviderService")
+        .DirectAS_Execute("CleanupOldestProvider", {}, {{"MINPERCENT", percent}});
+  };
+  EXPECT_ANY_THROW(ask(100));
+  ask(99);
+  ask(5);
+  CoServicesProviderService(LogIn("admin")).ForceRunDBSweep();
+  ViewerConfiguration().System().RuleBasedTaskRefreshInterval.SetValue(1);
+  TerminateHandler();
+  InitializeHandler({.DBName = database.Name()});
+  StartupHandler();
+  const auto completed = [] {
+    return Number("SELECT COUNT(*) FROM SERVICETASKS WHERE STATUS = 'COMPLETED'");
+  };
+  for (int i = 0; i < 200 && completed() < 2; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+  EXPECT_EQ(completed(), 2);
+  EXPECT_THAT(Studies(), ElementsAre());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERVICETASKS WHERE WANTEDPERCENT IS NOT NULL"), 0);
 }
 
 TEST_F(RoomTest, WithoutADiskNothingGoes) {
