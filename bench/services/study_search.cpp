@@ -90,6 +90,10 @@ constexpr Worklist kWorklists[] = {
     {"OfAFacility", ", CRITERIA", ", '(S.INSTITUTIONNAME = ''EAST'') AND (S.SEX IS NULL)'"},
     {"OfAnotherFacility", ", CRITERIA", ", '(S.INSTITUTIONNAME = ''WEST'')'", 1},
     {"ByDescription", ", CRITERIA", ", '(PS.STUDYDESCRIPTION CONTAINING ''CHEST 5'')'"},
+    {"ByARareDescription", ", CRITERIA", ", '(PS.STUDYDESCRIPTION CONTAINING ''KNEE'')'", 1},
+    {"ByProcedure", ", CRITERIA", ", '(S.PROCCODENAME = ''70077'')'"},
+    {"ByPayer", ", CRITERIA", ", '(S.INSURANCEPAYER = ''PAYER 7'')'"},
+    {"ByAPayerOfNobody", ", CRITERIA", ", '(S.INSURANCEPAYER = ''PAYER'')'", 1},
     {"OfABodyPart", ", BODYPART", ", 'BREAST'", 1},
     {"WithoutProcedure", ", CRITERIA", ", '(S.PROCCODENAME IS NULL)'"},
 };

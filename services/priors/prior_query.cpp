@@ -185,8 +185,7 @@ void AddQueryCriteria(TSQLSelect& search, const TDicomQueryInfo& query) {
         {"S.STUDYDATETIME >= ? AND S.STUDYDATETIME < ?", days.Start, DayNumber(days.End) + 1.0});
   }
   if (!query.StudyDescription.empty()) {
-    search.AddExplicitJoin({"JOIN PATIENTSTUDY PS ON PS.INTERNALSTUDYID = S.INTERNALSTUDYID"});
-    search.AddCriteria({"PS.STUDYDESCRIPTION COLLATE UNICODE_CI_AI LIKE ?",
+    search.AddCriteria({"S.STUDYDESCRIPTION COLLATE UNICODE_CI_AI LIKE ?",
                         ConvertWildcardsToSQL(query.StudyDescription)});
   }
 }

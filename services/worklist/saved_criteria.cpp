@@ -1,43 +1,57 @@
 #include "services/worklist/saved_criteria.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "foundation/dates.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
+#include "services/base/rows.h"
 #include "services/worklist/date_periods.h"
-#include "services/worklist/study_criteria.h"
+#include "services/worklist/study_descriptions.h"
 
 namespace station {
 namespace {
 
 constexpr int kDeepestNesting = 64;
 
-constexpr SqlName kProcedureCodes = R"(
-    LEFT JOIN STUDYTOPROCEDURECODEMAP SPCM ON SPCM.INTERNALSTUDYID = S.INTERNALSTUDYID
-    LEFT JOIN PROCCODES PC ON PC.PROCCODEID = SPCM.PROCCODEID)";
+// A table whose rows lead to studies.
+struct Relation {
+  SqlName join;  // from the study
+  // The way back: which studies have certain rows, or whose patients have them.
+  SqlName tables;
+  SqlName key;
+};
 
-constexpr SqlName kPayers = R"(
+constexpr Relation kProcedureCodes{
+    .join = R"(
+    LEFT JOIN STUDYTOPROCEDURECODEMAP SPCM ON SPCM.INTERNALSTUDYID = S.INTERNALSTUDYID
+    LEFT JOIN PROCCODES PC ON PC.PROCCODEID = SPCM.PROCCODEID)",
+    .tables = "PROCCODES PC JOIN STUDYTOPROCEDURECODEMAP M ON M.PROCCODEID = PC.PROCCODEID",
+    .key = "INTERNALSTUDYID"};
+
+constexpr Relation kPayers{
+    .join = R"(
     LEFT JOIN PATIENTCOVERAGEMAP PCM ON PCM.INTERNALPATIENTID = S.INTERNALPATIENTID
     LEFT JOIN INSURANCECOVERAGE ICR
       ON ICR.INTERNALCOVERAGEID = PCM.INTERNALCOVERAGEID AND ICR.STATUS = 'A'
      AND (S.STUDYDATETIME IS NULL OR
           (COALESCE(ICR.EFFECTIVESTARTDATE, S.STUDYDATETIME) <= S.STUDYDATETIME AND
            COALESCE(ICR.EFFECTIVEENDDATE, S.STUDYDATETIME) + 1 > S.STUDYDATETIME))
-    LEFT JOIN INSURANCECOMPANY ICP ON ICP.COMPANYID = ICR.INTERNALPAYERID)";
-
-// After an inner join the database would begin with this table, and read it whole for each page.
-constexpr SqlName kDescriptions =
-    "LEFT JOIN PATIENTSTUDY D ON D.INTERNALSTUDYID = S.INTERNALSTUDYID";
+    LEFT JOIN INSURANCECOMPANY ICP ON ICP.COMPANYID = ICR.INTERNALPAYERID)",
+    .tables =
+        "INSURANCECOMPANY ICP JOIN INSURANCECOVERAGE C ON C.INTERNALPAYERID = ICP.COMPANYID"
+        " JOIN PATIENTCOVERAGEMAP M ON M.INTERNALCOVERAGEID = C.INTERNALCOVERAGEID",
+    .key = "INTERNALPATIENTID"};
 
 // What a condition may be about, and the tables that it needs besides the study's row.
 struct Column {
   SqlName sql;
   // A text that is not "X" may also be missing, and one that is LIKE "X" begins with it.
   bool generous = false;
-  SqlName join = "";
+  const Relation* relation = nullptr;
   std::string_view other_name = {};  // in some worklists
   bool is_date = false;
 };
@@ -52,8 +66,8 @@ constexpr Column kColumns[] = {
     {"S.ACCESSIONNUMBER", true},
     {"S.INSTITUTIONNAME", true},
     {"S.SCHEDULEDLATERALITY", true},
-    {"S.LOCATION", true, "", "PATLOCDESC"},
-    {"S.ROOM", true, "", "PATLOCROOMDESC"},
+    {"S.LOCATION", true, nullptr, "PATLOCDESC"},
+    {"S.ROOM", true, nullptr, "PATLOCROOMDESC"},
     {"S.SEX", true},
     {"S.ACCOUNTSTATUS", true},
     {"S.LANGUAGE", true},
@@ -61,9 +75,9 @@ constexpr Column kColumns[] = {
     {"S.STATE", true},
     {"S.AUTHORIZATIONNUMBER", true},
     {"S.INSURANCESTATUS", true},
-    {"PC.PROCCODENAME", true, kProcedureCodes},
-    {"ICP.COMPANYNAME", true, kPayers, "INSURANCEPAYER"},
-    {"D.STUDYDESCRIPTION", false, kDescriptions},
+    {"PC.PROCCODENAME", true, &kProcedureCodes},
+    {"ICP.COMPANYNAME", true, &kPayers, "INSURANCEPAYER"},
+    {"S.STUDYDESCRIPTION"},
     {"S.REFERRINGFACILITY"},
     {"S.READINGFACILITY"},
     {"S.TRANSCRIPTIONFACILITY"},
@@ -165,15 +179,25 @@ class Reader {
   std::string token_;
 };
 
-class SavedCriteria {
- public:
-  SavedCriteria(TSQLSelect& search, std::string_view text)
-      : search_(search), reader_(text), is_generous_(IsGenerous(text)) {}
+struct Condition {
+  Sql sql;
+  // Where only certain rows of a relation can meet it: what they have to meet.
+  const Relation* relation = nullptr;
+  Sql of_relation = {};
+};
 
-  Sql Read() {
-    Sql condition = Alternatives(0);
+class CriteriaReader {
+ public:
+  CriteriaReader(DbClient& db, std::string_view text)
+      : db_(db), reader_(text), is_generous_(IsGenerous(text)) {}
+
+  SavedCriteria Read() {
+    const Condition condition = Alternatives(0);
     if (reader_.kind() != Reader::Kind::End) reader_.Fail();
-    return condition;
+    SavedCriteria criteria{.condition = condition.sql};
+    for (const Relation* relation : relations_) criteria.joins += {"%s", relation->join};
+    if (condition.relation) criteria.studies = FewStudies(condition);
+    return criteria;
   }
 
  private:
@@ -183,76 +207,110 @@ class SavedCriteria {
     return !has("NOT (") && !(has(" OR ") && (has(" NOT LIKE") || has(" NOT IN")));
   }
 
-  Sql Alternatives(int depth) {
-    TSQLSubCriteria any;
-    do {
-      any.AddOptionalCriteria(Conjunction(depth));
-    } while (reader_.Accept("OR"));
-    return any.SQLSubCriteria();
+  // Past that many, the latest studies are searched faster than all of them are sorted.
+  Sql FewStudies(const Condition& condition) {
+    constexpr int kMost = 2000;
+    const Relation& relation = *condition.relation;
+    const Sql rows("FROM %s WHERE %s", relation.tables, condition.of_relation);
+    if (Value<int>(db_, {"SELECT COUNT(*) FROM (SELECT FIRST ? 1 AS ONE %s)", kMost, rows}) ==
+        kMost) {
+      return {};
+    }
+    // An outer join keeps the database from beginning with the other table.
+    return {"(SELECT DISTINCT M.%s %s) FEW LEFT JOIN WORKLISTDISPLAY S ON S.%s = FEW.%s",
+            relation.key, rows, relation.key, relation.key};
   }
 
-  Sql Conjunction(int depth) {
+  Condition Alternatives(int depth) {
+    Condition first = Conjunction(depth);
+    TSQLSubCriteria any, of_relation;
+    any.AddOptionalCriteria(first.sql);
+    of_relation.AddOptionalCriteria(first.of_relation);
+    while (reader_.Accept("OR")) {
+      const Condition other = Conjunction(depth);
+      any.AddOptionalCriteria(other.sql);
+      of_relation.AddOptionalCriteria(other.of_relation);
+      if (other.relation != first.relation) first.relation = nullptr;
+    }
+    return {any.SQLSubCriteria(), first.relation, of_relation.SQLSubCriteria()};
+  }
+
+  Condition Conjunction(int depth) {
+    Condition result;
     TSQLSubCriteria all;
     do {
-      all.AddCriteria(Factor(depth));
+      const Condition factor = Factor(depth);
+      all.AddCriteria(factor.sql);
+      if (!result.relation) result = factor;
     } while (reader_.Accept("AND"));
-    return all.SQLSubCriteria();
+    result.sql = all.SQLSubCriteria();
+    return result;
   }
 
-  Sql Factor(int depth) {
+  Condition Factor(int depth) {
     if (depth > kDeepestNesting) Refuse("it is nested too deeply");
-    if (reader_.Accept("NOT")) return {"NOT (%s)", Factor(depth + 1)};
+    if (reader_.Accept("NOT")) return {{"NOT (%s)", Factor(depth + 1).sql}};
     if (!reader_.Accept("(")) return Comparison();
-    Sql condition = Alternatives(depth + 1);
+    Condition condition = Alternatives(depth + 1);
     reader_.Expect(")");
     return condition;
   }
 
-  Sql Comparison() {
+  // A condition that a missing value doesn't meet.
+  Condition OfValue(const Column& column, const Sql& sql) {
+    if (column.sql.Text() == "S.STUDYDESCRIPTION") return {DescribedStudies(db_, sql)};
+    return {sql, column.relation, sql};
+  }
+
+  Condition Comparison() {
     if (reader_.kind() != Reader::Kind::Word) {
       const DbValue value = Constant();
       const SqlName comparison = Operator();
-      return {"? %s %s", value, comparison, ReadColumn().sql};
+      const Column& column = ReadColumn();
+      return OfValue(column, {"? %s %s", value, comparison, column.sql});
     }
     const Column& column = ReadColumn();
     if (reader_.Accept("IS")) {
       const bool is_null = reader_.token() == "NULL" || reader_.token() == "NOT";
-      return is_null ? IsNull(column) : IsWithin(column);
+      return is_null ? IsNull(column) : Condition{IsWithin(column)};
     }
     const SqlName negation = reader_.Accept("NOT") ? SqlName("NOT ") : SqlName("");
-    if (reader_.Accept("IN")) return {"%s %sIN %s", column.sql, negation, Constants()};
-    if (reader_.Accept("LIKE")) return Like(column, negation);
+    if (reader_.Accept("IN")) {
+      return OfValue(column, {"%s %sIN %s", column.sql, negation, Constants()});
+    }
+    if (reader_.Accept("LIKE")) return OfValue(column, Like(column, negation));
     if (reader_.Accept("CONTAINING")) {
-      return {"%s %sCONTAINING ?", column.sql, negation, Constant()};
+      return OfValue(column, {"%s %sCONTAINING ?", column.sql, negation, Constant()});
     }
     if (reader_.Accept("STARTING") || reader_.Accept("STARTS")) {
       reader_.Accept("WITH");
-      return {"%s %sSTARTING WITH ?", column.sql, negation, Constant()};
+      return OfValue(column, {"%s %sSTARTING WITH ?", column.sql, negation, Constant()});
     }
     if (reader_.Accept("BETWEEN")) {
       const DbValue lowest = Constant();
       reader_.Expect("AND");
-      return {"%s %sBETWEEN ? AND ?", column.sql, negation, lowest, Constant()};
+      return OfValue(column, {"%s %sBETWEEN ? AND ?", column.sql, negation, lowest, Constant()});
     }
     if (!negation.Text().empty()) reader_.Fail();
     const SqlName comparison = Operator();
     const DbValue value = Constant();
     if (comparison.Text() == "<>" && IsGenerous(column)) {
-      return {"%s IS NULL OR %s <> ?", column.sql, column.sql, value};
+      return {{"%s IS NULL OR %s <> ?", column.sql, column.sql, value}};
     }
-    return {"%s %s ?", column.sql, comparison, value};
+    return OfValue(column, {"%s %s ?", column.sql, comparison, value});
   }
 
-  Sql IsNull(const Column& column) {
+  Condition IsNull(const Column& column) {
     const bool is_not = reader_.Accept("NOT");
     reader_.Expect("NULL");
     if (is_not) {
-      return {"%s %s", column.sql, IsGenerous(column) ? SqlName("> ''") : SqlName("IS NOT NULL")};
+      return OfValue(column, {"%s %s", column.sql,
+                              IsGenerous(column) ? SqlName("> ''") : SqlName("IS NOT NULL")});
     }
-    if (column.sql.Text() != "ICP.COMPANYNAME") return {"%s IS NULL", column.sql};
+    if (column.sql.Text() != "ICP.COMPANYNAME") return {{"%s IS NULL", column.sql}};
     return {
-        "COALESCE((SELECT INSURANCEPAYERS FROM"
-        " GETINSURANCEPAYERSFORSTUDY(S.INTERNALPATIENTID, S.STUDYDATETIME)), '') = ''"};
+        {"COALESCE((SELECT INSURANCEPAYERS FROM"
+         " GETINSURANCEPAYERSFORSTUDY(S.INTERNALPATIENTID, S.STUDYDATETIME)), '') = ''"}};
   }
 
   // "S.BIRTHDATE IS LAST 7 DAYS"
@@ -303,7 +361,7 @@ class SavedCriteria {
     });
     if (reader_.kind() != Reader::Kind::Word || column == std::end(kColumns)) reader_.Fail();
     reader_.Next();
-    if (!column->join.Text().empty()) search_.AddExplicitJoin({"%s", column->join});
+    if (column->relation) relations_.insert(column->relation);
     return *column;
   }
 
@@ -334,15 +392,17 @@ class SavedCriteria {
     return InList(values);
   }
 
-  TSQLSelect& search_;
+  DbClient& db_;
   Reader reader_;
+  std::set<const Relation*> relations_;
   const bool is_generous_;
 };
 
 }  // namespace
 
-void AddSavedCriteria(TSQLSelect& search, std::string_view criteria) {
-  if (!Trim(criteria).empty()) search.AddCriteria(SavedCriteria(search, criteria).Read());
+SavedCriteria ReadSavedCriteria(DbClient& db, std::string_view criteria) {
+  if (Trim(criteria).empty()) return {};
+  return CriteriaReader(db, criteria).Read();
 }
 
 }  // namespace station

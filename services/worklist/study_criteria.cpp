@@ -126,10 +126,6 @@ class StudyCriteria {
             ? AnyOf("S.SCHEDULEDBODYPARTEXAMINED COLLATE UNICODE_CI_AI = ?", wanted_.BodyParts)
             : InSeries("BODYPART", wanted_.BodyParts));
     search_.AddCriteria(InSeries("MODALITY", wanted_.Objects));
-    const Sql description = SearchText({"PS.STUDYDESCRIPTION COLLATE UNICODE_CI_AI"},
-                                       AddLikeWildcard(Trim(wanted_.StudyDescription)));
-    if (!description.empty()) search_.AddExplicitJoin({"%s", kJoinPatientStudy});
-    search_.AddCriteria(description);
   }
 
   void AddState() {

@@ -10,9 +10,6 @@
 
 namespace station {
 
-inline constexpr SqlName kJoinPatientStudy =
-    "JOIN PATIENTSTUDY PS ON PS.INTERNALSTUDYID = S.INTERNALSTUDYID";
-
 // What searches name and rows hold as numbers.
 struct StudyValues {
   TZRPriorityListModel priorities;

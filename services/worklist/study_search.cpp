@@ -5,9 +5,11 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
+#include "foundation/text.h"
 #include "services/base/rows.h"
 #include "services/worklist/saved_criteria.h"
 #include "services/worklist/study_dates.h"
+#include "services/worklist/study_descriptions.h"
 
 namespace station {
 namespace {
@@ -26,7 +28,8 @@ Sql AlertsFor(const TDetailedUser& user) {
 
 // Where the search begins: with the latest studies, of which a large group has many, or with those
 // of a small group, which may have none.
-Sql StudiesToSearch(DbClient& db, const TDetailedUser& user, StudyScope scope) {
+Sql StudiesToSearch(DbClient& db, const TDetailedUser& user, StudyScope scope,
+                    const SavedCriteria& saved) {
   constexpr int kFewStudies = 5000;
   const bool of_group = user.Group->VisibilitySpecifier->AccessType ==
                         TGroupAccessType::gatCanOnlyAccessOwnGroupStudies;
@@ -35,7 +38,7 @@ Sql StudiesToSearch(DbClient& db, const TDetailedUser& user, StudyScope scope) {
       Value<int>(db, {"SELECT COUNT(*) FROM"
                       " (SELECT FIRST ? 1 AS ONE FROM STUDYPLAYERLIST WHERE GROUPID = ?)",
                       kFewStudies, group}) == kFewStudies) {
-    return {"WORKLISTDISPLAY S"};
+    return saved.studies.empty() ? Sql("WORKLISTDISPLAY S") : saved.studies;
   }
   // An outer join keeps the database from beginning with the other table.
   return {
@@ -84,6 +87,10 @@ StudySearch::StudySearch(DbClient& db, const TStudySearchRequest& request,
       "EXISTS(SELECT 1 FROM ALERTEDSTUDIES ALERT"
       " WHERE ALERT.INTERNALSTUDYID = S.INTERNALSTUDYID AND %s)",
       alerts);
+  const Sql description =
+      DescribedStudies(db, SearchText({"S.STUDYDESCRIPTION COLLATE UNICODE_CI_AI"},
+                                      AddLikeWildcard(Trim(wanted.StudyDescription))));
+  const SavedCriteria saved = ReadSavedCriteria(db, wanted.AdditionalCriteria);
   const auto compose = [&](const Sql& flag, const Sql& from, const Sql& condition) {
     TSQLSelect search(
         {"SELECT S.INTERNALSTUDYID, S.STUDYINSTANCEUID, %s AS HASALERT FROM %s", flag, from});
@@ -91,12 +98,14 @@ StudySearch::StudySearch(DbClient& db, const TStudySearchRequest& request,
     AddVisibleStudies(search, users, scope);
     AddStudyCriteria(search, wanted, *users.requesting, values,
                      request.SupportAccentInsensitiveSearch ? Accents::Ignored : Accents::Count);
-    AddSavedCriteria(search, wanted.AdditionalCriteria);
+    search.AddCriteria(description);
+    search.AddExplicitJoin(saved.joins);
+    search.AddCriteria(saved.condition);
     AddOrder(search, wanted);
     return search.GetSQLStatement();
   };
 
-  const Sql all = StudiesToSearch(db, *users.requesting, scope);
+  const Sql all = StudiesToSearch(db, *users.requesting, scope, saved);
   if (Configuration().System().WorklistPriorityAlertSort.GetValue()) {
     query_.Open(compose({"IIF(%s, 1, 0)", has_alert}, all, {}));
   } else if (!Value<int>(db, {"SELECT 1 FROM ALERTEDSTUDIES ALERT WHERE %s ROWS 1", alerts})) {

@@ -239,6 +239,8 @@ TEST(SavedCriteriaTest, NothingThatIsWrittenBecomesSql) {
       "'z''z'", ",", "7",    ")",   "OR", "NOT",          "ROOM", "LIKE",
       "'zz%'",  ")", "AND",  "7",   "<>", "S.STATUSORDER"};
   const std::string others[] = {"zz", "--", ";", "?", "/*", "'", "NULL", "IS", "BETWEEN", "'%'"};
+  struct : DbClient {
+  } nowhere;  // none of these columns needs it
   std::minstd_rand random(1);
   int accepted = 0;
   for (int i = 0; i < 20000; ++i) {
@@ -250,13 +252,12 @@ TEST(SavedCriteriaTest, NothingThatIsWrittenBecomesSql) {
     }
     std::string criteria;
     for (const std::string& word : words) criteria += word + " ";
-    TSQLSelect search({"SELECT"});
+    Sql sql;
     try {
-      AddSavedCriteria(search, criteria);
+      sql = ReadSavedCriteria(nowhere, criteria).condition;
     } catch (const EPatientAndStudyQuery&) {
       continue;
     }
-    const Sql sql = search.GetSQLStatement();
     EXPECT_EQ(sql.text.find_first_of("z7;-/"), std::string::npos) << criteria;
     EXPECT_EQ(std::ranges::count(sql.text, '?'), std::ssize(sql.values)) << criteria;
     ++accepted;

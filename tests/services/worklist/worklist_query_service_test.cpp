@@ -100,6 +100,7 @@ class WorklistQueryTest : public WorklistTest {
               {"STATUSORDER", 120},
               {"SCHEDULEDMODALITY", "CT"},
               {"INSTITUTIONNAME", "EAST"},
+              {"STUDYDESCRIPTION", "Head, with contrast"},
               {"PATLOCDESC", "WARD"}});
     AddStudy(2, "P2",
              {{"STUDYDATETIME", Now() - 5},
@@ -143,6 +144,55 @@ class WorklistQueryTest : public WorklistTest {
     return numbers;
   }
 };
+
+// However the database comes to them: study 1 has code 70 and payer A, study 2 codes 71 and 72.
+TEST_F(WorklistQueryTest, StudiesAreFoundByWhatOtherTablesHold) {
+  Execute(
+      "INSERT INTO PROCCODES (PROCCODEID, PROCCODENAME) SELECT N, N FROM"
+      " (SELECT 70 AS N FROM RDB$DATABASE UNION SELECT 71 FROM RDB$DATABASE"
+      " UNION SELECT 72 FROM RDB$DATABASE)");
+  for (const auto& [study, code] : {std::pair(1, 70), {2, 71}, {2, 72}}) {
+    Insert("STUDYTOPROCEDURECODEMAP", {{"INTERNALSTUDYID", study}, {"PROCCODEID", code}});
+  }
+  Insert("INSURANCECOMPANY", {{"COMPANYID", 7}, {"COMPANYNAME", "A"}});
+  Insert("INSURANCECOVERAGE", {{"INTERNALCOVERAGEID", 7}, {"INTERNALPAYERID", 7}, {"STATUS", "A"}});
+  Execute(
+      "INSERT INTO PATIENTCOVERAGEMAP (INTERNALPATIENTID, INTERNALCOVERAGEID)"
+      " SELECT INTERNALPATIENTID, 7 FROM PATIENTMODULE WHERE PATIENTID = 'P1'");
+  Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'KNEE' WHERE INTERNALSTUDYID = 3");
+  // Of as many others as a practice has.
+  Execute(
+      "INSERT INTO STUDYDESCRIPTIONS (STUDYDESCRIPTION) SELECT FIRST 60 TRIM(RDB$FIELD_NAME)"
+      " FROM RDB$FIELDS");
+
+  const std::pair<const char*, Found> cases[] = {
+      {"S.PROCCODENAME = '70'", {1}},
+      {"S.PROCCODENAME IN ('71', '72')", {2}},
+      {"(S.PROCCODENAME = '70') OR (S.PROCCODENAME = '72')", {1, 2}},
+      {"(S.PROCCODENAME = '70') OR (S.SEX IS NULL)", {1, 2, 3}},
+      {"(S.PROCCODENAME = '70') OR (S.INSURANCEPAYER = 'A')", {1}},
+      {"(S.PROCCODENAME = '71') AND (S.INSURANCEPAYER = 'A')", {}},
+      {"(S.SEX IS NULL) AND (S.PROCCODENAME > '70')", {2}},
+      {"S.PROCCODENAME <> '70'", {2, 3}},
+      {"NOT (S.PROCCODENAME = '70')", {2}},
+      {"S.PROCCODENAME IS NOT NULL", {1, 2}},
+      {"S.PROCCODENAME IS NULL", {3}},
+      {"S.INSURANCEPAYER LIKE 'A%'", {1}},
+      {"S.INSURANCEPAYER IS NULL", {2, 3}},
+      {"PS.STUDYDESCRIPTION CONTAINING 'CONTRAST'", {1}},
+      {"PS.STUDYDESCRIPTION CONTAINING 'knee'", {3}},
+      {"PS.STUDYDESCRIPTION = 'KNEE'", {3}},
+      {"PS.STUDYDESCRIPTION CONTAINING 'HIP'", {}},
+      {"NOT (PS.STUDYDESCRIPTION CONTAINING 'HIP')", {1, 3}},
+      {"(PS.STUDYDESCRIPTION IS NULL) OR (PS.STUDYDESCRIPTION LIKE '%n%')", {1, 2}},
+  };
+  const int admin = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
+  for (const auto& [criteria, studies] : cases) {
+    Execute("DELETE FROM USERWORKLIST");
+    AddUserWorklist(admin, "List", {{"CRITERIA", criteria}});
+    EXPECT_EQ(Studies(Open(FrontEnd(), "List")), studies) << criteria;
+  }
+}
 
 TEST_F(WorklistQueryTest, EachDefinitionFindsItsStudies) {
   const TZRGWLFObjectBO modalities[] = {{1, "CT"}, {2, "MR"}};
