@@ -21,7 +21,8 @@ struct PlayerColumns {
 constexpr std::array<PlayerColumns, 5> kPlayers{
     {{"RP", "READPHY"}, {"FP", "REFPHY"}, {"PP", "PERPHY"}, {"PT", "PERTECH"}, {"TS", "TRANS"}}};
 
-// The studies of the patients that `patients` joins and chooses, the latest first.
+// The studies S that `patients` leads to from patient P, the latest first. The database joins them
+// in this order, so it doesn't begin with all studies.
 std::string StudyList(const std::string& patients) {
   std::string columns, joins;
   for (std::size_t type = 0; type < kPlayers.size(); ++type) {
@@ -43,11 +44,15 @@ std::string StudyList(const std::string& patients) {
   return "SELECT S.*, V.STATUS, (SELECT NUMIMAGES FROM GETNUMIMAGES(S.INTERNALSTUDYID)) AS"
          " NUMIMAGES" +
          columns +
-         ", G.PRIMARYINTERNALSTUDYID, F.SRTEXTREPORTXML, F.INTERNALFACILITYID FROM PATIENTSTUDY S"
+         ", G.PRIMARYINTERNALSTUDYID, F.SRTEXTREPORTXML, F.INTERNALFACILITYID"
+         " FROM PATIENTMODULE P " +
+         patients +
          " LEFT JOIN STUDYSTATUSVALUES V ON V.STATUSORDER = S.STATUSORDER"
          " LEFT JOIN STUDYGROUP G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
          " LEFT JOIN FACILITIES F ON F.FACILITYNAME = S.INSTITUTIONNAME" +
-         joins + patients + " ORDER BY S.STUDYDATETIME DESC";
+         joins +
+         " WHERE P.PATIENTID = :PATIENTID AND P.ISSUEROFPATIENTID = :ISSUEROFPATIENTID"
+         " ORDER BY S.STUDYDATETIME DESC";
 }
 
 ProviderDefinition List(const std::string& name, const std::string& sql) {
@@ -56,14 +61,12 @@ ProviderDefinition List(const std::string& name, const std::string& sql) {
 
 const std::vector<ProviderDefinition> kViewer{
     List("PatientStudiesProvider",
-         StudyList(" WHERE S.PATIENTID = :PATIENTID AND S.ISSUEROFPATIENTID = :ISSUEROFPATIENTID")),
+         StudyList("JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID")),
     List("LinkedPatientStudiesProvider",
-         StudyList(" JOIN LINKEDPATIENT L2 ON L2.INTERNALPATIENTID = S.INTERNALPATIENTID"
-                   " JOIN LINKEDPATIENT L1 ON L1.LINKID = L2.LINKID"
-                   " AND L1.INTERNALPATIENTID <> L2.INTERNALPATIENTID"
-                   " JOIN PATIENTMODULE P1 ON P1.INTERNALPATIENTID = L1.INTERNALPATIENTID"
-                   " WHERE P1.PATIENTID = :PATIENTID"
-                   " AND P1.ISSUEROFPATIENTID = :ISSUEROFPATIENTID")),
+         StudyList("JOIN LINKEDPATIENT L1 ON L1.INTERNALPATIENTID = P.INTERNALPATIENTID"
+                   " JOIN LINKEDPATIENT L2 ON L2.LINKID = L1.LINKID"
+                   " AND L2.INTERNALPATIENTID <> L1.INTERNALPATIENTID"
+                   " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = L2.INTERNALPATIENTID")),
     // Presentation states have no place among the series. Who looks is noted with the study.
     {.name = "StudySeriesProvider",
      .sql = "SELECT * FROM GENERALSERIES WHERE STUDYINSTANCEUID = :STUDYINSTANCEUID"
@@ -108,7 +111,8 @@ const std::vector<ProviderDefinition> kViewer{
          "SELECT L.INTERNALSTUDYID, L.LASTNAME, L.MIDDLENAME, L.FIRSTNAME, L.NAMESUFFIX,"
          " L.NAMEPREFIX FROM STUDYPLAYERLIST L"
          " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = L.INTERNALSTUDYID"
-         " WHERE L.PLAYERTYPE >= 5 AND S.PATIENTID = :PATIENTID"),
+         " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+         " WHERE L.PLAYERTYPE >= 5 AND P.PATIENTID = :PATIENTID"),
 };
 
 const ServiceRegistration<PublishedLists<IZRDicomViewerDBProviderService, kDicomDB, kViewer>>
