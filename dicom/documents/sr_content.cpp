@@ -83,7 +83,8 @@ bool IsBody(const ContentItem& item) {
 
 bool IsHTML(std::string_view text) {
   const std::string upper = ZRUpperCase(text);
-  constexpr const char* kMarks[] = {"</P>", "</FONT>", "<BR>", "<BR />", "</SPAN>", "<BR STYLE=\""};
+  constexpr const char* kMarks[] = {"</P>",    "</FONT>",      "<BR>",   "<BR />",
+                                    "</SPAN>", "<BR STYLE=\"", "</BODY>"};
   return std::ranges::any_of(
       kMarks, [&](const char* mark) { return upper.find(mark) != std::string::npos; });
 }

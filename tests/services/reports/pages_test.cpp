@@ -17,9 +17,10 @@ using ::testing::Not;
 class PageTest : public ReportTest {
  protected:
   PageTest() {
-    std::ofstream(folder_ / "templates" / "letterhead.rtf") << ToText(MakeTemplate(
-        "{Facility}\\par {PatientName}, {PatientDOB}\\par {PatientCellNumber}\\par {Body}\\par"
-        " {Signature}\\par {SignatureImage}\\par {UserNotes1}"));
+    std::ofstream(folder_ / "templates" / "letterhead.rtf")
+        << ToText(MakeTemplate("\\paperw11906\\paperh16838 {Facility}\\par {PatientName}, "
+                               "{PatientDOB}\\par {PatientCellNumber}\\par {Body}\\par"
+                               " {Signature}\\par {SignatureImage}\\par {UserNotes1}"));
     ViewerConfiguration().System().GlobalFacilityTemplateName.SetValue("letterhead.rtf");
   }
   ~PageTest() override { ViewerConfiguration().System().GlobalFacilityTemplateName.SetValue(""); }
@@ -53,6 +54,7 @@ TEST_F(PageTest, ShowsTheSignatureOfItsSignerAlone) {
                     HasSubstr("Größe 3 mm"), HasSubstr("Electronically Signed by House"),
                     HasSubstr("Head of radiology"), Not(HasSubstr("PatientCellNumber"))));
   EXPECT_THAT(Ask("pdfimages -list", page), HasSubstr("jpeg"));
+  EXPECT_THAT(Ask("pdfinfo", page), HasSubstr("A4")) << "the paper of the letterhead";
   if (const char* folder = std::getenv("REPORT_PAGES")) {
     std::ofstream(std::string(folder) + "/report.pdf", std::ios::binary) << ToText(page);
   }
@@ -108,6 +110,18 @@ TEST_F(PageTest, OfAPieceOfHtmlHasNoTags) {
   Store(*WriteReport("1.2.3.1.8.1", "<p>Größe</p><p>3 <b>mm</b></p>"));
   EXPECT_THAT(PagesOf(Render(admin_, "1.2.3.1.8.1", 17)),
               AllOf(HasSubstr("Größe"), HasSubstr("3 mm"), Not(HasSubstr("<p>"))));
+}
+
+TEST_F(PageTest, ShowsEachOfSeveralTextsInItsFormat) {
+  const auto report = WriteReport(
+      "1.2.3.1.8.1", "<html><head><meta charset='windows-1252'></head><body>Größe</body></html>");
+  EditReport(*report, [](TSRDocumentTree* tree) {
+    AddText(tree, "Impression", "{\\rtf1 3 {\\b mm}}");
+    AddText(tree, "Advice", "if < 5 mm");
+  });
+  Store(*report);
+  const std::string page = PagesOf(Render(admin_, "1.2.3.1.8.1", 17));
+  for (const char* text : {"Größe\n", "3 mm\n", "if < 5 mm"}) EXPECT_THAT(page, HasSubstr(text));
 }
 
 TEST_F(PageTest, IsTheTextThatTheReportServerHasOfIt) {
