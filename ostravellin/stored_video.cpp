@@ -96,6 +96,9 @@ std::size_t StoreMovie(_DcmFileFormatHnd* object, const Movie& movie,
                           .rows = movie.rows,
                           .frames = movie.frames});
   DcmItem* const dataset = DCMGetDICOMDataset(object);
+  for (const std::uint16_t palette : {0x1101, 0x1102, 0x1103, 0x1201, 0x1202, 0x1203}) {
+    DCMRemoveDICOMTag(dataset, 0x0028, palette);  // the movie has the colors themselves
+  }
   const double uncompressed = 3.0 * movie.columns * movie.rows * movie.frames;
   DCMSetDICOMTagStr(dataset, 0x0028, 0x2110, "01");
   DCMSetDICOMTagFloat64(dataset, 0x0028, 0x2112, std::max(std::round(uncompressed / length), 1.0));
