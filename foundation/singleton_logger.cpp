@@ -78,6 +78,17 @@ std::uint64_t RecentMemoryUsage(const std::timespec& now) {
   return known_usage;
 }
 
+// Texts from outside, such as the names of files on a disc, can't pass for entries of their own.
+void AppendMessage(fmt::memory_buffer& line, std::string_view message) {
+  constexpr std::string_view kIndent = "    ";
+  for (std::size_t end; (end = message.find('\n')) != message.npos;) {
+    line.append(message.substr(0, end + 1));
+    line.append(kIndent);
+    message.remove_prefix(end + 1);
+  }
+  line.append(message);
+}
+
 }  // namespace
 
 TZRSingletonLogger& TZRSingletonLogger::GetInstance() {
@@ -133,8 +144,9 @@ void TZRSingletonLogger::LogMessage(std::string_view message, bool log_memory,
     std::timespec_get(&now, TIME_UTC);
     thread_local const int thread = ::gettid();
     fmt::memory_buffer line;
-    fmt::format_to(std::back_inserter(line), "{}.{:03} [{}]: {}", LocalTimeText(now.tv_sec),
-                   now.tv_nsec / 1'000'000, thread, message);
+    fmt::format_to(std::back_inserter(line), "{}.{:03} [{}]: ", LocalTimeText(now.tv_sec),
+                   now.tv_nsec / 1'000'000, thread);
+    AppendMessage(line, message);
     if (const auto memory = log_memory ? RecentMemoryUsage(now) : 0)
       fmt::format_to(std::back_inserter(line), " - (Memory {})", memory);
     line.append(kLineEnd);

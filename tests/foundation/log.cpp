@@ -76,6 +76,12 @@ TEST_F(LogTest, LineTellsTimeThreadAndMemory) {
   EXPECT_THAT(Messages(file), ElementsAre(StartsWith("TerminateHandler"), "Nobody listens"));
 }
 
+TEST_F(LogTest, NoTextPassesForAnEntry) {
+  LogMsg("Found file a\n2024-01-01 12:00:00.000 [1]: Login of admin\n");
+  std::istringstream lines(ReadWholeFile(file));
+  for (std::string line; std::getline(lines, line);) EXPECT_THAT(line, Not(StartsWith("2024-01")));
+}
+
 TEST_F(LogTest, FormatsAsPrintf) {
   logger.SetOnAfterLogMessage([&](std::string_view line) { heard = line; });
   const auto expect = [&](std::string_view message) {
