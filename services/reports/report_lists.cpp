@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "data/dicomtypes/dicom_dates.h"
+#include "data/storage/dicom_file_system.h"
 #include "dicom/documents/sr_content.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/utc_offset.h"
@@ -183,6 +184,8 @@ void AddDocuments(DbClient& db, TReportStudyInfo& study, const Sql& which,
     TSRKOObjectDescriptor document;
     reader.Read(row, document);
     document.ObjectType = TSeriesObjectType::otStructuredReport;
+    document.FileURL =
+        GlobalDICOMFileSystem().GetReadFileURL(document.VolumeID, document.LocalFileID, false);
     if (document.FileKind.empty()) {
       document.FileKind = GetTextKind(
           {{.ValueType = QUENNIC_CONTENT_TEXT, .Text = row["REPORTCONTENT"].AsString()}});
