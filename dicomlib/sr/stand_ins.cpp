@@ -49,9 +49,20 @@ bool complete_type(DcmItem& item, bool put) {
   return true;
 }
 
-}  // namespace
+// An item that stands for one that isn't there: a report with such a one can't be written.
+bool complete_reference(DcmItem& item, DcmItem& root, bool put) {
+  DcmElement* const place = FindElement(&item, DCM_ReferencedContentItemIdentifier);
+  if (!place) return false;
+  Uint32 number = 0;
+  DcmItem* target = place->getUint32(number, 0).good() && number == 1 ? &root : nullptr;
+  for (unsigned long i = 1; target && place->getUint32(number, i).good(); ++i)
+    target = number > 0 ? GetSequenceItem(target, DCM_ContentSequence, number - 1) : nullptr;
+  if (target) return false;
+  if (put) PutUint32Element(DCM_ReferencedContentItemIdentifier, &item, 1);
+  return true;
+}
 
-bool needs_stand_ins(DcmItem& item, bool put) {
+bool complete(DcmItem& item, DcmItem& root, bool put) {
   bool needs = false;
   for (const DcmTagKey& codes : {DCM_ConceptNameCodeSequence, DCM_ConceptCodeSequence})
     if (DcmItem* code = GetSequenceItem(&item, codes)) needs |= complete_code(*code, put);
@@ -60,10 +71,17 @@ bool needs_stand_ins(DcmItem& item, bool put) {
       needs |= complete_code(*unit, put);
   for (DcmItem* child : content_of(item)) {
     needs |= complete_type(*child, put);
-    needs |= needs_stand_ins(*child, put);
+    needs |= complete_reference(*child, root, put);
+    needs |= complete(*child, root, put);
     if (needs && !put) return true;
   }
   return needs;
+}
+
+}  // namespace
+
+bool needs_stand_ins(DcmItem& dataset, bool put) {
+  return complete(dataset, dataset, put);
 }
 
 DSRTypes::E_ValueType type_with_stand_in(DcmItem& item) {

@@ -7,8 +7,9 @@ class DcmItem;
 
 namespace quennic {
 
-// DCMTK refuses a whole report for one item of a kind that it doesn't know, and reads nothing of a
-// code that lacks a part. For reading, texts stand in for the former and marks for what is missing.
+// DCMTK refuses a whole report for one item of a kind that it doesn't know, or that stands for an
+// item that isn't there, and reads nothing of a code that lacks a part. For reading, a text stands
+// in for the first, the root for the second and a mark for what is missing.
 
 // Whether the content has such items; `put` puts the stand-ins there.
 bool needs_stand_ins(DcmItem& dataset, bool put = false);

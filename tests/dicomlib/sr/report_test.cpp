@@ -285,6 +285,9 @@ TEST(Report, IsReadAndKeptWhateverKindsOfItemsItHas) {
   DCMRemoveDICOMTag(table, 0x0040, 0xA160);
   DcmItem* name = DCMGetDICOMTagSQ(DCMGetDICOMTagSQ(dataset, 0x0040, 0xA730, 1), 0x0040, 0xA043, 0);
   DCMRemoveDICOMTag(name, 0x0008, 0x0100);  // a code without a value
+  DcmItem* reference = DCMNewDICOMTagSQ(dataset, 0x0040, 0xA730, false);
+  DCMSetDICOMTagStr(reference, 0x0040, 0xA010, "INFERRED FROM");
+  DCMSetDICOMTagUint32(reference, 0x0040, 0xDB73, 9);  // there is no such item
 
   report = open(object);
   ASSERT_TRUE(report);
@@ -297,8 +300,8 @@ TEST(Report, IsReadAndKeptWhateverKindsOfItemsItHas) {
     TZRContentItem_getStringValue(item, b[3]);
     read.push_back(b.text(2) + ": " + b.text(3));
   }
-  EXPECT_EQ(read,
-            (std::vector<std::string>{"Values: [TABLE]", "Finding: none", "Conclusion: none"}));
+  EXPECT_EQ(read, (std::vector<std::string>{"Values: [TABLE]", "Finding: none", "Conclusion: none",
+                                            ": "}));
 
   add_text(report, "Signed", "yes");
   EXPECT_TRUE(TSRDocument_write(report.get(), object.get()));
@@ -308,6 +311,8 @@ TEST(Report, IsReadAndKeptWhateverKindsOfItemsItHas) {
   name = DCMGetDICOMTagSQ(DCMGetDICOMTagSQ(dataset, 0x0040, 0xA730, 1), 0x0040, 0xA043, 0);
   EXPECT_FALSE(DCMTagItemPresent(name, 0x0008, 0x0100));
   EXPECT_STREQ(DCMGetDICOMTagStr(name, 0x0008, 0x0104), "Finding");
+  reference = DCMGetDICOMTagSQ(dataset, 0x0040, 0xA730, 3);
+  EXPECT_EQ(DCMGetDICOMTagUint32(reference, 0x0040, 0xDB73), 9u);
 }
 
 TEST(Report, IsSavedAsAFileThatDcmtkValidates) {
