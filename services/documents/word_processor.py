@@ -198,6 +198,7 @@ class Office(unohelper.Base, XJob):
         kind = self.kind(data)
         if kind not in ("html", "txt", "odt"):  # marks of others would end with the last of them
             part = self.open(data)
+            part.getText().createEnumeration().nextElement().PageDescName = ""  # it would begin a new page
             data, kind = self.save(part, "odt"), "odt"
             part.close(True)
         marks = page.getBookmarks()

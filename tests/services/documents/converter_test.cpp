@@ -57,11 +57,11 @@ TEST(DocumentConverter, FillsPagesAsPeopleSeeThem) {
   }
 }
 
-// The office begins marks a character late where a page begins with a table, and ends those of an
-// inserted part with the last of them.
+// The office begins marks a character late where a page begins with a table, ends those of an
+// inserted part with the last of them, and begins a new page with a part that has a first page.
 TEST(DocumentConverter, FillsATemplateWithinALetterhead) {
   const std::string table =
-      "\\trowd\\cellx4000\\intbl {PatientName}\\line {City}\\cell\\row\\pard ";
+      "\\titlepg\\trowd\\cellx4000\\intbl {PatientName}\\line {City}\\cell\\row\\pard ";
   const DocumentJob job{
       .document = MakeTemplate(table + "Findings: {ExamDesc}\\par Signed {Signature}\\par end"),
       .letterhead = MakeTemplate(table + "{Body}\\par {Facility}"),
@@ -71,8 +71,8 @@ TEST(DocumentConverter, FillsATemplateWithinALetterhead) {
                 {{"Signature"}, "by House"},
                 {{"Facility"}, "Clinic"}}};
   std::string pages = PagesOf(RunDocumentJob(job));
-  std::erase_if(pages, [](char c) { return c == '\n' || c == '\f'; });
-  EXPECT_EQ(pages, "DoeBonnDoeBonnFindings: CTSigned by HouseendClinic");
+  std::erase(pages, '\n');
+  EXPECT_EQ(pages, "DoeBonnDoeBonnFindings: CTSigned by HouseendClinic\f");
 }
 
 TEST(DocumentConverter, ReadsAndWritesTheUsualFormats) {
