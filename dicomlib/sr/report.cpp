@@ -170,14 +170,12 @@ OFCondition Report::read(Dataset& dataset, std::size_t flags, bool stop_on_inval
   }
   for (const auto& [sequence, list] : reference_lists())
     read_references(source, sequence, flags, *list);
-  if (!needs_stand_ins(source)) {
-    const OFCondition result = tree.read(source, type, flags);
-    foreign_.read(source, tree);
-    return result;
+  std::unique_ptr<Dataset> completed;
+  if (needs_stand_ins(source)) {
+    completed = std::make_unique<Dataset>(source);
+    put_stand_ins(*completed);
   }
-  Dataset completed(source);
-  needs_stand_ins(completed, /*put=*/true);
-  const OFCondition result = tree.read(completed, type, flags);
+  const OFCondition result = tree.read(completed ? *completed : source, type, flags);
   foreign_.read(source, tree);
   return result;
 }

@@ -11,8 +11,8 @@ namespace quennic {
 // item that isn't there, and reads nothing of a code that lacks a part. For reading, a text stands
 // in for the first, the root for the second and a mark for what is missing.
 
-// Whether the content has such items; `put` puts the stand-ins there.
-bool needs_stand_ins(DcmItem& dataset, bool put = false);
+bool needs_stand_ins(DcmItem& dataset);
+void put_stand_ins(DcmItem& dataset);
 
 // The type of a content item, or of what stands in for it.
 DSRTypes::E_ValueType type_with_stand_in(DcmItem& item);
