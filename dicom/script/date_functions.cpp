@@ -14,13 +14,30 @@ using pascal::ScriptError;
 using pascal::Text;
 using Integer = std::int64_t;
 
+constexpr double kFirstUnixDay = 25569;
+
 int Small(Integer number) {
   return static_cast<int>(std::clamp<Integer>(number, INT32_MIN, INT32_MAX));
+}
+
+CalendarTime Date(Integer year, Integer month, Integer day) {
+  return {.year = Small(year), .month = Small(month), .day = Small(day)};
+}
+CalendarTime Time(Integer hour, Integer minute, Integer second, Integer millisecond) {
+  return {.hour = Small(hour),
+          .minute = Small(minute),
+          .second = Small(second),
+          .millisecond = Small(millisecond)};
 }
 
 double Encoded(const CalendarTime& parts) {
   if (const std::optional<TDateTime> value = TryEncodeDateTime(parts)) return *value;
   throw ScriptError("Invalid argument to date encode");
+}
+bool TryEncoded(const CalendarTime& parts, double& time) {
+  const std::optional<TDateTime> value = TryEncodeDateTime(parts);
+  if (value) time = *value;
+  return value.has_value();
 }
 
 // Days that have a date.
@@ -56,14 +73,19 @@ std::span<const pascal::Library::Line> DateFunctions() {
       {"function Time: Double", Native([] { return GetTimeOfDay(Now()); })},
       {"function EncodeDate(Year, Month, Day: Word): Double",
        Native([](Integer year, Integer month, Integer day) {
-         return Encoded({.year = Small(year), .month = Small(month), .day = Small(day)});
+         return Encoded(Date(year, month, day));
+       })},
+      {"function TryEncodeDate(Year, Month, Day: Word; var Date: Double): Boolean",
+       Native([](Integer year, Integer month, Integer day, double& date) {
+         return TryEncoded(Date(year, month, day), date);
        })},
       {"function EncodeTime(Hour, Min, Sec, MSec: Word): Double",
        Native([](Integer hour, Integer minute, Integer second, Integer millisecond) {
-         return Encoded({.hour = Small(hour),
-                         .minute = Small(minute),
-                         .second = Small(second),
-                         .millisecond = Small(millisecond)});
+         return Encoded(Time(hour, minute, second, millisecond));
+       })},
+      {"function TryEncodeTime(Hour, Min, Sec, MSec: Word; var Time: Double): Boolean",
+       Native([](Integer hour, Integer minute, Integer second, Integer millisecond, double& time) {
+         return TryEncoded(Time(hour, minute, second, millisecond), time);
        })},
       {"procedure DecodeDate(DateTime: Double; var Year, Month, Day: Word)",
        Native([](double time, Integer& year, Integer& month, Integer& day) {
@@ -85,6 +107,22 @@ std::span<const pascal::Library::Line> DateFunctions() {
        Native([](const Text& pattern, double time) {
          return FromUtf8(FormatDateTime(ToUtf8(pattern), Checked(time)));
        })},
+      {"function DateToStr(DateTime: Double): string",
+       Native([](double time) { return FromUtf8(FormatDateTime("ddddd", Checked(time))); })},
+      {"function StrToDate(S: string): Double", Native([](const Text& text) -> double {
+         const TDateTime date = ZRStrToDateTimeWithLocale(ToUtf8(text));
+         if (date == kNoDate) throw ScriptError("'" + ToUtf8(text) + "' is not a valid date");
+         return DayNumber(date);
+       })},
+      {"function DateTimeToUnix(DateTime: Double): Int64", Native([](double time) -> Integer {
+         return std::llround((Checked(time) - kFirstUnixDay) * 86400);
+       })},
+      {"function UnixToDateTime(Seconds: Int64): Double", Native([](Integer seconds) {
+         return Checked(kFirstUnixDay + static_cast<double>(seconds) / 86400);
+       })},
+      // From Sunday, and from Monday.
+      {"function DayOfWeek(DateTime: Double): Integer",
+       Native([](double time) -> Integer { return DayOfTheWeek(Checked(time)) % 7 + 1; })},
       {"function DayOfTheWeek(DateTime: Double): Integer",
        Native([](double time) -> Integer { return DayOfTheWeek(Checked(time)); })},
       {"function YearOf(DateTime: Double): Integer", Part(&CalendarTime::year)},

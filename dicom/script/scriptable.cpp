@@ -8,6 +8,7 @@
 #include "foundation/convert_error.h"
 #include "foundation/files.h"
 #include "foundation/numbers.h"
+#include "foundation/text.h"
 
 namespace station {
 namespace {
@@ -27,11 +28,14 @@ using Scriptable = TZRDicomObjectScriptable;
 
 // A script comes with the settings of a station, and must not reach what else the station can.
 fs::path CheckedPath(const std::string& path) {
+  constexpr std::size_t kFile = 1 << 20;  // so that no loop fills the disk
+  Budget::Charge(kFile);
   const fs::path folder = fs::weakly_canonical(TempBaseFolder());
   const fs::path file = fs::weakly_canonical(folder / path);
   const auto [end, differs] = std::mismatch(folder.begin(), folder.end(), file.begin(), file.end());
-  if (end != folder.end() || differs == file.end()) {
-    throw pascal::ScriptError("'" + path + "' is outside the station's temporary folder");
+  if (end != folder.end() || differs == file.end() || path.find('\0') != std::string::npos) {
+    throw pascal::ScriptError("'" + std::string(path.c_str()) +
+                              "' is outside the station's temporary folder");
   }
   return file;
 }
@@ -82,13 +86,15 @@ void WriteList(const Scriptable& object, Integer group, Integer element, const I
   WriteText(object, group, element, JoinValues(parts));
 }
 
-std::optional<Value> ReadInteger(const std::string& text) {
-  Integer number = 0;
-  const char* const first = text.data() + (text.starts_with('+') ? 1 : 0);
+// "+12", with blanks around it as the value of an IS may have them.
+std::optional<Value> ReadInteger(const std::string& value) {
+  std::string text = Trim(value);
+  if (text.starts_with('+') && !text.starts_with("+-")) text.erase(0, 1);
+  std::int32_t number = 0;
   const char* const end = text.data() + text.size();
-  const auto read = std::from_chars(first, end, number);
+  const auto read = std::from_chars(text.data(), end, number);
   if (read.ec != std::errc() || read.ptr != end) return std::nullopt;
-  return number;
+  return Integer{number};
 }
 
 std::optional<Value> ReadDecimal(const std::string& text) {
@@ -137,6 +143,9 @@ bool TakeItem(const ObjectRef& owner, Integer group, Integer element, Integer in
               ObjectRef& item) {
   const auto object = std::dynamic_pointer_cast<Scriptable>(owner);
   if (!object || !DCMGetDICOMTagSQ(object->Dataset(), group, element, index)) return false;
+  // Whoever reads the object goes down to the last one.
+  constexpr int kDeepest = 100;
+  if (object->Depth() >= kDeepest) throw pascal::ScriptError("Sequences are nested too deeply");
   const DcmTagKey sequence{static_cast<std::uint16_t>(group), static_cast<std::uint16_t>(element)};
   item = std::make_shared<Scriptable>(object, sequence, static_cast<std::uint32_t>(index));
   return true;
@@ -156,6 +165,10 @@ TZRDicomObjectScriptable::TZRDicomObjectScriptable(std::shared_ptr<DicomFile> fi
 DcmItem* TZRDicomObjectScriptable::Dataset() const {
   if (!owner_) return dataset_;
   return DCMGetDICOMTagSQ(owner_->Dataset(), sequence_.Group, sequence_.Element, index_);
+}
+
+int TZRDicomObjectScriptable::Depth() const {
+  return owner_ ? owner_->Depth() + 1 : 0;
 }
 
 bool TZRDicomObjectScriptable::LoadFromFile(const std::string& path) {

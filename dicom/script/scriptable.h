@@ -38,6 +38,8 @@ class TZRDicomObjectScriptable : public pascal::Object {
   // Null when there is none, or none any more.
   DcmItem* Dataset() const;
   _DcmFileFormatHnd* File() const { return file_ ? file_->Handle() : nullptr; }
+  // In how many sequences it lies.
+  int Depth() const;
 
   // Files of the station's temporary folder only. The object then is what was read.
   bool LoadFromFile(const std::string& path);

@@ -53,7 +53,9 @@ std::vector<Expression> Compiler::ReadArguments(const Signature& signature) {
             argument.type->kind == parameter.type->kind && argument.type->Takes(*parameter.type);
         if (!is_same && !parameter.type->takes_all) lexer_.Fail("Type mismatch");
       }
-      arguments.push_back(argument);
+      // Only what the call needs: each of the others has all that it was made of in it once more.
+      arguments.push_back(parameter.by_reference ? Expression{argument.type, {}, argument.place}
+                                                 : Expression{argument.type, argument.get});
     } while (lexer_.Take(","));
     lexer_.Need(")");
   }
@@ -138,10 +140,12 @@ Expression Compiler::ReadSetLength() {
               text->resize(count);
               return {};
             }
+            const ItemsRef shared = std::get<ItemsRef>(*held.value);
+            if (static_cast<std::int64_t>(shared->size()) == count) return {};
             // Others who have the array keep it as it is.
             ItemsRef items = MakeItems();
             items->reserve(count);
-            for (const Value& item : *std::get<ItemsRef>(*held.value)) {
+            for (const Value& item : *shared) {
               if (static_cast<std::int64_t>(items->size()) == count) break;
               items->push_back(type->element->Fit(item));
             }

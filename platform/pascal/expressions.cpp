@@ -84,7 +84,11 @@ const std::multimap<std::string, Operator, std::less<>> kOperators{
         return Wrapped(a, b, [](auto x, auto y) { return x << (y & 63); });
       }}},
     {"shr", {kInteger, kInteger, [](auto& a, auto& b) -> Value {
-               return Wrapped(a, b, [](auto x, auto y) { return x >> (y & 63); });
+               // Negative ones have 32 bits, unless they need more.
+               const Integer shifted = AsInteger(a);
+               const bool is_short = shifted < 0 && shifted >= INT32_MIN;
+               return Wrapped(is_short ? shifted & UINT32_MAX : shifted, b,
+                              [](auto x, auto y) { return x >> (y & 63); });
              }}}};
 
 bool IsOf(Type::Kind wanted, Type::Kind kind) {
@@ -304,8 +308,8 @@ std::optional<Expression> Compiler::ReadNamed(const std::string& name) {
   if (const auto routine = routines.find(name); routine != routines.end()) {
     return ReadRoutineCall(routine->second);
   }
-  if (name == "setlength") return ReadSetLength();
-  if (name == "getexceptionmessage") {
+  if (name == "setlength" || name == "setarraylength") return ReadSetLength();
+  if (name == "getexceptionmessage" || name == "exceptionparam") {
     return Expression{text_,
                       [](Frame& frame) -> Value { return FromUtf8(frame.global->exception); }};
   }

@@ -118,7 +118,8 @@ void Lexer::ReadNumber() {
     kind = Kind::Integer;
     value = static_cast<std::int64_t>(number);
   }
-  if (read.ec != std::errc()) Fail("This is no number");
+  const bool fits = kind == Kind::Real || is_hex || AsInteger(value) >= 0;
+  if (read.ec != std::errc() || !fits) Fail("This is no number");
   at_ = read.ptr - source_.data();
 }
 

@@ -154,6 +154,8 @@ Library::Library() {
                                                    {"double", Plain(Type::Kind::Real)},
                                                    {"single", Plain(Type::Kind::Real)},
                                                    {"extended", Plain(Type::Kind::Real)},
+                                                   {"real", Plain(Type::Kind::Real)},
+                                                   {"currency", Plain(Type::Kind::Real)},
                                                    {"boolean", Plain(Type::Kind::Boolean)},
                                                    {"string", Plain(Type::Kind::Text)},
                                                    {"ansistring", Plain(Type::Kind::Text)},
@@ -165,6 +167,9 @@ Library::Library() {
   names_.types.emplace(kAnything, std::make_shared<Type>(Type{.takes_all = true}));
   AddConstant("MaxInt", std::int64_t{INT32_MAX});
   AddConstant("Pi", 3.14159265358979323846);
+  // What scripts raise, and what they catch.
+  AddType("TIFException", "(erNoError, erException, erCustomError)");
+  AddConstant("ExceptionType", names_.constants.at("ercustomerror"));
   AddFunctions(TextFunctions());
   AddFunctions(NumberFunctions());
   AddObject("TStringList", StringListMembers(), MakeStringList);

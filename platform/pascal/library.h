@@ -86,6 +86,7 @@ std::span<const Library::Line> TextFunctions();
 std::span<const Library::Line> NumberFunctions();
 std::span<const Library::Line> StringListMembers();
 ObjectRef MakeStringList();
+Text Capitals(Text text);
 
 namespace native {
 

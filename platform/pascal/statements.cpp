@@ -79,7 +79,7 @@ Do Compiler::ReadPlainStatement() {
   if (lexer_.Take("case")) return ReadCase();
   if (lexer_.Take("try")) return ReadTry();
   if (lexer_.Take("with")) return ReadWith();
-  if (lexer_.Take("raise")) return ReadRaise();
+  if (lexer_.Take("raise") || lexer_.Take("raiselastexception")) return ReadRaise();
   if (lexer_.Take("exit")) return leave(Flow::Exit);
   if (lexer_.Take("break")) return leave(Flow::Break);
   if (lexer_.Take("continue")) return leave(Flow::Continue);

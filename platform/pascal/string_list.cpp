@@ -19,32 +19,113 @@ struct StringList : Object {
     return lines[index];
   }
 
-  // By name in "name=value"; the end when there is none.
-  auto Find(const Text& name) {
-    const Text beginning = Text(name + u'=');
-    return std::ranges::find_if(lines,
-                                [&](const Text& line) { return line.starts_with(beginning); });
+  // Small and capital letters are the same here.
+  Integer IndexOf(const Text& text) const {
+    const Text sought = Capitals(text);
+    const auto found = std::ranges::find(lines, sought, Capitals);
+    return found == lines.end() ? -1 : found - lines.begin();
+  }
+  // Of "name=value".
+  Integer IndexOfName(const Text& name) const {
+    const Text sought = Capitals(Text(name + u'='));
+    const auto found = std::ranges::find_if(lines, [&](const Text& line) {
+      return line.size() >= sought.size() && Capitals(Text(line, 0, sought.size())) == sought;
+    });
+    return found == lines.end() ? -1 : found - lines.begin();
+  }
+  static Text Name(const Text& line) {
+    const std::size_t end = line.find(u'=');
+    return end == Text::npos ? Text() : Text(line, 0, end);
+  }
+
+  void Move(Integer from, Integer to) {
+    At(to);
+    Text line = std::move(At(from));
+    lines.erase(lines.begin() + from);
+    lines.insert(lines.begin() + to, std::move(line));
   }
 };
 
-Text Joined(const StringList& list, const Text& separator, bool at_end) {
+Text Lines(const StringList& list) {
+  Text text;
+  for (const Text& line : list.lines) text.append(line).append(u"\r\n");
+  return text;
+}
+
+// Each of the three ends of lines that there are.
+void SetLines(StringList& list, const Text& text) {
+  list.lines.clear();
+  for (std::size_t from = 0; from < text.size();) {
+    const std::size_t end = std::min(text.find_first_of(u"\r\n", from), text.size());
+    list.lines.push_back(Text(text, from, end - from));
+    from = end + (text.compare(end, 2, u"\r\n") == 0 ? 2 : 1);
+  }
+}
+
+constexpr bool IsBlank(char16_t c) {
+  return c <= u' ';
+}
+
+// One,"two words","a ""quoted"" one"
+Text CommaText(const StringList& list) {
   Text text;
   for (const Text& line : list.lines) {
-    if (!at_end && &line != &list.lines.front()) text += separator;
-    text += line;
-    if (at_end) text += separator;
+    if (&line != &list.lines.front()) text += u',';
+    const bool is_plain =
+        std::ranges::none_of(line, [](char16_t c) { return IsBlank(c) || c == u',' || c == u'"'; });
+    if (is_plain && (!line.empty() || list.lines.size() > 1)) {
+      text += line;
+      continue;
+    }
+    text += u'"';
+    for (const char16_t c : line) text.append(c == u'"' ? 2 : 1, c);
+    text += u'"';
   }
   return text;
 }
 
-void Split(StringList& list, const Text& text, char16_t separator) {
+// Blanks part the lines, too.
+void SetCommaText(StringList& list, const Text& text) {
   list.lines.clear();
-  for (std::size_t from = 0; from < text.size();) {
-    const std::size_t end = std::min(text.find(separator, from), text.size());
-    list.lines.push_back(Text(text, from, end - from));
-    if (separator == u'\n' && list.lines.back().ends_with(u'\r')) list.lines.back().pop_back();
-    from = end + 1;
+  std::size_t at = 0;
+  const auto skip_blanks = [&] {
+    while (at < text.size() && IsBlank(text[at])) ++at;
+  };
+  skip_blanks();
+  bool expects_line = false;  // behind a comma
+  while (at < text.size() || expects_line) {
+    Text line;
+    if (at < text.size() && text[at] == u'"') {
+      for (++at; at < text.size(); ++at) {
+        if (text[at] == u'"' && (++at == text.size() || text[at] != u'"')) break;
+        line += text[at];
+      }
+    } else {
+      while (at < text.size() && !IsBlank(text[at]) && text[at] != u',') line += text[at++];
+    }
+    list.lines.push_back(std::move(line));
+    skip_blanks();
+    expects_line = at < text.size() && text[at] == u',';
+    if (expects_line) ++at;
+    skip_blanks();
   }
+}
+
+void SetValue(StringList& list, const Text& name, const Text& value) {
+  const Integer index = list.IndexOfName(name);
+  if (value.empty()) {
+    if (index >= 0) list.lines.erase(list.lines.begin() + index);
+    return;
+  }
+  Text line(name + u'=' + value);
+  index < 0 ? list.lines.push_back(std::move(line)) : void(list.lines[index] = std::move(line));
+}
+
+void Sort(StringList& list) {
+  std::ranges::sort(list.lines, [](const Text& a, const Text& b) {
+    const int order = Compare(Capitals(a), Capitals(b));
+    return order < 0 || (order == 0 && a < b);
+  });
 }
 
 }  // namespace
@@ -67,32 +148,35 @@ std::span<const Library::Line> StringListMembers() {
          list.At(index);
          list.lines.erase(list.lines.begin() + index);
        })},
-      {"function IndexOf(S: string): Integer",
-       Native([](const List& list, const Text& text) -> Integer {
-         const auto found = std::ranges::find(list.lines, text);
-         return found == list.lines.end() ? -1 : found - list.lines.begin();
+      {"procedure Append(S: string)",
+       Native([](List& list, const Text& text) { list.lines.push_back(text); })},
+      {"procedure AddStrings(Strings: TStringList)", Native([](List& list, const List& others) {
+         const auto added = others.lines;  // which may be the same
+         list.lines.insert(list.lines.end(), added.begin(), added.end());
        })},
-      {"procedure Sort", Native([](List& list) { std::ranges::sort(list.lines); })},
+      {"procedure Exchange(Index1, Index2: Integer)",
+       Native([](List& list, Integer a, Integer b) { std::swap(list.At(a), list.At(b)); })},
+      {"procedure Move(CurIndex, NewIndex: Integer)",
+       Native([](List& list, Integer from, Integer to) { list.Move(from, to); })},
+      {"function IndexOf(S: string): Integer",
+       Native([](const List& list, const Text& text) { return list.IndexOf(text); })},
+      {"function IndexOfName(Name: string): Integer",
+       Native([](const List& list, const Text& name) { return list.IndexOfName(name); })},
+      {"procedure Sort", Native(Sort)},
       {"property Count: Integer",
        Native([](const List& list) -> Integer { return list.lines.size(); })},
       {"property Strings[Index: Integer]: string; default",
        Native([](List& list, Integer index) { return list.At(index); }),
        Native([](List& list, Integer index, const Text& text) { list.At(index) = text; })},
-      {"property Text: string",
-       Native([](const List& list) { return Joined(list, u"\r\n", true); }),
-       Native([](List& list, const Text& text) { Split(list, text, u'\n'); })},
-      {"property CommaText: string",
-       Native([](const List& list) { return Joined(list, u",", false); }),
-       Native([](List& list, const Text& text) { Split(list, text, u','); })},
+      {"property Text: string", Native(Lines), Native(SetLines)},
+      {"property CommaText: string", Native(CommaText), Native(SetCommaText)},
+      {"property Names[Index: Integer]: string",
+       Native([](List& list, Integer index) { return List::Name(list.At(index)); })},
       {"property Values[Name: string]: string", Native([](List& list, const Text& name) {
-         const auto found = list.Find(name);
-         return found == list.lines.end() ? Text() : Text(*found, name.size() + 1);
+         const Integer index = list.IndexOfName(name);
+         return index < 0 ? Text() : Text(list.lines[index], name.size() + 1);
        }),
-       Native([](List& list, const Text& name, const Text& value) {
-         const auto found = list.Find(name);
-         Text line(name + u'=' + value);
-         found == list.lines.end() ? list.lines.push_back(line) : void(*found = std::move(line));
-       })},
+       Native(SetValue)},
   };
   return lines;
 }

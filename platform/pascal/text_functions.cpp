@@ -1,6 +1,7 @@
+#include <unicode/uchar.h>
+
 #include <algorithm>
 
-#include "platform/fold_case.h"
 #include "platform/pascal/library.h"
 
 namespace station::pascal {
@@ -19,16 +20,27 @@ Text Trimmed(const Text& text, bool left, bool right) {
   return {first, last};
 }
 
-// Characters of the Latin alphabet alone, or of all that have two sizes.
-Text SmallLetters(const Text& text) {
-  Text small = text;
-  for (char16_t& c : small) {
-    if (c >= u'A' && c <= u'Z') c = static_cast<char16_t>(c - u'A' + u'a');
-  }
-  return small;
+Text Small(Text text) {
+  for (char16_t& c : text) c = static_cast<char16_t>(u_tolower(c));
+  return text;
 }
-Text Capitals(const Text& text) {
-  return FromUtf8(FoldCase(ToUtf8(text)));
+// Only those from A to Z.
+Text PlainCapitals(Text text) {
+  for (char16_t& c : text) c = c < 0x80 ? static_cast<char16_t>(u_toupper(c)) : c;
+  return text;
+}
+Text PlainSmall(Text text) {
+  for (char16_t& c : text) c = c < 0x80 ? static_cast<char16_t>(u_tolower(c)) : c;
+  return text;
+}
+
+// Texts that are alike nearly everywhere take long, and the clock goes on.
+std::size_t Find(const Text& text, const Text& part, std::size_t from) {
+  for (; (from = text.find(part[0], from)) != Text::npos; ++from) {
+    if (text.compare(from, part.size(), part) == 0) return from;
+    Budget::CheckTime();
+  }
+  return from;
 }
 
 // In one pass: a text may hold millions of what is replaced.
@@ -36,10 +48,26 @@ Text Replaced(const Text& text, const Text& old, const Text& by) {
   if (old.empty()) return text;
   Text result;
   std::size_t from = 0;
-  for (std::size_t at; (at = text.find(old, from)) != Text::npos; from = at + old.size()) {
+  for (std::size_t at; (at = Find(text, old, from)) != Text::npos; from = at + old.size()) {
     result.append(text, from, at - from).append(by);
   }
   return result.append(text, from);
+}
+
+Text Repeated(const Text& character, Integer count) {
+  return Text(std::max<Integer>(count, 0), character.empty() ? u' ' : character[0]);
+}
+// So many characters long at least.
+Function Padded(char16_t with, bool at_end) {
+  return Native([with, at_end](const Text& text, Integer size) {
+    const Text padding = Repeated(Text(1, with), size - static_cast<Integer>(text.size()));
+    return Text(at_end ? text + padding : padding + text);
+  });
+}
+
+char16_t& CharacterAt(Text& text, Integer index) {
+  if (index < 1 || index > static_cast<Integer>(text.size())) throw ScriptError("Out of range");
+  return text[index - 1];
 }
 
 // From 1, and no more than there is.
@@ -60,10 +88,21 @@ Text Character(Integer code) {
 
 }  // namespace
 
+Text Capitals(Text text) {
+  for (char16_t& c : text) c = static_cast<char16_t>(u_toupper(c));
+  return text;
+}
+
 std::span<const Library::Line> TextFunctions() {
   static const Library::Line lines[] = {
       {"function Length(Value: anything): Integer",
        Native([](const Value& value) -> Integer { return Size(value); })},
+      {"function GetArrayLength(Value: anything): Integer",
+       Native([](const Value& value) -> Integer { return Size(value); })},
+      {"procedure RaiseException(Kind: TIFException; Message: string)",
+       Native([](Integer, const Text& message) { throw ScriptError(ToUtf8(message)); })},
+      {"function ExceptionToString(Kind: TIFException; Message: string): string",
+       Native([](Integer, const Text& message) { return message; })},
       {"function Copy(S: string; Index: Integer; Count: ?Integer): string",
        Native([](const Text& text, Integer index, std::optional<Integer> count) {
          const auto [first, size] = Range(text, index, count.value_or(INT32_MAX));
@@ -71,7 +110,7 @@ std::span<const Library::Line> TextFunctions() {
        })},
       {"function Pos(Part, S: string): Integer",
        Native([](const Text& part, const Text& text) -> Integer {
-         return part.empty() ? 0 : text.find(part) + 1;
+         return part.empty() ? 0 : Find(text, part, 0) + 1;
        })},
       {"procedure Delete(var S: string; Index, Count: Integer)",
        Native([](Text& text, Integer index, Integer count) {
@@ -84,14 +123,21 @@ std::span<const Library::Line> TextFunctions() {
          text.insert(Range(text, index, 0).first, part);
        })},
       {"function StringReplace(S, Old, By: string): string", Native(Replaced)},
-      {"function StringOfChar(C: Char; Count: Integer): string",
-       Native([](const Text& character, Integer count) {
-         return Text(std::max<Integer>(count, 0), character.empty() ? u' ' : character[0]);
+      {"function StringOfChar(C: Char; Count: Integer): string", Native(Repeated)},
+      {"function Replicate(C: Char; Count: Integer): string", Native(Repeated)},
+      {"function PadL(S: string; Size: Integer): string", Padded(u' ', /*at_end=*/false)},
+      {"function PadR(S: string; Size: Integer): string", Padded(u' ', /*at_end=*/true)},
+      {"function PadZ(S: string; Size: Integer): string", Padded(u'0', /*at_end=*/false)},
+      {"function StrGet(var S: string; Index: Integer): Char",
+       Native([](Text& text, Integer index) { return Text(1, CharacterAt(text, index)); })},
+      {"procedure StrSet(C: Char; Index: Integer; var S: string)",
+       Native([](const Text& character, Integer index, Text& text) {
+         CharacterAt(text, index) = character.empty() ? u' ' : character[0];
        })},
-      {"function UpperCase(S: string): string", Native(Capitals)},
+      {"function UpperCase(S: string): string", Native(PlainCapitals)},
       {"function AnsiUpperCase(S: string): string", Native(Capitals)},
-      {"function LowerCase(S: string): string", Native(SmallLetters)},
-      {"function AnsiLowerCase(S: string): string", Native(SmallLetters)},
+      {"function LowerCase(S: string): string", Native(PlainSmall)},
+      {"function AnsiLowerCase(S: string): string", Native(Small)},
       {"function Trim(S: string): string",
        Native([](const Text& text) { return Trimmed(text, true, true); })},
       {"function TrimLeft(S: string): string",

@@ -8,7 +8,8 @@ namespace {
 thread_local Budget* running = nullptr;
 
 constexpr std::ptrdiff_t kMostStack = 1 << 20;
-constexpr unsigned kStatementsBetweenLooks = 128;
+constexpr std::size_t kWorkBetweenLooks = 128;     // statements
+constexpr std::size_t kMemoryOfAStatement = 4096;  // what takes as long as one
 
 template <class T>
 const T& As(const Value& value, const char* name) {
@@ -41,6 +42,7 @@ void Budget::Charge(std::size_t bytes) {
     throw Stopped("Script execution terminated because it needs too much memory.");
   }
   running->memory_ -= bytes;
+  running->work_ += bytes / kMemoryOfAStatement;
 }
 
 void Budget::GiveBack(std::size_t bytes) noexcept {
@@ -48,8 +50,9 @@ void Budget::GiveBack(std::size_t bytes) noexcept {
 }
 
 void Budget::CheckTime() {
-  if (++running->statements_ % kStatementsBetweenLooks == 0 &&
-      std::chrono::steady_clock::now() > running->end_) {
+  if (++running->work_ < kWorkBetweenLooks) return;
+  running->work_ = 0;
+  if (std::chrono::steady_clock::now() > running->end_) {
     throw Stopped("Script execution terminated due to timeout.");
   }
 }

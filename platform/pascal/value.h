@@ -54,7 +54,7 @@ class Budget {
   const std::chrono::steady_clock::time_point end_;
   const char* const stack_;
   std::size_t memory_;
-  unsigned statements_ = 0;
+  std::size_t work_ = 0;  // since the last look at the clock
   Budget* const outer_;
 };
 

@@ -38,12 +38,27 @@ TEST(DicomScript, ReadsAndWritesAnObject) {
        " EncodeDate(2020, 1, 30))) + ' ' + FormatDateTime('yyyymmdd',"
        " IncMonth(EncodeDate(2024, 1, 31), 1))) end.",
        "64 49 20240229"},
+      {"var D: TDateTime; begin if not TryEncodeDate(2023, 2, 29, D) and TryEncodeDate(2024, 2, 29,"
+       " D) then MyDicomObject.WriteTagString($0010, $4000, IntToStr(DayOfWeek(D)) + ' ' +"
+       " IntToStr(DayOfTheWeek(D)) + ' ' + IntToStr(DateTimeToUnix(D)) + ' ' +"
+       " FormatDateTime('yyyymmdd', UnixToDateTime(86399))) end.",
+       "5 4 1709164800 19700101"},
       {"begin if not MyDicomObject.IsTagPresent($0010, $2160) and"
        " (MyDicomObject.GetTransferSyntax = '1.2.840.10008.1.2.1') then"
        " MyDicomObject.WriteTagIntegerString($0010, $4000, Length(MyDicomObject.GenerateNewUID) div"
        " 65) end.",
        "0"},
   };
+  // A number is whole, and fits.
+  for (const char* value : {"+12 ", "x", "1.5", "3000000000", "+-5", ""}) {
+    const std::string script =
+        std::string("var I: Sint32; begin MyDicomObject.WriteTagString($0009, $0010, '") + value +
+        "'); if MyDicomObject.ReadTagIntegerString($0009, $0010, I) then"
+        " MyDicomObject.WriteTagIntegerString($0010, $4000, I) end.";
+    const auto object = CTImage().Make();
+    EXPECT_TRUE(PrepareForSending(*object, script)) << value;
+    EXPECT_EQ(object->DicomInfo().GetTagStr(kResult), value[1] == '1' ? "12" : "") << value;
+  }
   for (const auto& [script, result] : cases) {
     const auto object = CTImage().Make();
     EXPECT_TRUE(PrepareForSending(*object, script)) << script;
@@ -66,9 +81,23 @@ TEST(DicomScript, DecidesWhetherAnObjectIsSent) {
   EXPECT_THAT([&] { PrepareForSending(*object, "begin\n  StrToInt('x') end."); },
               ThrowsMessage<EDicomScript>(
                   "Script Runtime Error: 'x' is not a valid integer value at [2:3]"));
-  EXPECT_THAT(
-      [&] { PrepareForSending(*object, "begin MyDicomObject.LoadFromFile('/etc/x') end."); },
-      ThrowsMessage<EDicomScript>(HasSubstr("outside the station's temporary folder")));
+  const struct {
+    const char* script;
+    const char* reason;
+  } cases[] = {
+      {"begin MyDicomObject.LoadFromFile('/etc/x') end.", "outside the station's temporary folder"},
+      {"begin MyDicomObject.SaveToFile('x'#0'/../../y') end.",
+       "outside the station's temporary folder"},
+      {"begin while True do MyDicomObject.SaveToFile('endless/x') end.", "memory"},
+      {"var Item: TZRDicomObjectScriptable; begin Item := MyDicomObject; while True do"
+       " Item.NewTagSequence($0040, $0275, Item) end.",
+       "nested too deeply"},
+  };
+  for (const auto& [script, reason] : cases) {
+    EXPECT_THAT([&] { PrepareForSending(*CTImage().Make(), script); },
+                ThrowsMessage<EDicomScript>(HasSubstr(reason)))
+        << script;
+  }
 }
 
 }  // namespace

@@ -112,6 +112,78 @@ TEST(Pascal, DoesWhatTheLanguageSays) {
   for (const auto& [source, output] : cases) EXPECT_EQ(Try(source), output) << source;
 }
 
+TEST(Pascal, StandardFunctionsAreRightAtTheirEdges) {
+  const struct {
+    const char* text;  // an expression
+    const char* result;
+  } cases[] = {
+      {"Copy('abc', 0, 2) + Copy('abc', 3, 9) + Copy('abc', 4, 1) + Copy('abc', 2, -1)", "abc"},
+      {"IntToStr(Pos('', 'a')) + IntToStr(Pos('b', '')) + IntToStr(Pos('aab', 'aaab'))", "002"},
+      {"StringReplace('aaa', 'aa', 'a') + StringReplace('ab', '', 'x')", "aaab"},
+      {"UpperCase('aü') + AnsiUpperCase('aü') + LowerCase('AÜ') + AnsiLowerCase('AÜ')", "AüAÜaÜaü"},
+      {"PadL('ab', 4) + PadR('ab', 3) + PadZ('7', 3) + PadZ('1234', 3) + Replicate('x', -1)",
+       "  abab 0071234"},
+      {"IntToStr(StrToInt(' -7 ') + StrToInt('+7') + StrToInt('$FFFFFFFF'))", "-1"},
+      {"IntToStr(StrToIntDef('3000000000', 1) + StrToIntDef('', 2) + StrToIntDef('+-5', 3))", "6"},
+      {"Int64ToStr(StrToInt64('3000000000')) + Int64ToStr(StrToInt64Def('x', -1))", "3000000000-1"},
+      {"IntToHex(-1, 2) + IntToHex(255, 4) + IntToHex(0, 0)", "FFFFFFFF00FF0"},
+      {"IntToStr(-1 shr 28) + ' ' + IntToStr($F0 shr 4)", "15 15"},
+      {"FloatToStr(1e20) + ' ' + FloatToStr(0.00001) + ' ' + FloatToStr(0.1 + 0.2) + ' ' +"
+       " FloatToStr(-0.0)",
+       "1E20 1E-5 0.3 0"},
+      {"FloatToStr(StrToFloatDef('nan', 1)) + FloatToStr(StrToFloatDef('1e999', 2))", "12"},
+      {"IntToStr(Round(2.5)) + IntToStr(Round(3.5)) + IntToStr(Round(-2.5)) +"
+       " IntToStr(Trunc(-2.9))",
+       "24-2-2"},
+      {"IntToStr(-7 div 2) + IntToStr(-7 mod 2) + FloatToStr(Frac(-1.5)) + FloatToStr(Int(-1.5))",
+       "-3-1-0.5-1"},
+      {"Chr(252) + IntToStr(Ord('ü')) + IntToStr(Ord(True))", "ü2521"},
+      {"ExceptionToString(ExceptionType, 'x')", "x"},
+  };
+  for (const auto& [text, result] : cases) {
+    EXPECT_EQ(Try(std::string("begin Out.Write(") + text + ") end."), std::string(result) + ";")
+        << text;
+  }
+
+  const struct {
+    const char* statements;  // with S, I, L and A
+    const char* output;
+  } programs[] = {
+      {"S := 'abc'; Delete(S, 0, 1); Delete(S, 3, 9); Insert('x', S, 9); Insert('y', S, -1);"
+       " StrSet('z', 1, S); Out.Write(S + StrGet(S, 2))",
+       "zabxa;"},
+      {"I := MaxInt; Inc(I); Out.Write(IntToStr(I)); Dec(I); Out.Write(IntToStr(I))",
+       "-2147483648;2147483647;"},
+      {"SetArrayLength(A, 2); A[1] := 'x'; B := A; SetLength(B, 2); B[1] := 'y';"
+       " Out.Write(A[1] + IntToStr(GetArrayLength(A)))",
+       "y2;"},
+      {"L.CommaText := 'a, \"b c\",\"d\"\"\" e,'; Out.Write(IntToStr(L.Count) + L[1] + L[2] + "
+       "L[3]);"
+       " Out.Write(L.CommaText)",
+       "5b cd\"e;a,\"b c\",\"d\"\"\",e,;"},
+      {"L.Text := 'a'#13'b'#10#13#10'c'; Out.Write(IntToStr(L.Count) + L[3])", "4c;"},
+      {"L.CommaText := 'b,A,a,B'; L.Sort; Out.Write(L.CommaText + IntToStr(L.IndexOf('b')))",
+       "A,a,B,b2;"},
+      {"L.Values['Ab'] := '1'; L.Add('x'); L.Values['aB'] := '2'; Out.Write(L.Text + L.Names[0]);"
+       " L.Values['ab'] := ''; Out.Write(L.CommaText + L.Values['x'])",
+       "aB=2\r\nx\r\naB;x;"},
+      {"L.CommaText := 'a,b,c'; L.Move(0, 2); L.Exchange(0, 1); L.AddStrings(L);"
+       " Out.Write(L.CommaText)",
+       "c,b,a,c,b,a;"},
+      {"try RaiseException(erCustomError, 'mine') except Out.Write(ExceptionParam) end", "mine;"},
+      {"try try StrToFloat('1,5') except RaiseLastException end except"
+       " Out.Write(GetExceptionMessage) end",
+       "'1,5' is not a valid floating point value;"},
+  };
+  for (const auto& [statements, output] : programs) {
+    EXPECT_EQ(Try(std::string("var S: string; I: Integer; L: TStringList; A, B: array of string;"
+                              " begin L := TStringList.Create; ") +
+                  statements + " end."),
+              output)
+        << statements;
+  }
+}
+
 TEST(Pascal, MistakesAreToldWithTheirPlace) {
   const struct {
     const char* source;
@@ -136,6 +208,9 @@ TEST(Pascal, MistakesAreToldWithTheirPlace) {
       {"var S: string; begin S[1] := 'x' end.", "Out of range"},
       {"var I: Integer; begin I := 1 div I end.", "Division by zero"},
       {"var L: TStringList; begin L.Add('x') end.", "There is no object"},
+      {"var I: Integer; begin I := 99999999999999999999 end.", "This is no number"},
+      {"var I: Integer; begin I := 18446744073709551615 end.", "This is no number"},
+      {"begin StrToInt('3000000000') end.", "is not a valid integer value"},
   };
   for (const auto& [source, failure] : cases)
     EXPECT_THAT(Try(source), HasSubstr(failure)) << source;
@@ -153,6 +228,13 @@ TEST(Pascal, MistakesAreToldWithTheirPlace) {
   EXPECT_THAT(Try(blocks), HasSubstr("nested too deeply"));
 }
 
+// What lies in one another is compiled once.
+TEST(Pascal, NestedCallsTakeNoTimeToCompile) {
+  std::string index = "1";
+  for (int i = 0; i < 22; ++i) index = "Length(S[" + index + "])";
+  EXPECT_EQ(Try("var S: string; begin S := 'x'; Out.Write(IntToStr(" + index + ")) end."), "1;");
+}
+
 TEST(Pascal, NothingLastsForEverOrTakesAllMemory) {
   const struct {
     const char* source;
@@ -168,6 +250,13 @@ TEST(Pascal, NothingLastsForEverOrTakesAllMemory) {
        "memory"},
       {"var S: string; begin S := StringOfChar('x', 2000000000) end.", "memory"},
       {"procedure P; begin P end; begin P end.", "Stack overflow"},
+      {"procedure P; begin try P except P end end; begin P end.", "timeout"},
+      {"var S, T: string; begin S := StringOfChar('a', 900000); T := Copy(S, 1, 400000) + 'b';"
+       " Out.Write(IntToStr(Pos(T, S))) end.",
+       "timeout"},
+      {"var S: string; begin S := StringOfChar('a', 900000); while True do S := StringReplace(S,"
+       " 'a', 'b') end.",
+       "timeout"},
   };
   for (const auto& [source, reason] : cases) {
     const auto start = std::chrono::steady_clock::now();
@@ -175,7 +264,8 @@ TEST(Pascal, NothingLastsForEverOrTakesAllMemory) {
     const Limits limits{.time = std::chrono::milliseconds(ends_by_time ? 100 : 60'000),
                         .memory = 8 << 20};
     EXPECT_THAT(Try(source, limits), HasSubstr(reason)) << source;
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << source;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(ends_by_time ? 5 : 60))
+        << source;
   }
 }
 
