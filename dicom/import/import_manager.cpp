@@ -9,7 +9,7 @@
 #include "database/connection/pools.h"
 #include "dicom/factory.h"
 #include "dicom/image/image.h"
-#include "dicom/import/import_coordinator.h"
+#include "dicom/import/despite_script.h"
 #include "dicom/import/new_rows.h"
 #include "dicom/import/object_files.h"
 #include "dicom/import/study_group_sync.h"
@@ -134,7 +134,7 @@ ImportResult StoreObject(TZRDicomObject& object, const ImportOptions& options) {
 
 ImportResult StoreArrivingObject(const std::function<std::shared_ptr<TZRDicomObject>()>& read,
                                  const ImportOptions& options) {
-  const auto store = [&](const ImportOptions& with) -> ImportResult {
+  return DespiteScript(options, [&](const ImportOptions& with) -> ImportResult {
     auto object = read();
     try {
       Coordinator(with).PreprocessObject(*object);
@@ -143,17 +143,7 @@ ImportResult StoreArrivingObject(const std::function<std::shared_ptr<TZRDicomObj
     }
     if (with.transcode) object = TranscodeDicomToMedia(std::move(object));
     return StoreObject(*object, with);
-  };
-  try {
-    return store(options);
-  } catch (const EDicomScript& failure) {
-    LogMsgFmt("TZRReceiveServiceModule.PerformScriptExecution - Failed to execute script - %s",
-              failure.what());
-  }
-  const auto without_script = Coordinator(options).WithoutScript();
-  ImportOptions again = options;
-  again.coordinator = without_script.get();
-  return store(again);
+  });
 }
 
 std::shared_ptr<TZRDicomObject> ReadArrivingObject(const std::string& path) {

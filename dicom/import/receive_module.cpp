@@ -56,6 +56,9 @@ void CheckPlace(const std::string& uid, const std::string& volume_id, const std:
   };
   std::string path = FastStringReplace(file, "\\", "/", {.replace_all = true});
   if (("/" + path + "/").find("/../") != std::string::npos) refuse("which is outside the volume");
+  if (std::ranges::any_of(path, [](unsigned char c) { return c < ' '; })) {
+    refuse("which is no name of a file");
+  }
   if (!volume_id.empty() && !GlobalDICOMFileSystem().GetVolumeByID(volume_id)) {
     refuse("but there is no such volume");
   }
@@ -176,21 +179,11 @@ void TDicomReceiveModule::ExecuteScript(TZRDicomObject& object, bool before_proc
   auto& instance = object.SeriesObjectAttribute;
   const std::string uid = instance.SOPInstanceUID();
   const auto shown = std::make_shared<TZRDicomObjectScriptable>(object.File());
-  const auto source = std::make_shared<TZRDicomObjectScriptable>(static_cast<DcmItem*>(nullptr));
   shown->BeforeProcessing = before_processing;
   shown->TranscodeToVideo = object.TranscodeToVideo;
   shown->RelativeFileName = instance.FileName();
   shown->VolumeID = instance.VolumeID;
-  std::exception_ptr failure;
-  try {
-    RunDicomScript(settings_.CustomScript,
-                   {{"mydicomobject", shown}, {"sourcedicomobject", source}});
-  } catch (const EDicomScript&) {
-    failure = std::current_exception();
-  }
-  // Also when it failed after that.
-  if (shown->SkipObject) throw ESkipObject("Want to skip Object by Custom Scripting");
-  if (failure) std::rethrow_exception(failure);
+  if (!RunScript(shown, nullptr)) throw ESkipObject("Want to skip Object by Custom Scripting");
   if (!before_processing && instance.SOPInstanceUID() != uid) {
     throw EDicomScript("The script changes the UID of an object that the database knows already");
   }
@@ -205,6 +198,44 @@ void TDicomReceiveModule::ExecuteScript(TZRDicomObject& object, bool before_proc
   object.File()->SetModified();
   // Later, the object must say what its row does.
   if (before_processing) object.SetNewCreationDateTime();
+}
+
+bool TDicomReceiveModule::RunScript(const std::shared_ptr<TZRDicomObjectScriptable>& object,
+                                    const std::shared_ptr<DicomFile>& source) const {
+  const auto shown_source =
+      source ? std::make_shared<TZRDicomObjectScriptable>(source)
+             : std::make_shared<TZRDicomObjectScriptable>(static_cast<DcmItem*>(nullptr));
+  try {
+    RunDicomScript(settings_.CustomScript,
+                   {{"mydicomobject", object}, {"sourcedicomobject", shown_source}});
+  } catch (const EDicomScript&) {
+    if (!object->SkipObject) throw;
+  }
+  return !object->SkipObject;
+}
+
+bool TDicomReceiveModule::PerformCFindRequestScriptExecution(
+    const std::shared_ptr<DicomFile>& request) const {
+  if (settings_.CustomScript.empty()) return true;
+  const auto shown = std::make_shared<TZRDicomObjectScriptable>(request);
+  shown->IsCFindRequest = true;
+  const bool is_answered = RunScript(shown, nullptr);
+  request->SetModified();
+  return is_answered;
+}
+
+bool TDicomReceiveModule::PerformCFindScriptExecution(const std::shared_ptr<DicomFile>& answer,
+                                                      const std::shared_ptr<DicomFile>& source,
+                                                      bool send_to_pocket_health,
+                                                      bool use_request_keys) const {
+  if (settings_.CustomScript.empty()) return true;
+  const auto shown = std::make_shared<TZRDicomObjectScriptable>(answer);
+  shown->IsCFindResponse = true;
+  shown->SendToPocketHealth = send_to_pocket_health;
+  shown->UseCFindRequestKeys = use_request_keys;
+  const bool is_sent = RunScript(shown, source);
+  answer->SetModified();
+  return is_sent;
 }
 
 // One that nobody knows counts all the same: its studies have arrived, too, when nothing more

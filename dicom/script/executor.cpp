@@ -81,6 +81,10 @@ void RunDicomScript(const std::string& script, const Objects& objects) {
   }
 }
 
+void PerformScriptExecutionOnDataset(DcmItem* dataset, const std::string& script) {
+  RunDicomScript(script, {{"mydicomobject", std::make_shared<TZRDicomObjectScriptable>(dataset)}});
+}
+
 bool PrepareForSending(TZRDicomObject& object, const std::string& script) {
   const auto shown = std::make_shared<TZRDicomObjectScriptable>(object.File());
   shown->TranscodeToVideo = object.TranscodeToVideo;

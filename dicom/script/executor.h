@@ -23,6 +23,10 @@ void RunDicomScript(
     const std::string& script,
     const std::map<std::string, std::shared_ptr<TZRDicomObjectScriptable>>& objects);
 
+// The same for a bare data set: a query that goes to the station of the script, or what the station
+// has answered.
+void PerformScriptExecutionOnDataset(DcmItem* dataset, const std::string& script);
+
 // Runs the script of a station on an object that is sent there. False when the script wants the
 // object skipped. Throws EDicomScript, after which the object must not be sent: what the script was
 // to remove may still be there.

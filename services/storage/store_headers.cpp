@@ -5,7 +5,7 @@
 
 #include "data/storage/dicom_file_system.h"
 #include "dicom/factory.h"
-#include "dicom/import/import_coordinator.h"
+#include "dicom/import/despite_script.h"
 #include "dicom/import/import_manager.h"
 #include "dicom/video.h"
 #include "foundation/log.h"
@@ -13,9 +13,10 @@
 #include "services/storage/fetch_object.h"
 
 namespace station {
+namespace {
 
-StoredHeader StoreHeader(DbClient& db, const Binary& header, ImportOptions options,
-                         const MayStore& may) {
+StoredHeader Take(DbClient& db, const Binary& header, const ImportOptions& options,
+                  const MayStore& may) {
   const auto object = ReadDicomObject(std::span(header));
   const auto& instance = object->SeriesObjectAttribute;
   if (instance.SOPInstanceUID().empty() || object->SeriesAttribute.SeriesInstanceUID().empty()) {
@@ -25,7 +26,6 @@ StoredHeader StoreHeader(DbClient& db, const Binary& header, ImportOptions optio
   }
   CheckMayStore(*object, may);
   StoredHeader stored;
-  options.save_file = false;
   try {
     Coordinator(options).PreprocessObject(*object);
     stored.IsChanged = object->IsModified();
@@ -47,6 +47,15 @@ StoredHeader StoreHeader(DbClient& db, const Binary& header, ImportOptions optio
   stored.FileURL = GlobalDICOMFileSystem().GetWriteFileURL(stored.FileName);
   stored.Header = object->ToBytes();
   return stored;
+}
+
+}  // namespace
+
+StoredHeader StoreHeader(DbClient& db, const Binary& header, ImportOptions options,
+                         const MayStore& may) {
+  options.save_file = false;
+  return DespiteScript(options,
+                       [&](const ImportOptions& with) { return Take(db, header, with, may); });
 }
 
 bool RecordSavedObject(DbClient& db, const std::string& sop_uid, const std::string& url,
