@@ -274,8 +274,4 @@ RowSet TZRDataSetProvider::RowRequest(const RowSet& rows) const {
   return stored;
 }
 
-DbValue TZRDataSetProvider::DataRequest(const DbValue& data) const {
-  return definition_.on_data_request ? definition_.on_data_request(db_, data) : DbValue();
-}
-
 }  // namespace station

@@ -71,8 +71,6 @@ struct ProviderDefinition {
   std::function<UpdateResponse(RecordUpdate& update, const std::exception& failure)>
       on_update_error = {};
 
-  std::function<DbValue(DbClient& db, const DbValue& data)> on_data_request = {};
-
   // Anything else may change something, also for who calls it reading.
   bool IsQuery() const {
     const std::size_t begin = sql.find_first_not_of(" \n");
@@ -93,7 +91,6 @@ class TZRDataSetProvider {
   std::vector<DbParam> Execute(const std::string& command_text, std::vector<DbParam> params) const;
   std::vector<DbParam> GetParams() const;
   RowSet RowRequest(const RowSet& rows) const;
-  DbValue DataRequest(const DbValue& data) const;
 
  private:
   // Opens the provider's own query, or the caller's: then with a connection for such texts, which

@@ -40,7 +40,8 @@ class DataSnapModule : public SecureRemoteDataModule, public ProviderOperations 
                                         const std::vector<DbParam>& params) override;
   std::vector<DbParam> DirectAS_GetParams(const std::string& provider) override;
   RowSet DirectAS_RowRequest(const std::string& provider, const RowSet& rows) override;
-  DbValue DirectAS_DataRequest(const std::string& provider, const DbValue& data) override;
+  DataAnswer DirectAS_DataRequest(const std::string& provider,
+                                  const std::vector<std::string>& data) override;
 
  protected:
   explicit DataSnapModule(std::shared_ptr<DbPool> pool);

@@ -83,7 +83,7 @@ void ProviderOperations::DataSetsDataRequest(const TDataSetsInput& DataSetsInput
 }
 
 Binary ProviderOperations::AS_DataRequest(const std::string& ProviderName, const Binary& Data) {
-  return Encode(DirectAS_DataRequest(ProviderName, Decode<DbValue>(Data)));
+  return Encode(DirectAS_DataRequest(ProviderName, Decode<std::vector<std::string>>(Data)));
 }
 
 TProviderNames ProviderOperations::AS_GetProviderNames() {
@@ -208,8 +208,9 @@ RowSet RemoteProviders::DirectAS_RowRequest(const std::string& provider, const R
   return Decode<RowSet>(service_.AS_RowRequest(provider, Encode(rows), 0, owner_data));
 }
 
-DbValue RemoteProviders::DirectAS_DataRequest(const std::string& provider, const DbValue& data) {
-  return Decode<DbValue>(service_.AS_DataRequest(provider, Encode(data)));
+DataAnswer RemoteProviders::DirectAS_DataRequest(const std::string& provider,
+                                                 const std::vector<std::string>& data) {
+  return Decode<DataAnswer>(service_.AS_DataRequest(provider, Encode(data)));
 }
 
 }  // namespace station

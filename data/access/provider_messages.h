@@ -55,7 +55,8 @@ class RemoteProviders : public IZRInternalDataSnapModule {
                                         const std::vector<DbParam>& params) override;
   std::vector<DbParam> DirectAS_GetParams(const std::string& provider) override;
   RowSet DirectAS_RowRequest(const std::string& provider, const RowSet& rows) override;
-  DbValue DirectAS_DataRequest(const std::string& provider, const DbValue& data) override;
+  DataAnswer DirectAS_DataRequest(const std::string& provider,
+                                  const std::vector<std::string>& data) override;
 
  private:
   CoZRDataSnapModule service_;

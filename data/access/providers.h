@@ -46,6 +46,9 @@ struct ProviderQueryText {
   std::string Sql;  // a SELECT
 };
 
+// What a provider tells beside its own rows: lists of several kinds, and of each kind any number.
+using DataAnswer = std::vector<std::vector<RowSet>>;
+
 // A provider service as its callers within the process see it. Everybody else reaches the same by
 // the operations of IZRDataSnapModule.
 struct IZRInternalDataSnapModule {
@@ -77,7 +80,9 @@ struct IZRInternalDataSnapModule {
   virtual std::vector<DbParam> DirectAS_GetParams(const std::string& provider) = 0;
   // Reads the only row of the set anew.
   virtual RowSet DirectAS_RowRequest(const std::string& provider, const RowSet& row) = 0;
-  virtual DbValue DirectAS_DataRequest(const std::string& provider, const DbValue& data) = 0;
+  // What is asked, and what the answer holds, is up to the provider; most of them answer nothing.
+  virtual DataAnswer DirectAS_DataRequest(const std::string& provider,
+                                          const std::vector<std::string>& data) = 0;
 };
 
 }  // namespace station

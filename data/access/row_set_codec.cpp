@@ -265,5 +265,7 @@ template Binary Encode(const std::vector<std::string>&);
 template std::vector<std::string> Decode(const Binary&);
 template Binary Encode(const std::vector<std::optional<RowSet>>&);
 template std::vector<std::optional<RowSet>> Decode(const Binary&);
+template Binary Encode(const DataAnswer&);
+template DataAnswer Decode(const Binary&);
 
 }  // namespace station

@@ -6,8 +6,8 @@
 namespace station {
 
 // Row sets and what goes with them, as bytes for callers outside of the process. Both functions
-// exist for RowSet, DbValue, OwnerData, std::vector<DbParam>, std::vector<std::string> and
-// std::vector<std::optional<RowSet>>. No bytes at all stand for an empty value.
+// exist for RowSet, DbValue, OwnerData, DataAnswer, std::vector<DbParam>, std::vector<std::string>
+// and std::vector<std::optional<RowSet>>. No bytes at all stand for an empty value.
 template <class T>
 Binary Encode(const T& value);
 

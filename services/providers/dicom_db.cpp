@@ -52,15 +52,23 @@ std::function<void(RecordUpdate&)> ReadBack(const std::string& table, const Iden
   };
 }
 
+enum class Obstacle { None, OthersWrite, KeyTaken };
+
+Obstacle ObstacleTo(const RecordUpdate& update, const std::exception& failure) {
+  const auto* error = dynamic_cast<const FirebirdError*>(&failure);
+  if (!error) return Obstacle::None;
+  if (error->IsConflict()) return Obstacle::OthersWrite;
+  const bool is_taken =
+      error->Has(firebird_status::kUniqueKey) || error->Has(firebird_status::kDuplicateIndexValue);
+  return is_taken && update.row.State() == RowState::Inserted ? Obstacle::KeyTaken : Obstacle::None;
+}
+
 // Two who record the same thing write the same values. The second one of an insert finds the row as
 // soon as the first has ended; that of a change waits a second for that and then leaves it alone.
 UpdateResponse MeetOthers(RecordUpdate& update, const std::exception& failure) {
   constexpr int kMostAttempts = 10;
-  const auto* error = dynamic_cast<const FirebirdError*>(&failure);
-  if (!error) return UpdateResponse::Skip;
+  if (ObstacleTo(update, failure) == Obstacle::None) return UpdateResponse::Skip;
   const bool is_insert = update.row.State() == RowState::Inserted;
-  const bool is_taken = error->Has(firebird_status::kUniqueKey);
-  if (!error->IsConflict() && !(is_insert && is_taken)) return UpdateResponse::Skip;
   if (update.attempt + 1 < kMostAttempts) {
     std::this_thread::sleep_for(std::chrono::milliseconds(is_insert ? 10 : 100));
     return UpdateResponse::Apply;
@@ -68,9 +76,21 @@ UpdateResponse MeetOthers(RecordUpdate& update, const std::exception& failure) {
   return is_insert ? UpdateResponse::Skip : UpdateResponse::Ignore;
 }
 
+// The same for rows that everybody writes alike: one that is there already is as good.
+UpdateResponse LeaveToOthers(RecordUpdate& update, const std::exception& failure) {
+  const Obstacle obstacle = ObstacleTo(update, failure);
+  if (obstacle == Obstacle::KeyTaken) return UpdateResponse::Ignore;
+  const UpdateResponse response = MeetOthers(update, failure);
+  const bool gives_up = response == UpdateResponse::Skip && obstacle == Obstacle::OthersWrite;
+  return gives_up ? UpdateResponse::Ignore : response;
+}
+
+// `given`: what the database gives to a row; of this, `numbers` belong to one row alone. A number
+// that another row has is given anew.
 ProviderDefinition Recorded(const std::string& name, const std::string& sql,
                             const std::string& table, const Identity& key, const Identity& identity,
-                            const std::vector<std::string>& given) {
+                            const std::vector<std::string>& given,
+                            const std::vector<std::string>& numbers) {
   return {.name = name,
           .sql = sql,
           .table = table,
@@ -79,7 +99,12 @@ ProviderDefinition Recorded(const std::string& name, const std::string& sql,
           .client_sql = true,
           .before_update_record = Once(table, identity),
           .after_update_record = ReadBack(table, identity, given),
-          .on_update_error = MeetOthers};
+          .on_update_error = [=](RecordUpdate& update, const std::exception& failure) {
+            if (ObstacleTo(update, failure) == Obstacle::KeyTaken) {
+              for (const std::string& column : numbers) update.row.Set(column, DbValue());
+            }
+            return MeetOthers(update, failure);
+          }};
 }
 
 ProviderDefinition Patients(const std::string& where = {}) {
@@ -88,21 +113,28 @@ ProviderDefinition Patients(const std::string& where = {}) {
                   " FROM PATIENTMODULE P" +
                       where,
                   "PATIENTMODULE", {"INTERNALPATIENTID"}, {"PATIENTID", "ISSUEROFPATIENTID"},
-                  {"INTERNALPATIENTID", "PATIENTTIMESTAMP"});
+                  {"INTERNALPATIENTID", "PATIENTTIMESTAMP"}, {"INTERNALPATIENTID"});
 }
 ProviderDefinition Studies(const std::string& sql) {
   return Recorded("StudyProvider", sql, "PATIENTSTUDY", {"INTERNALSTUDYID"}, {"STUDYINSTANCEUID"},
                   {"STUDYTIMESTAMP", "INTERNALSTUDYID", "REQPROCEDUREID", "ACCESSIONNUMBER",
-                   "STUDYID", "STUDYDATETIME", "STATUSORDER", "INTERNALPATIENTID"});
+                   "STUDYID", "STUDYDATETIME", "STATUSORDER", "INTERNALPATIENTID"},
+                  {"INTERNALSTUDYID"});
 }
 ProviderDefinition Series(const std::string& name, const std::string& where = {}) {
   return Recorded(name, "SELECT * FROM GENERALSERIES" + where, "GENERALSERIES",
                   {"SERIESINSTANCEUID"}, {"SERIESINSTANCEUID"},
-                  {"SERIESTIMESTAMP", "INTERNALSERIESID", "SERIESNUMBER", "INTERNALSTUDYID"});
+                  {"SERIESTIMESTAMP", "INTERNALSERIESID", "SERIESNUMBER", "INTERNALSTUDYID"},
+                  {"INTERNALSERIESID", "SERIESNUMBER"});
 }
 ProviderDefinition Objects(const std::string& name, const std::string& sql) {
   return Recorded(name, sql, "SERIESOBJECTS", {"SOPINSTANCEUID"}, {"SOPINSTANCEUID"},
-                  {"OBJECTNUMBER", "LOCALFILEID", "LASTREVISEDDATE"});
+                  {"OBJECTNUMBER", "LOCALFILEID", "LASTREVISEDDATE"}, {"OBJECTNUMBER"});
+}
+// Callers can't put a query of their own in the place of this one.
+ProviderDefinition Fixed(ProviderDefinition provider) {
+  provider.client_sql = false;
+  return provider;
 }
 
 // Rows that belong to an object and have its UID as key, or as the first part of it.
@@ -115,6 +147,15 @@ ProviderDefinition OfObject(const std::string& name, const std::string& table,
           .key = key,
           .read_right = kAdmin,
           .on_update_error = MeetOthers};
+}
+// The row of a document with the name of its type.
+ProviderDefinition Document(const std::string& name, const std::string& table) {
+  ProviderDefinition document = OfObject(name, table);
+  document.sql = "SELECT T.*, D.DOCTYPENAME FROM " + table +
+                 " T LEFT JOIN DOCUMENTTYPE D ON D.DOCTYPEID = T.DOCTYPEID"
+                 " WHERE T.SOPINSTANCEUID = :SOPINSTANCEUID";
+  document.table = table;
+  return document;
 }
 // The same rows for all objects of a series.
 ProviderDefinition OfSeries(const std::string& name, const std::string& table,
@@ -161,15 +202,28 @@ ProviderDefinition Replaced(const std::string& name, const std::string& sql,
                     .Execute({{"OWNER", update.row[owner]}});
                 return true;
               },
-          .on_update_error = MeetOthers};
+          .on_update_error = LeaveToOthers};
+}
+
+// The user whose name has all the parts that the row names.
+void FillInPhysician(RecordUpdate& update) {
+  Identity parts;
+  for (const char* part : {"FIRSTNAME", "MIDDLENAME", "LASTNAME", "NAMEPREFIX", "NAMESUFFIX"}) {
+    if (!update.row.IsNull(part)) parts.push_back(part);
+  }
+  if (parts.empty() || !update.row.IsNull("INTERNALPHYSICIANID")) return;
+  DbStatement find(&update.db);
+  find.Open(Find(update, "FIRST 1 USERID", "USERLIST", parts));
+  if (find.Fetch()) update.row.Set("INTERNALPHYSICIANID", find[0].AsValue());
 }
 
 }  // namespace
 
 const std::vector<ProviderDefinition> kDicomDB{
     Patients(),
-    Studies("SELECT S.*, D.DEPTNAME FROM PATIENTSTUDY S"
-            " LEFT JOIN DEPARTMENTS D ON D.INTERNALDEPTID = S.INTERNALDEPARTMENTID"),
+    Studies("SELECT S.*, D.DEPTNAME, F.INTERNALFACILITYID FROM PATIENTSTUDY S"
+            " LEFT JOIN DEPARTMENTS D ON D.INTERNALDEPTID = S.INTERNALDEPARTMENTID"
+            " LEFT JOIN FACILITIES F ON F.FACILITYNAME = S.INSTITUTIONNAME"),
     Series("SeriesProvider"),
     Series("SeriesSearchProvider"),
     Objects("SeriesObjectsProvider", "SELECT * FROM SERIESOBJECTS"),
@@ -204,7 +258,7 @@ const std::vector<ProviderDefinition> kDicomDB{
            }
            return false;
          },
-     .on_update_error = MeetOthers},
+     .on_update_error = LeaveToOthers},
     {.name = "GetStationReceiveDataProvider",
      .sql =
          "SELECT R.ISSUEROFPATIENTID, R.INSTITUTIONNAME, R.OVERWRITESTATUS, R.STATUSORDER,"
@@ -242,17 +296,18 @@ namespace {
 
 // The rows of one object, by which it is brought together with what is stored.
 const std::vector<ProviderDefinition> kUpdate{
-    Patients(" WHERE P.PATIENTID = :PATIENTID AND P.ISSUEROFPATIENTID = :ISSUEROFPATIENTID"),
-    Studies("SELECT S.* FROM PATIENTSTUDY S JOIN GET_STUDY_INFO(:STUDYINSTANCEUID, :PATIENTID,"
-            " :ISSUEROFPATIENTID, :ACCESSIONNUMBER) I ON I.INTERNALSTUDYID = S.INTERNALSTUDYID"),
-    Series("SeriesProvider", " WHERE SERIESINSTANCEUID = :SERIESINSTANCEUID"),
-    Objects("SeriesObjectsProvider",
-            "SELECT * FROM SERIESOBJECTS WHERE SOPINSTANCEUID = :SOPINSTANCEUID"),
-    Objects("SeriesObjectsBatchProvider",
-            "SELECT * FROM SERIESOBJECTS WHERE SERIESINSTANCEUID = :SERIESINSTANCEUID"),
-    OfObject("SRObjectsProvider", "SROBJECTS"),
+    Fixed(Patients(" WHERE P.PATIENTID = :PATIENTID AND P.ISSUEROFPATIENTID = :ISSUEROFPATIENTID")),
+    Fixed(Studies(
+        "SELECT S.* FROM PATIENTSTUDY S JOIN GET_STUDY_INFO(:STUDYINSTANCEUID, :PATIENTID,"
+        " :ISSUEROFPATIENTID, :ACCESSIONNUMBER) I ON I.INTERNALSTUDYID = S.INTERNALSTUDYID")),
+    Fixed(Series("SeriesProvider", " WHERE SERIESINSTANCEUID = :SERIESINSTANCEUID")),
+    Fixed(Objects("SeriesObjectsProvider",
+                  "SELECT * FROM SERIESOBJECTS WHERE SOPINSTANCEUID = :SOPINSTANCEUID")),
+    Fixed(Objects("SeriesObjectsBatchProvider",
+                  "SELECT * FROM SERIESOBJECTS WHERE SERIESINSTANCEUID = :SERIESINSTANCEUID")),
+    Document("SRObjectsProvider", "SROBJECTS"),
     OfObject("PSObjectsProvider", "PSOBJECTS"),
-    OfObject("PDFObjectsProvider", "PDFOBJECTS"),
+    Document("PDFObjectsProvider", "PDFOBJECTS"),
     OfObject("RefSeriesObjectsMappingProvider", "REFSERIESOBJECTSMAPPING",
              {"REFSOPINSTANCEUID", "REFFRAMENUMBER"}),
     OfObject("KeyObjectsMappingProvider", "KEYOBJECTSMAPPING", {"REFFRAMENUMBER", "NODEID"}),
@@ -316,7 +371,7 @@ const std::vector<ProviderDefinition> kUpdate{
             " WHERE P.PATIENTID = :PATIENTID AND P.ISSUEROFPATIENTID = :ISSUEROFPATIENTID",
      .key = {"INTERNALALLEGYID"},
      .read_right = kAdmin,
-     .on_update_error = MeetOthers},
+     .on_update_error = LeaveToOthers},
     // What nobody has a name for is recorded as unknown.
     Replaced(
         "ImmunizationProvider",
@@ -350,12 +405,7 @@ const std::vector<ProviderDefinition> kUpdate{
                FillIn(update, "SPECIMEN_INTERNAL_PROCCODEID",
                       "SELECT PROCCODEID FROM GET_PROCCODEID(?, ?)",
                       {"PROCCODENAME", "PROCCODENAME"});
-               if (!update.row.IsNull("LASTNAME") || !update.row.IsNull("FIRSTNAME")) {
-                 FillIn(update, "INTERNALPHYSICIANID",
-                        "SELECT FIRST 1 USERID FROM USERLIST WHERE LASTNAME = COALESCE(?, LASTNAME)"
-                        " AND FIRSTNAME = COALESCE(?, FIRSTNAME)",
-                        {"LASTNAME", "FIRSTNAME"});
-               }
+               FillInPhysician(update);
                return true;
              }),
     Procedure("GenDocTypeIDProcProvider", "GEN_DOCTYPEID"),

@@ -1,11 +1,15 @@
 // What viewers that read row sets show of a patient: his studies with their people, and of a study
 // its series, objects, reports and what refers to them.
 
+#include <algorithm>
 #include <array>
 
 #include "contract/provider_services.h"
 #include "data/access/datasnap_module.h"
 #include "host/services/registration.h"
+#include "platform/fold_case.h"
+#include "services/base/rows.h"
+#include "services/base/visibility.h"
 #include "services/providers/dicom_db.h"
 
 namespace station {
@@ -59,6 +63,49 @@ ProviderDefinition List(const std::string& name, const std::string& sql) {
   return {.name = name, .sql = sql, .read_right = kAdmin, .inserts = false, .edits = false};
 }
 
+std::string Text(const std::vector<DbParam>& params, std::string_view name) {
+  const auto found = std::ranges::find_if(
+      params, [&](const DbParam& param) { return SameText(param.name, name); });
+  const auto* text =
+      found == params.end() ? nullptr : std::get_if<std::string>(&found->value.Get());
+  return text ? *text : std::string();
+}
+
+// Studies of patients whom the user may not see have nothing in them.
+void ShowVisible(DbClient& db, RecordsRequest& request) {
+  const std::string study_uid = Text(request.Params, "STUDYINSTANCEUID");
+  const std::string user = Text(request.Params, "USERNAME");
+  bool is_visible = true;
+  if (!user.empty()) {  // else an administrator asks, or the station
+    const auto user_id = Value<int>(db, {"SELECT USERID FROM USERLIST WHERE USERNAME = ?", user});
+    const auto study = Value<int>(
+        db, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid});
+    is_visible = user_id && study && SeesPatientOfStudy(db, *user_id, *study);
+  }
+  request.Params = {{"STUDYINSTANCEUID", is_visible ? DbValue(study_uid) : DbValue()}};
+}
+
+// Who looks at a study is noted with it, where the caller says that somebody does.
+void ShowVisibleSeries(DbClient& db, RecordsRequest& request) {
+  const auto& names = request.OwnerData.Values;
+  const std::string user = Text(request.Params, "USERNAME");
+  if (names.size() >= 2) {
+    DbStatement(&db, "EXECUTE PROCEDURE LOGIMAGESACCESS(:STUDY, :USERNAME)")
+        .Execute({{"STUDY", names[0]}, {"USERNAME", user.empty() ? names[1] : DbValue(user)}});
+  }
+  ShowVisible(db, request);
+}
+
+// What belongs to the study :STUDYINSTANCEUID, for everybody who may see its patient.
+ProviderDefinition OfStudy(const std::string& name, const std::string& sql) {
+  return {.name = name,
+          .sql = sql,
+          .caller = "USERNAME",
+          .inserts = false,
+          .edits = false,
+          .before_get_records = ShowVisible};
+}
+
 const std::vector<ProviderDefinition> kViewer{
     List("PatientStudiesProvider",
          StudyList("JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID")),
@@ -67,29 +114,29 @@ const std::vector<ProviderDefinition> kViewer{
                    " JOIN LINKEDPATIENT L2 ON L2.LINKID = L1.LINKID"
                    " AND L2.INTERNALPATIENTID <> L1.INTERNALPATIENTID"
                    " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = L2.INTERNALPATIENTID")),
-    // Presentation states have no place among the series. Who looks is noted with the study.
+    // Presentation states have no place among the series.
     {.name = "StudySeriesProvider",
-     .sql = "SELECT * FROM GENERALSERIES WHERE STUDYINSTANCEUID = :STUDYINSTANCEUID"
-            " AND MODALITY IS DISTINCT FROM 'PR' ORDER BY SERIESNUMBER",
+     .sql = "SELECT G.SERIESINSTANCEUID, G.STUDYINSTANCEUID, G.SERIESTIMESTAMP, G.LATERALITY,"
+            " G.SERIESDESCRIPTION, G.BODYPARTEXAMINED, G.MODALITY, G.INTERNALSERIESID,"
+            " G.SERIESNUMBER, G.CONTRAST, G.IMAGETYPE3, G.IMAGETYPE4,"
+            " (SELECT COUNT(*) FROM SERIESOBJECTS O"
+            " WHERE O.SERIESINSTANCEUID = G.SERIESINSTANCEUID) AS NUMOBJECTS"
+            " FROM GENERALSERIES G WHERE G.STUDYINSTANCEUID = :STUDYINSTANCEUID"
+            " AND G.MODALITY IS DISTINCT FROM 'PR' ORDER BY G.SERIESNUMBER",
      .key = {"SERIESINSTANCEUID"},
-     .read_right = kAdmin,
-     .before_get_records =
-         [](DbClient& db, RecordsRequest& request) {
-           const auto& names = request.OwnerData.Values;
-           if (names.size() < 2) return;
-           DbStatement(&db, "EXECUTE PROCEDURE LOGIMAGESACCESS(:STUDY, :USERNAME)")
-               .Execute({{"STUDY", names[0]}, {"USERNAME", names[1]}});
-         }},
-    List("StudyObjectsProvider",
-         "SELECT O.* FROM GENERALSERIES G"
-         " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
-         " WHERE G.STUDYINSTANCEUID = :STUDYINSTANCEUID ORDER BY G.SERIESNUMBER, O.OBJECTNUMBER"),
-    List("KeyObjectsMappingProvider",
-         "SELECT * FROM FIND_ALL_KEYOBJECTSMAPPING(:STUDYINSTANCEUID)"),
-    List("KeyObjectsMultiFrameInfoProvider",
-         "SELECT * FROM FIND_ALL_KOMULTIFRAMEINFO(:STUDYINSTANCEUID)"),
-    List("RefSeriesObjectsMappingProvider",
-         "SELECT * FROM FIND_ALL_REFSERIESOBJECTMAPPING(:STUDYINSTANCEUID)"),
+     .caller = "USERNAME",
+     .before_get_records = ShowVisibleSeries},
+    OfStudy(
+        "StudyObjectsProvider",
+        "SELECT O.* FROM GENERALSERIES G"
+        " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+        " WHERE G.STUDYINSTANCEUID = :STUDYINSTANCEUID ORDER BY G.SERIESNUMBER, O.OBJECTNUMBER"),
+    OfStudy("KeyObjectsMappingProvider",
+            "SELECT * FROM FIND_ALL_KEYOBJECTSMAPPING(:STUDYINSTANCEUID)"),
+    OfStudy("KeyObjectsMultiFrameInfoProvider",
+            "SELECT * FROM FIND_ALL_KOMULTIFRAMEINFO(:STUDYINSTANCEUID)"),
+    OfStudy("RefSeriesObjectsMappingProvider",
+            "SELECT * FROM FIND_ALL_REFSERIESOBJECTMAPPING(:STUDYINSTANCEUID)"),
     {.name = "SRObjectsProvider",
      .sql = "SELECT R.SOPINSTANCEUID, S.SOPCLASSUID, S.LASTREVISEDDATE, S.OBJECTNUMBER,"
             " S.LOSSYRATIO, R.FILEKIND, R.TITLE, S.LOCALFILEID, S.VOLUMEID, S.TRANSFERSYNTAXUID,"
@@ -101,7 +148,19 @@ const std::vector<ProviderDefinition> kViewer{
             " ORDER BY S.LASTREVISEDDATE DESC, S.OBJECTNUMBER",
      .table = "SROBJECTS",
      .key = {"SOPINSTANCEUID"},
-     .read_right = kAdmin},
+     .caller = "USERNAME",
+     .before_get_records = ShowVisible},
+    // Callers choose what they want to know of reports and of what those refer to.
+    {.name = "SRInfoProvider",
+     .sql = "SELECT * FROM SROBJECTS",
+     .key = {"SOPINSTANCEUID"},
+     .read_right = kAdmin,
+     .client_sql = true},
+    {.name = "SOPInstanceRefMacroProvider",
+     .sql = "SELECT * FROM REFSERIESOBJECTSMAPPING",
+     .key = {"SOPINSTANCEUID", "REFSOPINSTANCEUID", "REFFRAMENUMBER"},
+     .read_right = kAdmin,
+     .client_sql = true},
     {.name = "PSObjectsProvider",
      .sql = "SELECT * FROM PSOBJECTS",
      .key = {"SOPINSTANCEUID"},
@@ -115,8 +174,36 @@ const std::vector<ProviderDefinition> kViewer{
          " WHERE L.PLAYERTYPE >= 5 AND P.PATIENTID = :PATIENTID"),
 };
 
-const ServiceRegistration<PublishedLists<IZRDicomViewerDBProviderService, kDicomDB, kViewer>>
-    viewer{"ZRDicomViewerDBProviderService"};
+class TZRDicomViewerDBProviderService
+    : public PublishedLists<IZRDicomViewerDBProviderService, kDicomDB, kViewer> {
+ public:
+  // Asked for series with a user's name and the UIDs of studies, answers with all that is to be
+  // known of them at once: of each of these kinds one list a study.
+  DataAnswer DirectAS_DataRequest(const std::string& provider,
+                                  const std::vector<std::string>& data) override {
+    if (provider != "StudySeriesProvider" || data.empty()) {
+      return PublishedLists::DirectAS_DataRequest(provider, data);
+    }
+    DataAnswer answer;
+    for (const char* kind :
+         {"StudySeriesProvider", "StudyObjectsProvider", "KeyObjectsMappingProvider",
+          "SRObjectsProvider", "RefSeriesObjectsMappingProvider",
+          "KeyObjectsMultiFrameInfoProvider"}) {
+      std::vector<RecordsRequest> requests;
+      for (std::size_t study = 1; study < data.size(); ++study) {
+        requests.push_back({.ProviderName = kind,
+                            .Params = {{"USERNAME", data[0]}, {"STUDYINSTANCEUID", data[study]}}});
+      }
+      std::vector<RowSet>& lists = answer.emplace_back();
+      for (RecordsAnswer& records : DirectGetDataSetsRecords(requests)) {
+        lists.push_back(std::move(records.Records));
+      }
+    }
+    return answer;
+  }
+};
+
+const ServiceRegistration<TZRDicomViewerDBProviderService> viewer{"ZRDicomViewerDBProviderService"};
 
 }  // namespace
 }  // namespace station

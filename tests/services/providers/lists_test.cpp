@@ -84,7 +84,12 @@ const std::set<std::string> kNotForEverybody{"PATIENTMODULE", "PATIENTSTUDY", "G
                                              "REQUESTLIST",   "RECEIVELIST",  "TRANSMITSTUDYLIST",
                                              "FINDWORKLIST",  "SYSTEMLOG",    "PUSHQUEUE"};
 
-constexpr const char* kOpenToWhoKnowsTheStudy = "QuennicProviderService.GetAccessionNumberProvider";
+// Which may be read by who knows the study, or sees its patient.
+const std::set<std::string> kOpenToWhoKnowsTheStudy{
+    "QuennicProviderService.GetAccessionNumberProvider",
+    "ZRDicomViewerDBProviderService.StudySeriesProvider",
+    "ZRDicomViewerDBProviderService.StudyObjectsProvider",
+    "ZRDicomViewerDBProviderService.SRObjectsProvider"};
 
 TEST_F(ProviderListsTest, EachIsReadAndWrittenAndRefusesWhomItShould) {
   AddUser("smith");
@@ -108,7 +113,7 @@ TEST_F(ProviderListsTest, EachIsReadAndWrittenAndRefusesWhomItShould) {
     const RowColumns columns = Columns(list);
     const bool is_personal = std::ranges::any_of(
         columns, [](const DbColumn& column) { return kNotForEverybody.contains(column.table); });
-    if (is_personal && list.FullName() != kOpenToWhoKnowsTheStudy) {
+    if (is_personal && !kOpenToWhoKnowsTheStudy.contains(list.FullName())) {
       EXPECT_THAT(Refusal([&] { Read(user, list); }), HasSubstr("needs the right"));
     }
 
