@@ -1,7 +1,9 @@
 #pragma once
 
+#include <optional>
+
 #include "data/dicomtypes/dicom_dates.h"
-#include "dicom/attribute.h"
+#include "dicom/object.h"
 #include "foundation/utc_offset.h"
 
 namespace station {
@@ -12,6 +14,13 @@ inline void WriteStationTime(TDateTime value, int utc_offset, Text& date, Text& 
   const int station_offset = GetLocalUTCOffset(value);
   date = ConvertDateTimeToDicomDAForBias(station_offset, utc_offset, value);
   time = ConvertDateTimeToDicomTMForBias(station_offset, utc_offset, value);
+}
+
+// When the object was made or last changed, by the station's clock. Nothing where it doesn't say.
+inline std::optional<TDateTime> TimeOfRevision(const TZRSeriesObjectAttribute& instance) {
+  const auto time = ConvertDicomDAAndTMToDateTime(
+      instance.InstanceCreationDate(), instance.InstanceCreationTime(), instance.UTCOffset(), 0);
+  return time ? std::optional(LocalTimeFromUTC(*time)) : std::nullopt;
 }
 
 }  // namespace station

@@ -15,6 +15,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/utc_offset.h"
 #include "imaging/picture/burner.h"
+#include "platform/fold_case.h"
 #include "services/base/rows.h"
 #include "services/images/spine_labels.h"
 
@@ -95,6 +96,22 @@ void BurnStates(DbClient& db, const std::shared_ptr<TZRDicomImage>& image) {
   image->DicomInfo().SetTagStr({0x0028, 0x0008}, std::to_string(states.size()));
 }
 
+// When the object was made, as its file has it.
+struct TimeOfFile {
+  explicit TimeOfFile(const TZRSeriesObjectAttribute& instance)
+      : date(instance.InstanceCreationDate()),
+        time(instance.InstanceCreationTime()),
+        offset(instance.UTCOffset()) {}
+
+  void GiveBack(TZRSeriesObjectAttribute& instance) const {
+    instance.InstanceCreationDate = date;
+    instance.InstanceCreationTime = time;
+    instance.UTCOffset = offset;
+  }
+
+  std::string date, time, offset;
+};
+
 }  // namespace
 
 std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& sop_uid,
@@ -111,13 +128,21 @@ std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& sop_ui
     return bytes;
   }
   const auto object = Identified(ReadStoredDicomObject(volume_id, file), sop_uid);
+  auto& instance = object->SeriesObjectAttribute;
+  const TimeOfFile made(instance);
+  const bool asks = !options.asked.empty();
+  // Its own objects came with the time of their last change there.
+  const bool asks_sender = asks && SameText(object->StudyAttribute.SourceAETitle(), options.asked);
   if (options.merge_database) MergeDatabase(db, row, *object);
   if (const auto image = std::dynamic_pointer_cast<TZRDicomImage>(object);
-      image && options.burn_states) {
+      image && options.burn_states && !asks) {
     BurnStates(db, image);
     if (!options.merge_database) object->SetNewCreationDateTime();
   }
   if (!options.script.empty() && !PrepareForSending(*object, options.script)) return std::nullopt;
+  if (options.is_old) made.GiveBack(instance);
+  if (asks) object->DicomInfo().RemoveTag({0x7FE0, 0x0010});
+  if (asks_sender) instance.InstanceCreationDate = "";
   return object->ToBytes();
 }
 

@@ -13,6 +13,11 @@ struct OutgoingOptions {
   bool merge_database = false;  // with what the database knows better by now than the file
   bool burn_states = false;     // with its presentation states and the labels of the spine in it
   std::string script = {};      // changed by the script of the station that gets it
+  // As old as its file, whatever the database has been told since: a station that knows the patient
+  // or the study better keeps what it knows.
+  bool is_old = false;
+  // Without its pixels, to ask the station of this AE title whether it has the object.
+  std::string asked = {};
 };
 
 // The object as a DICOM file in memory. Absent when there is nothing to be sent: it is no longer

@@ -135,8 +135,9 @@ void ObjectCopies::ReplicateObjectHeadersWithFileURLEx(
     StoreResult = FindPlaceInReplica(*this, NewHeaderData, ObjectFileName, ObjectFileURL);
     return;
   }
-  StoredHeader stored =
-      StoreHeader(*this, NewHeaderData, Completed({.coordinator = &sender}), may_);
+  // Whoever only asks whether an object is here has no new one to be passed on.
+  StoredHeader stored = StoreHeader(*this, NewHeaderData,
+                                    Completed({.coordinator = &sender, .distribute = false}), may_);
   StoreResult.StoreStatus = TStoreStatus::ssSuccess;
   StoreResult.Message = stored.Message;
   ObjectExists = stored.Exists;

@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <functional>
@@ -43,6 +44,8 @@ class Link {
   }
 
   int Port() const { return listener_.Port(); }
+  // Messages to the station that are large enough for an image.
+  int Images() const { return images_; }
   void Cut() {
     const std::lock_guard lock(mutex_);
     for (Pair& pair : pairs_) {
@@ -69,6 +72,7 @@ class Link {
              {std::pair(&pair.caller, &pair.station), std::pair(&pair.station, &pair.caller)}) {
           LocalBuffer message;
           from->ReadMessage(message);
+          if (from == &pair.caller && message.size() > kImage) ++images_;
           to->WriteMessage({message.data(), message.size()});
         }
       }
@@ -78,8 +82,11 @@ class Link {
     }
   }
 
+  static constexpr std::size_t kImage = 50'000;
+
   const int station_port_;
   SocketListener listener_;
+  std::atomic<int> images_ = 0;
   std::mutex mutex_;  // guards:
   std::list<Pair> pairs_;
   std::jthread accepting_;
@@ -149,6 +156,7 @@ class ServedStation {
                                std::filesystem::copy_options::overwrite_existing);
   }
   void CutLink() { link_.Cut(); }
+  int ImagesFromOthers() const { return link_.Images(); }
 
   // Of a user with the administrator's password.
   TZRServerConnectionImpl LogIn(const std::string& user) const {

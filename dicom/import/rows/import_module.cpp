@@ -6,7 +6,7 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "database/connection/retry.h"
 #include "dicom/import/rows/object_import.h"
-#include "dicom/import/source_of_changes.h"
+#include "dicom/import/session_context.h"
 #include "dicom/parent_info_object.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"

@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "contract/db_regeneration_service.h"
 #include "contract/object_storage_service.h"
 #include "contract/replication_service.h"
 #include "gmock/gmock.h"
@@ -21,7 +22,8 @@ using std::chrono::seconds;
 class TwoStationsTest : public ::testing::Test {
  protected:
   TwoStationsTest() {
-    setenv("STATION_REGISTRY", (folder_ / "registry").c_str(), 1);
+    static const TempFolder registry;  // a process reads it once
+    setenv("STATION_REGISTRY", registry.Path().c_str(), 1);
     ViewerConfiguration().TrustedClientID.SetValue("{0C9E1E5B-3B7C-4B0C-9C38-6A5E3D0D7B11}");
     first_.KeepCopiesAt(second_);
     second_.KeepCopiesAt(first_);
@@ -40,6 +42,14 @@ class TwoStationsTest : public ::testing::Test {
     EXPECT_TRUE(station.Ask<CoReplicationService>(
         [](CoReplicationService& queue) { return queue.GetReplicationList(true, 0, 10).empty(); }));
   }
+
+  // What a station has.
+  static constexpr const char* kObjects =
+      "SELECT S.STUDYINSTANCEUID, P.PATIENTID, P.FAMILYNAME, COUNT(*) FROM SERIESOBJECTS O"
+      " JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
+      " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
+      " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+      " WHERE O.FILEEXISTS = 'Y' GROUP BY 1, 2, 3 ORDER BY 1";
 
   const TempFolder folder_;
   ServedStation first_{"FIRST", folder_}, second_{"SECOND", folder_};
@@ -77,14 +87,8 @@ TEST_F(TwoStationsTest, HoldEverythingOnceInTheEnd) {
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
 
-  const std::string objects =
-      "SELECT S.STUDYINSTANCEUID, P.PATIENTID, P.FAMILYNAME, COUNT(*) FROM SERIESOBJECTS O"
-      " JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
-      " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
-      " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
-      " WHERE O.FILEEXISTS = 'Y' GROUP BY 1, 2, 3 ORDER BY 1";
-  EXPECT_EQ(first_.Read(objects), "1.2.3.1 P1 DOE 30; 1.2.3.2 P2 DOE 30");
-  EXPECT_EQ(second_.Read(objects), first_.Read(objects));
+  EXPECT_EQ(first_.Read(kObjects), "1.2.3.1 P1 DOE 30; 1.2.3.2 P2 DOE 30");
+  EXPECT_EQ(second_.Read(kObjects), first_.Read(kObjects));
 
   // Corrections made here reach the other one.
   first_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH' WHERE PATIENTID = 'P1'");
@@ -95,11 +99,56 @@ TEST_F(TwoStationsTest, HoldEverythingOnceInTheEnd) {
   Settle(second_);
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
-  EXPECT_EQ(first_.Read(objects), "1.2.3.1 P1 SMITH 30; 1.2.3.2 P9 DOE 30");
-  EXPECT_EQ(second_.Read(objects), first_.Read(objects));
+  EXPECT_EQ(first_.Read(kObjects), "1.2.3.1 P1 SMITH 30; 1.2.3.2 P9 DOE 30");
+  EXPECT_EQ(second_.Read(kObjects), first_.Read(kObjects));
   for (ServedStation* station : {&first_, &second_}) {
     EXPECT_EQ(station->Read("SELECT SOPINSTANCEUID FROM REPLICATIONOBJECTQUEUE"), "");
   }
+}
+
+// The first one loses its database while the second one is away, which lacks an image then and has
+// corrected a name meanwhile.
+TEST_F(TwoStationsTest, AfterARebuildOnlyWhatIsMissingIsSent) {
+  const auto image = [](int patient, int number) {
+    const std::string id = std::to_string(patient);
+    return CTImage{.PatientID = "P" + id,
+                   .StudyInstanceUID = "1.2.3." + id,
+                   .SeriesInstanceUID = "1.2.3." + id + ".1",
+                   .InstanceNumber = number,
+                   .Size = 512};
+  };
+  first_.BackUp(folder_ / "empty.fdb");
+  first_.Start();
+  second_.Start();
+  for (const int number : {1, 2, 3}) Store(first_, image(1, number));
+  Store(second_, image(2, 1));
+  Settle(first_);
+  Settle(second_);
+  second_.Stop(SIGTERM);
+  EXPECT_EQ(second_.Read(kObjects), "1.2.3.1 P1 DOE 3; 1.2.3.2 P2 DOE 1");
+  second_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH' WHERE PATIENTID = 'P1'");
+  Store(first_, image(1, 4));
+
+  first_.Stop(SIGKILL);
+  first_.Restore(folder_ / "empty.fdb");
+  first_.Start();
+  EXPECT_TRUE(first_.Ask<CoDBRegenerationService>([](CoDBRegenerationService& regeneration) {
+    regeneration.RegenerateDB(true, 0, StringArray({"V1"}));
+    return true;
+  }));
+  EXPECT_TRUE(first_.Ask<CoDBRegenerationService>([](CoDBRegenerationService& regeneration) {
+    return regeneration.CheckRegenerateComplete();
+  }));
+  const int images_before = second_.ImagesFromOthers();
+  second_.Start();
+  std::this_thread::sleep_for(seconds(6));  // until it has been found again
+  Settle(first_);
+  Settle(second_);
+  EXPECT_EQ(second_.ImagesFromOthers() - images_before, 1);
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+  EXPECT_EQ(first_.Read(kObjects), "1.2.3.1 P1 SMITH 4; 1.2.3.2 P2 DOE 1");
+  EXPECT_EQ(second_.Read(kObjects), first_.Read(kObjects));
 }
 
 }  // namespace

@@ -150,6 +150,36 @@ TEST_F(RegenerationTest, AllRowsComeBackWithTheirKeysAndNothingIsSentAgain) {
   TerminateHandler();
 }
 
+// Whatever order the files lie in.
+TEST_F(RegenerationTest, TheNewestFileTellsWhatWasCorrected) {
+  for (const int number : {1, 2, 3}) {
+    const auto image = CTImage{.InstanceNumber = number}.Make();
+    image->SeriesObjectAttribute.InstanceCreationDate = number == 2 ? "20240301" : "20240201";
+    image->StudyAttribute.StudyDescription = number == 2 ? "Neck" : "Chest";
+    const std::vector<std::byte> bytes = image->ToBytes();
+    WriteWholeFile(folder_ / "AAAAAAAB" / "AAAAAAAB" / (std::to_string(number) + ".DCM"),
+                   {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  }
+  Regenerate();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STUDYDESCRIPTION = 'Neck'"
+                   " AND CAST(STUDYTIMESTAMP AS DATE) = DATE '2024-03-01'"),
+            1);
+
+  // Each station that keeps copies is asked for the series, whenever it is set up.
+  for (const int station : {7, 8}) {
+    const std::string id = std::to_string(station);
+    Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE, USEREPLICATION) VALUES (" +
+            id + ", '" + id + "', '" + id + "', 'Y')");
+    Execute("INSERT INTO SENDSERVICE (SERVICEID) VALUES (" + id + ")");
+    Execute("EXECUTE PROCEDURE RESET_REPLICATIONQUEUE");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE WHERE ASKFIRST = 'Y'"
+                     " AND SERVICEID = " +
+                     id),
+              3);
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REPLICATIONSTUDYQUEUE"), 2);
+}
+
 TEST_F(RegenerationTest, WhatTheDatabaseKnowsBetterStays) {
   for (const int number : {1, 2}) {
     ASSERT_EQ(StoreObject(*CTImage{.InstanceNumber = number}.Make()).status,
