@@ -110,6 +110,8 @@ class ObjectImport {
 
   void ProcessStudyTime(Precedence precedence);
   void ProcessStatus(Precedence precedence);
+  bool IsOrdered(const StudyStatus& status) const;
+  bool IsAwaited(const StudyStatus& status) const;
   bool IsPriorStudy() const;
   void ProcessPriority(Precedence precedence);
   void ProcessDepartment(Precedence precedence);

@@ -119,20 +119,15 @@ void ObjectImport::ProcessStatus(Precedence precedence) {
     if (can_override && object_status > 0 && (options_.overwrite_status || is_forward)) {
       status.StatusOrder = object_status;
     }
-    if (IsPriorStudy()) {
+    if (!IsAwaited(before) && IsPriorStudy()) {
       const int prior = Configuration().System().AutoDetectPriorStudyStatus.GetValue();
       (can_override ? status.StatusOrder : status.ExpectedStatusOrder) = prior;
     }
   }
 
   // An ordered exam that has images was made, whether or not anybody noted that the patient came.
-  const auto& settings = Configuration().System();
-  const int now = status.StatusOrder.value_or(0);
-  const bool is_planned = !study_->IsNull("INTERNALSTUDYTYPEID") &&
-                          now <= settings.ReadyForScanStatusValue.GetValue() &&
-                          now != settings.CancelledStatusValue.GetValue();
-  if (study_->IsStored() && (is_planned || now == settings.OrderedStatusValue.GetValue())) {
-    status.StatusOrder = settings.StudyCompleteStatus.GetValue();
+  if (IsOrdered(status)) {
+    status.StatusOrder = Configuration().System().StudyCompleteStatus.GetValue();
   }
 
   if (status.StatusOrder && status.StatusOrder != before.StatusOrder) {
@@ -145,6 +140,27 @@ void ObjectImport::ProcessStatus(Precedence precedence) {
   const std::string name = GetStatusName(
       connection_, status.ExpectedStatusOrder.value_or(status.StatusOrder.value_or(0)));
   if (!name.empty()) changes_.Set(attribute, name);
+}
+
+bool ObjectImport::IsOrdered(const StudyStatus& status) const {
+  if (!study_->IsStored()) return false;
+  const auto& settings = Configuration().System();
+  const int now = status.StatusOrder.value_or(0);
+  const bool is_planned = !study_->IsNull("INTERNALSTUDYTYPEID") &&
+                          now <= settings.ReadyForScanStatusValue.GetValue() &&
+                          now != settings.CancelledStatusValue.GetValue();
+  return is_planned || now == settings.OrderedStatusValue.GetValue();
+}
+
+// By whoever ordered the study, or is still to read or sign it.
+bool ObjectImport::IsAwaited(const StudyStatus& status) const {
+  if (!study_->IsStored()) return false;
+  const auto& settings = Configuration().System();
+  const int now = status.StatusOrder.value_or(0);
+  const bool arrives = now == settings.TransmitionInProgressStatusValue.GetValue();
+  const int next = arrives ? status.ExpectedStatusOrder.value_or(0) : now;
+  return IsOrdered(status) || (next >= settings.StudyCompleteStatus.GetValue() &&
+                               next < settings.SignedStatusValue.GetValue());
 }
 
 // An old study that arrives serves for comparison; nobody is to read it.

@@ -75,6 +75,27 @@ TEST_F(ImportStudyRowsTest, OldStudyIsAPriorOneUnlessItsStationDecides) {
   EXPECT_EQ(Status(), "210 -");
 }
 
+TEST_F(ImportStudyRowsTest, OldStudyThatSomebodyWaitsForIsNoPriorOne) {
+  Import(*MakeObject(1));
+  const struct {
+    const char *status, *expected, *after;
+  } cases[] = {{"20", "NULL", "120 -"},    // ordered
+               {"120", "NULL", "120 -"},   // to be read
+               {"170", "NULL", "170 -"},   // to be amended
+               {"180", "NULL", "180 -"},   // to be signed
+               {"115", "120", "115 120"},  // to be read once it is all here
+               {"115", "210", "210 210"},  // an old one that arrives
+               {"70", "NULL", "210 -"}};   // cancelled
+  int number = 1;
+  for (const auto& [status, expected, after] : cases) {
+    DbStatement(connection_, std::string("UPDATE PATIENTSTUDY SET STATUSORDER = ") + status +
+                                 ", EXPECTEDSTATUSORDER = " + expected)
+        .Execute();
+    Import(*MakeNewerObject(++number));
+    EXPECT_EQ(Status(), after) << status;
+  }
+}
+
 TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
   auto object = MakeObject(1);
   auto& study = object->StudyAttribute;
