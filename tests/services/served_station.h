@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <functional>
 #include <list>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -92,11 +93,12 @@ class Link {
   std::jthread accepting_;
 };
 
-// A station_server with a database and a volume of its own, which others reach by a link.
+// A station_server that others reach by a link.
 class ServedStation {
  public:
+  // With a database and a volume of its own.
   ServedStation(const std::string& title, const TempFolder& folder)
-      : title_(title), port_(SocketListener::OnTCP(0, true).Port()), link_(port_) {
+      : title_(title), database_(std::make_shared<TestDatabase>()) {
     const std::string volume = folder / title;
     std::filesystem::create_directories(volume);
     Change("INSERT INTO VOLUMES (VOLUMEID, BASEPATH) VALUES ('V1', '" + volume + "')");
@@ -108,6 +110,9 @@ class ServedStation {
         "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE) VALUES ('SYSTEM',"
         " 'Replication Service Interval', 5000) MATCHING (USERNAME, ITEM)");
   }
+  // A second one on the same database, which has to lie on a server.
+  explicit ServedStation(const ServedStation& first)
+      : title_(first.title_), database_(first.database_) {}
   ~ServedStation() { Stop(SIGKILL); }
 
   void KeepCopiesAt(const ServedStation& other) {
@@ -121,12 +126,12 @@ class ServedStation {
 
   // While the station is down.
   void Change(const std::string& sql) {
-    DbConnection connection({.login = database_.Login()});
+    DbConnection connection({.login = database_->Login()});
     connection.Open();
     DbStatement(connection, sql).Execute();
   }
   std::string Read(const std::string& sql) {
-    DbConnection connection({.login = database_.Login()});
+    DbConnection connection({.login = database_->Login()});
     connection.Open();
     return ReadRows(connection, sql);
   }
@@ -137,7 +142,7 @@ class ServedStation {
     process_ = fork();
     if (process_ == 0) {
       if (!std::freopen("/dev/null", "w", stdout)) _exit(127);  // it prints its port
-      execl(program.c_str(), program.c_str(), database_.Name().c_str(), port.c_str(), nullptr);
+      execl(program.c_str(), program.c_str(), database_->Name().c_str(), port.c_str(), nullptr);
       _exit(127);
     }
   }
@@ -149,10 +154,10 @@ class ServedStation {
   }
   // While it is down.
   void BackUp(const std::filesystem::path& file) const {
-    std::filesystem::copy_file(database_.File(), file);
+    std::filesystem::copy_file(database_->File(), file);
   }
   void Restore(const std::filesystem::path& file) const {
-    std::filesystem::copy_file(file, database_.File(),
+    std::filesystem::copy_file(file, database_->File(),
                                std::filesystem::copy_options::overwrite_existing);
   }
   void CutLink() { link_.Cut(); }
@@ -185,9 +190,9 @@ class ServedStation {
 
  private:
   const std::string title_;
-  const int port_;
-  const TestDatabase database_;
-  Link link_;
+  const std::shared_ptr<const TestDatabase> database_;
+  const int port_ = SocketListener::OnTCP(0, true).Port();
+  Link link_{port_};
   pid_t process_ = 0;
 };
 

@@ -1,28 +1,29 @@
-// The whole way of a patient, as her practice and the clinic nearby live with it: each at its own
-// station, which answers front ends by TCP and keeps copies at the other one.
+// The whole way of a patient, as her practice and the clinic nearby live with it.
 
-#include <gmock/gmock.h>
-
-#include <algorithm>
-
+#include "contract/auto_delete_service.h"
+#include "contract/config_settings_service.h"
 #include "contract/db_regeneration_service.h"
 #include "contract/insured_coverage_info_service.h"
 #include "contract/message_service.h"
-#include "contract/object_storage_service.h"
 #include "contract/patient_registration_info_service.h"
-#include "contract/patient_studies_and_linked_patient_studies_service.h"
 #include "contract/patient_study_series_record_service.h"
+#include "contract/replication_service.h"
 #include "contract/reportinfo.h"
 #include "contract/ris_patient_order_info_service.h"
 #include "contract/ris_study_info_service.h"
+#include "contract/setup_hp_service.h"
 #include "contract/sign_report_service.h"
+#include "contract/study_match_service.h"
 #include "contract/wadolibrary.h"
-#include "contract/worklist.h"
 #include "data/dicomtypes/dicom_dates.h"
+#include "dicom/documents/audio.h"
 #include "foundation/dates.h"
-#include "host/config_viewer.h"
+#include "foundation/wave_file.h"
+#include "imaging/picture/picture.h"
+#include "tests/services/disc/open_disc.h"
+#include "tests/services/images/image_answer.h"
+#include "tests/services/practice.h"
 #include "tests/services/reports/report_test.h"
-#include "tests/services/served_station.h"
 #include "tests/support/ct_image.h"
 #include "tests/support/documents.h"
 
@@ -30,59 +31,24 @@ namespace station {
 namespace {
 
 using testing::AllOf;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::SizeIs;
 
-using Lines = std::vector<std::string>;
-
 // What people do at their screens, in the order of the day.
-class WholeWayTest : public ::testing::Test {
+class WholeWayTest : public PracticeTest {
  protected:
-  WholeWayTest() {
-    setenv("STATION_REGISTRY", (folder_ / "registry").c_str(), 1);
-    ViewerConfiguration().TrustedClientID.SetValue("{0C9E1E5B-3B7C-4B0C-9C38-6A5E3D0D7B11}");
-    for (const char* sql : kPractice) practice_.Change(sql);
-    practice_.KeepCopiesAt(clinic_);
-    clinic_.KeepCopiesAt(practice_);
-    clinic_.Start();
-    Open();
+  // What everybody sees by now, at both stations of the practice and in the clinic. Copies take
+  // some seconds, so what follows at once is looked at there together.
+  void Everywhere() {
+    Here();
+    Awaits(colleague_, truth_, false);
   }
-
-  void Open() {
-    practice_.Start();
-    ASSERT_TRUE(practice_.Ask<CoObjectStorageService>([](auto&) { return true; }));
-    admin_ = practice_.LogIn(TestDatabase::kAdministrator);
-    desk_ = practice_.LogIn("Desk");
-    scanner_ = practice_.LogIn("Scanner");
-    reader_ = practice_.LogIn("House");
-    physician_ = practice_.LogIn("Cuddy");
-  }
-
-  // What the worklist shows, a line for each study. Each station has its own statuses.
-  static Lines Worklist(const ServiceConnection& screen, bool with_status = true) {
-    TStudySearchRequest request;
-    request.NumberOfRecords = 50;
-    request.StudyQueryInfo->DateRangeValue = -1;
-    Lines lines;
-    for (const TStudySourceInfo& study : CoPatientAndStudyQueryService(screen)
-                                             .GetStudiesForUserMatchingCriteria(request)
-                                             .StudySourceInfoList) {
-      lines.push_back(study.PatientID + " " + study.PatientName + ": " + study.StudyDescription +
-                      ", " + std::to_string(study.NumImages) + " images" +
-                      (with_status ? ", " + study.Status : ""));
+  void Here() {
+    for (const ServiceConnection& screen : {desk_, reader_, physician_}) {
+      Awaits(screen, truth_, true);
     }
-    std::ranges::sort(lines);
-    return lines;
-  }
-
-  // Stations do some of their work by and by.
-  static void Awaits(const ServiceConnection& screen, const Lines& lines, bool with_status = true) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-    while (Worklist(screen, with_status) != lines && std::chrono::steady_clock::now() < end) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    }
-    EXPECT_EQ(Worklist(screen, with_status), lines);
   }
 
   static std::shared_ptr<TZRDicomObject> TakenToday(const CTImage& image) {
@@ -98,25 +64,21 @@ class WholeWayTest : public ::testing::Test {
 
   void WasHereLastYear() {
     const auto image = CTImage{.PatientsName = "Maier^Anna",
-                               .StudyInstanceUID = "1.2.3.0",
+                               .StudyInstanceUID = kLastYear,
                                .SeriesInstanceUID = "1.2.3.0.1"}
                            .Make();
     image->StudyAttribute.StudyDate = "20230201";
     image->StudyAttribute.StudyDescription = "Last year";
     Store(scanner_, *image);
-    EXPECT_THAT(Worklist(reader_), ElementsAre("P1 MAIER^ANNA: Last year, 1 images, PRIOR"));
+    truth_["Last year"] = {"P1 MAIER^ANNA", "1 CT", "PRIOR"};
+    Here();
   }
 
   // She has married since.
   void IsRegisteredAndInsured() {
     CoPatientRegistrationInfoService registration(desk_);
-    TPatientRegistrationInfo form =
-        registration.GetPatientRegistrationFromIDAndIssuer("P1", "HOSPITAL");
-    EXPECT_EQ(form.LastName, "MAIER");
-    form.LastName = "HUBER";
-    const TPatientRegistrationInfo filled = form;
-    EXPECT_EQ(registration.UpdatePatientRegistration(filled, "", "", form, {}).ErrorMessage, "");
-    anna_ = form.InternalPatientID;
+    anna_ = registration.GetPatientRegistrationFromIDAndIssuer("P1", "HOSPITAL").InternalPatientID;
+    IsCalled("HUBER");
 
     TInsuredCoverageInfo coverage;
     coverage.InsuranceCompanyID = 9;
@@ -127,7 +89,15 @@ class WholeWayTest : public ::testing::Test {
                   .ErrorMessage,
               "");
     EXPECT_TRUE(registration.GetPatientSummaryInfo(anna_).HasInsurance);
-    EXPECT_THAT(Worklist(reader_), ElementsAre("P1 HUBER^ANNA: Last year, 1 images, PRIOR"));
+  }
+  void IsCalled(const std::string& last_name) {
+    CoPatientRegistrationInfoService registration(desk_);
+    TPatientRegistrationInfo form = registration.GetPatientRegistration(anna_);
+    form.LastName = last_name;
+    const TPatientRegistrationInfo filled = form;
+    EXPECT_EQ(registration.UpdatePatientRegistration(filled, "", "", form, {}).ErrorMessage, "");
+    for (auto& [name, study] : truth_) study.Patient = "P1 " + last_name + "^ANNA";
+    Here();
   }
 
   void IsOrderedForCTAndXRay() {
@@ -142,9 +112,8 @@ class WholeWayTest : public ::testing::Test {
     ASSERT_THAT(ordered.StudySummaryInfoList, SizeIs(2));
     ct_ = ordered.StudySummaryInfoList[0].StudyInstanceUID;
     x_ray_ = ordered.StudySummaryInfoList[1].StudyInstanceUID;
-    EXPECT_THAT(Worklist(desk_), ElementsAre("P1 HUBER^ANNA: CT Chest, 0 images, ORDERED",
-                                             "P1 HUBER^ANNA: Last year, 1 images, PRIOR",
-                                             "P1 HUBER^ANNA: X-ray Chest, 0 images, ORDERED"));
+    truth_["CT Chest"] = truth_["X-ray Chest"] = {"P1 HUBER^ANNA", "0 ", "ORDERED"};
+    Here();
   }
 
   std::string AccessionNumber(const std::string& study) const {
@@ -169,20 +138,115 @@ class WholeWayTest : public ::testing::Test {
     while (!import.CheckImportComplete()) {
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
-    EXPECT_THAT(Worklist(reader_), ElementsAre("P1 HUBER^ANNA: CT Chest, 2 images, COMPLETED",
-                                               "P1 HUBER^ANNA: Last year, 1 images, PRIOR",
-                                               "P1 HUBER^ANNA: X-ray Chest, 1 images, COMPLETED"));
+    truth_["CT Chest"] = {"P1 HUBER^ANNA", "2 CT", "COMPLETED"};
+    truth_["X-ray Chest"] = {"P1 HUBER^ANNA", "1 CR", "COMPLETED"};
+    Everywhere();
   }
 
-  // Her radiologist keeps how he looked at the images.
-  void IsRead() {
-    const auto state = MakePresentationState("1.2.3.1.7.1", {{"1.2.3.1.1.1", ""}});
-    state->PatientAttribute.PatientsName = "Huber^Anna";
-    state->StudyAttribute.StudyInstanceUID = ct_;
-    state->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.7";
+  // Her radiologist likes to see a CT on two monitors, with earlier ones on the second.
+  void HangsBesideLastYear() {
+    TQueryModel earlier_ones;
+    earlier_ones.DisplayName = "Earlier ones";
+    earlier_ones.QueryTags = "PatientID,Modality";
+    THangingProtocolInfo protocol;
+    protocol.HPID = -1;
+    protocol.HangingName = "With earlier ones";
+    protocol.ModalityName = "CT";
+    THangingProtocolDisplayInfo& display = protocol.HPDisplayInfoList.Add();
+    display.HPDisplayID = -1;
+    display.Monitors = 2;
+    display.ComparisonMode = true;
+    display.PriorQueryModelID = CoStudyMatchService(admin_).StoreQueryModel(earlier_ones);
+    display.HPLayoutInfoList.Add().MonitorID = 1;
+    display.HPLayoutInfoList.Add().PriorStart = 1;
+    CoSetupHPService hanging(reader_);
+    THangingProtocolInfoList list, saved, refused;
+    list.Add(protocol);
+    IntArray keys;
+    EXPECT_EQ(hanging.PostHP(list, {}, saved, refused, keys).ErrorMessage, "");
+
+    THangingprotocolDisplayPreferInfoList choices;
+    hanging.GetAllHP(saved, choices);
+    ASSERT_THAT(saved, SizeIs(1));
+    const int model = saved[0].HPDisplayInfoList[0].PriorQueryModelID;
+    EXPECT_THAT(CoStudyMatchService(reader_).GetLocalRelevantPriors(ct_, model, 0),
+                ElementsAre(kLastYear));
+    for (const std::string& study : {ct_, std::string(kLastYear)}) {
+      EXPECT_THAT(Texts(Show(reader_, study)), Contains(HasSubstr("HUBER"))) << study;
+    }
+  }
+
+  // The first image of a study, as it is shown to somebody.
+  static ImageAnswer Show(const ServiceConnection& screen, const std::string& study) {
+    TFramesetInfoArray sets;
+    const TReturnError error =
+        CoImageQueryService(screen).GetFrameSetsForExam("P1", study, false, sets);
+    EXPECT_THAT(sets, SizeIs(1)) << error.ErrorString;
+    if (sets.empty()) return {};
+    const TImageInfoItem& image = sets[0].SeriesInfo->ImageInfoArray[0];
+    TImageRequestInfo request;
+    request.StudyInstanceUID = study;
+    request.ImageSOPInstanceUID = image.ImageSOPInstanceUID;
+    request.PSSOPInstanceUID = image.PSSOPInstanceUID;
+    request.PSSeriesUID = image.PSSeriesUID;
+    request.ImageWidth = request.ImageHeight = -1;
+    request.AnnotationWidth = request.AnnotationHeight = 800;
+    request.DoCacheImageOutput = true;  // without it nobody draws marks
+    request.GenerateAnnotationList = request.GenerateGraphicObjectList = true;
+    ImageAnswer picture =
+        AskForImage<ImageAnswer>(screen, &CoImageRenderService::GetImage, request,
+                                 Ref<TZRCachedImageInfo>(), Ref<TZRDicomHeader>());
+    EXPECT_EQ(picture.error.ErrorString, "");
+    EXPECT_EQ(picture.error.ErrorCode, 0);
+    return picture;
+  }
+  // Whose image it is, as the texts around it say.
+  static std::vector<std::string> Texts(const ImageAnswer& image) {
+    std::vector<std::string> texts;
+    for (const TZRAnnotationCalcInfo& text : image.Annotations) texts.push_back(text.Text);
+    return texts;
+  }
+
+  // He measures something in the first image, and keeps that.
+  void IsMeasured() {
+    TEnhancedSeriesObjectDescriptor first;
+    first.SOPInstanceUID = "1.2.3.1.1.1";
+    const Binary content = CoObjectStorageService(reader_).GetObjectByEnhancedDescriptor(first);
+    const auto image =
+        std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(std::span(content)));
+    ASSERT_TRUE(image);
+    const auto state = TZRDicomPS::CreateFromImage(*image);
+    TZRPicture picture(nullptr, image, 0, state);
+    picture.Draw({600, 600});
+    picture.Add("Length", [](TZRPSAttribute& marks) {
+      marks.AddFigure(0, {.Points = {{10, 20}, {40, 20}}});
+    });
     Store(reader_, *state);
-    EXPECT_THAT(CoPatientStudiesAndLinkedPatientStudiesService(reader_).GetStudyPSMap(ct_),
-                SizeIs(1));
+    truth_["CT Chest"].Content = "3 CT,PR";
+    Here();
+  }
+
+  void IsDictated() {
+    const std::vector<std::byte> samples(4000, std::byte{7});
+    const Binary sound = MakeWaveFile({{1, 8000, 16}, samples});
+    WriteWholeFile(folder_ / "dictation.wav", ToText(sound));
+    const auto dictation = Identify(
+        DicomAUFromWAVFile(folder_ / "dictation.wav", "Findings", {}, false), "1.2.3.1.6.1");
+    dictation->StudyAttribute.StudyInstanceUID = ct_;
+    dictation->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.6";
+    Store(reader_, *dictation);
+    truth_["CT Chest"].Content = "4 AU,CT,PR";
+    Here();
+    EXPECT_EQ(Sound(typist_), sound);
+  }
+  Binary Sound(const ServiceConnection& screen) const {
+    std::string type;
+    Binary sound;
+    bool may_be_kept = false;
+    const TReturnError error =
+        CoAudioService(screen).GetAudio(ct_, "", "1.2.3.1.6.1", 1, type, sound, may_be_kept);
+    EXPECT_EQ(error.ErrorString, "");
+    return sound;
   }
 
   // Typed, changed and signed.
@@ -194,30 +258,41 @@ class WholeWayTest : public ::testing::Test {
     report->SetTitle("DRAFT");
     report->SetDocumentType("DIAGNOSTIC REPORT");
     EditReport(*report, [](TSRDocumentTree* tree) { AddText(tree, "Findings", "Clear lungs"); });
-    Store(reader_, *report);
+    Store(typist_, *report);
     report->CreateRevisedVersion();
     EditReport(*report, [](TSRDocumentTree* tree) { AddText(tree, "Advice", "Stop smoking"); });
     Store(reader_, *report);
     EXPECT_TRUE(CoSignReportService(reader_).ScheduleSignReportTask(
         ct_, report->SeriesObjectAttribute.SOPInstanceUID(), "", 0, true, true, false));
-    Awaits(reader_, {"P1 HUBER^ANNA: CT Chest, 2 images, SIGNED",
-                     "P1 HUBER^ANNA: Last year, 1 images, PRIOR",
-                     "P1 HUBER^ANNA: X-ray Chest, 1 images, COMPLETED"});
+    truth_["CT Chest"] = {"P1 HUBER^ANNA", "7 AU,CT,PR,SR", "SIGNED"};
+    Everywhere();
+    EXPECT_THAT(CoSignReportService(colleague_).GetReportsToSignList(ct_),
+                ElementsAre(testing::Field(&TSignReportInfo::IsVerified, true)));
+    for (const ServiceConnection& screen : {physician_, colleague_}) {
+      EXPECT_THAT(Show(screen, ct_).Lines, SizeIs(1));
+      EXPECT_EQ(Sound(admin_), Sound(colleague_));
+      EXPECT_THAT(PagesOf(Page(screen)), AllOf(HasSubstr("Clear lungs"), HasSubstr("Stop smoking"),
+                                               HasSubstr("Signed by House")));
+    }
   }
 
-  // The signed page as it looks at somebody's screen.
-  Binary Page(const ServiceConnection& screen) {
-    Binary page;
+  std::string SignedReport(const ServiceConnection& screen) const {
+    std::vector<std::string> reports;
     for (const TReportInfoItem& report :
          CoSRInfoService(screen).GetCurrentStudySRInfo("", "", ct_).ReportInfoList) {
-      if (!report.IsSigned) continue;
-      EXPECT_TRUE(page.empty()) << "signed once";
-      std::string type;
-      bool may_be_kept = false;
-      const TReturnError error = CoReportRenderService(screen).GetReportDataWithExportType(
-          ct_, "", report.SOPInstanceUID, 17, type, page, may_be_kept);
-      EXPECT_EQ(error.ErrorCode, 0) << error.ErrorString;
+      if (report.IsSigned) reports.push_back(report.SOPInstanceUID);
     }
+    EXPECT_THAT(reports, SizeIs(1));
+    return reports.empty() ? "" : reports[0];
+  }
+  // As it looks at somebody's screen.
+  Binary Page(const ServiceConnection& screen) const {
+    Binary page;
+    std::string type;
+    bool may_be_kept = false;
+    const TReturnError error = CoReportRenderService(screen).GetReportDataWithExportType(
+        ct_, "", SignedReport(screen), 17, type, page, may_be_kept);
+    EXPECT_EQ(error.ErrorCode, 0) << error.ErrorString;
     return page;
   }
 
@@ -240,10 +315,35 @@ class WholeWayTest : public ::testing::Test {
     CoMessageService inbox(physician_);
     const TMessageInfoList messages = inbox.GetNewMessagesEx(0);
     ASSERT_THAT(messages, SizeIs(1));
-    const std::string page = PagesOf(inbox.GetAttachmentFilecontent(
-        messages[0].MessageGUID, messages[0].AttachmentList[0].AttachmentGUID));
-    EXPECT_THAT(page, AllOf(HasSubstr("Clear lungs"), HasSubstr("Stop smoking"),
-                            HasSubstr("Signed by House")));
+    EXPECT_EQ(inbox.GetAttachmentFilecontent(messages[0].MessageGUID,
+                                             messages[0].AttachmentList[0].AttachmentGUID),
+              attachment.FileContent);
+  }
+
+  // Her images, what was marked in them, and the signed report.
+  void TakesADiscHome() {
+    if (GetProcessModuleFileName().parent_path().parent_path().filename() != "release") return;
+    CoObjectStorageService storage(reader_);
+    const auto add = [&](const std::string& uid, const Binary& object) {
+      EXPECT_FALSE(object.empty()) << uid;
+      WriteWholeFile(folder_ / "for_her" / uid, ToText(object));
+    };
+    for (const std::string& study : {std::string(kLastYear), ct_}) {
+      for (const TSeriesDescriptor& series : storage.GetStudyDescription(study, "", 0).SeriesList) {
+        for (const TSubSeriesDescriptor& range : series.SubSeriesList) {
+          for (const TEnhancedSeriesObjectDescriptor& object : range.SeriesObjectList) {
+            add(object.SOPInstanceUID, storage.GetObjectByEnhancedDescriptor(object));
+          }
+        }
+      }
+    }
+    TEnhancedSeriesObjectDescriptor report;
+    Ref<TEnhancedSeriesObjectDescriptor> found;
+    report.SOPInstanceUID = SignedReport(reader_);
+    add(report.SOPInstanceUID, storage.GetVODederoObjectInBackground(report, 0, found));
+    EXPECT_THAT(OpenDisc(folder_ / "for_her"),
+                AllOf(HasSubstr("HUBER"), HasSubstr("Last year"), HasSubstr("CT Chest"),
+                      HasSubstr("image-000003.jpg"), HasSubstr("report-000001.pdf")));
   }
 
   void IsBilled() {
@@ -255,25 +355,6 @@ class WholeWayTest : public ::testing::Test {
                   .ErrorMessage,
               "");
     EXPECT_TRUE(forms.GetStudyInfo(ct_).PostedCharge);
-  }
-
-  // Here and in the clinic.
-  void Everywhere(const Lines& lines) {
-    Awaits(reader_, lines);
-    Lines copies = lines;
-    for (std::string& line : copies) line.resize(line.rfind(", "));
-    Awaits(clinic_.LogIn(TestDatabase::kAdministrator), copies, false);
-  }
-
-  void NameIsCorrected() {
-    CoPatientRegistrationInfoService registration(desk_);
-    TPatientRegistrationInfo form = registration.GetPatientRegistration(anna_);
-    form.LastName = "HUBNER";
-    const TPatientRegistrationInfo filled = form;
-    EXPECT_EQ(registration.UpdatePatientRegistration(filled, "", "", form, {}).ErrorMessage, "");
-    Everywhere({"P1 HUBNER^ANNA: CT Chest, 2 images, SIGNED",
-                "P1 HUBNER^ANNA: Last year, 1 images, PRIOR",
-                "P1 HUBNER^ANNA: X-ray Chest, 1 images, COMPLETED"});
   }
 
   // Under another number, at the emergency room.
@@ -294,10 +375,8 @@ class WholeWayTest : public ::testing::Test {
     ASSERT_TRUE(twin.IsPresent());
     EXPECT_EQ(records.MergePatientRecords("", twin->InternalPatientID, anna_).ErrorMessage, "");
     scan(2);  // still knows her by the old one
-    Everywhere({"P1 HUBNER^ANNA: CT Chest, 2 images, SIGNED",
-                "P1 HUBNER^ANNA: Head, 2 images, PRIOR",
-                "P1 HUBNER^ANNA: Last year, 1 images, PRIOR",
-                "P1 HUBNER^ANNA: X-ray Chest, 1 images, COMPLETED"});
+    truth_["Head"] = {"P1 HUBNER^ANNA", "2 CT", "PRIOR"};
+    Everywhere();
   }
 
   void XRayIsSomebodyElses() {
@@ -312,76 +391,55 @@ class WholeWayTest : public ::testing::Test {
     TDetailedStudyRecord study = *records.GetDetailedStudyRecordWithStudyUID(x_ray_);
     study.InternalPatientID = owner;
     records.SaveAndReturnUpdatedStudyRecord(study, 0, "");
-    Everywhere(InTheEnd());
-  }
-  static Lines InTheEnd() {
-    return {"P1 HUBNER^ANNA: CT Chest, 2 images, SIGNED", "P1 HUBNER^ANNA: Head, 2 images, PRIOR",
-            "P1 HUBNER^ANNA: Last year, 1 images, PRIOR",
-            "P2 BERGER^BERTA: X-ray Chest, 1 images, COMPLETED"};
+    truth_["X-ray Chest"].Patient = "P2 BERGER^BERTA";
+    Everywhere();
   }
 
   // The last image came after the backup, and is there again from its file.
   void DatabaseIsLostAndRebuilt() {
-    practice_.Stop(SIGTERM);
+    const Studies at_backup = truth_;
+    Close(SIGTERM);
     practice_.BackUp(folder_ / "backup.fdb");
     Open();
     Store(scanner_, *TakenToday({.InstanceNumber = 3}));
-    Lines lines = InTheEnd();
-    lines[0] = "P1 HUBNER^ANNA: CT Chest, 3 images, SIGNED";
-    Everywhere(lines);
+    truth_["CT Chest"].Content = "8 AU,CT,PR,SR";
+    Everywhere();
 
-    practice_.Stop(SIGKILL);
+    Close(SIGKILL);
     practice_.Restore(folder_ / "backup.fdb");
     Open();
-    EXPECT_EQ(Worklist(reader_), InTheEnd());
+    EXPECT_EQ(Lines(Worklist(reader_), true), Lines(at_backup, true));
     CoDBRegenerationService regeneration(admin_);
     regeneration.RegenerateDB(true, 0, StringArray({"V1"}));
     while (!regeneration.CheckRegenerateComplete()) {
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
-    Everywhere(lines);
+    Everywhere();
     EXPECT_THAT(PagesOf(Page(physician_)), HasSubstr("Clear lungs"));
   }
 
-  // The people, the exams and what they cost.
-  static constexpr const char* kPractice[] = {
-      "INSERT INTO GROUPLIST (GROUPID, GROUPNAME, ACCESSTYPE, STATUSSTART, STATUSEND)"
-      " VALUES (50, 'All', 5, 0, 999)",
-      "INSERT INTO USERLIST (USERNAME, LASTNAME, GROUPID, ROLEID, STATUS, USERPASSWORD,"
-      " ACCOUNTNOTE, PASSWORDTIMESTAMP)"
-      " SELECT TRIM(N.NAME), TRIM(N.NAME), 50, R.ROLEID, U.STATUS, U.USERPASSWORD, U.ACCOUNTNOTE,"
-      " U.PASSWORDTIMESTAMP FROM USERLIST U CROSS JOIN"
-      " (SELECT 'Desk' NAME, 'RECEPTIONIST' WORK FROM RDB$DATABASE"
-      " UNION SELECT 'Scanner', 'TECHNOLOGIST' FROM RDB$DATABASE"
-      " UNION SELECT 'House', 'INTERPRETING MD' FROM RDB$DATABASE"
-      " UNION SELECT 'Cuddy', 'REFERRING MD' FROM RDB$DATABASE) N"
-      " JOIN ROLELIST R ON R.ROLENAME = N.WORK WHERE U.USERNAME = 'admin'",
-      "INSERT INTO FEESCHEDULES (FEESCHEDULEID, FEESCHEDULENAME, FEESCHEDULETYPE, ISACTIVE)"
-      " VALUES (1, 'All', 'PROCEDURE', 'Y')",
-      "INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME, FEESCHEDULEID)"
-      " VALUES (1, 'North', 1)",
-      "INSERT INTO PROCCODES (PROCCODEID, PROCCODENAME, ISACTIVE) VALUES (501, '71250', 'Y')",
-      "INSERT INTO FEESCHEDULEDETAILS (FEESCHEDULEID, PROCCODEID, PROCCHARGEAMOUNT)"
-      " VALUES (1, 501, 120)",
-      "INSERT INTO STUDYTYPES (INTERNALSTUDYTYPEID, STUDYTYPECODE, DESCRIPTION, MODALITYID,"
-      " DURATION) SELECT 11, 'CT', 'CT Chest', MODALITYID, 30 FROM MODALITIES"
-      " WHERE MODALITYNAME = 'CT'",
-      "INSERT INTO STUDYTYPES (INTERNALSTUDYTYPEID, STUDYTYPECODE, DESCRIPTION, MODALITYID,"
-      " DURATION) SELECT 12, 'CR', 'X-ray Chest', MODALITYID, 30 FROM MODALITIES"
-      " WHERE MODALITYNAME = 'CR'",
-      "INSERT INTO STUDYTYPEDETAILS (INTERNALSTUDYTYPEID, PROCCODEID) VALUES (11, 501)",
-      "INSERT INTO STUDYTYPEDETAILS (INTERNALSTUDYTYPEID, PROCCODEID) VALUES (12, 501)",
-      "INSERT INTO INSURANCECOMPANY (COMPANYID, COMPANYNAME) VALUES (9, 'Rock')",
-      "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE) VALUES ('SYSTEM',"
-      " 'Sign Report Process Interval (s)', 1) MATCHING (USERNAME, ITEM)",
-      "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE) VALUES ('SYSTEM',"
-      " 'Sign Report Delay Interval (min)', 0) MATCHING (USERNAME, ITEM)"};
+  // Signed reports would protect it, but the practice wants the oldest ones to go. The clinic keeps
+  // its copy.
+  void OldestStudyMakesRoom() {
+    TConfigSettingsInfoList settings;
+    TConfigSettingsInfo& protection = settings.Add();
+    protection.UserName = "SYSTEM";
+    protection.Item = "Prevent Delete Status";
+    protection.IntValue = 999;
+    CoConfigSettingsService(admin_).SaveUserConfig(settings);
+    EXPECT_TRUE(practice_.Ask<CoReplicationService>(
+        [](auto& copies) { return copies.GetReplicationList(true, 0, 10).empty(); }));
+    CoAutoDeleteService(admin_).CropStudies(0, 100);
+    const Studies in_the_clinic = truth_;
+    truth_.erase("Last year");
+    Here();
+    Awaits(colleague_, in_the_clinic, false);
+  }
 
-  const TempFolder folder_;
-  ServedStation practice_{"PRACTICE", folder_}, clinic_{"CLINIC", folder_};
-  ServiceConnection admin_, desk_, scanner_, reader_, physician_;
+  static constexpr const char* kLastYear = "1.2.3.0";
   int anna_ = 0;
   std::string ct_, x_ray_;  // as they were ordered
+  Studies truth_;
 };
 
 TEST_F(WholeWayTest, OfAPatient) {
@@ -389,14 +447,18 @@ TEST_F(WholeWayTest, OfAPatient) {
   IsRegisteredAndInsured();
   IsOrderedForCTAndXRay();
   HasHerImagesTaken();
-  IsRead();
+  HangsBesideLastYear();
+  IsMeasured();
+  IsDictated();
   IsReported();
   ReportGoesToHerPhysician();
   IsBilled();
-  NameIsCorrected();
+  TakesADiscHome();
+  IsCalled("HUBNER");
   IsMergedWithHerDouble();
   XRayIsSomebodyElses();
   DatabaseIsLostAndRebuilt();
+  OldestStudyMakesRoom();
 }
 
 }  // namespace

@@ -1,16 +1,14 @@
 #pragma once
 
-#include <turbojpeg.h>
-
 #include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>
 
-#include "contract/wadolibrary.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/import/import_manager.h"
 #include "platform/local_memory.h"
+#include "tests/services/images/image_answer.h"
 #include "tests/services/service_test.h"
 #include "tests/support/ct_image.h"
 
@@ -19,41 +17,9 @@ namespace station {
 // A station with a volume, as a front end sees the images that are stored there.
 class RenderTest : public ServiceTest {
  protected:
-  struct Pixel {
-    int red, green, blue;
-  };
-
-  // All that GetImage answers, and GetImageDebug with records of its own.
-  template <class CachedImageInfo, class DicomHeader>
-  struct AnswerOf {
-    TReturnError error;
-    double WindowWidth = 0, WindowCenter = 0;
-    std::int32_t LossyRatio = 0;
-    Binary ImageData;
-    Ref<CachedImageInfo> Cached;
-    TZRAnnotationCalcInfoArray Annotations;
-    TUSRegionCalibrationInfoArray USRegions;
-    Ref<TRulerInfoItem> Ruler;
-    TZRLineInfoArray Lines;
-    TZRAngleInfoArray Angles;
-    bool IsCineLoop = false;
-    double CineDuration = 0, SpacingX = 0, SpacingY = 0, ScaleX = 0, ScaleY = 0;
-    TPresentationAlignment Alignment = TPresentationAlignment::plCenter;
-    TImageRequestOutInfo Facts;
-    Ref<DicomHeader> Header;
-    TVOILUTInfoArray Windows;
-
-    // Of the decoded picture.
-    int Width = 0, Height = 0;
-    std::vector<unsigned char> Pixels;
-    Pixel At(int x, int y) const {
-      const unsigned char* p = &Pixels.at((std::size_t(y) * Width + x) * 3);
-      return {p[0], p[1], p[2]};
-    }
-    int Gray(int x, int y) const { return At(x, y).green; }
-  };
-  using Answer = AnswerOf<TZRCachedImageInfo, TZRDicomHeader>;
-  using DebugAnswer = AnswerOf<TZRCachedImageInfoDebug, TZRDicomHeaderDebug>;
+  using Answer = ImageAnswer;
+  using DebugAnswer = ImageDebugAnswer;
+  using Pixel = Answer::Pixel;
 
   RenderTest() { GlobalDICOMFileSystem().Update({{.ID = "V1", .BasePath = folder_.Path()}}); }
 
@@ -94,26 +60,11 @@ class RenderTest : public ServiceTest {
   template <class A, class Operation, class Cached, class Header>
   A Get(Operation operation, const TImageRequestInfo& request, const Cached& cached,
         const Header& header) const {
-    CoImageRenderService service(admin_);
-    A a;
-    a.error = (service.*operation)(
-        request, cached, header, a.WindowWidth, a.WindowCenter, a.LossyRatio, a.ImageData, a.Cached,
-        a.Annotations, a.USRegions, a.Ruler, a.Lines, a.Angles, a.IsCineLoop, a.CineDuration,
-        a.SpacingX, a.SpacingY, a.ScaleX, a.ScaleY, a.Alignment, a.Facts, a.Header, a.Windows);
+    A a = AskForImage<A>(admin_, operation, request, cached, header);
     if constexpr (std::is_same_v<A, Answer>) {
       if (a.Cached) Own({a.Cached->PixelDataPtr, a.Cached->LUTDataPtr});
       if (a.Header) Own({a.Header->ImageHeaderPtr, a.Header->PRHeaderPtr});
     }
-    const std::unique_ptr<void, int (*)(tjhandle)> decoder(tjInitDecompress(), tjDestroy);
-    const auto* jpeg = reinterpret_cast<const unsigned char*>(a.ImageData.data());
-    int sampling = 0, space = 0;
-    if (!jpeg || tjDecompressHeader3(decoder.get(), jpeg, a.ImageData.size(), &a.Width, &a.Height,
-                                     &sampling, &space) != 0) {
-      return a;
-    }
-    a.Pixels.resize(std::size_t(a.Width) * a.Height * 3);
-    tjDecompress2(decoder.get(), jpeg, a.ImageData.size(), a.Pixels.data(), a.Width, 0, a.Height,
-                  TJPF_RGB, 0);
     return a;
   }
 
