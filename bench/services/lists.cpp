@@ -104,11 +104,10 @@ constexpr FormList kLists[] = {
 };
 
 void Read(benchmark::State& state, const FormList& list) {
-  static const bool filled = [] {
+  [[maybe_unused]] static const bool filled = [] {
     TheStation().Fill(kPractice);
     return true;
   }();
-  benchmark::DoNotOptimize(filled);
   const LentConnection connection = BorrowConnection(*GetADODBPool());
   TZRADOQuery user(*connection, "SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
   user.Open();

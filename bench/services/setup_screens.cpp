@@ -41,14 +41,13 @@ constexpr const char* kEntries = R"(
   END)";
 
 void FillQueues() {
-  static const bool done = [] {
+  [[maybe_unused]] static const bool done = [] {
     TheStation();
     for (const char* sql : {kStations, kEntries}) {
       TZRADOCommand(*BorrowConnection(*GetADODBPool())).Execute(BoundSql{sql, {}});
     }
     return true;
   }();
-  benchmark::DoNotOptimize(done);
 }
 
 template <class Read>
