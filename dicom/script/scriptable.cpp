@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <cmath>
 #include <filesystem>
 
 #include "foundation/convert_error.h"
@@ -110,8 +111,9 @@ pascal::Function Reader(bool (*read)(DcmItem*, std::uint16_t, std::uint16_t, T*)
   using Shown = std::conditional_t<std::is_integral_v<T>, Integer, double>;
   return Native([read](Scriptable& object, Integer group, Integer element, Shown& value) {
     T stored{};
-    const bool found = read(object.Dataset(), group, element, &stored);
-    value = stored;
+    bool found = read(object.Dataset(), group, element, &stored);
+    if constexpr (std::is_floating_point_v<T>) found = found && std::isfinite(stored);
+    value = found ? stored : T{};
     return found;
   });
 }

@@ -80,6 +80,7 @@ class Compiler {
   Do ReadStatement();
   Do ReadPlainStatement();
   Do ReadIf();
+  Get ReadCondition();
   Do ReadWhile();
   Do ReadRepeat();
   Do ReadFor();

@@ -25,6 +25,11 @@ Integer Divisor(const Value& value) {
   return divisor;
 }
 
+Value Finite(double value) {
+  if (!std::isfinite(value)) throw ScriptError("Floating point overflow");
+  return value;
+}
+
 struct Operator {
   Type::Kind operands;  // Any: of one kind, whatever it is
   Type::Kind result;
@@ -43,20 +48,20 @@ const std::multimap<std::string, Operator, std::less<>> kOperators{
     {">=", {kAny, kBoolean, [](auto& a, auto& b) -> Value { return Compare(a, b) >= 0; }}},
     {"+",
      {kInteger, kInteger, [](auto& a, auto& b) -> Value { return Wrapped(a, b, std::plus()); }}},
-    {"+", {kReal, kReal, [](auto& a, auto& b) -> Value { return AsReal(a) + AsReal(b); }}},
+    {"+", {kReal, kReal, [](auto& a, auto& b) { return Finite(AsReal(a) + AsReal(b)); }}},
     {"+", {kText, kText, [](auto& a, auto& b) -> Value { return Text(AsText(a) + AsText(b)); }}},
     {"-",
      {kInteger, kInteger, [](auto& a, auto& b) -> Value { return Wrapped(a, b, std::minus()); }}},
-    {"-", {kReal, kReal, [](auto& a, auto& b) -> Value { return AsReal(a) - AsReal(b); }}},
+    {"-", {kReal, kReal, [](auto& a, auto& b) { return Finite(AsReal(a) - AsReal(b)); }}},
     {"*",
      {kInteger, kInteger,
       [](auto& a, auto& b) -> Value { return Wrapped(a, b, std::multiplies()); }}},
-    {"*", {kReal, kReal, [](auto& a, auto& b) -> Value { return AsReal(a) * AsReal(b); }}},
+    {"*", {kReal, kReal, [](auto& a, auto& b) { return Finite(AsReal(a) * AsReal(b)); }}},
     {"/",
      {kReal, kReal,
       [](auto& a, auto& b) -> Value {
         if (AsReal(b) == 0) throw ScriptError("Division by zero");
-        return AsReal(a) / AsReal(b);
+        return Finite(AsReal(a) / AsReal(b));
       }}},
     {"div",
      {kInteger, kInteger,

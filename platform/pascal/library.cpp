@@ -57,6 +57,17 @@ TypeRef Names::ReadType(Lexer& lexer) {
   return found->second;
 }
 
+// Whoever works with a value goes down to its last part.
+TypeRef Names::ReadPart(Lexer& lexer, Type& whole) {
+  constexpr int kDeepest = 50;
+  if (++level_ > kDeepest) lexer.Fail("This type is nested too deeply");
+  const TypeRef part = ReadType(lexer);
+  --level_;
+  whole.depth = std::max(whole.depth, part->depth + 1);
+  if (whole.depth > kDeepest) lexer.Fail("This type is nested too deeply");
+  return part;
+}
+
 TypeRef Names::ReadArray(Lexer& lexer) {
   Type array{.kind = Type::Kind::Array};
   if (lexer.Take("[")) {
@@ -67,7 +78,7 @@ TypeRef Names::ReadArray(Lexer& lexer) {
     lexer.Need("]");
   }
   lexer.Need("of");
-  array.element = ReadType(lexer);
+  array.element = ReadPart(lexer, array);
   return std::make_shared<Type>(std::move(array));
 }
 
@@ -79,7 +90,7 @@ TypeRef Names::ReadRecord(Lexer& lexer) {
       record.fields.push_back({.name = lexer.TakeName()});
     } while (lexer.Take(","));
     lexer.Need(":");
-    const TypeRef type = ReadType(lexer);
+    const TypeRef type = ReadPart(lexer, record);
     for (std::size_t i = first; i < record.fields.size(); ++i) record.fields[i].type = type;
     if (!lexer.Is("end")) lexer.Need(";");
   }

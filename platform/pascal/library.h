@@ -24,10 +24,13 @@ struct Names {
   Signature ReadSignature(Lexer& lexer);
 
  private:
+  TypeRef ReadPart(Lexer& lexer, Type& whole);
   TypeRef ReadArray(Lexer& lexer);
   TypeRef ReadRecord(Lexer& lexer);
   TypeRef ReadEnumeration(Lexer& lexer);
   std::int64_t ReadBound(Lexer& lexer);
+
+  int level_ = 0;  // of the type that is read
 };
 
 // Makes a function of plain C++ into one for scripts:

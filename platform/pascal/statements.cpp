@@ -17,6 +17,23 @@ bool Turn(const Do& body, Frame& frame, Flow& flow) {
   return false;
 }
 
+// The same, which looks at the clock before, and tells where it failed.
+template <class Result>
+std::function<Result(Frame&)> Placed(std::function<Result(Frame&)> run, int row, int column) {
+  return [run = std::move(run), row, column](Frame& frame) {
+    Budget::CheckTime();
+    try {
+      return run(frame);
+    } catch (ScriptError& error) {
+      if (error.row == 0) {
+        error.row = row;
+        error.column = column;
+      }
+      throw;
+    }
+  };
+}
+
 bool IsWithin(const Value& value, const std::vector<std::pair<Value, Value>>& ranges) {
   return std::ranges::any_of(ranges, [&](const auto& range) {
     return Compare(value, range.first) >= 0 && Compare(value, range.second) <= 0;
@@ -55,18 +72,7 @@ Do Compiler::ReadStatement() {
   const Level level(*this);
   operations_ = 0;
   const int row = lexer_.row, column = lexer_.column;
-  return [statement = ReadPlainStatement(), row, column](Frame& frame) {
-    Budget::CheckTime();
-    try {
-      return statement(frame);
-    } catch (ScriptError& error) {
-      if (error.row == 0) {
-        error.row = row;
-        error.column = column;
-      }
-      throw;
-    }
-  };
+  return Placed(ReadPlainStatement(), row, column);
 }
 
 Do Compiler::ReadPlainStatement() {
@@ -89,13 +95,29 @@ Do Compiler::ReadPlainStatement() {
   return ReadAssignment();
 }
 
+Get Compiler::ReadCondition() {
+  operations_ = 0;
+  const int row = lexer_.row, column = lexer_.column;
+  return Placed(ReadBoolean(), row, column);
+}
+
+// "else if" may follow as often as a script has cases.
 Do Compiler::ReadIf() {
-  Get condition = ReadBoolean();
-  lexer_.Need("then");
-  Do then = ReadStatement();
-  Do otherwise = lexer_.Take("else") ? ReadStatement() : [](Frame&) { return Flow::Next; };
-  return [condition, then, otherwise](Frame& frame) {
-    return AsBoolean(condition(frame)) ? then(frame) : otherwise(frame);
+  std::vector<std::pair<Get, Do>> arms;
+  Do otherwise = [](Frame&) { return Flow::Next; };
+  for (bool has_more = true; has_more;) {
+    Get condition = ReadCondition();
+    lexer_.Need("then");
+    arms.emplace_back(std::move(condition), ReadStatement());
+    if (!lexer_.Take("else")) break;
+    has_more = lexer_.Take("if");
+    if (!has_more) otherwise = ReadStatement();
+  }
+  return [arms = std::move(arms), otherwise](Frame& frame) {
+    for (const auto& [condition, then] : arms) {
+      if (AsBoolean(condition(frame))) return then(frame);
+    }
+    return otherwise(frame);
   };
 }
 

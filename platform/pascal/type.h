@@ -33,6 +33,7 @@ struct Type {
   std::vector<Field> fields = {};
   const std::vector<Member>* members = nullptr;  // of an object
   bool takes_all = false;  // a parameter of the host's, which may be of any type
+  int depth = 0;           // of the types within it
 
   Value Start() const;
   // The value as a variable of this type holds it: cut to its bits, a copy of a record.

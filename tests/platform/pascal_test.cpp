@@ -204,6 +204,7 @@ TEST(Pascal, MistakesAreToldWithTheirPlace) {
       {"begin Out.Write('x) end.", "Text without end"},
       {"begin { end.", "Comment without end"},
       {"begin if 1 then end.", "Type mismatch"},
+      {"begin if True then else begin end if True then end.", "';' expected"},
       {"var A: array of string;\nbegin\n  A[3] := 'x' end.", "3:3 Out of range"},
       {"var S: string; begin S[1] := 'x' end.", "Out of range"},
       {"var I: Integer; begin I := 1 div I end.", "Division by zero"},
@@ -211,6 +212,8 @@ TEST(Pascal, MistakesAreToldWithTheirPlace) {
       {"var I: Integer; begin I := 99999999999999999999 end.", "This is no number"},
       {"var I: Integer; begin I := 18446744073709551615 end.", "This is no number"},
       {"begin StrToInt('3000000000') end.", "is not a valid integer value"},
+      {"begin if False then else\nif StrToInt('x') = 1 then end.", "2:4 'x' is not a valid"},
+      {"begin Out.Write(FloatToStr(1e300 * 1e300)) end.", "Floating point overflow"},
   };
   for (const auto& [source, failure] : cases)
     EXPECT_THAT(Try(source), HasSubstr(failure)) << source;
@@ -226,6 +229,24 @@ TEST(Pascal, MistakesAreToldWithTheirPlace) {
   std::string blocks;
   for (int i = 0; i < 100'000; ++i) blocks += "begin ";
   EXPECT_THAT(Try(blocks), HasSubstr("nested too deeply"));
+  std::string arrays, records = "type T0 = Integer; ";
+  for (int i = 1; i < 100'000; ++i) {
+    arrays += "array of ";
+    records += "T" + std::to_string(i) + " = record X: T" + std::to_string(i - 1) + " end; ";
+  }
+  EXPECT_THAT(Try("var A: " + arrays + "Integer; begin end."), HasSubstr("nested too deeply"));
+  EXPECT_THAT(Try(records + "var R: T99999; begin end."), HasSubstr("nested too deeply"));
+}
+
+TEST(Pascal, ManyCasesMayFollowEachOther) {
+  std::string source = "var I: Integer; begin I := 499; ";
+  for (int i = 0; i < 500; ++i) {
+    const std::string number = std::to_string(i);
+    source += "if I = " + number + " then Out.Write('" + number + "') else ";
+  }
+  EXPECT_EQ(
+      Try(source + "Out.Write('none'); if I = 1 then else if I = 499 then Out.Write('x') end."),
+      "499;x;");
 }
 
 // What lies in one another is compiled once.
