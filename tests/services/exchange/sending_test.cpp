@@ -133,6 +133,14 @@ TEST_F(SendingTest, FoundStudiesAreRequestedOnce) {
   EXPECT_EQ(service.GetQueryList(5).size(), 0);
 }
 
+TEST_F(SendingTest, OfAStationThatIsNotAskedNobodyKnowsWhetherItIsThere) {
+  const auto status = [] { return Number("SELECT CONNECTIONSTATUS FROM SERVICELIST"); };
+  Execute("UPDATE SERVICELIST SET ENABLEHEARTBEAT = 'Y', CONNECTIONSTATUS = 1");
+  EXPECT_EQ(status(), 1);
+  Execute("UPDATE SERVICELIST SET ENABLEHEARTBEAT = 'N'");
+  EXPECT_EQ(status(), 0);
+}
+
 TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   const auto rule = [&](int id, const Columns& criteria) {
     Columns columns = criteria;
