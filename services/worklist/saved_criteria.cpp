@@ -46,6 +46,8 @@ constexpr Relation kPayers{
         " JOIN PATIENTCOVERAGEMAP M ON M.INTERNALCOVERAGEID = C.INTERNALCOVERAGEID",
     .key = "INTERNALPATIENTID"};
 
+constexpr Relation kUncoded{.join = "", .tables = "UNCODEDSTUDIES M", .key = "INTERNALSTUDYID"};
+
 // What a condition may be about, and the tables that it needs besides the study's row.
 struct Column {
   SqlName sql;
@@ -307,7 +309,10 @@ class CriteriaReader {
       return OfValue(column, {"%s %s", column.sql,
                               IsGenerous(column) ? SqlName("> ''") : SqlName("IS NOT NULL")});
     }
-    if (column.sql.Text() != "ICP.COMPANYNAME") return {{"%s IS NULL", column.sql}};
+    if (column.relation == &kProcedureCodes) {
+      return {{"%s IS NULL", column.sql}, &kUncoded, {"M.INTERNALSTUDYID IS NOT NULL"}};
+    }
+    if (column.relation != &kPayers) return {{"%s IS NULL", column.sql}};
     return {
         {"COALESCE((SELECT INSURANCEPAYERS FROM"
          " GETINSURANCEPAYERSFORSTUDY(S.INTERNALPATIENTID, S.STUDYDATETIME)), '') = ''"}};
