@@ -1,5 +1,6 @@
 #include "database/connection/post_result.h"
 
+#include <string_view>
 #include <utility>
 
 #include "platform/firebird.h"
@@ -10,6 +11,18 @@ namespace {
 // What callers know the two custom errors by.
 constexpr int kBusyRow = 3;
 constexpr int kForeignKey = 4;
+
+// Of what the database's own rules raise, the words that are for people: of "exception
+// 4\n-NAME\n-text \n-At trigger …" the third line.
+std::string ReasonOf(std::string_view message) {
+  for (int line = 1; line < 3; ++line) {
+    const std::size_t end = message.find('\n');
+    if (end == message.npos) return std::string(message);
+    message.remove_prefix(end + 1);
+  }
+  message = message.substr(0, message.find('\n'));
+  return std::string(message.substr(message.starts_with('-')));
+}
 
 }  // namespace
 
@@ -35,6 +48,10 @@ void SetDBPostResultInfo(const std::exception& failure, TDBPostResultInfo& info)
       info.Status = TDBResultStatus::dbrsCustomError;
       info.ErrorCode = kBusyRow;
       info.ErrorMessage = "Another user is currently updating the same record. Please retry.";
+      break;
+    case firebird_status::kException:
+      info.Status = TDBResultStatus::dbrsUnknownDBError;
+      info.ErrorMessage = ReasonOf(info.ErrorMessage);
       break;
     default:
       info.Status = TDBResultStatus::dbrsUnknownDBError;

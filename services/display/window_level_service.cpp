@@ -1,6 +1,8 @@
 // The windows that users choose by name: their own and those of the practice.
 
 #include "contract/window_level_service.h"
+
+#include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/batch_save.h"
@@ -52,9 +54,14 @@ class TWindowLevelService : public TZRSecureRemoteADODataModule, public IWindowL
                            const IntArray& ADeletionIDs, TWindowLevelInfoList& SuccessModels,
                            TWindowLevelInfoList& FailureModels, IntArray& OldSuccessIDs,
                            TDBPostResultInfo& DBPostResultInfo) override {
-    DBPostResultInfo =
-        BatchSave(*this, kPresets, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
-                  OldSuccessIDs, {.owner = MayActForOthers() ? 0 : SessionUserID()});
+    DBPostResultInfo = BatchSave(*this, kPresets, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
+                                 FailureModels, OldSuccessIDs,
+                                 {.owner = MayActForOthers() ? 0 : SessionUserID(),
+                                  .details = [](const TWindowLevelInfo& preset) {
+                                    if (Trim(preset.PresetName).empty()) {
+                                      throw ERecordRefused("A preset needs a name");
+                                    }
+                                  }});
   }
 
   StringArray GetWindowLevelNameList() override {

@@ -66,6 +66,12 @@ TDateTime WholeSeconds(TDateTime time) {
   return std::floor(time * kSecondsPerDay + kHalfMillisecond) / kSecondsPerDay;
 }
 
+void RequireID(const TZRRoutingRuleInfo& rule) {
+  if (Trim(rule.RuleID).empty()) {
+    throw ERecordRefused("Without an ID, nothing leads from a rule to its destinations");
+  }
+}
+
 // Takes out the new details of rules that were refused: by the text that they share, they would
 // become another rule's.
 template <class D>
@@ -173,7 +179,7 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
 
     const TDBPostResultInfo results[] = {
         BatchSave(*this, kRules, rules, WebServiceDeletionIDs, woSuccessModels, woFailureModels,
-                  woOriginalSuccessIDsObject),
+                  woOriginalSuccessIDsObject, {.details = RequireID}),
         BatchSave(*this, kDestinations,
                   WithoutRefused(RoutingRuleDetailDestinationMapInfoList,
                                  &TZRRoutingRuleDetailDestinationMapInfo::RoutingDestinationMapID,

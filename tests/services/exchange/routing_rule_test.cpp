@@ -135,6 +135,10 @@ TEST_F(RoutingRuleTest, DetailsOfARefusedRuleAreRefusedAndThoseOfADeletedOneGo) 
       ElementsAre("ELSEWHERE"));
   EXPECT_THAT(Each(second.saved, &TZRRoutingRuleInfo::RuleID), ElementsAre("B"));
 
+  const Answer nameless = Post({Rule(-1, "", "")}, {Destination(-1, "", "PACS")});
+  EXPECT_EQ(nameless.refused.size(), 1u);
+  EXPECT_EQ(nameless.refused_destinations.size(), 1u);
+
   Post({}, {}, {first.saved[0].RoutingRuleID});
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGDESTINATIONMAP WHERE RULEID = 'A'"), 0);
 }

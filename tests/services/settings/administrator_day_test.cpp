@@ -139,8 +139,34 @@ TEST_F(AdministratorDayTest, StationsAreMadeRenamedAndKeptWhileTheyAreNeeded) {
           {{"ID", archive}});
   EXPECT_THAT(PostStations({}, {archive}).result.ErrorMessage, HasSubstr("studies to be sent"));
   Execute("DELETE FROM TRANSMITSTUDYLIST");
+
+  // What is routed there would wait for ever.
+  Execute("INSERT INTO ROUTINGLIST (RULEID, RULENAME) VALUES ('R', 'Night')");
+  Execute(
+      "INSERT INTO ROUTINGDESTINATIONMAP (RULEID, DESTINATIONNAME, DESTINATIONTYPE)"
+      " VALUES ('R', 'Scanner', 0)");
+  stations[0].SendServiceSupport = false;
+  for (const auto& result :
+       {PostStations({stations[0]}).result, PostStations({}, {archive}).result}) {
+    EXPECT_EQ(result.ErrorMessage, "Scanner is in use by the routing rule Night");
+  }
+  Execute("DELETE FROM ROUTINGLIST");
   EXPECT_EQ(PostStations({}, {archive}).result.ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SENDSERVICE"), 0);
+}
+
+TEST_F(AdministratorDayTest, AStationThatNobodyCouldReachKeepsNoOtherFromBeingSaved) {
+  TStationServiceInfo far_port = Station("Far port");
+  far_port.GeneralServicePort = 65536;
+  const std::pair<TStationServiceInfo, const char*> cases[] = {{Station(" "), "needs a name"},
+                                                               {far_port, "no port 65536"}};
+  int count = 0;
+  for (const auto& [odd, reason] : cases) {
+    const auto posted = PostStations({odd, Station("Good " + std::to_string(++count))});
+    EXPECT_EQ(posted.saved.size(), 1U) << reason;
+    EXPECT_EQ(posted.refused.size(), 1U) << reason;
+    EXPECT_THAT(posted.result.ErrorMessage, HasSubstr(reason));
+  }
 }
 
 TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
@@ -165,6 +191,7 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
   scanner.ReceiveServiceSupport = true;
   scanner.ReceiveServiceWindowPreset = "Lung";
   ASSERT_EQ(PostStations({scanner}).saved.size(), 1U);
+  ASSERT_EQ(PostPresets(admin, {Preset("Lung", jones)}).saved.size(), 1U);
   TWindowLevelInfo lung = made.saved[0];
   lung.PresetName = "Chest";
   EXPECT_EQ(PostPresets(admin, {lung}).result.ErrorMessage, "");

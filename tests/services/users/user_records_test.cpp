@@ -222,6 +222,8 @@ TEST_F(UserRecordsTest, ADetailedUserIsSavedWithoutLossOfWhatHeLacks) {
 TEST_F(UserRecordsTest, DeletingUsersNeedsTheRight) {
   const int jones_id = AddUser("jones");
   EXPECT_THROW(smith.DeleteUserInfo({jones_id}), EROException);
+  const int own_id = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
+  EXPECT_NE(admin.DeleteUserInfo({jones_id, own_id}).ErrorMessage, "");
   EXPECT_EQ(admin.GetUser(jones_id).InternalUserID, jones_id);
   EXPECT_EQ(admin.DeleteUserInfo({jones_id}).Status, TDBResultStatus::dbrsSuccess);
   EXPECT_EQ(admin.GetUser(jones_id).InternalUserID, -1);
