@@ -4,6 +4,7 @@
 #include <set>
 
 #include "data/storage/atomic_file.h"
+#include "data/storage/backup_volume.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
 
@@ -78,6 +79,7 @@ void ProcessDirectory(const TZRFileSystem& volumes, TZRFileOperation operation,
                       std::string_view source, std::string_view destination,
                       TZRDICOMFileSystem::FileMoves& done) {
   for (const auto& volume : volumes.Volumes()) {
+    if (IsBackupVolume(volume->ID())) continue;  // its copies are made anew
     // Listed first: what is copied on the way must not be met again.
     std::vector<std::string> names;
     volume->RegenerateVolume([&](const std::string& name, TDateTime) { names.push_back(name); },

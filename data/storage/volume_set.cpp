@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "data/storage/azure_volume.h"
+#include "data/storage/backup_volume.h"
 #include "data/storage/local_volume.h"
 #include "foundation/log.h"
 
@@ -36,7 +37,7 @@ std::shared_ptr<TZRVolume> TZRFileSystem::GetVolume(std::int64_t size,
                                                     const VolumeList& refused) const {
   std::string errors;
   const auto may_take = [&](const std::shared_ptr<TZRVolume>& volume) {
-    return std::ranges::count(refused, volume) == 0;
+    return std::ranges::count(refused, volume) == 0 && !IsBackupVolume(volume->ID());
   };
   const auto has_room = [&](const std::shared_ptr<TZRVolume>& volume) {
     if (!may_take(volume)) return false;

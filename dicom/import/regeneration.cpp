@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "contract/volume_provider_service.h"
+#include "data/storage/backup_volume.h"
 #include "data/storage/dicom_file_system.h"
 #include "database/connection/pools.h"
 #include "database/connection/queries.h"
@@ -126,6 +127,8 @@ void TZRDicomRegenerationMgr::Start(const std::vector<std::string>& volumes, TDa
   Stop();
   const MutexLock control(control_);
   volumes_ = volumes;
+  // An object keeps the file that is found first.
+  std::ranges::stable_partition(volumes_, [](const auto& id) { return !IsBackupVolume(id); });
   oldest_ = oldest;
   stopped_ = false;
   Begin();

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "contract/auto_delete_service.h"
+#include "data/storage/backup_volume.h"
 #include "data/storage/dicom_file_system.h"
 #include "database/connection/pools.h"
 #include "database/connection/queries.h"
@@ -39,13 +40,13 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
  public:
   TAutoDeleteService() : TZRSecureRemoteADODataModule({.join_caller = false}) {}
 
-  // Whether all disks are short of room. Cloud volumes never are, and a disk that isn't there tells
-  // nothing: without any that can be asked, no study has to go.
+  // Whether all disks for new objects are short of room. Cloud volumes never are, and a disk that
+  // isn't there tells nothing: without any that can be asked, no study has to go.
   bool NeedsDelete(int FreeSpacePercentage) override {
     const auto volumes = GlobalDICOMFileSystem().Volumes();
     bool any = false;
     for (const auto& volume : volumes->Volumes()) {
-      if (volume->VolumeType() != TVolumeRecord::kDisk) continue;
+      if (volume->VolumeType() != TVolumeRecord::kDisk || IsBackupVolume(volume->ID())) continue;
       try {
         volume->RefreshInfo();
       } catch (const EVolumeNotFound& missing) {

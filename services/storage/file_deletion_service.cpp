@@ -31,7 +31,8 @@ constexpr const char* kDueFilesSql = R"(
          Q.BACKUPVOLUMEID,
          COALESCE((SELECT FIRST 1 1
                      FROM SERIESOBJECTS O
-                     JOIN VOLUMES V ON V.VOLUMEID = O.VOLUMEID AND V.BASEPATH = Q.BASEPATH
+                     JOIN VOLUMES V ON V.VOLUMEID IN (O.VOLUMEID, O.BACKUPVOLUMEID)
+                      AND V.BASEPATH = Q.BASEPATH
                     WHERE O.LOCALFILEID = Q.FILENAME),
                   (SELECT FIRST 1 1 FROM MESSAGEATTACHMENTLIST A
                     WHERE HASH(A.LOCALFILEID) = HASH(Q.FILENAME)
@@ -44,7 +45,8 @@ constexpr const char* kDueFilesSql = R"(
     ROWS :MAXRECORD)";
 
 constexpr const char* kIsNeededSql = R"(
-  SELECT FIRST 1 1 FROM SERIESOBJECTS O LEFT JOIN VOLUMES V ON V.VOLUMEID = O.VOLUMEID
+  SELECT FIRST 1 1 FROM SERIESOBJECTS O
+    LEFT JOIN VOLUMES V ON V.VOLUMEID IN (O.VOLUMEID, O.BACKUPVOLUMEID)
    WHERE O.LOCALFILEID = :FILENAME AND (V.BASEPATH = :BASEPATH OR O.VOLUMEID = 'UNASSIGNED'))";
 
 // Two minutes after the first failure, then twice as long each time, up to a day.

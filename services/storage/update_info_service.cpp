@@ -216,15 +216,17 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
         *this, {"SELECT LOCALFILEID FROM SERIESOBJECTS WHERE SOPINSTANCEUID = ? AND VOLUMEID = ?",
                 SOPInstanceUID, OldVolume});
     const TZRDICOMFileSystem& files = GlobalDICOMFileSystem();
-    const bool is_moved = file && files.FileExists(NewVolume, *file) &&
-                          !files.IsSameFile(OldVolume, *file, NewVolume, *file) &&
-                          Call(*this, "MIGRATE_OBJECT",
-                               {{"SOPINSTANCEUID", SOPInstanceUID},
-                                {"OLDVOLUMEID", OldVolume},
-                                {"NEWVOLUMEID", NewVolume},
-                                {"USERNAME", kUser},
-                                {"LOCALFILEID", *file}})["RESULT"]
-                                  .AsString() == "Y";
+    bool is_moved = file && files.FileExists(NewVolume, *file) &&
+                    !files.IsSameFile(OldVolume, *file, NewVolume, *file);
+    if (is_moved) {
+      const Call move(*this, "MIGRATE_OBJECT",
+                      {{"SOPINSTANCEUID", SOPInstanceUID},
+                       {"OLDVOLUMEID", OldVolume},
+                       {"NEWVOLUMEID", NewVolume},
+                       {"USERNAME", kUser},
+                       {"LOCALFILEID", *file}});
+      is_moved = move["RESULT"].AsString() == "Y";
+    }
     LogMsgFmt(
         "TUpdateInfoService.UpdateMigrationObject - SOPInstanceUID %s, OldVolume %s, NewVolume %s,"
         " Result %s - End",
@@ -381,6 +383,17 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
 };
 
 const ServiceRegistration<TUpdateInfoService> registration{"UpdateInfoService"};
+
+// Objects that were stored before the database knew so much of them are completed once.
+const StationTask older_objects{
+    "Values of older objects", &TConfigSystem::GarbageCollectionInterval,
+    [](const ServiceConnection& station) {
+      CoUpdateInfoService service(station);
+      return IsStationStopping() ||
+             (service.UpdateAllSeriesObjectsMappingInfo() &&
+              service.UpdateAllEnhancedImageFramesInfo() && service.UpdateAllImagesInfo());
+    },
+    std::chrono::minutes(1)};
 
 }  // namespace
 }  // namespace station

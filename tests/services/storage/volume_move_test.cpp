@@ -6,87 +6,25 @@
 #include <span>
 #include <thread>
 
-#include "contract/object_storage_service.h"
 #include "contract/update_info_service.h"
-#include "contract/volume_provider_service.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/import/bulk_import.h"
 #include "foundation/files.h"
-#include "host/server_connection.h"
-#include "services/storage/file_deletion.h"
 #include "services/storage/volume_move.h"
-#include "tests/services/service_test.h"
-#include "tests/support/ct_image.h"
+#include "tests/services/storage/volumes_test.h"
 
 namespace station {
 namespace {
 
 constexpr DcmTagKey kComments{0x0020, 0x4000};
 
-class VolumeMoveTest : public ServiceTest {
+class VolumeMoveTest : public VolumesTest {
  protected:
-  VolumeMoveTest() : admin_(LogIn(TestDatabase::kAdministrator)) {
-    std::filesystem::create_directory(folder_ / "OLD");
-    std::filesystem::create_directory(folder_ / "NEW");
-    SetVolumes({{"OLD", 0}});
-  }
-
-  void SetVolumes(const std::vector<std::pair<std::string, int>>& reserved) {
-    VolumeArray volumes;
-    for (const auto& [id, percent] : reserved) {
-      TVolumeInfo& volume = volumes.Add();
-      volume.ID = id;
-      volume.BasePath = folder_ / id;
-      volume.ReservedSpace = percent;
-    }
-    CoVolumeProviderService(admin_).Update(volumes);
-  }
-
-  void Store(int first, int last) {
-    CoObjectStorageService storage(admin_);
-    for (int number = first; number <= last; ++number) {
-      const TStoreResult result =
-          storage.StoreObject(CTImage{.InstanceNumber = number}.Make()->ToBytes(), "");
-      EXPECT_EQ(result.StoreStatus, TStoreStatus::ssSuccess) << result.Message;
-    }
-  }
-
   static void StartMove() {
-    Execute(
-        "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE, FIRSTCAT, SECONDCAT, THIRDCAT,"
-        " VALUETYPE) VALUES ('SYSTEM', 'Object Migration Volume ID', 'NEW', 'System',"
-        " 'Database', '*', 1) MATCHING (USERNAME, ITEM)");
+    SetText("Object Migration Volume ID", "NEW");
     CoUpdateInfoService(ServerConnection()).UpdateMigrationProgress("", false);
   }
-
-  static void DeleteOldFiles() {
-    Execute("UPDATE FILEDELETEQUEUE SET NEXTATTEMPT = NULL");
-    while (!DeleteQueuedFiles(ServerConnection())) continue;
-  }
-
-  int CountFiles(const std::string& volume) const {
-    int count = 0;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_ / volume)) {
-      count += entry.is_regular_file();
-    }
-    return count;
-  }
-
-  // How many of the images can still be read.
-  int CountReadable(int last) {
-    CoObjectStorageService storage(admin_);
-    int count = 0;
-    for (int number = 1; number <= last; ++number) {
-      TEnhancedSeriesObjectDescriptor object;
-      object.SOPInstanceUID = CTImage{.InstanceNumber = number}.SOPInstanceUID();
-      count += !storage.GetObjectByEnhancedDescriptor(object).empty();
-    }
-    return count;
-  }
-
-  const TempFolder folder_;
-  const ServiceConnection admin_;
 };
 
 TEST_F(VolumeMoveTest, AVolumeIsEmptiedWhileObjectsArriveAndTheMoveIsBrokenOff) {

@@ -1,0 +1,108 @@
+// Every object has a second file on a volume of its own, which follows what happens to the first.
+
+#include <gmock/gmock.h>
+
+#include "data/dicomtypes/dicom_dates.h"
+#include "foundation/config/system_settings.h"
+#include "services/storage/file_copies.h"
+#include "services/storage/object_backup.h"
+#include "services/storage/volume_move.h"
+#include "tests/services/storage/volumes_test.h"
+
+namespace station {
+namespace {
+
+class ObjectBackupTest : public VolumesTest {
+ protected:
+  ObjectBackupTest() {
+    std::filesystem::create_directory(folder_ / "COPY");
+    SetVolumes({{"COPY", 0}, {"OLD", 0}});
+    SetText("Object Backup Volume ID", "COPY");
+    ViewerConfiguration().System().ObjectBackupEnabled.SetValue(true);
+  }
+  ~ObjectBackupTest() override {
+    ViewerConfiguration().System().ObjectBackupEnabled.SetValue(false);
+  }
+
+  static void BackUp() {
+    while (!BackUpObjects(ServerConnection())) continue;
+  }
+
+  void Delete(int number) {
+    EXPECT_TRUE(CoObjectStorageService(admin_).DeleteObject(
+        CTImage{.InstanceNumber = number}.SOPInstanceUID(), ""));
+  }
+};
+
+TEST_F(ObjectBackupTest, CopiesFollowTheirObjects) {
+  Store(1, 8);
+  EXPECT_EQ(CountFiles("COPY"), 0);  // though it comes first
+  BackUp();
+  EXPECT_EQ(CountFiles("COPY"), 8);
+
+  // The disk is lost.
+  std::filesystem::rename(folder_ / "OLD", folder_ / "AWAY");
+  EXPECT_EQ(CountReadable(8), 8);
+  std::filesystem::rename(folder_ / "AWAY", folder_ / "OLD");
+
+  Delete(1);
+  const auto corrected = CTImage{.InstanceNumber = 2}.Make();
+  corrected->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+  CoObjectStorageService(admin_).StoreObject(corrected->ToBytes(), "");
+  DeleteOldFiles();
+  EXPECT_EQ(CountFiles("COPY"), 6);  // the old file of the second one is no copy of the new one
+  BackUp();
+  DeleteOldFiles();
+  EXPECT_EQ(CountFiles("COPY"), 7);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE BACKUPVOLUMEID = 'COPY'"), 7);
+}
+
+TEST_F(ObjectBackupTest, ACopyThatNobodyHasRecordedGoes) {
+  Store(1, 2);
+  const auto objects = CoUpdateInfoService(ServerConnection()).GetBackupObjectList(10, "");
+  ASSERT_THAT(objects, testing::SizeIs(2));
+  for (const TBackupSeriesObject& object : objects) {  // and then the station was killed
+    EXPECT_TRUE(CopyObjectFile(object.SOPInstanceUID, object.VolumeID, object.LocalFileID, "COPY"));
+  }
+  Delete(1);
+  BackUp();
+  DeleteOldFiles();
+  EXPECT_EQ(CountFiles("COPY"), 1);
+  EXPECT_EQ(CountFiles("OLD"), 1);
+}
+
+TEST_F(ObjectBackupTest, CopiesMoveToAnotherVolumeWhenItGetsTheirTask) {
+  Store(1, 4);
+  BackUp();
+  SetVolumes({{"COPY", 100}, {"OLD", 0}, {"NEW", 0}});
+  SetText("Object Backup Volume ID", "NEW");
+  Store(5, 5);
+  BackUp();
+  DeleteOldFiles();
+  EXPECT_EQ(CountFiles("COPY"), 0);
+  EXPECT_EQ(CountFiles("NEW"), 5);
+
+  // An object that is moved to where its copy lies has one file, and keeps it.
+  SetText("Object Backup Volume ID", "");
+  SetText("Object Migration Volume ID", "NEW");
+  CoUpdateInfoService(ServerConnection()).UpdateMigrationProgress("", false);
+  while (!MoveObjects(ServerConnection())) continue;
+  DeleteOldFiles();
+  EXPECT_EQ(CountFiles("OLD"), 0);
+  EXPECT_EQ(CountFiles("NEW"), 5);
+  EXPECT_EQ(CountReadable(5), 5);
+}
+
+TEST_F(ObjectBackupTest, AFolderIsNoCopyOfItself) {
+  Store(1, 1);
+  std::filesystem::create_directory_symlink(folder_ / "OLD", folder_ / "SAME");
+  SetVolumes({{"OLD", 0}, {"SAME", 0}});
+  SetText("Object Backup Volume ID", "SAME");
+  BackUp();
+  DeleteOldFiles();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE BACKUPVOLUMEID IS NULL"), 1);
+  EXPECT_EQ(CountReadable(1), 1);
+}
+
+}  // namespace
+}  // namespace station
