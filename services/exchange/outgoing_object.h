@@ -20,9 +20,10 @@ struct OutgoingOptions {
   std::string asked = {};
 };
 
-// The object as a DICOM file in memory. Absent when there is nothing to be sent: it is no longer
-// here, or the script leaves it out. Throws when it can't be read, or not be made what it is to be.
-std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& sop_uid,
+// The object as a DICOM file in memory; for the UID of a series a TZRDicomParentInfo, which tells
+// what the database knows of it. Absent when there is nothing to be sent: it is no longer here, or
+// the script leaves it out. Throws when it can't be read, or not be made what it is to be.
+std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
                                          const OutgoingOptions& options);
 
 }  // namespace station

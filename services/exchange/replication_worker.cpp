@@ -26,26 +26,26 @@ StringArray EmptyList() {
   return list;
 }
 
-// What a study has for one station. Several objects are under way at once: while one is read and
-// converted another one travels.
+// What a study has for one station: first its corrections, which decide where objects belong, then
+// the objects. Several of these are under way at once: while one is read and converted another one
+// travels.
 class StudyDelivery {
  public:
   explicit StudyDelivery(const TReplicationStudyInfo& study) : study_(study) {
     for (const TReplicationObjectInfo& object : study.ObjectInfos) {
-      objects_.push_back(object.SOPInstanceUID);
+      const bool is_object = !object.SeriesInstanceUID.empty();
+      (is_object ? objects_ : corrections_).push_back(object.SOPInstanceUID);
     }
   }
 
   // Returns whether the station has them all.
   bool Run(CoReplicationService& queue) {
-    queue.SetThreadID(objects_, study_.StudyInstanceUID, study_.ServiceID, kOwnNumber);
-    {
-      const std::size_t most = Configuration().Dicom().DICOMMaxTransmitAssocs.GetValue();
-      std::vector<std::jthread> senders;
-      while (senders.size() < std::min(most, objects_.size())) {
-        senders.emplace_back([this] { Send(); });
-      }
+    for (const StringArray* list : {&corrections_, &objects_}) {
+      queue.SetThreadID(*list, study_.StudyInstanceUID, study_.ServiceID, kOwnNumber);
     }
+    Send(corrections_, 1);
+    gives_up_ = !failed_.empty();
+    Send(objects_, Configuration().Dicom().DICOMMaxTransmitAssocs.GetValue());
     const int status = failed_.empty() ? kDone : kFailed;
     queue.SetReplicationStatus(study_.StudyInstanceUID, study_.ServiceID, status, false, sent_,
                                failed_, EmptyList());
@@ -53,12 +53,20 @@ class StudyDelivery {
   }
 
  private:
-  void Send() {
+  void Send(const StringArray& uids, std::size_t most) {
+    std::atomic<std::size_t> next = 0;
+    std::vector<std::jthread> senders;
+    while (senders.size() < std::min(most, uids.size())) {
+      senders.emplace_back([&] { SendNext(uids, next); });
+    }
+  }
+
+  void SendNext(const StringArray& uids, std::atomic<std::size_t>& next) {
     const TZRServerConnectionImpl own = ServerConnection();
     CoReplicationService service(own);
     const std::string own_title = Configuration().Dicom().DICOMAETitle.GetValue();
-    for (std::size_t i; (i = next_++) < objects_.size();) {
-      const std::string& uid = objects_[i];
+    for (std::size_t i; (i = next++) < uids.size();) {
+      const std::string& uid = uids[i];
       std::string error;
       bool is_sent = false;
       const bool is_tried = !gives_up_ && !IsStationStopping();
@@ -78,8 +86,7 @@ class StudyDelivery {
   }
 
   const TReplicationStudyInfo& study_;
-  StringArray objects_ = EmptyList();
-  std::atomic<std::size_t> next_ = 0;
+  StringArray corrections_ = EmptyList(), objects_ = EmptyList();
   std::atomic<bool> gives_up_ = false;
   std::mutex mutex_;  // guards:
   StringArray sent_ = EmptyList(), failed_ = EmptyList();

@@ -7,10 +7,11 @@
 #include "dicom/factory.h"
 #include "dicom/import/despite_script.h"
 #include "dicom/import/import_manager.h"
+#include "dicom/parent_info_object.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
+#include "services/exchange/corrections.h"
 #include "services/exchange/document_copies.h"
-#include "services/exchange/moved_study.h"
 #include "services/exchange/replica.h"
 
 namespace station {
@@ -89,12 +90,18 @@ TStoreResult ObjectCopies::ReplicateObjectWithOptions(const Binary& ObjectData,
       !refusal.empty()) {
     return Failure(refusal);
   }
-  if (IsReplica()) return PlaceInReplica(*this, ObjectData);
-  if (!ProcessObject) return SaveFileOf(ObjectData, UserName, sender);
   try {
-    FollowToPatient(*this, Neighbours(), *ReadDicomObject(std::span(ObjectData)), SrcAETitle);
+    const auto object = ReadDicomObject(std::span(ObjectData));
+    const bool is_correction = dynamic_cast<const TZRDicomParentInfo*>(object.get());
+    if (IsReplica()) return is_correction ? TStoreResult() : PlaceInReplica(*this, ObjectData);
+    if (is_correction) {
+      TakeCorrection(*this, Neighbours(), *object, SrcAETitle);
+      return {};
+    }
+    if (!ProcessObject) return SaveFileOf(ObjectData, UserName, sender);
+    FollowToPatient(*this, Neighbours(), *object, SrcAETitle);
   } catch (const std::exception& failure) {
-    return Failure(std::string("Could not give the study to its patient: ") + failure.what());
+    return Failure(failure.what());
   }
   return Receive(ObjectData, UserName, kCopy, sender);
 }

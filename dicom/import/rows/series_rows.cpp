@@ -6,6 +6,7 @@
 #include "dicom/image/image.h"
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/object_import.h"
+#include "dicom/parent_info_object.h"
 
 namespace station {
 namespace {
@@ -49,8 +50,12 @@ void ObjectImport::ProcessSeriesInfo() {
     series_->Set("SERIESNUMBER", FreeSeriesNumber(attribute.SeriesNumber()));
   }
 
-  changes_.Set(attribute.Modality,
-               StoredModality(object_.SeriesObjectAttribute.SOPClassUID(), attribute.Modality()));
+  // Tells of a whole series, and is none of its objects.
+  const bool is_info = dynamic_cast<const TZRDicomParentInfo*>(&object_);
+  if (!is_info) {
+    changes_.Set(attribute.Modality,
+                 StoredModality(object_.SeriesObjectAttribute.SOPClassUID(), attribute.Modality()));
+  }
   Exchange(*series_, "MODALITY", attribute.Modality, precedence);
   if (series_->IsNull("MODALITY")) {
     series_->Set("MODALITY", "OT");
@@ -63,10 +68,12 @@ void ObjectImport::ProcessSeriesInfo() {
   const auto* image = dynamic_cast<const TZRDicomImage*>(&object_);
   const int contrast =
       image ? IsContrastAgentPresent(image->ImageAttribute.ContrastBolusAgent()) : kMixedContrast;
-  series_->AssignFieldValue(
-      "CONTRAST", series_->IsNull("CONTRAST") || series_->AsInteger("CONTRAST") == contrast
-                      ? contrast
-                      : kMixedContrast);
+  if (!is_info) {
+    series_->AssignFieldValue(
+        "CONTRAST", series_->IsNull("CONTRAST") || series_->AsInteger("CONTRAST") == contrast
+                        ? contrast
+                        : kMixedContrast);
+  }
   if (image) {
     const std::vector<std::string> type = image->ImageAttribute.ImageType();
     if (type.size() > 2 && series_->IsNull("IMAGETYPE3")) {

@@ -1,6 +1,5 @@
 // Two stations keep copies for each other, while they are killed and the link between them is cut.
 
-#include <atomic>
 #include <random>
 #include <thread>
 
@@ -51,18 +50,10 @@ class TwoStationsTest : public ::testing::Test {
       " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
       " WHERE O.FILEEXISTS = 'Y' GROUP BY 1, 2, 3 ORDER BY 1";
 
-  const TempFolder folder_;
-  ServedStation first_{"FIRST", folder_}, second_{"SECOND", folder_};
-};
-
-TEST_F(TwoStationsTest, HoldEverythingOnceInTheEnd) {
-  constexpr int kImages = 30;
-  first_.Start();
-  second_.Start();
-  std::minstd_rand random(std::random_device{}());
-  std::atomic<bool> ends = false;
-  std::jthread trouble([&] {
-    for (int round = 0; round < 5; ++round) {
+  // Kills one of them or cuts the link, at any moment.
+  void MakeTrouble(int rounds) {
+    std::minstd_rand random(std::random_device{}());
+    for (int round = 0; round < rounds; ++round) {
       std::this_thread::sleep_for(milliseconds(300 + random() % 1500));
       ServedStation& victim = round % 2 == 0 ? first_ : second_;
       if (round % 3 == 2) {
@@ -72,8 +63,28 @@ TEST_F(TwoStationsTest, HoldEverythingOnceInTheEnd) {
         victim.Start();
       }
     }
-    ends = true;
-  });
+  }
+
+  // Starts both, and stops them when each has what the other one had for it.
+  void Exchange(int trouble = 0) {
+    first_.Start();
+    second_.Start();
+    MakeTrouble(trouble);
+    Settle(first_);
+    Settle(second_);
+    first_.Stop(SIGTERM);
+    second_.Stop(SIGTERM);
+  }
+
+  const TempFolder folder_;
+  ServedStation first_{"FIRST", folder_}, second_{"SECOND", folder_};
+};
+
+TEST_F(TwoStationsTest, HoldEverythingOnceInTheEnd) {
+  constexpr int kImages = 30;
+  first_.Start();
+  second_.Start();
+  std::jthread trouble([&] { MakeTrouble(5); });
   for (int number = 1; number <= kImages; ++number) {
     Store(first_, {.InstanceNumber = number});
     Store(second_, {.PatientID = "P2",
@@ -93,12 +104,7 @@ TEST_F(TwoStationsTest, HoldEverythingOnceInTheEnd) {
   // Corrections made here reach the other one.
   first_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH' WHERE PATIENTID = 'P1'");
   second_.Change("UPDATE PATIENTMODULE SET PATIENTID = 'P9' WHERE PATIENTID = 'P2'");
-  first_.Start();
-  second_.Start();
-  Settle(first_);
-  Settle(second_);
-  first_.Stop(SIGTERM);
-  second_.Stop(SIGTERM);
+  Exchange();
   EXPECT_EQ(first_.Read(kObjects), "1.2.3.1 P1 SMITH 30; 1.2.3.2 P9 DOE 30");
   EXPECT_EQ(second_.Read(kObjects), first_.Read(kObjects));
   for (ServedStation* station : {&first_, &second_}) {
@@ -149,6 +155,71 @@ TEST_F(TwoStationsTest, AfterARebuildOnlyWhatIsMissingIsSent) {
   second_.Stop(SIGTERM);
   EXPECT_EQ(first_.Read(kObjects), "1.2.3.1 P1 SMITH 4; 1.2.3.2 P2 DOE 1");
   EXPECT_EQ(second_.Read(kObjects), first_.Read(kObjects));
+}
+
+TEST_F(TwoStationsTest, CopiesFollowTheirStudiesThroughCorrectionsAndMerges) {
+  first_.Start();
+  second_.Start();
+  for (const auto& [patient, study, series] : {std::tuple("P1", "1.2.3.1", "1.2.3.1.1"),
+                                               {"P1", "1.2.3.1", "1.2.3.1.2"},
+                                               {"P1", "1.2.3.2", "1.2.3.2.1"},
+                                               {"P1", "1.2.3.2", "1.2.3.2.2"},
+                                               {"P3", "1.2.3.3", "1.2.3.3.1"},
+                                               {"P3", "1.2.3.3", "1.2.3.3.2"},
+                                               {"P4", "1.2.3.4", "1.2.3.4.1"},
+                                               {"P6", "1.2.3.6", "1.2.3.6.1"}}) {
+    for (const int number : {1, 2}) {
+      Store(first_, {.PatientID = patient,
+                     .StudyInstanceUID = study,
+                     .SeriesInstanceUID = series,
+                     .InstanceNumber = number});
+    }
+  }
+  Settle(first_);
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+
+  for (const char* change :
+       {// two records of one exam
+        "EXECUTE PROCEDURE MERGESTUDIES('1.2.3.2', '1.2.3.1', 'ADMIN')",
+        "UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'A1', INSTITUTIONNAME = 'Clinic'"
+        " WHERE STUDYINSTANCEUID = '1.2.3.1'",
+        "UPDATE GENERALSERIES SET SERIESDESCRIPTION = 'Lung' WHERE SERIESINSTANCEUID = '1.2.3.1.2'",
+        "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME)"
+        " SELECT INTERNALSTUDYID, 1, 'Reed' FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'",
+        // a patient who was registered twice
+        "EXECUTE PROCEDURE MERGEPATIENTS("
+        " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P6'),"
+        " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P3'), 'ADMIN')",
+        // half of a study was somebody else's, and belongs to a new one
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALPATIENTID)"
+        " SELECT '1.2.3.5', INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P4'",
+        "UPDATE GENERALSERIES SET STUDYINSTANCEUID = '1.2.3.5'"
+        " WHERE SERIESINSTANCEUID = '1.2.3.3.2'",
+        "UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Heart' WHERE STUDYINSTANCEUID = '1.2.3.4'"}) {
+    first_.Change(change);
+  }
+  // Meanwhile the other one has worked with its copies, and made room.
+  second_.Change("UPDATE PATIENTSTUDY SET STATUSORDER = 130");
+  second_.Change("EXECUTE PROCEDURE DELETESTUDY('1.2.3.4', 'SYSTEM')");
+  Exchange(3);
+
+  const std::string series =
+      "SELECT S.STUDYINSTANCEUID, P.PATIENTID, S.INSTITUTIONNAME, L.LASTNAME, G.SERIESINSTANCEUID,"
+      " G.SERIESDESCRIPTION, G.CONTRAST, (SELECT COUNT(*) FROM SERIESOBJECTS O"
+      " WHERE O.SERIESINSTANCEUID = G.SERIESINSTANCEUID AND O.FILEEXISTS = 'Y')"
+      " FROM PATIENTSTUDY S JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+      " LEFT JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
+      " LEFT JOIN STUDYPLAYERLIST L ON L.INTERNALSTUDYID = S.INTERNALSTUDYID AND L.PLAYERTYPE = 1"
+      " WHERE S.STUDYINSTANCEUID <> '1.2.3.4' ORDER BY 1, 5";
+  EXPECT_EQ(second_.Read(series), first_.Read(series));
+  EXPECT_EQ(second_.Read("SELECT ACCESSIONNUMBER FROM PATIENTSTUDY"
+                         " WHERE STUDYINSTANCEUID = '1.2.3.1'"),
+            "A1");
+  EXPECT_EQ(second_.Read("SELECT COUNT(*) FROM PATIENTSTUDY"), "4");  // none has come back
+  for (const char* sent_back : {"REPLICATIONOBJECTQUEUE", "REPLICATEDLIST"}) {
+    EXPECT_EQ(second_.Read(std::string("SELECT STUDYINSTANCEUID FROM ") + sent_back), "");
+  }
 }
 
 }  // namespace

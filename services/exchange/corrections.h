@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string>
+
+#include "database/connection/db_statement.h"
+#include "dicom/object.h"
+#include "platform/rpc/client.h"
+
+namespace station {
+
+// Copies follow what is corrected at the station where they come from.
+
+// Takes over what the other station knows of a series, its study and its patient, given as a
+// TZRDicomParentInfo: other values, another study that the series belongs to now, another patient.
+// What was corrected here later and is still to go there stands. Does nothing for a series that
+// isn't here.
+void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObject& info,
+                    const std::string& source_title);
+
+// An object may come before the correction that gave its study to another patient. Does nothing for
+// objects that are older than the last change of the study here, and for patients who only have a
+// new ID.
+void FollowToPatient(DbClient& db, const ServiceConnection& station, const TZRDicomObject& object,
+                     const std::string& source_title);
+
+}  // namespace station
