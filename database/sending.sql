@@ -32,6 +32,17 @@ BEGIN
   SUSPEND;
 END^
 
+-- A station may have hours in which it is sent to. What is urgent doesn't wait for them.
+CREATE OR ALTER FUNCTION MAY_SEND (SERVICEID INTEGER, PRIORITY INTEGER)
+RETURNS BOOLEAN
+AS
+BEGIN
+  RETURN PRIORITY < 20 OR
+         NOT EXISTS(SELECT 1 FROM SENDSERVICE S
+                     WHERE S.SERVICEID = :SERVICEID AND S.USESENDTIME = 'Y'
+                       AND NOT IS_IN_HOURS(CAST('NOW' AS TIMESTAMP), S.SENDSTARTTIME, S.SENDENDTIME));
+END^
+
 -- A study waits once for each station, with the objects that are still to go there. What is asked for
 -- again while it is being sent stays, since a worker removes only what it has sent.
 CREATE OR ALTER PROCEDURE TRANSMIT_OBJECT (
@@ -217,14 +228,20 @@ BEGIN
    WHERE SERVICEID = :SERVICEID AND STUDYINSTANCEUID = :STUDYINSTANCEUID;
 END^
 
--- Where the rules send a study. An empty criterion holds for every study, and a rule with hours holds
--- within them. A study that is still arriving counts as what it will be.
+-- Where the rules send a study. An empty criterion holds for every study. A rule with hours holds for
+-- studies that begin to arrive within them, and for those to their last image; hours after midnight are
+-- those of the day before. When it is sent is the other station's matter. A study that is still arriving
+-- counts as what it will be.
 CREATE OR ALTER PROCEDURE FIND_ROUTES (STUDYINSTANCEUID VARCHAR(64))
 RETURNS (
   RULEID VARCHAR(64), DESTINATIONNAME VARCHAR(64), DESTINATIONTYPE INTEGER, USERNAME VARCHAR(64),
   PRIORITY INTEGER, ROUTEPRIOR CHAR(1))
 AS
+  DECLARE ARRIVAL TIMESTAMP;
 BEGIN
+  SELECT COALESCE(MIN(TIMEADDED), CAST('NOW' AS TIMESTAMP)) FROM RECEIVELIST
+   WHERE STUDYINSTANCEUID = :STUDYINSTANCEUID
+    INTO ARRIVAL;
   FOR SELECT DISTINCT R.RULEID, D.DESTINATIONNAME, D.DESTINATIONTYPE, D.USERNAME, D.PRIORITY,
                       D.ROUTEPRIOR
         FROM PATIENTSTUDY S
@@ -245,10 +262,10 @@ BEGIN
        WHERE S.STUDYINSTANCEUID = :STUDYINSTANCEUID
          AND (NOT EXISTS(SELECT 1 FROM ROUTINGSCHEDULE H WHERE H.RULEID = R.RULEID) OR
               EXISTS(SELECT 1 FROM ROUTINGSCHEDULE H
-                      WHERE H.RULEID = R.RULEID
-                        AND H.DAYOFWEEK = EXTRACT(WEEKDAY FROM CAST('NOW' AS TIMESTAMP))
-                        AND CAST('NOW' AS TIME) BETWEEN CAST(H.STARTTIME AS TIME)
-                                                    AND CAST(H.ENDTIME AS TIME)))
+                      WHERE H.RULEID = R.RULEID AND IS_IN_HOURS(:ARRIVAL, H.STARTTIME, H.ENDTIME)
+                        AND H.DAYOFWEEK = EXTRACT(WEEKDAY FROM IIF(
+                                CAST(:ARRIVAL AS TIME) < CAST(H.STARTTIME AS TIME),
+                                DATEADD(-1 DAY TO :ARRIVAL), :ARRIVAL))))
         INTO RULEID, DESTINATIONNAME, DESTINATIONTYPE, USERNAME, PRIORITY, ROUTEPRIOR
   DO SUSPEND;
 END^

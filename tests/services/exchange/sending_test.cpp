@@ -161,6 +161,47 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   rule(4, {});
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_ROUTES('" + Uid(1) + "')"), 2);
   EXPECT_EQ(Number("SELECT SUM(CAST(RULEID AS INTEGER)) FROM FIND_ROUTES('" + Uid(1) + "')"), 5);
+
+  // Mondays by day, and from Monday evening on.
+  const auto hours = [&](int id, const char* start, const char* end) {
+    Insert("ROUTINGSCHEDULE", {{"ROUTINGSCHEDULEID", id},
+                               {"RULEID", std::to_string(id)},
+                               {"DAYOFWEEK", 1},
+                               {"STARTTIME", start},
+                               {"ENDTIME", end}});
+  };
+  hours(1, "1899-12-30 08:00", "1899-12-30 17:59");
+  hours(4, "1899-12-30 18:00", "1899-12-30 07:59");
+  Insert("RECEIVELIST", {{"STUDYINSTANCEUID", Uid(1)}});
+  for (const auto& [arrival, expected] : {std::pair("2026-06-01 12:00", 1),
+                                          {"2026-06-01 23:00", 4},
+                                          {"2026-06-02 03:00", 4},
+                                          {"2026-06-02 12:00", 0},
+                                          {"2026-06-02 23:00", 0},
+                                          {"2026-06-01 03:00", 0}}) {
+    Execute("UPDATE RECEIVELIST SET TIMEADDED = :TIME", {{"TIME", arrival}});
+    EXPECT_EQ(Number("SELECT COALESCE(SUM(CAST(RULEID AS INTEGER)), 0) FROM FIND_ROUTES('" +
+                     Uid(1) + "')"),
+              expected)
+        << arrival;
+  }
+}
+
+TEST_F(SendingTest, AStationIsSentToWithinItsHoursUnlessItIsUrgent) {
+  Execute("DELETE FROM TRANSMITSTUDYLIST");
+  for (const int priority : {19, 20}) {
+    Insert("TRANSMITSTUDYLIST",
+           {{"SERVICEID", 7}, {"STUDYINSTANCEUID", Uid(priority)}, {"PRIORITY", priority}});
+  }
+  Execute("UPDATE OR INSERT INTO SENDSERVICE (SERVICEID) VALUES (7) MATCHING (SERVICEID)");
+  for (const auto& [begins_in, expected] : {std::pair(-1, 2), {1, 1}}) {
+    Execute(
+        "UPDATE SENDSERVICE SET USESENDTIME = 'Y',"
+        " SENDSTARTTIME = DATEADD(CAST(:HOURS AS INTEGER) HOUR TO CAST('NOW' AS TIMESTAMP)),"
+        " SENDENDTIME = DATEADD(2 HOUR TO CAST('NOW' AS TIMESTAMP))",
+        {{"HOURS", begins_in}});
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_TRANSMIT_STUDY"), expected) << begins_in;
+  }
 }
 
 }  // namespace
