@@ -41,11 +41,11 @@ void deliver(const StoredFrames& frames, std::uint32_t frame, std::uint8_t* buff
     frames.decode(frame, ColorOrder::kBlueFirst, {buffer, size});
     return;
   }
-  if (decoded.bits_stored != 8) throw CodecError("color of more than 8 bits a sample");
   if (!frames.holds(frame)) throw CodecError("a frame that is missing");
   std::vector<std::uint8_t> wide(size);
   frames.decode(frame, ColorOrder::kBlueFirst, wide);
-  ExtractFirstByteOfSamples(wide, decoded.bits_allocated / 8, buffer);
+  const int high_bit = std::max<int>(decoded.high_bit, decoded.bits_stored - 1);
+  NarrowSamples(wide, decoded.bits_allocated / 8, high_bit, buffer);
 }
 
 // Baseline JPEG has 8 bits, whatever the image says.

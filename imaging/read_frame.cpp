@@ -176,11 +176,6 @@ std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int
   if (!image.ImageAttribute.ContainsImagePixels()) {
     throw EInvalidDICOM("The object has no pixels");
   }
-  const bool has_palette = image.DicomInfo().GetTagStr({0x0028, 0x0004}) == "PALETTE COLOR";
-  if (image.ImageAttribute.IsColor() && !has_palette &&
-      image.DicomInfo().GetTagUint16({0x0028, 0x0101}) > 8) {
-    throw EInvalidDICOM("Colors of more than 8 bits a sample can't be shown");
-  }
   auto frame = std::make_shared<ImageFrame>(DescribeImageFrame(image, number));
   const int bits = frame->BitsAllocated;
   if (bits != 1 && bits != 8 && bits != 16 && bits != 32) {

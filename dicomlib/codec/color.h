@@ -37,9 +37,10 @@ void PlanarToInterleavedRGB(std::span<const std::uint8_t> planes, int sample_byt
 // Exchanges the first and the third sample of every pixel; `output` may be `pixels` itself.
 void SwapRedAndBlue(std::span<const std::uint8_t> pixels, int sample_bytes, std::uint8_t* output);
 
-// The low byte of every sample; `output` may be `samples` itself.
-void ExtractFirstByteOfSamples(std::span<const std::uint8_t> samples, int sample_bytes,
-                               std::uint8_t* output);
+// Makes a byte of every sample: of its bits up to `high_bit`, the eight most significant ones.
+// `output` may be `samples` itself.
+void NarrowSamples(std::span<const std::uint8_t> samples, int sample_bytes, int high_bit,
+                   std::uint8_t* output);
 
 // Spreads the one-byte samples in the first half of `samples` over all of it, two bytes for each.
 void WidenSamples(std::span<std::uint8_t> samples);

@@ -27,8 +27,9 @@ QUENNIC_API bool DCMGetImagePixel(_DcmFileFormatHnd* object, uint16_t* samples,
                                   const char** implementation_class_uid);
 
 /* Decodes one frame into a buffer of the length that DCMGetImagePixel tells. Of 1-bit images every
- * row begins a new byte, the first pixel in its lowest bit. Color of 8 bits stored in 16 comes as
- * bytes. Nothing is written where the frame cannot be found. */
+ * row begins a new byte, the first pixel in its lowest bit. Color comes as bytes, whatever the
+ * samples have: their eight most significant bits. Nothing is written where the frame cannot be
+ * found. */
 QUENNIC_API bool DCMReadImagePixels(_DcmFileFormatHnd* object, uint32_t frame, void* buffer);
 
 /* Decodes a frame at half its size, a quarter and so on, which is much quicker: halved so many

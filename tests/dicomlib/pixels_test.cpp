@@ -112,8 +112,10 @@ TEST(Frames, OfColorComeBlueFirst) {
 
   object = Image{"RGB", 3, 1, 1, 16, 8}.holding({10, 0, 20, 0, 30, 0});
   EXPECT_EQ(read_frame(object, 1, 3), (Bytes{30, 20, 10}));
-  object = Image{"RGB", 3, 1, 1, 16, 16}.holding({10, 1, 20, 1, 30, 1});
-  EXPECT_EQ(read_frame(object, 1, 6), Bytes());
+  object = Image{"RGB", 3, 1, 1, 16, 16}.holding({10, 1, 20, 2, 30, 3});
+  EXPECT_EQ(read_frame(object, 1, 3), (Bytes{3, 2, 1}));
+  object = Image{"RGB", 3, 1, 1, 16, 12}.holding({0xF0, 0x0F, 0x10, 0x08, 0x20, 0x00});
+  EXPECT_EQ(read_frame(object, 1, 3), (Bytes{0x02, 0x81, 0xFF}));
 
   // Two pixels that share their chrominance; a second frame begins after four bytes, not six.
   const Image packed{"YBR_FULL_422", 3, 1, 2, 8, 8, 2};

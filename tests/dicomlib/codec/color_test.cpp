@@ -95,7 +95,7 @@ TEST(Color, ImportedPixelsAreReshapedInPlace) {
   RGBXToRGB(pixels.data(), 3);
   pixels.resize(9);
   EXPECT_EQ(pixels, (Bytes{1, 2, 3, 4, 5, 6, 7, 8, 9}));
-  ExtractFirstByteOfSamples(Bytes{1, 0, 2, 0, 3, 0}, 2, pixels.data());
+  NarrowSamples(Bytes{1, 0, 2, 0, 3, 0}, 2, 7, pixels.data());
   EXPECT_EQ(pixels, (Bytes{1, 2, 3, 4, 5, 6, 7, 8, 9}));
 }
 
