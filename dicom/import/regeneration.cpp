@@ -20,6 +20,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
+#include "foundation/text.h"
 #include "host/server_connection.h"
 #include "host/startup.h"
 #include "platform/exceptions.h"
@@ -74,10 +75,15 @@ void RecordFound(DbConnection& connection, const FoundFile& file, TZRDicomObject
         GetImportModule(instance.SOPClassUID())
             .ProcessObject(connection, object, options, Coordinator(options));
     if (recorded.is_new_study) {
-      // It came when its file was written. What is deleted first is chosen by that day.
+      // It came when its file was written, and from where that says. What is deleted first is
+      // chosen by the day, and routing rules ask for the sender.
+      const std::string sender = ZRUpperCase(object.StudyAttribute.SourceAETitle());
       DbStatement(connection,
-                  "UPDATE PATIENTSTUDY SET INSERTIONDATETIME = :DAY WHERE INTERNALSTUDYID = :STUDY")
-          .Execute({{"DAY", file.last_modified}, {"STUDY", recorded.internal_study_id}});
+                  "UPDATE PATIENTSTUDY SET INSERTIONDATETIME = :DAY,"
+                  " ORIGINALRECEIVEDAETITLE = NULLIF(:SENDER, '') WHERE INTERNALSTUDYID = :STUDY")
+          .Execute({{"DAY", file.last_modified},
+                    {"SENDER", TrimAndTruncate(sender, 16)},
+                    {"STUDY", recorded.internal_study_id}});
     }
   } catch (const EDiscardObject&) {
     return whole.Commit();

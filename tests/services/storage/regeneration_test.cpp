@@ -156,13 +156,15 @@ TEST_F(RegenerationTest, TheNewestFileTellsWhatWasCorrected) {
     const auto image = CTImage{.InstanceNumber = number}.Make();
     image->SeriesObjectAttribute.InstanceCreationDate = number == 2 ? "20240301" : "20240201";
     image->StudyAttribute.StudyDescription = number == 2 ? "Neck" : "Chest";
+    image->StudyAttribute.SourceAETitle = "CT1";
     const std::vector<std::byte> bytes = image->ToBytes();
     WriteWholeFile(folder_ / "AAAAAAAB" / "AAAAAAAB" / (std::to_string(number) + ".DCM"),
                    {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
   }
   Regenerate();
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STUDYDESCRIPTION = 'Neck'"
-                   " AND CAST(STUDYTIMESTAMP AS DATE) = DATE '2024-03-01'"),
+                   " AND CAST(STUDYTIMESTAMP AS DATE) = DATE '2024-03-01'"
+                   " AND ORIGINALRECEIVEDAETITLE = 'CT1'"),
             1);
 
   // Each station that keeps copies is asked for the series, whenever it is set up.
@@ -178,6 +180,9 @@ TEST_F(RegenerationTest, TheNewestFileTellsWhatWasCorrected) {
               3);
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM REPLICATIONSTUDYQUEUE"), 2);
+  Execute("UPDATE REBUILTSERIES SET TIMEADDED = DATEADD(-31 DAY TO TIMEADDED)");
+  Execute("EXECUTE PROCEDURE RESET_REPLICATIONQUEUE");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REBUILTSERIES"), 0);
 }
 
 TEST_F(RegenerationTest, WhatTheDatabaseKnowsBetterStays) {
