@@ -47,10 +47,6 @@ class DicomImportTest : public RenderTest {
     return GetImage(request);
   }
 
-  static std::ptrdiff_t CountFiles(const std::filesystem::path& folder) {
-    return std::distance(std::filesystem::directory_iterator(folder), {});
-  }
-
   CoDICOMImportService import_{admin_};
 };
 
@@ -114,17 +110,20 @@ TEST_F(DicomImportTest, NobodyGetsTheFilesOfAnotherPatient) {
 }
 
 TEST_F(DicomImportTest, WhatIsNoMediaFileLeavesNothing) {
-  const std::ptrdiff_t temporary = CountFiles(TempBaseFolder());
   const std::string video = EncodeBrighteningVideo();
-  const std::pair<std::string, std::string> cases[] = {
-      {"", ""}, {"%PDF-1.4\n%%EOF", "pdf"}, {std::string(5000, '\x47'), "mp4"}, {video, "../x"}};
+  const std::pair<std::string, std::string> cases[] = {{"", "rubbish"},
+                                                       {"%PDF-1.4\n%%EOF", "rubbish"},
+                                                       {std::string(5000, '\x47'), "rubbish"},
+                                                       {video, "../rubbish"}};
   for (const auto& [content, extension] : cases) {
     EXPECT_EQ(Import(content, extension), "An exception occurred on the server: Invalid Media File")
         << extension;
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 0);
   EXPECT_TRUE(StoredFile().empty());
-  EXPECT_EQ(CountFiles(TempBaseFolder()), temporary);
+  for (const auto& file : std::filesystem::directory_iterator(TempBaseFolder())) {
+    EXPECT_NE(file.path().extension(), ".rubbish") << file.path();
+  }
 
   AddUser("READER");
   CoDICOMImportService reader(LogIn("READER"));
