@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <set>
+#include <sstream>
 #include <system_error>
 #include <thread>
 
@@ -152,6 +153,15 @@ std::string WithoutValues(std::string message) {
   return message;
 }
 
+// "exception 5\n-NOBODY\n-There is nobody\n-At procedure 'FIND' line: 1, col: 1": what the schema
+// itself refuses, it refuses in words for the user.
+std::string WordsOfException(const std::string& message) {
+  std::istringstream lines(message);
+  std::string line;
+  for (int i = 0; i < 3; ++i) std::getline(lines, line);
+  return line.starts_with('-') ? line.substr(1) : message;
+}
+
 }  // namespace
 
 fb::IMaster* FirebirdMaster() {
@@ -176,7 +186,12 @@ void FirebirdStatus::Raise() {
   }
   std::array<char, 6> sql_state;
   fb_sqlstate(sql_state.data(), status->getErrors());
-  throw FirebirdError(WithoutValues(text.data()), std::move(codes), sql_state.data());
+  const std::string message = WithoutValues(text.data());
+  // The same as isc_no_cur_rec a moment later, for which the engine has words only.
+  if (message.starts_with("cannot update erased record")) codes.push_back(isc_no_cur_rec);
+  const bool is_exception = !codes.empty() && codes.front() == firebird_status::kException;
+  throw FirebirdError(is_exception ? WordsOfException(message) : message, std::move(codes),
+                      sql_state.data());
 }
 
 bool FirebirdError::Has(int code) const {

@@ -1,6 +1,5 @@
 #include "database/connection/post_result.h"
 
-#include <string_view>
 #include <utility>
 
 #include "platform/firebird.h"
@@ -12,18 +11,6 @@ namespace {
 constexpr int kBusyRow = 3;
 constexpr int kForeignKey = 4;
 
-// Of what the database's own rules raise, the words that are for people: of "exception
-// 4\n-NAME\n-text \n-At trigger …" the third line.
-std::string ReasonOf(std::string_view message) {
-  for (int line = 1; line < 3; ++line) {
-    const std::size_t end = message.find('\n');
-    if (end == message.npos) return std::string(message);
-    message.remove_prefix(end + 1);
-  }
-  message = message.substr(0, message.find('\n'));
-  return std::string(message.substr(message.starts_with('-')));
-}
-
 }  // namespace
 
 void SetDBPostResultInfo(const std::exception& failure, TDBPostResultInfo& info) {
@@ -31,6 +18,12 @@ void SetDBPostResultInfo(const std::exception& failure, TDBPostResultInfo& info)
   const auto* refused = dynamic_cast<const FirebirdError*>(&failure);
   if (!refused) {
     info.Status = TDBResultStatus::dbrsUnknownError;
+    return;
+  }
+  if (refused->IsConflict()) {
+    info.Status = TDBResultStatus::dbrsCustomError;
+    info.ErrorCode = kBusyRow;
+    info.ErrorMessage = "Another user is currently updating the same record. Please retry.";
     return;
   }
   switch (refused->Code()) {
@@ -41,17 +34,6 @@ void SetDBPostResultInfo(const std::exception& failure, TDBPostResultInfo& info)
     case firebird_status::kForeignKey:
       info.Status = TDBResultStatus::dbrsCustomError;
       info.ErrorCode = kForeignKey;
-      break;
-    case firebird_status::kLockConflict:
-    case firebird_status::kLockTimeout:
-    case firebird_status::kDeadlock:
-      info.Status = TDBResultStatus::dbrsCustomError;
-      info.ErrorCode = kBusyRow;
-      info.ErrorMessage = "Another user is currently updating the same record. Please retry.";
-      break;
-    case firebird_status::kException:
-      info.Status = TDBResultStatus::dbrsUnknownDBError;
-      info.ErrorMessage = ReasonOf(info.ErrorMessage);
       break;
     default:
       info.Status = TDBResultStatus::dbrsUnknownDBError;
