@@ -116,10 +116,13 @@ bool SeesStudy(DbClient& db, int user_id, const std::string& study_uid) {
 bool SeesPatient(DbClient& db, int user_id, int internal_patient_id) {
   if (user_id < 1) return true;
   const Ref<TDetailedUser> user = GetDetailedUserWithUserID(db, user_id);
-  if (!user) return false;
+  return user && SeesPatient(db, *user, internal_patient_id);
+}
+
+bool SeesPatient(DbClient& db, const TDetailedUser& user, int internal_patient_id) {
   using enum TGroupAccessType;
-  const TGroupAccessType access = user->Group->VisibilitySpecifier->AccessType;
-  if (access == gatCanAccessAllStudies || NeedsAllPatients(*user->Role)) return true;
+  const TGroupAccessType access = user.Group->VisibilitySpecifier->AccessType;
+  if (access == gatCanAccessAllStudies || NeedsAllPatients(*user.Role)) return true;
   if (access == gatHasPublicAccess) return false;
 
   IntArray patients = Column<IntArray>(
@@ -127,10 +130,10 @@ bool SeesPatient(DbClient& db, int user_id, int internal_patient_id) {
            " JOIN LINKEDPATIENT OTHER ON OTHER.LINKID = L.LINKID WHERE L.INTERNALPATIENTID = ?",
            internal_patient_id});
   patients.push_back(internal_patient_id);
-  if (SeesStudyOf(db, *user, patients)) return true;
+  if (SeesStudyOf(db, user, patients)) return true;
   const bool only_own =
       access == gatCanOnlyAccessOwnStudies || access == gatCanOnlyAccessOwnGroupStudies;
-  return !only_own && SeesPatientWithoutStudies(db, *user, internal_patient_id);
+  return !only_own && SeesPatientWithoutStudies(db, user, internal_patient_id);
 }
 
 bool SeesPatientOfStudy(DbClient& db, int user_id, int internal_study_id) {
@@ -139,6 +142,23 @@ bool SeesPatientOfStudy(DbClient& db, int user_id, int internal_study_id) {
       db,
       {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?", internal_study_id});
   return patient && SeesPatient(db, user_id, *patient);
+}
+
+Sql FindablePatients(const TDetailedUser& user) {
+  const bool finds_all =
+      user.Role->IsSyswideAdmin == TPrivilegesValueType::pvtYes ||
+      user.Group->VisibilitySpecifier->AccessType == TGroupAccessType::gatCanAccessAllStudies;
+  return finds_all ? Sql() : VisibleIssuers(user, "P.ISSUEROFPATIENTID");
+}
+
+bool FindsPatient(DbClient& db, int user_id, int internal_patient_id) {
+  if (user_id < 1) return true;
+  const Ref<TDetailedUser> user = GetDetailedUserWithUserID(db, user_id);
+  if (!user) return false;
+  TSQLSelect search({"SELECT 1 FROM PATIENTMODULE P"});
+  search.AddCriteria({"P.INTERNALPATIENTID = ?", internal_patient_id});
+  search.AddCriteria(FindablePatients(*user));
+  return Value<int>(db, search) || SeesPatient(db, *user, internal_patient_id);
 }
 
 }  // namespace station

@@ -31,7 +31,14 @@ bool SeesStudy(DbClient& db, int user_id, const std::string& study_uid);
 // or merge patients or have emergency access may read all patients, and so may calls without a
 // user.
 bool SeesPatient(DbClient& db, int user_id, int internal_patient_id);
+bool SeesPatient(DbClient& db, const TDetailedUser& user, int internal_patient_id);
 // The same for the patient of a study; false if there is no such study.
 bool SeesPatientOfStudy(DbClient& db, int user_id, int internal_study_id);
+
+// The patients whom a user finds when he orders something, also those without a study that he may
+// see. The condition is one on PATIENTMODULE P.
+Sql FindablePatients(const TDetailedUser& user);
+// Whether the user may enter something new for a patient, and so learn his name.
+bool FindsPatient(DbClient& db, int user_id, int internal_patient_id);
 
 }  // namespace station

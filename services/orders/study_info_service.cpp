@@ -118,6 +118,9 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
     if (!is_new && !SeesPatientOfStudy(*this, SessionUserID(), APatientStudyInfo.InternalStudyID)) {
       PatientStudyInfo.InternalStudyID = 0;  // to him there is no such study
     }
+    if (is_new && !FindsPatient(*this, SessionUserID(), APatientStudyInfo.InternalPatientID)) {
+      PatientStudyInfo.InternalPatientID = -1;  // nor such a patient
+    }
     const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo& refusal) {
       SaveStudyForm(*this, PatientStudyInfo, parts, Editor(AUserName), refusal);
     });

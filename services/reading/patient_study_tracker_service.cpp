@@ -48,7 +48,7 @@ struct Tracked<TPatientTrackerInfo> {
   static constexpr bool tells_own_jobs = true;
   static auto& Key(auto& record) { return record.InternalPatientID; }
   static int Version(const TPatientTrackerInfo& tracker) { return tracker.PatientVersion; }
-  static constexpr auto& IsSeen = SeesPatient;
+  static constexpr bool (&IsSeen)(DbClient&, int, int) = SeesPatient;
 };
 
 constexpr char kReportSql[] = R"(
