@@ -13,7 +13,7 @@ namespace {
 
 using Records = Values<RecordPointer>;
 
-constexpr const char* kNotYours = "The record belongs to another user.";
+constexpr const char* kNotYours = "The record belongs to another user or patient.";
 
 class Batch {
  public:

@@ -2,9 +2,9 @@
 // the codes that this and his immunizations are recorded with.
 
 #include "contract/ris_patient_health_information_service.h"
+#include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
-#include "services/base/details.h"
 #include "services/clinical/patient_details.h"
 
 namespace station {
@@ -142,10 +142,17 @@ class TRISPatientHealthInformationService : public TZRSecureRemoteADODataModule,
     return ReadOfPatient(*this, table, SessionUserID(), patient);
   }
 
+  // A record is shown with the names of its codes, so one whose code the station doesn't have would
+  // be lost.
   template <class R>
-  TDBPostResultInfo Post(const Table<R>& table, int patient, const List<R>& records) {
-    return WriteScope(
-        [&](TDBPostResultInfo&) { Replace(*this, table, "INTERNALPATIENTID", patient, records); });
+  TDBPostResultInfo Post(const Table<R>& table, int patient, List<R> records) {
+    return WriteScope([&](TDBPostResultInfo&) {
+      ReplaceOfPatient(*this, table, patient, records);
+      if (ReadAll(*this, table, {"WHERE T.INTERNALPATIENTID = ?", patient}).size() !=
+          records.size()) {
+        throw EZRParamInvalidException("The station has no such problem or relationship.");
+      }
+    });
   }
 
   // That a patient is known to have no problems is recorded by a code of its own.

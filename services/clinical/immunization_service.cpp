@@ -2,12 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "contract/ris_immunization_service.h"
 #include "foundation/dates.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
-#include "services/base/details.h"
 #include "services/clinical/patient_details.h"
 
 namespace station {
@@ -109,8 +110,9 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
         FindVaccine(*immunization.VaccineInfo);
         std::string& is_protected = immunization.Protection;
         is_protected = is_protected == "YES" ? "Y" : is_protected == "NO" ? "N" : "";
+        immunization.AdminAmount = std::max(immunization.AdminAmount, 0.0);
       }
-      Replace(*this, kImmunizations, "INTERNALPATIENTID", InternalPatientID, list);
+      ReplaceOfPatient(*this, kImmunizations, InternalPatientID, list);
       NotePatientChange(*this, InternalPatientID,
                         SessionUserName().empty() ? AUserName : SessionUserName(), SessionGUID());
     });
@@ -121,6 +123,7 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
                                                TDateTime& SubmitDateTime) override {
     SubmitDateTime = Now();
     return WriteScope([&](TDBPostResultInfo&) {
+      KeepPatient(*this, InternalPatientID);
       Execute(*this, {"UPDATE IMMUNIZATION SET SUBMITTIMESTAMP = ? WHERE INTERNALPATIENTID = ?",
                       SubmitDateTime, InternalPatientID});
     });

@@ -9,7 +9,6 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "platform/unicode.h"
-#include "services/base/details.h"
 #include "services/clinical/patient_details.h"
 #include "services/users/physician_search.h"
 
@@ -62,7 +61,7 @@ class TRISPatientLabResultService : public TZRSecureRemoteADODataModule,
                                           const std::string& /*SessionGUID*/) override {
     return WriteScope([&](TDBPostResultInfo&) {
       TPatientLabResultInfoList results = PatientLabResultInfoList;
-      Replace(*this, kResults, "INTERNALPATIENTID", InternalPatientID, results);
+      ReplaceOfPatient(*this, kResults, InternalPatientID, results);
       for (const TPatientLabResultInfo& result : results) {
         if (result.ResultValueIsValid) continue;
         Execute(*this,

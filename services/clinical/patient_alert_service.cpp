@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "database/connection/post_result.h"
+#include "database/connection/retry.h"
 #include "foundation/dates.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
@@ -81,18 +82,10 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
 
   // Whoever may not delete any alert deletes his own.
   TDBPostResultInfo DeletePatientAlerts(const IntArray& PatientAlertsIDList) override {
-    ChangeScope([&] {
-      for (const int id : PatientAlertsIDList) {
-        const auto alert = ReadOne(*this, kAlerts, {"WHERE T.ALERTID = ?", id});
-        if (!alert) continue;
-        CheckSeesPatient(*this, SessionUserID(), alert->InternalPatientID);
-        if (alert->Username != SessionUserName() && !HasRight("CANDELETEANYPATIENTALERTS")) {
-          throw EZRRemoteException(
-              "Alerts of other users can't be deleted without the right to"
-              " delete any alert.");
-        }
-        Delete({"ALERTID = ?", id});
-      }
+    Retry(5, [&] {
+      ChangeScope([&] {
+        for (const int id : PatientAlertsIDList) DeleteAlert(id);
+      });
     });
     return {};
   }
@@ -204,6 +197,17 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
       if (!SessionUserName().empty()) alert.Username = SessionUserName();
       alert.AlertID = kAlerts.Insert(*this, alert, now);
     }
+  }
+
+  void DeleteAlert(int id) {
+    const auto alert = ReadOne(*this, kAlerts, {"WHERE T.ALERTID = ?", id});
+    if (!alert) return;
+    CheckSeesPatient(*this, SessionUserID(), alert->InternalPatientID);
+    if (alert->Username != SessionUserName() && !HasRight("CANDELETEANYPATIENTALERTS")) {
+      throw EZRRemoteException(
+          "Alerts of other users can't be deleted without the right to delete any alert.");
+    }
+    Delete({"ALERTID = ?", id});
   }
 
   void Delete(const Sql& alerts) {

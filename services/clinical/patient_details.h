@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "services/base/details.h"
 #include "services/base/missing_dates.h"
 #include "services/base/table.h"
 #include "services/records/record_access.h"
@@ -17,8 +18,16 @@ List<R> ReadOfPatient(DbClient& db, const Table<R>& table, int user_id, int inte
       {"WHERE T.INTERNALPATIENTID = ? %s", KeyIfVisible(db, user_id, internal_patient_id), order}));
 }
 
-// Tells those who have the patient open who has changed something of him. Throws
-// EZRParamInvalidException when he isn't there.
+// Makes the records all that the table has of a patient. Where several do so at once, the last
+// one's stay. Throws EExceptionMsg when the patient isn't there.
+template <class R>
+void ReplaceOfPatient(DbClient& db, const Table<R>& table, int internal_patient_id,
+                      List<R>& records) {
+  KeepPatient(db, internal_patient_id);
+  Replace(db, table, "INTERNALPATIENTID", internal_patient_id, records);
+}
+
+// Tells those who have the patient open who has changed something of him.
 void NotePatientChange(DbClient& db, int internal_patient_id, const std::string& user_name,
                        const std::string& session);
 

@@ -18,7 +18,7 @@ namespace {
 constexpr const char* kAddSql = R"(
   INSERT INTO PATIENTVISITSTATSQUEUE (INTERNALVISITID, OPERATIONSTR, OPERATIONBOOLVALUE, OPERATIONTIME,
                                       INTVALUE)
-  SELECT V.INTERNALVISITID, ?, ?, ?, ? FROM PATIENTVISIT V WHERE %s)";
+  SELECT V.INTERNALVISITID, ?, ?, ?, ? FROM PATIENTVISIT V WHERE V.INTERNALPATIENTID = ? AND %s)";
 
 constexpr const char* kLatestVisitSql = R"(
   V.INTERNALVISITID = (SELECT FIRST 1 L.INTERNALVISITID FROM PATIENTVISIT L
@@ -91,11 +91,17 @@ class TPatientVisitStatsService : public TZRSecureRemoteADODataModule,
   }
 
  private:
-  // Whoever prints a summary or signs a report isn't kept from it by statistics.
+  // Whoever prints a summary or signs a report isn't kept from it by statistics. They are those of
+  // patients whom he sees.
   void Add(const Sql& visits, const std::string& operation, bool flag, TDateTime time = Now(),
            DbValue number = {}) {
     try {
-      Execute(*this, {kAddSql, operation, flag, time, number, visits});
+      for (const int patient : Column<IntArray>(
+               *this,
+               {"SELECT DISTINCT V.INTERNALPATIENTID FROM PATIENTVISIT V WHERE %s", visits})) {
+        if (!SeesPatient(*this, SessionUserID(), patient)) continue;
+        Execute(*this, {kAddSql, operation, flag, time, number, patient, visits});
+      }
     } catch (const FirebirdError& failure) {
       LogMsgFmt("%s can't be noted for a visit: %s", operation, failure.what());
     }

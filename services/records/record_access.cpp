@@ -19,6 +19,14 @@ void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uid
   for (const int patient : patients) CheckSeesPatient(db, user_id, patient);
 }
 
+void KeepPatient(DbClient& db, int internal_patient_id) {
+  RequireChangeScope(db);
+  if (!Value<int>(db, {"SELECT 1 FROM PATIENTMODULE WHERE INTERNALPATIENTID = ? WITH LOCK",
+                       internal_patient_id})) {
+    throw EExceptionMsg("The patient has been deleted or merged.");
+  }
+}
+
 int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id) {
   return SeesPatient(db, user_id, internal_patient_id) ? internal_patient_id : -1;
 }

@@ -10,6 +10,10 @@ namespace station {
 void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id);
 void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids);
 
+// Has others who change something of the patient wait until this change is done. Throws
+// EExceptionMsg when he isn't there.
+void KeepPatient(DbClient& db, int internal_patient_id);
+
 // The patient's key for a search, or one that nobody has when the user may not see him.
 int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id);
 

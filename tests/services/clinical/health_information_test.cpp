@@ -5,6 +5,7 @@
 #include "contract/ris_patient_health_information_service.h"
 #include "contract/ris_patient_lab_result_service.h"
 #include "tests/services/worklist/worklist_test.h"
+#include "tests/support/at_once.h"
 
 namespace station {
 namespace {
@@ -43,6 +44,9 @@ TEST_F(HealthInformationTest, ListsAreReplacedAndKeepTheirKeys) {
   EXPECT_EQ(health_.GetPatientProblem(7)[0].PatientProbID, key);
   EXPECT_EQ(Number("SELECT SUM(PROBLEMSTATUS) FROM PATIENTPROBLEM"), 2);
   EXPECT_NE(health_.PostPatientProblem(999, problems).Status, dbrsSuccess);
+  problems[0].ProbCodeID = 999;  // would never be shown
+  EXPECT_NE(health_.PostPatientProblem(7, problems).Status, dbrsSuccess);
+  EXPECT_EQ(health_.GetPatientProblem(7).size(), 1u);
 
   TPatientFamilyHistoryInfoList family;
   TPatientFamilyHistoryInfo& mother = family.Add();
@@ -69,6 +73,28 @@ TEST_F(HealthInformationTest, ListsAreReplacedAndKeepTheirKeys) {
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 0 WHERE GROUPNAME = 'visitor'");
   CoRISPatientHealthInformationService visitor(LogIn("visitor"));
   EXPECT_TRUE(visitor.GetPatientProblem(7).empty());
+}
+
+TEST_F(HealthInformationTest, OfSeveralListsThatAreSavedAtOnceOneStays) {
+  AddUser("clerk");
+  Execute("UPDATE ROLELIST SET CANUPDATEPATIENTINFO = 'Y'");
+  std::vector<ServiceConnection> desks;
+  for (int i = 0; i < 8; ++i) desks.push_back(LogIn("clerk"));
+  TPatientCarePlanInfoList plan;
+  plan.Add().InternalCarePlanID = -1;
+  TPatientLabResultInfoList results;
+  results.Add().TestCode = "2345-7";
+  for (int round = 0; round < 3; ++round) {
+    const auto save = [&](int i) {
+      const TDBPostResultInfo result =
+          i % 2 ? CoRISPatientHealthInformationService(desks[i]).PostPatientCarePlan(7, plan)
+                : CoRISPatientLabResultService(desks[i]).PostPatientLabResults(7, results, "", "");
+      EXPECT_EQ(result.ErrorMessage, "");
+    };
+    EXPECT_THAT(AtOnce(8, save), testing::IsEmpty());
+    EXPECT_EQ(health_.GetPatientCarePlan(7).size(), 1u);
+    EXPECT_EQ(lab_.GetPatientLabResults(7).size(), 1u);
+  }
 }
 
 TEST_F(HealthInformationTest, ResultsKeepWhatTheirFormDoesntShow) {

@@ -19,6 +19,7 @@ TEST_F(ImmunizationTest, WhatWasSubmittedStaysSo) {
   ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
   TDateTime submitted;
   ASSERT_EQ(service.SubmitPatientImmunizations(7, "", submitted).ErrorMessage, "");
+  EXPECT_NE(service.SubmitPatientImmunizations(999, "", submitted).ErrorMessage, "");
 
   list = service.GetPatientImmunizationList(7);
   ASSERT_EQ(list.size(), 1u);

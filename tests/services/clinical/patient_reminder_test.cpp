@@ -62,6 +62,8 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   ASSERT_EQ(service.PostPatientReminderList(7, reminders, {}, "", saved, keys).ErrorMessage, "");
   EXPECT_EQ(keys, IntArray{-5});
   const int id = saved[0].InternalPatientReminderID;
+  yearly.InternalTemplateID = 999;  // somebody has deleted it, and nobody would ever send this
+  EXPECT_NE(service.PostPatientReminderList(7, reminders, {}, "", saved, keys).ErrorMessage, "");
   const auto due = service.GetAllPatientReminderList(10, {});
   ASSERT_EQ(due.size(), 1u);
   EXPECT_EQ(due[0].PatientCellPhone, "0171");
@@ -112,6 +114,10 @@ TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
   service.AddRecentPatientVisitOnQueue(7, "CLINICALSUMMARYPRINTED", true);
   service.AddPatientVisitStatsQueueList({"x", "2"}, "VITALSIGNSRECORDED", true);
   service.AddAllPatientVisitsOnQueue(7, "INTERNALVISITID = 0 --", true);
+  AddUser("visitor");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 0 WHERE GROUPNAME = 'visitor'");
+  CoPatientVisitStatsService(LogIn("visitor"))
+      .AddAllPatientVisitsOnQueue(7, "CLINICALSUMMARYDECLINED", true);
   const int visit = Number("SELECT INTERNALVISITID FROM PATIENTSTUDY");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISITSTATSQUEUE"), 6);
   EXPECT_TRUE(CoPatientVisitStatsService{TZRServerConnectionImpl(ServerConnection())}
