@@ -14,6 +14,7 @@
 #include "services/base/missing_dates.h"
 #include "services/base/table.h"
 #include "services/base/visibility.h"
+#include "services/reading/study_players.h"
 
 namespace station {
 namespace {
@@ -101,7 +102,11 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
         for (TAmendmentRequestInfo& request : requests) request.StudyAmendmentCompleted = true;
       }
       const int study = StudyKey(AStudyInstanceUID);
-      for (TAmendmentRequestInfo& request : requests) Save(request, study);
+      if (study == 0 || !SeesPatientOfStudy(*this, SessionUserID(), study)) {
+        throw EExceptionMsg("The study has been deleted or merged.");
+      }
+      const IntArray group = WithGroupedStudies(*this, {study});
+      for (TAmendmentRequestInfo& request : requests) Save(request, study, group);
       if (new_status > 0) {
         CoStudyGroupService(Neighbours())
             .SetStudyListStatusOrder({AStudyInstanceUID}, new_status, AUserName, ASessionGUID,
@@ -134,9 +139,11 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
         .value_or(0);
   }
 
-  // Dates that the caller leaves out stay as they are.
-  void Save(TAmendmentRequestInfo& request, int study) {
+  // A request stays with the studies that are read together. Dates that the caller leaves out stay
+  // as they are.
+  void Save(TAmendmentRequestInfo& request, int study, const IntArray& group) {
     if (request.InternalStudyID < 1) request.InternalStudyID = study;
+    CheckIsAbout(group, request.InternalStudyID);
     if (request.RequestId < 0) {
       request.RequestId = kRequests.Insert(*this, request);
       return;
@@ -144,10 +151,17 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
     const auto stored =
         ReadOne(*this, kRequests, {"WHERE T.AMENDREQUESTID = ?", request.RequestId});
     if (!stored) throw EZRParamInvalidException("The amendment request has been deleted.");
+    CheckIsAbout(group, stored->InternalStudyID);
     if (request.RequestDate <= 0) request.RequestDate = stored->RequestDate;
     if (request.ReviewDate <= 0) request.ReviewDate = stored->ReviewDate;
     kRequests.Update(*this, request);
     ZeroMissingDates(static_cast<Record&>(request));
+  }
+
+  static void CheckIsAbout(const IntArray& group, int study) {
+    if (std::ranges::count(group, study) == 0) {
+      throw EZRParamInvalidException("The amendment request is about another study.");
+    }
   }
 };
 

@@ -50,5 +50,37 @@ TEST_F(AmendmentRequestTest, TheStudyWaitsUntilItIsReviewed) {
   EXPECT_EQ(status(), 180);
 }
 
+// Requests are numbered, and numbers can be guessed.
+TEST_F(AmendmentRequestTest, ARequestStaysWithItsStudy) {
+  for (const int number : {1, 2}) {
+    AddPatient("P" + std::to_string(number));
+    AddStudy(number, "P" + std::to_string(number), {{"STATUSORDER", 180}});
+  }
+  CoAmendmentRequestService service(LogIn(TestDatabase::kAdministrator));
+  TAmendmentRequestInfoList requests, saved;
+  requests.Add().RequestId = -1;
+  ASSERT_EQ(service.PostAmendmentRequestList(Uid(1), "", "", requests, true, saved).ErrorMessage,
+            "");
+  requests = saved;
+  requests[0].RequestData = "Something else";
+  for (const int study : {1, 2}) {
+    requests[0].InternalStudyID = study;
+    EXPECT_EQ(service.PostAmendmentRequestList(Uid(2), "", "", requests, true, saved).ErrorMessage,
+              "The amendment request is about another study.");
+  }
+
+  AddUser("guest");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 0 WHERE GROUPNAME = 'guest'");
+  Execute("UPDATE ROLELIST SET CANAMENDREPORT = 'Y' WHERE ROLENAME = 'guest'");
+  requests[0].InternalStudyID = 1;
+  EXPECT_NE(CoAmendmentRequestService(LogIn("guest"))
+                .PostAmendmentRequestList(Uid(1), "", "", requests, true, saved)
+                .ErrorMessage,
+            "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM AMENDMENTREQUEST"
+                   " WHERE INTERNALSTUDYID = 1 AND REQUEST IS NULL"),
+            1);
+}
+
 }  // namespace
 }  // namespace station
