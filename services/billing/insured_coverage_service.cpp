@@ -12,6 +12,7 @@
 #include "services/base/table.h"
 #include "services/base/visibility.h"
 #include "services/billing/charges.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -118,6 +119,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     InsuredCoverageInfoOut = InsuredCoverageInfoIn;
     return WriteScope([&](TDBPostResultInfo&) {
       TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
+      KeepPatient(*this, InternalPatientID);
       CheckInsurer(*this, coverage.InsuranceCompanyID);
       CompleteLevel(*this, coverage);
       const int key = kCoverages.Insert(*this, coverage);
@@ -142,8 +144,11 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       const int key = coverage.InternalCoverageID;
       CheckInsurer(*this, coverage.InsuranceCompanyID);
       CompleteLevel(*this, coverage);
-      if (!kCoverages.Update(*this, coverage)) {
-        throw EExceptionMsg("The insured coverage has been deleted.");
+      if (!Value<int>(*this, {"SELECT 1 FROM PATIENTCOVERAGEMAP"
+                              " WHERE INTERNALCOVERAGEID = ? AND INTERNALPATIENTID = ?",
+                              key, InternalPatientID}) ||
+          !kCoverages.Update(*this, coverage)) {
+        throw EExceptionMsg("The patient has no such insured coverage any more.");
       }
       if (ConvertCoverageLevel >= 1 && ConvertCoverageLevel <= std::ssize(kMoves)) {
         MoveUp(InternalPatientID, kMoves[ConvertCoverageLevel - 1], key);
@@ -157,9 +162,11 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
 
   TDBPostResultInfo RemoveInsuredCoverage(int InternalPatientID, int InternalCoverageID) override {
     return WriteScope([&](TDBPostResultInfo&) {
-      Execute(*this, {"DELETE FROM PATIENTCOVERAGEMAP"
-                      " WHERE INTERNALCOVERAGEID = ? AND INTERNALPATIENTID = ?",
-                      InternalCoverageID, InternalPatientID});
+      if (Execute(*this, {"DELETE FROM PATIENTCOVERAGEMAP"
+                          " WHERE INTERNALCOVERAGEID = ? AND INTERNALPATIENTID = ?",
+                          InternalCoverageID, InternalPatientID}) == 0) {
+        return;
+      }
       AuditPatient(*this, InternalPatientID, SessionUserName(), "COVERAGE REMOVED", "INSURANCE");
     });
   }

@@ -125,6 +125,9 @@ TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
   EXPECT_EQ(coverages_.GetActiveInsuredCoverageInfo("9", "N1", "G").InternalCoverageID,
             coverages[1].InternalCoverageID);
 
+  AddPatient("P8", {{"INTERNALPATIENTID", 8}});
+  EXPECT_NE(coverages_.UpdateInsuredCoverage(8, ended, 0, "", "", out).ErrorMessage, "")
+      << "another patient's";
   EXPECT_NE(coverages_.AddInsuredCoverage(999, ended, "", "", out).Status,
             TDBResultStatus::dbrsSuccess);
   ended.InsuranceCompanyID = 0;

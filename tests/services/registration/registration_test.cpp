@@ -107,6 +107,26 @@ TEST_F(RegistrationTest, OfSeveralWhoEditAPatientOneSavesAndTheOthersLearnIt) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 0);
 }
 
+TEST_F(RegistrationTest, WhoWasRegisteredByMistakeGoesWithAllThatWasEntered) {
+  for (const int patient : {7, 8}) {
+    AddPatient("P" + std::to_string(patient), {{"INTERNALPATIENTID", patient}});
+  }
+  AddStudy(1, "P7");
+  Insert("PATIENTALERTS", {{"ALERTID", 1}, {"INTERNALPATIENTID", 7}});
+  for (const int coverage : {1, 2}) {
+    Insert("INSURANCECOVERAGE", {{"INTERNALCOVERAGEID", coverage}});
+    Insert("PATIENTCOVERAGEMAP", {{"INTERNALPATIENTID", 7}, {"INTERNALCOVERAGEID", coverage}});
+  }
+  Insert("PATIENTCOVERAGEMAP", {{"INTERNALPATIENTID", 8}, {"INTERNALCOVERAGEID", 2}});
+
+  EXPECT_THAT([&] { desk_.DeletePatientByInternalPID(7); },
+              testing::ThrowsMessage<std::exception>(testing::HasSubstr("has studies")));
+  Execute("DELETE FROM PATIENTSTUDY");
+  desk_.DeletePatientByInternalPID(7);
+  EXPECT_EQ(Number("SELECT SUM(INTERNALPATIENTID) FROM PATIENTMODULE"), 8);
+  EXPECT_EQ(Number("SELECT SUM(INTERNALCOVERAGEID) FROM INSURANCECOVERAGE"), 2) << "the other's";
+}
+
 TEST_F(RegistrationTest, ANewcomerWhomEightDesksRegisterIsOnePatient) {
   Patient newcomer;
   newcomer.PatientID = "N1";
