@@ -88,6 +88,15 @@ TEST_F(UpdateInfoTest, ASeriesComesWithAllThatIsKnownOfItsStudyAndPatient) {
   EXPECT_EQ(info.DiagCodeUpdateInfoArray[0].Name, "J18");
   EXPECT_EQ(info.PatientVisitUpdateInfo->VisitNumber, "V7");
 
+  // Codes that came with images have no coding system, and some allergies pass.
+  Insert("PROCCODES", {{"PROCCODEID", 503}, {"PROCCODENAME", "71260"}});
+  Insert("STUDYTOPROCEDURECODEMAP", {{"INTERNALSTUDYID", study}, {"PROCCODEID", 503}});
+  Insert("PATIENTALLERGIES",
+         {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Milk"}, {"STATUS", "I"}});
+  const TZRDicomUpdateInfo later = service_.GetDicomUpdateInfo(CTImage{}.SeriesInstanceUID);
+  EXPECT_THAT(later.ProcCodeUpdateInfoArray, SizeIs(2));
+  EXPECT_THAT(later.PatientUpdateInfo->PatientAllergyList, SizeIs(1));
+
   Execute("UPDATE PATIENTSTUDY SET PRIORITY = 7");  // one that has no name
   EXPECT_EQ(service_.GetDicomUpdateInfo(CTImage{}.SeriesInstanceUID).StudyUpdateInfo->PriorityName,
             "STAT");
