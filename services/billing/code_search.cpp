@@ -55,23 +55,11 @@ int Limit() {
 
 enum class Order { Code, Description };
 
-struct Codes {
-  SqlName keys;  // all keys
-  SqlName key, code, description;
-};
-constexpr Codes kProcedures{"SELECT P.PROCCODEID FROM PROCCODES P", "P.PROCCODEID",
-                            "P.PROCCODENAME", "P.DESCRIPTION"};
-constexpr Codes kDiagnoses{"SELECT D.DIAGCODEID FROM DIAGCODES D", "D.DIAGCODEID", "D.DIAGCODENAME",
-                           "D.DESCRIPTION"};
-
-// Sorting the descriptions that have a frequent word takes longer than finding them, so these are
-// read in the order of their index until there are enough. For a rare word that would mean to read
-// all of them in that order, which takes longer still: what it finds is sorted, by an expression
-// because no index serves that.
-constexpr int kFewCodes = 500;
+constexpr CodeTable kProcedures{"PROCCODES P", "P.PROCCODEID", "P.PROCCODENAME", "P.DESCRIPTION"};
+constexpr CodeTable kDiagnoses{"DIAGCODES D", "D.DIAGCODEID", "D.DIAGCODENAME", "D.DESCRIPTION"};
 
 // An empty condition finds nothing.
-Sql First(DbClient& db, const Codes& codes, const Sql& condition, Order order) {
+Sql First(DbClient& db, const CodeTable& codes, const Sql& condition, Order order) {
   TSQLSelect rest;
   rest.AddRowsLimit(Limit());
   if (condition.empty()) {
@@ -80,15 +68,9 @@ Sql First(DbClient& db, const Codes& codes, const Sql& condition, Order order) {
     rest.AddCriteria(condition);
     rest.AddOrder({"%s", codes.code});
   } else {
-    const auto keys =
-        Column<IntArray>(db, Sql("%s WHERE %s ROWS ?", codes.keys, condition, kFewCodes + 1));
-    if (std::ssize(keys) > kFewCodes) {
-      rest.AddCriteria(condition);
-      rest.AddOrder({"%s", codes.description});
-    } else {
-      rest.AddCriteria({"%s IN %s", codes.key, InList(keys)});
-      rest.AddOrder({"%s || '', %s", codes.description, codes.code});
-    }
+    const SortedCodes found = SortCodes(db, codes, condition, codes.description, codes.code);
+    rest.AddCriteria(found.condition);
+    rest.AddOrder(found.order);
   }
   return rest.GetSQLStatement();
 }
@@ -112,6 +94,19 @@ TDiagCodeList Diagnoses(DbClient& db, const Sql& condition, const DiagnosisKind&
 }
 
 }  // namespace
+
+// Sorting the codes that have a frequent word takes longer than finding them, so these are read in
+// the order of an index until there are enough. For a rare word that would mean to read all of them
+// in that order, which takes longer still: what it finds is sorted, by an expression because no
+// index serves that.
+SortedCodes SortCodes(DbClient& db, const CodeTable& codes, const Sql& condition, SqlName order,
+                      SqlName next) {
+  constexpr int kFewCodes = 500;
+  const auto keys = Column<IntArray>(
+      db, {"SELECT %s FROM %s WHERE %s ROWS ?", codes.key, codes.name, condition, kFewCodes + 1});
+  if (std::ssize(keys) > kFewCodes) return {condition, {"%s", order}};
+  return {{"%s IN %s", codes.key, InList(keys)}, {"%s || '', %s", order, next}};
+}
 
 void CheckProcedure(DbClient& db, int code) {
   if (!Value<int>(db, {"SELECT 1 FROM PROCCODES WHERE PROCCODEID = ?", code})) {

@@ -59,6 +59,10 @@ const Table<TProbCodeInfo> kProblems{{.name = "PROBCODES",
                                                   {"CodingSystemID", "INTERNALCODINGSYSTEMID"}},
                                       .uses = AsReferences(kProblemUses)}};
 
+constexpr CodeTable kDiagnosisCodes{"DIAGCODES T", "T.DIAGCODEID", "T.DIAGCODENAME",
+                                    "T.DESCRIPTION"};
+constexpr CodeTable kProblemCodes{"PROBCODES T", "T.PROBCODEID", "T.PROBCODENAME", "T.DESCRIPTION"};
+
 Sql BeginsCode(SqlName column, const std::string& text) {
   return {"%s STARTING WITH ?", column, TrimAndTruncate(text, 64)};
 }
@@ -94,52 +98,50 @@ class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,
   }
   TDiagCodeList GetDiagCodeList(const std::string& ASearchCriteria, bool ANewSearch,
                                 const std::string& ALastDiagCode, int AQueryMaxRecords) override {
-    return Page(kDiagnoses, "T.DIAGCODENAME", ASearchCriteria, ANewSearch ? "" : ALastDiagCode,
+    return Page(kDiagnoses, kDiagnosisCodes, ASearchCriteria, ANewSearch ? "" : ALastDiagCode,
                 AQueryMaxRecords);
   }
-  TDBPostResultInfo PostDiagCodes(const TDiagCodeList& AUpdatesAndInserts,
-                                  const IntArray& ADeletionIDs, TDiagCodeList& SuccessModels,
-                                  TDiagCodeList& FailureModels, IntArray& OldSuccessIDs) override {
-    return BatchSave(*this, kDiagnoses, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
-                     FailureModels, OldSuccessIDs);
+  TDBPostResultInfo PostDiagCodes(const TDiagCodeList& sent, const IntArray& deleted,
+                                  TDiagCodeList& saved, TDiagCodeList& refused,
+                                  IntArray& sent_keys) override {
+    return BatchSave(*this, kDiagnoses, sent, deleted, saved, refused, sent_keys);
   }
 
   TProcCodeList GetAllProcCodes() override {
     return Sorted(ReadAll(*this, kProcedures), &TProcCodeInfo::CodingSytemID,
                   &TProcCodeInfo::ProcCodeName);
   }
-  TDBPostResultInfo PostProcCodes(const TProcCodeList& AUpdatesAndInserts,
-                                  const IntArray& ADeletionIDs, TProcCodeList& SuccessModels,
-                                  TProcCodeList& FailureModels, IntArray& OldSuccessIDs) override {
-    return BatchSave(*this, kProcedures, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
-                     FailureModels, OldSuccessIDs);
+  TDBPostResultInfo PostProcCodes(const TProcCodeList& sent, const IntArray& deleted,
+                                  TProcCodeList& saved, TProcCodeList& refused,
+                                  IntArray& sent_keys) override {
+    return BatchSave(*this, kProcedures, sent, deleted, saved, refused, sent_keys);
   }
 
   TProbCodeList GetProbCodeList(const std::string& ASearchCriteria, bool ANewSearch,
                                 const std::string& ALastProbCode, int AQueryMaxRecords) override {
-    return Page(kProblems, "T.PROBCODENAME", ASearchCriteria, ANewSearch ? "" : ALastProbCode,
+    return Page(kProblems, kProblemCodes, ASearchCriteria, ANewSearch ? "" : ALastProbCode,
                 AQueryMaxRecords);
   }
-  TDBPostResultInfo PostProbCodes(const TProbCodeList& AUpdatesAndInserts,
-                                  const IntArray& ADeletionIDs, TProbCodeList& SuccessModels,
-                                  TProbCodeList& FailureModels, IntArray& OldSuccessIDs) override {
-    return BatchSave(*this, kProblems, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
-                     FailureModels, OldSuccessIDs);
+  TDBPostResultInfo PostProbCodes(const TProbCodeList& sent, const IntArray& deleted,
+                                  TProbCodeList& saved, TProbCodeList& refused,
+                                  IntArray& sent_keys) override {
+    return BatchSave(*this, kProblems, sent, deleted, saved, refused, sent_keys);
   }
 
   TProbCodeList FindProbCodesObjectWithProbCode(const std::string& ASearchCriteria) override {
-    return ProblemsInUse(BeginsCode("T.PROBCODENAME", ASearchCriteria), "T.PROBCODENAME");
+    return ProblemsInUse(BeginsCode(kProblemCodes.code, ASearchCriteria), kProblemCodes.code,
+                         kProblemCodes.description);
   }
   TProbCodeList FindProbCodesObjectWithProbDesp(const std::string& ASearchCriteria) override {
     return ProblemsInUse(IsSearchedFromBeginning()
                              ? Describes(ASearchCriteria)
                              : BuildContainingCriteria(ASearchCriteria, "T.DESCRIPTION", "AND"),
-                         "T.DESCRIPTION");
+                         kProblemCodes.description, kProblemCodes.code);
   }
   TProbCodeList FindProbCodesObjectWithProbCodeOrDesp(const std::string& ASearchCriteria) override {
     return ProblemsInUse(
-        {"%s OR %s", BeginsCode("T.PROBCODENAME", ASearchCriteria), Describes(ASearchCriteria)},
-        "T.PROBCODENAME");
+        {"%s OR %s", BeginsCode(kProblemCodes.code, ASearchCriteria), Describes(ASearchCriteria)},
+        kProblemCodes.code, kProblemCodes.description);
   }
 
   int DependantsExistByProcCode(const IntArray& AProcCodes, int& DependantType) override {
@@ -166,24 +168,29 @@ class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,
   // The codes after `last` that begin with the text or are described by it. The next page begins
   // after the name of the last one, so that codes of other systems with this name are here, too.
   template <class R>
-  List<R> Page(const Table<R>& table, SqlName code, const std::string& text,
+  List<R> Page(const Table<R>& table, const CodeTable& codes, const std::string& text,
                const std::string& last, int count) {
-    Sql found{"%s > ? AND (%s OR %s)", code, TrimAndTruncate(last, 64), BeginsCode(code, text),
-              Describes(text)};
+    const SqlName code = codes.code;
+    const SortedCodes found = SortCodes(*this, codes,
+                                        {"%s > ? AND (%s OR %s)", code, TrimAndTruncate(last, 64),
+                                         BeginsCode(code, text), Describes(text)},
+                                        code, codes.description);
     const auto end = Value<std::string>(
-        *this, {"SELECT %s FROM %s T WHERE %s ORDER BY %s OFFSET ? ROWS FETCH FIRST ROW ONLY", code,
-                table.Name(), found, code, std::max(count, 1) - 1});
-    if (end) found = {"%s AND %s <= ?", found, code, *end};
-    return ReadAll(*this, table, {"WHERE %s ORDER BY %s, T.DESCRIPTION", found, code});
+        *this, {"SELECT %s FROM %s WHERE %s ORDER BY %s OFFSET ? ROWS FETCH FIRST ROW ONLY", code,
+                codes.name, found.condition, found.order, std::max(count, 1) - 1});
+    Sql page = found.condition;
+    if (end) page = {"%s AND %s <= ?", page, code, *end};
+    return ReadAll(*this, table, {"WHERE %s ORDER BY %s, %s", page, code, codes.description});
   }
 
-  TProbCodeList ProblemsInUse(const Sql& condition, SqlName order) {
-    TSQLSelect rest;
-    rest.AddCriteria(condition);
-    rest.AddCriteria({"T.ISACTIVE = 'Y'"});
-    rest.AddOrder({"%s", order});
-    rest.AddRowsLimit(Configuration().System().MetaSearchMaxRecordNumber.GetValue());
-    return ReadAll(*this, kProblems, rest.GetSQLStatement());
+  TProbCodeList ProblemsInUse(const Sql& condition, SqlName order, SqlName next) {
+    TSQLSubCriteria in_use;
+    in_use.AddCriteria({"T.ISACTIVE = 'Y'"});
+    in_use.AddCriteria(condition);
+    const SortedCodes found = SortCodes(*this, kProblemCodes, in_use.SQLSubCriteria(), order, next);
+    return ReadAll(*this, kProblems,
+                   {"WHERE %s ORDER BY %s ROWS ?", found.condition, found.order,
+                    Configuration().System().MetaSearchMaxRecordNumber.GetValue()});
   }
 };
 

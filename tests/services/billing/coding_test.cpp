@@ -52,6 +52,19 @@ TEST_F(CodingTest, CodesAreFoundPageByPage) {
   EXPECT_THAT(page("knee", "A2", 2), ElementsAre("B1"));
   EXPECT_THAT(page("", "A2", 9), ElementsAre("B1", "C1"));
 
+  // Frequent words are looked for in another way than rare ones.
+  const std::string numbers =
+      " FROM (SELECT ROW_NUMBER() OVER () + 999 AS N FROM RDB$FIELDS ROWS 600)";
+  Execute("INSERT INTO DIAGCODES (DIAGCODENAME, DESCRIPTION) SELECT 'M' || N, 'Common cold'" +
+          numbers);
+  Execute(
+      "INSERT INTO PROBCODES (PROBCODENAME, DESCRIPTION, ISACTIVE)"
+      " SELECT 'M' || N, 'Common cold ' || (9999 - N), 'Y'" +
+      numbers);
+  EXPECT_THAT(page("common", "", 2), ElementsAre("M1000", "M1001"));
+  EXPECT_THAT(page("common", "M1597", 9), ElementsAre("M1598", "M1599"));
+  EXPECT_EQ(codes_.FindProbCodesObjectWithProbDesp("cold common")[0].ProbCodeName, "M1599");
+
   // Two exchange their names, a third one wants a name that is taken.
   std::swap(saved[0].DiagCodeName, saved[3].DiagCodeName);
   saved[4].DiagCodeName = "A2";
