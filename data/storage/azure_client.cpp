@@ -10,6 +10,7 @@
 #include "foundation/guid.h"
 #include "foundation/log.h"
 #include "host/channels/http_channel.h"
+#include "host/exceptions.h"
 #include "platform/xml.h"
 
 namespace station {
@@ -18,6 +19,7 @@ namespace {
 constexpr char kVersion[] = "2019-02-02";
 constexpr int kTenYears = 3653;  // in days
 constexpr std::size_t kIdleChannels = 32;
+constexpr std::chrono::seconds kPause{1};       // after the account couldn't be reached
 constexpr std::size_t kLargestPage = 64 << 20;  // 5000 blobs take some 5 MB
 
 bool IsOneOf(char c, std::string_view characters) {
@@ -171,29 +173,56 @@ HttpResponse TZRAzureBlobStorage::Send(const Request& request,
   for (const auto& [name, value] : request.query) text += '\n' + name + ':' + value;
   http.headers["Authorization"] = "SharedKey " + account_name_ + ":" + Sign(text);
 
-  std::unique_ptr<TZRWinInetHTTPChannel> channel;
-  {
-    const MutexLock lock(mutex_);
-    if (!idle_channels_.empty()) {
-      channel = std::move(idle_channels_.back());
-      idle_channels_.pop_back();
-    }
-  }
-  if (!channel) channel = std::make_unique<TZRWinInetHTTPChannel>();
-  channel->ServerName = HostOf(url);
+  HttpResponse response = Exchange(http, write_body, transfer);
+  LogMsgFmt("TZRAzureBlobStorage.Send - %s %s, RequestID %s, Status %d %s", request.verb, url,
+            http.headers["x-ms-client-request-id"], response.status,
+            response.Header("x-ms-error-code"));
+  return response;
+}
+
+HttpResponse TZRAzureBlobStorage::Exchange(const HttpRequest& request,
+                                           const HttpClient::BodyWriter& write_body,
+                                           const BlobTransfer& transfer) const {
+  std::unique_ptr<TZRWinInetHTTPChannel> channel = TakeChannel();
+  channel->ServerName = HostOf(request.url);
   channel->Stop = transfer.stop;
   channel->Priority = transfer.urgency == TransferUrgency::Foreground
                           ? TZRNetworkTransferPriority::ZRTransferPriorityForeground
                           : TZRNetworkTransferPriority::ZRTransferPriorityBackgroundHigh;
-  HttpResponse response = channel->Dispatch(
-      http, write_body ? write_body : [](std::uint64_t, std::span<const std::byte>) {},
-      /*abort_on_error=*/false);
-  LogMsgFmt("TZRAzureBlobStorage.Send - %s %s, RequestID %s, Status %d %s", request.verb, url,
-            http.headers["x-ms-client-request-id"], response.status,
-            response.Header("x-ms-error-code"));
+  // Other volumes and users are waiting.
+  channel->ConnectTimeout = std::chrono::seconds(10);
+  channel->SendReceiveTimeout = std::chrono::minutes(1);
+  channel->RetriesAfterSilence = false;
+  try {
+    HttpResponse response = channel->Dispatch(
+        request, write_body ? write_body : [](std::uint64_t, std::span<const std::byte>) {},
+        /*abort_on_error=*/false);
+    const MutexLock lock(mutex_);
+    unreachable_since_.reset();
+    if (idle_channels_.size() < kIdleChannels) idle_channels_.push_back(std::move(channel));
+    return response;
+  } catch (const EZRWinHttpChannelFailureException&) {
+    const MutexLock lock(mutex_);
+    unreachable_since_ = Clock::now();
+    throw;
+  }
+}
+
+std::unique_ptr<TZRWinInetHTTPChannel> TZRAzureBlobStorage::TakeChannel() const {
   const MutexLock lock(mutex_);
-  if (idle_channels_.size() < kIdleChannels) idle_channels_.push_back(std::move(channel));
-  return response;
+  if (unreachable_since_ && Clock::now() - *unreachable_since_ < kPause) {
+    throw EZRWinHttpChannelFailureException("Could not connect to " +
+                                            std::string(HostOf(container_url_)) + " just now");
+  }
+  if (idle_channels_.empty()) return std::make_unique<TZRWinInetHTTPChannel>();
+  std::unique_ptr<TZRWinInetHTTPChannel> channel = std::move(idle_channels_.back());
+  idle_channels_.pop_back();
+  return channel;
+}
+
+bool TZRAzureBlobStorage::IsReachable() const {
+  const MutexLock lock(mutex_);
+  return !unreachable_since_ || Clock::now() - *unreachable_since_ > std::chrono::minutes(1);
 }
 
 void TZRAzureBlobStorage::Expect(int status, const HttpResponse& response, const Request& request) {

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -70,15 +72,26 @@ class TZRAzureBlobStorage {
     std::uint64_t body_size = 0;
     std::function<void(std::uint64_t offset, std::span<std::byte> buffer)> read_body = {};
   };
-  // Signs and sends a request. The caller judges the status.
+  // Signs and sends a request. The caller judges the status. When one can't reach the account, the
+  // next ones fail at once for a second, so that whoever has many doesn't wait for each.
   HttpResponse Send(const Request& request, const HttpClient::BodyWriter& write_body,
                     const BlobTransfer& transfer) const;
+
+  // Whether a request might be answered: none has failed to reach the account for a minute, or
+  // another one has reached it since.
+  bool IsReachable() const;
 
   // Throws what the account said, unless it is the status that means success.
   static void Expect(int status, const HttpResponse& response, const Request& request);
   static bool IsNotFound(const HttpResponse& response);
 
  private:
+  using Clock = std::chrono::steady_clock;
+
+  HttpResponse Exchange(const HttpRequest& request, const HttpClient::BodyWriter& write_body,
+                        const BlobTransfer& transfer) const;
+  // Throws when the last request failed just now.
+  std::unique_ptr<TZRWinInetHTTPChannel> TakeChannel() const;
   std::string URL(const std::string& blob) const;
   std::string CanonicalResource(std::string_view path) const;
   std::string Sign(std::string_view text) const;
@@ -89,6 +102,7 @@ class TZRAzureBlobStorage {
   mutable Mutex mutex_;
   // Between requests, with their connections.
   mutable std::vector<std::unique_ptr<TZRWinInetHTTPChannel>> idle_channels_ GUARDED_BY(mutex_);
+  mutable std::optional<Clock::time_point> unreachable_since_ GUARDED_BY(mutex_);
 };
 
 }  // namespace station

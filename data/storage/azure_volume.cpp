@@ -4,11 +4,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <limits>
 #include <stdexcept>
 #include <system_error>
 
 #include "data/storage/azure_transfer.h"
+#include "database/connection/db_statement.h"
+#include "database/connection/pools.h"
 #include "foundation/convert_error.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
@@ -86,6 +89,21 @@ BlobSink SinkInto(const std::filesystem::path& path) {
           }};
 }
 
+// A file that was refused may be there all the same, when only the answer was lost. Once this is
+// due, it has been recorded or never will be.
+void QueueDeletion(const std::string& volume_id, std::string_view file_name) {
+  if (!HasADODBPool()) return;
+  try {
+    const LentConnection connection = BorrowConnection(*GetADODBPool());
+    DbStatement(*connection,
+                "EXECUTE PROCEDURE DELETE_FILE(NULL, :ID, :FILENAME, NULL,"
+                " DATEADD(1 HOUR TO UTC_NOW()))")
+        .Execute({{"ID", volume_id}, {"FILENAME", std::string(file_name)}});
+  } catch (const std::exception& e) {
+    LogMsgFmt("TZRAzureVolume.Save - %s may stay on %s: %s", file_name, volume_id, e.what());
+  }
+}
+
 TZRAzureBlobStorage OpenStorage(const TVolumeRecord& record) {
   std::string url = record.BasePath;
   while (url.ends_with('/')) url.pop_back();
@@ -130,6 +148,9 @@ TZRAzureVolume::TZRAzureVolume(TVolumeRecord record)
     : TZRVolume(std::move(record)), storage_(OpenStorage(Record())), fetched_(kKeptBytes) {}
 
 TZRAzureVolume::Space TZRAzureVolume::RefreshInfo() const {
+  if (!storage_.IsReachable()) {
+    throw EVolumeNotFound("The storage account of " + BasePath() + " can't be reached.");
+  }
   return {kUnlimited, Record().ReservedSpace > 0 ? 0 : kUnlimited};
 }
 
@@ -181,13 +202,20 @@ std::optional<TZRFileStream> TZRAzureVolume::ReadFileAndReturnStream(
 
 void TZRAzureVolume::Save(const StorageInput& input, std::string_view file_name, bool verification,
                           TransferUrgency urgency) {
+  std::atomic<bool> may_have_arrived = false;
   try {
     if (input.Size() == 0) throw ESaveDicom("There is nothing to save");
-    UploadBlob(storage_, BlobName(file_name), SourceOf(input), verification,
-               Operation(*this, urgency));
+    BlobSource source = SourceOf(input);
+    source.read = [&, size = source.size, read = std::move(source.read)](
+                      std::uint64_t offset, std::span<std::byte> buffer) {
+      read(offset, buffer);
+      if (offset + buffer.size() == size) may_have_arrived = true;
+    };
+    UploadBlob(storage_, BlobName(file_name), source, verification, Operation(*this, urgency));
   } catch (const EAbort&) {
     throw;
   } catch (const std::exception& e) {
+    if (may_have_arrived) QueueDeletion(ID(), file_name);
     throw ESaveDicom("Volume " + ID() + " doesn't take " + std::string(file_name) + ": " +
                      e.what());
   }

@@ -16,12 +16,13 @@ class TZRAzureVolume : public TZRVolume {
   explicit TZRAzureVolume(TVolumeRecord record);
 
   std::string BasePath() const override { return Record().BasePath; }  // as it was set up
-  // There is always room, but with a reserve the volume takes no new files.
+  // There is always room, but with a reserve the volume takes no new files, and none go to an
+  // account that can't be reached.
   Space RefreshInfo() const override;
   std::int64_t GetFreeSpace() const override;
   std::int32_t GetFreeSpacePercentage() const override { return 100; }
   bool FileExists(std::string_view file_name) const override { return GetFileSize(file_name) > 0; }
-  bool IsNameTaken(std::string_view file_name) const override { return FileExists(file_name); }
+  bool IsNameTaken(std::string_view) const override { return true; }  // as far as can be told here
   std::int64_t GetFileSize(std::string_view file_name) const override;
   std::filesystem::path LocalPath(std::string_view) const override { return {}; }
   bool GetFileBytes(std::string_view file_name, std::int64_t offset, std::int64_t length,

@@ -118,6 +118,16 @@ bool TZRDICOMFileSystem::FileExists(std::string_view volume_id, std::string_view
   return volume && volume->FileExists(file_name);
 }
 
+bool TZRDICOMFileSystem::IsMissing(std::string_view volume_id, std::string_view file_name) const {
+  try {
+    return GetFileSize(volume_id, file_name) == 0;
+  } catch (const std::exception& e) {
+    LogMsgFmt("TZRDICOMFileSystem.IsMissing - VolumeID %s, FileName %s, Exception %s", volume_id,
+              file_name, e.what());
+    return false;
+  }
+}
+
 bool TZRDICOMFileSystem::IsNameTaken(std::string_view file_name) const {
   const auto volumes = Volumes();
   return std::ranges::any_of(volumes->Volumes(),
@@ -266,10 +276,16 @@ std::shared_ptr<TZRVolume> TZRDICOMFileSystem::GetRemoteVolume(
 }
 
 std::string TZRDICOMFileSystem::GetVolumeIDFromFileName(std::string_view file_name) const {
-  const auto volumes = Volumes();
-  const auto holder = std::ranges::find_if(
-      volumes->Volumes(), [&](const auto& volume) { return volume->FileExists(file_name); });
-  return holder == volumes->Volumes().end() ? std::string() : (*holder)->ID();
+  std::exception_ptr unknown;
+  for (const auto volumes = Volumes(); const auto& volume : volumes->Volumes()) {
+    try {
+      if (volume->FileExists(file_name)) return volume->ID();
+    } catch (const std::exception&) {
+      unknown = std::current_exception();
+    }
+  }
+  if (unknown) std::rethrow_exception(unknown);
+  return {};
 }
 
 std::vector<std::string> TZRDICOMFileSystem::GetVolumeIDList() const {

@@ -41,7 +41,10 @@ class TZRDICOMFileSystem {
 
   // A volume that doesn't exist holds nothing.
   bool FileExists(std::string_view volume_id, std::string_view file_name) const;
-  // Whether a new file of exactly this name would take another one's place on some volume.
+  // Whether a file that was stored there is lost. An account that can't be reached is believed to
+  // have it.
+  bool IsMissing(std::string_view volume_id, std::string_view file_name) const;
+  // Whether a new file of exactly this name might take another one's place on some volume.
   bool IsNameTaken(std::string_view file_name) const;
   // Whether two names on two volumes mean one file, by whatever paths.
   bool IsSameFile(std::string_view volume_id1, std::string_view file_name1,

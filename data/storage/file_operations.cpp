@@ -82,8 +82,13 @@ void ProcessDirectory(const TZRFileSystem& volumes, TZRFileOperation operation,
     if (IsBackupVolume(volume->ID())) continue;  // its copies are made anew
     // Listed first: what is copied on the way must not be met again.
     std::vector<std::string> names;
-    volume->RegenerateVolume([&](const std::string& name, TDateTime) { names.push_back(name); },
-                             source);
+    try {
+      volume->RegenerateVolume([&](const std::string& name, TDateTime) { names.push_back(name); },
+                               source);
+    } catch (const EZRWinHttpException& e) {  // keeps its files, like a disk that isn't mounted
+      LogMsgFmt("ProcessDirectory - Volume %s is left out: %s", volume->ID(), e.what());
+      continue;
+    }
     std::set<std::filesystem::path> folders;
     for (const std::string& name : names) {
       TZRDICOMFileSystem::FileMove file{

@@ -15,7 +15,8 @@
 
 namespace station {
 
-// A volume's root folder does not exist, or lies on a disk that isn't mounted.
+// A volume's root folder does not exist or lies on a disk that isn't mounted, or its storage
+// account can't be reached.
 class EVolumeNotFound : public EStationError {
   using EStationError::EStationError;
 };
@@ -76,7 +77,8 @@ class TZRVolume {
   virtual std::int32_t GetFreeSpacePercentage() const = 0;
 
   virtual bool FileExists(std::string_view file_name) const = 0;
-  // Whether a file that is stored under exactly this name would take another one's place.
+  // Whether a file that is stored under exactly this name might take another one's place. Doesn't
+  // wait for other computers.
   virtual bool IsNameTaken(std::string_view file_name) const = 0;
   // 0 for a file that does not exist.
   virtual std::int64_t GetFileSize(std::string_view file_name) const = 0;

@@ -54,13 +54,17 @@ std::shared_ptr<TZRVolume> TZRFileSystem::GetVolume(std::int64_t size,
     const auto preferred = FindVolumeByString(preferred_id);
     if (preferred && has_room(preferred)) return preferred;
   }
-  const auto blob = std::ranges::find_if(volumes_, [&](const auto& volume) {
+  const auto is_blob = [&](const auto& volume) {
     return volume->VolumeType() == TVolumeRecord::kAzure &&
            volume->VolumeReservedSpacePercentage() == 0 && may_take(volume);
-  });
+  };
+  const auto blob = std::ranges::find_if(
+      volumes_, [&](const auto& volume) { return is_blob(volume) && has_room(volume); });
   if (blob != volumes_.end()) return *blob;
   const auto roomy = std::ranges::find_if(volumes_, has_room);
   if (roomy != volumes_.end()) return *roomy;
+  const auto unreachable = std::ranges::find_if(volumes_, is_blob);  // until now
+  if (unreachable != volumes_.end()) return *unreachable;
   if (!refused.empty()) return nullptr;
   throw ENoFileSystemFreeSpace(errors.empty() ? "No free space." : errors);
 }

@@ -27,7 +27,8 @@ class TZRFileSystem {
   std::shared_ptr<TZRVolume> FindVolumeByString(std::string_view id) const;
 
   // The volume for a new file of this size: the preferred one when it has room, else the first
-  // Azure volume without reserve, else the first one with room. Throws ENoFileSystemFreeSpace.
+  // Azure volume without reserve, else the first one with room. An Azure volume that couldn't be
+  // reached lately comes last. Throws ENoFileSystemFreeSpace.
   // Volumes that have `refused` the file don't count; null when no other one is left.
   using VolumeList = std::vector<std::shared_ptr<TZRVolume>>;
   std::shared_ptr<TZRVolume> GetVolume(std::int64_t size, std::string_view preferred_id = {},

@@ -113,12 +113,14 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
                         failure.what()));
       }
       if (upload) upload->ResetTransfer();
-      if (++attempts <= MaxAutoRetries) continue;
+      const bool was_silent =
+          failure.code() == HttpError::Timeout || failure.code() == HttpError::NameNotResolved;
+      if (++attempts <= MaxAutoRetries && (RetriesAfterSilence || !was_silent)) continue;
       if (!OnDisconnect) {
         throw EZRWinHttpChannelFailureException(
             fmt::format("Could not connect to {}: Error Message: WinHttpSendData Failure {} - {} "
                         "Retries Exhausted",
-                        ServerName, static_cast<int>(failure.code()), MaxAutoRetries));
+                        ServerName, static_cast<int>(failure.code()), attempts - 1));
       }
     }
     bool retry = true;

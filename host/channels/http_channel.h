@@ -28,6 +28,8 @@ class TZRWinInetHTTPChannel : public TransportChannel {
   // says no, nobody in this process reaches any server by HTTP any more.
   int MaxAutoRetries = 10;
   std::function<void(bool& retry)> OnDisconnect;
+  // Whether a server is asked again, too, that wasn't found or didn't answer in time.
+  bool RetriesAfterSilence = true;
 
   // Called while a multipart answer arrives, whenever a part of it is there whole: what the body
   // writer took, between the first two positions.

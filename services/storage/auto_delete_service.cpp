@@ -74,7 +74,9 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
                 milliseconds(ViewerConfiguration().System().AutoDeleteTimeout.GetValue());
     LogMsgFmt("AutoDeleteService - CropStudies Start : Min %d, Max %d", MinFreeSpacePercentage,
               MaxFreeSpacePercentage);
-    if (!WaitForFiles("SELECT 1 FROM FILEDELETEQUEUE WHERE FAILURES = 0 ROWS 1")) {
+    // Some are to stay for a while yet, as when objects are moved.
+    if (!WaitForFiles("SELECT 1 FROM FILEDELETEQUEUE WHERE FAILURES = 0"
+                      " AND (NEXTATTEMPT IS NULL OR NEXTATTEMPT <= UTC_NOW()) ROWS 1")) {
       LogMsg("AutoDeleteService - AutoDelete timed out waiting for file deletion to complete");
     } else if (NeedsDelete(MaxFreeSpacePercentage)) {
       DeleteStudies(MinFreeSpacePercentage);

@@ -27,6 +27,15 @@ bool ExpectCopy(const std::string& sop_uid, const std::string& volume_id,
   return expect["RESULT"].AsString() == "Y";
 }
 
+// Throws what keeps all other files from going there, too.
+void CheckRoom(const TZRVolume& target, std::int64_t size) {
+  const std::int64_t free = target.RefreshInfo().BytesFree;
+  // Where room has no end, a reserve only keeps new objects away.
+  if (target.VolumeType() == TVolumeRecord::kDisk && size >= free) {
+    throw ENoFileSystemFreeSpace("Volume " + target.ID() + " is full");
+  }
+}
+
 // Returns how many are done.
 int WorkOnAll(const ObjectPage& page, std::size_t count,
               const std::function<std::string(std::size_t)>& uid_at) {
@@ -36,11 +45,16 @@ int WorkOnAll(const ObjectPage& page, std::size_t count,
     const TZRServerConnectionImpl own = ServerConnection();
     CoUpdateInfoService service(own);
     for (std::size_t i; (i = next++) < count && !IsStationStopping();) {
+      const auto pause = [&](const std::exception& reason) {
+        LogMsgFmt("%s - Pauses: %s", page.task, reason.what());
+        next = count;
+      };
       try {
         done += page.work(service, i);
       } catch (const ENoFileSystemFreeSpace& failure) {
-        LogMsgFmt("%s - Pauses: %s", page.task, failure.what());
-        next = count;
+        pause(failure);
+      } catch (const EVolumeNotFound& failure) {
+        pause(failure);
       } catch (const std::exception& failure) {
         LogMsgFmt("%s - Object %s is left: %s", page.task, uid_at(i), failure.what());
       }
@@ -67,9 +81,7 @@ bool CopyObjectFile(const std::string& sop_uid, const std::string& volume_id,
   const auto file =
       files.ReadFileAndReturnStream(volume_id, file_name, TransferUrgency::Background);
   if (!file) throw EZRDiskException(file_name + " is missing on volume " + volume_id);
-  if (!target->HasRoom(StorageInput(file->Path()).Size())) {
-    throw ENoFileSystemFreeSpace("Volume " + new_volume_id + " is full");
-  }
+  CheckRoom(*target, StorageInput(file->Path()).Size());
   files.SaveToVolume(file->Path(), new_volume_id, file_name, /*verification=*/true);
   return true;
 }

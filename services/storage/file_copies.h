@@ -14,8 +14,9 @@ namespace station {
 // later.
 
 // Copies an object's file and reads back what was written. Returns false when there is nothing to
-// be copied any more. Throws ENoFileSystemFreeSpace where there is no room, and what else keeps the
-// file from being copied. Have the object's ObjectFileTurn from before until the copy is recorded.
+// be copied any more. Throws ENoFileSystemFreeSpace where there is no room, EVolumeNotFound where
+// there is no volume now, and what else keeps the file from being copied. Have the object's
+// ObjectFileTurn from before until the copy is recorded.
 bool CopyObjectFile(const std::string& sop_uid, const std::string& volume_id,
                     const std::string& file_name, const std::string& new_volume_id);
 
@@ -34,7 +35,7 @@ struct ObjectPage {
   std::function<void(const std::string& last_uid)> keep_place;
 };
 
-// Works on several objects at once, and ends early when the station stops or there is no more room.
+// Works on several objects at once, and ends early when the station stops or no more can be copied.
 // Behind the last page it begins anew: others may have arrived before it, or failed. Returns
 // whether nothing more can be done now.
 bool WorkOnObjects(const ObjectPage& page, std::size_t count,

@@ -168,7 +168,8 @@ std::string ObjectImport::FindStoredObject() {
   const bool is_newer = (!is_immutable_ || options_.process_all) &&
                         IsObjectInfoNewer(instance_->AsDateTime("LASTREVISEDDATE"));
   if (is_newer || !has_volume || station_.OverwriteExistingObject ||
-      GlobalDICOMFileSystem().GetFileSize(volume_id, file_name) == 0) {
+      instance_->AsString("FILEEXISTS") != "Y" ||
+      GlobalDICOMFileSystem().IsMissing(volume_id, file_name)) {
     return {};
   }
   if (options_.distribute && Configuration().System().RouteObjectIfExists.GetValue()) {

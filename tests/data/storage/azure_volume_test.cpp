@@ -12,6 +12,7 @@
 #include "foundation/exceptions.h"
 #include "foundation/files.h"
 #include "tests/support/azurite.h"
+#include "tests/support/blob_account.h"
 #include "tests/support/http_server.h"
 
 namespace station {
@@ -40,37 +41,11 @@ TVolumeRecord Cloud(const std::string& url, std::int64_t reserve = 0) {
   return {"CLOUD", url, reserve, Azurite::kAccount, Azurite::kKey, TVolumeRecord::kAzure};
 }
 
-std::string Header(const Request& request, const std::string& name) {
-  const auto found = request.headers.find(name);
-  return found == request.headers.end() ? "" : found->second;
-}
-
-const std::string kNotFound =
-    HttpServer::Answer("404 Gone", "<Error>Blob</Error>", "x-ms-error-code: BlobNotFound\r\n");
-
-// Answers for a blob as an account does. The version is its content's first letter.
-std::string Serve(const std::string& blob, const Request& request) {
-  const std::string version = "\"" + blob.substr(0, 1) + "\"";
-  const std::string wanted = Header(request, "If-Match");
-  if (!wanted.empty() && wanted != version) return HttpServer::Answer("412 Changed", "other");
-  if (Header(request, "If-None-Match") == version) return HttpServer::Answer("304 Same", "");
-  const std::string range = Header(request, "Range");  // bytes=0-99
-  const std::size_t dash = range.find('-');
-  const std::size_t first = std::stoull(range.substr(6)),
-                    last = std::stoull(range.substr(dash + 1));
-  if (first >= blob.size()) return HttpServer::Answer("416 Behind the end", "");
-  const std::string part = blob.substr(first, last + 1 - first);
-  return HttpServer::Answer(
-      "206 Part", part,
-      "ETag: " + version + "\r\nContent-Range: bytes " + std::to_string(first) + "-" +
-          std::to_string(first + part.size() - 1) + "/" + std::to_string(blob.size()) + "\r\n");
-}
-
 TEST(AzureVolume, ReadsOneVersionOfABlobThatIsReplacedMeanwhile) {
   const std::string old_content = Content(10 << 20, 'a'), new_content = Content(9 << 20, 'b');
   std::atomic<int> requests = 0;
   const HttpServer server([&](const Request& request) {
-    return Serve(++requests < 3 ? old_content : new_content, request);
+    return ServeBlob(++requests < 3 ? old_content : new_content, request);
   });
   const TZRAzureVolume volume(Cloud(server.Url()));
   std::vector<std::byte> bytes(1);
@@ -82,7 +57,7 @@ TEST(AzureVolume, ReadsRangesAndNothingElse) {
   const std::string content = Content(6 << 20);
   std::atomic<std::size_t> sent = 0;
   const HttpServer server([&](const Request& request) {
-    const std::string answer = Serve(content, request);
+    const std::string answer = ServeBlob(content, request);
     sent += answer.size();
     return answer;
   });
@@ -110,7 +85,7 @@ TEST(AzureVolume, GoesOnAfterACutAndLeavesNothingWhenTheLinkIsGone) {
   std::atomic<int> requests = 0;
   std::atomic<bool> is_linked = true;
   const HttpServer server([&](const Request& request) {
-    const std::string answer = Serve(content, request);
+    const std::string answer = ServeBlob(content, request);
     return !is_linked ? "" : ++requests % 2 ? answer.substr(0, answer.size() / 2) : answer;
   });
   const TZRAzureVolume volume(Cloud(server.Url()));
@@ -132,7 +107,7 @@ TEST(AzureVolume, FetchesAFileOnceForAllWhoLookAtIt) {
   std::atomic<char> version = 'a';
   std::atomic<int> transfers = 0;
   const HttpServer server([&](const Request& request) {
-    const std::string answer = Serve(Content(1000, version), request);
+    const std::string answer = ServeBlob(Content(1000, version), request);
     transfers += answer.size() > 1000;
     return answer;
   });
@@ -159,7 +134,7 @@ TEST(AzureVolume, TakesNoRefusalForAnAbsentFile) {
   std::string answer;
   const HttpServer server([&](const Request&) { return answer; });
   TZRAzureVolume volume(Cloud(server.Url()));
-  answer = kNotFound;
+  answer = kBlobNotFound;
   EXPECT_EQ(volume.GetFileSize(kName), 0);
   EXPECT_FALSE(volume.ReadFileAndReturnStream(kName, kForeground));
   std::vector<std::byte> bytes;
@@ -263,6 +238,31 @@ TEST(AzureVolume, IsRefusedWhereItCantWork) {
   EXPECT_FALSE(TZRAzureVolume(Cloud("https://x.example/c", /*reserve=*/5)).HasRoom(1));
   EXPECT_THROW(TZRAzureVolume(Cloud("https://x.example/c")).GetFileSize("\\..\\..\\d\\x"),
                EZRDiskException);
+}
+
+TEST(AzureVolume, AnAccountOutOfReachGivesWayAndIsWaitedForOnce) {
+  std::atomic<int> requests = 0;
+  const HttpServer server([&](const Request&) {
+    ++requests;
+    return std::string();
+  });
+  const TempFolder folder;
+  const TVolumeRecord cloud = Cloud(server.Url()), disk{.ID = "DISK", .BasePath = folder.Path()};
+  TZRDICOMFileSystem files({cloud, disk});
+  EXPECT_TRUE(files.IsNameTaken(kName));  // for all that is known here
+  EXPECT_EQ(requests, 0);
+  EXPECT_EQ(files.Save(AsBytes("x"), "CLOUD", kName), "DISK");
+  const int tried = requests;
+  EXPECT_EQ(files.Save(AsBytes("y"), "CLOUD", kName), "DISK");
+  EXPECT_FALSE(files.IsMissing("CLOUD", kName));
+  EXPECT_EQ(files.GetVolumeIDFromFileName(kName), "DISK");
+  EXPECT_THROW(files.GetVolumeIDFromFileName("\\other.dcm"), EZRWinHttpException);
+  EXPECT_EQ(requests, tried);
+
+  // Without another volume it's tried all the same.
+  files.Update({cloud});
+  EXPECT_THROW(files.Save(AsBytes("x"), "CLOUD", kName), ENoWritableVolume);
+  EXPECT_GT(requests, tried);
 }
 
 // What a real account makes of our signatures, names and blocks.

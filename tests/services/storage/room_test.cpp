@@ -206,6 +206,16 @@ TEST_F(RoomTest, ADiskThatKeepsItsFilesCostsNoFurtherStudies) {
   EXPECT_THAT(Studies(), ElementsAre(2, 3));
 }
 
+// As when objects are moved to another volume.
+TEST_F(RoomTest, AFileThatIsToStayForAWhileKeepsNobodyFromMakingRoom) {
+  AddStoredStudy(1, 300);
+  Execute(
+      "INSERT INTO FILEDELETEQUEUE (FAILURES, BASEPATH, FILENAME, NEXTATTEMPT)"
+      " SELECT 0, BASEPATH, 'old.dcm', DATE '2999-01-01' FROM VOLUMES");
+  MakeRoomForOne();
+  EXPECT_THAT(Studies(), ElementsAre());
+}
+
 TEST_F(RoomTest, AFileThatCannotBeDeletedWaitsAndHoldsUpNoOther) {
   for (const int study : {1, 2, 3}) AddStoredStudy(study, 1);
   ReplaceByFolder(File(1));

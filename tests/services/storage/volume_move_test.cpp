@@ -6,7 +6,6 @@
 #include <span>
 #include <thread>
 
-#include "contract/update_info_service.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/import/bulk_import.h"
@@ -19,19 +18,13 @@ namespace {
 
 constexpr DcmTagKey kComments{0x0020, 0x4000};
 
-class VolumeMoveTest : public VolumesTest {
- protected:
-  static void StartMove() {
-    SetText("Object Migration Volume ID", "NEW");
-    CoUpdateInfoService(ServerConnection()).UpdateMigrationProgress("", false);
-  }
-};
+using VolumeMoveTest = VolumesTest;
 
 TEST_F(VolumeMoveTest, AVolumeIsEmptiedWhileObjectsArriveAndTheMoveIsBrokenOff) {
   Store(1, 12);
   Execute("INSERT INTO ROUTINGLIST (RULEID) VALUES ('any')");
   SetVolumes({{"OLD", 100}, {"NEW", 0}});
-  StartMove();
+  StartMove("NEW");
 
   // Killed between copy and record: what lies there is nobody's.
   const auto next = CoUpdateInfoService(ServerConnection()).GetMigrationObjectList(1, "");
@@ -69,7 +62,7 @@ TEST_F(VolumeMoveTest, ObjectsThatArriveAnewMeanwhileAreNotReplacedByTheirOldCop
     files.push_back(folder_ / std::to_string(number));
     image->SaveToFile(files.back());
   }
-  StartMove();
+  StartMove("NEW");
   {
     const std::jthread disc([&] {
       BulkImport import({.process_all = true}, [](const auto&, const ImportResult& result) {
@@ -80,7 +73,7 @@ TEST_F(VolumeMoveTest, ObjectsThatArriveAnewMeanwhileAreNotReplacedByTheirOldCop
     });
     while (!MoveObjects(ServerConnection())) continue;
   }
-  StartMove();
+  StartMove("NEW");
   while (!MoveObjects(ServerConnection())) continue;
   DeleteOldFiles();
   EXPECT_EQ(CountFiles("OLD"), 0);
@@ -107,6 +100,23 @@ TEST_F(VolumeMoveTest, AnObjectIsNeverRecordedWhereItHasNoFile) {
   EXPECT_FALSE(service.UpdateMigrationObject(uid, "OLD", "SAME"));  // the very same file
   DeleteOldFiles();
   EXPECT_EQ(CountReadable(1), 1);
+}
+
+// Front ends don't wait for each other's files.
+TEST_F(VolumeMoveTest, ACopyOfAnOlderFileIsNotTakenIntoUse) {
+  Store(1, 1);
+  SetVolumes({{"OLD", 0}, {"NEW", 0}});
+  Execute(
+      "INSERT INTO FILEDELETEQUEUE (SOPINSTANCEUID, BASEPATH, FILENAME, FILEVERSION, NEXTATTEMPT)"
+      " SELECT O.SOPINSTANCEUID, V.BASEPATH, O.LOCALFILEID, O.FILEVERSION, DATE '2999-01-01'"
+      "   FROM SERIESOBJECTS O JOIN VOLUMES V ON V.VOLUMEID = 'NEW'");
+  const std::string uid = CTImage{}.SOPInstanceUID();
+  CoUpdateInfoService service(ServerConnection());
+  std::filesystem::copy(folder_ / "OLD", folder_ / "NEW", std::filesystem::copy_options::recursive);
+  Execute("UPDATE SERIESOBJECTS SET FILEVERSION = FILEVERSION + 1");  // as whoever stores it anew
+  EXPECT_FALSE(service.UpdateMigrationObject(uid, "OLD", "NEW"));
+  Execute("UPDATE FILEDELETEQUEUE SET FILEVERSION = FILEVERSION + 1");
+  EXPECT_TRUE(service.UpdateMigrationObject(uid, "OLD", "NEW"));
 }
 
 }  // namespace

@@ -6,16 +6,20 @@
 #include <vector>
 
 #include "contract/object_storage_service.h"
+#include "contract/update_info_service.h"
 #include "contract/volume_provider_service.h"
+#include "data/storage/volume.h"
 #include "host/config_viewer.h"
 #include "host/server_connection.h"
 #include "services/storage/file_deletion.h"
 #include "tests/services/service_test.h"
+#include "tests/support/blob_account.h"
 #include "tests/support/ct_image.h"
 
 namespace station {
 
-// A station that has images on the volume OLD.
+// A station that has images on the volume OLD. One that is called CLOUD is an account, all others
+// are folders.
 class VolumesTest : public ServiceTest {
  protected:
   VolumesTest() : admin_(LogIn(TestDatabase::kAdministrator)) {
@@ -31,6 +35,12 @@ class VolumesTest : public ServiceTest {
       volume.ID = id;
       volume.BasePath = folder_ / id;
       volume.ReservedSpace = percent;
+      if (id == "CLOUD") {
+        volume.VolumeType = TVolumeRecord::kAzure;
+        volume.BasePath = account_.URL();
+        volume.AccountName = "account";
+        volume.AccountKey = "a2V5";
+      }
     }
     CoVolumeProviderService(admin_).Update(volumes);
   }
@@ -51,6 +61,11 @@ class VolumesTest : public ServiceTest {
         " MATCHING (USERNAME, ITEM)",
         {{"ITEM", item}, {"TEXT", text}});
     ViewerConfiguration().Refresh();
+  }
+
+  static void StartMove(const std::string& target) {
+    SetText("Object Migration Volume ID", target);
+    CoUpdateInfoService(ServerConnection()).UpdateMigrationProgress("", false);
   }
 
   static void DeleteOldFiles() {
@@ -79,6 +94,7 @@ class VolumesTest : public ServiceTest {
   }
 
   const TempFolder folder_;
+  BlobAccount account_;
   const ServiceConnection admin_;
 };
 

@@ -1,0 +1,80 @@
+// Images that lie in the cloud, and what becomes of them while the link to it is cut.
+
+#include <gmock/gmock.h>
+
+#include "services/storage/volume_move.h"
+#include "tests/services/storage/volumes_test.h"
+
+namespace station {
+namespace {
+
+class CloudTest : public VolumesTest {
+ protected:
+  void SetVolumes() { VolumesTest::SetVolumes({{"CLOUD", 0}, {"OLD", 0}}); }
+
+  // As after some time, in which nobody has asked for it.
+  void RestoreLink() {
+    account_.SetLink(BlobAccount::kUp);
+    SetVolumes();
+    DeleteOldFiles();
+  }
+};
+
+TEST_F(CloudTest, WithoutALinkImagesGoToADisk) {
+  SetVolumes();
+  Store(1, 4);
+  EXPECT_EQ(account_.CountBlobs(), 4);
+  account_.SetLink(BlobAccount::kDown);
+  Store(3, 6);  // two of them are there already
+  EXPECT_EQ(CountFiles("OLD"), 2);
+  RestoreLink();
+  EXPECT_EQ(CountReadable(6), 6);
+  EXPECT_EQ(account_.CountBlobs(), 4);
+}
+
+TEST_F(CloudTest, NothingStaysOfAnImageWhoseArrivalTheAccountCouldNotConfirm) {
+  SetVolumes();
+  account_.SetLink(BlobAccount::kLosesAnswers);
+  Store(1, 1);
+  EXPECT_EQ(account_.CountBlobs(), 1);
+  RestoreLink();
+  EXPECT_EQ(account_.CountBlobs(), 0);
+  EXPECT_EQ(CountReadable(1), 1);
+}
+
+TEST_F(CloudTest, NothingStaysOfAnImportThatWasKilledWhenTheNextOneChoosesAnotherVolume) {
+  VolumesTest::SetVolumes({{"OLD", 0}});
+  Store(1, 1);
+  Execute("UPDATE SERIESOBJECTS SET VOLUMEID = 'UNASSIGNED', FILEEXISTS = 'N'");
+  SetVolumes();
+  Store(1, 1);
+  EXPECT_EQ(account_.CountBlobs(), 1);
+  DeleteOldFiles();
+  EXPECT_EQ(CountFiles("OLD"), 0);
+  EXPECT_EQ(CountReadable(1), 1);
+}
+
+TEST_F(CloudTest, ImagesMoveThereAndBack) {
+  VolumesTest::SetVolumes({{"CLOUD", 100}, {"OLD", 0}});  // new ones stay here
+  Store(1, 5);
+  EXPECT_EQ(CountFiles("OLD"), 5);
+  StartMove("CLOUD");
+  account_.SetLink(BlobAccount::kDown);
+  EXPECT_TRUE(MoveObjects(ServerConnection()));
+  account_.SetLink(BlobAccount::kUp);
+  VolumesTest::SetVolumes({{"CLOUD", 100}, {"OLD", 0}});
+  while (!MoveObjects(ServerConnection())) continue;
+  DeleteOldFiles();
+  EXPECT_EQ(account_.CountBlobs(), 5);
+  EXPECT_EQ(CountFiles("OLD"), 0);
+  EXPECT_EQ(CountReadable(5), 5);
+
+  StartMove("OLD");
+  while (!MoveObjects(ServerConnection())) continue;
+  DeleteOldFiles();
+  EXPECT_EQ(account_.CountBlobs(), 0);
+  EXPECT_EQ(CountReadable(5), 5);
+}
+
+}  // namespace
+}  // namespace station
