@@ -126,10 +126,17 @@ TEST_F(PatientsApartTest, ButNotFromAStudyThatWasGivenToThem) {
               "UPDATE PATIENTSTUDY SET INTERNALPATIENTID ="
               " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P7')")
       .Execute();
-  auto late = MakeHubers(2);
-  Import(*late);
-  EXPECT_EQ(late->PatientAttribute.PatientsName(), "MAIER^EVA");
-  EXPECT_EQ(Owners(), "P7 MAIER 1 1 2; P9 HUBER 0 0 0");
+  for (const int number : {2, 3}) {
+    auto late = MakeHubers(number);
+    // Whether or not it is newer than what the station knows of her, it tells nothing of her.
+    if (number == 3) late->SeriesObjectAttribute.InstanceCreationDate = "20991231";
+    Import(*late);
+    EXPECT_EQ(late->PatientAttribute.PatientsName(), "MAIER^EVA");
+  }
+  EXPECT_EQ(Owners(), "P7 MAIER 1 1 3; P9 HUBER 0 0 0");
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTMODULE WHERE PATIENTID = 'P7' AND SEX IS NULL"
+                 " AND BIRTHDATE IS NULL"),
+            "1");
 }
 
 TEST_F(PatientsApartTest, WhomTwoDevicesNumberAlike) {
