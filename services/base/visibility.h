@@ -36,7 +36,7 @@ bool SeesPatient(DbClient& db, const TDetailedUser& user, int internal_patient_i
 bool SeesPatientOfStudy(DbClient& db, int user_id, int internal_study_id);
 
 // The patients whom a user finds when he orders something, also those without a study that he may
-// see. The condition is one on PATIENTMODULE P.
+// see. Who orders nothing finds no others than he sees. The condition is one on PATIENTMODULE P.
 Sql FindablePatients(const TDetailedUser& user);
 // Whether the user may enter something new for a patient, and so learn his name.
 bool FindsPatient(DbClient& db, int user_id, int internal_patient_id);

@@ -243,7 +243,10 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
                                               int) override {
     TValidationResultArray results;
     results.MakePresent();
-    for (const int patient : AInternalPatientIDArray) results.Add(CanDeletePatient(*this, patient));
+    for (const int patient : AInternalPatientIDArray) {
+      CheckSees(patient);
+      results.Add(CanDeletePatient(*this, patient));
+    }
     return results;
   }
 

@@ -5,6 +5,7 @@
 #include <functional>
 #include <nlohmann/json.hpp>
 
+#include "contract/clinicalrecords.h"
 #include "contract/conflict_service.h"
 #include "contract/json.h"
 #include "contract/patient_study_series_record_service.h"
@@ -215,6 +216,9 @@ TEST_F(RightsTest, RecordsAreReadOnlyOfPatientsWhomTheUserSees) {
       EXPECT_EQ(CoConflictService(smith).GetConflictPatientList({patient})[0].SSN,
                 is_seen ? "12" : "");
       EXPECT_EQ(trackers.GetPatientSourceUpdateInfo(patient).PatientID, is_seen ? id : "");
+      if (!is_seen) {
+        EXPECT_TRUE(CoSeriesRecordsService(smith).FindChildSeriesForPatient(id, "CITY").empty());
+      }
       const int study =
           Number("SELECT COALESCE(MAX(INTERNALSTUDYID), 0) FROM PATIENTSTUDY WHERE PATIENTID = '" +
                  std::string(id) + "'");

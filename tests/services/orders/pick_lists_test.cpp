@@ -242,6 +242,19 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
   CoRISPatientOrderInfoService clerk(LogIn("CLERK"));
   EXPECT_TRUE(clerk.GetPatientsSimple("mu", "", 0).empty());
   EXPECT_TRUE(clerk.GetPatients({}, "A1", "", 0).empty());
+
+  // Somebody who sees his own studies only finds others' patients when he orders for them.
+  const int physician_id = AddUser("CUDDY");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'CUDDY'");
+  AddStudy(1, "A2");
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 1}, {"USERID", physician_id}});
+  CoRISPatientOrderInfoService physician(LogIn("CUDDY"));
+  const auto found = [&] {
+    return In(physician.GetPatientsSimple("mu", "", 0), &TPatientSummaryInfo::PatientID);
+  };
+  EXPECT_THAT(found(), ElementsAre("A2"));
+  Execute("UPDATE ROLELIST SET CANMAKENEWORDER = 'Y' WHERE ROLENAME = 'CUDDY'");
+  EXPECT_THAT(found(), ElementsAre("A1", "A2"));
 }
 
 }  // namespace

@@ -364,6 +364,7 @@ TEST_F(RecordsTest, WhoeverSeesHisOwnStudiesOnlyChangesNoOthersByTheirKeys) {
   const ServiceConnection connection = LogIn("clerk");
   CoPatientStudySeriesRecordService clerk(connection);
   const std::function<void()> attempts[] = {
+      [&] { clerk.CanDeletePatientList({patient}, 0); },
       [&] { clerk.DeletePatientRecord(patient, ""); },
       [&] { clerk.DeleteStudyRecord(key, ""); },
       [&] { clerk.DeleteStudyRecordWithUID(study.StudyInstanceUID, ""); },
