@@ -44,8 +44,6 @@ void CopyTime(const DbRow& row, const char* column, Text& date, Text& time) {
 
 void WritePatient(DbConnection& connection, const DbRow& row, TZRPatientAttribute& patient) {
   const int id = row.AsInteger("INTERNALPATIENTID");
-  patient.PatientID = row.AsString("PATIENTID");
-  patient.IssuerOfPatientID = row.AsString("ISSUEROFPATIENTID");
   Fill(patient.PatientsName, Join(row, kNameColumns).FullName());
   Fill(patient.PatientsMotherMaidenName, Join(row, kMotherColumns).FullName());
   if (!row.IsNull("BIRTHDATE")) {
@@ -115,7 +113,6 @@ void WritePlayers(DbConnection& connection, int internal_study_id, TZRStudyAttri
 
 void WriteStudy(DbConnection& connection, const DbRow& row, TZRStudyAttribute& study) {
   const int id = row.AsInteger("INTERNALSTUDYID");
-  study.StudyInstanceUID = row.AsString("STUDYINSTANCEUID");
   if (!row.IsNull("PRIORITY")) {
     const int priority = row.AsInteger("PRIORITY");
     study.StudyPriorityID = PriorityToStudyPriorityID(priority);
@@ -142,7 +139,8 @@ void WriteStudy(DbConnection& connection, const DbRow& row, TZRStudyAttribute& s
 }  // namespace
 
 std::optional<ParentInfo> ReadParentInfo(DbConnection& connection,
-                                         const std::string& series_instance_uid) {
+                                         const std::string& series_instance_uid,
+                                         const ParentRows& rows) {
   DbTransaction one_state(connection);
   const std::optional<DbRow> series = FindSeries(connection, series_instance_uid);
   if (!series) return std::nullopt;
@@ -159,19 +157,24 @@ std::optional<ParentInfo> ReadParentInfo(DbConnection& connection,
       study->IsNull("UTCOFFSET") ? GetLocalUTCOffset() : study->AsInteger("UTCOFFSET");
   instance.UTCOffset = GetTimeBiasStr(utc_offset);
 
-  WritePatient(connection, *patient, object->PatientAttribute);
-  WriteStudy(connection, *study, object->StudyAttribute);
-  if (!study->IsNull("INTERNALVISITID")) {
+  object->PatientAttribute.PatientID = patient->AsString("PATIENTID");
+  object->PatientAttribute.IssuerOfPatientID = patient->AsString("ISSUEROFPATIENTID");
+  object->StudyAttribute.StudyInstanceUID = study->AsString("STUDYINSTANCEUID");
+  if (rows.patient) WritePatient(connection, *patient, object->PatientAttribute);
+  if (rows.study) WriteStudy(connection, *study, object->StudyAttribute);
+  if (rows.study && !study->IsNull("INTERNALVISITID")) {
     const auto visit = DbRow::Find(connection, tables::kVisit, "INTERNALVISITID = :VISIT",
                                    {{"VISIT", study->AsInteger("INTERNALVISITID")}});
     if (visit) WriteVisit(*visit, utc_offset, *object);
   }
   TZRSeriesAttribute& attribute = object->SeriesAttribute;
   attribute.SeriesInstanceUID = series->AsString("SERIESINSTANCEUID");
-  attribute.SetSeriesNumber(series->AsInteger("SERIESNUMBER"));
-  attribute.Modality = series->AsString("MODALITY");
-  CopyTime(*series, "SERIESDATETIME", attribute.SeriesDate, attribute.SeriesTime);
-  Copy(*series, attribute, kSeriesColumns);
+  if (rows.series) {
+    attribute.SetSeriesNumber(series->AsInteger("SERIESNUMBER"));
+    attribute.Modality = series->AsString("MODALITY");
+    CopyTime(*series, "SERIESDATETIME", attribute.SeriesDate, attribute.SeriesTime);
+    Copy(*series, attribute, kSeriesColumns);
+  }
 
   const TDateTime changed =
       std::max({patient->AsDateTime("PATIENTTIMESTAMP"), study->AsDateTime("STUDYTIMESTAMP"),

@@ -25,9 +25,15 @@ struct ParentInfo {
   TDateTime Changed = 0;  // the latest time stamp of these rows
 };
 
+// Which rows are told of. The others are only named.
+struct ParentRows {
+  bool patient = true, study = true, series = true;
+};
+
 // Nothing for a series that the database doesn't know.
 std::optional<ParentInfo> ReadParentInfo(DbConnection& connection,
-                                         const std::string& series_instance_uid);
+                                         const std::string& series_instance_uid,
+                                         const ParentRows& rows = {});
 
 // Puts them into an object. Its texts are UTF-8 afterwards. They come with the UTC offset of the
 // study, which is returned, in minutes; an object that has its own keeps it, and gets the study's

@@ -23,7 +23,7 @@ constexpr const char* kStudySql = R"(
     JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID
    WHERE O.SOPINSTANCEUID = ? AND S.STUDYINSTANCEUID = ?)";
 
-// Where both stations correct the same, the later correction wins at both.
+// Where both stations correct the same rows, the later correction wins at both.
 constexpr const char* kOwnCorrectionSql = R"(
   SELECT MAXVALUE(G.SERIESTIMESTAMP, S.STUDYTIMESTAMP, P.PATIENTTIMESTAMP)
     FROM GENERALSERIES G
@@ -31,8 +31,30 @@ constexpr const char* kOwnCorrectionSql = R"(
     JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID
     JOIN REPLICATIONOBJECTQUEUE Q ON Q.STUDYINSTANCEUID = S.STUDYINSTANCEUID
      AND Q.SOPINSTANCEUID = G.SERIESINSTANCEUID
+     AND BIN_AND(Q.CORRECTEDROWS, CAST(:ROWS AS INTEGER)) <> 0
     JOIN SERVICELIST L ON L.SERVICEID = Q.SERVICEID
-   WHERE G.SERIESINSTANCEUID = ? AND UPPER(L.AETITLE) = UPPER(?))";
+   WHERE G.SERIESINSTANCEUID = :SERIES AND UPPER(L.AETITLE) = UPPER(:SOURCE))";
+
+// One that is on its way there was written before the other station's, and would undo that.
+constexpr const char* kSendOwnAgainSql = R"(
+  UPDATE REPLICATIONOBJECTQUEUE SET THREADID = NULL
+   WHERE STUDYINSTANCEUID = (SELECT STUDYINSTANCEUID FROM GENERALSERIES
+                              WHERE SERIESINSTANCEUID = :SERIES)
+     AND SOPINSTANCEUID = :SERIES AND THREADID IS NOT NULL
+     AND BIN_AND(CORRECTEDROWS, CAST(:ROWS AS INTEGER)) <> 0)";
+
+// As they are counted in the queue, by values that none of them lacks.
+int RowsOf(const TZRDicomObject& info) {
+  return (info.PatientAttribute.PatientsName().empty() ? 0 : 1) +
+         (info.StudyAttribute.StudyID().empty() ? 0 : 2) +
+         (info.SeriesAttribute.Modality().empty() ? 0 : 4);
+}
+
+std::optional<DbRow> StudyOf(DbClient& db, const std::string& series) {
+  const auto key = Value<int>(
+      db, {"SELECT INTERNALSTUDYID FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?", series});
+  return key ? FindStudy(*db.Connection(), *key) : std::nullopt;
+}
 
 int Register(const ServiceConnection& station, const TPatientRegistrationInfo& patient) {
   TPatientRecord record;
@@ -78,8 +100,9 @@ void CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow&
 void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObject& info,
                     const std::string& source_title) {
   const std::string series = info.SeriesAttribute.SeriesInstanceUID();
-  const auto own = Value<double>(db, {kOwnCorrectionSql, series, source_title});
-  if (own && *own > TimeOfRevision(info.SeriesObjectAttribute).value_or(0)) return;
+  const int rows = RowsOf(info);
+  const auto own = Value<double>(db, kOwnCorrectionSql,
+                                 {{"ROWS", rows}, {"SERIES", series}, {"SOURCE", source_title}});
 
   const SourceOfChanges source(*db.Connection(), source_title);
   Retry(5, [&] {
@@ -87,12 +110,15 @@ void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObje
          {{"SERIESINSTANCEUID", series},
           {"NEWSTUDYINSTANCEUID", info.StudyAttribute.StudyInstanceUID()}});
   });
-  const auto key = Value<int>(
-      db, {"SELECT INTERNALSTUDYID FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?", series});
-  const auto study = key ? FindStudy(*db.Connection(), *key) : std::nullopt;
+  if (own && *own > TimeOfRevision(info.SeriesObjectAttribute).value_or(0)) return;
+  auto study = StudyOf(db, series);
   if (!study) return;
-  const TPatientRegistrationInfo patient = PatientRegistration(info);
-  if (!patient.PatientID.empty()) CorrectPatient(db, station, *study, patient);
+  if ((rows & 1) != 0) {
+    CorrectPatient(db, station, *study, PatientRegistration(info));
+    study = StudyOf(db, series);
+  }
+  info.PatientAttribute.PatientID = study->AsString("PATIENTID");
+  info.PatientAttribute.IssuerOfPatientID = study->AsString("ISSUEROFPATIENTID");
 
   // Newer than all that was stored meanwhile.
   auto& instance = info.SeriesObjectAttribute;
@@ -101,6 +127,7 @@ void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObje
   ImportRules rules;
   GetImportModule(instance.SOPClassUID())
       .ProcessObject(*db.Connection(), info, {.process_all = true}, rules);
+  Execute(db, kSendOwnAgainSql, {{"SERIES", series}, {"ROWS", rows}});
 }
 
 void FollowToPatient(DbClient& db, const ServiceConnection& station, const TZRDicomObject& object,

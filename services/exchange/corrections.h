@@ -10,10 +10,10 @@ namespace station {
 
 // Copies follow what is corrected at the station where they come from.
 
-// Takes over what the other station knows of a series, its study and its patient, given as a
-// TZRDicomParentInfo: other values, another study that the series belongs to now, another patient.
-// What was corrected here later and is still to go there stands. Does nothing for a series that
-// isn't here.
+// Takes over what the other station has corrected, given as a TZRDicomParentInfo: values of a
+// series, its study or its patient, another study that the series belongs to now, another patient.
+// Where the same was corrected here later and is still to go there, that stands. Does nothing for a
+// series that isn't here.
 void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObject& info,
                     const std::string& source_title);
 

@@ -10,7 +10,6 @@
 #include "dicom/factory.h"
 #include "dicom/identity.h"
 #include "dicom/import/object_update.h"
-#include "dicom/import/parent_info.h"
 #include "dicom/script/executor.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
@@ -90,8 +89,9 @@ void WriteForOthers(const Original& stored, TZRDicomObject& object) {
   }
 }
 
-std::shared_ptr<TZRDicomObject> ReadSeriesInfo(DbClient& db, const std::string& series_uid) {
-  const auto info = ReadParentInfo(*db.Connection(), series_uid);
+std::shared_ptr<TZRDicomObject> ReadSeriesInfo(DbClient& db, const std::string& series_uid,
+                                               const ParentRows& rows) {
+  const auto info = ReadParentInfo(*db.Connection(), series_uid, rows);
   if (!info) throw EDicomDataset("Nothing is known of series " + series_uid);
   auto object = ReadDicomObject(std::span(info->Object));
   object->SeriesObjectAttribute.SetSOPInstanceUID(series_uid);
@@ -151,7 +151,7 @@ std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
     return bytes;
   }
   const auto object = is_series
-                          ? ReadSeriesInfo(db, uid)
+                          ? ReadSeriesInfo(db, uid, options.rows)
                           : Identified(ReadStoredDicomObject(stored->volume_id, stored->file), uid);
   auto& instance = object->SeriesObjectAttribute;
   const TimeOfFile made(instance);

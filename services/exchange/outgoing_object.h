@@ -4,6 +4,7 @@
 #include <string>
 
 #include "database/connection/db_statement.h"
+#include "dicom/import/parent_info.h"
 #include "platform/rpc/record.h"
 
 namespace station {
@@ -16,6 +17,8 @@ struct OutgoingOptions {
   // As old as its file, whatever the database has been told since: a station that knows the patient
   // or the study better keeps what it knows.
   bool is_old = false;
+  // Of a series: which rows have been corrected.
+  ParentRows rows = {};
   // Without its pixels, to ask the station of this AE title whether it has the object.
   std::string asked = {};
 };

@@ -270,7 +270,7 @@ class TReplicationService : public TZRSecureRemoteADODataModule, public IReplica
       }
     };
     CoObjectStorageService there(To(URL));
-    options.is_old = MayBeThere(StudyInstanceUID, SOPInstanceUID, *station);
+    ReadEntry(StudyInstanceUID, SOPInstanceUID, *station, options);
     if (options.is_old) {
       options.asked = DestAETitle;
       const std::optional<Binary> header = make();
@@ -291,12 +291,16 @@ class TReplicationService : public TZRSecureRemoteADODataModule, public IReplica
                                               {{"COUNT", std::max(count, 0)}});
   }
 
-  // Copies from before a regeneration.
-  bool MayBeThere(const std::string& study, const std::string& uid, int service) {
-    return Value<int>(*this, {"SELECT 1 FROM REPLICATIONOBJECTQUEUE WHERE STUDYINSTANCEUID = ?"
-                              " AND SOPINSTANCEUID = ? AND SERVICEID = ? AND ASKFIRST = 'Y'",
-                              study, uid, service})
-        .has_value();
+  // Copies from before a regeneration may be there. An entry for a series says what was corrected.
+  void ReadEntry(const std::string& study, const std::string& uid, int service,
+                 OutgoingOptions& options) {
+    OpenQuery row(*this, {"SELECT ASKFIRST, CORRECTEDROWS FROM REPLICATIONOBJECTQUEUE"
+                          " WHERE STUDYINSTANCEUID = ? AND SOPINSTANCEUID = ? AND SERVICEID = ?",
+                          study, uid, service});
+    if (!row.Fetch()) return;
+    options.is_old = row[0].AsBoolean();
+    const int rows = row[1].AsInteger();
+    if (rows != 0) options.rows = {(rows & 1) != 0, (rows & 2) != 0, (rows & 4) != 0};
   }
   static bool HasCopy(CoObjectStorageService& there, const Binary& header,
                       const std::string& own_title, const std::string& title) {
