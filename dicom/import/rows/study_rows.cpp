@@ -101,9 +101,13 @@ void ObjectImport::ProcessStudyTime(Precedence precedence) {
 
 void ObjectImport::ProcessStatus(Precedence precedence) {
   auto& attribute = object_.StudyAttribute.StudyStatusID;
-  const int object_status = GetStatusValue(connection_, attribute());
+  const int prior = Configuration().System().AutoDetectPriorStudyStatus.GetValue();
   const StudyStatus before{StoredNumber(*study_, "STATUSORDER"),
                            StoredNumber(*study_, "EXPECTEDSTATUSORDER")};
+  const bool is_awaited = IsAwaited(before);
+  int object_status = GetStatusValue(connection_, attribute());
+  // Where the object comes from, nobody has to read the study; here somebody has.
+  if (object_status == prior && is_awaited && !options_.overwrite_status) object_status = 0;
   StudyStatus status = before;
   original_status_ = before.StatusOrder.value_or(0);
 
@@ -119,8 +123,7 @@ void ObjectImport::ProcessStatus(Precedence precedence) {
     if (can_override && object_status > 0 && (options_.overwrite_status || is_forward)) {
       status.StatusOrder = object_status;
     }
-    if (!IsAwaited(before) && IsPriorStudy()) {
-      const int prior = Configuration().System().AutoDetectPriorStudyStatus.GetValue();
+    if (!is_awaited && IsPriorStudy()) {
       (can_override ? status.StatusOrder : status.ExpectedStatusOrder) = prior;
     }
   }

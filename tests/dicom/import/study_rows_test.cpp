@@ -75,6 +75,7 @@ TEST_F(ImportStudyRowsTest, OldStudyIsAPriorOneUnlessItsStationDecides) {
   EXPECT_EQ(Status(), "210 -");
 }
 
+// Whatever it is at the station that sends a correction.
 TEST_F(ImportStudyRowsTest, OldStudyThatSomebodyWaitsForIsNoPriorOne) {
   Import(*MakeObject(1));
   const struct {
@@ -91,7 +92,9 @@ TEST_F(ImportStudyRowsTest, OldStudyThatSomebodyWaitsForIsNoPriorOne) {
     DbStatement(connection_, std::string("UPDATE PATIENTSTUDY SET STATUSORDER = ") + status +
                                  ", EXPECTEDSTATUSORDER = " + expected)
         .Execute();
-    Import(*MakeNewerObject(++number));
+    const auto object = MakeNewerObject(++number);
+    object->StudyAttribute.StudyStatusID = "PRIOR";
+    Import(*object);
     EXPECT_EQ(Status(), after) << status;
   }
 }
