@@ -13,6 +13,7 @@
 #include "database/schema_update.h"
 #include "foundation/crypt.h"
 #include "platform/file_handle.h"
+#include "platform/firebird_closure.h"
 
 namespace station {
 
@@ -81,6 +82,35 @@ void MoveIntoPlace(const fs::path& finished, const fs::path& file) {
   Sync(fs::absolute(file).parent_path());
 }
 
+// The first column of the first row.
+std::string Ask(FirebirdAttachment& attachment, std::string_view sql) {
+  FirebirdTransaction transaction(attachment, {.read_only = true});
+  FirebirdStatement query(transaction, sql);
+  query.Open(transaction);
+  return query.Fetch() ? query[0].AsString() : "";
+}
+
+// Stations that work with half of a schema would write half of what belongs together, so they are
+// kept out until all of it is there, however often the update has to be repeated.
+bool UpdateOnServer(const FirebirdLogin& login, std::unique_ptr<FirebirdAttachment> attachment) {
+  const bool is_current = HasCurrentSchema(*attachment);
+  const bool is_closed = Ask(*attachment, "SELECT MON$SHUTDOWN_MODE FROM MON$DATABASE") != "0";
+  if (is_current && !is_closed) return false;
+  const std::string others = Ask(*attachment,
+                                 "SELECT LIST(DISTINCT MON$REMOTE_HOST, ', ') FROM MON$ATTACHMENTS"
+                                 " WHERE MON$ATTACHMENT_ID <> CURRENT_CONNECTION"
+                                 " AND MON$SYSTEM_FLAG = 0");
+  if (!others.empty()) {
+    throw std::runtime_error("The database is in use. Stop all stations first; they run on " +
+                             others);
+  }
+  attachment.reset();
+  if (!is_closed) CloseFirebird(login);
+  if (!is_current) ApplySchema(*std::make_unique<FirebirdAttachment>(login));
+  ReopenFirebird(login);
+  return !is_current;
+}
+
 }  // namespace
 
 bool StationDatabaseExists(const FirebirdLogin& login) {
@@ -124,13 +154,10 @@ bool UpdateStationDatabase(const FirebirdLogin& login) {
   // cleaning up, which would change the file while it is copied.
   FirebirdLogin present = login;
   present.collect_garbage = false;
-  FirebirdAttachment attachment(present);
-  if (HasCurrentSchema(attachment)) return false;
-  const std::optional<fs::path> file = OwnFile(attachment);
-  if (!file) {
-    ApplySchema(attachment);
-    return true;
-  }
+  auto attachment = std::make_unique<FirebirdAttachment>(present);
+  const std::optional<fs::path> file = OwnFile(*attachment);
+  if (!file) return UpdateOnServer(login, std::move(attachment));
+  if (HasCurrentSchema(*attachment)) return false;
   const fs::path copy = file->string() + ".update";
   try {
     CopyWithOwner(*file, copy);

@@ -20,7 +20,8 @@ void CreateStationDatabase(const FirebirdLogin& login, const FirstAdministrator&
 
 // Brings a database up to the schema of this program; false when there was nothing to do. Works on
 // a copy of the file beside it, which then takes its place: whatever happens meanwhile, there is a
-// whole database. No station may have it open. One on a server is changed where it is.
+// whole database. One on a server is changed where it is, and closed to stations until that is
+// complete. Throws while a station has the database open.
 bool UpdateStationDatabase(const FirebirdLogin& login);
 
 }  // namespace station

@@ -221,12 +221,17 @@ FirebirdAttachment::FirebirdAttachment(const FirebirdLogin& login)
                                                      block.size(), block.data());
   } catch (const FirebirdError& error) {
     constexpr int kAlreadyOpened = 335545107;
-    if (!error.Has(kAlreadyOpened)) throw;
-    throw FirebirdError(
-        std::string(error.what()) +
-            "\nAnother program has the database open. Several need a Firebird server: name the"
-            " database as \"host:path\", with the server's password in ISC_PASSWORD",
-        {kAlreadyOpened}, error.SqlState());
+    constexpr std::pair<int, const char*> kAdvice[] = {
+        {kAlreadyOpened,
+         "Another program has the database open. Several need a Firebird server: name the database"
+         " as \"host:path\", with the server's password in ISC_PASSWORD"},
+        {isc_shutdown,
+         "It is being brought up to date. If that was cut off, create_database completes it"}};
+    for (const auto& [code, advice] : kAdvice) {
+      if (!error.Has(code)) continue;
+      throw FirebirdError(error.what() + std::string("\n") + advice, {code}, error.SqlState());
+    }
+    throw;
   }
 }
 

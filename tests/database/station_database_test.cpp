@@ -9,6 +9,7 @@
 #include "database/password_form.h"
 #include "database/station_schema.h"
 #include "host/index_statistics.h"
+#include "platform/firebird_closure.h"
 #include "platform/guid.h"
 #include "tests/support/test_database.h"
 
@@ -126,6 +127,24 @@ TEST_F(StationDatabaseTest, AnUpdateThatFailsLeavesTheDatabaseAsItWas) {
   connection_.Open();
   TADOStoredProc(connection_, "OLDER").Execute();
   EXPECT_FALSE(std::filesystem::exists(database_.Name() + ".update"));
+}
+
+TEST_F(StationDatabaseTest, AnUpdateOnAServerWaitsForStationsAndKeepsThemOut) {
+  if (!std::getenv("STATION_TEST_SERVER")) GTEST_SKIP() << "A file belongs to one program anyway";
+  Run("COMMENT ON DATABASE IS 'older'");
+  const std::string before = Structure(connection_);
+  EXPECT_THROW(UpdateStationDatabase(database_.Login()), std::runtime_error);
+  EXPECT_EQ(Structure(connection_), before);
+  connection_.Close();
+
+  CloseFirebird(database_.Login());  // as an update does that is killed then
+  {
+    const FirebirdAttachment rest_of_update(database_.Login());
+    EXPECT_THROW(connection_.Open(), FirebirdError);
+  }
+  EXPECT_TRUE(UpdateStationDatabase(database_.Login()));
+  connection_.Open();
+  EXPECT_EQ(Structure(connection_), before);
 }
 
 // A second body in another file would silently win or lose.
