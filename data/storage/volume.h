@@ -43,6 +43,8 @@ struct TVolumeRecord {
   std::string AccountName;
   std::string AccountKey;
   std::int32_t VolumeType = kDisk;
+
+  bool operator==(const TVolumeRecord&) const = default;
 };
 
 // Somebody waits for the transfer, or it can take its time.

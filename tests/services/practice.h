@@ -11,7 +11,6 @@
 
 #include "contract/object_storage_service.h"
 #include "contract/worklist.h"
-#include "host/config_viewer.h"
 #include "tests/services/served_station.h"
 #include "tests/support/temp_folder.h"
 
@@ -23,8 +22,6 @@ namespace station {
 class PracticeTest : public ::testing::Test {
  protected:
   PracticeTest() {
-    setenv("STATION_REGISTRY", (folder_ / "registry").c_str(), 1);
-    ViewerConfiguration().TrustedClientID.SetValue("{0C9E1E5B-3B7C-4B0C-9C38-6A5E3D0D7B11}");
     for (const char* sql : kPractice) practice_.Change(sql);
     practice_.KeepCopiesAt(clinic_);
     clinic_.KeepCopiesAt(practice_);

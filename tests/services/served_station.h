@@ -16,6 +16,7 @@
 
 #include "contract/login.h"
 #include "foundation/process.h"
+#include "host/config_viewer.h"
 #include "host/server_connection.h"
 #include "platform/stream_socket.h"
 #include "tests/support/rows.h"
@@ -99,6 +100,7 @@ class ServedStation {
   // With a database and a volume of its own.
   ServedStation(const std::string& title, const TempFolder& folder)
       : title_(title), database_(std::make_shared<TestDatabase>()) {
+    ShareKey();
     const std::string volume = folder / title;
     std::filesystem::create_directories(volume);
     Change("INSERT INTO VOLUMES (VOLUMEID, BASEPATH) VALUES ('V1', '" + volume + "')");
@@ -189,6 +191,13 @@ class ServedStation {
   }
 
  private:
+  // By which the stations of a test trust each other.
+  static void ShareKey() {
+    static const TempFolder registry;  // a process reads it once
+    setenv("STATION_REGISTRY", registry.Path().c_str(), 1);
+    ViewerConfiguration().TrustedClientID.SetValue("{0C9E1E5B-3B7C-4B0C-9C38-6A5E3D0D7B11}");
+  }
+
   const std::string title_;
   const std::shared_ptr<const TestDatabase> database_;
   const int port_ = SocketListener::OnTCP(0, true).Port();

@@ -7,7 +7,6 @@
 #include "contract/object_storage_service.h"
 #include "contract/replication_service.h"
 #include "gmock/gmock.h"
-#include "host/config_viewer.h"
 #include "tests/services/served_station.h"
 #include "tests/support/ct_image.h"
 #include "tests/support/temp_folder.h"
@@ -21,9 +20,6 @@ using std::chrono::seconds;
 class TwoStationsTest : public ::testing::Test {
  protected:
   TwoStationsTest() {
-    static const TempFolder registry;  // a process reads it once
-    setenv("STATION_REGISTRY", registry.Path().c_str(), 1);
-    ViewerConfiguration().TrustedClientID.SetValue("{0C9E1E5B-3B7C-4B0C-9C38-6A5E3D0D7B11}");
     first_.KeepCopiesAt(second_);
     second_.KeepCopiesAt(first_);
   }

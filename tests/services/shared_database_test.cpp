@@ -1,0 +1,75 @@
+// Two stations with one database, as a practice with several rooms has them.
+
+#include "contract/volume_provider_service.h"
+#include "tests/services/practice.h"
+#include "tests/support/at_once.h"
+#include "tests/support/ct_image.h"
+
+namespace station {
+namespace {
+
+class SharedDatabaseTest : public PracticeTest {
+ protected:
+  void SetUp() override {
+    if (!second_) GTEST_SKIP() << "Only a server lets two stations work on one database";
+  }
+
+  static void Store(const ServiceConnection& screen, const CTImage& image) {
+    const TStoreResult result =
+        CoObjectStorageService(screen).StoreObject(image.Make()->ToBytes(), "");
+    EXPECT_EQ(result.StoreStatus, TStoreStatus::ssSuccess) << result.Message;
+  }
+
+  // Within the seconds that a station takes to hear of the other one.
+  static bool Shows(const ServiceConnection& screen, const CTImage& image) {
+    TEnhancedSeriesObjectDescriptor object;
+    object.SOPInstanceUID = image.SOPInstanceUID();
+    for (int i = 0; i < 150; ++i) {
+      if (!CoObjectStorageService(screen).GetObjectByEnhancedDescriptor(object).empty()) {
+        return true;
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+    return false;
+  }
+};
+
+TEST_F(SharedDatabaseTest, ANewVolumeServesBothStations) {
+  const std::filesystem::path added = folder_ / "added";
+  std::filesystem::create_directories(added);
+  CoVolumeProviderService service(admin_);
+  VolumeArray volumes = service.GetVolumes();
+  volumes[0].ReservedSpace = 100;  // takes nothing new
+  TVolumeInfo& volume = volumes.Add();
+  volume.ID = "NEW";
+  volume.BasePath = added;
+  service.Update(volumes);
+
+  const CTImage first{.InstanceNumber = 1}, second{.InstanceNumber = 2};
+  Store(admin_, first);
+  EXPECT_TRUE(Shows(reader_, first));
+  Store(scanner_, second);
+  EXPECT_TRUE(Shows(physician_, second));
+  const std::filesystem::recursive_directory_iterator entries(added);
+  EXPECT_EQ(std::count_if(begin(entries), end(entries),
+                          [](const auto& entry) { return entry.is_regular_file(); }),
+            2);
+}
+
+// From two scanners, or because one sends again what it thinks is lost.
+TEST_F(SharedDatabaseTest, AnImageThatBothTakeInAtOnceIsThereOnce) {
+  constexpr int kImages = 10;
+  const auto failures = AtOnce(4, [&](int i) {
+    const auto screen = (i % 2 ? *second_ : practice_).LogIn(TestDatabase::kAdministrator);
+    for (int number = 1; number <= kImages; ++number) Store(screen, {.InstanceNumber = number});
+  });
+  EXPECT_THAT(failures, testing::IsEmpty());
+  const Studies studies{{"Chest", {"P1 DOE^JANE", "10 CT", "PRIOR"}}};
+  for (const ServiceConnection& screen : {desk_, reader_}) Awaits(screen, studies, true);
+  for (int number = 1; number <= kImages; ++number) {
+    EXPECT_TRUE(Shows(reader_, {.InstanceNumber = number}));
+  }
+}
+
+}  // namespace
+}  // namespace station
