@@ -102,9 +102,9 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
                                                      const TDetailedUser& AUser) override {
     TSQLSelect rest;
     rest.AddCriteria({"T.ISACTIVE = 'Y'"});
-    rest.AddCriteria(VisibleIssuers(AUser, "P.ISSUEROFPATIENTID"));
+    rest.AddCriteria(FindablePatients(AUser));
     const auto caller = GetDetailedUserWithUserID(*this, SessionUserID());
-    if (caller) rest.AddCriteria(VisibleIssuers(*caller, "P.ISSUEROFPATIENTID"));
+    if (caller) rest.AddCriteria(FindablePatients(*caller));
     rest.AddOrder({"T.NEXTREMINDERDATE"});
     // With a limit, the database reads them by the index of their dates instead of sorting all.
     rest.AddRowsLimit(std::numeric_limits<int>::max());

@@ -47,6 +47,12 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   EXPECT_EQ(templates.PostReminderTemplates(texts, {}, saved_texts, refused_texts, keys).Status,
             dbrsKeyViolation);
   EXPECT_EQ(keys, (IntArray{-1, -3}));
+  TPatientReminderTemplateInfoList unfinished, none;
+  unfinished.Add(texts[1]);
+  unfinished[0].TemplateName = "Vaccination";
+  unfinished[0].Subject.clear();
+  EXPECT_EQ(templates.PostReminderTemplates(unfinished, {}, none, none, keys).ErrorMessage,
+            "Subject is missing");
   EXPECT_EQ(templates.GetReminderTemplates()[0].HTMLBody, "<p>Comeagain</p>");
 
   CoPatientReminderService service(admin_);
