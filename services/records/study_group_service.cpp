@@ -202,8 +202,13 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
                                        const Ref<TStudyPlayerName>& ReadingPhysician,
                                        const Ref<TStudyPlayerName>& Transcriptionist,
                                        const std::string& UserName, const std::string&) override {
-    const IntArray others = AssignToGroups(StudyList, ReadingPhysician, Transcriptionist, UserName);
-    return others.empty() ? StringArray() : Uids(WithGroupedStudies(*this, others));
+    AssignToGroups(StudyList, ReadingPhysician, Transcriptionist, UserName);
+    IntArray members;
+    for (const int study : GetInternalStudyIDsForStudyUIDs(*this, StudyList)) {
+      const IntArray group = WithGroupedStudies(*this, {study});
+      if (group.size() > 1) members.insert(members.end(), group.begin(), group.end());
+    }
+    return members.empty() ? StringArray() : Uids(members);
   }
 
   bool ProcessCleanupStudyQueue(int) override {

@@ -58,6 +58,8 @@ TEST_F(StudyGroupTest, HasOneStatusPriorityAndReader) {
     EXPECT_EQ(study.PrimaryStudy, study.StudyInstanceUID == "1.1");
   }
   EXPECT_THAT(groups_.GetPatientStudyGroupCandidateRecords(7), IsEmpty());
+  EXPECT_THAT(groups_.SetStudyPlayerAndGetList({"1.1", "1.2", "1.4"}, {}, {}, "", ""), SizeIs(2))
+      << "also when all members are named";
 
   EXPECT_THAT(groups_.SetStudyListStatusOrderHigher({"1.1"}, 120, "", "", true), SizeIs(2));
   EXPECT_EQ(Number("SELECT MIN(STATUSORDER) FROM PATIENTSTUDY WHERE INTERNALSTUDYID < 3"), 170);
