@@ -12,6 +12,7 @@
 #include "foundation/dates.h"
 #include "tests/services/records/storing_test.h"
 #include "tests/support/ct_image.h"
+#include "tests/support/documents.h"
 
 namespace station {
 namespace {
@@ -185,6 +186,15 @@ TEST_F(PracticeDayTest, FromTheDoorToTheCharge) {
                 .ErrorMessage,
             "");
   EXPECT_THAT(forms.GetPatientVisitList(known), SizeIs(1));
+
+  // Her physician's letter is kept with the other one, which is still to be made.
+  const auto letter = MakePDF("1.2.98.1");
+  letter->PatientAttribute.PatientID = merged.PatientID;
+  letter->PatientAttribute.IssuerOfPatientID = merged.IssuerOfPatientID;
+  letter->PatientAttribute.PatientsName = "HUBER^ANNA";
+  letter->StudyAttribute.StudyInstanceUID = exams[1].StudyInstanceUID;
+  Store(*letter);
+  EXPECT_EQ(forms.GetStudyInfo(exams[1].StudyInstanceUID).StatusOrder, 20);
 
   // The images find their orders, and the studies wait to be read.
   for (const TRISStudySummaryInfo& exam : exams) Scan(merged, exam);

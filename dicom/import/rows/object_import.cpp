@@ -273,8 +273,9 @@ bool ObjectImport::IsMeantByNumber(const DbRow& study) const {
   const int key = study.AsInteger("INTERNALSTUDYID");
   const bool is_made = study.AsString("ACCESSIONNUMBER") == std::to_string(key);
   if (!is_made && !IsOfOtherTime(study, "STUDYDATETIME")) return true;
-  return !DbRow::Find(connection_, tables::kSeries, "INTERNALSTUDYID = :STUDY ROWS 1",
-                      {{"STUDY", key}});
+  DbStatement has_images(connection_, "SELECT 1 FROM RDB$DATABASE WHERE HAS_IMAGES(:STUDY)");
+  has_images.Open({{"STUDY", key}});
+  return !has_images.Fetch();
 }
 
 // Delayed images of an exam come within days.

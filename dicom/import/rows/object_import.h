@@ -111,6 +111,7 @@ class ObjectImport {
   void ProcessStudyTime(Precedence precedence);
   void ProcessStatus(Precedence precedence);
   bool IsOrdered(const StudyStatus& status) const;
+  bool ShowsExam() const;
   bool IsAwaited(const StudyStatus& status) const;
   bool IsPriorStudy() const;
   void ProcessPriority(Precedence precedence);

@@ -128,9 +128,13 @@ void ObjectImport::ProcessStatus(Precedence precedence) {
     }
   }
 
-  // An ordered exam that has images was made, whether or not anybody noted that the patient came.
-  if (IsOrdered(status)) {
-    status.StatusOrder = Configuration().System().StudyCompleteStatus.GetValue();
+  // An ordered exam that has images was made, whether or not anybody noted that the patient came,
+  // and also when somebody has cancelled it.
+  const auto& settings = Configuration().System();
+  const bool is_cancelled =
+      study_->IsStored() && status.StatusOrder == settings.CancelledStatusValue.GetValue();
+  if ((is_cancelled || IsOrdered(status)) && ShowsExam()) {
+    status.StatusOrder = settings.StudyCompleteStatus.GetValue();
   }
 
   if (status.StatusOrder && status.StatusOrder != before.StatusOrder) {
@@ -153,6 +157,13 @@ bool ObjectImport::IsOrdered(const StudyStatus& status) const {
                           now <= settings.ReadyForScanStatusValue.GetValue() &&
                           now != settings.CancelledStatusValue.GetValue();
   return is_planned || now == settings.OrderedStatusValue.GetValue();
+}
+
+// Letters and reports may be kept with an exam that is still to be made.
+bool ObjectImport::ShowsExam() const {
+  DbStatement shows(connection_, "SELECT 1 FROM RDB$DATABASE WHERE SHOWS_EXAM(:CLASS)");
+  shows.Open({{"CLASS", object_.SeriesObjectAttribute.SOPClassUID()}});
+  return shows.Fetch();
 }
 
 // By whoever ordered the study, or is still to read or sign it.

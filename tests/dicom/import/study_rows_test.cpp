@@ -99,6 +99,13 @@ TEST_F(ImportStudyRowsTest, OldStudyThatSomebodyWaitsForIsNoPriorOne) {
   }
 }
 
+TEST_F(ImportStudyRowsTest, ACancelledExamThatWasMadeAllTheSameIsToBeRead) {
+  Import(*MakeFreshObject(1, ""));
+  DbStatement(connection_, "UPDATE PATIENTSTUDY SET STATUSORDER = 70").Execute();
+  Import(*MakeFreshObject(2, ""));
+  EXPECT_EQ(Status(), "120 -");
+}
+
 TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
   auto object = MakeObject(1);
   auto& study = object->StudyAttribute;
