@@ -9,6 +9,11 @@ constexpr const char* kLookAndFeel = "SpineLabelingLookAndFeel";
 constexpr const char* kShowXMark = "ShowSpineLabelingXMark";
 constexpr const char* kShowArrow = "ShowSpineLabelingArrow";
 
+// In reports.
+constexpr const char* kCurrentVertebra = "CurrentVertebraID";
+constexpr const char* kLabelL6 = "LabelL6";
+constexpr const char* kDirection = "Direction";
+
 std::vector<std::string> ListVertebrae(bool label_l6) {
   std::vector<std::string> ids;
   const auto add = [&](char region, int count) {
@@ -24,19 +29,26 @@ std::vector<std::string> ListVertebrae(bool label_l6) {
 }  // namespace
 
 void LoadSpineLabelingModel(TZRSpineLabelingModel& model, const TZRDicomSpineLabeling& report) {
-  if (const auto id = report.GetAttributeValue("CurrentVertebraID")) {
+  if (const auto id = report.GetAttributeValue(kCurrentVertebra)) {
     model.SetCurrentVertebraID(*id);
   }
-  if (const auto label_l6 = report.GetAttributeValue("LabelL6")) {
+  if (const auto label_l6 = report.GetAttributeValue(kLabelL6)) {
     model.SetLabelL6(*label_l6 == "Yes");
   }
-  if (const auto direction = report.GetAttributeValue("Direction")) {
+  if (const auto direction = report.GetAttributeValue(kDirection)) {
     model.SetDirection(*direction == "Descending" ? -1 : 1);
   }
   const std::vector<TZRVertebraInfo> vertebrae = report.Vertebrae();
   if (vertebrae.empty()) return;
   model.RemoveAllVertebrae();
   for (const TZRVertebraInfo& vertebra : vertebrae) model.AddVertebra(vertebra);
+}
+
+void SaveSpineLabelingModel(const TZRSpineLabelingModel& model, TZRDicomSpineLabeling& report) {
+  report.SetAttributeValue(kCurrentVertebra, model.CurrentVertebraID());
+  report.SetAttributeValue(kLabelL6, model.LabelL6() ? "Yes" : "No");
+  report.SetAttributeValue(kDirection, model.Direction() < 0 ? "Descending" : "Ascending");
+  report.SetVertebrae(model.Vertebrae());
 }
 
 const TZRSpineLabelingMap& TZRSpineLabelingRepository::AddSpineLabelingMap(

@@ -7,11 +7,16 @@
 #include <vector>
 
 #include "dicom/documents/spine_model.h"
+#include "platform/exported.h"
 
 namespace station {
 
 // Takes over what a report holds. What it doesn't say stays as it is in the model.
-void LoadSpineLabelingModel(TZRSpineLabelingModel& model, const TZRDicomSpineLabeling& report);
+VEXDRA_EXPORTED void LoadSpineLabelingModel(TZRSpineLabelingModel& model,
+                                            const TZRDicomSpineLabeling& report);
+// Has the report hold what is in the model.
+VEXDRA_EXPORTED void SaveSpineLabelingModel(const TZRSpineLabelingModel& model,
+                                            TZRDicomSpineLabeling& report);
 
 // Labels, and the report that they come from; null for new ones.
 struct TZRSpineLabelingMap {
@@ -20,7 +25,7 @@ struct TZRSpineLabelingMap {
 };
 
 // The labels of the images that are open: one model for each study and frame of reference.
-class TZRSpineLabelingRepository {
+class VEXDRA_EXPORTED TZRSpineLabelingRepository {
  public:
   // Returns the one that is there already where the study and frame of reference have one.
   const TZRSpineLabelingMap& AddSpineLabelingMap(TZRSpineLabelingMap map);
@@ -34,7 +39,7 @@ class TZRSpineLabelingRepository {
 };
 
 // Counts vertebrae from "C1" to "S1".
-class TZRVertebraIDCalculator {
+class VEXDRA_EXPORTED TZRVertebraIDCalculator {
  public:
   explicit TZRVertebraIDCalculator(std::string_view id = "C2", bool label_l6 = true);
 

@@ -9,6 +9,7 @@
 #include "dicom/modules/equipment.h"
 #include "dicom/object.h"
 #include "platform/exceptions.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -18,7 +19,7 @@ class EZRWaveFormReadException : public EStationError {
 };
 
 // The sound in an object: the first of its waveforms.
-class TZRWaveformAttribute : public TDicomInfo {
+class VEXDRA_EXPORTED TZRWaveformAttribute : public TDicomInfo {
  public:
   explicit TZRWaveformAttribute(std::shared_ptr<DicomFile> file) : TDicomInfo(std::move(file)) {}
 
@@ -42,7 +43,7 @@ class TZRWaveformAttribute : public TDicomInfo {
 };
 
 // A dictation or a voice note.
-class TZRDicomAU : public TZRDicomObject {
+class VEXDRA_EXPORTED TZRDicomAU : public TZRDicomObject {
  public:
   explicit TZRDicomAU(std::shared_ptr<DicomFile> file)
       : TZRDicomObject(std::move(file)), EquipmentAttribute(File()), WaveformAttribute(File()) {}
@@ -54,8 +55,9 @@ class TZRDicomAU : public TZRDicomObject {
 };
 
 // A new object with the sound of a WAV file. Throws EZRWaveFormReadException.
-std::shared_ptr<TZRDicomAU> DicomAUFromWAVFile(const std::filesystem::path& file,
-                                               const std::string& title,
-                                               const NewDocument& document, bool is_voice_note);
+VEXDRA_EXPORTED std::shared_ptr<TZRDicomAU> DicomAUFromWAVFile(const std::filesystem::path& file,
+                                                               const std::string& title,
+                                                               const NewDocument& document,
+                                                               bool is_voice_note);
 
 }  // namespace station

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/exported.h"
 #include "platform/xml.h"
 
 namespace station {
@@ -14,7 +15,7 @@ class TZRBusinessObject;
 
 // Where a business object lies in an XML document, and which others lie below it. These others live
 // as long as their owners want; the handler only knows them.
-class TZRDataHandler {
+class VEXDRA_EXPORTED TZRDataHandler {
  public:
   TZRDataHandler() = default;
   ~TZRDataHandler();
@@ -67,7 +68,7 @@ class TZRDataHandler {
 // Something that stores itself as an element "BusinessObject" of an XML document. Kind, identifier
 // and description are its attributes; descendants add what else they have. Made by
 // std::make_shared.
-class TZRBusinessObject : public std::enable_shared_from_this<TZRBusinessObject> {
+class VEXDRA_EXPORTED TZRBusinessObject : public std::enable_shared_from_this<TZRBusinessObject> {
  public:
   virtual ~TZRBusinessObject();
   TZRBusinessObject(const TZRBusinessObject&) = delete;

@@ -10,11 +10,12 @@
 #include "dicom/modules/equipment.h"
 #include "dicom/modules/references.h"
 #include "dicom/object.h"
+#include "platform/exported.h"
 
 namespace station {
 
 // What an encapsulated document says of itself, and the PDF file in it.
-class TZRPDFAttribute : public TDicomInfo {
+class VEXDRA_EXPORTED TZRPDFAttribute : public TDicomInfo {
  public:
   explicit TZRPDFAttribute(std::shared_ptr<DicomFile> file) : TDicomInfo(std::move(file)) {}
 
@@ -37,7 +38,7 @@ class TZRPDFAttribute : public TDicomInfo {
 };
 
 // A PDF file as a DICOM object.
-class TZRDicomPDF : public TZRDicomObject, public IZRDicomDocument {
+class VEXDRA_EXPORTED TZRDicomPDF : public TZRDicomObject, public IZRDicomDocument {
  public:
   explicit TZRDicomPDF(std::shared_ptr<DicomFile> file)
       : TZRDicomObject(std::move(file)), PDFAttribute(File()), EquipmentAttribute(File()) {}
@@ -68,6 +69,6 @@ class TZRDicomPDF : public TZRDicomObject, public IZRDicomDocument {
 };
 
 // A document without a file yet.
-std::shared_ptr<TZRDicomPDF> CreateNewPDF(const NewDocument& document);
+VEXDRA_EXPORTED std::shared_ptr<TZRDicomPDF> CreateNewPDF(const NewDocument& document);
 
 }  // namespace station

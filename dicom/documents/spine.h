@@ -8,6 +8,7 @@
 
 #include "dicom/documents/sr.h"
 #include "foundation/geometry.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -23,7 +24,7 @@ struct TZRVertebraInfo {
 
 // The vertebrae of a spine, stored as a structured report in a series of the modality "SPL". They
 // are the same in all images of a study that share a frame of reference.
-class TZRDicomSpineLabeling : public TZRDicomSR {
+class VEXDRA_EXPORTED TZRDicomSpineLabeling : public TZRDicomSR {
  public:
   // Of a data set that is known to be one. What concerns its content throws ESRException where that
   // can't be read.
@@ -47,7 +48,7 @@ class TZRDicomSpineLabeling : public TZRDicomSR {
 };
 
 // Without vertebrae. Throws ESRException.
-std::shared_ptr<TZRDicomSpineLabeling> CreateNewSpineLabeling(
+VEXDRA_EXPORTED std::shared_ptr<TZRDicomSpineLabeling> CreateNewSpineLabeling(
     const NewDocument& document, const std::string& frame_of_reference_uid);
 
 }  // namespace station

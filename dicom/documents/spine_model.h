@@ -5,11 +5,12 @@
 
 #include "dicom/documents/business_object.h"
 #include "dicom/documents/spine.h"
+#include "platform/exported.h"
 
 namespace station {
 
 // The labels of a spine while somebody works on them. TAppEventDispatcher tells of their changes.
-class TZRSpineLabelingModel : public TZRBusinessObject {
+class VEXDRA_EXPORTED TZRSpineLabelingModel : public TZRBusinessObject {
  public:
   // Without vertebrae; labeling begins at "C2".
   TZRSpineLabelingModel(std::string frame_of_reference_uid, std::string study_instance_uid);

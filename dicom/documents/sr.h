@@ -7,11 +7,12 @@
 #include "dicom/documents/sr_module.h"
 #include "dicom/modules/equipment.h"
 #include "dicom/object.h"
+#include "platform/exported.h"
 
 namespace station {
 
 // A structured report: findings, measurements, a written report, or a selection of key objects.
-class TZRDicomSR : public TZRDicomObject, public IZRDicomDocument {
+class VEXDRA_EXPORTED TZRDicomSR : public TZRDicomObject, public IZRDicomDocument {
  public:
   explicit TZRDicomSR(std::shared_ptr<DicomFile> file)
       : TZRDicomObject(std::move(file)), SRAttribute(File()), EquipmentAttribute(File()) {}
@@ -52,16 +53,16 @@ class TZRDicomSR : public TZRDicomObject, public IZRDicomDocument {
 };
 
 // A selection of images, with what they were selected for.
-class TZRDicomKO : public TZRDicomSR {
+class VEXDRA_EXPORTED TZRDicomKO : public TZRDicomSR {
  public:
   using TZRDicomSR::TZRDicomSR;
 };
 
 // A copy that doesn't know of the report's copies in other studies.
-std::shared_ptr<TZRDicomSR> CopyReport(const TZRDicomSR& report);
+VEXDRA_EXPORTED std::shared_ptr<TZRDicomSR> CopyReport(const TZRDicomSR& report);
 
 // An empty report of a kind (QuennicReportType), with the title "New". Throws ESRException.
-std::shared_ptr<TZRDicomSR> CreateNewSR(const NewDocument& document, int type);
-std::shared_ptr<TZRDicomKO> CreateNewKO(const NewDocument& document);
+VEXDRA_EXPORTED std::shared_ptr<TZRDicomSR> CreateNewSR(const NewDocument& document, int type);
+VEXDRA_EXPORTED std::shared_ptr<TZRDicomKO> CreateNewKO(const NewDocument& document);
 
 }  // namespace station

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "dicom/documents/sr.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -19,19 +20,20 @@ struct EvidencePlace {
 
 // Adds an item with all its values but coordinates after, before or below another one
 // (QuennicAddMode), and returns its NodeID. Throws ESRException when the report doesn't take it.
-std::uint64_t AddContentItem(TZRSRAttribute& report, std::uint64_t neighbor, int add_mode,
-                             const ContentItem& item, const EvidencePlace& place = {});
+VEXDRA_EXPORTED std::uint64_t AddContentItem(TZRSRAttribute& report, std::uint64_t neighbor,
+                                             int add_mode, const ContentItem& item,
+                                             const EvidencePlace& place = {});
 // Adds below an item one that stands for another item of the report.
-void AddByReferenceRelationship(TZRSRAttribute& report, std::uint64_t parent, int relationship,
-                                std::uint64_t target);
+VEXDRA_EXPORTED void AddByReferenceRelationship(TZRSRAttribute& report, std::uint64_t parent,
+                                                int relationship, std::uint64_t target);
 // Gives an item the name and the value of `item`, whose type must be its own.
-void SetContentItem(TZRSRAttribute& report, std::uint64_t node, const ContentItem& item,
-                    const EvidencePlace& place = {});
+VEXDRA_EXPORTED void SetContentItem(TZRSRAttribute& report, std::uint64_t node,
+                                    const ContentItem& item, const EvidencePlace& place = {});
 // With all below it.
-void RemoveContentItem(TZRSRAttribute& report, std::uint64_t node);
+VEXDRA_EXPORTED void RemoveContentItem(TZRSRAttribute& report, std::uint64_t node);
 
 // Replaces the whole content by that of another report, whatever its items hold, and adds what that
 // one rests on.
-void CopyContent(const TZRDicomSR& source, TZRDicomSR& target);
+VEXDRA_EXPORTED void CopyContent(const TZRDicomSR& source, TZRDicomSR& target);
 
 }  // namespace station

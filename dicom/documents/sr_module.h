@@ -12,6 +12,7 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "dicom/attribute.h"
 #include "dicom/documents/sr_content.h"
+#include "platform/exported.h"
 
 struct TSRDocument;
 struct TSRSOPInstanceReferenceList;
@@ -62,7 +63,7 @@ struct ReportPage {
 // The document in a structured report. It is read at the first question, so that a report that is
 // only passed on stays as it came. Every change goes into the data set at once. What concerns
 // its content throws ESRException for a report that can't be read.
-class TZRSRAttribute : public TDicomInfo {
+class VEXDRA_EXPORTED TZRSRAttribute : public TDicomInfo {
  public:
   explicit TZRSRAttribute(std::shared_ptr<DicomFile> file) : TDicomInfo(std::move(file)) {}
 

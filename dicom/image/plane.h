@@ -7,6 +7,7 @@
 #include "dicom/image/pixels.h"
 #include "foundation/affine.h"
 #include "foundation/geometry.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -27,7 +28,7 @@ enum TZRImagePlaneType { ptNone = -1, ptOblique, ptSagittal, ptCoronal, ptAxial 
 
 // Where the frames of an image lie in the patient, in mm towards his left, back and head. Reads the
 // data set once for all frames.
-class TZRImagePlane {
+class VEXDRA_EXPORTED TZRImagePlane {
  public:
   explicit TZRImagePlane(const TZRImageAttribute& image);
 

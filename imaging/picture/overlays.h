@@ -11,6 +11,7 @@
 #include "imaging/presentation_entity.h"
 #include "imaging/spine_labels.h"
 #include "imaging/stored_presentation.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -38,8 +39,9 @@ void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport vi
 
 // Writes the labels that an image's spine has, if it has any. The image must stay meanwhile. `zoom`
 // is that of the fonts.
-std::vector<Painter> SpineLabelPainters(const TZRSpineLabelingRepository& labels,
-                                        const TZRDicomImage& image, int frame, double zoom = 1);
+VEXDRA_EXPORTED std::vector<Painter> SpineLabelPainters(const TZRSpineLabelingRepository& labels,
+                                                        const TZRDicomImage& image, int frame,
+                                                        double zoom = 1);
 
 // How users want their pictures, by the settings of the station.
 RenderOptions RenderOptionsBySettings();

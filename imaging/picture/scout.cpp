@@ -7,8 +7,33 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "imaging/layers/layer.h"
+#include "imaging/read_frame.h"
+#include "imaging/stored_presentation.h"
 
 namespace station {
+namespace {
+
+Presentation WholeScout(const TZRDicomImage& scout, int frame, const ImageFrame& pixels,
+                        const TZRDicomPS* state) {
+  Presentation presentation = DefaultPresentation(scout, frame);
+  if (state) {
+    presentation = StoredPresentation(state->PSAttribute)
+                       .Read(scout.SeriesObjectAttribute.SOPInstanceUID(), frame, pixels,
+                             std::move(presentation));
+    presentation.DisplayedArea.reset();
+  }
+  return presentation;
+}
+
+}  // namespace
+
+TZRScoutPicture::TZRScoutPicture(std::shared_ptr<const TZRDicomImage> scout, int frame,
+                                 const TZRDicomPS* state)
+    : scout_(std::move(scout)),
+      frame_(frame),
+      pixels_(ReadImageFrame(*scout_, frame)),
+      presentation_(WholeScout(*scout_, frame, *pixels_, state)),
+      entity_(pixels_) {}
 
 TZRScoutPicture::TZRScoutPicture(std::shared_ptr<const TZRDicomImage> scout, int frame,
                                  std::shared_ptr<const ImageFrame> pixels,
@@ -37,8 +62,7 @@ void TZRScoutPicture::UpdateReferenceLine(const TZRDicomImage& slice, int frame)
 
 Bitmap TZRScoutPicture::Draw(TPoint size, double line_width) {
   const OutputArea output{size.X, size.Y};
-  Bitmap bitmap = entity_.RenderBitmap(presentation_, output,
-                                       line_ ? PictureFormat::Color : PictureFormat::Smallest);
+  Bitmap bitmap = entity_.RenderBitmap(presentation_, output, PictureFormat::Color);
   if (!line_) return bitmap;
 
   const TZRSpatialCoordinator coordinator(

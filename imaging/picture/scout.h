@@ -6,15 +6,20 @@
 #include <string_view>
 
 #include "dicom/image/image.h"
+#include "dicom/pstate/presentation_state.h"
 #include "foundation/geometry.h"
 #include "imaging/presentation_entity.h"
+#include "platform/exported.h"
 
 namespace station {
 
 // A scout (localizer) with the line in which the slice that somebody looks at cuts it. It also
 // serves as the thumbnail in a corner of that slice's picture.
-class TZRScoutPicture {
+class VEXDRA_EXPORTED TZRScoutPicture {
  public:
+  // The whole scout, seen through its presentation state if it has one. Throws EInvalidDICOM.
+  explicit TZRScoutPicture(std::shared_ptr<const TZRDicomImage> scout, int frame = 0,
+                           const TZRDicomPS* state = nullptr);
   // `pixels` are those of the frame. The line counts in pixels of the whole image, whichever part
   // of it the presentation shows.
   TZRScoutPicture(std::shared_ptr<const TZRDicomImage> scout, int frame,

@@ -3,6 +3,9 @@
 #include <cstdlib>
 #include <string>
 
+#include "dicom/documents/audio.h"
+#include "dicom/documents/spine.h"
+#include "foundation/wave_file.h"
 #include "gmock/gmock.h"
 #include "tests/front_end/run_program.h"
 #include "tests/support/ct_image.h"
@@ -112,6 +115,40 @@ TEST_F(InstalledTest, PicturesAreBuiltAgainstTheirHeadersAlone) {
   EXPECT_THAT(ReadWholeFile(folder_ / "ct.png"), StartsWith("\x89PNG"));
   const auto state = ReadDicomObject(folder_ / "ct.dcm.state");
   EXPECT_EQ(state->DicomInfo().ListTagSQ({0x0070, 0x0001}).size(), 1u) << "the second was undone";
+}
+
+TEST_F(InstalledTest, WhatUsersAddToAStudyIsMadeWithThoseHeaders) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
+#endif
+  const auto image = CTImage().Make();
+  image->DicomInfo().SetTagStr({0x0020, 0x0052}, "1.2.3.7");  // where spines are labeled
+  image->SaveToFile(folder_ / "ct.dcm");
+  const std::vector<std::byte> samples(4000, std::byte{7});
+  const std::vector<std::byte> sound = MakeWaveFile({{1, 8000, 16}, samples});
+  WriteWholeFile(folder_ / "sound.wav",
+                 {reinterpret_cast<const char*>(sound.data()), sound.size()});
+  const Outcome outcome =
+      RunProgram("cd " + folder_.Path().string() + " && export PKG_CONFIG_PATH=" + prefix_ +
+                 "/lib/pkgconfig && c++ -std=c++20 " STATION_SOURCES "/examples/findings.cpp" +
+                 " $(pkg-config --cflags --libs vexdra-pictures) -o findings" +
+                 " && LD_LIBRARY_PATH=" + prefix_ + "/lib ./findings ct.dcm sound.wav .");
+  ASSERT_EQ(outcome.exit_code, 0) << outcome.output;
+
+  const auto dictation =
+      std::dynamic_pointer_cast<TZRDicomAU>(ReadDicomObject(folder_ / "dictation.dcm"));
+  ASSERT_TRUE(dictation);
+  EXPECT_EQ(dictation->WaveformAttribute.ToWaveFile(), sound);
+  const auto selection =
+      std::dynamic_pointer_cast<TZRDicomKO>(ReadDicomObject(folder_ / "key_images.dcm"));
+  ASSERT_TRUE(selection);
+  const auto evidence =
+      selection->SRAttribute.References(ReferenceList::CurrentRequestedProcedureEvidence);
+  ASSERT_EQ(evidence.size(), 1u);
+  EXPECT_EQ(evidence[0].SOPInstanceUID, image->SeriesObjectAttribute.SOPInstanceUID());
+  const TZRDicomSpineLabeling spine(ReadDicomObject(folder_ / "spine.dcm")->File());
+  ASSERT_EQ(spine.Vertebrae().size(), 1u);
+  EXPECT_EQ(spine.Vertebrae()[0].VertebraID, "C2");
 }
 
 TEST(SubprojectTest, AFrontEndCanHaveTheStationInItsOwnProject) {

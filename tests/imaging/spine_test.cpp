@@ -120,6 +120,13 @@ TEST(Spine, ReportsFillModels) {
   EXPECT_EQ(model.Vertebrae(), vertebrae);
   EXPECT_EQ(model.CurrentVertebraID(), "L6");
   EXPECT_EQ(model.Direction(), 1);
+
+  SaveSpineLabelingModel(model, *report);
+  TZRSpineLabelingModel opened_again("1.2.3.7", "1.2.3.1");
+  LoadSpineLabelingModel(opened_again, *report);
+  EXPECT_EQ(opened_again.Vertebrae(), vertebrae);
+  EXPECT_EQ(opened_again.CurrentVertebraID(), "L6");
+  EXPECT_EQ(opened_again.Direction(), 1);
   model.SetLabelL6(false);
   EXPECT_EQ(model.CurrentVertebraID(), "C2");
 }
