@@ -56,11 +56,13 @@ void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, cons
   Bitmap nothing(1, 1, Bitmap::Format::Color);
   Canvas canvas(nothing);
   TAnnotationCalc texts(canvas, font, {output.Width, output.Height});
-  const bool is_lossy = IsLossy(*loaded.Image) || request.ImageMIME == "image/jpeg";
+  const bool is_mammogram = AsMammogram(*loaded.Image) != nullptr;
+  const bool is_lossy = IsLossy(*loaded.Image) || request.ImageMIME == "image/jpeg" ||
+                        (is_mammogram && request.AlwaysShowCompressionRatioForMG);
   const PictureTexts all{
       .Templates = loaded.Annotations,
       .Wanted = {.MostCoverage = Configuration().Drawing().SensitivityFactorDspAnno.GetValue(),
-                 .CADLine = AsMammogram(*loaded.Image) != nullptr},
+                 .CADLine = is_mammogram},
       .LossyNotice = is_lossy ? kNoticeForFrontEnds : "",
       .SUVType = request.SUVType,
       .Slice = {request.CalculatedSliceLocation, request.CalculatedSliceSpacing}};
