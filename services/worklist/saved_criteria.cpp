@@ -46,6 +46,16 @@ constexpr Relation kPayers{
         " JOIN PATIENTCOVERAGEMAP M ON M.INTERNALCOVERAGEID = C.INTERNALCOVERAGEID",
     .key = "INTERNALPATIENTID"};
 
+constexpr SqlName kHasNoPayer = R"(
+    NOT EXISTS(SELECT 1 FROM PATIENTCOVERAGEMAP M
+                 JOIN INSURANCECOVERAGE C
+                   ON C.INTERNALCOVERAGEID = M.INTERNALCOVERAGEID AND C.STATUS = 'A'
+                  AND (S.STUDYDATETIME IS NULL OR
+                       (COALESCE(C.EFFECTIVESTARTDATE, S.STUDYDATETIME) <= S.STUDYDATETIME AND
+                        COALESCE(C.EFFECTIVEENDDATE, S.STUDYDATETIME) + 1 > S.STUDYDATETIME))
+                 JOIN INSURANCECOMPANY I ON I.COMPANYID = C.INTERNALPAYERID
+                WHERE M.INTERNALPATIENTID = S.INTERNALPATIENTID AND I.COMPANYNAME > ''))";
+
 constexpr Relation kUncoded{.join = "", .tables = "UNCODEDSTUDIES M", .key = "INTERNALSTUDYID"};
 
 // What a condition may be about, and the tables that it needs besides the study's row.
@@ -258,8 +268,13 @@ class CriteriaReader {
     return condition;
   }
 
+  void Join(const Column& column) {
+    if (column.relation) relations_.insert(column.relation);
+  }
+
   // A condition that a missing value doesn't meet.
   Condition OfValue(const Column& column, const Sql& sql) {
+    Join(column);
     if (column.sql.Text() == "S.STUDYDESCRIPTION") return {DescribedStudies(db_, sql)};
     return {sql, column.relation, sql};
   }
@@ -297,6 +312,7 @@ class CriteriaReader {
     const SqlName comparison = Operator();
     const DbValue value = Constant();
     if (comparison.Text() == "<>" && IsGenerous(column)) {
+      Join(column);
       return {{"%s IS NULL OR %s <> ?", column.sql, column.sql, value}};
     }
     return OfValue(column, {"%s %s ?", column.sql, comparison, value});
@@ -309,13 +325,10 @@ class CriteriaReader {
       return OfValue(column, {"%s %s", column.sql,
                               IsGenerous(column) ? SqlName("> ''") : SqlName("IS NOT NULL")});
     }
-    if (column.relation == &kProcedureCodes) {
-      return {{"%s IS NULL", column.sql}, &kUncoded, {"M.INTERNALSTUDYID IS NOT NULL"}};
-    }
-    if (column.relation != &kPayers) return {{"%s IS NULL", column.sql}};
-    return {
-        {"COALESCE((SELECT INSURANCEPAYERS FROM"
-         " GETINSURANCEPAYERSFORSTUDY(S.INTERNALPATIENTID, S.STUDYDATETIME)), '') = ''"}};
+    if (column.relation == &kPayers) return {{"%s", kHasNoPayer}};
+    if (column.relation != &kProcedureCodes) return {{"%s IS NULL", column.sql}};
+    Join(column);
+    return {{"%s IS NULL", column.sql}, &kUncoded, {"M.INTERNALSTUDYID IS NOT NULL"}};
   }
 
   // "S.BIRTHDATE IS LAST 7 DAYS"
@@ -366,7 +379,6 @@ class CriteriaReader {
     });
     if (reader_.kind() != Reader::Kind::Word || column == std::end(kColumns)) reader_.Fail();
     reader_.Next();
-    if (column->relation) relations_.insert(column->relation);
     return *column;
   }
 

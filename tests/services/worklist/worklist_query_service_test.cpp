@@ -146,6 +146,7 @@ class WorklistQueryTest : public WorklistTest {
 };
 
 // However the database comes to them: study 1 has code 70 and payer A, study 2 codes 71 and 72.
+// Nobody pays by the coverage that has ended.
 TEST_F(WorklistQueryTest, StudiesAreFoundByWhatOtherTablesHold) {
   Execute(
       "INSERT INTO PROCCODES (PROCCODEID, PROCCODENAME) SELECT N, N FROM"
@@ -155,10 +156,14 @@ TEST_F(WorklistQueryTest, StudiesAreFoundByWhatOtherTablesHold) {
     Insert("STUDYTOPROCEDURECODEMAP", {{"INTERNALSTUDYID", study}, {"PROCCODEID", code}});
   }
   Insert("INSURANCECOMPANY", {{"COMPANYID", 7}, {"COMPANYNAME", "A"}});
-  Insert("INSURANCECOVERAGE", {{"INTERNALCOVERAGEID", 7}, {"INTERNALPAYERID", 7}, {"STATUS", "A"}});
+  for (const auto& [coverage, status] : {std::pair(7, "A"), {8, "I"}}) {
+    Insert("INSURANCECOVERAGE",
+           {{"INTERNALCOVERAGEID", coverage}, {"INTERNALPAYERID", 7}, {"STATUS", status}});
+  }
   Execute(
       "INSERT INTO PATIENTCOVERAGEMAP (INTERNALPATIENTID, INTERNALCOVERAGEID)"
-      " SELECT INTERNALPATIENTID, 7 FROM PATIENTMODULE WHERE PATIENTID = 'P1'");
+      " SELECT INTERNALPATIENTID, 7 FROM PATIENTMODULE WHERE PATIENTID = 'P1'"
+      " UNION ALL SELECT INTERNALPATIENTID, 8 FROM PATIENTMODULE");
   Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'KNEE' WHERE INTERNALSTUDYID = 3");
   // Of as many others as a practice has.
   Execute(
