@@ -36,11 +36,14 @@ void CheckRoom(const TZRVolume& target, std::int64_t size) {
   }
 }
 
+// Lost files fail each time. The log needn't name thousands.
+constexpr int kNamedFailures = 20;
+
 // Returns how many are done.
 int WorkOnAll(const ObjectPage& page, std::size_t count,
               const std::function<std::string(std::size_t)>& uid_at) {
   std::atomic<std::size_t> next = 0;
-  std::atomic<int> done = 0;
+  std::atomic<int> done = 0, failed = 0;
   const auto work = [&] {
     const TZRServerConnectionImpl own = ServerConnection();
     CoUpdateInfoService service(own);
@@ -56,6 +59,7 @@ int WorkOnAll(const ObjectPage& page, std::size_t count,
       } catch (const EVolumeNotFound& failure) {
         pause(failure);
       } catch (const std::exception& failure) {
+        if (++failed > kNamedFailures) continue;
         LogMsgFmt("%s - Object %s is left: %s", page.task, uid_at(i), failure.what());
       }
     }
@@ -63,6 +67,7 @@ int WorkOnAll(const ObjectPage& page, std::size_t count,
   std::vector<std::jthread> workers;
   while (workers.size() < std::min(page.worker_count, count)) workers.emplace_back(work);
   workers.clear();
+  if (failed > kNamedFailures) LogMsgFmt("%s - %d objects are left", page.task, failed.load());
   return done;
 }
 

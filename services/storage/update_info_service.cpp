@@ -37,9 +37,13 @@ constexpr const char* kFrameSql = R"(
      EFFECTIVEECHOTIME, STACKID, INSTACKPOSITIONNUMBER)
   VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?))";
 
+// Images of which nothing is known. What somebody has corrected stays.
 constexpr const char* kImagesSql = R"(
   SELECT SOPINSTANCEUID, VOLUMEID, LOCALFILEID FROM SERIESOBJECTS
    WHERE COLS > 0 AND SOPINSTANCEUID > :LAST AND FILEEXISTS = 'Y'
+     AND COALESCE(ECHONUMBER, ACQUISITIONNUMBER) IS NULL
+     AND COALESCE(ANATOMICREGION, ANATOMICREGIONMOD, PRIANATOMICSTRUCT, PRIANATOMICSTRUMOD, VIEWCODE,
+                  VIEWMODCODE, IMAGELATERALITY) IS NULL
    ORDER BY SOPINSTANCEUID ROWS 500)";
 
 // Enhanced images whose frames are missing, or lack their stack.

@@ -4,6 +4,7 @@
 #include "contract/query_retrieve_service.h"
 #include "contract/storage_commitment_service.h"
 #include "contract/study_transmit_service.h"
+#include "foundation/text.h"
 #include "host/server_connection.h"
 #include "platform/rpc/exceptions.h"
 #include "tests/services/worklist/worklist_test.h"
@@ -201,6 +202,22 @@ TEST_F(SendingTest, AStationIsSentToWithinItsHoursUnlessItIsUrgent) {
         " SENDENDTIME = DATEADD(2 HOUR TO CAST('NOW' AS TIMESTAMP))",
         {{"HOURS", begins_in}});
     EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_TRANSMIT_STUDY"), expected) << begins_in;
+  }
+}
+
+TEST_F(SendingTest, AUserGetsWhatHeMaySeeAndAnotherStationWhatItIsToHave) {
+  Insert("GENERALSERIES",
+         {{"SERIESINSTANCEUID", "1.2"}, {"STUDYINSTANCEUID", Uid(1)}, {"MODALITY", "DOC"}});
+  Insert("SERIESOBJECTS",
+         {{"SOPINSTANCEUID", "1.2.1"}, {"SERIESINSTANCEUID", "1.2"}, {"FILEEXISTS", "Y"}});
+  Insert("PDFOBJECTS", {{"SOPINSTANCEUID", "1.2.1"}, {"ISPATIENTLEVELDOCUMENT", "Y"}});
+  AddUser("READER");  // of images only
+  for (const auto& [list, expected] : {std::pair("FIND_ALL_OBJECTS(:STUDY, 'READER')", 2),
+                                       {"FIND_ALL_OBJECTS(:STUDY, 'SYSTEM')", 3},
+                                       {"FIND_ALLMOVESTUDYOBJECTSEX(:STUDY, 'Y')", 3},
+                                       {"FIND_ALLMOVESTUDYOBJECTSEX(:STUDY, 'N')", 2}}) {
+    const std::string of_study = FastStringReplace(list, ":STUDY", "'" + Uid(1) + "'");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM " + of_study), expected) << list;
   }
 }
 

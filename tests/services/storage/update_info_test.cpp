@@ -103,8 +103,8 @@ TEST_F(UpdateInfoTest, ASeriesComesWithAllThatIsKnownOfItsStudyAndPatient) {
   EXPECT_EQ(service_.GetDicomUpdateInfo("1.2.3.404").StudyUpdateInfo->StudyInstanceUID, "");
 }
 
-TEST_F(UpdateInfoTest, ImagesAreReadAgainAndTheLostOnesPassedOver) {
-  for (const int number : {1, 2, 3}) {
+TEST_F(UpdateInfoTest, ImagesAreReadAgainButLostAndCorrectedOnesPassedOver) {
+  for (const int number : {1, 2, 3, 4}) {
     const auto image = CTImage{.InstanceNumber = number}.Make();
     image->DicomInfo().SetTagStr({0x0020, 0x0012}, "7");
     image->DicomInfo().SetTagStr({0x0020, 0x0062}, "L");
@@ -113,12 +113,14 @@ TEST_F(UpdateInfoTest, ImagesAreReadAgainAndTheLostOnesPassedOver) {
   const std::string lost = Rows("SELECT LOCALFILEID FROM SERIESOBJECTS WHERE SOPINSTANCEUID = '" +
                                 CTImage{.InstanceNumber = 2}.SOPInstanceUID() + "'");
   GlobalDICOMFileSystem().DeleteFile("DISK", lost);
-  Execute("UPDATE SERIESOBJECTS SET ACQUISITIONNUMBER = NULL, IMAGELATERALITY = NULL");
+  Execute(
+      "UPDATE SERIESOBJECTS SET ACQUISITIONNUMBER = NULL,"
+      " IMAGELATERALITY = IIF(OBJECTNUMBER = 4, 'R', NULL)");
 
   EXPECT_FALSE(service_.UpdateAllImagesInfo());
   EXPECT_EQ(Rows("SELECT ACQUISITIONNUMBER, IMAGELATERALITY FROM SERIESOBJECTS"
                  " ORDER BY SOPINSTANCEUID"),
-            "7 L; - -; 7 L");
+            "7 L; - -; 7 L; - R");
   EXPECT_TRUE(service_.UpdateAllImagesInfo());
   EXPECT_TRUE(service_.UpdateAllImagesInfo());
 }
