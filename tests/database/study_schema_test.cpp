@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <thread>
 
 #include "database/connection/queries.h"
@@ -134,7 +133,6 @@ TEST_F(StudySchemaTest, TheWorklistFollowsEveryChangeAtOnce) {
   // Nobody signs an addendum within the same millisecond.
   Run("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-1 SECOND TO GMTTIMESTAMP)");
   Run("UPDATE PATIENTSTUDY SET STATUSORDER = 170");
-  std::this_thread::sleep_for(std::chrono::milliseconds(2));  // nobody signs twice within one
   Run("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
   expect("DATETIMEADDENDUM >= DATETIMESIGNED", "Y");
 
