@@ -71,6 +71,13 @@ void MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
 void MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge) {
   Retry(6, [&] {
     DbTransaction transaction(*db.Connection());
+    // What was read together with the study stays with its patient when the study goes to another.
+    const auto given_away =
+        Value<int>(db, {"SELECT O.INTERNALSTUDYID FROM PATIENTSTUDY O JOIN PATIENTSTUDY N"
+                        " ON N.STUDYINSTANCEUID = ? AND N.INTERNALPATIENTID <> O.INTERNALPATIENTID"
+                        " WHERE O.STUDYINSTANCEUID = ?",
+                        merge.NewStudyInstanceUID, merge.OldStudyInstanceUID});
+    if (given_away) Call(db, "LEAVE_STUDYGROUP", {{"STUDY", *given_away}});
     MergeStudies(db, merge.OldStudyInstanceUID, merge.NewStudyInstanceUID, merge.UserName);
     transaction.Commit();
   });

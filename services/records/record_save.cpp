@@ -167,6 +167,10 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   try {
     if (is_stored) {
       kStudyRecords.Update(db, row, columns);
+      // Studies of two patients are never read as one.
+      if (study.InternalPatientID != before.InternalPatientID) {
+        Call(db, "LEAVE_STUDYGROUP", {{"STUDY", key}});
+      }
     } else {
       if (key > 0) columns.push_back({"INTERNALSTUDYID", key});
       if (has_new_status) columns.push_back({"STATUSORDER", status});

@@ -221,6 +221,13 @@ TEST_F(RecordsTest, StudiesThatAreReadTogetherHaveOneStatus) {
   EXPECT_THAT([&] { Save(study); }, ThrowsMessage<std::exception>(HasSubstr("EATEN")));
   study = *records.GetDetailedStudyRecordWithInternalStudyID(key);
   EXPECT_EQ(study.StudyDescription, "CHEST");
+
+  // Nor are they read together once one turns out to be somebody else's, who would get the reports.
+  study.InternalPatientID = Save(TPatientRecord()).InternalPatientID;
+  study.Status = "COMPLETED";
+  Save(study);
+  EXPECT_EQ(StudyNumber("STATUSORDER", other), 80);
+  EXPECT_EQ(Number("SELECT PRIMARYINTERNALSTUDYID FROM STUDYGROUP"), other);
 }
 
 TEST_F(RecordsTest, NewStudiesAndOldOnesNeedDifferentRights) {

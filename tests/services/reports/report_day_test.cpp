@@ -63,6 +63,16 @@ TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
   EXPECT_EQ(StoreObject(*report, {.update_rows = false}).status, TStoreStatus::ssSuccess);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE FAMILYNAME = 'Möller'"), 1);
 
+  // It is about another study, too.
+  Insert("PATIENTSTUDY", {{"STUDYINSTANCEUID", "1.2.3.2"},
+                          {"PATIENTID", "P1"},
+                          {"ISSUEROFPATIENTID", "HOSPITAL"},
+                          {"STATUSORDER", 120}});
+  Execute(
+      "INSERT INTO STUDYGROUP (INTERNALSTUDYID, PRIMARYINTERNALSTUDYID)"
+      " SELECT S.INTERNALSTUDYID, P.INTERNALSTUDYID FROM PATIENTSTUDY S"
+      " CROSS JOIN PATIENTSTUDY P WHERE P.STUDYINSTANCEUID = '1.2.3.1'");
+
   // Whoever asks, and however often: it is signed once, by whom it was asked for.
   AtOnce(4, [&](int i) {
     CoSignReportService(LogIn(i % 2 ? "House" : "Wilson"))
@@ -73,7 +83,7 @@ TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
   AtOnce(3, [&](int) { SignWaitingReports(ServerConnection()); });
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE VERIFIED = 'Y' AND TITLE = 'FINAL'"), 1);
-  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 200);
+  EXPECT_EQ(Number("SELECT MIN(STATUSORDER) FROM PATIENTSTUDY"), 200);
   CoSignReportService(reader).ScheduleSignReportTask(kStudy, changed, "", 0, true, false, false);
   SignWaitingReports(ServerConnection());
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS"), 3) << "it was signed before";
