@@ -88,7 +88,9 @@ Text Character(Integer code) {
 
 }  // namespace
 
+// Lists are sorted and searched by them, which may take long.
 Text Capitals(Text text) {
+  Budget::CheckTime();
   for (char16_t& c : text) c = static_cast<char16_t>(u_toupper(c));
   return text;
 }

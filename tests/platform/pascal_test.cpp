@@ -275,6 +275,9 @@ TEST(Pascal, NothingLastsForEverOrTakesAllMemory) {
       {"var S, T: string; begin S := StringOfChar('a', 900000); T := Copy(S, 1, 400000) + 'b';"
        " Out.Write(IntToStr(Pos(T, S))) end.",
        "timeout"},
+      {"var L: TStringList; begin L := TStringList.Create; L.Text := StringOfChar(#10, 50000);"
+       " while True do L.Sort end.",
+       "timeout"},
       {"var S: string; begin S := StringOfChar('a', 900000); while True do S := StringReplace(S,"
        " 'a', 'b') end.",
        "timeout"},
