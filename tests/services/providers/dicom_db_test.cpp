@@ -94,6 +94,14 @@ TEST_F(ServiceTest, ObjectsGetTheirNumbersAndFileNames) {
     EXPECT_EQ(objects->AsString("LOCALFILEID"), stored_file) << uid;
   }
 
+  TZRClientDataSet patients(&recorder, "PatientProvider");
+  patients.Open({{"PATIENTID", "none"}, {"ISSUEROFPATIENTID", "none"}});
+  patients.Append();
+  patients.Set("PATIENTID", "P2");
+  patients.Set("INTERNALPATIENTID", 1);
+  EXPECT_EQ(patients.ApplyUpdates(), 0);
+  EXPECT_GT(patients->AsInteger("INTERNALPATIENTID"), 1);
+
   // Who is written twice is written.
   AddUser("House");
   for (int program = 0; program < 2; ++program) {
