@@ -22,7 +22,8 @@ std::shared_ptr<TZRDicomObject> ReadStoredDicomObject(std::string_view volume_id
                                                       std::string_view file_name);
 
 // An empty object of a class.
-std::shared_ptr<TZRDicomObject> CreateEmptyDicomObject(std::string_view sop_class_uid);
+VEXDRA_EXPORTED std::shared_ptr<TZRDicomObject> CreateEmptyDicomObject(
+    std::string_view sop_class_uid);
 
 // Whoever writes a class of objects registers it in its own file:
 //   const DicomClass<TZRDicomUSImage> us{"1.2.840.10008.5.1.4.1.1.6.1", …};

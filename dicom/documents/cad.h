@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "dicom/documents/sr.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -66,10 +67,11 @@ struct MammographyFindings {
   std::optional<std::string> SummaryOfAnalyses;
 };
 
-MammographyFindings ReadMammographyFindings(const std::vector<ContentItem>& content);
+VEXDRA_EXPORTED MammographyFindings
+ReadMammographyFindings(const std::vector<ContentItem>& content);
 
 // The report of a program that reads mammograms. The station only reads it.
-class TZRDicomMGCADSR : public TZRDicomSR {
+class VEXDRA_EXPORTED TZRDicomMGCADSR : public TZRDicomSR {
  public:
   using TZRDicomSR::TZRDicomSR;
 
@@ -78,10 +80,10 @@ class TZRDicomMGCADSR : public TZRDicomSR {
 
 // The place, from 1, of an image in the library, which its marks refer to; 0 when it isn't there.
 // A frame of 0 means the image as a whole.
-int GetReference(const MammographyFindings& findings, const std::string& sop_instance_uid,
-                 int frame);
+VEXDRA_EXPORTED int GetReference(const MammographyFindings& findings,
+                                 const std::string& sop_instance_uid, int frame);
 // All frames of the image that the library names: "1,2,3".
-std::string GetReferenceFrames(const MammographyFindings& findings,
-                               const std::string& sop_instance_uid);
+VEXDRA_EXPORTED std::string GetReferenceFrames(const MammographyFindings& findings,
+                                               const std::string& sop_instance_uid);
 
 }  // namespace station

@@ -7,11 +7,12 @@
 
 #include "dicom/documents/sr_module.h"
 #include "foundation/dates.h"
+#include "platform/exported.h"
 
 namespace station {
 
 // An object that a report can name, as the station's records describe it.
-struct TSourceElement : SOPInstanceReference {
+struct VEXDRA_EXPORTED TSourceElement : SOPInstanceReference {
   std::string Modality;  // with the body part, of the whole series
   std::string BodyPartExamined;
   int ObjectNumber = 0;
@@ -26,7 +27,7 @@ struct TSourceElement : SOPInstanceReference {
 };
 
 // Such objects, those of a study and of a series side by side, each once.
-class SourceElements {
+class VEXDRA_EXPORTED SourceElements {
  public:
   // Returns false for an object that is there already; it stays as it was.
   bool Add(TSourceElement element);

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "dicom/documents/sr_module.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -20,13 +21,13 @@ struct ReportFile {
 // Makes a file the report's document. Texts (RTF, TXT, HTM, HTML) become its content, under the
 // name of the file; all others are kept as they are. Throws ESRException for an empty file, and for
 // one whose name doesn't tell what it is.
-void SetReportFile(TZRSRAttribute& report, const std::filesystem::path& file);
-void SetTemplateFile(TZRSRAttribute& report, const std::filesystem::path& file);
-ReportFile GetTemplateFile(const TZRSRAttribute& report);
+VEXDRA_EXPORTED void SetReportFile(TZRSRAttribute& report, const std::filesystem::path& file);
+VEXDRA_EXPORTED void SetTemplateFile(TZRSRAttribute& report, const std::filesystem::path& file);
+VEXDRA_EXPORTED ReportFile GetTemplateFile(const TZRSRAttribute& report);
 
-void SetDictationData(TZRSRAttribute& report, std::span<const std::byte> data);
-std::span<const std::byte> GetDictationData(const TZRSRAttribute& report);
-void RemoveDictationData(TZRSRAttribute& report);
+VEXDRA_EXPORTED void SetDictationData(TZRSRAttribute& report, std::span<const std::byte> data);
+VEXDRA_EXPORTED std::span<const std::byte> GetDictationData(const TZRSRAttribute& report);
+VEXDRA_EXPORTED void RemoveDictationData(TZRSRAttribute& report);
 
 // Writes the document into a new temporary file for programs that need one, the template and the
 // dictation beside it under the same name; its caller deletes them. Empty paths for what isn't
@@ -36,13 +37,14 @@ struct ExtractedFiles {
   std::filesystem::path Template;
   std::filesystem::path Dictation;
 };
-ExtractedFiles ExtractReportFiles(const TZRSRAttribute& report);
+VEXDRA_EXPORTED ExtractedFiles ExtractReportFiles(const TZRSRAttribute& report);
 
 // What a word processor's document says, for those who only search or show texts: it becomes the
 // first text of the content, with this heading where there is none yet.
-void SetPlainText(TZRSRAttribute& report, std::string text, const std::string& heading);
+VEXDRA_EXPORTED void SetPlainText(TZRSRAttribute& report, std::string text,
+                                  const std::string& heading);
 
 // Whether numbered lists stay as their author numbered them.
-bool IsNumberedListPreserved(const TZRSRAttribute& report);
+VEXDRA_EXPORTED bool IsNumberedListPreserved(const TZRSRAttribute& report);
 
 }  // namespace station

@@ -4,6 +4,7 @@
 #include <span>
 #include <string>
 
+#include "platform/exported.h"
 #include "platform/pixel_buffer.h"
 #include "platform/vcl_types.h"
 
@@ -29,19 +30,19 @@ struct NativePicture {
 
 // The first page of a BMP, JPEG, PNG, TIFF or GIF file, in color unless it is a gray JPEG. Throws
 // EInvalidPicture (platform/picture.h).
-NativePicture ImportPicture(std::span<const std::byte> file);
+VEXDRA_EXPORTED NativePicture ImportPicture(std::span<const std::byte> file);
 // A Windows bitmap as it is stored: of single bits where it has them, and gray where it has a
 // palette.
-NativePicture ImportWin3DIB(std::span<const std::byte> file);
+VEXDRA_EXPORTED NativePicture ImportWin3DIB(std::span<const std::byte> file);
 
-void FlipRows(NativePicture& picture);
+VEXDRA_EXPORTED void FlipRows(NativePicture& picture);
 
 // Keeps what lies in the rectangle, right and bottom excluded. What would leave fewer than 8 rows
 // or columns changes nothing. Single bits are cut at whole bytes.
-void CropImage(NativePicture& picture, const TRect& rect);
+VEXDRA_EXPORTED void CropImage(NativePicture& picture, const TRect& rect);
 
 // The rectangle within a light border, as scanners leave one. What is at least `white` belongs to
 // it; 0 stands for nine tenths of the brightest value.
-TRect FindContent(const NativePicture& picture, int white = 0);
+VEXDRA_EXPORTED TRect FindContent(const NativePicture& picture, int white = 0);
 
 }  // namespace station
