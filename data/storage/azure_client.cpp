@@ -42,7 +42,7 @@ std::string URLEncode(std::string_view text, std::string_view unchanged = {}) {
 }
 
 std::string AppendQueryParams(std::string url, const std::map<std::string, std::string>& query) {
-  char separator = '?';
+  char separator = url.find('?') == url.npos ? '?' : '&';
   for (const auto& [name, value] : query) {
     url += std::exchange(separator, '&') + name + '=' + URLEncode(value);
   }
@@ -74,6 +74,10 @@ TZRAzureBlobStorage::TZRAzureBlobStorage(std::string container_url, std::string 
     : container_url_(std::move(container_url)),
       account_name_(std::move(account_name)),
       account_key_(DecodeBase64(account_key)) {}
+
+TZRAzureBlobStorage::TZRAzureBlobStorage(std::string_view blob_sas_url)
+    : container_url_(blob_sas_url.substr(0, blob_sas_url.find('?'))),
+      sas_query_(blob_sas_url.substr(container_url_.size())) {}
 
 TZRAzureBlobStorage::~TZRAzureBlobStorage() = default;
 
@@ -149,15 +153,24 @@ HttpResponse TZRAzureBlobStorage::Send(const Request& request,
                                        const HttpClient::BodyWriter& write_body,
                                        const BlobTransfer& transfer) const {
   const std::string url = URL(request.blob);
-  HttpRequest http{.url = AppendQueryParams(url, request.query),
+  HttpRequest http{.url = AppendQueryParams(url + sas_query_, request.query),
                    .verb = request.verb,
                    .headers = request.headers,
                    .body_size = request.body_size,
                    .read_body = request.read_body};
   http.headers["x-ms-date"] = GetCurrentHTTPDate();
-  http.headers["x-ms-version"] = kVersion;
   http.headers["x-ms-client-request-id"] = CreateGUIDStrWithDashes();
+  if (sas_query_.empty()) Authorize(request, http);
 
+  HttpResponse response = Exchange(http, write_body, transfer);
+  LogMsgFmt("TZRAzureBlobStorage.Send - %s %s, RequestID %s, Status %d %s", request.verb, url,
+            http.headers["x-ms-client-request-id"], response.status,
+            response.Header("x-ms-error-code"));
+  return response;
+}
+
+void TZRAzureBlobStorage::Authorize(const Request& request, HttpRequest& http) const {
+  http.headers["x-ms-version"] = kVersion;
   std::string text = request.verb + "\n\n\n";  // no Content-Encoding, no Content-Language
   if (request.body_size > 0) text += std::to_string(request.body_size);
   for (const char* name : {"Content-MD5", "Content-Type", "Date", "If-Modified-Since", "If-Match",
@@ -169,15 +182,9 @@ HttpResponse TZRAzureBlobStorage::Send(const Request& request,
   for (const auto& [name, value] : http.headers) {
     if (name.starts_with("x-ms-")) text += name + ':' + value + '\n';
   }
-  text += CanonicalResource(PathOf(url));
+  text += CanonicalResource(PathOf(URL(request.blob)));
   for (const auto& [name, value] : request.query) text += '\n' + name + ':' + value;
   http.headers["Authorization"] = "SharedKey " + account_name_ + ":" + Sign(text);
-
-  HttpResponse response = Exchange(http, write_body, transfer);
-  LogMsgFmt("TZRAzureBlobStorage.Send - %s %s, RequestID %s, Status %d %s", request.verb, url,
-            http.headers["x-ms-client-request-id"], response.status,
-            response.Header("x-ms-error-code"));
-  return response;
 }
 
 HttpResponse TZRAzureBlobStorage::Exchange(const HttpRequest& request,

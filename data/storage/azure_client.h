@@ -42,6 +42,8 @@ class TZRAzureBlobStorage {
   // The container's URL has no "/" at its end, the key is in Base64.
   TZRAzureBlobStorage(std::string container_url, std::string account_name,
                       std::string_view account_key);
+  // For a single blob, whose name is empty here, by an address that somebody else has signed.
+  explicit TZRAzureBlobStorage(std::string_view blob_sas_url);
   ~TZRAzureBlobStorage();
 
   // 0 for a blob that isn't there.
@@ -92,6 +94,7 @@ class TZRAzureBlobStorage {
                         const BlobTransfer& transfer) const;
   // Throws when the last request failed just now.
   std::unique_ptr<TZRWinInetHTTPChannel> TakeChannel() const;
+  void Authorize(const Request& request, HttpRequest& http) const;
   std::string URL(const std::string& blob) const;
   std::string CanonicalResource(std::string_view path) const;
   std::string Sign(std::string_view text) const;
@@ -99,6 +102,7 @@ class TZRAzureBlobStorage {
   const std::string container_url_;
   const std::string account_name_;
   const std::vector<std::byte> account_key_;
+  const std::string sas_query_;  // instead of a key
   mutable Mutex mutex_;
   // Between requests, with their connections.
   mutable std::vector<std::unique_ptr<TZRWinInetHTTPChannel>> idle_channels_ GUARDED_BY(mutex_);

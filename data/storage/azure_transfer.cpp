@@ -21,7 +21,8 @@ namespace {
 
 using Request = TZRAzureBlobStorage::Request;
 
-constexpr std::uint64_t kPart = 4 << 20;  // what is larger is worth several threads
+// What is larger is worth several threads. It's also the most whose MD5 an account tells.
+constexpr std::uint64_t kPart = 4 << 20;
 constexpr std::uint64_t kMostParts = 20;
 constexpr std::uint64_t kLargestBlock = 100 << 20;
 constexpr std::uint64_t kLargestSinglePut = 256 << 20;
@@ -37,12 +38,12 @@ std::uint64_t DivideUp(std::uint64_t size, std::uint64_t part) {
 // A transfer in parts of equal size, but for the last one.
 class Parts {
  public:
-  Parts(std::uint64_t size, TransferUrgency urgency)
+  Parts(std::uint64_t size, TransferUrgency urgency, std::uint64_t largest)
       : size_(size),
         threads_(urgency == TransferUrgency::Foreground
                      ? std::clamp<std::uint64_t>(DivideUp(size, kPart), 1, kMostParts)
                      : 1),
-        length_(std::clamp<std::uint64_t>(DivideUp(size, threads_), 1, kLargestBlock)) {}
+        length_(std::clamp<std::uint64_t>(DivideUp(size, threads_), 1, largest)) {}
 
   std::uint64_t Count() const { return DivideUp(size_, length_); }
 
@@ -96,8 +97,18 @@ class EBlobReplaced : public EAzureError {
   using EAzureError::EAzureError;
 };
 
-std::string RangeHeader(std::uint64_t offset, std::uint64_t length) {
-  return "bytes=" + std::to_string(offset) + "-" + std::to_string(offset + length - 1);
+void AskForRange(Request& request, std::uint64_t offset, std::uint64_t length) {
+  request.headers["Range"] =
+      "bytes=" + std::to_string(offset) + "-" + std::to_string(offset + length - 1);
+  request.headers["x-ms-range-get-content-md5"] = "true";
+}
+
+// What a proxy has answered may lack the MD5.
+void CheckMD5(const HttpResponse& response, Digest& received, const std::string& blob) {
+  const std::string expected = response.Header("content-md5");
+  if (!expected.empty() && EncodeBase64(received.Finish()) != expected) {
+    throw EAzureError(blob + " has arrived with other content");
+  }
 }
 
 // The size of the blob, from a header such as "bytes 0-99/4711".
@@ -116,9 +127,12 @@ std::uint64_t WholeSize(const HttpResponse& response, const std::string& blob) {
 void DownloadPart(const TZRAzureBlobStorage& storage, Request request, std::uint64_t offset,
                   std::uint64_t length, const HttpClient::BodyWriter& write,
                   const BlobTransfer& transfer) {
-  request.headers["Range"] = RangeHeader(offset, length);
+  AskForRange(request, offset, length);
   std::uint64_t received = 0;
+  std::optional<Digest> digest;
   const auto write_within = [&](std::uint64_t at, std::span<const std::byte> bytes) {
+    if (at == 0) digest.emplace("MD5");  // an exchange may have begun anew
+    digest->Update(bytes);
     received = at + bytes.size();
     if (received <= length) write(at, bytes);
   };
@@ -126,6 +140,7 @@ void DownloadPart(const TZRAzureBlobStorage& storage, Request request, std::uint
   if (response.status == 412) throw EBlobReplaced(request.blob + " is being replaced");
   TZRAzureBlobStorage::Expect(206, response, request);
   if (received != length) throw EAzureError("Not all of " + request.blob + " has arrived");
+  CheckMD5(response, *digest, request.blob);
 }
 
 BlobDownload DownloadOneVersion(const TZRAzureBlobStorage& storage, const std::string& blob,
@@ -133,7 +148,8 @@ BlobDownload DownloadOneVersion(const TZRAzureBlobStorage& storage, const std::s
                                 const BlobTransfer& transfer, const std::string& known_version) {
   // The answer to the first part tells how many there are.
   const std::uint64_t wanted = length > 0 ? std::min(length, kPart) : kPart;
-  Request request{.verb = "GET", .blob = blob, .headers = {{"Range", RangeHeader(offset, wanted)}}};
+  Request request{.verb = "GET", .blob = blob};
+  AskForRange(request, offset, wanted);
   if (!known_version.empty()) request.headers["If-None-Match"] = known_version;
   std::vector<std::byte> first;
   const auto write_first = [&](std::uint64_t at, std::span<const std::byte> bytes) {
@@ -156,6 +172,9 @@ BlobDownload DownloadOneVersion(const TZRAzureBlobStorage& storage, const std::s
   if (first.size() != std::min(length, kPart)) {
     throw EAzureError("Not all of " + blob + " has arrived");
   }
+  Digest digest("MD5");
+  digest.Update(first);
+  CheckMD5(response, digest, blob);
   const std::string version = response.Header("etag");
   sink.begin(length);
   sink.write(0, first);
@@ -164,7 +183,7 @@ BlobDownload DownloadOneVersion(const TZRAzureBlobStorage& storage, const std::s
   if (done == length) return {BlobDownload::Complete, version};
   if (version.empty()) throw EAzureError("The answer for " + blob + " doesn't tell its version");
   request.headers = {{"If-Match", version}};
-  Parts(length - done, transfer.urgency)
+  Parts(length - done, transfer.urgency, kPart)
       .Run(transfer, [&](std::uint64_t, std::uint64_t start, std::uint64_t size,
                          const BlobTransfer& part_transfer) {
         const std::uint64_t position = done + start;
@@ -205,7 +224,7 @@ void Put(const TZRAzureBlobStorage& storage, Request request, const BlobSource& 
 
 void PutBlocks(const TZRAzureBlobStorage& storage, const std::string& blob,
                const BlobSource& source, bool verification, const BlobTransfer& transfer) {
-  const Parts parts(source.size, transfer.urgency);
+  const Parts parts(source.size, transfer.urgency, kLargestBlock);
   std::vector<std::string> ids(parts.Count());
   std::ranges::generate(ids, CreateGUIDStr);  // which is Base64, too
   parts.Run(transfer, [&](std::uint64_t part, std::uint64_t offset, std::uint64_t length,

@@ -28,7 +28,8 @@ struct BlobDownload {
 };
 
 // Reads `length` bytes of a blob from `offset` on; length 0 means up to the end. All of them are of
-// one version of the blob. Large transfers that somebody waits for go in parts side by side.
+// one version of the blob, and as the account has them. Large transfers that somebody waits for go
+// in parts side by side.
 BlobDownload DownloadBlob(const TZRAzureBlobStorage& storage, const std::string& blob,
                           std::uint64_t offset, std::uint64_t length, const BlobSink& sink,
                           const BlobTransfer& transfer, const std::string& known_version = {});

@@ -90,7 +90,9 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
         }
         Insert(volume);
       }
-      return ReadVolumes(VolumeListQuery);
+      const VolumeArray new_volumes = ReadVolumes(VolumeListQuery);
+      TZRFileSystem{ToRecords(new_volumes)};  // throws before anything is saved
+      return new_volumes;
     });
     GlobalDICOMFileSystem().Update(ToRecords(volumes));
   }

@@ -4,6 +4,8 @@
 #include <map>
 #include <string>
 
+#include "foundation/digest.h"
+#include "foundation/encoding.h"
 #include "platform/lock.h"
 #include "tests/support/http_server.h"
 
@@ -17,6 +19,12 @@ inline std::string RequestHeader(const HttpServer::Request& request, const std::
 // How a storage account answers for a blob that it doesn't have.
 inline const std::string kBlobNotFound =
     HttpServer::Answer("404 Gone", "<Error>Blob</Error>", "x-ms-error-code: BlobNotFound\r\n");
+
+inline std::string MD5(std::string_view text) {
+  Digest digest("MD5");
+  digest.Update(AsBytes(text));
+  return EncodeBase64(digest.Finish());
+}
 
 // Hands out a part of a blob as an account does.
 inline std::string ServeBlob(const std::string& blob, const HttpServer::Request& request) {
@@ -35,7 +43,8 @@ inline std::string ServeBlob(const std::string& blob, const HttpServer::Request&
   return HttpServer::Answer(
       "206 Part", part,
       "ETag: " + version + "\r\nContent-Range: bytes " + std::to_string(first) + "-" +
-          std::to_string(first + part.size() - 1) + "/" + std::to_string(blob.size()) + "\r\n");
+          std::to_string(first + part.size() - 1) + "/" + std::to_string(blob.size()) +
+          "\r\nContent-MD5: " + MD5(part) + "\r\n");
 }
 
 // A container that keeps small blobs in memory.

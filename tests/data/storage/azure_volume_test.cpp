@@ -7,6 +7,7 @@
 #include <atomic>
 #include <future>
 
+#include "data/storage/azure_transfer.h"
 #include "data/storage/dicom_file_system.h"
 #include "foundation/encoding.h"
 #include "foundation/exceptions.h"
@@ -77,6 +78,20 @@ TEST(AzureVolume, ReadsRangesAndNothingElse) {
     const std::size_t length = c.length ? c.length : std::string::npos;
     EXPECT_TRUE(Text(bytes) == (c.is_there ? content.substr(c.offset, length) : ""));
     EXPECT_LT(sent, bytes.size() + 1000);
+  }
+}
+
+TEST(AzureVolume, TakesNothingThatWasChangedOnItsWay) {
+  for (const std::size_t size : {100, 5 << 20}) {  // in one part, and in the last of two
+    const std::string content = Content(size);
+    const HttpServer server([&](const Request& request) {
+      std::string answer = ServeBlob(content, request);
+      if (answer.ends_with(content.substr(size - 10))) ++answer.back();
+      return answer;
+    });
+    std::vector<std::byte> bytes;
+    EXPECT_THROW(TZRAzureVolume(Cloud(server.Url())).GetFileBytes(kName, 0, 0, bytes, kForeground),
+                 EAzureError);
   }
 }
 
@@ -305,23 +320,24 @@ TEST(AzureVolume, WorksWithAnAccount) {
   // Addresses for others, who have no key.
   const std::string read_url = files.GetReadFileURL("CLOUD", odd_name, /*has_no_expiry=*/true);
   EXPECT_EQ(files.GetVolumeFromFileURL(read_url), volume);
-  HttpClient client;
-  HttpRequest write{.url = files.GetWriteFileURLByVolume("CLOUD", odd_name),
-                    .verb = "PUT",
-                    .headers = {{"x-ms-blob-type", "BlockBlob"}},
-                    .body_size = 5,
-                    .read_body = [](std::uint64_t offset, std::span<std::byte> buffer) {
-                      std::ranges::copy(AsBytes("other").subspan(offset, buffer.size()),
-                                        buffer.begin());
-                    }};
-  const auto ignore = [](std::uint64_t, std::span<const std::byte>) {};
-  EXPECT_EQ(client.Exchange(write, ignore).status, 201);
+  const auto write = [](const std::string& url) {
+    UploadBlob(TZRAzureBlobStorage(url), "",
+               {5,
+                [](std::uint64_t offset, std::span<std::byte> buffer) {
+                  std::ranges::copy(AsBytes("other").subspan(offset, buffer.size()),
+                                    buffer.begin());
+                }},
+               /*verification=*/false, {});
+  };
+  write(files.GetWriteFileURLByVolume("CLOUD", odd_name));
   std::string read;
-  const auto keep = [&](std::uint64_t, std::span<const std::byte> bytes) { read += Text(bytes); };
-  EXPECT_EQ(client.Exchange({.url = read_url}, keep).status, 200);
+  const BlobSink keep{
+      [](std::uint64_t) {},
+      [&](std::uint64_t, std::span<const std::byte> bytes) { read += Text(bytes); }};
+  EXPECT_EQ(DownloadBlob(TZRAzureBlobStorage(read_url), "", 0, 0, keep, {}).outcome,
+            BlobDownload::Complete);
   EXPECT_EQ(read, "other");
-  write.url = read_url;
-  EXPECT_EQ(client.Exchange(write, ignore).status, 403);
+  EXPECT_THROW(write(read_url), EAzureError);
 
   files.MoveFiles({{odd_name, "CLOUD", odd_name, "DISK"}});
   EXPECT_FALSE(files.FileExists("CLOUD", odd_name));

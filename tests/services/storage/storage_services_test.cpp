@@ -61,7 +61,12 @@ TEST_F(StorageServicesTest, VolumesAreKeptWithTheirKeys) {
   EXPECT_EQ(service.GetVolumes()[0].AccountKey, "secret");
   EXPECT_THAT(GlobalDICOMFileSystem().GetVolumeIDList(), ElementsAre("CLOUD", "DISK"));
 
+  // Nothing is saved of what can't be used.
   EXPECT_THROW(service.Update(Volumes({Volume("A", "a"), Volume("A", "b")})), EROException);
+  TVolumeInfo cloud = Volume("A", "https://x.example/c");
+  cloud.VolumeType = 1;
+  cloud.AccountKey = "no key!";
+  EXPECT_THROW(service.Update(Volumes({cloud})), EROException);
   EXPECT_EQ(service.GetVolumes().size(), 2);
 }
 
