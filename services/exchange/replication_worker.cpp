@@ -6,13 +6,12 @@
 #include <vector>
 
 #include "contract/replication_service.h"
-#include "database/connection/pools.h"
-#include "database/connection/queries.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
 #include "foundation/log.h"
 #include "host/server_connection.h"
 #include "host/station_task.h"
+#include "services/base/station_turn.h"
 
 namespace station {
 namespace {
@@ -104,20 +103,11 @@ bool SendCopies(const ServiceConnection& station) {
   return studies.empty() || !are_all_sent;
 }
 
-const StationTask replication{
-    "Replication", &TConfigSystem::ReplicationServiceTimer,
-    [](const ServiceConnection& station) {
-      const LentConnection connection = BorrowConnection(*GetDBPool());
-      const DbTransaction turn(*connection);  // ends with its process
-      try {
-        DbStatement(*connection, "UPDATE REPLICATIONWORKER SET NAME = NAME").Execute();
-      } catch (const FirebirdError& failure) {
-        if (!failure.IsConflict()) throw;
-        return true;  // another station is at it
-      }
-      return SendCopies(station);
-    },
-    std::chrono::milliseconds(1)};
+const StationTask replication{"Replication", &TConfigSystem::ReplicationServiceTimer,
+                              [](const ServiceConnection& station) {
+                                return InTurn("REPLICATION", [&] { return SendCopies(station); });
+                              },
+                              std::chrono::milliseconds(1)};
 
 }  // namespace
 }  // namespace station

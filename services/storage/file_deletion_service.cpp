@@ -45,10 +45,15 @@ constexpr const char* kDueFilesSql = R"(
    ORDER BY Q.FAILURES, Q.ID
     ROWS :MAXRECORD)";
 
+// A file that is no longer due is being written anew, or somebody else has deleted it.
 constexpr const char* kIsNeededSql = R"(
-  SELECT FIRST 1 1 FROM SERIESOBJECTS O
-    LEFT JOIN VOLUMES V ON V.VOLUMEID IN (O.VOLUMEID, O.BACKUPVOLUMEID)
-   WHERE O.LOCALFILEID = :FILENAME AND (V.BASEPATH = :BASEPATH OR O.VOLUMEID = 'UNASSIGNED'))";
+  SELECT 1 FROM RDB$DATABASE
+   WHERE EXISTS(SELECT 1 FROM SERIESOBJECTS O
+                  LEFT JOIN VOLUMES V ON V.VOLUMEID IN (O.VOLUMEID, O.BACKUPVOLUMEID)
+                 WHERE O.LOCALFILEID = :FILENAME
+                   AND (V.BASEPATH = :BASEPATH OR O.VOLUMEID = 'UNASSIGNED'))
+      OR NOT EXISTS(SELECT 1 FROM FILEDELETEQUEUE Q
+                     WHERE Q.ID = :ID AND (Q.NEXTATTEMPT IS NULL OR Q.NEXTATTEMPT <= UTC_NOW())))";
 
 // Two minutes after the first failure, then twice as long each time, up to a day.
 TDateTime NextAttempt(int failures) {
@@ -105,7 +110,7 @@ const ServiceRegistration<TFileDeletionService> registration{"FileDeletionServic
 bool IsNeededAgain(const TFileDeletionInfo& file) {
   const LentConnection connection = BorrowConnection(*GetADODBPool());
   TZRADOQuery query(*connection, kIsNeededSql);
-  query.Open({{"FILENAME", file.FileName}, {"BASEPATH", file.BasePath}});
+  query.Open({{"FILENAME", file.FileName}, {"BASEPATH", file.BasePath}, {"ID", file.ID}});
   return query.Fetch();
 }
 

@@ -1,0 +1,21 @@
+#include "services/base/station_turn.h"
+
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
+
+namespace station {
+
+bool InTurn(const std::string& task, const std::function<bool()>& work) {
+  const LentConnection connection = BorrowConnection(*GetDBPool());
+  const DbTransaction turn(*connection);  // ends with its process
+  try {
+    DbStatement(*connection, "UPDATE STATIONTURN SET TASK = TASK WHERE TASK = :TASK")
+        .Execute({{"TASK", task}});
+  } catch (const FirebirdError& failure) {
+    if (!failure.IsConflict()) throw;
+    return true;
+  }
+  return work();
+}
+
+}  // namespace station
