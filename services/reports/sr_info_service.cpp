@@ -69,7 +69,7 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
   }
 
   void DeleteReport(const std::string& SOPInstanceUID) override {
-    CheckMayDelete(*this, SOPInstanceUID,
+    CheckMayDelete(*this, SOPInstanceUID, SessionUserID(),
                    [this](std::string_view right) { return HasRight(right); });
     Execute(*this, {"DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID = ?", SOPInstanceUID});
   }
@@ -90,9 +90,9 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
 
   bool DeleteSRObject(const std::string& SOPInstanceUID, const std::string& UserName) override {
     // The station itself, which has no session, deletes what a user has asked it to.
-    return station::DeleteReport(*this, SOPInstanceUID, UserName, [this](std::string_view right) {
-      return SessionUserID() < 1 || HasRight(right);
-    });
+    return station::DeleteReport(
+        *this, SOPInstanceUID, UserName, SessionUserID(),
+        [this](std::string_view right) { return SessionUserID() < 1 || HasRight(right); });
   }
 
   void SetSummaryGivenToPatient(int AInternalStudyID) override {

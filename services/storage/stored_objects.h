@@ -5,7 +5,6 @@
 
 #include "contract/object_storage_service.h"
 #include "contract/template_manager_service.h"
-#include "database/connection/retry.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "host/channels/tcp_server.h"
@@ -14,6 +13,7 @@
 #include "services/base/rows.h"
 #include "services/base/users.h"
 #include "services/base/visibility.h"
+#include "services/records/record_delete.h"
 #include "services/storage/delete_object.h"
 #include "services/storage/fetch_object.h"
 #include "services/storage/report_for_disc.h"
@@ -137,16 +137,19 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
   }
 
   bool DeleteObject(const std::string& ObjectID, const std::string& Name) override {
-    return DeleteStoredObject(*this, ObjectID, UserName(Name), may_);
+    return DeleteStoredObject(*this, ObjectID, UserName(Name), SessionUserID(), may_);
   }
   bool DeleteSRObject(const std::string& SOPInstanceUID, const std::string& Name) override {
-    return DeleteReport(*this, SOPInstanceUID, UserName(Name), may_);
+    return DeleteReport(*this, SOPInstanceUID, UserName(Name), SessionUserID(), may_);
   }
   void DeleteSeries(const std::string& SeriesInstanceUID, const std::string& Name) override {
-    Retry(5, [&] {
-      Call(*this, "DELETESERIES",
-           {{"SERIESINSTANCEUID", SeriesInstanceUID}, {"USERNAME", UserName(Name)}});
-    });
+    const auto study =
+        Value<int>(*this, {"SELECT INTERNALSTUDYID FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?",
+                           SeriesInstanceUID});
+    if (study && !SeesPatientOfStudy(*this, SessionUserID(), *study)) {
+      throw EZRRemoteException("The series isn't there, or you may not see its patient.");
+    }
+    station::DeleteSeries(*this, SeriesInstanceUID, UserName(Name));
   }
   void DeleteMultiSeries(const TSeriesInstanceUIDArray& SeriesInstanceUIDList,
                          const std::string& Name) override {

@@ -170,6 +170,14 @@ TEST_F(ObjectStorageTest, DeletingNeedsTheRightForTheKindOfObject) {
               ThrowsMessage<EROException>(HasSubstr("CANDELETEIMAGES")));
   EXPECT_THAT([&] { clerk.DeleteSeries(ct_.SeriesInstanceUID, ""); },
               ThrowsMessage<EROException>(HasSubstr("CANDELETE")));
+
+  // Nor does the right help with somebody whom the user doesn't see.
+  Execute("UPDATE ROLELIST SET CANDELETEIMAGES = 'Y', CANDELETESERIES = 'Y'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'CLERK'");
+  EXPECT_THAT([&] { clerk.DeleteObject(ct_.SOPInstanceUID(), ""); },
+              ThrowsMessage<EROException>(HasSubstr("may not see")));
+  EXPECT_THAT([&] { clerk.DeleteSeries(ct_.SeriesInstanceUID, ""); },
+              ThrowsMessage<EROException>(HasSubstr("may not see")));
   EXPECT_TRUE(storage_.DeleteObject(ct_.SOPInstanceUID(), ""));
   EXPECT_FALSE(storage_.DeleteObject(ct_.SOPInstanceUID(), ""));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 1);
