@@ -194,11 +194,13 @@ void PlanarToInterleavedRGB(std::span<const std::uint8_t> planes, int sample_byt
 void NarrowSamples(std::span<const std::uint8_t> samples, int sample_bytes, int high_bit,
                    std::uint8_t* output) {
   const int shift = std::clamp(high_bit, 7, 8 * sample_bytes - 1) - 7;
-  for (std::size_t i = 0; i < samples.size() / sample_bytes; ++i) {
-    std::uint32_t sample = 0;
-    std::memcpy(&sample, &samples[i * sample_bytes], sample_bytes);
-    output[i] = static_cast<std::uint8_t>(sample >> shift);
-  }
+  with_sample_type(sample_bytes, [&](auto sample) {
+    const std::size_t count = samples.size() / sizeof sample;
+    for (std::size_t i = 0; i < count; ++i) {
+      std::memcpy(&sample, &samples[i * sizeof sample], sizeof sample);
+      output[i] = static_cast<std::uint8_t>(sample >> shift);
+    }
+  });
 }
 
 void WidenSamples(std::span<std::uint8_t> samples) {
