@@ -88,19 +88,21 @@ void ObjectImport::ProcessSeriesInfo() {
   SetSeriesNumber(series_->AsInteger("SERIESNUMBER"));
 }
 
-// Within a study each number stands for one series; devices aren't as strict.
+// Within a study each number stands for one series; devices aren't as strict. Series that users
+// begin, with a report or a dictation, have none yet.
 int ObjectImport::FreeSeriesNumber(int number) const {
+  constexpr int kNone = -1;
   const std::string study = study_->AsString("STUDYINSTANCEUID");
   DbStatement taken(connection_,
                     "SELECT 1 FROM GENERALSERIES WHERE STUDYINSTANCEUID = :STUDY"
                     " AND SERIESNUMBER = :NUMBER");
   taken.Open({{"STUDY", study}, {"NUMBER", number}});
-  if (!taken.Fetch()) return number;
+  if (number != kNone && !taken.Fetch()) return number;
   DbStatement last(connection_,
                    "SELECT MAX(SERIESNUMBER) FROM GENERALSERIES WHERE STUDYINSTANCEUID = :STUDY");
   last.Open({{"STUDY", study}});
   last.Fetch();
-  return static_cast<int>(last[0].AsInteger()) + 1;
+  return std::max(static_cast<int>(last[0].AsInteger()), 0) + 1;
 }
 
 void ObjectImport::SetSeriesNumber(int number) {

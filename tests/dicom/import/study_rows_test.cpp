@@ -188,6 +188,11 @@ TEST_F(ImportStudyRowsTest, SeriesOfOneNumberGetNumbersOfTheirOwn) {
     Import(*object);
     EXPECT_EQ(object->SeriesAttribute.SeriesNumber(), 3 + number);
   }
+  auto document = MakeObject(4);
+  document->SeriesAttribute.SeriesInstanceUID = "1.2.3.4";
+  document->SeriesAttribute.SetSeriesNumber(-1);
+  Import(*document);
+  EXPECT_EQ(document->SeriesAttribute.SeriesNumber(), 7) << "of a series that somebody just began";
 }
 
 TEST_F(ImportStudyRowsTest, RowsMadeAnewFromFilesKeepTheirKeys) {
