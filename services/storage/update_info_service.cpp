@@ -347,6 +347,8 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
         if (const auto image = ReadImage(object)) save(object.SOPInstanceUID, *image);
       } catch (const FirebirdError&) {
         throw;
+      } catch (const EZRWinHttpException&) {  // it's there, but its account is out of reach
+        throw;
       } catch (const std::exception& failure) {
         LogMsgFmt("TUpdateInfoService - SOPInstanceUID %s, File %s, Exception %s",
                   object.SOPInstanceUID, object.LocalFileID, failure.what());

@@ -70,11 +70,12 @@ class BlobAccount {
   }
 
   std::string Do(const HttpServer::Request& request) REQUIRES(mutex_) {
+    const std::string name = request.path.substr(0, request.path.find('?'));
     if (request.verb == "PUT") {
-      blobs_[request.path] = request.body;
+      blobs_[name] = request.body;
       return HttpServer::Answer("201 Created", "");
     }
-    const auto blob = blobs_.find(request.path);
+    const auto blob = blobs_.find(name);
     if (blob == blobs_.end()) return kBlobNotFound;
     if (request.verb == "GET") return ServeBlob(blob->second, request);
     if (request.verb == "HEAD") return HttpServer::Answer("200 OK", blob->second);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "data/storage/azure_transfer.h"
 #include "services/storage/volume_move.h"
 #include "tests/services/storage/volumes_test.h"
 
@@ -52,6 +53,47 @@ TEST_F(CloudTest, NothingStaysOfAnImportThatWasKilledWhenTheNextOneChoosesAnothe
   DeleteOldFiles();
   EXPECT_EQ(CountFiles("OLD"), 0);
   EXPECT_EQ(CountReadable(1), 1);
+}
+
+TEST_F(CloudTest, WithoutALinkTheSecondCopyServesAndNoImageIsPassedOver) {
+  SetVolumes();
+  Store(1, 2);
+  Execute("UPDATE SERIESOBJECTS SET LOCALFILEID = '\\copy.dcm' WHERE OBJECTNUMBER = 1");
+  Execute("UPDATE SERIESOBJECTS SET BACKUPVOLUMEID = 'OLD' WHERE OBJECTNUMBER = 1");
+  CTImage{}.Make()->SaveToFile(folder_ / "OLD/copy.dcm");
+  account_.SetLink(BlobAccount::kDown);
+  EXPECT_EQ(CountReadable(2), 1);
+  EXPECT_THROW(CoUpdateInfoService(ServerConnection()).UpdateAllImagesInfo(), EZRWinHttpException);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE ITEM CONTAINING 'Missing DICOM Image'"), 0);
+}
+
+// It sends the header ahead, and gets the address for the file.
+TEST_F(CloudTest, AFrontEndWritesAnImageByItself) {
+  VolumesTest::SetVolumes({{"OLD", 0}});
+  Store(1, 1);
+  SetVolumes();
+  CoObjectStorageService storage(admin_);
+  for (const int number : {1, 2}) {  // the first one anew
+    const auto image = CTImage{.InstanceNumber = number}.Make();
+    image->SeriesObjectAttribute.InstanceCreationDate = "20300101";
+    Binary header;
+    std::string name, url;
+    storage.StoreObjectHeaders(image->HeaderToBytes(), header, name, url);
+    const std::string uid = image->SeriesObjectAttribute.SOPInstanceUID();
+    EXPECT_FALSE(storage.MarkObjectAsSaved(uid, url, ""));
+    const std::vector<std::byte> bytes = image->ToBytes();
+    UploadBlob(TZRAzureBlobStorage(url), "",
+               {bytes.size(),
+                [&](std::uint64_t offset, std::span<std::byte> buffer) {
+                  std::copy_n(bytes.begin() + offset, buffer.size(), buffer.begin());
+                }},
+               /*verification=*/false, {});
+    EXPECT_TRUE(storage.MarkObjectAsSaved(uid, url, ""));
+  }
+  DeleteOldFiles();
+  EXPECT_EQ(account_.CountBlobs(), 2);
+  EXPECT_EQ(CountFiles("OLD"), 0);
+  EXPECT_EQ(CountReadable(2), 2);
 }
 
 TEST_F(CloudTest, ImagesMoveThereAndBack) {
