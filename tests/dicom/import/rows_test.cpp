@@ -221,6 +221,31 @@ TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsAccessionNumber) {
   EXPECT_NO_THROW(Import(*MakeNewerObject(2))) << "corrected, still with the UID of its device";
 }
 
+// Few devices say who issued an ID, and she has married since.
+TEST_F(ImportRowsTest, PlannedStudyIsFoundWithoutTheIssuer) {
+  DbStatement(connection_,
+              "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME,"
+              " BIRTHDATE) VALUES ('P1', 'CLINIC', 'MAIER', 'ANNA', '1970-01-31')")
+      .Execute();
+  DbStatement(connection_,
+              "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
+              " ACCESSIONNUMBER, STATUSORDER) VALUES ('2.1', 'P1', 'CLINIC', 'A77', 20)")
+      .Execute();
+  auto somebody = MakeObject(1);
+  somebody->PatientAttribute.PatientsName = "HUBER^KARL";
+  somebody->PatientAttribute.PatientsBirthDate = "19500101";
+  somebody->StudyAttribute.StudyInstanceUID = "1.2.9";
+  somebody->SeriesAttribute.SeriesInstanceUID = "1.2.9.1";
+  auto hers = MakeObject(2);
+  for (const auto& object : {somebody, hers}) {
+    object->PatientAttribute.IssuerOfPatientID = "";
+    Import(*object);
+  }
+  EXPECT_EQ(somebody->StudyAttribute.StudyInstanceUID(), "1.2.9");
+  EXPECT_EQ(hers->StudyAttribute.StudyInstanceUID(), "2.1");
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTMODULE"), "2");
+}
+
 TEST_F(ImportRowsTest, EnhancedImageHasARowForEachFrame) {
   auto object = MakeObject(1, kEnhancedCT);
   object->DicomInfo().SetTagInt({0x0028, 0x0008}, 3);
