@@ -263,15 +263,19 @@ bool Insert(const SchemaStatement& row, FirebirdTransaction& transaction) {
   }
 }
 
+// Whether the table has ever got first rows.
+bool HasNotes(const std::string& table, const Steps& done) {
+  const auto first = done.lower_bound(table + " ");
+  return first != done.end() && first->starts_with(table + " ");
+}
+
 void AddFirstRows(const Schema& schema, const Steps& done, FirebirdTransaction& transaction) {
-  // Databases that have no notes of their rows yet had them where a table isn't empty.
-  const bool has_notes = std::ranges::any_of(
-      done, [](const std::string& step) { return !step.starts_with("CHANGE"); });
   std::map<std::string, bool> complete;
   for (const SchemaStatement& statement : schema) {
     if (statement.kind != Kind::Rows) continue;
     const auto [table, is_first] = complete.try_emplace(statement.name);
-    if (is_first && !has_notes) {
+    // A table that isn't empty before it gets its first rows has those of the practice.
+    if (is_first && !HasNotes(statement.name, done)) {
       table->second = !Names(transaction, "SELECT FIRST 1 1 FROM " + statement.name).empty();
     }
     const std::string name = FirstRow(statement).Name();

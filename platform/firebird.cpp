@@ -252,12 +252,21 @@ std::unique_ptr<FirebirdAttachment> FirebirdAttachment::Create(const FirebirdLog
   return std::unique_ptr<FirebirdAttachment>(new FirebirdAttachment(std::move(impl)));
 }
 
+void AttachFor(const FirebirdLogin& login,
+               std::initializer_list<std::pair<unsigned char, int>> parameters) {
+  FirebirdStatus status;
+  FirebirdParameters block(status, fb::IXpbBuilder::DPB);
+  block.Add(isc_dpb_utf8_filename);
+  block.Add(isc_dpb_user_name, login.user);
+  if (!login.password.empty()) block.Add(isc_dpb_password, login.password);
+  for (const auto& [tag, value] : parameters) block.Add(tag, value);
+  Dispatcher()
+      ->attachDatabase(&status, login.database.c_str(), block.size(), block.data())
+      ->detach(&status);
+}
+
 void FirebirdAttachment::SetDurable(const FirebirdLogin& login, bool durable) {
-  auto impl = std::make_unique<Impl>();
-  FirebirdParameters block = LoginBlock(impl->status, login);
-  block.Add(isc_dpb_force_write, durable ? 1 : 0);
-  impl->attachment = Dispatcher()->attachDatabase(&impl->status, login.database.c_str(),
-                                                  block.size(), block.data());
+  AttachFor(login, {{isc_dpb_force_write, durable}});
 }
 
 void FirebirdAttachment::Drop(std::unique_ptr<FirebirdAttachment> attachment) {

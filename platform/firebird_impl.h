@@ -6,7 +6,9 @@
 
 #include <atomic>
 #include <chrono>
+#include <initializer_list>
 #include <memory>
+#include <utility>
 
 #include "platform/firebird.h"
 
@@ -65,6 +67,11 @@ class FirebirdParameters {
   FirebirdStatus& status_;
   FirebirdOwned<fb::IXpbBuilder> builder_;
 };
+
+// Opens a database for what the parameters have the engine do with it. Of this process's
+// connections it is the only one without a character set.
+void AttachFor(const FirebirdLogin& login,
+               std::initializer_list<std::pair<unsigned char, int>> parameters);
 
 struct FirebirdAttachment::Impl {
   FirebirdStatus status;

@@ -10,7 +10,7 @@ namespace station {
 namespace {
 
 // The sweep is part of opening a connection, so there is nothing yet that Cancel could be called
-// on. Of this process's connections it is the only one without a character set.
+// on. It is the one without a character set.
 constexpr const char* kEndSweep = R"(
   DELETE FROM MON$ATTACHMENTS A
    WHERE A.MON$CHARACTER_SET_ID = 0 AND A.MON$SYSTEM_FLAG = 0
@@ -41,20 +41,10 @@ void Watch(FirebirdAttachment& database, const std::function<bool()>& is_cancell
 }  // namespace
 
 void SweepFirebird(const FirebirdLogin& login, const std::function<bool()>& is_cancelled) {
-  FirebirdStatus status;
-  FirebirdParameters block(status, fb::IXpbBuilder::DPB);
-  block.Add(isc_dpb_utf8_filename);
-  block.Add(isc_dpb_user_name, login.user);
-  if (!login.password.empty()) block.Add(isc_dpb_password, login.password);
-  constexpr unsigned char kRecords = isc_dpb_records;
-  block.Add(isc_dpb_sweep, kRecords);
-
   FirebirdAttachment database(login);
   const std::jthread watch(
       [&](const std::stop_token& finished) { Watch(database, is_cancelled, finished); });
-  const FirebirdOwned<fb::IProvider> provider(FirebirdMaster()->getDispatcher());
-  provider->attachDatabase(&status, login.database.c_str(), block.size(), block.data())
-      ->detach(&status);
+  AttachFor(login, {{isc_dpb_sweep, isc_dpb_records}});
 }
 
 }  // namespace station

@@ -164,7 +164,9 @@ class Renderer {
         file = ToBinary(JoinTexts(content));
         kind = "HTML";
       } else {
-        file = ToBinary(ForgetCharset(GetSRReportText(content)));
+        const std::string text = GetSRReportText(content);
+        // In RTF each font has its own, and the letters are written by it.
+        file = ToBinary(kind == "RTF" ? text : ForgetCharset(text));
       }
     }
     if (is_word) return WordDocument(file);

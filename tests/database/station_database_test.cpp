@@ -90,6 +90,8 @@ TEST_F(StationDatabaseTest, AnOlderDatabaseBecomesLikeANewOneAndKeepsItsRows) {
            "CREATE INDEX FORGOTTEN ON STUDYACCESS (ACCESSTIME)",
            "DELETE FROM PRIORITY WHERE PRIORITYNAME = 'STAT'",
            "DELETE FROM SCHEMASTEPS WHERE STEP = 'PRIORITY ''STAT''' OR STEP STARTING 'CHANGE'",
+           "DELETE FROM SCHEMASTEPS WHERE STEP STARTING 'PREFERREDCONTACT '",
+           "DELETE FROM PREFERREDCONTACT WHERE CODE <> 'E'",
            "COMMENT ON DATABASE IS 'older'",
        }) {
     Run(sql);
@@ -111,6 +113,7 @@ TEST_F(StationDatabaseTest, AnOlderDatabaseBecomesLikeANewOneAndKeepsItsRows) {
             "WITHOUT GROUP");
   EXPECT_EQ(Value("SELECT LIST(ROLENAME) FROM ROLELIST WHERE ROLENAME = 'TECHNOLOGIST'"), "");
   EXPECT_EQ(Value("SELECT LIST(CODE) FROM SEXVALUES"), "") << "the user emptied it";
+  EXPECT_EQ(Value("SELECT LIST(CODE) FROM PREFERREDCONTACT"), "E") << "the user filled it";
   EXPECT_EQ(Value("SELECT LIST(COALESCE(CANBURNCD, 'N')) FROM ROLELIST"
                   " WHERE ROLENAME IN ('ADMINISTRATOR', 'TRANSCRIPTIONIST')"),
             "Y,N");

@@ -112,6 +112,12 @@ TEST_F(PageTest, OfAPieceOfHtmlHasNoTags) {
               AllOf(HasSubstr("Größe"), HasSubstr("3 mm"), Not(HasSubstr("<p>"))));
 }
 
+TEST_F(PageTest, OfRtfHasTheLettersOfItsFonts) {
+  Store(*WriteReport("1.2.3.1.8.1",
+                     "{\\rtf1\\ansi{\\fonttbl{\\f0\\fcharset204 Arial;}}\\f0 \\'cf\\'f0}"));
+  EXPECT_THAT(PagesOf(Render(admin_, "1.2.3.1.8.1", 17)), HasSubstr("Пр"));
+}
+
 TEST_F(PageTest, ShowsEachOfSeveralTextsInItsFormat) {
   const auto report = WriteReport(
       "1.2.3.1.8.1", "<html><head><meta charset='windows-1252'></head><body>Größe</body></html>");
