@@ -9,6 +9,7 @@
 #include "contract/ris_patient_order_info_service.h"
 #include "contract/ris_study_info_service.h"
 #include "contract/worklist_query_service.h"
+#include "data/dicomtypes/dicom_dates.h"
 #include "foundation/dates.h"
 #include "tests/services/records/storing_test.h"
 #include "tests/support/ct_image.h"
@@ -93,6 +94,8 @@ class PracticeDayTest : public StoringTest {
     object->PatientAttribute.IssuerOfPatientID = patient.IssuerOfPatientID;
     object->PatientAttribute.PatientsBirthDate = "";
     object->StudyAttribute.AccessionNumber = std::to_string(ordered.InternalStudyID);
+    object->StudyAttribute.InstitutionName = "Scanner 2";
+    object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
     Store(*object);
   }
 

@@ -49,7 +49,10 @@ void ObjectImport::ProcessStudyInfo() {
   ProcessStatus(progress);
   ProcessPriority(progress);
 
-  const bool is_ordered = study_->AsString("HL7UPDATED") == "Y";
+  // What was ordered is what was done and is billed, whatever a device calls it and its
+  // institution.
+  const bool is_ordered =
+      study_->AsString("HL7UPDATED") == "Y" || !study_->IsNull("INTERNALSTUDYTYPEID");
   const Precedence texts = is_ordered && precedence.object_wins ? kRowFirst : precedence;
   ExchangeAll(*study_, attribute, kStudyColumns, texts);
   std::string diagnosis = attribute.SuspectedDiagnosis();
@@ -74,9 +77,7 @@ void ObjectImport::ProcessStudyInfo() {
   result.study_group.StudyInstanceUID = study_->AsString("STUDYINSTANCEUID");
 
   ProcessStudyPlayers(is_locked && texts.object_wins ? kRowFirst : texts);
-  // What the practice has ordered is what it bills.
-  const bool has_type = !study_->IsNull("INTERNALSTUDYTYPEID");
-  ProcessCodes(StudyCodes::Procedures, has_type && texts.object_wins ? kRowFirst : texts);
+  ProcessCodes(StudyCodes::Procedures, texts);
   ProcessCodes(StudyCodes::Diagnoses, texts);
 }
 
