@@ -12,7 +12,7 @@ namespace ostravellin {
 
 WorkFile::WorkFile(const std::filesystem::path& folder) {
   constexpr std::string_view kEnding = ".mp4";
-  std::string path = folder / "movieXXXXXX";
+  std::string path = folder / "ZRMOVIEXXXXXX";  // such files go when they are old
   path += kEnding;
   if (path.size() >= OSTRAVELLIN_PATH)
     throw std::runtime_error("The path " + path + " is too long");

@@ -142,7 +142,7 @@ Expression Compiler::ReadSetLength() {
             }
             const ItemsRef shared = std::get<ItemsRef>(*held.value);
             if (static_cast<std::int64_t>(shared->size()) == count) return {};
-            // Others who have the array keep it as it is.
+            // Others who have the array keep it as it is: they only share one of unchanged length.
             ItemsRef items = MakeItems();
             items->reserve(count);
             for (const Value& item : *shared) {

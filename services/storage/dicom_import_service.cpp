@@ -1,9 +1,6 @@
 // What users bring in from outside: the values that they may give to it, files of cameras and
 // recorders as DICOM objects, and stored videos as files again.
 
-#include <algorithm>
-#include <cctype>
-
 #include "contract/dicom_import_service.h"
 #include "contract/object_storage_service.h"
 #include "data/dicomtypes/dicom_codes.h"
@@ -39,22 +36,13 @@ List Choices(DbClient& db, SqlName table, const Sql& visible, SqlPattern<Sql> se
   return choices;
 }
 
-// The file itself tells what it is. Its name is nobody's to choose.
-bool IsExtension(std::string_view text) {
-  constexpr std::size_t kLongest = 16;
-  return text.size() <= kLongest &&
-         std::ranges::all_of(text, [](unsigned char c) { return c < 128 && std::isalnum(c); });
-}
-
 bool IsUID(std::string_view text) {
   constexpr std::size_t kLongest = 64;
   return text.size() <= kLongest && text.find_first_not_of("0123456789.") == text.npos;
 }
 
-void FillPixels(TZRDicomImage& image, const Binary& media, std::string_view extension) {
-  if (extension.starts_with('.')) extension.remove_prefix(1);
-  if (!IsExtension(extension)) throw EInvalidDICOM("Not an extension of files");
-  TZRTempFileStream file("ZRMEDIA", extension);
+void FillPixels(TZRDicomImage& image, const Binary& media) {
+  TZRTempFileStream file("ZRMEDIA", "TMP");
   file.write(reinterpret_cast<const char*>(media.data()), std::ssize(media));
   if (!file.flush()) throw ESaveDicom("The file can't be written to " + file.FileName().string());
 
@@ -74,10 +62,9 @@ void FillPixels(TZRDicomImage& image, const Binary& media, std::string_view exte
 }
 
 // A new DICOM file with what a media file shows. Throws EInvalidDICOM when that is nothing.
-Binary MakeObject(const NewImage& values, const std::string& modality, const Binary& media,
-                  const std::string& extension) {
+Binary MakeObject(const NewImage& values, const std::string& modality, const Binary& media) {
   const auto image = CreateNewImage(values);
-  FillPixels(*image, media, extension);
+  FillPixels(*image, media);
   image->SeriesAttribute.Modality = modality.empty() ? "US" : modality;
   image->SeriesAttribute.SetSeriesNumber(1);
   image->SeriesObjectAttribute.LossyImageCompression = "01";
@@ -135,12 +122,13 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
         "SELECT ISSUEROFPATIENTID FROM %s ORDER BY ISSUEROFPATIENTID", issuer);
   }
 
+  // The file itself tells what it is, whatever its extension.
   TReturnError ImportMediaFile(const Binary& MediaData, const std::string& PatientID,
                                const std::string& IssuerOfPatientID,
                                const std::string& StudyInstanceUID,
                                const std::string& InstitutionName,
                                const std::string& SeriesInstanceUID, const std::string& Modality,
-                               const std::string& FileExtension,
+                               const std::string& /*FileExtension*/,
                                const std::string& UserName) override {
     TReturnError refused;
     if (!IsUID(StudyInstanceUID) || !IsUID(SeriesInstanceUID)) {
@@ -158,7 +146,7 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
                                         .SeriesInstanceUID = SeriesInstanceUID,
                                         .InstitutionName = InstitutionName,
                                         .InstanceCreatorUID = "1.2.999.424242.1.6.4"},
-                                       Modality, MediaData, FileExtension);
+                                       Modality, MediaData);
       // The file knows nothing of the patient that the station doesn't know better.
       const TStoreResult stored =
           CoObjectStorageService(Neighbours()).StoreObjectWithoutDBUpdate(object, UserName);

@@ -5,6 +5,7 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
 #include "foundation/files.h"
+#include "foundation/guid.h"
 #include "host/server_connection.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
@@ -69,7 +70,7 @@ TEST_F(DicomImportTest, AVideoIsStoredAndComesBackAsAFile) {
   EXPECT_EQ(import_.GetMediaFile("1.9"), "");
 
   // Once more it is another object of the series.
-  EXPECT_EQ(Import(video), "");
+  EXPECT_EQ(Import(video, "/../odd"), "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE FILEEXISTS = 'Y'"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES"), 1);
 }
@@ -110,26 +111,21 @@ TEST_F(DicomImportTest, NobodyGetsTheFilesOfAnotherPatient) {
 }
 
 TEST_F(DicomImportTest, WhatIsNoMediaFileLeavesNothing) {
-  const std::string video = EncodeBrighteningVideo();
-  const std::pair<std::string, std::string> cases[] = {{"", "rubbish"},
-                                                       {"%PDF-1.4\n%%EOF", "rubbish"},
-                                                       {std::string(5000, '\x47'), "rubbish"},
-                                                       {video, "../rubbish"}};
-  for (const auto& [content, extension] : cases) {
-    EXPECT_EQ(Import(content, extension), "An exception occurred on the server: Invalid Media File")
-        << extension;
+  const std::string rubbish = "No video " + CreateGUIDStr();
+  for (const std::string& content :
+       {std::string(), std::string("%PDF-1.4\n%%EOF"), std::string(5000, '\x47'), rubbish}) {
+    EXPECT_EQ(Import(content), "An exception occurred on the server: Invalid Media File");
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 0);
   EXPECT_TRUE(StoredFile().empty());
   for (const auto& file : std::filesystem::directory_iterator(TempBaseFolder())) {
-    EXPECT_NE(file.path().extension(), ".rubbish") << file.path();
+    if (file.is_regular_file()) EXPECT_NE(ReadWholeFile(file.path()), rubbish) << file.path();
   }
 
   AddUser("READER");
   CoDICOMImportService reader(LogIn("READER"));
-  EXPECT_THAT(
-      [&] { reader.ImportMediaFile(ToBinary(video), "P1", "", kStudy, "", "", "", "", ""); },
-      ThrowsMessage<EROException>(HasSubstr("CANIMPORTDICOM")));
+  EXPECT_THAT([&] { reader.ImportMediaFile(ToBinary("x"), "P1", "", kStudy, "", "", "", "", ""); },
+              ThrowsMessage<EROException>(HasSubstr("CANIMPORTDICOM")));
 }
 
 TEST_F(DicomImportTest, OffersTheValuesThatTheUserSees) {
