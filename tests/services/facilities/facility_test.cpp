@@ -26,9 +26,21 @@ class FacilityTest : public ServiceTest {
  protected:
   FacilityTest() {
     ViewerConfiguration().System().TemplateLibraryPath.SetValue(folder_ / "templates");
-    Execute("INSERT INTO RESOURCETYPE (INTERNALTYPEID, TYPENAME) VALUES (1, 'SCANNER')");
-    Execute("INSERT INTO RESOURCECLASS (INTERNALCLASSID, CLASSNAME) VALUES (2, 'CT')");
-    Execute("INSERT INTO RESOURCETYPEMAP VALUES (3, 1, 2)");
+  }
+
+  // What a form offers for a room with a scanner.
+  int Scanner() const {
+    TRISResourceTypeInfoList types;
+    TRISResourceClassInfoContainerList classes;
+    TRISDeptSummaryInfoList departments;
+    TRISRoomSummaryInfoContainerList rooms;
+    CoRISResourcesService(admin_).GetFacilityResources(0, types, classes, departments, rooms);
+    for (const TRISResourceClassInfoContainer& type : classes) {
+      for (const TRISResourceClassInfo& one : type.ClassList) {
+        if (one.ResourceClassName == "CT") return one.InternalTypeMapID;
+      }
+    }
+    return 0;
   }
 
   // With a department of two rooms and a scanner in the second one.
@@ -44,7 +56,7 @@ class FacilityTest : public ServiceTest {
     department.RoomList.Add().Room = "2";
     TRISResourceInfo& scanner = facility.ResourceInfoList.Add();
     scanner.ResourceName = "CT 1";
-    scanner.InternalTypeMapID = 3;
+    scanner.InternalTypeMapID = Scanner();
     scanner.EndTime = 40000.5;
     scanner.ExamDuration = Currency{125000};
     scanner.Department->DeptName = "RADIOLOGY";

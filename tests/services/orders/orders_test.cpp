@@ -123,18 +123,18 @@ TEST_F(OrdersTest, TheFormOffersARoomWhereTheExamCanBeMade) {
   using enum TConvertToAppointmentErrorEnum;
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
   Insert("FACILITIES", {{"INTERNALFACILITYID", 2}, {"FACILITYNAME", "South"}});
-  Insert("RESOURCETYPE", {{"INTERNALTYPEID", 1}, {"TYPENAME", "Scanner"}});
-  for (const auto& [id, modality] : {std::pair{1, "ZZ"}, {2, "DX"}, {3, "PT"}}) {
-    Insert("RESOURCECLASS", {{"INTERNALCLASSID", id}, {"CLASSNAME", modality}});
-    Insert("RESOURCETYPEMAP",
-           {{"INTERNALTYPEMAPID", id}, {"INTERNALTYPEID", 1}, {"INTERNALCLASSID", id}});
-  }
+  const auto rooms_for = [](const std::string& modality) {
+    return " INTERNALTYPEMAPID = (SELECT M.INTERNALTYPEMAPID FROM RESOURCETYPEMAP M"
+           " JOIN RESOURCECLASS C ON C.INTERNALCLASSID = M.INTERNALCLASSID"
+           " WHERE C.CLASSNAME = '" +
+           modality + "') ";
+  };
   // Rooms 11 to 13 are open from 8 to 17 o'clock; room 13 is in the South.
   Execute(
-      "UPDATE RESOURCES SET INTERNALTYPEMAPID = 1, STARTTIME = '2000-01-01 08:00',"
-      " ENDTIME = '2000-01-01 17:00'");
+      "UPDATE RESOURCES SET STARTTIME = '2000-01-01 08:00', ENDTIME = '2000-01-01 17:00'," +
+      rooms_for("ZZ"));
   Execute("UPDATE RESOURCES SET INTERNALFACILITYID = 2 WHERE INTERNALRESOURCEID = 13");
-  Execute("UPDATE RESOURCES SET INTERNALTYPEMAPID = 2 WHERE INTERNALRESOURCEID = 12");
+  Execute("UPDATE RESOURCES SET" + rooms_for("DX") + "WHERE INTERNALRESOURCEID = 12");
   for (const auto& [type, modality] : {std::pair{21, "CR"}, {22, "CT"}}) {
     Insert("STUDYTYPES", {{"INTERNALSTUDYTYPEID", type},
                           {"STUDYTYPECODE", modality},

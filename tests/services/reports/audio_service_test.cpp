@@ -14,10 +14,16 @@ TEST_F(ReportTest, PlaysWhatWasDictated) {
   const std::vector<std::byte> samples(4000, std::byte{7});
   const Binary wave = MakeWaveFile({{2, 8000, 16}, samples});
   std::ofstream(folder_ / "note.wav", std::ios::binary) << ToText(wave);
-  const auto sound =
-      Identify(DicomAUFromWAVFile(folder_ / "note.wav", "House", {}, true), "1.2.3.1.7.1");
-  sound->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.7";
-  Store(*sound);
+  for (const bool is_note : {true, false}) {
+    const std::string series = is_note ? "1.2.3.1.7" : "1.2.3.1.8";
+    const auto sound =
+        Identify(DicomAUFromWAVFile(folder_ / "note.wav", "House", {}, is_note), series + ".1");
+    sound->SeriesAttribute.SeriesInstanceUID = series;
+    Store(*sound);
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS WHERE SOPINSTANCEUID = '1.2.3.1.8.1'"), 1)
+      << "to be typed";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS"), 1);
 
   CoAudioService service(admin_);
   const auto get = [&](const std::string& uid, int type) {

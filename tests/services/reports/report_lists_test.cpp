@@ -69,10 +69,9 @@ class ReportListTest : public ReportTest {
         "UPDATE PATIENTSTUDY SET STUDYDATETIME = '2020-01-01' WHERE STUDYINSTANCEUID = '1.2.3.2'");
     Add("1.2.3.1", "FINAL", 1, "Y");
     Add("1.2.3.1", "DRAFT", 1, "N");
-    Add("1.2.3.1", "LETTER", 2, "N");
+    Add("1.2.3.1", "LETTER", 3, "N");
     Add("1.2.3.2", "FINAL", 1, "Y");
     Add("1.2.3.2", "OLD DRAFT", 1, "N");
-    Execute("UPDATE OR INSERT INTO PRIORDOCTYPELIST (DOCTYPEID) VALUES (1)");
   }
 
   void Add(const std::string& study, const std::string& title, int type,
@@ -83,7 +82,7 @@ class ReportListTest : public ReportTest {
     report->SeriesAttribute.SeriesInstanceUID = study + ".8";
     report->SetTitle(title);
     Store(*report);
-    Execute("UPDATE OR INSERT INTO DOCUMENTTYPE (DOCTYPEID, DOCTYPENAME) VALUES (2, 'LETTER')");
+    Execute("UPDATE OR INSERT INTO DOCUMENTTYPE (DOCTYPEID, DOCTYPENAME) VALUES (3, 'LETTER')");
     Execute(
         "UPDATE SROBJECTS SET DOCTYPEID = :TYPE, VERIFIED = :SIGNED WHERE SOPINSTANCEUID = :UID",
         {{"TYPE", type}, {"SIGNED", is_signed}, {"UID", uid}});
