@@ -130,9 +130,8 @@ TEST_F(OrdersTest, TheFormOffersARoomWhereTheExamCanBeMade) {
            modality + "') ";
   };
   // Rooms 11 to 13 are open from 8 to 17 o'clock; room 13 is in the South.
-  Execute(
-      "UPDATE RESOURCES SET STARTTIME = '2000-01-01 08:00', ENDTIME = '2000-01-01 17:00'," +
-      rooms_for("ZZ"));
+  Execute("UPDATE RESOURCES SET STARTTIME = '2000-01-01 08:00', ENDTIME = '2000-01-01 17:00'," +
+          rooms_for("ZZ"));
   Execute("UPDATE RESOURCES SET INTERNALFACILITYID = 2 WHERE INTERNALRESOURCEID = 13");
   Execute("UPDATE RESOURCES SET" + rooms_for("DX") + "WHERE INTERNALRESOURCEID = 12");
   for (const auto& [type, modality] : {std::pair{21, "CR"}, {22, "CT"}}) {
