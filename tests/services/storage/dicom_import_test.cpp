@@ -119,7 +119,7 @@ TEST_F(DicomImportTest, WhatIsNoMediaFileLeavesNothing) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 0);
   EXPECT_TRUE(StoredFile().empty());
   for (const auto& file : std::filesystem::directory_iterator(TempBaseFolder())) {
-    if (file.is_regular_file()) EXPECT_NE(ReadWholeFile(file.path()), rubbish) << file.path();
+    EXPECT_FALSE(file.is_regular_file() && ReadWholeFile(file.path()) == rubbish) << file.path();
   }
 
   AddUser("READER");
