@@ -119,15 +119,20 @@ TEST_F(PageTest, OfRtfHasTheLettersOfItsFonts) {
 }
 
 TEST_F(PageTest, ShowsEachOfSeveralTextsInItsFormat) {
-  const auto report = WriteReport(
-      "1.2.3.1.8.1", "<html><head><meta charset='windows-1252'></head><body>Größe</body></html>");
-  EditReport(*report, [](TSRDocumentTree* tree) {
-    AddText(tree, "Impression", "{\\rtf1 3 {\\b mm}}");
-    AddText(tree, "Advice", "if < 5 mm");
-  });
-  Store(*report);
-  const std::string page = PagesOf(Render(admin_, "1.2.3.1.8.1", 17));
-  for (const char* text : {"Größe\n", "3 mm\n", "if < 5 mm"}) EXPECT_THAT(page, HasSubstr(text));
+  for (const auto& [uid, kind] : {std::pair("1.2.3.1.8.1", ""), {"1.2.3.1.8.2", "HTM"}}) {
+    const auto report = WriteReport(
+        uid, "<html><head><meta charset='windows-1252'></head><body>Größe</body></html>");
+    report->SRAttribute.FileKind = kind;
+    EditReport(*report, [](TSRDocumentTree* tree) {
+      AddText(tree, "Impression", "{\\rtf1 3 {\\b mm}}");
+      AddText(tree, "Advice", "if < 5 mm");
+    });
+    Store(*report);
+    const std::string page = PagesOf(Render(admin_, uid, 17));
+    for (const char* text : {"Größe\n", "3 mm\n", "if < 5 mm"}) {
+      EXPECT_THAT(page, HasSubstr(text)) << kind;
+    }
+  }
 }
 
 TEST_F(PageTest, IsTheTextThatTheReportServerHasOfIt) {
