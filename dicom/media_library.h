@@ -7,7 +7,7 @@
 namespace station {
 
 // A function of libOstravellin.so, which is loaded when the first one is wanted:
-//   MediaFunction<decltype(DCMTranscodeGetFrame)>("DCMTranscodeGetFrame")
+//   MediaFunction<decltype(DCMReadVideoFrame)>("DCMReadVideoFrame")
 // Throws EZRDelayLoadFailure where the library is missing.
 void* FindMediaFunction(const char* name);
 template <class Function>

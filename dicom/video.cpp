@@ -7,6 +7,7 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/dicomtypes/sop_classes.h"
 #include "dicom/factory.h"
+#include "dicom/image/pixels.h"
 #include "dicom/media_library.h"
 #include "foundation/log.h"
 
@@ -57,6 +58,16 @@ std::shared_ptr<TZRDicomObject> TranscodeDicomToMedia(std::shared_ptr<TZRDicomOb
   transcoded->SeriesObjectAttribute.SetFileName(object->SeriesObjectAttribute.FileName());
   transcoded->SeriesObjectAttribute.VolumeID = object->SeriesObjectAttribute.VolumeID;
   return transcoded;
+}
+
+PixelBuffer ReadVideoFrame(const TZRImageAttribute& video, int frame) {
+  const auto read = MediaFunction<decltype(DCMReadVideoFrame)>("DCMReadVideoFrame");
+  PixelBuffer pixels(video.FrameLength());
+  if (!read(video.File()->Handle(), frame, pixels.data())) {
+    throw EInvalidDICOM("The video has no frame " + std::to_string(frame) +
+                        " that can be shown: " + MediaError());
+  }
+  return pixels;
 }
 
 }  // namespace station

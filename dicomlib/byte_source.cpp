@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <system_error>
@@ -55,6 +56,14 @@ class FileSource final : public ByteSource {
     return done;
   }
 
+  Identity identity() const override {
+    struct stat status {};
+    ::fstat(descriptor_, &status);
+    constexpr std::uint64_t kSecond = 1'000'000'000;  // in ns
+    return {status.st_dev, status.st_ino,
+            status.st_mtim.tv_sec * kSecond + static_cast<std::uint64_t>(status.st_mtim.tv_nsec)};
+  }
+
  private:
   // Every object that is open keeps its file open: the usual limit of 1024 files is soon reached.
   static int open_readable(const std::string& path) {
@@ -84,9 +93,13 @@ class MemorySource final : public ByteSource {
     std::memcpy(target, bytes_.data() + position, count);
     return count;
   }
+  Identity identity() const override { return {0, 0, number_}; }
 
  private:
+  static inline std::atomic<std::uint64_t> blocks_ = 0;
+
   std::vector<std::uint8_t> bytes_;
+  const std::uint64_t number_ = ++blocks_;
 };
 
 class SourceFactory final : public DcmInputStreamFactory {

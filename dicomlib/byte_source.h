@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -22,6 +23,10 @@ class ByteSource {
 
   // Copies up to `length` bytes from `position` on; returns how many there were.
   virtual std::size_t read(std::uint64_t position, void* target, std::size_t length) const = 0;
+
+  // Tells one state of a file, or one block of memory, from all others.
+  using Identity = std::array<std::uint64_t, 3>;
+  virtual Identity identity() const = 0;
 
   // Throws std::system_error with the path when the file cannot be opened.
   static std::shared_ptr<const ByteSource> open_file(const std::string& path);

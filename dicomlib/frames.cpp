@@ -18,17 +18,9 @@ namespace {
 
 // A value's bytes from `position` on, as little-endian words where it consists of words. Throws
 // when they cannot be read.
-void read_value(DcmElement& element, std::uint64_t position, std::span<std::uint8_t> target) {
-  if (target.empty()) return;
-  const OFCondition result =
-      element.getPartialValue(target.data(), static_cast<Uint32>(position),
-                              static_cast<Uint32>(target.size()), nullptr, EBO_LittleEndian);
-  if (result.bad()) throw CodecError(std::string("pixels cannot be read: ") + result.text());
-}
-
 std::vector<std::uint32_t> read_offset_table(DcmPixelItem& item) {
   std::vector<std::uint8_t> bytes(item.getLengthField() / 4 * 4);
-  read_value(item, 0, bytes);
+  ReadValue(item, 0, bytes);
   std::vector<std::uint32_t> offsets(bytes.size() / 4);
   for (std::size_t i = 0; i < offsets.size(); ++i)
     offsets[i] = bytes[4 * i] | bytes[4 * i + 1] << 8 | bytes[4 * i + 2] << 16 |
@@ -50,11 +42,19 @@ bool begins_frame(DcmPixelItem& fragment) {
   constexpr std::array<std::uint8_t, 4> kJpeg2000 = {0xFF, 0x4F, 0xFF, 0x51};
   std::array<std::uint8_t, 4> first{};
   if (fragment.getLengthField() < first.size()) return false;
-  read_value(fragment, 0, first);
+  ReadValue(fragment, 0, first);
   return (first[0] == 0xFF && first[1] == 0xD8) || first == kJpeg2000;
 }
 
 }  // namespace
+
+void ReadValue(DcmElement& element, std::uint64_t position, std::span<std::uint8_t> target) {
+  if (target.empty()) return;
+  const OFCondition result =
+      element.getPartialValue(target.data(), static_cast<Uint32>(position),
+                              static_cast<Uint32>(target.size()), nullptr, EBO_LittleEndian);
+  if (result.bad()) throw CodecError(std::string("pixels cannot be read: ") + result.text());
+}
 
 FrameFragments::FrameFragments(DcmPixelSequence& sequence, std::uint32_t frames, FrameCodec codec)
     : sequence_(&sequence), declared_frames_(frames) {
@@ -174,7 +174,7 @@ void StoredFrames::read_native(std::uint32_t frame, std::span<std::uint8_t> outp
   const std::uint64_t start = native_start(frame);
   const std::size_t available =
       std::min<std::uint64_t>(output.size(), native_->getLengthField() - start);
-  read_value(*native_, start, output.first(available));
+  ReadValue(*native_, start, output.first(available));
   std::fill(output.begin() + static_cast<std::ptrdiff_t>(available), output.end(), 0);
 }
 
@@ -218,7 +218,7 @@ void StoredFrames::read(std::uint32_t frame, std::vector<std::uint8_t>& bytes) c
   const auto [first, end] = fragments(frame);
   for (std::size_t i = first; i < end; ++i) {
     const std::size_t part = fragments_->all()[i]->getLengthField();
-    read_value(*fragments_->all()[i], 0, rest.first(part));
+    ReadValue(*fragments_->all()[i], 0, rest.first(part));
     rest = rest.subspan(part);
   }
 }

@@ -20,13 +20,10 @@ extern "C" {
  * none. */
 #define OSTRAVELLIN_PATH 260
 
-/* Writes a frame, from 0, of the video in a DICOM file into `buffer`: a whole JPEG file, or PNG for
- * `mime_type` "image/png", scaled to the size. `size` holds that of the buffer, then that of the
- * picture. Quality goes from 1 to 100; only 3 bytes a pixel are known. */
-OSTRAVELLIN_API bool DCMTranscodeGetFrame(const char* file_name, int32_t frame_number,
-                                          int32_t height, int32_t width, int32_t bytes_per_pixel,
-                                          int32_t quality, const char* mime_type, void* buffer,
-                                          int32_t* size);
+/* Decodes a frame, from 0, of the video that an object holds, as DCMReadImagePixels does of other
+ * images: rows and columns as the object has them, blue, green and red bytes. Frames that follow
+ * each other come quickly, also from another object of the same file. */
+OSTRAVELLIN_API bool DCMReadVideoFrame(_DcmFileFormatHnd* object, int32_t frame, void* buffer);
 
 /* Writes the video in a DICOM file into a file of its own, which may exist. */
 OSTRAVELLIN_API bool DCMExtractMediaFile(const char* file_name, const char* media_file);

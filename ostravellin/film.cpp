@@ -42,13 +42,26 @@ class Film::Decoder {
     if (!packets_.Seek(key.position, key.time)) return false;
     avcodec_flush_buffers(decoder_.get());
     AVPacket* packet = packets_.Next();
-    while (packet && !(packet->flags & AV_PKT_FLAG_KEY)) packet = packets_.Next();
-    // The end of the picture before it may come along.
-    constexpr int kMostBefore = 4096;
-    if (!packet || packet->size < key.size || packet->size > key.size + kMostBefore) return false;
+    while (packet && (!(packet->flags & AV_PKT_FLAG_KEY) || IsBefore(*packet, key))) {
+      packet = packets_.Next();
+    }
+    if (!packet || !IsSame(*packet, key)) return false;
     number_ = key.number;
     Send(packet);
     return true;
+  }
+
+ private:
+  static bool IsBefore(const AVPacket& packet, const KeyPacket& key) {
+    return packet.pos >= 0 && packet.pos < key.position;
+  }
+
+  // Some formats don't tell the place of the first packet, with which the end of the picture before
+  // it may come along.
+  static bool IsSame(const AVPacket& packet, const KeyPacket& key) {
+    constexpr int kMostBefore = 4096;
+    return packet.pos >= 0 ? packet.pos == key.position
+                           : packet.size >= key.size && packet.size <= key.size + kMostBefore;
   }
 
  private:
@@ -64,8 +77,7 @@ class Film::Decoder {
   std::int64_t number_ = 0;  // of the next packet
 };
 
-Film::Film(std::string file, std::vector<FileRange> parts)
-    : source_(std::move(file), std::move(parts)) {}
+Film::Film(VideoSource source) : source_(std::move(source)) {}
 
 Film::~Film() = default;
 
@@ -76,9 +88,6 @@ const AVFrame& Film::Picture(int number) {
 }
 
 const AVFrame* Film::Find(int number) {
-  source_.Open();
-  const std::unique_ptr<VideoSource, void (*)(VideoSource*)> close(
-      &source_, [](VideoSource* source) { source->Close(); });
   if (!decoder_) Restart();
   if (number == next_ - 1) return &decoder_->last();
   const bool is_near = number >= next_ && number < next_ + 2 * kMostReordered;
@@ -101,8 +110,7 @@ void Film::Restart() {
 // Where every packet holds one picture, pictures can be counted without being decoded.
 void Film::FindKeyPackets() {
   is_searched_ = true;
-  VideoSource source = source_.Another();
-  source.Open();
+  VideoSource source = source_;
   Packets packets(source);
   int number = 0;
   for (AVPacket* packet; (packet = packets.Next()); ++number) {
@@ -116,7 +124,8 @@ void Film::FindKeyPackets() {
       keys_.clear();
       return;
     }
-    if (is_key) keys_.push_back({number, packet->size, packet->pos, packet->dts});
+    if (is_key && packet->pos >= 0)
+      keys_.push_back({number, packet->size, packet->pos, packet->pts});
   }
 }
 

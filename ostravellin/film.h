@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <string>
 #include <vector>
 
 #include "ostravellin/video_source.h"
@@ -15,11 +14,14 @@ namespace ostravellin {
 // follows the last costs only itself; for one far away decoding begins at a key picture before it.
 class Film {
  public:
-  // Throws std::runtime_error when there is no video that can be decoded.
-  Film(std::string file, std::vector<FileRange> parts);
+  explicit Film(VideoSource source);
   ~Film();
 
-  // Owned by the film; it stays until the next call. Throws std::runtime_error when there is none.
+  // See VideoSource.
+  void ReadFrom(_DcmFileFormatHnd* object) { source_.ReadFrom(object); }
+
+  // Owned by the film; it stays until the next call. Throws std::runtime_error when there is none,
+  // or no video that can be decoded.
   const AVFrame& Picture(int number);
   // The same, or null behind the last picture.
   const AVFrame* Find(int number);

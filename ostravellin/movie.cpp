@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
 #include <optional>
 #include <stdexcept>
 #include <string_view>
@@ -95,16 +94,10 @@ Movie Describe(const MovieForm& form, int frames) {
       .columns = form.columns, .rows = form.rows, .frames = frames, .frame_time = form.frame_time};
 }
 
-std::vector<FileRange> WholeFile(const std::string& file) {
-  return {{0, std::filesystem::file_size(file)}};
-}
-
 // Nothing when the copy doesn't have as many pictures as packets, as with fields.
 std::optional<Movie> CopyMovie(const VideoFacts& facts, const VideoSource& source,
                                const std::string& movie_file) {
-  VideoSource video = source.Another(), sound = source.Another();
-  video.Open();
-  sound.Open();
+  VideoSource video = source, sound = source;
   Packets packets(video);
   const AVRational time_base = packets.stream().time_base;
   MovieWriter writer(movie_file, *packets.stream().codecpar, time_base, &sound);
@@ -113,7 +106,7 @@ std::optional<Movie> CopyMovie(const VideoFacts& facts, const VideoSource& sourc
     writer.Write(*packet, time_base);
   }
   writer.Finish();
-  Film film(movie_file, WholeFile(movie_file));
+  Film film{VideoSource(movie_file)};
   if (!film.Find(facts.packets - 1) || film.Find(facts.packets)) return std::nullopt;
   return Describe(facts.form, facts.packets);
 }
@@ -142,8 +135,7 @@ bool FitsMovie(int columns, int rows) {
 }
 
 Movie ConvertMovie(const std::string& file, const std::string& movie_file) {
-  VideoSource source(file, WholeFile(file));
-  source.Open();
+  VideoSource source(file);
   const VideoFacts facts = Examine(source);
   if (facts.can_be_copied) {
     try {
@@ -151,7 +143,7 @@ Movie ConvertMovie(const std::string& file, const std::string& movie_file) {
     } catch (const std::runtime_error&) {  // times that MP4 doesn't take
     }
   }
-  Film film(file, WholeFile(file));
+  Film film(source);
   return Encode([&](int number) { return film.Find(number); }, facts.form, &source, movie_file);
 }
 

@@ -1,45 +1,16 @@
 #include "ostravellin/stored_video.h"
 
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <cmath>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <limits>
 #include <stdexcept>
 #include <string_view>
+#include <vector>
 
 namespace ostravellin {
-
-// A long video comes in several fragments; each but the first is told here by its tag and length.
-std::vector<FileRange> FindVideo(const std::string& dicom_file) {
-  std::uint32_t count = 0;
-  DCMGetLengthAndOffsetPixelsData(dicom_file.c_str(), 0, nullptr, nullptr, &count);
-  std::vector<std::uint64_t> lengths(count), positions(count);
-  std::uint64_t *first_length = lengths.data(), *first_position = positions.data();
-  if (!DCMGetLengthAndOffsetPixelsData(dicom_file.c_str(), count, &first_length, &first_position,
-                                       &count)) {
-    throw std::runtime_error("No video");
-  }
-
-  constexpr std::array<unsigned char, 4> kFragment = {0xFE, 0xFF, 0x00, 0xE0};
-  std::vector<FileRange> video = {{positions[0], lengths[0]}};
-  std::ifstream file(dicom_file, std::ios::binary);
-  for (;;) {
-    const std::uint64_t next = video.back().position + video.back().length;
-    std::array<unsigned char, 8> header;
-    file.seekg(static_cast<std::streamoff>(next));
-    if (!file.read(reinterpret_cast<char*>(header.data()), header.size()) ||
-        std::memcmp(header.data(), kFragment.data(), kFragment.size()) != 0) {
-      return video;
-    }
-    const std::uint64_t length =
-        header[4] | header[5] << 8 | header[6] << 16 | std::uint64_t(header[7]) << 24;
-    video.push_back({next + header.size(), length});
-  }
-}
 
 int StatedFrames(_DcmFileFormatHnd* object) {
   const std::string_view text = DCMGetDICOMTagStr(DCMGetDICOMDataset(object), 0x0028, 0x0008);

@@ -1,16 +1,11 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
 #include "ostravellin/movie.h"
-#include "ostravellin/video_decoder.h"
 #include "quennic.h"
 
 namespace ostravellin {
-
-// Where the video in a DICOM file lies. Throws std::runtime_error when there is none.
-std::vector<FileRange> FindVideo(const std::string& dicom_file);
 
 // What an object says of the number of its frames.
 int StatedFrames(_DcmFileFormatHnd* object);

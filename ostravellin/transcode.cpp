@@ -38,14 +38,8 @@ bool DCMTranscodeDicomMediaToH264Profile(_DcmFileFormatHnd* object, _DcmFileForm
     if (!std::ranges::count(kOlderVideos, DCMGetDICOMXferEnum(object))) {
       throw std::runtime_error("The video is in a newer format than MPEG-2");
     }
-    const WorkFolder folder;  // decoders need a file
-    const std::string file = folder / "video.dcm";
-    if (!DCMSaveDDO(object, file.c_str())) {
-      throw std::runtime_error("The object can't be written to " + file);
-    }
-    Film film(file, FindVideo(file));
-    VideoSource source(file, FindVideo(file));
-    source.Open();
+    VideoSource source(object);
+    Film film(source);
     const double frame_time = Packets(source).FrameTime();
     WorkFile movie_file(std::filesystem::temp_directory_path());
     const Movie movie = EncodeMovie([&](int number) { return film.Find(number); }, frame_time,

@@ -1,13 +1,13 @@
 #include "ostravellin/video_decoder.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <stdexcept>
 #include <utility>
+#include <vector>
 
 #include "ostravellin/film.h"
 #include "ostravellin/packets.h"
@@ -18,28 +18,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// What tells that a file is still the same.
-struct FileState {
-  dev_t device;
-  ino_t inode;
-  off_t size;
-  std::int64_t seconds, nanoseconds;
-
-  explicit FileState(const std::string& file) {
-    struct stat status {};
-    if (::stat(file.c_str(), &status) != 0) throw std::runtime_error("No file " + file);
-    device = status.st_dev;
-    inode = status.st_ino;
-    size = status.st_size;
-    seconds = status.st_mtim.tv_sec;
-    nanoseconds = status.st_mtim.tv_nsec;
-  }
-  bool operator==(const FileState&) const = default;
-};
-
 struct OpenFilm {
-  FileState file;
-  std::vector<FileRange> parts;
+  QuennicVideo video;
   std::unique_ptr<Film> film;
   Clock::time_point last_use;
 };
@@ -47,10 +27,12 @@ struct OpenFilm {
 // Films wait here for the next of their pictures to be asked for. Whoever decodes takes one out.
 class WaitingFilms {
  public:
-  std::unique_ptr<Film> Take(const FileState& file, const std::vector<FileRange>& parts) {
+  std::unique_ptr<Film> Take(const QuennicVideo& video) {
     const std::lock_guard lock(mutex_);
-    const auto found = std::ranges::find_if(
-        films_, [&](const OpenFilm& film) { return film.file == file && film.parts == parts; });
+    const auto found = std::ranges::find_if(films_, [&](const OpenFilm& film) {
+      return film.video.length == video.length &&
+             std::ranges::equal(film.video.identity, video.identity);
+    });
     if (found == films_.end()) return nullptr;
     std::unique_ptr<Film> film = std::move(found->film);
     films_.erase(found);
@@ -78,32 +60,44 @@ class WaitingFilms {
   std::vector<OpenFilm> films_;  // the one that has waited longest first
 };
 
-std::vector<std::uint8_t> Scale(const AVFrame& picture, int width, int height) {
-  // The scaler may write some bytes behind a row.
-  std::vector<std::uint8_t> pixels(std::size_t(width) * height * 3 + 64);
+void Scale(const AVFrame& picture, int width, int height, std::uint8_t* pixels) {
+  const std::size_t size = std::size_t(width) * height * 3;
+  std::vector<std::uint8_t> buffer(size + 64);  // the scaler may write some bytes behind a row
   const FrameOwner scaled(av_frame_alloc());
-  scaled->format = AV_PIX_FMT_RGB24;
+  scaled->format = AV_PIX_FMT_BGR24;
   scaled->width = width;
   scaled->height = height;
-  scaled->data[0] = pixels.data();
+  scaled->data[0] = buffer.data();
   scaled->linesize[0] = width * 3;
   Scaler().Scale(picture, *scaled);
-  return pixels;
+  std::copy_n(buffer.data(), size, pixels);
 }
 
 }  // namespace
 
-std::vector<std::uint8_t> DecodeVideoFrame(const std::string& file,
-                                           const std::vector<FileRange>& video, int number,
-                                           int width, int height) {
+void DecodeVideoFrame(_DcmFileFormatHnd* object, int number, std::uint8_t* pixels) {
+  DcmItem* const dataset = DCMGetDICOMDataset(object);
+  const int rows = DCMGetDICOMTagUint16(dataset, 0x0028, 0x0010);
+  const int columns = DCMGetDICOMTagUint16(dataset, 0x0028, 0x0011);
+  constexpr int kLargest = 16384;  // damaged objects would ask for gigabytes
+  if (!pixels || number < 0 || rows < 1 || rows > kLargest || columns < 1 || columns > kLargest) {
+    throw std::invalid_argument("No frame is asked for that a video can have");
+  }
+
   // Never destroyed: decoders have threads, which are gone when the process ends.
   static WaitingFilms& waiting = *new WaitingFilms;
-  const FileState state(file);
-  std::unique_ptr<Film> film = waiting.Take(state, video);
-  if (!film) film = std::make_unique<Film>(file, video);
-  std::vector<std::uint8_t> pixels = Scale(film->Picture(number), width, height);
-  waiting.Keep({state, video, std::move(film), Clock::now()});
-  return pixels;
+  QuennicVideo video;
+  DCMDescribeVideo(object, &video);
+  std::unique_ptr<Film> film = waiting.Take(video);
+  if (film) {
+    film->ReadFrom(object);
+  } else {
+    film = std::make_unique<Film>(VideoSource(object));
+  }
+  Scale(film->Picture(number), columns, rows, pixels);
+  film->ReadFrom(nullptr);
+  const bool is_known = std::ranges::any_of(video.identity, std::identity());
+  if (is_known) waiting.Keep({video, std::move(film), Clock::now()});
 }
 
 }  // namespace ostravellin

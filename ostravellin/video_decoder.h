@@ -1,24 +1,15 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
-#include <vector>
+
+#include "quennic.h"
 
 namespace ostravellin {
 
-// A part of a file.
-struct FileRange {
-  std::uint64_t position = 0;
-  std::uint64_t length = 0;
-
-  bool operator==(const FileRange&) const = default;
-};
-
-// Decodes one picture, from 0 in the order of showing, of the video that these parts of a file make
-// up: red, green and blue bytes, scaled to this size. The decoders of the last videos wait for the
-// next call, so that the following pictures come at once. Throws std::runtime_error.
-std::vector<std::uint8_t> DecodeVideoFrame(const std::string& file,
-                                           const std::vector<FileRange>& video, int number,
-                                           int width, int height);
+// Decodes one picture, from 0 in the order of showing, of the video that an object holds: blue,
+// green and red bytes in the object's own size. The decoders of the last videos wait for the next
+// call, with whichever object of the same video, so that the following pictures come at once.
+// Throws std::runtime_error.
+void DecodeVideoFrame(_DcmFileFormatHnd* object, int number, std::uint8_t* pixels);
 
 }  // namespace ostravellin

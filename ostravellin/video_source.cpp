@@ -1,7 +1,9 @@
 #include "ostravellin/video_source.h"
 
-#include <algorithm>
-#include <utility>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <stdexcept>
 
 extern "C" {
 #include <libavformat/avio.h>
@@ -10,13 +12,35 @@ extern "C" {
 
 namespace ostravellin {
 
-VideoSource::VideoSource(std::string file, std::vector<FileRange> parts)
-    : path_(std::move(file)), parts_(std::move(parts)) {
-  for (const FileRange& part : parts_) size_ += part.length;
+VideoSource::VideoSource(const std::string& path) : size_(std::filesystem::file_size(path)) {
+  const auto file = std::make_shared<std::ifstream>(path, std::ios::binary);
+  if (!*file) throw std::runtime_error("The file " + path + " can't be read");
+  read_ = [file](std::uint64_t place, void* buffer, std::uint64_t length) {
+    file->clear();
+    file->seekg(static_cast<std::streamoff>(place));
+    file->read(static_cast<char*>(buffer), static_cast<std::streamsize>(length));
+    return static_cast<std::uint64_t>(file->gcount());
+  };
+}
+
+VideoSource::VideoSource(_DcmFileFormatHnd* object) {
+  QuennicVideo video;
+  if (!DCMDescribeVideo(object, &video)) throw std::runtime_error("The object holds no video");
+  size_ = video.length;
+  ReadFrom(object);
+}
+
+void VideoSource::ReadFrom(_DcmFileFormatHnd* object) {
+  read_ = [object](std::uint64_t place, void* buffer, std::uint64_t length) {
+    return DCMReadVideo(object, place, buffer, length);
+  };
 }
 
 int VideoSource::Read(void* source, std::uint8_t* buffer, int size) {
-  return static_cast<VideoSource*>(source)->Read(buffer, size);
+  auto& self = *static_cast<VideoSource*>(source);
+  const std::uint64_t count = self.read_(self.place_, buffer, size);
+  self.place_ += count;
+  return count ? static_cast<int>(count) : AVERROR_EOF;
 }
 
 std::int64_t VideoSource::Seek(void* source, std::int64_t offset, int whence) {
@@ -34,23 +58,6 @@ std::int64_t VideoSource::Seek(void* source, std::int64_t offset, int whence) {
   if (offset < 0 || offset > size) return AVERROR(EINVAL);
   self.place_ = static_cast<std::uint64_t>(offset);
   return offset;
-}
-
-int VideoSource::Read(std::uint8_t* buffer, int size) {
-  std::uint64_t begin = 0;
-  for (const FileRange& part : parts_) {
-    if (place_ < begin + part.length) {
-      const std::uint64_t skipped = place_ - begin;
-      const auto count = std::min<std::uint64_t>(size, part.length - skipped);
-      file_.clear();
-      file_.seekg(static_cast<std::streamoff>(part.position + skipped));
-      file_.read(reinterpret_cast<char*>(buffer), static_cast<std::streamsize>(count));
-      place_ += file_.gcount();
-      return file_.gcount() ? static_cast<int>(file_.gcount()) : AVERROR_EOF;
-    }
-    begin += part.length;
-  }
-  return AVERROR_EOF;
 }
 
 }  // namespace ostravellin

@@ -1,35 +1,29 @@
 #pragma once
 
 #include <cstdint>
-#include <fstream>
+#include <functional>
 #include <string>
-#include <vector>
 
-#include "ostravellin/video_decoder.h"
+#include "quennic.h"
 
 namespace ostravellin {
 
-// The parts of a file as one stream, for libavformat. The file is open only between Open() and
-// Close(): a decoder that waits must not keep a volume busy.
+// The bytes of a video as a stream, for libavformat. A copy has a place of its own.
 class VideoSource {
  public:
-  VideoSource(std::string file, std::vector<FileRange> parts);
+  // All of a file. Throws std::runtime_error when there is none.
+  explicit VideoSource(const std::string& file);
+  // What a DICOM object holds, which has to stay. Throws std::runtime_error when that is no video.
+  explicit VideoSource(_DcmFileFormatHnd* object);
 
-  // The same stream with a place of its own.
-  VideoSource Another() const { return VideoSource(path_, parts_); }
-
-  void Open() { file_.open(path_, std::ios::binary); }
-  void Close() { file_.close(); }
+  // Has another object give the rest of the same video; null: nobody, until the next call.
+  void ReadFrom(_DcmFileFormatHnd* object);
 
   static int Read(void* source, std::uint8_t* buffer, int size);
   static std::int64_t Seek(void* source, std::int64_t offset, int whence);
 
  private:
-  int Read(std::uint8_t* buffer, int size);
-
-  std::string path_;
-  std::vector<FileRange> parts_;
-  std::ifstream file_;
+  std::function<std::uint64_t(std::uint64_t place, void* buffer, std::uint64_t length)> read_;
   std::uint64_t size_ = 0;
   std::uint64_t place_ = 0;
 };

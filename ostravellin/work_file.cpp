@@ -32,15 +32,4 @@ void WorkFile::HandOver(char* buffer) {
   path_.clear();
 }
 
-WorkFolder::WorkFolder() {
-  std::string path = std::filesystem::temp_directory_path() / "movieXXXXXX";
-  if (!::mkdtemp(path.data())) throw std::system_error(errno, std::generic_category(), path);
-  path_ = path;
-}
-
-WorkFolder::~WorkFolder() {
-  std::error_code ignored;
-  std::filesystem::remove_all(path_, ignored);
-}
-
 }  // namespace ostravellin

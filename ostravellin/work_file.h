@@ -21,19 +21,4 @@ class WorkFile {
   std::string path_;
 };
 
-// A new folder below the system's for temporary files, closed to other users. It goes with this
-// object, and all that is in it.
-class WorkFolder {
- public:
-  WorkFolder();
-  ~WorkFolder();
-  WorkFolder(const WorkFolder&) = delete;
-  WorkFolder& operator=(const WorkFolder&) = delete;
-
-  std::string operator/(const char* name) const { return path_ / name; }
-
- private:
-  std::filesystem::path path_;
-};
-
 }  // namespace ostravellin

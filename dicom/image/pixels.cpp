@@ -7,8 +7,10 @@
 
 #include <boost/algorithm/string/predicate.hpp>
 
+#include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_errors.h"
 #include "dicom/pstate/window.h"
+#include "dicom/video.h"
 #include "dicomlib/pstate/lookup_table.h"
 #include "foundation/log.h"
 
@@ -81,6 +83,10 @@ void ExtendSigns(PixelBuffer& pixels, int high_bit) {
   }
 }
 
+bool IsVideo(const TZRImageAttribute& image) {
+  return IsVideoTransferSyntax(DCMGetDICOMXferEnum(image.File()->Handle()));
+}
+
 }  // namespace
 
 TZRImageAttribute::TZRImageAttribute(std::shared_ptr<DicomFile> file, bool is_enhanced)
@@ -93,7 +99,7 @@ int TZRImageAttribute::NumberOfFrames() const {
 bool TZRImageAttribute::IsColor() const {
   constexpr std::array kColor = {"RGB",     "YBR_FULL", "YBR_FULL_422", "YBR_PARTIAL_422",
                                  "YBR_ICT", "YBR_RCT",  "PALETTE COLOR"};
-  return std::ranges::count(kColor, GetTagStr({0x0028, 0x0004})) > 0;
+  return std::ranges::count(kColor, GetTagStr({0x0028, 0x0004})) > 0 || IsVideo(*this);
 }
 
 std::string TZRImageAttribute::PhotometricInterpretation() const {
@@ -136,6 +142,7 @@ std::int64_t TZRImageAttribute::CalcApproxImageSize() const {
 }
 
 PixelBuffer TZRImageAttribute::ReadFrame(int frame) const {
+  if (IsVideo(*this)) return ReadVideoFrame(*this, frame);
   std::uint16_t samples, rows, columns, allocated, stored, high_bit, representation, planar;
   const char *photometric, *syntax, *creator;
   double center, width, slope, intercept;

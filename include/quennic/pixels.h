@@ -45,6 +45,21 @@ QUENNIC_API bool DCMReadReducedImagePixels(_DcmFileFormatHnd* object, uint32_t f
 QUENNIC_API bool DCMReadImagePixelsAndVerify(_DcmFileFormatHnd* object, uint32_t frame,
                                              void* buffer);
 
+/* The one stream in which a video holds all of its frames. Equal identities mean the same stream,
+ * for example in an object that is read again from its file; without one, all 0, it may have
+ * changed. */
+typedef struct {
+  uint64_t length;
+  uint64_t identity[4];
+} QuennicVideo;
+
+/* False for an object that holds no video. */
+QUENNIC_API bool DCMDescribeVideo(_DcmFileFormatHnd* object, QuennicVideo* video);
+
+/* Copies up to `length` bytes of the stream from `position` on; returns how many there were. */
+QUENNIC_API uint64_t DCMReadVideo(_DcmFileFormatHnd* object, uint64_t position, void* buffer,
+                                  uint64_t length);
+
 /* How many frames the pixel data can hold at most, whatever Number of Frames says; 0 without any.
  */
 QUENNIC_API uint32_t DCMCountStoredFrames(_DcmFileFormatHnd* object);

@@ -16,7 +16,6 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/return_error.h"
-#include "services/images/render_video.h"
 #include "services/images/spine_labels.h"
 #include "services/images/text_list.h"
 
@@ -263,9 +262,6 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
             bool wants_headers, Answer& answer) {
     const FindObject find = [this](const std::string& uid) { return LocateReferenced(uid); };
     LoadedImage loaded = LoadImage(object, find, kept, request.ImageFrameNumber);
-    if (IsVideo(loaded.Image->TransferSyntaxUID())) {
-      return RenderVideoFrame(loaded, request, answer);
-    }
     Correct(*loaded.Image, loaded.LastUpdate);
     loaded.PresentationState = LoadPresentationState(request, kept);
     if (!request.ColorMapName.empty()) loaded.ColorMap = GetColorPalette(request.ColorMapID);
@@ -274,7 +270,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     }
     if (WantsSpineLabels(request, *loaded.Image)) LoadStudySpineLabels(loaded);
     RenderImage(loaded, request, answer);
-    if (!wants_headers) return;
+    if (!wants_headers || IsVideo(loaded.Image->TransferSyntaxUID())) return;
     if (kept.ImageHeader.empty()) answer.ImageHeader = loaded.Image->HeaderToBytes();
     if (kept.PRHeader.empty() && loaded.PresentationState) {
       answer.PRHeader = loaded.PresentationState->HeaderToBytes();

@@ -18,6 +18,7 @@
 #include "imaging/read_frame.h"
 #include "imaging/stored_presentation.h"
 #include "platform/jpeg_encoder.h"
+#include "platform/png_encoder.h"
 #include "services/images/frame_store.h"
 #include "services/images/text_list.h"
 #include "services/images/window_choice.h"
@@ -27,6 +28,10 @@ namespace {
 
 // Nobody looks at more, and a request must not ask for all memory.
 constexpr int kLargestPicture = 16384;
+
+bool IsVideo(const TZRDicomImage& image) {
+  return IsVideoTransferSyntax(image.TransferSyntax());
+}
 
 void ListWindows(const TZRImageAttribute& image, int frame, TVOILUTInfoArray& windows) {
   const auto centers = image.WindowCenter(frame), widths = image.WindowWidth(frame);
@@ -114,7 +119,9 @@ Presentation ChoosePresentation(const LoadedImage& loaded, const StoredPresentat
     presentation.VOILUTFunction = "LINEAR";  // who has the pixels has switched it off
   }
   presentation.ClampedWindow = request.ClampMode;
-  if (request.DoCacheImageOutput) ChooseWindow(request, image, frame, presentation);
+  if (request.DoCacheImageOutput && !IsVideo(image)) {
+    ChooseWindow(request, image, frame, presentation);
+  }
   return presentation;
 }
 
@@ -225,14 +232,6 @@ std::int32_t LossyRatio(TZRDicomImage& image, TPoint size, std::size_t jpeg_size
   return static_cast<std::int32_t>(ratio);
 }
 
-}  // namespace
-
-bool WantsUserAnnotations(const TImageRequestInfo& request) {
-  auto& drawing = Configuration().Drawing();
-  return request.ShowAnnotations && !request.IsThumbnail && drawing.DisplayOverlays.GetValue() &&
-         drawing.DisplayUserAnnotations.GetValue();
-}
-
 int JpegQuality(const TImageRequestInfo& request) {
   return request.ImageQuality >= 1 && request.ImageQuality <= 100
              ? request.ImageQuality
@@ -249,6 +248,23 @@ void DescribeImage(const TZRDicomImage& image, const TImageRequestInfo& request,
       us && request.GenerateUSRegionList) {
     ListUSRegions(*us, result.USRegionCalibrationList);
   }
+}
+
+// Who asks for a video's frames one by one gets them in their own colors and keeps none of them. A
+// video runs whether or not it says so.
+void DescribeVideo(const TZRImageAttribute& video, RenderedImage& result) {
+  result.IsCineLoopImage = true;
+  if (result.CineDuration == 0) result.CineDuration = video.NumberOfFrames() * video.FrameTime();
+  result.WindowWidth = 256;
+  result.WindowCenter = 127;
+}
+
+}  // namespace
+
+bool WantsUserAnnotations(const TImageRequestInfo& request) {
+  auto& drawing = Configuration().Drawing();
+  return request.ShowAnnotations && !request.IsThumbnail && drawing.DisplayOverlays.GetValue() &&
+         drawing.DisplayUserAnnotations.GetValue();
 }
 
 void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
@@ -317,7 +333,9 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
     if (stored) ListMeasurements(stored->Measurements(uid, number), request, result);
     ListTexts(loaded, request, shown, viewport.Font, result);
   }
-  result.ImageData = Binary(CompressJpeg(bitmap, JpegQuality(request)));
+  const bool is_png = IsVideo(image) && request.ImageMIME == "image/png";
+  result.ImageData =
+      Binary(is_png ? CompressPng(bitmap) : CompressJpeg(bitmap, JpegQuality(request)));
 
   result.WindowWidth = presentation.WindowWidth;
   result.WindowCenter = presentation.WindowCenter;
@@ -329,6 +347,7 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
   result.ImageRequestOutInfo.ImageHeight = size.Y;
   result.ImageRequestOutInfo.RotationAngle = presentation.RotationAngle;
   result.ImageRequestOutInfo.HFlip = presentation.HFlip;
+  if (IsVideo(image)) return DescribeVideo(attribute, result);
   if (request.DoCacheImageOutput && !loaded.KeptFrame) {
     result.AttrInfo = DescribePixels(image, *frame, number, presentation);
     result.Frame = std::move(frame);

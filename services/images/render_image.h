@@ -36,14 +36,7 @@ struct RenderedImage {
 void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
                  RenderedImage& result);
 
-// What the answer tells of an image or a video, however it is drawn.
-void DescribeImage(const TZRDicomImage& image, const TImageRequestInfo& request,
-                   RenderedImage& result);
-
 // Whether the picture is to have what people drew and wrote on the image.
 bool WantsUserAnnotations(const TImageRequestInfo& request);
-
-// Quality of the JPEG that a request wants.
-int JpegQuality(const TImageRequestInfo& request);
 
 }  // namespace station

@@ -27,7 +27,7 @@ TEST(LateLibrary, ComesFromTheFolderOfTheProgram) {
   const auto version = library.GetFunction<const char*()>("zlibVersion");
   EXPECT_STREQ(version(), ::zlibVersion());
   EXPECT_EQ(LibraryOf(reinterpret_cast<const void*>(version)), copy);
-  EXPECT_THROW(library.GetFunction<void()>("DCMTranscodeGetFrame"), EZRDelayLoadFailure);
+  EXPECT_THROW(library.GetFunction<void()>("DCMReadVideoFrame"), EZRDelayLoadFailure);
   fs::remove(copy);
 }
 

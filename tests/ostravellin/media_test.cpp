@@ -49,25 +49,15 @@ class MediaTest : public testing::Test {
 
   // How bright a frame is near its upper left, upper right and lower left corner; nothing when
   // there is no such frame.
-  std::vector<int> Show(_DcmFileFormatHnd* object, int frame) {
-    const std::string path = folder_ / "shown.dcm";
-    EXPECT_TRUE(DCMSaveDDO(object, path.c_str()));
-    constexpr int kSize = 32, kMargin = 4;
-    std::vector<std::uint8_t> png(kSize * kSize * 4);
-    auto size = static_cast<std::int32_t>(png.size());
-    if (!DCMTranscodeGetFrame(path.c_str(), frame, kSize, kSize, 3, 90, "image/png", png.data(),
-                              &size)) {
-      return {};
-    }
-    png_image image{};
-    image.version = PNG_IMAGE_VERSION;
-    EXPECT_TRUE(png_image_begin_read_from_memory(&image, png.data(), size));
-    image.format = PNG_FORMAT_GRAY;
-    std::vector<std::uint8_t> pixels(PNG_IMAGE_SIZE(image));
-    EXPECT_TRUE(png_image_finish_read(&image, nullptr, pixels.data(), 0, nullptr));
-    constexpr int kFar = kSize - kMargin;
-    return {pixels[kMargin * kSize + kMargin], pixels[kMargin * kSize + kFar],
-            pixels[kFar * kSize + kMargin]};
+  static std::vector<int> Show(_DcmFileFormatHnd* object, int frame) {
+    DcmItem* const dataset = DCMGetDICOMDataset(object);
+    const int rows = DCMGetDICOMTagUint16(dataset, 0x0028, 0x0010);
+    const int columns = DCMGetDICOMTagUint16(dataset, 0x0028, 0x0011);
+    std::vector<std::uint8_t> pixels(std::size_t(rows) * columns * 3);
+    if (!DCMReadVideoFrame(object, frame, pixels.data())) return {};
+    const auto green = [&](int x, int y) { return pixels[(y * columns + x) * 3 + 1]; };
+    const int right = columns * 7 / 8, down = rows * 7 / 8;
+    return {green(columns / 8, rows / 8), green(right, rows / 8), green(columns / 8, down)};
   }
 
   const TempFolder folder_;

@@ -1,3 +1,3 @@
-pkg_check_modules(VIDEO_ENCODING REQUIRED IMPORTED_TARGET libavcodec libavutil)
+pkg_check_modules(VIDEO_ENCODING REQUIRED IMPORTED_TARGET libavformat libavcodec libavutil)
 find_package(PNG REQUIRED)
 target_link_libraries(test_ostravellin PRIVATE Ostravellin Quennic PkgConfig::VIDEO_ENCODING PNG::PNG turbojpeg)

@@ -1,5 +1,4 @@
 #include <gtest/gtest.h>
-#include <png.h>
 
 #include <algorithm>
 #include <array>
@@ -25,6 +24,8 @@ void Fill(AVFrame& frame, int plane, int from, int to, int value) {
 
 class Video : public testing::Test {
  protected:
+  static constexpr int kWidth = 64, kHeight = 48;  // whatever that of the stream
+
   void Save(const std::string& stream) {
     const quennic::ObjectOwner object(DCMNewDDO());
     DcmPixelSequence* sequence = DCMPrepareMultiFrame(object.get(), QUENNIC_SYNTAX_MPEG4_LEVEL_4_1);
@@ -32,29 +33,21 @@ class Video : public testing::Test {
     DCMAddFrame(sequence, stream.data(), half);
     DCMAddFrame(sequence, stream.data() + half, static_cast<std::uint32_t>(stream.size()) - half);
     DCMSetDICOMXferEnum(object.get(), QUENNIC_SYNTAX_MPEG4_LEVEL_4_1);
+    DCMSetDICOMTagUint16(DCMGetDICOMDataset(object.get()), 0x0028, 0x0010, kHeight);
+    DCMSetDICOMTagUint16(DCMGetDICOMDataset(object.get()), 0x0028, 0x0011, kWidth);
     ASSERT_TRUE(DCMSaveDDO(object.get(), path_.c_str()));
   }
 
   // The colors of a frame at a quarter and at three quarters of its width; nothing when there is no
   // such frame.
   std::vector<Color> Show(int number) {
-    constexpr int kWidth = 64, kHeight = 48;
-    std::vector<char> png(kWidth * kHeight * 4);
-    auto size = static_cast<std::int32_t>(png.size());
-    if (!DCMTranscodeGetFrame(path_.c_str(), number, kHeight, kWidth, 3, 90, "image/png",
-                              png.data(), &size)) {
-      return {};
-    }
-    png_image image{};
-    image.version = PNG_IMAGE_VERSION;
-    EXPECT_TRUE(png_image_begin_read_from_memory(&image, png.data(), size));
-    image.format = PNG_FORMAT_RGB;
-    std::vector<std::uint8_t> pixels(PNG_IMAGE_SIZE(image));
-    EXPECT_TRUE(png_image_finish_read(&image, nullptr, pixels.data(), 0, nullptr));
+    const quennic::ObjectOwner object(DCMReadDDO(path_.c_str(), -1));
+    std::vector<std::uint8_t> pixels(kWidth * kHeight * 3);
+    if (!DCMReadVideoFrame(object.get(), number, pixels.data())) return {};
     std::vector<Color> colors;
     for (const int column : {kWidth / 4, kWidth * 3 / 4}) {
       const std::uint8_t* pixel = &pixels[(kHeight / 2 * kWidth + column) * 3];
-      colors.push_back({pixel[0], pixel[1], pixel[2]});
+      colors.push_back({pixel[2], pixel[1], pixel[0]});
     }
     return colors;
   }
@@ -67,15 +60,18 @@ class Video : public testing::Test {
 constexpr int kShades = 16, kStep = 13, kBlack = 16;
 
 TEST_F(Video, ShowsTheFrameThatIsAskedForInAnyOrder) {
-  for (const char* encoder : {"mpeg2video", "libx264"}) {
-    SCOPED_TRACE(encoder);
-    const std::string stream = EncodeVideo(
-        {.encoder = encoder, .frames = 200, .most_between = 2}, [](AVFrame& frame, int number) {
-          const int middle = frame.width / 2;
-          Fill(frame, 0, 0, middle, kBlack + number % kShades * kStep);
-          Fill(frame, 0, middle, frame.width, kBlack + number / kShades * kStep);
-          for (const int plane : {1, 2}) Fill(frame, plane, 0, middle, 128);
-        });
+  constexpr std::pair<const char*, const char*> kForms[] = {
+      {"mpeg2video", nullptr}, {"mpeg2video", "mpeg"}, {"libx264", nullptr}, {"libx264", "mp4"}};
+  for (const auto& [encoder, container] : kForms) {
+    SCOPED_TRACE(std::string(encoder) + (container ? container : ""));
+    const std::string stream =
+        EncodeVideo({.encoder = encoder, .frames = 200, .most_between = 2, .container = container},
+                    [](AVFrame& frame, int number) {
+                      const int middle = frame.width / 2;
+                      Fill(frame, 0, 0, middle, kBlack + number % kShades * kStep);
+                      Fill(frame, 0, middle, frame.width, kBlack + number / kShades * kStep);
+                      for (const int plane : {1, 2}) Fill(frame, plane, 0, middle, 128);
+                    });
     if (stream.empty()) continue;  // an encoder that not every libavcodec has
     Save(stream);
     for (const int number : {150, 151, 152, 199, 100, 99, 0, 1, 47, 48, 49, 60, 61, 187, 12, 170}) {

@@ -7,6 +7,7 @@
 
 extern "C" {
 #include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
 }
 
 namespace station {
@@ -16,10 +17,11 @@ struct VideoToEncode {
   int width = 320;
   int height = 240;
   int frames = 10;
-  int most_between = 0;  // pictures that are coded after a later one
+  int most_between = 0;             // pictures that are coded after a later one
+  const char* container = nullptr;  // "mp4"; null: the bare stream
 };
 
-// The bare stream; `paint` fills the three planes of each frame, of which the last two have half
+// A file or stream; `paint` fills the three planes of each frame, of which the last two have half
 // the width and height. Empty when libavcodec has no such encoder.
 inline std::string EncodeVideo(const VideoToEncode& video,
                                const std::function<void(AVFrame& frame, int number)>& paint) {
@@ -33,8 +35,15 @@ inline std::string EncodeVideo(const VideoToEncode& video,
   encoder->bit_rate = 4'000'000;
   encoder->gop_size = 12;
   encoder->max_b_frames = video.most_between;
-  std::string stream;
+  AVFormatContext* file = nullptr;
+  avformat_alloc_output_context2(&file, nullptr, video.container ? video.container : "data", "");
+  avio_open_dyn_buf(&file->pb);
+  if (video.container) encoder->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
   if (avcodec_open2(encoder, codec, nullptr) == 0) {
+    AVStream* stream = avformat_new_stream(file, nullptr);
+    avcodec_parameters_from_context(stream->codecpar, encoder);
+    stream->time_base = encoder->time_base;
+    if (avformat_write_header(file, nullptr) < 0) return {};
     AVFrame* frame = av_frame_alloc();
     frame->width = video.width;
     frame->height = video.height;
@@ -47,15 +56,23 @@ inline std::string EncodeVideo(const VideoToEncode& video,
       frame->pts = i;
       avcodec_send_frame(encoder, i < video.frames ? frame : nullptr);
       while (avcodec_receive_packet(encoder, packet) == 0) {
-        stream.append(reinterpret_cast<const char*>(packet->data), packet->size);
+        packet->duration = 1;
+        av_packet_rescale_ts(packet, encoder->time_base, stream->time_base);
+        av_write_frame(file, packet);
         av_packet_unref(packet);
       }
     }
+    av_write_trailer(file);
     av_packet_free(&packet);
     av_frame_free(&frame);
   }
   avcodec_free_context(&encoder);
-  return stream;
+  std::uint8_t* bytes = nullptr;
+  const int size = avio_close_dyn_buf(file->pb, &bytes);
+  const std::string written(reinterpret_cast<const char*>(bytes), size);
+  av_free(bytes);
+  avformat_free_context(file);
+  return written;
 }
 
 // The left half of each frame is gray, lighter from one to the next; the right half is white.

@@ -7,6 +7,7 @@
 #include "foundation/files.h"
 #include "foundation/guid.h"
 #include "host/server_connection.h"
+#include "imaging/picture/picture.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
 #include "tests/services/images/render_test.h"
@@ -218,6 +219,57 @@ TEST_F(DicomImportTest, AnUltrasoundFilmIsStoredAsAVideo) {
   EXPECT_EQ(answer.CineDuration, 1000);
   ASSERT_EQ(answer.USRegions.size(), 1u) << "nobody can measure";
   EXPECT_EQ(answer.USRegions[0].PhysicalDeltaX, 0.03);
+}
+
+TEST_F(DicomImportTest, AFilmThatBecameAVideoIsStillDrawnOn) {
+  constexpr int kMarked = 15;
+  CoObjectStorageService storage(admin_);
+  const CTImage names;
+  const auto film = std::dynamic_pointer_cast<TZRDicomImage>(
+      ReadDicomObject(MakeFilm(names, "1.2.840.10008.5.1.4.1.1.3.1")->ToBytes()));
+  const auto state = TZRDicomPS::CreateFromImage(*film);
+  const auto draw = [](TZRDicomPS& on, const std::shared_ptr<TZRDicomImage>& image) {
+    on.PSAttribute.AttachImage(image, kMarked);
+    on.PSAttribute.AddGraphicLayer("MARKS", "");
+    on.PSAttribute.AddFigure(0, {.Points = {{10, 20}, {50, 20}}});
+    on.PSAttribute.DetachImage();
+  };
+  draw(*state, film);
+  ASSERT_EQ(storage.StoreObject(Binary(film->ToBytes()), "").Message, "");
+  const auto stored_film = StoredFile();
+  ASSERT_EQ(storage.StoreObject(Binary(state->ToBytes()), "").Message, "");
+
+  TImageRequestInfo request = Request(names);
+  request.PSSOPInstanceUID = state->SeriesObjectAttribute.SOPInstanceUID();
+  request.PSSeriesUID = state->SeriesAttribute.SeriesInstanceUID();
+  request.ShowAnnotations = request.GenerateAnnotationList = true;
+  request.GenerateGraphicObjectList = true;
+  request.AnnotationWidth = request.AnnotationHeight = 500;
+  for (const int frame : {kMarked, 3}) {
+    request.ImageFrameNumber = frame;
+    const Answer answer = GetImage(request);
+    EXPECT_NEAR(answer.Gray(30, 50), 10 * frame, 3) << answer.error.ErrorString;
+    EXPECT_EQ(answer.Lines.size(), frame == kMarked ? 1 : 0);
+  }
+
+  // A front end that draws itself has the video from a file or from the station.
+  for (const auto& video : {ReadDicomObject(stored_film.string()),
+                            ReadDicomObject(ToBinary(ReadWholeFile(stored_film)))}) {
+    const auto image = std::dynamic_pointer_cast<TZRDicomImage>(video);
+    ASSERT_EQ(image->TransferSyntaxUID(), "1.2.840.10008.1.2.4.102");
+    const auto marks = TZRDicomPS::CreateFromImage(*image);
+    draw(*marks, image);
+    TZRPicture picture(nullptr, image, 0, marks);
+    picture.Show.DrawTexts = false;
+    for (const int frame : {3, kMarked, 4}) {
+      picture.SetFrame(frame);
+      const Bitmap& shown = picture.Draw({64, 64});
+      EXPECT_NEAR(shown.Pixel(30, 50) & 0xFF, 10 * frame, 3);
+      int brightest = 0;
+      for (int x = 15; x < 45; ++x) brightest = std::max<int>(brightest, shown.Pixel(x, 20) & 0xFF);
+      EXPECT_EQ(brightest > 200, frame == kMarked);
+    }
+  }
 }
 
 TEST_F(DicomImportTest, OtherFilmsKeepTheirImages) {
