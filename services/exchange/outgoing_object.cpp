@@ -76,9 +76,9 @@ std::optional<Original> FindStored(DbClient& db, const std::string& uid) {
 }
 
 // What only this station's own database says of a study isn't sent.
-void WriteForOthers(const Original& stored, TZRDicomObject& object) {
+void WriteForOthers(const Original& stored, bool tells_status, TZRDicomObject& object) {
   // The study is still arriving here, which is nothing that the other station should wait for.
-  if (stored.expected_status &&
+  if (tells_status && stored.expected_status &&
       stored.status == Configuration().System().TransmitionInProgressStatusValue.GetValue()) {
     object.StudyAttribute.StudyStatusID = *stored.expected_status;
   }
@@ -163,7 +163,7 @@ std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
       UpdateObject(*db.Connection(), *object);
       WriteTimeOfChange(stored->changed, instance);
     }
-    WriteForOthers(*stored, *object);
+    WriteForOthers(*stored, !is_series || options.rows.study, *object);
   }
   if (const auto image = std::dynamic_pointer_cast<TZRDicomImage>(object);
       image && options.burn_states && !asks) {
