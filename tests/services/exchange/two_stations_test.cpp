@@ -163,7 +163,8 @@ TEST_F(TwoStationsTest, CopiesFollowTheirStudiesThroughCorrectionsAndMerges) {
                                                {"P3", "1.2.3.3", "1.2.3.3.1"},
                                                {"P3", "1.2.3.3", "1.2.3.3.2"},
                                                {"P4", "1.2.3.4", "1.2.3.4.1"},
-                                               {"P6", "1.2.3.6", "1.2.3.6.1"}}) {
+                                               {"P6", "1.2.3.6", "1.2.3.6.1"},
+                                               {"P7", "1.2.3.7", "1.2.3.7.1"}}) {
     for (const int number : {1, 2}) {
       Store(first_, {.PatientID = patient,
                      .StudyInstanceUID = study,
@@ -193,6 +194,7 @@ TEST_F(TwoStationsTest, CopiesFollowTheirStudiesThroughCorrectionsAndMerges) {
         "'P4'",
         "UPDATE GENERALSERIES SET STUDYINSTANCEUID = '1.2.3.5'"
         " WHERE SERIESINSTANCEUID = '1.2.3.3.2'",
+        "UPDATE PATIENTMODULE SET PATIENTID = 'P8' WHERE PATIENTID = 'P7'",
         "UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Heart' WHERE STUDYINSTANCEUID = '1.2.3.4'"}) {
     first_.Change(change);
   }
@@ -200,23 +202,31 @@ TEST_F(TwoStationsTest, CopiesFollowTheirStudiesThroughCorrectionsAndMerges) {
   second_.Change("UPDATE PATIENTSTUDY SET STATUSORDER = 130");
   second_.Change("UPDATE PATIENTMODULE SET GIVENNAME = 'JANET' WHERE PATIENTID = 'P1'");
   second_.Change("EXECUTE PROCEDURE DELETESTUDY('1.2.3.4', 'SYSTEM')");
+  second_.Change(
+      "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME, BIRTHDATE)"
+      " VALUES ('P8', 'HOSPITAL', 'MILLER', 'ANN', '1980-05-05')");
   Exchange(3);
 
   const std::string series =
-      "SELECT S.STUDYINSTANCEUID, P.PATIENTID, P.GIVENNAME, S.STUDYDATETIME, S.INSTITUTIONNAME, "
-      "L.LASTNAME, G.SERIESINSTANCEUID,"
-      " G.SERIESDESCRIPTION, G.CONTRAST, (SELECT COUNT(*) FROM SERIESOBJECTS O"
+      "SELECT S.STUDYINSTANCEUID, P.PATIENTID, P.GIVENNAME, S.STUDYDATETIME, S.INSTITUTIONNAME,"
+      " L.LASTNAME, G.SERIESINSTANCEUID, G.SERIESDESCRIPTION, G.CONTRAST,"
+      " (SELECT COUNT(*) FROM SERIESOBJECTS O"
       " WHERE O.SERIESINSTANCEUID = G.SERIESINSTANCEUID AND O.FILEEXISTS = 'Y')"
       " FROM PATIENTSTUDY S JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
       " LEFT JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
       " LEFT JOIN STUDYPLAYERLIST L ON L.INTERNALSTUDYID = S.INTERNALSTUDYID AND L.PLAYERTYPE = 1"
-      " WHERE S.STUDYINSTANCEUID <> '1.2.3.4' ORDER BY 1, 7";
+      " WHERE S.STUDYINSTANCEUID NOT IN ('1.2.3.4', '1.2.3.7') ORDER BY 1, 7";
   EXPECT_EQ(second_.Read(series), first_.Read(series));
   EXPECT_EQ(second_.Read("SELECT ACCESSIONNUMBER, GIVENNAME FROM PATIENTSTUDY S"
                          " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
                          " WHERE STUDYINSTANCEUID = '1.2.3.1'"),
             "A1 JANET");
-  EXPECT_EQ(second_.Read("SELECT COUNT(*) FROM PATIENTSTUDY"), "4");  // none has come back
+  // The new ID is somebody else's there.
+  EXPECT_EQ(second_.Read("SELECT FAMILYNAME, P.PATIENTID FROM PATIENTSTUDY S JOIN PATIENTMODULE P"
+                         " ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+                         " WHERE STUDYINSTANCEUID = '1.2.3.7'"),
+            "DOE P7");
+  EXPECT_EQ(second_.Read("SELECT COUNT(*) FROM PATIENTSTUDY"), "5");  // none has come back
   EXPECT_EQ(second_.Read("SELECT STUDYINSTANCEUID FROM REPLICATIONOBJECTQUEUE"), "");
   EXPECT_EQ(second_.Read("SELECT STUDYINSTANCEUID FROM REPLICATEDLIST"), "1.2.3.1");  // no echo
 }
