@@ -23,4 +23,8 @@ void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObje
 void FollowToPatient(DbClient& db, const ServiceConnection& station, const TZRDicomObject& object,
                      const std::string& source_title);
 
+// For an object that has arrived under an ID that its patient had before he was merged: the station
+// that still uses it hears whose the study is.
+void TellOfMerge(DbClient& db, const TZRDicomObject& object);
+
 }  // namespace station

@@ -90,8 +90,9 @@ TStoreResult ObjectCopies::ReplicateObjectWithOptions(const Binary& ObjectData,
       !refusal.empty()) {
     return Failure(refusal);
   }
+  std::shared_ptr<TZRDicomObject> object;
   try {
-    const auto object = ReadDicomObject(std::span(ObjectData));
+    object = ReadDicomObject(std::span(ObjectData));
     const bool is_correction = dynamic_cast<const TZRDicomParentInfo*>(object.get());
     if (IsReplica()) return is_correction ? TStoreResult() : PlaceInReplica(*this, ObjectData);
     if (is_correction) {
@@ -103,7 +104,9 @@ TStoreResult ObjectCopies::ReplicateObjectWithOptions(const Binary& ObjectData,
   } catch (const std::exception& failure) {
     return Failure(failure.what());
   }
-  return Receive(ObjectData, UserName, kCopy, sender);
+  const TStoreResult result = Receive(ObjectData, UserName, kCopy, sender);
+  if (result.StoreStatus == TStoreStatus::ssSuccess) TellOfMerge(*this, *object);
+  return result;
 }
 
 TStoreResult ObjectCopies::ReplicateObjectWithPriorityEx(const Binary& ObjectData,

@@ -32,8 +32,10 @@ namespace {
 
 using testing::AllOf;
 using testing::Contains;
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 using testing::SizeIs;
 
 // What people do at their screens, in the order of the day.
@@ -177,10 +179,11 @@ class WholeWayTest : public PracticeTest {
   }
 
   // The first image of a study, as it is shown to somebody.
-  static ImageAnswer Show(const ServiceConnection& screen, const std::string& study) {
+  static ImageAnswer Show(const ServiceConnection& screen, const std::string& study,
+                          const std::string& patient = "P1") {
     TFramesetInfoArray sets;
     const TReturnError error =
-        CoImageQueryService(screen).GetFrameSetsForExam("P1", study, false, sets);
+        CoImageQueryService(screen).GetFrameSetsForExam(patient, study, false, sets);
     EXPECT_THAT(sets, SizeIs(1)) << error.ErrorString;
     if (sets.empty()) return {};
     const TImageInfoItem& image = sets[0].SeriesInfo->ImageInfoArray[0];
@@ -370,6 +373,8 @@ class WholeWayTest : public PracticeTest {
       Store(scanner_, *image);
     };
     scan(1);
+    truth_["Head"] = {"P7 HUBNER^A", "1 CT", "PRIOR"};
+    Everywhere();
     CoPatientStudySeriesRecordService records(desk_);
     const auto twin = records.GetDetailedPatientRecordWithIssuerAndPatID("P7", "HOSPITAL", true);
     ASSERT_TRUE(twin.IsPresent());
@@ -377,6 +382,13 @@ class WholeWayTest : public PracticeTest {
     scan(2);  // still knows her by the old one
     truth_["Head"] = {"P1 HUBNER^ANNA", "2 CT", "PRIOR"};
     Everywhere();
+    for (const ServiceConnection& screen : {reader_, colleague_}) {
+      EXPECT_FALSE(CoPatientStudySeriesRecordService(screen)
+                       .GetDetailedPatientRecordWithIssuerAndPatID("P7", "HOSPITAL", true)
+                       .IsPresent());
+      EXPECT_THAT(Texts(Show(screen, ct_)), Contains(HasSubstr("HUBNER")));
+      EXPECT_THAT(Texts(Show(screen, "1.2.3.7")), Contains(HasSubstr("ANNA")));
+    }
   }
 
   void XRayIsSomebodyElses() {
@@ -393,6 +405,10 @@ class WholeWayTest : public PracticeTest {
     records.SaveAndReturnUpdatedStudyRecord(study, 0, "");
     truth_["X-ray Chest"].Patient = "P2 BERGER^BERTA";
     Everywhere();
+    for (const ServiceConnection& screen : {reader_, colleague_}) {
+      EXPECT_THAT(Texts(Show(screen, x_ray_, "P2")),
+                  AllOf(Contains(HasSubstr("BERGER")), Each(Not(HasSubstr("ANNA")))));
+    }
   }
 
   // The last image came after the backup, and is there again from its file.

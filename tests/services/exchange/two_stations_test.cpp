@@ -229,6 +229,19 @@ TEST_F(TwoStationsTest, CopiesFollowTheirStudiesThroughCorrectionsAndMerges) {
   EXPECT_EQ(second_.Read("SELECT COUNT(*) FROM PATIENTSTUDY"), "5");  // none has come back
   EXPECT_EQ(second_.Read("SELECT STUDYINSTANCEUID FROM REPLICATIONOBJECTQUEUE"), "");
   EXPECT_EQ(second_.Read("SELECT STUDYINSTANCEUID FROM REPLICATEDLIST"), "1.2.3.1");  // no echo
+
+  // Its scanner still knows the merged patient by the old ID.
+  second_.Start();
+  Store(second_,
+        {.PatientID = "P6", .StudyInstanceUID = "1.2.3.9", .SeriesInstanceUID = "1.2.3.9.1"});
+  second_.Stop(SIGTERM);
+  Exchange();
+  for (ServedStation* station : {&first_, &second_}) {
+    EXPECT_EQ(station->Read("SELECT PATIENTID FROM PATIENTSTUDY"
+                            " WHERE STUDYINSTANCEUID = '1.2.3.9'"),
+              "P3");
+    EXPECT_EQ(station->Read("SELECT 1 FROM PATIENTMODULE WHERE PATIENTID = 'P6'"), "");
+  }
 }
 
 }  // namespace
