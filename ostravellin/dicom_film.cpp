@@ -21,6 +21,10 @@ constexpr std::pair<std::uint16_t, std::uint16_t> kMoreThanPixels[] = {
     {0x6000, 0x3000},  // an overlay
 };
 
+// Frames a second, where nobody tells the time between them.
+constexpr std::pair<std::uint16_t, std::uint16_t> kFrameRates[] = {{0x0018, 0x0040},
+                                                                   {0x0008, 0x2144}};
+
 // Gray values that are shown as they are stored, from black to white.
 bool IsShownAsStored(DcmItem* dataset, double slope, double intercept) {
   constexpr double kWhole = 255, kMiddle = 128;
@@ -81,7 +85,12 @@ double DicomFilm::FrameTime() const {
     sum += time;
     count += 1;
   }
-  return count > 1 && sum > 0 ? sum / (count - 1) : kUnknown;
+  if (count > 1 && sum > 0) return sum / (count - 1);
+  for (const auto& [group, element] : kFrameRates) {
+    const double rate = DCMGetDICOMTagFloat64(dataset, group, element);
+    if (rate > 0) return 1000 / rate;
+  }
+  return kUnknown;
 }
 
 const AVFrame* DicomFilm::Find(int number) {

@@ -8,11 +8,26 @@
 
 namespace ostravellin {
 
+// How a picture that was taken turned or mirrored is put upright: the steps in it, to the right and
+// down, that lead to the next pixel on the right and below.
+struct Turn {
+  struct Step {
+    int right = 0;
+    int down = 0;
+    bool operator==(const Step&) const = default;
+  };
+  Step right{1, 0};
+  Step down{0, 1};
+
+  bool ExchangesSides() const { return right.right == 0; }
+  bool operator==(const Turn&) const = default;
+};
+
 // How pictures become a video.
 struct MovieForm {
   int columns = 0;  // both even
   int rows = 0;
-  int quarter_turns = 0;  // clockwise
+  Turn turn;
   double frame_time = 0;  // ms
 };
 
@@ -31,7 +46,7 @@ class Encoder {
   FrameOwner NewFrame(int columns, int rows) const;
   void Encode(const AVFrame* picture);
 
-  const int quarter_turns_;
+  const Turn turn_;
   CodecOwner encoder_;
   std::unique_ptr<MovieWriter> writer_;
   Scaler scaler_;

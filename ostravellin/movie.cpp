@@ -9,10 +9,6 @@
 #include "ostravellin/encoder.h"
 #include "ostravellin/film.h"
 
-extern "C" {
-#include <libavutil/display.h>
-}
-
 namespace ostravellin {
 namespace {
 
@@ -26,19 +22,30 @@ struct VideoFacts {
   bool can_be_copied = false;
 };
 
-int QuarterTurns(const AVStream& stream) {
+const std::int32_t* DisplayMatrix(const AVStream& stream) {
 #if LIBAVFORMAT_VERSION_INT >= AV_VERSION_INT(60, 15, 100)
   const AVPacketSideData* data =
       av_packet_side_data_get(stream.codecpar->coded_side_data, stream.codecpar->nb_coded_side_data,
                               AV_PKT_DATA_DISPLAYMATRIX);
-  const auto* matrix = data ? reinterpret_cast<const std::int32_t*>(data->data) : nullptr;
+  return data ? reinterpret_cast<const std::int32_t*>(data->data) : nullptr;
 #else
-  const auto* matrix = reinterpret_cast<const std::int32_t*>(
+  return reinterpret_cast<const std::int32_t*>(
       av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr));
 #endif
-  const double counterclockwise = matrix ? av_display_rotation_get(matrix) : 0;
-  if (std::isnan(counterclockwise)) return 0;
-  return (static_cast<int>(std::lrint(-counterclockwise / 90)) % 4 + 4) % 4;
+}
+
+// The matrix tells where steps to the right and down in the picture lead when it is shown. Turn has
+// the way back.
+Turn FindTurn(const AVStream& stream) {
+  const std::int32_t* const matrix = DisplayMatrix(stream);
+  if (!matrix) return {};
+  const auto sign = [&](int place) { return (matrix[place] > 0) - (matrix[place] < 0); };
+  const auto size = [&](int place) { return std::abs(double(matrix[place])); };
+  const bool is_quarter = size(1) + size(3) > size(0) + size(4);
+  const Turn turn =
+      is_quarter ? Turn{{0, sign(3)}, {sign(1), 0}} : Turn{{sign(0), 0}, {0, sign(4)}};
+  const bool is_whole = is_quarter ? sign(1) && sign(3) : sign(0) && sign(4);
+  return is_whole ? turn : Turn();
 }
 
 int Even(double side) {
@@ -52,8 +59,8 @@ MovieForm UprightForm(const Packets& packets) {
   const AVRational shape = av_guess_sample_aspect_ratio(&packets.format(), &stream, nullptr);
   double columns = video.width * (shape.num > 0 && shape.den > 0 ? av_q2d(shape) : 1);
   double rows = video.height;
-  MovieForm form{.quarter_turns = QuarterTurns(stream), .frame_time = packets.FrameTime()};
-  if (form.quarter_turns % 2) std::swap(columns, rows);
+  MovieForm form{.turn = FindTurn(stream), .frame_time = packets.FrameTime()};
+  if (form.turn.ExchangesSides()) std::swap(columns, rows);
   const double larger = std::max(columns, rows) / kLongestSide;
   if (larger > 1) {
     columns /= larger;
@@ -65,6 +72,33 @@ MovieForm UprightForm(const Packets& packets) {
   return form;
 }
 
+// How long films last whose pictures follow each other at different times, as recorders of screens
+// and telephones write them.
+class Duration {
+ public:
+  void Add(const AVPacket& packet) {
+    constexpr std::int64_t kLongest = 60;  // seconds; longer ones are errors in the file
+    const std::int64_t time = packet.dts - last_;
+    const bool is_known = packet.dts != AV_NOPTS_VALUE && last_ != AV_NOPTS_VALUE;
+    if (is_known && time > 0 && av_compare_ts(time, base_, kLongest, {1, 1}) < 0) {
+      sum_ += time;
+      count_ += 1;
+    }
+    last_ = packet.dts;
+  }
+  explicit Duration(AVRational time_base) : base_(time_base) {}
+
+  double AverageFrameTime() const {  // ms
+    return count_ ? 1000 * av_q2d(base_) * static_cast<double>(sum_) / count_ : 0;
+  }
+
+ private:
+  const AVRational base_;
+  std::int64_t last_ = AV_NOPTS_VALUE;
+  std::int64_t sum_ = 0;
+  int count_ = 0;
+};
+
 // Reads all packets once, which shows whether the file is whole.
 VideoFacts Examine(VideoSource& source) {
   Packets packets(source);
@@ -74,18 +108,24 @@ VideoFacts Examine(VideoSource& source) {
   constexpr int kProfile = 0xFF;  // without what constrains it further
   facts.can_be_copied = video.codec_id == AV_CODEC_ID_H264 && video.format == AV_PIX_FMT_YUV420P &&
                         (video.profile & kProfile) <= FF_PROFILE_H264_HIGH && video.level > 0 &&
-                        video.level <= kHighestLevel && facts.form.quarter_turns == 0 &&
+                        video.level <= kHighestLevel && facts.form.turn == Turn() &&
                         facts.form.columns == video.width && facts.form.rows == video.height;
   const std::int64_t expected =
       std::string_view(packets.format().iformat->name).starts_with("mov") ? stream.nb_frames : 0;
+  Duration duration(stream.time_base);
   while (const AVPacket* packet = packets.Next()) {
     ++facts.packets;
+    duration.Add(*packet);
     if (packet->pts == AV_NOPTS_VALUE || packet->dts == AV_NOPTS_VALUE ||
         packet->flags & AV_PKT_FLAG_DISCARD) {
       facts.can_be_copied = false;
     }
   }
   if (facts.packets < expected) throw std::runtime_error("The video ends too early");
+  // Less than what the file states would be that of halves of pictures.
+  constexpr double kInexact = 1.02;
+  const double measured = duration.AverageFrameTime();
+  if (measured > facts.form.frame_time * kInexact) facts.form.frame_time = measured;
   return facts;
 }
 

@@ -42,6 +42,9 @@ Packets::Packets(VideoSource& source, AVMediaType kind) {
   Check(avformat_find_stream_info(format, nullptr), "No video stream");
   stream_ = av_find_best_stream(format, kind, -1, -1, &codec_, 0);
   Check(stream_, "No such stream");
+  if (stream().disposition & AV_DISPOSITION_ATTACHED_PIC) {
+    throw std::runtime_error("Only the cover of a sound recording");
+  }
 }
 
 double Packets::FrameTime() const {

@@ -37,7 +37,7 @@ class Packets {
   const AVCodec* codec() const { return codec_; }
   AVFormatContext& format() const { return *format_; }
   AVStream& stream() const { return *format_->streams[stream_]; }
-  double FrameTime() const;  // ms, on average
+  double FrameTime() const;  // ms, as the file states it
 
   // The next one; null behind the last.
   AVPacket* Next();

@@ -23,6 +23,11 @@ _DcmFileFormatHnd* WithMovie(_DcmFileFormatHnd* object, const Movie& movie,
   if (movie.frames < StatedFrames(object)) throw std::runtime_error("Not all frames can be read");
   quennic::ObjectOwner video(DCMCopyFileFormat(object));
   StoreMovie(video.get(), movie, movie_file);
+  DcmItem* const dataset = DCMGetDICOMDataset(video.get());
+  if (DCMGetDICOMTagFloat64(dataset, 0x0018, 0x1063) <= 0 &&
+      !DCMTagItemPresent(dataset, 0x0018, 0x1065)) {
+    DCMSetDICOMTagFloat64(dataset, 0x0018, 0x1063, movie.frame_time);
+  }
   return video.release();
 }
 

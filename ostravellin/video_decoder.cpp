@@ -13,6 +13,10 @@
 #include "ostravellin/packets.h"
 #include "ostravellin/scaler.h"
 
+extern "C" {
+#include <libavutil/imgutils.h>
+}
+
 namespace ostravellin {
 namespace {
 
@@ -60,17 +64,16 @@ class WaitingFilms {
   std::vector<OpenFilm> films_;  // the one that has waited longest first
 };
 
+// The scaler leaves out the last pixels of rows that follow each other without a gap.
 void Scale(const AVFrame& picture, int width, int height, std::uint8_t* pixels) {
-  const std::size_t size = std::size_t(width) * height * 3;
-  std::vector<std::uint8_t> buffer(size + 64);  // the scaler may write some bytes behind a row
   const FrameOwner scaled(av_frame_alloc());
   scaled->format = AV_PIX_FMT_BGR24;
   scaled->width = width;
   scaled->height = height;
-  scaled->data[0] = buffer.data();
-  scaled->linesize[0] = width * 3;
+  Check(av_frame_get_buffer(scaled.get(), 0), "No memory for a picture");
   Scaler().Scale(picture, *scaled);
-  std::copy_n(buffer.data(), size, pixels);
+  const int row_length = width * 3;
+  av_image_copy_plane(pixels, row_length, scaled->data[0], scaled->linesize[0], row_length, height);
 }
 
 }  // namespace

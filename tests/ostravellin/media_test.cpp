@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <memory>
 #include <string>
 #include <vector>
@@ -56,8 +57,7 @@ class MediaTest : public testing::Test {
     std::vector<std::uint8_t> pixels(std::size_t(rows) * columns * 3);
     if (!DCMReadVideoFrame(object, frame, pixels.data())) return {};
     const auto green = [&](int x, int y) { return pixels[(y * columns + x) * 3 + 1]; };
-    const int right = columns * 7 / 8, down = rows * 7 / 8;
-    return {green(columns / 8, rows / 8), green(right, rows / 8), green(columns / 8, down)};
+    return {green(1, 1), green(columns - 2, 1), green(1, rows - 2)};
   }
 
   const TempFolder folder_;
@@ -89,16 +89,40 @@ TEST_F(MediaTest, AVideoBecomesAMovieThatPlaysFromWithinAFile) {
   EXPECT_NE(ReadWholeFile(again.work_file).find("mark - core"), std::string::npos);
   EXPECT_EQ(again.frames, kFrames);
 
-  // As a telephone writes it that was held upright.
-  const std::size_t matrix = movie.find("tkhd") + 44;
-  movie.replace(matrix, 20, std::string("\0\0\0\0\0\1\0\0\0\0\0\0\xFF\xFF\0\0\0\0\0\0", 20));
-  const Imported turned = Import(movie);
-  ASSERT_TRUE(turned.succeeded) << DCMGetMediaError();
-  EXPECT_EQ(std::pair(int(turned.columns), int(turned.rows)), std::pair(240, 320));
-  const std::vector<int> shown = Show(turned.object.get(), 0);
-  ASSERT_EQ(shown.size(), 3u);
-  EXPECT_NEAR(shown[1], GrayOf(0), 6);
-  EXPECT_NEAR(shown[2], 255, 6);
+  constexpr char kOne[] = "\0\1\0", kMinusOne[] = "\xFF\xFF\0", kZero[] = "\0\0\0";
+  const struct {
+    const char *name, *matrix[5];
+    int columns, rows;
+    std::vector<int> shown;
+  } cases[] = {
+      {"held upright",
+       {kZero, kOne, kZero, kMinusOne, kZero},
+       240,
+       320,
+       {GrayOf(0), GrayOf(0), 255}},
+      {"mirrored", {kMinusOne, kZero, kZero, kZero, kOne}, 320, 240, {255, GrayOf(0), 255}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    for (int i = 0; i < 5; ++i) movie.replace(movie.find("tkhd") + 44 + i * 4, 4, c.matrix[i], 4);
+    const Imported turned = Import(movie);
+    ASSERT_TRUE(turned.succeeded) << DCMGetMediaError();
+    EXPECT_EQ(std::pair(int(turned.columns), int(turned.rows)), std::pair(c.columns, c.rows));
+    const std::vector<int> shown = Show(turned.object.get(), 0);
+    ASSERT_EQ(shown.size(), c.shown.size());
+    for (std::size_t i = 0; i < shown.size(); ++i) EXPECT_NEAR(shown[i], c.shown[i], 6) << i;
+  }
+}
+
+TEST_F(MediaTest, AVideoWithPausesLastsAsLongAsBefore) {
+  const Imported video = Import(EncodeVideo(
+      {.encoder = "mpeg4", .pause = 9, .container = "mp4"}, [](AVFrame& frame, int number) {
+        for (int plane = 0; plane < 3; ++plane) {
+          std::memset(frame.data[plane], 16 + number, frame.linesize[plane] * frame.height / 2);
+        }
+      }));
+  ASSERT_TRUE(video.succeeded) << DCMGetMediaError();
+  EXPECT_EQ(video.frames, kFrames);
+  EXPECT_DOUBLE_EQ(video.frame_time, 80);
 }
 
 TEST_F(MediaTest, WhatIsNoWholeVideoLeavesNothingBehind) {
@@ -187,7 +211,7 @@ TEST_F(MediaTest, APhotographIsTurnedUprightAndForgetsWhereItWasTaken) {
 
 // Frames of one shade each, as an ultrasound device sends them.
 quennic::ObjectOwner MakeFilm(int samples, int bits, int window) {
-  constexpr int kRows = 33, kColumns = 47;  // odd
+  constexpr int kRows = 33, kColumns = 43;  // odd
   quennic::ObjectOwner film(DCMNewDDO());
   for (int frame = 0; frame < kFrames; ++frame) {
     std::vector<std::uint8_t> pixels(kRows * kColumns * samples * bits / 8, 30 + 20 * frame);
@@ -211,14 +235,19 @@ TEST_F(MediaTest, FilmsBecomeVideosUnlessThatLosesMoreThanSharpness) {
     const char* name;
     int samples, bits, window;
     bool expected;
+    const char* frame_time = nullptr;
   } cases[] = {{"color", 3, 8, 0, true},
                {"gray", 1, 8, 0, true},
+               {"an image every ten minutes", 1, 8, 0, true, "600000"},
                {"gray from black to white", 1, 8, 256, true},
                {"gray with a window", 1, 8, 100, false},
                {"gray of 16 bits", 1, 16, 0, false}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     const quennic::ObjectOwner film = MakeFilm(c.samples, c.bits, c.window);
+    if (c.frame_time) {
+      DCMSetDICOMTagStr(DCMGetDICOMDataset(film.get()), 0x0018, 0x1063, c.frame_time);
+    }
     _DcmFileFormatHnd* made = nullptr;
     char work_file[OSTRAVELLIN_PATH];
     ASSERT_EQ(DCMTranscodeJpegOrJpeg2000LossyToMedia(film.get(), &made, work_file), c.expected)
@@ -229,12 +258,12 @@ TEST_F(MediaTest, FilmsBecomeVideosUnlessThatLosesMoreThanSharpness) {
     for (const int frame : {0, 5, kFrames - 1}) {
       const std::vector<int> shown = Show(video.get(), frame);
       ASSERT_EQ(shown.size(), 3u);
-      EXPECT_NEAR(shown[0], GrayOf(frame), 3);
+      for (const int gray : shown) EXPECT_NEAR(gray, GrayOf(frame), 3);
     }
     DcmItem* const dataset = DCMGetDICOMDataset(video.get());
     EXPECT_STREQ(DCMGetDICOMTagStr(dataset, 0x0010, 0x0020), "P1");
     EXPECT_STREQ(DCMGetDICOMTagStr(dataset, 0x0028, 0x2110), "01");
-    EXPECT_EQ(DCMGetDICOMTagUint16(dataset, 0x0028, 0x0011), 48) << "an even side";
+    EXPECT_EQ(DCMGetDICOMTagUint16(dataset, 0x0028, 0x0011), 44) << "an even side";
 
     // What is H.264 stays as it is.
     EXPECT_FALSE(DCMTranscodeDicomMediaToH264Profile(video.get(), &made, work_file));

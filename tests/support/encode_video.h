@@ -17,6 +17,7 @@ struct VideoToEncode {
   int width = 320;
   int height = 240;
   int frames = 10;
+  int pause = 0;                    // before the last picture, in pictures
   int most_between = 0;             // pictures that are coded after a later one
   const char* container = nullptr;  // "mp4"; null: the bare stream
 };
@@ -53,7 +54,7 @@ inline std::string EncodeVideo(const VideoToEncode& video,
     for (int i = 0; i <= video.frames; ++i) {
       av_frame_make_writable(frame);
       if (i < video.frames) paint(*frame, i);
-      frame->pts = i;
+      frame->pts = i + (i == video.frames - 1 ? video.pause : 0);
       avcodec_send_frame(encoder, i < video.frames ? frame : nullptr);
       while (avcodec_receive_packet(encoder, packet) == 0) {
         packet->duration = 1;
