@@ -3,6 +3,7 @@
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/object.h"
+#include "dicom/video.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
 
@@ -103,6 +104,7 @@ void TZRDicomObject::UnCompressionExportToFileSystem(const std::string& folder) 
   const std::string path = ExportPath(folder);
   Write();
   const DicomFile copy(DCMCopyFileFormat(Handle()));
+  if (IsVideoTransferSyntax(TransferSyntax())) SplitVideo(copy.Handle());
   if (DCMHasImagePixels(copy.Handle(), 0)) {
     DCMCompressDDO(copy.Handle(), QUENNIC_SYNTAX_EXPLICIT, 0, 0, /*force=*/true,
                    /*new_identity=*/false);

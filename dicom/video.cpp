@@ -70,4 +70,28 @@ PixelBuffer ReadVideoFrame(const TZRImageAttribute& video, int frame) {
   return pixels;
 }
 
+void SplitVideo(_DcmFileFormatHnd* object) {
+  const TZRImageAttribute video(std::make_shared<DicomFile>(DCMCopyFileFormat(object)),
+                                /*is_enhanced=*/false);
+  constexpr std::int64_t kMostBytes = 1 << 30;
+  if (video.CalcApproxImageSize() > kMostBytes) {
+    throw EInvalidDICOM("The video is too long to be split into images");
+  }
+  std::vector<PixelBuffer> frames(video.NumberOfFrames());
+  for (std::size_t i = 0; i < frames.size(); ++i) {
+    frames[i] = ReadVideoFrame(video, static_cast<int>(i));
+    DcmBGRtoRGB(frames[i].data(), /*in_place=*/true, video.Rows(), video.Columns() * 3,
+                video.Columns(), nullptr, 8);
+  }
+  DcmPixelSequence* const images = DCMPrepareMultiFrame(object, QUENNIC_SYNTAX_NATIVE_FRAMES);
+  for (PixelBuffer& frame : frames) {
+    DCMAddFrame(images, frame.data(), static_cast<std::uint32_t>(frame.size()));
+    frame = {};
+  }
+  DCMSetDICOMXferEnum(object, QUENNIC_SYNTAX_NATIVE_FRAMES);
+  DcmItem* const dataset = DCMGetDICOMDataset(object);
+  DCMSetDICOMTagStr(dataset, 0x0028, 0x0004, "RGB");
+  DCMSetDICOMTagUint16(dataset, 0x0028, 0x0006, 0);
+}
+
 }  // namespace station

@@ -10,6 +10,7 @@
 
 #include "ostravellin.h"
 #include "ostravellin/media_error.h"
+#include "ostravellin/packets.h"
 #include "ostravellin/stored_video.h"
 #include "ostravellin/work_file.h"
 #include "platform/picture.h"
@@ -35,10 +36,22 @@ std::vector<std::byte> ReadBytes(const std::string& file, std::size_t most) {
   return bytes;
 }
 
+// Some GIF files are films.
+bool HasSeveralPictures(const std::string& file) {
+  try {
+    VideoSource source(file);
+    Packets packets(source);
+    return packets.Next() && packets.Next();
+  } catch (const std::runtime_error&) {
+    return false;
+  }
+}
+
 bool IsPicture(const std::string& file) {
   constexpr std::size_t kBeginning = 16;
-  return station::FindPictureFileFormat(ReadBytes(file, kBeginning)) !=
-         station::PictureFileFormat::Unknown;
+  const auto format = station::FindPictureFileFormat(ReadBytes(file, kBeginning));
+  return format != station::PictureFileFormat::Unknown &&
+         !(format == station::PictureFileFormat::Gif && HasSeveralPictures(file));
 }
 
 // A photograph as it is, but turned upright and without what cameras note beside it, such as where

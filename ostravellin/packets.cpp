@@ -28,7 +28,7 @@ void Packets::CloseIO::operator()(AVIOContext* io) const {
 Packets::Packets(VideoSource& source, AVMediaType kind) {
   // Others, such as playlists, would have us open files and addresses that they name.
   constexpr const char* kFormats =
-      "mov,mpegts,mpeg,mpegvideo,m4v,h264,hevc,avi,matroska,webm,asf,flv,ogg";
+      "mov,mpegts,mpeg,mpegvideo,m4v,h264,hevc,avi,matroska,webm,asf,flv,ogg,gif";
   constexpr int kBuffer = 64 * 1024;
   VideoSource::Seek(&source, 0, SEEK_SET);
   io_.reset(avio_alloc_context(static_cast<unsigned char*>(av_malloc(kBuffer)), kBuffer, 0, &source,

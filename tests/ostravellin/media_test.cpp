@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <png.h>
 #include <turbojpeg.h>
 
@@ -188,6 +188,17 @@ std::string MakePhotograph() {
                         TJSAMP_420, 90, TJFLAG_NOREALLOC),
             0);
   return jpeg.substr(0, size);
+}
+
+TEST_F(MediaTest, OnlyAGifWithSeveralPicturesIsAFilm) {
+  const std::string header("GIF89a\1\0\1\0\x80\0\0\xFF\xFF\xFF\0\0\0", 19);
+  const std::string white("\x2C\0\0\0\0\1\0\1\0\0\2\2\x44\1\0", 15);
+  const std::string black("\x2C\0\0\0\0\1\0\1\0\0\2\2\x4C\1\0", 15);
+  EXPECT_EQ(Import(header + white + ";").photometric, "RGB");
+  const Imported film = Import(header + white + black + ";");
+  EXPECT_EQ(film.frames, 2) << DCMGetMediaError();
+  EXPECT_THAT(Show(film.object.get(), 0), testing::Each(testing::Gt(250)));
+  EXPECT_THAT(Show(film.object.get(), 1), testing::Each(testing::Lt(5)));
 }
 
 TEST_F(MediaTest, APhotographIsTurnedUprightAndForgetsWhereItWasTaken) {

@@ -269,6 +269,15 @@ TEST_F(DicomImportTest, AFilmThatBecameAVideoIsStillDrawnOn) {
       for (int x = 15; x < 45; ++x) brightest = std::max<int>(brightest, shown.Pixel(x, 20) & 0xFF);
       EXPECT_EQ(brightest > 200, frame == kMarked);
     }
+
+    // Other hospitals may not be able to show videos.
+    const TempFolder disc;
+    image->SeriesObjectAttribute.SetFileName("film.dcm");
+    image->UnCompressionExportToFileSystem(disc.Path());
+    const auto exported =
+        std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(disc / "film.dcm"));
+    EXPECT_EQ(exported->TransferSyntaxUID(), "1.2.840.10008.1.2.1");
+    EXPECT_NEAR(std::to_integer<int>(exported->ImageAttribute.ReadFrame(kMarked)[0]), 150, 3);
   }
 }
 
