@@ -3,6 +3,8 @@
 #include <stdexcept>
 #include <string>
 
+#include "database/connection/db_statement.h"
+#include "database/station_database.h"
 #include "gtest/gtest.h"
 #include "platform/rpc/service.h"
 #include "tests/host/station_test.h"
@@ -66,6 +68,17 @@ TEST_F(StartupTest, AFailedStartLeavesNothingBehindAndCanBeRepeated) {
 TEST_F(StartupTest, WritingADiscNeedsOnlySomeSteps) {
   InitializeHandler({.DBName = database.Name(), .disc_writing = true});
   EXPECT_EQ(events, "early+ ");
+}
+
+TEST_F(StartupTest, ADatabaseOfAnotherVersionFailsTheStart) {
+  {
+    DbConnection connection({.login = database.Login()});
+    connection.Open();
+    DbStatement(connection, "COMMENT ON DATABASE IS 'another'").Execute();
+  }
+  EXPECT_THROW(InitializeHandler(options), std::runtime_error);
+  EXPECT_TRUE(UpdateStationDatabase(database.Login()));
+  InitializeHandler(options);
 }
 
 TEST_F(StartupTest, AMissingDatabaseFailsTheStart) {
