@@ -169,7 +169,7 @@ const TImageInfoItem* FindImage(const std::vector<FrameSet>& sets, const std::st
 }
 
 // The image as a document refers to it: one frame, where it says which.
-void ShowFrame(int number, TImageInfoItem& image) {
+void ShowFrame(const PresentationStates& states, int number, TImageInfoItem& image) {
   const TFrameInfoArray frames = std::exchange(image.FramesList, {});
   if (frames.empty()) return;
   const int last = static_cast<int>(frames.size()) - 1;
@@ -178,6 +178,10 @@ void ShowFrame(int number, TImageInfoItem& image) {
   image.PixelSpacing = frame.PixelSpacing;
   image.PSSOPInstanceUID = frame.PSSOPInstanceUID;
   image.PSSeriesUID = frame.PSSeriesUID;
+  if (last > 0) return;
+  // A video has one entry for all of its frames.
+  image.ImageFrameNumber = std::clamp(number, 0, image.NumberOfFrames - 1);
+  SetPresentationState(states, image.ImageSOPInstanceUID, image.ImageFrameNumber, image);
 }
 
 TThumbnailInfo Thumbnail(const TImageSeriesInfoItem& series) {
@@ -244,22 +248,27 @@ class TImageQueryService : public TZRSecureRemoteADODataModule, public IImageQue
       sets.push_back({std::move(series)});
     }
     if (sets.empty()) return sets;
-    ReadImages(study, sets);
-    if (sets.front().Series.KeyImages) ReadKeyImages(study, sets);
+    const PresentationStates states = ReadPresentationStates(study);
+    ReadImages(study, states, sets);
+    if (sets.front().Series.KeyImages) ReadKeyImages(study, states, sets);
     return sets;
   }
 
-  void ReadImages(const std::string& study, std::vector<FrameSet>& sets) {
-    std::map<std::string, FrameSet*> sets_by_series;
-    for (FrameSet& set : sets) {
-      if (!set.Series.KeyImages) sets_by_series[set.Series.SeriesInstanceUID] = &set;
-    }
-
+  PresentationStates ReadPresentationStates(const std::string& study) {
     PresentationStates states;
     for (OpenQuery row(*this, kPresentationStatesSql, {{"STUDYINSTANCEUID", study}});
          row.Fetch();) {
       states[{row["REFSOPINSTANCEUID"].AsString(), row["REFFRAMENUMBER"].AsInteger()}] = {
           row["SOPINSTANCEUID"].AsString(), row["SERIESINSTANCEUID"].AsString()};
+    }
+    return states;
+  }
+
+  void ReadImages(const std::string& study, const PresentationStates& states,
+                  std::vector<FrameSet>& sets) {
+    std::map<std::string, FrameSet*> sets_by_series;
+    for (FrameSet& set : sets) {
+      if (!set.Series.KeyImages) sets_by_series[set.Series.SeriesInstanceUID] = &set;
     }
 
     std::map<std::string, std::map<int, TFrameInfoItem>> frames;
@@ -292,7 +301,8 @@ class TImageQueryService : public TZRSecureRemoteADODataModule, public IImageQue
 
   // Lists the images that the documents of a key-image series refer to, as far as the user sees
   // them in the study.
-  void ReadKeyImages(const std::string& study, std::vector<FrameSet>& sets) {
+  void ReadKeyImages(const std::string& study, const PresentationStates& states,
+                     std::vector<FrameSet>& sets) {
     for (OpenQuery row(*this, kKeyImagesSql, {{"STUDYINSTANCEUID", study}}); row.Fetch();) {
       const std::string series = row["SERIESINSTANCEUID"].AsString();
       const auto set = std::ranges::find_if(
@@ -305,7 +315,7 @@ class TImageQueryService : public TZRSecureRemoteADODataModule, public IImageQue
       TImageInfoItem& image = set->Series.ImageInfoArray.Add(*found);
       image.RefSeriesInstanceUID = row["REFSERIESINSTANCEUID"].AsString();
       image.KONodeID = row["NODEID"].AsInteger();
-      ShowFrame(row["REFFRAMENUMBER"].AsInteger(), image);
+      ShowFrame(states, row["REFFRAMENUMBER"].AsInteger(), image);
     }
   }
 };

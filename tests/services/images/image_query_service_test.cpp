@@ -116,5 +116,22 @@ TEST_F(ImageQueryServiceTest, KeyImagesAndThumbnailsNameTheirFrame) {
   EXPECT_EQ(sets[2].ThumbnailInfo->ImageInfo->ImageFrameNumber, 1) << "the middle one";
 }
 
+TEST_F(ImageQueryServiceTest, AKeyImageOfAVideoIsTheFrameThatWasChosen) {
+  Execute("UPDATE ROLELIST SET CANVIEWKEY = 'Y' WHERE ROLENAME = 'smith'");
+  Execute(
+      "UPDATE SERIESOBJECTS SET TRANSFERSYNTAXUID = '1.2.840.10008.1.2.4.102'"
+      " WHERE SOPINSTANCEUID = '1.1.3'");
+  Execute("UPDATE KEYOBJECTSMAPPING SET REFFRAMENUMBER = 1");
+  AddObject("1.8.7", 4, 0);
+  Execute("INSERT INTO PSOBJECTS (SOPINSTANCEUID) VALUES ('1.8.7')");
+  Execute(
+      "INSERT INTO REFSERIESOBJECTSMAPPING (SOPINSTANCEUID, REFSOPINSTANCEUID, REFFRAMENUMBER)"
+      " VALUES ('1.8.7', '1.1.3', 1)");
+  const TFramesetInfoArray sets = Ask("smith");
+  const TImageInfoItem& chosen = sets[0].SeriesInfo->ImageInfoArray[0];
+  EXPECT_EQ(chosen.ImageFrameNumber, 1);
+  EXPECT_EQ(chosen.PSSOPInstanceUID, "1.8.7");
+}
+
 }  // namespace
 }  // namespace station
