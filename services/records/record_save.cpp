@@ -129,7 +129,10 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
   const int key = patient.InternalPatientID;
   try {
     if (key > 0) {
-      if (kPatientRecords.Update(db, row, columns)) return key;
+      // What a user has corrected is not undone by devices that still know the patient otherwise.
+      ColumnValues corrected = columns;
+      corrected.push_back({"HL7UPDATED", "Y"});
+      if (kPatientRecords.Update(db, row, corrected)) return key;
       columns.push_back({"INTERNALPATIENTID", key});
     }
     return kPatientRecords.Insert(db, row, columns);

@@ -8,6 +8,8 @@
 #include "contract/study_match_service.h"
 #include "contract/study_player_service.h"
 #include "contract/worklist_query_service.h"
+#include "data/dicomtypes/dicom_dates.h"
+#include "foundation/dates.h"
 #include "tests/services/records/storing_test.h"
 #include "tests/support/ct_image.h"
 
@@ -79,6 +81,7 @@ class WorkingDayTest : public StoringTest {
     object->PatientAttribute.IssuerOfPatientID = "CITY";
     object->StudyAttribute.InstitutionName = "EAST";
     object->StudyAttribute.StudyDate = date;
+    object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
     Store(*object);
   }
 
@@ -163,6 +166,18 @@ TEST_F(WorkingDayTest, FromRegistrationToReading) {
   EXPECT_EQ(refusal.ErrorCode, 4);
   EXPECT_THAT(refusal.ErrorMessage, HasSubstr("Pending Queue"));
   EXPECT_THAT(anna_.Sees("All"), ElementsAre("1.2.2", "1.2.1"));
+}
+
+TEST_F(WorkingDayTest, WhatTheDeskHasCorrectedStays) {
+  Scan("OLD", "1.2.1", "20240601");
+  CoPatientStudySeriesRecordService records(desk_.screen);
+  auto patient = *records.GetDetailedPatientRecordWithIssuerAndPatID("OLD", "CITY", true);
+  patient.Name->LastName = "O'Neill";
+  records.SaveAndReturnUpdatedPatientRecord(patient, "", "", false);
+  Scan("OLD", "1.2.2", "20240602");  // the scanner has the old name
+  patient = *records.GetDetailedPatientRecordWithIssuerAndPatID("OLD", "CITY", false);
+  EXPECT_EQ(patient.Name->LastName, "O'Neill");
+  EXPECT_EQ(patient.Studies.size(), 2);
 }
 
 }  // namespace
