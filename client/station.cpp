@@ -50,7 +50,7 @@ Guid LogIn(const Station& station, const std::string& user, const std::string& p
     throw EStationError(existing      ? "The user is logged in already"
                         : locked_out  ? "The account is locked"
                         : deactivated ? "The account is deactivated"
-                        : expired     ? "The password has expired"
+                        : expired     ? "The password is wrong or has expired"
                                       : "Wrong user name or password");
   }
   return Guid::FromText(session).value();

@@ -7,6 +7,7 @@ target_link_libraries(station_below_pictures PUBLIC ${below_imaging})
 add_library(VexdraPictures SHARED ${PROJECT_BINARY_DIR}/empty.cpp)
 target_include_directories(VexdraPictures INTERFACE ${PROJECT_SOURCE_DIR}
   ${PROJECT_BINARY_DIR}/generated)
+target_compile_features(VexdraPictures PUBLIC cxx_std_20)
 target_link_libraries(VexdraPictures PUBLIC Quennic PRIVATE station_imaging station_below_pictures)
 # What users scan, add to a study and read in it, which no picture needs.
 target_sources(VexdraPictures PRIVATE

@@ -47,6 +47,8 @@ def read_list(station, session, service, provider, **values):
 
 
 if __name__ == "__main__":
+    if len(sys.argv) < 4:
+        sys.exit(__doc__)
     library, database, service, *chosen = sys.argv[1:]
     station = Station(library, database)
     try:

@@ -19,11 +19,17 @@ using namespace station;
 
 namespace {
 
+std::shared_ptr<TZRDicomImage> ReadImage(const std::string& path) {
+  auto image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(path));
+  if (!image) throw std::runtime_error(path + " is no image");
+  return image;
+}
+
 class TImageView : public QWidget, private IZRPictureOwner {
  public:
   explicit TImageView(const std::string& path)
       : path_(path),
-        image_(std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(path))),
+        image_(ReadImage(path)),
         state_(TZRDicomPS::CreateFromImage(*image_)),
         picture_(this, image_, /*frame=*/0, state_) {
     setMouseTracking(true);

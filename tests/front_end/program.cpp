@@ -72,7 +72,8 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   std::filesystem::create_directories(folder_ / "made");
   Run("call VolumeProviderService.Add ID=IMAGES BasePath=" + (folder_ / "made").string());
   const std::string session = Run("login admin").output.substr(0, 38);
-  Run("--session " + session + " import " + (folder_ / "in").string());
+  EXPECT_EQ(Run("--session " + session + " import " + (folder_ / "in/").string()).exit_code, 0);
+  EXPECT_EQ(Run("--session " + session + " import " + (folder_ / "out").string()).exit_code, 1);
   std::filesystem::rename(folder_ / "made", folder_ / "mounted");
 
   const Outcome outcome =
@@ -96,6 +97,7 @@ TEST_F(FrontEndTest, FailuresAreToldAndSetTheExitCode) {
       {"call VolumeConfigService.SetupVolumeArray AVolumeRecArray=5", "AVolumeRecArray"},
       {"--session 12 services", "12 is no session"},
       {"dance", "Unknown command dance"},
+      {"import /", "--session"},
       {"describe TNowhere", "The contract has no TNowhere"},
   };
   for (const auto& [arguments, message] : cases) {

@@ -184,7 +184,7 @@ void Run(const Arguments& arguments) {
   } else if (command == "show_disc" && count == 3) {
     ShowDisc(arguments, arguments.command[1], arguments.command[2]);
   } else {
-    throw UsageError("Unknown command " + command);
+    throw UsageError("Unknown command " + command + ", or one that takes other arguments");
   }
 }
 
@@ -203,6 +203,8 @@ int main(int argc, char** argv) {
     std::cerr << error.what() << "\n\nfront_end --help tells more\n";
   } catch (const std::exception& error) {
     std::cerr << error.what() << '\n';
+    if (std::string_view(error.what()).starts_with("EZRSessionNotFound"))
+      std::cerr << "\"front_end … login USER\" prints a session, for --session\n";
   }
   return EXIT_FAILURE;
 }

@@ -68,8 +68,9 @@ void KeepImagesIn(const ServiceConnection& connection, const fs::path& folder) {
 
 void ImportFolder(const ServiceConnection& connection, const fs::path& folder) {
   const auto start = Clock::now();
+  const std::string path = (fs::absolute(folder) / ".").lexically_normal().parent_path();
   CoDBRegenerationService import(connection);
-  import.ImportFolder(fs::absolute(folder).string());
+  import.ImportFolder(path);
   std::int64_t taken = 0, passed = 0;
   std::string file_name;
   StringArray errors;
@@ -79,6 +80,12 @@ void ImportFolder(const ServiceConnection& connection, const fs::path& folder) {
       "Imported {} in {:.1f} s: {} objects are stored, {} files were passed over\n",
       folder.string(), SecondsSince(start), taken, passed);
   for (const std::string& error : errors) std::cout << "  " << error << '\n';
+  // What is said of the folder itself kept the station from going through all of it.
+  const std::string of_folder = "'" + path + "' - ";
+  for (const std::string& error : errors) {
+    if (error.find(of_folder) != std::string::npos)
+      throw std::runtime_error("Not all files of " + path + " were imported");
+  }
 }
 
 void Regenerate(const ServiceConnection& connection) {
