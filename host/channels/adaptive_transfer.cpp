@@ -10,6 +10,7 @@ namespace station {
 namespace {
 
 constexpr double kLongestTime = 2000;  // upper end of the scale of delays, in milliseconds
+constexpr double kClockTick = 15;      // what is faster says nothing about the link
 constexpr int kFirstBackOff = 1000;
 constexpr int kLongestBackOff = 5000;
 
@@ -20,8 +21,7 @@ int Round(double value) {
 }  // namespace
 
 void TZRNetworkTransferEstimator::Execute(int bytes, double milliseconds) {
-  // What is faster than a clock tick or slower than a stalled link says nothing about the link.
-  if (milliseconds < 15 || milliseconds >= 5000) return;
+  if (milliseconds < kClockTick || milliseconds >= 5000) return;  // or the link has stalled
   if (samples_to_come_ > 0) --samples_to_come_;
   const double expected = IsAvailable() && capacity_ > 0 ? bytes / capacity_ : milliseconds;
   // A single outlier moves the estimate by a quarter of what was expected; the rest is noise.
@@ -135,7 +135,8 @@ void TZRNetworkTransferController::Feedback(int bytes, double milliseconds) {
 
   capacity_ = estimator_.ObservedLinkCapacity();
   const double expected = capacity_ > 0 ? bytes / capacity_ : observed_time_;
-  const double congestion = expected > 0 ? observed_time_ / expected : 1;
+  const double congestion =
+      expected > 0 && observed_time_ >= kClockTick ? observed_time_ / expected : 1;
   bandwidth_changed_ = congestion > 1.3;
   start_over_ = observed_time_ > 2 * threshold_ && congestion > 2;
 }

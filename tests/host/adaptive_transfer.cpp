@@ -60,6 +60,16 @@ TEST(AdaptiveTransfer, ALinkThatGivesLessIsWatchedForAWhile) {
   EXPECT_EQ(controller.PacingDelay(), 375);  // half of 2.5 times 300 ms
 }
 
+// Or a link that moves a chunk in no time would hardly ever be used.
+TEST(AdaptiveTransfer, SmallDelaysOfFastChunksAreNoCongestion) {
+  TZRNetworkTransferController controller = Experienced(ZRTransferPriorityBackgroundLow);
+  for (int i = 0; i < 5; ++i) {
+    controller.Feedback(100, 10);  // 1 would be expected
+    controller.Execute();
+    EXPECT_EQ(controller.PacingDelay(), 0);
+  }
+}
+
 TEST(AdaptiveTransfer, AStalledLinkStartsOverAfterAPause) {
   TZRNetworkTransferController controller = Experienced(ZRTransferPriorityBackgroundLow);
   controller.Feedback(10000, 3000);
