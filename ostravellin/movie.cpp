@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <optional>
 #include <stdexcept>
 #include <string_view>
@@ -166,6 +167,26 @@ Movie Encode(const FindPicture& find, MovieForm form, VideoSource* sound,
   return Describe(form, encoder.Count());
 }
 
+// A movie that takes the place of images has to look like them, whatever the encoder made of it.
+void CompareWithImages(const Movie& movie, const std::string& movie_file, const FindPicture& find) {
+  constexpr double kMostDifferent = 10;  // on average, of 255
+  const std::size_t size = std::size_t(movie.columns) * movie.rows * 3;
+  std::vector<std::uint8_t> shown(size), meant(size);
+  Film film{VideoSource(movie_file)};
+  for (const int number : {0, movie.frames / 2, movie.frames - 1}) {
+    CopyColors(film.Picture(number), movie.columns, movie.rows, shown.data());
+    if (const AVFrame* image = find(number)) {
+      CopyColors(*image, movie.columns, movie.rows, meant.data());
+    }
+    const auto difference = std::transform_reduce(
+        shown.begin(), shown.end(), meant.begin(), std::int64_t(0), std::plus(),
+        [](int a, int b) { return std::int64_t(std::abs(a - b)); });
+    if (static_cast<double>(difference) > kMostDifferent * static_cast<double>(size)) {
+      throw std::runtime_error("Frame " + std::to_string(number) + " came out wrong");
+    }
+  }
+}
+
 }  // namespace
 
 bool FitsMovie(int columns, int rows) {
@@ -189,7 +210,9 @@ Movie ConvertMovie(const std::string& file, const std::string& movie_file) {
 
 Movie EncodeMovie(const FindPicture& find, double frame_time, VideoSource* sound,
                   const std::string& movie_file) {
-  return Encode(find, {.frame_time = frame_time}, sound, movie_file);
+  const Movie movie = Encode(find, {.frame_time = frame_time}, sound, movie_file);
+  CompareWithImages(movie, movie_file, find);
+  return movie;
 }
 
 }  // namespace ostravellin

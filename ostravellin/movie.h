@@ -23,7 +23,8 @@ struct Movie {
 Movie ConvertMovie(const std::string& file, const std::string& movie_file);
 
 // Makes one of pictures, which are asked for from 0 until there is none. All have the size of the
-// first, with even sides. `sound`: a video whose sound goes with them; null for none.
+// first, with even sides. `sound`: a video whose sound goes with them; null for none. Throws
+// std::runtime_error also when the movie doesn't look like them.
 using FindPicture = std::function<const AVFrame*(int number)>;
 Movie EncodeMovie(const FindPicture& find, double frame_time, VideoSource* sound,
                   const std::string& movie_file);

@@ -2,8 +2,11 @@
 
 #include <stdexcept>
 
+#include "ostravellin/packets.h"
+
 extern "C" {
 #include <libavutil/frame.h>
+#include <libavutil/imgutils.h>
 #include <libswscale/swscale.h>
 }
 
@@ -42,6 +45,18 @@ void Scaler::Scale(const AVFrame& from, AVFrame& to) {
                              IsFullRange(to, to_full), brightness, contrast, saturation);
   }
   sws_scale(context_, from.data, from.linesize, 0, from.height, to.data, to.linesize);
+}
+
+// The scaler leaves out the last pixels of rows that follow each other without a gap.
+void CopyColors(const AVFrame& picture, int width, int height, std::uint8_t* pixels) {
+  const FrameOwner scaled(av_frame_alloc());
+  scaled->format = AV_PIX_FMT_BGR24;
+  scaled->width = width;
+  scaled->height = height;
+  Check(av_frame_get_buffer(scaled.get(), 0), "No memory for a picture");
+  Scaler().Scale(picture, *scaled);
+  const int row_length = width * 3;
+  av_image_copy_plane(pixels, row_length, scaled->data[0], scaled->linesize[0], row_length, height);
 }
 
 }  // namespace ostravellin

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 struct AVFrame;
 struct SwsContext;
 
@@ -23,5 +25,8 @@ class Scaler {
  private:
   SwsContext* context_ = nullptr;
 };
+
+// Blue, green and red bytes of a picture in this size. Throws std::runtime_error.
+void CopyColors(const AVFrame& picture, int width, int height, std::uint8_t* pixels);
 
 }  // namespace ostravellin

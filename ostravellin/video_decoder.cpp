@@ -13,10 +13,6 @@
 #include "ostravellin/packets.h"
 #include "ostravellin/scaler.h"
 
-extern "C" {
-#include <libavutil/imgutils.h>
-}
-
 namespace ostravellin {
 namespace {
 
@@ -64,18 +60,6 @@ class WaitingFilms {
   std::vector<OpenFilm> films_;  // the one that has waited longest first
 };
 
-// The scaler leaves out the last pixels of rows that follow each other without a gap.
-void Scale(const AVFrame& picture, int width, int height, std::uint8_t* pixels) {
-  const FrameOwner scaled(av_frame_alloc());
-  scaled->format = AV_PIX_FMT_BGR24;
-  scaled->width = width;
-  scaled->height = height;
-  Check(av_frame_get_buffer(scaled.get(), 0), "No memory for a picture");
-  Scaler().Scale(picture, *scaled);
-  const int row_length = width * 3;
-  av_image_copy_plane(pixels, row_length, scaled->data[0], scaled->linesize[0], row_length, height);
-}
-
 }  // namespace
 
 void DecodeVideoFrame(_DcmFileFormatHnd* object, int number, std::uint8_t* pixels) {
@@ -97,7 +81,7 @@ void DecodeVideoFrame(_DcmFileFormatHnd* object, int number, std::uint8_t* pixel
   } else {
     film = std::make_unique<Film>(VideoSource(object));
   }
-  Scale(film->Picture(number), columns, rows, pixels);
+  CopyColors(film->Picture(number), columns, rows, pixels);
   film->ReadFrom(nullptr);
   const bool is_known = std::ranges::any_of(video.identity, std::identity());
   if (is_known) waiting.Keep({video, std::move(film), Clock::now()});

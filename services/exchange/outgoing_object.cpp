@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/dicom_file_system.h"
@@ -106,6 +107,7 @@ std::shared_ptr<TZRDicomPS> LatestState(DbClient& db, const std::string& sop_uid
 }
 
 void BurnStates(DbClient& db, const std::shared_ptr<TZRDicomImage>& image) {
+  if (IsVideoTransferSyntax(image->TransferSyntax())) return;  // nothing can be burnt into them
   const std::string study_uid = image->StudyAttribute.StudyInstanceUID();
   TZRSpineLabelingRepository labels;
   for (OpenQuery row(db, {kSpineLabelsSql, study_uid}); row.Fetch();) {
