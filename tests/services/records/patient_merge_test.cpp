@@ -4,6 +4,8 @@
 
 #include "contract/patient_merge_service.h"
 #include "contract/patient_study_series_record_service.h"
+#include "data/dicomtypes/dicom_dates.h"
+#include "foundation/dates.h"
 #include "tests/services/records/storing_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
@@ -20,6 +22,7 @@ class PatientMergeTest : public StoringTest {
     const auto object = image.Make();
     object->PatientAttribute.IssuerOfPatientID = "CITY";
     object->StudyAttribute.AccessionNumber = accession_number;
+    object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
     Store(*object);
   }
 
@@ -82,6 +85,7 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   Insert("STUDYTOPROCEDURECODEMAP", {{"INTERNALSTUDYID", 500}, {"PROCCODEID", 7}});
   CTImage image;
   image.PatientID = "OLD";
+  image.PatientsName = "Roe^Jane";
   Import(image, "A1");
   AddStudy(502, "NEW", {{"ACCESSIONNUMBER", "A4"}});
   CTImage second = image;
@@ -147,6 +151,7 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   image.StudyInstanceUID = Uid(500);
   Import(image, "A1");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE FAMILYNAME = 'Doe'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PATIENTID = 'NEW'"), 4);
   EXPECT_EQ(Number("SELECT NUMIMAGES FROM STUDYDETAILCOUNT WHERE INTERNALSTUDYID = 500"), 2);
 }
