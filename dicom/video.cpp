@@ -62,10 +62,15 @@ std::shared_ptr<TZRDicomObject> TranscodeDicomToMedia(std::shared_ptr<TZRDicomOb
 
 PixelBuffer ReadVideoFrame(const TZRImageAttribute& video, int frame) {
   const auto read = MediaFunction<decltype(DCMReadVideoFrame)>("DCMReadVideoFrame");
-  PixelBuffer pixels(video.FrameLength());
+  const std::size_t count = std::size_t(video.Columns()) * video.Rows();
+  PixelBuffer pixels(count * 3);
   if (!read(video.File()->Handle(), frame, pixels.data())) {
     throw EInvalidDICOM("The video has no frame " + std::to_string(frame) +
                         " that can be shown: " + MediaError());
+  }
+  if (video.SamplesPerPixel() == 1) {
+    for (std::size_t i = 0; i < count; ++i) pixels[i] = pixels[i * 3 + 1];
+    pixels.resize(count);
   }
   return pixels;
 }
@@ -80,6 +85,7 @@ void SplitVideo(_DcmFileFormatHnd* object) {
   std::vector<PixelBuffer> frames(video.NumberOfFrames());
   for (std::size_t i = 0; i < frames.size(); ++i) {
     frames[i] = ReadVideoFrame(video, static_cast<int>(i));
+    if (!video.IsColor()) continue;
     DcmBGRtoRGB(frames[i].data(), /*in_place=*/true, video.Rows(), video.Columns() * 3,
                 video.Columns(), nullptr, 8);
   }
@@ -90,7 +96,8 @@ void SplitVideo(_DcmFileFormatHnd* object) {
   }
   DCMSetDICOMXferEnum(object, QUENNIC_SYNTAX_NATIVE_FRAMES);
   DcmItem* const dataset = DCMGetDICOMDataset(object);
-  DCMSetDICOMTagStr(dataset, 0x0028, 0x0004, "RGB");
+  DCMSetDICOMTagStr(dataset, 0x0028, 0x0004, video.PhotometricInterpretation().c_str());
+  DCMSetDICOMTagUint16(dataset, 0x0028, 0x0002, video.SamplesPerPixel());
   DCMSetDICOMTagUint16(dataset, 0x0028, 0x0006, 0);
 }
 

@@ -15,6 +15,7 @@ class DicomFilm {
   // Throws std::runtime_error for an image of which a video would lose more than sharpness.
   explicit DicomFilm(_DcmFileFormatHnd* object);
 
+  bool IsGray() const { return samples_ == 1; }
   // ms from one frame to the next, on average.
   double FrameTime() const;
   // From 0; null behind the last. It stays until the next call. Throws std::runtime_error for a

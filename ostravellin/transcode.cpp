@@ -31,6 +31,14 @@ _DcmFileFormatHnd* WithMovie(_DcmFileFormatHnd* object, const Movie& movie,
   return video.release();
 }
 
+// Says that the movie's colors are none, and how its grays are seen, for who changes that.
+void KeepGray(DcmItem* dataset) {
+  DCMSetDICOMTagStr(dataset, 0x0008, 0x9205, "MONOCHROME");
+  if (DCMTagItemPresent(dataset, 0x0028, 0x1051)) return;
+  DCMSetDICOMTagStr(dataset, 0x0028, 0x1050, "127");
+  DCMSetDICOMTagStr(dataset, 0x0028, 0x1051, "256");
+}
+
 }  // namespace
 }  // namespace ostravellin
 
@@ -65,6 +73,7 @@ bool DCMTranscodeJpegOrJpeg2000LossyToMedia(_DcmFileFormatHnd* object, _DcmFileF
     const Movie movie = EncodeMovie([&](int number) { return film.Find(number); }, film.FrameTime(),
                                     nullptr, movie_file.Path());
     *video = WithMovie(object, movie, movie_file.Path());
+    if (film.IsGray()) KeepGray(DCMGetDICOMDataset(*video));
     movie_file.HandOver(work_file);
   });
 }

@@ -87,6 +87,12 @@ bool IsVideo(const TZRImageAttribute& image) {
   return IsVideoTransferSyntax(DCMGetDICOMXferEnum(image.File()->Handle()));
 }
 
+// All videos have colors, but some show only gray.
+bool IsGrayVideo(const TZRImageAttribute& image) {
+  constexpr DcmTagKey kPixelPresentation{0x0008, 0x9205};
+  return IsVideo(image) && image.GetTagStr(kPixelPresentation) == "MONOCHROME";
+}
+
 }  // namespace
 
 TZRImageAttribute::TZRImageAttribute(std::shared_ptr<DicomFile> file, bool is_enhanced)
@@ -99,14 +105,17 @@ int TZRImageAttribute::NumberOfFrames() const {
 bool TZRImageAttribute::IsColor() const {
   constexpr std::array kColor = {"RGB",     "YBR_FULL", "YBR_FULL_422", "YBR_PARTIAL_422",
                                  "YBR_ICT", "YBR_RCT",  "PALETTE COLOR"};
-  return std::ranges::count(kColor, GetTagStr({0x0028, 0x0004})) > 0 || IsVideo(*this);
+  if (IsVideo(*this)) return !IsGrayVideo(*this);
+  return std::ranges::count(kColor, GetTagStr({0x0028, 0x0004})) > 0;
 }
 
 std::string TZRImageAttribute::PhotometricInterpretation() const {
+  if (IsGrayVideo(*this)) return "MONOCHROME2";
   return IsColor() ? "RGB" : GetTagStr({0x0028, 0x0004});
 }
 
 int TZRImageAttribute::SamplesPerPixel() const {
+  if (IsGrayVideo(*this)) return 1;
   return IsColor() ? 3 : std::max<int>(GetTagUint16({0x0028, 0x0002}), 1);
 }
 

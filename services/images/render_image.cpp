@@ -119,9 +119,10 @@ Presentation ChoosePresentation(const LoadedImage& loaded, const StoredPresentat
     presentation.VOILUTFunction = "LINEAR";  // who has the pixels has switched it off
   }
   presentation.ClampedWindow = request.ClampMode;
-  if (request.DoCacheImageOutput && !IsVideo(image)) {
-    ChooseWindow(request, image, frame, presentation);
-  }
+  // Who asks for videos often names no window.
+  const bool has_window =
+      !IsVideo(image) || (frame.SamplesPerPixel == 1 && request.WindowWidth > 0);
+  if (request.DoCacheImageOutput && has_window) ChooseWindow(request, image, frame, presentation);
   return presentation;
 }
 
@@ -250,11 +251,12 @@ void DescribeImage(const TZRDicomImage& image, const TImageRequestInfo& request,
   }
 }
 
-// Who asks for a video's frames one by one gets them in their own colors and keeps none of them. A
-// video runs whether or not it says so.
+// Who asks for a video's frames one by one gets them in their own colors, where it has any, and
+// keeps none of them. A video runs whether or not it says so.
 void DescribeVideo(const TZRImageAttribute& video, RenderedImage& result) {
   result.IsCineLoopImage = true;
   if (result.CineDuration == 0) result.CineDuration = video.NumberOfFrames() * video.FrameTime();
+  if (!video.IsColor()) return;
   result.WindowWidth = 256;
   result.WindowCenter = 127;
 }

@@ -252,6 +252,17 @@ TEST_F(DicomImportTest, AFilmThatBecameAVideoIsStillDrawnOn) {
     EXPECT_EQ(answer.Lines.size(), frame == kMarked ? 1 : 0);
   }
 
+  // The film was gray: its brightness can be changed as before.
+  request.ImageFrameNumber = 10;
+  request.UseDefaultWindowLevelValues = false;
+  request.WindowCenter = 100;
+  request.WindowWidth = 50;
+  const Answer bright = GetImage(request);
+  EXPECT_NEAR(bright.Gray(30, 50), 128, 12);
+  EXPECT_EQ(bright.WindowWidth, 50);
+  request.ImageFrameNumber = 14;
+  EXPECT_GT(GetImage(request).Gray(30, 50), 250);
+
   // A front end that draws itself has the video from a file or from the station.
   for (const auto& video : {ReadDicomObject(stored_film.string()),
                             ReadDicomObject(ToBinary(ReadWholeFile(stored_film)))}) {
