@@ -11,7 +11,7 @@ import os
 import struct
 import sys
 
-from station import Reader, Station
+from station import Fault, Reader, Station
 
 
 def text(value):
@@ -46,19 +46,27 @@ def read_list(station, session, service, provider, **values):
     return list(RowReader(answer["Result"], 0).rows())
 
 
-if __name__ == "__main__":
-    if len(sys.argv) < 4:
-        sys.exit(__doc__)
-    library, database, service, *chosen = sys.argv[1:]
+def main(library, database, service, provider=None, *values):
     station = Station(library, database)
     try:
         session = station.call(None, "Login", "Login", UserName="admin", KickOffExisting=True,
-                               UserPassword=os.environ["STATION_PASSWORD"])["Result"]
-        if chosen:
-            values = dict(value.split("=", 1) for value in chosen[1:])
-            for row in read_list(station, session, service, chosen[0], **values):
+                               UserPassword=os.environ.get("STATION_PASSWORD"))["Result"]
+        if not session:
+            raise Fault("Wrong password")
+        if provider:
+            chosen = dict(value.split("=", 1) for value in values)
+            for row in read_list(station, session, service, provider, **chosen):
                 print(row)
         else:
             print(*station.call(session, service, "AS_GetProviderNames")["Result"], sep="\n")
     finally:
         station.close()
+
+
+if __name__ == "__main__":
+    if len(sys.argv) < 4:
+        sys.exit(__doc__)
+    try:
+        main(*sys.argv[1:])
+    except Fault as fault:
+        sys.exit(str(fault))
