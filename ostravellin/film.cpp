@@ -120,7 +120,8 @@ void Film::FindKeyPackets() {
         parser && (parser->picture_structure == AV_PICTURE_STRUCTURE_TOP_FIELD ||
                    parser->picture_structure == AV_PICTURE_STRUCTURE_BOTTOM_FIELD);
     const bool is_key = packet->flags & AV_PKT_FLAG_KEY;
-    if (is_field || (number == 0 && !is_key)) {
+    const bool is_cut = packet->flags & AV_PKT_FLAG_DISCARD;  // decoded, but not shown
+    if (is_field || is_cut || (number == 0 && !is_key)) {
       keys_.clear();
       return;
     }

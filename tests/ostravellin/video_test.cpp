@@ -60,11 +60,18 @@ class Video : public testing::Test {
 constexpr int kShades = 16, kStep = 13, kBlack = 16;
 
 TEST_F(Video, ShowsTheFrameThatIsAskedForInAnyOrder) {
-  constexpr std::pair<const char*, const char*> kForms[] = {
-      {"mpeg2video", nullptr}, {"mpeg2video", "mpeg"}, {"libx264", nullptr}, {"libx264", "mp4"}};
-  for (const auto& [encoder, container] : kForms) {
-    SCOPED_TRACE(std::string(encoder) + (container ? container : ""));
-    const std::string stream =
+  constexpr struct {
+    const char* encoder;
+    const char* container = nullptr;
+    int cut = 0;  // first pictures that somebody has left out without encoding the others anew
+  } kForms[] = {{"mpeg2video"},
+                {"mpeg2video", "mpeg"},
+                {"libx264"},
+                {"libx264", "mp4"},
+                {"libx264", "mp4", 10}};
+  for (const auto& [encoder, container, cut] : kForms) {
+    SCOPED_TRACE(std::string(encoder) + (container ? container : "") + std::to_string(cut));
+    std::string stream =
         EncodeVideo({.encoder = encoder, .frames = 200, .most_between = 2, .container = container},
                     [](AVFrame& frame, int number) {
                       const int middle = frame.width / 2;
@@ -73,17 +80,25 @@ TEST_F(Video, ShowsTheFrameThatIsAskedForInAnyOrder) {
                       for (const int plane : {1, 2}) Fill(frame, plane, 0, middle, 128);
                     });
     if (stream.empty()) continue;  // an encoder that not every libavcodec has
+    if (cut > 0) {                 // where the list of edits has the film begin
+      constexpr int kFrameTime = 512;
+      const int begin = (cut + 2) * kFrameTime;  // B-pictures take two more
+      const std::size_t place = stream.find("elst") + 16;
+      stream[place + 2] = static_cast<char>(begin >> 8);
+      stream[place + 3] = static_cast<char>(begin & 0xFF);
+    }
     Save(stream);
     for (const int number : {150, 151, 152, 199, 100, 99, 0, 1, 47, 48, 49, 60, 61, 187, 12, 170}) {
-      const std::vector<Color> shown = Show(number);
+      if (number < cut) continue;
+      const std::vector<Color> shown = Show(number - cut);
       ASSERT_EQ(shown.size(), 2u) << number;
       const auto shade = [](const Color& color) {
         return (color[0] * 219 / 255 + kStep / 2) / kStep;
       };
       EXPECT_EQ(shade(shown[0]) + kShades * shade(shown[1]), number);
     }
-    EXPECT_TRUE(Show(200).empty());
-    EXPECT_FALSE(Show(199).empty());
+    EXPECT_TRUE(Show(200 - cut).empty());
+    EXPECT_FALSE(Show(199 - cut).empty());
   }
 }
 
