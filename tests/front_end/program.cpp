@@ -14,6 +14,7 @@ namespace {
 
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
+using ::testing::Not;
 
 class FrontEndTest : public ::testing::Test {
  protected:
@@ -72,7 +73,13 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   std::filesystem::create_directories(folder_ / "made");
   Run("call VolumeProviderService.Add ID=IMAGES BasePath=" + (folder_ / "made").string());
   const std::string session = Run("login admin").output.substr(0, 38);
-  EXPECT_EQ(Run("--session " + session + " import " + (folder_ / "in/").string()).exit_code, 0);
+  WriteWholeFile(folder_ / "in/README", "What is on this disc");
+  WriteWholeFile(folder_ / "in/cut.dcm", ReadWholeFile(folder_ / "in/ct.dcm").substr(0, 1000));
+  const Outcome import = Run("--session " + session + " import " + (folder_ / "in/").string());
+  EXPECT_EQ(import.exit_code, 0);
+  EXPECT_THAT(import.output, AllOf(HasSubstr("3 objects are stored, 2 files were passed over\n"
+                                             "  No DICOM files: 1,"),
+                                   HasSubstr("in/cut.dcm' - error was"), Not(HasSubstr("README"))));
   EXPECT_EQ(Run("--session " + session + " import " + (folder_ / "out").string()).exit_code, 1);
   std::filesystem::rename(folder_ / "made", folder_ / "mounted");
 

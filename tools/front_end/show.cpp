@@ -5,6 +5,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <iostream>
 #include <thread>
@@ -54,6 +55,14 @@ void WriteAll(const Station& station, const Guid& session, const std::vector<Sho
                            pictures.string(), SecondsSince(start));
 }
 
+// Discs bring programs and texts of their own.
+bool IsNoDicomFile(const std::string& error) {
+  constexpr std::string_view kBetween = "' - error was 'Cannot read Dicom File ";
+  const std::size_t at = error.find(kBetween);
+  return at != std::string::npos &&
+         error.substr(0, at + 1).ends_with("'" + error.substr(at + kBetween.size()));
+}
+
 }  // namespace
 
 void KeepImagesIn(const ServiceConnection& connection, const fs::path& folder) {
@@ -79,7 +88,10 @@ void ImportFolder(const ServiceConnection& connection, const fs::path& folder) {
   std::cout << fmt::format(
       "Imported {} in {:.1f} s: {} objects are stored, {} files were passed over\n",
       folder.string(), SecondsSince(start), taken, passed);
-  for (const std::string& error : errors) std::cout << "  " << error << '\n';
+  const auto others = std::ranges::stable_partition(errors, IsNoDicomFile);
+  if (const auto count = errors.size() - others.size(); count > 0)
+    std::cout << "  No DICOM files: " << count << ", which the log names\n";
+  for (const std::string& error : others) std::cout << "  " << error << '\n';
   // What is said of the folder itself kept the station from going through all of it.
   const std::string of_folder = "'" + path + "' - ";
   for (const std::string& error : errors) {
