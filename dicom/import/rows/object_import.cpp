@@ -1,5 +1,6 @@
 #include "dicom/import/rows/object_import.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -317,6 +318,12 @@ bool ObjectImport::IsObjectInfoNewer(TDateTime stored) const {
 bool ObjectImport::TrustsDatabase() const {
   return !options_.update_rows ||
          Configuration().System().RelyUponDBInfoWhenProcessingDicomObject.GetValue();
+}
+
+bool ObjectImport::RepeatsWhatWasShown() const {
+  static constexpr std::string_view kWrittenByReaders[] = {"AU", "DOC", "KO", "PR", "SR"};
+  return !options_.process_all &&
+         std::ranges::count(kWrittenByReaders, object_.SeriesAttribute.Modality()) > 0;
 }
 
 Precedence ObjectImport::Compare(const DbRow& row, const char* time_stamp) const {

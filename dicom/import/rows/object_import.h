@@ -60,6 +60,9 @@ class ObjectImport {
   // By the row's time stamp.
   Precedence Compare(const DbRow& row, const char* time_stamp) const;
   bool TrustsDatabase() const;
+  // Reports, states and the like tell of patient and study what their writer's screen did, which
+  // may have been corrected since.
+  bool RepeatsWhatWasShown() const;
 
   // Whether the row's value stays what it is.
   static bool RowWins(const DbRow& row, const char* column, Precedence precedence);

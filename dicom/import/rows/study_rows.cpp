@@ -53,7 +53,10 @@ void ObjectImport::ProcessStudyInfo() {
   // institution.
   const bool is_ordered =
       study_->AsString("HL7UPDATED") == "Y" || !study_->IsNull("INTERNALSTUDYTYPEID");
-  const Precedence texts = is_ordered && precedence.object_wins ? kRowFirst : precedence;
+  // Who reads a study may change its people and codes with his report, but not what it is.
+  const Precedence people = is_ordered && precedence.object_wins ? kRowFirst : precedence;
+  const Precedence texts =
+      study_->IsStored() && RepeatsWhatWasShown() && people.object_wins ? kRowFirst : people;
   ExchangeAll(*study_, attribute, kStudyColumns, texts);
   std::string diagnosis = attribute.SuspectedDiagnosis();
   if (Exchange(*study_, "SUSPECTEDDIAGNOSIS", diagnosis, texts)) {
@@ -76,9 +79,9 @@ void ObjectImport::ProcessStudyInfo() {
   Exchange(*study_, "ACCESSIONNUMBER", attribute.AccessionNumber, kRowStays);
   result.study_group.StudyInstanceUID = study_->AsString("STUDYINSTANCEUID");
 
-  ProcessStudyPlayers(is_locked && texts.object_wins ? kRowFirst : texts);
-  ProcessCodes(StudyCodes::Procedures, texts);
-  ProcessCodes(StudyCodes::Diagnoses, texts);
+  ProcessStudyPlayers(is_locked && people.object_wins ? kRowFirst : people);
+  ProcessCodes(StudyCodes::Procedures, people);
+  ProcessCodes(StudyCodes::Diagnoses, people);
 }
 
 // The study's times are kept in its own UTC offset.

@@ -4,6 +4,8 @@
 #include "contract/reportinfo.h"
 #include "contract/sign_report_service.h"
 #include "contract/template_manager_service.h"
+#include "data/dicomtypes/dicom_dates.h"
+#include "foundation/dates.h"
 #include "host/server_connection.h"
 #include "services/reports/signing.h"
 #include "tests/services/reports/report_test.h"
@@ -56,12 +58,19 @@ TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
   report->SetReportData(document);
   Store(*report);
 
-  // A colleague changes it, while the patient's name is corrected.
+  // A colleague changes it, while patient and study are corrected.
   Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'Möller'");
+  Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'City Clinic', STUDYDESCRIPTION = 'Thorax'");
+  report->StudyAttribute.InstitutionName = "Elsewhere";
+  report->StudyAttribute.StudyDescription = "Knee";
   report->CreateRevisedVersion();
+  report->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
   const std::string changed = report->SeriesObjectAttribute.SOPInstanceUID();
-  EXPECT_EQ(StoreObject(*report, {.update_rows = false}).status, TStoreStatus::ssSuccess);
+  Store(*report);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE FAMILYNAME = 'Möller'"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INSTITUTIONNAME = 'City Clinic'"
+                   " AND STUDYDESCRIPTION = 'Thorax'"),
+            1);
 
   // It is about another study, too.
   Insert("PATIENTSTUDY", {{"STUDYINSTANCEUID", "1.2.3.2"},
