@@ -196,9 +196,9 @@ HttpResponse TZRAzureBlobStorage::Exchange(const HttpRequest& request,
   channel->Priority = transfer.urgency == TransferUrgency::Foreground
                           ? TZRNetworkTransferPriority::ZRTransferPriorityForeground
                           : TZRNetworkTransferPriority::ZRTransferPriorityBackgroundHigh;
-  // Other volumes and users are waiting.
+  // Other volumes and users are waiting. Only what was uploaded may take the account a while.
   channel->ConnectTimeout = std::chrono::seconds(10);
-  channel->SendReceiveTimeout = std::chrono::minutes(1);
+  channel->SendReceiveTimeout = std::chrono::seconds(request.body_size > 0 ? 60 : 15);
   channel->RetriesAfterSilence = false;
   try {
     HttpResponse response = channel->Dispatch(

@@ -10,6 +10,7 @@
 #include "foundation/log.h"
 #include "host/channels/tcp_server.h"
 #include "host/exceptions.h"
+#include "host/station_task.h"
 #include "platform/fold_case.h"
 #include "platform/rpc/exceptions.h"
 
@@ -33,7 +34,8 @@ TZRWinInetHTTPChannel::TZRWinInetHTTPChannel(std::string target_url)
     : target_url_(std::move(target_url)) {
   client_.user_agent = "Tolvane Tessarondel";
   client_.on_progress = [this] {
-    if (terminated_ || Stop.stop_requested() || (TerminateIfClientAborts && IsServedClientGone())) {
+    if (terminated_ || Stop.stop_requested() || (ends_with_station_ && IsStationStopping()) ||
+        (TerminateIfClientAborts && IsServedClientGone())) {
       throw ETransferTerminated("Transfer is terminated.");
     }
   };
@@ -44,6 +46,8 @@ HttpResponse TZRWinInetHTTPChannel::Dispatch(const HttpRequest& request,
                                              bool abort_on_error) {
   if (request.url.empty()) throw EROException("Unspecified TargetURL");
   terminated_ = false;
+  ends_with_station_ =
+      Priority != TZRNetworkTransferPriority::ZRTransferPriorityForeground && !IsStationStopping();
   const auto content_type = request.headers.find("Content-Type");
   const bool adds_parts = OnSendMIMEPart && content_type != request.headers.end() &&
                           FoldCase(content_type->second).starts_with("MULTIPART/");

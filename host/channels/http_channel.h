@@ -20,7 +20,8 @@ class TZRWinInetHTTPChannel : public TransportChannel {
 
   std::chrono::milliseconds ConnectTimeout{30000};
   std::chrono::milliseconds SendReceiveTimeout{300000};  // without any byte transferred
-  // Large background transfers yield to others with the same host.
+  // Large background transfers yield to others with the same host, and all end when the station
+  // stops.
   TZRNetworkTransferPriority Priority = TZRNetworkTransferPriority::ZRTransferPriorityForeground;
 
   // How often an exchange is repeated when the connection fails, unless the server may have done
@@ -69,6 +70,7 @@ class TZRWinInetHTTPChannel : public TransportChannel {
   const std::string target_url_;
   HttpClient client_;
   std::atomic<bool> terminated_ = false;
+  bool ends_with_station_ = false;
   RetryBudget retries_{"TZRWinInetHTTPChannel"};
 };
 

@@ -1,10 +1,14 @@
 #include "host/station_task.h"
 
 #include <atomic>
+#include <future>
 #include <stdexcept>
 #include <thread>
 
+#include "foundation/exceptions.h"
+#include "host/channels/http_channel.h"
 #include "tests/host/station_test.h"
+#include "tests/support/http_server.h"
 
 namespace station {
 namespace {
@@ -53,6 +57,26 @@ TEST_F(StationTaskTest, TasksRepeatWhateverOthersDoUntilTheStationStops) {
   const int steps_then = steps;
   std::this_thread::sleep_for(50ms);
   EXPECT_EQ(steps, steps_then);
+}
+
+TEST_F(StationTaskTest, TransfersInTheBackgroundDontKeepTheStationFromStopping) {
+  std::promise<void> asked, over;
+  const HttpServer server([&](const HttpServer::Request&) {
+    asked.set_value();
+    over.get_future().wait();
+    return std::string();
+  });
+  auto transfer = std::async(std::launch::async, [&] {
+    TZRWinInetHTTPChannel channel;
+    channel.Priority = TZRNetworkTransferPriority::ZRTransferPriorityBackgroundHigh;
+    channel.Dispatch(
+        {.url = server.Url()}, [](std::uint64_t, std::span<const std::byte>) {},
+        /*abort_on_error=*/false);
+  });
+  asked.get_future().wait();
+  TerminateHandler();
+  EXPECT_THROW(transfer.get(), ETransferTerminated);
+  over.set_value();
 }
 
 }  // namespace
