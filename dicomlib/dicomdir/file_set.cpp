@@ -82,7 +82,7 @@ OFCondition FileSet::save() {
   DcmMetaInfo& meta = *getDirFileFormat().getMetaInfo();
   DcmDataset& dataset = getDataset();
   insertMediaSOPUID(meta);
-  OFCondition result = getDirFileFormat().validateMetaInfo(kSyntax);
+  OFCondition result = getDirFileFormat().validateMetaInfo(kSyntax, EWM_fileformat);
   if (result.bad()) return result;
 
   Replacement file(folder_ / kFileName);

@@ -260,7 +260,7 @@ TEST_F(FileSet, IsSharedWithDcmtk) {
   }
   const Lines ours = list(0x0004, 0x1500);
   EXPECT_TRUE(DCMWriteDicomDir(directory.get()));
-  EXPECT_EQ(run("dcmftest DICOMDIR && dcmdump DICOMDIR"), 0);
+  EXPECT_EQ(run("dcmftest DICOMDIR && dcmdump DICOMDIR | grep =MediaStorageDirectoryStorage"), 0);
 
   // DCMTK adds a file to ours, and makes one that we read.
   fs::copy(folder / "IM3", folder / "IM4");
