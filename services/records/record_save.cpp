@@ -172,7 +172,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
       kStudyRecords.Update(db, row, columns);
       // Studies of two patients are never read as one.
       if (study.InternalPatientID != before.InternalPatientID) {
-        Call(db, "LEAVE_STUDYGROUP", {{"STUDY", key}});
+        Call(db, "SPLIT_STUDYGROUP", {{"STUDY", key}});
       }
     } else {
       if (key > 0) columns.push_back({"INTERNALSTUDYID", key});

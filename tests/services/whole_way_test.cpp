@@ -13,6 +13,7 @@
 #include "contract/ris_study_info_service.h"
 #include "contract/setup_hp_service.h"
 #include "contract/sign_report_service.h"
+#include "contract/study_group_service.h"
 #include "contract/study_match_service.h"
 #include "contract/wadolibrary.h"
 #include "data/dicomtypes/dicom_dates.h"
@@ -35,6 +36,7 @@ using testing::Contains;
 using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::Not;
 using testing::SizeIs;
 
@@ -143,6 +145,14 @@ class WholeWayTest : public PracticeTest {
     truth_["CT Chest"] = {"P1 HUBER^ANNA", "2 CT", "COMPLETED"};
     truth_["X-ray Chest"] = {"P1 HUBER^ANNA", "1 CR", "COMPLETED"};
     Everywhere();
+  }
+
+  // One report is to tell of both.
+  void AreReadTogether() {
+    CoStudyGroupService groups(admin_);
+    const TStudyGroupRecords both = groups.GetPatientStudyGroupCandidateRecords(anna_);
+    EXPECT_THAT(both, SizeIs(2));
+    EXPECT_EQ(groups.SetStudyGroupRecords(both, "", "", false).ErrorMessage, "");
   }
 
   // Her radiologist likes to see a CT on two monitors, with earlier ones on the second.
@@ -268,6 +278,7 @@ class WholeWayTest : public PracticeTest {
     EXPECT_TRUE(CoSignReportService(reader_).ScheduleSignReportTask(
         ct_, report->SeriesObjectAttribute.SOPInstanceUID(), "", 0, true, true, false));
     truth_["CT Chest"] = {"P1 HUBER^ANNA", "7 AU,CT,PR,SR", "SIGNED"};
+    truth_["X-ray Chest"].Status = "SIGNED";
     Everywhere();
     EXPECT_THAT(CoSignReportService(colleague_).GetReportsToSignList(ct_),
                 ElementsAre(testing::Field(&TSignReportInfo::IsVerified, true)));
@@ -391,6 +402,7 @@ class WholeWayTest : public PracticeTest {
     }
   }
 
+  // The report told of her, so somebody has to read it again.
   void XRayIsSomebodyElses() {
     CoPatientStudySeriesRecordService records(admin_);
     TPatientRecord berta;
@@ -403,12 +415,14 @@ class WholeWayTest : public PracticeTest {
     TDetailedStudyRecord study = *records.GetDetailedStudyRecordWithStudyUID(x_ray_);
     study.InternalPatientID = owner;
     records.SaveAndReturnUpdatedStudyRecord(study, 0, "");
-    truth_["X-ray Chest"].Patient = "P2 BERGER^BERTA";
+    truth_["X-ray Chest"] = {"P2 BERGER^BERTA", "1 CR", "COMPLETED"};
     Everywhere();
     for (const ServiceConnection& screen : {reader_, colleague_}) {
       EXPECT_THAT(Texts(Show(screen, x_ray_, "P2")),
                   AllOf(Contains(HasSubstr("BERGER")), Each(Not(HasSubstr("ANNA")))));
     }
+    EXPECT_THAT(CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", x_ray_).ReportInfoList,
+                IsEmpty());
   }
 
   // The last image came after the backup, and is there again from its file.
@@ -463,6 +477,7 @@ TEST_F(WholeWayTest, OfAPatient) {
   IsRegisteredAndInsured();
   IsOrderedForCTAndXRay();
   HasHerImagesTaken();
+  AreReadTogether();
   HangsBesideLastYear();
   IsMeasured();
   IsDictated();

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "contract/patient_study_series_record_service.h"
 #include "contract/study_group_service.h"
 #include "tests/services/records/storing_test.h"
 #include "tests/support/at_once.h"
@@ -67,6 +68,29 @@ TEST_F(StudyGroupTest, HasOneStatusPriorityAndReader) {
   EXPECT_EQ(Number("SELECT MAX(STATUSORDER) FROM PATIENTSTUDY WHERE INTERNALSTUDYID < 3"), 120);
   groups_.DeleteStudyGroup("1.1");
   EXPECT_FALSE(groups_.GetStudyGroupRecords("1.2", studies));
+}
+
+// The first study of the group holds the report.
+TEST_F(StudyGroupTest, WhoeverIsPartedFromTheReportHasToBeReadAgain) {
+  Insert("GENERALSERIES",
+         {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", "1.1"}, {"MODALITY", "SR"}});
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "3.1"}, {"SERIESINSTANCEUID", "2.1"}});
+  Insert("SROBJECTS", {{"SOPINSTANCEUID", "3.1"}, {"DOCTYPEID", 1}});
+  for (const char* given_away : {"1.1", "1.2"}) {
+    Execute("DELETE FROM STUDYGROUP");
+    Execute(
+        "UPDATE PATIENTSTUDY SET STATUSORDER = 120, INTERNALPATIENTID = 7, PATIENTID = 'P7'"
+        " WHERE INTERNALSTUDYID < 3");
+    groups_.SetStudyGroupRecords(groups_.GetPatientStudyGroupCandidateRecords(7), "", "", false);
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
+    CoPatientStudySeriesRecordService records(admin_);
+    TDetailedStudyRecord study = *records.GetDetailedStudyRecordWithStudyUID(given_away);
+    study.InternalPatientID = 8;
+    records.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 1"), 200);
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 2"), 120)
+        << given_away;
+  }
 }
 
 TEST_F(StudyGroupTest, RefusesStudiesOfTwoPatientsAndThoseThatOthersChanged) {
