@@ -46,7 +46,7 @@ class Station {
   const std::unique_ptr<TZRDLLChannel> channel_;  // starts and ends the station
 };
 
-// Returns the user's session, and ends any other the user still has.
+// Returns the user's session, and ends his others unless his role allows several.
 Guid LogIn(const Station& station, const std::string& user, const std::string& password);
 
 }  // namespace station
