@@ -53,7 +53,7 @@ class PracticeTest : public ::testing::Test {
   // What people see of a study in their lists. Each station has its own statuses.
   struct Study {
     std::string Patient;
-    std::string Content;
+    std::string Content;  // how many objects, and their modalities
     std::string Status;
   };
   using Studies = std::map<std::string, Study>;  // by what they are called
@@ -75,14 +75,12 @@ class PracticeTest : public ::testing::Test {
     for (const TStudySourceInfo& study : CoPatientAndStudyQueryService(screen)
                                              .GetStudiesForUserMatchingCriteria(request)
                                              .StudySourceInfoList) {
-      const bool is_new =
-          studies
-              .try_emplace(
-                  study.StudyDescription,
-                  Study{study.PatientID + " " + study.PatientName,
-                        std::to_string(study.NumObjects) + " " + study.Modalities, study.Status})
-              .second;
-      EXPECT_TRUE(is_new) << study.StudyDescription << " is there twice";
+      const std::string content = study.NumObjects > 0
+                                      ? std::to_string(study.NumObjects) + " " + study.Modalities
+                                      : "nothing";
+      const Study shown{study.PatientID + " " + study.PatientName, content, study.Status};
+      EXPECT_TRUE(studies.emplace(study.StudyDescription, shown).second)
+          << study.StudyDescription << " is there twice";
     }
     return studies;
   }

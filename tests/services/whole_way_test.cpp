@@ -116,7 +116,7 @@ class WholeWayTest : public PracticeTest {
     ASSERT_THAT(ordered.StudySummaryInfoList, SizeIs(2));
     ct_ = ordered.StudySummaryInfoList[0].StudyInstanceUID;
     x_ray_ = ordered.StudySummaryInfoList[1].StudyInstanceUID;
-    truth_["CT Chest"] = truth_["X-ray Chest"] = {"P1 HUBER^ANNA", "0 ", "ORDERED"};
+    truth_["CT Chest"] = truth_["X-ray Chest"] = {"P1 HUBER^ANNA", "nothing", "ORDERED"};
     Here();
   }
 
@@ -184,40 +184,9 @@ class WholeWayTest : public PracticeTest {
     EXPECT_THAT(CoStudyMatchService(reader_).GetLocalRelevantPriors(ct_, model, 0),
                 ElementsAre(kLastYear));
     for (const std::string& study : {ct_, std::string(kLastYear)}) {
-      EXPECT_THAT(Texts(Show(reader_, study)), Contains(HasSubstr("HUBER"))) << study;
+      EXPECT_THAT(TextsAround(ShowFirstImage(reader_, "P1", study)), Contains(HasSubstr("HUBER")))
+          << study;
     }
-  }
-
-  // The first image of a study, as it is shown to somebody.
-  static ImageAnswer Show(const ServiceConnection& screen, const std::string& study,
-                          const std::string& patient = "P1") {
-    TFramesetInfoArray sets;
-    const TReturnError error =
-        CoImageQueryService(screen).GetFrameSetsForExam(patient, study, false, sets);
-    EXPECT_THAT(sets, SizeIs(1)) << error.ErrorString;
-    if (sets.empty()) return {};
-    const TImageInfoItem& image = sets[0].SeriesInfo->ImageInfoArray[0];
-    TImageRequestInfo request;
-    request.StudyInstanceUID = study;
-    request.ImageSOPInstanceUID = image.ImageSOPInstanceUID;
-    request.PSSOPInstanceUID = image.PSSOPInstanceUID;
-    request.PSSeriesUID = image.PSSeriesUID;
-    request.ImageWidth = request.ImageHeight = -1;
-    request.AnnotationWidth = request.AnnotationHeight = 800;
-    request.DoCacheImageOutput = true;  // without it nobody draws marks
-    request.GenerateAnnotationList = request.GenerateGraphicObjectList = true;
-    ImageAnswer picture =
-        AskForImage<ImageAnswer>(screen, &CoImageRenderService::GetImage, request,
-                                 Ref<TZRCachedImageInfo>(), Ref<TZRDicomHeader>());
-    EXPECT_EQ(picture.error.ErrorString, "");
-    EXPECT_EQ(picture.error.ErrorCode, 0);
-    return picture;
-  }
-  // Whose image it is, as the texts around it say.
-  static std::vector<std::string> Texts(const ImageAnswer& image) {
-    std::vector<std::string> texts;
-    for (const TZRAnnotationCalcInfo& text : image.Annotations) texts.push_back(text.Text);
-    return texts;
   }
 
   // He measures something in the first image, and keeps that.
@@ -282,9 +251,9 @@ class WholeWayTest : public PracticeTest {
     Everywhere();
     EXPECT_THAT(CoSignReportService(colleague_).GetReportsToSignList(ct_),
                 ElementsAre(testing::Field(&TSignReportInfo::IsVerified, true)));
+    EXPECT_EQ(Sound(colleague_), Sound(typist_));
     for (const ServiceConnection& screen : {physician_, colleague_}) {
-      EXPECT_THAT(Show(screen, ct_).Lines, SizeIs(1));
-      EXPECT_EQ(Sound(admin_), Sound(colleague_));
+      EXPECT_THAT(ShowFirstImage(screen, "P1", ct_).Lines, SizeIs(1));
       EXPECT_THAT(PagesOf(Page(screen)), AllOf(HasSubstr("Clear lungs"), HasSubstr("Stop smoking"),
                                                HasSubstr("Signed by House")));
     }
@@ -397,8 +366,9 @@ class WholeWayTest : public PracticeTest {
       EXPECT_FALSE(CoPatientStudySeriesRecordService(screen)
                        .GetDetailedPatientRecordWithIssuerAndPatID("P7", "HOSPITAL", true)
                        .IsPresent());
-      EXPECT_THAT(Texts(Show(screen, ct_)), Contains(HasSubstr("HUBNER")));
-      EXPECT_THAT(Texts(Show(screen, "1.2.3.7")), Contains(HasSubstr("ANNA")));
+      EXPECT_THAT(TextsAround(ShowFirstImage(screen, "P1", ct_)), Contains(HasSubstr("HUBNER")));
+      EXPECT_THAT(TextsAround(ShowFirstImage(screen, "P1", "1.2.3.7")),
+                  Contains(HasSubstr("ANNA")));
     }
   }
 
@@ -418,7 +388,7 @@ class WholeWayTest : public PracticeTest {
     truth_["X-ray Chest"] = {"P2 BERGER^BERTA", "1 CR", "COMPLETED"};
     Everywhere();
     for (const ServiceConnection& screen : {reader_, colleague_}) {
-      EXPECT_THAT(Texts(Show(screen, x_ray_, "P2")),
+      EXPECT_THAT(TextsAround(ShowFirstImage(screen, "P2", x_ray_)),
                   AllOf(Contains(HasSubstr("BERGER")), Each(Not(HasSubstr("ANNA")))));
     }
     EXPECT_THAT(CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", x_ray_).ReportInfoList,

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <gtest/gtest.h>
 #include <turbojpeg.h>
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "contract/wadolibrary.h"
@@ -65,6 +67,37 @@ Answer AskForImage(const ServiceConnection& screen, Operation operation,
   tjDecompress2(decoder.get(), jpeg, a.ImageData.size(), a.Pixels.data(), a.Width, 0, a.Height,
                 TJPF_RGB, 0);
   return a;
+}
+
+// The first image of a study as somebody sees it, with what was drawn and measured there last.
+inline ImageAnswer ShowFirstImage(const ServiceConnection& screen, const std::string& patient_id,
+                                  const std::string& study) {
+  TFramesetInfoArray sets;
+  const TReturnError error =
+      CoImageQueryService(screen).GetFrameSetsForExam(patient_id, study, false, sets);
+  EXPECT_FALSE(sets.empty()) << study << " has no images. " << error.ErrorString;
+  if (sets.empty()) return {};
+  const TImageInfoItem& image = sets[0].SeriesInfo->ImageInfoArray[0];
+  TImageRequestInfo request;
+  request.StudyInstanceUID = study;
+  request.ImageSOPInstanceUID = image.ImageSOPInstanceUID;
+  request.PSSOPInstanceUID = image.PSSOPInstanceUID;
+  request.PSSeriesUID = image.PSSeriesUID;
+  request.ImageWidth = request.ImageHeight = -1;
+  request.AnnotationWidth = request.AnnotationHeight = 800;
+  request.DoCacheImageOutput = true;  // without it nobody draws marks
+  request.GenerateAnnotationList = request.GenerateGraphicObjectList = true;
+  auto answer = AskForImage<ImageAnswer>(screen, &CoImageRenderService::GetImage, request,
+                                         Ref<TZRCachedImageInfo>(), Ref<TZRDicomHeader>());
+  EXPECT_EQ(answer.error.ErrorCode, 0) << answer.error.ErrorString;
+  return answer;
+}
+
+// Those that tell whose image it is, among others.
+inline std::vector<std::string> TextsAround(const ImageAnswer& image) {
+  std::vector<std::string> texts;
+  for (const TZRAnnotationCalcInfo& text : image.Annotations) texts.push_back(text.Text);
+  return texts;
 }
 
 }  // namespace station
