@@ -142,10 +142,14 @@ void ObjectImport::ProcessStoredFile() {
   // An import that was broken off may have left a file on any volume. The one that the object gets
   // now stays.
   for (const char* suffix : {"", kUnfinishedSuffix}) {
-    DbStatement(connection_,
-                "INSERT INTO FILEDELETEQUEUE (FAILURES, SOPINSTANCEUID, BASEPATH, FILENAME,"
-                " NEXTATTEMPT)"
-                " SELECT 0, :UID, BASEPATH, :FILENAME, DATEADD(1 HOUR TO UTC_NOW()) FROM VOLUMES")
+    DbStatement(
+        connection_,
+        "INSERT INTO FILEDELETEQUEUE (FAILURES, SOPINSTANCEUID, BASEPATH, FILENAME,"
+        " NEXTATTEMPT)"
+        " SELECT 0, :UID, V.BASEPATH, :FILENAME, DATEADD(1 HOUR TO UTC_NOW()) FROM VOLUMES V"
+        "  WHERE NOT EXISTS(SELECT 1 FROM FILEDELETEQUEUE Q"
+        "                    WHERE Q.SOPINSTANCEUID = :UID AND Q.BASEPATH = V.BASEPATH"
+        "                      AND Q.FILENAME = :FILENAME)")
         .Execute({{"UID", attribute.SOPInstanceUID()},
                   {"FILENAME", instance_->AsString("LOCALFILEID") + suffix}});
   }
