@@ -19,7 +19,7 @@ namespace {
 constexpr char kVersion[] = "2019-02-02";
 constexpr int kTenYears = 3653;  // in days
 constexpr std::size_t kIdleChannels = 32;
-constexpr std::chrono::seconds kPause{1};       // after the account couldn't be reached
+constexpr std::chrono::steady_clock::duration kLongestPause = std::chrono::seconds(5);
 constexpr std::size_t kLargestPage = 64 << 20;  // 5000 blobs take some 5 MB
 
 bool IsOneOf(char c, std::string_view characters) {
@@ -190,6 +190,7 @@ void TZRAzureBlobStorage::Authorize(const Request& request, HttpRequest& http) c
 HttpResponse TZRAzureBlobStorage::Exchange(const HttpRequest& request,
                                            const HttpClient::BodyWriter& write_body,
                                            const BlobTransfer& transfer) const {
+  const auto start = Clock::now();
   std::unique_ptr<TZRWinInetHTTPChannel> channel = TakeChannel();
   channel->ServerName = HostOf(request.url);
   channel->Stop = transfer.stop;
@@ -211,13 +212,14 @@ HttpResponse TZRAzureBlobStorage::Exchange(const HttpRequest& request,
   } catch (const EZRWinHttpChannelFailureException&) {
     const MutexLock lock(mutex_);
     unreachable_since_ = Clock::now();
+    next_attempt_ = *unreachable_since_ + std::min(*unreachable_since_ - start, kLongestPause);
     throw;
   }
 }
 
 std::unique_ptr<TZRWinInetHTTPChannel> TZRAzureBlobStorage::TakeChannel() const {
   const MutexLock lock(mutex_);
-  if (unreachable_since_ && Clock::now() - *unreachable_since_ < kPause) {
+  if (unreachable_since_ && Clock::now() < next_attempt_) {
     throw EZRWinHttpChannelFailureException("Could not connect to " +
                                             std::string(HostOf(container_url_)) + " just now");
   }

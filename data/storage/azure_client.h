@@ -74,8 +74,9 @@ class TZRAzureBlobStorage {
     std::uint64_t body_size = 0;
     std::function<void(std::uint64_t offset, std::span<std::byte> buffer)> read_body = {};
   };
-  // Signs and sends a request. The caller judges the status. When one can't reach the account, the
-  // next ones fail at once for a second, so that whoever has many doesn't wait for each.
+  // Signs and sends a request. The caller judges the status. When one has waited for the account
+  // in vain, the next ones fail at once for as long, up to some seconds: who has many doesn't wait
+  // for each.
   HttpResponse Send(const Request& request, const HttpClient::BodyWriter& write_body,
                     const BlobTransfer& transfer) const;
 
@@ -92,7 +93,7 @@ class TZRAzureBlobStorage {
 
   HttpResponse Exchange(const HttpRequest& request, const HttpClient::BodyWriter& write_body,
                         const BlobTransfer& transfer) const;
-  // Throws when the last request failed just now.
+  // Throws before the next attempt is due.
   std::unique_ptr<TZRWinInetHTTPChannel> TakeChannel() const;
   void Authorize(const Request& request, HttpRequest& http) const;
   std::string URL(const std::string& blob) const;
@@ -107,6 +108,7 @@ class TZRAzureBlobStorage {
   // Between requests, with their connections.
   mutable std::vector<std::unique_ptr<TZRWinInetHTTPChannel>> idle_channels_ GUARDED_BY(mutex_);
   mutable std::optional<Clock::time_point> unreachable_since_ GUARDED_BY(mutex_);
+  mutable Clock::time_point next_attempt_ GUARDED_BY(mutex_);
 };
 
 }  // namespace station

@@ -226,6 +226,16 @@ TEST(AzureVolume, ListsPageAfterPage) {
   EXPECT_THAT(names, ElementsAre("\\P\\S\\1.dcm", "\\P\\S\\3&4.dcm"));
 }
 
+// Where there is no other volume, a short interruption costs no image.
+TEST(AzureVolume, AnAccountIsTriedAgainAtOnceWhenItRefusesAtOnce) {
+  std::atomic<int> requests = 0;
+  const HttpServer server([&](const Request&) {
+    return ++requests <= 15 ? "" : HttpServer::Answer("201 Created", "");
+  });
+  TZRDICOMFileSystem files({Cloud(server.Url())});
+  EXPECT_EQ(files.Save(AsBytes("x"), "CLOUD", kName), "CLOUD");
+}
+
 TEST(AzureVolume, EndsATransferForAnotherThread) {
   std::promise<void> asked, over;
   const HttpServer server([&](const Request&) {
@@ -269,15 +279,10 @@ TEST(AzureVolume, AnAccountOutOfReachGivesWayAndIsWaitedForOnce) {
   EXPECT_EQ(files.Save(AsBytes("x"), "CLOUD", kName), "DISK");
   const int tried = requests;
   EXPECT_EQ(files.Save(AsBytes("y"), "CLOUD", kName), "DISK");
+  EXPECT_EQ(requests, tried);
   EXPECT_FALSE(files.IsMissing("CLOUD", kName));
   EXPECT_EQ(files.GetVolumeIDFromFileName(kName), "DISK");
   EXPECT_THROW(files.GetVolumeIDFromFileName("\\other.dcm"), EZRWinHttpException);
-  EXPECT_EQ(requests, tried);
-
-  // Without another volume it's tried all the same.
-  files.Update({cloud});
-  EXPECT_THROW(files.Save(AsBytes("x"), "CLOUD", kName), ENoWritableVolume);
-  EXPECT_GT(requests, tried);
 }
 
 // What a real account makes of our signatures, names and blocks.
