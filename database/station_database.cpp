@@ -63,7 +63,12 @@ std::optional<fs::path> OwnFile(FirebirdAttachment& attachment) {
 
 // The copy belongs to whom the file belongs to, or his station couldn't open it.
 void CopyWithOwner(const fs::path& file, const fs::path& copy) {
-  fs::copy_file(file, copy, fs::copy_options::overwrite_existing);
+  fs::remove(copy);  // what a killed process left
+  if (fs::space(file.parent_path()).available < fs::file_size(file)) {
+    errno = ENOSPC;  // copying would tell of an input/output error
+    Fail("Cannot copy", file);
+  }
+  fs::copy_file(file, copy);
   struct stat status;
   if (stat(file.c_str(), &status) != 0 || chown(copy.c_str(), status.st_uid, status.st_gid) != 0) {
     Fail("Cannot keep the owner of", file);
