@@ -58,6 +58,26 @@ TEST_F(PatientsApartTest, WithoutStudyAndSeriesUIDs) {
   EXPECT_THROW(Import(*make(0, "PA", "A")), EDiscardObject) << "is known when it is sent again";
 }
 
+TEST_F(PatientsApartTest, WhomNobodyKnewWhenTheyCame) {
+  const auto scan = [&](int night) {
+    auto object = MakeObject(night);
+    object->PatientAttribute.PatientID = "ER";
+    object->PatientAttribute.PatientsName = "UNKNOWN^UNKNOWN";
+    object->PatientAttribute.PatientsBirthDate = "";
+    object->StudyAttribute.StudyInstanceUID = "1.2." + std::to_string(night / 10);
+    object->StudyAttribute.AccessionNumber = "";
+    object->SeriesAttribute.SeriesInstanceUID = object->StudyAttribute.StudyInstanceUID() + ".1";
+    Import(*object);
+  };
+  scan(10);
+  DbStatement(connection_,
+              "UPDATE PATIENTMODULE SET PATIENTID = 'P7', FAMILYNAME = 'MAIER', GIVENNAME = 'EVA'")
+      .Execute();
+  scan(11);  // late
+  scan(20);  // somebody else, the next night
+  EXPECT_EQ(Owners(), "ER UNKNOWN 1 1 1; P7 MAIER 1 1 2");
+}
+
 TEST_F(PatientsApartTest, WhoseIDTheStationMade) {
   auto unknown = MakeObject(1);
   unknown->PatientAttribute.PatientID = "";
