@@ -12,9 +12,15 @@ namespace quennic {
 
 Replacement::Replacement(const std::filesystem::path& path) : path_(path) {
   static std::atomic<unsigned> count{0};
-  temporary_ = path;
-  temporary_ += "." + std::to_string(::getpid()) + "-" + std::to_string(++count) + ".new";
-  file_ = std::fopen(temporary_.c_str(), "wbx");
+  std::error_code ignored;  // what can't be asked can't be written either
+  const std::filesystem::file_status present = std::filesystem::status(path, ignored);
+  if (std::filesystem::is_other(present)) {
+    file_ = std::fopen(path.c_str(), "wb");
+  } else {
+    temporary_ = path;
+    temporary_ += "." + std::to_string(::getpid()) + "-" + std::to_string(++count) + ".new";
+    file_ = std::fopen(temporary_.c_str(), "wbx");
+  }
   if (!file_) fail();
 }
 
@@ -29,6 +35,7 @@ bool Replacement::write(std::span<const std::uint8_t> bytes) {
 
 void Replacement::commit() {
   if (std::fclose(std::exchange(file_, nullptr)) != 0) fail();
+  if (temporary_.empty()) return;
   std::filesystem::rename(temporary_, path_);
   temporary_.clear();
 }

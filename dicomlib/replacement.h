@@ -8,6 +8,7 @@
 namespace quennic {
 
 // A file that takes the place of `path` when it is complete, and leaves no trace when it is not.
+// Devices and pipes stay what they are, and are written to.
 // Throws std::system_error when it cannot be created or completed.
 class Replacement {
  public:

@@ -1,4 +1,7 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <set>
@@ -65,6 +68,20 @@ TEST_F(Files, ThatCannotBeWrittenLeaveTheOldOne) {
   EXPECT_EQ(ReadWholeFile(path), before);
   char buffer[1000];
   EXPECT_EQ(DCMPutBuffer(object.get(), buffer, sizeof buffer), 0u);
+}
+
+TEST_F(Files, AreWrittenIntoAPipeThatStays) {
+  const std::string pipe = (folder / "pipe").string();
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  const int reader = ::open(pipe.c_str(), O_RDWR | O_NONBLOCK);  // and has room for a small object
+  const ObjectOwner object(DCMNewDDO());
+  DCMSetDICOMTagStr(DCMGetDICOMDataset(object.get()), 0x0010, 0x0020, "4711");
+  EXPECT_TRUE(DCMSaveDDO(object.get(), pipe.c_str()));
+  EXPECT_TRUE(std::filesystem::is_fifo(pipe));
+  char beginning[132] = {};
+  EXPECT_EQ(read(reader, beginning, sizeof beginning), 132);
+  EXPECT_EQ(std::string(beginning + 128, 4), "DICM");
+  close(reader);
 }
 
 TEST_F(Files, CarryTheIdentityOfTheLibrary) {
