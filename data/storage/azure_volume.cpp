@@ -96,8 +96,9 @@ void QueueDeletion(const std::string& volume_id, std::string_view file_name) {
   try {
     const LentConnection connection = BorrowConnection(*GetADODBPool());
     DbStatement(*connection,
-                "EXECUTE PROCEDURE DELETE_FILE(NULL, :ID, :FILENAME, NULL,"
-                " DATEADD(1 HOUR TO UTC_NOW()))")
+                "EXECUTE PROCEDURE DELETE_FILE("
+                " (SELECT FIRST 1 SOPINSTANCEUID FROM SERIESOBJECTS WHERE LOCALFILEID = :FILENAME),"
+                " :ID, :FILENAME, NULL, DATEADD(1 HOUR TO UTC_NOW()))")
         .Execute({{"ID", volume_id}, {"FILENAME", std::string(file_name)}});
   } catch (const std::exception& e) {
     LogMsgFmt("TZRAzureVolume.Save - %s may stay on %s: %s", file_name, volume_id, e.what());
@@ -202,20 +203,21 @@ std::optional<TZRFileStream> TZRAzureVolume::ReadFileAndReturnStream(
 
 void TZRAzureVolume::Save(const StorageInput& input, std::string_view file_name, bool verification,
                           TransferUrgency urgency) {
-  std::atomic<bool> may_have_arrived = false;
+  std::atomic<int> times_read = 0;
   try {
     if (input.Size() == 0) throw ESaveDicom("There is nothing to save");
     BlobSource source = SourceOf(input);
     source.read = [&, size = source.size, read = std::move(source.read)](
                       std::uint64_t offset, std::span<std::byte> buffer) {
       read(offset, buffer);
-      if (offset + buffer.size() == size) may_have_arrived = true;
+      if (offset + buffer.size() == size) ++times_read;
     };
     UploadBlob(storage_, BlobName(file_name), source, verification, Operation(*this, urgency));
   } catch (const EAbort&) {
     throw;
   } catch (const std::exception& e) {
-    if (may_have_arrived) QueueDeletion(ID(), file_name);
+    const bool was_sent = times_read > (verification ? 1 : 0);  // first for its MD5
+    if (was_sent) QueueDeletion(ID(), file_name);
     throw ESaveDicom("Volume " + ID() + " doesn't take " + std::string(file_name) + ": " +
                      e.what());
   }

@@ -38,6 +38,9 @@ TEST_F(CloudTest, NothingStaysOfAnImageWhoseArrivalTheAccountCouldNotConfirm) {
   account_.SetLink(BlobAccount::kLosesAnswers);
   Store(1, 1);
   EXPECT_EQ(account_.CountBlobs(), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE Q"
+                   " JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = Q.SOPINSTANCEUID"),
+            1);
   RestoreLink();
   EXPECT_EQ(account_.CountBlobs(), 0);
   EXPECT_EQ(CountReadable(1), 1);
