@@ -8,8 +8,8 @@
 #include <system_error>
 
 #include "data/dicomtypes/dicom_errors.h"
-#include "data/storage/dicom_file_system.h"
 #include "dicom/image/image.h"
+#include "dicom/object_file.h"
 #include "foundation/log.h"
 
 namespace station {
@@ -63,15 +63,7 @@ std::shared_ptr<TZRDicomObject> ReadDicomObject(std::span<const std::byte> bytes
 
 std::shared_ptr<TZRDicomObject> ReadStoredDicomObject(std::string_view volume_id,
                                                       std::string_view file_name) {
-  const auto file = GlobalDICOMFileSystem().ReadFileAndReturnStream(volume_id, file_name);
-  if (!file) {
-    throw EDicomDataset("Cannot read Dicom File " + std::string(file_name) + " on volume " +
-                        std::string(volume_id));
-  }
-  auto object = ReadDicomObject(file->Path().string());
-  object->SeriesObjectAttribute.VolumeID = volume_id;
-  object->SeriesObjectAttribute.SetFileName(std::string(file_name));
-  return object;
+  return OpenObjectFile(volume_id, file_name, {}).object;
 }
 
 std::shared_ptr<TZRDicomObject> CreateEmptyDicomObject(std::string_view sop_class_uid) {

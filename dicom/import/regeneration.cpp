@@ -9,12 +9,12 @@
 #include "data/storage/dicom_file_system.h"
 #include "database/connection/pools.h"
 #include "database/connection/queries.h"
-#include "dicom/factory.h"
 #include "dicom/import/import_coordinator.h"
 #include "dicom/import/import_manager.h"
 #include "dicom/import/object_files.h"
 #include "dicom/import/session_context.h"
 #include "dicom/import/station_time.h"
+#include "dicom/object_file.h"
 #include "dicom/parent_info_object.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
@@ -46,11 +46,7 @@ using FoundFile = RegeneratedFile;
 
 // As it lies there.
 std::shared_ptr<TZRDicomObject> ReadFound(const FoundFile& file) {
-  auto object = ReadStoredDicomObject(file.volume_id, file.file_name);
-  auto& instance = object->SeriesObjectAttribute;
-  instance.SetFileName(file.file_name);
-  instance.VolumeID = file.volume_id;
-  return object;
+  return OpenFileOn(file.volume_id, file.file_name).object;
 }
 
 // What a file tells is as old as its object: the newest one tells the name of a patient, and later

@@ -1,9 +1,8 @@
 #include "services/images/load_image.h"
 
 #include "data/dicomtypes/dicom_errors.h"
-#include "data/storage/dicom_file_system.h"
 #include "dicom/factory.h"
-#include "dicom/identity.h"
+#include "dicom/object_file.h"
 
 namespace station {
 namespace {
@@ -20,15 +19,12 @@ void ListReferencedImages(const TDicomInfo& item, std::vector<std::string>& uids
 }
 
 LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& opened) {
-  auto file = GlobalDICOMFileSystem().ReadFileAndReturnStream(object.VolumeID, object.LocalFileID);
-  if (!file) {
-    throw EDicomDataset("Cannot read " + object.LocalFileID + " on volume " + object.VolumeID);
-  }
-  opened = Identified(ReadDicomObject(file->Path().string()), object.SOPInstanceUID);
+  ObjectFile found = OpenObjectFile(object.VolumeID, object.LocalFileID, object.SOPInstanceUID);
+  opened = std::move(found.object);
   LoadedImage loaded;
   loaded.Image = std::dynamic_pointer_cast<TZRDicomImage>(opened);
-  loaded.Path = file->Path();
-  loaded.File = std::make_shared<const TZRFileStream>(std::move(*file));
+  loaded.Path = found.file.Path();
+  loaded.File = std::make_shared<const TZRFileStream>(std::move(found.file));
   loaded.LastUpdate = object.LastUpdate;
   return loaded;
 }

@@ -8,6 +8,7 @@
 #include "data/storage/dicom_file_system.h"
 #include "database/connection/pools.h"
 #include "database/connection/queries.h"
+#include "dicom/object_file.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
 #include "host/server_connection.h"
@@ -25,6 +26,16 @@ bool ExpectCopy(const std::string& sop_uid, const std::string& volume_id,
                   {"LOCALFILEID", file_name},
                   {"NEWVOLUMEID", new_volume_id}});
   return expect["RESULT"].AsString() == "Y";
+}
+
+// Others of that name may be older than the object.
+bool IsCopy(const std::string& sop_uid, const std::string& volume_id) {
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  TZRADOQuery copy(*connection,
+                   "SELECT 1 FROM SERIESOBJECTS"
+                   " WHERE SOPINSTANCEUID = :UID AND BACKUPVOLUMEID = :VOLUME");
+  copy.Open({{"UID", sop_uid}, {"VOLUME", volume_id}});
+  return copy.Fetch();
 }
 
 // Throws what keeps all other files from going there, too.
@@ -83,11 +94,14 @@ bool CopyObjectFile(const std::string& sop_uid, const std::string& volume_id,
                            " are the same folder");
   }
   if (!ExpectCopy(sop_uid, volume_id, file_name, new_volume_id)) return false;
-  const auto file =
-      files.ReadFileAndReturnStream(volume_id, file_name, TransferUrgency::Background);
-  if (!file) throw EZRDiskException(file_name + " is missing on volume " + volume_id);
-  CheckRoom(*target, StorageInput(file->Path()).Size());
-  files.SaveToVolume(file->Path(), new_volume_id, file_name, /*verification=*/true);
+  const TZRFileStream file =
+      OpenObjectFile(volume_id, file_name, sop_uid, TransferUrgency::Background).file;
+  if (file.VolumeID() != volume_id && !IsCopy(sop_uid, file.VolumeID())) {
+    throw EZRDiskException(file_name + " is lost or damaged on volume " + volume_id);
+  }
+  if (file.VolumeID() == new_volume_id) return true;
+  CheckRoom(*target, StorageInput(file.Path()).Size());
+  files.SaveToVolume(file.Path(), new_volume_id, file_name, /*verification=*/true);
   return true;
 }
 

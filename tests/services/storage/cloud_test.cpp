@@ -67,7 +67,9 @@ TEST_F(CloudTest, WithoutALinkTheSecondCopyServesAndNoImageIsPassedOver) {
   account_.SetLink(BlobAccount::kDown);
   EXPECT_EQ(CountReadable(2), 1);
   EXPECT_THROW(CoUpdateInfoService(ServerConnection()).UpdateAllImagesInfo(), EZRWinHttpException);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE ITEM CONTAINING 'Missing DICOM Image'"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE ITEM CONTAINING 'Missing DICOM Image'"
+                   " AND STRVALUE = '1.2.3.1.1.2'"),
+            0);
 }
 
 // It sends the header ahead, and gets the address for the file.

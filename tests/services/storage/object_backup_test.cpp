@@ -4,6 +4,7 @@
 
 #include "data/dicomtypes/dicom_dates.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/files.h"
 #include "services/storage/file_copies.h"
 #include "services/storage/object_backup.h"
 #include "services/storage/volume_move.h"
@@ -26,6 +27,21 @@ class ObjectBackupTest : public VolumesTest {
 
   static void BackUp() {
     while (!BackUpObjects(ServerConnection())) continue;
+  }
+
+  std::vector<std::filesystem::path> Files(const std::string& volume) const {
+    std::vector<std::filesystem::path> files;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_ / volume)) {
+      if (entry.is_regular_file()) files.push_back(entry.path());
+    }
+    std::ranges::sort(files);
+    return files;
+  }
+
+  Binary Read(int number) {
+    TEnhancedSeriesObjectDescriptor object;
+    object.SOPInstanceUID = CTImage{.InstanceNumber = number}.SOPInstanceUID();
+    return CoObjectStorageService(admin_).GetObjectByEnhancedDescriptor(object);
   }
 
   void Delete(int number) {
@@ -102,6 +118,46 @@ TEST_F(ObjectBackupTest, AFolderIsNoCopyOfItself) {
   DeleteOldFiles();
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE BACKUPVOLUMEID IS NULL"), 1);
   EXPECT_EQ(CountReadable(1), 1);
+}
+
+TEST_F(ObjectBackupTest, NoCopyIsMadeWhereTheDiskIsMissing) {
+  Store(1, 2);
+  BackUp();
+  std::filesystem::rename(folder_ / "COPY", folder_ / "AWAY");
+  std::filesystem::create_directory(folder_ / "COPY");  // where it was mounted
+  Store(3, 3);
+  Delete(1);
+  BackUp();
+  DeleteOldFiles();
+  EXPECT_EQ(CountFiles("COPY"), 0);
+  std::filesystem::remove(folder_ / "COPY");
+  std::filesystem::rename(folder_ / "AWAY", folder_ / "COPY");
+  BackUp();
+  DeleteOldFiles();
+  EXPECT_EQ(CountFiles("COPY"), 2);
+}
+
+// A file may be cut short, overwritten, or gone.
+TEST_F(ObjectBackupTest, TheWholeFileServesAndIsTheOneThatMoves) {
+  Store(1, 4);
+  BackUp();
+  const Binary whole = Read(1);
+  const auto files = Files("OLD");
+  std::filesystem::resize_file(files[0], std::filesystem::file_size(files[0]) / 2);
+  WriteWholeFile(files[1], std::string(5000, '\0'));
+  std::filesystem::remove(files[2]);
+  EXPECT_EQ(Read(1).size(), whole.size());
+  EXPECT_EQ(CountReadable(4), 4);
+
+  SetVolumes({{"COPY", 0}, {"OLD", 0}, {"NEW", 0}});
+  StartMove("NEW");
+  while (!MoveObjects(ServerConnection())) continue;
+  DeleteOldFiles();
+  EXPECT_EQ(CountFiles("NEW"), 4);
+  SetText("Object Backup Volume ID", "");
+  std::filesystem::rename(folder_ / "COPY", folder_ / "AWAY");
+  EXPECT_EQ(Read(1).size(), whole.size());
+  EXPECT_EQ(CountReadable(4), 4);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <span>
 #include <thread>
 
+#include "contract/db_regeneration_service.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/import/bulk_import.h"
@@ -117,6 +118,31 @@ TEST_F(VolumeMoveTest, ACopyOfAnOlderFileIsNotTakenIntoUse) {
   EXPECT_FALSE(service.UpdateMigrationObject(uid, "OLD", "NEW"));
   Execute("UPDATE FILEDELETEQUEUE SET FILEVERSION = FILEVERSION + 1");
   EXPECT_TRUE(service.UpdateMigrationObject(uid, "OLD", "NEW"));
+}
+
+// Its backup was made while they moved.
+TEST_F(VolumeMoveTest, ARestoredDatabaseLosesNoObjectThatHasMovedSince) {
+  Store(1, 2);
+  SetVolumes({{"OLD", 0}, {"NEW", 0}});
+  StartMove("NEW");
+  while (!MoveObjects(ServerConnection())) continue;
+  DeleteOldFiles();
+  Execute("UPDATE SERIESOBJECTS SET VOLUMEID = 'OLD'");
+  Execute(
+      "INSERT INTO FILEDELETEQUEUE (FAILURES, SOPINSTANCEUID, BASEPATH, FILENAME)"
+      " SELECT 0, O.SOPINSTANCEUID, V.BASEPATH, O.LOCALFILEID"
+      "   FROM SERIESOBJECTS O JOIN VOLUMES V ON V.VOLUMEID = 'NEW'");
+  DeleteOldFiles();
+  EXPECT_EQ(CountReadable(2), 2);
+
+  CoDBRegenerationService regeneration(admin_);
+  regeneration.RegenerateDB(true, 0, StringArray({"OLD", "NEW"}));
+  while (!regeneration.CheckRegenerateComplete()) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  DeleteOldFiles();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE VOLUMEID = 'NEW'"), 2);
+  EXPECT_EQ(CountReadable(2), 2);
 }
 
 }  // namespace

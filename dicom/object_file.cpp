@@ -1,0 +1,68 @@
+#include "dicom/object_file.h"
+
+#include <algorithm>
+#include <exception>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "data/dicomtypes/dicom_errors.h"
+#include "data/storage/dicom_file_system.h"
+#include "dicom/factory.h"
+#include "dicom/identity.h"
+#include "foundation/log.h"
+
+namespace station {
+namespace {
+
+// The place where its record says the file is comes first.
+std::vector<std::string> Places(std::string_view volume_id) {
+  std::vector<std::string> ids = GlobalDICOMFileSystem().GetVolumeIDList();
+  std::erase(ids, volume_id);
+  ids.emplace(ids.begin(), volume_id);
+  return ids;
+}
+
+}  // namespace
+
+ObjectFile OpenFileOn(std::string_view volume_id, std::string_view file_name,
+                      TransferUrgency urgency) {
+  auto file = GlobalDICOMFileSystem().ReadFileAndReturnStream(volume_id, file_name, urgency);
+  if (!file) {
+    throw EDicomDataset("Cannot read Dicom File " + std::string(file_name) + " on volume " +
+                        std::string(volume_id));
+  }
+  auto object = ReadDicomObject(file->Path().string());
+  object->SeriesObjectAttribute.VolumeID = volume_id;
+  object->SeriesObjectAttribute.SetFileName(std::string(file_name));
+  return {std::move(*file), std::move(object)};
+}
+
+ObjectFile OpenObjectFile(std::string_view volume_id, std::string_view file_name,
+                          std::string_view sop_instance_uid, TransferUrgency urgency) {
+  std::optional<ObjectFile> cut_short;
+  std::exception_ptr lost, out_of_reach;
+  for (const std::string& place : Places(volume_id)) {
+    try {
+      ObjectFile opened = OpenFileOn(place, file_name, urgency);
+      if (!sop_instance_uid.empty()) Identified(opened.object, sop_instance_uid);
+      if (!DCMIsTruncated(opened.object->Handle())) {
+        if (place == volume_id) return opened;
+        LogMsgFmt("OpenObjectFile - Volume %s has %s, which volume %s lacks or has damaged", place,
+                  file_name, volume_id);
+        opened.object->SeriesObjectAttribute.VolumeID = volume_id;
+        return opened;
+      }
+      if (!cut_short) cut_short = std::move(opened);
+    } catch (const EDicomDataset&) {
+      if (!lost) lost = std::current_exception();
+    } catch (const std::exception&) {
+      if (!out_of_reach) out_of_reach = std::current_exception();
+    }
+  }
+  if (cut_short) return std::move(*cut_short);
+  std::rethrow_exception(out_of_reach ? out_of_reach : lost);
+}
+
+}  // namespace station
