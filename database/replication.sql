@@ -43,8 +43,9 @@ BEGIN
 END^
 
 -- Other stations hear of a correction by an entry that names a series instead of an object. CORRECTEDROWS
--- says which of its rows they are to know: 1 the patient, 2 the study, 4 the series, or their sum. Who has
--- sent the correction gets none, and what is rebuilt from files is no correction.
+-- says which of its rows they are to know: 1 the patient, 2 the study, 4 the series, or their sum; 8 that
+-- the series has another study now. Who has sent the correction gets none, and what is rebuilt from files
+-- is no correction.
 CREATE OR ALTER PROCEDURE QUEUE_CORRECTION (
   INTERNALSTUDYID INTEGER, ONLYSERIESINSTANCEUID VARCHAR(64), CORRECTEDROWS INTEGER)
 AS
@@ -153,7 +154,7 @@ BEGIN
       NEW.SERIESDATETIME IS DISTINCT FROM OLD.SERIESDATETIME) THEN
     EXECUTE PROCEDURE QUEUE_CORRECTION(
         NEW.INTERNALSTUDYID, NEW.SERIESINSTANCEUID,
-        IIF(NEW.STUDYINSTANCEUID = OLD.STUDYINSTANCEUID, 4, 7));
+        IIF(NEW.STUDYINSTANCEUID = OLD.STUDYINSTANCEUID, 4, 15));
 END^
 
 -- The other station has the series in another study by now: it was moved there, or its whole study was

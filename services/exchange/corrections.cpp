@@ -30,7 +30,10 @@ constexpr const char* kStudySql = R"(
 
 // Where both stations correct the same rows, the later correction wins at both.
 constexpr const char* kOwnCorrectionSql = R"(
-  SELECT MAXVALUE(G.SERIESTIMESTAMP, S.STUDYTIMESTAMP, P.PATIENTTIMESTAMP)
+  SELECT MAXVALUE(G.SERIESTIMESTAMP, S.STUDYTIMESTAMP, P.PATIENTTIMESTAMP),
+         IIF(BIN_AND(Q.CORRECTEDROWS, 8) <> 0 AND
+             S.INTERNALSTUDYID IS DISTINCT FROM
+               (SELECT INTERNALSTUDYID FROM FIND_STUDY(:STUDY, NULL, NULL, NULL)), 'Y', 'N')
     FROM GENERALSERIES G
     JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID
     JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID
@@ -47,6 +50,24 @@ constexpr const char* kSendOwnAgainSql = R"(
                               WHERE SERIESINSTANCEUID = :SERIES)
      AND SOPINSTANCEUID = :SERIES AND THREADID IS NOT NULL
      AND BIN_AND(CORRECTEDROWS, CAST(:ROWS AS INTEGER)) <> 0)";
+
+constexpr int kSeriesRow = 4, kAllRows = 7;
+
+struct OwnCorrection {
+  TDateTime made = 0;
+  bool has_moved = false;  // the series, to a study that the other station doesn't name
+};
+
+OwnCorrection FindOwnCorrection(DbClient& db, const TZRDicomObject& info, int rows,
+                                const std::string& source_title) {
+  OpenQuery row(db, kOwnCorrectionSql,
+                {{"ROWS", rows},
+                 {"SERIES", info.SeriesAttribute.SeriesInstanceUID()},
+                 {"STUDY", info.StudyAttribute.StudyInstanceUID()},
+                 {"SOURCE", source_title}});
+  if (!row.Fetch()) return {};
+  return {row[0].AsDateTime(), row[1].AsString() == "Y"};
+}
 
 // As they are counted in the queue, by values that none of them lacks.
 int RowsOf(const TZRDicomObject& info) {
@@ -129,22 +150,28 @@ void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObje
                     const std::string& source_title) {
   const std::string series = info.SeriesAttribute.SeriesInstanceUID();
   const int rows = RowsOf(info);
-  const auto own = Value<double>(db, kOwnCorrectionSql,
-                                 {{"ROWS", rows}, {"SERIES", series}, {"SOURCE", source_title}});
+  const OwnCorrection own = FindOwnCorrection(db, info, rows, source_title);
+  const bool is_older = own.made > TimeOfRevision(info.SeriesObjectAttribute).value_or(0);
+  // What the other station says of patient and study is said of those that the series had.
+  const bool stays = own.has_moved && (is_older || rows != kAllRows);
+  if (stays && rows != kSeriesRow) return;
 
   const SourceOfChanges source(*db.Connection(), source_title);
-  Retry(5, [&] {
-    Call(db, "FOLLOW_SERIES",
-         {{"SERIESINSTANCEUID", series},
-          {"NEWSTUDYINSTANCEUID", info.StudyAttribute.StudyInstanceUID()}});
-  });
-  if (own && *own > TimeOfRevision(info.SeriesObjectAttribute).value_or(0)) return;
+  if (!stays) {
+    Retry(5, [&] {
+      Call(db, "FOLLOW_SERIES",
+           {{"SERIESINSTANCEUID", series},
+            {"NEWSTUDYINSTANCEUID", info.StudyAttribute.StudyInstanceUID()}});
+    });
+  }
+  if (is_older) return;
   auto study = StudyOf(db, series);
   if (!study) return;
   if ((rows & 1) != 0) {
     CorrectPatient(db, station, *study, PatientRegistration(info));
     study = StudyOf(db, series);
   }
+  info.StudyAttribute.StudyInstanceUID = study->AsString("STUDYINSTANCEUID");
   info.PatientAttribute.PatientID = study->AsString("PATIENTID");
   info.PatientAttribute.IssuerOfPatientID = study->AsString("ISSUEROFPATIENTID");
 

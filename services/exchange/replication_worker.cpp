@@ -3,6 +3,7 @@
 #include <atomic>
 #include <mutex>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "contract/replication_service.h"
@@ -44,7 +45,10 @@ class StudyDelivery {
     }
     Send(corrections_, 1);
     gives_up_ = !failed_.empty();
+    const StringArray corrected = std::exchange(sent_, EmptyList());
     Send(objects_, Configuration().Dicom().DICOMMaxTransmitAssocs.GetValue());
+    // Objects that are still to come go with their corrections.
+    for (const std::string& uid : corrected) (gives_up_ ? failed_ : sent_).push_back(uid);
     const int status = failed_.empty() ? kDone : kFailed;
     queue.SetReplicationStatus(study_.StudyInstanceUID, study_.ServiceID, status, false, sent_,
                                failed_, EmptyList());

@@ -244,5 +244,60 @@ TEST_F(TwoStationsTest, CopiesFollowTheirStudiesThroughCorrectionsAndMerges) {
   }
 }
 
+// Each works with its copies before it hears of the other one.
+TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
+  const CTImage late{.PatientID = "P6",
+                     .StudyInstanceUID = "1.2.3.6",
+                     .SeriesInstanceUID = "1.2.3.6.1",
+                     .InstanceNumber = 2};
+  first_.Start();
+  second_.Start();
+  for (const auto& [patient, study, series] : {std::tuple("P1", "1.2.3.1", "1.2.3.1.1"),
+                                               {"P1", "1.2.3.1", "1.2.3.1.2"},
+                                               {"P1", "1.2.3.2", "1.2.3.2.1"},
+                                               {"P3", "1.2.3.3", "1.2.3.3.1"},
+                                               {"P6", "1.2.3.6", "1.2.3.6.1"}}) {
+    Store(first_, {.PatientID = patient, .StudyInstanceUID = study, .SeriesInstanceUID = series});
+  }
+  Settle(first_);
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+  const auto move = [](const std::string& series, const std::string& study) {
+    return "EXECUTE PROCEDURE MOVE_SERIES((SELECT INTERNALSTUDYID FROM GENERALSERIES"
+           " WHERE SERIESINSTANCEUID = '" +
+           series + "'), '" + study + "', '" + series + "')";
+  };
+  second_.Change(move("1.2.3.1.2", "1.2.3.3"));
+  second_.Change(move("1.2.3.2.1", "1.2.3.3"));
+  first_.Change(move("1.2.3.1.2", "1.2.3.2"));
+  first_.Change("UPDATE PATIENTMODULE SET GIVENNAME = 'JANET' WHERE PATIENTID = 'P1'");
+  first_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH' WHERE PATIENTID = 'P6'");
+  first_.Change("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Lung' WHERE PATIENTID = 'P6'");
+  Exchange();
+  const char* series =
+      "SELECT SERIESINSTANCEUID, G.STUDYINSTANCEUID, PATIENTID FROM GENERALSERIES G"
+      " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID ORDER BY 1";
+  EXPECT_EQ(first_.Read(series),
+            "1.2.3.1.1 1.2.3.1 P1; 1.2.3.1.2 1.2.3.2 P1; 1.2.3.2.1 1.2.3.3 P3;"
+            " 1.2.3.3.1 1.2.3.3 P3; 1.2.3.6.1 1.2.3.6 P6");
+  EXPECT_EQ(second_.Read(series), first_.Read(series));
+
+  // A late image brings a deleted study back, as it was before it was corrected.
+  first_.Change(
+      "EXECUTE PROCEDURE DELETEPATIENT_INTPATID("
+      " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P6'), 'ADMIN')");
+  first_.Start();
+  second_.Start();
+  Store(first_, late);
+  Settle(first_);
+  second_.Stop(SIGTERM);
+  EXPECT_EQ(second_.Read("SELECT FAMILYNAME, STUDYDESCRIPTION, COUNT(*) FROM PATIENTMODULE P"
+                         " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID"
+                         " JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                         " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+                         " WHERE S.STUDYINSTANCEUID = '1.2.3.6' GROUP BY 1, 2"),
+            "SMITH Lung 2");
+}
+
 }  // namespace
 }  // namespace station
