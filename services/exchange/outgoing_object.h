@@ -4,10 +4,14 @@
 #include <string>
 
 #include "database/connection/db_statement.h"
+#include "dicom/dicom_info.h"
 #include "dicom/import/parent_info.h"
 #include "platform/rpc/record.h"
 
 namespace station {
+
+// Is in what only asks for a copy: whoever asks has the object himself.
+inline constexpr DcmTagKey kInstanceAvailability{0x0008, 0x0056};
 
 // How another station is to get an object.
 struct OutgoingOptions {

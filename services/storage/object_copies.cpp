@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "data/storage/dicom_file_system.h"
+#include "database/connection/retry.h"
 #include "dicom/factory.h"
 #include "dicom/import/despite_script.h"
 #include "dicom/import/import_manager.h"
@@ -12,6 +13,7 @@
 #include "foundation/config/dicom_settings.h"
 #include "services/exchange/corrections.h"
 #include "services/exchange/document_copies.h"
+#include "services/exchange/outgoing_object.h"
 #include "services/exchange/replica.h"
 
 namespace station {
@@ -19,6 +21,12 @@ namespace {
 
 // A copy may be all that is left one day, so it loses nothing.
 const ImportOptions kCopy{.transcode = false};
+
+// A study that was deleted here doesn't come back because another station had to rebuild its own.
+constexpr const char* kDeletedSql = R"(
+  SELECT FIRST 1 1 FROM STUDYACCESS
+   WHERE STUDYINSTANCEUID = :STUDY AND ACCESSTYPE IN ('DELETE STUDY', 'AUTO DELETE STUDY')
+     AND NOT EXISTS(SELECT 1 FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = :STUDY))";
 
 TStoreResult Failure(const std::string& message) {
   TStoreResult result;
@@ -145,6 +153,14 @@ void ObjectCopies::ReplicateObjectHeadersWithFileURLEx(
     StoreResult = FindPlaceInReplica(*this, NewHeaderData, ObjectFileName, ObjectFileURL);
     return;
   }
+  const auto object = ReadDicomObject(std::span(NewHeaderData));
+  const bool is_rebuilt = !object->DicomInfo().GetTagStr(kInstanceAvailability).empty();
+  if (is_rebuilt &&
+      Value<int>(*this, kDeletedSql, {{"STUDY", object->StudyAttribute.StudyInstanceUID()}})) {
+    ObjectExists = true;
+    StoreResult.StoreStatus = TStoreStatus::ssSuccess;
+    return;
+  }
   // Whoever only asks whether an object is here has no new one to be passed on.
   StoredHeader stored = StoreHeader(*this, NewHeaderData,
                                     Completed({.coordinator = &sender, .distribute = false}), may_);
@@ -152,7 +168,16 @@ void ObjectCopies::ReplicateObjectHeadersWithFileURLEx(
   StoreResult.Message = stored.Message;
   ObjectExists = stored.Exists;
   ObjectFileName = stored.FileName;
-  if (ObjectExists) return;
+  if (ObjectExists) {
+    if (is_rebuilt) {
+      Retry(5, [&] {
+        Call(*this, "REPEAT_CORRECTION",
+             {{"OBJECTUID", object->SeriesObjectAttribute.SOPInstanceUID()},
+              {"AETITLE", SrcAETitle}});
+      });
+    }
+    return;
+  }
   RefreshedHeaderData = std::move(stored.Header);
   ObjectNeedsProcessing = stored.IsChanged;
   if (!ObjectNeedsProcessing) ObjectFileURL = stored.FileURL;

@@ -109,8 +109,8 @@ TEST_F(TwoStationsTest, HoldEverythingOnceInTheEnd) {
 }
 
 // The first one loses its database while the second one is away, which lacks an image then and has
-// corrected a name meanwhile.
-TEST_F(TwoStationsTest, AfterARebuildOnlyWhatIsMissingIsSent) {
+// corrected a name meanwhile. What was corrected before, the second one knows.
+TEST_F(TwoStationsTest, AfterARebuildEachGetsWhatItLacks) {
   const auto image = [](int patient, int number) {
     const std::string id = std::to_string(patient);
     return CTImage{.PatientID = "P" + id,
@@ -124,10 +124,23 @@ TEST_F(TwoStationsTest, AfterARebuildOnlyWhatIsMissingIsSent) {
   second_.Start();
   for (const int number : {1, 2, 3}) Store(first_, image(1, number));
   Store(second_, image(2, 1));
+  Store(first_, image(3, 1));
+  Store(first_, image(4, 1));
   Settle(first_);
   Settle(second_);
+  first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
-  EXPECT_EQ(second_.Read(kObjects), "1.2.3.1 P1 DOE 3; 1.2.3.2 P2 DOE 1");
+  first_.Change(
+      "EXECUTE PROCEDURE MERGEPATIENTS("
+      " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P3'),"
+      " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P2'), 'ADMIN')");
+  first_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'MILLER' WHERE PATIENTID = 'P2'");
+  second_.Change(
+      "EXECUTE PROCEDURE DELETEPATIENT_INTPATID("
+      " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P4'), 'ADMIN')");
+  Exchange();
+  EXPECT_EQ(second_.Read(kObjects), "1.2.3.1 P1 DOE 3; 1.2.3.2 P2 MILLER 1; 1.2.3.3 P2 MILLER 1");
+  first_.Start();
   second_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH' WHERE PATIENTID = 'P1'");
   Store(first_, image(1, 4));
 
@@ -149,8 +162,9 @@ TEST_F(TwoStationsTest, AfterARebuildOnlyWhatIsMissingIsSent) {
   EXPECT_EQ(second_.ImagesFromOthers() - images_before, 1);
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
-  EXPECT_EQ(first_.Read(kObjects), "1.2.3.1 P1 SMITH 4; 1.2.3.2 P2 DOE 1");
-  EXPECT_EQ(second_.Read(kObjects), first_.Read(kObjects));
+  const std::string both = "1.2.3.1 P1 SMITH 4; 1.2.3.2 P2 MILLER 1; 1.2.3.3 P2 MILLER 1";
+  EXPECT_EQ(first_.Read(kObjects), both + "; 1.2.3.4 P4 DOE 1");
+  EXPECT_EQ(second_.Read(kObjects), both);  // it has deleted the other one
 }
 
 TEST_F(TwoStationsTest, CopiesFollowTheirStudiesThroughCorrectionsAndMerges) {
