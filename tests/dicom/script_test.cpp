@@ -50,14 +50,14 @@ TEST(DicomScript, ReadsAndWritesAnObject) {
        "0"},
   };
   // A number is whole, and fits.
-  for (const char* value : {"+12 ", "x", "1.5", "3000000000", "+-5", ""}) {
-    const std::string script =
-        std::string("var I: Sint32; begin MyDicomObject.WriteTagString($0009, $0010, '") + value +
-        "'); if MyDicomObject.ReadTagIntegerString($0009, $0010, I) then"
-        " MyDicomObject.WriteTagIntegerString($0010, $4000, I) end.";
+  for (const std::string value : {"+12 ", "x", "1.5", "3000000000", "+-5", ""}) {
+    const std::string script = "var I: Sint32; begin MyDicomObject.WriteTagString($0009, $0010, '" +
+                               value +
+                               "'); if MyDicomObject.ReadTagIntegerString($0009, $0010, I) then"
+                               " MyDicomObject.WriteTagIntegerString($0010, $4000, I) end.";
     const auto object = CTImage().Make();
     EXPECT_TRUE(PrepareForSending(*object, script)) << value;
-    EXPECT_EQ(object->DicomInfo().GetTagStr(kResult), value[1] == '1' ? "12" : "") << value;
+    EXPECT_EQ(object->DicomInfo().GetTagStr(kResult), value == "+12 " ? "12" : "") << value;
   }
   for (const auto& [script, result] : cases) {
     const auto object = CTImage().Make();

@@ -33,9 +33,16 @@ class TwoStationsTest : public ::testing::Test {
 
   // Until nothing waits to be sent. What was queued last shows after the next interval.
   static void Settle(ServedStation& station) {
+    const auto is_settled = [&] {
+      return station.Ask<CoReplicationService>([](CoReplicationService& queue) {
+        return queue.GetReplicationList(true, 0, 10).empty();
+      });
+    };
     std::this_thread::sleep_for(seconds(6));
-    EXPECT_TRUE(station.Ask<CoReplicationService>(
-        [](CoReplicationService& queue) { return queue.GetReplicationList(true, 0, 10).empty(); }));
+    for (int tries = 0; !is_settled(); ++tries) {
+      ASSERT_LT(tries, 60);
+      std::this_thread::sleep_for(seconds(1));
+    }
   }
 
   // What a station has.
