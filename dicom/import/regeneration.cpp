@@ -130,7 +130,8 @@ void TZRDicomRegenerationMgr::Start(const std::vector<std::string>& volumes, TDa
   const MutexLock control(control_);
   volumes_ = volumes;
   // An object keeps the file that is found first.
-  std::ranges::stable_partition(volumes_, [](const auto& id) { return !IsBackupVolume(id); });
+  std::stable_partition(volumes_.begin(), volumes_.end(),
+                        [](const auto& id) { return !IsBackupVolume(id); });
   oldest_ = oldest;
   stopped_ = false;
   Begin();
