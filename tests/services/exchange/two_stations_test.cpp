@@ -277,7 +277,9 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
                                                {"P1", "1.2.3.1", "1.2.3.1.2"},
                                                {"P1", "1.2.3.2", "1.2.3.2.1"},
                                                {"P3", "1.2.3.3", "1.2.3.3.1"},
-                                               {"P6", "1.2.3.6", "1.2.3.6.1"}}) {
+                                               {"P6", "1.2.3.6", "1.2.3.6.1"},
+                                               {"P8", "1.2.3.8", "1.2.3.8.1"},
+                                               {"P9", "1.2.3.9", "1.2.3.9.1"}}) {
     Store(first_, {.PatientID = patient, .StudyInstanceUID = study, .SeriesInstanceUID = series});
   }
   Settle(first_);
@@ -288,8 +290,16 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
            " WHERE SERIESINSTANCEUID = '" +
            series + "'), '" + study + "', '" + series + "')";
   };
+  const auto merge = [](const std::string& from, const std::string& to) {
+    const auto patient = [](const std::string& id) {
+      return "(SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = '" + id + "')";
+    };
+    return "EXECUTE PROCEDURE MERGEPATIENTS(" + patient(from) + ", " + patient(to) + ", 'ADMIN')";
+  };
+  second_.Change(merge("P8", "P9"));
   second_.Change(move("1.2.3.1.2", "1.2.3.3"));
   second_.Change(move("1.2.3.2.1", "1.2.3.3"));
+  first_.Change(merge("P9", "P8"));
   first_.Change(move("1.2.3.1.2", "1.2.3.2"));
   first_.Change("UPDATE PATIENTMODULE SET GIVENNAME = 'JANET' WHERE PATIENTID = 'P1'");
   first_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH' WHERE PATIENTID = 'P6'");
@@ -300,7 +310,8 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
       " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID ORDER BY 1";
   EXPECT_EQ(first_.Read(series),
             "1.2.3.1.1 1.2.3.1 P1; 1.2.3.1.2 1.2.3.2 P1; 1.2.3.2.1 1.2.3.3 P3;"
-            " 1.2.3.3.1 1.2.3.3 P3; 1.2.3.6.1 1.2.3.6 P6");
+            " 1.2.3.3.1 1.2.3.3 P3; 1.2.3.6.1 1.2.3.6 P6; 1.2.3.8.1 1.2.3.8 P8;"
+            " 1.2.3.9.1 1.2.3.9 P8");
   EXPECT_EQ(second_.Read(series), first_.Read(series));
 
   // A late image brings a deleted study back, as it was before it was corrected.
