@@ -9,6 +9,8 @@
 
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/dicom_file_system.h"
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
 #include "dicom/factory.h"
 #include "dicom/identity.h"
 #include "foundation/log.h"
@@ -22,6 +24,20 @@ std::vector<std::string> Places(std::string_view volume_id) {
   std::erase(ids, volume_id);
   ids.emplace(ids.begin(), volume_id);
   return ids;
+}
+
+// One that is to be deleted is older than the object, unless it was about to become its copy.
+bool IsOutdated(const std::string& volume_id, const TZRDicomObject& object) {
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  TZRADOQuery deletion(*connection,
+                       "SELECT FIRST 1 1 FROM FILEDELETEQUEUE Q"
+                       " JOIN VOLUMES V ON V.BASEPATH = Q.BASEPATH AND V.VOLUMEID = :VOLUME"
+                       " WHERE Q.SOPINSTANCEUID = :UID AND Q.FILENAME = :NAME"
+                       " AND Q.FILEVERSION IS NULL");
+  deletion.Open({{"VOLUME", volume_id},
+                 {"UID", object.SeriesObjectAttribute.SOPInstanceUID()},
+                 {"NAME", object.SeriesObjectAttribute.FileName()}});
+  return deletion.Fetch();
 }
 
 }  // namespace
@@ -47,6 +63,7 @@ ObjectFile OpenObjectFile(std::string_view volume_id, std::string_view file_name
     try {
       ObjectFile opened = OpenFileOn(place, file_name, urgency);
       if (!sop_instance_uid.empty()) Identified(opened.object, sop_instance_uid);
+      if (place != volume_id && IsOutdated(place, *opened.object)) continue;
       if (!DCMIsTruncated(opened.object->Handle())) {
         if (place == volume_id) return opened;
         LogMsgFmt("OpenObjectFile - Volume %s has %s, which volume %s lacks or has damaged", place,

@@ -65,6 +65,9 @@ TEST_F(ObjectBackupTest, CopiesFollowTheirObjects) {
   const auto corrected = CTImage{.InstanceNumber = 2}.Make();
   corrected->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
   CoObjectStorageService(admin_).StoreObject(corrected->ToBytes(), "");
+  std::filesystem::rename(folder_ / "OLD", folder_ / "AWAY");
+  EXPECT_TRUE(Read(2).empty());  // the copy is that of the old file
+  std::filesystem::rename(folder_ / "AWAY", folder_ / "OLD");
   DeleteOldFiles();
   EXPECT_EQ(CountFiles("COPY"), 6);  // the old file of the second one is no copy of the new one
   BackUp();

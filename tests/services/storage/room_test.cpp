@@ -120,9 +120,13 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
   AddPatient("7");
   AddStudy(7, "7", {{"INSERTIONDATETIME", Now() - 300}});  // an order without images
   AddStoredStudy(8, 0);
+  AddStoredStudy(9, 350);  // the station that keeps copies is still to be asked for it
+  Insert("SERVICELIST", {{"SERVICEID", 7}, {"SERVICENAME", "Other"}, {"USEREPLICATION", "Y"}});
+  Insert("SENDSERVICE", {{"SERVICEID", 7}});
+  Insert("REBUILTSERIES", {{"SERIESINSTANCEUID", "1.3.9"}});
 
   MakeAllRoom();
-  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7));
+  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 9));
   for (int study = 1; study <= 6; ++study) EXPECT_TRUE(std::filesystem::exists(File(study)));
   EXPECT_FALSE(std::filesystem::exists(File(8)));
 
@@ -133,7 +137,7 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
       "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE)"
       " VALUES ('SYSTEM', 'Prevent Delete Status', 999)");
   MakeAllRoom();
-  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7));
+  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9));
 }
 
 // Not by the settings, which would keep the study, and once.
