@@ -9,6 +9,7 @@
 #include "dicom/factory.h"
 #include "dicom/identity.h"
 #include "dicom/import/parent_info.h"
+#include "dicom/object_file.h"
 #include "dicom/pstate/presentation_state.h"
 #include "foundation/config/compression_settings.h"
 #include "foundation/config/config_main.h"
@@ -189,15 +190,11 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       TReturnError error;
       error.ErrorCode = located.error_code;
       if (error.ErrorCode != 0) return error;
-      auto& files = GlobalDICOMFileSystem();
       const StoredObject& object = located.object;
-      const auto file = files.ReadFileAndReturnStream(object.VolumeID, object.LocalFileID);
-      if (!file) {
-        error.ErrorCode = kNotFound;
-        return error;
-      }
+      const TZRFileStream file =
+          OpenObjectFile(object.VolumeID, object.LocalFileID, object.SOPInstanceUID).file;
       std::uint32_t count = 0;
-      const char* path = file->Path().c_str();
+      const char* path = file.Path().c_str();
       DCMGetLengthAndOffsetPixelsData(path, 0, nullptr, nullptr, &count);
       std::vector<std::uint64_t> lengths(count), positions(count);
       std::uint64_t *length = lengths.data(), *position = positions.data();
@@ -205,10 +202,15 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
         throw EInvalidDICOM("Error of <DCMGetLengthAndOffsetPixelsData> DICOM API");
       }
       ImageRequestOutInfo.FileName =
-          files.GetReadFileURL(object.VolumeID, object.LocalFileID, /*has_no_expiry=*/false);
-      if (ImageRequestOutInfo.FileName.empty()) ImageRequestOutInfo.FileName = file->Path();
+          GlobalDICOMFileSystem().GetReadFileURL(file.VolumeID(), object.LocalFileID,
+                                                 /*has_no_expiry=*/false);
+      if (ImageRequestOutInfo.FileName.empty()) ImageRequestOutInfo.FileName = file.Path();
       ImageRequestOutInfo.PixelsLength = lengths[0];
       ImageRequestOutInfo.PixelsOffset = positions[0];
+      return error;
+    } catch (const EDicomDataset&) {
+      TReturnError error;
+      error.ErrorCode = kNotFound;
       return error;
     } catch (const EInvalidDICOM& e) {
       return Failure("GetVideoInfo", e);

@@ -6,9 +6,9 @@
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/patients/patient_identity.h"
-#include "data/storage/dicom_file_system.h"
 #include "dicom/image/image.h"
 #include "dicom/media_library.h"
+#include "dicom/object_file.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
 #include "host/services/registration.h"
@@ -203,7 +203,12 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
     }
     const std::string volume_id = row[0].AsString(), file_name = row[1].AsString();
     row.Close();
-    return GlobalDICOMFileSystem().ReadFileAndReturnStream(volume_id, file_name);
+    try {
+      return OpenObjectFile(volume_id, file_name, sop_uid).file;
+    } catch (const EDicomDataset& failure) {
+      LogMsgFmt("TDICOMImportService.OpenVideo - %s", failure.what());
+      return std::nullopt;
+    }
   }
 };
 
