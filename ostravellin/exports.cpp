@@ -4,6 +4,7 @@
 
 #include "ostravellin.h"
 #include "ostravellin/media_error.h"
+#include "ostravellin/packets.h"
 #include "ostravellin/video_decoder.h"
 #include "ostravellin/video_source.h"
 #include "quennic.hpp"
@@ -24,6 +25,7 @@ bool DCMExtractMediaFile(const char* file_name, const char* media_file) {
     while ((length = VideoSource::Read(&source, buffer.data(), std::ssize(buffer))) > 0) {
       file.write(reinterpret_cast<const char*>(buffer.data()), length);
     }
+    if (length != AVERROR_EOF) Check(length, "The video can't be read to its end");
     if (!file.flush()) throw std::runtime_error(std::string(media_file) + " can't be written");
   });
 }

@@ -77,6 +77,8 @@ MovieForm UprightForm(const Packets& packets) {
 // and telephones write them.
 class Duration {
  public:
+  explicit Duration(AVRational time_base) : base_(time_base) {}
+
   void Add(const AVPacket& packet) {
     constexpr std::int64_t kLongest = 60;  // seconds; longer ones are errors in the file
     const std::int64_t time = packet.dts - last_;
@@ -87,7 +89,6 @@ class Duration {
     }
     last_ = packet.dts;
   }
-  explicit Duration(AVRational time_base) : base_(time_base) {}
 
   double AverageFrameTime() const {  // ms
     return count_ ? 1000 * av_q2d(base_) * static_cast<double>(sum_) / count_ : 0;
@@ -122,6 +123,7 @@ VideoFacts Examine(VideoSource& source) {
       facts.can_be_copied = false;
     }
   }
+  Check(packets.format().pb->error, "The video can't be read to its end");
   if (facts.packets < expected) throw std::runtime_error("The video ends too early");
   // Less than what the file states would be that of halves of pictures.
   constexpr double kInexact = 1.02;

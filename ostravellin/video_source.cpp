@@ -1,5 +1,6 @@
 #include "ostravellin/video_source.h"
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -40,7 +41,8 @@ int VideoSource::Read(void* source, std::uint8_t* buffer, int size) {
   auto& self = *static_cast<VideoSource*>(source);
   const std::uint64_t count = self.read_(self.place_, buffer, size);
   self.place_ += count;
-  return count ? static_cast<int>(count) : AVERROR_EOF;
+  if (count > 0) return static_cast<int>(count);
+  return self.place_ < self.size_ ? AVERROR(EIO) : AVERROR_EOF;
 }
 
 std::int64_t VideoSource::Seek(void* source, std::int64_t offset, int whence) {
