@@ -91,7 +91,9 @@ void SplitVideo(_DcmFileFormatHnd* object) {
   }
   DcmPixelSequence* const images = DCMPrepareMultiFrame(object, QUENNIC_SYNTAX_NATIVE_FRAMES);
   for (PixelBuffer& frame : frames) {
-    DCMAddFrame(images, frame.data(), static_cast<std::uint32_t>(frame.size()));
+    if (!DCMAddFrame(images, frame.data(), static_cast<std::uint32_t>(frame.size()))) {
+      throw EInvalidDICOM("The video's images can't be kept");
+    }
     frame = {};
   }
   DCMSetDICOMXferEnum(object, QUENNIC_SYNTAX_NATIVE_FRAMES);

@@ -16,8 +16,6 @@
 namespace quennic {
 namespace {
 
-// A value's bytes from `position` on, as little-endian words where it consists of words. Throws
-// when they cannot be read.
 std::vector<std::uint32_t> read_offset_table(DcmPixelItem& item) {
   std::vector<std::uint8_t> bytes(item.getLengthField() / 4 * 4);
   ReadValue(item, 0, bytes);

@@ -142,8 +142,8 @@ void PutFrame(DataObject& object, const FrameFormat& format, std::uint32_t frame
 // Removes all frames but the first `count`, which must be encapsulated.
 void KeepFrames(DataObject& object, std::uint32_t count);
 
-// Reads a part of an element's value, which stays where it is. Throws CodecError when the value
-// ends before the part does.
+// Reads a part of an element's value, which stays where it is; words as little-endian ones. Throws
+// CodecError when the value ends before the part does.
 void ReadValue(DcmElement& element, std::uint64_t position, std::span<std::uint8_t> target);
 
 // The fragments of a Pixel Data element; null when its pixels are native.

@@ -64,7 +64,6 @@ class Film::Decoder {
                            : packet.size >= key.size && packet.size <= key.size + kMostBefore;
   }
 
- private:
   void Send(AVPacket* packet) {
     if (packet) packet->pts = number_++;
     // A damaged packet costs its own pictures only. None means the end.

@@ -47,10 +47,6 @@ struct Located {
   StoredObject object;
 };
 
-bool IsVideo(const std::string& transfer_syntax_uid) {
-  return IsVideoTransferSyntax(GetTransferSyntaxFromUID(transfer_syntax_uid));
-}
-
 TReturnError Failure(const char* operation, const std::exception& e) {
   LogMsgFmt("TImageRenderService.%s Exception %s", operation, e.what());
   TReturnError error;
@@ -175,7 +171,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       options.JPEGQuality = ImageRequest.ImageQuality == -1
                                 ? Configuration().Compression().JPEGQuality.GetValue()
                                 : ImageRequest.ImageQuality;
-      if (!IsVideo(object->TransferSyntaxUID())) object->Compress(options);
+      if (!IsVideoTransferSyntax(object->TransferSyntax())) object->Compress(options);
       DicomObjectOut = Binary(object->ToBytes());
       return error;
     } catch (const std::exception& e) {
@@ -272,7 +268,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     }
     if (WantsSpineLabels(request, *loaded.Image)) LoadStudySpineLabels(loaded);
     RenderImage(loaded, request, answer);
-    if (!wants_headers || IsVideo(loaded.Image->TransferSyntaxUID())) return;
+    if (!wants_headers || IsVideoTransferSyntax(loaded.Image->TransferSyntax())) return;
     if (kept.ImageHeader.empty()) answer.ImageHeader = loaded.Image->HeaderToBytes();
     if (kept.PRHeader.empty() && loaded.PresentationState) {
       answer.PRHeader = loaded.PresentationState->HeaderToBytes();

@@ -19,7 +19,7 @@ struct VideoToEncode {
   int frames = 10;
   int pause = 0;                    // before the last picture, in pictures
   int most_between = 0;             // pictures that are coded after a later one
-  const char* container = nullptr;  // "mp4"; null: the bare stream
+  const char* container = nullptr;  // such as "mp4"; null: the bare stream
 };
 
 // A file or stream; `paint` fills the three planes of each frame, of which the last two have half
