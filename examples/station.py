@@ -99,13 +99,13 @@ class Reader:
 
 
 def find_operation(service, operation):
-    found = SERVICES[service]
+    found = SERVICES.get(service)
     while found:
         for candidate in found.operations:
             if candidate.name == operation:
                 return candidate
         found = found.base
-    raise TypeError(f"{service} has no {operation}")
+    raise Fault(f"There is no {service}.{operation}")
 
 
 class Station:
