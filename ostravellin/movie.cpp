@@ -115,16 +115,20 @@ VideoFacts Examine(VideoSource& source) {
   const std::int64_t expected =
       std::string_view(packets.format().iformat->name).starts_with("mov") ? stream.nb_frames : 0;
   Duration duration(stream.time_base);
+  bool ends_within_picture = false;
   while (const AVPacket* packet = packets.Next()) {
     ++facts.packets;
     duration.Add(*packet);
+    ends_within_picture = packet->flags & AV_PKT_FLAG_CORRUPT;
     if (packet->pts == AV_NOPTS_VALUE || packet->dts == AV_NOPTS_VALUE ||
         packet->flags & AV_PKT_FLAG_DISCARD) {
       facts.can_be_copied = false;
     }
   }
   Check(packets.format().pb->error, "The video can't be read to its end");
-  if (facts.packets < expected) throw std::runtime_error("The video ends too early");
+  if (ends_within_picture || facts.packets < expected) {
+    throw std::runtime_error("The video ends too early");
+  }
   // Less than what the file states would be that of halves of pictures.
   constexpr double kInexact = 1.02;
   const double measured = duration.AverageFrameTime();

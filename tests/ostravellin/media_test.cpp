@@ -131,11 +131,13 @@ TEST_F(MediaTest, WhatIsNoWholeVideoLeavesNothingBehind) {
   std::filesystem::remove(video.work_file);
   std::string garbled = movie;
   std::fill(garbled.begin() + garbled.find("mdat") + 4, garbled.end(), '\x55');
+  const std::string flash = EncodeBrighteningVideo({.encoder = "flv", .container = "flv"});
   const std::pair<const char*, std::string> cases[] = {
       {"nothing", ""},
       {"noise", std::string(10'000, '\x47')},
       {"a document", "%PDF-1.4\n%%EOF"},
       {"half a movie", movie.substr(0, movie.size() * 2 / 3)},
+      {"half a Flash film", flash.substr(0, flash.size() * 2 / 3)},
       {"an index without its movie", garbled},
       {"half a picture", "\x89PNG\r\n\x1A\n"},
       // Would have us read whatever file it names.

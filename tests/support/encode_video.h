@@ -80,8 +80,8 @@ inline std::string EncodeVideo(const VideoToEncode& video,
 inline int GrayOf(int frame) {
   return 30 + 20 * frame;
 }
-inline std::string EncodeBrighteningVideo() {
-  return EncodeVideo({}, [](AVFrame& frame, int number) {
+inline std::string EncodeBrighteningVideo(const VideoToEncode& video = {}) {
+  return EncodeVideo(video, [](AVFrame& frame, int number) {
     constexpr int kWhite = 235;
     for (int y = 0; y < frame.height; ++y) {
       std::uint8_t* row = frame.data[0] + y * frame.linesize[0];
