@@ -194,8 +194,9 @@ std::string MakePhotograph() {
 
 TEST_F(MediaTest, OnlyAGifWithSeveralPicturesIsAFilm) {
   const std::string header("GIF89a\1\0\1\0\x80\0\0\xFF\xFF\xFF\0\0\0", 19);
-  const std::string white("\x2C\0\0\0\0\1\0\1\0\0\2\2\x44\1\0", 15);
-  const std::string black("\x2C\0\0\0\0\1\0\1\0\0\2\2\x4C\1\0", 15);
+  const std::string duration("\x21\xF9\4\0\x0A\0\0\0", 8);
+  const std::string white = duration + std::string("\x2C\0\0\0\0\1\0\1\0\0\2\2\x44\1\0", 15);
+  const std::string black = duration + std::string("\x2C\0\0\0\0\1\0\1\0\0\2\2\x4C\1\0", 15);
   EXPECT_EQ(Import(header + white + ";").photometric, "RGB");
   const Imported film = Import(header + white + black + ";");
   EXPECT_EQ(film.frames, 2) << DCMGetMediaError();
