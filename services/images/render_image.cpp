@@ -261,6 +261,103 @@ void DescribeVideo(const TZRImageAttribute& video, RenderedImage& result) {
   result.WindowCenter = 127;
 }
 
+// What is seen of the image, and where in the picture.
+struct View {
+  View(const LoadedImage& loaded, const TImageRequestInfo& request);
+
+  std::shared_ptr<const ImageFrame> frame;
+  std::optional<StoredPresentation> stored;
+  Float64Pair spacing;
+  Presentation presentation;  // with the window that drawing has found where none was given
+  TZRPresentationAlignment alignment = plCenter;
+  TPoint size;
+  std::optional<TFloat64Rect> marked_area;  // places may count in it
+
+  OutputArea Output() const { return {size.X, size.Y, alignment}; }
+};
+
+View::View(const LoadedImage& loaded, const TImageRequestInfo& request)
+    : frame(FindFrame(loaded, request)) {
+  TZRDicomImage& image = *loaded.Image;
+  const int number = request.ImageFrameNumber;
+  if (loaded.PresentationState) stored.emplace(loaded.PresentationState->DicomInfo());
+  spacing =
+      stored ? stored->PixelSpacing(image, number) : image.ImageAttribute.PixelSpacing(number);
+
+  presentation = ChoosePresentation(loaded, stored ? &*stored : nullptr, request, *frame);
+  if (const TZRDicomMGImage* mammogram = AsMammogram(image)) {
+    alignment =
+        HangMammogram(*mammogram, number, request.DisplayMGViewsInAnatomicalPosition, presentation);
+  }
+  size = OutputSize(request, *frame, presentation);
+  marked_area = presentation.DisplayedArea;
+  if (request.IsThumbnail) return;
+
+  if (stored && !request.DoCacheImageOutput) {
+    presentation.DisplayedArea = stored->GetActualDisplayedArea(
+        image, number, presentation,
+        {.Width = size.X, .Height = size.Y, .Alignment = alignment, .PixelSpacing = {}});
+  }
+  if (const auto zoomed = ZoomedArea(request, *frame, Output(), presentation)) {
+    presentation.DisplayedArea = marked_area = zoomed;
+  }
+}
+
+// The picture, with all that lies over the image; `result` gets what front ends draw themselves.
+Bitmap Draw(const LoadedImage& loaded, const TImageRequestInfo& request, View& view,
+            RenderedImage& result) {
+  TZRDicomImage& image = *loaded.Image;
+  const int number = request.ImageFrameNumber;
+  const std::string uid = image.SeriesObjectAttribute.SOPInstanceUID();
+  const auto& stored = view.stored;
+  std::optional<StoredPresentation> own;  // an image may have a shutter, too
+  if (!stored && !image.ImageAttribute.ShutterShape().empty()) {
+    own.emplace(TZRDicomPS::CreateFromImage(image)->DicomInfo());
+  }
+  const Layers layers = stored ? ChooseLayers(*stored, uid, request)
+                        : own  ? own->Shutters(uid, number)
+                               : Layers();
+  const PictureTexts texts = ChooseTexts(loaded, request);
+  const bool shows_overlays =
+      !request.IsThumbnail && Configuration().Drawing().DisplayOverlays.GetValue();
+  const Overlays overlays{.Marks = {&layers},
+                          .TopText = shows_overlays ? FilterText(view.presentation.Filters) : "",
+                          .Texts = WantsTexts(request) ? &texts : nullptr,
+                          .Painters = SpineLabelPainters(loaded.SpineLabels, image, number)};
+
+  TZRPresentationEntity entity(view.frame, RenderOptionsBySettings());
+  Bitmap bitmap =
+      entity.RenderBitmap(view.presentation, view.Output(),
+                          overlays.IsEmpty() ? PictureFormat::Smallest : PictureFormat::Color);
+  result.ImageScaleX =
+      entity.Geometry().ScaleX * view.frame->Columns / image.ImageAttribute.Columns();
+  result.ImageScaleY = entity.Geometry().ScaleY * view.frame->Rows / image.ImageAttribute.Rows();
+
+  const StoredPresentation* const measured = stored && request.ShowAnnotations ? &*stored : nullptr;
+  Viewport viewport = ViewportBySettings({image, number, view.frame, measured}, entity,
+                                         view.marked_area, view.Output());
+  viewport.DrawsLines = false;  // ListMeasurements
+  const ShownImage shown{image, number, view.presentation, view.alignment, view.spacing};
+  if (!overlays.IsEmpty()) DrawOverlays(overlays, shown, viewport, bitmap);
+  if (WantsMeasurements(request)) {
+    if (stored) ListMeasurements(stored->Measurements(uid, number), request, result);
+    ListTexts(loaded, request, shown, viewport.Font, result);
+  }
+  return bitmap;
+}
+
+void DescribeView(const View& view, RenderedImage& result) {
+  result.PresentationPixelSpacingX = view.spacing.Column;
+  result.PresentationPixelSpacingY = view.spacing.Row;
+  result.WindowWidth = view.presentation.WindowWidth;
+  result.WindowCenter = view.presentation.WindowCenter;
+  result.ImageAlignment = static_cast<TPresentationAlignment>(view.alignment);
+  result.ImageRequestOutInfo.ImageWidth = view.size.X;
+  result.ImageRequestOutInfo.ImageHeight = view.size.Y;
+  result.ImageRequestOutInfo.RotationAngle = view.presentation.RotationAngle;
+  result.ImageRequestOutInfo.HFlip = view.presentation.HFlip;
+}
+
 }  // namespace
 
 bool WantsUserAnnotations(const TImageRequestInfo& request) {
@@ -272,87 +369,22 @@ bool WantsUserAnnotations(const TImageRequestInfo& request) {
 void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
                  RenderedImage& result) {
   TZRDicomImage& image = *loaded.Image;
-  const TZRImageAttribute& attribute = image.ImageAttribute;
-  const int number = request.ImageFrameNumber;
-
   DescribeImage(image, request, result);
-  ListWindows(attribute, number, result.VOILUTInfoList);
+  ListWindows(image.ImageAttribute, request.ImageFrameNumber, result.VOILUTInfoList);
 
-  std::shared_ptr<const ImageFrame> frame = FindFrame(loaded, request);
-  std::optional<StoredPresentation> stored;
-  if (loaded.PresentationState) stored.emplace(loaded.PresentationState->DicomInfo());
-  const Float64Pair spacing =
-      stored ? stored->PixelSpacing(image, number) : attribute.PixelSpacing(number);
-  result.PresentationPixelSpacingX = spacing.Column;
-  result.PresentationPixelSpacingY = spacing.Row;
-  Presentation presentation =
-      ChoosePresentation(loaded, stored ? &*stored : nullptr, request, *frame);
-  TZRPresentationAlignment alignment = plCenter;
-  if (const TZRDicomMGImage* mammogram = AsMammogram(image)) {
-    alignment =
-        HangMammogram(*mammogram, number, request.DisplayMGViewsInAnatomicalPosition, presentation);
-  }
-  const TPoint size = OutputSize(request, *frame, presentation);
-  const OutputArea output{size.X, size.Y, alignment};
-  std::optional<TFloat64Rect> marked_area = presentation.DisplayedArea;  // places may count in it
-  if (stored && !request.IsThumbnail && !request.DoCacheImageOutput) {
-    presentation.DisplayedArea = stored->GetActualDisplayedArea(
-        image, number, presentation,
-        {.Width = size.X, .Height = size.Y, .Alignment = alignment, .PixelSpacing = {}});
-  }
-  if (!request.IsThumbnail) {
-    if (const auto zoomed = ZoomedArea(request, *frame, output, presentation)) {
-      presentation.DisplayedArea = marked_area = zoomed;
-    }
-  }
-
-  const std::string uid = image.SeriesObjectAttribute.SOPInstanceUID();
-  std::optional<StoredPresentation> own;  // an image may have a shutter, too
-  if (!stored && !attribute.ShutterShape().empty()) {
-    own.emplace(TZRDicomPS::CreateFromImage(image)->DicomInfo());
-  }
-  const Layers layers = stored ? ChooseLayers(*stored, uid, request)
-                        : own  ? own->Shutters(uid, number)
-                               : Layers();
-  const PictureTexts texts = ChooseTexts(loaded, request);
-  const bool shows_overlays =
-      !request.IsThumbnail && Configuration().Drawing().DisplayOverlays.GetValue();
-  const Overlays overlays{.Marks = {&layers},
-                          .TopText = shows_overlays ? FilterText(presentation.Filters) : "",
-                          .Texts = WantsTexts(request) ? &texts : nullptr,
-                          .Painters = SpineLabelPainters(loaded.SpineLabels, image, number)};
-
-  TZRPresentationEntity entity(frame, RenderOptionsBySettings());
-  Bitmap bitmap = entity.RenderBitmap(
-      presentation, output, overlays.IsEmpty() ? PictureFormat::Smallest : PictureFormat::Color);
-  const StoredPresentation* const measured = stored && request.ShowAnnotations ? &*stored : nullptr;
-  Viewport viewport =
-      ViewportBySettings({image, number, frame, measured}, entity, marked_area, output);
-  viewport.DrawsLines = false;  // ListMeasurements
-  const ShownImage shown{image, number, presentation, alignment, spacing};
-  if (!overlays.IsEmpty()) DrawOverlays(overlays, shown, viewport, bitmap);
-  if (WantsMeasurements(request)) {
-    if (stored) ListMeasurements(stored->Measurements(uid, number), request, result);
-    ListTexts(loaded, request, shown, viewport.Font, result);
-  }
+  View view(loaded, request);
+  const Bitmap bitmap = Draw(loaded, request, view, result);
   const bool is_png = IsVideo(image) && request.ImageMIME == "image/png";
   result.ImageData =
       Binary(is_png ? CompressPng(bitmap) : CompressJpeg(bitmap, JpegQuality(request)));
+  result.ImageLossyRatio = LossyRatio(image, view.size, result.ImageData.size());
 
-  result.WindowWidth = presentation.WindowWidth;
-  result.WindowCenter = presentation.WindowCenter;
-  result.ImageScaleX = entity.Geometry().ScaleX * frame->Columns / attribute.Columns();
-  result.ImageScaleY = entity.Geometry().ScaleY * frame->Rows / attribute.Rows();
-  result.ImageAlignment = static_cast<TPresentationAlignment>(alignment);
-  result.ImageLossyRatio = LossyRatio(image, size, result.ImageData.size());
-  result.ImageRequestOutInfo.ImageWidth = size.X;
-  result.ImageRequestOutInfo.ImageHeight = size.Y;
-  result.ImageRequestOutInfo.RotationAngle = presentation.RotationAngle;
-  result.ImageRequestOutInfo.HFlip = presentation.HFlip;
-  if (IsVideo(image)) return DescribeVideo(attribute, result);
+  DescribeView(view, result);
+  if (IsVideo(image)) return DescribeVideo(image.ImageAttribute, result);
   if (request.DoCacheImageOutput && !loaded.KeptFrame) {
-    result.AttrInfo = DescribePixels(image, *frame, number, presentation);
-    result.Frame = std::move(frame);
+    result.AttrInfo =
+        DescribePixels(image, *view.frame, request.ImageFrameNumber, view.presentation);
+    result.Frame = view.frame;
   }
 }
 
