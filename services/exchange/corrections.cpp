@@ -44,7 +44,8 @@ constexpr const char* kOwnCorrectionSql = R"(
 
 // One that is on its way there was written before the other station's, and would undo that.
 constexpr const char* kSendOwnAgainSql = R"(
-  UPDATE REPLICATIONOBJECTQUEUE SET THREADID = NULL
+  UPDATE REPLICATIONOBJECTQUEUE
+     SET THREADID = NULL, TIMECORRECTED = DATEADD(1 MILLISECOND TO TIMECORRECTED)
    WHERE STUDYINSTANCEUID = (SELECT STUDYINSTANCEUID FROM GENERALSERIES
                               WHERE SERIESINSTANCEUID = :SERIES)
      AND SOPINSTANCEUID = :SERIES AND THREADID IS NOT NULL
@@ -159,10 +160,8 @@ void CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow&
   }
 }
 
-}  // namespace
-
-void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObject& info,
-                    const std::string& source_title) {
+void Apply(DbClient& db, const ServiceConnection& station, TZRDicomObject& info,
+           const std::string& source_title) {
   const std::string series = info.SeriesAttribute.SeriesInstanceUID();
   const int rows = RowsOf(info);
   const OwnCorrection own = FindOwnCorrection(db, info, rows, source_title);
@@ -199,6 +198,25 @@ void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObje
   GetImportModule(instance.SOPClassUID())
       .ProcessObject(*db.Connection(), info, {.process_all = true}, rules);
   Execute(db, kSendOwnAgainSql, {{"SERIES", series}, {"ROWS", rows}});
+}
+
+}  // namespace
+
+void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObject& info,
+                    const std::string& source_title) {
+  const auto& instance = info.SeriesObjectAttribute;
+  const std::string series = info.SeriesAttribute.SeriesInstanceUID();
+  const std::string time =
+      instance.InstanceCreationDate() + instance.InstanceCreationTime() + instance.UTCOffset();
+  if (Value<int>(db, {"SELECT FIRST 1 1 FROM TAKENCORRECTIONS WHERE SERIESINSTANCEUID = ?"
+                      " AND AETITLE = ? AND TIMECORRECTED = ?",
+                      series, source_title, time})) {
+    return;
+  }
+  Apply(db, station, info, source_title);
+  Execute(db, {"INSERT INTO TAKENCORRECTIONS (SERIESINSTANCEUID, AETITLE, TIMECORRECTED)"
+               " SELECT SERIESINSTANCEUID, ?, ? FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?",
+               source_title, time, series});
 }
 
 void FollowToPatient(DbClient& db, const ServiceConnection& station, const TZRDicomObject& object,

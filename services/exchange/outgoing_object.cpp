@@ -167,8 +167,12 @@ std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
     // The other station takes an object's values over where they are newer than its own by more
     // than a second. A correction that goes there with it counts from when it was made. Without
     // one, what is known here may have come with the object itself, and is no newer than that.
-    if (!is_series) UpdateObject(*db.Connection(), *object);
-    WriteTimeOfChange(is_series ? stored->changed : stored->changed + kSecond, instance);
+    if (!is_series) {
+      UpdateObject(*db.Connection(), *object);
+      WriteTimeOfChange(stored->changed + kSecond, instance);
+    } else if (options.corrected > 0) {
+      WriteTimeOfChange(options.corrected, instance);
+    }
     WriteForOthers(*stored, !is_series || options.rows.study, *object);
   }
   if (const auto image = std::dynamic_pointer_cast<TZRDicomImage>(object);

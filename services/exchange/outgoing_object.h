@@ -21,8 +21,9 @@ struct OutgoingOptions {
   // As old as its file, whatever the database has been told since: a station that knows the patient
   // or the study better keeps what it knows.
   bool is_old = false;
-  // Of a series: which rows have been corrected.
+  // Of a series: which rows have been corrected, and when.
   ParentRows rows = {};
+  TDateTime corrected = 0;
   // Without its pixels, to ask the station of this AE title whether it has the object.
   std::string asked = {};
 };

@@ -294,12 +294,14 @@ class TReplicationService : public TZRSecureRemoteADODataModule, public IReplica
   // Copies from before a regeneration may be there. An entry for a series says what was corrected.
   void ReadEntry(const std::string& study, const std::string& uid, int service,
                  OutgoingOptions& options) {
-    OpenQuery row(*this, {"SELECT ASKFIRST, CORRECTEDROWS FROM REPLICATIONOBJECTQUEUE"
-                          " WHERE STUDYINSTANCEUID = ? AND SOPINSTANCEUID = ? AND SERVICEID = ?",
-                          study, uid, service});
+    OpenQuery row(*this,
+                  {"SELECT ASKFIRST, CORRECTEDROWS, TIMECORRECTED FROM REPLICATIONOBJECTQUEUE"
+                   " WHERE STUDYINSTANCEUID = ? AND SOPINSTANCEUID = ? AND SERVICEID = ?",
+                   study, uid, service});
     if (!row.Fetch()) return;
     options.is_old = row[0].AsBoolean();
     const int rows = row[1].AsInteger();
+    options.corrected = row[2].AsDateTime();
     if (rows != 0) options.rows = {(rows & 1) != 0, (rows & 2) != 0, (rows & 4) != 0};
   }
   static bool HasCopy(CoObjectStorageService& there, const Binary& header,

@@ -331,5 +331,24 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
             "SMITH Lung 2");
 }
 
+// The backup was made while a correction waited.
+TEST_F(TwoStationsTest, ARestoredBackupUndoesNothingAtTheOther) {
+  first_.Start();
+  second_.Start();
+  Store(first_, {});
+  Settle(first_);
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+  first_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH'");
+  first_.BackUp(folder_ / "yesterday.fdb");
+  Exchange();
+  second_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'MILLER'");
+  Exchange();
+  EXPECT_EQ(first_.Read(kObjects), "1.2.3.1 P1 MILLER 1");
+  first_.Restore(folder_ / "yesterday.fdb");
+  Exchange();
+  EXPECT_EQ(second_.Read(kObjects), "1.2.3.1 P1 MILLER 1");
+}
+
 }  // namespace
 }  // namespace station
