@@ -240,10 +240,13 @@ void FollowToPatient(DbClient& db, const ServiceConnection& station, const TZRDi
 }
 
 void TellOfMerge(DbClient& db, const TZRDicomObject& object) {
-  Call(db, "TELL_OF_MERGE",
-       {{"SERIESINSTANCEUID", object.SeriesAttribute.SeriesInstanceUID()},
-        {"PATIENTID", object.PatientAttribute.PatientID()},
-        {"ISSUEROFPATIENTID", object.PatientAttribute.IssuerOfPatientID()}});
+  const auto tell = [&] {
+    Call(db, "TELL_OF_MERGE",
+         {{"SERIESINSTANCEUID", object.SeriesAttribute.SeriesInstanceUID()},
+          {"PATIENTID", object.PatientAttribute.PatientID()},
+          {"ISSUEROFPATIENTID", object.PatientAttribute.IssuerOfPatientID()}});
+  };
+  Retry(5, tell, {firebird_status::kUniqueKey});  // objects of a series come side by side
 }
 
 }  // namespace station

@@ -14,6 +14,7 @@
 #include "host/server_connection.h"
 #include "platform/rpc/exceptions.h"
 #include "tests/services/service_test.h"
+#include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
 
 namespace station {
@@ -211,6 +212,27 @@ TEST_F(ObjectStorageTest, ReportsReachTheStudiesOfTheirGroupAndGoTogether) {
   const std::string uid = report->SeriesObjectAttribute.SOPInstanceUID();
   EXPECT_TRUE(storage_.DeleteSRObject(uid, ""));
   EXPECT_EQ(reports(), 0);
+}
+
+TEST_F(ObjectStorageTest, CopiesUnderAnOldIDComeSideBySide) {
+  Store(*ct_.Make());
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9'");
+  AddStation("OTHER");
+  Execute("UPDATE SERVICELIST SET USEREPLICATION = 'Y'");
+  Execute("INSERT INTO SENDSERVICE (SERVICEID) SELECT SERVICEID FROM SERVICELIST");
+
+  const auto failures = AtOnce(8, [&](int number) {
+    const CTImage image{.StudyInstanceUID = "1.2.3.2",
+                        .SeriesInstanceUID = "1.2.3.2.1",
+                        .InstanceNumber = number + 1};
+    const TStoreResult result = CoObjectStorageService(ServerConnection())
+                                    .ReplicateObject(Bytes(*image.Make()), "", "OTHER", "TOLVANE");
+    if (result.StoreStatus != TStoreStatus::ssSuccess) throw std::runtime_error(result.Message);
+  });
+  EXPECT_THAT(failures, IsEmpty());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE WHERE SOPINSTANCEUID = '1.2.3.2.1'"
+                   " AND CORRECTEDROWS = 1"),
+            1);
 }
 
 TEST_F(ObjectStorageTest, OtherStationsNeedBothTitles) {
