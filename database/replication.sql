@@ -91,7 +91,8 @@ BEGIN
 END^
 
 -- A station that asks for copies of an object has rebuilt it from its file, and has lost what was corrected
--- since. What it has corrected anew stands. A patient whose ID is somebody else's here has a makeshift one, which is none of its business.
+-- since. What it has corrected anew stands. A patient whose ID is somebody else's here has a makeshift one,
+-- which is none of its business.
 CREATE OR ALTER PROCEDURE REPEAT_CORRECTION (OBJECTUID VARCHAR(64), AETITLE VARCHAR(16))
 AS
 BEGIN
