@@ -115,6 +115,7 @@ bool IsNeededAgain(const TFileDeletionInfo& file) {
 }
 
 // A database that was restored from a backup doesn't know where objects have been moved since.
+// Throws while the volume that it names can't tell.
 bool IsLastFile(const TFileDeletionInfo& file) {
   const LentConnection connection = BorrowConnection(*GetADODBPool());
   TZRADOQuery owner(*connection,
@@ -123,8 +124,8 @@ bool IsLastFile(const TFileDeletionInfo& file) {
                     " AND FILEEXISTS = 'Y'");
   owner.Open({{"UID", file.SOPInstanceUID}, {"FILENAME", file.FileName}});
   const TZRDICOMFileSystem& files = GlobalDICOMFileSystem();
-  return owner.Fetch() && files.IsMissing(owner[0].AsString(), file.FileName) &&
-         files.IsMissing(owner[1].AsString(), file.FileName);
+  return owner.Fetch() && files.GetFileSize(owner[0].AsString(), file.FileName) == 0 &&
+         files.GetFileSize(owner[1].AsString(), file.FileName) == 0;
 }
 
 void DeleteStoredFile(const TFileDeletionInfo& file) {

@@ -102,8 +102,8 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
       return new_volumes;
     });
     const MutexLock lock(opened.mutex);
+    GlobalDICOMFileSystem().Update(ToRecords(volumes));
     opened.records = ToRecords(volumes);
-    GlobalDICOMFileSystem().Update(opened.records);
   }
 
   void UpdateInternalIDValues(std::int64_t InternalPatientID,
@@ -166,7 +166,6 @@ std::vector<TVolumeRecord> ReadRecords() {
 // A volume that can't be used does not keep the station from working with the others. Without any,
 // the disc in the drive is the only one; the front end says where that is.
 void OpenVolumes(const std::vector<TVolumeRecord>& volumes) REQUIRES(opened.mutex) {
-  opened.records = volumes;
   std::vector<TVolumeRecord> usable;
   for (const TVolumeRecord& volume : volumes) {
     try {
@@ -178,6 +177,7 @@ void OpenVolumes(const std::vector<TVolumeRecord>& volumes) REQUIRES(opened.mute
   }
   if (usable.empty()) usable.push_back({.ID = "CD"});
   GlobalDICOMFileSystem().Update(usable);
+  opened.records = volumes;
 }
 
 const StartupStep volumes{{.phase = StartupPhase::kStorage,
