@@ -36,8 +36,14 @@ void CheckDiagnosis(DbClient& db, int code);
 TProcAndStudyDetailSummaryListInfo ReadProcedures(DbClient& db, const Sql& rest);
 TDiagCodeList ReadDiagnosisCodes(DbClient& db, const Sql& rest);
 
-// Codes that have a word somewhere, sorted by `order` and then by `next`: what a query for them
-// says. No index finds a word, so all codes are read, but only once.
+// What a study is coded with, for warnings: with the flags and messages of the codes, in their
+// order.
+TProcCodeList ReadStudyProcedures(DbClient& db, int internal_study_id);
+TDiagCodeList ReadStudyDiagnoses(DbClient& db, int internal_study_id);
+
+// For other searches: the condition and order of a query that finds the codes which meet a
+// condition, sorted by `order` and then by `next`. No index finds a word, so all codes are read,
+// but only once.
 struct CodeTable {
   SqlName name, key, code, description;  // "PROCCODES P", "P.PROCCODEID" and so on
 };
@@ -46,10 +52,5 @@ struct SortedCodes {
 };
 SortedCodes SortCodes(DbClient& db, const CodeTable& codes, const Sql& condition, SqlName order,
                       SqlName next);
-
-// What a study is coded with, for warnings: with the flags and messages of the codes, in their
-// order.
-TProcCodeList ReadStudyProcedures(DbClient& db, int internal_study_id);
-TDiagCodeList ReadStudyDiagnoses(DbClient& db, int internal_study_id);
 
 }  // namespace station

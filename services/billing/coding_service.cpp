@@ -13,8 +13,8 @@
 #include "host/services/secure_data_module.h"
 #include "services/base/batch_save.h"
 #include "services/base/dependants.h"
-#include "services/base/visibility.h"
 #include "services/billing/code_search.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -157,8 +157,7 @@ class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,
   // Whether the study is coded at all: each code tells whether it is critical.
   bool FindCriticalTestings(int InternalStudyID, TProcCodeList& ProcCodeList,
                             TDiagCodeList& DiagCodeList) override {
-    const int study =
-        SeesPatientOfStudy(*this, SessionUserID(), InternalStudyID) ? InternalStudyID : -1;
+    const int study = StudyKeyIfVisible(*this, SessionUserID(), InternalStudyID);
     DiagCodeList = ReadStudyDiagnoses(*this, study);
     ProcCodeList = ReadStudyProcedures(*this, study);
     return !DiagCodeList.empty() || !ProcCodeList.empty();

@@ -166,13 +166,12 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
   }
 
   TZRStudyAppointmentHistoryListInfo GetStudyAppointmentHistory(int InternalStudyID) override {
-    const bool is_visible = SeesPatientOfStudy(*this, SessionUserID(), InternalStudyID);
     return Rows<TZRStudyAppointmentHistoryListInfo>(
         *this,
         {"SELECT RESOURCENAME, ACCESSTIME, STARTTIME, FINISHTIME, UPDATEUSERNAME AS USERNAME,"
          " APPOINTMENTSTATE AS STATUS FROM APPOINTMENTLOG WHERE INTERNALSTUDYID = ?"
          " ORDER BY ENTRYID DESC",
-         is_visible ? InternalStudyID : -1});
+         StudyKeyIfVisible(*this, SessionUserID(), InternalStudyID)});
   }
 
   Visits GetPatientVisitList(int InternalPatientID) override {

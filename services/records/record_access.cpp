@@ -31,4 +31,8 @@ int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id) {
   return SeesPatient(db, user_id, internal_patient_id) ? internal_patient_id : -1;
 }
 
+int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id) {
+  return SeesPatientOfStudy(db, user_id, internal_study_id) ? internal_study_id : -1;
+}
+
 }  // namespace station

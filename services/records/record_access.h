@@ -14,7 +14,9 @@ void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uid
 // EExceptionMsg when he isn't there.
 void KeepPatient(DbClient& db, int internal_patient_id);
 
-// The patient's key for a search, or one that nobody has when the user may not see him.
+// The key of a patient, or of a study, for a search; one that none has when the user may not see
+// the patient.
 int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id);
+int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id);
 
 }  // namespace station

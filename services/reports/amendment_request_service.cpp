@@ -15,6 +15,7 @@
 #include "services/base/table.h"
 #include "services/base/visibility.h"
 #include "services/reading/study_players.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -44,11 +45,10 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
                                  public IAmendmentRequestService {
  public:
   TAmendmentRequestInfoList GetPatientAmendmentRequestList(int InternalPatientID) override {
-    const bool is_seen = SeesPatient(*this, SessionUserID(), InternalPatientID);
     return Read(
         {"JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = T.INTERNALSTUDYID"
          " WHERE S.INTERNALPATIENTID = ?",
-         is_seen ? InternalPatientID : -1});
+         KeyIfVisible(*this, SessionUserID(), InternalPatientID)});
   }
 
   // Without an open request of the study, whoever may amend its report does so at once.
@@ -57,7 +57,7 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
       TZRAmendmentRequestStudyInfo& AmendmentRequestStudyInfo) override {
     TZRAmendmentRequestStudyInfo& study = AmendmentRequestStudyInfo;
     study.StudyInstanceUID = AStudyInstanceUID;
-    study.InternalSTudyID = StudyKey(AStudyInstanceUID);
+    study.InternalSTudyID = std::max(GetInternalStudyIDForStudyUID(*this, AStudyInstanceUID), 0);
     const auto of_study = Read({"WHERE T.INTERNALSTUDYID = ?", study.InternalSTudyID});
     study.AmendmentWithoutRequestEnabled =
         std::ranges::all_of(of_study, &TAmendmentRequestInfo::StudyAmendmentCompleted);
@@ -101,8 +101,8 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
         }
         for (TAmendmentRequestInfo& request : requests) request.StudyAmendmentCompleted = true;
       }
-      const int study = StudyKey(AStudyInstanceUID);
-      if (study == 0 || !SeesPatientOfStudy(*this, SessionUserID(), study)) {
+      const int study = GetInternalStudyIDForStudyUID(*this, AStudyInstanceUID);
+      if (study == -1 || !SeesPatientOfStudy(*this, SessionUserID(), study)) {
         throw EExceptionMsg("The study has been deleted or merged.");
       }
       const IntArray group = WithGroupedStudies(*this, {study});
@@ -130,13 +130,6 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
  private:
   TAmendmentRequestInfoList Read(const Sql& rest) {
     return ZeroMissingDates(ReadAll(*this, kRequests, rest));
-  }
-
-  // 0 where there is none.
-  int StudyKey(const std::string& uid) {
-    return Value<int>(*this,
-                      {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", uid})
-        .value_or(0);
   }
 
   // A request stays with the studies that are read together. Dates that the caller leaves out stay
