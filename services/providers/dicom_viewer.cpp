@@ -2,7 +2,7 @@
 // its series, objects, reports and what refers to them.
 
 #include <algorithm>
-#include <array>
+#include <iterator>
 
 #include "contract/provider_services.h"
 #include "data/access/datasnap_module.h"
@@ -11,39 +11,24 @@
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
 #include "services/providers/dicom_db.h"
+#include "services/providers/study_people.h"
 
 namespace station {
 namespace {
 
 constexpr const char* kAdmin = "ISADMIN";
 
-struct PlayerColumns {
-  const char* alias;   // of the joined tables
-  const char* prefix;  // of the columns
-};
-// By the number of the player's type.
-constexpr std::array<PlayerColumns, 5> kPlayers{
-    {{"RP", "READPHY"}, {"FP", "REFPHY"}, {"PP", "PERPHY"}, {"PT", "PERTECH"}, {"TS", "TRANS"}}};
+// What the columns of a study's people begin with, by the number of their type.
+constexpr const char* kPeople[] = {"READPHY", "REFPHY", "PERPHY", "PERTECH", "TRANS"};
 
 // The studies S that `patients` leads to from patient P, the latest first. The database joins them
 // in this order, so it doesn't begin with all studies.
 std::string StudyList(const std::string& patients) {
   std::string columns, joins;
-  for (std::size_t type = 0; type < kPlayers.size(); ++type) {
-    const auto& [alias, prefix] = kPlayers[type];
-    const std::pair<const char*, const char*> names[] = {{"LASTNAME", "FNAME"},
-                                                         {"FIRSTNAME", "GNAME"},
-                                                         {"MIDDLENAME", "MNAME"},
-                                                         {"NAMEPREFIX", "PREFIX"},
-                                                         {"NAMESUFFIX", "SUFFIX"}};
-    for (const auto& [column, name] : names) {
-      columns += std::string(", ") + alias + "." + column + " AS " + prefix + name;
-    }
-    columns += std::string(", U") + alias + ".ID AS " + prefix + "ID";
-    joins += std::string(" LEFT JOIN STUDYPLAYERLIST ") + alias + " ON " + alias +
-             ".INTERNALSTUDYID = S.INTERNALSTUDYID AND " + alias +
-             ".PLAYERTYPE = " + std::to_string(type) + " LEFT JOIN USERLIST U" + alias + " ON U" +
-             alias + ".USERID = " + alias + ".USERID";
+  for (std::size_t i = 0; i < std::size(kPeople); ++i) {
+    const std::string type = std::to_string(i), person = "P" + type;
+    columns += NameColumns(person, kPeople[i]) + ", U" + person + ".ID AS " + kPeople[i] + "ID";
+    joins += JoinPerson(person, type) + JoinUser(person);
   }
   return "SELECT S.*, V.STATUS, (SELECT NUMIMAGES FROM GETNUMIMAGES(S.INTERNALSTUDYID)) AS"
          " NUMIMAGES" +
@@ -78,9 +63,9 @@ void ShowVisible(DbClient& db, RecordsRequest& request) {
   bool is_visible = true;
   if (!user.empty()) {  // else an administrator asks, or the station
     const auto user_id = Value<int>(db, {"SELECT USERID FROM USERLIST WHERE USERNAME = ?", user});
-    const auto study = Value<int>(
-        db, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid});
-    is_visible = user_id && study && SeesPatientOfStudy(db, *user_id, *study);
+    const auto patient = Value<int>(
+        db, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid});
+    is_visible = user_id && patient && SeesPatient(db, *user_id, *patient);
   }
   request.Params = {{"STUDYINSTANCEUID", is_visible ? DbValue(study_uid) : DbValue()}};
 }

@@ -6,6 +6,7 @@
 #include "contract/provider_services.h"
 #include "data/access/datasnap_module.h"
 #include "host/services/registration.h"
+#include "services/providers/study_people.h"
 
 namespace station {
 namespace {
@@ -63,37 +64,19 @@ const std::vector<ProviderDefinition> kPush{
 
 const ServiceRegistration<PublishedLists<IPushProviderService, kPush>> push{"PushProviderService"};
 
-// Somebody's part in a study: "REFPHYFNAME" and so on.
-std::string Names(const std::string& player, const std::string& prefix) {
-  const std::pair<const char*, const char*> parts[] = {{"LASTNAME", "FNAME"},
-                                                       {"FIRSTNAME", "GNAME"},
-                                                       {"MIDDLENAME", "MNAME"},
-                                                       {"NAMEPREFIX", "PREFIX"},
-                                                       {"NAMESUFFIX", "SUFFIX"}};
-  std::string columns;
-  for (const auto& [column, name] : parts)
-    columns += ", " + player + "." + column + " AS " + prefix + name;
-  return columns;
-}
-std::string Join(const std::string& player, const std::string& type) {
-  return " LEFT JOIN STUDYPLAYERLIST " + player + " ON " + player +
-         ".INTERNALSTUDYID = S.INTERNALSTUDYID AND " + player + ".PLAYERTYPE = " + type;
-}
-
 const std::vector<ProviderDefinition> kDictation{
     {.name = "DictationGetProvider",
      .sql = "SELECT N.SOPINSTANCEUID, O.LOCALFILEID, O.VOLUMEID, S.ACCESSIONNUMBER, G.MODALITY,"
             " S.PRIORITY, S.STUDYDATETIME, S.UTCOFFSET, S.STUDYID, S.SCHEDULEDMODALITY,"
-            " P.PATIENTID, TU.ID AS TRANSID, RU.ID AS READPHYID, R.FIRSTNAME AS READPHYFIRSTNAME,"
+            " P.PATIENTID, UT.ID AS TRANSID, UR.ID AS READPHYID, R.FIRSTNAME AS READPHYFIRSTNAME,"
             " R.LASTNAME AS READPHYLASTNAME, R.MIDDLENAME AS READPHYMIDNAME,"
             " R.NAMEPREFIX AS READPHYNAMEPREFIX, R.NAMESUFFIX AS READPHYNAMESUFFIX"
             " FROM NEWDICTATIONS N JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = N.SOPINSTANCEUID"
             " JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
             " JOIN PATIENTSTUDY S ON S.STUDYINSTANCEUID = G.STUDYINSTANCEUID"
             " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID" +
-            Join("T", ":TRANSPLAYERTYPE") + " LEFT JOIN USERLIST TU ON TU.USERID = T.USERID" +
-            Join("R", ":READPHYPLAYERTYPE") +
-            " LEFT JOIN USERLIST RU ON RU.USERID = R.USERID WHERE O.FILEEXISTS = 'Y'",
+            JoinPerson("T", ":TRANSPLAYERTYPE") + JoinUser("T") +
+            JoinPerson("R", ":READPHYPLAYERTYPE") + JoinUser("R") + " WHERE O.FILEEXISTS = 'Y'",
      .key = {"SOPINSTANCEUID"},
      .read_right = kAdmin},
 };
@@ -112,10 +95,12 @@ ProviderDefinition Found(const std::string& name, const std::string& table) {
 
 const std::vector<ProviderDefinition> kSearch{
     {.name = "StudyListProvider",
-     .sql = "SELECT S.*, V.STATUS" + Names("P0", "READPHY") + Names("P1", "REFPHY") +
-            Names("P2", "PERPHY") + Names("P3", "PERTECH") + Names("P4", "TRANS") +
+     .sql = "SELECT S.*, V.STATUS" + NameColumns("P0", "READPHY") + NameColumns("P1", "REFPHY") +
+            NameColumns("P2", "PERPHY") + NameColumns("P3", "PERTECH") +
+            NameColumns("P4", "TRANS") +
             " FROM PATIENTSTUDY S LEFT JOIN STUDYSTATUSVALUES V ON V.STATUSORDER = S.STATUSORDER" +
-            Join("P0", "0") + Join("P1", "1") + Join("P2", "2") + Join("P3", "3") + Join("P4", "4"),
+            JoinPerson("P0", "0") + JoinPerson("P1", "1") + JoinPerson("P2", "2") +
+            JoinPerson("P3", "3") + JoinPerson("P4", "4"),
      .key = {"INTERNALSTUDYID"},
      .refuse_stale = true,
      .read_right = kAdmin,
