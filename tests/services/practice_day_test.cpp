@@ -11,6 +11,7 @@
 #include "contract/worklist_query_service.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "foundation/dates.h"
+#include "tests/services/insure.h"
 #include "tests/services/records/storing_test.h"
 #include "tests/support/ct_image.h"
 #include "tests/support/documents.h"
@@ -134,14 +135,7 @@ TEST_F(PracticeDayTest, FromTheDoorToTheCharge) {
   EXPECT_THAT(conflicts.GetAllConflicts(), IsEmpty());
 
   // She is insured and allergic; forms and lists agree on that.
-  TInsuredCoverageInfo coverage;
-  coverage.InsuranceCompanyID = 9;
-  coverage.CoverageLevelID = 1;
-  coverage.ActiveCoverage = "A";
-  ASSERT_EQ(CoInsuredCoverageInfoService(desk_)
-                .AddInsuredCoverage(known, coverage, "", "", coverage)
-                .ErrorMessage,
-            "");
+  ASSERT_EQ(Insure(desk_, known), "");
   merged = registration.GetPatientRegistration(known);
   merged.PatientAllergyList.Add().AllergyName = "Iodine";
   ASSERT_EQ(registration.UpdatePatientRegistration(merged, "", "", merged, {}).ErrorMessage, "");

@@ -3,7 +3,6 @@
 #include "contract/auto_delete_service.h"
 #include "contract/config_settings_service.h"
 #include "contract/db_regeneration_service.h"
-#include "contract/insured_coverage_info_service.h"
 #include "contract/message_service.h"
 #include "contract/patient_registration_info_service.h"
 #include "contract/patient_study_series_record_service.h"
@@ -23,6 +22,7 @@
 #include "imaging/picture/picture.h"
 #include "tests/services/disc/open_disc.h"
 #include "tests/services/images/image_answer.h"
+#include "tests/services/insure.h"
 #include "tests/services/practice.h"
 #include "tests/services/reports/report_test.h"
 #include "tests/support/ct_image.h"
@@ -84,14 +84,7 @@ class WholeWayTest : public PracticeTest {
     anna_ = registration.GetPatientRegistrationFromIDAndIssuer("P1", "HOSPITAL").InternalPatientID;
     IsCalled("HUBER");
 
-    TInsuredCoverageInfo coverage;
-    coverage.InsuranceCompanyID = 9;
-    coverage.CoverageLevelID = 1;
-    coverage.ActiveCoverage = "A";
-    EXPECT_EQ(CoInsuredCoverageInfoService(desk_)
-                  .AddInsuredCoverage(anna_, coverage, "", "", coverage)
-                  .ErrorMessage,
-              "");
+    EXPECT_EQ(Insure(desk_, anna_), "");
     EXPECT_TRUE(registration.GetPatientSummaryInfo(anna_).HasInsurance);
   }
   void IsCalled(const std::string& last_name) {

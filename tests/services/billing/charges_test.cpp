@@ -7,6 +7,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
+#include "tests/services/insure.h"
 #include "tests/services/worklist/worklist_test.h"
 
 namespace station {
@@ -58,11 +59,8 @@ TEST_F(ChargesTest, TheFacilityThenTheInsurerThenTheStationSetThePrice) {
   EXPECT_EQ(Charge().ErrorCode, 9);
   ViewerConfiguration().System().DefaultFeeSchedule.SetValue("Default");
   EXPECT_EQ(Charge().ErrorMessage, "71250-26\\TC\tDefault");
-  TInsuredCoverageInfo coverage;
-  coverage.InsuranceCompanyID = 9;
-  coverage.ActiveCoverage = "A";
   Execute("UPDATE INSURANCECOMPANY SET FEESCHEDULEID = 903");
-  ASSERT_EQ(coverages_.AddInsuredCoverage(7, coverage, "", "", coverage).ErrorMessage, "");
+  ASSERT_EQ(Insure(admin_, 7), "");
   EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Insurer"));
   Execute("UPDATE FACILITIES SET FEESCHEDULEID = 901, SELFPAYFEESCHEDULEID = 902");
   EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Facility"));

@@ -4,19 +4,13 @@
 
 #include "contract/routing_rule_service.h"
 #include "tests/services/service_test.h"
+#include "tests/support/each.h"
 
 namespace station {
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-template <class T, class M>
-std::vector<M> Each(const List<T>& list, M T::*member) {
-  std::vector<M> values;
-  for (const T& element : list) values.push_back(element.*member);
-  return values;
-}
 
 class RoutingRuleTest : public ServiceTest {
  protected:

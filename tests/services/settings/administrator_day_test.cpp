@@ -16,6 +16,7 @@
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
 #include "tests/services/service_test.h"
+#include "tests/support/each.h"
 
 namespace station {
 namespace {
@@ -25,13 +26,6 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
-
-template <class T, class M>
-std::vector<M> Each(const List<T>& list, M T::*member) {
-  std::vector<M> values;
-  for (const T& element : list) values.push_back(element.*member);
-  return values;
-}
 
 template <class T>
 struct Posted {
