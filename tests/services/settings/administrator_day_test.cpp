@@ -317,6 +317,15 @@ TEST_F(AdministratorDayTest, ChangedSettingsHoldAtOnceAndWithinTheirBounds) {
   EXPECT_THAT(result.ErrorMessage, HasSubstr("out of bounds"));
   EXPECT_EQ(ViewerConfiguration().System().MaxUserUpdateQueryRecords.GetValue(), 17);
   EXPECT_EQ(ViewerConfiguration().System().UserUpdateInterval.GetValue(), 30);
+
+  constexpr int kNoType = 99;
+  TSystemConfigInfo& unknown = changes.Add();
+  unknown.Item = "Unknown";
+  unknown.ValueType = kNoType;
+  saved = refused = {};
+  settings.PostList("SYSTEM", changes, saved, refused, result);
+  EXPECT_THAT(saved, IsEmpty()) << "one that can't be stored undoes the others";
+  EXPECT_NE(result.Status, TDBResultStatus::dbrsSuccess);
 }
 
 TEST_F(AdministratorDayTest, StudiesAreAlertedWhileTheyWaitForTooLong) {
