@@ -127,8 +127,8 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                       " VALUES (?, ?)",
                       InternalPatientID, key});
       PostAccount(*this, InternalPatientID, AccountChange::New);
-      UpdateFinancialType(*this, key, Editor(UserName), SessionGUID());
-      AuditPatient(*this, InternalPatientID, Editor(UserName), "COVERAGE ADDED", "INSURANCE");
+      UpdateFinancialType(*this, key, CallerName(UserName), SessionGUID());
+      AuditPatient(*this, InternalPatientID, CallerName(UserName), "COVERAGE ADDED", "INSURANCE");
       InsuredCoverageInfoOut = Find(WithKey(key));
     });
   }
@@ -154,8 +154,8 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
         MoveUp(InternalPatientID, kMoves[ConvertCoverageLevel - 1], key);
       }
       PostAccount(*this, InternalPatientID, AccountChange::Changed);
-      UpdateFinancialType(*this, key, Editor(UserName), SessionGUID());
-      AuditPatient(*this, InternalPatientID, Editor(UserName), "COVERAGE UPDATED", "INSURANCE");
+      UpdateFinancialType(*this, key, CallerName(UserName), SessionGUID());
+      AuditPatient(*this, InternalPatientID, CallerName(UserName), "COVERAGE UPDATED", "INSURANCE");
       InsuredCoverageInfoOut = Find(WithKey(key));
     });
   }
@@ -182,10 +182,6 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
   }
 
  private:
-  std::string Editor(const std::string& named) const {
-    return SessionUserName().empty() ? named : SessionUserName();
-  }
-
   static Sql WithKey(int coverage) { return {"WHERE T.INTERNALCOVERAGEID = ?", coverage}; }
 
   // Nobody reads the coverage of a patient whom he may not see. One that is nobody's any more is

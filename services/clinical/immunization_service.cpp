@@ -113,8 +113,7 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
         immunization.AdminAmount = std::max(immunization.AdminAmount, 0.0);
       }
       ReplaceOfPatient(*this, kImmunizations, InternalPatientID, list);
-      NotePatientChange(*this, InternalPatientID,
-                        SessionUserName().empty() ? AUserName : SessionUserName(), SessionGUID());
+      NotePatientChange(*this, InternalPatientID, CallerName(AUserName), SessionGUID());
     });
   }
 

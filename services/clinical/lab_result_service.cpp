@@ -68,8 +68,7 @@ class TRISPatientLabResultService : public TZRSecureRemoteADODataModule,
                 {"UPDATE PATIENTLABRESULT SET RESULTVALUE = NULL WHERE INTERNALLABRESULTID = ?",
                  result.InternalLabResultID});
       }
-      NotePatientChange(*this, InternalPatientID,
-                        SessionUserName().empty() ? UserName : SessionUserName(), SessionGUID());
+      NotePatientChange(*this, InternalPatientID, CallerName(UserName), SessionGUID());
     });
   }
 

@@ -59,7 +59,7 @@ class TLogStudyAppointmentHistoryService : public TZRSecureRemoteADODataModule,
           {"RESOURCENAME", entry.ResourceName.empty() ? DbValue() : DbValue(entry.ResourceName)},
           {"INTERNALSTUDYID", study["INTERNALSTUDYID"].AsInteger()},
           {"APPOINTMENTSTATE", entry.Status},
-          {"UPDATEUSERNAME", SessionUserName().empty() ? entry.UserName : SessionUserName()},
+          {"UPDATEUSERNAME", CallerName(entry.UserName)},
           {"BLOCKEDREASON", DbValue()}});
   }
 };

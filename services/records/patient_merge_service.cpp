@@ -52,7 +52,7 @@ class TPatientMergeService : public TZRSecureRemoteADODataModule, public IPatien
  private:
   template <class MergeInfo>
   MergeInfo InCallersName(MergeInfo merge) const {
-    if (!SessionUserName().empty()) merge.UserName = SessionUserName();
+    merge.UserName = CallerName(merge.UserName);
     return merge;
   }
 

@@ -295,9 +295,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
     CheckSeesPatient(*this, SessionUserID(), internal_patient_id);
   }
 
-  StudyEditor Editor(const std::string& named) {
-    return {SessionUserID() > 0 ? SessionUserName() : named, SessionGUID()};
-  }
+  StudyEditor Editor(const std::string& named) { return {CallerName(named), SessionGUID()}; }
 
   std::string UserName(int user_id) {
     return Value<std::string>(*this, {"SELECT USERNAME FROM USERLIST WHERE USERID = ?", user_id})
