@@ -34,9 +34,10 @@ struct BlobTransfer {
   std::stop_token stop;
 };
 
-// The blobs in one container of an Azure storage account. Names are plain text, with "/" between
-// folders. Any thread may call it. Besides EAzureError, operations throw EZRWinHttpException when
-// the account can't be reached, and ETransferTerminated.
+// The blobs in one container of an Azure storage account; DownloadBlob and UploadBlob transfer
+// them. Names are plain text, with "/" between folders. Any thread may call it. Besides
+// EAzureError, operations throw EZRWinHttpException when the account can't be reached, and
+// ETransferTerminated.
 class TZRAzureBlobStorage {
  public:
   // The container's URL has no "/" at its end, the key is in Base64.
@@ -45,6 +46,10 @@ class TZRAzureBlobStorage {
   // For a single blob, whose name is empty here, by an address that somebody else has signed.
   explicit TZRAzureBlobStorage(std::string_view blob_sas_url);
   ~TZRAzureBlobStorage();
+
+  // Whether a request might be answered: none has failed to reach the account for a minute, or
+  // another one has reached it since.
+  bool IsReachable() const;
 
   // 0 for a blob that isn't there.
   std::int64_t GetBlobSize(const std::string& blob, const BlobTransfer& transfer = {}) const;
@@ -79,10 +84,6 @@ class TZRAzureBlobStorage {
   // for each.
   HttpResponse Send(const Request& request, const HttpClient::BodyWriter& write_body,
                     const BlobTransfer& transfer) const;
-
-  // Whether a request might be answered: none has failed to reach the account for a minute, or
-  // another one has reached it since.
-  bool IsReachable() const;
 
   // Throws what the account said, unless it is the status that means success.
   static void Expect(int status, const HttpResponse& response, const Request& request);

@@ -28,7 +28,6 @@ namespace {
 
 using enum TZRConnectionItemTypes;
 
-constexpr const char* kDefaultPath = "DEFAULT";
 constexpr const char* kServer = "BRANDOLWICK";
 
 constexpr auto kLongestSearch = std::chrono::seconds(10);

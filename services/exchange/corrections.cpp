@@ -225,18 +225,16 @@ void FollowToPatient(DbClient& db, const ServiceConnection& station, const TZRDi
                                    object.StudyAttribute.StudyInstanceUID()});
   const auto stored = key ? FindStudy(*db.Connection(), *key) : std::nullopt;
   const TPatientRegistrationInfo patient = PatientRegistration(object);
+  const TDateTime made = TimeOfRevision(object.SeriesObjectAttribute).value_or(0);
   if (!stored || patient.PatientID.empty() ||
-      TimeOfRevision(object.SeriesObjectAttribute).value_or(0) -
-              stored->AsDateTime("STUDYTIMESTAMP") <=
-          kSecond ||
+      made - stored->AsDateTime("STUDYTIMESTAMP") <= kSecond ||
       (patient.PatientID == stored->AsString("PATIENTID") &&
        patient.IssuerOfPatientID == stored->AsString("ISSUEROFPATIENTID")) ||
       MayBeOwner(*db.Connection(), *stored, patient, StudyClue::UID)) {
     return;
   }
   const SourceOfChanges source(*db.Connection(), source_title);
-  CorrectPatient(db, station, *stored, patient,
-                 TimeOfRevision(object.SeriesObjectAttribute).value_or(0), source_title);
+  CorrectPatient(db, station, *stored, patient, made, source_title);
 }
 
 void TellOfMerge(DbClient& db, const TZRDicomObject& object) {

@@ -16,8 +16,6 @@ namespace {
 
 using enum TZRConnectionItemTypes;
 
-constexpr const char* kDefaultPath = "DEFAULT";
-
 [[maybe_unused]] const bool reaches_callers = (RegisterException<ECacheDistribution>(), true);
 
 constexpr const char* kMachineSql = R"(

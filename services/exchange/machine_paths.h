@@ -18,6 +18,9 @@ inline constexpr std::string_view kCacheSuffix = " (CACHE)";
 inline constexpr const char* kCacheLocation = "LOCALCACHE";
 std::string CacheOf(const std::string& station);
 
+// Where machines are that nobody has put on a path. It can't be deleted.
+inline constexpr const char* kDefaultPath = "DEFAULT";
+
 // Machines that can't take their studies from where they are told to.
 struct ECacheDistribution : EZRRemoteException {
   using EZRRemoteException::EZRRemoteException;
