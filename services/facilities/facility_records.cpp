@@ -55,10 +55,8 @@ void SaveDepartments(DbClient& db, TFacilityInfo& facility) {
                                              " WHERE INTERNALFACILITYID = ?"
                                              " AND INTERNALDEPTID NOT IN %s",
                                              id, InList(departments)});
-  for (const int department : leaving) {
-    Execute(db,
-            {"UPDATE DEPARTMENTS SET DEPTNAME = NEW_UID() WHERE INTERNALDEPTID = ?", department});
-  }
+  Execute(db, {"UPDATE DEPARTMENTS SET DEPTNAME = NEW_UID() WHERE INTERNALDEPTID IN %s",
+               InList(leaving)});
   Execute(db, {"DELETE FROM ROOMS WHERE INTERNALROOMID NOT IN %s AND INTERNALDEPTID IN"
                " (SELECT INTERNALDEPTID FROM DEPARTMENTS WHERE INTERNALFACILITYID = ?)",
                InList(rooms), id});
@@ -76,8 +74,7 @@ void SaveDepartments(DbClient& db, TFacilityInfo& facility) {
       Unique(2, "The Room Name must be unique", [&] { SaveRoom(db, room, key); });
     }
   }
-  for (const int department : leaving)
-    Execute(db, {"DELETE FROM DEPARTMENTS WHERE INTERNALDEPTID = ?", department});
+  Execute(db, {"DELETE FROM DEPARTMENTS WHERE INTERNALDEPTID IN %s", InList(leaving)});
 }
 
 void SaveUsers(DbClient& db, const TFacilityInfo& facility) {
