@@ -32,8 +32,7 @@ void SaveObject(TZRDicomObject& object, const std::string& volume_id,
                 const ImportOptions& options = {});
 
 // Stores an object that can be read again, with all that the coordinator does to arriving ones, and
-// films as videos.
-// Where its script fails, the object is stored as it came.
+// films as videos. Where its script fails, the object is stored as it came.
 ImportResult StoreArrivingObject(const std::function<std::shared_ptr<TZRDicomObject>()>& read,
                                  const ImportOptions& options);
 

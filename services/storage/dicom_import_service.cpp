@@ -187,10 +187,7 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
     const auto owner = Value<int>(
         *this,
         {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid});
-    const std::string default_issuer =
-        Value<std::string>(*this, "SELECT DEFAULT_ISSUER() FROM RDB$DATABASE").value_or("");
-    return owner && !HasComeAs(*Connection(), *owner,
-                               {patient_id, issuer.empty() ? default_issuer : issuer});
+    return owner && !HasComeAs(*Connection(), *owner, {patient_id, issuer});
   }
 
   // Nothing unless the object is a video that is there.

@@ -109,6 +109,7 @@ TEST_F(DicomImportTest, NobodyGetsTheFilesOfAnotherPatient) {
   EXPECT_EQ(import("P1", kStudy), "");
   EXPECT_EQ(Text("SELECT PATIENTID FROM PATIENTMODULE"), "P3");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 2);
+  EXPECT_EQ(import("p1", kStudy), "") << "as a user may write it";
 }
 
 TEST_F(DicomImportTest, WhatIsNoMediaFileLeavesNothing) {
