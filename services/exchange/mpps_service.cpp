@@ -144,7 +144,7 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
               " FROM MPPSSERVICE M JOIN SERVICELIST L ON L.SERVICEID = M.SERVICEID"
               " WHERE L.SERVICENAME = :SERVICE",
               {{"STUDY", StudyInstanceUID},
-               {"USERNAME", SessionUserID() > 0 ? SessionUserName() : UserName},
+               {"USERNAME", CallerName(UserName)},
                {"PRIORITY", Priority},
                {"SERVICE", ServiceName}});
     });

@@ -29,7 +29,7 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
   void SendStudy(int DestinationKind, const std::string& DestinationName,
                  const std::string& StudyInstanceUID, const std::string& UserName, int Priority,
                  bool SendPriors, bool SameAsCurrent, int PriorPriority) override {
-    const Destination destination = Find(DestinationKind, DestinationName, Sender(UserName));
+    const Destination destination = Find(DestinationKind, DestinationName, CallerName(UserName));
     StringArray priors;
     if (SendPriors) {
       priors = CoStudyMatchService(Neighbours())
@@ -47,14 +47,14 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
   void SendSeriesObject(int DestinationKind, const std::string& DestinationName,
                         const std::string& SopInstanceUID, const std::string& StudyInstanceUID,
                         const std::string& UserName, int Priority) override {
-    const Destination destination = Find(DestinationKind, DestinationName, Sender(UserName));
+    const Destination destination = Find(DestinationKind, DestinationName, CallerName(UserName));
     QueueAll([&] { Queue(destination, StudyInstanceUID, SopInstanceUID, Priority); });
   }
 
   void SendSeries(int DestinationKind, const std::string& DestinationName,
                   const std::string& SeriesInstanceUID, const std::string& UserName,
                   int Priority) override {
-    const Destination destination = Find(DestinationKind, DestinationName, Sender(UserName));
+    const Destination destination = Find(DestinationKind, DestinationName, CallerName(UserName));
     const auto study = Value<std::string>(
         *this, {"SELECT STUDYINSTANCEUID FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?",
                 SeriesInstanceUID});
@@ -71,7 +71,7 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
                           const TSendSelectedImagesInfoArray& SelectedImages,
                           const TSendSelectedImagesPSInfoArray& PSList, const std::string& UserName,
                           int Priority) override {
-    const Destination destination = Find(DestinationKind, DestinationName, Sender(UserName));
+    const Destination destination = Find(DestinationKind, DestinationName, CallerName(UserName));
     const auto queue = [&](const auto& objects) {
       for (const auto& object : objects) {
         Queue(destination, object.StudyInstanceUID, object.SOPInstanceUID, Priority);
@@ -109,9 +109,6 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
     std::string user;  // who sends
   };
 
-  std::string Sender(const std::string& named) const {
-    return SessionUserID() > 0 ? SessionUserName() : named;
-  }
   int UserID(const std::string& name) {
     return SessionUserID() > 0
                ? SessionUserID()

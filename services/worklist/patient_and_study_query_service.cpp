@@ -88,7 +88,7 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
     }
     return Rows<TWorklistRecentStudyArray>(
         *this, "SELECT * FROM FIND_RECENT_STUDY(:USERNAME, :FROMTIME, :TOTIME, :MAXCOUNT)",
-        {{"USERNAME", SessionUserID() > 0 ? SessionUserName() : UserName},
+        {{"USERNAME", CallerName(UserName)},
          {"FROMTIME", FromTime},
          {"TOTIME", ToTime},
          {"MAXCOUNT", std::min(MaxCount, 32767)}});
