@@ -20,17 +20,10 @@ Text Trimmed(const Text& text, bool left, bool right) {
   return {first, last};
 }
 
-Text Small(Text text) {
-  for (char16_t& c : text) c = static_cast<char16_t>(u_tolower(c));
-  return text;
-}
-// Only those from A to Z.
-Text PlainCapitals(Text text) {
-  for (char16_t& c : text) c = c < 0x80 ? static_cast<char16_t>(u_toupper(c)) : c;
-  return text;
-}
-Text PlainSmall(Text text) {
-  for (char16_t& c : text) c = c < 0x80 ? static_cast<char16_t>(u_tolower(c)) : c;
+// `kLast`: characters above it stay as they are.
+template <auto ChangeSize, char16_t kLast = 0xFFFF>
+Text InSize(Text text) {
+  for (char16_t& c : text) c = c <= kLast ? static_cast<char16_t>(ChangeSize(c)) : c;
   return text;
 }
 
@@ -91,8 +84,7 @@ Text Character(Integer code) {
 // Lists are sorted and searched by them, which may take long.
 Text Capitals(Text text) {
   Budget::CheckTime();
-  for (char16_t& c : text) c = static_cast<char16_t>(u_toupper(c));
-  return text;
+  return InSize<u_toupper>(std::move(text));
 }
 
 std::span<const Library::Line> TextFunctions() {
@@ -136,10 +128,10 @@ std::span<const Library::Line> TextFunctions() {
        Native([](const Text& character, Integer index, Text& text) {
          CharacterAt(text, index) = character.empty() ? u' ' : character[0];
        })},
-      {"function UpperCase(S: string): string", Native(PlainCapitals)},
+      {"function UpperCase(S: string): string", Native(InSize<u_toupper, u'z'>)},
       {"function AnsiUpperCase(S: string): string", Native(Capitals)},
-      {"function LowerCase(S: string): string", Native(PlainSmall)},
-      {"function AnsiLowerCase(S: string): string", Native(Small)},
+      {"function LowerCase(S: string): string", Native(InSize<u_tolower, u'Z'>)},
+      {"function AnsiLowerCase(S: string): string", Native(InSize<u_tolower>)},
       {"function Trim(S: string): string",
        Native([](const Text& text) { return Trimmed(text, true, true); })},
       {"function TrimLeft(S: string): string",
