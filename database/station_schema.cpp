@@ -78,26 +78,6 @@ void AddOwners(std::string_view text, std::vector<SchemaStatement>& schema) {
   }
 }
 
-// uses.txt: "USER_EXISTS(USERID)  USERLIST.USERID".
-void AddUses(std::string_view text, std::vector<SchemaStatement>& schema) {
-  for (const std::vector<std::string>& line : ReadLines(text)) {
-    const std::size_t open = line[0].find('(');
-    const std::string procedure = line[0].substr(0, open);
-    const std::string key = line[0].substr(open + 1, line[0].size() - open - 2);
-    std::string uses;
-    for (std::size_t i = 1; i < line.size(); ++i) {
-      const std::string table = line[i].substr(0, line[i].find('.'));
-      uses += fmt::format("{}EXISTS(SELECT 1 FROM {} WHERE {} = :{})", i > 1 ? " OR " : "", table,
-                          line[i], key);
-    }
-    schema.push_back(
-        {Kind::Routine, "PROCEDURE", procedure,
-         fmt::format("CREATE OR ALTER PROCEDURE {} ({} INTEGER) RETURNS (EXIST CHAR(1))"
-                     " AS BEGIN EXIST = IIF({}, 'Y', 'N'); SUSPEND; END",
-                     procedure, key, uses)});
-  }
-}
-
 // rows.txt: a table with its columns, then indented lines with the values of a row each.
 void AddRows(std::string_view text, std::vector<SchemaStatement>& schema) {
   std::string table;
@@ -239,7 +219,6 @@ std::vector<SchemaStatement> StationSchema() {
   }
   AddKeys(SchemaFile("keys.txt"), schema);
   AddOwners(SchemaFile("owners.txt"), schema);
-  AddUses(SchemaFile("uses.txt"), schema);
   AddRows(SchemaFile("rows.txt"), schema);
   AddRoles(SchemaFile("roles.txt"), schema);
   AddViewsWithoutSecrets(schema);
