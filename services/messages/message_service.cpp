@@ -7,6 +7,7 @@
 #include "data/access/long_list.h"
 #include "data/storage/volume.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/guid.h"
 #include "foundation/text.h"
 #include "host/config_viewer.h"
 #include "host/services/registration.h"
