@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <chrono>
 #include <map>
 #include <memory>
@@ -67,14 +68,18 @@ class PracticeTest : public ::testing::Test {
     return lines;
   }
 
-  static Studies Worklist(const ServiceConnection& screen) {
+  static auto FindStudies(const ServiceConnection& screen) {
     TStudySearchRequest request;
     request.NumberOfRecords = 50;
     request.StudyQueryInfo->DateRangeValue = -1;
+    return CoPatientAndStudyQueryService(screen)
+        .GetStudiesForUserMatchingCriteria(request)
+        .StudySourceInfoList;
+  }
+
+  static Studies Worklist(const ServiceConnection& screen) {
     Studies studies;
-    for (const TStudySourceInfo& study : CoPatientAndStudyQueryService(screen)
-                                             .GetStudiesForUserMatchingCriteria(request)
-                                             .StudySourceInfoList) {
+    for (const TStudySourceInfo& study : FindStudies(screen)) {
       const std::string content = study.NumObjects > 0
                                       ? std::to_string(study.NumObjects) + " " + study.Modalities
                                       : "nothing";
@@ -85,15 +90,39 @@ class PracticeTest : public ::testing::Test {
     return studies;
   }
 
+  static std::vector<TEnhancedSeriesObjectDescriptor> ObjectsOf(const ServiceConnection& screen,
+                                                                const std::string& study) {
+    std::vector<TEnhancedSeriesObjectDescriptor> objects;
+    const TStudyDescriptor content =
+        CoObjectStorageService(screen).GetStudyDescription(study, "", 0);
+    for (const TSeriesDescriptor& series : content.SeriesList) {
+      for (const TSubSeriesDescriptor& range : series.SubSeriesList) {
+        for (const TEnhancedSeriesObjectDescriptor& object : range.SeriesObjectList) {
+          objects.push_back(object);
+        }
+      }
+    }
+    return objects;
+  }
+
+  // Lists count an object as soon as it is known, a moment before it can be opened.
+  static bool CanAllBeOpened(const ServiceConnection& screen) {
+    return std::ranges::all_of(FindStudies(screen), [&](const TStudySourceInfo& study) {
+      return std::ranges::all_of(ObjectsOf(screen, study.StudyInstanceUID),
+                                 &TEnhancedSeriesObjectDescriptor::FileExists);
+    });
+  }
+
   // Stations do some of their work by and by.
   static void Awaits(const ServiceConnection& screen, const Studies& studies, bool with_status) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
     const std::vector<std::string> expected = Lines(studies, with_status);
-    while (Lines(Worklist(screen), with_status) != expected &&
+    while ((Lines(Worklist(screen), with_status) != expected || !CanAllBeOpened(screen)) &&
            std::chrono::steady_clock::now() < end) {
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
     EXPECT_EQ(Lines(Worklist(screen), with_status), expected);
+    EXPECT_TRUE(CanAllBeOpened(screen));
   }
 
   static constexpr const char* kPractice[] = {

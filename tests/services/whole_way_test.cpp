@@ -305,12 +305,8 @@ class WholeWayTest : public PracticeTest {
       WriteWholeFile(folder_ / "for_her" / uid, ToText(object));
     };
     for (const std::string& study : {std::string(kLastYear), ct_}) {
-      for (const TSeriesDescriptor& series : storage.GetStudyDescription(study, "", 0).SeriesList) {
-        for (const TSubSeriesDescriptor& range : series.SubSeriesList) {
-          for (const TEnhancedSeriesObjectDescriptor& object : range.SeriesObjectList) {
-            add(object.SOPInstanceUID, storage.GetObjectByEnhancedDescriptor(object));
-          }
-        }
+      for (const TEnhancedSeriesObjectDescriptor& object : ObjectsOf(reader_, study)) {
+        add(object.SOPInstanceUID, storage.GetObjectByEnhancedDescriptor(object));
       }
     }
     TEnhancedSeriesObjectDescriptor report;
