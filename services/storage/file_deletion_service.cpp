@@ -114,6 +114,25 @@ bool IsNeededAgain(const TFileDeletionInfo& file) {
   return query.Fetch();
 }
 
+// An object may have the file by another path to its folder than the one that was queued: a disk is
+// mounted elsewhere now, or two volumes are one.
+bool IsUsedByAnotherPath(const TFileDeletionInfo& file) {
+  const TZRDICOMFileSystem& files = GlobalDICOMFileSystem();
+  const auto volume = files.GetVolumeFromBasePath(file.BasePath);
+  if (!volume) return false;
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  TZRADOQuery owner(*connection,
+                    "SELECT VOLUMEID, BACKUPVOLUMEID FROM SERIESOBJECTS"
+                    " WHERE LOCALFILEID = :FILENAME AND FILEEXISTS = 'Y'");
+  owner.Open({{"FILENAME", file.FileName}});
+  while (owner.Fetch()) {
+    for (const std::string& id : {owner[0].AsString(), owner[1].AsString()}) {
+      if (files.IsSameFile(id, file.FileName, volume->ID(), file.FileName)) return true;
+    }
+  }
+  return false;
+}
+
 // A database that was restored from a backup doesn't know where objects have been moved since.
 // Throws while the volume that it names can't tell.
 bool IsLastFile(const TFileDeletionInfo& file) {
@@ -163,6 +182,7 @@ bool DeleteQueuedFiles(const ServiceConnection& station) {
     const ObjectFileTurn turn(file.SOPInstanceUID);
     if (IsNeededAgain(file)) continue;
     done.Add(file);
+    if (IsUsedByAnotherPath(file)) continue;
     bool is_deleted = false;
     try {
       DeleteStoredFile(file);

@@ -264,6 +264,15 @@ TEST_F(RoomTest, AFileThatJustCameAgainStays) {
   }
 }
 
+TEST_F(RoomTest, AFileThatAnObjectHasByAnotherPathStays) {
+  AddStoredStudy(1, 1);
+  Execute("EXECUTE PROCEDURE DELETE_FILE('1.4.1', 'DISK', '\\images\\1.dcm')");
+  SetVolume(folder_.Path().string() + "/");
+  while (!DeleteQueuedFiles(ServerConnection())) continue;
+  EXPECT_TRUE(std::filesystem::exists(File(1)));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 0);
+}
+
 TEST_F(RoomTest, APurgeLeavesTheNewestStudiesAndThoseThatAreNeeded) {
   AddPatient("P");
   for (int study = 1; study <= 25; ++study) {
