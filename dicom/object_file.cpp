@@ -82,4 +82,19 @@ ObjectFile OpenObjectFile(std::string_view volume_id, std::string_view file_name
   std::rethrow_exception(out_of_reach ? out_of_reach : lost);
 }
 
+bool IsDamaged(std::string_view volume_id, std::string_view file_name,
+               std::string_view sop_instance_uid) {
+  const auto volume = GlobalDICOMFileSystem().GetVolumeByID(volume_id);
+  if (!volume || volume->VolumeType() != TVolumeRecord::kDisk) return false;
+  try {
+    const auto object = Identified(OpenFileOn(volume_id, file_name).object, sop_instance_uid);
+    return DCMIsTruncated(object->Handle());
+  } catch (const EDicomDataset&) {
+    return true;
+  } catch (const std::exception& failure) {
+    LogMsgFmt("IsDamaged - %s on volume %s - %s", file_name, volume_id, failure.what());
+    return false;
+  }
+}
+
 }  // namespace station

@@ -23,4 +23,9 @@ ObjectFile OpenObjectFile(std::string_view volume_id, std::string_view file_name
                           std::string_view sop_instance_uid,
                           TransferUrgency urgency = TransferUrgency::Foreground);
 
+// Whether a disk still has a file of this name, but no longer the whole object. What lies elsewhere
+// isn't fetched to find out.
+bool IsDamaged(std::string_view volume_id, std::string_view file_name,
+               std::string_view sop_instance_uid);
+
 }  // namespace station

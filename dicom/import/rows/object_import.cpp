@@ -8,6 +8,7 @@
 #include "data/storage/dicom_file_system.h"
 #include "dicom/derived_uid.h"
 #include "dicom/import/rows/patient_registration.h"
+#include "dicom/object_file.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
 #include "foundation/config/system_settings.h"
@@ -170,7 +171,8 @@ std::string ObjectImport::FindStoredObject() {
                         IsObjectInfoNewer(instance_->AsDateTime("LASTREVISEDDATE"));
   if (is_newer || !has_volume || station_.OverwriteExistingObject ||
       instance_->AsString("FILEEXISTS") != "Y" ||
-      GlobalDICOMFileSystem().IsMissing(volume_id, file_name)) {
+      GlobalDICOMFileSystem().IsMissing(volume_id, file_name) ||
+      (options_.save_file && IsDamaged(volume_id, file_name, uid))) {
     return {};
   }
   if (options_.distribute && Configuration().System().RouteObjectIfExists.GetValue()) {

@@ -63,6 +63,21 @@ TEST_F(ImportTest, StoresAnObjectOnceUntilANewerOneComes) {
   EXPECT_EQ(Rows(kPlaceSql), "Y V1");
 }
 
+TEST_F(ImportTest, ADamagedFileIsReplacedWhenTheObjectComesAgain) {
+  const CTImage image;
+  ProcessObject(*image.Make());
+  const std::filesystem::path file = GlobalDICOMFileSystem().GetVolumeByID("V1")->LocalPath(
+      Rows("SELECT LOCALFILEID FROM SERIESOBJECTS"));
+  const std::string whole = ReadWholeFile(file);
+  for (const std::string& damaged :
+       {whole.substr(0, whole.size() / 2), std::string(whole.size(), '\0')}) {
+    WriteWholeFile(file, damaged);
+    ProcessObject(*image.Make());
+    EXPECT_EQ(Pixels(Stored()), Pixels(image.Make()));
+    EXPECT_THROW(ProcessObject(*image.Make()), EDiscardObject);
+  }
+}
+
 TEST_F(ImportTest, CopyOnAFullVolumeIsGivenUpOnceTheNewOneIsRecorded) {
   const CTImage image;
   ProcessObject(*image.Make());
