@@ -31,9 +31,11 @@ std::uint64_t AddItem(TSRDocumentTree* tree, std::uint64_t parent, int value_typ
       value_type, QUENNIC_ADD_BELOW);
   TZRContentItem* const item = TSRDocumentTree_getCurrentContentItem(tree);
   const std::string code = "UT_" + std::to_string(id);
-  const bool is_whole = id != 0 &&
-                        TZRContentItem_setConceptName(item, code.c_str(), kCodingScheme, name) &&
-                        (is_group || TZRContentItem_setStringValue(item, value.c_str()));
+  // A group says its own name once more: others refuse a whole report for a code without a value.
+  const bool is_whole =
+      id != 0 && TZRContentItem_setConceptName(item, code.c_str(), kCodingScheme, name) &&
+      (is_group ? TZRContentItem_setCodeValue(item, code.c_str(), kCodingScheme, name)
+                : TZRContentItem_setStringValue(item, value.c_str()));
   return is_whole ? id : 0;
 }
 

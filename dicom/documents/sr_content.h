@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "dicom/modules/codes.h"
+#include "platform/exported.h"
 #include "quennic.h"
 
 namespace station {
@@ -45,16 +46,16 @@ inline constexpr const char* kDocumentLevelType = "Document Level Type";
 inline constexpr const char* kPatientLevel = "Patient Level";
 inline constexpr const char* kStudyLevel = "Study Level";
 
-std::string GetTitle(const std::vector<ContentItem>& content);
-std::string GetDocumentLevelType(const std::vector<ContentItem>& content);
+VEXDRA_EXPORTED std::string GetTitle(const std::vector<ContentItem>& content);
+VEXDRA_EXPORTED std::string GetDocumentLevelType(const std::vector<ContentItem>& content);
 // The first item that refers to an object; null when none does.
-const ContentItem* FindReference(const std::vector<ContentItem>& content,
-                                 const std::string& sop_instance_uid);
+VEXDRA_EXPORTED const ContentItem* FindReference(const std::vector<ContentItem>& content,
+                                                 const std::string& sop_instance_uid);
 
 // All texts of a report, with an empty line between them.
-std::string GetSRReportText(const std::vector<ContentItem>& content);
+VEXDRA_EXPORTED std::string GetSRReportText(const std::vector<ContentItem>& content);
 // The format of a report whose text is a whole file of another kind: "RTF", "HTML", "CCDA", "CCR",
 // "CCD" or "XML"; empty for plain text.
-std::string GetTextKind(const std::vector<ContentItem>& content);
+VEXDRA_EXPORTED std::string GetTextKind(const std::vector<ContentItem>& content);
 
 }  // namespace station

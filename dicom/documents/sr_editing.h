@@ -8,8 +8,9 @@
 
 namespace station {
 
-// Changes to what a report says. Items are found by the NodeID that Content() gives them. Objects
-// that items refer to are in the report's list of evidence as long as they do.
+// Changes to what a report says. Items are found by the NodeID that Content() gives them; a refused
+// change gives them new ones. Objects that items refer to are in the report's list of evidence as
+// long as they do.
 
 // Where the objects of a new value belong, which the items themselves don't tell.
 struct EvidencePlace {

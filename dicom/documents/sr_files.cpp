@@ -76,9 +76,13 @@ void WriteFile(const std::filesystem::path& path, std::span<const std::byte> dat
 
 // As the byte order mark says, or in UTF-8; what is neither comes from older programs.
 std::string DecodeText(const std::string& bytes) {
-  if (bytes.starts_with("\xFF\xFE")) {
+  const bool is_big_endian = bytes.starts_with("\xFE\xFF");
+  if (is_big_endian || bytes.starts_with("\xFF\xFE")) {
     std::u16string text(bytes.size() / 2, u'\0');
     bytes.copy(reinterpret_cast<char*>(text.data()), text.size() * 2);
+    if (is_big_endian) {
+      for (char16_t& unit : text) unit = static_cast<char16_t>(unit << 8 | unit >> 8);
+    }
     return Utf16ToUtf8(std::u16string_view(text).substr(1));
   }
   constexpr std::string_view kUnknown = "\uFFFD";
@@ -183,7 +187,9 @@ void SetPlainText(TZRSRAttribute& report, std::string text, const std::string& h
     return item.ValueType == QUENNIC_CONTENT_TEXT &&
            item.ConceptName.Description != kDocumentLevelType;
   });
-  if (first == content.end()) {
+  if (text.empty()) {  // contents hold no empty texts
+    if (first != content.end()) RemoveContentItem(report, first->NodeID);
+  } else if (first == content.end()) {
     AddContentItem(report, content.at(0).NodeID, QUENNIC_ADD_BELOW,
                    {.ValueType = QUENNIC_CONTENT_TEXT,
                     .ConceptName = {.Code = "UT_1",

@@ -197,7 +197,10 @@ void TZRSRAttribute::RenderXML(const std::string& path) const {
   }
 }
 
-void TZRSRAttribute::SetTitle(const std::string& title) {
+void TZRSRAttribute::SetTitle(const std::string& text) {
+  if (text.empty()) return;
+  std::string title = text;
+  std::ranges::replace(title, '\\', '/');  // it would part two values
   Edit("The structured report doesn't take this title", [&](TSRDocument* report) {
     TSRDocumentTree* const tree = TSRDocument_getDocumentTree(report);
     return TSRDocumentTree_goToRoot(tree) != 0 &&

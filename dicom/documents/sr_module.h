@@ -94,7 +94,7 @@ class VEXDRA_EXPORTED TZRSRAttribute : public TDicomInfo {
   void RenderHTML(const std::string& path, const ReportPage& page) const;
   void RenderXML(const std::string& path) const;
 
-  void SetTitle(const std::string& title);
+  void SetTitle(const std::string& text);  // an empty one leaves the title that is there
   void SetPatientLevelDocument(bool is_patient_level);
   void AddReference(ReferenceList list, const SOPInstanceReference& reference) {
     AddReferences(list, {reference});

@@ -200,7 +200,10 @@ bool TZRContentItem_getConceptName(TZRContentItem* item, char* code_value, char*
 
 bool TZRContentItem_setConceptName(TZRContentItem* item, const char* code_value,
                                    const char* coding_scheme, const char* code_meaning) {
-  return set(item, &Item::setConceptName, code(code_value, coding_scheme, code_meaning));
+  const DSRCodedEntryValue name = code(code_value, coding_scheme, code_meaning);
+  // What can't be a code is empty by now, and would only take away the name that is there.
+  const bool is_lost = name.isEmpty() && !(given(code_value) + given(code_meaning)).empty();
+  return !is_lost && set(item, &Item::setConceptName, name);
 }
 
 bool TZRContentItem_getObservationDateTime(TZRContentItem* item, char* date_time) {

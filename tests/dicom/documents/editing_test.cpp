@@ -130,7 +130,12 @@ TEST_F(ReportContent, TakesTextsAndKeepsDocuments) {
   EXPECT_EQ(attribute.FileKind(), "");
   EXPECT_TRUE(ExtractReportFiles(attribute).Report.empty());
 
+  SetReportFile(attribute, Write(folder / "letter.txt", {"\xFE\xFF\0G\0r\0\xF6", 8}));
+  EXPECT_EQ(GetSRReportText(attribute.Content()), "Grö\r\n");
+
   SetReportFile(attribute, Write(folder / "letter.docx", "odd"));
+  SetPlainText(attribute, "", "REPORT");
+  EXPECT_EQ(GetSRReportText(attribute.Content()), "") << "of the former text";
   SetTemplateFile(attribute, Write(folder / "letter.dotx", "template"));
   SetDictationData(attribute, std::as_bytes(std::span("voice", 5)));
   const ExtractedFiles files = ExtractReportFiles(attribute);
@@ -146,6 +151,12 @@ TEST_F(ReportContent, TakesTextsAndKeepsDocuments) {
   EXPECT_THROW(ExtractReportFiles(attribute), ESRException) << "it would lead elsewhere";
   EXPECT_THROW(SetReportFile(attribute, Write(folder / "empty.pdf", "")), ESRException);
   EXPECT_THROW(SetReportFile(attribute, Write(folder / "noname", "x")), ESRException);
+}
+
+TEST_F(ReportContent, NeverLosesItsTitle) {
+  report->SetTitle("CT\\MR");
+  report->SetTitle("");
+  EXPECT_EQ(report->GetTitle(), "CT/MR");
 }
 
 TEST_F(ReportContent, CopyInAnotherReportKnowsOfNoOtherStudies) {

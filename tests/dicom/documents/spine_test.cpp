@@ -39,6 +39,10 @@ TEST(SpineLabeling, ComesBackFromItsFile) {
   EXPECT_EQ(stored[0].EndPoint, vertebrae[0].EndPoint);
   EXPECT_EQ(stored[1], vertebrae[1]);
   EXPECT_FALSE(read.IsModified());
+  for (const ContentItem& item : read.SRAttribute.Content()) {
+    EXPECT_EQ(item.Code.Code.empty(), item.ValueType != QUENNIC_CONTENT_CODE)
+        << "others refuse a report for a code without a value";
+  }
 }
 
 TEST(SpineLabeling, ComesBackFromXML) {

@@ -76,6 +76,7 @@ TEST_F(Content, KeepsValuesThroughTheObject) {
   EXPECT_TRUE(TZRContentItem_setStringValue(item, "Doe^Jane"));
   EXPECT_TRUE(TZRContentItem_setObservationDateTime(item, "20240105"));
   EXPECT_FALSE(TZRContentItem_setCodeValue(item, "1", "2", "3"));
+  EXPECT_FALSE(TZRContentItem_setConceptName(item, "1", "2", "two\\values"));
   item = add_item(tree, QUENNIC_CONTENT_CODE, "Side");
   EXPECT_TRUE(TZRContentItem_setCodeValue(item, "L", "99TEST", "links"));
   EXPECT_FALSE(TZRContentItem_setCodeValue(item, "L", "", "links"));
