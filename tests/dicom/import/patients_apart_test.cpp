@@ -159,6 +159,32 @@ TEST_F(PatientsApartTest, ButNotFromAStudyThatWasGivenToThem) {
             "1");
 }
 
+// The exam was begun under the last patient's name, and its first series given to the right one.
+TEST_F(PatientsApartTest, LateImagesFollowTheirSeriesToAnotherPatient) {
+  auto first = MakeObject(1);
+  Import(*first);
+  Store(*first);
+  for (const char* sql :
+       {"INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+        " VALUES ('P7', 'CLINIC', 'MAIER', 'EVA')",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, "
+        "STUDYDESCRIPTION)"
+        " VALUES ('1.7', 'P7', 'CLINIC', 'Knee')",
+        "UPDATE GENERALSERIES SET STUDYINSTANCEUID = '1.7'"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  for (const auto& late : {MakeObject(2), MakeNewerObject(3), MakeNewerObject(1)}) {
+    Import(*late);
+    EXPECT_EQ(late->PatientAttribute.PatientsName(), "MAIER^EVA");
+    EXPECT_EQ(late->StudyAttribute.StudyInstanceUID(), "1.7");
+  }
+  auto other_series = MakeObject(4);
+  other_series->SeriesAttribute.SeriesInstanceUID = "1.2.3.2";
+  Import(*other_series);
+  EXPECT_EQ(Owners(), "P1 GRUEN 1 1 1; P7 MAIER 1 1 3");
+  EXPECT_EQ(Rows("SELECT STUDYDESCRIPTION FROM PATIENTSTUDY WHERE PATIENTID = 'P7'"), "Knee");
+}
+
 TEST_F(PatientsApartTest, WhomTwoDevicesNumberAlike) {
   const struct {
     const char *name, *birth_date;
