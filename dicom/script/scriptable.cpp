@@ -187,7 +187,8 @@ bool TZRDicomObjectScriptable::LoadFromFile(const std::string& path) {
 
 bool TZRDicomObjectScriptable::SaveToFile(const std::string& path) const {
   const fs::path checked = CheckedPath(path);
-  return file_ && DCMSaveDDO(file_->Handle(), checked.c_str());
+  DCMConvertToOriginalCharacterSet(File());
+  return file_ && DCMSaveDDO(File(), checked.c_str());
 }
 
 std::span<const pascal::Library::Line> DicomObjectMethods() {

@@ -66,6 +66,17 @@ TEST(DicomScript, ReadsAndWritesAnObject) {
   }
 }
 
+// A peer reads all texts in the one character set that the object declares.
+TEST(DicomScript, WritesInTheCharacterSetOfTheObject) {
+  const auto object = CTImage().Make();
+  object->SeriesObjectAttribute.SpecificCharacterSet = "ISO_IR 100";
+  PrepareForSending(*object, "begin MyDicomObject.WriteTagString($0010, $4000, 'Größe') end.");
+  const std::vector<std::byte> bytes = object->ToBytes();
+  const std::string_view written(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  EXPECT_THAT(written, HasSubstr("Gr\xF6\xDF"
+                                 "e"));
+}
+
 TEST(DicomScript, DecidesWhetherAnObjectIsSent) {
   const auto object = CTImage().Make();
   EXPECT_FALSE(PrepareForSending(*object, "begin MyDicomObject.SetSkipObject(True) end."));
