@@ -166,6 +166,65 @@ TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
   EXPECT_EQ(Number("SELECT NUMOBJECTS FROM RECEIVESTUDYLOG WHERE SERVICENAME = 'Scanner'"), 3);
 }
 
+// What has been read or signed goes back to the list of what is to be read only where the settings
+// of the sender say so.
+TEST_F(ReceiveTest, ALateImageOfAStudyThatHasBeenReadChangesItsStatusByTheSettings) {
+  const struct {
+    const char* title;
+    int locked_from, before, after;
+  } cases[] = {{"CT1", 10000, 200, 130},
+               {"CT1", 200, 200, 200},
+               {"CT1", 200, 180, 130},
+               {"NOBODY", 10000, 200, 200}};
+  int study = 10;
+  for (const auto& [title, locked_from, before, after] : cases) {
+    Configuration().System().LockStudyStatus.SetValue(locked_from);
+    const std::string uid = "1.2.4." + std::to_string(++study);
+    for (const int number : {1, 2}) {
+      const CTImage image{.PatientID = "P" + std::to_string(study),
+                          .StudyInstanceUID = uid,
+                          .SeriesInstanceUID = uid + ".1",
+                          .InstanceNumber = number};
+      ASSERT_EQ(Receive(Bytes(*image.Make()), title).StoreStatus, kStored);
+      if (number == 1) {
+        Execute("UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS WHERE STUDYINSTANCEUID = :UID",
+                {{"STATUS", before}, {"UID", uid}});
+      }
+    }
+    EXPECT_EQ(Text("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '" + uid + "'"),
+              std::to_string(after))
+        << title << ' ' << locked_from << ' ' << before;
+  }
+}
+
+TEST_F(ReceiveTest, FieldsAreMappedWhereTheObjectHasThem) {
+  const struct {
+    const char *source, *target, *removes, *after;  // patient ID, descriptions of study and series
+  } cases[] = {{"0008,1030", "0008,103E", "N", "P1 Chest Chest"},
+               {"0008,1030", "0008,103E", "Y", "P1  Chest"},
+               {"0008,1030", "00000000", "Y", "P1  "},
+               {"0010,1000", "0010,0020", "Y", "P1 Chest "}};  // it has no other patient IDs
+  const std::string long_host = std::string(80, 'h') + ".example.org";
+  for (const auto& [source, target, removes, after] : cases) {
+    for (const char* table : {"PATIENTSTUDY", "PATIENTMODULE", "FIELDMAPPING"}) {
+      Execute(std::string("DELETE FROM ") + table);
+    }
+    Execute(
+        "INSERT INTO FIELDMAPPING (SERVICEID, SOURCETAG, DESTTAG, DELETESOURCE)"
+        " VALUES (7, :SOURCE, :TARGET, :REMOVES)",
+        {{"SOURCE", source}, {"TARGET", target}, {"REMOVES", removes}});
+    const TStoreResult result = CoObjectStorageService(FrontEnd())
+                                    .StoreObjectWithOption(Bytes(*CTImage().Make()), "", true,
+                                                           false, "CT1 ", "", long_host);
+    EXPECT_EQ(result.StoreStatus, kStored) << result.Message;
+    EXPECT_EQ(Text("SELECT S.PATIENTID || ' ' || COALESCE(STUDYDESCRIPTION, '') || ' ' ||"
+                   " COALESCE(SERIESDESCRIPTION, '') FROM PATIENTSTUDY S"
+                   " JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"),
+              after)
+        << source << ' ' << target;
+  }
+}
+
 TEST_F(ReceiveTest, SettingsOfTheSenderChangeWhatItSends) {
   Execute(
       "UPDATE RECEIVESERVICE SET ISSUEROFPATIENTID = 'CLINIC', INSTITUTIONNAME = 'Clinic',"
@@ -266,6 +325,14 @@ TEST_F(ReceiveTest, ScriptsChangeAndRefuseQueries) {
               answer)
         << script;
   }
+}
+
+TEST_F(ReceiveTest, ScriptsChooseHowAnObjectIsStored) {
+  Execute(
+      "UPDATE RECEIVESERVICE SET CUSTOMSCRIPT = 'begin if MyDicomObject.GetBeforeProcessing then"
+      " MyDicomObject.SetStoreTransferSyntax(''1.2.840.10008.1.2.4.70'') end.'");
+  ASSERT_EQ(Receive(Bytes(*CTImage().Make())).StoreStatus, kStored);
+  EXPECT_EQ(Text("SELECT TRANSFERSYNTAXUID FROM SERIESOBJECTS"), "1.2.840.10008.1.2.4.70");
 }
 
 // Whatever a script does, no image is lost.
