@@ -12,7 +12,6 @@
 #include "dicom/import/station_time.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
-#include "foundation/text.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -116,19 +115,6 @@ void GiveTo(DbClient& db, const ServiceConnection& station, int study, int patie
   Call(db, "FORGET_STRANGER", {{"INTERNALPATIENTID", former_patient}});
 }
 
-// Stations may have given one ID to different people.
-bool MayBe(const DbRow& stored, const TPatientRegistrationInfo& patient) {
-  const auto is_same = [&](const char* column, const std::string& name) {
-    return name.empty() || stored.IsNull(column) ||
-           CompareTextIgnoreAccents(name, stored.AsString(column)) == 0;
-  };
-  const bool has_first_name = is_same("GIVENNAME", patient.FirstName);
-  const bool has_last_name = is_same("FAMILYNAME", patient.LastName);
-  if (patient.BirthDate <= 0 || stored.IsNull("BIRTHDATE")) return has_first_name || has_last_name;
-  return patient.BirthDate == DayNumber(stored.AsDateTime("BIRTHDATE")) ||
-         (has_first_name && has_last_name);
-}
-
 // The other station says whose the study is. Where his ID is somebody else's here, he keeps or gets
 // another one, and a user is to look.
 void CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow& study,
@@ -140,7 +126,7 @@ void CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow&
   const auto owner = FindPatient(connection, patient.PatientID, patient.IssuerOfPatientID);
   const int owner_key = owner ? static_cast<int>(owner->AsInteger("INTERNALPATIENTID")) : -1;
   if (owner_key == stored) return;
-  if (owner && MayBe(*owner, patient)) return GiveTo(db, station, key, owner_key);
+  if (owner && MayBeSamePerson(*owner, patient)) return GiveTo(db, station, key, owner_key);
 
   const bool stays = MayBeOwner(connection, study, patient, StudyClue::UID);
   if (owner) patient.PatientID.clear();

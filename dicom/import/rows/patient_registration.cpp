@@ -77,7 +77,7 @@ TPatientRegistrationInfo PatientRegistration(const TZRDicomObject& object) {
   info.Ethnicity = patient.EthnicGroup();
   info.Race = patient.Race().empty() ? "UNK" : patient.Race();
   info.SmokingStatus = SmokingStatusToLongForm(patient.SmokingStatus());
-  info.SSN = patient.OtherPatientIDs();
+  info.SSN = ExtractDigits(patient.OtherPatientIDs());
   info.Notes = patient.PatientComments();
   info.GuarantorPatientRelation = "SELF";
   for (const PatientAllergy& allergy : SplitAllergies(patient.ContrastAllergies())) {

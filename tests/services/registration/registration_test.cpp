@@ -73,7 +73,7 @@ TEST_F(RegistrationTest, AFormComesBackAsItWasFilledIn) {
   patient.FirstName = std::string(70, 'x');
   EXPECT_NE(Save(admin_, patient).ErrorMessage, "") << "too long";
   EXPECT_EQ(desk_.GetPatientRegistration(read.InternalPatientID).Race, read.Race);
-  EXPECT_EQ(desk_.GetPatientRegistrationBySSN("").InternalPatientID, -1);
+  EXPECT_EQ(desk_.GetPatientRegistrationBySSN(" ").InternalPatientID, -1);
 }
 
 TEST_F(RegistrationTest, OfSeveralWhoEditAPatientOneSavesAndTheOthersLearnIt) {
