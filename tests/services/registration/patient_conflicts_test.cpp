@@ -70,6 +70,9 @@ TEST_F(PatientConflictsTest, UsersSeeThoseOfTheirFacilitiesAndOfPatientsWithoutS
   Insert("FACILITIES", {{"INTERNALFACILITYID", 7}, {"FACILITYNAME", "North"}});
   Insert("USERTOFACILITYMAP", {{"INTERNALUSERID", user}, {"INTERNALFACILITYID", 7}});
   EXPECT_THAT(Patients(clerk.GetAllConflictsByUserID(1, false)), ElementsAre("NOWHERE", "HERE"));
+
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'CLERK'");
+  EXPECT_THAT(Patients(clerk.GetAllConflictsByUserID(user, false)), IsEmpty()) << "not his studies";
 }
 
 }  // namespace
