@@ -108,9 +108,10 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
 
   TErrorResult ChangeUserPassword(int UserID, const std::string& OldPassword,
                                   const std::string& NewPassword) override {
-    return PasswordScope([&] {
-      return ChangePassword(*this, CallerID(UserID), OldPassword, NewPassword, SessionGUID());
-    });
+    const int user = UserID > 0 ? UserID : SessionUserID();
+    CheckMayActFor(user);
+    return PasswordScope(
+        [&] { return ChangePassword(*this, user, OldPassword, NewPassword, SessionGUID()); });
   }
 
   TDBPostResultInfo KickOffUser(const std::string& AUserName) override {

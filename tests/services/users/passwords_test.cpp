@@ -35,6 +35,8 @@ TEST_F(PasswordsTest, ANewPasswordHasToBeAGoodOne) {
   }
   EXPECT_EQ(smith.ChangeUserPassword(smith_id, "abcdef 1", "a").ErrorMessage,
             "Password must be at least 8 characters");
+  EXPECT_THROW(smith.ChangeUserPassword(smith_id + 1, "abcdef 1", "Better 12"), EROException)
+      << "his own isn't meant";
 }
 
 TEST_F(PasswordsTest, AnExpiredPasswordIsGoodAgainOnceItIsChanged) {
