@@ -247,6 +247,7 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
     } catch (const EFacilityRefused& refusal) {
       Refuse(result, refusal.code, refusal.what());
       result.IntegerReturnArray = refusal.users;
+      if (refusal.code == kUserIsGone) result.IntegerReturnCode = refusal.users[0];
     } catch (const std::exception& failure) {
       SetDBPostResultInfo(failure, result);
     }

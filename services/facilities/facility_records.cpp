@@ -81,9 +81,14 @@ void SaveUsers(DbClient& db, const TFacilityInfo& facility) {
   const int id = facility.InternalFacilityID;
   Execute(db, {"DELETE FROM USERTOFACILITYMAP WHERE INTERNALFACILITYID = ?", id});
   for (const TUserFacilityInfo& user : facility.UserFacilityList) {
-    Execute(db, {"UPDATE OR INSERT INTO USERTOFACILITYMAP (INTERNALFACILITYID, INTERNALUSERID,"
-                 " USERID) VALUES (?, ?, ?)",
-                 id, user.InternalUserID, user.UserID});
+    try {
+      Execute(db, {"UPDATE OR INSERT INTO USERTOFACILITYMAP (INTERNALFACILITYID, INTERNALUSERID,"
+                   " USERID) VALUES (?, ?, ?)",
+                   id, user.InternalUserID, user.UserID});
+    } catch (const FirebirdError& refusal) {
+      if (!refusal.Has(firebird_status::kForeignKey)) throw;
+      throw EFacilityRefused(kUserIsGone, "This user has been deleted.", {user.InternalUserID});
+    }
   }
 }
 

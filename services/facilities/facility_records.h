@@ -16,12 +16,14 @@ TFacilityInfo ReadFacility(DbClient& db, int id);
 // The users who work there.
 TUserFacilityArray ReadFacilityUsers(DbClient& db, int facility_id);
 
+constexpr int kUserIsGone = 4;
+
 // A change that callers know by a code.
 struct EFacilityRefused : EStationError {
   EFacilityRefused(int error_code, const std::string& message, IntArray user_ids = {})
       : EStationError(message), code(error_code), users(std::move(user_ids)) {}
   int code;
-  IntArray users;  // whom the change would leave without a facility
+  IntArray users;  // whom the change would leave without a facility, or who aren't there
 };
 
 // Stores a facility with its departments, rooms and users; a new one with its resources, too. The

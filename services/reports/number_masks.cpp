@@ -13,7 +13,7 @@ constexpr const char* kMasksSql = R"(
   SELECT SIMPLEHOMEPHONEMASK, EXTENDEDHOMEPHONEMASK, SIMPLEBUSINESSPHONEMASK,
          EXTENDEDBUSINESSPHONEMASK, SIMPLECELLPHONEMASK, EXTENDEDCELLPHONEMASK, SIMPLEFAXMASK,
          EXTENDEDFAXMASK, SIMPLESSNMASK, EXTENDEDSSNMASK, SIMPLEZIPCODEMASK, EXTENDEDZIPCODEMASK
-    FROM COUNTRYLIST WHERE CODE = ?)";
+    FROM COUNTRYLIST WHERE UPPER(CODE) = ?)";
 constexpr NumberKind kOrder[] = {NumberKind::HomePhone, NumberKind::BusinessPhone,
                                  NumberKind::CellPhone, NumberKind::Fax,
                                  NumberKind::SSN,       NumberKind::ZipCode};
@@ -38,8 +38,9 @@ NumberMasks StationMasks(NumberKind kind) {
 }  // namespace
 
 std::optional<CountryMasks> ReadCountryMasks(DbClient& db, const std::string& country_code) {
-  OpenQuery row(db, {kMasksSql, country_code});
-  if (country_code.empty() || !row.Fetch()) return std::nullopt;
+  const std::string code = ZRUpperCase(Trim(country_code));
+  OpenQuery row(db, {kMasksSql, code});
+  if (code.empty() || !row.Fetch()) return std::nullopt;
   CountryMasks masks;
   std::size_t column = 0;
   for (const NumberKind kind : kOrder) {

@@ -149,6 +149,8 @@ TEST_F(FacilityTest, LeavesNobodyWithoutAFacilityAndNoFileElsewhere) {
   EXPECT_EQ(refused.ErrorCode, 27);
   EXPECT_THAT(refused.IntegerReturnArray, ElementsAre(ann));
   EXPECT_THAT(facilities_.GetAllUsersByFacilityIDs("ANN", {east.InternalFacilityID}), SizeIs(1));
+  east.UserFacilityList.Add().InternalUserID = 4711;
+  EXPECT_EQ(facilities_.UpdateFacility(east, false, false).IntegerReturnCode, 4711);
 
   for (const char* name : {"../outside", "/tmp/outside", "a/b"}) {
     east.TemplateFileName = name;
