@@ -26,25 +26,34 @@ Sql AlertsFor(const TDetailedUser& user) {
       NowUTC()};
 }
 
-// Where the search begins: with the latest studies, of which a large group has many, or with those
-// of a small group, which may have none.
+// Whose people all studies of the search have, if it is limited to those of a user or a group.
+Sql SharedPlayer(const TDetailedUser& user, StudyScope scope) {
+  using enum TGroupAccessType;
+  const TGroupAccessType access = user.Group->VisibilitySpecifier->AccessType;
+  if (scope == StudyScope::Emergency) return {};
+  if (scope == StudyScope::OwnStudies || access == gatCanOnlyAccessOwnStudies) {
+    return {"USERID = ?", user.UserID};
+  }
+  if (access == gatCanOnlyAccessOwnGroupStudies) return {"GROUPID = ?", user.Group->GroupID};
+  return {};
+}
+
+// Where the search begins: with the latest studies, of which a busy user or a large group has many,
+// or with those of somebody who has few, and may have none among the latest.
 Sql StudiesToSearch(DbClient& db, const TDetailedUser& user, StudyScope scope,
                     const SavedCriteria& saved) {
   constexpr int kFewStudies = 5000;
-  const bool of_group = user.Group->VisibilitySpecifier->AccessType ==
-                        TGroupAccessType::gatCanOnlyAccessOwnGroupStudies;
-  const int group = user.Group->GroupID;
-  if (!of_group || scope == StudyScope::Emergency ||
-      Value<int>(db, {"SELECT COUNT(*) FROM"
-                      " (SELECT FIRST ? 1 AS ONE FROM STUDYPLAYERLIST WHERE GROUPID = ?)",
-                      kFewStudies, group}) == kFewStudies) {
+  const Sql player = SharedPlayer(user, scope);
+  if (player.empty() || Value<int>(db, {"SELECT COUNT(*) FROM"
+                                        " (SELECT FIRST ? 1 AS ONE FROM STUDYPLAYERLIST WHERE %s)",
+                                        kFewStudies, player}) == kFewStudies) {
     return saved.studies.empty() ? Sql("WORKLISTDISPLAY S") : saved.studies;
   }
   // An outer join keeps the database from beginning with the other table.
   return {
-      "(SELECT DISTINCT INTERNALSTUDYID FROM STUDYPLAYERLIST WHERE GROUPID = ?) GROUPED"
-      " LEFT JOIN WORKLISTDISPLAY S ON S.INTERNALSTUDYID = GROUPED.INTERNALSTUDYID",
-      group};
+      "(SELECT DISTINCT INTERNALSTUDYID FROM STUDYPLAYERLIST WHERE %s) THEIRS"
+      " LEFT JOIN WORKLISTDISPLAY S ON S.INTERNALSTUDYID = THEIRS.INTERNALSTUDYID",
+      player};
 }
 
 void AddOrder(TSQLSelect& search, const TStudyQueryInfo& wanted) {
