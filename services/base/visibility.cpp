@@ -59,6 +59,14 @@ bool SeesStudyOf(DbClient& db, const TDetailedUser& user, const IntArray& patien
   return Value<int>(db, search).has_value();
 }
 
+// Of a patient P.
+Sql HasVisibleStudy(const TDetailedUser& user) {
+  TSQLSelect studies({"SELECT 1 FROM WORKLISTDISPLAY S"});
+  studies.AddCriteria({"S.INTERNALPATIENTID = P.INTERNALPATIENTID"});
+  AddVisibleStudies(studies, user, "V");
+  return {"EXISTS(%s)", studies.GetSQLStatement()};
+}
+
 bool SeesPatientWithoutStudies(DbClient& db, const TDetailedUser& user, int patient) {
   TSQLSelect search({"SELECT 1 FROM PATIENTMODULE P"});
   search.AddCriteria({"P.INTERNALPATIENTID = ?", patient});
@@ -152,6 +160,13 @@ bool SeesPatientOfStudy(DbClient& db, int user_id, int internal_study_id) {
   return patient && SeesPatient(db, user_id, *patient);
 }
 
+Sql PatientsWithVisibleStudies(const TDetailedUser& user) {
+  using enum TGroupAccessType;
+  const TGroupAccessType access = user.Group->VisibilitySpecifier->AccessType;
+  if (access == gatCanAccessAllStudies || NeedsAllPatients(*user.Role)) return {};
+  return access == gatHasPublicAccess ? Sql("1 = 0") : HasVisibleStudy(user);
+}
+
 Sql FindablePatients(const TDetailedUser& user) {
   using enum TGroupAccessType;
   const TGroupAccessType access = user.Group->VisibilitySpecifier->AccessType;
@@ -164,12 +179,7 @@ Sql FindablePatients(const TDetailedUser& user) {
   // A request may name no user, who limits nothing.
   if (user.UserID > 0 && !OrdersExams(*user.Role)) {
     if (access == gatHasPublicAccess) return {"1 = 0"};
-    if (IsLimitedToOwnStudies(access)) {
-      TSQLSelect studies({"SELECT 1 FROM WORKLISTDISPLAY S"});
-      studies.AddCriteria({"S.INTERNALPATIENTID = P.INTERNALPATIENTID"});
-      AddVisibleStudies(studies, user, "V");
-      findable.AddCriteria({"EXISTS(%s)", studies.GetSQLStatement()});
-    }
+    if (IsLimitedToOwnStudies(access)) findable.AddCriteria(HasVisibleStudy(user));
   }
   return findable.SQLSubCriteria();
 }

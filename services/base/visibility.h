@@ -35,6 +35,10 @@ bool SeesPatient(DbClient& db, const TDetailedUser& user, int internal_patient_i
 // The same for the patient of a study; false if there is no such study.
 bool SeesPatientOfStudy(DbClient& db, int user_id, int internal_study_id);
 
+// The same for lists of patients who have studies, as a condition on PATIENTMODULE P. Those whom
+// the user sees for a linked patient's sake alone are left out.
+Sql PatientsWithVisibleStudies(const TDetailedUser& user);
+
 // The patients whom a user finds when he orders something, also those without a study that he may
 // see. Who orders nothing finds no others than he sees. The condition is one on PATIENTMODULE P.
 Sql FindablePatients(const TDetailedUser& user);

@@ -115,6 +115,7 @@ TSQLSelect Compose(const TPatientListQueryInfo& wanted, const TDetailedUser& use
   if (user.Role->IsSyswideAdmin != TPrivilegesValueType::pvtYes) {
     search.AddCriteria(VisibleIssuers(user, "P.ISSUEROFPATIENTID"));
   }
+  search.AddCriteria(PatientsWithVisibleStudies(user));
   if (!wanted.Ethnicity.empty()) search.AddCriteria({"P.ETHNICITY = ?", wanted.Ethnicity});
   if (!wanted.Race.empty()) {
     search.AddCriteria(

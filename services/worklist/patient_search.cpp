@@ -53,6 +53,7 @@ TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& r
     search.AddCriteria({"P.INTERNALPATIENTID > ?", *last});
   }
   search.AddCriteria(VisibleIssuers(user, "P.ISSUEROFPATIENTID"));
+  search.AddCriteria(FindablePatients(user));
   AddCriteria(search, *request.PatientQueryInfo,
               request.SupportAccentInsensitiveSearch ? Accents::Ignored : Accents::Count);
   search.AddOrder({"P.INTERNALPATIENTID"});

@@ -137,6 +137,34 @@ TEST_F(PatientSearchTest, TheSessionDecidesWhoseIssuersCount) {
   EXPECT_TRUE(smith.GetPatientsMatchingCriteria(request).PatientSourceInfoList.empty());
 }
 
+// Whoever orders an exam finds its patient, but reads no records of others than his own.
+TEST_F(PatientSearchTest, UsersFindThePatientsWhomTheySee) {
+  const int smith = AddUser("smith");
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 3}, {"PLAYERTYPE", 1}, {"USERID", smith}});
+  struct Case {
+    const char* rights;
+    std::size_t found, listed;
+  };
+  for (const auto& [rights, found, listed] :
+       {Case{"UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'smith'", 1, 1},
+        Case{"UPDATE ROLELIST SET CANMAKENEWORDER = 'Y' WHERE ROLENAME = 'smith'", 3, 1},
+        Case{"UPDATE ROLELIST SET CANUPDATEPATIENTINFO = 'Y' WHERE ROLENAME = 'smith'", 3, 2},
+        Case{"UPDATE ROLELIST SET CANMAKENEWORDER = 'N', CANUPDATEPATIENTINFO = 'N'"
+             " WHERE ROLENAME = 'smith'",
+             1, 1},
+        Case{"UPDATE GROUPLIST SET ACCESSTYPE = 0 WHERE GROUPNAME = 'smith'", 0, 0}}) {
+    Execute(rights);
+    CoPatientAndStudyQueryService service(LogIn("smith"));
+    TPatientSearchRequest search;
+    TPatientListSearchRequestInfo list;
+    search.NumberOfRecords = list.NumberOfRecords = 50;
+    EXPECT_EQ(service.GetPatientsMatchingCriteria(search).PatientSourceInfoList.size(), found)
+        << rights;
+    EXPECT_EQ(service.GetPatientListMatchingCriteria(list, {}).PatientRecordInfoList.size(), listed)
+        << rights;
+  }
+}
+
 TEST_F(PatientSearchTest, ListsPatientsByTheirLatestStudyAndRecord) {
   TPatientListQueryInfo wanted;
   EXPECT_THAT(List(wanted), ElementsAre("P1", "P2"));
