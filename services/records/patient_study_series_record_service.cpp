@@ -134,7 +134,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
       if (files) files->RecordFiles(*this);
       return key;
     });
-    if (files) files->DeleteOldFiles();
+    if (files) files->KeepCopies();
     return ReadStudy(*this, study);
   }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -9,12 +10,12 @@
 namespace station {
 
 // The files of a study that is given to another patient, in whose folder they belong. They are
-// copied first and the old ones go last, so that the station finds them whatever fails. What is not
-// needed in the end is queued for deletion before, in case the station is killed.
+// copied first, and the old ones are left to the service that deletes files, so that the station
+// finds them whatever fails. So are the copies before, in case the station is killed.
 //
 //   StudyFileMove files(*this, study, old_patient, new_patient);
 //   ChangeScope([&] { …; files.RecordFiles(*this); });
-//   files.DeleteOldFiles();
+//   files.KeepCopies();
 class StudyFileMove {
  public:
   // Copies the files. When that fails, it throws EZRFileOperation and leaves no copies.
@@ -23,12 +24,12 @@ class StudyFileMove {
   ~StudyFileMove();
   StudyFileMove(const StudyFileMove&) = delete;
 
-  // Leads the study's objects to the copies. An object without one stays where it is, and so does
-  // what lies in the old folder but belongs to another study.
+  // Leads the study's objects to the copies. An object without one, or with a newer file by now,
+  // stays where it is, and so does what lies in the old folder but belongs to another study.
   void RecordFiles(DbClient& db);
 
   // Once the change is committed.
-  void DeleteOldFiles();
+  void KeepCopies() { recorded_.clear(); }
 
  private:
   struct File {
@@ -39,6 +40,13 @@ class StudyFileMove {
     File from;
     File to;
   };
+  struct StoredObject {
+    std::string uid;
+    File file;
+    std::int64_t version;  // of the file
+  };
+
+  std::vector<StoredObject> ReadObjects(DbClient& db) const;
 
   // With the folders that are empty then.
   static void Delete(const std::vector<File>& files, const std::string& folder);
@@ -46,7 +54,8 @@ class StudyFileMove {
   const int study_;
   std::string old_folder_;
   std::string new_folder_;
-  std::unordered_map<std::string, Copy> copies_;  // by the old name in capitals
+  std::unordered_map<std::string, std::int64_t> versions_;  // of the files before, by object
+  std::unordered_map<std::string, Copy> copies_;            // by the old name in capitals
   std::vector<Copy> recorded_;
 };
 

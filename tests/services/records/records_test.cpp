@@ -434,13 +434,12 @@ TEST_F(RecordsTest, AStudysFilesFollowItToAnotherPatient) {
   EXPECT_EQ(study.PatientID, "P1");
   EXPECT_EQ(study.Series.size(), 1);
   EXPECT_NE(file(), old_file);
-  EXPECT_TRUE(exists(file()));
-  EXPECT_FALSE(exists(old_file));
-  EXPECT_TRUE(exists(others));
   // What was queued in case of a crash spares the file that is in use now.
   Execute("UPDATE FILEDELETEQUEUE SET NEXTATTEMPT = NULL");
   while (!DeleteQueuedFiles(ServerConnection())) continue;
   EXPECT_TRUE(exists(file()));
+  EXPECT_FALSE(exists(old_file));
+  EXPECT_TRUE(exists(others));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 0);
   TImageRequestInfo request;
   request.StudyInstanceUID = image.StudyInstanceUID;

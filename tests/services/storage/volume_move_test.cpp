@@ -11,6 +11,7 @@
 #include "data/storage/dicom_file_system.h"
 #include "dicom/import/bulk_import.h"
 #include "foundation/files.h"
+#include "services/records/study_file_move.h"
 #include "services/storage/volume_move.h"
 #include "tests/services/storage/volumes_test.h"
 
@@ -19,7 +20,29 @@ namespace {
 
 constexpr DcmTagKey kComments{0x0020, 0x4000};
 
-using VolumeMoveTest = VolumesTest;
+class VolumeMoveTest : public VolumesTest {
+ protected:
+  // Corrected since it was stored.
+  static std::shared_ptr<TZRDicomObject> NewImage(int number) {
+    const auto image = CTImage{.InstanceNumber = number}.Make();
+    image->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+    image->DicomInfo().SetTagStr(kComments, "new");
+    return image;
+  }
+
+  int CountNew(int last) {
+    int count = 0;
+    CoObjectStorageService storage(admin_);
+    for (int number = 1; number <= last; ++number) {
+      TEnhancedSeriesObjectDescriptor object;
+      object.SOPInstanceUID = CTImage{.InstanceNumber = number}.SOPInstanceUID();
+      const Binary bytes = storage.GetObjectByEnhancedDescriptor(object);
+      count += !bytes.empty() &&
+               ReadDicomObject(std::span(bytes))->DicomInfo().GetTagStr(kComments) == "new";
+    }
+    return count;
+  }
+};
 
 TEST_F(VolumeMoveTest, AVolumeIsEmptiedWhileObjectsArriveAndTheMoveIsBrokenOff) {
   Store(1, 12);
@@ -57,11 +80,8 @@ TEST_F(VolumeMoveTest, ObjectsThatArriveAnewMeanwhileAreNotReplacedByTheirOldCop
   SetVolumes({{"OLD", 100}, {"NEW", 0}});
   std::vector<std::string> files;
   for (int number = 1; number <= kImages; ++number) {
-    const auto image = CTImage{.InstanceNumber = number}.Make();
-    image->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
-    image->DicomInfo().SetTagStr(kComments, "new");
     files.push_back(folder_ / std::to_string(number));
-    image->SaveToFile(files.back());
+    NewImage(number)->SaveToFile(files.back());
   }
   StartMove("NEW");
   {
@@ -79,16 +99,30 @@ TEST_F(VolumeMoveTest, ObjectsThatArriveAnewMeanwhileAreNotReplacedByTheirOldCop
   DeleteOldFiles();
   EXPECT_EQ(CountFiles("OLD"), 0);
   EXPECT_EQ(CountFiles("NEW"), kImages);
-  int count = 0;
+  EXPECT_EQ(CountNew(kImages), kImages);
+}
+
+// Its folder goes with it, too.
+TEST_F(VolumeMoveTest, AStudyThatIsGivenToAnotherPatientKeepsWhatArrivesAnewMeanwhile) {
+  Store(1, 2);
+  const CTImage other{.PatientID = "P2", .StudyInstanceUID = "1.9", .SeriesInstanceUID = "1.9.1"};
   CoObjectStorageService storage(admin_);
-  for (int number = 1; number <= kImages; ++number) {
-    TEnhancedSeriesObjectDescriptor object;
-    object.SOPInstanceUID = CTImage{.InstanceNumber = number}.SOPInstanceUID();
-    const Binary bytes = storage.GetObjectByEnhancedDescriptor(object);
-    count += !bytes.empty() &&
-             ReadDicomObject(std::span(bytes))->DicomInfo().GetTagStr(kComments) == "new";
+  storage.StoreObject(other.Make()->ToBytes(), "");
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  struct : DbClient {
+  } client;
+  client.SetConnection(connection.get());
+  {
+    StudyFileMove files(client, 1, 1, 2);
+    storage.StoreObject(NewImage(1)->ToBytes(), "");
+    files.RecordFiles(client);
+    files.KeepCopies();
   }
-  EXPECT_EQ(count, kImages);
+  client.SetConnection(nullptr);
+  DeleteOldFiles();
+  EXPECT_EQ(CountNew(2), 1);
+  EXPECT_EQ(CountReadable(2), 2);
+  EXPECT_EQ(CountFiles("OLD"), 3);
 }
 
 TEST_F(VolumeMoveTest, AnObjectIsNeverRecordedWhereItHasNoFile) {
