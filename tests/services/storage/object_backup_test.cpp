@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "contract/file_deletion_service.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/files.h"
@@ -88,6 +89,22 @@ TEST_F(ObjectBackupTest, ACopyThatNobodyHasRecordedGoes) {
   DeleteOldFiles();
   EXPECT_EQ(CountFiles("COPY"), 1);
   EXPECT_EQ(CountFiles("OLD"), 1);
+}
+
+TEST_F(ObjectBackupTest, ACopyThatIsMadeWhileItsPredecessorGoesIsNotForgotten) {
+  Store(1, 1);
+  Execute(
+      "INSERT INTO FILEDELETEQUEUE (FAILURES, SOPINSTANCEUID, BASEPATH, FILENAME)"
+      " SELECT 0, O.SOPINSTANCEUID, V.BASEPATH, O.LOCALFILEID"
+      "   FROM SERIESOBJECTS O JOIN VOLUMES V ON V.VOLUMEID = 'COPY'");
+  CoFileDeletionService queue(ServerConnection());
+  const auto deleted = queue.GetFileDeletionList(10);
+  const auto objects = CoUpdateInfoService(ServerConnection()).GetBackupObjectList(10, "");
+  EXPECT_TRUE(CopyObjectFile(objects[0].SOPInstanceUID, "OLD", objects[0].LocalFileID, "COPY"));
+  queue.ProcessList(deleted, {});
+  Delete(1);  // before the copy was recorded
+  DeleteOldFiles();
+  EXPECT_EQ(CountFiles("COPY"), 0);
 }
 
 TEST_F(ObjectBackupTest, CopiesMoveToAnotherVolumeWhenItGetsTheirTask) {
