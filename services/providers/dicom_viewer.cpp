@@ -44,10 +44,6 @@ std::string StudyList(const std::string& patients) {
          " ORDER BY S.STUDYDATETIME DESC";
 }
 
-ProviderDefinition List(const std::string& name, const std::string& sql) {
-  return {.name = name, .sql = sql, .read_right = kAdmin, .inserts = false, .edits = false};
-}
-
 std::string Text(const std::vector<DbParam>& params, std::string_view name) {
   const auto found = std::ranges::find_if(
       params, [&](const DbParam& param) { return SameText(param.name, name); });
@@ -56,49 +52,66 @@ std::string Text(const std::vector<DbParam>& params, std::string_view name) {
   return text ? *text : std::string();
 }
 
-// Studies of patients whom the user may not see have nothing in them.
-void ShowVisible(DbClient& db, RecordsRequest& request) {
-  const std::string study_uid = Text(request.Params, "STUDYINSTANCEUID");
-  const std::string user = Text(request.Params, "USERNAME");
-  bool is_visible = true;
-  if (!user.empty()) {  // else an administrator asks, or the station
-    const auto user_id = Value<int>(db, {"SELECT USERID FROM USERLIST WHERE USERNAME = ?", user});
-    const auto patient = Value<int>(
-        db, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid});
-    is_visible = user_id && patient && SeesPatient(db, *user_id, *patient);
-  }
-  request.Params = {{"STUDYINSTANCEUID", is_visible ? DbValue(study_uid) : DbValue()}};
+// Whether the user sees all whom `patients` finds. Without a user, an administrator asks or the
+// station.
+bool SeesAll(DbClient& db, const std::string& user, const Sql& patients) {
+  if (user.empty()) return true;
+  const auto user_id = Value<int>(db, {"SELECT USERID FROM USERLIST WHERE USERNAME = ?", user});
+  const auto found = Column<IntArray>(db, patients);
+  return user_id && !found.empty() && std::ranges::all_of(found, [&](int patient) {
+           return SeesPatient(db, *user_id, patient);
+         });
+}
+
+// Patients whom the user may not see have no studies, and their studies have nothing in them.
+void ShowPatient(DbClient& db, RecordsRequest& request) {
+  const std::string issuer = Text(request.Params, "ISSUEROFPATIENTID");
+  Sql patients{"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = ?",
+               Text(request.Params, "PATIENTID")};
+  if (!issuer.empty()) patients += {" AND ISSUEROFPATIENTID = ?", issuer};
+  if (!SeesAll(db, Text(request.Params, "USERNAME"), patients)) request.Params.clear();
+}
+void ShowStudy(DbClient& db, RecordsRequest& request) {
+  const Sql patient{"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?",
+                    Text(request.Params, "STUDYINSTANCEUID")};
+  if (!SeesAll(db, Text(request.Params, "USERNAME"), patient)) request.Params.clear();
 }
 
 // Who looks at a study is noted with it, where the caller says that somebody does.
-void ShowVisibleSeries(DbClient& db, RecordsRequest& request) {
+void ShowSeries(DbClient& db, RecordsRequest& request) {
   const auto& names = request.OwnerData.Values;
   const std::string user = Text(request.Params, "USERNAME");
   if (names.size() >= 2) {
     DbStatement(&db, "EXECUTE PROCEDURE LOGIMAGESACCESS(:STUDY, :USERNAME)")
         .Execute({{"STUDY", names[0]}, {"USERNAME", user.empty() ? names[1] : DbValue(user)}});
   }
-  ShowVisible(db, request);
+  ShowStudy(db, request);
 }
 
-// What belongs to the study :STUDYINSTANCEUID, for everybody who may see its patient.
-ProviderDefinition OfStudy(const std::string& name, const std::string& sql) {
+// What belongs to the patient :PATIENTID or to the study :STUDYINSTANCEUID, for everybody who may
+// see the patient.
+ProviderDefinition OfPatient(const std::string& name, const std::string& sql) {
   return {.name = name,
           .sql = sql,
           .caller = "USERNAME",
           .inserts = false,
           .edits = false,
-          .before_get_records = ShowVisible};
+          .before_get_records = ShowPatient};
+}
+ProviderDefinition OfStudy(const std::string& name, const std::string& sql) {
+  ProviderDefinition list = OfPatient(name, sql);
+  list.before_get_records = ShowStudy;
+  return list;
 }
 
 const std::vector<ProviderDefinition> kViewer{
-    List("PatientStudiesProvider",
-         StudyList("JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID")),
-    List("LinkedPatientStudiesProvider",
-         StudyList("JOIN LINKEDPATIENT L1 ON L1.INTERNALPATIENTID = P.INTERNALPATIENTID"
-                   " JOIN LINKEDPATIENT L2 ON L2.LINKID = L1.LINKID"
-                   " AND L2.INTERNALPATIENTID <> L1.INTERNALPATIENTID"
-                   " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = L2.INTERNALPATIENTID")),
+    OfPatient("PatientStudiesProvider",
+              StudyList("JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID")),
+    OfPatient("LinkedPatientStudiesProvider",
+              StudyList("JOIN LINKEDPATIENT L1 ON L1.INTERNALPATIENTID = P.INTERNALPATIENTID"
+                        " JOIN LINKEDPATIENT L2 ON L2.LINKID = L1.LINKID"
+                        " AND L2.INTERNALPATIENTID <> L1.INTERNALPATIENTID"
+                        " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = L2.INTERNALPATIENTID")),
     // Presentation states have no place among the series.
     {.name = "StudySeriesProvider",
      .sql = "SELECT G.SERIESINSTANCEUID, G.STUDYINSTANCEUID, G.SERIESTIMESTAMP, G.LATERALITY,"
@@ -110,7 +123,7 @@ const std::vector<ProviderDefinition> kViewer{
             " AND G.MODALITY IS DISTINCT FROM 'PR' ORDER BY G.SERIESNUMBER",
      .key = {"SERIESINSTANCEUID"},
      .caller = "USERNAME",
-     .before_get_records = ShowVisibleSeries},
+     .before_get_records = ShowSeries},
     OfStudy(
         "StudyObjectsProvider",
         "SELECT O.* FROM GENERALSERIES G"
@@ -134,7 +147,7 @@ const std::vector<ProviderDefinition> kViewer{
      .table = "SROBJECTS",
      .key = {"SOPINSTANCEUID"},
      .caller = "USERNAME",
-     .before_get_records = ShowVisible},
+     .before_get_records = ShowStudy},
     // Callers choose what they want to know of reports and of what those refer to.
     {.name = "SRInfoProvider",
      .sql = "SELECT * FROM SROBJECTS",
@@ -151,12 +164,12 @@ const std::vector<ProviderDefinition> kViewer{
      .key = {"SOPINSTANCEUID"},
      .read_right = kAdmin,
      .client_sql = true},
-    List("ConsultingPhysProvider",
-         "SELECT L.INTERNALSTUDYID, L.LASTNAME, L.MIDDLENAME, L.FIRSTNAME, L.NAMESUFFIX,"
-         " L.NAMEPREFIX FROM STUDYPLAYERLIST L"
-         " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = L.INTERNALSTUDYID"
-         " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
-         " WHERE L.PLAYERTYPE >= 5 AND P.PATIENTID = :PATIENTID"),
+    OfPatient("ConsultingPhysProvider",
+              "SELECT L.INTERNALSTUDYID, L.LASTNAME, L.MIDDLENAME, L.FIRSTNAME, L.NAMESUFFIX,"
+              " L.NAMEPREFIX FROM STUDYPLAYERLIST L"
+              " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = L.INTERNALSTUDYID"
+              " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+              " WHERE L.PLAYERTYPE >= 5 AND P.PATIENTID = :PATIENTID"),
 };
 
 class TZRDicomViewerDBProviderService

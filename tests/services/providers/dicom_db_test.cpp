@@ -164,6 +164,22 @@ TEST_F(ServiceTest, ViewersGetAllOfSeveralStudiesAtOnce) {
   const Counts his{{0, 1}, {0, 1}, {0, 0}, {0, 1}, {0, 0}, {0, 0}};
   EXPECT_EQ(ask(viewer, {"admin", "1", "2"}), his);
   EXPECT_EQ(ask(LogIn("admin"), {"smith", "1", "2"}), his);
+  const auto list = [](const ServiceConnection& who, const char* provider, const char* patient) {
+    const RecordsRequest request{
+        .ProviderName = provider,
+        .Params = {{"PATIENTID", patient}, {"ISSUEROFPATIENTID", "UNKNOWN"}}};
+    return RemoteProviders(who, "ZRDicomViewerDBProviderService")
+        .DirectGetDataSetsRecords({request})
+        .front()
+        .Records.rows.size();
+  };
+  EXPECT_EQ(list(viewer, "PatientStudiesProvider", "P1"), 0);
+  EXPECT_EQ(list(viewer, "PatientStudiesProvider", "P2"), 1);
+  EXPECT_EQ(list(LogIn("admin"), "PatientStudiesProvider", "P1"), 1);
+  // Whose priors come with those of a linked patient.
+  Execute("INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID) VALUES (1, 1)");
+  Execute("INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID) VALUES (1, 2)");
+  EXPECT_EQ(list(viewer, "LinkedPatientStudiesProvider", "P2"), 1);
 }
 
 }  // namespace

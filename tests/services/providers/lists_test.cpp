@@ -87,6 +87,8 @@ const std::set<std::string> kNotForEverybody{"PATIENTMODULE", "PATIENTSTUDY", "G
 // Which may be read by who knows the study, or sees its patient.
 const std::set<std::string> kOpenToWhoKnowsTheStudy{
     "QuennicProviderService.GetAccessionNumberProvider",
+    "ZRDicomViewerDBProviderService.PatientStudiesProvider",
+    "ZRDicomViewerDBProviderService.LinkedPatientStudiesProvider",
     "ZRDicomViewerDBProviderService.StudySeriesProvider",
     "ZRDicomViewerDBProviderService.StudyObjectsProvider",
     "ZRDicomViewerDBProviderService.SRObjectsProvider"};
