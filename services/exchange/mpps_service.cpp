@@ -60,11 +60,14 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
                     " ON M.MPPSSOPINSTANCEUID = R.MPPSSOPINSTANCEUID WHERE R.STUDYINSTANCEUID = ?",
                     relation.StudyInstanceUID});
         if (!AddRelation(result, MPPSInfo.SOPInstanceUID, relation)) continue;
+        // The images may be here already, or have been read: the study is to get there again.
         Execute(*this,
-                "UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS,"
+                "UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS, EXPECTEDSTATUSORDER ="
+                " IIF(STATUSORDER > :TRANSMITTING, STATUSORDER, EXPECTEDSTATUSORDER),"
                 " STUDYDATETIME = COALESCE(:STARTED, STUDYDATETIME)"
                 " WHERE STUDYINSTANCEUID = :STUDY",
                 {{"STATUS", Configuration().System().ExamInProgressStatusValue.GetValue()},
+                 {"TRANSMITTING", TransmittingStatus()},
                  {"STARTED", !earliest || *earliest > start ? Time(start) : DbValue(nullptr)},
                  {"STUDY", relation.StudyInstanceUID}});
       }
@@ -129,7 +132,7 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
       for (const std::string& study : Column<StringArray>(
                *this,
                {"SELECT STUDYINSTANCEUID FROM MPPSRELATION WHERE MPPSSOPINSTANCEUID = ?", uid})) {
-        is_complete ? SetExamCompleted(study) : SetExamDiscontinued(study);
+        EndExam(study, is_complete);
       }
     });
   }
@@ -189,14 +192,31 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
     return Value<int>(*this, std::string(kStepsOfStudySql) + status, {{"STUDY", study}})
         .has_value();
   }
-  void SetExamCompleted(const std::string& study) {
-    if (HasStep(study, "= 'IN PROGRESS'")) return;
-    const int completed = Configuration().System().ExamCompletedStatusValue.GetValue();
-    SetStatus(study, completed, completed);
+  static int TransmittingStatus() {
+    return Configuration().System().TransmitionInProgressStatusValue.GetValue();
   }
-  void SetExamDiscontinued(const std::string& study) {
-    if (HasStep(study, "IS DISTINCT FROM 'DISCONTINUED'")) return;
-    SetStatus(study, Configuration().System().ExamDisContinuedStatusValue.GetValue(), 1 << 30);
+
+  void EndExam(const std::string& study, bool is_complete) {
+    const auto& settings = Configuration().System();
+    if (HasStep(study, "= 'IN PROGRESS'")) return;
+    if (!HasStep(study, "IS DISTINCT FROM 'DISCONTINUED'")) {
+      SetStatus(study, settings.ExamDisContinuedStatusValue.GetValue(), 1 << 30);
+    } else if (!GoOnWithImages(study) && is_complete) {
+      const int completed = settings.ExamCompletedStatusValue.GetValue();
+      SetStatus(study, completed, completed);
+    }
+  }
+
+  // Some devices tell of an exam only when all is done and sent. False when no images are here.
+  bool GoOnWithImages(const std::string& study) {
+    const auto status = Value<int>(
+        *this, {"SELECT IIF(EXISTS(SELECT 1 FROM RECEIVELIST R"
+                "                   WHERE R.STUDYINSTANCEUID = S.STUDYINSTANCEUID),"
+                "           CAST(? AS INTEGER), S.EXPECTEDSTATUSORDER)"
+                "  FROM PATIENTSTUDY S WHERE S.STUDYINSTANCEUID = ? AND S.EXPECTEDSTATUSORDER > ?",
+                TransmittingStatus(), study, TransmittingStatus()});
+    if (status) SetStatus(study, *status, TransmittingStatus());
+    return status.has_value();
   }
 
   // Of a study that has not come as far as `below`.

@@ -33,6 +33,15 @@ class SendingTest : public WorklistTest {
     Insert("SERVICELIST", {{"SERVICEID", 7}, {"SERVICENAME", "Clinic"}, {"AETITLE", "CLINIC"}});
   }
 
+  static TMPPSInfo Step(const std::string& uid, double start, const char* status) {
+    TMPPSInfo info;
+    info.SOPInstanceUID = uid;
+    info.PerformedProcedureStepStartTime = start;
+    info.PerformedProcedureStepStatus = status;
+    info.RelationList.Add().StudyInstanceUID = Uid(1);
+    return info;
+  }
+
   const ServiceConnection admin_ = LogIn(TestDatabase::kAdministrator);
 };
 
@@ -88,29 +97,49 @@ TEST_F(SendingTest, CommitmentEndsWhenEveryObjectIsSafe) {
 
 TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
   CoMPPSService service(admin_);
-  const auto step = [&](const char* uid, double start, const char* status) {
-    TMPPSInfo info;
-    info.SOPInstanceUID = uid;
-    info.PerformedProcedureStepStartTime = start;
-    info.PerformedProcedureStepStatus = status;
-    info.RelationList.Add().StudyInstanceUID = Uid(1);
-    return info;
-  };
   const auto status = [] { return Number("SELECT STATUSORDER FROM PATIENTSTUDY"); };
-  EXPECT_EQ(service.CreateMPPS(step("3.1", 45000.5, "IN PROGRESS")).Status,
+  EXPECT_EQ(service.CreateMPPS(Step("3.1", 45000.5, "IN PROGRESS")).Status,
             TDBResultStatus::dbrsSuccess);
-  service.CreateMPPS(step("3.2", 45000.25, "IN PROGRESS"));
-  EXPECT_EQ(service.CreateMPPS(step("3.2", 45000.125, "IN PROGRESS")).Status,
+  service.CreateMPPS(Step("3.2", 45000.25, "IN PROGRESS"));
+  EXPECT_EQ(service.CreateMPPS(Step("3.2", 45000.125, "IN PROGRESS")).Status,
             TDBResultStatus::dbrsKeyViolation);
   EXPECT_EQ(status(), 100);
   EXPECT_EQ(Number("SELECT EXTRACT(HOUR FROM STUDYDATETIME) FROM PATIENTSTUDY"), 6);
 
-  service.SetMPPS(step("3.1", 0, "COMPLETED"));
+  service.SetMPPS(Step("3.1", 0, "COMPLETED"));
   EXPECT_EQ(status(), 100);
-  service.SetMPPS(step("3.2", 0, "COMPLETED"));
+  service.SetMPPS(Step("3.2", 0, "COMPLETED"));
   EXPECT_EQ(status(), 105);
   EXPECT_EQ(service.GetMPPS("3.2").PerformedProcedureStepStatus, "COMPLETED");
-  EXPECT_EQ(service.SetMPPS(step("3.9", 0, "COMPLETED")).ErrorCode, 6);
+  EXPECT_EQ(service.SetMPPS(Step("3.9", 0, "COMPLETED")).ErrorCode, 6);
+}
+
+// Some devices send the images first, and tell of the exam when somebody has read them already.
+TEST_F(SendingTest, ImagesOfAnExamThatIsToldOfLateAreStillRead) {
+  CoMPPSService service(admin_);
+  const struct {
+    int before;
+    DbValue expected;
+    bool is_arriving;
+    const char* end;
+    int after;
+  } cases[] = {{90, {}, false, "COMPLETED", 105},   {120, {}, false, "COMPLETED", 120},
+               {200, 120, false, "COMPLETED", 200}, {115, 130, false, "COMPLETED", 130},
+               {115, 130, true, "COMPLETED", 115},  {120, {}, false, "DISCONTINUED", 120}};
+  int number = 0;
+  for (const auto& [before, expected, is_arriving, end, after] : cases) {
+    Execute("DELETE FROM RECEIVELIST");
+    if (is_arriving) {
+      Insert("RECEIVELIST", {{"STUDYINSTANCEUID", Uid(1)}, {"SERVICEID", 7}, {"NUMOBJECTS", 1}});
+    }
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = :BEFORE, EXPECTEDSTATUSORDER = :EXPECTED",
+            {{"BEFORE", before}, {"EXPECTED", expected}});
+    const std::string uid = "3." + std::to_string(++number);
+    service.CreateMPPS(Step(uid, 45000, "IN PROGRESS"));
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 100);
+    service.SetMPPS(Step(uid, 0, end));
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), after) << before << ' ' << end;
+  }
 }
 
 TEST_F(SendingTest, FoundStudiesAreRequestedOnce) {
