@@ -5,7 +5,7 @@
 
 namespace station {
 
-struct TZRPatientAttribute : TDicomInfo {
+struct VEXDRA_EXPORTED TZRPatientAttribute : TDicomInfo {
   using TDicomInfo::TDicomInfo;
 
   Text PatientID{this, {0x0010, 0x0020}, {.read = ZRUpperCase, .write = Key}};

@@ -4,7 +4,7 @@
 
 namespace station {
 
-struct TZRSeriesAttribute : TDicomInfo {
+struct VEXDRA_EXPORTED TZRSeriesAttribute : TDicomInfo {
   using TDicomInfo::TDicomInfo;
 
   Text SeriesInstanceUID{this, {0x0020, 0x000E}};
@@ -25,7 +25,7 @@ struct TZRSeriesAttribute : TDicomInfo {
 };
 
 // The object itself, and where it is stored.
-struct TZRSeriesObjectAttribute : TDicomInfo {
+struct VEXDRA_EXPORTED TZRSeriesObjectAttribute : TDicomInfo {
   using TDicomInfo::TDicomInfo;
 
   Text SOPClassUID{this, {0x0008, 0x0016}};

@@ -5,7 +5,7 @@
 
 namespace station {
 
-struct TZRStudyAttribute : TDicomInfo {
+struct VEXDRA_EXPORTED TZRStudyAttribute : TDicomInfo {
   using TDicomInfo::TDicomInfo;
 
   Text StudyInstanceUID{this, {0x0020, 0x000D}};

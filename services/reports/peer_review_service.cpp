@@ -6,6 +6,7 @@
 #include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "services/base/report_conditions.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -14,18 +15,18 @@ namespace {
 constexpr const char* kOpenSql = R"(
   SELECT 1
     FROM PATIENTSTUDY S
-   WHERE S.INTERNALSTUDYID = :STUDY
+   WHERE S.INTERNALSTUDYID = ?
      AND EXISTS(SELECT 1 FROM STUDYPLAYERLIST P WHERE P.INTERNALSTUDYID = S.INTERNALSTUDYID
                    AND P.PLAYERTYPE = 0 AND P.USERID IS NOT NULL)
      AND NOT EXISTS(SELECT 1 FROM STUDYPLAYERLIST P WHERE P.INTERNALSTUDYID = S.INTERNALSTUDYID
-                       AND P.USERID = :REVIEWER)
+                       AND P.USERID = ?)
      AND EXISTS(SELECT 1 FROM GENERALSERIES G
                   JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
                   LEFT JOIN SROBJECTS R ON R.SOPINSTANCEUID = O.SOPINSTANCEUID
                   LEFT JOIN PDFOBJECTS F ON F.SOPINSTANCEUID = O.SOPINSTANCEUID
                  WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID
-                   AND ((R.DOCTYPEID = 1 AND (R.VERIFIED = 'Y' OR :PROSPECTIVE = 'Y'))
-                     OR (F.DOCTYPEID = 1 AND (F.TITLE = 'FINAL' OR :PROSPECTIVE = 'Y'))))
+                   AND COALESCE(R.DOCTYPEID, F.DOCTYPEID) = 1 AND %s
+                   AND (R.VERIFIED = 'Y' OR F.TITLE = 'FINAL' OR CAST(? AS CHAR(1)) = 'Y'))
      AND NOT EXISTS(SELECT 1 FROM GENERALSERIES G
                       JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
                       JOIN SROBJECTS R ON R.SOPINSTANCEUID = O.SOPINSTANCEUID
@@ -66,10 +67,8 @@ class TPeerReviewService : public TZRSecureRemoteADODataModule, public IPeerRevi
   }
 
   bool CanPeerReviewStudyWithProspective(int InternalStudyID, bool Prospective) override {
-    return CanPeerReview() && Value<int>(*this, kOpenSql,
-                                         {{"STUDY", InternalStudyID},
-                                          {"REVIEWER", SessionUserID()},
-                                          {"PROSPECTIVE", std::string(Prospective ? "Y" : "N")}})
+    return CanPeerReview() && Value<int>(*this, {kOpenSql, InternalStudyID, SessionUserID(),
+                                                 kIsWritten, Prospective ? "Y" : "N"})
                                   .has_value();
   }
 

@@ -108,6 +108,11 @@ bool Collide(const TTemplateInfo& one, const TTemplateInfo& other) {
          (one.RoleID <= 0 || other.RoleID <= 0 || ShareCode(one.Roles, other.Roles));
 }
 
+bool Collides(const TTemplateInfo& info, const TTemplateInfoList& others) {
+  return std::ranges::any_of(others,
+                             [&](const TTemplateInfo& other) { return Collide(info, other); });
+}
+
 // The stored templates of this name, but for those that go or get another one.
 TTemplateInfoList Namesakes(DbClient& db, const std::string& name, const IntArray& others) {
   TTemplateInfoList list;
@@ -130,7 +135,8 @@ class Poster {
   TDBPostResultInfo Post(const TTemplateInfoList& templates, const IntArray& deletions,
                          TTemplateInfoList& saved, TTemplateInfoList& refused,
                          IntArray& sent_keys) {
-    IntArray touched = deletions;
+    const IntArray may_go = Deletable(deletions);
+    IntArray touched = may_go;
     for (const TTemplateInfo& info : templates) touched.push_back(info.InternalTemplateID);
     touched.push_back(-1);  // the list is never empty
     TTemplateInfoList accepted;
@@ -144,7 +150,15 @@ class Poster {
         refused.Add(info);
       }
     }
-    const IntArray may_go = Deletable(deletions);
+    // Who is refused keeps a name that another one may have counted on.
+    for (int i; (i = FindKeptName(accepted, may_go)) >= 0;) {
+      refused.Add(*std::ranges::find_if(templates, [&](const TTemplateInfo& sent) {
+        return sent.InternalTemplateID == accepted[i].InternalTemplateID &&
+               sent.TemplateName == accepted[i].TemplateName;
+      }));
+      accepted.Delete(i);
+      Refuse(kNameInUse);
+    }
 
     TDBPostResultInfo result =
         BatchSave(db_, kTemplates, accepted, may_go, saved, refused, sent_keys,
@@ -183,9 +197,7 @@ class Poster {
     }
     if (!MayChange(info.UserID)) info.UserID = author_.user_id;
 
-    const auto collides = [&](const TTemplateInfo& other) { return Collide(info, other); };
-    if (std::ranges::any_of(accepted, collides) ||
-        std::ranges::any_of(Namesakes(db_, info.TemplateName, touched), collides)) {
+    if (Collides(info, accepted) || Collides(info, Namesakes(db_, info.TemplateName, touched))) {
       return Refuse(kNameInUse);
     }
     if (info.FileStream.empty()) {
@@ -193,6 +205,17 @@ class Poster {
       return true;
     }
     return WriteFile(info, stored_file);
+  }
+
+  // The place of the first one whose name stays another one's; -1 if there is none.
+  int FindKeptName(const TTemplateInfoList& accepted, IntArray others) {
+    for (const TTemplateInfo& info : accepted) others.push_back(info.InternalTemplateID);
+    int place = 0;
+    for (const TTemplateInfo& info : accepted) {
+      if (Collides(info, Namesakes(db_, info.TemplateName, others))) return place;
+      ++place;
+    }
+    return -1;
   }
 
   // Under a name that no other template has, so that the old document is there until the row names

@@ -1,6 +1,7 @@
 // What was dictated for a study, and what is attached to messages, as front ends play and show it.
 
 #include "contract/wadolibrary.h"
+#include "data/access/datasnap_connection.h"
 #include "dicom/documents/audio.h"
 #include "foundation/wave_file.h"
 #include "tests/services/reports/report_test.h"
@@ -24,6 +25,18 @@ TEST_F(ReportTest, PlaysWhatWasDictated) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS WHERE SOPINSTANCEUID = '1.2.3.1.8.1'"), 1)
       << "to be typed";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS"), 1);
+
+  // A dictation system takes it from its list, which leaves the sound.
+  RemoteProviders lists(admin_, "DictationProviderService");
+  RecordsRequest request{.ProviderName = "DictationGetProvider",
+                         .Params = {{"TRANSPLAYERTYPE", 4}, {"READPHYPLAYERTYPE", 0}}};
+  RowSet waiting = lists.DirectGetDataSetsRecords({request}).front().Records;
+  ASSERT_EQ(waiting.rows.size(), 1u);
+  EXPECT_EQ(waiting.rows[0].AsString("PATIENTID"), "P1");
+  waiting.rows[0].Delete();
+  EXPECT_TRUE(lists.DirectAS_ApplyUpdates("DictationGetProvider", waiting, 0).refusals.empty());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE SOPINSTANCEUID = '1.2.3.1.8.1'"), 1);
 
   CoAudioService service(admin_);
   const auto get = [&](const std::string& uid, int type) {

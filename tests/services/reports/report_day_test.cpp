@@ -2,6 +2,7 @@
 
 #include "contract/clinicalrecords.h"
 #include "contract/reportinfo.h"
+#include "contract/ris_study_info_service.h"
 #include "contract/sign_report_service.h"
 #include "contract/template_manager_service.h"
 #include "data/dicomtypes/dicom_dates.h"
@@ -93,6 +94,10 @@ TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE VERIFIED = 'Y' AND TITLE = 'FINAL'"), 1);
   EXPECT_EQ(Number("SELECT MIN(STATUSORDER) FROM PATIENTSTUDY"), 200);
+  EXPECT_FALSE(CoSRInfoService(reader).CheckIfStudyHasReportToSign(kStudy)) << "former versions";
+  EXPECT_FALSE(CoRISStudyInfoService(reader)
+                   .GetStudyReadingPhysicianStatusInfo(kStudy)
+                   .StudyHasUnsignedReport);
   CoSignReportService(reader).ScheduleSignReportTask(kStudy, changed, "", 0, true, false, false);
   SignWaitingReports(ServerConnection());
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS"), 3) << "it was signed before";

@@ -66,7 +66,12 @@ TEST_F(TemplateTest, ReplacesADocumentOnceTheNewOneIsStored) {
   std::swap(knee.TemplateName, chest.TemplateName);
   EXPECT_EQ(Post(admin_, {knee, chest}).saved.size(), 2u);
 
-  EXPECT_EQ(Post(admin_, {}, {id, knee.InternalTemplateID}).result.ErrorMessage, "");
+  // One that can't be renamed keeps its name from the others.
+  const int hip = Post(admin_, {Template("Hip", "d.rtf")}).saved[0].InternalTemplateID;
+  const std::string kept = std::exchange(knee.TemplateName, "Hip");
+  EXPECT_EQ(Post(admin_, {Template(kept, "e.rtf"), knee}).refused.size(), 2u);
+
+  EXPECT_EQ(Post(admin_, {}, {id, knee.InternalTemplateID, hip}).result.ErrorMessage, "");
   EXPECT_THAT(Files(), IsEmpty());
 }
 
