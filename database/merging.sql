@@ -468,8 +468,8 @@ BEGIN
     EXCEPTION NOTHING_TO_MERGE 'The study has been deleted or merged.';
   REVERSEDMERGE = IIF(HAS_IMAGES(OLDID) AND NOT HAS_IMAGES(NEWID), 'Y', 'N');
 
-  -- What was ordered is what was done, whatever codes came with the images.
-  IF ((REVERSEDMERGE = 'Y' OR (OLDTYPE IS NULL AND NEWTYPE IS NOT NULL)) AND
+  -- What was ordered is what was done, whatever codes came with the images. Of two orders both were.
+  IF (OLDTYPE IS NULL AND (REVERSEDMERGE = 'Y' OR NEWTYPE IS NOT NULL) AND
       EXISTS(SELECT 1 FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID = :NEWID)) THEN
     DELETE FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID = :OLDID;
   ELSE IF (OLDTYPE IS NOT NULL AND NEWTYPE IS NULL AND
