@@ -20,6 +20,8 @@ constexpr int kNoSchedule = 9;
 constexpr int kScheduleInactive = 10;
 constexpr int kCodeInactive = 23;
 
+constexpr const char* kCharge = "CHARGE";  // what the billing system knows it by
+
 constexpr SqlName kScheduleColumns = "S.FEESCHEDULEID, S.FEESCHEDULENAME, S.FEESCHEDULETYPE";
 
 constexpr const char* kProceduresSql = R"(
@@ -179,9 +181,23 @@ void PostCharge(DbClient& db, int study, const StudyEditor& editor) {
                                              " JOIN PROCCODES P ON P.PROCCODEID = M.PROCCODEID"
                                              " WHERE M.INTERNALSTUDYID = ? AND P.ISBILLABLE = 'Y'",
                                              study});
-  if (has_bill) TellBilling(db, "CHARGE", {}, uid);
+  if (has_bill) TellBilling(db, kCharge, {}, uid);
   AuditStudy(db, study, editor.user_name, is_again ? "CHARGE RE-POSTED" : "CHARGE POSTED",
              "BILLING");
+}
+
+void WithdrawCharge(DbClient& db, int study, const std::string& user_name) {
+  RequireChangeScope(db);
+  const auto charged =
+      Execute(db, {"UPDATE PATIENTSTUDY SET HL7BILLED = NULL, POSTEDCHARGE = NULL,"
+                   " TRANSACTIONDATE = NULL WHERE INTERNALSTUDYID = ?"
+                   " AND 'Y' IN (HL7BILLED, POSTEDCHARGE)",
+                   study});
+  if (charged == 0) return;
+  Execute(db, {"DELETE FROM MIRTH_HL7_QUEUE WHERE EVENT = ? AND STUDYINSTANCEUID ="
+               " (SELECT STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?)",
+               kCharge, study});
+  AuditStudy(db, study, user_name, "CHARGE WITHDRAWN", "BILLING");
 }
 
 void PostAccount(DbClient& db, int patient, AccountChange change) {

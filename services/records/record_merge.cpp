@@ -9,6 +9,7 @@
 #include "database/connection/retry.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
+#include "services/billing/charges.h"
 
 namespace station {
 namespace {
@@ -77,7 +78,10 @@ void MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge) {
                         " ON N.STUDYINSTANCEUID = ? AND N.INTERNALPATIENTID <> O.INTERNALPATIENTID"
                         " WHERE O.STUDYINSTANCEUID = ?",
                         merge.NewStudyInstanceUID, merge.OldStudyInstanceUID});
-    if (given_away) Call(db, "LEAVE_STUDYGROUP", {{"STUDY", *given_away}});
+    if (given_away) {
+      WithdrawCharge(db, *given_away, merge.UserName);
+      Call(db, "LEAVE_STUDYGROUP", {{"STUDY", *given_away}});
+    }
     MergeStudies(db, merge.OldStudyInstanceUID, merge.NewStudyInstanceUID, merge.UserName);
     transaction.Commit();
   });

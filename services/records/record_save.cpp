@@ -12,6 +12,7 @@
 #include "host/exceptions.h"
 #include "platform/firebird.h"
 #include "services/base/rows.h"
+#include "services/billing/charges.h"
 #include "services/records/record_read.h"
 #include "services/records/record_rules.h"
 #include "services/records/record_tables.h"
@@ -169,11 +170,11 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   const int status = has_new_status ? StatusOrder(db, study.Status) : 0;
   try {
     if (is_stored) {
+      const bool is_given_away = study.InternalPatientID != before.InternalPatientID;
+      if (is_given_away) WithdrawCharge(db, key, editor.user_name);
       kStudyRecords.Update(db, row, columns);
       // Studies of two patients are never read as one.
-      if (study.InternalPatientID != before.InternalPatientID) {
-        Call(db, "SPLIT_STUDYGROUP", {{"STUDY", key}});
-      }
+      if (is_given_away) Call(db, "SPLIT_STUDYGROUP", {{"STUDY", key}});
     } else {
       if (key > 0) columns.push_back({"INTERNALSTUDYID", key});
       if (has_new_status) columns.push_back({"STATUSORDER", status});

@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
 #include "contract/insured_coverage_info_service.h"
+#include "contract/patient_merge_service.h"
 #include "contract/patient_registration_info_service.h"
+#include "contract/patient_study_series_record_service.h"
 #include "contract/ris_fee_schedule_service.h"
 #include "contract/ris_study_info_service.h"
 #include "foundation/config/system_settings.h"
@@ -45,7 +47,7 @@ class ChargesTest : public WorklistTest {
   TDBPostResultInfo Charge(bool verify = true) {
     TFeeScheduleType type;
     bool is_complete;
-    const int version = Number("SELECT STUDYVERSION FROM PATIENTSTUDY");
+    const int version = Number("SELECT STUDYVERSION FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 1");
     return forms_.BillingStudyInfo(Uid(1), "", "", verify, type, is_complete, version);
   }
 
@@ -90,6 +92,34 @@ TEST_F(ChargesTest, TheFacilityThenTheInsurerThenTheStationSetThePrice) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MIRTH_HL7_QUEUE WHERE STUDYINSTANCEUID = '1.2.1'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE POSTED'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE RE-POSTED'"), 1);
+}
+
+TEST_F(ChargesTest, WhoeverGetsAStudyHasNotBeenChargedForIt) {
+  ViewerConfiguration().System().CompleteChargePostingWithoutHL7.SetValue(false);
+  AddPatient("P8", {{"INTERNALPATIENTID", 8}});
+  AddStudy(2, "P8");
+  const char* const charged =
+      "SELECT COUNT(*) FROM PATIENTSTUDY S JOIN MIRTH_HL7_QUEUE Q"
+      " ON Q.STUDYINSTANCEUID = S.STUDYINSTANCEUID WHERE S.POSTEDCHARGE = 'Y'";
+  CoPatientStudySeriesRecordService records(admin_);
+  const auto save = [&](int patient) {
+    TStudyRecord study = *records.GetDetailedStudyRecordWithStudyUID(Uid(1));
+    study.InternalPatientID = patient;
+    ASSERT_TRUE(records.SaveAndReturnUpdatedStudyRecord(study, 1, ""));
+  };
+  ASSERT_EQ(Charge(false).ErrorCode, 0);
+  save(7);
+  EXPECT_EQ(Number(charged), 1) << "he keeps it";
+  save(8);
+  EXPECT_EQ(Number(charged), 0);
+  save(7);
+  ASSERT_EQ(Charge(false).ErrorCode, 0);
+  TMergeStudyOperationInfo merge;
+  merge.OldStudyInstanceUID = Uid(1);
+  merge.NewStudyInstanceUID = Uid(2);
+  CoPatientMergeService(admin_).MergeTwoStudies(merge);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE POSTEDCHARGE IS NULL"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE WITHDRAWN'"), 2);
 }
 
 TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
