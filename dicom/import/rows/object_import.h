@@ -117,6 +117,7 @@ class ObjectImport {
   void ProcessStudyTime(Precedence precedence);
   void ProcessStatus(Precedence precedence);
   bool IsOrdered(const StudyStatus& status) const;
+  void CompleteOtherExams();
   bool ShowsExam() const;
   bool IsAwaited(const StudyStatus& status) const;
   bool IsPriorStudy() const;

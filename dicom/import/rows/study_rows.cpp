@@ -15,6 +15,14 @@ namespace {
 
 constexpr int kLeastUrgent = 20;
 
+constexpr const char* kMadeWithItSql = R"(
+  UPDATE PATIENTSTUDY
+     SET STATUSORDER = :COMPLETE, STUDYDATETIME = COALESCE(STUDYDATETIME, :MADE),
+         UTCOFFSET = COALESCE(UTCOFFSET, :UTCOFFSET), LASTUPDATEUSER = :USERNAME,
+         LASTUPDATEUSERSESSIONGUID = NULL
+   WHERE INTERNALPATIENTID = :PATIENT AND ACCESSIONNUMBER = :NUMBER AND INTERNALSTUDYID <> :STUDY
+     AND INTERNALSTUDYTYPEID IS NOT NULL AND STATUSORDER <= :READY AND STATUSORDER <> :CANCELLED)";
+
 std::optional<int> StoredNumber(const DbRow& row, const char* column) {
   if (row.IsNull(column)) return std::nullopt;
   return row.AsInteger(column);
@@ -82,6 +90,7 @@ void ObjectImport::ProcessStudyInfo() {
   ProcessStudyPlayers(is_locked && people.object_wins ? kRowFirst : people);
   ProcessCodes(StudyCodes::Procedures, people);
   ProcessCodes(StudyCodes::Diagnoses, people);
+  CompleteOtherExams();
 }
 
 // The study's times are kept in its own UTC offset.
@@ -161,6 +170,29 @@ bool ObjectImport::IsOrdered(const StudyStatus& status) const {
                           now <= settings.ReadyForScanStatusValue.GetValue() &&
                           now != settings.CancelledStatusValue.GetValue();
   return is_planned || now == settings.OrderedStatusValue.GetValue();
+}
+
+// One scan may be what several orders asked for: then its images name them all, and come as one study.
+void ObjectImport::CompleteOtherExams() {
+  const std::vector<DcmItem*> requests = object_.DicomInfo().ListTagSQ({0x0040, 0x0275});
+  if (requests.size() < 2 || !ShowsExam()) return;
+  const auto& settings = Configuration().System();
+  const DbValue made = study_->IsNull("STUDYDATETIME")
+                           ? DbValue()
+                           : DbValue(study_->AsDateTime("STUDYDATETIME"));
+  DbStatement complete(connection_, kMadeWithItSql);
+  for (DcmItem* const item : requests) {
+    const TZRStudyAttribute request(object_.File(), item);
+    complete.Execute({{"COMPLETE", settings.StudyCompleteStatus.GetValue()},
+                      {"MADE", made},
+                      {"UTCOFFSET", StudyUTCOffset()},
+                      {"USERNAME", user_name_},
+                      {"PATIENT", study_->AsInteger("INTERNALPATIENTID")},
+                      {"NUMBER", request.AccessionNumber()},
+                      {"STUDY", result.internal_study_id},
+                      {"READY", settings.ReadyForScanStatusValue.GetValue()},
+                      {"CANCELLED", settings.CancelledStatusValue.GetValue()}});
+  }
 }
 
 // Letters and reports may be kept with an exam that is still to be made.

@@ -221,6 +221,37 @@ TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsAccessionNumber) {
   EXPECT_NO_THROW(Import(*MakeNewerObject(2))) << "corrected, still with the UID of its device";
 }
 
+// Chest and abdomen were ordered, and scanned at once; the follow-up is still to come.
+TEST_F(ImportRowsTest, OrderedExamsAreMadeOnceTheirImagesAreStored) {
+  DbStatement(connection_,
+              "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+              " VALUES ('P1', 'CLINIC', 'GRUEN', 'ANNA')")
+      .Execute();
+  for (const char* const number : {"A77", "A78", "A79"}) {
+    DbStatement(connection_,
+                "INSERT INTO PATIENTSTUDY (PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
+                " STATUSORDER, INTERNALSTUDYTYPEID) VALUES ('P1', 'CLINIC', :NUMBER, 20, 11)")
+        .Execute({{"NUMBER", number}});
+  }
+  const char* const exams =
+      "SELECT ACCESSIONNUMBER, STATUSORDER, STUDYDATETIME FROM PATIENTSTUDY ORDER BY 1";
+  auto object = MakeObject(1);
+  Import(*object);
+  DbStatement(connection_, "REMOVE_REFUSED_OBJECT")
+      .Execute({{"SOPINSTANCEUID", object->SeriesObjectAttribute.SOPInstanceUID()},
+                {"INTERNALSTUDYID", nullptr},
+                {"INTERNALPATIENTID", nullptr}});
+  EXPECT_EQ(Rows("SELECT DISTINCT STATUSORDER FROM PATIENTSTUDY"), "20") << "no room for its file";
+
+  object = MakeObject(1);
+  for (const char* const number : {"A77", "A78"}) {
+    TZRStudyAttribute(object->File(), object->DicomInfo().AppendItem({0x0040, 0x0275}))
+        .AccessionNumber = number;
+  }
+  Import(*object);
+  EXPECT_EQ(Rows(exams), "A77 120 2020-01-31 10:15; A78 120 2020-01-31 10:15; A79 20 -");
+}
+
 // Few devices say who issued an ID, and she has married since.
 TEST_F(ImportRowsTest, PlannedStudyIsFoundWithoutTheIssuer) {
   DbStatement(connection_,
