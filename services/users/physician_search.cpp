@@ -5,6 +5,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
 #include "services/base/rows.h"
+#include "services/base/text_search.h"
 
 namespace station {
 namespace {
@@ -54,9 +55,9 @@ Sql IsNamed(const std::string& text) {
   TSQLSubCriteria named;
   for (const auto& [column, part] : parts) {
     if (is_word && !name.FamilyName.empty()) {
-      named.AddOptionalCriteria({"%s STARTING WITH ?", column, name.FamilyName});
-    } else if (!part.empty()) {
-      named.AddCriteria({"%s STARTING WITH ?", column, part});
+      named.AddOptionalCriteria(SearchName({"%s", column}, name.FamilyName, Accents::Ignored));
+    } else {
+      named.AddCriteria(SearchName({"%s", column}, part, Accents::Ignored));
     }
   }
   return named.SQLSubCriteria();

@@ -69,7 +69,7 @@ TEST_F(PickListsTest, PhysiciansAreFoundByNameRoleFacilityAndIssuer) {
     Names found;
   } cases[] = {
       {"Smith", {}, {}, true, {"u3", "u1", "u2"}},
-      {"Smith^Jo", {}, {}, true, {"u2"}},
+      {"smith^jo", {}, {}, true, {"u2"}},
       {"Smith, Jo", {}, {}, true, {"u2"}},
       {"^Smithy", {}, {}, true, {"u3"}},
       {"u1", {}, {}, true, {"u1"}},
