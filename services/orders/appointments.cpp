@@ -19,17 +19,21 @@ int Cancelled() {
   return Configuration().System().CancelledStatusValue.GetValue();
 }
 
-// What keeps the room or the patient from being there.
+// What keeps the room or the patient from being there. Most appointments are over, so the room's are
+// looked up by their end.
 constexpr const char* kOverlapSql = R"(
     SELECT FIRST 1 R.RESOURCENAME, F.FACILITYNAME, A.STARTTIME
-      FROM APPOINTMENTS A
+      FROM (SELECT APPOINTMENTID FROM APPOINTMENTS WHERE RESOURCEID = ? AND FINISHTIME > ?
+             UNION
+            SELECT P.APPOINTMENTID FROM PATIENTSTUDY O
+              JOIN APPOINTMENTS P ON P.INTERNALSTUDYID = O.INTERNALSTUDYID
+             WHERE O.INTERNALPATIENTID = ? AND P.FINISHTIME > ?) T
+      JOIN APPOINTMENTS A ON A.APPOINTMENTID = T.APPOINTMENTID
       JOIN RESOURCES R ON R.INTERNALRESOURCEID = A.RESOURCEID
       LEFT JOIN FACILITIES F ON F.INTERNALFACILITYID = R.INTERNALFACILITYID
       LEFT JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = A.INTERNALSTUDYID
-     WHERE (A.RESOURCEID = ? OR A.INTERNALSTUDYID IN (
-              SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE INTERNALPATIENTID = ?))
-       AND A.STARTTIME < ? AND A.FINISHTIME > ?
-       AND A.INTERNALSTUDYID IS DISTINCT FROM ? AND S.STATUSORDER IS DISTINCT FROM ?
+     WHERE A.STARTTIME < ? AND A.INTERNALSTUDYID IS DISTINCT FROM ?
+       AND S.STATUSORDER IS DISTINCT FROM ?
      ORDER BY A.STARTTIME)";
 
 void CheckAuthorization(DbClient& db, const Appointment& wanted) {
@@ -62,8 +66,8 @@ void Book(DbClient& db, const Appointment& wanted) {
   CheckAuthorization(db, wanted);
   {
     OpenQuery taken(db, BoundSql{kOverlapSql,
-                                 {wanted.resource, *patient, wanted.finish, wanted.start,
-                                  wanted.study, Cancelled()}});
+                                 {wanted.resource, wanted.start, *patient, wanted.start,
+                                  wanted.finish, wanted.study, Cancelled()}});
     if (taken.Fetch()) {
       throw EZRScheduleConflictException(fmt::format(
           "There is another appointment: {}, {} at {}", taken["FACILITYNAME"].AsString(),

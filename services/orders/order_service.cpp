@@ -168,6 +168,7 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
       }
       Book(*this, {study, ResourceID, ScheduleStartTime, finish, CallerID(ALoggedInInternalUserID),
                    UserName(ALoggedInInternalUserID)});
+      Renew(study, UserName(ALoggedInInternalUserID));
     });
   }
 
@@ -255,6 +256,15 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
       }
     });
     return refusal.ErrorCode != 0 ? refusal : result;
+  }
+
+  // Whoever books a room for a cancelled exam wants it after all. Otherwise it would keep no room.
+  void Renew(int study, const std::string& user) {
+    const auto& settings = Configuration().System();
+    Execute(*this, {"UPDATE PATIENTSTUDY SET STATUSORDER = ?, LASTUPDATEUSER = ?,"
+                    " LASTUPDATEUSERSESSIONGUID = ? WHERE INTERNALSTUDYID = ? AND STATUSORDER = ?",
+                    settings.OrderedStatusValue.GetValue(), user, SessionGUID(), study,
+                    settings.CancelledStatusValue.GetValue()});
   }
 
   // His name. Whoever orders for him at the same time waits.

@@ -189,6 +189,8 @@ TEST_F(OrdersTest, TheFormOffersARoomWhereTheExamCanBeMade) {
   const TRISPatientOrderInfo ordered = Order(7, {11});
   ASSERT_EQ(Book(orders_, ordered.StudySummaryInfoList[0], 11, noon_, 1), 0);
   EXPECT_EQ(check(21, noon_ + kHour / 2, 1, false).first, aeRequestedDateTimeConflict);
+  Execute("UPDATE STUDYTYPES SET DURATION = 0");
+  EXPECT_EQ(check(21, noon_, 1, false).first, aeRequestedDateTimeConflict) << "however long it takes";
   TRISPatientOrderInfo another = ordered, out;
   const auto refusal = orders_.PostOrders(another, out, 1, "", noon_, -1, 12, true);
   EXPECT_EQ(refusal.ErrorCode, 14);
@@ -196,6 +198,9 @@ TEST_F(OrdersTest, TheFormOffersARoomWhereTheExamCanBeMade) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INTERNALPATIENTID = 7"), 1);
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 70 WHERE INTERNALPATIENTID = 7");
   EXPECT_EQ(check(21, noon_ + kHour / 2, 1, false).first, aeValid) << "cancelled";
+  ASSERT_EQ(Book(orders_, ordered.StudySummaryInfoList[0], 11, noon_, 1), 0);
+  EXPECT_EQ(check(21, noon_ + kHour / 2, 1, false).first, aeRequestedDateTimeConflict)
+      << "booked again";
 }
 
 TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
