@@ -188,11 +188,10 @@ void PostCharge(DbClient& db, int study, const StudyEditor& editor) {
 
 void WithdrawCharge(DbClient& db, int study, const std::string& user_name) {
   RequireChangeScope(db);
-  const auto charged =
-      Execute(db, {"UPDATE PATIENTSTUDY SET HL7BILLED = NULL, POSTEDCHARGE = NULL,"
-                   " TRANSACTIONDATE = NULL WHERE INTERNALSTUDYID = ?"
-                   " AND 'Y' IN (HL7BILLED, POSTEDCHARGE)",
-                   study});
+  const auto charged = Execute(db, {"UPDATE PATIENTSTUDY SET HL7BILLED = NULL, POSTEDCHARGE = NULL,"
+                                    " TRANSACTIONDATE = NULL WHERE INTERNALSTUDYID = ?"
+                                    " AND 'Y' IN (HL7BILLED, POSTEDCHARGE)",
+                                    study});
   if (charged == 0) return;
   Execute(db, {"DELETE FROM MIRTH_HL7_QUEUE WHERE EVENT = ? AND STUDYINSTANCEUID ="
                " (SELECT STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?)",

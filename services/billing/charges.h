@@ -20,7 +20,8 @@ bool HasCharges(DbClient& db, int study, TFeeScheduleType& type, TDBPostResultIn
 // learns of what can be billed. Part of a larger change.
 void PostCharge(DbClient& db, int study, const StudyEditor& editor);
 
-// Before the study goes to another patient, who hasn't been charged for it. Part of a larger change.
+// Before the study goes to another patient, who hasn't been charged for it. Part of a larger
+// change.
 void WithdrawCharge(DbClient& db, int study, const std::string& user_name);
 
 // Tells the billing system, where there is one, that a patient's account is new or has changed.

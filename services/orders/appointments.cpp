@@ -19,8 +19,8 @@ int Cancelled() {
   return Configuration().System().CancelledStatusValue.GetValue();
 }
 
-// What keeps the room or the patient from being there. Most appointments are over, so the room's are
-// looked up by their end.
+// What keeps the room or the patient from being there. Most appointments are over, so the room's
+// are looked up by their end.
 constexpr const char* kOverlapSql = R"(
     SELECT FIRST 1 R.RESOURCENAME, F.FACILITYNAME, A.STARTTIME
       FROM (SELECT APPOINTMENTID FROM APPOINTMENTS WHERE RESOURCEID = ? AND FINISHTIME > ?

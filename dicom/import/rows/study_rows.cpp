@@ -172,14 +172,14 @@ bool ObjectImport::IsOrdered(const StudyStatus& status) const {
   return is_planned || now == settings.OrderedStatusValue.GetValue();
 }
 
-// One scan may be what several orders asked for: then its images name them all, and come as one study.
+// One scan may be what several orders asked for: then its images name them all, and come as one
+// study.
 void ObjectImport::CompleteOtherExams() {
   const std::vector<DcmItem*> requests = object_.DicomInfo().ListTagSQ({0x0040, 0x0275});
   if (requests.size() < 2 || !ShowsExam()) return;
   const auto& settings = Configuration().System();
-  const DbValue made = study_->IsNull("STUDYDATETIME")
-                           ? DbValue()
-                           : DbValue(study_->AsDateTime("STUDYDATETIME"));
+  const DbValue made =
+      study_->IsNull("STUDYDATETIME") ? DbValue() : DbValue(study_->AsDateTime("STUDYDATETIME"));
   DbStatement complete(connection_, kMadeWithItSql);
   for (DcmItem* const item : requests) {
     const TZRStudyAttribute request(object_.File(), item);

@@ -190,7 +190,8 @@ TEST_F(OrdersTest, TheFormOffersARoomWhereTheExamCanBeMade) {
   ASSERT_EQ(Book(orders_, ordered.StudySummaryInfoList[0], 11, noon_, 1), 0);
   EXPECT_EQ(check(21, noon_ + kHour / 2, 1, false).first, aeRequestedDateTimeConflict);
   Execute("UPDATE STUDYTYPES SET DURATION = 0");
-  EXPECT_EQ(check(21, noon_, 1, false).first, aeRequestedDateTimeConflict) << "however long it takes";
+  EXPECT_EQ(check(21, noon_, 1, false).first, aeRequestedDateTimeConflict)
+      << "however long it takes";
   TRISPatientOrderInfo another = ordered, out;
   const auto refusal = orders_.PostOrders(another, out, 1, "", noon_, -1, 12, true);
   EXPECT_EQ(refusal.ErrorCode, 14);
