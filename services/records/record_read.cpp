@@ -102,12 +102,13 @@ Ref<TDetailedPatientRecord> FindMergeCandidate(DbClient& db, const std::string& 
                                                const std::string& issuer,
                                                const std::string& last_name,
                                                const std::string& first_name) {
+  const std::string id = ZRUpperCase(patient_id), of = ZRUpperCase(issuer);
   return FindPatient(db,
                      {"WHERE T.FAMILYNAME COLLATE UNICODE_CI_AI = ?"
                       "  AND T.FAMILYNAME = ? AND T.GIVENNAME = ?"
                       "  AND ((T.PATIENTID = ? AND T.ISSUEROFPATIENTID <> ?) OR"
                       "       (T.PATIENTID <> ? AND T.ISSUEROFPATIENTID = ?))",
-                      last_name, last_name, first_name, patient_id, issuer, patient_id, issuer},
+                      last_name, last_name, first_name, id, of, id, of},
                      PatientContent::Alone);
 }
 

@@ -325,11 +325,10 @@ TEST_F(RecordsTest, ReadsWhatIsThere) {
   const struct {
     std::string id, issuer, last_name;
     bool is_candidate;
-  } kOthers[] = {{id, "STATE", "Miller", true},
-                 {"X", "CITY", "Miller", true},
-                 {id, "CITY", "Miller", false},
-                 {"X", "STATE", "Miller", false},
-                 {id, "STATE", "miller", false}};
+  } kOthers[] = {
+      {id, "STATE", "Miller", true},   {"X", "CITY", "Miller", true},
+      {id, "CITY", "Miller", false},   {"p1", "city", "Miller", false},  // as users type them
+      {"X", "STATE", "Miller", false}, {id, "STATE", "miller", false}};
   for (const auto& [other, issuer, last_name, is_candidate] : kOthers) {
     EXPECT_EQ(records.DoesPatientRecordMergeCandidateExist(other, issuer, last_name, "Anna", found),
               is_candidate)
