@@ -6,6 +6,7 @@
 #include "platform/guid.h"
 #include "tests/front_end/run_program.h"
 #include "tests/support/ct_image.h"
+#include "tests/support/rows.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_database.h"
 
@@ -91,6 +92,36 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   EXPECT_THAT(ReadWholeFile(folder_ / "pictures/index.html"),
               AllOf(HasSubstr("image-000002.jpg"), HasSubstr("src=\"video-000001.mp4\"")));
   EXPECT_EQ(ReadWholeFile(folder_ / "pictures/video-000001.mp4"), movie);
+}
+
+TEST_F(FrontEndTest, ReceivesImagesByTheSettingsOfWhoHasSentThem) {
+  std::filesystem::create_directories(folder_ / "images");
+  Run("call VolumeProviderService.Add ID=V1 BasePath=" + (folder_ / "images").string());
+  Run(R"(call StationSetupService.PostStationList ADeletionIDs=[] 'AUpdatesAndInserts=[{)"
+      R"("ServiceID": -1, "GeneralServiceName": "Scanner", "GeneralServiceAETitle": "CT1",)"
+      R"("ReceiveServiceSupport": true, "ReceiveServiceIssuerOfPatientID": "CLINIC"}]')");
+  int study = 0;
+  for (const char* sender : {"CT1", "MR1"}) {
+    const std::string uid = "1.2." + std::to_string(++study);
+    const auto image =
+        CTImage{.PatientID = sender, .StudyInstanceUID = uid, .SeriesInstanceUID = uid + ".1"}
+            .Make();
+    image->DicomInfo().SetMetaInfoTagStr({0x0002, 0x0016}, sender);
+    const auto file = image->ToBytes();
+    WriteWholeFile(folder_ / "inbox" / sender / "image",
+                   {reinterpret_cast<const char*>(file.data()), file.size()});
+  }
+  const Outcome outcome = Run("receive " + (folder_ / "inbox").string());
+  EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
+  EXPECT_THAT(outcome.output, HasSubstr("2 objects are stored"));
+  DbConnection connection({.login = database_.Login()});
+  connection.Open();
+  EXPECT_EQ(ReadRows(connection,
+                     "SELECT ORIGINALRECEIVEDAETITLE, ISSUEROFPATIENTID"
+                     " FROM PATIENTSTUDY ORDER BY 1"),
+            "CT1 CLINIC; MR1 HOSPITAL");
+  WriteWholeFile(folder_ / "inbox/README", "No image");
+  EXPECT_EQ(Run("receive " + (folder_ / "inbox").string()).exit_code, 1);
 }
 
 TEST_F(FrontEndTest, FailuresAreToldAndSetTheExitCode) {

@@ -20,6 +20,7 @@
 #include "platform/rpc/exceptions.h"
 #include "tools/front_end/definitions.h"
 #include "tools/front_end/disc_page.h"
+#include "tools/front_end/receive.h"
 #include "tools/front_end/show.h"
 #include "tools/read_password.h"
 
@@ -34,6 +35,8 @@ constexpr std::string_view kUsage = R"(front_end --database DATABASE [OPTION…]
   describe NAME                         prints what the contract says about a service, a
                                         SERVICE.OPERATION or the type of a parameter
   import FOLDER                         takes in the DICOM files of a folder
+  receive FOLDER                        takes in what a DICOM receiver has written to a folder, by
+                                        the settings of the stations that have sent it
   regenerate                            records all objects whose files lie on the volumes, for a
                                         database that doesn't know them
   services                              lists what the station serves
@@ -175,6 +178,8 @@ void Run(const Arguments& arguments) {
     Describe(arguments.command[1]);
   } else if (command == "import" && count == 2) {
     ImportFolder(Station(arguments).Connect(arguments.session), arguments.command[1]);
+  } else if (command == "receive" && count == 2) {
+    ReceiveFolder(Station(arguments), arguments.session, arguments.command[1]);
   } else if (command == "regenerate" && count == 1) {
     Regenerate(Station(arguments).Connect(arguments.session));
   } else if (command == "services" && count == 1) {

@@ -1,0 +1,93 @@
+#include "tools/front_end/receive.h"
+
+#include <algorithm>
+#include <atomic>
+#include <fstream>
+#include <iostream>
+#include <iterator>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include <fmt/format.h>
+
+#include "contract/object_storage_service.h"
+
+namespace station {
+namespace {
+
+namespace fs = std::filesystem;
+
+Binary ReadBytes(const fs::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  const std::string text(std::istreambuf_iterator<char>(file), {});
+  if (!file) throw std::runtime_error("The file can't be read");
+  Binary bytes;
+  const auto* const begin = reinterpret_cast<const std::byte*>(text.data());
+  bytes.assign(begin, begin + text.size());
+  return bytes;
+}
+
+// Source Application Entity Title, from the header of the file; empty without one.
+std::string ReadSender(const Binary& file) {
+  constexpr std::size_t kHeader = 132;  // with "DICM" at its end
+  const auto number = [&](std::size_t at, int bytes) {
+    std::size_t value = 0;
+    for (int i = bytes; i-- > 0;) value = value << 8 | std::to_integer<std::size_t>(file[at + i]);
+    return value;
+  };
+  for (std::size_t at = kHeader; at + 12 <= file.size() && number(at, 2) == 0x0002;) {
+    const char kind[] = {static_cast<char>(file[at + 4]), static_cast<char>(file[at + 5])};
+    const bool is_long = std::string_view(kind, 2) == "OB" || std::string_view(kind, 2) == "UN";
+    const std::size_t begin = at + (is_long ? 12 : 8);
+    const std::size_t length = is_long ? number(at + 8, 4) : number(at + 6, 2);
+    if (length > file.size() - begin) break;
+    if (number(at + 2, 2) == 0x0016) {
+      return {reinterpret_cast<const char*>(&file[begin]), length};
+    }
+    at = begin + length;
+  }
+  return {};
+}
+
+}  // namespace
+
+void ReceiveFolder(const Station& station, const Guid& session, const fs::path& folder) {
+  std::vector<fs::path> files;
+  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder)) {
+    if (entry.is_regular_file()) files.push_back(entry.path());
+  }
+  std::vector<std::string> refusals(files.size());
+  std::atomic<std::size_t> next = 0;
+  const auto hand_over = [&] {
+    CoObjectStorageService storage(station.Connect(session));
+    for (std::size_t i; (i = next++) < files.size();) {
+      try {
+        const Binary object = ReadBytes(files[i]);
+        const TStoreResult stored = storage.StoreObjectWithOption(
+            object, /*UserName=*/"", /*NeedToUpdateHeader=*/true, /*BlockDBUpdate=*/false,
+            ReadSender(object), /*DstAETitle=*/"", /*HostIP=*/"");
+        if (stored.StoreStatus != TStoreStatus::ssSuccess) refusals[i] = stored.Message;
+      } catch (const std::exception& failure) {
+        refusals[i] = failure.what();
+      }
+    }
+  };
+  {
+    std::vector<std::jthread> callers;
+    const auto cores = std::max(std::thread::hardware_concurrency(), 1U);
+    for (unsigned i = 0; i < cores; ++i) callers.emplace_back(hand_over);
+  }
+
+  std::size_t refused = 0;
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    if (refusals[i].empty()) continue;
+    ++refused;
+    std::cout << "  " << files[i].string() << ": " << refusals[i] << '\n';
+  }
+  std::cout << fmt::format("Received {}: {} objects are stored\n", folder.string(),
+                           files.size() - refused);
+  if (refused > 0) throw std::runtime_error(fmt::format("{} files were refused", refused));
+}
+
+}  // namespace station
