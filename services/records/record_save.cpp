@@ -67,12 +67,21 @@ bool IsOlder(const TStudyRecord& form, const TStudyRecord& stored) {
   return form.StudyTimeStamp > 0 && form.StudyTimeStamp < stored.StudyTimeStamp;
 }
 
+// What others have made more urgent since then, a critical finding above all, stays so.
+bool IsMoreUrgentSince(DbClient& db, const TStudyRecord& form) {
+  const auto priority = Value<int>(db, {"SELECT PRIORITY FROM PATIENTSTUDY"
+                                        " WHERE INTERNALSTUDYID = ? AND PRIORITYSINCE > ?",
+                                        form.InternalStudyID, form.StudyTimeStamp});
+  return priority && *priority < ReqProcPriorityToPriority(form.Priority).value_or(kRoutine);
+}
+
 // A form that somebody has had open for a while shows neither the status nor the people that the
 // study has got since. It isn't meant to take them away.
 void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecord& stored) {
   if (!IsOlder(form, stored)) return;
   const TDateTime opened = form.StudyTimeStamp;
   if (form.Status == StatusAt(db, form.InternalStudyID, opened)) form.Status = stored.Status;
+  if (IsMoreUrgentSince(db, form)) form.Priority = stored.Priority;
   for (const StudyPlayer& player : ReadStudyPlayers(db, {form.InternalStudyID})) {
     if (player.PresentSince <= opened) continue;
     const TName name = NameOf(player.Person);

@@ -174,6 +174,8 @@ TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
   others.ReadingPhysician->LastName = "Reed";
   others.Status = "COMPLETED";
   Save(others);
+  const int key = form.InternalStudyID;
+  Execute("UPDATE PATIENTSTUDY SET PRIORITY = -10 WHERE INTERNALSTUDYID = :ID", {{"ID", key}});
 
   TDetailedStudyRecord late = form;
   late.Comments = "Call back";
@@ -182,6 +184,7 @@ TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
   TDetailedStudyRecord saved = Save(late);
   EXPECT_EQ(saved.Comments, "Call back");
   EXPECT_EQ(saved.Status, "COMPLETED");
+  EXPECT_EQ(StudyNumber("PRIORITY", key), -10) << "a critical finding";
   EXPECT_EQ(saved.ReadingPhysician->LastName, "Reed");
   ASSERT_EQ(saved.ConsultingPhysicians.size(), 2);
   EXPECT_EQ(saved.ConsultingPhysicians[0].LastName, "Baker");
@@ -191,7 +194,9 @@ TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
   saved.ConsultingPhysicians.clear();
   saved.ReadingPhysician->LastName.clear();
   saved.Status = "ARRIVED";
+  saved.Priority = "ROUTINE";
   saved = Save(saved);
+  EXPECT_EQ(StudyNumber("PRIORITY", key), 20);
   EXPECT_TRUE(saved.ConsultingPhysicians.empty());
   EXPECT_EQ(saved.ReadingPhysician->LastName, "");
   EXPECT_EQ(saved.Status, "ARRIVED");
