@@ -148,15 +148,19 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
     }
   }
 
-  // Who was to sign the old version signs the new one.
+  // Who was to sign the old version signs the new one. Of two who replace it at once, one is told.
   void Replace(const std::string& old_uid, const std::string& new_uid) {
-    Retry(5, [&] {
-      ChangeScope([&] {
+    const auto remove = [&](const std::string& uid) {
+      return Execute(*this, {"DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID = ?", uid}) > 0;
+    };
+    const bool is_replaced = Retry(5, [&] {
+      return ChangeScope([&] {
         Execute(*this, {"UPDATE SIGNQUEUE SET SOPINSTANCEUID = ? WHERE SOPINSTANCEUID = ?", new_uid,
                         old_uid});
-        Execute(*this, {"DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID = ?", old_uid});
+        return remove(old_uid) || !remove(new_uid);
       });
     });
+    if (!is_replaced) throw EROException("Somebody else has changed the document meanwhile");
   }
 
   // Makes it a new version under another type and title, in this study.
