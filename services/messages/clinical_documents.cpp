@@ -140,18 +140,21 @@ TPatientSummaryInfoList FindNamesakes(DbClient& db,
                                       std::string issuer) {
   TPatientSummaryInfoList none;
   none.MakePresent();
-  const auto name = [](const std::string& text) { return ZRUpperCase(Trim(text)); };
-  const std::string last = name(person.LastName), first = name(person.FirstName),
-                    middle = name(person.MiddleName);
+  const std::string last = Trim(person.LastName), first = Trim(person.FirstName),
+                    middle = Trim(person.MiddleName);
   if (last.empty()) return none;
   issuer = Trim(issuer);
   if (issuer.empty())
     issuer = Trim(ViewerConfiguration().System().DefaultIssuerOfPatientID.GetValue());
 
-  Sql condition = first.empty() ? Sql("(FAMILYNAME = ? OR GIVENNAME = ?)", last, last)
-                                : Sql("FAMILYNAME = ? AND GIVENNAME = ?", last, first);
-  if (!first.empty() && !middle.empty()) condition += {" AND MIDDLENAME = ?", middle};
-  if (!issuer.empty()) condition += {" AND ISSUEROFPATIENTID = ?", issuer};
+  // Practices write names in capitals or not, with accents or without.
+  const auto is = [](SqlName column, const std::string& name) {
+    return Sql("%s COLLATE UNICODE_CI_AI = ?", column, name);
+  };
+  Sql condition = first.empty() ? Sql("(%s OR %s)", is("FAMILYNAME", last), is("GIVENNAME", last))
+                                : Sql("%s AND %s", is("FAMILYNAME", last), is("GIVENNAME", first));
+  if (!first.empty() && !middle.empty()) condition += {" AND %s", is("MIDDLENAME", middle)};
+  if (!issuer.empty()) condition += {" AND ISSUEROFPATIENTID = ?", ZRUpperCase(issuer)};
   const std::string sex = Trim(person.Sex);
   if (!sex.empty()) condition += {" AND SEX = ?", sex};
   if (person.BirthDate > 0) condition += {" AND BIRTHDATE = ?", DayNumber(person.BirthDate)};
@@ -166,8 +169,8 @@ IdentifiedPatient FindPatientByID(DbClient& db, const std::string& patient_id,
   Sql sql{
       "SELECT FIRST 2 INTERNALPATIENTID, ISSUEROFPATIENTID FROM PATIENTMODULE"
       " WHERE PATIENTID = ?",
-      patient_id};
-  if (!issuer.empty()) sql += {" AND ISSUEROFPATIENTID = ?", issuer};
+      ZRUpperCase(patient_id)};
+  if (!issuer.empty()) sql += {" AND ISSUEROFPATIENTID = ?", ZRUpperCase(issuer)};
   OpenQuery row(db, sql);
   if (patient_id.empty() || !row.Fetch()) throw EROException("Can not find patient.");
   const IdentifiedPatient patient{row[0].AsInteger(), row[1].AsString()};

@@ -70,10 +70,9 @@ int InsertMessage(DbClient& db, const TMessageInfo& message, const Recipients& r
     // Who has opened the draft has read nobody's copy.
     if (message.Status == kReceivedMessage)
       recipient.FirstReadTime = recipient.RecentReadTime = kNoDate;
-    const int row = kMessageRecipients.Insert(db, recipient, {{"SUBJECT", message.Subject}});
-    if (owners(*each)) continue;
-    Execute(db, {"UPDATE MESSAGETOUSERLIST SET USERID = ? WHERE INTERNALMESSAGEUSERID = ?", kNobody,
-                 row});
+    kMessageRecipients.Insert(db, recipient,
+                              {{"SUBJECT", message.Subject},
+                               {"USERID", owners(*each) ? DbValue(each->UserID) : kNobody}});
   }
   for (const TMessageAttachmentInfo& each : message.AttachmentList) {
     const AttachmentFile& file = files.at(each.AttachmentGUID);

@@ -145,15 +145,17 @@ TEST_F(ConversationTest, EachHasHisOwnCopyAndTheFilesOutliveTheSender) {
   EXPECT_EQ(StoredFiles(), 1u);
 }
 
-TEST_F(ConversationTest, AnAnswerLeadsBackToTheQuestion) {
-  ann.Sends(Letter(ann, {"BOB"}));
+TEST_F(ConversationTest, AnAnswerLeadsBackToTheQuestionAndReachesAllWhoHadIt) {
+  ann.Sends(Letter(ann, {"BOB", "CID"}));
   const TMessageInfo question = bob.Latest();
   bob.Messages().MarkMessagesReadFlag({question.MessageID}, 1);
   EXPECT_EQ(bob.Messages().GetUnreadMessageCount(), 0);
 
   TMessageInfo answer = Letter(bob, {"ANN"}, "Re: Knee");
   answer.ReplyMessageID = question.MessageID;
+  for (const TMessageToUserInfo& other : question.ToUserList) answer.ToUserList.Add(other);
   ASSERT_EQ(bob.Sends(answer), "");
+  EXPECT_EQ(cid.Latest().Subject, "Re: Knee");
   EXPECT_EQ(ann.Latest().ReplyMessageID, ann.Latest(kSent).MessageID);
   EXPECT_EQ(bob.Latest(kSent).ReplyMessageID, question.MessageID);
   EXPECT_THAT(ann.Messages().GetNewMessagesEx(ann.Latest(kSent).MessageID), SizeIs(1));
@@ -312,10 +314,13 @@ TEST_F(ConversationTest, WhatCannotBeSentReachesNobodyAndLeavesNothing) {
   unknown.AttachmentGUID = "{00000000-0000-0000-0000-000000000000}";
   unknown.LocalFileID = "/etc/passwd";
   unknown.VolumeID = "V1";
+  TMessageInfo empty = Letter(eve, {"BOB"});
+  Attach(empty, "empty.txt", "");
   for (Case& c : std::vector<Case>{{"nobody", Letter(eve, {"BOB", "NOBODY"}), "address : NOBODY"},
                                    {"mute", Letter(eve, {"BOB", "MUTE"}), "no messaging privilege"},
                                    {"forged", forged, "Invalid address : ANN"},
-                                   {"foreign file", foreign, "no such attachment"}}) {
+                                   {"foreign file", foreign, "no such attachment"},
+                                   {"empty file", empty, "Unable to save file"}}) {
     SCOPED_TRACE(c.what);
     Attach(c.message, "x.txt", "x");
     EXPECT_THAT(eve.Sends(c.message), HasSubstr(c.reason));

@@ -103,12 +103,12 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
   for (const char* issuer : {"CITY", "LAKE"}) {
     Insert("PATIENTMODULE", {{"PATIENTID", issuer == std::string("CITY") ? "P1" : "P2"},
                              {"ISSUEROFPATIENTID", issuer},
-                             {"FAMILYNAME", "DOE"},
+                             {"FAMILYNAME", "Doé"},
                              {"GIVENNAME", "JANE"}});
   }
   const std::string& file = message.AttachmentList[0].AttachmentGUID;
   CoMessageService messages(admin_);
-  EXPECT_THAT(messages.GetMatchedPatientListFromCCDA(message.MessageGUID, file, "CITY"), SizeIs(1));
+  EXPECT_THAT(messages.GetMatchedPatientListFromCCDA(message.MessageGUID, file, "City"), SizeIs(1));
   EXPECT_THAT(messages.GetMatchedPatientListFromCCDA(message.MessageGUID, file, ""), SizeIs(2));
 
   TRefInboxOrderInfo order;
@@ -125,7 +125,7 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
                                                          true, "", "")
         .ErrorMessage;
   };
-  EXPECT_EQ(file_on("P1", "1.2"), "");
+  EXPECT_EQ(file_on("p1", "1.2"), "");
   ASSERT_THAT(filed_reports, SizeIs(2));
   EXPECT_EQ(filed_reports[0].DocumentTypeID, 90003);
   EXPECT_EQ(filed_reports[0].DocumentTitle, "Referral C-CDA");
