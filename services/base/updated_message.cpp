@@ -19,8 +19,9 @@ std::string ByWhom(DbClient& db, const Statement& last_change) {
                           .Prefix = row["NAMEPREFIX"].AsString(),
                           .Suffix = row["NAMESUFFIX"].AsString(),
                           .OtherScripts = {}};
-  return fmt::format(" by {} on {}", name.DisplayName(),
-                     ZRDateTimeToStr(row["NOTIFICATIONTIME"].AsDateTime()));
+  const std::string who = name.DisplayName();
+  if (who.empty()) return {};  // the station itself, such as by images that have come
+  return fmt::format(" by {} on {}", who, ZRDateTimeToStr(row["NOTIFICATIONTIME"].AsDateTime()));
 }
 
 }  // namespace
