@@ -123,6 +123,10 @@ TEST_F(PasswordsTest, CredentialsAreForTheirOwner) {
   EXPECT_THROW(jones.SetAllUserIntegration(smith_id, {}), EROException);
   EXPECT_TRUE(smith.SetAllUserIntegration(smith_id, {}));
   EXPECT_THAT(smith.GetAllUserIntegration(smith_id), IsEmpty());
+
+  EXPECT_TRUE(smith.SetAllUserIntegration(smith_id, list));
+  Execute("DELETE FROM USERLIST WHERE USERNAME = 'smith'");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM USERINTEGRATION"), 0);
 }
 
 TEST_F(PasswordsTest, FormTextsComeFromTheirFolderOnly) {
