@@ -278,8 +278,8 @@ TEST_F(RightsTest, NobodyTakesAStudyThatHeDoesNotSee) {
 TEST_F(RightsTest, GuessingAPasswordLocksTheAccountWhereverItIsDone) {
   CoUserInfoService smith(LogIn("smith"));
   for (int i = 0; i < 6; ++i) {
-    // Whoever's password he names, it is his own.
-    EXPECT_EQ(smith.ChangeUserPassword(admin_id, "guess", "Stolen 1").ErrorCode, 6);
+    EXPECT_EQ(smith.ChangeUserPassword(smith_id, "guess", "Stolen 1").ErrorCode, 6);
+    EXPECT_THROW(smith.ChangeUserPassword(admin_id, "guess", "Stolen 1"), EROException);
   }
   EXPECT_THAT(smith.ChangeUserPassword(smith_id, TestDatabase::kPassword, "Better 1").ErrorMessage,
               HasSubstr("too many wrong passwords"));
