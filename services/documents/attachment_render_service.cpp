@@ -13,6 +13,7 @@
 #include "services/base/rows.h"
 #include "services/documents/clinical_html.h"
 #include "services/documents/document_converter.h"
+#include "services/documents/html_page.h"
 #include "services/documents/image_pdf.h"
 
 namespace station {
@@ -96,12 +97,13 @@ class TAttachmentRenderService : public TZRSecureRemoteADODataModule,
     const Kind& kind = known == kKinds.end() ? kUnknown : known->second;
     mime_type = kind.mime_type;
     // Pages of others aren't even downloaded as such.
-    if (download && !extension.starts_with("HTM")) return;
+    const bool is_page = extension.starts_with("HTM");
+    if (download && !is_page) return;
     if (kind.view == View::Picture) {
       data = PicturesToPdf({&data, 1});
       mime_type = kPdfType;
     } else if (kind.view == View::Document) {
-      ToPdf(data, mime_type, data);
+      ToPdf(is_page ? WholePage(data) : data, mime_type, data);
     }
   }
 

@@ -10,6 +10,7 @@
 #include "platform/xml.h"
 #include "services/documents/clinical_html.h"
 #include "services/documents/document_converter.h"
+#include "services/documents/html_page.h"
 #include "services/documents/image_pdf.h"
 #include "tests/services/reports/report_test.h"
 
@@ -20,6 +21,7 @@ using ::testing::AllOf;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::Not;
+using ::testing::StartsWith;
 
 Binary Picture(int width, int height) {
   Bitmap bitmap(width, height, Bitmap::Format::Gray);
@@ -90,6 +92,17 @@ TEST(DocumentConverter, ReadsTextInAnyEncoding) {
         "<html><body>Gr\xF6\xDF\x65<br>zwei"sv,
         "\xFF\xFEG\0r\0\xF6\0\xDF\0e\0\n\0z\0w\0e\0i\0"sv}) {
     EXPECT_THAT(PagesOf(RunDocumentJob({.document = ToBytes(text)})), HasSubstr("Größe\nzwei"));
+  }
+}
+
+TEST(DocumentConverter, ReadsPagesWhateverTheySayOfThemselves) {
+  for (const char* html : {"<p>Größe <b>3 mm</b></p>",
+                           "<html><head><meta charset='windows-1252'></head><body>Größe 3 mm",
+                           "<html><head><meta charset='windows-1252'></head><body>Gr\xF6\xDF"
+                           "e 3 mm"}) {
+    EXPECT_THAT(PagesOf(RunDocumentJob({.document = WholePage(ToBytes(html))})),
+                StartsWith("Größe 3 mm\n"))
+        << html;
   }
 }
 
