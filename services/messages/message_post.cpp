@@ -157,6 +157,11 @@ bool IsSameTime(TDateTime a, TDateTime b) {
 
 }  // namespace
 
+void TakeTurnToPost(DbClient& db) {
+  RequireChangeScope(db);
+  Value<int>(db, {"SELECT 1 FROM MESSAGEFOLDER WHERE MESSAGEFOLDERID = ? WITH LOCK", kInboxFolder});
+}
+
 std::string FindRecipients(DbClient& db, TMessageInfo& message) {
   if (message.Status == kQueuedMessage && message.AddressType == kFacilityAddress &&
       !Value<int>(db, "SELECT FIRST 1 1 FROM DIRECTREGISTERED WHERE INTERNALUSERID > 0")) {

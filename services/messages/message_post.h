@@ -12,6 +12,10 @@ namespace station {
 // as a copy for each of them: who deletes his takes nothing from the others. Recipients outside are
 // served by an agent, for which the sender's own row waits as queued.
 
+// Has others who post wait until the scope ends, so that messages appear in the order of their
+// keys: clients ask for what came after the last one that they have.
+void TakeTurnToPost(DbClient& db);
+
 // Fills in whom the addresses of the recipients mean. Returns why the message can't go to one of
 // them, or nothing.
 std::string FindRecipients(DbClient& db, TMessageInfo& message);

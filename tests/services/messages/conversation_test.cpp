@@ -2,12 +2,15 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+
 #include "contract/message_service.h"
 #include "data/storage/dicom_file_system.h"
 #include "host/server_connection.h"
 #include "services/base/rows.h"
 #include "services/storage/file_deletion.h"
 #include "tests/services/records/storing_test.h"
+#include "tests/support/at_once.h"
 
 namespace station {
 namespace {
@@ -297,6 +300,36 @@ TEST_F(ConversationTest, ALetterToTheWholeHouseCanBeRead) {
   ASSERT_EQ(ann.Sends(letter), "");
   EXPECT_EQ(bob.Latest().Subject, std::string(250, 'x'));
   EXPECT_THAT(cid.Sees(), SizeIs(1));
+}
+
+TEST_F(ConversationTest, WhoAsksForWhatIsNewMissesNothing) {
+  std::vector<std::string> house{"EVE"};
+  for (int i = 1; i <= 60; ++i) {
+    house.push_back("BOX" + std::to_string(i));
+    Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (:ID, :NAME)",
+            {{"ID", i}, {"NAME", house.back()}});
+  }
+  std::atomic<int> writing = 2;
+  int last = 0;
+  std::size_t announced = 0;
+  const auto ask = [&] {
+    const TMessageInfoList latest = eve.Messages().GetNewMessagesEx(last);
+    if (!latest.empty()) last = latest[0].MessageID;
+    announced += latest.size();
+  };
+  const auto write = [&](const Person& writer, const std::vector<std::string>& to, int letters) {
+    for (; letters > 0; --letters) EXPECT_EQ(writer.Sends(Letter(writer, to)), "");
+    --writing;
+  };
+  EXPECT_THAT(AtOnce(3,
+                     [&](int i) {
+                       if (i == 0) write(ann, house, 3);
+                       if (i == 1) write(bob, {"EVE"}, 30);
+                       while (i == 2 && writing > 0) ask();
+                     }),
+              IsEmpty());
+  ask();
+  EXPECT_EQ(announced, 33u);
 }
 
 TEST_F(ConversationTest, WhatCannotBeSentReachesNobodyAndLeavesNothing) {
