@@ -11,6 +11,7 @@
 #include "host/services/secure_data_module.h"
 #include "host/station_task.h"
 #include "services/base/rows.h"
+#include "services/base/stored_setting.h"
 
 namespace station {
 namespace {
@@ -132,10 +133,8 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
   // As the user for whom the study is loaded prefers it.
   void Compress(const std::string& user, TPushStudyObjectsInfo& study) {
     if (user.empty()) return;
-    std::string preset = Value<std::string>(*this, {"SELECT STRVALUE FROM CONFIG WHERE USERNAME = ?"
-                                                    " AND ITEM = 'User Compression Preset'",
-                                                    user})
-                             .value_or("High");
+    std::string preset =
+        StoredSetting<std::string>(*this, "User Compression Preset", user).value_or("High");
     if (preset.size() > 16) preset = "High";
     const auto any = [](const std::string& text) { return text.empty() ? "%" : text; };
     OpenQuery row(*this, {kCompressionSql, preset, any(study.Modality), any(study.Bodypart)});

@@ -8,6 +8,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/details.h"
+#include "services/base/stored_setting.h"
 #include "services/facilities/facility_records.h"
 #include "services/facilities/places.h"
 
@@ -161,9 +162,7 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
                                   const Binary& NewTemplateStream) override {
     CheckLetterheadName(*this, NewTemplateName);
     // The former one goes by what the station has, not by what the caller says.
-    const auto former = Value<std::string>(
-        *this,
-        {"SELECT STRVALUE FROM CONFIG WHERE USERNAME = 'SYSTEM' AND ITEM = ?", kGlobalLetterhead});
+    const auto former = StoredSetting<std::string>(*this, kGlobalLetterhead);
     ViewerConfiguration().System().GlobalFacilityTemplateName.SetValue(NewTemplateName);
     ReplaceLetterhead(*this, former == OldTemplateName ? OldTemplateName : "", NewTemplateName,
                       NewTemplateStream);

@@ -7,13 +7,13 @@
 #include "data/dicomtypes/person_name.h"
 #include "foundation/log.h"
 #include "services/base/rows.h"
+#include "services/base/stored_setting.h"
 #include "services/base/visibility.h"
 #include "services/reading/study_players.h"
 
 namespace station {
 namespace {
 
-constexpr const char* kSystem = "SYSTEM";
 constexpr const char* kDisplayInvalidAppointment =
     "Display Invalid RIS Appointment After Dictating";
 
@@ -54,20 +54,17 @@ constexpr const char* kNextReadersSql = R"(
    WHERE T.INTERNALSTUDYID = :STUDY AND T.REASONFORACCESS IN (0, 3)
      AND T.OPERATIONSTR = 'INSERT')";
 
-template <class T>
-std::optional<T> Setting(DbClient& db, SqlName column, const std::string& item,
-                         const std::string& user = kSystem) {
-  return Value<T>(db,
-                  {"SELECT %s FROM CONFIG WHERE USERNAME = ? AND ITEM = ?", column, user, item});
-}
-
 // Administrators find the setting in their list once somebody has dictated.
 bool DisplaysInvalidAppointment(DbClient& db) {
-  const auto stored = Setting<bool>(db, "COALESCE(BOOLVALUE, 'N')", kDisplayInvalidAppointment);
+  const auto stored = StoredSetting<bool>(db, kDisplayInvalidAppointment);
   if (stored) return *stored;
   try {
-    Execute(db, {"INSERT INTO CONFIG (USERNAME, ITEM, BOOLVALUE) VALUES (?, ?, 'Y')", kSystem,
-                 kDisplayInvalidAppointment});
+    constexpr int kBoolean = 4;
+    Call(db, "INS_CONFIGENTRY",
+         {{"AUSERNAME", "SYSTEM"},
+          {"AITEM", kDisplayInvalidAppointment},
+          {"ABOOLVALUE", true},
+          {"AVALUETYPE", kBoolean}});
   } catch (const std::exception& failure) {
     LogMsgFmt(
         "TPatientStudySeriesRecordService.GetDisplayInvalidRISAppt - Could not insert config entry "
@@ -79,16 +76,16 @@ bool DisplaysInvalidAppointment(DbClient& db) {
 
 void AddSettings(DbClient& db, TDictStudyInfo& info) {
   info.AutoPlayBack =
-      Setting<bool>(db, "BOOLVALUE", "Auto Playback Dictation", info.UserName).value_or(false);
+      StoredSetting<bool>(db, "Auto Playback Dictation", info.UserName).value_or(false);
   info.FormResizeResolutionThreshold =
-      Setting<int>(db, "INTVALUE", "Max monitor resolution to disable Form Resizing")
+      StoredSetting<int>(db, "Max monitor resolution to disable Form Resizing")
           .value_or(1920 * 1080);
   info.TestCacheConnectionInterval =
-      Setting<int>(db, "INTVALUE", "Test Cache Connection Interval (sec)").value_or(3600);
-  info.SystemFacilityName = Setting<std::string>(db, "STRVALUE", "Institution Name").value_or("");
+      StoredSetting<int>(db, "Test Cache Connection Interval (sec)").value_or(3600);
+  info.SystemFacilityName = StoredSetting<std::string>(db, "Institution Name").value_or("");
   info.CodingSchemeDesignator =
-      Setting<std::string>(db, "STRVALUE", "Default Coding Scheme Designator").value_or("");
-  info.HelpURL = Setting<std::string>(db, "STRVALUE", "Brandolwick RISPACS Help URL").value_or("");
+      StoredSetting<std::string>(db, "Default Coding Scheme Designator").value_or("");
+  info.HelpURL = StoredSetting<std::string>(db, "Brandolwick RISPACS Help URL").value_or("");
   info.DisplayInvalidRISAppt = DisplaysInvalidAppointment(db);
 }
 
@@ -114,12 +111,12 @@ bool IsOpenedBy(DbClient& db, int study, const std::string& reader) {
 
 void AddStudy(DbClient& db, int study, int user_id, TDictStudyInfo& info) {
   OpenQuery row(db, kStudySql,
-                {{"READSTATUS", Setting<int>(db, "INTVALUE", "READ status value").value_or(180)},
+                {{"READSTATUS", StoredSetting<int>(db, "READ status value").value_or(180)},
                  {"STUDY", study}});
   if (!row.Fetch()) return;
   RowReader(TDictStudyInfo::Type).Read(row, info);
   info.IsReadOnly = row["STATUSORDER"].AsInteger() >=
-                    Setting<int>(db, "INTVALUE", "Prevent Modification Status").value_or(200);
+                    StoredSetting<int>(db, "Prevent Modification Status").value_or(200);
   info.CanAmend = info.IsReadOnly;
 
   std::string reader;
@@ -132,7 +129,7 @@ void AddStudy(DbClient& db, int study, int user_id, TDictStudyInfo& info) {
       !info.IsAssignedReadingPhysician && !reader.empty() && IsOpenedBy(db, study, reader);
   const bool is_critical =
       row["PRIORITY"].AsInteger() ==
-      Setting<int>(db, "INTVALUE", "Critical Finding Study Priority Value").value_or(-10);
+      StoredSetting<int>(db, "Critical Finding Study Priority Value").value_or(-10);
   info.CanMarkCriticalStudy = info.CanDictate && !info.IsReadOnly && !is_being_read && !is_critical;
 }
 

@@ -17,6 +17,7 @@
 #include "platform/unicode.h"
 #include "platform/vcl_types.h"
 #include "services/base/rows.h"
+#include "services/base/stored_setting.h"
 #include "services/settings/secret_settings.h"
 
 namespace station {
@@ -73,12 +74,6 @@ bool Suits(const TRect& stored, const TRect& wanted) {
 // How the single items name users and items.
 std::string KeyText(const std::string& text) {
   return Trim(ReplaceNullChars(text, ' '));
-}
-
-// A missing value leaves the member as it is.
-template <class T>
-void Take(const DbField& field, T& member) {
-  if (!field.IsNull()) member = FieldValue<T>(field);
 }
 
 class TConfigSettingsService : public TZRSecureRemoteADODataModule, public IConfigSettingsService {

@@ -105,14 +105,6 @@ bool CopyObjectFile(const std::string& sop_uid, const std::string& volume_id,
   return true;
 }
 
-std::string StoredSetting(const std::string& item, const std::string& column) {
-  const LentConnection connection = BorrowConnection(*GetADODBPool());
-  TZRADOQuery query(*connection,
-                    "SELECT " + column + " FROM CONFIG WHERE USERNAME = 'SYSTEM' AND ITEM = :ITEM");
-  query.Open({{"ITEM", item}});
-  return query.Fetch() ? query[0].AsString() : "";
-}
-
 bool WorkOnObjects(const ObjectPage& page, std::size_t count,
                    const std::function<std::string(std::size_t)>& uid_at) {
   if (count == 0) {

@@ -20,10 +20,6 @@ namespace station {
 bool CopyObjectFile(const std::string& sop_uid, const std::string& volume_id,
                     const std::string& file_name, const std::string& new_volume_id);
 
-// What the database has in a column of a setting of the station, which others may just have
-// changed.
-std::string StoredSetting(const std::string& item, const std::string& column);
-
 // A list of objects, and what is done with them.
 struct ObjectPage {
   std::string_view task;  // for the log

@@ -16,6 +16,7 @@
 #include "host/services/secure_data_module.h"
 #include "host/station_task.h"
 #include "services/base/rows.h"
+#include "services/base/stored_setting.h"
 
 namespace station {
 namespace {
@@ -195,9 +196,9 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
   bool UpdateAllSeriesObjectsMappingInfo() override {
     const std::string finished = "Populated All REFSERIESOBJECTSMAPPING Info";
     const std::string resume = "Last Processed SOPInstanceUID for REFSERIESOBJECTSMAPPING Info";
-    if (IsSet(finished)) return true;
+    if (StoredSetting<bool>(*this, finished).value_or(false)) return true;
     const std::string last = Call(*this, "UPDATE_REFMAPPING",
-                                  {{"INPUTSOPINSTANCEUID", TextOrNull(Text(resume), 64)},
+                                  {{"INPUTSOPINSTANCEUID", TextOrNull(StoredText(resume), 64)},
                                    {"MAXRECORDS", 10000}})["OUTPUTSOPINSTANCEUID"]
                                  .AsString();
     SetText(resume, last);
@@ -331,9 +332,9 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
   bool UpdateFromFiles(const std::string& what, const char* sql, const Save& save) {
     const std::string finished = "Populated " + what;
     const std::string resume = "Last Processed SOPInstanceUID for " + what;
-    if (IsSet(finished)) return true;
+    if (StoredSetting<bool>(*this, finished).value_or(false)) return true;
     const auto objects = Rows<TMigrationSeriesObjectList>(
-        *this, sql, {{"LAST", Text(resume)}},
+        *this, sql, {{"LAST", StoredText(resume)}},
         [](const DbStatement& row, TMigrationSeriesObject& object) {
           object.OldVolumeID = row["VOLUMEID"].AsString();
         });
@@ -364,16 +365,8 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
         ReadStoredDicomObject(object.OldVolumeID, object.LocalFileID), object.SOPInstanceUID));
   }
 
-  std::string Text(const std::string& item) {
-    return Value<std::string>(
-               *this, {"SELECT STRVALUE FROM CONFIG WHERE USERNAME = 'SYSTEM' AND ITEM = ?", item})
-        .value_or("");
-  }
-  bool IsSet(const std::string& item) {
-    return Value<int>(*this, {"SELECT 1 FROM CONFIG WHERE USERNAME = 'SYSTEM' AND ITEM = ?"
-                              " AND BOOLVALUE = 'Y'",
-                              item})
-        .has_value();
+  std::string StoredText(const std::string& item) {
+    return StoredSetting<std::string>(*this, item).value_or("");
   }
   void SetText(const std::string& item, const std::string& text) {
     Execute(*this, kSettingSql,
