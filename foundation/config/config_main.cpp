@@ -60,9 +60,10 @@ std::unique_ptr<ConfigStorage> InstalledStorage() {
       machine, machine.At(RegistryRoot::User, kServerKey, machine.RegistryView()));
 }
 
-template <class Section>
-std::unique_ptr<Section> MakeSection(const ConfigStores& stores) {
-  return std::make_unique<Section>(stores);
+template <class Section, class... More>
+std::unique_ptr<Section> MakeSection(const char* name, ConfigStorage& storage, More&&... more) {
+  storage.table.BeginSection(name);
+  return std::make_unique<Section>(storage.Stores(), std::forward<More>(more)...);
 }
 
 void Flush(TZRRegistry& registry) {
@@ -80,18 +81,18 @@ TConfigMain::TConfigMain() : TConfigMain(InstalledStorage()) {}
 TConfigMain::TConfigMain(std::unique_ptr<ConfigStorage> storage)
     : ConnectionSettings(storage->Stores()),
       storage_(std::move(storage)),
-      system_(MakeSection<TConfigSystem>(*this)),
-      dicom_(MakeSection<TConfigDicom>(*this)),
-      md_intouch_(MakeSection<TConfigMDIntouch>(*this)),
-      compression_(MakeSection<TConfigCompression>(*this)),
-      drawing_(MakeSection<TConfigDrawing>(*this)),
-      archiving_(MakeSection<TConfigArchiving>(*this)),
-      printing_(std::make_unique<TConfigPrinting>(
-          static_cast<const ConfigStores&>(*this), storage_->table,
+      system_(MakeSection<TConfigSystem>("System", *storage_)),
+      dicom_(MakeSection<TConfigDicom>("DICOM", *storage_)),
+      md_intouch_(MakeSection<TConfigMDIntouch>("Audio Export", *storage_)),
+      compression_(MakeSection<TConfigCompression>("Compression", *storage_)),
+      drawing_(MakeSection<TConfigDrawing>("Drawing", *storage_)),
+      archiving_(MakeSection<TConfigArchiving>("Archiving", *storage_)),
+      printing_(MakeSection<TConfigPrinting>(
+          "Printing", *storage_, storage_->table,
           storage_->user_registry.At(RegistryRoot::User, kPrintingKey))),
-      scanning_(MakeSection<TConfigScanning>(*this)),
-      plugin_(MakeSection<TConfigPlugin>(*this)),
-      help_(MakeSection<TConfigHelp>(*this)) {}
+      scanning_(MakeSection<TConfigScanning>("Scanning", *storage_)),
+      plugin_(MakeSection<TConfigPlugin>("Plug-ins", *storage_)),
+      help_(MakeSection<TConfigHelp>("Help", *storage_)) {}
 
 TConfigMain::~TConfigMain() {
   CloseConfig();

@@ -16,9 +16,6 @@ namespace station {
 
 namespace {
 
-// What a tool that shows the table makes of a row.
-constexpr int kText = 1, kInteger = 2, kDouble = 3, kBoolean = 4, kMemo = 5;
-
 // These were stored as they are once, and some front ends write them so still.
 constexpr std::string_view kOncePlain[] = {
     "NewCrop Pre-Production User Password", "NewCrop Production User Password",
@@ -76,7 +73,7 @@ std::optional<SettingValue> TableSettings::Find(const std::string& item,
   return std::visit(
       [&]<class T>(const T&) -> std::optional<SettingValue> {
         if constexpr (std::is_same_v<T, std::string>) {
-          if (text_ == ConfigText::Memo) return row->BlobString.value_or("");
+          if (text_ == ConfigText::Memo) return row->BlobString.value_or(text);
           if (text_ == ConfigText::Short) return text;
           if (text.empty()) return std::nullopt;
           return ReadSecret(item, text);
@@ -98,26 +95,33 @@ std::optional<SettingValue> TableSettings::Find(const std::string& item,
       like);
 }
 
+std::int32_t TableSettings::ValueType(const SettingValue& value) const {
+  constexpr int kText = 1, kInteger = 2, kDouble = 3, kBoolean = 4, kMemo = 5;
+  if (std::holds_alternative<std::string>(value)) {
+    return text_ == ConfigText::Memo ? kMemo : kText;
+  }
+  if (std::holds_alternative<TPoint>(value)) return kText;
+  if (std::holds_alternative<std::int32_t>(value)) return kInteger;
+  if (std::holds_alternative<double>(value)) return kDouble;
+  return std::holds_alternative<bool>(value) ? kBoolean : 0;
+}
+
 void TableSettings::Write(const std::string& item, const SettingValue& value) {
   ConfigRow change;
   change.Item = item;
+  if (const std::int32_t type = ValueType(value)) change.ValueType = type;
   std::visit(
       [&]<class T>(const T& held) {
         if constexpr (std::is_same_v<T, std::string>) {
-          change.ValueType = text_ == ConfigText::Memo ? kMemo : kText;
           (text_ == ConfigText::Memo ? change.BlobString : change.StrValue) =
               text_ == ConfigText::Secret ? EncryptStoredText(held) : held;
         } else if constexpr (std::is_same_v<T, std::int32_t>) {
-          change.ValueType = kInteger;
           change.IntValue = held;
         } else if constexpr (std::is_same_v<T, double>) {
-          change.ValueType = kDouble;
           change.FloatValue = held;
         } else if constexpr (std::is_same_v<T, bool>) {
-          change.ValueType = kBoolean;
           change.BoolValue = held;
         } else if constexpr (std::is_same_v<T, TPoint>) {
-          change.ValueType = kText;
           change.StrValue = std::to_string(held.X) + ',' + std::to_string(held.Y);
         } else if constexpr (std::is_same_v<T, std::vector<std::uint8_t>>) {
           change.BlobValue = held;
