@@ -350,9 +350,13 @@ TEST_F(StudyVisibilityTest, StudiesFollowTheirPeopleAndFacilities) {
   SeeFacility("EAST");
   EXPECT_EQ(Seen(), (Found{1}));
   Insert("ROUTINGLIST", {{"INSTITUTIONNAME", "EAST"}});
+  Insert("SERVICELIST", {{"SERVICEID", 7}});
+  Insert("RECEIVESERVICE", {{"SERVICEID", 7}, {"INSTITUTIONNAME", "EAST"}});
   Execute("UPDATE FACILITIES SET FACILITYNAME = 'NORTH' WHERE FACILITYNAME = 'EAST'");
   EXPECT_EQ(Seen(), (Found{1}));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGLIST WHERE INSTITUTIONNAME = 'NORTH'"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM RECEIVESERVICE WHERE INSTITUTIONNAME = 'NORTH'"), 1)
+      << "what it sends would go on to belong to EAST";
 
   Execute("DELETE FROM USERLIST WHERE USERNAME = 'smith'");
   Execute("EXECUTE PROCEDURE PROCESSWORKLDISPQUEUE(100)");
