@@ -21,10 +21,11 @@ const Table<TWindowLevelInfo> kPresets{{.name = "WINDOWLEVEL",
                                         .joins = "LEFT JOIN USERLIST U ON U.USERID = T.USERID",
                                         .owner = "USERID"}};
 
-// Users of the same facilities.
-constexpr SqlPattern<int> kColleaguesSql =
+// The user and those of the same facilities.
+constexpr SqlPattern<int, int> kColleaguesSql =
     "SELECT M.INTERNALUSERID FROM USERTOFACILITYMAP M JOIN USERTOFACILITYMAP O"
-    " ON O.INTERNALFACILITYID = M.INTERNALFACILITYID WHERE O.INTERNALUSERID = ?";
+    " ON O.INTERNALFACILITYID = M.INTERNALFACILITYID WHERE O.INTERNALUSERID = ?"
+    " UNION SELECT U.USERID FROM USERLIST U WHERE U.USERID = ?";
 
 class TWindowLevelService : public TZRSecureRemoteADODataModule, public IWindowLevelService {
  public:
@@ -36,7 +37,7 @@ class TWindowLevelService : public TZRSecureRemoteADODataModule, public IWindowL
     if (IsSystemWideAdmin && HasRight("ISSYSWIDEADMIN")) {
       whose = {"> -1"};
     } else if (IsAdmin && HasRight("ISADMIN")) {
-      whose = {"IN (%s)", Sql(kColleaguesSql, user)};
+      whose = {"IN (%s)", Sql(kColleaguesSql, user, user)};
     }
     ColorMappingList = Rows<TColorMapInfoList>(
         *this,

@@ -46,7 +46,8 @@ const Table<StationInfo> kStations{
          {2, "REQUESTLIST", "SERVICEID", "'studies to be fetched'"},
          {3, "STORAGECOMMITSTUDYQUEUE", "SERVICEID", "'studies to be confirmed'"},
          {4, "PRINTQUEUE", "SERVICEID", "'films to be printed'"},
-         {5, "SENDSERVICE", "FINDSERVICEID",
+         {5, "(SELECT * FROM SENDSERVICE WHERE SERVICEID <> FINDSERVICEID) SENDSERVICE",
+          "FINDSERVICEID",
           "(SELECT S.SERVICENAME FROM SERVICELIST S WHERE S.SERVICEID = SENDSERVICE.SERVICEID)"},
          {6, "MPPSTRANSMITQUEUE", "SERVICEID", "'reports of exams to be sent'"},
          {7, "REPLICATIONSTUDYQUEUE", "SERVICEID", "'studies to be copied'"}}}};
