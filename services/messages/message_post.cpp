@@ -108,16 +108,18 @@ int AnsweredBy(DbClient& db, int answered, const TMessageToUserInfo& recipient) 
       .value_or(0);
 }
 
-// Gives each colleague and each mailbox a copy, unless there is one. Returns the first one's key.
-int Deliver(DbClient& db, const TMessageInfo& message, const AttachmentFiles& files) {
+// Gives each colleague and each mailbox a copy, unless there is one with a key behind `after`.
+// Returns the first one's key.
+int Deliver(DbClient& db, const TMessageInfo& message, const AttachmentFiles& files,
+            int after = 0) {
   int first = 0;
   for (const TMessageToUserInfo& recipient : message.ToUserList) {
     if (!IsLocal(recipient)) continue;
     const bool has_copy =
         Value<int>(db, {"SELECT FIRST 1 1 FROM MESSAGES M JOIN MESSAGETOUSERLIST T"
                         " ON T.MESSAGEID = M.MESSAGEID WHERE M.MESSAGEGUID = ? AND M.STATUS = 0"
-                        " AND T.ADDRESSTYPE = ? AND T.USERID = ?",
-                        message.MessageGUID, recipient.AddressType, recipient.UserID})
+                        " AND M.MESSAGEID > ? AND T.ADDRESSTYPE = ? AND T.USERID = ?",
+                        message.MessageGUID, after, recipient.AddressType, recipient.UserID})
             .has_value();
     if (has_copy) continue;
     TMessageInfo copy = message;
@@ -135,6 +137,17 @@ int Deliver(DbClient& db, const TMessageInfo& message, const AttachmentFiles& fi
 
 bool HasPhone(DbClient& db, int user_id) {
   return Call(db, "GETUSERHASIM", {{"USERID", user_id}})["HASIM"].AsString() == "Y";
+}
+
+// The last key of the copies that have another text or other attachments than the message has now.
+int LastOutdatedCopy(DbClient& db, const TMessageInfo& message) {
+  TMessageInfo stored = ReadMessage(db, message.MessageID, {.sees_all = true});
+  stored.Status = message.Status;
+  stored.ToUserList = message.ToUserList;
+  if (!IsMessageChanged(stored, message)) return 0;
+  return Value<int>(
+             db, {"SELECT MAX(MESSAGEID) FROM MESSAGES WHERE MESSAGEGUID = ?", message.MessageGUID})
+      .value_or(0);
 }
 
 std::string SentAt(const DbStatement& row) {
@@ -273,7 +286,9 @@ int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& file
                  each.AttachmentGUID});
   }
   std::vector<NamedAttachmentFile> earlier;
+  int outdated = 0;
   if (!is_new) {
+    outdated = LastOutdatedCopy(db, message);
     earlier = FilesOfMessage(db, message.MessageID);
     Execute(db, {"DELETE FROM MESSAGES WHERE MESSAGEID = ?", message.MessageID});
   }
@@ -293,7 +308,7 @@ int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& file
       });
   if (is_sent && !waits_for_agent) message.Status = kSentMessage;
   const int id = InsertMessage(db, message, All(message), everybody, files);
-  if (is_sent) Deliver(db, message, files);
+  if (is_sent) Deliver(db, message, files, outdated);
   if (is_mixed) {
     TMessageInfo to_phones = message;
     to_phones.MessageID = 0;

@@ -11,6 +11,7 @@
 #include "services/storage/file_deletion.h"
 #include "tests/services/records/storing_test.h"
 #include "tests/support/at_once.h"
+#include "tests/support/each.h"
 
 namespace station {
 namespace {
@@ -300,6 +301,21 @@ TEST_F(ConversationTest, ALetterToTheWholeHouseCanBeRead) {
   ASSERT_EQ(ann.Sends(letter), "");
   EXPECT_EQ(bob.Latest().Subject, std::string(250, 'x'));
   EXPECT_THAT(cid.Sees(), SizeIs(1));
+}
+
+TEST_F(ConversationTest, WhatIsCorrectedAndSentAgainReachesThoseWhoHadTheFirstVersion) {
+  ann.Sends(Letter(ann, {"BOB"}, "5 g"));
+  TMessageInfo letter = ann.Latest(kSent);
+  letter.Status = 2;
+  ASSERT_EQ(ann.Sends(letter), "") << "she has clicked twice";
+  EXPECT_THAT(bob.Sees(), SizeIs(1));
+  letter = ann.Latest(kSent);
+  letter.Status = 2;
+  letter.Subject = "5 mg";
+  letter.ToUserList.Add(letter.ToUserList[0]);
+  ASSERT_EQ(ann.Sends(letter), "");
+  EXPECT_THAT(Each(bob.Sees(), &TMessageInfo::Subject), ElementsAre("5 mg", "5 g"));
+  EXPECT_THAT(ann.Sees(kSent), SizeIs(1));
 }
 
 TEST_F(ConversationTest, WhoAsksForWhatIsNewMissesNothing) {
