@@ -22,10 +22,11 @@ class TImportCoordinatorModule : public ImportRules {
   void ProcessStatusAttribute(int study_status, int object_status,
                               const TZRDicomObject& object) override;
 
-  // Makes of an arriving object what the station wants to have. Throws ESkipObject for one that it
+  // Makes of an arriving object what the station wants to have. Answers whether that is another one
+  // than was stored of it before (ImportOptions::is_changed). Throws ESkipObject for one that it
   // doesn't want, and EDicomScript when a script has failed, which may have left the object half
   // changed.
-  virtual void PreprocessObject(TZRDicomObject&) {}
+  virtual bool PreprocessObject(TZRDicomObject&) { return false; }
   // The last chance to change an object: its rows are written, its file is not. Throws the same.
   virtual void PostProcessObject(TZRDicomObject&) {}
   // The same rules for an object that comes once more because its script has failed. Null where

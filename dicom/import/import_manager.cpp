@@ -136,13 +136,14 @@ ImportResult StoreArrivingObject(const std::function<std::shared_ptr<TZRDicomObj
                                  const ImportOptions& options) {
   return DespiteScript(options, [&](const ImportOptions& with) -> ImportResult {
     auto object = read();
+    ImportOptions own = with;
     try {
-      Coordinator(with).PreprocessObject(*object);
+      own.is_changed = Coordinator(with).PreprocessObject(*object);
     } catch (const ESkipObject& reason) {
       return {.message = reason.what()};
     }
     if (with.transcode) object = TranscodeDicomToMedia(std::move(object));
-    return StoreObject(*object, with);
+    return StoreObject(*object, own);
   });
 }
 

@@ -18,6 +18,7 @@ struct ImportOptions {
   std::string save_user;  // empty: SYSTEM
   std::string session_guid;
   bool process_all = false;       // the object counts as newer than all that is stored
+  bool is_changed = false;        // as it is to be stored here: newer than a stored copy
   bool skip_parent_info = false;  // writes the object's own row only
   bool check_identical = true;    // of documents of the patient
   bool overwrite_status = false;  // of the study, also with a lower one

@@ -113,7 +113,7 @@ void TDicomReceiveModule::CheckSkipObject(const TZRDicomObject& object) const {
   }
 }
 
-void TDicomReceiveModule::MapFields(DbConnection& connection, TZRDicomObject& object) const {
+bool TDicomReceiveModule::MapFields(DbConnection& connection, TZRDicomObject& object) const {
   bool changed = false;
   TZRADOQuery rules(connection,
                     "SELECT SOURCETAG, DESTTAG, DELETESOURCE FROM FIELDMAPPING"
@@ -136,7 +136,7 @@ void TDicomReceiveModule::MapFields(DbConnection& connection, TZRDicomObject& ob
     if (removes) dataset.SetTagStr(source, "");
     changed |= removes || copies;
   }
-  if (changed) object.SetNewCreationDateTime();
+  return changed;
 }
 
 void TDicomReceiveModule::InitDicomObjectInfo(TZRDicomObject& object) const {
@@ -152,24 +152,23 @@ void TDicomReceiveModule::InitDicomObjectInfo(TZRDicomObject& object) const {
     auto& name = object.PatientAttribute.PatientsName;
     if (const std::string fixed = FixedPatientName(name()); fixed != name()) name = fixed;
   }
-  if (settings_.OverwriteExistingObject) object.SetNewCreationDateTime();
 }
 
-void TDicomReceiveModule::PreprocessObject(TZRDicomObject& object) {
-  if (!HasStation()) return;
+bool TDicomReceiveModule::PreprocessObject(TZRDicomObject& object) {
+  if (!HasStation()) return false;
   CheckSkipObject(object);
+  bool changed = !settings_.CustomScript.empty();
   {
     const LentConnection connection = BorrowConnection(*GetADODBPool());
-    MapFields(*connection, object);
+    changed |= MapFields(*connection, object);
     // Shared with nobody, and only for as long as it takes.
     const std::shared_ptr<TZRDicomImage> image(std::shared_ptr<void>(),
                                                dynamic_cast<TZRDicomImage*>(&object));
-    if (image && pixel_rules && pixel_rules(*connection, settings_, image)) {
-      object.SetNewCreationDateTime();
-    }
+    changed |= image && pixel_rules && pixel_rules(*connection, settings_, image);
   }
   InitDicomObjectInfo(object);
   ExecuteScript(object, /*before_processing=*/true);
+  return changed;
 }
 
 void TDicomReceiveModule::PostProcessObject(TZRDicomObject& object) {
@@ -206,8 +205,6 @@ void TDicomReceiveModule::ExecuteScript(TZRDicomObject& object, bool before_proc
   object.StoreTransferSyntax = shown->StoreTransferSyntax;
   object.TranscodeToVideo = shown->TranscodeToVideo;
   object.File()->SetModified();
-  // Later, the object must say what its row does.
-  if (before_processing) object.SetNewCreationDateTime();
 }
 
 bool TDicomReceiveModule::RunScript(const std::shared_ptr<TZRDicomObjectScriptable>& object,
