@@ -4,10 +4,12 @@
 
 #include <algorithm>
 #include <chrono>
+#include <utility>
 
 #include "database/connection/db_connection_impl.h"
 #include "foundation/log.h"
 #include "platform/class_name.h"
+#include "platform/unicode.h"
 
 namespace station {
 
@@ -80,6 +82,30 @@ std::vector<const DbValue*> Arrange(const PreparedStatement& statement, DbParams
 long long MillisecondsSince(std::chrono::steady_clock::time_point start) {
   using namespace std::chrono;
   return duration_cast<milliseconds>(steady_clock::now() - start).count();
+}
+
+// For a query in which a text is longer than what it is compared with, takes one whose parameters
+// take any length. The database refuses such a text when it gets to a row where it counts, which
+// may be the last one.
+void TakeWidened(std::unique_ptr<PreparedStatement>& query, auto& connection,
+                 const std::vector<const DbValue*>& values) {
+  if (query->widened || query->is_procedure || !query->statement->IsQuery()) return;
+  const std::vector<DbColumn>& parameters = query->statement->Parameters();
+  bool is_too_long = false;
+  for (std::size_t i = 0; i < values.size() && !is_too_long; ++i) {
+    const auto* text = std::get_if<std::string>(&values[i]->Get());
+    is_too_long = text && parameters[i].type == DbType::Text &&
+                  std::cmp_greater(text->size(), parameters[i].size) &&
+                  std::cmp_greater(CharacterCount(*text), parameters[i].size);
+  }
+  if (!is_too_long) return;
+  const std::string wide = WidenTextParameters(ParseNamedSql(query->text).text, parameters);
+  std::unique_ptr<PreparedStatement> statement = connection.statements.Take(wide);
+  if (!statement) {
+    statement = Prepare(wide, SqlParameters::Ordered, connection.Transaction(false));
+    statement->widened = true;
+  }
+  connection.statements.GiveBack(std::exchange(query, std::move(statement)));
 }
 
 }  // namespace
@@ -182,6 +208,7 @@ std::int64_t DbStatement::Run(const std::string& text, const Arguments& argument
     TakePrepared(text, arguments.ordered);
     const std::vector<const DbValue*> values = arguments.For(*prepared_);
     parameters = LoggedParameters(*prepared_, values);
+    TakeWidened(prepared_, *connection_->impl_, values);
     const std::int64_t rows = RunPrepared(values);
     LogMsgFmt(log_.done, owner, logged_text, parameters, MillisecondsSince(start));
     return rows;
@@ -247,19 +274,6 @@ std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values)
 bool DbStatement::Adapt(const FirebirdError& error) {
   if (error.Has(firebird_status::kReadOnlyTransaction) && !prepared_->changes && !is_foreign_) {
     prepared_->changes = true;  // through a procedure that it uses
-    return true;
-  }
-  if (error.Has(firebird_status::kTextTooLong) && prepared_->statement->IsQuery() &&
-      !prepared_->widened) {
-    DbConnection::Impl& connection = *connection_->impl_;
-    const std::string wide = WidenTextParameters(ParseNamedSql(prepared_->text).text,
-                                                 prepared_->statement->Parameters());
-    std::unique_ptr<PreparedStatement> statement = connection.statements.Take(wide);
-    if (!statement) {
-      statement = Prepare(wide, SqlParameters::Ordered, connection.Transaction(false));
-      statement->widened = true;
-    }
-    connection.statements.GiveBack(std::exchange(prepared_, std::move(statement)));
     return true;
   }
   return false;

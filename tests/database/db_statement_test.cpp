@@ -258,7 +258,16 @@ TEST_F(DbStatementTest, SearchingForATooLongTextFindsNothing) {
   }
   find.Open(BoundSql{"SELECT PRIORITYID FROM PRIORITY WHERE NAME LIKE ?", {"%abcdefgh%"}});
   EXPECT_TRUE(find.Fetch());
-  EXPECT_THROW(Insert.Execute({{"ID", 2}, {"NAME", "abcdefghi"}}), FirebirdError);
+
+  // It may not count before a later row.
+  Insert.Execute({{"ID", 2}, {"NAME", "b"}});
+  find.Open(
+      BoundSql{"SELECT PRIORITYID FROM PRIORITY WHERE PRIORITYID < 2 OR NAME = ?"
+               " ORDER BY PRIORITYID",
+               {"abcdefghi"}});
+  EXPECT_TRUE(find.Fetch());
+  EXPECT_FALSE(find.Fetch());
+  EXPECT_THROW(Insert.Execute({{"ID", 3}, {"NAME", "abcdefghi"}}), FirebirdError);
 }
 
 // The log helps to find a fault and may be sent away for it: no password, name or birth date in it.
