@@ -3,6 +3,8 @@
 #include "foundation/edit_mask.h"
 #include "foundation/text.h"
 #include "services/base/rows.h"
+#include "services/base/users.h"
+#include "services/base/visibility.h"
 
 namespace station {
 namespace {
@@ -19,7 +21,7 @@ DbValue Flag(bool value) {
   return value ? "Y" : "N";
 }
 
-constexpr const char* kOrder =
+constexpr SqlName kOrder =
     " ORDER BY ADDRESSTYPE DESC, ISREFERRINGFACILITY DESC, ISIMAGINGFACILITY DESC, ADDRESS";
 
 TMessageAddressInfo FirstPhone(DbClient& db, const Statement& sql) {
@@ -29,35 +31,35 @@ TMessageAddressInfo FirstPhone(DbClient& db, const Statement& sql) {
 
 }  // namespace
 
+TSQLSelect PatientsFoundBy(DbClient& db, int user_id, Sql select) {
+  TSQLSelect patients(std::move(select));
+  if (const auto user = GetDetailedUserWithUserID(db, user_id)) {
+    patients.AddCriteria(FindablePatients(*user));
+  }
+  return patients;
+}
+
 TMessageAddressInfoList FindAddresses(DbClient& db, int user_id,
                                       const TMessageGetAddressQueryInfo& query) {
   constexpr int kLongestSearch = 128;
+  const TSQLSelect patients =
+      PatientsFoundBy(db, user_id, {"SELECT P.INTERNALPATIENTID FROM PATIENTMODULE P"});
   return Rows<TMessageAddressInfoList>(
       db,
-      std::string("SELECT DISTINCT * FROM GETADDRESSLISTEX(:USERID, :TEXT, :USERS, :MAILBOXES,"
-                  " :REFERRING, :PROVIDERS, :IMAGINGFACILITIES, :REFERRINGFACILITIES, :PATIENTS,"
-                  " 'Y', :MOST)") +
-          kOrder,
-      {{"USERID", user_id},
-       {"TEXT", ZRUpperCase(TrimAndTruncate(query.SearchQuery, kLongestSearch))},
-       {"USERS", Flag(query.IsUserType)},
-       {"MAILBOXES", Flag(query.IsMailBoxType)},
-       {"REFERRING", Flag(query.IsReferringPhysicianType)},
-       {"PROVIDERS", Flag(query.IsProviderType)},
-       {"IMAGINGFACILITIES", Flag(query.IsImagingFacilityType)},
-       {"REFERRINGFACILITIES", Flag(query.IsReferringFacilityType)},
-       {"PATIENTS", Flag(query.IsPatientType)},
-       {"MOST", std::max(query.MaxRecordToFetch, 0)}},
+      Sql("SELECT DISTINCT * FROM GETADDRESSLISTEX(?, ?, ?, ?, ?, ?, ?, ?, ?, 'Y', ?)"
+          " WHERE ISPATIENT = 'N' OR ADDRESSID IN (%s) %s",
+          user_id, ZRUpperCase(TrimAndTruncate(query.SearchQuery, kLongestSearch)),
+          Flag(query.IsUserType), Flag(query.IsMailBoxType), Flag(query.IsReferringPhysicianType),
+          Flag(query.IsProviderType), Flag(query.IsImagingFacilityType),
+          Flag(query.IsReferringFacilityType), Flag(query.IsPatientType),
+          std::max(query.MaxRecordToFetch, 0), patients.GetSQLStatement(), kOrder),
       ShowPhone);
 }
 
 TMessageAddressInfoList FromAddresses(DbClient& db, int user_id) {
   return Rows<TMessageAddressInfoList>(
-      db,
-      std::string("SELECT DISTINCT * FROM GETFROMADDRESSLISTBYUSERIDEX(:USERID, 'Y')"
-                  " WHERE ADDRESSID > 0") +
-          kOrder,
-      {{"USERID", user_id}});
+      db, {"SELECT DISTINCT * FROM GETFROMADDRESSLISTBYUSERIDEX(?, 'Y') WHERE ADDRESSID > 0 %s",
+           user_id, kOrder});
 }
 
 TMessageAddressInfo PhoneOfUser(DbClient& db, int user_id) {

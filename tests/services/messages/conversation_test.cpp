@@ -414,6 +414,16 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
   EXPECT_EQ(found[0].CellPhoneDisplay, "5551234567");
   query.SearchQuery = "ref";
   EXPECT_THAT(ann.Messages().GetAddressList(query), SizeIs(1)) << "the mailbox of referrals";
+
+  Insert("PATIENTMODULE",
+         {{"PATIENTID", "P1"}, {"FAMILYNAME", "Doe"}, {"DIRECTADDRESS", "doe@direct"}});
+  query.SearchQuery = "doe";
+  query.IsPatientType = true;
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'EVE'");  // her own studies only
+  for (const auto& [person, patients] : {std::pair(&ann, 1u), std::pair(&eve, 0u)}) {
+    EXPECT_THAT(person->Messages().GetAddressList(query), SizeIs(patients));
+    EXPECT_THAT(person->Messages().GetDirectAddressListFromPatient(), SizeIs(patients));
+  }
 }
 
 TEST_F(ConversationTest, AnAddressBelongsToOneMailbox) {
