@@ -3,6 +3,7 @@
 #include "contract/wadolibrary.h"
 #include "dicom/documents/audio.h"
 #include "foundation/log.h"
+#include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/return_error.h"
@@ -21,9 +22,9 @@ class TAudioService : public TZRSecureRemoteDataModule, public IAudioService {
     CacheItem = true;
     AudioData.MakePresent();
     try {
-      const auto found = FindStoredReport(*this, SOPInstanceUID);
-      if (!found || !found->has_file) return {};
-      const auto sound = std::dynamic_pointer_cast<TZRDicomAU>(LoadCorrected(*this, *found));
+      const auto object = Load(SOPInstanceUID);
+      if (!object) return {};
+      const auto sound = std::dynamic_pointer_cast<TZRDicomAU>(object);
       if (ExportType != kWav) {
         LogMsgFmt("TAudioService.GetAudio ExportType=%d is not supported.", ExportType);
         return {};
@@ -44,7 +45,26 @@ class TAudioService : public TZRSecureRemoteDataModule, public IAudioService {
 
   TReturnError GetDICOMObject(const std::string&, const std::string&,
                               const std::string& SOPInstanceUID, Binary& DicomObjectOut) override {
-    return GetCorrectedObject(*this, SOPInstanceUID, DicomObjectOut);
+    try {
+      if (const auto object = Load(SOPInstanceUID)) DicomObjectOut = object->ToBytes();
+      return {};
+    } catch (const std::exception& e) {
+      LogMsgFmt("TAudioService.GetDICOMObject Exception %s", e.what());
+      return NewExceptionReturnError(e.what());
+    }
+  }
+
+ private:
+  // Null for an object that isn't here. Voice notes and dictations have a right each.
+  std::shared_ptr<TZRDicomObject> Load(const std::string& uid) {
+    const auto found = FindStoredReport(*this, uid);
+    if (!found || !found->has_file) return nullptr;
+    auto object = LoadCorrected(*this, *found);
+    if (const auto* sound = dynamic_cast<const TZRDicomAU*>(object.get())) {
+      const std::string right = sound->IsVoiceNote() ? "CANPLAYVOICENOTE" : "CANPLAYAU";
+      if (!HasRight(right)) throw EZRRemoteException("This sound needs the right " + right);
+    }
+    return object;
   }
 };
 

@@ -51,6 +51,15 @@ TEST_F(ReportTest, PlaysWhatWasDictated) {
   EXPECT_EQ(get("1.2.3.1.7.1", 1), std::pair(std::string("audio/wav"), wave));
   EXPECT_EQ(get("1.2.3.1.7.1", 2), std::pair(std::string(), Binary()));
   EXPECT_EQ(get("9.9", 1), std::pair(std::string(), Binary()));
+
+  AddPhysician("House", "CANPLAYVOICENOTE");
+  for (const auto& [uid, size] : {std::pair("1.2.3.1.7.1", wave.size()), {"1.2.3.1.8.1", 0}}) {
+    std::string mime_type;
+    Binary data;
+    bool may_be_kept = false;
+    CoAudioService(LogIn("House")).GetAudio(kStudy, "", uid, 1, mime_type, data, may_be_kept);
+    EXPECT_EQ(data.size(), size) << "dictations have a right of their own";
+  }
 }
 
 TEST_F(ReportTest, ShowsAttachmentsToThoseWhoSeeTheMessage) {
