@@ -1,0 +1,47 @@
+#include <gmock/gmock.h>
+
+#include "contract/remote_search_service.h"
+#include "foundation/config/system_settings.h"
+#include "host/config_viewer.h"
+#include "tests/services/service_test.h"
+#include "tests/support/each.h"
+
+namespace station {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::SizeIs;
+
+class RemoteSearchTest : public ServiceTest {};
+
+TEST_F(RemoteSearchTest, WhatIsFoundIsReadByTheNameOfTheSearch) {
+  const std::string search = "{00000000-0000-0000-0000-00000000000A}";
+  for (int i = 100; i < 160; ++i) {
+    Execute(
+        "INSERT INTO FINDSTUDY (CLIENTGUID, STUDYINSTANCEUID, STATION, FAMILYNAME, GIVENNAME)"
+        " VALUES (:SEARCH, :STUDY, 'EAST', 'Doe', 'Jane')",
+        {{"SEARCH", search}, {"STUDY", "1." + std::to_string(i)}});
+  }
+  Execute(
+      "INSERT INTO FINDWORKLIST (CLIENTGUID, STUDYINSTANCEUID, STATION, MODALITY)"
+      " VALUES (:SEARCH, '2.1', 'EAST', 'CT')",
+      {{"SEARCH", search}});
+  ViewerConfiguration().System().MaxDICOMQueryRecords.SetValue(50);
+  AddUser("ANN");
+  CoRemoteSearchService service(LogIn("ANN"));
+  EXPECT_THAT(service.GetFoundStudies(search, 0, false), SizeIs(60));
+  const TFindSourceInfoList page = service.GetFoundStudies(search, 9, false);
+  ASSERT_THAT(page, SizeIs(50));
+  EXPECT_EQ(page[0].StudyInstanceUID, "1.109");
+  EXPECT_EQ(page[0].PatientName, "Doe^Jane");
+  EXPECT_THAT(service.GetFoundStudies("", 0, true), IsEmpty());
+
+  service.DeleteFindSourceList(search, /*AIsWorklistQuery=*/false);
+  EXPECT_THAT(service.GetFoundStudies(search, 0, true), IsEmpty());
+  const TFindSourceInfoList steps = service.GetFoundWorklists(search, 0, true);
+  EXPECT_THAT(Each(steps, &TFindSourceInfo::ScheduledModality), ElementsAre("CT"));
+}
+
+}  // namespace
+}  // namespace station
