@@ -5,6 +5,7 @@
 #include "database/connection/post_result.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
@@ -33,8 +34,11 @@ constexpr const char* kStepsOfStudySql = R"(
 DbValue Time(TDateTime time) {
   return time > 0 ? DbValue(time) : DbValue(nullptr);
 }
-DbValue Text(const std::string& text) {
-  return text.empty() ? DbValue(nullptr) : DbValue(text);
+// Modalities aren't strict about the lengths of texts.
+constexpr std::size_t kShort = 16, kLong = 64;
+DbValue Text(const std::string& text, std::size_t length) {
+  const std::string cut = TrimAndTruncate(text, length);
+  return cut.empty() ? DbValue(nullptr) : DbValue(cut);
 }
 
 class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
@@ -48,12 +52,12 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
           " PPSENDTIME, PPSSTATUS, MODALITY) VALUES (:UID, :ID, :TITLE, :STARTED, :ENDED, :STATUS,"
           " :MODALITY)",
           {{"UID", MPPSInfo.SOPInstanceUID},
-           {"ID", Text(MPPSInfo.PerformedProcedureStepID)},
-           {"TITLE", Text(MPPSInfo.PerformedStationAETitle)},
+           {"ID", Text(MPPSInfo.PerformedProcedureStepID, kShort)},
+           {"TITLE", Text(MPPSInfo.PerformedStationAETitle, kShort)},
            {"STARTED", Time(start)},
            {"ENDED", Time(MPPSInfo.PerformedProcedureStepEndTime)},
-           {"STATUS", Text(MPPSInfo.PerformedProcedureStepStatus)},
-           {"MODALITY", Text(MPPSInfo.Modality)}});
+           {"STATUS", Text(MPPSInfo.PerformedProcedureStepStatus, kShort)},
+           {"MODALITY", Text(MPPSInfo.Modality, kShort)}});
       for (const TMPPSRelation& relation : MPPSInfo.RelationList) {
         const auto earliest = Value<double>(
             *this, {"SELECT MIN(M.PPSSTARTTIME) FROM MPPSRELATION R JOIN MPPSLIST M"
@@ -112,7 +116,7 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
           *this,
           "UPDATE MPPSLIST SET PPSSTATUS = :STATUS, PPSENDTIME = COALESCE(:ENDED, PPSENDTIME)"
           " WHERE MPPSSOPINSTANCEUID = :UID",
-          {{"STATUS", Text(status)},
+          {{"STATUS", Text(status, kShort)},
            {"ENDED", is_complete ? Time(MPPSInfo.PerformedProcedureStepEndTime) : DbValue(nullptr)},
            {"UID", uid}});
       if (is_complete) {
@@ -123,8 +127,8 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
               " :ISIMAGE)",
               {{"STEP", uid},
                {"UID", image.SOPInstanceUID},
-               {"SERIES", Text(image.SeriesInstanceUID)},
-               {"PROTOCOL", Text(image.ProtocolName)},
+               {"SERIES", Text(image.SeriesInstanceUID, kLong)},
+               {"PROTOCOL", Text(image.ProtocolName, kLong)},
                {"ISIMAGE", image.IsImage ? "Y" : "N"}});
         }
       }
@@ -179,13 +183,13 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
                " :STEPID, :STEPTEXT)",
                {{"STEP", step},
                 {"STUDY", relation.StudyInstanceUID},
-                {"PATIENT", Text(relation.PatientID)},
-                {"ISSUER", Text(relation.IssuerOfPatientID)},
-                {"ACCESSION", Text(relation.AccessionNumber)},
-                {"PROCEDUREID", Text(relation.RequestedProcedureID)},
-                {"PROCEDURETEXT", Text(relation.RequestedProcedureDescription)},
-                {"STEPID", Text(relation.ScheduledProcedureStepID)},
-                {"STEPTEXT", Text(relation.ScheduledProcedureStepDescription)}});
+                {"PATIENT", Text(relation.PatientID, kLong)},
+                {"ISSUER", Text(relation.IssuerOfPatientID, kLong)},
+                {"ACCESSION", Text(relation.AccessionNumber, kShort)},
+                {"PROCEDUREID", Text(relation.RequestedProcedureID, kShort)},
+                {"PROCEDURETEXT", Text(relation.RequestedProcedureDescription, kLong)},
+                {"STEPID", Text(relation.ScheduledProcedureStepID, kShort)},
+                {"STEPTEXT", Text(relation.ScheduledProcedureStepDescription, kLong)}});
   }
 
   bool HasStep(const std::string& study, const char* status) {

@@ -38,6 +38,7 @@ class SendingTest : public WorklistTest {
     info.SOPInstanceUID = uid;
     info.PerformedProcedureStepStartTime = start;
     info.PerformedProcedureStepStatus = status;
+    info.PerformedProcedureStepID = "longer than DICOM allows";
     info.RelationList.Add().StudyInstanceUID = Uid(1);
     return info;
   }
