@@ -63,6 +63,9 @@ TEST_F(SettingsListsTest, FilmSizesOfPrintersComeBeforeThoseOfHangingProtocols) 
   EXPECT_EQ(use({907, 909}), std::pair(909, 38));
   EXPECT_EQ(use({907}), std::pair(907, 39));
   EXPECT_EQ(use({}), std::pair(-1, -1));
+  TDicomFilmSetupInfoList saved, refused;
+  IntArray sent_keys;
+  EXPECT_THROW(service.PostDicomFilmSetups({}, {909}, saved, refused, sent_keys), EROException);
 }
 
 TEST_F(SettingsListsTest, ColorsComeWithTheirNewMap) {
