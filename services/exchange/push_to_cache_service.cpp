@@ -19,8 +19,9 @@ namespace {
 // The queue knows the cache of a machine by the machine's name with this behind it.
 constexpr std::string_view kCache = " (CACHE)";
 
+// Callers compare when the machine was last heard with the station's clock; sessions know UTC.
 constexpr const char* kMachineSql = R"(
-  SELECT L.ALWAYSACTIVE, O.USERNAME, O.LASTALIVE
+  SELECT L.ALWAYSACTIVE, O.USERNAME, DATEADD(UTC_OFFSET() MINUTE TO O.LASTALIVE) AS LASTALIVE
     FROM CLIENTMACHINELIST L LEFT JOIN SESSIONS O ON O.CLIENTMACHINENAME = L.CLIENTMACHINENAME
    WHERE L.CLIENTMACHINENAME = ? ORDER BY O.LASTALIVE DESC ROWS 1)";
 

@@ -16,6 +16,7 @@
 #include "tests/services/service_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
+#include "tests/support/time_zone.h"
 
 namespace station {
 namespace {
@@ -348,6 +349,19 @@ TEST_F(ObjectStorageTest, CachesGetWhatWaitsForThem) {
   Execute("UPDATE PUSHQUEUE SET TIMEADDED = DATEADD(-2 HOUR TO TIMEADDED)");
   CoPushToCacheService(ServerConnection()).CleanupPushQueue(10);
   EXPECT_EQ(waiting(), 0);
+}
+
+struct StationInJapanTest : TimeZone, ServiceTest {
+  StationInJapanTest() : TimeZone("Asia/Tokyo") {}
+};
+
+TEST_F(StationInJapanTest, AMachineInUseSeemsToBeSo) {
+  const ServiceConnection user = LogIn(TestDatabase::kAdministrator);
+  Execute("INSERT INTO CLIENTMACHINELIST (CLIENTMACHINENAME) VALUES ('WARD')");
+  Execute("UPDATE SESSIONS SET CLIENTMACHINENAME = 'WARD'");
+  const TPushQueueInfo queue = CoPushToCacheService(user).GetStudyListOnly("WARD", 5, false);
+  constexpr double kHour = 1.0 / 24;
+  EXPECT_NEAR(queue.LastAlive, queue.ServerTime, kHour / 2);
 }
 
 }  // namespace
