@@ -7,18 +7,18 @@ namespace station {
 namespace {
 
 // Whoever starts the task notes that at once, so that nobody else does. Frequencies: 1 daily, 2 and
-// 3 every 7 and 30 days, at the time of day or within the hour behind it; 4 to 6 every 1, 2 and 4
-// hours; anything else never.
+// 3 every 7 and 30 days, at the time of day or within the hour behind it, be it past midnight; 4 to
+// 6 every 1, 2 and 4 hours; anything else never.
 constexpr const char* kStartSql = R"(
   UPDATE SERVICETASKS SET LASTRUN = CAST('NOW' AS TIMESTAMP), FORCERUN = 'N', STATUS = 'STARTED'
    WHERE TASKNAME = :TASKNAME
      AND (FORCERUN = 'Y'
           OR (FREQ IN (1, 2, 3)
-              AND DATEDIFF(MINUTE FROM COALESCE(CAST(STARTTIME AS TIME), TIME '00:00')
-                                    TO CAST('NOW' AS TIME)) BETWEEN 0 AND 59
+              AND DATEDIFF(MINUTE FROM LATEST_START(STARTTIME) TO CAST('NOW' AS TIMESTAMP)) < 60
               AND (LASTRUN IS NULL
-                   OR DATEDIFF(DAY FROM LASTRUN TO CAST('NOW' AS TIMESTAMP))
-                      >= DECODE(FREQ, 1, 1, 2, 7, 30)))
+                   OR (FREQ = 1 AND LASTRUN < LATEST_START(STARTTIME))
+                   OR (FREQ <> 1 AND DATEDIFF(DAY FROM LASTRUN TO LATEST_START(STARTTIME))
+                                     >= IIF(FREQ = 2, 7, 30))))
           OR (FREQ IN (4, 5, 6)
               AND (LASTRUN IS NULL
                    OR DATEADD(DECODE(FREQ, 4, 1, 5, 2, 4) HOUR TO LASTRUN)

@@ -1,7 +1,10 @@
+#include <fmt/format.h>
+
 #include "contract/service_tasks_service.h"
 #include "foundation/dates.h"
 #include "services/station/scheduled_work.h"
 #include "tests/services/service_test.h"
+#include "tests/support/time_zone.h"
 
 namespace station {
 namespace {
@@ -43,6 +46,18 @@ TEST_F(ServiceTasksTest, TheScheduleSaysWhenATaskRuns) {
     EXPECT_FALSE(IsDue());  // not twice
   }
   Execute("UPDATE SERVICETASKS SET FORCERUN = 'Y', FREQ = 0");
+  EXPECT_TRUE(IsDue());
+  EXPECT_FALSE(IsDue());
+}
+
+TEST_F(ServiceTasksTest, WhatStartsBeforeMidnightMayStartBehindIt) {
+  // Somewhere it is five past midnight now.
+  constexpr int kDay = 24 * 60;
+  const int minutes = (static_cast<int>(GetTimeOfDay(NowUTC()) * kDay) - 5 + kDay) % kDay;
+  const TimeZone there(fmt::format("LOC{}:{:02}", minutes / 60, minutes % 60).c_str());
+  Execute(
+      "UPDATE SERVICETASKS SET FREQ = 1, STARTTIME = TIMESTAMP '1899-12-30 23:50',"
+      " LASTRUN = DATEADD(-1 DAY TO CAST('NOW' AS TIMESTAMP))");
   EXPECT_TRUE(IsDue());
   EXPECT_FALSE(IsDue());
 }
