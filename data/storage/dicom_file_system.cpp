@@ -220,6 +220,10 @@ void TZRDICOMFileSystem::MoveFiles(const std::vector<FileMove>& moves) {
   for (const FileMove& move : moves) PerformFileOperation(*volumes, foMove, move);
 }
 
+void TZRDICOMFileSystem::CopyFiles(std::vector<FileMove>& copies) {
+  station::CopyFiles(*Volumes(), copies);
+}
+
 void TZRDICOMFileSystem::DeleteFiles(const std::vector<FileInfo>& files) {
   for (const FileInfo& file : files) DeleteFile(file.VolumeID, file.FileName);
 }

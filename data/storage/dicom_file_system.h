@@ -77,6 +77,8 @@ class TZRDICOMFileSystem {
   std::string MoveFile(std::string_view source, std::string_view source_volume_id,
                        std::string_view destination);
   void MoveFiles(const std::vector<FileMove>& moves);
+  // Fills in where each copy lies. When one fails, it throws, and those behind have no volume.
+  void CopyFiles(std::vector<FileMove>& copies);
 
   struct FileInfo {
     std::string FileName, VolumeID;

@@ -39,6 +39,24 @@ bool LinkWithin(const TZRVolume& volume, const TZRDICOMFileSystem::FileMove& fil
   return !path.empty() && LinkFile(path, FileBelow(volume.BasePath(), file.DstFileName));
 }
 
+// Where copies were linked. The links are on the disk only with their folders.
+class LinkedFolders {
+ public:
+  void Add(const TZRFileSystem& volumes, const TZRDICOMFileSystem::FileMove& copy) {
+    if (copy.DstVolumeID != copy.SrcVolumeID) return;
+    const auto volume = volumes.FindVolumeByString(copy.DstVolumeID);
+    folders_.insert(volume->LocalPath(copy.DstFileName).parent_path());
+  }
+  void Sync() const {
+    for (const auto& folder : folders_) {
+      if (!folder.empty()) SyncFolder(folder);
+    }
+  }
+
+ private:
+  std::set<std::filesystem::path> folders_;
+};
+
 }  // namespace
 
 std::string PerformFileOperation(const TZRFileSystem& volumes, TZRFileOperation operation,
@@ -89,20 +107,25 @@ void ProcessDirectory(const TZRFileSystem& volumes, TZRFileOperation operation,
       LogMsgFmt("ProcessDirectory - Volume %s is left out: %s", volume->ID(), e.what());
       continue;
     }
-    std::set<std::filesystem::path> folders;
+    LinkedFolders linked;
     for (const std::string& name : names) {
       TZRDICOMFileSystem::FileMove file{
           name, volume->ID(), std::string(destination) + name.substr(source.size()), {}};
       file.DstVolumeID = PerformFileOperation(volumes, operation, file);
-      if (operation == foCopy && file.DstVolumeID == volume->ID()) {
-        folders.insert(volume->LocalPath(file.DstFileName).parent_path());
-      }
+      if (operation == foCopy) linked.Add(volumes, file);
       done[name] = std::move(file);
     }
-    for (const auto& folder : folders) {
-      if (!folder.empty()) SyncFolder(folder);
-    }
+    linked.Sync();
   }
+}
+
+void CopyFiles(const TZRFileSystem& volumes, std::vector<TZRDICOMFileSystem::FileMove>& copies) {
+  LinkedFolders linked;
+  for (TZRDICOMFileSystem::FileMove& copy : copies) {
+    copy.DstVolumeID = PerformFileOperation(volumes, foCopy, copy);
+    linked.Add(volumes, copy);
+  }
+  linked.Sync();
 }
 
 }  // namespace station

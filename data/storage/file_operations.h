@@ -2,6 +2,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "data/storage/dicom_file_system.h"
 #include "platform/exceptions.h"
@@ -26,5 +27,7 @@ std::string PerformFileOperation(const TZRFileSystem& volumes, TZRFileOperation 
 void ProcessDirectory(const TZRFileSystem& volumes, TZRFileOperation operation,
                       std::string_view source, std::string_view destination,
                       TZRDICOMFileSystem::FileMoves& done);
+
+void CopyFiles(const TZRFileSystem& volumes, std::vector<TZRDICOMFileSystem::FileMove>& copies);
 
 }  // namespace station

@@ -128,12 +128,13 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
       }
       files.emplace(*this, stored->InternalStudyID, stored->InternalPatientID, patient);
     }
-    const int study = ChangeScope([&] {
-      const int key = SaveStudyRecord(*this, AModifiedStudyRecord, stored.IsPresent(),
-                                      Editor(UserName(AUserID)));
+    const StudyEditor editor = Editor(UserName(AUserID));
+    const auto save = [&] {
+      const int key = SaveStudyRecord(*this, AModifiedStudyRecord, stored.IsPresent(), editor);
       if (files) files->RecordFiles(*this);
       return key;
-    });
+    };
+    const int study = Retry(5, [&] { return ChangeScope(save); });  // images may be arriving
     if (files) files->KeepCopies();
     return ReadStudy(*this, study);
   }

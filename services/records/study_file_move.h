@@ -2,9 +2,9 @@
 
 #include <cstdint>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
+#include "data/storage/dicom_file_system.h"
 #include "database/connection/db_statement.h"
 
 namespace station {
@@ -24,39 +24,25 @@ class StudyFileMove {
   ~StudyFileMove();
   StudyFileMove(const StudyFileMove&) = delete;
 
-  // Leads the study's objects to the copies. An object without one, or with a newer file by now,
-  // stays where it is, and so does what lies in the old folder but belongs to another study.
+  // Leads the study's objects to the copies. One whose file is lost, out of reach or newer by now
+  // stays where it is.
   void RecordFiles(DbClient& db);
 
   // Once the change is committed.
-  void KeepCopies() { recorded_.clear(); }
+  void KeepCopies() { are_kept_ = true; }
 
  private:
-  struct File {
-    std::string name;
-    std::string volume_id;
-  };
-  struct Copy {
-    File from;
-    File to;
-  };
-  struct StoredObject {
+  struct Object {
     std::string uid;
-    File file;
-    std::int64_t version;  // of the file
+    std::int64_t version;   // of its file when that was copied
+    bool has_copy = false;  // and is led to it
   };
 
-  std::vector<StoredObject> ReadObjects(DbClient& db) const;
+  void DeleteUnused();
 
-  // With the folders that are empty then.
-  static void Delete(const std::vector<File>& files, const std::string& folder);
-
-  const int study_;
-  std::string old_folder_;
-  std::string new_folder_;
-  std::unordered_map<std::string, std::int64_t> versions_;  // of the files before, by object
-  std::unordered_map<std::string, Copy> copies_;            // by the old name in capitals
-  std::vector<Copy> recorded_;
+  std::vector<Object> objects_;
+  std::vector<TZRDICOMFileSystem::FileMove> copies_;  // of their files, in the same order
+  bool are_kept_ = false;
 };
 
 }  // namespace station

@@ -102,12 +102,17 @@ TEST_F(VolumeMoveTest, ObjectsThatArriveAnewMeanwhileAreNotReplacedByTheirOldCop
   EXPECT_EQ(CountNew(kImages), kImages);
 }
 
-// Its folder goes with it, too.
-TEST_F(VolumeMoveTest, AStudyThatIsGivenToAnotherPatientKeepsWhatArrivesAnewMeanwhile) {
+// Its objects have just been moved, so that the old files are still there, and one comes anew.
+TEST_F(VolumeMoveTest, AStudyThatIsGivenToAnotherPatientTakesItsPresentFilesAlong) {
   Store(1, 2);
   const CTImage other{.PatientID = "P2", .StudyInstanceUID = "1.9", .SeriesInstanceUID = "1.9.1"};
   CoObjectStorageService storage(admin_);
   storage.StoreObject(other.Make()->ToBytes(), "");
+  SetVolumes({{"NEW", 0}, {"OLD", 0}});
+  StartMove("NEW");
+  while (!MoveObjects(ServerConnection())) continue;
+
+  const int version = Number("SELECT MAX(FILEVERSION) FROM SERIESOBJECTS WHERE OBJECTNUMBER = 2");
   const LentConnection connection = BorrowConnection(*GetADODBPool());
   struct : DbClient {
   } client;
@@ -119,10 +124,15 @@ TEST_F(VolumeMoveTest, AStudyThatIsGivenToAnotherPatientKeepsWhatArrivesAnewMean
     files.KeepCopies();
   }
   client.SetConnection(nullptr);
+  // Meanwhile a copy was made of the file that the second one had.
+  CoUpdateInfoService(ServerConnection())
+      .UpdateBackupObject(CTImage{.InstanceNumber = 2}.SOPInstanceUID(), "OLD", version);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE BACKUPVOLUMEID IS NOT NULL"), 0);
   DeleteOldFiles();
   EXPECT_EQ(CountNew(2), 1);
   EXPECT_EQ(CountReadable(2), 2);
-  EXPECT_EQ(CountFiles("OLD"), 3);
+  EXPECT_EQ(CountFiles("OLD"), 0);
+  EXPECT_EQ(CountFiles("NEW"), 3);
 }
 
 TEST_F(VolumeMoveTest, AnObjectIsNeverRecordedWhereItHasNoFile) {
