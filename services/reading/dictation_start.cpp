@@ -6,6 +6,7 @@
 
 #include "data/dicomtypes/person_name.h"
 #include "foundation/log.h"
+#include "services/base/missing_dates.h"
 #include "services/base/rows.h"
 #include "services/base/stored_setting.h"
 #include "services/base/visibility.h"
@@ -115,6 +116,7 @@ void AddStudy(DbClient& db, int study, int user_id, TDictStudyInfo& info) {
                  {"STUDY", study}});
   if (!row.Fetch()) return;
   RowReader(TDictStudyInfo::Type).Read(row, info);
+  ZeroMissingDates(info);
   info.IsReadOnly = row["STATUSORDER"].AsInteger() >=
                     StoredSetting<int>(db, "Prevent Modification Status").value_or(200);
   info.CanAmend = info.IsReadOnly;

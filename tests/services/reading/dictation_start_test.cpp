@@ -75,6 +75,7 @@ TEST_F(DictationStartTest, AGroupIsDescribedByItsPrimaryStudy) {
 TEST_F(DictationStartTest, OnlyAnOpenFindingCanBecomeCritical) {
   const int colleague = AddUser("colleague");
   EXPECT_TRUE(Begin(1).CanMarkCriticalStudy);
+  EXPECT_EQ(Begin(1).DateRead, 0) << "nobody has read it";
   EXPECT_TRUE(Begin(1).CanDictate);
   EXPECT_FALSE(Begin(1).CanPlayVoiceNote);
 
