@@ -141,10 +141,13 @@ void NameMissingValue(const FirebirdError& refusal, const auto& row) {
 template <class Work, class Row>
 auto NamingValue(DbClient& db, SqlName table, Row&& row, Work&& work) {
   constexpr int kValueMissing = 335544347;
+  constexpr int kCharacterCut = 335544849;  // where a text that is too long would have to end
   try {
     return work();
   } catch (const FirebirdError& refusal) {
-    if (refusal.Has(firebird_status::kTextTooLong)) NameLongText(db, table, refusal, row());
+    if (refusal.Has(firebird_status::kTextTooLong) || refusal.Has(kCharacterCut)) {
+      NameLongText(db, table, refusal, row());
+    }
     if (refusal.Has(kValueMissing)) NameMissingValue(refusal, row());
     throw;
   }

@@ -89,8 +89,10 @@ TEST_F(RecordsTest, PatientIsStoredAsFilledIn) {
   form.Address.clear();
   EXPECT_EQ(Save(form).DateOfBirth, kNoDate);
 
-  form.Name->LastName = std::string(65, 'x');
+  std::string umlauts = "x";
+  for (int i = 0; i < 200; ++i) umlauts += "ä";
   for (const int key : {patient, 0}) {
+    form.Name->LastName = key ? umlauts : std::string(65, 'x');
     form.InternalPatientID = key;
     EXPECT_THAT([&] { Save(form); },
                 ThrowsMessage<std::exception>(HasSubstr("Last name is too long")));
