@@ -70,8 +70,22 @@ TEST_F(PasswordsTest, OldCiphersAreReplacedAndThePasswordsStay) {
       " VALUES ('SYSTEM', 'SmtpClient Password', :OLD)",
       {{"OLD", crypt.EncryptUnicodeString("A long one for mail")}});
 
+  AddUser("jones");
+  Execute(
+      "UPDATE USERLIST SET ACCOUNTNOTE = NULL, USERPASSWORD = 'unreadable'"
+      " WHERE USERNAME = 'jones'");
+
   CoUserUpdateService upkeep(LogIn("admin"));
-  EXPECT_EQ(upkeep.FixUserEncryption(100), 1);
+  EXPECT_EQ(upkeep.FixUserEncryption(100), 2);
+  const auto log_in_without_password = [] {
+    bool existing, locked_out, deactivated, expired;
+    return CoLogin(FrontEnd())
+        .Login("jones", "", true, existing, locked_out, "PC", deactivated, expired);
+  };
+  EXPECT_EQ(log_in_without_password(), "");
+  Execute("UPDATE USERLIST SET ACCOUNTNOTE = NULL, USERPASSWORD = '' WHERE USERNAME = 'jones'");
+  EXPECT_EQ(log_in_without_password(), "");
+  Execute("DELETE FROM USERLIST WHERE USERNAME = 'jones'");
   EXPECT_EQ(smith.ChangeUserPassword(smith_id, "Old 1", "New 1").ErrorCode, 0);
   const std::string stored = mail();
   EXPECT_NE(stored, crypt.EncryptUnicodeString("A long one for mail"));
