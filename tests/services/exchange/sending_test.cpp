@@ -195,7 +195,7 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   rule(1, {{"MODALITY", "CT"}, {"STATUSORDER", 120}});
   rule(2, {{"MODALITY", "MR"}});
   rule(3, {{"STATUSORDER", 115}});
-  rule(4, {});
+  rule(4, {{"STATUSORDER", 0}});  // as forms send no choice
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_ROUTES('" + Uid(1) + "')"), 2);
   EXPECT_EQ(Number("SELECT SUM(CAST(RULEID AS INTEGER)) FROM FIND_ROUTES('" + Uid(1) + "')"), 5);
 
