@@ -20,10 +20,12 @@ namespace {
 constexpr std::string_view kCache = " (CACHE)";
 
 // Callers compare when the machine was last heard with the station's clock; sessions know UTC.
+// Some caches are registered without their machines.
 constexpr const char* kMachineSql = R"(
   SELECT L.ALWAYSACTIVE, O.USERNAME, DATEADD(UTC_OFFSET() MINUTE TO O.LASTALIVE) AS LASTALIVE
-    FROM CLIENTMACHINELIST L LEFT JOIN SESSIONS O ON O.CLIENTMACHINENAME = L.CLIENTMACHINENAME
-   WHERE L.CLIENTMACHINENAME = ? ORDER BY O.LASTALIVE DESC ROWS 1)";
+    FROM CLIENTMACHINELIST L LEFT JOIN SESSIONS O ON UPPER(O.CLIENTMACHINENAME) = UPPER(:MACHINE)
+   WHERE UPPER(L.CLIENTMACHINENAME) IN (UPPER(:MACHINE), UPPER(:MACHINE) || ' (CACHE)')
+   ORDER BY L.CLIENTMACHINENAME, O.LASTALIVE DESC ROWS 1)";
 
 constexpr const char* kStudiesSql = R"(
   SELECT Q.STUDYINSTANCEUID, Q.USERNAME, Q.STUDYVERSION, Q.PRIORITY, S.INTERNALSTUDYID,
@@ -51,8 +53,10 @@ constexpr const char* kCompressionSql = R"(
 constexpr const char* kExpiredSql = R"(
   DELETE FROM PUSHQUEUE Q
    WHERE DATEDIFF(MINUTE FROM Q.TIMEADDED TO CAST('NOW' AS TIMESTAMP)) >
-         (SELECT L.PUSHTIMEOUT FROM CLIENTMACHINELIST L
-           WHERE L.CLIENTMACHINENAME = REPLACE(Q.CLIENTMACHINENAME, ' (CACHE)', ''))
+         (SELECT FIRST 1 L.PUSHTIMEOUT FROM CLIENTMACHINELIST L
+           WHERE L.CLIENTMACHINENAME IN (Q.CLIENTMACHINENAME,
+                                         REPLACE(Q.CLIENTMACHINENAME, ' (CACHE)', ''))
+           ORDER BY L.CLIENTMACHINENAME DESC)
    ROWS :COUNT)";
 
 class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToCacheService {
@@ -114,7 +118,8 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
     queue.StudyObjectsInfoList.MakePresent();
     std::string session_user;
     {
-      OpenQuery machine(*this, {kMachineSql, machine_name.substr(0, machine_name.find(kCache))});
+      OpenQuery machine(*this, kMachineSql,
+                        {{"MACHINE", machine_name.substr(0, machine_name.find(kCache))}});
       if (!machine.Fetch()) return queue;
       queue.AlwaysActive = machine["ALWAYSACTIVE"].AsBoolean();
       queue.LastAlive = machine["LASTALIVE"].IsNull() ? kNoDate : machine["LASTALIVE"].AsDateTime();
