@@ -157,8 +157,11 @@ TEST_F(AdministratorDayTest, StationsAreMadeRenamedAndKeptWhileTheyAreNeeded) {
 TEST_F(AdministratorDayTest, AStationThatNobodyCouldReachKeepsNoOtherFromBeingSaved) {
   TStationServiceInfo far_port = Station("Far port");
   far_port.GeneralServicePort = 65536;
-  const std::pair<TStationServiceInfo, const char*> cases[] = {{Station(" "), "needs a name"},
-                                                               {far_port, "no port 65536"}};
+  TStationServiceInfo mistyped = Station("Mistyped");
+  mistyped.ReceiveServiceSupport = true;
+  mistyped.ReceiveServiceFieldMapping.Add().SourceTag = "0008103O";
+  const std::pair<TStationServiceInfo, const char*> cases[] = {
+      {Station(" "), "needs a name"}, {far_port, "no port 65536"}, {mistyped, "is no DICOM tag"}};
   int count = 0;
   for (const auto& [odd, reason] : cases) {
     const auto posted = PostStations({odd, Station("Good " + std::to_string(++count))});
