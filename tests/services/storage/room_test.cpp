@@ -266,11 +266,32 @@ TEST_F(RoomTest, AFileThatJustCameAgainStays) {
 
 TEST_F(RoomTest, AFileThatAnObjectHasByAnotherPathStays) {
   AddStoredStudy(1, 1);
-  Execute("EXECUTE PROCEDURE DELETE_FILE('1.4.1', 'DISK', '\\images\\1.dcm')");
-  SetVolume(folder_.Path().string() + "/");
+  CoVolumeProviderService(FrontEnd()).Add("SAME", folder_.Path().string() + "/", 0, "", "", 0);
+  Execute("EXECUTE PROCEDURE DELETE_FILE('1.4.1', 'SAME', '\\images\\1.dcm')");
   while (!DeleteQueuedFiles(ServerConnection())) continue;
   EXPECT_TRUE(std::filesystem::exists(File(1)));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 0);
+}
+
+TEST_F(RoomTest, AFileIsDeletedWhereItsVolumeIsByNow) {
+  VolumeArray volumes;
+  for (const char* id : {"A", "B"}) {
+    TVolumeInfo& volume = volumes.Add();
+    volume.ID = id;
+    volume.BasePath = folder_ / id;
+    WriteWholeFile(folder_ / id / "image.dcm", id);
+  }
+  CoVolumeProviderService service(FrontEnd());
+  service.Update(volumes);
+  Execute("EXECUTE PROCEDURE DELETE_FILE('1.4.1', 'A', '\\image.dcm')");
+  std::filesystem::rename(folder_ / "A", folder_ / "C");
+  std::filesystem::rename(folder_ / "B", folder_ / "A");
+  std::filesystem::rename(folder_ / "C", folder_ / "B");
+  std::swap(volumes[0].BasePath, volumes[1].BasePath);
+  service.Update(volumes);
+  while (!DeleteQueuedFiles(ServerConnection())) continue;
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "B" / "image.dcm"));
+  EXPECT_EQ(ReadWholeFile(folder_ / "A" / "image.dcm"), "B");
 }
 
 TEST_F(RoomTest, APurgeLeavesTheNewestStudiesAndThoseThatAreNeeded) {
