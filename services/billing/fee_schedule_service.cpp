@@ -13,8 +13,14 @@ namespace {
 using Schedules = TRISFeeScheduleInfoList;
 using Details = TRISFeeScheduleDetailInfoList;
 
-const Table<TRISFeeScheduleInfo> kSchedules{
-    {.name = "FEESCHEDULES", .key = "FeeScheduleID", .exchangeable = "FeeScheduleName"}};
+constexpr Use kUses[] = {{1, "FACILITIES", "FEESCHEDULEID"},
+                         {1, "FACILITIES", "SELFPAYFEESCHEDULEID"},
+                         {2, "INSURANCECOMPANY", "FEESCHEDULEID"}};
+
+const Table<TRISFeeScheduleInfo> kSchedules{{.name = "FEESCHEDULES",
+                                             .key = "FeeScheduleID",
+                                             .exchangeable = "FeeScheduleName",
+                                             .uses = AsReferences(kUses)}};
 
 const Table<TRISFeeScheduleDetailInfo> kDetails{
     {.name = "FEESCHEDULEDETAILS",
@@ -32,10 +38,6 @@ const Table<TRISFeeScheduleDetailInfo> kDetails{
                  " '')"}},
      .joins = "LEFT JOIN MODALITIES M ON M.MODALITYID = T.MODALITYID"
               " LEFT JOIN PROCCODES P ON P.PROCCODEID = T.PROCCODEID"}};
-
-constexpr Use kUses[] = {{1, "FACILITIES", "FEESCHEDULEID"},
-                         {1, "FACILITIES", "SELFPAYFEESCHEDULEID"},
-                         {2, "INSURANCECOMPANY", "FEESCHEDULEID"}};
 
 class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISFeeScheduleService {
  public:

@@ -314,6 +314,9 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
       Call(*this, "INSERT_STUDYGROUP",
            {{"STUDYINSTANCEUID", record.StudyInstanceUID}, {"PRIMARYSTUDYINSTANCEUID", uid}});
     }
+    // Images that come late change nothing any more in what somebody has looked at together.
+    Execute(*this, {"UPDATE PATIENTSTUDY SET HL7UPDATED = 'Y' WHERE INTERNALSTUDYID IN %s",
+                    InList(studies)});
     const StudyEditor editor = Editor("");
     const auto shared = [&](SqlName function, SqlName column) {
       return Value<int>(*this, {"SELECT %s(%s) FROM PATIENTSTUDY WHERE INTERNALSTUDYID IN %s",

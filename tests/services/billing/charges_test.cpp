@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "contract/insurance_company_service.h"
 #include "contract/insured_coverage_info_service.h"
 #include "contract/patient_merge_service.h"
 #include "contract/patient_registration_info_service.h"
@@ -208,6 +209,18 @@ TEST_F(ChargesTest, FeeSchedulesAreSavedWithTheirCharges) {
   int kind = -1;
   EXPECT_EQ(service.DependantsExistByFeeSchedule({904, 903}, kind), 1);
   EXPECT_EQ(kind, 2);
+
+  // What somebody relies on doesn't go, and nothing with it.
+  saved = {}, refused = {};
+  EXPECT_EQ(service
+                .PostFeeSchedulesAndDetails({}, {904, 903}, {}, {}, saved, refused, keys,
+                                            saved_details, refused_details, detail_keys)
+                .ErrorCode,
+            4);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FEESCHEDULES"), 5);
+  ASSERT_EQ(Insure(admin_, 7), "");
+  EXPECT_EQ(CoInsuranceCompanyService(admin_).DeleteInsuranceCompanies({9}).ErrorCode, 4);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM INSURANCECOMPANY"), 1);
 }
 
 }  // namespace

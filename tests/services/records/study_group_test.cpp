@@ -58,6 +58,7 @@ TEST_F(StudyGroupTest, HasOneStatusPriorityAndReader) {
     EXPECT_EQ(study.ReadingPhysician, "HOUSE");
     EXPECT_EQ(study.PrimaryStudy, study.StudyInstanceUID == "1.1");
   }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE HL7UPDATED = 'Y'"), 2);
   EXPECT_THAT(groups_.GetPatientStudyGroupCandidateRecords(7), IsEmpty());
   EXPECT_THAT(groups_.SetStudyPlayerAndGetList({"1.1", "1.2", "1.4"}, {}, {}, "", ""), SizeIs(2))
       << "also when all members are named";

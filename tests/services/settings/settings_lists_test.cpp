@@ -6,6 +6,8 @@
 #include "contract/hp_prior_selection_service.h"
 #include "contract/ris_financial_types_service.h"
 #include "contract/service_settings_service.h"
+#include "foundation/config/system_settings.h"
+#include "host/config_viewer.h"
 #include "tests/services/service_test.h"
 
 namespace station {
@@ -31,10 +33,14 @@ TEST_F(SettingsListsTest, FinancialTypesTellWhyTheyAreRefused) {
     IntArray sent_keys;
     return service.PostFinancialTypes(list, deletions, saved, refused, sent_keys).ErrorCode;
   };
+  const int pays_himself = ViewerConfiguration().System().SelfPayFinancialTypeID.GetValue();
+  for (const TRISFinancialTypeInfo& type : service.GetFinancialTypes()) {
+    EXPECT_EQ(type.FinancialTypeID == pays_himself, type.FinancialTypeName == "SELF-PAY");
+  }
   TRISFinancialTypeInfoList saved;
   EXPECT_EQ(post({{"Private", "P"}, {"Old", "O"}}, {}, saved), 0);
-  EXPECT_EQ(service.GetFinancialTypes().size(), 2u);
-  EXPECT_EQ(service.GetActiveFinancialTypes().size(), 1u);
+  EXPECT_EQ(service.GetFinancialTypes().size(), 4u);
+  EXPECT_EQ(service.GetActiveFinancialTypes().size(), 3u);
 
   TRISFinancialTypeInfoList none;
   EXPECT_EQ(post({{"Private", "Q"}}, {}, none), 15);
@@ -42,7 +48,7 @@ TEST_F(SettingsListsTest, FinancialTypesTellWhyTheyAreRefused) {
   Execute("INSERT INTO INSURANCECOMPANY (FINANCIALTYPEID) VALUES (:ID)",
           {{"ID", saved[1].FinancialTypeID}});
   EXPECT_EQ(post({}, {saved[0].FinancialTypeID, saved[1].FinancialTypeID}, none), 17);
-  EXPECT_EQ(service.GetFinancialTypes().size(), 2u);
+  EXPECT_EQ(service.GetFinancialTypes().size(), 4u);
 }
 
 TEST_F(SettingsListsTest, FilmSizesOfPrintersComeBeforeThoseOfHangingProtocols) {
