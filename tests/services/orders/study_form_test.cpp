@@ -189,6 +189,23 @@ TEST_F(StudyFormTest, OfEightWhoEditAStudyAtOnceSevenLearnIt) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 0);
 }
 
+TEST_F(StudyFormTest, ExamsOfOneDayAreOneVisitWhoeverSavesThem) {
+  const double today = std::floor(Now());
+  EXPECT_THAT(AtOnce(8,
+                     [&](int i) {
+                       CoRISStudyInfoService own(admin_);
+                       Study study;
+                       study.InternalStudyID = -1;
+                       study.InternalPatientID = 7;
+                       study.StatusOrder = 80;
+                       study.StudyDateTime = today + 0.1 * i;
+                       EXPECT_EQ(Post(own, study).ErrorMessage, "");
+                     }),
+              IsEmpty());
+  EXPECT_EQ(forms_.GetPatientVisitList(7).size(), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INTERNALVISITID > 0"), 8);
+}
+
 TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients) {
   AddPatient("P2", {{"INTERNALPATIENTID", 8}});
   AddStudy(1, "P1", {{"STATUSORDER", 120}});
