@@ -18,6 +18,7 @@
 #include "host/config_viewer.h"
 #include "tests/services/service_test.h"
 #include "tests/support/each.h"
+#include "tests/support/time_zone.h"
 
 namespace station {
 namespace {
@@ -35,9 +36,10 @@ struct Posted {
   TDBPostResultInfo result;
 };
 
-class AdministratorDayTest : public ServiceTest {
+// Far from Greenwich, so that it shows when one time is taken for another.
+class AdministratorDayTest : TimeZone, public ServiceTest {
  protected:
-  AdministratorDayTest() : admin(LogIn("admin")) {}
+  AdministratorDayTest() : TimeZone("America/Los_Angeles"), admin(LogIn("admin")) {}
 
   Posted<TStationServiceInfo> PostStations(const std::vector<TStationServiceInfo>& stations,
                                            const IntArray& deleted = {}) {
