@@ -132,10 +132,13 @@ bool IsBilledElsewhere() {
   return !Configuration().System().CompleteChargePostingWithoutHL7.GetValue();
 }
 
+// Once, as long as it hasn't taken that in: it reads what to bill only then.
 void TellBilling(DbClient& db, const std::string& event, const DbValue& patient,
                  const DbValue& study_uid) {
-  Execute(db, {"INSERT INTO MIRTH_HL7_QUEUE (EVENT, INTERNALPATIENTID, STUDYINSTANCEUID, QUEUETIME)"
-               " VALUES (?, ?, ?, CAST('NOW' AS TIMESTAMP))",
+  Execute(db, {"UPDATE OR INSERT INTO MIRTH_HL7_QUEUE"
+               " (EVENT, INTERNALPATIENTID, STUDYINSTANCEUID, QUEUETIME)"
+               " VALUES (?, ?, ?, CAST('NOW' AS TIMESTAMP))"
+               " MATCHING (EVENT, INTERNALPATIENTID, STUDYINSTANCEUID)",
                event, patient, study_uid});
 }
 

@@ -89,10 +89,10 @@ TEST_F(ChargesTest, TheFacilityThenTheInsurerThenTheStationSetThePrice) {
 
   // Another system writes the invoice, and is told once.
   ViewerConfiguration().System().CompleteChargePostingWithoutHL7.SetValue(false);
-  EXPECT_EQ(Charge(false).ErrorCode, 0);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Charge(false).ErrorCode, 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MIRTH_HL7_QUEUE WHERE STUDYINSTANCEUID = '1.2.1'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE POSTED'"), 1);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE RE-POSTED'"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE RE-POSTED'"), 2);
 }
 
 TEST_F(ChargesTest, WhoeverGetsAStudyHasNotBeenChargedForIt) {
