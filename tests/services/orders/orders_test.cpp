@@ -195,7 +195,9 @@ TEST_F(OrdersTest, TheFormOffersARoomWhereTheExamCanBeMade) {
   TRISPatientOrderInfo another = ordered, out;
   const auto refusal = orders_.PostOrders(another, out, 1, "", noon_, -1, 12, true);
   EXPECT_EQ(refusal.ErrorCode, 14);
-  EXPECT_THAT(refusal.StringReturnArray, SizeIs(3));
+  ASSERT_THAT(refusal.StringReturnArray, SizeIs(3));
+  EXPECT_THAT(refusal.StringReturnArray[2],
+              testing::ContainsRegex("T12:00:00.000[+-][0-9]+:[0-9]+"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INTERNALPATIENTID = 7"), 1);
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 70 WHERE INTERNALPATIENTID = 7");
   EXPECT_EQ(check(21, noon_ + kHour / 2, 1, false).first, aeValid) << "cancelled";
