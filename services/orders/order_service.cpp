@@ -222,7 +222,11 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
                              bool AutoMatchingOtherFacility, std::string& ErrorMessage,
                              TZRSchedulerResource& BestMatchingResourceInfo) override {
     try {
-      const RoomChoice choice = ChooseRoom(*this, OrderInfo,
+      Order order = OrderInfo;
+      if (!FindsPatient(*this, SessionUserID(), order.InternalPatientID)) {
+        order.InternalPatientID = -1;  // where he is, is nobody else's business
+      }
+      const RoomChoice choice = ChooseRoom(*this, order,
                                            {.start = RequestedStartTime,
                                             .end = RequestedEndTime,
                                             .counts = CheckAppointmentConflict,
