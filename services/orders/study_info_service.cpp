@@ -8,6 +8,7 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
+#include "foundation/text.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -151,7 +152,8 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
     const StudyEditor editor = Editor(UserName);
     Execute(*this, {"UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = ?, LASTUPDATEUSER = ?,"
                     " LASTUPDATEUSERSESSIONGUID = ? WHERE STUDYINSTANCEUID = ?",
-                    AScheduledModality, editor.user_name, editor.session_guid, AStudyInstanceUID});
+                    TrimAndTruncate(AScheduledModality, 16), editor.user_name, editor.session_guid,
+                    AStudyInstanceUID});
   }
 
   void SetStatusPreviousToSigned(int, const std::string& AStudyInstanceUID) override {

@@ -219,8 +219,13 @@ TEST_F(ChargesTest, FeeSchedulesAreSavedWithTheirCharges) {
             4);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FEESCHEDULES"), 5);
   ASSERT_EQ(Insure(admin_, 7), "");
-  EXPECT_EQ(CoInsuranceCompanyService(admin_).DeleteInsuranceCompanies({9}).ErrorCode, 4);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM INSURANCECOMPANY"), 1);
+  CoInsuranceCompanyService companies(admin_);
+  EXPECT_EQ(companies.DeleteInsuranceCompanies({9}).ErrorCode, 4);
+  TInsuranceCompanyInfo company = companies.GetInsuranceCompany(9);
+  EXPECT_EQ(company.CompanyName, "Rock");
+  Execute("DELETE FROM INSURANCECOVERAGE");
+  EXPECT_EQ(companies.DeleteInsuranceCompanies({9}).ErrorMessage, "");
+  EXPECT_THAT(companies.UpdateInsuranceCompany(company).ErrorMessage, HasSubstr("deleted"));
 }
 
 }  // namespace
