@@ -10,6 +10,8 @@
 #include "host/config_viewer.h"
 #include "services/base/rows.h"
 #include "tests/services/service_test.h"
+#include "tests/support/at_once.h"
+#include "tests/support/rows.h"
 #include "tests/support/temp_folder.h"
 
 namespace station {
@@ -228,6 +230,47 @@ TEST_F(FacilityTest, CodesInUseKeepTheirNamesAndAliasesJoin) {
                    " ON B.BODYPARTID = A.BODYPARTID WHERE BODYPARTNAME IN"
                    " ('FOOT X', 'PES X', 'HEAD')"),
             1);
+}
+
+TEST_F(FacilityTest, EachModalityHasItsRooms) {
+  std::vector<TModalityInfo> added(8);
+  const auto post = [&](const TModalityList& changes, const IntArray& deletions) {
+    TModalityList saved, refused, in_use;
+    IntArray keys;
+    EXPECT_EQ(CoExaminationSettingsInfoService(admin_)
+                  .PostModalities(changes, deletions, saved, refused, in_use, keys)
+                  .ErrorMessage,
+              "");
+    return saved;
+  };
+  EXPECT_THAT(AtOnce(8,
+                     [&](int i) {
+                       TModalityList one;
+                       one.Add().InternalModalityID = -1;
+                       one[0].ModalityName = "X" + std::to_string(i);
+                       added[i] = post(one, {})[0];
+                     }),
+              IsEmpty());
+  Execute(
+      "INSERT INTO RESOURCES (RESOURCENAME, INTERNALTYPEMAPID) SELECT C.CLASSNAME,"
+      " M.INTERNALTYPEMAPID FROM RESOURCECLASS C JOIN RESOURCETYPEMAP M"
+      " ON M.INTERNALCLASSID = C.INTERNALCLASSID WHERE C.CLASSNAME IN ('X0', 'X1')");
+
+  // Rooms follow when names are exchanged, and keep their class when its modality goes.
+  TModalityList exchanged;
+  for (const int i : {0, 1}) {
+    exchanged.Add(added[i]);
+    exchanged[i].ModalityName = added[1 - i].ModalityName;
+  }
+  post(exchanged, {});
+  post({}, {added[0].InternalModalityID, added[2].InternalModalityID});
+  const LentConnection connection(GetADODBPool()->GetConnection(), {GetADODBPool().get()});
+  EXPECT_EQ(ReadRows(*connection,
+                     "SELECT C.CLASSNAME, R.RESOURCENAME FROM RESOURCECLASS C"
+                     " JOIN RESOURCETYPEMAP M ON M.INTERNALCLASSID = C.INTERNALCLASSID"
+                     " LEFT JOIN RESOURCES R ON R.INTERNALTYPEMAPID = M.INTERNALTYPEMAPID"
+                     " WHERE C.CLASSNAME STARTING WITH 'X' AND C.CLASSNAME < 'X4' ORDER BY 1"),
+            "X0 X1; X1 X0; X3 -");
 }
 
 TEST_F(FacilityTest, InsuranceCompaniesAreFoundAndKeptWhileTheyPay) {
