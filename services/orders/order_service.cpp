@@ -11,6 +11,7 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
+#include "foundation/text.h"
 #include "foundation/utc_offset.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
@@ -65,6 +66,7 @@ constexpr const char* kPlacedSql = R"(
       FROM PATIENTSTUDY S
       LEFT JOIN STUDYTYPES T ON T.INTERNALSTUDYTYPEID = S.INTERNALSTUDYTYPEID
      WHERE S.INTERNALPATIENTID = ? AND S.ORDERDATETIME = ?
+       AND COALESCE(S.COMMENTS, '') = ? AND COALESCE(S.SYMPTOM, '') = ?
      ORDER BY S.INTERNALSTUDYID)";
 
 // "2026-12-27T09:00:00.000+01:00": whoever reads it may be elsewhere.
@@ -294,14 +296,16 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
   }
 
   // A front end that got no answer sends its order again. It is known by the moment at which it was
-  // made out; a date alone says nothing.
+  // made out; a date alone says nothing. One letter may order the same exam twice, of either knee.
   TRISStudySummaryInfoList PlacedBefore(const Order& order) {
     TRISStudySummaryInfoList placed;
     if (GetTimeOfDay(order.OrderDateTime) == 0) return placed;
     IntArray types;
+    const BoundSql same{
+        kPlacedSql,
+        {order.InternalPatientID, order.OrderDateTime, Trim(order.Comments), Trim(order.Symptoms)}};
     placed = Rows<TRISStudySummaryInfoList>(
-        *this, BoundSql{kPlacedSql, {order.InternalPatientID, order.OrderDateTime}},
-        [&](const DbStatement& row, const TRISStudySummaryInfo&) {
+        *this, same, [&](const DbStatement& row, const TRISStudySummaryInfo&) {
           types.push_back(row["INTERNALSTUDYTYPEID"].AsInteger());
         });
     if (types != order.StudyTypeIDs) placed.clear();

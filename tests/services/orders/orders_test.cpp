@@ -257,9 +257,12 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
   ASSERT_EQ(post(), "");
   ASSERT_THAT(ordered.StudySummaryInfoList, SizeIs(2));
   EXPECT_EQ(ordered.StudySummaryInfoList[0].StudyInstanceUID, uid);
+  order.Comments = " the other side" + std::string(40000, '!');
+  for (int i = 0; i < 2; ++i) ASSERT_EQ(post(), "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 4);
   order.OrderDateTime += kHour;
   ASSERT_EQ(post(), "");
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 4);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 6);
 
   // Whatever isn't there leaves nothing behind.
   const TRISPatientOrderInfo good = order;
@@ -276,7 +279,7 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
     spoil();
     EXPECT_NE(post(), "") << what;
     EXPECT_TRUE(ordered.StudySummaryInfoList.empty()) << what;
-    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 4) << what;
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 6) << what;
   }
   const TRISStudySummaryInfo study = Order(7, {11}).StudySummaryInfoList[0];
   const auto book = [&](const std::string& exam, int room, double start) {
