@@ -121,7 +121,8 @@ BEGIN
 END^
 
 -- A study is to go from one status to another within so many minutes. The alert starts when they are
--- over, and is there before, as long as the study is on its way.
+-- over, and is there before, as long as the study is on its way. One that has passed over the first
+-- status is on its way since then.
 CREATE OR ALTER PROCEDURE ADD_ALERTED_STUDY (ALERTID INTEGER, INTERNALSTUDYID INTEGER)
 AS
 BEGIN
@@ -132,6 +133,9 @@ BEGIN
                  COALESCE((SELECT MAX(T.GMTTIMESTAMP) FROM STUDYSTATUSTRANSITIONS T
                             WHERE T.INTERNALSTUDYID = S.INTERNALSTUDYID
                               AND T.STATUSORDER = COALESCE(A.FROMSTATUSORDER, S.STATUSORDER)),
+                          (SELECT MIN(T.GMTTIMESTAMP) FROM STUDYSTATUSTRANSITIONS T
+                            WHERE T.INTERNALSTUDYID = S.INTERNALSTUDYID
+                              AND T.STATUSORDER > A.FROMSTATUSORDER),
                           DATEADD(-UTC_OFFSET() MINUTE TO S.STUDYTIMESTAMP)))
     FROM ALERTS A
     JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = :INTERNALSTUDYID

@@ -402,14 +402,18 @@ TEST_F(AdministratorDayTest, StudiesAreAlertedWhileTheyWaitForTooLong) {
     station.SetAlertedStudies(task);
   }
   EXPECT_THAT(station.GetAlertSettingTasks(), IsEmpty());
-  const auto alerted = [] {
+  const auto alerted = [](int minutes = 60) {
     return Number(
-        "SELECT COUNT(*) FROM ALERTEDSTUDIES WHERE ALERTSTARTTIME"
-        " BETWEEN DATEADD(59 MINUTE TO UTC_NOW()) AND DATEADD(61 MINUTE TO UTC_NOW())");
+        "SELECT COUNT(*) FROM ALERTEDSTUDIES WHERE DATEDIFF(SECOND, UTC_NOW(),"
+        " ALERTSTARTTIME) / 60.0 BETWEEN " +
+        std::to_string(minutes - 1) + " AND " + std::to_string(minutes + 1));
   };
   EXPECT_EQ(alerted(), 1);
   add_study("1.3", 130);  // beyond the first status, and not read yet
   EXPECT_EQ(alerted(), 2);
+  Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-20 MINUTE TO GMTTIMESTAMP)");
+  Execute("UPDATE PATIENTSTUDY SET PRIORITY = 5");
+  EXPECT_EQ(alerted(40), 2) << "who edits a study doesn't gain time";
 
   // Silenced for a while.
   const int user = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
@@ -420,7 +424,7 @@ TEST_F(AdministratorDayTest, StudiesAreAlertedWhileTheyWaitForTooLong) {
     EXPECT_EQ(Number("SELECT COUNT(*) FROM ALERTSNOOZED"), silenced);
   }
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180");
-  EXPECT_EQ(alerted(), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ALERTEDSTUDIES"), 0);
 }
 
 TEST_F(AdministratorDayTest, ScriptsRunWholeOrNotAtAll) {
