@@ -17,6 +17,7 @@
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
 #include "tests/services/service_test.h"
+#include "tests/support/at_once.h"
 #include "tests/support/each.h"
 #include "tests/support/time_zone.h"
 
@@ -230,7 +231,12 @@ TEST_F(AdministratorDayTest, WhatAUserPreferredGoesWithHim) {
   TUserMousePresetInfo preferred;
   preferred.UserID = smith;
   preferred.PresetID = wheel;
-  CoMousePresetService(physician).PostUserMousePreset(preferred);
+  for (int round = 0; round < 4; ++round) {
+    Execute("DELETE FROM MOUSEPRESETUSERPREFERENCE");
+    ASSERT_THAT(
+        AtOnce(8, [&](int) { CoMousePresetService(physician).PostUserMousePreset(preferred); }),
+        IsEmpty());
+  }
   PostPresets(physician, {Preset("Bone", smith)});
 
   CoMousePresetService mouse(admin);
@@ -346,6 +352,17 @@ TEST_F(AdministratorDayTest, ChangedSettingsHoldAtOnceAndWithinTheirBounds) {
   settings.PostList("SYSTEM", changes, saved, refused, result);
   EXPECT_THAT(saved, IsEmpty()) << "one that can't be stored undoes the others";
   EXPECT_NE(result.Status, TDBResultStatus::dbrsSuccess);
+}
+
+TEST_F(AdministratorDayTest, OfTwoUsersWhoAreMergedBothWaysOneStays) {
+  const int users[] = {AddUser("smyth"), AddUser("smith")};
+  for (int round = 0; round < 20; ++round) {
+    AtOnce(8, [&](int i) {
+      CoUserUpdateService(admin).ScheduleMergeOperation(users[i % 2], users[1 - i % 2]);
+    });
+    ASSERT_EQ(Number("SELECT COUNT(*) FROM USERUPDATEQUEUE"), 1);
+    Execute("DELETE FROM USERUPDATEQUEUE");
+  }
 }
 
 // Others store values without saying of which kind they are.
