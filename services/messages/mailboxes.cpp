@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "database/connection/post_result.h"
 #include "foundation/text.h"
 #include "services/base/batch_save.h"
 #include "services/base/details.h"
@@ -105,8 +106,17 @@ TDBPostResultInfo SaveMailboxes(DbClient& db, const TMailboxInfoList& mailboxes,
       others.Add(mailbox);
       continue;
     }
-    kMailboxes.Update(db, mailbox);
-    SaveDetails(db, mailbox);
+    try {
+      DbTransaction whole(*db.Connection());
+      kMailboxes.Update(db, mailbox);
+      SaveDetails(db, mailbox);
+      whole.Commit();
+    } catch (const FirebirdError& failure) {
+      TDBPostResultInfo result;
+      SetDBPostResultInfo(failure, result);
+      refused.Add(mailbox);
+      return result;
+    }
     saved.Add(mailbox);
     sent_keys.push_back(mailbox.MailboxID);
   }

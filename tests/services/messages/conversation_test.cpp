@@ -447,6 +447,15 @@ TEST_F(ConversationTest, AnAddressBelongsToOneMailbox) {
       "A@Direct is already in mailbox: A");
   EXPECT_EQ(messages.PostMailbox(mailbox(-2, "B", "a@direct"), {a}, none, refused, keys).Status,
             TDBResultStatus::dbrsSuccess);
+
+  constexpr int kReferrals = -100;
+  for (const auto& [address, saved_whole] :
+       {std::pair<std::string, bool>("r@direct", true), {std::string(300, 'x'), false}}) {
+    const TDBPostResultInfo result =
+        messages.PostMailbox(mailbox(kReferrals, "REFERRALS", address), {}, none, refused, keys);
+    EXPECT_EQ(result.Status == TDBResultStatus::dbrsSuccess, saved_whole);
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MAILBOXADDRESS WHERE MESSAGINGADDRESS = 'r@direct'"), 1);
 }
 
 }  // namespace
