@@ -305,7 +305,9 @@ class BulkImport::Pipeline {
   void WriteBatch(Items& record, Items& enter) {
     LentConnection connection;
     try {
-      connection = BorrowConnection(*GetADODBPool());
+      // It doesn't wait for rows that others change, since these may wait for it: such objects are
+      // stored alone.
+      connection = BorrowConnection(*GetDBPool());
     } catch (const std::exception& e) {
       for (Items* items : {&record, &enter}) {
         for (auto& item : *items) {

@@ -1,5 +1,7 @@
 #include "services/records/record_access.h"
 
+#include <algorithm>
+
 #include "data/access/long_list.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
@@ -19,10 +21,21 @@ void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uid
   for (const int patient : patients) CheckSeesPatient(db, user_id, patient);
 }
 
-void KeepPatient(DbClient& db, int internal_patient_id) {
+IntArray LockPatients(DbClient& db, IntArray internal_patient_ids) {
   RequireChangeScope(db);
-  if (!Value<int>(db, {"SELECT 1 FROM PATIENTMODULE WHERE INTERNALPATIENTID = ? WITH LOCK",
-                       internal_patient_id})) {
+  std::ranges::sort(internal_patient_ids);
+  IntArray found;
+  for (const int patient : internal_patient_ids) {
+    if (Value<int>(
+            db, {"SELECT 1 FROM PATIENTMODULE WHERE INTERNALPATIENTID = ? WITH LOCK", patient})) {
+      found.push_back(patient);
+    }
+  }
+  return found;
+}
+
+void KeepPatient(DbClient& db, int internal_patient_id) {
+  if (LockPatients(db, {internal_patient_id}).empty()) {
     throw EExceptionMsg("The patient has been deleted or merged.");
   }
 }

@@ -10,6 +10,7 @@
 #include "services/base/rows.h"
 #include "services/reading/study_players.h"
 #include "services/records/patient_documents.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -129,6 +130,7 @@ TValidationResult CanDeletePatient(DbClient& db, int internal_patient_id) {
 
 void DeletePatient(DbClient& db, int internal_patient_id, const std::string& user_name) {
   Change(db, [&] {
+    if (LockPatients(db, {internal_patient_id}).empty()) return;  // somebody else was faster
     CheckAllowed(CanDeletePatient(db, internal_patient_id));
     Call(db, "DELETEPATIENT_INTPATID",
          {{"INTERNALPATIENTID", internal_patient_id}, {"USERNAME", user_name}});

@@ -10,6 +10,8 @@
 #include "host/exceptions.h"
 #include "services/base/rows.h"
 #include "services/billing/charges.h"
+#include "services/reading/study_players.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -54,10 +56,11 @@ void MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
       merge.OldIssuerOfPatientID == merge.NewIssuerOfPatientID) {
     return;
   }
-  Retry(5, [&] {
+  const auto merge_all = [&] {
     DbTransaction transaction(*db.Connection());
     const int old_patient = FindPatient(db, merge.OldPatientID, merge.OldIssuerOfPatientID);
     const int new_patient = FindPatient(db, merge.NewPatientID, merge.NewIssuerOfPatientID);
+    LockPatients(db, {old_patient, new_patient});
     for (const auto& [old_uid, new_uid] : CommonStudies(db, merge)) {
       MergeStudies(db, old_uid, new_uid, merge.UserName);
     }
@@ -66,12 +69,16 @@ void MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
           {"MERGETOINTERNALPATIENTID", new_patient},
           {"USERNAME", merge.UserName}});
     transaction.Commit();
-  });
+  };
+  // Others may go on adding to the patient who goes.
+  Retry(5, merge_all, {firebird_status::kForeignKey});
 }
 
 void MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge) {
   Retry(6, [&] {
     DbTransaction transaction(*db.Connection());
+    LockStudies(db, {GetInternalStudyIDForStudyUID(db, merge.OldStudyInstanceUID),
+                     GetInternalStudyIDForStudyUID(db, merge.NewStudyInstanceUID)});
     // What was read together with the study stays with its patient when the study goes to another.
     const auto given_away =
         Value<int>(db, {"SELECT O.INTERNALSTUDYID FROM PATIENTSTUDY O JOIN PATIENTSTUDY N"

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <chrono>
 
 #include "contract/patient_merge_service.h"
 #include "contract/patient_study_series_record_service.h"
@@ -77,6 +78,36 @@ TEST_F(PatientMergeTest, OfThoseWhoMergeIntoOneVersionAtOnceOneGetsThrough) {
                      }),
               testing::IsEmpty());
   EXPECT_EQ(merged, 1);
+}
+
+// Two who wait for each other do so for ten seconds.
+TEST_F(PatientMergeTest, NobodyWaitsForWhoWaitsForHim) {
+  constexpr int kPatients = 20;
+  for (int i = 0; i < kPatients; ++i) {
+    AddPatient("P" + std::to_string(i), {{"INTERNALPATIENTID", 700 + i}, {"FAMILYNAME", "Doe"}});
+  }
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_THAT(AtOnce(5,
+                     [&](int task) {
+                       CoPatientStudySeriesRecordService records(admin_);
+                       for (int i = 1; i < kPatients; ++i) {
+                         if (task == 0) {
+                           records.MergePatientRecords("", 700 + i, 700);
+                         } else if (task < 3) {
+                           for (int next = i; next < kPatients; ++next)
+                             records.LinkPatients({700 + next, 700});
+                         } else {
+                           CTImage image;
+                           image.PatientID = "P" + std::to_string(i);
+                           image.StudyInstanceUID =
+                               "1.2." + std::to_string(task) + "." + std::to_string(i);
+                           image.SeriesInstanceUID = image.StudyInstanceUID + ".1";
+                           Import(image, "");
+                         }
+                       }
+                     }),
+              testing::IsEmpty());
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
 }
 
 TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
