@@ -115,6 +115,16 @@ TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
   EXPECT_EQ(service.SetMPPS(Step("3.9", 0, "COMPLETED")).ErrorCode, 6);
 }
 
+TEST_F(SendingTest, AnExamGoesOnInTheStudyThatItsOwnIsMergedInto) {
+  CoMPPSService service(admin_);
+  service.CreateMPPS(Step("3.1", 45000, "IN PROGRESS"));
+  AddStudy(2, "P1", {});
+  Execute("EXECUTE PROCEDURE MERGESTUDIES('" + Uid(1) + "', '" + Uid(2) + "', 'admin')");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 100");
+  service.SetMPPS(Step("3.1", 0, "COMPLETED"));
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 105);
+}
+
 // Some devices send the images first, and tell of the exam when somebody has read them already.
 TEST_F(SendingTest, ImagesOfAnExamThatIsToldOfLateAreStillRead) {
   CoMPPSService service(admin_);
