@@ -4,7 +4,7 @@
 #include <atomic>
 #include <fstream>
 #include <iostream>
-#include <iterator>
+#include <mutex>
 #include <string_view>
 #include <thread>
 #include <vector>
@@ -19,12 +19,12 @@ namespace {
 namespace fs = std::filesystem;
 
 Binary ReadBytes(const fs::path& path) {
-  std::ifstream file(path, std::ios::binary);
-  const std::string text(std::istreambuf_iterator<char>(file), {});
-  if (!file) throw std::runtime_error("The file can't be read");
   Binary bytes;
-  const auto* const begin = reinterpret_cast<const std::byte*>(text.data());
-  bytes.assign(begin, begin + text.size());
+  bytes.resize(fs::file_size(path));
+  if (!std::ifstream(path, std::ios::binary)
+           .read(reinterpret_cast<char*>(bytes.data()), std::ssize(bytes))) {
+    throw std::runtime_error("The file can't be read");
+  }
   return bytes;
 }
 
@@ -59,10 +59,15 @@ void ReceiveFolder(const Station& station, const Guid& session, const fs::path& 
   }
   std::vector<std::string> refusals(files.size());
   std::atomic<std::size_t> next = 0;
+  // The station needs some times their size for each.
+  constexpr std::uintmax_t kLarge = 50'000'000;
+  std::mutex one_large;
   const auto hand_over = [&] {
     CoObjectStorageService storage(station.Connect(session));
     for (std::size_t i; (i = next++) < files.size();) {
       try {
+        std::unique_lock turn(one_large, std::defer_lock);
+        if (fs::file_size(files[i]) > kLarge) turn.lock();
         const Binary object = ReadBytes(files[i]);
         const TStoreResult stored = storage.StoreObjectWithOption(
             object, /*UserName=*/"", /*NeedToUpdateHeader=*/true, /*BlockDBUpdate=*/false,
