@@ -218,6 +218,11 @@ TEST_F(ConfigTableTest, InstallationStandsInForMissingRows) {
   EXPECT_EQ(password.GetValue(), "from the installation");
   password.SetValue("own");
   EXPECT_EQ(password.GetValue(), "own");
+
+  key.Write("Server URL", std::string("https://practice"));
+  TableSettings open(table, ConfigUser::System, ConfigText::Short, key);
+  IZRString url(open, "Server URL", "none");
+  EXPECT_EQ(std::get<std::string>(table.Declared().back().Value()), "https://practice");
 }
 
 }  // namespace
