@@ -195,6 +195,9 @@ TEST_F(RegistrationTest, WhoSeesHisOwnStudiesAloneTouchesNobodyElsesRecords) {
 
   const ServiceConnection referrer = LogIn("REFERRER");
   CoPatientRegistrationInfoService patients(referrer);
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'Doe', GIVENNAME = 'Jane'");
+  EXPECT_THAT(patients.GetPatientList("Doe", "Jane"), IsEmpty());
+  EXPECT_THAT(desk_.GetPatientList("Doe", "Jane"), SizeIs(2));
   EXPECT_ANY_THROW(patients.DeletePatientByInternalPID(8));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 2);
   TStudyDiagCodeInfoList diagnoses;
