@@ -352,6 +352,21 @@ TEST_F(ReceiveTest, ScriptsChooseHowAnObjectIsStored) {
   EXPECT_EQ(Text("SELECT TRANSFERSYNTAXUID FROM SERIESOBJECTS"), "1.2.840.10008.1.2.4.70");
 }
 
+TEST_F(ReceiveTest, ImagesThatComeTogetherGetFilesOfTheirOwn) {
+  Execute(
+      "UPDATE RECEIVESERVICE SET CUSTOMSCRIPT ="
+      " 'begin MyDicomObject.SetRelativeFileName(''\\same.dcm'') end.'");
+  {
+    std::vector<std::jthread> senders;
+    for (int number = 1; number <= 8; ++number) {
+      senders.emplace_back([number] {
+        EXPECT_EQ(Receive(Bytes(*CTImage{.InstanceNumber = number}.Make())).StoreStatus, kStored);
+      });
+    }
+  }
+  EXPECT_EQ(Number("SELECT COUNT(DISTINCT LOCALFILEID) FROM SERIESOBJECTS"), 8);
+}
+
 // Whatever a script does, no image is lost.
 TEST_F(ReceiveTest, ScriptsChangeOrSkipAndNeverLoseAnObject) {
   Configuration().Dicom().DicomScriptTimeout.SetValue(1);
