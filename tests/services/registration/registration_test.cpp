@@ -160,6 +160,11 @@ TEST_F(RegistrationTest, AnIDStaysWithItsOwnerWhoeverElseComesWithIt) {
   Patient arrived = lena;
   arrived.PatientID = "A1";
   arrived.InternalPatientID = -1;
+  EXPECT_TRUE(desk_.GetPatientRegistrationConflict(arrived, out));
+  EXPECT_EQ(out.PatientID, "A1");
+  arrived.FirstName = "Anna";
+  EXPECT_FALSE(desk_.GetPatientRegistrationConflict(arrived, out)) << "herself";
+  arrived.FirstName = "Lena";
   int type = 0;
   desk_.AutoDetectPatientConflict(arrived, "", "", out, 0, type);
   EXPECT_EQ(type, 6);
