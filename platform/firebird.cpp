@@ -352,14 +352,17 @@ FirebirdTransaction::FirebirdTransaction(FirebirdAttachment& attachment,
   add(options.read_only ? isc_tpb_read : isc_tpb_write);
   add(isc_tpb_read_committed);
   add(isc_tpb_rec_version);
+  FirebirdAttachment::Impl& on = attachment.impl();
   const auto wait = options.lock_wait.count();
   add(wait > 0 ? isc_tpb_wait : isc_tpb_nowait);
-  if (wait > 0) {
+  // The database doesn't look whether those with a limit wait for each other. Who may wait as long
+  // as a statement may run needs none.
+  const bool has_limit = on.command_timeout.count() == 0 || options.lock_wait < on.command_timeout;
+  if (wait > 0 && has_limit) {
     add(isc_tpb_lock_timeout);
     add(4);
     for (int shift = 0; shift < 32; shift += 8) add(static_cast<int>(wait >> shift) & 0xFF);
   }
-  FirebirdAttachment::Impl& on = attachment.impl();
   impl_->transaction = on.attachment->startTransaction(&on.status, size, block.data());
 }
 

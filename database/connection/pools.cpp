@@ -9,10 +9,6 @@ namespace station {
 
 namespace {
 
-// Two calls that change the same row follow each other; one that holds it forever lets the other
-// one fail.
-constexpr auto kLockWait = std::chrono::seconds(10);
-
 Mutex pools_mutex;
 // Never destroyed: a process may end, or be forked off one, whose pools are still open.
 std::shared_ptr<TZRADODBPool>& ado_pool = *new std::shared_ptr<TZRADODBPool>;
@@ -34,7 +30,10 @@ void Drop(std::shared_ptr<Pool>& pool) {
 
 }  // namespace
 
-TZRADODBPool::TZRADODBPool() : DbPool({.name = "TZRADODBPool", .lock_wait = kLockWait}) {}
+// Two calls that change the same row follow each other, and of two that wait for each other one is
+// told so after a second; one that holds a row forever lets the other one fail.
+TZRADODBPool::TZRADODBPool()
+    : DbPool({.name = "TZRADODBPool", .lock_wait = DbPoolOptions().command_timeout}) {}
 
 TZRDBPool::TZRDBPool() : DbPool({.name = "TZRDBPool", .opens_in_background = true}) {}
 

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <latch>
 #include <optional>
 #include <set>
 #include <thread>
@@ -212,6 +214,34 @@ TEST_F(DbStatementTest, ALaterChangeThatConflictsFailsAndKeepsTheEarlierOnes) {
   change.Execute();
   scope.Commit();
   EXPECT_EQ(Committed(), 2);
+}
+
+TEST_F(DbStatementTest, OfTwoWhoWaitForEachOtherOneIsToldSoon) {
+  for (const int row : {0, 1}) Insert.Execute({{"ID", row}, {"NAME", "a"}});
+  const auto start = std::chrono::steady_clock::now();
+  std::atomic<int> refused = 0;
+  std::latch both_have_a_row(2);
+  const auto change = [&](int row) {
+    DbConnection own({.login = Login(), .lock_wait = std::chrono::minutes(5)});
+    own.Open();
+    DbTransaction scope(own);
+    DbStatement update(own, "UPDATE PRIORITY SET NAME = 'b' WHERE PRIORITYID = :ID");
+    update.Execute({{"ID", row}});
+    both_have_a_row.arrive_and_wait();
+    try {
+      update.Execute({{"ID", 1 - row}});
+      scope.Commit();
+    } catch (const FirebirdError& error) {
+      EXPECT_TRUE(error.IsConflict()) << error.what();
+      ++refused;
+    }
+  };
+  {
+    const std::jthread other(change, 0);
+    change(1);
+  }
+  EXPECT_EQ(refused, 1);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
 }
 
 TEST_F(DbStatementTest, AnInnerScopeUndoesOnlyItsOwnChanges) {
