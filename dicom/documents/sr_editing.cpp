@@ -1,5 +1,6 @@
 #include "dicom/documents/sr_editing.h"
 
+#include <algorithm>
 #include <set>
 
 namespace station {
@@ -72,7 +73,7 @@ void ChangeContent(TZRSRAttribute& report, const char* refusal, const Change& ch
   }
 }
 
-void AddEvidence(TZRSRAttribute& report, const ContentItem& item, const EvidencePlace& place) {
+std::vector<SOPInstanceReference> Evidence(const ContentItem& item, const EvidencePlace& place) {
   std::vector<SOPInstanceReference> objects{{place.StudyInstanceUID, place.SeriesInstanceUID,
                                              item.RefSOPClassUID, item.RefSOPInstanceUID},
                                             {place.StudyInstanceUID, place.PSSeriesInstanceUID,
@@ -81,22 +82,33 @@ void AddEvidence(TZRSRAttribute& report, const ContentItem& item, const Evidence
     return object.StudyInstanceUID.empty() || object.SeriesInstanceUID.empty() ||
            object.SOPClassUID.empty() || object.SOPInstanceUID.empty();
   });
-  report.AddReferences(kEvidence, objects);
+  return objects;
 }
 
 }  // namespace
 
 std::uint64_t AddContentItem(TZRSRAttribute& report, std::uint64_t neighbor, int add_mode,
                              const ContentItem& item, const EvidencePlace& place) {
-  std::uint64_t id = 0;
+  return AddContentItems(report, neighbor, add_mode, {{item, place}}).front();
+}
+
+std::vector<std::uint64_t> AddContentItems(TZRSRAttribute& report, std::uint64_t neighbor,
+                                           int add_mode, const std::vector<NewContentItem>& items) {
+  std::vector<std::uint64_t> ids;
+  if (items.empty()) return ids;
   report.Edit("Cannot add a content item", [&](TSRDocument* document) {
     TSRDocumentTree* const tree = TSRDocument_getDocumentTree(document);
-    if (TSRDocumentTree_goToNode(tree, neighbor, /*from_root=*/true) == 0) return false;
-    id = TSRDocumentTree_addContentItem(tree, item.Relationship, item.ValueType, add_mode);
-    return id != 0 && SetNameAndValue(tree, item);
+    return std::ranges::all_of(items, [&](const NewContentItem& added) {
+      const bool is_behind_last = add_mode == QUENNIC_ADD_AFTER && !ids.empty();
+      const std::uint64_t place = is_behind_last ? ids.back() : neighbor;
+      if (TSRDocumentTree_goToNode(tree, place, /*from_root=*/true) == 0) return false;
+      ids.push_back(TSRDocumentTree_addContentItem(tree, added.Item.Relationship,
+                                                   added.Item.ValueType, add_mode));
+      return ids.back() != 0 && SetNameAndValue(tree, added.Item) &&
+             AddReferences(document, kEvidence, Evidence(added.Item, added.Place));
+    });
   });
-  AddEvidence(report, item, place);
-  return id;
+  return ids;
 }
 
 void AddByReferenceRelationship(TZRSRAttribute& report, std::uint64_t parent, int relationship,
@@ -116,7 +128,7 @@ void SetContentItem(TZRSRAttribute& report, std::uint64_t node, const ContentIte
                item.ValueType &&
            SetNameAndValue(tree, item);
   });
-  AddEvidence(report, item, place);
+  report.AddReferences(kEvidence, Evidence(item, place));
 }
 
 void RemoveContentItem(TZRSRAttribute& report, std::uint64_t node) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "dicom/documents/sr.h"
 #include "platform/exported.h"
@@ -24,6 +25,15 @@ struct EvidencePlace {
 VEXDRA_EXPORTED std::uint64_t AddContentItem(TZRSRAttribute& report, std::uint64_t neighbor,
                                              int add_mode, const ContentItem& item,
                                              const EvidencePlace& place = {});
+// Several, one behind the other, or none at all. The report is written once for all of them, which
+// takes as long as for a single one.
+struct NewContentItem {
+  ContentItem Item;
+  EvidencePlace Place;
+};
+VEXDRA_EXPORTED std::vector<std::uint64_t> AddContentItems(
+    TZRSRAttribute& report, std::uint64_t neighbor, int add_mode,
+    const std::vector<NewContentItem>& items);
 // Adds below an item one that stands for another item of the report.
 VEXDRA_EXPORTED void AddByReferenceRelationship(TZRSRAttribute& report, std::uint64_t parent,
                                                 int relationship, std::uint64_t target);

@@ -45,6 +45,15 @@ bool SetConceptName(TSRDocumentTree* tree, const CodedEntry& name) {
 
 }  // namespace
 
+bool AddReferences(TSRDocument* report, ReferenceList list,
+                   const std::vector<SOPInstanceReference>& references) {
+  return std::ranges::all_of(references, [&](const SOPInstanceReference& object) {
+    return TSRSOPInstanceReferenceList_addItem(
+        Find(report, list), object.StudyInstanceUID.c_str(), object.SeriesInstanceUID.c_str(),
+        object.SOPClassUID.c_str(), object.SOPInstanceUID.c_str());
+  });
+}
+
 // Some reports have the characters' codes in place of the text.
 std::string TZRSRAttribute::DecodeFileKind(std::string_view stored) {
   return stored.find('\\') == std::string_view::npos ? std::string(stored)
@@ -234,13 +243,8 @@ void TZRSRAttribute::SetPatientLevelDocument(bool is_patient_level) {
 void TZRSRAttribute::AddReferences(ReferenceList list,
                                    const std::vector<SOPInstanceReference>& references) {
   if (references.empty()) return;
-  Edit("The structured report doesn't take this reference", [&](TSRDocument* report) {
-    return std::ranges::all_of(references, [&](const SOPInstanceReference& object) {
-      return TSRSOPInstanceReferenceList_addItem(
-          Find(report, list), object.StudyInstanceUID.c_str(), object.SeriesInstanceUID.c_str(),
-          object.SOPClassUID.c_str(), object.SOPInstanceUID.c_str());
-    });
-  });
+  Edit("The structured report doesn't take this reference",
+       [&](TSRDocument* report) { return station::AddReferences(report, list, references); });
 }
 
 void TZRSRAttribute::RemoveReference(ReferenceList list, const std::string& sop_instance_uid) {

@@ -42,6 +42,10 @@ enum class ReferenceList {
   IdenticalDocuments,  // the same report in other studies
 };
 
+// Puts references into a list, for who edits a report. Those that it has already stay.
+bool AddReferences(TSRDocument* report, ReferenceList list,
+                   const std::vector<SOPInstanceReference>& references);
+
 // Who has signed a report.
 struct TVerifyingObserverInfo {
   std::string DateTime;  // DT; empty: now

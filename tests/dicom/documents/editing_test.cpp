@@ -82,6 +82,31 @@ TEST_F(ReportContent, RestsOnWhatItRefersTo) {
       << "an image is no text";
 }
 
+TEST_F(ReportContent, TakesManyItemsInTheirOrderOrNone) {
+  const EvidencePlace place{"1.2.3.1", "1.2.3.1.1"};
+  const auto last = Add(Image("1.9"), place);
+  const auto items = [&](int mode, std::vector<std::string> uids) {
+    std::vector<NewContentItem> added;
+    for (const std::string& uid : uids) added.push_back({Image(uid), place});
+    return AddContentItems(attribute, mode == QUENNIC_ADD_BELOW ? Root() : last, mode, added);
+  };
+  items(QUENNIC_ADD_BEFORE, {"1.1", "1.2"});
+  items(QUENNIC_ADD_BELOW, {"1.5", "1.6"});
+  const auto ids = items(QUENNIC_ADD_AFTER, {"1.3", "1.4"});
+  EXPECT_THROW(AddContentItems(attribute, Root(), QUENNIC_ADD_BELOW, {{Image("1.7"), place}, {}}),
+               ESRException)
+      << "the second is of no type";
+
+  const std::vector<std::string> expected = {"1.1", "1.2", "1.9", "1.3", "1.4", "1.5", "1.6"};
+  std::vector<std::string> uids;
+  for (const ContentItem& item : attribute.Content()) {
+    if (item.ValueType == QUENNIC_CONTENT_IMAGE) uids.push_back(item.RefSOPInstanceUID);
+  }
+  EXPECT_EQ(uids, expected);
+  EXPECT_THAT(Evidence(), testing::UnorderedElementsAreArray(expected));
+  EXPECT_EQ(ids.size(), 2u);
+}
+
 TSourceElement Source(const std::string& study, const std::string& series, const std::string& uid,
                       const std::string& modality = "CT") {
   TSourceElement element;
