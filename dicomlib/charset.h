@@ -62,4 +62,10 @@ std::string text_in_utf8(DcmElement& element, const CharacterSet& set);
 // express stays as it is; false.
 bool convert_texts(DcmItem& dataset, const CharacterSet& target);
 
+// Brings them back to the set that the dataset declares, or to UTF-8 where that lacks a character.
+bool restore_texts(DcmItem& dataset);
+
+// Whether it has a text that is known to be UTF-8. Nobody else would know.
+bool has_known_utf8(DcmItem& dataset);
+
 }  // namespace quennic

@@ -4,6 +4,7 @@
 
 #include "dcmtk/dcmdata/dctk.h"
 #include "quennic.hpp"
+#include "tests/support/temp_folder.h"
 
 namespace quennic {
 namespace {
@@ -166,6 +167,29 @@ TEST_F(StoredTexts, WrittenOnesAreKnownForUtf8WhateverTheyLookLike) {
     EXPECT_TRUE(DCMConvertToOriginalCharacterSet(owner->get()));
     EXPECT_STREQ(DCMGetDICOMTagStr(texts, 0x0008, 0x0090), "л^ΰ");
     EXPECT_STREQ(DCMGetDICOMTagStr(texts, 0x0010, 0x0010), "谢^伟");
+  }
+}
+
+TEST_F(StoredTexts, AreInTheDeclaredSetWhereverTheObjectGoes) {
+  const station::TempFolder folder;
+  const std::filesystem::path file = folder / "saved.dcm";
+  for (const char* terms : {"GB18030", "ISO_IR 144", ""}) {
+    SCOPED_TRACE(terms);
+    receive(terms, "A");
+    DcmItem* item = DCMNewDICOMTagSQ(dataset, 0x0008, 0x1032, true);
+    DCMSetDICOMTagStr(item, 0x0008, 0x0104, "Größe");
+    std::vector<char> bytes(DCMPutBufferPrepare(object.get()));
+    const ObjectOwner sent(
+        DCMGetBuffer(bytes.data(), DCMPutBuffer(object.get(), bytes.data(), bytes.size())));
+    DCMSetDICOMTagStr(item, 0x0008, 0x0104, "Größe");
+    EXPECT_TRUE(DCMSaveDDO(object.get(), file.c_str()));
+    const ObjectOwner saved(DCMReadDDO(file.c_str(), -1));
+    for (const ObjectOwner* read : {&sent, &saved}) {
+      DcmItem* texts = DCMGetDICOMDataset(read->get());
+      const CharacterSet declared(DCMGetDICOMTagStr(texts, 0x0008, 0x0005));
+      EXPECT_EQ(stored(DCMGetDICOMTagSQ(texts, 0x0008, 0x1032, 0), 0x0008, 0x0104),
+                declared.from_utf8("Größe"));
+    }
   }
 }
 
