@@ -173,11 +173,12 @@ std::string FormatDicomCS(std::string_view text) {
 
 std::vector<std::string> SplitValues(std::string_view text, bool skip_empty) {
   std::vector<std::string> values;
-  for (std::string rest = Trim(text); !rest.empty();) {
-    const std::size_t end = rest.find('\\');
-    std::string value = Trim(rest.substr(0, end));
+  const std::string trimmed = Trim(text);
+  for (std::size_t begin = 0; begin < trimmed.size();) {
+    const std::size_t end = std::min(trimmed.find('\\', begin), trimmed.size());
+    std::string value = Trim(std::string_view(trimmed).substr(begin, end - begin));
     if (!value.empty() || !skip_empty) values.push_back(std::move(value));
-    rest = end == std::string::npos ? std::string() : Trim(rest.substr(end + 1));
+    begin = end + 1;
   }
   return values;
 }
