@@ -1,5 +1,7 @@
 // What the station keeps about itself: its log, sessions and queues.
 
+#include <stdexcept>
+
 #include <gmock/gmock.h>
 
 #include "contract/session_services.h"
@@ -8,11 +10,13 @@
 #include "foundation/dates.h"
 #include "host/session_message.h"
 #include "tests/services/service_test.h"
+#include "tests/support/at_once.h"
 
 namespace station {
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 class StationUpkeepTest : public ServiceTest {};
 
@@ -54,6 +58,14 @@ TEST_F(StationUpkeepTest, ABackupIsKnownByItsProcess) {
   EXPECT_EQ(log.SetIncrementalBackupPID("nightly", 8), "");
   EXPECT_EQ(log.GetIncrementalBackupPID("nightly"), 8);
   EXPECT_NE(log.SetIncrementalBackupPID(std::string(500, 'x'), 7), "");
+  for (int round = 0; round < 5; ++round) {
+    const std::string name = "hourly " + std::to_string(round);
+    const auto failures = AtOnce(4, [&](int i) {
+      const std::string failure = CoSystemLogService(FrontEnd()).SetIncrementalBackupPID(name, i);
+      if (!failure.empty()) throw std::runtime_error(failure);
+    });
+    ASSERT_THAT(failures, IsEmpty());
+  }
 }
 
 TEST_F(StationUpkeepTest, SilentSessionsEnd) {
