@@ -189,6 +189,9 @@ TEST_F(PatientSearchTest, EachPatientIsListedOnceWithAFittingEntry) {
         " SELECT INTERNALPATIENTID, :NAME FROM PATIENTMODULE WHERE PATIENTID = 'P1'",
         {{"NAME", allergy}});
   }
+  Execute(
+      "INSERT INTO PATIENTALLERGIES (INTERNALPATIENTID, ALLERGYNAME, STATUS)"
+      " SELECT INTERNALPATIENTID, 'Dust', 'I' FROM PATIENTMODULE WHERE PATIENTID = 'P1'");
   TPatientListQueryInfo wanted;
   wanted.Option = TPatientListOptionType::plotAllergies;
   EXPECT_THAT(List(wanted), ElementsAre("P2", "P1"));
