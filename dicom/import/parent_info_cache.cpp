@@ -1,5 +1,6 @@
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/dicomtypes/dicom_errors.h"
+#include "dicom/import/former_patient.h"
 #include "dicom/import/parent_info.h"
 #include "foundation/convert_error.h"
 #include "foundation/log.h"
@@ -16,6 +17,10 @@ std::optional<int> OffsetOf(const std::string& text) {
   } catch (const EConvertError&) {
   }
   return std::nullopt;
+}
+
+bool IsSamePatient(const TZRPatientAttribute& a, const TZRPatientAttribute& b) {
+  return a.PatientID() == b.PatientID() && a.IssuerOfPatientID() == b.IssuerOfPatientID();
 }
 
 // Times of the study, as the clock of another UTC offset shows them.
@@ -40,12 +45,16 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   auto& instance = object.SeriesObjectAttribute;
   const std::string own_text = instance.UTCOffset();
   const std::optional<int> own_offset = OffsetOf(own_text);
-  const DicomFile source(DCMGetBuffer(info.Object.data(), info.Object.size()));
+  const auto source =
+      std::make_shared<DicomFile>(DCMGetBuffer(info.Object.data(), info.Object.size()));
+  if (!IsSamePatient(TZRPatientAttribute(source), object.PatientAttribute)) {
+    ForgetPatient(object.PatientAttribute);
+  }
   // The study may have lost all its codes.
   object.StudyAttribute.ProcedureCodeSeq.Clear();
   object.StudyAttribute.DiagnosisCodeSeq.Clear();
   DCMConvertToUTF8CharacterSet(object.Handle());
-  if (!DCMMergeDatasetToDataset(source.Handle(), object.Handle())) {
+  if (!DCMMergeDatasetToDataset(source->Handle(), object.Handle())) {
     throw EInvalidDICOM("Corrections can't be put into the object");
   }
   object.File()->SetModified();

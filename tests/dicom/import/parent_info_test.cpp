@@ -50,6 +50,40 @@ TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   EXPECT_EQ(object->SeriesObjectAttribute.InstanceNumber(), 1);
 }
 
+// Whatever his own record lacks, nobody is shown with what was known of somebody else.
+TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst) {
+  const auto make = [](int number) {
+    const auto image = CTImage{.InstanceNumber = number}.Make();
+    image->PatientAttribute.PatientComments = "Pacemaker";
+    image->PatientAttribute.ContrastAllergies = "IODINE\\\\severe";
+    image->PatientAttribute.PatientsWeight = 70;
+    return image;
+  };
+  ProcessObject(*make(1));
+  Execute(
+      "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME)"
+      " VALUES ('P7', 'HOSPITAL', 'MAIER')");
+  Execute(
+      "UPDATE PATIENTSTUDY SET INTERNALPATIENTID ="
+      " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P7')");
+  ProcessObject(*make(2));  // comes late
+  for (const char* number : {"1", "2"}) {
+    const auto object = ReadStoredDicomObject(
+        "V1",
+        Rows(std::string("SELECT LOCALFILEID FROM SERIESOBJECTS WHERE OBJECTNUMBER = ") + number));
+    const auto info = ReadParentInfo(*BorrowConnection(*GetADODBPool()),
+                                     object->SeriesAttribute.SeriesInstanceUID());
+    ApplyParentInfo(*info, *object);
+    const TZRPatientAttribute& patient = object->PatientAttribute;
+    EXPECT_EQ(patient.PatientsName(), "MAIER") << number;
+    EXPECT_EQ(patient.PatientsBirthDate() + patient.PatientsSex() + patient.PatientComments() +
+                  patient.ContrastAllergies(),
+              "")
+        << number;
+    EXPECT_EQ(patient.PatientsWeight(), 70) << "was measured with the images";
+  }
+}
+
 TEST(ParentInfoCache, AsksAgainForWhatIsOldOrLeft) {
   TZRParentInfoCache cache(2);
   std::string asked;

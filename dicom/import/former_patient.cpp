@@ -1,0 +1,44 @@
+#include "dicom/import/former_patient.h"
+
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace station {
+namespace {
+
+// Birth and sex, other IDs and names, age, address, mother, alerts and allergies, country,
+// telephone and mail, ethnic group, occupation, smoking, pregnancy, comments: all in group 0010.
+constexpr std::uint16_t kOfPatient[] = {0x0030, 0x0032, 0x0040, 0x1000, 0x1001, 0x1005, 0x1010,
+                                        0x1040, 0x1060, 0x2000, 0x2110, 0x2150, 0x2152, 0x2154,
+                                        0x2155, 0x2160, 0x2180, 0x21A0, 0x21C0, 0x4000};
+
+constexpr Text TZRPatientAttribute::*kWithinItems[] = {
+    &TZRPatientAttribute::PatientsPrimaryLanguage, &TZRPatientAttribute::InsuranceAccountNumber,
+    &TZRPatientAttribute::Race};
+
+}  // namespace
+
+std::function<void()> ForgetPatient(TZRPatientAttribute& patient) {
+  std::vector<std::pair<DcmTagKey, std::string>> tags;
+  std::vector<std::pair<Text TZRPatientAttribute::*, std::string>> texts;
+  for (const std::uint16_t element : kOfPatient) {
+    const DcmTagKey tag{0x0010, element};
+    const std::string value = patient.GetTagStr(tag);
+    if (value.empty()) continue;
+    tags.emplace_back(tag, value);
+    patient.SetTagStr(tag, "");
+  }
+  for (const auto text : kWithinItems) {
+    const std::string value = (patient.*text)();
+    if (value.empty()) continue;
+    texts.emplace_back(text, value);
+    patient.*text = "";
+  }
+  return [&patient, tags = std::move(tags), texts = std::move(texts)] {
+    for (const auto& [tag, value] : tags) patient.SetTagStr(tag, value);
+    for (const auto& [text, value] : texts) patient.*text = value;
+  };
+}
+
+}  // namespace station

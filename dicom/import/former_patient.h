@@ -1,0 +1,14 @@
+#pragma once
+
+#include <functional>
+
+#include "dicom/modules/patient.h"
+
+namespace station {
+
+// Empties what an object tells of its patient beside ID and name, because its study was given to
+// another one: whatever his record lacks, the first one's birth date or allergies aren't his.
+// Weight and height stay, which were measured for the images. Returns what undoes it.
+std::function<void()> ForgetPatient(TZRPatientAttribute& patient);
+
+}  // namespace station
