@@ -19,8 +19,13 @@ std::optional<int> OffsetOf(const std::string& text) {
   return std::nullopt;
 }
 
-bool IsSamePatient(const TZRPatientAttribute& a, const TZRPatientAttribute& b) {
-  return a.PatientID() == b.PatientID() && a.IssuerOfPatientID() == b.IssuerOfPatientID();
+// Files that are kept as they came, as those of a disc, may not tell whose they are.
+bool IsOfAnother(const TZRPatientAttribute& patient, const TZRPatientAttribute& present) {
+  const auto differs = [](const std::string& own, const std::string& other) {
+    return !own.empty() && own != other;
+  };
+  return differs(patient.PatientID(), present.PatientID()) ||
+         differs(patient.IssuerOfPatientID(), present.IssuerOfPatientID());
 }
 
 // Times of the study, as the clock of another UTC offset shows them.
@@ -47,7 +52,7 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   const std::optional<int> own_offset = OffsetOf(own_text);
   const auto source =
       std::make_shared<DicomFile>(DCMGetBuffer(info.Object.data(), info.Object.size()));
-  if (!IsSamePatient(TZRPatientAttribute(source), object.PatientAttribute)) {
+  if (IsOfAnother(object.PatientAttribute, TZRPatientAttribute(source))) {
     ForgetPatient(object.PatientAttribute);
   }
   // The study may have lost all its codes.

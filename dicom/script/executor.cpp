@@ -79,8 +79,6 @@ void RunDicomScript(const std::string& script, const Objects& objects) {
   } catch (const std::exception& failure) {
     throw EDicomScript(failure.what());
   }
-  // Whoever gets the object reads all of its texts in one character set.
-  for (const auto& [name, object] : objects) DCMConvertToOriginalCharacterSet(object->File());
 }
 
 void PerformScriptExecutionOnDataset(DcmItem* dataset, const std::string& script) {

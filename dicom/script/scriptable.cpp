@@ -187,7 +187,6 @@ bool TZRDicomObjectScriptable::LoadFromFile(const std::string& path) {
 
 bool TZRDicomObjectScriptable::SaveToFile(const std::string& path) const {
   const fs::path checked = CheckedPath(path);
-  DCMConvertToOriginalCharacterSet(File());
   return file_ && DCMSaveDDO(File(), checked.c_str());
 }
 
