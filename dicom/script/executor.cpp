@@ -31,7 +31,8 @@ struct DicomLibrary : pascal::Library {
 using Objects = std::map<std::string, std::shared_ptr<TZRDicomObjectScriptable>>;
 
 // A station has few scripts, but changes them now and then.
-std::shared_ptr<const pascal::Script> Compiled(const std::string& source, const Objects& objects) {
+std::shared_ptr<const pascal::Script> Compiled(const std::string& source,
+                                               const std::vector<std::string>& names) {
   static const DicomLibrary library;
   static Mutex mutex;
   static std::map<std::string, std::shared_ptr<const pascal::Script>> known;
@@ -39,7 +40,7 @@ std::shared_ptr<const pascal::Script> Compiled(const std::string& source, const 
 
   std::map<std::string, std::string> variables;
   std::string key = source;
-  for (const auto& [name, object] : objects) {
+  for (const std::string& name : names) {
     variables.emplace(name, kObjectType);
     key += '\0' + name;
   }
@@ -62,15 +63,25 @@ std::string Place(const pascal::ScriptError& error) {
   return " at [" + std::to_string(error.row) + ":" + std::to_string(error.column) + "]";
 }
 
-}  // namespace
-
-void RunDicomScript(const std::string& script, const Objects& objects) {
-  std::shared_ptr<const pascal::Script> compiled;
+std::shared_ptr<const pascal::Script> Compile(const std::string& script,
+                                              const std::vector<std::string>& names) {
   try {
-    compiled = Compiled(script, objects);
+    return Compiled(script, names);
   } catch (const pascal::ScriptError& error) {
     throw EDicomScript(error.what() + Place(error));
   }
+}
+
+}  // namespace
+
+void CheckDicomScript(const std::string& script, const std::vector<std::string>& names) {
+  Compile(script, names);
+}
+
+void RunDicomScript(const std::string& script, const Objects& objects) {
+  std::vector<std::string> names;
+  for (const auto& [name, object] : objects) names.push_back(name);
+  const std::shared_ptr<const pascal::Script> compiled = Compile(script, names);
   const std::chrono::seconds time(Configuration().Dicom().DicomScriptTimeout.GetValue());
   try {
     compiled->Run({objects.begin(), objects.end()}, {.time = time});

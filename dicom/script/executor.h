@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "dicom/object.h"
 #include "dicom/script/scriptable.h"
@@ -16,6 +17,9 @@ class EDicomScript : public EStationError {
  public:
   using EStationError::EStationError;
 };
+
+// Compiles a script that is to find objects under these names. Throws EDicomScript.
+void CheckDicomScript(const std::string& script, const std::vector<std::string>& names);
 
 // Runs a station's script on the objects that it finds under these names, for as long as the
 // settings allow. Each text is compiled once. Throws EDicomScript.

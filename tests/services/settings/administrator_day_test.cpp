@@ -163,11 +163,21 @@ TEST_F(AdministratorDayTest, AStationThatNobodyCouldReachKeepsNoOtherFromBeingSa
   TStationServiceInfo mistyped = Station("Mistyped");
   mistyped.ReceiveServiceSupport = true;
   mistyped.ReceiveServiceFieldMapping.Add().SourceTag = "0008103O";
-  const std::pair<TStationServiceInfo, const char*> cases[] = {
-      {Station(" "), "needs a name"}, {far_port, "no port 65536"}, {mistyped, "is no DICOM tag"}};
+  TStationServiceInfo source = Station("Source");
+  source.ReceiveServiceSupport = source.SendServiceSupport = true;
+  source.ReceiveServiceCustomScript =
+      "var S: string; begin\n  SourceDicomObject.ReadTagString($0010, $0020, S);\nend.";
+  source.SendServiceCustomScript = source.ReceiveServiceCustomScript;
+  const std::pair<TStationServiceInfo, const char*> cases[] = {{Station(" "), "needs a name"},
+                                                               {far_port, "no port 65536"},
+                                                               {mistyped, "is no DICOM tag"},
+                                                               {source, "[2:3]"}};
   int count = 0;
   for (const auto& [odd, reason] : cases) {
-    const auto posted = PostStations({odd, Station("Good " + std::to_string(++count))});
+    TStationServiceInfo good = Station("Good " + std::to_string(++count));
+    good.ReceiveServiceSupport = true;
+    good.ReceiveServiceCustomScript = source.ReceiveServiceCustomScript;
+    const auto posted = PostStations({odd, good});
     EXPECT_EQ(posted.saved.size(), 1U) << reason;
     EXPECT_EQ(posted.refused.size(), 1U) << reason;
     EXPECT_THAT(posted.result.ErrorMessage, HasSubstr(reason));
