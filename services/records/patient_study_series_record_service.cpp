@@ -130,6 +130,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
     }
     const StudyEditor editor = Editor(UserName(AUserID));
     const auto save = [&] {
+      LockPatients(*this, {patient, stored ? stored->InternalPatientID : patient});
       const int key = SaveStudyRecord(*this, AModifiedStudyRecord, stored.IsPresent(), editor);
       if (files) files->RecordFiles(*this);
       return key;

@@ -11,8 +11,8 @@ void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id);
 void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids);
 
 // Has others who change something of the patients wait until this change is done. Returns those who
-// are there. Whoever changes several calls it first: as all take them in one order, no two wait for
-// each other.
+// are there. Whoever changes several, or also their studies, calls it first: as all take them in
+// one order, no two wait for each other.
 IntArray LockPatients(DbClient& db, IntArray internal_patient_ids);
 // The same for one, who has to be there: throws EExceptionMsg otherwise.
 void KeepPatient(DbClient& db, int internal_patient_id);

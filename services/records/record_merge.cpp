@@ -61,6 +61,9 @@ void MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
     const int old_patient = FindPatient(db, merge.OldPatientID, merge.OldIssuerOfPatientID);
     const int new_patient = FindPatient(db, merge.NewPatientID, merge.NewIssuerOfPatientID);
     LockPatients(db, {old_patient, new_patient});
+    LockStudies(db, Column<IntArray>(db, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
+                                          " WHERE INTERNALPATIENTID IN (?, ?)",
+                                          old_patient, new_patient}));
     for (const auto& [old_uid, new_uid] : CommonStudies(db, merge)) {
       MergeStudies(db, old_uid, new_uid, merge.UserName);
     }
