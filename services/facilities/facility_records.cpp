@@ -77,14 +77,29 @@ void SaveDepartments(DbClient& db, TFacilityInfo& facility) {
   Execute(db, {"DELETE FROM DEPARTMENTS WHERE INTERNALDEPTID IN %s", InList(leaving)});
 }
 
+// For a condition, so never empty.
+IntArray Staying(const TFacilityInfo& facility) {
+  IntArray users{0};
+  for (const TUserFacilityInfo& user : facility.UserFacilityList)
+    users.push_back(user.InternalUserID);
+  return users;
+}
+
+// Who stays isn't touched: somebody may be changing him, and wait for the facility.
 void SaveUsers(DbClient& db, const TFacilityInfo& facility) {
   const int id = facility.InternalFacilityID;
-  Execute(db, {"DELETE FROM USERTOFACILITYMAP WHERE INTERNALFACILITYID = ?", id});
+  Execute(db, {"DELETE FROM USERTOFACILITYMAP WHERE INTERNALFACILITYID = ?"
+               " AND INTERNALUSERID NOT IN %s",
+               id, InList(Staying(facility))});
   for (const TUserFacilityInfo& user : facility.UserFacilityList) {
     try {
-      Execute(db, {"UPDATE OR INSERT INTO USERTOFACILITYMAP (INTERNALFACILITYID, INTERNALUSERID,"
-                   " USERID) VALUES (?, ?, ?)",
-                   id, user.InternalUserID, user.UserID});
+      Execute(db, {"MERGE INTO USERTOFACILITYMAP M USING RDB$DATABASE"
+                   " ON M.INTERNALFACILITYID = ? AND M.INTERNALUSERID = ?"
+                   " WHEN MATCHED AND COALESCE(M.USERID, '') <> ? THEN UPDATE SET USERID = ?"
+                   " WHEN NOT MATCHED THEN INSERT (INTERNALFACILITYID, INTERNALUSERID, USERID)"
+                   " VALUES (?, ?, ?)",
+                   id, user.InternalUserID, user.UserID, user.UserID, id, user.InternalUserID,
+                   user.UserID});
     } catch (const FirebirdError& refusal) {
       if (!refusal.Has(firebird_status::kForeignKey)) throw;
       throw EFacilityRefused(kUserIsGone, "This user has been deleted.", {user.InternalUserID});
@@ -104,16 +119,12 @@ void SaveLetterheadName(DbClient& db, const TFacilityInfo& facility) {
 
 // Users whose only facility this is, and who would lose it.
 IntArray Homeless(DbClient& db, const TFacilityInfo& facility) {
-  IntArray staying;
-  for (const TUserFacilityInfo& user : facility.UserFacilityList)
-    staying.push_back(user.InternalUserID);
-  staying.push_back(0);
   return Column<IntArray>(
       db, {"SELECT M.INTERNALUSERID FROM USERTOFACILITYMAP M WHERE M.INTERNALFACILITYID = ?"
            " AND M.INTERNALUSERID NOT IN %s AND NOT EXISTS (SELECT 1 FROM USERTOFACILITYMAP O"
            " WHERE O.INTERNALUSERID = M.INTERNALUSERID"
            " AND O.INTERNALFACILITYID <> M.INTERNALFACILITYID)",
-           facility.InternalFacilityID, InList(staying)});
+           facility.InternalFacilityID, InList(Staying(facility))});
 }
 
 }  // namespace
