@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <atomic>
 
 #include "contract/message_service.h"
@@ -301,6 +302,20 @@ TEST_F(ConversationTest, ALetterToTheWholeHouseCanBeRead) {
   ASSERT_EQ(ann.Sends(letter), "");
   EXPECT_EQ(bob.Latest().Subject, std::string(250, 'x'));
   EXPECT_THAT(cid.Sees(), SizeIs(1));
+}
+
+TEST_F(ConversationTest, ALongAbsenceIsMadeUpForInOrder) {
+  Execute(
+      "INSERT INTO MESSAGES (MESSAGEID, MESSAGEFOLDERID, STATUS, MESSAGETYPE)"
+      " WITH RECURSIVE N AS (SELECT 1 AS I FROM RDB$DATABASE"
+      " UNION ALL SELECT I + 1 FROM N WHERE I < 1001) SELECT I, 1, 0, 0 FROM N");
+  Execute(
+      "INSERT INTO MESSAGETOUSERLIST (MESSAGEID, ADDRESSTYPE, USERID)"
+      " SELECT MESSAGEID, 0, :EVE FROM MESSAGES",
+      {{"EVE", eve.id}});
+  const auto news = Each(eve.Messages().GetNewMessagesEx(0), &TMessageInfo::MessageID);
+  EXPECT_THAT(news, SizeIs(1001));
+  EXPECT_TRUE(std::ranges::is_sorted(news, std::greater()));
 }
 
 TEST_F(ConversationTest, WhatIsCorrectedAndSentAgainReachesThoseWhoHadTheFirstVersion) {
