@@ -1,4 +1,5 @@
 #include "contract/worklist.h"
+#include "foundation/dates.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
@@ -37,9 +38,12 @@ class TStudyQueryService : public TZRSecureRemoteADODataModule, public IStudyQue
   // Without such a study the record has the keys -1.
   TStudySourceInfo GetStudy(const std::string& PatientID,
                             const std::string& StudyInstanceUID) override {
-    const Ref<TStudySourceInfo> study = Row<TStudySourceInfo>(
+    Ref<TStudySourceInfo> study = Row<TStudySourceInfo>(
         *this, kStudySql, {{"PATIENTID", PatientID}, {"STUDYINSTANCEUID", StudyInstanceUID}});
-    if (study) return *study;
+    if (study) {
+      if (study->StudyDateTime == kNoDate) study->StudyDateTime = 0;
+      return *study;
+    }
     TStudySourceInfo none;
     none.InternalPatientID = -1;
     none.InternalStudyID = -1;

@@ -311,6 +311,7 @@ TEST_F(StudyLookupTest, AStudyIsFoundByItsPatientAndThoseLinkedWithHim) {
   EXPECT_EQ(service.GetStudy("P1", Uid(1)).PatientName, "Smith");
   EXPECT_EQ(service.GetStudy("P2", Uid(1)).InternalStudyID, 1);
   EXPECT_EQ(service.GetStudy("P2", Uid(1)).BirthDate, kNoDate);
+  EXPECT_EQ(service.GetStudy("P2", Uid(1)).StudyDateTime, 0);
   EXPECT_EQ(service.GetStudy("P3", Uid(1)).InternalStudyID, -1);
   EXPECT_EQ(service.GetStudy("P3", Uid(1)).InternalPatientID, -1);
 }
