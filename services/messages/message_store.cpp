@@ -102,12 +102,10 @@ TMessageInfoList ReadMessages(DbClient& db, const IntArray& ids) {
   constexpr std::size_t kFew = 500;
   TMessageInfoList found;
   found.MakePresent();
-  IntArray few;
-  for (const int id : ids) {
-    few.push_back(id);
-    if (few.size() < kFew && &id != &ids.back()) continue;
+  for (std::size_t begin = 0; begin < ids.size(); begin += kFew) {
+    IntArray few;
+    few.assign(ids.begin() + begin, ids.begin() + std::min(begin + kFew, ids.size()));
     for (TMessageInfo& message : ReadFew(db, few)) found.Add(std::move(message));
-    few.clear();
   }
   return found;
 }
