@@ -151,7 +151,7 @@ TEST_F(CodingTest, StudyTypesAreSavedWithWhatTheyAreBilledBy) {
 TEST_F(CodingTest, RoomsWithStudiesComeBeforeThoseWithResources) {
   AddPatient("P1");
   Insert("FACILITIES", {{"INTERNALFACILITYID", 1}, {"FACILITYNAME", "North"}});
-  Insert("DEPARTMENTS", {{"INTERNALDEPTID", 2}, {"INTERNALFACILITYID", 1}});
+  Insert("DEPARTMENTS", {{"INTERNALDEPTID", 2}, {"INTERNALFACILITYID", 1}, {"DEPTNAME", "X"}});
   for (const int room : {4, 5}) {
     Insert("ROOMS", {{"INTERNALROOMID", room}, {"INTERNALDEPTID", 2}, {"ROOM", room}});
   }

@@ -104,6 +104,11 @@ TEST_F(FacilityTest, KeepsWhatIsInIt) {
   EXPECT_FALSE(std::filesystem::exists(folder_ / "templates/EAST.docx"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROOMS"), 0);
   EXPECT_EQ(facilities_.GetFacility(east.InternalFacilityID).InternalFacilityID, -1);
+
+  TFacilityInfo west = Add("WEST");
+  west.DepartmentList.Add().InternalDepartmentID = -1;
+  EXPECT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage,
+            "Department name is missing");
 }
 
 TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
