@@ -115,7 +115,11 @@ TDBPostResultInfo ClinicalDocumentOperations::ImportMessagingAndCCDAAfterConvert
   return Tried([&] {
     const ClinicalDocument document = Document(AMessageGUID, AMessageAttachmentGUID);
     const TMessageInfo message = ReadMessage(*this, document.message_id, Reader());
-    const IdentifiedPatient patient = FindPatientByID(*this, APatientID);
+    // Of several with this identifier he is meant whose study it is.
+    const auto issuer = Value<std::string>(*this, {"SELECT ISSUEROFPATIENTID FROM PATIENTSTUDY"
+                                                   " WHERE STUDYINSTANCEUID = ? AND PATIENTID = ?",
+                                                   AStudyInstanceUID, ZRUpperCase(APatientID)});
+    const IdentifiedPatient patient = FindPatientByID(*this, APatientID, issuer.value_or(""));
     if (document.kind != "CCDA") throw EROException("Not CCDA file.");
     if (document.text.empty()) throw EROException("File not find on server.");
     const Filing where{APatientID, patient.issuer, AStudyInstanceUID};

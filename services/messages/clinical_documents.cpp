@@ -176,7 +176,7 @@ IdentifiedPatient FindPatientByID(DbClient& db, const std::string& patient_id,
   const IdentifiedPatient patient{row[0].AsInteger(), row[1].AsString()};
   if (row.Fetch())
     throw EROException("Several patients have the identifier " + patient_id +
-                       ". Merge them first.");
+                       ", so that it isn't clear who is meant.");
   return patient;
 }
 

@@ -135,6 +135,10 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
   EXPECT_EQ(file_on("P3", "1.2"), "Can not find patient.");
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1'");
   EXPECT_THAT(file_on("P1", "1.2"), HasSubstr("Several patients"));
+  Insert("PATIENTSTUDY",
+         {{"STUDYINSTANCEUID", "1.2"}, {"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "LAKE"}});
+  EXPECT_EQ(file_on("P1", "1.2"), "") << "whose study it is";
+  EXPECT_EQ(filed_reports.back().IssuerOfPatientID, "LAKE");
 }
 
 TEST_F(ReferralTest, SaysWhyWhenTheServiceOutsideRefusesOrIsNotThere) {
