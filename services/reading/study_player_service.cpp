@@ -416,6 +416,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     TDBPostResultInfo result;
     try {
       Retry(6, [&] {
+        result = {};
         ChangeScope([&] {
           const SeenStudies seen = Look(type, list);
           change(seen);
