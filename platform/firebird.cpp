@@ -153,6 +153,18 @@ std::string WithoutValues(std::string message) {
   return message;
 }
 
+// "Dynamic SQL Error\n…\n-string right truncation\n-expected length 16, actual 43", where the
+// second number counts neither characters nor bytes.
+std::string WordsOfLongText(const std::string& message) {
+  constexpr std::string_view kBeforeLength = "expected length ";
+  const std::size_t found = message.find(kBeforeLength);
+  if (found == std::string::npos) return message;
+  const std::size_t length = found + kBeforeLength.size();
+  const std::size_t end = std::min(message.find('\n', length), message.size());
+  return "A text is too long: only " + message.substr(length, message.find(',', length) - length) +
+         " characters fit" + message.substr(end);
+}
+
 // "exception 5\n-NOBODY\n-There is nobody\n-At procedure 'FIND' line: 1, col: 1": what the schema
 // itself refuses, it refuses in words for the user.
 std::string WordsOfException(const std::string& message) {
@@ -186,7 +198,7 @@ void FirebirdStatus::Raise() {
   }
   std::array<char, 6> sql_state;
   fb_sqlstate(sql_state.data(), status->getErrors());
-  const std::string message = WithoutValues(text.data());
+  const std::string message = WordsOfLongText(WithoutValues(text.data()));
   // The same as isc_no_cur_rec a moment later, for which the engine has words only.
   if (message.starts_with("cannot update erased record")) codes.push_back(isc_no_cur_rec);
   const bool is_exception = !codes.empty() && codes.front() == firebird_status::kException;

@@ -11,7 +11,7 @@
 #include "foundation/dates.h"
 #include "foundation/text.h"
 #include "platform/firebird.h"
-#include "platform/unicode.h"
+#include "services/base/refused_value.h"
 
 namespace station {
 namespace {
@@ -84,20 +84,6 @@ DbValue StoredValue(const Record& record, const Member& member, const TableDefin
   }
 }
 
-// "IssuerOfPatientID" as "Issuer of patient ID".
-std::string InWords(std::string_view name) {
-  const auto is_small = [&](std::size_t i) {
-    return i < name.size() && name[i] >= 'a' && name[i] <= 'z';
-  };
-  std::string words;
-  for (std::size_t i = 0; i < name.size(); ++i) {
-    const bool is_next = i > 0 && !is_small(i) && (is_small(i - 1) || is_small(i + 1));
-    if (is_next) words += ' ';
-    words += is_next && is_small(i + 1) ? ZRLowerCase(name.substr(i, 1)) : std::string(1, name[i]);
-  }
-  return words;
-}
-
 // What the exchangeable column holds while its value is given to another row: something that no
 // other row has.
 std::string VacantValue(ValueKind kind, const std::string& key_column) {
@@ -108,47 +94,16 @@ std::string VacantValue(ValueKind kind, const std::string& key_column) {
   return "RIGHT(NEW_UID(), 16)";
 }
 
-// The database says that a text is too long, but not which one.
-void NameLongText(DbClient& db, SqlName table, const FirebirdError& refusal, const auto& row) {
-  const auto& [columns, values, names] = row;
-  for (std::size_t i = 0; i < columns.size(); ++i) {
-    const auto* text = std::get_if<std::string>(&values[i].Get());
-    if (!text) continue;
-    const auto width = Value<int>(db, {"SELECT F.RDB$CHARACTER_LENGTH FROM RDB$RELATION_FIELDS C"
-                                       " JOIN RDB$FIELDS F ON F.RDB$FIELD_NAME = C.RDB$FIELD_SOURCE"
-                                       " WHERE C.RDB$RELATION_NAME = ? AND C.RDB$FIELD_NAME = ?",
-                                       std::string(table.Text()), std::string(columns[i])});
-    const int size = static_cast<int>(CharacterCount(*text));
-    if (width.value_or(size) >= size) continue;
-    throw FirebirdError(fmt::format("{} is too long: it has {} characters, and {} fit",
-                                    InWords(names[i]), size, *width),
-                        {refusal.Code(), firebird_status::kTextTooLong}, refusal.SqlState());
-  }
-}
-
-// Of a value that is missing it says the column.
-void NameMissingValue(const FirebirdError& refusal, const auto& row) {
-  const std::string_view message = refusal.what();
-  for (std::size_t i = 0; i < row.columns.size(); ++i) {
-    if (!row.values[i].IsNull()) continue;
-    if (message.find(fmt::format("\"{}\"", row.columns[i])) == message.npos) continue;
-    throw FirebirdError(InWords(row.names[i]) + " is missing", {refusal.Code()},
-                        refusal.SqlState());
-  }
-}
-
 // Runs a statement that writes a row, and has a refusal name the member whose value is at fault.
 template <class Work, class Row>
 auto NamingValue(DbClient& db, SqlName table, Row&& row, Work&& work) {
-  constexpr int kValueMissing = 335544347;
-  constexpr int kCharacterCut = 335544849;  // where a text that is too long would have to end
   try {
     return work();
   } catch (const FirebirdError& refusal) {
-    if (refusal.Has(firebird_status::kTextTooLong) || refusal.Has(kCharacterCut)) {
-      NameLongText(db, table, refusal, row());
+    const auto [columns, values, names] = row();
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      ExplainRefusal(db, refusal, {table, columns[i], values[i], names[i]});
     }
-    if (refusal.Has(kValueMissing)) NameMissingValue(refusal, row());
     throw;
   }
 }

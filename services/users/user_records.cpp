@@ -1,6 +1,11 @@
 #include "services/users/user_records.h"
 
+#include <algorithm>
+#include <initializer_list>
 #include <map>
+#include <ranges>
+#include <span>
+#include <type_traits>
 
 #include "data/access/sql.h"
 #include "foundation/crypt.h"
@@ -8,6 +13,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
+#include "services/base/refused_value.h"
 #include "services/base/rows.h"
 #include "services/users/passwords.h"
 
@@ -19,20 +25,21 @@ constexpr std::size_t kStoredPasswordLength = 128;
 
 constexpr std::size_t kCityLength = 24;
 
+template <class User>
 struct TextColumn {
   SqlName column;
-  std::string TUserInfo::*member;
+  std::string User::*member;
 };
 
 // Studies find their people by name, so whoever could choose his own would see those of others.
-constexpr TextColumn kAccountTexts[] = {
+constexpr TextColumn<TUserInfo> kAccountTexts[] = {
     {"USERNAME", &TUserInfo::Username},           {"STATUS", &TUserInfo::Status},
     {"DIRECTADDRESS", &TUserInfo::DirectAddress}, {"LASTNAME", &TUserInfo::LastName},
     {"FIRSTNAME", &TUserInfo::FirstName},         {"MIDDLENAME", &TUserInfo::MiddleName},
     {"NAMEPREFIX", &TUserInfo::Prefix},           {"NAMESUFFIX", &TUserInfo::Suffix},
 };
 
-constexpr TextColumn kTexts[] = {
+constexpr TextColumn<TUserInfo> kTexts[] = {
     {"ID", &TUserInfo::NPI},
     {"EMAIL", &TUserInfo::Email},
     {"DEA", &TUserInfo::DEA},
@@ -56,10 +63,7 @@ constexpr TextColumn kTexts[] = {
     {"NOTES", &TUserInfo::Notes},
 };
 
-constexpr struct {
-  SqlName column;
-  std::string TUser::*member;
-} kTextsOfTUser[] = {
+constexpr TextColumn<TUser> kTextsOfTUser[] = {
     {"USERNAME", &TUser::UserName},
     {"LASTNAME", &TUser::LastName},
     {"FIRSTNAME", &TUser::FirstName},
@@ -160,6 +164,24 @@ void AddNewPassword(SqlColumnValues& row, const std::string& typed, TDateTime ch
   row.AddColumnValue("PASSWORDTIMESTAMP", changed);
 }
 
+// Runs what writes the texts of a user, and has a refusal name the one that is too long.
+template <class User, class Work>
+auto NamingText(
+    DbClient& db, const User& user,
+    std::initializer_list<std::span<const std::type_identity_t<TextColumn<User>>>> texts,
+    Work&& work) {
+  try {
+    return work();
+  } catch (const FirebirdError& refusal) {
+    for (const auto& [column, text] : std::views::join(texts)) {
+      const auto member = std::ranges::find(User::Type.members, &(user.*text),
+                                            [&](const Member& each) { return each.In(&user); });
+      ExplainRefusal(db, refusal, {"USERLIST", column.Text(), Trim(user.*text), member->name});
+    }
+    throw;
+  }
+}
+
 int InsertRow(DbClient& db, const TZRSQLInsertIntoTable& row) {
   Sql sql = row.GetSQL();
   sql += {" RETURNING USERID"};
@@ -231,7 +253,8 @@ int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor
   AddAccountColumns(row, user);
   AddColumns(row, user, editor);
   AddNewPassword(row, user.UserPassword);
-  const int user_id = InsertRow(db, row);
+  const int user_id =
+      NamingText(db, user, {kAccountTexts, kTexts}, [&] { return InsertRow(db, row); });
   SaveSignature(db, user_id, user.Signature);
   ExpirePassword(db, user_id);
   return user_id;
@@ -264,7 +287,7 @@ bool UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& edito
                                user.UserPassword != password && IsTyped(user.UserPassword);
   if (is_new_password) AddNewPassword(row, user.UserPassword);
   row.AddUpdateWhereAnd({"USERID = ?", user_id});
-  TZRADOCommand(&db).Execute(row);
+  NamingText(db, user, {kAccountTexts, kTexts}, [&] { TZRADOCommand(&db).Execute(row); });
   SaveSignature(db, user_id, user.Signature);
   if (is_new_password) EndOtherSessions(db, user_id, editor.session);
   if (is_new_password && has_salt) ExpirePassword(db, user_id);
@@ -301,7 +324,7 @@ int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
     AddNewPassword(row, user.UserPassword,
                    user.PasswordTimeStamp > 0 ? user.PasswordTimeStamp : Now());
     if (user.UserID > 0) row.AddColumnValue("USERID", user.UserID);
-    return InsertRow(db, row);
+    return NamingText(db, user, {kTextsOfTUser}, [&] { return InsertRow(db, row); });
   }
   TZRSQLUpdateTable row("USERLIST");
   add_columns(row);
@@ -310,7 +333,7 @@ int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
     EndOtherSessions(db, user.UserID, editor.session);
   }
   row.AddUpdateWhereAnd({"USERID = ?", user.UserID});
-  TZRADOCommand(&db).Execute(row);
+  NamingText(db, user, {kTextsOfTUser}, [&] { TZRADOCommand(&db).Execute(row); });
   return user.UserID;
 }
 

@@ -164,19 +164,21 @@ TEST_F(FirebirdTest, RefusalsCarryTheirStatusCode) {
   const struct {
     std::vector<DbValue> values;
     int code;
+    std::string words;
   } cases[] = {
-      {{4711, "b"}, firebird_status::kUniqueKey},
-      {{"4711x", "b"}, firebird_status::kConversion},
-      {{2, "nine char"}, firebird_status::kTextTooLong},
-      {{2, std::string(70'000, 'x')}, firebird_status::kTextTooLong},
+      {{4711, "b"}, firebird_status::kUniqueKey, "violation"},
+      {{"4711x", "b"}, firebird_status::kConversion, "conversion"},
+      {{2, "nine char"}, firebird_status::kTextTooLong, "only 8 characters fit"},
+      {{2, std::string(70'000, 'x')}, firebird_status::kTextTooLong, "too long"},
   };
-  for (const auto& [values, code] : cases) {
+  for (const auto& [values, code, words] : cases) {
     try {
       Execute(insert, transaction, values);
       ADD_FAILURE() << code;
     } catch (const FirebirdError& error) {
       EXPECT_TRUE(error.Has(code)) << error.what();
       EXPECT_EQ(std::string(error.what()).find("4711"), std::string::npos) << error.what();
+      EXPECT_NE(std::string(error.what()).find(words), std::string::npos) << error.what();
     }
   }
   EXPECT_EQ(Execute(insert, transaction, {2, "b"}), 1);  // a refusal leaves the statement usable

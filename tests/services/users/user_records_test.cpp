@@ -189,6 +189,21 @@ TEST_F(UserRecordsTest, AMissingFacilityUndoesTheWholeChange) {
   EXPECT_TRUE(admin.GetUser(smith_id).UserFacilityList.empty());
 }
 
+TEST_F(UserRecordsTest, ATextThatIsTooLongIsNamed) {
+  TUserInfo user = admin.GetUser(smith_id);
+  user.Country = "United States of America";
+  Ref<TUserInfo> saved;
+  const std::string refusal = "Country is too long: it has 24 characters, and 16 fit";
+  EXPECT_EQ(admin.UpdateUser(user, saved).ErrorMessage, refusal);
+  user.Username = user.LastName = "jones";
+  EXPECT_EQ(admin.AddUser(user, saved).ErrorMessage, refusal);
+
+  TDetailedUser detailed = *admin.GetDetailedUserWithUserID(smith_id);
+  detailed.Country = user.Country;
+  EXPECT_THAT([&] { admin.SaveAndReturnUpdatedUser(detailed, admin_id); },
+              ::testing::ThrowsMessage<std::exception>(::testing::HasSubstr(refusal)));
+}
+
 TEST_F(UserRecordsTest, ADetailedUserIsSavedWithoutLossOfWhatHeLacks) {
   Execute("UPDATE USERLIST SET DEFAULTWORKLIST = 'MINE', DEA = 'D1' WHERE USERNAME = 'smith'");
   Execute("INSERT INTO USERTOFACILITYMAP VALUES (:ID, 7, 'S-1')", {{"ID", smith_id}});
