@@ -153,6 +153,7 @@ TEST_F(ConversationTest, EachHasHisOwnCopyAndTheFilesOutliveTheSender) {
 TEST_F(ConversationTest, AnAnswerLeadsBackToTheQuestionAndReachesAllWhoHadIt) {
   ann.Sends(Letter(ann, {"BOB", "CID"}));
   const TMessageInfo question = bob.Latest();
+  EXPECT_EQ(question.ToUserList[0].FirstReadTime, 0) << "as clients know that it is unread";
   bob.Messages().MarkMessagesReadFlag({question.MessageID}, 1);
   EXPECT_EQ(bob.Messages().GetUnreadMessageCount(), 0);
 
