@@ -151,8 +151,11 @@ TEST_F(ConversationTest, EachHasHisOwnCopyAndTheFilesOutliveTheSender) {
 }
 
 TEST_F(ConversationTest, AnAnswerLeadsBackToTheQuestionAndReachesAllWhoHadIt) {
-  ann.Sends(Letter(ann, {"BOB", "CID"}));
+  TMessageInfo letter = Letter(ann, {"BOB", "CID"});
+  letter.ToUserList[0].UserType = 2;  // as front ends may have it
+  ann.Sends(letter);
   const TMessageInfo question = bob.Latest();
+  EXPECT_EQ(question.ToUsers, "BOB; CID");
   EXPECT_EQ(question.ToUserList[0].FirstReadTime, 0) << "as clients know that it is unread";
   bob.Messages().MarkMessagesReadFlag({question.MessageID}, 1);
   EXPECT_EQ(bob.Messages().GetUnreadMessageCount(), 0);
