@@ -142,14 +142,12 @@ TEST_F(ReceiveTest, EachKindOfObjectNeedsItsRight) {
 TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
   for (const int number : {1, 2, 3}) {
     ASSERT_EQ(Receive(Bytes(*CTImage{.InstanceNumber = number}.Make())).StoreStatus, kStored);
+    const CTImage other{.PatientID = "P2",
+                        .StudyInstanceUID = "1.2.3.2",
+                        .SeriesInstanceUID = "1.2.3.2.1",
+                        .InstanceNumber = number};
+    ASSERT_EQ(Receive(Bytes(*other.Make()), "NOBODY").StoreStatus, kStored);
   }
-  ASSERT_EQ(Receive(Bytes(*CTImage{.PatientID = "P2",
-                                   .StudyInstanceUID = "1.2.3.2",
-                                   .SeriesInstanceUID = "1.2.3.2.1"}
-                               .Make()),
-                    "NOBODY")
-                .StoreStatus,
-            kStored);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 115"), 2);
   EXPECT_EQ(Number("SELECT NUMOBJECTS FROM RECEIVELIST WHERE SERVICEID = 7"), 3);
 
