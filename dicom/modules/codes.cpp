@@ -42,8 +42,11 @@ void WriteCode(TDicomInfo& place, DcmTagKey sequence, const CodedEntry& entry) {
 }
 
 std::vector<CodedEntry> CodeSequence::Items() const {
+  constexpr std::size_t kMost = 101;
   std::vector<CodedEntry> entries;
-  for (DcmItem* item : module_->ListTagSQ(sequence_)) {
+  std::vector<DcmItem*> items = module_->ListTagSQ(sequence_);
+  items.resize(std::min(items.size(), kMost));
+  for (DcmItem* item : items) {
     const TDicomInfo info(module_->File(), item);
     CodedEntry entry{info.GetTagStr(kCodeValue), info.GetTagStr(kCodeMeaning),
                      info.GetTagStr(kCodingSchemeDesignator)};

@@ -20,7 +20,8 @@ CodedEntry ReadCode(const TDicomInfo& place, DcmTagKey sequence);
 // Replaces it, with what the old code meant; an empty code leaves none.
 void WriteCode(TDicomInfo& place, DcmTagKey sequence, const CodedEntry& entry);
 
-// A sequence of coded entries in a data set. Items without a code value don't count.
+// A sequence of coded entries in a data set. Items without a code value don't count, and neither do
+// those behind the 101st: only a damaged data set has more.
 class CodeSequence {
  public:
   CodeSequence(TDicomInfo* module, DcmTagKey sequence, std::string no_description = {})

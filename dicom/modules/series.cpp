@@ -52,7 +52,11 @@ void TZRSeriesObjectAttribute::CopyDBAttribute(const TZRSeriesObjectAttribute& s
   AcquisitionDateTime = source.AcquisitionDateTime;
   ContentDate = source.ContentDate;
   ContentTime = source.ContentTime;
-  SpecificCharacterSet = source.SpecificCharacterSet;
+  // The texts that are here come along, unless that set lacks one of their characters.
+  if (const std::string set = source.SpecificCharacterSet(); set != SpecificCharacterSet()) {
+    DCMConvertToCharacterSet(File()->Handle(), set.c_str());
+    File()->SetModified({0x0008, 0x0005});
+  }
   // The database keeps whole numbers only.
   if (const double ratio = source.GetTagFloat(kRatio); ratio > 0 && GetTagFloat(kRatio) == 0) {
     SetTagFloatArray(kRatio, {ratio});

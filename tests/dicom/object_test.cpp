@@ -107,6 +107,29 @@ TEST(Study, AddsACodeOnce) {
   EXPECT_THAT(codes.Items(), ElementsAre(CodedEntry{"1234567890123456", "Long", "I10"}));
 }
 
+TEST(Instance, KeepsItsTextsInTheCharacterSetOfAnother) {
+  auto written = CreateEmptyDicomObject(kCT), source = CreateEmptyDicomObject(kCT);
+  written->SeriesObjectAttribute.SpecificCharacterSet = "ISO_IR 100";
+  written->PatientAttribute.PatientsName = "Müller";
+  const std::vector<std::byte> bytes = written->ToBytes();
+  for (const char* set : {"GB18030", "ISO_IR 144"}) {  // the second has no umlauts
+    const auto object = ReadDicomObject(bytes);
+    source->SeriesObjectAttribute.SpecificCharacterSet = set;
+    object->SeriesObjectAttribute.CopyDBAttribute(source->SeriesObjectAttribute);
+    EXPECT_EQ(object->PatientAttribute.PatientsName(), "Müller") << set;
+  }
+}
+
+// Each becomes a row of the database, and a new one of the station's own list of codes.
+TEST(Study, TakesNoFloodOfCodes) {
+  auto object = CreateEmptyDicomObject(kCT);
+  for (int i = 0; i < 100'000; ++i) {
+    TDicomInfo(object->File(), object->DicomInfo().AppendItem({0x0008, 0x1032}))
+        .SetTagInt({0x0008, 0x0100}, i);
+  }
+  EXPECT_EQ(object->StudyAttribute.ProcedureCodeSeq.Items().size(), 101u);
+}
+
 TEST(Object, ANewIdentityKeepsTheSeries) {
   auto object = CreateEmptyDicomObject(kCT);
   object->SeriesAttribute.SeriesInstanceUID = "1.2.3";
