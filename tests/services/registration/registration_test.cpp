@@ -172,6 +172,13 @@ TEST_F(RegistrationTest, AnIDStaysWithItsOwnerWhoeverElseComesWithIt) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFLICTTABLE WHERE CONFLICTINGPATIENTID = 'L1'"), 1);
 
   arrived = anna;
+  arrived.PatientID = "A2";
+  constexpr int kLeaveToUser = 2;
+  desk_.AutoDetectPatientConflict(arrived, "", "", out, kLeaveToUser, type);
+  EXPECT_EQ(type, 9);
+  EXPECT_EQ(out.InternalPatientID, -1);
+
+  arrived = anna;
   arrived.IssuerOfPatientID = "";
   TDBPostResultInfo result;
   EXPECT_TRUE(desk_.AddPatientAndCheckConflict(arrived, "", "", out, result));
