@@ -1,7 +1,9 @@
 #include "services/messages/message_addresses.h"
 
+#include "foundation/config/system_settings.h"
 #include "foundation/edit_mask.h"
 #include "foundation/text.h"
+#include "host/config_viewer.h"
 #include "services/base/rows.h"
 #include "services/base/users.h"
 #include "services/base/visibility.h"
@@ -42,6 +44,9 @@ TSQLSelect PatientsFoundBy(DbClient& db, int user_id, Sql select) {
 TMessageAddressInfoList FindAddresses(DbClient& db, int user_id,
                                       const TMessageGetAddressQueryInfo& query) {
   constexpr int kLongestSearch = 128;
+  const int most = query.MaxRecordToFetch > 0
+                       ? query.MaxRecordToFetch
+                       : ViewerConfiguration().System().MetaSearchMaxRecordNumber.GetValue();
   const TSQLSelect patients =
       PatientsFoundBy(db, user_id, {"SELECT P.INTERNALPATIENTID FROM PATIENTMODULE P"});
   return Rows<TMessageAddressInfoList>(
@@ -51,8 +56,8 @@ TMessageAddressInfoList FindAddresses(DbClient& db, int user_id,
           user_id, ZRUpperCase(TrimAndTruncate(query.SearchQuery, kLongestSearch)),
           Flag(query.IsUserType), Flag(query.IsMailBoxType), Flag(query.IsReferringPhysicianType),
           Flag(query.IsProviderType), Flag(query.IsImagingFacilityType),
-          Flag(query.IsReferringFacilityType), Flag(query.IsPatientType),
-          std::max(query.MaxRecordToFetch, 0), patients.GetSQLStatement(), kOrder),
+          Flag(query.IsReferringFacilityType), Flag(query.IsPatientType), most,
+          patients.GetSQLStatement(), kOrder),
       ShowPhone);
 }
 

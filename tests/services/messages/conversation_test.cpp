@@ -424,7 +424,6 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
           {{"ID", bob.id}});
   TMessageGetAddressQueryInfo query;
   query.IsUserType = query.IsMailBoxType = true;
-  query.MaxRecordToFetch = 10;
   query.SearchQuery = "rob";
   const TMessageAddressInfoList found = ann.Messages().GetAddressList(query);
   ASSERT_THAT(found, SizeIs(1));
