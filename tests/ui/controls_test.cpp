@@ -221,6 +221,7 @@ TEST_F(MaskEdit, LosesNothingOfAValueThatOneMaskRefuses) {
     const char *simple, *extended, *value;
   } cases[] = {
       {">LL0 0LL;0;_", ">L0L 0LL;0;_", "AB12CD"},  // on entry, the long mask would drop letters
+      {"00000", "00000-9999", "12345"},  // the hyphen belongs to the value, but only before more
       {"CCC;0;_", "", "a_b"},
       {"CCC;0;_", "", "a\U0001F600b"},
   };
