@@ -165,6 +165,17 @@ TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
   EXPECT_EQ(Number("SELECT NUMOBJECTS FROM RECEIVESTUDYLOG WHERE SERVICENAME = 'Scanner'"), 3);
 }
 
+TEST_F(ReceiveTest, WhatCameFromAStationWithoutAStatusIsToBeRead) {
+  Execute("UPDATE RECEIVESERVICE SET STATUSORDER = NULL");
+  for (const int number : {1, 2}) {
+    const auto image = CTImage{.InstanceNumber = number}.Make();
+    image->StudyAttribute.StudyDate = ConvertDateTimeToDicomDA(Now());
+    ASSERT_EQ(Receive(Bytes(*image)).StoreStatus, kStored);
+    EXPECT_EQ(Text("SELECT EXPECTEDSTATUSORDER FROM PATIENTSTUDY"), "120");
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 20, EXPECTEDSTATUSORDER = NULL");  // ordered
+  }
+}
+
 // What has been read or signed goes back to the list of what is to be read only where the settings
 // of the sender say so.
 TEST_F(ReceiveTest, ALateImageOfAStudyThatHasBeenReadChangesItsStatusByTheSettings) {
