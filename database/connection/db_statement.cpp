@@ -108,6 +108,14 @@ void TakeWidened(std::unique_ptr<PreparedStatement>& query, auto& connection,
   connection.statements.GiveBack(std::exchange(query, std::move(statement)));
 }
 
+// Whether another attempt may update the row that somebody else has inserted meanwhile.
+bool MayUpdateInstead(const PreparedStatement& statement, const FirebirdError& refusal) {
+  const bool is_taken = refusal.Has(firebird_status::kUniqueKey) ||
+                        refusal.Has(firebird_status::kDuplicateIndexValue);
+  return is_taken &&
+         (statement.is_procedure || statement.text.find("UPDATE OR INSERT") != std::string::npos);
+}
+
 }  // namespace
 
 void DbClient::SetConnection(DbConnection* connection) {
@@ -241,6 +249,7 @@ std::vector<DbParam> DbStatement::Parameters(DbParams given) {
 std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values) {
   DbConnection::Impl& connection = *connection_->impl_;
   const auto start = std::chrono::steady_clock::now();
+  bool was_taken = false;
   for (;;) {
     const bool begins_changes = !connection.writing;
     try {
@@ -261,9 +270,13 @@ std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values)
       return rows;
     } catch (const FirebirdError& error) {
       // Somebody was quicker with a row. With nothing else to lose, the change follows his.
-      if (begins_changes && error.IsConflict() &&
+      const bool is_taken = !was_taken && MayUpdateInstead(*prepared_, error);
+      was_taken |= is_taken;
+      if (begins_changes && (is_taken || error.IsConflict()) &&
           std::chrono::steady_clock::now() - start < connection.options.lock_wait) {
         connection.UndoChanges();
+      } else if (is_taken) {
+        LoseRows();
       } else if (!Adapt(error)) {
         throw;
       }

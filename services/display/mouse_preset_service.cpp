@@ -1,10 +1,8 @@
 // What the buttons and the wheel of the mouse do, in presets that users choose from.
 
 #include "contract/mouse_preset_service.h"
-#include "database/connection/retry.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
-#include "platform/firebird.h"
 #include "services/base/batch_save.h"
 
 namespace station {
@@ -17,8 +15,6 @@ const Table<TMousePresetInfo> kPresets{
      .uses = {{1, "MOUSEPRESETUSERPREFERENCE", "PREFEREDMOUSEPRESETID",
                "(SELECT U.USERNAME FROM USERLIST U WHERE U.USERID = "
                "MOUSEPRESETUSERPREFERENCE.USERID)"}}}};
-
-constexpr int kSaveAttempts = 5;
 
 class TMousePresetService : public TZRSecureRemoteADODataModule, public IMousePresetService {
  public:
@@ -53,13 +49,9 @@ class TMousePresetService : public TZRSecureRemoteADODataModule, public IMousePr
       Execute(*this, {"DELETE FROM MOUSEPRESETUSERPREFERENCE WHERE USERID = ?", user});
       return {};
     }
-    const auto save = [&] {
-      Execute(*this, {"UPDATE OR INSERT INTO MOUSEPRESETUSERPREFERENCE"
-                      " (USERID, PREFEREDMOUSEPRESETID, RESETAFTERMANIPULATION) VALUES (?, ?, ?)",
-                      user, UserMousePresetInfo.PresetID, UserMousePresetInfo.ResetDefaultTool});
-    };
-    // Two windows of a user may save his first choice at the same time.
-    Retry(kSaveAttempts, save, {firebird_status::kUniqueKey});
+    Execute(*this, {"UPDATE OR INSERT INTO MOUSEPRESETUSERPREFERENCE"
+                    " (USERID, PREFEREDMOUSEPRESETID, RESETAFTERMANIPULATION) VALUES (?, ?, ?)",
+                    user, UserMousePresetInfo.PresetID, UserMousePresetInfo.ResetDefaultTool});
     return {};
   }
 };

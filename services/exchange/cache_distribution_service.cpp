@@ -66,8 +66,7 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
  public:
   bool AddClientMachine(const TConnectionItem& AConnectionItem, std::string& ClientKey) override {
     ClientKey = NewClientKey(AConnectionItem);
-    SaveMachine(*this, "UPDATE OR INSERT", AConnectionItem.ConnectionItemName, AConnectionItem,
-                ClientKey);
+    SaveMachine(*this, AConnectionItem.ConnectionItemName, AConnectionItem, ClientKey);
     return true;
   }
 
@@ -83,7 +82,7 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
     for (int i = 1; std::chrono::steady_clock::now() < end; ++i) {
       std::string machine = NewClientMachineName;
       if (is_cache) machine += kCacheSuffix;
-      if (!FindMachine(*this, machine) && InsertMachine(machine, AConnectionItem, key)) {
+      if (AddMachine(*this, machine, AConnectionItem, key)) {
         ClientKey = key;
         return true;
       }
@@ -360,17 +359,6 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
                                           SqlName(kMachinesSql), condition));
   }
 
-  // False when somebody else has just taken the name.
-  bool InsertMachine(const std::string& name, const TConnectionItem& machine,
-                     const std::string& key) {
-    try {
-      ChangeScope([&] { SaveMachine(*this, "INSERT", name, machine, key); });
-      return true;
-    } catch (const FirebirdError& refusal) {
-      if (refusal.Has(firebird_status::kUniqueKey)) return false;
-      throw;
-    }
-  }
   void ReplaceMachine(const TConnectionItem& stored, const TConnectionItem& machine,
                       const std::string& key) {
     Execute(*this, {"UPDATE CLIENTMACHINELIST SET CLIENTMACHINENAME = ?, CLIENTTYPE = ?,"

@@ -50,6 +50,14 @@ void Map(DbClient& db, const std::string& machine, const std::string& path) {
   }
 }
 
+void Write(DbClient& db, SqlName verb, const std::string& name, const TConnectionItem& machine,
+           const std::string& key) {
+  Execute(db, Sql("%s INTO CLIENTMACHINELIST (CLIENTMACHINENAME, CLIENTTYPE, LOCATION,"
+                  " ALWAYSACTIVE, PUSHTIMEOUT, CLIENTKEY) VALUES (?, ?, ?, ?, ?, ?)",
+                  verb, ZRUpperCase(name), static_cast<int>(machine.ConnectionItemType),
+                  machine.Location, machine.AlwaysActive, machine.PushTimeout, key));
+}
+
 }  // namespace
 
 std::string CacheOf(const std::string& station) {
@@ -69,16 +77,25 @@ Ref<TConnectionItem> FindMachine(DbClient& db, const std::string& name) {
   return Row<TConnectionItem>(db, kMachineSql, {{"NAME", ZRUpperCase(name)}});
 }
 
-void SaveMachine(DbClient& db, SqlName verb, const std::string& name,
-                 const TConnectionItem& machine, const std::string& key) {
-  Execute(db, Sql("%s INTO CLIENTMACHINELIST (CLIENTMACHINENAME, CLIENTTYPE, LOCATION,"
-                  " ALWAYSACTIVE, PUSHTIMEOUT, CLIENTKEY) VALUES (?, ?, ?, ?, ?, ?)",
-                  verb, ZRUpperCase(name), static_cast<int>(machine.ConnectionItemType),
-                  machine.Location, machine.AlwaysActive, machine.PushTimeout, key));
+void SaveMachine(DbClient& db, const std::string& name, const TConnectionItem& machine,
+                 const std::string& key) {
+  Write(db, "UPDATE OR INSERT", name, machine, key);
+}
+
+bool AddMachine(DbClient& db, const std::string& name, const TConnectionItem& machine,
+                const std::string& key) {
+  if (FindMachine(db, name)) return false;
+  try {
+    Write(db, "INSERT", name, machine, key);
+    return true;
+  } catch (const FirebirdError& refusal) {  // somebody else has just taken it
+    if (!refusal.Has(firebird_status::kUniqueKey)) throw;
+    return false;
+  }
 }
 
 void RegisterMachine(DbClient& db, const std::string& name, const TConnectionItem& machine) {
-  if (!FindMachine(db, name)) SaveMachine(db, "INSERT", name, machine, NewClientKey(machine));
+  AddMachine(db, name, machine, NewClientKey(machine));
 }
 
 List<TConnectionPath> ReadPaths(DbClient& db, const Sql& condition) {

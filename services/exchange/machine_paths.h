@@ -36,9 +36,12 @@ bool IsCache(const TConnectionItem& machine);
 std::string NewClientKey(const TConnectionItem& machine);
 
 Ref<TConnectionItem> FindMachine(DbClient& db, const std::string& name);
-// Under a name that is free, unless `verb` is "UPDATE OR INSERT".
-void SaveMachine(DbClient& db, SqlName verb, const std::string& name,
-                 const TConnectionItem& machine, const std::string& key);
+// Replaces one of the same name.
+void SaveMachine(DbClient& db, const std::string& name, const TConnectionItem& machine,
+                 const std::string& key);
+// False when the name is taken.
+bool AddMachine(DbClient& db, const std::string& name, const TConnectionItem& machine,
+                const std::string& key);
 // Known machines stay as they are, and keep their keys.
 void RegisterMachine(DbClient& db, const std::string& name, const TConnectionItem& machine);
 

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "data/access/sql.h"
+#include "database/connection/retry.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
@@ -143,9 +144,11 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
   bool SetAllUserIntegration(int UserID,
                              const TUserIntegrationInfoList& UserIntegrationInfoList) override {
     CheckMayActFor(UserID);
-    ChangeScope([&] {
+    const auto replace = [&] {
       ReplaceUserIntegrations(*this, UserID, UserIntegrationInfoList, SessionUserName());
-    });
+    };
+    // Two windows of a user may save his at the same time.
+    Retry(5, [&] { ChangeScope(replace); });
     return true;
   }
 
