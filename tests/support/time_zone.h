@@ -25,4 +25,16 @@ class TimeZone {
   std::optional<std::string> old_;
 };
 
+// The time zone of a station and its database. A Firebird server keeps its own, so then the station
+// stays there, too.
+class TimeZoneOfBoth {
+ public:
+  explicit TimeZoneOfBoth(const char* name) {
+    if (!getenv("STATION_TEST_SERVER")) zone_.emplace(name);
+  }
+
+ private:
+  std::optional<TimeZone> zone_;
+};
+
 }  // namespace station

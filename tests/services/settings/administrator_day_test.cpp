@@ -38,9 +38,9 @@ struct Posted {
 };
 
 // Far from Greenwich, so that it shows when one time is taken for another.
-class AdministratorDayTest : TimeZone, public ServiceTest {
+class AdministratorDayTest : TimeZoneOfBoth, public ServiceTest {
  protected:
-  AdministratorDayTest() : TimeZone("America/Los_Angeles"), admin(LogIn("admin")) {}
+  AdministratorDayTest() : TimeZoneOfBoth("America/Los_Angeles"), admin(LogIn("admin")) {}
 
   Posted<TStationServiceInfo> PostStations(const std::vector<TStationServiceInfo>& stations,
                                            const IntArray& deleted = {}) {

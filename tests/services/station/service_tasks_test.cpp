@@ -1,5 +1,7 @@
 #include <fmt/format.h>
 
+#include <cstdlib>
+
 #include "contract/service_tasks_service.h"
 #include "foundation/dates.h"
 #include "services/station/scheduled_work.h"
@@ -51,6 +53,7 @@ TEST_F(ServiceTasksTest, TheScheduleSaysWhenATaskRuns) {
 }
 
 TEST_F(ServiceTasksTest, WhatStartsBeforeMidnightMayStartBehindIt) {
+  if (std::getenv("STATION_TEST_SERVER")) GTEST_SKIP() << "A server has a time zone of its own";
   // Somewhere it is five past midnight now.
   constexpr int kDay = 24 * 60;
   const int minutes = (static_cast<int>(GetTimeOfDay(NowUTC()) * kDay) - 5 + kDay) % kDay;

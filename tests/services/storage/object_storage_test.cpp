@@ -366,8 +366,8 @@ TEST_F(ObjectStorageTest, AStudyForAUserWaitsForTheCacheOfHisMachine) {
   }
 }
 
-struct StationInJapanTest : TimeZone, ServiceTest {
-  StationInJapanTest() : TimeZone("Asia/Tokyo") {}
+struct StationInJapanTest : TimeZoneOfBoth, ServiceTest {
+  StationInJapanTest() : TimeZoneOfBoth("Asia/Tokyo") {}
 };
 
 TEST_F(StationInJapanTest, AMachineInUseSeemsToBeSo) {
