@@ -10,7 +10,6 @@
 #include "foundation/config/config_table.h"
 #include "foundation/log.h"
 #include "host/config_viewer.h"
-#include "host/exceptions.h"
 #include "host/services/service_user_module.h"
 #include "host/startup.h"
 
@@ -25,7 +24,7 @@ std::optional<T> Unless(const DbField& field, Get get) {
 class ConfigTable : public ConfigSource {
  public:
   std::vector<ConfigRow> Fetch(const std::string& user_name) override {
-    const LentConnection connection = Lend();
+    const LentConnection connection = BorrowConnection(*pool_);
     TZRADOQuery query(*connection,
                       "SELECT USERNAME, ITEM, STRVALUE, INTVALUE, FLOATVALUE, BOOLVALUE, BLOBVALUE,"
                       " BLOBSTRING, VALUETYPE FROM CONFIG"
@@ -54,7 +53,7 @@ class ConfigTable : public ConfigSource {
   }
 
   std::vector<ConfigRow> Apply(const std::vector<ConfigRow>& changes) override {
-    const LentConnection connection = Lend();
+    const LentConnection connection = BorrowConnection(*pool_);
     std::vector<ConfigRow> refused;
     for (const ConfigRow& change : changes) {
       try {
@@ -68,14 +67,6 @@ class ConfigTable : public ConfigSource {
   }
 
  private:
-  LentConnection Lend() {
-    LentConnection connection(pool_->GetConnection(), {pool_.get()});
-    if (!connection) {
-      throw EZRRemoteDBConnectionException("No database connection available in TConfigModule");
-    }
-    return connection;
-  }
-
   // Columns without a value stay as they are.
   static BoundSql Statement(const ConfigRow& row) {
     BoundSql sql{"UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM", {row.UserName, row.Item}};

@@ -66,8 +66,8 @@ bool DbPool::IsInitialized() const {
 void DbPool::SetMaxConnections(int count) {
   Impl& self = *impl_;
   const MutexLock lock(self.mutex);
-  count = std::clamp(count, std::max(1, self.current.load()), Impl::kMostConnections);
-  for (int i = 0; i < count; ++i) {
+  count = std::clamp(count, 1, Impl::kMostConnections);
+  for (int i = 0; i < Impl::kMostConnections; ++i) {
     if (self.slots[i]) continue;
     self.slots[i] = std::make_unique<Impl::Slot>(self.connection_options);
     self.slots[i]->connection.SetTag(i + 1);
@@ -75,7 +75,7 @@ void DbPool::SetMaxConnections(int count) {
   self.max_connections = count;
 }
 
-DbConnection* DbPool::GetConnection() {
+DbConnection* DbPool::GetConnection(Borrower borrower) {
   Impl& self = *impl_;
   if (!self.options.use_pool) {
     auto connection = std::make_unique<DbConnection>(self.connection_options);
@@ -83,7 +83,7 @@ DbConnection* DbPool::GetConnection() {
     return connection.release();
   }
   const auto start = Impl::Clock::now();
-  DbConnection* connection = self.Lend();
+  DbConnection* connection = self.Lend(borrower);
   if (!connection && !self.blocked) {
     LogMsgFmt("%s.GetConnection - Failed to get DB Connection, will retry", self.kind.name);
     ++self.waiting;
@@ -92,7 +92,7 @@ DbConnection* DbPool::GetConnection() {
       MutexLock lock(self.mutex);
       self.returned.wait_for(lock, RandomPause());
       lock.unlock();
-      connection = self.Lend();
+      connection = self.Lend(borrower);
     }
     --self.waiting;
     if (connection) {
@@ -151,11 +151,12 @@ DbPool::Use DbPool::Impl::CountConnections() const {
 
 // Looks for a free connection, then for one that is due to be closed, then for a closed one, and at
 // last makes the pool larger. Threads begin at different places, so that they rarely meet.
-DbConnection* DbPool::Impl::Lend() {
+DbConnection* DbPool::Impl::Lend(Borrower borrower) {
   if (blocked) return nullptr;
+  const int most = borrower == Borrower::Station ? kMostConnections : max_connections.load();
   const std::size_t place = std::hash<std::thread::id>()(std::this_thread::get_id());
   for (const State wanted : {kFree, kAged, kClosed}) {
-    const int count = current;
+    const int count = std::min(current.load(), most);
     for (int i = 0; i < count; ++i) {
       Slot& slot = *slots[(place + i) % count];
       State state = slot.state;
@@ -166,7 +167,7 @@ DbConnection* DbPool::Impl::Lend() {
     }
   }
   int count = current;
-  if (count >= max_connections || !current.compare_exchange_strong(count, count + 1)) {
+  if (count >= most || !current.compare_exchange_strong(count, count + 1)) {
     return nullptr;
   }
   State state = kClosed;
@@ -350,7 +351,7 @@ void DbPool::TerminateConnectionCloseThread() {
 }
 
 LentConnection BorrowConnection(DbPool& pool) {
-  LentConnection connection(pool.GetConnection(), {&pool});
+  LentConnection connection(pool.GetConnection(DbPool::Borrower::Station), {&pool});
   if (!connection) throw EZRADODBException("No database connection available");
   return connection;
 }

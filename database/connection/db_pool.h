@@ -42,9 +42,12 @@ class DbPool {
   void Init(const DbPoolOptions& options);
   bool IsInitialized() const;
 
+  // Callers from outside wait for each other once they have max_connections. The station doesn't
+  // wait for them: what it does may be what they hold their connections for.
+  enum class Borrower { Caller, Station };
   // Null when no connection came free in time, or while access is blocked. Throws when the database
   // can't be opened, unless connections are opened in the background.
-  DbConnection* GetConnection();
+  DbConnection* GetConnection(Borrower borrower = Borrower::Caller);
   // Takes the connection back; commits what the caller left open.
   void DropConnection(DbConnection* connection);
 
@@ -85,7 +88,7 @@ struct ReturnToPool {
 };
 using LentConnection = std::unique_ptr<DbConnection, ReturnToPool>;
 
-// Throws EZRADODBException when none comes free.
+// For the station itself. Throws EZRADODBException when there is none.
 LentConnection BorrowConnection(DbPool& pool);
 
 }  // namespace station

@@ -32,7 +32,7 @@ struct DbPool::Impl {
 
   explicit Impl(Kind kind) : kind(std::move(kind)) {}
 
-  DbConnection* Lend();
+  DbConnection* Lend(Borrower borrower);
   DbConnection* Ready(Slot& slot);
   void Open(Slot& slot);
   void OpenInBackground(Slot& slot, bool always);

@@ -15,7 +15,7 @@ RemoteDataModule::RemoteDataModule(std::shared_ptr<DbPool> pool) : pool_(std::mo
 RemoteDataModule::~RemoteDataModule() = default;
 
 void RemoteDataModule::Activate(const Guid&, Message& message, Transport&) {
-  TakeConnection();
+  TakeConnection(message);
   LogMsgFmt("%s.DoOnActivate - Activated - InterfaceName %s, MessageName %s", Name(),
             message.InterfaceName, message.MessageName);
 }
@@ -36,14 +36,20 @@ void RemoteDataModule::Deactivate(const Guid&, bool failed) {
   }
 }
 
-void RemoteDataModule::TakeConnection(DbConnection* callers) {
-  if (!callers) {
-    lent_ = LentConnection(pool_->GetConnection(), {pool_.get()});
-    if (!lent_) {
-      throw EZRRemoteDBConnectionException("No database connection available in " + Name());
-    }
+void RemoteDataModule::TakeConnection(const Message& message, DbConnection* callers) {
+  if (callers) {
+    SetConnection(callers);
+  } else {
+    TakeFromPool(message.DirectChannel ? DbPool::Borrower::Station : DbPool::Borrower::Caller);
   }
-  SetConnection(callers ? callers : lent_.get());
+}
+
+void RemoteDataModule::TakeFromPool(DbPool::Borrower borrower) {
+  lent_ = LentConnection(pool_->GetConnection(borrower), {pool_.get()});
+  if (!lent_) {
+    throw EZRRemoteDBConnectionException("No database connection available in " + Name());
+  }
+  SetConnection(lent_.get());
 }
 
 TZRRemoteADODataModule::TZRRemoteADODataModule() : RemoteDataModule(GetADODBPool()) {}

@@ -70,9 +70,13 @@ class RemoteDataModule : public DbClient, public ObjectActivation {
 
   // Takes the connection for a call: the calling service's, which it keeps, or one from the pool.
   // Throws EZRRemoteDBConnectionException when none becomes free.
-  void TakeConnection(DbConnection* callers = nullptr);
+  void TakeConnection(const Message& message, DbConnection* callers = nullptr);
+  // For the station's own work.
+  void TakeConnection() { TakeFromPool(DbPool::Borrower::Station); }
 
  private:
+  void TakeFromPool(DbPool::Borrower borrower);
+
   const std::shared_ptr<DbPool> pool_;
   LentConnection lent_;  // null while the connection is the caller's
 };

@@ -56,7 +56,7 @@ void SecureRemoteDataModule::Activate(const Guid& client, Message& message, Tran
   const auto* caller = dynamic_cast<const TZRROBINMessage*>(&message);
   const SessionInfo callers = caller ? caller->Session : SessionInfo{};
   message_ = &message;
-  TakeConnection(rules_.join_caller ? callers.Connection : nullptr);
+  TakeConnection(message, rules_.join_caller ? callers.Connection : nullptr);
 
   if (callers.SessionAuthenticated && callers.SessionGUID == client) {
     *session_ = callers;

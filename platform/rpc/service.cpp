@@ -28,9 +28,13 @@ class ServicePool {
  public:
   ServicePool(ServiceCreator create, int size) : create_(create), size_(std::max(size, 1)) {}
 
-  ServiceInstance* Lend() {
+  // Calls from outside wait for each other. One within the station doesn't: it may be part of those
+  // that it would wait for.
+  ServiceInstance* Lend(bool within_station) {
     MutexLock lock(mutex_);
-    given_back_.wait(lock, [this]() REQUIRES(mutex_) { return !idle_.empty() || made_ < size_; });
+    given_back_.wait(lock, [&]() REQUIRES(mutex_) {
+      return within_station || made_ - std::ssize(idle_) < size_;
+    });
     if (idle_.empty()) {
       idle_.reserve(++made_);  // so that GiveBack cannot fail
       lock.unlock();
@@ -126,7 +130,7 @@ void ReleaseServices() {
 ServiceCall::ServiceCall(std::string_view service, Message& message, Transport& transport)
     : transport_(transport),
       pool_(FindPool(service)),
-      instance_(pool_->Lend()),
+      instance_(pool_->Lend(message.DirectChannel)),
       client_(message.ClientID) {
   if (!instance_->activation) return;
   try {

@@ -48,7 +48,7 @@ struct ObjectActivation {
 };
 
 // Makes a service known under its name in the definitions; throws std::logic_error when it is not
-// defined. Instances are made when they are needed, at most `pool_size`; a call waits while all are
+// defined. Instances are made when they are needed; calls from outside wait while `pool_size` are
 // busy. A second registration replaces the first.
 using ServiceCreator = std::unique_ptr<Service> (*)();
 void RegisterService(std::string_view name, ServiceCreator create, int pool_size);

@@ -109,6 +109,22 @@ TEST_F(DbPoolTest, ACallerWithoutConnectionGetsNoneInTimeOrTheFirstReturned) {
   EXPECT_THROW(pool.DropConnection(nullptr), EZRADODBException);
 }
 
+// Two hundred callers may all hold a connection while they wait for what the station does for them.
+TEST_F(DbPoolTest, TheStationGetsAConnectionWhenCallersHaveAllOfTheirs) {
+  DbPoolOptions options = Options();
+  options.max_connections = 1;
+  options.retry_timeout = 1s;
+  TZRADODBPool ado;
+  TZRDBPool ib;
+  for (DbPool* pool : {static_cast<DbPool*>(&ado), static_cast<DbPool*>(&ib)}) {
+    pool->Init(options);
+    const LentConnection callers(pool->GetConnection(), {pool});
+    ASSERT_TRUE(callers);
+    EXPECT_TRUE(BorrowConnection(*pool)->Connected());
+    EXPECT_EQ(pool->GetConnection(), nullptr);
+  }
+}
+
 TEST_F(DbPoolTest, WhatACallerLeftOpenIsCommittedAndDetached) {
   TZRADODBPool pool;
   pool.Init(Options());

@@ -73,11 +73,23 @@ class SecureDataModuleTest : public StationTest {
     RegisterService<TestService>("PriorityService", pool_size);
   }
 
+  static int CallWith(const ServiceConnection& connection) {
+    int value = 0;
+    CoPriorityService(connection).GetPriorityValue("", value);
+    return value;
+  }
+
   // The value that `work` returns within a call over the connection.
   static int Call(const ServiceConnection& connection, std::function<int(TestService&)> work) {
     TestService::work = std::move(work);
-    int value = 0;
-    CoPriorityService(connection).GetPriorityValue("", value);
+    return CallWith(connection);
+  }
+
+  // The same from within a call.
+  static int CallNeighbour(TestService& service, std::function<int(TestService&)> work) {
+    const auto caller = std::exchange(TestService::work, std::move(work));
+    const int value = CallWith(service.Neighbours());
+    TestService::work = caller;
     return value;
   }
 
@@ -246,31 +258,24 @@ TEST_F(SecureDataModuleTest, ATransactionLeftOpenEndsAsItsCallDid) {
 
 // A service that another one calls works within that one's transaction, unless it keeps apart.
 TEST_F(SecureDataModuleTest, CalledServicesJoinTheTransactionOfTheirCaller) {
-  const auto neighbour = [](TestService& service, std::function<int(TestService&)> work) {
-    const auto caller = std::exchange(TestService::work, std::move(work));
-    int value = 0;
-    CoPriorityService(service.Neighbours()).GetPriorityValue("", value);
-    TestService::work = caller;
-    return value;
-  };
   const auto insert_twice_and_fail = [&](TestService& service) -> int {
     return service.ChangeScope([&]() -> int {
       service.Insert("T1");
-      EXPECT_THROW(neighbour(service,
-                             [](TestService& called) -> int {
-                               return called.ChangeScope([&]() -> int {
-                                 called.Insert("T2");
-                                 throw EZRParamInvalidException("inner");
-                               });
-                             }),
+      EXPECT_THROW(CallNeighbour(service,
+                                 [](TestService& called) -> int {
+                                   return called.ChangeScope([&]() -> int {
+                                     called.Insert("T2");
+                                     throw EZRParamInvalidException("inner");
+                                   });
+                                 }),
                    EZRParamInvalidException);
-      EXPECT_EQ(neighbour(service,
-                          [](TestService& called) {
-                            return called.ChangeScope([&] {
-                              called.Insert("T3");
-                              return called.Count();
-                            });
-                          }),
+      EXPECT_EQ(CallNeighbour(service,
+                              [](TestService& called) {
+                                return called.ChangeScope([&] {
+                                  called.Insert("T3");
+                                  return called.Count();
+                                });
+                              }),
                 2);
       throw EZRParamInvalidException("outer");
     });
@@ -282,7 +287,7 @@ TEST_F(SecureDataModuleTest, CalledServicesJoinTheTransactionOfTheirCaller) {
   Serve({.join_caller = false});
   const auto insert_apart_and_fail = [&](TestService& service) -> int {
     return service.ChangeScope([&]() -> int {
-      neighbour(service, [](TestService& called) {
+      CallNeighbour(service, [](TestService& called) {
         called.ChangeScope([&] { called.Insert("T4"); });
         return 0;
       });
@@ -291,6 +296,16 @@ TEST_F(SecureDataModuleTest, CalledServicesJoinTheTransactionOfTheirCaller) {
   };
   EXPECT_THROW(Call(FrontEnd(), insert_apart_and_fail), EZRParamInvalidException);
   EXPECT_EQ(Count(), 1);
+}
+
+// Those that it would wait for may be waiting for it.
+TEST_F(SecureDataModuleTest, ACallWithinTheStationWaitsForNone) {
+  Serve({.join_caller = false}, 1);
+  GetADODBPool()->SetMaxConnections(1);
+  const auto call_neighbour = [](TestService& service) {
+    return CallNeighbour(service, [](TestService& called) { return called.Count() + 1; });
+  };
+  EXPECT_EQ(Call(FrontEnd(), call_neighbour), 1);
 }
 
 TEST_F(SecureDataModuleTest, ManyThreadsShareFewInstancesAndConnections) {
