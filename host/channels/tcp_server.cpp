@@ -28,17 +28,18 @@ TZRIndyTCPServer::TZRIndyTCPServer(const Options& options)
     : options_(options),
       listener_(SocketListener::OnTCP(options.Port, options.DisableNagle)),
       long_requests_(kMostUnderWay),
-      listening_([this] { Listen(); }) {}
+      listening_([this](const std::stop_token& stop) { Listen(stop); }) {}
 
 TZRIndyTCPServer::~TZRIndyTCPServer() {
+  listening_.request_stop();
   listener_.Shutdown();
   listening_.join();
   const MutexLock lock(mutex_);
   for (Connection& connection : connections_) connection.socket.Shutdown();
 }
 
-void TZRIndyTCPServer::Listen() {
-  for (;;) {
+void TZRIndyTCPServer::Listen(const std::stop_token& stop) {
+  while (HasRoom(stop)) {
     try {
       StreamSocket socket = listener_.Accept();
       if (!socket) return;
@@ -51,9 +52,18 @@ void TZRIndyTCPServer::Listen() {
   }
 }
 
+// Waits for room; false when the server ends.
+bool TZRIndyTCPServer::HasRoom(const std::stop_token& stop) {
+  MutexLock lock(mutex_);
+  one_ended_.wait(lock, stop, [this]() REQUIRES(mutex_) {
+    connections_.remove_if([](const Connection& connection) { return connection.ended; });
+    return connections_.size() < options_.MostConnections;
+  });
+  return !stop.stop_requested();
+}
+
 void TZRIndyTCPServer::Accept(StreamSocket socket) {
   const MutexLock lock(mutex_);
-  connections_.remove_if([](const Connection& connection) { return connection.ended; });
   Connection& connection = connections_.emplace_back();
   connection.socket = std::move(socket);
   try {
@@ -77,8 +87,9 @@ void TZRIndyTCPServer::Serve(Connection& connection) {
               failure.what());
   }
   const MutexLock lock(mutex_);
-  connection.socket.Shutdown();
+  connection.socket = {};
   connection.ended = true;
+  one_ended_.notify_one();
 }
 
 void TZRIndyTCPServer::Answer(StreamSocket& socket) {

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <condition_variable>
+#include <cstddef>
 #include <list>
+#include <stop_token>
 #include <string>
 #include <thread>
 
@@ -25,6 +28,9 @@ class TZRIndyTCPServer {
     int Port = 8090;         // 0: any free one
     bool KeepAlive = false;  // serves more than one message a connection
     bool DisableNagle = false;
+    // Others wait until one ends: programs have 1,024 file handles by default, and the station's
+    // own work needs some.
+    std::size_t MostConnections = 500;
   };
 
   // Throws std::system_error when the port is taken.
@@ -41,7 +47,8 @@ class TZRIndyTCPServer {
     std::jthread thread;  // last: it uses the others
   };
 
-  void Listen();
+  void Listen(const std::stop_token& stop);
+  bool HasRoom(const std::stop_token& stop);
   void Accept(StreamSocket socket);
   void Serve(Connection& connection);
   void Answer(StreamSocket& socket);
@@ -50,8 +57,9 @@ class TZRIndyTCPServer {
   SocketListener listener_;
   ByteBudget long_requests_;
   Mutex mutex_;
+  std::condition_variable_any one_ended_;
   std::list<Connection> connections_ GUARDED_BY(mutex_);
-  std::thread listening_;
+  std::jthread listening_;
 };
 
 // Whether the client served by the calling thread has disconnected. False on other threads.

@@ -45,9 +45,14 @@ void RemoteDataModule::TakeConnection(const Message& message, DbConnection* call
 }
 
 void RemoteDataModule::TakeFromPool(DbPool::Borrower borrower) {
-  lent_ = LentConnection(pool_->GetConnection(borrower), {pool_.get()});
+  std::string reason;
+  try {
+    lent_ = LentConnection(pool_->GetConnection(borrower), {pool_.get()});
+  } catch (const FirebirdError& failure) {
+    reason = std::string(": ") + failure.what();
+  }
   if (!lent_) {
-    throw EZRRemoteDBConnectionException("No database connection available in " + Name());
+    throw EZRRemoteDBConnectionException("No database connection available in " + Name() + reason);
   }
   SetConnection(lent_.get());
 }

@@ -308,6 +308,20 @@ TEST_F(SecureDataModuleTest, ACallWithinTheStationWaitsForNone) {
   EXPECT_EQ(Call(FrontEnd(), call_neighbour), 1);
 }
 
+// Callers try again by themselves when they are told so.
+TEST(RemoteDataModule, ADatabaseThatIsAwayIsWorthAnotherTry) {
+  struct Pool : DbPool {
+    Pool() : DbPool({.name = "Pool"}) {
+      Init({.login = {.database = "/nonexistent/station.fdb"}, .use_pool = false});
+    }
+  };
+  struct Module : RemoteDataModule {
+    Module() : RemoteDataModule(std::make_shared<Pool>()) { TakeConnection(); }
+  };
+  EXPECT_THAT([] { Module(); },
+              ThrowsMessage<EZRRemoteDBConnectionException>(HasSubstr("/nonexistent")));
+}
+
 TEST_F(SecureDataModuleTest, ManyThreadsShareFewInstancesAndConnections) {
   constexpr int kThreads = 16;
   constexpr int kCalls = 1000;

@@ -1,5 +1,11 @@
+#include <netinet/in.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+
 #include <atomic>
+#include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <thread>
 
 #include "contract/login.h"
@@ -90,6 +96,40 @@ TEST_F(TCPTest, KeptConnectionsAreMadeAnewWhenTheServerEndsThem) {
   channel->MaxAutoRetries = 1;
   EXPECT_THROW(login.KeepAlive(""), std::system_error);
   EXPECT_EQ(starts, 4);
+}
+
+TEST_F(TCPTest, MoreCallersThanConnectionsFollowEachOther) {
+  const auto open_files = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+  };
+  const TZRIndyTCPServer server({.Port = 0, .KeepAlive = true, .MostConnections = 2});
+  const auto before = open_files();
+  {
+    const StreamSocket idle[] = {StreamSocket::Connect("127.0.0.1", server.Port(), false),
+                                 StreamSocket::Connect("127.0.0.1", server.Port(), false)};
+    CoLogin(TZRServerConnectionImpl("127.0.0.1:" + std::to_string(server.Port()))).KeepAlive("");
+  }
+  for (int i = 0; i < 500 && open_files() > before; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(open_files(), before);
+}
+
+TEST_F(TCPTest, AServerThatIsOutOfFileHandlesCanBeEnded) {
+  auto server = std::make_unique<TZRIndyTCPServer>(TZRIndyTCPServer::Options{.Port = 0});
+  const FileHandle caller(socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_port = htons(static_cast<std::uint16_t>(server->Port()));
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit none{0, limit.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  EXPECT_EQ(connect(caller.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));  // it tries to take the caller
+  server.reset();
+  setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 // A server that takes requests and ends before it answers.
