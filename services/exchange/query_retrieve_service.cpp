@@ -15,6 +15,7 @@ namespace station {
 namespace {
 
 constexpr int kUniqueKey = 335544665;
+constexpr std::size_t kLongestUID = 64;
 
 constexpr const char* kQueueSql = R"(
   SELECT Q.SERVICEID, COALESCE(Q.STARTTIME, TIMESTAMP '1899-12-30 00:00') AS STARTTIME,
@@ -55,10 +56,12 @@ class TQueryRetrieveService : public TZRSecureRemoteADODataModule, public IQuery
         return;
       }
       for (const TZRRetrieveInfo& study : RetrieveList) {
-        if (Trim(study.StudyInstanceUID).empty()) {
+        const std::size_t length = Trim(study.StudyInstanceUID).size();
+        if (length == 0 || length > kLongestUID) {
           Note(service, EntryID,
                "(" + std::to_string(EntryID) + ", " + std::to_string(service) +
-                   ") StudyInstanceUID is missing for accession number " + study.AccessionNumber +
+                   ") StudyInstanceUID is " + (length == 0 ? "missing" : "too long") +
+                   " for accession number " + study.AccessionNumber +
                    ". Skipping incorrect record.");
         } else {
           Request(study);

@@ -101,8 +101,9 @@ bool HasFile(DbClient& db, const std::string& sop_uid) {
   const std::optional<StoredPlace> place = FindPlace(db, sop_uid);
   if (!place) return false;
   const auto volume = GlobalDICOMFileSystem().GetVolumeByID(place->VolumeID);
-  return volume &&
-         (volume->VolumeType() != TVolumeRecord::kDisk || volume->FileExists(place->LocalFileID));
+  return volume && (volume->VolumeType() != TVolumeRecord::kDisk ||
+                    (volume->FileExists(place->LocalFileID) &&
+                     !IsDamaged(place->VolumeID, place->LocalFileID, sop_uid)));
 }
 
 bool IsOnRemoteVolume(DbClient& db, const std::string& sop_uid) {

@@ -19,7 +19,7 @@ Binary FetchObject(DbClient& db, TEnhancedSeriesObjectDescriptor& object);
 // above.
 void UpdateFromDatabase(DbClient& db, TZRDicomObject& object);
 
-// Whether the object has its file. One in the cloud is believed to have.
+// Whether the object has its file, and that is whole. One in the cloud is believed to have.
 bool HasFile(DbClient& db, const std::string& sop_uid);
 bool IsOnRemoteVolume(DbClient& db, const std::string& sop_uid);
 

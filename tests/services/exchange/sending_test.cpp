@@ -163,14 +163,14 @@ TEST_F(SendingTest, FoundStudiesAreRequestedOnce) {
   EXPECT_EQ(service.AddAutoQuery(query).Status, TDBResultStatus::dbrsKeyViolation);
 
   TZRRetrieveInfoList found;
-  for (const char* uid : {"5.1", "5.1", ""}) {
+  for (const std::string& uid : std::vector<std::string>{"5.1", "5.1", "", std::string(65, '5')}) {
     auto& study = found.Add();
     study.ServiceID = 7;
     study.StudyInstanceUID = uid;
   }
   EXPECT_EQ(service.AddRetrieveList(1, found).Status, TDBResultStatus::dbrsSuccess);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM REQUESTLIST"), 1);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM AUTOQUERYRETRIEVELOG"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM AUTOQUERYRETRIEVELOG"), 2);
 
   query.CurWorkingTime = 45001;
   service.SetAutoQueryStatus(query, 2, true);
