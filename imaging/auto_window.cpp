@@ -91,15 +91,9 @@ class WindowSearch {
     }
 
     FindPeaks(mean);
-    switch (Refine()) {
-      case Next::SearchAgain:
-        if (!SearchAgain()) return std::nullopt;
-        if (is_ct_) return Bounds{low, high};
-        break;
-      case Next::UpperTail:
-        break;
-    }
-    ExtendUpperTail();
+    const bool has_upper_end = Refine() == Next::SearchAgain && SearchAgain();
+    if (high <= low) return std::nullopt;
+    if (!has_upper_end) ExtendUpperTail();
     return Bounds{low, high};
   }
 
@@ -207,7 +201,8 @@ class WindowSearch {
 
   static double Share(double w, double most) { return 0.2 * (1 - w) + most * w; }
 
-  // The peaks don't belong together: takes the upper one alone.
+  // The peaks don't belong together: takes the upper one alone. True when it ends where a CT has
+  // hardly any brighter pixels.
   bool SearchAgain() {
     const std::int64_t limit = Round((F[high] - F[start]) * kLimit);
     low = F.Above(start, F[start] + limit, high);
@@ -225,14 +220,14 @@ class WindowSearch {
       for (int x = upper.place; x < std::min(high, mx - H); ++x) {
         if (F.Density(x, H) >= threshold + std::floor(threshold / 10)) continue;
         high = x;
-        break;
+        return true;
       }
     }
     if (high <= low) return false;
     center = upper.place;
     lower.height = upper.height;
     center_density = RelativeDensity(std::min(upper.place, mx - H));
-    return true;
+    return false;
   }
 
   // A long tail of bright pixels (contrast, bone) still belongs to the image.

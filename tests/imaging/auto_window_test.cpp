@@ -44,6 +44,7 @@ TEST(AutoWindow, ShowsTheSoftTissueOfAnAbdomen) {
   ASSERT_TRUE(window);
   EXPECT_LT(window->Center - window->Width / 2, 20);
   EXPECT_GT(window->Center + window->Width / 2, 80);
+  EXPECT_GT(window->Center + window->Width / 2, 300) << "contrast medium isn't all white";
   EXPECT_LT(window->Width, 1000) << "neither air nor metal matter";
 }
 
