@@ -188,7 +188,7 @@ TThumbnailInfo Thumbnail(const TImageSeriesInfoItem& series) {
   TThumbnailInfo thumbnail;
   TImageInfoItem& image = *thumbnail.ImageInfo;
   image = series.ImageInfoArray[series.ImageInfoArray.size() / 2];
-  if (!series.KeyImages && image.FramesList.size() > 1) {
+  if (!series.KeyImages && !image.FramesList.empty()) {
     image.ImageFrameNumber = image.FramesList[image.FramesList.size() / 2].FrameNumber;
   }
   thumbnail.IsPlayable = IsVideoTransferSyntax(GetTransferSyntaxFromUID(image.TransferSyntaxUID));

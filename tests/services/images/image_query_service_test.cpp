@@ -116,6 +116,20 @@ TEST_F(ImageQueryServiceTest, KeyImagesAndThumbnailsNameTheirFrame) {
   EXPECT_EQ(sets[2].ThumbnailInfo->ImageInfo->ImageFrameNumber, 1) << "the middle one";
 }
 
+TEST_F(ImageQueryServiceTest, AFrameAloneInItsSetIsItsThumbnail) {
+  for (const int frame : {0, 1, 2}) {
+    Execute(R"(INSERT INTO SERIESOBJECTSFRAMES (SOPINSTANCEUID, FRAMENUMBER, EFFECTIVEECHOTIME)
+               VALUES ('1.1.3', :FRAME, :ECHO))",
+            {{"FRAME", frame}, {"ECHO", 10.0 * frame}});
+  }
+  std::vector<int> shown;
+  for (const TFramesetInfoItem& set : Ask("smith")) {
+    const TImageInfoItem& image = *set.ThumbnailInfo->ImageInfo;
+    if (image.ImageSOPInstanceUID == "1.1.3") shown.push_back(image.ImageFrameNumber);
+  }
+  EXPECT_THAT(shown, ElementsAre(0, 1, 2));
+}
+
 TEST_F(ImageQueryServiceTest, AKeyImageOfAVideoIsTheFrameThatWasChosen) {
   Execute("UPDATE ROLELIST SET CANVIEWKEY = 'Y' WHERE ROLENAME = 'smith'");
   Execute(
