@@ -204,18 +204,15 @@ void SetLine(const TFloat64Line& line, TZRLineInfoItem& item) {
   item.Pt2->Y = line.Pt2.Y;
 }
 
-bool WantsMeasurements(const TImageRequestInfo& request) {
+bool WantsLists(const TImageRequestInfo& request) {
   return request.DoCacheImageOutput && request.GenerateAnnotationList && !request.IsThumbnail &&
          request.AnnotationWidth > 0 && request.AnnotationHeight > 0;
 }
 
 // For front ends, which draw them into a picture of their own size.
-void ListMeasurements(const MeasuredLines& measured, const TImageRequestInfo& request,
-                      RenderedImage& result) {
-  if (request.GenerateGraphicObjectList) {
-    for (const TFloat64Line& line : measured.Distances) {
-      SetLine(line, result.MeasureLineInfoList.Add());
-    }
+void ListMeasurements(const MeasuredLines& measured, RenderedImage& result) {
+  for (const TFloat64Line& line : measured.Distances) {
+    SetLine(line, result.MeasureLineInfoList.Add());
   }
   for (const auto& [first, second] : measured.CobbAngles) {
     TZRAngleInfoItem& angle = result.AngleInfoList.Add();
@@ -339,8 +336,10 @@ Bitmap Draw(const LoadedImage& loaded, const TImageRequestInfo& request, View& v
   viewport.DrawsLines = false;  // ListMeasurements
   const ShownImage shown{image, number, view.presentation, view.alignment, view.spacing};
   if (!overlays.IsEmpty()) DrawOverlays(overlays, shown, viewport, bitmap);
-  if (WantsMeasurements(request)) {
-    if (stored) ListMeasurements(stored->Measurements(uid, number), request, result);
+  if (WantsLists(request)) {
+    if (stored && request.GenerateGraphicObjectList) {
+      ListMeasurements(stored->Measurements(uid, number), result);
+    }
     ListTexts(loaded, request, shown, viewport.Font, result);
   }
   return bitmap;
