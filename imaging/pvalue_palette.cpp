@@ -86,7 +86,7 @@ void ValidateVOILUT(const ImageFrame& frame, Presentation& presentation,
   double& center = presentation.WindowCenter;
   double& width = presentation.WindowWidth;
   const WindowLimits limits = GetWindowLimits(frame);
-  const bool is_valid = width != 0 && std::isfinite(width) && std::isfinite(center) &&
+  const bool is_valid = width > 0 && std::isfinite(width) && std::isfinite(center) &&
                         center <= limits.MaxCenter &&
                         (!options.ValidateWindowLevel || center >= limits.MinCenter);
   if (is_valid) {

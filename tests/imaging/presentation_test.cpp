@@ -96,6 +96,7 @@ TEST(Window, AnUnusableOneBecomesTheRangeOfTheImage) {
     double center, width, expected_center, expected_width;
   } cases[] = {
       {0, 0, 1100, 400},      // none
+      {40, -400, 1100, 400},  // impossible
       {40, 400, 40, 400},     // as it is
       {1e6, 400, 1100, 400},  // above all values
       {40, 0.5, 40, 2},       // too narrow
