@@ -3,10 +3,12 @@
 #include <memory>
 #include <vector>
 
+#include "data/dicomtypes/dicom_errors.h"
+#include "data/storage/dicom_file_system.h"
 #include "dicom/documents/sr.h"
-#include "dicom/factory.h"
-#include "dicom/identity.h"
 #include "dicom/import/import_manager.h"
+#include "dicom/object_file.h"
+#include "foundation/log.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
 
@@ -24,13 +26,26 @@ std::vector<StoredDocument> PatientDocuments(DbClient& db, const Sql& which) {
   for (OpenQuery row(db, {"SELECT O.SOPINSTANCEUID, O.VOLUMEID, O.LOCALFILEID FROM GENERALSERIES G"
                           " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
                           " JOIN SROBJECTS R ON R.SOPINSTANCEUID = O.SOPINSTANCEUID"
-                          " WHERE %s AND R.ISPATIENTLEVELDOCUMENT = 'Y' ORDER BY O.SOPINSTANCEUID",
+                          " WHERE %s AND R.ISPATIENTLEVELDOCUMENT = 'Y' AND O.FILEEXISTS = 'Y'"
+                          " ORDER BY O.SOPINSTANCEUID",
                           which});
        row.Fetch();) {
     documents.push_back({row["SOPINSTANCEUID"].AsString(), row["VOLUMEID"].AsString(),
                          row["LOCALFILEID"].AsString()});
   }
   return documents;
+}
+
+// Nothing when its file is lost. Throws while the file is only out of reach.
+std::shared_ptr<TZRDicomObject> ReadDocument(const StoredDocument& document) {
+  try {
+    return OpenObjectFile(document.volume_id, document.file_name, document.uid).object;
+  } catch (const EDicomDataset& loss) {
+    const auto volume = GlobalDICOMFileSystem().GetVolumeByID(document.volume_id);
+    if (volume) volume->RefreshInfo();  // throws when its disk isn't mounted
+    LogMsgFmt("CopyPatientDocuments - Document %s is lost: %s", document.uid, loss.what());
+    return nullptr;
+  }
 }
 
 }  // namespace
@@ -46,8 +61,9 @@ void CopyPatientDocuments(DbClient& db, const Sql& which, const std::string& to_
   std::string series_uid;
   int number = 0;
   for (const StoredDocument& document : documents) {
-    const auto report = std::dynamic_pointer_cast<TZRDicomSR>(
-        Identified(ReadStoredDicomObject(document.volume_id, document.file_name), document.uid));
+    const auto object = ReadDocument(document);
+    if (!object) continue;
+    const auto report = std::dynamic_pointer_cast<TZRDicomSR>(object);
     if (!report) throw EPatStudySeriesRecordService("Document " + document.uid + " is no report.");
     report->MakeNewIdenticalDocumentForStudy(to_study_uid);
     report->StudyAttribute.AccessionNumber = accession_number;

@@ -9,7 +9,8 @@ namespace station {
 
 // Reports may belong to the patient rather than to one of his studies. Before theirs is deleted,
 // such ones are copied into another study, where they share a new series. `which` is a condition on
-// GENERALSERIES G. Throws when a copy can't be stored.
+// GENERALSERIES G. Documents whose files are lost are left out. Throws when one is out of reach, or
+// a copy can't be stored.
 void CopyPatientDocuments(DbClient& db, const Sql& which, const std::string& to_study_uid,
                           const std::string& user_name);
 

@@ -205,15 +205,23 @@ TEST_F(RecordDeleteTest, DocumentsOfThePatientGoOnInHisLatestOtherStudy) {
   image.StudyInstanceUID = "1.2.3.2";
   image.SeriesInstanceUID = "1.2.3.2.1";
   Store(*image.Make());
-  for (const char* uid : {"1.2.3.1.9.1", "1.2.3.1.9.2"}) {
+  for (const char* uid : {"1.2.3.1.9.1", "1.2.3.1.9.2", "1.2.3.1.9.3"}) {
     const auto report = MakeReport(uid, QUENNIC_REPORT_BASIC_TEXT);
     report->SetIsPatientLevelDocument(true);
     Store(*report);
   }
+  Execute("UPDATE SERIESOBJECTS SET LOCALFILEID = 'lost' WHERE SOPINSTANCEUID = '1.2.3.1.9.3'");
   AddPatient("P9");
   AddStudy(9, "P9");
   EXPECT_THAT([&] { records_.CopyPatientLevelDocuments("1.2.3.1", Uid(9), "", ""); },
               ThrowsMessage<std::exception>(HasSubstr("another study of his")));
+  const auto unmounted = folder_ / "unmounted";
+  std::filesystem::rename(folder_ / "volume", unmounted);
+  std::filesystem::create_directory(folder_ / "volume");
+  EXPECT_THAT(records_.DeleteStudyRecordWithUID("1.2.3.1", "").ErrorMessage,
+              HasSubstr("Is its disk mounted?"));
+  std::filesystem::remove(folder_ / "volume");
+  std::filesystem::rename(unmounted, folder_ / "volume");
   EXPECT_EQ(records_.DeleteStudyRecordWithUID("1.2.3.1", "").ErrorMessage, "");
   EXPECT_EQ(Count("PATIENTSTUDY"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS R"
