@@ -63,6 +63,20 @@ std::string FileHash(const std::filesystem::path& path) {
   return EncodeBase64(digest.Finish());
 }
 
+// Whoever deletes the last file of a folder takes the folder along, perhaps right before the new
+// file is there.
+void CreateWithFolder(const StorageInput& input, const std::filesystem::path& path) {
+  constexpr int kAttempts = 100;
+  for (int attempt = 1;; ++attempt) {
+    try {
+      std::filesystem::create_directories(path.parent_path());
+      return ReplaceFile(input, path);
+    } catch (const std::system_error& e) {
+      if (e.code() != std::errc::no_such_file_or_directory || attempt == kAttempts) throw;
+    }
+  }
+}
+
 std::string InputHash(const StorageInput& input) {
   if (input.File()) return FileHash(*input.File());
   Digest digest("MD5");
@@ -208,8 +222,7 @@ void LocalVolume::SaveStreamToFile(const StorageInput& input, std::string_view f
   if (input.Size() == 0) {
     throw ESaveDicom("File does not exist or file size is zero after save: " + path.string());
   }
-  std::filesystem::create_directories(path.parent_path());
-  ReplaceFile(input, path);
+  CreateWithFolder(input, path);
   if (!verification) return;
 
   const std::string expected = InputHash(input);

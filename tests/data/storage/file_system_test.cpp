@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <fstream>
 #include <thread>
@@ -172,6 +173,23 @@ TEST_F(FileSystemTest, ReadersNeverSeeAHalfWrittenFile) {
   }
   writers.clear();
   EXPECT_EQ(std::distance(fs::directory_iterator((root_ / "a/AAAAAAAB/AAAAAAAC")), {}), 1);
+}
+
+TEST_F(FileSystemTest, FilesComeWhileTheLastOnesOfTheirFolderGo) {
+  TZRDICOMFileSystem files(Records());
+  std::atomic<int> elsewhere = 0;
+  std::vector<std::jthread> stations;
+  for (const char* name : {"\\X\\Y\\1.dcm", "\\X\\Y\\2.dcm", "\\X\\Z\\3.dcm", "\\X\\Z\\4.dcm"}) {
+    stations.emplace_back([&, name] {
+      for (int i = 0; i < 500; ++i) {
+        const std::string volume = files.Save(AsBytes("x"), "A", name);
+        elsewhere += volume != "A";
+        files.DeleteFile(volume, name);
+      }
+    });
+  }
+  stations.clear();
+  EXPECT_EQ(elsewhere, 0) << "no volume refuses a file for that";
 }
 
 TEST_F(FileSystemTest, MovingAFolderTellsWhereEachFileWent) {
