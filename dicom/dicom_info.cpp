@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <stdexcept>
 
 #include <boost/algorithm/string/join.hpp>
@@ -12,6 +13,14 @@
 #include "foundation/text.h"
 
 namespace station {
+namespace {
+
+// "nan" and "1e400" are no numbers to reckon with.
+double Finite(double value) {
+  return std::isfinite(value) ? value : 0;
+}
+
+}  // namespace
 
 void DicomFile::SetModified() {
   ++Changes;
@@ -56,7 +65,7 @@ int TDicomInfo::GetTagIS(DcmTagKey tag) const {
 }
 
 double TDicomInfo::GetTagFloat(DcmTagKey tag) const {
-  return DCMGetDICOMTagFloat64(item_, tag.Group, tag.Element);
+  return Finite(DCMGetDICOMTagFloat64(item_, tag.Group, tag.Element));
 }
 
 std::uint16_t TDicomInfo::GetTagUint16(DcmTagKey tag) const {
@@ -75,7 +84,7 @@ std::vector<double> TDicomInfo::GetTagFloatArray(DcmTagKey tag) const {
   std::vector<double> values;
   for (const std::string& text : GetTagStrArray(tag, /*skip_empty=*/true)) {
     try {
-      values.push_back(ZRStrToFloat(text));
+      values.push_back(Finite(ZRStrToFloat(text)));
     } catch (const EConvertError&) {
       values.push_back(0);
     }

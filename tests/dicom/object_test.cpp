@@ -51,8 +51,10 @@ TEST(Attribute, ReadsAndWritesByItsRules) {
   EXPECT_FALSE(TDicomInfo(object->File(), patient.GetTagSQ({0x0010, 0x0101})).TagExists({8, 0x100}))
       << "a code must not be empty";
 
-  patient.SetTagStr({0x0010, 0x1020}, "-1");
-  EXPECT_EQ(patient.PatientsSize(), 0);
+  for (const char* size : {"-1", "nan", "1e400"}) {
+    patient.SetTagStr({0x0010, 0x1020}, size);
+    EXPECT_EQ(patient.PatientsSize(), 0) << size;
+  }
 }
 
 TEST(Attribute, NumbersFitTheirElement) {
