@@ -283,12 +283,18 @@ FrameFormat encoded_format(const FrameFormat& native, const Encoding& encoding) 
   return encoded;
 }
 
+bool fits_jpeg_extended(std::span<const std::uint8_t> pixels, const FrameFormat& native) {
+  return FitsBits(pixels, native.is_signed ? std::min<int>(native.high_bit, 12) : 12);
+}
+
 std::vector<std::uint8_t> encode_frame(std::span<const std::uint8_t> pixels,
                                        const FrameFormat& native, ColorOrder order,
                                        const Encoding& encoding) {
   const FrameFormat encoded = encoded_format(native, encoding);
   const FrameShape shape = shape_of(native);
   if (pixels.size() != shape.bytes()) throw CodecError("a frame of another size than its geometry");
+  if (encoding.syntax == QUENNIC_SYNTAX_JPEG_EXTENDED && !fits_jpeg_extended(pixels, native))
+    throw CodecError("a sample does not fit the 12 bits of JPEG Extended");
   if (RowOf(encoding.syntax).codec == FrameCodec::kJpeg)
     return EncodeLossyJpegFrame(pixels, shape, order, encoding.quality);
   if (is_jpeg2000(encoding.syntax))

@@ -167,8 +167,7 @@ std::vector<std::uint8_t> encode_8_bits(const Bitmap& bitmap, int quality, bool 
 
 std::vector<std::uint8_t> encode_12_bits(std::span<const std::uint8_t> pixels,
                                          const FrameShape& shape, int quality) {
-  if (!FitsJpeg12Bit(pixels))
-    throw CodecError("a sample does not fit the 12 bits of JPEG Extended");
+  if (!FitsBits(pixels)) throw CodecError("a sample does not fit the 12 bits of JPEG Extended");
   std::vector<Uint16> samples(shape.pixels());
   std::memcpy(samples.data(), pixels.data(), shape.bytes());
 
@@ -206,10 +205,13 @@ void DecodeLossyJpegFrame(std::span<const std::uint8_t> stream, const JpegHeader
   if (sample_bytes < static_cast<int>(shape.sample_bytes)) WidenSamples(output);
 }
 
-bool FitsJpeg12Bit(std::span<const std::uint8_t> samples) {
-  std::uint8_t high_bits = 0;
-  for (std::size_t i = 1; i < samples.size(); i += 2) high_bits |= samples[i];
-  return high_bits < 0x10;
+bool FitsBits(std::span<const std::uint8_t> samples, int bits) {
+  std::uint8_t low = 0, high = 0;
+  for (std::size_t i = 1; i < samples.size(); i += 2) {
+    low |= samples[i - 1];
+    high |= samples[i];
+  }
+  return (high << 8 | low) >> bits == 0;
 }
 
 std::vector<std::uint8_t> EncodeLossyJpegFrame(std::span<const std::uint8_t> pixels,

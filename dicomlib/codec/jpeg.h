@@ -21,8 +21,8 @@ void DecodeLossyJpegFrame(std::span<const std::uint8_t> stream, const JpegHeader
                           const FrameShape& shape, ColorOrder order, std::span<std::uint8_t> output,
                           std::string_view photometric = {});
 
-// Whether no two-byte sample is above 4095, the highest that extended JPEG holds.
-bool FitsJpeg12Bit(std::span<const std::uint8_t> samples);
+// Whether all two-byte samples fit so many bits; extended JPEG holds 12.
+bool FitsBits(std::span<const std::uint8_t> samples, int bits = 12);
 
 // A baseline stream for one-byte samples, without subsampling for color; an extended one for
 // two-byte gray samples, which must fit 12 bits. Quality goes from 1 to 100. Throws

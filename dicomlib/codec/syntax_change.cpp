@@ -66,14 +66,19 @@ bool must_be_encoded_again(DataObject& object, const Encoding& encoding) {
 
 // JPEG Extended holds 12 bits. CT is kept out when it declares more, and so is what no look-up
 // table maps: there a reader may take the range of the declared bits for granted.
-bool fits_jpeg_extended(DataObject& object, const StoredFrames& frames) {
+bool can_be_jpeg_extended(DataObject& object, const StoredFrames& frames) {
   if (frames.format().bits_stored > 12) {
     const char* modality = GetItem(DCM_Modality, &object.dataset());
     if (!modality || std::string_view(modality) == "CT") return false;
     if (!GetSequenceItem(&object.dataset(), DCM_ModalityLUTSequence)) return false;
   }
   bool fits = true;
-  for_each_frame(frames, FitsJpeg12Bit, [&](bool frame_fits) { fits = fits && frame_fits; });
+  for_each_frame(
+      frames,
+      [native = decoded_format(frames.format())](std::span<const std::uint8_t> pixels) {
+        return fits_jpeg_extended(pixels, native);
+      },
+      [&](bool frame_fits) { fits = fits && frame_fits; });
   return fits;
 }
 
@@ -155,7 +160,7 @@ bool CanCompressImage(DataObject& object, QuennicTransferSyntax syntax) {
     Encoding encoding;
     encoding.syntax = syntax;
     encoded_format(decoded_format(frames.format()), encoding);
-    return syntax != QUENNIC_SYNTAX_JPEG_EXTENDED || fits_jpeg_extended(object, frames);
+    return syntax != QUENNIC_SYNTAX_JPEG_EXTENDED || can_be_jpeg_extended(object, frames);
   } catch (const CodecError& e) {
     OFLOG_DEBUG(log::codecs, "CanCompressImage - " << e.what());
     return false;

@@ -220,15 +220,19 @@ TEST(SyntaxChange, TheNearestSyntaxThatHoldsTheImageIsTaken) {
 }
 
 TEST(SyntaxChange, NegativeSamplesKeepAnImageOutOfJpegExtended) {
-  DataObject object;
-  fill(object, {});
-  PutUint16Element(DCM_PixelRepresentation, &object.dataset(), 1);
-  EXPECT_TRUE(CanCompressImage(object, QUENNIC_SYNTAX_JPEG_EXTENDED));
-  const Uint8 air[] = {0x18, 0xFC};  // -1000
-  Uint16* words = nullptr;
-  object.dataset().find(DCM_PixelData)->getUint16Array(words);
-  std::memcpy(&words[4000], air, sizeof air);
-  EXPECT_FALSE(CanCompressImage(object, QUENNIC_SYNTAX_JPEG_EXTENDED));
+  for (const Uint16 air : {0xFC18, 0x0C18}) {  // -1000, with and without the bits above the 12
+    DataObject object;
+    fill(object, {"MONOCHROME2", 16, 11});
+    PutUint16Element(DCM_BitsStored, &object.dataset(), 12);
+    PutUint16Element(DCM_HighBit, &object.dataset(), 11);
+    PutUint16Element(DCM_PixelRepresentation, &object.dataset(), 1);
+    EXPECT_TRUE(CanCompressImage(object, QUENNIC_SYNTAX_JPEG_EXTENDED));
+    Uint16* words = nullptr;
+    object.dataset().find(DCM_PixelData)->getUint16Array(words);
+    words[4000] = air;
+    EXPECT_FALSE(CanCompressImage(object, QUENNIC_SYNTAX_JPEG_EXTENDED));
+    EXPECT_THROW(CompressImage(object, to(QUENNIC_SYNTAX_JPEG_EXTENDED), false), CodecError);
+  }
 }
 
 TEST(SyntaxChange, ObjectsWithoutPixelsOnlyChangeTheirDeclaration) {
