@@ -284,7 +284,8 @@ FrameFormat encoded_format(const FrameFormat& native, const Encoding& encoding) 
 }
 
 bool fits_jpeg_extended(std::span<const std::uint8_t> pixels, const FrameFormat& native) {
-  return FitsBits(pixels, native.is_signed ? std::min<int>(native.high_bit, 12) : 12);
+  const int bits_from_0 = native.high_bit + (native.is_signed ? 0 : 1);
+  return FitsBits(pixels, std::min(bits_from_0, 12));
 }
 
 std::vector<std::uint8_t> encode_frame(std::span<const std::uint8_t> pixels,

@@ -76,8 +76,8 @@ struct Encoding {
 // CodecError when the syntax cannot hold them or is not one that the library writes.
 FrameFormat encoded_format(const FrameFormat& native, const Encoding& encoding);
 
-// Whether extended JPEG holds the samples of a native gray frame, which all become positive there.
-// Negative ones may look like 12 bits, too, where those above the stored ones are 0.
+// Whether extended JPEG holds the samples of a native gray frame as numbers from 0 to 4095.
+// Negative ones may look like such, and so may those with a drawing in the bits above the image's.
 bool fits_jpeg_extended(std::span<const std::uint8_t> pixels, const FrameFormat& native);
 
 // Encodes one native frame whose color comes in the given order. Throws CodecError.

@@ -235,6 +235,16 @@ TEST(SyntaxChange, NegativeSamplesKeepAnImageOutOfJpegExtended) {
   }
 }
 
+TEST(SyntaxChange, ADrawingInSpareBitsKeepsAnImageOutOfJpegExtended) {
+  DataObject object;
+  fill(object, {"MONOCHROME2", 16, 10});
+  EXPECT_TRUE(CanCompressImage(object, QUENNIC_SYNTAX_JPEG_EXTENDED));
+  Uint16* words = nullptr;
+  object.dataset().find(DCM_PixelData)->getUint16Array(words);
+  words[4000] |= 0x800;
+  EXPECT_FALSE(CanCompressImage(object, QUENNIC_SYNTAX_JPEG_EXTENDED));
+}
+
 TEST(SyntaxChange, ObjectsWithoutPixelsOnlyChangeTheirDeclaration) {
   DataObject object;
   PutStringElement(DCM_PatientName, "A", &object.dataset());
