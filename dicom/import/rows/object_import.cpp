@@ -196,6 +196,7 @@ void ObjectImport::FindParents() {
       study_ = FindStudy(connection_, series_->AsInteger("INTERNALSTUDYID"));
       return;
     }
+    was_exam_known_ = !study_ && IsExamKnown();
     if (!study_ || Compare(*study_, "STUDYTIMESTAMP").object_wins) ResolveStudyConflict();
     if (series_uid().empty()) changes_.Set(series_uid, DerivedUID({study_uid(), {}}));
     series_ = FindSeries(connection_, series_uid());

@@ -109,6 +109,8 @@ class ObjectImport {
   std::string MatchableAccessionNumber() const;
   bool IsMeantByNumber(const DbRow& study) const;
   bool IsOfOtherTime(const DbRow& row, const char* column) const;
+  // Under its accession number and the object's own patient ID.
+  bool IsExamKnown() const;
   void FindPatientOfNewStudy();
   void CorrectPatientID();
   void ExchangePatientName(Precedence precedence);
@@ -160,7 +162,8 @@ class ObjectImport {
   bool names_former_patient_ = false;  // of the study, and tells nothing of the present one
   // Under which the patient is also called as he was before he was merged or corrected.
   bool has_old_id_ = false;
-  int original_status_ = 0;  // of the study
+  bool was_exam_known_ = false;  // before its patient was looked for
+  int original_status_ = 0;      // of the study
   std::optional<DbRow> patient_, visit_, study_, series_, instance_;
 };
 

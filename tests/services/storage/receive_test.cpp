@@ -166,6 +166,24 @@ TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
   EXPECT_EQ(Number("SELECT NUMOBJECTS FROM RECEIVESTUDYLOG WHERE SERVICENAME = 'Scanner'"), 3);
 }
 
+// As an archive sends them. Two studies each are of one exam.
+TEST_F(ReceiveTest, WhoComesWithSeveralExamsAtOnceIsOnePatient) {
+  for (const char* patient : {"P1", "P2"}) {
+    std::vector<std::jthread> senders;
+    for (int i = 0; i < 8; ++i) {
+      const std::string uid = "1.2.5." + std::to_string(i) + patient[1];
+      const auto image =
+          CTImage{.PatientID = patient, .StudyInstanceUID = uid, .SeriesInstanceUID = uid + ".1"}
+              .Make();
+      image->StudyAttribute.AccessionNumber = "A" + std::to_string(i / 2) + patient;
+      senders.emplace_back(
+          [object = Bytes(*image)] { EXPECT_EQ(Receive(object).StoreStatus, kStored); });
+    }
+  }
+  EXPECT_EQ(Text("SELECT LIST(PATIENTID) FROM PATIENTMODULE"), "P1,P2");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 8);
+}
+
 // Its sender deletes what it was told to be safe.
 TEST_F(ReceiveTest, OnlyWholeFilesAreSafe) {
   const std::string uid = CTImage{}.SOPInstanceUID();
