@@ -18,10 +18,11 @@ enum class StartupPhase {
   kLibraries,      // threads and tables of image libraries
   kDatabase,       // the connection pools
   kConnections,    // to the station's own services and to others
-  kServices,       // from here on services answer
+  kServices,       // for each other
   kConfiguration,  // settings in the database, and what depends on them
   kStorage,        // volumes and files
   kWorkers,        // background work, such as imports
+  kRequests,       // from here on services answer front ends and other stations
   kTasks,          // periodic calls of the station's own services
 };
 

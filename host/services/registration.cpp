@@ -1,10 +1,13 @@
 #include "host/services/registration.h"
 
+#include <chrono>
+#include <stdexcept>
 #include <vector>
 
 #include "foundation/log.h"
 #include "host/config_viewer.h"
 #include "host/startup.h"
+#include "platform/rpc/server.h"
 
 namespace station {
 namespace {
@@ -34,6 +37,19 @@ const StartupStep step{{.phase = StartupPhase::kServices,
                             },
                         .terminate = ReleaseServices,
                         .in_disc_writing = true}};
+
+// What a call works with must not go while it is under way.
+const StartupStep requests{{.phase = StartupPhase::kRequests,
+                            .name = "Requests",
+                            .initialize = [](const StationOptions&) { AdmitRequests(); },
+                            .terminate =
+                                [] {
+                                  if (!EndRequests(std::chrono::minutes(1))) {
+                                    throw std::runtime_error(
+                                        "Some calls are still under way and will fail");
+                                  }
+                                },
+                            .in_disc_writing = true}};
 
 }  // namespace
 

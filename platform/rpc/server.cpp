@@ -3,14 +3,41 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <condition_variable>
 #include <cstdint>
 #include <optional>
 
+#include "platform/lock.h"
 #include "platform/rpc/bin_message.h"
 #include "platform/rpc/exceptions.h"
 
 namespace station {
 namespace {
+
+struct Door {
+  Mutex mutex;
+  std::condition_variable_any one_left;
+  int inside GUARDED_BY(mutex) = 0;
+  bool is_open GUARDED_BY(mutex) = true;
+};
+Door& door = *new Door;  // requests may be under way when the process ends
+
+// A request that is being answered.
+class Admission {
+ public:
+  explicit Admission(std::string_view service) {
+    const MutexLock lock(door.mutex);
+    if (!door.is_open) ThrowUnknownService(service);
+    ++door.inside;
+  }
+  ~Admission() {
+    const MutexLock lock(door.mutex);
+    --door.inside;
+    if (!door.is_open) door.one_left.notify_all();
+  }
+  Admission(const Admission&) = delete;
+  Admission& operator=(const Admission&) = delete;
+};
 
 bool IsCallerKnown(const Service& service, const Transport& transport) {
   const auto* check = dynamic_cast<const CallerCheck*>(&service);
@@ -32,7 +59,8 @@ const Operation& FindOperation(const BinRequest& request) {
 // A request whose caller may ask for it.
 struct AllowedCall {
   AllowedCall(const BinRequest& request, Transport& transport)
-      : operation(FindOperation(request)),
+      : admission(request.service),
+        operation(FindOperation(request)),
         message(MessageOf(request)),
         call(request.service, message, transport),
         is_caller_known(IsCallerKnown(call.Instance(), transport)) {
@@ -48,6 +76,7 @@ struct AllowedCall {
     return message;
   }
 
+  const Admission admission;
   const Operation& operation;
   BinMessage message;
   ServiceCall call;
@@ -91,6 +120,17 @@ bool Dispatch(Transport& transport, std::span<const std::byte> message, LocalBuf
 }
 
 }  // namespace
+
+void AdmitRequests() {
+  const MutexLock lock(door.mutex);
+  door.is_open = true;
+}
+
+bool EndRequests(std::chrono::seconds limit) {
+  MutexLock lock(door.mutex);
+  door.is_open = false;
+  return door.one_left.wait_for(lock, limit, []() REQUIRES(door.mutex) { return !door.inside; });
+}
 
 bool DispatchMessage(Transport& transport, std::span<const std::byte> request,
                      LocalBuffer& response) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <span>
 
@@ -22,6 +23,11 @@ bool DispatchMessage(Transport& transport, std::span<const std::byte> request,
                      LocalBuffer& response);
 // The same, without keeping the request while the operation runs.
 bool DispatchMessage(Transport& transport, LocalBuffer request, LocalBuffer& response);
+
+// From the second on, every request is refused as if there were no services, until the first lets
+// them in again. It waits for those that are being answered, and returns whether all have ended.
+void AdmitRequests();
+bool EndRequests(std::chrono::seconds limit);
 
 // A login, or a line for a log, takes less.
 inline constexpr std::size_t kMostFromStrangers = 1 << 20;

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <functional>
+#include <future>
 #include <string>
 #include <thread>
 #include <vector>
@@ -296,6 +297,24 @@ TEST_F(SecureDataModuleTest, CalledServicesJoinTheTransactionOfTheirCaller) {
   };
   EXPECT_THROW(Call(FrontEnd(), insert_apart_and_fail), EZRParamInvalidException);
   EXPECT_EQ(Count(), 1);
+}
+
+TEST_F(SecureDataModuleTest, TheStationStopsOnceItsCallsHaveEnded) {
+  std::promise<void> begun;
+  std::atomic<bool> ended = false;
+  const std::jthread caller([&] {
+    Call(FrontEnd(), [&](TestService& service) {
+      begun.set_value();
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      EXPECT_EQ(service.Count(), 0);
+      ended = true;
+      return 0;
+    });
+  });
+  begun.get_future().wait();
+  TerminateHandler();
+  EXPECT_TRUE(ended);
+  EXPECT_THAT(Count, ThrowsMessage<EROException>(HasSubstr("PriorityService not found")));
 }
 
 // Those that it would wait for may be waiting for it.
