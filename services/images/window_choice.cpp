@@ -27,11 +27,10 @@ WindowLevel PresetWindow(const TImageRequestInfo& request, const TZRDicomImage& 
   return window;
 }
 
-// As the image has it, whatever a presentation state made of it.
+// As the image has it, whatever a presentation state made of it. Without one it shows all values.
 void RestoreWindow(const TImageRequestInfo& request, const TZRDicomImage& image,
                    Presentation& presentation) {
   Presentation own = DefaultPresentation(image, request.ImageFrameNumber);
-  if (own.WindowWidth <= 0) return;
   presentation.WindowWidth = own.WindowWidth;
   presentation.WindowCenter = own.WindowCenter;
   if (request.ApplySigmoid) return;
