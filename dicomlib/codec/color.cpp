@@ -66,6 +66,11 @@ void map_pixels(std::span<const std::uint8_t> pixels, int sample_bytes, std::uin
   return condition ? Pixel{pixel.c, pixel.b, pixel.a} : pixel;
 }
 
+// An index into a table. Of 32 bits that hold more than an image can, some make a negative number.
+[[gnu::always_inline]] constexpr int at_most(int highest, int sample) {
+  return static_cast<int>(std::min<unsigned>(static_cast<unsigned>(sample), highest));
+}
+
 // ITU-R BT.601 over the full range, in 16.16 fixed point. Tables also serve to clamp: branches
 // would mostly be guessed wrong in noise.
 struct FromYbr {
@@ -87,8 +92,8 @@ struct FromYbr {
   }
 
   [[gnu::always_inline]] Pixel convert(Pixel ybr) const {
-    const int cb = std::min(ybr.b, 255), cr = std::min(ybr.c, 255);
-    const std::uint8_t* y = &clamped[kBelow + std::min(ybr.a, kHighestY)];
+    const int cb = at_most(255, ybr.b), cr = at_most(255, ybr.c);
+    const std::uint8_t* y = &clamped[kBelow + at_most(kHighestY, ybr.a)];
     return {y[cr_to_red[cr]], y[(cb_to_green[cb] + cr_to_green[cr]) >> 16], y[cb_to_blue[cb]]};
   }
 };
@@ -123,7 +128,7 @@ struct ToYbr {
   }
 
   [[gnu::always_inline]] Pixel convert(Pixel rgb) const {
-    const int r = std::min(rgb.a, 255), g = std::min(rgb.b, 255), b = std::min(rgb.c, 255);
+    const int r = at_most(255, rgb.a), g = at_most(255, rgb.b), b = at_most(255, rgb.c);
     return {(red_to_y[r] + green_to_y[g] + blue_to_y[b]) >> 16,
             (red_to_cb[r] + green_to_cb[g] + blue_to_cb_and_red_to_cr[b]) >> 16,
             (blue_to_cb_and_red_to_cr[r] + green_to_cr[g] + blue_to_cr[b]) >> 16};

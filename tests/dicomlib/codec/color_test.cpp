@@ -63,6 +63,13 @@ TEST(Color, WideSamplesCountUpTo255) {
   Bytes ybr(6);
   ConvertRGBToYBR(rgb, 2, ColorOrder::kRedFirst, ybr.data());
   EXPECT_EQ(ybr, widened({255, 128, 128}));
+
+  Bytes deep(12, 0xFF);
+  ConvertRGBToYBR(deep, 4, ColorOrder::kRedFirst, deep.data());
+  EXPECT_EQ(deep, (Bytes{255, 0, 0, 0, 128, 0, 0, 0, 128, 0, 0, 0}));
+  deep.assign(12, 0xFF);
+  ConvertYBRToRGB(deep, 4, ColorOrder::kRedFirst);
+  EXPECT_EQ(deep, (Bytes{255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0}));
 }
 
 TEST(Color, PackedPairsShareTheirChrominance) {
