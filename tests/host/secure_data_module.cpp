@@ -142,6 +142,8 @@ TEST_F(SecureDataModuleTest, AnIdentifierOpensDoorsOnceSomebodyHasChosenIt) {
     const std::string chosen = Guid::New().Text();
     setting->SetValue(chosen);
     EXPECT_EQ(Call(FrontEnd(chosen), user_id), -1);
+    setting->SetValue(Guid().Text());
+    EXPECT_THROW(Call(FrontEnd(), user_id), EZRSessionNotFound) << "who has none sends zeros";
     setting->SetValue(default_id);
   }
 
