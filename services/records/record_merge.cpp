@@ -73,8 +73,9 @@ void MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
           {"USERNAME", merge.UserName}});
     transaction.Commit();
   };
-  // Others may go on adding to the patient who goes.
-  Retry(5, merge_all, {firebird_status::kForeignKey});
+  // Others may go on adding to the patient who goes. Within another change, that one has to give
+  // way.
+  Retry(db.Connection()->InTransaction() ? 1 : 5, merge_all, {firebird_status::kForeignKey});
 }
 
 void MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge) {
