@@ -22,6 +22,7 @@ namespace station {
 namespace {
 
 constexpr int kRoutine = 20;
+constexpr const char* kPatientGone = "The patient has been deleted or merged.";
 
 ColumnValues ColumnsOf(const StudyEditor& editor) {
   ColumnValues columns{{"LASTUPDATEUSERSESSIONGUID", editor.session_guid}};
@@ -127,6 +128,18 @@ DbValue FreeNumber(DbClient& db, int number, const std::string& study_uid) {
   return number < 1 || is_taken ? DbValue() : DbValue(number);
 }
 
+// Whether the ID is by now a former one of somebody else. A form that was open meanwhile must not
+// take it back: what still comes under it would leave him.
+bool IsMerged(DbClient& db, const TPatientRecord& patient) {
+  return Value<int>(
+             db, {"SELECT FIRST 1 1 FROM PATIENTIDHISTORY H"
+                  " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = H.INTERNALPATIENTID"
+                  " WHERE H.PATIENTID = ? AND H.ISSUEROFPATIENTID = ? AND H.HASNEWOWNER IS NULL"
+                  " AND (P.PATIENTID <> H.PATIENTID OR P.ISSUEROFPATIENTID <> H.ISSUEROFPATIENTID)",
+                  Trim(patient.PatientID), Trim(patient.IssuerOfPatientID)})
+      .has_value();
+}
+
 }  // namespace
 
 int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEditor& editor) {
@@ -143,6 +156,9 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
       ColumnValues corrected = columns;
       corrected.push_back({"HL7UPDATED", "Y"});
       if (kPatientRecords.Update(db, row, corrected)) return key;
+      if (patient.PatientTimeStamp > 0 && IsMerged(db, patient)) {
+        throw EPatStudySeriesRecordService(kPatientGone);
+      }
       columns.push_back({"INTERNALPATIENTID", key});
     }
     return kPatientRecords.Insert(db, row, columns);
@@ -191,7 +207,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     }
   } catch (const FirebirdError& refusal) {
     if (!refusal.Has(firebird_status::kForeignKey)) throw;
-    throw EPatStudySeriesRecordService("The patient has been deleted or merged.");
+    throw EPatStudySeriesRecordService(kPatientGone);
   }
   if (is_stored && has_new_status) ChangeStudies(db, {key}, {"STATUSORDER", status}, editor);
   SavePeople(db, key, study, before, editor);

@@ -212,6 +212,14 @@ TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
   EXPECT_EQ(Save(saved).InternalPatientID, patient);
 }
 
+TEST_F(RecordsTest, AFormDoesNotUndoTheMergeOfItsPatient) {
+  const TPatientRecord form = *records.GetDetailedPatientRecordWithInternalPatID(patient);
+  const TDetailedPatientRecord other = Save(TPatientRecord());
+  records.MergePatientRecords("", patient, other.InternalPatientID);
+  EXPECT_THAT([&] { Save(form); },
+              ThrowsMessage<std::exception>(HasSubstr("The patient has been deleted or merged.")));
+}
+
 TEST_F(RecordsTest, StudiesThatAreReadTogetherHaveOneStatus) {
   TDetailedStudyRecord study = Save(NewStudy("CHEST"));
   const int key = study.InternalStudyID;
