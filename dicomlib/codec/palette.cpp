@@ -84,7 +84,18 @@ struct Channel {
   }
 };
 
-Channel read_channel(DcmItem& dataset, std::uint16_t color) {
+constexpr std::uint16_t kSignBit = 0x8000;
+
+// Only signed pixels can have such a palette. Others are taken for unsigned whatever the image says,
+// as some writers leave the pixel representation of the gray image that it was.
+bool begins_below_zero(DcmItem& dataset) {
+  Uint16 is_signed = 0;
+  const Words descriptor = words(dataset, DCM_RedPaletteColorLookupTableDescriptor);
+  return dataset.findAndGetUint16(DCM_PixelRepresentation, is_signed).good() && is_signed == 1 &&
+         descriptor.size() >= 3 && descriptor[1] & kSignBit;
+}
+
+Channel read_channel(DcmItem& dataset, std::uint16_t color, std::uint16_t raised_by) {
   const DcmTagKey descriptor_tag(0x0028, 0x1101 + color);
   const DcmTagKey data_tag(0x0028, 0x1201 + color);
   const DcmTagKey segmented_tag(0x0028, 0x1221 + color);
@@ -94,7 +105,7 @@ Channel read_channel(DcmItem& dataset, std::uint16_t color) {
   const std::size_t entries = descriptor[0] ? descriptor[0] : 65536;
   const int shift = std::clamp(descriptor[2] - 8, 0, 15);
 
-  Channel channel{descriptor[1], {}};
+  Channel channel{static_cast<std::uint16_t>(descriptor[1] + raised_by), {}};
   Words data = words(dataset, data_tag);
   std::vector<std::uint16_t> expanded;
   if (data.empty()) {
@@ -115,8 +126,10 @@ Channel read_channel(DcmItem& dataset, std::uint16_t color) {
 }  // namespace
 
 std::shared_ptr<const Palette> Palette::read(DcmItem& dataset) {
-  const std::array<Channel, 3> channels = {read_channel(dataset, 0), read_channel(dataset, 1),
-                                           read_channel(dataset, 2)};
+  const bool is_raised = begins_below_zero(dataset);
+  const std::uint16_t by = is_raised ? kSignBit : 0;
+  const std::array<Channel, 3> channels = {
+      read_channel(dataset, 0, by), read_channel(dataset, 1, by), read_channel(dataset, 2, by)};
   std::uint32_t first = 65535, last = 0;
   for (const Channel& channel : channels) {
     if (channel.values.empty()) return nullptr;
@@ -125,6 +138,7 @@ std::shared_ptr<const Palette> Palette::read(DcmItem& dataset) {
   }
   const auto palette = std::make_shared<Palette>();
   palette->first_ = first;
+  palette->begins_below_zero_ = is_raised;
   for (std::uint32_t index = first; index <= std::min(last, 65535u); ++index)
     palette->colors_.push_back(
         {channels[0].at(index), channels[1].at(index), channels[2].at(index)});
@@ -137,7 +151,10 @@ void Palette::ConvertPaletteColorToRGB(std::span<const std::uint8_t> indices, in
   const std::uint32_t last = first_ + static_cast<std::uint32_t>(colors_.size()) - 1;
   const int red = to == ColorOrder::kRedFirst ? 0 : 2;
   for (std::size_t i = 0; i + index_bytes <= indices.size(); i += index_bytes, output += 3) {
-    const std::uint32_t index = index_bytes == 1 ? indices[i] : indices[i] | indices[i + 1] << 8;
+    std::uint32_t index = index_bytes == 1 ? indices[i] : indices[i] | indices[i + 1] << 8;
+    if (begins_below_zero_)
+      index = static_cast<std::uint16_t>(
+          (index_bytes == 1 ? static_cast<std::int8_t>(index) : index) + kSignBit);
     const auto& color = colors_[std::clamp(index, first_, last) - first_];
     output[red] = color[0];
     output[1] = color[1];

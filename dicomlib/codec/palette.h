@@ -27,6 +27,7 @@ class Palette {
  private:
   // What lies outside the mapped range takes its first or last color.
   std::uint32_t first_ = 0;
+  bool begins_below_zero_ = false;  // then `first_` and all indices are raised by 32768
   std::vector<std::array<std::uint8_t, 3>> colors_;
 };
 

@@ -89,6 +89,27 @@ TEST(Palette, IsMissingWithoutItsTables) {
   EXPECT_TRUE(look_up({0, 0, 8}, kSegmented, {2, 1, 0, 0}, {0}).empty());
 }
 
+TEST(Palette, OfSignedPixelsMayBeginBelowZero) {
+  DcmDataset dataset;
+  dataset.putAndInsertUint16(DCM_PixelRepresentation, 1);
+  const Sint16 descriptor[] = {3, -1, 8};
+  const Uint16 data[] = {10, 20, 30};
+  for (std::uint16_t color = 0; color < 3; ++color) {
+    auto* signed_words = new DcmSignedShort(DcmTag(0x0028, 0x1101 + color, EVR_SS));
+    signed_words->putSint16Array(descriptor, 3);
+    dataset.insert(signed_words);
+    dataset.putAndInsertUint16Array(DcmTag(0x0028, 0x1201 + color, EVR_OW), data, 3);
+  }
+  const auto palette = Palette::read(dataset);
+  Bytes pixels(12);
+  palette->ConvertPaletteColorToRGB(Bytes{0xFE, 0xFF, 0, 5}, 1, ColorOrder::kRedFirst,
+                                    pixels.data());
+  EXPECT_EQ(pixels, (Bytes{10, 10, 10, 10, 10, 10, 20, 20, 20, 30, 30, 30}));
+  palette->ConvertPaletteColorToRGB(Bytes{0xFE, 0xFF, 0xFF, 0xFF, 0, 0, 1, 0}, 2,
+                                    ColorOrder::kRedFirst, pixels.data());
+  EXPECT_EQ(pixels, (Bytes{10, 10, 10, 10, 10, 10, 20, 20, 20, 30, 30, 30}));
+}
+
 TEST(Palette, MapsWideIndicesBlueFirst) {
   DcmDataset dataset;
   const Uint16 descriptor[] = {2, 1000, 16};
