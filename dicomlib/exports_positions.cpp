@@ -80,7 +80,10 @@ class Contents {
     Dataset& dataset = object_.dataset();
     for (const DcmTagKey& tag : {DCM_BitsAllocated, DCM_SamplesPerPixel, DCM_Columns, DCM_Rows})
       if (!GetItem(tag, &dataset)) throw Refusal{"an image without its geometry"};
-    const std::uint64_t frame = FrameFormat::read(dataset, dataset.syntax(), "").native_bytes();
+    // Of single bits, rows are taken to fill whole bytes: only then do frames begin with one.
+    const StoredFrames frames(object_);
+    const std::uint64_t frame =
+        frames.format().bits_allocated == 1 ? frames.format().native_bytes() : frames.length(0);
     std::vector<Range> result(count(), {frame, range_of(*pixels_).position});
     for (std::size_t i = 0; i < result.size(); ++i) result[i].position += i * frame;
     return result;

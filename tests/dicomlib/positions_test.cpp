@@ -49,6 +49,14 @@ TEST_F(Positions, LeadToNativeFrames) {
                                    slice(pixels, 2 * size, size)}));
 }
 
+TEST_F(Positions, LeadToFramesWhosePixelsShareTheirColor) {
+  const Image image{"YBR_FULL_422", 3, 2, 4, 8, 8, 2};
+  Bytes pixels(2 * 16);  // two bytes a pixel
+  std::iota(pixels.begin(), pixels.end(), 0);
+  save(image.holding(pixels));
+  EXPECT_EQ(ranges(), (std::vector{slice(pixels, 0, 16), slice(pixels, 16, 16)}));
+}
+
 TEST_F(Positions, LeadToEncapsulatedFrames) {
   const Image image{.frames = 2};
   const ObjectOwner object = image.holding(image.counting());
