@@ -281,6 +281,13 @@ bool DataObject::holds_legacy_pixels() {
   return implementation == kLegacyImplementationClassUID && bits > 8;
 }
 
+void DataObject::mark_pixels_like(DataObject& other) {
+  if (other.holds_legacy_pixels())
+    meta().putAndInsertString(DCM_ImplementationClassUID, kLegacyImplementationClassUID);
+  else
+    delete meta().remove(DCM_ImplementationClassUID);  // writing puts in the library's own
+}
+
 OFCondition DataObject::validateMetaInfo(E_TransferSyntax syntax, E_FileWriteMode mode) {
   // Whoever reads the file must still see that its pixels are of the old kind.
   const char* implementation =

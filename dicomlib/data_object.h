@@ -117,6 +117,9 @@ class DataObject final : public DcmFileFormat {
   // reads rightly: they are encoded anew before the object leaves it.
   bool holds_legacy_pixels();
 
+  // For an object that takes over the pixels of another.
+  void mark_pixels_like(DataObject& other);
+
   // While reading: whether a syntax that DCMTK does not know is taken for an encapsulated one.
   bool unknown_is_encapsulated = true;
 

@@ -47,11 +47,7 @@ void complete_offset_table(Dataset& dataset) {
 // written into it, and old pixels.
 void prepare_for_others(DataObject& object, bool color_as_ybr) {
   if (has_known_utf8(object.dataset())) restore_texts(object.dataset());
-  if (!object.holds_legacy_pixels()) return;
-  Encoding encoding;
-  encoding.syntax = object.dataset().syntax();
-  encoding.color_as_ybr = color_as_ybr;
-  CompressImage(object, encoding, false);
+  RenewLegacyPixels(object, color_as_ybr);
 }
 
 // The length in a file. DCMTK counts in 32 bits, which many frames exceed.
@@ -165,9 +161,7 @@ _DcmFileFormatHnd* DCMCopyFileFormat(_DcmFileFormatHnd* object) {
       nullptr,
       [](DataObject& source) {
         auto copy = std::make_unique<DataObject>(std::make_unique<Dataset>(source.dataset()));
-        if (source.holds_legacy_pixels())
-          copy->meta().putAndInsertString(DCM_ImplementationClassUID,
-                                          kLegacyImplementationClassUID);
+        copy->mark_pixels_like(source);
         return hand_out(std::move(copy));
       },
       object);
@@ -275,8 +269,7 @@ char* DCMGenerateSeriesUID(char* uid) {
 bool DCMMergeDatasetToDataset(_DcmFileFormatHnd* source, _DcmFileFormatHnd* target) {
   if (!source || !target) return true;
   return call(
-      false, [](DataObject& from, DataObject& to) { return merge(from.dataset(), to.dataset()); },
-      source, target);
+      false, [](DataObject& from, DataObject& to) { return merge(from, to); }, source, target);
 }
 
 bool DCMMergeFileToDataset(const char* source_path, _DcmFileFormatHnd* target) {
@@ -286,7 +279,7 @@ bool DCMMergeFileToDataset(const char* source_path, _DcmFileFormatHnd* target) {
       [&](DataObject& to) {
         if (!std::filesystem::exists(file_path(source_path))) return true;
         DataObject source;
-        return source.load(file_path(source_path)).good() && merge(source.dataset(), to.dataset());
+        return source.load(file_path(source_path)).good() && merge(source, to);
       },
       target);
 }
@@ -297,8 +290,7 @@ bool DCMMergeDatasetToFile(_DcmFileFormatHnd* source, const char* target_path) {
       false,
       [&](DataObject& from) {
         DataObject target;
-        return target.load(file_path(target_path)).good() &&
-               merge(from.dataset(), target.dataset()) &&
+        return target.load(file_path(target_path)).good() && merge(from, target) &&
                target.save(file_path(target_path)).good();
       },
       source);

@@ -9,6 +9,7 @@
 #include "dicomlib/codec/syntax_change.h"
 #include "dicomlib/data_object.h"
 #include "dicomlib/frames.h"
+#include "dicomlib/identity.h"
 #include "dicomlib/item_access.h"
 #include "dicomlib/logging.h"
 #include "dicomlib/merge.h"
@@ -266,7 +267,10 @@ bool DCMSetImagePixel(_DcmFileFormatHnd* object, uint32_t frame, uint16_t sample
         else if (transfer_syntax_uid && *transfer_syntax_uid)
           encoding.syntax = SyntaxOfUID(transfer_syntax_uid);
         if (encoding.syntax == QUENNIC_SYNTAX_JPEG_2000_LOSSLESS) encoding.ratio = 1;
+        RenewLegacyPixels(changed, true);
         store_bitmap(changed, index_of(frame), native, bitmap, encoding);
+        if (is_lossless_jpeg(encoding.syntax))
+          PutStringElement(DCM_ImplementationClassUID, kImplementationClassUID, &changed.meta());
 
         Dataset& dataset = changed.dataset();
         dataset.declare(encoding.syntax);
@@ -275,7 +279,7 @@ bool DCMSetImagePixel(_DcmFileFormatHnd* object, uint32_t frame, uint16_t sample
         PutDecimalString(DCM_RescaleSlope, rescale_slope, &dataset);
         PutDecimalString(DCM_RescaleIntercept, rescale_intercept, &dataset);
         if (!GetItem(DCM_RescaleType, &dataset)) PutStringElement(DCM_RescaleType, "US", &dataset);
-        PutStringElement(DCM_SoftwareVersions, "6.4", &dataset);
+        PutStringElement(DCM_SoftwareVersions, kSoftwareVersion, &dataset);
         return true;
       },
       object);
@@ -329,6 +333,8 @@ _DcmFileFormatHnd* DCMNewStillImage(_DcmFileFormatHnd* object, uint16_t frame) {
           std::copy(bytes.begin(), bytes.end(), native.bytes().begin());
           std::move(native).put_into(dataset);
           dataset.declare(source.dataset().syntax());
+          if (frames.are_old_bitmaps())
+            PutStringElement(DCM_SoftwareVersions, kSoftwareVersion, &dataset);
         }
         return reinterpret_cast<_DcmFileFormatHnd*>(still.release());
       },

@@ -60,6 +60,10 @@ class StoredFrames {
   // Whether anything of the frame is there.
   bool holds(std::uint32_t frame) const;
 
+  // Whether these are 1-bit pixels as the library's first releases stored them; read() turns them
+  // into what DICOM wants.
+  bool are_old_bitmaps() const { return old_bitmap_; }
+
   // Bytes that read() gives; 0 for a frame that is not there.
   std::uint64_t length(std::uint32_t frame) const;
 

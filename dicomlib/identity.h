@@ -10,6 +10,7 @@ namespace quennic {
 // What the library calls itself in the files that it writes.
 inline constexpr const char* kImplementationClassUID = "1.2.999.424242.1.6.4";
 inline constexpr const char* kImplementationVersionName = "TOLVANE 6.04";
+inline constexpr const char* kSoftwareVersion = "6.4";
 
 // Implementation class of the first releases: marks lossless JPEG that needs its own decoder.
 inline constexpr const char* kLegacyImplementationClassUID = "1.2.999.424242.1.3";

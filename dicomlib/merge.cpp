@@ -25,7 +25,9 @@ bool repeats_name(DcmItem& item, const DcmTagKey& tag, std::string_view text) {
   return name.find('=') != name.npos && IdeographicGroup(name) == text;
 }
 
-bool merge(Dataset& source, Dataset& target) {
+bool merge(DataObject& source_object, DataObject& target_object) {
+  Dataset& source = source_object.dataset();
+  Dataset& target = target_object.dataset();
   if (source.card() == 0) return false;
   Dataset copies;
   copy_elements(source, copies,
@@ -36,6 +38,7 @@ bool merge(Dataset& source, Dataset& target) {
   }
   if (copies.find(DCM_PixelData)) {
     target.declare_like(source);
+    target_object.mark_pixels_like(source_object);
     RemoveExtendedOffsetTable(target);
   }
   const CharacterSet set = CharacterSet::of(target);

@@ -11,7 +11,7 @@ namespace quennic {
 // itself. A name that only repeats the ideographic part of the target's leaves the target's. When
 // the texts of the two are in different character sets, the target's are in UTF-8 afterwards. False
 // when the source is empty.
-bool merge(Dataset& source, Dataset& target);
+bool merge(DataObject& source, DataObject& target);
 
 // Copies all elements but those named.
 void copy_elements(Dataset& source, Dataset& target, std::initializer_list<DcmTagKey> but);

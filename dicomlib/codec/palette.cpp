@@ -86,8 +86,8 @@ struct Channel {
 
 constexpr std::uint16_t kSignBit = 0x8000;
 
-// Only signed pixels can have such a palette. Others are taken for unsigned whatever the image says,
-// as some writers leave the pixel representation of the gray image that it was.
+// Only signed pixels can have such a palette. Others are taken for unsigned whatever the image
+// says, as some writers leave the pixel representation of the gray image that it was.
 bool begins_below_zero(DcmItem& dataset) {
   Uint16 is_signed = 0;
   const Words descriptor = words(dataset, DCM_RedPaletteColorLookupTableDescriptor);

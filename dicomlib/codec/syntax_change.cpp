@@ -151,6 +151,14 @@ void CompressImage(DataObject& object, const Encoding& encoding, bool new_identi
   SetCompRatio(object, new_identity);
 }
 
+void RenewLegacyPixels(DataObject& object, bool color_as_ybr) {
+  if (!object.holds_legacy_pixels()) return;
+  Encoding encoding;
+  encoding.syntax = object.dataset().syntax();
+  encoding.color_as_ybr = color_as_ybr;
+  CompressImage(object, encoding, false);
+}
+
 bool CanCompressImage(DataObject& object, QuennicTransferSyntax syntax) {
   Dataset& dataset = object.dataset();
   if (dataset.syntax() == syntax || !IsEncapsulated(syntax)) return true;

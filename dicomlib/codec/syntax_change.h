@@ -17,6 +17,10 @@ void UncompressImage(DataObject& object);
 // Instance UID.
 void CompressImage(DataObject& object, const Encoding& encoding, bool new_identity);
 
+// Encodes lossless JPEG of the library's first encoder anew, in its own syntax: before the object
+// leaves the library, as others would misread it, and before frames of this encoder join it.
+void RenewLegacyPixels(DataObject& object, bool color_as_ybr);
+
 // Whether the image suits the syntax.
 bool CanCompressImage(DataObject& object, QuennicTransferSyntax syntax);
 

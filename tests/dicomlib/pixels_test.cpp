@@ -292,6 +292,25 @@ TEST(StoredFrames, OfOneBitTakeWholeBytesAndAreDeflated) {
   EXPECT_EQ(read_frame(object, 1, 2), (Bytes{0x01, 0x08}));
 }
 
+TEST(StoredFrames, JoinLosslessJpegOfTheFirstEncoder) {
+  const Image image{.bits_stored = 16, .frames = 2};
+  const Bytes gray(2 * image.frame_bytes(), 0x80);
+  const Bytes black(image.frame_bytes(), 0);  // which the two encoders write differently
+  const ObjectOwner object = image.holding(gray);
+  ASSERT_TRUE(
+      DCMCompressDDO(object.get(), QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER, 100, 0, false, false));
+  DCMSetDicomHeaderTagStr(object.get(), 0x0002, 0x0012, "1.2.999.424242.1.3");
+  ASSERT_TRUE(set_frame(object, 1, image, black, "1.2.840.10008.1.2.4.70"));
+  EXPECT_EQ(read_frame(object, 1, black.size()), black);
+  EXPECT_EQ(read_frame(object, 2, black.size()), slice(gray, 0, black.size()));
+
+  // Whoever takes over the pixels reads them in the same way.
+  const ObjectOwner other = image.holding(gray);
+  DCMSetDicomHeaderTagStr(other.get(), 0x0002, 0x0012, "1.2.999.424242.1.3");
+  ASSERT_TRUE(DCMMergeDatasetToDataset(object.get(), other.get()));
+  EXPECT_EQ(read_frame(other, 1, black.size()), black);
+}
+
 TEST(StoredFrames, TellWhetherTheyShowColor) {
   const Image image{"RGB", 3, 10, 10, 8, 8};
   const ObjectOwner object(DCMNewDDO());
@@ -341,6 +360,15 @@ TEST(StillImages, HoldOneFrame) {
     EXPECT_FALSE(DCMNewStillImage(object.get(), 0));
     EXPECT_FALSE(DCMNewStillImage(object.get(), 6));
   }
+}
+
+TEST(StillImages, OfOldBitmapsAreNotTurnedAgain) {
+  const Image image{.rows = 2, .columns = 16, .bits_allocated = 1, .bits_stored = 1, .frames = 2};
+  const ObjectOwner object = image.holding({1, 2, 3, 4, 5, 6, 7, 8});
+  DCMSetDICOMTagStr(DCMGetDICOMDataset(object.get()), 0x0008, 0x0014, "1.2.999.424242.1.6.4");
+  DCMSetDICOMTagStr(DCMGetDICOMDataset(object.get()), 0x0018, 0x1020, "6.02");
+  const ObjectOwner still(DCMNewStillImage(object.get(), 2));
+  EXPECT_EQ(read_frame(still, 1, 4), (Bytes{0xA0, 0x60, 0xE0, 0x10}));
 }
 
 struct Picture {
