@@ -24,6 +24,11 @@ std::string study_uid_in_file(DcmItem& record, const std::filesystem::path& file
   return stored_text(object.dataset(), DCM_StudyInstanceUID);
 }
 
+// Patients of two hospitals may have the same ID.
+std::string id_and_issuer(DcmItem& patient) {
+  return stored_text(patient, DCM_PatientID) + '\\' + stored_text(patient, DCM_IssuerOfPatientID);
+}
+
 // What tells a record from others of its kind.
 std::string identity(E_DirRecType type, const DcmTagKey& tag, const std::string& value) {
   return std::to_string(type) + tag.toString() + value;
@@ -47,6 +52,7 @@ void Siblings::remember(DcmDirectoryRecord& record) {
   switch (record.getRecordType()) {
     case ERT_Patient:
       by(DCM_PatientID), by(DCM_PatientName);
+      remember(record, DCM_IssuerOfPatientID, id_and_issuer(record));
       break;
     case ERT_Study:
       by(DCM_StudyInstanceUID);
@@ -65,15 +71,21 @@ void Siblings::remember(DcmDirectoryRecord& record, const DcmTagKey& tag,
 }
 
 DcmDirectoryRecord* Siblings::find(E_DirRecType type, Dataset& dataset) const {
-  const auto by = [&](const DcmTagKey& tag, const DcmTagKey& in_object) {
-    const std::string value = stored_text(dataset, in_object);
+  const auto with = [&](const DcmTagKey& tag, const std::string& value) {
     const auto found = records_.find(identity(type, tag, value));
     return value.empty() || found == records_.end() ? nullptr : found->second;
   };
+  const auto by = [&](const DcmTagKey& tag, const DcmTagKey& in_object) {
+    return with(tag, stored_text(dataset, in_object));
+  };
   switch (type) {
-    case ERT_Patient:
-      return stored_text(dataset, DCM_PatientID).empty() ? by(DCM_PatientName, DCM_PatientName)
-                                                         : by(DCM_PatientID, DCM_PatientID);
+    case ERT_Patient: {
+      const std::string id = stored_text(dataset, DCM_PatientID);
+      if (id.empty()) return by(DCM_PatientName, DCM_PatientName);
+      if (stored_text(dataset, DCM_IssuerOfPatientID).empty()) return with(DCM_PatientID, id);
+      DcmDirectoryRecord* same = with(DCM_IssuerOfPatientID, id_and_issuer(dataset));
+      return same ? same : with(DCM_IssuerOfPatientID, id + '\\');  // of no issuer
+    }
     case ERT_Study:
       return by(DCM_StudyInstanceUID, DCM_StudyInstanceUID);
     case ERT_Series:

@@ -103,10 +103,14 @@ TEST_F(FileSet, TellsPatientsApartByIdOrElseByName) {
   add("IM4", {{{0x0010, 0x0020}, ""}, {{0x0010, 0x0010}, ""}});  // nobody
   add("IM5", {{{0x0010, 0x0020}, ""}, {{0x0010, 0x0010}, ""}});  // nobody else
   add("IM6", {{{0x0010, 0x0020}, "4712"}});
+  add("IM7", {{{0x0010, 0x0020}, "4712"}, {{0x0010, 0x0021}, "Here"}});
+  add("IM8", {{{0x0010, 0x0020}, "1"}, {{0x0010, 0x0021}, "Here"}, {{0x0010, 0x0010}, "A"}});
+  add("IM9", {{{0x0010, 0x0020}, "1"}, {{0x0010, 0x0021}, "Elsewhere"}, {{0x0010, 0x0010}, "B"}});
+  add("IM10", {{{0x0010, 0x0020}, "1"}, {{0x0010, 0x0021}, "Here"}, {{0x0010, 0x0010}, "A"}});
   Lines patients;
   for (const std::string& line : list(0x0010, 0x0010))
     if (line.starts_with("10 ")) patients.push_back(line);
-  EXPECT_EQ(patients, (Lines{"10 Doe^Jane", "10 ", "10 ", "10 Doe^Jane"}));
+  EXPECT_EQ(patients, (Lines{"10 Doe^Jane", "10 ", "10 ", "10 Doe^Jane", "10 A", "10 B"}));
 }
 
 TEST_F(FileSet, GivesEachKindItsRecord) {
