@@ -1,5 +1,8 @@
 #include "dicomlib/file_repair.h"
 
+#include <set>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "dcmtk/dcmdata/dcpxitem.h"
@@ -38,16 +41,45 @@ bool settle_fragments(DcmPixelSequence& fragments, const DcmXfer& syntax) {
 // Values that deserve it are short; sequences and pixels are left alone.
 constexpr Uint32 kLongestRestored = 64 * 1024;
 
-// An element as a dataset with implicit representations holds it.
-void append_implicit(DcmElement& element, std::vector<std::uint8_t>& stream) {
-  Uint8* bytes = nullptr;
-  if (element.getUint8Array(bytes).bad()) return;
-  const Uint32 length = bytes ? element.getLengthField() : 0;
-  for (const std::uint32_t number :
-       {element.getGTag() | std::uint32_t{element.getETag()} << 16, std::uint32_t{length}})
-    for (int shift = 0; shift < 32; shift += 8)
-      stream.push_back(static_cast<std::uint8_t>(number >> shift));
-  stream.insert(stream.end(), bytes, bytes + length);
+// Elements as a dataset with implicit representations holds them.
+class ImplicitStream {
+ public:
+  void append(DcmElement& element) {
+    Uint8* bytes = nullptr;
+    if (element.getUint8Array(bytes).bad()) return;
+    DcmTag tag(element.getTag());
+    if (const char* const creator = tag.getPrivateCreator())
+      append_creator({tag.getGroup(), static_cast<Uint16>(tag.getElement() >> 8)}, creator);
+    const std::size_t length = bytes ? element.getLengthField() : 0;
+    append(tag, {reinterpret_cast<const char*>(bytes), length});
+  }
+
+  std::vector<std::uint8_t> bytes;
+
+ private:
+  // By which private elements are known. The dataset names it before them, once.
+  void append_creator(const DcmTagKey& block, std::string name) {
+    if (!blocks_.insert(block).second) return;
+    if (name.size() % 2 == 1) name += ' ';
+    append(block, name);
+  }
+
+  void append(const DcmTagKey& tag, std::string_view value) {
+    for (const std::uint32_t number : {tag.getGroup() | std::uint32_t{tag.getElement()} << 16,
+                                       static_cast<std::uint32_t>(value.size())})
+      for (int shift = 0; shift < 32; shift += 8)
+        bytes.push_back(static_cast<std::uint8_t>(number >> shift));
+    bytes.insert(bytes.end(), value.begin(), value.end());
+  }
+
+  std::set<DcmTagKey> blocks_;
+};
+
+bool is_in_dictionary(DcmTag tag) {
+  const char* const creator = tag.getPrivateCreator();
+  const DcmTag known =
+      creator ? DcmTag(tag.getGroup(), tag.getElement(), creator) : DcmTag(DcmTagKey(tag));
+  return !known.isUnknownVR();
 }
 
 }  // namespace
@@ -81,24 +113,23 @@ bool settle_last_element(DcmItem& item, const DcmXfer& syntax) {
 }
 
 void restore_representations(DcmItem& item) {
-  std::vector<std::uint8_t> stream;
+  ImplicitStream stream;
   for (DcmObject* object = item.nextInContainer(nullptr); object;
        object = item.nextInContainer(object)) {
     if (object->ident() == EVR_SQ) {
       for (DcmObject* nested = object->nextInContainer(nullptr); nested;
            nested = object->nextInContainer(nested))
         restore_representations(static_cast<DcmItem&>(*nested));
-    } else if (object->getVR() == EVR_UN && object->getGTag() % 2 == 0 &&
-               object->getLength() <= kLongestRestored && object->getTag() != DCM_PixelData &&
-               !DcmTag(DcmTagKey(object->getTag())).isUnknownVR()) {
-      append_implicit(static_cast<DcmElement&>(*object), stream);
+    } else if (object->getVR() == EVR_UN && object->getLength() <= kLongestRestored &&
+               object->getTag() != DCM_PixelData && is_in_dictionary(object->getTag())) {
+      stream.append(static_cast<DcmElement&>(*object));
     }
   }
-  if (stream.empty()) return;
+  if (stream.bytes.empty()) return;
 
   // DCMTK gives them the right class when it reads them from there.
   DcmDataset restored;
-  SourceStream source(ByteSource::of(std::move(stream)));
+  SourceStream source(ByteSource::of(std::move(stream.bytes)));
   restored.transferInit();
   restored.read(source, EXS_LittleEndianImplicit, EGL_noChange, kLongestRestored);
   restored.transferEnd();

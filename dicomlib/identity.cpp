@@ -93,6 +93,18 @@ constexpr PrivateAttribute kAttributes[] = {
     {0x3187, 0x10, EVR_US, "ZRImageRotation"},
 };
 
+// What the station reads of others: how the values of PET images are scaled, and when they were
+// taken.
+constexpr struct {
+  const char* creator;
+  PrivateAttribute attribute;
+} kOfOthers[] = {
+    {"GEMS_PETD_01", {0x0009, 0x0D, EVR_DT, "PETScanDateTime"}},
+    {"GEMS_PETD_01", {0x0009, 0x3B, EVR_DT, "PETAdminDateTime"}},
+    {"Philips PET Private Group", {0x7053, 0x00, EVR_DS, "SUVScaleFactor"}},
+    {"Philips PET Private Group", {0x7053, 0x09, EVR_DS, "ActivityConcentrationScaleFactor"}},
+};
+
 // DCMTK looks an attribute up by its element within the block, so these entries hold for any block.
 // The creator elements themselves it knows already.
 const bool registered = [] {
@@ -101,10 +113,13 @@ const bool registered = [] {
     dictionary.addEntry(new DcmDictEntry(a.group, a.element, a.vr, a.name, a.least, a.most, "DICOM",
                                          OFTrue, creator));
   };
-  for (const PrivateAttribute& attribute : kAttributes) {
+  for (const auto& [creator, attribute] : kOfOthers) add(attribute, creator);
+  for (PrivateAttribute attribute : kAttributes) {
     add(attribute, kPrivateCreator);
     for (const PrivateGroup& group : kGroups)
       if (group.group == attribute.group) add(attribute, group.creator);
+    attribute.element += 0x1000;  // some objects name no creator
+    add(attribute, nullptr);
   }
   dcmDataDict.wrunlock();
   return true;
