@@ -61,30 +61,55 @@ void LowerSamples(const TZRDicomImage& image, ImageFrame& frame) {
   }
 }
 
+// This bit of each sample.
+template <class Sample>
+std::vector<std::byte> BitsAt(int place, const PixelBuffer& pixels) {
+  const std::size_t count = pixels.size() / sizeof(Sample);
+  const auto* samples = reinterpret_cast<const Sample*>(pixels.data());
+  std::vector<std::byte> bits((count + 7) / 8);
+  for (std::size_t i = 0; i < count; ++i) {
+    bits[i / 8] |= std::byte(samples[i] >> place & 1) << (i % 8);
+  }
+  return bits;
+}
+
+// A drawing above the image's bits, where reading a frame has extended the sign. Empty where the
+// maker has done so, too.
+template <class Sample>
+std::vector<std::byte> BitsAboveSign(const TZRDicomImage& image, int number, int place,
+                                     int sign_bit) {
+  PixelBuffer stored(image.ImageAttribute.FrameLength());
+  if (!DCMReadImagePixels(image.File()->Handle(), number + 1, stored.data())) return {};
+  std::vector<std::byte> bits = BitsAt<Sample>(place, stored);
+  return bits == BitsAt<Sample>(sign_bit, stored) ? std::vector<std::byte>() : bits;
+}
+
 // Older images keep overlays in bits of their samples that hold no image. Takes them out, since
 // they would pass for very high values.
 template <class Sample>
-void TakeEmbeddedOverlays(const TZRDicomImage& image, ImageFrame& frame) {
+void TakeEmbeddedOverlays(const TZRDicomImage& image, int number, ImageFrame& frame) {
   const int highest = std::max(image.ImageAttribute.HighBit(), frame.HighBit);
   const std::size_t count = frame.Pixels.size() / sizeof(Sample);
   auto* samples = reinterpret_cast<Sample*>(frame.Pixels.data());
   for (const TZROverlayAttribute& overlay : image.Overlays()) {
     const int place = overlay.OverlayBitPosition();
     const bool is_image = place <= highest && place >= highest - frame.HighBit;
-    const bool is_sign = frame.IsSigned && place > highest;  // extended when the frame was read
     if (overlay.OverlayBitsAllocated() != frame.BitsAllocated || place >= frame.BitsAllocated ||
-        is_image || is_sign || overlay.TagExists({overlay.Group, 0x3000})) {
+        is_image || overlay.TagExists({overlay.Group, 0x3000})) {
       continue;
     }
+    const bool is_above_sign = frame.IsSigned && place > highest;
     OverlayBits bits{.Rows = frame.Rows,
                      .Columns = frame.Columns,
-                     .Bits = std::vector<std::byte>((count + 7) / 8),
+                     .Bits = is_above_sign ? BitsAboveSign<Sample>(image, number, place, highest)
+                                           : BitsAt<Sample>(place, frame.Pixels),
                      .BurnValue = overlay.ShutterPresentationValue};
-    for (std::size_t i = 0; i < count; ++i) {
-      bits.Bits[i / 8] |= std::byte(samples[i] >> place & 1) << (i % 8);
+    for (std::size_t i = 0; i < count && !is_above_sign; ++i) {
       samples[i] &= static_cast<Sample>(~(1u << place));
     }
-    if (overlay.OverlayType() == "G") frame.Overlays.push_back(std::move(bits));
+    if (overlay.OverlayType() == "G" && !bits.Bits.empty()) {
+      frame.Overlays.push_back(std::move(bits));
+    }
   }
 }
 
@@ -190,8 +215,8 @@ std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int
     frame->IsSigned ? Narrow<std::int32_t>(*frame) : Narrow<std::uint32_t>(*frame);
   } else {
     if (frame->SamplesPerPixel == 1) {
-      bits == 8 ? TakeEmbeddedOverlays<std::uint8_t>(image, *frame)
-                : TakeEmbeddedOverlays<std::uint16_t>(image, *frame);
+      bits == 8 ? TakeEmbeddedOverlays<std::uint8_t>(image, number, *frame)
+                : TakeEmbeddedOverlays<std::uint16_t>(image, number, *frame);
     }
     LowerSamples(image, *frame);
   }

@@ -188,7 +188,7 @@ void Warp(const ConstImageView& source, const ImageView& target, const AffineCoe
 
 AffineCoeffs Inverse(const AffineCoeffs& c) {
   const double determinant = c[0][0] * c[1][1] - c[0][1] * c[1][0];
-  if (std::abs(determinant) < 1e-12 || !std::isfinite(determinant)) {
+  if (determinant == 0 || !std::isfinite(determinant)) {
     throw std::invalid_argument("A transform without inverse");
   }
   const double a = c[1][1] / determinant, b = -c[0][1] / determinant;

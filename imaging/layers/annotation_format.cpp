@@ -110,9 +110,9 @@ bool HasDecimals(const std::string& text) {
 }  // namespace
 
 std::string GetAnnotationStr(const std::string& value, std::string_view wanted) {
-  if (wanted == "%s") return value;
   std::string format(wanted);
   const std::size_t number = TakeValueNumber(format);
+  if (format == "%s") return value;
   const std::vector<std::string> values = SplitValues(value);
   if (format.size() > 2 && format.starts_with('%') && format.ends_with('v')) {
     std::string_view digits = std::string_view(format).substr(1);

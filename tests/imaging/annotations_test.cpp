@@ -29,6 +29,7 @@ TEST(Annotations, WriteValuesAsTheirTemplateSays) {
       {"1\\2\\3", "%2v", "2"},
       {"A\\B\\C", "%5v", ""},
       {"A\\B", "%s", "A\\B"},
+      {"1\\2", "%s%VM2", "1\\2"},
       {"12.34", "%.1f mm", "12.3 mm"},
       {"1.25", "%.1f mm", "1.3 mm"},
       {"-0.3", "%.0f", "0"},

@@ -115,6 +115,8 @@ TEST(PeerComparison, KindsOfGray) {
       {"stored bits at the upper end", {.high_bit = 15, .windows = {{2000, 3000}}}},
       {"signed ones", {.high_bit = 15, .is_signed = true, .windows = {{0, 3000}}}},
       {"an overlay above the stored bits", {.windows = {{2000, 3000}}, .embedded_overlay = 14}},
+      {"an overlay above signed ones",
+       {.is_signed = true, .windows = {{0, 3000}}, .embedded_overlay = 14}},
       {"an overlay below them",
        {.high_bit = 15, .is_signed = true, .windows = {{0, 3000}}, .embedded_overlay = 2}},
       {"palette of 12 bits", {.photometric = "PALETTE COLOR", .palette = rising}},

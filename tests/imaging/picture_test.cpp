@@ -248,6 +248,16 @@ TEST_F(PictureTest, ZoomingEndsAtAFewPixels) {
   }
 }
 
+TEST_F(PictureTest, AnAreaOfAnySizeIsDrawn) {
+  for (const int angle : {0, 90, 33}) {
+    TZRPSDisplayedAreaInfo info = Attribute().DisplayedAreaInfo();
+    info.DisplayedArea = {-2e9, -2e9, 2e9, 2e9};
+    info.RotationAngle = angle;
+    Attribute().SetDisplayedAreaInfo(info);
+    EXPECT_EQ(picture_.Draw(kScreen).Pixel(10, 10) & 0xFFFFFF, 0u) << angle;
+  }
+}
+
 // Two images side by side, with one state for both.
 TEST_F(PictureTest, TwoPicturesShareAState) {
   const auto second = ReadImage({.windows = {{2048, 4096}}});
