@@ -231,6 +231,9 @@ TFloat64Point TZRPSAttribute::TransformImagePoint(TFloat64Point point, bool use_
 void TZRPSAttribute::SetRotationAngle(int degrees) {
   TZRPSDisplayedAreaInfo info = DisplayedAreaInfo();
   const int turn = degrees - info.RotationAngle;
+  if (turn % 360 != 0 && info.SizeMode == DVPSD_scaleToFit) {
+    info.DisplayedArea = WholeFrame(Attached());
+  }
   info.RotationAngle += info.HFlip ? -turn : turn;
   SetDisplayedAreaInfo(info);
 }

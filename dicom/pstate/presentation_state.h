@@ -134,8 +134,8 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   void FitToWindow();
   TFloat64Rect GetActualDisplayedArea(const PresentationScreen& screen) const;
 
-  // Turning and flipping keep the part that is seen. From the old angle to one 90 larger it turns
-  // clockwise to the eye, whether it is flipped or not.
+  // Flipping and turning keep the part that is seen, but a frame that is turned while it is shown
+  // to fit is seen whole. An angle 90 larger turns clockwise to the eye, flipped or not.
   void SetRotationAngle(int degrees);
   void SetHFlip(bool flip);
   // Where a place of the upright frame goes as the frame is turned and flipped around its middle;
