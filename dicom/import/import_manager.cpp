@@ -106,7 +106,9 @@ ImportResult ProcessObject(TZRDicomObject& object, const ImportOptions& options)
     object.SetAsOld();
   }
   SyncStudyGroup(recorded.study_group);
-  return {.new_status = recorded.new_status, .new_priority = recorded.new_priority};
+  return {.new_status = recorded.new_status,
+          .new_priority = recorded.new_priority,
+          .study = object.StudyAttribute.StudyInstanceUID()};
 }
 
 void SaveObject(TZRDicomObject& object, const std::string& volume_id,

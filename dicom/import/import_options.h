@@ -35,6 +35,7 @@ struct ImportResult {
   std::string message;
   std::optional<int> new_status;    // that the study will have; none: unchanged
   std::optional<int> new_priority;  // none: unchanged
+  std::string study;                // the UID of the one that the object belongs to
 };
 
 }  // namespace station

@@ -184,6 +184,22 @@ TEST_F(ReceiveTest, WhoComesWithSeveralExamsAtOnceIsOnePatient) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 8);
 }
 
+// Few devices know the UID of what was ordered.
+TEST_F(ReceiveTest, AnOrderedExamHasInItsHistoryThatItsImagesCame) {
+  Execute(
+      "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+      " VALUES ('P1', 'HOSPITAL', 'DOE', 'JANE')");
+  Execute(
+      "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
+      " STATUSORDER) VALUES ('1.9', 'P1', 'HOSPITAL', 'A7', 20)");
+  const auto image = CTImage{}.Make();
+  image->StudyAttribute.AccessionNumber = "A7";
+  ASSERT_EQ(Receive(Bytes(*image)).StoreStatus, kStored);
+  EXPECT_EQ(
+      Text("SELECT STUDYINSTANCEUID || ' ' || PATIENTID || ' ' || ACCESSTYPE FROM STUDYACCESS"),
+      "1.9 P1 REPLICATION RECEIVE STUDY");
+}
+
 // Its sender deletes what it was told to be safe.
 TEST_F(ReceiveTest, OnlyWholeFilesAreSafe) {
   const std::string uid = CTImage{}.SOPInstanceUID();
