@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "dcmtk/dcmdata/dcpxitem.h"
 #include "dcmtk/dcmdata/dctk.h"
 #include "dcmtk/dcmdata/dcwcache.h"
 #include "dicomlib/byte_sink.h"
@@ -54,6 +55,24 @@ bool has_all_frames(DataObject& object) {
   } catch (const CodecError&) {
     return false;
   }
+}
+
+// For an object that was read in another syntax than it declares: its fragments are compressed as
+// declared.
+void restore_syntax_of_fragments(DataObject& object) {
+  auto* pixels = dynamic_cast<DcmPixelData*>(object.dataset().find(DCM_PixelData));
+  OFString uid;
+  object.meta().findAndGetOFString(DCM_TransferSyntaxUID, uid);
+  const QuennicTransferSyntax declared = SyntaxOfUID(uid.c_str());
+  DcmPixelSequence* fragments = GetPixelSequence(pixels);
+  if (!fragments || !IsEncapsulated(declared)) return;
+  // A sequence cannot be brought from one syntax to the other.
+  auto restored = std::make_unique<DcmPixelSequence>(DcmTag(DCM_PixelData, EVR_OB));
+  for (DcmObject* item = fragments->nextInContainer(nullptr); item;
+       item = fragments->nextInContainer(item))
+    restored->insert(static_cast<DcmPixelItem*>(item->clone()));
+  pixels->putOriginalRepresentation(CarrierOf(declared), nullptr, restored.release());
+  object.dataset().declare(declared);
 }
 
 OFCondition write_all(DataObject& object, const ByteSink& sink) {
@@ -158,6 +177,14 @@ OFCondition Dataset::readUntilTag(DcmInputStream& stream, E_TransferSyntax synta
       syntax = kCarrier;
     }
   }
+  const DcmXfer declared(syntax);
+  if (syntax != EXS_Unknown && declared.getStreamCompression() == ESC_none &&
+      getTransferState() == ERW_init && object) {
+    const DcmXfer found(checkTransferSyntax(stream));
+    object->is_misdeclared = found.isExplicitVR() != declared.isExplicitVR() ||
+                             found.isLittleEndian() != declared.isLittleEndian();
+    if (object->ignores_declaration) syntax = found.getXfer();
+  }
   return DcmDataset::readUntilTag(stream, syntax, group_lengths, longest, last);
 }
 
@@ -202,6 +229,22 @@ OFCondition Dataset::search(const DcmTagKey& tag, DcmStack& found, E_SearchMode 
 
 OFCondition DataObject::read_from(std::shared_ptr<const ByteSource> source, E_FileReadMode mode,
                                   std::uint32_t longest) {
+  const auto read = [&](bool ignore_declaration) {
+    ignores_declaration = ignore_declaration;
+    return read_once(source, mode, longest);
+  };
+  is_misdeclared = false;
+  const OFCondition result = read(false);
+  if (!is_misdeclared) return result;
+  // Some writers use implicit value representations and declare explicit ones, or the reverse. What
+  // was read may look whole all the same.
+  if (read(true).bad() || truncated_) return read(false);
+  restore_syntax_of_fragments(*this);
+  return EC_Normal;
+}
+
+OFCondition DataObject::read_once(std::shared_ptr<const ByteSource> source, E_FileReadMode mode,
+                                  std::uint32_t longest) {
   OFCondition result = clear();
   if (result.bad()) return result;
   SourceStream stream(source);
@@ -215,7 +258,7 @@ OFCondition DataObject::read_from(std::shared_ptr<const ByteSource> source, E_Fi
   }
   if (result == EC_PixelDataExplLengthIllegal && unknown_is_encapsulated) {
     unknown_is_encapsulated = false;
-    const OFCondition native = read_from(source, mode, longest);
+    const OFCondition native = read_once(source, mode, longest);
     unknown_is_encapsulated = true;
     return native;
   }

@@ -123,11 +123,18 @@ class DataObject final : public DcmFileFormat {
   // While reading: whether a syntax that DCMTK does not know is taken for an encapsulated one.
   bool unknown_is_encapsulated = true;
 
+  // While reading: whether the elements are encoded in another way than the declared syntax wants,
+  // and whether they are read so.
+  bool is_misdeclared = false;
+  bool ignores_declaration = false;
+
   DcmObject* clone() const override { return new DataObject(*this); }
   OFCondition validateMetaInfo(E_TransferSyntax syntax, E_FileWriteMode mode) override;
 
  private:
   OFCondition read_from(std::shared_ptr<const ByteSource> source, E_FileReadMode mode,
+                        std::uint32_t longest);
+  OFCondition read_once(std::shared_ptr<const ByteSource> source, E_FileReadMode mode,
                         std::uint32_t longest);
 
   bool truncated_ = false;

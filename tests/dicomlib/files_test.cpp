@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <set>
+#include <string>
 
 #include "tests/dicomlib/images.h"
 #include "tests/support/temp_folder.h"
@@ -173,6 +174,47 @@ TEST_F(Files, DeflatedFromVeryLongOnesDoNotFillTheMemory) {
   const ObjectOwner object = open(path);
   EXPECT_LT(kilobytes() - before, 80'000) << "of 128 MB";
   EXPECT_EQ(read_frame(object, 1, image.frame_bytes()).back(), 7);
+}
+
+TEST_F(Files, MayBeEncodedInAnotherWayThanTheyDeclare) {
+  // The meta header of one file before the dataset of another.
+  constexpr std::size_t kGroupLength = 140, kBehindIt = 144;
+  const auto dataset_at = [](const std::string& file) {
+    return kBehindIt + static_cast<uint8_t>(file[kGroupLength]);
+  };
+  const int32_t syntaxes[] = {QUENNIC_SYNTAX_IMPLICIT, QUENNIC_SYNTAX_EXPLICIT,
+                              QUENNIC_SYNTAX_BIG_ENDIAN};
+  std::string files[3];
+  for (int i = 0; i < 3; ++i) {
+    const ObjectOwner object = kLarge.holding(pixels);
+    DCMSetDICOMXferEnum(object.get(), syntaxes[i]);
+    ASSERT_TRUE(DCMSaveDDO(object.get(), path.c_str()));
+    files[i] = ReadWholeFile(path);
+  }
+  for (const std::string& declared : files) {
+    for (int i = 0; i < 3; ++i) {
+      SCOPED_TRACE(i);
+      WriteWholeFile(
+          path, declared.substr(0, dataset_at(declared)) + files[i].substr(dataset_at(files[i])));
+      const ObjectOwner object = open(path);
+      EXPECT_EQ(DCMGetDICOMXferEnum(object.get()), syntaxes[i]);
+      EXPECT_EQ(read_frame(object, 2, kLarge.frame_bytes()), frame(2));
+    }
+  }
+
+  // Implicit representations around compressed frames, which no syntax allows.
+  const ObjectOwner compressed = kLarge.holding(pixels);
+  ASSERT_TRUE(DCMCompressDDO(compressed.get(), QUENNIC_SYNTAX_RLE, 100, 0, false, false));
+  ASSERT_TRUE(DCMSaveDDO(compressed.get(), path.c_str()));
+  const std::string rle = ReadWholeFile(path);
+  const std::string pixel_data("\xE0\x7F\x10\0", 4);
+  const std::size_t attributes = dataset_at(files[0]);
+  WriteWholeFile(path, rle.substr(0, dataset_at(rle)) +
+                           files[0].substr(attributes, files[0].find(pixel_data) - attributes) +
+                           pixel_data + rle.substr(rle.find(pixel_data) + 8));
+  ASSERT_TRUE(DCMSaveDDO(open(path).get(), path.c_str()));
+  EXPECT_EQ(DCMGetDICOMXferEnum(open(path).get()), QUENNIC_SYNTAX_RLE);
+  EXPECT_EQ(read_frame(open(path), 2, kLarge.frame_bytes()), frame(2));
 }
 
 TEST_F(Files, OfOtherKindsAreRefused) {
