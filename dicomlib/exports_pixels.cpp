@@ -68,17 +68,18 @@ Window window_of(Dataset& dataset) {
                 GetFloat64Element(&dataset, DCM_RescaleIntercept)};
   if (window.slope == 0) window.slope = 1;
   const double range =
-      std::trunc(std::ldexp(window.slope, GetUint16Element(&dataset, DCM_HighBit) + 1));
-  const double middle = std::trunc(std::ceil(range / 2) + window.intercept);
+      std::trunc(std::ldexp(std::abs(window.slope), GetUint16Element(&dataset, DCM_HighBit) + 1));
+  if (range == 0) return window;  // values below 1, as of some maps
   window.width = std::min(window.width, range);
   double lowest, highest;
   if (GetUint16Element(&dataset, DCM_PixelRepresentation) == 1) {
     lowest = std::trunc(window.intercept - std::floor((range - 1) / 2));
-    highest = middle;
+    highest = std::trunc(std::ceil(range / 2) + window.intercept);
   } else {
-    if (window.center == 0) window.center = middle;
-    lowest = window.intercept + window.width / 2;
-    highest = window.intercept + range - window.width / 2;
+    const double least = window.slope < 0 ? window.intercept - range : window.intercept;
+    if (window.center == 0) window.center = std::trunc(std::ceil(range / 2) + least);
+    lowest = least + window.width / 2;
+    highest = least + range - window.width / 2;
   }
   window.center = std::max(lowest, std::min(window.center, highest));
   return window;
