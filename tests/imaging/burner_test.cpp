@@ -159,14 +159,18 @@ TEST(Burner, NothingOfTheImagePassesForADrawing) {
 }
 
 TEST(Burner, DrawingsInSpareBitsOutliveAFilter) {
-  const auto image = ReadImage({.embedded_overlay = 14});
-  const std::vector<std::byte> drawing = ReadImageFrame(*image, 0)->Overlays.at(0).Bits;
-  ASSERT_TRUE(TZRPictureBurner(image).BurnFilter({.FilterType = FilterMaximum, .Name = "A"}));
-  const PixelBuffer pixels = image->ImageAttribute.ReadFrame(0);
-  for (std::size_t i = 0; i < 64; ++i) {
-    std::uint16_t value = 0;
-    std::memcpy(&value, &pixels[2 * i], 2);
-    EXPECT_EQ(value == 4095, (drawing[i / 8] >> (i % 8) & std::byte(1)) != std::byte(0)) << i;
+  for (const bool is_signed : {false, true}) {
+    const auto image = ReadImage({.is_signed = is_signed, .embedded_overlay = 14});
+    const std::vector<std::byte> drawing = ReadImageFrame(*image, 0)->Overlays.at(0).Bits;
+    ASSERT_TRUE(TZRPictureBurner(image).BurnFilter({.FilterType = FilterMaximum, .Name = "A"}));
+    const PixelBuffer pixels = image->ImageAttribute.ReadFrame(0);
+    for (std::size_t i = 0; i < 64; ++i) {
+      std::int16_t value = 0;
+      std::memcpy(&value, &pixels[2 * i], 2);
+      EXPECT_EQ(value == (is_signed ? 2047 : 4095),
+                (drawing[i / 8] >> (i % 8) & std::byte(1)) != std::byte(0))
+          << i;
+    }
   }
 }
 
