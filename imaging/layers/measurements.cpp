@@ -1,5 +1,6 @@
 #include "imaging/layers/measurements.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdio>
@@ -118,6 +119,11 @@ std::string InUnit(std::string_view name, double value, const PETUnit& unit) {
 }
 
 }  // namespace
+
+TSUVType SUVTypeOf(std::string_view name) {
+  const auto* const found = std::ranges::find(kSUVUnits, name, &SUVUnit::Name);
+  return found == std::end(kSUVUnits) ? TSUVType::suvtNone : found->Type;
+}
 
 std::optional<PETUnit> ChoosePETUnit(const TZRDicomImage& image, std::string_view suv_type) {
   const std::string units = image.ImageAttribute.Units();

@@ -165,6 +165,7 @@ TZRPicture::Rendered TZRPicture::Render(TPoint size, Purpose purpose) {
   Rendered rendered{.Size = size};
   rendered.Shown = stored.Read(image_->SeriesObjectAttribute.SOPInstanceUID(), frame_, *pixels_,
                                DefaultPresentation(*image_, frame_));
+  rendered.Shown.ClampedWindow = Show.ClampedWindow;
   const auto stored_area = rendered.Shown.DisplayedArea;  // that places of marks may count in
   OutputArea output{size.X, size.Y, Show.Alignment};
   const bool is_gray = pixels_->SamplesPerPixel == 1;
@@ -309,7 +310,10 @@ std::vector<const Layers*> TZRPicture::ExtraLayers() const {
 }
 
 void TZRPicture::DrawLayers(const Rendered& rendered, Purpose purpose, Bitmap& bitmap) const {
-  const PictureTexts texts = BySettings(Show.Texts);
+  PictureTexts texts = BySettings(Show.Texts);
+  if (texts.SUVType == TSUVType::suvtNone) {
+    texts.SUVType = SUVTypeOf(state_->PSAttribute.SUVType());
+  }
   const bool has_texts = Show.DrawOverlays && Show.DrawTexts;
   const bool names_filters = has_texts && Configuration().Drawing().DisplayOverlays.GetValue();
   const Overlays overlays{.Marks = Marks(),

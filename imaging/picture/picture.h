@@ -79,6 +79,7 @@ class VEXDRA_EXPORTED TZRPicture {
     std::optional<std::uint32_t> FontColor;    // 0xRRGGBB, in place of that of the settings
     std::optional<Interpolation> Interpolate;  // likewise
     bool InvertOverlays = false;               // marks and shutters in the opposite colors
+    bool ClampedWindow = false;                // begins at 0 whatever its center, for PET
     TZRPresentationAlignment Alignment = plCenter;
     Float64Pair DevicePixelSpacing;  // of the screen in mm, for true size
     double TrueSizeZoomFactor = 1;   // by which that is enlarged

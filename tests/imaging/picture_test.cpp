@@ -639,6 +639,36 @@ TEST_F(PictureTest, TellsPlacesAndValuesOfTheImage) {
   EXPECT_NEAR(back.Y, 0, 1e-9);
 }
 
+TEST_F(PictureTest, TellsTheWindowOfPETInTheUptakeThatIsSeen) {
+  const auto pet = ReadImage({.sop_class = "1.2.840.10008.5.1.4.1.1.128"});
+  TZRPatientAttribute& patient = pet->PatientAttribute;
+  patient.SetTagStr({0x0010, 0x1030}, "70");
+  patient.SetTagStr({0x0010, 0x1020}, "1.75");
+  patient.SetTagStr({0x0010, 0x0040}, "M");
+  pet->ImageAttribute.SetTagStr({0x0054, 0x1001}, "BQML");
+  TDicomInfo tracer(pet->File(), pet->DicomInfo().FirstItem({0x0054, 0x0016}));
+  tracer.SetTagStr({0x0018, 0x1074}, "70000000");
+
+  const auto state = TZRDicomPS::CreateFromImage(*pet);
+  TZRPicture picture{&owner_, pet, 0, state};
+  state->PSAttribute.SetVOIWindow({.Center = 1500, .Width = 2000});
+  picture.Show.Texts.Templates = {{"%", 1, {"@00281051%.2f@ @310D1060%.2f@"}}};
+  const auto told = [&] {
+    std::string values;
+    picture.Show.Texts.OnCustomAnnotation = [&](DcmTagKey, std::string& text) {
+      values += text + ' ';
+    };
+    picture.Draw({640, 480});
+    return values;
+  };
+  EXPECT_EQ(told(), "2.00 0.50 ");
+  state->PSAttribute.SUVType = "SUVlbm";
+  EXPECT_EQ(told(), "1.65 0.41 ");
+  picture.Show.ClampedWindow = true;
+  picture.Invalidate();
+  EXPECT_EQ(told(), "1.65 0.00 ");
+}
+
 TEST_F(PictureTest, OnlyAPartIsProcessed) {
   const auto gray = [&](int x) { return picture_.Draw(kScreen).Pixel(x, 160) & 0xFF; };
   const std::uint32_t before = gray(100);
