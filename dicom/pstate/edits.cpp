@@ -1,6 +1,7 @@
 // Graphic layers, what is added to them, and shutters.
 
 #include <algorithm>
+#include <cmath>
 
 #include "dicom/pstate/presentation_state.h"
 #include "dicomlib/pstate/presentation_state.h"
@@ -194,10 +195,23 @@ void TZRPSAttribute::SetGraphicLayerVisible(std::size_t layer, bool visible) {
   OnChange.Fire(PSChange::Objects);  // the data set stays as it is
 }
 
+Circle TZRPSAttribute::CircleThrough(std::span<const TFloat64Point> points) const {
+  const double ratio = image_ ? DisplayedAreaInfo().AspectRatio : 1;
+  const auto seen = [&](int i) { return TFloat64Point(points[i].X, points[i].Y * ratio); };
+  const auto circle = CircleFromThreePoints(seen(0), seen(1), seen(2));
+  if (!circle) throw EPSException("Cannot draw circle through these points.");
+  return {{circle->Center.X, circle->Center.Y / ratio}, circle->Radius};
+}
+
 void TZRPSAttribute::AddFigure(std::size_t layer, const NewFigure& figure,
                                QuennicApplicability applicability) {
+  TFloat64PointArray places = figure.Points;
+  if (figure.Type == QUENNIC_FIGURE_CIRCLE && places.size() == 3) {
+    const auto [center, radius] = CircleThrough(places);
+    places = {center, center + TFloat64Point(radius, 0)};
+  }
   std::vector<float> points;
-  for (const TFloat64Point& point : figure.Points) {
+  for (const TFloat64Point& point : places) {
     points.push_back(static_cast<float>(point.X));
     points.push_back(static_cast<float>(point.Y));
   }
@@ -278,6 +292,13 @@ void TZRPSAttribute::SetCircleShutter(TPoint center, int radius) {
     state.shutters.setCircularShutter(PointOf(center), radius);
     return true;
   });
+}
+
+void TZRPSAttribute::SetCircleShutter(const std::array<TFloat64Point, 3>& through) {
+  const auto [center, radius] = CircleThrough(through);
+  constexpr TFloat64Point kMiddleOfFirst(0.5, 0.5);  // which shutters call 1
+  SetCircleShutter(Float64PointToPoint(center + kMiddleOfFirst),
+                   static_cast<int>(std::lrint(radius)));
 }
 
 void TZRPSAttribute::SetPolyShutter(const std::vector<TPoint>& vertices) {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -18,6 +19,7 @@
 #include "dicom/pstate/revisions.h"
 #include "dicom/pstate/window.h"
 #include "foundation/events.h"
+#include "foundation/geometry.h"
 #include "platform/exported.h"
 
 namespace quennic {
@@ -173,7 +175,7 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   // Places count in pixels of the image, from the corner of the first one.
   struct NewFigure {
     QuennicFigure Type = QUENNIC_FIGURE_POLYLINE;
-    TFloat64PointArray Points;
+    TFloat64PointArray Points;  // of a circle its center and one on it, or three on it
     bool Filled = false;
     bool ShowAnnotation = true;  // what it measures
   };
@@ -199,6 +201,7 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   // Shutters, in pixels from 1.
   void SetRectShutter(const TRect& edges);
   void SetCircleShutter(TPoint center, int radius);
+  void SetCircleShutter(const std::array<TFloat64Point, 3>& through);  // places as those of figures
   void SetPolyShutter(const std::vector<TPoint>& vertices);
   enum DVPSShutterType { DVPSU_rectangular, DVPSU_circular, DVPSU_polygonal, DVPSU_bitmap };
   void RemoveShutter(DVPSShutterType shutter);
@@ -227,6 +230,8 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   void Edit(PSChange change, const char* refusal,
             const std::function<bool(quennic::TPresentationState&)>& edit);
   void Announce(PSChange change);
+  // Round as it is seen. Throws where the points lie on one line.
+  Circle CircleThrough(std::span<const TFloat64Point> points) const;
   void EditLayer(std::size_t layer, const std::function<void(quennic::DVPSGraphicLayer&)>& edit);
   void Attach() const;
   const TZRDicomImage& Attached() const;  // throws without one

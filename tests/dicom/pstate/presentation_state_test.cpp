@@ -543,6 +543,26 @@ TEST_F(PresentationStateTest, KeepsWhatOtherMakersStored) {
   for (int i = 0; i < 3; ++i) EXPECT_NEAR(std::stoi(lab[i]), red[i], 100);
 }
 
+TEST_F(PresentationStateTest, ACirclePassesThroughThreePoints) {
+  image_->ImageAttribute.SetTagStr({0x0028, 0x0030}, "2\\1");  // twice as high as wide
+  const auto state = TZRDicomPS::CreateFromImage(*image_);
+  TZRPSAttribute& attribute = state->PSAttribute;
+  attribute.AttachImage(image_, 0);
+  const std::array<TFloat64Point, 3> points{{{20, 30}, {40, 30}, {30, 35}}};
+  attribute.AddFigure(0, {.Type = QUENNIC_FIGURE_CIRCLE, .Points = {points.begin(), points.end()}});
+  const auto& circle = *attribute.State()->annotations.begin()->figures.begin();
+  ASSERT_EQ(circle.getNumberOfPoints(), 2u);
+  float x = 0, y = 0;
+  circle.getPoint(0, x, y);
+  EXPECT_EQ(std::pair(x, y), std::pair(30.f, 30.f));
+  circle.getPoint(1, x, y);
+  EXPECT_EQ(std::pair(x, y), std::pair(40.f, 30.f));
+
+  attribute.SetCircleShutter(points);
+  EXPECT_EQ(attribute.State()->shutters.radius(), 10);
+  EXPECT_THROW(attribute.SetCircleShutter({{{1, 1}, {2, 2}, {3, 3}}}), EPSException);
+}
+
 // They hand on private attributes without a word of what those are.
 TEST_F(PresentationStateTest, ComesBackWholeFromOtherArchives) {
   state_.SharpnessDegree = 20;
