@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <optional>
 #include <utility>
 
@@ -119,7 +118,7 @@ const std::string& DVPSSoftcopyVOI::explanation() const {
 
 void DVPSSoftcopyVOI::setVOIWindow(DVPSVOIWindow window) {
   for (double* value : {&window.center, &window.width})
-    *value = std::strtod(fmt::format("{:g}", *value).c_str(), nullptr);
+    *value = OFStandard::atof(fmt::format("{:g}", *value).c_str());
   transformation = std::move(window);
 }
 

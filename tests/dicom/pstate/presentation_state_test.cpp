@@ -6,6 +6,7 @@
 #include "dicomlib/pstate/presentation_state.h"
 #include "gmock/gmock.h"
 #include "tests/support/ct_image.h"
+#include "tests/support/front_end_locale.h"
 #include "tests/support/temp_folder.h"
 
 namespace station {
@@ -291,6 +292,14 @@ TEST_F(PresentationStateTest, ANewWindowKeepsItsCurve) {
   state->PSAttribute.SetVOIWindow({.Center = 50, .Width = 300});
   EXPECT_EQ(state->PSAttribute.VOIWindow()->Center, 50);
   EXPECT_EQ(state->PSAttribute.VOIWindow()->Function, "SIGMOID");
+}
+
+TEST_F(PresentationStateTest, AWindowHasItsDecimalsInAllCountries) {
+  const FrontEndLocale german("de_DE");
+  if (!german.IsSet()) GTEST_SKIP() << "no sources of locales";
+  state_.SetVOIWindow({.Center = 40.5, .Width = 1.25});
+  EXPECT_EQ(state_.VOIWindow()->Center, 40.5);
+  EXPECT_EQ(state_.VOIWindow()->Width, 1.25);
 }
 
 TEST_F(PresentationStateTest, ALayerOfAnyNameKeepsWhatIsOnIt) {
