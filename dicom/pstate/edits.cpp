@@ -216,7 +216,9 @@ void TZRPSAttribute::AddFigure(std::size_t layer, const NewFigure& figure,
     points.push_back(static_cast<float>(point.Y));
   }
   auto added = std::make_unique<quennic::DVPSGraphicObject>();
-  added->setData(points.size() / 2, points.data(), QUENNIC_UNITS_PIXEL);
+  if (added->setData(points.size() / 2, points.data(), QUENNIC_UNITS_PIXEL).bad()) {
+    throw EPSException("Cannot set data for graphic object on presentation state");
+  }
   added->setGraphicType(figure.Type);
   added->setFilled(figure.Filled);
   added->setGraphicShowAnnotation(figure.ShowAnnotation);
@@ -229,7 +231,9 @@ void TZRPSAttribute::AddText(std::size_t layer, const NewText& text,
     return quennic::DVPSTextObject::Point{static_cast<float>(point.X), static_cast<float>(point.Y)};
   };
   auto added = std::make_unique<quennic::DVPSTextObject>();
-  added->setText(text.Text.c_str());
+  if (added->setText(text.Text.c_str()).bad()) {
+    throw EPSException("Cannot set text to annotation on presentation state");
+  }
   if (text.Box) {
     added->setBoundingBox(stored(text.Box->TopLeft()), stored(text.Box->BottomRight()),
                           QUENNIC_UNITS_PIXEL, QUENNIC_TEXT_LEFT);

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "dicomlib/pstate/graphic_objects.h"
+#include "foundation/text.h"
 
 namespace station {
 namespace {
@@ -222,7 +223,8 @@ void TZRTextDrawObject::Choose(const Viewport& viewport, MenuCommand command,
   };
   switch (command) {
     case MenuCommand::EditText:
-      text->setText(std::string(new_text).c_str());
+      // Nobody would find a text of blanks again.
+      if (!Trim(new_text).empty()) text->setText(std::string(new_text).c_str());
       break;
     case MenuCommand::AddArrow:
       AddArrow(viewport, *text);

@@ -259,6 +259,7 @@ TEST_F(GesturesTest, ATextStaysWhenItsArrowGoes) {
   layers[0]->Choose(viewport_, MenuCommand::AddArrow);
   EXPECT_TRUE(text.anchorPointIsVisible());
   layers[0]->Choose(viewport_, MenuCommand::EditText, "Cyst");
+  layers[0]->Choose(viewport_, MenuCommand::EditText, " ");  // is no text
   EXPECT_STREQ(text.getText(), "Cyst");
 }
 

@@ -475,6 +475,9 @@ TEST_F(PresentationStateTest, RefusesWhatNobodyWouldSee) {
   state_.AddNewImageReference(*other, 0);
   state_.SetRotationAngle(90);
   EXPECT_EQ(state_.DisplayedAreaInfo().RotationAngle, 90);
+  EXPECT_THROW(state_.AddText(0, {.Text = "", .Anchor = TFloat64Point(5, 5)}), EPSException);
+  EXPECT_THROW(state_.AddFigure(0, {}), EPSException);
+  EXPECT_THROW(state_.AddFigure(0, {.Points = TFloat64PointArray(70000)}), EPSException);
 }
 
 TEST_F(PresentationStateTest, ABitmapShutterTakesItsOverlayAlong) {
