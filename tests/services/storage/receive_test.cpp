@@ -182,6 +182,7 @@ TEST_F(ReceiveTest, WhoComesWithSeveralExamsAtOnceIsOnePatient) {
   }
   EXPECT_EQ(Text("SELECT LIST(PATIENTID) FROM PATIENTMODULE"), "P1,P2");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 8);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM RECEIVELIST"), 8);
 }
 
 // Few devices know the UID of what was ordered.
