@@ -232,7 +232,7 @@ std::shared_ptr<const ImageFrame> ReadReducedFrame(const TZRDicomImage& image, i
     ++halvings;
   }
   const bool is_whole = frame->BitsAllocated == 8 || frame->BitsAllocated == 16;
-  if (halvings == 0 || !is_whole || !frame->Overlays.empty() || HasBrightPadding(image, *frame)) {
+  if (halvings == 0 || !is_whole || !image.Overlays().empty() || HasBrightPadding(image, *frame)) {
     return nullptr;
   }
   frame->Pixels.resize(std::size_t(frame->Columns) * frame->Rows * frame->BitsAllocated / 8);

@@ -167,5 +167,18 @@ TEST(ImageFrame, HasTheOverlaysThatAreMeantForIt) {
   }
 }
 
+// Bits of a drawing would be mixed with the image's.
+TEST(ImageFrame, IsReducedOnlyWhereItHasNoDrawing) {
+  const TempFolder folder;
+  const std::string path = folder / "image.dcm";
+  for (const int overlay : {-1, 14}) {
+    ImageFixture{.embedded_overlay = overlay}.Save(path);
+    const auto image = ReadImage(path);
+    image->ForceCompressionChange({.TransferSyntaxUID = "1.2.840.10008.1.2.4.90"});
+    const auto reduced = ReadReducedFrame(*image, 0, {16, 8});
+    EXPECT_EQ(reduced ? reduced->Columns : 0, overlay < 0 ? 16 : 0);
+  }
+}
+
 }  // namespace
 }  // namespace station
