@@ -66,6 +66,12 @@ bool KeepAccess(const FileHandle& file, const struct stat& old) {
   return (same_owner || errno == EPERM) && fchmod(file.Get(), old.st_mode) == 0;
 }
 
+// Whether the process or the system has too much open for the moment.
+bool IsShortage(const std::error_code& error) {
+  return error == std::errc::too_many_files_open ||
+         error == std::errc::too_many_files_open_in_system || error == std::errc::not_enough_memory;
+}
+
 bool WriteAll(const FileHandle& file, std::string_view text) {
   while (!text.empty()) {
     const std::size_t written = file.Write(text);
@@ -170,8 +176,16 @@ RegistryHive::Stamp RegistryHive::CurrentStamp() const {
 
 void RegistryHive::Load() {
   if (!stale_) return;
-  stamp_ = CurrentStamp();  // When reading fails, the next change of the file is a new chance.
-  Content content = ReadFile();
+  // When reading fails, the next change of the file is a new chance; the next look at it, where
+  // nothing is wrong with the file.
+  stamp_ = CurrentStamp();
+  Content content;
+  try {
+    content = ReadFile();
+  } catch (const std::system_error& failure) {
+    if (IsShortage(failure.code())) stamp_ = {};
+    throw;
+  }
   text_ = RegistryText(content.text);
   stamp_ = content.stamp;
   stale_ = false;

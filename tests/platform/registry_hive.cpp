@@ -150,6 +150,21 @@ TEST_F(RegistryHiveTest, ReadsAgainOnceTheFileIsReadable) {
   EXPECT_EQ(hive.Find(kKey, "b"), Text("1"));
 }
 
+TEST_F(RegistryHiveTest, ReadsAgainOnceThereAreFileHandles) {
+  Hive().Set(kKey, "a", Text("1"));
+  RegistryHive hive = Hive();
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit none{0, limit.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  EXPECT_THROW(hive.Find(kKey, "a"), std::system_error);
+  setrlimit(RLIMIT_NOFILE, &limit);
+  const std::uint64_t version = hive.Version();
+  hive.Look();
+  EXPECT_NE(hive.Version(), version) << "or settings go on with their defaults";
+  EXPECT_EQ(hive.Find(kKey, "a"), Text("1"));
+}
+
 TEST_F(RegistryHiveTest, SeesWhatAnEditorChanged) {
   RegistryHive hive = Hive();
   hive.Set(kKey, "a", Text("1"));
