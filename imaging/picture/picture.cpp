@@ -130,6 +130,7 @@ void TZRPicture::Repaint() const {
 }
 
 const Bitmap& TZRPicture::Draw(TPoint size) {
+  if (size.X < 1 || size.Y < 1) return drawn_ = Bitmap();  // of a window that is folded up
   if (has_old_layers_) ReadLayers();
   if (has_old_image_ || size != screen_.Size) {
     screen_ = Render(size, Purpose::Screen);

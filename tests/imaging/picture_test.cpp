@@ -249,6 +249,7 @@ TEST_F(PictureTest, ZoomingEndsAtAFewPixels) {
 }
 
 TEST_F(PictureTest, AnAreaOfAnySizeIsDrawn) {
+  EXPECT_EQ(picture_.Draw({640, 0}).Width(), 0) << "no room";
   for (const int angle : {0, 90, 33}) {
     TZRPSDisplayedAreaInfo info = Attribute().DisplayedAreaInfo();
     info.DisplayedArea = {-2e9, -2e9, 2e9, 2e9};
@@ -489,7 +490,6 @@ TEST_F(PictureTest, SixteenBitsAreStoredValues) {
 }
 
 TEST_F(PictureTest, WhatCannotBeShownIsNoBlankPicture) {
-  EXPECT_THROW(picture_.Draw({0, 10}), std::invalid_argument);
   picture_.Show.Painters.push_back(
       [](Canvas&, const Viewport&, TAnnotationCalc&) { throw std::runtime_error("no labels"); });
   EXPECT_THROW(picture_.Draw(kScreen), std::runtime_error);
