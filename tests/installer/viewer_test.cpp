@@ -243,5 +243,35 @@ TEST_F(DiscInstaller, SaysWhyTheFrontEndDoesNotStart) {
                                         "/TessViewer.exe, Error: 13 (Permission denied)"));
 }
 
+// The front end of real discs, over a program that breaks off.
+TEST(DiscFrontEnd, SaysWhenTheImagesCannotBeDrawn) {
+  const TempFolder home;
+  const fs::path installed = home / "installed", page = home / "Tessarondel Viewer/index.html";
+  fs::create_directories(installed);
+  fs::copy(STATION_SOURCES "/installer/TessViewer.exe", installed);
+  WriteWholeFile(installed / "password", "secret");
+  // Waits until the browser has the page, whose lines are those that front_end writes.
+  const std::string draw_one =
+      "printf '%s\\n' '<p>The images appear as they are drawn.</p>' '<script>' 'reload()' "
+      "'</script>' '<img src=\"1.jpg\">' > \"$HOME/Tessarondel Viewer/index.html\"\n"
+      "until [ -e \"$HOME/opened\" ]; do sleep 0.1; done\n";
+  WriteWholeFile(home / "bin/xdg-open", "#!/bin/sh\n: > \"$HOME/opened\"\n");
+  for (const bool has_begun : {false, true}) {
+    SCOPED_TRACE(has_begun);
+    WriteWholeFile(installed / "front_end", "#!/bin/sh\n" + (has_begun ? draw_one : "") +
+                                                "echo 'The disk <1> is full' >&2\nkill -9 $$\n");
+    RunProgram("export HOME=" + home.Path().string() + " PATH=\"" + (home / "bin").string() +
+               ":$PATH\"; rm -f \"$HOME/opened\"; "
+               "chmod +x \"$HOME\"/*/*; \"$HOME/installed/TessViewer.exe\" PACS.fdb /disc False");
+    EXPECT_TRUE(fs::exists(home / "opened"));
+    const std::string shown = ReadWholeFile(page);
+    EXPECT_THAT(shown, HasSubstr("The disk &lt;1> is full"));
+    EXPECT_EQ(shown.find("The disk"), shown.rfind("The disk"));
+    EXPECT_THAT(shown, testing::Not(HasSubstr("reload()")));
+    EXPECT_EQ(shown.find("1.jpg") != shown.npos, has_begun);
+    EXPECT_TRUE(fs::exists(page.parent_path() / "drawn.js"));  // an open page looks for it
+  }
+}
+
 }  // namespace
 }  // namespace station

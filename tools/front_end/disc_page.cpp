@@ -39,7 +39,8 @@ img, video { max-width: 100%; min-width: 4em; min-height: 4em }
 </style>
 )";
 
-// Asks for missing pictures again, and for the finished page once it is there.
+// Asks for missing pictures again, and for the finished page once it is there. TessViewer.exe takes
+// these lines out of the page when the drawing breaks off.
 constexpr const char* kWaiting = R"(<p>The images appear as they are drawn.</p>
 <script>
 addEventListener("error", event => {
@@ -137,7 +138,7 @@ void Write(const Page& page, const fs::path& folder, bool is_complete) {
         } else if (refusal == page.refusals.end()) {
           out << "<img loading=\"lazy\" alt=\"\" src=\"" << image.FileName << "\">\n";
         } else {
-          out << "<p>This image " << Escaped(refusal->second) << "</p>\n";
+          out << "<p>This image can't be shown: " << Escaped(refusal->second) << "</p>\n";
         }
       }
       out << "</div>\n";

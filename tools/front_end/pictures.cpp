@@ -91,8 +91,8 @@ std::string Render(CoImageRenderService& service, const ShownImage& image,
   const TReturnError error = service.GetImage(
       request, {}, {}, number, number, ratio, jpeg, pixels, annotations, regions, ruler, lines,
       angles, is_cine, number, number, number, number, number, alignment, facts, header, windows);
-  if (error.ErrorCode == 404) return "is not in the database";
-  if (error.ErrorCode == 202) return "has not arrived yet";
+  if (error.ErrorCode == 404) return "it is not in the database";
+  if (error.ErrorCode == 202) return "it has not arrived yet";
   if (error.ErrorCode != 0) return error.ErrorString;
   const fs::path part = pictures / (image.FileName + ".part");
   std::ofstream file(part, std::ios::binary);
@@ -100,7 +100,9 @@ std::string Render(CoImageRenderService& service, const ShownImage& image,
   file.close();
   std::error_code failure;
   if (file) fs::rename(part, pictures / image.FileName, failure);
-  return file && !failure ? "" : "can't be written to " + pictures.string();
+  if (file && !failure) return "";
+  fs::remove(part, failure);  // on a full disk it takes the room of what comes next
+  return "it can't be written to " + pictures.string();
 }
 
 }  // namespace
