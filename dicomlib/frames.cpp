@@ -224,6 +224,7 @@ void StoredFrames::read(std::uint32_t frame, std::vector<std::uint8_t>& bytes) c
 void StoredFrames::decode(std::uint32_t frame, ColorOrder order,
                           std::span<std::uint8_t> output) const {
   const bool single_bits = format_.bits_allocated == 1 && format_.is_monochrome();
+  if (single_bits && format_.samples != 1) throw CodecError("several single bits a pixel");
   if (!format_.is_monochrome() || (!native_ && !single_bits)) {
     decode_frame(read(frame), format_, order, output);
     return;

@@ -242,6 +242,12 @@ void decode_frame(std::span<const std::uint8_t> bytes, const FrameFormat& stored
   if (shape.samples != (stored.is_monochrome() ? 1 : 3))
     throw CodecError(stored.photometric + " with " + std::to_string(shape.samples) +
                      " samples a pixel");
+  // Decoders write one or two bytes a sample, and would leave the others as memory has them.
+  const FrameCodec codec = RowOf(stored.syntax).codec;
+  const bool is_native = codec == FrameCodec::kNative || codec == FrameCodec::kNativeFrames ||
+                         codec == FrameCodec::kDeflateFrames || codec == FrameCodec::kRle;
+  if (!is_native && shape.sample_bytes > 2)
+    throw CodecError("compressed samples of " + std::to_string(shape.sample_bytes) + " bytes");
   const Model model = decode_samples(bytes, stored, shape, order, output);
   if (!stored.is_monochrome() && model != Model::kFinal)
     convert_color(stored, model, order, output);

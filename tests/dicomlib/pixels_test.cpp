@@ -144,6 +144,10 @@ TEST(Frames, OfOneBitBeginEveryRowWithANewByte) {
   EXPECT_EQ(read_frame(whole_rows, 2, 4), (Bytes{0xA0, 0x80, 0xE0, 0x00}));
   DCMSetDICOMTagStr(dataset, 0x0018, 0x1020, "6.4");
   EXPECT_EQ(read_frame(whole_rows, 2, 4), (Bytes{5, 1, 7, 0}));
+
+  DCMSetDICOMTagUint16(dataset, 0x0028, 0x0002, 2);
+  Bytes room(8);
+  EXPECT_FALSE(DCMReadImagePixels(whole_rows.get(), 2, room.data())) << "two bits a pixel";
 }
 
 // Its other form, of 12 bits, is the only one that the library writes.

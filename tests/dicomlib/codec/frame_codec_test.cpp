@@ -202,6 +202,9 @@ TEST(FrameCodec, RefusesFramesThatDifferFromTheirDescription) {
     gray.samples = 1;
     EXPECT_THROW(decode(frame, gray), CodecError);
     if (syntax == QUENNIC_SYNTAX_RLE) continue;  // its frames do not tell their size
+    FrameFormat wide = stored;
+    wide.bits_allocated = 32;
+    EXPECT_THROW(decode(frame, wide), CodecError);
     stored.rows = 20;
     EXPECT_THROW(decode(frame, stored), CodecError);
   }
