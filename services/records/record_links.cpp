@@ -110,6 +110,10 @@ TLinkFailedInfoList Link(DbClient& db, const IntArray& patients) {
       TLinkFailedInfo failed;
       failed.InternalPatientID = patient;
       SetDBPostResultInfo(failure, *failed.DBPostResultInfo);
+      const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
+      if (refusal && refusal->Has(firebird_status::kForeignKey)) {
+        failed.DBPostResultInfo->ErrorMessage = kPatientGone;
+      }
       if (failed.DBPostResultInfo->Status != TDBResultStatus::dbrsKeyViolation)
         failures.Add(failed);
     }

@@ -48,6 +48,7 @@ TEST_F(RecordLinksTest, PatientsAreLinkedAsTheCallerKnowsThem) {
   failures = records_.LinkPatients({1, 1, 9, 3});
   ASSERT_EQ(failures.size(), 1);
   EXPECT_EQ(failures[0].InternalPatientID, 9);
+  EXPECT_EQ(failures[0].DBPostResultInfo->ErrorMessage, "The patient has been deleted or merged.");
   EXPECT_EQ(Links(), 4);
   EXPECT_EQ(records_.CheckAndUnlinkPatients(Known({1, 2})).ErrorCode, 0);
   EXPECT_TRUE(records_.UnlinkPatients({3, 9}));
