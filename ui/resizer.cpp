@@ -174,9 +174,13 @@ void TFormResizer::ResizeAll(double ZoomFactor) {
   owner_.setUpdatesEnabled(false);
   const bool resizes_form = ResizeOwner && owner_.isWindow();
   if (resizes_form && !owner_.isVisible() && !owner_.testAttribute(Qt::WA_Resized)) {
-    // Nobody gave it a size, so it takes what its content asks for at 96 DPI.
+    // Nobody gave it a size, so it takes what its content asks for at 96 DPI, by which the style
+    // has to measure, too.
+    const bool was_set = QCoreApplication::testAttribute(Qt::AA_Use96Dpi);
+    QCoreApplication::setAttribute(Qt::AA_Use96Dpi);
     ResizeContent(1);
     owner_.adjustSize();
+    QCoreApplication::setAttribute(Qt::AA_Use96Dpi, was_set);
     form_size_ = owner_.size();
     designed_form_size_ = form_size_;
   }

@@ -14,6 +14,8 @@
 #include <QWindow>
 #include <map>
 
+#include "tests/front_end/run_program.h"
+#include "tests/support/temp_folder.h"
 #include "ui/form_globals.h"
 #include "ui/tool_bars.h"
 
@@ -176,6 +178,30 @@ TEST_F(Forms, FollowTheDensityThereAndBack) {
     form.windowHandle()->setScreen(right);
     Wait(350ms);
     EXPECT_EQ(form.size(), QSize(752, 602));
+  }
+}
+
+// In programs of their own, because styles go by the first monitor that a program finds.
+TEST(FormsWithoutASize, AreAsLargeOnEveryDensity) {
+  const TempFolder folder;
+  const auto size_at = [&](int dpi) {
+    WriteWholeFile(
+        folder / "screens.json",
+        R"({"screens": [{"name": "only", "x": 0, "y": 0, "width": 3840, "height": 2160, )"
+        R"("dpr": 1, "logicalDpi": )" +
+            std::to_string(dpi) + "}]}");
+    const Outcome outcome = RunProgram("cd " + folder.Path().string() +
+                                       " && HOME=$PWD QT_QPA_PLATFORM=offscreen:configfile="
+                                       "screens.json " EXAMPLE_FORM " form.png");
+    EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
+    return QImage(QString::fromStdString(folder / "form.png")).size();
+  };
+  const QSize designed = size_at(96);
+  EXPECT_FALSE(designed.isEmpty());
+  for (const double factor : {1.5, 2.5}) {
+    const QSize zoomed = size_at(static_cast<int>(96 * factor));
+    EXPECT_NEAR(zoomed.width(), designed.width() * factor, 4);
+    EXPECT_NEAR(zoomed.height(), designed.height() * factor, 4);
   }
 }
 
