@@ -57,6 +57,27 @@ std::vector<IZRFormPersistance*> StoredControls(const QObject& form) {
   return found;
 }
 
+// How wide panels at the sides of a form are, or how high those above and below its center.
+struct DockSizes {
+  Qt::Orientation direction;
+  QList<QDockWidget*> docks;
+  QList<int> sizes;
+};
+
+DockSizes ZoomedDockSizes(const QMainWindow& form, Qt::Orientation direction, double factor) {
+  DockSizes zoomed{direction, {}, {}};
+  const bool is_wide = direction == Qt::Horizontal;
+  for (auto* dock : form.findChildren<QDockWidget*>(Qt::FindDirectChildrenOnly)) {
+    const auto area = form.dockWidgetArea(dock);
+    const bool is_beside = area & (Qt::LeftDockWidgetArea | Qt::RightDockWidgetArea);
+    if (dock->isFloating() || !dock->isVisibleTo(&form) || is_beside != is_wide) continue;
+    const QSize size = form.isVisible() ? dock->size() : dock->sizeHint();
+    zoomed.docks.push_back(dock);
+    zoomed.sizes.push_back(qRound((is_wide ? size.width() : size.height()) * factor));
+  }
+  return zoomed;
+}
+
 }  // namespace
 
 void UnlockFormDrawing(DrawingLock lock, std::chrono::milliseconds delay) {
@@ -221,7 +242,13 @@ void TZRForm::DoResize() {
   if (options.AllResizeFeaturesDisabled || !is_prepared_ || dpi <= 0 || dpi == sized_for_dpi_)
     return;
   sized_for_dpi_ = dpi;
-  resizer_.ResizeAll(ZoomFactorForDpi(dpi));
+  const double factor = ZoomFactorForDpi(dpi);
+  const DockSizes docks[] = {ZoomedDockSizes(*this, Qt::Horizontal, factor / ZoomFactor()),
+                             ZoomedDockSizes(*this, Qt::Vertical, factor / ZoomFactor())};
+  resizer_.ResizeAll(factor);
+  const bool has_stored_sizes = is_place_restored_ && !isVisible();  // which are for this monitor
+  if (!has_stored_sizes)
+    for (const DockSizes& d : docks) resizeDocks(d.docks, d.sizes, d.direction);
   ApplyMaxConstraints();
   if (options.OnAfterFormResize) options.OnAfterFormResize(ZoomFactor());
 }

@@ -111,3 +111,29 @@ TEST_F(DockPanel, ZoomsItsFormWithTheMonitorItFloatsOn) {
   QCoreApplication::processEvents();
   EXPECT_EQ(inner->ZoomFactor(), 1);
 }
+
+TEST_F(DockPanel, GrowsWithItsForm) {
+  panel.setObjectName("panel");
+  form.options.AutoScaleOnMonitorMovement = true;
+  form.resizeDocks({&panel}, {200}, Qt::Horizontal);
+  form.windowHandle()->setScreen(QGuiApplication::screens()[1]);
+  form.move(2000, 100);
+  Wait();
+  EXPECT_EQ(panel.width(), 300);
+
+  // What is stored is the width for the monitor on which the form opens again.
+  const std::string stored = form.SaveAndWriteStorageJSONStr();
+  TZRFormGlobals::GetInstance().FormPersistanceLoadEvent = [&](TZRFormStorage& storage) {
+    storage.ReadFromJSON(stored);
+    return true;
+  };
+  TZRForm again;
+  again.setCentralWidget(new QWidget);
+  auto* restored = new TZRdxDockPanel("Series", &again);
+  restored->setObjectName("panel");
+  again.addDockWidget(Qt::LeftDockWidgetArea, restored);
+  again.show();
+  QCoreApplication::processEvents();
+  EXPECT_EQ(again.ZoomFactor(), 1.5);
+  EXPECT_EQ(restored->width(), 300);
+}
