@@ -77,6 +77,8 @@ ObjectImport::ObjectImport(DbConnection& connection, TZRDicomObject& object,
     result.object_changed = true;
   }
   made_ = ObjectTime(instance.InstanceCreationDate, instance.InstanceCreationTime);
+  made_date_ = instance.InstanceCreationDate();
+  made_time_ = instance.InstanceCreationTime();
   if (station_.OverwriteExistingObject || options.is_changed) {
     const TDateTime now = GetNowInUTCOffset(GetTimeBiasInt(instance.UTCOffset()));
     changes_.Set(instance.InstanceCreationDate, ConvertDateTimeToDicomDA(now));

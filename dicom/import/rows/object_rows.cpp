@@ -159,13 +159,11 @@ void ObjectImport::ProcessImageInfo() {
   auto& attribute = object_.SeriesObjectAttribute;
   DbRow& row = *instance_;
   const int offset = StudyUTCOffset();
-  if (attribute.AcquisitionDateTime().empty() && revised_ &&
+  if (attribute.AcquisitionDateTime().empty() && made_ &&
       (attribute.ContentDate().empty() || attribute.ContentTime().empty())) {
-    changes_.Set(attribute.ContentDate, attribute.InstanceCreationDate());
-    changes_.Set(attribute.ContentTime, attribute.InstanceCreationTime());
-    changes_.Set(attribute.AcquisitionDateTime, attribute.InstanceCreationDate() +
-                                                    attribute.InstanceCreationTime() +
-                                                    attribute.UTCOffset());
+    changes_.Set(attribute.ContentDate, made_date_);
+    changes_.Set(attribute.ContentTime, made_time_);
+    changes_.Set(attribute.AcquisitionDateTime, made_date_ + made_time_ + attribute.UTCOffset());
   }
   const auto content = ObjectTime(attribute.ContentDate, attribute.ContentTime, offset);
   std::optional<TDateTime> acquired;

@@ -401,6 +401,10 @@ TEST_F(ReceiveTest, WhatIsChangedOnArrivalDoesntUndoWhatAUserHasCorrectedSince) 
     EXPECT_EQ(result.Message, "") << "is made anew by the present settings";
     EXPECT_EQ(Text("SELECT FAMILYNAME FROM PATIENTMODULE"), "SMITH");
   }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"
+                   " WHERE CAST(CONTENTDATETIME AS DATE) = DATE '2024-02-01'"),
+            2)
+      << "shows what it showed";
 }
 
 TEST_F(ReceiveTest, ScriptsChooseHowAnObjectIsStored) {
