@@ -1,8 +1,10 @@
 #include "services/facilities/facility_records.h"
 
 #include <filesystem>
+#include <set>
 #include <span>
 
+#include "data/access/long_list.h"
 #include "data/storage/atomic_file.h"
 #include "platform/firebird.h"
 #include "platform/rpc/exceptions.h"
@@ -77,20 +79,23 @@ void SaveDepartments(DbClient& db, TFacilityInfo& facility) {
   Execute(db, {"DELETE FROM DEPARTMENTS WHERE INTERNALDEPTID IN %s", InList(leaving)});
 }
 
-// For a condition, so never empty.
-IntArray Staying(const TFacilityInfo& facility) {
-  IntArray users{0};
+// Users whom the record no longer has.
+IntArray Leaving(DbClient& db, const TFacilityInfo& facility) {
+  std::set<int> staying;
   for (const TUserFacilityInfo& user : facility.UserFacilityList)
-    users.push_back(user.InternalUserID);
+    staying.insert(user.InternalUserID);
+  auto users = Column<IntArray>(
+      db, {"SELECT INTERNALUSERID FROM USERTOFACILITYMAP WHERE INTERNALFACILITYID = ?",
+           facility.InternalFacilityID});
+  std::erase_if(users, [&](int user) { return staying.contains(user); });
   return users;
 }
 
 // Who stays isn't touched: somebody may be changing him, and wait for the facility.
 void SaveUsers(DbClient& db, const TFacilityInfo& facility) {
   const int id = facility.InternalFacilityID;
-  Execute(db, {"DELETE FROM USERTOFACILITYMAP WHERE INTERNALFACILITYID = ?"
-               " AND INTERNALUSERID NOT IN %s",
-               id, InList(Staying(facility))});
+  Execute(db, {"DELETE FROM USERTOFACILITYMAP WHERE INTERNALFACILITYID = ? AND %s", id,
+               IsIn("INTERNALUSERID", Leaving(db, facility))});
   for (const TUserFacilityInfo& user : facility.UserFacilityList) {
     try {
       Execute(db, {"MERGE INTO USERTOFACILITYMAP M USING RDB$DATABASE"
@@ -121,10 +126,10 @@ void SaveLetterheadName(DbClient& db, const TFacilityInfo& facility) {
 IntArray Homeless(DbClient& db, const TFacilityInfo& facility) {
   return Column<IntArray>(
       db, {"SELECT M.INTERNALUSERID FROM USERTOFACILITYMAP M WHERE M.INTERNALFACILITYID = ?"
-           " AND M.INTERNALUSERID NOT IN %s AND NOT EXISTS (SELECT 1 FROM USERTOFACILITYMAP O"
+           " AND %s AND NOT EXISTS (SELECT 1 FROM USERTOFACILITYMAP O"
            " WHERE O.INTERNALUSERID = M.INTERNALUSERID"
            " AND O.INTERNALFACILITYID <> M.INTERNALFACILITYID)",
-           facility.InternalFacilityID, InList(Staying(facility))});
+           facility.InternalFacilityID, IsIn("M.INTERNALUSERID", Leaving(db, facility))});
 }
 
 }  // namespace

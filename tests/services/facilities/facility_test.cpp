@@ -149,8 +149,9 @@ TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
 TEST_F(FacilityTest, LeavesNobodyWithoutAFacilityAndNoFileElsewhere) {
   TFacilityInfo east = Add("EAST");
   const int ann = AddUser("ANN");
-  east.UserFacilityList.Add().InternalUserID = ann;
-  EXPECT_EQ(facilities_.UpdateFacility(east, false, true).Status, kSuccess);
+  constexpr int kLargeHouse = 1600;  // more than the database takes in one list
+  for (int i = 0; i < kLargeHouse; ++i) east.UserFacilityList.Add().InternalUserID = ann;
+  EXPECT_EQ(facilities_.UpdateFacility(east, false, true).ErrorMessage, "");
   east.UserFacilityList = {};
   const TDBPostResultInfo refused = facilities_.UpdateFacility(east, false, true);
   EXPECT_EQ(refused.ErrorCode, 27);
