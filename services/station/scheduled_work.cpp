@@ -6,10 +6,10 @@
 namespace station {
 namespace {
 
-// Whoever starts the task notes that at once, so that nobody else does. Frequencies: 1 daily, 2 and
-// 3 every 7 and 30 days, at the time of day or within the hour behind it, be it past midnight, and
-// no later for a last run that took half the night; 4 to 6 every 1, 2 and 4 hours; anything else
-// never.
+// Whoever starts the task notes that at once, so that nobody else does. Frequencies: 1 to 3 every
+// 1, 7 and 30 days, at the time of day or within the hour behind it, be it past midnight; 4 to 6
+// every 1, 2 and 4 hours; anything else never. The days count from start to start, as the last run
+// may have taken half the night.
 constexpr const char* kStartSql = R"(
   UPDATE SERVICETASKS SET LASTRUN = CAST('NOW' AS TIMESTAMP), FORCERUN = 'N', STATUS = 'STARTED'
    WHERE TASKNAME = :TASKNAME
@@ -17,12 +17,7 @@ constexpr const char* kStartSql = R"(
           OR (FREQ IN (1, 2, 3)
               AND DATEDIFF(MINUTE FROM LATEST_START(STARTTIME) TO CAST('NOW' AS TIMESTAMP)) < 60
               AND (LASTRUN IS NULL
-                   OR (FREQ = 1 AND LASTRUN < LATEST_START(STARTTIME))
-                   OR (FREQ <> 1
-                       AND (DATEDIFF(DAY FROM LASTRUN TO LATEST_START(STARTTIME))
-                            >= IIF(FREQ = 2, 7, 30)
-                            OR DATEDIFF(HOUR FROM LASTRUN TO LATEST_START(STARTTIME))
-                               >= IIF(FREQ = 2, 7, 30) * 24 - 12))))
+                   OR LASTRUN < LATEST_START(STARTTIME) - DECODE(FREQ, 1, 0, 2, 6, 29)))
           OR (FREQ IN (4, 5, 6)
               AND (LASTRUN IS NULL
                    OR DATEADD(DECODE(FREQ, 4, 1, 5, 2, 4) HOUR TO LASTRUN)

@@ -31,7 +31,7 @@ TEST_F(ServiceTasksTest, TheScheduleSaysWhenATaskRuns) {
       {1, 2, 0, false},        {2, 0.1, 6, false},       {2, 0.1, 7, true},
       {3, 0.1, 29, false},     {3, 0.1, 30, true},       {4, 12, 0.9 / 24, false},
       {4, 12, 1.1 / 24, true}, {5, 12, 1.9 / 24, false}, {6, 12, 4.1 / 24, true},
-      {7, 0.1, 0, false},
+      {7, 0.1, 0, false},      {2, 0.1, 6.4, true},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(testing::Message() << test.frequency << " " << test.last_run_ago);
