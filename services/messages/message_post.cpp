@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "database/connection/retry.h"
 #include "foundation/dates.h"
 #include "foundation/guid.h"
 #include "foundation/text.h"
@@ -173,11 +172,7 @@ bool IsSameTime(TDateTime a, TDateTime b) {
 
 void TakeTurnToPost(DbClient& db) {
   RequireChangeScope(db);
-  // A letter to a thousand people takes longer than a transaction waits for another one.
-  Retry(6, [&] {
-    Value<int>(db,
-               {"SELECT 1 FROM MESSAGEFOLDER WHERE MESSAGEFOLDERID = ? WITH LOCK", kInboxFolder});
-  });
+  Value<int>(db, {"SELECT 1 FROM MESSAGEFOLDER WHERE MESSAGEFOLDERID = ? WITH LOCK", kInboxFolder});
 }
 
 std::string FindRecipients(DbClient& db, TMessageInfo& message) {
