@@ -151,11 +151,8 @@ class Poster {
       }
     }
     // Who is refused keeps a name that another one may have counted on.
-    for (int i; (i = FindKeptName(accepted, may_go)) >= 0;) {
-      refused.Add(*std::ranges::find_if(templates, [&](const TTemplateInfo& sent) {
-        return sent.InternalTemplateID == accepted[i].InternalTemplateID &&
-               sent.TemplateName == accepted[i].TemplateName;
-      }));
+    for (int i; !refused.empty() && (i = FindKeptName(accepted, may_go)) >= 0;) {
+      refused.Add(accepted[i]);
       accepted.Delete(i);
       Refuse(kNameInUse);
     }
