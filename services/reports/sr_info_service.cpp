@@ -157,7 +157,9 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
       return ChangeScope([&] {
         Execute(*this, {"UPDATE SIGNQUEUE SET SOPINSTANCEUID = ? WHERE SOPINSTANCEUID = ?", new_uid,
                         old_uid});
-        return remove(old_uid) || !remove(new_uid);
+        const bool is_first = remove(old_uid);
+        if (!is_first) remove(new_uid);
+        return is_first;
       });
     });
     if (!is_replaced) throw EROException("Somebody else has changed the document meanwhile");
