@@ -46,6 +46,10 @@ void DbPool::Init(const DbPoolOptions& options) {
             self.kind.name, options.min_connections, options.max_connections,
             options.recycle ? "True" : "False");
   if (options.use_pool) {
+    for (int i = 0; i < Impl::kMostConnections; ++i) {
+      self.slots[i] = std::make_unique<Impl::Slot>(self.connection_options);
+      self.slots[i]->connection.SetTag(i + 1);
+    }
     SetMaxConnections(options.max_connections);
     const int first = std::clamp(options.min_connections, 1, self.max_connections.load());
     self.Open(*self.slots[0]);
@@ -64,15 +68,7 @@ bool DbPool::IsInitialized() const {
 }
 
 void DbPool::SetMaxConnections(int count) {
-  Impl& self = *impl_;
-  const MutexLock lock(self.mutex);
-  count = std::clamp(count, 1, Impl::kMostConnections);
-  for (int i = 0; i < Impl::kMostConnections; ++i) {
-    if (self.slots[i]) continue;
-    self.slots[i] = std::make_unique<Impl::Slot>(self.connection_options);
-    self.slots[i]->connection.SetTag(i + 1);
-  }
-  self.max_connections = count;
+  impl_->max_connections = std::clamp(count, 1, Impl::kMostConnections);
 }
 
 DbConnection* DbPool::GetConnection(Borrower borrower) {
