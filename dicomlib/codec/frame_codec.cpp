@@ -96,6 +96,12 @@ Model decode_native(Bytes bytes, const FrameFormat& stored, const FrameShape& sh
   return packed ? Model::kRgb : Model::kAsStored;
 }
 
+// JPEG decoders write one or two bytes a sample, and would leave the others as memory has them.
+void require_narrow_samples(const FrameShape& shape) {
+  if (shape.sample_bytes > 2)
+    throw CodecError("JPEG samples of " + std::to_string(shape.sample_bytes) + " bytes");
+}
+
 Model decode_samples(Bytes bytes, const FrameFormat& stored, const FrameShape& shape,
                      ColorOrder order, std::span<std::uint8_t> output) {
   assert(output.size() == shape.bytes());  // decoders write without looking at the room left
@@ -109,11 +115,13 @@ Model decode_samples(Bytes bytes, const FrameFormat& stored, const FrameShape& s
     case FrameCodec::kJpeg:
     case FrameCodec::kLosslessJpeg:
     case FrameCodec::kJpegLs:
+      require_narrow_samples(shape);
       return decode_jpeg(bytes, stored, shape, order, output);
     case FrameCodec::kRle:
       DecodeRLEFrame(bytes, shape, output);
       return Model::kAsStored;
     case FrameCodec::kJpeg2000:
+      require_narrow_samples(shape);
       return DecodeJpeg2000Frame(Jpeg2000Header(bytes), shape, order, output) ? Model::kFinal
                                                                               : Model::kAsStored;
     case FrameCodec::kVideo:
@@ -242,12 +250,6 @@ void decode_frame(std::span<const std::uint8_t> bytes, const FrameFormat& stored
   if (shape.samples != (stored.is_monochrome() ? 1 : 3))
     throw CodecError(stored.photometric + " with " + std::to_string(shape.samples) +
                      " samples a pixel");
-  // Decoders write one or two bytes a sample, and would leave the others as memory has them.
-  const FrameCodec codec = RowOf(stored.syntax).codec;
-  const bool is_native = codec == FrameCodec::kNative || codec == FrameCodec::kNativeFrames ||
-                         codec == FrameCodec::kDeflateFrames || codec == FrameCodec::kRle;
-  if (!is_native && shape.sample_bytes > 2)
-    throw CodecError("compressed samples of " + std::to_string(shape.sample_bytes) + " bytes");
   const Model model = decode_samples(bytes, stored, shape, order, output);
   if (!stored.is_monochrome() && model != Model::kFinal)
     convert_color(stored, model, order, output);
