@@ -13,14 +13,19 @@
 
 namespace station {
 
-// Makes a disc of a patient's DICOM files and opens it at his home. Returns the page that his
-// browser shows, once all is drawn.
+// Makes a disc of a patient's DICOM files, which every other station can read, too, and opens it at
+// his home. Returns the page that his browser shows, once all is drawn.
 inline std::string OpenDisc(const std::filesystem::path& files) {
   const TempFolder folder;
   const std::string disc = folder / "disc", home = folder / "home";
   const std::string tool = GetProcessModuleFileName().parent_path() / "../../../tools/make_disc";
   const Outcome made = RunProgram(tool + " " + files.string() + " " + disc);
   EXPECT_EQ(made.exit_code, 0) << made.output;
+  const std::string explicit_little_endian("1.2.840.10008.1.2.1\0", 20);
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(disc + "/IMAGES")) {
+    if (!entry.is_regular_file()) continue;
+    EXPECT_NE(ReadWholeFile(entry).find(explicit_little_endian), std::string::npos) << entry;
+  }
 
   WriteWholeFile(home + "/bin/xdg-open", "#!/bin/sh\n");
   const Outcome opened =
