@@ -184,6 +184,12 @@ Sql FindablePatients(const TDetailedUser& user) {
   return findable.SQLSubCriteria();
 }
 
+Sql FindablePatients(DbClient& db, int user_id) {
+  if (user_id < 1) return {};
+  const Ref<TDetailedUser> user = GetDetailedUserWithUserID(db, user_id);
+  return user ? FindablePatients(*user) : Sql("1 = 0");
+}
+
 bool FindsPatient(DbClient& db, int user_id, int internal_patient_id) {
   if (user_id < 1) return true;
   const Ref<TDetailedUser> user = GetDetailedUserWithUserID(db, user_id);

@@ -42,6 +42,8 @@ Sql PatientsWithVisibleStudies(const TDetailedUser& user);
 // The patients whom a user finds when he orders something, also those without a study that he may
 // see. Who orders nothing finds no others than he sees. The condition is one on PATIENTMODULE P.
 Sql FindablePatients(const TDetailedUser& user);
+// The same for a session's user. The station itself, which has a key below 1, finds all.
+Sql FindablePatients(DbClient& db, int user_id);
 // Whether the user may enter something new for a patient, and so learn his name.
 bool FindsPatient(DbClient& db, int user_id, int internal_patient_id);
 

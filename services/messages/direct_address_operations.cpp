@@ -7,8 +7,8 @@
 #include "host/service_locator.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
+#include "services/base/visibility.h"
 #include "services/messages/direct_addresses.h"
-#include "services/messages/message_addresses.h"
 #include "services/messages/message_result.h"
 
 namespace station {
@@ -43,11 +43,11 @@ TFacilitySummaryInfoList DirectAddressOperations::GetDirectAddressListFromFacili
 }
 
 TPatientSummaryInfoList DirectAddressOperations::GetDirectAddressListFromPatient() {
-  TSQLSelect patients = PatientsFoundBy(
-      *this, SessionUserID(),
+  TSQLSelect patients(
       {"SELECT P.INTERNALPATIENTID, P.FAMILYNAME AS LASTNAME, P.GIVENNAME AS FIRSTNAME,"
        " P.MIDDLENAME, P.NAMEPREFIX AS PREFIX, P.NAMESUFFIX AS SUFFIX, P.DIRECTADDRESS"
        " FROM PATIENTMODULE P"});
+  patients.AddCriteria(FindablePatients(*this, SessionUserID()));
   patients.AddCriteria({"P.DIRECTADDRESS > ''"});
   patients.AddOrder({"P.INTERNALPATIENTID"});
   return Rows<TPatientSummaryInfoList>(*this, patients);

@@ -5,7 +5,6 @@
 #include "foundation/text.h"
 #include "host/config_viewer.h"
 #include "services/base/rows.h"
-#include "services/base/users.h"
 #include "services/base/visibility.h"
 
 namespace station {
@@ -33,22 +32,14 @@ TMessageAddressInfo FirstPhone(DbClient& db, const Statement& sql) {
 
 }  // namespace
 
-TSQLSelect PatientsFoundBy(DbClient& db, int user_id, Sql select) {
-  TSQLSelect patients(std::move(select));
-  if (const auto user = GetDetailedUserWithUserID(db, user_id)) {
-    patients.AddCriteria(FindablePatients(*user));
-  }
-  return patients;
-}
-
 TMessageAddressInfoList FindAddresses(DbClient& db, int user_id,
                                       const TMessageGetAddressQueryInfo& query) {
   constexpr int kLongestSearch = 128;
   const int most = query.MaxRecordToFetch > 0
                        ? query.MaxRecordToFetch
                        : ViewerConfiguration().System().MetaSearchMaxRecordNumber.GetValue();
-  const TSQLSelect patients =
-      PatientsFoundBy(db, user_id, {"SELECT P.INTERNALPATIENTID FROM PATIENTMODULE P"});
+  TSQLSelect patients({"SELECT P.INTERNALPATIENTID FROM PATIENTMODULE P"});
+  patients.AddCriteria(FindablePatients(db, user_id));
   return Rows<TMessageAddressInfoList>(
       db,
       Sql("SELECT DISTINCT * FROM GETADDRESSLISTEX(?, ?, ?, ?, ?, ?, ?, ?, ?, 'Y', ?)"

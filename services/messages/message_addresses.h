@@ -3,13 +3,9 @@
 #include <string>
 
 #include "contract/message_service.h"
-#include "data/access/sql.h"
 #include "database/connection/db_statement.h"
 
 namespace station {
-
-// Patients whom the user may find: a search whose SELECT clause has PATIENTMODULE P.
-TSQLSelect PatientsFoundBy(DbClient& db, int user_id, Sql select);
 
 // The address book of a user: whoever's name or address begins with the text, of the kinds that the
 // query asks for.

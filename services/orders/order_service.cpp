@@ -18,7 +18,6 @@
 #include "host/services/secure_data_module.h"
 #include "services/base/audit.h"
 #include "services/base/form_text.h"
-#include "services/base/users.h"
 #include "services/base/visibility.h"
 #include "services/billing/code_search.h"
 #include "services/orders/appointments.h"
@@ -200,9 +199,7 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
                                       int LocaleID) override {
     TSQLSubCriteria visible;
     visible.AddCriteria(FindablePatients(ADetailedUser));
-    if (const auto caller = GetDetailedUserWithUserID(*this, SessionUserID())) {
-      visible.AddCriteria(FindablePatients(*caller));
-    }
+    visible.AddCriteria(FindablePatients(*this, SessionUserID()));
     return SearchPatients(
         *this, {ASearchCriteria, AIssuerOfPatientID, visible.SQLSubCriteria(), LocaleID});
   }
