@@ -5,6 +5,7 @@
 #include <cstring>
 #include <memory>
 #include <string_view>
+#include <vector>
 
 #include "platform/picture_formats.h"
 
@@ -39,6 +40,28 @@ Density ReadChunks(std::string_view file) {
   return density;
 }
 
+// libpng spoils every other row of an interlaced picture with 16 bits a sample, unless it gives
+// linear values, multiplied by their opacity.
+bool ReadDeepInterlaced(png_image& png, std::span<std::byte> pixels) {
+  constexpr double kGamma = 0.45455;  // that the library takes for sRGB
+  static const auto& from_linear = *new std::vector<std::byte>([] {
+    std::vector<std::byte> table(65536);
+    for (std::size_t i = 0; i < table.size(); ++i) {
+      table[i] = std::byte(std::lrint(255 * std::pow(i / 65535.0, kGamma)));
+    }
+    return table;
+  }());
+  png.format = PNG_FORMAT_LINEAR_RGB_ALPHA | PNG_FORMAT_FLAG_BGR;
+  std::vector<png_uint_16> linear(PNG_IMAGE_SIZE(png) / sizeof(png_uint_16));
+  if (!png_image_finish_read(&png, nullptr, linear.data(), 0, nullptr)) return false;
+  for (std::size_t i = 0; i < pixels.size(); ++i) {
+    const png_uint_16* pixel = &linear[i / 3 * 4];
+    const int on_white = pixel[i % 3] + 65535 - pixel[3];
+    pixels[i] = from_linear[std::min(on_white, 65535)];
+  }
+  return true;
+}
+
 }  // namespace
 
 DecodedPicture DecodePng(std::span<const std::byte> file) {
@@ -54,12 +77,18 @@ DecodedPicture DecodePng(std::span<const std::byte> file) {
     throw EInvalidPicture("A picture larger than its file can hold");
   }
   DecodedPicture picture = MakePicture(png.width, png.height);
-  png.format = PNG_FORMAT_BGR;
+  constexpr std::size_t kInterlace = 28;
+  const bool is_deep = png.format & PNG_FORMAT_FLAG_LINEAR;
   png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;  // deep pictures are no lighter than others
-  const png_color white{255, 255, 255};
-  if (!png_image_finish_read(&png, &white, picture.Pixels.data(), 0, nullptr)) {
-    throw EInvalidPicture(png.message);
+  bool is_read;
+  if (is_deep && file[kInterlace] != std::byte(0)) {
+    is_read = ReadDeepInterlaced(png, picture.Pixels);
+  } else {
+    png.format = PNG_FORMAT_BGR;
+    const png_color white{255, 255, 255};
+    is_read = png_image_finish_read(&png, &white, picture.Pixels.data(), 0, nullptr);
   }
+  if (!is_read) throw EInvalidPicture(png.message);
   picture.DpiX = density.x;
   picture.DpiY = density.y;
   return picture;

@@ -37,8 +37,9 @@ void Append(Bytes& file, const void* data, std::size_t length) {
   file.insert(file.end(), bytes, bytes + length);
 }
 
-Bytes WritePng() {
-  const std::vector<std::uint8_t> colors = Colors();
+Bytes WritePng(int depth = 8, int interlace = PNG_INTERLACE_NONE) {
+  std::vector<std::uint8_t> colors;
+  for (const std::uint8_t color : Colors()) colors.insert(colors.end(), depth / 8, color);
   Bytes file;
   png_struct* png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
   png_info* info = png_create_info_struct(png);
@@ -48,11 +49,13 @@ Bytes WritePng() {
         Append(*static_cast<Bytes*>(png_get_io_ptr(p)), data, length);
       },
       nullptr);
-  png_set_IHDR(png, info, kWidth, kHeight, 8, PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
+  png_set_IHDR(png, info, kWidth, kHeight, depth, PNG_COLOR_TYPE_RGB, interlace,
                PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
   png_set_pHYs(png, info, 11811, 5906, PNG_RESOLUTION_METER);
   png_write_info(png, info);
-  for (int y = 0; y < kHeight; ++y) png_write_row(png, &colors[std::size_t(y) * kWidth * 3]);
+  std::vector<png_bytep> rows;
+  for (int y = 0; y < kHeight; ++y) rows.push_back(&colors[colors.size() / kHeight * y]);
+  png_write_image(png, rows.data());
   png_write_end(png, info);
   png_destroy_write_struct(&png, &info);
   return file;
@@ -245,6 +248,9 @@ TEST(Picture, OfAnyFormatShowsItsColors) {
     double dpi_x, dpi_y;
   } cases[] = {
       {"PNG", WritePng(), PictureFileFormat::Png, 0, 300, 150},
+      {"deep PNG", WritePng(16), PictureFileFormat::Png, 0, 300, 150},
+      {"deep interlaced PNG", WritePng(16, PNG_INTERLACE_ADAM7), PictureFileFormat::Png, 0, 300,
+       150},
       {"JPEG", WriteJpeg(JCS_RGB), PictureFileFormat::Jpeg, 4, 254, 127},
       {"JPEG of inks", WriteJpeg(JCS_CMYK), PictureFileFormat::Jpeg, 4, 0, 0},
       {"JPEG before a video", WriteMovingJpeg(), PictureFileFormat::Jpeg, 4, 254, 127},
