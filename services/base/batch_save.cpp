@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "database/connection/post_result.h"
+#include "services/base/rows.h"
 
 namespace station {
 namespace {
@@ -39,7 +40,7 @@ class Batch {
           use->by.empty() ? "The record is in use." : "The record is in use by " + use->by + ".";
       return false;
     }
-    for (const std::int32_t key : keys) {
+    for (const std::int32_t key : InOrder(keys)) {
       if (!table_.Delete(db_, key, options_.owner) && table_.Contains(db_, key)) {
         result.Status = TDBResultStatus::dbrsCustomError;
         result.ErrorMessage = kNotYours;
@@ -55,9 +56,7 @@ class Batch {
   void Update(Records records) {
     for (;;) {
       DbTransaction step(*db_.Connection());
-      for (const RecordPointer& record : records) {
-        table_.Vacate(db_, table_.Key(*record.Get()), options_.owner);
-      }
+      Take(records);
       Records rows = records;
       const auto refused = std::ranges::find_if_not(
           rows, [&](RecordPointer& row) { return Accepts([&] { UpdateRow(*row.Get()); }); });
@@ -91,6 +90,27 @@ class Batch {
   TDBPostResultInfo result;
 
  private:
+  // Two who save the same rows at once, in whatever order their forms show them, would otherwise
+  // wait for each other.
+  static Values<std::int32_t> InOrder(Values<std::int32_t> keys) {
+    std::ranges::sort(keys);
+    return keys;
+  }
+
+  void Take(const Records& records) {
+    Values<std::int32_t> keys;
+    for (const RecordPointer& record : records) keys.push_back(table_.Key(*record.Get()));
+    const std::string lock = fmt::format("SELECT 1 FROM {} WHERE {} = ? WITH LOCK",
+                                         table_.Name().Text(), table_.KeyColumn());
+    for (const std::int32_t key : InOrder(std::move(keys))) {
+      if (table_.Definition().exchangeable.empty()) {
+        Value<int>(db_, BoundSql{lock, {key}});
+      } else {
+        table_.Vacate(db_, key, options_.owner);
+      }
+    }
+  }
+
   void UpdateRow(Record& row) {
     SetOwner(row);
     table_.CutTexts(row);

@@ -301,5 +301,32 @@ TEST_F(FacilityTest, InsuranceCompaniesAreFoundAndKeptWhileTheyPay) {
   EXPECT_EQ(type, 4);
 }
 
+// Their forms show them in different orders.
+TEST_F(FacilityTest, AdministratorsSaveTheSameResourcesAtOnce) {
+  constexpr int kResources = 100, kRounds = 20;
+  TRISResourceInfoList resources = Add("EAST").ResourceInfoList;
+  for (int i = 2; i <= kResources; ++i) {
+    TRISResourceInfo& other = resources.Add(resources[0]);
+    other.InternalResourceID = -i;
+    other.ResourceName = "CT " + std::to_string(i);
+  }
+  const auto post = [&](const TRISResourceInfoList& list) {
+    TRISResourceInfoList saved, refused;
+    IntArray keys;
+    const TDBPostResultInfo result =
+        CoRISResourcesService(admin_).PostFacilityResources(list, {}, saved, refused, keys);
+    if (result.Status != kSuccess) throw std::runtime_error(result.ErrorMessage);
+    return saved;
+  };
+  const TRISResourceInfoList stored = post(resources);
+  EXPECT_THAT(AtOnce(6,
+                     [&](int i) {
+                       TRISResourceInfoList own = stored;
+                       if (i % 2) std::ranges::reverse(own.Elements());
+                       for (int round = 0; round < kRounds; ++round) post(own);
+                     }),
+              IsEmpty());
+}
+
 }  // namespace
 }  // namespace station
