@@ -8,6 +8,7 @@
 #include "foundation/dates.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "platform/lock.h"
 #include "services/base/rows.h"
 #include "services/disc/save_records.h"
 
@@ -196,6 +197,9 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
                          const TCDModalityInfoList& ModalityInfoList,
                          const TCDDocumentTypeInfoList& DocumentTypeInfoList,
                          const TCDConfigInfoList& ConfigInfoList) override {
+    // Nobody waits for rows of a disc's database that another one is changing.
+    static Mutex replacing;
+    const MutexLock lock(replacing);
     ChangeScope([&] {
       SaveLists(*this, ViewportAnnotationInfoList, StatusInfoList, PriorityInfoList,
                 BodyPartInfoList, LateralityInfoList, ModalityInfoList, DocumentTypeInfoList);

@@ -4,11 +4,13 @@
 #include "host/config_viewer.h"
 #include "platform/rpc/exceptions.h"
 #include "tests/services/service_test.h"
+#include "tests/support/at_once.h"
 
 namespace station {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::IsEmpty;
 
 // What a front end takes from one database to the other.
 struct ObjectRecords {
@@ -227,6 +229,8 @@ TEST_F(DiscServiceTest, AllDiscsHaveTheListsOfTheStation) {
               ElementsAre("Name"));
   EXPECT_THAT(OnDisc("SELECT DOCTYPENAME FROM DOCUMENTTYPE WHERE DOCTYPEID = 77"), ElementsAre(""));
   EXPECT_THAT(OnDisc("SELECT STRVALUE FROM CONFIG"), ElementsAre("x"));
+
+  EXPECT_THAT(AtOnce(6, [&](int) { save(); }), IsEmpty());
 
   // All or nothing.
   priorities.Add(priorities[0]);
