@@ -86,9 +86,12 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
     ChangeScope([&] { DeleteVolume.Execute({{"VOLUMEID", VolumeID}}); });
   }
 
-  // A volume that comes without its key keeps the one it has.
+  // A volume that comes without its key keeps the one it has. Of several who save at once, here and
+  // at other stations, the last one's list holds.
   void Update(const VolumeArray& UpdatedVolumeArray) override {
+    const MutexLock lock(opened.mutex);
     const VolumeArray volumes = ChangeScope([&] {
+      Execute(*this, "UPDATE STATIONTURN SET TASK = TASK WHERE TASK = 'VOLUMES'");
       const VolumeArray old_volumes = ReadVolumes(VolumeListQuery);
       for (const TVolumeInfo& old : old_volumes) DeleteVolume.Execute({{"VOLUMEID", old.ID}});
       for (TVolumeInfo volume : UpdatedVolumeArray) {
@@ -103,7 +106,6 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
       TakeDeletionsAlong(old_volumes, new_volumes);
       return new_volumes;
     });
-    const MutexLock lock(opened.mutex);
     GlobalDICOMFileSystem().Update(ToRecords(volumes));
     opened.records = ToRecords(volumes);
   }

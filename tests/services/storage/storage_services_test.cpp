@@ -8,6 +8,7 @@
 #include "data/storage/dicom_file_system.h"
 #include "platform/rpc/exceptions.h"
 #include "tests/services/service_test.h"
+#include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
 
 namespace station {
@@ -15,6 +16,8 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
 using testing::ThrowsMessage;
 
 class StorageServicesTest : public ServiceTest {
@@ -68,6 +71,22 @@ TEST_F(StorageServicesTest, VolumesAreKeptWithTheirKeys) {
   cloud.AccountKey = "no key!";
   EXPECT_THROW(service.Update(Volumes({cloud})), EROException);
   EXPECT_EQ(service.GetVolumes().size(), 2);
+
+  // Of those who save at once, the last one's list holds, for the station as in the database.
+  EXPECT_THAT(AtOnce(6,
+                     [&](int i) {
+                       const std::string own = "OWN" + std::to_string(i);
+                       CoVolumeProviderService administrator(admin);
+                       for (int round = 0; round < 10; ++round) {
+                         administrator.Update(Volumes(
+                             {Volume("DISK", folder_ / "disk"), Volume(own, folder_ / own)}));
+                       }
+                     }),
+              IsEmpty());
+  std::vector<std::string> stored;
+  for (const TVolumeInfo& volume : service.GetVolumes()) stored.push_back(volume.ID);
+  EXPECT_THAT(stored, SizeIs(2));
+  EXPECT_EQ(GlobalDICOMFileSystem().GetVolumeIDList(), stored);
 }
 
 TEST_F(StorageServicesTest, NewFoldersStayClearOfOldOnes) {
