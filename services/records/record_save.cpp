@@ -23,6 +23,7 @@ namespace {
 
 constexpr int kRoutine = 20;
 constexpr const char* kPatientGone = "The patient has been deleted or merged.";
+constexpr const char* kStudyGone = "The study has been deleted or merged.";
 
 ColumnValues ColumnsOf(const StudyEditor& editor) {
   ColumnValues columns{{"LASTUPDATEUSERSESSIONGUID", editor.session_guid}};
@@ -177,9 +178,11 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   if (is_stored) {
     LockStudies(db, WithGroupedStudies(db, {key}));
     const Ref<TDetailedStudyRecord> stored = ReadStudy(db, key);
-    if (!stored) throw EPatStudySeriesRecordService("The study has been deleted or merged.");
+    if (!stored) throw EPatStudySeriesRecordService(kStudyGone);
     before = *stored;
     AddNewerChanges(db, study, before);
+  } else if (key > 0 && study.StudyTimeStamp > 0) {  // it was there when the form was read
+    throw EPatStudySeriesRecordService(kStudyGone);
   }
   TDetailedStudyRecord row;
   static_cast<TStudyRecord&>(row) = study;

@@ -212,6 +212,13 @@ TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
   EXPECT_EQ(Save(saved).InternalPatientID, patient);
 }
 
+TEST_F(RecordsTest, AFormBringsNoStudyBack) {
+  const TStudyRecord form = Save(NewStudy("CHEST"));
+  records.DeleteStudyRecord(form.InternalStudyID, "");
+  EXPECT_THAT([&] { Save(form); },
+              ThrowsMessage<std::exception>(HasSubstr("The study has been deleted or merged.")));
+}
+
 TEST_F(RecordsTest, AFormDoesNotUndoTheMergeOfItsPatient) {
   const TPatientRecord form = *records.GetDetailedPatientRecordWithInternalPatID(patient);
   const TDetailedPatientRecord other = Save(TPatientRecord());
