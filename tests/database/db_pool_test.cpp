@@ -19,10 +19,11 @@ class DbPoolTest : public testing::Test {
  protected:
   DbPoolTest() { FirebirdAttachment::Create(Options().login); }
 
+  std::filesystem::path File() const { return folder_ / "test.fdb"; }
+
   DbPoolOptions Options() const {
-    return {.login = {.database = DatabaseName(folder_ / "test.fdb")},
-            .max_connections = 4,
-            .retry_timeout = 10s};
+    return {
+        .login = {.database = DatabaseName(File())}, .max_connections = 4, .retry_timeout = 10s};
   }
 
   static int Attachments(DbConnection& connection) {
@@ -236,6 +237,28 @@ TEST_F(DbPoolTest, BlockingWaitsForLentConnectionsAndRefusesNewCallers) {
   DbConnection* again = pool.GetConnection();
   ASSERT_TRUE(again);
   pool.DropConnection(again);
+}
+
+// The file is gone, as while it is being replaced.
+TEST_F(DbPoolTest, BlockingEndsAlsoWhileTheDatabaseCannotBeOpened) {
+  using Status = TZRBlockDBAccessOperationStatus;
+  TZRDBPool pool;
+  DbPoolOptions options = Options();
+  options.retry_timeout = 50ms;
+  pool.Init(options);
+  const std::filesystem::path aside = File().string() + ".old";
+  std::filesystem::rename(File(), aside);
+  pool.RenewConnections();
+  EXPECT_EQ(pool.GetConnection(), nullptr);
+  pool.BlockDBAccess();
+  EXPECT_TRUE(Eventually([&] { return pool.GetBlockDBAccessStatus() == Status::bdbSuccess; }));
+  std::filesystem::rename(aside, File());
+  EXPECT_TRUE(pool.UnblockDBAccess());
+  EXPECT_TRUE(Eventually([&] {
+    DbConnection* again = pool.GetConnection();
+    if (again) pool.DropConnection(again);
+    return again != nullptr;
+  }));
 }
 
 TEST_F(DbPoolTest, AMissingDatabaseShowsAtOnce) {
