@@ -78,9 +78,11 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   WriteWholeFile(folder_ / "in/cut.dcm", ReadWholeFile(folder_ / "in/ct.dcm").substr(0, 1000));
   const Outcome import = Run("--session " + session + " import " + (folder_ / "in/").string());
   EXPECT_EQ(import.exit_code, 0);
-  EXPECT_THAT(import.output, AllOf(HasSubstr("3 objects are stored, 2 files were passed over\n"
-                                             "  No DICOM files: 1,"),
-                                   HasSubstr("in/cut.dcm' - error was"), Not(HasSubstr("README"))));
+  EXPECT_THAT(import.output,
+              AllOf(HasSubstr("3 objects are stored, 2 files were passed over\n"
+                              "  No DICOM files: 1,"),
+                    HasSubstr("object does: 1\n    " + (folder_ / "in/cut.dcm\n").string()),
+                    Not(HasSubstr("README"))));
   EXPECT_EQ(Run("--session " + session + " import " + (folder_ / "out").string()).exit_code, 1);
   std::filesystem::rename(folder_ / "made", folder_ / "mounted");
 

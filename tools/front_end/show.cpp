@@ -5,10 +5,14 @@
 
 #include <unistd.h>
 
-#include <algorithm>
 #include <chrono>
 #include <iostream>
+#include <map>
+#include <ranges>
+#include <string_view>
 #include <thread>
+#include <utility>
+#include <vector>
 
 #include <fmt/format.h>
 
@@ -55,12 +59,37 @@ void WriteAll(const Station& station, const Guid& session, const std::vector<Sho
                            pictures.string(), SecondsSince(start));
 }
 
-// Discs bring programs and texts of their own.
-bool IsNoDicomFile(const std::string& error) {
-  constexpr std::string_view kBetween = "' - error was 'Cannot read Dicom File ";
-  const std::size_t at = error.find(kBetween);
-  return at != std::string::npos &&
-         error.substr(0, at + 1).ends_with("'" + error.substr(at + kBetween.size()));
+// Of "TIME: Failed processing file 'FILE' - error was 'REASON'".
+std::pair<std::string, std::string> FileAndReason(const std::string& error) {
+  constexpr std::string_view kBefore = " file '", kBetween = "' - error was '";
+  const std::size_t file = error.find(kBefore) + kBefore.size(), end = error.find(kBetween, file);
+  if (file < kBefore.size() || end == std::string::npos) return {"", error};
+  const std::size_t reason = end + kBetween.size();
+  return {error.substr(file, end - file), error.substr(reason, error.size() - reason - 1)};
+}
+
+// A folder can hold thousands of files with the same fault. Discs also bring programs and texts of
+// their own.
+void PrintRefusals(const StringArray& errors) {
+  constexpr std::size_t kNamed = 5;
+  std::map<std::string, std::vector<std::string>> refused;
+  std::size_t others = 0;
+  for (const std::string& error : errors) {
+    const auto [file, reason] = FileAndReason(error);
+    if (reason == "Cannot read Dicom File " + file) {
+      ++others;
+    } else {
+      refused[reason].push_back(file);
+    }
+  }
+  if (others > 0) std::cout << "  No DICOM files: " << others << ", which the log names\n";
+  for (const auto& [reason, files] : refused) {
+    std::cout << "  " << reason << ": " << files.size() << '\n';
+    for (const std::string& file : files | std::views::take(kNamed)) {
+      std::cout << "    " << file << '\n';
+    }
+    if (files.size() > kNamed) std::cout << "    and others, which the log names\n";
+  }
 }
 
 }  // namespace
@@ -88,10 +117,7 @@ void ImportFolder(const ServiceConnection& connection, const fs::path& folder) {
   std::cout << fmt::format(
       "Imported {} in {:.1f} s: {} objects are stored, {} files were passed over\n",
       folder.string(), SecondsSince(start), taken, passed);
-  const auto others = std::ranges::stable_partition(errors, IsNoDicomFile);
-  if (const auto count = errors.size() - others.size(); count > 0)
-    std::cout << "  No DICOM files: " << count << ", which the log names\n";
-  for (const std::string& error : others) std::cout << "  " << error << '\n';
+  PrintRefusals(errors);
   // What is said of the folder itself kept the station from going through all of it.
   const std::string of_folder = "'" + path + "' - ";
   for (const std::string& error : errors) {
