@@ -32,6 +32,7 @@ TEST_F(DecisionSupportTest, FindsTheRulesThatAPatientMeets) {
        {std::pair{"Old", "PM.AGE > 65"}, {"Man", "PM.SEX = 'M'"}, {"All", ""}}) {
     rules.Add(Rule(name, criteria));
   }
+  rules[0].RoleList.Add().InternalCodeID = 1;  // once more
   IntArray keys;
   const auto posted = service.PostClinicalDecisionSupport(rules, {}, saved, refused, keys);
   ASSERT_EQ(saved.size(), 3u) << posted.ErrorMessage;
