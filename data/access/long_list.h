@@ -20,7 +20,7 @@ Sql IsIn(SqlName column, const Values& values) {
         {"%s IN %s", column, InList(std::ranges::subrange(rest.begin(), rest.begin() + part))});
     rest.advance(part);
   } while (!rest.empty());
-  return any.SQLSubCriteria();
+  return {"(%s)", any.SQLSubCriteria()};  // its parts hold together beside other conditions
 }
 
 }  // namespace station

@@ -42,6 +42,10 @@ TEST_F(RowsTest, FindsAnyNumberOfValues) {
   };
   EXPECT_EQ(count(ids), Value<int>(*this, "SELECT COUNT(*) FROM ROLELIST WHERE ROLEID > 0"));
   EXPECT_EQ(count({}), 0);
+  std::ranges::reverse(ids);
+  EXPECT_EQ(
+      Value<int>(*this, {"SELECT COUNT(*) FROM ROLELIST WHERE 1 = 0 AND %s", IsIn("ROLEID", ids)}),
+      0);
 }
 
 TEST_F(RowsTest, ReadsAllRowsOneValueAndOutputs) {
