@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "data/access/long_list.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "host/exceptions.h"
@@ -22,16 +23,16 @@ Sql VisibleFacilities(const TDetailedUser& user) {
   if (names.empty() || user.Role->IsSyswideAdmin == TPrivilegesValueType::pvtYes) return {};
 
   TSQLSubCriteria any;
-  for (const SqlName column : {SqlName("INSTITUTIONNAME"), SqlName("REFERRINGFACILITY"),
-                               SqlName("TRANSCRIPTIONFACILITY"), SqlName("READINGFACILITY")}) {
-    any.AddOptionalCriteria({"S.%s IN %s", column, InList(names)});
+  for (const SqlName column : {SqlName("S.INSTITUTIONNAME"), SqlName("S.REFERRINGFACILITY"),
+                               SqlName("S.TRANSCRIPTIONFACILITY"), SqlName("S.READINGFACILITY")}) {
+    any.AddOptionalCriteria(IsIn(column, names));
   }
   if (Configuration().System().FilterByConsultingFacility.GetValue()) {
     any.AddOptionalCriteria(
         {"EXISTS(SELECT 1 FROM STUDYPLAYERLIST P"
          " WHERE P.INTERNALSTUDYID = S.INTERNALSTUDYID AND P.PLAYERTYPE >= 4"
-         " AND P.INTERNALFACILITYID IN %s)",
-         InList(ids)});
+         " AND %s)",
+         IsIn("P.INTERNALFACILITYID", ids)});
   }
   return any.SQLSubCriteria();
 }
@@ -82,7 +83,7 @@ bool SeesPatientWithoutStudies(DbClient& db, const TDetailedUser& user, int pati
 Sql VisibleIssuers(const TDetailedUser& user, SqlName issuer_column) {
   const StringArray& issuers = user.Group->VisibilitySpecifier->IssuerOfPatientIDs;
   if (issuers.empty()) return {};
-  return {"%s IN %s", issuer_column, InList(issuers)};
+  return IsIn(issuer_column, issuers);
 }
 
 void AddVisibleStudies(TSQLSelect& search, const TDetailedUser& user, SqlName players,

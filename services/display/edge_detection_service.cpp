@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "contract/edge_detection_service.h"
+#include "data/access/long_list.h"
 #include "data/dicomtypes/dicom_errors.h"
 #include "database/connection/retry.h"
 #include "dicom/factory.h"
@@ -113,7 +114,7 @@ class TEdgeDetectionService : public TZRSecureRemoteADODataModule, public IEdgeD
          " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = S.SERIESINSTANCEUID"
          " LEFT JOIN IMAGEDISPLAYOBJECTS E ON E.SOPINSTANCEUID = O.SOPINSTANCEUID"};
     TSQLSelect search(select);
-    search.AddCriteria({"S.STUDYINSTANCEUID IN %s", InList(studies)});
+    search.AddCriteria(IsIn("S.STUDYINSTANCEUID", studies));
     search.AddCriteria({"O.SOPCLASSUID IN (SELECT SOPCLASSUID FROM EDGEDETECTABLESOPCLASS)"});
     return search;
   }

@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 
+#include "data/access/long_list.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/log.h"
@@ -315,8 +316,8 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
         *this, Sql("SELECT DISTINCT P.CONNECTIONPATHNAME FROM CLIENTMACHINELIST M"
                    " LEFT JOIN CLIENTCONNECTIONPATHMAPPINGS P"
                    " ON P.CLIENTMACHINENAME = M.CLIENTMACHINENAME"
-                   " WHERE %s AND M.CLIENTMACHINENAME IN %s",
-                   OfType(AClientType), InList(names)));
+                   " WHERE %s AND %s",
+                   OfType(AClientType), IsIn("M.CLIENTMACHINENAME", names)));
     return paths.size() == 1 ? paths[0] : std::string();
   }
 

@@ -2,6 +2,7 @@
 
 #include "contract/facility_info_service.h"
 
+#include "data/access/long_list.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
 #include "host/config_viewer.h"
@@ -39,7 +40,7 @@ Sql Visible(const Ref<TVisibilitySpecifier>& visibility, bool all_count = true) 
       !visibility || visibility->InstitutionNames.empty() ||
       (all_count && visibility->AccessType == TGroupAccessType::gatCanAccessAllStudies);
   if (sees_all) return {"1 = 1"};
-  return {"F.FACILITYNAME IN %s", InList(visibility->InstitutionNames)};
+  return IsIn("F.FACILITYNAME", visibility->InstitutionNames);
 }
 
 class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacilityInfoService {

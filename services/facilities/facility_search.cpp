@@ -1,5 +1,6 @@
 #include "services/facilities/facility_search.h"
 
+#include "data/access/long_list.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
@@ -123,7 +124,7 @@ TFacilityInfoList FindFacilities(DbClient& db, const FacilitySearch& wanted) {
   search.AddCriteria(Begins(wanted.text));
   search.AddCriteria(SuitsRole(wanted.role));
   if (wanted.role == TStudyPlayerType::sptPerformingTechnologist && !wanted.only.empty()) {
-    search.AddCriteria({"F.FACILITYNAME IN %s", InList(wanted.only)});
+    search.AddCriteria(IsIn("F.FACILITYNAME", wanted.only));
   }
   search.AddOrder({"F.FACILITYNAME"});
   if (!wanted.all) Limit(search);
@@ -135,7 +136,7 @@ TFacilityInfoList FindReceivingFacilities(DbClient& db, const std::string& text,
   TSQLSelect search{Sql(kFacilitiesSql)};
   if (HasFacilities(db, user_id)) search.AddCriteria(OfUser(user_id));
   search.AddCriteria(Begins(text));
-  if (!only.empty()) search.AddCriteria({"F.FACILITYNAME IN %s", InList(only)});
+  if (!only.empty()) search.AddCriteria(IsIn("F.FACILITYNAME", only));
   search.AddCriteria(by == TFacilityQueryType::fqtRegisteredFax ? Sql("F.FAXNUMBER IS NOT NULL")
                                                                 : Sql("F.EMAIL IS NOT NULL"));
   search.AddOrder({"F.FACILITYNAME"});

@@ -1,6 +1,7 @@
 #include "services/messages/direct_address_operations.h"
 
 #include "contract/newcropintegrationlibrary.h"
+#include "data/access/long_list.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
 #include "host/config_viewer.h"
@@ -169,10 +170,9 @@ TMailboxAddressInfoList DirectAddressOperations::GetUnlinkedRegisteredDirectAddr
     const std::string& ASearchCriteria, const IntArray& AUserIDs) {
   const auto facilities =
       Column<IntArray>(*this, {"SELECT DISTINCT INTERNALFACILITYID FROM USERTOFACILITYMAP"
-                               " WHERE INTERNALUSERID IN %s",
-                               InList(AUserIDs)});
-  const Sql of_these =
-      facilities.empty() ? Sql("1 = 1") : Sql("D.INTERNALFACILITYID IN %s", InList(facilities));
+                               " WHERE %s",
+                               IsIn("INTERNALUSERID", AUserIDs)});
+  const Sql of_these = facilities.empty() ? Sql("1 = 1") : IsIn("D.INTERNALFACILITYID", facilities);
   return ReadDirectAddresses(
       *this, {"WHERE L.MAILBOXID IS NULL AND %s AND %s ORDER BY D.DIRECTADDRESS ROWS ?",
               BeginsWith(ASearchCriteria), of_these, MostRecords()});

@@ -1,5 +1,6 @@
 #include "services/orders/study_type_search.h"
 
+#include "data/access/long_list.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
@@ -48,7 +49,7 @@ TStudyTypeInfoList FindStudyTypes(DbClient& db, const std::string& text,
   TSQLSelect types{Sql(kTypesSql)};
   types.AddCriteria({"S.ISACTIVE = 'Y'"});
   if (!named.empty()) {
-    types.AddCriteria({"M.MODALITYNAME IN %s OR M.MODALITYNAME IS NULL", InList(named)});
+    types.AddCriteria({"%s OR M.MODALITYNAME IS NULL", IsIn("M.MODALITYNAME", named)});
   }
   if (!laterality.empty()) {
     types.AddCriteria({"L.LATERALITYNAME = ? OR L.LATERALITYNAME IS NULL", laterality});
@@ -72,7 +73,7 @@ TRISStudyTypeSummaryInfoList FindOrderedTypes(DbClient& db, const std::string& t
   const std::string wanted = Trim(text);
   TSQLSelect types{Sql(kOrderedTypesSql)};
   types.AddCriteria({"S.ISACTIVE = 'Y'"});
-  if (!modalities.empty()) types.AddCriteria({"M.MODALITYNAME IN %s", InList(modalities)});
+  if (!modalities.empty()) types.AddCriteria(IsIn("M.MODALITYNAME", modalities));
   types.AddCriteria(
       {"S.STUDYTYPECODE STARTING WITH ? OR S.DESCRIPTION CONTAINING ?", wanted, wanted});
   types.AddOrder({"S.STUDYTYPECODE, S.DESCRIPTION"});

@@ -4,6 +4,7 @@
 #include <limits>
 #include <type_traits>
 
+#include "data/access/long_list.h"
 #include "database/connection/db_connection.h"
 #include "database/connection/post_result.h"
 #include "database/connection/retry.h"
@@ -51,8 +52,8 @@ TDBPostResultInfo CheckUnchanged(DbClient& db, const TZRVersionInternalIDList& p
   const IntArray ids = IDs(patients);
   std::size_t found = 0;
   for (OpenQuery row(db, {"SELECT INTERNALPATIENTID, PATIENTID, PATIENTVERSION FROM PATIENTMODULE"
-                          " WHERE INTERNALPATIENTID IN %s",
-                          InList(ids)});
+                          " WHERE %s",
+                          IsIn("INTERNALPATIENTID", ids)});
        row.Fetch(); ++found) {
     const int id = row["INTERNALPATIENTID"].AsInteger();
     const int known = patients[std::ranges::find(ids, id) - ids.begin()].Version;
@@ -122,7 +123,7 @@ TLinkFailedInfoList Link(DbClient& db, const IntArray& patients) {
 }
 
 int Unlink(DbClient& db, const IntArray& patients) {
-  return Execute(db, {"DELETE FROM LINKEDPATIENT WHERE INTERNALPATIENTID IN %s", InList(patients)});
+  return Execute(db, {"DELETE FROM LINKEDPATIENT WHERE %s", IsIn("INTERNALPATIENTID", patients)});
 }
 
 }  // namespace

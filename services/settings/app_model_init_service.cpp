@@ -2,6 +2,7 @@
 
 #include "contract/app_model_init_service.h"
 
+#include "data/access/long_list.h"
 #include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -24,7 +25,7 @@ class TAppModelInitService : public TZRSecureRemoteADODataModule, public IAppMod
  public:
   TZRCountryInfoList GetCountryListInfo() override { return Countries({"1 = 1"}); }
   TZRCountryInfoList GetCountryListInfoByCodes(const StringArray& CountryCodeArray) override {
-    return Countries({"CODE IN %s", InList(CountryCodeArray)});
+    return Countries(IsIn("CODE", CountryCodeArray));
   }
 
   Codes GetRaceListInfo() override { return Read("RACE", "ID"); }

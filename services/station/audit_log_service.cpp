@@ -124,8 +124,8 @@ Sql DoneInFacilities(const TDetailedUser& user) {
   if (ids.empty()) return {};
   return {
       "EXISTS(SELECT 1 FROM USERTOFACILITYMAP M"
-      " WHERE M.INTERNALUSERID = U.USERID AND M.INTERNALFACILITYID IN %s)",
-      InList(ids)};
+      " WHERE M.INTERNALUSERID = U.USERID AND %s)",
+      IsIn("M.INTERNALFACILITYID", ids)};
 }
 
 // Whoever sees his own studies or those of his group sees what was done with these.
@@ -349,7 +349,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
       for (const TUserFacilityInfo& facility : user->UserFacilityList) {
         facilities.push_back(facility.FacilityName);
       }
-      if (!facilities.empty()) log.AddCriteria({"T.INSTITUTIONNAME IN %s", InList(facilities)});
+      if (!facilities.empty()) log.AddCriteria(IsIn("T.INSTITUTIONNAME", facilities));
     }
     log.AddCriteria(VisibleIssuers(*user, "T.ISSUEROFPATIENTID"));
     log.AddCriteria(DoneInFacilities(*user));

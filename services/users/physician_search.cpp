@@ -1,5 +1,6 @@
 #include "services/users/physician_search.h"
 
+#include "data/access/long_list.h"
 #include "data/dicomtypes/person_name.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
@@ -70,8 +71,8 @@ Sql BelongsTo(const StringArray& facilities, bool also_without) {
   belongs.AddOptionalCriteria(
       {"(SELECT COUNT(*) FROM USERTOFACILITYMAP M"
        " JOIN FACILITIES F ON F.INTERNALFACILITYID = M.INTERNALFACILITYID"
-       " WHERE M.INTERNALUSERID = U.USERID AND F.FACILITYNAME IN %s) >= ?",
-       InList(facilities), facilities.size()});
+       " WHERE M.INTERNALUSERID = U.USERID AND %s) >= ?",
+       IsIn("F.FACILITYNAME", facilities), facilities.size()});
   if (also_without) belongs.AddOptionalCriteria({"%s", kWithoutFacility});
   return belongs.SQLSubCriteria();
 }
@@ -80,8 +81,8 @@ Sql SeesPatientsOf(const StringArray& issuers) {
   if (issuers.empty()) return {};
   return {
       "G.ACCESSALLISSUERS = 'Y' OR (SELECT COUNT(*) FROM GROUPISSUEROFPATIENTIDS I"
-      " WHERE I.GROUPID = G.GROUPID AND I.ISSUEROFPATIENTID IN %s) >= ?",
-      InList(issuers), issuers.size()};
+      " WHERE I.GROUPID = G.GROUPID AND %s) >= ?",
+      IsIn("I.ISSUEROFPATIENTID", issuers), issuers.size()};
 }
 
 TRISPhysicianSummaryInfoList Read(DbClient& db, TSQLSelect& search, bool all) {
