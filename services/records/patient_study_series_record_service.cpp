@@ -135,9 +135,8 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
       if (files) files->RecordFiles(*this);
       return key;
     };
-    const int study = Retry(5, [&] { return ChangeScope(save); });  // images may be arriving
-    if (files) files->KeepCopies();
-    return ReadStudy(*this, study);
+    // Images may be arriving.
+    return ReadStudy(*this, Retry(5, [&] { return ChangeScope(save); }));
   }
 
   Ref<TSeriesRecord> SaveAndReturnUpdatedSeriesRecord(const TSeriesRecord& AModifiedSeriesRecord,

@@ -11,9 +11,9 @@ constexpr const char* kObjectsSql = R"(
     FROM GENERALSERIES G JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
    WHERE G.INTERNALSTUDYID = :STUDY AND O.FILEEXISTS = 'Y' AND O.LOCALFILEID STARTING WITH :FOLDER)";
 
-// Should the station be killed meanwhile, nothing else knows of the copies, which may lie on any
-// volume. By the time they are due the study has been saved, or never will be. Files that it had
-// there before are replaced by them.
+// Nothing else knows of the copies until the study is saved, and they may lie on any volume. By the
+// time they are due it has been saved, or never will be. Files that it had there before are
+// replaced by them.
 constexpr const char* kQueueCopiesSql = R"(
   MERGE INTO FILEDELETEQUEUE Q
   USING (SELECT O.SOPINSTANCEUID, V.BASEPATH,
@@ -66,40 +66,20 @@ StudyFileMove::StudyFileMove(DbClient& db, int internal_study_id, int old_patien
     objects_.push_back({row[0].AsString(), row[1].AsInt64()});
     copies_.push_back({name, volume, new_folder + name.substr(old_folder.size()), {}});
   }
-  try {
-    GlobalDICOMFileSystem().CopyFiles(copies_);
-  } catch (...) {
-    DeleteUnused();
-    throw;
-  }
-}
-
-StudyFileMove::~StudyFileMove() {
-  DeleteUnused();
+  GlobalDICOMFileSystem().CopyFiles(copies_);
 }
 
 void StudyFileMove::RecordFiles(DbClient& db) {
   for (std::size_t i = 0; i < copies_.size(); ++i) {
     const auto& [old_name, old_volume, name, volume] = copies_[i];
-    Object& object = objects_[i];
-    object.has_copy = Execute(db, {kRecordSql, name, volume, object.uid, old_name, old_volume,
-                                   object.version}) > 0;
-    if (!object.has_copy) continue;
+    const Object& object = objects_[i];
+    const auto recorded =
+        Execute(db, {kRecordSql, name, volume, object.uid, old_name, old_volume, object.version});
+    if (recorded == 0) continue;
     Call(db, "KEEP_COPY",
          {{"SOPINSTANCEUID", object.uid}, {"VOLUMEID", volume}, {"LOCALFILEID", name}});
     Call(db, "DELETE_FILE",
          {{"SOPINSTANCEUID", object.uid}, {"VOLUMEID", old_volume}, {"LOCALFILEID", old_name}});
-  }
-}
-
-// With the folders that are empty then.
-void StudyFileMove::DeleteUnused() {
-  for (std::size_t i = 0; i < copies_.size(); ++i) {
-    const auto& copy = copies_[i];
-    const bool is_used = are_kept_ && objects_[i].has_copy;
-    if (!is_used && !copy.DstVolumeID.empty()) {
-      GlobalDICOMFileSystem().DeleteFile(copy.DstVolumeID, copy.DstFileName);
-    }
   }
 }
 

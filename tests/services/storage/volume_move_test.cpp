@@ -119,9 +119,10 @@ TEST_F(VolumeMoveTest, AStudyThatIsGivenToAnotherPatientTakesItsPresentFilesAlon
   client.SetConnection(connection.get());
   {
     StudyFileMove files(client, 1, 1, 2);
+    StudyFileMove same_files(client, 1, 1, 2);  // a front end has asked twice
     storage.StoreObject(NewImage(1)->ToBytes(), "");
     files.RecordFiles(client);
-    files.KeepCopies();
+    same_files.RecordFiles(client);
   }
   client.SetConnection(nullptr);
   // Meanwhile a copy was made of the file that the second one had.
