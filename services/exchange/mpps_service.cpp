@@ -14,7 +14,7 @@
 namespace station {
 namespace {
 
-constexpr int kUniqueKey = 335544665, kUnknownStep = 6;
+constexpr int kUnknownStep = 6;
 
 constexpr const char* kStepSql = R"(
   SELECT MPPSSOPINSTANCEUID AS SOPINSTANCEUID, PPSID AS PERFORMEDPROCEDURESTEPID,
@@ -185,7 +185,7 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
       ChangeScope([&] { Execute(*this, sql, values); });
       return true;
     } catch (const FirebirdError& failure) {
-      if (!failure.Has(kUniqueKey)) throw;
+      if (!failure.Has(firebird_status::kUniqueKey)) throw;
       SetDBPostResultInfo(failure, result);
       return false;
     }

@@ -12,12 +12,10 @@
 #include "host/station_task.h"
 #include "services/base/rows.h"
 #include "services/base/stored_setting.h"
+#include "services/exchange/machine_paths.h"
 
 namespace station {
 namespace {
-
-// The queue knows the cache of a machine by the machine's name with this behind it.
-constexpr std::string_view kCache = " (CACHE)";
 
 // Callers compare when the machine was last heard with the station's clock; sessions know UTC.
 // Some caches are registered without their machines.
@@ -119,7 +117,7 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
     std::string session_user;
     {
       OpenQuery machine(*this, kMachineSql,
-                        {{"MACHINE", machine_name.substr(0, machine_name.find(kCache))}});
+                        {{"MACHINE", machine_name.substr(0, machine_name.find(kCacheSuffix))}});
       if (!machine.Fetch()) return queue;
       queue.AlwaysActive = machine["ALWAYSACTIVE"].AsBoolean();
       queue.LastAlive = machine["LASTALIVE"].IsNull() ? kNoDate : machine["LASTALIVE"].AsDateTime();

@@ -14,7 +14,6 @@
 namespace station {
 namespace {
 
-constexpr int kUniqueKey = 335544665;
 constexpr std::size_t kLongestUID = 64;
 
 constexpr const char* kQueueSql = R"(
@@ -146,7 +145,7 @@ class TQueryRetrieveService : public TZRSecureRemoteADODataModule, public IQuery
              {"FAILURES", Configuration().Dicom().MaxRetrieveFailuresForAutoQuery.GetValue()}});
       });
     } catch (const FirebirdError& failure) {
-      if (!failure.Has(kUniqueKey)) throw;
+      if (!failure.Has(firebird_status::kUniqueKey)) throw;
     }
   }
 

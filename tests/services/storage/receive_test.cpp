@@ -20,12 +20,14 @@
 #include "foundation/files.h"
 #include "host/server_connection.h"
 #include "tests/services/service_test.h"
+#include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
 
 namespace station {
 namespace {
 
 using testing::HasSubstr;
+using testing::IsEmpty;
 
 constexpr auto kStored = TStoreStatus::ssSuccess;
 
@@ -169,16 +171,15 @@ TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
 // As an archive sends them. Two studies each are of one exam.
 TEST_F(ReceiveTest, WhoComesWithSeveralExamsAtOnceIsOnePatient) {
   for (const char* patient : {"P1", "P2"}) {
-    std::vector<std::jthread> senders;
-    for (int i = 0; i < 8; ++i) {
+    const auto send = [&](int i) {
       const std::string uid = "1.2.5." + std::to_string(i) + patient[1];
       const auto image =
           CTImage{.PatientID = patient, .StudyInstanceUID = uid, .SeriesInstanceUID = uid + ".1"}
               .Make();
       image->StudyAttribute.AccessionNumber = "A" + std::to_string(i / 2) + patient;
-      senders.emplace_back(
-          [object = Bytes(*image)] { EXPECT_EQ(Receive(object).StoreStatus, kStored); });
-    }
+      EXPECT_EQ(Receive(Bytes(*image)).StoreStatus, kStored);
+    };
+    EXPECT_THAT(AtOnce(8, send), IsEmpty());
   }
   EXPECT_EQ(Text("SELECT LIST(PATIENTID) FROM PATIENTMODULE"), "P1,P2");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 8);
@@ -419,14 +420,10 @@ TEST_F(ReceiveTest, ImagesThatComeTogetherGetFilesOfTheirOwn) {
   Execute(
       "UPDATE RECEIVESERVICE SET CUSTOMSCRIPT ="
       " 'begin MyDicomObject.SetRelativeFileName(''\\same.dcm'') end.'");
-  {
-    std::vector<std::jthread> senders;
-    for (int number = 1; number <= 8; ++number) {
-      senders.emplace_back([number] {
-        EXPECT_EQ(Receive(Bytes(*CTImage{.InstanceNumber = number}.Make())).StoreStatus, kStored);
-      });
-    }
-  }
+  const auto send = [](int i) {
+    EXPECT_EQ(Receive(Bytes(*CTImage{.InstanceNumber = i + 1}.Make())).StoreStatus, kStored);
+  };
+  EXPECT_THAT(AtOnce(8, send), IsEmpty());
   EXPECT_EQ(Number("SELECT COUNT(DISTINCT LOCALFILEID) FROM SERIESOBJECTS"), 8);
 }
 
