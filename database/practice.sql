@@ -215,8 +215,8 @@ BEGIN
       'Appointments are booked for ' || OLD.RESOURCENAME || '. Move or cancel them first';
 END^
 
--- A room takes exams of the modality that its class is named after. The class stays as long as there
--- are rooms of it.
+-- A room takes exams of the modality that its class is named after. The class of a modality that is
+-- deleted stays where there are rooms of it.
 CREATE TRIGGER MODALITIES_ROOMS FOR MODALITIES AFTER INSERT OR UPDATE OR DELETE
 AS
   DECLARE CLASS INTEGER;
