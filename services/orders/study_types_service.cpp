@@ -19,8 +19,9 @@ namespace {
 
 // Which use of what keeps it from being deleted, by the numbers that callers know it by.
 constexpr std::array kTypeUses{
-    Use{5, "APPOINTMENTS A JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = A.INTERNALSTUDYID",
-        "S.INTERNALSTUDYTYPEID > 0 AND S.INTERNALSTUDYTYPEID"},
+    Use{5, "PATIENTSTUDY S",
+        "EXISTS(SELECT 1 FROM APPOINTMENTS A WHERE A.INTERNALSTUDYID = S.INTERNALSTUDYID)"
+        " AND S.INTERNALSTUDYTYPEID > 0 AND S.INTERNALSTUDYTYPEID"},
     Use{7, "REFERRALINBOX", "STUDYTYPEID > 0 AND STUDYTYPEID"}};
 constexpr std::array kRoomUses{
     Use{29,
