@@ -91,15 +91,20 @@ void TakeWidened(std::unique_ptr<PreparedStatement>& query, auto& connection,
                  const std::vector<const DbValue*>& values) {
   if (query->widened || query->is_procedure || !query->statement->IsQuery()) return;
   const std::vector<DbColumn>& parameters = query->statement->Parameters();
-  bool is_too_long = false;
-  for (std::size_t i = 0; i < values.size() && !is_too_long; ++i) {
+  const auto is_too_long = [&](std::size_t i) {
     const auto* text = std::get_if<std::string>(&values[i]->Get());
-    is_too_long = text && parameters[i].type == DbType::Text &&
-                  std::cmp_greater(text->size(), parameters[i].size) &&
-                  std::cmp_greater(CharacterCount(*text), parameters[i].size);
+    return text && parameters[i].type == DbType::Text &&
+           std::cmp_greater(text->size(), parameters[i].size) &&
+           std::cmp_greater(CharacterCount(*text), parameters[i].size);
+  };
+  std::vector<bool> are_too_long;  // up to the last one that is
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (!is_too_long(i)) continue;
+    are_too_long.resize(i);
+    are_too_long.push_back(true);
   }
-  if (!is_too_long) return;
-  const std::string wide = WidenTextParameters(ParseNamedSql(query->text).text, parameters);
+  if (are_too_long.empty()) return;
+  const std::string wide = WidenParameters(ParseNamedSql(query->text).text, are_too_long);
   std::unique_ptr<PreparedStatement> statement = connection.statements.Take(wide);
   if (!statement) {
     statement = Prepare(wide, SqlParameters::Ordered, connection.Transaction(false));

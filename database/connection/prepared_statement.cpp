@@ -116,13 +116,13 @@ std::string RenameTables(std::string_view text, const std::map<std::string, std:
   return result;
 }
 
-std::string WidenTextParameters(std::string_view text, const std::vector<DbColumn>& parameters) {
+std::string WidenParameters(std::string_view text, const std::vector<bool>& are_too_long) {
   std::string result;
   std::size_t parameter = 0;
   for (std::size_t at = 0; at < text.size();) {
     const std::size_t end = SkipPlain(text, at);
-    const bool widen = text[at] == '?' && parameter < parameters.size() &&
-                       parameters[parameter++].type == DbType::Text;
+    const bool widen =
+        text[at] == '?' && parameter < are_too_long.size() && are_too_long[parameter++];
     result.append(widen ? kAnyText : text.substr(at, end - at));
     at = end;
   }

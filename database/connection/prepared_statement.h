@@ -34,9 +34,10 @@ std::string WithoutLiterals(std::string_view text);
 // The text with other names for some tables, which are given in capitals. Names in quotes stay.
 std::string RenameTables(std::string_view text, const std::map<std::string, std::string>& names);
 
-// "?" in the text made to take texts of any length. The database refuses a text that is longer than
-// the column it is compared with; made longer, it is compared and differs.
-std::string WidenTextParameters(std::string_view text, const std::vector<DbColumn>& parameters);
+// Some "?" in the text made to take texts of any length. The database refuses a text that is longer
+// than the column it is compared with; made longer, it is compared and differs. Not all of them,
+// since a statement has no room for hundreds of such texts.
+std::string WidenParameters(std::string_view text, const std::vector<bool>& are_too_long);
 
 // A prepared statement with what the station knows about it.
 struct PreparedStatement {

@@ -342,6 +342,17 @@ TEST_F(DbStatementTest, SearchingForATooLongTextFindsNothing) {
   EXPECT_TRUE(find.Fetch());
   EXPECT_FALSE(find.Fetch());
   EXPECT_THROW(Insert.Execute({{"ID", 3}, {"NAME", "abcdefghi"}}), FirebirdError);
+
+  // One among many.
+  BoundSql any{"SELECT PRIORITYID FROM PRIORITY WHERE NAME IN ('b'", {}};
+  for (int i = 0; i < 1000; ++i) {
+    any.text += ", ?";
+    any.values.push_back(i == 500 ? "abcdefghi" : "x");
+  }
+  any.text += ")";
+  find.Open(any);
+  EXPECT_TRUE(find.Fetch());
+  EXPECT_FALSE(find.Fetch());
 }
 
 // The log helps to find a fault and may be sent away for it: no password, name or birth date in it.
