@@ -30,9 +30,13 @@ struct DicomLibrary : pascal::Library {
 
 using Objects = std::map<std::string, std::shared_ptr<TZRDicomObjectScriptable>>;
 
+std::string Place(const pascal::ScriptError& error) {
+  return " at [" + std::to_string(error.row) + ":" + std::to_string(error.column) + "]";
+}
+
 // A station has few scripts, but changes them now and then.
-std::shared_ptr<const pascal::Script> Compiled(const std::string& source,
-                                               const std::vector<std::string>& names) {
+std::shared_ptr<const pascal::Script> Compile(const std::string& source,
+                                              const std::vector<std::string>& names) {
   static const DicomLibrary library;
   static Mutex mutex;
   static std::map<std::string, std::shared_ptr<const pascal::Script>> known;
@@ -45,28 +49,12 @@ std::shared_ptr<const pascal::Script> Compiled(const std::string& source,
     key += '\0' + name;
   }
   const MutexLock lock(mutex);
-  std::shared_ptr<const pascal::Script>& script = known[key];
-  if (!script) {
-    try {
-      script = std::make_shared<const pascal::Script>(source, library, variables);
-    } catch (...) {
-      known.erase(key);
-      throw;
-    }
-  }
-  const std::shared_ptr<const pascal::Script> compiled = script;
-  if (known.size() > kMostKept) known.clear();
-  return compiled;
-}
-
-std::string Place(const pascal::ScriptError& error) {
-  return " at [" + std::to_string(error.row) + ":" + std::to_string(error.column) + "]";
-}
-
-std::shared_ptr<const pascal::Script> Compile(const std::string& script,
-                                              const std::vector<std::string>& names) {
+  if (const auto script = known.find(key); script != known.end()) return script->second;
   try {
-    return Compiled(script, names);
+    const auto compiled = std::make_shared<const pascal::Script>(source, library, variables);
+    if (known.size() >= kMostKept) known.clear();
+    known.emplace(key, compiled);
+    return compiled;
   } catch (const pascal::ScriptError& error) {
     throw EDicomScript(error.what() + Place(error));
   }
