@@ -51,9 +51,9 @@ bool SetNameAndValue(TSRDocumentTree* tree, const ContentItem& item) {
   return SetValue(node, item);
 }
 
-std::set<std::string> ReferencedObjects(const TZRSRAttribute& report) {
+std::set<std::string> ReferencedObjects(const std::vector<ContentItem>& content) {
   std::set<std::string> uids;
-  for (const ContentItem& item : report.Content()) {
+  for (const ContentItem& item : content) {
     uids.insert(item.RefSOPInstanceUID);
     uids.insert(item.RefPSSOPInstanceUID);
   }
@@ -61,16 +61,18 @@ std::set<std::string> ReferencedObjects(const TZRSRAttribute& report) {
   return uids;
 }
 
-// Makes a change, and then takes out of the evidence what no item refers to any more.
+// Makes a change, and takes out of the evidence what no item refers to any more.
 template <class Change>
 void ChangeContent(TZRSRAttribute& report, const char* refusal, const Change& change) {
-  const std::set<std::string> before = ReferencedObjects(report);
-  report.Edit(refusal,
-              [&](TSRDocument* document) { return change(TSRDocument_getDocumentTree(document)); });
-  const std::set<std::string> now = ReferencedObjects(report);
-  for (const std::string& uid : before) {
-    if (!now.contains(uid)) report.RemoveReference(kEvidence, uid);
-  }
+  const std::set<std::string> before = ReferencedObjects(report.Content());
+  report.Edit(refusal, [&](TSRDocument* document) {
+    if (!change(document)) return false;
+    const auto now = ReferencedObjects(ReadContent(TSRDocument_getDocumentTree(document)));
+    for (const std::string& uid : before) {
+      if (!now.contains(uid)) RemoveReference(document, kEvidence, uid);
+    }
+    return true;
+  });
 }
 
 std::vector<SOPInstanceReference> Evidence(const ContentItem& item, const EvidencePlace& place) {
@@ -122,17 +124,18 @@ void AddByReferenceRelationship(TZRSRAttribute& report, std::uint64_t parent, in
 
 void SetContentItem(TZRSRAttribute& report, std::uint64_t node, const ContentItem& item,
                     const EvidencePlace& place) {
-  ChangeContent(report, "Cannot change a content item", [&](TSRDocumentTree* tree) {
+  ChangeContent(report, "Cannot change a content item", [&](TSRDocument* document) {
+    TSRDocumentTree* const tree = TSRDocument_getDocumentTree(document);
     return TSRDocumentTree_goToNode(tree, node, /*from_root=*/true) != 0 &&
            TZRContentItem_getValueType(TSRDocumentTree_getCurrentContentItem(tree)) ==
                item.ValueType &&
-           SetNameAndValue(tree, item);
+           SetNameAndValue(tree, item) && AddReferences(document, kEvidence, Evidence(item, place));
   });
-  report.AddReferences(kEvidence, Evidence(item, place));
 }
 
 void RemoveContentItem(TZRSRAttribute& report, std::uint64_t node) {
-  ChangeContent(report, "Cannot remove a content item", [&](TSRDocumentTree* tree) {
+  ChangeContent(report, "Cannot remove a content item", [&](TSRDocument* document) {
+    TSRDocumentTree* const tree = TSRDocument_getDocumentTree(document);
     if (TSRDocumentTree_goToNode(tree, node, /*from_root=*/true) == 0) return false;
     TSRDocumentTree_removeCurrentContentItem(tree);
     return true;

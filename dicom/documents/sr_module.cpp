@@ -54,6 +54,18 @@ bool AddReferences(TSRDocument* report, ReferenceList list,
   });
 }
 
+void RemoveReference(TSRDocument* report, ReferenceList list, const std::string& sop_instance_uid) {
+  TSRSOPInstanceReferenceList* const items = Find(report, list);
+  for (bool found = TSRSOPInstanceReferenceList_gotoFirstItem(items); found;
+       found = TSRSOPInstanceReferenceList_gotoNextItem(items)) {
+    TextBuffer instance;
+    TSRSOPInstanceReferenceList_getSOPInstanceUID(items, instance.start);
+    if (instance.Trimmed() != sop_instance_uid) continue;
+    TSRSOPInstanceReferenceList_removeItem(items);
+    return;
+  }
+}
+
 // Some reports have the characters' codes in place of the text.
 std::string TZRSRAttribute::DecodeFileKind(std::string_view stored) {
   return stored.find('\\') == std::string_view::npos ? std::string(stored)
@@ -249,15 +261,7 @@ void TZRSRAttribute::AddReferences(ReferenceList list,
 
 void TZRSRAttribute::RemoveReference(ReferenceList list, const std::string& sop_instance_uid) {
   Edit("", [&](TSRDocument* report) {
-    TSRSOPInstanceReferenceList* const items = Find(report, list);
-    for (bool found = TSRSOPInstanceReferenceList_gotoFirstItem(items); found;
-         found = TSRSOPInstanceReferenceList_gotoNextItem(items)) {
-      TextBuffer instance;
-      TSRSOPInstanceReferenceList_getSOPInstanceUID(items, instance.start);
-      if (instance.Trimmed() != sop_instance_uid) continue;
-      TSRSOPInstanceReferenceList_removeItem(items);
-      break;
-    }
+    station::RemoveReference(report, list, sop_instance_uid);
     return true;
   });
 }

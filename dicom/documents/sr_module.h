@@ -42,9 +42,10 @@ enum class ReferenceList {
   IdenticalDocuments,  // the same report in other studies
 };
 
-// Puts references into a list, for who edits a report. Those that it has already stay.
+// Both are for TZRSRAttribute::Edit. References that the list has already stay.
 bool AddReferences(TSRDocument* report, ReferenceList list,
                    const std::vector<SOPInstanceReference>& references);
+void RemoveReference(TSRDocument* report, ReferenceList list, const std::string& sop_instance_uid);
 
 // Who has signed a report.
 struct TVerifyingObserverInfo {

@@ -80,6 +80,8 @@ TEST_F(ReportContent, RestsOnWhatItRefersTo) {
   EXPECT_THAT(Evidence(), ElementsAre("1.3"));
   EXPECT_THROW(SetContentItem(attribute, first, {.ValueType = QUENNIC_CONTENT_TEXT}), ESRException)
       << "an image is no text";
+  EXPECT_THROW(SetContentItem(attribute, first, Image("1.4"), {"1.2.3.1", "no UID"}), ESRException);
+  EXPECT_NE(FindReference(attribute.Content(), "1.3"), nullptr);
 }
 
 TEST_F(ReportContent, TakesManyItemsInTheirOrderOrNone) {
