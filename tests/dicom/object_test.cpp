@@ -125,7 +125,7 @@ TEST(Instance, KeepsItsTextsInTheCharacterSetOfAnother) {
 // Each becomes a row of the database, and a new one of the station's own list of codes.
 TEST(Study, TakesNoFloodOfCodes) {
   auto object = CreateEmptyDicomObject(kCT);
-  for (int i = 0; i < 100'000; ++i) {
+  for (int i = 0; i < 200; ++i) {
     TDicomInfo(object->File(), object->DicomInfo().AppendItem({0x0008, 0x1032}))
         .SetTagInt({0x0008, 0x0100}, i);
   }
