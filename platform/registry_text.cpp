@@ -108,15 +108,6 @@ bool IsText(RegistryType type) {
          type == RegistryType::Lines;
 }
 
-std::string DecodeUtf16(std::string_view bytes) {
-  std::u16string units(bytes.size() / 2, u'\0');
-  for (std::size_t i = 0; i < units.size(); ++i) {
-    units[i] = static_cast<char16_t>(static_cast<std::uint8_t>(bytes[2 * i]) |
-                                     static_cast<std::uint8_t>(bytes[2 * i + 1]) << 8);
-  }
-  return Utf16ToUtf8(units);
-}
-
 std::string EncodeUtf16(std::string_view text) {
   std::string bytes;
   for (const char16_t unit : Utf8ToUtf16(text)) {
@@ -200,7 +191,7 @@ std::string ValueText(const RegistryValue& value) {
 }
 
 std::string ToUtf8(std::string_view text) {
-  if (SkipPrefix(text, "\xFF\xFE")) return DecodeUtf16(text);
+  if (auto wide = DecodeMarkedUtf16(text)) return *std::move(wide);
   SkipPrefix(text, "\xEF\xBB\xBF");
   return std::string(text);
 }

@@ -1,6 +1,7 @@
 #include "platform/unicode.h"
 
 #include <algorithm>
+#include <cstdint>
 
 namespace station {
 namespace {
@@ -88,6 +89,22 @@ std::string Utf16ToUtf8(std::u16string_view text) {
     AppendCharacter(result, character);
   }
   return result;
+}
+
+std::string DecodeUtf16(std::string_view bytes, bool high_byte_first) {
+  std::u16string units(bytes.size() / 2, u'\0');
+  for (std::size_t i = 0; i < units.size(); ++i) {
+    const auto first = static_cast<std::uint8_t>(bytes[2 * i]);
+    const auto second = static_cast<std::uint8_t>(bytes[2 * i + 1]);
+    units[i] = static_cast<char16_t>(high_byte_first ? first << 8 | second : second << 8 | first);
+  }
+  return Utf16ToUtf8(units);
+}
+
+std::optional<std::string> DecodeMarkedUtf16(std::string_view file) {
+  const bool high_byte_first = file.starts_with("\xFE\xFF");
+  if (!high_byte_first && !file.starts_with("\xFF\xFE")) return std::nullopt;
+  return DecodeUtf16(file.substr(2), high_byte_first);
 }
 
 std::size_t CharactersToBytes(std::string_view text, std::size_t count) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -10,6 +11,9 @@ namespace station {
 // What is not well formed (a cut character, a lone surrogate) becomes U+FFFD, never an error.
 std::u16string Utf8ToUtf16(std::string_view text);
 std::string Utf16ToUtf8(std::u16string_view text);
+std::string DecodeUtf16(std::string_view bytes, bool high_byte_first = false);
+// The text of a file that begins with the byte order mark of UTF-16; nothing for others.
+std::optional<std::string> DecodeMarkedUtf16(std::string_view file);
 
 // The character that begins at `position`, which moves behind it. `position` must lie in the text.
 char32_t NextCharacter(std::string_view text, std::size_t& position);

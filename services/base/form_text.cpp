@@ -14,22 +14,9 @@
 namespace station {
 namespace {
 
-std::string DecodeUtf16(std::string_view bytes, bool high_byte_first) {
-  std::u16string units;
-  for (std::size_t i = 0; i + 1 < bytes.size(); i += 2) {
-    const auto first = static_cast<unsigned char>(bytes[i]);
-    const auto second = static_cast<unsigned char>(bytes[i + 1]);
-    units += static_cast<char16_t>(high_byte_first ? first << 8 | second : second << 8 | first);
-  }
-  return Utf16ToUtf8(units);
-}
-
 std::string Decode(std::string_view bytes) {
-  const bool high_byte_first = bytes.starts_with("\xFE\xFF");
-  if (high_byte_first || bytes.starts_with("\xFF\xFE")) {
-    return DecodeUtf16(bytes.substr(2), high_byte_first);
-  }
-  return UTF8BytesToString(AsBytes(bytes));
+  auto wide = DecodeMarkedUtf16(bytes);
+  return wide ? *std::move(wide) : UTF8BytesToString(AsBytes(bytes));
 }
 
 }  // namespace
