@@ -12,6 +12,10 @@
 namespace station {
 namespace {
 
+// Of a patient P.
+constexpr SqlName kHasNoStudy{
+    "NOT EXISTS(SELECT 1 FROM PATIENTSTUDY S WHERE S.INTERNALPATIENTID = P.INTERNALPATIENTID)"};
+
 // Studies that have to do with one of the user's facilities.
 Sql VisibleFacilities(const TDetailedUser& user) {
   std::vector<std::string> names;
@@ -71,9 +75,7 @@ Sql HasVisibleStudy(const TDetailedUser& user) {
 bool SeesPatientWithoutStudies(DbClient& db, const TDetailedUser& user, int patient) {
   TSQLSelect search({"SELECT 1 FROM PATIENTMODULE P"});
   search.AddCriteria({"P.INTERNALPATIENTID = ?", patient});
-  search.AddCriteria(
-      {"NOT EXISTS(SELECT 1 FROM PATIENTSTUDY S"
-       " WHERE S.INTERNALPATIENTID = P.INTERNALPATIENTID)"});
+  search.AddCriteria({"%s", kHasNoStudy});
   search.AddCriteria(VisibleIssuers(user, "P.ISSUEROFPATIENTID"));
   return Value<int>(db, search).has_value();
 }
@@ -180,7 +182,9 @@ Sql FindablePatients(const TDetailedUser& user) {
   // A request may name no user, who limits nothing.
   if (user.UserID > 0 && !OrdersExams(*user.Role)) {
     if (access == gatHasPublicAccess) return {"1 = 0"};
-    if (IsLimitedToOwnStudies(access)) findable.AddCriteria(HasVisibleStudy(user));
+    findable.AddCriteria(IsLimitedToOwnStudies(access)
+                             ? HasVisibleStudy(user)
+                             : Sql("(%s OR %s)", HasVisibleStudy(user), kHasNoStudy));
   }
   return findable.SQLSubCriteria();
 }

@@ -10,6 +10,7 @@
 #include "host/services/secure_data_module.h"
 #include "platform/lock.h"
 #include "services/base/rows.h"
+#include "services/base/visibility.h"
 #include "services/disc/save_records.h"
 
 namespace station {
@@ -110,6 +111,7 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
                                  TCDPatientInfo& PatientInfo, TCDStudyInfo& StudyInfo,
                                  TCDGeneralSeriesInfo& SeriesInfo) override {
     PatientInfo = OfObject<TCDPatientInfo>(kPatientColumns, SOPInstanceUID);
+    if (!SeesPatient(*this, SessionUserID(), PatientInfo.InternalPatientID)) PatientInfo = {};
     GetStudySeriesInfo(SOPInstanceUID, RetrievePatientVisit, StudyInfo, SeriesInfo);
   }
 
@@ -230,6 +232,7 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
 
   TCDStudyInfo ReadStudy(const std::string& sop_instance_uid, bool with_visit) {
     auto study = OfObject<TCDStudyInfo>(kStudyColumns, sop_instance_uid);
+    if (!SeesPatientOfStudy(*this, SessionUserID(), study.InternalStudyID)) study = {};
     study.InternalDepartmentID = -1;
     for (TDateTime* date : {&study.AuthorizationStartDate, &study.AuthorizationEndDate}) {
       if (*date == kNoDate) *date = 0;

@@ -17,6 +17,7 @@
 #include "services/base/return_error.h"
 #include "services/base/rows.h"
 #include "services/images/frame_sets.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -206,7 +207,8 @@ class TImageQueryService : public TZRSecureRemoteADODataModule, public IImageQue
     FrameSetList.MakePresent();
     TReturnError error;
     try {
-      std::vector<FrameSet> sets = ReadSeries(PatientID, StudyInstanceUID);
+      std::vector<FrameSet> sets =
+          ReadSeries(PatientID, StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID));
       const auto& viewing = Configuration().System();
       SplitSeries(sets,
                   {viewing.SplitUSImageIntoFrameset.GetValue(), DisplayMGViewsInAnatomicalPosition,

@@ -11,6 +11,7 @@
 #include "services/priors/match_jobs.h"
 #include "services/priors/prior_query.h"
 #include "services/priors/rule_tables.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -48,11 +49,13 @@ class TStudyMatchService : public TZRSecureRemoteADODataModule, public IStudyMat
 
   void AddStudyMatchAssociation(const std::string& APrimaryStudyUID,
                                 const std::string& AMatchedStudyUID) override {
+    CheckSeesPatientsOf(*this, SessionUserID(), {APrimaryStudyUID});
     station::AddStudyMatchAssociation(*this, APrimaryStudyUID, AMatchedStudyUID);
   }
 
   void RemoveStudyMatchAssociation(const std::string& APrimaryStudyUID,
                                    const std::string& AStudyToRemoveUID) override {
+    CheckSeesPatientsOf(*this, SessionUserID(), {APrimaryStudyUID});
     Execute(*this, {"DELETE FROM STUDYMATCHESMAP WHERE PRIMARYUID = ? AND MATCHEDUID = ?",
                     APrimaryStudyUID, AStudyToRemoveUID});
   }
@@ -60,7 +63,7 @@ class TStudyMatchService : public TZRSecureRemoteADODataModule, public IStudyMat
   StringArray GetStudyMatchAssociations(const std::string& APrimaryStudyUID) override {
     return Column<StringArray>(
         *this, {"SELECT MATCHEDUID FROM STUDYMATCHESMAP WHERE PRIMARYUID = ? ORDER BY MATCHEDUID",
-                APrimaryStudyUID});
+                StudyUIDIfVisible(*this, SessionUserID(), APrimaryStudyUID)});
   }
 
   int StoreConstraintField(const TConstraintField& AConstraintField) override {

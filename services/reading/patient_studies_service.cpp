@@ -11,6 +11,7 @@
 #include "services/base/users.h"
 #include "services/reading/patient_studies.h"
 #include "services/reading/study_maps.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -83,28 +84,34 @@ class TPatientStudiesAndLinkedPatientStudiesService
   }
 
   TPSMappingInfoArray GetStudyPSMap(const std::string& StudyInstanceUID) override {
-    return ReadPresentationStates(*this, StudyInstanceUID,
+    return ReadPresentationStates(*this, IfVisible(StudyInstanceUID),
                                   Configuration().System().MaxPSPerSeries.GetValue());
   }
 
   bool GetStudyKOMap(const std::string& StudyInstanceUID,
                      TKeyObjectMutiFrameInfoList& KOMultiFrameInfoList,
                      TKeyObjectMappingInfoList& KOMappingInfoList) override {
-    KOMappingInfoList = ReadKeyImages(*this, StudyInstanceUID);
+    const std::string uid = IfVisible(StudyInstanceUID);
+    KOMappingInfoList = ReadKeyImages(*this, uid);
     KOMultiFrameInfoList = Rows<TKeyObjectMutiFrameInfoList>(
-        *this, "SELECT * FROM FIND_ALL_KOMULTIFRAMEINFO(:UID)", {{"UID", StudyInstanceUID}});
+        *this, "SELECT * FROM FIND_ALL_KOMULTIFRAMEINFO(:UID)", {{"UID", uid}});
     return true;
   }
 
   bool GetStudySummary(const std::string& StudyInstanceUID,
                        TStudySummaryInfo& StudySummary) override {
     const Ref<TStudySummaryInfo> summary = Row<TStudySummaryInfo>(
-        *this, kSummarySql, {{"UID", StudyInstanceUID}, {"OWNOFFSET", GetLocalUTCOffset()}});
+        *this, kSummarySql,
+        {{"UID", IfVisible(StudyInstanceUID)}, {"OWNOFFSET", GetLocalUTCOffset()}});
     if (summary) StudySummary = *summary;
     return summary.IsPresent();
   }
 
  private:
+  std::string IfVisible(const std::string& study_uid) {
+    return StudyUIDIfVisible(*this, SessionUserID(), study_uid);
+  }
+
   // Who sees the lists. Only where nobody has logged in may the caller say what he sees.
   Ref<TDetailedUser> Viewer(int user_id, int group_id, const TVisibilitySpecifier& visible) {
     Ref<TDetailedUser> viewer = GetDetailedUserWithUserID(*this, CallerID(user_id));

@@ -6,6 +6,7 @@
 #include "host/exceptions.h"
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
+#include "services/reading/study_players.h"
 
 namespace station {
 
@@ -46,6 +47,11 @@ int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id) {
 
 int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id) {
   return SeesPatientOfStudy(db, user_id, internal_study_id) ? internal_study_id : -1;
+}
+
+std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid) {
+  const int study = GetInternalStudyIDForStudyUID(db, study_uid);
+  return SeesPatientOfStudy(db, user_id, study) ? study_uid : "";
 }
 
 }  // namespace station

@@ -21,5 +21,7 @@ void KeepPatient(DbClient& db, int internal_patient_id);
 // the patient.
 int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id);
 int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id);
+// The same by UID, of which devices number theirs: empty when there is no such study for the user.
+std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid);
 
 }  // namespace station

@@ -57,7 +57,8 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
       TZRAmendmentRequestStudyInfo& AmendmentRequestStudyInfo) override {
     TZRAmendmentRequestStudyInfo& study = AmendmentRequestStudyInfo;
     study.StudyInstanceUID = AStudyInstanceUID;
-    study.InternalSTudyID = std::max(GetInternalStudyIDForStudyUID(*this, AStudyInstanceUID), 0);
+    const std::string uid = StudyUIDIfVisible(*this, SessionUserID(), AStudyInstanceUID);
+    study.InternalSTudyID = std::max(GetInternalStudyIDForStudyUID(*this, uid), 0);
     const auto of_study = Read({"WHERE T.INTERNALSTUDYID = ?", study.InternalSTudyID});
     study.AmendmentWithoutRequestEnabled =
         std::ranges::all_of(of_study, &TAmendmentRequestInfo::StudyAmendmentCompleted);
@@ -74,7 +75,13 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
       const auto type = static_cast<std::size_t>(player[0].AsInteger());
       if (type < people.size()) *people[type] = player[1].AsString();
     }
-    return Read({"WHERE T.SOURCESOPINSTANCEUID = ?", ASOPInstanceUID});
+    TAmendmentRequestInfoList requests =
+        Read({"WHERE T.SOURCESOPINSTANCEUID = ?", ASOPInstanceUID});
+    if (!requests.empty() &&
+        !SeesPatientOfStudy(*this, SessionUserID(), requests[0].InternalStudyID)) {
+      requests.clear();
+    }
+    return requests;
   }
 
   // A new request sends the study back to be amended. Once all are reviewed they are closed, and

@@ -8,6 +8,7 @@
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -33,7 +34,7 @@ class TSeriesRecordsService : public TZRSecureRemoteADODataModule, public ISerie
     return Find("P.INTERNALPATIENTID = :ID", {{"ID", is_visible ? *patient : -1}});
   }
   TChildSeriesList FindChildSeriesForStudy(const std::string& StudyInstanceUID) override {
-    return Find("S.STUDYINSTANCEUID = :UID", {{"UID", StudyInstanceUID}});
+    return Find("S.STUDYINSTANCEUID = :UID", {{"UID", IfVisible(StudyInstanceUID)}});
   }
   TChildSeriesList FindChildSeriesForStudies(const TStudyUIDList& StudyInstanceUIDs) override {
     if (StudyInstanceUIDs.empty()) throw EROException("StudyInstanceUIDs list is empty");
@@ -45,14 +46,16 @@ class TSeriesRecordsService : public TZRSecureRemoteADODataModule, public ISerie
     return series;
   }
   TChildSeriesList FindInfoForSeries(const std::string& SeriesInstanceUID) override {
-    return Find("G.SERIESINSTANCEUID = :UID", {{"UID", SeriesInstanceUID}});
+    TChildSeriesList found = Find("G.SERIESINSTANCEUID = :UID", {{"UID", SeriesInstanceUID}});
+    if (!found.empty() && IfVisible(found[0].StudyInstanceUID).empty()) found.clear();
+    return found;
   }
 
   TChildSeriesList FindAllSeriesPathForStudy(const std::string& StudyInstanceUID,
                                              int PrimaryInternalStudyID) override {
     auto series =
         Rows<TChildSeriesList>(*this, std::string(kPathColumns) + "GET_ALLSERIES_PATH(:UID, 'Y')",
-                               {{"UID", StudyInstanceUID}});
+                               {{"UID", IfVisible(StudyInstanceUID)}});
     if (PrimaryInternalStudyID > 0 &&
         SeesPatientOfStudy(*this, SessionUserID(), PrimaryInternalStudyID)) {
       for (TChildSeriesInfo& each : Rows<TChildSeriesList>(
@@ -65,6 +68,9 @@ class TSeriesRecordsService : public TZRSecureRemoteADODataModule, public ISerie
   }
 
  private:
+  std::string IfVisible(const std::string& study_uid) {
+    return StudyUIDIfVisible(*this, SessionUserID(), study_uid);
+  }
   TChildSeriesList Find(const char* condition, DbParams params) {
     return Rows<TChildSeriesList>(*this, std::string(kSeriesSql) + condition, params);
   }

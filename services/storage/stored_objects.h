@@ -13,6 +13,7 @@
 #include "services/base/rows.h"
 #include "services/base/users.h"
 #include "services/base/visibility.h"
+#include "services/records/record_access.h"
 #include "services/records/record_delete.h"
 #include "services/storage/delete_object.h"
 #include "services/storage/fetch_object.h"
@@ -119,7 +120,9 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
     const Ref<TDetailedUser> user = GetDetailedUserWithUserName(*this, user_name);
     if (!user) throw EZRParamInvalidException("Could not find user with Username " + user_name);
     if (!SeesPatientOfStudy(*this, SessionUserID(), PrimaryStudyID)) PrimaryStudyID = 0;
-    return DescribeStudy(*this, *user->Role, StudyInstanceUID, PrimaryStudyID);
+    return DescribeStudy(*this, *user->Role,
+                         StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID),
+                         PrimaryStudyID);
   }
   TStudyDescriptorArray GetStudyDescriptions(
       const TStudyUIDList& StudyUIDList, const std::string& Name,

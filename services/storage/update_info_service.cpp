@@ -17,6 +17,7 @@
 #include "host/station_task.h"
 #include "services/base/rows.h"
 #include "services/base/stored_setting.h"
+#include "services/base/visibility.h"
 
 namespace station {
 namespace {
@@ -126,7 +127,7 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
         *this, {"SELECT S.INTERNALSTUDYID FROM GENERALSERIES G JOIN PATIENTSTUDY S"
                 " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?",
                 SeriesInstanceUID});
-    if (!study) return info;
+    if (!study || !SeesPatientOfStudy(*this, SessionUserID(), *study)) return info;
     const auto patient =
         Value<int>(*this, {"SELECT P.INTERNALPATIENTID FROM PATIENTSTUDY S JOIN PATIENTMODULE P"
                            " ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"

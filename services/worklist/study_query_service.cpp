@@ -3,6 +3,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -39,7 +40,9 @@ class TStudyQueryService : public TZRSecureRemoteADODataModule, public IStudyQue
   TStudySourceInfo GetStudy(const std::string& PatientID,
                             const std::string& StudyInstanceUID) override {
     Ref<TStudySourceInfo> study = Row<TStudySourceInfo>(
-        *this, kStudySql, {{"PATIENTID", PatientID}, {"STUDYINSTANCEUID", StudyInstanceUID}});
+        *this, kStudySql,
+        {{"PATIENTID", PatientID},
+         {"STUDYINSTANCEUID", StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID)}});
     if (study) {
       if (study->StudyDateTime == kNoDate) study->StudyDateTime = 0;
       return *study;

@@ -413,6 +413,9 @@ TEST_F(ConversationTest, FoldersOfTheStationStayAndMessagesOfOthersMove) {
   EXPECT_THAT(bob.Messages().ChangeMessageFolder({id}, 99).ErrorMessage,
               HasSubstr("no such folder"));
 
+  EXPECT_ANY_THROW(
+      bob.Messages().PostMessageFolder({}, {saved[0].MessageFolderID}, folders, refused, keys));
+  EXPECT_ANY_THROW(bob.Messages().PostMessageFolder(saved, {}, folders, refused, keys));
   EXPECT_THAT(CoMessageService(admin_).DeleteMessageFolder({kInbox}).ErrorMessage,
               HasSubstr("can't be deleted"));
   CoMessageService(admin_).DeleteMessageFolder({saved[0].MessageFolderID});

@@ -79,10 +79,10 @@ class ProviderListsTest : public ServiceTest {
 };
 
 // Tables whose rows belong to patients, stations or sessions.
-const std::set<std::string> kNotForEverybody{"PATIENTMODULE", "PATIENTSTUDY", "GENERALSERIES",
-                                             "SERIESOBJECTS", "FINDSTUDY",    "SESSIONS",
-                                             "REQUESTLIST",   "RECEIVELIST",  "TRANSMITSTUDYLIST",
-                                             "FINDWORKLIST",  "SYSTEMLOG",    "PUSHQUEUE"};
+const std::set<std::string> kNotForEverybody{
+    "PATIENTMODULE", "PATIENTSTUDY", "GENERALSERIES", "SERIESOBJECTS",     "FINDSTUDY",
+    "SESSIONS",      "REQUESTLIST",  "RECEIVELIST",   "TRANSMITSTUDYLIST", "FINDWORKLIST",
+    "SYSTEMLOG",     "PUSHQUEUE",    "PRINTLIST"};
 
 // Which may be read by who knows the study, or sees its patient.
 const std::set<std::string> kOpenToWhoKnowsTheStudy{

@@ -149,6 +149,13 @@ TEST_F(StudyGroupTest, StudiesOfOthersAreNeitherFoundNorChangedByTheirNumbers) {
       guest.SetAccessionNumberListStatusOrder("", "", {"A1"}, 180, "", "", affected).ErrorMessage,
       HasSubstr("may not see"));
   EXPECT_ANY_THROW(guest.GroupStudies("P7", "CITY", {"A1", "A2"}, ""));
+  EXPECT_ANY_THROW(guest.SetStudyListStatusOrder({"1.1"}, 180, "", "", false));
+  TZRVersionUIDList known;
+  known.Add().UID = "1.1";
+  known[0].Version = 1000;
+  EXPECT_THAT(
+      guest.CheckAndSetStudyListStatusOrder(known, 180, "", "", false, "", affected).ErrorMessage,
+      HasSubstr("may not see"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 180"), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP"), 0);
 }

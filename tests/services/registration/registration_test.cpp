@@ -5,6 +5,7 @@
 #include "contract/employer_info_service.h"
 #include "contract/insured_coverage_info_service.h"
 #include "contract/patient_registration_info_service.h"
+#include "contract/patient_study_series_record_service.h"
 #include "foundation/dates.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
@@ -218,6 +219,22 @@ TEST_F(RegistrationTest, WhoSeesHisOwnStudiesAloneTouchesNobodyElsesRecords) {
   diagnoses[0].Status = 3;
   EXPECT_NE(patients.SaveStudyDiagCodeList(diagnoses).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT DIAGSTATUS FROM STUDYTODIAGNOSISMAP"), 1);
+  // Nor does he take a series into a study of his own.
+  AddStudy(2, "P2");
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 2},
+                             {"PLAYERTYPE", 1},
+                             {"USERID", Number("SELECT USERID FROM USERLIST"
+                                               " WHERE USERNAME = 'REFERRER'")}});
+  Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "1.2.1.1"},
+                           {"STUDYINSTANCEUID", Uid(1)},
+                           {"INTERNALSTUDYID", 1},
+                           {"MODALITY", "CT"}});
+  CoPatientStudySeriesRecordService records(admin_);
+  TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID("1.2.1.1");
+  series.InternalStudyID = 2;
+  EXPECT_ANY_THROW(
+      CoPatientStudySeriesRecordService(referrer).SaveAndReturnUpdatedSeriesRecord(series, 0, ""));
+  EXPECT_EQ(records.GetSeriesRecordWithSeriesUID("1.2.1.1")->InternalStudyID, 1);
   const auto found = [](const ServiceConnection& user) {
     return CoInsuredCoverageInfoService(user)
         .GetActiveInsuredCoverageInfo("9", "1", "1")

@@ -152,6 +152,9 @@ TEST_F(PatientSearchTest, UsersFindThePatientsWhomTheySee) {
         Case{"UPDATE ROLELIST SET CANMAKENEWORDER = 'N', CANUPDATEPATIENTINFO = 'N'"
              " WHERE ROLENAME = 'smith'",
              1, 1},
+        Case{"UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSSTART = 70, STATUSEND = 70"
+             " WHERE GROUPNAME = 'smith'",
+             1, 0},
         Case{"UPDATE GROUPLIST SET ACCESSTYPE = 0 WHERE GROUPNAME = 'smith'", 0, 0}}) {
     Execute(rights);
     CoPatientAndStudyQueryService service(LogIn("smith"));
