@@ -12,10 +12,10 @@ namespace station {
 
 // An item of a report's content: what it is about, and its value as far as the type has one.
 struct ContentItem {
-  int Number =
-      0;          // its place in the order of reading, from 1: the same whenever the report is read
-  int Level = 0;  // 1 for the root, 2 for what lies directly below it
-  std::uint64_t NodeID = 0;                          // finds it in the tree that it was read from
+  // Its place in the order of reading, from 1: the same whenever the report is read.
+  int Number = 0;
+  int Level = 0;             // 1 for the root, 2 for what lies directly below it
+  std::uint64_t NodeID = 0;  // finds it in the tree that it was read from
   int Relationship = QUENNIC_RELATIONSHIP_CONTAINS;  // to the item above it
   int ValueType = QUENNIC_CONTENT_NONE;
   CodedEntry ConceptName;
