@@ -84,6 +84,11 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
                     HasSubstr("object does: 1\n    " + (folder_ / "in/cut.dcm\n").string()),
                     Not(HasSubstr("README"))));
   EXPECT_EQ(Run("--session " + session + " import " + (folder_ / "out").string()).exit_code, 1);
+  // Images stay on the volume that somebody has set up.
+  EXPECT_EQ(Run("show " + (folder_ / "in").string() + " " + (folder_ / "shown").string()).exit_code,
+            0);
+  EXPECT_THAT(Run("call VolumeProviderService.GetVolumes").output,
+              HasSubstr((folder_ / "made").string()));
   std::filesystem::rename(folder_ / "made", folder_ / "mounted");
 
   const Outcome outcome =

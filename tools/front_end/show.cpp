@@ -160,8 +160,11 @@ void Show(const StartOptions& options, const fs::path& folder, const fs::path& p
   const Guid session = LogIn(station, user, password);
   const ServiceConnection connection = station.Connect(session);
   const fs::path images = fs::absolute(options.database).parent_path() / "images";
-  fs::create_directories(images);
-  KeepImagesIn(connection, images);
+  // Whoever has set up volumes keeps the images there.
+  if (fs::exists(options.database) && CoVolumeProviderService(connection).GetVolumes().empty()) {
+    fs::create_directories(images);
+    KeepImagesIn(connection, images);
+  }
   ImportFolder(connection, folder);
   const std::vector<ShownStudy> studies = ReadStudies(connection, user, Frames::Middle);
   PrintStudies(studies);
