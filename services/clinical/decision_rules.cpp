@@ -1,7 +1,10 @@
 #include "services/clinical/decision_rules.h"
 
+#include <algorithm>
+#include <cctype>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "foundation/log.h"
 #include "foundation/text.h"
@@ -47,8 +50,40 @@ bool Finds(DbClient& db, int internal_patient_id, const std::string& joins,
   return query.Fetch();
 }
 
-bool MeetsCriteria(DbClient& db, int internal_patient_id, const std::string& criteria) {
-  if (criteria.empty()) return Finds(db, internal_patient_id, "", "");
+// The parts of a condition of which one has to hold, as far as they can be told apart by the words
+// OR between them. What is in brackets or quotes, or between CASE and END, belongs together.
+std::vector<std::string> Alternatives(const std::string& criteria) {
+  const std::vector<std::string> whole{criteria};
+  for (const char* text : {"--", "/*", "q'", "Q'"}) {
+    if (criteria.find(text) != criteria.npos) return whole;
+  }
+  const auto in_name = [&](std::size_t i) {
+    return i < criteria.size() && (std::isalnum(static_cast<unsigned char>(criteria[i])) ||
+                                   criteria[i] == '_' || criteria[i] == '$');
+  };
+  std::vector<std::string> parts;
+  std::size_t begin = 0;
+  int depth = 0;
+  for (std::size_t at = 0, end; at < criteria.size(); at = end) {
+    end = at + 1;
+    if (criteria[at] == '\'' || criteria[at] == '"') {
+      end = criteria.find(criteria[at], end);
+      if (end++ == criteria.npos) return whole;
+    } else if (in_name(at)) {
+      while (in_name(end)) ++end;
+    }
+    const std::string word = ZRUpperCase(criteria.substr(at, end - at));
+    if (word == "(" || word == "CASE") ++depth;
+    if ((word == ")" || word == "END") && --depth < 0) return whole;
+    if (word != "OR" || depth > 0) continue;
+    parts.push_back(criteria.substr(begin, at - begin));
+    begin = end;
+  }
+  parts.push_back(criteria.substr(begin));
+  return parts;
+}
+
+bool MeetsCondition(DbClient& db, int internal_patient_id, const std::string& criteria) {
   std::string condition = " AND (" + criteria + ")";
   for (std::size_t place = 0; (place = condition.find(kAge, place)) != condition.npos;
        place += kAgeInSql.size()) {
@@ -70,6 +105,15 @@ bool MeetsCriteria(DbClient& db, int internal_patient_id, const std::string& cri
   }
   // It may have columns without the names of their tables.
   return Finds(db, internal_patient_id, all, condition);
+}
+
+// Each alternative needs its own tables only: the rows of all of them, each with each, may be
+// millions. None is left out, so that an unsound one shows with every patient.
+bool MeetsCriteria(DbClient& db, int internal_patient_id, const std::string& criteria) {
+  if (criteria.empty()) return Finds(db, internal_patient_id, "", "");
+  return std::ranges::count_if(Alternatives(criteria), [&](const std::string& alternative) {
+           return MeetsCondition(db, internal_patient_id, alternative);
+         }) > 0;
 }
 
 }  // namespace

@@ -53,6 +53,40 @@ TEST_F(DecisionSupportTest, FindsTheRulesThatAPatientMeets) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 1);
 }
 
+// 200 rows in each of four tables are 1,600 million together.
+TEST_F(DecisionSupportTest, TellsAlternativesApartForAPatientWithALongHistory) {
+  Insert("PATIENTMODULE", {{"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "H"}, {"SEX", "F"}});
+  const int patient = Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P1'");
+  for (int i = 1; i <= 200; ++i) {
+    const std::string name = "N" + std::to_string(i);
+    Insert("PATIENTMEDICATIONS", {{"INTERNALPATIENTID", patient}, {"DRUGNAME", name}});
+    Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", name}});
+    Insert("PATIENTLABRESULT", {{"INTERNALPATIENTID", patient}, {"TESTNAME", name}});
+    Insert("PATIENTVISIT", {{"INTERNALPATIENTID", patient}, {"INTERNALVISITID", i}});
+  }
+  const std::pair<const char*, bool> cases[] = {
+      {"PMED.DRUGNAME = 'X' or PA.ALLERGYNAME = 'X' OR PLAB.TESTNAME = 'X' OR PV.HEIGHT = 3",
+       false},
+      {"PMED.DRUGNAME = 'X' OR PA.ALLERGYNAME = 'X' OR PLAB.TESTNAME = 'N200' OR PV.HEIGHT = 3",
+       true},
+      {"PM.SEX = 'F' AND PMED.DRUGNAME = 'N1 OR N2' OR PM.SEX = 'M'", false},
+      {"CASE WHEN PM.SEX = 'M' OR PM.SEX = 'F' THEN 1 ELSE 0 END = 1", true},
+      {"(PM.SEX = 'M' OR PM.SEX = 'F') AND PMED.DRUGNAME = 'N7'", true}};
+  CoClinicalDecisionSupportService service(admin_);
+  TClinicalDecisionSupportInfoList rules, saved, refused;
+  IntArray keys;
+  std::vector<std::string> expected, met;
+  for (const auto& [criteria, is_met] : cases) {
+    rules.Add(Rule("Rule " + std::to_string(rules.size()), criteria));
+    if (is_met) expected.push_back(criteria);
+  }
+  service.PostClinicalDecisionSupport(rules, {}, saved, refused, keys);
+  for (const auto& rule : service.GetClinicalDecisionSupportByPatientIDAndRoleID(patient, 1)) {
+    met.push_back(rule.Criteria);
+  }
+  EXPECT_EQ(met, expected);
+}
+
 TEST_F(DecisionSupportTest, SavesTheOtherRulesWhenANameIsTaken) {
   CoClinicalDecisionSupportService service(admin_);
   TClinicalDecisionSupportInfoList rules, saved, refused;
