@@ -71,7 +71,11 @@ TEST_F(DecisionSupportTest, TellsAlternativesApartForAPatientWithALongHistory) {
        true},
       {"PM.SEX = 'F' AND PMED.DRUGNAME = 'N1 OR N2' OR PM.SEX = 'M'", false},
       {"CASE WHEN PM.SEX = 'M' OR PM.SEX = 'F' THEN 1 ELSE 0 END = 1", true},
-      {"(PM.SEX = 'M' OR PM.SEX = 'F') AND PMED.DRUGNAME = 'N7'", true}};
+      {"(PM.SEX = 'M' OR PM.SEX = 'F') AND PMED.DRUGNAME = 'N7'", true},
+      {"PM.SEX = 'F' AND (PMED.DRUGNAME = 'X' OR (PA.ALLERGYNAME = 'X' OR PLAB.TESTNAME = 'X'))"
+       " AND PV.INTERNALVISITID BETWEEN 1 AND 200",
+       false},
+      {"NOT (PM.SEX = 'F' OR PMED.DRUGNAME = 'X') AND PM.PATIENTID IN ('P1')", false}};
   CoClinicalDecisionSupportService service(admin_);
   TClinicalDecisionSupportInfoList rules, saved, refused;
   IntArray keys;
