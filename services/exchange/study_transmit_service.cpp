@@ -10,6 +10,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -29,6 +30,7 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
   void SendStudy(int DestinationKind, const std::string& DestinationName,
                  const std::string& StudyInstanceUID, const std::string& UserName, int Priority,
                  bool SendPriors, bool SameAsCurrent, int PriorPriority) override {
+    CheckSeesPatientsOf(*this, SessionUserID(), {StudyInstanceUID});
     const Destination destination = Find(DestinationKind, DestinationName, CallerName(UserName));
     StringArray priors;
     if (SendPriors) {
@@ -58,6 +60,7 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
     const auto study = Value<std::string>(
         *this, {"SELECT STUDYINSTANCEUID FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?",
                 SeriesInstanceUID});
+    CheckSeesPatientsOf(*this, SessionUserID(), {study.value_or("")});
     const auto objects = Column<StringArray>(
         *this, {"SELECT SOPINSTANCEUID FROM SERIESOBJECTS WHERE SERIESINSTANCEUID = ?"
                 " ORDER BY OBJECTNUMBER",

@@ -72,6 +72,14 @@ TEST_F(SendingTest, WhatComesWhileAStudyIsSentIsSentToo) {
               ThrowsMessage<EROException>(HasSubstr("Unknown DestinationKind value 4")));
   EXPECT_THAT([&] { service.SendSeries(0, "Nowhere", "1.1", "", 5); },
               ThrowsMessage<EROException>(HasSubstr("There is no station Nowhere")));
+
+  AddUser("GUEST");
+  Execute("UPDATE ROLELIST SET CANSEND = 'Y' WHERE ROLENAME = 'GUEST'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'GUEST'");
+  CoStudyTransmitService guest(LogIn("GUEST"));
+  const auto refused = ThrowsMessage<std::exception>(HasSubstr("may not see"));
+  EXPECT_THAT([&] { guest.SendStudy(0, "Clinic", Uid(1), "", 5, false, false, 0); }, refused);
+  EXPECT_THAT([&] { guest.SendSeries(0, "Clinic", "1.1", "", 5); }, refused);
 }
 
 TEST_F(SendingTest, CommitmentEndsWhenEveryObjectIsSafe) {

@@ -132,6 +132,13 @@ TEST_F(ReportListTest, IsFiledAnewUnderAnotherType) {
   CoSRInfoService service(admin_);
   EXPECT_TRUE(service.CheckIfStudyHasReportToSign(kStudy));
   std::string uid;
+  AddUser("GUEST");
+  Execute("UPDATE ROLELIST SET CANAMENDREPORT = 'Y' WHERE ROLENAME = 'GUEST'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'GUEST'");
+  EXPECT_THAT(CoSRInfoService(LogIn("GUEST"))
+                  .UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.2", 2, "MINE", uid)
+                  .ErrorString,
+              testing::HasSubstr("may not see"));
   const TReturnError error = service.UpdateReportTypeAndTitle(
       kStudy, "1.2.3.1.8.2", 2, std::string(10, 'x') + std::string(64, 'y'), uid);
   EXPECT_EQ(error.ErrorCode, 0) << error.ErrorString;
