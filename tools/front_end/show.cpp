@@ -32,12 +32,19 @@ double SecondsSince(Clock::time_point start) {
   return std::chrono::duration<double>(Clock::now() - start).count();
 }
 
+std::size_t CountImages(const ShownStudy& study) {
+  std::size_t count = 0;
+  for (const ShownSet& set : study.sets) count += set.images.size();
+  return count;
+}
+
 void PrintStudies(const std::vector<ShownStudy>& studies) {
   std::cout << "\nPatients and studies:\n";
-  for (const auto& [study, sets] : studies) {
-    std::cout << fmt::format(
-        "  {:<24} {:<20} {:<10} {:>4} images in {} sets  {}\n", study.PatientName, study.PatientID,
-        study.Modalities, study.NumImages + study.NumVideos, sets.size(), study.StudyDescription);
+  for (const ShownStudy& shown : studies) {
+    const TStudySourceInfo& study = shown.study;
+    std::cout << fmt::format("  {:<24} {:<20} {:<10} {:>4} images in {} sets  {}\n",
+                             study.PatientName, study.PatientID, study.Modalities,
+                             CountImages(shown), shown.sets.size(), study.StudyDescription);
   }
   std::cout << '\n';
 }
@@ -46,9 +53,7 @@ void WriteAll(const Station& station, const Guid& session, const std::vector<Sho
               const fs::path& pictures) {
   const auto start = Clock::now();
   std::size_t count = 0, refusals = 0;
-  for (const ShownStudy& study : studies) {
-    for (const ShownSet& set : study.sets) count += set.images.size();
-  }
+  for (const ShownStudy& study : studies) count += CountImages(study);
   WritePictures(station, session, studies, pictures,
                 [&](const ShownImage& image, const std::string& refusal) {
                   ++refusals;
