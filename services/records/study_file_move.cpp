@@ -1,5 +1,6 @@
 #include "services/records/study_file_move.h"
 
+#include "foundation/dates.h"
 #include "foundation/log.h"
 #include "services/base/rows.h"
 
@@ -75,7 +76,15 @@ void StudyFileMove::RecordFiles(DbClient& db) {
     const Object& object = objects_[i];
     const auto recorded =
         Execute(db, {kRecordSql, name, volume, object.uid, old_name, old_volume, object.version});
-    if (recorded == 0) continue;
+    if (recorded == 0) {
+      // Others who gave the study away meanwhile may have settled what becomes of this name.
+      Call(db, "DELETE_FILE",
+           {{"SOPINSTANCEUID", object.uid},
+            {"VOLUMEID", volume},
+            {"LOCALFILEID", name},
+            {"DUE", IncMinutes(NowUTC(), 60)}});
+      continue;
+    }
     Call(db, "KEEP_COPY",
          {{"SOPINSTANCEUID", object.uid}, {"VOLUMEID", volume}, {"LOCALFILEID", name}});
     Call(db, "DELETE_FILE",
