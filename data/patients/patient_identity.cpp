@@ -298,6 +298,13 @@ void WaitForOtherRegistrations(DbConnection& connection) {
   turn.Fetch();
 }
 
+bool LockPatient(DbConnection& connection, int internal_patient_id) {
+  DbStatement patient(connection,
+                      "SELECT 1 FROM PATIENTMODULE WHERE INTERNALPATIENTID = :ID WITH LOCK");
+  patient.Open({{"ID", internal_patient_id}});
+  return patient.Fetch();
+}
+
 bool MayBeSamePerson(const DbRow& patient, const TPatientRegistrationInfo& elsewhere) {
   const bool same_first_name = MayBeSameName(elsewhere.FirstName, patient.AsString("GIVENNAME"));
   const bool same_last_name = MayBeSameName(elsewhere.LastName, patient.AsString("FAMILYNAME"));

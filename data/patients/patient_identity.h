@@ -69,6 +69,10 @@ FoundPatient IdentifyPatient(DbConnection& connection, const TPatientRegistratio
 // and look for him again: he may come with several exams at once.
 void WaitForOtherRegistrations(DbConnection& connection);
 
+// Until the end of the transaction nobody else changes, merges or deletes the patient. False when
+// he isn't there.
+bool LockPatient(DbConnection& connection, int internal_patient_id);
+
 // Whether a patient may be the one whom another station knows by his ID. Stations may have given
 // one ID to different people.
 bool MayBeSamePerson(const DbRow& patient, const TPatientRegistrationInfo& elsewhere);

@@ -376,7 +376,8 @@ class BulkImport::Pipeline {
     EndExpectation(item->recorded);
     SyncStudyGroup(item->recorded.study_group);
     const ImportResult result{.new_status = item->recorded.new_status,
-                              .new_priority = item->recorded.new_priority};
+                              .new_priority = item->recorded.new_priority,
+                              .study = item->recorded.study_instance_uid};
     Done(std::move(item), result);
   }
 

@@ -108,7 +108,7 @@ ImportResult ProcessObject(TZRDicomObject& object, const ImportOptions& options)
   SyncStudyGroup(recorded.study_group);
   return {.new_status = recorded.new_status,
           .new_priority = recorded.new_priority,
-          .study = object.StudyAttribute.StudyInstanceUID()};
+          .study = recorded.study_instance_uid};
 }
 
 void SaveObject(TZRDicomObject& object, const std::string& volume_id,

@@ -14,6 +14,7 @@
 #include "services/reading/dictation_start.h"
 #include "services/records/patient_documents.h"
 #include "services/records/record_access.h"
+#include "services/records/record_change.h"
 #include "services/records/record_delete.h"
 #include "services/records/record_links.h"
 #include "services/records/record_read.h"
@@ -138,8 +139,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
       if (files) files->RecordFiles(*this);
       return key;
     };
-    // Images may be arriving.
-    return ReadStudy(*this, Retry(5, [&] { return ChangeScope(save); }));
+    return ReadStudy(*this, ChangeRecords(*this, save));
   }
 
   Ref<TSeriesRecord> SaveAndReturnUpdatedSeriesRecord(const TSeriesRecord& AModifiedSeriesRecord,

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "data/access/long_list.h"
+#include "data/patients/patient_identity.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
@@ -27,17 +28,14 @@ IntArray LockPatients(DbClient& db, IntArray internal_patient_ids) {
   std::ranges::sort(internal_patient_ids);
   IntArray found;
   for (const int patient : internal_patient_ids) {
-    if (Value<int>(
-            db, {"SELECT 1 FROM PATIENTMODULE WHERE INTERNALPATIENTID = ? WITH LOCK", patient})) {
-      found.push_back(patient);
-    }
+    if (LockPatient(*db.Connection(), patient)) found.push_back(patient);
   }
   return found;
 }
 
 void KeepPatient(DbClient& db, int internal_patient_id) {
   if (LockPatients(db, {internal_patient_id}).empty()) {
-    throw EExceptionMsg("The patient has been deleted or merged.");
+    throw EExceptionMsg(kPatientIsGone);
   }
 }
 

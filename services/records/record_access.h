@@ -10,6 +10,8 @@ namespace station {
 void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id);
 void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids);
 
+inline constexpr const char* kPatientIsGone = "The patient has been deleted or merged.";
+
 // Has others who change something of the patients wait until this change is done. Returns those who
 // are there. Whoever changes several, or also their studies, calls it first: as all take them in
 // one order, no two wait for each other.

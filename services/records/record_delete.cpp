@@ -2,20 +2,18 @@
 
 #include <fmt/format.h>
 
-#include "database/connection/db_connection.h"
 #include "database/connection/post_result.h"
-#include "database/connection/retry.h"
 #include "foundation/log.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
 #include "services/reading/study_players.h"
 #include "services/records/patient_documents.h"
 #include "services/records/record_access.h"
+#include "services/records/record_change.h"
 
 namespace station {
 namespace {
 
-constexpr int kAttempts = 12;
 // What callers know a record by that others still need.
 constexpr int kStillNeeded = 4;
 
@@ -53,17 +51,10 @@ TValidationResult CanDeleteStudy(DbClient& db, const std::string& study_uid) {
   return station::CanDeleteStudy(db, study);
 }
 
-// All or nothing, and again when another transaction is in the way: images may go on arriving, and
-// bring a row that needs the deleted one.
 template <class Work>
 void Change(DbClient& db, Work&& work) {
-  const auto attempt = [&] {
-    DbTransaction transaction(*db.Connection());
-    work();
-    transaction.Commit();
-  };
   try {
-    Retry(kAttempts, attempt, {firebird_status::kForeignKey});
+    ChangeRecords(db, work);
   } catch (const FirebirdError& failure) {
     if (!failure.IsConflict() && !failure.Has(firebird_status::kForeignKey)) throw;
     LogMsgFmt("record_delete - %s", failure.what());

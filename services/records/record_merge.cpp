@@ -5,13 +5,12 @@
 #include <utility>
 #include <vector>
 
-#include "database/connection/db_connection.h"
-#include "database/connection/retry.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
 #include "services/billing/charges.h"
 #include "services/reading/study_players.h"
 #include "services/records/record_access.h"
+#include "services/records/record_change.h"
 
 namespace station {
 namespace {
@@ -56,8 +55,7 @@ void MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
       merge.OldIssuerOfPatientID == merge.NewIssuerOfPatientID) {
     return;
   }
-  const auto merge_all = [&] {
-    DbTransaction transaction(*db.Connection());
+  ChangeRecords(db, [&] {
     const int old_patient = FindPatient(db, merge.OldPatientID, merge.OldIssuerOfPatientID);
     const int new_patient = FindPatient(db, merge.NewPatientID, merge.NewIssuerOfPatientID);
     LockPatients(db, {old_patient, new_patient});
@@ -71,16 +69,11 @@ void MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
          {{"MERGEFROMINTERNALPATIENTID", old_patient},
           {"MERGETOINTERNALPATIENTID", new_patient},
           {"USERNAME", merge.UserName}});
-    transaction.Commit();
-  };
-  // Others may go on adding to the patient who goes. Within another change, that one has to give
-  // way.
-  Retry(db.Connection()->InTransaction() ? 1 : 5, merge_all, {firebird_status::kForeignKey});
+  });
 }
 
 void MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge) {
-  Retry(6, [&] {
-    DbTransaction transaction(*db.Connection());
+  ChangeRecords(db, [&] {
     LockStudies(db, {GetInternalStudyIDForStudyUID(db, merge.OldStudyInstanceUID),
                      GetInternalStudyIDForStudyUID(db, merge.NewStudyInstanceUID)});
     // What was read together with the study stays with its patient when the study goes to another.
@@ -94,7 +87,6 @@ void MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge) {
       Call(db, "LEAVE_STUDYGROUP", {{"STUDY", *given_away}});
     }
     MergeStudies(db, merge.OldStudyInstanceUID, merge.NewStudyInstanceUID, merge.UserName);
-    transaction.Commit();
   });
 }
 

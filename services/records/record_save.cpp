@@ -13,6 +13,7 @@
 #include "platform/firebird.h"
 #include "services/base/rows.h"
 #include "services/billing/charges.h"
+#include "services/records/record_access.h"
 #include "services/records/record_read.h"
 #include "services/records/record_rules.h"
 #include "services/records/record_tables.h"
@@ -22,7 +23,6 @@ namespace station {
 namespace {
 
 constexpr int kRoutine = 20;
-constexpr const char* kPatientGone = "The patient has been deleted or merged.";
 constexpr const char* kStudyGone = "The study has been deleted or merged.";
 
 ColumnValues ColumnsOf(const StudyEditor& editor) {
@@ -158,7 +158,7 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
       corrected.push_back({"HL7UPDATED", "Y"});
       if (kPatientRecords.Update(db, row, corrected)) return key;
       if (patient.PatientTimeStamp > 0 && IsMerged(db, patient)) {
-        throw EPatStudySeriesRecordService(kPatientGone);
+        throw EPatStudySeriesRecordService(kPatientIsGone);
       }
       columns.push_back({"INTERNALPATIENTID", key});
     }
@@ -210,7 +210,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     }
   } catch (const FirebirdError& refusal) {
     if (!refusal.Has(firebird_status::kForeignKey)) throw;
-    throw EPatStudySeriesRecordService(kPatientGone);
+    throw EPatStudySeriesRecordService(kPatientIsGone);
   }
   if (is_stored && has_new_status) ChangeStudies(db, {key}, {"STATUSORDER", status}, editor);
   SavePeople(db, key, study, before, editor);

@@ -63,6 +63,7 @@ RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZR
   }
   transaction.Commit();
   import.Keep();
+  import.result.study_instance_uid = object.StudyAttribute.StudyInstanceUID();
   return std::move(import.result);
 }
 

@@ -77,6 +77,7 @@ struct RecordedObject {
   std::string sop_instance_uid;
   int internal_patient_id = 0;
   int internal_study_id = 0;
+  std::string study_instance_uid;
   bool is_new = false;  // the object's row was made for it, and so were those of its parents:
   bool is_new_study = false;
   bool is_new_patient = false;

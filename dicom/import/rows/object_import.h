@@ -56,7 +56,6 @@ class ObjectImport {
   RecordedObject result;
 
  private:
-  // Than a row of its patient, study or series.
   bool IsObjectInfoNewer(TDateTime stored) const;
   // By the row's time stamp.
   Precedence Compare(const DbRow& row, const char* time_stamp) const;

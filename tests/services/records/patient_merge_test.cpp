@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <thread>
 
 #include "contract/patient_merge_service.h"
 #include "contract/patient_study_series_record_service.h"
@@ -216,6 +217,37 @@ TEST_F(PatientMergeTest, WhoTurnsOutToBeSomebodyElseGetsHisOwnBack) {
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALLERGIES WHERE INTERNALPATIENTID = 700"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE NOTES = 'Deaf'"), 1);
+}
+
+TEST_F(PatientMergeTest, AStudyIsMergedWhileMoreOfItArrives) {
+  AddPatient("P1");
+  for (const bool is_checked : {false, true}) {
+    const int from = is_checked ? 3 : 1, to = from + 1;
+    for (const int study : {from, to}) AddStudy(study, "P1");
+    const LentConnection arriving = BorrowConnection(*GetADODBPool());
+    arriving->BeginTrans();
+    TZRADOCommand(*arriving).Execute(
+        BoundSql{"INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID) VALUES (?, ?)",
+                 {Uid(from) + ".1", Uid(from)}});
+    std::jthread merging([&] {
+      TMergeStudyOperationInfo merge;
+      merge.OldStudyInstanceUID = Uid(from);
+      merge.NewStudyInstanceUID = Uid(to);
+      merge.OldStudyVersion = merge.NewStudyVersion = 1;
+      CoPatientMergeService merges(admin_);
+      if (is_checked) {
+        EXPECT_EQ(merges.CheckAndMergeTwoStudies(merge, "").ErrorMessage, "");
+      } else {
+        EXPECT_NO_THROW(merges.MergeTwoStudies(merge));
+      }
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    arriving->CommitTrans();
+    merging.join();
+    EXPECT_EQ(
+        Number("SELECT COUNT(*) FROM GENERALSERIES WHERE INTERNALSTUDYID = " + std::to_string(to)),
+        1);
+  }
 }
 
 // Accession numbers begin anew in many practices.
