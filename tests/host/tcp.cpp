@@ -1,5 +1,4 @@
 #include <netinet/in.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <atomic>
@@ -18,6 +17,7 @@
 #include "host/server_connection.h"
 #include "host/services/secure_data_module.h"
 #include "tests/host/station_test.h"
+#include "tests/support/no_file_handles.h"
 
 namespace station {
 namespace {
@@ -116,20 +116,19 @@ TEST_F(TCPTest, MoreCallersThanConnectionsFollowEachOther) {
 }
 
 TEST_F(TCPTest, AServerThatIsOutOfFileHandlesCanBeEnded) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The sanitizers need file handles of their own";
+#endif
   auto server = std::make_unique<TZRIndyTCPServer>(TZRIndyTCPServer::Options{.Port = 0});
   const FileHandle caller(socket(AF_INET, SOCK_STREAM, 0));
   sockaddr_in address{};
   address.sin_family = AF_INET;
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
   address.sin_port = htons(static_cast<std::uint16_t>(server->Port()));
-  rlimit limit{};
-  getrlimit(RLIMIT_NOFILE, &limit);
-  const rlimit none{0, limit.rlim_max};
-  setrlimit(RLIMIT_NOFILE, &none);
+  const NoFileHandles none;
   EXPECT_EQ(connect(caller.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
   std::this_thread::sleep_for(std::chrono::milliseconds(50));  // it tries to take the caller
   server.reset();
-  setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 // A server that takes requests and ends before it answers.

@@ -13,6 +13,7 @@
 
 #include "platform/registry_store.h"
 #include "platform/save_together.h"
+#include "tests/support/no_file_handles.h"
 #include "tests/support/temp_folder.h"
 
 namespace station {
@@ -151,14 +152,15 @@ TEST_F(RegistryHiveTest, ReadsAgainOnceTheFileIsReadable) {
 }
 
 TEST_F(RegistryHiveTest, ReadsAgainOnceThereAreFileHandles) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The sanitizers need file handles of their own";
+#endif
   Hive().Set(kKey, "a", Text("1"));
   RegistryHive hive = Hive();
-  rlimit limit{};
-  getrlimit(RLIMIT_NOFILE, &limit);
-  const rlimit none{0, limit.rlim_max};
-  setrlimit(RLIMIT_NOFILE, &none);
-  EXPECT_THROW(hive.Find(kKey, "a"), std::system_error);
-  setrlimit(RLIMIT_NOFILE, &limit);
+  {
+    const NoFileHandles none;
+    EXPECT_THROW(hive.Find(kKey, "a"), std::system_error);
+  }
   const std::uint64_t version = hive.Version();
   hive.Look();
   EXPECT_NE(hive.Version(), version) << "or settings go on with their defaults";
