@@ -89,7 +89,7 @@ long long MillisecondsSince(std::chrono::steady_clock::time_point start) {
 // may be the last one.
 void TakeWidened(std::unique_ptr<PreparedStatement>& query, auto& connection,
                  const std::vector<const DbValue*>& values) {
-  if (query->widened || query->is_procedure || !query->statement->IsQuery()) return;
+  if (query->is_procedure || !query->statement->IsQuery()) return;
   const std::vector<DbColumn>& parameters = query->statement->Parameters();
   const auto is_too_long = [&](std::size_t i) {
     const auto* text = std::get_if<std::string>(&values[i]->Get());
@@ -108,7 +108,6 @@ void TakeWidened(std::unique_ptr<PreparedStatement>& query, auto& connection,
   std::unique_ptr<PreparedStatement> statement = connection.statements.Take(wide);
   if (!statement) {
     statement = Prepare(wide, SqlParameters::Ordered, connection.Transaction(false));
-    statement->widened = true;
   }
   connection.statements.GiveBack(std::exchange(query, std::move(statement)));
 }

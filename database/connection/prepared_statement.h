@@ -45,7 +45,6 @@ struct PreparedStatement {
   std::vector<std::string> names;
   std::unique_ptr<FirebirdStatement> statement;
   bool changes = false;        // needs a transaction that may write
-  bool widened = false;        // its parameters take texts of any length
   bool is_procedure = false;   // called by its name
   std::vector<bool> optional;  // the inputs of the procedure that have a default
 };

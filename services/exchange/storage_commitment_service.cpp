@@ -117,11 +117,15 @@ class TStorageCommitmentService : public TZRSecureRemoteADODataModule,
   void SendFailedObjects(int LinkID, const std::string& ServiceName,
                          const std::string& StudyInstanceUID, const std::string& UserName,
                          int Priority) override {
+    TSendSelectedImagesInfoArray failed;
     for (const std::string& uid : Column<StringArray>(
              *this, {"SELECT SOPINSTANCEUID FROM STORAGECOMMITTRACE WHERE LINKID = ?", LinkID})) {
-      CoStudyTransmitService(Neighbours())
-          .SendSeriesObject(kStation, ServiceName, uid, StudyInstanceUID, UserName, Priority);
+      TSendSelectedImagesInfo& object = failed.Add();
+      object.SOPInstanceUID = uid;
+      object.StudyInstanceUID = StudyInstanceUID;
     }
+    CoStudyTransmitService(Neighbours())
+        .SendSelectedImages(kStation, ServiceName, failed, {}, UserName, Priority);
   }
 
   bool CompleteStorageCommitmentRequest(const std::string& TransactionUID,

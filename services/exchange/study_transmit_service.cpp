@@ -1,8 +1,8 @@
 // Sends studies and objects to stations, users, machines and the archive: it queues them for those
 // who do it.
 
-#include <concepts>
-#include <utility>
+#include <string>
+#include <vector>
 
 #include "contract/study_match_service.h"
 #include "contract/study_transmit_service.h"
@@ -30,27 +30,24 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
   void SendStudy(int DestinationKind, const std::string& DestinationName,
                  const std::string& StudyInstanceUID, const std::string& UserName, int Priority,
                  bool SendPriors, bool SameAsCurrent, int PriorPriority) override {
-    CheckSeesPatientsOf(*this, SessionUserID(), {StudyInstanceUID});
     const Destination destination = Find(DestinationKind, DestinationName, CallerName(UserName));
-    StringArray priors;
+    std::vector<Item> items{{StudyInstanceUID, "", Priority}};
     if (SendPriors) {
-      priors = CoStudyMatchService(Neighbours())
-                   .GetLocalRelevantPriors(StudyInstanceUID, -1,
-                                           destination.kind == kStation ? UserID(UserName) : -1);
-    }
-    QueueAll([&] {
-      Queue(destination, StudyInstanceUID, "", Priority);
-      for (const std::string& prior : priors) {
-        Queue(destination, prior, "", SameAsCurrent ? Priority : PriorPriority);
+      for (const std::string& prior :
+           CoStudyMatchService(Neighbours())
+               .GetLocalRelevantPriors(StudyInstanceUID, -1,
+                                       destination.kind == kStation ? UserID(UserName) : -1)) {
+        items.push_back({prior, "", SameAsCurrent ? Priority : PriorPriority});
       }
-    });
+    }
+    QueueAll(destination, items);
   }
 
   void SendSeriesObject(int DestinationKind, const std::string& DestinationName,
                         const std::string& SopInstanceUID, const std::string& StudyInstanceUID,
                         const std::string& UserName, int Priority) override {
     const Destination destination = Find(DestinationKind, DestinationName, CallerName(UserName));
-    QueueAll([&] { Queue(destination, StudyInstanceUID, SopInstanceUID, Priority); });
+    QueueAll(destination, {{StudyInstanceUID, SopInstanceUID, Priority}});
   }
 
   void SendSeries(int DestinationKind, const std::string& DestinationName,
@@ -60,14 +57,14 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
     const auto study = Value<std::string>(
         *this, {"SELECT STUDYINSTANCEUID FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?",
                 SeriesInstanceUID});
-    CheckSeesPatientsOf(*this, SessionUserID(), {study.value_or("")});
-    const auto objects = Column<StringArray>(
-        *this, {"SELECT SOPINSTANCEUID FROM SERIESOBJECTS WHERE SERIESINSTANCEUID = ?"
-                " ORDER BY OBJECTNUMBER",
-                SeriesInstanceUID});
-    QueueAll([&] {
-      for (const std::string& uid : objects) Queue(destination, study.value_or(""), uid, Priority);
-    });
+    std::vector<Item> items;
+    for (const std::string& uid : Column<StringArray>(
+             *this, {"SELECT SOPINSTANCEUID FROM SERIESOBJECTS WHERE SERIESINSTANCEUID = ?"
+                     " ORDER BY OBJECTNUMBER",
+                     SeriesInstanceUID})) {
+      items.push_back({study.value_or(""), uid, Priority});
+    }
+    QueueAll(destination, items);
   }
 
   void SendSelectedImages(int DestinationKind, const std::string& DestinationName,
@@ -75,15 +72,15 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
                           const TSendSelectedImagesPSInfoArray& PSList, const std::string& UserName,
                           int Priority) override {
     const Destination destination = Find(DestinationKind, DestinationName, CallerName(UserName));
-    const auto queue = [&](const auto& objects) {
+    std::vector<Item> items;
+    const auto add = [&](const auto& objects) {
       for (const auto& object : objects) {
-        Queue(destination, object.StudyInstanceUID, object.SOPInstanceUID, Priority);
+        items.push_back({object.StudyInstanceUID, object.SOPInstanceUID, Priority});
       }
     };
-    QueueAll([&] {
-      queue(SelectedImages);
-      queue(PSList);
-    });
+    add(SelectedImages);
+    add(PSList);
+    QueueAll(destination, items);
   }
 
   // With all other studies of their patients.
@@ -112,6 +109,12 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
     std::string user;  // who sends
   };
 
+  struct Item {
+    std::string study;
+    std::string object;  // empty for the whole study
+    int priority;
+  };
+
   int UserID(const std::string& name) {
     return SessionUserID() > 0
                ? SessionUserID()
@@ -135,9 +138,9 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
     return destination;
   }
 
-  // The whole study where no object is named. Users and machines always get all of it.
-  void Queue(const Destination& to, const std::string& study, const std::string& object,
-             int priority) {
+  // Users and machines always get the whole study.
+  void Queue(const Destination& to, const Item& item) {
+    const auto& [study, object, priority] = item;
     switch (to.kind) {
       case kStation:
         if (object.empty()) {
@@ -181,10 +184,15 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
     }
   }
 
-  // Others may queue objects of the same study.
-  template <std::invocable Work>
-  void QueueAll(Work&& work) {
-    Retry(5, [&] { ChangeScope(work); });
+  void QueueAll(const Destination& to, const std::vector<Item>& items) {
+    StringArray studies;
+    for (const Item& item : items) studies.push_back(item.study);
+    CheckSeesPatientsOf(*this, SessionUserID(), studies);
+    Retry(5, [&] {  // others may queue objects of the same study
+      ChangeScope([&] {
+        for (const Item& item : items) Queue(to, item);
+      });
+    });
   }
 
   void Remove(const std::string& machine, const std::string& study) {

@@ -146,9 +146,8 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
                                                       int AUserID, const std::string&) override {
     // The series may come from another study.
     const auto stored = ReadSeries(*this, AModifiedSeriesRecord.SeriesInstanceUID);
-    for (const int id : {AModifiedSeriesRecord.InternalStudyID, stored->InternalStudyID}) {
-      if (const auto study = ReadStudy(*this, id)) CheckSees(study->InternalPatientID);
-    }
+    CheckSeesPatientsOf(*this, SessionUserID(),
+                        IntArray{AModifiedSeriesRecord.InternalStudyID, stored->InternalStudyID});
     const StudyEditor editor = Editor(UserName(AUserID));
     const auto save = [&] {
       return ChangeScope([&] { return SaveSeriesRecord(*this, AModifiedSeriesRecord, editor); });

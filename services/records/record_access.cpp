@@ -6,21 +6,38 @@
 #include "data/patients/patient_identity.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
+#include "services/base/users.h"
 #include "services/base/visibility.h"
 #include "services/reading/study_players.h"
 
 namespace station {
+namespace {
+
+void Check(bool is_seen) {
+  if (!is_seen) throw EZRRemoteException("The patient isn't there, or you may not see him.");
+}
+
+void CheckSeesPatientsOf(DbClient& db, int user_id, const Sql& studies) {
+  if (user_id < 1) return;
+  const Ref<TDetailedUser> user = GetDetailedUserWithUserID(db, user_id);
+  for (const int patient : Column<IntArray>(
+           db, {"SELECT DISTINCT INTERNALPATIENTID FROM PATIENTSTUDY WHERE %s", studies})) {
+    Check(user && SeesPatient(db, *user, patient));
+  }
+}
+
+}  // namespace
 
 void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id) {
-  if (SeesPatient(db, user_id, internal_patient_id)) return;
-  throw EZRRemoteException("The patient isn't there, or you may not see him.");
+  Check(SeesPatient(db, user_id, internal_patient_id));
 }
 
 void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids) {
-  const auto patients =
-      Column<IntArray>(db, {"SELECT DISTINCT INTERNALPATIENTID FROM PATIENTSTUDY WHERE %s",
-                            IsIn("STUDYINSTANCEUID", study_uids)});
-  for (const int patient : patients) CheckSeesPatient(db, user_id, patient);
+  CheckSeesPatientsOf(db, user_id, IsIn("STUDYINSTANCEUID", study_uids));
+}
+
+void CheckSeesPatientsOf(DbClient& db, int user_id, const IntArray& internal_study_ids) {
+  CheckSeesPatientsOf(db, user_id, IsIn("INTERNALSTUDYID", internal_study_ids));
 }
 
 IntArray LockPatients(DbClient& db, IntArray internal_patient_ids) {

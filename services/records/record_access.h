@@ -9,6 +9,7 @@ namespace station {
 // EZRRemoteException unless the user may read them. Studies that aren't there pass.
 void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id);
 void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids);
+void CheckSeesPatientsOf(DbClient& db, int user_id, const IntArray& internal_study_ids);
 
 inline constexpr const char* kPatientIsGone = "The patient has been deleted or merged.";
 
@@ -23,7 +24,8 @@ void KeepPatient(DbClient& db, int internal_patient_id);
 // the patient.
 int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id);
 int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id);
-// The same by UID, of which devices number theirs: empty when there is no such study for the user.
+// The same by UID, which can be guessed, too, since devices number theirs. Empty when the user may
+// not see the patient.
 std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid);
 
 }  // namespace station

@@ -80,6 +80,10 @@ TEST_F(SendingTest, WhatComesWhileAStudyIsSentIsSentToo) {
   const auto refused = ThrowsMessage<std::exception>(HasSubstr("may not see"));
   EXPECT_THAT([&] { guest.SendStudy(0, "Clinic", Uid(1), "", 5, false, false, 0); }, refused);
   EXPECT_THAT([&] { guest.SendSeries(0, "Clinic", "1.1", "", 5); }, refused);
+  EXPECT_THAT([&] { guest.SendSeriesObject(1, "GUEST", "1.1.1", Uid(1), "", 5); }, refused);
+  TSendSelectedImagesInfoArray images;
+  images.Add().StudyInstanceUID = Uid(1);
+  EXPECT_THAT([&] { guest.SendSelectedImages(1, "GUEST", images, {}, "", 5); }, refused);
 }
 
 TEST_F(SendingTest, CommitmentEndsWhenEveryObjectIsSafe) {
