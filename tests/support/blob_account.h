@@ -3,6 +3,7 @@
 #include <functional>
 #include <map>
 #include <string>
+#include <utility>
 
 #include "foundation/digest.h"
 #include "foundation/encoding.h"
@@ -57,6 +58,11 @@ class BlobAccount {
     const MutexLock lock(mutex_);
     link_ = link;
   }
+  // Calls this when the next blob is about to be deleted.
+  void BeforeDeletion(std::function<void()> call) {
+    const MutexLock lock(mutex_);
+    before_deletion_ = std::move(call);
+  }
   int CountBlobs() const {
     const MutexLock lock(mutex_);
     return static_cast<int>(blobs_.size());
@@ -64,9 +70,19 @@ class BlobAccount {
 
  private:
   std::string Answer(const HttpServer::Request& request) {
+    if (request.verb == "DELETE") TellOfDeletion();
     const MutexLock lock(mutex_);
     const std::string answer = link_ == kDown ? "" : Do(request);
     return link_ == kUp ? answer : "";
+  }
+
+  void TellOfDeletion() {
+    std::function<void()> call;
+    {
+      const MutexLock lock(mutex_);
+      call = std::exchange(before_deletion_, nullptr);
+    }
+    if (call) call();
   }
 
   std::string Do(const HttpServer::Request& request) REQUIRES(mutex_) {
@@ -86,6 +102,7 @@ class BlobAccount {
   mutable Mutex mutex_;
   Link link_ GUARDED_BY(mutex_) = kUp;
   std::map<std::string, std::string> blobs_ GUARDED_BY(mutex_);
+  std::function<void()> before_deletion_ GUARDED_BY(mutex_);
   const HttpServer server_{[this](const HttpServer::Request& request) { return Answer(request); }};
 };
 

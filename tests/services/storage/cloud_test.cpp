@@ -2,6 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
+#include <thread>
+
+#include "contract/patient_study_series_record_service.h"
 #include "data/storage/azure_transfer.h"
 #include "services/storage/volume_move.h"
 #include "tests/services/storage/volumes_test.h"
@@ -31,6 +35,38 @@ TEST_F(CloudTest, WithoutALinkImagesGoToADisk) {
   RestoreLink();
   EXPECT_EQ(CountReadable(6), 6);
   EXPECT_EQ(account_.CountBlobs(), 4);
+}
+
+// The study goes to another patient by mistake. Given back, its image has the name of the old file,
+// which the station is just deleting.
+TEST_F(CloudTest, NoFileIsWrittenWhileItsNameIsBeingDeleted) {
+  SetVolumes();
+  Store(1, 1);
+  const CTImage other{.PatientID = "P2", .StudyInstanceUID = "1.9", .SeriesInstanceUID = "1.9.1"};
+  CoObjectStorageService(admin_).StoreObject(other.Make()->ToBytes(), "");
+  const auto give_to = [&](int patient) {
+    CoPatientStudySeriesRecordService records(admin_);
+    TStudyRecord study = *records.GetDetailedStudyRecordWithStudyUID(CTImage{}.StudyInstanceUID);
+    study.InternalPatientID = patient;
+    records.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+  };
+  give_to(2);
+  const auto expected_files = [] {
+    return Number("SELECT COUNT(*) FROM FILEDELETEQUEUE WHERE NEXTATTEMPT > UTC_NOW()");
+  };
+  const int expected_before = expected_files();
+  std::jthread correction;
+  account_.BeforeDeletion([&] {
+    correction = std::jthread([&] { give_to(1); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_EQ(expected_files(), expected_before);
+  });
+  while (!DeleteQueuedFiles(ServerConnection())) continue;
+  ASSERT_TRUE(correction.joinable());
+  correction.join();
+  DeleteOldFiles();
+  EXPECT_EQ(CountReadable(1), 1);
+  EXPECT_EQ(account_.CountBlobs(), 2);
 }
 
 TEST_F(CloudTest, NothingStaysOfAnImageWhoseArrivalTheAccountCouldNotConfirm) {
