@@ -19,6 +19,7 @@
 #include "include/vexdra.h"
 #include "platform/rpc/bin_message.h"
 #include "platform/unicode.h"
+#include "tests/support/own_registry.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_database.h"
 
@@ -31,8 +32,7 @@ using ::testing::ThrowsMessage;
 class ExportsTest : public ::testing::Test {
  protected:
   ExportsTest() {
-    static const TempFolder registry;
-    setenv("STATION_REGISTRY", registry.Path().c_str(), 1);
+    UseOwnRegistry();
     channel_ = std::make_shared<TZRDLLChannel>(library_);
     channel_->SetLogFile((folder_ / "station.log").string());
   }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdlib>
 #include <memory>
 #include <string>
 
@@ -10,7 +9,7 @@
 #include "platform/rpc/bin_message.h"
 #include "platform/rpc/client.h"
 #include "platform/rpc/server.h"
-#include "tests/support/temp_folder.h"
+#include "tests/support/own_registry.h"
 #include "tests/support/test_database.h"
 
 namespace station {
@@ -19,8 +18,7 @@ namespace station {
 class StationTest : public ::testing::Test {
  protected:
   StationTest() {
-    static const TempFolder registry;
-    setenv("STATION_REGISTRY", registry.Path().c_str(), 1);
+    UseOwnRegistry();
     InitializeHandler({.DBName = database.Name()});
     StartupHandler();
   }

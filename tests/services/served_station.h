@@ -19,6 +19,7 @@
 #include "host/config_viewer.h"
 #include "host/server_connection.h"
 #include "platform/stream_socket.h"
+#include "tests/support/own_registry.h"
 #include "tests/support/rows.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_database.h"
@@ -193,8 +194,7 @@ class ServedStation {
  private:
   // By which the stations of a test trust each other.
   static void ShareKey() {
-    static const TempFolder registry;  // a process reads it once
-    setenv("STATION_REGISTRY", registry.Path().c_str(), 1);
+    UseOwnRegistry();
     ViewerConfiguration().TrustedClientID.SetValue("{0C9E1E5B-3B7C-4B0C-9C38-6A5E3D0D7B11}");
   }
 
