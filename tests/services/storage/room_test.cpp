@@ -264,6 +264,21 @@ TEST_F(RoomTest, AFileThatJustCameAgainStays) {
   }
 }
 
+// Whoever is about to write it puts its deletion off.
+TEST_F(RoomTest, AFileWhoseDeletionIsJustBeingPutOffStays) {
+  AddStoredStudy(1, 1);
+  Execute("DELETE FROM PATIENTSTUDY");
+  const LentConnection writer = BorrowConnection(*GetADODBPool());
+  writer->BeginTrans();
+  TZRADOCommand(*writer, "UPDATE FILEDELETEQUEUE SET NEXTATTEMPT = DATEADD(1 HOUR TO UTC_NOW())")
+      .Execute();
+  std::jthread deletion([] { DeleteQueuedFiles(ServerConnection()); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  writer->CommitTrans();
+  deletion.join();
+  EXPECT_TRUE(std::filesystem::exists(File(1)));
+}
+
 TEST_F(RoomTest, AFileThatAnObjectHasByAnotherPathStays) {
   AddStoredStudy(1, 1);
   CoVolumeProviderService(FrontEnd()).Add("SAME", folder_.Path().string() + "/", 0, "", "", 0);
