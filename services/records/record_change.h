@@ -10,8 +10,9 @@
 namespace station {
 
 // Does all of the work or nothing, and again when others were in the way: images may go on
-// arriving, and bring rows that need what is being deleted or merged. Within another change that
-// one has to give way, since it keeps what they wait for.
+// arriving, and bring rows that need what is being deleted or merged, or a series with the
+// number that one was to get. Within another change that one has to give way, since it keeps what
+// they wait for.
 template <std::invocable Work>
 auto ChangeRecords(DbClient& db, Work&& work) {
   constexpr int kAttempts = 12;
@@ -27,7 +28,8 @@ auto ChangeRecords(DbClient& db, Work&& work) {
       return result;
     }
   };
-  return Retry(connection.InTransaction() ? 1 : kAttempts, change, {firebird_status::kForeignKey});
+  return Retry(connection.InTransaction() ? 1 : kAttempts, change,
+               {firebird_status::kForeignKey, firebird_status::kUniqueKey});
 }
 
 }  // namespace station

@@ -250,6 +250,35 @@ TEST_F(PatientMergeTest, AStudyIsMergedWhileMoreOfItArrives) {
   }
 }
 
+// That series has the number that the old study's was to get, and waits for the merge to end. After
+// a second the database tells the merge, which waits for that series.
+TEST_F(PatientMergeTest, AStudyIsMergedWhileTheOtherOneGetsASeries) {
+  AddPatient("P1");
+  const auto add_series = [](int study) {
+    Insert("GENERALSERIES",
+           {{"SERIESINSTANCEUID", Uid(study) + ".1"}, {"STUDYINSTANCEUID", Uid(study)}});
+  };
+  for (const int study : {1, 2}) AddStudy(study, "P1");
+  add_series(1);
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 5}, {"LASTNAME", "Reed"}});
+  const LentConnection other = BorrowConnection(*GetADODBPool());
+  other->BeginTrans();
+  TZRADOCommand(*other, "UPDATE STUDYPLAYERLIST SET LASTNAME = 'Read'").Execute();
+  std::jthread merging([&] {
+    TMergeStudyOperationInfo merge;
+    merge.OldStudyInstanceUID = Uid(1);
+    merge.NewStudyInstanceUID = Uid(2);
+    EXPECT_NO_THROW(CoPatientMergeService(admin_).MergeTwoStudies(merge));
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  std::jthread arriving([&] { add_series(2); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(1300));
+  other->RollbackTrans();
+  merging.join();
+  arriving.join();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE INTERNALSTUDYID = 2"), 2);
+}
+
 // Accession numbers begin anew in many practices.
 TEST_F(PatientMergeTest, ExamsOfDifferentYearsStayTwoWhateverTheirNumber) {
   const struct {
