@@ -12,8 +12,9 @@ namespace station {
 // The issuers of patient IDs that the user is limited to; empty if there is no limit.
 Sql VisibleIssuers(const TDetailedUser& user, SqlName issuer_column);
 
-// Users see their own studies wherever they were made, and in an emergency any study.
-enum class StudyScope { All, OwnStudies, Emergency };
+// Users see their own studies wherever they were made, and in an emergency any study. What somebody
+// has in hand are also the studies that he was the last to change, whatever status they have now.
+enum class StudyScope { All, OwnStudies, InHand, Emergency };
 
 // Adds the conditions for studies to a search in which S is WORKLISTDISPLAY. `players` is an alias
 // that the search doesn't use, for the people of the study. Throws EPatientAndStudyQuery for a user
@@ -26,10 +27,10 @@ bool SeesStudy(DbClient& db, int user_id, const std::string& study_uid);
 
 // Whether the user may read the records of a patient and of all the patient's studies. Check this
 // in operations that take keys, since keys can be guessed. It requires a visible study of the
-// patient or of a linked patient, whose priors come with it. Patients without studies are open to
-// all but users who are limited to their own or their group's studies. Users who register, change
-// or merge patients or have emergency access may read all patients, and so may calls without a
-// user.
+// patient or of a linked patient, whose priors come with it, or one in hand: who has just completed
+// an exam goes on to send it. Patients without studies are open to all but users who are limited to
+// their own or their group's studies. Users who register, change or merge patients or have
+// emergency access may read all patients, and so may calls without a user.
 bool SeesPatient(DbClient& db, int user_id, int internal_patient_id);
 bool SeesPatient(DbClient& db, const TDetailedUser& user, int internal_patient_id);
 // The same for the patient of a study; false if there is no such study.

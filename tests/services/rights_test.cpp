@@ -281,6 +281,11 @@ TEST_F(RightsTest, RecordsAreReadOnlyOfPatientsWhomTheUserSees) {
   EXPECT_EQ(seen(), "OWN LINKED ");
   limit("4");
   EXPECT_EQ(seen(), "OWN LINKED NEW ");
+  // Who completes an exam still has to send it, though his worklist ends there.
+  Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'smith' WHERE INTERNALSTUDYID = 3");
+  EXPECT_EQ(seen(), "OWN LINKED OTHER NEW ");
+  limit("1");
+  EXPECT_EQ(seen(), "OWN LINKED ");
   Execute("UPDATE ROLELIST SET CANCREATENEWPATIENT = 'Y' WHERE ROLENAME = 'smith'");
   EXPECT_EQ(seen(), "OWN LINKED OTHER NEW ");
 }
