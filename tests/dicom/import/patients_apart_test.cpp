@@ -108,7 +108,9 @@ TEST_F(PatientsApartTest, WhoseStudiesAndSeriesHaveTheSameUIDs) {
     Store(*object);
   }
   EXPECT_EQ(Owners(), "P1 GRUEN 1 1 1; P9 HUBER 1 1 2");
-  EXPECT_EQ(Rows("SELECT NEWPATIENTID, CONFLICTINGPATIENTID FROM CONFLICTTABLE"), "P9 P1");
+  // His own ID stays his, also where other stations get his studies.
+  EXPECT_EQ(Rows("SELECT NEWPATIENTID, CONFLICTINGPATIENTID, PATIENTIDCHANGED FROM CONFLICTTABLE"),
+            "P9 P1 N");
   EXPECT_THROW(Import(*MakeHubers(11)), EDiscardObject) << "is known when it is sent again";
 }
 
