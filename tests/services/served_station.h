@@ -20,6 +20,7 @@
 #include "host/server_connection.h"
 #include "platform/stream_socket.h"
 #include "tests/support/own_registry.h"
+#include "tests/support/reserved_port.h"
 #include "tests/support/rows.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_database.h"
@@ -141,7 +142,7 @@ class ServedStation {
 
   void Start() {
     const std::string program = GetProcessModuleFileName().parent_path() / "station_server";
-    const std::string port = std::to_string(port_);
+    const std::string port = std::to_string(port_.Number());
     process_ = fork();
     if (process_ == 0) {
       if (!std::freopen("/dev/null", "w", stdout)) _exit(127);  // it prints its port
@@ -168,7 +169,7 @@ class ServedStation {
 
   // Of a user with the administrator's password.
   TZRServerConnectionImpl LogIn(const std::string& user) const {
-    TZRServerConnectionImpl connection("127.0.0.1:" + std::to_string(port_));
+    TZRServerConnectionImpl connection("127.0.0.1:" + std::to_string(port_.Number()));
     bool existing, locked_out, deactivated, expired;
     const std::string session = CoLogin(connection)
                                     .Login(user, TestDatabase::kPassword, true, existing,
@@ -200,8 +201,8 @@ class ServedStation {
 
   const std::string title_;
   const std::shared_ptr<const TestDatabase> database_;
-  const int port_ = SocketListener::OnTCP(0, true).Port();
-  Link link_{port_};
+  const ReservedPort port_;
+  Link link_{port_.Number()};
   pid_t process_ = 0;
 };
 

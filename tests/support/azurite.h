@@ -8,10 +8,12 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <cstdint>
 #include <stdexcept>
 #include <string>
 #include <thread>
 
+#include "tests/support/reserved_port.h"
 #include "tests/support/temp_folder.h"
 
 namespace station {
@@ -19,8 +21,8 @@ namespace station {
 // An Azure storage account on this computer, where `azurite-blob` is installed.
 class Azurite {
  public:
-  Azurite() : port_(FreePort()) {
-    const std::string port = std::to_string(port_);
+  Azurite() {
+    const std::string port = std::to_string(port_.Number());
     const std::string folder = folder_.Path();
     const char* const arguments[] = {"azurite-blob", "--silent",     "--disableTelemetry",
                                      "--location",   folder.c_str(), "--blobPort",
@@ -44,7 +46,7 @@ class Azurite {
 
   bool IsInstalled() const { return process_ != 0; }
   std::string URL() const {
-    return "http://devstoreaccount1.blob.localhost:" + std::to_string(port_);
+    return "http://devstoreaccount1.blob.localhost:" + std::to_string(port_.Number());
   }
   // The ones that every Azurite has.
   static constexpr char kAccount[] = "devstoreaccount1";
@@ -52,33 +54,19 @@ class Azurite {
       "Eby8vdM02xNOcqFlqUwJPLlmEtlCDXJ1OUzFT50uSRZ6IFsuFq2UVErCz4I6tq/K1SZFPTOtr/KBHBeksoGMGw==";
 
  private:
-  static sockaddr_in Address(int port) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(port);
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    return address;
-  }
-  static int FreePort() {
-    const int s = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address = Address(0);
-    socklen_t size = sizeof address;
-    const bool bound = bind(s, reinterpret_cast<sockaddr*>(&address), size) == 0;
-    getsockname(s, reinterpret_cast<sockaddr*>(&address), &size);
-    close(s);
-    if (!bound) throw std::runtime_error("No port for azurite-blob");
-    return ntohs(address.sin_port);
-  }
   bool Answers() const {
     const int s = socket(AF_INET, SOCK_STREAM, 0);
-    const sockaddr_in address = Address(port_);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(static_cast<std::uint16_t>(port_.Number()));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     const int result = connect(s, reinterpret_cast<const sockaddr*>(&address), sizeof address);
     close(s);
     return result == 0;
   }
 
   const TempFolder folder_;
-  const int port_;
+  const ReservedPort port_;
   pid_t process_ = 0;
 };
 
