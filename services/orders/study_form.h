@@ -25,8 +25,8 @@ struct StudyFormParts {
   bool technologist = false;
   bool transcriptionist = false;
   bool consultants = false;
-  // A new study may have arrived meanwhile: then it gets the form's codes and people beside its
-  // own.
+  // A new study may have arrived meanwhile: then it gets the form's notes, codes and people beside
+  // its own.
   bool may_have_arrived = false;
 };
 

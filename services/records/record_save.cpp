@@ -77,10 +77,28 @@ bool IsMoreUrgentSince(DbClient& db, const TStudyRecord& form) {
   return priority && *priority < ReqProcPriorityToPriority(form.Priority).value_or(kRoutine);
 }
 
+// Whether the form would undo what another session has written about the study since then.
+bool UndoesNotes(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored,
+                 const std::string& session_guid) {
+  static constexpr std::string TStudyRecord::*kNotes[] = {
+      &TStudyRecord::Comments, &TStudyRecord::ClinicalNotes, &TStudyRecord::SuspectedDiagnosis,
+      &TStudyRecord::Symptom};
+  return std::ranges::any_of(kNotes, [&](auto note) { return form.*note != stored.*note; }) &&
+         Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ? AND NOTESSINCE > ?"
+                         " AND NOTESSESSIONGUID IS DISTINCT FROM ?",
+                         form.InternalStudyID, form.StudyTimeStamp, session_guid})
+             .has_value();
+}
+
 // A form that somebody has had open for a while shows neither the status nor the people that the
 // study has got since. It isn't meant to take them away.
-void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecord& stored) {
+void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecord& stored,
+                     const std::string& session_guid) {
   if (!IsOlder(form, stored)) return;
+  if (UndoesNotes(db, form, stored, session_guid)) {
+    throw EPatStudySeriesRecordService(
+        "Somebody else has changed the comments or notes of this study since you opened it.");
+  }
   const TDateTime opened = form.StudyTimeStamp;
   if (form.Status == StatusAt(db, form.InternalStudyID, opened)) form.Status = stored.Status;
   if (IsMoreUrgentSince(db, form)) form.Priority = stored.Priority;
@@ -180,7 +198,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     const Ref<TDetailedStudyRecord> stored = ReadStudy(db, key);
     if (!stored) throw EPatStudySeriesRecordService(kStudyGone);
     before = *stored;
-    AddNewerChanges(db, study, before);
+    AddNewerChanges(db, study, before, editor.session_guid);
   } else if (key > 0 && study.StudyTimeStamp > 0) {  // it was there when the form was read
     throw EPatStudySeriesRecordService(kStudyGone);
   }

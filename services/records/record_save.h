@@ -17,7 +17,8 @@ namespace station {
 int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEditor& editor);
 
 // A study that isn't stored yet gets a UID of its own. One that is keeps the status and the people
-// that it got after the user had read it. Returns the study's key.
+// that it got after the user had read it. Refuses to undo notes that another session has written
+// since then. Returns the study's key.
 int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const StudyEditor& editor);
 
 // Whether a form still shows the patient whom the study had when the form was opened, and not the

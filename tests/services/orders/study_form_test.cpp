@@ -208,7 +208,7 @@ TEST_F(StudyFormTest, ExamsOfOneDayAreOneVisitWhoeverSavesThem) {
 
 TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients) {
   AddPatient("P2", {{"INTERNALPATIENTID", 8}});
-  AddStudy(1, "P1", {{"STATUSORDER", 120}});
+  AddStudy(1, "P1", {{"STATUSORDER", 120}, {"COMMENTS", "Pacemaker"}, {"SYMPTOM", "Cough"}});
   const auto post = [&](int patient) {
     Study study, out;
     study.InternalStudyID = -1;
@@ -216,6 +216,7 @@ TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients)
     study.StudyInstanceUID = Uid(1);
     study.StatusOrder = 20;
     study.StudyDescription = "for " + std::to_string(patient);
+    study.Comments = "Call back";
     return forms_
         .PostStudyInfo(study, "", "", out, 0, false, false, true, false, false, false, false, false,
                        false, false, false)
@@ -226,6 +227,8 @@ TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients)
   const Study stored = forms_.GetStudyInfo(Uid(1));
   EXPECT_EQ(stored.StudyDescription, "for 7");
   EXPECT_EQ(stored.StatusOrder, 120);
+  EXPECT_EQ(stored.Comments, "Pacemaker\r\nCall back");
+  EXPECT_EQ(stored.Symptom, "Cough");
 }
 
 TEST_F(StudyFormTest, WhatIsntThereIsRefusedAndLeavesNothingBehind) {

@@ -212,6 +212,27 @@ TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
   EXPECT_EQ(Save(saved).InternalPatientID, patient);
 }
 
+TEST_F(RecordsTest, AFormDoesNotUndoWhatSomebodyElseWroteMeanwhile) {
+  CoPatientStudySeriesRecordService desk(LogIn(TestDatabase::kAdministrator));
+  const TDetailedStudyRecord form = Save(NewStudy("CHEST"));
+  TDetailedStudyRecord others = form;
+  others.ClinicalNotes = "Allergic to contrast medium";
+  desk.SaveAndReturnUpdatedStudyRecord(others, 0, "");
+
+  TDetailedStudyRecord late = form;
+  late.Comments = "Call back";
+  EXPECT_THAT([&] { Save(late); },
+              ThrowsMessage<std::exception>(HasSubstr("Somebody else has changed the comments")));
+  late = *records.GetDetailedStudyRecordWithInternalStudyID(form.InternalStudyID);
+  EXPECT_EQ(late.ClinicalNotes, "Allergic to contrast medium");
+  late.Comments = "Call back";
+  Save(late);
+
+  // Nobody is in his own way, though he may not have read again what he saved.
+  late.Comments = "Called back";
+  EXPECT_EQ(Save(late).Comments, "Called back");
+}
+
 TEST_F(RecordsTest, AFormBringsNoStudyBack) {
   const TStudyRecord form = Save(NewStudy("CHEST"));
   records.DeleteStudyRecord(form.InternalStudyID, "");
