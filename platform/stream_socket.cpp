@@ -39,15 +39,30 @@ auto Uninterrupted(Call&& call) {
   return result;
 }
 
+void SetOption(const FileHandle& socket, int level, int option, int value) {
+  setsockopt(socket.Get(), level, option, &value, sizeof value);
+}
+
 FileHandle MakeSocket(int family) {
   FileHandle socket(::socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0));
   if (!socket) ThrowError("socket");
   return socket;
 }
 
+// A computer that has lost its power or its network ends no connection. Asked now and then whether
+// it is there, it is missed after a minute; else its answer would be waited for without end.
+// Connections that a listener accepts take this over.
+FileHandle MakeTCPSocket(int family) {
+  FileHandle socket = MakeSocket(family);
+  SetOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+  SetOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, 30);
+  SetOption(socket, IPPROTO_TCP, TCP_KEEPINTVL, 10);
+  SetOption(socket, IPPROTO_TCP, TCP_KEEPCNT, 3);
+  return socket;
+}
+
 void SetNoDelay(const FileHandle& socket) {
-  const int on = 1;
-  setsockopt(socket.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+  SetOption(socket, IPPROTO_TCP, TCP_NODELAY, 1);
 }
 
 // Gives the error, or 0.
@@ -146,7 +161,7 @@ StreamSocket StreamSocket::Connect(const std::string& host, int port, bool no_de
   const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
   int error = 0;
   for (const addrinfo* address = found; address; address = address->ai_next) {
-    FileHandle socket = MakeSocket(address->ai_family);
+    FileHandle socket = MakeTCPSocket(address->ai_family);
     error = ConnectWithin(limit, socket, *address);
     if (error) continue;
     if (no_delay) SetNoDelay(socket);
@@ -212,9 +227,8 @@ void StreamSocket::Shutdown() {
 }
 
 SocketListener SocketListener::OnTCP(int port, bool no_delay) {
-  FileHandle socket = MakeSocket(AF_INET);
-  const int on = 1;
-  setsockopt(socket.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  FileHandle socket = MakeTCPSocket(AF_INET);
+  SetOption(socket, SOL_SOCKET, SO_REUSEADDR, 1);
   sockaddr_in address{};
   address.sin_family = AF_INET;
   address.sin_port = htons(static_cast<std::uint16_t>(port));

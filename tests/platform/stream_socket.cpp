@@ -1,15 +1,16 @@
 #include "platform/stream_socket.h"
 
-#include <netinet/in.h>
-#include <sys/socket.h>
+#include <fmt/format.h>
 #include <unistd.h>
 
+#include <fstream>
+#include <sstream>
 #include <string>
 #include <system_error>
 #include <thread>
-#include <vector>
 
 #include "gtest/gtest.h"
+#include "tests/support/full_listener.h"
 
 namespace station {
 namespace {
@@ -45,28 +46,26 @@ TEST(StreamSocket, CarriesMessagesOfAnySize) {
   socket = {};
 }
 
-// A listener whose queue is full answers as little as a computer that is off.
 TEST(StreamSocket, DoesNotWaitForeverForAComputerThatIsOff) {
-  const int listener = socket(AF_INET, SOCK_STREAM, 0);
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  socklen_t size = sizeof address;
-  ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
-  ASSERT_EQ(listen(listener, 0), 0);
-  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-  std::vector<StreamSocket> waiting;
-  const auto connect = [&] {
-    waiting.push_back(StreamSocket::Connect("127.0.0.1", ntohs(address.sin_port), false,
-                                            std::chrono::milliseconds(50)));
-  };
-  try {
-    for (int i = 0; i < 10; ++i) connect();
-    FAIL();
-  } catch (const std::system_error& error) {
-    EXPECT_EQ(error.code(), std::errc::timed_out);
+  EXPECT_EQ(FullListener().Failure(), std::errc::timed_out);
+}
+
+// Nor for the answer of one that has lost its power meanwhile: the system looks after it.
+TEST(StreamSocket, ConnectionsNoticeThatTheOtherComputerIsGone) {
+  SocketListener listener = SocketListener::OnTCP(0, false);
+  const StreamSocket caller = StreamSocket::Connect("127.0.0.1", listener.Port(), false);
+  const StreamSocket called = listener.Accept();
+  const std::string port = fmt::format(":{:04X}", listener.Port());
+  std::ifstream connections("/proc/net/tcp");
+  int watched = 0;
+  for (std::string line; std::getline(connections, line);) {
+    std::istringstream columns(line);
+    std::string number, local, remote, state, queues, timer;
+    columns >> number >> local >> remote >> state >> queues >> timer;
+    const bool is_ours = local.ends_with(port) || remote.ends_with(port);
+    watched += is_ours && state == "01" && timer.starts_with("02:");  // connected, kept alive
   }
-  close(listener);
+  EXPECT_EQ(watched, 2);
 }
 
 }  // namespace
