@@ -32,7 +32,7 @@ class PacedPieces {
 
   void End() {
     if (moved_ > 0) pace_->Moved(moved_, std::chrono::steady_clock::now() - start_);
-    moved_ = 0;
+    moved_ = budget_ = 0;
   }
 
  private:
@@ -173,9 +173,11 @@ struct HttpClient::Transfer {
     });
   }
 
-  static int Progress(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+  static int Progress(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t uploaded) {
     auto& transfer = *static_cast<Transfer*>(self);
     return transfer.Keep(1, [&] {
+      // From here on it is the server that takes its time, not the link.
+      if (static_cast<std::uint64_t>(uploaded) == transfer.request.body_size) transfer.upload.End();
       if (transfer.client.on_progress) transfer.client.on_progress();
       return 0;
     });
@@ -253,7 +255,6 @@ HttpResponse HttpClient::Exchange(const HttpRequest& request, const BodyWriter& 
   curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, details);
   const CURLcode result = curl_easy_perform(curl);
   curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, nullptr);
-  transfer.upload.End();
   transfer.download.End();
   if (transfer.thrown) std::rethrow_exception(transfer.thrown);
   if (result != CURLE_OK) {

@@ -200,7 +200,6 @@ HttpResponse TZRAzureBlobStorage::Exchange(const HttpRequest& request,
   // Other volumes and users are waiting. Only what was uploaded may take the account a while.
   channel->ConnectTimeout = std::chrono::seconds(10);
   channel->SendReceiveTimeout = std::chrono::seconds(request.body_size > 0 ? 60 : 15);
-  channel->RetriesAfterSilence = false;
   try {
     HttpResponse response = channel->Dispatch(
         request, write_body ? write_body : [](std::uint64_t, std::span<const std::byte>) {},

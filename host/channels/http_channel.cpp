@@ -103,6 +103,7 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
                                 : nullptr;
   client_.upload_pace = upload;
   client_.download_pace = PacedLink::Begin(host, TransferDirection::Download, Priority);
+  timed_out_ = false;
 
   for (int attempts = 0;;) {
     if (!server_enabled) throw EAbort("No server is to be reached any more");
@@ -117,9 +118,9 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
                         failure.what()));
       }
       if (upload) upload->ResetTransfer();
-      const bool was_silent =
-          failure.code() == HttpError::Timeout || failure.code() == HttpError::NameNotResolved;
-      if (++attempts <= MaxAutoRetries && (RetriesAfterSilence || !was_silent)) continue;
+      timed_out_ = failure.code() == HttpError::Timeout;
+      const bool was_silent = timed_out_ || failure.code() == HttpError::NameNotResolved;
+      if (++attempts <= MaxAutoRetries && !was_silent) continue;
       if (!OnDisconnect) {
         throw EZRWinHttpChannelFailureException(
             fmt::format("Could not connect to {}: Error Message: WinHttpSendData Failure {} - {} "
@@ -138,7 +139,7 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
 // Only a request that never arrived, or that the server itself wants again.
 bool TZRWinInetHTTPChannel::Retry(const std::exception& failure, bool from_server) {
   const bool has_arrived = !dynamic_cast<const EZRWinHttpChannelFailureException*>(&failure);
-  return (from_server || !has_arrived) && retries_.Take(failure, from_server);
+  return (from_server || (!has_arrived && !timed_out_)) && retries_.Take(failure, from_server);
 }
 
 void TZRWinInetHTTPChannel::TestConnection() {

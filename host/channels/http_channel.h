@@ -26,11 +26,10 @@ class TZRWinInetHTTPChannel : public TransportChannel {
 
   // How often an exchange is repeated when the connection fails, unless the server may have done
   // what a repetition would do again. After that, OnDisconnect decides whether to go on; once it
-  // says no, nobody in this process reaches any server by HTTP any more.
+  // says no, nobody in this process reaches any server by HTTP any more. A server that isn't found
+  // or doesn't answer in time isn't asked again, as each time would take as long.
   int MaxAutoRetries = 10;
   std::function<void(bool& retry)> OnDisconnect;
-  // Whether a server is asked again, too, that wasn't found or didn't answer in time.
-  bool RetriesAfterSilence = true;
 
   // Called while a multipart answer arrives, whenever a part of it is there whole: what the body
   // writer took, between the first two positions.
@@ -71,6 +70,7 @@ class TZRWinInetHTTPChannel : public TransportChannel {
   HttpClient client_;
   std::atomic<bool> terminated_ = false;
   bool ends_with_station_ = false;
+  bool timed_out_ = false;  // in the last exchange
   RetryBudget retries_{"TZRWinInetHTTPChannel"};
 };
 

@@ -1,4 +1,7 @@
+#include <algorithm>
+#include <chrono>
 #include <cstring>
+#include <future>
 #include <thread>
 
 #include "contract/login.h"
@@ -10,7 +13,9 @@
 #include "host/server_connection.h"
 #include "host/service_locator.h"
 #include "platform/exceptions.h"
+#include "platform/transfer_pace.h"
 #include "tests/host/station_test.h"
+#include "tests/support/full_listener.h"
 #include "tests/support/http_server.h"
 
 namespace station {
@@ -162,6 +167,27 @@ TEST(HttpChannel, WhatCannotBeAskedFor) {
               ThrowsMessage<EZRWinHttpChannelFailureException>(HasSubstr("Failure 12007")));
 }
 
+// A listener whose queue is full answers as little as a computer that is off.
+TEST(HttpChannel, AServerThatIsOffIsAskedOnce) {
+  struct Channel : TZRWinInetHTTPChannel {
+    using TZRWinInetHTTPChannel::TZRWinInetHTTPChannel;
+    bool Retry(const std::exception& failure, bool from_server) override {
+      return repeats = TZRWinInetHTTPChannel::Retry(failure, from_server);
+    }
+    bool repeats = true;
+  };
+  const FullListener listener;
+  const auto channel =
+      std::make_shared<Channel>("http://127.0.0.1:" + std::to_string(listener.Port()));
+  channel->ConnectTimeout = std::chrono::milliseconds(50);
+  EXPECT_THAT(
+      [&] {
+        CoLogin({std::make_shared<BinMessage>(), channel}).KeepAlive("");
+      },
+      ThrowsMessage<EZRWinHttpChannelFailureException>(HasSubstr("12002 - 0 Retries")));
+  EXPECT_FALSE(channel->repeats);
+}
+
 TEST(HttpChannel, LargeBodiesTravelWholeAtBackgroundPace) {
   std::string received;
   const HttpServer server([&](const HttpServer::Request& request) {
@@ -187,6 +213,33 @@ TEST(HttpChannel, LargeBodiesTravelWholeAtBackgroundPace) {
       true);
   EXPECT_EQ(received, body);
   EXPECT_EQ(answer, body);
+}
+
+// A server that takes long to answer would otherwise look like a crowded link.
+TEST(HttpChannel, ThePaceLearnsWhatTheLinkTookNotTheServer) {
+  struct : TransferPace {
+    std::size_t NextChunk(std::size_t most) override { return most; }
+    void Moved(std::size_t bytes, std::chrono::duration<double, std::milli>) override {
+      moved.set_value(bytes);
+    }
+    std::promise<std::size_t> moved;
+  } pace;
+  auto moved = pace.moved.get_future();
+  const HttpServer server([&](const HttpServer::Request&) {
+    const bool is_known = moved.wait_for(std::chrono::minutes(1)) == std::future_status::ready;
+    return HttpServer::Answer(is_known ? "200 OK" : "500 Too late", "");
+  });
+  HttpClient client;
+  client.upload_pace = &pace;
+  const HttpResponse response = client.Exchange(
+      {.url = server.Url(),
+       .verb = "PUT",
+       .body_size = 100'000,
+       .read_body = [](std::uint64_t,
+                       std::span<std::byte> buffer) { std::ranges::fill(buffer, std::byte()); }},
+      [](std::uint64_t, std::span<const std::byte>) {});
+  EXPECT_EQ(response.status, 200);
+  EXPECT_EQ(moved.get(), 100'000u);
 }
 
 TEST(HttpChannel, PartsAreHandedOnAndAdded) {
