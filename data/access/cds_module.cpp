@@ -41,9 +41,11 @@ void TZRCDSModule::ApplyMultipleUpdates(const std::vector<TZRClientDataSet*>& da
         return providers.DirectCDS_ApplyUpdates(deltas, options.ignore_errors);
       });
   if (!failure.empty()) throw EZRClientDSError("Apply multiple updates failed - " + failure);
-  for (std::size_t i = 0; i < datasets.size(); ++i) {
-    datasets[i]->Reconcile(deltas[i].Delta);
-    if (options.refresh && datasets[i]->ChangeCount() == 0) datasets[i]->Refresh();
+  // First of all, so that nothing is written again after a refresh that has failed.
+  for (std::size_t i = 0; i < datasets.size(); ++i) datasets[i]->Reconcile(deltas[i].Delta);
+  if (!options.refresh) return;
+  for (TZRClientDataSet* dataset : datasets) {
+    if (dataset->ChangeCount() == 0) dataset->Refresh();
   }
 }
 

@@ -75,9 +75,14 @@ TZRMGCADImageLibrary ReadEntry(const Item& item) {
   TZRMGCADImageLibrary entry{.ReferencedSOPClassUID = item->RefSOPClassUID,
                              .ReferencedSOPInstanceUID = item->RefSOPInstanceUID,
                              .FrameList = item->Frames};
+  const auto modifier = CodeTo(entry.ImageViewModifier);
   ReadChildren(item, {{"111027", CodeTo(entry.ImageLaterality)},
-                      {"111031", CodeTo(entry.ImageView)},
-                      {"111032", CodeTo(entry.ImageViewModifier)},
+                      {"111031",
+                       [&](const Item& view) {
+                         entry.ImageView = view->Code.Code;
+                         ReadChildren(view, {{"111032", modifier}});  // where most have it
+                       }},
+                      {"111032", modifier},
                       {"111044", TextTo(entry.PatientOrientationRow)},
                       {"111043", TextTo(entry.PatientOrientationColumn)},
                       {"111060", TextTo(entry.StudyDate)},

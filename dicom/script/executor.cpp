@@ -87,7 +87,11 @@ void PerformScriptExecutionOnDataset(DcmItem* dataset, const std::string& script
 bool PrepareForSending(TZRDicomObject& object, const std::string& script) {
   const auto shown = std::make_shared<TZRDicomObjectScriptable>(object.File());
   shown->TranscodeToVideo = object.TranscodeToVideo;
-  RunDicomScript(script, {{"mydicomobject", shown}});
+  try {
+    RunDicomScript(script, {{"mydicomobject", shown}});
+  } catch (const EDicomScript&) {
+    if (!shown->SkipObject) throw;
+  }
   object.StoreTransferSyntax = shown->StoreTransferSyntax;
   if (shown->SkipObject) return false;
   object.File()->SetModified();

@@ -32,8 +32,8 @@ void RunDicomScript(
 void PerformScriptExecutionOnDataset(DcmItem* dataset, const std::string& script);
 
 // Runs the script of a station on an object that is sent there. False when the script wants the
-// object skipped. Throws EDicomScript, after which the object must not be sent: what the script was
-// to remove may still be there.
+// object skipped, also one that fails after it has said so. Throws EDicomScript, after which the
+// object must not be sent: what the script was to remove may still be there.
 bool PrepareForSending(TZRDicomObject& object, const std::string& script);
 
 }  // namespace station

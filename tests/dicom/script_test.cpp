@@ -80,6 +80,9 @@ TEST(DicomScript, WritesInTheCharacterSetOfTheObject) {
 TEST(DicomScript, DecidesWhetherAnObjectIsSent) {
   const auto object = CTImage().Make();
   EXPECT_FALSE(PrepareForSending(*object, "begin MyDicomObject.SetSkipObject(True) end."));
+  EXPECT_FALSE(
+      PrepareForSending(*object, "begin MyDicomObject.SetSkipObject(True); StrToInt('x') end."));
+  EXPECT_EQ(object->SeriesObjectAttribute.InstanceCreationDate(), "20240201");
   EXPECT_TRUE(PrepareForSending(
       *object, "begin MyDicomObject.SetStoreTransferSyntax('1.2.840.10008.1.2.4.70') end."));
   EXPECT_EQ(object->StoreTransferSyntax, "1.2.840.10008.1.2.4.70");

@@ -35,6 +35,10 @@ const std::vector<ProviderDefinition> kProviders{
      .inserts = false,
      .edits = false,
      .deletes = false},
+    {.name = "Closed",
+     .sql = kPalettes,
+     .key = {"COLORPALETTEID"},
+     .before_apply_updates = [](DbClient&) { throw std::runtime_error("Not today"); }},
     {.name = "NewID", .sql = "GEN_PALETTEID"},
     {.name = "Mappings", .sql = "SELECT * FROM COLORMAPPING ORDER BY NAME", .key = {"PALETTEID"}},
     // Every mapping leaves a trace, and a name that is taken gets a number.
@@ -316,6 +320,18 @@ TEST_P(ProvidersTest, CallersBringQueriesThatOnlyRead) {
   EXPECT_EQ(rows.ChangeCount(), 0);
 }
 
+TEST_P(ProvidersTest, ColumnsThatAQueryNamesTwiceCanBeToldApart) {
+  AddPalette(1);
+  TZRClientDataSet& rows = module.Palettes;
+  rows.CommandText = "SELECT P.*, P.RED, P.GREEN + 1 AS RED FROM COLORPALETTE P";
+  ASSERT_TRUE(rows.Open());
+  EXPECT_EQ(rows->AsInteger("RED_1"), 0);
+  rows.Set("RED", 3);
+  rows.Set("RED_2", 4);
+  EXPECT_EQ(rows.ApplyUpdates(), 0);
+  EXPECT_EQ(Ask("SELECT RED FROM COLORPALETTE"), "3");
+}
+
 TEST_P(ProvidersTest, CallersQueriesSeeNoSecretsAndDrawNoKeys) {
   Execute("INSERT INTO SESSIONS (GUID, USERNAME) VALUES ('secret', 'admin')");
   TZRClientDataSet& rows = module.Palettes;
@@ -361,6 +377,32 @@ TEST_P(ProvidersTest, SeveralDatasetsAreOpenedAndWrittenInOneCall) {
               module.OpenDataSets({{module.Mappings, "Nowhere"}});
             }),
             "Could not locate service Nowhere");
+}
+
+TEST_P(ProvidersTest, WhatIsWrittenStaysWrittenThoughSomethingElseFails) {
+  AddPalette(1);
+  TZRClientDataSet closed(&module, "Closed");
+  module.OpenDataSets({closed, module.Palettes, module.Mappings});
+  closed.Set("RED", 7);
+  module.Palettes.Set("GREEN", 8);
+  EXPECT_EQ(Failure([&] {
+              module.ApplyMultipleUpdates({&closed, &module.Palettes});
+            }),
+            "Apply multiple updates failed - Not today");
+  module.ApplyMultipleUpdates({&closed, &module.Palettes}, {.ignore_errors = true});
+  EXPECT_EQ(closed.ChangeCount(), 1);
+  EXPECT_EQ(closed.Data().refusals.at(0).message, "Not today");
+  EXPECT_EQ(Ask("SELECT RED || GREEN FROM COLORPALETTE"), "08");
+
+  module.Palettes.CommandText = "SELECT what there isn't";
+  module.Palettes.Set("GREEN", 9);
+  module.Mappings.Append();
+  module.Mappings.Set("NAME", "Cold");
+  EXPECT_NE(Failure([&] {
+              module.ApplyMultipleUpdates({&module.Palettes, &module.Mappings}, {.refresh = true});
+            }),
+            "none");
+  EXPECT_EQ(module.Mappings.ChangeCount(), 0) << "or it would be written twice";
 }
 
 const std::string kAdded = " WHERE CONNECTIONPATHNAME <> 'DEFAULT'";  // which a new station has

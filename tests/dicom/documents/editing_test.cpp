@@ -205,6 +205,8 @@ TEST(MammographyCad, FindsTheMarksOfAnImage) {
                                    item(2, "111028"),
                                    Entry("A", {1, 2}),
                                    item(4, "111027", "", {"T-04030"}),
+                                   item(4, "111031", "", {"R-10226"}),
+                                   item(5, "111032", "", {"R-102D2"}),
                                    Entry("A", {3}),
                                    Entry("B", {}),
                                    item(2, "111017", "", {"111242"}),
@@ -216,11 +218,12 @@ TEST(MammographyCad, FindsTheMarksOfAnImage) {
                                    item(2, "111064", "", {"111222", "Succeeded"}),
                                    item(3, "111025"),
                                    item(4, "111022")};
-  content[10].GraphicData = {10, 20};
-  content[11].ReferencedItem = "1.1.1";
+  content[12].GraphicData = {10, 20};
+  content[13].ReferencedItem = "1.1.1";
   const MammographyFindings findings = ReadMammographyFindings(content);
 
   EXPECT_EQ(findings.ImageLibrary.at(0).ImageLaterality, "T-04030");
+  EXPECT_EQ(findings.ImageLibrary.at(0).ImageViewModifier, "R-102D2");
   for (const auto& [uid, frame, place] :
        {std::tuple{"A", 0, 1}, {"A", 3, 2}, {"A", 5, 0}, {"B", 4, 3}, {"C", 0, 0}}) {
     EXPECT_EQ(GetReference(findings, uid, frame), place) << uid << frame;
