@@ -14,11 +14,9 @@ std::array<ColorEntry, 256> ExpandColorMap(std::vector<TZRColorMapEntry> points)
     const auto next = std::ranges::upper_bound(points, gray, {}, &TZRColorMapEntry::GrayValue);
     const TZRColorMapEntry& a = next == points.begin() ? points.front() : next[-1];
     const TZRColorMapEntry& b = next == points.end() ? points.back() : *next;
-    const double share = a.GrayValue == b.GrayValue || gray < a.GrayValue
-                             ? 0
-                             : double(gray - a.GrayValue) / (b.GrayValue - a.GrayValue);
+    const int way = std::max(b.GrayValue - a.GrayValue, 1), done = std::max(gray - a.GrayValue, 0);
     const auto mix = [&](std::uint16_t from, std::uint16_t to) {
-      return static_cast<std::uint8_t>(from + std::lrint(share * (to - from)));
+      return static_cast<std::uint8_t>(from + std::lrint(double(done) * (to - from) / way));
     };
     colors[gray] = {mix(a.Blue, b.Blue), mix(a.Green, b.Green), mix(a.Red, b.Red)};
   }

@@ -35,42 +35,53 @@ class Buffer {
 
 // Turned clockwise, then mirrored.
 template <class Pixel>
-void TurnPixels(const ConstImageView& source, const ImageView& target, int quarter_turns,
-                bool flip) {
-  const int right = source.width - 1, bottom = source.height - 1;
-  for (int y = 0; y < target.height; ++y) {
-    Pixel* to = target.Row<Pixel>(y);
-    for (int i = 0; i < target.width; ++i) {
-      const int x = flip ? target.width - 1 - i : i;
-      switch (quarter_turns) {
-        case 0:
-          to[i] = source.Row<Pixel>(y)[x];
-          break;
-        case 1:
-          to[i] = source.Row<Pixel>(bottom - x)[y];
-          break;
-        case 2:
-          to[i] = source.Row<Pixel>(bottom - y)[right - x];
-          break;
-        case 3:
-          to[i] = source.Row<Pixel>(x)[right - y];
+void TurnPixels(const ConstImageView& source, const ImageView& target,
+                const PresentationGeometry& geometry) {
+  // The first pixel of the target, and the ways in the source that lead to the next one and to the
+  // one below.
+  const std::ptrdiff_t pixel = source.PixelBytes(), row = source.step;
+  const std::byte* first_pixel = source.data;
+  const int turns = geometry.QuarterTurns;
+  if (turns == 1 || turns == 2) first_pixel += (source.height - 1) * row;
+  if (turns >= 2) first_pixel += (source.width - 1) * pixel;
+  std::ptrdiff_t next = std::array{pixel, -row, -pixel, row}[turns];
+  const std::ptrdiff_t below = std::array{row, pixel, -row, -pixel}[turns];
+  if (geometry.HFlip) {
+    first_pixel += (target.width - 1) * next;
+    next = -next;
+  }
+  ParallelRows(target.height, target.width, [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      const std::byte* from = first_pixel + y * below;
+      Pixel* to = target.Row<Pixel>(y);
+      for (int x = 0; x < target.width; ++x, from += next) {
+        to[x] = *reinterpret_cast<const Pixel*>(from);
       }
     }
-  }
+  });
 }
 
-Buffer Turned(const ConstImageView& source, int quarter_turns, bool flip) {
-  const bool swaps = quarter_turns % 2 == 1;
-  Buffer turned(swaps ? source.height : source.width, swaps ? source.width : source.height,
-                source.channels, source.depth);
-  if (source.channels == 3) {
-    TurnPixels<std::array<std::byte, 3>>(source, turned.View(), quarter_turns, flip);
-  } else if (source.depth == 8) {
-    TurnPixels<std::uint8_t>(source, turned.View(), quarter_turns, flip);
-  } else {
-    TurnPixels<std::uint16_t>(source, turned.View(), quarter_turns, flip);
+// Fills the target with the part of an image that is shown, turned as it is seen.
+void Place(const ConstImageView& image, const PresentationGeometry& geometry,
+           Interpolation interpolation, const ImageView& target) {
+  if (geometry.QuarterTurns == 0 && !geometry.HFlip) {
+    return Resize(image.Region(geometry.Source), target, interpolation);
   }
-  return turned;
+  if (target.IsEmpty()) return;
+  // From edge to edge, of which there is one more than there are pixels.
+  const TRect source = Float64RectToRect(UnturnArea(
+      geometry.Source, image.width + 1, image.height + 1, geometry.QuarterTurns, geometry.HFlip));
+  const bool swaps = geometry.QuarterTurns % 2 == 1;
+  Buffer upright(swaps ? target.height : target.width, swaps ? target.width : target.height,
+                 image.channels, image.depth);
+  Resize(image.Region(source), upright.View(), interpolation);
+  if (image.channels == 3) {
+    TurnPixels<std::array<std::byte, 3>>(upright.View(), target, geometry);
+  } else if (image.depth == 8) {
+    TurnPixels<std::uint8_t>(upright.View(), target, geometry);
+  } else {
+    TurnPixels<std::uint16_t>(upright.View(), target, geometry);
+  }
 }
 
 template <class Sample>
@@ -220,17 +231,17 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
 
   // Large gray images: scale the stored values, then look up only what is shown. Not with padding:
   // what lies between it and the image's values would draw a line around the image.
-  constexpr int kLarge = 1024 * 1024;
+  constexpr std::int64_t kLarge = 1024 * 1024;
   const bool has_padding = frame_->Padding && !options_.Palette.DisablePixelPadding;
-  const bool is_large = stored.width * stored.height > kLarge && stored.depth == 16 &&
+  const bool is_large = std::int64_t(stored.width) * stored.height > kLarge && stored.depth == 16 &&
                         !frame_->IsSigned && !has_padding;
   if (is_plain && !is_turned && HasSize(geometry_.Source, geometry_.Destination)) {
     ApplyTable(stored.Region(geometry_.Source), palette, target);
     return bitmap;
   }
-  if (is_plain && !is_turned && is_large) {
+  if (is_plain && is_large) {
     Buffer scaled(target.width, target.height, 1, 16);
-    Resize(stored.Region(geometry_.Source), scaled.View(), options_.Interpolate);
+    Place(stored, geometry_, options_.Interpolate, scaled.View());
     ApplyTable(scaled.View(), palette, target);
     return bitmap;
   }
@@ -252,8 +263,7 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
   if (geometry_.IsWarped) {
     WarpAffine(picture.View(), shown, geometry_.Warp, options_.Interpolate, background);
   } else {
-    if (is_turned) picture = Turned(picture.View(), geometry_.QuarterTurns, geometry_.HFlip);
-    Resize(picture.View().Region(geometry_.Source), shown, options_.Interpolate);
+    Place(picture.View(), geometry_, options_.Interpolate, shown);
   }
   if (!bitmap.IsGray()) DrawBytes(shown, target);
   return bitmap;
@@ -307,10 +317,7 @@ Bitmap TZRPresentationEntity::RenderStoredValues(Presentation& presentation,
   if (geometry_.IsWarped) {
     WarpAffine(values.View(), target, geometry_.Warp, kNoMixing, background);
   } else {
-    if (geometry_.QuarterTurns != 0 || geometry_.HFlip) {
-      values = Turned(values.View(), geometry_.QuarterTurns, geometry_.HFlip);
-    }
-    Resize(values.View().Region(geometry_.Source), target, kNoMixing);
+    Place(values.View(), geometry_, kNoMixing, target);
   }
   DrawPixels<Value>(shown.View(), bitmap.View(),
                     [](const Value* value) { return ColorOfStoredValue(*value); });

@@ -15,6 +15,28 @@
 #include "imaging/stored_presentation.h"
 
 namespace station {
+namespace {
+
+// What is seen of an image and what lies over it count in its own pixels.
+std::shared_ptr<const ImageFrame> InSizeOf(const ImageFrame& own,
+                                           std::shared_ptr<const ImageFrame> pixels) {
+  const bool fits = pixels->Columns == own.Columns && pixels->Rows == own.Rows;
+  if (fits || !pixels->IsComplete()) return pixels;
+  auto fitted = std::make_shared<ImageFrame>(*pixels);
+  fitted->Columns = own.Columns;
+  fitted->Rows = own.Rows;
+  fitted->BorrowedPixels = {};
+  fitted->Pixels = PixelBuffer(std::size_t(own.Columns) * own.Rows * pixels->View().PixelBytes());
+  const ConstImageView to = fitted->View();
+  // Neither signed values nor padding can be mixed with their neighbors.
+  const bool mixes = !pixels->IsSigned && !pixels->Padding;
+  Resize(pixels->View(),
+         {fitted->Pixels.data(), to.width, to.height, to.channels, to.depth, to.step},
+         mixes ? Interpolation::Cubic : Interpolation::Nearest);
+  return fitted;
+}
+
+}  // namespace
 
 TZRPicture::TZRPicture(IZRPictureOwner* owner, std::shared_ptr<TZRDicomImage> image, int frame,
                        std::shared_ptr<TZRDicomPS> state, std::shared_ptr<const ImageFrame> pixels)
@@ -262,9 +284,10 @@ void TZRPicture::CancelProcessingROI() {
 
 void TZRPicture::SetExtDrawImage(std::shared_ptr<const ImageFrame> pixels) {
   if (!pixels && !own_pixels_) return;
-  if (!own_pixels_) own_pixels_ = pixels_;
-  auto shown = pixels ? std::move(pixels) : std::exchange(own_pixels_, nullptr);
-  entity_ = TZRPresentationEntity(shown);  // throws for what can't be shown
+  const auto own = own_pixels_ ? own_pixels_ : pixels_;
+  auto shown = pixels ? InSizeOf(*own, std::move(pixels)) : own;
+  entity_ = TZRPresentationEntity(shown);
+  own_pixels_ = shown == own ? nullptr : own;
   pixels_ = std::move(shown);
   Invalidate();
 }

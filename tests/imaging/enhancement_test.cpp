@@ -76,7 +76,8 @@ void ExpectMask(const ImageFrame& frame, int background, int low, int high) {
 }
 
 TEST(UnsharpMask, AmplifiesWhatDiffersFromItsSurroundings) {
-  ExpectMask<std::uint8_t>(Waves<std::uint8_t>(117, 120, 20, 250), 127, 30, 220);
+  ExpectMask<std::uint8_t>(Waves<std::uint8_t>(187, 190, 20, 250), 127, 30, 220);
+  ExpectMask<std::uint8_t>(Waves<std::uint8_t>(186, 190, 20, 250), 63, 30, 220);
   ExpectMask<std::uint16_t>(Waves<std::uint16_t>(90, 131, 0, 4000), 63, 500, 3500);
   ImageFrame ct = Waves<std::int16_t>(131, 80, -1000, 1500);
   ct.RescaleSlope = -2;  // the window's ends change places

@@ -687,6 +687,29 @@ TEST_F(PictureTest, OnlyAPartIsProcessed) {
   EXPECT_EQ(gray(500), 255u);
 }
 
+// A reconstruction may be finer than the image, or coarser. Places stay what they are.
+TEST_F(PictureTest, OtherPixelsOfAnySizeFillThePicture) {
+  const auto is_bright = [&](int x, int y) {
+    return (picture_.Draw(kScreen).Pixel(x, y) & 0xFF) > 127;
+  };
+  for (const TPoint size : {TPoint{128, 64}, {32, 16}, {64, 64}}) {
+    for (const bool is_signed : {false, true}) {
+      auto other = std::make_shared<ImageFrame>(
+          ImageFrame{.Columns = size.X, .Rows = size.Y, .HighBit = 14, .IsSigned = is_signed});
+      other->Pixels.assign(std::size_t(size.X) * size.Y * 2, std::byte());
+      for (int y = size.Y / 2; y < size.Y; ++y) {  // the lower right quarter
+        for (int x = size.X / 2; x < size.X; ++x) {
+          other->Pixels[(std::size_t(y) * size.X + x) * 2 + 1] = std::byte(0x10);
+        }
+      }
+      picture_.SetExtDrawImage(other);
+      EXPECT_TRUE(is_bright(340, 180) && is_bright(620, 310)) << size.X << is_signed;
+      EXPECT_FALSE(is_bright(300, 180) || is_bright(340, 140)) << size.X << is_signed;
+      EXPECT_EQ(picture_.PixelValueToStr({620, 310}), "4096") << size.X << is_signed;
+    }
+  }
+}
+
 // What the DICOM library can do with a state serves the picture, too.
 TEST_F(PictureTest, UsersChooseAmongTheWindowsOfTheImage) {
   image_->ImageAttribute.SetWindow(0, {2048, 300}, {4096, 100});
