@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <map>
 #include <semaphore>
 #include <thread>
 
@@ -110,6 +111,45 @@ TEST_F(SendingTest, CommitmentEndsWhenEveryObjectIsSafe) {
   StringArray safe, missing;  // the files aren't there
   EXPECT_FALSE(service.PerformStorageCommitment(7, objects, safe, missing));
   EXPECT_EQ(missing.size(), 2);
+}
+
+TEST_F(SendingTest, ACommitmentThatNobodyWaitsForLeavesNothing) {
+  CoStorageCommitmentService service(ServerConnection());
+  const StringArray objects({"1.1.1", "1.1.2"});
+  service.AddStorageCommitStudyQueue(7, Uid(1), 5, objects, "admin");
+  const int entry = Number("SELECT ADDEDGENID FROM STORAGECOMMITSTUDYQUEUE");
+  service.AddStorageCommitTraces(entry, "2.1", objects);
+  CoCommLogsProviderService(admin_).DeleteStorageCommitItemsFromQueue({entry});
+  for (const std::string table :
+       {"STORAGECOMMITSTUDYQUEUE", "STORAGECOMMITOBJECTQUEUE", "STORAGECOMMITTRACE"}) {
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM " + table), 0) << table;
+  }
+}
+
+// Those whose pages are made go on from there.
+TEST_F(SendingTest, FaxesThatFailedAreSentAgain) {
+  CoCommLogsProviderService queues(admin_);
+  const auto add = [](int id, int status, const DbValue& pages) {
+    Insert("FAXPOSTQUEUE", {{"DISTRIBUTIONID", id}, {"STATUS", status}, {"TEMPFAXFILE", pages}});
+  };
+  const auto statuses = [&] {
+    std::map<int, int> found;
+    for (const auto& fax : queues.GetCommFaxList(true, 0, 10))
+      found[fax.DistributionID] = fax.Status;
+    return found;
+  };
+  using Statuses = std::map<int, int>;
+  add(1, -1, "1.tif");
+  add(2, -100, DbValue());
+  add(3, -100, "3.tif");
+  add(4, -100, DbValue());
+  EXPECT_EQ(queues.GetCommFaxFailedList(true, 0, 10).size(), 3);
+  queues.RetryFailedFaxItems({1, 2});
+  EXPECT_EQ(statuses(), (Statuses{{1, 5}, {2, 0}}));
+  queues.RetryAllFailedFaxItems();
+  EXPECT_EQ(statuses(), (Statuses{{1, 5}, {2, 0}, {3, 5}, {4, 3}}));
+  EXPECT_EQ(Number("SELECT SUM(DISTRIBUTIONID) FROM ACTFAXCONTROLQUEUE WHERE COMMAND = 'RESEND'"),
+            3);
 }
 
 TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
