@@ -126,10 +126,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
 
     std::optional<StudyFileMove> files;
     if (stored && stored->InternalPatientID != patient) {
-      if (WasGivenAwaySince(*this, AModifiedStudyRecord, *stored)) {
-        throw EPatStudySeriesRecordService(
-            "The study has been given to another patient since you opened it.");
-      }
+      CheckIsStillHis(*this, AModifiedStudyRecord, *stored);
       files.emplace(*this, stored->InternalStudyID, stored->InternalPatientID, patient);
     }
     const StudyEditor editor = Editor(UserName(AUserID));

@@ -198,6 +198,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     const Ref<TDetailedStudyRecord> stored = ReadStudy(db, key);
     if (!stored) throw EPatStudySeriesRecordService(kStudyGone);
     before = *stored;
+    CheckIsStillHis(db, study, before);
     AddNewerChanges(db, study, before, editor.session_guid);
   } else if (key > 0 && study.StudyTimeStamp > 0) {  // it was there when the form was read
     throw EPatStudySeriesRecordService(kStudyGone);
@@ -235,14 +236,15 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   return key;
 }
 
-bool WasGivenAwaySince(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored) {
-  return IsOlder(form, stored) &&
-         Value<int>(db,
-                    {"SELECT FIRST 1 1 FROM STUDYPATIENTHISTORY H JOIN PATIENTMODULE P"
-                     " ON P.PATIENTID = H.PATIENTID AND P.ISSUEROFPATIENTID = H.ISSUEROFPATIENTID"
-                     " WHERE H.INTERNALSTUDYID = ? AND P.INTERNALPATIENTID = ?",
-                     stored.InternalStudyID, form.InternalPatientID})
-             .has_value();
+void CheckIsStillHis(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored) {
+  if (form.InternalPatientID != stored.InternalPatientID && IsOlder(form, stored) &&
+      Value<int>(db, {"SELECT FIRST 1 1 FROM STUDYPATIENTHISTORY H JOIN PATIENTMODULE P"
+                      " ON P.PATIENTID = H.PATIENTID AND P.ISSUEROFPATIENTID = H.ISSUEROFPATIENTID"
+                      " WHERE H.INTERNALSTUDYID = ? AND P.INTERNALPATIENTID = ?",
+                      stored.InternalStudyID, form.InternalPatientID})) {
+    throw EPatStudySeriesRecordService(
+        "The study has been given to another patient since you opened it.");
+  }
 }
 
 std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const StudyEditor& editor) {

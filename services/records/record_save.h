@@ -21,9 +21,10 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
 // since then. Returns the study's key.
 int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const StudyEditor& editor);
 
-// Whether a form still shows the patient whom the study had when the form was opened, and not the
-// one who got it since.
-bool WasGivenAwaySince(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored);
+// Refuses a form that still shows the patient whom the study had when the form was opened, and not
+// the one who got it since. SaveStudyRecord asks for it itself; whoever prepares much for it does
+// so before, too.
+void CheckIsStillHis(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored);
 
 // Returns the series' UID.
 std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const StudyEditor& editor);

@@ -233,6 +233,24 @@ TEST_F(RecordsTest, AFormDoesNotUndoWhatSomebodyElseWroteMeanwhile) {
   EXPECT_EQ(Save(late).Comments, "Called back");
 }
 
+TEST_F(RecordsTest, AFormThatIsSavedWhileTheStudyIsGivenAwayDoesNotTakeItBack) {
+  TStudyRecord form = Save(NewStudy("CHEST"));
+  form.Comments = "Call back";
+  const int other = Save(TPatientRecord()).InternalPatientID;
+  const LentConnection giving = BorrowConnection(*GetADODBPool());
+  giving->BeginTrans();
+  TZRADOCommand(*giving, "UPDATE PATIENTSTUDY SET INTERNALPATIENTID = :OTHER")
+      .Execute({{"OTHER", other}});
+  std::jthread saving([&] {
+    EXPECT_THAT([&] { Save(form); },
+                ThrowsMessage<std::exception>(HasSubstr("has been given to another patient")));
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // sooner, it only finds less
+  giving->CommitTrans();
+  saving.join();
+  EXPECT_EQ(StudyNumber("INTERNALPATIENTID", form.InternalStudyID), other);
+}
+
 TEST_F(RecordsTest, AFormBringsNoStudyBack) {
   const TStudyRecord form = Save(NewStudy("CHEST"));
   records.DeleteStudyRecord(form.InternalStudyID, "");
