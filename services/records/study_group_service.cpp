@@ -163,6 +163,7 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
     AffectedStudyUIDArray.MakePresent();
     if (AccessionNumberArray.empty()) return {};
     const TDBPostResultInfo result = Changed([&](TDBPostResultInfo& refusal) {
+      AffectedStudyUIDArray.clear();
       Sql sql{
           "SELECT ACCESSIONNUMBER, STUDYINSTANCEUID, INTERNALSTUDYID FROM PATIENTSTUDY"
           " WHERE %s",
