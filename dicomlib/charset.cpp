@@ -56,7 +56,17 @@ constexpr CodeSet kCodeSets[] = {
 const CodeSet* const kAscii = &kCodeSets[0];
 const CodeSet* const kLatin1 = &kCodeSets[1];
 
-constexpr std::string_view kDelimiters = "\\^=\r\n\f\t";
+std::string_view delimiters_of(TextKind kind) {
+  switch (kind) {
+    case TextKind::kName:
+      return "\\^=\r\n\f\t";
+    case TextKind::kValues:
+      return "\\\r\n\f\t";
+    case TextKind::kWhole:
+      break;
+  }
+  return "\r\n\f\t";
+}
 
 // Opening a converter takes longer than converting a name.
 iconv_t converter(const char* from, const char* to) {
@@ -227,7 +237,7 @@ bool CharacterSet::is_likely_utf8(std::string_view text) const {
   return true;
 }
 
-std::string CharacterSet::to_utf8(std::string_view text) const {
+std::string CharacterSet::to_utf8(std::string_view text, TextKind kind) const {
   const bool switches = !extensions_.empty() && text.find('\x1b') != text.npos;
   if (!switches && is_ascii(text)) return std::string(text);
   std::string result;
@@ -241,6 +251,7 @@ std::string CharacterSet::to_utf8(std::string_view text) const {
   if (assumed_high_->escape.empty()) return convert(text, assumed_high_->encoding, kUtf8, complete);
   if (assumed_high_->term == kKatakana && !switches) return convert(text, "CP932", kUtf8, complete);
 
+  const std::string_view delimiters = delimiters_of(kind);
   const CodeSet* low = low_;
   const CodeSet* high = assumed_high_;
   while (!text.empty()) {
@@ -250,14 +261,14 @@ std::string CharacterSet::to_utf8(std::string_view text) const {
       continue;
     }
     // A delimiter ends all switching; in sets of two bytes it may be half a character.
-    if (low->width == 1 && kDelimiters.find(text[0]) != kDelimiters.npos) {
+    if (low->width == 1 && delimiters.find(text[0]) != delimiters.npos) {
       low = low_;
       high = assumed_high_;
     }
     const bool is_high = text[0] & 0x80;
     const auto end = std::find_if(text.begin() + 1, text.end(), [&](char c) {
       return bool(c & 0x80) != is_high || c == '\x1b' ||
-             (low->width == 1 && kDelimiters.find(c) != kDelimiters.npos);
+             (low->width == 1 && delimiters.find(c) != delimiters.npos);
     });
     const std::string_view run = text.substr(0, static_cast<std::size_t>(end - text.begin()));
     decode(run, is_high ? *high : *low, result);
@@ -266,7 +277,7 @@ std::string CharacterSet::to_utf8(std::string_view text) const {
   return result;
 }
 
-std::optional<std::string> CharacterSet::from_utf8(std::string_view text) const {
+std::optional<std::string> CharacterSet::from_utf8(std::string_view text, TextKind kind) const {
   if (is_utf8() || is_ascii(text)) return std::string(text);
   if (assumed_high_->escape.empty()) {
     bool complete = true;
@@ -274,6 +285,7 @@ std::optional<std::string> CharacterSet::from_utf8(std::string_view text) const 
     return complete ? std::optional(std::move(result)) : std::nullopt;
   }
   std::string result;
+  const std::string_view delimiters = delimiters_of(kind);
   const CodeSet* low = low_;
   const CodeSet* high = high_;
   const auto switch_to = [&](const CodeSet* set) {
@@ -286,7 +298,7 @@ std::optional<std::string> CharacterSet::from_utf8(std::string_view text) const 
     text.remove_prefix(character.size());
     if (character.size() == 1) {
       switch_to(low_);
-      if (kDelimiters.find(character[0]) != kDelimiters.npos) high = high_;
+      if (delimiters.find(character[0]) != delimiters.npos) high = high_;
       result += character;
       continue;
     }
@@ -324,6 +336,19 @@ bool is_utf8_text(const DcmElement& element) {
   return text && text->is_utf8;
 }
 
+TextKind kind_of(const DcmElement& element) {
+  switch (element.ident()) {
+    case EVR_PN:
+      return TextKind::kName;
+    case EVR_ST:
+    case EVR_LT:
+    case EVR_UT:
+      return TextKind::kWhole;
+    default:
+      return TextKind::kValues;
+  }
+}
+
 std::string_view stored_text(DcmElement& element) {
   char* text = nullptr;
   Uint32 length = 0;
@@ -358,7 +383,7 @@ bool collect_changes(DcmItem& item, const CharacterSet& target, std::vector<Chan
     // UTF-8 in a dataset that declares something else is not in its set.
     const bool is_in_source = source.is_utf8() || text != stored;
     if (is_in_source && source.terms() == target.terms() && !is_utf8_text(element)) continue;
-    std::optional<std::string> converted = target.from_utf8(text);
+    std::optional<std::string> converted = target.from_utf8(text, kind_of(element));
     if (!converted) return false;
     changes.push_back({&element, std::move(*converted)});
   }
@@ -391,7 +416,7 @@ std::unique_ptr<DcmElement> new_utf8_element(const DcmTag& tag, std::string_view
 
 std::string text_in_utf8(DcmElement& element, const CharacterSet& set) {
   const std::string_view stored = stored_text(element);
-  return is_utf8_text(element) ? std::string(stored) : set.to_utf8(stored);
+  return is_utf8_text(element) ? std::string(stored) : set.to_utf8(stored, kind_of(element));
 }
 
 bool convert_texts(DcmItem& dataset, const CharacterSet& target) {

@@ -135,6 +135,29 @@ TEST_F(StoredTexts, KanjiThatHoldDelimitersSplitNoName) {
   }
 }
 
+TEST_F(StoredTexts, SwitchBackOnlyWhereTheirKindIsParted) {
+  const struct {
+    DcmTagKey tag;
+    const char* stored;
+    const char* text;
+  } cases[] = {
+      // "да" in the Cyrillic set; Latin letters where that has ended
+      {DCM_PatientName, "\x1b-L\xd4\xd0=\xd4\xd0^\x1b-L\xd4\xd0", "ÔÐ^да"},
+      {DCM_StudyDescription, "\x1b-L\xd4\xd0=\xd4\xd0^\xd4\xd0\\\xd4\xd0", "да=да^да\\ÔÐ"},
+      {DCM_PatientComments, "\x1b-L\xd4\xd0=\xd4\xd0\\\xd4\xd0\r\n\xd4\xd0", "да=да\\да\r\nÔÐ"},
+  };
+  receive("ISO 2022 IR 100\\ISO 2022 IR 144", "");
+  for (const auto& c : cases) dataset->putAndInsertString(c.tag, c.stored);
+  const auto expect_texts = [&] {
+    for (const auto& c : cases)
+      EXPECT_STREQ(DCMGetDICOMTagStr(dataset, c.tag.getGroup(), c.tag.getElement()), c.text);
+  };
+  expect_texts();
+  EXPECT_TRUE(DCMConvertToUTF8CharacterSet(object.get()));
+  EXPECT_TRUE(DCMConvertToCharacterSet(object.get(), "ISO 2022 IR 100\\ISO 2022 IR 144"));
+  expect_texts();
+}
+
 TEST_F(StoredTexts, ANameWithoutAnIdeographicPartIsReadWhole) {
   receive("ISO_IR 100", "M\xfcller^Hans=");
   EXPECT_STREQ(name(), "Müller^Hans=");
