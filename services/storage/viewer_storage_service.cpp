@@ -32,7 +32,17 @@ class TViewerStorageService : public TZRSecureRemoteDataModule, public IViewerSt
         LogMsgFmt("TViewerStorageService.UpdateObjects - %s - %s", file, failure.what());
       }
     }
-    Call(*this, "SETVIEWERSTUDYUPDATEINFO", {{"STUDYINSTANCEUID", uid}});
+    MarkAsUpdated(uid);
+  }
+
+ private:
+  // Where several windows open the study at the same moment, one of them marks it.
+  void MarkAsUpdated(const std::string& uid) {
+    try {
+      Call(*this, "SETVIEWERSTUDYUPDATEINFO", {{"STUDYINSTANCEUID", uid}});
+    } catch (const FirebirdError& refusal) {
+      if (!refusal.IsConflict() && !refusal.Has(firebird_status::kUniqueKey)) throw;
+    }
   }
 };
 

@@ -117,5 +117,33 @@ TEST_F(ReportRightsTest, LoseNothingWhenTheyAreFiledAnew) {
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1) << "the signed version stays";
 }
 
+// Whoever comes while the station works off the queue meets its changes.
+TEST_F(ReportRightsTest, AreTakenBackAlsoWhileTheQueueChanges) {
+  Insert("AMENDMENTREQUEST", {{"AMENDREQUESTID", 1}, {"TARGETSOPINSTANCEUID", kDraft}});
+  Execute("CREATE TABLE BUSY (ID INTEGER)");
+  Execute("CREATE SEQUENCE MEETINGS");
+  Execute("INSERT INTO BUSY VALUES (1)");
+  for (const std::string table : {"SIGNQUEUE", "AMENDMENTREQUEST"}) {
+    Execute("CREATE TRIGGER MEET_" + table + " FOR " + table +
+            " BEFORE UPDATE OR DELETE AS BEGIN"
+            " IF (MOD(NEXT VALUE FOR MEETINGS, 2) = 1) THEN UPDATE BUSY SET ID = 2; END");
+  }
+  GetDBPool()->RenewConnections();
+  EXPECT_TRUE(Schedule("House", true));
+  CoSignReportService signing(LogIn("House"));
+  const LentConnection other = BorrowConnection(*GetADODBPool());
+  const DbTransaction changes(*other);
+  TZRADOCommand(*other, "UPDATE BUSY SET ID = 3").Execute();
+
+  signing.SetDeletePending(kDraft);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE WHERE DELETEPENDING = 'Y'"), 1);
+  EXPECT_TRUE(signing.CancelSignReportTask(kDraft));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 0);
+  CoSignReportService(ServerConnection()).UpdateSignedReportTarget(kDraft, "1.2.3.1.8.2");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM AMENDMENTREQUEST"
+                   " WHERE TARGETSOPINSTANCEUID = '1.2.3.1.8.2'"),
+            1);
+}
+
 }  // namespace
 }  // namespace station

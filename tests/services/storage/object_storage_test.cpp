@@ -331,6 +331,13 @@ TEST_F(ObjectStorageTest, RecordsOfADiscAreCompletedFromItsFilesOnce) {
   Execute("UPDATE GENERALSERIES SET MODALITY = 'MR'");
   CoViewerStorageService viewer(admin_);
   const auto columns = [] { return Number("SELECT COALESCE(COLS, 0) FROM SERIESOBJECTS"); };
+  {
+    const LentConnection other_window = BorrowConnection(*GetADODBPool());
+    const DbTransaction opening(*other_window);
+    TADOStoredProc(*other_window, "SETVIEWERSTUDYUPDATEINFO")
+        .Execute({{"STUDYINSTANCEUID", ct_.StudyInstanceUID}});
+    viewer.UpdateObjects(ct_.StudyInstanceUID);
+  }
   viewer.UpdateObjects(ct_.StudyInstanceUID);
   EXPECT_EQ(columns(), ct_.Size);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE MODALITY = 'CT'"), 1);
