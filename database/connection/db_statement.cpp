@@ -253,7 +253,7 @@ std::vector<DbParam> DbStatement::Parameters(DbParams given) {
 std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values) {
   DbConnection::Impl& connection = *connection_->impl_;
   const auto start = std::chrono::steady_clock::now();
-  bool was_taken = false;
+  int times_taken = 0;
   for (;;) {
     const bool begins_changes = !connection.writing;
     try {
@@ -273,9 +273,10 @@ std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values)
       connection.EndAutomatic(true);
       return rows;
     } catch (const FirebirdError& error) {
-      // Somebody was quicker with a row. With nothing else to lose, the change follows his.
-      const bool is_taken = !was_taken && MayUpdateInstead(*prepared_, error);
-      was_taken |= is_taken;
+      // Somebody was quicker with a row. With nothing else to lose, the change follows his, and
+      // again where a procedure comes to another one's next row.
+      const bool is_taken =
+          MayUpdateInstead(*prepared_, error) && times_taken++ < (begins_changes ? 5 : 1);
       if (begins_changes && (is_taken || error.IsConflict()) &&
           std::chrono::steady_clock::now() - start < connection.options.lock_wait) {
         connection.UndoChanges();

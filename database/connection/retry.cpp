@@ -1,11 +1,18 @@
 #include "database/connection/retry.h"
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
 #include "foundation/random.h"
 
 namespace station {
+
+bool MayPass(const FirebirdError& failure, std::initializer_list<int> pass) {
+  return failure.IsConflict() || failure.Has(firebird_status::kUniqueKey) ||
+         failure.Has(firebird_status::kDuplicateIndexValue) ||
+         std::ranges::any_of(pass, [&](int code) { return failure.Has(code); });
+}
 
 void PauseBeforeRetry() {
   static TZRRandomGenerator random;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <concepts>
 #include <initializer_list>
 
@@ -8,12 +7,16 @@
 
 namespace station {
 
+// Whether the same change may succeed a moment later, since another transaction was in its way or
+// the failure has one of the codes in `pass`. A doubled key may: somebody else has added the row
+// meanwhile, or waits for one that this transaction adds, which the database reports alike.
+bool MayPass(const FirebirdError& failure, std::initializer_list<int> pass = {});
+
 // Waits for a short random time, so that callers who were in each other's way don't collide again.
 void PauseBeforeRetry();
 
-// Repeats the work when another transaction was in its way, or when the failure has one of the
-// codes in `pass`, and returns its result. Other failures, and that of the last attempt, are passed
-// on.
+// Repeats the work when what made it fail may pass, and returns its result. Other failures, and
+// that of the last attempt, are passed on.
 //
 //   Retry(5, [&] { ChangeScope([&] { … }); });
 template <std::invocable Work>
@@ -21,10 +24,8 @@ auto Retry(int attempts, Work&& work, std::initializer_list<int> pass = {}) {
   for (;; --attempts) {
     try {
       return work();
-    } catch (const FirebirdError& error) {
-      const bool may_pass = error.IsConflict() ||
-                            std::ranges::any_of(pass, [&](int code) { return error.Has(code); });
-      if (attempts <= 1 || !may_pass) throw;
+    } catch (const FirebirdError& failure) {
+      if (attempts <= 1 || !MayPass(failure, pass)) throw;
     }
     PauseBeforeRetry();
   }

@@ -7,6 +7,7 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/volume.h"
 #include "database/connection/pools.h"
+#include "database/connection/retry.h"
 #include "dicom/factory.h"
 #include "dicom/image/image.h"
 #include "dicom/import/despite_script.h"
@@ -56,7 +57,7 @@ void RecordFileWithRetries(const StoredFile& file, const ImportOptions& options)
           "TZRProcessDicomImage.SaveObject - SetFileExists, SOPInstanceUID %s, VolumeID %s, "
           "Retry %d - Exception %s",
           file.SOPInstanceUID, file.VolumeID, attempt, e.what());
-      if (attempt == 10 || !(e.IsConflict() || e.ConnectionLost())) throw;
+      if (attempt == 10 || !(MayPass(e) || e.ConnectionLost())) throw;
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(100 + random.Random(5000)));
   }

@@ -230,7 +230,7 @@ void TellOfMerge(DbClient& db, const TZRDicomObject& object) {
           {"PATIENTID", object.PatientAttribute.PatientID()},
           {"ISSUEROFPATIENTID", object.PatientAttribute.IssuerOfPatientID()}});
   };
-  Retry(5, tell, {firebird_status::kUniqueKey});  // objects of a series come side by side
+  Retry(5, tell);  // objects of a series come side by side
 }
 
 }  // namespace station

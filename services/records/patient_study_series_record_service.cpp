@@ -150,7 +150,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
       return ChangeScope([&] { return SaveSeriesRecord(*this, AModifiedSeriesRecord, editor); });
     };
     // Series that come into a study at the same time may count to the same number.
-    return ReadSeries(*this, Retry(5, save, {firebird_status::kUniqueKey}));
+    return ReadSeries(*this, Retry(5, save));
   }
 
   // Those before one that can't be saved stay saved.

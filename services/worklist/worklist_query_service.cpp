@@ -116,7 +116,7 @@ class TWorklistQueryService : public TZRSecureRemoteADODataModule, public IWorkl
   // Each setting names its user.
   void SaveConfigSettingsForUser(const std::string&,
                                  const TConfigSettingsInfoList& AConfigSettings) override {
-    ChangeScope([&] {
+    Saving([&] {
       for (const TConfigSettingsInfo& setting : AConfigSettings) {
         if (Trim(setting.UserName) != SessionUserName()) CheckMayActFor(kEverybody);
         Execute(*this, kSaveSettingSql,
@@ -128,7 +128,7 @@ class TWorklistQueryService : public TZRSecureRemoteADODataModule, public IWorkl
   }
 
  private:
-  // Two who save worklists of several owners may wait for each other.
+  // Two who save worklists of several owners, or several settings, may wait for each other.
   template <class Work>
   std::invoke_result_t<Work> Saving(Work&& work) {
     return Retry(5, [&] { return ChangeScope(work); });

@@ -9,6 +9,7 @@
 
 #include "database/connection/prepared_statement.h"
 #include "database/connection/queries.h"
+#include "database/connection/retry.h"
 #include "foundation/singleton_logger.h"
 #include "tests/support/database_name.h"
 #include "tests/support/front_end_locale.h"
@@ -286,6 +287,39 @@ TEST_F(DbStatementTest, OfTwoWhoWaitForEachOtherOneIsToldSoon) {
   }
   EXPECT_EQ(refused, 1);
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
+}
+
+// Each waits for the row of the other one, which the database calls a doubled key.
+TEST_F(DbStatementTest, TwoMayAddTheSameRowsInOppositeOrders) {
+  std::atomic<int> attempts = 0;
+  std::latch both_have_a_row(2);
+  const auto add = [&](int row) {
+    DbConnection own({.login = Login(), .lock_wait = std::chrono::minutes(5)});
+    own.Open();
+    DbStatement save(own, "SAVE_PRIORITY");
+    const auto save_both = [&] {
+      DbTransaction scope(own);
+      save.Execute({{"ID", row}});
+      if (++attempts <= 2) both_have_a_row.arrive_and_wait();
+      save.Execute({{"ID", 1 - row}});
+      scope.Commit();
+    };
+    EXPECT_NO_THROW(Retry(5, save_both));
+  };
+  {
+    const std::jthread other(add, 0);
+    add(1);
+  }
+  EXPECT_GT(attempts, 2);
+  EXPECT_EQ(Committed(), 2);
+
+  attempts = 0;
+  const auto add_again = [&] {
+    ++attempts;
+    Insert.Execute({{"ID", 0}, {"NAME", "new"}});
+  };
+  EXPECT_THROW(Retry(2, add_again), FirebirdError);
+  EXPECT_EQ(attempts, 2);
 }
 
 TEST_F(DbStatementTest, AnInnerScopeUndoesOnlyItsOwnChanges) {

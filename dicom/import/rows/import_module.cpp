@@ -19,14 +19,8 @@ namespace {
 // Whether another attempt can end differently: somebody else was writing the same rows.
 bool MayPass(const std::exception& failure) {
   if (dynamic_cast<const EDicomDB*>(&failure)) return true;
-  const auto* error = dynamic_cast<const FirebirdError*>(&failure);
-  if (!error) return false;
-  using namespace firebird_status;
-  for (const int code :
-       {kDeadlock, kLockConflict, kLockTimeout, kUniqueKey, kDuplicateIndexValue, kForeignKey}) {
-    if (error->Has(code)) return true;
-  }
-  return false;
+  const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
+  return refusal && MayPass(*refusal, {firebird_status::kForeignKey});
 }
 
 void PauseBeforeRetry(const std::string& sop_instance_uid) {
