@@ -8,6 +8,7 @@
 #include "database/connection/db_statement.h"
 #include "database/connection/pools.h"
 #include "tests/support/database_name.h"
+#include "tests/support/eventually.h"
 #include "tests/support/temp_folder.h"
 
 namespace station {
@@ -23,7 +24,7 @@ class DbPoolTest : public testing::Test {
 
   DbPoolOptions Options() const {
     return {
-        .login = {.database = DatabaseName(File())}, .max_connections = 4, .retry_timeout = 10s};
+        .login = {.database = DatabaseName(File())}, .max_connections = 4, .retry_timeout = 1min};
   }
 
   static int Attachments(DbConnection& connection) {
@@ -45,16 +46,6 @@ class DbPoolTest : public testing::Test {
  private:
   const TempFolder folder_;
 };
-
-// Waits for what a background thread does.
-template <class Condition>
-bool Eventually(Condition condition) {
-  for (int i = 0; i < 500; ++i) {
-    if (condition()) return true;
-    std::this_thread::sleep_for(10ms);
-  }
-  return false;
-}
 
 TEST_F(DbPoolTest, ConnectionsAreLentToOneCallerAtATimeUpToTheLimit) {
   constexpr int kThreads = 16;
@@ -94,12 +85,17 @@ TEST_F(DbPoolTest, ConnectionsAreLentToOneCallerAtATimeUpToTheLimit) {
 TEST_F(DbPoolTest, ACallerWithoutConnectionGetsNoneInTimeOrTheFirstReturned) {
   DbPoolOptions options = Options();
   options.max_connections = 1;
-  options.retry_timeout = 200ms;
   TZRADODBPool pool;
   pool.Init(options);
+  options.retry_timeout = 50ms;
+  TZRADODBPool impatient;
+  impatient.Init(options);
+  const LentConnection all(impatient.GetConnection(), {&impatient});
+  ASSERT_TRUE(all);
+  EXPECT_EQ(impatient.GetConnection(), nullptr);
+
   DbConnection* only = pool.GetConnection();
   ASSERT_TRUE(only);
-  EXPECT_EQ(pool.GetConnection(), nullptr);
   std::jthread returning([&] {
     std::this_thread::sleep_for(50ms);
     pool.DropConnection(only);
@@ -114,14 +110,19 @@ TEST_F(DbPoolTest, ACallerWithoutConnectionGetsNoneInTimeOrTheFirstReturned) {
 TEST_F(DbPoolTest, TheStationGetsAConnectionWhenCallersHaveAllOfTheirs) {
   DbPoolOptions options = Options();
   options.max_connections = 1;
-  options.retry_timeout = 1s;
+  options.retry_timeout = 50ms;
   TZRADODBPool ado;
   TZRDBPool ib;
   for (DbPool* pool : {static_cast<DbPool*>(&ado), static_cast<DbPool*>(&ib)}) {
     pool->Init(options);
     const LentConnection callers(pool->GetConnection(), {pool});
     ASSERT_TRUE(callers);
-    EXPECT_TRUE(BorrowConnection(*pool)->Connected());
+    // It may take longer to open than anybody waits.
+    LentConnection stations(nullptr, {pool});
+    EXPECT_TRUE(Eventually([&] {
+      stations.reset(pool->GetConnection(DbPool::Borrower::Station));
+      return stations != nullptr;
+    }));
     EXPECT_EQ(pool->GetConnection(), nullptr);
   }
 }

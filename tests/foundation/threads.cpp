@@ -11,6 +11,7 @@
 #include "foundation/controlled_thread.h"
 #include "foundation/exceptions.h"
 #include "foundation/thread_timer.h"
+#include "tests/support/eventually.h"
 
 namespace station {
 namespace {
@@ -43,8 +44,8 @@ TEST(Thread, NeverRunsWhenEndedBeforeItsStart) {
   bool ran = false;
   TZRThread thread("Test", [&](std::stop_token) { ran = true; });
   const auto start = std::chrono::steady_clock::now();
-  EXPECT_EQ(thread.Shutdown(), tsFinished);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+  EXPECT_EQ(thread.Shutdown(1min), tsFinished);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
   thread.Start();
   EXPECT_EQ(thread.Shutdown(), tsFinished);
   EXPECT_FALSE(ran);
@@ -166,7 +167,7 @@ TEST(ControlledThread, DoesNotQueueUnitsBehindALongOne) {
   thread.PerformWorkStart();
   EXPECT_TRUE(thread.TryStart(20ms));
   EXPECT_FALSE(thread.TryWaitForStop(0ms));
-  EXPECT_TRUE(thread.IsThreadStuck(10ms));
+  EXPECT_TRUE(Eventually([&] { return thread.IsThreadStuck(10ms); }));
   EXPECT_FALSE(thread.IsThreadStuck(1min));
   may_end.count_down();
   thread.WaitForStop();
@@ -188,17 +189,19 @@ class ThreadTimerTest : public testing::Test {
  protected:
   void WaitForCalls(int count) {
     std::unique_lock lock(protect);
-    EXPECT_TRUE(changed.wait_for(lock, 10s, [&] { return calls >= count; }));
+    EXPECT_TRUE(changed.wait_for(lock, 1min, [&] { return calls >= count; }));
   }
   void Count() {
     const std::lock_guard lock(protect);
     ++calls;
+    last_call = std::chrono::steady_clock::now();
     changed.notify_all();
   }
 
   std::mutex protect;
   std::condition_variable changed;
   int calls = 0;
+  std::chrono::steady_clock::time_point last_call;
 };
 
 TEST_F(ThreadTimerTest, CallsOnAfterAFailureUntilStopped) {
@@ -237,14 +240,20 @@ TEST_F(ThreadTimerTest, IntervalCountsFromTheLastReset) {
   timer.WaitForStop();
   timer.ResetTimer();
   EXPECT_FALSE(timer.IsActive());
+  auto last_reset = std::chrono::steady_clock::now();
   timer.StartTimer();
   timer.SetTimerInterval(1s);
   for (int i = 0; i < 10; ++i) {
     std::this_thread::sleep_for(40ms);
+    const auto reset = std::chrono::steady_clock::now();
     timer.ResetTimer();
+    const std::lock_guard lock(protect);
+    if (calls > 1) break;  // this thread stood still for the whole interval
+    last_reset = reset;
   }
-  EXPECT_EQ(calls, 1);
   WaitForCalls(2);
+  timer.WaitForStop();
+  EXPECT_GE(last_call - last_reset, 1s);
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 #include <chrono>
 #include <cstring>
 #include <future>
-#include <thread>
 
 #include "contract/login.h"
 #include "contract/newcropintegrationlibrary.h"
@@ -280,12 +279,14 @@ TEST(HttpChannel, PartsAreHandedOnAndAdded) {
 
 TEST(HttpChannel, TerminateEndsAnExchange) {
   TZRWinInetHTTPChannel channel;
+  std::promise<void> ended;
   const HttpServer server([&](const HttpServer::Request&) {
     channel.Terminate();
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    ended.get_future().wait();
     return HttpServer::Answer("200 OK", "too late");
   });
   EXPECT_THROW(Get(channel, server.Url()), EAbort);
+  ended.set_value();
 }
 
 }  // namespace

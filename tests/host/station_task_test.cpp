@@ -8,6 +8,7 @@
 #include "foundation/exceptions.h"
 #include "host/channels/http_channel.h"
 #include "tests/host/station_test.h"
+#include "tests/support/eventually.h"
 #include "tests/support/http_server.h"
 
 namespace station {
@@ -37,20 +38,14 @@ const StationTask stuck{"Test stuck", &TConfigSystem::WorklistTaskRefreshInterva
                         },
                         4ms};
 
-template <class Condition>
-bool Happens(Condition&& condition) {
-  for (int i = 0; i < 60'000 && !condition(); ++i) std::this_thread::sleep_for(1ms);
-  return condition();
-}
-
 class StationTaskTest : public StationTest {};
 
 TEST_F(StationTaskTest, TasksRepeatWhateverOthersDoUntilTheStationStops) {
   hold = true;
-  EXPECT_TRUE(Happens([] { return held.load(); }));
+  EXPECT_TRUE(Eventually([] { return held.load(); }));
   const int failures_before = failures;
-  EXPECT_TRUE(Happens([&] { return failures > failures_before + 2; }));
-  EXPECT_TRUE(Happens([] { return steps > 2000; }));
+  EXPECT_TRUE(Eventually([&] { return failures > failures_before + 2; }));
+  EXPECT_TRUE(Eventually([] { return steps > 2000; }));
   hold = false;
 
   TerminateHandler();

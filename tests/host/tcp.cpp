@@ -2,9 +2,7 @@
 #include <sys/socket.h>
 
 #include <atomic>
-#include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <thread>
 
 #include "contract/login.h"
@@ -17,7 +15,9 @@
 #include "host/server_connection.h"
 #include "host/services/secure_data_module.h"
 #include "tests/host/station_test.h"
+#include "tests/support/eventually.h"
 #include "tests/support/no_file_handles.h"
+#include "tests/support/reserved_port.h"
 
 namespace station {
 namespace {
@@ -25,10 +25,11 @@ namespace {
 // Tells who calls; waits on request until its caller has gone.
 class TestService : public TZRSecureRemoteADODataModule, public IPriorityService {
  public:
-  static inline std::atomic<bool> client_gone;
+  static inline std::atomic<bool> is_waiting, client_gone;
 
   bool GetPriorityValue(const std::string& name, int& value) override {
-    while (name == "wait" && !IsServedClientGone()) std::this_thread::yield();
+    is_waiting = name == "wait";
+    while (is_waiting && !IsServedClientGone()) std::this_thread::yield();
     client_gone = IsServedClientGone();
     value = SessionUserID();
     return true;
@@ -71,22 +72,19 @@ TEST_F(TCPTest, CallersNeedASessionWhateverTheirClientIdentifierIs) {
 }
 
 TEST_F(TCPTest, KeptConnectionsAreMadeAnewWhenTheServerEndsThem) {
-  auto server =
-      std::make_unique<TZRIndyTCPServer>(TZRIndyTCPServer::Options{.Port = 0, .KeepAlive = true});
+  const ReservedPort port;
+  const TZRIndyTCPServer::Options options{.Port = port.Number(), .KeepAlive = true};
+  auto server = std::make_unique<TZRIndyTCPServer>(options);
   auto channel = std::make_shared<TZRIndyTCPChannel>("127.0.0.1", server->Port());
   channel->KeepAlive = true;
   CoLogin login({std::make_shared<BinMessage>(), channel});
   login.KeepAlive("");
   login.KeepAlive("");
-  const int port = server->Port();
   server.reset();
 
   int starts = 0;
   channel->OnServerStart = [&](bool) {
-    if (++starts == 2) {
-      server = std::make_unique<TZRIndyTCPServer>(
-          TZRIndyTCPServer::Options{.Port = port, .KeepAlive = true});
-    }
+    if (++starts == 2) server = std::make_unique<TZRIndyTCPServer>(options);
   };
   login.KeepAlive("");
   EXPECT_EQ(starts, 2);
@@ -98,21 +96,28 @@ TEST_F(TCPTest, KeptConnectionsAreMadeAnewWhenTheServerEndsThem) {
   EXPECT_EQ(starts, 4);
 }
 
+// Which this process has open at its end of the port.
+bool HasConnections(int port) {
+  for (int socket = 0; socket < 1024; ++socket) {
+    sockaddr_in6 peer{}, own{};
+    socklen_t peer_size = sizeof peer, own_size = sizeof own;
+    if (getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &peer_size) == 0 &&
+        getsockname(socket, reinterpret_cast<sockaddr*>(&own), &own_size) == 0 &&
+        ntohs(own.sin6_port) == port) {
+      return true;
+    }
+  }
+  return false;
+}
+
 TEST_F(TCPTest, MoreCallersThanConnectionsFollowEachOther) {
-  const auto open_files = [] {
-    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
-  };
   const TZRIndyTCPServer server({.Port = 0, .KeepAlive = true, .MostConnections = 2});
-  const auto before = open_files();
   {
     const StreamSocket idle[] = {StreamSocket::Connect("127.0.0.1", server.Port(), false),
                                  StreamSocket::Connect("127.0.0.1", server.Port(), false)};
     CoLogin(TZRServerConnectionImpl("127.0.0.1:" + std::to_string(server.Port()))).KeepAlive("");
   }
-  for (int i = 0; i < 500 && open_files() > before; ++i) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-  EXPECT_EQ(open_files(), before);
+  EXPECT_TRUE(Eventually([&] { return !HasConnections(server.Port()); }));
 }
 
 TEST_F(TCPTest, AServerThatIsOutOfFileHandlesCanBeEnded) {
@@ -221,7 +226,7 @@ TEST_F(TCPTest, AWaitingCallCanBeEndedAndTheServiceNoticesThat) {
           .value();
   TestService::client_gone = false;
   const std::jthread impatient([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    while (!TestService::is_waiting) std::this_thread::yield();
     channel->Terminate();
   });
   EXPECT_THROW(UserOf({message, channel}, "wait"), EAbort);

@@ -1,13 +1,12 @@
 #include <gmock/gmock.h>
 
-#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <functional>
 #include <string>
-#include <thread>
 
 #include "tests/front_end/run_program.h"
+#include "tests/support/eventually.h"
 #include "tests/support/temp_folder.h"
 
 namespace station {
@@ -66,9 +65,7 @@ class DiscInstaller : public testing::Test {
 
   // What the front end was started with, once it has been.
   std::string Started() const {
-    for (int i = 0; i < 500 && !fs::exists(home_ / "started"); ++i) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
+    EXPECT_TRUE(Eventually([&] { return fs::exists(home_ / "started"); }));
     return ReadWholeFile(home_ / "started");
   }
 

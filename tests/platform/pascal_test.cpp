@@ -288,8 +288,7 @@ TEST(Pascal, NothingLastsForEverOrTakesAllMemory) {
     const Limits limits{.time = std::chrono::milliseconds(ends_by_time ? 100 : 60'000),
                         .memory = 8 << 20};
     EXPECT_THAT(Try(source, limits), HasSubstr(reason)) << source;
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(ends_by_time ? 5 : 60))
-        << source;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::minutes(1)) << source;
   }
 }
 

@@ -15,6 +15,7 @@
 #include <thread>
 
 #include "contract/login.h"
+#include "data/access/client_dataset.h"
 #include "foundation/process.h"
 #include "host/config_viewer.h"
 #include "host/server_connection.h"
@@ -178,9 +179,23 @@ class ServedStation {
     return connection;
   }
 
+  // Waits until the others have all that they are to have, whether it is queued by now or not.
+  void Settle() {
+    EXPECT_TRUE(Ask<ServiceConnection>([](const ServiceConnection& administrator) {
+      TZRCDSModule module(administrator, "ColorMappingProviderService");
+      TZRClientDataSet waiting(&module, "ColorPaletteDisplayProvider");
+      waiting.CommandText =
+          "SELECT 1 AS ONE FROM REPLICATIONOBJECTQUEUE UNION ALL"
+          " SELECT 1 FROM REPLICATIONSTUDYQUEUE UNION ALL"
+          " SELECT 1 FROM REBUILTSERIES R JOIN SENDSERVICE S"
+          " ON R.ENTRYID > COALESCE(S.LASTREBUILTENTRY, 0)";
+      return !waiting.Open();
+    }));
+  }
+
   // Does something as an administrator, again until the station is up for it.
   template <class Service>
-  auto Ask(const std::function<bool(Service&)>& ask) {
+  bool Ask(const std::function<bool(Service&)>& ask) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(200);
     for (;; std::this_thread::sleep_for(std::chrono::milliseconds(200))) {
       try {

@@ -4,6 +4,7 @@
 #include "tests/services/practice.h"
 #include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
+#include "tests/support/eventually.h"
 
 namespace station {
 namespace {
@@ -24,13 +25,9 @@ class SharedDatabaseTest : public PracticeTest {
   static bool Shows(const ServiceConnection& screen, const CTImage& image) {
     TEnhancedSeriesObjectDescriptor object;
     object.SOPInstanceUID = image.SOPInstanceUID();
-    for (int i = 0; i < 150; ++i) {
-      if (!CoObjectStorageService(screen).GetObjectByEnhancedDescriptor(object).empty()) {
-        return true;
-      }
-      std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    }
-    return false;
+    return Eventually([&] {
+      return !CoObjectStorageService(screen).GetObjectByEnhancedDescriptor(object).empty();
+    });
   }
 };
 

@@ -6,7 +6,6 @@
 #include "contract/message_service.h"
 #include "contract/patient_registration_info_service.h"
 #include "contract/patient_study_series_record_service.h"
-#include "contract/replication_service.h"
 #include "contract/reportinfo.h"
 #include "contract/ris_patient_order_info_service.h"
 #include "contract/ris_study_info_service.h"
@@ -416,8 +415,7 @@ class WholeWayTest : public PracticeTest {
     protection.Item = "Prevent Delete Status";
     protection.IntValue = 999;
     CoConfigSettingsService(admin_).SaveUserConfig(settings);
-    EXPECT_TRUE(practice_.Ask<CoReplicationService>(
-        [](auto& copies) { return copies.GetReplicationList(true, 0, 10).empty(); }));
+    practice_.Settle();
     CoAutoDeleteService(admin_).CropStudies(0, 100);
     const Studies in_the_clinic = truth_;
     truth_.erase("Last year");

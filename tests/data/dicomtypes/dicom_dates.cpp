@@ -195,7 +195,10 @@ TEST(UtcOffset, MovesWallClocks) {
     EXPECT_NEAR(ConvertTimeToUTC(-offset, value), expected, kMillisecond / 2);
   }
   EXPECT_NEAR(CovertTimeFromZONEAtoZONEB(-300, 60, day + 0.5), day + 0.75, kMillisecond);
-  EXPECT_NEAR(GetNowInUTCOffset(GetLocalUTCOffset()), Now(), 2.0 / 86400);
+  const TDateTime before = Now();
+  const TDateTime now = GetNowInUTCOffset(GetLocalUTCOffset());
+  EXPECT_GT(now, before - 2 * kMillisecond);
+  EXPECT_LT(now, Now() + 2 * kMillisecond);
 }
 
 }  // namespace

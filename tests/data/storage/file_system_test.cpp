@@ -13,6 +13,7 @@
 #include "data/storage/mounts.h"
 #include "foundation/encoding.h"
 #include "foundation/files.h"
+#include "tests/support/eventually.h"
 
 namespace station {
 namespace {
@@ -250,11 +251,16 @@ TEST_F(FileSystemTest, ListsWhatAVolumeHolds) {
 TEST_F(FileSystemTest, HoldsTheReserveBack) {
   const LocalVolume without({"A", (root_ / "a").string()});
   const LocalVolume with({"A", (root_ / "a").string(), 1});
-  const auto space = without.RefreshInfo();
-  EXPECT_NEAR(space.BytesFree - with.RefreshInfo().BytesFree, std::ceil(space.TotalBytes * 0.01),
-              64 << 20);
-  EXPECT_GE(without.GetFreeSpace(), space.BytesFree + (40 << 20));
-  EXPECT_FALSE(without.HasRoom(space.TotalBytes));
+  const double total = without.RefreshInfo().TotalBytes;
+  // Others write and delete meanwhile.
+  const auto differ_by = [](double difference, const auto& more, const auto& less) {
+    return Eventually([&] { return std::abs(more() - less() - difference) < 10 << 20; });
+  };
+  const auto free = [&] { return double(without.RefreshInfo().BytesFree); };
+  EXPECT_TRUE(differ_by(total * 0.01, free, [&] { return double(with.RefreshInfo().BytesFree); }));
+  EXPECT_TRUE(differ_by(
+      50 << 20, [&] { return double(without.GetFreeSpace()); }, free));
+  EXPECT_FALSE(without.HasRoom(total));
 }
 
 TEST_F(FileSystemTest, CleanupDeletesOnlyOldTemporaryFiles) {
@@ -265,10 +271,8 @@ TEST_F(FileSystemTest, CleanupDeletesOnlyOldTemporaryFiles) {
 
   TZRDICOMFileSystem files(Records());
   files.StartCleanup();
-  for (int i = 0; i < 100 && fs::exists(old_file); ++i)
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_TRUE(Eventually([&] { return !fs::exists(old_file); }));
   files.DisableCleanup();
-  EXPECT_FALSE(fs::exists(old_file));
   EXPECT_TRUE(fs::remove(new_file));
 }
 

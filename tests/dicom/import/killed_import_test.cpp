@@ -19,6 +19,7 @@
 #include "gmock/gmock.h"
 #include "tests/support/ct_image.h"
 #include "tests/support/database_name.h"
+#include "tests/support/eventually.h"
 #include "tests/support/rows.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_database.h"
@@ -83,9 +84,7 @@ class KilledImport : public ::testing::Test {
   // Begins an import, and kills it some time after that many files are there.
   void KillImport(const std::vector<std::string>& words, std::size_t enough) {
     const pid_t import = Start(words);
-    for (int wait = 0; wait < 5000 && StoredFiles().size() < enough; ++wait) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    }
+    EXPECT_TRUE(Eventually([&] { return StoredFiles().size() >= enough; }));
     std::this_thread::sleep_for(std::chrono::milliseconds(random_() % 50));
     kill(import, SIGKILL);
     Wait(import);

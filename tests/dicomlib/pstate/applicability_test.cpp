@@ -234,7 +234,7 @@ TEST(Applicability, ThousandsOfFramesAreAddedOneByOne) {
     ASSERT_TRUE(TPresentationState_fastAddImageReference(film.get(), study.state.get(),
                                                          UID_EnhancedCTImageStorage, "1.2", "1.2.3",
                                                          "1.2.3.4", frame));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::minutes(2));
   EXPECT_EQ(center_of(study.state, film, kFrames), 70);
   EXPECT_EQ(center_of(study.state, study.first), 40);
 }

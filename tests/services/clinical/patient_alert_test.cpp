@@ -62,11 +62,11 @@ TEST_F(PatientAlertTest, ARoleSeesWhatIsMeantForItThatDay) {
   const int clerk = AddUser("clerk");
   const int clerks = Number("SELECT ROLEID FROM USERLIST WHERE USERNAME = 'clerk'");
   ASSERT_GT(clerk, 0);
-  EXPECT_EQ(Save({Alert("Pacemaker", {1, clerks}), Alert("Tomorrow", {1}, 1),
+  EXPECT_EQ(Save({Alert("Pacemaker", {1, clerks}), Alert("Next week", {1}, 7),
                   Alert("Last day", {1}, -3, -0), Alert("Over", {1}, -3, -1)})
                 .Status,
             TDBResultStatus::dbrsSuccess);
-  EXPECT_THAT(Texts(stored_), ElementsAre("Last day", "Pacemaker", "Tomorrow"));
+  EXPECT_THAT(Texts(stored_), ElementsAre("Last day", "Next week", "Pacemaker"));
   EXPECT_EQ(stored_[0].Username, TestDatabase::kAdministrator);
   EXPECT_EQ(stored_[0].EndDate, 0);
   EXPECT_THAT(ShownTo(service_), ElementsAre("Last day", "Pacemaker"));

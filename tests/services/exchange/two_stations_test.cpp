@@ -5,7 +5,6 @@
 
 #include "contract/db_regeneration_service.h"
 #include "contract/object_storage_service.h"
-#include "contract/replication_service.h"
 #include "gmock/gmock.h"
 #include "tests/services/served_station.h"
 #include "tests/support/ct_image.h"
@@ -15,7 +14,6 @@ namespace station {
 namespace {
 
 using std::chrono::milliseconds;
-using std::chrono::seconds;
 
 class TwoStationsTest : public ::testing::Test {
  protected:
@@ -31,18 +29,9 @@ class TwoStationsTest : public ::testing::Test {
     }));
   }
 
-  // Until nothing waits to be sent. What was queued last shows after the next interval.
-  static void Settle(ServedStation& station) {
-    const auto is_settled = [&] {
-      return station.Ask<CoReplicationService>([](CoReplicationService& queue) {
-        return queue.GetReplicationList(true, 0, 10).empty();
-      });
-    };
-    std::this_thread::sleep_for(seconds(6));
-    for (int tries = 0; !is_settled(); ++tries) {
-      ASSERT_LT(tries, 60);
-      std::this_thread::sleep_for(seconds(1));
-    }
+  // What one of them gets may be news for the other one again.
+  void Settle() {
+    for (ServedStation* station : {&first_, &second_, &first_}) station->Settle();
   }
 
   // What a station has.
@@ -73,8 +62,7 @@ class TwoStationsTest : public ::testing::Test {
     first_.Start();
     second_.Start();
     MakeTrouble(trouble);
-    Settle(first_);
-    Settle(second_);
+    Settle();
     first_.Stop(SIGTERM);
     second_.Stop(SIGTERM);
   }
@@ -96,8 +84,7 @@ TEST_F(TwoStationsTest, HoldEverythingOnceInTheEnd) {
                     .InstanceNumber = number});
   }
   trouble.join();
-  Settle(first_);
-  Settle(second_);
+  Settle();
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
 
@@ -133,8 +120,7 @@ TEST_F(TwoStationsTest, AfterARebuildEachGetsWhatItLacks) {
   Store(second_, image(2, 1));
   Store(first_, image(3, 1));
   Store(first_, image(4, 1));
-  Settle(first_);
-  Settle(second_);
+  Settle();
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
   first_.Change(
@@ -163,9 +149,7 @@ TEST_F(TwoStationsTest, AfterARebuildEachGetsWhatItLacks) {
   }));
   const int images_before = second_.ImagesFromOthers();
   second_.Start();
-  std::this_thread::sleep_for(seconds(6));  // until it has been found again
-  Settle(first_);
-  Settle(second_);
+  Settle();
   EXPECT_EQ(second_.ImagesFromOthers() - images_before, 1);
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
@@ -193,7 +177,7 @@ TEST_F(TwoStationsTest, CopiesFollowTheirStudiesThroughCorrectionsAndMerges) {
                      .InstanceNumber = number});
     }
   }
-  Settle(first_);
+  first_.Settle();
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
 
@@ -282,7 +266,7 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
                                                {"P9", "1.2.3.9", "1.2.3.9.1"}}) {
     Store(first_, {.PatientID = patient, .StudyInstanceUID = study, .SeriesInstanceUID = series});
   }
-  Settle(first_);
+  first_.Settle();
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
   const auto move = [](const std::string& series, const std::string& study) {
@@ -321,7 +305,7 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
   first_.Start();
   second_.Start();
   Store(first_, late);
-  Settle(first_);
+  first_.Settle();
   second_.Stop(SIGTERM);
   EXPECT_EQ(second_.Read("SELECT FAMILYNAME, STUDYDESCRIPTION, COUNT(*) FROM PATIENTMODULE P"
                          " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID"
@@ -336,7 +320,7 @@ TEST_F(TwoStationsTest, ARestoredBackupUndoesNothingAtTheOther) {
   first_.Start();
   second_.Start();
   Store(first_, {});
-  Settle(first_);
+  first_.Settle();
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
   first_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH'");

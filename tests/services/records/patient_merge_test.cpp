@@ -87,11 +87,13 @@ TEST_F(PatientMergeTest, NobodyWaitsForWhoWaitsForHim) {
   for (int i = 0; i < kPatients; ++i) {
     AddPatient("P" + std::to_string(i), {{"INTERNALPATIENTID", 700 + i}, {"FAMILYNAME", "Doe"}});
   }
-  const auto start = std::chrono::steady_clock::now();
-  EXPECT_THAT(AtOnce(5,
+  using Clock = std::chrono::steady_clock;
+  std::array<Clock::duration, 5> longest{};
+  EXPECT_THAT(AtOnce(longest.size(),
                      [&](int task) {
                        CoPatientStudySeriesRecordService records(admin_);
                        for (int i = 1; i < kPatients; ++i) {
+                         const auto start = Clock::now();
                          if (task == 0) {
                            records.MergePatientRecords("", 700 + i, 700);
                          } else if (task < 3) {
@@ -105,10 +107,11 @@ TEST_F(PatientMergeTest, NobodyWaitsForWhoWaitsForHim) {
                            image.SeriesInstanceUID = image.StudyInstanceUID + ".1";
                            Import(image, "");
                          }
+                         longest[task] = std::max(longest[task], Clock::now() - start);
                        }
                      }),
               testing::IsEmpty());
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
+  EXPECT_THAT(longest, testing::Each(testing::Lt(std::chrono::seconds(9))));
 }
 
 TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {

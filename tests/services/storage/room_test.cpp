@@ -21,6 +21,7 @@
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/ct_image.h"
 #include "tests/support/documents.h"
+#include "tests/support/eventually.h"
 
 namespace station {
 namespace {
@@ -158,10 +159,7 @@ TEST_F(RoomTest, WhoWantsRoomNowSaysHowMuch) {
   const auto completed = [] {
     return Number("SELECT COUNT(*) FROM SERVICETASKS WHERE STATUS = 'COMPLETED'");
   };
-  for (int i = 0; i < 200 && completed() < 2; ++i) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
-  }
-  EXPECT_EQ(completed(), 2);
+  EXPECT_TRUE(Eventually([&] { return completed() == 2; }));
   EXPECT_THAT(Studies(), ElementsAre());
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERVICETASKS WHERE WANTEDPERCENT IS NOT NULL"), 0);
 }
