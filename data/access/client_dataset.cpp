@@ -24,6 +24,9 @@ std::vector<DbValue> ValuesOf(const DataRow& row, const std::vector<std::string>
 bool IsEqual(const DbValue& value, const DbValue& wanted, LocateOptions options) {
   const auto* text = std::get_if<std::string>(&value.Get());
   const auto* wanted_text = std::get_if<std::string>(&wanted.Get());
+  const auto* number = std::get_if<double>(&value.Get());
+  const auto* whole = std::get_if<std::int64_t>(&wanted.Get());
+  if (number && whole) return *number == static_cast<double>(*whole);
   if (!text || !wanted_text) return value.Get() == wanted.Get();
   const std::string a = options.case_insensitive ? ZRUpperCase(*text) : *text;
   const std::string b = options.case_insensitive ? ZRUpperCase(*wanted_text) : *wanted_text;

@@ -512,6 +512,11 @@ TEST_P(ProvidersTest, RowsAreFoundByTheirValues) {
   }
   EXPECT_TRUE(rows.Locate({"NAME", "PALETTEID"}, {nullptr, 99}));
   EXPECT_TRUE(rows.Lookup({"NAME"}, {"none"}, {"PALETTEID"}).empty());
+  AddPalette(2);
+  module.Palettes.CommandText = "SELECT RED * 1.5e0 AS WIDTH FROM COLORPALETTE";
+  module.Palettes.Open();
+  EXPECT_TRUE(module.Palettes.Locate({"WIDTH"}, {0}));
+  EXPECT_FALSE(module.Palettes.Locate({"WIDTH"}, {1}));
   EXPECT_FALSE(rows.ApplyFilter([](const DataRow& row) { return row.AsInteger("PALETTEID") < 0; }));
   EXPECT_TRUE(rows.ApplyFilter({}));
 }
