@@ -43,6 +43,7 @@ std::optional<TDateTime> ParseTime(std::string text) {
     if (!value) return std::nullopt;
     *parts[i] = *value;
   }
+  if (time.second == 60) time.second = 59;  // a leap second, which the calendar lacks
   if (end + 1 < text.size()) {
     std::string fraction = text.substr(end + 1, 3);
     fraction.resize(3, '0');
