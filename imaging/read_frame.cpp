@@ -190,7 +190,7 @@ ImageFrame DescribeImageFrame(const TZRDicomImage& image, int number) {
   }
   if (frame.BitsAllocated <= 16) {  // as the data set tells these
     frame.Padding = attribute.PixelPadding();
-    frame.StoredRange = attribute.StatedPixelRange();
+    if (!frame.Padding) frame.StoredRange = attribute.StatedPixelRange();  // may count it in
   }
   frame.SuggestsSigmoid = SuggestsSigmoid(image);
   frame.Overlays = GraphicsOverlays(image.DicomInfo(), number);
@@ -220,7 +220,7 @@ std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int
     }
     LowerSamples(image, *frame);
   }
-  if (!frame->StoredRange || frame->Padding) frame->StoredRange = FindStoredRange(*frame);
+  if (!frame->StoredRange) frame->StoredRange = FindStoredRange(*frame);
   return frame;
 }
 

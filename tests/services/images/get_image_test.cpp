@@ -408,6 +408,21 @@ TEST_F(GetImageTest, AnImageMayHideItsSurroundingsItself) {
   EXPECT_NEAR(answer.Gray(32, 32), (1070 - 1024 + 160) * 256 / 400, 12);
 }
 
+// Its contrast must not jump when a front end hands in the pixels that it has just got.
+TEST(KeptImage, LeavesPaddingOutOfItsRange) {
+  const auto image = std::dynamic_pointer_cast<TZRDicomImage>(CTImage().Make());
+  for (const auto& [element, value] : {std::pair(0x0120, 3000), {0x0106, 0}, {0x0107, 3000}}) {
+    image->DicomInfo().SetTagStr({0x0028, std::uint16_t(element)}, std::to_string(value));
+  }
+  const auto frame = ReadImageFrame(*image, 0);
+  const TZRCachedImageAttrInfo facts =
+      DescribePixels(*image, *frame, 0, DefaultPresentation(*image, 0));
+  const auto kept = MakeKeptFrame({.Pixels = frame->Bytes(), .AttrInfo = &facts}, *image, 0);
+  EXPECT_LT(GetMinMaxPValue(*frame).Max, 200);
+  EXPECT_EQ(GetMinMaxPValue(*kept).Max, GetMinMaxPValue(*frame).Max);
+  EXPECT_EQ(GetMinMaxPValue(*kept).Min, GetMinMaxPValue(*frame).Min);
+}
+
 TEST(KeptImage, HasLostWhatWasDrawnInSpareBits) {
   const auto image = std::dynamic_pointer_cast<TZRDicomImage>(CTImage().Make());
   const std::vector<std::byte> pixels(64 * 64 * 2);
