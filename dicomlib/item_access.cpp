@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <charconv>
 #include <memory>
 #include <string>
@@ -64,6 +65,13 @@ std::string cut_values(std::string_view text, DcmEVR vr) {
   return result;
 }
 
+std::string_view ideographic_group(std::string_view name) {
+  const std::size_t first = name.find('=');
+  if (first == name.npos) return name;
+  const std::string_view group = name.substr(first + 1, name.find('=', first + 1) - first - 1);
+  return group.find_first_not_of("^ ") == group.npos ? name : group;
+}
+
 }  // namespace
 
 std::atomic<bool> verify_texts_on_set{false};
@@ -98,17 +106,21 @@ const char* GetItem(const DcmTagKey& tag, DcmItem* item, bool search_sub_items) 
 
   std::string converted = text_in_utf8(*element, CharacterSet::of(*element->getParentItem()));
   if (converted == stored) return text;
-  if (element->ident() == EVR_PN) converted = IdeographicGroup(converted);
+  if (element->ident() == EVR_PN) converted = IdeographicNames(converted);
   std::string& buffer = buffer_of(*element).text;
   buffer = std::move(converted);
   return buffer.c_str();
 }
 
-std::string_view IdeographicGroup(std::string_view name) {
-  const std::size_t first = name.find('=');
-  if (first == name.npos) return name;
-  const std::string_view group = name.substr(first + 1, name.find('=', first + 1) - first - 1);
-  return group.find_first_not_of("^ ") == group.npos ? name : group;
+std::string IdeographicNames(std::string_view names) {
+  std::string result;
+  for (std::size_t begin = 0; begin <= names.size();) {
+    const std::size_t end = std::min(names.find('\\', begin), names.size());
+    if (begin > 0) result += '\\';
+    result += ideographic_group(names.substr(begin, end - begin));
+    begin = end + 1;
+  }
+  return result;
 }
 
 std::uint16_t GetUint16Element(DcmItem* item, const DcmTagKey& tag, unsigned long position) {

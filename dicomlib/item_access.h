@@ -28,8 +28,9 @@ DcmElement* FindElement(DcmItem* item, const DcmTagKey& tag);
 // one. The text stays until the element changes or is asked for again.
 const char* GetItem(const DcmTagKey& tag, DcmItem* item, bool search_sub_items = false);
 
-// The part of a person name between the first and the second "="; all of it when that says nothing.
-std::string_view IdeographicGroup(std::string_view name);
+// Of each person name the part between the first and the second "="; all of it when that says
+// nothing.
+std::string IdeographicNames(std::string_view names);
 
 // The value at this position as a number; 0 when there is none.
 std::uint16_t GetUint16Element(DcmItem* item, const DcmTagKey& tag, unsigned long position = 0);

@@ -135,6 +135,16 @@ TEST_F(StoredTexts, KanjiThatHoldDelimitersSplitNoName) {
   }
 }
 
+TEST_F(StoredTexts, OfSeveralPeopleNameThemAll) {
+  const std::string stored_names =
+      "Wang^XiaoDong=\xcd\xf5^\xd0\xa1\xb6\xab\\Smith^John\\Li^Ming=\xc0\xee^\xc3\xf7=x";
+  dataset->putAndInsertString(DCM_SpecificCharacterSet, "GB18030");
+  dataset->putAndInsertString(DCM_PhysiciansOfRecord, stored_names.c_str());
+  EXPECT_STREQ(DCMGetDICOMTagStr(dataset, 0x0008, 0x1048), "王^小东\\Smith^John\\李^明");
+  DCMSetDICOMTagStr(dataset, 0x0008, 0x1048, "王^小东\\Smith^John\\李^明");
+  EXPECT_EQ(stored(dataset, 0x0008, 0x1048), stored_names);
+}
+
 TEST_F(StoredTexts, SwitchBackOnlyWhereTheirKindIsParted) {
   const struct {
     DcmTagKey tag;
