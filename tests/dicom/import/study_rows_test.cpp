@@ -110,13 +110,15 @@ TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
   auto object = MakeObject(1);
   auto& study = object->StudyAttribute;
   study.ReadingPhysicianName = "SYSTEM";
+  study.OperatorName = "Hadley^Remy\\Taub^Chris";
   study.ConsultingPhysicianNameList = {"House^Gregory", "Cuddy^Lisa", "Chase^Robert"};
   study.ProcedureCodeSeq.Add({"ct01", "Thorax", "99LOCAL"});
   study.ProcedureCodeSeq.Add({"CT01", "Again", "99LOCAL"});
   study.DiagnosisCodeSeq.Add({"J18", "Pneumonia", "ICD10"});
   object->PatientAttribute.ContrastAllergies = "Iodine\\rash\\mild\\\\nameless\\\\Latex";
   Import(*object);
-  EXPECT_EQ(Rows("SELECT PLAYERTYPE, LASTNAME FROM STUDYPLAYERLIST"), "1 House; 5 Cuddy; 6 Chase");
+  EXPECT_EQ(Rows("SELECT PLAYERTYPE, LASTNAME, FIRSTNAME FROM STUDYPLAYERLIST"),
+            "1 House Gregory; 3 Hadley Remy; 5 Cuddy Lisa; 6 Chase Robert");
   EXPECT_EQ(Rows("SELECT PROCCODENAME, QUANTITY FROM STUDYTOPROCEDURECODEMAP M"
                  " JOIN PROCCODES C ON C.PROCCODEID = M.PROCCODEID"),
             "CT01 1");
