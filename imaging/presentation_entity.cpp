@@ -310,9 +310,7 @@ Bitmap TZRPresentationEntity::RenderStoredValues(Presentation& presentation,
   const auto background = static_cast<Value>(grays.At(options_.BlackBackground ? 0 : 0xFFFF));
   Bitmap bitmap(output.Width, output.Height, Bitmap::Format::Color);
   Buffer shown(output.Width, output.Height, 1, kDepth);
-  for (int y = 0; y < output.Height; ++y) {
-    std::fill_n(shown.View().Row<Value>(y), output.Width, background);
-  }
+  FillImage(shown.View(), background);
   const ImageView target = shown.View().Region(geometry_.Destination);
   if (geometry_.IsWarped) {
     WarpAffine(values.View(), target, geometry_.Warp, kNoMixing, background);

@@ -48,6 +48,42 @@ class CountedWindow {
   std::vector<int> blocks_ = std::vector<int>(kBlock);
 };
 
+template <class Sample>
+Sample Median(Sample a, Sample b, Sample c) {
+  return std::max(std::min(a, b), std::min(std::max(a, b), c));
+}
+
+// One row through the smallest window, which is the usual one. The columns are put in order first,
+// each for the three windows that it is in.
+template <class Sample>
+void FilterRowBy3(const ConstImageView& source, int top, RankFilter rank, int count,
+                  Sample* __restrict to) {
+  const int step = source.channels, samples = source.width * step;
+  const Sample *above = source.Row<Sample>(top), *row = source.Row<Sample>(top + 1),
+               *below = source.Row<Sample>(top + 2);
+  std::vector<Sample> lows(samples), middles(samples), highs(samples);
+  for (int i = 0; i < samples; ++i) {
+    lows[i] = std::min({above[i], row[i], below[i]});
+    middles[i] = Median(above[i], row[i], below[i]);
+    highs[i] = std::max({above[i], row[i], below[i]});
+  }
+  const Sample *low = lows.data(), *middle = middles.data(), *high = highs.data();
+  const auto put = [=](auto value_of) {
+    for (int i = 0; i < count; ++i) to[i] = value_of(i, i + step, i + 2 * step);
+  };
+  switch (rank) {
+    case RankFilter::Minimum:
+      return put([=](int a, int b, int c) { return std::min({low[a], low[b], low[c]}); });
+    case RankFilter::Maximum:
+      return put([=](int a, int b, int c) { return std::max({high[a], high[b], high[c]}); });
+    case RankFilter::Median:
+      return put([=](int a, int b, int c) {
+        return Median(std::max({low[a], low[b], low[c]}), Median(middle[a], middle[b], middle[c]),
+                      std::min({high[a], high[b], high[c]}));
+      });
+  }
+}
+
 }  // namespace
 
 void FilterRank(ConstImageView source, ImageView target, int size, RankFilter rank,
@@ -63,6 +99,13 @@ void FilterRank(ConstImageView source, ImageView target, int size, RankFilter ra
                                                  : size * size - 1;
   WithSample(source.depth, is_signed, [&]<class Sample>(Sample) {
     ParallelRows(rows, source.width * source.channels, [&](int first, int last) {
+      if (size == 3) {
+        for (int y = first; y < last; ++y) {
+          FilterRowBy3(source, y, rank, columns * source.channels,
+                       target.Row<Sample>(y + 1) + source.channels);
+        }
+        return;
+      }
       CountedWindow<Sample> window;
       for (int y = first; y < last; ++y) {
         for (int c = 0; c < source.channels; ++c) {

@@ -40,6 +40,12 @@ TEST(ImageOps, CopiesRepeatTheirEdges) {
   EXPECT_THROW(CopyImage(View(bytes, 2), View(large, 4)), std::invalid_argument);
 }
 
+TEST(ImageOps, GrayBecomesAnOpaqueColor) {
+  std::vector<std::uint16_t> gray = {7, 900}, color(8);
+  GrayToColor(View(gray, 2), View(color, 2, 4));
+  EXPECT_THAT(color, ElementsAre(7, 7, 7, 255, 900, 900, 900, 255));
+}
+
 TEST(ImageOps, AKernelIsTurnedAndLeavesTheBorder) {
   std::vector<std::int16_t> source(25, -100), target(25, 1);
   source[12] = 900;
@@ -62,7 +68,7 @@ TEST(ImageOps, FiltersOfAnySizeAreThoseOfTheirWindow) {
   std::uint32_t state = 1;
   for (auto& sample : source)
     sample = static_cast<std::uint16_t>((state = state * 69069 + 1) >> 16);
-  for (const int size : {1, 2, 5, 17}) {
+  for (const int size : {1, 2, 3, 5, 17}) {
     for (const auto& [rank, place] :
          {std::pair(RankFilter::Minimum, 0), std::pair(RankFilter::Median, size * size / 2),
           std::pair(RankFilter::Maximum, size * size - 1)}) {
