@@ -38,8 +38,8 @@ struct DbConnection::Impl {
   FirebirdTransaction& Transaction(bool changes);
   // Where nothing can be changed.
   FirebirdTransaction& Reading();
-  // Outside of BeginTrans each statement is a transaction of its own: ends it unless rows are still
-  // to be read.
+  // Outside of BeginTrans each statement is a transaction of its own: ends it unless its rows are
+  // still to be read.
   void EndAutomatic(bool commit);
   // Lets go of the rows that were read within the transaction, then ends the changes.
   void End(bool commit);

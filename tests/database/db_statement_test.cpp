@@ -435,6 +435,17 @@ TEST_F(DbStatementTest, ReadingGoesOnAcrossTheScopesOfItsLoop) {
   EXPECT_EQ(Committed(), 5);
 }
 
+TEST_F(DbStatementTest, StatementsCommitThemselvesAlsoWhileOthersAreRead) {
+  Insert.Execute({{"ID", 1}, {"NAME", "a"}});
+  for (List.Open(); List.Fetch();) {
+    Insert.Execute({{"ID", -1}, {"NAME", "b"}});
+    EXPECT_EQ(Committed(), 2);
+    const DbTransaction undone(connection_);
+    Insert.Execute({{"ID", -2}, {"NAME", "c"}});
+  }
+  EXPECT_EQ(Committed(), 2);
+}
+
 TEST_F(DbStatementTest, StatementsArePreparedOnceAndTheSameTextCanBeOpenTwice) {
   Insert.Execute({{"ID", 1}, {"NAME", "a"}});
   Insert.Execute({{"ID", 2}, {"NAME", "b"}});
