@@ -9,23 +9,29 @@
 namespace station {
 namespace {
 
-bool IsAlive(DbPool& pool, const char* name) {
+enum class State { Works, Busy, Broken };
+
+State Test(DbPool& pool, const char* name) {
+  State state = State::Broken;
   try {
     const LentConnection connection(pool.GetConnection(), {&pool});
-    if (connection && connection->IsAlive()) return true;
+    if (connection && connection->IsAlive()) return State::Works;
+    if (!connection) state = State::Busy;
     LogMsgFmt("TTestConnectionService.TestDBConnection - %s - no connection that works", name);
   } catch (const std::exception& failure) {
     LogMsgFmt("TTestConnectionService.TestDBConnection - %s - %s", name, failure.what());
   }
-  return false;
+  return state;
 }
 
 class TTestConnectionService : public ITestConnectionService {
  public:
   bool TestConnection() override { return true; }
   bool TestDBConnection() override {
-    const bool is_alive = IsAlive(*GetADODBPool(), "ADODBPool");
-    return IsAlive(*GetDBPool(), "DBPool") && is_alive;
+    const State first = Test(*GetADODBPool(), "ADODBPool");
+    // The other pool would wait for minutes until the database is back.
+    if (first == State::Broken) return false;
+    return Test(*GetDBPool(), "DBPool") == State::Works && first == State::Works;
   }
 };
 
