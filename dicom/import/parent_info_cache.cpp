@@ -2,6 +2,7 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "dicom/import/former_patient.h"
 #include "dicom/import/parent_info.h"
+#include "dicom/import/rows/columns.h"
 #include "foundation/convert_error.h"
 #include "foundation/log.h"
 #include "host/startup.h"
@@ -26,6 +27,16 @@ bool IsOfAnother(const TZRPatientAttribute& patient, const TZRPatientAttribute& 
   };
   return differs(patient.PatientID(), present.PatientID()) ||
          differs(patient.IssuerOfPatientID(), present.IssuerOfPatientID());
+}
+
+// The database knows one person in each role. Others whom the object names beside him stay.
+void KeepOthers(const TZRStudyAttribute& study, TZRStudyAttribute& present) {
+  for (const auto role : kPlayerNames) {
+    const std::string names = (study.*role)();
+    if (names.find('\\') == names.npos) continue;
+    const auto first = TZRDicomName::FromStoredName(FirstValue(names));
+    if (first.IsSameName(TZRDicomName::FromStoredName((present.*role)()))) present.*role = names;
+  }
 }
 
 // Times of the study, as the clock of another UTC offset shows them.
@@ -55,6 +66,8 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   if (IsOfAnother(object.PatientAttribute, TZRPatientAttribute(source))) {
     ForgetPatient(object.PatientAttribute);
   }
+  TZRStudyAttribute present_study(source);
+  KeepOthers(object.StudyAttribute, present_study);
   // The study may have lost all its codes.
   object.StudyAttribute.ProcedureCodeSeq.Clear();
   object.StudyAttribute.DiagnosisCodeSeq.Clear();

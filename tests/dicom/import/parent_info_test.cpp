@@ -17,6 +17,7 @@ TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   const auto image = CTImage{.PatientsName = "Doe^Jane"}.Make();
   image->StudyAttribute.ReferringPhysicianName = "House^Gregory";
   image->StudyAttribute.ReadingPhysicianName = "Cuddy^Lisa";
+  image->StudyAttribute.OperatorName = "Hadley^Remy\\Taub^Chris";
   image->StudyAttribute.ProcedureCodeSeq.Add({"71250", "CT chest", "CPT"});
   image->PatientAttribute.PatientComments = "Pacemaker";
   image->PatientAttribute.ContrastAllergies = "IODINE\\\\severe";
@@ -43,6 +44,7 @@ TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   EXPECT_EQ(object->StudyAttribute.SuspectedDiagnosis(), "Cough");
   EXPECT_EQ(object->StudyAttribute.StudyTime(), "101500");
   EXPECT_EQ(object->StudyAttribute.ReadingPhysicianName(), "Cuddy^Lisa");
+  EXPECT_EQ(object->StudyAttribute.OperatorName(), "Hadley^Remy\\Taub^Chris");
   EXPECT_EQ(object->StudyAttribute.ReferringPhysicianName(), "");
   EXPECT_THAT(object->StudyAttribute.ProcedureCodeSeq.Items(), testing::IsEmpty());
   EXPECT_EQ(object->SeriesObjectAttribute.SOPInstanceUID(), uid);
