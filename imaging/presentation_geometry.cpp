@@ -28,6 +28,13 @@ double Justified(double slack, TZRPresentationAlignment alignment, TZRPresentati
   return alignment == end ? slack : slack / 2;
 }
 
+// How far that moves the picture out of the middle.
+TFloat64Point WayFromMiddle(double slack_across, double slack_down,
+                            TZRPresentationAlignment alignment) {
+  return {Justified(slack_across, alignment, plLeftJustify, plRightJustify) - slack_across / 2,
+          Justified(slack_down, alignment, plTopJustify, plBottomJustify) - slack_down / 2};
+}
+
 // The largest scale at which `width` by `height` image pixels fit into the output.
 void FitScale(PresentationGeometry& geometry, double width, double height, double aspect,
               const OutputArea& output) {
@@ -62,16 +69,18 @@ Span Place(double first, double last, int size, double scale, double offset, int
 // shape doesn't matter, since a warped picture also shows what lies around.
 TFloat64Rect UnwarpArea(const PresentationGeometry& geometry, const TFloat64Rect& output) {
   const auto& [x, y] = geometry.Warp;
-  const double across = (output.Left + output.Right) / 2 - x[2];
-  const double down = (output.Top + output.Bottom) / 2 - y[2];
+  const double width = geometry.Destination.Width(), height = geometry.Destination.Height();
+  const double zoom =
+      std::min(width / (output.Right - output.Left), height / (output.Bottom - output.Top));
+  const double shown = std::min(width, height);
+  const TFloat64Point way = WayFromMiddle(width - shown, height - shown, geometry.Alignment);
+  const double across = (output.Left + output.Right) / 2 + way.X / zoom - x[2];
+  const double down = (output.Top + output.Bottom) / 2 + way.Y / zoom - y[2];
   const double determinant = x[0] * y[1] - x[1] * y[0];
   const double center_x = (across * y[1] - down * x[1]) / determinant;
   const double center_y = (down * x[0] - across * y[0]) / determinant;
 
-  const double width = geometry.Destination.Width(), height = geometry.Destination.Height();
-  const double zoom =
-      std::min(width / (output.Right - output.Left), height / (output.Bottom - output.Top));
-  const double side = std::min(width, height) / zoom / 2;  // half of it, in pixels of the output
+  const double side = shown / zoom / 2;  // half of it, in pixels of the output
   const double half_width = side / (std::abs(x[0]) + std::abs(y[0]));
   const double half_height = side / (std::abs(x[1]) + std::abs(y[1]));
   return {center_x - half_width, center_y - half_height, center_x + half_width,
@@ -115,20 +124,25 @@ PresentationGeometry ComputeGeometry(int columns, int rows, const Presentation& 
   }
 
   if (geometry.IsWarped) {
-    // The turned area's bounding box has to fit; its center stays in the middle.
+    // The turned area's bounding box has to fit.
     const double turn = angle * std::acos(-1.0) / 180;
     const double mirror = presentation.HFlip ? -1 : 1;
     const double width = Extent(area.Left, area.Right);
     const double height = Extent(area.Top, area.Bottom) * presentation.AspectRatio;
     const double cosine = std::cos(turn), sine = std::sin(turn);
-    FitScale(geometry, std::abs(width * cosine) + std::abs(height * sine),
-             std::abs(width * sine) + std::abs(height * cosine), 1, output);
+    const double across = std::abs(width * cosine) + std::abs(height * sine);
+    const double down = std::abs(width * sine) + std::abs(height * cosine);
+    FitScale(geometry, across, down, 1, output);
     const double center_x = (area.Left + area.Right) / 2, center_y = (area.Top + area.Bottom) / 2;
     geometry.Warp[0] = {mirror * cosine * geometry.ScaleX,
                         -mirror * sine * presentation.AspectRatio * geometry.ScaleX, 0};
     geometry.Warp[1] = {sine * geometry.ScaleY, cosine * presentation.AspectRatio * geometry.ScaleY,
                         0};
-    const double middle[] = {(output.Width - 1) / 2.0, (output.Height - 1) / 2.0};
+    geometry.Alignment = output.Alignment;
+    const TFloat64Point way =
+        WayFromMiddle(output.Width - across * geometry.ScaleX,
+                      output.Height - down * geometry.ScaleY, output.Alignment);
+    const double middle[] = {(output.Width - 1) / 2.0 + way.X, (output.Height - 1) / 2.0 + way.Y};
     for (int i = 0; i < 2; ++i) {
       auto& row = geometry.Warp[i];
       row[2] = middle[i] - row[0] * center_x - row[1] * center_y;

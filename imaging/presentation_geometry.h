@@ -27,6 +27,7 @@ struct PresentationGeometry {
   bool HFlip = false;
   bool IsWarped = false;
   AffineCoeffs Warp{};
+  TZRPresentationAlignment Alignment = plCenter;
 };
 
 // Throws std::invalid_argument when the displayed area or the output is empty.

@@ -165,9 +165,10 @@ TEST(Geometry, ShowsAPartEnlargedAndRoomAroundTheImage) {
 // What a rectangle shows fills the picture when it is asked for, and nothing else moves.
 TEST(Geometry, APartOfAPictureIsFoundInTheImage) {
   for (const int angle : {0, 90, 30, 135}) {
-    for (const bool flip : {false, true}) {
+    for (const auto& [flip, alignment] :
+         {std::pair(false, plCenter), {true, plCenter}, {true, plLeftJustify}}) {
       Presentation p{.AspectRatio = 1.5, .RotationAngle = angle, .HFlip = flip};
-      const OutputArea output{400, 300};
+      const OutputArea output{400, 300, alignment};
       const PresentationGeometry before = ComputeGeometry(300, 200, p, output);
       p.DisplayedArea = OutputToImage(before, 300, 200, {200, 150, 300, 225});
       const PresentationGeometry after = ComputeGeometry(300, 200, p, output);
@@ -179,6 +180,19 @@ TEST(Geometry, APartOfAPictureIsFoundInTheImage) {
       EXPECT_NEAR(place(after, 0), 200 + (place(before, 0) - 250) * 4, 4) << angle << flip;
       EXPECT_NEAR(place(after, 1), 150 + (place(before, 1) - 187.5) * 4, 4) << angle << flip;
     }
+  }
+}
+
+// A mammogram that is turned a little still lies at the chest's side.
+TEST(Geometry, JustifiesWhatLiesAskew) {
+  for (const auto& [alignment, first, last] :
+       {std::tuple(plLeftJustify, 0, 200), {plCenter, 100, 300}, {plRightJustify, 200, 400}}) {
+    const Presentation p{.RotationAngle = 10};
+    const auto warp = ComputeGeometry(101, 101, p, {400, 200, alignment}).Warp[0];
+    const double corners[] = {warp[2], warp[0] * 100 + warp[2], warp[1] * 100 + warp[2],
+                              (warp[0] + warp[1]) * 100 + warp[2]};
+    EXPECT_NEAR(std::ranges::min(corners), first, 1);
+    EXPECT_NEAR(std::ranges::max(corners), last, 1);
   }
 }
 
