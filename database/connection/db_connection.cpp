@@ -125,7 +125,7 @@ FirebirdTransaction& DbConnection::Impl::Reading() {
 }
 
 void DbConnection::Impl::EndAutomatic(bool commit) {
-  const bool rows_open = std::ranges::any_of(in_use, [this](const DbStatement* statement) {
+  const bool rows_open = std::ranges::any_of(in_use, [](const DbStatement* statement) {
     return statement->IsOpen() && statement->runs_beside_changes_;
   });
   if (level == 0 && !rows_open) End(commit);
