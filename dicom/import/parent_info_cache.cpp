@@ -29,13 +29,14 @@ bool IsOfAnother(const TZRPatientAttribute& patient, const TZRPatientAttribute& 
          differs(patient.IssuerOfPatientID(), present.IssuerOfPatientID());
 }
 
-// The database knows one person in each role. Others whom the object names beside him stay.
+// Others whom the object names beside the one that the database knows stay.
 void KeepOthers(const TZRStudyAttribute& study, TZRStudyAttribute& present) {
   for (const auto role : kPlayerNames) {
     const std::string names = (study.*role)();
-    if (names.find('\\') == names.npos) continue;
-    const auto first = TZRDicomName::FromStoredName(FirstValue(names));
-    if (first.IsSameName(TZRDicomName::FromStoredName((present.*role)()))) present.*role = names;
+    const auto known = TZRDicomName::FromStoredName((present.*role)());
+    if (names.find('\\') != names.npos && PersonInRole(names, known).IsSameName(known)) {
+      present.*role = names;
+    }
   }
 }
 

@@ -66,4 +66,8 @@ inline constexpr Text TZRStudyAttribute::*kPlayerNames[] = {
     &TZRStudyAttribute::PerformingPhysicianName, &TZRStudyAttribute::OperatorName,
     &TZRStudyAttribute::TranscriptionistName};
 
+// An object may name several people in one role, such as two technologists; a study knows one of
+// them: whom it has already, or else the first.
+TZRDicomName PersonInRole(const std::string& names, const TZRDicomName& known);
+
 }  // namespace station

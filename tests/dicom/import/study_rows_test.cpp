@@ -127,8 +127,11 @@ TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
 
   auto bare = MakeObject(2);
   bare->StudyAttribute.ReferringPhysicianName = "";
+  bare->StudyAttribute.OperatorName = "Taub^Chris\\Hadley^Remy";
   Import(*bare);
   EXPECT_EQ(bare->StudyAttribute.ReferringPhysicianName(), "House^Gregory");
+  EXPECT_EQ(bare->StudyAttribute.OperatorName(), "Taub^Chris\\Hadley^Remy");
+  EXPECT_EQ(Rows("SELECT LASTNAME FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 3"), "Hadley");
   EXPECT_EQ(bare->StudyAttribute.ConsultingPhysicianNameList(),
             (std::vector<std::string>{"Cuddy^Lisa", "Chase^Robert"}));
   ASSERT_EQ(bare->StudyAttribute.DiagnosisCodeSeq.Items().size(), 1u);
