@@ -125,6 +125,8 @@ std::vector<Painter> SpineLabelPainters(const TZRSpineLabelingRepository& labels
   look->ShowSpineLabelingArrows = drawing.GlobalShowSpineLabelingArrows.GetValue();
   return {[&image, frame, zoom, labels = found->SpineLabelingModel, look](
               Canvas& canvas, const Viewport& viewport, TAnnotationCalc& texts) {
+    auto& drawing = Configuration().Drawing();
+    if (!drawing.DisplayOverlays.GetValue() || !drawing.DisplayUserAnnotations.GetValue()) return;
     DrawSpineLabels(canvas, viewport, {image.ImagePlane(), frame, *labels, *look, zoom}, texts);
   }};
 }

@@ -37,8 +37,8 @@ struct Overlays {
 void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport viewport,
                   Bitmap& bitmap);
 
-// Writes the labels that an image's spine has, if it has any. The image must stay meanwhile. `zoom`
-// is that of the fonts.
+// Writes the labels that an image's spine has, if it has any, while users want to see what people
+// drew. The image must stay meanwhile. `zoom` is that of the fonts.
 VEXDRA_EXPORTED std::vector<Painter> SpineLabelPainters(const TZRSpineLabelingRepository& labels,
                                                         const TZRDicomImage& image, int frame,
                                                         double zoom = 1);

@@ -1,4 +1,7 @@
 #include "dicom/documents/spine.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/drawing_settings.h"
+#include "imaging/picture/picture.h"
 #include "tests/services/images/render_test.h"
 #include "tests/support/documents.h"
 
@@ -55,6 +58,30 @@ TEST_F(SpineLabelsTest, AreDrawnWhereTheRequestWantsAnnotations) {
   const Answer without = GetImage(request);
   EXPECT_EQ(without.error.ErrorString, "");
   EXPECT_TRUE(is_marked(20, 30));
+}
+
+TEST_F(SpineLabelsTest, GoWithAllElseThatPeopleDrew) {
+  const auto image =
+      std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(StoredFile().string()));
+  const auto model = std::make_shared<TZRSpineLabelingModel>("1.2.3.7", image_.StudyInstanceUID);
+  model->AddVertebra({"L4", Float64Triple{0, 7, -7}, {}});
+  TZRSpineLabelingRepository labels;
+  labels.AddSpineLabelingMap({model, nullptr});
+  TZRPicture picture(nullptr, image, 0);
+  picture.Show.DrawTexts = false;
+  const auto middle_of_cross = [&] {
+    picture.Invalidate();
+    return picture.Draw({640, 640}).Pixel(105, 105);
+  };
+  const std::uint32_t plain = middle_of_cross();
+  picture.Show.Painters = SpineLabelPainters(labels, *image, 0);
+  EXPECT_NE(middle_of_cross(), plain);
+  auto& drawing = Configuration().Drawing();
+  for (IZRBoolean* wanted : {&drawing.DisplayOverlays, &drawing.DisplayUserAnnotations}) {
+    wanted->SetValue(false);
+    EXPECT_EQ(middle_of_cross(), plain);
+    wanted->SetValue(true);
+  }
 }
 
 }  // namespace
