@@ -362,8 +362,12 @@ FirebirdTransaction::FirebirdTransaction(FirebirdAttachment& attachment,
   auto add = [&](int item) { block[size++] = static_cast<unsigned char>(item); };
   add(isc_tpb_version3);
   add(options.read_only ? isc_tpb_read : isc_tpb_write);
-  add(isc_tpb_read_committed);
-  add(isc_tpb_rec_version);
+  if (options.snapshot) {
+    add(isc_tpb_concurrency);
+  } else {
+    add(isc_tpb_read_committed);
+    add(isc_tpb_rec_version);
+  }
   FirebirdAttachment::Impl& on = attachment.impl();
   const auto wait = options.lock_wait.count();
   add(wait > 0 ? isc_tpb_wait : isc_tpb_nowait);

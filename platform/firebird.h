@@ -95,12 +95,15 @@ class FirebirdAttachment {
 
 struct FirebirdTransactionOptions {
   bool read_only = false;
+  // Sees only what was committed before it began, and keeps all of that from being cleared away.
+  bool snapshot = false;
   // How long to wait for another transaction that changed the same row: 0 fails at once.
   std::chrono::seconds lock_wait{0};
 };
 
-// A transaction that sees what others committed before each statement. Undone when it is
-// destroyed without Commit.
+// A transaction that sees what others committed before each statement. A long text that it has
+// found may be cleared away before it is read, once others have replaced it: a snapshot keeps it.
+// Undone when it is destroyed without Commit.
 class FirebirdTransaction {
  public:
   explicit FirebirdTransaction(FirebirdAttachment& attachment,

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <bit>
 #include <chrono>
 #include <utility>
 
@@ -84,27 +85,32 @@ long long MillisecondsSince(std::chrono::steady_clock::time_point start) {
   return duration_cast<milliseconds>(steady_clock::now() - start).count();
 }
 
+// How many characters a parameter has to take for a text that is longer than what it is compared
+// with; 0 for any other value. Rounded up, so that the next text of about this length finds the
+// statement prepared.
+std::size_t MissingWidth(const DbColumn& parameter, const DbValue& value) {
+  constexpr std::size_t kWidest = 8191;
+  const auto* text = std::get_if<std::string>(&value.Get());
+  if (!text || parameter.type != DbType::Text ||
+      std::cmp_less_equal(text->size(), parameter.size)) {
+    return 0;
+  }
+  const std::size_t length = CharacterCount(*text);
+  return std::cmp_greater(length, parameter.size) ? std::min(std::bit_ceil(length), kWidest) : 0;
+}
+
 // For a query in which a text is longer than what it is compared with, takes one whose parameters
-// take any length. The database refuses such a text when it gets to a row where it counts, which
+// are wide enough. The database refuses such a text when it gets to a row where it counts, which
 // may be the last one.
 void TakeWidened(std::unique_ptr<PreparedStatement>& query, auto& connection,
                  const std::vector<const DbValue*>& values) {
   if (query->is_procedure || !query->statement->IsQuery()) return;
-  const std::vector<DbColumn>& parameters = query->statement->Parameters();
-  const auto is_too_long = [&](std::size_t i) {
-    const auto* text = std::get_if<std::string>(&values[i]->Get());
-    return text && parameters[i].type == DbType::Text &&
-           std::cmp_greater(text->size(), parameters[i].size) &&
-           std::cmp_greater(CharacterCount(*text), parameters[i].size);
-  };
-  std::vector<bool> are_too_long;  // up to the last one that is
+  std::vector<std::size_t> widths;
   for (std::size_t i = 0; i < values.size(); ++i) {
-    if (!is_too_long(i)) continue;
-    are_too_long.resize(i);
-    are_too_long.push_back(true);
+    widths.push_back(MissingWidth(query->statement->Parameters()[i], *values[i]));
   }
-  if (are_too_long.empty()) return;
-  const std::string wide = WidenParameters(ParseNamedSql(query->text).text, are_too_long);
+  if (std::ranges::count(widths, 0) == std::ssize(widths)) return;
+  const std::string wide = WidenParameters(ParseNamedSql(query->text).text, widths);
   std::unique_ptr<PreparedStatement> statement = connection.statements.Take(wide);
   if (!statement) {
     statement = Prepare(wide, SqlParameters::Ordered, connection.Transaction(false));
@@ -250,6 +256,20 @@ std::vector<DbParam> DbStatement::Parameters(DbParams given) {
   return parameters;
 }
 
+// A row holds the keys of its blobs only. When somebody replaces one before it is read, the
+// database may clear it away and give its key to another one, unless a snapshot still sees it.
+FirebirdTransaction& DbStatement::ChooseTransaction() {
+  DbConnection::Impl& connection = *connection_->impl_;
+  FirebirdTransaction& shared =
+      is_foreign_ ? connection.Reading() : connection.Transaction(prepared_->changes);
+  runs_beside_changes_ = &shared == connection.writing.get();
+  snapshot_.reset();
+  if (!prepared_->has_blobs) return shared;
+  snapshot_ = std::make_unique<FirebirdTransaction>(
+      connection.Attachment(), FirebirdTransactionOptions{.read_only = true, .snapshot = true});
+  return runs_beside_changes_ ? shared : *snapshot_;
+}
+
 std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values) {
   DbConnection::Impl& connection = *connection_->impl_;
   const auto start = std::chrono::steady_clock::now();
@@ -257,9 +277,7 @@ std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values)
   for (;;) {
     const bool begins_changes = !connection.writing;
     try {
-      FirebirdTransaction& transaction =
-          is_foreign_ ? connection.Reading() : connection.Transaction(prepared_->changes);
-      runs_beside_changes_ = &transaction == connection.writing.get();
+      FirebirdTransaction& transaction = ChooseTransaction();
       const bool reads_on = !runs_beside_changes_ && connection.level == 0;
       if (reads_on) connection.reading_on.insert(this);
       FirebirdStatement& statement = *prepared_->statement;
@@ -322,7 +340,9 @@ void DbStatement::Close() {
 }
 
 void DbStatement::LoseRows() {
+  if (!IsOpen()) return;
   prepared_->statement->Close();
+  snapshot_.reset();
 }
 
 void DbStatement::Release() {
@@ -330,6 +350,7 @@ void DbStatement::Release() {
   eof_ = false;
   if (!prepared_) return;
   LoseRows();
+  snapshot_.reset();
   DbConnection::Impl& connection = *connection_->impl_;
   std::erase(connection.in_use, this);
   connection.reading_on.erase(this);

@@ -155,6 +155,7 @@ class DbStatement {
   void EndAfter(const std::exception& failure);
   std::int64_t Run(const std::string& text, const Arguments& arguments);
   std::int64_t RunPrepared(const std::vector<const DbValue*>& values);
+  FirebirdTransaction& ChooseTransaction();
   // Whether the statement can do without what the database refused, and is to run again.
   bool Adapt(const FirebirdError& error);
   // The rows end with their transaction; what Execute answered stays.
@@ -167,7 +168,8 @@ class DbStatement {
   std::string sql_;
   const DbStatementLog& log_;
   std::unique_ptr<PreparedStatement> prepared_;
-  bool first_row_waits_ = false;  // Open has read it already
+  std::unique_ptr<FirebirdTransaction> snapshot_;  // keeps the blobs of its rows
+  bool first_row_waits_ = false;                   // Open has read it already
   bool eof_ = false;
   bool runs_beside_changes_ = false;  // in the transaction that changes things
   bool is_foreign_ = false;

@@ -11,8 +11,6 @@ namespace {
 // out.
 constexpr std::size_t kKeptStatements = 200;
 
-constexpr std::string_view kAnyText = "CAST(? AS VARCHAR(8191))";
-
 bool IsNameCharacter(char c) {
   return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '$';
 }
@@ -116,14 +114,18 @@ std::string RenameTables(std::string_view text, const std::map<std::string, std:
   return result;
 }
 
-std::string WidenParameters(std::string_view text, const std::vector<bool>& are_too_long) {
+std::string WidenParameters(std::string_view text, const std::vector<std::size_t>& widths) {
   std::string result;
   std::size_t parameter = 0;
   for (std::size_t at = 0; at < text.size();) {
     const std::size_t end = SkipPlain(text, at);
-    const bool widen =
-        text[at] == '?' && parameter < are_too_long.size() && are_too_long[parameter++];
-    result.append(widen ? kAnyText : text.substr(at, end - at));
+    const std::size_t width =
+        text[at] == '?' && parameter < widths.size() ? widths[parameter++] : 0;
+    if (width > 0) {
+      result += "CAST(? AS VARCHAR(" + std::to_string(width) + "))";
+    } else {
+      result.append(text.substr(at, end - at));
+    }
     at = end;
   }
   return result;
@@ -145,6 +147,9 @@ std::unique_ptr<PreparedStatement> Prepare(const std::string& text, SqlParameter
   made->statement = std::make_unique<FirebirdStatement>(transaction, sql.text);
   made->names = std::move(sql.names);
   made->changes = made->statement->IsChange();
+  made->has_blobs = std::ranges::any_of(made->statement->Columns(), [](const DbColumn& column) {
+    return column.type == DbType::TextBlob || column.type == DbType::BinaryBlob;
+  });
   return made;
 }
 

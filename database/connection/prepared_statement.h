@@ -34,10 +34,10 @@ std::string WithoutLiterals(std::string_view text);
 // The text with other names for some tables, which are given in capitals. Names in quotes stay.
 std::string RenameTables(std::string_view text, const std::map<std::string, std::string>& names);
 
-// Some "?" in the text made to take texts of any length. The database refuses a text that is longer
-// than the column it is compared with; made longer, it is compared and differs. Not all of them,
-// since a statement has no room for hundreds of such texts.
-std::string WidenParameters(std::string_view text, const std::vector<bool>& are_too_long);
+// Some "?" in the text made to take texts of this many characters; 0 leaves one as it is. The
+// database refuses a text that is longer than the column it is compared with; made longer, it is
+// compared and differs. A statement has no room for hundreds of the widest ones.
+std::string WidenParameters(std::string_view text, const std::vector<std::size_t>& widths);
 
 // A prepared statement with what the station knows about it.
 struct PreparedStatement {
@@ -45,6 +45,7 @@ struct PreparedStatement {
   std::vector<std::string> names;
   std::unique_ptr<FirebirdStatement> statement;
   bool changes = false;        // needs a transaction that may write
+  bool has_blobs = false;      // among its columns
   bool is_procedure = false;   // called by its name
   std::vector<bool> optional;  // the inputs of the procedure that have a default
 };

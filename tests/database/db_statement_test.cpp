@@ -377,16 +377,18 @@ TEST_F(DbStatementTest, SearchingForATooLongTextFindsNothing) {
   EXPECT_FALSE(find.Fetch());
   EXPECT_THROW(Insert.Execute({{"ID", 3}, {"NAME", "abcdefghi"}}), FirebirdError);
 
-  // One among many.
-  BoundSql any{"SELECT PRIORITYID FROM PRIORITY WHERE NAME IN ('b'", {}};
-  for (int i = 0; i < 1000; ++i) {
-    any.text += ", ?";
-    any.values.push_back(i == 500 ? "abcdefghi" : "x");
+  // One among many, and nothing else.
+  for (const char* const others : {"x", "abcdefghijklmnopqrstuvwxyz"}) {
+    BoundSql any{"SELECT PRIORITYID FROM PRIORITY WHERE NAME IN ('b'", {}};
+    for (int i = 0; i < 1000; ++i) {
+      any.text += ", ?";
+      any.values.push_back(i == 500 ? "abcdefghi" : others);
+    }
+    any.text += ")";
+    find.Open(any);
+    EXPECT_TRUE(find.Fetch());
+    EXPECT_FALSE(find.Fetch());
   }
-  any.text += ")";
-  find.Open(any);
-  EXPECT_TRUE(find.Fetch());
-  EXPECT_FALSE(find.Fetch());
 }
 
 // The log helps to find a fault and may be sent away for it: no password, name or birth date in it.
@@ -481,6 +483,35 @@ TEST_F(DbStatementTest, AHandlerTakesOverTheProvidersStep) {
   EXPECT_EQ(read, (std::vector{1, 4}));
   List.Open();
   EXPECT_EQ(List.PSGetTableName(), "PRIORITY");
+}
+
+// A row only names its long text, which the database clears away once nobody sees it any more.
+TEST_F(DbStatementTest, ALongTextCanBeReadThoughOthersHaveReplacedItMeanwhile) {
+  DbConnection early({.login = Login()});
+  DbConnection late({.login = Login()});
+  const std::string save = "UPDATE OR INSERT INTO PRIORITY (PRIORITYID, NOTE) VALUES (:ID, :NOTE)";
+  DbStatement save_early(early, save);
+  DbStatement save_late(late, save);
+  early.Open();
+  late.Open();
+  for (const bool is_beside_changes : {false, true}) {
+    save_late.Execute({{"ID", 1}, {"NOTE", "before"}});
+    early.BeginTrans();
+    save_early.Execute({{"ID", 2}, {"NOTE", "his"}});
+    connection_.BeginTrans();
+    if (is_beside_changes) Insert.Execute({{"ID", 3}, {"NAME", "ours"}});
+    DbStatement notes(connection_, "SELECT NOTE FROM PRIORITY WHERE PRIORITYID = 1");
+    notes.Open();
+    ASSERT_TRUE(notes.Fetch());
+    save_early.Execute({{"ID", 1}, {"NOTE", "after"}});
+    early.CommitTrans();
+    for (int i = 0; i < 3; ++i) save_late.Execute({{"ID", 1}, {"NOTE", "after"}});
+    EXPECT_EQ(notes[0].AsString(), "before") << is_beside_changes;
+    notes.Open();
+    ASSERT_TRUE(notes.Fetch());
+    EXPECT_EQ(notes[0].AsString(), "after");
+    connection_.CommitTrans();
+  }
 }
 
 }  // namespace
