@@ -10,7 +10,9 @@ namespace station {
 struct TZRDLLServer : Transport {
   // Whether callers must be logged in.
   std::atomic<bool> AuthenticateClient = false;
-  bool TrustsCallers() const override { return !AuthenticateClient; }
+  // The database of a disc has no users who could be.
+  std::atomic<bool> WritesDisc = false;
+  bool TrustsCallers() const override { return WritesDisc || !AuthenticateClient; }
 };
 
 TZRDLLServer& DLLServer();

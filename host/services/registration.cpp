@@ -6,6 +6,7 @@
 
 #include "foundation/log.h"
 #include "host/config_viewer.h"
+#include "host/dll_server.h"
 #include "host/startup.h"
 #include "platform/rpc/server.h"
 
@@ -41,7 +42,11 @@ const StartupStep step{{.phase = StartupPhase::kServices,
 // What a call works with must not go while it is under way.
 const StartupStep requests{{.phase = StartupPhase::kRequests,
                             .name = "Requests",
-                            .initialize = [](const StationOptions&) { AdmitRequests(); },
+                            .initialize =
+                                [](const StationOptions& station) {
+                                  DLLServer().WritesDisc = station.disc_writing;
+                                  AdmitRequests();
+                                },
                             .terminate =
                                 [] {
                                   if (!EndRequests(std::chrono::minutes(1))) {

@@ -2,6 +2,7 @@
 #include "foundation/dates.h"
 #include "gmock/gmock.h"
 #include "host/config_viewer.h"
+#include "host/exceptions.h"
 #include "platform/rpc/exceptions.h"
 #include "tests/services/service_test.h"
 #include "tests/support/at_once.h"
@@ -176,6 +177,17 @@ TEST_F(DiscServiceTest, TheDiscGetsWhatTheStationHas) {
   EXPECT_THAT(OnDisc("SELECT AUTHORIZATIONSTARTDATE FROM PATIENTSTUDY"), ElementsAre("null"));
   EXPECT_THAT(OnDisc("SELECT COUNT(*) FROM STUDYTODIAGNOSISMAP"), ElementsAre("1"));
   EXPECT_THAT(OnDisc("SELECT COUNT(*) FROM DIAGCODES"), ElementsAre("0"));
+}
+
+TEST_F(DiscServiceTest, NobodyLogsInToADisc) {
+  const ObjectRecords all = Read();
+  DLLServer().AuthenticateClient = true;
+  EXPECT_THROW(Read(), EZRSessionNotFound);
+  StartWithDisc();
+  SaveAll(all);
+  TerminateHandler();
+  InitializeHandler({.DBName = database.Name()});
+  EXPECT_THROW(Read(), EZRSessionNotFound);
 }
 
 TEST_F(DiscServiceTest, ObjectsCanBeSavedAgain) {
