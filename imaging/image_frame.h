@@ -82,6 +82,7 @@ std::optional<std::pair<std::int32_t, std::int32_t>> FindStoredRange(const Image
 struct ValueRange {
   double Min = 0;
   double Max = 0;
+  bool operator==(const ValueRange&) const = default;
 };
 ValueRange GetMinMaxPValue(const ImageFrame& frame);
 

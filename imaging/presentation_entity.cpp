@@ -10,7 +10,6 @@
 #include "imaging/color_mapping.h"
 #include "imaging/sharpness_palette.h"
 #include "imaging/stored_grays.h"
-#include "imaging/unsharp_mask.h"
 #include "platform/parallel.h"
 #include "platform/pixel_buffer.h"
 
@@ -194,15 +193,19 @@ ConstImageView TZRPresentationEntity::MaskedPixels(const Presentation& presentat
   if (presentation.UnsharpMaskDegree == 0 || filtered.channels != 1 || frame_->HighBit == 0) {
     return filtered;
   }
-  masked_.resize(std::size_t(filtered.width) * filtered.height * filtered.PixelBytes());
-  const ImageView masked{masked_.data(),  filtered.width,
-                         filtered.height, 1,
-                         filtered.depth,  std::ptrdiff_t(filtered.width) * filtered.PixelBytes()};
   const UnsharpMask mask{.Degree = presentation.UnsharpMaskDegree,
                          .Shown = ShownRange(*frame_, presentation, options_.Palette),
                          .EntireImage = options_.ApplyUnsharpMaskToEntireImage,
                          .Part = presentation.UnsharpMaskPart};
-  ApplyUnsharpMask(*frame_, mask, filtered, masked);
+  const int step = filtered.width * filtered.PixelBytes();
+  masked_.Pixels.resize(std::size_t(step) * filtered.height);
+  const ImageView masked{
+      masked_.Pixels.data(), filtered.width, filtered.height, 1, filtered.depth, step};
+  if (masked_.Mask != mask || masked_.Filters != presentation.Filters) {
+    ApplyUnsharpMask(*frame_, mask, filtered, masked);
+    masked_.Mask = mask;
+    masked_.Filters = presentation.Filters;
+  }
   return masked;
 }
 

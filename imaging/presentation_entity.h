@@ -7,6 +7,7 @@
 #include "imaging/presentation.h"
 #include "imaging/presentation_geometry.h"
 #include "imaging/pvalue_palette.h"
+#include "imaging/unsharp_mask.h"
 #include "platform/bitmap.h"
 
 namespace station {
@@ -25,7 +26,8 @@ enum class PictureFormat {
 };
 
 // Draws one frame as a presentation wants it: filters, window, colors, overlays, turned and scaled
-// into a bitmap of the output's size. Where only the window changes, filters don't run again.
+// into a bitmap of the output's size. Filters don't run again where only the window changes, nor
+// the unsharp mask where only the visible part does.
 class TZRPresentationEntity {
  public:
   explicit TZRPresentationEntity(std::shared_ptr<const ImageFrame> frame,
@@ -57,7 +59,11 @@ class TZRPresentationEntity {
   PresentationGeometry geometry_;
   std::vector<TZRFilterInfo> applied_filters_;
   PixelBuffer filtered_;
-  PixelBuffer masked_;
+  struct {
+    std::vector<TZRFilterInfo> Filters;
+    UnsharpMask Mask;
+    PixelBuffer Pixels;
+  } masked_;
 };
 
 }  // namespace station

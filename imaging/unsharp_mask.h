@@ -13,6 +13,8 @@ struct UnsharpMask {
   ValueRange Shown;                // modality values that can be told apart on the screen
   bool EntireImage = true;         // else its border, half as wide as the background reaches, stays
   std::optional<TRect> Part = {};  // all else stays
+
+  bool operator==(const UnsharpMask&) const = default;
 };
 
 // Brings out details of a gray image: what differs between a pixel's close neighbors and its

@@ -230,6 +230,31 @@ TEST(Entity, OverlaysColorsAndFilters) {
   EXPECT_EQ(entity.RenderBitmap(p, {4, 3}).Pixel(2, 0), 0xFF0000C8u);
 }
 
+// What was filtered or sharpened before is used again only where it is the same.
+TEST(Entity, FollowsEveryChangeOfWhatIsFiltered) {
+  std::vector<std::uint16_t> pixels(150 * 150);
+  for (int i = 0; i < 150 * 150; ++i) pixels[i] = i % 150 * 20 + i * 7 % 100;
+  const auto frame = MakeFrame(150, pixels);
+  const TZRFilterInfo median{.FilterType = FilterMedian}, maximum{.FilterType = FilterMaximum};
+  TZRPresentationEntity entity(frame);
+  for (Presentation p : {Presentation{.UnsharpMaskDegree = 0.5},
+                         {.Filters = {median}, .UnsharpMaskDegree = 0.5},
+                         {.Filters = {median}},
+                         {.Filters = {maximum}, .UnsharpMaskDegree = 0.5},
+                         {.UnsharpMaskDegree = 0.5},
+                         {.UnsharpMaskDegree = 0.2},
+                         {.UnsharpMaskDegree = 0.2, .UnsharpMaskPart = TRect{0, 0, 150, 20}},
+                         {}}) {
+    for (const double center : {1500, 2000}) {
+      p.WindowCenter = center;
+      p.WindowWidth = 3000;
+      const Bitmap again = entity.RenderBitmap(p, {150, 150});
+      const Bitmap anew = TZRPresentationEntity(frame).RenderBitmap(p, {150, 150});
+      for (int y = 0; y < 150; ++y) ASSERT_EQ(Row(again, y), Row(anew, y));
+    }
+  }
+}
+
 // What can be drawn on looks like what can't, whichever way the pixels take.
 TEST(Entity, GrayImagesLookTheSameInColors) {
   std::vector<std::uint16_t> ramp(1200 * 1000);
