@@ -4,6 +4,7 @@
 #include <signal.h>
 
 #include <fstream>
+#include <sstream>
 
 #include "foundation/encoding.h"
 #include "platform/jpeg_encoder.h"
@@ -57,6 +58,18 @@ TEST(DocumentConverter, FillsPagesAsPeopleSeeThem) {
   if (const char* folder = std::getenv("REPORT_PAGES")) {
     std::ofstream(std::string(folder) + "/letter.pdf", std::ios::binary) << ToText(pdf);
   }
+}
+
+// The office gets those in pieces.
+TEST(DocumentConverter, LongParagraphsLoseNoWord) {
+  std::string text;
+  for (int i = 0; i < 10000; ++i) text += "w" + std::to_string(i) + (i % 12 == 11 ? "<br>" : " ");
+  const std::string pages = PagesOf(RunDocumentJob(
+      {.document = ToBytes("<html><body><p>" + text + "</p><p>w10000</p></body></html>")}));
+  std::istringstream words(pages);
+  int count = 0;
+  for (std::string word; words >> word; ++count) ASSERT_EQ(word, "w" + std::to_string(count));
+  EXPECT_EQ(count, 10001);
 }
 
 // The office begins marks a character late where a page begins with a table, ends those of an
