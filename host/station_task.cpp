@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "database/connection/lost_database.h"
 #include "foundation/log.h"
 #include "foundation/thread.h"
 #include "host/config_viewer.h"
@@ -68,6 +69,7 @@ void StartTasks() {
 
 void StopTasks() {
   stopping = true;
+  GiveUpLostDatabase();
   for (const auto& thread : threads) thread->TerminateAndSignal();
   threads.clear();
 }

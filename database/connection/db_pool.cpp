@@ -5,6 +5,7 @@
 #include <random>
 
 #include "database/connection/db_pool_impl.h"
+#include "database/connection/lost_database.h"
 #include "foundation/log.h"
 
 namespace station {
@@ -16,6 +17,8 @@ constexpr int kMostBlockAttempts = 600;
 constexpr auto kOpenAgainAfter = std::chrono::milliseconds(100);
 // The database server may have been restarted since a connection was last used.
 constexpr auto kTrustedWhenIdle = std::chrono::seconds(1);
+
+std::atomic<bool> gives_up = false;
 
 // Callers that wait try again at different moments.
 std::chrono::milliseconds RandomPause() {
@@ -29,6 +32,10 @@ long long Milliseconds(std::chrono::steady_clock::duration duration) {
 
 }  // namespace
 
+void GiveUpLostDatabase() {
+  gives_up = true;
+}
+
 DbPool::DbPool(Kind kind) : impl_(std::make_unique<Impl>(std::move(kind))) {}
 
 DbPool::~DbPool() {
@@ -37,6 +44,7 @@ DbPool::~DbPool() {
 
 void DbPool::Init(const DbPoolOptions& options) {
   Impl& self = *impl_;
+  gives_up = false;
   self.options = options;
   self.connection_options = {.login = options.login,
                              .command_timeout = options.command_timeout,
@@ -83,7 +91,7 @@ DbConnection* DbPool::GetConnection(Borrower borrower) {
   if (!connection && !self.blocked) {
     LogMsgFmt("%s.GetConnection - Failed to get DB Connection, will retry", self.kind.name);
     ++self.waiting;
-    while (!connection && !self.blocked &&
+    while (!connection && !self.blocked && !(gives_up && self.is_lost) &&
            Impl::Clock::now() - start < self.options.retry_timeout) {
       MutexLock lock(self.mutex);
       self.returned.wait_for(lock, RandomPause());
@@ -258,6 +266,7 @@ DbPool::Impl::Clock::duration DbPool::Impl::OpenPending() {
     opened = false;  // logged; tried again until the database is back
   }
   mutex.lock();
+  is_lost = !opened;
   if (!opened) return kOpenAgainAfter;
   pending.pop_front();
   slot.state = kFree;

@@ -50,6 +50,7 @@ struct DbPool::Impl {
   DbConnectionOptions connection_options;
   std::atomic<bool> initialized{false};
   std::atomic<bool> blocked{false};
+  std::atomic<bool> is_lost{false};          // the background thread can't open the database
   std::atomic<Clock::time_point> renewed{};  // connections opened before are opened anew
 
   std::array<std::unique_ptr<Slot>, kMostConnections> slots;

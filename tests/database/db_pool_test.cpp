@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "database/connection/db_statement.h"
+#include "database/connection/lost_database.h"
 #include "database/connection/pools.h"
 #include "tests/support/database_name.h"
 #include "tests/support/eventually.h"
@@ -260,6 +261,17 @@ TEST_F(DbPoolTest, BlockingEndsAlsoWhileTheDatabaseCannotBeOpened) {
     if (again) pool.DropConnection(again);
     return again != nullptr;
   }));
+}
+
+TEST_F(DbPoolTest, NobodyWaitsForALostDatabaseWhenTheStationIsClosed) {
+  TZRDBPool pool;
+  DbPoolOptions options = Options();
+  options.retry_timeout = 1h;
+  pool.Init(options);
+  std::filesystem::rename(File(), File().string() + ".old");
+  pool.RenewConnections();
+  GiveUpLostDatabase();
+  EXPECT_EQ(pool.GetConnection(), nullptr);
 }
 
 TEST_F(DbPoolTest, AMissingDatabaseShowsAtOnce) {
