@@ -205,7 +205,10 @@ void DbPool::Impl::Open(Slot& slot) {
   try {
     slot.connection.Open();
   } catch (const std::exception& error) {
-    LogMsgFmt("%s.OpenDBConnection - Connection.Open - Exception %s", kind.name, error.what());
+    // Ten attempts a second would soon push everything else out of the log.
+    if (!is_lost) {
+      LogMsgFmt("%s.OpenDBConnection - Connection.Open - Exception %s", kind.name, error.what());
+    }
     throw;
   }
   slot.opened = slot.returned = Clock::now();
