@@ -22,7 +22,20 @@ class TestDatabase {
   static constexpr const char* kAdministrator = "admin";
   static constexpr const char* kPassword = "Admin-1234";
 
-  TestDatabase() { std::filesystem::copy_file(Template(), File()); }
+  TestDatabase() {
+    const std::filesystem::path folder =
+        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "test_databases";
+    const std::string version = SchemaVersion();
+    const std::filesystem::path file = folder / (version.substr(version.rfind(' ') + 1) + ".fdb");
+    std::filesystem::create_directories(folder);
+    const FileHandle lock(open((folder / "lock").c_str(), O_RDWR | O_CREAT, 0600));
+    flock(lock.Get(), LOCK_SH);  // tests run side by side
+    if (!std::filesystem::exists(file)) {
+      flock(lock.Get(), LOCK_EX);
+      if (!std::filesystem::exists(file)) MakeTemplate(file);
+    }
+    std::filesystem::copy_file(file, File());
+  }
 
   // What a station is started with.
   std::string Name() const { return DatabaseName(File()); }
@@ -30,24 +43,15 @@ class TestDatabase {
   FirebirdLogin Login() const { return {.database = Name()}; }
 
  private:
-  static std::filesystem::path Template() {
-    const std::filesystem::path folder =
-        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "test_databases";
-    const std::string version = SchemaVersion();
-    const std::filesystem::path file = folder / (version.substr(version.rfind(' ') + 1) + ".fdb");
-    std::filesystem::create_directories(folder);
-    const FileHandle lock(open((folder / "lock").c_str(), O_RDWR | O_CREAT, 0600));
-    flock(lock.Get(), LOCK_EX);  // tests run side by side
-    if (!std::filesystem::exists(file)) {
-      for (const auto& old : std::filesystem::directory_iterator(folder)) {
-        if (old.path().extension() != "") std::filesystem::remove(old);
-      }
-      const std::string unfinished = file.string() + ".new";
-      CreateStationDatabase({.database = unfinished}, {kAdministrator, kPassword});
-      FirebirdAttachment::SetDurable({.database = unfinished}, false);
-      std::filesystem::rename(unfinished, file);
+  // In place of those of other versions.
+  static void MakeTemplate(const std::filesystem::path& file) {
+    for (const auto& old : std::filesystem::directory_iterator(file.parent_path())) {
+      if (old.path().extension() != "") std::filesystem::remove(old);
     }
-    return file;
+    const std::string unfinished = file.string() + ".new";
+    CreateStationDatabase({.database = unfinished}, {kAdministrator, kPassword});
+    FirebirdAttachment::SetDurable({.database = unfinished}, false);
+    std::filesystem::rename(unfinished, file);
   }
 
   TempFolder folder_;

@@ -282,6 +282,32 @@ TEST_F(PatientMergeTest, AStudyIsMergedWhileTheOtherOneGetsASeries) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE INTERNALSTUDYID = 2"), 2);
 }
 
+// It is there when the other ones have moved, and the study is about to be deleted.
+TEST_F(PatientMergeTest, ASeriesThatComesAtTheLastMomentStays) {
+  AddPatient("P1");
+  for (const int study : {1, 2}) AddStudy(study, "P1");
+  Insert("STUDYUIDHISTORY", {{"INTERNALSTUDYID", 1}, {"STUDYINSTANCEUID", "1.9"}});
+  const LentConnection other = BorrowConnection(*GetADODBPool()),
+                       arriving = BorrowConnection(*GetADODBPool());
+  other->BeginTrans();
+  TZRADOCommand(*other, "UPDATE STUDYUIDHISTORY SET STUDYINSTANCEUID = '1.8'").Execute();
+  arriving->BeginTrans();
+  TZRADOCommand(*arriving).Execute(
+      BoundSql{"INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID) VALUES (?, ?)",
+               {Uid(1) + ".1", Uid(1)}});
+  std::jthread merging([&] {
+    TMergeStudyOperationInfo merge;
+    merge.OldStudyInstanceUID = Uid(1);
+    merge.NewStudyInstanceUID = Uid(2);
+    EXPECT_NO_THROW(CoPatientMergeService(admin_).MergeTwoStudies(merge));
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // it waits for the former UID
+  arriving->CommitTrans();
+  other->RollbackTrans();
+  merging.join();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE INTERNALSTUDYID = 2"), 1);
+}
+
 // Accession numbers begin anew in many practices.
 TEST_F(PatientMergeTest, ExamsOfDifferentYearsStayTwoWhateverTheirNumber) {
   const struct {
