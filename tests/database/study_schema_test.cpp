@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <barrier>
 #include <thread>
 
 #include "database/connection/queries.h"
@@ -201,6 +202,39 @@ TEST_F(StudySchemaTest, CountsAreRightAfterImportsThatMet) {
   EXPECT_EQ(process["FINISHED"].AsString(), "Y");
   EXPECT_EQ(Row("SELECT NUMSERIES, NUMOBJECTS, NUMIMAGES FROM STUDYDETAILCOUNT"), "5 102 102");
   EXPECT_EQ(Row("SELECT MODALITIES FROM WORKLISTDISPLAY"), "CT,M0,M1,M2,M3");
+}
+
+// An exam that was ordered has nothing to be counted before.
+TEST_F(StudySchemaTest, TheFirstSeriesOfAStudyMayComeTogether) {
+  constexpr int kWorkers = 4;
+  constexpr int kStudies = 25;
+  Run("INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID) VALUES ('P1', 'CLINIC')");
+  for (int study = 0; study < kStudies; ++study) {
+    Run("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID) VALUES ('1." +
+        std::to_string(study) + "', 'P1', 'CLINIC')");
+  }
+  std::barrier next_study(kWorkers);
+  {
+    std::vector<std::jthread> workers;
+    for (int w = 0; w < kWorkers; ++w) {
+      workers.emplace_back([&, number = std::to_string(w + 1)] {
+        DbConnection connection({.login = database_.Login(), .lock_wait = std::chrono::minutes(5)});
+        connection.Open();
+        for (int study = 0; study < kStudies; ++study) {
+          const std::string uid = "1." + std::to_string(study);
+          next_study.arrive_and_wait();
+          EXPECT_NO_THROW(Run(connection,
+                              "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID,"
+                              " SERIESNUMBER, INTERNALSERIESID) VALUES ('" +
+                                  uid + "." + number + "', '" + uid + "', " + number + ", " +
+                                  number + ")"));
+        }
+      });
+    }
+  }
+  TADOStoredProc(connection_, "PROCESSWORKLDISPQUEUE").Execute({{"MAXRECORDS", kStudies}});
+  EXPECT_EQ(Row("SELECT COUNT(*), SUM(NUMSERIES) FROM STUDYDETAILCOUNT"),
+            std::to_string(kStudies) + " " + std::to_string(kStudies * kWorkers));
 }
 
 TEST_F(StudySchemaTest, AnArrivingObjectFindsItsPatientAndStudy) {
