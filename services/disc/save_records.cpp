@@ -89,6 +89,18 @@ void Replace(DbClient& db, const Table<R>& table, const List<R>& records) {
   InsertAll(db, table, records);
 }
 
+// Those that studies of the disc have been in can only be changed.
+void ReplaceStatuses(DbClient& db, const TCDStatusInfoList& statuses) {
+  Execute(db,
+          "DELETE FROM STUDYSTATUSVALUES S WHERE NOT EXISTS"
+          "(SELECT 1 FROM STUDYSTATUSTRANSITIONS T WHERE T.STATUSORDER = S.STATUSORDER)");
+  for (const TCDStatusInfo& status : statuses) {
+    if (!kStatuses.UpdateWhere(db, status, {}, {"STATUSORDER = ?", status.StatusOrder})) {
+      kStatuses.Insert(db, status);
+    }
+  }
+}
+
 }  // namespace
 
 void SavePatient(DbClient& db, TCDPatientInfo patient) {
@@ -187,7 +199,7 @@ void SaveLists(DbClient& db, const TCDViewportAnnotationInfoList& annotations,
                const TCDModalityInfoList& modalities,
                const TCDDocumentTypeInfoList& document_types) {
   Replace(db, kAnnotations, annotations);
-  Replace(db, kStatuses, statuses);
+  ReplaceStatuses(db, statuses);
   Replace(db, kPriorities, priorities);
   Replace(db, kBodyParts, body_parts);
   Replace(db, kLateralities, lateralities);

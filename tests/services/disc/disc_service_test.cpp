@@ -227,12 +227,14 @@ TEST_F(DiscServiceTest, AllDiscsHaveTheListsOfTheStation) {
                              modalities, document_types, config);
   EXPECT_TRUE(statuses[0].Gradation);
   document_types.Add().DocTypeID = 77;
+  const ObjectRecords object = Read();
   const auto save = [&] {
     Service().SavePrerequisites(annotations, statuses, priorities, body_parts, lateralities,
                                 modalities, document_types, config);
   };
   StartWithDisc();
   save();
+  SaveAll(object);
   save();
   EXPECT_THAT(OnDisc("SELECT PRIORITYNAME FROM PRIORITY"), ElementsAre("SOON"));
   EXPECT_THAT(OnDisc("SELECT STATUSORDER FROM STUDYSTATUSVALUES WHERE GRADATION = 'Y'"),
