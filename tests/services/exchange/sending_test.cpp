@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <functional>
 #include <map>
 #include <semaphore>
 #include <thread>
@@ -123,6 +124,39 @@ TEST_F(SendingTest, ACommitmentThatNobodyWaitsForLeavesNothing) {
   for (const std::string table :
        {"STORAGECOMMITSTUDYQUEUE", "STORAGECOMMITOBJECTQUEUE", "STORAGECOMMITTRACE"}) {
     EXPECT_EQ(Number("SELECT COUNT(*) FROM " + table), 0) << table;
+  }
+}
+
+// Otherwise one of the two would wait for the other one until the database tells it to give up.
+TEST_F(SendingTest, WhoTakesAStudyFromAQueueWaitsForWhoAddsToIt) {
+  const struct {
+    std::string add, queue, objects;
+    std::function<void(int entry)> take;
+  } cases[] = {
+      {"TRANSMIT_OBJECT", "TRANSMITSTUDYLIST", "TRANSMITLIST",
+       [&](int entry) { CoCommLogsProviderService(admin_).DeleteTransmitItemsFromQueue({entry}); }},
+      {"TRANSMIT_OBJECT", "TRANSMITSTUDYLIST", "TRANSMITLIST WHERE STATUS = 2",
+       [&](int) { Execute("EXECUTE PROCEDURE TRANSMITSTUDY_COMPLETE('" + Uid(1) + "', 7, 1)"); }},
+      {"STORAGECOMMIT_OBJECT", "STORAGECOMMITSTUDYQUEUE", "STORAGECOMMITOBJECTQUEUE",
+       [&](int entry) {
+         CoCommLogsProviderService(admin_).DeleteStorageCommitItemsFromQueue({entry});
+       }}};
+  for (const auto& [add, queue, objects, take] : cases) {
+    const auto add_object = [&](const char* uid) {
+      return "EXECUTE PROCEDURE " + add + "(7, '" + uid + "', '" + Uid(1) + "', 5, 'admin')";
+    };
+    for (const char* uid : {"1.1.1", "1.1.2"}) Execute(add_object(uid));
+    if (queue == "TRANSMITSTUDYLIST") Execute("UPDATE TRANSMITLIST SET STATUS = 2");
+    const int entry = Number("SELECT ADDEDGENID FROM " + queue);
+    const LentConnection sender = BorrowConnection(*GetADODBPool());
+    sender->BeginTrans();
+    TZRADOCommand(*sender, add_object("1.1.1")).Execute();
+    std::jthread taking([&] { EXPECT_NO_THROW(take(entry)); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // sooner, it only finds less
+    EXPECT_NO_THROW(TZRADOCommand(*sender, add_object("1.1.2")).Execute());
+    sender->CommitTrans();
+    taking.join();
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM " + objects), 0) << add;
   }
 }
 
