@@ -1,5 +1,7 @@
 #pragma once
 
+#include "host/station_database.h"
+
 namespace station {
 
 // The database plans its queries by the index statistics it last collected. A station starts out
@@ -8,7 +10,7 @@ namespace station {
 
 // Collects the statistics of all indexes, which takes a second with 300,000 studies. Open
 // connections are reopened before their next use, since their prepared statements keep old plans.
-void UpdateIndexStatistics();
+void UpdateIndexStatistics(const FirebirdLogin& database = StationDatabase());
 
 bool IndexStatisticsAreOutdated();
 

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <set>
+#include <thread>
 
 #include "database/connection/pools.h"
 #include "database/connection/queries.h"
@@ -185,10 +187,33 @@ TEST_F(StationDatabaseTest, IndexesAreMeasuredWheneverTheStudiesHaveDoubled) {
   for (int studies = 1; studies <= 8; ++studies) {
     Run("INSERT INTO PATIENTSTUDY (PATIENTID) VALUES ('P')");
     if (!IndexStatisticsAreOutdated()) continue;
-    UpdateIndexStatistics();
+    UpdateIndexStatistics(database_.Login());
     measured += std::to_string(studies) + " ";
   }
   EXPECT_EQ(measured, "1 2 4 8 ");
+  ReleaseADODBPool();
+}
+
+// To measure an index, the database wants its table's list of indexes for itself, which somebody
+// who waits for a row may hold. Whoever has the row then waits for the list, too.
+TEST_F(StationDatabaseTest, WhoWaitsForAnotherIsNotHeldUpByTheMeasuring) {
+  GetADODBPool()->Init({.login = database_.Login()});
+  Run("INSERT INTO PATIENTMODULE (INTERNALPATIENTID, PATIENTID) VALUES (7, 'P')");
+  FirebirdAttachment study_desk(database_.Login()), patient_desk(database_.Login());
+  FirebirdTransaction arriving(study_desk);
+  arriving.Execute("INSERT INTO PATIENTSTUDY (INTERNALPATIENTID) VALUES (7)");
+  std::jthread deleting([&] {
+    FirebirdTransaction deletion(patient_desk, {.lock_wait = std::chrono::seconds(30)});
+    EXPECT_NO_THROW(deletion.Execute("DELETE FROM PATIENTMODULE"));
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // sooner, it only finds less
+  std::jthread measuring([&] { UpdateIndexStatistics(database_.Login()); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  FirebirdStatement(arriving, "SELECT 1 FROM PATIENTMODULE WHERE INTERNALPATIENTID = 7")
+      .Open(arriving);
+  arriving.Rollback();
+  deleting.join();
+  measuring.join();
   ReleaseADODBPool();
 }
 

@@ -1,0 +1,76 @@
+#include "platform/firebird_indexes.h"
+
+#include <chrono>
+#include <map>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "platform/firebird_impl.h"
+
+namespace station {
+namespace {
+
+std::map<std::string, std::vector<std::string>> IndexesByTable(FirebirdAttachment& database) {
+  std::map<std::string, std::vector<std::string>> tables;
+  FirebirdTransaction transaction(database, {.read_only = true});
+  FirebirdStatement indexes(transaction, R"(
+      SELECT TRIM(I.RDB$RELATION_NAME), TRIM(I.RDB$INDEX_NAME)
+        FROM RDB$INDICES I JOIN RDB$RELATIONS R ON R.RDB$RELATION_NAME = I.RDB$RELATION_NAME
+       WHERE COALESCE(I.RDB$SYSTEM_FLAG, 0) = 0 AND COALESCE(I.RDB$INDEX_INACTIVE, 0) = 0
+         AND COALESCE(R.RDB$RELATION_TYPE, 0) = 0)");  // no temporary ones
+  for (indexes.Open(transaction); indexes.Fetch();) {
+    tables[indexes[0].AsString()].push_back(indexes[1].AsString());
+  }
+  return tables;
+}
+
+// Fails when somebody is changing the table, and lets nobody change it until it ends.
+void BeginAlone(FirebirdTransaction& transaction, const std::string& table) {
+  std::string block{isc_tpb_version3,    isc_tpb_write,  isc_tpb_read_committed,
+                    isc_tpb_rec_version, isc_tpb_nowait, isc_tpb_lock_read};
+  block += static_cast<char>(table.size());
+  block += table;
+  block += isc_tpb_protected;
+  transaction.Rollback();
+  FirebirdAttachment::Impl& on = transaction.impl()->attachment;
+  transaction.impl()->transaction =
+      on.attachment->startTransaction(&on.status, static_cast<unsigned>(block.size()),
+                                      reinterpret_cast<const unsigned char*>(block.data()));
+}
+
+// The engine wants the table's list of indexes for itself. Whoever changes the table may hold that
+// while he waits for a row, and who has the row would wait for the list behind the engine: for
+// minutes, since the database doesn't see it.
+bool Measure(FirebirdAttachment& database, const std::string& table,
+             const std::vector<std::string>& indexes) {
+  try {
+    FirebirdTransaction transaction(database);
+    BeginAlone(transaction, table);
+    for (const std::string& index : indexes) {
+      transaction.Execute("SET STATISTICS INDEX \"" + index + "\"");
+    }
+    transaction.Commit();
+    return true;
+  } catch (const FirebirdError& failure) {
+    if (!failure.IsConflict()) throw;
+    return false;
+  }
+}
+
+}  // namespace
+
+bool MeasureIndexes(const FirebirdLogin& login) {
+  constexpr int kAttempts = 20;
+  constexpr std::chrono::milliseconds kPause{100};
+  FirebirdAttachment database(login);
+  auto tables = IndexesByTable(database);
+  for (int attempt = 1;; ++attempt) {
+    std::erase_if(tables,
+                  [&](const auto& table) { return Measure(database, table.first, table.second); });
+    if (tables.empty() || attempt == kAttempts) return tables.empty();
+    std::this_thread::sleep_for(kPause);
+  }
+}
+
+}  // namespace station
