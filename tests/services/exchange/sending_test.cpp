@@ -376,6 +376,23 @@ TEST_F(SendingTest, AReportThatWaitsForItsSignatureHoldsUpNoOtherStudy) {
   EXPECT_EQ(next(), "");
 }
 
+TEST_F(SendingTest, EachStudyWithCopiesForAStationWaitsForItOnce) {
+  Execute("UPDATE OR INSERT INTO SERVICELIST (SERVICEID) VALUES (8) MATCHING (SERVICEID)");
+  for (const auto& [service, study] :
+       {std::pair(7, "1.2"), {7, "1.2.3"}, {7, "1.20"}, {8, "1.2.3"}, {8, "1.3"}}) {
+    for (const char* const object : {"1.1", "1.2"}) {
+      Insert("REPLICATIONOBJECTQUEUE",
+             {{"SERVICEID", service}, {"STUDYINSTANCEUID", study}, {"SOPINSTANCEUID", object}});
+    }
+  }
+  CoReplicationService replication(ServerConnection());
+  for (int i = 0; i < 2; ++i) replication.ResetReplicationQueue();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REPLICATIONSTUDYQUEUE"), 5);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE O JOIN REPLICATIONSTUDYQUEUE Q"
+                   " ON Q.STUDYINSTANCEUID = O.STUDYINSTANCEUID AND Q.SERVICEID = O.SERVICEID"),
+            10);
+}
+
 TEST_F(SendingTest, AUserGetsWhatHeMaySeeAndAnotherStationWhatItIsToHave) {
   Insert("GENERALSERIES",
          {{"SERIESINSTANCEUID", "1.2"}, {"STUDYINSTANCEUID", Uid(1)}, {"MODALITY", "DOC"}});
