@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "database/connection/lost_database.h"
+#include "database/connection/closing.h"
 #include "foundation/log.h"
 #include "foundation/thread.h"
 #include "host/config_viewer.h"

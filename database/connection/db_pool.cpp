@@ -4,8 +4,8 @@
 #include <functional>
 #include <random>
 
+#include "database/connection/closing.h"
 #include "database/connection/db_pool_impl.h"
-#include "database/connection/lost_database.h"
 #include "foundation/log.h"
 
 namespace station {

@@ -5,8 +5,8 @@
 #include <set>
 #include <thread>
 
+#include "database/connection/closing.h"
 #include "database/connection/db_statement.h"
-#include "database/connection/lost_database.h"
 #include "database/connection/pools.h"
 #include "tests/support/database_name.h"
 #include "tests/support/eventually.h"
@@ -272,6 +272,16 @@ TEST_F(DbPoolTest, NobodyWaitsForALostDatabaseWhenTheStationIsClosed) {
   pool.RenewConnections();
   GiveUpLostDatabase();
   EXPECT_EQ(pool.GetConnection(), nullptr);
+}
+
+// The station is closed in the end, whoever still works.
+TEST_F(DbPoolTest, ALentConnectionOutlivesTheStation) {
+  GetADODBPool()->Init(Options());
+  const LentConnection lent = BorrowConnection(*GetADODBPool());
+  ReleaseADODBPool();
+  DbStatement one(*lent, "SELECT 1 FROM RDB$DATABASE");
+  one.Open();
+  EXPECT_TRUE(one.Fetch());
 }
 
 TEST_F(DbPoolTest, AMissingDatabaseShowsAtOnce) {
