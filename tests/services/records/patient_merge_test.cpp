@@ -308,6 +308,24 @@ TEST_F(PatientMergeTest, ASeriesThatComesAtTheLastMomentStays) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE INTERNALSTUDYID = 2"), 1);
 }
 
+// The study that stays gets the UID of the one that has images.
+TEST_F(PatientMergeTest, ASeriesFollowsItsStudyThatGetsAnotherUID) {
+  AddPatient("P1");
+  AddStudy(1, "P1");
+  const LentConnection merging = BorrowConnection(*GetADODBPool());
+  merging->BeginTrans();
+  TZRADOCommand(*merging, "UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '1.2.9'").Execute();
+  std::jthread arriving([] {
+    Insert(
+        "GENERALSERIES",
+        {{"SERIESINSTANCEUID", "1.2.1.1"}, {"STUDYINSTANCEUID", Uid(1)}, {"INTERNALSTUDYID", 1}});
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // sooner, it only finds less
+  merging->CommitTrans();
+  arriving.join();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE STUDYINSTANCEUID = '1.2.9'"), 1);
+}
+
 // Accession numbers begin anew in many practices.
 TEST_F(PatientMergeTest, ExamsOfDifferentYearsStayTwoWhateverTheirNumber) {
   const struct {
