@@ -28,6 +28,11 @@ std::string HostOf(const std::string& url) {
   return url.substr(start, url.find('/', start) - start);
 }
 
+[[noreturn]] void ThrowStatus(const HttpResponse& response) {
+  throw EZRWinHttpException(
+      fmt::format("Http Error: {} ({})", response.status_text, response.status));
+}
+
 }  // namespace
 
 TZRWinInetHTTPChannel::TZRWinInetHTTPChannel(std::string target_url)
@@ -59,10 +64,7 @@ HttpResponse TZRWinInetHTTPChannel::Dispatch(const HttpRequest& request,
   } else {
     response = ExchangeParts(request, write_body);
   }
-  if (abort_on_error && !IsSuccess(response.status)) {
-    throw EZRWinHttpException(
-        fmt::format("Http Error: {} ({})", response.status_text, response.status));
-  }
+  if (abort_on_error && !IsSuccess(response.status)) ThrowStatus(response);
   return response;
 }
 
@@ -150,7 +152,7 @@ void TZRWinInetHTTPChannel::TestConnection() {
 
 void TZRWinInetHTTPChannel::IntDispatch(std::span<const std::byte> request, LocalBuffer& response) {
   const std::size_t start = response.size();
-  Dispatch(
+  const HttpResponse answer = Dispatch(
       {.url = target_url_,
        .verb = "POST",
        .headers = RequestHeaders,
@@ -164,6 +166,10 @@ void TZRWinInetHTTPChannel::IntDispatch(std::span<const std::byte> request, Loca
         response.Append(bytes);
       },
       true);
+  // What went wrong in a service is told in a message, but what did in the web server on a page.
+  const bool is_page = answer.Header("content-type").starts_with("text/html") &&
+                       response.size() > start && response.data()[start] == std::byte{'<'};
+  if (answer.status == 500 && is_page) ThrowStatus(answer);
 }
 
 }  // namespace station

@@ -126,6 +126,14 @@ TEST(HttpChannel, TheStatusTellsFailuresFromAnswers) {
   }
 }
 
+TEST(HttpChannel, AWebServerThatFailsIsNamedAsTheCause) {
+  const HttpServer server([](const HttpServer::Request&) {
+    return HttpServer::Answer("500 Out of memory", "<html></html>", "Content-Type: text/html\r\n");
+  });
+  EXPECT_THAT([&] { CoLogin(TZRServerConnectionImpl(server.Url())).KeepAlive(""); },
+              ThrowsMessage<EZRWinHttpException>("Http Error: Out of memory (500)"));
+}
+
 TEST(HttpChannel, BrokenConnectionsAreTriedAgain) {
   int requests = 0;
   const HttpServer server([&](const HttpServer::Request&) {
