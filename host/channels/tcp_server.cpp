@@ -12,6 +12,8 @@ namespace station {
 namespace {
 
 constexpr std::chrono::milliseconds kLongestIdle{2000};
+// Within a request: on a bad line, what was lost several times comes only after seconds.
+constexpr std::chrono::milliseconds kLongestGap{30000};
 
 // An image takes several times its size until it is stored.
 constexpr std::size_t kMostUnderWay = 1 << 30;
@@ -93,8 +95,8 @@ void TZRIndyTCPServer::Serve(Connection& connection) {
 }
 
 void TZRIndyTCPServer::Answer(StreamSocket& socket) {
-  const StreamSocket::Patience patience{kLongestIdle,
-                                        [] { throw std::runtime_error("Read timed out."); }};
+  StreamSocket::Patience patience{kLongestIdle,
+                                  [] { throw std::runtime_error("Read timed out."); }};
   TCPTransport transport;
   LocalBuffer request, response;
   ByteBudget::Share share;
@@ -113,6 +115,7 @@ void TZRIndyTCPServer::Answer(StreamSocket& socket) {
       return;
     }
     share = long_requests_.Take(left);
+    patience.slice = kLongestGap;
   }
   socket.ReadBytes(request, left, patience);
   DispatchMessage(transport, std::move(request), response);

@@ -14,6 +14,7 @@
 #include "host/exceptions.h"
 #include "host/server_connection.h"
 #include "host/services/secure_data_module.h"
+#include "platform/transfer_pace.h"
 #include "tests/host/station_test.h"
 #include "tests/support/eventually.h"
 #include "tests/support/no_file_handles.h"
@@ -181,6 +182,31 @@ TEST_F(TCPTest, OnlyASessionAllowsLargePackedRequests) {
               testing::ThrowsMessage<EROException>(testing::HasSubstr("without a session")));
   LogIn(connection);
   EXPECT_GE(UserOf(connection, large), 0);
+}
+
+// Longer than a connection may be idle.
+TEST_F(TCPTest, ARequestMayHaveAGap) {
+  struct : TransferPace {
+    std::size_t NextChunk(std::size_t most) override {
+      if (most > 1 << 20) return most / 2;
+      std::this_thread::sleep_for(std::chrono::milliseconds(2100));
+      return most;
+    }
+    void Moved(std::size_t, std::chrono::duration<double, std::milli>) override {}
+  } pace;
+  const TZRIndyTCPServer server({.Port = 0});
+  TZRServerConnectionImpl connection("127.0.0.1:" + std::to_string(server.Port()));
+  LogIn(connection);
+  const std::string name(2 << 20, 'x');
+  const void* const parameters[] = {&name};
+  LocalBuffer request, answer;
+  connection.message->InterfaceName = "PriorityService";
+  connection.message->WriteRequest(*FindServiceType("PriorityService")->Find("GetPriorityValue"),
+                                   parameters, request);
+  StreamSocket socket = StreamSocket::Connect("127.0.0.1", server.Port(), true);
+  socket.WriteMessage({request.data(), request.size()}, &pace);
+  socket.ReadMessage(answer);
+  EXPECT_GT(answer.size(), 0u);
 }
 
 // The most memory that this process has had, in KB.
