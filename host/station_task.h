@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <stop_token>
 #include <string_view>
 
 #include "foundation/config/system_settings.h"
@@ -34,5 +35,7 @@ class StationTask {
 
 // Whether the station is stopping. Long calls should check this and end early.
 bool IsStationStopping();
+// The same for those who wait for something.
+std::stop_token StationStop();
 
 }  // namespace station

@@ -6,6 +6,7 @@
 #include "foundation/exceptions.h"
 #include "foundation/log.h"
 #include "host/channels/tcp_server.h"
+#include "host/station_task.h"
 
 namespace station {
 
@@ -16,6 +17,7 @@ void TZRIndyTCPChannel::TestConnection() {
 
 void TZRIndyTCPChannel::IntDispatch(std::span<const std::byte> request, LocalBuffer& response) {
   terminated_ = false;
+  stop_ = IsStationStopping() ? std::stop_token() : StationStop();
   // The server ends connections that were idle.
   if (socket_ && socket_.IsPeerGone()) Disconnect();
   for (int attempts = 0;;) {
@@ -27,6 +29,7 @@ void TZRIndyTCPChannel::IntDispatch(std::span<const std::byte> request, LocalBuf
       LogMsgFmt("TZRCustomIndyTCPChannel.IntDispatch - Exception %s, LNumAttempts %d",
                 failure.what(), attempts);
       Disconnect();
+      CheckTermination();
       // What was sent may have been done, and an order must not be there twice.
       if (sent || failure.code() == std::errc::timed_out) throw;
       if (OnServerStart) OnServerStart(false);
@@ -34,6 +37,7 @@ void TZRIndyTCPChannel::IntDispatch(std::span<const std::byte> request, LocalBuf
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
     } catch (...) {
       Disconnect();
+      CheckTermination();
       throw;
     }
   }
@@ -48,6 +52,7 @@ void TZRIndyTCPChannel::Exchange(std::span<const std::byte> request, LocalBuffer
         std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count());
   };
   if (!socket_) socket_ = StreamSocket::Connect(host_, port_, DisableNagle);
+  const std::stop_callback ending(stop_, [this] { socket_.Shutdown(); });
   const std::string link = host_ + ":" + std::to_string(port_);
   const std::size_t start = response.size();
   const auto sending = Clock::now();
@@ -64,7 +69,7 @@ void TZRIndyTCPChannel::Exchange(std::span<const std::byte> request, LocalBuffer
 }
 
 void TZRIndyTCPChannel::CheckTermination() const {
-  if (terminated_ || (TerminateIfClientAborts && IsServedClientGone())) {
+  if (terminated_ || stop_.stop_requested() || (TerminateIfClientAborts && IsServedClientGone())) {
     throw ETransferTerminated("Transfer is terminated.");
   }
 }

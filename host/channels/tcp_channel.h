@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <stop_token>
 #include <string>
 
 #include "host/channels/adaptive_transfer.h"
@@ -11,7 +12,8 @@
 
 namespace station {
 
-// Calls a server by TCP, with a new connection for each call unless it is kept alive.
+// Calls a server by TCP, with a new connection for each call unless it is kept alive. A call that
+// is under way when the station stops ends, as its server may hang.
 class TZRIndyTCPChannel : public TransportChannel {
  public:
   TZRIndyTCPChannel(std::string host, int port) : host_(std::move(host)), port_(port) {}
@@ -48,6 +50,7 @@ class TZRIndyTCPChannel : public TransportChannel {
   const int port_;
   StreamSocket socket_;
   std::atomic<bool> terminated_ = false;
+  std::stop_token stop_;
 };
 
 }  // namespace station

@@ -5,8 +5,11 @@
 #include <stdexcept>
 #include <thread>
 
+#include "contract/login.h"
 #include "foundation/exceptions.h"
 #include "host/channels/http_channel.h"
+#include "host/server_connection.h"
+#include "platform/stream_socket.h"
 #include "tests/host/station_test.h"
 #include "tests/support/eventually.h"
 #include "tests/support/http_server.h"
@@ -72,6 +75,23 @@ TEST_F(StationTaskTest, TransfersInTheBackgroundDontKeepTheStationFromStopping) 
   TerminateHandler();
   EXPECT_THROW(transfer.get(), ETransferTerminated);
   over.set_value();
+}
+
+// Nor does another station that hangs, whether it has taken the request or not.
+TEST_F(StationTaskTest, CallsOfOtherStationsDontKeepTheStationFromStopping) {
+  SocketListener listener = SocketListener::OnTCP(0, false);
+  const auto call = [url = "127.0.0.1:" + std::to_string(listener.Port())] {
+    CoLogin(TZRServerConnectionImpl(url)).KeepAlive(std::string(64 << 20, 'x'));
+  };
+  auto first = std::async(std::launch::async, call);
+  StreamSocket taken = listener.Accept();
+  LocalBuffer request;
+  taken.ReadMessage(request);
+  auto second = std::async(std::launch::async, call);
+  const StreamSocket waiting = listener.Accept();
+  TerminateHandler();
+  EXPECT_THROW(first.get(), ETransferTerminated);
+  EXPECT_THROW(second.get(), ETransferTerminated);
 }
 
 }  // namespace
