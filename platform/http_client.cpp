@@ -173,12 +173,15 @@ struct HttpClient::Transfer {
     });
   }
 
-  static int Progress(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t uploaded) {
+  static int Progress(void* self, curl_off_t answer_size, curl_off_t received, curl_off_t,
+                      curl_off_t sent) {
     auto& transfer = *static_cast<Transfer*>(self);
     return transfer.Keep(1, [&] {
+      const HttpProgress now{static_cast<std::uint64_t>(sent), static_cast<std::uint64_t>(received),
+                             static_cast<std::uint64_t>(answer_size)};
       // From here on it is the server that takes its time, not the link.
-      if (static_cast<std::uint64_t>(uploaded) == transfer.request.body_size) transfer.upload.End();
-      if (transfer.client.on_progress) transfer.client.on_progress();
+      if (now.sent == transfer.request.body_size) transfer.upload.End();
+      if (transfer.client.on_progress) transfer.client.on_progress(now);
       return 0;
     });
   }

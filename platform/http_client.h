@@ -61,6 +61,13 @@ struct HttpResponse {
   std::string Header(const std::string& name) const;
 };
 
+// Of the bodies, in bytes.
+struct HttpProgress {
+  std::uint64_t sent = 0;
+  std::uint64_t received = 0;
+  std::uint64_t answer_size = 0;  // 0 as long as it isn't known
+};
+
 // The time in a header such as "Last-Modified"; nothing for a text that is none.
 std::optional<std::chrono::system_clock::time_point> ParseHttpDate(const std::string& text);
 
@@ -82,7 +89,7 @@ class HttpClient {
   // Called with the headers of an answer, before the first bytes of its body.
   std::function<void(const HttpResponse&)> on_content;
   // Called now and then while the exchange goes on. What it throws ends it.
-  std::function<void()> on_progress;
+  std::function<void(const HttpProgress&)> on_progress;
 
   // Throws HttpError, and what the functions of the request and the writer throw.
   HttpResponse Exchange(const HttpRequest& request, const BodyWriter& write_body);

@@ -8,6 +8,7 @@
 
 #include "foundation/exceptions.h"
 #include "foundation/log.h"
+#include "host/channels/exchange_progress.h"
 #include "host/channels/tcp_server.h"
 #include "host/exceptions.h"
 #include "host/station_task.h"
@@ -38,12 +39,6 @@ std::string HostOf(const std::string& url) {
 TZRWinInetHTTPChannel::TZRWinInetHTTPChannel(std::string target_url)
     : target_url_(std::move(target_url)) {
   client_.user_agent = "Tolvane Tessarondel";
-  client_.on_progress = [this] {
-    if (terminated_ || Stop.stop_requested() || (ends_with_station_ && IsStationStopping()) ||
-        (TerminateIfClientAborts && IsServedClientGone())) {
-      throw ETransferTerminated("Transfer is terminated.");
-    }
-  };
 }
 
 HttpResponse TZRWinInetHTTPChannel::Dispatch(const HttpRequest& request,
@@ -110,7 +105,7 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
   for (int attempts = 0;;) {
     if (!server_enabled) throw EAbort("No server is to be reached any more");
     try {
-      return client_.Exchange(request, write_body);
+      return Attempt(request, write_body);
     } catch (const HttpError& failure) {
       LogMsgFmt("WinHttpDispatch - Exception %s, LastError %d", failure.what(), failure.code());
       if (failure.code() == HttpError::InvalidUrl) throw EZRWinHttpException("Invalid URL format");
@@ -135,6 +130,26 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
     server_enabled = retry;
     attempts = 0;
     std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+  }
+}
+
+HttpResponse TZRWinInetHTTPChannel::Attempt(const HttpRequest& request,
+                                            const HttpClient::BodyWriter& write_body) {
+  ExchangeProgress progress(*this, request.body_size);
+  client_.on_progress = [&](const HttpProgress& now) {
+    CheckTermination();
+    if (now.sent == request.body_size) progress.Sent();
+    progress.Received(now.received, now.answer_size);
+  };
+  HttpResponse response = client_.Exchange(request, write_body);
+  progress.End();
+  return response;
+}
+
+void TZRWinInetHTTPChannel::CheckTermination() const {
+  if (terminated_ || Stop.stop_requested() || (ends_with_station_ && IsStationStopping()) ||
+      (TerminateIfClientAborts && IsServedClientGone())) {
+    throw ETransferTerminated("Transfer is terminated.");
   }
 }
 

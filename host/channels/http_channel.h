@@ -65,6 +65,8 @@ class TZRWinInetHTTPChannel : public TransportChannel {
  private:
   HttpResponse ExchangeParts(const HttpRequest& request, const HttpClient::BodyWriter& write_body);
   HttpResponse Exchange(const HttpRequest& request, const HttpClient::BodyWriter& write_body);
+  HttpResponse Attempt(const HttpRequest& request, const HttpClient::BodyWriter& write_body);
+  void CheckTermination() const;
 
   const std::string target_url_;
   HttpClient client_;

@@ -5,6 +5,7 @@
 
 #include "foundation/exceptions.h"
 #include "foundation/log.h"
+#include "host/channels/exchange_progress.h"
 #include "host/channels/tcp_server.h"
 #include "host/station_task.h"
 
@@ -46,26 +47,18 @@ void TZRIndyTCPChannel::IntDispatch(std::span<const std::byte> request, LocalBuf
 
 void TZRIndyTCPChannel::Exchange(std::span<const std::byte> request, LocalBuffer& response,
                                  bool& sent) {
-  using Clock = std::chrono::steady_clock;
-  const auto milliseconds_since = [](Clock::time_point start) {
-    return static_cast<std::uint32_t>(
-        std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count());
-  };
   if (!socket_) socket_ = StreamSocket::Connect(host_, port_, DisableNagle);
   const std::stop_callback ending(stop_, [this] { socket_.Shutdown(); });
   const std::string link = host_ + ":" + std::to_string(port_);
   const std::size_t start = response.size();
-  const auto sending = Clock::now();
+  ExchangeProgress progress(*this, request.size());
   socket_.WriteMessage(request, PacedLink::Begin(link, TransferDirection::Upload, Priority));
   sent = true;
-  const auto receiving = Clock::now();
+  progress.Sent();
   socket_.ReadMessage(response, {Timeout, [this] { CheckTermination(); }},
                       PacedLink::Begin(link, TransferDirection::Download, Priority));
-  if (!CalcDispatchSpeed) return;
-  DispatchSpeedInfo = {.SendDataSize = static_cast<std::int32_t>(request.size()),
-                       .SendTickSpan = milliseconds_since(sending) - milliseconds_since(receiving),
-                       .ReceiveDataSize = static_cast<std::int32_t>(response.size() - start),
-                       .ReceiveTickSpan = milliseconds_since(receiving)};
+  progress.Received(response.size() - start, response.size() - start);
+  progress.End();
 }
 
 void TZRIndyTCPChannel::CheckTermination() const {

@@ -2,11 +2,14 @@
 #include <chrono>
 #include <cstring>
 #include <future>
+#include <tuple>
 
 #include "contract/login.h"
 #include "contract/newcropintegrationlibrary.h"
 #include "gmock/gmock.h"
 #include "host/channels/http_channel.h"
+#include "host/channels/tcp_channel.h"
+#include "host/channels/tcp_server.h"
 #include "host/config_viewer.h"
 #include "host/exceptions.h"
 #include "host/server_connection.h"
@@ -65,6 +68,44 @@ TEST_F(HttpServiceTest, ServicesAnswerByHttp) {
   TerminateHandler();
   EXPECT_THAT([&] { CoLogin(connection).Logout(session); },
               ThrowsMessage<EROException>(HasSubstr("Class factory for interface Login")));
+}
+
+TEST_F(HttpServiceTest, ChannelsTellHowFarACallIs) {
+  struct : Transport {
+  } transport;
+  const HttpServer web([&](const HttpServer::Request& request) {
+    LocalBuffer answer;
+    DispatchMessage(transport, std::as_bytes(std::span(request.body)), answer);
+    return HttpServer::Answer("200 OK", {reinterpret_cast<char*>(answer.data()), answer.size()});
+  });
+  const TZRIndyTCPServer server({.Port = 0});
+  const std::shared_ptr<TransportChannel> channels[] = {
+      std::make_shared<TZRWinInetHTTPChannel>(web.Url()),
+      std::make_shared<TZRIndyTCPChannel>("127.0.0.1", server.Port())};
+  for (const auto& channel : channels) {
+    using enum TProgressType;
+    using enum TProgressDirection;
+    std::vector<std::pair<TProgressType, TProgressDirection>> steps;
+    std::int64_t to_send = 0, received = 0, to_receive = 0;
+    channel->OnProgress = [&](TProgressType type, TProgressDirection direction, std::int64_t bytes,
+                              std::int64_t size) {
+      const std::pair step(type, direction);
+      if (steps.empty() || steps.back() != step) steps.push_back(step);
+      if (direction == pdSending) to_send = size;
+      if (type == ptInProgress) std::tie(received, to_receive) = std::pair(bytes, size);
+    };
+    channel->CalcDispatchSpeed = true;
+    CoLogin({std::make_shared<BinMessage>(), channel}).KeepAlive("");
+    EXPECT_THAT(steps, ::testing::ElementsAre(
+                           std::pair(ptStart, pdSending), std::pair(ptDone, pdSending),
+                           std::pair(ptStart, pdReceiving), std::pair(ptInProgress, pdReceiving),
+                           std::pair(ptDone, pdReceiving)));
+    EXPECT_GT(to_send, 0);
+    EXPECT_GT(received, 0);
+    EXPECT_EQ(received, to_receive);
+    EXPECT_EQ(channel->DispatchSpeedInfo.SendDataSize, to_send);
+    EXPECT_EQ(channel->DispatchSpeedInfo.ReceiveDataSize, received);
+  }
 }
 
 // The services for prescriptions and documents, which are others' and speak SOAP.
