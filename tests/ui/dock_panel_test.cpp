@@ -7,19 +7,13 @@
 #include <QScreen>
 #include <QWindow>
 
+#include "tests/ui/becomes_true.h"
 #include "ui/form.h"
 #include "ui/form_globals.h"
 
 using namespace station;
 
 namespace {
-
-// For panels that slide into their place, and forms that wait for the end of a move.
-void Wait() {
-  QEventLoop loop;
-  QTimer::singleShot(350, &loop, &QEventLoop::quit);
-  loop.exec();
-}
 
 void SendMouse(TZRdxDockPanel& panel, QEvent::Type type, QPoint place) {
   QMouseEvent event(type, panel.mapFromGlobal(place), place, Qt::LeftButton, Qt::LeftButton,
@@ -73,9 +67,8 @@ TEST_F(DockPanel, FloatsAsAWindowThatMaximizes) {
   EXPECT_EQ(panel.geometry(), bounds);
 
   DragCaption(panel, form.mapToGlobal(QPoint(10, 300)));
-  Wait();
+  EXPECT_TRUE(BecomesTrue([&] { return panel.window() == &form; }));
   EXPECT_TRUE(panel.isVisible());
-  EXPECT_EQ(panel.window(), &form);
 }
 
 TEST_F(DockPanel, TellsWhenItIsClosed) {
@@ -104,8 +97,7 @@ TEST_F(DockPanel, ZoomsItsFormWithTheMonitorItFloatsOn) {
   panel.setFloating(true);
   QCoreApplication::processEvents();
   panel.windowHandle()->setScreen(QGuiApplication::screens()[1]);
-  Wait();
-  EXPECT_EQ(inner->ZoomFactor(), 1.5);
+  EXPECT_TRUE(BecomesTrue([&] { return inner->ZoomFactor() == 1.5; }));
 
   panel.setFloating(false);
   QCoreApplication::processEvents();
@@ -118,8 +110,7 @@ TEST_F(DockPanel, GrowsWithItsForm) {
   form.resizeDocks({&panel}, {200}, Qt::Horizontal);
   form.windowHandle()->setScreen(QGuiApplication::screens()[1]);
   form.move(2000, 100);
-  Wait();
-  EXPECT_EQ(panel.width(), 300);
+  EXPECT_TRUE(BecomesTrue([&] { return panel.width() == 300; }));
 
   // What is stored is the width for the monitor on which the form opens again.
   const std::string stored = form.SaveAndWriteStorageJSONStr();

@@ -16,6 +16,7 @@
 
 #include "tests/front_end/run_program.h"
 #include "tests/support/temp_folder.h"
+#include "tests/ui/becomes_true.h"
 #include "ui/form_globals.h"
 #include "ui/tool_bars.h"
 
@@ -159,9 +160,8 @@ TEST_F(Forms, FollowTheDensityThereAndBack) {
     const auto designed = BoundsOfAll(form);
 
     form.windowHandle()->setScreen(right);
-    Wait(350ms);
+    EXPECT_TRUE(BecomesTrue([&] { return form.name->geometry() == QRect(15, 30, 112, 38); }));
     EXPECT_EQ(form.ZoomFactor(), 1.5);
-    EXPECT_EQ(form.name->geometry(), QRect(15, 30, 112, 38));
     EXPECT_EQ(form.button->width(), 112);
     EXPECT_EQ(form.button->font().pixelSize(), 16);
     if (has_size) {
@@ -170,14 +170,12 @@ TEST_F(Forms, FollowTheDensityThereAndBack) {
     }
 
     form.windowHandle()->setScreen(left);
-    Wait(350ms);
-    EXPECT_EQ(BoundsOfAll(form), designed);
+    EXPECT_TRUE(BecomesTrue([&] { return BoundsOfAll(form) == designed; }));
 
     // What the user makes of it counts from then on.
     form.resize(501, 401);
     form.windowHandle()->setScreen(right);
-    Wait(350ms);
-    EXPECT_EQ(form.size(), QSize(752, 602));
+    EXPECT_TRUE(BecomesTrue([&] { return form.size() == QSize(752, 602); }));
   }
 }
 
