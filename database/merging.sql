@@ -390,11 +390,6 @@ BEGIN
     WHEN EXCEPTION IS_NOT_EMPTY DO EXECUTE PROCEDURE MOVE_SERIES(OLDID, NEWSTUDYUID);
   END
   RDB$SET_CONTEXT('USER_TRANSACTION', 'EMPTY', NULL);
-  WHEN ANY DO
-  BEGIN
-    RDB$SET_CONTEXT('USER_TRANSACTION', 'EMPTY', NULL);
-    EXCEPTION;
-  END
 END^
 
 -- A study has one person for each of the first types; from 5 on, each type is one more consulting
