@@ -92,22 +92,25 @@ TEST_F(PatientMergeTest, NobodyWaitsForWhoWaitsForHim) {
   EXPECT_THAT(AtOnce(longest.size(),
                      [&](int task) {
                        CoPatientStudySeriesRecordService records(admin_);
-                       for (int i = 1; i < kPatients; ++i) {
+                       const auto call = [&](const auto& operation) {
                          const auto start = Clock::now();
+                         operation();
+                         longest[task] = std::max(longest[task], Clock::now() - start);
+                       };
+                       for (int i = 1; i < kPatients; ++i) {
                          if (task == 0) {
-                           records.MergePatientRecords("", 700 + i, 700);
+                           call([&] { records.MergePatientRecords("", 700 + i, 700); });
                          } else if (task < 3) {
                            for (int next = i; next < kPatients; ++next)
-                             records.LinkPatients({700 + next, 700});
+                             call([&] { records.LinkPatients({700 + next, 700}); });
                          } else {
                            CTImage image;
                            image.PatientID = "P" + std::to_string(i);
                            image.StudyInstanceUID =
                                "1.2." + std::to_string(task) + "." + std::to_string(i);
                            image.SeriesInstanceUID = image.StudyInstanceUID + ".1";
-                           Import(image, "");
+                           call([&] { Import(image, ""); });
                          }
-                         longest[task] = std::max(longest[task], Clock::now() - start);
                        }
                      }),
               testing::IsEmpty());
