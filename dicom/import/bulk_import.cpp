@@ -43,8 +43,13 @@ void ReadAhead(const std::filesystem::path& path) {
   if (file) ::posix_fadvise(file.Get(), 0, 0, POSIX_FADV_WILLNEED);
 }
 
-// Whether the volumes take no other file either.
+// Firebird's code for a database that can't be written to, as on a full disk.
+constexpr int kWriteFailed = 335544737;
+
+// Whether the database or the volumes take no other file either.
 bool ConcernsAllFiles(const std::exception& failure) {
+  const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
+  if (refusal && refusal->Has(kWriteFailed)) return true;
   if (dynamic_cast<const ENoWritableVolume*>(&failure)) return true;
   if (!dynamic_cast<const ENoFileSystemFreeSpace*>(&failure)) return false;
   try {
@@ -228,13 +233,16 @@ class BulkImport::Pipeline {
       Pass(std::move(item), &Pipeline::to_record_);
     } catch (const std::exception& e) {
       item->turn.reset();
-      if (!ConcernsAllFiles(e)) return GiveUpBatch(std::move(item), e);
-      Cancel(*item->order, std::current_exception());
-      Refuse(std::move(item), e);
+      GiveUpBatch(std::move(item), e);
     }
   }
 
+  // Called where the reason is handled.
   void GiveUpBatch(std::unique_ptr<Item> item, const std::exception& reason) {
+    if (ConcernsAllFiles(reason)) {
+      Cancel(*item->order, std::current_exception());
+      return Refuse(std::move(item), reason);
+    }
     LogMsgFmt("BulkImport - %s is stored alone: %s", item->file.native(), reason.what());
     Pass(std::move(item), &Pipeline::to_store_alone_);
   }

@@ -127,7 +127,9 @@ void ImportFolder(const ServiceConnection& connection, const fs::path& folder) {
   const std::string of_folder = "'" + path + "' - ";
   for (const std::string& error : errors) {
     if (error.find(of_folder) != std::string::npos)
-      throw std::runtime_error("Not all files of " + path + " were imported");
+      throw std::runtime_error("Not all files of " + path +
+                               " were imported. The disks of the database and of the volumes need "
+                               "room, and each volume a folder that is there");
   }
 }
 

@@ -3,8 +3,11 @@
 #include "dicom/import/bulk_import.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <atomic>
+#include <csignal>
+#include <cstdlib>
 #include <thread>
 
 #include "dicom/import/folder_import.h"
@@ -93,6 +96,31 @@ TEST_F(BulkImportTest, EndsWithItsCauseWhenTheDatabaseIsGone) {
   WaitFor(imports);
   EXPECT_THAT(imports.GetErrorLog(), Contains(HasSubstr('\'' + folder.native() + '\'')));
   EXPECT_EQ(imports.GetStatus().ProcessedCount, 0);
+}
+
+// Trying each of thousands of files alone would take hours, and look like files with a fault.
+TEST_F(BulkImportTest, EndsWithItsCauseWhenTheDatabaseIsFullAndGoesOnWhenItHasRoom) {
+  if (std::getenv("STATION_TEST_SERVER")) GTEST_SKIP() << "the server writes, not this process";
+  const std::filesystem::path folder = WriteSeries(1);
+  TZRFolderImportMgr imports(journals_.Path());
+
+  // Files of this test are smaller, those of databases aren't.
+  const auto old_handler = signal(SIGXFSZ, SIG_IGN);
+  rlimit old_limit;
+  getrlimit(RLIMIT_FSIZE, &old_limit);
+  const rlimit full{1 << 20, old_limit.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &full);
+  imports.Start(folder);
+  WaitFor(imports);
+  setrlimit(RLIMIT_FSIZE, &old_limit);
+  signal(SIGXFSZ, old_handler);
+  EXPECT_THAT(imports.GetErrorLog(),
+              Contains(AllOf(HasSubstr('\'' + folder.native() + '\''), HasSubstr("write"))));
+  EXPECT_EQ(imports.GetStatus().ProcessedCount, 0);
+
+  imports.Start(folder);
+  WaitFor(imports);
+  EXPECT_EQ(CountRows(), "1 1 " + std::to_string(kSlices));
 }
 
 // A station runs for months.
