@@ -41,7 +41,16 @@ constexpr const char* kOwnCorrectionSql = R"(
     JOIN SERVICELIST L ON L.SERVICEID = Q.SERVICEID
    WHERE G.SERIESINSTANCEUID = :SERIES AND UPPER(L.AETITLE) = UPPER(:SOURCE))";
 
-// One that is on its way there was written before the other station's, and would undo that.
+constexpr const char* kOlderOnItsWaySql = R"(
+  SELECT FIRST 1 1
+    FROM GENERALSERIES G
+    JOIN REPLICATIONOBJECTQUEUE Q ON Q.STUDYINSTANCEUID = G.STUDYINSTANCEUID
+     AND Q.SOPINSTANCEUID = G.SERIESINSTANCEUID AND Q.THREADID IS NOT NULL
+     AND Q.TIMECORRECTED < :MADE AND BIN_AND(Q.CORRECTEDROWS, CAST(:ROWS AS INTEGER)) <> 0
+    JOIN SERVICELIST L ON L.SERVICEID = Q.SERVICEID
+   WHERE G.SERIESINSTANCEUID = :SERIES AND UPPER(L.AETITLE) = UPPER(:SOURCE))";
+
+// What is on its way to a third station was written before that, and would undo it.
 constexpr const char* kSendOwnAgainSql = R"(
   UPDATE REPLICATIONOBJECTQUEUE
      SET THREADID = NULL, TIMECORRECTED = DATEADD(1 MILLISECOND TO TIMECORRECTED)
@@ -183,6 +192,11 @@ void Apply(DbClient& db, const ServiceConnection& station, TZRDicomObject& info,
   ImportRules rules;
   GetImportModule(instance.SOPClassUID())
       .ProcessObject(*db.Connection(), info, {.process_all = true}, rules);
+  // The other station knows its correction for the later one only as long as that waits there.
+  if (Value<int>(db, kOlderOnItsWaySql,
+                 {{"MADE", made}, {"ROWS", rows}, {"SERIES", series}, {"SOURCE", source_title}})) {
+    throw EROException("An older correction of series " + series + " is still on its way");
+  }
   Execute(db, kSendOwnAgainSql, {{"SERIES", series}, {"ROWS", rows}});
 }
 

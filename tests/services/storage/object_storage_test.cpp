@@ -239,6 +239,27 @@ TEST_F(ObjectStorageTest, NoCopyOvertakesTheCorrectionOfItsStudy) {
       ThrowsMessage<EROException>(HasSubstr("was corrected")));
 }
 
+// Where that arrives, the later one has to be known still.
+TEST_F(ObjectStorageTest, ACorrectionWaitsForAnOlderOneThatIsOnItsWay) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Lung'");
+  Binary correction;
+  ASSERT_TRUE(CoReplicationService(ServerConnection())
+                  .GetReplicationObjectEx(ct_.SeriesInstanceUID, false, "", true, correction));
+  Execute(
+      "UPDATE REPLICATIONOBJECTQUEUE SET THREADID = 1,"
+      " TIMECORRECTED = DATEADD(-1 MINUTE TO TIMECORRECTED) WHERE CORRECTEDROWS > 0");
+  const auto take = [&] {
+    return CoObjectStorageService(ServerConnection())
+        .ReplicateObjectWithPriority(correction, "", 0, "OTHER", "TOLVANE")
+        .Message;
+  };
+  EXPECT_THAT(take(), HasSubstr("still on its way"));
+  Execute("DELETE FROM REPLICATIONOBJECTQUEUE");
+  EXPECT_EQ(take(), "");
+}
+
 TEST_F(ObjectStorageTest, CopiesUnderAnOldIDComeSideBySide) {
   Store(*ct_.Make());
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9'");
