@@ -113,6 +113,15 @@ TEST_F(UserRecordsTest, ANewPasswordOpensAnAccountThatWasLockedByAge) {
   EXPECT_TRUE(Opens("smith", "Another 1"));
 }
 
+TEST_F(UserRecordsTest, ANewPasswordOpensAnAccountThatWasLockedByGuesses) {
+  TUserInfo user = admin.GetUser(smith_id);
+  for (int i = 0; i < 6; ++i) EXPECT_FALSE(Opens("smith", "Forgotten 1"));
+  EXPECT_FALSE(Opens("smith", TestDatabase::kPassword));
+  user.UserPassword = "Another 1";
+  EXPECT_EQ(Save(admin, user), TDBResultStatus::dbrsSuccess);
+  EXPECT_TRUE(Opens("smith", "Another 1"));
+}
+
 TEST_F(UserRecordsTest, APasswordChangesOnlyWhenAnotherOneIsTyped) {
   Execute("UPDATE ROLELIST SET CANEDITUSER = 'Y' WHERE ROLENAME = 'smith'");
   const int jones_id = AddUser("jones");
