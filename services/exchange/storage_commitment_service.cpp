@@ -175,7 +175,7 @@ class TStorageCommitmentService : public TZRSecureRemoteADODataModule,
 
   // More of a study may be sent while the other station answers, which it does only once.
   void ChangeBesideOthers(const std::function<void()>& work) {
-    Retry(10, [&] { ChangeScope(work); }, {firebird_status::kUniqueKey});
+    Retry(10, [&] { ChangeScope(work); });
   }
 
   Entry Find(const std::string& transaction_uid) {

@@ -188,12 +188,11 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
     StringArray studies;
     for (const Item& item : items) studies.push_back(item.study);
     CheckSeesPatientsOf(*this, SessionUserID(), studies);
-    const auto queue = [&] {
+    Retry(5, [&] {  // others may queue objects of the same study
       ChangeScope([&] {
         for (const Item& item : items) Queue(to, item);
       });
-    };
-    Retry(5, queue, {firebird_status::kUniqueKey});  // others may queue the same study
+    });
   }
 
   void Remove(const std::string& machine, const std::string& study) {

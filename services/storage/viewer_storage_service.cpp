@@ -2,6 +2,7 @@
 // those comes from their files when a study is opened for the first time.
 
 #include "contract/viewer_storage_service.h"
+#include "database/connection/retry.h"
 #include "dicom/factory.h"
 #include "dicom/import/import_manager.h"
 #include "foundation/log.h"
@@ -41,7 +42,7 @@ class TViewerStorageService : public TZRSecureRemoteDataModule, public IViewerSt
     try {
       Call(*this, "SETVIEWERSTUDYUPDATEINFO", {{"STUDYINSTANCEUID", uid}});
     } catch (const FirebirdError& refusal) {
-      if (!refusal.IsConflict() && !refusal.Has(firebird_status::kUniqueKey)) throw;
+      if (!MayPass(refusal)) throw;
     }
   }
 };

@@ -160,6 +160,23 @@ TEST_F(SendingTest, WhoTakesAStudyFromAQueueWaitsForWhoAddsToIt) {
   }
 }
 
+TEST_F(SendingTest, StudiesThatAreMergedWhileBothAreSentArriveWhole) {
+  AddStudy(2, "P1", {});
+  for (const char* procedure : {"TRANSMIT_OBJECT", "STORAGECOMMIT_OBJECT"}) {
+    for (const int study : {1, 2}) {
+      Execute("EXECUTE PROCEDURE " + std::string(procedure) + "(7, '1.1." + std::to_string(study) +
+              "', '" + Uid(study) + "', 5, 'admin')");
+    }
+  }
+  Execute("EXECUTE PROCEDURE MERGESTUDIES('" + Uid(1) + "', '" + Uid(2) + "', 'admin')");
+  for (const std::string queue : {"TRANSMITSTUDYLIST", "STORAGECOMMITSTUDYQUEUE"}) {
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM " + queue), 1) << queue;
+  }
+  for (const std::string objects : {"TRANSMITLIST", "STORAGECOMMITOBJECTQUEUE"}) {
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM " + objects), 2) << objects;
+  }
+}
+
 // Those whose pages are made go on from there.
 TEST_F(SendingTest, FaxesThatFailedAreSentAgain) {
   CoCommLogsProviderService queues(admin_);
