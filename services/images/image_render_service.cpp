@@ -71,6 +71,16 @@ auto CommonResults(Answer& a) {
       std::move(a.VOILUTInfoList));
 }
 
+// Lossy pixels can always be had in a syntax that loses nothing, but aren't encoded with new
+// losses.
+void ChangeSyntax(TZRDicomObject& object, const CompressionOptions& options) {
+  if (IsLossyTransferSyntax(GetTransferSyntaxFromUID(options.TransferSyntaxUID))) {
+    object.Compress(options);
+  } else {
+    object.ForceCompressionChange(options);
+  }
+}
+
 // Shows stored images to the front end: rendered frames, whole objects, the place of a video.
 class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRenderService {
  public:
@@ -171,7 +181,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       options.JPEGQuality = ImageRequest.ImageQuality == -1
                                 ? Configuration().Compression().JPEGQuality.GetValue()
                                 : ImageRequest.ImageQuality;
-      if (!IsVideoTransferSyntax(object->TransferSyntax())) object->Compress(options);
+      if (!IsVideoTransferSyntax(object->TransferSyntax())) ChangeSyntax(*object, options);
       DicomObjectOut = Binary(object->ToBytes());
       return error;
     } catch (const std::exception& e) {

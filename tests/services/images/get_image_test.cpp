@@ -378,6 +378,22 @@ TEST_F(GetImageTest, CallersElsewhereKeepContents) {
   EXPECT_EQ(GetImageDebug(Request(image_), forged, first.Header).error.ErrorCode, -1);
 }
 
+TEST_F(GetImageTest, GivesOutLossyObjectsAsWanted) {
+  constexpr const char* kJPEG = "1.2.840.10008.1.2.4.51";
+  Import(
+      [&](TZRDicomObject& image) { image.ForceCompressionChange({.TransferSyntaxUID = kJPEG}); });
+  for (const auto& [wanted, expected] :
+       {std::pair("", "1.2.840.10008.1.2.1"),
+        std::pair("1.2.840.10008.1.2.4.90", "1.2.840.10008.1.2.4.90"),
+        std::pair("1.2.840.10008.1.2.4.91", kJPEG)}) {
+    TImageRequestInfo request = Request(image_);
+    request.TransferSyntaxUID = wanted;
+    Binary object;
+    EXPECT_EQ(CoImageRenderService(admin_).GetDICOMObject(request, object).ErrorString, "");
+    EXPECT_EQ(ReadDicomObject(object)->TransferSyntaxUID(), expected) << wanted;
+  }
+}
+
 TEST_F(GetImageTest, PresetsForPETAreUptakeValues) {
   Import([](TZRDicomObject& object) {
     object.DicomInfo().SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.128");
