@@ -81,6 +81,10 @@ void DbPool::SetMaxConnections(int count) {
 
 DbConnection* DbPool::GetConnection(Borrower borrower) {
   Impl& self = *impl_;
+  if (!self.initialized) {  // a call has outlived the station and its pool
+    LogMsgFmt("%s.GetConnection - The database is not open", self.kind.name);
+    return nullptr;
+  }
   if (!self.options.use_pool) {
     auto connection = std::make_unique<DbConnection>(self.connection_options);
     connection->Open();

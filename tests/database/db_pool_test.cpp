@@ -274,7 +274,7 @@ TEST_F(DbPoolTest, NobodyWaitsForALostDatabaseWhenTheStationIsClosed) {
   EXPECT_EQ(pool.GetConnection(), nullptr);
 }
 
-// The station is closed in the end, whoever still works.
+// The station is closed in the end, whoever still works. He gets no other connection.
 TEST_F(DbPoolTest, ALentConnectionOutlivesTheStation) {
   GetADODBPool()->Init(Options());
   const LentConnection lent = BorrowConnection(*GetADODBPool());
@@ -282,6 +282,8 @@ TEST_F(DbPoolTest, ALentConnectionOutlivesTheStation) {
   DbStatement one(*lent, "SELECT 1 FROM RDB$DATABASE");
   one.Open();
   EXPECT_TRUE(one.Fetch());
+  EXPECT_THROW(BorrowConnection(*GetADODBPool()), EZRADODBException);
+  ReleaseADODBPool();
 }
 
 TEST_F(DbPoolTest, AMissingDatabaseShowsAtOnce) {
