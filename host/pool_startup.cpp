@@ -3,15 +3,13 @@
 #include "database/callers.h"
 #include "database/connection/pools.h"
 #include "host/startup.h"
+#include "host/station_database.h"
 
 namespace station {
 namespace {
 
 DbPoolOptions PoolOptions(const StationOptions& station) {
-  DbPoolOptions options;
-  options.login.database = station.DBName;
-  if (!station.DBUserName.empty()) options.login.user = station.DBUserName;
-  return options;
+  return {.login = DatabaseOf(station)};
 }
 
 void Stop(DbPool& pool) {

@@ -7,14 +7,18 @@ namespace {
 
 FirebirdLogin database;  // set before tasks run
 
-const StartupStep login{{.phase = StartupPhase::kDatabase,
-                         .name = "Station database",
-                         .initialize = [](const StationOptions& station) {
-                           database = {.database = station.DBName};
-                           if (!station.DBUserName.empty()) database.user = station.DBUserName;
-                         }}};
+const StartupStep login{
+    {.phase = StartupPhase::kDatabase,
+     .name = "Station database",
+     .initialize = [](const StationOptions& station) { database = DatabaseOf(station); }}};
 
 }  // namespace
+
+FirebirdLogin DatabaseOf(const StationOptions& station) {
+  FirebirdLogin login{.database = station.DBName};
+  if (!station.DBUserName.empty()) login.user = station.DBUserName;
+  return login;
+}
 
 const FirebirdLogin& StationDatabase() {
   return database;

@@ -4,7 +4,11 @@
 
 namespace station {
 
-// For upkeep that needs a connection of its own.
+struct StationOptions;
+
+FirebirdLogin DatabaseOf(const StationOptions& station);
+
+// That of the running station, for upkeep that needs a connection of its own.
 const FirebirdLogin& StationDatabase();
 
 }  // namespace station

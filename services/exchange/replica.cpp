@@ -9,6 +9,7 @@
 #include "dicom/factory.h"
 #include "foundation/log.h"
 #include "host/startup.h"
+#include "host/station_database.h"
 #include "platform/lock.h"
 #include "services/base/rows.h"
 
@@ -18,19 +19,15 @@ namespace {
 // The database tells it on its first page, which is read when somebody asks.
 struct Role {
   Mutex mutex;
-  FirebirdLogin login GUARDED_BY(mutex);
   std::optional<bool> is_replica GUARDED_BY(mutex);
 };
 Role role;
 
-const StartupStep replica{{.phase = StartupPhase::kDatabase,
-                           .name = "Replica",
-                           .initialize = [](const StationOptions& station) {
-                             const MutexLock lock(role.mutex);
-                             role.login.database = station.DBName;
-                             if (!station.DBUserName.empty()) role.login.user = station.DBUserName;
-                             role.is_replica.reset();
-                           }}};
+const StartupStep replica{
+    {.phase = StartupPhase::kDatabase, .name = "Replica", .initialize = [](const StationOptions&) {
+       const MutexLock lock(role.mutex);
+       role.is_replica.reset();
+     }}};
 
 struct Place {
   std::string VolumeID, LocalFileID;
@@ -65,7 +62,7 @@ TStoreResult ResultOf(Work&& work) {
 
 bool IsReplica() {
   const MutexLock lock(role.mutex);
-  if (!role.is_replica) role.is_replica = IsReplicaDB(role.login);
+  if (!role.is_replica) role.is_replica = IsReplicaDB(StationDatabase());
   return *role.is_replica;
 }
 
