@@ -9,6 +9,7 @@
 #include <stdexcept>
 
 #include "database/callers.h"
+#include "database/connection/retry.h"
 #include "database/station_schema.h"
 
 namespace station {
@@ -255,10 +256,7 @@ bool Insert(const SchemaStatement& row, FirebirdTransaction& transaction) {
     transaction.Execute(row.text);
     return true;
   } catch (const FirebirdError& error) {
-    if (error.Has(firebird_status::kUniqueKey) ||
-        error.Has(firebird_status::kDuplicateIndexValue)) {
-      return false;
-    }
+    if (IsKeyTaken(error)) return false;
     throw std::runtime_error(fmt::format("Schema: {}\n{}", error.what(), row.text));
   }
 }

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "database/callers.h"
+#include "database/connection/retry.h"
 #include "database/station_schema.h"
 #include "foundation/log.h"
 
@@ -36,12 +37,6 @@ std::shared_ptr<const RowColumns> WithNamesOfTheirOwn(RowColumns columns) {
     }
   }
   return std::make_shared<const RowColumns>(std::move(columns));
-}
-
-bool IsKeyTaken(const std::exception& failure) {
-  const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
-  return refusal && (refusal->Has(firebird_status::kUniqueKey) ||
-                     refusal->Has(firebird_status::kDuplicateIndexValue));
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "database/connection/db_connection_impl.h"
+#include "database/connection/retry.h"
 #include "foundation/log.h"
 #include "platform/class_name.h"
 #include "platform/unicode.h"
@@ -120,9 +121,7 @@ void TakeWidened(std::unique_ptr<PreparedStatement>& query, auto& connection,
 
 // Whether another attempt may update the row that somebody else has inserted meanwhile.
 bool MayUpdateInstead(const PreparedStatement& statement, const FirebirdError& refusal) {
-  const bool is_taken = refusal.Has(firebird_status::kUniqueKey) ||
-                        refusal.Has(firebird_status::kDuplicateIndexValue);
-  return is_taken &&
+  return IsKeyTaken(refusal) &&
          (statement.is_procedure || statement.text.find("UPDATE OR INSERT") != std::string::npos);
 }
 

@@ -8,9 +8,14 @@
 
 namespace station {
 
+bool IsKeyTaken(const std::exception& failure) {
+  const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
+  return refusal && (refusal->Has(firebird_status::kUniqueKey) ||
+                     refusal->Has(firebird_status::kDuplicateIndexValue));
+}
+
 bool MayPass(const FirebirdError& failure, std::initializer_list<int> pass) {
-  return failure.IsConflict() || failure.Has(firebird_status::kUniqueKey) ||
-         failure.Has(firebird_status::kDuplicateIndexValue) ||
+  return failure.IsConflict() || IsKeyTaken(failure) ||
          std::ranges::any_of(pass, [&](int code) { return failure.Has(code); });
 }
 

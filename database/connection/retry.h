@@ -1,11 +1,15 @@
 #pragma once
 
 #include <concepts>
+#include <exception>
 #include <initializer_list>
 
 #include "platform/firebird.h"
 
 namespace station {
+
+// Whether another row has the key already that only one may have.
+bool IsKeyTaken(const std::exception& failure);
 
 // Whether the same change may succeed a moment later, since another transaction was in its way or
 // the failure has one of the codes in `pass`. A doubled key may: somebody else has added the row

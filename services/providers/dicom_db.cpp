@@ -8,6 +8,7 @@
 
 #include "contract/provider_services.h"
 #include "data/access/datasnap_module.h"
+#include "database/connection/retry.h"
 #include "host/services/registration.h"
 
 namespace station {
@@ -58,9 +59,8 @@ Obstacle ObstacleTo(const RecordUpdate& update, const std::exception& failure) {
   const auto* error = dynamic_cast<const FirebirdError*>(&failure);
   if (!error) return Obstacle::None;
   if (error->IsConflict()) return Obstacle::OthersWrite;
-  const bool is_taken =
-      error->Has(firebird_status::kUniqueKey) || error->Has(firebird_status::kDuplicateIndexValue);
-  return is_taken && update.row.State() == RowState::Inserted ? Obstacle::KeyTaken : Obstacle::None;
+  const bool is_insert = update.row.State() == RowState::Inserted;
+  return is_insert && IsKeyTaken(failure) ? Obstacle::KeyTaken : Obstacle::None;
 }
 
 // Two who record the same thing write the same values. The second one of an insert finds the row as
