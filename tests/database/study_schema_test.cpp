@@ -237,6 +237,42 @@ TEST_F(StudySchemaTest, TheFirstSeriesOfAStudyMayComeTogether) {
             std::to_string(kStudies) + " " + std::to_string(kStudies * kWorkers));
 }
 
+// Triggers stand for an import that is quicker.
+TEST_F(StudySchemaTest, WhatHasJustBeenStoredKeepsItsSeriesAndStudy) {
+  const struct {
+    std::string owner, what_comes, left;
+  } cases[] = {{"GENERALSERIES",
+                "SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID)"
+                " VALUES ('1.3', OLD.SERIESINSTANCEUID)",
+                "1 1 1"},
+               {"PATIENTSTUDY",
+                "GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID)"
+                " VALUES ('1.3', OLD.STUDYINSTANCEUID)",
+                "0 1 1"}};
+  AddStudy();
+  Run("DELETE FROM GENERALSERIES");
+  const auto refuse_an_object = [&] {
+    Run("UPDATE OR INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID)"
+        " VALUES ('1.2.1.1', '1.2.1')");
+    AddObject("1.2.1.1.1", "1.2.1.1");
+    Run("UPDATE SERIESOBJECTS SET FILEEXISTS = 'N'");
+    TADOStoredProc(connection_, "REMOVE_REFUSED_OBJECT")
+        .Execute({{"SOPINSTANCEUID", "1.2.1.1.1"},
+                  {"INTERNALSTUDYID", Row("SELECT INTERNALSTUDYID FROM PATIENTSTUDY")},
+                  {"INTERNALPATIENTID", Row("SELECT INTERNALPATIENTID FROM PATIENTMODULE")}});
+    return Row(
+        "SELECT (SELECT COUNT(*) FROM GENERALSERIES), (SELECT COUNT(*) FROM PATIENTSTUDY),"
+        " (SELECT COUNT(*) FROM PATIENTMODULE) FROM RDB$DATABASE");
+  };
+  for (const auto& [owner, what_comes, left] : cases) {
+    Run("CREATE TRIGGER QUICKER FOR " + owner + " BEFORE DELETE AS BEGIN INSERT INTO " +
+        what_comes + "; END");
+    EXPECT_EQ(refuse_an_object(), left);
+    Run("DROP TRIGGER QUICKER");
+  }
+  EXPECT_EQ(refuse_an_object(), "0 0 0");
+}
+
 TEST_F(StudySchemaTest, AnArrivingObjectFindsItsPatientAndStudy) {
   AddStudy();
   Run("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'A1'");
