@@ -106,9 +106,12 @@ TEST_F(FrontEndTest, ReceivesImagesByTheSettingsOfWhoHasSentThem) {
   Run("call VolumeProviderService.Add ID=V1 BasePath=" + (folder_ / "images").string());
   Run(R"(call StationSetupService.PostStationList ADeletionIDs=[] 'AUpdatesAndInserts=[{)"
       R"("ServiceID": -1, "GeneralServiceName": "Scanner", "GeneralServiceAETitle": "CT1",)"
-      R"("ReceiveServiceSupport": true, "ReceiveServiceIssuerOfPatientID": "CLINIC"}]')");
+      R"("ReceiveServiceSupport": true, "ReceiveServiceIssuerOfPatientID": "CLINIC"},)"
+      R"({"ServiceID": -2, "GeneralServiceName": "Test bench", "GeneralServiceAETitle": "TEST",)"
+      R"("ReceiveServiceSupport": true, "ReceiveServiceCustomScript":)"
+      R"("begin MyDicomObject.SetSkipObject(True) end."}]')");
   int study = 0;
-  for (const char* sender : {"CT1", "MR1"}) {
+  for (const char* sender : {"CT1", "MR1", "TEST"}) {
     const std::string uid = "1.2." + std::to_string(++study);
     const auto image =
         CTImage{.PatientID = sender, .StudyInstanceUID = uid, .SeriesInstanceUID = uid + ".1"}
@@ -118,9 +121,13 @@ TEST_F(FrontEndTest, ReceivesImagesByTheSettingsOfWhoHasSentThem) {
     WriteWholeFile(folder_ / "inbox" / sender / "image",
                    {reinterpret_cast<const char*>(file.data()), file.size()});
   }
-  const Outcome outcome = Run("receive " + (folder_ / "inbox").string());
-  EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
-  EXPECT_THAT(outcome.output, HasSubstr("2 objects are stored"));
+  for (const char* time : {"first", "again"}) {
+    SCOPED_TRACE(time);
+    const Outcome outcome = Run("receive " + (folder_ / "inbox").string());
+    EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
+    EXPECT_THAT(outcome.output, AllOf(HasSubstr("2 objects are stored"), HasSubstr("TEST/image: "),
+                                      Not(HasSubstr("CT1/image"))));
+  }
   DbConnection connection({.login = database_.Login()});
   connection.Open();
   EXPECT_EQ(ReadRows(connection,
@@ -141,6 +148,7 @@ TEST_F(FrontEndTest, FailuresAreToldAndSetTheExitCode) {
       {"call Login.Logout Session=1", "Session=1 is not NAME=VALUE for one of: GUID"},
       {"call VolumeConfigService.SetupVolumeArray AVolumeRecArray=5", "AVolumeRecArray"},
       {"--session 12 services", "12 is no session"},
+      {"--session '' services", "the login before has failed"},
       {"dance", "Unknown command dance"},
       {"import /", "--session"},
       {"describe TNowhere", "The contract has no TNowhere"},

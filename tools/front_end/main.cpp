@@ -72,6 +72,7 @@ Arguments ReadArguments(std::vector<std::string> words) {
       arguments.database = value();
     } else if (words[i] == "--session") {
       const std::optional<Guid> session = Guid::FromText(value());
+      if (words[i].empty()) throw UsageError("There is no session: the login before has failed");
       if (!session) throw UsageError(words[i] + " is no session");
       arguments.session = *session;
     } else if (words[i] == "--library") {

@@ -28,8 +28,10 @@ Binary ReadBytes(const fs::path& path) {
   return bytes;
 }
 
-// Source Application Entity Title, from the header of the file; empty without one.
-std::string ReadSender(const Binary& file) {
+constexpr std::size_t kObjectUID = 0x0003, kSender = 0x0016;
+
+// A text from the header of the file; empty without one.
+std::string ReadHeader(const Binary& file, std::size_t element) {
   constexpr std::size_t kHeader = 132;  // with "DICM" at its end
   const auto number = [&](std::size_t at, int bytes) {
     std::size_t value = 0;
@@ -42,8 +44,9 @@ std::string ReadSender(const Binary& file) {
     const std::size_t begin = at + (is_long ? 12 : 8);
     const std::size_t length = is_long ? number(at + 8, 4) : number(at + 6, 2);
     if (length > file.size() - begin) break;
-    if (number(at + 2, 2) == 0x0016) {
-      return {reinterpret_cast<const char*>(&file[begin]), length};
+    if (number(at + 2, 2) == element) {
+      const std::string text(reinterpret_cast<const char*>(&file[begin]), length);
+      return text.substr(0, text.find('\0'));  // which makes the length of a UID even
     }
     at = begin + length;
   }
@@ -57,7 +60,7 @@ void ReceiveFolder(const Station& station, const Guid& session, const fs::path& 
   for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder)) {
     if (entry.is_regular_file()) files.push_back(entry.path());
   }
-  std::vector<std::string> refusals(files.size());
+  std::vector<TStoreResult> results(files.size());
   std::atomic<std::size_t> next = 0;
   // The station needs some times their size for each.
   constexpr std::uintmax_t kLarge = 50'000'000;
@@ -69,12 +72,16 @@ void ReceiveFolder(const Station& station, const Guid& session, const fs::path& 
         std::unique_lock turn(one_large, std::defer_lock);
         if (fs::file_size(files[i]) > kLarge) turn.lock();
         const Binary object = ReadBytes(files[i]);
-        const TStoreResult stored = storage.StoreObjectWithOption(
+        results[i] = storage.StoreObjectWithOption(
             object, /*UserName=*/"", /*NeedToUpdateHeader=*/true, /*BlockDBUpdate=*/false,
-            ReadSender(object), /*DstAETitle=*/"", /*HostIP=*/"");
-        if (stored.StoreStatus != TStoreStatus::ssSuccess) refusals[i] = stored.Message;
+            ReadHeader(object, kSender), /*DstAETitle=*/"", /*HostIP=*/"");
+        const bool was_passed_over =
+            results[i].StoreStatus == TStoreStatus::ssSuccess && !results[i].Message.empty();
+        if (was_passed_over && storage.FindObject(ReadHeader(object, kObjectUID)))
+          results[i].Message.clear();  // it was there already
       } catch (const std::exception& failure) {
-        refusals[i] = failure.what();
+        results[i].StoreStatus = TStoreStatus::ssError;
+        results[i].Message = failure.what();
       }
     }
   };
@@ -84,14 +91,18 @@ void ReceiveFolder(const Station& station, const Guid& session, const fs::path& 
     for (unsigned i = 0; i < cores; ++i) callers.emplace_back(hand_over);
   }
 
-  std::size_t refused = 0;
+  std::size_t stored = 0, refused = 0;
   for (std::size_t i = 0; i < files.size(); ++i) {
-    if (refusals[i].empty()) continue;
-    ++refused;
-    std::cout << "  " << files[i].string() << ": " << refusals[i] << '\n';
+    const bool is_refused = results[i].StoreStatus != TStoreStatus::ssSuccess;
+    if (is_refused) ++refused;
+    // What the settings of its sender pass over isn't stored either, and says so.
+    if (is_refused || !results[i].Message.empty()) {
+      std::cout << "  " << files[i].string() << ": " << results[i].Message << '\n';
+    } else {
+      ++stored;
+    }
   }
-  std::cout << fmt::format("Received {}: {} objects are stored\n", folder.string(),
-                           files.size() - refused);
+  std::cout << fmt::format("Received {}: {} objects are stored\n", folder.string(), stored);
   if (refused > 0) throw std::runtime_error(fmt::format("{} files were refused", refused));
 }
 
