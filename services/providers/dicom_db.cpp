@@ -297,10 +297,10 @@ namespace {
 // The rows of one object, by which it is brought together with what is stored.
 const std::vector<ProviderDefinition> kUpdate{
     Fixed(Patients(" WHERE P.PATIENTID = :PATIENTID AND P.ISSUEROFPATIENTID = :ISSUEROFPATIENTID")),
-    Fixed(
-        Studies("SELECT S.*, I.DEPTNAME FROM PATIENTSTUDY S JOIN GET_STUDY_INFO(:STUDYINSTANCEUID,"
-                " :PATIENTID, :ISSUEROFPATIENTID, :ACCESSIONNUMBER) I ON I.INTERNALSTUDYID = "
-                "S.INTERNALSTUDYID")),
+    Fixed(Studies(
+        "SELECT S.*, I.DEPTNAME FROM PATIENTSTUDY S"
+        " JOIN GET_STUDY_INFO(:STUDYINSTANCEUID, :PATIENTID, :ISSUEROFPATIENTID, :ACCESSIONNUMBER)"
+        " I ON I.INTERNALSTUDYID = S.INTERNALSTUDYID")),
     Fixed(Series("SeriesProvider", " WHERE SERIESINSTANCEUID = :SERIESINSTANCEUID")),
     Fixed(Objects("SeriesObjectsProvider",
                   "SELECT * FROM SERIESOBJECTS WHERE SOPINSTANCEUID = :SOPINSTANCEUID")),

@@ -182,6 +182,7 @@ class ServedStation {
   // Waits until the others have all that they are to have, whether it is queued by now or not.
   void Settle() {
     EXPECT_TRUE(Ask<ServiceConnection>([](const ServiceConnection& administrator) {
+      // One of the lists that answer the caller's own query.
       TZRCDSModule module(administrator, "ColorMappingProviderService");
       TZRClientDataSet waiting(&module, "ColorPaletteDisplayProvider");
       waiting.CommandText =

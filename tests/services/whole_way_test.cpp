@@ -26,6 +26,7 @@
 #include "tests/services/reports/report_test.h"
 #include "tests/support/ct_image.h"
 #include "tests/support/documents.h"
+#include "tests/support/eventually.h"
 
 namespace station {
 namespace {
@@ -131,9 +132,7 @@ class WholeWayTest : public PracticeTest {
     image->SaveToFile(folder_ / "disc/image");
     CoDBRegenerationService import(scanner_);
     import.ImportFolder(folder_ / "disc");
-    while (!import.CheckImportComplete()) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
+    ASSERT_TRUE(Eventually([&] { return import.CheckImportComplete(); }));
     truth_["CT Chest"] = {"P1 HUBER^ANNA", "2 CT", "COMPLETED"};
     truth_["X-ray Chest"] = {"P1 HUBER^ANNA", "1 CR", "COMPLETED"};
     Everywhere();
@@ -399,9 +398,7 @@ class WholeWayTest : public PracticeTest {
     EXPECT_EQ(Lines(Worklist(reader_), true), Lines(at_backup, true));
     CoDBRegenerationService regeneration(admin_);
     regeneration.RegenerateDB(true, 0, StringArray({"V1"}));
-    while (!regeneration.CheckRegenerateComplete()) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
+    ASSERT_TRUE(Eventually([&] { return regeneration.CheckRegenerateComplete(); }));
     Everywhere();
     EXPECT_THAT(PagesOf(Page(physician_)), HasSubstr("Clear lungs"));
   }

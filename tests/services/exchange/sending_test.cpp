@@ -49,6 +49,16 @@ class SendingTest : public WorklistTest {
     return info;
   }
 
+  // Whether the station keeps the images safe. Returns the number of the queue's entry.
+  int AskForCommitment(const std::string& transaction) const {
+    CoStorageCommitmentService service(ServerConnection());
+    service.AddStorageCommitStudyQueue(7, Uid(1), 5, images_, "admin");
+    const int entry = Number("SELECT ADDEDGENID FROM STORAGECOMMITSTUDYQUEUE");
+    service.AddStorageCommitTraces(entry, transaction, images_);
+    return entry;
+  }
+
+  const StringArray images_{"1.1.1", "1.1.2"};
   const ServiceConnection admin_ = LogIn(TestDatabase::kAdministrator);
 };
 
@@ -90,10 +100,7 @@ TEST_F(SendingTest, WhatComesWhileAStudyIsSentIsSentToo) {
 
 TEST_F(SendingTest, CommitmentEndsWhenEveryObjectIsSafe) {
   CoStorageCommitmentService service(ServerConnection());
-  const StringArray objects({"1.1.1", "1.1.2"});
-  service.AddStorageCommitStudyQueue(7, Uid(1), 5, objects, "admin");
-  const int entry = Number("SELECT ADDEDGENID FROM STORAGECOMMITSTUDYQUEUE");
-  service.AddStorageCommitTraces(entry, "2.1", objects);
+  const int entry = AskForCommitment("2.1");
   service.SetStorageCommitTraces("2.1", StringArray({"1.1.1"}), StringArray({"1.1.2"}), true);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST WHERE SOPINSTANCEUID = '1.1.2'"), 1);
   EXPECT_TRUE(service.CompleteStorageCommitmentRequest("2.1", false));
@@ -110,17 +117,12 @@ TEST_F(SendingTest, CommitmentEndsWhenEveryObjectIsSafe) {
   EXPECT_EQ(Number("SELECT NUMOBJECTS FROM STORAGECOMMITLOG"), 2);
 
   StringArray safe, missing;  // the files aren't there
-  EXPECT_FALSE(service.PerformStorageCommitment(7, objects, safe, missing));
+  EXPECT_FALSE(service.PerformStorageCommitment(7, images_, safe, missing));
   EXPECT_EQ(missing.size(), 2);
 }
 
 TEST_F(SendingTest, ACommitmentThatNobodyWaitsForLeavesNothing) {
-  CoStorageCommitmentService service(ServerConnection());
-  const StringArray objects({"1.1.1", "1.1.2"});
-  service.AddStorageCommitStudyQueue(7, Uid(1), 5, objects, "admin");
-  const int entry = Number("SELECT ADDEDGENID FROM STORAGECOMMITSTUDYQUEUE");
-  service.AddStorageCommitTraces(entry, "2.1", objects);
-  CoCommLogsProviderService(admin_).DeleteStorageCommitItemsFromQueue({entry});
+  CoCommLogsProviderService(admin_).DeleteStorageCommitItemsFromQueue({AskForCommitment("2.1")});
   for (const std::string table :
        {"STORAGECOMMITSTUDYQUEUE", "STORAGECOMMITOBJECTQUEUE", "STORAGECOMMITTRACE"}) {
     EXPECT_EQ(Number("SELECT COUNT(*) FROM " + table), 0) << table;

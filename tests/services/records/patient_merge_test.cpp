@@ -8,6 +8,7 @@
 #include "contract/patient_study_series_record_service.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "foundation/dates.h"
+#include "tests/services/during_change.h"
 #include "tests/services/records/storing_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
@@ -230,12 +231,10 @@ TEST_F(PatientMergeTest, AStudyIsMergedWhileMoreOfItArrives) {
   for (const bool is_checked : {false, true}) {
     const int from = is_checked ? 3 : 1, to = from + 1;
     for (const int study : {from, to}) AddStudy(study, "P1");
-    const LentConnection arriving = BorrowConnection(*GetADODBPool());
-    arriving->BeginTrans();
-    TZRADOCommand(*arriving).Execute(
-        BoundSql{"INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID) VALUES (?, ?)",
-                 {Uid(from) + ".1", Uid(from)}});
-    std::jthread merging([&] {
+    const std::string arriving =
+        "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID) VALUES ('" + Uid(from) +
+        ".1', '" + Uid(from) + "')";
+    DuringChange(arriving, [&] {
       TMergeStudyOperationInfo merge;
       merge.OldStudyInstanceUID = Uid(from);
       merge.NewStudyInstanceUID = Uid(to);
@@ -247,9 +246,6 @@ TEST_F(PatientMergeTest, AStudyIsMergedWhileMoreOfItArrives) {
         EXPECT_NO_THROW(merges.MergeTwoStudies(merge));
       }
     });
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    arriving->CommitTrans();
-    merging.join();
     EXPECT_EQ(
         Number("SELECT COUNT(*) FROM GENERALSERIES WHERE INTERNALSTUDYID = " + std::to_string(to)),
         1);
@@ -315,17 +311,11 @@ TEST_F(PatientMergeTest, ASeriesThatComesAtTheLastMomentStays) {
 TEST_F(PatientMergeTest, ASeriesFollowsItsStudyThatGetsAnotherUID) {
   AddPatient("P1");
   AddStudy(1, "P1");
-  const LentConnection merging = BorrowConnection(*GetADODBPool());
-  merging->BeginTrans();
-  TZRADOCommand(*merging, "UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '1.2.9'").Execute();
-  std::jthread arriving([] {
+  DuringChange("UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '1.2.9'", [] {
     Insert(
         "GENERALSERIES",
         {{"SERIESINSTANCEUID", "1.2.1.1"}, {"STUDYINSTANCEUID", Uid(1)}, {"INTERNALSTUDYID", 1}});
   });
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // sooner, it only finds less
-  merging->CommitTrans();
-  arriving.join();
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE STUDYINSTANCEUID = '1.2.9'"), 1);
 }
 

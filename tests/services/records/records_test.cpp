@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <functional>
-#include <thread>
 
 #include "contract/db_regeneration_service.h"
 #include "contract/patient_merge_service.h"
@@ -16,9 +15,11 @@
 #include "host/server_connection.h"
 #include "platform/rpc/exceptions.h"
 #include "services/storage/file_deletion.h"
+#include "tests/services/during_change.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
+#include "tests/support/eventually.h"
 
 namespace station {
 namespace {
@@ -237,17 +238,10 @@ TEST_F(RecordsTest, AFormThatIsSavedWhileTheStudyIsGivenAwayDoesNotTakeItBack) {
   TStudyRecord form = Save(NewStudy("CHEST"));
   form.Comments = "Call back";
   const int other = Save(TPatientRecord()).InternalPatientID;
-  const LentConnection giving = BorrowConnection(*GetADODBPool());
-  giving->BeginTrans();
-  TZRADOCommand(*giving, "UPDATE PATIENTSTUDY SET INTERNALPATIENTID = :OTHER")
-      .Execute({{"OTHER", other}});
-  std::jthread saving([&] {
+  DuringChange("UPDATE PATIENTSTUDY SET INTERNALPATIENTID = " + std::to_string(other), [&] {
     EXPECT_THAT([&] { Save(form); },
                 ThrowsMessage<std::exception>(HasSubstr("has been given to another patient")));
   });
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // sooner, it only finds less
-  giving->CommitTrans();
-  saving.join();
   EXPECT_EQ(StudyNumber("INTERNALPATIENTID", form.InternalStudyID), other);
 }
 
@@ -464,7 +458,7 @@ TEST_F(RecordsTest, AStudysFilesFollowItToAnotherPatient) {
   image.Make()->SaveToFile(folder / "disc/image");
   CoDBRegenerationService imports(admin);
   imports.ImportFolder(folder / "disc");
-  while (!imports.CheckImportComplete()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  ASSERT_TRUE(Eventually([&] { return imports.CheckImportComplete(); }));
 
   const auto file = [] {
     const LentConnection connection = BorrowConnection(*GetADODBPool());

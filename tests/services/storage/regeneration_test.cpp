@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <thread>
 
 #include "contract/db_regeneration_service.h"
 #include "contract/volume_provider_service.h"
@@ -15,6 +14,7 @@
 #include "tests/services/service_test.h"
 #include "tests/support/ct_image.h"
 #include "tests/support/documents.h"
+#include "tests/support/eventually.h"
 
 namespace station {
 namespace {
@@ -65,9 +65,7 @@ class RegenerationTest : public ServiceTest {
     StringArray volumes;
     volumes.push_back("V1");
     service.RegenerateDB(true, exclude_before, volumes);
-    while (!service.CheckRegenerateComplete()) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    }
+    ASSERT_TRUE(Eventually([&] { return service.CheckRegenerateComplete(); }));
   }
   static std::int64_t Processed(StringArray& errors) {
     std::int64_t processed, skipped;

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
-#include <thread>
 
 #include "contract/auto_delete_service.h"
 #include "contract/provider_services.h"
@@ -18,6 +17,7 @@
 #include "host/server_connection.h"
 #include "platform/rpc/exceptions.h"
 #include "services/storage/file_deletion.h"
+#include "tests/services/during_change.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/ct_image.h"
 #include "tests/support/documents.h"
@@ -266,14 +266,8 @@ TEST_F(RoomTest, AFileThatJustCameAgainStays) {
 TEST_F(RoomTest, AFileWhoseDeletionIsJustBeingPutOffStays) {
   AddStoredStudy(1, 1);
   Execute("DELETE FROM PATIENTSTUDY");
-  const LentConnection writer = BorrowConnection(*GetADODBPool());
-  writer->BeginTrans();
-  TZRADOCommand(*writer, "UPDATE FILEDELETEQUEUE SET NEXTATTEMPT = DATEADD(1 HOUR TO UTC_NOW())")
-      .Execute();
-  std::jthread deletion([] { DeleteQueuedFiles(ServerConnection()); });
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));
-  writer->CommitTrans();
-  deletion.join();
+  DuringChange("UPDATE FILEDELETEQUEUE SET NEXTATTEMPT = DATEADD(1 HOUR TO UTC_NOW())",
+               [] { DeleteQueuedFiles(ServerConnection()); });
   EXPECT_TRUE(std::filesystem::exists(File(1)));
 }
 

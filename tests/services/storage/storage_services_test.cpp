@@ -1,7 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <thread>
-
 #include "contract/db_regeneration_service.h"
 #include "contract/volume_provider_service.h"
 #include "contract/wadolibrary.h"
@@ -10,6 +8,7 @@
 #include "tests/services/service_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
+#include "tests/support/eventually.h"
 
 namespace station {
 namespace {
@@ -111,7 +110,7 @@ TEST_F(StorageServicesTest, ImportedObjectIsHandedOutWithItsCorrections) {
 
   CoDBRegenerationService imports(admin);
   imports.ImportFolder(folder_ / "disc");
-  while (!imports.CheckImportComplete()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  ASSERT_TRUE(Eventually([&] { return imports.CheckImportComplete(); }));
   std::int64_t processed, skipped;
   std::string file;
   StringArray errors;

@@ -14,6 +14,7 @@
 #include "services/records/study_file_move.h"
 #include "services/storage/volume_move.h"
 #include "tests/services/storage/volumes_test.h"
+#include "tests/support/eventually.h"
 
 namespace station {
 namespace {
@@ -182,9 +183,7 @@ TEST_F(VolumeMoveTest, ARestoredDatabaseLosesNoObjectThatHasMovedSince) {
 
   CoDBRegenerationService regeneration(admin_);
   regeneration.RegenerateDB(true, 0, StringArray({"OLD", "NEW"}));
-  while (!regeneration.CheckRegenerateComplete()) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
+  ASSERT_TRUE(Eventually([&] { return regeneration.CheckRegenerateComplete(); }));
   DeleteOldFiles();
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE VOLUMEID = 'NEW'"), 2);
   EXPECT_EQ(CountReadable(2), 2);

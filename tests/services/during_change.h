@@ -1,0 +1,23 @@
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <thread>
+
+#include "database/connection/pools.h"
+#include "database/connection/queries.h"
+
+namespace station {
+
+// Does the work while somebody else is changing rows that it needs, so that it waits for him.
+template <class Work>
+void DuringChange(const std::string& change, Work work) {
+  const LentConnection other = BorrowConnection(*GetADODBPool());
+  other->BeginTrans();
+  TZRADOCommand(*other, change).Execute();
+  const std::jthread working(work);
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // sooner, it only meets less
+  other->CommitTrans();
+}
+
+}  // namespace station
