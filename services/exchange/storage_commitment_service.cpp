@@ -1,6 +1,5 @@
 // Whether other stations keep safe what they were sent, and the same for what they have sent here.
 
-#include <functional>
 #include <set>
 
 #include "contract/storage_commitment_service.h"
@@ -133,19 +132,17 @@ class TStorageCommitmentService : public TZRSecureRemoteADODataModule,
 
   bool CompleteStorageCommitmentRequest(const std::string& TransactionUID,
                                         bool CommitSuccess) override {
-    bool is_known = false;
-    ChangeBesideOthers([&] {
+    return ChangeBesideOthers([&] {
       const Entry entry = Find(TransactionUID);
-      is_known = entry.service_id.has_value();
-      if (!is_known) return;
+      if (!entry.service_id) return false;
       if (CommitSuccess) {
         Complete(entry);
       } else {
         Call(*this, "COMMITSTUDY_FAIL",
              {{"STUDYINSTANCEUID", entry.study}, {"SERVICEID", *entry.service_id}});
       }
+      return true;
     });
-    return is_known;
   }
 
   void DeleteStorageCommitStudyQueue(int ServiceID, const std::string& StudyInstanceUID) override {
@@ -174,8 +171,9 @@ class TStorageCommitmentService : public TZRSecureRemoteADODataModule,
   };
 
   // More of a study may be sent while the other station answers, which it does only once.
-  void ChangeBesideOthers(const std::function<void()>& work) {
-    Retry(10, [&] { ChangeScope(work); });
+  template <class Work>
+  std::invoke_result_t<Work> ChangeBesideOthers(Work&& work) {
+    return Retry(10, [&] { return ChangeScope(work); });
   }
 
   Entry Find(const std::string& transaction_uid) {
