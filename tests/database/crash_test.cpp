@@ -4,7 +4,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <cstdio>
 #include <random>
 #include <stdexcept>
@@ -119,7 +118,10 @@ TEST(CrashTest, NothingCommittedIsLostWhenTheStationIsKilled) {
     int id = 0;
     ASSERT_EQ(read(report[0], &id, sizeof id), ssize_t{sizeof id});  // it is at work
     stored.push_back(id);
-    std::this_thread::sleep_for(std::chrono::milliseconds(random() % 100));
+    for (auto more = 1 + random() % 50; more > 0; --more) {
+      ASSERT_EQ(read(report[0], &id, sizeof id), ssize_t{sizeof id});
+      stored.push_back(id);
+    }
     kill(station, SIGKILL);
     waitpid(station, nullptr, 0);
     while (read(report[0], &id, sizeof id) == ssize_t{sizeof id}) stored.push_back(id);
