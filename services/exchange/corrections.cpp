@@ -59,6 +59,21 @@ constexpr const char* kSendOwnAgainSql = R"(
      AND SOPINSTANCEUID = :SERIES AND THREADID IS NOT NULL
      AND BIN_AND(CORRECTEDROWS, CAST(:ROWS AS INTEGER)) <> 0)";
 
+// So was what is on its way of the patient's other studies: whose they are, when he was merged here
+// the other way round.
+constexpr const char* kSendPatientAgainSql = R"(
+  MERGE INTO REPLICATIONOBJECTQUEUE Q
+  USING (SELECT O.STUDYINSTANCEUID
+           FROM GENERALSERIES G
+           JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID
+           JOIN PATIENTSTUDY O ON O.INTERNALPATIENTID = S.INTERNALPATIENTID
+            AND O.INTERNALSTUDYID <> S.INTERNALSTUDYID
+          WHERE G.SERIESINSTANCEUID = :SERIES) O
+     ON Q.STUDYINSTANCEUID = O.STUDYINSTANCEUID AND Q.THREADID IS NOT NULL
+    AND BIN_AND(Q.CORRECTEDROWS, 1) <> 0 AND Q.TIMECORRECTED <= :MADE
+   WHEN MATCHED THEN UPDATE
+    SET THREADID = NULL, TIMECORRECTED = DATEADD(1 MILLISECOND TO TIMECORRECTED))";
+
 // Two patients may have been merged here the other way round, which only their other studies tell.
 constexpr const char* kRenameSql = R"(
   UPDATE PATIENTMODULE P SET PATIENTID = :ID, ISSUEROFPATIENTID = :ISSUER
@@ -198,6 +213,7 @@ void Apply(DbClient& db, const ServiceConnection& station, TZRDicomObject& info,
     throw EROException("An older correction of series " + series + " is still on its way");
   }
   Execute(db, kSendOwnAgainSql, {{"SERIES", series}, {"ROWS", rows}});
+  if ((rows & 1) != 0) Execute(db, kSendPatientAgainSql, {{"SERIES", series}, {"MADE", made}});
 }
 
 }  // namespace

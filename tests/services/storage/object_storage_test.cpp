@@ -13,6 +13,7 @@
 #include "data/storage/dicom_file_system.h"
 #include "dicom/documents/pdf.h"
 #include "dicom/documents/sr.h"
+#include "dicom/import/parent_info.h"
 #include "host/server_connection.h"
 #include "platform/rpc/exceptions.h"
 #include "tests/services/service_test.h"
@@ -258,6 +259,58 @@ TEST_F(ObjectStorageTest, ACorrectionWaitsForAnOlderOneThatIsOnItsWay) {
   EXPECT_THAT(take(), HasSubstr("still on its way"));
   Execute("DELETE FROM REPLICATIONOBJECTQUEUE");
   EXPECT_EQ(take(), "");
+}
+
+// The other station has corrected the same otherwise, and later, while it is being told of this.
+TEST_F(ObjectStorageTest, ACorrectionThatIsUndoneOnItsWayIsToldAgain) {
+  const auto store = [&](const std::string& patient, const std::string& study) {
+    Store(
+        *CTImage{.PatientID = patient, .StudyInstanceUID = study, .SeriesInstanceUID = study + ".1"}
+             .Make());
+  };
+  const auto correct = [&](const std::string& series, const ParentRows& rows, const auto& edit) {
+    Execute("UPDATE REPLICATIONOBJECTQUEUE SET THREADID = 1");
+    const auto info = ReadParentInfo(*BorrowConnection(*GetADODBPool()), series, rows);
+    const auto correction = ReadDicomObject(std::span(info->Object));
+    correction->SeriesObjectAttribute.SetSOPInstanceUID(series);
+    correction->SeriesObjectAttribute.InstanceCreationDate = "20990101";
+    correction->SeriesObjectAttribute.InstanceCreationTime = "120000";
+    edit(*correction);
+    return CoObjectStorageService(ServerConnection())
+        .ReplicateObjectWithPriority(Bytes(*correction), "", 0, "OTHER", "TOLVANE")
+        .Message;
+  };
+  const auto is_told_again = [](const std::string& series) {
+    return Number(
+               "SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE WHERE THREADID IS NULL"
+               " AND SOPINSTANCEUID = '" +
+               series + "'") == 1;
+  };
+  store("P8", "1.2.3.8");
+  store("P9", "1.2.3.9");
+  for (const char* study : {"1.2.3.1", "1.2.3.2", "1.2.3.3"}) store("P1", study);
+  AddReplica("OTHER");
+
+  // Two patients were merged the other way round.
+  Execute(
+      "EXECUTE PROCEDURE MERGEPATIENTS("
+      " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P8'),"
+      " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P9'), 'ADMIN')");
+  EXPECT_EQ(correct("1.2.3.9.1", {.study = false, .series = false},
+                    [](auto& info) { info.PatientAttribute.PatientID = "P8"; }),
+            "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PATIENTID = 'P8'"), 2);
+  EXPECT_TRUE(is_told_again("1.2.3.8.1"));
+
+  // A series was moved to another study.
+  Execute(
+      "EXECUTE PROCEDURE MOVE_SERIES((SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
+      " WHERE STUDYINSTANCEUID = '1.2.3.1'), '1.2.3.3', '1.2.3.1.1')");
+  EXPECT_EQ(correct("1.2.3.1.1", {},
+                    [](auto& info) { info.StudyAttribute.StudyInstanceUID = "1.2.3.2"; }),
+            "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE STUDYINSTANCEUID = '1.2.3.2'"), 2);
+  EXPECT_TRUE(is_told_again("1.2.3.1.1"));
 }
 
 TEST_F(ObjectStorageTest, CopiesUnderAnOldIDComeSideBySide) {
