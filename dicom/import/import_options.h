@@ -20,6 +20,8 @@ struct ImportOptions {
   bool process_all = false;       // the object counts as newer than all that is stored
   bool is_changed = false;        // as it is to be stored here: newer than a stored copy
   bool skip_parent_info = false;  // writes the object's own row only
+  // Which of the others it writes, where the patient and the study are known.
+  bool patient_row = true, study_row = true, series_row = true;
   bool check_identical = true;    // of documents of the patient
   bool overwrite_status = false;  // of the study, also with a lower one
   bool auto_prior_can_overwrite = true;

@@ -12,8 +12,7 @@ namespace station {
 
 // Takes over what the other station has corrected, given as a TZRDicomParentInfo: values of a
 // series, its study or its patient, another study that the series belongs to now, another patient.
-// Where the same was corrected here later and is still to go there, that stands. Does nothing for a
-// series that isn't here.
+// What was corrected here later stands. Does nothing for a series that isn't here.
 void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObject& info,
                     const std::string& source_title);
 

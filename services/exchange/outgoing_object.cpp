@@ -20,6 +20,7 @@
 #include "imaging/picture/burner.h"
 #include "platform/fold_case.h"
 #include "services/base/rows.h"
+#include "services/exchange/correction_times.h"
 #include "services/images/spine_labels.h"
 
 namespace station {
@@ -94,10 +95,19 @@ void WriteForOthers(const Original& stored, bool tells_status, TZRDicomObject& o
 
 std::shared_ptr<TZRDicomObject> ReadSeriesInfo(DbClient& db, const std::string& series_uid,
                                                const ParentRows& rows) {
+  DbTransaction one_state(*db.Connection());
+  CorrectionTimes times = ReadCorrectionTimes(db, series_uid);
   const auto info = ReadParentInfo(*db.Connection(), series_uid, rows);
+  one_state.Commit();
   if (!info) throw EDicomDataset("Nothing is known of series " + series_uid);
   auto object = ReadDicomObject(std::span(info->Object));
   object->SeriesObjectAttribute.SetSOPInstanceUID(series_uid);
+  // Who doesn't know them yet needs their values, too.
+  if (!rows.patient) times.patient = times.patient_of_study = 0;
+  if (!rows.study) times.study = 0;
+  if (!rows.series) times.series = 0;
+  if (!rows.patient || !rows.study || !rows.series) times.study_of_series = 0;
+  WriteCorrectionTimes(times, *object);
   return object;
 }
 

@@ -46,10 +46,12 @@ RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZR
   }
   import.FindParents();
   if (!options.skip_parent_info) {
-    import.ProcessPatientInfo();
-    import.ProcessPatientVisitInfo();
-    import.ProcessStudyInfo();
-    import.ProcessSeriesInfo();
+    if (options.patient_row) import.ProcessPatientInfo();
+    if (options.study_row) {
+      import.ProcessPatientVisitInfo();
+      import.ProcessStudyInfo();
+    }
+    if (options.series_row) import.ProcessSeriesInfo();
   }
   if (object.SeriesObjectAttribute.SOPClassUID() != TZRDicomParentInfo::kSOPClassUID) {
     import.ProcessSeriesObjectInfo();

@@ -1,0 +1,77 @@
+#include "services/exchange/correction_times.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "data/dicomtypes/dicom_dates.h"
+#include "dicom/import/station_time.h"
+#include "foundation/utc_offset.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+constexpr DcmTagKey kReferencedDateTime{0x0040, 0xA13A};
+
+// As the rows of CORRECTIONTIMES count them, and in the order in which they are told.
+constexpr std::pair<int, TDateTime CorrectionTimes::*> kRows[] = {
+    {1, &CorrectionTimes::patient},
+    {2, &CorrectionTimes::study},
+    {4, &CorrectionTimes::series},
+    {8, &CorrectionTimes::study_of_series},
+    {16, &CorrectionTimes::patient_of_study}};
+
+}  // namespace
+
+CorrectionTimes ReadCorrectionTimes(DbClient& db, const std::string& series) {
+  CorrectionTimes times;
+  for (OpenQuery row(db, {"SELECT CORRECTEDROW, TIMECORRECTED FROM LAST_CORRECTIONS(?)", series});
+       row.Fetch();) {
+    for (const auto& [number, time] : kRows) {
+      if (row[0].AsInteger() == number) times.*time = row[1].AsDateTime();
+    }
+  }
+  return times;
+}
+
+void NoteCorrectionTimes(DbClient& db, const std::string& series, const CorrectionTimes& times) {
+  for (const auto& [number, time] : kRows) {
+    if (times.*time <= 0) continue;
+    Call(db, "NOTE_CORRECTION",
+         {{"SERIESINSTANCEUID", series}, {"CORRECTEDROW", number}, {"TIMECORRECTED", times.*time}});
+  }
+}
+
+void WriteCorrectionTimes(const CorrectionTimes& times, TZRDicomObject& info) {
+  std::vector<std::string> texts;
+  for (const auto& [number, time] : kRows) {
+    const TDateTime value = times.*time;
+    texts.push_back(value > 0 ? ConvertDateTimeToDicomDTForBias(GetLocalUTCOffset(value), 0, value)
+                              : "");
+  }
+  info.DicomInfo().SetTagStr(kReferencedDateTime, JoinValues(texts));
+}
+
+CorrectionTimes ToldCorrectionTimes(const TZRDicomObject& info) {
+  CorrectionTimes times;
+  if (info.DicomInfo().TagExists(kReferencedDateTime)) {
+    const std::vector<std::string> texts = info.DicomInfo().GetTagStrArray(kReferencedDateTime);
+    for (std::size_t i = 0; i < std::min(texts.size(), std::size(kRows)); ++i) {
+      const auto value = texts[i].empty() ? std::nullopt : ConvertDicomDTToDateTime(texts[i], 0);
+      if (value) times.*kRows[i].second = LocalTimeFromUTC(*value);
+    }
+    return times;
+  }
+  // Earlier versions tell one time, for the rows of which they give values that none of them lacks.
+  const TDateTime made = TimeOfRevision(info.SeriesObjectAttribute).value_or(0);
+  if (!info.PatientAttribute.PatientsName().empty()) times.patient = made;
+  if (!info.StudyAttribute.StudyID().empty()) times.study = made;
+  if (!info.SeriesAttribute.Modality().empty()) times.series = made;
+  if (times.patient > 0 && times.study > 0 && times.series > 0) {
+    times.study_of_series = times.patient_of_study = made;
+  }
+  return times;
+}
+
+}  // namespace station

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+
+#include "database/connection/db_statement.h"
+#include "dicom/object.h"
+#include "foundation/dates.h"
+
+namespace station {
+
+// When what stations tell each other of a series was corrected last, wherever that was; 0 for what
+// nobody has corrected. Of two corrections the later one stands at all stations, in whatever order
+// and however often they hear of them.
+struct CorrectionTimes {
+  TDateTime patient = 0, study = 0, series = 0;         // what is known of them
+  TDateTime study_of_series = 0, patient_of_study = 0;  // what belongs to whom
+};
+
+// As this station knows them.
+CorrectionTimes ReadCorrectionTimes(DbClient& db, const std::string& series);
+void NoteCorrectionTimes(DbClient& db, const std::string& series, const CorrectionTimes& times);
+
+// As they go to other stations, in a TZRDicomParentInfo.
+void WriteCorrectionTimes(const CorrectionTimes& times, TZRDicomObject& info);
+CorrectionTimes ToldCorrectionTimes(const TZRDicomObject& info);
+
+}  // namespace station
