@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <condition_variable>
 #include <csignal>
 #include <cstdlib>
@@ -136,7 +137,15 @@ FirebirdParameters LoginBlock(FirebirdStatus& status, const FirebirdLogin& login
   return block;
 }
 
+// The engine repeats some file operations for as long as errno tells of an interruption, though
+// they have succeeded. A thread that waited while the process was stopped goes on with such an
+// errno.
+void ForgetInterruptions() {
+  errno = 0;
+}
+
 FirebirdOwned<fb::IProvider> Dispatcher() {
+  ForgetInterruptions();
   return FirebirdOwned<fb::IProvider>(FirebirdMaster()->getDispatcher());
 }
 
@@ -290,6 +299,7 @@ void FirebirdAttachment::Drop(std::unique_ptr<FirebirdAttachment> attachment) {
 FirebirdAttachment::Impl::~Impl() {
   if (command_timeout.count() > 0) TimeLimits::Get().Remove(*this);
   if (!attachment) return;
+  ForgetInterruptions();
   try {
     attachment->detach(&status);
   } catch (const FirebirdError&) {

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -240,6 +241,16 @@ TEST_F(FirebirdTest, CancellingNeverHitsTheNextStatement) {
 }
 
 // Else a program that handles SIGTERM itself would work on with a database that refuses everything.
+// Whoever waits for a signal meanwhile is interrupted, and may close the database next.
+TEST_F(FirebirdTest, AProgramThatWasStoppedGoesOn) {
+  alarm(60);  // the engine would try for ever
+  errno = EINTR;
+  attachment_.reset();
+  errno = EINTR;
+  attachment_ = std::make_unique<FirebirdAttachment>(login_);
+  alarm(0);
+}
+
 TEST_F(FirebirdTest, TheProgramKeepsItsSignals) {
   for (const int signal : {SIGINT, SIGTERM}) {
     struct sigaction action;
