@@ -20,7 +20,7 @@ namespace station {
 namespace {
 
 // A copy may be all that is left one day, so it loses nothing.
-const ImportOptions kCopy{.transcode = false};
+const ImportOptions kCopy{.is_copy = true, .transcode = false};
 
 // A study that was deleted here doesn't come back because another station had to rebuild its own.
 constexpr const char* kDeletedSql = R"(

@@ -345,6 +345,19 @@ bool ObjectImport::RepeatsWhatWasShown() const {
          std::ranges::count(kWrittenByReaders, object_.SeriesAttribute.Modality()) > 0;
 }
 
+bool ObjectImport::IsCorrected(int row, const char* owner, const DbValue& key) const {
+  if (!options_.is_copy) return false;
+  DbStatement corrected(connection_,
+                        std::string("SELECT FIRST 1 1 FROM PATIENTSTUDY S JOIN GENERALSERIES G"
+                                    " ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                                    " JOIN CORRECTIONTIMES C"
+                                    " ON C.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+                                    " WHERE C.CORRECTEDROW = :CORRECTEDROW AND ") +
+                            owner + " = :OWNER");
+  corrected.Open({{"CORRECTEDROW", row}, {"OWNER", key}});
+  return corrected.Fetch();
+}
+
 Precedence ObjectImport::Compare(const DbRow& row, const char* time_stamp) const {
   const bool is_newer = !TrustsDatabase() && IsObjectInfoNewer(row.AsDateTime(time_stamp));
   return is_newer ? kObjectFirst : kRowFirst;

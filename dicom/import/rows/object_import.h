@@ -60,6 +60,9 @@ class ObjectImport {
   // By the row's time stamp.
   Precedence Compare(const DbRow& row, const char* time_stamp) const;
   bool TrustsDatabase() const;
+  // Whether somebody has corrected a row, which a copy may not know yet. `row` is one of those that
+  // CORRECTIONTIMES counts, `owner` the column that names it.
+  bool IsCorrected(int row, const char* owner, const DbValue& key) const;
   // Reports, states and the like tell of patient and study what their writer's screen did, which
   // may have been corrected since.
   bool RepeatsWhatWasShown() const;

@@ -39,7 +39,8 @@ void ObjectImport::ProcessSeriesInfo() {
   Precedence precedence = kObjectFirst;
   if (series_) {
     const bool is_newer =
-        options_.update_rows && IsObjectInfoNewer(series_->AsDateTime("SERIESTIMESTAMP"));
+        options_.update_rows && IsObjectInfoNewer(series_->AsDateTime("SERIESTIMESTAMP")) &&
+        !IsCorrected(4, "G.SERIESINSTANCEUID", series_->AsString("SERIESINSTANCEUID"));
     precedence = is_newer ? kObjectFirst : kRowFirst;
     SetSeriesNumber(series_->AsInteger("SERIESNUMBER"));
   } else {

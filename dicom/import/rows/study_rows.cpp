@@ -32,11 +32,15 @@ std::optional<int> StoredNumber(const DbRow& row, const char* column) {
 
 void ObjectImport::ProcessStudyInfo() {
   auto& attribute = object_.StudyAttribute;
-  const Precedence precedence = !study_           ? kObjectFirst
-                                : study_is_given_ ? kRowStays
-                                                  : Compare(*study_, "STUDYTIMESTAMP");
+  Precedence precedence = !study_           ? kObjectFirst
+                          : study_is_given_ ? kRowStays
+                                            : Compare(*study_, "STUDYTIMESTAMP");
   // Status and priority are no gaps that an object fills where the database is trusted.
   const Precedence progress = study_ && TrustsDatabase() ? kRowStays : precedence;
+  if (study_ && precedence.object_wins &&
+      IsCorrected(2, "S.INTERNALSTUDYID", study_->AsInteger("INTERNALSTUDYID"))) {
+    precedence = kRowFirst;
+  }
   if (!study_) {
     study_.emplace(connection_, tables::kStudy);
     study_->AssignFieldValue("STUDYINSTANCEUID", attribute.StudyInstanceUID());

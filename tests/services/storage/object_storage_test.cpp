@@ -357,6 +357,25 @@ TEST_F(ObjectStorageTest, AnOlderCorrectionThatCrossesALaterOneUndoesNothing) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE STUDYINSTANCEUID = '1.2.3.2'"), 2);
 }
 
+// The other station may not have heard of them when it gets another image.
+TEST_F(ObjectStorageTest, CorrectionsStandWhenANewerCopyComes) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Execute("UPDATE PATIENTMODULE SET GIVENNAME = 'JANET'");
+  Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Lung'");
+  Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = 'Spiral'");
+  const auto copy = CTImage{.InstanceNumber = 2}.Make();
+  copy->SeriesAttribute.SeriesDescription = "Axial";
+  copy->SeriesObjectAttribute.InstanceCreationDate = "20990101";
+  Hear(Bytes(*copy));
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT GIVENNAME, STUDYDESCRIPTION, SERIESDESCRIPTION, COUNT(*)"
+                     " FROM PATIENTMODULE JOIN PATIENTSTUDY USING (INTERNALPATIENTID)"
+                     " JOIN GENERALSERIES USING (INTERNALSTUDYID)"
+                     " JOIN SERIESOBJECTS USING (SERIESINSTANCEUID) GROUP BY 1, 2, 3"),
+            "JANET Lung Spiral 2");
+}
+
 TEST_F(ObjectStorageTest, CopiesUnderAnOldIDComeSideBySide) {
   Store(*ct_.Make());
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9'");
