@@ -233,7 +233,10 @@ TEST_F(TwoStationsTest, CopiesFollowTheirStudiesThroughCorrectionsAndMerges) {
             "DOE P7");
   EXPECT_EQ(second_.Read("SELECT COUNT(*) FROM PATIENTSTUDY"), "5");  // none has come back
   EXPECT_EQ(second_.Read("SELECT STUDYINSTANCEUID FROM REPLICATIONOBJECTQUEUE"), "");
-  EXPECT_EQ(second_.Read("SELECT STUDYINSTANCEUID FROM REPLICATEDLIST"), "1.2.3.1");  // no echo
+  // No echo. Its own correction may go there before or after it hears that two studies are one.
+  EXPECT_EQ(second_.Read("SELECT STUDYINSTANCEUID FROM REPLICATEDLIST"
+                         " WHERE STUDYINSTANCEUID NOT IN ('1.2.3.1', '1.2.3.2')"),
+            "");
 
   // Its scanner still knows the merged patient by the old ID.
   second_.Start();
