@@ -73,6 +73,9 @@ void WaitForOtherRegistrations(DbConnection& connection);
 // he isn't there.
 bool LockPatient(DbConnection& connection, int internal_patient_id);
 
+// By the names, or the first name and the birth date: people who marry change their last name.
+bool HasNameOf(const DbRow& patient, const TPatientRegistrationInfo& elsewhere);
+
 // Whether a patient may be the one whom another station knows by his ID. Stations may have given
 // one ID to different people.
 bool MayBeSamePerson(const DbRow& patient, const TPatientRegistrationInfo& elsewhere);

@@ -73,10 +73,11 @@ void GiveTo(DbClient& db, const ServiceConnection& station, int study, int patie
   Call(db, "FORGET_STRANGER", {{"INTERNALPATIENTID", former_patient}});
 }
 
-// The other station says whose the study is. Where his ID is somebody else's here, he keeps or gets
-// another one, and a user is to look. Returns whether he is new here.
+// The other station says whose the study is: it was given to him, or else he may have another ID
+// now. Where that is somebody else's here, he keeps or gets another one, and a user is to look.
+// Returns whether he is new here.
 bool CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow& study,
-                    TPatientRegistrationInfo patient, TDateTime made) {
+                    TPatientRegistrationInfo patient, bool is_given, TDateTime made) {
   DbConnection& connection = *db.Connection();
   const int key = study.AsInteger("INTERNALSTUDYID");
   const int stored = study.AsInteger("INTERNALPATIENTID");
@@ -88,7 +89,10 @@ bool CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow&
     return false;
   }
 
-  const bool stays = MayBeOwner(connection, study, patient, StudyClue::UID);
+  // Whoever had the study before it was given to somebody by mistake gets it back, and not his
+  // name.
+  const bool stays = is_given ? HasNameOf(*FindPatient(connection, stored), patient)
+                              : MayBeOwner(connection, study, patient, StudyClue::UID);
   if (owner) patient.PatientID.clear();
   const int own = stays ? stored : Register(station, patient);
   if (!stays) GiveTo(db, station, key, own);
@@ -155,7 +159,7 @@ class Correction {
     if (!has_same_patient && was_given_here) return false;
     bool is_new = false;
     if (!has_same_patient && (is_given || IsLater(told_.patient, here_.patient))) {
-      is_new = CorrectPatient(db_, station_, study, patient_,
+      is_new = CorrectPatient(db_, station_, study, patient_, is_given,
                               std::max(told_.patient, told_.patient_of_study));
       here_ = ReadCorrectionTimes(db_, series_);
     }
@@ -214,7 +218,7 @@ void FollowToPatient(DbClient& db, const ServiceConnection& station, const TZRDi
     return;
   }
   const SourceOfChanges source(*db.Connection(), source_title);
-  CorrectPatient(db, station, *stored, patient, made);
+  CorrectPatient(db, station, *stored, patient, true, made);
 }
 
 void TellOfMerge(DbClient& db, const TZRDicomObject& object) {

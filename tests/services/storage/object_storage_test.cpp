@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <random>
 
 #include "contract/clinicalrecords.h"
@@ -88,6 +89,18 @@ class ObjectStorageTest : public ServiceTest {
                   .ReplicateObjectWithPriority(told, "", 0, "OTHER", "TOLVANE")
                   .Message,
               "");
+  }
+
+  // A correction by another station of an earlier version, which tells one time for all.
+  static void HearOf(const char* day, const std::string& series, const ParentRows& rows,
+                     const std::function<void(TZRDicomObject&)>& edit) {
+    const auto info = ReadParentInfo(*BorrowConnection(*GetADODBPool()), series, rows);
+    const auto correction = ReadDicomObject(std::span(info->Object));
+    correction->SeriesObjectAttribute.SetSOPInstanceUID(series);
+    correction->SeriesObjectAttribute.InstanceCreationDate = day;
+    correction->SeriesObjectAttribute.InstanceCreationTime = "120000";
+    edit(*correction);
+    Hear(Bytes(*correction));
   }
 
   // A report of the CT's study, or of another one.
@@ -310,23 +323,12 @@ TEST_F(ObjectStorageTest, CorrectionsEndAlikeInWhateverOrderTheyCome) {
   EXPECT_EQ(state(), corrected);
 }
 
-// The other station has corrected the same otherwise, and later. It is of an earlier version, which
-// tells one time for all.
+// The other station has corrected the same otherwise, and later.
 TEST_F(ObjectStorageTest, AnOlderCorrectionThatCrossesALaterOneUndoesNothing) {
   const auto store = [&](const std::string& patient, const std::string& study) {
     Store(
         *CTImage{.PatientID = patient, .StudyInstanceUID = study, .SeriesInstanceUID = study + ".1"}
              .Make());
-  };
-  const auto hear = [&](const char* day, const std::string& series, const ParentRows& rows,
-                        const auto& edit) {
-    const auto info = ReadParentInfo(*BorrowConnection(*GetADODBPool()), series, rows);
-    const auto correction = ReadDicomObject(std::span(info->Object));
-    correction->SeriesObjectAttribute.SetSOPInstanceUID(series);
-    correction->SeriesObjectAttribute.InstanceCreationDate = day;
-    correction->SeriesObjectAttribute.InstanceCreationTime = "120000";
-    edit(*correction);
-    Hear(Bytes(*correction));
   };
   store("P8", "1.2.3.8");
   store("P9", "1.2.3.9");
@@ -339,8 +341,8 @@ TEST_F(ObjectStorageTest, AnOlderCorrectionThatCrossesALaterOneUndoesNothing) {
       " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P8'),"
       " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P9'), 'ADMIN')");
   const Binary merge = TellOf("1.2.3.8.1");
-  hear("20980101", "1.2.3.9.1", {.study = false, .series = false},
-       [](auto& info) { info.PatientAttribute.PatientID = "P8"; });
+  HearOf("20980101", "1.2.3.9.1", {.study = false, .series = false},
+         [](auto& info) { info.PatientAttribute.PatientID = "P8"; });
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PATIENTID = 'P8'"), 2);
   Execute("DELETE FROM CORRECTIONTIMES WHERE SERIESINSTANCEUID = '1.2.3.8.1'");  // as it is there
   Hear(merge);
@@ -351,10 +353,31 @@ TEST_F(ObjectStorageTest, AnOlderCorrectionThatCrossesALaterOneUndoesNothing) {
       "EXECUTE PROCEDURE MOVE_SERIES((SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
       " WHERE STUDYINSTANCEUID = '1.2.3.1'), '1.2.3.3', '1.2.3.1.1')");
   const Binary move = TellOf("1.2.3.1.1");
-  hear("20990101", "1.2.3.1.1", {},
-       [](auto& info) { info.StudyAttribute.StudyInstanceUID = "1.2.3.2"; });
+  HearOf("20990101", "1.2.3.1.1", {},
+         [](auto& info) { info.StudyAttribute.StudyInstanceUID = "1.2.3.2"; });
   Hear(move);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE STUDYINSTANCEUID = '1.2.3.2'"), 2);
+}
+
+TEST_F(ObjectStorageTest, AStudyThatIsGivenBackTakesNobodyWithIt) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Store(*CTImage{.PatientID = "P2",
+                 .PatientsName = "Smith^Paula",
+                 .StudyInstanceUID = "1.2.3.2",
+                 .SeriesInstanceUID = "1.2.3.2.1"}
+             .Make());
+  const auto give = [](const char* day, const char* id, const char* name) {
+    HearOf(day, "1.2.3.2.1", {}, [&](TZRDicomObject& info) {
+      info.PatientAttribute.PatientID = id;
+      info.PatientAttribute.PatientsName = name;
+    });
+    return ReadRows(*BorrowConnection(*GetADODBPool()),
+                    "SELECT STUDYINSTANCEUID, P.PATIENTID, FAMILYNAME FROM PATIENTSTUDY"
+                    " JOIN PATIENTMODULE P USING (INTERNALPATIENTID) ORDER BY 1");
+  };
+  EXPECT_EQ(give("20980101", "P1", "DOE^JANE"), "1.2.3.1 P1 DOE; 1.2.3.2 P1 DOE");
+  EXPECT_EQ(give("20990101", "P2", "SMITH^PAULA"), "1.2.3.1 P1 DOE; 1.2.3.2 P2 SMITH");
 }
 
 // The other station may not have heard of them when it gets another image.
