@@ -359,6 +359,16 @@ TEST_F(ObjectStorageTest, AnOlderCorrectionThatCrossesALaterOneUndoesNothing) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE STUDYINSTANCEUID = '1.2.3.2'"), 2);
 }
 
+TEST_F(ObjectStorageTest, ARebuiltStationIsAlsoToldOfThoseWhoResembleSomebody) {
+  Store(*ct_.Make());
+  Store(*CTImage{.PatientID = "P2", .StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"}
+             .Make());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFLICTTABLE WHERE NEWPATIENTID = 'P2'"), 1);
+  AddReplica("OTHER");
+  Execute("EXECUTE PROCEDURE REPEAT_CORRECTION('1.2.3.2.1.1', 'OTHER')");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE"), 1);
+}
+
 TEST_F(ObjectStorageTest, AStudyThatIsGivenBackTakesNobodyWithIt) {
   AddReplica("OTHER");
   Store(*ct_.Make());
