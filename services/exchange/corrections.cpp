@@ -89,8 +89,8 @@ bool CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow&
     return false;
   }
 
-  // Whoever had the study before it was given to somebody by mistake gets it back, and not his
-  // name.
+  // Where the study was given away by mistake and goes back now, it has come under his ID before,
+  // which doesn't make its last owner him.
   const bool stays = is_given ? HasNameOf(*FindPatient(connection, stored), patient)
                               : MayBeOwner(connection, study, patient, StudyClue::UID);
   if (owner) patient.PatientID.clear();
