@@ -7,7 +7,6 @@
 #include <optional>
 #include <set>
 
-#include "database/connection/closing.h"
 #include "database/connection/prepared_statement.h"
 #include "database/station_schema.h"
 #include "foundation/crypt.h"
@@ -170,12 +169,9 @@ std::shared_ptr<DbPool> GetCallersDBPool() {
 }
 
 void ReleaseCallersDBPool() {
-  std::shared_ptr<DbPool> last;
-  {
-    const MutexLock lock(TheCallers().mutex);
-    last = std::move(TheCallers().pool);
-  }
-  DropPool(std::move(last));
+  std::shared_ptr<DbPool> last;  // destroyed without the lock
+  const MutexLock lock(TheCallers().mutex);
+  last = std::move(TheCallers().pool);
 }
 
 }  // namespace station

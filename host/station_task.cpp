@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "database/connection/closing.h"
+#include "database/connection/db_pool.h"
 #include "foundation/log.h"
 #include "foundation/thread.h"
 #include "host/config_viewer.h"

@@ -365,11 +365,10 @@ FirebirdBusy::~FirebirdBusy() {
 }
 
 FirebirdTransaction::FirebirdTransaction(FirebirdAttachment& attachment,
-                                         FirebirdTransactionOptions options)
+                                         const FirebirdTransactionOptions& options)
     : impl_(new Impl{attachment.impl()}) {
-  std::array<unsigned char, 16> block;
-  unsigned size = 0;
-  auto add = [&](int item) { block[size++] = static_cast<unsigned char>(item); };
+  std::string block;
+  const auto add = [&](int item) { block += static_cast<char>(item); };
   add(isc_tpb_version3);
   add(options.read_only ? isc_tpb_read : isc_tpb_write);
   if (options.snapshot) {
@@ -389,7 +388,15 @@ FirebirdTransaction::FirebirdTransaction(FirebirdAttachment& attachment,
     add(4);
     for (int shift = 0; shift < 32; shift += 8) add(static_cast<int>(wait >> shift) & 0xFF);
   }
-  impl_->transaction = on.attachment->startTransaction(&on.status, size, block.data());
+  if (!options.kept_table.empty()) {
+    add(isc_tpb_lock_read);
+    add(static_cast<int>(options.kept_table.size()));
+    block += options.kept_table;
+    add(isc_tpb_protected);
+  }
+  impl_->transaction =
+      on.attachment->startTransaction(&on.status, static_cast<unsigned>(block.size()),
+                                      reinterpret_cast<const unsigned char*>(block.data()));
 }
 
 FirebirdTransaction::~FirebirdTransaction() {

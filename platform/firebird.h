@@ -44,6 +44,7 @@ inline constexpr int kForeignKey = 335544466;
 inline constexpr int kLockTimeout = 335544510;
 inline constexpr int kException = 335544517;
 inline constexpr int kUniqueKey = 335544665;
+inline constexpr int kWriteFailed = 335544737;  // as on a full disk
 inline constexpr int kCancelled = 335544794;
 inline constexpr int kTextTooLong = 335544914;
 }  // namespace firebird_status
@@ -99,6 +100,8 @@ struct FirebirdTransactionOptions {
   bool snapshot = false;
   // How long to wait for another transaction that changed the same row: 0 fails at once.
   std::chrono::seconds lock_wait{0};
+  // Nobody changes this table meanwhile. Fails when somebody is doing so.
+  std::string kept_table{};
 };
 
 // A transaction that sees what others committed before each statement. A long text that it has
@@ -107,7 +110,7 @@ struct FirebirdTransactionOptions {
 class FirebirdTransaction {
  public:
   explicit FirebirdTransaction(FirebirdAttachment& attachment,
-                               FirebirdTransactionOptions options = {});
+                               const FirebirdTransactionOptions& options = {});
   ~FirebirdTransaction();
   FirebirdTransaction(const FirebirdTransaction&) = delete;
   FirebirdTransaction& operator=(const FirebirdTransaction&) = delete;

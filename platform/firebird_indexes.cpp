@@ -6,8 +6,6 @@
 #include <thread>
 #include <vector>
 
-#include "platform/firebird_impl.h"
-
 namespace station {
 namespace {
 
@@ -25,28 +23,13 @@ std::map<std::string, std::vector<std::string>> IndexesByTable(FirebirdAttachmen
   return tables;
 }
 
-// Fails when somebody is changing the table, and lets nobody change it until it ends.
-void BeginAlone(FirebirdTransaction& transaction, const std::string& table) {
-  std::string block{isc_tpb_version3,    isc_tpb_write,  isc_tpb_read_committed,
-                    isc_tpb_rec_version, isc_tpb_nowait, isc_tpb_lock_read};
-  block += static_cast<char>(table.size());
-  block += table;
-  block += isc_tpb_protected;
-  transaction.Rollback();
-  FirebirdAttachment::Impl& on = transaction.impl()->attachment;
-  transaction.impl()->transaction =
-      on.attachment->startTransaction(&on.status, static_cast<unsigned>(block.size()),
-                                      reinterpret_cast<const unsigned char*>(block.data()));
-}
-
 // The engine wants the table's list of indexes for itself. Whoever changes the table may hold that
 // while he waits for a row, and who has the row would wait for the list behind the engine: for
 // minutes, since the database doesn't see it.
 bool Measure(FirebirdAttachment& database, const std::string& table,
              const std::vector<std::string>& indexes) {
   try {
-    FirebirdTransaction transaction(database);
-    BeginAlone(transaction, table);
+    FirebirdTransaction transaction(database, {.kept_table = table});
     for (const std::string& index : indexes) {
       transaction.Execute("SET STATISTICS INDEX \"" + index + "\"");
     }

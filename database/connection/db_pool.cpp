@@ -4,7 +4,6 @@
 #include <functional>
 #include <random>
 
-#include "database/connection/closing.h"
 #include "database/connection/db_pool_impl.h"
 #include "foundation/log.h"
 
@@ -31,10 +30,6 @@ long long Milliseconds(std::chrono::steady_clock::duration duration) {
 }
 
 }  // namespace
-
-void GiveUpLostDatabase() {
-  gives_up = true;
-}
 
 DbPool::DbPool(Kind kind) : impl_(std::make_unique<Impl>(std::move(kind))) {}
 
@@ -369,6 +364,10 @@ LentConnection BorrowConnection(DbPool& pool) {
   LentConnection connection(pool.GetConnection(DbPool::Borrower::Station), {&pool});
   if (!connection) throw EZRADODBException("No database connection available");
   return connection;
+}
+
+void GiveUpLostDatabase() {
+  gives_up = true;
 }
 
 }  // namespace station

@@ -32,7 +32,7 @@ class EZRADODBException : public EStationError {
 
 // Connections to the station's database, lent for one call each. Any thread may borrow and return;
 // lending takes no lock while a connection is free.
-class DbPool {
+class DbPool : public std::enable_shared_from_this<DbPool> {
  public:
   virtual ~DbPool();
   DbPool(const DbPool&) = delete;
@@ -45,8 +45,8 @@ class DbPool {
   // Callers from outside wait for each other once they have max_connections. The station doesn't
   // wait for them: what it does may be what they hold their connections for.
   enum class Borrower { Caller, Station };
-  // Null when no connection came free in time, or while access is blocked. Throws when the database
-  // can't be opened, unless connections are opened in the background.
+  // Null when no connection came free in time, while access is blocked, and before Init. Throws
+  // when the database can't be opened, unless connections are opened in the background.
   DbConnection* GetConnection(Borrower borrower = Borrower::Caller);
   // Takes the connection back; commits what the caller left open.
   void DropConnection(DbConnection* connection);
@@ -81,14 +81,20 @@ class DbPool {
   std::unique_ptr<Impl> impl_;
 };
 
-// A connection that returns to its pool by itself.
+// A connection that returns to its pool by itself. A shared pool stays until then: a call may last
+// longer than the station.
 struct ReturnToPool {
   DbPool* pool = nullptr;
+  std::shared_ptr<DbPool> kept = pool ? pool->weak_from_this().lock() : nullptr;
   void operator()(DbConnection* connection) const { pool->DropConnection(connection); }
 };
 using LentConnection = std::unique_ptr<DbConnection, ReturnToPool>;
 
 // For the station itself. Throws EZRADODBException when there is none.
 LentConnection BorrowConnection(DbPool& pool);
+
+// For a station that is being closed: from now on nobody waits in a pool for a database that can't
+// be opened. A pool that is initialized ends this.
+void GiveUpLostDatabase();
 
 }  // namespace station

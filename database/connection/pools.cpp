@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "database/connection/closing.h"
 #include "database/connection/db_pool_impl.h"
 #include "foundation/log.h"
 
@@ -14,7 +13,6 @@ Mutex pools_mutex;
 // Never destroyed: a process may end, or be forked off one, whose pools are still open.
 std::shared_ptr<TZRADODBPool>& ado_pool = *new std::shared_ptr<TZRADODBPool>;
 std::shared_ptr<TZRDBPool>& db_pool = *new std::shared_ptr<TZRDBPool>;
-std::vector<std::shared_ptr<DbPool>>& in_use = *new std::vector<std::shared_ptr<DbPool>>;
 
 template <class Pool>
 std::shared_ptr<Pool> GetOrMake(std::shared_ptr<Pool>& pool) {
@@ -25,21 +23,12 @@ std::shared_ptr<Pool> GetOrMake(std::shared_ptr<Pool>& pool) {
 
 template <class Pool>
 void Drop(std::shared_ptr<Pool>& pool) {
-  std::shared_ptr<Pool> last;
-  {
-    const MutexLock lock(pools_mutex);
-    last = std::move(pool);
-  }
-  DropPool(std::move(last));
+  std::shared_ptr<Pool> last;  // destroyed without the lock
+  const MutexLock lock(pools_mutex);
+  last = std::move(pool);
 }
 
 }  // namespace
-
-void DropPool(std::shared_ptr<DbPool> pool) {
-  if (!pool || pool->CountConnections().lent == 0) return;
-  const MutexLock lock(pools_mutex);
-  in_use.push_back(std::move(pool));
-}
 
 // Two calls that change the same row follow each other, and of two that wait for each other one is
 // told so after a second; one that holds a row forever lets the other one fail.

@@ -43,13 +43,10 @@ void ReadAhead(const std::filesystem::path& path) {
   if (file) ::posix_fadvise(file.Get(), 0, 0, POSIX_FADV_WILLNEED);
 }
 
-// Firebird's code for a database that can't be written to, as on a full disk.
-constexpr int kWriteFailed = 335544737;
-
 // Whether the database or the volumes take no other file either.
 bool ConcernsAllFiles(const std::exception& failure) {
   const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
-  if (refusal && refusal->Has(kWriteFailed)) return true;
+  if (refusal && refusal->Has(firebird_status::kWriteFailed)) return true;
   if (dynamic_cast<const ENoWritableVolume*>(&failure)) return true;
   if (!dynamic_cast<const ENoFileSystemFreeSpace*>(&failure)) return false;
   try {

@@ -5,7 +5,6 @@
 #include <set>
 #include <thread>
 
-#include "database/connection/closing.h"
 #include "database/connection/db_statement.h"
 #include "database/connection/pools.h"
 #include "tests/support/database_name.h"
