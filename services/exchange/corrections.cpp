@@ -15,6 +15,9 @@
 #include "foundation/config/system_settings.h"
 #include "services/base/rows.h"
 #include "services/exchange/correction_times.h"
+#include "services/reading/study_players.h"
+#include "services/records/record_access.h"
+#include "services/records/study_file_move.h"
 
 namespace station {
 namespace {
@@ -117,7 +120,8 @@ class Correction {
       : db_(db), station_(station), info_(info), told_(ToldCorrectionTimes(info)) {}
 
   void Take() {
-    const auto former_study = StudyOf(db_, series_);
+    given_.reset();
+    const auto former_study = KeepStudy();
     if (!former_study) return;
     here_ = ReadCorrectionTimes(db_, series_);
     taken_ = {};
@@ -141,8 +145,28 @@ class Correction {
     NoteCorrectionTimes(db_, series_, taken_);
   }
 
+  // Once the rows stand.
+  void MoveFiles() {
+    if (given_) MoveFilesToPatient(db_, Key(*given_), given_->AsInteger("INTERNALPATIENTID"));
+  }
+
  private:
   static int Key(const DbRow& study) { return study.AsInteger("INTERNALSTUDYID"); }
+
+  // Whoever corrects it at the same time has done so before the times are read, or comes after all.
+  std::optional<DbRow> KeepStudy() {
+    if (const auto study = StudyOf(db_, series_)) {
+      IntArray patients{static_cast<int>(study->AsInteger("INTERNALPATIENTID"))};
+      const auto owner =
+          FindPatient(*db_.Connection(), patient_.PatientID, patient_.IssuerOfPatientID);
+      if (owner) patients.push_back(owner->AsInteger("INTERNALPATIENTID"));
+      LockPatients(db_, patients);
+      LockStudies(db_, WithGroupedStudies(db_, {Key(*study)}));
+      Value<int>(db_,
+                 {"SELECT 1 FROM GENERALSERIES WHERE SERIESINSTANCEUID = ? WITH LOCK", series_});
+    }
+    return StudyOf(db_, series_);
+  }
 
   bool Takes(TDateTime CorrectionTimes::*row) {
     if (!IsLater(told_.*row, here_.*row)) return false;
@@ -159,6 +183,7 @@ class Correction {
     if (!has_same_patient && was_given_here) return false;
     bool is_new = false;
     if (!has_same_patient && (is_given || IsLater(told_.patient, here_.patient))) {
+      given_ = study;
       is_new = CorrectPatient(db_, station_, study, patient_, is_given,
                               std::max(told_.patient, told_.patient_of_study));
       here_ = ReadCorrectionTimes(db_, series_);
@@ -188,6 +213,7 @@ class Correction {
   const std::string study_uid_ = info_.StudyAttribute.StudyInstanceUID();
   const TPatientRegistrationInfo patient_ = PatientRegistration(info_);
   CorrectionTimes here_, taken_;
+  std::optional<DbRow> given_;  // a study as it was before, where it may have another patient now
 };
 
 }  // namespace
@@ -201,6 +227,7 @@ void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObje
     correction.Take();
     all_of_it.Commit();
   });
+  correction.MoveFiles();
 }
 
 void FollowToPatient(DbClient& db, const ServiceConnection& station, const TZRDicomObject& object,

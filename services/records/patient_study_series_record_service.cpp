@@ -127,7 +127,10 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
     std::optional<StudyFileMove> files;
     if (stored && stored->InternalPatientID != patient) {
       CheckIsStillHis(*this, AModifiedStudyRecord, *stored);
-      files.emplace(*this, stored->InternalStudyID, stored->InternalPatientID, patient);
+      // Within another service's change that one moves them afterwards.
+      if (!Connection()->InTransaction()) {
+        files.emplace(*this, stored->InternalStudyID, stored->InternalPatientID, patient);
+      }
     }
     const StudyEditor editor = Editor(UserName(AUserID));
     const auto save = [&] {

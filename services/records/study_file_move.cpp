@@ -3,6 +3,7 @@
 #include "foundation/dates.h"
 #include "foundation/log.h"
 #include "services/base/rows.h"
+#include "services/records/record_change.h"
 
 namespace station {
 namespace {
@@ -89,6 +90,19 @@ void StudyFileMove::RecordFiles(DbClient& db) {
          {{"SOPINSTANCEUID", object.uid}, {"VOLUMEID", volume}, {"LOCALFILEID", name}});
     Call(db, "DELETE_FILE",
          {{"SOPINSTANCEUID", object.uid}, {"VOLUMEID", old_volume}, {"LOCALFILEID", old_name}});
+  }
+}
+
+void MoveFilesToPatient(DbClient& db, int internal_study_id, int former_patient) {
+  try {
+    const auto patient =
+        Value<int>(db, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?",
+                        internal_study_id});
+    if (!patient || *patient == former_patient) return;
+    StudyFileMove files(db, internal_study_id, former_patient, *patient);
+    ChangeRecords(db, [&] { files.RecordFiles(db); });
+  } catch (const std::exception& failure) {
+    LogMsgFmt("MoveFilesToPatient - study %d - Exception %s", internal_study_id, failure.what());
   }
 }
 

@@ -35,4 +35,9 @@ class StudyFileMove {
   std::vector<TZRDICOMFileSystem::FileMove> copies_;  // of their files, in the same order
 };
 
+// The same for a study that was given away within a larger change, which would have kept others
+// waiting for the copies, and would have forgotten them when it failed. Call it after that. Files
+// that can't be moved stay where they are, as those of merged patients do.
+void MoveFilesToPatient(DbClient& db, int internal_study_id, int former_patient);
+
 }  // namespace station

@@ -10,9 +10,12 @@
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/import/bulk_import.h"
+#include "dicom/import/parent_info.h"
 #include "foundation/files.h"
+#include "services/exchange/correction_times.h"
 #include "services/records/study_file_move.h"
 #include "services/storage/volume_move.h"
+#include "tests/services/during_change.h"
 #include "tests/services/storage/volumes_test.h"
 #include "tests/support/eventually.h"
 
@@ -135,6 +138,54 @@ TEST_F(VolumeMoveTest, AStudyThatIsGivenToAnotherPatientTakesItsPresentFilesAlon
   EXPECT_EQ(CountReadable(2), 2);
   EXPECT_EQ(CountFiles("OLD"), 0);
   EXPECT_EQ(CountFiles("NEW"), 3);
+}
+
+// Another station has given the study to somebody else. This one fails to follow, and then somebody
+// corrects it here meanwhile.
+TEST_F(VolumeMoveTest, FilesFollowACorrectionOnlyWhenItStands) {
+  constexpr int kImages = 20;
+  const std::string series = CTImage{}.SeriesInstanceUID;
+  Store(1, kImages);
+  const CTImage other{.PatientID = "P2", .StudyInstanceUID = "1.9", .SeriesInstanceUID = "1.9.1"};
+  CoObjectStorageService(admin_).StoreObject(other.Make()->ToBytes(), "");
+  Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE) VALUES (7, 'Ward', 'OTHER')");
+  Execute("INSERT INTO RECEIVESERVICE (SERVICEID) VALUES (7)");
+  const auto hear = [&](TDateTime given) {
+    const auto info = ReadParentInfo(*BorrowConnection(*GetADODBPool()), series, {});
+    const auto told = ReadDicomObject(std::span(info->Object));
+    told->SeriesObjectAttribute.SetSOPInstanceUID(series);
+    told->PatientAttribute.PatientID = "P2";
+    WriteCorrectionTimes({.patient_of_study = given}, *told);
+    return CoObjectStorageService(ServerConnection())
+        .ReplicateObjectWithPriority(told->ToBytes(), "", 0, "OTHER", "TOLVANE")
+        .Message;
+  };
+  const auto count_moved = [&] {
+    DeleteOldFiles();
+    EXPECT_EQ(CountReadable(kImages), kImages);
+    EXPECT_EQ(CountFiles("OLD"), kImages + 1);
+    return Number(
+        "SELECT COUNT(*) FROM SERIESOBJECTS O"
+        " JOIN PATIENTSTUDY S ON S.PATIENTID = 'P2'"
+        " JOIN CREATE_STUDY_PATH(S.INTERNALPATIENTID, S.INTERNALSTUDYID) F ON 1 = 1"
+        " WHERE O.LOCALFILEID STARTING WITH F.STUDYPATH");
+  };
+
+  Execute(
+      "CREATE TRIGGER REFUSE FOR CORRECTIONTIMES BEFORE INSERT AS BEGIN"
+      " EXCEPTION IS_NOT_EMPTY 'The disk is full'; END");
+  EXPECT_THAT(hear(Now()), testing::HasSubstr("The disk is full"));
+  Execute("DROP TRIGGER REFUSE");
+  EXPECT_EQ(count_moved(), 1);
+  DuringChange(
+      "EXECUTE BLOCK AS BEGIN UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'admin';"
+      " INSERT INTO CORRECTIONTIMES (SERIESINSTANCEUID, CORRECTEDROW, TIMECORRECTED)"
+      " VALUES ('" +
+          series + "', 16, DATEADD(1 DAY TO CURRENT_TIMESTAMP)); END",
+      [&] { EXPECT_EQ(hear(Now()), ""); });
+  EXPECT_EQ(count_moved(), 1);
+  EXPECT_EQ(hear(Now() + 2), "");
+  EXPECT_EQ(count_moved(), kImages + 1);
 }
 
 TEST_F(VolumeMoveTest, AnObjectIsNeverRecordedWhereItHasNoFile) {
