@@ -311,12 +311,33 @@ TEST_F(PatientMergeTest, ASeriesThatComesAtTheLastMomentStays) {
 TEST_F(PatientMergeTest, ASeriesFollowsItsStudyThatGetsAnotherUID) {
   AddPatient("P1");
   AddStudy(1, "P1");
-  DuringChange("UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '1.2.9'", [] {
-    Insert(
-        "GENERALSERIES",
-        {{"SERIESINSTANCEUID", "1.2.1.1"}, {"STUDYINSTANCEUID", Uid(1)}, {"INTERNALSTUDYID", 1}});
-  });
+  DuringChange("UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '1.2.9'",
+               [] { Import({.StudyInstanceUID = Uid(1)}, "A1"); });
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE STUDYINSTANCEUID = '1.2.9'"), 1);
+}
+
+// It is not committed yet when the study gets the UID of the other one, which has images.
+TEST_F(PatientMergeTest, ASeriesThatIsBeingStoredFollowsItsStudy) {
+  AddPatient("P1");
+  for (const int study : {1, 2}) AddStudy(study, "P1");
+  Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "1.2.1.1"}, {"STUDYINSTANCEUID", Uid(1)}});
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "1.2.1.1.1"},
+                           {"SERIESINSTANCEUID", "1.2.1.1"},
+                           {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.2"}});
+  DuringChange(
+      "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID, SERIESNUMBER, "
+      "INTERNALSERIESID)"
+      " VALUES ('1.2.2.1', '1.2.2', 7, 7)",
+      [&] {
+        TMergeStudyOperationInfo merge;
+        merge.OldStudyInstanceUID = Uid(1);
+        merge.NewStudyInstanceUID = Uid(2);
+        EXPECT_NO_THROW(CoPatientMergeService(admin_).MergeTwoStudies(merge));
+      });
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES G JOIN PATIENTSTUDY S"
+                   "    ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
+                   "   AND S.STUDYINSTANCEUID = G.STUDYINSTANCEUID"),
+            2);
 }
 
 // Accession numbers begin anew in many practices.
