@@ -1,15 +1,16 @@
 #include "platform/stream_socket.h"
 
-#include <fmt/format.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
-#include <fstream>
-#include <sstream>
+#include <filesystem>
 #include <string>
 #include <system_error>
 #include <thread>
 
-#include "gtest/gtest.h"
+#include "gmock/gmock.h"
 #include "tests/support/full_listener.h"
 
 namespace station {
@@ -50,22 +51,37 @@ TEST(StreamSocket, DoesNotWaitForeverForAComputerThatIsOff) {
   EXPECT_EQ(FullListener().Failure(), std::errc::timed_out);
 }
 
+// After how many idle seconds a connection of this process counts as lost; 0: never.
+int SecondsUntilLost(int socket) {
+  const auto option = [&](int level, int name) {
+    int value = 0;
+    socklen_t size = sizeof value;
+    getsockopt(socket, level, name, &value, &size);
+    return value;
+  };
+  if (!option(SOL_SOCKET, SO_KEEPALIVE)) return 0;
+  return option(IPPROTO_TCP, TCP_KEEPIDLE) +
+         option(IPPROTO_TCP, TCP_KEEPINTVL) * option(IPPROTO_TCP, TCP_KEEPCNT);
+}
+
 // Nor for the answer of one that has lost its power meanwhile: the system looks after it.
 TEST(StreamSocket, ConnectionsNoticeThatTheOtherComputerIsGone) {
   SocketListener listener = SocketListener::OnTCP(0, false);
   const StreamSocket caller = StreamSocket::Connect("127.0.0.1", listener.Port(), false);
   const StreamSocket called = listener.Accept();
-  const std::string port = fmt::format(":{:04X}", listener.Port());
-  std::ifstream connections("/proc/net/tcp");
-  int watched = 0;
-  for (std::string line; std::getline(connections, line);) {
-    std::istringstream columns(line);
-    std::string number, local, remote, state, queues, timer;
-    columns >> number >> local >> remote >> state >> queues >> timer;
-    const bool is_ours = local.ends_with(port) || remote.ends_with(port);
-    watched += is_ours && state == "01" && timer.starts_with("02:");  // connected, kept alive
+  int connections = 0;
+  for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd")) {
+    const int socket = std::stoi(file.path().filename());
+    sockaddr_in own{}, other{};
+    socklen_t size = sizeof own;
+    if (getsockname(socket, reinterpret_cast<sockaddr*>(&own), &size)) continue;
+    if (getpeername(socket, reinterpret_cast<sockaddr*>(&other), &size)) continue;
+    if (ntohs(own.sin_port) != listener.Port() && ntohs(other.sin_port) != listener.Port())
+      continue;
+    ++connections;
+    EXPECT_THAT(SecondsUntilLost(socket), testing::AllOf(testing::Gt(0), testing::Le(60)));
   }
-  EXPECT_EQ(watched, 2);
+  EXPECT_EQ(connections, 2);
 }
 
 }  // namespace
