@@ -12,11 +12,11 @@ namespace {
 void PatientStudies(benchmark::State& state) {
   TheStation();
   const LentConnection connection = BorrowConnection(*GetADODBPool());
-  TZRADOCommand(
+  DbStatement(
       *connection,
       "UPDATE PATIENTSTUDY SET PATIENTID = 'P77' WHERE INTERNALSTUDYID BETWEEN 1001 AND 1050")
       .Execute();
-  TZRADOQuery query(
+  DbStatement query(
       *connection,
       "SELECT INTERNALPATIENTID, (SELECT USERID FROM USERLIST WHERE USERNAME = 'admin')"
       " FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 1001");

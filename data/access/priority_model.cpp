@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "database/connection/queries.h"
+#include "database/connection/db_statement.h"
 #include "foundation/text.h"
 
 namespace station {
@@ -22,7 +22,7 @@ void Remove(TZRPriorityInfoList& priorities, int id) {
 
 TZRPriorityListModel TZRPriorityListModel::Read(DbConnection& connection) {
   TZRPriorityListModel model;
-  TZRADOQuery query(connection,
+  DbStatement query(connection,
                     "SELECT PRIORITYID, PRIORITYNAME, PRIORITYVALUE, FONTCOLOR FROM PRIORITY"
                     " ORDER BY PRIORITYVALUE");
   for (query.Open(); query.Fetch();) {

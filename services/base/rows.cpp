@@ -84,7 +84,7 @@ std::int64_t Statement::ExecuteIn(DbStatement& command, DbParams params) const {
 }
 
 std::int64_t Execute(DbClient& db, const Statement& sql, DbParams params) {
-  TZRADOCommand command(&db);
+  DbStatement command(&db);
   return sql.ExecuteIn(command, params);
 }
 

@@ -1,7 +1,7 @@
 #include "services/base/station_turn.h"
 
+#include "database/connection/db_statement.h"
 #include "database/connection/pools.h"
-#include "database/connection/queries.h"
 
 namespace station {
 

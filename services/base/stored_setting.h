@@ -5,7 +5,7 @@
 #include <type_traits>
 
 #include "data/access/sql.h"
-#include "database/connection/queries.h"
+#include "database/connection/db_statement.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -24,7 +24,7 @@ std::optional<T> StoredSetting(DbConnection& connection, const std::string& item
   constexpr SqlName kColumn = std::is_same_v<T, bool>  ? "BOOLVALUE"
                               : std::is_same_v<T, int> ? "INTVALUE"
                                                        : "COALESCE(BLOBSTRING, STRVALUE)";
-  TZRADOQuery row(connection);
+  DbStatement row(connection);
   row.Open(Sql("SELECT %s FROM CONFIG WHERE USERNAME = ? AND ITEM = ?", kColumn, user_name, item));
   if (!row.Fetch() || row[0].IsNull()) return std::nullopt;
   return FieldValue<T>(row[0]);

@@ -244,7 +244,7 @@ std::int32_t RecordTable::Insert(DbClient& db, const Record& record,
   std::string sql = fmt::format("INSERT INTO {} (\"{}\") VALUES ({})", definition_.name.Text(),
                                 fmt::join(columns, "\", \""), fmt::join(places, ", "));
   if (key_) sql += " RETURNING " + key_column_;
-  TZRADOCommand command(&db);
+  DbStatement command(&db);
   const BoundSql insert{std::move(sql), std::move(values)};
   NamingValue(
       db, definition_.name, [&] { return ValuesOf(record, also); },

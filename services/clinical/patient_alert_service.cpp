@@ -8,7 +8,6 @@
 #include <algorithm>
 
 #include "database/connection/post_result.h"
-#include "database/connection/retry.h"
 #include "foundation/dates.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
@@ -81,10 +80,8 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
 
   // Whoever may not delete any alert deletes his own.
   TDBPostResultInfo DeletePatientAlerts(const IntArray& PatientAlertsIDList) override {
-    Retry(5, [&] {
-      ChangeScope([&] {
-        for (const int id : PatientAlertsIDList) DeleteAlert(id);
-      });
+    ChangeBesideOthers([&] {
+      for (const int id : PatientAlertsIDList) DeleteAlert(id);
     });
     return {};
   }

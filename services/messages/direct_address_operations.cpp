@@ -2,9 +2,9 @@
 
 #include "contract/newcropintegrationlibrary.h"
 #include "data/access/long_list.h"
+#include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
-#include "host/config_viewer.h"
 #include "host/service_locator.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
@@ -16,7 +16,7 @@ namespace station {
 namespace {
 
 int MostRecords() {
-  return ViewerConfiguration().System().MetaSearchMaxRecordNumber.GetValue();
+  return Configuration().System().MetaSearchMaxRecordNumber.GetValue();
 }
 
 NewCropIntegrationLibrary::CoNewCropIntegrationService Prescribing() {

@@ -7,7 +7,7 @@
 
 #include "contract/tessarondelrodltypes.h"
 #include "data/access/sql.h"
-#include "database/connection/queries.h"
+#include "database/connection/db_statement.h"
 #include "services/base/visibility.h"
 #include "services/worklist/study_criteria.h"
 
@@ -41,7 +41,7 @@ class StudySearch {
   std::optional<FoundStudy> Next();
 
  private:
-  TZRADOQuery query_;
+  DbStatement query_;
   std::optional<Sql> others_;  // while the studies with an alert are read
   std::unordered_set<int> passed_;
 };

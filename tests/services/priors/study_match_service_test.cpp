@@ -274,9 +274,9 @@ class Archive : public IDicomFindService {
     const LentConnection connection(GetADODBPool()->GetConnection(), {GetADODBPool().get()});
     for (int year = 2001; year <= 2010; ++year) {
       const std::string study = std::to_string(year);
-      TZRADOCommand(*connection,
-                    "INSERT INTO FINDSTUDY (CLIENTGUID, STUDYINSTANCEUID, STUDYDATETIME, PATIENTID,"
-                    " STATION) VALUES (:JOB, :UID, :DAY, :PATIENT, :STATION)")
+      DbStatement(*connection,
+                  "INSERT INTO FINDSTUDY (CLIENTGUID, STUDYINSTANCEUID, STUDYDATETIME, PATIENTID,"
+                  " STATION) VALUES (:JOB, :UID, :DAY, :PATIENT, :STATION)")
           .Execute({{"JOB", job_id},
                     {"UID", study},
                     {"DAY", study + "-01-01"},

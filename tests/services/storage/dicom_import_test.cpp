@@ -36,7 +36,7 @@ class DicomImportTest : public RenderTest {
 
   static std::string Text(const std::string& sql) {
     const LentConnection connection = BorrowConnection(*GetADODBPool());
-    TZRADOQuery query(*connection, sql);
+    DbStatement query(*connection, sql);
     query.Open();
     return query.Fetch() ? query[0].AsString() : "";
   }
