@@ -37,6 +37,12 @@ def namespace(file):
     return f"station::{file.library}" if file.soap else "station"
 
 
+def exported_namespace(file):
+    """Front ends link the clients and the records."""
+    outer = "namespace station {\n" if file.soap else ""
+    return f"{outer}namespace {file.library if file.soap else 'station'} VEXDRA_EXPORTED"
+
+
 def qualified(definition):
     file = definition.at.file
     return f"{file.library}::{definition.name}" if file.soap else definition.name
@@ -216,7 +222,7 @@ def header(file, source):
     text += '#include "platform/rpc/client.h"\n' if file.services else '#include "platform/rpc/record.h"\n'
     text += '#include "platform/vcl_types.h"\n'
     text += "".join(f'#include "contract/{stem}.h"\n' for stem in sorted(used_files(file)))
-    text += f"\nnamespace station {{\nstruct EnumerationType;\n}}\n\nnamespace {namespace(file)} {{\n\n"
+    text += f"\nnamespace station {{\nstruct EnumerationType;\n}}\n\n{exported_namespace(file)} {{\n\n"
     for e in file.enumerations:
         text += comment(e)
         text += f"enum class {e.name} : std::int32_t {{ {', '.join(map(identifier, e.values))} }};\n"
@@ -234,7 +240,7 @@ def header(file, source):
     for service in bases_first(file.services):
         text += interface(service) + client(service)
         text += f"extern const ServiceType {service.name}Type;\n"
-    return text + f"\n}}  // namespace {namespace(file)}\n"
+    return text + f"\n}}  // namespace {namespace(file)}\n" + ("}\n" if file.soap else "")
 
 
 def interface(service):

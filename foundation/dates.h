@@ -7,6 +7,7 @@
 
 #include "foundation/convert_error.h"
 #include "foundation/format_settings.h"
+#include "platform/exported.h"
 #include "platform/vcl_types.h"
 
 namespace station {
@@ -27,20 +28,20 @@ struct CalendarTime {
 };
 
 // To the nearest millisecond.
-CalendarTime DecodeDateTime(TDateTime value);
+VEXDRA_EXPORTED CalendarTime DecodeDateTime(TDateTime value);
 // Nothing when the parts form no moment between the years 1 and 9999.
-std::optional<TDateTime> TryEncodeDateTime(const CalendarTime& parts);
+VEXDRA_EXPORTED std::optional<TDateTime> TryEncodeDateTime(const CalendarTime& parts);
 // The same for parts that are known to be right; throws EConvertError.
-TDateTime EncodeDate(int year, int month, int day);
-TDateTime EncodeTime(int hour, int minute, int second, int millisecond = 0);
+VEXDRA_EXPORTED TDateTime EncodeDate(int year, int month, int day);
+VEXDRA_EXPORTED TDateTime EncodeTime(int hour, int minute, int second, int millisecond = 0);
 
 int DayNumber(TDateTime value);           // whole days
 TDateTime GetTimeOfDay(TDateTime value);  // the time alone
 int DayOfTheWeek(TDateTime value);        // 1 is Monday, 7 Sunday
 
 // Wall clock of the station's time zone, and of UTC.
-TDateTime Now();
-TDateTime NowUTC();
+VEXDRA_EXPORTED TDateTime Now();
+VEXDRA_EXPORTED TDateTime NowUTC();
 TDateTime LocalDateTime(std::chrono::system_clock::time_point time);
 
 // Also across day 0, where adding fractions would count the time backward.
@@ -60,20 +61,20 @@ int YearsBetweenDates(TDateTime from, TDateTime to);
 //   t tt c            short and long time; short date and, unless it is midnight, long time
 //   / :               separators of the settings
 // Text in single or double quotes and all other characters stand for themselves.
-std::string FormatDateTime(std::string_view pattern, TDateTime value,
-                           const FormatSettings& settings = UserFormatSettings());
+VEXDRA_EXPORTED std::string FormatDateTime(std::string_view pattern, TDateTime value,
+                                           const FormatSettings& settings = UserFormatSettings());
 
 // Texts for the user: date and, unless it is midnight, time; date; any pattern; date and time
 // without seconds. Empty for what is no date: 0, all up to kNoDate and from 1000000 on.
-std::string ZRDateTimeToStr(TDateTime value);
-std::string ZRDateToStr(TDateTime value);
+VEXDRA_EXPORTED std::string ZRDateTimeToStr(TDateTime value);
+VEXDRA_EXPORTED std::string ZRDateToStr(TDateTime value);
 std::string ZRDateTimeToFormatStr(std::string_view pattern, TDateTime value);
 std::string ZRDateTimeToShortStr(TDateTime value);
 
 // "2026-12-21T12:00:00.000". Reading also takes a date alone; it leaves out a time zone, so that a
 // date of birth stays the day that was written.
-std::string DateTimeToISO8601(TDateTime value);
-std::optional<TDateTime> TryISO8601ToDateTime(std::string_view text);
+VEXDRA_EXPORTED std::string DateTimeToISO8601(TDateTime value);
+VEXDRA_EXPORTED std::optional<TDateTime> TryISO8601ToDateTime(std::string_view text);
 
 // "Mon, 21 Dec 2026 12:00:00 GMT"
 std::string GetCurrentHTTPDate();

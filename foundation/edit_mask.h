@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/exported.h"
+
 namespace station {
 
 // The layout in which numbers are typed and shown: "!\(000\)000-0000;0;_" makes (555)123-4567 of
@@ -21,7 +23,7 @@ namespace station {
 //   > <   upper or lower case from here on; <> as typed
 //   \     the next character is a literal
 //   !     short values are laid in from the right
-class EditMask {
+class VEXDRA_EXPORTED EditMask {
  public:
   enum class Takes : std::uint8_t { Literal, Digit, DigitOrSign, Letter, LetterOrDigit, Any };
   enum class Case : std::uint8_t { AsTyped, Upper, Lower };
@@ -57,7 +59,7 @@ class EditMask {
 };
 
 // The trimmed value in the first of the two masks that it fits, or else as it is.
-std::string FormatMaskedValue(std::string_view value, std::string_view simple_mask,
-                              std::string_view extended_mask);
+VEXDRA_EXPORTED std::string FormatMaskedValue(std::string_view value, std::string_view simple_mask,
+                                              std::string_view extended_mask);
 
 }  // namespace station

@@ -3,11 +3,13 @@
 #include <array>
 #include <string>
 
+#include "platform/exported.h"
+
 namespace station {
 
 // How a reader expects dates, times and numbers to be written. The patterns are those of
 // FormatDateTime.
-struct FormatSettings {
+struct VEXDRA_EXPORTED FormatSettings {
   std::string DecimalSeparator = ".";
   std::string ThousandSeparator = ",";
   std::string DateSeparator = "/";
@@ -33,10 +35,10 @@ struct FormatSettings {
 
 // For texts that other stations and programs read: English, with "." for the decimal point and
 // dates as yyyy/MM/dd.
-const FormatSettings& FixedFormatSettings();
+VEXDRA_EXPORTED const FormatSettings& FixedFormatSettings();
 
 // For texts that the user reads, after the locale of the process.
-const FormatSettings& UserFormatSettings();
+VEXDRA_EXPORTED const FormatSettings& UserFormatSettings();
 
 // That locale, as ICU names it. It is never the POSIX one, which sorts by character code.
 const std::string& UserLocaleName();

@@ -4,6 +4,8 @@
 #include <stdexcept>
 #include <string>
 
+#include "platform/exported.h"
+
 namespace station {
 
 // What every exception of ours is, so that a front end catches one type.
@@ -19,6 +21,6 @@ class EAbort : public EStationError {
 };
 
 // Name of the exception's class for the log, without the namespace.
-std::string ClassName(const std::exception& exception);
+VEXDRA_EXPORTED std::string ClassName(const std::exception& exception);
 
 }  // namespace station

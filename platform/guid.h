@@ -6,10 +6,12 @@
 #include <string>
 #include <string_view>
 
+#include "platform/exported.h"
+
 namespace station {
 
 // Identifies a session, among other things. All zero stands for none.
-struct Guid {
+struct VEXDRA_EXPORTED Guid {
   // As in memory and in messages: the first three groups are little-endian.
   std::array<std::uint8_t, 16> bytes{};
 

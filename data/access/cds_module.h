@@ -32,7 +32,7 @@ struct ApplyOptions {
 //     TZRClientDataSet Palettes{this, "ColorPaletteProvider"};
 //   };
 //   TColorModule colors(ServerConnection(), "ColorMappingProviderService");
-class TZRCDSModule {
+class VEXDRA_EXPORTED TZRCDSModule {
  public:
   // The connection is the module's alone, as a copy of the station's is.
   TZRCDSModule(const ServiceConnection& connection, const std::string& server_name)

@@ -36,7 +36,7 @@ struct LocateOptions {
 //   }
 //
 // Whatever asks the provider throws EZRClientDSError or EZRClientDSAbort.
-class TZRClientDataSet {
+class VEXDRA_EXPORTED TZRClientDataSet {
  public:
   TZRClientDataSet(TZRCDSModule* module, std::string provider_name);
   ~TZRClientDataSet();

@@ -16,10 +16,11 @@ struct MandatoryField {
 };
 
 // To be called before the row is written: throws for the first of the fields that is empty.
-void CheckMandatoryFields(const DataRow& row, std::span<const MandatoryField> fields);
+VEXDRA_EXPORTED void CheckMandatoryFields(const DataRow& row,
+                                          std::span<const MandatoryField> fields);
 
 // To be called when ApplyUpdates has refused the current row: throws the reason. A row that is in
 // the list already goes back to what is stored; others stay as the user has left them.
-[[noreturn]] void HandleDataSetPostError(TZRClientDataSet& rows);
+[[noreturn]] VEXDRA_EXPORTED void HandleDataSetPostError(TZRClientDataSet& rows);
 
 }  // namespace station

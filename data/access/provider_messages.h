@@ -36,7 +36,7 @@ class ProviderOperations : public IZRInternalDataSnapModule, public virtual IZRD
 };
 
 // The caller's end.
-class RemoteProviders : public IZRInternalDataSnapModule {
+class VEXDRA_EXPORTED RemoteProviders : public IZRInternalDataSnapModule {
  public:
   RemoteProviders(const ServiceConnection& connection, std::string_view service)
       : service_(connection, service) {}

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "database/connection/db_statement.h"
+#include "platform/exported.h"
 #include "platform/vcl_types.h"
 
 namespace station {
@@ -14,13 +15,13 @@ namespace station {
 using RowColumns = std::vector<DbColumn>;
 
 // Columns are named as the database names them, in capitals. Throws std::logic_error for any other.
-std::size_t ColumnIndex(const RowColumns& columns, std::string_view name);
+VEXDRA_EXPORTED std::size_t ColumnIndex(const RowColumns& columns, std::string_view name);
 
 // What is to be written of a row.
 enum class RowState : std::uint8_t { Unchanged, Inserted, Modified, Deleted };
 
 // The values of a row, and beside those that were changed the stored ones.
-class DataRow {
+class VEXDRA_EXPORTED DataRow {
  public:
   explicit DataRow(std::shared_ptr<const RowColumns> columns);  // a new one
   DataRow(std::shared_ptr<const RowColumns> columns, std::vector<DbValue> stored);
@@ -72,7 +73,7 @@ struct RowRefusal {
 };
 
 // Rows of one kind: what a query answers, what a client holds of it, and the changes that go back.
-struct RowSet {
+struct VEXDRA_EXPORTED RowSet {
   std::shared_ptr<const RowColumns> columns = std::make_shared<const RowColumns>();
   std::vector<DataRow> rows;
   std::vector<RowRefusal> refusals;

@@ -18,7 +18,7 @@ namespace station {
 //   the service; the operation, with "Response" behind it in an answer; then the parameters, or for
 //   a fault the class of the exception and its text
 // A packed body is its plain size in 4 bytes and a zlib stream.
-class BinMessage : public Message {
+class VEXDRA_EXPORTED BinMessage : public Message {
  public:
   // Of requests; answers are never packed.
   bool UseCompression = false;

@@ -29,7 +29,7 @@ Interface& InterfaceOf(Service& service) {
 
 // The common part of the generated clients. Within the process a call goes to an instance of the
 // service with the caller's own arguments; otherwise it travels in a message.
-class ServiceClient {
+class VEXDRA_EXPORTED ServiceClient {
  public:
   ServiceClient(const ServiceConnection& connection, std::string_view service)
       : connection_(connection), service_(service) {}

@@ -30,7 +30,7 @@ struct Operation {
   void (*run)(Service& service, CallValues& values);
 };
 
-struct ServiceType {
+struct VEXDRA_EXPORTED ServiceType {
   std::string_view name;
   std::string_view library;
   const ServiceType* base;  // whose operations it has too; null when there is none
@@ -40,7 +40,8 @@ struct ServiceType {
 };
 
 void RegisterServiceType(const ServiceType& type);
-const ServiceType* FindServiceType(std::string_view name);  // null when there is none
-std::vector<const ServiceType*> AllServiceTypes();          // by name
+// Null when there is none.
+VEXDRA_EXPORTED const ServiceType* FindServiceType(std::string_view name);
+VEXDRA_EXPORTED std::vector<const ServiceType*> AllServiceTypes();  // by name
 
 }  // namespace station

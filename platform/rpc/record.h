@@ -11,6 +11,8 @@
 #include <variant>
 #include <vector>
 
+#include "platform/exported.h"
+
 namespace station {
 
 struct RecordType;
@@ -32,7 +34,7 @@ struct Record {
 
 // Owns one record or none; copies are deep and keep the record's own type. Messages are read and
 // written through it, services use Ref<T>.
-class RecordPointer {
+class VEXDRA_EXPORTED RecordPointer {
  public:
   RecordPointer() = default;
   explicit RecordPointer(Record* record) : record_(record) {}
@@ -69,6 +71,10 @@ class Ref : public RecordPointer {
   Ref(U record) : RecordPointer(new U(std::move(record))) {}
 
   bool IsPresent() const { return Get() != nullptr; }
+  // Creates an empty record where there is none.
+  void MakePresent() {
+    if (!IsPresent()) RecordPointer::operator=(RecordPointer(new T));
+  }
   explicit operator bool() const { return IsPresent(); }
 
   const T& operator*() const {
@@ -76,14 +82,14 @@ class Ref : public RecordPointer {
   }
   const T* operator->() const { return &**this; }
   T& operator*() {
-    if (!IsPresent()) RecordPointer::operator=(RecordPointer(new T));
+    MakePresent();
     return static_cast<T&>(*Get());
   }
   T* operator->() { return &**this; }
 };
 
-[[noreturn]] void ThrowIndexError(std::int64_t index);
-[[noreturn]] void ThrowDeleteError(std::int64_t index);
+[[noreturn]] VEXDRA_EXPORTED void ThrowIndexError(std::int64_t index);
+[[noreturn]] VEXDRA_EXPORTED void ThrowDeleteError(std::int64_t index);
 
 // Throws EROException unless 0 <= index < size.
 inline void CheckIndex(std::int64_t index, std::size_t size) {

@@ -52,7 +52,7 @@ struct Member {
 };
 
 // Describes a record class; generated with it.
-struct RecordType {
+struct VEXDRA_EXPORTED RecordType {
   std::string_view name;
   const RecordType* base;  // null when there is none
   Record* (*make)();
@@ -79,7 +79,7 @@ Record* CloneRecord(const Record& record) {
 // Messages name the class of a record. Each definition file makes its own known before main().
 void RegisterRecordTypes(std::span<const RecordType* const> types);
 // Without regard to letter case; null when there is none.
-const RecordType* FindRecordType(std::string_view name);
+VEXDRA_EXPORTED const RecordType* FindRecordType(std::string_view name);
 std::span<const RecordType* const> AllRecordTypes();
 
 }  // namespace station

@@ -27,7 +27,7 @@ struct TZRDispatchSpeedInfo {
 using HeaderList = std::map<std::string, std::string>;
 
 // The client's way to a server. One exchange at a time.
-class TransportChannel : public Transport {
+class VEXDRA_EXPORTED TransportChannel : public Transport {
  public:
   std::function<void(TProgressType, TProgressDirection, std::int64_t transferred,
                      std::int64_t total)>

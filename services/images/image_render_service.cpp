@@ -112,7 +112,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     Answer answer;
     const TReturnError error = Render(ImageRequest, kept, wants_headers, answer);
     if (ImageRequest.DoCacheImageOutput && error.ErrorCode != kReturnErrorFailure)
-      *CachedImageInfoOut;
+      CachedImageInfoOut.MakePresent();
     if (answer.Frame) {
       CachedImageInfoOut->AttrInfo = std::move(answer.AttrInfo);
       if (shares_memory_) HandOut(*answer.Frame, *CachedImageInfoOut);
@@ -146,7 +146,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     Answer answer;
     const TReturnError error = Render(ImageRequest, kept, DicomHeaderIn.IsPresent(), answer);
     if (ImageRequest.DoCacheImageOutput && error.ErrorCode != kReturnErrorFailure)
-      *CachedImageInfoOut;
+      CachedImageInfoOut.MakePresent();
     if (answer.Frame) {
       CachedImageInfoOut->AttrInfo = std::move(answer.AttrInfo);
       HandOut(*answer.Frame, *CachedImageInfoOut);
