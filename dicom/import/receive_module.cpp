@@ -152,7 +152,7 @@ bool TDicomReceiveModule::MapFields(DbConnection& connection, TZRDicomObject& ob
     // An object without the value keeps what it has: a patient ID, even.
     const bool copies = target != DcmTagKey() && !value.empty();
     if (copies) dataset.SetTagStr(target, value);
-    const bool removes = rules["DELETESOURCE"].AsString() == "Y";
+    const bool removes = rules["DELETESOURCE"].AsBoolean();
     if (removes) dataset.SetTagStr(source, "");
     changed |= removes || copies;
   }

@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "data/dicomtypes/person_name.h"
 #include "foundation/dates.h"
+#include "services/base/person.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -13,13 +13,7 @@ namespace {
 std::string ByWhom(DbClient& db, const Statement& last_change) {
   OpenQuery row(db, last_change);
   if (!row.Fetch()) return {};
-  const TZRDicomName name{.FamilyName = row["LASTNAME"].AsString(),
-                          .GivenName = row["FIRSTNAME"].AsString(),
-                          .MiddleName = row["MIDDLENAME"].AsString(),
-                          .Prefix = row["NAMEPREFIX"].AsString(),
-                          .Suffix = row["NAMESUFFIX"].AsString(),
-                          .OtherScripts = {}};
-  const std::string who = name.DisplayName();
+  const std::string who = NameIn(row, kUserName).DisplayName();
   if (who.empty()) return {};  // the station itself, such as by images that have come
   return fmt::format(" by {} on {}", who, ZRDateTimeToStr(row["NOTIFICATIONTIME"].AsDateTime()));
 }

@@ -111,8 +111,9 @@ class TQueryRetrieveService : public TZRSecureRemoteADODataModule, public IQuery
         " JOIN SERVICELIST L ON L.SERVICEID = Q.SERVICEID ORDER BY L.SERVICENAME");
   }
   bool GetUseDicomGet(int ServiceID) override {
-    return Value<std::string>(*this, {"SELECT USEDICOMGET FROM QUERYSERVICE WHERE SERVICEID = ?",
-                                      ServiceID}) == "Y";
+    return Value<bool>(*this,
+                       {"SELECT USEDICOMGET FROM QUERYSERVICE WHERE SERVICEID = ?", ServiceID})
+        .value_or(false);
   }
   void SetUseDicomGet(int ServiceID, bool UseDicomGet) override {
     Execute(*this, {"UPDATE QUERYSERVICE SET USEDICOMGET = ? WHERE SERVICEID = ?",

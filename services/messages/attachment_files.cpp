@@ -68,7 +68,7 @@ void DeleteUnusedFiles(DbClient& db, const std::vector<NamedAttachmentFile>& fil
   for (const NamedAttachmentFile& file : files) {
     if (Call(db, "CHECKATTACHMENTFILESHARED",
              {{"ATTACHMENTGUID", ""}, {"FILENAME", file.name}})["EXIST"]
-            .AsString() == "Y") {
+            .AsBoolean()) {
       continue;
     }
     Execute(db, {"INSERT INTO FILEDELETEQUEUE (BASEPATH, FILENAME, MSGATTACHMENTGUID, FAILURES)"

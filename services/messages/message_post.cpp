@@ -136,7 +136,7 @@ int Deliver(DbClient& db, const TMessageInfo& message, const AttachmentFiles& fi
 }
 
 bool HasPhone(DbClient& db, int user_id) {
-  return Call(db, "GETUSERHASIM", {{"USERID", user_id}})["HASIM"].AsString() == "Y";
+  return Call(db, "GETUSERHASIM", {{"USERID", user_id}})["HASIM"].AsBoolean();
 }
 
 // The last key of the copies that have another text or other attachments than the message has now.

@@ -8,6 +8,7 @@
 #include "data/dicomtypes/person_name.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "services/base/person.h"
 #include "services/base/rows.h"
 #include "services/base/text_search.h"
 
@@ -133,13 +134,7 @@ Ref<TDicomQueryInfo> GetDicomQueryInfo(DbClient& db, const std::string& study_ui
   OpenQuery study(db, {kStudySql, study_uid});
   if (!study.Fetch()) return info;
   RowReader(TDicomQueryInfo::Type).Read(study, *info);
-  info->PatientName = TZRDicomName{
-      .FamilyName = study["FAMILYNAME"].AsString(),
-      .GivenName = study["GIVENNAME"].AsString(),
-      .MiddleName = study["MIDDLENAME"].AsString(),
-      .Prefix = study["NAMEPREFIX"].AsString(),
-      .Suffix = study["NAMESUFFIX"].AsString(),
-      .OtherScripts = {}}.FullName();
+  info->PatientName = NameIn(study, kPatientName).FullName();
   info->PatientDOB = DateText(study["BIRTHDATE"]);
   info->StudyDate = DateText(study["STUDYDATETIME"]);
   if (const DbField priority = study["PRIORITYVALUE"]; !priority.IsNull()) {

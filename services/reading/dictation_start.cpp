@@ -4,9 +4,9 @@
 #include <exception>
 #include <optional>
 
-#include "data/dicomtypes/person_name.h"
 #include "foundation/log.h"
 #include "services/base/missing_dates.h"
+#include "services/base/person.h"
 #include "services/base/rows.h"
 #include "services/base/stored_setting.h"
 #include "services/base/visibility.h"
@@ -91,10 +91,7 @@ void AddSettings(DbClient& db, TDictStudyInfo& info) {
 }
 
 std::string FullNameIn(const DbStatement& row) {
-  return TZRDicomName{row["LASTNAME"].AsString(),   row["FIRSTNAME"].AsString(),
-                      row["MIDDLENAME"].AsString(), row["NAMEPREFIX"].AsString(),
-                      row["NAMESUFFIX"].AsString(), {}}
-      .FullName();
+  return NameIn(row, kUserName).FullName();
 }
 
 // What is queued counts only while nobody has the study open.

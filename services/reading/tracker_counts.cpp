@@ -3,9 +3,9 @@
 #include <optional>
 
 #include "data/access/sql.h"
-#include "data/dicomtypes/person_name.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
+#include "services/base/person.h"
 #include "services/base/rows.h"
 #include "services/reading/study_players.h"
 
@@ -129,9 +129,7 @@ TPatientSourceUpdateInfo ReadPatientSource(DbClient& db, int patient) {
                      patient});
   if (!row.Fetch()) return source;
   RowReader(TPatientSourceUpdateInfo::Type).Read(row, source);
-  source.PatientName = TZRDicomName{row[0].AsString(), row[1].AsString(), row[2].AsString(),
-                                    row[3].AsString(), row[4].AsString(), {}}
-                           .FullName();
+  source.PatientName = NameIn(row, kPatientName).FullName();
   return source;
 }
 

@@ -3,11 +3,11 @@
 #include "contract/document_importer_service.h"
 
 #include "contract/worklist.h"
-#include "data/dicomtypes/person_name.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "services/base/person.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -47,12 +47,7 @@ class TDocumentImporterService : public TZRSecureRemoteADODataModule,
     if (!study.Fetch()) return;
     PatientID = study["PATIENTID"].AsString();
     IssuerOfPatientID = study["ISSUEROFPATIENTID"].AsString();
-    PatientName = TZRDicomName{.FamilyName = study["FAMILYNAME"].AsString(),
-                               .GivenName = study["GIVENNAME"].AsString(),
-                               .MiddleName = study["MIDDLENAME"].AsString(),
-                               .Prefix = study["NAMEPREFIX"].AsString(),
-                               .Suffix = study["NAMESUFFIX"].AsString()}
-                      .DisplayName();
+    PatientName = NameIn(study, kPatientName).DisplayName();
     PatientSex = study["SEX"].AsString();
     if (!study["BIRTHDATE"].IsNull()) PatientDOB = study["BIRTHDATE"].AsDateTime();
     StudyInstanceUID = study["STUDYINSTANCEUID"].AsString();

@@ -10,11 +10,16 @@
 #include "foundation/dates.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
+#include "services/base/person.h"
 #include "services/base/rows.h"
 #include "services/users/user_records.h"
 
 namespace station {
 namespace {
+
+constexpr NameColumns kEmergencyContact{"EMERGENCYLASTNAME", "EMERGENCYFIRSTNAME",
+                                        "EMERGENCYMIDDLENAME", "EMERGENCYNAMEPREFIX",
+                                        "EMERGENCYNAMESUFFIX"};
 
 constexpr const char* kGroupSql = R"(
   SELECT S.STUDYINSTANCEUID
@@ -128,12 +133,7 @@ class HeaderReader {
     for (const auto& [list, column] : kStudyTexts) {
       (info_.*list).push_back(row[column].AsString());
     }
-    info_.EmergencyContact = TZRDicomName{.FamilyName = row["EMERGENCYLASTNAME"].AsString(),
-                                          .GivenName = row["EMERGENCYFIRSTNAME"].AsString(),
-                                          .MiddleName = row["EMERGENCYMIDDLENAME"].AsString(),
-                                          .Prefix = row["EMERGENCYNAMEPREFIX"].AsString(),
-                                          .Suffix = row["EMERGENCYNAMESUFFIX"].AsString()}
-                                 .DisplayName();
+    info_.EmergencyContact = NameIn(row, kEmergencyContact).DisplayName();
     info_.ReceiveDateTime =
         row["RECEIVEDTIME"].IsNull() ? 0 : ByStudyClock(row["RECEIVEDTIME"].AsDateTime());
     ReadDateRead();

@@ -101,10 +101,11 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
   }
 
   bool GetSummaryGivenToPatient(const std::string& AStudyInstanceUID) override {
-    return Value<std::string>(
-               *this, {"SELECT V.CCDUPLOADED FROM PATIENTSTUDY S JOIN PATIENTVISITSTATS V"
-                       " ON V.INTERNALVISITID = S.INTERNALVISITID WHERE S.STUDYINSTANCEUID = ?",
-                       AStudyInstanceUID}) == "Y";
+    return Value<bool>(*this,
+                       {"SELECT V.CCDUPLOADED FROM PATIENTSTUDY S JOIN PATIENTVISITSTATS V"
+                        " ON V.INTERNALVISITID = S.INTERNALVISITID WHERE S.STUDYINSTANCEUID = ?",
+                        AStudyInstanceUID})
+        .value_or(false);
   }
 
   bool CheckIfStudyHasReportToSign(const std::string& StudyInstanceUID) override {
@@ -185,7 +186,7 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
     if (!kind.Fetch()) throw EROException("There is no document type " + std::to_string(type));
     document.SetTitle(TrimAndKeepRight(title, kMostOfTitle));
     document.SetDocumentType(kind["DOCTYPENAME"].AsString());
-    document.SetIsPatientLevelDocument(kind["PATIENTLEVEL"].AsString() == "Y");
+    document.SetIsPatientLevelDocument(kind["PATIENTLEVEL"].AsBoolean());
   }
 };
 

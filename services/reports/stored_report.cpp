@@ -27,7 +27,7 @@ std::optional<StoredReport> FindStoredReport(DbClient& db, const std::string& so
   OpenQuery row(db, {kReportSql, sop_uid});
   if (!row.Fetch()) return std::nullopt;
   return StoredReport{row["VOLUMEID"].AsString(),         row["LOCALFILEID"].AsString(),
-                      row["STUDYINSTANCEUID"].AsString(), row["FILEEXISTS"].AsString() == "Y",
+                      row["STUDYINSTANCEUID"].AsString(), row["FILEEXISTS"].AsBoolean(),
                       row["CHANGED"].AsDateTime(),        sop_uid};
 }
 

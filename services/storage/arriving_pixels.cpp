@@ -44,7 +44,7 @@ bool SetPresetWindow(DbConnection& connection, const std::string& preset, TZRDic
   query.Open(Named("PRESET", preset, image));
   if (!query.Fetch()) return false;
   SetWindow(image.ImageAttribute, {query["WINDOW"].AsFloat(), query["WINLEVEL"].AsFloat()});
-  if (query["INVERT"].AsString() == "Y") image.ImageAttribute.Invert();
+  if (query["INVERT"].AsBoolean()) image.ImageAttribute.Invert();
   return true;
 }
 

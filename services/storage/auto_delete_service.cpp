@@ -129,13 +129,13 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
       const Call trial(*this, "CLEANUP_STUDY",
                        {{"STUDYINSTANCEUID", study}, {"PERFORMINGDELETE", "N"}});
       if (trial["DELETECOMPLETE"].AsString() != "Y") return false;
-      if (trial["COPYPATIENTDOCUMENT"].AsString() == "Y") {
+      if (trial["COPYPATIENTDOCUMENT"].AsBoolean()) {
         KeepPatientDocuments(*this, study, "SYSTEM");
       }
       LogMsgFmt("AutoDeleteService - Deleting StudyInstanceUID =[%s] ", study);
       return Call(*this, "CLEANUP_STUDY",
                   {{"STUDYINSTANCEUID", study}, {"PERFORMINGDELETE", "Y"}})["DELETECOMPLETE"]
-                 .AsString() == "Y";
+          .AsBoolean();
     } catch (const std::exception& failure) {
       LogMsgFmt("AutoDeleteService - CleanupStudy %s failed! Exception - %s", study,
                 failure.what());

@@ -27,7 +27,7 @@ constexpr const char* kSharedSql = R"(
 bool Delete(DbClient& db, const std::string& sop_uid, const std::string& user_name) {
   return Call(db, "DELETESERIESOBJECT",
               {{"SOPINSTANCEUID", sop_uid}, {"USERNAME", user_name}})["RESULT"]
-             .AsString() == "Y";
+      .AsBoolean();
 }
 
 // Others may be at work on the same study.

@@ -25,7 +25,7 @@ bool ExpectCopy(const std::string& sop_uid, const std::string& volume_id,
                   {"OLDVOLUMEID", volume_id},
                   {"LOCALFILEID", file_name},
                   {"NEWVOLUMEID", new_volume_id}});
-  return expect["RESULT"].AsString() == "Y";
+  return expect["RESULT"].AsBoolean();
 }
 
 // Others of that name may be older than the object.

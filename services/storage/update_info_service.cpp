@@ -231,7 +231,7 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
                        {"NEWVOLUMEID", NewVolume},
                        {"USERNAME", kUser},
                        {"LOCALFILEID", *file}});
-      is_moved = move["RESULT"].AsString() == "Y";
+      is_moved = move["RESULT"].AsBoolean();
     }
     LogMsgFmt(
         "TUpdateInfoService.UpdateMigrationObject - SOPInstanceUID %s, OldVolume %s, NewVolume %s,"

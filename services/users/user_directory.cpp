@@ -1,6 +1,7 @@
 #include "services/users/user_directory.h"
 
 #include "data/dicomtypes/person_name.h"
+#include "services/base/person.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -23,12 +24,7 @@ TUserSummaryList Summaries(DbClient& db, const Sql& condition, const Sql& order)
   for (OpenQuery row(db, select); row.Fetch();) {
     TUserSummary& user = users.Add();
     reader.Read(row, user);
-    user.FullName = TZRDicomName{.FamilyName = row["LASTNAME"].AsString(),
-                                 .GivenName = row["FIRSTNAME"].AsString(),
-                                 .MiddleName = row["MIDDLENAME"].AsString(),
-                                 .Prefix = row["NAMEPREFIX"].AsString(),
-                                 .Suffix = row["NAMESUFFIX"].AsString()}
-                        .FullName();
+    user.FullName = NameIn(row, kUserName).FullName();
   }
   return users;
 }

@@ -102,7 +102,7 @@ void SetDateRange(TStudyQueryInfo& search, const DbStatement& worklist, int clie
 }  // namespace
 
 TStudyQueryInfo GetStudyQueryInfo(const DbStatement& worklist, int client_utc_offset) {
-  const auto flag = [&](const char* column) { return worklist[column].AsString() == "Y"; };
+  const auto flag = [&](const char* column) { return worklist[column].AsBoolean(); };
   const auto players = [&](const char* column) {
     return static_cast<TStudyPlayerSearchType>(worklist[column].AsInteger());
   };
