@@ -157,7 +157,7 @@ class HeaderReader {
       if (!row.Fetch()) continue;
       const std::string policy = level + "InsurancePolicy", co_pay = level + "InsuranceCoPayAmount";
       MemberOf<std::string>(info_, level + "InsuranceCompanyName") = row["COMPANYNAME"].AsString();
-      MemberOf<Ref<TName>>(info_, policy + "Holder") = NameIn(row, "FAMILYNAME", "GIVENNAME");
+      MemberOf<Ref<TName>>(info_, policy + "Holder") = DicomNameToName(NameIn(row, kPatientName));
       MemberOf<TDateTime>(info_, policy + "HolderDOB") =
           row["BIRTHDATE"].IsNull() ? 0 : row["BIRTHDATE"].AsDateTime();
       MemberOf<std::string>(info_, policy + "ID") = row["INSUREDID"].AsString();
@@ -168,16 +168,6 @@ class HeaderReader {
   }
 
  private:
-  static TName NameIn(const DbStatement& row, const char* last, const char* first) {
-    TName name;
-    name.LastName = row[last].AsString();
-    name.FirstName = row[first].AsString();
-    name.MiddleName = row["MIDDLENAME"].AsString();
-    name.NamePrefix = row["NAMEPREFIX"].AsString();
-    name.NameSuffix = row["NAMESUFFIX"].AsString();
-    return name;
-  }
-
   TDateTime ByStudyClock(TDateTime utc) const {
     return utc_offset_ ? ConvertTimeFromUTC(*utc_offset_, utc) : utc;
   }
@@ -245,7 +235,7 @@ class HeaderReader {
     info_.ReferringFacilityInfo = nullptr;
     for (OpenQuery row(db_, {kPlayersSql, study_id_}); row.Fetch();) {
       const int type = row["PLAYERTYPE"].AsInteger();
-      const TName name = NameIn(row, "LASTNAME", "FIRSTNAME");
+      const TName name = DicomNameToName(NameIn(row, kUserName));
       if (type == kReading) info_.ReadingFacility = row["FACILITYNAME"].AsString();
       if (type == kTranscriptionist) info_.TranscriptionFacility = row["FACILITYNAME"].AsString();
       if (type == kReferring) info_.ReferringFacilityInfo = Facility(row["INTERNALFACILITYID"]);
