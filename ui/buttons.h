@@ -19,7 +19,7 @@ struct GlyphPicture {
   bool InvertGlyph = false;
   int InvertLimit = 0;  // keeps inverted colors so far away from black and white; at most 100
 
-  // In this width and in the proportions of the picture.
+  // Returns the picture in this width and in its own proportions.
   QPixmap Scaled(int width) const;
 };
 
@@ -39,13 +39,13 @@ class TZRdxBarLargeGlyphButton : public QWidgetAction {
   void SetDropDownOnClick(bool on);
   bool DropDownOnClick() const { return drops_down_on_click_; }
 
-  // Edge of the large icon as it is now.
+  // Returns the edge of the large icon as it is now.
   int IconSize() const;
   void Zoom(double factor);
   // Draws the icons anew, for another skin.
   void RegenerateGlyphs();
 
-  // Around what a click on the bar does.
+  // Called before and after a click on the bar runs the command.
   std::function<void()> OnBeforeClick;
   std::function<void()> OnAfterClick;
 
@@ -65,7 +65,7 @@ class TZRcxButton : public QPushButton, public IEasySize {
   using QPushButton::QPushButton;
 
   void SetGlyph(const TZRCanvasD2DLabel& glyph);
-  // Edge of the icon in pixels: most of the shorter side, and 32 at 96 DPI at least.
+  // Returns the edge of the icon in pixels: most of the shorter side, and at least 32 at 96 DPI.
   int GlyphSizeFor(QSize button) const;
 
   bool ResizeSelf(double ZoomFactor) override;

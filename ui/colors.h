@@ -18,7 +18,7 @@ inline constexpr TColor clGrayText = 0xFF000011;
 inline constexpr TColor clNone = 0x1FFFFFFF;
 inline constexpr TColor clDefault = 0x20000000;
 
-// Transparent for clNone, and no valid color for clDefault.
+// Returns a transparent color for clNone, and an invalid one for clDefault.
 QColor ToQColor(TColor color);
 
 // Whether the program shows light texts on dark windows.
@@ -27,10 +27,10 @@ bool IsDarkSkinActive();
 // What a fixed color of the program is for.
 enum SkinSlot { kListBackground = 1, kMandatoryText = 15, kErrorText = 38 };
 
-// The color of a slot, 0 to 41, in the active skin.
+// Returns the color of a slot, 0 to 41, in the active skin.
 TColor GetSkinColor(int slot);
 
-// A color that was chosen for light windows, adapted to the active skin.
+// Adapts a color that was chosen for light windows to the active skin.
 TColor MapSkinColor(TColor color, int slot);
 
 }  // namespace station

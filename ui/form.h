@@ -68,14 +68,14 @@ class TZRForm : public QMainWindow, public IZRFormPersistance, public INoEasySiz
   bool IsDocked() const { return !isWindow(); }
 
   double ZoomFactor() const { return resizer_.ZoomFactor(); }
-  // With the size that the form would have at 96 DPI.
+  // Returns the bounds with the size that the form would have at 96 DPI.
   QRect GetUnscaledBounds() const;
   // Zooms to the density of the monitor.
   void DoResize();
 
   [[nodiscard]] DrawingLock LockFormDrawing(bool LockParentForm);
 
-  // The name of the class, which all forms of a kind share.
+  // Returns the name of the class, which all forms of a kind share.
   std::string GetStorageName() const override;
   std::string SaveAndWriteStorageJSONStr() const override;
   void ApplyStorageJSONStr(const std::string& text) override;

@@ -25,11 +25,12 @@ class TZRFormStorage {
 
   bool IsValid() const { return Width >= 1 && Height >= 1; }
 
-  // Text of the control with this name; `index` counts those that share it. Empty if there is none.
+  // Returns the text of the control with this name, or an empty one. `index` counts the controls
+  // that share the name.
   std::string FindChildStorage(std::string_view name, int index = 0) const;
 
   std::string WriteToJSON() const;
-  // What the text lacks stays as it is. A text that isn't a JSON object changes nothing.
+  // Members that the text lacks stay as they are. A text that isn't a JSON object changes nothing.
   void ReadFromJSON(std::string_view text);
 
  protected:

@@ -23,10 +23,11 @@ struct TZRCanvasD2DLabel {
   TColor BackgroundColorDisabled = 0x363636;
   bool DrawBackground = true;
 
-  // Into the middle of the rectangle.
+  // Draws the text into the middle of the rectangle.
   void Paint(QPainter& painter, const QRect& rect) const;
 
-  // As a tile with round corners, or with nothing behind it. Without a text it is an empty frame.
+  // Returns the text on a tile with round corners, or with nothing behind it. Without a text the
+  // bitmap is an empty frame.
   QPixmap GenerateBitmap(int width, int height, bool transparent) const;
 
   TColor GetActualFontColor() const;

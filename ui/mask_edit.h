@@ -19,7 +19,7 @@ class TZRcxMaskEdit : public QLineEdit {
 
   // A value that neither mask takes is shown without one, as it is.
   void SetValue(const QString& value);
-  // Without the characters that only belong to the layout.
+  // Returns the value without the characters that only belong to the layout.
   QString Value() const;
 
   // Whether one of the masks takes the value as it is.
@@ -35,7 +35,7 @@ class TZRcxMaskEdit : public QLineEdit {
  private:
   void Paste();
   void LeaveOutBlanks();
-  // False when the mask would drop some of the value, which is then shown without one.
+  // Returns false when the mask would drop a part of the value, which is then shown without a mask.
   bool Show(const EditMask& mask, const QString& value);
 
   const EditMask none_;

@@ -55,11 +55,11 @@ struct MessageOptions {
   std::function<void()> OnHelp;  // for mbHelp
 };
 
-// Asks the user, and returns what belongs to the button that he presses.
+// Asks the user, and returns the result of the button that the user presses.
 TModalResult ZRMessageDlg(const QString& Msg, TMsgDlgType DlgType, const TMsgDlgButtons& Buttons,
                           const MessageOptions& options = {});
 
-// While this is set, nothing is shown and every question answered with its DefaultResult.
+// While this is set, no dialog is shown, and ZRMessageDlg returns the DefaultResult at once.
 extern bool SuppressMessageDialogs;
 
 // The dialog itself: an icon, a message and a row of buttons. Esc presses Cancel, or else No or OK;

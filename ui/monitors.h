@@ -6,7 +6,7 @@ class QRect;
 
 namespace station {
 
-// The monitors that the program has right now.
+// Return the monitors that the program has right now. Ask again when they change.
 MonitorLayout CurrentMonitors();
 TZRFormLocationCalculator CurrentLocations();
 

@@ -5,6 +5,7 @@
 #include <QMouseEvent>
 #include <QTabBar>
 #include <QToolButton>
+#include <cassert>
 
 #include "ui/form.h"
 
@@ -72,6 +73,7 @@ TZRcxPageControl::TZRcxPageControl(QWidget* parent) : QTabWidget(parent) {
 }
 
 TZRcxTabSheet& TZRcxPageControl::DockForm(std::unique_ptr<TZRForm> form) {
+  assert(form);
   const QString title = form->windowTitle();
   const bool is_visible = form->isVisible();
   auto* sheet = new TZRcxTabSheet;

@@ -33,7 +33,7 @@ class TZRcxTabSheet : public QWidget {
   explicit TZRcxTabSheet(QWidget* parent = nullptr);
   ~TZRcxTabSheet() override;
 
-  // Takes the form over and deletes the one before.
+  // Shows this form in place of the one before, which it deletes.
   void SetForm(std::unique_ptr<TZRForm> form);
   TZRForm* Form() const { return form_; }
 

@@ -9,6 +9,7 @@
 #include <QStyle>
 #include <QTabWidget>
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 namespace station {
@@ -47,6 +48,25 @@ void SetFontHeight(QWidget& widget, int height) {
   widget.setFont(font);
 }
 
+// Leaves the height to the parent or to the style again. Theirs is in points, so it is only right
+// where the monitor has the density for which the form is laid out.
+void ResetFontHeight(QWidget& widget, int designed) {
+  if (widget.logicalDpiY() != kDesignDpi) return SetFontHeight(widget, designed);
+  QFont font = widget.font();
+  font.setResolveMask(font.resolveMask() & ~QFont::SizeResolved);
+  widget.setFont(font);
+}
+
+// When a form goes to a monitor of another density, Qt takes the fonts that widgets have from their
+// parents for their own, and they would keep them from then on.
+void InheritFonts(const QWidget& parent) {
+  for (QWidget* widget : parent.findChildren<QWidget*>(Qt::FindDirectChildrenOnly)) {
+    if (widget->isWindow()) continue;
+    if (!widget->testAttribute(Qt::WA_SetFont)) widget->setFont(QFont());
+    InheritFonts(*widget);
+  }
+}
+
 // A font that is bold, say, but as large as the parent's: its size may be the parent's, too, which
 // a form around this one has zoomed already.
 bool HasFontHeightOfParent(const QWidget& widget) {
@@ -55,8 +75,11 @@ bool HasFontHeightOfParent(const QWidget& widget) {
 }
 
 ControlMeasures MeasuresOf(const QWidget& widget) {
+  const bool is_parents = HasFontHeightOfParent(widget);
   return {widget.geometry(), widget.minimumSize(), widget.maximumSize(),
-          HasFontHeightOfParent(widget) ? 0 : DesignedFontHeight(widget.font())};
+          is_parents ? 0 : DesignedFontHeight(widget.font()),
+          !is_parents && widget.testAttribute(Qt::WA_SetFont) &&
+              widget.font().resolveMask() & QFont::SizeResolved};
 }
 
 // Widgets whose inner parts are their own affair.
@@ -83,6 +106,21 @@ void VisitContent(QWidget& parent, Visit visit) {
         visit(*control, !parent.layout());
     }
   }
+}
+
+// The inner parts of a widget whose fonts somebody has set: the header of a table, say.
+std::vector<QWidget*> PartsWithFonts(const QWidget& widget) {
+  for (const char* holder : {"QScrollArea", "QTabWidget", "QSplitter"})
+    if (widget.inherits(holder)) return {};  // in their inner parts lies what the author put there
+  std::vector<QWidget*> parts;
+  for (QWidget* part : widget.findChildren<QWidget*>(Qt::FindDirectChildrenOnly)) {
+    if (part->isWindow() || !(IsSealed(widget) || part->objectName().startsWith("qt_"))) continue;
+    QList<QWidget*> all = part->findChildren<QWidget*>();
+    all.prepend(part);
+    std::copy_if(all.begin(), all.end(), std::back_inserter(parts),
+                 [](QWidget* each) { return each->testAttribute(Qt::WA_SetFont); });
+  }
+  return parts;
 }
 
 // Margins and spacings that nobody set come from the style, which has zoomed them by the density
@@ -134,6 +172,7 @@ double ZoomFactorForDpi(int dpi) {
 }
 
 void TFormResizer::InitializeForm(const LogicOverride& override_logic) {
+  assert(controls_.empty() && layouts_.empty());  // what has been zoomed isn't as it was designed
   designed_ = MeasuresOf(owner_);
   form_size_ = owner_.size();
   designed_form_size_ = form_size_;
@@ -147,6 +186,8 @@ void TFormResizer::RecordContent(QWidget& parent, const LogicOverride& override_
     Control control{&widget, is_placed, frszFont | frszAllBounds, {}, MeasuresOf(widget)};
     if (override_logic) override_logic(widget, control.options, control.limits);
     if (control.options) controls_.push_back(control);
+    for (QWidget* part : PartsWithFonts(widget))
+      controls_.push_back({part, false, frszFont, {}, MeasuresOf(*part)});
     RecordContent(widget, override_logic);
   });
 }
@@ -169,6 +210,7 @@ void TFormResizer::RecordLayout(QLayout& layout) {
 }
 
 void TFormResizer::ResizeAll(double ZoomFactor) {
+  assert(ZoomFactor > 0);
   // Its own lock, not that of a form around it, which ends without this one.
   const bool was_locked = owner_.testAttribute(Qt::WA_ForceUpdatesDisabled);
   owner_.setUpdatesEnabled(false);
@@ -192,7 +234,8 @@ void TFormResizer::ResizeAll(double ZoomFactor) {
 
 void TFormResizer::ResizeContent(double ZoomFactor) {
   zoom_factor_ = ZoomFactor;
-  if (designed_.font_height) SetFontHeight(owner_, Zoomed(designed_, ZoomFactor).font_height);
+  ResizeFont({&owner_, false, frszFont, {}, designed_});
+  InheritFonts(owner_);
   for (const Layout& layout : layouts_) Resize(layout);
   for (const Control& control : controls_) Resize(control);
 }
@@ -211,13 +254,10 @@ void TFormResizer::Resize(const Control& control) const {
   QWidget& widget = *control.widget;
   if (auto* own = dynamic_cast<IEasySize*>(&widget); own && own->ResizeSelf(zoom_factor_)) return;
 
-  const ControlMeasures zoomed = Zoomed(control.designed, zoom_factor_, control.limits);
-  if (control.options & frszFont && widget.testAttribute(Qt::WA_SetFont)) {
-    const int parent = DesignedFontHeight(widget.parentWidget()->font());
-    SetFontHeight(widget, zoomed.font_height ? zoomed.font_height
-                                             : ZoomedFontHeight(parent, 1, control.limits));
-  }
+  if (control.options & frszFont) ResizeFont(control);
+  if (control.options == frszFont) return;
 
+  const ControlMeasures zoomed = Zoomed(control.designed, zoom_factor_, control.limits);
   ControlMeasures measures = control.designed;
   if (control.options & (frszAllBounds | frszTopLeft))
     measures.bounds.moveTopLeft(zoomed.bounds.topLeft());
@@ -234,6 +274,21 @@ void TFormResizer::Resize(const Control& control) const {
   widget.setMinimumSize(measures.minimum);
   widget.setMaximumSize(measures.maximum);
   if (control.is_placed) widget.setGeometry(measures.bounds);
+}
+
+void TFormResizer::ResizeFont(const Control& control) const {
+  QWidget& widget = *control.widget;
+  int height = Zoomed(control.designed, zoom_factor_, control.limits).font_height;
+  if (!height) {
+    if (!widget.testAttribute(Qt::WA_SetFont) || !widget.parentWidget()) return;
+    const int parent = DesignedFontHeight(widget.parentWidget()->font());
+    height = ZoomedFontHeight(parent, 1, control.limits);
+  }
+  if (zoom_factor_ == 1 && !control.designed.has_own_font) {
+    ResetFontHeight(widget, height);
+  } else {
+    SetFontHeight(widget, height);
+  }
 }
 
 void TFormResizer::ResizeForm(double previous_factor) {

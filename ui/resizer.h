@@ -15,7 +15,7 @@ namespace station {
 class IEasySize {
  public:
   virtual ~IEasySize() = default;
-  // True when nothing else of the control is to change.
+  // Returns whether the control has done all of it, so that the resizer leaves it alone.
   virtual bool ResizeSelf(double ZoomFactor) = 0;
 };
 
@@ -46,16 +46,17 @@ struct ControlMeasures {
   QRect bounds;
   QSize minimum;  // this and the next as in QWidget
   QSize maximum;
-  int font_height = 0;  // 0 where it is the parent's
+  int font_height = 0;        // 0 where it is the parent's
+  bool has_own_font = false;  // of that height; else it comes from the style
 
   bool operator==(const ControlMeasures&) const = default;
 };
 
-// The measures at a zoom factor, from those for 96 DPI.
+// Returns the measures at a zoom factor, from those for 96 DPI.
 ControlMeasures Zoomed(const ControlMeasures& designed, double factor,
                        const TResizeConstraints& limits = {});
 
-// 1 for 96 DPI; never below 1 nor above 6.
+// Returns 1 for 96 DPI, and never less than 1 or more than 6.
 double ZoomFactorForDpi(int dpi);
 
 // Makes a form that is laid out for 96 DPI look the same on other monitors. Whatever the factor,
@@ -97,6 +98,7 @@ class TFormResizer {
   void ResizeContent(double ZoomFactor);
   void Resize(const Control& control) const;
   void Resize(const Layout& layout) const;
+  void ResizeFont(const Control& control) const;
   void ResizeForm(double previous_factor);
 
   QWidget& owner_;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <QApplication>
+#include <QCalendarWidget>
 #include <QComboBox>
 #include <QKeyEvent>
 #include <QLabel>
@@ -43,6 +44,7 @@ class PatientForm : public TZRForm {
     button->setFont(bold);
     layout->addWidget(button);
     layout->addWidget(new QLabel("Patient"));
+    layout->addWidget(new QCalendarWidget);  // has fonts of its own
     options.AutoScaleOnMonitorMovement = true;
   }
 
@@ -74,6 +76,13 @@ std::vector<QRect> BoundsOfAll(const QWidget& form) {
   std::vector<QRect> bounds{form.geometry()};
   for (const QWidget* child : form.findChildren<QWidget*>()) bounds.push_back(child->geometry());
   return bounds;
+}
+
+std::vector<int> FontsOfAll(const QWidget& form) {
+  std::vector<int> heights{QFontInfo(form.font()).pixelSize()};
+  for (const QWidget* child : form.findChildren<QWidget*>())
+    heights.push_back(QFontInfo(child->font()).pixelSize());
+  return heights;
 }
 
 }  // namespace
@@ -158,6 +167,7 @@ TEST_F(Forms, FollowTheDensityThereAndBack) {
     form.show();
     Wait(0ms);
     const auto designed = BoundsOfAll(form);
+    const auto fonts = FontsOfAll(form);
 
     form.windowHandle()->setScreen(right);
     EXPECT_TRUE(BecomesTrue([&] { return form.name->geometry() == QRect(15, 30, 112, 38); }));
@@ -171,6 +181,7 @@ TEST_F(Forms, FollowTheDensityThereAndBack) {
 
     form.windowHandle()->setScreen(left);
     EXPECT_TRUE(BecomesTrue([&] { return BoundsOfAll(form) == designed; }));
+    EXPECT_EQ(FontsOfAll(form), fonts);
 
     // What the user makes of it counts from then on.
     form.resize(501, 401);
