@@ -52,6 +52,23 @@ std::shared_ptr<TransportChannel> MakeChannel(const std::string& url) {
   throw EZRServerConnectionFault("Server connection URL value is invalid: " + url);
 }
 
+// What was set on a connection holds for its copies, too.
+void CopySettings(const TransportChannel& from, TransportChannel& to) {
+  if (const auto* http = dynamic_cast<const TZRWinInetHTTPChannel*>(&from)) {
+    auto& copy = dynamic_cast<TZRWinInetHTTPChannel&>(to);
+    copy.ConnectTimeout = http->ConnectTimeout;
+    copy.SendReceiveTimeout = http->SendReceiveTimeout;
+    copy.Priority = http->Priority;
+    copy.OnDisconnect = http->OnDisconnect;
+  } else if (const auto* tcp = dynamic_cast<const TZRIndyTCPChannel*>(&from)) {
+    auto& copy = dynamic_cast<TZRIndyTCPChannel&>(to);
+    copy.Priority = tcp->Priority;
+    copy.OnServerStart = tcp->OnServerStart;
+  } else if (const auto* process = dynamic_cast<const TZRWinMessageChannel*>(&from)) {
+    dynamic_cast<TZRWinMessageChannel&>(to).OnServerStart = process->OnServerStart;
+  }
+}
+
 std::shared_ptr<Message> MakeMessage(const std::string& url, MessageForm form) {
   if (form == MessageForm::Binary && !ZRUpperCase(url).ends_with("WSDL")) {
     return std::make_shared<TZRROBINMessage>();
@@ -83,7 +100,9 @@ TZRServerConnectionImpl::TZRServerConnectionImpl(std::string url, MessageForm fo
 }
 
 TZRServerConnectionImpl::TZRServerConnectionImpl(const TZRServerConnectionImpl& other)
-    : ServiceConnection{CopyMessage(*other.message), MakeChannel(other.url_)}, url_(other.url_) {}
+    : ServiceConnection{CopyMessage(*other.message), MakeChannel(other.url_)}, url_(other.url_) {
+  CopySettings(*other.channel, *channel);
+}
 
 TZRServerConnectionImpl& TZRServerConnectionImpl::operator=(const TZRServerConnectionImpl& other) {
   TZRServerConnectionImpl copy(other);
@@ -94,6 +113,12 @@ TZRServerConnectionImpl& TZRServerConnectionImpl::operator=(const TZRServerConne
 
 bool TZRServerConnectionImpl::IsLocal() const {
   return message->DirectChannel || dynamic_cast<TZRDLLChannel*>(channel.get());
+}
+
+void TZRServerConnectionImpl::TestConnection() {
+  if (auto* http = dynamic_cast<TZRWinInetHTTPChannel*>(channel.get())) http->TestConnection();
+  if (auto* tcp = dynamic_cast<TZRIndyTCPChannel*>(channel.get())) tcp->TestConnection();
+  if (auto* process = dynamic_cast<TZRWinMessageChannel*>(channel.get())) process->TestConnection();
 }
 
 void TZRServerConnectionImpl::SetUseCompression(bool compress) {

@@ -15,7 +15,7 @@ enum class MessageForm { Binary, Soap };
 //   CoPriorityService(connection).GetPriorities();
 //
 // It carries one call at a time. A copy reaches the same server for the same caller over a channel
-// of its own, so each thread should use its own copy.
+// of its own, with the same time-outs and handlers, so each thread should use its own copy.
 class TZRServerConnectionImpl : public ServiceConnection {
  public:
   static constexpr std::string_view kDirectChannel = "TOLVANE_DIRECT_CHANNEL";
@@ -31,6 +31,9 @@ class TZRServerConnectionImpl : public ServiceConnection {
   const std::string& URL() const { return url_; }
   // Whether the services run in this process.
   bool IsLocal() const;
+
+  // Throws when the server can't be reached.
+  void TestConnection();
 
   // The caller's session. Initially the caller is the station itself, which needs none.
   void SetClientID(const Guid& client) { message->ClientID = client; }

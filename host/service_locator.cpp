@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "foundation/log.h"
 #include "foundation/text.h"
 #include "host/config_viewer.h"
 #include "host/exceptions.h"
@@ -23,6 +24,16 @@ std::string_view ServiceFile(ServerRole role) {
   }
 }
 
+bool CanReach(TZRServerConnectionImpl& server) {
+  try {
+    server.TestConnection();
+    return true;
+  } catch (const std::exception& failure) {
+    LogMsgFmt("TServiceLocator.Connect - %s: Exception %s", server.URL(), failure.what());
+    return false;
+  }
+}
+
 }  // namespace
 
 TServiceLocator& TServiceLocator::GetInstance() {
@@ -36,6 +47,15 @@ TServiceLocator::TServiceLocator()
 
 void TServiceLocator::Connect(ServerRole role, const TZRServerConnectionImpl& connection) {
   connections_.insert_or_assign(role, connection);
+}
+
+void TServiceLocator::Connect(ServerRole role, const std::vector<std::string>& urls) {
+  for (const std::string& url : urls) {
+    TZRServerConnectionImpl connection(url);
+    connection.SetUseCompression(true);
+    Connect(role, connection);
+    if (url == urls.back() || CanReach(connection)) return;
+  }
 }
 
 TZRServerConnectionImpl TServiceLocator::GetConnection(ServerRole role) const {

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <map>
+#include <string>
+#include <vector>
 
 #include "host/server_connection.h"
 
@@ -24,6 +26,9 @@ class TServiceLocator {
 
   // To be called during start-up, before any look-up.
   void Connect(ServerRole role, const TZRServerConnectionImpl& connection);
+  // Takes the first server that can be reached, or else the last one, which may come up later.
+  // Throws EZRServerConnectionFault for a URL that is none.
+  void Connect(ServerRole role, const std::vector<std::string>& urls);
 
   // Returns a new connection for the caller. By default, the external services are on the web
   // server of the configuration. Throws EZRServerConnectionFault where there is no such server.

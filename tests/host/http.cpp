@@ -108,6 +108,34 @@ TEST_F(HttpServiceTest, ChannelsTellHowFarACallIs) {
   }
 }
 
+TEST_F(HttpServiceTest, ARoleGoesToTheFirstServerThatCanBeReached) {
+  const HttpServer server(
+      [](const HttpServer::Request&) { return HttpServer::Answer("200 OK", ""); });
+  const std::string nobody = "http://127.0.0.1:1", first = server.Url() + "/1";
+  auto& locator = TServiceLocator::GetInstance();
+  locator.Connect(ServerRole::CacheServer, {nobody, first, server.Url() + "/2"});
+  EXPECT_EQ(locator.GetConnection(ServerRole::CacheServer).URL(), first);
+  locator.Connect(ServerRole::CacheServer, {nobody + "/1", nobody + "/2"});
+  EXPECT_EQ(locator.GetConnection(ServerRole::CacheServer).URL(), nobody + "/2");
+}
+
+TEST(ServerConnection, CopiesWaitAsLongAsTheirOriginal) {
+  const auto http = [](const ServiceConnection& connection) {
+    return std::dynamic_pointer_cast<TZRWinInetHTTPChannel>(connection.channel);
+  };
+  const TZRServerConnectionImpl connection("http://127.0.0.1:1");
+  http(connection)->ConnectTimeout = std::chrono::seconds(3);
+  http(connection)->SendReceiveTimeout = std::chrono::seconds(7);
+  int disconnections = 0;
+  http(connection)->OnDisconnect = [&](bool&) { ++disconnections; };
+  const TZRServerConnectionImpl copy = connection;
+  EXPECT_EQ(http(copy)->ConnectTimeout, std::chrono::seconds(3));
+  EXPECT_EQ(http(copy)->SendReceiveTimeout, std::chrono::seconds(7));
+  bool retry = false;
+  http(copy)->OnDisconnect(retry);
+  EXPECT_EQ(disconnections, 1);
+}
+
 // The services for prescriptions and documents, which are others' and speak SOAP.
 TEST_F(HttpServiceTest, OutsideServicesAreOnTheConfiguredServer) {
   auto& url = ViewerConfiguration().WebServerLocalBaseURL;
