@@ -6,7 +6,6 @@
 #include "foundation/log.h"
 #include "host/exceptions.h"
 #include "platform/class_name.h"
-#include "platform/exceptions.h"
 
 namespace station {
 
@@ -41,8 +40,7 @@ bool TZRBaseEventDispatcher::DispatchCommand(std::string_view command,
     if (!KickOffUser) throw;
     LogMsg("TZRBaseEventDispatcher.DispatchCommand - posting ZR_KICKOFFUSER message");
     KickOffUser();
-    LogMsg("TZRBaseEventDispatcher.DispatchCommand - raise abort exception");
-    throw EAbort(failure.what());
+    return false;
   }
 }
 

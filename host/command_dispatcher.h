@@ -20,7 +20,8 @@ using TZREventHandler = std::function<void(const CommandArguments&)>;
 struct EventListener {
   // Handlers by command. Where several listeners name a command, the newest one's handler runs.
   std::map<std::string, TZREventHandler, std::less<>> commands;
-  // Asked about commands without a handler; true when it dealt with the command. May be empty.
+  // Called for commands without a handler. Returns whether it has dealt with the command. May be
+  // empty.
   std::function<bool(std::string_view command, const CommandArguments&)> HandleCommand;
 };
 
@@ -41,14 +42,16 @@ class VEXDRA_EXPORTED TZRBaseEventDispatcher {
   [[nodiscard]] Subscription InsertListener(EventListener listener);
 
   // Returns whether the command was handled. What a handler throws reaches the caller, except
-  // that the end of the user's session becomes EAbort where KickOffUser is set.
+  // when the user's session has ended and KickOffUser is set: the command returns false then, as
+  // an exception would end a program whose event loop calls it.
   bool DispatchCommand(std::string_view command, const CommandArguments& arguments);
 
   // Passes a TZRValueBoolean* and returns what the handler left there.
   bool DispatchCommand(std::string_view command);
 
-  // Has the main window log the user off because the server has ended the session. It runs within
-  // the command, so it only leaves a message for the window. Empty without a main window.
+  // Called when a command fails because the user's session has ended. It runs within the command,
+  // so it only posts a message to the main window, which then has the user log in again. Empty
+  // without a main window.
   std::function<void()> KickOffUser;
 
  private:

@@ -73,7 +73,7 @@ TEST_F(CommandDispatcher, TheEndOfTheSessionLogsTheUserOff) {
   EXPECT_THROW(dispatcher.DispatchCommand("save"), EZRSessionNotFound);
 
   dispatcher.KickOffUser = [&] { calls += "kicked off"; };
-  EXPECT_THROW(dispatcher.DispatchCommand("save"), EAbort);
+  EXPECT_FALSE(dispatcher.DispatchCommand("save", {})) << "it wasn't done";
   EXPECT_THROW(dispatcher.DispatchCommand("load"), std::runtime_error);
   EXPECT_EQ(calls, "kicked off");
 }
