@@ -182,6 +182,25 @@ TEST_F(PageTest, SaysWhyItCantBeShownAndLeavesTheReport) {
   }
 }
 
+TEST_F(PageTest, AreShownToNobodyWhoseSessionHasEnded) {
+  const std::string uid = "1.2.3.1.8.1";
+  Store(*WriteReport(uid, "Größe 3 mm"));
+  CoReportRenderService service(FrontEnd(Guid::New().Text()));
+  std::string mime_type;
+  Binary data;
+  bool may_be_kept = false;
+  for (const TReturnError& answer :
+       {service.GetReportData(kStudy, "", uid, mime_type, data, may_be_kept),
+        service.GetReportDataWithExportType(kStudy, "", uid, 17, mime_type, data, may_be_kept),
+        service.GetTemplateDataWithExportType(kStudy, "P1", "letterhead.rtf", "", 17, data,
+                                              mime_type),
+        service.GetDICOMObject(kStudy, "", uid, data)}) {
+    EXPECT_EQ(answer.ErrorCode, 401);
+    EXPECT_EQ(answer.ErrorString, "Unauthorized error");
+    EXPECT_TRUE(data.empty());
+  }
+}
+
 TEST_F(PageTest, HeadSpeaksOfAllStudiesOfItsGroup) {
   CTImage image;
   image.PatientID = "P1";
