@@ -282,6 +282,14 @@ TEST_F(AdministratorDayTest, AStudyThatWasGivenUpIsSentAgain) {
   EXPECT_THAT(Each(queues.GetCommErrorLogListByLinkID(entry), &TZRCommErrorLogInfo::Description),
               ElementsAre("No answer"));
 
+  Execute(
+      "INSERT INTO RPTEXPORTCONFIG (SETUPID, EXPORTTYPE, EXPORTFOLDER) VALUES (3, 17, '/reports')");
+  Execute("INSERT INTO RPTEXPORTQUEUE (STATUS, EXPORTCONFIGID) VALUES (0, 3)");
+  const auto exports = queues.GetCommReportExportList(true, 0, 10);
+  ASSERT_EQ(exports.size(), 1U);
+  EXPECT_EQ(exports[0].ExportFolder, "/reports");
+  EXPECT_EQ(exports[0].ExportType, 17);
+
   constexpr const char* kFree = "SELECT COUNT(*) FROM GET_TRANSMIT_STUDY";
   EXPECT_EQ(Number(kFree), 0);
   queues.RetryFailedTransmitItems({entry});
