@@ -71,7 +71,8 @@ class VEXDRA_EXPORTED TAppEventDispatcher : public TZRBaseEventDispatcher {
   ApplicationEvent<const TZRDicomMGImage&, TZRPresentationAlignment&> EventGetMGAlignments;
   ApplicationEvent<const TZRDicomMGImage&, int&, bool&> EventFixMGImageOrientation;
 
-  // A series was divided: the rule ("Multi Echo"), a new part, and its first image.
+  // A series was divided: the rule ("Multi Echo"), a new part, and its first image. It comes only
+  // where that happens, in the station's own library: front ends get the parts as frame sets.
   ApplicationEvent<const std::string&, TImageSeriesInfoItem&, const TImageInfoItem&>
       EventCreatedNewFrameSet;
 

@@ -26,6 +26,23 @@ std::vector<int> FramesOf(const TDicomInfo& image) {
   return frames;
 }
 
+// What a presentation state asks of an image that it names.
+std::unique_ptr<DcmItem> SliceLike(DcmItem& model, const TImageReferenceInfo& slice) {
+  const ::DcmTagKey geometry[] = {{0x0028, 0x0010}, {0x0028, 0x0011}, {0x0028, 0x0030},
+                                  {0x0018, 0x2010}, {0x0018, 0x1164}, {0x0028, 0x0034}};
+  auto dataset = std::make_unique<DcmItem>();
+  for (const ::DcmTagKey& tag : geometry) {
+    if (model.tagExists(tag)) model.findAndInsertCopyOfElement(tag, dataset.get());
+  }
+  const std::pair<::DcmTagKey, const std::string&> names[] = {
+      {{0x0008, 0x0016}, slice.SOPClassUID},
+      {{0x0008, 0x0018}, slice.SOPInstanceUID},
+      {{0x0020, 0x000D}, slice.StudyUID},
+      {{0x0020, 0x000E}, slice.SeriesUID}};
+  for (const auto& [tag, uid] : names) dataset->putAndInsertString(tag, uid.c_str());
+  return dataset;
+}
+
 bool IsReferenced(const quennic::TPresentationState& state, const TZRDicomImage& image,
                   int frame_number) {
   const auto* found =
@@ -65,24 +82,43 @@ std::vector<TImageReferenceInfo> TZRPSAttribute::ImageReferences() const {
 }
 
 void TZRPSAttribute::AddNewImageReference(TZRDicomImage& image, int frame) {
-  const auto& instance = image.SeriesObjectAttribute;
   const bool is_film = image.ImageAttribute.NumberOfFrames() > 1;
-  const quennic::ImageFrame added{.sop_class_uid = instance.SOPClassUID(),
-                                  .sop_instance_uid = instance.SOPInstanceUID(),
-                                  .frame = is_film ? static_cast<std::uint32_t>(frame + 1) : 0};
+  DcmItem* const dataset = image.DicomInfo().Dataset();
+  AddImageReferences({&dataset, 1}, is_film ? static_cast<std::uint32_t>(frame + 1) : 0);
+}
+
+void TZRPSAttribute::AddNewImageReferences(std::span<const TImageReferenceInfo> images) {
+  DcmItem& model = *Attached().DicomInfo().Dataset();
+  std::vector<std::unique_ptr<DcmItem>> slices;
+  std::vector<DcmItem*> datasets;
+  for (const TImageReferenceInfo& image : images) {
+    slices.push_back(SliceLike(model, image));
+    datasets.push_back(slices.back().get());
+  }
+  AddImageReferences(datasets, 0);
+}
+
+void TZRPSAttribute::AddImageReferences(std::span<DcmItem* const> images, std::uint32_t frame) {
   const auto add_to = [&](quennic::TPresentationState& state) {
-    if (state
-            .fastAddImageReference(*image.DicomInfo().Dataset(),
-                                   image.StudyAttribute.StudyInstanceUID().c_str(),
-                                   image.SeriesAttribute.SeriesInstanceUID().c_str(), added)
-            .bad()) {
-      throw EPSException("Cannot add image reference to presentation state");
+    for (DcmItem* image : images) {
+      const auto text = [image](const ::DcmTagKey& tag) {
+        OFString value;
+        image->findAndGetOFString(tag, value);
+        return std::string(value.c_str());
+      };
+      const quennic::ImageFrame added{.sop_class_uid = text({0x0008, 0x0016}),
+                                      .sop_instance_uid = text({0x0008, 0x0018}),
+                                      .frame = frame};
+      const std::string study = text({0x0020, 0x000D}), series = text({0x0020, 0x000E});
+      if (state.fastAddImageReference(*image, study.c_str(), series.c_str(), added).bad()) {
+        throw EPSException("Cannot add image reference to presentation state");
+      }
     }
   };
   add_to(*State());
   unwritten_ = true;
   if (!revisions_) return;
-  // Going back must not lose the image.
+  // Going back must not lose the images.
   for (const TZRDicomPSRevision& revision : revisions_->All()) {
     DcmItem& dataset = *DCMGetDICOMDataset(revision.Data->Handle());
     quennic::TPresentationState state;

@@ -80,6 +80,9 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   // All images are of the presentation state's own study.
   std::vector<TImageReferenceInfo> ImageReferences() const;
   void AddNewImageReference(TZRDicomImage& image, int frame);
+  // The same for images that nobody has opened. They have a single frame, and the size and the
+  // spacing of the attached image, as the slices of a series do.
+  void AddNewImageReferences(std::span<const TImageReferenceInfo> images);
   void DeleteImageReference(TZRDicomImage& image);
 
   // The frame that is looked at, from 0.
@@ -226,6 +229,8 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   bool CheckGotoRevisionSpatialOperation(int step);
 
  private:
+  // Names images by the attributes of theirs that the engine asks for.
+  void AddImageReferences(std::span<DcmItem* const> images, std::uint32_t frame);
   // Throws EPSException with the text when the change is refused.
   void Edit(PSChange change, const char* refusal,
             const std::function<bool(quennic::TPresentationState&)>& edit);

@@ -178,6 +178,34 @@ TEST_F(PresentationStateTest, GoingBackLeavesAloneWhoseStateItIs) {
   EXPECT_EQ(state_.ImageReferences().size(), 2u);
 }
 
+TEST_F(PresentationStateTest, HoldsForSlicesThatNobodyHasOpened) {
+  state_.SetupRevisionCache(3);
+  state_.InvertImage();
+  const TImageReferenceInfo first = state_.ImageReferences().front();
+  const auto second = MakeImage(2), third = MakeImage(3);
+  std::vector<TImageReferenceInfo> others;
+  for (const auto& image : {second, third}) {
+    others.push_back(first);
+    others.back().SOPInstanceUID = image->SeriesObjectAttribute.SOPInstanceUID();
+  }
+  state_.AddNewImageReferences(others);
+  state_.ImageSelectedAll = true;
+  state_.SetDisplayedArea({10, 10, 20, 20});
+  state_.SetVOIWindow({.Center = 77, .Width = 99, .Applicability = QUENNIC_ALL_IMAGES});
+  const auto stored = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+  for (const auto& image : {image_, second, third}) {
+    EXPECT_TRUE(stored->HasReference(*image, 0));
+    stored->PSAttribute.AttachImage(image, 0);
+    EXPECT_EQ(stored->PSAttribute.DisplayedAreaInfo().DisplayedArea.Left, 10);
+    EXPECT_EQ(stored->PSAttribute.VOIWindow()->Center, 77);
+  }
+  ASSERT_TRUE(state_.GotoRevision(-1));
+  EXPECT_EQ(state_.ImageReferences().size(), 3u);
+
+  others[0].StudyUID = "1.2.3.99";
+  EXPECT_THROW(state_.AddNewImageReferences(others), EPSException);
+}
+
 // What is undone is how images look, not who made the object, and when.
 TEST_F(PresentationStateTest, AStoredStateThatIsUndoneIsStillANewOne) {
   state_.PresentationCreatorsName = "House^Gregory";
