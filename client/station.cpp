@@ -2,14 +2,16 @@
 
 #include "contract/login.h"
 #include "foundation/process.h"
+#include "host/channels/dll_channel.h"
 #include "platform/exceptions.h"
 #include "platform/rpc/bin_message.h"
 
 namespace station {
 namespace {
 
+// Programs that hold this code themselves lie in "bin" once they are installed.
 std::filesystem::path FindLibrary() {
-  const std::filesystem::path folder = GetProcessModuleFileName().parent_path();
+  const std::filesystem::path folder = GetThisModuleFileName().parent_path();
   const std::filesystem::path beside = folder / "libVexdra.so";
   return exists(beside) ? beside : folder.parent_path() / "lib" / "libVexdra.so";
 }

@@ -42,19 +42,24 @@ std::vector<std::int32_t> Edges(const std::vector<TRect>& rects, std::int32_t TR
   return {edges.begin(), edges.end()};
 }
 
-// From the top left corner to the nearest vertical and horizontal edge lines of the monitor.
-long Distance(const TRect& rect, const TRect& monitor) {
-  const double x =
-      std::min(std::abs(rect.Left - monitor.Left), std::abs(rect.Left - monitor.Right));
-  const double y = std::min(std::abs(rect.Top - monitor.Top), std::abs(rect.Top - monitor.Bottom));
-  return std::lrint(std::hypot(x, y));
+// From a corner to the nearest vertical and horizontal edge lines of the monitor.
+int Distance(const TRect& rect, const TRect& monitor, TZRCornerType corner) {
+  const auto nearest = [](std::int64_t place, std::int64_t first, std::int64_t last) {
+    return static_cast<double>(std::min(std::abs(place - first), std::abs(place - last)));
+  };
+  const bool is_right = corner == ctTopRight || corner == ctBottomRight;
+  const bool is_bottom = corner == ctBottomLeft || corner == ctBottomRight;
+  const double x = nearest(is_right ? rect.Right : rect.Left, monitor.Left, monitor.Right);
+  const double y = nearest(is_bottom ? rect.Bottom : rect.Top, monitor.Top, monitor.Bottom);
+  return static_cast<int>(std::lrint(std::hypot(x, y)));
 }
 
-// Less than 0 when they don't even touch.
-double CommonArea(const TRect& a, const TRect& b) {
-  const double width = std::min(a.Right, b.Right) - std::max(a.Left, b.Left);
-  const double height = std::min(a.Bottom, b.Bottom) - std::max(a.Top, b.Top);
-  return width < 0 || height < 0 ? -1 : width * height;
+// Nothing when they don't even touch.
+std::optional<std::int64_t> CommonArea(const TRect& a, const TRect& b) {
+  const std::int64_t width = std::int64_t{std::min(a.Right, b.Right)} - std::max(a.Left, b.Left);
+  const std::int64_t height = std::int64_t{std::min(a.Bottom, b.Bottom)} - std::max(a.Top, b.Top);
+  if (width < 0 || height < 0) return std::nullopt;
+  return width * height;
 }
 
 // How far the span from `first` to `last` has to move into that from `least` to `most`; one that is
@@ -119,6 +124,16 @@ std::vector<std::int32_t> MonitorLayout::YEdges() const {
 TZRFormLocationCalculator::TZRFormLocationCalculator(std::vector<TRect> monitors)
     : monitors_(std::move(monitors)) {}
 
+std::optional<std::int64_t> TZRFormLocationCalculator::IsRectPartlyOnMonitor(const TRect& rect,
+                                                                             int monitor) const {
+  return CommonArea(rect, monitors_.at(monitor));
+}
+
+int TZRFormLocationCalculator::GetDistanceBetweenRectAndMonitor(const TRect& rect, int monitor,
+                                                                TZRCornerType corner) const {
+  return Distance(rect, monitors_.at(monitor), corner);
+}
+
 bool TZRFormLocationCalculator::IsRectOnDesktop(const TRect& rect, int threshold) const {
   return std::ranges::any_of(monitors_, [&](const TRect& monitor) {
     return rect.Left <= monitor.Right - threshold && rect.Top <= monitor.Bottom - threshold &&
@@ -157,7 +172,7 @@ TRect TZRFormLocationCalculator::GetRelocatedRectToFullyDisplayOnScreen(const TR
 
 const TRect& TZRFormLocationCalculator::NearestMonitor(const TRect& rect) const {
   return *std::ranges::min_element(monitors_, {}, [&](const TRect& monitor) {
-    return std::pair(Distance(rect, monitor), -CommonArea(rect, monitor));
+    return std::pair(Distance(rect, monitor, ctTopLeft), -CommonArea(rect, monitor).value_or(-1));
   });
 }
 

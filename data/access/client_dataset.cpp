@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "foundation/text.h"
+#include "host/exceptions.h"
 
 namespace station {
 namespace {
@@ -52,6 +53,8 @@ template <class F>
 auto TZRClientDataSet::Ask(std::string_view operation, F&& run) const {
   try {
     return module_.connection_.Call(operation, run);
+  } catch (const EZRSessionNotFound&) {
+    throw;
   } catch (const std::exception& failure) {
     ThrowFailure(failure.what());
   }

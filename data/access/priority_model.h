@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "contract/priority.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -12,13 +13,15 @@ class DbConnection;
 
 // The priorities of studies as the practice has set them up: names and colors for values, of which
 // the smaller one is the more urgent.
-struct TZRPriorityListModel {
+struct VEXDRA_EXPORTED TZRPriorityListModel {
   TZRPriorityInfoList priorities;
 
   // The most urgent first.
   static TZRPriorityListModel Read(DbConnection& connection);
 
-  // Case and blanks around the name do not count.
+  // Null for a name or a value that no priority has. Case and blanks around the name do not count.
+  const TZRPriorityInfo* FindPriority(std::string_view name) const;
+  const TZRPriorityInfo* FindPriority(int value) const;
   std::optional<int> GetPriorityValue(std::string_view name) const;
   // Of a value between two priorities, the name of the more urgent one; empty without priorities.
   std::string GetPriorityName(int value) const;
@@ -28,7 +31,7 @@ struct TZRPriorityListModel {
 
 // What a user changes in the list, until PriorityService.PostPriorities gets it. Priorities that
 // are not stored yet have negative IDs.
-struct TZRDeltaPriorityModel {
+struct VEXDRA_EXPORTED TZRDeltaPriorityModel {
   TZRPriorityInfoList updates_and_inserts;
   IntArray deletions;
 

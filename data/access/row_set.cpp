@@ -34,12 +34,6 @@ DataRow::DataRow(std::shared_ptr<const RowColumns> columns)
 DataRow::DataRow(std::shared_ptr<const RowColumns> columns, std::vector<DbValue> stored)
     : columns_(std::move(columns)), values_(std::move(stored)), is_stored_(true) {}
 
-DataRow::DataRow(std::shared_ptr<const RowColumns> columns, const DbStatement& row)
-    : columns_(std::move(columns)), is_stored_(true) {
-  values_.reserve(columns_->size());
-  for (std::size_t i = 0; i < columns_->size(); ++i) values_.push_back(row[i].AsValue());
-}
-
 RowState DataRow::State() const {
   if (is_deleted_) return RowState::Deleted;
   if (!is_stored_) return RowState::Inserted;

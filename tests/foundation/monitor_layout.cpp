@@ -58,6 +58,13 @@ TEST(FormLocationCalculator, BringsWindowsBackOntoAMonitor) {
               RectToStr(c.expected));
   }
   EXPECT_EQ(RectToStr({10, 20, 110, 70}), "Left=10, Top=20, Width=100, Height=50");
+
+  const TZRFormLocationCalculator calculator({first, second});
+  EXPECT_EQ(calculator.IsRectPartlyOnMonitor({1900, 0, 2000, 50}, 0), 20 * 50);
+  EXPECT_EQ(calculator.IsRectPartlyOnMonitor({1820, 0, 1920, 50}, 1), 0) << "they only touch";
+  EXPECT_EQ(calculator.IsRectPartlyOnMonitor({100, 0, 200, 50}, 1), std::nullopt);
+  EXPECT_EQ(calculator.GetDistanceBetweenRectAndMonitor({1000, 500, 1923, 1084}, 0, ctBottomRight),
+            5);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "database/connection/db_statement.h"
 #include "dicom/documents/audio.h"
 #include "dicom/documents/spine.h"
 #include "foundation/wave_file.h"
@@ -28,6 +29,29 @@ class InstalledTest : public ::testing::Test {
     EXPECT_EQ(install.exit_code, 0) << install.output;
   }
 
+  // As an administrator does it.
+  void Import(const CTImage& image, const TestDatabase& database) const {
+    const auto file = image.Make()->ToBytes();
+    WriteWholeFile(folder_ / "disc/ct.dcm",
+                   {reinterpret_cast<const char*>(file.data()), file.size()});
+    std::filesystem::create_directories(folder_ / "images");
+    const std::string front_end = prefix_ + "/bin/front_end --database " + database.Name();
+    const Outcome import = RunProgram(
+        front_end + " call VolumeProviderService.Add ID=IMAGES BasePath=" +
+        (folder_ / "images").string() + " && session=$(" + front_end + " login admin) && " +
+        front_end + " --session $session import " + (folder_ / "disc").string());
+    ASSERT_EQ(import.exit_code, 0) << import.output;
+  }
+
+  // Compiles a source against what is installed, and runs the program.
+  Outcome Build(const std::string& source, const std::string& packages,
+                const std::string& arguments) const {
+    return RunProgram("cd " + folder_.Path().string() + " && export PKG_CONFIG_PATH=" + prefix_ +
+                      "/lib/pkgconfig:$PKG_CONFIG_PATH && c++ -std=c++20 -fPIC " + source +
+                      " $(pkg-config --cflags --libs " + packages + ") -o program" +
+                      " && QT_QPA_PLATFORM=offscreen ./program " + arguments);
+  }
+
   const TempFolder folder_;
   const std::string prefix_ = folder_ / "prefix";
 };
@@ -38,16 +62,7 @@ TEST_F(InstalledTest, TheExamplesShowAnImageInTheWindowAskedFor) {
 #endif
   const TestDatabase database;
   const CTImage image;
-  const auto file = image.Make()->ToBytes();
-  WriteWholeFile(folder_ / "disc/ct.dcm",
-                 {reinterpret_cast<const char*>(file.data()), file.size()});
-  std::filesystem::create_directories(folder_ / "images");
-  const std::string front_end = prefix_ + "/bin/front_end --database " + database.Name();
-  const Outcome import = RunProgram(
-      front_end + " call VolumeProviderService.Add ID=IMAGES BasePath=" +
-      (folder_ / "images").string() + " && session=$(" + front_end + " login admin) && " +
-      front_end + " --session $session import " + (folder_ / "disc").string());
-  ASSERT_EQ(import.exit_code, 0) << import.output;
+  Import(image, database);
 
   const std::string viewers[] = {
       prefix_ + "/share/tolvane-station/examples/viewer.py " + prefix_ + "/lib/libVexdra.so",
@@ -68,6 +83,86 @@ TEST_F(InstalledTest, TheExamplesShowAnImageInTheWindowAskedFor) {
       soft_tissue = jpeg;
     }
   }
+}
+
+TEST_F(InstalledTest, PicturesOfAFrontEndSayWhoseTheyAre) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
+#endif
+  const TestDatabase database;
+  Import({}, database);
+  const std::string arguments = database.Name() + " admin reader.png";
+  const Outcome outcome = Build(STATION_SOURCES "/examples/reader.cpp",
+                                "vexdra-client vexdra-pictures Qt6Widgets", arguments);
+  ASSERT_EQ(outcome.exit_code, 0) << outcome.output;
+  const std::string shown = ReadWholeFile(folder_ / "reader.png");
+  EXPECT_THAT(shown, StartsWith("\x89PNG"));
+
+  const auto show_again = [&](const std::string& sql) {
+    {
+      DbConnection connection({.login = database.Login()});
+      connection.Open();
+      DbStatement(connection, sql).Execute();
+    }
+    const Outcome again = RunProgram("cd " + folder_.Path().string() +
+                                     " && QT_QPA_PLATFORM=offscreen ./program " + arguments);
+    EXPECT_EQ(again.exit_code, 0) << again.output;
+    return ReadWholeFile(folder_ / "reader.png");
+  };
+  const std::string without_ruler = show_again(
+      "INSERT INTO CONFIG (USERNAME, ITEM, BOOLVALUE, VALUETYPE)"
+      " VALUES ('admin', 'Display Ruler', 'N', 4)");
+  EXPECT_NE(without_ruler, shown) << "The user's settings don't reach the picture";
+  EXPECT_NE(show_again("DELETE FROM VIEWPORTANNOTATIONS"), without_ruler)
+      << "The station's texts don't reach the picture";
+}
+
+TEST_F(InstalledTest, AFrontEndKnowsAnEndedSessionFromOtherFailures) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
+#endif
+  WriteWholeFile(folder_ / "program.cpp", R"(
+#include <cstdlib>
+#include <iostream>
+
+#include "client/station.h"
+#include "contract/login.h"
+#include "contract/priority.h"
+#include "data/access/client_dataset.h"
+#include "host/command_dispatcher.h"
+#include "host/exceptions.h"
+
+using namespace station;
+
+int main(int, char** arguments) {
+  const Station station({.database = arguments[1], .authenticate = true});
+  const Guid session = LogIn(station, "admin", std::getenv("STATION_PASSWORD"));
+  const auto priorities = [&] { CoPriorityService(station.Connect(session)).GetPriorities(); };
+  const auto annotations = [&] {
+    TZRCDSModule display(station.Connect(session), "DisplayProviderService");
+    if (!TZRClientDataSet(&display, "AnnotationsProvider").Open()) throw EStationError("No rows");
+  };
+  priorities();
+  annotations();
+  CoLogin(station.Connect()).Logout(session.Text());
+  for (const std::function<void()>& call : {std::function<void()>(priorities), {annotations}}) {
+    try {
+      call();
+    } catch (const EZRSessionNotFound&) {
+      std::cout << "ended\n";
+    }
+  }
+  TZRBaseEventDispatcher commands;
+  commands.KickOffUser = [] { std::cout << "kicked off\n"; };
+  const Subscription listener =
+      commands.AddListener({{{"List", [&](const CommandArguments&) { priorities(); }}}, {}});
+  commands.DispatchCommand("List");
+}
+)");
+  const TestDatabase database;
+  const Outcome outcome = Build("program.cpp", "vexdra-client vexdra-forms", database.Name());
+  EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
+  EXPECT_THAT(outcome.output, HasSubstr("ended\nended\nkicked off\n"));
 }
 
 TEST_F(InstalledTest, ProgramsFindTheDicomLibraryWhereItWasInstalled) {
@@ -91,12 +186,10 @@ TEST_F(InstalledTest, FormsAreBuiltAgainstTheirHeadersAlone) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
 #endif
-  const Outcome outcome = RunProgram(
-      "cd " + folder_.Path().string() + " && export PKG_CONFIG_PATH=" + prefix_ +
-      "/lib/pkgconfig && (cd " + prefix_ + "/include/vexdra-forms && ls */*.h) |" +
-      " sed 's/.*/#include \"&\"/' > every_header.cpp && c++ -std=c++20 -fPIC every_header.cpp " +
-      STATION_SOURCES "/examples/form.cpp $(pkg-config --cflags --libs vexdra-forms) -o form" +
-      " && QT_QPA_PLATFORM=offscreen LD_LIBRARY_PATH=" + prefix_ + "/lib ./form form.png");
+  RunProgram("cd " + prefix_ + "/include/vexdra-forms && ls */*.h |" +
+             " sed 's/.*/#include \"&\"/' >" + (folder_ / "every_header.cpp").string());
+  const Outcome outcome =
+      Build("every_header.cpp " STATION_SOURCES "/examples/form.cpp", "vexdra-forms", "form.png");
   EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
   EXPECT_THAT(ReadWholeFile(folder_ / "form.png"), StartsWith("\x89PNG"));
 }
@@ -106,15 +199,95 @@ TEST_F(InstalledTest, PicturesAreBuiltAgainstTheirHeadersAlone) {
   GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
 #endif
   CTImage().Make()->SaveToFile(folder_ / "ct.dcm");
-  const Outcome outcome = RunProgram(
-      "cd " + folder_.Path().string() + " && export PKG_CONFIG_PATH=" + prefix_ +
-      "/lib/pkgconfig:$PKG_CONFIG_PATH && c++ -std=c++20 -fPIC " STATION_SOURCES
-      "/examples/picture.cpp $(pkg-config --cflags --libs vexdra-pictures Qt6Widgets) -o picture" +
-      " && QT_QPA_PLATFORM=offscreen LD_LIBRARY_PATH=" + prefix_ + "/lib ./picture ct.dcm ct.png");
+  const Outcome outcome =
+      Build(STATION_SOURCES "/examples/picture.cpp", "vexdra-pictures Qt6Widgets", "ct.dcm ct.png");
   EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
   EXPECT_THAT(ReadWholeFile(folder_ / "ct.png"), StartsWith("\x89PNG"));
   const auto state = ReadDicomObject(folder_ / "ct.dcm.state");
   EXPECT_EQ(state->DicomInfo().ListTagSQ({0x0070, 0x0001}).size(), 1u) << "the second was undone";
+}
+
+TEST_F(InstalledTest, AFrontEndDrawsLayersAndPaintersOfItsOwn) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
+#endif
+  CTImage().Make()->SaveToFile(folder_ / "ct.dcm");
+  WriteWholeFile(folder_ / "program.cpp", R"(
+#include <iostream>
+
+#include "dicom/app_event_dispatcher.h"
+#include "dicom/factory.h"
+#include "dicom/image/mammography.h"
+#include "dicom/image/ultrasound.h"
+#include "foundation/monitor_layout.h"
+#include "imaging/picture/picture.h"
+
+using namespace station;
+
+class Cross : public TZRCustomLayer {
+ public:
+  void Draw(Canvas& canvas, const Viewport& where) const override {
+    const TFloat64Point middle = where.ToPicture({1, 1}, false);
+    const TFloat64Point line[] = {middle - TFloat64Point(9, 0), middle + TFloat64Point(9, 0)};
+    canvas.Polyline(line, {.Color = 0xFF0000});
+  }
+  void Delete() override {}
+
+ protected:
+  TFloat64PointArray Points(const Viewport&) const override { return {}; }
+  void SetPoints(const Viewport&, const TFloat64PointArray&) override {}
+  TZRHitInfo HitShape(const Viewport&, const TFloat64PointArray&, TFloat64Point) const override {
+    return {};
+  }
+};
+
+void Paint(Canvas& canvas, const Viewport& where, TAnnotationCalc& texts) {
+  const TPoint size = texts.Measure("Left");
+  const TFloat64Point place = where.Coordinator.ImageToControl({0.5, 0.5});
+  if (!texts.DoesTextCollide({0, 0, size.X, size.Y}))
+    canvas.Text("Left", place, TextAlignment::Left, where.Font, 0x00FF00);
+}
+
+int main() {
+  const auto image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject("ct.dcm"));
+  TZRPicture picture(nullptr, image, 0);
+  picture.CustomOverlayLayers("Cross").push_back(std::make_unique<Cross>());
+  picture.Show.Painters.push_back(Paint);
+  const ConstImageView drawn = picture.Draw({200, 200}).View();
+  int red = 0, green = 0;
+  for (int i = 0; i < 200 * 200; ++i) {
+    const auto color = drawn.Row<std::uint32_t>(i / 200)[i % 200] & 0xFFFFFF;
+    red += color == 0xFF0000;
+    green += color && !(color & 0xFF00FF);  // the edges of letters are darker
+  }
+  picture.Add("Line", [](TZRPSAttribute& state) { state.AddFigure(0, {.Points = {{0, 0}, {1, 1}}}); });
+  const TFloat64Rect& shown = picture.DestImageRect();
+  std::cout << (red > 0) << (green > 0) << (picture.QueryGraphicObject(0, 0) != nullptr)
+            << (picture.QueryGraphicObject(0, 1) != nullptr) << (shown.Right > shown.Left)
+            << (picture.DicomImage() == image) << (picture.DicomPS() != nullptr) << '\n';
+
+  // Others that front ends need.
+  const auto made = CreateNewImage({.PatientID = "P1"});
+  made->PatientAttribute.SetPatientsPersonalEmail("jane@doe.example");
+  TZRDicomMGImage mammogram(made->File());
+  const std::vector<TMonitor> desktop{{{0, 0, 1920, 1080}, {0, 0, 1920, 1040}}};
+  const MonitorLayout monitors(desktop);
+  const TZRFormLocationCalculator places(monitors.PartBounds());
+  bool was_told = false;
+  TAppEventDispatcher& events = TAppEventDispatcher::GetInstance();
+  const Subscription listener =
+      events.AddListener({{{"Open", [&](const CommandArguments&) { was_told = true; }}}, {}});
+  events.DispatchCommand("Open");
+  std::cout << made->PatientAttribute.PatientsPersonalEmail() << ' ' << made->Overlays().size()
+            << TZRDicomUSImage(made->File()).Regions().size()
+            << made->StudyAttribute.ProcedureCodeSeq.Items().size()
+            << mammogram.ViewCode().Code.size() << was_told
+            << places.IsRectPartlyOnMonitor({0, 0, 10, 10}, 0).value() << '\n';
+}
+)");
+  const Outcome outcome = Build("program.cpp", "vexdra-pictures vexdra-forms", "");
+  EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
+  EXPECT_THAT(outcome.output, HasSubstr("1110111\njane@doe.example 00001100\n"));
 }
 
 TEST_F(InstalledTest, WhatUsersAddToAStudyIsMadeWithThoseHeaders) {
@@ -129,10 +302,7 @@ TEST_F(InstalledTest, WhatUsersAddToAStudyIsMadeWithThoseHeaders) {
   WriteWholeFile(folder_ / "sound.wav",
                  {reinterpret_cast<const char*>(sound.data()), sound.size()});
   const Outcome outcome =
-      RunProgram("cd " + folder_.Path().string() + " && export PKG_CONFIG_PATH=" + prefix_ +
-                 "/lib/pkgconfig && c++ -std=c++20 " STATION_SOURCES "/examples/findings.cpp" +
-                 " $(pkg-config --cflags --libs vexdra-pictures) -o findings" +
-                 " && LD_LIBRARY_PATH=" + prefix_ + "/lib ./findings ct.dcm sound.wav .");
+      Build(STATION_SOURCES "/examples/findings.cpp", "vexdra-pictures", "ct.dcm sound.wav .");
   ASSERT_EQ(outcome.exit_code, 0) << outcome.output;
 
   const auto dictation =

@@ -16,6 +16,7 @@
 #include "contract/login.h"
 #include "foundation/process.h"
 #include "host/channels/dll_channel.h"
+#include "host/exceptions.h"
 #include "platform/rpc/bin_message.h"
 #include "platform/rpc/exceptions.h"
 #include "tools/front_end/definitions.h"
@@ -207,10 +208,10 @@ int main(int argc, char** argv) {
     return EXIT_SUCCESS;
   } catch (const station::UsageError& error) {
     std::cerr << error.what() << "\n\nfront_end --help tells more\n";
+  } catch (const station::EZRSessionNotFound& error) {
+    std::cerr << error.what() << "\n\"front_end … login USER\" prints a session, for --session\n";
   } catch (const std::exception& error) {
     std::cerr << error.what() << '\n';
-    if (std::string_view(error.what()).starts_with("EZRSessionNotFound"))
-      std::cerr << "\"front_end … login USER\" prints a session, for --session\n";
   }
   return EXIT_FAILURE;
 }

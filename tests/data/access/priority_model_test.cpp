@@ -26,6 +26,8 @@ TEST(PriorityListModelTest, NamesAndValuesOfANewStation) {
 
   EXPECT_EQ(model.GetPriorityValue(" stat "), 0);
   EXPECT_EQ(model.GetPriorityValue("soon"), std::nullopt);
+  EXPECT_EQ(model.FindPriority("Stat"), model.FindPriority(0));
+  EXPECT_EQ(model.FindPriority(7), nullptr);
   EXPECT_EQ(model.GetPriorityName(10), "MEDIUM");
   EXPECT_EQ(model.GetPriorityName(7), "HIGH");
   EXPECT_EQ(model.GetPriorityName(25), "ROUTINE");

@@ -1,0 +1,216 @@
+// A front end in a window: users log in, choose a study, and see four of its series, as they want
+// pictures and with the texts that say whose they are. The wheel goes through a series; what is
+// changed or drawn on an image is saved with the study. Once a session has ended, the user logs in
+// again and goes on.
+//
+//   example_reader DATABASE USER [PICTURE]
+//
+// The password comes from STATION_PASSWORD, or else the user is asked for it. PICTURE is a file
+// that gets the window with the first study as a PNG; the program then ends.
+
+#include <QApplication>
+#include <QGridLayout>
+#include <QInputDialog>
+#include <QListWidget>
+#include <QMessageBox>
+#include <QWheelEvent>
+#include <iostream>
+
+#include "client/pictures.h"
+#include "client/station.h"
+#include "contract/imagesource.h"
+#include "contract/object_storage_service.h"
+#include "contract/wadolibrary.h"
+#include "contract/worklist.h"
+#include "dicom/factory.h"
+#include "host/exceptions.h"
+#include "image_view.h"
+#include "imaging/picture/settings.h"
+
+using namespace station;
+
+namespace {
+
+// The user's way to the station.
+class TReading {
+ public:
+  TReading(const std::string& database, std::string user)
+      : station_({.database = database, .authenticate = true}), user_(std::move(user)) {
+    LogIn(qEnvironmentVariable("STATION_PASSWORD"));
+  }
+  ~TReading() { ClosePictureSettings(); }
+
+  ServiceConnection Connect() const { return station_.Connect(session_); }
+  const std::string& User() const { return user_; }
+  const PictureTexts& Texts() const { return texts_; }
+
+  // Runs what the user wants done. When the session has ended meanwhile, the user logs in first.
+  void Do(const std::function<void()>& deed) {
+    try {
+      try {
+        deed();
+      } catch (const EZRSessionNotFound&) {
+        LogIn({});
+        deed();
+      }
+    } catch (const std::exception& failure) {
+      QMessageBox::warning(nullptr, "Reading", failure.what());
+    }
+  }
+
+ private:
+  void LogIn(QString password) {
+    if (password.isEmpty()) {
+      password = QInputDialog::getText(nullptr, "Reading", "Password of " + QString(user_.c_str()),
+                                       QLineEdit::Password);
+    }
+    session_ = station::LogIn(station_, user_, password.toStdString());
+    texts_.Templates = ReadAnnotationTemplates(Connect());
+    OpenPictureSettings(PictureSettingsOf(Connect()), user_);
+  }
+
+  const Station station_;
+  const std::string user_;
+  Guid session_;
+  PictureTexts texts_;
+};
+
+void Check(const TReturnError& error) {
+  if (error.ErrorCode == 0) return;
+  throw std::runtime_error(error.ErrorString + " (" + std::to_string(error.ErrorCode) + ")");
+}
+
+// The images of a series, seen through one presentation state.
+class TSeriesView : public example::TImageView {
+ public:
+  explicit TSeriesView(TReading& reading) : reading_(reading) {
+    OnSave = [this](const TZRDicomPS& state) {
+      reading_.Do([&] {
+        const std::vector<std::byte> object = state.ToBytes();
+        const TStoreResult result =
+            CoObjectStorageService(reading_.Connect())
+                .StoreObject({object.begin(), object.end()}, reading_.User());
+        if (result.StoreStatus != TStoreStatus::ssSuccess) throw std::runtime_error(result.Message);
+      });
+    };
+  }
+
+  void OpenSeries(const std::string& study, const TImageSeriesInfoItem& series) {
+    study_ = study;
+    series_ = series;
+    shown_ = 0;
+    const auto image = ReadImage();
+    state_ = TZRDicomPS::CreateFromImage(*image);
+    state_->PSAttribute.AttachImage(image, 0);
+    HoldForWholeSeries();
+    Open(image, state_, reading_.Texts());
+  }
+
+ private:
+  // What is changed at one slice then holds for all others of its size.
+  void HoldForWholeSeries() {
+    const TImageInfoItem& first = series_.ImageInfoArray[0];
+    std::vector<TImageReferenceInfo> others;
+    for (const TImageInfoItem& image : series_.ImageInfoArray) {
+      if (image.ImageSOPInstanceUID == first.ImageSOPInstanceUID || image.NumberOfFrames > 1 ||
+          image.Rows != first.Rows || image.Cols != first.Cols)
+        continue;
+      others.push_back({.StudyUID = study_,
+                        .SeriesUID = series_.SeriesInstanceUID,
+                        .SOPClassUID = image.SOPClassUID,
+                        .SOPInstanceUID = image.ImageSOPInstanceUID,
+                        .Frames = {}});
+    }
+    state_->PSAttribute.AddNewImageReferences(others);
+    state_->PSAttribute.ImageSelectedAll = true;
+  }
+
+  std::shared_ptr<TZRDicomImage> ReadImage() const {
+    TImageRequestInfo request;
+    request.StudyInstanceUID = study_;
+    request.SeriesInstanceUID = series_.SeriesInstanceUID;
+    request.ImageSOPInstanceUID = series_.ImageInfoArray[shown_].ImageSOPInstanceUID;
+    Binary object;
+    Check(CoImageRenderService(reading_.Connect()).GetDICOMObject(request, object));
+    auto image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(object));
+    if (!image) throw std::runtime_error("The station has no image " + request.ImageSOPInstanceUID);
+    return image;
+  }
+
+  void wheelEvent(QWheelEvent* event) override {
+    const int last = static_cast<int>(series_.ImageInfoArray.size()) - 1;
+    shown_ = std::clamp(shown_ + (event->angleDelta().y() < 0 ? 1 : -1), 0, last);
+    reading_.Do([&] { Open(ReadImage(), state_, reading_.Texts()); });
+  }
+
+  TReading& reading_;
+  std::string study_;
+  TImageSeriesInfoItem series_;
+  int shown_ = 0;
+  std::shared_ptr<TZRDicomPS> state_;
+};
+
+class TReaderWindow : public QWidget {
+ public:
+  explicit TReaderWindow(TReading& reading) : reading_(reading) {
+    auto* layout = new QGridLayout(this);
+    layout->addWidget(&list_, 0, 0, 2, 1);
+    for (int i = 0; i < 4; ++i) {
+      views_.push_back(new TSeriesView(reading));
+      layout->addWidget(views_.back(), i / 2, 1 + i % 2);
+    }
+    connect(&list_, &QListWidget::currentRowChanged, this,
+            [this](int row) { reading_.Do([&] { OpenStudy(studies_[row]); }); });
+    reading_.Do([&] { ListStudies(); });
+  }
+
+ private:
+  void ListStudies() {
+    TStudySearchRequest request;
+    request.NumberOfRecords = 50;
+    studies_ = CoPatientAndStudyQueryService(reading_.Connect())
+                   .GetStudiesForUserMatchingCriteria(request)
+                   .StudySourceInfoList;
+    for (const TStudySourceInfo& study : studies_) {
+      list_.addItem(QString::fromStdString(study.PatientName + ": " + study.StudyDescription));
+    }
+    list_.setCurrentRow(0);
+  }
+
+  void OpenStudy(const TStudySourceInfo& study) {
+    TFramesetInfoArray sets;
+    Check(CoImageQueryService(reading_.Connect())
+              .GetFrameSetsForExam(study.PatientID, study.StudyInstanceUID, false, sets));
+    std::size_t next = 0;
+    for (const TFramesetInfoItem& set : sets) {
+      if (!set.ThumbnailInfo || next == views_.size()) continue;  // nothing to see, or no room
+      views_[next++]->OpenSeries(study.StudyInstanceUID, *set.SeriesInfo);
+    }
+  }
+
+  TReading& reading_;
+  QListWidget list_;
+  std::vector<TSeriesView*> views_;
+  List<TStudySourceInfo> studies_;
+};
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  const QApplication application(count, arguments);
+  if (count < 3) {
+    std::cerr << "Usage: example_reader DATABASE USER [PICTURE]\n";
+    return 2;
+  }
+  try {
+    TReading reading(arguments[1], arguments[2]);
+    TReaderWindow window(reading);
+    window.resize(1000, 700);
+    window.show();
+    if (count < 4) return QApplication::exec();
+    return window.grab().save(arguments[3], "PNG") ? 0 : 1;
+  } catch (const std::exception& e) {
+    std::cerr << e.what() << '\n';
+    return 1;
+  }
+}
