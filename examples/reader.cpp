@@ -155,6 +155,8 @@ class TReaderWindow : public QWidget {
   explicit TReaderWindow(TReading& reading) : reading_(reading) {
     auto* layout = new QGridLayout(this);
     layout->addWidget(&list_, 0, 0, 2, 1);
+    layout->setColumnStretch(1, 1);
+    layout->setColumnStretch(2, 1);
     for (int i = 0; i < 4; ++i) {
       views_.push_back(new TSeriesView(reading));
       layout->addWidget(views_.back(), i / 2, 1 + i % 2);

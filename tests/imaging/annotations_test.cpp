@@ -108,6 +108,11 @@ TEST(Annotations, ComeFromTheClosestTemplate) {
       Template("%", 1, {"1", "", "", "", "a@00200020%s@b", "", "ABC", ""}),
       Template("%", 2, {"2"})};
   EXPECT_THAT(ChooseAnnotations(templates, "CT", false), SizeIs(1));
+  EXPECT_EQ(ChooseAnnotations(templates, "MR", false)[0].List[0], "1") << "not those of a CT";
+  EXPECT_EQ(
+      ChooseAnnotations({Template("%", 1, {"all"}), Template("_%R", 1, {"CR, DR"})}, "CR", false)[0]
+          .List[0],
+      "CR, DR");
   const auto levels = ChooseAnnotations({templates.begin() + 1, templates.end()}, "MR", true);
   ASSERT_THAT(levels, SizeIs(2));
   EXPECT_EQ(levels[0].List[4], "ab");

@@ -297,6 +297,11 @@ TEST_F(PictureTest, TwoPicturesShareAState) {
   EXPECT_TRUE(other.Undo());
   EXPECT_TRUE(other.Undo()) << "of the window";
   EXPECT_EQ(window_of(image_), width);
+
+  Attribute().ImageSelectedAll = true;
+  Drag({500, 100}, {560, 100});
+  EXPECT_NE(window_of(image_), width);
+  EXPECT_EQ(window_of(second), window_of(image_));
 }
 
 TEST_F(PictureTest, AMenuServesTheFigureUnderIt) {
