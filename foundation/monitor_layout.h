@@ -63,8 +63,8 @@ class VEXDRA_EXPORTED TZRFormLocationCalculator {
   // Returns how many pixels of the rectangle a monitor shows; 0 when they only touch, and nothing
   // when they don't. Throws std::out_of_range when there is no such monitor.
   std::optional<std::int64_t> IsRectPartlyOnMonitor(const TRect& rect, int monitor) const;
-  // Returns how far a corner of the rectangle is from the nearest vertical and horizontal edge lines
-  // of a monitor. Throws std::out_of_range when there is no such monitor.
+  // Returns how far a corner of the rectangle is from the nearest vertical and horizontal edge
+  // lines of a monitor. Throws std::out_of_range when there is no such monitor.
   int GetDistanceBetweenRectAndMonitor(const TRect& rect, int monitor, TZRCornerType corner) const;
 
   // Whether some monitor shows at least `threshold` pixels of the rectangle in both directions.

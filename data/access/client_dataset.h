@@ -35,8 +35,8 @@ struct LocateOptions {
 //     studies.ApplyUpdates();
 //   }
 //
-// Whatever asks the provider throws EZRClientDSError or EZRClientDSAbort; EZRSessionNotFound, once the
-// user's session has ended.
+// Whatever asks the provider throws EZRClientDSError or EZRClientDSAbort; EZRSessionNotFound, once
+// the user's session has ended.
 class VEXDRA_EXPORTED TZRClientDataSet {
  public:
   TZRClientDataSet(TZRCDSModule* module, std::string provider_name);

@@ -10,8 +10,8 @@
 namespace station {
 
 // The countries that the station knows, with their states and the masks in which their numbers are
-// written (FormatMaskedValue), as AppModelInitService.GetCountryListInfo returns them. Nobody's case
-// counts, nor do blanks around the names and codes that are looked for.
+// written (FormatMaskedValue), as AppModelInitService.GetCountryListInfo returns them. Nobody's
+// case counts, nor do blanks around the names and codes that are looked for.
 struct VEXDRA_EXPORTED TZRCountryListModel {
   TZRCountryInfoList countries;
 
