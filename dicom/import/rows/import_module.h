@@ -81,9 +81,7 @@ struct RecordedObject {
   bool is_new = false;  // the object's row was made for it, and so were those of its parents:
   bool is_new_study = false;
   bool is_new_patient = false;
-  std::string volume_id;  // that holds the file already, or "UNASSIGNED"
-  // The object was given another number, UID or UTC offset: what was stored of it is out of date.
-  bool object_changed = false;
+  std::string volume_id;            // that holds the file already, or "UNASSIGNED"
   std::optional<int> new_status;    // that the study will have; none: unchanged
   std::optional<int> new_priority;  // none: unchanged
   TZRStudyGroupSyncAttributeModel study_group;

@@ -5,7 +5,7 @@
 #include "data/dicomtypes/dicom_codes.h"
 #include "dicom/image/image.h"
 #include "dicom/import/rows/columns.h"
-#include "dicom/import/rows/object_import.h"
+#include "dicom/import/rows/import_step.h"
 #include "dicom/parent_info_object.h"
 
 namespace station {
@@ -32,68 +32,84 @@ std::string StoredModality(const std::string& sop_class, const std::string& moda
 
 constexpr int kMixedContrast = -1;
 
-}  // namespace
+class SeriesStep : public ImportStep {
+ public:
+  SeriesStep(const ImportStep& step, const DbRow& study)
+      : ImportStep(step), study_(study), row_(found_.series ? *found_.series : NewRow()) {}
 
-void ObjectImport::ProcessSeriesInfo() {
-  auto& attribute = object_.SeriesAttribute;
-  Precedence precedence = kObjectFirst;
-  if (series_) {
-    const bool is_newer =
-        options_.update_rows && IsObjectInfoNewer(series_->AsDateTime("SERIESTIMESTAMP")) &&
-        !IsCorrected(4, "G.SERIESINSTANCEUID", series_->AsString("SERIESINSTANCEUID"));
-    precedence = is_newer ? kObjectFirst : kRowFirst;
-    SetSeriesNumber(series_->AsInteger("SERIESNUMBER"));
-  } else {
-    series_.emplace(connection_, tables::kSeries);
-    series_->AssignFieldValue("SERIESINSTANCEUID", attribute.SeriesInstanceUID());
-    series_->AssignFieldValue("STUDYINSTANCEUID", study_->AsString("STUDYINSTANCEUID"));
-    series_->Set("INTERNALSTUDYID", study_->AsInteger("INTERNALSTUDYID"));
-    series_->Set("SERIESNUMBER", FreeSeriesNumber(attribute.SeriesNumber()));
+  DbRow Write() {
+    auto& attribute = object_.SeriesAttribute;
+    SetNumber(row_.AsInteger("SERIESNUMBER"));
+    // Tells of a whole series, and is none of its objects.
+    const bool is_info = dynamic_cast<const TZRDicomParentInfo*>(&object_);
+    if (!is_info) {
+      changes_.Set(attribute.Modality, StoredModality(object_.SeriesObjectAttribute.SOPClassUID(),
+                                                      attribute.Modality()));
+    }
+    const Precedence precedence = WhoWins();
+    Exchange(row_, "MODALITY", attribute.Modality, precedence);
+    if (row_.IsNull("MODALITY")) {
+      row_.Set("MODALITY", "OT");
+      changes_.Set(attribute.Modality, "OT");
+    }
+    ExchangeTime(row_, "SERIESDATETIME", StudyUTCOffset(study_), attribute.SeriesDate,
+                 attribute.SeriesTime, precedence);
+    ExchangeAll(row_, attribute, kSeriesColumns, precedence);
+    if (!is_info) DescribeImages();
+    Post(row_);
+    changes_.Set(attribute.SeriesInstanceUID, row_.AsString("SERIESINSTANCEUID"));
+    SetNumber(row_.AsInteger("SERIESNUMBER"));
+    return std::move(row_);
   }
 
-  // Tells of a whole series, and is none of its objects.
-  const bool is_info = dynamic_cast<const TZRDicomParentInfo*>(&object_);
-  if (!is_info) {
-    changes_.Set(attribute.Modality,
-                 StoredModality(object_.SeriesObjectAttribute.SOPClassUID(), attribute.Modality()));
-  }
-  Exchange(*series_, "MODALITY", attribute.Modality, precedence);
-  if (series_->IsNull("MODALITY")) {
-    series_->Set("MODALITY", "OT");
-    changes_.Set(attribute.Modality, "OT");
-  }
-  ExchangeTime(*series_, "SERIESDATETIME", StudyUTCOffset(), attribute.SeriesDate,
-               attribute.SeriesTime, precedence);
-  ExchangeAll(*series_, attribute, kSeriesColumns, precedence);
+ private:
+  DbRow NewRow() const;
+  Precedence WhoWins() const;
+  void DescribeImages();
+  int FreeNumber(int number) const;
+  void SetNumber(int number);
 
+  const DbRow& study_;
+  DbRow row_;
+};
+
+DbRow SeriesStep::NewRow() const {
+  const auto& attribute = object_.SeriesAttribute;
+  DbRow row(connection_, tables::kSeries);
+  row.AssignFieldValue("SERIESINSTANCEUID", attribute.SeriesInstanceUID());
+  row.AssignFieldValue("STUDYINSTANCEUID", study_.AsString("STUDYINSTANCEUID"));
+  row.Set("INTERNALSTUDYID", study_.AsInteger("INTERNALSTUDYID"));
+  row.Set("SERIESNUMBER", FreeNumber(attribute.SeriesNumber()));
+  return row;
+}
+
+// A newer object corrects its series also where the station relies on what it knows of patients and
+// studies.
+Precedence SeriesStep::WhoWins() const {
+  if (!row_.IsStored()) return kObjectFirst;
+  const bool is_newer = arrival_.options.update_rows &&
+                        arrival_.IsNewer(found_.told, row_.AsDateTime("SERIESTIMESTAMP")) &&
+                        !IsCorrected(4, "G.SERIESINSTANCEUID", row_.AsString("SERIESINSTANCEUID"));
+  return is_newer ? kObjectFirst : kRowFirst;
+}
+
+void SeriesStep::DescribeImages() {
   const auto* image = dynamic_cast<const TZRDicomImage*>(&object_);
   const int contrast =
       image ? IsContrastAgentPresent(image->ImageAttribute.ContrastBolusAgent()) : kMixedContrast;
-  if (!is_info) {
-    series_->AssignFieldValue(
-        "CONTRAST", series_->IsNull("CONTRAST") || series_->AsInteger("CONTRAST") == contrast
-                        ? contrast
-                        : kMixedContrast);
-  }
-  if (image) {
-    const std::vector<std::string> type = image->ImageAttribute.ImageType();
-    if (type.size() > 2 && series_->IsNull("IMAGETYPE3")) {
-      series_->AssignFieldValue("IMAGETYPE3", type[2]);
-    }
-    if (type.size() > 3 && series_->IsNull("IMAGETYPE4")) {
-      series_->AssignFieldValue("IMAGETYPE4", type[3]);
-    }
-  }
-  Post(*series_);
-  changes_.Set(attribute.SeriesInstanceUID, series_->AsString("SERIESINSTANCEUID"));
-  SetSeriesNumber(series_->AsInteger("SERIESNUMBER"));
+  const bool is_same = row_.IsNull("CONTRAST") || row_.AsInteger("CONTRAST") == contrast;
+  row_.AssignFieldValue("CONTRAST", is_same ? contrast : kMixedContrast);
+  if (!image) return;
+  const std::vector<std::string> type = image->ImageAttribute.ImageType();
+  if (type.size() > 2 && row_.IsNull("IMAGETYPE3")) row_.AssignFieldValue("IMAGETYPE3", type[2]);
+  if (type.size() > 3 && row_.IsNull("IMAGETYPE4")) row_.AssignFieldValue("IMAGETYPE4", type[3]);
 }
 
 // Within a study each number stands for one series; devices aren't as strict. Series that users
 // begin, with a report or a dictation, have none yet.
-int ObjectImport::FreeSeriesNumber(int number) const {
+int SeriesStep::FreeNumber(int number) const {
   constexpr int kNone = -1;
-  const std::string study = study_->AsString("STUDYINSTANCEUID");
+  const std::string study = study_.AsString("STUDYINSTANCEUID");
   DbStatement taken(connection_,
                     "SELECT 1 FROM GENERALSERIES WHERE STUDYINSTANCEUID = :STUDY"
                     " AND SERIESNUMBER = :NUMBER");
@@ -106,12 +122,18 @@ int ObjectImport::FreeSeriesNumber(int number) const {
   return std::max(static_cast<int>(last[0].AsInteger()), 0) + 1;
 }
 
-void ObjectImport::SetSeriesNumber(int number) {
+void SeriesStep::SetNumber(int number) {
   auto& attribute = object_.SeriesAttribute;
   const int old = attribute.SeriesNumber();
   if (old == number) return;
   changes_.OnUndo([&attribute, old] { attribute.SetSeriesNumber(old); });
   attribute.SetSeriesNumber(number);
+}
+
+}  // namespace
+
+DbRow WriteSeries(const ImportStep& step, const DbRow& study) {
+  return SeriesStep(step, study).Write();
 }
 
 }  // namespace station

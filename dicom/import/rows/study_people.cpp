@@ -1,8 +1,8 @@
-// Who has to do with the study of an object, and its codes.
+// Who has to do with the study of an object.
 
 #include "contract/zrcommontypes.h"
 #include "dicom/import/rows/columns.h"
-#include "dicom/import/rows/object_import.h"
+#include "dicom/import/rows/import_step.h"
 #include "foundation/text.h"
 
 namespace station {
@@ -28,6 +28,19 @@ void SetPlayer(DbRow& player, const TZRDicomName& name) {
   }
 }
 
+class PeopleStep : public ImportStep {
+ public:
+  PeopleStep(const ImportStep& step, const DbRow& study)
+      : ImportStep(step), study_(study.AsInteger("INTERNALSTUDYID")) {}
+
+  void Write(Precedence precedence);
+
+ private:
+  void WriteConsultingPhysicians(const std::vector<DbRow>& players, Precedence precedence);
+
+  const int study_;
+};
+
 }  // namespace
 
 TZRDicomName PersonInRole(const std::string& names, const TZRDicomName& known) {
@@ -41,9 +54,8 @@ TZRDicomName PersonInRole(const std::string& names, const TZRDicomName& known) {
   return first;
 }
 
-void ObjectImport::ProcessStudyPlayers(Precedence precedence) {
-  const int study = study_->AsInteger("INTERNALSTUDYID");
-  std::vector<DbRow> players = ListStudyPlayers(connection_, study);
+void PeopleStep::Write(Precedence precedence) {
+  std::vector<DbRow> players = ListStudyPlayers(connection_, study_);
   for (int type = 0; type < static_cast<int>(TStudyPlayerType::sptConsultingPhysician); ++type) {
     Text& attribute = object_.StudyAttribute.*kPlayerNames[type];
     const auto stored = std::ranges::find_if(
@@ -62,26 +74,26 @@ void ObjectImport::ProcessStudyPlayers(Precedence precedence) {
       stored->Post();
     } else {
       DbRow player(connection_, tables::kStudyPlayer);
-      player.Set("INTERNALSTUDYID", study);
+      player.Set("INTERNALSTUDYID", study_);
       player.Set("PLAYERTYPE", type);
       SetPlayer(player, name);
       player.Post();
     }
     if (type == static_cast<int>(TStudyPlayerType::sptReadingPhysician)) {
-      result.study_group.ReadingPhysician = name.FullName();
+      result_.study_group.ReadingPhysician = name.FullName();
     } else if (type == static_cast<int>(TStudyPlayerType::sptTranscriptionist)) {
-      result.study_group.Transcriptionist = name.FullName();
+      result_.study_group.Transcriptionist = name.FullName();
     }
   }
   std::erase_if(players, [](const DbRow& row) {
     return row.AsInteger("PLAYERTYPE") < static_cast<int>(TStudyPlayerType::sptConsultingPhysician);
   });
-  ProcessConsultingPhysicians(players, precedence);
+  WriteConsultingPhysicians(players, precedence);
 }
 
 // They only become more.
-void ObjectImport::ProcessConsultingPhysicians(const std::vector<DbRow>& players,
-                                               Precedence precedence) {
+void PeopleStep::WriteConsultingPhysicians(const std::vector<DbRow>& players,
+                                           Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
   std::vector<TZRDicomName> known;
   int type = static_cast<int>(TStudyPlayerType::sptConsultingPhysician);
@@ -100,7 +112,7 @@ void ObjectImport::ProcessConsultingPhysicians(const std::vector<DbRow>& players
         continue;
       }
       DbRow player(connection_, tables::kStudyPlayer);
-      player.Set("INTERNALSTUDYID", study_->AsInteger("INTERNALSTUDYID"));
+      player.Set("INTERNALSTUDYID", study_);
       player.Set("PLAYERTYPE", type++);
       SetPlayer(player, name);
       player.Post();
@@ -113,43 +125,8 @@ void ObjectImport::ProcessConsultingPhysicians(const std::vector<DbRow>& players
   changes_.Set(attribute.ConsultingPhysicianNameList, names);
 }
 
-CodeSequence& ObjectImport::CodesOfObject(StudyCodes kind) {
-  auto& attribute = object_.StudyAttribute;
-  return kind == StudyCodes::Procedures ? attribute.ProcedureCodeSeq : attribute.DiagnosisCodeSeq;
-}
-
-std::vector<StoredCode> ObjectImport::ObjectCodes(StudyCodes kind) {
-  std::vector<StoredCode> codes;
-  for (const CodedEntry& entry : CodesOfObject(kind).Items()) {
-    StoredCode code{entry.Code, entry.Description, entry.CodingSchemeDesignator};
-    if (kind == StudyCodes::Procedures) {
-      code.Code = ZRUpperCase(code.Code);
-      code.Description = ZRUpperCase(code.Description);
-    }
-    codes.push_back(std::move(code));
-  }
-  return codes;
-}
-
-void ObjectImport::ProcessCodes(StudyCodes kind, Precedence precedence) {
-  const int study = study_->AsInteger("INTERNALSTUDYID");
-  const std::vector<StoredCode> stored = ListStudyCodes(connection_, kind, study);
-  const std::vector<StoredCode> arrived = ObjectCodes(kind);
-  if (std::ranges::equal(stored, arrived, {}, &StoredCode::Code, &StoredCode::Code)) return;
-  if (!arrived.empty() && precedence.row_may_change && (precedence.object_wins || stored.empty())) {
-    ReplaceStudyCodes(connection_, kind, study, patient_->AsInteger("INTERNALPATIENTID"), arrived);
-    return;
-  }
-  if (stored.empty()) return;
-  CodeSequence& codes = CodesOfObject(kind);
-  changes_.OnUndo([&codes, old = codes.Items()] {
-    codes.Clear();
-    for (const CodedEntry& entry : old) codes.Add(entry);
-  });
-  codes.Clear();
-  for (const StoredCode& code : stored) {
-    codes.Add({code.Code, code.Description, code.CodingSystem});
-  }
+void WriteStudyPlayers(const ImportStep& step, const DbRow& study, Precedence precedence) {
+  PeopleStep(step, study).Write(precedence);
 }
 
 }  // namespace station

@@ -4,7 +4,7 @@
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "dicom/import/rows/columns.h"
-#include "dicom/import/rows/object_import.h"
+#include "dicom/import/rows/import_step.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
@@ -28,116 +28,158 @@ std::optional<int> StoredNumber(const DbRow& row, const char* column) {
   return row.AsInteger(column);
 }
 
-}  // namespace
+class StudyStep : public ImportStep {
+ public:
+  StudyStep(const ImportStep& step, const DbRow& patient, const std::optional<DbRow>& visit)
+      : ImportStep(step),
+        patient_(patient.AsInteger("INTERNALPATIENTID")),
+        visit_(visit),
+        row_(found_.study ? *found_.study : NewRow()) {}
 
-void ObjectImport::ProcessStudyInfo() {
-  auto& attribute = object_.StudyAttribute;
-  Precedence precedence = !study_           ? kObjectFirst
-                          : study_is_given_ ? kRowStays
-                                            : Compare(*study_, "STUDYTIMESTAMP");
+  DbRow Write();
+
+ private:
+  DbRow NewRow() const;
+  Precedence WhoWins() const;
+
+  void ProcessSender();
+  void ProcessTime(Precedence precedence);
+
+  void ProcessStatus(Precedence precedence);
+  bool IsOrdered(const StudyStatus& status) const;
+  bool IsAwaited(const StudyStatus& status) const;
+  bool IsPriorStudy() const;
+  bool ShowsExam() const;
+
+  void ProcessPriority(Precedence precedence);
+  void ProcessTexts(Precedence precedence);
+  void ProcessDepartment(Precedence precedence);
+  void CompleteOtherExams();
+
+  const int patient_;
+  const std::optional<DbRow>& visit_;
+  DbRow row_;
+};
+
+DbRow StudyStep::Write() {
+  const Precedence by_time = WhoWins();
+  const bool is_corrected = row_.IsStored() && by_time.object_wins &&
+                            IsCorrected(2, "S.INTERNALSTUDYID", row_.AsInteger("INTERNALSTUDYID"));
+  const Precedence precedence = is_corrected ? kRowFirst : by_time;
   // Status and priority are no gaps that an object fills where the database is trusted.
-  const Precedence progress = study_ && TrustsDatabase() ? kRowStays : precedence;
-  if (study_ && precedence.object_wins &&
-      IsCorrected(2, "S.INTERNALSTUDYID", study_->AsInteger("INTERNALSTUDYID"))) {
-    precedence = kRowFirst;
-  }
-  if (!study_) {
-    study_.emplace(connection_, tables::kStudy);
-    study_->AssignFieldValue("STUDYINSTANCEUID", attribute.StudyInstanceUID());
-    study_->Set("INTERNALPATIENTID", patient_->AsInteger("INTERNALPATIENTID"));
-    study_->Set("HL7UPDATED", "N");
-    const int key = StoredKey(1);
-    if (key > 0 && !FindStudy(connection_, key)) study_->Set("INTERNALSTUDYID", key);
-  }
-
-  if (!station_.AETitle.empty() && study_->IsNull("ORIGINALRECEIVEDAETITLE")) {
-    study_->AssignFieldValue("ORIGINALRECEIVEDAETITLE", ZRUpperCase(station_.AETitle));
-    changes_.Set(attribute.SourceAETitle, station_.AETitle);
-  } else if (!study_->IsNull("ORIGINALRECEIVEDAETITLE")) {
-    changes_.Set(attribute.SourceAETitle, study_->AsString("ORIGINALRECEIVEDAETITLE"));
-  }
-
-  ProcessStudyTime(precedence);
-  ProcessStatus(progress);
-  ProcessPriority(progress);
-
+  const Precedence progress = row_.IsStored() && arrival_.TrustsDatabase() ? kRowStays : by_time;
   // What was ordered is what was done and is billed, whatever a device calls it and its
   // institution.
-  const bool is_ordered =
-      study_->AsString("HL7UPDATED") == "Y" || !study_->IsNull("INTERNALSTUDYTYPEID");
+  const bool is_ordered = row_.AsString("HL7UPDATED") == "Y" || !row_.IsNull("INTERNALSTUDYTYPEID");
+  const Precedence content = is_ordered && precedence.object_wins ? kRowFirst : precedence;
+  const int locked_from = Configuration().System().LockAssignedPersonnelStatus.GetValue();
+  const bool is_locked = locked_from >= 1 && row_.AsInteger("STATUSORDER") >= locked_from;
+
+  ProcessSender();
+  ProcessTime(precedence);
+  ProcessStatus(progress);
+  ProcessPriority(progress);
   // Who reads a study may change its people and codes with his report, but not what it is.
-  const Precedence people = is_ordered && precedence.object_wins ? kRowFirst : precedence;
-  const Precedence texts =
-      study_->IsStored() && RepeatsWhatWasShown() && people.object_wins ? kRowFirst : people;
-  ExchangeAll(*study_, attribute, kStudyColumns, texts);
+  ProcessTexts(row_.IsStored() && RepeatsWhatWasShown() && content.object_wins ? kRowFirst
+                                                                               : content);
+  if (visit_ && !RowWins(row_, "INTERNALVISITID", precedence)) {
+    row_.AssignFieldValue("INTERNALVISITID", visit_->AsInteger("INTERNALVISITID"));
+  }
+
+  auto& attribute = object_.StudyAttribute;
+  result_.is_new_study = !row_.IsStored();
+  Post(row_);
+  result_.internal_study_id = row_.AsInteger("INTERNALSTUDYID");
+  changes_.Set(attribute.StudyInstanceUID, row_.AsString("STUDYINSTANCEUID"));
+  Exchange(row_, "ACCESSIONNUMBER", attribute.AccessionNumber, kRowStays);
+  result_.study_group.StudyInstanceUID = row_.AsString("STUDYINSTANCEUID");
+
+  WriteStudyPlayers(*this, row_, is_locked && content.object_wins ? kRowFirst : content);
+  for (const StudyCodes kind : {StudyCodes::Procedures, StudyCodes::Diagnoses}) {
+    WriteStudyCodes(*this, row_, kind, content);
+  }
+  CompleteOtherExams();
+  return std::move(row_);
+}
+
+DbRow StudyStep::NewRow() const {
+  DbRow row(connection_, tables::kStudy);
+  row.AssignFieldValue("STUDYINSTANCEUID", object_.StudyAttribute.StudyInstanceUID());
+  row.Set("INTERNALPATIENTID", patient_);
+  row.Set("HL7UPDATED", "N");
+  const int key = StoredKey(1);
+  if (key > 0 && !FindStudy(connection_, key)) row.Set("INTERNALSTUDYID", key);
+  return row;
+}
+
+Precedence StudyStep::WhoWins() const {
+  if (!row_.IsStored()) return kObjectFirst;
+  return found_.is_study_given ? kRowStays : Compare(row_, "STUDYTIMESTAMP");
+}
+
+// The station that the study came from first.
+void StudyStep::ProcessSender() {
+  Text& sender = object_.StudyAttribute.SourceAETitle;
+  if (!row_.IsNull("ORIGINALRECEIVEDAETITLE")) {
+    changes_.Set(sender, row_.AsString("ORIGINALRECEIVEDAETITLE"));
+  } else if (!arrival_.station.AETitle.empty()) {
+    row_.AssignFieldValue("ORIGINALRECEIVEDAETITLE", ZRUpperCase(arrival_.station.AETitle));
+    changes_.Set(sender, arrival_.station.AETitle);
+  }
+}
+
+void StudyStep::ProcessTexts(Precedence precedence) {
+  auto& attribute = object_.StudyAttribute;
+  ExchangeAll(row_, attribute, kStudyColumns, precedence);
   std::string diagnosis = attribute.SuspectedDiagnosis();
-  if (Exchange(*study_, "SUSPECTEDDIAGNOSIS", diagnosis, texts)) {
+  if (Exchange(row_, "SUSPECTEDDIAGNOSIS", diagnosis, precedence)) {
     changes_.OnUndo([&attribute, old = attribute.SuspectedDiagnosis()] {
       attribute.SetSuspectedDiagnosis(old);
     });
     attribute.SetSuspectedDiagnosis(diagnosis);
   }
-  ProcessDepartment(texts);
-  if (visit_ && !RowWins(*study_, "INTERNALVISITID", precedence)) {
-    study_->AssignFieldValue("INTERNALVISITID", visit_->AsInteger("INTERNALVISITID"));
-  }
-
-  const int locked_from = Configuration().System().LockAssignedPersonnelStatus.GetValue();
-  const bool is_locked = locked_from >= 1 && original_status_ >= locked_from;
-  result.is_new_study = !study_->IsStored();
-  Post(*study_);
-  result.internal_study_id = study_->AsInteger("INTERNALSTUDYID");
-  changes_.Set(attribute.StudyInstanceUID, study_->AsString("STUDYINSTANCEUID"));
-  Exchange(*study_, "ACCESSIONNUMBER", attribute.AccessionNumber, kRowStays);
-  result.study_group.StudyInstanceUID = study_->AsString("STUDYINSTANCEUID");
-
-  ProcessStudyPlayers(is_locked && people.object_wins ? kRowFirst : people);
-  ProcessCodes(StudyCodes::Procedures, people);
-  ProcessCodes(StudyCodes::Diagnoses, people);
-  CompleteOtherExams();
+  ProcessDepartment(precedence);
 }
 
 // The study's times are kept in its own UTC offset.
-void ObjectImport::ProcessStudyTime(Precedence precedence) {
+void StudyStep::ProcessTime(Precedence precedence) {
   const int offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
   const bool is_complete =
-      study_->AsInteger("STATUSORDER") >= Configuration().System().StudyCompleteStatus.GetValue();
-  if (study_->IsNull("UTCOFFSET")) {
-    study_->Set("UTCOFFSET", offset);
-  } else if (precedence.object_wins && !is_complete && study_->AsInteger("UTCOFFSET") != offset) {
-    if (!study_->IsNull("STUDYDATETIME")) {
-      study_->Set("STUDYDATETIME",
-                  CovertTimeFromZONEAtoZONEB(study_->AsInteger("UTCOFFSET"), offset,
-                                             study_->AsDateTime("STUDYDATETIME")));
+      row_.AsInteger("STATUSORDER") >= Configuration().System().StudyCompleteStatus.GetValue();
+  if (row_.IsNull("UTCOFFSET")) {
+    row_.Set("UTCOFFSET", offset);
+  } else if (precedence.object_wins && !is_complete && row_.AsInteger("UTCOFFSET") != offset) {
+    if (!row_.IsNull("STUDYDATETIME")) {
+      row_.Set("STUDYDATETIME", CovertTimeFromZONEAtoZONEB(row_.AsInteger("UTCOFFSET"), offset,
+                                                           row_.AsDateTime("STUDYDATETIME")));
     }
-    study_->Set("UTCOFFSET", offset);
+    row_.Set("UTCOFFSET", offset);
   }
-  ExchangeTime(*study_, "STUDYDATETIME", StudyUTCOffset(), object_.StudyAttribute.StudyDate,
+  ExchangeTime(row_, "STUDYDATETIME", StudyUTCOffset(row_), object_.StudyAttribute.StudyDate,
                object_.StudyAttribute.StudyTime, precedence);
 }
 
-void ObjectImport::ProcessStatus(Precedence precedence) {
+void StudyStep::ProcessStatus(Precedence precedence) {
   auto& attribute = object_.StudyAttribute.StudyStatusID;
   const int prior = Configuration().System().AutoDetectPriorStudyStatus.GetValue();
-  const StudyStatus before{StoredNumber(*study_, "STATUSORDER"),
-                           StoredNumber(*study_, "EXPECTEDSTATUSORDER")};
+  const StudyStatus before{StoredNumber(row_, "STATUSORDER"),
+                           StoredNumber(row_, "EXPECTEDSTATUSORDER")};
   const bool is_awaited = IsAwaited(before);
   int object_status = GetStatusValue(connection_, attribute());
   // Where the object comes from, nobody has to read the study; here somebody has.
-  if (object_status == prior && is_awaited && !options_.overwrite_status) object_status = 0;
+  if (object_status == prior && is_awaited && !arrival_.options.overwrite_status) object_status = 0;
   StudyStatus status = before;
-  original_status_ = before.StatusOrder.value_or(0);
 
   const bool can_override =
-      !precedence.row_may_change || rules_.UpdateStatus(status, object_status);
+      !precedence.row_may_change || arrival_.rules.UpdateStatus(status, object_status);
   if (status.ExpectedStatusOrder != before.ExpectedStatusOrder) {
-    result.new_status = status.ExpectedStatusOrder;
+    result_.new_status = status.ExpectedStatusOrder;
   }
-  rules_.ProcessStatusAttribute(status.StatusOrder.value_or(0), object_status, object_);
+  arrival_.rules.ProcessStatusAttribute(status.StatusOrder.value_or(0), object_status, object_);
 
   if (precedence.object_wins) {
     const bool is_forward = status.StatusOrder.value_or(0) < object_status;
-    if (can_override && object_status > 0 && (options_.overwrite_status || is_forward)) {
+    if (can_override && object_status > 0 && (arrival_.options.overwrite_status || is_forward)) {
       status.StatusOrder = object_status;
     }
     if (!is_awaited && IsPriorStudy()) {
@@ -149,28 +191,28 @@ void ObjectImport::ProcessStatus(Precedence precedence) {
   // and also when somebody has cancelled it.
   const auto& settings = Configuration().System();
   const bool is_cancelled =
-      study_->IsStored() && status.StatusOrder == settings.CancelledStatusValue.GetValue();
+      row_.IsStored() && status.StatusOrder == settings.CancelledStatusValue.GetValue();
   if ((is_cancelled || IsOrdered(status)) && ShowsExam()) {
     status.StatusOrder = settings.StudyCompleteStatus.GetValue();
   }
 
   if (status.StatusOrder && status.StatusOrder != before.StatusOrder) {
-    study_->Set("STATUSORDER", *status.StatusOrder);
-    if (study_->IsStored()) result.study_group.StudyStatusOrder = status.StatusOrder;
+    row_.Set("STATUSORDER", *status.StatusOrder);
+    if (row_.IsStored()) result_.study_group.StudyStatusOrder = status.StatusOrder;
   }
   if (status.ExpectedStatusOrder) {
-    study_->AssignFieldValue("EXPECTEDSTATUSORDER", *status.ExpectedStatusOrder);
+    row_.AssignFieldValue("EXPECTEDSTATUSORDER", *status.ExpectedStatusOrder);
   }
   const std::string name = GetStatusName(
       connection_, status.ExpectedStatusOrder.value_or(status.StatusOrder.value_or(0)));
   if (!name.empty()) changes_.Set(attribute, name);
 }
 
-bool ObjectImport::IsOrdered(const StudyStatus& status) const {
-  if (!study_->IsStored()) return false;
+bool StudyStep::IsOrdered(const StudyStatus& status) const {
+  if (!row_.IsStored()) return false;
   const auto& settings = Configuration().System();
   const int now = status.StatusOrder.value_or(0);
-  const bool is_planned = !study_->IsNull("INTERNALSTUDYTYPEID") &&
+  const bool is_planned = !row_.IsNull("INTERNALSTUDYTYPEID") &&
                           now <= settings.ReadyForScanStatusValue.GetValue() &&
                           now != settings.CancelledStatusValue.GetValue();
   return is_planned || now == settings.OrderedStatusValue.GetValue();
@@ -178,37 +220,37 @@ bool ObjectImport::IsOrdered(const StudyStatus& status) const {
 
 // One scan may be what several orders asked for: then its images name them all, and come as one
 // study.
-void ObjectImport::CompleteOtherExams() {
+void StudyStep::CompleteOtherExams() {
   const std::vector<DcmItem*> requests = object_.DicomInfo().ListTagSQ({0x0040, 0x0275});
   if (requests.size() < 2 || !ShowsExam()) return;
   const auto& settings = Configuration().System();
   const DbValue made =
-      study_->IsNull("STUDYDATETIME") ? DbValue() : DbValue(study_->AsDateTime("STUDYDATETIME"));
+      row_.IsNull("STUDYDATETIME") ? DbValue() : DbValue(row_.AsDateTime("STUDYDATETIME"));
   DbStatement complete(connection_, kMadeWithItSql);
   for (DcmItem* const item : requests) {
     const TZRStudyAttribute request(object_.File(), item);
     complete.Execute({{"COMPLETE", settings.StudyCompleteStatus.GetValue()},
                       {"MADE", made},
-                      {"UTCOFFSET", StudyUTCOffset()},
-                      {"USERNAME", user_name_},
-                      {"PATIENT", study_->AsInteger("INTERNALPATIENTID")},
+                      {"UTCOFFSET", StudyUTCOffset(row_)},
+                      {"USERNAME", arrival_.user_name},
+                      {"PATIENT", row_.AsInteger("INTERNALPATIENTID")},
                       {"NUMBER", request.AccessionNumber()},
-                      {"STUDY", result.internal_study_id},
+                      {"STUDY", result_.internal_study_id},
                       {"READY", settings.ReadyForScanStatusValue.GetValue()},
                       {"CANCELLED", settings.CancelledStatusValue.GetValue()}});
   }
 }
 
 // Letters and reports may be kept with an exam that is still to be made.
-bool ObjectImport::ShowsExam() const {
+bool StudyStep::ShowsExam() const {
   DbStatement shows(connection_, "SELECT 1 FROM RDB$DATABASE WHERE SHOWS_EXAM(:CLASS)");
   shows.Open({{"CLASS", object_.SeriesObjectAttribute.SOPClassUID()}});
   return shows.Fetch();
 }
 
 // By whoever ordered the study, or is still to read or sign it.
-bool ObjectImport::IsAwaited(const StudyStatus& status) const {
-  if (!study_->IsStored()) return false;
+bool StudyStep::IsAwaited(const StudyStatus& status) const {
+  if (!row_.IsStored()) return false;
   const auto& settings = Configuration().System();
   const int now = status.StatusOrder.value_or(0);
   const bool arrives = now == settings.TransmitionInProgressStatusValue.GetValue();
@@ -218,36 +260,40 @@ bool ObjectImport::IsAwaited(const StudyStatus& status) const {
 }
 
 // An old study that arrives serves for comparison; nobody is to read it.
-bool ObjectImport::IsPriorStudy() const {
+bool StudyStep::IsPriorStudy() const {
   const auto& settings = Configuration().System();
-  const bool station_decides = station_.OverwriteStudyStatus && station_.StatusOrder >= 0;
-  if (!options_.auto_prior_can_overwrite || station_decides) return false;
-  const auto time = ObjectTime(object_.StudyAttribute.StudyDate, object_.StudyAttribute.StudyTime);
+  const bool station_decides =
+      arrival_.station.OverwriteStudyStatus && arrival_.station.StatusOrder >= 0;
+  if (!arrival_.options.auto_prior_can_overwrite || station_decides) return false;
+  const auto time =
+      arrival_.Time(object_.StudyAttribute.StudyDate, object_.StudyAttribute.StudyTime);
   return time &&
          DayNumber(Now()) - DayNumber(*time) > settings.AutoDetectPriorStudyAge.GetValue() &&
          !GetStatusName(connection_, settings.AutoDetectPriorStudyStatus.GetValue()).empty();
 }
 
 // A smaller number is more urgent. An object only ever makes its study more urgent.
-void ObjectImport::ProcessPriority(Precedence precedence) {
+void StudyStep::ProcessPriority(Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
   const auto priorities = TZRPriorityListModel::Read(connection_);
   std::optional<int> priority = priorities.GetPriorityValue(attribute.RPPriority());
   if (!priority && !attribute.StudyPriorityID().empty()) {
     priority = StudyPriorityIDToPriority(attribute.StudyPriorityID());
   }
-  const std::optional<int> stored = StoredNumber(*study_, "PRIORITY");
+  const std::optional<int> stored = StoredNumber(row_, "PRIORITY");
   if (!priority) priority = stored;
   const int critical = Configuration().System().CriticalTestStudyPriorityValue.GetValue();
   if (priority.value_or(kLeastUrgent) > critical &&
-      (HasCriticalCode(connection_, StudyCodes::Procedures, ObjectCodes(StudyCodes::Procedures)) ||
-       HasCriticalCode(connection_, StudyCodes::Diagnoses, ObjectCodes(StudyCodes::Diagnoses)))) {
+      (HasCriticalCode(connection_, StudyCodes::Procedures,
+                       CodesOf(object_, StudyCodes::Procedures)) ||
+       HasCriticalCode(connection_, StudyCodes::Diagnoses,
+                       CodesOf(object_, StudyCodes::Diagnoses)))) {
     priority = critical;
   }
 
   if (priority && (!stored || (precedence.row_may_change && *priority < *stored))) {
-    study_->Set("PRIORITY", *priority);
-    if (study_->IsStored()) result.new_priority = priority;
+    row_.Set("PRIORITY", *priority);
+    if (row_.IsStored()) result_.new_priority = priority;
     return;
   }
   if (!stored) return;
@@ -259,21 +305,27 @@ void ObjectImport::ProcessPriority(Precedence precedence) {
   }
 }
 
-void ObjectImport::ProcessDepartment(Precedence precedence) {
+void StudyStep::ProcessDepartment(Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
   const std::string name = attribute.DepartmentName();
-  if (!name.empty() && !RowWins(*study_, "DEPARTMENTNAME", precedence)) {
+  if (!name.empty() && !RowWins(row_, "DEPARTMENTNAME", precedence)) {
     DbStatement find(connection_,
                      "SELECT D.INTERNALDEPTID FROM DEPARTMENTS D"
                      " JOIN FACILITIES F ON F.INTERNALFACILITYID = D.INTERNALFACILITYID"
                      " WHERE F.FACILITYNAME = :FACILITY AND D.DEPTNAME = :NAME");
     find.Open({{"FACILITY", attribute.InstitutionName()}, {"NAME", name}});
-    if (find.Fetch()) study_->AssignFieldValue("INTERNALDEPARTMENTID", find[0].AsInteger());
-    study_->AssignFieldValue("DEPARTMENTNAME", name);
+    if (find.Fetch()) row_.AssignFieldValue("INTERNALDEPARTMENTID", find[0].AsInteger());
+    row_.AssignFieldValue("DEPARTMENTNAME", name);
     return;
   }
-  const std::string stored = GetDepartmentName(connection_, *study_);
+  const std::string stored = GetDepartmentName(connection_, row_);
   if (!stored.empty()) changes_.Set(attribute.DepartmentName, stored);
+}
+
+}  // namespace
+
+DbRow WriteStudy(const ImportStep& step, const DbRow& patient, const std::optional<DbRow>& visit) {
+  return StudyStep(step, patient, visit).Write();
 }
 
 }  // namespace station

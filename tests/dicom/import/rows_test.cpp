@@ -50,7 +50,7 @@ TEST_F(ImportRowsTest, StoredObjectIsDiscardedWhileItsFileIsThere) {
             before);
 
   EXPECT_EQ(Import(*MakeObject(1), {.process_all = true}).volume_id, "V1");
-  std::filesystem::remove_all(volume_ / "files");
+  std::filesystem::remove(FileBelow(volume_ / "files", object->SeriesObjectAttribute.FileName()));
   EXPECT_EQ(Import(*MakeObject(1)).volume_id, "V1") << "repairs the lost file";
   EXPECT_EQ(Rows("SELECT VOLUMEID, FILEEXISTS FROM SERIESOBJECTS"), "UNASSIGNED N");
 }

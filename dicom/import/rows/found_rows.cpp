@@ -1,0 +1,482 @@
+#include "dicom/import/rows/found_rows.h"
+
+#include <cassert>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "data/dicomtypes/dicom_dates.h"
+#include "data/storage/dicom_file_system.h"
+#include "dicom/derived_uid.h"
+#include "dicom/import/rows/patient_registration.h"
+#include "dicom/object_file.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+
+namespace station {
+namespace {
+
+// For an object that names no study. What tells nothing of its patient may be anybody's, and has
+// only its series to belong to.
+std::string StudyUIDFromContents(const TZRDicomObject& object) {
+  const auto& patient = object.PatientAttribute;
+  const auto& study = object.StudyAttribute;
+  const std::string series = object.SeriesAttribute.SeriesInstanceUID();
+  if (patient.PatientID().empty()) {
+    return DerivedUID({series.empty() ? object.SeriesObjectAttribute.SOPInstanceUID() : series});
+  }
+  return DerivedUID({patient.PatientID(), patient.IssuerOfPatientID(), patient.PatientsName(),
+                     study.StudyDate(), study.StudyTime(), study.StudyID()});
+}
+
+bool IsSameStudy(const std::optional<DbRow>& a, const std::optional<DbRow>& b) {
+  return a && b && a->AsInteger("INTERNALSTUDYID") == b->AsInteger("INTERNALSTUDYID");
+}
+
+// One search, whose steps follow each other: the study that the object names, the object itself,
+// then its parents.
+class RowSearch {
+ public:
+  RowSearch(Arrival& arrival, bool is_immutable)
+      : arrival_(arrival),
+        object_(arrival.object),
+        connection_(arrival.connection),
+        changes_(arrival.changes),
+        is_immutable_(is_immutable) {
+    found_.volume_id = kUnassignedVolume;
+    found_.told = arrival.made.here;
+  }
+
+  FoundRows Run() {
+    if (!arrival_.options.skip_parent_info) SettleStudy();
+    FindInstance();
+    if (!found_.refusal.empty()) return std::move(found_);
+    if (!found_.instance) FindParents();
+    TakeUIDs();
+    if (!arrival_.options.skip_parent_info) FindOwner();
+    return std::move(found_);
+  }
+
+ private:
+  void SettleStudy();
+
+  void FindInstance();
+  bool IsOfOtherStudy(const std::optional<DbRow>& own_study);
+  void RemoveRefusedInstance();
+  bool IsStoredAlready(const std::string& file_name) const;
+
+  void FindParents();
+  void ResolveStudyConflict();
+  void RememberStudyUID(const std::string& uid);
+  void SettleSeries();
+  bool WasTakenFromOwnStudy(const DbRow& series) const;
+  void TakeUIDs();
+
+  void FindOwner();
+  void FindPatientOfStudy();
+  void FindPatientOfNewStudy();
+  void IdentifyArrived(const ArrivedPatient& arrived);
+
+  PatientIdentity StoredPatient() const;
+  bool IsSomebodyElses(const DbRow& study) const;
+  std::string MatchableAccessionNumber() const;
+  bool IsMeantByNumber(const DbRow& study) const;
+  bool IsOfOtherTime(const DbRow& row, const char* column) const;
+  bool IsExamKnown() const;
+
+  Arrival& arrival_;
+  TZRDicomObject& object_;
+  DbConnection& connection_;
+  ObjectChanges& changes_;
+  const bool is_immutable_;
+
+  FoundRows found_;
+  bool names_study_ = true;
+  bool was_exam_known_ = false;  // before its study was looked for
+};
+
+// There are devices that use the UID of a study again for the next patient. His images then make a
+// study of his own, and the user learns of it as of other conflicts between patients.
+void RowSearch::SettleStudy() {
+  auto& uid = object_.StudyAttribute.StudyInstanceUID;
+  names_study_ = !uid().empty();
+  if (!names_study_) changes_.Set(uid, StudyUIDFromContents(object_));
+  found_.study = FindStudy(connection_, uid());
+  if (!found_.study || !IsSomebodyElses(*found_.study)) return;
+  const PatientIdentity own = arrival_.Patient();
+  const FoundPatient owner{PatientConflictType::PatientIDIssuerConflictFound,
+                           static_cast<int>(found_.study->AsInteger("INTERNALPATIENTID"))};
+  std::vector<std::string> texts = {uid(), own.PatientID, own.IssuerOfPatientID};
+  if (own.PatientID.empty()) {
+    const auto& patient = object_.PatientAttribute;
+    texts.insert(texts.end(), {patient.PatientsName(), patient.PatientsBirthDate()});
+  }
+  changes_.Set(uid, DerivedUID(texts));
+  found_.study = FindStudy(connection_, uid());
+  if (!found_.study) found_.conflict = owner;
+}
+
+// The object's own row tells its series and study, whatever the object says.
+void RowSearch::FindInstance() {
+  auto& attribute = object_.SeriesObjectAttribute;
+  const std::string uid = attribute.SOPInstanceUID();
+  found_.instance = FindObjectRow(connection_, tables::kObject, uid);
+  if (!found_.instance) return;
+  const DbRow& instance = *found_.instance;
+  found_.series = FindSeries(connection_, instance.AsString("SERIESINSTANCEUID"));
+  if (!found_.series) throw EDicomDB("Series record is missing");
+  std::optional<DbRow> own_study = std::exchange(found_.study, std::nullopt);
+  if (!own_study) {
+    const PatientIdentity patient = StoredPatient();
+    own_study = FindStudy(connection_, object_.StudyAttribute.StudyInstanceUID(), patient.PatientID,
+                          patient.IssuerOfPatientID, MatchableAccessionNumber());
+  }
+  found_.study = FindStudy(connection_, found_.series->AsInteger("INTERNALSTUDYID"));
+  if (!found_.study) throw EDicomDB("Study record is missing");
+
+  const std::string volume_id = instance.AsString("VOLUMEID");
+  const std::string file_name = instance.AsString("LOCALFILEID");
+  const bool has_volume = !volume_id.empty() && volume_id != kUnassignedVolume;
+  if (IsOfOtherStudy(own_study)) {
+    if (has_volume) {
+      throw EDuplicateUID("Object " + uid + " already exists and object StudyInstanceUID " +
+                          object_.StudyAttribute.StudyInstanceUID() +
+                          " differs from DB StudyInstanceUID " +
+                          found_.study->AsString("STUDYINSTANCEUID") + " so discarding.");
+    }
+    RemoveRefusedInstance();
+    found_.study = std::move(own_study);
+    return;
+  }
+
+  // What the stored object tells may have been corrected at the station that sends it again.
+  if (arrival_.station.OverwriteExistingObject) found_.told = arrival_.revised;
+  if (attribute.FileName().empty()) {
+    changes_.OnUndo([&attribute] { attribute.SetFileName({}); });
+    attribute.SetFileName(file_name);
+  }
+  if (has_volume) found_.volume_id = volume_id;
+  if (!has_volume || !IsStoredAlready(file_name)) return;
+  if (arrival_.options.distribute && Configuration().System().RouteObjectIfExists.GetValue()) {
+    AddRoutingObjectQueue(connection_, uid, found_.study->AsString("STUDYINSTANCEUID"));
+  }
+  found_.refusal = is_immutable_ ? "Object " + uid + " already exists."
+                                 : "Newer version of object " + uid +
+                                       " already exists. Older version has been discarded";
+}
+
+// Whether an object of another study has the UID. A user may have moved the series to that study,
+// though.
+bool RowSearch::IsOfOtherStudy(const std::optional<DbRow>& own_study) {
+  if (!names_study_ || IsSameStudy(own_study, found_.study)) return false;
+  found_.is_study_given =
+      found_.series->AsString("SERIESINSTANCEUID") == object_.SeriesAttribute.SeriesInstanceUID() &&
+      (WasTakenFromOwnStudy(*found_.series) || !IsSomebodyElses(*found_.study));
+  return !found_.is_study_given;
+}
+
+// The other study never got the object's file.
+void RowSearch::RemoveRefusedInstance() {
+  DbStatement(connection_, "REMOVE_REFUSED_OBJECT")
+      .Execute({{"SOPINSTANCEUID", object_.SeriesObjectAttribute.SOPInstanceUID()},
+                {"INTERNALSTUDYID", nullptr},
+                {"INTERNALPATIENTID", nullptr}});
+  found_.instance.reset();
+  found_.series.reset();
+}
+
+// Whether the station has the object's file, and the object is no newer.
+bool RowSearch::IsStoredAlready(const std::string& file_name) const {
+  const ImportOptions& options = arrival_.options;
+  const DbRow& instance = *found_.instance;
+  const bool is_newer =
+      (!is_immutable_ || options.process_all) &&
+      (options.is_changed || arrival_.IsNewer(found_.told, instance.AsDateTime("LASTREVISEDDATE")));
+  return !is_newer && !arrival_.station.OverwriteExistingObject &&
+         instance.AsString("FILEEXISTS") == "Y" &&
+         !GlobalDICOMFileSystem().IsMissing(found_.volume_id, file_name) &&
+         !(options.save_file &&
+           IsDamaged(found_.volume_id, file_name, object_.SeriesObjectAttribute.SOPInstanceUID()));
+}
+
+void RowSearch::FindParents() {
+  assert(!found_.instance);
+  auto& series_uid = object_.SeriesAttribute.SeriesInstanceUID;
+  if (arrival_.options.skip_parent_info) {
+    found_.series = FindSeries(connection_, series_uid());
+    if (!found_.series) throw EDicomDB("Series record is missing");
+    found_.study = FindStudy(connection_, found_.series->AsInteger("INTERNALSTUDYID"));
+    if (!found_.study) throw EDicomDB("Study record is missing");
+    return;
+  }
+  was_exam_known_ = !found_.study && IsExamKnown();
+  const bool may_be_outdated =
+      !found_.study || (!arrival_.TrustsDatabase() &&
+                        arrival_.IsNewer(found_.told, found_.study->AsDateTime("STUDYTIMESTAMP")));
+  if (may_be_outdated) ResolveStudyConflict();
+  if (series_uid().empty()) {
+    changes_.Set(series_uid, DerivedUID({object_.StudyAttribute.StudyInstanceUID(), {}}));
+  }
+  found_.series = FindSeries(connection_, series_uid());
+  if (found_.series && (!found_.study || found_.study->AsInteger("INTERNALSTUDYID") !=
+                                             found_.series->AsInteger("INTERNALSTUDYID"))) {
+    SettleSeries();
+  }
+}
+
+// The database knows studies that were merged, corrected or given to somebody else since the object
+// was made, and those that were planned under an accession number.
+void RowSearch::ResolveStudyConflict() {
+  auto& patient = object_.PatientAttribute;
+  auto& study = object_.StudyAttribute;
+  const std::string accession_number = MatchableAccessionNumber();
+  const PatientIdentity stored = found_.study ? arrival_.Patient() : StoredPatient();
+  DbStatement resolve(connection_, "STUDYRESOLVE_CONFLICTS");
+  resolve.Execute({{"INPUTPATIENTID", stored.PatientID},
+                   {"INPUTISSUEROFPATIENTID", stored.IssuerOfPatientID},
+                   {"INPUTSTUDYINSTANCEUID", study.StudyInstanceUID()},
+                   {"INPUTACCESSIONNUMBER", accession_number},
+                   {"INPUTLASTMODIFIED", found_.told.value_or(0)},
+                   {"INPUTHL7UPDATED", "N"},
+                   {"INPUTUPDATEUSER", arrival_.user_name}});
+  if (resolve["OUTPUTNEWSTUDY"].AsString() != "N") return;
+  const std::string study_uid = resolve["OUTPUTSTUDYINSTANCEUID"].AsString();
+  changes_.Set(patient.PatientID, resolve["OUTPUTPATIENTID"].AsString());
+  changes_.Set(patient.IssuerOfPatientID, resolve["OUTPUTISSUEROFPATIENTID"].AsString());
+  if (study.AccessionNumber() == accession_number) {
+    changes_.Set(study.AccessionNumber, resolve["OUTPUTACCESSIONNUMBER"].AsString());
+  }
+  if (study_uid != study.StudyInstanceUID()) {
+    LogMsgFmt("ProcessStudyInfo - Change StudyInstanceUID to %s", study_uid);
+    const bool is_planned = !found_.study;
+    found_.study = FindStudy(connection_, study_uid);
+    if (is_planned) RememberStudyUID(study.StudyInstanceUID());
+    changes_.Set(study.StudyInstanceUID, study_uid);
+  }
+}
+
+// What else comes with the UID belongs to the study, whatever becomes of its accession number.
+void RowSearch::RememberStudyUID(const std::string& uid) {
+  if (!found_.study) return;
+  DbStatement(
+      connection_,
+      "INSERT INTO STUDYUIDHISTORY (INTERNALSTUDYID, STUDYINSTANCEUID) VALUES (:STUDY, :UID)")
+      .Execute({{"STUDY", found_.study->AsInteger("INTERNALSTUDYID")}, {"UID", uid}});
+}
+
+// The object's series is stored in another study than its own. When a user moved the series there,
+// the object follows. But there are devices that use a series UID again for the next patient or
+// exam, and nobody's images may come to somebody else: the series then is a new one in the object's
+// study.
+void RowSearch::SettleSeries() {
+  const std::string own_uid = DerivedUID(
+      {object_.StudyAttribute.StudyInstanceUID(), found_.series->AsString("SERIESINSTANCEUID")});
+  std::optional<DbRow> own_series = FindSeries(connection_, own_uid);
+  std::optional<DbRow> other_study =
+      FindStudy(connection_, found_.series->AsInteger("INTERNALSTUDYID"));
+  const bool is_same_patient =
+      found_.study && other_study &&
+      found_.study->AsInteger("INTERNALPATIENTID") == other_study->AsInteger("INTERNALPATIENTID");
+  if (WasTakenFromOwnStudy(*found_.series) ||
+      (is_same_patient && !own_series && !IsOfOtherTime(*found_.series, "SERIESDATETIME"))) {
+    found_.study = std::move(other_study);
+    found_.is_study_given = true;
+    return;
+  }
+  changes_.Set(object_.SeriesAttribute.SeriesInstanceUID, own_uid);
+  found_.series = std::move(own_series);
+}
+
+// Whether a user has moved the series away from the study that the object names.
+bool RowSearch::WasTakenFromOwnStudy(const DbRow& series) const {
+  const std::string first = series.AsString("FIRSTSTUDYINSTANCEUID");
+  const std::string own = object_.StudyAttribute.StudyInstanceUID();
+  if (first.empty() || first == own) return !first.empty();
+  return IsSameStudy(FindStudy(connection_, first), FindStudy(connection_, own));
+}
+
+void RowSearch::TakeUIDs() {
+  if (found_.series) {
+    changes_.Set(object_.SeriesAttribute.SeriesInstanceUID,
+                 found_.series->AsString("SERIESINSTANCEUID"));
+  }
+  if (found_.study) {
+    changes_.Set(object_.StudyAttribute.StudyInstanceUID,
+                 found_.study->AsString("STUDYINSTANCEUID"));
+  }
+}
+
+void RowSearch::FindOwner() {
+  const ImportOptions& options = arrival_.options;
+  if (!found_.study && !options.study_row) {
+    throw EInvalidDICOM("The study of object " + object_.SeriesObjectAttribute.SOPInstanceUID() +
+                        " has been deleted.");
+  }
+  if (options.patient_row && !Configuration().System().AllowCaseSensitivePersonName.GetValue()) {
+    Text& name = object_.PatientAttribute.PatientsName;
+    changes_.Set(name, ZRUpperCase(name()));
+  }
+  if (found_.study) return FindPatientOfStudy();
+  assert(options.patient_row);  // a new study may need a new patient
+  FindPatientOfNewStudy();
+}
+
+void RowSearch::FindPatientOfStudy() {
+  const DbRow& study = *found_.study;
+  found_.patient = FindPatient(connection_, study.AsInteger("INTERNALPATIENTID"));
+  if (!found_.patient) {
+    throw EDicomDB("Cannot find the patient of study " + study.AsString("STUDYINSTANCEUID"));
+  }
+  const DbRow& patient = *found_.patient;
+  const PatientIdentity own = arrival_.Patient();
+  if (own ==
+      PatientIdentity{patient.AsString("PATIENTID"), patient.AsString("ISSUEROFPATIENTID")}) {
+    return;
+  }
+  found_.names_former_patient =
+      WasStoredAs(connection_, study, own) || (found_.is_study_given && IsSomebodyElses(study));
+  found_.has_old_id = HasComeAs(connection_, patient.AsInteger("INTERNALPATIENTID"), own);
+}
+
+void RowSearch::FindPatientOfNewStudy() {
+  const ArrivedPatient& arrived = found_.arrived.emplace(object_);
+  IdentifyArrived(arrived);
+  if (!was_exam_known_ && IsExamKnown()) {
+    throw EDicomDB("Another study of this exam has come at the same moment");
+  }
+  found_.has_old_id = found_.patient && !arrival_.BearsIDOf(*found_.patient);
+}
+
+void RowSearch::IdentifyArrived(const ArrivedPatient& arrived) {
+  const auto& settings = Configuration().System();
+  const auto identify = [&] {
+    return IdentifyPatient(connection_, arrived.record,
+                           settings.PatientConflictProcessingRule.GetValue(),
+                           arrived.name_in_first_script);
+  };
+  FoundPatient found = identify();
+  if (found.type != PatientConflictType::ConflictProcessed) {
+    WaitForOtherRegistrations(connection_);
+    found = identify();
+  }
+  if (found.id < 0) return;
+  // Who merges him meanwhile would wait for this import, and it for him.
+  if (!LockPatient(connection_, found.id)) {
+    throw EDicomDB("The patient has been deleted or merged");
+  }
+  std::optional<DbRow> patient = FindPatient(connection_, found.id);
+  const bool has_same_last_name =
+      CompareTextIgnoreAccents(arrived.record.LastName, patient->AsString("FAMILYNAME")) == 0;
+  if (found.type == PatientConflictType::ConflictProcessed ||
+      (found.type == PatientConflictType::PatientIDIssuerConflictFound && has_same_last_name &&
+       settings.AutoUpdateOnPatientIDIssuerAndLastNameConflict.GetValue())) {
+    found_.patient = std::move(patient);
+    return;
+  }
+  found_.conflict = found;
+}
+
+// Under which ID the station has the patient, and so the exams that were planned for him.
+PatientIdentity RowSearch::StoredPatient() const {
+  const ArrivedPatient arrived(object_);
+  const std::optional<int> known =
+      FindKnownPatient(connection_, arrived.record, arrived.name_in_first_script);
+  if (const auto patient = known ? FindPatient(connection_, *known) : std::nullopt) {
+    return {patient->AsString("PATIENTID"), patient->AsString("ISSUEROFPATIENTID")};
+  }
+  // Where the object doesn't say who issued the ID, the exam that was planned for it tells.
+  PatientIdentity own = arrival_.Patient();
+  if (!arrival_.names_issuer) {
+    DbStatement exam(connection_,
+                     "SELECT MIN(ISSUEROFPATIENTID), MAX(ISSUEROFPATIENTID) FROM PATIENTSTUDY"
+                     " WHERE ACCESSIONNUMBER = :NUMBER AND PATIENTID = :PATIENTID"
+                     " AND NOT HAS_IMAGES(INTERNALSTUDYID)");
+    exam.Open({{"NUMBER", TrimAndTruncate(object_.StudyAttribute.AccessionNumber(), 16)},
+               {"PATIENTID", own.PatientID}});
+    if (exam.Fetch() && !exam[0].IsNull() && exam[0].AsString() == exam[1].AsString()) {
+      own.IssuerOfPatientID = exam[0].AsString();
+    }
+  }
+  return own;
+}
+
+// Whether the object is another patient's than the study whose UID it bears.
+bool RowSearch::IsSomebodyElses(const DbRow& study) const {
+  return !arrival_.BearsIDOf(study) &&
+         !MayBeOwner(connection_, study, PatientRegistration(object_), StudyClue::UID);
+}
+
+// Empty for a number that would lead to another exam. So does one that the database can't hold:
+// what it keeps of it may be the beginning of another number.
+std::string RowSearch::MatchableAccessionNumber() const {
+  constexpr std::size_t kLongest = 16;
+  const std::string whole = object_.DicomInfo().GetTagStr({0x0008, 0x0050});
+  if (TrimAndTruncate(whole, kLongest) != whole) return {};
+  const std::string number = object_.StudyAttribute.AccessionNumber();
+  if (found_.study || number.empty()) return number;  // the UID has told the study
+  const PatientIdentity patient = StoredPatient();
+  const auto study =
+      FindStudy(connection_, {}, patient.PatientID, patient.IssuerOfPatientID, number);
+  const bool is_meant = !study || (IsMeantByNumber(*study) &&
+                                   MayBeOwner(connection_, *study, PatientRegistration(object_),
+                                              StudyClue::AccessionNumber));
+  return is_meant ? number : std::string();
+}
+
+// A study without images was planned, and is known by its number until they come. Later the number
+// may be another exam's: devices begin to count anew, and where a study came without a number, the
+// station has made one.
+bool RowSearch::IsMeantByNumber(const DbRow& study) const {
+  const int key = study.AsInteger("INTERNALSTUDYID");
+  const bool is_made = study.AsString("ACCESSIONNUMBER") == std::to_string(key);
+  if (!is_made && !IsOfOtherTime(study, "STUDYDATETIME")) return true;
+  DbStatement has_images(connection_, "SELECT 1 FROM RDB$DATABASE WHERE HAS_IMAGES(:STUDY)");
+  has_images.Open({{"STUDY", key}});
+  return !has_images.Fetch();
+}
+
+// Delayed images of an exam come within days.
+bool RowSearch::IsOfOtherTime(const DbRow& row, const char* column) const {
+  constexpr double kLongestExam = 30;
+  const auto& study = object_.StudyAttribute;
+  const auto time = TryDicomDAAndTMToDateTime(study.StudyDate(), study.StudyTime());
+  return time && *time > 0 && !row.IsNull(column) &&
+         std::abs(*time - row.AsDateTime(column)) > kLongestExam;
+}
+
+// Under its accession number and the object's own patient ID.
+bool RowSearch::IsExamKnown() const {
+  const std::string number = object_.StudyAttribute.AccessionNumber();
+  const PatientIdentity own = arrival_.Patient();
+  return !number.empty() &&
+         FindStudy(connection_, {}, own.PatientID, own.IssuerOfPatientID, number).has_value();
+}
+
+}  // namespace
+
+ArrivedPatient::ArrivedPatient(const TZRDicomObject& object)
+    : record(PatientRegistration(object)), name_in_first_script(NameInFirstScript(object)) {}
+
+FoundRows FindRows(Arrival& arrival, bool is_immutable) {
+  return RowSearch(arrival, is_immutable).Run();
+}
+
+FoundRows FindRowsOfStored(Arrival& arrival) {
+  auto& attribute = arrival.object.SeriesObjectAttribute;
+  const std::string series_uid = arrival.object.SeriesAttribute.SeriesInstanceUID();
+  FoundRows found{.is_own_file = true, .told = arrival.made.here};
+  found.series = FindSeries(arrival.connection, series_uid);
+  if (!found.series) throw EDicomDB("Missing series " + series_uid);
+  found.instance = FindObjectRow(arrival.connection, tables::kObject, attribute.SOPInstanceUID());
+  if (!found.instance) throw EDicomDB("Missing series object " + attribute.SOPInstanceUID());
+  found.study = FindStudy(arrival.connection, found.series->AsInteger("INTERNALSTUDYID"));
+  if (!found.study) throw EDicomDB("Missing study of series " + series_uid);
+  found.volume_id = found.instance->AsString("VOLUMEID");
+  attribute.SetFileName(found.instance->AsString("LOCALFILEID"));
+  attribute.VolumeID = found.volume_id;
+  return found;
+}
+
+}  // namespace station

@@ -1,0 +1,57 @@
+#pragma once
+
+// For the import's own files only.
+
+#include <optional>
+#include <string>
+
+#include "data/access/dicom_rows.h"
+#include "data/patients/patient_identity.h"
+#include "dicom/import/rows/arrival.h"
+
+namespace station {
+
+// Whom an object names, before the database's name and ID replace his.
+struct ArrivedPatient {
+  explicit ArrivedPatient(const TZRDicomObject& object);
+
+  TPatientRegistrationInfo record;
+  TZRDicomName name_in_first_script;
+};
+
+// What the database has of an object and of what it belongs to, before anything is written. It is
+// found once, and all that is written follows from it.
+struct FoundRows {
+  // Why the object is not to be stored; empty when it is. Then the rest doesn't count.
+  std::string refusal;
+
+  // None: the row is still to be made.
+  std::optional<DbRow> patient, study, series, instance;
+  std::string volume_id;  // has the object's file already, or "UNASSIGNED"
+  // The object was read from the very file that the row names, and the row follows it.
+  bool is_own_file = false;
+
+  // From when is what the object tells of patient and study.
+  std::optional<TDateTime> told;
+  // Somebody has moved the object's series to this study. What the object tells of its own one
+  // doesn't count.
+  bool is_study_given = false;
+  // The object names whom the study belonged to before, and tells nothing of its patient.
+  bool names_former_patient = false;
+  // The object has an ID under which the patient was known before he was merged or corrected.
+  bool has_old_id = false;
+
+  // Who comes with a new study, and whom he collides with.
+  std::optional<ArrivedPatient> arrived;
+  std::optional<FoundPatient> conflict;
+};
+
+// Finds the rows of an arriving object. Where its UIDs are missing, or mean somebody else's study,
+// it gets others. `is_immutable`: objects of its kind never change under their UID. Throws
+// EDuplicateUID, EInvalidDICOM, EDicomDB.
+FoundRows FindRows(Arrival& arrival, bool is_immutable);
+
+// Finds those of a stored object that was changed where it is shown. Throws EDicomDB.
+FoundRows FindRowsOfStored(Arrival& arrival);
+
+}  // namespace station

@@ -1,0 +1,88 @@
+#include "dicom/import/rows/import_step.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "data/dicomtypes/dicom_dates.h"
+#include "foundation/files.h"
+#include "foundation/text.h"
+#include "foundation/utc_offset.h"
+
+namespace station {
+
+Precedence ImportStep::Compare(const DbRow& row, const char* time_stamp) const {
+  const bool is_newer =
+      !arrival_.TrustsDatabase() && arrival_.IsNewer(found_.told, row.AsDateTime(time_stamp));
+  return is_newer ? kObjectFirst : kRowFirst;
+}
+
+bool ImportStep::IsCorrected(int row, const char* owner, const DbValue& key) const {
+  if (!arrival_.options.is_copy) return false;
+  DbStatement corrected(connection_,
+                        std::string("SELECT FIRST 1 1 FROM PATIENTSTUDY S JOIN GENERALSERIES G"
+                                    " ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                                    " JOIN CORRECTIONTIMES C"
+                                    " ON C.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+                                    " WHERE C.CORRECTEDROW = :CORRECTEDROW AND ") +
+                            owner + " = :OWNER");
+  corrected.Open({{"CORRECTEDROW", row}, {"OWNER", key}});
+  return corrected.Fetch();
+}
+
+bool ImportStep::RepeatsWhatWasShown() const {
+  static constexpr std::string_view kWrittenByReaders[] = {"AU", "DOC", "KO", "PR", "SR"};
+  return !arrival_.options.process_all &&
+         std::ranges::count(kWrittenByReaders, object_.SeriesAttribute.Modality()) > 0;
+}
+
+bool ImportStep::RowWins(const DbRow& row, const char* column, Precedence precedence) {
+  return !precedence.row_may_change || (!precedence.object_wins && !row.IsNull(column));
+}
+
+bool ImportStep::Exchange(DbRow& row, const char* column, std::string& value,
+                          Precedence precedence) {
+  if (!RowWins(row, column, precedence) && row.AssignFieldValue(column, value)) return false;
+  std::string stored = row.AsString(column);
+  if (stored.empty() || stored == value || stored == row.Fit(column, value)) return false;
+  value = std::move(stored);
+  return true;
+}
+
+void ImportStep::Exchange(DbRow& row, const char* column, Text& attribute, Precedence precedence) {
+  std::string value = attribute();
+  if (Exchange(row, column, value, precedence)) changes_.Set(attribute, value);
+}
+
+void ImportStep::ExchangeTime(DbRow& row, const char* column, std::optional<int> utc_offset,
+                              Text& date, Text& time, Precedence precedence) {
+  const std::optional<TDateTime> own = arrival_.Time(date, time, utc_offset);
+  if (own && !RowWins(row, column, precedence)) return row.AssignFieldDateTime(column, *own);
+  if (row.IsNull(column)) return;
+  const TDateTime stored = row.AsDateTime(column);
+  if (own && std::abs(*own - stored) <= kSecond) return;
+  const int row_offset = utc_offset.value_or(GetLocalUTCOffset(stored));
+  const int object_offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
+  changes_.Set(date, ConvertDateTimeToDicomDAForBias(row_offset, object_offset, stored));
+  changes_.Set(time, ConvertDateTimeToDicomTMForBias(row_offset, object_offset, stored));
+}
+
+int ImportStep::StoredKey(int folder) const {
+  constexpr std::size_t kFolderLength = 9;  // "\\AAAAAAAB"
+  const std::string& name = object_.SeriesObjectAttribute.FileName();
+  const std::size_t begin = folder * kFolderLength + 1;
+  return name.size() > begin ? static_cast<int>(Base26ToInt(name.substr(begin))) : 0;
+}
+
+void ImportStep::Post(DbRow& row) {
+  if (!row.IsModified()) return;
+  const std::string& session = arrival_.options.session_guid;
+  row.Set("LASTUPDATEUSER", arrival_.user_name);
+  row.Set("LASTUPDATEUSERSESSIONGUID", session.empty() ? DbValue() : DbValue(session));
+  row.Post();
+}
+
+int StudyUTCOffset(const DbRow& study) {
+  return study.IsNull("UTCOFFSET") ? GetLocalUTCOffset() : study.AsInteger("UTCOFFSET");
+}
+
+}  // namespace station

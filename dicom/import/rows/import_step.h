@@ -1,0 +1,98 @@
+#pragma once
+
+// For the import's own files only.
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "data/access/study_codes.h"
+#include "dicom/import/rows/found_rows.h"
+
+namespace station {
+
+// How a row and an object that differ are brought together. Each takes from the other what it
+// lacks: an empty value never replaces one.
+struct Precedence {
+  bool object_wins;     // where both have a value
+  bool row_may_change;  // else it doesn't even take what it lacks
+};
+inline constexpr Precedence kObjectFirst{.object_wins = true, .row_may_change = true};
+inline constexpr Precedence kRowFirst{.object_wins = false, .row_may_change = true};
+inline constexpr Precedence kRowStays{.object_wins = false, .row_may_change = false};
+
+// One level of the database, whose row is written from what was found. What all levels need for it
+// is here. A step leaves FoundRows as it is, and works on a row of its own.
+class ImportStep {
+ public:
+  ImportStep(Arrival& arrival, const FoundRows& found, RecordedObject& result)
+      : arrival_(arrival),
+        found_(found),
+        result_(result),
+        object_(arrival.object),
+        connection_(arrival.connection),
+        changes_(arrival.changes) {}
+
+ protected:
+  // Who wins by the row's time stamp.
+  Precedence Compare(const DbRow& row, const char* time_stamp) const;
+  // Whether somebody has corrected a row, which a copy may not know yet. `row` is one of those that
+  // CORRECTIONTIMES counts, `owner` the column that names it.
+  bool IsCorrected(int row, const char* owner, const DbValue& key) const;
+  // Reports, states and the like tell of patient and study what their writer's screen did, which
+  // may have been corrected since.
+  bool RepeatsWhatWasShown() const;
+
+  // Whether the row's value stays what it is.
+  static bool RowWins(const DbRow& row, const char* column, Precedence precedence);
+
+  // Texts that row and object both have. The first tells whether the object is to take the value.
+  static bool Exchange(DbRow& row, const char* column, std::string& value, Precedence precedence);
+  void Exchange(DbRow& row, const char* column, Text& attribute, Precedence precedence);
+  template <class Module, std::size_t size>
+  void ExchangeAll(DbRow& row, Module& module,
+                   const std::pair<const char*, Text Module::*> (&columns)[size],
+                   Precedence precedence) {
+    for (const auto& [column, attribute] : columns) {
+      Exchange(row, column, module.*attribute, precedence);
+    }
+  }
+  // A date and a time of the object, which the row has as one value in this UTC offset; none: that
+  // of the station.
+  void ExchangeTime(DbRow& row, const char* column, std::optional<int> utc_offset, Text& date,
+                    Text& time, Precedence precedence);
+
+  // The key in the name of a folder that the object's file lies in already, from the volume's root;
+  // 0 without one. Rows that are made anew get the keys that they had.
+  int StoredKey(int folder) const;
+
+  // Writes the row with the name of who changed it.
+  void Post(DbRow& row);
+
+  Arrival& arrival_;
+  const FoundRows& found_;
+  RecordedObject& result_;
+  TZRDicomObject& object_;
+  DbConnection& connection_;
+  ObjectChanges& changes_;
+};
+
+// The steps, in their order. Each returns its row as it was written.
+DbRow WritePatient(const ImportStep& step);
+std::optional<DbRow> WriteVisit(const ImportStep& step, const DbRow& patient);
+DbRow WriteStudy(const ImportStep& step, const DbRow& patient, const std::optional<DbRow>& visit);
+DbRow WriteSeries(const ImportStep& step, const DbRow& study);
+void WriteInstance(const ImportStep& step, const DbRow& study, const DbRow& series);
+
+// Parts of WriteStudy: who has to do with the study, and its codes.
+void WriteStudyPlayers(const ImportStep& step, const DbRow& study, Precedence precedence);
+void WriteStudyCodes(const ImportStep& step, const DbRow& study, StudyCodes kind,
+                     Precedence precedence);
+std::vector<StoredCode> CodesOf(const TZRDicomObject& object, StudyCodes kind);
+
+// Minutes that the study's times are ahead of UTC.
+int StudyUTCOffset(const DbRow& study);
+
+}  // namespace station

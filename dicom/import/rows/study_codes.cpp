@@ -1,0 +1,67 @@
+// What was done in an object's study, and what was found, by their codes.
+
+#include <algorithm>
+
+#include "dicom/import/rows/import_step.h"
+#include "foundation/text.h"
+
+namespace station {
+namespace {
+
+constexpr CodeSequence TZRStudyAttribute::*Sequence(StudyCodes kind) {
+  return kind == StudyCodes::Procedures ? &TZRStudyAttribute::ProcedureCodeSeq
+                                        : &TZRStudyAttribute::DiagnosisCodeSeq;
+}
+
+class CodeStep : public ImportStep {
+ public:
+  explicit CodeStep(const ImportStep& step) : ImportStep(step) {}
+
+  void Write(const DbRow& study, StudyCodes kind, Precedence precedence) {
+    const int key = study.AsInteger("INTERNALSTUDYID");
+    const std::vector<StoredCode> stored = ListStudyCodes(connection_, kind, key);
+    const std::vector<StoredCode> arrived = CodesOf(object_, kind);
+    if (std::ranges::equal(stored, arrived, {}, &StoredCode::Code, &StoredCode::Code)) return;
+    if (!arrived.empty() && precedence.row_may_change &&
+        (precedence.object_wins || stored.empty())) {
+      ReplaceStudyCodes(connection_, kind, key, study.AsInteger("INTERNALPATIENTID"), arrived);
+    } else if (!stored.empty()) {
+      GiveToObject(stored, kind);
+    }
+  }
+
+ private:
+  void GiveToObject(const std::vector<StoredCode>& stored, StudyCodes kind) {
+    CodeSequence& codes = object_.StudyAttribute.*Sequence(kind);
+    changes_.OnUndo([&codes, old = codes.Items()] {
+      codes.Clear();
+      for (const CodedEntry& entry : old) codes.Add(entry);
+    });
+    codes.Clear();
+    for (const StoredCode& code : stored) {
+      codes.Add({code.Code, code.Description, code.CodingSystem});
+    }
+  }
+};
+
+}  // namespace
+
+std::vector<StoredCode> CodesOf(const TZRDicomObject& object, StudyCodes kind) {
+  std::vector<StoredCode> codes;
+  for (const CodedEntry& entry : (object.StudyAttribute.*Sequence(kind)).Items()) {
+    StoredCode code{entry.Code, entry.Description, entry.CodingSchemeDesignator};
+    if (kind == StudyCodes::Procedures) {
+      code.Code = ZRUpperCase(code.Code);
+      code.Description = ZRUpperCase(code.Description);
+    }
+    codes.push_back(std::move(code));
+  }
+  return codes;
+}
+
+void WriteStudyCodes(const ImportStep& step, const DbRow& study, StudyCodes kind,
+                     Precedence precedence) {
+  CodeStep(step).Write(study, kind, precedence);
+}
+
+}  // namespace station

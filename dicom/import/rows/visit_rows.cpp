@@ -1,0 +1,71 @@
+// The visit during which an object's study was made.
+
+#include <cmath>
+
+#include "dicom/import/rows/columns.h"
+#include "dicom/import/rows/import_step.h"
+
+namespace station {
+namespace {
+
+class VisitStep : public ImportStep {
+ public:
+  VisitStep(const ImportStep& step, const DbRow& patient)
+      : ImportStep(step), patient_(patient.AsInteger("INTERNALPATIENTID")) {}
+
+  // Nothing where neither the object nor its study tells of one.
+  std::optional<DbRow> Write() {
+    auto& attribute = object_.VisitAttribute;
+    const std::string number = attribute.AdmissionID();
+    const std::optional<TDateTime> time =
+        arrival_.Time(attribute.AdmittingDate, attribute.AdmittingTime);
+    bool is_told = !number.empty() && time;
+    std::optional<DbRow> row;
+    if (!number.empty()) row = Find("VISITNUMBER = :VALUE", number);
+    if (!row && found_.study && !found_.study->IsNull("INTERNALVISITID")) {
+      row = Find("INTERNALVISITID = :VALUE", found_.study->AsInteger("INTERNALVISITID"));
+      is_told = is_told && found_.study->AsString("HL7UPDATED") != "Y";
+    }
+    if (!is_told) return row;
+    if (!row) row = Find("CAST(VISITDATETIME AS DATE) = :VALUE", std::floor(*time));
+
+    const Precedence precedence = row ? Compare(*row, "VISITDATETIME") : kObjectFirst;
+    if (!row) {
+      row.emplace(connection_, tables::kVisit);
+      row->Set("INTERNALPATIENTID", patient_);
+      row->AssignFieldValue("VISITNUMBER", number);
+    }
+    ExchangeTime(*row, "VISITDATETIME", {}, attribute.AdmittingDate, attribute.AdmittingTime,
+                 precedence);
+    ExchangeAll(*row, attribute, kVisitColumns, precedence);
+    ExchangeNumber(*row, "HEIGHT", object_.PatientAttribute.PatientsSize, precedence);
+    ExchangeNumber(*row, "WEIGHT", object_.PatientAttribute.PatientsWeight, precedence);
+    row->Post();
+    return row;
+  }
+
+ private:
+  std::optional<DbRow> Find(const char* condition, DbValue value) const {
+    return DbRow::Find(connection_, tables::kVisit,
+                       std::string("INTERNALPATIENTID = :PATIENT AND ") + condition,
+                       {{"PATIENT", patient_}, {"VALUE", std::move(value)}});
+  }
+
+  void ExchangeNumber(DbRow& row, const char* column, Number& value, Precedence precedence) {
+    if (value() > 0 && !RowWins(row, column, precedence)) {
+      row.AssignFieldFloat(column, value());
+    } else if (!row.IsNull(column)) {
+      changes_.Set(value, row.AsFloat(column));
+    }
+  }
+
+  const int patient_;
+};
+
+}  // namespace
+
+std::optional<DbRow> WriteVisit(const ImportStep& step, const DbRow& patient) {
+  return VisitStep(step, patient).Write();
+}
+
+}  // namespace station
