@@ -95,6 +95,7 @@ Dataset& Dataset::operator=(const Dataset& other) {
   forget_elements();
   buffers_.clear();
   declare_like(other);
+  original_set = other.original_set;
   DcmDataset::operator=(other);
   return *this;
 }
@@ -193,6 +194,7 @@ OFCondition Dataset::clear() {
   buffers_.clear();
   declared_ = QUENNIC_SYNTAX_UNKNOWN;
   carried_uid_.clear();
+  original_set.reset();
   return DcmDataset::clear();
 }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <unordered_map>
@@ -34,7 +35,10 @@ class Dataset final : public DcmDataset {
  public:
   Dataset() = default;
   Dataset(const Dataset& other)
-      : DcmDataset(other), declared_(other.declared_), carried_uid_(other.carried_uid_) {}
+      : DcmDataset(other),
+        original_set(other.original_set),
+        declared_(other.declared_),
+        carried_uid_(other.carried_uid_) {}
   Dataset& operator=(const Dataset& other);
 
   // The element with this tag in the dataset itself, not in its sequences; null when absent.
@@ -57,6 +61,9 @@ class Dataset final : public DcmDataset {
   // Where the frames lie among the fragments, once somebody has looked; forgotten when elements
   // come or go. Whoever replaces fragments within the pixel data resets it.
   std::shared_ptr<const FrameFragments> frame_fragments;
+
+  // The character set that the texts came in, while they are in UTF-8 for a time.
+  std::optional<std::string> original_set;
 
   DcmObject* clone() const override { return new Dataset(*this); }
   OFCondition readUntilTag(DcmInputStream& stream, E_TransferSyntax syntax,

@@ -75,7 +75,7 @@ struct BulkImport::Order {
   Mutex report_mutex;
   const Report report;
 
-  // For who holds the pipeline's mutex.
+  // Guarded by the pipeline's mutex.
   int under_way = 0;
   bool has_ended = false;      // before all its files were done
   std::exception_ptr failure;  // why, until somebody was told

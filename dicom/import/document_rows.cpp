@@ -19,7 +19,7 @@ int DocumentTypeID(DbConnection& connection, const std::string& name, bool is_pa
   const std::string stored_name = type.AsString("DOCTYPENAME");
   std::optional<DbRow> found = FindDocumentType(connection, stored_name);
   if (!found) {
-    // Whoever adds the same type at this moment has to be waited for.
+    // Another transaction that is just adding the same type has to end first.
     DbStatement(connection, "UPDATE DOCUMENTTYPE SET DOCTYPEID = DOCTYPEID WHERE DOCTYPEID = 1")
         .Execute();
     found = FindDocumentType(connection, stored_name);

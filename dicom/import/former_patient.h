@@ -7,7 +7,8 @@
 namespace station {
 
 // Empties what an object tells of its patient beside ID and name, because its study was given to
-// another one: whatever his record lacks, the first one's birth date or allergies aren't his.
+// another one. Where the new patient's record has gaps, the former one's birth date or allergies
+// don't fill them.
 // Weight and height stay, which were measured for the images. Returns what undoes it.
 std::function<void()> ForgetPatient(TZRPatientAttribute& patient);
 

@@ -13,8 +13,8 @@ class EProcessAttributeException : public EStationError {
   using EStationError::EStationError;
 };
 
-// The station's rules for an object that is imported here. Whoever receives objects from other
-// stations derives from it and adds their settings. Any number of threads may use one.
+// The station's rules for an object that is imported here. TDicomReceiveModule adds the settings of
+// the station that has sent it. Any number of threads may use one.
 class TImportCoordinatorModule : public ImportRules {
  public:
   // Refuses an object that comes with an earlier status than the protected one its study has.
@@ -22,7 +22,7 @@ class TImportCoordinatorModule : public ImportRules {
   void ProcessStatusAttribute(int study_status, int object_status,
                               const TZRDicomObject& object) override;
 
-  // Makes of an arriving object what the station wants to have. Answers whether that is another one
+  // Makes of an arriving object what the station wants to have. Returns whether that is another one
   // than was stored of it before (ImportOptions::is_changed). Throws ESkipObject for one that it
   // doesn't want, and EDicomScript when a script has failed, which may have left the object half
   // changed.

@@ -34,7 +34,7 @@ bool Is(const std::exception& failure) {
   return dynamic_cast<const Exception*>(&failure);
 }
 
-// What a failure means to the one who sent the object.
+// What a failure means to the sender of the object.
 TStoreStatus StoreStatus(const std::exception& failure) {
   return Is<EDiscardObject>(failure)               ? TStoreStatus::ssSuccess
          : Is<EAbort>(failure)                     ? TStoreStatus::ssAbort

@@ -45,7 +45,7 @@ std::shared_ptr<TZRDicomObject> ReadArrivingObject(std::span<const std::byte> by
 // rows that all have.
 const TAbstractDicomImportModule& GetImportModule(std::string_view sop_class_uid);
 
-// Whoever writes the rows of a kind of objects registers them in its own file:
+// A module that writes the rows of a kind of objects is registered in its own file:
 //   const ImportModule<TPSDicomImportModule> states{"1.2.840.10008.5.1.4.1.1.11.1"};
 void RegisterImportModule(std::string_view sop_class_uid, const TAbstractDicomImportModule& module);
 

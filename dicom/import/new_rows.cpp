@@ -5,6 +5,7 @@
 #include "database/connection/db_statement.h"
 #include "database/connection/pools.h"
 #include "database/connection/retry.h"
+#include "dicom/import/object_turn.h"
 #include "foundation/log.h"
 #include "platform/lock.h"
 
@@ -42,19 +43,23 @@ void EndExpectation(const RecordedObject& object) {
 }
 
 void RemoveRefusedObject(const RecordedObject& object) {
+  if (object.sop_instance_uid.empty()) return;
   // One after the other: of two that left together, neither would see the study empty.
   static Mutex& removal = *new Mutex;
   const MutexLock one_at_a_time(removal);
   NewRows& rows = Rows();
+  bool is_new = false;
   DbValue study, patient;
   {
     const MutexLock lock(rows.mutex);
-    if (rows.objects.erase(object.sop_instance_uid) == 0) return;
+    is_new = rows.objects.erase(object.sop_instance_uid) > 0;
     if (rows.studies.contains(object.internal_study_id)) study = object.internal_study_id;
     if (rows.patients.contains(object.internal_patient_id)) patient = object.internal_patient_id;
   }
   const auto remove = [&] {
     const LentConnection connection = BorrowConnection(*GetADODBPool());
+    EndTurnOfStation(*connection, object.sop_instance_uid);
+    if (!is_new) return;
     DbStatement(*connection, "REMOVE_REFUSED_OBJECT")
         .Execute({{"SOPINSTANCEUID", object.sop_instance_uid},
                   {"INTERNALSTUDYID", study},

@@ -15,8 +15,9 @@ void ExpectFile(const RecordedObject& object);
 // The file is stored.
 void EndExpectation(const RecordedObject& object);
 
-// The file can't be stored. Removes the object's rows, and those of its series, study and patient
-// where imports made them and nothing else belongs to them. A failure is only logged.
+// The file can't be stored. Ends the station's turn, and removes the object's rows, and those of
+// its series, study and patient where imports made them and nothing else belongs to them. A failure
+// is only logged.
 void RemoveRefusedObject(const RecordedObject& object);
 
 }  // namespace station

@@ -91,7 +91,7 @@ void WriteVisit(const DbRow& row, int utc_offset, TZRDicomObject& object) {
   Fill(object.PatientAttribute.PatientsWeight, row.AsFloat("WEIGHT"));
 }
 
-// Who is no longer assigned is no longer named.
+// People who are no longer assigned are no longer named.
 void WritePlayers(DbConnection& connection, int internal_study_id, TZRStudyAttribute& study) {
   for (const DcmTagKey tag :
        {DcmTagKey{0x0008, 0x1060}, DcmTagKey{0x0008, 0x0090}, DcmTagKey{0x0008, 0x1050},

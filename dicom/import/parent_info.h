@@ -17,9 +17,9 @@ namespace station {
 
 class DbConnection;
 
-// What the database says now of a series, its study, its patient and his visit, as a DICOM object
+// What the database says now of a series, its study, patient and visit, as a DICOM object
 // with the attributes that every object of the series shares. Corrections made after an object was
-// stored reach whoever asks for it this way; the stored file stays as it is.
+// stored reach its readers this way; the stored file stays as it is.
 struct ParentInfo {
   std::vector<std::byte> Object;
   TDateTime Changed = 0;  // the latest time stamp of these rows

@@ -79,8 +79,8 @@ class TDicomReceiveModule : public TImportCoordinatorModule {
   ReceiveSettings settings_;
 };
 
-// Windows and filters need what shows images, which knows the import and not the other way round.
-// Whoever can do it registers here. Answers whether it changed the image.
+// Windows and filters need the code that shows images, which depends on the import and not the
+// other way round, so it registers here. Returns whether it has changed the image.
 using PixelRules = bool (*)(DbConnection& connection, const ReceiveSettings& settings,
                             const std::shared_ptr<TZRDicomImage>& image);
 bool RegisterPixelRules(PixelRules rules);

@@ -87,7 +87,8 @@ void FinishObjects(Clock::duration age) {
   for (const UnfinishedObject& object : FindUnfinished(*connection)) {
     const auto known = first_seen.find(object.uid);
     const auto since = known == first_seen.end() ? Clock::now() : known->second;
-    if (Clock::now() - since < age) {
+    const auto turn = ObjectFileTurn::TakeIfFree(object.uid);
+    if (!turn || Clock::now() - since < age) {
       waiting.emplace(object.uid, since);
       continue;
     }

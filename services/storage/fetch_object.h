@@ -9,14 +9,14 @@
 
 namespace station {
 
-// The data set of a stored object as the caller asks for it: with what the database knows better by
-// now of its patient, study and series, and in the transfer syntax that he wants, unless that would
-// lose something or take too long. Absent when the object can't be read; where it was to be, and
-// whether it is there, `object` tells then. An archive is asked for an object that is missing.
+// Returns the data set of a stored object with the corrections that the database has of its
+// patient, study and series. It comes in the transfer syntax that the caller wants, unless that
+// would lose something or take too long. Returns nothing when the object can't be read; `object`
+// then tells where the file should be and whether it exists. An archive is asked for a missing one.
 Binary FetchObject(DbClient& db, TEnhancedSeriesObjectDescriptor& object);
 
-// Gives an object that was read from its file what the database says now of its series and all
-// above.
+// Brings an object that was read from its file up to date with the rows of its series, study and
+// patient.
 void UpdateFromDatabase(DbClient& db, TZRDicomObject& object);
 
 // Whether the object has its file, and that is whole. One in the cloud is believed to have.

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cassert>
 #include <thread>
 #include <vector>
 
 #include "data/storage/dicom_file_system.h"
 #include "database/connection/db_statement.h"
 #include "database/connection/pools.h"
+#include "dicom/import/object_turn.h"
 #include "dicom/object_file.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
@@ -86,6 +88,7 @@ int WorkOnAll(const ObjectPage& page, std::size_t count,
 
 bool CopyObjectFile(const std::string& sop_uid, const std::string& volume_id,
                     const std::string& file_name, const std::string& new_volume_id) {
+  assert(ObjectFileTurn::IsTaken(sop_uid));
   TZRDICOMFileSystem& files = GlobalDICOMFileSystem();
   const auto target = files.GetVolumeByID(new_volume_id);
   if (!target) throw EVolumeNotFound("The station has no volume " + new_volume_id);

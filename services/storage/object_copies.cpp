@@ -164,7 +164,7 @@ void ObjectCopies::ReplicateObjectHeadersWithFileURLEx(
     StoreResult.StoreStatus = TStoreStatus::ssSuccess;
     return;
   }
-  // Whoever only asks whether an object is here has no new one to be passed on.
+  // A caller who only asks whether an object is here has no new one to be passed on.
   StoredHeader stored = StoreHeader(*this, NewHeaderData,
                                     Completed({.coordinator = &sender, .distribute = false}), may_);
   StoreResult.StoreStatus = TStoreStatus::ssSuccess;

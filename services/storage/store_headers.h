@@ -10,8 +10,8 @@
 
 namespace station {
 
-// An object whose file the sender writes into the cloud by himself. First he sends the header, and
-// the rows are made; then he writes the file under the address that he got, and reports that.
+// An object whose file the sender writes into the cloud. The sender first hands in the header, from
+// which the rows are made, then writes the file to the address in the answer, and reports that.
 struct StoredHeader {
   Binary Header;           // as the database corrected it
   std::string FileName;    // relative to the volume

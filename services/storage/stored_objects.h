@@ -160,7 +160,7 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
   }
 
  protected:
-  // Who has logged in stands for what he stores, whatever the request says.
+  // Users who have logged in store under their own name, whatever the request says.
   std::string UserName(const std::string& named) const {
     return SessionUserID() > 0 ? SessionUserName() : TrimAndTruncate(named, 64);
   }
@@ -172,7 +172,7 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
   }
 
   const MayStore may_ = [this](std::string_view right) { return HasRight(right); };
-  std::string host_;  // of the caller, where he is elsewhere
+  std::string host_;  // of a caller at another computer
 
  private:
   // What can't be read is not available, and the log says why.

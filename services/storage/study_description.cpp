@@ -266,7 +266,7 @@ void AddObjects(DbClient& db, int study_id, const TRole& role, TSeriesDescriptor
     }
     if (!series) continue;
     const int number = record++;
-    // Who may see no images sees of documents only that there are some.
+    // Users who may see no images learn only that there are documents.
     if (series->Modality == "DOC" && !Is(role.CanViewImages)) continue;
     if (!Fits(row, *series)) continue;
     Ref<TEnhancedSeriesObjectDescriptor> object = reader.Read(row);

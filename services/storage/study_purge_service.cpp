@@ -30,7 +30,7 @@ class TStudyPurgeService : public TZRSecureRemoteADODataModule, public IStudyPur
  private:
   int CountStudies() { return Value<int>(*this, "SELECT COUNT(*) FROM PATIENTSTUDY").value(); }
 
-  // The patient goes with his last study.
+  // The patient goes with the last study.
   void DeleteStudy(const std::string& study) {
     const std::optional<int> patient =
         Value<int>(*this, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY"

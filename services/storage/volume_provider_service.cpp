@@ -73,7 +73,7 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
     ChangeScope([&] { Insert(volume); });
   }
 
-  // Only who may change the volumes gets to see their keys.
+  // Only users who may change the volumes see their keys.
   VolumeArray GetVolumes() override {
     VolumeArray volumes = ReadVolumes(VolumeListQuery);
     if (!HasRight("ISADMIN")) {

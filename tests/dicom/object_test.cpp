@@ -2,13 +2,17 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <span>
+#include <vector>
 
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/factory.h"
 #include "dicom/image/mammography.h"
+#include "dicom/object_header.h"
 #include "dicom/parent_info_object.h"
 #include "foundation/files.h"
+#include "tests/support/ct_image.h"
 
 namespace station {
 namespace {
@@ -120,6 +124,28 @@ TEST(Instance, KeepsItsTextsInTheCharacterSetOfAnother) {
     object->SeriesObjectAttribute.CopyDBAttribute(source->SeriesObjectAttribute);
     EXPECT_EQ(object->PatientAttribute.PatientsName(), "Müller") << set;
   }
+}
+
+// As front ends do that write the files themselves.
+TEST(Header, ComesBackCorrectedIntoItsObject) {
+  const CTImage image{.Size = 16};
+  const auto object = image.Make();
+  object->StudyAttribute.StudyDescription = "Knee";
+  const std::vector<std::byte> stripped = StripDicomObjectHeader(*object);
+  const auto header = ReadDicomObject(std::span(stripped));
+  EXPECT_FALSE(header->DicomInfo().TagExists({0x7FE0, 0x0010}));
+  EXPECT_EQ(header->SeriesObjectAttribute.SOPInstanceUID(), image.SOPInstanceUID());
+  EXPECT_EQ(header->DicomInfo().GetTagUint16({0x0028, 0x0010}), 16);
+
+  header->StudyAttribute.StudyDescription = "Shoulder";
+  MergeDicomObjectHeader(*object, header->ToBytes(), "\\A\\1.dcm");
+  EXPECT_EQ(object->StudyAttribute.StudyDescription(), "Shoulder");
+  EXPECT_EQ(object->SeriesObjectAttribute.FileName(), "\\A\\1.dcm");
+  EXPECT_FALSE(object->IsModified());
+  EXPECT_TRUE(object->DicomInfo().TagExists({0x7FE0, 0x0010}));
+  MergeDicomObjectHeader(*object, {}, "\\B");
+  EXPECT_EQ(object->SeriesObjectAttribute.FileName(), "\\B");
+  EXPECT_THROW(MergeDicomObjectHeader(*object, std::vector(9, std::byte(7)), ""), EDicomDataset);
 }
 
 // Each becomes a row of the database, and a new one of the station's own list of codes.

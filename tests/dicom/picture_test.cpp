@@ -93,6 +93,20 @@ TEST(Picture, LosesItsLightBorder) {
   EXPECT_EQ(picture.Rows, 10);
 }
 
+TEST(Picture, OfSingleBitsKeepsContentInItsLastColumns) {
+  NativePicture picture;
+  picture.Columns = 20;
+  picture.Rows = 16;
+  picture.BitsAllocated = picture.BitsStored = 1;
+  picture.HighBit = 0;
+  picture.Pixels.assign(picture.RowBytes() * picture.Rows, std::byte(0xFF));
+  for (int y = 4; y < 12; ++y) picture.Pixels[y * 3 + 2] = std::byte(0x0B);  // the 19th is dark
+  EXPECT_EQ(FindContent(picture), (TRect{16, 4, 20, 12}));
+  std::ranges::fill(picture.Pixels, std::byte(0x0F));
+  for (int y = 0; y < 16; ++y) picture.Pixels[y * 3] = picture.Pixels[y * 3 + 1] = std::byte(0xFF);
+  EXPECT_EQ(FindContent(picture).Width(), 0) << "what lies behind the last column is no content";
+}
+
 TEST(Picture, IsTheSameAfterItWasStored) {
   for (const int bits : {1, 8, 16}) {
     auto image = std::dynamic_pointer_cast<TZRDicomImage>(

@@ -270,6 +270,22 @@ TEST_F(StoredTexts, GoBackToTheSetThatTheDatasetDeclares) {
   EXPECT_STREQ(name(), "Müller");
 }
 
+TEST_F(StoredTexts, GoBackToTheSetThatTheyCameIn) {
+  for (const char* added : {"Größe", "Žižek"}) {
+    SCOPED_TRACE(added);
+    receive("ISO_IR 100", "M\xfcller");
+    EXPECT_TRUE(DCMConvertToUTF8CharacterSet(object.get()));
+    DCMSetDICOMTagStr(dataset, 0x0008, 0x0090, added);
+    const ObjectOwner copy(DCMCopyFileFormat(object.get()));
+    EXPECT_TRUE(DCMConvertToOriginalCharacterSet(copy.get()));
+    DcmItem* texts = DCMGetDICOMDataset(copy.get());
+    const bool fits = CharacterSet("ISO_IR 100").from_utf8(added).has_value();
+    EXPECT_STREQ(stored(texts, 0x0008, 0x0005), fits ? "ISO_IR 100" : "ISO_IR 192");
+    EXPECT_STREQ(stored(texts, 0x0010, 0x0010), fits ? "M\xfcller" : "Müller");
+    EXPECT_STREQ(DCMGetDICOMTagStr(texts, 0x0008, 0x0090), added);
+  }
+}
+
 TEST(Merging, KeepsAllPartsOfANameThatTheSourceRepeats) {
   const ObjectOwner source(DCMNewDDO()), target(DCMNewDDO());
   const std::string name = "\x1b$B;3K\\\x1b(B^\x1b$B=(IW\x1b(B";  // 山本^秀夫

@@ -127,6 +127,17 @@ TEST(Frames, OfColorComeBlueFirst) {
   EXPECT_EQ(read_frame(object, 2, 6), (Bytes{50, 50, 50, 60, 60, 60}));
 }
 
+// A small file could ask for gigabytes.
+TEST(Frames, AreRefusedWhereTheDataCanNotHoldThem) {
+  for (const std::uint32_t frames : {1u, 1'000'000u}) {
+    const Image huge{.rows = 65535, .columns = 65535, .frames = frames};
+    const ObjectOwner object = huge.holding(Bytes(1024));
+    EXPECT_FALSE(DCMCompressDDO(object.get(), QUENNIC_SYNTAX_JPEG_LS_LOSSLESS, 0, 0, false, false));
+    std::uint8_t nothing = 0;
+    EXPECT_FALSE(DCMReadImagePixels(object.get(), 1, &nothing));
+  }
+}
+
 TEST(Frames, OfOneBitBeginEveryRowWithANewByte) {
   // Ten columns and two rows, twice: the bits follow each other without a gap.
   const Image image{.rows = 2, .columns = 10, .bits_allocated = 1, .bits_stored = 1, .frames = 2};

@@ -44,7 +44,7 @@ class Arrival {
   // stored copy, though it tells of patient and study what the device knew.
   const std::optional<TDateTime> revised;
 
-  // The patient as the object names him by now.
+  // The patient as the object names them by now.
   PatientIdentity Patient() const;
   // Whether a patient, or the patient of a study, has the ID that the object names.
   bool BearsIDOf(const DbRow& row) const;

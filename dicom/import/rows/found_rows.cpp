@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "data/dicomtypes/dicom_dates.h"
+#include "data/storage/backup_volume.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/derived_uid.h"
 #include "dicom/import/rows/patient_registration.h"
@@ -66,6 +67,7 @@ class RowSearch {
   bool IsOfOtherStudy(const std::optional<DbRow>& own_study);
   void RemoveRefusedInstance();
   bool IsStoredAlready(const std::string& file_name) const;
+  bool HasMovedHere(const std::string& file_name) const;
 
   void FindParents();
   void ResolveStudyConflict();
@@ -97,8 +99,8 @@ class RowSearch {
   bool was_exam_known_ = false;  // before its study was looked for
 };
 
-// There are devices that use the UID of a study again for the next patient. His images then make a
-// study of his own, and the user learns of it as of other conflicts between patients.
+// Some devices use the UID of a study again for the next patient. Those images then make a study of
+// their own, and the user learns of it as of other conflicts between patients.
 void RowSearch::SettleStudy() {
   auto& uid = object_.StudyAttribute.StudyInstanceUID;
   names_study_ = !uid().empty();
@@ -197,8 +199,20 @@ bool RowSearch::IsStoredAlready(const std::string& file_name) const {
   return !is_newer && !arrival_.station.OverwriteExistingObject &&
          instance.AsString("FILEEXISTS") == "Y" &&
          !GlobalDICOMFileSystem().IsMissing(found_.volume_id, file_name) &&
+         !HasMovedHere(file_name) &&
          !(options.save_file &&
            IsDamaged(found_.volume_id, file_name, object_.SeriesObjectAttribute.SOPInstanceUID()));
+}
+
+// For an object that was found on a volume: whether a restored database names one that the object
+// has left since. Such a volume may be empty, and then looks like a disk that isn't mounted.
+bool RowSearch::HasMovedHere(const std::string& file_name) const {
+  const std::string& here = object_.SeriesObjectAttribute.VolumeID;
+  if (arrival_.options.save_file || here.empty() || IsBackupVolume(here)) return false;
+  const auto recorded = GlobalDICOMFileSystem().GetVolumeByID(found_.volume_id);
+  const TDateTime revised = found_.instance->AsDateTime("LASTREVISEDDATE");
+  return recorded && recorded->VolumeType() == TVolumeRecord::kDisk &&
+         !recorded->FileExists(file_name) && found_.told && revised - *found_.told <= kSecond;
 }
 
 void RowSearch::FindParents() {
@@ -362,7 +376,8 @@ void RowSearch::IdentifyArrived(const ArrivedPatient& arrived) {
     found = identify();
   }
   if (found.id < 0) return;
-  // Who merges him meanwhile would wait for this import, and it for him.
+  // A merge of the patient that begins now would wait for this import, and the import for the
+  // merge.
   if (!LockPatient(connection_, found.id)) {
     throw EDicomDB("The patient has been deleted or merged");
   }
@@ -378,7 +393,7 @@ void RowSearch::IdentifyArrived(const ArrivedPatient& arrived) {
   found_.conflict = found;
 }
 
-// Under which ID the station has the patient, and so the exams that were planned for him.
+// The ID under which the station has the patient, and so the exams that were planned.
 PatientIdentity RowSearch::StoredPatient() const {
   const ArrivedPatient arrived(object_);
   const std::optional<int> known =

@@ -11,7 +11,7 @@
 
 namespace station {
 
-// Whom an object names, before the database's name and ID replace his.
+// The patient as the object has named them, before the database's name and ID take their place.
 struct ArrivedPatient {
   explicit ArrivedPatient(const TZRDicomObject& object);
 
@@ -38,10 +38,10 @@ struct FoundRows {
   bool is_study_given = false;
   // The object names whom the study belonged to before, and tells nothing of its patient.
   bool names_former_patient = false;
-  // The object has an ID under which the patient was known before he was merged or corrected.
+  // The object has an ID under which the patient was known before a merge or a correction.
   bool has_old_id = false;
 
-  // Who comes with a new study, and whom he collides with.
+  // The patient of a new study, and the one with whom they may be confused.
   std::optional<ArrivedPatient> arrived;
   std::optional<FoundPatient> conflict;
 };

@@ -1,10 +1,12 @@
 #include "dicom/import/rows/import_module.h"
 
+#include <cassert>
 #include <chrono>
 #include <thread>
 
 #include "data/dicomtypes/dicom_errors.h"
 #include "database/connection/retry.h"
+#include "dicom/import/object_turn.h"
 #include "dicom/import/rows/import_step.h"
 #include "dicom/import/session_context.h"
 #include "dicom/parent_info_object.h"
@@ -15,6 +17,9 @@
 
 namespace station {
 namespace {
+
+// What another station may need for a large object.
+constexpr std::chrono::minutes kLongestSaving{2};
 
 // Whether another attempt can end differently: somebody else was writing the same rows.
 bool MayPass(const std::exception& failure) {
@@ -38,9 +43,17 @@ RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZR
                                                    ImportRules& rules) const {
   const SourceOfChanges source(connection, rules.GetSendingStation().AETitle);
   DbTransaction transaction(connection);
+  const std::string uid = object.SeriesObjectAttribute.SOPInstanceUID();
+  const bool is_info =
+      object.SeriesObjectAttribute.SOPClassUID() == TZRDicomParentInfo::kSOPClassUID;
+  const bool gets_file = options.save_file && !is_info;
+  if (gets_file && !TakeTurnOfStation(connection, uid)) {
+    throw EObjectIsTaken("Another station is storing object " + uid);
+  }
   Arrival arrival(connection, object, options, rules);
   const FoundRows found = FindRows(arrival, IsImmutable());
   if (!found.refusal.empty()) {
+    if (gets_file) EndTurnOfStation(connection, uid);
     transaction.Commit();  // it may have been sent to routing
     throw EDiscardObject(found.refusal);
   }
@@ -50,10 +63,13 @@ RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZR
   std::optional<DbRow> patient = found.patient, study = found.study, series = found.series;
   if (!options.skip_parent_info) {
     if (options.patient_row) patient = WritePatient(step);
+    assert(patient);
     if (options.study_row) study = WriteStudy(step, *patient, WriteVisit(step, *patient));
+    assert(study);
     if (options.series_row) series = WriteSeries(step, *study);
   }
-  if (object.SeriesObjectAttribute.SOPClassUID() != TZRDicomParentInfo::kSOPClassUID) {
+  if (!is_info) {
+    assert(study && series);
     WriteInstance(step, *study, *series);
     ProcessKindInfo(connection, object, StudyUTCOffset(*study));
   }
@@ -76,17 +92,21 @@ RecordedObject TAbstractDicomImportModule::ProcessObject(DbConnection& connectio
   const int max_retries = options.max_retries
                               ? *options.max_retries
                               : Configuration().Dicom().ProcessObjectMaxRetryNum.GetValue();
-  for (int retries = 0;; ++retries) {
+  const auto longest_wait = std::chrono::steady_clock::now() + kLongestSaving;
+  for (int retries = 0;;) {
     try {
       return Attempt(connection, object, options, rules);
     } catch (const EDiscardObject&) {
       throw;
+    } catch (const EObjectIsTaken&) {
+      if (max_retries == 0 || std::chrono::steady_clock::now() > longest_wait) throw;
     } catch (const std::exception& error) {
       LogMsgFmt("TAbstractDicomImportModule.ProcessObject - Object %s, SOPClassUID %s, failed: %s",
                 uid, object.SeriesObjectAttribute.SOPClassUID(), error.what());
-      if (retries >= max_retries || !MayPass(error)) throw;
+      if (retries++ >= max_retries || !MayPass(error)) throw;
+      if (!options.sleep_retry) continue;
     }
-    if (options.sleep_retry) PauseBeforeRetry(uid);
+    PauseBeforeRetry(uid);
   }
 }
 

@@ -36,6 +36,12 @@ class EDicomDB : public EStationError {
   using EStationError::EStationError;
 };
 
+// Another station on the same database is just storing the object.
+class EObjectIsTaken : public EDicomDB {
+ public:
+  using EDicomDB::EDicomDB;
+};
+
 // Where a study is on its way through the station, by the numbers of its statuses.
 struct StudyStatus {
   std::optional<int> StatusOrder;
@@ -50,13 +56,13 @@ struct SendingStation {
   bool OverwriteExistingObject = false;
 };
 
-// What the import of an object asks the one who imports. The import coordinators derive from it.
+// What the import of an object asks its caller. The import coordinators derive from it.
 class ImportRules {
  public:
   virtual ~ImportRules() = default;
 
   virtual SendingStation GetSendingStation() { return {}; }
-  // Changes the study's status because an object of `object_status` (0: none) has come. Answers
+  // Changes the study's status because an object of `object_status` (0: none) has come. Returns
   // whether the object may still bring its own status.
   virtual bool UpdateStatus(StudyStatus&, int /*object_status*/) { return true; }
   // Throws when a study of this status takes no such object.

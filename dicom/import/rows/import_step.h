@@ -36,7 +36,7 @@ class ImportStep {
         changes_(arrival.changes) {}
 
  protected:
-  // Who wins by the row's time stamp.
+  // Which one wins by the row's time stamp.
   Precedence Compare(const DbRow& row, const char* time_stamp) const;
   // Whether somebody has corrected a row, which a copy may not know yet. `row` is one of those that
   // CORRECTIONTIMES counts, `owner` the column that names it.
@@ -68,7 +68,7 @@ class ImportStep {
   // 0 without one. Rows that are made anew get the keys that they had.
   int StoredKey(int folder) const;
 
-  // Writes the row with the name of who changed it.
+  // Writes the row with the name of the user who changed it.
   void Post(DbRow& row);
 
   Arrival& arrival_;
@@ -86,7 +86,7 @@ DbRow WriteStudy(const ImportStep& step, const DbRow& patient, const std::option
 DbRow WriteSeries(const ImportStep& step, const DbRow& study);
 void WriteInstance(const ImportStep& step, const DbRow& study, const DbRow& series);
 
-// Parts of WriteStudy: who has to do with the study, and its codes.
+// Parts of WriteStudy: the people who take part in the study, and its codes.
 void WriteStudyPlayers(const ImportStep& step, const DbRow& study, Precedence precedence);
 void WriteStudyCodes(const ImportStep& step, const DbRow& study, StudyCodes kind,
                      Precedence precedence);

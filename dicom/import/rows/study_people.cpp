@@ -1,4 +1,4 @@
-// Who has to do with the study of an object.
+// The people who take part in the study of an object.
 
 #include "contract/zrcommontypes.h"
 #include "dicom/import/rows/columns.h"

@@ -79,7 +79,7 @@ DbRow StudyStep::Write() {
   ProcessTime(precedence);
   ProcessStatus(progress);
   ProcessPriority(progress);
-  // Who reads a study may change its people and codes with his report, but not what it is.
+  // A report may change the people and the codes of its study, but not what the study is.
   ProcessTexts(row_.IsStored() && RepeatsWhatWasShown() && content.object_wins ? kRowFirst
                                                                                : content);
   if (visit_ && !RowWins(row_, "INTERNALVISITID", precedence)) {
@@ -248,7 +248,7 @@ bool StudyStep::ShowsExam() const {
   return shows.Fetch();
 }
 
-// By whoever ordered the study, or is still to read or sign it.
+// Whether somebody has ordered the study, or is still to read or sign it.
 bool StudyStep::IsAwaited(const StudyStatus& status) const {
   if (!row_.IsStored()) return false;
   const auto& settings = Configuration().System();

@@ -58,6 +58,7 @@ TEST(PersonName, SameName) {
   const TZRDicomName name = TZRDicomName::FromFullName("Smith^John");
   EXPECT_TRUE(name.IsSameName(TZRDicomName::FromFullName("SMITH^JOHN")));
   EXPECT_TRUE(name.IsSameName(TZRDicomName::FromFullName("Smith^John=x")));
+  EXPECT_TRUE(name.IsSameName(TZRDicomName::FromFullName("SMITH^JOHN==")));
   EXPECT_FALSE(name.IsSameName(TZRDicomName::FromFullName("Smith^John^A")));
 }
 

@@ -39,9 +39,15 @@ class KilledImport : public ::testing::Test {
     connection.Open();
     DbStatement(connection, "INSERT INTO VOLUMES (VOLUMEID, BASEPATH) VALUES ('V1', :PATH)")
         .Execute({{"PATH", (folder_ / "volume").native()}});
+    Write("disc", 256, "20240201");
+  }
+
+  // The slices as a disc has them that was written on this day.
+  void Write(const char* disc, int size, const char* day) const {
     for (int number = 1; number <= kSlices; ++number) {
-      CTImage{.InstanceNumber = number, .Size = 256}.Make()->SaveToFile(folder_ / "disc" /
-                                                                        std::to_string(number));
+      const auto slice = CTImage{.InstanceNumber = number, .Size = size}.Make();
+      slice->SeriesObjectAttribute.InstanceCreationDate = day;
+      slice->SaveToFile(folder_ / disc / std::to_string(number));
     }
   }
 
@@ -73,18 +79,37 @@ class KilledImport : public ::testing::Test {
     return Trim(ReadWholeFile(output_));
   }
 
-  std::set<std::string> StoredFiles() const {
+  using Time = std::filesystem::file_time_type;
+
+  std::set<std::string> StoredFiles(Time written_since = Time::min()) const {
     std::set<std::string> files;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_ / "volume")) {
-      if (entry.is_regular_file()) files.insert(entry.path());
+      std::error_code gone;
+      if (entry.is_regular_file(gone) && entry.last_write_time(gone) >= written_since && !gone) {
+        files.insert(entry.path());
+      }
     }
     return files;
   }
 
+  // Images of this size that the database knows and that can be read.
+  int CountStored(int size) const {
+    DbConnection connection({.login = database_.Login()});
+    connection.Open();
+    DbStatement places(connection, "SELECT LOCALFILEID FROM SERIESOBJECTS WHERE FILEEXISTS = 'Y'");
+    int count = 0;
+    for (places.Open(); places.Fetch();) {
+      const auto image = ReadDicomObject(FileBelow(folder_ / "volume", places[0].AsString()));
+      count += image->DicomInfo().GetTagUint16({0x0028, 0x0010}) == size;
+    }
+    return count;
+  }
+
   // Begins an import, and kills it some time after that many files are there.
-  void KillImport(const std::vector<std::string>& words, std::size_t enough) {
+  void KillImport(const std::vector<std::string>& words, std::size_t enough,
+                  Time written_since = Time::min()) {
     const pid_t import = Start(words);
-    EXPECT_TRUE(Eventually([&] { return StoredFiles().size() >= enough; }));
+    EXPECT_TRUE(Eventually([&] { return StoredFiles(written_since).size() >= enough; }));
     std::this_thread::sleep_for(std::chrono::milliseconds(random_() % 50));
     kill(import, SIGKILL);
     Wait(import);
@@ -114,6 +139,30 @@ TEST_F(KilledImport, IsCompletedByTheNextOne) {
   }
   EXPECT_EQ(StoredFiles(), recorded);
   for (const std::string& file : recorded) EXPECT_NO_THROW(ReadDicomObject(file));
+}
+
+// Each either is replaced or comes again with the next try; nothing of the old ones counts as new.
+TEST_F(KilledImport, ReplacesEveryImageByItsNewerVersion) {
+  const std::string session = LogIn();
+  EXPECT_EQ(Wait(Start({"--session", session, "import", folder_ / "disc"})), 0);
+  Write("corrected", 128, "20990101");
+  const std::vector<std::string> words = {"--session", session, "import", folder_ / "corrected"};
+  const Time start = Time::clock::now();
+  for (int round = 1; round <= 3; ++round) {
+    KillImport(words, random_() % (round * kSlices / 3), start);
+  }
+  EXPECT_EQ(Wait(Start(words)), 0);
+  EXPECT_EQ(CountStored(128), kSlices);
+}
+
+TEST_F(KilledImport, OfTwoVersionsThatTwoStationsStoreAtOnceTheNewerStands) {
+  if (DatabaseName("").empty()) GTEST_SKIP() << "Only a server lets two stations in";
+  const std::string session = LogIn();
+  Write("corrected", 128, "20990101");
+  const pid_t one = Start({"--session", session, "import", folder_ / "disc"});
+  EXPECT_EQ(Wait(Start({"--session", session, "import", folder_ / "corrected"})), 0);
+  EXPECT_EQ(Wait(one), 0);
+  EXPECT_EQ(CountStored(128), kSlices);
 }
 
 TEST_F(KilledImport, LeavesNoImageThatNeverComes) {

@@ -55,6 +55,27 @@ TEST_F(ImportRowsTest, StoredObjectIsDiscardedWhileItsFileIsThere) {
   EXPECT_EQ(Rows("SELECT VOLUMEID, FILEEXISTS FROM SERIESOBJECTS"), "UNASSIGNED N");
 }
 
+TEST_F(ImportRowsTest, ANewPatientIsAsCompleteAsOneWhoIsRegistered) {
+  constexpr const char* kRaces = "SELECT RACECODE FROM PATIENTRACE ORDER BY RACECODE";
+  auto object = MakeObject(1);
+  object->PatientAttribute.Race = "Black or African American, Asian";
+  object->PatientAttribute.PatientsAddress = "Ring 1^Wien^^1010";
+  Import(*object);
+  EXPECT_EQ(Rows(kRaces), "2028-9; 2054-5");
+  EXPECT_EQ(Rows("SELECT GUARANTORRELATION, GUARFAMILYNAME, GUARGIVENNAME, GUARSEX, GUARCITY"
+                 " FROM PATIENTMODULE"),
+            "SELF GRUEN ANNA F Wien");
+
+  auto other = MakeObject(2);
+  other->PatientAttribute.PatientID = "P2";
+  other->PatientAttribute.PatientsName = "ROE^MARY";
+  other->PatientAttribute.Race = "A code that this station doesn't know";
+  other->StudyAttribute.StudyInstanceUID = "1.2.4";
+  other->SeriesAttribute.SeriesInstanceUID = "1.2.4.1";
+  Import(*other);
+  EXPECT_EQ(Rows(kRaces), "2028-9; 2054-5; UNK");
+}
+
 TEST_F(ImportRowsTest, TheNewerOneWinsAndTheOtherFillsTheGaps) {
   auto object = MakeObject(1);
   object->PatientAttribute.PatientComments = "Pacemaker";

@@ -4,6 +4,7 @@
 
 #include "contract/file_deletion_service.h"
 #include "data/dicomtypes/dicom_dates.h"
+#include "dicom/import/object_turn.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/files.h"
 #include "services/storage/file_copies.h"
@@ -82,6 +83,7 @@ TEST_F(ObjectBackupTest, ACopyThatNobodyHasRecordedGoes) {
   const auto objects = CoUpdateInfoService(ServerConnection()).GetBackupObjectList(10, "");
   ASSERT_THAT(objects, testing::SizeIs(2));
   for (const TBackupSeriesObject& object : objects) {  // and then the station was killed
+    const ObjectFileTurn turn(object.SOPInstanceUID);
     EXPECT_TRUE(CopyObjectFile(object.SOPInstanceUID, object.VolumeID, object.LocalFileID, "COPY"));
   }
   Delete(1);
@@ -100,7 +102,10 @@ TEST_F(ObjectBackupTest, ACopyThatIsMadeWhileItsPredecessorGoesIsNotForgotten) {
   CoFileDeletionService queue(ServerConnection());
   const auto deleted = queue.GetFileDeletionList(10);
   const auto objects = CoUpdateInfoService(ServerConnection()).GetBackupObjectList(10, "");
-  EXPECT_TRUE(CopyObjectFile(objects[0].SOPInstanceUID, "OLD", objects[0].LocalFileID, "COPY"));
+  {
+    const ObjectFileTurn turn(objects[0].SOPInstanceUID);
+    EXPECT_TRUE(CopyObjectFile(objects[0].SOPInstanceUID, "OLD", objects[0].LocalFileID, "COPY"));
+  }
   queue.ProcessList(deleted, {});
   Delete(1);  // before the copy was recorded
   DeleteOldFiles();

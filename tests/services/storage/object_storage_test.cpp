@@ -509,6 +509,17 @@ TEST_F(ObjectStorageTest, SeriesTellWhereTheyLieAndWhatWasCorrected) {
   EXPECT_TRUE(CoTestConnectionService(FrontEnd()).TestDBConnection());
 }
 
+TEST_F(ObjectStorageTest, CorrectionsOfAStudyThatIsOnNoDiscStay) {
+  Store(*ct_.Make());
+  Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = 'Left knee'");
+  CoViewerStorageService(admin_).UpdateObjects(ct_.StudyInstanceUID);
+  // A disc that this station has written holds the same names.
+  CoVolumeConfigService(ServerConnection()).SetupVolume("CD", folder_ / "volume");
+  Execute("DELETE FROM VIEWERSTUDYUPDATE");
+  CoViewerStorageService(admin_).UpdateObjects(ct_.StudyInstanceUID);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE SERIESDESCRIPTION = 'Left knee'"), 1);
+}
+
 TEST_F(ObjectStorageTest, RecordsOfADiscAreCompletedFromItsFilesOnce) {
   Store(*ct_.Make());
   CoVolumeConfigService(ServerConnection()).SetupVolume("CD", folder_ / "volume");

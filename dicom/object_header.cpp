@@ -1,0 +1,58 @@
+#include "dicom/object_header.h"
+
+#include <exception>
+
+#include "dicom/documents/document.h"
+#include "dicom/factory.h"
+#include "dicom/identity.h"
+#include "dicom/image/image.h"
+#include "foundation/log.h"
+
+namespace station {
+
+void CopyDBFields(const TZRDicomObject& source, TZRDicomObject& destination) {
+  destination.PatientAttribute.CopyDBAttribute(source.PatientAttribute);
+  destination.StudyAttribute.CopyDBAttribute(source.StudyAttribute);
+  destination.SeriesAttribute.CopyDBAttribute(source.SeriesAttribute);
+  destination.SeriesObjectAttribute.CopyDBAttribute(source.SeriesObjectAttribute);
+  destination.VisitAttribute.CopyDBAttribute(source.VisitAttribute);
+
+  const auto* image = dynamic_cast<const TZRDicomImage*>(&source);
+  auto* other_image = dynamic_cast<TZRDicomImage*>(&destination);
+  if (image && other_image) {
+    other_image->ImageAttribute.CopyDBAttribute(image->ImageAttribute);
+    CopyImagePlane(image->ImagePlane(), other_image->ImageAttribute);
+  }
+  const auto* document = dynamic_cast<const IZRDicomDocument*>(&source);
+  auto* other_document = dynamic_cast<IZRDicomDocument*>(&destination);
+  if (document && other_document) {
+    other_document->SetTitle(document->GetTitle());
+    other_document->SetDocumentType(document->GetDocumentType());
+    other_document->SetIsPatientLevelDocument(document->GetIsPatientLevelDocument());
+  }
+}
+
+std::vector<std::byte> StripDicomObjectHeader(const TZRDicomObject& object) {
+  try {
+    // Of other objects the database keeps nearly everything.
+    if (!dynamic_cast<const TZRDicomImage*>(&object)) return object.HeaderToBytes();
+    const auto header = CreateEmptyDicomObject(object.SeriesObjectAttribute.SOPClassUID());
+    CopyDBFields(object, *header);
+    return header->ToBytes();
+  } catch (const std::exception& failure) {
+    LogMsgFmt("TZRDicomImportModuleMgr.StripDicomObjectHeader - Exception %s", failure.what());
+    return {};
+  }
+}
+
+void MergeDicomObjectHeader(TZRDicomObject& object, std::span<const std::byte> header,
+                            const std::string& file_name) {
+  if (!header.empty()) {
+    const std::string uid = object.SeriesObjectAttribute.SOPInstanceUID();
+    CopyDBFields(*Identified(ReadDicomObject(header), uid), object);
+    object.SetAsOld();
+  }
+  object.SeriesObjectAttribute.SetFileName(file_name);
+}
+
+}  // namespace station
