@@ -1,58 +1,61 @@
 #pragma once
 
+#include <cassert>
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
-#include <utility>
+#include <set>
 
 #include "platform/lock.h"
 
 namespace station {
 
-// Keeps what is worked on side by side within a number of bytes. Whoever comes first is served
-// first, and what takes more than all of it is worked on alone. It must outlive its shares.
+// Keeps what is worked on side by side within a number of bytes. Each piece of work has a share,
+// which grows with what it really needs. Where there is no room, shares wait, except for the
+// oldest: so there is always one that comes to its end. The budget must outlive its shares.
 class ByteBudget {
  public:
   class Share {
    public:
-    Share() = default;
-    Share(Share&& other) noexcept
-        : budget_(std::exchange(other.budget_, nullptr)), bytes_(other.bytes_) {}
-    Share& operator=(Share&& other) noexcept {
-      std::swap(budget_, other.budget_);
-      std::swap(bytes_, other.bytes_);
-      return *this;
-    }
-    ~Share() {
-      if (budget_) budget_->GiveBack(bytes_);
+    explicit Share(ByteBudget& budget) : budget_(budget), place_(budget.Enter()) {}
+    ~Share() { budget_.Leave(place_, bytes_); }
+    Share(const Share&) = delete;
+    Share& operator=(const Share&) = delete;
+
+    // Waits until there is room for so many more bytes.
+    void Grow(std::size_t bytes) {
+      budget_.Take(place_, bytes);
+      bytes_ += bytes;
     }
 
    private:
-    friend ByteBudget;
-    Share(ByteBudget* budget, std::size_t bytes) : budget_(budget), bytes_(bytes) {}
-    ByteBudget* budget_ = nullptr;
+    ByteBudget& budget_;
+    const std::uint64_t place_;
     std::size_t bytes_ = 0;
   };
 
   explicit ByteBudget(std::size_t most) : most_(most) {}
 
-  // Waits until so much is free.
-  Share Take(std::size_t bytes) {
-    MutexLock lock(mutex_);
-    const std::uint64_t place = next_place_++;
-    changed_.wait(lock, [&]() REQUIRES(mutex_) {
-      return place == served_ && (taken_ == 0 || taken_ + bytes <= most_);
-    });
-    ++served_;
-    taken_ += bytes;
-    changed_.notify_all();
-    return {this, bytes};
+ private:
+  std::uint64_t Enter() {
+    const MutexLock lock(mutex_);
+    places_.insert(places_.end(), next_place_);
+    return next_place_++;
   }
 
- private:
-  void GiveBack(std::size_t bytes) {
+  void Take(std::uint64_t place, std::size_t bytes) {
+    MutexLock lock(mutex_);
+    changed_.wait(lock, [&]() REQUIRES(mutex_) {
+      return taken_ + bytes <= most_ || place == *places_.begin();
+    });
+    taken_ += bytes;
+  }
+
+  void Leave(std::uint64_t place, std::size_t bytes) {
     {
       const MutexLock lock(mutex_);
+      assert(taken_ >= bytes);
+      places_.erase(place);
       taken_ -= bytes;
     }
     changed_.notify_all();
@@ -63,7 +66,7 @@ class ByteBudget {
   std::condition_variable_any changed_;
   std::size_t taken_ GUARDED_BY(mutex_) = 0;
   std::uint64_t next_place_ GUARDED_BY(mutex_) = 0;
-  std::uint64_t served_ GUARDED_BY(mutex_) = 0;
+  std::set<std::uint64_t> places_ GUARDED_BY(mutex_);
 };
 
 }  // namespace station

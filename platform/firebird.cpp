@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cerrno>
 #include <condition_variable>
 #include <csignal>
@@ -36,15 +37,15 @@ void KeepFromBeingCleared(const char* folder) {
   if (held >= 0) flock(held, LOCK_SH);
 }
 
-// The engine keeps its lock files in one folder for all users unless told otherwise, and who comes
-// second then can't open a database.
+// The engine keeps its lock files in one folder for all users unless told otherwise, and then the
+// second user can't open a database.
 void GiveUserAnOwnLockFolder() {
   const std::filesystem::path folder =
       std::filesystem::temp_directory_path() / ("firebird-" + std::to_string(getuid()));
   std::error_code error;
   std::filesystem::create_directories(folder, error);
   struct stat found {};
-  // Somebody else's folder of that name would let him into the database's shared memory.
+  // The owner of another user's folder of that name would get into the database's shared memory.
   if (error || lstat(folder.c_str(), &found) != 0 || !S_ISDIR(found.st_mode) ||
       found.st_uid != getuid()) {
     throw std::system_error(error ? error : std::make_error_code(std::errc::permission_denied),
@@ -80,8 +81,8 @@ std::int64_t Now() {
   return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
-// Cancels statements that run past their limit. One thread serves all attachments that have one,
-// and ends with the last of them.
+// Cancels statements that run past their limit or whose reader has left. One thread serves all
+// attachments that have one, and ends with the last of them.
 class TimeLimits {
  public:
   static TimeLimits& Get() {
@@ -107,7 +108,7 @@ class TimeLimits {
     MutexLock lock(mutex_);
     while (!stop.stop_requested()) {
       const std::int64_t now = Now();
-      for (FirebirdAttachment::Impl* attachment : watched_) attachment->CancelIfBusy(now);
+      for (FirebirdAttachment::Impl* attachment : watched_) attachment->CancelIfDue(now);
       pause_.wait_for(lock, stop, std::chrono::milliseconds(500), [] { return false; });
     }
   }
@@ -307,9 +308,12 @@ FirebirdAttachment::Impl::~Impl() {
   }
 }
 
-void FirebirdAttachment::Impl::CancelIfBusy(std::int64_t now) {
+void FirebirdAttachment::Impl::CancelIfDue(std::int64_t now) {
   std::int64_t until = busy_until;
-  if (until <= kIdle || until > now || !busy_until.compare_exchange_strong(until, kCancelling)) {
+  if (until <= kIdle || !busy_until.compare_exchange_strong(until, kCancelling)) return;
+  if (until > now && !(reader && reader->HasLeft())) {
+    busy_until = until;
+    busy_until.notify_all();
     return;
   }
   try {
@@ -329,7 +333,7 @@ void FirebirdAttachment::SetCommandTimeout(std::chrono::seconds limit) {
 }
 
 void FirebirdAttachment::Cancel() {
-  impl_->CancelIfBusy(Impl::kNoLimit);
+  impl_->CancelIfDue(Impl::kNoLimit);
 }
 
 bool FirebirdAttachment::IsAlive() {
@@ -341,18 +345,24 @@ bool FirebirdAttachment::IsAlive() {
   }
 }
 
-FirebirdBusy::FirebirdBusy(FirebirdAttachment::Impl& attachment) : attachment_(attachment) {
+FirebirdBusy::FirebirdBusy(FirebirdAttachment::Impl& attachment, const WaitingCaller* reader)
+    : attachment_(attachment) {
+  assert(attachment.busy_until == FirebirdAttachment::Impl::kIdle);  // one thread at a time
+  attachment.reader = reader;
   const auto limit = attachment.command_timeout.count();
   attachment.busy_until = limit > 0 ? Now() + limit : FirebirdAttachment::Impl::kNoLimit;
 }
 
 FirebirdBusy::~FirebirdBusy() {
   using State = FirebirdAttachment::Impl;
-  std::int64_t state = attachment_.busy_until;
-  while (state > State::kIdle) {
-    if (attachment_.busy_until.compare_exchange_weak(state, State::kIdle)) return;
+  for (std::int64_t state = attachment_.busy_until; state != State::kCancelled;) {
+    if (state == State::kCancelling) {
+      attachment_.busy_until.wait(state);
+      state = attachment_.busy_until;
+    } else if (attachment_.busy_until.compare_exchange_weak(state, State::kIdle)) {
+      return;
+    }
   }
-  attachment_.busy_until.wait(State::kCancelling);
   // Switching cancellation off and on drops a request that came too late for this statement.
   for (int option : {fb_cancel_disable, fb_cancel_enable}) {
     try {
@@ -366,7 +376,7 @@ FirebirdBusy::~FirebirdBusy() {
 
 FirebirdTransaction::FirebirdTransaction(FirebirdAttachment& attachment,
                                          const FirebirdTransactionOptions& options)
-    : impl_(new Impl{attachment.impl()}) {
+    : impl_(new Impl{attachment.impl(), options.read_only}) {
   std::string block;
   const auto add = [&](int item) { block += static_cast<char>(item); };
   add(isc_tpb_version3);

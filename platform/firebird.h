@@ -190,8 +190,8 @@ class FirebirdStatement {
   void Close();
   bool IsOpen() const;
 
-  // Runs the statement; returns the number of rows it changed. What a procedure or RETURNING
-  // answers is then the current row.
+  // Runs the statement; returns the number of rows it changed. The results of a procedure or of
+  // RETURNING are then the current row.
   std::int64_t Execute(FirebirdTransaction& transaction, DbValues values = {});
 
   DbField operator[](std::size_t column) const { return DbField(*this, column); }

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "platform/firebird.h"
+#include "platform/waiting_caller.h"
 
 namespace station {
 
@@ -84,17 +85,19 @@ struct FirebirdAttachment::Impl {
   static constexpr std::int64_t kCancelled = -2;
   static constexpr std::int64_t kNoLimit = INT64_MAX;
   std::atomic<std::int64_t> busy_until{kIdle};  // steady clock, milliseconds
+  const WaitingCaller* reader = nullptr;        // without whom the running statement can end
   std::chrono::milliseconds command_timeout{0};
 
   ~Impl();
-  // Cancels the running statement if it runs past the time given.
-  void CancelIfBusy(std::int64_t now);
+  // Cancels the running statement if its time is up by `now`, or if its reader has left.
+  void CancelIfDue(std::int64_t now);
 };
 
-// Marks a statement as running, for the time limit and for Cancel.
+// Marks a statement as running, for the time limit, for Cancel and for a reader who leaves.
 class FirebirdBusy {
  public:
-  explicit FirebirdBusy(FirebirdAttachment::Impl& attachment);
+  explicit FirebirdBusy(FirebirdAttachment::Impl& attachment,
+                        const WaitingCaller* reader = nullptr);
   ~FirebirdBusy();
 
  private:
@@ -103,8 +106,13 @@ class FirebirdBusy {
 
 struct FirebirdTransaction::Impl {
   FirebirdAttachment::Impl& attachment;
+  bool read_only = false;
   fb::ITransaction* transaction = nullptr;  // null once it has ended
 
+  // Who reads in it; null where it can also change something.
+  const WaitingCaller* Reader() const {
+    return read_only ? WaitingCaller::OfThisThread() : nullptr;
+  }
   fb::ITransaction* Active() const;
   void End(bool commit);
 };

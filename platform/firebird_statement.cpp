@@ -14,6 +14,7 @@ constexpr int kBytesPerCharacter = 4;  // UTF-8, as the database reserves them
 constexpr unsigned kCharSetBytes = 1;  // OCTETS: bytes, not characters
 constexpr unsigned kSegmentSize = 65535;
 constexpr std::size_t kLongestText = 32765;  // bytes outside of a blob
+constexpr std::size_t kRowsBetweenChecks = 256;
 
 // TDateTime counts from 1899-12-30, the database from 1858-11-17. Before the first, the time of
 // day still counts upwards, so the fraction is added to the negative day's amount.
@@ -146,6 +147,7 @@ struct FirebirdStatement::Impl {
   std::vector<Slot> output_slots;
   std::vector<unsigned char> row;
   bool has_row = false;
+  std::size_t rows_read = 0;  // since the query was opened
 
   fb::IResultSet* cursor = nullptr;
   std::shared_ptr<FirebirdTransaction::Impl> transaction;  // of the last run; blobs are read in it
@@ -306,7 +308,8 @@ void FirebirdStatement::Impl::Bind(const std::shared_ptr<FirebirdTransaction::Im
 void FirebirdStatement::Open(FirebirdTransaction& transaction, DbValues values) {
   Impl& self = *impl_;
   self.Bind(transaction.impl(), values);
-  FirebirdBusy busy(self.attachment);
+  self.rows_read = 0;
+  FirebirdBusy busy(self.attachment, self.transaction->Reader());
   self.cursor =
       self.statement->openCursor(&self.status, transaction.impl()->Active(), self.input.get(),
                                  self.input_message.data(), self.output.get(), 0);
@@ -315,7 +318,12 @@ void FirebirdStatement::Open(FirebirdTransaction& transaction, DbValues values) 
 bool FirebirdStatement::Fetch() {
   Impl& self = *impl_;
   if (!self.cursor) throw std::logic_error("The query is not open");
-  FirebirdBusy busy(self.attachment);
+  const WaitingCaller* reader = self.transaction->Reader();
+  if (++self.rows_read % kRowsBetweenChecks == 0 && reader && reader->HasLeft()) {
+    throw FirebirdError("Nobody waits for the rows any more", {firebird_status::kCancelled},
+                        "HY008");
+  }
+  FirebirdBusy busy(self.attachment, reader);
   self.has_row = self.cursor->fetchNext(&self.status, self.row.data()) == fb::IStatus::RESULT_OK;
   return self.has_row;
 }

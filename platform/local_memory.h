@@ -6,7 +6,7 @@
 
 namespace station {
 
-// Blocks that pass between the service library and a front end, each owned by whoever received it.
+// Blocks that pass between the service library and a front end, each owned by its receiver.
 // A block knows its exact size: an answer must not grow by what an allocator rounds up to.
 // AllocateLocal gives null when memory is short, never for a size of 0.
 void* AllocateLocal(std::size_t size);

@@ -60,7 +60,7 @@ FileHandle Lock(const std::filesystem::path& file, mode_t mode_of_new_file) {
 // The hives that a SaveTogether on this thread has to write.
 thread_local std::set<RegistryHive*>* saved_together = nullptr;
 
-// An administrator who writes a user's hive must not take it away from him.
+// A user's hive still belongs to that user when an administrator has written it.
 bool KeepAccess(const FileHandle& file, const struct stat& old) {
   const bool same_owner = fchown(file.Get(), old.st_uid, old.st_gid) == 0;
   return (same_owner || errno == EPERM) && fchmod(file.Get(), old.st_mode) == 0;

@@ -11,7 +11,7 @@ class TransferPace {
  public:
   virtual ~TransferPace() = default;
 
-  // Bytes to move next, 1 to `most`; may pause before it answers.
+  // Bytes to move next, 1 to `most`; may pause before it returns.
   virtual std::size_t NextChunk(std::size_t most) = 0;
   virtual void Moved(std::size_t bytes, std::chrono::duration<double, std::milli> time) = 0;
 };

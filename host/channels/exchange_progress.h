@@ -7,7 +7,7 @@
 
 namespace station {
 
-// Tells whoever follows a channel how far its exchange is, and notes how long that takes.
+// Reports how far a channel's exchange is to its listeners, and notes how long that takes.
 class ExchangeProgress {
  public:
   ExchangeProgress(TransportChannel& channel, std::uint64_t request_size);

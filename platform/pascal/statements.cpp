@@ -8,7 +8,7 @@
 namespace station::pascal {
 namespace {
 
-// One turn of a loop. Answers whether it goes on.
+// One turn of a loop. Returns whether it goes on.
 bool Turn(const Do& body, Frame& frame, Flow& flow) {
   flow = body(frame);
   if (flow == Flow::Continue) flow = Flow::Next;

@@ -62,13 +62,17 @@ void Pack(LocalBuffer& message, std::size_t start) {
   message.data()[start + offsetof(Header, packed)] = std::byte{1};
 }
 
+// The size that a packed body begins with.
+std::uint32_t PlainSize(std::span<const std::byte> packed) {
+  std::uint32_t size = 0;
+  if (packed.size() >= sizeof size) std::memcpy(&size, packed.data(), sizeof size);
+  return size;
+}
+
 // Unpacks the first `most` bytes, or all where there are fewer.
 void Unpack(std::span<const std::byte> packed, std::size_t most, LocalBuffer& body) {
-  std::uint32_t plain_size = 0;
-  if (packed.size() >= sizeof plain_size) {
-    std::memcpy(&plain_size, packed.data(), sizeof plain_size);
-    packed = packed.subspan(sizeof plain_size);
-  }
+  const std::uint32_t plain_size = PlainSize(packed);
+  packed = packed.subspan(std::min(packed.size(), sizeof plain_size));
   const uLong wanted = std::min<std::size_t>(plain_size, most);
   if (wanted / kBestPacking <= packed.size()) {
     uLong size = wanted;
@@ -152,6 +156,16 @@ void BinRequest::ReadParameters(const Operation& operation, CallValues& values, 
   }
   body_ = ValueReader({});
   unpacked_ = LocalBuffer();
+}
+
+std::size_t UnpackedSize(std::span<const std::byte> beginning, std::size_t size) {
+  Header header;
+  if (beginning.size() < sizeof header) return 0;
+  std::memcpy(&header, beginning.data(), sizeof header);
+  // A larger promise will be refused.
+  return header.packed ? std::min<std::size_t>(PlainSize(beginning.subspan(sizeof header)),
+                                               size * kBestPacking)
+                       : 0;
 }
 
 void WriteResponse(const BinRequest& request, const Operation& operation, const CallValues& values,

@@ -53,6 +53,10 @@ class BinRequest {
   bool is_whole_ = false;
 };
 
+// What a message of `size` bytes takes besides these once it is unpacked, by its first bytes; 0
+// when it isn't packed.
+std::size_t UnpackedSize(std::span<const std::byte> beginning, std::size_t size);
+
 // What the server answers. There may have been no request worth the name.
 void WriteResponse(const BinRequest& request, const Operation& operation, const CallValues& values,
                    LocalBuffer& response);

@@ -9,8 +9,8 @@
 
 namespace station {
 
-// Implemented by services that make sure of their callers. For all others, who may be anybody,
-// only small parameters are unpacked.
+// Implemented by services that check the sessions of their callers. For unknown callers only small
+// parameters are unpacked.
 struct CallerCheck {
   virtual ~CallerCheck() = default;
   // Whether the call under way has a valid session, or needs none.
@@ -33,8 +33,8 @@ bool EndRequests(std::chrono::seconds limit);
 inline constexpr std::size_t kMostFromStrangers = 1 << 20;
 
 // Whether a request that is longer than that may go on, by its first kMostFromStrangers bytes.
-// Otherwise appends the fault that answers it. Whoever receives requests from outside asks this
-// before he takes in the rest.
+// Otherwise appends the fault that answers it. To be called for requests from outside before the
+// rest is read.
 bool MayGoOn(Transport& transport, std::span<const std::byte> beginning, LocalBuffer& response);
 
 }  // namespace station

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cassert>
 #include <condition_variable>
 #include <map>
 #include <stdexcept>
@@ -146,6 +147,7 @@ ServiceCall::~ServiceCall() {
 }
 
 Service& ServiceCall::Instance() const {
+  assert(instance_);
   return *instance_->service;
 }
 
@@ -162,6 +164,7 @@ void ServiceCall::Finish() {
 }
 
 void ServiceCall::End(bool failed) {
+  assert(instance_);
   ServiceInstance* instance = std::exchange(instance_, nullptr);
   try {
     if (instance->activation) instance->activation->Deactivate(client_, failed);

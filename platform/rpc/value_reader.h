@@ -67,7 +67,7 @@ class ValueReader {
   const RecordType& ReadClass(const RecordType& declared);
   template <class List, class F>
   void ReadList(List& list, std::size_t smallest_element, F read);
-  // `reading` is the member at hand, for whoever catches what is thrown.
+  // When it throws, `reading` is the member that could not be read.
   void ReadMembers(std::span<const Member> members, void* owner, const Member*& reading);
   void ReadOther(const Member& member, void* value);
 

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <fstream>
+#include <future>
 #include <thread>
 
 #include "contract/login.h"
@@ -23,19 +24,26 @@
 namespace station {
 namespace {
 
-// Tells who calls; waits on request until its caller has gone.
+// Tells who calls; waits on request until its caller has gone, or until it is told to go on.
 class TestService : public TZRSecureRemoteADODataModule, public IPriorityService {
  public:
-  static inline std::atomic<bool> is_waiting, client_gone;
+  static inline std::atomic<bool> is_waiting, client_gone, may_go_on;
 
   bool GetPriorityValue(const std::string& name, int& value) override {
-    is_waiting = name == "wait";
-    while (is_waiting && !IsServedClientGone()) std::this_thread::yield();
+    is_waiting = name == "wait" || name == "work";
+    while (name == "wait" && !IsServedClientGone()) std::this_thread::yield();
+    while (name == "work" && !may_go_on) std::this_thread::yield();
     client_gone = IsServedClientGone();
     value = SessionUserID();
     return true;
   }
-  TZRPriorityInfoList GetPriorities() override { return {}; }
+  // More than what a connection holds that nobody reads from.
+  TZRPriorityInfoList GetPriorities() override {
+    TZRPriorityInfoList list;
+    list.MakePresent();
+    list.Add().PriorityName.assign(50 << 20, 'x');
+    return list;
+  }
   bool GetPriorityName(int, std::string&) override { return false; }
   void PostPriorities(const TZRPriorityInfoList&, const IntArray&, TZRPriorityInfoList&,
                       TZRPriorityInfoList&, IntArray&, TDBPostResultInfo&) override {}
@@ -121,18 +129,85 @@ TEST_F(TCPTest, MoreCallersThanConnectionsFollowEachOther) {
   EXPECT_TRUE(Eventually([&] { return !HasConnections(server.Port()); }));
 }
 
+void ConnectTo(const FileHandle& caller, int port) {
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_port = htons(static_cast<std::uint16_t>(port));
+  EXPECT_EQ(connect(caller.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+}
+
+// Announces a request of this size and sends as much of it as is given.
+FileHandle BeginRequest(int port, std::uint32_t size, std::span<const std::byte> bytes = {}) {
+  FileHandle caller(socket(AF_INET, SOCK_STREAM, 0));
+  ConnectTo(caller, port);
+  size = htonl(size);
+  EXPECT_EQ(send(caller.Get(), &size, sizeof size, 0), 4);
+  EXPECT_EQ(send(caller.Get(), bytes.data(), bytes.size(), 0), std::ssize(bytes));
+  return caller;
+}
+
+TEST_F(TCPTest, SlowStrangersMakeRoomForOthers) {
+  const TZRIndyTCPServer server({.Port = 0, .KeepAlive = true, .MostConnections = 2});
+  const auto start = std::chrono::steady_clock::now();
+  const FileHandle slow[] = {BeginRequest(server.Port(), 100), BeginRequest(server.Port(), 100)};
+  CoLogin(TZRServerConnectionImpl("127.0.0.1:" + std::to_string(server.Port()))).KeepAlive("");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
+}
+
+TEST_F(TCPTest, WhoeverDoesNotReadTheAnswerMakesRoom) {
+  const TZRIndyTCPServer server(
+      {.Port = 0, .MostConnections = 1, .LongestMegabyte = std::chrono::milliseconds(200)});
+  TZRServerConnectionImpl connection("127.0.0.1:" + std::to_string(server.Port()));
+  LogIn(connection);
+  LocalBuffer request;
+  connection.message->InterfaceName = "PriorityService";
+  connection.message->WriteRequest(*FindServiceType("PriorityService")->Find("GetPriorities"), {},
+                                   request);
+  StreamSocket socket = StreamSocket::Connect("127.0.0.1", server.Port(), false);
+  socket.WriteMessage({request.data(), request.size()});
+  EXPECT_GE(UserOf(connection), 0);
+  EXPECT_EQ(CoPriorityService(connection).GetPriorities()[0].PriorityName.size(), 50u << 20);
+}
+
+TEST_F(TCPTest, ARequestThatIsOnlyAnnouncedStopsNobody) {
+  const TZRIndyTCPServer server({.Port = 0});
+  TZRServerConnectionImpl connection("127.0.0.1:" + std::to_string(server.Port()));
+  LogIn(connection);
+  const std::string name(3 << 20, 'x');
+  const void* const parameters[] = {&name};
+  LocalBuffer request;
+  connection.message->InterfaceName = "PriorityService";
+  connection.message->WriteRequest(*FindServiceType("PriorityService")->Find("GetPriorityValue"),
+                                   parameters, request);
+  const FileHandle other =
+      BeginRequest(server.Port(), 2'000'000'000, {request.data(), request.size()});
+  EXPECT_GE(UserOf(connection, name), 0);
+}
+
+// What was done is not to be asked for again.
+TEST_F(TCPTest, CallsUnderWayAreAnsweredBeforeTheServerEnds) {
+  auto server =
+      std::make_unique<TZRIndyTCPServer>(TZRIndyTCPServer::Options{.Port = 0, .KeepAlive = true});
+  TZRServerConnectionImpl connection("127.0.0.1:" + std::to_string(server->Port()));
+  LogIn(connection);
+  TestService::is_waiting = TestService::may_go_on = false;
+  auto user = std::async(std::launch::async, [&] { return UserOf(connection, "work"); });
+  while (!TestService::is_waiting) std::this_thread::yield();
+  auto end = std::async(std::launch::async, [&] { server.reset(); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));  // it is ending
+  TestService::may_go_on = true;
+  EXPECT_GE(user.get(), 0);
+}
+
 TEST_F(TCPTest, AServerThatIsOutOfFileHandlesCanBeEnded) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "The sanitizers need file handles of their own";
 #endif
   auto server = std::make_unique<TZRIndyTCPServer>(TZRIndyTCPServer::Options{.Port = 0});
   const FileHandle caller(socket(AF_INET, SOCK_STREAM, 0));
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  address.sin_port = htons(static_cast<std::uint16_t>(server->Port()));
   const NoFileHandles none;
-  EXPECT_EQ(connect(caller.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  ConnectTo(caller, server->Port());
   std::this_thread::sleep_for(std::chrono::milliseconds(50));  // it tries to take the caller
   server.reset();
 }
@@ -179,7 +254,7 @@ TEST_F(TCPTest, OnlyASessionAllowsLargePackedRequests) {
   connection.SetUseCompression(true);
   const std::string large(2 << 20, 'x');
   EXPECT_THAT([&] { CoLogin(connection).KeepAlive(large); },
-              testing::ThrowsMessage<EROException>(testing::HasSubstr("without a session")));
+              testing::ThrowsMessage<EROException>(testing::HasSubstr("need a session")));
   LogIn(connection);
   EXPECT_GE(UserOf(connection, large), 0);
 }

@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include "platform/waiting_caller.h"
 #include "tests/support/database_name.h"
 #include "tests/support/temp_folder.h"
 
@@ -215,6 +216,35 @@ TEST_F(FirebirdTest, LongStatementsAreCancelledAndTheNextOneRuns) {
   }
   attachment_->SetCommandTimeout(std::chrono::seconds(0));
   transaction.Execute("INSERT INTO SAMPLE (ID) VALUES (1)");
+}
+
+TEST_F(FirebirdTest, QueriesEndOnceTheirReaderHasLeftButChangesDoNot) {
+  struct : WaitingCaller {
+    bool HasLeft() const override { return true; }
+  } reader;
+  attachment_->SetCommandTimeout(std::chrono::minutes(5));
+  // A single row after a long time, or many rows.
+  const std::string numbers =
+      "WITH RECURSIVE N AS (SELECT 1 I FROM RDB$DATABASE UNION ALL"
+      " SELECT I + 1 FROM N WHERE I < 1000) ";
+  const auto read = [&](FirebirdTransaction& transaction, const std::string& sql) {
+    FirebirdStatement query(transaction, numbers + sql);
+    query.Open(transaction);
+    int rows = 0;
+    while (query.Fetch()) ++rows;
+    return rows;
+  };
+  FirebirdTransaction reading(*attachment_, {.read_only = true});
+  for (const char* sql : {"SELECT COUNT(*) FROM N A, N B, N C, N D", "SELECT I FROM N"}) {
+    try {
+      read(reading, sql);
+      ADD_FAILURE() << sql;
+    } catch (const FirebirdError& error) {
+      EXPECT_EQ(error.Code(), firebird_status::kCancelled) << error.what();
+    }
+  }
+  FirebirdTransaction changing(*attachment_);
+  EXPECT_EQ(read(changing, "SELECT I FROM N"), 1000);
 }
 
 // Cancelling races with the end of short statements: it may stop the running one, never a later
