@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <optional>
 #include <stdexcept>
+#include <string_view>
 #include <system_error>
 
 #include "database/password_form.h"
@@ -20,10 +21,6 @@ namespace station {
 namespace {
 
 namespace fs = std::filesystem;
-
-bool IsOnServer(const FirebirdLogin& login) {
-  return login.database.find(':') != std::string::npos;
-}
 
 void AddAdministrator(FirebirdAttachment& attachment, const FirstAdministrator& administrator) {
   FirebirdTransaction transaction(attachment);
@@ -118,15 +115,22 @@ bool UpdateOnServer(const FirebirdLogin& login, std::unique_ptr<FirebirdAttachme
 
 }  // namespace
 
+bool IsOnServer(const FirebirdLogin& login) {
+  return login.database.find(':') != std::string::npos;
+}
+
 bool StationDatabaseExists(const FirebirdLogin& login) {
   if (!IsOnServer(login)) return fs::exists(login.database);
   try {
     FirebirdAttachment attachment(login);
     return true;
   } catch (const FirebirdError& error) {
-    constexpr int kCannotOpenFile = 335544344;  // if it is there after all, making it fails
-    if (error.Code() == kCannotOpenFile) return false;
-    throw;
+    // A server tells in words alone why it can't open a file.
+    constexpr int kCannotOpenFile = 335544344;
+    const bool is_refused =
+        std::string_view(error.what()).find("Permission denied") != std::string_view::npos;
+    if (error.Code() != kCannotOpenFile || is_refused) throw;
+    return false;  // if it is there after all, making it fails
   }
 }
 

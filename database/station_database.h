@@ -11,6 +11,9 @@ struct FirstAdministrator {
   std::string password;
 };
 
+// Whether a Firebird server has the database; otherwise this process opens the file itself.
+bool IsOnServer(const FirebirdLogin& login);
+
 // Throws when the server can't be asked.
 bool StationDatabaseExists(const FirebirdLogin& login);
 

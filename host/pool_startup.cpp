@@ -1,15 +1,23 @@
 // Opens the connection pools when the station comes up and closes them when it goes down.
 
+#include <algorithm>
+#include <thread>
+
 #include "database/callers.h"
 #include "database/connection/pools.h"
+#include "database/station_database.h"
 #include "host/startup.h"
 #include "host/station_database.h"
 
 namespace station {
 namespace {
 
+// A database that is a file is worked on by this process's own cores alone.
 DbPoolOptions PoolOptions(const StationOptions& station) {
-  return {.login = DatabaseOf(station)};
+  DbPoolOptions options{.login = DatabaseOf(station)};
+  const int cores = static_cast<int>(std::thread::hardware_concurrency());
+  if (!IsOnServer(options.login)) options.usual_connections = std::max(8, 3 * cores);
+  return options;
 }
 
 void Stop(DbPool& pool) {

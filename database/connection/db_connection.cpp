@@ -1,6 +1,7 @@
 #include "database/connection/db_connection.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "database/connection/db_connection_impl.h"
 #include "database/connection/db_statement.h"
@@ -182,6 +183,7 @@ std::string DbTransaction::Savepoint() const {
 }
 
 void DbTransaction::Commit() {
+  assert(open_);
   if (depth_ == 0) connection_.CommitTrans();
   open_ = false;
 }

@@ -1,8 +1,8 @@
 #include "database/connection/db_pool.h"
 
 #include <algorithm>
-#include <functional>
 #include <random>
+#include <utility>
 
 #include "database/connection/db_pool_impl.h"
 #include "foundation/log.h"
@@ -16,6 +16,7 @@ constexpr int kMostBlockAttempts = 600;
 constexpr auto kOpenAgainAfter = std::chrono::milliseconds(100);
 // The database server may have been restarted since a connection was last used.
 constexpr auto kTrustedWhenIdle = std::chrono::seconds(1);
+constexpr auto kLongCall = std::chrono::seconds(1);
 
 std::atomic<bool> gives_up = false;
 
@@ -85,28 +86,49 @@ DbConnection* DbPool::GetConnection(Borrower borrower) {
     connection->Open();
     return connection.release();
   }
-  const auto start = Impl::Clock::now();
-  DbConnection* connection = self.Lend(borrower);
-  if (!connection && !self.blocked) {
-    LogMsgFmt("%s.GetConnection - Failed to get DB Connection, will retry", self.kind.name);
-    ++self.waiting;
-    while (!connection && !self.blocked && !(gives_up && self.is_lost) &&
-           Impl::Clock::now() - start < self.options.retry_timeout) {
-      MutexLock lock(self.mutex);
-      self.returned.wait_for(lock, RandomPause());
-      lock.unlock();
-      connection = self.Lend(borrower);
-    }
-    --self.waiting;
-    if (connection) {
-      LogMsgFmt("%s.GetConnection - Obtained DB Connection %d, Time Taken %d ms", self.kind.name,
-                connection->Tag(), Milliseconds(Impl::Clock::now() - start));
-    }
-  }
+  DbConnection* connection = self.WaitForConnection(borrower);
   if (!connection) {
     LogMsgFmt("%s.GetConnection - %s", self.kind.name,
               self.blocked ? "DB Access blocked, will retry later"
                            : "Error could not obtain db connection");
+  }
+  return connection;
+}
+
+// How many of the slots a borrower may choose from.
+int DbPool::Impl::CountOpenTo(Borrower borrower) const {
+  if (borrower == Borrower::Station) return kMostConnections;
+  const auto long_ago = Clock::now() - kLongCall;
+  const auto is_long = [&](const auto& slot) {
+    return slot && slot->state == kInUse && slot->lent.load() < long_ago;
+  };
+  const auto long_calls = std::count_if(slots.begin(), slots.begin() + current, is_long);
+  return std::min(options.usual_connections + static_cast<int>(long_calls), max_connections.load());
+}
+
+DbConnection* DbPool::Impl::WaitForConnection(Borrower borrower) {
+  unsigned seen = times_returned;
+  DbConnection* connection = Lend(CountOpenTo(borrower));
+  if (connection || blocked) return connection;
+  const auto start = Clock::now();
+  const auto waited = [&] { return Clock::now() - start; };
+  bool is_told = false;
+  ++waiting;
+  while (!connection && !blocked && !(gives_up && is_lost) && waited() < options.retry_timeout) {
+    {
+      MutexLock lock(mutex);
+      returned.wait_for(lock, RandomPause(), [&] { return times_returned != seen; });
+    }
+    if (waited() > kLongCall && !std::exchange(is_told, true)) {
+      LogMsgFmt("%s.GetConnection - Failed to get DB Connection, will retry", kind.name);
+    }
+    seen = times_returned;
+    connection = Lend(CountOpenTo(borrower));
+  }
+  --waiting;
+  if (connection && is_told) {
+    LogMsgFmt("%s.GetConnection - Obtained DB Connection %d, Time Taken %d ms", kind.name,
+              connection->Tag(), Milliseconds(waited()));
   }
   return connection;
 }
@@ -128,7 +150,11 @@ void DbPool::DropConnection(DbConnection* connection) {
   connection->EndUse();
   slot.returned = Impl::Clock::now();
   slot.state = Impl::kFree;
-  if (self.waiting > 0) self.returned.notify_one();
+  ++self.times_returned;
+  if (self.waiting > 0) {
+    { const MutexLock lock(self.mutex); }  // whoever has just looked in vain is waiting by now
+    self.returned.notify_one();
+  }
 }
 
 DbPool::Use DbPool::CountConnections() const {
@@ -153,15 +179,14 @@ DbPool::Use DbPool::Impl::CountConnections() const {
 }
 
 // Looks for a free connection, then for one that is due to be closed, then for a closed one, and at
-// last makes the pool larger. Threads begin at different places, so that they rarely meet.
-DbConnection* DbPool::Impl::Lend(Borrower borrower) {
+// last makes the pool larger. The first ones come first: they have their statements prepared, and
+// the last ones stay idle until they are closed.
+DbConnection* DbPool::Impl::Lend(int most) {
   if (blocked) return nullptr;
-  const int most = borrower == Borrower::Station ? kMostConnections : max_connections.load();
-  const std::size_t place = std::hash<std::thread::id>()(std::this_thread::get_id());
   for (const State wanted : {kFree, kAged, kClosed}) {
     const int count = std::min(current.load(), most);
     for (int i = 0; i < count; ++i) {
-      Slot& slot = *slots[(place + i) % count];
+      Slot& slot = *slots[i];
       State state = slot.state;
       if ((state == kFree || state == wanted) &&
           slot.state.compare_exchange_strong(state, kInUse)) {
@@ -179,6 +204,7 @@ DbConnection* DbPool::Impl::Lend(Borrower borrower) {
 }
 
 DbConnection* DbPool::Impl::Ready(Slot& slot) {
+  slot.lent = Clock::now();
   const bool may_be_cut = Clock::now() - slot.returned > kTrustedWhenIdle;
   if (slot.opened < renewed.load() || (may_be_cut && !slot.connection.IsAlive())) {
     slot.connection.Close();
@@ -195,7 +221,6 @@ DbConnection* DbPool::Impl::Ready(Slot& slot) {
       throw;
     }
   }
-  slot.lent = Clock::now();
   return &slot.connection;
 }
 
@@ -272,6 +297,7 @@ DbPool::Impl::Clock::duration DbPool::Impl::OpenPending() {
   if (!opened) return kOpenAgainAfter;
   pending.pop_front();
   slot.state = kFree;
+  ++times_returned;
   returned.notify_one();
   return {};
 }

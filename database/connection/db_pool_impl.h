@@ -19,7 +19,7 @@ struct DbPool::Impl {
   using Status = TZRBlockDBAccessOperationStatus;
   static constexpr int kMostConnections = 1000;
 
-  // Whoever moves a slot to kInUse has its connection for himself until he moves it on.
+  // A thread that moves a slot to kInUse owns its connection until it moves the slot on.
   enum State { kFree, kInUse, kAged, kClosed };
   struct Slot {
     explicit Slot(const DbConnectionOptions& options) : connection(options) {}
@@ -32,7 +32,10 @@ struct DbPool::Impl {
 
   explicit Impl(Kind kind) : kind(std::move(kind)) {}
 
-  DbConnection* Lend(Borrower borrower);
+  // Without waiting; from the first `most` connections.
+  DbConnection* Lend(int most);
+  DbConnection* WaitForConnection(Borrower borrower);
+  int CountOpenTo(Borrower borrower) const;
   DbConnection* Ready(Slot& slot);
   void Open(Slot& slot);
   void OpenInBackground(Slot& slot, bool always);
@@ -57,7 +60,8 @@ struct DbPool::Impl {
   std::atomic<int> current{0};  // slots that take part in lending
   std::atomic<int> max_connections{0};
 
-  std::atomic<int> waiting{0};  // callers without a connection
+  std::atomic<int> waiting{0};           // callers without a connection
+  std::atomic<unsigned> times_returned;  // so that none misses a return while it looks for another
   std::condition_variable_any returned;
 
   // The background thread and what it is to do.

@@ -7,7 +7,7 @@
 
 namespace station {
 
-// Tells a caller why his changes were refused: what kind of failure it was, and its message.
+// Tells a caller why changes were refused: what kind of failure it was, and its message.
 void SetDBPostResultInfo(const std::exception& failure, TDBPostResultInfo& info);
 
 // The same for what a service itself refuses, by the number that callers know the reason by.

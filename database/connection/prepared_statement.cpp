@@ -1,6 +1,7 @@
 #include "database/connection/prepared_statement.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cctype>
 
 namespace station {
@@ -164,6 +165,7 @@ std::unique_ptr<PreparedStatement> StatementCache::Take(const std::string& text)
 }
 
 void StatementCache::GiveBack(std::unique_ptr<PreparedStatement> statement) {
+  assert(!statement->statement->IsOpen());
   idle_.push_front(std::move(statement));
   by_text_.emplace(idle_.front()->text, idle_.begin());
   if (idle_.size() <= kKeptStatements) return;

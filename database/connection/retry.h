@@ -16,7 +16,7 @@ bool IsKeyTaken(const std::exception& failure);
 // meanwhile, or waits for one that this transaction adds, which the database reports alike.
 bool MayPass(const FirebirdError& failure, std::initializer_list<int> pass = {});
 
-// Waits for a short random time, so that callers who were in each other's way don't collide again.
+// Waits for a short random time, so that callers that were in each other's way don't meet again.
 void PauseBeforeRetry();
 
 // Repeats the work when what made it fail may pass, and returns its result. Other failures, and

@@ -106,6 +106,22 @@ TEST_F(DbPoolTest, ACallerWithoutConnectionGetsNoneInTimeOrTheFirstReturned) {
   EXPECT_THROW(pool.DropConnection(nullptr), EZRADODBException);
 }
 
+TEST_F(DbPoolTest, ShortCallsWaitForEachOtherAndNobodyForLongOnes) {
+  DbPoolOptions options = Options();
+  options.usual_connections = 1;
+  TZRADODBPool pool;
+  pool.Init(options);
+  DbConnection* usual = pool.GetConnection();
+  std::jthread returning([&] {
+    std::this_thread::sleep_for(50ms);
+    pool.DropConnection(usual);
+  });
+  const LentConnection next(pool.GetConnection(), {&pool});
+  EXPECT_EQ(next.get(), usual);
+  const LentConnection added(pool.GetConnection(), {&pool});
+  EXPECT_TRUE(added);
+}
+
 // Two hundred callers may all hold a connection while they wait for what the station does for them.
 TEST_F(DbPoolTest, TheStationGetsAConnectionWhenCallersHaveAllOfTheirs) {
   DbPoolOptions options = Options();
