@@ -128,7 +128,7 @@ void TZRServerConnectionImpl::SetUseCompression(bool compress) {
   if (compress) binary->MinSizeForCompression = 0;
 }
 
-const TZRServerConnectionImpl& ServerConnection() {
+TZRServerConnectionImpl ServerConnection() {
   static const TZRServerConnectionImpl connection{
       std::string(TZRServerConnectionImpl::kDirectChannel)};
   return connection;

@@ -45,7 +45,7 @@ class TZRServerConnectionImpl : public ServiceConnection {
   std::string url_;
 };
 
-// The station's connection to its own services. Copy it rather than making calls on it.
-const TZRServerConnectionImpl& ServerConnection();
+// A new connection of the station to its own services.
+TZRServerConnectionImpl ServerConnection();
 
 }  // namespace station

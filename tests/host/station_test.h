@@ -34,6 +34,11 @@ class StationTest : public ::testing::Test {
     return {message, std::make_shared<Channel>()};
   }
 
+  // Another one of the same user, for a thread of its own.
+  static ServiceConnection Another(const ServiceConnection& connection) {
+    return FrontEnd(connection.message->ClientID.Text());
+  }
+
   TestDatabase database;
 
  private:

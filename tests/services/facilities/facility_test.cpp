@@ -243,7 +243,7 @@ TEST_F(FacilityTest, EachModalityHasItsRooms) {
   const auto post = [&](const TModalityList& changes, const IntArray& deletions) {
     TModalityList saved, refused, in_use;
     IntArray keys;
-    EXPECT_EQ(CoExaminationSettingsInfoService(admin_)
+    EXPECT_EQ(CoExaminationSettingsInfoService(Another(admin_))
                   .PostModalities(changes, deletions, saved, refused, in_use, keys)
                   .ErrorMessage,
               "");
@@ -313,8 +313,8 @@ TEST_F(FacilityTest, AdministratorsSaveTheSameResourcesAtOnce) {
   const auto post = [&](const TRISResourceInfoList& list) {
     TRISResourceInfoList saved, refused;
     IntArray keys;
-    const TDBPostResultInfo result =
-        CoRISResourcesService(admin_).PostFacilityResources(list, {}, saved, refused, keys);
+    const TDBPostResultInfo result = CoRISResourcesService(Another(admin_))
+                                         .PostFacilityResources(list, {}, saved, refused, keys);
     if (result.Status != kSuccess) throw std::runtime_error(result.ErrorMessage);
     return saved;
   };

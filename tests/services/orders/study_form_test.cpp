@@ -193,7 +193,7 @@ TEST_F(StudyFormTest, ExamsOfOneDayAreOneVisitWhoeverSavesThem) {
   const double today = std::floor(Now());
   EXPECT_THAT(AtOnce(8,
                      [&](int i) {
-                       CoRISStudyInfoService own(admin_);
+                       CoRISStudyInfoService own(Another(admin_));
                        Study study;
                        study.InternalStudyID = -1;
                        study.InternalPatientID = 7;

@@ -169,7 +169,7 @@ TEST_F(StudyPlayerServiceTest, ManyAssignPeopleToTheSameStudiesAtOnce) {
   const ServiceConnection admin = LogIn("admin");
   EXPECT_THAT(AtOnce(6,
                      [&](int i) {
-                       CoStudyPlayerService players(admin);
+                       CoStudyPlayerService players(Another(admin));
                        const std::string name = std::to_string(i);
                        TStudyPlayer referrer = Reader(name);
                        referrer.PlayerType = sptReferringPhysician;

@@ -59,7 +59,7 @@ class PatientMergeTest : public StoringTest {
     merge.OldPatientID = old_id;
     merge.NewPatientID = new_id;
     merge.OldIssuerOfPatientID = merge.NewIssuerOfPatientID = "CITY";
-    CoPatientMergeService(admin_).Merge(merge, false);
+    CoPatientMergeService(Another(admin_)).Merge(merge, false);
   }
 };
 
@@ -70,7 +70,7 @@ TEST_F(PatientMergeTest, OfThoseWhoMergeIntoOneVersionAtOnceOneGetsThrough) {
   std::atomic<int> merged = 0;
   EXPECT_THAT(AtOnce(6,
                      [&](int i) {
-                       CoPatientStudySeriesRecordService records(admin_);
+                       CoPatientStudySeriesRecordService records(Another(admin_));
                        TZRVersionInternalIDPair from, to;
                        from.InternalID = 701 + i;
                        to.InternalID = 700;
@@ -92,7 +92,7 @@ TEST_F(PatientMergeTest, NobodyWaitsForWhoWaitsForHim) {
   std::array<Clock::duration, 5> longest{};
   EXPECT_THAT(AtOnce(longest.size(),
                      [&](int task) {
-                       CoPatientStudySeriesRecordService records(admin_);
+                       CoPatientStudySeriesRecordService records(Another(admin_));
                        const auto call = [&](const auto& operation) {
                          const auto start = Clock::now();
                          operation();

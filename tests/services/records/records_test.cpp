@@ -341,7 +341,7 @@ TEST_F(RecordsTest, WhatIsMadeAtOnceGetsNumbersOfItsOwn) {
   series.Modality = "CT";
   EXPECT_THAT(AtOnce(6,
                      [&](int) {
-                       CoPatientStudySeriesRecordService form(admin);
+                       CoPatientStudySeriesRecordService form(Another(admin));
                        form.SaveAndReturnUpdatedPatientRecord({}, "", "", false);
                        form.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
                      }),

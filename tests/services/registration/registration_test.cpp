@@ -136,7 +136,7 @@ TEST_F(RegistrationTest, ANewcomerWhomEightDesksRegisterIsOnePatient) {
   std::vector<int> keys(8);
   EXPECT_THAT(AtOnce(8,
                      [&](int i) {
-                       CoPatientRegistrationInfoService own(admin_);
+                       CoPatientRegistrationInfoService own(Another(admin_));
                        Patient found;
                        int type = 0;
                        own.AutoDetectPatientConflict(newcomer, "", "", found, 0, type);

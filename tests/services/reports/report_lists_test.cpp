@@ -151,7 +151,8 @@ TEST_F(ReportListTest, IsFiledAnewUnderAnotherType) {
 
   AtOnce(4, [&](int) {
     std::string ignored;
-    CoSRInfoService(admin_).UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.3", 3, "TO HOUSE", ignored);
+    CoSRInfoService(Another(admin_))
+        .UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.3", 3, "TO HOUSE", ignored);
   });
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE TITLE = 'TO HOUSE'"), 1);
 

@@ -75,7 +75,7 @@ TEST_F(StorageServicesTest, VolumesAreKeptWithTheirKeys) {
   EXPECT_THAT(AtOnce(6,
                      [&](int i) {
                        const std::string own = "OWN" + std::to_string(i);
-                       CoVolumeProviderService administrator(admin);
+                       CoVolumeProviderService administrator(Another(admin));
                        for (int round = 0; round < 10; ++round) {
                          administrator.Update(Volumes(
                              {Volume("DISK", folder_ / "disk"), Volume(own, folder_ / own)}));

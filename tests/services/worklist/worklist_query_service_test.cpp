@@ -508,7 +508,7 @@ TEST_F(WorklistEditorTest, AdministratorsWhoSaveAtOnceLoseNothing) {
       *CoWorklistQueryService(admin).GetWorklistDefForRole(request).WorklistDef;
   EXPECT_THAT(AtOnce(kAdministrators,
                      [&](int i) {
-                       CoWorklistQueryService service(admin);
+                       CoWorklistQueryService service(Another(admin));
                        for (int round = 0; round < kRounds; ++round) {
                          const std::string name =
                              "List " + std::to_string(i) + "." + std::to_string(round);
