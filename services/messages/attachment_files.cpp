@@ -5,6 +5,7 @@
 #include <span>
 
 #include "data/storage/dicom_file_system.h"
+#include "database/connection/pools.h"
 #include "foundation/guid.h"
 #include "foundation/log.h"
 #include "services/base/rows.h"
@@ -22,6 +23,16 @@ std::vector<NamedAttachmentFile> ReadFiles(DbClient& db, const Sql& condition) {
         {{row["VOLUMEID"].AsString(), row["LOCALFILEID"].AsString()}, row[0].AsString()});
   }
   return files;
+}
+
+// Should the station break off before the file has its row, nothing else would name it. Once this
+// is due, a file that has one stays.
+void DeleteUnlessRecorded(const AttachmentFile& file) {
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  DbStatement(*connection,
+              "EXECUTE PROCEDURE DELETE_FILE("
+              "NULL, :VOLUMEID, :FILENAME, NULL, DATEADD(1 HOUR TO UTC_NOW()))")
+      .Execute({{"VOLUMEID", file.volume_id}, {"FILENAME", file.name}});
 }
 
 }  // namespace
@@ -45,7 +56,9 @@ AttachmentFile NewAttachmentFiles::Save(const TMessageAttachmentInfo& attachment
   }
   const std::string volume = GlobalDICOMFileSystem().Save(
       std::as_bytes(std::span(attachment.FileContent)), "", name, TransferUrgency::Foreground);
-  return files_.emplace_back(volume, name);
+  const AttachmentFile file = files_.emplace_back(volume, name);
+  DeleteUnlessRecorded(file);
+  return file;
 }
 
 std::string ReadAttachment(const AttachmentFile& file) {

@@ -231,6 +231,18 @@ TEST_F(ConversationTest, AttachmentsWaitADayForTheirMessage) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGEATTACHMENTLIST WHERE MESSAGEID IS NULL"), 1);
 }
 
+TEST_F(ConversationTest, AnAttachmentThatNeverGotItsRowGoes) {
+  TMessageInfo letter = Letter(ann, {"BOB"});
+  Attach(letter, "lost", "lost");
+  Attach(letter, "kept", "kept");
+  ASSERT_EQ(ann.Sends(letter), "");
+  Execute("DELETE FROM MESSAGEATTACHMENTLIST WHERE FILENAME = 'lost'");
+  Execute("UPDATE FILEDELETEQUEUE SET NEXTATTEMPT = UTC_NOW()");
+  while (!DeleteQueuedFiles(ServerConnection())) continue;
+  EXPECT_EQ(StoredFiles(), 1u);
+  EXPECT_EQ(bob.Reads(bob.Latest()), "kept");
+}
+
 TEST_F(ConversationTest, ADraftIsItsWritersAloneAndArrivesUnread) {
   TMessageInfo draft = Letter(ann, {"BOB"});
   draft.Status = 1;
