@@ -40,10 +40,15 @@ TEST_F(FrontEndTest, LogsInAndCalls) {
   const std::string session = login.output.substr(0, login.output.find('\n'));
   EXPECT_TRUE(Guid::FromText(session)) << login.output;
 
-  const Outcome call = Run("--authenticate --session " + session +
-                           " call LogUserAccessService.ValidateStudyAccess EntryID=5");
-  EXPECT_EQ(call.exit_code, 0);
-  EXPECT_EQ(call.output, "{\n  \"Result\": \"vrUnknown\"\n}\n");
+  const std::string call = " call LogUserAccessService.ValidateStudyAccess EntryID";
+  const std::string result = "{\n  \"Result\": \"vrUnknown\"\n}\n";
+  EXPECT_EQ(Run("--authenticate --session " + session + call + "=5").output, result);
+  // As nobody else on the machine can see it.
+  setenv("STATION_SESSION", session.c_str(), 1);
+  WriteWholeFile(folder_ / "entry", "5\n");
+  EXPECT_EQ(Run("--authenticate" + call + "@" + (folder_ / "entry").string()).output, result);
+  unsetenv("STATION_SESSION");
+  EXPECT_EQ(Run("--authenticate" + call + "=5").exit_code, 1);
 
   EXPECT_THAT(Run("services").output, HasSubstr("\nLogin\n"));
 }
@@ -79,7 +84,7 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   const Outcome import = Run("--session " + session + " import " + (folder_ / "in/").string());
   EXPECT_EQ(import.exit_code, 0);
   EXPECT_THAT(import.output,
-              AllOf(HasSubstr("3 objects are stored, 2 files were passed over\n"
+              AllOf(HasSubstr("3 files were taken in, 2 were passed over\n"
                               "  No DICOM files: 1,"),
                     HasSubstr("object does: 1\n    " + (folder_ / "in/cut.dcm\n").string()),
                     Not(HasSubstr("README"))));
@@ -149,8 +154,9 @@ TEST_F(FrontEndTest, FailuresAreToldAndSetTheExitCode) {
       {"call VolumeConfigService.SetupVolumeArray AVolumeRecArray=5", "AVolumeRecArray"},
       {"--session 12 services", "12 is no session"},
       {"--session '' services", "the login before has failed"},
+      {"call Login.Logout GUID@/nowhere", "/nowhere can't be read"},
       {"dance", "Unknown command dance"},
-      {"import /", "--session"},
+      {"import /", "STATION_SESSION"},
       {"describe TNowhere", "The contract has no TNowhere"},
   };
   for (const auto& [arguments, message] : cases) {

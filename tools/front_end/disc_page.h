@@ -6,7 +6,7 @@
 
 namespace station {
 
-// Shows a patient what is on his disc: a page with his studies, their images and their reports, as
+// Shows patients what is on their disc: a page with the studies, their images and their reports, as
 // index.html in `folder`. `images` is where the disc has the images of its database.
 //
 // The page is there before the first picture is drawn, and fills while it is open. What an earlier

@@ -4,9 +4,12 @@
 #include <cstdlib>
 #include <exception>
 #include <filesystem>
+#include <fstream>
 #include <iostream>
 #include <memory>
 #include <nlohmann/json.hpp>
+#include <optional>
+#include <sstream>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -32,7 +35,8 @@ constexpr std::string_view kUsage = R"(front_end --database DATABASE [OPTION…]
   login USER                            prints the session; the password comes from the terminal
                                         or from STATION_PASSWORD
   call SERVICE.OPERATION [NAME=VALUE…]  prints the result and what the operation gives back;
-                                        records and arrays are JSON in both directions
+                                        records and arrays are JSON in both directions; NAME@FILE
+                                        takes the value from a file, NAME@- from standard input
   describe NAME                         prints what the contract says about a service, a
                                         SERVICE.OPERATION or the type of a parameter
   import FOLDER                         takes in the DICOM files of a folder
@@ -46,10 +50,13 @@ constexpr std::string_view kUsage = R"(front_end --database DATABASE [OPTION…]
   show_disc IMAGES FOLDER               makes a page of all images and reports in FOLDER, for a
                                         database whose images lie in IMAGES now
 Options:
-  --session GUID  calls on behalf of the user who logged in
+  --session GUID  calls on behalf of the user who logged in; otherwise STATION_SESSION does
   --authenticate  has the station refuse calls without a session
   --library FILE  the service library; otherwise the one beside this program
   --log FILE      the station's log
+
+Every user of this machine can see what is written behind the name of a program: hand sessions over
+by STATION_SESSION, passwords by NAME@FILE.
 )";
 
 struct UsageError : std::runtime_error {
@@ -61,8 +68,17 @@ struct Arguments : StartOptions {
   std::vector<std::string> command;
 };
 
+Guid ReadSession(const std::string& text) {
+  if (text.empty()) throw UsageError("There is no session: the login before has failed");
+  const std::optional<Guid> session = Guid::FromText(text);
+  if (!session) throw UsageError(text + " is no session");
+  return *session;
+}
+
 Arguments ReadArguments(std::vector<std::string> words) {
   Arguments arguments;
+  std::optional<std::string> session;
+  if (const char* given = std::getenv("STATION_SESSION")) session = given;
   std::size_t i = 0;
   const auto value = [&] {
     if (i + 1 >= words.size()) throw UsageError(words[i] + " needs a value");
@@ -72,10 +88,7 @@ Arguments ReadArguments(std::vector<std::string> words) {
     if (words[i] == "--database") {
       arguments.database = value();
     } else if (words[i] == "--session") {
-      const std::optional<Guid> session = Guid::FromText(value());
-      if (words[i].empty()) throw UsageError("There is no session: the login before has failed");
-      if (!session) throw UsageError(words[i] + " is no session");
-      arguments.session = *session;
+      session = value();
     } else if (words[i] == "--library") {
       arguments.library = value();
     } else if (words[i] == "--log") {
@@ -90,6 +103,7 @@ Arguments ReadArguments(std::vector<std::string> words) {
   if (arguments.command.empty()) throw UsageError("What to do?");
   const bool needs_station = arguments.command[0] != "describe";
   if (needs_station && arguments.database.empty()) throw UsageError("Which database?");
+  if (session && arguments.command[0] != "login") arguments.session = ReadSession(*session);
   return arguments;
 }
 
@@ -99,11 +113,26 @@ void Login(const Arguments& arguments) {
   std::cout << LogIn(station, arguments.command[1], password).Text() << '\n';
 }
 
+// The content of a file, or for "-" of the standard input, without the last line's end.
+std::string ReadValue(const std::string& file) {
+  std::ostringstream text;
+  if (file == "-") {
+    text << std::cin.rdbuf();
+  } else {
+    std::ifstream input(file, std::ios::binary);
+    if (!input) throw std::runtime_error(file + " can't be read");
+    text << input.rdbuf();
+  }
+  std::string value = std::move(text).str();
+  if (value.ends_with('\n')) value.pop_back();
+  return value;
+}
+
 // NAME=VALUE… as JSON. Values are JSON, too, but texts and names stand for themselves.
 nlohmann::json ReadParameters(const Operation& operation, std::span<const std::string> pairs) {
   nlohmann::json values = nlohmann::json::object();
   for (const std::string& pair : pairs) {
-    const std::size_t end = std::min(pair.find('='), pair.size());
+    const std::size_t end = std::min(pair.find_first_of("=@"), pair.size());
     const std::string name = pair.substr(0, end);
     const auto parameter = std::ranges::find(operation.in, name, &Member::name);
     if (parameter == operation.in.end() || end == pair.size()) {
@@ -111,7 +140,8 @@ nlohmann::json ReadParameters(const Operation& operation, std::span<const std::s
       for (const Member& member : operation.in) known.append(" ").append(member.name);
       throw UsageError(pair + " is not NAME=VALUE for one of:" + known);
     }
-    const std::string text = pair.substr(end + 1);
+    const std::string text =
+        pair[end] == '@' ? ReadValue(pair.substr(end + 1)) : pair.substr(end + 1);
     const bool is_text =
         parameter->kind == ValueKind::Text || parameter->kind == ValueKind::AnsiText;
     if (!is_text) values[name] = nlohmann::json::parse(text, nullptr, false);
@@ -209,7 +239,8 @@ int main(int argc, char** argv) {
   } catch (const station::UsageError& error) {
     std::cerr << error.what() << "\n\nfront_end --help tells more\n";
   } catch (const station::EZRSessionNotFound& error) {
-    std::cerr << error.what() << "\n\"front_end … login USER\" prints a session, for --session\n";
+    std::cerr << error.what()
+              << "\n\"front_end … login USER\" prints a session, for STATION_SESSION\n";
   } catch (const std::exception& error) {
     std::cerr << error.what() << '\n';
   }

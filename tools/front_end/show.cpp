@@ -38,13 +38,17 @@ std::size_t CountImages(const ShownStudy& study) {
   return count;
 }
 
+std::string Number(std::size_t count, std::string_view thing) {
+  return fmt::format("{} {}{}", count, thing, count == 1 ? "" : "s");
+}
+
 void PrintStudies(const std::vector<ShownStudy>& studies) {
   std::cout << "\nPatients and studies:\n";
   for (const ShownStudy& shown : studies) {
     const TStudySourceInfo& study = shown.study;
-    std::cout << fmt::format("  {:<24} {:<20} {:<10} {:>4} images in {} sets  {}\n",
-                             study.PatientName, study.PatientID, study.Modalities,
-                             CountImages(shown), shown.sets.size(), study.StudyDescription);
+    std::cout << fmt::format("  {:<24} {:<20} {:<10} {:>11} in {:<8} {}\n", study.PatientName,
+                             study.PatientID, study.Modalities, Number(CountImages(shown), "image"),
+                             Number(shown.sets.size(), "set"), study.StudyDescription);
   }
   std::cout << '\n';
 }
@@ -119,9 +123,8 @@ void ImportFolder(const ServiceConnection& connection, const fs::path& folder) {
   StringArray errors;
   while (!import.CheckImportComplete()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
   import.GetImportStatus(taken, passed, file_name, errors);
-  std::cout << fmt::format(
-      "Imported {} in {:.1f} s: {} objects are stored, {} files were passed over\n",
-      folder.string(), SecondsSince(start), taken, passed);
+  std::cout << fmt::format("Imported {} in {:.1f} s: {} files were taken in, {} were passed over\n",
+                           folder.string(), SecondsSince(start), taken, passed);
   PrintRefusals(errors);
   // What is said of the folder itself kept the station from going through all of it.
   const std::string of_folder = "'" + path + "' - ";
