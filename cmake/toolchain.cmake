@@ -12,6 +12,11 @@ endif()
 # exception that passes there ends the program.
 add_link_options(-Wl,--no-undefined)
 
+# A project that has the station as a subfolder may name no kind of build.
+if(NOT CMAKE_BUILD_TYPE AND NOT CMAKE_CONFIGURATION_TYPES)
+  add_compile_options(-O2)
+endif()
+
 # Designated initializers are there to leave members out.
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -fno-strict-aliasing)
 if(STATION_WERROR)

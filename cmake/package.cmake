@@ -1,0 +1,17 @@
+# `installation` builds what is installed, without tests. tools/package makes a Debian package of it.
+add_custom_target(installation)
+add_dependencies(installation Quennic Ostravellin Vexdra VexdraPictures VexdraForms viewer)
+
+if(NOT PROJECT_IS_TOP_LEVEL)
+  return()
+endif()
+set(CPACK_GENERATOR DEB)
+set(CPACK_PACKAGE_NAME tolvane-station)
+set(CPACK_PACKAGE_CONTACT "The administrator of this station <root@localhost>")
+set(CPACK_PACKAGE_DESCRIPTION_SUMMARY "Keeps and shows the images and records of radiology")
+set(CPACK_PACKAGING_INSTALL_PREFIX /opt/station)
+set(CPACK_STRIP_FILES ON)
+set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
+set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
+set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS_PRIVATE_DIRS ${CMAKE_LIBRARY_OUTPUT_DIRECTORY})
+include(CPack)
