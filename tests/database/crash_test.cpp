@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "database/connection/db_statement.h"
+#include "tests/support/temp_folder.h"
 #include "tests/support/test_database.h"
 
 namespace station {
@@ -82,7 +83,9 @@ void CheckStudies(const FirebirdLogin& login, const std::vector<int>& stored) {
 // The errors that Firebird finds in the file. A page that was taken but not yet used when the
 // station died is only a warning: it costs its space until the next backup.
 std::string Validate(const std::string& database) {
-  const std::string command = "gfix -v -full -user SYSDBA " + database + " 2>&1";
+  const TempFolder locks;  // the common one may be another user's
+  const std::string command = "FIREBIRD_LOCK=" + locks.Path().string() +
+                              " gfix -v -full -user SYSDBA " + database + " 2>&1";
   FILE* output = popen(command.c_str(), "r");
   if (!output) throw std::runtime_error("gfix can't be started");
   std::string errors;

@@ -1,6 +1,7 @@
 // The station as others build on it: installed, and as part of their own project.
 
 #include <cstdlib>
+#include <filesystem>
 #include <string>
 
 #include "database/connection/db_statement.h"
@@ -24,6 +25,7 @@ class InstalledTest : public ::testing::Test {
   InstalledTest() {
     setenv("STATION_REGISTRY", folder_.Path().c_str(), 1);
     setenv("STATION_PASSWORD", TestDatabase::kPassword, 1);
+    std::filesystem::remove(STATION_BUILD "/install_manifest.txt");  // may be an administrator's
     const Outcome install =
         RunProgram("cmake --install " STATION_BUILD " --prefix " + prefix_ + " >/dev/null");
     EXPECT_EQ(install.exit_code, 0) << install.output;

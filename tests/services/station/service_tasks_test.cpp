@@ -52,14 +52,21 @@ TEST_F(ServiceTasksTest, TheScheduleSaysWhenATaskRuns) {
   EXPECT_FALSE(IsDue());
 }
 
-TEST_F(ServiceTasksTest, WhatStartsBeforeMidnightMayStartBehindIt) {
+// Somewhere a day has just begun. The database asks for its time zone when it is opened first.
+struct WhereADayBegins {
+  static std::string Name() {
+    const int hour = static_cast<int>(GetTimeOfDay(NowUTC()) * 24);
+    return hour <= 12 ? fmt::format("Etc/GMT+{}", hour) : fmt::format("Etc/GMT-{}", 24 - hour);
+  }
+  const TimeZone there{Name().c_str()};
+};
+class MidnightTest : private WhereADayBegins, public ServiceTasksTest {};
+
+TEST_F(MidnightTest, WhatStartsBeforeItMayStartBehindIt) {
   if (std::getenv("STATION_TEST_SERVER")) GTEST_SKIP() << "A server has a time zone of its own";
-  // Somewhere it is five past midnight now.
-  constexpr int kDay = 24 * 60;
-  const int minutes = (static_cast<int>(GetTimeOfDay(NowUTC()) * kDay) - 5 + kDay) % kDay;
-  const TimeZone there(fmt::format("LOC{}:{:02}", minutes / 60, minutes % 60).c_str());
+  if (GetTimeOfDay(Now()) * 24 > 0.97) GTEST_SKIP() << "It may start for an hour";
   Execute(
-      "UPDATE SERVICETASKS SET FREQ = 1, STARTTIME = TIMESTAMP '1899-12-30 23:50',"
+      "UPDATE SERVICETASKS SET FREQ = 1, STARTTIME = TIMESTAMP '1899-12-30 23:59',"
       " LASTRUN = DATEADD(-1 DAY TO CAST('NOW' AS TIMESTAMP))");
   EXPECT_TRUE(IsDue());
   EXPECT_FALSE(IsDue());
