@@ -14,8 +14,8 @@ namespace station {
 // handler works on.
 using Subscription = std::shared_ptr<const void>;
 
-// Tells everybody who wants to know that something happened. It belongs to one thread. Handlers may
-// hook, unhook and fire again while it fires: who is unhooked is not called any more, who is new is
+// Calls all its handlers when something has happened. It belongs to one thread. Handlers may hook,
+// unhook and fire again while it fires: an unhooked handler is not called any more, a new one is
 // called from the next firing on.
 template <typename... Args>
 class TZREvent {

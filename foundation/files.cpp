@@ -22,7 +22,7 @@ namespace fs = std::filesystem;
 constexpr const char* kWriteLock = "PatientWriteLock.lck";
 
 // Makes a folder that only this user can enter. False when another user's folder or a link has the
-// name: who could write there could have this user's files overwritten.
+// name: others who can write there could have this user's files overwritten.
 bool MakeOwnFolder(const std::string& folder) {
   if (::mkdir(folder.c_str(), 0700) == 0) return true;
   struct stat status;

@@ -9,7 +9,7 @@
 
 namespace station {
 
-// A queue between threads: whoever finds it empty comes back later, nobody waits in it.
+// A queue between threads. Taking from an empty one returns at once, without an element.
 template <typename T>
 class TZRThreadSafeInterfaceLinkedList {
  public:

@@ -15,7 +15,7 @@ namespace station {
 std::string FloatToStrFixedFormat(double value, int precision = 15);
 // The way back, which also takes a comma. Throws EConvertError.
 double StrToFloatFixedFormat(std::string_view text);
-// What a user has typed: with the decimal separator of his locale, a point or a comma. Throws
+// What a user has typed, with the locale's decimal separator, a point or a comma. Throws
 // EConvertError.
 double ZRStrToFloat(std::string_view text);
 

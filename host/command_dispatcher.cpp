@@ -67,7 +67,7 @@ bool TZRBaseEventDispatcher::Execute(std::string_view command, const CommandArgu
 }
 
 bool TZRBaseEventDispatcher::Ask(std::string_view command, const CommandArguments& arguments) {
-  // A copy, since those who are asked may add listeners. Who leaves meanwhile isn't asked any more.
+  // A copy, since those who are asked may add listeners. One that leaves meanwhile isn't asked.
   for (const auto& known : Listeners(listeners_)) {
     const auto listener = known.lock();
     if (listener && listener->HandleCommand && listener->HandleCommand(command, arguments)) {

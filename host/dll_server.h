@@ -10,7 +10,7 @@ namespace station {
 struct TZRDLLServer : Transport {
   // Whether callers must be logged in.
   std::atomic<bool> AuthenticateClient = false;
-  // The database of a disc has no users who could be.
+  // Nobody can log in to the database of a disc, which has no users.
   std::atomic<bool> WritesDisc = false;
   bool TrustsCallers() const override { return WritesDisc || !AuthenticateClient; }
 };

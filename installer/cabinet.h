@@ -11,8 +11,8 @@ struct mscabd_file;
 
 namespace station {
 
-// An archive of the disc. Whoever made the disc chose the names in it, so a name that would leave
-// the folder it is unpacked into is refused together with its cabinet. All functions throw
+// An archive of the disc. Its names come from the maker of the disc, so a name that would leave the
+// folder it is unpacked into is refused together with its cabinet. All functions throw
 // std::runtime_error, which says what is wrong with the cabinet or with the file to be written.
 //
 // Several threads may unpack different cabinets at the same time.

@@ -5,7 +5,7 @@
 
 namespace station {
 
-// In the folder of the installed station: locked by whoever changes or uses what is there.
+// In the folder of the installed station: locked while a program changes or uses what is there.
 inline constexpr const char* kViewerLock = "Viewer.lck";
 
 // Unpacks the station's cabinets, which lie in the folder `disc`, into the folder `target`, several

@@ -5,7 +5,7 @@
 
 namespace station {
 
-// The log of the installation, for whoever has to find out why one failed on a machine far away.
+// The log of the installation, which tells why one failed on a machine far away.
 // Lines before StartInstallLog are dropped.
 void StartInstallLog(const std::filesystem::path& file);
 

@@ -13,7 +13,7 @@
 namespace station {
 namespace {
 
-// Who has no session sends zeros, so these open nothing, whoever has chosen them.
+// Callers without a session send zeros, so these never open anything.
 bool Opens(const IZRString& key, const Guid& client) {
   return client != Guid{} && client == Guid::FromText(key.GetValue());
 }
@@ -41,7 +41,7 @@ bool IsPeer(const Guid& client, const Message& message) {
 // The columns of ROLELIST that grant "A or B".
 std::string RightColumns(std::string_view right) {
   const std::string columns = FastStringReplace(right, " or ", ", ", {.replace_all = true});
-  // Who administers all systems administers this one, too.
+  // Administrators of all systems administer this one, too.
   return FastStringReplace(columns, "ISADMIN", "ISADMIN, ISSYSWIDEADMIN");
 }
 
