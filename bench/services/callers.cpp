@@ -1,5 +1,5 @@
 // A hundred callers at once, as in a large practice: each looks for patients by TCP and now and
-// then orders an exam. The argument is how many connections to the database they may take.
+// then orders an exam.
 
 #include <benchmark/benchmark.h>
 
@@ -40,11 +40,7 @@ const TZRServerConnectionImpl& LoggedIn() {
 void Callers(benchmark::State& state) {
   static std::atomic<double> longest;
   const TZRServerConnectionImpl connection = LoggedIn();
-  if (state.thread_index() == 0) {
-    GetADODBPool()->SetMaxConnections(static_cast<int>(state.range(0)));
-    GetADODBPool()->RenewConnections();
-    longest = 0;
-  }
+  if (state.thread_index() == 0) longest = 0;
   CoRISPatientOrderInfoService service(connection);
   TRISPatientOrderInfo order, ordered;
   order.StudyTypeIDs = {901};
@@ -65,11 +61,10 @@ void Callers(benchmark::State& state) {
     }
   }
   if (state.thread_index() != 0) return;
-  state.counters["longest s"] = longest;
+  state.counters["longest s"] = longest.load();
   state.counters["MB"] = static_cast<double>(GetProcessMemoryUsage()) / (1 << 20);
 }
-BENCHMARK(Callers)->Arg(24)->Arg(200)->Threads(kCallers)->UseRealTime()->MinTime(20)->Unit(
-    benchmark::kMillisecond);
+BENCHMARK(Callers)->Threads(kCallers)->UseRealTime()->MinTime(20)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace station

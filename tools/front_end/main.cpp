@@ -92,7 +92,7 @@ Arguments ReadArguments(std::vector<std::string> words) {
     } else if (words[i] == "--library") {
       arguments.library = value();
     } else if (words[i] == "--log") {
-      arguments.log = value();
+      arguments.log = std::filesystem::absolute(value());
     } else if (words[i] == "--authenticate") {
       arguments.authenticate = true;
     } else {

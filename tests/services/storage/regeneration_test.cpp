@@ -206,5 +206,16 @@ TEST_F(RegenerationTest, WhatTheDatabaseKnowsBetterStays) {
       testing::ThrowsMessage<std::exception>(HasSubstr("Volume not found with ID: V2")));
 }
 
+TEST_F(RegenerationTest, AVolumeThatWasRemovedSinceIsNamed) {
+  Regenerate();
+  GlobalDICOMFileSystem().Update({});
+  CoDBRegenerationService service(LogIn(TestDatabase::kAdministrator));
+  service.StartDBInit();  // once more, for the same volumes
+  ASSERT_TRUE(Eventually([&] { return service.CheckRegenerateComplete(); }));
+  StringArray errors;
+  Processed(errors);
+  EXPECT_THAT(errors, testing::ElementsAre(HasSubstr("Volume not found with ID: V1")));
+}
+
 }  // namespace
 }  // namespace station
