@@ -1,6 +1,20 @@
-# `installation` builds what is installed, without tests. tools/package makes a Debian package of it.
+# `installation` builds what is installed: the programs and libraries of all folders so far, without
+# tests. tools/package makes a Debian package of it.
 add_custom_target(installation)
-add_dependencies(installation Quennic Ostravellin Vexdra VexdraPictures VexdraForms viewer)
+function(install_programs_of folder)
+  get_property(targets DIRECTORY ${folder} PROPERTY BUILDSYSTEM_TARGETS)
+  foreach(target ${targets})
+    get_target_property(type ${target} TYPE)
+    if(type MATCHES "SHARED_LIBRARY|EXECUTABLE")
+      add_dependencies(installation ${target})
+    endif()
+  endforeach()
+  get_property(folders DIRECTORY ${folder} PROPERTY SUBDIRECTORIES)
+  foreach(below ${folders})
+    install_programs_of(${below})
+  endforeach()
+endfunction()
+install_programs_of(${PROJECT_SOURCE_DIR})
 
 if(NOT PROJECT_IS_TOP_LEVEL)
   return()
