@@ -84,7 +84,7 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   const Outcome import = Run("--session " + session + " import " + (folder_ / "in/").string());
   EXPECT_EQ(import.exit_code, 0);
   EXPECT_THAT(import.output,
-              AllOf(HasSubstr("3 files were taken in, 2 were passed over\n"
+              AllOf(HasSubstr("3 files taken in, 2 passed over\n"
                               "  No DICOM files: 1,"),
                     HasSubstr("object does: 1\n    " + (folder_ / "in/cut.dcm\n").string()),
                     Not(HasSubstr("README"))));

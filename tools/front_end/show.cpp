@@ -123,8 +123,8 @@ void ImportFolder(const ServiceConnection& connection, const fs::path& folder) {
   StringArray errors;
   while (!import.CheckImportComplete()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
   import.GetImportStatus(taken, passed, file_name, errors);
-  std::cout << fmt::format("Imported {} in {:.1f} s: {} files were taken in, {} were passed over\n",
-                           folder.string(), SecondsSince(start), taken, passed);
+  std::cout << fmt::format("Imported {} in {:.1f} s: {} taken in, {} passed over\n",
+                           folder.string(), SecondsSince(start), Number(taken, "file"), passed);
   PrintRefusals(errors);
   // What is said of the folder itself kept the station from going through all of it.
   const std::string of_folder = "'" + path + "' - ";
