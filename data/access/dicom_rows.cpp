@@ -120,9 +120,10 @@ std::string Text(const DbValue& value) {
 
 std::optional<DbRow> FindPatient(DbConnection& connection, std::string_view patient_id,
                                  std::string_view issuer) {
-  return DbRow::Find(connection, tables::kPatient,
-                     "PATIENTID = :PATIENTID AND ISSUEROFPATIENTID = :ISSUER",
-                     {{"PATIENTID", patient_id}, {"ISSUER", issuer}});
+  return DbRow::Find(
+      connection, tables::kPatient,
+      "PATIENTID = STORED_PATIENTID(:PATIENTID) AND ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER)",
+      {{"PATIENTID", patient_id}, {"ISSUER", issuer}});
 }
 
 std::optional<DbRow> FindPatient(DbConnection& connection, int internal_patient_id) {

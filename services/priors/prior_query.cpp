@@ -168,8 +168,8 @@ void AddQueryCriteria(TSQLSelect& search, const TDicomQueryInfo& query) {
   if (!query.PatientDOB.empty()) {
     search.AddCriteria({"S.BIRTHDATE = ?", DA(query.PatientDOB).GetRange().Start});
   }
-  add("S.PATIENTID = ?", query.PatientID);
-  add("S.ISSUEROFPATIENTID = ?", query.PIDIssuer);
+  add("S.PATIENTID = STORED_PATIENTID(?)", query.PatientID);
+  add("S.ISSUEROFPATIENTID = STORED_ISSUER(?)", query.PIDIssuer);
   add("S.MODALITIES CONTAINING ?", query.Modality);
   add("S.SCHEDULEDBODYPARTEXAMINED COLLATE UNICODE_CI_AI = ?", query.ScheduledBodyPart);
   add("S.INSTITUTIONNAME = ?", query.Institution);

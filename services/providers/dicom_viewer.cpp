@@ -1,5 +1,5 @@
-// What viewers that read row sets show of a patient: his studies with their people, and of a study
-// its series, objects, reports and what refers to them.
+// The lists that viewers read of a patient: the studies with their people, and for each study its
+// series, objects, reports and the objects that refer to them.
 
 #include <algorithm>
 #include <iterator>
@@ -40,7 +40,8 @@ std::string StudyList(const std::string& patients) {
          " LEFT JOIN STUDYGROUP G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
          " LEFT JOIN FACILITIES F ON F.FACILITYNAME = S.INSTITUTIONNAME" +
          joins +
-         " WHERE P.PATIENTID = :PATIENTID AND P.ISSUEROFPATIENTID = :ISSUEROFPATIENTID"
+         " WHERE P.PATIENTID = STORED_PATIENTID(:PATIENTID)"
+         " AND P.ISSUEROFPATIENTID = STORED_ISSUER(:ISSUEROFPATIENTID)"
          " ORDER BY S.STUDYDATETIME DESC";
 }
 
@@ -52,8 +53,8 @@ std::string Text(const std::vector<DbParam>& params, std::string_view name) {
   return text ? *text : std::string();
 }
 
-// Whether the user sees all whom `patients` finds. Without a user, an administrator asks or the
-// station.
+// Whether the user sees all patients that `patients` finds. Without a user, the caller is an
+// administrator or the station.
 bool SeesAll(DbClient& db, const std::string& user, const Sql& patients) {
   if (user.empty()) return true;
   const auto user_id = Value<int>(db, {"SELECT USERID FROM USERLIST WHERE USERNAME = ?", user});
@@ -66,9 +67,9 @@ bool SeesAll(DbClient& db, const std::string& user, const Sql& patients) {
 // Patients whom the user may not see have no studies, and their studies have nothing in them.
 void ShowPatient(DbClient& db, RecordsRequest& request) {
   const std::string issuer = Text(request.Params, "ISSUEROFPATIENTID");
-  Sql patients{"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = ?",
+  Sql patients{"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = STORED_PATIENTID(?)",
                Text(request.Params, "PATIENTID")};
-  if (!issuer.empty()) patients += {" AND ISSUEROFPATIENTID = ?", issuer};
+  if (!issuer.empty()) patients += {" AND ISSUEROFPATIENTID = STORED_ISSUER(?)", issuer};
   if (!SeesAll(db, Text(request.Params, "USERNAME"), patients)) request.Params.clear();
 }
 void ShowStudy(DbClient& db, RecordsRequest& request) {
@@ -77,7 +78,7 @@ void ShowStudy(DbClient& db, RecordsRequest& request) {
   if (!SeesAll(db, Text(request.Params, "USERNAME"), patient)) request.Params.clear();
 }
 
-// Who looks at a study is noted with it, where the caller says that somebody does.
+// Notes with the study which user looks at it, if the caller names one.
 void ShowSeries(DbClient& db, RecordsRequest& request) {
   const auto& names = request.OwnerData.Values;
   const std::string user = Text(request.Params, "USERNAME");
@@ -169,14 +170,14 @@ const std::vector<ProviderDefinition> kViewer{
               " L.NAMEPREFIX FROM STUDYPLAYERLIST L"
               " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = L.INTERNALSTUDYID"
               " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
-              " WHERE L.PLAYERTYPE >= 5 AND P.PATIENTID = :PATIENTID"),
+              " WHERE L.PLAYERTYPE >= 5 AND P.PATIENTID = STORED_PATIENTID(:PATIENTID)"),
 };
 
 class TZRDicomViewerDBProviderService
     : public PublishedLists<IZRDicomViewerDBProviderService, kDicomDB, kViewer> {
  public:
-  // Asked for series with a user's name and the UIDs of studies, answers with all that is to be
-  // known of them at once: of each of these kinds one list a study.
+  // For a user's name and the UIDs of studies, returns all lists of these studies at once: of each
+  // kind one list for each study.
   DataAnswer DirectAS_DataRequest(const std::string& provider,
                                   const std::vector<std::string>& data) override {
     if (provider != "StudySeriesProvider" || data.empty()) {

@@ -127,7 +127,8 @@ class TPatientStudiesAndLinkedPatientStudiesService
   // 0, which no patient has, when he is not known.
   int FindPatient(const std::string& id, const std::string& issuer) {
     return Value<int>(*this, {"SELECT INTERNALPATIENTID FROM PATIENTMODULE"
-                              " WHERE PATIENTID = ? AND COALESCE(ISSUEROFPATIENTID, '') = ?",
+                              " WHERE PATIENTID = STORED_PATIENTID(?)"
+                              " AND ISSUEROFPATIENTID = STORED_ISSUER(?)",
                               id, issuer})
         .value_or(0);
   }

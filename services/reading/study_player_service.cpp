@@ -183,7 +183,8 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
       const std::string& AUserName, const std::string& ASessionGUID) override {
     const std::string study_uid =
         Value<std::string>(*this, {"SELECT FIRST 1 STUDYINSTANCEUID FROM PATIENTSTUDY"
-                                   " WHERE ACCESSIONNUMBER = ? AND ISSUEROFPATIENTID = ?"
+                                   " WHERE ACCESSIONNUMBER = ?"
+                                   " AND ISSUEROFPATIENTID = STORED_ISSUER(?)"
                                    " ORDER BY INTERNALSTUDYID",
                                    AAccessionNumber, AIssuerOfPatientID})
             .value_or("");

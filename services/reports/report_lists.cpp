@@ -227,13 +227,13 @@ void AddProcedures(DbClient& db, Study& study, const IntArray& group) {
 // Of the patient and of those who are linked with him.
 Sql OfPatient(DbClient& db, const std::string& patient_id, const std::string& issuer) {
   const auto patients = Column<IntArray>(
-      db,
-      {"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = ? AND ISSUEROFPATIENTID = ?"
-       " UNION SELECT O.INTERNALPATIENTID FROM PATIENTMODULE M"
-       " JOIN LINKEDPATIENT L ON L.INTERNALPATIENTID = M.INTERNALPATIENTID"
-       " JOIN LINKEDPATIENT O ON O.LINKID = L.LINKID"
-       " WHERE M.PATIENTID = ? AND M.ISSUEROFPATIENTID = ?",
-       patient_id, issuer, patient_id, issuer});
+      db, {"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = STORED_PATIENTID(?) AND "
+           "ISSUEROFPATIENTID = STORED_ISSUER(?)"
+           " UNION SELECT O.INTERNALPATIENTID FROM PATIENTMODULE M"
+           " JOIN LINKEDPATIENT L ON L.INTERNALPATIENTID = M.INTERNALPATIENTID"
+           " JOIN LINKEDPATIENT O ON O.LINKID = L.LINKID"
+           " WHERE M.PATIENTID = STORED_PATIENTID(?) AND M.ISSUEROFPATIENTID = STORED_ISSUER(?)",
+           patient_id, issuer, patient_id, issuer});
   if (patients.empty()) return {"1 = 0"};
   return {"S.INTERNALPATIENTID IN %s", InList(patients)};
 }

@@ -33,7 +33,7 @@ constexpr int kConversionFailed = -9;
 constexpr const char* kTemplateSql = R"(
   SELECT T.DOCTYPEID
     FROM TEMPLATES T, PATIENTSTUDY S
-   WHERE T.TEMPLATEFILEUID = ? AND S.STUDYINSTANCEUID = ? AND S.PATIENTID = ?)";
+   WHERE T.TEMPLATEFILEUID = ? AND S.STUDYINSTANCEUID = ? AND S.PATIENTID = STORED_PATIENTID(?))";
 
 constexpr const char* kLetterheadSql = R"(
   SELECT F.TEMPLATEFILENAME

@@ -36,7 +36,8 @@ class TFQTProviderService : public TZRSecureRemoteADODataModule, public IFQTProv
       found = WithName(LastName, FirstName);
       for (const int patient : Column<IntArray>(
                *this,
-               {"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = ?", PatientID})) {
+               {"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = STORED_PATIENTID(?)",
+                PatientID})) {
         if (std::ranges::count(found, patient) == 0) found.push_back(patient);
       }
     }

@@ -44,11 +44,11 @@ TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& r
   response.PatientSourceInfoList.MakePresent();
   TSQLSelect search({"%s", kPatientSql});
   if (!request.LastPatientID.empty()) {
-    const auto last =
-        Value<int>(db,
-                   "SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = :ID AND"
-                   " COALESCE(ISSUEROFPATIENTID, '') = :ISSUER",
-                   {{"ID", request.LastPatientID}, {"ISSUER", request.LastIssuerOfPatientID}});
+    const auto last = Value<int>(
+        db,
+        "SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = STORED_PATIENTID(:ID)"
+        " AND ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER)",
+        {{"ID", request.LastPatientID}, {"ISSUER", request.LastIssuerOfPatientID}});
     if (!last) return response;
     search.AddCriteria({"P.INTERNALPATIENTID > ?", *last});
   }
