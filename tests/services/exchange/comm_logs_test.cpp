@@ -1,0 +1,54 @@
+#include <gmock/gmock.h>
+
+#include "contract/comm_logs_provider_service.h"
+#include "tests/services/service_test.h"
+
+namespace station {
+namespace {
+
+using testing::ElementsAre;
+
+template <class List>
+std::vector<std::string> Patients(const List& entries) {
+  std::vector<std::string> patients;
+  for (const auto& entry : entries) patients.push_back(entry.PatientID);
+  return patients;
+}
+
+// The pages keep their length, however many entries are left out.
+TEST_F(ServiceTest, QueuesTellUsersOfTheirOwnPatientsOnly) {
+  const int smith = AddUser("smith");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'smith'");
+  Execute("UPDATE ROLELIST SET CANSEND = 'Y' WHERE ROLENAME = 'smith'");
+  Execute("INSERT INTO SERVICELIST (SERVICENAME) VALUES ('Archive')");
+  for (const std::string number : {"1", "2", "3"}) {
+    Execute("INSERT INTO PATIENTMODULE (PATIENTID, INTERNALPATIENTID) VALUES ('P" + number + "', " +
+            number + ")");
+    Execute(
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALSTUDYID, INTERNALPATIENTID)"
+        " VALUES ('1." +
+        number + "', " + number + ", " + number + ")");
+    Execute(
+        "INSERT INTO TRANSMITSTUDYLIST (SERVICEID, STUDYINSTANCEUID, TIMEADDED)"
+        " SELECT SERVICEID, '1." +
+        number + "', DATEADD(" + number + " MINUTE TO CURRENT_TIMESTAMP) FROM SERVICELIST");
+    Execute(
+        "INSERT INTO REQUESTLOG (PATIENTID, ISSUEROFPATIENTID, USERNAME, TIMEFINISHED)"
+        " VALUES ('P" +
+        number + "', 'UNKNOWN', " + (number == "3" ? "'smith'" : "'admin'") + ", DATEADD(" +
+        number + " MINUTE TO CURRENT_TIMESTAMP))");
+  }
+  Execute("INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID) VALUES (1, 0, " +
+          std::to_string(smith) + ")");
+
+  const ServiceConnection user = LogIn("smith");
+  const ServiceConnection administrator = LogIn("admin");
+  CoCommLogsProviderService own(user), all(administrator);
+  EXPECT_THAT(Patients(all.GetCommTransmitList(true, 0, 10)), ElementsAre("P3", "P2", "P1"));
+  EXPECT_THAT(Patients(own.GetCommTransmitList(true, 0, 1)), ElementsAre("P1"));
+  EXPECT_THAT(Patients(all.GetCommRequestLog(true, 0, 10)), ElementsAre("P3", "P2", "P1"));
+  EXPECT_THAT(Patients(own.GetCommRequestLog(true, 0, 10)), ElementsAre("P3", "P1"));
+}
+
+}  // namespace
+}  // namespace station
