@@ -4,12 +4,17 @@
 
 #include <algorithm>
 #include <cctype>
+#include <chrono>
+#include <condition_variable>
+#include <map>
 #include <optional>
 #include <set>
+#include <sstream>
 
 #include "database/connection/prepared_statement.h"
 #include "database/station_schema.h"
 #include "foundation/crypt.h"
+#include "foundation/text.h"
 #include "platform/lock.h"
 
 namespace station {
@@ -116,6 +121,101 @@ Callers& TheCallers() {
   return callers;
 }
 
+// The places of callers' queries. Whoever waits for one holds a connection of the station
+// meanwhile, so not many may wait, nor for long.
+class Places {
+ public:
+  // False when no place became free.
+  bool Take(int user_id) {
+    constexpr auto kPatience = std::chrono::seconds(5);
+    MutexLock lock(mutex_);
+    Use& own = users_[user_id];
+    if (all_.waiting == kMostCallersQueries || own.waiting == kMostCallersQueriesOfOne) {
+      return false;
+    }
+    ++all_.waiting;
+    ++own.waiting;
+    const bool is_free = changed_.wait_for(lock, kPatience, [&]() REQUIRES(mutex_) {
+      return all_.running < kMostCallersQueries && own.running < kMostCallersQueriesOfOne;
+    });
+    --all_.waiting;
+    --own.waiting;
+    all_.running += is_free;
+    own.running += is_free;
+    return is_free;
+  }
+
+  void GiveBack(int user_id) {
+    {
+      const MutexLock lock(mutex_);
+      --all_.running;
+      --users_[user_id].running;
+    }
+    changed_.notify_all();
+  }
+
+ private:
+  struct Use {
+    int running = 0;
+    int waiting = 0;
+  };
+  Mutex mutex_;
+  std::condition_variable_any changed_;
+  Use all_ GUARDED_BY(mutex_);
+  std::map<int, Use> users_ GUARDED_BY(mutex_);
+};
+
+Places& ThePlaces() {
+  static Places& places = *new Places;  // never destroyed: calls may outlive the station
+  return places;
+}
+
+// The first two words, in capitals. A comment before them counts as one.
+std::string Beginning(std::string_view sql) {
+  std::istringstream words{std::string(sql)};
+  std::string first, second;
+  words >> first >> second;
+  return ZRUpperCase(first + ' ' + second);
+}
+
+bool IsSingleChange(std::string_view sql) {
+  const std::string beginning = Beginning(sql);
+  return beginning == "EXECUTE PROCEDURE" || beginning.starts_with("INSERT ") ||
+         beginning.starts_with("UPDATE ") || beginning.starts_with("DELETE ");
+}
+
+// Routines read and change whatever the station may. One that puts its statements together would
+// run what the caller gives it, and one that reads a secret could hand it out.
+constexpr const char* kRoutinesSql = R"(
+  SELECT TRIM(P.RDB$PROCEDURE_NAME), P.RDB$PROCEDURE_SOURCE CONTAINING 'EXECUTE STATEMENT',
+         TRIM(D.RDB$DEPENDED_ON_NAME), TRIM(D.RDB$FIELD_NAME)
+    FROM RDB$PROCEDURES P
+    LEFT JOIN RDB$DEPENDENCIES D ON D.RDB$DEPENDENT_NAME = P.RDB$PROCEDURE_NAME
+  UNION ALL
+  SELECT TRIM(F.RDB$FUNCTION_NAME), FALSE, TRIM(D.RDB$DEPENDED_ON_NAME), TRIM(D.RDB$FIELD_NAME)
+    FROM RDB$FUNCTIONS F
+    JOIN RDB$DEPENDENCIES D ON D.RDB$DEPENDENT_NAME = F.RDB$FUNCTION_NAME)";
+
+// What a caller's change names and mustn't, wherever in the text that stands.
+std::string ForbiddenName(DbConnection& connection, std::string_view sql) {
+  const std::map<std::string, std::string> secret_tables = ViewsWithoutSecrets();
+  const std::set<std::string> names = NamesIn(sql);
+  for (const std::string& name : names) {
+    const bool is_of_system =
+        name.starts_with("RDB$") || name.starts_with("MON$") || name.starts_with("SEC$");
+    if ((is_of_system && name != "RDB$DATABASE") || secret_tables.contains(name)) return name;
+  }
+  DbStatement routines(connection, kRoutinesSql);
+  routines.Open();
+  while (routines.Fetch()) {
+    const std::string name = routines[0].AsString();
+    const bool is_risky =
+        routines[1].AsBoolean() || IsSecret(routines[2].AsString(), routines[3].AsString());
+    if (is_risky && names.contains(name)) return name;
+  }
+  return {};
+}
+
 }  // namespace
 
 void AdmitCallers(FirebirdAttachment& attachment) {
@@ -154,7 +254,7 @@ void UseCallersDBPool(const DbPoolOptions& options) {
   TheCallers().options = options;
 }
 
-std::shared_ptr<DbPool> GetCallersDBPool() {
+static std::shared_ptr<DbPool> GetCallersDBPool() {
   Callers& callers = TheCallers();
   const MutexLock lock(callers.mutex);
   if (!callers.pool) {
@@ -166,6 +266,31 @@ std::shared_ptr<DbPool> GetCallersDBPool() {
     callers.pool = pool;
   }
   return callers.pool;
+}
+
+CallersConnection::CallersConnection(int user_id) : user_id_(user_id) {
+  if (!ThePlaces().Take(user_id)) {
+    throw EZRADODBException("Too many queries of callers are under way");
+  }
+  try {
+    connection_ = BorrowConnection(*GetCallersDBPool());
+  } catch (...) {
+    ThePlaces().GiveBack(user_id);
+    throw;
+  }
+}
+
+CallersConnection::~CallersConnection() {
+  connection_.reset();
+  ThePlaces().GiveBack(user_id_);
+}
+
+void CheckCallersChange(DbConnection& connection, std::string_view sql) {
+  if (!IsSingleChange(sql)) {
+    throw std::invalid_argument("Only INSERT, UPDATE, DELETE and EXECUTE PROCEDURE are run");
+  }
+  const std::string forbidden = ForbiddenName(connection, sql);
+  if (!forbidden.empty()) throw std::invalid_argument("A change must not name " + forbidden);
 }
 
 void ReleaseCallersDBPool() {

@@ -23,8 +23,8 @@ struct ApplyOptions {
   bool ignore_errors = false;  // write what can be written, dataset by dataset
 };
 
-// The client datasets that work with one provider service, and what is done with several of them in
-// one call. One thread at a time uses a module.
+// The client datasets of one provider service, and operations on several of them in one call. Only
+// one thread at a time may use a module.
 //
 //   struct TColorModule : TZRCDSModule {
 //     using TZRCDSModule::TZRCDSModule;
@@ -40,7 +40,7 @@ class VEXDRA_EXPORTED TZRCDSModule {
   TZRCDSModule(const TZRCDSModule&) = delete;
   TZRCDSModule& operator=(const TZRCDSModule&) = delete;
 
-  // Opens the datasets with what the provider services answer to one call.
+  // Opens the datasets with the rows that one call to the provider services returns.
   void OpenDataSets(const std::vector<TCDSRecord>& datasets);
   void CloseAll();
   // Leaves out datasets with changes.

@@ -26,8 +26,8 @@ struct LocateOptions {
   bool partial_key = false;  // the last value is the beginning of a text
 };
 
-// Rows of a provider in the hands of a client, who walks through them, searches and edits them, and
-// sends back what has changed.
+// A client's copy of a provider's rows. The client walks through them, searches and edits them, and
+// sends back the changes.
 //
 //   TZRClientDataSet studies(&module, "StudyProvider");
 //   if (studies.Open({{"STUDYINSTANCEUID", uid}})) {
@@ -54,9 +54,9 @@ class VEXDRA_EXPORTED TZRClientDataSet {
   // How many rows are fetched at a time, each packet when the walk gets there; -1: all at once.
   int PacketRecords = -1;
   bool IgnoreIncFetching = false;  // the walk ends with the rows that are there
-  // Tell the rows apart. By them the dataset finds its place again after it was closed or
-  // refreshed, and the provider the place where a packet begins; without them that one takes its
-  // own key.
+  // The columns that tell the rows apart. With them the dataset finds its place again after it was
+  // closed or refreshed, and the provider finds the beginning of the next packet. If there are
+  // none, the provider uses its key.
   std::vector<std::string> PacketFields;
 
   // True when there is a row.
@@ -112,7 +112,7 @@ class VEXDRA_EXPORTED TZRClientDataSet {
   // Params become those that the provider knows.
   void FetchParams();
 
-  // The halves of Open and ApplyUpdates, for those who ask for several datasets at once.
+  // The halves of Open and ApplyUpdates, for calls that deal with several datasets at once.
   RecordsRequest PrepareForOpen();
   void CompleteAfterOpen(RecordsAnswer answer);
   std::optional<RowSet> Delta() const;

@@ -8,8 +8,8 @@
 
 namespace station {
 
-// Both ends of a call to a provider service that leaves the process: row sets become bytes and
-// bytes row sets, and nothing else happens here.
+// Both ends of a call to a provider service outside of the process. They only turn row sets into
+// bytes and back.
 
 // The service's end.
 class ProviderOperations : public IZRInternalDataSnapModule, public virtual IZRDataSnapModule {

@@ -9,6 +9,7 @@
 
 #include "database/connection/db_connection_impl.h"
 #include "database/connection/retry.h"
+#include "database/connection/sql_log.h"
 #include "foundation/log.h"
 #include "platform/class_name.h"
 #include "platform/unicode.h"
@@ -51,6 +52,8 @@ std::string LoggedParameters(const PreparedStatement& statement,
 }
 
 const DbValue kNull;
+
+thread_local int logs_without_values = 0;
 
 // An input of a procedure that shares its name with an output is declared with "IN" before it.
 bool IsParameter(const PreparedStatement& statement, std::size_t index, std::string_view name) {
@@ -126,6 +129,16 @@ bool MayUpdateInstead(const PreparedStatement& statement, const FirebirdError& r
 }
 
 }  // namespace
+
+SqlLogWithoutValues::SqlLogWithoutValues() {
+  ++logs_without_values;
+}
+SqlLogWithoutValues::~SqlLogWithoutValues() {
+  --logs_without_values;
+}
+bool SqlLogWithoutValues::IsOn() {
+  return logs_without_values > 0;
+}
 
 void DbClient::SetConnection(DbConnection* connection) {
   connection_ = connection;
@@ -218,8 +231,9 @@ std::int64_t DbStatement::Run(const std::string& text, const Arguments& argument
   const auto start = std::chrono::steady_clock::now();
   const std::string& owner = owner_ ? owner_->Name() : std::string();
   is_foreign_ = arguments.is_foreign;
-  const std::string foreign_text = is_foreign_ ? WithoutLiterals(text) : std::string();
-  const std::string& logged_text = is_foreign_ ? foreign_text : text;
+  const bool hides_values = is_foreign_ || SqlLogWithoutValues::IsOn();
+  const std::string foreign_text = hides_values ? WithoutLiterals(text) : std::string();
+  const std::string& logged_text = hides_values ? foreign_text : text;
   std::string parameters;
   try {
     TakePrepared(text, arguments.ordered);

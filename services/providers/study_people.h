@@ -12,7 +12,7 @@ std::string NameColumns(const std::string& person, const std::string& prefix);
 
 // Joins whoever has that part in the study: the number of a type, or a parameter.
 std::string JoinPerson(const std::string& person, const std::string& type);
-// Joins him as a user, by the same name behind a "U".
+// Joins the user of that person, as "U" and the same name.
 std::string JoinUser(const std::string& person);
 
 }  // namespace station
