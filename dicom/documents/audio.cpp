@@ -28,6 +28,9 @@ constexpr DcmTagKey kSamples{0x003A, 0x0010};
 constexpr DcmTagKey kFrequency{0x003A, 0x001A};
 constexpr DcmTagKey kTitle{0x003A, 0x0020};
 constexpr DcmTagKey kChannelDefinitions{0x003A, 0x0200};
+constexpr DcmTagKey kBitsStored{0x003A, 0x021A};
+constexpr DcmTagKey kSource{0x003A, 0x0208};
+constexpr DcmTagKey kSensitivityUnit{0x003A, 0x0211};
 constexpr const char* kVoiceNote = "VOICE NOTE";
 
 // The sample that a telephone's eight bits stand for (ITU-T G.711).
@@ -57,7 +60,31 @@ void SetUint32(TDicomInfo& item, DcmTagKey tag, std::size_t value) {
   DCMSetDICOMTagUint32(item.Dataset(), tag.Group, tag.Element, static_cast<std::uint32_t>(value));
 }
 
+void WriteMeaning(TDicomInfo& channel, DcmTagKey sequence, const std::string& meaning) {
+  WriteCode(channel, sequence,
+            {.Code = "DICTATION", .Description = meaning, .CodingSchemeDesignator = kCodingScheme});
+}
+
 }  // namespace
+
+int TZRChannelDefinitionAttribute::BitsStored() const {
+  return GetTagUint16(kBitsStored);
+}
+void TZRChannelDefinitionAttribute::SetBitsStored(int bits) {
+  SetTagUint16(kBitsStored, static_cast<std::uint16_t>(bits));
+}
+std::string TZRChannelDefinitionAttribute::ChannelSource() const {
+  return ReadCode(*this, kSource).Description;
+}
+void TZRChannelDefinitionAttribute::SetChannelSource(const std::string& meaning) {
+  WriteMeaning(*this, kSource, meaning);
+}
+std::string TZRChannelDefinitionAttribute::ChannelSensitivityUnit() const {
+  return ReadCode(*this, kSensitivityUnit).Description;
+}
+void TZRChannelDefinitionAttribute::SetChannelSensitivityUnit(const std::string& meaning) {
+  WriteMeaning(*this, kSensitivityUnit, meaning);
+}
 
 TDicomInfo TZRWaveformAttribute::Waveform() const {
   DcmItem* const item = GetTagSQ(kWaveforms);
@@ -87,6 +114,17 @@ void TZRWaveformAttribute::SetTitle(const std::string& title) {
 int TZRWaveformAttribute::ElapseTime() const {
   const double frequency = SamplingFrequency();
   return frequency > 0 ? static_cast<int>(std::nearbyint(NumberOfSamples() / frequency)) : 0;
+}
+
+int TZRWaveformAttribute::NumOfChannelDefinition() const {
+  return static_cast<int>(Waveform().ListTagSQ(kChannelDefinitions).size());
+}
+
+std::unique_ptr<TZRChannelDefinitionAttribute> TZRWaveformAttribute::GetChannelDefinition(
+    int index) const {
+  const std::vector<DcmItem*> channels = Waveform().ListTagSQ(kChannelDefinitions);
+  if (index < 0 || index >= std::ssize(channels)) return nullptr;
+  return std::make_unique<TZRChannelDefinitionAttribute>(File(), channels[index]);
 }
 
 void TZRWaveformAttribute::SetAudioFile(const std::filesystem::path& path) {
@@ -136,13 +174,10 @@ void TZRWaveformAttribute::SetAudioFile(const std::filesystem::path& path) {
 }
 
 void TZRWaveformAttribute::AddChannel(TDicomInfo& waveform, int bits) {
-  TDicomInfo channel(File(), waveform.AppendItem(kChannelDefinitions));
-  WriteCode(channel, {0x003A, 0x0208},
-            {.Code = "DICTATION",
-             .Description = "Dictation Audio",
-             .CodingSchemeDesignator = kCodingScheme});
-  channel.SetTagUint16({0x003A, 0x021A}, static_cast<std::uint16_t>(bits));
-  channel.SetTagStr({0x003A, 0x0214}, "0");
+  TZRChannelDefinitionAttribute channel(File(), waveform.AppendItem(kChannelDefinitions));
+  channel.SetChannelSource("Dictation Audio");
+  channel.SetBitsStored(bits);
+  channel.ChannelTimeSkew = "0";
 }
 
 std::vector<std::byte> TZRWaveformAttribute::ToWaveFile() const {
@@ -170,9 +205,7 @@ bool TZRDicomAU::IsVoiceNote() const {
   return SeriesAttribute.SeriesDescription().find(kVoiceNote) != std::string::npos;
 }
 
-std::shared_ptr<TZRDicomAU> DicomAUFromWAVFile(const std::filesystem::path& file,
-                                               const std::string& title,
-                                               const NewDocument& document, bool is_voice_note) {
+std::shared_ptr<TZRDicomAU> CreateNewAU(const NewDocument& document) {
   auto sound = std::dynamic_pointer_cast<TZRDicomAU>(CreateEmptyDicomObject(kBasicVoiceAudio));
   sound->SeriesObjectAttribute.SpecificCharacterSet = "ISO_IR 192";
   sound->PatientAttribute.PatientID = document.PatientID;
@@ -182,6 +215,18 @@ std::shared_ptr<TZRDicomAU> DicomAUFromWAVFile(const std::filesystem::path& file
   sound->SeriesAttribute.Modality = "AU";
   sound->EquipmentAttribute.Manufacturer = document.Manufacturer;
   sound->SetAsNew(GetTimeBiasStr(GetLocalUTCOffset()));
+  TDicomInfo waveform(sound->File(), sound->DicomInfo().FirstItem(kWaveforms));
+  waveform.SetTagInt(kFrequency, 8000);
+  waveform.SetTagUint16(kBits, 8);
+  waveform.SetTagStr(kInterpretation, "UB");
+  waveform.SetTagStr(kOriginality, "ORIGINAL");
+  return sound;
+}
+
+std::shared_ptr<TZRDicomAU> DicomAUFromWAVFile(const std::filesystem::path& file,
+                                               const std::string& title,
+                                               const NewDocument& document, bool is_voice_note) {
+  auto sound = CreateNewAU(document);
   sound->WaveformAttribute.SetAudioFile(file);
   sound->WaveformAttribute.SetTitle(title);
   const std::string label = sound->WaveformAttribute.Title();

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "dicom/attribute.h"
 #include "dicom/documents/document.h"
 #include "dicom/modules/equipment.h"
 #include "dicom/object.h"
@@ -16,6 +17,25 @@ namespace station {
 class EZRWaveFormReadException : public EStationError {
  public:
   using EStationError::EStationError;
+};
+
+// What one channel of a sound is.
+class VEXDRA_EXPORTED TZRChannelDefinitionAttribute : public TDicomInfo {
+ public:
+  using TDicomInfo::TDicomInfo;
+
+  Text ChannelBaseline{this, {0x003A, 0x0213}};
+  Text ChannelSampleSkew{this, {0x003A, 0x0215}};
+  Text ChannelSensitivity{this, {0x003A, 0x0210}};
+  Text ChannelSensitivityCorFactor{this, {0x003A, 0x0212}};
+  Text ChannelTimeSkew{this, {0x003A, 0x0214}};
+
+  int BitsStored() const;
+  void SetBitsStored(int bits);
+  std::string ChannelSource() const;
+  void SetChannelSource(const std::string& meaning);
+  std::string ChannelSensitivityUnit() const;
+  void SetChannelSensitivityUnit(const std::string& meaning);
 };
 
 // The sound in an object: the first of its waveforms.
@@ -30,6 +50,9 @@ class VEXDRA_EXPORTED TZRWaveformAttribute : public TDicomInfo {
   std::string Title() const;
   void SetTitle(const std::string& title);  // 16 characters at most
   int ElapseTime() const;                   // in seconds
+  int NumOfChannelDefinition() const;
+  // Null when there are not so many.
+  std::unique_ptr<TZRChannelDefinitionAttribute> GetChannelDefinition(int index) const;
 
   // Takes the sound of a WAV file with 8 or 16 bits a sample and one or two channels. Throws
   // EZRWaveFormReadException, which names the file, and leaves the object as it was.
@@ -53,6 +76,9 @@ class VEXDRA_EXPORTED TZRDicomAU : public TZRDicomObject {
 
   bool IsVoiceNote() const;
 };
+
+// A new object without a sound yet.
+VEXDRA_EXPORTED std::shared_ptr<TZRDicomAU> CreateNewAU(const NewDocument& document);
 
 // A new object with the sound of a WAV file. Throws EZRWaveFormReadException.
 VEXDRA_EXPORTED std::shared_ptr<TZRDicomAU> DicomAUFromWAVFile(const std::filesystem::path& file,

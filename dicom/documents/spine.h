@@ -12,8 +12,8 @@
 
 namespace station {
 
-// A vertebra that somebody has named, between two places in the patient. He may not have marked
-// both yet.
+// A vertebra that a user has named, between two places in the patient. One or both may still be
+// missing.
 struct TZRVertebraInfo {
   std::string VertebraID;  // "L4"
   std::optional<Float64Triple> StartPoint;
@@ -33,8 +33,8 @@ class VEXDRA_EXPORTED TZRDicomSpineLabeling : public TZRDicomSR {
   std::string StudyInstanceUID() const;
   std::string FrameOfReferenceUID() const;
 
-  // "CurrentVertebraID", "LabelL6", "Direction": where whoever labels them goes on. Reports hold no
-  // empty values: these take the attribute away, as at the end of the spine.
+  // "CurrentVertebraID", "LabelL6", "Direction": where labeling continues. An empty value removes
+  // the attribute, since reports hold no empty values.
   std::optional<std::string> GetAttributeValue(const std::string& name) const;
   void SetAttributeValue(const std::string& name, const std::string& value);
 

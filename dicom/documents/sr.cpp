@@ -1,5 +1,6 @@
 #include "dicom/documents/sr.h"
 
+#include <algorithm>
 #include <set>
 
 #include "dicom/factory.h"
@@ -13,9 +14,9 @@ const DicomClass<TZRDicomSR> reports{
     "1.2.840.10008.5.1.4.1.1.88.33", "1.2.840.10008.5.1.4.1.1.88.67"};
 const DicomClass<TZRDicomKO> key_objects{"1.2.840.10008.5.1.4.1.1.88.59"};
 
-// The instances that a report is or was.
-std::set<std::string> Identities(const TZRDicomSR& report) {
-  std::set<std::string> uids{report.SeriesObjectAttribute.SOPInstanceUID()};
+// The copies of a report in other studies that it remembers.
+std::set<std::string> KnownCopies(const TZRDicomSR& report) {
+  std::set<std::string> uids;
   for (const auto& document : report.SRAttribute.References(ReferenceList::IdenticalDocuments)) {
     uids.insert(document.SOPInstanceUID);
   }
@@ -53,12 +54,16 @@ void TZRDicomSR::MakeNewIdenticalDocumentForStudy(const std::string& study_insta
   SRAttribute.SyncFromDataset();
 }
 
-bool TZRDicomSR::IsSameIdenticalDocument(const TZRDicomSR& other) const {
-  const std::set<std::string> own = Identities(*this);
-  for (const std::string& uid : Identities(other)) {
-    if (own.contains(uid)) return true;
-  }
-  return false;
+int TZRDicomSR::CheckIdenticalDocument(const TZRDicomSR& other) const {
+  const std::string uid = SeriesObjectAttribute.SOPInstanceUID();
+  const std::string other_uid = other.SeriesObjectAttribute.SOPInstanceUID();
+  if (uid == other_uid) return 1;
+  const std::set<std::string> known = KnownCopies(*this), known_by_other = KnownCopies(other);
+  if (known.contains(other_uid)) return 2;
+  if (known_by_other.contains(uid)) return 3;
+  const bool share_one = std::ranges::any_of(
+      known, [&](const std::string& each) { return known_by_other.contains(each); });
+  return share_one ? 4 : -1;
 }
 
 std::shared_ptr<TZRDicomSR> CopyReport(const TZRDicomSR& report) {

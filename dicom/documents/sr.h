@@ -41,15 +41,19 @@ class VEXDRA_EXPORTED TZRDicomSR : public TZRDicomObject, public IZRDicomDocumen
     return IsDiagnosticReport() && GetTitle() == "SIGNED PRELIMINARY ADDENDUM";
   }
 
-  bool IsMammoTrackingDocument = false;  // for whoever has the object at hand; it isn't stored
+  bool IsMammoTrackingDocument = false;  // set by the caller; it isn't stored
 
   // Makes it a new report, neither complete nor signed, that replaces the one it was.
   void CreateRevisedVersion();
 
   // Moves the report into another study as an instance of its own, which remembers the one it was.
   void MakeNewIdenticalDocumentForStudy(const std::string& study_instance_uid);
-  // Whether both are the same report, told by what they remember.
-  bool IsSameIdenticalDocument(const TZRDicomSR& other) const;
+  // How another report is the same one, by what they remember: 1 for the same instance, 2 if this
+  // one knows the other, 3 if the other knows this one, 4 if both know a third; -1 if it is none.
+  int CheckIdenticalDocument(const TZRDicomSR& other) const;
+  bool IsSameIdenticalDocument(const TZRDicomSR& other) const {
+    return CheckIdenticalDocument(other) != -1;
+  }
 };
 
 // A selection of images, with what they were selected for.

@@ -61,7 +61,7 @@ std::string KindOf(const std::filesystem::path& file) {
   return kind;
 }
 
-// The name of a kind comes from whoever sent the report, and becomes that of a file.
+// The name of a kind comes with the report, from outside, and becomes part of a file name.
 std::string ExtensionOf(const std::string& kind) {
   const bool is_plain = std::ranges::all_of(kind, [](unsigned char c) { return std::isalnum(c); });
   if (kind.empty() || !is_plain) throw ESRException("Unknown file kind");
@@ -92,7 +92,7 @@ std::string DecodeText(const std::string& bytes) {
   return text;
 }
 
-// Every line ends alike, whoever wrote the file.
+// Makes all line ends alike.
 std::string WithLineEnds(const std::string& text) {
   std::string lines;
   for (std::size_t i = 0; i < text.size(); ++i) {

@@ -39,7 +39,7 @@ struct ExtractedFiles {
 };
 VEXDRA_EXPORTED ExtractedFiles ExtractReportFiles(const TZRSRAttribute& report);
 
-// What a word processor's document says, for those who only search or show texts: it becomes the
+// Keeps what a word processor's document says, so that it can be searched and shown: it becomes the
 // first text of the content, with this heading where there is none yet.
 VEXDRA_EXPORTED void SetPlainText(TZRSRAttribute& report, std::string text,
                                   const std::string& heading);

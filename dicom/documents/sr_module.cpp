@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
+#include <string_view>
 
 #include "foundation/text.h"
 #include "quennic.h"
@@ -43,13 +45,43 @@ bool SetConceptName(TSRDocumentTree* tree, const CodedEntry& name) {
                                        name.Description.c_str());
 }
 
+SOPInstanceReference Current(TSRSOPInstanceReferenceList* items) {
+  TextBuffer study, series, sop_class, instance;
+  TSRSOPInstanceReferenceList_getStudyInstanceUID(items, study.start);
+  TSRSOPInstanceReferenceList_getSeriesInstanceUID(items, series.start);
+  TSRSOPInstanceReferenceList_getSOPClassUID(items, sop_class.start);
+  TSRSOPInstanceReferenceList_getSOPInstanceUID(items, instance.start);
+  return {study.Trimmed(), series.Trimmed(), sop_class.Trimmed(), instance.Trimmed()};
+}
+
+// Takes out objects that the list names in another study or series than the references do: they
+// have been moved since.
+void RemoveMoved(TSRSOPInstanceReferenceList* items,
+                 const std::vector<SOPInstanceReference>& references) {
+  std::map<std::string_view, const SOPInstanceReference*> places;
+  for (const SOPInstanceReference& object : references) places[object.SOPInstanceUID] = &object;
+  for (bool found = TSRSOPInstanceReferenceList_gotoFirstItem(items); found;) {
+    const SOPInstanceReference old = Current(items);
+    const auto place = places.find(old.SOPInstanceUID);
+    if (place == places.end() || (place->second->StudyInstanceUID == old.StudyInstanceUID &&
+                                  place->second->SeriesInstanceUID == old.SeriesInstanceUID)) {
+      found = TSRSOPInstanceReferenceList_gotoNextItem(items);
+    } else {
+      TSRSOPInstanceReferenceList_removeItem(items);
+      found = TSRSOPInstanceReferenceList_gotoFirstItem(items);
+    }
+  }
+}
+
 }  // namespace
 
 bool AddReferences(TSRDocument* report, ReferenceList list,
                    const std::vector<SOPInstanceReference>& references) {
+  TSRSOPInstanceReferenceList* const items = Find(report, list);
+  RemoveMoved(items, references);
   return std::ranges::all_of(references, [&](const SOPInstanceReference& object) {
     return TSRSOPInstanceReferenceList_addItem(
-        Find(report, list), object.StudyInstanceUID.c_str(), object.SeriesInstanceUID.c_str(),
+        items, object.StudyInstanceUID.c_str(), object.SeriesInstanceUID.c_str(),
         object.SOPClassUID.c_str(), object.SOPInstanceUID.c_str());
   });
 }
@@ -104,6 +136,7 @@ std::span<const std::byte> TZRSRAttribute::ReportData() const {
 }
 
 void TZRSRAttribute::SetReportData(std::span<const std::byte> file) {
+  if (file.empty()) throw ESRException("The report's document is empty");
   const auto size = static_cast<std::uint32_t>(file.size());
   SetTagStr(kReportDataCreatorTag, kReportDataCreator);
   DCMAddUint8Pixel(reinterpret_cast<const std::uint8_t*>(file.data()), size, kReportData.Group,
@@ -149,13 +182,7 @@ std::vector<SOPInstanceReference> TZRSRAttribute::References(ReferenceList list)
   std::vector<SOPInstanceReference> references;
   for (bool found = TSRSOPInstanceReferenceList_gotoFirstItem(items); found;
        found = TSRSOPInstanceReferenceList_gotoNextItem(items)) {
-    TextBuffer study, series, sop_class, instance;
-    TSRSOPInstanceReferenceList_getStudyInstanceUID(items, study.start);
-    TSRSOPInstanceReferenceList_getSeriesInstanceUID(items, series.start);
-    TSRSOPInstanceReferenceList_getSOPClassUID(items, sop_class.start);
-    TSRSOPInstanceReferenceList_getSOPInstanceUID(items, instance.start);
-    references.push_back(
-        {study.Trimmed(), series.Trimmed(), sop_class.Trimmed(), instance.Trimmed()});
+    references.push_back(Current(items));
   }
   return references;
 }

@@ -42,12 +42,13 @@ enum class ReferenceList {
   IdenticalDocuments,  // the same report in other studies
 };
 
-// Both are for TZRSRAttribute::Edit. References that the list has already stay.
+// Both are for TZRSRAttribute::Edit. References that the list has already stay;
+// an object that it names in another study or series is named in the new one alone.
 bool AddReferences(TSRDocument* report, ReferenceList list,
                    const std::vector<SOPInstanceReference>& references);
 void RemoveReference(TSRDocument* report, ReferenceList list, const std::string& sop_instance_uid);
 
-// Who has signed a report.
+// A physician who has signed a report.
 struct TVerifyingObserverInfo {
   std::string DateTime;  // DT; empty: now
   std::string ObserverName;

@@ -7,7 +7,7 @@
 
 namespace quennic {
 
-// Texts of reports go into buffers of the caller, of which he does not tell the size.
+// Texts of reports go into the caller's buffers, whose size the interface doesn't tell.
 inline constexpr std::size_t kBufferSize = 256;
 
 inline void copy_text(std::string_view text, char* buffer) {

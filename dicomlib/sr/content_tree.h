@@ -11,8 +11,8 @@
 
 namespace quennic {
 
-// DCMTK numbers the items of all content trees with one counter, which it does not guard. Whoever
-// makes items holds this lock, or two items of a tree may get the same number.
+// DCMTK numbers the items of all content trees with one counter, which it doesn't guard. Hold this
+// lock while you make items, or two items of a tree may get the same number.
 std::unique_lock<std::mutex> lockItemNumbers();
 
 // The items directly below one, as a dataset has them.

@@ -42,6 +42,11 @@ TEST(Audio, PlaysAsItWasRecorded) {
     EXPECT_EQ(stored->WaveformAttribute.ElapseTime(), 2);
     EXPECT_TRUE(stored->IsVoiceNote());
     EXPECT_EQ(stored->SeriesAttribute.Modality(), "AU");
+    ASSERT_EQ(stored->WaveformAttribute.NumOfChannelDefinition(), format.Channels);
+    const auto channel = stored->WaveformAttribute.GetChannelDefinition(format.Channels - 1);
+    EXPECT_EQ(channel->BitsStored(), format.BitsPerSample);
+    EXPECT_EQ(channel->ChannelSource(), "Dictation Audio");
+    EXPECT_FALSE(stored->WaveformAttribute.GetChannelDefinition(format.Channels));
   }
 }
 

@@ -44,6 +44,7 @@ TEST(Report, TextKindIsThatOfItsFirstBody) {
        "CCDA"},
       {Bodies({"<ContinuityOfCareRecord/>"}), "CCR"},
       {Bodies({"<report/>"}), "XML"},
+      {Bodies({"\uFEFF<report/>"}), "XML"},
       {Bodies({"<3 mm, no growth"}), ""}};
   for (const auto& [content, kind] : cases) {
     EXPECT_EQ(GetTextKind(content), kind) << (content.empty() ? "" : content.back().Text);
@@ -70,6 +71,7 @@ TEST(Report, KeepsTheFileThatItWasWrittenIn) {
   report->SRAttribute.FileKind = "DOCX";
   EXPECT_EQ(AsText(report->GetReportData()), "odd");
   EXPECT_EQ(report->GetActualFileKind(), "DOCX");
+  EXPECT_THROW(report->SetReportData({}), ESRException) << "the old one would stay";
   report->DicomInfo().SetTagStr({0x3111, 0x1010}, "52\\54\\46");
   EXPECT_EQ(report->GetActualFileKind(), "RTF") << "stored as the codes of its letters";
 }
@@ -98,8 +100,12 @@ TEST(Report, RemembersTheOneItWasInAnotherStudy) {
   EXPECT_EQ(moved->StudyAttribute.StudyInstanceUID(), "1.2.4");
   EXPECT_NE(moved->SeriesAttribute.SeriesInstanceUID(),
             report->SeriesAttribute.SeriesInstanceUID());
-  EXPECT_TRUE(moved->IsSameIdenticalDocument(*report));
-  EXPECT_TRUE(report->IsSameIdenticalDocument(*moved));
+  const auto moved_too = std::dynamic_pointer_cast<TZRDicomSR>(report->Clone());
+  moved_too->MakeNewIdenticalDocumentForStudy("1.2.5");
+  EXPECT_EQ(report->CheckIdenticalDocument(*report), 1);
+  EXPECT_EQ(moved->CheckIdenticalDocument(*report), 2);
+  EXPECT_EQ(report->CheckIdenticalDocument(*moved), 3);
+  EXPECT_EQ(moved->CheckIdenticalDocument(*moved_too), 4);
   EXPECT_FALSE(report->IsSameIdenticalDocument(*MakeReport()));
 }
 
@@ -116,6 +122,7 @@ TEST(Report, IsShownAsAPage) {
 TEST(PDFDocument, SaysWhatItIs) {
   const auto pdf = CreateNewPDF({.StudyInstanceUID = "1.2.3"});
   pdf->SetReportData(AsBytes("%PDF-1.4"));
+  EXPECT_THROW(pdf->SetReportData({}), EInvalidDICOM) << "the old one would stay";
   EXPECT_EQ(AsText(pdf->GetReportData()), "%PDF-1.4");
   pdf->SetTitle("  " + std::string(80, 'x'));
   EXPECT_EQ(pdf->GetTitle(), std::string(64, 'x'));

@@ -82,6 +82,12 @@ TEST_F(ReportContent, RestsOnWhatItRefersTo) {
       << "an image is no text";
   EXPECT_THROW(SetContentItem(attribute, first, Image("1.4"), {"1.2.3.1", "no UID"}), ESRException);
   EXPECT_NE(FindReference(attribute.Content(), "1.3"), nullptr);
+
+  // The image has come into another study since.
+  Add(Image("1.3"), {"1.2.3.2", "1.2.3.2.1"});
+  const auto evidence = attribute.References(kEvidence);
+  ASSERT_EQ(evidence.size(), 1u);
+  EXPECT_EQ(evidence[0].StudyInstanceUID, "1.2.3.2");
 }
 
 TEST_F(ReportContent, TakesManyItemsInTheirOrderOrNone) {
@@ -160,16 +166,17 @@ TEST_F(ReportContent, TakesTextsAndKeepsDocuments) {
   SetReportFile(attribute, Write(folder / "letter.txt", {"\xFE\xFF\0G\0r\0\xF6", 8}));
   EXPECT_EQ(GetSRReportText(attribute.Content()), "Grö\r\n");
 
+  Write(folder / "letter_docx.DRA", "voice");
   SetReportFile(attribute, Write(folder / "letter.docx", "odd"));
   SetPlainText(attribute, "", "REPORT");
   EXPECT_EQ(GetSRReportText(attribute.Content()), "") << "of the former text";
   SetTemplateFile(attribute, Write(folder / "letter.dotx", "template"));
-  SetDictationData(attribute, std::as_bytes(std::span("voice", 5)));
   const ExtractedFiles files = ExtractReportFiles(attribute);
   EXPECT_EQ(ReadWholeFile(files.Report), "odd");
   EXPECT_EQ(ReadWholeFile(files.Template), "template");
   EXPECT_EQ(files.Template.extension(), ".DOTX");
   EXPECT_EQ(ReadWholeFile(files.Dictation), "voice");
+  EXPECT_EQ(files.Dictation.filename(), files.Report.stem().string() + "_DOCX.DRA");
   for (const auto& file : {files.Report, files.Template, files.Dictation}) {
     std::filesystem::remove(file);
   }
