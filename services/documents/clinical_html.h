@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <string>
 
 #include "platform/rpc/record.h"
@@ -9,12 +8,9 @@ namespace station {
 
 // Clinical documents of other systems (C-CDA, CCD, CCR) as people read them.
 
-// The practice's own style sheet, "CDA.xsl" or "CCR.xsl" in the folder of the setting "Form Config
-// Directory"; empty when there is none.
-std::filesystem::path FindStyleSheet(const std::string& name);
-
-// The document as an HTML page in UTF-8: by the practice's style sheet or else by the station's
-// own. Throws EXMLError for a document that is no sound XML, or declares entities.
+// The document as an HTML page in UTF-8: by the practice's style sheet, "CDA.xsl" or
+// "CCR.xsl" beside its forms, or else by the station's own. Throws EXMLError for a document that is
+// no sound XML, or declares entities.
 std::string ClinicalDocumentToHtml(const Binary& document, const std::string& style_name);
 
 // A page as front ends expect it where it can't be made a PDF: in UTF-16.

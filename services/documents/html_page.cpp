@@ -12,7 +12,8 @@ namespace {
 constexpr std::size_t kHead = 2000;
 
 bool IsPage(const std::string& text) {
-  return ZRUpperCase(text.substr(0, kHead)).find("<HTML") != text.npos;
+  const std::string head = ZRUpperCase(text.substr(0, kHead));
+  return head.find("<HTML") != head.npos || head.find("<!DOCTYPE HTML") != head.npos;
 }
 
 // Other sets use other bytes for their letters, or none beyond ASCII.

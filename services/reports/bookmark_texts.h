@@ -1,7 +1,7 @@
 #pragma once
 
 #include "contract/report_info_service.h"
-#include "services/documents/document_converter.h"
+#include "services/documents/document_job.h"
 
 namespace station {
 

@@ -5,7 +5,8 @@
 
 #include "database/connection/db_statement.h"
 #include "dicom/documents/sr.h"
-#include "services/documents/document_converter.h"
+#include "services/documents/document_formats.h"
+#include "services/documents/document_job.h"
 
 namespace station {
 
@@ -18,6 +19,7 @@ struct RenderedReport {
 // How callers want a report, and what its letterhead is filled with: the study's data by bookmark,
 // with this status.
 struct ReportRendering {
+  int user_id = 0;
   int document_export_type = kExportPdf;
   std::function<decltype(DocumentJob::texts)(const std::string& status)> bookmark_texts;
 };

@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include <atomic>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include "foundation/encoding.h"
 #include "platform/jpeg_encoder.h"
@@ -33,7 +35,7 @@ Binary Picture(int width, int height) {
 TEST(DocumentConverter, FillsPagesAsPeopleSeeThem) {
   const Binary letterhead = MakeTemplate(
       "{Facility}\\par {PatientName}\\par {Logo}\\par {Body}\\par {Signature}\\par {Facility_3}");
-  EXPECT_THAT(Bookmarks(letterhead),
+  EXPECT_THAT(Bookmarks({.document = letterhead}),
               ::testing::UnorderedElementsAre("Facility", "PatientName", "Logo", "Body",
                                               "Signature", "Facility_3"));
   const Binary body = ToBytes(
@@ -117,6 +119,54 @@ TEST(DocumentConverter, ReadsPagesWhateverTheySayOfThemselves) {
                 StartsWith("Größe 3 mm\n"))
         << html;
   }
+}
+
+TEST(DocumentConverter, PutsALetterTogether) {
+  TZRDocumentConverter letter, findings;
+  findings.InitializeDocumentStream(
+      ToBytes("<html><body><ul><li>Chest</ul><table><tr><td>Liver</td><td>12 cm</td></tr>"
+              "<tr><td>Spleen, left</td><td>9 cm</td></tr></table></body></html>"));
+  const TempFolder folder;
+  std::string text =
+      ToText(MakeTemplate("Dear {Name},\\par {Body}\\par {Amendment}\\par end\\par"));
+  text.insert(text.find("Dear"), "{\\header Clinic\\par}");
+  std::ofstream(folder / "letter.rtf", std::ios::binary) << text;
+  letter.InitializeDocumentFromFile(folder / "letter.rtf");
+  EXPECT_TRUE(letter.CheckIfBookMarkExist("Body"));
+  EXPECT_FALSE(letter.CheckIfBookMarkExist("Date"));
+  letter.WriteToBookmarkForDocumentStream("Name", "Dr. House");
+  letter.WriteToBookmarkForDocumentStream("Amendment", "ADDENDUM: no ADDENDUM");
+  letter.UpdateAmendBeginForDocumentStream("Amendment", "ADDENDUM", "Signed addendum");
+  letter.UpdateAmendBeginForDocumentStream("Name", "end", "lost");
+  letter.AddDocIntoBody(findings);
+  EXPECT_THAT(
+      letter.GetPlainTextBody(),
+      AllOf(StartsWith("Dear Dr. House,\n- Chest\nLiver         12 cm\nSpleen, left  9 cm\n"),
+            HasSubstr("Signed addendum: no ADDENDUM\nend")));
+  EXPECT_THAT(letter.SaveTextStream({.headers_and_footers = true}), StartsWith("Clinic\n"));
+
+  ConvertDocument(kExportPdf, folder / "letter.rtf", folder / "new" / "letter.pdf");
+  EXPECT_THAT(PagesOf(ToBytes(ReadWholeFile(folder / "new" / "letter.pdf"))), HasSubstr("Clinic"));
+  const Binary body = ConvertDocumentIntoStream(kExportWord, folder / "letter.rtf", true);
+  EXPECT_THAT(PagesOf(ConvertStreamDocumentIntoStream(kExportPdf, body)),
+              AllOf(HasSubstr("Dear"), Not(HasSubstr("Clinic"))));
+  EXPECT_THROW(ConvertStreamDocumentIntoStream(kExportPdf, {}), EDocumentConversion);
+}
+
+TEST(DocumentConverter, LetsUsersTakeTurns) {
+  std::string book = "<html><body>";
+  for (int i = 0; i < 3000; ++i) book += "<p>A line of a long book</p>";
+  std::atomic<int> books = 0;
+  std::vector<std::jthread> writer;
+  for (int i = 0; i < 5; ++i) {
+    writer.emplace_back([&] {
+      RunDocumentJob({.user_id = 1, .document = ToBytes(book)});
+      ++books;
+    });
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));  // they wait by now
+  RunDocumentJob({.user_id = 2, .document = ToBytes("a line")});
+  EXPECT_LE(books, 2);
 }
 
 TEST(DocumentConverter, RefusesWhatItCantRead) {

@@ -1,0 +1,54 @@
+#include "services/documents/document_pages.h"
+
+#include <cassert>
+#include <map>
+
+#include "services/base/rows.h"
+#include "services/documents/clinical_html.h"
+#include "services/documents/document_job.h"
+#include "services/documents/html_page.h"
+#include "services/documents/image_pdf.h"
+
+namespace station {
+namespace {
+
+Binary PdfOf(const Binary& document, int user_id) {
+  return RunDocumentJob({.user_id = user_id, .document = document});
+}
+Binary AsItIs(const Binary& pdf, int) {
+  return pdf;
+}
+Binary OfPage(const Binary& html, int user_id) {
+  return PdfOf(WholePage(html), user_id);
+}
+Binary OfPicture(const Binary& picture, int) {
+  return PicturesToPdf({&picture, 1});
+}
+Binary OfSummary(const Binary& document, int user_id) {
+  return PdfOf(ToBinary(ClinicalDocumentToHtml(document, "CDA.xsl")), user_id);
+}
+Binary OfRecord(const Binary& document, int user_id) {
+  return PdfOf(ToBinary(ClinicalDocumentToHtml(document, "CCR.xsl")), user_id);
+}
+
+const std::map<std::string, Binary (*)(const Binary&, int), std::less<>> kKinds{
+    {"PDF", AsItIs},     {"TXT", PdfOf},     {"XML", PdfOf},      {"RTF", PdfOf},
+    {"DOC", PdfOf},      {"DOCX", PdfOf},    {"DOCM", PdfOf},     {"DOT", PdfOf},
+    {"DOTX", PdfOf},     {"DOTM", PdfOf},    {"HTM", OfPage},     {"HTML", OfPage},
+    {"JPEG", OfPicture}, {"JPG", OfPicture}, {"TIFF", OfPicture}, {"TIF", OfPicture},
+    {"BMP", OfPicture},  {"PNG", OfPicture}, {"GIF", OfPicture},  {"CCDA", OfSummary},
+    {"CCD", OfSummary},  {"CCR", OfRecord}};
+
+}  // namespace
+
+bool HasPages(const std::string& kind) {
+  return kKinds.contains(kind);
+}
+
+Binary MakePages(const std::string& kind, const Binary& file, int user_id) {
+  const auto known = kKinds.find(kind);
+  assert(known != kKinds.end());
+  return known->second(file, user_id);
+}
+
+}  // namespace station

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+
+#include "platform/rpc/record.h"
+
+namespace station {
+
+// Files as pages to read. `kind` is the extension of the file's name in capitals, or "CCDA", "CCD"
+// or "CCR" for a clinical document.
+bool HasPages(const std::string& kind);
+
+// The file as a PDF document, made in the user's turn. Throws EDocumentConversion, EInvalidPicture
+// or EXMLError for a file that can't be read.
+Binary MakePages(const std::string& kind, const Binary& file, int user_id);
+
+}  // namespace station
