@@ -23,10 +23,10 @@ constexpr const char* kOpenSql = R"(
      AND EXISTS(SELECT 1 FROM GENERALSERIES G
                   JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
                   LEFT JOIN SROBJECTS R ON R.SOPINSTANCEUID = O.SOPINSTANCEUID
-                  LEFT JOIN PDFOBJECTS F ON F.SOPINSTANCEUID = O.SOPINSTANCEUID
+                  LEFT JOIN PDFOBJECTS P ON P.SOPINSTANCEUID = O.SOPINSTANCEUID
                  WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID
-                   AND COALESCE(R.DOCTYPEID, F.DOCTYPEID) = 1 AND %s
-                   AND (R.VERIFIED = 'Y' OR F.TITLE = 'FINAL' OR CAST(? AS CHAR(1)) = 'Y'))
+                   AND COALESCE(R.DOCTYPEID, P.DOCTYPEID) = 1 AND %s
+                   AND (%s = 'Y' OR CAST(? AS CHAR(1)) = 'Y'))
      AND NOT EXISTS(SELECT 1 FROM GENERALSERIES G
                       JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
                       JOIN SROBJECTS R ON R.SOPINSTANCEUID = O.SOPINSTANCEUID
@@ -68,7 +68,7 @@ class TPeerReviewService : public TZRSecureRemoteADODataModule, public IPeerRevi
 
   bool CanPeerReviewStudyWithProspective(int InternalStudyID, bool Prospective) override {
     return CanPeerReview() && Value<int>(*this, {kOpenSql, InternalStudyID, SessionUserID(),
-                                                 kIsWritten, Prospective ? "Y" : "N"})
+                                                 kIsWritten, kIsSigned, Prospective ? "Y" : "N"})
                                   .has_value();
   }
 

@@ -34,7 +34,7 @@ constexpr const char* kDocumentsSql = R"(
          COALESCE(R.ISPATIENTLEVELDOCUMENT, P.ISPATIENTLEVELDOCUMENT) AS ISPATIENTLEVELDOCUMENT,
          IIF(P.SOPINSTANCEUID IS NULL, R.FILEKIND, 'PDF') AS FILEKIND,
          IIF(R.FILEKIND > '', NULL, R.REPORTCONTENT) AS REPORTCONTENT,
-         IIF(R.VERIFIED = 'Y' OR (P.TITLE = 'FINAL' AND P.DOCTYPEID IN (1, 90000)), 'Y', 'N') AS VERIFIED,
+         %s AS VERIFIED,
          T.DOCTYPEID, T.DOCTYPENAME,
          IIF(EXISTS(SELECT 1 FROM SIGNQUEUE Q WHERE Q.SOPINSTANCEUID = O.SOPINSTANCEUID
                        AND Q.NEEDTOSIGN = 'Y'), 'Y', 'N') AS ISPENDINGSIGNATURE,
@@ -176,7 +176,7 @@ void ListDocuments(TReportStudyInfo& study) {
 
 void AddDocuments(DbClient& db, TReportStudyInfo& study, const Sql& which,
                   const std::function<bool(const TSRKOObjectDescriptor&)>& is_shown) {
-  Sql sql{kDocumentsSql};
+  Sql sql{kDocumentsSql, kIsSigned};
   sql += which;
   sql += Sql{kLatestFirst};
   Filler filler(study);
@@ -224,7 +224,7 @@ void AddProcedures(DbClient& db, Study& study, const IntArray& group) {
   }
 }
 
-// Of the patient and of those who are linked with him.
+// Of the patient and of linked patients.
 Sql OfPatient(DbClient& db, const std::string& patient_id, const std::string& issuer) {
   const auto patients = Column<IntArray>(
       db, {"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = STORED_PATIENTID(?) AND "

@@ -7,12 +7,12 @@
 
 namespace station {
 
-// The reports and documents of studies, as far as a user may see them. Reports that wait for their
-// signature are for those who write or sign them. No user, as on a disc, sees signed reports only.
+// The reports and documents of studies, as far as a user may see them. Only users who write or sign
+// reports see unsigned ones. Without a user, as on a disc, only signed reports are listed.
 
 TReportStudyInfo ListReportsOfStudy(DbClient& db, int user_id, const std::string& study_uid);
 
-// Of the patient's other studies, and of those linked with him: of each the reports that hold.
+// The reports that hold, for each of the patient's other studies and those of linked patients.
 TReportStudyInfoList ListPriorReports(DbClient& db, int user_id, const std::string& patient_id,
                                       const std::string& issuer, const std::string& study_uid,
                                       TDateTime study_date);
@@ -21,8 +21,8 @@ TReportStudyInfoList ListPriorReports(DbClient& db, int user_id, const std::stri
 TReportStudyInfoList ListPatientDocuments(DbClient& db, int user_id, const std::string& patient_id,
                                           const std::string& issuer);
 
-// Leaves of a study's reports those that count when it is a prior one: the signed ones where there
-// are such, and no preliminary ones beside diagnostic ones.
+// Removes the reports that don't count when the study is a prior one: unsigned ones where there are
+// signed ones, and preliminary ones where there are diagnostic ones.
 void KeepReportsThatHold(TReportStudyInfo& study);
 
 }  // namespace station

@@ -16,7 +16,8 @@
 namespace station {
 namespace {
 
-StoredHeader Take(DbClient& db, const Binary& header, ImportOptions options, const MayStore& may) {
+StoredHeader Take(DbClient& db, const Binary& header, ImportOptions options,
+                  const CheckObject& check) {
   const auto object = ReadDicomObject(std::span(header));
   const auto& instance = object->SeriesObjectAttribute;
   if (instance.SOPInstanceUID().empty() || object->SeriesAttribute.SeriesInstanceUID().empty()) {
@@ -24,7 +25,7 @@ StoredHeader Take(DbClient& db, const Binary& header, ImportOptions options, con
         "Invalid Dicom Header Object - missing SOPInstanceUID or SeriesInstanceUID, Size " +
         std::to_string(header.size()));
   }
-  CheckMayStore(*object, may);
+  check(*object);
   StoredHeader stored;
   try {
     options.is_changed = Coordinator(options).PreprocessObject(*object);
@@ -52,10 +53,10 @@ StoredHeader Take(DbClient& db, const Binary& header, ImportOptions options, con
 }  // namespace
 
 StoredHeader StoreHeader(DbClient& db, const Binary& header, ImportOptions options,
-                         const MayStore& may) {
+                         const CheckObject& check) {
   options.save_file = false;
   return DespiteScript(options,
-                       [&](const ImportOptions& with) { return Take(db, header, with, may); });
+                       [&](const ImportOptions& with) { return Take(db, header, with, check); });
 }
 
 bool RecordSavedObject(DbClient& db, const std::string& sop_uid, const std::string& url,

@@ -23,7 +23,7 @@ struct StoredHeader {
 
 // Throws EInvalidDICOM for a header without UIDs, and whatever else went wrong.
 StoredHeader StoreHeader(DbClient& db, const Binary& header, ImportOptions options,
-                         const MayStore& may);
+                         const CheckObject& check);
 
 // The sender has written the file. False when it isn't there, or nobody knows the object.
 bool RecordSavedObject(DbClient& db, const std::string& sop_uid, const std::string& url,

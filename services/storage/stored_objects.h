@@ -172,6 +172,9 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
   }
 
   const MayStore may_ = [this](std::string_view right) { return HasRight(right); };
+  const CheckObject check_ = [this](const TZRDicomObject& object) {
+    CheckMayStore(*this, SessionUserID(), SessionUserName(), object, may_);
+  };
   std::string host_;  // of a caller at another computer
 
  private:

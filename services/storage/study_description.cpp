@@ -251,7 +251,7 @@ void AddSeries(DbClient& db, int study_id, const char* order, TSeriesDescriptorA
   }
 }
 
-void AddObjects(DbClient& db, int study_id, const TRole& role, TSeriesDescriptorArray& list) {
+void AddObjects(DbClient& db, int study_id, TSeriesDescriptorArray& list) {
   const bool for_processing = Configuration().System().DisplayForProcessingImages.GetValue();
   ObjectReader reader(db);
   TSeriesDescriptor* series = nullptr;
@@ -266,8 +266,6 @@ void AddObjects(DbClient& db, int study_id, const TRole& role, TSeriesDescriptor
     }
     if (!series) continue;
     const int number = record++;
-    // Users who may see no images learn only that there are documents.
-    if (series->Modality == "DOC" && !Is(role.CanViewImages)) continue;
     if (!Fits(row, *series)) continue;
     Ref<TEnhancedSeriesObjectDescriptor> object = reader.Read(row);
     object->RecordNumber = number;
@@ -293,13 +291,13 @@ TStudyDescriptor DescribeStudy(DbClient& db, const TRole& role, const std::strin
             [&](const TSeriesDescriptor& series) {
               return MaySee(role, series) && !(is_grouped && IsShared(series));
             });
-  AddObjects(db, *study_id, role, list);
+  AddObjects(db, *study_id, list);
   if (is_grouped) {
     TSeriesDescriptorArray shared;
     AddSeries(
         db, primary_study_id, " ORDER BY G.SERIESDATETIME, G.SERIESNUMBER", shared,
         [&](const TSeriesDescriptor& series) { return MaySee(role, series) && IsShared(series); });
-    AddObjects(db, primary_study_id, role, shared);
+    AddObjects(db, primary_study_id, shared);
     for (TSeriesDescriptor& series : shared) list.Add(std::move(series));
   }
   for (TSeriesDescriptor& series : list) {
