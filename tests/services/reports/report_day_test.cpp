@@ -47,6 +47,15 @@ TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
       CoTemplateManagerService(reader).GetTemplatesForStudy(kStudy, house, true, true);
   ASSERT_EQ(offered.size(), 1u);
   EXPECT_EQ(offered[0].TemplateName, "CT");
+  Execute("UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = NULL");
+  const auto without_order =
+      CoTemplateManagerService(reader).GetTemplatesForStudy(kStudy, house, true, true);
+  ASSERT_EQ(without_order.size(), 1u) << "as its images say";
+  EXPECT_EQ(without_order[0].TemplateName, "CT");
+  const auto own = templates.GetPublicTemplates({}, {}, {}, true, true);
+  ASSERT_EQ(own.size(), 2u);
+  EXPECT_EQ(own[0].UserID, -1);
+  EXPECT_EQ(own[0].FromStatusOrder, -1);
 
   // It comes filled, and goes on as a word processor's document.
   Binary document;

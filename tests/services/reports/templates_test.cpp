@@ -2,12 +2,14 @@
 
 #include "contract/template_manager_service.h"
 #include "tests/services/reports/report_test.h"
+#include "tests/support/at_once.h"
 
 namespace station {
 namespace {
 
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::SizeIs;
 using ::testing::UnorderedElementsAre;
 
 class TemplateTest : public ReportTest {
@@ -73,6 +75,30 @@ TEST_F(TemplateTest, ReplacesADocumentOnceTheNewOneIsStored) {
 
   EXPECT_EQ(Post(admin_, {}, {id, knee.InternalTemplateID, hip}).result.ErrorMessage, "");
   EXPECT_THAT(Files(), IsEmpty());
+}
+
+TEST_F(TemplateTest, ANameIsTakenOnceHoweverManySaveIt) {
+  AtOnce(8, [&](int i) {
+    const ServiceConnection author = LogIn(TestDatabase::kAdministrator);
+    Post(author, {Template(i % 2 ? "Chest" : " Chest ", std::to_string(i) + ".rtf")});
+  });
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TEMPLATES"), 1);
+  EXPECT_THAT(Files(), SizeIs(1));
+}
+
+TEST_F(TemplateTest, OneThatCantBeWrittenKeepsNoOtherOut) {
+  const std::string too_long(300, 'x');
+  std::ofstream(folder_ / "templates" / "left.rtf") << "half a docu";
+  const Posted posted =
+      Post(admin_, {Template("Hip", too_long, -2), Template("Knee", "left.rtf", -3)});
+  ASSERT_EQ(posted.refused.size(), 1u);
+  EXPECT_EQ(posted.refused[0].TemplateName, "Hip");
+  EXPECT_THAT(posted.result.ErrorMessage, HasSubstr("too long"));
+  ASSERT_EQ(posted.saved.size(), 1u);
+  const TTemplateInfo& knee = posted.saved[0];
+  EXPECT_EQ(ToText(CoTemplateManagerService(admin_).GetTemplateFile(knee.TemplateFileUID)),
+            ToText(MakeTemplate("Knee")));
+  EXPECT_EQ(ReadWholeFile(folder_ / "templates" / "left.rtf"), "half a docu") << "whose is it?";
 }
 
 TEST_F(TemplateTest, RefusesWhatWouldHarmOthers) {
