@@ -3,18 +3,18 @@
 #include <map>
 
 #include "contract/wadolibrary.h"
-#include "data/storage/dicom_file_system.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "platform/xml.h"
+#include "services/base/form_text.h"
 #include "services/base/return_error.h"
 #include "services/base/rows.h"
 #include "services/documents/clinical_html.h"
-#include "services/documents/document_converter.h"
-#include "services/documents/html_page.h"
-#include "services/documents/image_pdf.h"
+#include "services/documents/document_job.h"
+#include "services/documents/document_pages.h"
+#include "services/messages/attachment_files.h"
 
 namespace station {
 namespace {
@@ -26,22 +26,18 @@ constexpr const char* kAttachmentSql = R"(
    WHERE A.ATTACHMENTGUID = :ATTACHMENT AND M.MESSAGEGUID = :MESSAGE
      AND (:SEESALL = 'Y' OR SEES_MESSAGE(:USERID, M.MESSAGEID) = 'Y'))";
 
-// How a file is shown: by the office, as pictures on pages, or as it is.
-enum class View { AsItIs, Document, Picture };
+// What files are, and whether they are shown as pages or as they are.
 struct Kind {
   const char* mime_type;
-  View view = View::AsItIs;
+  bool has_pages = true;
 };
 const std::map<std::string, Kind> kKinds{
-    {"RTF", {"application/rtf", View::Document}}, {"TXT", {"text/plain", View::Document}},
-    {"HTM", {"text/html", View::Document}},       {"HTML", {"text/html", View::Document}},
-    {"JPEG", {"image/jpeg", View::Picture}},      {"JPG", {"image/jpeg", View::Picture}},
-    {"BMP", {"image/bmp", View::Picture}},        {"PNG", {"image/png", View::Picture}},
-    {"GIF", {"image/gif", View::Picture}},        {"TIF", {"image/tiff", View::Picture}},
-    {"TIFF", {"image/tiff", View::Picture}},      {"PDF", {"application/pdf"}}};
+    {"RTF", {"application/rtf"}}, {"TXT", {"text/plain"}},  {"HTM", {"text/html"}},
+    {"HTML", {"text/html"}},      {"JPEG", {"image/jpeg"}}, {"JPG", {"image/jpeg"}},
+    {"BMP", {"image/bmp"}},       {"PNG", {"image/png"}},   {"GIF", {"image/gif"}},
+    {"TIF", {"image/tiff"}},      {"TIFF", {"image/tiff"}}, {"PDF", {"application/pdf", false}}};
 // A page of an unknown sender would run its scripts in the front end.
-constexpr Kind kUnknown{"application/octet-stream"};
-constexpr const char* kPdfType = "application/pdf";
+constexpr Kind kUnknown{"application/octet-stream", false};
 
 TReturnError NotFound() {
   TReturnError error;
@@ -69,10 +65,10 @@ class TAttachmentRenderService : public TZRSecureRemoteADODataModule,
       if (row["FILEEXISTS"].AsString() != "Y") return NotFound();
       const std::string name = row["LOCALFILEID"].AsString();
       try {
-        auto& files = GlobalDICOMFileSystem();
-        const std::string volume = row["VOLUMEID"].AsString();
-        files.GetFileBytes(volume, name, 0, files.GetFileSize(volume, name), AttachmentData);
-      } catch (const std::exception& e) {
+        std::optional<Binary> file = ReadAttachment({row["VOLUMEID"].AsString(), name});
+        if (!file) return NotFound();
+        AttachmentData = *std::move(file);
+      } catch (const std::exception& e) {  // its volume can't be reached
         LogMsgFmt("RenderAttachmentData - Attachment %s: %s", AttachmentGUID, e.what());
         return NotFound();
       }
@@ -85,8 +81,8 @@ class TAttachmentRenderService : public TZRSecureRemoteADODataModule,
   }
 
  private:
-  static void Show(int file_type, const std::string& extension, bool download,
-                   std::string& mime_type, Binary& data) {
+  void Show(int file_type, const std::string& extension, bool download, std::string& mime_type,
+            Binary& data) {
     constexpr int kFirstClinical = 1, kCcr = 3;
     if (file_type >= kFirstClinical && file_type <= kCcr) {
       mime_type = "text/xml";
@@ -98,30 +94,28 @@ class TAttachmentRenderService : public TZRSecureRemoteADODataModule,
     mime_type = kind.mime_type;
     // Pages of others aren't even downloaded as such.
     const bool is_page = extension.starts_with("HTM");
-    if (download && !is_page) return;
-    if (kind.view == View::Picture) {
-      data = PicturesToPdf({&data, 1});
-      mime_type = kPdfType;
-    } else if (kind.view == View::Document) {
-      ToPdf(is_page ? WholePage(data) : data, mime_type, data);
-    }
+    if (!kind.has_pages || (download && !is_page)) return;
+    ShowPages(mime_type, data, [&] { return MakePages(extension, data, SessionUserID()); });
   }
 
-  static void ShowClinical(const std::string& style, std::string& mime_type, Binary& data) {
-    if (FindStyleSheet(style).empty()) {
+  void ShowClinical(const std::string& style, std::string& mime_type, Binary& data) {
+    if (FindFormFile(style).empty()) {
       throw EXMLError("There is no " + style + " in the folder \"Form Config Directory\"");
     }
     const std::string page = ClinicalDocumentToHtml(data, style);
     data = HtmlInUtf16(page);
     mime_type = "text/html";
-    ToPdf(ToBinary(page), mime_type, data);
+    ShowPages(mime_type, data, [&] {
+      return RunDocumentJob({.user_id = SessionUserID(), .document = ToBinary(page)});
+    });
   }
 
-  // What can't be converted stays as it is.
-  static void ToPdf(const Binary& document, std::string& mime_type, Binary& data) {
+  // What the office can't read stays as it is.
+  template <class Make>
+  static void ShowPages(std::string& mime_type, Binary& data, Make&& make) {
     try {
-      data = RunDocumentJob({.document = document});
-      mime_type = kPdfType;
+      data = make();
+      mime_type = "application/pdf";
     } catch (const EDocumentConversion& e) {
       LogMsgFmt("TAttachmentRenderService.RenderAttachmentData to PDF - Error=%s", e.what());
     }

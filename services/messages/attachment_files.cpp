@@ -61,16 +61,16 @@ AttachmentFile NewAttachmentFiles::Save(const TMessageAttachmentInfo& attachment
   return file;
 }
 
-std::string ReadAttachment(const AttachmentFile& file) {
+std::optional<Binary> ReadAttachment(const AttachmentFile& file) {
   const TZRDICOMFileSystem& files = GlobalDICOMFileSystem();
-  std::vector<std::byte> bytes;
-  if (!files.FileExists(file.volume_id, file.name) ||
-      !files.GetFileBytes(file.volume_id, file.name, 0,
-                          files.GetFileSize(file.volume_id, file.name), bytes)) {
-    LogMsg("An attachment has no file: " + file.volume_id + ", " + file.name);
-    return {};
+  Binary content;
+  if (files.FileExists(file.volume_id, file.name) &&
+      files.GetFileBytes(file.volume_id, file.name, 0, files.GetFileSize(file.volume_id, file.name),
+                         content)) {
+    return content;
   }
-  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+  LogMsg("An attachment has no file: " + file.volume_id + ", " + file.name);
+  return std::nullopt;
 }
 
 std::vector<NamedAttachmentFile> FilesOfMessage(DbClient& db, int message_id) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -30,8 +31,9 @@ class NewAttachmentFiles {
   std::vector<AttachmentFile> files_;
 };
 
-// Empty, with a line in the log, when the file can't be read.
-std::string ReadAttachment(const AttachmentFile& file);
+// The content; nothing, with a line in the log, when the file isn't there. Throws when its volume
+// can't be reached.
+std::optional<Binary> ReadAttachment(const AttachmentFile& file);
 
 // The files of a message, by the GUIDs of its attachments.
 struct NamedAttachmentFile : AttachmentFile {

@@ -32,15 +32,17 @@ class ClinicalDocumentOperations : public DirectAddressOperations {
   TDBPostResultInfo ImportAttachmentFromReferralAfterConvertToAppointment(
       int MessageID, const std::string& PatientID, const std::string& IssuerOfPatientID,
       const std::string& StudyInstanceUID, const std::string&, const std::string&) override;
-  TDBPostResultInfo ImportMessagingFromCCDA(const Binary& ObjectData, const std::string& UserName,
-                                            const std::string& SessionGUID,
+  TDBPostResultInfo ImportMessagingFromCCDA(const Binary& ObjectData, const std::string&,
+                                            const std::string&,
                                             const std::string& StudyInstanceUID) override;
-  TDBPostResultInfo ImportMessagingFromReferralAfterConvertToAppointment(
-      const Binary& ObjectData, const std::string& UserName, const std::string& SessionGUID,
-      int InternalStudyID, int FromSource) override;
+  TDBPostResultInfo ImportMessagingFromReferralAfterConvertToAppointment(const Binary& ObjectData,
+                                                                         const std::string&,
+                                                                         const std::string&,
+                                                                         int InternalStudyID,
+                                                                         int FromSource) override;
   TDBPostResultInfo ImportMessagingFromCCDAAfterConvertToAppointment(
-      const Binary& XMLObjectData, const Binary& PDFObjectData, const std::string& UserName,
-      const std::string& SessionGUID, int InternalStudyID, int AttachmentID, int FromSource,
+      const Binary& XMLObjectData, const Binary& PDFObjectData, const std::string&,
+      const std::string&, int InternalStudyID, int AttachmentID, int FromSource,
       int MessageToUserID, TDateTime MessageReceivedTime) override;
 
  protected:
@@ -51,11 +53,12 @@ class ClinicalDocumentOperations : public DirectAddressOperations {
  private:
   ClinicalDocument Document(const std::string& message_guid, const std::string& attachment_guid);
   std::string NewStudyUID();
+  // What the caller files for a patient. Throws what CheckMayFile throws.
+  Filing FilingFor(const IdentifiedPatient& patient, const std::string& study_uid);
   void FileOnStudy(const Filing& where, const ClinicalDocument& document);
   void SetFacility(const std::string& study_uid);
-  void StoreObject(const Binary& object, const std::string& user_name,
-                   const std::string& session_guid, bool overwrite);
-  // Records where a study came from, and who got the message that led to it.
+  void StoreObject(const Binary& object, bool overwrite);
+  // Records the source of a study, and the user who received the message that led to it.
   void LinkStudy(int study_id, int attachment_id, int source, int user_id, TDateTime received);
 };
 

@@ -1,11 +1,11 @@
 #include "services/messages/clinical_documents.h"
 
 #include <algorithm>
-#include <filesystem>
 
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
+#include "foundation/files.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
 #include "host/service_locator.h"
@@ -98,31 +98,21 @@ ClinicalDocument ReadClinicalDocument(DbClient& db, const std::string& message_g
                      " WHERE M.MESSAGEGUID = ? AND A.ATTACHMENTGUID = ? AND %s",
                      message_guid, attachment_guid, SeenBy(reader)});
   if (!row.Fetch()) return document;
-  constexpr const char* kKinds[] = {"CCDA", "CCD", "CCR"};
-  const int type = row["FILETYPE"].AsInteger();
   const std::string file = row["LOCALFILEID"].AsString();
   document.message_id = row["MESSAGEID"].AsInteger();
   document.attachment_id = row["ATTACHMENTID"].AsInteger();
   document.file_name = row["FILENAME"].AsString();
-  document.kind = type >= 1 && type <= 3 ? kKinds[type - 1] : KindOfFile(file);
-  if (row["FILEEXISTS"].AsBoolean())
-    document.text = ReadAttachment({row["VOLUMEID"].AsString(), file});
+  document.kind = KindOfAttachment(row["FILETYPE"].AsInteger(), file);
+  if (!row["FILEEXISTS"].AsBoolean()) return document;
+  if (const auto content = ReadAttachment({row["VOLUMEID"].AsString(), file})) {
+    document.text.assign(reinterpret_cast<const char*>(content->data()), content->size());
+  }
   return document;
 }
 
-std::string KindOfFile(const std::string& name) {
-  std::string extension = std::filesystem::path(name).extension().string();
-  std::erase(extension, '.');
-  return ZRUpperCase(extension);
-}
-
-int ContentTypeOf(const std::string& kind) {
-  constexpr std::pair<std::string_view, int> kTypes[] = {
-      {"PDF", 1},  {"TXT", 2},  {"DOC", 3},  {"DOCX", 4},  {"HTM", 5},  {"HTML", 5},  {"JPEG", 6},
-      {"JPG", 6},  {"TIFF", 7}, {"RTF", 8},  {"DOCM", 9},  {"DOT", 10}, {"DOTX", 11}, {"DOTM", 12},
-      {"BMP", 13}, {"PNG", 14}, {"GIF", 15}, {"CCDA", 16}, {"CCD", 17}, {"CCR", 18},  {"XML", 19}};
-  const auto found = std::ranges::find(kTypes, kind, &std::pair<std::string_view, int>::first);
-  return found == std::end(kTypes) ? -1 : found->second;
+std::string KindOfAttachment(int file_type, const std::string& file_name) {
+  constexpr const char* kClinical[] = {"CCDA", "CCD", "CCR"};
+  return file_type >= 1 && file_type <= 3 ? kClinical[file_type - 1] : GetFileExtUpper(file_name);
 }
 
 CCDInterfaceLibrary::CoCCDInterfaceService ClinicalDocumentService() {

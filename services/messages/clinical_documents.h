@@ -8,8 +8,8 @@
 
 namespace station {
 
-// Documents about a patient that other practices attach to their messages. A service outside reads
-// them; here is what the station makes of its answer.
+// Documents about a patient that other practices attach to their messages. An outside service reads
+// them; the station turns the result into patients and orders.
 
 struct ClinicalDocument {
   int message_id = -1;
@@ -19,17 +19,13 @@ struct ClinicalDocument {
   std::string text;  // empty when there is no such file
 };
 
-// An attachment of a message that the reader sees. Without a text when there is none.
+// Reads an attachment of a message that the reader may see. The text is empty if there is none.
 ClinicalDocument ReadClinicalDocument(DbClient& db, const std::string& message_guid,
                                       const std::string& attachment_guid,
                                       const MessageReader& reader);
 
-// The extension of a file's name, in capitals.
-std::string KindOfFile(const std::string& name);
-
-// How others' documents name their kind: the types of a report that is imported. -1 for what can't
-// be.
-int ContentTypeOf(const std::string& kind);
+// The kind of an attachment, as above, by its FILETYPE and the name of its file.
+std::string KindOfAttachment(int file_type, const std::string& file_name);
 
 // The service that reads and writes such documents. Throws where the practice has none.
 CCDInterfaceLibrary::CoCCDInterfaceService ClinicalDocumentService();

@@ -18,15 +18,15 @@ TMailboxAddressInfoList ReadDirectAddresses(DbClient& db, const Sql& rest);
 // Those whose address, facility, user or identifier begins with the text.
 Sql BeginsWith(const std::string& search);
 
-// Records what the service outside has accepted. The new address takes the place of the physician's
-// former one, in his mailbox, too. Within a scope.
+// Records an address that the outside service has accepted. It replaces the physician's former one,
+// also in the physician's mailbox. Call it within a scope.
 void RecordRegistration(DbClient& db, TMailboxAddressInfo& address);
 void RemoveRegistration(DbClient& db, const std::string& address);
 
 // Whether users and facilities may lose the address.
 bool CanUnregister(DbClient& db, const std::string& address);
 
-// Reads the answer of the address book outside. Throws with its message when it has none.
+// Reads what the outside address book has returned. Throws with its message if that is an error.
 TMessageDirectAddressInfoList ReadAddressBook(const std::string& xml);
 
 }  // namespace station

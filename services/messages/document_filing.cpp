@@ -2,18 +2,29 @@
 
 #include <filesystem>
 
-#include "contract/reportdistribution.h"
+#include "data/dicomtypes/dicom_dates.h"
+#include "dicom/documents/pdf.h"
+#include "dicom/documents/sr.h"
+#include "dicom/documents/sr_files.h"
+#include "dicom/import/import_manager.h"
+#include "dicom/import/parent_info.h"
 #include "foundation/dates.h"
+#include "foundation/files.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
-#include "host/service_locator.h"
+#include "host/exceptions.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
-#include "services/documents/document_converter.h"
+#include "services/base/visibility.h"
+#include "services/documents/document_job.h"
+#include "services/documents/document_pages.h"
 #include "services/messages/attachment_files.h"
 
 namespace station {
 namespace {
+
+// What the documents are filed under.
+constexpr int kClinicalDocument = 91002, kMessageDocument = 90003;
 
 std::string WithoutExtension(const std::string& name) {
   return std::filesystem::path(name).stem().string();
@@ -35,49 +46,6 @@ std::string Escaped(std::string_view text) {
   return html;
 }
 
-}  // namespace
-
-void FileDocument(const Filing& where, const std::string& title, const std::string& content,
-                  int content_type, FiledDocument kind) {
-  TReportImportInfo document;
-  document.PatientID = where.patient_id;
-  document.IssuerOfPatientID = where.issuer;
-  document.StudyUID = where.study_uid;
-  document.DocumentTitle = title;
-  document.ReportContent = ToBinary(content);
-  document.ContentType = content_type;
-  document.DocumentTypeID = static_cast<int>(kind);
-  CoReportExportService service(
-      TServiceLocator::GetInstance().GetConnection(ServerRole::SecureWebServer));
-  std::string uid;
-  TReportImportError error;
-  if (!service.SetReportContent(document, uid, error))
-    throw EROException(error.ErrorString.empty() ? "The document could not be imported"
-                                                 : error.ErrorString);
-}
-
-void FileClinicalDocument(const Filing& where, const ClinicalDocument& document) {
-  FileDocument(where, WithoutExtension(document.file_name), document.text,
-               ContentTypeOf(document.kind), FiledDocument::OfPatient);
-}
-
-void FileAttachments(DbClient& db, const Filing& where, int message_id) {
-  constexpr const char* kKinds[] = {"", "CCDA", "CCD", "CCR"};
-  for (OpenQuery row(db, {"SELECT FILETYPE, FILENAME, VOLUMEID, LOCALFILEID"
-                          " FROM MESSAGEATTACHMENTLIST WHERE MESSAGEID = ? AND FILEEXISTS = 'Y'",
-                          message_id});
-       row.Fetch();) {
-    const int type = row["FILETYPE"].AsInteger();
-    const std::string name = row["FILENAME"].AsString(), file = row["LOCALFILEID"].AsString();
-    const int content_type =
-        ContentTypeOf(type >= 1 && type <= 3 ? kKinds[type] : KindOfFile(file));
-    if (content_type < 0) continue;
-    const std::string content = ReadAttachment({row["VOLUMEID"].AsString(), file});
-    if (content.empty()) continue;
-    FileDocument(where, WithoutExtension(name), content, content_type, FiledDocument::OfMessage);
-  }
-}
-
 std::string MessagePage(const TMessageInfo& message) {
   std::string page =
       "<!DOCTYPE html>\r\n<head>\r\n<META charset=\"UTF-8\">\r\n"
@@ -93,18 +61,90 @@ std::string MessagePage(const TMessageInfo& message) {
   return page + "</body>\r\n</html>\r\n";
 }
 
-void FileMessage(const Filing& where, const TMessageInfo& message) {
-  constexpr const char* kTitle = "Clinical Messaging Document";
-  std::string content = MessagePage(message);
-  int type = ContentTypeOf("HTML");
+// What the office can't turn into pages, or not now, is kept as it came.
+std::shared_ptr<TZRDicomObject> MakeDocument(const Filing& where, const std::string& kind,
+                                             const Binary& content) {
   try {
-    const Binary pdf = RunDocumentJob({.document = ToBinary(content)});
-    content.assign(reinterpret_cast<const char*>(pdf.data()), pdf.size());
-    type = ContentTypeOf("PDF");
+    const Binary pages = MakePages(kind, content, where.user_id);
+    const auto pdf = CreateNewPDF({.StudyInstanceUID = where.study_uid});
+    pdf->SetReportData(pages);
+    return pdf;
   } catch (const EDocumentConversion& failure) {
-    LogMsg(std::string("A message is filed as HTML: ") + failure.what());
+    LogMsgFmt("A document is filed as it came: %s", failure.what());
   }
-  FileDocument(where, kTitle, content, type, FiledDocument::OfMessage);
+  TZRTempFileStream file("FILED", kind);
+  file.write(reinterpret_cast<const char*>(content.data()), std::ssize(content));
+  if (!file.flush()) throw EROException("Can't write " + file.FileName().string());
+  const auto report =
+      CreateNewSR({.StudyInstanceUID = where.study_uid}, QUENNIC_REPORT_COMPREHENSIVE);
+  SetReportFile(report->SRAttribute, file.FileName());
+  return report;
+}
+
+void FileDocument(DbClient& db, const Filing& where, const std::string& title,
+                  const std::string& kind, const Binary& content, int type) {
+  const auto object = MakeDocument(where, kind, content);
+  if (!DescribePatient(*db.Connection(), where.patient_id, *object)) {
+    throw EROException("Can not find patient.");
+  }
+  const TDateTime now = Now();  // for a new study
+  object->StudyAttribute.StudyDate = ConvertDateTimeToDicomDA(now);
+  object->StudyAttribute.StudyTime = ConvertDateTimeToDicomTM(now);
+  DescribeStudy(*db.Connection(), where.study_uid, *object);
+
+  OpenQuery filed_as(
+      db, {"SELECT DOCTYPENAME, PATIENTLEVEL FROM DOCUMENTTYPE WHERE DOCTYPEID = ?", type});
+  if (!filed_as.Fetch()) throw EROException("There is no document type " + std::to_string(type));
+  auto& document = dynamic_cast<IZRDicomDocument&>(*object);
+  document.SetDocumentType(filed_as["DOCTYPENAME"].AsString());
+  document.SetIsPatientLevelDocument(filed_as["PATIENTLEVEL"].AsBoolean());
+  document.SetTitle(title);
+
+  const ImportResult stored =
+      StoreObject(*object, {.update_rows = false, .save_user = where.user_name});
+  if (stored.status != TStoreStatus::ssSuccess) {
+    throw EROException("The document could not be stored: " + stored.message);
+  }
+}
+
+}  // namespace
+
+void CheckMayFile(DbClient& db, const Filing& where) {
+  if (where.study_uid.empty()) throw EROException("Documents are filed on a study.");
+  if (!FindsPatient(db, where.user_id, where.patient_id)) {
+    throw EZRRemoteException("You may not see this patient.");
+  }
+  const auto owner = Value<int>(
+      db,
+      {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", where.study_uid});
+  if (owner && *owner != where.patient_id) {
+    throw EROException("The study belongs to another patient.");
+  }
+}
+
+void FileClinicalDocument(DbClient& db, const Filing& where, const ClinicalDocument& document) {
+  FileDocument(db, where, WithoutExtension(document.file_name), document.kind,
+               ToBinary(document.text), kClinicalDocument);
+}
+
+void FileAttachments(DbClient& db, const Filing& where, int message_id) {
+  for (OpenQuery row(db, {"SELECT FILETYPE, FILENAME, VOLUMEID, LOCALFILEID"
+                          " FROM MESSAGEATTACHMENTLIST WHERE MESSAGEID = ? AND FILEEXISTS = 'Y'",
+                          message_id});
+       row.Fetch();) {
+    const std::string file = row["LOCALFILEID"].AsString();
+    const std::string kind = KindOfAttachment(row["FILETYPE"].AsInteger(), file);
+    if (!HasPages(kind)) continue;
+    const auto content = ReadAttachment({row["VOLUMEID"].AsString(), file});
+    if (!content) continue;
+    FileDocument(db, where, WithoutExtension(row["FILENAME"].AsString()), kind, *content,
+                 kMessageDocument);
+  }
+}
+
+void FileMessage(DbClient& db, const Filing& where, const TMessageInfo& message) {
+  FileDocument(db, where, "Clinical Messaging Document", "HTML", ToBinary(MessagePage(message)),
+               kMessageDocument);
 }
 
 }  // namespace station

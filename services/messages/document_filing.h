@@ -3,33 +3,34 @@
 #include <string>
 
 #include "contract/tessarondel.h"
-#include "platform/rpc/client.h"
 #include "services/messages/clinical_documents.h"
 
 namespace station {
 
-// Messages and what is attached to them, as documents of a study.
-
-enum class FiledDocument { OfPatient = 91002, OfMessage = 90003 };
+// Messages and what is attached to them, as documents of a study: each as a PDF document of its
+// own, whatever it was written with.
 
 struct Filing {
-  std::string patient_id;
-  std::string issuer;
-  std::string study_uid;
+  int patient_id;
+  std::string study_uid;  // a study of the patient, or a new one
+  int user_id;            // of the user who files it
+  std::string user_name;
 };
 
-// Hands a document to the service that imports reports. Throws with its reason when it refuses.
-void FileDocument(const Filing& where, const std::string& title, const std::string& content,
-                  int content_type, FiledDocument kind);
+// Throws EZRRemoteException unless the user may enter something for the patient, and EROException
+// without a study or when it belongs to another patient.
+void CheckMayFile(DbClient& db, const Filing& where);
 
-// The text of a clinical document.
-void FileClinicalDocument(const Filing& where, const ClinicalDocument& document);
+// The following throw EROException with the reason when a document can't be stored, EXMLError or
+// EInvalidPicture when it can't be read.
 
-// Every attachment of a message whose kind can be filed.
+// The clinical document itself, which is kept with the patient.
+void FileClinicalDocument(DbClient& db, const Filing& where, const ClinicalDocument& document);
+
+// Every attachment of a message that has pages.
 void FileAttachments(DbClient& db, const Filing& where, int message_id);
 
-// The message itself, as a page.
-void FileMessage(const Filing& where, const TMessageInfo& message);
-std::string MessagePage(const TMessageInfo& message);
+// The message itself.
+void FileMessage(DbClient& db, const Filing& where, const TMessageInfo& message);
 
 }  // namespace station

@@ -7,15 +7,15 @@
 
 namespace station {
 
-// The address book of a user: whoever's name or address begins with the text, of the kinds that the
-// query asks for.
+// Searches the user's address book for names and addresses that begin with the text, among the
+// kinds that the query asks for.
 TMessageAddressInfoList FindAddresses(DbClient& db, int user_id,
                                       const TMessageGetAddressQueryInfo& query);
 
-// What a user may write from.
+// The addresses that a user may write from.
 TMessageAddressInfoList FromAddresses(DbClient& db, int user_id);
 
-// Where a telephone message reaches somebody. Empty for who has no such number.
+// The mobile number of a user or patient; an empty record if there is none.
 TMessageAddressInfo PhoneOfUser(DbClient& db, int user_id);
 TMessageAddressInfo PhoneOfPatient(DbClient& db, int patient_id);
 

@@ -8,11 +8,11 @@
 
 namespace station {
 
-// Storing and sending messages. What a user sends to colleagues and mailboxes is delivered at once,
-// as a copy for each of them: who deletes his takes nothing from the others. Recipients outside are
-// served by an agent, for which the sender's own row waits as queued.
+// Storing and sending messages. Colleagues and mailboxes get a message at once, each a copy of its
+// own, so that deleting one leaves the others. Messages to recipients outside the practice are
+// queued for an agent that delivers them.
 
-// Has others who post wait until the scope ends, so that messages appear in the order of their
+// Makes other senders wait until the scope ends, so that messages appear in the order of their
 // keys: clients ask for what came after the last one that they have.
 void TakeTurnToPost(DbClient& db);
 
@@ -38,7 +38,7 @@ AttachmentFiles FindFiles(DbClient& db, TMessageInfo& message, const MessageRead
 // sent. Returns its key. Within a scope.
 int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& files, int sender_id);
 
-// Sends a stored message once more, to those who have no copy.
+// Sends a stored message again to the recipients who have no copy.
 void ResendStoredMessage(DbClient& db, int id);
 
 void DeleteStoredMessage(DbClient& db, int id);

@@ -38,25 +38,26 @@ extern const Table<TMessageInfo> kMessages;
 extern const Table<TMessageToUserInfo> kMessageRecipients;
 extern const Table<TMessageAttachmentInfo> kMessageAttachments;
 
-// Whose messages are read. An administrator of all sees everybody's.
+// The user who reads messages. System-wide administrators see everybody's.
 struct MessageReader {
   int user_id = 0;
   bool sees_all = false;
 };
 
-// What he may see: as a FROM clause with MESSAGES M, for lists, where messages up to the key
-// `after` may be left out, and as a condition on M, for messages that are known by a key.
+// The messages that the reader may see: as a FROM clause with MESSAGES M, for lists, where messages
+// up to the key `after` may be left out, and as a condition on M, for messages that are known by a
+// key.
 Sql MessagesOf(const MessageReader& reader, int after = 0);
 Sql SeenBy(const MessageReader& reader);
 
-// The messages of a folder that he may see and that match the text, as a FROM clause with MESSAGES
-// M.
+// The messages of a folder that the reader may see and that match the text, as a FROM clause with
+// MESSAGES M.
 Sql MessagesIn(int folder, const std::string& search, const MessageReader& reader);
 
 // Whole messages, in the order of the keys. Those that aren't there are left out.
 TMessageInfoList ReadMessages(DbClient& db, const IntArray& ids);
 
-// An empty record when there is none that he may see.
+// Returns an empty record if there is none that the reader may see.
 TMessageInfo ReadMessage(DbClient& db, int id, const MessageReader& reader);
 
 }  // namespace station

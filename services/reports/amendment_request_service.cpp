@@ -51,7 +51,7 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
          KeyIfVisible(*this, SessionUserID(), InternalPatientID)});
   }
 
-  // Without an open request of the study, whoever may amend its report does so at once.
+  // Without an open request for the study, users who may amend its report do so at once.
   TAmendmentRequestInfoList GetReportAmendmentRequestList(
       const std::string& AStudyInstanceUID, const std::string& ASOPInstanceUID,
       TZRAmendmentRequestStudyInfo& AmendmentRequestStudyInfo) override {

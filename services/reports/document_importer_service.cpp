@@ -1,4 +1,4 @@
-// What whoever scans or attaches a document has to know of the study that it goes to.
+// Tells programs that scan or attach a document what they need to know about its study.
 
 #include "contract/document_importer_service.h"
 

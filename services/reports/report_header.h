@@ -24,9 +24,9 @@ auto& MemberOf(Info& info, const std::string& name) {
   }
 }
 
-// All that the head of a report may say of a study: whose it is, who pays, who has to do with it.
-// Lists are about all studies of its group, everything else about the study itself. False when
-// there is no such study.
+// Everything that the head of a report may tell about a study: its patient, payers and staff. Lists
+// cover all studies of its group, everything else the study itself. Returns false if there is no
+// such study.
 bool ReadReportHeader(DbClient& db, const std::string& study_uid, TReportInfo& info);
 
 // The same as finished texts, by the names of a template's bookmarks.

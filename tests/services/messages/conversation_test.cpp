@@ -427,7 +427,12 @@ TEST_F(ConversationTest, FoldersOfTheStationStayAndMessagesOfOthersMove) {
 
   EXPECT_ANY_THROW(
       bob.Messages().PostMessageFolder({}, {saved[0].MessageFolderID}, folders, refused, keys));
-  EXPECT_ANY_THROW(bob.Messages().PostMessageFolder(saved, {}, folders, refused, keys));
+  for (const int shared : {saved[0].MessageFolderID, 0}) {
+    TMessageFolderInfoList renamed, ignored;
+    renamed.Add().MessageFolderID = shared;
+    EXPECT_ANY_THROW(bob.Messages().PostMessageFolder(renamed, {}, ignored, refused, keys))
+        << shared;
+  }
   EXPECT_THAT(CoMessageService(admin_).DeleteMessageFolder({kInbox}).ErrorMessage,
               HasSubstr("can't be deleted"));
   CoMessageService(admin_).DeleteMessageFolder({saved[0].MessageFolderID});
@@ -435,8 +440,10 @@ TEST_F(ConversationTest, FoldersOfTheStationStayAndMessagesOfOthersMove) {
 }
 
 TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
-  Execute("UPDATE USERLIST SET FIRSTNAME = 'Robert', CELLPHONE = '5551234567' WHERE USERID = :ID",
-          {{"ID", bob.id}});
+  Execute(
+      "UPDATE USERLIST SET FIRSTNAME = 'Robert', CELLPHONE = '5551234567', COUNTRY = 'us'"
+      " WHERE USERID = :ID",
+      {{"ID", bob.id}});
   TMessageGetAddressQueryInfo query;
   query.IsUserType = query.IsMailBoxType = true;
   query.SearchQuery = "rob";
@@ -444,7 +451,8 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
   ASSERT_THAT(found, SizeIs(1));
   EXPECT_EQ(found[0].Address, "BOB");
   EXPECT_EQ(found[0].AddressName, "BOB, Robert");
-  EXPECT_EQ(found[0].CellPhoneDisplay, "5551234567");
+  EXPECT_EQ(found[0].CellPhoneDisplay, "(555)123-4567");
+  EXPECT_EQ(ann.Messages().GetIMAddressInfoByUserID(bob.id).CellPhoneDisplay, "(555)123-4567");
   query.SearchQuery = "ref";
   EXPECT_THAT(ann.Messages().GetAddressList(query), SizeIs(1)) << "the mailbox of referrals";
 

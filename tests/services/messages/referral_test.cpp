@@ -5,20 +5,20 @@
 #include "contract/message_service.h"
 #include "contract/mobileportal.h"
 #include "contract/ref_inbox_service.h"
-#include "contract/reportdistribution.h"
+#include "contract/reportinfo.h"
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
 #include "host/server_connection.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/messages/email_message.h"
-#include "tests/services/records/storing_test.h"
-#include "tests/services/reports/report_server.h"
+#include "tests/services/reports/report_test.h"
 #include "tests/support/http_server.h"
 
 namespace station {
 namespace {
 
+using ::testing::AllOf;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
@@ -44,7 +44,6 @@ const ServiceRegistration<TOrderStandIn> orders{"AppointmentOrderService"};
 class ReferralTest : public StoringTest {
  protected:
   ReferralTest() {
-    filed_reports.clear();
     ordered.clear();
     ViewerConfiguration().WebServerLocalBaseURL.SetValue(outside_.Url());
   }
@@ -56,7 +55,10 @@ class ReferralTest : public StoringTest {
     const std::string operation =
         action.substr(action.rfind('/') + 1, action.size() - action.rfind('/') - 2);
     const bool understood = request.body.find("nonsense") == std::string::npos;
-    std::string others = "<xmlCCD>&lt;ClinicalDocument/&gt;</xmlCCD>";
+    std::string others =
+        "<xmlCCD><![CDATA[<ClinicalDocument xmlns='urn:hl7-org:v3'><component><structuredBody>"
+        "<component><section><title>Allergies</title><text>Nuts</text></section></component>"
+        "</structuredBody></component></ClinicalDocument>]]></xmlCCD>";
     if (operation == "GetPatientInfoForImportFromCCDA") {
       others =
           "<patientDemographics><LastName>Doe</LastName><FirstName>Jane</FirstName>"
@@ -86,6 +88,20 @@ class ReferralTest : public StoringTest {
     const auto all =
         CoMessageService(admin_).GetMessagesEx(1, "", 0, TMessageOrderEnum::moMessageID, true);
     return all.empty() ? TMessageInfo() : all[0];
+  }
+
+  // What the pages of a document say.
+  std::string Read(const TReportStudyInfo& study, const std::string& title) const {
+    for (const TReportInfoItem& document : study.ReportInfoList) {
+      if (document.ReportTitle != title) continue;
+      std::string mime_type;
+      Binary pages;
+      bool may_be_kept;
+      CoReportRenderService(admin_).GetReportData("", "", document.SOPInstanceUID, mime_type, pages,
+                                                  may_be_kept);
+      return PagesOf(pages);
+    }
+    return "no such document";
   }
 
   const HttpServer outside_{Answer};
@@ -119,26 +135,67 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
   EXPECT_EQ(order.ReferringPhysician->LastName, "House");
   EXPECT_EQ(order.RequestedDateTime, EncodeDate(2090, 1, 3));
 
+  Insert("FACILITIES", {{"FACILITYNAME", "EAST"}, {"IMAGING", "Y"}});
   const auto file_on = [&](const std::string& patient, const std::string& study) {
     return messages
         .ImportMessagingAndCCDAAfterConvertToAppointment(message.MessageGUID, file, patient, study,
                                                          true, "", "")
         .ErrorMessage;
   };
+  Insert("PATIENTSTUDY",
+         {{"STUDYINSTANCEUID", "1.2"}, {"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "CITY"}});
   EXPECT_EQ(file_on("p1", "1.2"), "");
-  ASSERT_THAT(filed_reports, SizeIs(2));
-  EXPECT_EQ(filed_reports[0].DocumentTypeID, 90003);
-  EXPECT_EQ(filed_reports[0].DocumentTitle, "Referral C-CDA");
-  EXPECT_EQ(filed_reports[1].DocumentTitle, "Clinical Messaging Document");
-  EXPECT_EQ(filed_reports[1].ContentType, 1) << "a page";
-  EXPECT_EQ(file_on("P1", "1.9"), "No such study");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS WHERE DOCTYPEID = 90003"), 2);
+  const TReportStudyInfo study = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", "1.2");
+  EXPECT_THAT(Read(study, "Referral C-CDA"), HasSubstr("Allergies"));
+  EXPECT_THAT(Read(study, "Clinical Messaging Document"),
+              AllOf(HasSubstr("Received from SYSTEM"), HasSubstr("Reason for Study: Pain")));
+
+  EXPECT_THAT(file_on("P2", "1.2"), HasSubstr("another patient"));
   EXPECT_EQ(file_on("P3", "1.2"), "Can not find patient.");
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1'");
-  EXPECT_THAT(file_on("P1", "1.2"), HasSubstr("Several patients"));
-  Insert("PATIENTSTUDY",
-         {{"STUDYINSTANCEUID", "1.2"}, {"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "LAKE"}});
+  EXPECT_THAT(file_on("P1", "1.9"), HasSubstr("Several patients"));
   EXPECT_EQ(file_on("P1", "1.2"), "") << "whose study it is";
-  EXPECT_EQ(filed_reports.back().IssuerOfPatientID, "LAKE");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS"), 4);
+}
+
+// It is kept with the patient, on the latest study or, without one, on a new one.
+TEST_F(ReferralTest, AClinicalSummaryBecomesADocumentOfItsPatient) {
+  ASSERT_EQ(Refer().ErrorMessage, "");
+  const TMessageInfo message = Latest();
+  ASSERT_THAT(message.AttachmentList, SizeIs(1));
+  Insert("PATIENTMODULE", {{"PATIENTID", "P1"},
+                           {"ISSUEROFPATIENTID", "CITY"},
+                           {"FAMILYNAME", "DOE"},
+                           {"GIVENNAME", "JANE"}});
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(CoMessageService(admin_)
+                  .ImportFromCCDA(message.MessageGUID, message.AttachmentList[0].AttachmentGUID,
+                                  "P1", "", "")
+                  .ErrorMessage,
+              "");
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS WHERE DOCTYPEID = 91002"), 2);
+  const auto studies = CoSRInfoService(admin_).GetPatientLevelDocumentsList("P1", "CITY");
+  ASSERT_THAT(studies, SizeIs(1));
+  EXPECT_THAT(Read(studies[0], "Referral C-CDA"), HasSubstr("Allergies"));
+}
+
+TEST_F(ReferralTest, TheDeskFilesWhatAFrontEndHasMadeOfAMessage) {
+  AddUser("Desk");
+  Execute("UPDATE ROLELIST SET CANSCHEDULESTUDIES = 'Y' WHERE ROLENAME = 'Desk'");
+  CoMessageService desk(LogIn("Desk"));
+  const auto letter = MakePDF("1.2.3.1.9.1");
+  letter->SetDocumentType("LETTER");
+  letter->SetTitle("From Dr. House");
+  EXPECT_EQ(desk.ImportMessagingFromCCDA(letter->ToBytes(), "", "", "1.2.3.1").ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS"), 1);
+  const auto image = CTImage().Make();
+  EXPECT_THAT(desk.ImportMessagingFromCCDA(image->ToBytes(), "", "", "1.2.3.1").ErrorMessage,
+              HasSubstr("CANSAVEIMAGES"));
 }
 
 TEST_F(ReferralTest, SaysWhyWhenTheServiceOutsideRefusesOrIsNotThere) {

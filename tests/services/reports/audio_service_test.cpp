@@ -95,6 +95,15 @@ TEST_F(ReportTest, ShowsAttachmentsToThoseWhoSeeTheMessage) {
   EXPECT_EQ(show("House", "{2}", true).first, "application/pdf") << "its scripts could run";
   EXPECT_EQ(show("House", "{3}", false).first, "application/octet-stream");
   EXPECT_EQ(show("Wilson", "{1}", true).first, "");
+
+  std::filesystem::remove(folder_ / "volume" / "letter.txt");
+  std::string mime_type, name;
+  Binary data;
+  EXPECT_EQ(CoAttachmentRenderService(LogIn("House"))
+                .RenderAttachmentData("{M}", "{1}", true, mime_type, data, name)
+                .ErrorCode,
+            -100)
+      << "not an empty letter";
 }
 
 }  // namespace

@@ -1,26 +1,15 @@
-#include "tests/services/reports/report_server.h"
-
+#include "contract/reportdistribution.h"
 #include "host/server_connection.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 
 namespace station {
-
-std::vector<TReportImportInfo> filed_reports;
-
 namespace {
 
-// Of its operations only those that the station calls.
+// The practice's server for reports, as tests play it: the one operation that the station calls.
 class TReportExportStandIn : public TZRRemoteADODataModule, public CoReportExportService {
  public:
   TReportExportStandIn() : CoReportExportService(ServerConnection()) {}
-
-  bool SetReportContent(const TReportImportInfo& ReportImportInfo, std::string&,
-                        TReportImportError& ReportImportError) override {
-    filed_reports.push_back(ReportImportInfo);
-    ReportImportError.ErrorString = "No such study";
-    return ReportImportInfo.StudyUID != "1.9";
-  }
 
   // Knows the text of each report but those that end with 9.
   bool GetReportContent(const TReportRequestInfo& ReportRequestInfo, Binary& ReportOutput,
