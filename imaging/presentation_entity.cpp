@@ -169,6 +169,12 @@ TZRPresentationEntity::TZRPresentationEntity(std::shared_ptr<const ImageFrame> f
   }
 }
 
+std::vector<std::uint16_t> TZRPresentationEntity::MakeGrays(const Presentation& presentation,
+                                                            const PaletteOptions& options) const {
+  return presentation.SharpnessDegree == 0 ? MakePalette(*frame_, presentation, options)
+                                           : MakeSharpnessPalette(*frame_, presentation, options);
+}
+
 ConstImageView TZRPresentationEntity::FilteredPixels(const std::vector<TZRFilterInfo>& filters) {
   if (filters.empty()) return frame_->View();
   ConstImageView filtered = frame_->View();
@@ -213,10 +219,7 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
                                            PictureFormat format) {
   geometry_ = ComputeGeometry(frame_->Columns, frame_->Rows, presentation, output);
   if (!presentation.VOILUT.HasData()) ValidateVOILUT(*frame_, presentation, options_.Palette);
-  const std::vector<std::uint16_t> palette =
-      presentation.SharpnessDegree == 0
-          ? MakePalette(*frame_, presentation, options_.Palette)
-          : MakeSharpnessPalette(*frame_, presentation, options_.Palette);
+  const std::vector<std::uint16_t> palette = MakeGrays(presentation, options_.Palette);
   const ConstImageView stored = MaskedPixels(presentation);
 
   const std::uint8_t background = options_.BlackBackground ? 0 : 255;
@@ -272,11 +275,39 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
   return bitmap;
 }
 
+void TZRPresentationEntity::RequireGray() const {
+  if (frame_->SamplesPerPixel != 1) {
+    throw std::invalid_argument("Only the pixels of gray images are single values");
+  }
+}
+
+Bitmap TZRPresentationEntity::RenderDeepGrays(Presentation& presentation, const OutputArea& output,
+                                              int bits) {
+  RequireGray();
+  if (bits <= 8 || bits > 16) {
+    throw std::invalid_argument("No screen has grays of " + std::to_string(bits) + " bits");
+  }
+  geometry_ = ComputeGeometry(frame_->Columns, frame_->Rows, presentation, output);
+  if (!presentation.VOILUT.HasData()) ValidateVOILUT(*frame_, presentation, options_.Palette);
+  PaletteOptions options = options_.Palette;
+  options.MaxGray = static_cast<std::uint16_t>((1 << bits) - 1);
+  Buffer grays(frame_->Columns, frame_->Rows, 1, 16);
+  ApplyTable(MaskedPixels(presentation), MakeGrays(presentation, options), grays.View());
+  if (options_.OverlayVisible) {
+    const auto burn = [&](const OverlayBits& overlay) {
+      const int gray = overlay.BurnValue < 0 ? 0xFFFF : overlay.BurnValue;
+      BurnOverlay(overlay, grays.View(), static_cast<std::uint16_t>(gray >> (16 - bits)));
+    };
+    std::ranges::for_each(frame_->Overlays, burn);
+    std::ranges::for_each(presentation.Overlays, burn);
+  }
+  return DrawValues<std::uint16_t>(grays.View(), output, options_.Interpolate,
+                                   options_.BlackBackground ? 0 : options.MaxGray);
+}
+
 Bitmap TZRPresentationEntity::RenderStoredValues(Presentation presentation,
                                                  const OutputArea& output) {
-  if (frame_->SamplesPerPixel != 1) {
-    throw std::invalid_argument("Only gray images have stored values to be drawn on");
-  }
+  RequireGray();
   return frame_->BitsAllocated == 8 ? RenderStoredValues<std::uint8_t>(presentation, output)
                                     : RenderStoredValues<std::uint16_t>(presentation, output);
 }
@@ -284,9 +315,8 @@ Bitmap TZRPresentationEntity::RenderStoredValues(Presentation presentation,
 template <class Value>
 Bitmap TZRPresentationEntity::RenderStoredValues(Presentation& presentation,
                                                  const OutputArea& output) {
-  constexpr int kDepth = 8 * sizeof(Value);
   geometry_ = ComputeGeometry(frame_->Columns, frame_->Rows, presentation, output);
-  Buffer values(frame_->Columns, frame_->Rows, 1, kDepth);
+  Buffer values(frame_->Columns, frame_->Rows, 1, 8 * sizeof(Value));
   CopyImage(MaskedPixels(presentation), values.View());
   if (presentation.SharpnessDegree != 0) {
     ValidateVOILUT(*frame_, presentation, options_.Palette);
@@ -309,16 +339,21 @@ Bitmap TZRPresentationEntity::RenderStoredValues(Presentation& presentation,
   }
 
   // Values between two pixels would be none of the image's.
-  constexpr Interpolation kNoMixing = Interpolation::Nearest;
-  const auto background = static_cast<Value>(grays.At(options_.BlackBackground ? 0 : 0xFFFF));
+  return DrawValues<Value>(values.View(), output, Interpolation::Nearest,
+                           static_cast<Value>(grays.At(options_.BlackBackground ? 0 : 0xFFFF)));
+}
+
+template <class Value>
+Bitmap TZRPresentationEntity::DrawValues(const ConstImageView& values, const OutputArea& output,
+                                         Interpolation interpolation, Value background) const {
   Bitmap bitmap(output.Width, output.Height, Bitmap::Format::Color);
-  Buffer shown(output.Width, output.Height, 1, kDepth);
+  Buffer shown(output.Width, output.Height, 1, 8 * sizeof(Value));
   FillImage(shown.View(), background);
   const ImageView target = shown.View().Region(geometry_.Destination);
   if (geometry_.IsWarped) {
-    WarpAffine(values.View(), target, geometry_.Warp, kNoMixing, background);
+    WarpAffine(values, target, geometry_.Warp, interpolation, background);
   } else {
-    Place(values.View(), geometry_, kNoMixing, target);
+    Place(values, geometry_, interpolation, target);
   }
   DrawPixels<Value>(shown.View(), bitmap.View(),
                     [](const Value* value) { return ColorOfStoredValue(*value); });

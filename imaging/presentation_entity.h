@@ -45,12 +45,22 @@ class TZRPresentationEntity {
   // others.
   Bitmap RenderStoredValues(Presentation presentation, const OutputArea& output);
 
+  // For screens that show more than 256 grays: each as ColorOfStoredValue has it, from 0 for black
+  // to the highest of so many bits. For gray images; throws std::invalid_argument for others.
+  Bitmap RenderDeepGrays(Presentation& presentation, const OutputArea& output, int bits);
+
   // Where the last picture lies in its bitmap, and at which scale.
   const PresentationGeometry& Geometry() const { return geometry_; }
 
  private:
   template <class Value>
   Bitmap RenderStoredValues(Presentation& presentation, const OutputArea& output);
+  template <class Value>
+  Bitmap DrawValues(const ConstImageView& values, const OutputArea& output,
+                    Interpolation interpolation, Value background) const;
+  void RequireGray() const;
+  std::vector<std::uint16_t> MakeGrays(const Presentation& presentation,
+                                       const PaletteOptions& options) const;
   ConstImageView FilteredPixels(const std::vector<TZRFilterInfo>& filters);
   ConstImageView MaskedPixels(const Presentation& presentation);
 

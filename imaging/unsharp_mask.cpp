@@ -116,8 +116,8 @@ void Sharpen(const ImageFrame& frame, const UnsharpMask& mask, int background, c
 void ApplyUnsharpMask(const ImageFrame& frame, const UnsharpMask& mask, ConstImageView source,
                       ImageView target) {
   CopyImage(source, target);
-  const int margin = source.depth == 8 ? 70 : 140;  // thought to lie around the whole image
-  const int least = std::min(source.width, source.height) + (mask.EntireImage ? margin : 0);
+  const int least = std::min(source.width, source.height) +
+                    (mask.EntireImage ? UnsharpMaskMargin(source.depth) : 0);
   const int background = 2 * 127 + 2 < least ? 127 : 63;
   if (mask.Degree == 0 || least <= 2 * background + 2) return;
 

@@ -17,6 +17,12 @@ struct UnsharpMask {
   bool operator==(const UnsharpMask&) const = default;
 };
 
+// How far an image is thought to go on around its edges, both sides together, where the mask covers
+// all of it.
+constexpr int UnsharpMaskMargin(int bits_allocated) {
+  return bits_allocated <= 8 ? 70 : 140;
+}
+
 // Brings out details of a gray image: what differs between a pixel's close neighbors and its
 // surroundings is amplified, and the background moves a little to the middle of what is shown.
 // The source holds the pixels of `frame`, filtered perhaps. Images that are smaller than what

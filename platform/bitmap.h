@@ -47,6 +47,12 @@ class Bitmap {
     return IsGray() ? FromGray(View().Row<std::uint8_t>(y)[x]) : View().Row<std::uint32_t>(y)[x];
   }
 
+  // The brightness of a pixel in the color format.
+  static constexpr std::uint8_t ToGray(std::uint32_t pixel) {
+    const std::uint32_t blue = pixel & 0xFF, green = pixel >> 8 & 0xFF, red = pixel >> 16 & 0xFF;
+    return static_cast<std::uint8_t>((29 * blue + 150 * green + 77 * red) >> 8);
+  }
+
   static constexpr std::uint32_t FromGray(std::uint8_t gray) {
     return 0xFF000000u | gray * 0x010101u;
   }

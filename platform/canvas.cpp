@@ -100,6 +100,7 @@ struct Canvas::Drawing {
   void CoverOutside(std::uint32_t color, AddPath add_path);
 
   PangoLayout* Lay(std::string_view text, const TextFont& font);
+  void Show(PangoLayout* text, double x, double y, std::uint32_t color);
 
   TPoint size;
   const Edges edges;
@@ -195,6 +196,12 @@ PangoLayout* Canvas::Drawing::Lay(std::string_view text, const TextFont& font) {
   return layout.get();
 }
 
+void Canvas::Drawing::Show(PangoLayout* text, double x, double y, std::uint32_t color) {
+  SetColor(context.get(), color);
+  cairo_move_to(context.get(), std::round(x), std::round(y));  // sharp letters
+  pango_cairo_show_layout(context.get(), text);
+}
+
 Canvas::Canvas(Bitmap& bitmap, Edges edges, std::uint32_t black)
     : drawing_(std::make_unique<Drawing>(bitmap, edges, black)) {}
 
@@ -243,13 +250,20 @@ void Canvas::Text(std::string_view text, TFloat64Point top_left, TextAlignment a
                                             PANGO_ALIGN_RIGHT};
   PangoLayout* layout = drawing_->Lay(text, font);
   pango_layout_set_alignment(layout, kAlignments[static_cast<int>(alignment)]);
+  drawing_->Show(layout, top_left.X + 1, top_left.Y + 1, drawing_->black);
+  drawing_->Show(layout, top_left.X, top_left.Y, color);
+}
+
+void Canvas::ReversedText(std::string_view text, TFloat64Point top_left, const TextFont& font,
+                          std::uint32_t color) {
+  if (!IsDrawable(top_left)) return;
+  const TPoint size = Measure(text, font);
   cairo_t* context = drawing_->context.get();
-  const double x = std::round(top_left.X), y = std::round(top_left.Y);  // sharp letters
-  for (const int shadow : {1, 0}) {
-    SetColor(context, shadow ? drawing_->black : color);
-    cairo_move_to(context, x + shadow, y + shadow);
-    pango_cairo_show_layout(context, layout);
-  }
+  cairo_new_path(context);
+  cairo_rectangle(context, std::round(top_left.X), std::round(top_left.Y), size.X, size.Y);
+  SetColor(context, color);
+  cairo_fill(context);
+  drawing_->Show(drawing_->Lay(text, font), top_left.X, top_left.Y, drawing_->black);
 }
 
 void Canvas::Picture(const Bitmap& picture, TPoint top_left) {

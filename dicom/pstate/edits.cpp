@@ -36,6 +36,19 @@ std::unique_ptr<quennic::DVPSGraphicObject> HalfOfAngle(const TFloat64Line& line
   return half;
 }
 
+// Without so many points a figure is nothing that anybody could see.
+std::size_t LeastPoints(QuennicFigure type) {
+  switch (type) {
+    case QUENNIC_FIGURE_POINT:
+      return 1;
+    case QUENNIC_FIGURE_ELLIPSE:
+    case QUENNIC_FIGURE_COBB_ANGLE:
+      return 4;
+    default:
+      return 2;
+  }
+}
+
 // The annotation that takes what is added to a layer; null where there is no such layer.
 quennic::DVPSGraphicAnnotation* Annotation(State& state, std::size_t layer,
                                            QuennicApplicability applicability) {
@@ -216,7 +229,8 @@ void TZRPSAttribute::AddFigure(std::size_t layer, const NewFigure& figure,
     points.push_back(static_cast<float>(point.Y));
   }
   auto added = std::make_unique<quennic::DVPSGraphicObject>();
-  if (added->setData(points.size() / 2, points.data(), QUENNIC_UNITS_PIXEL).bad()) {
+  if (places.size() < LeastPoints(figure.Type) ||
+      added->setData(points.size() / 2, points.data(), QUENNIC_UNITS_PIXEL).bad()) {
     throw EPSException("Cannot set data for graphic object on presentation state");
   }
   added->setGraphicType(figure.Type);

@@ -99,7 +99,7 @@ void TZRPSAttribute::AddNewImageReferences(std::span<const TImageReferenceInfo> 
 }
 
 void TZRPSAttribute::AddImageReferences(std::span<DcmItem* const> images, std::uint32_t frame) {
-  const auto add_to = [&](quennic::TPresentationState& state) {
+  EditForGood([&](quennic::TPresentationState& state) {
     for (DcmItem* image : images) {
       const auto text = [image](const ::DcmTagKey& tag) {
         OFString value;
@@ -114,18 +114,7 @@ void TZRPSAttribute::AddImageReferences(std::span<DcmItem* const> images, std::u
         throw EPSException("Cannot add image reference to presentation state");
       }
     }
-  };
-  add_to(*State());
-  unwritten_ = true;
-  if (!revisions_) return;
-  // Going back must not lose the images.
-  for (const TZRDicomPSRevision& revision : revisions_->All()) {
-    DcmItem& dataset = *DCMGetDICOMDataset(revision.Data->Handle());
-    quennic::TPresentationState state;
-    state.read(dataset, /*strict=*/false);
-    add_to(state);
-    state.writeInPlace(dataset, /*replace_sop_instance_uid=*/false);
-  }
+  });
 }
 
 void TZRPSAttribute::DeleteImageReference(TZRDicomImage& image) {
@@ -134,6 +123,19 @@ void TZRPSAttribute::DeleteImageReference(TZRDicomImage& image) {
     throw EPSException("Image reference removal failed.");
   }
   SetModified(PSChange::Objects);
+}
+
+void TZRPSAttribute::EditForGood(const std::function<void(quennic::TPresentationState&)>& edit) {
+  edit(*State());
+  unwritten_ = true;
+  if (!revisions_) return;
+  for (const TZRDicomPSRevision& revision : revisions_->All()) {
+    DcmItem& dataset = *DCMGetDICOMDataset(revision.Data->Handle());
+    quennic::TPresentationState state;
+    state.read(dataset, /*strict=*/false);
+    edit(state);
+    state.writeInPlace(dataset, /*replace_sop_instance_uid=*/false);
+  }
 }
 
 void TZRPSAttribute::AttachImage(std::shared_ptr<TZRDicomImage> image, int frame) {
@@ -173,6 +175,11 @@ const TZRDicomImage& TZRPSAttribute::Attached() const {
   return *image_;
 }
 
+bool TZRPSAttribute::IsForAttached() const {
+  const quennic::TPresentationState& state = *State();
+  return !image_ || state.references.empty() || IsReferenced(state, *image_, frame_ + 1);
+}
+
 void TZRPSAttribute::SetModified(PSChange change) {
   unwritten_ = true;
   Announce(change);
@@ -188,7 +195,7 @@ void TZRPSAttribute::Announce(PSChange change) {
 void TZRPSAttribute::Edit(PSChange change, const char* refusal,
                           const std::function<bool(quennic::TPresentationState&)>& edit) {
   quennic::TPresentationState& state = *State();
-  if (image_ && !state.references.empty() && !IsReferenced(state, *image_, frame_ + 1)) {
+  if (!IsForAttached()) {
     throw EPSException(std::string(refusal) + ": it is for other images");
   }
   if (!is_updating_) KeepLastChange();

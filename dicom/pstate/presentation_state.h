@@ -143,6 +143,10 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   // to fit is seen whole. An angle 90 larger turns clockwise to the eye, flipped or not.
   void SetRotationAngle(int degrees);
   void SetHFlip(bool flip);
+  // The same for all frames of the image as it is hung, which no user did: it can't be undone, and
+  // a stored state stays the object that it is. An image that the state isn't for stays as it is,
+  // too.
+  void HangImage(int degrees, bool flip);
   // Where a place of the upright frame goes as the frame is turned and flipped around its middle;
   // and back. Both count in pixels.
   TFloat64Point TransformImagePoint(TFloat64Point point, bool use_inverse) const;
@@ -178,7 +182,8 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   // Places count in pixels of the image, from the corner of the first one.
   struct NewFigure {
     QuennicFigure Type = QUENNIC_FIGURE_POLYLINE;
-    TFloat64PointArray Points;  // of a circle its center and one on it, or three on it
+    // Of a circle its center and one on it, or three on it; of an ellipse the ends of both axes.
+    TFloat64PointArray Points;
     bool Filled = false;
     bool ShowAnnotation = true;  // what it measures
   };
@@ -240,7 +245,10 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   void EditLayer(std::size_t layer, const std::function<void(quennic::DVPSGraphicLayer&)>& edit);
   void Attach() const;
   const TZRDicomImage& Attached() const;  // throws without one
-  bool IsKept() const;                    // as a revision
+  bool IsForAttached() const;             // or for all images
+  // Changes the state and all its revisions, so that going back loses nothing of it.
+  void EditForGood(const std::function<void(quennic::TPresentationState&)>& edit);
+  bool IsKept() const;  // as a revision
   void KeepLastChange();
   void Restore(const DicomFile& revision);
 

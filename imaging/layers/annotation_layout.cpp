@@ -1,7 +1,6 @@
 #include "imaging/layers/annotation_layout.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdint>
 #include <utility>
@@ -38,14 +37,9 @@ decltype(TDispSize::Reversed) TakeReversed(std::string& line) {
 void DrawReversed(Canvas& canvas, const TDispSize& text, const TextFont& font,
                   std::uint32_t color) {
   for (const auto& [begin, end] : text.Reversed) {
-    const std::string part = text.Text.substr(begin, end - begin);
-    const double left = text.Rect.Left + canvas.Measure(text.Text.substr(0, begin), font).X;
-    const double right = left + canvas.Measure(part, font).X;
-    const double top = text.Rect.Top, bottom = text.Rect.Bottom;
-    canvas.Polyline(
-        std::array<TFloat64Point, 4>{{{left, top}, {right, top}, {right, bottom}, {left, bottom}}},
-        {.Color = color, .Width = 1, .Filled = true, .Shadow = false});
-    canvas.Text(part, {left, top}, TextAlignment::Left, font, 0);
+    const int left = text.Rect.Left + canvas.Measure(text.Text.substr(0, begin), font).X;
+    canvas.ReversedText(text.Text.substr(begin, end - begin), TFloat64Point(left, text.Rect.Top),
+                        font, color);
   }
 }
 

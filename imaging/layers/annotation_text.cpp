@@ -74,6 +74,14 @@ std::string WindowLowerBoundAnnotation(const AnnotatedImage& image) {
              : WindowValue(image, std::rint(shown.WindowCenter - shown.WindowWidth / 2));
 }
 
+std::string SharpnessAnnotation(const AnnotatedImage& image) {
+  return General(image.Shown.SharpnessDegree);
+}
+
+std::string UnsharpMaskAnnotation(const AnnotatedImage& image) {
+  return General(image.Shown.UnsharpMaskDegree);
+}
+
 std::string MagnificationAnnotation(const AnnotatedImage& image) {
   return General(image.Magnification);
 }
@@ -161,6 +169,8 @@ constexpr Handler kHandlers[] = {
     {kWindowWidth, WindowWidthAnnotation},
     {kWindowUpperBound, WindowUpperBoundAnnotation},
     {kWindowLowerBound, WindowLowerBoundAnnotation},
+    {{0x310D, 0x1010}, SharpnessAnnotation},
+    {{0x310D, 0x1020}, UnsharpMaskAnnotation},
     {{0x0070, 0x0103}, MagnificationAnnotation},
     {{0x0008, 0x002A}, AcquisitionDateTimeAnnotation},
     {{0x0008, 0x0022}, AcquisitionDateAnnotation},

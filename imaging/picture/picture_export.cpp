@@ -21,10 +21,6 @@ std::uint32_t Red(std::uint32_t pixel) {
   return pixel >> 16 & 0xFF;
 }
 
-std::uint32_t Brightness(std::uint32_t pixel) {
-  return (29 * Blue(pixel) + 150 * Green(pixel) + 77 * Red(pixel)) >> 8;
-}
-
 }  // namespace
 
 TPoint TZRPicture::CalcScaledRect(TPoint room) const {
@@ -74,7 +70,7 @@ PixelBuffer TZRPicture::RenderToStream(int bits, TPoint size, bool image_only) {
     for (int x = 0; x < size.X; ++x) {
       const std::uint32_t pixel = row[x];
       if (bits == 8) {
-        *to++ = std::byte(is_own ? Green(pixel) : Brightness(pixel));
+        *to++ = std::byte(is_own ? Green(pixel) : Bitmap::ToGray(pixel));
         continue;
       }
       if (bits == 24) *to++ = std::byte(Blue(pixel));

@@ -10,12 +10,9 @@
 namespace station {
 namespace {
 
-// Empty for a file that isn't there.
 std::string Key(const std::filesystem::path& file, int frame) {
-  struct stat s {};
-  if (::stat(file.c_str(), &s) != 0) return {};
-  return fmt::format("{}/{}/{}/{}.{}/{}", s.st_dev, s.st_ino, s.st_size, s.st_mtim.tv_sec,
-                     s.st_mtim.tv_nsec, frame);
+  const std::string version = FileVersion(file);
+  return version.empty() ? version : version + '/' + std::to_string(frame);
 }
 
 // A tenth of the memory, for a machine that does more than show images.
@@ -25,6 +22,13 @@ std::size_t DefaultCapacity() {
 }
 
 }  // namespace
+
+std::string FileVersion(const std::filesystem::path& file) {
+  struct stat s {};
+  if (::stat(file.c_str(), &s) != 0) return {};
+  return fmt::format("{}/{}/{}/{}.{}", s.st_dev, s.st_ino, s.st_size, s.st_mtim.tv_sec,
+                     s.st_mtim.tv_nsec);
+}
 
 std::shared_ptr<const ImageFrame> FrameStore::Get(const std::filesystem::path& file, int frame,
                                                   const Read& read) {

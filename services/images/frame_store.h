@@ -13,6 +13,10 @@
 
 namespace station {
 
+// Tells a file from all others, and from what lay in its place before. Empty for one that isn't
+// there.
+std::string FileVersion(const std::filesystem::path& file);
+
 // Frames that were decoded lately: who looks at an image asks for it again and again, in another
 // window or size, and decoding takes longer than all the rest. Threads share the frames.
 class FrameStore {

@@ -1,5 +1,6 @@
 #include <chrono>
 #include <tuple>
+#include <type_traits>
 
 #include "contract/wadolibrary.h"
 #include "data/dicomtypes/dicom_codes.h"
@@ -71,6 +72,17 @@ auto CommonResults(Answer& a) {
       std::move(a.VOILUTInfoList));
 }
 
+void HandOutHeaders(const std::vector<std::byte>& image, const std::vector<std::byte>& state,
+                    TZRDicomHeader& to) {
+  HandOut(image, to.ImageHeaderPtr, to.ImageHeaderSize);
+  HandOut(state, to.PRHeaderPtr, to.PRHeaderSize);
+}
+void HandOutHeaders(std::vector<std::byte> image, std::vector<std::byte> state,
+                    TZRDicomHeaderDebug& to) {
+  to.ImageHeader = std::move(image);
+  to.PRHeader = std::move(state);
+}
+
 // Lossy pixels can always be had in a syntax that loses nothing, but aren't encoded with new
 // losses.
 void ChangeSyntax(TZRDicomObject& object, const CompressionOptions& options) {
@@ -108,28 +120,16 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
               Block(headers.PRHeaderPtr, headers.PRHeaderSize),
               Block(pixels.PixelDataPtr, pixels.PixelDataSize), &*pixels.AttrInfo};
     }
-    const bool wants_headers = shares_memory_ && DicomHeaderIn;
-    Answer answer;
-    const TReturnError error = Render(ImageRequest, kept, wants_headers, answer);
-    if (ImageRequest.DoCacheImageOutput && error.ErrorCode != kReturnErrorFailure)
-      CachedImageInfoOut.MakePresent();
-    if (answer.Frame) {
-      CachedImageInfoOut->AttrInfo = std::move(answer.AttrInfo);
-      if (shares_memory_) HandOut(*answer.Frame, *CachedImageInfoOut);
-    }
-    if (wants_headers && !answer.ImageData.empty()) {
-      HandOut(answer.ImageHeader, DicomHeaderOut->ImageHeaderPtr, DicomHeaderOut->ImageHeaderSize);
-      HandOut(answer.PRHeader, DicomHeaderOut->PRHeaderPtr, DicomHeaderOut->PRHeaderSize);
-    }
-    std::tie(WindowWidthOut, WindowCenterOut, ImageLossyRatio, ImageData, AnnotationList,
-             USRegionCalibrationList, RulerInfo, MeasureLineInfoList, AngleInfoList,
-             IsCineLoopImage, CineDuration, PresentationPixelSpacingX, PresentationPixelSpacingY,
-             ImageScaleX, ImageScaleY, ImageAlignment, ImageRequestOutInfo, VOILUTInfoList) =
-        CommonResults(answer);
-    return error;
+    return GiveAnswer(ImageRequest, kept, DicomHeaderIn.IsPresent(), CachedImageInfoOut,
+                      DicomHeaderOut,
+                      std::tie(WindowWidthOut, WindowCenterOut, ImageLossyRatio, ImageData,
+                               AnnotationList, USRegionCalibrationList, RulerInfo,
+                               MeasureLineInfoList, AngleInfoList, IsCineLoopImage, CineDuration,
+                               PresentationPixelSpacingX, PresentationPixelSpacingY, ImageScaleX,
+                               ImageScaleY, ImageAlignment, ImageRequestOutInfo, VOILUTInfoList));
   }
 
-  // The same for callers elsewhere, who get and send contents in place of addresses.
+  // The same for callers elsewhere, with contents in place of addresses.
   TReturnError GetImageDebug(
       const TImageRequestInfo& ImageRequest, const Ref<TZRCachedImageInfoDebug>& CachedImageInfoIn,
       const Ref<TZRDicomHeaderDebug>& DicomHeaderIn, double& WindowWidthOut,
@@ -143,24 +143,13 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       Ref<TZRDicomHeaderDebug>& DicomHeaderOut, TVOILUTInfoArray& VOILUTInfoList) override {
     const KeptImage kept{DicomHeaderIn->ImageHeader, DicomHeaderIn->PRHeader,
                          CachedImageInfoIn->PixelData, &*CachedImageInfoIn->AttrInfo};
-    Answer answer;
-    const TReturnError error = Render(ImageRequest, kept, DicomHeaderIn.IsPresent(), answer);
-    if (ImageRequest.DoCacheImageOutput && error.ErrorCode != kReturnErrorFailure)
-      CachedImageInfoOut.MakePresent();
-    if (answer.Frame) {
-      CachedImageInfoOut->AttrInfo = std::move(answer.AttrInfo);
-      HandOut(*answer.Frame, *CachedImageInfoOut);
-    }
-    if (DicomHeaderIn && !answer.ImageData.empty()) {
-      DicomHeaderOut->ImageHeader = std::move(answer.ImageHeader);
-      DicomHeaderOut->PRHeader = std::move(answer.PRHeader);
-    }
-    std::tie(WindowWidthOut, WindowCenterOut, ImageLossyRatio, ImageData, AnnotationList,
-             USRegionCalibrationList, RulerInfo, MeasureLineInfoList, AngleInfoList,
-             IsCineLoopImage, CineDuration, PresentationPixelSpacingX, PresentationPixelSpacingY,
-             ImageScaleX, ImageScaleY, ImageAlignment, ImageRequestOutInfo, VOILUTInfoList) =
-        CommonResults(answer);
-    return error;
+    return GiveAnswer(ImageRequest, kept, DicomHeaderIn.IsPresent(), CachedImageInfoOut,
+                      DicomHeaderOut,
+                      std::tie(WindowWidthOut, WindowCenterOut, ImageLossyRatio, ImageData,
+                               AnnotationList, USRegionCalibrationList, RulerInfo,
+                               MeasureLineInfoList, AngleInfoList, IsCineLoopImage, CineDuration,
+                               PresentationPixelSpacingX, PresentationPixelSpacingY, ImageScaleX,
+                               ImageScaleY, ImageAlignment, ImageRequestOutInfo, VOILUTInfoList));
   }
 
   TReturnError GetDICOMObject(const TImageRequestInfo& ImageRequest,
@@ -226,6 +215,28 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
   }
 
  private:
+  // What both forms of GetImage do. `results` are those of CommonResults.
+  template <class CachedImageInfo, class DicomHeader, class Results>
+  TReturnError GiveAnswer(const TImageRequestInfo& request, const KeptImage& kept,
+                          bool wants_headers, Ref<CachedImageInfo>& cached,
+                          Ref<DicomHeader>& headers, Results results) {
+    constexpr bool kHasContents = std::is_same_v<DicomHeader, TZRDicomHeaderDebug>;
+    const bool can_be_read = kHasContents || shares_memory_;
+    wants_headers &= can_be_read;
+    Answer answer;
+    const TReturnError error = Render(request, kept, wants_headers, answer);
+    if (request.DoCacheImageOutput && error.ErrorCode != kReturnErrorFailure) cached.MakePresent();
+    if (answer.Frame) {
+      cached->AttrInfo = std::move(answer.AttrInfo);
+      if (can_be_read) HandOut(*answer.Frame, *cached);
+    }
+    if (wants_headers && !answer.ImageData.empty()) {
+      HandOutHeaders(std::move(answer.ImageHeader), std::move(answer.PRHeader), *headers);
+    }
+    results = CommonResults(answer);
+    return error;
+  }
+
   TReturnError Render(const TImageRequestInfo& request, const KeptImage& kept, bool wants_headers,
                       Answer& answer) {
     LogMsgFmt(
@@ -262,7 +273,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     }
     if (request.GenerateGraphicObjectList) answer.MeasureLineInfoList.MakePresent();
     if (request.GenerateUSRegionList) answer.USRegionCalibrationList.MakePresent();
-    if (request.GenerateRuler) *answer.RulerInfo;
+    if (request.GenerateRuler) answer.RulerInfo.MakePresent();
     answer.VOILUTInfoList.MakePresent();
   }
 

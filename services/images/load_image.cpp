@@ -1,8 +1,11 @@
 #include "services/images/load_image.h"
 
 #include "data/dicomtypes/dicom_errors.h"
+#include "data/storage/dicom_file_system.h"
 #include "dicom/factory.h"
 #include "dicom/object_file.h"
+#include "services/images/frame_store.h"
+#include "services/images/open_films.h"
 
 namespace station {
 namespace {
@@ -18,14 +21,28 @@ void ListReferencedImages(const TDicomInfo& item, std::vector<std::string>& uids
   }
 }
 
+// Where the file lies, if this computer has it.
+std::filesystem::path LocalPath(const StoredObject& object) {
+  const auto volume = GlobalDICOMFileSystem().GetVolumeByID(object.VolumeID);
+  return volume ? volume->LocalPath(object.LocalFileID) : std::filesystem::path();
+}
+
 LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& opened) {
+  LoadedImage loaded;
+  loaded.LastUpdate = object.LastUpdate;
+  loaded.Path = LocalPath(object);
+  std::string name = FileVersion(loaded.Path);
+  if (!name.empty()) name += ' ' + object.SOPInstanceUID;
+  if ((loaded.Image = GlobalOpenFilms().Borrow(name))) return loaded;
+
   ObjectFile found = OpenObjectFile(object.VolumeID, object.LocalFileID, object.SOPInstanceUID);
   opened = std::move(found.object);
-  LoadedImage loaded;
   loaded.Image = std::dynamic_pointer_cast<TZRDicomImage>(opened);
+  if (loaded.Image && found.file.Path() == loaded.Path) {  // no copy from elsewhere
+    loaded.Image = GlobalOpenFilms().Keep(std::move(name), std::move(loaded.Image));
+  }
   loaded.Path = found.file.Path();
   loaded.File = std::make_shared<const TZRFileStream>(std::move(found.file));
-  loaded.LastUpdate = object.LastUpdate;
   return loaded;
 }
 

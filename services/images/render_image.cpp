@@ -126,12 +126,13 @@ Presentation ChoosePresentation(const LoadedImage& loaded, const StoredPresentat
   return presentation;
 }
 
-// Native, or never larger than the turned image and in its proportions.
+// Native, or never larger than the turned image and in its proportions. A thumbnail of a stated
+// size has just that.
 TPoint OutputSize(const TImageRequestInfo& request, const ImageFrame& frame,
                   const Presentation& presentation) {
   const TPoint native = NativeSize(frame.Columns, frame.Rows, presentation);
   if (request.ImageWidth == -1 || request.ImageHeight == -1) return native;
-  if (request.IsThumbnail) {
+  if (request.IsThumbnail && request.ImageWidth > 0 && request.ImageHeight > 0) {
     return {std::clamp(request.ImageWidth, 1, kLargestPicture),
             std::clamp(request.ImageHeight, 1, kLargestPicture)};
   }

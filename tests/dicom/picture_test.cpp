@@ -56,6 +56,12 @@ TEST(Picture, ReadsBitmapsOfEveryKind) {
   // Red becomes a dark gray.
   ExpectPixels(ImportWin3DIB(Bitmap(2, 1, 8, 8, {0, 0, 255, 0, 255, 255, 255, 0, 1, 0, 0, 0})),
                {255, 76});
+  std::vector<std::byte> grays = Bitmap(256, 1, 8, 1024, {});
+  for (const int channels : {4, 1}) {  // the palette, then a pixel of each of its grays
+    for (int i = 0; i < 256 * channels; ++i) grays.push_back(std::byte(i / channels));
+  }
+  const NativePicture all = ImportWin3DIB(grays);
+  for (int i = 0; i < 256; ++i) EXPECT_EQ(all.Pixels[i], std::byte(i));
   // White is 0 in this palette, and stays white.
   ExpectPixels(ImportWin3DIB(Bitmap(8, 1, 1, 8, {255, 255, 255, 0, 0, 0, 0, 0, 0x7F, 0, 0, 0})),
                {0x01});
@@ -68,6 +74,22 @@ TEST(Picture, RefusesBitmapsThatLie) {
   EXPECT_THROW(ImportWin3DIB(Bitmap(-2, 2, 24, 0, {})), std::runtime_error);
   EXPECT_THROW(ImportWin3DIB(Bitmap(4, 1, 8, 0, {1, 2, 3, 4}, /*compression=*/1)),
                std::runtime_error);
+}
+
+TEST(Picture, OfSingleBitsKeepsItsLastColumns) {
+  NativePicture picture;
+  picture.Columns = 30;
+  picture.Rows = 20;
+  picture.BitsAllocated = picture.BitsStored = 1;
+  picture.HighBit = 0;
+  picture.Pixels.assign(picture.RowBytes() * picture.Rows, std::byte(0xFF));
+  for (int y = 0; y < picture.Rows; ++y) picture.Pixels[y * 4 + 3] = std::byte(0x3F);
+  EXPECT_EQ(FindContent(picture).Width(), 0) << "what lies behind the last column is nothing";
+  for (int y = 5; y < 15; ++y) {
+    picture.Pixels[y * 4 + 1] = std::byte(0);
+    picture.Pixels[y * 4 + 3] = std::byte(0x1F);  // the last pixel is dark
+  }
+  EXPECT_EQ(FindContent(picture), (TRect{8, 5, 30, 15}));
 }
 
 NativePicture Scan(int size, int border) {

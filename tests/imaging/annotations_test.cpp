@@ -56,6 +56,9 @@ TEST(Annotations, FillInTemplates) {
     return ExpandAnnotation(text, {.Image = image, .Frame = frame, .Shown = shown});
   };
   EXPECT_EQ(expand("ID @00100020%s@, C @00281050@ W @00281051%.1f@"), "ID P1, C 40 W 400.0");
+  shown.SharpnessDegree = 0.4;
+  shown.UnsharpMaskDegree = 0.25;
+  EXPECT_EQ(expand("@310D1010%.1f@ and @310D1020%.2f@"), "0.4 and 0.25");
   EXPECT_EQ(expand("a@b, @0010, @00100020"), "ab, 0010, 00100020");
   EXPECT_EQ(expand("@00081140>00081155%s@|"), "|") << "no such sequence";
   EXPECT_EQ(expand("@00200013@[ (%FrameNumber%)]"), "1");
@@ -178,6 +181,7 @@ TEST_F(AnnotationLayout, DatesOfPriorStudiesCatchTheEye) {
       Template("%", 1, {"ID @00100020%s@ of @00080020@ and @00080020@\r\nlast"})};
   Bitmap drawn[2] = {{200, 40, Bitmap::Format::Color}, {200, 40, Bitmap::Format::Color}};
   int bright[2] = {};
+  double ink[2] = {};  // of the letters of a date
   std::string text;
   for (const bool is_prior : {false, true}) {
     image.IsPrior = is_prior;
@@ -198,8 +202,17 @@ TEST_F(AnnotationLayout, DatesOfPriorStudiesCatchTheEye) {
     DrawTexts(canvas, {&line, 1}, font_, 0xFFFFFF);
     for (int i = 0; i < 200 * 40; ++i)
       bright[is_prior] += (bitmap.Pixel(i % 200, i / 200) & 0xFF) > 200;
+    const int left = line.Rect.Left + canvas.Measure(text.substr(0, 9), font_).X;
+    const int right = left + canvas.Measure(text.substr(9, length), font_).X;
+    for (int y = line.Rect.Top; y < line.Rect.Bottom; ++y) {
+      for (int x = left; x < right; ++x) {
+        const double gray = bitmap.Pixel(x, y) & 0xFF;
+        ink[is_prior] += (is_prior ? 255 - gray : gray) / 255;
+      }
+    }
   }
   EXPECT_GT(bright[1], 2 * bright[0]);
+  EXPECT_NEAR(ink[1], ink[0], ink[0] / 10) << "the letters are as thin as others";
 }
 
 TEST_F(AnnotationLayout, FrontEndsTellOfFindingsBesideAMammogram) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <set>
 
 #include "dicom/factory.h"
 #include "dicomlib/pstate/presentation_state.h"
@@ -511,17 +512,76 @@ TEST_F(PictureTest, MammogramsAreHungHoweverTheyAreStored) {
     image->ImageAttribute.SetTagStr({0x0020, 0x0020}, orientation);
     mammogram.SetViewCode({.Code = "R-10226"}, {});
 
-    TZRPicture picture(nullptr, image, 0);
-    picture.Show.DrawTexts = false;
-    const Bitmap shown = picture.ExportToBMP({64, 64});
     Presentation hung = DefaultPresentation(*image, 0);
     const OutputArea output{64, 32, HangMammogram(mammogram, 0, false, hung)};
     const Bitmap expected =
         TZRPresentationEntity(ReadImageFrame(*image, 0), RenderOptionsBySettings())
             .RenderBitmap(hung, output, PictureFormat::Color);
-    ASSERT_EQ(shown.Width(), 64);
-    EXPECT_EQ(std::memcmp(shown.View().data, expected.View().data, 4 * 64 * 32), 0) << orientation;
+    const auto expect_hung = [&](TZRPicture& picture) {
+      picture.Show.DrawTexts = false;
+      const Bitmap shown = picture.ExportToBMP({64, 64});
+      ASSERT_EQ(shown.Width(), 64);
+      EXPECT_EQ(std::memcmp(shown.View().data, expected.View().data, 4 * 64 * 32), 0)
+          << orientation;
+    };
+    TZRPicture picture(nullptr, image, 0);
+    expect_hung(picture);
+
+    // Whoever only looks changes nothing of what is stored, and has nothing to undo.
+    const auto state = TZRDicomPS::CreateFromImage(*image);
+    state->PSAttribute.AttachImage(image, 0);
+    state->PSAttribute.SetRotationAngle(180);
+    state->PSAttribute.SetHFlip(true);
+    state->SetAsOld();
+    const std::string uid = state->SeriesObjectAttribute.SOPInstanceUID();
+    TZRPicture stored(&owner_, image, 0, state);
+    expect_hung(stored);
+    EXPECT_EQ(state->SeriesObjectAttribute.SOPInstanceUID(), uid);
+    EXPECT_FALSE(stored.Undo());
   }
+}
+
+TEST_F(PictureTest, EachSliceOfABreastIsHung) {
+  const auto film = ReadImage(
+      {.sop_class = "1.2.840.10008.5.1.4.1.1.13.1.3", .windows = {{2048, 4096}, {2048, 4096}}});
+  film->ImageAttribute.SetTagStr({0x0020, 0x0062}, "L");
+  film->ImageAttribute.SetTagStr({0x0020, 0x0020}, "A\\F");
+  dynamic_cast<TZRDicomMGImage&>(*film).SetViewCode({.Code = "R-10226"}, {});
+  const auto state = TZRDicomPS::CreateFromImage(*film);
+  state->PSAttribute.AddNewImageReference(*image_, 0);  // so that the film isn't all that it is for
+  TZRPicture picture(&owner_, film, 0, state);
+  const bool is_flipped = state->PSAttribute.DisplayedAreaInfo().HFlip;
+  const int angle = state->PSAttribute.DisplayedAreaInfo().RotationAngle;
+  EXPECT_TRUE(is_flipped || angle != 0);
+  picture.SetFrame(1);
+  picture.Draw(kScreen);
+  EXPECT_EQ(state->PSAttribute.DisplayedAreaInfo().HFlip, is_flipped);
+  EXPECT_EQ(state->PSAttribute.DisplayedAreaInfo().RotationAngle, angle);
+}
+
+TEST_F(PictureTest, ScreensOfTenBitsShowAThousandGrays) {
+  EXPECT_FALSE(picture_.HasDeepGrays());
+  picture_.Show.GrayBits = 10;
+  picture_.Invalidate();
+  const auto gray = [&](int x, int y) { return picture_.Draw(kScreen).Pixel(x, y) >> 8 & 0xFFFF; };
+  const Bitmap& drawn = picture_.Draw(kScreen);
+  std::set<std::uint32_t> grays;
+  for (int i = 0; i < kScreen.X * kScreen.Y; ++i) {
+    grays.insert(drawn.Pixel(i % kScreen.X, i / kScreen.X) >> 8 & 0xFFFF);
+  }
+  EXPECT_TRUE(picture_.HasDeepGrays());
+  EXPECT_GT(grays.size(), 600u);
+  EXPECT_LE(*grays.rbegin(), 1023u);
+  EXPECT_NEAR(gray(320, 160), 512, 20);
+  picture_.Add("Disk", [](TZRPSAttribute& state) {
+    state.AddFigure(
+        0, {.Type = QUENNIC_FIGURE_CIRCLE, .Points = {{32, 16}, {36, 16}}, .Filled = true});
+  });
+  picture_.DeselectAll();
+  EXPECT_EQ(gray(320, 160), 1023u) << "marks are as bright as can be";
+  Attribute().SetColorMapping("Fire", {{0, 0, 0, 0}, {0xFFFF, 0xFFFF, 0, 0}});
+  picture_.Draw(kScreen);
+  EXPECT_FALSE(picture_.HasDeepGrays());
 }
 
 TEST_F(PictureTest, AScoutStandsInTheCorner) {

@@ -504,7 +504,13 @@ TEST_F(PresentationStateTest, RefusesWhatNobodyWouldSee) {
   state_.SetRotationAngle(90);
   EXPECT_EQ(state_.DisplayedAreaInfo().RotationAngle, 90);
   EXPECT_THROW(state_.AddText(0, {.Text = "", .Anchor = TFloat64Point(5, 5)}), EPSException);
-  EXPECT_THROW(state_.AddFigure(0, {}), EPSException);
+  for (const auto& [type, points] : {std::pair(QUENNIC_FIGURE_POINT, 0),
+                                     {QUENNIC_FIGURE_POLYLINE, 1},
+                                     {QUENNIC_FIGURE_CIRCLE, 1},
+                                     {QUENNIC_FIGURE_ELLIPSE, 3}}) {
+    const TZRPSAttribute::NewFigure unseen{.Type = type, .Points = TFloat64PointArray(points)};
+    EXPECT_THROW(state_.AddFigure(0, unseen), EPSException) << type;
+  }
   EXPECT_THROW(state_.AddFigure(0, {.Points = TFloat64PointArray(70000)}), EPSException);
 }
 

@@ -235,6 +235,22 @@ TEST(SyntaxChange, NegativeSamplesKeepAnImageOutOfJpegExtended) {
   }
 }
 
+TEST(SyntaxChange, SignedSamplesOfEightBitsKeepTheirSign) {
+  DataObject object;
+  fill(object, {"MONOCHROME2", 8, 8});
+  PutUint16Element(DCM_PixelRepresentation, &object.dataset(), 1);
+  const auto gray = [](int i) { return i % 50 * 5 - 125; };
+  Uint8* samples = nullptr;
+  object.dataset().find(DCM_PixelData)->getUint8Array(samples);
+  for (int i = 0; i < 50 * 33; ++i) samples[i] = static_cast<Uint8>(gray(i));
+  EXPECT_THROW(CompressImage(object, to(QUENNIC_SYNTAX_JPEG_BASELINE), false), CodecError);
+  EXPECT_TRUE(CompressDDO(object, QUENNIC_SYNTAX_JPEG_BASELINE, 90, false, false));
+  const Bytes after = decoded(object).front();
+  for (int i = 0; i < 50 * 33; ++i) {
+    ASSERT_NEAR(static_cast<std::int8_t>(after.at(i)), gray(i), 20) << i;
+  }
+}
+
 TEST(SyntaxChange, ADrawingInSpareBitsKeepsAnImageOutOfJpegExtended) {
   DataObject object;
   fill(object, {"MONOCHROME2", 16, 10});

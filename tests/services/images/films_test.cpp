@@ -1,0 +1,91 @@
+// Images of many frames.
+
+#include "contract/replication_service.h"
+#include "dicom/factory.h"
+#include "dicom/pstate/presentation_state.h"
+#include "services/images/load_image.h"
+#include "services/images/open_films.h"
+#include "tests/services/images/render_test.h"
+#include "tests/support/rows.h"
+
+namespace station {
+namespace {
+
+class FilmsTest : public RenderTest {
+ protected:
+  static constexpr int kFrames = 3, kSide = 64;
+
+  // Its frames get brighter.
+  std::shared_ptr<TZRDicomImage> Store() const {
+    const auto film = std::dynamic_pointer_cast<TZRDicomImage>(ct_.Make());
+    for (int frame = 0; frame < kFrames; ++frame) {
+      NativePicture picture;
+      picture.Columns = picture.Rows = kSide;
+      picture.Pixels.assign(kSide * kSide, std::byte(40 + 40 * frame));
+      film->WriteFrame(frame, picture, {"1.2.840.10008.1.2.1"});
+    }
+    ProcessObject(*film);
+    return film;
+  }
+
+  static std::string LocalFileID() {
+    const LentConnection connection(GetADODBPool()->GetConnection(), {GetADODBPool().get()});
+    return ReadRows(*connection, "SELECT LOCALFILEID FROM SERIESOBJECTS");
+  }
+
+  std::vector<int> GraysAt(TZRDicomImage& film, int x, int y) const {
+    std::vector<int> grays;
+    for (int frame = 0; frame < kFrames; ++frame) {
+      const NativePicture picture = film.ReadPicture(frame);
+      grays.push_back(std::to_integer<int>(picture.Pixels.at(y * picture.RowBytes() + x)));
+    }
+    return grays;
+  }
+
+  const CTImage ct_;
+};
+
+TEST_F(FilmsTest, GoOutWithWhatWasDrawnOnAllOfThem) {
+  const auto film = Store();
+  const auto draw = [&](float x, QuennicApplicability applicability) {
+    const auto state = TZRDicomPS::CreateFromImage(*film);
+    state->PSAttribute.AttachImage(film, 0);
+    state->PSAttribute.AddGraphicLayer("MARKS", "");
+    state->PSAttribute.AddFigure(
+        0, {.Type = QUENNIC_FIGURE_CIRCLE, .Points = {{x, 20}, {x + 6, 20}}, .Filled = true},
+        applicability);
+    state->PSAttribute.SetRotationAngle(90);
+    ProcessObject(*state);
+  };
+  draw(20, QUENNIC_CURRENT_IMAGE);
+  Binary sent;
+  ASSERT_TRUE(CoReplicationService(admin_).GetReplicationObject(ct_.SOPInstanceUID(), /*BurnPS=*/
+                                                                true, "", sent));
+  const auto received = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(std::span(sent)));
+  ASSERT_TRUE(received);
+  EXPECT_EQ(received->ImageAttribute.NumberOfFrames(), kFrames);
+  // What was at (20, 20) is at (43, 20) after a quarter turn.
+  EXPECT_EQ(GraysAt(*received, 43, 20), std::vector(kFrames, 255));
+  EXPECT_EQ(GraysAt(*received, 5, 50), (std::vector{40, 80, 120}));
+}
+
+TEST_F(FilmsTest, AreOpenedOnceForAllTheirFrames) {
+  Store();
+  const StoredObject stored{
+      .VolumeID = "V1", .LocalFileID = LocalFileID(), .SOPInstanceUID = ct_.SOPInstanceUID()};
+  const TZRDicomImage* first = nullptr;
+  {
+    const LoadedImage one = LoadImage(stored, {}), other = LoadImage(stored, {});
+    first = one.Image.get();
+    EXPECT_NE(first, other.Image.get()) << "an image belongs to one thread";
+  }
+  const LoadedImage again = LoadImage(stored, {});
+  EXPECT_EQ(again.Image.get(), first);
+  EXPECT_EQ(GraysAt(*again.Image, 5, 5), (std::vector{40, 80, 120}));
+
+  std::filesystem::last_write_time(StoredFile(), std::filesystem::file_time_type::clock::now());
+  EXPECT_NE(LoadImage(stored, {}).Image.get(), first) << "the file is another one";
+}
+
+}  // namespace
+}  // namespace station
