@@ -43,8 +43,7 @@ std::shared_ptr<TZRDicomSpineLabeling> LabelSpine(const std::shared_ptr<TZRDicom
   known.AddSpineLabelingMap({labels, nullptr});
   TZRPicture picture(nullptr, image, /*frame=*/0);
   picture.Show.Painters = SpineLabelPainters(known, *image, /*frame=*/0);
-  TZRScoutPicture scout(image);  // of another image, as a rule
-  picture.SetScoutThumb([&](TPoint size) { return scout.Draw(size); });
+  picture.SetScout(std::make_shared<TZRScoutPicture>(image));  // of another image, as a rule
   picture.Draw({600, 600});
 
   const auto report = CreateNewSpineLabeling(study, frame_of_reference);

@@ -189,6 +189,7 @@ ConstImageView TZRPresentationEntity::FilteredPixels(const std::vector<TZRFilter
       ApplyFilter(filter, filtered, target, frame_->IsSigned);
     }
     applied_filters_ = filters;
+    ++changes_;
   }
   filtered.data = filtered_.data();
   return filtered;
@@ -211,8 +212,25 @@ ConstImageView TZRPresentationEntity::MaskedPixels(const Presentation& presentat
     ApplyUnsharpMask(*frame_, mask, filtered, masked);
     masked_.Mask = mask;
     masked_.Filters = presentation.Filters;
+    ++changes_;
   }
   return masked;
+}
+
+ConstImageView TZRPresentationEntity::ScaledPixels(const ConstImageView& stored, int width,
+                                                   int height) {
+  scaled_.Pixels.resize(std::size_t(2) * width * height);
+  const ImageView scaled{scaled_.Pixels.data(), width, height, 1, 16, 2 * width};
+  if (scaled_.Source != stored.data || scaled_.Changes != changes_ ||
+      scaled_.Geometry != geometry_ || scaled_.Interpolate != options_.Interpolate) {
+    scaled_.Source = nullptr;  // lest half of it is taken for all
+    Place(stored, geometry_, options_.Interpolate, scaled);
+    scaled_.Source = stored.data;
+    scaled_.Changes = changes_;
+    scaled_.Geometry = geometry_;
+    scaled_.Interpolate = options_.Interpolate;
+  }
+  return scaled;
 }
 
 Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const OutputArea& output,
@@ -246,9 +264,7 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
     return bitmap;
   }
   if (is_plain && is_large) {
-    Buffer scaled(target.width, target.height, 1, 16);
-    Place(stored, geometry_, options_.Interpolate, scaled.View());
-    ApplyTable(scaled.View(), palette, target);
+    ApplyTable(ScaledPixels(stored, target.width, target.height), palette, target);
     return bitmap;
   }
 

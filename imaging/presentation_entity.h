@@ -26,8 +26,9 @@ enum class PictureFormat {
 };
 
 // Draws one frame as a presentation wants it: filters, window, colors, overlays, turned and scaled
-// into a bitmap of the output's size. Filters don't run again where only the window changes, nor
-// the unsharp mask where only the visible part does.
+// into a bitmap of the output's size. Where only the window changes, filters don't run again, and
+// large images keep the size in which they were shown; nor does the unsharp mask run where only the
+// visible part changes.
 class TZRPresentationEntity {
  public:
   explicit TZRPresentationEntity(std::shared_ptr<const ImageFrame> frame,
@@ -63,6 +64,7 @@ class TZRPresentationEntity {
                                        const PaletteOptions& options) const;
   ConstImageView FilteredPixels(const std::vector<TZRFilterInfo>& filters);
   ConstImageView MaskedPixels(const Presentation& presentation);
+  ConstImageView ScaledPixels(const ConstImageView& stored, int width, int height);
 
   std::shared_ptr<const ImageFrame> frame_;
   RenderOptions options_;
@@ -74,6 +76,14 @@ class TZRPresentationEntity {
     UnsharpMask Mask;
     PixelBuffer Pixels;
   } masked_;
+  int changes_ = 0;  // of either
+  struct {
+    const std::byte* Source = nullptr;
+    int Changes = 0;  // that it has seen
+    PresentationGeometry Geometry;
+    Interpolation Interpolate{};
+    PixelBuffer Pixels;
+  } scaled_;
 };
 
 }  // namespace station

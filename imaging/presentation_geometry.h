@@ -28,6 +28,8 @@ struct PresentationGeometry {
   bool IsWarped = false;
   AffineCoeffs Warp{};
   TZRPresentationAlignment Alignment = plCenter;
+
+  bool operator==(const PresentationGeometry&) const = default;
 };
 
 // Throws std::invalid_argument when the displayed area or the output is empty.

@@ -74,6 +74,41 @@ std::string MakeFile(const Kind& kind) {
   return name;
 }
 
+// A film whose frames tell their windows one by one.
+std::string MakeFilm(int frames) {
+  constexpr int kSide = 64;
+  const std::filesystem::path folder = station::TempBaseFolder() / "bench_render";
+  std::filesystem::create_directories(folder);
+  DcmFileFormat file;
+  DcmDataset& d = *file.getDataset();
+  d.putAndInsertString(DCM_SOPClassUID, UID_EnhancedCTImageStorage);
+  d.putAndInsertString(DCM_SOPInstanceUID, "1.2.3");
+  d.putAndInsertString(DCM_PhotometricInterpretation, "MONOCHROME2");
+  d.putAndInsertString(DCM_NumberOfFrames, std::to_string(frames).c_str());
+  for (const auto& [tag, value] : {std::pair(DCM_SamplesPerPixel, 1),
+                                   {DCM_Rows, kSide},
+                                   {DCM_Columns, kSide},
+                                   {DCM_BitsAllocated, 8},
+                                   {DCM_BitsStored, 8},
+                                   {DCM_HighBit, 7},
+                                   {DCM_PixelRepresentation, 0}}) {
+    d.putAndInsertUint16(tag, static_cast<Uint16>(value));
+  }
+  for (int i = 0; i < frames; ++i) {
+    DcmItem *frame = nullptr, *window = nullptr;
+    d.findOrCreateSequenceItem(DCM_PerFrameFunctionalGroupsSequence, frame, -2);
+    frame->findOrCreateSequenceItem(DCM_FrameVOILUTSequence, window, -2);
+    window->putAndInsertString(DCM_WindowCenter, "128");
+    window->putAndInsertString(DCM_WindowWidth, std::to_string(100 + i % 100).c_str());
+  }
+  const std::vector<Uint8> pixels(std::size_t(kSide) * kSide * frames, 100);
+  d.putAndInsertUint8Array(DCM_PixelData, pixels.data(), pixels.size());
+  const std::string name = std::to_string(frames) + "frames.dcm";
+  file.saveFile((folder / name).c_str(), EXS_LittleEndianExplicit);
+  station::GlobalDICOMFileSystem().Update({{"BENCH", folder.string()}});
+  return '\\' + name;
+}
+
 void PeerPicture(benchmark::State& state) {
   const Kind& kind = kKinds[state.range(0)];
   const std::string path =
@@ -167,6 +202,20 @@ void Jpeg2000(benchmark::State& state) {
   }
   state.SetLabel(request.IsThumbnail ? "thumbnail" : "whole");
 }
+
+// One after the other, as somebody plays it.
+void FrameOfFilm(benchmark::State& state) {
+  const int frames = static_cast<int>(state.range(0));
+  const std::string file = MakeFilm(frames);
+  TImageRequestInfo request = NativeSizeRequest();
+  request.UseDefaultWindowLevelValues = true;
+  GlobalFrameStore().Clear();
+  for (auto _ : state) {
+    request.ImageFrameNumber = (request.ImageFrameNumber + 1) % frames;
+    benchmark::DoNotOptimize(Render(file, request));
+  }
+}
+BENCHMARK(FrameOfFilm)->Arg(100)->Arg(10'000)->Unit(benchmark::kMicrosecond)->UseRealTime();
 
 // The part of it that nobody can save.
 void JpegAlone(benchmark::State& state) {

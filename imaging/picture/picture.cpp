@@ -10,6 +10,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/log.h"
 #include "imaging/picture/mammography.h"
+#include "imaging/picture/scout.h"
 #include "imaging/pixel_probe.h"
 #include "imaging/read_frame.h"
 #include "imaging/stored_presentation.h"
@@ -399,6 +400,13 @@ void TZRPicture::SetScoutThumb(DrawScout draw) {
   draw_scout_ = std::move(draw);
   scout_ = {};
   Invalidate();
+}
+
+void TZRPicture::SetScout(std::shared_ptr<TZRScoutPicture> scout) {
+  SetScoutThumb([this, scout = std::move(scout)](TPoint size) {
+    scout->UpdateReferenceLine(*image_, frame_);
+    return scout->Draw(size, Show.FontSizeFactor);
+  });
 }
 
 void TZRPicture::UpdateScout(TPoint size) {

@@ -23,12 +23,42 @@ TEST(Mammogram, IsCalledByItsViewAndHowThatIsModified) {
   }
 }
 
-TEST(Mammogram, HasItsLabelOppositeToTheChestWall) {
+// Of the right breast.
+TZRDicomMGImage MakeMammogram() {
   const auto object = CTImage().Make();
   TDicomInfo& dataset = object->DicomInfo();
   dataset.SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.1.2");
   dataset.SetTagStr({0x0020, 0x0062}, "R");
-  TZRDicomMGImage image(object->File());
+  return TZRDicomMGImage(object->File());
+}
+
+TEST(Mammogram, LiesAtTheEdgeOfItsSideInWhateverView) {
+  const struct {
+    const char *view, *laterality, *orientation;
+    TZRPresentationAlignment alignment;
+    int angle;
+    bool flip;
+  } cases[] = {{"R-10242", "R", "P\\L", plRightJustify, 0, false},
+               {"R-10242", "R", "A\\L", plRightJustify, 0, true},
+               {"R-40AAA", "R", "A\\L", plRightJustify, 0, true},      // ISO
+               {"R-10226A", "R", "A\\R", plRightJustify, 180, false},  // XMLO
+               {"unknown", "R", "A\\L", plRightJustify, 0, false},
+               {"unknown", "L", "A\\L", plLeftJustify, 0, false},
+               {"R-10242", "", "A\\L", plCenter, 0, false}};
+  for (const auto& c : cases) {
+    TZRDicomMGImage image = MakeMammogram();
+    image.DicomInfo().RemoveTag({0x0020, 0x0037});
+    image.DicomInfo().SetTagStr({0x0020, 0x0020}, c.orientation);
+    image.DicomInfo().SetTagStr({0x0020, 0x0062}, c.laterality);
+    image.SetViewCode({.Code = c.view}, {});
+    Presentation hung;
+    EXPECT_EQ(HangMammogram(image, 0, false, hung), c.alignment) << c.view << c.laterality;
+    EXPECT_EQ(std::pair(hung.RotationAngle, hung.HFlip), std::pair(c.angle, c.flip)) << c.view;
+  }
+}
+
+TEST(Mammogram, HasItsLabelOppositeToTheChestWall) {
+  TZRDicomMGImage image = MakeMammogram();
   image.SetViewCode({.Code = "R-10242"}, {.Code = "R-102D6"});
   EXPECT_EQ(AsMammogram(image), &image);
 

@@ -8,6 +8,7 @@
 #include "dicom/factory.h"
 #include "dicomlib/pstate/presentation_state.h"
 #include "imaging/picture/mammography.h"
+#include "imaging/picture/scout.h"
 #include "imaging/read_frame.h"
 #include "tests/imaging/image_fixture.h"
 #include "tests/support/temp_folder.h"
@@ -601,6 +602,19 @@ TEST_F(PictureTest, AScoutStandsInTheCorner) {
   EXPECT_THAT(sizes, ElementsAre(TPoint{200, 120}, TPoint{32, 32}));
   picture_.SetScoutThumb([](TPoint) -> Bitmap { throw std::runtime_error("lost"); });
   EXPECT_NE(picture_.Draw({1000, 600}).Pixel(999, 599), Bitmap::FromGray(77));
+}
+
+TEST_F(PictureTest, AScoutShowsWhereThePresentFrameLies) {
+  const auto film = ReadImage({.windows = {{3000, 2000}, {1000, 2000}}});
+  const auto scout = std::make_shared<TZRScoutPicture>(image_);
+  const std::string uid = film->SeriesObjectAttribute.SOPInstanceUID();
+  TZRPicture picture{&owner_, film, 0};
+  picture.SetScout(scout);
+  for (const int frame : {0, 1}) {
+    picture.SetFrame(frame);
+    picture.Draw(kScreen);
+    EXPECT_TRUE(scout->IsSameRefImage(uid, frame));
+  }
 }
 
 // Other viewers read the stored text.
