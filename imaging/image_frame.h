@@ -35,7 +35,7 @@ struct ImageFrame {
   int HighBit = 15;
   bool IsSigned = false;
   PixelBuffer Pixels;  // rows without padding
-  // Takes the place of Pixels: memory that somebody else keeps for as long as the frame lives.
+  // Takes the place of Pixels: memory of the caller, which must outlive the frame.
   std::span<const std::byte> BorrowedPixels;
 
   double RescaleSlope = 1;

@@ -38,7 +38,7 @@ class StoredPresentation {
   // What people drew and wrote on the frame.
   Layers Annotations(std::string_view sop_instance_uid, int number) const;
   MeasuredLines Measurements(std::string_view sop_instance_uid, int number) const;
-  // In mm; that of the image unless somebody calibrated it otherwise.
+  // In mm: the calibration by a user, or else the spacing of the image.
   Float64Pair PixelSpacing(const TZRDicomImage& image, int number) const;
   // What measurements go by: the frame with its pixel size and units, as the state has them where
   // it differs from the image.

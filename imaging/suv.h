@@ -8,8 +8,8 @@
 
 namespace station {
 
-// What the standardized uptake values (SUV) of a PET image are reckoned with: they tell how much
-// more of a tracer tissue holds than it would if all of the body had the same.
+// Input for the standardized uptake values (SUV) of a PET image. They compare how much of a tracer
+// the tissue holds with an even spread over the whole body.
 struct UptakeData {
   double TotalDose = 0;  // Bq, when it was given
   double HalfLife = 0;   // s

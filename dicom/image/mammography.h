@@ -33,7 +33,7 @@ class VEXDRA_EXPORTED TZRDicomMGImage : public TZRDicomImage {
   std::string ImageTypeAt(std::size_t index) const;
 };
 
-// Slices through a breast, and the projections that they are reckoned from.
+// Slices through a breast, and the projections from which they are computed.
 class TZRDicomMGBreastTomosynthesisImage : public TZRDicomMGImage {
  public:
   explicit TZRDicomMGBreastTomosynthesisImage(std::shared_ptr<DicomFile> file)

@@ -76,7 +76,7 @@ struct VEXDRA_EXPORTED TZRImageAttribute : TDicomInfo {
 
   // Smallest and largest stored value, where the data set tells them and they make sense.
   std::optional<std::pair<int, int>> StatedPixelRange() const;
-  void ForgetPixelRange();  // for whoever changes the pixels
+  void ForgetPixelRange();  // after the pixels have changed
   // Stored values without an image, from the first to the last.
   std::optional<std::pair<int, int>> PixelPadding() const;
 
@@ -86,7 +86,7 @@ struct VEXDRA_EXPORTED TZRImageAttribute : TDicomInfo {
   void SetImagerPixelSpacing(int frame, const Float64Pair& spacing);
   Float64Pair NominalScannedPixelSpacing() const;
   double EstimatedRadiographicMagnificationFactor() const;
-  Float64Pair PixelAspectRatio() const;  // height to width of a pixel; (0, 0) where nobody says
+  Float64Pair PixelAspectRatio() const;  // height to width of a pixel; (0, 0) if unknown
 
   // "L", "R" or "B"
   std::string ImageLaterality() const;
@@ -100,7 +100,7 @@ struct VEXDRA_EXPORTED TZRImageAttribute : TDicomInfo {
   CodedEntry Anatomy(DcmTagKey sequence) const;
   void SetAnatomy(DcmTagKey sequence, const CodedEntry& entry);
 
-  // The part of the image that holds something; all of it where nobody looked.
+  // The part of the image with content; all of it if nothing was detected.
   bool HasEdgeROI() const;
   TFloat64Rect EdgeROI() const;
   void SetEdgeROI(const TFloat64Rect& rect);

@@ -26,16 +26,16 @@ struct PatientDirections {
 
 enum TZRImagePlaneType { ptNone = -1, ptOblique, ptSagittal, ptCoronal, ptAxial };
 
-// Where the frames of an image lie in the patient, in mm towards his left, back and head. Reads the
-// data set once for all frames.
+// The places of an image's frames in the patient, in mm towards the left, the back and the head.
+// Reads the data set once for all frames.
 class VEXDRA_EXPORTED TZRImagePlane {
  public:
   explicit TZRImagePlane(const TZRImageAttribute& image);
 
   const std::string& FrameOfReferenceUID() const { return frame_of_reference_; }
 
-  // Whether the frame has a place in the patient: a position, a sound orientation, a size. Where it
-  // hasn't, positions are (0, 0, 0) and the questions below have empty answers.
+  // Whether the frame has a place in the patient: a position, a sound orientation, a size. Without
+  // one, positions are (0, 0, 0), and the functions below return empty results.
   bool GetValidImagePlane(int frame) const;
   Float64Triple ImagePositionPatient(int frame) const;  // middle of the first pixel
   Float64Cosines ImageOrientationPatient(int frame) const;

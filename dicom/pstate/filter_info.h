@@ -31,7 +31,7 @@ struct TZRFilterInfo {
 // Those of a presentation state, as far as they can be read, in the order in which they run.
 std::vector<TZRFilterInfo> ReadFilters(const quennic::TPresentationState& state);
 
-// Their names, for people who must know that they don't see the image itself; empty without any.
+// Their names, which tell users that they don't see the original image. Empty without filters.
 std::string FilterText(const std::vector<TZRFilterInfo>& filters);
 
 }  // namespace station

@@ -53,7 +53,7 @@ class VEXDRA_EXPORTED TAnnotationCalc {
   // no room for are left out. Front ends may know the place by another name.
   void AddToTDispSizes(std::string_view text, TZRAnnotationLocation place, TZRAnnotationType type,
                        TZRAnnotationLocation name);
-  // A text that somebody else found a place for.
+  // Adds a text that already has its place.
   void Add(TDispSize text) { texts_.push_back(std::move(text)); }
   // Keeps texts away.
   void Reserve(const TRect& rect) { reserved_.push_back(rect); }

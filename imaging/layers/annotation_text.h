@@ -10,7 +10,7 @@
 
 namespace station {
 
-// Where a slice lies in its stack, in mm. All 0 where nobody has reckoned it.
+// The place of a slice in its stack, in mm. All 0 where it is unknown.
 struct SlicePlace {
   double Location = 0;  // from the middle of the stack, in the direction of the slice's normal
   double Spacing = 0;   // from the slice before

@@ -39,7 +39,7 @@ class TZRDrawObject : public TZRCustomLayer {
   int GraphicLayerNumber() const { return layer_.Number; }
 
   void Delete() override;
-  // Lets nobody see it until ShowHiddenMarks. That isn't stored.
+  // Hides the mark until ShowHiddenMarks. The state doesn't store this.
   void Hide();
 
  protected:

@@ -27,8 +27,8 @@ struct TRulerInfo {
   int Centimeters = 0;
 };
 
-// Places it where texts leave room; nothing where it doesn't fit, or nobody knows the size of what
-// the image shows.
+// Places the ruler where texts leave room. Returns nothing if it doesn't fit, or if the image has
+// no known scale.
 std::optional<TRulerInfo> PlaceRuler(double pixels_by_centimeter, bool is_left,
                                      TAnnotationCalc& texts);
 void DrawRuler(Canvas& canvas, const TRulerInfo& ruler, const TextFont& font, std::uint32_t color);

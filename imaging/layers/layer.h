@@ -133,8 +133,8 @@ class VEXDRA_EXPORTED TZRCustomLayer {
   bool MouseUp(const Viewport& viewport);
   bool IsDragging() const { return !pressed_.empty(); }
 
-  // Stores what the layer measures as a text for other viewers. Follows each drag; whoever adds a
-  // figure to the state calls it, too.
+  // Stores what the layer measures as a text for other viewers. Call it after each drag, and after
+  // adding a figure to the state.
   virtual void Complete(const Viewport&) {}
 
   virtual std::vector<MenuItem> MenuItems(const Viewport& viewport) const;

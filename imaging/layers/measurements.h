@@ -24,8 +24,8 @@ struct PETUnit {
   double Factor = 1;      // from modality values
   bool IsStored = true;   // else other viewers get the values as they are
 };
-// By what the presentation state asks for, or else by the units of the image. Nothing where the
-// image is no PET image, or lacks what the values are reckoned with: they are shown as they are.
+// Follows the presentation state, or else the units of the image. Returns nothing for other images
+// and for those that lack the input for a conversion: their values are shown as they are.
 std::optional<PETUnit> ChoosePETUnit(const TZRDicomImage& image, std::string_view suv_type);
 
 // What is measured on a frame, whose places count in pixels from its corner.

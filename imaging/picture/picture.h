@@ -35,7 +35,7 @@ enum class MouseTool { Window, Zoom, Pan };
 
 enum class CommandState { Started = 69, Completed = 70, Failed = 71 };
 
-// Who shows a picture.
+// The part of a front end that shows a picture.
 class IZRPictureOwner {
  public:
   virtual ~IZRPictureOwner() = default;

@@ -13,8 +13,8 @@
 
 namespace station {
 
-// A scout (localizer) with the line in which the slice that somebody looks at cuts it. It also
-// serves as the thumbnail in a corner of that slice's picture.
+// A scout (localizer) with a line where the slice in view cuts it. It also serves as the thumbnail
+// in a corner of that slice's picture.
 class VEXDRA_EXPORTED TZRScoutPicture {
  public:
   // The whole scout, seen through its presentation state if it has one. Throws EInvalidDICOM.

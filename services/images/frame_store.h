@@ -13,12 +13,12 @@
 
 namespace station {
 
-// Tells a file from all others, and from what lay in its place before. Empty for one that isn't
-// there.
+// Identifies a file and its version: a file that replaces another gets a new text. Empty for a file
+// that doesn't exist.
 std::string FileVersion(const std::filesystem::path& file);
 
-// Frames that were decoded lately: who looks at an image asks for it again and again, in another
-// window or size, and decoding takes longer than all the rest. Threads share the frames.
+// Recently decoded frames. Front ends ask for the same image again and again, in another window or
+// size, and decoding takes longer than all the rest. Threads share the frames.
 class FrameStore {
  public:
   explicit FrameStore(std::size_t capacity_in_bytes) : capacity_(capacity_in_bytes) {}

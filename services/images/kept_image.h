@@ -11,8 +11,8 @@
 
 namespace station {
 
-// What a caller kept of an earlier answer and hands in again, so that nothing needs to be read and
-// decoded a second time. It stays the caller's; all of it may be missing.
+// Parts of an earlier result that a caller kept and passes in again, to spare reading and decoding
+// the image a second time. The caller owns them; each of them may be missing.
 struct KeptImage {
   std::span<const std::byte> ImageHeader;  // the data set without its pixels
   std::span<const std::byte> PRHeader;     // that of the presentation state
@@ -20,22 +20,22 @@ struct KeptImage {
   const TZRCachedImageAttrInfo* AttrInfo = nullptr;  // of the pixels
 };
 
-// Whether the caller is in this process, so that addresses mean something to him.
+// Whether the caller is in this process, so that it can use addresses.
 bool SharesMemory(const Message& message, const Transport& transport);
 
-// A block of this process that a caller hands in again; nothing for any other address.
+// The block of this process at an address that a caller passes in; empty for any other address.
 std::span<const std::byte> Block(std::int64_t address, std::int64_t size);
 
-// Gives the caller a copy that is his: DLLFreeMemory frees it.
+// Gives the caller a copy to own, which DLLFreeMemory frees.
 void HandOut(std::span<const std::byte> bytes, std::int64_t& address, std::int64_t& size);
 // The pixels and the modality table.
 void HandOut(const ImageFrame& frame, TZRCachedImageInfo& to);
 void HandOut(const ImageFrame& frame, TZRCachedImageInfoDebug& to);
 
-// The frame that the caller kept. Null when there is none, or when what he says of it can't be.
+// The frame that the caller kept. Null if there is none, or if its description can't be true.
 std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept, const TZRDicomImage& image,
                                                 int number);
-// The same for who has no image but the modality table, and wants nothing but values.
+// The same for callers without the image, who only ask for values.
 std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept,
                                                 std::span<const std::byte> modality_table);
 

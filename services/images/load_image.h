@@ -43,7 +43,7 @@ struct LoadedImage {
 using FindObject = std::function<std::optional<StoredObject>(const std::string& sop_instance_uid)>;
 LoadedImage LoadImage(const StoredObject& object, const FindObject& find);
 
-// The same for a caller who kept some of it: a header and pixels that fit spare the file.
+// The same for a caller that kept parts of it. A header with matching pixels spares the file.
 LoadedImage LoadImage(const StoredObject& object, const FindObject& find, const KeptImage& kept,
                       int frame);
 

@@ -1,6 +1,7 @@
 #include "services/images/open_films.h"
 
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
 namespace station {
@@ -30,7 +31,8 @@ std::shared_ptr<TZRDicomImage> OpenFilms::Lend(Film film) {
 }
 
 void OpenFilms::TakeBack(Film film) {
-  std::list<Film> dropped;  // closed without the lock
+  assert(film.image.use_count() == 2);  // with the lent pointer's: nobody else may use it
+  std::list<Film> dropped;              // closed without the lock
   const MutexLock lock(mutex_);
   idle_frames_ += film.frames;
   idle_.push_front(std::move(film));

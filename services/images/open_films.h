@@ -10,18 +10,18 @@
 
 namespace station {
 
-// Films whose frames were asked for lately. Opening one takes the longer the more frames it has,
-// and whoever plays it asks for one after the other.
+// Recently opened films. Opening one takes longer the more frames it has, and a front end that
+// plays it asks for each of them.
 class OpenFilms {
  public:
   explicit OpenFilms(std::size_t most_frames) : most_frames_(most_frames) {}
 
-  // An image belongs to one thread: nobody else gets it while this pointer lives. Null where no
-  // film of that name is there, or only ones that are in use.
+  // Lends an idle film of this name. No other caller gets it while the returned pointer lives,
+  // since an image belongs to one thread. Null if there is none.
   std::shared_ptr<TZRDicomImage> Borrow(const std::string& name);
 
-  // Keeps a film that the caller has opened, from when the returned pointer ends. Without a name,
-  // and for a single frame, that is the image itself.
+  // Takes over a film that the caller has opened. Others can borrow it once the returned pointer is
+  // gone. Images without a name or with a single frame aren't kept.
   std::shared_ptr<TZRDicomImage> Keep(std::string name, std::shared_ptr<TZRDicomImage> film);
 
  private:

@@ -5,7 +5,7 @@
 
 namespace station {
 
-// What GetImage answers, besides how it went.
+// The results of GetImage, besides its error.
 struct RenderedImage {
   double WindowWidth = 0;
   double WindowCenter = 0;
@@ -26,7 +26,7 @@ struct RenderedImage {
   TImageRequestOutInfo ImageRequestOutInfo;
   TVOILUTInfoArray VOILUTInfoList;
 
-  // For the caller to keep, where he asked for it and doesn't have it yet.
+  // For the caller to keep, if it asked for it and doesn't have it yet.
   std::shared_ptr<const ImageFrame> Frame;
   TZRCachedImageAttrInfo AttrInfo;
 };

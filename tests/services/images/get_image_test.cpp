@@ -137,6 +137,8 @@ TEST_F(GetImageTest, SizesZoomsAndTurns) {
   EXPECT_EQ(std::pair(thumbnail.Width, thumbnail.Height), std::pair(48, 24));
   EXPECT_LT(thumbnail.Gray(2, 12), 5) << "room on both sides";
   EXPECT_GT(thumbnail.Gray(33, 2), 180) << "upright";
+  request.ImageWidth = request.ImageHeight = 0;
+  EXPECT_EQ(GetImage(request).Width, image_.Size) << "nobody has asked for a size";
 
   request = Request(image_);
   request.RotationAngle = 90;
