@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cstdlib>
 #include <numeric>
 #include <string_view>
@@ -179,6 +180,7 @@ std::uint64_t StoredFrames::native_start(std::uint32_t frame) const {
 }
 
 void StoredFrames::read_native(std::uint32_t frame, std::span<std::uint8_t> output) const {
+  assert(native_);
   if (!holds(frame)) throw CodecError("frame " + std::to_string(frame + 1) + " is missing");
   const std::uint64_t start = native_start(frame);
   const std::size_t available =
@@ -198,6 +200,7 @@ std::uint64_t StoredFrames::length(std::uint32_t frame) const {
 }
 
 std::uint64_t StoredFrames::end_in_file(std::uint32_t frame) const {
+  assert(fragments_);
   const DcmPixelItem& last = *fragments_->all().at(fragments(frame).second - 1);
   return StoredValue::of(last).position + last.getLengthField();
 }

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
+#include <limits>
 #include <numeric>
 #include <stdexcept>
 
@@ -36,6 +38,9 @@ class Buffer {
 template <class Pixel>
 void TurnPixels(const ConstImageView& source, const ImageView& target,
                 const PresentationGeometry& geometry) {
+  [[maybe_unused]] const bool swaps = geometry.QuarterTurns % 2 == 1;
+  assert(target.width == (swaps ? source.height : source.width) &&
+         target.height == (swaps ? source.width : source.height));
   // The first pixel of the target, and the ways in the source that lead to the next one and to the
   // one below.
   const std::ptrdiff_t pixel = source.PixelBytes(), row = source.step;
@@ -318,7 +323,7 @@ Bitmap TZRPresentationEntity::RenderDeepGrays(Presentation& presentation, const 
     std::ranges::for_each(presentation.Overlays, burn);
   }
   return DrawValues<std::uint16_t>(grays.View(), output, options_.Interpolate,
-                                   options_.BlackBackground ? 0 : options.MaxGray);
+                                   options_.BlackBackground ? 0 : options.MaxGray, options.MaxGray);
 }
 
 Bitmap TZRPresentationEntity::RenderStoredValues(Presentation presentation,
@@ -356,12 +361,14 @@ Bitmap TZRPresentationEntity::RenderStoredValues(Presentation& presentation,
 
   // Values between two pixels would be none of the image's.
   return DrawValues<Value>(values.View(), output, Interpolation::Nearest,
-                           static_cast<Value>(grays.At(options_.BlackBackground ? 0 : 0xFFFF)));
+                           static_cast<Value>(grays.At(options_.BlackBackground ? 0 : 0xFFFF)),
+                           std::numeric_limits<Value>::max());
 }
 
 template <class Value>
 Bitmap TZRPresentationEntity::DrawValues(const ConstImageView& values, const OutputArea& output,
-                                         Interpolation interpolation, Value background) const {
+                                         Interpolation interpolation, Value background,
+                                         Value most) const {
   Bitmap bitmap(output.Width, output.Height, Bitmap::Format::Color);
   Buffer shown(output.Width, output.Height, 1, 8 * sizeof(Value));
   FillImage(shown.View(), background);
@@ -371,8 +378,9 @@ Bitmap TZRPresentationEntity::DrawValues(const ConstImageView& values, const Out
   } else {
     Place(values, geometry_, interpolation, target);
   }
-  DrawPixels<Value>(shown.View(), bitmap.View(),
-                    [](const Value* value) { return ColorOfStoredValue(*value); });
+  DrawPixels<Value>(shown.View(), bitmap.View(), [most](const Value* value) {
+    return ColorOfStoredValue(std::min(*value, most));  // which enlarging may exceed
+  });
   return bitmap;
 }
 

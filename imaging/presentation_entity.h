@@ -58,7 +58,7 @@ class TZRPresentationEntity {
   Bitmap RenderStoredValues(Presentation& presentation, const OutputArea& output);
   template <class Value>
   Bitmap DrawValues(const ConstImageView& values, const OutputArea& output,
-                    Interpolation interpolation, Value background) const;
+                    Interpolation interpolation, Value background, Value most) const;
   void RequireGray() const;
   std::vector<std::uint16_t> MakeGrays(const Presentation& presentation,
                                        const PaletteOptions& options) const;

@@ -1,6 +1,7 @@
 #include "imaging/unsharp_mask.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <numeric>
@@ -115,6 +116,7 @@ void Sharpen(const ImageFrame& frame, const UnsharpMask& mask, int background, c
 
 void ApplyUnsharpMask(const ImageFrame& frame, const UnsharpMask& mask, ConstImageView source,
                       ImageView target) {
+  assert(source.channels == 1 && source.width == frame.Columns && source.height == frame.Rows);
   CopyImage(source, target);
   const int least = std::min(source.width, source.height) +
                     (mask.EntireImage ? UnsharpMaskMargin(source.depth) : 0);

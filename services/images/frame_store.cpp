@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cassert>
 
 #include <fmt/format.h>
 
@@ -61,6 +62,7 @@ bool FrameStore::Has(const std::filesystem::path& file, int frame) {
 
 void FrameStore::DropOldest() {
   while (size_ > capacity_ && !entries_.empty()) {
+    assert(size_ >= entries_.back().frame->Pixels.size() && index_.size() == entries_.size());
     size_ -= entries_.back().frame->Pixels.size();
     index_.erase(entries_.back().key);
     entries_.pop_back();

@@ -545,19 +545,17 @@ TEST_F(PictureTest, MammogramsAreHungHoweverTheyAreStored) {
 TEST_F(PictureTest, EachSliceOfABreastIsHung) {
   const auto film = ReadImage(
       {.sop_class = "1.2.840.10008.5.1.4.1.1.13.1.3", .windows = {{2048, 4096}, {2048, 4096}}});
-  film->ImageAttribute.SetTagStr({0x0020, 0x0062}, "L");
-  film->ImageAttribute.SetTagStr({0x0020, 0x0020}, "A\\F");
+  film->ImageAttribute.SetImageLaterality("L");
+  film->ImageAttribute.SetTagStr({0x0020, 0x0020}, "P\\F");
   dynamic_cast<TZRDicomMGImage&>(*film).SetViewCode({.Code = "R-10226"}, {});
   const auto state = TZRDicomPS::CreateFromImage(*film);
   state->PSAttribute.AddNewImageReference(*image_, 0);  // so that the film isn't all that it is for
   TZRPicture picture(&owner_, film, 0, state);
-  const bool is_flipped = state->PSAttribute.DisplayedAreaInfo().HFlip;
-  const int angle = state->PSAttribute.DisplayedAreaInfo().RotationAngle;
-  EXPECT_TRUE(is_flipped || angle != 0);
-  picture.SetFrame(1);
-  picture.Draw(kScreen);
-  EXPECT_EQ(state->PSAttribute.DisplayedAreaInfo().HFlip, is_flipped);
-  EXPECT_EQ(state->PSAttribute.DisplayedAreaInfo().RotationAngle, angle);
+  for (const int frame : {0, 1}) {
+    picture.SetFrame(frame);
+    picture.Draw(kScreen);
+    EXPECT_TRUE(state->PSAttribute.DisplayedAreaInfo().HFlip) << frame;
+  }
 }
 
 TEST_F(PictureTest, ScreensOfTenBitsShowAThousandGrays) {
