@@ -252,11 +252,21 @@ void TZRPSAttribute::SetHFlip(bool flip) {
 void TZRPSAttribute::HangImage(int degrees, bool flip) {
   const TZRPSDisplayedAreaInfo info = DisplayedAreaInfo();
   if (!IsForAttached() || (info.RotationAngle == Normalized(degrees) && info.HFlip == flip)) return;
+  const bool is_only_image = ImageReferences().size() == 1;
+  const int frames = Attached().ImageAttribute.NumberOfFrames();
   EditForGood([&](quennic::TPresentationState& state) {
     state.attachImage(*Attached().DicomInfo().Dataset(), static_cast<std::uint32_t>(frame_ + 1));
-    if (!Turn(state, degrees, flip, quennic::Applicability::CurrentImage)) {
-      throw EPSException("Cannot set display area to presentation state");
+    bool is_done = true;
+    if (is_only_image) {
+      is_done = Turn(state, degrees, flip, quennic::Applicability::AllImages);
+    } else {
+      for (int frame = 1; frame <= frames; ++frame) {
+        state.selectImageFrameNumber(frame);  // refused for what is no film
+        is_done &= Turn(state, degrees, flip, quennic::Applicability::CurrentFrame);
+      }
+      state.selectImageFrameNumber(frame_ + 1);
     }
+    if (!is_done) throw EPSException("Cannot set display area to presentation state");
   });
 }
 

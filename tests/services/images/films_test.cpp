@@ -3,6 +3,7 @@
 #include "contract/replication_service.h"
 #include "dicom/factory.h"
 #include "dicom/pstate/presentation_state.h"
+#include "host/server_connection.h"
 #include "services/images/load_image.h"
 #include "services/images/open_films.h"
 #include "tests/services/images/render_test.h"
@@ -57,10 +58,11 @@ TEST_F(FilmsTest, GoOutWithWhatWasDrawnOnAllOfThem) {
     state->PSAttribute.SetRotationAngle(90);
     ProcessObject(*state);
   };
-  draw(20, QUENNIC_CURRENT_IMAGE);
+  draw(20, QUENNIC_ALL_IMAGES);
   Binary sent;
-  ASSERT_TRUE(CoReplicationService(admin_).GetReplicationObject(ct_.SOPInstanceUID(), /*BurnPS=*/
-                                                                true, "", sent));
+  ASSERT_TRUE(CoReplicationService(ServerConnection())
+                  .GetReplicationObject(ct_.SOPInstanceUID(), /*BurnPS=*/
+                                        true, "", sent));
   const auto received = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(std::span(sent)));
   ASSERT_TRUE(received);
   EXPECT_EQ(received->ImageAttribute.NumberOfFrames(), kFrames);
