@@ -55,6 +55,7 @@ TEST_F(FilmsTest, GoOutWithWhatWasDrawnOnAllOfThem) {
     state->PSAttribute.AddFigure(
         0, {.Type = QUENNIC_FIGURE_CIRCLE, .Points = {{x, 20}, {x + 6, 20}}, .Filled = true},
         applicability);
+    state->PSAttribute.ImageSelectedAll = true;  // all frames are turned
     state->PSAttribute.SetRotationAngle(90);
     ProcessObject(*state);
   };
