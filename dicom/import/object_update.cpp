@@ -17,8 +17,6 @@ void UpdateObject(DbConnection& connection, TZRDicomObject& object) {
   if (!parents) throw EDicomDB("Cannot find patient and study of object with SOP UID " + uid);
 
   const int study_offset = ApplyParentInfo(*parents, object);
-  Text& institution = object.StudyAttribute.InstitutionName;
-  if (institution().empty()) institution = "UNKNOWN";
   const int offset = GetTimeBiasInt(instance.UTCOffset());
 
   instance.InstanceNumber = row->AsInteger("OBJECTNUMBER");

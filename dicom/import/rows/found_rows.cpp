@@ -54,6 +54,7 @@ class RowSearch {
     if (!arrival_.options.skip_parent_info) SettleStudy();
     FindInstance();
     if (!found_.refusal.empty()) return std::move(found_);
+    came_as_ = arrival_.Patient();
     if (!found_.instance) FindParents();
     TakeUIDs();
     if (!arrival_.options.skip_parent_info) FindOwner();
@@ -95,6 +96,7 @@ class RowSearch {
   const bool is_immutable_;
 
   FoundRows found_;
+  PatientIdentity came_as_;  // before the patient of a merged or corrected study is put in
   bool names_study_ = true;
   bool was_exam_known_ = false;  // before its study was looked for
 };
@@ -344,7 +346,7 @@ void RowSearch::FindPatientOfStudy() {
     throw EDicomDB("Cannot find the patient of study " + study.AsString("STUDYINSTANCEUID"));
   }
   const DbRow& patient = *found_.patient;
-  const PatientIdentity own = arrival_.Patient();
+  const PatientIdentity& own = came_as_;
   if (own ==
       PatientIdentity{patient.AsString("PATIENTID"), patient.AsString("ISSUEROFPATIENTID")}) {
     return;
