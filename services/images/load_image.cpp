@@ -30,6 +30,7 @@ std::filesystem::path LocalPath(const StoredObject& object) {
 LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& opened) {
   LoadedImage loaded;
   loaded.LastUpdate = object.LastUpdate;
+  loaded.SeriesInstanceUID = object.SeriesInstanceUID;
   loaded.Path = LocalPath(object);
   std::string name = FileVersion(loaded.Path);
   if (!name.empty()) name += ' ' + object.SOPInstanceUID;
@@ -72,6 +73,12 @@ LoadedImage LoadImage(const StoredObject& object, const FindObject& find, const 
       loaded.Image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(kept.ImageHeader));
       if (loaded.Image) loaded.KeptFrame = MakeKeptFrame(kept, *loaded.Image, frame);
       loaded.LastUpdate = object.LastUpdate;
+      if (loaded.KeptFrame) {
+        const bool is_itself =
+            loaded.Image->SeriesObjectAttribute.SOPInstanceUID() == object.SOPInstanceUID;
+        loaded.SeriesInstanceUID = is_itself ? object.SeriesInstanceUID
+                                             : loaded.Image->SeriesAttribute.SeriesInstanceUID();
+      }
       if (loaded.KeptFrame) return loaded;
     } catch (const EDicomDataset&) {  // the file will do
     }

@@ -23,6 +23,7 @@ struct StoredObject {
   std::string LocalFileID;
   TDateTime LastUpdate = 0;
   std::string SOPInstanceUID;
+  std::string SeriesInstanceUID;  // where it belongs now, whatever its file says
 };
 
 struct LoadedImage {
@@ -30,6 +31,7 @@ struct LoadedImage {
   std::filesystem::path Path;                 // for the frames that were decoded before
   std::shared_ptr<const TZRFileStream> File;  // keeps what lies there, if that is a copy
   TDateTime LastUpdate = 0;
+  std::string SeriesInstanceUID;
   std::shared_ptr<const ImageFrame> KeptFrame;        // that the caller had
   std::shared_ptr<TZRDicomObject> PresentationState;  // null: the image's own presentation
   std::vector<TZRColorMapEntry> ColorMap;             // that the request wants

@@ -80,7 +80,7 @@ class TProbeImageService : public TZRSecureRemoteDataModule, public IProbeImageS
       const LoadedImage loaded = LoadImage(object, [](const auto&) { return std::nullopt; });
       // The file tells what was known when it was stored, of the patient's weight, for example.
       ParentInfos().UpdateDicomFile(
-          *loaded.Image, image_query_["LASTUPDATE"].AsDateTime(),
+          *loaded.Image, request.SeriesUID, image_query_["LASTUPDATE"].AsDateTime(),
           [this](const std::string& series) { return ReadParentInfo(*Connection(), series); });
       const TZRDicomImage& image = *loaded.Image;
       const int number = request.FrameNumber;

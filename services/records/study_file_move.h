@@ -9,10 +9,10 @@
 
 namespace station {
 
-// The files of a study that is given to another patient, in whose folder they belong. They are
-// copied first, and the old ones are left to the service that deletes files, so that the station
-// finds them whatever fails. So are copies that come to nothing: only that service makes sure that
-// nobody else has given the study to the same patient meanwhile, whose files they are then.
+// Moves the files of a study that is given to another patient into that patient's folder. The files
+// are copied first, and the file deletion service deletes the old ones later, so that no failure
+// leaves an object without its file. That service also deletes copies that were not needed in the
+// end. A copy never replaces an existing file: after a database was restored, that may be an image.
 //
 //   StudyFileMove files(*this, study, old_patient, new_patient);
 //   ChangeScope([&] { …; files.RecordFiles(*this); });
@@ -21,8 +21,8 @@ class StudyFileMove {
   // Copies the files. Throws EZRFileOperation.
   StudyFileMove(DbClient& db, int internal_study_id, int old_patient, int new_patient);
 
-  // Leads the study's objects to the copies. One whose file is lost, out of reach or newer by now
-  // stays where it is.
+  // Records the copies as the files of the study's objects. An object whose file is lost, can't be
+  // reached or has been replaced since keeps its old file.
   void RecordFiles(DbClient& db);
 
  private:
@@ -35,9 +35,9 @@ class StudyFileMove {
   std::vector<TZRDICOMFileSystem::FileMove> copies_;  // of their files, in the same order
 };
 
-// The same for a study that was given away within a larger change, which would have kept others
-// waiting for the copies, and would have forgotten them when it failed. Call it after that. Files
-// that can't be moved stay where they are, as those of merged patients do.
+// Does the same after a study was given away as part of a larger transaction. Copying within that
+// one would keep others waiting, and a failure would lose track of the copies. Files that can't be
+// moved stay where they are, as those of merged patients do.
 void MoveFilesToPatient(DbClient& db, int internal_study_id, int former_patient);
 
 }  // namespace station

@@ -13,7 +13,7 @@ namespace station {
 namespace {
 
 constexpr const char* kReportSql = R"(
-  SELECT O.VOLUMEID, O.LOCALFILEID, O.FILEEXISTS, S.STUDYINSTANCEUID,
+  SELECT O.VOLUMEID, O.LOCALFILEID, O.FILEEXISTS, O.SERIESINSTANCEUID, S.STUDYINSTANCEUID,
          MAXVALUE(G.SERIESTIMESTAMP, S.STUDYTIMESTAMP, P.PATIENTTIMESTAMP) AS CHANGED
     FROM SERIESOBJECTS O
     JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
@@ -28,14 +28,15 @@ std::optional<StoredReport> FindStoredReport(DbClient& db, const std::string& so
   if (!row.Fetch()) return std::nullopt;
   return StoredReport{row["VOLUMEID"].AsString(),         row["LOCALFILEID"].AsString(),
                       row["STUDYINSTANCEUID"].AsString(), row["FILEEXISTS"].AsBoolean(),
-                      row["CHANGED"].AsDateTime(),        sop_uid};
+                      row["CHANGED"].AsDateTime(),        sop_uid,
+                      row["SERIESINSTANCEUID"].AsString()};
 }
 
 std::shared_ptr<TZRDicomObject> LoadCorrected(DbClient& db, const StoredReport& stored) {
   auto object = Identified(ReadStoredDicomObject(stored.volume_id, stored.file), stored.sop_uid);
-  ParentInfos().UpdateDicomFile(*object, stored.changed, [&](const std::string& uid) {
-    return ReadParentInfo(*db.Connection(), uid);
-  });
+  ParentInfos().UpdateDicomFile(
+      *object, stored.series_uid, stored.changed,
+      [&](const std::string& uid) { return ReadParentInfo(*db.Connection(), uid); });
   return object;
 }
 

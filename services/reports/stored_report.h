@@ -15,7 +15,7 @@ struct StoredReport {
   std::string volume_id, file, study_uid;
   bool has_file;
   TDateTime changed;  // it, its study or its patient
-  std::string sop_uid;
+  std::string sop_uid, series_uid;
 };
 
 std::optional<StoredReport> FindStoredReport(DbClient& db, const std::string& sop_uid);
