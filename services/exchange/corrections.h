@@ -8,22 +8,22 @@
 
 namespace station {
 
-// Copies follow what is corrected at the station where they come from.
+// Copies receive the corrections that users make at other stations.
 
-// Takes over what the other station has corrected, given as a TZRDicomParentInfo: values of a
-// series, its study or its patient, another study that the series belongs to now, another patient.
-// What was corrected here later stands. Does nothing for a series that isn't here.
+// Applies a correction from another station, given as a TZRDicomParentInfo: new values of a series,
+// its study or its patient, or that the series now belongs to another study or patient. Later
+// corrections made here are kept. Does nothing if this station doesn't have the series.
 void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObject& info,
                     const std::string& source_title);
 
-// An object may come before the correction that gave its study to another patient. Does nothing for
-// objects that are older than the last change of the study here, and for patients who only have a
-// new ID.
+// An object may arrive before the correction that gave its study to another patient. This gives the
+// study to the patient whom the object names. Does nothing if the study has changed here since the
+// object was made, or if the same patient merely has a new ID.
 void FollowToPatient(DbClient& db, const ServiceConnection& station, const TZRDicomObject& object,
                      const std::string& source_title);
 
-// For an object that has arrived under an ID that its patient had before he was merged: the station
-// that still uses it hears whose the study is.
+// If an object has arrived under an ID that its patient had before a merge, tells the station that
+// still uses this ID to whom the study belongs.
 void TellOfMerge(DbClient& db, const TZRDicomObject& object);
 
 }  // namespace station

@@ -69,8 +69,9 @@ DbRow StudyStep::Write() {
   // Status and priority are no gaps that an object fills where the database is trusted.
   const Precedence progress = row_.IsStored() && arrival_.TrustsDatabase() ? kRowStays : by_time;
   // What was ordered is what was done and is billed, whatever a device calls it and its
-  // institution.
-  const bool is_ordered = row_.AsString("HL7UPDATED") == "Y" || !row_.IsNull("INTERNALSTUDYTYPEID");
+  // institution. Users of other stations may correct it.
+  const bool is_ordered = !arrival_.options.process_all && (row_.AsString("HL7UPDATED") == "Y" ||
+                                                            !row_.IsNull("INTERNALSTUDYTYPEID"));
   const Precedence content = is_ordered && precedence.object_wins ? kRowFirst : precedence;
   const int locked_from = Configuration().System().LockAssignedPersonnelStatus.GetValue();
   const bool is_locked = locked_from >= 1 && row_.AsInteger("STATUSORDER") >= locked_from;

@@ -22,11 +22,20 @@ class TwoStationsTest : public ::testing::Test {
     second_.KeepCopiesAt(first_);
   }
 
-  static void Store(ServedStation& station, const CTImage& image) {
-    const Binary bytes = image.Make()->ToBytes();
+  static void Store(ServedStation& station, const CTImage& image) { Store(station, *image.Make()); }
+  static void Store(ServedStation& station, TZRDicomObject& object) {
+    const Binary bytes = object.ToBytes();
     EXPECT_TRUE(station.Ask<CoObjectStorageService>([&](CoObjectStorageService& storage) {
       return storage.StoreObject(bytes, "").StoreStatus == TStoreStatus::ssSuccess;
     }));
+  }
+
+  // Of a patient who was registered twice.
+  static std::string Merge(const std::string& from, const std::string& to) {
+    const auto patient = [](const std::string& id) {
+      return "(SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = '" + id + "')";
+    };
+    return "EXECUTE PROCEDURE MERGEPATIENTS(" + patient(from) + ", " + patient(to) + ", 'ADMIN')";
   }
 
   // What one of them gets may be news for the other one again.
@@ -277,16 +286,10 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
            " WHERE SERIESINSTANCEUID = '" +
            series + "'), '" + study + "', '" + series + "')";
   };
-  const auto merge = [](const std::string& from, const std::string& to) {
-    const auto patient = [](const std::string& id) {
-      return "(SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = '" + id + "')";
-    };
-    return "EXECUTE PROCEDURE MERGEPATIENTS(" + patient(from) + ", " + patient(to) + ", 'ADMIN')";
-  };
-  second_.Change(merge("P8", "P9"));
+  second_.Change(Merge("P8", "P9"));
   second_.Change(move("1.2.3.1.2", "1.2.3.3"));
   second_.Change(move("1.2.3.2.1", "1.2.3.3"));
-  first_.Change(merge("P9", "P8"));
+  first_.Change(Merge("P9", "P8"));
   first_.Change(move("1.2.3.1.2", "1.2.3.2"));
   first_.Change("UPDATE PATIENTMODULE SET GIVENNAME = 'JANET' WHERE PATIENTID = 'P1'");
   first_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH' WHERE PATIENTID = 'P6'");
@@ -316,6 +319,130 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
                          " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
                          " WHERE S.STUDYINSTANCEUID = '1.2.3.6' GROUP BY 1, 2"),
             "SMITH Lung 2");
+}
+
+// What users do at one of them while the other one is down.
+TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
+  const auto image = [](const std::string& patient, const std::string& study, int number = 1) {
+    return CTImage{.PatientID = patient,
+                   .PatientsName = "Doe^" + patient,
+                   .StudyInstanceUID = study,
+                   .SeriesInstanceUID = study + ".1",
+                   .InstanceNumber = number};
+  };
+  const auto give = [](const std::string& study, const std::string& patient) {
+    return "UPDATE PATIENTSTUDY SET INTERNALPATIENTID ="
+           " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = '" +
+           patient + "') WHERE ACCESSIONNUMBER = '" + study + "' OR STUDYINSTANCEUID = '" + study +
+           "'";
+  };
+  const auto add = [](const std::string& patient, const std::string& name) {
+    return "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME,"
+           " HL7UPDATED) VALUES ('" +
+           patient + "', 'HOSPITAL', 'DOE', '" + name + "', 'Y')";
+  };
+  // Ordered at one station, made at the other.
+  first_.Change(add("P5", "P5"));
+  first_.Change(
+      "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
+      " INTERNALSTUDYTYPEID) VALUES ('1.9', 'P5', 'HOSPITAL', 'A5', 1)");
+  first_.Start();
+  second_.Start();
+  const auto ordered = image("P5", "1.2.5").Make();
+  ordered->StudyAttribute.AccessionNumber = "A5";
+  Store(second_, *ordered);
+  for (const char* number : {"1", "2", "3", "4", "6", "7", "9"}) {
+    Store(first_, image(std::string("P") + number, std::string("1.2.") + number));
+  }
+  Store(first_, image("P6", "1.2.66"));
+  Store(first_, image("P7", "1.2.77"));
+  Settle();
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+
+  first_.Change(
+      "UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', MIDDLENAME = 'ANN', HL7UPDATED = 'Y'"
+      " WHERE PATIENTID = 'P1'");
+  first_.Change("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Heart' WHERE ACCESSIONNUMBER = 'A5'");
+  first_.Change(add("P55", "RIGHT"));
+  first_.Change(give("A5", "P55"));
+  // Registered twice, while users of the other station correct the ID, before or after that.
+  first_.Change(Merge("P4", "P2"));
+  second_.Change("UPDATE PATIENTMODULE SET PATIENTID = 'P22' WHERE PATIENTID = 'P2'");
+  second_.Change("UPDATE PATIENTMODULE SET PATIENTID = 'P33' WHERE PATIENTID = 'P3'");
+  first_.Change(Merge("P9", "P3"));
+  // One of two exams is a namesake's.
+  first_.Change(add("P66", "P6"));
+  first_.Change(give("1.2.66", "P66"));
+  // Of a wrong patient, and sent again with the right one.
+  first_.Change("EXECUTE PROCEDURE DELETESTUDY('1.2.7', 'ADMIN')");
+  first_.Start();
+  CTImage again = image("P7", "1.2.7");
+  again.PatientID = "P8";
+  again.PatientsName = "Miller^Eve";
+  Store(first_, again);
+  first_.Stop(SIGTERM);
+  Exchange();
+  second_.Change(
+      "UPDATE PATIENTMODULE SET FAMILYNAME = 'MILLER', MIDDLENAME = NULL, HL7UPDATED = 'Y'"
+      " WHERE PATIENTID = 'P1'");
+  Exchange();
+
+  const char* studies =
+      "SELECT O.SOPINSTANCEUID, P.PATIENTID, P.FAMILYNAME, P.MIDDLENAME, S.STUDYDESCRIPTION"
+      " FROM SERIESOBJECTS O JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
+      " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
+      " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID ORDER BY 1";
+  EXPECT_EQ(first_.Read(studies),
+            "1.2.1.1.1 P1 MILLER - Chest; 1.2.2.1.1 P22 DOE - Chest;"
+            " 1.2.3.1.1 P33 DOE - Chest; 1.2.4.1.1 P22 DOE - Chest; 1.2.5.1.1 P55 DOE - Heart;"
+            " 1.2.6.1.1 P6 DOE - Chest; 1.2.66.1.1 P66 DOE - Chest;"
+            " 1.2.7.1.1 P8 MILLER - Chest; 1.2.77.1.1 P7 DOE - Chest;"
+            " 1.2.9.1.1 P33 DOE - Chest");
+  EXPECT_EQ(second_.Read(studies), first_.Read(studies));
+}
+
+// The other station loses its database, and asks which of its images are still wanted here.
+TEST_F(TwoStationsTest, WhatWasDeletedStaysDeletedWhenTheOtherOneIsRebuilt) {
+  second_.BackUp(folder_ / "empty.fdb");
+  first_.Start();
+  second_.Start();
+  for (const char* study : {"1.2.1", "1.2.2", "1.2.3"}) {
+    for (const int series : {1, 2}) {
+      for (const int number : {1, 2}) {
+        Store(second_, {.StudyInstanceUID = study,
+                        .SeriesInstanceUID = std::string(study) + "." + std::to_string(series),
+                        .InstanceNumber = number});
+      }
+    }
+  }
+  Settle();
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGKILL);
+  for (const char* change : {"EXECUTE PROCEDURE DELETESERIESOBJECT('1.2.1.1.1', 'ADMIN')",
+                             "EXECUTE PROCEDURE DELETESERIES('1.2.1.2', 'ADMIN')",
+                             "EXECUTE PROCEDURE MERGESTUDIES('1.2.2', '1.2.3', 'ADMIN')",
+                             "EXECUTE PROCEDURE DELETESTUDY('1.2.3', 'ADMIN')"}) {
+    first_.Change(change);
+  }
+  second_.Restore(folder_ / "empty.fdb");
+  first_.Start();
+  second_.Start();
+  EXPECT_TRUE(second_.Ask<CoDBRegenerationService>([](CoDBRegenerationService& regeneration) {
+    regeneration.RegenerateDB(true, 0, StringArray({"V1"}));
+    return true;
+  }));
+  EXPECT_TRUE(second_.Ask<CoDBRegenerationService>([](CoDBRegenerationService& regeneration) {
+    return regeneration.CheckRegenerateComplete();
+  }));
+  Store(second_,
+        {.StudyInstanceUID = "1.2.1", .SeriesInstanceUID = "1.2.1.1", .InstanceNumber = 3});
+  Settle();
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+  EXPECT_EQ(first_.Read("SELECT SOPINSTANCEUID FROM SERIESOBJECTS ORDER BY 1"),
+            "1.2.1.1.2; 1.2.1.1.3");
+  EXPECT_EQ(second_.Read("SELECT COUNT(*) FROM SERIESOBJECTS"), "13");
 }
 
 // The backup was made while a correction waited.
