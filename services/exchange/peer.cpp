@@ -1,5 +1,7 @@
 #include "services/exchange/peer.h"
 
+#include "host/channels/http_channel.h"
+#include "host/channels/tcp_channel.h"
 #include "host/config_viewer.h"
 
 namespace station {
@@ -9,6 +11,13 @@ TZRServerConnectionImpl ConnectToPeer(const std::string& url) {
   peer.SetClientID(
       Guid::FromText(ViewerConfiguration().TrustedClientID.GetValue()).value_or(Guid{}));
   return peer;
+}
+
+void YieldToOthers(const ServiceConnection& peer) {
+  constexpr auto kPriority = TZRNetworkTransferPriority::ZRTransferPriorityBackgroundLow;
+  TransportChannel* const channel = peer.channel.get();
+  if (auto* http = dynamic_cast<TZRWinInetHTTPChannel*>(channel)) http->Priority = kPriority;
+  if (auto* tcp = dynamic_cast<TZRIndyTCPChannel*>(channel)) tcp->Priority = kPriority;
 }
 
 }  // namespace station

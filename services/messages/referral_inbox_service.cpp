@@ -2,14 +2,17 @@
 
 #include "contract/mobileportal.h"
 #include "contract/ref_inbox_service.h"
+#include "foundation/config/config_main.h"
 #include "foundation/dates.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "host/service_locator.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "host/station_task.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
+#include "services/station/scheduled_work.h"
 
 namespace station {
 namespace {
@@ -126,6 +129,14 @@ class TRefInboxService : public TZRSecureRemoteADODataModule, public IRefInboxSe
 };
 
 const ServiceRegistration<TRefInboxService> registration{"RefInboxService"};
+
+const StationTask inbox{"Referral inbox", &TConfigSystem::RuleBasedTaskRefreshInterval,
+                        [](const ServiceConnection& station) {
+                          RunScheduled("REFERRAL INBOX", [&] {
+                            CoRefInboxService(station).CleanupReferralInbox();
+                          });
+                          return true;
+                        }};
 
 }  // namespace
 }  // namespace station

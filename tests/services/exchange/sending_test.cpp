@@ -101,6 +101,29 @@ TEST_F(SendingTest, WhatComesWhileAStudyIsSentIsSentToo) {
   EXPECT_THAT([&] { guest.SendSelectedImages(1, "GUEST", images, {}, "", 5); }, refused);
 }
 
+TEST_F(SendingTest, StudiesWaitForMachinesThatAreThere) {
+  Execute("INSERT INTO CLIENTMACHINELIST (CLIENTMACHINENAME) VALUES ('WARD (CACHE)')");
+  CoStudyTransmitService service(admin_);
+  service.SendStudy(2, "Ward", Uid(1), "", 5, false, false, 0);
+  const char* waiting =
+      "SELECT COUNT(*) FROM PUSHQUEUE WHERE CLIENTMACHINENAME = 'WARD (CACHE)'";
+  EXPECT_EQ(Number(waiting), 1);
+  for (const auto& [kind, what] : {std::pair(1, "user"), {2, "machine"}}) {
+    EXPECT_THAT([&] { service.SendStudy(kind, "Nobody", Uid(1), "", 5, false, false, 0); },
+                ThrowsMessage<EROException>(HasSubstr(std::string("There is no ") + what)));
+  }
+  TCacheStopStudyInfoList stopped;
+  stopped.Add().StudyUID = Uid(1);
+  stopped[0].ClientMachineName = "Ward";
+  AddUser("GUEST");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'GUEST'");
+  EXPECT_THAT([&] { CoStudyTransmitService(LogIn("GUEST")).DeleteFromPushQueue(stopped); },
+              ThrowsMessage<std::exception>(HasSubstr("may not see")));
+  EXPECT_EQ(Number(waiting), 1);
+  service.DeleteFromPushQueue(stopped);
+  EXPECT_EQ(Number(waiting), 0);
+}
+
 // All of them find that there is no entry, and wait for whoever is adding it.
 TEST_F(SendingTest, CommitmentIsAskedForAtOnce) {
   DuringChange("INSERT INTO STORAGECOMMITSTUDYQUEUE (SERVICEID, STUDYINSTANCEUID) VALUES (7, '" +
