@@ -1,0 +1,62 @@
+// How programs that send and fetch studies note what becomes of them.
+
+#include "data/access/comm_status.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/services/service_test.h"
+
+namespace station {
+namespace {
+
+class CommStatusTest : public ServiceTest {
+ protected:
+  CommStatusTest() {
+    Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (7, 'Archive')");
+    Execute(
+        "INSERT INTO REQUESTLIST (SERVICEID, STUDYINSTANCEUID, STATUS, PRIORITY, NUMFAILURES)"
+        " VALUES (7, '1.2', 0, 9, 8)");
+    EXPECT_TRUE(requests_.Open({{"STUDYINSTANCEUID", "1.2"}, {"SERVICEID", 7}}));
+  }
+
+  // STATUS, NUMFAILURES, NUMWARNINGS and PRIORITY.
+  static std::string Stored() {
+    std::string values;
+    for (const char* column : {"STATUS", "NUMFAILURES", "NUMWARNINGS", "PRIORITY"}) {
+      values += std::to_string(Number(std::string("SELECT ") + column + " FROM REQUESTLIST")) + " ";
+    }
+    return values;
+  }
+
+  TZRCDSModule module_{LogIn(TestDatabase::kAdministrator), "QueryServiceProviderService"};
+  TZRClientDataSet requests_{&module_, "RequestProvider"};
+};
+
+TEST_F(CommStatusTest, WhatFailsWaitsLongerAndAfterTenTimesForAUser) {
+  EXPECT_EQ(GetPriority(requests_), DicomPriority::High);
+  const struct {
+    int status;
+    bool is_warning;
+    const char* stored;
+  } steps[] = {{kCommInProgress, false, "1 8 0 9 "},
+               {kCommFailed, false, "-1 9 0 10 "},
+               {kCommFailed, true, "0 9 1 11 "},
+               {kCommFailed, false, "-100 10 1 12 "},
+               {kCommFailed, false, "-1 11 1 13 "}};
+  for (const auto& [status, is_warning, stored] : steps) {
+    SetCommStatus(module_, requests_, status, is_warning);
+    EXPECT_EQ(Stored(), stored);
+  }
+  EXPECT_EQ(GetPriority(requests_), DicomPriority::Medium);
+}
+
+TEST_F(CommStatusTest, ARequestIsGivenUpWhenItHasFailedTooOften) {
+  requests_.Set("MAXFAILURES", 8);
+  SetCommStatus(module_, requests_, kCommFailed, false, 3);
+  EXPECT_EQ(Stored(), "-100 8 0 10 ");
+  EXPECT_EQ(Number("SELECT NUMCOMPLETED FROM REQUESTLIST"), 3);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM COMMUNICATIONLOG WHERE DESCRIPTION CONTAINING '(8)'"), 1);
+}
+
+}  // namespace
+}  // namespace station
