@@ -8,9 +8,9 @@
 
 namespace station {
 
-// When what stations tell each other of a series was corrected last, wherever that was; 0 for what
-// nobody has corrected. Of two corrections the later one stands at all stations, in whatever order
-// and however often they hear of them.
+// When the values that stations tell each other of a series were last corrected, at whichever
+// station; 0 if never. The later of two corrections holds at all stations, in whatever order and
+// however often they receive them.
 struct CorrectionTimes {
   TDateTime patient = 0, study = 0, series = 0;         // what is known of them
   TDateTime study_of_series = 0, patient_of_study = 0;  // what belongs to whom

@@ -7,9 +7,9 @@
 
 namespace station {
 
-// Gives the other studies of a study group their copies of a report or document that has come for
-// one of them: all studies once it is final, the primary one before. Each copy is an object of its
-// own, which `store` takes in. Documents of the patient are in no need of it.
+// Copies a report or document that has arrived for one study of a group into the others: into all
+// of them if it is final, otherwise into the primary study only. Each copy is a new object, which
+// is passed to `store`. Documents that belong to the patient are not copied.
 void CopyToStudyGroup(DbClient& db, TZRDicomObject& document,
                       const std::function<void(TZRDicomObject& copy)>& store);
 

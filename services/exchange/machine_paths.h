@@ -10,18 +10,18 @@ namespace station {
 
 class DbClient;
 
-// The machines that take studies from the server, the paths that lead there, and which of them each
-// machine is on. Names of machines are stored in capitals; callers may write them as they like.
+// The machines that receive studies from the server, the paths to the server, and the path of each
+// machine. Names of machines are stored in capitals; callers may use any case.
 
 // What the cache of a viewer station has behind the station's name.
 inline constexpr std::string_view kCacheSuffix = " (CACHE)";
 inline constexpr const char* kCacheLocation = "LOCALCACHE";
 std::string CacheOf(const std::string& station);
 
-// Where machines are that nobody has put on a path. It can't be deleted.
+// The path of machines that have not been assigned one. It can't be deleted.
 inline constexpr const char* kDefaultPath = "DEFAULT";
 
-// Machines that can't take their studies from where they are told to.
+// A machine can't receive its studies along the requested path.
 struct ECacheDistribution : EZRRemoteException {
   using EZRRemoteException::EZRRemoteException;
 };

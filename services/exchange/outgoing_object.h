@@ -10,7 +10,7 @@
 
 namespace station {
 
-// Is in what only asks for a copy: whoever asks has the object himself.
+// Marks a header that only asks whether the other station has a copy of the object.
 inline constexpr DcmTagKey kInstanceAvailability{0x0008, 0x0056};
 
 // How another station is to get an object.
@@ -18,8 +18,8 @@ struct OutgoingOptions {
   bool merge_database = false;  // with what the database knows better by now than the file
   bool burn_states = false;     // with its presentation states and the labels of the spine in it
   std::string script = {};      // changed by the script of the station that gets it
-  // As old as its file, whatever the database has been told since: a station that knows the patient
-  // or the study better keeps what it knows.
+  // Dated as its file is, not by the last change in the database. The other station then keeps its
+  // own values of the patient and the study if they are newer.
   bool is_old = false;
   // Of a series: which rows have been corrected, and when.
   ParentRows rows = {};
@@ -28,9 +28,9 @@ struct OutgoingOptions {
   std::string asked = {};
 };
 
-// The object as a DICOM file in memory; for the UID of a series a TZRDicomParentInfo, which tells
-// what the database knows of it. Absent when there is nothing to be sent: it is no longer here, or
-// the script leaves it out. Throws when it can't be read, or not be made what it is to be.
+// Returns the object as a DICOM file. For the UID of a series, returns a TZRDicomParentInfo with
+// the values that the database has. Returns nothing if the object no longer exists or the script
+// skips it. Throws if the object can't be read or prepared.
 std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
                                          const OutgoingOptions& options);
 

@@ -7,8 +7,8 @@
 
 namespace station {
 
-// A replica is a station whose database follows that of another one. It changes no rows, and only
-// puts the files that it is sent where its database expects them.
+// A replica is a station whose database is a copy of another station's. It changes no rows, and
+// only stores the files that it receives where its database expects them.
 
 // Whether this station is one.
 bool IsReplica();

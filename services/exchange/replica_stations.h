@@ -15,8 +15,9 @@ class ReplicaStations {
  public:
   explicit ReplicaStations(const ServiceConnection& station);
 
-  // Has them delete a file that this station has deleted. Where its object only lies elsewhere by
-  // now, they get that file first. Throws when one of them can't; it can be asked again.
+  // Deletes a file on the replicas that this station has deleted. If the object has another file by
+  // now, the replicas receive that one first. Throws if one of them fails; the call can be
+  // repeated.
   void DeleteFile(const TFileDeletionInfo& file);
 
  private:

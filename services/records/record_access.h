@@ -5,27 +5,27 @@
 
 namespace station {
 
-// Before records are changed, merged or deleted by keys, which anybody can count: throw
-// EZRRemoteException unless the user may read them. Studies that aren't there pass.
+// Check the right to see records that a request names by their keys, which are easy to guess. Throw
+// EZRRemoteException if the user may not see one of them. Missing studies are accepted.
 void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id);
 void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids);
 void CheckSeesPatientsOf(DbClient& db, int user_id, const IntArray& internal_study_ids);
 
 inline constexpr const char* kPatientIsGone = "The patient has been deleted or merged.";
 
-// Has others who change something of the patients wait until this change is done. Returns those who
-// are there. Whoever changes several, or also their studies, calls it first: as all take them in
-// one order, no two wait for each other.
+// Makes other transactions that change these patients wait until the current one ends. Returns the
+// patients that exist. Call this before anything else if you change several patients, or their
+// studies too: everybody then locks the rows in the same order, which prevents deadlocks.
 IntArray LockPatients(DbClient& db, IntArray internal_patient_ids);
-// The same for one, who has to be there: throws EExceptionMsg otherwise.
+// Does the same for one patient. Throws EExceptionMsg if the patient doesn't exist.
 void KeepPatient(DbClient& db, int internal_patient_id);
 
-// The key of a patient, or of a study, for a search; one that none has when the user may not see
-// the patient.
+// Return the key of a patient or a study for use in a query, or a key that no row has if the user
+// may not see the patient.
 int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id);
 int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id);
-// The same by UID, which can be guessed, too, since devices number theirs. Empty when the user may
-// not see the patient.
+// Does the same with a UID, which can be guessed, too, since devices number theirs. Returns an
+// empty text if the user may not see the patient.
 std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid);
 
 }  // namespace station

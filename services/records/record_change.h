@@ -8,10 +8,10 @@
 
 namespace station {
 
-// Does all of the work or nothing, and again when others were in the way: images may go on
-// arriving, and bring rows that need what is being deleted or merged, or a series with the
-// number that one was to get. Within another change that one has to give way, since it keeps what
-// they wait for.
+// Does the work in a transaction, and repeats it after a conflict with another one. Images may
+// arrive meanwhile, with rows that refer to a record that is being deleted or merged, or with a
+// series number that was about to be used. Within an outer transaction the work isn't repeated
+// here: the outer one holds the locks that others wait for, and has to start again.
 template <std::invocable Work>
 auto ChangeRecords(DbClient& db, Work&& work) {
   constexpr int kAttempts = 12;

@@ -6,10 +6,10 @@
 
 namespace station {
 
-// Records of one person that are linked, and stay apart, or are merged. The checked forms refuse
-// when a patient was changed after the caller had read him, or is gone.
+// Link or merge several records of one person. Linked records stay separate. The checked functions
+// fail if a patient was changed or deleted after the caller had read the record.
 
-// Returns the patients who could not be linked; the others are.
+// Returns the patients that could not be linked.
 TLinkFailedInfoList LinkPatients(DbClient& db, const IntArray& internal_patient_ids);
 void UnlinkPatients(DbClient& db, const IntArray& internal_patient_ids);
 

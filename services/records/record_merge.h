@@ -5,12 +5,12 @@
 
 namespace station {
 
-// A patient who was registered twice, or a study with two records, becomes one: the record that
-// stays takes over all that the old one has, and the old one goes. Either of them does all or
-// nothing, and tries again when another transaction is in its way.
+// Merge two records of one patient or one study: the new record receives everything that belongs to
+// the old one, which is then deleted. Both functions do all of this or nothing, and try again after
+// a conflict with another transaction.
 
-// Studies that both patients have under the same accession number become one, too. The old ID still
-// finds the patient. Throws EInvalidPatient when one of them isn't there.
+// Also merges studies that both patients have under the same accession number. The old patient ID
+// still leads to the patient. Throws EInvalidPatient if one of the patients doesn't exist.
 void MergePatient(DbClient& db, const TMergeOperationInfo& merge);
 
 void MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge);

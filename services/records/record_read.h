@@ -7,7 +7,7 @@
 
 namespace station {
 
-// Patients, studies and series as they are stored. What isn't there is absent.
+// Return patients, studies and series as they are stored, or nothing if there are none.
 
 enum class PatientContent { Alone, WithStudies };
 

@@ -7,8 +7,8 @@
 
 namespace station {
 
-// What has to hold for a record that a user has filled in. Where it doesn't, `error` tells him why;
-// otherwise it is empty.
+// Check a record that a user has filled in. If it isn't valid, `error` contains the reason for the
+// user; otherwise it is empty.
 
 bool IsValidPatientUpdate(const TPatientRecord& patient, bool may_update_patients,
                           std::string& error);

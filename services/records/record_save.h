@@ -16,14 +16,14 @@ namespace station {
 // Returns the patient's key.
 int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEditor& editor);
 
-// A study that isn't stored yet gets a UID of its own. One that is keeps the status and the people
-// that it got after the user had read it. Refuses to undo notes that another session has written
-// since then. Returns the study's key.
+// A new study gets a new UID. An existing study keeps the status and the people that it was given
+// after the user had read it. Throws if the record would undo notes that another session has
+// written since. Returns the study's key.
 int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const StudyEditor& editor);
 
-// Refuses a form that still shows the patient whom the study had when the form was opened, and not
-// the one who got it since. SaveStudyRecord asks for it itself; whoever prepares much for it does
-// so before, too.
+// Throws if the study was given to another patient after the form was opened, so that saving the
+// form would give it back. SaveStudyRecord calls this itself; call it earlier if there is much work
+// to be done before saving.
 void CheckIsStillHis(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored);
 
 // Returns the series' UID.

@@ -11,13 +11,13 @@ namespace station {
 // Studies that are read together are changed together. These functions are part of a larger change,
 // after LockStudies with WithGroupedStudies.
 
-// Whether the caller knows the study as it is, or has changed it himself since he read it. Refuses,
-// in the result, when another session has, or when the study is gone.
+// Returns whether only the caller's session has changed the study since the caller read it. If
+// another session has, or if the study no longer exists, `result` contains the reason.
 bool IsStudyUnchanged(DbClient& db, int study, int known_version, const std::string& session_guid,
                       TDBPostResultInfo& result);
 
-// Gives a column, such as {"STATUSORDER", 80}, one value in these studies and the others of their
-// groups. Those that have it already stay as they are, and on request those that have a higher one.
+// Sets a column, such as {"STATUSORDER", 80}, in these studies and the others of their groups.
+// Skips studies that already have the value and, on request, those that have a higher one.
 enum class ChangeTo { Value, AtLeastValue };
 void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& change,
                    const StudyEditor& editor, ChangeTo to = ChangeTo::Value);
