@@ -1,6 +1,7 @@
 #include "services/exchange/corrections.h"
 
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
 #include "contract/patient_study_series_record_service.h"
@@ -86,9 +87,10 @@ bool IsOnlyStudy(DbClient& db, int study, int patient) {
                           patient, study});
 }
 
-// The other station says whose the study is: it was given to him, or else he may have another ID
-// now. Where that is somebody else's here, he keeps or gets another one, and a user is to look.
-// Returns whether he is new here.
+// Gives the study to the patient whom the other station names. Either the study was given to that
+// patient there (`is_given`), or its patient has another ID now. If another person has this ID
+// here, the patient keeps the old one or gets a new one, and the conflict is listed for users.
+// Returns whether the patient is new here.
 bool CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow& study,
                     TPatientRegistrationInfo patient, bool is_given, TDateTime made) {
   DbConnection& connection = *db.Connection();
@@ -136,13 +138,14 @@ bool CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow&
   return !stays;
 }
 
-// Takes over what was corrected there later than here, and notes when that was.
+// Applies what was corrected there later than here, and notes the times of these corrections.
 class Correction {
  public:
   Correction(DbClient& db, const ServiceConnection& station, TZRDicomObject& info)
       : db_(db), station_(station), info_(info), told_(ToldCorrectionTimes(info)) {}
 
   void Take() {
+    RequireChangeScope(db_);
     given_.reset();
     const auto former_study = KeepStudy();
     if (!former_study) return;
@@ -154,12 +157,14 @@ class Correction {
            {{"SERIESINSTANCEUID", series_}, {"NEWSTUDYINSTANCEUID", study_uid_}});
       here_ = ReadCorrectionTimes(db_, series_);
     }
-    const DbRow study = *StudyOf(db_, series_);
+    const auto present_study = StudyOf(db_, series_);
+    assert(present_study);  // KeepStudy has locked the series
+    const DbRow& study = *present_study;
     const bool is_new_study = !was_known && Key(study) != Key(*former_study);
 
     ImportOptions rows{.process_all = true, .max_retries = 0};
     rows.series_row = Takes(&CorrectionTimes::series);
-    // The rest is said of the study that the series has there.
+    // The other values belong to the study that the series has there.
     const auto meant = FindStudy(*db_.Connection(), study_uid_);
     // An exam that was ordered at one station and made at the other one has a UID at each.
     const bool is_meant =
@@ -170,7 +175,7 @@ class Correction {
     NoteCorrectionTimes(db_, series_, taken_);
   }
 
-  // Once the rows stand.
+  // To be called after the transaction that changed the rows.
   void MoveFiles() {
     if (given_) MoveFilesToPatient(db_, Key(*given_), given_->AsInteger("INTERNALPATIENTID"));
   }
@@ -178,7 +183,7 @@ class Correction {
  private:
   static int Key(const DbRow& study) { return study.AsInteger("INTERNALSTUDYID"); }
 
-  // Whoever corrects it at the same time has done so before the times are read, or comes after all.
+  // Locks the study, so that nobody corrects it between reading the times and writing the rows.
   std::optional<DbRow> KeepStudy() {
     if (const auto study = StudyOf(db_, series_)) {
       IntArray patients{static_cast<int>(study->AsInteger("INTERNALPATIENTID"))};
@@ -199,7 +204,7 @@ class Correction {
     return true;
   }
 
-  // Returns whether what is told of the patient is news.
+  // Returns whether the values of the patient are to be written.
   bool TakePatient(const DbRow& study, bool is_new_study) {
     const bool has_same_patient = patient_.PatientID == study.AsString("PATIENTID") &&
                                   patient_.IssuerOfPatientID == study.AsString("ISSUEROFPATIENTID");
@@ -219,6 +224,7 @@ class Correction {
   void WriteRows(const ImportOptions& rows) {
     if (!rows.patient_row && !rows.study_row && !rows.series_row) return;
     const auto study = StudyOf(db_, series_);
+    assert(study);
     info_.StudyAttribute.StudyInstanceUID = study->AsString("STUDYINSTANCEUID");
     info_.PatientAttribute.PatientID = study->AsString("PATIENTID");
     info_.PatientAttribute.IssuerOfPatientID = study->AsString("ISSUEROFPATIENTID");
@@ -238,7 +244,7 @@ class Correction {
   const std::string study_uid_ = info_.StudyAttribute.StudyInstanceUID();
   const TPatientRegistrationInfo patient_ = PatientRegistration(info_);
   CorrectionTimes here_, taken_;
-  std::optional<DbRow> given_;  // a study as it was before, where it may have another patient now
+  std::optional<DbRow> given_;  // the study before it may have been given to another patient
 };
 
 }  // namespace

@@ -42,6 +42,7 @@ std::vector<std::pair<std::string, std::string>> CommonStudies(DbClient& db,
 
 void MergeStudies(DbClient& db, const std::string& old_uid, const std::string& new_uid,
                   const std::string& user_name) {
+  RequireChangeScope(db);
   Call(db, "MERGESTUDIES",
        {{"MERGEFROMSTUDYINSTANCEUID", old_uid},
         {"MERGETOSTUDYINSTANCEUID", new_uid},
