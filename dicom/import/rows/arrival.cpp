@@ -102,7 +102,8 @@ bool Arrival::IsNewer(std::optional<TDateTime> told, TDateTime time_stamp) const
 
 bool Arrival::TrustsDatabase() const {
   return !options.update_rows ||
-         Configuration().System().RelyUponDBInfoWhenProcessingDicomObject.GetValue();
+         (!options.process_all &&
+          Configuration().System().RelyUponDBInfoWhenProcessingDicomObject.GetValue());
 }
 
 }  // namespace station

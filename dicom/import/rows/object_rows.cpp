@@ -6,12 +6,12 @@
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/atomic_file.h"
 #include "data/storage/dicom_file_system.h"
+#include "data/storage/free_name.h"
 #include "dicom/image/mammography.h"
 #include "dicom/import/rows/import_step.h"
 #include "dicom/video.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
-#include "foundation/guid.h"
 
 namespace station {
 namespace {
@@ -37,15 +37,6 @@ void AssignSpacing(DbRow& row, const Float64Pair& spacing) {
   if (!spacing.IsValid()) return;
   row.AssignFieldFloat("PIXELSPACING0", spacing.Row);
   row.AssignFieldFloat("PIXELSPACING1", spacing.Column);
-}
-
-// A database that was restored from a backup makes names a second time. The files that have them
-// stay: they may be the only copies.
-std::string FreeName(std::string name) {
-  if (GlobalDICOMFileSystem().IsNameTaken(name)) {
-    name.insert(std::min(name.rfind('.'), name.size()), "_" + CreateGUIDStr());
-  }
-  return name;
 }
 
 // 0 is a number; none is given by the acquisition, or else made.
@@ -108,7 +99,7 @@ DbRow InstanceStep::NewRow(const std::string& series_uid) const {
     row.Set(column, make[column].AsValue());
   }
   if (attribute.FileName().empty()) {
-    row.Set("LOCALFILEID", FreeName(make["LOCALFILEID"].AsString()));
+    row.Set("LOCALFILEID", FreeFileName(make["LOCALFILEID"].AsString()));
   }
   row.Set("SERIESINSTANCEUID", series_uid);
   return row;
