@@ -10,9 +10,9 @@ namespace station {
 inline constexpr int kCommFailed = -1, kCommWaits = 0, kCommInProgress = 1, kCommFinished = 2;
 
 // Notes how the entry fares, and writes it. One that has failed waits longer than others from then
-// on; after every tenth failure it waits until somebody sends it again, and one that has failed more
-// often than it may is given up. With `is_warning` the failure isn't counted: the line was busy.
-// `completed`: how many objects of a request have come. Throws EZRClientDSError.
+// on; after every tenth failure it waits until somebody sends it again, and one that has failed
+// more often than it may is given up. With `is_warning` the failure isn't counted: the line was
+// busy. `completed`: how many objects of a request have come. Throws EZRClientDSError.
 void SetCommStatus(TZRCDSModule& module, TZRClientDataSet& entries, int status,
                    bool is_warning = false, int completed = 0);
 

@@ -59,8 +59,8 @@ class TZRParentInfoCache {
   std::shared_ptr<const ParentInfo> Get(const std::string& series_instance_uid,
                                         TDateTime last_update, const Produce& produce);
 
-  // Brings an object of this series up to date. The object itself may name another series, that of a
-  // patient whose device has used the UID before. False when there is nothing to be said of it.
+  // Brings an object of this series up to date. The object itself may name another series, that of
+  // a patient whose device has used the UID before. False when there is nothing to be said of it.
   bool UpdateDicomFile(TZRDicomObject& object, const std::string& series_instance_uid,
                        TDateTime last_update, const Produce& produce);
 

@@ -132,9 +132,8 @@ const ServiceRegistration<TRefInboxService> registration{"RefInboxService"};
 
 const StationTask inbox{"Referral inbox", &TConfigSystem::RuleBasedTaskRefreshInterval,
                         [](const ServiceConnection& station) {
-                          RunScheduled("REFERRAL INBOX", [&] {
-                            CoRefInboxService(station).CleanupReferralInbox();
-                          });
+                          RunScheduled("REFERRAL INBOX",
+                                       [&] { CoRefInboxService(station).CleanupReferralInbox(); });
                           return true;
                         }};
 

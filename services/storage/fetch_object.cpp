@@ -71,8 +71,9 @@ void Transcode(TZRDicomObject& object, int wanted, int ratio) {
 void UpdateFromDatabase(DbClient& db, TZRDicomObject& object) {
   // Its file may name the series of somebody else, whose device has used the UID before.
   const std::string series =
-      Value<std::string>(db, {"SELECT SERIESINSTANCEUID FROM SERIESOBJECTS WHERE SOPINSTANCEUID = ?",
-                              object.SeriesObjectAttribute.SOPInstanceUID()})
+      Value<std::string>(db,
+                         {"SELECT SERIESINSTANCEUID FROM SERIESOBJECTS WHERE SOPINSTANCEUID = ?",
+                          object.SeriesObjectAttribute.SOPInstanceUID()})
           .value_or(object.SeriesAttribute.SeriesInstanceUID());
   const auto changed =
       Value<double>(db, {"SELECT LASTUPDATETIME FROM GET_LASTUPDATETIMESTAMP(?)", series});

@@ -105,8 +105,7 @@ TEST_F(SendingTest, StudiesWaitForMachinesThatAreThere) {
   Execute("INSERT INTO CLIENTMACHINELIST (CLIENTMACHINENAME) VALUES ('WARD (CACHE)')");
   CoStudyTransmitService service(admin_);
   service.SendStudy(2, "Ward", Uid(1), "", 5, false, false, 0);
-  const char* waiting =
-      "SELECT COUNT(*) FROM PUSHQUEUE WHERE CLIENTMACHINENAME = 'WARD (CACHE)'";
+  const char* waiting = "SELECT COUNT(*) FROM PUSHQUEUE WHERE CLIENTMACHINENAME = 'WARD (CACHE)'";
   EXPECT_EQ(Number(waiting), 1);
   for (const auto& [kind, what] : {std::pair(1, "user"), {2, "machine"}}) {
     EXPECT_THAT([&] { service.SendStudy(kind, "Nobody", Uid(1), "", 5, false, false, 0); },

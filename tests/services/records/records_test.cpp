@@ -502,10 +502,10 @@ TEST_F(RecordsTest, AStudysFilesFollowItToAnotherPatient) {
   const std::string bytes = "others";
   GlobalDICOMFileSystem().SaveToVolume(std::as_bytes(std::span(bytes)), "V1", others, false);
   // One that came after the backup from which the database was restored.
-  const std::string newer = text("SELECT STUDYPATH FROM CREATE_STUDY_PATH(" +
-                                 std::to_string(patient) +
-                                 ", (SELECT INTERNALSTUDYID FROM PATIENTSTUDY))") +
-                            old_file.substr(old_file.rfind('\\'));
+  const std::string newer =
+      text("SELECT STUDYPATH FROM CREATE_STUDY_PATH(" + std::to_string(patient) +
+           ", (SELECT INTERNALSTUDYID FROM PATIENTSTUDY))") +
+      old_file.substr(old_file.rfind('\\'));
   GlobalDICOMFileSystem().SaveToVolume(std::as_bytes(std::span(bytes)), "V1", newer, false);
 
   TDetailedStudyRecord study = *records.GetDetailedStudyRecordWithStudyUID(image.StudyInstanceUID);
