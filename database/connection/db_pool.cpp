@@ -16,7 +16,7 @@ constexpr int kMostBlockAttempts = 600;
 constexpr auto kOpenAgainAfter = std::chrono::milliseconds(100);
 // The database server may have been restarted since a connection was last used.
 constexpr auto kTrustedWhenIdle = std::chrono::seconds(1);
-constexpr auto kLongCall = std::chrono::seconds(1);
+constexpr auto kLongCall = std::chrono::seconds(10);
 
 std::atomic<bool> gives_up = false;
 
@@ -119,7 +119,7 @@ DbConnection* DbPool::Impl::WaitForConnection(Borrower borrower) {
       MutexLock lock(mutex);
       returned.wait_for(lock, RandomPause(), [&] { return times_returned != seen; });
     }
-    if (waited() > kLongCall && !std::exchange(is_told, true)) {
+    if (waited() > std::chrono::seconds(1) && !std::exchange(is_told, true)) {
       LogMsgFmt("%s.GetConnection - Failed to get DB Connection, will retry", kind.name);
     }
     seen = times_returned;

@@ -13,8 +13,8 @@ struct DbPoolOptions {
   FirebirdLogin login;
   int min_connections = 1;
   int max_connections = 200;
-  // More short calls at once would only slow each other down, so callers wait for each other. Calls
-  // that take longer than a second don't count: they may be waiting for something else.
+  // More calls at once would only slow each other down, so callers wait for each other. Calls that
+  // take longer than ten seconds don't count: they may be waiting for something else.
   int usual_connections = max_connections;
   bool use_pool = true;  // without: each caller gets a connection of its own
   // Connections open for longer than active_timeout are closed once they were idle for

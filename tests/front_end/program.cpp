@@ -47,8 +47,9 @@ TEST_F(FrontEndTest, LogsInAndCalls) {
   setenv("STATION_SESSION", session.c_str(), 1);
   WriteWholeFile(folder_ / "entry", "5\n");
   EXPECT_EQ(Run("--authenticate" + call + "@" + (folder_ / "entry").string()).output, result);
+  EXPECT_EQ(Run("--authenticate call PriorityService.GetPriorities").exit_code, 0);
   unsetenv("STATION_SESSION");
-  EXPECT_EQ(Run("--authenticate" + call + "=5").exit_code, 1);
+  EXPECT_EQ(Run("--authenticate call PriorityService.GetPriorities").exit_code, 1);
 
   EXPECT_THAT(Run("services").output, HasSubstr("\nLogin\n"));
 }
