@@ -129,13 +129,14 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
       const Call trial(*this, "CLEANUP_STUDY",
                        {{"STUDYINSTANCEUID", study}, {"PERFORMINGDELETE", "N"}});
       if (trial["DELETECOMPLETE"].AsString() != "Y") return false;
-      if (trial["COPYPATIENTDOCUMENT"].AsBoolean()) {
-        KeepPatientDocuments(*this, study, "SYSTEM");
-      }
       LogMsgFmt("AutoDeleteService - Deleting StudyInstanceUID =[%s] ", study);
-      return Call(*this, "CLEANUP_STUDY",
-                  {{"STUDYINSTANCEUID", study}, {"PERFORMINGDELETE", "Y"}})["DELETECOMPLETE"]
-          .AsBoolean();
+      bool is_deleted = false;
+      DeleteButDocuments(*this, study, "SYSTEM", [&] {
+        const Call cleanup(*this, "CLEANUP_STUDY",
+                           {{"STUDYINSTANCEUID", study}, {"PERFORMINGDELETE", "Y"}});
+        is_deleted = cleanup["DELETECOMPLETE"].AsBoolean();
+      });
+      return is_deleted;
     } catch (const std::exception& failure) {
       LogMsgFmt("AutoDeleteService - CleanupStudy %s failed! Exception - %s", study,
                 failure.what());

@@ -37,8 +37,7 @@ class TStudyPurgeService : public TZRSecureRemoteADODataModule, public IStudyPur
                            " WHERE STUDYINSTANCEUID = ? AND IS_STUDY_SPARE(INTERNALSTUDYID)",
                            study});
     if (!patient) return;
-    KeepPatientDocuments(*this, study, "SYSTEM");
-    ChangeScope([&] {
+    DeleteButDocuments(*this, study, "SYSTEM", [&] {
       Call(*this, "LOGSTUDY_WITHOUT_USER_CHECK",
            {{"STUDYINSTANCEUID", study},
             {"USERNAME", "SYSTEM"},

@@ -233,5 +233,65 @@ TEST_F(RecordDeleteTest, DocumentsOfThePatientGoOnInHisLatestOtherStudy) {
   EXPECT_EQ(Count("GENERALSERIES"), 2);
 }
 
+TEST_F(RecordDeleteTest, AStudyThatTakesInADocumentStaysAsItWas) {
+  const auto report = MakeReport("1.2.3.1.9.1", QUENNIC_REPORT_BASIC_TEXT);
+  report->SetIsPatientLevelDocument(true);
+  report->StudyAttribute.StudyDate = "20300101";
+  report->StudyAttribute.ReferringPhysicianName = "House^Gregory";
+  Store(*report);
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200, PRIORITY = 1");
+  CTImage image;
+  image.StudyInstanceUID = "1.2.3.2";
+  image.SeriesInstanceUID = "1.2.3.2.1";
+  Store(*image.Make());
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE STUDYINSTANCEUID = '1.2.3.2'");
+  const auto study = [] {
+    const LentConnection connection = BorrowConnection(*GetADODBPool());
+    DbStatement row(*connection,
+                    "SELECT STATUSORDER || ' ' || PRIORITY || ' ' || STUDYDATETIME || ' ' ||"
+                    " COALESCE((SELECT LIST(LASTNAME) FROM STUDYPLAYERLIST P"
+                    " WHERE P.INTERNALSTUDYID = S.INTERNALSTUDYID), 'nobody')"
+                    " FROM PATIENTSTUDY S WHERE STUDYINSTANCEUID = '1.2.3.2'");
+    row.Open();
+    row.Fetch();
+    return row[0].AsString();
+  };
+  const std::string before = study();
+  EXPECT_THAT(before, HasSubstr("120 "));
+  EXPECT_EQ(records_.DeleteStudyRecordWithUID("1.2.3.1", "").ErrorMessage, "");
+  EXPECT_EQ(study(), before);
+  EXPECT_EQ(Count("SROBJECTS"), 1);
+}
+
+// Each of the two studies is where the other one's document would go.
+TEST_F(RecordDeleteTest, DocumentsOutliveStudiesThatAreDeletedAtOnce) {
+  for (const char* const number : {"1", "2", "3"}) {
+    CTImage image;
+    image.StudyInstanceUID = std::string("1.2.3.") + number;
+    image.SeriesInstanceUID = image.StudyInstanceUID + ".1";
+    Store(*image.Make());
+    if (*number == '1') continue;
+    const auto report = MakeReport(image.StudyInstanceUID + ".9.1", QUENNIC_REPORT_BASIC_TEXT);
+    report->StudyAttribute.StudyInstanceUID = image.StudyInstanceUID;
+    report->SeriesAttribute.SeriesInstanceUID = image.StudyInstanceUID + ".9";
+    report->SetTitle(std::string("LETTER ") + number);
+    report->SetIsPatientLevelDocument(true);
+    Store(*report);
+  }
+  EXPECT_THAT(
+      AtOnce(2,
+             [&](int i) {
+               CoPatientStudySeriesRecordService records(LogIn("admin"));
+               EXPECT_EQ(
+                   records.DeleteStudyRecordWithUID(i ? "1.2.3.2" : "1.2.3.3", "").ErrorMessage,
+                   "");
+             }),
+      testing::IsEmpty());
+  EXPECT_EQ(Count("PATIENTSTUDY"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(DISTINCT R.TITLE) FROM SROBJECTS R JOIN SERIESOBJECTS O"
+                   " ON O.SOPINSTANCEUID = R.SOPINSTANCEUID WHERE O.FILEEXISTS = 'Y'"),
+            2);
+}
+
 }  // namespace
 }  // namespace station
