@@ -371,7 +371,7 @@ BEGIN
 END^
 
 -- Nobody could choose them any more, a mouse preset that somebody prefers can't be deleted, and logins for
--- other services are his alone.
+-- other services are his alone. Reminders are the station's now: patients are waiting for them.
 CREATE TRIGGER USERLIST_PREFERENCES FOR USERLIST AFTER DELETE
 AS
 BEGIN

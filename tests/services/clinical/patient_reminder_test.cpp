@@ -60,7 +60,7 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   TPatientReminder& yearly = reminders.Add();
   yearly.InternalPatientReminderID = -5;
   yearly.InternalTemplateID = saved_texts[0].TemplateID;
-  yearly.InternalUserID = 1;
+  yearly.InternalUserID = AddUser("leaver");
   yearly.FrequencyInDays = 365;
   yearly.NextReminderDate = DayNumber(Now()) - 400;  // nobody was here last year
   yearly.IsActive = true;
@@ -70,8 +70,9 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   const int id = saved[0].InternalPatientReminderID;
   yearly.InternalTemplateID = 999;  // somebody has deleted it, and nobody would ever send this
   EXPECT_NE(service.PostPatientReminderList(7, reminders, {}, "", saved, keys).ErrorMessage, "");
+  Execute("DELETE FROM USERLIST WHERE USERNAME = 'leaver'");
   const auto due = service.GetAllPatientReminderList(10, {});
-  ASSERT_EQ(due.size(), 1u);
+  ASSERT_EQ(due.size(), 1u) << "whoever entered it, the patient is waiting";
   EXPECT_EQ(due[0].PatientCellPhone, "0171");
 
   // Two want to call the patient. The one who does holds the reminder until he is done, or gone.

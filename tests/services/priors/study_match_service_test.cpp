@@ -242,7 +242,8 @@ TEST_F(StudyMatchTest, StudiesThatNobodyOrderedAreWhatTheirImagesAre) {
 }
 
 TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
-  AddRule("Local", AddModel("StudyDate:200"), {});  // which doesn't name the patient
+  const int model = AddModel("StudyDate:200");  // which doesn't name the patient
+  AddRule("Local", model, {});
   Execute("UPDATE STUDYDETAILCOUNT SET NUMIMAGES = 0, NUMVIDEOS = 3 WHERE INTERNALSTUDYID = 3");
   CoStudyMatchService station = Station();
   station.AddRelevantPriorsQueue(Uid(1), "R");
@@ -258,6 +259,8 @@ TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
   Sender::sent.clear();
   Sender::is_away = true;
   station.ProcessRelevantPriors(Uid(1), "R");
+  constexpr int kRequested = 1;
+  station.ScheduleStudyMatchJob(Uid(2), Uid(4), model, "R", -1, kRequested);  // chest and knee
   EXPECT_THROW(station.ProcessStudyMatchJobs(), std::exception);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 2);
   Sender::is_away = false;

@@ -159,6 +159,13 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   AddRecords("NEW", "both");
   AddRecords("OLD", "both");
   AddRecords("OLD", "old");
+  // A visit without a number is known by its key, which is another visit's number.
+  Execute(
+      "INSERT INTO PATIENTVISIT (INTERNALVISITID, INTERNALPATIENTID)"
+      " SELECT 4711, INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'OLD'");
+  Execute(
+      "INSERT INTO PATIENTVISIT (VISITNUMBER, INTERNALPATIENTID)"
+      " SELECT '4711', INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'NEW'");
   Insert("CONFLICTTABLE", {{"NEWPATIENTID", "NEW"},
                            {"NEWISSUEROFPATIENTID", "CITY"},
                            {"CONFLICTINGPATIENTID", "OLD"},
@@ -176,7 +183,7 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
                                                 {"PATIENTALERTROLES", 2},
                                                 {"INSURANCECOVERAGE", 2},
                                                 {"PATIENTCOVERAGEMAP", 2},
-                                                {"PATIENTVISIT", 2},
+                                                {"PATIENTVISIT", 4},
                                                 {"PATIENTREMINDERS", 2},
                                                 {"CONFLICTTABLE", 0},
                                                 {"PATIENTSTUDY", 3},

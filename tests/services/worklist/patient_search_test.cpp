@@ -250,6 +250,11 @@ TEST_F(PatientSearchTest, ProblemsMedicationsAndResultsAreSearchedToo) {
   EXPECT_EQ(found.LabResultValue, 1.1);
   EXPECT_EQ(found.Race, "W\\A");
 
+  TPatientListQueryInfo blank;
+  blank.TestName = " ";
+  blank.ResultUnit = "mg/dl";
+  EXPECT_THAT(List(blank), ElementsAre("P1", "P2")) << "a unit says nothing without a test";
+
   wanted.StudyDateStart = EncodeDate(2024, 2, 1);  // what was prescribed before does not count
   EXPECT_THAT(List(wanted), IsEmpty());
 }
