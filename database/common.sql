@@ -60,6 +60,18 @@ BEGIN
   RETURN MAXVALUE(TOLD, COALESCE(DATEADD(1 MILLISECOND TO LASTCHANGE), TOLD));
 END^
 
+-- Whose change of a patient, a study or a series this is. Forms that show it save over the changes of their
+-- own session only, so a statement that changes such a row for a session writes that into CHANGEDBYSESSION,
+-- which is empty again afterwards. A change that doesn't say whose it is is nobody's. Programs that record
+-- images write the session into LASTUPDATEUSERSESSIONGUID itself.
+CREATE OR ALTER FUNCTION SESSION_OF_CHANGE (
+  CHANGEDBYSESSION VARCHAR(38), WRITTEN VARCHAR(38), STORED VARCHAR(38))
+RETURNS VARCHAR(38)
+AS
+BEGIN
+  RETURN NULLIF(COALESCE(CHANGEDBYSESSION, IIF(WRITTEN IS DISTINCT FROM STORED, WRITTEN, NULL)), '');
+END^
+
 CREATE OR ALTER FUNCTION RS_GETCURRENTDATETIME
 RETURNS TIMESTAMP
 AS

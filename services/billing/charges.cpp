@@ -193,7 +193,7 @@ void PostCharge(DbClient& db, int study, const StudyEditor& editor) {
   const bool is_billed_elsewhere = IsBilledElsewhere();
   Execute(db, {"UPDATE PATIENTSTUDY SET HL7BILLED = ?, POSTEDCHARGE = 'Y',"
                " TRANSACTIONDATE = CAST('NOW' AS TIMESTAMP), LASTUPDATEUSER = ?,"
-               " LASTUPDATEUSERSESSIONGUID = ? WHERE INTERNALSTUDYID = ?",
+               " CHANGEDBYSESSION = ? WHERE INTERNALSTUDYID = ?",
                is_billed_elsewhere ? "N" : "Y", editor.user_name, editor.session_guid, study});
   const bool has_bill =
       is_billed_elsewhere && Value<int>(db, {"SELECT FIRST 1 1 FROM STUDYTOPROCEDURECODEMAP M"

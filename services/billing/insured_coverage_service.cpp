@@ -90,7 +90,7 @@ void UpdateFinancialType(DbClient& db, int coverage, const std::string& user,
              patient});
     if (!type) continue;
     Execute(db, {"UPDATE PATIENTMODULE SET FINANCIALTYPEID = ?, LASTUPDATEUSER = ?,"
-                 " LASTUPDATEUSERSESSIONGUID = ?"
+                 " CHANGEDBYSESSION = ?"
                  " WHERE INTERNALPATIENTID = ? AND FINANCIALTYPEID IS DISTINCT FROM ?",
                  *type, user, session, patient, *type});
   }

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <cassert>
 #include <cmath>
 
 #include "foundation/config/config_main.h"
@@ -19,23 +20,6 @@ int Cancelled() {
   return Configuration().System().CancelledStatusValue.GetValue();
 }
 
-// What keeps the room or the patient from being there. Most appointments are over, so the room's
-// are looked up by their end.
-constexpr const char* kOverlapSql = R"(
-    SELECT FIRST 1 R.RESOURCENAME, F.FACILITYNAME, A.STARTTIME
-      FROM (SELECT APPOINTMENTID FROM APPOINTMENTS WHERE RESOURCEID = ? AND FINISHTIME > ?
-             UNION
-            SELECT P.APPOINTMENTID FROM PATIENTSTUDY O
-              JOIN APPOINTMENTS P ON P.INTERNALSTUDYID = O.INTERNALSTUDYID
-             WHERE O.INTERNALPATIENTID = ? AND P.FINISHTIME > ?) T
-      JOIN APPOINTMENTS A ON A.APPOINTMENTID = T.APPOINTMENTID
-      JOIN RESOURCES R ON R.INTERNALRESOURCEID = A.RESOURCEID
-      LEFT JOIN FACILITIES F ON F.INTERNALFACILITYID = R.INTERNALFACILITYID
-      LEFT JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = A.INTERNALSTUDYID
-     WHERE A.STARTTIME < ? AND A.INTERNALSTUDYID IS DISTINCT FROM ?
-       AND S.STATUSORDER IS DISTINCT FROM ?
-     ORDER BY A.STARTTIME)";
-
 void CheckAuthorization(DbClient& db, const Appointment& wanted) {
   OpenQuery dates(db, {"SELECT AUTHORIZATIONSTARTDATE, AUTHORIZATIONENDDATE FROM PATIENTSTUDY"
                        " WHERE INTERNALSTUDYID = ?",
@@ -52,22 +36,17 @@ void CheckAuthorization(DbClient& db, const Appointment& wanted) {
 }  // namespace
 
 void Book(DbClient& db, const Appointment& wanted) {
-  // Whoever comes second waits at the room, and then sees the first one's appointment.
+  RequireChangeScope(db);
+  assert(wanted.study > 0 && wanted.start < wanted.finish);
+  // Other bookings of the room wait here, and then see this appointment.
   const auto room = Value<std::string>(db, {"SELECT COALESCE(RESOURCENAME, '') FROM RESOURCES"
                                             " WHERE INTERNALRESOURCEID = ? WITH LOCK",
                                             wanted.resource});
   if (!room) throw EZRParamInvalidException("There is no such room.");
-  const auto patient = Value<int>(
-      db, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?", wanted.study});
-  if (!patient) throw EExceptionMsg("The study has been deleted or merged.");
-  Value<int>(db, {"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE INTERNALPATIENTID = ?"
-                  " WITH LOCK",
-                  *patient});
   CheckAuthorization(db, wanted);
   {
-    OpenQuery taken(db, BoundSql{kOverlapSql,
-                                 {wanted.resource, wanted.start, *patient, wanted.start,
-                                  wanted.finish, wanted.study, Cancelled()}});
+    OpenQuery taken(db, {"SELECT * FROM GET_OVERLAPPING_APPOINTMENT(?, ?, ?, ?)", wanted.study,
+                         wanted.resource, wanted.start, wanted.finish});
     if (taken.Fetch()) {
       throw EZRScheduleConflictException(fmt::format(
           "There is another appointment: {}, {} at {}", taken["FACILITYNAME"].AsString(),

@@ -118,7 +118,7 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
                                .may_have_arrived = NeedMergeStudy};
     PatientStudyInfo = APatientStudyInfo;
     if (!is_new && !SeesPatientOfStudy(*this, SessionUserID(), APatientStudyInfo.InternalStudyID)) {
-      PatientStudyInfo.InternalStudyID = 0;  // to him there is no such study
+      PatientStudyInfo.InternalStudyID = 0;  // as if there were no such study
     }
     if (is_new && !FindsPatient(*this, SessionUserID(), APatientStudyInfo.InternalPatientID)) {
       PatientStudyInfo.InternalPatientID = -1;  // nor such a patient
@@ -154,7 +154,7 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
     CheckSeesPatientsOf(*this, SessionUserID(), {AStudyInstanceUID});
     const StudyEditor editor = Editor(UserName);
     Execute(*this, {"UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = ?, LASTUPDATEUSER = ?,"
-                    " LASTUPDATEUSERSESSIONGUID = ? WHERE STUDYINSTANCEUID = ?",
+                    " CHANGEDBYSESSION = ? WHERE STUDYINSTANCEUID = ?",
                     TrimAndTruncate(AScheduledModality, 16), editor.user_name, editor.session_guid,
                     AStudyInstanceUID});
   }
@@ -454,10 +454,10 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
  private:
   StudyEditor Editor(const std::string& named) const { return {CallerName(named), SessionGUID()}; }
 
-  // The key of nobody when the caller may not read the patient's records.
+  // Returns a key that no patient has if the caller may not read the patient's records.
   int IfVisible(int patient) { return KeyIfVisible(*this, SessionUserID(), patient); }
 
-  // Those to which he is limited; none when he sees all.
+  // The issuers to which the user is limited; none if the user sees all patients.
   StringArray CallersFacilities() {
     StringArray names;
     const Ref<TDetailedUser> caller = GetDetailedUserWithUserID(*this, SessionUserID());

@@ -79,7 +79,7 @@ IntArray FacilitiesFor(DbClient& db, TStudyPlayerType type, int user_id) {
   }
 }
 
-// The database tells users apart by family and given name only, and knows whom the study had.
+// The database finds users by family and given name only, and prefers the study's earlier player.
 int KnownUser(DbClient& db, const TName& name, int user_id) {
   if (user_id > 0) return user_id;
   const IntArray bearers = GetUserIDsWithName(db, name);
@@ -234,7 +234,7 @@ IntArray UnassignStudyPlayer(DbClient& db, TStudyPlayerType type, IntArray studi
 
 void AssignConsultingPhysicians(DbClient& db, const NameArray& names, int study) {
   RequireChangeScope(db);
-  // Written over those who were there, each remains the user he was.
+  // Overwriting the present rows keeps each player linked to the same user.
   int type = kFirstConsulting;
   for (const TName& name : names) {
     if (IsNameEmpty(name)) continue;
@@ -303,7 +303,7 @@ void SetStudyTimeStampToNow(DbClient& db, const IntArray& studies, const StudyEd
   // The database stamps whatever is written.
   for (const int study : studies) {
     Execute(db,
-            {"UPDATE PATIENTSTUDY SET LASTUPDATEUSER = ?, LASTUPDATEUSERSESSIONGUID = ?"
+            {"UPDATE PATIENTSTUDY SET LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?"
              " WHERE INTERNALSTUDYID = ?",
              editor.user_name.empty() ? "SYSTEM" : editor.user_name, editor.session_guid, study});
   }

@@ -26,7 +26,7 @@ constexpr int kRoutine = 20;
 constexpr const char* kStudyGone = "The study has been deleted or merged.";
 
 ColumnValues ColumnsOf(const StudyEditor& editor) {
-  ColumnValues columns{{"LASTUPDATEUSERSESSIONGUID", editor.session_guid}};
+  ColumnValues columns{{"CHANGEDBYSESSION", editor.session_guid}};
   if (!editor.user_name.empty()) columns.push_back({"LASTUPDATEUSER", editor.user_name});
   return columns;
 }

@@ -35,7 +35,7 @@ void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& cha
   RequireChangeScope(db);
   const SqlName differs = to == ChangeTo::Value ? SqlName("IS DISTINCT FROM") : SqlName("<");
   for (const int study : WithGroupedStudies(db, studies)) {
-    Execute(db, {"UPDATE PATIENTSTUDY SET %s = ?, LASTUPDATEUSER = ?, LASTUPDATEUSERSESSIONGUID = ?"
+    Execute(db, {"UPDATE PATIENTSTUDY SET %s = ?, LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?"
                  " WHERE INTERNALSTUDYID = ? AND %s %s ?",
                  change.column, change.value, editor.user_name, editor.session_guid, study,
                  change.column, differs, change.value});

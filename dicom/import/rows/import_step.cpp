@@ -77,7 +77,7 @@ void ImportStep::Post(DbRow& row) {
   if (!row.IsModified()) return;
   const std::string& session = arrival_.options.session_guid;
   row.Set("LASTUPDATEUSER", arrival_.user_name);
-  row.Set("LASTUPDATEUSERSESSIONGUID", session.empty() ? DbValue() : DbValue(session));
+  row.Set("CHANGEDBYSESSION", session.empty() ? DbValue() : DbValue(session));
   row.Post();
 }
 

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "contract/ris_study_info_service.h"
 #include "foundation/dates.h"
 #include "tests/services/worklist/worklist_test.h"
@@ -187,6 +189,44 @@ TEST_F(StudyFormTest, OfEightWhoEditAStudyAtOnceSevenLearnIt) {
   Execute("DELETE FROM PATIENTSTUDY");
   EXPECT_EQ(Post(forms_, gone).ErrorCode, 25);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 0);
+}
+
+// The form's own session has changed the study last before, so it may save over what it did itself.
+TEST_F(StudyFormTest, AFormLeftOpenUndoesNothingThatHappenedMeanwhile) {
+  Insert("PATIENTVISIT", {{"INTERNALVISITID", 1}, {"INTERNALPATIENTID", 7}, {"WEIGHT", 70}});
+  for (const int study : {1, 2}) {
+    AddStudy(study, "P1",
+             {{"STATUSORDER", 115}, {"EXPECTEDSTATUSORDER", 120}, {"INTERNALVISITID", 1}});
+  }
+  AddUser("CLERK");
+  Execute("UPDATE ROLELIST SET CANUPDATESTUDYINFO = 'Y'");
+  const ServiceConnection other_desk = LogIn("CLERK");
+  const auto weigh = [](const ServiceConnection& desk, double weight) {
+    CoRISStudyInfoService forms(desk);
+    Study study = forms.GetStudyInfo(Uid(2));
+    study.PatientVisitInfo->Weight = weight;
+    EXPECT_EQ(Post(forms, study).ErrorMessage, "");
+  };
+  const struct {
+    const char* what;
+    std::function<void()> happen;
+    int code;
+  } cases[] = {
+      {"nothing", [] {}, 0},
+      {"the same desk has changed it", [&] { weigh(admin_, 71); }, 0},
+      {"another desk has weighed the patient", [&] { weigh(other_desk, 72); }, 24},
+      {"images have brought another weight", [] { Execute("UPDATE PATIENTVISIT SET WEIGHT = 73"); },
+       24},
+      {"the last image has come",
+       [] { Execute("EXECUTE PROCEDURE SET_STUDYSTATUS_RECEIVECOMPLETE(-1, '1.2.1', NULL)"); }, 24},
+      {"the report was signed", [] { Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200"); }, 24},
+  };
+  for (const auto& c : cases) {
+    Study form = forms_.GetStudyInfo(Uid(1));
+    ASSERT_EQ(Post(forms_, form).ErrorMessage, "") << c.what;
+    c.happen();
+    EXPECT_EQ(Post(forms_, form).ErrorCode, c.code) << c.what;
+  }
 }
 
 TEST_F(StudyFormTest, ExamsOfOneDayAreOneVisitWhoeverSavesThem) {

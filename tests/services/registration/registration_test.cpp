@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <functional>
 
 #include "contract/employer_info_service.h"
 #include "contract/insured_coverage_info_service.h"
@@ -106,6 +107,42 @@ TEST_F(RegistrationTest, OfSeveralWhoEditAPatientOneSavesAndTheOthersLearnIt) {
   desk_.DeletePatientByInternalPID(patient.InternalPatientID);
   EXPECT_EQ(Save(admin_, patient).ErrorCode, 25);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 0);
+}
+
+TEST_F(RegistrationTest, AFormLeftOpenUndoesNothingThatHappenedMeanwhile) {
+  Patient patient;
+  patient.LastName = "Smith";
+  patient.PatientAllergyList.Add().AllergyName = "Penicillin";
+  ASSERT_EQ(Save(admin_, patient).ErrorMessage, "");
+  const std::string key = std::to_string(patient.InternalPatientID);
+  const struct {
+    const char* what;
+    std::function<void()> happen;
+    int code;
+  } cases[] = {
+      {"nothing", [] {}, 0},
+      {"the same desk has changed who pays",
+       [&] { desk_.UpdateFinancialType(patient.PatientID, 1); }, 0},
+      {"another desk has changed who pays",
+       [&] {
+         CoPatientRegistrationInfoService(LogIn("CLERK")).UpdateFinancialType(patient.PatientID, 1);
+       },
+       24},
+      {"images have brought an allergy",
+       [&] {
+         Execute("INSERT INTO PATIENTALLERGIES (INTERNALPATIENTID, ALLERGYNAME) VALUES (" + key +
+                 ", 'Iodine')");
+       },
+       24},
+  };
+  for (const auto& c : cases) {
+    Patient form = desk_.GetPatientRegistration(patient.InternalPatientID);
+    ASSERT_EQ(Save(admin_, form).ErrorMessage, "") << c.what;
+    c.happen();
+    EXPECT_EQ(Save(admin_, form).ErrorCode, c.code) << c.what;
+  }
+  EXPECT_THAT(desk_.GetPatientRegistration(patient.InternalPatientID).PatientAllergyList,
+              SizeIs(2));
 }
 
 TEST_F(RegistrationTest, WhoWasRegisteredByMistakeGoesWithAllThatWasEntered) {
