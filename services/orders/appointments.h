@@ -8,7 +8,7 @@
 
 namespace station {
 
-// The rooms in which studies are made, each for one patient at a time. Cancelled studies keep none.
+// Appointments: a room takes one patient at a time. Cancelled studies don't keep theirs.
 
 struct Appointment {
   int study = 0;
@@ -20,26 +20,26 @@ struct Appointment {
 };
 
 // Books the room for the study, in place of its earlier appointment. Throws
-// EZRScheduleConflictException when the room is taken or the patient is elsewhere at that time,
-// EZRAppointmentAuthorizationConflict outside the days for which his insurer has authorized the
-// study. Part of a larger change, and its last step: others who book the room wait for its end.
+// EZRScheduleConflictException when the room is taken or the patient is elsewhere at that time, and
+// EZRAppointmentAuthorizationConflict outside the days that the patient's insurer has authorized.
+// Call it in a ChangeScope, after LockPatients and LockStudies: until that ends, nobody else can
+// book the room.
 void Book(DbClient& db, const Appointment& appointment);
 
-// Adds a line to the study's history of appointments; without a room and a time when it was
-// ordered.
+// Adds a line to the study's history of appointments. An order has neither room nor time.
 void LogAppointment(DbClient& db, const Appointment& appointment, const std::string& room = {});
 
-// Whether somebody has the room at that moment.
+// Whether the room is taken at that moment.
 bool IsOccupied(DbClient& db, int resource, TDateTime moment);
 
-// Where a patient is already when a study of some type begins.
+// The patient's own appointment during a study of this type that would begin at `start`.
 struct TakenRoom {
   std::string facility;
   std::string name;
 };
 std::optional<TakenRoom> FindAppointment(DbClient& db, int patient, TDateTime start,
                                          int study_type);
-// Asks the user what to do about that.
+// Tells the user about it, and asks whether to place the order without a room.
 std::string PatientIsElsewhere(const TakenRoom& room, TDateTime start);
 
 }  // namespace station

@@ -76,7 +76,7 @@ std::vector<StudyPerson> PeopleOf(DbClient& db, int study) {
 }
 
 struct Named {
-  TStudyPlayer player;  // his name
+  TStudyPlayer player;  // the name
   int user_id = -1;
   std::optional<int> facility;
 };

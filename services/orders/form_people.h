@@ -9,21 +9,20 @@ namespace station {
 
 // The people of a study as orders and study forms show and name them.
 
-// Fills in everybody whom the study has, with the facilities that he may act for and the issuers of
-// the patients that he sees. Whoever is no user has the key -1, and so has nobody.
+// Fills in the study's people, each with the facilities that they may act for and the issuers of
+// the patients that they see. People who aren't users have the key -1, and so have empty roles.
 void ReadPeople(DbClient& db, TPatientStudyInfo& study);
 TRISPhysicianSummaryInfoList ReadConsultants(DbClient& db, int study);
 
-// Forms name people more freely than a study keeps them: a user by his key, anybody else by name,
-// or only the facility where somebody has the role. The functions below are part of a larger
-// change, after LockStudies.
+// Forms name people in three ways: users by key, others by name, and some only by the facility
+// where they work. Call the functions below in a ChangeScope, after LockStudies.
 
-// Puts the person in the place of whoever had the role; nobody when nothing is known of him.
-// Whoever has it already keeps the time when he got it.
+// Gives the role to this person instead of the present one. An empty person leaves the role empty.
+// If the person has the role already, the time of the assignment stays.
 void AssignPerson(DbClient& db, TStudyPlayerType role, const TRISPhysicianSummaryInfo& person,
                   int study);
 
-// Adds those who aren't among the consulting physicians of the study yet.
+// Adds the people who aren't consulting physicians of the study yet.
 void AddConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study);
 
 }  // namespace station

@@ -9,21 +9,21 @@
 
 namespace station {
 
-// When the exams of an order are to begin and end, and what counts beside the kind of exam.
+// When an order is to be carried out, and which rooms may be offered for it.
 struct OrderTime {
   TDateTime start = 0;
   TDateTime end = 0;
-  bool counts = true;      // otherwise any room will do that is made for the exam
+  bool counts = true;      // false: rooms may be closed or taken at that time
   bool elsewhere = false;  // rooms of other facilities, too
 };
 
 struct RoomChoice {
   TConvertToAppointmentErrorEnum error = TConvertToAppointmentErrorEnum::aeValid;
-  std::string message;  // tells the user why it can't be booked
+  std::string message;  // why the room can't be booked; empty when it can
   TZRSchedulerResource room;
 };
 
-// Where the order can be carried out: in its own facility if possible. Reserves nothing.
+// Finds a room for the order, in its own facility if possible. Books nothing.
 RoomChoice ChooseRoom(DbClient& db, const TRISPatientOrderInfo& order, const OrderTime& time);
 
 }  // namespace station

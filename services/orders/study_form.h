@@ -9,11 +9,11 @@
 
 namespace station {
 
-// A study as its form shows it: with its codes, people and visit. Without such a study the record
-// of none, whose nested keys are -1.
+// Returns a study as its form shows it, with codes, people and visit. If there is no such study,
+// the record is empty and its nested keys are -1.
 TPatientStudyInfo ReadStudyForm(DbClient& db, const std::string& study_uid);
 
-// What the user has filled in. The rest of the study stays as it is.
+// The parts of the form that the user has filled in. The others stay as they are stored.
 struct StudyFormParts {
   bool new_visit = false;
   bool custom_fields = false;
@@ -25,14 +25,14 @@ struct StudyFormParts {
   bool technologist = false;
   bool transcriptionist = false;
   bool consultants = false;
-  // A new study may have arrived meanwhile: then it gets the form's notes, codes and people beside
-  // its own.
+  // Images of a new study may have arrived meanwhile. The study then keeps its notes, codes and
+  // people, and gets those of the form in addition.
   bool may_have_arrived = false;
 };
 
-// Saves the form, and returns in it what is stored then. What studies of a group have in common is
-// changed in all of them. Refuses, in the result, when another session has changed the study since
-// the form was read, or when it is gone. Part of a larger change.
+// Saves the form and updates it to what is stored now. Status, priority and reader change in all
+// studies of the group. Refuses, in `result`, if another session has changed or deleted the study
+// since the form was read. Call it in a ChangeScope.
 void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts& parts,
                    const StudyEditor& editor, TDBPostResultInfo& result);
 

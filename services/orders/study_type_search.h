@@ -7,13 +7,12 @@
 
 namespace station {
 
-// Kinds of exams in use, as forms offer them while somebody types: those whose code begins so come
-// first, then those whose description has all the words. Kinds without a modality or a laterality
-// suit any.
+// Returns the study types that match what the user has typed: first by the beginning of their code,
+// then by all words in their description. Types without a modality or laterality match any.
 TStudyTypeInfoList FindStudyTypes(DbClient& db, const std::string& text,
                                   const StringArray& modalities, const std::string& laterality);
 
-// The same for orders, which name whole kinds only, with what their exams take.
+// The same for orders: only types that have a modality, with their durations.
 TRISStudyTypeSummaryInfoList FindOrderedTypes(DbClient& db, const std::string& text,
                                               const StringArray& modalities);
 

@@ -140,7 +140,7 @@ class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISSt
  private:
   static constexpr int kReference = 4;
 
-  // A procedure that somebody has deleted meanwhile keeps all details of the post from being saved.
+  // If a procedure has been deleted meanwhile, none of the posted details is saved.
   void NameMissingProcedure(const TRISStudyTypeDetailInfoList& details,
                             TRISStudyTypeDetailInfoList& refused, TDBPostResultInfo& result) {
     for (const TRISStudyTypeDetailInfo& detail : details) {

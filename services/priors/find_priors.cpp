@@ -180,7 +180,8 @@ void PriorSource::ProcessStudyHere(const std::string& study_uid) {
   }
 }
 
-// A study that nobody takes now waits as a job without a tracker, since its place is counted.
+// If no destination takes the study now, it waits as a job. It has no tracker, since it has been
+// counted already.
 void PriorSource::Route(const std::string& study_uid) {
   ++counts_.routed;
   try {

@@ -8,10 +8,10 @@
 namespace station {
 
 // Finds the priors of a study at all sources of a routing rule, this station or archives, and sends
-// them to the rule's destinations. What isn't here yet is requested from its archive and goes out
-// once it has come (match_jobs.h). A source may be limited to a number of priors.
+// them to the rule's destinations. Studies in an archive are requested first, and sent when they
+// have arrived (match_jobs.h). A rule may limit the number of priors from a source.
 //
-// A failure is logged and changes nothing.
+// Failures are logged; then nothing is changed.
 void ProcessRelevantPriors(DbClient& db, const ServiceConnection& neighbours,
                            const std::string& study_uid, const std::string& rule_id);
 

@@ -7,11 +7,11 @@
 
 namespace station {
 
-// The studies of this station that are relevant to one that is to be read, the latest first: its
-// patient's, then those of the patients who are linked to him. A model below 1 is the one that the
-// user has chosen for such studies.
+// Returns this station's studies that are relevant to the one to be read: first the patient's own,
+// then those of linked patients, each with the latest first. A model below 1 stands for the one
+// that the user has chosen for such studies.
 //
-// Only what the user may see. Without a user, as for the station itself, that is everything.
+// Leaves out what the user may not see. Without a user, as for the station itself, nothing is.
 StringArray GetLocalRelevantPriors(DbClient& db, const std::string& study_uid, int model_id,
                                    int user_id);
 

@@ -11,7 +11,7 @@ namespace station {
 // groups, of which the first that fits the reference study decides. A group holds when one of its
 // constraints does, and a constraint when all of its fields do.
 
-// What studies are compared by.
+// The attributes by which studies are compared.
 struct TZRStudyCharacterization {
   std::string StudyUID;
   std::string Modality;
@@ -31,7 +31,8 @@ class TZRConstraintField {
   // there isn't.
   explicit TZRConstraintField(const TConstraintField& definition);
 
-  // A text fits one that contains it, in whatever case; an empty one fits only an empty one.
+  // A text matches if the other one contains it, in any case. An empty one matches only an empty
+  // one.
   bool DoesFieldMatch(const TZRStudyCharacterization& test_study,
                       const TZRStudyCharacterization& reference_study) const;
   bool IsLiteral() const { return is_literal_; }
@@ -50,11 +51,11 @@ struct TZRConstraint {
 
   bool DoStudiesMatch(const TZRStudyCharacterization& test_study,
                       const TZRStudyCharacterization& reference_study) const;
-  // By the fixed texts alone.
+  // Compares with the fixed texts only.
   bool DoStudiesMatch(const TZRStudyCharacterization& study) const;
 };
 
-// Without constraints it fits every study.
+// A group without constraints matches every study.
 struct TZRMatchingGroup {
   int GroupID = 0;
   std::vector<TZRConstraint> Constraints;
@@ -68,7 +69,7 @@ struct TZRMatchingGroupMgr {
   std::string QueryTags;                 // how studies are searched that may be relevant
   std::vector<TZRMatchingGroup> Groups;  // in the order in which they are tried
 
-  // Null when none fits.
+  // Returns null if none matches.
   const TZRMatchingGroup* FindMatchingGroup(const TZRStudyCharacterization& reference_study) const;
 };
 

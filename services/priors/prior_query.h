@@ -8,18 +8,18 @@
 
 namespace station {
 
-// How studies are searched that may be relevant to one that is to be read: the same query goes to
-// this station's database and to archives.
+// The search for studies that may be relevant to the one to be read. This station's database and
+// archives get the same query.
 
-// What the study could be searched by; absent when there is no such study.
+// Returns the study's attributes that a search can use, or null if there is no such study.
 Ref<TDicomQueryInfo> GetDicomQueryInfo(DbClient& db, const std::string& study_uid);
 
-// Puts a query together from the tags of a model, such as "PatientID,Modality,StudyDate:52": what
-// the reference study has, or what the tag says behind ":". Throws EConvertError for a number of
-// weeks that is none.
+// Makes a query from the tags of a model, such as "PatientID,Modality,StudyDate:52". A tag asks for
+// the reference study's value, or for what stands behind ":". Throws EConvertError if the weeks
+// behind StudyDate are no number.
 TDicomQueryInfo ComposeDicomQuery(std::string_view query_tags, const TDicomQueryInfo& reference);
 
-// A query without any condition.
+// Whether the query has no condition at all.
 bool IsEmpty(const TDicomQueryInfo& query);
 
 // Adds the query's conditions to a search in which S is WORKLISTDISPLAY.

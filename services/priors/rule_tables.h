@@ -35,7 +35,7 @@ List<R> ReadRules(DbClient& db, const RuleTable<R>& table, int owner_id = kAllRu
                   table.links, table.owner, owner_id, order});
 }
 
-// Returns the key of the new rule: its own, or a free one when it has none.
+// Returns the new rule's key. A rule without one gets a free key.
 template <class R>
 int StoreRule(DbClient& db, const RuleTable<R>& table, const R& rule) {
   int key = table.rules.Key(rule);
@@ -59,8 +59,8 @@ void UnlinkRule(DbClient& db, const RuleTable<R>& table, int owner_id, int key) 
                   table.key, key));
 }
 
-// A model with all its rules; nothing when there is no such model. Throws EExceptionMsg when one of
-// the rules makes no sense.
+// Returns a model with all its rules, or nothing if there is no such model. Throws EExceptionMsg if
+// one of the rules makes no sense.
 std::optional<TZRMatchingGroupMgr> GetMatchingGroupMgr(DbClient& db, int model_id);
 
 }  // namespace station

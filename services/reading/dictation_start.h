@@ -13,10 +13,10 @@ struct DictatingUser {
   std::string name;
 };
 
-// What the front end has to know when a user begins to dictate: the station's settings, and what he
-// may do with the study. A study that he may not see remains empty, and so does that of an unknown
-// object; without an object, `internal_study_id` names the study. One that is read together with
-// others is described by the study that holds their reports.
+// Returns what the front end needs when a user begins to dictate: the station's settings, and what
+// the user may do with the study. The study is that of the object or, without one,
+// `internal_study_id`; of a group it is the one that holds the reports. Its part stays empty if the
+// object is unknown or the user may not see the study.
 TDictStudyInfo ReadDictationStart(DbClient& db, const DictatingUser& user, int internal_study_id,
                                   const std::string& sop_instance_uid);
 

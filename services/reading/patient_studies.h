@@ -11,22 +11,22 @@
 
 namespace station {
 
-// The studies of patients, for somebody who has one of them open.
+// The lists of studies beside an open patient.
 
-// Whose group may see all priors sees those that were made up to a day after the study at hand, or
-// else after the patient's latest one. Returns that moment; 0 for others.
+// Members of some groups may see all priors: the patient's studies up to a day after the study at
+// hand or, without one, after the latest study. Returns that time, or 0 for other viewers.
 TDateTime LatestPrior(DbClient& db, int patient, const std::string& study_uid,
                       const TDetailedUser& viewer);
 
-// Details are who the patient is, and the visit for which a study was made.
+// Details are the patient's identity and the visit that a study belongs to.
 enum class PatientStudyDetails { None, All };
 
-// What the viewer may see, and his priors, the latest first.
+// Returns the studies that the viewer may see, including priors, the latest first.
 TZRPatientStudyInfoList ReadPatientStudies(DbClient& db, std::span<const int> patients,
                                            const TDetailedUser& viewer, TDateTime latest_prior,
                                            PatientStudyDetails details);
 
-// All that are linked to the patient, without himself.
+// Returns the patients that are linked to this one.
 IntArray LinkedPatients(DbClient& db, int patient);
 
 }  // namespace station

@@ -112,7 +112,7 @@ class TPatientStudiesAndLinkedPatientStudiesService
     return StudyUIDIfVisible(*this, SessionUserID(), study_uid);
   }
 
-  // Who sees the lists. Only where nobody has logged in may the caller say what he sees.
+  // The user who sees the lists. The caller's choice counts only for calls without a session.
   Ref<TDetailedUser> Viewer(int user_id, int group_id, const TVisibilitySpecifier& visible) {
     Ref<TDetailedUser> viewer = GetDetailedUserWithUserID(*this, CallerID(user_id));
     if (SessionUserID() < 1 && visible.AccessType != TGroupAccessType::gatHasPublicAccess) {
@@ -124,7 +124,7 @@ class TPatientStudiesAndLinkedPatientStudiesService
     return viewer;
   }
 
-  // 0, which no patient has, when he is not known.
+  // Returns 0, which no patient has, for an unknown one.
   int FindPatient(const std::string& id, const std::string& issuer) {
     return Value<int>(*this, {"SELECT INTERNALPATIENTID FROM PATIENTMODULE"
                               " WHERE PATIENTID = STORED_PATIENTID(?)"

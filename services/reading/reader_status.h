@@ -7,8 +7,8 @@
 
 namespace station {
 
-// Who reads a study, since when, whether he has it open at this moment, and how far its report is.
-// Asked before somebody else opens the study or writes one.
+// Returns who reads a study and since when, whether the reader has it open now, and how far the
+// report is. Front ends ask before another user opens or reports the study.
 TZRStudyReadingPhysicianStatusInfo ReadReaderStatus(DbClient& db, const std::string& study_uid);
 
 }  // namespace station

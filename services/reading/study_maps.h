@@ -7,13 +7,13 @@
 
 namespace station {
 
-// Which objects of a study say how others are shown, with the places of their files.
+// Objects of a study that tell how its images are shown, with the places of their files.
 
 // The presentation states of its images; of each series the newest ones, no more than `max_states`.
 TPSMappingInfoArray ReadPresentationStates(DbClient& db, const std::string& study_uid,
                                            int max_states);
 
-// The images that somebody has marked as important.
+// The images that users have marked as important.
 TKeyObjectMappingInfoList ReadKeyImages(DbClient& db, const std::string& study_uid);
 
 }  // namespace station

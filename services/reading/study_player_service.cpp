@@ -368,7 +368,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
            });
   }
 
-  // Anybody may take studies himself. Returns his ID then, since others may have his name.
+  // Every user may take studies. Returns the user's ID then, since others may have the same name.
   int UserToAssign(const TName& name, const StringArray& study_uids) {
     const IntArray bearers = GetUserIDsWithName(*this, name);
     const bool is_caller = std::ranges::count(bearers, SessionUserID()) > 0;
@@ -378,7 +378,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     return is_caller ? SessionUserID() : kNobody;
   }
 
-  // Anybody may give back what he has himself. Returns whether somebody has the role at all.
+  // Every user may give back own studies. Returns whether any study has such a player.
   bool CheckMayReplace(TStudyPlayerType type, const IntArray& studies) {
     bool found = false;
     for (const StudyPlayer& player : ReadStudyPlayers(*this, studies)) {
@@ -389,7 +389,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     return found;
   }
 
-  // Whether nobody else has the role; otherwise names him.
+  // Whether no other user has the role; otherwise names that user.
   bool CanAutoAssign(const TStudyPlayer& player, int user_id, int study,
                      std::string& assigned_name) {
     const std::vector<StudyPlayer> players = ReadStudyPlayers(*this, {study});

@@ -10,72 +10,72 @@
 
 namespace station {
 
-// The people of a study: who reads, referred, performs and transcribes it, and any number of
-// physicians who are consulted.
+// The people of a study, called players: reader, referring and performing physician, technologist,
+// transcriptionist, and any number of consulting physicians.
 //
-// They are known by name. A name that one user bears is that user, in whose lists the study is
-// then; one of several namesakes has to be named by his ID as well.
+// They are stored by name. If exactly one user has the name, the player is that user, and the study
+// is in the user's lists. Of several users with one name, the user ID tells which one is meant.
 
 struct StudyPlayer {
   int InternalStudyID = 0;
   TStudyPlayerType PlayerType{};
-  TZRPhysicianInfo Person;     // his IDs are -1 where he has none
-  TDateTime PresentSince = 0;  // by the station's clock; 0 where nobody noted it
+  TZRPhysicianInfo Person;     // IDs are -1 for people who aren't users
+  TDateTime PresentSince = 0;  // by the station's clock; 0 if unknown
 };
 
 // "Smith^John"
 std::string FullName(const TZRPhysicianInfo& person);
 TName NameOf(const TZRPhysicianInfo& person);
 
-// The players of these studies, those of one study by type and consulting physicians in their
-// order. Users have the name that they bear today.
+// Returns the players of the studies; within a study they are ordered by type, and consulting
+// physicians as they were entered. Users have their present names.
 std::vector<StudyPlayer> ReadStudyPlayers(DbClient& db, const IntArray& studies);
 
-// The keys of studies. UIDs of none are left out, or give -1.
+// Keys of studies by their UIDs. The first function leaves unknown UIDs out, the second returns -1.
 IntArray GetInternalStudyIDsForStudyUIDs(DbClient& db, const StringArray& study_uids);
 int GetInternalStudyIDForStudyUID(DbClient& db, const std::string& study_uid);
 
-// The studies and the others of their groups.
+// Returns the studies and all others of their groups.
 IntArray WithGroupedStudies(DbClient& db, IntArray studies);
-// The same for the reader and the transcriptionist, whom a group has in common; for others the
-// studies alone.
+// Returns the studies that have to have the same player: whole groups for readers and
+// transcriptionists, the studies alone for all other types.
 IntArray StudiesSharingPlayer(DbClient& db, TStudyPlayerType type, IntArray studies);
 
-// Keeps the studies for this transaction: whoever comes second waits here, and then sees what the
-// first one did. Returns those that are there, in the order of their keys; as everybody takes them
-// in that order, no two wait for each other.
+// Locks the studies until the transaction ends. Others who call it wait, and then see the changes.
+// Returns those that exist, ordered by key: as all callers lock them in this order, they can't
+// block each other.
 IntArray LockStudies(DbClient& db, IntArray studies);
 
-// The functions below are part of a larger change: call them in a ChangeScope, after LockStudies,
-// and SetStudyTimeStampToNow at its end.
+// Call the functions below in a ChangeScope, after LockStudies, and SetStudyTimeStampToNow at its
+// end.
 
-// Puts the player in the place of whoever had the role, or of all consulting physicians. A player
-// without a name leaves it to nobody, or to somebody of that facility. Without a facility it is the
-// one where he works, if that is clear. Throws EStudyPlayerService for the station's own user.
+// Replaces the present player of this type, or all consulting physicians. A player without a name
+// leaves the role empty, or to anybody of the given facility. Without a facility, the user's own is
+// taken if there is only one. Throws EStudyPlayerService for the station's own user.
 void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray& studies,
                        int user_id = -1, std::optional<int> facility = {});
 
-// Takes the role from that user, or from whoever has it. Returns the studies that had such a
-// player, which are those that have changed.
+// Removes the player of this type; with a user ID, only if it is that user. Returns the studies
+// that have changed.
 IntArray UnassignStudyPlayer(DbClient& db, TStudyPlayerType type, IntArray studies,
                              std::optional<int> user_id = {});
 
-// Consulting physicians have a type each, from this one on.
+// Each consulting physician has a type of its own, counted from here.
 inline constexpr int kFirstConsultingPhysician = 5;
 
-// In place of those whom the study had. Names without any part are left out.
+// Replaces all consulting physicians. Empty names are left out.
 void AssignConsultingPhysicians(DbClient& db, const NameArray& names, int study);
 
-// In place of the first one alone.
+// Replaces the first consulting physician only.
 void AssignFirstConsultingPhysician(DbClient& db, const TName& name, int study, int user_id = -1);
 
-// One more, with the first type that is free from `type` on. Returns the next one.
+// Adds a consulting physician with the first free type from `type` on. Returns the type after it.
 int AddConsultingPhysician(DbClient& db, const TName& name, int study, int user_id = -1,
                            int type = kFirstConsultingPhysician, std::optional<int> facility = {});
 
 bool IsConsultingPhysician(DbClient& db, const TName& name, int study, int user_id = -1);
 
-// Everybody whom a study has. A name without any part stands for nobody.
+// All people of a study. An empty name means that the role is empty.
 struct StudyPeople {
   TName ReadingPhysician;
   TName ReferringPhysician;
@@ -85,17 +85,17 @@ struct StudyPeople {
   NameArray ConsultingPhysicians;
 };
 
-// Who changes studies: the session's user, and the session by its SessionGUID().
+// Who makes a change: the name of the session's user, and the session as SessionGUID() returns it.
 struct StudyEditor {
   std::string user_name;
   std::string session_guid;
 };
 
-// Replaces all people of the study, and stamps it and those of its group.
+// Replaces all people of the study, and marks the studies of its group as changed.
 void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::string& study_uid,
                           const StudyEditor& editor);
 
-// Tells everybody who has the studies open that they have changed, and by whom.
+// Marks the studies as changed by this editor, which everybody who has them open is told.
 void SetStudyTimeStampToNow(DbClient& db, const IntArray& studies, const StudyEditor& editor);
 
 }  // namespace station

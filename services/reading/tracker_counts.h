@@ -6,9 +6,9 @@
 
 namespace station {
 
-// What a client shows beside a study or a patient that somebody has open.
+// What a client shows beside an open study or patient.
 
-// Who the study's people are by now, its status and version.
+// The study's present people, status and version.
 TStudySourceUpdateInfo ReadStudySource(DbClient& db, int study);
 // Without a key when there is no such patient.
 TPatientSourceUpdateInfo ReadPatientSource(DbClient& db, int patient);
@@ -16,7 +16,7 @@ TPatientSourceUpdateInfo ReadPatientSource(DbClient& db, int patient);
 // How much there is in each of the studies.
 TTrackerAdditionalNotificationInfoList CountContents(DbClient& db, const IntArray& studies);
 
-// Images that are here, with or without scanned paper.
+// Counts the images that are stored here, with or without scanned paper.
 void CountImages(DbClient& db, int study, bool with_scans, int& images, int& videos);
 
 // Diagnostic reports, and all other documents, of a study with its group and of its patient.

@@ -9,7 +9,7 @@
 namespace station {
 namespace {
 
-// A patient who shares two links with the other one comes twice.
+// A patient with two links to the other one comes twice.
 constexpr const char* kLinkedPatientsSql = R"(
   SELECT O.INTERNALPATIENTID, P.PATIENTID, P.ISSUEROFPATIENTID, P.BIRTHDATE, P.SEX,
          P.FAMILYNAME AS LASTNAME, P.GIVENNAME AS FIRSTNAME, P.MIDDLENAME, P.NAMEPREFIX, P.NAMESUFFIX

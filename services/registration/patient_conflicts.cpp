@@ -1,4 +1,4 @@
-// Patients whose identifiers collided with those of others, until somebody has decided.
+// Patients whose identifiers collide with those of others, until a user has decided about them.
 
 #include "contract/conflict_service.h"
 #include "foundation/dates.h"

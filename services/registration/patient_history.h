@@ -10,9 +10,10 @@
 
 namespace station {
 
-// What the desk sees of a patient's past beside his registration.
+// The patient's past as the registration desk sees it.
 
-// The newest first, as far as each of these users may see them. Ordered studies have no date yet.
+// Returns the studies that all of these users may see, the newest first. Ordered studies have no
+// date yet.
 TZRPatientStudyHistoryListInfo ReadStudyHistory(DbClient& db, int patient,
                                                 const std::vector<Ref<TDetailedUser>>& users);
 
@@ -21,9 +22,9 @@ void SaveDiagnosisStatuses(DbClient& db, const TStudyDiagCodeInfoList& diagnoses
 
 THealthVaultSummaryExportLogInfoList ReadExportLog(DbClient& db, int patient);
 
-// What others have entered that begins so, the most frequent first.
+// Returns earlier entries that begin like this text, the most frequent first.
 TPatientAllergyInfoList SearchAllergyNames(DbClient& db, const std::string& beginning);
-// For text in capitals, whatever letters were entered.
+// The same without regard to case; `text` has to be in capitals.
 TDrugDetailInfoList SearchMedicationNames(DbClient& db, const std::string& beginning);
 
 }  // namespace station

@@ -8,12 +8,12 @@
 
 namespace station {
 
-// Patients as lists show them, without their allergies. `rest` follows the table, whose alias is P.
+// Reads patients for lists, without allergies. `rest` follows the table, whose alias is P.
 TPatientSummaryInfoList ReadPatientSummaries(DbClient& db, const Sql& rest);
 
-// Whom somebody may mean who types a name, an ID, a birth date, a social security or a phone
-// number, and by which of these each was found. The issuer narrows names only; a user may be
-// limited to patients of some issuers. The number is a Windows locale, in which dates are written.
+// Finds patients by the beginning of a name, ID, birth date, social security or phone number, and
+// tells by which of these. The issuer limits only the search by name; `visible` leaves out patients
+// that the user may not see. Dates are written as in the given Windows locale.
 struct PatientSearch {
   std::string text;
   std::string issuer;

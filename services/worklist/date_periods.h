@@ -15,11 +15,11 @@ struct DatePeriod {
   std::optional<TDateTime> end;    // the day after the last; none: all days from the first on
 };
 
-// None of the names is the beginning of another. Weeks begin on the day on which they do for the
-// station's users: 1 is Monday, 7 Sunday.
+// No name is the beginning of another one. `first_day_of_week` is the day on which weeks begin: 1
+// is Monday, 7 Sunday.
 std::vector<DatePeriod> DatePeriods(TDateTime today, int first_day_of_week);
 
-// As the locale of the process has it.
+// The first day of the week in the locale of the process.
 int FirstDayOfWeek();
 
 }  // namespace station

@@ -14,8 +14,8 @@ struct TZRGWLFObjectBO {
   std::string ElementName;
 };
 
-// Such a column holds them as a small XML document. Throws EXMLError when the text is none; a
-// document without a list has no objects.
+// Reads the small XML document in which a column holds them. Throws EXMLError if the text is none.
+// A document without a list has no objects.
 std::vector<TZRGWLFObjectBO> ReadGWLFObjects(std::string_view xml);
 std::string WriteGWLFObjects(int list_id, std::span<const TZRGWLFObjectBO> objects);
 

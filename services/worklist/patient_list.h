@@ -5,8 +5,8 @@
 
 namespace station {
 
-// The patients whose latest study, person and clinical record fit, each once and with the first
-// fitting entry of the record that the list is about.
+// Returns the patients whose personal data, latest study and clinical record match. Each comes
+// once, with the first matching entry of the record that the list is about.
 TPatientListSearchResultInfo ListPatients(DbClient& db,
                                           const TPatientListSearchRequestInfo& request,
                                           const TDetailedUser& user);

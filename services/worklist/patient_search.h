@@ -5,8 +5,8 @@
 
 namespace station {
 
-// The patients that fit the numbers, names and birth date, as far as the user may see them. A page
-// begins after the last patient of the page before, and is empty when that one is gone.
+// Returns patients by numbers, names and birth date, without those that the user may not see. A
+// page begins after the last patient of the previous page, and is empty if that patient is gone.
 TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& request,
                                     const TDetailedUser& user);
 

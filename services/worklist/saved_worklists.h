@@ -9,11 +9,11 @@
 
 namespace station {
 
-// Worklists belong to a user, or to a role and thereby to all of its users. These know one of their
-// role by its name behind a "*".
+// A worklist belongs to a user, or to a role and so to all users of the role. Users see a "*"
+// before the name of their role's worklists.
 inline constexpr const char* kRolePrefix = "*";
 
-// Where those of one kind of owner are.
+// The tables for one kind of owner.
 struct WorklistOwnerType {
   SqlName owners;
   SqlName id;
@@ -32,19 +32,20 @@ struct SavedWorklist {
   TZRSchedulerLayout SchedulerLayout;
 };
 
-// One of the user's or of his role's; his own of the same name when the role's is gone.
+// Returns a worklist of the user or the role. If the role's is gone, returns the user's own one of
+// that name.
 std::optional<SavedWorklist> FindWorklist(DbClient& db, const TDetailedUser& user,
                                           const std::string& name, int client_utc_offset);
 
-// The one that opens when none is asked for: the user's own choice, else his role's. A role without
+// Returns the worklist to open by default: the user's choice or else the role's. A role without
 // worklists gets one.
 SavedWorklist DefaultWorklist(DbClient& db, const TDetailedUser& user, int client_utc_offset);
 
-// The names of all that the user finds.
+// The names of all worklists that the user can open.
 StringArray WorklistNames(DbClient& db, const TDetailedUser& user);
 
-// An owner's choice of the one to open, which may be gone; empty when he has none. That of a role
-// has no "*".
+// The name of the worklist that the owner has chosen as default, without "*", or an empty text. The
+// worklist may be gone.
 std::string DefaultWorklistName(DbClient& db, const WorklistOwnerType& type, int owner);
 void SetDefaultWorklist(DbClient& db, const WorklistOwnerType& type, int owner,
                         const std::string& name);

@@ -104,7 +104,7 @@ class StudyCriteria {
     }
   }
 
-  // Who asks in an emergency names the patient: an empty part is one that he does not have.
+  // Emergency searches give the patient's whole name: an empty part means that there is none.
   void AddName(SqlName column, const std::string& part, bool must_fit = false) {
     const Sql condition = SearchName({"S.%s", column}, part, accents_, match_);
     search_.AddCriteria(must_fit && condition.empty() ? Sql("S.%s IS NULL", column) : condition);

@@ -10,14 +10,14 @@
 
 namespace station {
 
-// What searches name and rows hold as numbers.
+// Values that searches name, and that rows hold as numbers.
 struct StudyValues {
   TZRPriorityListModel priorities;
   std::map<std::string, int> statuses;
 };
 
-// Adds what the front end searches for to a search in which S is WORKLISTDISPLAY. "Me" is the user.
-// Members that are empty, or hold nothing but wildcards, add nothing.
+// Adds the front end's conditions to a search in which S is WORKLISTDISPLAY. "Me" is the user.
+// Members that are empty or consist of wildcards add nothing.
 void AddStudyCriteria(TSQLSelect& search, const TStudyQueryInfo& wanted, const TDetailedUser& user,
                       const StudyValues& values, Accents accents);
 

@@ -4,9 +4,9 @@
 
 namespace station {
 
-// A condition on S.STUDYDESCRIPTION that a missing one doesn't meet, with the descriptions that do
-// where they are few: those the database finds in an index, but a word within them only by reading
-// all studies.
+// Speeds up a condition on S.STUDYDESCRIPTION, which missing descriptions must not meet. If few
+// descriptions meet it, returns a condition that lists them: the database finds these by an index,
+// while it would have to read all studies for a word within them.
 Sql DescribedStudies(DbClient& db, const Sql& condition);
 
 }  // namespace station

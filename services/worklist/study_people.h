@@ -6,8 +6,8 @@
 
 namespace station {
 
-// Adds what the front end searches for about the people of a study: who reads, referred, performs
-// or writes it, and who is asked for advice. "Me" is the user.
+// Adds the front end's conditions on the people of a study, from the reading physician to the
+// consulting ones. "Me" is the user.
 void AddStudyPeopleCriteria(TSQLSelect& search, const TStudyQueryInfo& wanted,
                             const TDetailedUser& user, Accents accents);
 

@@ -8,7 +8,7 @@
 namespace station {
 namespace {
 
-// The patient may be named by his own number or by that of a patient who is linked with him.
+// The patient may be named by the number of a linked one.
 constexpr const char* kStudySql = R"(
   SELECT S.INTERNALSTUDYID, S.STUDYINSTANCEUID, S.PATIENTID, S.INTERNALPATIENTID,
          S.ISSUEROFPATIENTID, S.ACCESSIONNUMBER, S.PRIORITY, PS.STUDYDESCRIPTION, S.STUDYDATETIME,

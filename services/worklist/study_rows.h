@@ -10,14 +10,14 @@
 
 namespace station {
 
-// Reads what the front end shows of studies in a list; those that are gone by now are left out.
-// Bookmarks and snoozed alerts are the user's own; the machine is the one that studies may have
-// been sent to beforehand.
+// Reads what lists show of the studies. Studies that have been deleted meanwhile are left out.
+// Bookmarks and snoozed alerts are those of the user. `client_machine_name` is the computer to
+// which studies may have been sent in advance.
 TStudySourceInfoList ReadStudies(DbClient& db, std::span<const FoundStudy> studies, int user_id,
                                  const std::string& client_machine_name,
                                  const TZRPriorityListModel& priorities);
 
-// A page of what a search finds, as the front end shows it, and the whole of it.
+// Return one page of what a search finds, and all of it.
 TStudySearchResponse FindStudies(DbClient& db, const TStudySearchRequest& request,
                                  const StudySearchUsers& users);
 TStudySearchResponse FindAllStudies(DbClient& db, const TStudySearchRequest& request,

@@ -26,7 +26,7 @@ Sql AlertsFor(const TDetailedUser& user) {
       NowUTC()};
 }
 
-// Whose people all studies of the search have, if it is limited to those of a user or a group.
+// If the search is limited to studies of one user or group, the condition on their players.
 Sql SharedPlayer(const TDetailedUser& user, StudyScope scope) {
   using enum TGroupAccessType;
   const TGroupAccessType access = user.Group->VisibilitySpecifier->AccessType;
@@ -38,8 +38,9 @@ Sql SharedPlayer(const TDetailedUser& user, StudyScope scope) {
   return {};
 }
 
-// Where the search begins: with the latest studies, of which a busy user or a large group has many,
-// or with those of somebody who has few, and may have none among the latest.
+// The table that the search begins with. Busy users and large groups have many of the latest
+// studies, so these are read first. For others, who may have none of them, it begins with their own
+// studies.
 Sql StudiesToSearch(DbClient& db, const TDetailedUser& user, StudyScope scope,
                     const SavedCriteria& saved) {
   constexpr int kFewStudies = 5000;

@@ -13,7 +13,8 @@
 
 namespace station {
 
-// On whose behalf studies are searched, and who asks for it. Each sees no more than the other may.
+// The user for whom studies are searched, and the one who has logged in. Only studies that both may
+// see are found.
 struct StudySearchUsers {
   Ref<TDetailedUser> requesting;
   Ref<TDetailedUser> login;
@@ -29,15 +30,15 @@ struct FoundStudy {
   bool has_alert = false;
 };
 
-// A running search. It gives the studies one by one, those with an alert for the user first, and
-// each only once. What is shown of them is read afterwards, so that a page costs what it is long.
+// A running search. It returns each study once, those with an alert for the user first. What lists
+// show of the studies is read later, so that a page costs no more than its own rows.
 class StudySearch {
  public:
-  // `db` has to be within a transaction as long as the search runs.
+  // `db` must be in a transaction as long as the search runs.
   StudySearch(DbClient& db, const TStudySearchRequest& request, const StudySearchUsers& users,
               const StudyValues& values);
 
-  // Nothing after the last one.
+  // Returns nothing after the last study.
   std::optional<FoundStudy> Next();
 
  private:
@@ -46,7 +47,7 @@ class StudySearch {
   std::unordered_set<int> passed_;
 };
 
-// What one answer to a front end holds, which reads long lists page by page.
+// A part of a long list, which front ends read page by page.
 struct StudyPage {
   std::vector<FoundStudy> studies;
   bool from_first = true;  // the list begins anew: the last study of the page before is gone

@@ -10,15 +10,15 @@ namespace station {
 
 // A worklist is a saved search for studies: a row of USERWORKLIST or ROLEWORKLIST.
 
-// The search that such a row stands for. Days, and times of the day, that are the user's own are
-// reckoned by his offset from UTC in minutes.
+// Returns the search that such a row defines. The offset from UTC, in minutes, is that of the user,
+// for days and times that are meant in local time.
 TStudyQueryInfo GetStudyQueryInfo(const DbStatement& worklist, int client_utc_offset);
 
-// The condition that such a row's column CRITERIA holds. Throws EXMLError when it can't be read.
+// Returns the condition in such a row's column CRITERIA. Throws EXMLError if it can't be read.
 std::string WorklistCondition(const std::string& criteria);
 
-// What the condition of a worklist may be about: the names that its editor shows, and those that
-// the condition uses.
+// The columns that a worklist's condition may use: the names that the editor shows, and those in
+// the condition.
 const TWorklistCriteriaFieldArray& WorklistCriteriaFields();
 
 // What of such a condition can be said of the scheduler's resources, which have a facility and a

@@ -16,7 +16,7 @@ namespace {
 const ProviderDefinition kStatuses{.name = "StatusListProvider",
                                    .sql = "SELECT * FROM GET_STATUSES_FOR_USER(:USERNAME)"};
 
-// A worklist is opened by its name. A user's that begins like those of his role would never be.
+// Worklists are opened by name, and "*" stands for those of the role. Users can't begin theirs so.
 void CheckName(const DataRow& row, const WorklistOwnerType& type) {
   const std::string name = Trim(row.AsString("WORKLISTNAME"));
   if (name.empty()) throw EWorklistUpdateException("A worklist needs a name.");

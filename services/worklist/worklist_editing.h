@@ -8,8 +8,8 @@
 
 namespace station {
 
-// The worklists of one owner as the front end edits them: a set of rows that goes out whole and
-// comes back as its changes.
+// The worklists of one owner for the front end's editor, which gets all rows and returns the
+// changed ones.
 
 struct WorklistOwner {
   const WorklistOwnerType& type;
@@ -19,12 +19,12 @@ struct WorklistOwner {
 
 TWorklistDef ReadWorklistDef(DbClient& db, const WorklistOwner& owner);
 
-// Writes the changes, as far as they concern this owner's worklists, and his default. Returns the
-// rows as they are by now. Throws EWorklistUpdateException when one could not be written; the
-// caller has to undo the others.
+// Writes the changes to this owner's worklists, and the default. Ignores rows of other owners.
+// Returns the rows as they are stored now. Throws EWorklistUpdateException if one can't be written;
+// the caller has to undo the others then.
 Binary ApplyWorklistDef(DbClient& db, const WorklistOwner& owner, const TWorklistDef& changes);
 
-// The statuses in which the user may see studies, as rows.
+// The statuses of studies that the user may see, as rows.
 Binary ReadStatusList(DbClient& db, const std::string& user_name);
 
 }  // namespace station
