@@ -73,10 +73,11 @@ Ref<TRISFeeScheduleInfo> FindSchedule(DbClient& db, int study) {
       db, {"SELECT %s FROM FEESCHEDULES S WHERE S.FEESCHEDULENAME = ?", kScheduleColumns, name});
 }
 
+// Forms may send days with the time at which they were chosen.
 bool IsValidToday(DbClient& db, int schedule) {
   return Value<int>(db, {"SELECT 1 FROM FEESCHEDULES WHERE FEESCHEDULEID = ? AND ISACTIVE = 'Y'"
                          " AND (STARTDATE < CURRENT_DATE OR STARTDATE IS NULL)"
-                         " AND (ENDDATE > CURRENT_DATE OR ENDDATE IS NULL)",
+                         " AND (CAST(ENDDATE AS DATE) > CURRENT_DATE OR ENDDATE IS NULL)",
                          schedule})
       .has_value();
 }

@@ -101,9 +101,10 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
   void GetAllFeeSchedulesList(Schedules& FeeScheduleInfoList) override {
     FeeScheduleInfoList = ZeroMissingDates(
         ReadAll(*this, kSchedules,
-                {"WHERE T.ISACTIVE = 'Y' AND (T.STARTDATE <= CURRENT_DATE OR T.STARTDATE IS NULL)"
-                 " AND (T.ENDDATE >= CURRENT_DATE OR T.ENDDATE IS NULL) ORDER BY"
-                 " T.FEESCHEDULENAME"}));
+                {"WHERE T.ISACTIVE = 'Y'"
+                 " AND (CAST(T.STARTDATE AS DATE) <= CURRENT_DATE OR T.STARTDATE IS NULL)"
+                 " AND (T.ENDDATE >= CURRENT_DATE OR T.ENDDATE IS NULL)"
+                 " ORDER BY T.FEESCHEDULENAME"}));
   }
 
   int DependantsExistByFeeSchedule(const IntArray& FeeScheduleIDs, int& DependantType) override {

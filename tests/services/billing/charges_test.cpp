@@ -73,6 +73,7 @@ TEST_F(ChargesTest, TheFacilityThenTheInsurerThenTheStationSetThePrice) {
 
   const std::pair<const char*, int> cases[] = {
       {"UPDATE FEESCHEDULES SET ENDDATE = CURRENT_DATE", 10},
+      {"UPDATE FEESCHEDULES SET ENDDATE = CURRENT_DATE + TIME '23:59'", 10},
       {"UPDATE FEESCHEDULES SET ENDDATE = NULL", 7},
       {"INSERT INTO FEESCHEDULEDETAILS (FEESCHEDULEID, PROCCODEID, MODIFIER1, MODIFIER2,"
        " PROCCHARGEAMOUNT) VALUES (901, 501, '26', 'TC', 0)",
@@ -204,6 +205,11 @@ TEST_F(ChargesTest, FeeSchedulesAreSavedWithTheirCharges) {
   EXPECT_EQ(stored[0].ModalityID, -1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FEESCHEDULEDETAILS WHERE MODALITYCHARGEAMOUNT IS NULL"),
             1);
+
+  Execute(
+      "UPDATE FEESCHEDULES SET STARTDATE = CURRENT_DATE + TIME '23:59', ENDDATE = CURRENT_DATE");
+  service.GetAllFeeSchedulesList(schedules);
+  EXPECT_EQ(schedules.size(), 4) << "today only, without the inactive one";
 
   Execute("UPDATE INSURANCECOMPANY SET FEESCHEDULEID = 903");
   int kind = -1;
