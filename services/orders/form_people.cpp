@@ -148,8 +148,14 @@ void AssignPerson(DbClient& db, TStudyPlayerType role, const Person& person, int
   Named named = Resolve(db, person);
   named.player.PlayerType = role;
   if (HasRole(db, named, study)) return;
-  AssignStudyPlayer(db, named.player, StudiesSharingPlayer(db, role, {study}), named.user_id,
-                    named.facility);
+  const IntArray studies = StudiesSharingPlayer(db, role, {study});
+  if (!named.facility) {
+    // The facility on record is that of the person before, or the user has removed it.
+    Execute(db, {"UPDATE STUDYPLAYERLIST SET INTERNALFACILITYID = NULL WHERE PLAYERTYPE = ?"
+                 " AND INTERNALFACILITYID IS NOT NULL AND INTERNALSTUDYID IN %s",
+                 role, InList(studies)});
+  }
+  AssignStudyPlayer(db, named.player, studies, named.user_id, named.facility);
 }
 
 void AddConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study) {

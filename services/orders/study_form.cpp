@@ -116,8 +116,8 @@ void ReadVisit(DbClient& db, Study& study) {
 // What a form tells of a visit without knowing that there is one.
 void Complete(TPatientVisitInfo& visit, const TPatientVisitInfo& entered) {
   using Visit = TPatientVisitInfo;
-  for (const auto text :
-       {&Visit::VisitDescription, &Visit::PatientClass, &Visit::AmbulatoryStatus}) {
+  for (const auto text : {&Visit::VisitNumber, &Visit::VisitDescription, &Visit::PatientClass,
+                          &Visit::AmbulatoryStatus}) {
     if (!(entered.*text).empty()) visit.*text = entered.*text;
   }
   for (const auto measure : {&Visit::Height, &Visit::Weight, &Visit::BloodPressureDiastolic,
@@ -188,7 +188,10 @@ void AddArrivedNotes(Study& study, const Study& arrived) {
                                                    &Study::SuspectedDiagnosis, &Study::Symptom};
   for (const auto note : kNotes) {
     const std::string& known = arrived.*note;
-    if (known.find(study.*note) != std::string::npos) {
+    // "Pain" isn't what "No pain" says, so only whole lines are the same.
+    const std::string entered = Trim(study.*note);
+    const std::string lines = "\n" + known + "\r";
+    if (entered.empty() || lines.find("\n" + entered + "\r") != std::string::npos) {
       study.*note = known;
     } else if (!known.empty()) {
       study.*note = known + "\r\n" + study.*note;
@@ -196,21 +199,16 @@ void AddArrivedNotes(Study& study, const Study& arrived) {
   }
 }
 
-bool HasProcedure(DbClient& db, int study, int code) {
-  return Value<int>(db, {"SELECT FIRST 1 1 FROM STUDYTOPROCEDURECODEMAP"
-                         " WHERE INTERNALSTUDYID = ? AND PROCCODEID = ?",
-                         study, code})
-      .has_value();
-}
-
 void SaveProcedures(DbClient& db, const Study& study, bool beside_others) {
   const int key = study.InternalStudyID;
   if (!beside_others) {
     Execute(db, {"DELETE FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID = ?", key});
   }
+  const auto arrived = Column<IntArray>(
+      db, {"SELECT PROCCODEID FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID = ?", key});
   for (const Procedure& procedure : study.ProcAndStudyDetailSummaryListInfo) {
     const int code = procedure.InternalProcCodeID;
-    if (procedure.UnknownProcedureCode || (beside_others && HasProcedure(db, key, code))) continue;
+    if (procedure.UnknownProcedureCode || std::ranges::count(arrived, code) > 0) continue;
     CheckProcedure(db, code);
     const std::string modifiers[] = {Trim(procedure.Modifier1), Trim(procedure.Modifier2),
                                      Trim(procedure.Modifier3), Trim(procedure.Modifier4)};

@@ -457,7 +457,7 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
   // Returns a key that no patient has if the caller may not read the patient's records.
   int IfVisible(int patient) { return KeyIfVisible(*this, SessionUserID(), patient); }
 
-  // The issuers to which the user is limited; none if the user sees all patients.
+  // The facilities to which the user is limited; none if the user sees all studies.
   StringArray CallersFacilities() {
     StringArray names;
     const Ref<TDetailedUser> caller = GetDetailedUserWithUserID(*this, SessionUserID());

@@ -109,8 +109,11 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   second.StatusOrder = 20;
   second.StudyDateTime = study.StudyDateTime + 0.1;
   second.PatientVisitInfo->Weight = 80;
+  second.PatientVisitInfo->VisitNumber = "V2";
   ASSERT_EQ(Post(forms_, second).ErrorMessage, "");
-  EXPECT_EQ(forms_.GetStudyInfo(study.StudyInstanceUID).PatientVisitInfo->Weight, 80);
+  const auto visit = forms_.GetStudyInfo(study.StudyInstanceUID).PatientVisitInfo;
+  EXPECT_EQ(visit->Weight, 80);
+  EXPECT_EQ(visit->VisitNumber, "V2");
   EXPECT_EQ(second.PatientVisitInfo->InternalVisitID, read.PatientVisitInfo->InternalVisitID);
   EXPECT_EQ(forms_.GetPatientVisitList(7).size(), 1);
 }
@@ -140,6 +143,24 @@ TEST_F(StudyFormTest, ASaveTakesNothingAwayThatTheFormDoesntShow) {
   EXPECT_EQ(form.ProcAndStudyDetailSummaryListInfo.size(), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTODIAGNOSISMAP WHERE DIAGDATE = '2020-01-01'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE ASSIGNEDTIME = '2020-01-01'"), 1);
+}
+
+TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
+  AddStudy(1, "P1", {{"STATUSORDER", 20}});
+  Study study = forms_.GetStudyInfo(Uid(1));
+  const auto refer = [&](const char* name, int facility) {
+    TRISPhysicianSummaryInfo person;
+    person.InternalUserID = -1;
+    person.LastName = name;
+    person.FacilityInfo->InternalFacilityID = facility;
+    *study.ReferringPhysician = person;
+    EXPECT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+    return study.ReferringPhysician->FacilityInfo->InternalFacilityID;
+  };
+  EXPECT_EQ(refer("House", 1), 1);
+  EXPECT_EQ(refer("Grey", -1), -1) << "another person";
+  EXPECT_EQ(refer("Grey", 1), 1);
+  EXPECT_EQ(refer("Grey", -1), -1) << "the user has removed it";
 }
 
 TEST_F(StudyFormTest, StudiesReadTogetherHaveOneStatusAndReader) {
@@ -248,7 +269,8 @@ TEST_F(StudyFormTest, ExamsOfOneDayAreOneVisitWhoeverSavesThem) {
 
 TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients) {
   AddPatient("P2", {{"INTERNALPATIENTID", 8}});
-  AddStudy(1, "P1", {{"STATUSORDER", 120}, {"COMMENTS", "Pacemaker"}, {"SYMPTOM", "Cough"}});
+  AddStudy(1, "P1",
+           {{"STATUSORDER", 120}, {"COMMENTS", "Pacemaker"}, {"SYMPTOM", "Cough, no pain"}});
   const auto post = [&](int patient) {
     Study study, out;
     study.InternalStudyID = -1;
@@ -257,8 +279,10 @@ TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients)
     study.StatusOrder = 20;
     study.StudyDescription = "for " + std::to_string(patient);
     study.Comments = "Call back";
+    study.Symptom = "pain";
+    for (const char* side : {"LT", "RT"}) AddProcedure(study, 501, side);
     return forms_
-        .PostStudyInfo(study, "", "", out, 0, false, false, true, false, false, false, false, false,
+        .PostStudyInfo(study, "", "", out, 0, false, false, true, true, false, false, false, false,
                        false, false, false)
         .ErrorMessage;
   };
@@ -268,7 +292,8 @@ TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients)
   EXPECT_EQ(stored.StudyDescription, "for 7");
   EXPECT_EQ(stored.StatusOrder, 120);
   EXPECT_EQ(stored.Comments, "Pacemaker\r\nCall back");
-  EXPECT_EQ(stored.Symptom, "Cough");
+  EXPECT_EQ(stored.Symptom, "Cough, no pain\r\npain");
+  EXPECT_EQ(stored.ProcAndStudyDetailSummaryListInfo.size(), 2) << "of either side";
 }
 
 TEST_F(StudyFormTest, WhatIsntThereIsRefusedAndLeavesNothingBehind) {
