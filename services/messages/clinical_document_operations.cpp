@@ -12,6 +12,7 @@
 #include "services/base/rows.h"
 #include "services/messages/message_result.h"
 #include "services/messages/referrals.h"
+#include "services/records/record_access.h"
 #include "services/storage/store_object.h"
 
 namespace station {
@@ -161,6 +162,7 @@ TDBPostResultInfo ClinicalDocumentOperations::ImportMessagingFromCCDA(
     const Binary& ObjectData, const std::string&, const std::string&,
     const std::string& StudyInstanceUID) {
   return Tried([&] {
+    CheckSeesPatientsOf(*this, SessionUserID(), StringArray{StudyInstanceUID});
     StoreObject(ObjectData, /*overwrite=*/false);
     SetFacility(StudyInstanceUID);
   });
@@ -170,6 +172,7 @@ TDBPostResultInfo ClinicalDocumentOperations::ImportMessagingFromReferralAfterCo
     const Binary& ObjectData, const std::string&, const std::string&, int InternalStudyID,
     int FromSource) {
   return Tried([&] {
+    CheckSeesPatientsOf(*this, SessionUserID(), IntArray{InternalStudyID});
     StoreObject(ObjectData, /*overwrite=*/false);
     LinkStudy(InternalStudyID, 0, FromSource, 0, 0);
   });
@@ -180,6 +183,7 @@ TDBPostResultInfo ClinicalDocumentOperations::ImportMessagingFromCCDAAfterConver
     const std::string&, int InternalStudyID, int AttachmentID, int FromSource, int MessageToUserID,
     TDateTime MessageReceivedTime) {
   return Tried([&] {
+    CheckSeesPatientsOf(*this, SessionUserID(), IntArray{InternalStudyID});
     StoreObject(XMLObjectData, /*overwrite=*/true);
     if (!PDFObjectData.empty()) StoreObject(PDFObjectData, /*overwrite=*/true);
     LinkStudy(InternalStudyID, AttachmentID, FromSource, MessageToUserID, MessageReceivedTime);
@@ -226,7 +230,8 @@ void ClinicalDocumentOperations::FileOnStudy(const Filing& where,
 }
 
 void ClinicalDocumentOperations::SetFacility(const std::string& study_uid) {
-  Call(*this, "SET_DEFAULTIMAGINGFACILITY", {{"STUDYINSTANCEUID", study_uid}});
+  Call(*this, "SET_DEFAULTIMAGINGFACILITY",
+       {{"STUDYINSTANCEUID", study_uid}, {"SESSIONGUID", SessionGUID()}});
 }
 
 void ClinicalDocumentOperations::StoreObject(const Binary& object, bool overwrite) {
@@ -252,11 +257,15 @@ void ClinicalDocumentOperations::LinkStudy(int study_id, int attachment_id, int 
   if (study_id < 1) return;
   ChangeScope([&] {
     if (attachment_id > 0) {
-      Execute(*this, {"UPDATE MESSAGEATTACHMENTLIST SET INTERNALSTUDYID = ? WHERE ATTACHMENTID = ?",
-                      study_id, attachment_id});
+      Execute(*this, {"UPDATE MESSAGEATTACHMENTLIST A SET A.INTERNALSTUDYID = ?"
+                      " WHERE A.ATTACHMENTID = ? AND EXISTS(SELECT 1 FROM MESSAGES M"
+                      " WHERE M.MESSAGEID = A.MESSAGEID AND %s)",
+                      study_id, attachment_id, SeenBy(Reader())});
     }
-    Execute(*this,
-            {"UPDATE PATIENTSTUDY SET SOURCE = ? WHERE INTERNALSTUDYID = ?", source, study_id});
+    // The user goes on with the appointment that he has just made.
+    Execute(*this, {"UPDATE PATIENTSTUDY SET SOURCE = ?, CHANGEDBYSESSION = ?"
+                    " WHERE INTERNALSTUDYID = ?",
+                    source, SessionGUID(), study_id});
     if (user_id > 0) {
       CoPatientVisitStatsService(Neighbours())
           .AddPatientVisitStatsQueue(-1, study_id, "CLINICALSUMMARYCONVERTTOAPPOINTMENT", true,

@@ -106,6 +106,9 @@ ClinicalDocument ReadClinicalDocument(DbClient& db, const std::string& message_g
   if (!row["FILEEXISTS"].AsBoolean()) return document;
   if (const auto content = ReadAttachment({row["VOLUMEID"].AsString(), file})) {
     document.text.assign(reinterpret_cast<const char*>(content->data()), content->size());
+    // Within a message to a service outside, the mark would be a letter ahead of the document.
+    constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+    if (document.text.starts_with(kByteOrderMark)) document.text.erase(0, kByteOrderMark.size());
   }
   return document;
 }

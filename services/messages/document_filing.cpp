@@ -1,6 +1,7 @@
 #include "services/messages/document_filing.h"
 
 #include <filesystem>
+#include <optional>
 
 #include "data/dicomtypes/dicom_dates.h"
 #include "dicom/documents/pdf.h"
@@ -13,10 +14,10 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
+#include "platform/exceptions.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
-#include "services/documents/document_job.h"
 #include "services/documents/document_pages.h"
 #include "services/messages/attachment_files.h"
 
@@ -61,16 +62,23 @@ std::string MessagePage(const TMessageInfo& message) {
   return page + "</body>\r\n</html>\r\n";
 }
 
-// What the office can't turn into pages, or not now, is kept as it came.
+// Nothing of a file that can't be read as what it is called, or not now.
+std::optional<Binary> FindPages(const std::string& kind, const Binary& content, int user_id) {
+  try {
+    return MakePages(kind, content, user_id);
+  } catch (const EStationError& failure) {
+    LogMsgFmt("A document is filed as it came: %s", failure.what());
+    return std::nullopt;
+  }
+}
+
+// What has no pages is kept as it came.
 std::shared_ptr<TZRDicomObject> MakeDocument(const Filing& where, const std::string& kind,
                                              const Binary& content) {
-  try {
-    const Binary pages = MakePages(kind, content, where.user_id);
+  if (const auto pages = FindPages(kind, content, where.user_id)) {
     const auto pdf = CreateNewPDF({.StudyInstanceUID = where.study_uid});
-    pdf->SetReportData(pages);
+    pdf->SetReportData(*pages);
     return pdf;
-  } catch (const EDocumentConversion& failure) {
-    LogMsgFmt("A document is filed as it came: %s", failure.what());
   }
   TZRTempFileStream file("FILED", kind);
   file.write(reinterpret_cast<const char*>(content.data()), std::ssize(content));

@@ -131,7 +131,7 @@ TEST_F(ConversationTest, EachHasHisOwnCopyAndTheFilesOutliveTheSender) {
   EXPECT_EQ(bob.Messages().DeleteMessage({sent, bobs.MessageID}).ErrorMessage, "")
       << "one is gone already";
   EXPECT_THAT(bob.Sees(), IsEmpty());
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE WHERE NEXTATTEMPT IS NULL"), 0);
   EXPECT_EQ(cid.Reads(cids), "left");
 
   TMessageInfo forwarded = Letter(cid, {"BOB"}, "Fwd: Knee");
@@ -140,12 +140,13 @@ TEST_F(ConversationTest, EachHasHisOwnCopyAndTheFilesOutliveTheSender) {
   cid.Messages().DeleteMessage({cids.MessageID, cid.Latest(kSent).MessageID});
   EXPECT_EQ(bob.Reads(bob.Latest(), 1), "right");
   bob.Messages().DeleteMessage({bob.Latest().MessageID});
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 2) << "nobody has it any more";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE WHERE NEXTATTEMPT IS NULL"), 2)
+      << "nobody has it any more";
 
   // While the last copies went, somebody forwarded one of the files.
   Execute(
       "INSERT INTO MESSAGEATTACHMENTLIST (VOLUMEID, LOCALFILEID)"
-      " SELECT FIRST 1 'V1', FILENAME FROM FILEDELETEQUEUE");
+      " SELECT FIRST 1 'V1', FILENAME FROM FILEDELETEQUEUE WHERE NEXTATTEMPT IS NULL");
   while (!DeleteQueuedFiles(ServerConnection())) continue;
   EXPECT_EQ(StoredFiles(), 1u);
 }
@@ -187,7 +188,8 @@ TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
   changed.AttachmentList = kept;
   ASSERT_EQ(ann.Sends(changed), "");
   EXPECT_EQ(ann.Latest(0).MessageID, id);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 1) << "the attachment that was removed";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE WHERE NEXTATTEMPT IS NULL"), 1)
+      << "the attachment that was removed";
 
   // Somebody else, or another window, has changed it meanwhile.
   Execute("UPDATE MESSAGES SET COMMENTS = 'x' WHERE MESSAGEID = :ID", {{"ID", id}});
@@ -458,13 +460,25 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
 
   Insert("PATIENTMODULE",
          {{"PATIENTID", "P1"}, {"FAMILYNAME", "Doe"}, {"DIRECTADDRESS", "doe@direct"}});
-  query.SearchQuery = "doe";
+  query.SearchQuery = "do";
   query.IsPatientType = true;
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'EVE'");  // her own studies only
   for (const auto& [person, patients] : {std::pair(&ann, 1u), std::pair(&eve, 0u)}) {
     EXPECT_THAT(person->Messages().GetAddressList(query), SizeIs(patients));
     EXPECT_THAT(person->Messages().GetDirectAddressListFromPatient(), SizeIs(patients));
   }
+
+  // Those whom she may not see take no place of those whom she may.
+  Insert("PATIENTMODULE", {{"PATIENTID", "P2"},
+                           {"ISSUEROFPATIENTID", "LAKE"},
+                           {"FAMILYNAME", "Doering"},
+                           {"DIRECTADDRESS", "doering@direct"}});
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4 WHERE GROUPNAME = 'EVE'");
+  Execute(
+      "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
+      " SELECT GROUPID, 'LAKE' FROM GROUPLIST WHERE GROUPNAME = 'EVE'");
+  query.MaxRecordToFetch = 1;
+  EXPECT_THAT(eve.Messages().GetAddressList(query), SizeIs(1));
 }
 
 TEST_F(ConversationTest, AnAddressBelongsToOneMailbox) {

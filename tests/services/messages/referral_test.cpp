@@ -11,6 +11,7 @@
 #include "host/server_connection.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "services/base/rows.h"
 #include "services/messages/email_message.h"
 #include "tests/services/reports/report_test.h"
 #include "tests/support/http_server.h"
@@ -54,9 +55,12 @@ class ReferralTest : public StoringTest {
     const std::string action = request.headers.at("SOAPAction");
     const std::string operation =
         action.substr(action.rfind('/') + 1, action.size() - action.rfind('/') - 2);
-    const bool understood = request.body.find("nonsense") == std::string::npos;
+    const std::string mark = "\xEF\xBB\xBF";  // with which many files begin
+    const bool understood = request.body.find("nonsense") == std::string::npos &&
+                            request.body.find(mark) == std::string::npos;
     std::string others =
-        "<xmlCCD><![CDATA[<ClinicalDocument xmlns='urn:hl7-org:v3'><component><structuredBody>"
+        "<xmlCCD><![CDATA[" + mark +
+        "<ClinicalDocument xmlns='urn:hl7-org:v3'><component><structuredBody>"
         "<component><section><title>Allergies</title><text>Nuts</text></section></component>"
         "</structuredBody></component></ClinicalDocument>]]></xmlCCD>";
     if (operation == "GetPatientInfoForImportFromCCDA") {
@@ -152,6 +156,11 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
   EXPECT_THAT(Read(study, "Clinical Messaging Document"),
               AllOf(HasSubstr("Received from SYSTEM"), HasSubstr("Reason for Study: Pain")));
 
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY P"
+                   " JOIN SESSIONS S ON S.GUID = P.LASTUPDATEUSERSESSIONGUID"),
+            1)
+      << "the form of the new appointment can be saved";
+
   EXPECT_THAT(file_on("P2", "1.2"), HasSubstr("another patient"));
   EXPECT_EQ(file_on("P3", "1.2"), "Can not find patient.");
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1'");
@@ -184,6 +193,31 @@ TEST_F(ReferralTest, AClinicalSummaryBecomesADocumentOfItsPatient) {
   EXPECT_THAT(Read(studies[0], "Referral C-CDA"), HasSubstr("Allergies"));
 }
 
+TEST_F(ReferralTest, ABrokenAttachmentKeepsNoOtherOut) {
+  Insert("PATIENTMODULE", {{"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "CITY"}});
+  TMessageInfo message, stored;
+  message.MessageID = -1;
+  message.Status = 2;
+  TMessageToUserInfo& desk = message.ToUserList.Add();
+  desk.UserID = -1;
+  desk.AddressType = 1;
+  desk.MessagingAddress = "REFERRALS";
+  for (const auto& [name, content] : {std::pair("photo.jpg", "no photo"), {"note.txt", "Knee"}}) {
+    TMessageAttachmentInfo& attachment = message.AttachmentList.Add();
+    attachment.FileName = name;
+    attachment.FileContent = ToBinary(std::string(content));
+  }
+  CoMessageService messages(admin_);
+  ASSERT_EQ(messages.PostMessage(message, stored).ErrorMessage, "");
+  EXPECT_EQ(messages
+                .ImportAttachmentFromReferralAfterConvertToAppointment(stored.MessageID, "P1",
+                                                                       "CITY", "1.2", "", "")
+                .ErrorMessage,
+            "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 2) << "the photo is kept as it came";
+}
+
 TEST_F(ReferralTest, TheDeskFilesWhatAFrontEndHasMadeOfAMessage) {
   AddUser("Desk");
   Execute("UPDATE ROLELIST SET CANSCHEDULESTUDIES = 'Y' WHERE ROLENAME = 'Desk'");
@@ -196,6 +230,17 @@ TEST_F(ReferralTest, TheDeskFilesWhatAFrontEndHasMadeOfAMessage) {
   const auto image = CTImage().Make();
   EXPECT_THAT(desk.ImportMessagingFromCCDA(image->ToBytes(), "", "", "1.2.3.1").ErrorMessage,
               HasSubstr("CANSAVEIMAGES"));
+
+  // Own studies only, and this one is another's.
+  Execute("UPDATE ROLELIST SET CANSCHEDULESTUDIES = 'N', CANCREATEDOC = 'Y'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1");
+  Insert("PATIENTSTUDY", {{"STUDYINSTANCEUID", "1.9"}, {"PATIENTID", "P9"}});
+  const int study =
+      Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.9'");
+  EXPECT_THAT(
+      desk.ImportMessagingFromReferralAfterConvertToAppointment(letter->ToBytes(), "", "", study, 1)
+          .ErrorMessage,
+      HasSubstr("may not see him"));
 }
 
 TEST_F(ReferralTest, SaysWhyWhenTheServiceOutsideRefusesOrIsNotThere) {
