@@ -234,7 +234,7 @@ END^
 -- Where the rules send a study. An empty criterion holds for every study. A rule with hours holds for
 -- studies that begin to arrive within them, and for those to their last image; hours after midnight are
 -- those of the day before. When it is sent is the other station's matter. A study that is still arriving
--- counts as what it will be.
+-- counts as what it will be, and one that nobody ordered as what its images are.
 CREATE OR ALTER PROCEDURE FIND_ROUTES (STUDYINSTANCEUID VARCHAR(64))
 RETURNS (
   RULEID VARCHAR(64), DESTINATIONNAME VARCHAR(64), DESTINATIONTYPE INTEGER, USERNAME VARCHAR(64),
@@ -248,11 +248,14 @@ BEGIN
   FOR SELECT DISTINCT R.RULEID, D.DESTINATIONNAME, D.DESTINATIONTYPE, D.USERNAME, D.PRIORITY,
                       D.ROUTEPRIOR
         FROM PATIENTSTUDY S
+        LEFT JOIN SERIES_SUMMARY(S.INTERNALSTUDYID) G ON 1 = 1
         LEFT JOIN GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 0) A ON 1 = 1
         LEFT JOIN GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 1) B ON 1 = 1
         JOIN ROUTINGLIST R
-          ON COALESCE(S.SCHEDULEDMODALITY, '') LIKE COALESCE(NULLIF(R.MODALITY, ''), '%')
-         AND COALESCE(S.SCHEDULEDBODYPARTEXAMINED, '') LIKE COALESCE(NULLIF(R.BODYPART, ''), '%')
+          ON COALESCE(NULLIF(S.SCHEDULEDMODALITY, ''), G.IMAGEMODALITY, '')
+             LIKE COALESCE(NULLIF(R.MODALITY, ''), '%')
+         AND COALESCE(NULLIF(S.SCHEDULEDBODYPARTEXAMINED, ''), G.BODYPART1, '')
+             LIKE COALESCE(NULLIF(R.BODYPART, ''), '%')
          AND COALESCE(S.INSTITUTIONNAME, '') LIKE COALESCE(NULLIF(R.INSTITUTIONNAME, ''), '%')
          AND COALESCE(A.DICOMNAME, '') LIKE COALESCE(NULLIF(R.READINGPHYSICIAN, ''), '%')
          AND COALESCE(B.DICOMNAME, '') LIKE COALESCE(NULLIF(R.REFERRINGPHYSICIAN, ''), '%')

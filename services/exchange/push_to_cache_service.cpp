@@ -30,7 +30,8 @@ constexpr const char* kStudiesSql = R"(
          S.SCHEDULEDBODYPARTEXAMINED AS BODYPART, S.SCHEDULEDMODALITY AS MODALITY,
          S.ACCESSIONNUMBER, S.PATIENTID, S.ISSUEROFPATIENTID, Q.DESTUSERNAME, -1 AS COMPRESSION
     FROM PUSHQUEUE Q JOIN PATIENTSTUDY S ON S.STUDYINSTANCEUID = Q.STUDYINSTANCEUID
-   WHERE Q.CLIENTMACHINENAME = ? ORDER BY Q.PRIORITY, Q.TIMEADDED, Q.STUDYINSTANCEUID ROWS ?)";
+   WHERE UPPER(Q.CLIENTMACHINENAME) = UPPER(?)
+   ORDER BY Q.PRIORITY, Q.TIMEADDED, Q.STUDYINSTANCEUID ROWS ?)";
 
 // Raw images are only for stations that show them.
 constexpr const char* kObjectsSql = R"(
@@ -91,7 +92,7 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
                      const std::string& ClientMachineName) override {
     ChangeScope([&] {
       for (const TPushStudyObjectsInfo& study : StudyInfoList) {
-        Execute(*this, {"DELETE FROM PUSHQUEUE WHERE CLIENTMACHINENAME = ?"
+        Execute(*this, {"DELETE FROM PUSHQUEUE WHERE UPPER(CLIENTMACHINENAME) = UPPER(?)"
                         " AND STUDYINSTANCEUID = ? AND STUDYVERSION <= ?",
                         ClientMachineName, study.StudyInstanceUID, study.StudyVersion});
       }
@@ -101,8 +102,8 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
                               const std::string& ClientMachineName) override {
     ChangeScope([&] {
       for (const std::string& uid : StudyUIDList) {
-        Execute(*this, {"UPDATE PUSHQUEUE SET PRIORITY = PRIORITY + 1 WHERE CLIENTMACHINENAME = ?"
-                        " AND STUDYINSTANCEUID = ?",
+        Execute(*this, {"UPDATE PUSHQUEUE SET PRIORITY = PRIORITY + 1"
+                        " WHERE UPPER(CLIENTMACHINENAME) = UPPER(?) AND STUDYINSTANCEUID = ?",
                         ClientMachineName, uid});
       }
     });

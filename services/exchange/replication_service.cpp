@@ -95,7 +95,9 @@ class TReplicationService : public TZRSecureRemoteADODataModule, public IReplica
     if (MaxNumberOfStudies <= 0 || MaxNumberOfObjects <= 0) return studies;
     std::vector<TReplicationStudyInfoArray> waiting;
     for (OpenQuery row(*this, kDestinationsSql); row.Fetch();) {
-      const int may_have = (row["MAXASSOCIATION"].AsInteger() - 1) / MaxNumberOfObjects + 1;
+      const int associations = std::max(row["MAXASSOCIATION"].AsInteger(), 0);
+      const int may_have =
+          associations / MaxNumberOfObjects + (associations % MaxNumberOfObjects != 0);
       waiting.push_back(Rows<TReplicationStudyInfoArray>(
           *this,
           {kStudiesSql, row["SERVICEID"].AsInteger(), std::min(may_have, MaxNumberOfStudies)}));

@@ -72,6 +72,10 @@ void RequireID(const TZRRoutingRuleInfo& rule) {
   }
 }
 
+bool HasRule(const TZRRoutingRuleInfoList& rules, const std::string& id) {
+  return std::ranges::find(rules, id, &TZRRoutingRuleInfo::RuleID) != rules.end();
+}
+
 // Takes out the new details of rules that were refused: by the text that they share, they would
 // become another rule's.
 template <class D>
@@ -79,9 +83,7 @@ List<D> WithoutRefused(const List<D>& details, std::int32_t D::*key,
                        const TZRRoutingRuleInfoList& refused_rules, List<D>& refused) {
   List<D> ready;
   for (const D& detail : details) {
-    const bool is_refused =
-        detail.*key < 0 && std::ranges::find(refused_rules, detail.RuleID,
-                                             &TZRRoutingRuleInfo::RuleID) != refused_rules.end();
+    const bool is_refused = detail.*key < 0 && HasRule(refused_rules, detail.RuleID);
     (is_refused ? refused : ready).Add(detail);
   }
   return ready;
@@ -190,7 +192,7 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
         PostSchedules(
             WithoutRefused(schedules, &TZRRoutingRuleDetailScheduleInfo::RoutingScheduleID,
                            woFailureModels, DetailSchedulewoFailureModels),
-            DetailScheduleWebServiceDeletionIDs, DetailSchedulewoSuccessModels,
+            DetailScheduleWebServiceDeletionIDs, woFailureModels, DetailSchedulewoSuccessModels,
             DetailSchedulewoFailureModels, DetailSchedulewoOriginalSuccessIDsObject),
         BatchSave(*this, kSources,
                   WithoutRefused(RoutingRuleDetailSourceMapInfoList,
@@ -251,14 +253,17 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
                                        : IsVisibleStation(SessionUserID())));
   }
 
-  // Whose hours are replaced keeps the old ones when the new ones can't be saved.
+  // A rule whose hours are replaced keeps the old ones if the new ones can't be saved. So does the
+  // one that has the ID of a refused rule: without hours it would send at any time.
   TDBPostResultInfo PostSchedules(const TZRRoutingRuleDetailScheduleInfoList& schedules,
                                   const StringArray& replaced_rules,
+                                  const TZRRoutingRuleInfoList& refused_rules,
                                   TZRRoutingRuleDetailScheduleInfoList& saved,
                                   TZRRoutingRuleDetailScheduleInfoList& refused,
                                   IntArray& sent_keys) {
     DbTransaction transaction(*Connection());
     for (const std::string& rule : replaced_rules) {
+      if (HasRule(refused_rules, rule)) continue;
       Execute(*this, {"DELETE FROM ROUTINGSCHEDULE WHERE RULEID = ?", rule});
     }
     const TDBPostResultInfo result =

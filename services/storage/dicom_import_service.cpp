@@ -11,6 +11,7 @@
 #include "dicom/object_file.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
+#include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/return_error.h"
@@ -187,7 +188,7 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
     const auto owner = Value<int>(
         *this,
         {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid});
-    return owner && !HasComeAs(*Connection(), *owner, {patient_id, issuer});
+    return owner && !HasComeAs(*Connection(), *owner, {Trim(patient_id), Trim(issuer)});
   }
 
   // Nothing unless the object is a video that is there.

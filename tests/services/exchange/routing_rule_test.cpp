@@ -47,21 +47,25 @@ class RoutingRuleTest : public ServiceTest {
 
   static Answer Post(const std::vector<TZRRoutingRuleInfo>& rules,
                      const std::vector<TZRRoutingRuleDetailDestinationMapInfo>& destinations,
-                     const IntArray& deleted = {}) {
+                     const IntArray& deleted = {},
+                     const TZRRoutingRuleDetailScheduleInfoList& hours = {}) {
     TZRRoutingRuleInfoList rule_list;
     for (const auto& rule : rules) rule_list.Add(rule);
     TZRRoutingRuleDetailDestinationMapInfoList destination_list;
     for (const auto& destination : destinations) destination_list.Add(destination);
     Answer answer;
-    TZRRoutingRuleDetailScheduleInfoList hours, refused_hours;
+    StringArray replaced_hours;
+    for (const auto& hour : hours) replaced_hours.push_back(hour.RuleID);
+    TZRRoutingRuleDetailScheduleInfoList saved_hours, refused_hours;
     TZRRoutingRuleDetailSourceMapInfoList sources, refused_sources;
     IntArray keys[3];
     answer.result =
         CoRoutingRuleService(LogIn("admin"))
-            .PostRoutingRulesAndDetails(
-                rule_list, deleted, answer.saved, answer.refused, answer.sent, destination_list, {},
-                answer.saved_destinations, answer.refused_destinations, keys[0], {}, {}, hours,
-                refused_hours, keys[1], {}, {}, sources, refused_sources, keys[2]);
+            .PostRoutingRulesAndDetails(rule_list, deleted, answer.saved, answer.refused,
+                                        answer.sent, destination_list, {},
+                                        answer.saved_destinations, answer.refused_destinations,
+                                        keys[0], hours, replaced_hours, saved_hours, refused_hours,
+                                        keys[1], {}, {}, sources, refused_sources, keys[2]);
     return answer;
   }
 
@@ -119,15 +123,25 @@ TEST_F(RoutingRuleTest, RulesAreSavedWithTheirDestinationsAndSeenByTheirFacility
 
 // By the text that they share, its details would go to the other rule.
 TEST_F(RoutingRuleTest, DetailsOfARefusedRuleAreRefusedAndThoseOfADeletedOneGo) {
-  const Answer first = Post({Rule(-1, "A", "")}, {Destination(-1, "A", "PACS")});
-  const Answer second = Post({Rule(-1, "A", ""), Rule(-2, "B", "")},
-                             {Destination(-1, "A", "ELSEWHERE"), Destination(-2, "B", "PACS")});
+  TZRRoutingRuleDetailScheduleInfoList mondays, sundays;
+  for (const auto& [hours, day] : {std::pair(&mondays, 1), {&sundays, 0}}) {
+    TZRRoutingRuleDetailScheduleInfo& hour = hours->Add();
+    hour.RoutingScheduleID = -1;
+    hour.RuleID = "A";
+    hour.DayOfWeek = day;
+  }
+  const Answer first = Post({Rule(-1, "A", "")}, {Destination(-1, "A", "PACS")}, {}, mondays);
+  const Answer second =
+      Post({Rule(-1, "A", ""), Rule(-2, "B", "")},
+           {Destination(-1, "A", "ELSEWHERE"), Destination(-2, "B", "PACS")}, {}, sundays);
   EXPECT_EQ(second.result.Status, TDBResultStatus::dbrsKeyViolation);
   EXPECT_THAT(Each(second.refused, &TZRRoutingRuleInfo::RuleID), ElementsAre("A"));
   EXPECT_THAT(
       Each(second.refused_destinations, &TZRRoutingRuleDetailDestinationMapInfo::DestinationName),
       ElementsAre("ELSEWHERE"));
   EXPECT_THAT(Each(second.saved, &TZRRoutingRuleInfo::RuleID), ElementsAre("B"));
+  EXPECT_EQ(Number("SELECT SUM(DAYOFWEEK) FROM ROUTINGSCHEDULE WHERE RULEID = 'A'"), 1)
+      << "hours of the rule that has the ID";
 
   const Answer nameless = Post({Rule(-1, "", "")}, {Destination(-1, "", "PACS")});
   EXPECT_EQ(nameless.refused.size(), 1u);

@@ -376,6 +376,14 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_ROUTES('" + Uid(1) + "')"), 2);
   EXPECT_EQ(Number("SELECT SUM(CAST(RULEID AS INTEGER)) FROM FIND_ROUTES('" + Uid(1) + "')"), 5);
 
+  // Nobody ordered it.
+  Execute("UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = NULL");
+  Execute("UPDATE GENERALSERIES SET MODALITY = 'CT', BODYPARTEXAMINED = 'HEAD'");
+  rule(5, {{"MODALITY", "CT"}, {"BODYPART", "HEAD"}});
+  rule(6, {{"BODYPART", "HAND"}});
+  EXPECT_EQ(Number("SELECT SUM(CAST(RULEID AS INTEGER)) FROM FIND_ROUTES('" + Uid(1) + "')"), 10);
+  Execute("DELETE FROM ROUTINGLIST WHERE RULEID = '5'");
+
   // Mondays by day, and from Monday evening on.
   const auto hours = [&](int id, const char* start, const char* end) {
     Insert("ROUTINGSCHEDULE", {{"ROUTINGSCHEDULEID", id},

@@ -582,6 +582,7 @@ TEST_F(ObjectStorageTest, CachesGetWhatWaitsForThem) {
   loaded[0].StudyVersion = 2;  // it has changed since
   cache.DeleteStudies(loaded, "WARD (CACHE)");
   EXPECT_EQ(waiting(), 1);
+  EXPECT_THAT(cache.GetStudyList("Ward (CACHE)", 5, false).StudyObjectsInfoList, SizeIs(1));
   CoPushToCacheService(ServerConnection()).CleanupPushQueue(10);
   EXPECT_EQ(waiting(), 1);
   Execute("UPDATE PUSHQUEUE SET TIMEADDED = DATEADD(-2 HOUR TO TIMEADDED)");
