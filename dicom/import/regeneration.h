@@ -56,6 +56,7 @@ class TZRDicomRegenerationMgr {
   using Files = std::vector<FoundFile>;
 
   void Begin() REQUIRES(control_);
+  void End();
   void Run(const std::stop_token& stop);
   void ReserveStoredKeys(const std::stop_token& stop);
   void RegenerateVolume(const std::stop_token& stop, const std::string& volume);

@@ -209,7 +209,9 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
                 " JOIN CLIENTCONNECTIONPATHMAPPINGS P ON P.CLIENTMACHINENAME = M.CLIENTMACHINENAME"
                 " WHERE M.CLIENTTYPE = 0 AND P.CONNECTIONPATHNAME = ?",
                 AConnectionPathName});
-    if (user) throw ECacheDistribution("Cannot delete Connection Path which is currently used.");
+    if (user && AConnectionPathName != kDefaultPath) {
+      throw ECacheDistribution("Cannot delete Connection Path which is currently used.");
+    }
     DeletePath(*this, AConnectionPathName);
   }
 

@@ -87,10 +87,12 @@ const std::vector<ProviderDefinition> kRouting{
      .read_right = kAdmin},
     {.name = "RuleDestListProvider",
      .sql = "SELECT DESTINATIONNAME, DESTINATIONTYPE, PRIORPRIORITY, PRIORITY, SAMEASCURRENT"
-            " FROM ROUTINGDESTINATIONMAP WHERE RULEID = :RULEID AND ROUTEPRIOR = 'Y'"},
+            " FROM ROUTINGDESTINATIONMAP WHERE RULEID = :RULEID AND ROUTEPRIOR = 'Y'",
+     .client_sql = true},
     {.name = "SourceModelProvider",
      .sql = "SELECT SOURCENAME, SOURCETYPE, QUERYMODELID, PRIORSCAP FROM ROUTINGSOURCESMAP"
-            " WHERE RULEID = :RULEID"},
+            " WHERE RULEID = :RULEID",
+     .client_sql = true},
     {.name = "TestTransmitListProvider",
      .sql = "SELECT SOPINSTANCEUID FROM TRANSMITLIST WHERE SERVICEID = :SERVICEID"
             " ORDER BY SOPINSTANCEUID",
@@ -100,10 +102,12 @@ const std::vector<ProviderDefinition> kRouting{
      .key = {"ROUTINGSCHEDULEID"}},
     {.name = "AllSourceModelQueryProvider",
      .sql = "SELECT RULEID, SOURCENAME, SOURCETYPE, QUERYMODELID, PRIORSCAP FROM ROUTINGSOURCESMAP",
-     .key = {"RULEID", "SOURCENAME", "SOURCETYPE"}},
+     .key = {"RULEID", "SOURCENAME", "SOURCETYPE"},
+     .client_sql = true},
     {.name = "AllModelsProvider",
      .sql = "SELECT MODELID, MODELNAME FROM QUERYMODELDEFS",
-     .key = {"MODELID"}},
+     .key = {"MODELID"},
+     .client_sql = true},
     {.name = "RoutingStudyInfoProvider",
      .sql = "SELECT S.STUDYINSTANCEUID, S.STATUSORDER, S.SCHEDULEDMODALITY,"
             " S.SCHEDULEDBODYPARTEXAMINED, S.INSTITUTIONNAME, S.ORIGINALRECEIVEDAETITLE,"

@@ -8,6 +8,7 @@
 #include "data/storage/dicom_file_system.h"
 #include "dicom/documents/sr.h"
 #include "dicom/import/import_manager.h"
+#include "dicom/import/object_turn.h"
 #include "dicom/import/parent_info.h"
 #include "dicom/object_file.h"
 #include "foundation/log.h"
@@ -100,6 +101,8 @@ void CopyPatientDocuments(DbClient& db, const Sql& which, const std::string& to_
 void DeleteButDocuments(DbClient& db, const std::string& study_uid, const std::string& user_name,
                         const std::function<void()>& remove) {
   constexpr int kAttempts = 5;
+  // Of several callers who delete the study, only the first one is to copy its documents.
+  const ObjectFileTurn turn(study_uid);
   std::string refuge;
   StringArray moved;  // what the refuge has by now
   for (int attempt = 1; attempt <= kAttempts; ++attempt) {

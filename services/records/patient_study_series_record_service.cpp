@@ -222,11 +222,13 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
       throw EPatStudySeriesRecordService(
           "A patient's documents can only be copied to another study of his.");
     }
+    CheckSeesPatientsOf(*this, SessionUserID(), {FromStudyInstanceUID});
     CopyPatientDocuments(*this, {"G.STUDYINSTANCEUID = ?", FromStudyInstanceUID},
                          ToStudyInstanceUID, Editor(AUserName).user_name);
   }
 
   TValidationResult CanDeleteStudy(const TStudyOperationValidationRequestInfo& StudyInfo) override {
+    CheckSeesPatientsOf(*this, SessionUserID(), {StudyInfo.StudyInstanceUID});
     return station::CanDeleteStudy(*this, StudyInfo);
   }
 

@@ -95,7 +95,9 @@ TEST_F(SendingTest, WhatComesWhileAStudyIsSentIsSentToo) {
   const auto refused = ThrowsMessage<std::exception>(HasSubstr("may not see"));
   EXPECT_THAT([&] { guest.SendStudy(0, "Clinic", Uid(1), "", 5, false, false, 0); }, refused);
   EXPECT_THAT([&] { guest.SendSeries(0, "Clinic", "1.1", "", 5); }, refused);
-  EXPECT_THAT([&] { guest.SendSeriesObject(1, "GUEST", "1.1.1", Uid(1), "", 5); }, refused);
+  for (const std::string& study : {Uid(1), std::string()}) {
+    EXPECT_THAT([&] { guest.SendSeriesObject(1, "GUEST", "1.1.1", study, "", 5); }, refused);
+  }
   TSendSelectedImagesInfoArray images;
   images.Add().StudyInstanceUID = Uid(1);
   EXPECT_THAT([&] { guest.SendSelectedImages(1, "GUEST", images, {}, "", 5); }, refused);

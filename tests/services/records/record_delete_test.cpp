@@ -222,7 +222,12 @@ TEST_F(RecordDeleteTest, DocumentsOfThePatientGoOnInHisLatestOtherStudy) {
               HasSubstr("Is its disk mounted?"));
   std::filesystem::remove(folder_ / "volume");
   std::filesystem::rename(unmounted, folder_ / "volume");
-  EXPECT_EQ(records_.DeleteStudyRecordWithUID("1.2.3.1", "").ErrorMessage, "");
+  EXPECT_THAT(AtOnce(4,
+                     [&](int) {
+                       CoPatientStudySeriesRecordService records(LogIn("admin"));
+                       EXPECT_EQ(records.DeleteStudyRecordWithUID("1.2.3.1", "").ErrorMessage, "");
+                     }),
+              testing::IsEmpty());
   EXPECT_EQ(Count("PATIENTSTUDY"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS R"
                    " JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = R.SOPINSTANCEUID"

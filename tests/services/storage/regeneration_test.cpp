@@ -206,6 +206,17 @@ TEST_F(RegenerationTest, WhatTheDatabaseKnowsBetterStays) {
       testing::ThrowsMessage<std::exception>(HasSubstr("Volume not found with ID: V2")));
 }
 
+TEST_F(RegenerationTest, HasEndedWhenItIsStoppedBeforeItBegins) {
+  CoDBRegenerationService service(LogIn(TestDatabase::kAdministrator));
+  for (int i = 0; i < 20; ++i) {
+    service.StartDBInit();
+    service.StopDBInit();
+    std::string status;
+    ASSERT_FALSE(service.GetDBInitStatus(status));
+    ASSERT_TRUE(service.CheckRegenerateComplete());
+  }
+}
+
 TEST_F(RegenerationTest, AVolumeThatWasRemovedSinceIsNamed) {
   Regenerate();
   GlobalDICOMFileSystem().Update({});
