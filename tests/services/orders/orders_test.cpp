@@ -351,7 +351,9 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
     order = good;
     order.OrderDateTime = 0;
     spoil();
-    EXPECT_NE(post(), "") << what;
+    const auto refusal = orders_.PostOrders(order, ordered, 1, "", 0, -1, room, false);
+    EXPECT_NE(refusal.ErrorMessage, "") << what;
+    EXPECT_EQ(refusal.ErrorCode, -1) << what;
     EXPECT_TRUE(ordered.StudySummaryInfoList.empty()) << what;
     EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), stored) << what;
   }
