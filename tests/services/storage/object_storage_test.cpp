@@ -564,9 +564,12 @@ TEST_F(ObjectStorageTest, CachesGetWhatWaitsForThem) {
       "INSERT INTO PUSHQUEUE (STUDYINSTANCEUID, USERNAME, PRIORITY, DESTUSERNAME,"
       " CLIENTMACHINENAME, STUDYVERSION) VALUES ('1.2.3.1', 'admin', 5, 'admin',"
       " 'WARD (CACHE)', 3)");
-  Execute(
-      "INSERT INTO COMPRESSIONSETTINGS (ENTRYID, PRESET, MODALITY, BODYPART, TRANSFERSYNTAX,"
-      " LOSSYRATIO) VALUES (1, 'High', '%', '%', 27, 10)");
+  for (const auto& [modality, syntax] : {std::pair("%", 5), {"CT", 27}}) {
+    Execute(
+        "INSERT INTO COMPRESSIONSETTINGS (ENTRYID, PRESET, MODALITY, BODYPART, TRANSFERSYNTAX,"
+        " LOSSYRATIO) VALUES (:SYNTAX, 'High', :MODALITY, '%', :SYNTAX, 10)",
+        {{"MODALITY", modality}, {"SYNTAX", syntax}});
+  }
   CoPushToCacheService cache(admin_);
   const TPushQueueInfo queue = cache.GetStudyList("WARD (CACHE)", 5, false);
   EXPECT_TRUE(queue.AlwaysActive);
