@@ -262,7 +262,7 @@ void ClinicalDocumentOperations::LinkStudy(int study_id, int attachment_id, int 
                       " WHERE M.MESSAGEID = A.MESSAGEID AND %s)",
                       study_id, attachment_id, SeenBy(Reader())});
     }
-    // The user goes on with the appointment that he has just made.
+    // Users go on with the appointments that they have just made.
     Execute(*this, {"UPDATE PATIENTSTUDY SET SOURCE = ?, CHANGEDBYSESSION = ?"
                     " WHERE INTERNALSTUDYID = ?",
                     source, SessionGUID(), study_id});
