@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <string>
 #include <utility>
 
@@ -156,7 +157,16 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
   }
   void DeleteMultiSeries(const TSeriesInstanceUIDArray& SeriesInstanceUIDList,
                          const std::string& Name) override {
-    for (const std::string& uid : SeriesInstanceUIDList) DeleteSeries(uid, Name);
+    // One that has to stay keeps no other.
+    std::exception_ptr refusal;
+    for (const std::string& uid : SeriesInstanceUIDList) {
+      try {
+        DeleteSeries(uid, Name);
+      } catch (const std::exception&) {
+        if (!refusal) refusal = std::current_exception();
+      }
+    }
+    if (refusal) std::rethrow_exception(refusal);
   }
 
  protected:

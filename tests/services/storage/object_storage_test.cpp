@@ -240,6 +240,18 @@ TEST_F(ObjectStorageTest, DeletingNeedsTheRightForTheKindOfObject) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 1);
 }
 
+TEST_F(ObjectStorageTest, ASeriesThatHasToStayKeepsNoOther) {
+  Store(*ct_.Make());
+  Store(
+      *CTImage{.StudyInstanceUID = ct_.StudyInstanceUID, .SeriesInstanceUID = "1.2.3.1.9"}.Make());
+  Execute(
+      "INSERT INTO TRANSMITLIST (SERVICEID, STUDYINSTANCEUID, SOPINSTANCEUID) SELECT 7, '1.2.3.1',"
+      " SOPINSTANCEUID FROM SERIESOBJECTS WHERE SERIESINSTANCEUID <> '1.2.3.1.9'");
+  EXPECT_THROW(storage_.DeleteMultiSeries({ct_.SeriesInstanceUID, "1.2.3.1.9"}, ""),
+               std::exception);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES"), 1);
+}
+
 TEST_F(ObjectStorageTest, ReportsReachTheStudiesOfTheirGroupAndGoTogether) {
   Store(*ct_.Make());
   Store(*CTImage{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"}.Make());
