@@ -8,6 +8,7 @@
 #include "host/services/secure_data_module.h"
 #include "services/base/report_conditions.h"
 #include "services/base/rows.h"
+#include "services/base/visibility.h"
 
 namespace station {
 namespace {
@@ -43,7 +44,12 @@ class TPeerReviewService : public TZRSecureRemoteADODataModule, public IPeerRevi
 
   bool AddStudyPeerReview(int InternalStudyID, std::int64_t InternalScoreID,
                           const std::string& Comments) override {
-    if (!CanPeerReviewStudyWithProspective(InternalStudyID, true)) return false;
+    // A grade stays, so one without a score would keep others from grading the study.
+    if (!Value<int>(*this,
+                    {"SELECT 1 FROM PEERREVIEWSCORE WHERE INTERNALSCOREID = ?", InternalScoreID}) ||
+        !CanPeerReviewStudyWithProspective(InternalStudyID, true)) {
+      return false;
+    }
     const std::string comments = Trim(Comments);
     try {
       Execute(*this,
@@ -67,9 +73,10 @@ class TPeerReviewService : public TZRSecureRemoteADODataModule, public IPeerRevi
   }
 
   bool CanPeerReviewStudyWithProspective(int InternalStudyID, bool Prospective) override {
-    return CanPeerReview() && Value<int>(*this, {kOpenSql, InternalStudyID, SessionUserID(),
-                                                 kIsWritten, kIsSigned, Prospective ? "Y" : "N"})
-                                  .has_value();
+    return CanPeerReview() && SeesPatientOfStudy(*this, SessionUserID(), InternalStudyID) &&
+           Value<int>(*this, {kOpenSql, InternalStudyID, SessionUserID(), kIsWritten, kIsSigned,
+                              Prospective ? "Y" : "N"})
+               .has_value();
   }
 
   bool CanPeerReviewStudy(int InternalStudyID) override {
