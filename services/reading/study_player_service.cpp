@@ -6,6 +6,7 @@
 
 #include "contract/study_player_service.h"
 #include "data/dicomtypes/person_name.h"
+#include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
@@ -183,10 +184,10 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
       const std::string& AUserName, const std::string& ASessionGUID) override {
     const std::string study_uid =
         Value<std::string>(*this, {"SELECT FIRST 1 STUDYINSTANCEUID FROM PATIENTSTUDY"
-                                   " WHERE ACCESSIONNUMBER = ?"
+                                   " WHERE UPPER(ACCESSIONNUMBER) = ?"
                                    " AND ISSUEROFPATIENTID = STORED_ISSUER(?)"
                                    " ORDER BY INTERNALSTUDYID",
-                                   AAccessionNumber, AIssuerOfPatientID})
+                                   ZRUpperCase(AAccessionNumber), AIssuerOfPatientID})
             .value_or("");
     AssignPlayersToStudy(AReadingPhysician, AReferringPhysician, APerformingPhysician,
                          APerformingTechnologist, ATranscriptionist, ConsultingPhysicians,

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "contract/patient_object_services.h"
+#include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
@@ -30,8 +31,9 @@ class TFQTProviderService : public TZRSecureRemoteADODataModule, public IFQTProv
     IntArray found;
     if (!AccessionNumber.empty()) {
       found = Column<IntArray>(*this, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY"
-                                       " WHERE ACCESSIONNUMBER = ? AND INTERNALPATIENTID > 0",
-                                       AccessionNumber});
+                                       " WHERE UPPER(ACCESSIONNUMBER) = ?"
+                                       " AND INTERNALPATIENTID > 0",
+                                       ZRUpperCase(AccessionNumber)});
     } else {
       found = WithName(LastName, FirstName);
       for (const int patient : Column<IntArray>(

@@ -408,7 +408,7 @@ PatientIdentity RowSearch::StoredPatient() const {
   if (!arrival_.names_issuer) {
     DbStatement exam(connection_,
                      "SELECT MIN(ISSUEROFPATIENTID), MAX(ISSUEROFPATIENTID) FROM PATIENTSTUDY"
-                     " WHERE ACCESSIONNUMBER = :NUMBER AND PATIENTID = :PATIENTID"
+                     " WHERE UPPER(ACCESSIONNUMBER) = :NUMBER AND PATIENTID = :PATIENTID"
                      " AND NOT HAS_IMAGES(INTERNALSTUDYID)");
     exam.Open({{"NUMBER", TrimAndTruncate(object_.StudyAttribute.AccessionNumber(), 16)},
                {"PATIENTID", own.PatientID}});

@@ -224,7 +224,7 @@ TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsAccessionNumber) {
   DbStatement(
       connection_,
       "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
-      " ACCESSIONNUMBER, PRIORITY, STATUSORDER) VALUES ('2.1', 'P1', 'CLINIC', 'A77', 10, 30)")
+      " ACCESSIONNUMBER, PRIORITY, STATUSORDER) VALUES ('2.1', 'P1', 'CLINIC', 'a77', 10, 30)")
       .Execute();
   auto object = MakeObject(1);
   object->StudyAttribute.RPPriority = "High";
@@ -232,6 +232,7 @@ TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsAccessionNumber) {
   EXPECT_EQ(object->StudyAttribute.StudyInstanceUID(), "2.1");
   EXPECT_EQ(recorded.new_priority, 5);
   EXPECT_EQ(Rows("SELECT COUNT(*), MAX(PRIORITY) FROM PATIENTSTUDY"), "1 5");
+  EXPECT_EQ(Rows("SELECT ACCESSIONNUMBER FROM PATIENTSTUDY"), "a77") << "as it was ordered";
 
   object = MakeObject(2);
   object->StudyAttribute.RPPriority = "ROUTINE";

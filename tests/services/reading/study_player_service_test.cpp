@@ -126,6 +126,24 @@ TEST_F(StudyPlayerServiceTest, NamesakesAreToldApart) {
   EXPECT_THAT(ListOf("sue"), ElementsAre(1));
 }
 
+TEST_F(StudyPlayerServiceTest, ListsShowReadersByTheirPresentName) {
+  EXPECT_TRUE(Assign(AddReader("anna", "Adler"), 1));
+  Execute("UPDATE USERLIST SET LASTNAME = 'Berg' WHERE USERNAME = 'anna'");
+  const TStudySearchResponse found =
+      CoPatientAndStudyQueryService(LogIn("admin")).GetStudiesForUserMatchingCriteria(Request());
+  EXPECT_EQ(found.StudySourceInfoList[0].ReadPhyName, "Berg");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_DICOMNAME_FOR_STUDYPLAYER(1, 0)"
+                   " WHERE DICOMNAME = 'Berg'"),
+            1);
+}
+
+TEST_F(StudyPlayerServiceTest, AStudyIsKnownByItsAccessionNumberHoweverThatIsWritten) {
+  Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'AC2' WHERE INTERNALSTUDYID = 2");
+  EXPECT_EQ(
+      players_.AssignPlayersToStudyByAccession({}, {}, {}, {}, {}, {}, "ac2 ", "city", "", ""),
+      Uid(2));
+}
+
 TEST_F(StudyPlayerServiceTest, AGroupHasOneReader) {
   Execute(
       "INSERT INTO STUDYGROUP (PRIMARYINTERNALSTUDYID, INTERNALSTUDYID)"
