@@ -98,7 +98,8 @@ Ref<TDetailedPatientRecord> ReadPatientOfStudy(DbClient& db, int internal_study_
                      PatientContent::WithStudies);
 }
 
-// The first condition is what the index of names can find.
+// Images bring names in capitals, and users type them as they are written. The first condition is
+// what the index of names can find.
 Ref<TDetailedPatientRecord> FindMergeCandidate(DbClient& db, const std::string& patient_id,
                                                const std::string& issuer,
                                                const std::string& last_name,
@@ -106,10 +107,10 @@ Ref<TDetailedPatientRecord> FindMergeCandidate(DbClient& db, const std::string& 
   const std::string id = ZRUpperCase(patient_id), of = ZRUpperCase(issuer);
   return FindPatient(db,
                      {"WHERE T.FAMILYNAME COLLATE UNICODE_CI_AI = ?"
-                      "  AND T.FAMILYNAME = ? AND T.GIVENNAME = ?"
+                      "  AND UPPER(T.FAMILYNAME) = ? AND UPPER(T.GIVENNAME) = ?"
                       "  AND ((T.PATIENTID = ? AND T.ISSUEROFPATIENTID <> ?) OR"
                       "       (T.PATIENTID <> ? AND T.ISSUEROFPATIENTID = ?))",
-                      last_name, last_name, first_name, id, of, id, of},
+                      last_name, ZRUpperCase(last_name), ZRUpperCase(first_name), id, of, id, of},
                      PatientContent::Alone);
 }
 

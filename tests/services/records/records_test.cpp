@@ -381,9 +381,9 @@ TEST_F(RecordsTest, ReadsWhatIsThere) {
     std::string id, issuer, last_name;
     bool is_candidate;
   } kOthers[] = {
-      {id, "STATE", "Miller", true},   {"X", "CITY", "Miller", true},
-      {id, "CITY", "Miller", false},   {"p1", "city", "Miller", false},  // as users type them
-      {"X", "STATE", "Miller", false}, {id, "STATE", "miller", false}};
+      {id, "STATE", "Miller", true},   {"X", "CITY", "Miller", true}, {id, "CITY", "Miller", false},
+      {"p1", "city", "Miller", false},  // as users type them
+      {"X", "STATE", "Miller", false}, {id, "STATE", "MILLER", true}, {id, "STATE", "Mill", false}};
   for (const auto& [other, issuer, last_name, is_candidate] : kOthers) {
     EXPECT_EQ(records.DoesPatientRecordMergeCandidateExist(other, issuer, last_name, "Anna", found),
               is_candidate)
