@@ -451,6 +451,11 @@ TEST_F(WorklistEditorTest, AdministratorsEditThoseOfRoles) {
   const TWorklistEditorResponse info = service.GetWorklistEditorInfo(request);
   EXPECT_THAT(info.RoleList, Contains("INTERPRETING MD"));
   EXPECT_THAT(info.CriteriaFields, IsEmpty());
+  EXPECT_THAT(info.UserList, IsEmpty()) << "smith's role sees no worklists";
+  Execute(
+      "UPDATE ROLELIST SET CANSEEWORKLIST = 'Y', CANACCESSTESSARONDEL = 'Y'"
+      " WHERE ROLENAME = 'smith'");
+  EXPECT_THAT(service.GetWorklistEditorInfo(request).UserList, ElementsAre("smith"));
 
   TWorklistDefRequest pending;
   pending.OwnerName = "smith";
