@@ -6,6 +6,7 @@
 
 #include "contract/study_transmit_service.h"
 #include "foundation/log.h"
+#include "platform/rpc/exceptions.h"
 #include "services/base/table.h"
 #include "services/priors/relevant_studies.h"
 
@@ -113,10 +114,16 @@ void RouteToAllDestinations(DbClient& db, const ServiceConnection& neighbours,
   for (OpenQuery row(db, {kDestinationsSql, reference_study_uid, rule_id}); row.Fetch();) {
     destinations.push_back({row[0].AsInteger(), row[1].AsString(), row[2].AsInteger()});
   }
+  // One that a rule names wrongly, or that is gone, keeps the study from no other.
   for (const Destination& destination : destinations) {
-    CoStudyTransmitService(neighbours)
-        .SendStudy(destination.kind, destination.name, study_uid, "SYSTEM", destination.priority,
-                   false, false, -1);
+    try {
+      CoStudyTransmitService(neighbours)
+          .SendStudy(destination.kind, destination.name, study_uid, "SYSTEM", destination.priority,
+                     false, false, -1);
+    } catch (const EROException& failure) {
+      LogMsgFmt("TStudyMatchService.RouteToAllDestinations - Rule %s can't send study %s: %s",
+                rule_id, study_uid, failure.what());
+    }
   }
 }
 

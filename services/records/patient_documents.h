@@ -8,10 +8,10 @@
 
 namespace station {
 
-// Some reports belong to the patient rather than to a study. Before their study is deleted, this
-// copies them into a new series of another study. `which` is a condition on GENERALSERIES G.
-// Documents whose files are lost are skipped. Throws if a file can't be reached or a copy can't be
-// stored.
+// Some reports and PDF files belong to the patient rather than to a study. Before their study is
+// deleted, this copies them into a new series of another study. `which` is a condition on
+// GENERALSERIES G. Documents whose files are lost are skipped. Throws if a file can't be reached or
+// a copy can't be stored.
 void CopyPatientDocuments(DbClient& db, const Sql& which, const std::string& to_study_uid,
                           const std::string& user_name);
 

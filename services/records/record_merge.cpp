@@ -85,7 +85,7 @@ void MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge) {
                         merge.NewStudyInstanceUID, merge.OldStudyInstanceUID});
     if (given_away) {
       WithdrawCharge(db, *given_away, merge.UserName);
-      Call(db, "LEAVE_STUDYGROUP", {{"STUDY", *given_away}});
+      Call(db, "SPLIT_STUDYGROUP", {{"STUDY", *given_away}});
     }
     MergeStudies(db, merge.OldStudyInstanceUID, merge.NewStudyInstanceUID, merge.UserName);
   });

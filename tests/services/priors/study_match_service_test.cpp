@@ -8,6 +8,7 @@
 #include "contract/study_transmit_service.h"
 #include "foundation/dates.h"
 #include "platform/firebird.h"
+#include "platform/rpc/exceptions.h"
 #include "tests/services/worklist/worklist_test.h"
 
 namespace station {
@@ -25,6 +26,7 @@ class Sender : public IStudyTransmitService {
 
   void SendStudy(int, const std::string& name, const std::string& study_uid, const std::string&,
                  int priority, bool, bool, int) override {
+    if (name == "GONE") throw EROException("There is no station GONE");
     if (is_away) throw std::runtime_error("away");
     sent.push_back(name + " " + study_uid + " " + std::to_string(priority));
   }
@@ -94,18 +96,20 @@ class StudyMatchTest : public WorklistTest {
     return id;
   }
 
-  // By which the priors of its studies go to the archive "PACS".
+  // By which the priors of its studies go to the archive "PACS", and to a station that is gone.
   void AddRule(const std::string& source, int model, DbValue cap) {
     Execute("UPDATE OR INSERT INTO ROUTINGLIST (ROUTINGRULEID, RULEID) VALUES (1, 'R')");
     Insert("ROUTINGSOURCESMAP",
            {{"RULEID", "R"}, {"SOURCENAME", source}, {"QUERYMODELID", model}, {"PRIORSCAP", cap}});
-    Insert("ROUTINGDESTINATIONMAP", {{"RULEID", "R"},
-                                     {"DESTINATIONNAME", "PACS"},
-                                     {"DESTINATIONTYPE", 0},
-                                     {"ROUTEPRIOR", "Y"},
-                                     {"PRIORITY", 5},
-                                     {"PRIORPRIORITY", 15},
-                                     {"SAMEASCURRENT", "Y"}});
+    for (const char* const name : {"GONE", "PACS"}) {
+      Insert("ROUTINGDESTINATIONMAP", {{"RULEID", "R"},
+                                       {"DESTINATIONNAME", name},
+                                       {"DESTINATIONTYPE", 0},
+                                       {"ROUTEPRIOR", "Y"},
+                                       {"PRIORITY", 5},
+                                       {"PRIORPRIORITY", 15},
+                                       {"SAMEASCURRENT", "Y"}});
+    }
   }
 
   // The station's own calls.

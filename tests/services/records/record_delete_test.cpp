@@ -211,6 +211,10 @@ TEST_F(RecordDeleteTest, DocumentsOfThePatientGoOnInHisLatestOtherStudy) {
     Store(*report);
   }
   Execute("UPDATE SERIESOBJECTS SET LOCALFILEID = 'lost' WHERE SOPINSTANCEUID = '1.2.3.1.9.3'");
+  const auto pdf = MakePDF("1.2.3.1.8.1");
+  pdf->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.8";
+  pdf->SetIsPatientLevelDocument(true);
+  Store(*pdf);
   AddPatient("P9");
   AddStudy(9, "P9");
   EXPECT_THAT([&] { records_.CopyPatientLevelDocuments("1.2.3.1", Uid(9), "", ""); },
@@ -235,7 +239,13 @@ TEST_F(RecordDeleteTest, DocumentsOfThePatientGoOnInHisLatestOtherStudy) {
                    " WHERE G.STUDYINSTANCEUID = '1.2.3.2' AND O.OBJECTNUMBER IN (1, 2)"
                    " AND R.ISPATIENTLEVELDOCUMENT = 'Y' AND O.FILEEXISTS = 'Y'"),
             2);
-  EXPECT_EQ(Count("GENERALSERIES"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS P"
+                   " JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = P.SOPINSTANCEUID"
+                   " JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
+                   " WHERE G.STUDYINSTANCEUID = '1.2.3.2' AND G.MODALITY = 'DOC'"
+                   " AND P.ISPATIENTLEVELDOCUMENT = 'Y' AND O.FILEEXISTS = 'Y'"),
+            1);
+  EXPECT_EQ(Count("GENERALSERIES"), 3);
 }
 
 TEST_F(RecordDeleteTest, AStudyThatTakesInADocumentStaysAsItWas) {
