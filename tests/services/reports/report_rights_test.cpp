@@ -72,6 +72,23 @@ TEST_F(ReportRightsTest, AreSignedAndDeletedByWhoMay) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 0);
 }
 
+// Never by the study's reader, who hasn't been asked.
+TEST_F(ReportRightsTest, AreSignedByAUserWhoseNameWasChanged) {
+  AddPhysician("Wilson", "ISREADINGPHYSICIAN");
+  EXPECT_TRUE(Schedule("Wilson", true));
+  Execute("UPDATE USERLIST SET USERNAME = 'JWilson' WHERE USERNAME = 'Wilson'");
+  SignWaitingReports(ServerConnection());
+  EXPECT_EQ(Reports("VERIFIED = 'Y' AND OBSERVERNAME = 'Wilson'"), 1);
+
+  StoreObject(*WriteReport("1.2.3.1.8.2", "another one"), {.save_user = "House"});
+  EXPECT_TRUE(CoSignReportService(LogIn("JWilson"))
+                  .ScheduleSignReportTask(kStudy, "1.2.3.1.8.2", "", 0, true, true, false));
+  Execute("DELETE FROM USERLIST WHERE USERNAME = 'JWilson'");
+  SignWaitingReports(ServerConnection());
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1);
+  EXPECT_TRUE(CoSRInfoService(admin_).CheckIfStudyHasReportToSign(kStudy));
+}
+
 // Whoever puts a signed one into the station has signed it.
 TEST_F(ReportRightsTest, AreStoredByWhoMay) {
   AddUser("Typist");
