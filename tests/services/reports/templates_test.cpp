@@ -77,6 +77,19 @@ TEST_F(TemplateTest, ReplacesADocumentOnceTheNewOneIsStored) {
   EXPECT_THAT(Files(), IsEmpty());
 }
 
+TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
+  Insert("PROCCODES", {{"PROCCODEID", 501}, {"PROCCODENAME", std::string("71250")}});
+  Execute(
+      "INSERT INTO STUDYTOPROCEDURECODEMAP (INTERNALSTUDYID, PROCCODEID)"
+      " SELECT INTERNALSTUDYID, 501 FROM PATIENTSTUDY");
+  TTemplateInfo chest = Template("Chest", "a.rtf");
+  chest.ProcCodes.Add().Code = "71250";
+  ASSERT_THAT(Post(admin_, {chest}).saved, SizeIs(1));
+  Execute("UPDATE PROCCODES SET PROCCODENAME = '71260'");
+  EXPECT_THAT(CoTemplateManagerService(admin_).GetTemplatesForStudy(kStudy, 0, true, true),
+              SizeIs(1));
+}
+
 TEST_F(TemplateTest, ANameIsTakenOnceHoweverManySaveIt) {
   AtOnce(8, [&](int i) {
     const ServiceConnection author = LogIn(TestDatabase::kAdministrator);
