@@ -35,7 +35,9 @@ Sql SearchName(const Sql& column, std::string_view text, Accents accents, Match 
   const bool loses_letters = ZRLowerCase(ZRUpperCase(text)) != ZRLowerCase(text);
   criteria.AddCriteria(loses_letters ? SearchCapitals(sorted, text, match)
                                      : SearchText(sorted, text, match));
-  if (accents == Accents::Count) criteria.AddCriteria(SearchCapitals(column, text, match));
+  if (accents == Accents::Count) {
+    criteria.AddCriteria(SearchCapitals({"%s COLLATE UNICODE_CI", column}, text, match));
+  }
   return criteria.SQLSubCriteria();
 }
 

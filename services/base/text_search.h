@@ -17,8 +17,8 @@ Sql SearchCapitals(const Sql& column, std::string_view text, Match match = Match
 
 enum class Accents { Count, Ignored };
 
-// The same for people's names. The database knows them sorted without accents and case, so that it
-// has to be asked in that way too where they count.
+// The same for people's names, whose case never counts. The database knows them sorted without
+// accents, so that it has to be asked in that way too where they count.
 Sql SearchName(const Sql& column, std::string_view text, Accents accents,
                Match match = Match::Beginning);
 

@@ -87,7 +87,7 @@ TEST_F(PatientSearchTest, FindsByNumbersNamesAndBirthDate) {
   EXPECT_THAT(Find(request), IsEmpty());
   wanted = {};
   wanted.LastName = "muller";
-  EXPECT_THAT(Find(request), IsEmpty());
+  EXPECT_THAT(Find(request), ElementsAre("P2")) << "case doesn't count, accents do";
   request.SupportAccentInsensitiveSearch = true;
   EXPECT_THAT(Find(request), ElementsAre("P1", "P2"));
   wanted.DateOfBirth = EncodeDate(1980, 5, 17);
