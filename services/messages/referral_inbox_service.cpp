@@ -1,11 +1,14 @@
 // Works off the requests that referring physicians have sent: complete ones are ordered.
 
+#include <exception>
+
 #include "contract/mobileportal.h"
 #include "contract/ref_inbox_service.h"
 #include "foundation/config/config_main.h"
 #include "foundation/dates.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "host/exceptions.h"
 #include "host/service_locator.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -58,11 +61,25 @@ struct Request {
 
 class TRefInboxService : public TZRSecureRemoteADODataModule, public IRefInboxService {
  public:
+  // A request on which the practice's server fails waits, and keeps none of the others waiting. The
+  // caller learns of the first one.
   void CleanupReferralInbox() override {
+    std::exception_ptr failure;
     for (const Request& request : Requests()) {
-      if (request.IsComplete() && !request.is_ordered && !Order(request)) continue;
+      try {
+        if (request.IsComplete() && !request.is_ordered && !Order(request)) continue;
+      } catch (const EZRWinHttpException&) {  // the server is out of reach for all of them
+        throw;
+      } catch (const EZRServerConnectionFault&) {
+        throw;
+      } catch (const EStationError& fault) {
+        LogMsg("Referral " + std::to_string(request.id) + " was not ordered: " + fault.what());
+        if (!failure) failure = std::current_exception();
+        continue;
+      }
       Remove(request.id);
     }
+    if (failure) std::rethrow_exception(failure);
   }
 
  private:

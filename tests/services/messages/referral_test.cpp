@@ -24,6 +24,7 @@ using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::SizeIs;
+using ::testing::ThrowsMessage;
 
 // The practice's server, which keeps what it is given.
 std::vector<std::string> ordered;
@@ -35,6 +36,7 @@ class TOrderStandIn : public TZRRemoteADODataModule, public CoAppointmentOrderSe
                           const std::string&, int, int, const IntArray&, const std::string&,
                           TDateTime, const std::string&, bool, int) override {
     ordered.push_back(last_name);
+    if (last_name == "BAD") throw EROException("No such physician");
     TReturnError error;
     error.ErrorCode = last_name == "FULL" ? 1 : 0;
     return error;
@@ -253,7 +255,7 @@ TEST_F(ReferralTest, SaysWhyWhenTheServiceOutsideRefusesOrIsNotThere) {
 TEST_F(ReferralTest, TheInBoxIsWorkedOff) {
   Insert("FACILITIES", {{"INTERNALFACILITYID", 5}, {"FACILITYNAME", "EAST"}});
   Insert("STUDYTYPES", {{"INTERNALSTUDYTYPEID", 6}, {"STUDYTYPECODE", "MR"}});
-  for (const char* name : {"DOE", "FULL", "NOBODY"}) {
+  for (const char* name : {"BAD", "DOE", "FULL", "NOBODY"}) {
     Insert("REFERRALINBOX",
            {{"PATIENTLASTNAME", name},
             {"PATIENTFIRSTNAME", "JANE"},
@@ -261,9 +263,10 @@ TEST_F(ReferralTest, TheInBoxIsWorkedOff) {
             {"FACILITYID", 5},
             {"STUDYTYPEID", 6}});
   }
-  CoRefInboxService(ServerConnection()).CleanupReferralInbox();
-  EXPECT_THAT(ordered, ElementsAre("DOE", "FULL"));
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM REFERRALINBOX"), 1) << "the refused one waits";
+  EXPECT_THAT([] { CoRefInboxService(ServerConnection()).CleanupReferralInbox(); },
+              ThrowsMessage<EROException>(HasSubstr("No such physician")));
+  EXPECT_THAT(ordered, ElementsAre("BAD", "DOE", "FULL"));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REFERRALINBOX"), 2) << "those that were refused wait";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM REFERRALINBOXLOG"), 2);
 }
 
