@@ -7,6 +7,7 @@
 #include "contract/study_player_service.h"
 #include "data/dicomtypes/person_name.h"
 #include "foundation/text.h"
+#include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
@@ -161,6 +162,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                             const TName& ATranscriptionist, const NameArray& ConsultingPhysicians,
                             const std::string& AStudyUID, const Ref<TVisibilitySpecifier>&,
                             const std::string& AUserName, const std::string&) override {
+    CheckMayAssignOthers({AStudyUID});
     ChangeBesideOthers([&] {
       station::AssignPlayersToStudy(
           *this,
@@ -351,22 +353,35 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
 
   // Those to change, together with those that share the player.
   IntArray Studies(TStudyPlayerType type, const StringArray& uids) {
+    CheckMayAssignOthers(uids);
     return LockStudies(
         *this, StudiesSharingPlayer(*this, type, GetInternalStudyIDsForStudyUIDs(*this, uids)));
   }
   IntArray Studies(const StringArray& uids) {
+    CheckMayAssignOthers(uids);
     return LockStudies(*this, GetInternalStudyIDsForStudyUIDs(*this, uids));
   }
 
-  // Who has a study sees it, so only one that he sees or has anyway is his to take. Studies that
-  // are gone are not refused here.
+  // Whoever has a study sees it, so users may only take one that they see or have anyway, and only
+  // give such a one to others where they may do that. Studies that are gone are not refused here.
   bool MayTake(const std::string& study_uid) {
-    if (MayActForOthers() || SeesStudy(*this, SessionUserID(), study_uid)) return true;
     const int study = GetInternalStudyIDForStudyUID(*this, study_uid);
-    return study == -1 ||
-           std::ranges::any_of(ReadStudyPlayers(*this, {study}), [&](const StudyPlayer& player) {
-             return player.Person.UserID == SessionUserID();
-           });
+    const int user = SessionUserID();
+    if (study == -1 || (MayActForOthers() ? SeesPatientOfStudy(*this, user, study)
+                                          : SeesStudy(*this, user, study_uid))) {
+      return true;
+    }
+    return std::ranges::any_of(ReadStudyPlayers(*this, {study}), [&](const StudyPlayer& player) {
+      return player.Person.UserID == user;
+    });
+  }
+
+  // The right to assign people opens no studies that the user doesn't see.
+  void CheckMayAssignOthers(const StringArray& study_uids) {
+    if (!MayActForOthers()) return;
+    if (!std::ranges::all_of(study_uids, [&](const auto& uid) { return MayTake(uid); })) {
+      throw EZRRemoteException("The study isn't there, or you may not see it.");
+    }
   }
 
   // Every user may take studies. Returns the user's ID then, since others may have the same name.

@@ -253,6 +253,27 @@ TEST_F(StudyPlayerServiceTest, UsersTakeStudiesThemselvesButNeedARightToAssignOt
   EXPECT_EQ(Number("SELECT USERID FROM STUDYPLAYERLIST"), ben);
 }
 
+// Not even by its accession number, which can be guessed.
+TEST_F(StudyPlayerServiceTest, TheRightToAssignPeopleOpensNoOtherStudies) {
+  const int anna = AddReader("anna", "Adler");
+  players_.AssignStudiesToPlayer(Reader("Adler"), {Uid(1)}, "", "");
+  AddPatient("P2");
+  AddStudy(4, "P2", {{"ACCESSIONNUMBER", "A4"}});
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'anna'");
+  Execute("UPDATE ROLELIST SET CANASSIGNSTUDYPLAYERS = 'Y' WHERE ROLENAME = 'anna'");
+  players_ = CoStudyPlayerService(LogIn("anna"));
+  const TStudyPlayer me = Reader("Adler");
+  EXPECT_THROW(
+      players_.AssignPlayersToStudyByAccession(me, {}, {}, {}, {}, {}, "A4", "CITY", "", ""),
+      EROException);
+  EXPECT_THROW(players_.AddConsultingPhyToStudies(me, anna, {Uid(1), Uid(4)}, nullptr, "", ""),
+               EROException);
+  EXPECT_THROW(players_.AssignStudiesToPlayer(me, {Uid(4)}, "", ""), EROException);
+  EXPECT_FALSE(Assign(anna, 4));
+  EXPECT_THAT(ListOf("anna"), ElementsAre(1));
+  players_.UnassignStudiesWithPlayerType(sptReadingPhysician, {Uid(1)}, "", "");
+}
+
 TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyFromItsReaderWithoutARight) {
   const int anna = AddReader("anna", "Adler"), ben = AddReader("ben", "Berg");
   EXPECT_TRUE(Assign(ben, 1));
