@@ -59,6 +59,7 @@ void MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
   ChangeRecords(db, [&] {
     const int old_patient = FindPatient(db, merge.OldPatientID, merge.OldIssuerOfPatientID);
     const int new_patient = FindPatient(db, merge.NewPatientID, merge.NewIssuerOfPatientID);
+    if (old_patient == new_patient) return;  // the IDs are written in two ways
     LockPatients(db, {old_patient, new_patient});
     LockStudies(db, Column<IntArray>(db, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
                                           " WHERE INTERNALPATIENTID IN (?, ?)",

@@ -171,7 +171,7 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
                            {"CONFLICTINGPATIENTID", "OLD"},
                            {"CONFLICTINGISSUEROFPATIENTID", "CITY"}});
 
-  Merge("OLD", "NEW");
+  Merge("old ", "NEW");
 
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE PATIENTID = 'NEW' AND CITY = 'Rome'"
                    " AND ADDRESS IS NULL AND HOMEPHONE = '17' AND NOTES CONTAINING 'Asthma'"),
@@ -516,7 +516,7 @@ TEST_F(PatientMergeTest, NothingIsMergedWithWhomNobodyKnows) {
   EXPECT_THAT(
       [&] { Merge("OLD", "NOBODY"); },
       ThrowsMessage<std::exception>(HasSubstr("Could not find Patient with Patient ID NOBODY")));
-  Merge("OLD", "OLD");
+  for (const char* const same : {"OLD", "old"}) EXPECT_NO_THROW(Merge("OLD", same));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PATIENTID = 'OLD'"), 1);
 }
 
