@@ -20,12 +20,22 @@ constexpr SqlName kPatientSql = R"(
          (SELECT ALLERGIES FROM GET_PATIENTALLERGIES(P.INTERNALPATIENTID)) AS ALLERGIES
     FROM PATIENTMODULE P)";
 
+// "123-45-6789", or the beginning of that.
+std::string WithDashes(std::string number) {
+  for (const std::size_t position : {5, 3}) {
+    if (number.size() > position) number.insert(position, 1, '-');
+  }
+  return number;
+}
+
 void AddCriteria(TSQLSelect& search, const TPatientQueryInfo& wanted, Accents accents) {
   TSQLSubCriteria numbers;  // social security numbers are stored with dashes or without
   numbers.AddOptionalCriteria(SearchCapitals({"P.PATIENTID"}, wanted.PatientID));
   numbers.AddOptionalCriteria(SearchText({"P.SSN"}, wanted.PatientID));
-  numbers.AddOptionalCriteria(SearchText({"P.SSN"}, KeepAlphaNumericAndPercent(wanted.PatientID)));
-  numbers.AddOptionalCriteria(SearchText({"P.ACCOUNTNUMBER"}, wanted.PatientID));
+  const std::string bare = KeepAlphaNumericAndPercent(wanted.PatientID);
+  numbers.AddOptionalCriteria(SearchText({"P.SSN"}, bare));
+  numbers.AddOptionalCriteria(SearchText({"P.SSN"}, WithDashes(bare)));
+  numbers.AddOptionalCriteria(SearchCapitals({"P.ACCOUNTNUMBER"}, wanted.PatientID));
   search.AddCriteria(numbers.SQLSubCriteria());
   search.AddCriteria(SearchName({"P.ISSUEROFPATIENTID"}, wanted.IssuerOfPatientID, accents));
   search.AddCriteria(SearchName({"P.FAMILYNAME"}, wanted.LastName, accents));

@@ -81,8 +81,12 @@ TEST_F(PatientSearchTest, FindsByNumbersNamesAndBirthDate) {
   TPatientQueryInfo& wanted = *request.PatientQueryInfo;
   wanted.PatientID = "P";
   EXPECT_THAT(Find(request), ElementsAre("P1", "P2", "X3"));
-  wanted.PatientID = "123-4";
-  EXPECT_THAT(Find(request), ElementsAre("P1"));
+  for (const char* const number : {"123-4", "1234"}) {
+    wanted.PatientID = number;
+    EXPECT_THAT(Find(request), ElementsAre("P1")) << number;
+  }
+  wanted.PatientID = "p77";  // an account
+  EXPECT_THAT(Find(request), ElementsAre("X3"));
   wanted.PatientID = "-";
   EXPECT_THAT(Find(request), IsEmpty());
   wanted = {};
