@@ -88,13 +88,15 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
         [](const DbStatement&, TPushStudyObjectsInfo& study) { study.Objects.MakePresent(); });
   }
 
-  // A study that has changed since the machine loaded it stays.
+  // A study that has changed since the machine asked for it stays, and so does one that was queued
+  // again, since images have come that the machine doesn't know.
   void DeleteStudies(const TPushStudyObjectsInfoArray& StudyInfoList,
                      const std::string& ClientMachineName) override {
-    ChangeScope([&] {
+    ChangeBesideOthers([&] {
       for (const TPushStudyObjectsInfo& study : StudyInfoList) {
         Execute(*this, {"DELETE FROM PUSHQUEUE WHERE UPPER(CLIENTMACHINENAME) = UPPER(?)"
-                        " AND STUDYINSTANCEUID = ? AND STUDYVERSION <= ?",
+                        " AND STUDYINSTANCEUID = ? AND STUDYVERSION <= ?"
+                        " AND ISQUEUEDAGAIN IS NULL",
                         ClientMachineName, study.StudyInstanceUID, study.StudyVersion});
       }
     });
@@ -126,6 +128,11 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
       session_user = machine["USERNAME"].AsString();
     }
     queue.ServerTime = Now();
+    ChangeBesideOthers([&] {
+      Execute(*this, {"UPDATE PUSHQUEUE SET ISQUEUEDAGAIN = NULL WHERE ISQUEUEDAGAIN = 'Y'"
+                      " AND UPPER(CLIENTMACHINENAME) = UPPER(?)",
+                      machine_name});
+    });
     queue.StudyObjectsInfoList = Rows<TPushStudyObjectsInfoArray>(
         *this, {kStudiesSql, machine_name, std::max(count, 0)},
         [&](const DbStatement& row, TPushStudyObjectsInfo& study) {

@@ -617,6 +617,20 @@ TEST_F(ObjectStorageTest, AStudyForAUserWaitsForTheCacheOfHisMachine) {
     EXPECT_THAT(queue.StudyObjectsInfoList, SizeIs(1)) << machine;
     EXPECT_EQ(Number("SELECT COUNT(*) FROM PUSHQUEUE"), 1);
   }
+
+  // More images come while the machine loads the others.
+  CoPushToCacheService cache(admin_);
+  const auto load = [&](bool more_come) {
+    const auto loaded = cache.GetStudyList("WARD (CACHE)", 5, false).StudyObjectsInfoList;
+    if (more_come) {
+      CoStudyTransmitService(admin_).SendStudy(1, TestDatabase::kAdministrator, "1.2.3.1", "", 5,
+                                               false, false, 0);
+    }
+    cache.DeleteStudies(loaded, "WARD (CACHE)");
+    return Number("SELECT COUNT(*) FROM PUSHQUEUE");
+  };
+  EXPECT_EQ(load(true), 1);
+  EXPECT_EQ(load(false), 0);
 }
 
 struct StationInJapanTest : TimeZoneOfBoth, ServiceTest {
