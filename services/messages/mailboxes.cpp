@@ -45,6 +45,10 @@ std::string FindHolder(DbClient& db, const TMailboxInfo& mailbox, const IntArray
 }
 
 void SaveDetails(DbClient& db, const TMailboxInfo& mailbox) {
+  // Others may be giving the same address to another mailbox at this moment, so all take turns.
+  Value<int>(db, {"SELECT 1 FROM MAILBOX WHERE MAILBOXID = ? WITH LOCK", kReferralsMailbox});
+  if (const std::string holder = FindHolder(db, mailbox, {}); !holder.empty())
+    throw ERecordRefused(holder);
   const int id = mailbox.MailboxID;
   Execute(db, {"DELETE FROM MAILBOXUSER WHERE MAILBOXID = ?", id});
   for (const TMailboxUserInfo& user : mailbox.UserList) {
@@ -111,7 +115,7 @@ TDBPostResultInfo SaveMailboxes(DbClient& db, const TMailboxInfoList& mailboxes,
       kMailboxes.Update(db, mailbox);
       SaveDetails(db, mailbox);
       whole.Commit();
-    } catch (const FirebirdError& failure) {
+    } catch (const std::exception& failure) {
       TDBPostResultInfo result;
       SetDBPostResultInfo(failure, result);
       refused.Add(mailbox);

@@ -511,6 +511,14 @@ TEST_F(ConversationTest, AnAddressBelongsToOneMailbox) {
     EXPECT_EQ(result.Status == TDBResultStatus::dbrsSuccess, saved_whole);
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MAILBOXADDRESS WHERE MESSAGINGADDRESS = 'r@direct'"), 1);
+
+  AtOnce(8, [&](int i) {
+    TMailboxInfoList new_ones, others;
+    IntArray temporary;
+    CoMessageService(admin_).PostMailbox(mailbox(-1, "C" + std::to_string(i), "c@direct"), {},
+                                         new_ones, others, temporary);
+  });
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MAILBOXADDRESS WHERE MESSAGINGADDRESS = 'c@direct'"), 1);
 }
 
 }  // namespace
