@@ -25,9 +25,18 @@ void CheckName(const DataRow& row, const WorklistOwnerType& type) {
   }
 }
 
-// What can't be read would keep all users of the worklist from opening it.
+// What can't be read would keep all users of the worklist from opening it. Whether the values fit
+// the columns is known to the database.
 void CheckCriteria(DbClient& db, const DataRow& row) {
-  ReadSavedCriteria(db, WorklistCondition(row.AsString("CRITERIA")));
+  const SavedCriteria criteria = ReadSavedCriteria(db, WorklistCondition(row.AsString("CRITERIA")));
+  if (criteria.condition.empty()) return;
+  try {
+    Value<int>(db, {"SELECT 1 FROM WORKLISTDISPLAY S %s WHERE S.INTERNALSTUDYID = -1 AND (%s)",
+                    criteria.joins, criteria.condition});
+  } catch (const FirebirdError& failure) {
+    throw EWorklistUpdateException(std::string("The criteria of the worklist can't be used: ") +
+                                   failure.what());
+  }
 }
 
 // Who may change some worklists could otherwise send rows of others with them.

@@ -496,7 +496,9 @@ TEST_F(WorklistEditorTest, ASlipInTheCriteriaIsToldBeforeItIsSaved) {
     service.GetWorklistDefForRole(request);
   };
   const TZRGWLFObjectBO slip[] = {{1, "(S.SEX = 'F'"}};
-  for (const std::string& criteria : {std::string("S.SEXX = 'F'"), WriteGWLFObjects(1, slip)}) {
+  for (const std::string& criteria :
+       {std::string("S.SEXX = 'F'"), std::string("S.STATUSORDER = 'READ'"),
+        std::string("S.BIRTHDATE >= '13/31/1970'"), WriteGWLFObjects(1, slip)}) {
     EXPECT_THAT([&] { save(criteria); },
                 ThrowsMessage<EWorklistUpdateException>(HasSubstr("criteria of the worklist")));
   }
