@@ -410,6 +410,16 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
       << "one choice for each";
 }
 
+TEST_F(AdministratorDayTest, AMergeIsCalledOffWhenOneOfTheUsersIsDeleted) {
+  const int old = AddUser("smyth"), smith = AddUser("smith");
+  CoUserUpdateService users(admin);
+  ASSERT_EQ(users.ScheduleMergeOperation(old, smith).ErrorMessage, "");
+  EXPECT_THROW(CoUserInfoService(LogIn("smyth")).GetUser(old), std::exception);
+  Execute("DELETE FROM USERLIST WHERE USERNAME = 'smith'");
+  EXPECT_FALSE(users.UpdateOperationsExist());
+  EXPECT_EQ(CoUserInfoService(LogIn("smyth")).GetUser(old).Username, "smyth");
+}
+
 TEST_F(AdministratorDayTest, ChangedSettingsHoldAtOnceAndWithinTheirBounds) {
   CoConfigProviderService settings(admin);
   TSystemConfigInfoList all;
