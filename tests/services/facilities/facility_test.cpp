@@ -111,6 +111,34 @@ TEST_F(FacilityTest, KeepsWhatIsInIt) {
             "Department name is missing");
 }
 
+TEST_F(FacilityTest, LetterheadsLastAsLongAsSomebodyUsesThem) {
+  const char* const global =
+      "SELECT COUNT(*) FROM CONFIG WHERE ITEM = 'Global Facility Template Name'"
+      " AND STRVALUE = 'EAST.docx'";
+  const TFacilityInfo east = Add("EAST");
+  facilities_.SaveGlobalFacilityTemplate("", "EAST.docx", ToBinary("letterhead"));
+  EXPECT_EQ(Number(global), 1) << "after a restart, too";
+  EXPECT_EQ(ViewerConfiguration().System().GlobalFacilityTemplateName.GetValue(), "EAST.docx");
+  EXPECT_EQ(facilities_.DeleteFacilities({east.InternalFacilityID}).ErrorMessage, "");
+  EXPECT_TRUE(std::filesystem::exists(folder_ / "templates/EAST.docx")) << "all others print on it";
+
+  // What can't be written changes nothing, and can be entered again.
+  std::filesystem::create_directory(folder_ / "templates/folder.docx");
+  EXPECT_ANY_THROW(
+      facilities_.SaveGlobalFacilityTemplate("EAST.docx", "folder.docx", ToBinary("x")));
+  EXPECT_EQ(Number(global), 1);
+  TFacilityInfo west, stored;
+  west.FacilityName = "WEST";
+  west.TemplateFileName = "folder.docx";
+  west.TemplateStream = ToBinary("x");
+  EXPECT_THAT(facilities_.AddFacility(west, stored).ErrorMessage, HasSubstr("folder.docx"));
+  west.TemplateFileName = "west.docx";
+  EXPECT_EQ(facilities_.AddFacility(west, stored).ErrorMessage, "");
+
+  facilities_.SaveGlobalFacilityTemplate("EAST.docx", "other.docx", ToBinary("other"));
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "templates/EAST.docx"));
+}
+
 TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
   TFacilityInfo east = Add("EAST");
   const int id = east.InternalFacilityID;
@@ -200,7 +228,7 @@ TEST_F(FacilityTest, NewRoomsFollowTheirNewDepartment) {
 
 TEST_F(FacilityTest, CodesInUseKeepTheirNamesAndAliasesJoin) {
   CoExaminationSettingsInfoService codes(admin_);
-  TBodyPartList parts, saved, refused, in_use;
+  TBodyPartList parts, saved, saved_parts, refused, in_use;
   TBodyPartAliasList aliases, saved_aliases, refused_aliases, undone;
   IntArray keys;
   for (const auto& [key, name] : {std::pair(-1, "FOOT X"), std::pair(-2, "PES X")}) {
@@ -216,6 +244,15 @@ TEST_F(FacilityTest, CodesInUseKeepTheirNamesAndAliasesJoin) {
   ASSERT_THAT(saved, SizeIs(2));
   ASSERT_THAT(saved_aliases, SizeIs(2));
   EXPECT_EQ(saved_aliases[0].AliasID, saved_aliases[1].AliasID);
+
+  TBodyPartAliasList nowhere;
+  nowhere.Add().BodyPartID = -9;
+  EXPECT_NE(codes
+                .PostBodyParts({}, {}, saved_parts, refused, in_use, keys, nowhere, {},
+                               saved_aliases, refused_aliases, undone)
+                .Status,
+            kSuccess);
+  EXPECT_THAT(refused_aliases, SizeIs(1));
 
   const int foot = saved[0].InternalBodyPartID;
   Execute(
@@ -290,6 +327,10 @@ TEST_F(FacilityTest, InsuranceCompaniesAreFoundAndKeptWhileTheyPay) {
   EXPECT_THAT(companies.FindInsuranceCompanies("HEALTH"), SizeIs(1));
   EXPECT_EQ(companies.AddInsuranceCompany(company, stored).Status,
             TDBResultStatus::dbrsKeyViolation);
+  company.CompanyName = "Other";
+  company.FeeScheduleID = 4711;
+  EXPECT_THAT(companies.AddInsuranceCompany(company, stored).ErrorMessage,
+              HasSubstr("fee schedule"));
   stored = companies.GetInsuranceCompanyList()[0];
   stored.ActiveStatus = false;
   companies.UpdateInsuranceCompany(stored);
@@ -318,7 +359,8 @@ TEST_F(FacilityTest, AdministratorsSaveTheSameResourcesAtOnce) {
     if (result.Status != kSuccess) throw std::runtime_error(result.ErrorMessage);
     return saved;
   };
-  const TRISResourceInfoList stored = post(resources);
+  TRISResourceInfoList stored = post(resources);
+  for (TRISResourceInfo& resource : stored) resource.InternalFacilityID = 0;
   EXPECT_THAT(AtOnce(6,
                      [&](int i) {
                        TRISResourceInfoList own = stored;
@@ -326,6 +368,9 @@ TEST_F(FacilityTest, AdministratorsSaveTheSameResourcesAtOnce) {
                        for (int round = 0; round < kRounds; ++round) post(own);
                      }),
               IsEmpty());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM RESOURCES JOIN FACILITIES USING (INTERNALFACILITYID)"),
+            kResources)
+      << "whatever the list names, they stay where they are";
 }
 
 }  // namespace
