@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "contract/app_model_init_service.h"
 #include "contract/color_mapping_service.h"
 #include "contract/hp_prior_selection_service.h"
 #include "contract/ris_financial_types_service.h"
@@ -49,6 +50,15 @@ TEST_F(SettingsListsTest, FinancialTypesTellWhyTheyAreRefused) {
           {{"ID", saved[1].FinancialTypeID}});
   EXPECT_EQ(post({}, {saved[0].FinancialTypeID, saved[1].FinancialTypeID}, none), 17);
   EXPECT_EQ(service.GetFinancialTypes().size(), 4u);
+}
+
+TEST_F(SettingsListsTest, CountriesComeWithTheirCallingCodes) {
+  const TZRCountryInfoList countries =
+      CoAppModelInitService(FrontEnd()).GetCountryListInfoByCodes({"US", "DE"});
+  ASSERT_EQ(countries.size(), 2u);
+  EXPECT_EQ(countries[0].InternationalCountryCode, "49");
+  EXPECT_EQ(countries[1].InternationalCountryCode, "1");
+  EXPECT_EQ(countries[1].StateProvinceInfoList[0].Name, "Alabama");
 }
 
 TEST_F(SettingsListsTest, FilmSizesOfPrintersComeBeforeThoseOfHangingProtocols) {
@@ -101,6 +111,13 @@ TEST_F(SettingsListsTest, ColorsComeWithTheirNewMap) {
   EXPECT_EQ(stored[0].ColorMapName, std::string(64, 'n'));
   ASSERT_EQ(stored[0].ColorPalettes.size(), 2u);
   EXPECT_EQ(stored[0].ColorPalettes[1].GrayValue, 255);
+
+  TColorPaletteInfoList lost;
+  lost.Add().ColorMapID = -7;
+  service.PostData({}, {}, saved, refused, sent_keys, lost, {}, saved_colors, refused_colors,
+                   sent_color_keys, result);
+  EXPECT_EQ(refused_colors.size(), 1u);
+  EXPECT_NE(result.Status, TDBResultStatus::dbrsSuccess) << "there is no such map";
 
   // Presets go on to use a map that gets another name.
   Execute("INSERT INTO WINDOWLEVEL (PRESET, COLORMAPPING) SELECT 'BRAIN', NAME FROM COLORMAPPING");
