@@ -1,20 +1,51 @@
 #include "services/base/missing_dates.h"
 
+#include <algorithm>
+
+#include "contract/patient_registration_info_service.h"
+#include "contract/service_tasks_service.h"
+#include "contract/tessarondel.h"
+#include "contract/tessarondelrodltypes.h"
+#include "contract/vodedero.h"
+#include "contract/worklist.h"
 #include "foundation/dates.h"
-#include "platform/rpc/record_type.h"
 
 namespace station {
+namespace {
 
-void ZeroMissingDates(Record& record) {
-  for (const Member& member : record.type().members) {
-    if (member.kind == ValueKind::DateTime) {
-      auto& date = *static_cast<TDateTime*>(member.In(&record));
-      if (date == kNoDate) date = 0;
-    } else if (member.kind == ValueKind::Record) {
-      Record* const nested = static_cast<RecordPointer*>(member.In(&record))->Get();
-      if (nested) ZeroMissingDates(*nested);
-    }
-  }
+struct DatesWithoutZero {
+  const RecordType& record;
+  std::string_view member = {};  // all of them, if it is empty
+};
+
+const DatesWithoutZero kDatesWithoutZero[] = {{TStudySourceInfo::Type},
+                                              {TFindStudyInfo::Type},
+                                              {TFindSourceInfo::Type},
+                                              {TPatientRecordInfo::Type},
+                                              {TPatientRegistrationInfo::Type},
+                                              {TPatientAllergyInfo::Type, "OnSetDate"},
+                                              {TPatientAllergyInfo::Type, "RecordedDate"},
+                                              {TServiceTaskInfo::Type, "LastRun"},
+                                              {TCDStudyInfo::Type},
+                                              {TCDGeneralSeriesInfo::Type},
+                                              {TCDSeriesObjectInfo::Type},
+                                              {TSRObjectInfo::Type},
+                                              {TPSObjectInfo::Type},
+                                              {TCDPatientInfo::Type},
+                                              {TPatientVisit::Type},
+                                              {TCDStudyPlayerInfo::Type},
+                                              {TCDDiagCodeInfo::Type}};
+
+}  // namespace
+
+TDateTime MissingDate(const RecordType& record, const Member& member) {
+  const bool is_birth =
+      member.name.find("Birth") != member.name.npos || member.name.ends_with("DOB");
+  const bool has_no_zero = is_birth || std::ranges::any_of(kDatesWithoutZero, [&](auto& dates) {
+                             return record.DescendsFrom(dates.record) &&
+                                    (dates.member.empty() || dates.member == member.name);
+                           });
+  return has_no_zero ? kNoDate : 0;
 }
 
 }  // namespace station

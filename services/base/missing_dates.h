@@ -1,18 +1,12 @@
 #pragma once
 
-#include "platform/rpc/record.h"
+#include "platform/rpc/record_type.h"
+#include "platform/vcl_types.h"
 
 namespace station {
 
-// Some callers know a date that is missing as 0. Sets that where a record, or one that it holds,
-// has kNoDate.
-void ZeroMissingDates(Record& record);
-
-//   return ZeroMissingDates(ReadAll(*this, kImmunizations, …));
-template <class R>
-List<R> ZeroMissingDates(List<R> records) {
-  for (R& record : records) ZeroMissingDates(static_cast<Record&>(record));
-  return records;
-}
+// What callers know as no date in this member of a record: kNoDate in births, in lists of studies,
+// on discs and in a few others, where 0 could be a day; 0 in all the rest.
+TDateTime MissingDate(const RecordType& record, const Member& member);
 
 }  // namespace station

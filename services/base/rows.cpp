@@ -5,7 +5,7 @@
 #include <stdexcept>
 
 #include "contract/tessarondelrodltypes.h"
-#include "foundation/dates.h"
+#include "services/base/missing_dates.h"
 
 namespace station {
 namespace {
@@ -22,8 +22,8 @@ void Set(void* member, T value) {
   *static_cast<T*>(member) = std::move(value);
 }
 
-void CopyField(const DbField& field, const Member& member, void* owner) {
-  void* const target = member.In(owner);
+void CopyField(const DbField& field, const Member& member, Record& owner) {
+  void* const target = member.In(&owner);
   switch (member.kind) {
     case ValueKind::Integer:
       return Set(target, static_cast<std::int32_t>(field.AsInt64()));
@@ -36,7 +36,7 @@ void CopyField(const DbField& field, const Member& member, void* owner) {
     case ValueKind::Double:
       return Set(target, field.AsFloat());
     case ValueKind::DateTime:
-      return Set(target, field.IsNull() ? kNoDate : field.AsDateTime());
+      return Set(target, field.IsNull() ? MissingDate(owner.type(), member) : field.AsDateTime());
     case ValueKind::Currency:
       return Set(target, Currency{std::llround(field.AsFloat() * 10000)});
     case ValueKind::Text:
@@ -104,7 +104,7 @@ void RowReader::Read(const DbStatement& row, Record& record) {
   for (const auto& [column, path] : targets_) {
     assert(column < row.Columns().size());
     Record& owner = path.parent ? Nested(*path.parent, record) : record;
-    CopyField(row[column], *path.member, &owner);
+    CopyField(row[column], *path.member, owner);
   }
 }
 

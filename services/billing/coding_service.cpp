@@ -7,7 +7,6 @@
 #include "contract/billing_and_coding_info_service.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
-#include "foundation/dates.h"
 #include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -86,8 +85,8 @@ class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,
         "SELECT INTERNALCODINGSYSTEMID AS CODINGSYSTEMID, CODINGSYSTEMNAME, STARTDATE, ENDDATE"
         " FROM CODINGSYSTEM ORDER BY INTERNALCODINGSYSTEMID");
     for (TCodingSystemInfo& system : systems) {
-      if (system.StartDate == kNoDate) system.StartDate = -1;
-      if (system.EndDate == kNoDate) system.EndDate = 2147483647;
+      if (system.StartDate == 0) system.StartDate = -1;
+      if (system.EndDate == 0) system.EndDate = 2147483647;
     }
     return systems;
   }

@@ -5,7 +5,6 @@
 #include "host/services/secure_data_module.h"
 #include "services/base/dependants.h"
 #include "services/base/master_save.h"
-#include "services/base/missing_dates.h"
 
 namespace station {
 namespace {
@@ -99,12 +98,12 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
   }
 
   void GetAllFeeSchedulesList(Schedules& FeeScheduleInfoList) override {
-    FeeScheduleInfoList = ZeroMissingDates(
+    FeeScheduleInfoList =
         ReadAll(*this, kSchedules,
                 {"WHERE T.ISACTIVE = 'Y'"
                  " AND (CAST(T.STARTDATE AS DATE) <= CURRENT_DATE OR T.STARTDATE IS NULL)"
                  " AND (T.ENDDATE >= CURRENT_DATE OR T.ENDDATE IS NULL)"
-                 " ORDER BY T.FEESCHEDULENAME"}));
+                 " ORDER BY T.FEESCHEDULENAME"});
   }
 
   int DependantsExistByFeeSchedule(const IntArray& FeeScheduleIDs, int& DependantType) override {
@@ -114,8 +113,8 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
  private:
   // All of a kind, and what the first of them charges.
   void ReadSchedules(const std::string& type, Schedules& schedules, Details& details) {
-    schedules = ZeroMissingDates(ReadAll(
-        *this, kSchedules, {"WHERE T.FEESCHEDULETYPE = ? ORDER BY T.FEESCHEDULENAME", type}));
+    schedules = ReadAll(*this, kSchedules,
+                        {"WHERE T.FEESCHEDULETYPE = ? ORDER BY T.FEESCHEDULENAME", type});
     details = GetFeeScheduleDetails(schedules.empty() ? -1 : schedules[0].FeeScheduleID);
   }
 };

@@ -4,7 +4,6 @@
 #include <iterator>
 
 #include "contract/insured_coverage_info_service.h"
-#include "foundation/dates.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -75,7 +74,7 @@ void CheckInsurer(DbClient& db, int company) {
   }
 }
 
-// A patient is charged as the insurer of his first active coverage has it.
+// The insurer of the first active coverage decides how the patient is charged.
 void UpdateFinancialType(DbClient& db, int coverage, const std::string& user,
                          const std::string& session) {
   for (const int patient : Column<IntArray>(
@@ -184,8 +183,8 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
  private:
   static Sql WithKey(int coverage) { return {"WHERE T.INTERNALCOVERAGEID = ?", coverage}; }
 
-  // Nobody reads the coverage of a patient whom he may not see. One that is nobody's any more is
-  // for those who see all patients.
+  // Users only read coverages of patients whom they see. If a coverage has lost its patients, only
+  // users who see all patients read it.
   TInsuredCoverageInfo Visible(const TInsuredCoverageInfo& coverage) {
     IntArray patients = Column<IntArray>(
         *this, {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?",
@@ -200,14 +199,10 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     Ref<TInsuredCoverageInfo> coverage = ReadOne(*this, kCoverages, condition);
     if (!coverage) coverage->InternalCoverageID = -1;
     if (coverage->EmployerID == 0) coverage->EmployerID = -1;
-    for (TDateTime* const date :
-         {&coverage->EffectiveFrom, &coverage->EffectiveTo, &coverage->DateOfInjuryLMP}) {
-      if (*date == kNoDate) *date = 0;
-    }
     return *coverage;
   }
 
-  // The coverage that the user has just changed stays where he put it.
+  // The coverage that the user has just changed stays where the user has put it.
   void MoveUp(int patient, const Move& move, int changed) {
     Execute(*this, {"UPDATE INSURANCECOVERAGE C SET COVERAGELEVELID = ?, COVERAGELEVEL ="
                     " (SELECT L.COVERAGELEVEL FROM INSURANCECOVERAGELEVEL L WHERE L.ID = ?)"

@@ -129,15 +129,14 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
   }
 
   TVaccineInfoList GetVaccineList() override {
-    return ZeroMissingDates(
-        Rows<TVaccineInfoList>(*this, "SELECT * FROM VACCINES ORDER BY SHORTDESC"));
+    return Rows<TVaccineInfoList>(*this, "SELECT * FROM VACCINES ORDER BY SHORTDESC");
   }
   TVaccineManufacturerInfoList GetVaccineManufacturerList() override {
-    return ZeroMissingDates(Rows<TVaccineManufacturerInfoList>(
+    return Rows<TVaccineManufacturerInfoList>(
         *this,
         "SELECT MANUFACTURERID, MANUFACTURERNAME, MVX_CODE AS MVXCODE, NOTE,"
         " IIF(STATUS = 'A', 'Y', 'N') AS ACTIVE, LASTUPDATETIMESTAMP AS LASTUPDATE"
-        " FROM VACCINEMANUFACTURER ORDER BY MANUFACTURERNAME"));
+        " FROM VACCINEMANUFACTURER ORDER BY MANUFACTURERNAME");
   }
 
  private:

@@ -24,7 +24,7 @@
 namespace station {
 namespace {
 
-// A patient's own list shows how he is to be reminded; the others how he is to be reached today.
+// The list of one patient shows how to remind the patient, other lists how to reach patients today.
 TableDefinition Reminders(std::string_view contact) {
   TableDefinition reminders{.name = "PATIENTREMINDERS",
                             .key = "InternalPatientReminderID",
@@ -96,7 +96,7 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
     return ReadOfPatient(*this, kReminders, SessionUserID(), InternalPatientID);
   }
 
-  // Of the patients whom both the named user and the caller may see, the next ones first.
+  // Returns those of patients whom both the named user and the caller may see, the next ones first.
   TPatientReminderInfoList GetAllPatientReminderList(int MaxReminders,
                                                      const TDetailedUser& AUser) override {
     TSQLSelect rest;
@@ -118,7 +118,7 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
         reminders.Add(std::move(reminder));
       }
     }
-    return ZeroMissingDates(std::move(reminders));
+    return reminders;
   }
 
   TDBPostResultInfo PostPatientReminderList(int InternalPatientID,
@@ -225,7 +225,7 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
         ReadReminderTemplates(*this, {"WHERE T.TEMPLATEID = ?", found[0].InternalTemplateID});
     PatientReminderTemplate.PlainTextBody = texts[0].PlainTextBody;
     PatientReminderTemplate.HTMLBody = texts[0].HTMLBody;
-    return ZeroMissingDates(found)[0];
+    return found[0];
   }
 
  private:

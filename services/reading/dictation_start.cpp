@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "foundation/log.h"
-#include "services/base/missing_dates.h"
 #include "services/base/person.h"
 #include "services/base/rows.h"
 #include "services/base/stored_setting.h"
@@ -113,7 +112,6 @@ void AddStudy(DbClient& db, int study, int user_id, TDictStudyInfo& info) {
                  {"STUDY", study}});
   if (!row.Fetch()) return;
   RowReader(TDictStudyInfo::Type).Read(row, info);
-  ZeroMissingDates(info);
   info.IsReadOnly = row["STATUSORDER"].AsInteger() >=
                     StoredSetting<int>(db, "Prevent Modification Status").value_or(200);
   info.CanAmend = info.IsReadOnly;

@@ -1,6 +1,5 @@
 #include "services/reading/reader_status.h"
 
-#include "services/base/missing_dates.h"
 #include "services/base/report_conditions.h"
 #include "services/base/rows.h"
 
@@ -51,7 +50,6 @@ TZRStudyReadingPhysicianStatusInfo ReadReaderStatus(DbClient& db, const std::str
     OpenQuery row(db, BoundSql{kReaderSql, {study_uid}});
     if (!row.Fetch()) return status;
     RowReader(TZRStudyReadingPhysicianStatusInfo::Type).Read(row, status);
-    ZeroMissingDates(status);
     study = row["INTERNALSTUDYID"].AsInteger();
   }
   if (!status.ReadingPhysicianName.empty()) {

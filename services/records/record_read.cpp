@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "data/dicomtypes/dicom_codes.h"
-#include "foundation/dates.h"
 #include "foundation/text.h"
 #include "services/base/details.h"
 #include "services/reading/study_players.h"
@@ -13,10 +12,6 @@
 
 namespace station {
 namespace {
-
-void ZeroIfNoDate(TDateTime& time) {
-  if (time == kNoDate) time = 0;
-}
 
 void AddPeople(DbClient& db, DetailedStudyRecordArray& studies) {
   IntArray keys;
@@ -43,14 +38,12 @@ DetailedStudyRecordArray ReadStudies(DbClient& db, SqlName column, const DbValue
   if (studies.empty()) return studies;
   for (TStudyRecord& study : studies) {
     study.Priority = PriorityToReqProcPriority(std::atoi(study.Priority.c_str()));
-    ZeroIfNoDate(study.StudyDateTime);
   }
   // "+ 0": the few studies are found first, and then their series.
   SeriesRecordArray series =
       ReadAll(db, kSeriesRecords,
               {"JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID + 0 = T.INTERNALSTUDYID WHERE S.%s = ?",
                column, value});
-  for (TSeriesRecord& record : series) ZeroIfNoDate(record.SeriesDateTime);
   HandOut(std::move(series), &TSeriesRecord::InternalStudyID, studies,
           &TDetailedStudyRecord::InternalStudyID, &TDetailedStudyRecord::Series);
   AddPeople(db, studies);
@@ -123,10 +116,7 @@ Ref<TDetailedStudyRecord> ReadStudy(DbClient& db, const std::string& study_uid) 
 }
 
 Ref<TSeriesRecord> ReadSeries(DbClient& db, const std::string& series_uid) {
-  Ref<TSeriesRecord> series =
-      ReadOne(db, kSeriesRecords, {"WHERE T.SERIESINSTANCEUID = ?", series_uid});
-  if (series) ZeroIfNoDate(series->SeriesDateTime);
-  return series;
+  return ReadOne(db, kSeriesRecords, {"WHERE T.SERIESINSTANCEUID = ?", series_uid});
 }
 
 }  // namespace station

@@ -11,7 +11,6 @@
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
-#include "services/base/missing_dates.h"
 #include "services/base/table.h"
 #include "services/base/visibility.h"
 #include "services/reading/study_players.h"
@@ -135,9 +134,7 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
   }
 
  private:
-  TAmendmentRequestInfoList Read(const Sql& rest) {
-    return ZeroMissingDates(ReadAll(*this, kRequests, rest));
-  }
+  TAmendmentRequestInfoList Read(const Sql& rest) { return ReadAll(*this, kRequests, rest); }
 
   // A request stays with the studies that are read together. Dates that the caller leaves out stay
   // as they are.
@@ -155,7 +152,6 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
     if (request.RequestDate <= 0) request.RequestDate = stored->RequestDate;
     if (request.ReviewDate <= 0) request.ReviewDate = stored->ReviewDate;
     kRequests.Update(*this, request);
-    ZeroMissingDates(static_cast<Record&>(request));
   }
 
   static void CheckIsAbout(const IntArray& group, int study) {

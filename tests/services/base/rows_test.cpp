@@ -1,5 +1,6 @@
 #include "services/base/rows.h"
 
+#include "contract/tessarondel.h"
 #include "contract/tessarondelrodltypes.h"
 #include "data/access/long_list.h"
 #include "foundation/dates.h"
@@ -26,12 +27,29 @@ TEST_F(RowsTest, ColumnsBecomeMembersOfTheirNames) {
   EXPECT_EQ(user->Sex, "");
   EXPECT_EQ(user->BirthDate, EncodeDate(2024, 2, 29) + 0.5);
   EXPECT_EQ(user->Signature, (Binary{std::byte{0}, std::byte{0xFF}}));
-  EXPECT_EQ(user->PasswordTimeStamp, kNoDate);
   EXPECT_EQ(user->RoleID, 0);
   EXPECT_EQ(user->Group->GroupName, "READERS");
   EXPECT_EQ(user->Role->IsAdmin, TPrivilegesValueType::pvtYes);
   EXPECT_EQ(user->Role->IsIT, TPrivilegesValueType::pvtNo);
   EXPECT_EQ(user->Role->CanSend, TPrivilegesValueType::pvtNone);
+}
+
+TEST_F(RowsTest, AMissingDateIsWhatCallersTakeForNone) {
+  const auto missing = [&]<class R>(double R::*date) {
+    R record;
+    const auto member = std::ranges::find_if(
+        R::Type.members, [&](const Member& each) { return each.In(&record) == &(record.*date); });
+    OpenQuery row(*this, "SELECT CAST(NULL AS TIMESTAMP) FROM RDB$DATABASE");
+    EXPECT_TRUE(row.Fetch());
+    RowReader(std::vector{MemberPath{&*member}}).Read(row, record);
+    return record.*date;
+  };
+  EXPECT_EQ(missing(&TPatientVisitInfo::VisitDateTime), 0);
+  EXPECT_EQ(missing(&TDetailedUser::PasswordTimeStamp), 0);
+  EXPECT_EQ(missing(&TDetailedUser::BirthDate), kNoDate);
+  EXPECT_EQ(missing(&TPatientAllergyInfo::OnSetDate), kNoDate);
+  EXPECT_EQ(missing(&TPatientAllergyInfo::ModifiedDate), 0);
+  EXPECT_EQ(missing(&TStudySourceInfo::StudyDateTime), kNoDate);
 }
 
 TEST_F(RowsTest, FindsAnyNumberOfValues) {

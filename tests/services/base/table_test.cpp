@@ -110,7 +110,7 @@ TEST_F(TableTest, WhatIsMissingIsStoredAsNull) {
                                  SqlName("DRAWING"), SqlName("PHYSICIAN")}) {
       EXPECT_EQ(Stored<std::string>(column, id), std::nullopt) << column.Text();
     }
-    EXPECT_EQ(ReadOne(*this, visits, {"WHERE T.VISITID = ?", id})->Seen, kNoDate);
+    EXPECT_EQ(ReadOne(*this, visits, {"WHERE T.VISITID = ?", id})->Seen, 0);
   }
   EXPECT_FALSE(ReadOne(*this, visits, {"WHERE T.VISITID < 0"}));
   EXPECT_TRUE(ReadAll(*this, visits, {"WHERE T.VISITID < 0"}).IsPresent());

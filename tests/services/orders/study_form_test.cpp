@@ -70,6 +70,8 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   study.ScheduledLaterality = "LEFT";
   study.StudyDateTime = std::floor(Now()) + 0.4;
   study.CustomEdit1 = "window seat";
+  study.ClinicalNotes = "  - indented";
+  study.Symptom = " ";
   AddProcedure(study, 501, "26");
   auto& unknown = study.ProcAndStudyDetailSummaryListInfo.Add();
   unknown.ProcCodeName = "ELSEWHERE";
@@ -90,6 +92,9 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   EXPECT_EQ(read.InternalLateralityID,
             Number("SELECT LATERALITYID FROM LATERALITIES WHERE LATERALITYNAME = 'LEFT'"));
   EXPECT_EQ(read.CustomEdit1, "window seat");
+  EXPECT_EQ(read.ClinicalNotes, "  - indented");
+  EXPECT_EQ(read.Symptom, "");
+  EXPECT_EQ(read.AuthorizationStartDate, 0);
   ASSERT_EQ(read.ProcAndStudyDetailSummaryListInfo.size(), 2);
   EXPECT_TRUE(read.ProcAndStudyDetailSummaryListInfo[0].UnknownProcedureCode);
   EXPECT_EQ(read.ProcAndStudyDetailSummaryListInfo[1].CombinedModifier, "26");

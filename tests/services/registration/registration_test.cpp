@@ -58,7 +58,11 @@ TEST_F(RegistrationTest, AFormComesBackAsItWasFilledIn) {
   patient.GuarantorLastName = "Jones";
   patient.InternalEmployerID = employer.EmployerID;
   patient.ContactCity = "Llanfairpwllgwyngyllgogerychwyrndrobwll";
+  patient.FinancialTypeID = 4711;
+  EXPECT_THAT(Save(admin_, patient).ErrorMessage, testing::HasSubstr("financial type"));
+  patient.FinancialTypeID = -1;
   ASSERT_EQ(Save(admin_, patient).ErrorMessage, "");
+  EXPECT_EQ(patient.Language, "German");
   const Patient read = desk_.GetPatientRegistration(patient.InternalPatientID);
   EXPECT_NE(read.PatientID, "") << "the station makes one";
   EXPECT_EQ(read.Sex, "F");
