@@ -7,9 +7,9 @@
 
 namespace station {
 
-// Procedures and diagnoses in use, as forms offer them while somebody types. Of a description any
-// words will do, unless the station's setting says that it is searched from its beginning. Nothing
-// finds nothing.
+// Finds procedures and diagnoses in use for forms, while somebody types. Any words of a description
+// will do, unless the station's setting says that descriptions are searched from the beginning. An
+// empty text finds nothing.
 
 TProcAndStudyDetailSummaryListInfo FindProceduresByCode(DbClient& db, const std::string& text);
 TProcAndStudyDetailSummaryListInfo FindProceduresByDescription(DbClient& db,
@@ -17,7 +17,8 @@ TProcAndStudyDetailSummaryListInfo FindProceduresByDescription(DbClient& db,
 // The first word may be the beginning of the code.
 TProcAndStudyDetailSummaryListInfo FindProcedures(DbClient& db, const StringArray& words);
 
-// Diagnoses of one coding system. "M", "F" and "B" for either sex leave out those of the other one.
+// Diagnoses of one coding system. With "M" or "F" those of the other sex are left out, and with "B"
+// those of either.
 struct DiagnosisKind {
   int coding_system;
   std::string sex;
@@ -31,19 +32,17 @@ TDiagCodeList FindDiagnoses(DbClient& db, const StringArray& words, const Diagno
 void CheckProcedure(DbClient& db, int code);
 void CheckDiagnosis(DbClient& db, int code);
 
-// The codes that a study form shows, in their order there: `rest` follows the table, whose alias is
-// P or D.
+// Return the codes that a study form shows, in their order there. `rest` follows the table, whose
+// alias is P or D.
 TProcAndStudyDetailSummaryListInfo ReadProcedures(DbClient& db, const Sql& rest);
 TDiagCodeList ReadDiagnosisCodes(DbClient& db, const Sql& rest);
 
-// What a study is coded with, for warnings: with the flags and messages of the codes, in their
-// order.
+// Return the codes of a study with their flags and messages, for warnings.
 TProcCodeList ReadStudyProcedures(DbClient& db, int internal_study_id);
 TDiagCodeList ReadStudyDiagnoses(DbClient& db, int internal_study_id);
 
-// For other searches: the condition and order of a query that finds the codes which meet a
-// condition, sorted by `order` and then by `next`. No index finds a word, so all codes are read,
-// but only once.
+// Returns the condition and the order of a query for codes that meet a condition, sorted by `order`
+// and then by `next`. No index finds a word, so this reads all codes, but only once.
 struct CodeTable {
   SqlName name, key, code, description;  // "PROCCODES P", "P.PROCCODEID" and so on
 };

@@ -1,5 +1,5 @@
-// What is known of a patient's health: problems, family history, care plan, functional status. And
-// the codes that this and his immunizations are recorded with.
+// What is known of a patient's health: problems, family history, care plan, functional status. Also
+// the codes with which this and immunizations are recorded.
 
 #include "contract/ris_patient_health_information_service.h"
 #include "host/exceptions.h"

@@ -1,5 +1,5 @@
-// What has happened with a patient's visits: whether he got his summary, whether the report is
-// signed. Whoever does such a thing adds an event, which the station takes over by and by.
+// What has happened with a patient's visits: whether the patient got a summary, whether the report
+// is signed. Each such step adds an event to a queue, which the station works off by and by.
 
 #include "contract/patient_visit_stats_service.h"
 #include "foundation/config/config_main.h"
@@ -76,7 +76,7 @@ class TPatientVisitStatsService : public TZRSecureRemoteADODataModule,
     }
   }
 
-  // Not once he has his summary, on paper or elsewhere, or has declined it.
+  // No longer when the patient has got the summary, on paper or elsewhere, or has declined it.
   bool CanDeclineClinicalSummary(int InternalPatientID) override {
     if (!SeesPatient(*this, SessionUserID(), InternalPatientID)) return true;
     return !Value<int>(*this, {"SELECT 1 FROM PATIENTVISITSTATS V WHERE %s AND 'Y' IN"
@@ -91,8 +91,8 @@ class TPatientVisitStatsService : public TZRSecureRemoteADODataModule,
   }
 
  private:
-  // Whoever prints a summary or signs a report isn't kept from it by statistics. They are those of
-  // patients whom he sees.
+  // Statistics keep nobody from printing a summary or signing a report. They only count patients
+  // whom the user sees.
   void Add(const Sql& visits, const std::string& operation, bool flag, TDateTime time = Now(),
            DbValue number = {}) {
     try {

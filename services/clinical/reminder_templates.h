@@ -5,7 +5,7 @@
 
 namespace station {
 
-// What patients are written when something is due.
+// Returns the letters that remind patients of something that is due.
 TPatientReminderTemplateInfoList ReadReminderTemplates(DbClient& db, const Sql& rest);
 
 }  // namespace station

@@ -9,29 +9,29 @@
 
 namespace station {
 
-// Facilities as pick lists offer them while somebody types the beginning of a name.
+// Finds facilities for pick lists, while somebody types the beginning of a name.
 
-// Those for which a user may take a part in a study: his own ones that the part is played in.
-// Without a user, which is -1, it is any facility of that name.
+// Finds the facilities for which a user may take a role in a study: those of the user in which the
+// role exists. The user -1 stands for nobody, and any facility of that name will do.
 struct FacilitySearch {
   std::string text;
   int user_id = -1;
   TStudyPlayerType role{};
-  StringArray only = {};  // names among which a technologist's is; empty: any
+  StringArray only = {};  // the names that a technologist's may have; empty: any
   bool all = false;       // more than searches usually show
 };
 TFacilityInfoList FindFacilities(DbClient& db, const FacilitySearch& wanted);
 
-// To which reports can be faxed or mailed. `only` is as above.
+// Finds facilities to which reports can be faxed or mailed. `only` is as above.
 TFacilityInfoList FindReceivingFacilities(DbClient& db, const std::string& text, int user_id,
                                           TFacilityQueryType by, const StringArray& only);
 
-// Those of a user, or all where he belongs to none.
+// Finds the facilities of a user. Users without one find all.
 TFacilitySummaryList FindFacilityNames(DbClient& db, const std::string& text, int user_id);
 
-// Those that an administrator may give to a user: of the issuers that the user's group sees, as far
-// as the administrator belongs to them himself. A user who isn't stored yet has the group and the
-// role that are named.
+// Finds the facilities that an administrator may give to a user: those that the administrator
+// belongs to, too, and whose issuers the user's group sees. Users who aren't stored yet have the
+// group and the role that are named.
 struct FutureUser {
   int user_id = -1;
   std::string group;
@@ -40,7 +40,7 @@ struct FutureUser {
 TFacilitySummaryList FindAssignableFacilities(DbClient& db, const std::string& text,
                                               int administrator, const FutureUser& user);
 
-// Who works there, and what there is to make studies with. A room without anything counts, too.
+// Return the users of a facility and what studies are made with there, rooms without devices, too.
 TUserFacilityArray ReadUsersOfFacility(DbClient& db, int facility, const std::string& name);
 TRISResourceInfoList ReadResourcesOfFacility(DbClient& db, int facility);
 

@@ -14,10 +14,10 @@ extern const Table<TRISDepartmentInfo> kDepartments;
 extern const Table<TRoomInfo> kRooms;
 extern const Table<TRISResourceInfo> kResources;
 
-// A facility's resources, by name; those without a room or a type aren't listed.
+// Returns a facility's resources, sorted by name, without those that have no room or no type.
 TRISResourceInfoList ReadResources(DbClient& db, int facility_id, bool reservable_only = false);
 
-// What the resources of a facility can be made of.
+// The choices in the form of a resource.
 struct ResourceChoices {
   TRISResourceTypeInfoList& types;
   TRISResourceClassInfoContainerList& classes;  // of each type

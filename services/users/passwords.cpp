@@ -60,7 +60,7 @@ TErrorResult ChangePassword(DbClient& db, int user_id, const std::string& old_pa
   if (check.ErrorCode != kPasswordAccepted) return check;
   if (new_password == old_password) return PasswordResult(kPasswordUnchanged);
 
-  // The user has done what an expired password asks of him.
+  // An expired password asks for a new one, and this is it.
   const SaltedPassword password(new_password);
   Execute(db, R"(
       UPDATE USERLIST

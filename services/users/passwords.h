@@ -15,7 +15,7 @@ struct SaltedPassword {
   std::string form;
 };
 
-// What the callers know refused passwords by.
+// The numbers by which callers know why a password was refused.
 enum PasswordError {
   kPasswordAccepted = 0,
   kPasswordTooShort = 1,
@@ -25,18 +25,18 @@ enum PasswordError {
 };
 TErrorResult PasswordResult(PasswordError error, const std::string& message = {});
 
-// Whether a new password is long enough and not too simple.
+// Checks that a new password is long enough and not too simple.
 TErrorResult CheckNewPassword(const std::string& password);
 
-// False for a user who isn't there or has no password. Wrong ones count as in a login; throws
-// EZRRemoteException when there have been too many.
+// Returns false also if there is no such user, or none with a password. Wrong passwords count as in
+// a login. Throws EZRRemoteException when there have been too many.
 bool IsPasswordOfUser(DbClient& db, int user_id, const std::string& password);
 
-// For the user himself, who knows the old one, in his session.
+// Lets users change their own password in their session. They have to know the old one.
 TErrorResult ChangePassword(DbClient& db, int user_id, const std::string& old_password,
                             const std::string& new_password, const std::string& session);
 
-// Whoever logged in with an old password has to show that he knows the new one.
+// Ends all other sessions of the user, so that everybody in them has to know the new password.
 void EndOtherSessions(DbClient& db, int user_id, const std::string& session);
 
 }  // namespace station

@@ -8,13 +8,13 @@
 
 namespace station {
 
-// Active users whom a study may name, as pick lists of study forms offer them while somebody types.
+// Finds active users for the pick lists of study forms, while somebody types.
 
 struct PhysicianSearch {
   std::string
       text;  // "Smith", "Smith^Jo" or "Smith, Jo"; also the beginning of a number or login name
   TStudyPlayerType role{};
-  // He has to belong to all of these facilities and may see patients of all these issuers.
+  // The user has to belong to all of these facilities, and to see patients of all these issuers.
   StringArray facilities = {};
   StringArray issuers = {};
   bool also_without_facility = true;
@@ -22,12 +22,12 @@ struct PhysicianSearch {
 };
 TRISPhysicianSummaryInfoList FindPhysicians(DbClient& db, const PhysicianSearch& wanted);
 
-// Those who may have ordered a laboratory test: reading and performing physicians of that name or
-// number, all when there is none.
+// Returns physicians who may have ordered a laboratory test: those who read or perform studies and
+// have that name or number. An empty text finds all of them.
 TRISPhysicianSummaryInfoList FindOrderingPhysicians(DbClient& db, const std::string& text);
 
-// To whom a report can be sent: referring physicians and the people of its study, of that facility
-// or of none. Without a facility it is -1.
+// Returns the users to whom a report can be sent: referring physicians and the people of its study
+// who belong to the facility or to none. -1 stands for any facility.
 TRISPhysicianSummaryInfoList FindRecipients(DbClient& db, const std::string& name, int facility,
                                             TPhysicianQueryType by, const std::string& study_uid);
 

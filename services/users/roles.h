@@ -5,21 +5,21 @@
 
 namespace station {
 
-// The roles with exactly the rights that the criteria name, in the order of their names; all roles
-// when they name none.
+// Returns the roles with exactly the rights that the criteria name, sorted by name. Criteria
+// without any right find all roles.
 RoleArray FindRoles(DbClient& db, const TPrivileges& criteria);
 
-// The roles of those who take part in studies: as reading (0), referring (1) or performing (2)
-// physicians, technologists (3) or transcriptionists (4); for other types those of all physicians.
+// Returns the roles of users who take part in studies: as reading (0), referring (1) or performing
+// (2) physicians, technologists (3) or transcriptionists (4). Other types stand for all physicians.
 RoleArray FindStudyPlayerRoles(DbClient& db, int player_type);
 
-// What still refers to a role, each kind once.
+// Returns what still refers to a role, each kind once.
 TRoleDependencyArray RoleDependencies(DbClient& db, int role_id);
 
-// -1 for a user who isn't there.
+// Returns -1 if there is no such user.
 int RoleOfUser(DbClient& db, int user_id);
 
-// These change a role or a group, or add it when there is none with its ID, and return its ID.
+// Change a role or a group, or add it if there is none with its ID. Return its ID.
 // Rights that a role leaves open are not granted.
 int SaveRole(DbClient& db, const TRole& role);
 int SaveGroup(DbClient& db, const TGroup& group);

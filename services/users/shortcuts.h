@@ -8,14 +8,14 @@ namespace station {
 
 // The keys by which users call the front end's actions.
 
-// Whose shortcuts are those of everybody who has chosen none.
+// The user ID of the shortcuts that hold for all users without their own.
 inline constexpr int kDefaultShortcuts = -1;
 
-// A user's own, by action.
+// Returns the user's own shortcuts, sorted by action.
 TZRShortCutInfoList ReadShortcuts(DbClient& db, int user_id);
 
-// The actions of the defaults, each with the user's own keys where he has some. The IDs of others
-// are negative: they are no rows of his.
+// Returns the actions of the defaults, with the user's own keys where there are any. Entries that
+// aren't the user's own rows have negative IDs.
 TZRShortCutInfoList MergeShortcuts(const TZRShortCutInfoList& own,
                                    const TZRShortCutInfoList& defaults);
 

@@ -7,16 +7,16 @@
 
 namespace station {
 
-// Users as lists show them.
+// Finds users for lists.
 
-// By the beginnings of their names, as "Smith", "Smith^John" or "Smith,John", or of their login
-// names. An empty text finds all.
+// Finds users by the beginnings of their names ("Smith", "Smith^John" or "Smith,John") or of their
+// login names. An empty text finds all.
 TUserSummaryList FindUsers(DbClient& db, const std::string& text);
 
 TUserSummaryList FindUsersByDirectAddress(DbClient& db, const std::string& address);
 
-// Those whom a user may see, as a condition on USERLIST U: all, unless he belongs to facilities and
-// is no system-wide administrator. Then it is those who share one with him.
+// A condition on USERLIST U for the users whom a user may see. Users of a facility see only those
+// who share one with them, unless they are system-wide administrators. All others see everybody.
 Sql VisibleUsers(DbClient& db, int user_id);
 TUserSummaryList FindUsers(DbClient& db, const Sql& condition);
 

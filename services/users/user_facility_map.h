@@ -8,7 +8,7 @@
 
 namespace station {
 
-// That a user works at a facility, with what lists show of both.
+// Tells that a user works at a facility, with what lists show of both.
 struct TZRUserFacilityMapModel {
   std::string UserID;
   std::int32_t InternalFacilityID = 0;
@@ -23,18 +23,18 @@ struct TZRUserFacilityMapModel {
   bool operator==(const TZRUserFacilityMapModel&) const = default;
 };
 
-// Who works where. Two lists are equal when they say the same in the same order.
+// Tells which users work where. Two lists are equal if they say the same in the same order.
 class TZRUserFacilityMapListModel {
  public:
   TZRUserFacilityMapModel& Add(TZRUserFacilityMapModel model = {});
   void Clear() { list_.clear(); }
   void ClearUserIDs();
 
-  // Only the first one that fits goes.
+  // Delete only the first entry that fits.
   void Delete(int internal_user_id, int internal_facility_id);
   void Delete(int internal_facility_id);
 
-  // Null when there is none. Names of facilities differ by case.
+  // Return null if there is no such entry. Upper and lower case count in names of facilities.
   const TZRUserFacilityMapModel* SearchModelByID(int internal_user_id,
                                                  int internal_facility_id) const;
   const TZRUserFacilityMapModel* SearchModelByName(int internal_user_id,

@@ -54,7 +54,8 @@ const Table<TUser> kDetailedUsers{
      .references = {"InternalFacilityID"},
      .cut = {{"City", 24, TableDefinition::Keep::End}}}};
 
-// Studies find their people by name, so whoever could choose his own would see those of others.
+// Studies know their people by name, so users who could rename themselves would see others'
+// studies.
 constexpr std::string TUserInfo::*kAccountTexts[] = {
     &TUserInfo::Username,  &TUserInfo::Status,     &TUserInfo::DirectAddress, &TUserInfo::LastName,
     &TUserInfo::FirstName, &TUserInfo::MiddleName, &TUserInfo::Prefix,        &TUserInfo::Suffix};
@@ -139,6 +140,7 @@ bool IsAdminRole(DbClient& db, int role_id) {
 }
 
 int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor) {
+  RequireChangeScope(db);
   ColumnValues columns{{"LASTUPDATEUSER", editor.name}};
   AddNewPassword(columns, user.UserPassword);
   const int user_id = kUsers.Insert(db, user, columns);
@@ -147,6 +149,7 @@ int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor
 }
 
 bool UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor) {
+  RequireChangeScope(db);
   const int user_id = user.InternalUserID;
   OpenQuery stored(
       db, "SELECT USERPASSWORD, ACCOUNTNOTE, ROLEID FROM USERLIST WHERE USERID = :USERID WITH LOCK",
@@ -189,6 +192,7 @@ void DeleteUserRow(DbClient& db, int user_id, const UserEditor& editor) {
 }
 
 int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
+  RequireChangeScope(db);
   ColumnValues columns{{"LASTUPDATEUSER", editor.name}};
   // Nobody gets to read this one with the record, so that most send it back empty.
   if (!user.DefaultWorkList.empty()) {
@@ -212,6 +216,7 @@ int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
 
 void ReplaceUserFacilities(DbClient& db, int user_id, const TUserFacilityArray& facilities,
                            int& current, FacilityNames names) {
+  RequireChangeScope(db);
   std::map<int, std::string> known;
   for (const TUserFacilityInfo& facility : ReadUserFacilities(db, user_id)) {
     known[facility.InternalFacilityID] = facility.UserID;

@@ -7,9 +7,9 @@
 
 namespace station {
 
-// Users as those see them who administer them.
+// Reads and changes the records of users for administrators.
 
-// Who changes users' records.
+// The user who changes records of users.
 struct UserEditor {
   int user_id = -1;
   std::string name;
@@ -18,36 +18,36 @@ struct UserEditor {
   std::string session;
 };
 
-// What others than its owner and administrators see of a password. Saving it changes nothing.
+// What users who are no administrators see of others' passwords. Saving it changes nothing.
 std::string HiddenPassword();
 
-// Has the InternalUserID -1 when there is no such user, or one without a group or a role.
+// Returns a record with the InternalUserID -1 if there is no such user with a group and a role.
 TUserInfo ReadUserInfo(DbClient& db, int user_id);
 TUserFacilityArray ReadUserFacilities(DbClient& db, int user_id);
 
-// By ISADMIN or ISSYSWIDEADMIN: whoever has either may also give the other.
+// A role is an administrator's with either ISADMIN or ISSYSWIDEADMIN: each may grant the other.
 bool IsAdminRole(DbClient& db, int role_id);
 
-// Adds a user, who has to choose another password at once. Without any he can't log in. Returns his
-// ID.
+// Adds a user, who has to choose another password at once, and returns the ID. Users without a
+// password can't log in.
 int InsertUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor);
 
-// A user's account is what he may do and see, and how he logs in: his name, login name, status,
-// group, role, facilities, address for messages and password. It changes only for editors of users,
-// and that of an administrator only for administrators, who alone make somebody one; but everybody
-// may choose his own password. For others the rest of the record is saved. A password that somebody
-// has set has to be changed by its owner. Returns whether the account could change. Throws
-// EZRRemoteException when the user is gone.
+// An account is what a user may do and see, and how the user logs in: name, login name, status,
+// group, role, facilities, address for messages and password. Only editors of users change
+// accounts, and only administrators change those of administrators or make somebody one. All users
+// may choose their own password. If the account can't change, the rest of the record is saved. A
+// password that somebody else has set has to be changed by its owner. Returns whether the account
+// could change. Throws EZRRemoteException if the user is gone.
 bool UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& editor);
 
 // Only administrators delete administrators.
 void DeleteUserRow(DbClient& db, int user_id, const UserEditor& editor);
 
-// The same for records as other services have them, which lack some of the columns. Changes the
-// user of that ID, or adds him; answers his ID. Only for administrators.
+// Changes or adds a user whose record comes from another service and lacks some of the columns.
+// Returns the ID. Only for administrators.
 int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor);
 
-// By what name a facility knows the user: records of the TUser kind come without it.
+// Whether the list tells under which name each facility knows the user. TUser records don't.
 enum class FacilityNames { Sent, Kept };
 
 // Puts these facilities in place of the user's own. `current` tells which one is being saved.

@@ -109,6 +109,10 @@ TEST_F(HangingProtocolTest, ProtocolsAreSavedAndReadWhole) {
   EXPECT_EQ(stored.HPPrinterInfoList[0].FilmSize, "99INX99IN");
   EXPECT_EQ(stored.HPSSetInfoList[0].HPSeriesInfoList[0].Laterality, "L");
 
+  answer = Post(admin, {}, {Choice(-7, 1)});
+  EXPECT_EQ(answer.refused_choices.size(), 1u);
+  EXPECT_NE(answer.result.Status, TDBResultStatus::dbrsSuccess) << "there is no such protocol";
+
   // What is left out goes; what stays keeps its key, and so the users' choices.
   stored.HPDisplayInfoList.Delete(0);
   stored.HPDisplayInfoList[0].HPLayoutInfoList.clear();

@@ -131,6 +131,15 @@ TEST_F(PasswordsTest, CredentialsAreForTheirOwner) {
   EXPECT_EQ(changed.AdditionalInformation, "more");
   EXPECT_FALSE(smith.GetUserIntegration(smith_id, "Other", changed));
 
+  // Others don't see the password, so they keep it. Its owner may take it back.
+  CoUserInfoService admin(LogIn("admin"));
+  EXPECT_TRUE(admin.SetAllUserIntegration(smith_id, admin.GetAllUserIntegration(smith_id)));
+  TUserIntegrationInfoList own = smith.GetAllUserIntegration(smith_id);
+  EXPECT_EQ(own[1].IntegrationUserPassword, "Clear 2");
+  own[1].IntegrationUserPassword.clear();
+  EXPECT_TRUE(smith.SetAllUserIntegration(smith_id, own));
+  EXPECT_EQ(smith.GetAllUserIntegration(smith_id)[1].IntegrationUserPassword, "");
+
   AddUser("jones");
   CoUserInfoService jones(LogIn("jones"));
   EXPECT_THROW(jones.GetAllUserIntegration(smith_id), EROException);
