@@ -182,9 +182,9 @@ void AddArrivedNotes(Study& study, const Study& arrived) {
   for (const auto note : kNotes) {
     const std::string& known = arrived.*note;
     // "Pain" isn't what "No pain" says, so only whole lines are the same.
-    const std::string entered = Trim(study.*note);
+    const std::string& entered = study.*note;
     const std::string lines = "\n" + known + "\r";
-    if (entered.empty() || lines.find("\n" + entered + "\r") != std::string::npos) {
+    if (Trim(entered).empty() || lines.find("\n" + entered + "\r") != std::string::npos) {
       study.*note = known;
     } else if (!known.empty()) {
       study.*note = known + "\r\n" + study.*note;
