@@ -132,6 +132,24 @@ TEST_F(AuditLogTest, NobodyAnswersForWhoeverHadHisNameBefore) {
       ElementsAre("of the first"));
 }
 
+// Otherwise it seems that nobody has seen the patient.
+TEST_F(AuditLogTest, NumbersAreFoundHoweverTheyAreTyped) {
+  AddPatient("AB1");
+  AddStudy(3, "AB1", {{"ACCESSIONNUMBER", "Ct7"}});
+  LogStudy(3, "admin", "open");
+  LogPatient("AB1", "admin", "update");
+  CoAuditLogService log(FrontEnd());
+  const auto studies = [&](const std::string& number, const std::string& patient) {
+    return What(log.GetStudyLogList(0, 0, 0, 0, 0, "", number, patient, "", "", "", true, 0, 9));
+  };
+  EXPECT_THAT(studies("cT7 ", ""), ElementsAre("open"));
+  EXPECT_THAT(studies("", "ab1"), ElementsAre("open"));
+  EXPECT_THAT(What(log.GetPatientLogList(0, 0, 0, " ab1", "", "", "", true, 0, 9)),
+              ElementsAre("update"));
+  EXPECT_THAT(What(log.GetPatientAuditTrail(0, 0, "ab1", "city", true, 0, 9)),
+              ElementsAre("update"));
+}
+
 // A page that left out one of them would never show it.
 TEST_F(AuditLogTest, WhatHappenedAtOneTimeIsListedInOrder) {
   for (const char* what : {"1", "2", "3", "4", "5", "6"}) LogStudy(1, "admin", what);
