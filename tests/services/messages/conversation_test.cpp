@@ -169,6 +169,11 @@ TEST_F(ConversationTest, AnAnswerLeadsBackToTheQuestionAndReachesAllWhoHadIt) {
   EXPECT_EQ(ann.Latest().ReplyMessageID, ann.Latest(kSent).MessageID);
   EXPECT_EQ(bob.Latest(kSent).ReplyMessageID, question.MessageID);
   EXPECT_THAT(ann.Messages().GetNewMessagesEx(ann.Latest(kSent).MessageID), SizeIs(1));
+
+  Execute("UPDATE USERLIST SET USERNAME = 'CIDNEY' WHERE USERID = :ID", {{"ID", cid.id}});
+  TMessageInfo to_all = Letter(bob, {}, "Re: Re: Knee");
+  to_all.ToUserList = bob.Sees()[0].ToUserList;
+  EXPECT_EQ(bob.Sends(to_all), "") << "one of them has another name by now";
 }
 
 TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
