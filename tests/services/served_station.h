@@ -147,7 +147,7 @@ class ServedStation {
     process_ = fork();
     if (process_ == 0) {
       if (!std::freopen("/dev/null", "w", stdout)) _exit(127);  // it prints its port
-      setenv("STATION_TASK_SPEED", "20", 1);
+      setenv("STATION_TASK_SPEED", "5", 0);
       execl(program.c_str(), program.c_str(), database_->Name().c_str(), port.c_str(), nullptr);
       _exit(127);
     }
