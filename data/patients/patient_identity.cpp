@@ -397,8 +397,10 @@ bool AreLinkedPatients(DbConnection& connection, const PatientIdentity& a,
                     " JOIN LINKEDPATIENT LA ON LA.INTERNALPATIENTID = A.INTERNALPATIENTID"
                     " JOIN LINKEDPATIENT LB ON LB.LINKID = LA.LINKID"
                     " JOIN PATIENTMODULE B ON B.INTERNALPATIENTID = LB.INTERNALPATIENTID"
-                    " WHERE A.PATIENTID = :PATIENTID1 AND A.ISSUEROFPATIENTID = :ISSUER1"
-                    " AND B.PATIENTID = :PATIENTID2 AND B.ISSUEROFPATIENTID = :ISSUER2");
+                    " WHERE A.PATIENTID = STORED_PATIENTID(:PATIENTID1)"
+                    " AND A.ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER1)"
+                    " AND B.PATIENTID = STORED_PATIENTID(:PATIENTID2)"
+                    " AND B.ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER2)");
   query.Open({{"PATIENTID1", a.PatientID},
               {"ISSUER1", a.IssuerOfPatientID},
               {"PATIENTID2", b.PatientID},

@@ -36,7 +36,7 @@ void UpdateRegistration(DbClient& db, TPatientRegistrationInfo& patient, const S
 // Registers a person unless the station knows the same one already. `out` is the patient in both
 // cases. If several desks register the same newcomer at once, they all get one patient. Call it in
 // a ChangeScope.
-PatientConflictType FindOrRegister(DbClient& db, const TPatientRegistrationInfo& arrived,
+PatientConflictType FindOrRegister(DbClient& db, const TPatientRegistrationInfo& person,
                                    const StudyEditor& editor, int rule,
                                    TPatientRegistrationInfo& out);
 

@@ -88,11 +88,11 @@ int SaveGroup(DbClient& db, const TGroup& group) {
   const int id = Save(db, kGroups, "GROUPID", group);
   Execute(db, "DELETE FROM GROUPISSUEROFPATIENTIDS WHERE GROUPID = :ID", {{"ID", id}});
   for (const std::string& issuer : visible.IssuerOfPatientIDs) {
-    // An issuer may be named twice.
+    // An issuer may be named twice. Patients have theirs in capitals.
     Execute(db,
             "UPDATE OR INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
             " VALUES (:ID, :ISSUER)",
-            {{"ID", id}, {"ISSUER", Trim(issuer)}});
+            {{"ID", id}, {"ISSUER", ZRUpperCase(Trim(issuer))}});
   }
   return id;
 }

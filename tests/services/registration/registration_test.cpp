@@ -228,6 +228,23 @@ TEST_F(RegistrationTest, AnIDStaysWithItsOwnerWhoeverElseComesWithIt) {
   EXPECT_EQ(out.InternalPatientID, anna.InternalPatientID);
 }
 
+TEST_F(RegistrationTest, BlanksAroundAnIDMeanNothing) {
+  const auto arrives = [&](const char* id, const char* first_name) {
+    Patient arrived, found;
+    arrived.PatientID = id;
+    arrived.LastName = "Unknown";
+    arrived.FirstName = first_name;
+    int type = 0;
+    desk_.AutoDetectPatientConflict(arrived, "", "", found, 0, type);
+    return found.InternalPatientID;
+  };
+  EXPECT_NE(arrives("  ", "Male"), arrives("  ", "Male")) << "two people without an ID";
+  const int jane = arrives("K1", "Jane");
+  const int ruth = arrives(" k1", "Ruth");
+  EXPECT_NE(ruth, jane);
+  EXPECT_EQ(arrives(" k1", "Ruth"), ruth) << "is known when she comes again";
+}
+
 TEST_F(RegistrationTest, WhoSeesHisOwnStudiesAloneTouchesNobodyElsesRecords) {
   AddUser("REFERRER");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'REFERRER'");

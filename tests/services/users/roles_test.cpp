@@ -116,10 +116,15 @@ TEST_F(RolesTest, RolesAndGroupsAreSavedByAdministrators) {
   group.DefaultRoleID = role.RoleID;
   group.VisibilitySpecifier->StatusStart = 5;
   group.VisibilitySpecifier->StatusEnd = 5;
-  group.VisibilitySpecifier->IssuerOfPatientIDs = {"CITY", "CITY", "EAST"};
+  group.VisibilitySpecifier->IssuerOfPatientIDs = {"CITY", "City ", "East"};
   group = *admin.SaveAndReturnUpdatedGroup(group, admin_id);
   EXPECT_GT(group.GroupID, 0);
   EXPECT_THAT(group.VisibilitySpecifier->IssuerOfPatientIDs, ElementsAre("CITY", "EAST"));
+  IZRString& setting = ViewerConfiguration().System().PerformTechDefaultGroup;
+  setting.SetValue("WARD");
+  group.GroupName = "WARD 2";
+  admin.SaveAndReturnUpdatedGroup(group, admin_id);
+  EXPECT_EQ(setting.GetValue(), "WARD 2");
 
   // What somebody else has deleted meanwhile comes back as it was known.
   admin.DeleteGroup(group.GroupID, admin_id);
