@@ -87,8 +87,10 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTREMINDERSTRKLIST"), 0);
   EXPECT_TRUE(service.AttachPatientReminderTracker(Tracker(id)));
 
+  const TPatientReminderInfoList open_form = service.GetPatientReminderList(7);
   TDateTime sent;
   ASSERT_EQ(service.PostReminderSent(7, id, sent).ErrorMessage, "");
+  EXPECT_EQ(service.PostPatientReminderList(7, open_form, {}, "", saved, keys).ErrorMessage, "");
   const TPatientReminder next = service.GetPatientReminderList(7)[0];
   EXPECT_EQ(next.Status, TPatientReminderStatus::prsDue);
   EXPECT_EQ(next.NextReminderDate, yearly.NextReminderDate + 2 * 365);
@@ -118,6 +120,7 @@ TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
   EXPECT_TRUE(service.CanDeclineClinicalSummary(7));
   service.AddPatientVisitStatsQueue(7, 1, "REPORTSIGNED", true, 0, 0);
   service.AddPatientVisitStatsQueue(7, 1, "CLINICALSUMMARYCONVERTTOAPPOINTMENT", true, 3, 46010);
+  service.AddRecentPatientVisitOnQueue(7, std::string(64, 'X'), true);  // unknown, and skipped
   service.AddRecentPatientVisitOnQueue(7, "CLINICALSUMMARYPRINTED", true);
   service.AddPatientVisitStatsQueueList({"x", "2"}, "VITALSIGNSRECORDED", true);
   service.AddAllPatientVisitsOnQueue(7, "INTERNALVISITID = 0 --", true);
@@ -126,7 +129,7 @@ TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
   CoPatientVisitStatsService(LogIn("visitor"))
       .AddAllPatientVisitsOnQueue(7, "CLINICALSUMMARYDECLINED", true);
   const int visit = Number("SELECT INTERNALVISITID FROM PATIENTSTUDY");
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISITSTATSQUEUE"), 6);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISITSTATSQUEUE"), 7);
   EXPECT_TRUE(CoPatientVisitStatsService{TZRServerConnectionImpl(ServerConnection())}
                   .ProcessPatientVisitStatsQueue(2));
   EXPECT_EQ(Number("SELECT CLINICALSUMMARYUSERID FROM PATIENTVISITSTATS WHERE REPORTSIGNED = 'Y'"
