@@ -72,17 +72,19 @@ void ShowPatient(DbClient& db, RecordsRequest& request) {
   if (!issuer.empty()) patients += {" AND ISSUEROFPATIENTID = STORED_ISSUER(?)", issuer};
   if (!SeesAll(db, Text(request.Params, "USERNAME"), patients)) request.Params.clear();
 }
+Sql PatientOfStudy(const DbValue& study_uid) {
+  return {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid};
+}
 void ShowStudy(DbClient& db, RecordsRequest& request) {
-  const Sql patient{"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?",
-                    Text(request.Params, "STUDYINSTANCEUID")};
+  const Sql patient = PatientOfStudy(Text(request.Params, "STUDYINSTANCEUID"));
   if (!SeesAll(db, Text(request.Params, "USERNAME"), patient)) request.Params.clear();
 }
 
-// Notes with the study which user looks at it, if the caller names one.
+// Notes with the study which user looks at it, if the caller names one that the user may see.
 void ShowSeries(DbClient& db, RecordsRequest& request) {
   const auto& names = request.OwnerData.Values;
   const std::string user = Text(request.Params, "USERNAME");
-  if (names.size() >= 2) {
+  if (names.size() >= 2 && SeesAll(db, user, PatientOfStudy(names[0]))) {
     DbStatement(&db, "EXECUTE PROCEDURE LOGIMAGESACCESS(:STUDY, :USERNAME)")
         .Execute({{"STUDY", names[0]}, {"USERNAME", user.empty() ? names[1] : DbValue(user)}});
   }

@@ -210,6 +210,14 @@ TEST_F(ServiceTest, ViewersGetAllOfSeveralStudiesAtOnce) {
   const Counts his{{0, 1}, {0, 1}, {0, 0}, {0, 1}, {0, 0}, {0, 0}};
   EXPECT_EQ(ask(viewer, {"admin", "1", "2"}), his);
   EXPECT_EQ(ask(LogIn("admin"), {"smith", "1", "2"}), his);
+  // A look at a stranger's study leaves no trace among those that he has seen.
+  for (const char* study : {"1", "2"}) {
+    RemoteProviders(viewer, "ZRDicomViewerDBProviderService")
+        .DirectGetDataSetsRecords({{.ProviderName = "StudySeriesProvider",
+                                    .Params = {{"STUDYINSTANCEUID", "2"}},
+                                    .OwnerData = {.Values = {study, "smith"}}}});
+  }
+  EXPECT_EQ(Number("SELECT SUM(CAST(STUDYINSTANCEUID AS INTEGER)) FROM STUDYACCESS"), 2);
   const auto list = [](const ServiceConnection& who, const char* provider, const char* patient) {
     const RecordsRequest request{
         .ProviderName = provider,
