@@ -22,6 +22,9 @@ struct BatchOptions {
   // Saves what hangs on a record, which has its key by then. A failure is that of the record, and
   // what this sets in it is returned.
   std::function<void(R&)> details = {};
+  // Whatever the database has against a record, such as a text that is too long, is the fault of
+  // that record alone. Only a conflict with another transaction still ends the operation.
+  bool refuse_each = false;
 };
 
 // The same as BatchSave, for records of a type that is known at run time only.
@@ -45,7 +48,7 @@ TDBPostResultInfo BatchSave(DbClient& db, const Table<R>& table, const List<R>& 
                             const IntArray& deletions, List<R>& saved, List<R>& refused,
                             IntArray& sent_keys,
                             const BatchOptions<std::type_identity_t<R>>& options = {}) {
-  BatchOptions<Record> of_any{options.owner};
+  BatchOptions<Record> of_any{.owner = options.owner, .refuse_each = options.refuse_each};
   if (options.details) {
     of_any.details = [&](Record& record) { options.details(static_cast<R&>(record)); };
   }

@@ -68,25 +68,107 @@ TEST_F(ServiceTest, ANewWindowPresetIsItsUsers) {
   EXPECT_EQ(presets->AsString("PRESET"), "Bone");
 }
 
-// And the others of the list are saved.
+// What the database refuses of a list doesn't keep the others from being saved.
 TEST_F(ServiceTest, ImagesHaveOneCompressionSetting) {
   const ServiceConnection admin = LogIn("admin");
-  TCompressionSettingsInfoList settings, saved, refused;
-  IntArray keys;
-  TDBPostResultInfo result;
-  int key = 0;
-  for (const char* modality : {"XX", "XX", "YY"}) {
-    TCompressionSettingsInfo& setting = settings.Add();
-    setting.EntryID = --key;
-    setting.Preset = "High";
-    setting.Modality = modality;
-    setting.BodyPart = "%";
+  const struct {
+    const char* modality;
+    std::string preset;
+    TDBResultStatus status;
+  } refusals[] = {{"XX", "High", TDBResultStatus::dbrsKeyViolation},
+                  {"ZZ", std::string(17, 'H'), TDBResultStatus::dbrsUnknownDBError}};
+  for (const auto& [modality, preset, status] : refusals) {
+    Execute("DELETE FROM COMPRESSIONSETTINGS");
+    TCompressionSettingsInfoList settings, saved, refused;
+    IntArray keys;
+    TDBPostResultInfo result;
+    const auto add = [&](const std::string& of, const std::string& name) {
+      TCompressionSettingsInfo& setting = settings.Add();
+      setting.EntryID = -static_cast<int>(settings.size());
+      setting.Preset = name;
+      setting.Modality = of;
+      setting.BodyPart = "%";
+    };
+    add("XX", "High");
+    add(modality, preset);
+    add("YY", "High");
+    CoAdminProviderService(admin).PostCompressionSettingsList(settings, {}, saved, refused, keys,
+                                                              result);
+    EXPECT_EQ(result.Status, status);
+    EXPECT_EQ(saved.size(), 2U);
+    ASSERT_EQ(refused.size(), 1U);
+    EXPECT_EQ(refused[0].EntryID, -2);
   }
-  CoAdminProviderService(admin).PostCompressionSettingsList(settings, {}, saved, refused, keys,
-                                                            result);
-  EXPECT_EQ(result.Status, TDBResultStatus::dbrsKeyViolation);
-  EXPECT_EQ(saved.size(), 2U);
-  EXPECT_EQ(refused.size(), 1U);
+}
+
+TEST_F(ServiceTest, SeriesAreCombinedByTheNamesOfWhatTheyShow) {
+  const ServiceConnection admin = LogIn("admin");
+  const auto add = [&](const char* modality) {
+    return Add(admin, "DisplayProviderService", "CombineSeriesProvider",
+               {{"USERID", -1}, {"MODALITY", modality}, {"BODYPARTEXAMINED", "CHEST"}});
+  };
+  EXPECT_EQ(add("CT"), "");
+  EXPECT_THAT(add("none"), HasSubstr("none"));
+
+  TZRCDSModule module(admin, "DisplayProviderService");
+  TZRClientDataSet rules(&module, "CombineSeriesProvider");
+  ASSERT_TRUE(rules.Open({{"USERID", -1}}));
+  EXPECT_EQ(rules.Data().rows.size(), 1U);
+  EXPECT_EQ(rules->AsString("MODALITY"), "CT");
+  rules.Set("MODALITY", "CR");
+  EXPECT_EQ(rules.ApplyUpdates(), 0);
+  rules.Refresh();
+  EXPECT_EQ(rules->AsString("MODALITY"), "CR");
+  EXPECT_EQ(rules->AsString("BODYPARTEXAMINED"), "CHEST");
+}
+
+TEST_F(ServiceTest, StationsMapTheSameFieldEachInItsWay) {
+  for (const std::string station : {"801", "802"}) {
+    Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (" + station + ", '" +
+            station + "')");
+    Execute("INSERT INTO FIELDMAPPING (SERVICEID, SOURCETAG, DESTTAG, DELETESOURCE) VALUES (" +
+            station + ", '00080050', '00200010', 'N')");
+  }
+  TZRCDSModule module(LogIn("admin"), "ReceiveServiceProviderService");
+  TZRClientDataSet mappings(&module, "DicomFieldMappingProvider");
+  ASSERT_TRUE(mappings.Open({{"SERVICEID", 801}}));
+  mappings.Set("DELETESOURCE", "Y");
+  EXPECT_EQ(mappings.ApplyUpdates(), 0);
+  EXPECT_EQ(Number("SELECT SERVICEID FROM FIELDMAPPING WHERE DELETESOURCE = 'Y'"), 801);
+  mappings.Delete();
+  EXPECT_EQ(mappings.ApplyUpdates(), 0);
+  EXPECT_EQ(Number("SELECT SERVICEID FROM FIELDMAPPING"), 802);
+}
+
+TEST_F(ServiceTest, AdministratorsSeeHowOftenUsersAreLoggedIn) {
+  AddUser("smith");
+  AddUser("jones");
+  const ServiceConnection first = LogIn("smith"), second = LogIn("smith");
+  TZRCDSModule module(LogIn("admin"), "AdminProviderService");
+  TZRClientDataSet users(&module, "UserListDisplayProvider");
+  users.Open();
+  for (const auto& [user, sessions] : std::map<std::string, int>{{"smith", 2}, {"jones", 0}}) {
+    ASSERT_TRUE(users.Locate({"USERNAME"}, {user}));
+    EXPECT_EQ(users->AsInteger("NUMSESSIONS"), sessions) << user;
+  }
+}
+
+TEST_F(ServiceTest, StatusesStayThatSettingsName) {
+  TZRCDSModule module(LogIn("admin"), "StatusProviderService");
+  TZRClientDataSet statuses(&module, "StatusQueryProvider");
+  statuses.Open();
+  const auto remove = [&](int number) {
+    EXPECT_TRUE(statuses.Locate({"STATUSORDER"}, {number}));
+    statuses.Delete();
+    const int refused = statuses.ApplyUpdates();
+    statuses.CancelUpdates();
+    return refused == 0;
+  };
+  const int started = Configuration().System().StartedStatus.GetValue();
+  EXPECT_FALSE(remove(started));
+  Execute("INSERT INTO STUDYSTATUSVALUES (STATUSORDER, STATUS) VALUES (101, 'OWN')");
+  statuses.Refresh();
+  EXPECT_TRUE(remove(101));
 }
 
 TEST_F(ServiceTest, SettingsFollowTheNumbersOfStatuses) {
