@@ -87,7 +87,7 @@ function(station_tests folder)
     include(${CMAKE_CURRENT_SOURCE_DIR}/${folder}/tests.cmake)
   endif()
   # A registry that can only live in memory: no test reads or changes the settings of this machine.
-  gtest_discover_tests(test_${folder} DISCOVERY_MODE PRE_TEST
+  gtest_discover_tests(test_${folder} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
     PROPERTIES TIMEOUT 300 ENVIRONMENT STATION_REGISTRY=/dev/null/registry)
 endfunction()
 
