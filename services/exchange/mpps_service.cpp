@@ -9,6 +9,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
+#include "services/base/visibility.h"
 
 namespace station {
 namespace {
@@ -78,6 +79,7 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
     });
   }
 
+  // Users who don't see the patients aren't told what the exam was made for.
   TMPPSInfo GetMPPS(const std::string& SOPInstanceUID) override {
     TMPPSInfo step;
     {
@@ -94,6 +96,12 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
           study.ScheduledProcedureStepID = row["SPSID"].AsString();
           study.ScheduledProcedureStepDescription = row["SPSDESC"].AsString();
         });
+    if (!step.RelationList.empty() && !HasRight("CANIMPORTDICOM")) {
+      std::erase_if(step.RelationList.Elements(), [&](const RecordPointer& element) {
+        return !SeesPatientOf(static_cast<const TMPPSRelation&>(*element.Get()).StudyInstanceUID);
+      });
+      if (step.RelationList.empty()) return {};
+    }
     step.ImageAcquisitionList = Rows<TMPPSImageAcquisitionList>(
         *this, {"SELECT SOPINSTANCEUID, SERIESINSTANCEUID, PROTOCOLNAME, ISIMAGE"
                 " FROM MPPSIMAGEACQUISITION WHERE MPPSSOPINSTANCEUID = ?",
@@ -134,8 +142,9 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
       }
       if (!is_complete && status != "DISCONTINUED") return;
       for (const std::string& study : Column<StringArray>(
-               *this,
-               {"SELECT STUDYINSTANCEUID FROM MPPSRELATION WHERE MPPSSOPINSTANCEUID = ?", uid})) {
+               *this, {"SELECT STUDYINSTANCEUID FROM MPPSRELATION WHERE MPPSSOPINSTANCEUID = ?"
+                       " ORDER BY STUDYINSTANCEUID",
+                       uid})) {
         EndExam(study, is_complete);
       }
     });
@@ -199,6 +208,12 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
                 {"STEPTEXT", Text(relation.ScheduledProcedureStepDescription, kLong)}});
   }
 
+  bool SeesPatientOf(const std::string& study) {
+    const auto patient = Value<int>(
+        *this, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study});
+    return SeesPatient(*this, SessionUserID(), patient.value_or(-1));
+  }
+
   bool HasStep(const std::string& study, const char* status) {
     return Value<int>(*this, std::string(kStepsOfStudySql) + status, {{"STUDY", study}})
         .has_value();
@@ -208,6 +223,8 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
   }
 
   void EndExam(const std::string& study, bool is_complete) {
+    // Of two steps that end at the same moment, the later one has to see that the other has ended.
+    Value<int>(*this, {"SELECT 1 FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ? WITH LOCK", study});
     const auto& settings = Configuration().System();
     if (HasStep(study, "= 'IN PROGRESS'")) return;
     if (!HasStep(study, "IS DISTINCT FROM 'DISCONTINUED'")) {
