@@ -38,6 +38,14 @@ TEST_F(ServiceTest, QueuesTellUsersOfTheirOwnPatientsOnly) {
         number + "', 'UNKNOWN', " + (number == "3" ? "'smith'" : "'admin'") + ", DATEADD(" +
         number + " MINUTE TO CURRENT_TIMESTAMP))");
   }
+  for (const std::string queue : {"MPPSTRANSMITQUEUE", "STORAGECOMMITSTUDYQUEUE"}) {
+    Execute("INSERT INTO " + queue +
+            " (SERVICEID, STUDYINSTANCEUID, TIMEADDED)"
+            " SELECT SERVICEID, STUDYINSTANCEUID, TIMEADDED FROM TRANSMITSTUDYLIST");
+  }
+  Execute(
+      "INSERT INTO STORAGECOMMITLOG (STUDYINSTANCEUID, ACCESSIONNUMBER)"
+      " SELECT STUDYINSTANCEUID, 'A' || STUDYINSTANCEUID FROM TRANSMITSTUDYLIST");
   Execute("INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID) VALUES (1, 0, " +
           std::to_string(smith) + ")");
 
@@ -48,6 +56,19 @@ TEST_F(ServiceTest, QueuesTellUsersOfTheirOwnPatientsOnly) {
   EXPECT_THAT(Patients(own.GetCommTransmitList(true, 0, 1)), ElementsAre("P1"));
   EXPECT_THAT(Patients(all.GetCommRequestLog(true, 0, 10)), ElementsAre("P3", "P2", "P1"));
   EXPECT_THAT(Patients(own.GetCommRequestLog(true, 0, 10)), ElementsAre("P3", "P1"));
+  EXPECT_EQ(all.GetCommStorageCommitLog(true, 0, 10).size(), 3);
+  const auto committed = own.GetCommStorageCommitLog(true, 0, 10);
+  ASSERT_EQ(committed.size(), 1);
+  EXPECT_EQ(committed[0].StudyInstanceUID, "1.1");
+
+  // What they have sent themselves stays in sight.
+  for (const std::string queue :
+       {"TRANSMITSTUDYLIST", "MPPSTRANSMITQUEUE", "STORAGECOMMITSTUDYQUEUE"}) {
+    Execute("UPDATE " + queue + " SET USERNAME = 'smith' WHERE STUDYINSTANCEUID = '1.3'");
+  }
+  EXPECT_THAT(Patients(own.GetCommTransmitList(true, 0, 10)), ElementsAre("P3", "P1"));
+  EXPECT_THAT(Patients(own.GetCommMPPSTransmitList(true, 0, 10)), ElementsAre("P3", "P1"));
+  EXPECT_THAT(Patients(own.GetCommStorageCommitList(true, 0, 10)), ElementsAre("P1", "P3"));
 }
 
 }  // namespace
