@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <vector>
 
 #include "data/access/dataset_provider.h"
@@ -8,5 +9,9 @@ namespace station {
 
 // Patients, visits, studies, series and objects, for services that publish more about them.
 extern const std::vector<ProviderDefinition> kDicomDB;
+
+// For `on_update_error`: another row has the key of a new one. If that is recorded by now, the next
+// attempt sees it. If it can't be seen, its program waits for this one.
+UpdateResponse LookAgain(RecordUpdate& update, const std::exception& failure);
 
 }  // namespace station

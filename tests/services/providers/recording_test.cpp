@@ -190,6 +190,29 @@ TEST_F(ServiceTest, ProgramsThatReplaceTheCodesOfAnExamLeaveOneOfTheirLists) {
             1);
 }
 
+TEST_F(ServiceTest, AStudyThatSeveralProgramsRequestIsRequestedOnce) {
+  constexpr int kPrograms = 8;
+  Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (7, 'Archive')");
+  std::vector<ServiceConnection> sessions;
+  for (int i = 0; i < kPrograms; ++i) sessions.push_back(LogIn("admin"));
+  for (const char* study : {"1.1", "1.2", "1.3", "1.4"}) {
+    const auto request = [&](int i) {
+      TZRCDSModule module(sessions[i], "QueryServiceProviderService");
+      TZRClientDataSet requests(&module, "RequestProvider");
+      requests.Open({{"STUDYINSTANCEUID", study}, {"SERVICEID", 7}});
+      requests.Append();
+      requests.Set("STUDYINSTANCEUID", study);
+      requests.Set("SERVICEID", 7);
+      requests.Set("PRIORITY", i);
+      if (requests.ApplyUpdates() != 0) {
+        throw std::runtime_error(requests.Data().refusals.front().message);
+      }
+    };
+    EXPECT_THAT(AtOnce(kPrograms, request), IsEmpty());
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REQUESTLIST"), 4);
+}
+
 TEST_F(ServiceTest, ProgramsHearWhatCanNotBeRecorded) {
   const ServiceConnection admin = LogIn("admin");
   RecordExam(admin, "1");
