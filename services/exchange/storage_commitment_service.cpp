@@ -62,6 +62,9 @@ class TStorageCommitmentService : public TZRSecureRemoteADODataModule,
                         " AND SOPINSTANCEUID = ?",
                         TransactionUID, uid});
       }
+      // Of two answers that come at the same moment, the later one has to see what the other took.
+      Value<int>(*this, {"SELECT 1 FROM STORAGECOMMITSTUDYQUEUE WHERE ADDEDGENID = ? WITH LOCK",
+                         entry.id});
       // The entry is found by its traces alone: without one it would never be completed.
       const bool is_all_safe =
           entry.service_id && FailedList.empty() &&

@@ -166,6 +166,23 @@ TEST_F(SendingTest, CommitmentEndsWhenEveryObjectIsSafe) {
   EXPECT_EQ(missing.size(), 2);
 }
 
+TEST_F(SendingTest, CommitmentEndsWhenItsLastAnswersComeAtOnce) {
+  for (int round = 0; round < 12; ++round) {
+    const int entry = AskForCommitment("2.1");
+    const StringArray transactions{"2.1", "2.2"};
+    CoStorageCommitmentService(ServerConnection())
+        .AddStorageCommitTraces(entry, transactions[1], StringArray({images_[1]}));
+    EXPECT_THAT(AtOnce(2,
+                       [&](int i) {
+                         CoStorageCommitmentService(ServerConnection())
+                             .SetStorageCommitTraces(transactions[i], StringArray({images_[i]}), {},
+                                                     true);
+                       }),
+                IsEmpty());
+    ASSERT_EQ(Number("SELECT COUNT(*) FROM STORAGECOMMITSTUDYQUEUE"), 0) << round;
+  }
+}
+
 TEST_F(SendingTest, ACommitmentThatNobodyWaitsForLeavesNothing) {
   CoCommLogsProviderService(admin_).DeleteStorageCommitItemsFromQueue({AskForCommitment("2.1")});
   for (const std::string table :
