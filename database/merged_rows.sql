@@ -1,5 +1,5 @@
 -- What merged patients brought with them, in case they turn out to be two: then somebody registers the
--- old ID again and gives the new patient his studies back. All else that came with them follows.
+-- old ID again and gives the new patient the studies back. All else that came with them follows.
 
 CREATE TABLE MERGEDROWS (
   INTERNALPATIENTID INTEGER NOT NULL, -- who has it now

@@ -105,8 +105,8 @@ END^
 
 -- Other stations hear of a correction by an entry that names a series instead of an object. CORRECTEDROW
 -- says what was corrected, as in CORRECTIONTIMES; the entry's CORRECTEDROWS say which rows they are to know
--- then, which are all where something belongs elsewhere now. Who has sent the correction gets none and has
--- told its time, and what is rebuilt from files is no correction.
+-- then, which are all where something belongs elsewhere now. The station that has sent the correction gets
+-- none and has told its time, and what is rebuilt from files is no correction.
 CREATE OR ALTER PROCEDURE QUEUE_CORRECTION (
   INTERNALSTUDYID INTEGER, ONLYSERIESINSTANCEUID VARCHAR(64), CORRECTEDROW INTEGER)
 AS
@@ -135,7 +135,8 @@ BEGIN
   END
 END^
 
--- A series has arrived under an ID that was its patient's until somebody merged or corrected him here.
+-- A series has arrived under an ID that was its patient's until somebody merged or corrected the patient
+-- here.
 CREATE OR ALTER PROCEDURE TELL_OF_MERGE (
   SERIESINSTANCEUID VARCHAR(64), PATIENTID VARCHAR(64), ISSUEROFPATIENTID VARCHAR(64))
 AS
@@ -290,7 +291,7 @@ BEGIN
     EXECUTE PROCEDURE QUEUE_CORRECTION(NEW.INTERNALSTUDYID, NULL, 2);
 END^
 
--- Who reads a study, and who writes, is work that is shared out at each station for itself.
+-- Each station shares out for itself who reads a study and who writes.
 CREATE TRIGGER STUDYPLAYERLIST_COPIES FOR STUDYPLAYERLIST AFTER INSERT OR UPDATE POSITION 20
 AS
 BEGIN

@@ -238,7 +238,7 @@ BEGIN
   SUSPEND;
 END^
 
--- The model by which a user wants priors of such studies: his own before everybody's, one for the
+-- The model by which a user wants priors of such studies: the user's own before everybody's, one for the
 -- modality and body part before a general one.
 CREATE OR ALTER PROCEDURE GET_MATCHEDPRIORMODEL (STUDYINSTANCEUID VARCHAR(64), INTERNALUSERID INTEGER)
 RETURNS (MODELID INTEGER)

@@ -86,8 +86,8 @@ BEGIN
    WHERE SOPINSTANCEUID = :SOPINSTANCEUID AND SERVICEID = :SERVICEID;
 END^
 
--- Objects that have come since are still to go. Whoever adds some takes the entry first, too, so that
--- nobody waits for who waits for him.
+-- Objects that have come since are still to go. A transaction that adds some takes the entry first, too, so
+-- that no two wait for each other.
 CREATE OR ALTER PROCEDURE TRANSMITSTUDY_COMPLETE (
   STUDYINSTANCEUID VARCHAR(64), SERVICEID INTEGER, STUDYVERSION INTEGER)
 AS

@@ -1,5 +1,5 @@
--- Who is logged in. What a client knows its session by is its login: whoever has it is the user. So
--- the database never sees it; GUID stands for a digest of it, here and in all tables that tell which
+-- Who is logged in. Everybody who knows a session's identifier can act as its user. So the database never
+-- sees the identifier; GUID stands for a digest of it, here and in all tables that tell which
 -- session changed a row. Times are in UTC, since the station's clock jumps twice a year.
 
 SET TERM ^ ;
@@ -45,7 +45,7 @@ END^
 -- Opens a session of the digest NEWGUID. Refuses with GUID null and a flag that says why; without a
 -- flag, name or password are wrong. An expired password still opens a session, so that its user can
 -- choose a new one; a password that has been expired for long, or was guessed at too often, locks
--- the account. Age alone locks no administrator out, since nobody might be left to help him.
+-- the account. Age alone locks no administrator out, since nobody might be left to help.
 CREATE OR ALTER PROCEDURE SESSION_LOGIN_EX_NEW (
   USERNAME VARCHAR(64), USERPASSWORD VARCHAR(256), USERPASSWORDOLD VARCHAR(256),
   KICKOFFEXISTING CHAR(1), CLIENTMACHINENAME VARCHAR(64), USEADLOGIN CHAR(1), IPADDRESS VARCHAR(64),

@@ -266,8 +266,8 @@ BEGIN
   SUSPEND;
 END^
 
--- A study belongs to the patient whose key it has; a study stored with a patient's ID and issuer
--- alone finds him by them.
+-- A study belongs to the patient whose key it has. A study that is stored with a patient's ID and issuer
+-- alone gets the key by them.
 CREATE TRIGGER PATIENTSTUDY_PATIENT FOR PATIENTSTUDY BEFORE INSERT OR UPDATE POSITION 0
 AS
   DECLARE PATIENTID VARCHAR(64);
@@ -359,7 +359,7 @@ BEGIN
 END^
 
 -- A study leaves its group for another patient, or because it is deleted. The group has one report, which
--- stays with its first study: who is without it then has to be read again.
+-- stays with its first study: a study that is without it then has to be read again.
 CREATE OR ALTER PROCEDURE SPLIT_STUDYGROUP (STUDY INTEGER, ISDELETED BOOLEAN = FALSE)
 AS
   DECLARE COMPANION INTEGER;

@@ -54,8 +54,8 @@ class ApplicationEvent {
   std::vector<std::weak_ptr<const Handler>> handlers_ GUARDED_BY(mutex_);
 };
 
-// Brings commands to whoever deals with them, and tells what happens in the application to
-// components that don't know each other.
+// Brings commands to the components that carry them out, and tells what happens in the application
+// to components that don't know each other.
 class VEXDRA_EXPORTED TAppEventDispatcher : public TZRBaseEventDispatcher {
  public:
   static TAppEventDispatcher& GetInstance();
@@ -66,8 +66,8 @@ class VEXDRA_EXPORTED TAppEventDispatcher : public TZRBaseEventDispatcher {
   ApplicationEvent<TZRSpineLabelingModel&> EventSpineLabelingAttributeChanged;
   ApplicationEvent<> EventSpineLabelingVertebraChanged;
 
-  // A picture of a mammogram opens. Who knows better than the station changes at which side it
-  // lies, and how it is turned (degrees clockwise) and then flipped.
+  // A picture of a mammogram opens. Listeners that know better than the station may change at which
+  // side it lies, and how it is turned (degrees clockwise) and then flipped.
   ApplicationEvent<const TZRDicomMGImage&, TZRPresentationAlignment&> EventGetMGAlignments;
   ApplicationEvent<const TZRDicomMGImage&, int&, bool&> EventFixMGImageOrientation;
 

@@ -30,7 +30,7 @@ class VEXDRA_EXPORTED DicomFile {
   // After every change of an attribute, in whichever item it lies, noted or not.
   TZREventManager<DcmTagKey> TagEvents;
 
-  // Whoever changes the data set by other means than TDicomInfo says so.
+  // To be called after a change of the data set by other means than TDicomInfo.
   void SetModified();
   void SetModified(DcmTagKey tag);
 
@@ -73,8 +73,8 @@ class VEXDRA_EXPORTED TDicomInfo {
   bool TagExists(DcmTagKey tag) const { return DCMTagItemPresent(item_, tag.Group, tag.Element); }
   std::string GetTagStr(DcmTagKey tag) const;
   std::string GetTagStrNested(DcmTagKey tag) const;  // also from the items of sequences
-  std::string GetDICOMStr(DcmTagKey tag) const;  // for the user: dates and times as he reads them
-  int GetTagIS(DcmTagKey tag) const;             // 0 for what is no single whole number
+  std::string GetDICOMStr(DcmTagKey tag) const;      // for users: dates and times as they read them
+  int GetTagIS(DcmTagKey tag) const;                 // 0 for what is no single whole number
   double GetTagFloat(DcmTagKey tag) const;
   std::uint16_t GetTagUint16(DcmTagKey tag) const;
   std::uint32_t GetTagUint32(DcmTagKey tag) const;

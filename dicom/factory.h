@@ -25,7 +25,7 @@ std::shared_ptr<TZRDicomObject> ReadStoredDicomObject(std::string_view volume_id
 VEXDRA_EXPORTED std::shared_ptr<TZRDicomObject> CreateEmptyDicomObject(
     std::string_view sop_class_uid);
 
-// Whoever writes a class of objects registers it in its own file:
+// Each class of objects registers itself in its own file:
 //   const DicomClass<TZRDicomUSImage> us{"1.2.840.10008.5.1.4.1.1.6.1", …};
 using DicomObjectMaker = std::shared_ptr<TZRDicomObject> (*)(std::shared_ptr<DicomFile>);
 void RegisterDicomObjectClass(std::string_view sop_class_uid, DicomObjectMaker make);

@@ -59,7 +59,7 @@ class VEXDRA_EXPORTED TZRDicomObject {
   // A copy with a data set of its own.
   std::shared_ptr<TZRDicomObject> Clone() const;
 
-  // How the object shall be passed on, for whoever does it; scripts may change their minds.
+  // How the object shall be passed on. Scripts may change it.
   std::string StoreTransferSyntax;  // a UID; empty: as it is
   bool TranscodeToVideo;
 

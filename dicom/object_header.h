@@ -10,8 +10,9 @@
 
 namespace station {
 
-// The header of an object is what the database keeps of it. Whoever writes the files of a station
-// into the cloud sends it first, brings what comes back into the object, and then writes the file.
+// The header of an object is what the database keeps of it. A program that writes a station's files
+// into the cloud sends the header first, takes what comes back over into the object, and then
+// writes the file.
 
 // Copies everything that the database keeps of an object and of its patient, study, series and
 // visit. Codes are added, none goes.

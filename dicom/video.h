@@ -25,7 +25,7 @@ std::shared_ptr<TZRDicomObject> TranscodeDicomToMedia(std::shared_ptr<TZRDicomOb
 // that follow each other come quickly. Throws EInvalidDICOM.
 PixelBuffer ReadVideoFrame(const TZRImageAttribute& video, int frame);
 
-// Makes an object's video a film of single images, for whoever can't show videos. Throws
+// Makes an object's video a film of single images, for stations that can't show videos. Throws
 // EInvalidDICOM and leaves the object alone where one isn't whole or would fill the memory.
 void SplitVideo(_DcmFileFormatHnd* object);
 

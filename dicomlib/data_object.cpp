@@ -334,7 +334,7 @@ void DataObject::mark_pixels_like(DataObject& other) {
 }
 
 OFCondition DataObject::validateMetaInfo(E_TransferSyntax syntax, E_FileWriteMode mode) {
-  // Whoever reads the file must still see that its pixels are of the old kind.
+  // Readers of the file must still see that its pixels are of the old kind.
   const char* implementation =
       holds_legacy_pixels() ? kLegacyImplementationClassUID : kImplementationClassUID;
   DcmMetaInfo& header = meta();

@@ -59,7 +59,7 @@ class Dataset final : public DcmDataset {
   ValueBuffer& buffer_of(const DcmElement& element) { return buffers_[&element]; }
 
   // Where the frames lie among the fragments, once somebody has looked; forgotten when elements
-  // come or go. Whoever replaces fragments within the pixel data resets it.
+  // come or go. Code that replaces fragments within the pixel data resets it.
   std::shared_ptr<const FrameFragments> frame_fragments;
 
   // The character set that the texts came in, while they are in UTF-8 for a time.

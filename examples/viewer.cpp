@@ -92,7 +92,7 @@ void View(const std::string& database, const std::string& last_name,
       if (!set.ThumbnailInfo) continue;  // nothing to see
       const TImageInfoItem& image = *set.ThumbnailInfo->ImageInfo;
       const Binary jpeg = Picture(station, session, study.StudyInstanceUID, image, window);
-      // Identifiers come from whoever made the image: one with a path must not lead elsewhere.
+      // Identifiers come from the maker of the image: one with a path must not lead elsewhere.
       const auto file = std::filesystem::path(image.ImageSOPInstanceUID + ".jpg").filename();
       std::ofstream(file, std::ios::binary)
           .write(reinterpret_cast<const char*>(jpeg.data()), jpeg.size());

@@ -123,7 +123,8 @@ void TZRControlledThread::Cycles::Attempt(F&& step) {
 
 bool TZRControlledThread::Cycles::Start(std::stop_token stop, std::optional<milliseconds> timeout) {
   MutexLock lock(protect_);
-  // A unit that begins after this call does what the caller wants, whoever started it.
+  // A unit that begins after this call does what the caller wants, also if another one has started
+  // it.
   const auto settled = [this, unit = unit_]() REQUIRES(protect_) {
     return phase_ == Phase::Idle || phase_ == Phase::Starting || phase_ == Phase::Ended ||
            unit_ != unit;

@@ -76,7 +76,7 @@ Sources FindSources(const std::vector<Cabinet>& cabinets) {
   return sources;
 }
 
-// The lock file stays: whoever locked one that is gone would keep nobody out.
+// The lock file stays: a lock on one that is gone would keep nobody out.
 void RemoveOtherFiles(const fs::path& target, const Sources& sources) {
   std::vector<fs::path> unknown;
   for (const fs::directory_entry& entry : fs::recursive_directory_iterator(target)) {

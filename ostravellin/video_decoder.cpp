@@ -24,7 +24,8 @@ struct OpenFilm {
   Clock::time_point last_use;
 };
 
-// Films wait here for the next of their pictures to be asked for. Whoever decodes takes one out.
+// Films wait here for the next of their pictures to be asked for. A thread that decodes takes one
+// out.
 class WaitingFilms {
  public:
   std::unique_ptr<Film> Take(const QuennicVideo& video) {

@@ -390,8 +390,8 @@ FirebirdTransaction::FirebirdTransaction(FirebirdAttachment& attachment,
   FirebirdAttachment::Impl& on = attachment.impl();
   const auto wait = options.lock_wait.count();
   add(wait > 0 ? isc_tpb_wait : isc_tpb_nowait);
-  // The database doesn't look whether those with a limit wait for each other. Who may wait as long
-  // as a statement may run needs none.
+  // The database doesn't look whether transactions with a limit wait for each other. One that may
+  // wait as long as a statement may run needs no limit.
   const bool has_limit = on.command_timeout.count() == 0 || options.lock_wait < on.command_timeout;
   if (wait > 0 && has_limit) {
     add(isc_tpb_lock_timeout);

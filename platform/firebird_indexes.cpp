@@ -23,9 +23,9 @@ std::map<std::string, std::vector<std::string>> IndexesByTable(FirebirdAttachmen
   return tables;
 }
 
-// The engine wants the table's list of indexes for itself. Whoever changes the table may hold that
-// while he waits for a row, and who has the row would wait for the list behind the engine: for
-// minutes, since the database doesn't see it.
+// The engine wants the table's list of indexes for itself. A transaction that changes the table may
+// hold that list while it waits for a row, and the one that has the row would wait for the list
+// behind the engine: for minutes, since the database doesn't see it.
 bool Measure(FirebirdAttachment& database, const std::string& table,
              const std::vector<std::string>& indexes) {
   try {

@@ -42,7 +42,8 @@ std::filesystem::path LinkedFile(std::filesystem::path file) {
 }
 
 // The lock of a hive's writers. It has a file of its own, because the hive's file is replaced under
-// it. Who can open it can keep all writers waiting, so it is for those only who may write the hive.
+// it. A user who can open it can keep all writers waiting, so only those who may write the hive
+// can.
 FileHandle Lock(const std::filesystem::path& file, mode_t mode_of_new_file) {
   struct stat hive;
   const bool exists = stat(file.c_str(), &hive) == 0;

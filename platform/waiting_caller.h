@@ -2,8 +2,8 @@
 
 namespace station {
 
-// Somebody who waits for what the calling thread does, for as long as this object lives. Once they
-// have left, the database cancels the thread's long queries, unless these run beside changes.
+// A caller who waits for what the calling thread does, for as long as this object lives. Once the
+// caller has left, the database cancels the thread's long queries, unless these run beside changes.
 class WaitingCaller {
  public:
   WaitingCaller();

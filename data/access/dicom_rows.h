@@ -52,8 +52,7 @@ void ReplaceObjectRows(DbConnection& connection, const DbTable& table,
 // The department of a study, as the station's list calls it, or else as it came.
 std::string GetDepartmentName(DbConnection& connection, const DbRow& study);
 
-// Who has to do with a study, by PLAYERTYPE, a TStudyPlayerType. All from 5 on are consulting
-// physicians.
+// The people of a study by PLAYERTYPE, a TStudyPlayerType. All from 5 on are consulting physicians.
 std::vector<DbRow> ListStudyPlayers(DbConnection& connection, int internal_study_id);
 TZRDicomName PlayerName(const DbRow& player);
 

@@ -28,7 +28,7 @@ class EAzureError : public EStationError {
 
 enum TZRAzurePermissions { apRead, apWrite };
 
-// Who waits for an operation, and what may end it.
+// The thread that waits for an operation, and what may end it.
 struct BlobTransfer {
   TransferUrgency urgency = TransferUrgency::Foreground;
   std::stop_token stop;
@@ -80,8 +80,8 @@ class TZRAzureBlobStorage {
     std::function<void(std::uint64_t offset, std::span<std::byte> buffer)> read_body = {};
   };
   // Signs and sends a request. The caller judges the status. When one has waited for the account
-  // in vain, the next ones fail at once for as long, up to some seconds: who has many doesn't wait
-  // for each.
+  // in vain, the next ones fail at once for as long, up to some seconds, so that a caller with many
+  // requests doesn't wait for each.
   HttpResponse Send(const Request& request, const HttpClient::BodyWriter& write_body,
                     const BlobTransfer& transfer) const;
 

@@ -14,8 +14,8 @@
 
 namespace station {
 
-// Copies of remote files that were fetched lately. Who looks at an image asks for its file again
-// with every frame and every window, and frames that were decoded are known by their file.
+// Copies of remote files that were fetched lately. A user who looks at an image needs its file
+// again for every frame and every window, and frames that were decoded are known by their file.
 class FetchedFiles {
  public:
   explicit FetchedFiles(std::uintmax_t capacity_in_bytes) : capacity_(capacity_in_bytes) {}

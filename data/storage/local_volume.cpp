@@ -63,8 +63,8 @@ std::string FileHash(const std::filesystem::path& path) {
   return EncodeBase64(digest.Finish());
 }
 
-// Whoever deletes the last file of a folder takes the folder along, perhaps right before the new
-// file is there.
+// Deleting the last file of a folder also deletes the folder, perhaps right before the new file is
+// there.
 void CreateWithFolder(const StorageInput& input, const std::filesystem::path& path) {
   constexpr int kAttempts = 100;
   for (int attempt = 1;; ++attempt) {

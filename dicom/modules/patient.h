@@ -31,7 +31,7 @@ struct VEXDRA_EXPORTED TZRPatientAttribute : TDicomInfo {
   Text SmokingStatus{this, {0x0010, 0x21A0}, {.optional = true}};
   Text PatientsMotherMaidenName{this, {0x0010, 0x1060}};
 
-  // The internet address of the patient himself among all that PatientsTelecomInfo holds.
+  // The patient's own internet address among all that PatientsTelecomInfo holds.
   std::string PatientsPersonalEmail() const;
   void SetPatientsPersonalEmail(const std::string& address);
 

@@ -9,7 +9,7 @@
 
 namespace station {
 
-// What a patient was given before nuclear medicine images of him were taken.
+// What a patient was given before nuclear medicine images were taken.
 struct TZRRadiopharmaceuticalInfoSeq : TDicomInfo {
   using TDicomInfo::TDicomInfo;
   static constexpr DcmTagKey kSequence{0x0054, 0x0016};

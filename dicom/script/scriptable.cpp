@@ -145,7 +145,7 @@ bool TakeItem(const ObjectRef& owner, Integer group, Integer element, Integer in
               ObjectRef& item) {
   const auto object = std::dynamic_pointer_cast<Scriptable>(owner);
   if (!object || !DCMGetDICOMTagSQ(object->Dataset(), group, element, index)) return false;
-  // Whoever reads the object goes down to the last one.
+  // Readers of the object go down to the last one.
   constexpr int kDeepest = 100;
   if (object->Depth() >= kDeepest) throw pascal::ScriptError("Sequences are nested too deeply");
   const DcmTagKey sequence{static_cast<std::uint16_t>(group), static_cast<std::uint16_t>(element)};

@@ -56,7 +56,7 @@ class DVPSGraphicLayer_PList : public ItemList<DVPSGraphicLayer> {
   // -1 when there is none of this name.
   std::int32_t getGraphicLayerIndex(const char* name) const;
 
-  // Refuses a name that is taken. Whoever refers to the layer must follow.
+  // Refuses a name that is taken. The caller changes what refers to the layer.
   OFCondition setGraphicLayerName(std::size_t index, const char* name);
 
   // Refuses a null name and one that is taken. Without an order the layer comes on top.

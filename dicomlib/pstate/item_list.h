@@ -13,8 +13,8 @@
 namespace quennic {
 
 // The items of one sequence, in its order. An item has `OFCondition read(DcmItem&)` and
-// `OFCondition write(DcmItem&)`; it stays where it is in memory until it leaves the list. Whoever
-// must know of that holds it by a weak pointer.
+// `OFCondition write(DcmItem&)`; it stays where it is in memory until it leaves the list. A weak
+// pointer tells when that has happened.
 template <class Item>
 class ItemList {
  public:

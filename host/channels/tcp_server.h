@@ -40,8 +40,8 @@ class TZRIndyTCPServer {
 
   // Throws std::system_error when the port is taken.
   explicit TZRIndyTCPServer(const Options& options);
-  // Ends all connections, those of calls under way once they have their answer. Whoever waits for
-  // longer than half a minute gets none.
+  // Ends all connections, those of calls under way once they have their answer. Callers who wait
+  // for longer than half a minute get none.
   ~TZRIndyTCPServer();
 
   int Port() const { return listener_.Port(); }

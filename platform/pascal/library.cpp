@@ -57,7 +57,7 @@ TypeRef Names::ReadType(Lexer& lexer) {
   return found->second;
 }
 
-// Whoever works with a value goes down to its last part.
+// All that works with a value goes down to its last part.
 TypeRef Names::ReadPart(Lexer& lexer, Type& whole) {
   constexpr int kDeepest = 50;
   if (++level_ > kDeepest) lexer.Fail("This type is nested too deeply");

@@ -17,7 +17,7 @@ struct ERecordRefused : EStationError {
 
 template <class R>
 struct BatchOptions {
-  // Who saves: rows of others neither change nor go, and what he saves is his.
+  // The user who saves. Rows of others neither change nor go, and new rows belong to this user.
   RowOwner owner = {};
   // Saves what hangs on a record, which has its key by then. A failure is that of the record, and
   // what this sets in it is returned.

@@ -20,7 +20,7 @@ std::optional<T> StoredSetting(DbConnection& connection, const std::string& item
                                const std::string& user_name = "SYSTEM") {
   static_assert(std::is_same_v<T, std::string> || std::is_same_v<T, int> ||
                 std::is_same_v<T, bool>);
-  // Short and long texts have a column each, and whoever stored one chose it.
+  // Short and long texts have a column each. The program that stored the setting has chosen one.
   constexpr SqlName kColumn = std::is_same_v<T, bool>  ? "BOOLVALUE"
                               : std::is_same_v<T, int> ? "INTVALUE"
                                                        : "COALESCE(BLOBSTRING, STRVALUE)";

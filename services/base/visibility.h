@@ -12,8 +12,8 @@ namespace station {
 // The issuers of patient IDs that the user is limited to; empty if there is no limit.
 Sql VisibleIssuers(const TDetailedUser& user, SqlName issuer_column);
 
-// Users see their own studies wherever they were made, and in an emergency any study. What somebody
-// has in hand are also the studies that he was the last to change, whatever status they have now.
+// Users see their own studies wherever they were made, and in an emergency any study. Users also
+// have those studies in hand that they were the last to change, whatever status these have now.
 enum class StudyScope { All, OwnStudies, InHand, Emergency };
 
 // Adds the conditions for studies to a search in which S is WORKLISTDISPLAY. `players` is an alias
@@ -27,9 +27,9 @@ bool SeesStudy(DbClient& db, int user_id, const std::string& study_uid);
 
 // Whether the user may read the records of a patient and of all the patient's studies. Check this
 // in operations that take keys, since keys can be guessed. It requires a visible study of the
-// patient or of a linked patient, whose priors come with it, or one in hand: who has just completed
-// an exam goes on to send it. Patients without studies are open to all but users who are limited to
-// their own or their group's studies. Users who register, change or merge patients or have
+// patient or of a linked patient, whose priors come with it, or one in hand: a user who has just
+// completed an exam goes on to send it. Patients without studies are open to all but users limited
+// to their own or their group's studies. Users who register, change or merge patients or have
 // emergency access may read all patients, and so may calls without a user.
 bool SeesPatient(DbClient& db, int user_id, int internal_patient_id);
 bool SeesPatient(DbClient& db, const TDetailedUser& user, int internal_patient_id);
@@ -40,12 +40,13 @@ bool SeesPatientOfStudy(DbClient& db, int user_id, int internal_study_id);
 // the user sees for a linked patient's sake alone are left out.
 Sql PatientsWithVisibleStudies(const TDetailedUser& user);
 
-// The patients whom a user finds when he orders something, also those without a study that he may
-// see. Who orders nothing finds no others than he sees. The condition is one on PATIENTMODULE P.
+// The patients whom a user finds to order something for them. Users who may order also find
+// patients without a study that they see; all others find only those whom they see. The condition
+// is one on PATIENTMODULE P.
 Sql FindablePatients(const TDetailedUser& user);
 // The same for a session's user. The station itself, which has a key below 1, finds all.
 Sql FindablePatients(DbClient& db, int user_id);
-// Whether the user may enter something new for a patient, and so learn his name.
+// Whether the user may enter something new for a patient, and so learn the patient's name.
 bool FindsPatient(DbClient& db, int user_id, int internal_patient_id);
 
 }  // namespace station

@@ -1,4 +1,4 @@
-// What patients are to be reminded of, again and again. Whoever works on a reminder holds it, so
+// What patients are to be reminded of, again and again. A user who works on a reminder holds it, so
 // that nobody else sends it, too, and hears what others have changed of it meanwhile.
 
 #include <algorithm>

@@ -29,7 +29,7 @@ constexpr const char* kObjectColumns = R"(
 SELECT SO.*, PS.STUDYINSTANCEUID, PS.INTERNALPATIENTID, PS.INTERNALVISITID,
        (SELECT FILEID FROM MAKESERIESOBJECTFILEID(SO.SERIESINSTANCEUID, SO.OBJECTNUMBER)))";
 
-// His race, habits and employment stay at the station.
+// The patient's race, habits and employment stay at the station.
 constexpr const char* kPatientColumns = R"(
 SELECT PM.PATIENTID, PM.ISSUEROFPATIENTID, PM.PATIENTTIMESTAMP, PM.BIRTHDATE, PM.SSN,
        PM.INTERNALPATIENTID, PM.FAMILYNAME, PM.GIVENNAME, PM.MIDDLENAME, PM.NAMEPREFIX,

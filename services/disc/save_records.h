@@ -8,7 +8,7 @@ namespace station {
 // Puts what a DICOM object is recorded with into a disc's database. Each function leaves it to its
 // caller to commit.
 
-// With his races, by their codes or names in the disc's own list.
+// With the patient's races, by their codes or names in the disc's own list.
 void SavePatient(DbClient& db, TCDPatientInfo patient);
 
 // With its visit, codes and people.

@@ -1,6 +1,6 @@
-// What a user asks other DICOM stations for while he waits. The station itself speaks no DICOM on
-// the network: whoever does keeps the user's activity in the database, and here he learns of it or
-// ends it.
+// What a user asks other DICOM stations for, and waits for. The station itself speaks no DICOM on
+// the network. The program that does keeps the user's activity in the database; here the user
+// learns of it or ends it.
 
 #include "contract/dicom_connection_services.h"
 #include "foundation/log.h"

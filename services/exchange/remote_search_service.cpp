@@ -1,5 +1,5 @@
-// What other stations answered to a search. Whoever started it named it, and only he knows its
-// GUID.
+// What other stations answered to a search. The user who started it chose its GUID, and nobody else
+// knows it.
 
 #include <algorithm>
 

@@ -310,7 +310,7 @@ class TReplicationService : public TZRSecureRemoteADODataModule, public IReplica
   }
 
   // What was made of an object may name the patient to whom its study has been given meanwhile. A
-  // station that hasn't heard of that would take him for somebody whose device uses UIDs again.
+  // station that hasn't heard of that would take it for an object whose device uses UIDs again.
   void CheckIsUnchanged(const std::string& uid, int service) {
     if (Value<std::string>(*this, {kNewCorrectionSql, uid, service})) {
       throw EROException("The study of " + uid +

@@ -24,7 +24,7 @@ Binary Copy(std::span<const std::byte> bytes) {
   return std::vector<std::byte>(bytes.begin(), bytes.end());
 }
 
-// False when what the caller says of his pixels can't be.
+// False when the caller's description doesn't fit the pixels that came with it.
 bool SetFormat(const TZRCachedImageAttrInfo& a, ImageFrame& frame) {
   frame.BitsAllocated = a.BitsAllocated;
   frame.HighBit = a.HighBit;

@@ -27,8 +27,8 @@ std::string Value(const TProbeImageRequestInfo& request, const ImageFrame& frame
                          prefers_real_world_values);
 }
 
-// The first probe of a frame reads it and gives the caller its pixels. He hands them in with the
-// next ones, which then need neither database nor file.
+// The first probe of a frame reads it and gives the caller its pixels. The caller sends them along
+// with the next probes, which then need neither database nor file.
 class TProbeImageService : public TZRSecureRemoteDataModule, public IProbeImageService {
  public:
   void Activate(const Guid& client, Message& message, Transport& transport) override {

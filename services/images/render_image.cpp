@@ -249,8 +249,8 @@ void DescribeImage(const TZRDicomImage& image, const TImageRequestInfo& request,
   }
 }
 
-// Who asks for a video's frames one by one gets them in their own colors, where it has any, and
-// keeps none of them. A video runs whether or not it says so.
+// A caller who asks for a video's frames one by one gets them in their own colors, where it has
+// any, and keeps none of them. A video runs whether or not it says so.
 void DescribeVideo(const TZRImageAttribute& video, RenderedImage& result) {
   result.IsCineLoopImage = true;
   if (result.CineDuration == 0) result.CineDuration = video.NumberOfFrames() * video.FrameTime();

@@ -185,7 +185,8 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message) {
   for (TMessageToUserInfo& recipient : message.ToUserList) {
     const std::string& address = recipient.MessagingAddress;
     if (recipient.AddressType == kUserAddress) {
-      // Whoever is named by a number has to be there as well, and may be without an address.
+      // A recipient who is named by a number has to be there as well, and may be without an
+      // address.
       OpenQuery user(db, {"SELECT U.USERID, R.CANACCESSMESSAGING, U.USERNAME FROM USERLIST U"
                           " JOIN ROLELIST R ON R.ROLEID = U.ROLEID"
                           " WHERE U.USERID = ? OR ? < 0 AND U.USERNAME = ?",

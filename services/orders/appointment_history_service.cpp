@@ -21,8 +21,7 @@ DbValue OrNull(TDateTime time) {
 class TLogStudyAppointmentHistoryService : public TZRSecureRemoteADODataModule,
                                            public ILogStudyAppointmentHistoryService {
  public:
-  // Whoever moves an appointment has done so, whether or not the log knows: failures are only
-  // noted.
+  // The appointment has been moved, whether or not the log knows: failures are only noted.
   void LogStudyAppointmentHistory(
       const TZRStudyAppointmentHistoryInfo& StudyAppointmentHistoryInfo) override {
     try {

@@ -10,7 +10,7 @@ namespace station {
 // ", P0.LASTNAME AS READPHYFNAME, …" for the prefix READPHY.
 std::string NameColumns(const std::string& person, const std::string& prefix);
 
-// Joins whoever has that part in the study: the number of a type, or a parameter.
+// Joins the people with that part in the study: the number of a type, or a parameter.
 std::string JoinPerson(const std::string& person, const std::string& type);
 // Joins the user of that person, as "U" and the same name.
 std::string JoinUser(const std::string& person);

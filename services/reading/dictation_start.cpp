@@ -17,7 +17,7 @@ namespace {
 constexpr const char* kDisplayInvalidAppointment =
     "Display Invalid RIS Appointment After Dictating";
 
-// His rights go into the flags that also depend on the study.
+// The user's rights go into the flags that also depend on the study.
 constexpr const char* kUserSql = R"(
   SELECT U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME, U.NAMEPREFIX, U.NAMESUFFIX,
          R.ISREADINGPHYSICIAN AS ISRADIOLOGIST, R.ISTRANSCRIPTIONIST, R.CANDICTATE,

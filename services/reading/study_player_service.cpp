@@ -362,8 +362,9 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     return LockStudies(*this, GetInternalStudyIDsForStudyUIDs(*this, uids));
   }
 
-  // Whoever has a study sees it, so users may only take one that they see or have anyway, and only
-  // give such a one to others where they may do that. Studies that are gone are not refused here.
+  // A user with a role on a study sees it. So users may only take a study that they see or have
+  // anyway, and only give such a one to others where they may do that. Studies that are gone are
+  // not refused here.
   bool MayTake(const std::string& study_uid) {
     const int study = GetInternalStudyIDForStudyUID(*this, study_uid);
     const int user = SessionUserID();

@@ -14,8 +14,8 @@ namespace {
 
 using enum TStudyPlayerType;
 
-// A structured report; its preliminary version; a summary of the patient that is no document of
-// his.
+// A structured report; its preliminary version; a summary of the patient that isn't one of the
+// patient's documents.
 constexpr int kReport = 1;
 constexpr int kPreliminaryReport = 90000;
 constexpr int kPatientSummary = 91008;

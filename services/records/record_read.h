@@ -18,7 +18,7 @@ Ref<TDetailedPatientRecord> ReadPatient(DbClient& db, const std::string& patient
 Ref<TDetailedPatientRecord> ReadPatientOfStudy(DbClient& db, int internal_study_id);
 
 // A patient of this name who has the same ID from another issuer, or another ID from the same one,
-// and so may be the same person. Without his studies.
+// and so may be the same person. Without the studies.
 Ref<TDetailedPatientRecord> FindMergeCandidate(DbClient& db, const std::string& patient_id,
                                                const std::string& issuer,
                                                const std::string& last_name,

@@ -116,7 +116,7 @@ void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecor
   }
 }
 
-// Whoever stays is left alone: a name doesn't tell which of two namesakes he is.
+// People who stay are left alone: a name doesn't tell two namesakes apart.
 void SavePeople(DbClient& db, int key, const TStudyRecord& study, const TStudyRecord& stored,
                 const StudyEditor& editor) {
   bool has_changed = false;
@@ -147,8 +147,8 @@ DbValue FreeNumber(DbClient& db, int number, const std::string& study_uid) {
   return number < 1 || is_taken ? DbValue() : DbValue(number);
 }
 
-// Whether the ID is by now a former one of somebody else. A form that was open meanwhile must not
-// take it back: what still comes under it would leave him.
+// Whether the ID is by now a former one of another patient. A form that was open meanwhile must not
+// take it back: images that still come under it would go to the wrong patient.
 bool IsMerged(DbClient& db, const TPatientRecord& patient) {
   return Value<int>(
              db, {"SELECT FIRST 1 1 FROM PATIENTIDHISTORY H"

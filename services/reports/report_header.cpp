@@ -93,7 +93,7 @@ constexpr const char* kPlayersSql = R"(
     LEFT JOIN FACILITIES F ON F.INTERNALFACILITYID = P.INTERNALFACILITYID
    WHERE P.INTERNALSTUDYID = ? ORDER BY P.PLAYERTYPE)";
 
-// The people of a study by their place in its list; whoever follows is consulted.
+// The people of a study by their place in its list; all who follow are consulted.
 struct Player {
   Ref<TName> TReportInfo::*name;
   Ref<TUserInfo> TReportInfo::*user;

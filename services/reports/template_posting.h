@@ -9,7 +9,7 @@ namespace station {
 // The criteria of a template, which tell what it is for. The rest of the record stays empty.
 TTemplateInfo ReadTemplateDetails(DbClient& db, int template_id);
 
-// Who saves templates, and whose.
+// The user who saves templates, and the user whose templates they are.
 struct TemplateAuthor {
   int user_id;
   bool can_change_public;  // those of the practice

@@ -91,7 +91,7 @@ TSystemConfigInfo Describe(const DeclaredSetting& setting) {
   return item;
 }
 
-// What the program knows of a setting holds whatever whoever stored it said.
+// What the program knows of a setting counts, whatever its row says.
 void TakeRow(const DbStatement& row, TSystemConfigInfo& item) {
   item.UserName = row["USERNAME"].AsString();
   item.Item = row["ITEM"].AsString();

@@ -67,8 +67,8 @@ class TStudyStatusTransitionService : public TZRSecureRemoteADODataModule,
   }
 
  private:
-  // Those for which the user may set up rules. All of them together are the first entry for whoever
-  // may access each.
+  // Those for which the user may set up rules. For users who may access all of them, the first
+  // entry stands for all together.
   TFacilitySummaryList FacilitiesOf(int user_id, bool has_all) {
     const auto all = Rows<TFacilitySummaryList>(*this, kImagingFacilitiesSql);
     const auto own = has_all ? all

@@ -6,8 +6,8 @@ namespace {
 
 using Text = const std::string&;
 
-// Who looked at what is recorded by servers of whole practices, through this same interface. A
-// station accepts the calls and records nothing: its own audit has services of its own.
+// Servers of whole practices record by this interface who looked at what. A station accepts the
+// calls and records nothing: its own audit has services of its own.
 class TLogUserAccessService : public ILogUserAccessService {
  public:
   void LogUserSaveObjectAction(Text, Text, Text) override {}

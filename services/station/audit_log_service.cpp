@@ -1,4 +1,4 @@
-// Who looked at which patient and study and what he changed, what else users did, and what was
+// Which user looked at or changed which patient and study, what else users did, and what was
 // printed.
 
 #include <fmt/format.h>
@@ -104,8 +104,8 @@ void AddPatient(TSQLSelect& log, const std::string& id, const std::string& name,
   log.AddCriteria(Chosen("T.ISSUEROFPATIENTID", issuer));
 }
 
-// The few rows of one patient are found by him and then sorted. All others come in the order of the
-// entries, from the newest on.
+// The few rows of one patient are found by the patient and then sorted. All others come in the
+// order of the entries, from the newest on.
 SqlName EntryOrder(const std::string& patient_id) {
   return Trim(patient_id).empty() ? SqlName("T.ENTRYID") : SqlName("T.ENTRYID + 0");
 }
@@ -128,7 +128,7 @@ Sql DoneInFacilities(const TDetailedUser& user) {
       IsIn("M.INTERNALFACILITYID", ids)};
 }
 
-// Whoever sees his own studies or those of his group sees what was done with these.
+// Users who see only their own studies or those of their group see what was done with these.
 Sql DoneWithVisibleStudies(const AuditTable& table, const TDetailedUser& user) {
   TSQLSelect studies({"SELECT 1 FROM WORKLISTDISPLAY S"});
   studies.AddCriteria(&table == &kStudyAccess

@@ -10,7 +10,7 @@
 namespace station {
 
 // The rows of the audit are sealed: a tag in AUTHTAG is computed from what they say, with a key
-// that the database doesn't hold. Whoever changes a row there can't make its tag.
+// that the database doesn't hold. Somebody who changes a row there can't make its tag.
 
 // What of a table's rows is sealed, in this order.
 struct AuditTable {

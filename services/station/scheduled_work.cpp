@@ -6,10 +6,10 @@
 namespace station {
 namespace {
 
-// Whoever starts the task notes that at once, so that nobody else does. Frequencies: 1 to 3 every
-// 1, 7 and 30 days, at the time of day or within the hour behind it, be it past midnight; 4 to 6
-// every 1, 2 and 4 hours; anything else never. The days count from start to start, as the last run
-// may have taken half the night.
+// The station that starts the task notes that at once, so that no other one does. Frequencies: 1 to
+// 3 every 1, 7 and 30 days, at the time of day or within the hour behind it, be it past midnight; 4
+// to 6 every 1, 2 and 4 hours; anything else never. The days count from start to start, as the last
+// run may have taken half the night.
 constexpr const char* kStartSql = R"(
   UPDATE SERVICETASKS SET LASTRUN = CAST('NOW' AS TIMESTAMP), FORCERUN = 'N', STATUS = 'STARTED'
    WHERE TASKNAME = :TASKNAME
@@ -23,7 +23,7 @@ constexpr const char* kStartSql = R"(
                    OR DATEADD(DECODE(FREQ, 4, 1, 5, 2, 4) HOUR TO LASTRUN)
                       <= CAST('NOW' AS TIMESTAMP)))))";
 
-// Who has asked for another run meanwhile still gets it.
+// A user who has asked for another run meanwhile still gets it.
 void NoteStatus(const std::string& task_name, const std::string& status) {
   const LentConnection connection = BorrowConnection(*GetADODBPool());
   DbStatement(*connection,

@@ -1,4 +1,4 @@
-// Whether the station is up and reaches its database, for whoever looks after it.
+// Whether the station is up and reaches its database, for programs that watch over it.
 
 #include "contract/test_connection_service.h"
 #include "database/connection/pools.h"

@@ -182,7 +182,7 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
 
  private:
   // Whether the study is of a patient who has never had this ID. Without a name, the import would
-  // take it for a new ID of his.
+  // take it for a new ID of that patient.
   bool IsOfAnother(const std::string& study_uid, const std::string& patient_id,
                    const std::string& issuer) {
     const auto owner = Value<int>(

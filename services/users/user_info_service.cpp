@@ -352,7 +352,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     if (user_id != SessionUserID() || !HasRight("ISADMIN")) return nullptr;
     return station::GetDetailedUserWithUserID(*this, user_id);
   }
-  // Whoever asks on behalf of another user sees what both may see.
+  // A user who asks on behalf of another one sees what both may see.
   Sql SeenBy(int user_id) {
     TSQLSubCriteria both;
     both.AddCriteria(VisibleUsers(*this, user_id));
@@ -417,8 +417,8 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
             HasRight("ISADMIN"), SessionGUID()};
   }
 
-  // The stored form of a password opens its account to who has time, so only the user himself and
-  // administrators get it.
+  // With enough time, the stored form of a password can be turned into the password. So only its
+  // user and administrators get it.
   bool MaySeePassword(int user_id) {
     return user_id == SessionUserID() || Editor().is_administrator;
   }

@@ -39,7 +39,7 @@ void CheckCriteria(DbClient& db, const DataRow& row) {
   }
 }
 
-// Who may change some worklists could otherwise send rows of others with them.
+// Otherwise, a user who may change some worklists could send rows of others with them.
 void CheckOwner(DataRow& row, const std::string& id_column, int owner) {
   if (!row.IsStored() && row.IsNull(id_column)) row.Set(id_column, owner);
   DataRow stored = row;

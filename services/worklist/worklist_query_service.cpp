@@ -27,8 +27,7 @@ constexpr const char* kUsersSql = R"(
      AND R.CANACCESSTESSARONDEL = 'Y' AND U.USERNAME NOT IN ('SYSTEM', 'ZRINTERNAL', :IGNORED)
    ORDER BY U.USERNAME)";
 
-// How the worklists look. Of those of a role for which the user has no settings he takes
-// everybody's.
+// How the worklists look. A user without settings for a role's worklist gets those that all share.
 constexpr const char* kSettingsSql = R"(
   SELECT ITEM, BLOBVALUE FROM CONFIG
    WHERE USERNAME = :USERNAME AND ITEM STARTING WITH 'GeneralSearch'

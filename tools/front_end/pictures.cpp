@@ -17,7 +17,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Whoever made the image chose its identifier, which may be no good one but a path.
+// The identifier comes from the maker of the image, and may be a path instead.
 std::string FileNameOf(std::string uid) {
   std::ranges::replace_if(
       uid, [](unsigned char c) { return !std::isalnum(c) && c != '.'; }, '_');

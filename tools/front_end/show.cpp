@@ -170,7 +170,7 @@ void Show(const StartOptions& options, const fs::path& folder, const fs::path& p
   const Guid session = LogIn(station, user, password);
   const ServiceConnection connection = station.Connect(session);
   const fs::path images = fs::absolute(options.database).parent_path() / "images";
-  // Whoever has set up volumes keeps the images there.
+  // Images stay on volumes that an administrator has set up.
   if (fs::exists(options.database) && CoVolumeProviderService(connection).GetVolumes().empty()) {
     fs::create_directories(images);
     KeepImagesIn(connection, images);

@@ -1,4 +1,4 @@
-// The patient of an object and his allergies.
+// The patient of an object, with the allergies.
 
 #include <algorithm>
 
