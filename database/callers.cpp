@@ -74,7 +74,7 @@ constexpr const char* kGrantSql = R"(
     DO EXECUTE STATEMENT CHANGE || ' USER {0}';
   END)";
 
-// The engine in this process takes everybody's word for who he is. A server has to know him.
+// The engine in this process lets every user name in. A server has to know the user.
 FirebirdLogin AdmittedLogin(const FirebirdLogin& station) {
   FirebirdAttachment attachment(station);
   FirebirdTransaction transaction(attachment);
@@ -121,7 +121,7 @@ Callers& TheCallers() {
   return callers;
 }
 
-// The places of callers' queries. Whoever waits for one holds a connection of the station
+// The places of callers' queries. A caller who waits for one holds a connection of the station
 // meanwhile, so not many may wait, nor for long.
 class Places {
  public:

@@ -58,7 +58,7 @@ std::optional<fs::path> OwnFile(FirebirdAttachment& attachment) {
   throw std::system_error(errno, std::generic_category(), what + " " + path.string());
 }
 
-// The copy belongs to whom the file belongs to, or his station couldn't open it.
+// The copy gets the owner of the file. Otherwise, the owner's station couldn't open it.
 void CopyWithOwner(const fs::path& file, const fs::path& copy) {
   fs::remove(copy);  // what a killed process left
   if (fs::space(file.parent_path()).available < fs::file_size(file)) {

@@ -1,5 +1,5 @@
 // What the desk of a practice waits for, among 300,000 patients and 95,000 codes: who somebody
-// is, the searches of its forms, and an order, beside the bare reading of one patient by his key.
+// is, the searches of its forms, and an order, beside the bare reading of one patient by key.
 
 #include <benchmark/benchmark.h>
 
@@ -43,7 +43,7 @@ constexpr const char* kCodes = R"(
     SELECT 901, 'CT1', MODALITYID FROM MODALITIES WHERE MODALITYNAME = 'CT';
   END)";
 
-// A patient who has been here often, and rules about his results.
+// A patient who has been here often, and rules about the patient's results.
 constexpr const char* kLongHistory = R"(
   EXECUTE BLOCK AS
     DECLARE I INTEGER = 0;

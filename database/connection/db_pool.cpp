@@ -259,7 +259,7 @@ void DbPool::Impl::WakeWorker() {
 }
 
 // The pool's one background thread opens connections, closes all of them for a caller who needs the
-// database for himself, and looks after the idle ones.
+// database for themselves, and looks after the idle ones.
 void DbPool::Impl::Work(std::stop_token stop) {
   MutexLock lock(mutex);
   while (!stop.stop_requested()) {
@@ -282,7 +282,7 @@ void DbPool::Impl::Work(std::stop_token stop) {
   }
 }
 
-// These two answer how long to wait before the next piece of work.
+// These two return how long to wait before the next piece of work.
 DbPool::Impl::Clock::duration DbPool::Impl::OpenPending() {
   Slot& slot = *pending.front();
   mutex.unlock();

@@ -22,7 +22,7 @@ bool SameName(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, {}, UpperCase, UpperCase);
 }
 
-// Keys, flags and the UIDs of studies and images help whoever reads the log. Any other text, and a
+// Keys, flags and the UIDs of studies and images help the readers of the log. Any other text, and a
 // date, may be a patient's or a password.
 std::string LoggedValue(const DbValue& value, bool is_date) {
   if (value.IsNull()) return "[NULL]";
@@ -306,8 +306,8 @@ std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values)
       connection.EndAutomatic(true);
       return rows;
     } catch (const FirebirdError& error) {
-      // Somebody was quicker with a row. With nothing else to lose, the change follows his, and
-      // again where a procedure comes to another one's next row.
+      // Another transaction was quicker with a row. With nothing else to lose, this change is made
+      // once more after that one, and again where a procedure comes to the other one's next row.
       const bool is_taken =
           MayUpdateInstead(*prepared_, error) && times_taken++ < (begins_changes ? 5 : 1);
       if (begins_changes && (is_taken || error.IsConflict()) &&

@@ -289,7 +289,7 @@ TEST_F(DbPoolTest, NobodyWaitsForALostDatabaseWhenTheStationIsClosed) {
   EXPECT_EQ(pool.GetConnection(), nullptr);
 }
 
-// The station is closed in the end, whoever still works. He gets no other connection.
+// The station is closed in the end, also while callers still work. They get no other connection.
 TEST_F(DbPoolTest, ALentConnectionOutlivesTheStation) {
   GetADODBPool()->Init(Options());
   const LentConnection lent = BorrowConnection(*GetADODBPool());

@@ -228,7 +228,7 @@ TEST_F(DbStatementTest, WhatIsInsertedMeanwhileIsUpdated) {
   EXPECT_EQ(Committed(), kRows);
   EXPECT_THROW(Insert.Execute({{"ID", 0}, {"NAME", "new"}}), FirebirdError);
 
-  // Also by somebody who has changed something else before, which he keeps.
+  // Also by a transaction that has changed something else before, which it keeps.
   connection_.BeginTrans();
   Insert.Execute({{"ID", kRows}, {"NAME", "new"}});
   std::jthread second([&] {

@@ -203,8 +203,9 @@ TEST_F(StationDatabaseTest, IndexesAreMeasuredWheneverTheStudiesHaveDoubled) {
   ReleaseADODBPool();
 }
 
-// To measure an index, the database wants its table's list of indexes for itself, which somebody
-// who waits for a row may hold. Whoever has the row then waits for the list, too.
+// To measure an index, the database wants its table's list of indexes for itself. A transaction
+// that waits for a row may hold the list, and the one that has the row then waits for the list,
+// too.
 TEST_F(StationDatabaseTest, WhoWaitsForAnotherIsNotHeldUpByTheMeasuring) {
   GetADODBPool()->Init({.login = database_.Login()});
   Run("INSERT INTO PATIENTMODULE (INTERNALPATIENTID, PATIENTID) VALUES (7, 'P')");

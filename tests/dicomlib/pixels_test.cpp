@@ -322,7 +322,7 @@ TEST(StoredFrames, JoinLosslessJpegOfTheFirstEncoder) {
   EXPECT_EQ(read_frame(object, 1, black.size()), black);
   EXPECT_EQ(read_frame(object, 2, black.size()), slice(gray, 0, black.size()));
 
-  // Whoever takes over the pixels reads them in the same way.
+  // An object that takes over the pixels reads them in the same way.
   const ObjectOwner other = image.holding(gray);
   DCMSetDicomHeaderTagStr(other.get(), 0x0002, 0x0012, "1.2.999.424242.1.3");
   ASSERT_TRUE(DCMMergeDatasetToDataset(object.get(), other.get()));

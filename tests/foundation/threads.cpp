@@ -119,8 +119,8 @@ TEST(ControlledThread, StepsOfTwoUnitsOfWork) {
   EXPECT_THAT(steps, ElementsAre("init", "start", "work", "start", "work", "cleanup"));
 }
 
-// Start and the worker's decision to go on may not miss each other: whoever puts something into the
-// queue and then calls StartIfNotActive finds it done without another call.
+// Start and the worker's decision to go on may not miss each other: what is put into the queue
+// before a call of StartIfNotActive is done without another call.
 TEST(ControlledThread, DrainsAQueueFromManyOwners) {
   constexpr int kOwners = 4;
   constexpr int kTasks = 5000;

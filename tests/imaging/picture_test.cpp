@@ -470,7 +470,7 @@ TEST_F(PictureTest, ExportsAreWhatIsSeen) {
             0);
 }
 
-// Whoever stores them as an image must get its own values back.
+// Stored as an image, they must keep their values.
 TEST_F(PictureTest, SixteenBitsAreStoredValues) {
   AddCircle(20, 16);
   Attribute().SetGraphicLayerRecommendedDisplayValueRGB(0, 0xFFFF, 0, 0);
@@ -528,7 +528,7 @@ TEST_F(PictureTest, MammogramsAreHungHoweverTheyAreStored) {
     TZRPicture picture(nullptr, image, 0);
     expect_hung(picture);
 
-    // Whoever only looks changes nothing of what is stored, and has nothing to undo.
+    // Looking changes nothing of what is stored, and leaves nothing to undo.
     const auto state = TZRDicomPS::CreateFromImage(*image);
     state->PSAttribute.AttachImage(image, 0);
     state->PSAttribute.SetRotationAngle(180);

@@ -65,7 +65,7 @@ class FirebirdTest : public testing::Test {
   std::unique_ptr<FirebirdAttachment> attachment_;
 };
 
-// Whoever clears the temporary folder passes over what is locked.
+// Programs that clear the temporary folder pass over what is locked.
 TEST_F(FirebirdTest, FoldersMayHaveNamesOfEveryScript) {
   if (std::getenv("STATION_TEST_SERVER")) GTEST_SKIP() << "A server has a locale of its own";
   FirebirdLogin login = login_;
@@ -271,7 +271,7 @@ TEST_F(FirebirdTest, CancellingNeverHitsTheNextStatement) {
 }
 
 // Else a program that handles SIGTERM itself would work on with a database that refuses everything.
-// Whoever waits for a signal meanwhile is interrupted, and may close the database next.
+// A thread that waits for a signal meanwhile is interrupted, and may close the database next.
 TEST_F(FirebirdTest, AProgramThatWasStoppedGoesOn) {
   alarm(60);  // the engine would try for ever
   errno = EINTR;

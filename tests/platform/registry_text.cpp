@@ -89,7 +89,7 @@ TEST(RegistryText, WritesWhatItReads) {
   EXPECT_THROW(text.Set(kKey, "a\n[HKEY_LOCAL_MACHINE\\X]", values[0]), std::invalid_argument);
 }
 
-// An administrator's slip must cost neither other settings nor his own line.
+// An administrator's slip must cost neither other settings nor the line itself.
 TEST(RegistryText, KeepsFaultyLinesAndComments) {
   const std::string before =
       "Windows Registry Editor Version 5.00\n"

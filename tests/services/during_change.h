@@ -9,7 +9,7 @@
 
 namespace station {
 
-// Does the work while somebody else is changing rows that it needs, so that it waits for him.
+// Does the work while another transaction is changing rows that it needs, so that it has to wait.
 template <class Work>
 void DuringChange(const std::string& change, Work work) {
   const LentConnection other = BorrowConnection(*GetADODBPool());

@@ -6,7 +6,7 @@
 
 namespace station {
 
-// Insures a patient with company 9. Returns what was wrong; empty when he is insured.
+// Insures a patient with company 9. Returns what was wrong; empty when the patient is insured.
 inline std::string Insure(const ServiceConnection& screen, int internal_patient_id) {
   TInsuredCoverageInfo coverage;
   coverage.InsuranceCompanyID = 9;

@@ -129,7 +129,7 @@ TEST_F(RightsTest, NobodyMakesHimselfAnAdministrator) {
   };
   for (const auto& way : ways) EXPECT_THROW(way(), EROException) << &way - ways;
 
-  // With the right to edit users, but not those above him.
+  // With the right to edit users, but not those with more rights.
   Execute("UPDATE ROLELIST SET CANEDITUSER = 'Y' WHERE ROLENAME = 'smith'");
   EXPECT_EQ(smith.UpdateUser(climber, saved).Status, TDBResultStatus::dbrsSuccess);
   EXPECT_EQ(saved->InternalRoleID, himself.InternalRoleID);
@@ -220,7 +220,7 @@ TEST_F(RightsTest, RecordsAreReadOnlyOfPatientsWhomTheUserSees) {
   const ServiceConnection smith = LogIn("smith");
   CoPatientStudySeriesRecordService records(smith);
   CoPatientStudyTrackerService trackers(smith);
-  // The patients whom he sees, by each operation that takes a key.
+  // The patients whom the user sees, by each operation that takes a key.
   const auto seen = [&] {
     std::string patients;
     for (const char* id : {"OWN", "LINKED", "OTHER", "NEW"}) {
@@ -281,7 +281,7 @@ TEST_F(RightsTest, RecordsAreReadOnlyOfPatientsWhomTheUserSees) {
   EXPECT_EQ(seen(), "OWN LINKED ");
   limit("4");
   EXPECT_EQ(seen(), "OWN LINKED NEW ");
-  // Who completes an exam still has to send it, though his worklist ends there.
+  // A user who completes an exam still has to send it, though the user's worklist ends there.
   Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'smith' WHERE INTERNALSTUDYID = 3");
   EXPECT_EQ(seen(), "OWN LINKED OTHER NEW ");
   limit("1");
@@ -290,7 +290,7 @@ TEST_F(RightsTest, RecordsAreReadOnlyOfPatientsWhomTheUserSees) {
   EXPECT_EQ(seen(), "OWN LINKED OTHER NEW ");
 }
 
-// Who could take any study would see all of them.
+// A user who could take any study would see all of them.
 TEST_F(RightsTest, NobodyTakesAStudyThatHeDoesNotSee) {
   using enum TStudyPlayerType;
   AddPatient("P1");

@@ -180,7 +180,7 @@ class WholeWayTest : public PracticeTest {
     }
   }
 
-  // He measures something in the first image, and keeps that.
+  // The reader measures something in the first image, and keeps that.
   void IsMeasured() {
     TEnhancedSeriesObjectDescriptor first;
     first.SOPInstanceUID = "1.2.3.1.1.1";

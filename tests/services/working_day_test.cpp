@@ -128,7 +128,7 @@ TEST_F(WorkingDayTest, FromRegistrationToReading) {
   EXPECT_THAT(anna_.Sees("Mine"), ElementsAre("1.2.2"));
   EXPECT_THAT(ben_.Sees("Mine"), IsEmpty());
 
-  // Both open it: the second one is warned, and the first one can see him.
+  // Both open it: the second one is warned, and the first one sees that.
   EXPECT_EQ(anna_.Open(study).ErrorCode, 0);
   const TDBPostResultInfo warning = ben_.Open(study);
   EXPECT_EQ(warning.ErrorCode, 33);

@@ -35,7 +35,7 @@ class ImportTest : public ImportStation {
     return object;
   }
 
-  // The stored object, as whoever reads the database finds it.
+  // The stored object as the database has it.
   static std::shared_ptr<TZRDicomImage> Stored() {
     return std::dynamic_pointer_cast<TZRDicomImage>(ReadStoredDicomObject(
         Rows("SELECT VOLUMEID FROM SERIESOBJECTS"), Rows("SELECT LOCALFILEID FROM SERIESOBJECTS")));

@@ -52,7 +52,7 @@ TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   EXPECT_EQ(object->SeriesObjectAttribute.InstanceNumber(), 1);
 }
 
-// Whatever his own record lacks, nobody is shown with what was known of somebody else.
+// A patient whose record lacks something isn't shown with what was known of somebody else.
 TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst) {
   const auto make = [](int number) {
     const auto image = CTImage{.InstanceNumber = number}.Make();

@@ -19,7 +19,7 @@ class PatientsApartTest : public ImportRowsTest {
     return object;
   }
 
-  // Every patient with the numbers of his studies, series and objects.
+  // Every patient with the numbers of studies, series and objects.
   std::string Owners() {
     return Rows(
         "SELECT P.PATIENTID, COALESCE(P.FAMILYNAME, '?'), COUNT(DISTINCT S.INTERNALSTUDYID),"
@@ -108,13 +108,13 @@ TEST_F(PatientsApartTest, WhoseStudiesAndSeriesHaveTheSameUIDs) {
     Store(*object);
   }
   EXPECT_EQ(Owners(), "P1 GRUEN 1 1 1; P9 HUBER 1 1 2");
-  // His own ID stays his, also where other stations get his studies.
+  // The patient's own ID stays, also where other stations get the studies.
   EXPECT_EQ(Rows("SELECT NEWPATIENTID, CONFLICTINGPATIENTID, PATIENTIDCHANGED FROM CONFLICTTABLE"),
             "P9 P1 N");
   EXPECT_THROW(Import(*MakeHubers(11)), EDiscardObject) << "is known when it is sent again";
 }
 
-// Who forgets to begin a new exam types the next patient's name over the last one's.
+// A user who forgets to begin a new exam types the next patient's name over the last one's.
 TEST_F(PatientsApartTest, WithoutIDsInOneExam) {
   const std::pair<const char*, const char*> people[] = {{"GRUEN^ANNA", "19700131"},
                                                         {"HUBER^KARL", "19500101"},

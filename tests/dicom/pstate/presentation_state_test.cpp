@@ -270,7 +270,7 @@ TEST_F(PresentationStateTest, KeepsAllChangesInItsFile) {
   EXPECT_EQ(again.State()->shutters.presentation_value, 0x1234);
 }
 
-// Whoever stored it, and looks at it elsewhere, must find it as it was.
+// A state that was stored must look the same elsewhere.
 TEST_F(PresentationStateTest, AStoredStateStaysAsItIs) {
   const auto open = [&] {
     auto stored = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));

@@ -55,7 +55,7 @@ TEST_F(RegistrySettingsTest, ReadsNumbersOfAnyWidth) {
   EXPECT_EQ(IZRInt64(machine_key, "all bits").GetValue(), 4294967295);
   EXPECT_EQ(IZRInteger(machine_key, "all bits").GetValue(), -1);
   EXPECT_EQ(IZRInteger(machine_key, "minus one").GetValue(), -1);
-  // In a form of another kind: the default, and the administrator finds what he wrote.
+  // In a form of another kind: the default, and the administrator finds the written text.
   EXPECT_EQ(IZRInteger(machine_key, "large", 5).GetValue(), 5);
   EXPECT_EQ(IZRInteger(machine_key, "text", 5).GetValue(), 5);
   EXPECT_EQ(IZRDouble(machine_key, "cut", 5).GetValue(), 5);

@@ -19,7 +19,7 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// A patient with an exam at a facility, and what it costs there or with his insurer.
+// A patient with an exam at a facility, and what it costs there or with the patient's insurer.
 class ChargesTest : public WorklistTest {
  protected:
   ChargesTest() {

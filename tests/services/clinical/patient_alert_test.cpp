@@ -71,7 +71,7 @@ TEST_F(PatientAlertTest, ARoleSeesWhatIsMeantForItThatDay) {
   EXPECT_EQ(stored_[0].EndDate, 0);
   EXPECT_THAT(ShownTo(service_), ElementsAre("Last day", "Pacemaker"));
 
-  // Whatever role a caller names, he sees what his own is told, and deletes what he has written.
+  // Whatever role callers name, they see what their own is told, and delete what they have written.
   CoPatientAlertService clerks_service(LogIn("clerk"));
   EXPECT_THAT(ShownTo(clerks_service), ElementsAre("Pacemaker"));
   EXPECT_TRUE(clerks_service.ExistPatientAlertsForPatientAndRole(7, 1));

@@ -75,7 +75,8 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   ASSERT_EQ(due.size(), 1u) << "whoever entered it, the patient is waiting";
   EXPECT_EQ(due[0].PatientCellPhone, "0171");
 
-  // Two want to call the patient. The one who does holds the reminder until he is done, or gone.
+  // Two want to call the patient. The one who does holds the reminder until the call or the session
+  // ends.
   AddUser("clerk");
   CoPatientReminderService clerk(LogIn("clerk"));
   EXPECT_TRUE(clerk.AttachPatientReminderTracker(Tracker(id)));

@@ -13,8 +13,8 @@
 
 namespace station {
 
-// Makes a disc of a patient's DICOM files, which every other station can read, too, and opens it at
-// his home. Returns the page that his browser shows, once all is drawn.
+// Makes a disc of a patient's DICOM files, which every other station can read, too, and opens it as
+// at the patient's home. Returns the page that the browser shows, once all is drawn.
 inline std::string OpenDisc(const std::filesystem::path& files) {
   const TempFolder folder;
   const std::string disc = folder / "disc", home = folder / "home";

@@ -21,7 +21,7 @@ TEST_F(ReplicaStationsTest, ADeletionWaitsForAReplicaThatIsAway) {
   EXPECT_TRUE(CoObjectStorageService(admin_).DeleteObject(CTImage{}.SOPInstanceUID(), ""));
   DeleteOldFiles();
   EXPECT_EQ(CountFiles("OLD"), 0);
-  // Whoever makes room by deleting the study needn't wait for it.
+  // A station that makes room by deleting the study needn't wait for it.
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE WHERE STUDYINSTANCEUID IS NULL"
                    " AND FAILURES = 1 AND FAILUREMESSAGE STARTING WITH 'Replica OTHER'"),
             1);

@@ -125,7 +125,7 @@ TEST_F(SendingTest, StudiesWaitForMachinesThatAreThere) {
   EXPECT_EQ(Number(waiting), 0);
 }
 
-// All of them find that there is no entry, and wait for whoever is adding it.
+// All of them find that there is no entry, and wait for the one that is adding it.
 TEST_F(SendingTest, CommitmentIsAskedForAtOnce) {
   DuringChange("INSERT INTO STORAGECOMMITSTUDYQUEUE (SERVICEID, STUDYINSTANCEUID) VALUES (7, '" +
                    Uid(1) + "')",

@@ -102,7 +102,7 @@ TEST_F(OrdersTest, WhoDoesntFindAPatientLearnsNothingByOrdering) {
   EXPECT_EQ(names(), "/");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 3);
 
-  // Nor when he is expected where.
+  // Nor when and where the patient is expected.
   const TRISPatientOrderInfo known = Order(7, {11});
   ASSERT_EQ(Book(orders_, known.StudySummaryInfoList[0], 11, noon_, 1), 0);
   CoRISPatientOrderInfoService others(clerk);

@@ -243,7 +243,7 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
   EXPECT_TRUE(clerk.GetPatientsSimple("mu", "", 0).empty());
   EXPECT_TRUE(clerk.GetPatients({}, "A1", "", 0).empty());
 
-  // Somebody who sees his own studies only finds others' patients when he orders for them.
+  // Users who see only their own studies find others' patients when they order for them.
   const int physician_id = AddUser("CUDDY");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'CUDDY'");
   AddStudy(1, "A2");

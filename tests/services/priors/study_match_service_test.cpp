@@ -170,7 +170,7 @@ TEST_F(StudyMatchTest, AReaderGetsTheRelevantPriorsThatHeMaySee) {
   }
   EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2), Uid(6)));
 
-  // A referring physician sees only what has to do with him, whoever he says he is.
+  // Referring physicians see only their own patients, whatever user the caller names.
   const int doctor = AddUser("doctor");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'doctor'");
   for (const int study : {1, 6}) {

@@ -203,14 +203,14 @@ TEST_F(ServiceTest, ViewersGetAllOfSeveralStudiesAtOnce) {
   EXPECT_EQ(ask(viewer, {"smith"}), Counts(6));
   EXPECT_EQ(ask(viewer, {}), Counts());
 
-  // Only of patients whom he may see, whoever he says he is.
+  // Only of patients whom the session's user may see, whatever user the caller names.
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'smith'");
   Execute("INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID) VALUES (2, 0, " +
           std::to_string(smith) + ")");
   const Counts his{{0, 1}, {0, 1}, {0, 0}, {0, 1}, {0, 0}, {0, 0}};
   EXPECT_EQ(ask(viewer, {"admin", "1", "2"}), his);
   EXPECT_EQ(ask(LogIn("admin"), {"smith", "1", "2"}), his);
-  // A look at a stranger's study leaves no trace among those that he has seen.
+  // An attempt at a study that the user doesn't see leaves no trace among the recent ones.
   for (const char* study : {"1", "2"}) {
     RemoteProviders(viewer, "ZRDicomViewerDBProviderService")
         .DirectGetDataSetsRecords({{.ProviderName = "StudySeriesProvider",

@@ -1,4 +1,4 @@
-// What a user is told when he begins to dictate.
+// What users are told when they begin to dictate.
 
 #include <gmock/gmock.h>
 

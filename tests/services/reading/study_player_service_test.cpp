@@ -50,7 +50,7 @@ class StudyPlayerServiceTest : public WorklistTest {
                                         holder_);
   }
 
-  // What a worklist of "reading physician: me" shows him.
+  // What a worklist of "reading physician: me" shows the user.
   static Studies ListOf(const std::string& user) {
     TStudySearchRequest request = Request();
     request.RequestingUserName = user;

@@ -105,7 +105,7 @@ TEST_F(RecordDeleteTest, WhatSeveralDeleteAtOnceIsDeletedOnce) {
                        }),
                 testing::IsEmpty());
 
-    // One gets a study while he is deleted: either it goes with him, or it is refused.
+    // One gets a study while being deleted: either it goes with the patient, or it is refused.
     TStudyRecord study;
     study.InternalPatientID = id;
     EXPECT_THAT(AtOnce(2,

@@ -193,7 +193,7 @@ TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
   EXPECT_EQ(saved.ConsultingPhysicians[0].LastName, "Baker");
   EXPECT_EQ(saved.ConsultingPhysicians[1].LastName, "Cole");
 
-  // Whoever has seen it all can change it all.
+  // A user who has seen it all can change it all.
   saved.ConsultingPhysicians.clear();
   saved.ReadingPhysician->LastName.clear();
   saved.Status = "ARRIVED";
@@ -229,7 +229,7 @@ TEST_F(RecordsTest, AFormDoesNotUndoWhatSomebodyElseWroteMeanwhile) {
   late.Comments = "Call back";
   Save(late);
 
-  // Nobody is in his own way, though he may not have read again what he saved.
+  // Users aren't in their own way, though they may not have read again what they saved.
   late.Comments = "Called back";
   EXPECT_EQ(Save(late).Comments, "Called back");
 }
@@ -441,7 +441,7 @@ TEST_F(RecordsTest, WhoeverSeesHisOwnStudiesOnlyChangesNoOthersByTheirKeys) {
   EXPECT_EQ(trackers.GetStudyNotification(key).InternalStudyID, -1);
   EXPECT_EQ(trackers.GetPatientNotification(patient).InternalPatientID, -1);
 
-  // His own he may.
+  // The user's own may be changed.
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", key}, {"PLAYERTYPE", 0}, {"USERID", clerk_id}});
   clerk.DeleteStudyRecord(key, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);

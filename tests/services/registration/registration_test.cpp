@@ -277,7 +277,7 @@ TEST_F(RegistrationTest, WhoSeesHisOwnStudiesAloneTouchesNobodyElsesRecords) {
   diagnoses[0].Status = 3;
   EXPECT_NE(patients.SaveStudyDiagCodeList(diagnoses).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT DIAGSTATUS FROM STUDYTODIAGNOSISMAP"), 1);
-  // Nor does he take a series into a study of his own.
+  // Nor can the user take a series into a study that the user sees.
   AddStudy(2, "P2");
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 2},
                              {"PLAYERTYPE", 1},

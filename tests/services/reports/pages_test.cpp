@@ -1,4 +1,4 @@
-// How reports look on the letterhead of their facility, whoever wrote and signed them.
+// How reports look on the letterhead of their facility, with all who wrote and signed them.
 
 #include "contract/report_info_service.h"
 #include "contract/sign_report_service.h"

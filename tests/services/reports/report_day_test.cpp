@@ -92,7 +92,7 @@ TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
       " SELECT S.INTERNALSTUDYID, P.INTERNALSTUDYID FROM PATIENTSTUDY S"
       " CROSS JOIN PATIENTSTUDY P WHERE P.STUDYINSTANCEUID = '1.2.3.1'");
 
-  // Whoever asks, and however often: it is signed once, by whom it was asked for.
+  // However often it is requested, it is signed once, by the physician whom the requests name.
   AtOnce(4, [&](int i) {
     CoSignReportService(LogIn(i % 2 ? "House" : "Wilson"))
         .ScheduleSignReportTask(kStudy, changed, "House", 0, true, true, false);

@@ -122,7 +122,7 @@ TEST_F(ReportListTest, ShowsWhatTheRoleMaySee) {
   EXPECT_THAT(Prior("Writes"), ElementsAre("FINAL")) << "the draft no longer counts";
   EXPECT_THAT(Prior("Files"), IsEmpty());
 
-  // Nobody who sees only his own studies finds these.
+  // Users who see only their own studies don't find these.
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'Writes'");
   EXPECT_THAT(Current("Writes"), IsEmpty());
   EXPECT_THAT(Prior("Writes"), IsEmpty());
@@ -156,7 +156,7 @@ TEST_F(ReportListTest, IsFiledAnewUnderAnotherType) {
   });
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE TITLE = 'TO HOUSE'"), 1);
 
-  // Whoever got a report must be able to find it again.
+  // Users who got a report must be able to find it again.
   Execute("UPDATE SROBJECTS SET DISTRIBUTED = 'Y' WHERE SOPINSTANCEUID = '1.2.3.1.8.1'");
   service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.1", 1, "FINAL", uid);
   EXPECT_EQ(uid, "");

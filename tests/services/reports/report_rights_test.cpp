@@ -89,7 +89,7 @@ TEST_F(ReportRightsTest, AreSignedByAUserWhoseNameWasChanged) {
   EXPECT_TRUE(CoSRInfoService(admin_).CheckIfStudyHasReportToSign(kStudy));
 }
 
-// Whoever puts a signed one into the station has signed it.
+// A user who puts a signed one into the station has signed it.
 TEST_F(ReportRightsTest, AreStoredByWhoMay) {
   AddUser("Typist");
   Execute("UPDATE ROLELIST SET CANTRANSCRIBE = 'Y', CANCREATEDOC = 'Y' WHERE ROLENAME = 'Typist'");
@@ -185,7 +185,7 @@ TEST_F(ReportRightsTest, LoseNothingWhenTheyAreFiledAnew) {
   EXPECT_TRUE(reports[0].IsVerified);
 }
 
-// Whoever changes his mind while the station works off the queue gets what he asked for last.
+// A user who changes a request while the station works off the queue gets the last one.
 TEST_F(ReportRightsTest, AreSignedAndDeletedAsWasAskedForLast) {
   constexpr const char* kOther = "1.2.3.1.8.2";
   StoreObject(*WriteReport(kOther, "not this one"), {.save_user = "House"});
@@ -219,8 +219,8 @@ TEST_F(ReportRightsTest, AreSignedAndDeletedAsWasAskedForLast) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 0);
 }
 
-// Who asks for a signature, and then stores a corrected version and has that signed, means that
-// one.
+// A user who asks for a signature, then stores a corrected version and has that signed, means the
+// corrected one.
 TEST_F(ReportRightsTest, AreNotSignedOnceALaterVersionIs) {
   EXPECT_TRUE(Schedule("House", true));
   const auto report = WriteReport(kDraft, "draft");
@@ -239,7 +239,7 @@ TEST_F(ReportRightsTest, AreNotSignedOnceALaterVersionIs) {
   EXPECT_FALSE(CoSRInfoService(admin_).CheckIfStudyHasReportToSign(kStudy));
 }
 
-// Whoever comes while the station works off the queue meets its changes.
+// A request that comes while the station works off the queue meets its changes.
 TEST_F(ReportRightsTest, AreTakenBackAlsoWhileTheQueueChanges) {
   constexpr const char* kSigned = "1.2.3.1.8.2";
   Insert("AMENDMENTREQUEST", {{"AMENDREQUESTID", 1}, {"TARGETSOPINSTANCEUID", kDraft}});

@@ -380,7 +380,7 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
         "INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE) VALUES ('smith', 'Color', 'blue')"}) {
     Execute(sql);
   }
-  // Messages to him, and to a mailbox that happens to have the same key.
+  // Messages to the user, and to a mailbox that happens to have the same key.
   for (const int key : {old, smith}) {
     Execute(
         "INSERT INTO MESSAGETOUSERLIST (INTERNALMESSAGEUSERID, USERID, ADDRESSTYPE)"

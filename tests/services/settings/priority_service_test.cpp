@@ -82,7 +82,7 @@ TEST_F(PriorityServiceTest, RowsExchangeTheirNamesInOneGo) {
   EXPECT_THAT(Names(service.GetPriorities()), ElementsAre("ROUTINE", "URGENT"));
 }
 
-// Whoever has a taken name is refused alone. Row 2 wants the name that row 1 keeps because of that.
+// Only a row with a taken name is refused. Row 2 wants the name that row 1 keeps because of that.
 TEST_F(PriorityServiceTest, RefusedRecordsDoNotKeepTheOthersOut) {
   Execute("INSERT INTO PRIORITY VALUES (3, 'STAT', 0, 1)");
   const Answer answer =

@@ -83,7 +83,7 @@ TEST_F(StatusTransitionsTest, RulesForAllFacilitiesNeedAccessToAll) {
     StringArray roles;
     TStatusInfoList statuses;
     TFacilitySummaryList list;
-    // He isn't the administrator that he claims to be.
+    // The user isn't the administrator whom the request names.
     chief.GetStudyStatusTransitionViewInfo(rules, roles, statuses, list, 1, true);
     EXPECT_GT(roles.size(), 1);
     EXPECT_GT(statuses.size(), 5);

@@ -1,4 +1,4 @@
-// Who did what, as those see it who look after the station.
+// What administrators see of what users did.
 
 #include <gmock/gmock.h>
 

@@ -104,7 +104,7 @@ TEST_F(DicomImportTest, NobodyGetsTheFilesOfAnotherPatient) {
   EXPECT_EQ(import("P2", kStudy), "This study belongs to another patient.");
   EXPECT_EQ(import("P1", "1.2/../3"), "The study or series has no valid UID.");
 
-  // Somebody still has the ID that he had before.
+  // Another patient still has the ID that this one had before.
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P3'");
   EXPECT_EQ(import("P1", kStudy), "");
   EXPECT_EQ(Text("SELECT PATIENTID FROM PATIENTMODULE"), "P3");

@@ -262,7 +262,7 @@ TEST_F(RoomTest, AFileThatJustCameAgainStays) {
   }
 }
 
-// Whoever is about to write it puts its deletion off.
+// A station that is about to write it puts its deletion off.
 TEST_F(RoomTest, AFileWhoseDeletionIsJustBeingPutOffStays) {
   AddStoredStudy(1, 1);
   Execute("DELETE FROM PATIENTSTUDY");

@@ -50,7 +50,7 @@ TEST_F(ShortcutsTest, AUsersOwnKeysLieOverTheDefaults) {
   EXPECT_EQ(defaults[0].ShortCuts[0].ID, 1001);
   EXPECT_EQ(merged[1].ShortCuts.size(), 2u);
 
-  // Only the order of an entry changes, and nobody deletes what isn't his.
+  // Only the order of an entry changes, and users delete only their own.
   TShortcutEntryInfoList moved, deleted;
   moved.Add(Entry(own[0].ShortCuts[1].ID, 3, "other", 0));
   deleted.Add(Entry(own[0].ShortCuts[0].ID, 0, "", 0));

@@ -141,7 +141,7 @@ TEST_F(PatientSearchTest, TheSessionDecidesWhoseIssuersCount) {
   EXPECT_TRUE(smith.GetPatientsMatchingCriteria(request).PatientSourceInfoList.empty());
 }
 
-// Whoever orders an exam finds its patient, but reads no records of others than his own.
+// A user who orders an exam finds its patient, but reads no records of other users' patients.
 TEST_F(PatientSearchTest, UsersFindThePatientsWhomTheySee) {
   const int smith = AddUser("smith");
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 3}, {"PLAYERTYPE", 1}, {"USERID", smith}});

@@ -290,7 +290,7 @@ class StudyVisibilityTest : public StudySearchTest {
         {{"ISSUER", issuer}});
   }
 
-  // What smith sees, also when he asks on behalf of the administrator.
+  // What smith sees, also in a request on behalf of the administrator.
   static Found Seen(const std::string& criteria = "{}") {
     const ServiceConnection smith = LogIn("smith");
     TStudySearchRequest request = Request(criteria);
@@ -313,7 +313,7 @@ TEST_F(StudyVisibilityTest, GroupsSeeWhatTheirAccessTypeSays) {
   AddPlayer(2, 3, {{"USERID", smith_}});
   SetGroup("ACCESSTYPE = 1");
   EXPECT_EQ(Seen(), (Found{2}));
-  // The people that he searches for need not be himself.
+  // Users need not search for themselves.
   EXPECT_EQ(Seen(R"({"StudyPlayerSearchType": "spstOther", "StudyPlayer": {"LastName": "Jones"}})"),
             (Found{2}));
 

@@ -281,7 +281,7 @@ TEST_F(WorklistQueryTest, StudiesShowInTheWorklistsOfThoseWhoMaySeeThem) {
     EXPECT_EQ(Studies(Open(front_end, "*Everything")), user.studies) << user.name;
     EXPECT_THROW(Open(front_end, "", "colleague"), EROException) << user.name;
   }
-  // An administrator may look at what a colleague has before him.
+  // An administrator may look at a colleague's worklist.
   const TWorklistReaderResponse others = Open(LogIn("admin"), "*Everything", "own");
   EXPECT_EQ(others.WorklistUserRoleName, "colleague");
   EXPECT_THAT(Studies(others), IsEmpty());
