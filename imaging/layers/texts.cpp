@@ -131,6 +131,7 @@ void TZRTextDrawObject::Draw(Canvas& canvas, const Viewport& viewport) const {
   const auto [place, alignment] = *PlaceText(*text, viewport, canvas);
   const std::uint32_t color = ColorIn(viewport);
   canvas.Text(text->getText(), place.TopLeft(), alignment, viewport.Font, color);
+  if (viewport.Labels) viewport.Labels->push_back(place);
 
   const std::optional<TFloat64Point> anchor = Anchor(*text, viewport);
   if (!anchor || !text->anchorPointIsVisible() || PtInRectTolerance(*anchor, place, 0)) return;

@@ -70,6 +70,7 @@ bool Overlays::IsEmpty() const {
 void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport viewport,
                   Bitmap& bitmap) {
   std::vector<TFloat64Rect> taken = FiguresOf(overlays.Marks, viewport);
+  const std::size_t figures = taken.size();
   viewport.Labels = &taken;
   Canvas canvas(bitmap, viewport.Stored ? Canvas::Edges::Sharp : Canvas::Edges::Smooth,
                 viewport.ColorOfGray(0));
@@ -85,6 +86,10 @@ void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport vi
 
   const TPoint size{bitmap.Width(), bitmap.Height()};
   TAnnotationCalc texts(canvas, viewport.Font, size);
+  // The ruler's line would pass for a digit of what was measured.
+  for (const TFloat64Rect& text : std::span(taken).subspan(figures)) {
+    texts.Reserve(Float64RectToRect(text));
+  }
   const Bitmap* thumbnail = overlays.ScoutThumbnail;
   TRect corner{size.X, size.Y, size.X, size.Y};
   if (thumbnail) {

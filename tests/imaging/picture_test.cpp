@@ -439,6 +439,28 @@ TEST_F(PictureTest, TellsOfItselfAtTheTop) {
   EXPECT_TRUE(picture_.HitTestSelectIcon({kScreen.X - 30, 10})) << "opposite to the image";
 }
 
+// Its line would pass for a digit.
+TEST_F(PictureTest, TheRulerKeepsAwayFromWhatPeopleWrote) {
+  image_->ImageAttribute.SetPixelSpacing(0, {1, 1});
+  picture_.Show.DrawTexts = true;
+  constexpr TPoint kPlace{560, 150};
+  const auto is_ruled = [&] {
+    picture_.Show.Texts.Ruler = false;
+    const Bitmap without = picture_.Draw(kScreen);
+    picture_.Show.Texts.Ruler = true;
+    const Bitmap drawn = picture_.Draw(kScreen);
+    for (int x = 0; x < 60; ++x) {
+      if (drawn.Pixel(kPlace.X + x, kPlace.Y) != without.Pixel(kPlace.X + x, kPlace.Y)) return true;
+    }
+    return false;
+  };
+  EXPECT_TRUE(is_ruled());
+  picture_.Add("Text", [](TZRPSAttribute& state) {
+    state.AddText(0, {.Text = "2.7 cm", .Box = TFloat64Rect(56, 14.5, 62, 16)});
+  });
+  EXPECT_FALSE(is_ruled());
+}
+
 TEST_F(PictureTest, ExportsAreWhatIsSeen) {
   AddCircle(20, 16);
   const Bitmap drawn = picture_.Draw(kScreen);
