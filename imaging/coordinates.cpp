@@ -10,6 +10,12 @@ TFloat64Point Apply(const AffineCoeffs& matrix, TFloat64Point point) {
           matrix[1][0] * point.X + matrix[1][1] * point.Y + matrix[1][2]};
 }
 
+// How much larger a side of the frame is in the picture. One that is out of sight, or too small to
+// be seen, has its places all the same.
+double Enlarged(int source, int target, double scale) {
+  return source > 0 && target > 0 ? double(target) / source : scale;
+}
+
 // The way of a frame that is turned by right angles, mirrored, cut and scaled.
 TFloat64Point TurnAndScale(const PresentationGeometry& geometry, TPoint size, TFloat64Point point) {
   for (int i = 0; i < geometry.QuarterTurns; ++i) {
@@ -19,8 +25,10 @@ TFloat64Point TurnAndScale(const PresentationGeometry& geometry, TPoint size, TF
   if (geometry.HFlip) point.X = size.X - point.X;
   const TRect& source = geometry.Source;
   const TRect& target = geometry.Destination;
-  return {target.Left + (point.X - source.Left) * target.Width() / source.Width(),
-          target.Top + (point.Y - source.Top) * target.Height() / source.Height()};
+  const double across = Enlarged(source.Width(), target.Width(), geometry.ScaleX);
+  const double down = Enlarged(source.Height(), target.Height(), geometry.ScaleY);
+  return {target.Left + (point.X - source.Left) * across,
+          target.Top + (point.Y - source.Top) * down};
 }
 
 // The geometry's matrix goes from the middle of a pixel to the middle of one.

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <sstream>
+#include <tuple>
 
 #include "dicomlib/pstate/presentation_state.h"
 #include "imaging/layers/graphic_layers.h"
@@ -344,8 +345,15 @@ TEST_F(GesturesTest, AFigureMeasuresTheSameInAllViews) {
     const Layers layers = Read();
     std::string first;
     for (const int angle : {0, 90, 180, 270, 33}) {
-      for (const TPoint size : {kImage, {777, 513}, {100, 300}}) {
-        const Presentation shown{.AspectRatio = 1.6, .RotationAngle = angle, .HFlip = angle > 90};
+      const std::tuple<TPoint, std::optional<TFloat64Rect>> views[] = {
+          {kImage, {}},
+          {{777, 513}, {}},
+          {{100, 300}, {}},
+          {kImage, TFloat64Rect(-500, -500, -300, -400)},  // out of sight
+          {kImage, TFloat64Rect(-1e6, -1e6, 1e6, 1e6)}};   // too small to be seen
+      for (const auto& [size, area] : views) {
+        const Presentation shown{
+            .DisplayedArea = area, .AspectRatio = 1.6, .RotationAngle = angle, .HFlip = angle > 90};
         const OutputArea output{size.X, size.Y};
         Viewport viewport = ViewportOf(ComputeGeometry(kImage.X, kImage.Y, shown, output), {},
                                        kImage, kImage, output);
