@@ -1,5 +1,6 @@
 #include "dicom/import/rows/found_rows.h"
 
+#include <algorithm>
 #include <cassert>
 #include <cmath>
 #include <utility>
@@ -74,6 +75,7 @@ class RowSearch {
   void ResolveStudyConflict();
   void RememberStudyUID(const std::string& uid);
   void SettleSeries();
+  std::vector<std::string> SubstituteSeriesUIDs(const std::optional<DbRow>& own_study) const;
   bool WasTakenFromOwnStudy(const DbRow& series) const;
   void TakeUIDs();
 
@@ -175,9 +177,11 @@ void RowSearch::FindInstance() {
 // though.
 bool RowSearch::IsOfOtherStudy(const std::optional<DbRow>& own_study) {
   if (!names_study_ || IsSameStudy(own_study, found_.study)) return false;
+  const std::string series_uid = found_.series->AsString("SERIESINSTANCEUID");
+  const bool is_own_series = series_uid == object_.SeriesAttribute.SeriesInstanceUID() ||
+                             std::ranges::count(SubstituteSeriesUIDs(own_study), series_uid) > 0;
   found_.is_study_given =
-      found_.series->AsString("SERIESINSTANCEUID") == object_.SeriesAttribute.SeriesInstanceUID() &&
-      (WasTakenFromOwnStudy(*found_.series) || !IsSomebodyElses(*found_.study));
+      is_own_series && (WasTakenFromOwnStudy(*found_.series) || !IsSomebodyElses(*found_.study));
   return !found_.is_study_given;
 }
 
@@ -287,9 +291,17 @@ void RowSearch::RememberStudyUID(const std::string& uid) {
 // exam, and nobody's images may come to somebody else: the series then is a new one in the object's
 // study.
 void RowSearch::SettleSeries() {
-  const std::string own_uid = DerivedUID(
-      {object_.StudyAttribute.StudyInstanceUID(), found_.series->AsString("SERIESINSTANCEUID")});
-  std::optional<DbRow> own_series = FindSeries(connection_, own_uid);
+  const std::vector<std::string> substitutes = SubstituteSeriesUIDs(found_.study);
+  std::optional<DbRow> own_series;
+  for (const std::string& uid : substitutes) {
+    if (!own_series) own_series = FindSeries(connection_, uid);
+  }
+  const bool is_here =
+      own_series && found_.study &&
+      own_series->AsInteger("INTERNALSTUDYID") == found_.study->AsInteger("INTERNALSTUDYID");
+  if (own_series && !is_here && WasTakenFromOwnStudy(*own_series)) {
+    found_.series = std::exchange(own_series, std::nullopt);
+  }
   std::optional<DbRow> other_study =
       FindStudy(connection_, found_.series->AsInteger("INTERNALSTUDYID"));
   const bool is_same_patient =
@@ -299,10 +311,26 @@ void RowSearch::SettleSeries() {
       (is_same_patient && !own_series && !IsOfOtherTime(*found_.series, "SERIESDATETIME"))) {
     found_.study = std::move(other_study);
     found_.is_study_given = true;
+    found_.conflict.reset();
     return;
   }
-  changes_.Set(object_.SeriesAttribute.SeriesInstanceUID, own_uid);
+  changes_.Set(object_.SeriesAttribute.SeriesInstanceUID, substitutes.front());
   found_.series = std::move(own_series);
+}
+
+// The UIDs that the object's series may have here where another study's has its own one: they are
+// derived from that and from the study's UID, which may have changed since.
+std::vector<std::string> RowSearch::SubstituteSeriesUIDs(
+    const std::optional<DbRow>& own_study) const {
+  const std::string series = object_.SeriesAttribute.SeriesInstanceUID();
+  std::vector<std::string> uids{DerivedUID({object_.StudyAttribute.StudyInstanceUID(), series})};
+  if (!own_study) return uids;
+  DbStatement earlier(
+      connection_, "SELECT STUDYINSTANCEUID FROM STUDYUIDHISTORY WHERE INTERNALSTUDYID = :STUDY");
+  for (earlier.Open({{"STUDY", own_study->AsInteger("INTERNALSTUDYID")}}); earlier.Fetch();) {
+    uids.push_back(DerivedUID({earlier[0].AsString(), series}));
+  }
+  return uids;
 }
 
 // Whether a user has moved the series away from the study that the object names.

@@ -53,6 +53,7 @@ class StudyStep : public ImportStep {
   bool ShowsExam() const;
 
   void ProcessPriority(Precedence precedence);
+  void ReplaceMadeNumbers();
   void ProcessTexts(Precedence precedence);
   void ProcessDepartment(Precedence precedence);
   void CompleteOtherExams();
@@ -130,8 +131,28 @@ void StudyStep::ProcessSender() {
   }
 }
 
+// The first object of a study may lack its numbers, as reports and presentation states do. The ones
+// that the database has made of the study's key give way to those that others bring. Those of an
+// order stay: whoever makes the exam was told of them.
+void StudyStep::ReplaceMadeNumbers() {
+  if (!row_.IsStored() || row_.AsString("HL7UPDATED") == "Y" ||
+      !row_.IsNull("INTERNALSTUDYTYPEID")) {
+    return;
+  }
+  const auto& attribute = object_.StudyAttribute;
+  const std::string made = std::to_string(row_.AsInteger("INTERNALSTUDYID"));
+  const std::pair<const char*, const Text&> numbers[] = {
+      {"ACCESSIONNUMBER", attribute.AccessionNumber},
+      {"STUDYID", attribute.StudyID},
+      {"REQPROCEDUREID", attribute.RequestedProcedureID}};
+  for (const auto& [column, number] : numbers) {
+    if (row_.AsString(column) == made) row_.AssignFieldValue(column, number());
+  }
+}
+
 void StudyStep::ProcessTexts(Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
+  if (precedence.row_may_change) ReplaceMadeNumbers();
   ExchangeAll(row_, attribute, kStudyColumns, precedence);
   std::string diagnosis = attribute.SuspectedDiagnosis();
   if (Exchange(row_, "SUSPECTEDDIAGNOSIS", diagnosis, precedence)) {

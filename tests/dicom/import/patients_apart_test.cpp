@@ -187,6 +187,53 @@ TEST_F(PatientsApartTest, LateImagesFollowTheirSeriesToAnotherPatient) {
   EXPECT_EQ(Rows("SELECT STUDYDESCRIPTION FROM PATIENTSTUDY WHERE PATIENTID = 'P7'"), "Knee");
 }
 
+// His series has a UID of its own here, as Anna Gruen's has that of the device.
+TEST_F(PatientsApartTest, LateImagesFollowASeriesWhoseUIDWasTaken) {
+  Import(*MakeObject(1));
+  auto first = MakeHubers(11);
+  Import(*first);
+  Store(*first);
+  const std::string study = first->StudyAttribute.StudyInstanceUID();
+  DbStatement(connection_,
+              "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALPATIENTID)"
+              " SELECT '1.9', INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P9'")
+      .Execute();
+  DbStatement(connection_,
+              "UPDATE GENERALSERIES SET STUDYINSTANCEUID = '1.9' WHERE STUDYINSTANCEUID = :STUDY")
+      .Execute({{"STUDY", study}});
+  for (const bool is_study_left : {true, false}) {
+    auto newer = MakeHubers(11);
+    newer->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+    for (const auto& late : {MakeHubers(is_study_left ? 12 : 13), newer}) {
+      Import(*late);
+      EXPECT_EQ(late->StudyAttribute.StudyInstanceUID(), "1.9");
+    }
+    EXPECT_THROW(Import(*MakeHubers(11)), EDiscardObject);
+    DbStatement(connection_, "DELETE FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = :STUDY")
+        .Execute({{"STUDY", study}});
+  }
+  EXPECT_EQ(Owners(), "P1 GRUEN 1 1 1; P9 HUBER 1 1 3");
+}
+
+// The device uses its series UID again for an exam that was planned under a UID of the station.
+TEST_F(PatientsApartTest, PlannedExamKeepsASeriesWhoseUIDWasTakenTogether) {
+  Import(*MakeObject(1));
+  for (const char* sql :
+       {"INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+        " VALUES ('P9', 'CLINIC', 'HUBER', 'KARL')",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER)"
+        " VALUES ('2.1', 'P9', 'CLINIC', 'B9')"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  for (const int number : {11, 12, 13}) {
+    auto object = MakeHubers(number);
+    object->StudyAttribute.StudyInstanceUID = "1.9";
+    Import(*object);
+    EXPECT_EQ(object->StudyAttribute.StudyInstanceUID(), "2.1");
+  }
+  EXPECT_EQ(Owners(), "P1 GRUEN 1 1 1; P9 HUBER 1 1 3");
+}
+
 TEST_F(PatientsApartTest, WhomTwoDevicesNumberAlike) {
   const struct {
     const char *name, *birth_date;

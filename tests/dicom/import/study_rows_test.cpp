@@ -139,6 +139,26 @@ TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
   EXPECT_EQ(bare->PatientAttribute.ContrastAllergies(), "IODINE\\rash\\mild\\LATEX\\\\");
 }
 
+// Reports and presentation states may come before their images, and without any numbers.
+TEST_F(ImportStudyRowsTest, MadeNumbersGiveWayToThoseOfTheDeviceUnlessTheyWereOrdered) {
+  for (const bool is_ordered : {false, true}) {
+    auto first = MakeObject(1);
+    first->StudyAttribute.AccessionNumber = "";
+    Import(*first);
+    const std::string made = first->StudyAttribute.AccessionNumber();
+    if (is_ordered) {
+      DbStatement(connection_, "UPDATE PATIENTSTUDY SET INTERNALSTUDYTYPEID = 11").Execute();
+    }
+    auto image = MakeObject(2);
+    image->StudyAttribute.StudyID = "S7";
+    Import(*image);
+    EXPECT_EQ(image->StudyAttribute.AccessionNumber(), is_ordered ? made : "A77");
+    EXPECT_EQ(Rows("SELECT ACCESSIONNUMBER, STUDYID, REQPROCEDUREID FROM PATIENTSTUDY"),
+              is_ordered ? made + " " + made + " " + made : "A77 S7 " + made);
+    DbStatement(connection_, "DELETE FROM PATIENTSTUDY").Execute();
+  }
+}
+
 TEST_F(ImportStudyRowsTest, VisitIsFoundByItsNumberAndKeepsHeightAndWeight) {
   auto object = MakeObject(1);
   object->VisitAttribute.AdmissionID = "V100";
