@@ -116,7 +116,8 @@ int SeriesStep::FreeNumber(int number) const {
   taken.Open({{"STUDY", study}, {"NUMBER", number}});
   if (number != kNone && !taken.Fetch()) return number;
   DbStatement last(connection_,
-                   "SELECT MAX(SERIESNUMBER) FROM GENERALSERIES WHERE STUDYINSTANCEUID = :STUDY");
+                   "SELECT MAX(SERIESNUMBER) FROM GENERALSERIES WHERE STUDYINSTANCEUID = :STUDY"
+                   " AND SERIESNUMBER < 2147483647");  // which has no next one
   last.Open({{"STUDY", study}});
   last.Fetch();
   return std::max(static_cast<int>(last[0].AsInteger()), 0) + 1;

@@ -374,6 +374,17 @@ TEST_F(PatientsApartTest, SeriesMayBeNumberedFromZero) {
   EXPECT_EQ(Rows("SELECT OBJECTNUMBER FROM SERIESOBJECTS ORDER BY 1"), "0; 1; 2");
 }
 
+TEST_F(PatientsApartTest, SeveralMayHaveTheLargestNumber) {
+  for (const int number : {1, 2, 3, 4}) {
+    auto object = MakeObject(number);
+    object->SeriesAttribute.SeriesInstanceUID = "1.2.3." + std::to_string(number / 2);
+    object->SeriesAttribute.SetSeriesNumber(INT32_MAX);
+    object->SeriesObjectAttribute.InstanceNumber = INT32_MAX;
+    EXPECT_NO_THROW(Import(*object));
+  }
+  EXPECT_EQ(Owners(), "P1 GRUEN 1 3 4");
+}
+
 // An older copy of the database knows nothing of the files that were stored since.
 TEST_F(PatientsApartTest, FilesThatTheDatabaseHasForgottenStay) {
   auto object = MakeObject(1);
