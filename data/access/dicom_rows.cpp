@@ -200,7 +200,11 @@ TZRDicomName PlayerName(const DbRow& player) {
 
 int GetStatusValue(DbConnection& connection, std::string_view name) {
   if (name.empty()) return 0;
-  return Number(Ask(connection, "SELECT STATUSVALUE FROM GETSTATUSVALUE(:NAME)", {{"NAME", name}}))
+  // Devices send longer names than the parameter of a procedure takes.
+  return Number(Ask(connection,
+                    "SELECT FIRST 1 STATUSORDER FROM STUDYSTATUSVALUES WHERE STATUS = :NAME"
+                    " ORDER BY STATUSORDER",
+                    {{"NAME", name}}))
       .value_or(0);
 }
 

@@ -46,6 +46,8 @@ class CodeStep : public ImportStep {
 
 }  // namespace
 
+// Each code once, as the database has them. Half a code would be another one, so what is too long
+// for it stays in the object alone.
 std::vector<StoredCode> CodesOf(const TZRDicomObject& object, StudyCodes kind) {
   std::vector<StoredCode> codes;
   for (const CodedEntry& entry : (object.StudyAttribute.*Sequence(kind)).Items()) {
@@ -54,7 +56,8 @@ std::vector<StoredCode> CodesOf(const TZRDicomObject& object, StudyCodes kind) {
       code.Code = ZRUpperCase(code.Code);
       code.Description = ZRUpperCase(code.Description);
     }
-    codes.push_back(std::move(code));
+    const bool is_known = std::ranges::count(codes, code.Code, &StoredCode::Code) > 0;
+    if (!is_known && TrimAndTruncate(code.Code, 64) == code.Code) codes.push_back(std::move(code));
   }
   return codes;
 }

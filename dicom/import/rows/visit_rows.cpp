@@ -4,6 +4,7 @@
 
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
+#include "foundation/text.h"
 
 namespace station {
 namespace {
@@ -16,7 +17,7 @@ class VisitStep : public ImportStep {
   // Nothing where neither the object nor its study tells of one.
   std::optional<DbRow> Write() {
     auto& attribute = object_.VisitAttribute;
-    const std::string number = attribute.AdmissionID();
+    const std::string number = TrimAndTruncate(attribute.AdmissionID(), 64);  // as it is stored
     const std::optional<TDateTime> time =
         arrival_.Time(attribute.AdmittingDate, attribute.AdmittingTime);
     bool is_told = !number.empty() && time;

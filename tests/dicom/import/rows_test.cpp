@@ -343,6 +343,32 @@ TEST_F(ImportRowsTest, UnrulyTextsAreTakenAsFarAsTheyGo) {
   EXPECT_THROW(Import(*object), EInvalidDICOM);
 }
 
+TEST_F(ImportRowsTest, TextsThatAreTooLongMeanTheSameTheSecondTime) {
+  const std::string text(80, 'L');
+  const std::string stored(64, 'L');
+  for (const int number : {1, 2}) {
+    auto object = MakeNewerObject(number);
+    auto& study = object->StudyAttribute;
+    study.StudyInstanceUID = "1.2." + std::to_string(number);
+    study.AccessionNumber = std::to_string(number);
+    object->SeriesAttribute.SeriesInstanceUID = study.StudyInstanceUID() + ".1";
+    study.StudyStatusID = text;
+    object->VisitAttribute.AdmissionID = text;
+    object->VisitAttribute.AdmittingDate = "2020010" + std::to_string(number);
+    study.ConsultingPhysicianNameList = {text, "Cuddy^Lisa"};
+    TDicomInfo code(object->File(), object->DicomInfo().AppendItem({0x0008, 0x1032}));
+    code.SetTagStr({0x0008, 0x0100}, text);
+    Import(*object);
+    object->SeriesObjectAttribute.SetSOPInstanceUID(study.StudyInstanceUID() + ".1.2");
+    study.ConsultingPhysicianNameList = {text};
+    Import(*object);
+  }
+  EXPECT_EQ(Rows("SELECT VISITNUMBER FROM PATIENTVISIT"), stored);
+  EXPECT_EQ(Rows("SELECT LASTNAME FROM STUDYPLAYERLIST WHERE PLAYERTYPE >= 5 ORDER BY"
+                 " INTERNALSTUDYID, PLAYERTYPE"),
+            stored + "; Cuddy; " + stored + "; Cuddy");
+}
+
 // The same patient on a device that writes UTF-8 and on one that doesn't.
 TEST_F(ImportRowsTest, OnePatientHasOneNameInAllCharacterSets) {
   int number = 0;
