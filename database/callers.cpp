@@ -74,6 +74,32 @@ constexpr const char* kGrantSql = R"(
     DO EXECUTE STATEMENT CHANGE || ' USER {0}';
   END)";
 
+// A routine that reads a table with secrets, but none of these, does so for callers, too. The views
+// have all columns of their tables but the secret ones.
+constexpr const char* kGrantRoutinesSql = R"(
+  EXECUTE BLOCK AS
+    DECLARE CHANGE VARCHAR(200);
+  BEGIN
+    FOR WITH ROUTINES AS (
+          SELECT 'PROCEDURE' AS KIND, RDB$PROCEDURE_NAME AS NAME, RDB$PROCEDURE_SOURCE AS SOURCE
+            FROM RDB$PROCEDURES
+          UNION ALL
+          SELECT 'FUNCTION', RDB$FUNCTION_NAME, RDB$FUNCTION_SOURCE FROM RDB$FUNCTIONS),
+        READING AS (
+          SELECT R.KIND, TRIM(R.NAME) AS NAME, TRIM(D.RDB$DEPENDED_ON_NAME) AS TABLENAME,
+                 IIF(D.RDB$FIELD_NAME IS NULL OR F.RDB$BASE_FIELD IS NOT NULL, 0, 1) AS IS_SECRET
+            FROM ROUTINES R
+            JOIN RDB$DEPENDENCIES D ON D.RDB$DEPENDENT_NAME = R.NAME
+            JOIN RDB$RELATIONS V ON V.RDB$RELATION_NAME = 'LISTS_' || D.RDB$DEPENDED_ON_NAME
+            LEFT JOIN RDB$RELATION_FIELDS F ON F.RDB$RELATION_NAME = V.RDB$RELATION_NAME
+                                           AND F.RDB$FIELD_NAME = D.RDB$FIELD_NAME
+           WHERE R.SOURCE NOT CONTAINING 'EXECUTE STATEMENT')
+        SELECT 'GRANT SELECT ON "' || TABLENAME || '" TO ' || TRIM(KIND) || ' "' || NAME || '"'
+          FROM READING GROUP BY KIND, NAME, TABLENAME HAVING MAX(IS_SECRET) = 0
+          INTO CHANGE
+    DO EXECUTE STATEMENT CHANGE;
+  END)";
+
 // The engine in this process lets every user name in. A server has to know the user.
 FirebirdLogin AdmittedLogin(const FirebirdLogin& station) {
   FirebirdAttachment attachment(station);
@@ -198,7 +224,8 @@ constexpr const char* kRoutinesSql = R"(
 
 // What a caller's change names and mustn't, wherever in the text that stands.
 std::string ForbiddenName(DbConnection& connection, std::string_view sql) {
-  const std::map<std::string, std::string> secret_tables = ViewsWithoutSecrets();
+  std::set<std::string> secret_tables;
+  for (const auto& [table, view] : ViewsWithoutSecrets()) secret_tables.insert({table, view});
   const std::set<std::string> names = NamesIn(sql);
   for (const std::string& name : names) {
     const bool is_of_system =
@@ -223,6 +250,7 @@ void AdmitCallers(FirebirdAttachment& attachment) {
   const std::optional<Login> known = ReadLogin(transaction);
   const Login login = known ? *known : MakeLogin(transaction);
   transaction.Execute(fmt::format(kGrantSql, login.name));
+  transaction.Execute(kGrantRoutinesSql);
   transaction.Commit();
 }
 

@@ -106,6 +106,18 @@ TEST_F(CallersSqlTest, OnlyAdministratorsOfAllBringQueriesForTheListsOfAdministr
   }
 }
 
+TEST_F(CallersSqlTest, RoutinesServeCallersUnlessTheyReadSecrets) {
+  const ServiceConnection admin = LogIn("admin");
+  EXPECT_EQ(Refusal([&] {
+              AskModalities(admin, "SELECT SYSTEM_SETTING('Item', 5) AS N FROM RDB$DATABASE");
+              AskModalities(admin, "SELECT * FROM FIND_ALL_OBJECTS('1.2.3', 'admin')");
+            }),
+            "");
+  EXPECT_THAT(
+      Refusal([&] { AskModalities(admin, "SELECT TEXT_SETTING('Item') AS T FROM RDB$DATABASE"); }),
+      HasSubstr("no permission"));
+}
+
 TEST_F(CallersSqlTest, AdministratorsOfAllChangeRowsAndLeaveATrace) {
   const ServiceConnection admin = LogIn("admin");
   Run(admin, "INSERT INTO NAMEPREFIX VALUES (:PREFIX)", {{"PREFIX", "Sir"}});
@@ -124,6 +136,7 @@ TEST_F(CallersSqlTest, AdministratorsOfAllChangeRowsAndLeaveATrace) {
         "EXECUTE BLOCK AS BEGIN DELETE FROM NAMEPREFIX; END", "MERGE INTO NAMEPREFIX",
         "DELETE FROM NAMEPREFIX; DELETE FROM NAMESUFFIX", "DELETE FROM MON$ATTACHMENTS",
         "DELETE FROM \"USERLIST\"", "UPDATE USERLIST SET ROLEID = 1",
+        "UPDATE LISTS_USERLIST SET ROLEID = 1",
         "INSERT INTO NAMEPREFIX SELECT USERPASSWORD FROM USERLIST",
         "INSERT INTO NAMEPREFIX VALUES (TEXT_SETTING('SmtpClient Password'))",
         "EXECUTE PROCEDURE SESSION_VERIFY('x')",
