@@ -50,6 +50,15 @@ std::string ToText(bool value, const AttributeRule&) {
   return value ? "YES" : "NO";
 }
 
+// The stored values with another one in the place of their first.
+std::string WithFirst(const std::string& stored, const std::string& value) {
+  std::vector<std::string> values = SplitValues(stored);
+  const auto first = std::ranges::find_if(values, [](const auto& each) { return !each.empty(); });
+  if (first == values.end()) return value;
+  *first = value;
+  return JoinValues(values);
+}
+
 }  // namespace
 
 template <class T>
@@ -62,7 +71,7 @@ T Attribute<T>::operator()() const {
 
 template <class T>
 void Attribute<T>::operator=(const T& value) {
-  const std::string text = ToText(value, rule_);
+  std::string text = ToText(value, rule_);
   const bool is_nothing = text == ToText(T(), rule_);
   if (rule_.meta) {
     if (module_->GetMetaInfoTagStr(tag_) != text) module_->SetMetaInfoTagStr(tag_, text);
@@ -83,6 +92,8 @@ void Attribute<T>::operator=(const T& value) {
       place.SetTagStr(CreatorTag(tag_), rule_.creator);
     }
   }
+  // Whoever sees only the first of several values replaces only that one.
+  if (rule_.read == FirstValue && !is_nothing) text = WithFirst(place.GetTagStr(tag_), text);
   const bool exists = place.TagExists(tag_);
   if (exists ? place.GetTagStr(tag_) != text : !(is_nothing && rule_.optional)) {
     place.SetTagStr(tag_, text);

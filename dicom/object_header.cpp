@@ -26,9 +26,15 @@ void CopyDBFields(const TZRDicomObject& source, TZRDicomObject& destination) {
   const auto* document = dynamic_cast<const IZRDicomDocument*>(&source);
   auto* other_document = dynamic_cast<IZRDicomDocument*>(&destination);
   if (document && other_document) {
-    other_document->SetTitle(document->GetTitle());
+    // Reports of others name these by codes of their own, which only a change replaces.
+    if (document->GetTitle() != other_document->GetTitle()) {
+      other_document->SetTitle(document->GetTitle());
+    }
     other_document->SetDocumentType(document->GetDocumentType());
-    other_document->SetIsPatientLevelDocument(document->GetIsPatientLevelDocument());
+    const bool is_of_patient = document->GetIsPatientLevelDocument();
+    if (is_of_patient != other_document->GetIsPatientLevelDocument()) {
+      other_document->SetIsPatientLevelDocument(is_of_patient);
+    }
   }
 }
 

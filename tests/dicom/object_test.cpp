@@ -41,6 +41,9 @@ TEST(Attribute, ReadsAndWritesByItsRules) {
   EXPECT_EQ(patient.GetTagStr({0x0010, 0x1030}), "72.45679");
   patient.PatientsTelephoneNumbers = {"1", "", "3"};
   EXPECT_THAT(patient.PatientsTelephoneNumbers(), ElementsAre("1", "", "3"));
+  patient.SetTagStr({0x0010, 0x1000}, "A\\B\\C");
+  patient.OtherPatientIDs = "D";
+  EXPECT_EQ(patient.GetTagStr({0x0010, 0x1000}), "D\\B\\C");
 
   patient.Race = "unknown";
   EXPECT_EQ(patient.GetTagStr({0x3129, 0x0010}), "Tolvane Race Identifier");
