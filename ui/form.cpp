@@ -9,6 +9,7 @@
 #include <QWhatsThis>
 #include <QWindow>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <utility>
@@ -63,8 +64,9 @@ struct DockSizes {
   QList<QDockWidget*> docks;
   QList<int> sizes;
 };
+using AllDockSizes = std::array<DockSizes, 2>;
 
-DockSizes ZoomedDockSizes(const QMainWindow& form, Qt::Orientation direction, double factor) {
+DockSizes DockSizesAt(const QMainWindow& form, Qt::Orientation direction, double factor) {
   DockSizes zoomed{direction, {}, {}};
   const bool is_wide = direction == Qt::Horizontal;
   for (auto* dock : form.findChildren<QDockWidget*>(Qt::FindDirectChildrenOnly)) {
@@ -76,6 +78,10 @@ DockSizes ZoomedDockSizes(const QMainWindow& form, Qt::Orientation direction, do
     zoomed.sizes.push_back(qRound((is_wide ? size.width() : size.height()) * factor));
   }
   return zoomed;
+}
+
+AllDockSizes DockSizesAt(const QMainWindow& form, double factor) {
+  return {DockSizesAt(form, Qt::Horizontal, factor), DockSizesAt(form, Qt::Vertical, factor)};
 }
 
 }  // namespace
@@ -243,9 +249,9 @@ void TZRForm::DoResize() {
     return;
   sized_for_dpi_ = dpi;
   const double factor = ZoomFactorForDpi(dpi);
-  const DockSizes docks[] = {ZoomedDockSizes(*this, Qt::Horizontal, factor / ZoomFactor()),
-                             ZoomedDockSizes(*this, Qt::Vertical, factor / ZoomFactor())};
+  AllDockSizes docks = DockSizesAt(*this, factor / ZoomFactor());
   resizer_.ResizeAll(factor);
+  if (!isVisible()) docks = DockSizesAt(*this, 1);  // what the zoomed panels ask for
   const bool has_stored_sizes = is_place_restored_ && !isVisible();  // which are for this monitor
   if (!has_stored_sizes)
     for (const DockSizes& d : docks) resizeDocks(d.docks, d.sizes, d.direction);
