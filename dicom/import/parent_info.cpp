@@ -68,15 +68,19 @@ void WritePatient(DbConnection& connection, const DbRow& row, TZRPatientAttribut
   races.Open({{"PATIENT", id}});
   if (races.Fetch()) Fill(patient.Race, races[0].AsString());
 
+  const std::vector<DbRow> known =
+      DbRow::List(connection, tables::kAllergy,
+                  "INTERNALPATIENTID = :PATIENT ORDER BY INTERNALALLEGYID", {{"PATIENT", id}});
   std::vector<PatientAllergy> allergies;
-  for (const DbRow& allergy :
-       DbRow::List(connection, tables::kAllergy,
-                   "INTERNALPATIENTID = :PATIENT ORDER BY INTERNALALLEGYID", {{"PATIENT", id}})) {
+  for (const DbRow& allergy : known) {
+    if (allergy.AsString("STATUS") == "I") continue;
     allergies.push_back({TrimAndTruncate(allergy.AsString("ALLERGYNAME"), 64),
                          TrimAndTruncate(allergy.AsString("ALLERGYNOTES"), 64),
                          allergy.AsString("SEVERITY")});
   }
   Fill(patient.ContrastAllergies, JoinAllergies(allergies));
+  // Those that the patient turned out not to have are no gap.
+  if (allergies.empty() && !known.empty()) patient.SetTagStr({0x0010, 0x2110}, "");
 }
 
 void WriteVisit(const DbRow& row, int utc_offset, TZRDicomObject& object) {

@@ -163,11 +163,10 @@ void TDicomReceiveModule::InitDicomObjectInfo(TZRDicomObject& object) const {
   if (!settings_.IssuerOfPatientID.empty()) {
     object.PatientAttribute.IssuerOfPatientID = settings_.IssuerOfPatientID;
   }
-  if (settings_.InstitutionName == "DEFAULT") {
-    object.StudyAttribute.InstitutionName = Configuration().System().Institution.GetValue();
-  } else if (!settings_.InstitutionName.empty()) {
-    object.StudyAttribute.InstitutionName = settings_.InstitutionName;
-  }
+  const std::string institution = settings_.InstitutionName == "DEFAULT"
+                                      ? Configuration().System().Institution.GetValue()
+                                      : settings_.InstitutionName;
+  if (!institution.empty()) object.StudyAttribute.InstitutionName = institution;
   if (settings_.FixPatientName) {
     auto& name = object.PatientAttribute.PatientsName;
     if (const std::string fixed = FixedPatientName(name()); fixed != name()) name = fixed;

@@ -52,6 +52,22 @@ TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   EXPECT_EQ(object->SeriesObjectAttribute.InstanceNumber(), 1);
 }
 
+TEST_F(ParentInfoTest, ObjectsNameNoAllergyThatThePatientTurnedOutNotToHave) {
+  const auto image = CTImage{}.Make();
+  image->PatientAttribute.ContrastAllergies = "IODINE\\\\severe\\LATEX\\\\mild";
+  ProcessObject(*image);
+  for (const auto& [refuted, left] :
+       {std::pair("IODINE", "LATEX\\\\mild"), std::pair("LATEX", "")}) {
+    Execute(std::string("UPDATE PATIENTALLERGIES SET STATUS = 'I' WHERE ALLERGYNAME = '") +
+            refuted + "'");
+    const auto object = ReadStoredDicomObject("V1", Rows("SELECT LOCALFILEID FROM SERIESOBJECTS"));
+    ApplyParentInfo(*ReadParentInfo(*BorrowConnection(*GetADODBPool()),
+                                    object->SeriesAttribute.SeriesInstanceUID()),
+                    *object);
+    EXPECT_EQ(object->PatientAttribute.ContrastAllergies(), left);
+  }
+}
+
 // A patient whose record lacks something isn't shown with what was known of somebody else.
 TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst) {
   const auto make = [](int number) {
