@@ -158,8 +158,8 @@ TEST_F(ReportContent, TakesTextsAndKeepsDocuments) {
   const TempFolder folder;
   SetReportFile(attribute, Write(folder / "letter.txt",
                                  "Gr\xF6\xDF"
-                                 "e\n3 mm"));
-  EXPECT_EQ(GetSRReportText(attribute.Content()), "Größe\r\n3 mm\r\n");
+                                 "e\n3 \x96 4 mm"));
+  EXPECT_EQ(GetSRReportText(attribute.Content()), "Größe\r\n3 – 4 mm\r\n");
   EXPECT_EQ(attribute.FileKind(), "");
   EXPECT_TRUE(ExtractReportFiles(attribute).Report.empty());
 
