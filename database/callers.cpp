@@ -148,20 +148,22 @@ Callers& TheCallers() {
 }
 
 // The places of callers' queries. A caller who waits for one holds a connection of the station
-// meanwhile, so not many may wait, nor for long.
+// meanwhile. Quick queries soon let the next ones in; behind slow ones only few may wait for long.
 class Places {
  public:
   // False when no place became free.
   bool Take(int user_id) {
-    constexpr auto kPatience = std::chrono::seconds(5);
+    constexpr int kMostWaiting = 16;
+    constexpr int kMostWaitingOfOne = 8;
     MutexLock lock(mutex_);
     Use& own = users_[user_id];
-    if (all_.waiting == kMostCallersQueries || own.waiting == kMostCallersQueriesOfOne) {
-      return false;
-    }
+    if (all_.waiting == kMostWaiting || own.waiting == kMostWaitingOfOne) return false;
+    const bool is_crowded =
+        all_.waiting >= kMostCallersQueries || own.waiting >= kMostCallersQueriesOfOne;
+    const std::chrono::milliseconds patience(is_crowded ? 1000 : 5000);
     ++all_.waiting;
     ++own.waiting;
-    const bool is_free = changed_.wait_for(lock, kPatience, [&]() REQUIRES(mutex_) {
+    const bool is_free = changed_.wait_for(lock, patience, [&]() REQUIRES(mutex_) {
       return all_.running < kMostCallersQueries && own.running < kMostCallersQueriesOfOne;
     });
     --all_.waiting;

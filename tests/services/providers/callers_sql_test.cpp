@@ -71,6 +71,18 @@ TEST_F(CallersSqlTest, EndlessQueriesOfOneUserLeaveRoomForOthers) {
   EXPECT_EQ(refusal, "");
 }
 
+TEST_F(CallersSqlTest, QuickQueriesWaitForEachOther) {
+  std::vector<ServiceConnection> admins;
+  for (int i = 0; i < 10; ++i) admins.push_back(LogIn("admin"));
+  AskModalities(admins[0], "SELECT FIRST 1 * FROM MODALITYVALUES");  // opens the connections
+  const auto failures = AtOnce(10, [&](int i) {
+    for (int query = 0; query < 5; ++query) {
+      AskModalities(admins[i], "SELECT FIRST 1 * FROM MODALITYVALUES");
+    }
+  });
+  EXPECT_THAT(failures, IsEmpty());
+}
+
 TEST_F(CallersSqlTest, AnswersHaveALimit) {
   EXPECT_THAT(Refusal([&] {
                 AskModalities(LogIn("admin"), "SELECT A.*, B.* FROM RDB$FIELDS A, RDB$FIELDS B");
