@@ -114,8 +114,9 @@ std::vector<TZRPSAttribute::GraphicLayer> TZRPSAttribute::GraphicLayers() const 
 }
 
 bool TZRPSAttribute::IsGraphicLayerNameFree(const std::string& name) const {
+  const std::string code = FormatDicomCS(name);  // as it would be stored
   return std::ranges::none_of(GraphicLayers(), [&](const GraphicLayer& layer) {
-    return CompareTextInvariant(layer.Name, name) == 0;
+    return CompareTextInvariant(layer.Name, name) == 0 || (!code.empty() && layer.Name == code);
   });
 }
 
@@ -129,8 +130,14 @@ void TZRPSAttribute::AddGraphicLayer(const std::string& name, const std::string&
 }
 
 void TZRPSAttribute::SetGraphicLayerName(std::size_t layer, const std::string& name) {
+  const std::string code = FormatDicomCS(name);
+  if (code == TextOf(State()->layers.getGraphicLayerName(layer)) && !code.empty()) return;
   Edit(PSChange::Objects, "Cannot set graphic layer to presentation state", [&](auto& state) {
-    return state.setGraphicLayerName(layer, LayerName(state, name).c_str()).good();
+    if (state.setGraphicLayerName(layer, LayerName(state, name).c_str()).bad()) return false;
+    quennic::DVPSGraphicLayer& renamed = *state.layers.at(layer);
+    const bool is_lost = code.empty() && TextOf(renamed.getDescription()).empty();
+    if (is_lost) renamed.setDescription(name.c_str());
+    return true;
   });
 }
 

@@ -340,6 +340,15 @@ TEST_F(PresentationStateTest, ALayerOfAnyNameKeepsWhatIsOnIt) {
   EXPECT_THAT(names, ElementsAre("LAYER 1", "LAYER 2"));
   EXPECT_EQ(read->PSAttribute.GraphicLayers()[1].Description, "肺");
   EXPECT_EQ(read->PSAttribute.State()->annotations.size(), 2u);
+
+  state_.SetGraphicLayerName(1, "Lungs");
+  state_.SetGraphicLayerName(1, "lungs");
+  EXPECT_FALSE(state_.IsGraphicLayerNameFree("Lung-s")) << "it would be stored as the same";
+  EXPECT_EQ(state_.GraphicLayers()[1].Name, "LUNGS");
+  state_.SetGraphicLayerDescription(1, "");
+  state_.SetGraphicLayerName(1, "肺");
+  EXPECT_EQ(state_.GraphicLayers()[1].Description, "肺");
+  EXPECT_THROW(state_.SetGraphicLayerName(1, "Layer 1"), EPSException) << "is another one's";
 }
 
 // As older stations stored them.
