@@ -58,6 +58,7 @@ TEST_F(RegistrationTest, AFormComesBackAsItWasFilledIn) {
   patient.GuarantorLastName = "Jones";
   patient.InternalEmployerID = employer.EmployerID;
   patient.ContactCity = "Llanfairpwllgwyngyllgogerychwyrndrobwll";
+  patient.EmergencyLastName = std::string(70, 'x');
   patient.FinancialTypeID = 4711;
   EXPECT_THAT(Save(admin_, patient).ErrorMessage, testing::HasSubstr("financial type"));
   patient.FinancialTypeID = -1;
@@ -73,6 +74,7 @@ TEST_F(RegistrationTest, AFormComesBackAsItWasFilledIn) {
   EXPECT_EQ(read.FinancialTypeID, -1);
   EXPECT_EQ(read.BirthDate, kNoDate);
   EXPECT_EQ(read.ContactCity, "Llanfairpwllgwyngyllgoge");
+  EXPECT_EQ(read.EmergencyLastName.size(), 64) << "a newcomer isn't refused for it";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE LANGUAGE = 'de'"), 1);
 
   patient.Race = "";
