@@ -245,6 +245,12 @@ TEST_F(RegistrationTest, BlanksAroundAnIDMeanNothing) {
   const int ruth = arrives(" k1", "Ruth");
   EXPECT_NE(ruth, jane);
   EXPECT_EQ(arrives(" k1", "Ruth"), ruth) << "is known when she comes again";
+
+  Patient typed, found;
+  typed.LastName = "Unknown";
+  typed.FirstName = "Ruth ";
+  EXPECT_GT(desk_.FindPatientConflict(typed, found), 0);
+  EXPECT_EQ(found.InternalPatientID, ruth);
 }
 
 TEST_F(RegistrationTest, WhoSeesHisOwnStudiesAloneTouchesNobodyElsesRecords) {
