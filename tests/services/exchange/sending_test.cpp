@@ -261,7 +261,8 @@ TEST_F(SendingTest, FaxesThatFailedAreSentAgain) {
   EXPECT_EQ(queues.GetCommFaxFailedList(true, 0, 10).size(), 3);
   queues.RetryFailedFaxItems({1, 2});
   EXPECT_EQ(statuses(), (Statuses{{1, 5}, {2, 0}}));
-  queues.RetryAllFailedFaxItems();
+  DuringChange("UPDATE FAXPOSTQUEUE SET NUMFAILURES = 9 WHERE DISTRIBUTIONID = 4",
+               [&] { queues.RetryAllFailedFaxItems(); });
   EXPECT_EQ(statuses(), (Statuses{{1, 5}, {2, 0}, {3, 5}, {4, 3}}));
   EXPECT_EQ(Number("SELECT SUM(DISTRIBUTIONID) FROM ACTFAXCONTROLQUEUE WHERE COMMAND = 'RESEND'"),
             3);
