@@ -110,10 +110,16 @@ ProviderDefinition OfStudy(const std::string& name, const std::string& sql) {
 const std::vector<ProviderDefinition> kViewer{
     OfPatient("PatientStudiesProvider",
               StudyList("JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID")),
+    // A link counts once, also where two patients were linked several times.
     OfPatient("LinkedPatientStudiesProvider",
               StudyList("JOIN LINKEDPATIENT L1 ON L1.INTERNALPATIENTID = P.INTERNALPATIENTID"
                         " JOIN LINKEDPATIENT L2 ON L2.LINKID = L1.LINKID"
                         " AND L2.INTERNALPATIENTID <> L1.INTERNALPATIENTID"
+                        " AND NOT EXISTS(SELECT 1 FROM LINKEDPATIENT E1"
+                        " JOIN LINKEDPATIENT E2 ON E2.LINKID = E1.LINKID"
+                        " WHERE E1.INTERNALPATIENTID = L1.INTERNALPATIENTID"
+                        " AND E2.INTERNALPATIENTID = L2.INTERNALPATIENTID"
+                        " AND E1.LINKID < L1.LINKID)"
                         " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = L2.INTERNALPATIENTID")),
     // Presentation states have no place among the series.
     {.name = "StudySeriesProvider",

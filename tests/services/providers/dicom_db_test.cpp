@@ -231,8 +231,12 @@ TEST_F(ServiceTest, ViewersGetAllOfSeveralStudiesAtOnce) {
   EXPECT_EQ(list(viewer, "PatientStudiesProvider", "P2"), 1);
   EXPECT_EQ(list(LogIn("admin"), "PatientStudiesProvider", "P1"), 1);
   // Whose priors come with those of a linked patient.
-  Execute("INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID) VALUES (1, 1)");
-  Execute("INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID) VALUES (1, 2)");
+  for (const int link : {1, 2}) {
+    for (const int patient : {1, 2}) {
+      Execute("INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID) VALUES (" +
+              std::to_string(link) + ", " + std::to_string(patient) + ")");
+    }
+  }
   EXPECT_EQ(list(viewer, "LinkedPatientStudiesProvider", "P2"), 1);
 }
 
