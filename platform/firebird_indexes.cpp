@@ -43,10 +43,9 @@ bool Measure(FirebirdAttachment& database, const std::string& table,
 
 }  // namespace
 
-bool MeasureIndexes(const FirebirdLogin& login) {
+bool MeasureIndexes(FirebirdAttachment& database) {
   constexpr int kAttempts = 20;
   constexpr std::chrono::milliseconds kPause{100};
-  FirebirdAttachment database(login);
   auto tables = IndexesByTable(database);
   for (int attempt = 1;; ++attempt) {
     std::erase_if(tables,

@@ -7,6 +7,6 @@ namespace station {
 // Has the database measure the indexes by which it plans its queries. Others wait for as long as
 // that takes when they want to change the same table. False when somebody was changing some tables
 // all the time, whose indexes stay as they were measured before.
-bool MeasureIndexes(const FirebirdLogin& login);
+bool MeasureIndexes(FirebirdAttachment& database);
 
 }  // namespace station
