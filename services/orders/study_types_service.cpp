@@ -97,7 +97,7 @@ class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISSt
                                     DetailSuccessModels, DetailFailureModels, DetailOldSuccessIDs},
                         &TRISStudyTypeDetailInfo::InternalStudyTypeID);
     if (result.ErrorCode == kReference) {
-      NameMissingProcedure(ADetailUpdatesAndInserts, DetailFailureModels, result);
+      NameMissingReference(ADetailUpdatesAndInserts, DetailFailureModels, result);
     }
     return result;
   }
@@ -140,15 +140,18 @@ class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISSt
  private:
   static constexpr int kReference = 4;
 
-  // If a procedure has been deleted meanwhile, none of the posted details is saved.
-  void NameMissingProcedure(const TRISStudyTypeDetailInfoList& details,
+  // If a procedure or a study type has been deleted meanwhile, none of the posted details is saved.
+  void NameMissingReference(const TRISStudyTypeDetailInfoList& details,
                             TRISStudyTypeDetailInfoList& refused, TDBPostResultInfo& result) {
     for (const TRISStudyTypeDetailInfo& detail : details) {
-      if (Value<int>(*this, {"SELECT 1 FROM PROCCODES WHERE PROCCODEID = ?", detail.ProcCodeID})) {
-        continue;
-      }
+      const int type = detail.InternalStudyTypeID;
+      const bool has_type = type < 0 || kTypes.Contains(*this, type);  // negative: a new one
+      const bool has_procedure =
+          Value<int>(*this, {"SELECT 1 FROM PROCCODES WHERE PROCCODEID = ?", detail.ProcCodeID})
+              .has_value();
+      if (has_type && has_procedure) continue;
       refused.Add(detail);
-      result.StringReturnArray.push_back("Procedure Code");
+      result.StringReturnArray.push_back(has_procedure ? "Study Type" : "Procedure Code");
       return;
     }
   }

@@ -126,6 +126,12 @@ TEST_F(CodingTest, StudyTypesAreSavedWithWhatTheyAreBilledBy) {
   EXPECT_THAT(missing.StringReturnArray, ElementsAre("Procedure Code"));
   EXPECT_EQ(refused_details.size(), 1u);
 
+  types = {};
+  details[0].InternalStudyTypeID = 4711;
+  details[0].ProcCodeID = 501;
+  EXPECT_THAT(post().StringReturnArray, ElementsAre("Study Type")) << "deleted meanwhile";
+  EXPECT_EQ(refused_details.size(), 1u);
+
   TModalityList modalities;
   TBodyPartList body_parts;
   TLateralityList lateralities;
