@@ -36,9 +36,10 @@ constexpr const char* kProceduresSql = R"(
      WHERE M.INTERNALSTUDYID = ?
      ORDER BY M.ORDERID, M.ENTRYID)";
 
+// A study that nobody ordered costs what its images do, as in the worklist.
 constexpr const char* kModalitySql = R"(
     SELECT S.SCHEDULEDMODALITY, D.MODALITYCHARGEAMOUNT
-      FROM PATIENTSTUDY S
+      FROM WORKLISTDISPLAY S
       JOIN MODALITIES M ON M.MODALITYNAME = S.SCHEDULEDMODALITY
       LEFT JOIN FEESCHEDULEDETAILS D ON D.FEESCHEDULEID = ? AND D.MODALITYID = M.MODALITYID
      WHERE S.INTERNALSTUDYID = ?)";

@@ -7,6 +7,7 @@
 #include "contract/patient_study_series_record_service.h"
 #include "contract/ris_fee_schedule_service.h"
 #include "contract/ris_study_info_service.h"
+#include "contract/system_utilization_service.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
@@ -94,6 +95,23 @@ TEST_F(ChargesTest, TheFacilityThenTheInsurerThenTheStationSetThePrice) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MIRTH_HL7_QUEUE WHERE STUDYINSTANCEUID = '1.2.1'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE POSTED'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE RE-POSTED'"), 2);
+}
+
+TEST_F(ChargesTest, AnExamThatNobodyOrderedIsWhatItsImagesAre) {
+  Execute("UPDATE FACILITIES SET FEESCHEDULEID = 901");
+  Execute("UPDATE FEESCHEDULES SET FEESCHEDULETYPE = 'MODALITY'");
+  Execute(
+      "INSERT INTO FEESCHEDULEDETAILS (FEESCHEDULEID, MODALITYID, MODALITYCHARGEAMOUNT)"
+      " SELECT 901, MODALITYID, 400 FROM MODALITIES WHERE MODALITYNAME = 'MR'");
+  EXPECT_EQ(Charge().ErrorCode, 7);
+  Insert("GENERALSERIES",
+         {{"SERIESINSTANCEUID", "1.1"}, {"STUDYINSTANCEUID", Uid(1)}, {"MODALITY", "MR"}});
+  EXPECT_EQ(Charge().ErrorMessage, "");
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2024-05-06 07:08'");
+  const auto studies =
+      CoSystemUtilizationService(admin_).GetStudyStatList(45000, 46000, "MR", "North");
+  ASSERT_EQ(studies.size(), 1);
+  EXPECT_EQ(studies[0].StudyCount, 1);
 }
 
 TEST_F(ChargesTest, WhoeverGetsAStudyHasNotBeenChargedForIt) {
