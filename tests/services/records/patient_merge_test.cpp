@@ -133,6 +133,27 @@ TEST_F(PatientMergeTest, NobodyWaitsForWhoWaitsForHim) {
   EXPECT_THAT(longest, testing::Each(testing::Lt(std::chrono::seconds(9))));
 }
 
+TEST_F(PatientMergeTest, WhoeverWasBookedTwiceForOneTimeIsNamedToTheDesk) {
+  for (const int number : {1, 2, 3}) {
+    const std::string patient = number == 1 ? "NEW" : "OLD";
+    if (number < 3) AddPatient(patient);
+    AddStudy(number, patient, {{"STATUSORDER", number == 3 ? 70 : 30}});
+    Insert("RESOURCES",
+           {{"INTERNALRESOURCEID", number}, {"RESOURCENAME", "Room " + std::to_string(number)}});
+    Insert("APPOINTMENTS", {{"INTERNALSTUDYID", number},
+                            {"RESOURCEID", number},
+                            {"STARTTIME", Now() + 1 + number / 100.0},
+                            {"FINISHTIME", Now() + 1.1}});
+  }
+  Merge("OLD", "NEW");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS A"
+                   " JOIN PATIENTALERTROLES R ON R.ALERTID = A.ALERTID"
+                   " JOIN ROLELIST L ON L.ROLEID = R.ROLEID AND L.ROLENAME = 'RECEPTIONIST'"
+                   " WHERE A.TEXT CONTAINING 'Room 1' AND A.TEXT CONTAINING 'Room 2'"),
+            1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 1) << "the third exam is cancelled";
+}
+
 TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   AddPatient("NEW", {{"FAMILYNAME", "Doe"}, {"CITY", "Rome"}, {"NOTES", "Deaf"}});
   AddStudy(500, "NEW", {{"ACCESSIONNUMBER", "A1"}, {"STATUSORDER", 20}});
