@@ -120,6 +120,8 @@ TEST_F(StorageServicesTest, ImportedObjectIsHandedOutWithItsCorrections) {
   EXPECT_THAT(errors, ElementsAre(HasSubstr("notes.txt")));
   EXPECT_TRUE(CoVolumeProviderService(admin).CheckVolumeContainsObjects("V1"));
   EXPECT_FALSE(CoVolumeProviderService(admin).CheckVolumeContainsObjects("V2"));
+  Execute("INSERT INTO MESSAGEATTACHMENTLIST (VOLUMEID, FILEEXISTS) VALUES ('V2', 'Y')");
+  EXPECT_TRUE(CoVolumeProviderService(admin).CheckVolumeContainsObjects("V2"));
 
   TImageRequestInfo request;
   request.StudyInstanceUID = image.StudyInstanceUID;
