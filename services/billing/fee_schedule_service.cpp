@@ -55,7 +55,9 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
 
   // A charge for every procedure has no modality, and one for a modality no procedure.
   Details GetFeeScheduleDetails(int FeeScheduleID) override {
-    Details details = ReadAll(*this, kDetails, {"WHERE T.FEESCHEDULEID = ?", FeeScheduleID});
+    Details details =
+        ReadAll(*this, kDetails,
+                {"WHERE T.FEESCHEDULEID = ? ORDER BY T.INTERNALFEEDETAILID", FeeScheduleID});
     for (TRISFeeScheduleDetailInfo& detail : details) {
       for (std::int32_t* const key : {&detail.ModalityID, &detail.ProcCodeID}) {
         if (*key == 0) *key = -1;

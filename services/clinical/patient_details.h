@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
 
 #include "services/base/details.h"
@@ -8,13 +9,19 @@
 
 namespace station {
 
-// Returns what a table has of a patient; nothing for users who may not see the patient.
+// Returns what a table has of a patient, as it was entered unless `order` says otherwise; nothing
+// for users who may not see the patient.
 template <class R>
 List<R> ReadOfPatient(DbClient& db, const Table<R>& table, int user_id, int internal_patient_id,
                       const Sql& order = {}) {
-  return ReadAll(
+  List<R> records = ReadAll(
       db, table,
       {"WHERE T.INTERNALPATIENTID = ? %s", KeyIfVisible(db, user_id, internal_patient_id), order});
+  if (order.empty()) {  // the database puts new rows where deleted ones were
+    std::ranges::stable_sort(records.Elements(), {},
+                             [&](const RecordPointer& record) { return table.Key(*record.Get()); });
+  }
+  return records;
 }
 
 // Replaces all that a table has of a patient. If several users do so at once, the last one's

@@ -44,8 +44,8 @@ DetailedStudyRecordArray ReadStudies(DbClient& db, SqlName column, const DbValue
       ReadAll(db, kSeriesRecords,
               {"JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID + 0 = T.INTERNALSTUDYID WHERE S.%s = ?",
                column, value});
-  HandOut(std::move(series), &TSeriesRecord::InternalStudyID, studies,
-          &TDetailedStudyRecord::InternalStudyID, &TDetailedStudyRecord::Series);
+  HandOut(Sorted(std::move(series), &TSeriesRecord::SeriesNumber), &TSeriesRecord::InternalStudyID,
+          studies, &TDetailedStudyRecord::InternalStudyID, &TDetailedStudyRecord::Series);
   AddPeople(db, studies);
   return studies;
 }

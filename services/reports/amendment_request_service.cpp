@@ -134,7 +134,9 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
   }
 
  private:
-  TAmendmentRequestInfoList Read(const Sql& rest) { return ReadAll(*this, kRequests, rest); }
+  TAmendmentRequestInfoList Read(const Sql& rest) {
+    return Sorted(ReadAll(*this, kRequests, rest), &TAmendmentRequestInfo::RequestId);
+  }
 
   // A request stays with the studies that are read together. Dates that the caller leaves out stay
   // as they are.
