@@ -24,4 +24,7 @@ std::string EncodeBase64(std::span<const std::byte> bytes);
 // Skips blanks and line ends; throws EConvertError on anything else that is no Base64.
 std::vector<std::byte> DecodeBase64(std::string_view text);
 
+// A text as it is written into HTML, also as the value of an attribute in double quotes.
+std::string EncodeHtml(std::string_view text);
+
 }  // namespace station

@@ -10,6 +10,7 @@
 #include "dicom/import/import_manager.h"
 #include "dicom/import/parent_info.h"
 #include "foundation/dates.h"
+#include "foundation/encoding.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
@@ -31,32 +32,17 @@ std::string WithoutExtension(const std::string& name) {
   return std::filesystem::path(name).stem().string();
 }
 
-std::string Escaped(std::string_view text) {
-  std::string html;
-  for (const char c : text) {
-    if (c == '&') {
-      html += "&amp;";
-    } else if (c == '<') {
-      html += "&lt;";
-    } else if (c == '>') {
-      html += "&gt;";
-    } else if (c != '\r') {
-      html += c;
-    }
-  }
-  return html;
-}
-
 std::string MessagePage(const TMessageInfo& message) {
   std::string page =
       "<!DOCTYPE html>\r\n<head>\r\n<META charset=\"UTF-8\">\r\n"
       "<title>Clinical Message Received</title>\r\n</head>\r\n<body>\r\n<p>Received from " +
-      Escaped(ZRUpperCase(message.FromUserAddress)) + " at " + ZRDateTimeToStr(message.SendTime) +
-      "</p>\r\n<h3>Subject: " + Escaped(message.Subject) + "</h3>\r\n";
+      EncodeHtml(ZRUpperCase(message.FromUserAddress)) + " at " +
+      ZRDateTimeToStr(message.SendTime) + "</p>\r\n<h3>Subject: " + EncodeHtml(message.Subject) +
+      "</h3>\r\n";
   for (std::size_t begin = 0; begin < message.MessageText.size();) {
     const std::size_t end =
         std::min(message.MessageText.find('\n', begin), message.MessageText.size());
-    page += "<p>" + Escaped(message.MessageText.substr(begin, end - begin)) + "</p>\r\n";
+    page += "<p>" + EncodeHtml(message.MessageText.substr(begin, end - begin)) + "</p>\r\n";
     begin = end + 1;
   }
   return page + "</body>\r\n</html>\r\n";

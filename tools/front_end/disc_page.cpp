@@ -13,6 +13,7 @@
 #include "contract/object_storage_service.h"
 #include "contract/wadolibrary.h"
 #include "foundation/dates.h"
+#include "foundation/encoding.h"
 #include "tools/front_end/pictures.h"
 #include "tools/front_end/show.h"
 #include "tools/read_password.h"
@@ -58,29 +59,6 @@ setInterval(() => {
 </script>
 )";
 
-std::string Escaped(std::string_view text) {
-  std::string html;
-  for (const char c : text) {
-    switch (c) {
-      case '&':
-        html += "&amp;";
-        break;
-      case '<':
-        html += "&lt;";
-        break;
-      case '>':
-        html += "&gt;";
-        break;
-      case '"':
-        html += "&quot;";
-        break;
-      default:
-        html += c;
-    }
-  }
-  return html;
-}
-
 struct Report {
   std::string title;
   std::string file_name;
@@ -120,16 +98,16 @@ void Write(const Page& page, const fs::path& folder, bool is_complete) {
   std::string patient;
   for (const auto& [study, sets] : page.studies) {
     const std::string name = NameOf(study) + " (" + study.PatientID + ")";
-    if (name != patient) out << "<h1>" << Escaped(name) << "</h1>\n";
+    if (name != patient) out << "<h1>" << EncodeHtml(name) << "</h1>\n";
     patient = name;
-    out << "<h2>" << Escaped(DateOf(study) + " " + study.StudyDescription) << "</h2>\n";
+    out << "<h2>" << EncodeHtml(DateOf(study) + " " + study.StudyDescription) << "</h2>\n";
     if (const auto reports = page.reports.find(study.StudyInstanceUID);
         reports != page.reports.end()) {
       for (const auto& [title, file_name] : reports->second)
-        out << "<p><a href=\"" << file_name << "\">" << Escaped(title) << "</a></p>\n";
+        out << "<p><a href=\"" << file_name << "\">" << EncodeHtml(title) << "</a></p>\n";
     }
     for (const auto& [title, images] : sets) {
-      out << "<h3>" << Escaped(title) << "</h3>\n<div>\n";
+      out << "<h3>" << EncodeHtml(title) << "</h3>\n<div>\n";
       for (const ShownImage& image : images) {
         const auto refusal = page.refusals.find(image.FileName);
         if (const auto video = page.videos.find(image.FileName); video != page.videos.end()) {
@@ -138,7 +116,7 @@ void Write(const Page& page, const fs::path& folder, bool is_complete) {
         } else if (refusal == page.refusals.end()) {
           out << "<img loading=\"lazy\" alt=\"\" src=\"" << image.FileName << "\">\n";
         } else {
-          out << "<p>This image can't be shown: " << Escaped(refusal->second) << "</p>\n";
+          out << "<p>This image can't be shown: " << EncodeHtml(refusal->second) << "</p>\n";
         }
       }
       out << "</div>\n";
