@@ -16,6 +16,7 @@
 #include "foundation/config/system_settings.h"
 #include "services/base/rows.h"
 #include "services/exchange/correction_times.h"
+#include "services/exchange/emptied_values.h"
 #include "services/reading/study_players.h"
 #include "services/records/record_access.h"
 #include "services/records/study_file_move.h"
@@ -171,6 +172,8 @@ class Correction {
         meant ? Key(*meant) == Key(study) : !IsLater(here_.study_of_series, told_.study_of_series);
     rows.study_row = is_meant && (Takes(&CorrectionTimes::study) || is_new_study);
     rows.patient_row = is_meant && TakePatient(study, is_new_study);
+    TakeEmptiedValues(db_, series_, info_, here_,
+                      {rows.patient_row, rows.study_row, rows.series_row});
     WriteRows(rows);
     NoteCorrectionTimes(db_, series_, taken_);
   }

@@ -22,6 +22,7 @@
 #include "platform/fold_case.h"
 #include "services/base/rows.h"
 #include "services/exchange/correction_times.h"
+#include "services/exchange/emptied_values.h"
 #include "services/images/spine_labels.h"
 
 namespace station {
@@ -106,9 +107,10 @@ std::shared_ptr<TZRDicomObject> ReadSeriesInfo(DbClient& db, const std::string& 
   DbTransaction one_state(*db.Connection());
   CorrectionTimes times = ReadCorrectionTimes(db, series_uid);
   const auto info = ReadParentInfo(*db.Connection(), series_uid, rows);
-  one_state.Commit();
   if (!info) throw EDicomDataset("Nothing is known of series " + series_uid);
   auto object = ReadDicomObject(std::span(info->Object));
+  WriteEmptiedValues(db, series_uid, *object);
+  one_state.Commit();
   object->SeriesObjectAttribute.SetSOPInstanceUID(series_uid);
   // Who doesn't know them yet needs their values, too.
   if (!rows.patient) times.patient = times.patient_of_study = 0;

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+
+#include "database/connection/db_statement.h"
+#include "dicom/import/parent_info.h"
+#include "dicom/object.h"
+#include "services/exchange/correction_times.h"
+
+namespace station {
+
+// An object that lacks a value says nothing of it. What users have emptied is told by name.
+
+// Names in a TZRDicomParentInfo what this station's users have emptied of the series, its study and
+// its patient.
+void WriteEmptiedValues(DbClient& db, const std::string& series, TZRDicomObject& info);
+
+// Empties what another station's users have emptied there after all corrections that this one
+// knows, in the rows whose values are taken from there.
+void TakeEmptiedValues(DbClient& db, const std::string& series, const TZRDicomObject& info,
+                       const CorrectionTimes& known, const ParentRows& taken);
+
+}  // namespace station
