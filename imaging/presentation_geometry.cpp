@@ -59,7 +59,9 @@ Span Place(double first, double last, int size, double scale, double offset, int
   Span span;
   span.source_begin = std::clamp(Round(begin), 0, size);
   span.source_end = std::clamp(Round(end) + 1, span.source_begin, size);
-  const int length = Round((span.source_end - span.source_begin) * scale);
+  // Even a strip of a few rows leaves a line.
+  const int length = std::max(Round((span.source_end - span.source_begin) * scale),
+                              static_cast<int>(span.source_end > span.source_begin));
   span.target_begin = std::clamp(Round(offset + (begin - first) * scale), 0, room);
   span.target_end = std::min(room, span.target_begin + length);
   return span;

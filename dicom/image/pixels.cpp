@@ -75,11 +75,12 @@ std::optional<int> StoredValue(const TDicomInfo& dataset, DcmTagKey tag, bool is
   return std::nullopt;
 }
 
-void ExtendSigns(PixelBuffer& pixels, int high_bit) {
-  auto* words = reinterpret_cast<std::uint16_t*>(pixels.data());
-  const int shift = 15 - high_bit;
-  for (std::size_t i = 0; i < pixels.size() / 2; ++i) {
-    words[i] = static_cast<std::uint16_t>(static_cast<std::int16_t>(words[i] << shift) >> shift);
+template <class Sample>
+void ExtendSigns(PixelBuffer& pixels, int sign_bit) {
+  auto* samples = reinterpret_cast<Sample*>(pixels.data());
+  const int shift = 8 * sizeof(Sample) - 1 - sign_bit;
+  for (std::size_t i = 0; i < pixels.size() / sizeof(Sample); ++i) {
+    samples[i] = static_cast<Sample>(static_cast<Sample>(samples[i] << shift) >> shift);
   }
 }
 
@@ -174,9 +175,10 @@ PixelBuffer TZRImageAttribute::ReadFrame(int frame) const {
     throw EInvalidDICOM("Image does not contain valid data");
   }
   const int sign_bit = std::max(HighBit(), BitsStored() - 1);
-  if (PixelRepresentation() == 1 && SamplesPerPixel() == 1 && BitsAllocated() == 16 &&
-      sign_bit > 0 && sign_bit < 15) {
-    ExtendSigns(pixels, sign_bit);
+  const int bits = BitsAllocated();
+  if (PixelRepresentation() == 1 && SamplesPerPixel() == 1 && sign_bit > 0 && sign_bit < bits - 1) {
+    if (bits == 8) ExtendSigns<std::int8_t>(pixels, sign_bit);
+    if (bits == 16) ExtendSigns<std::int16_t>(pixels, sign_bit);
   }
   return pixels;
 }

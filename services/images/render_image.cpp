@@ -35,20 +35,18 @@ bool IsVideo(const TZRDicomImage& image) {
 
 void ListWindows(const TZRImageAttribute& image, int frame, TVOILUTInfoArray& windows) {
   const auto centers = image.WindowCenter(frame), widths = image.WindowWidth(frame);
-  const auto names =
-      image.Groups().Read(macro::kFrameVOILUT, frame).GetTagStrArray({0x0028, 0x1055});
-  const std::size_t count = std::min(centers.size(), widths.size());
-  for (std::size_t i = 0; i < count; ++i) {
+  auto names = image.Groups().Read(macro::kFrameVOILUT, frame).GetTagStrArray({0x0028, 0x1055});
+  names.resize(std::min(centers.size(), widths.size()));
+  const bool has_numbers = std::ranges::count(names, "") > 1;
+  int number = 0;
+  for (std::size_t i = 0; i < names.size(); ++i) {
     TVOILUTInfo& window = windows.Add();
     window.WindowCenter = centers[i];
     window.WindowWidth = widths[i];
-    if (i < names.size() && !names[i].empty()) {
-      window.DisplayName = names[i];
-    } else {
-      window.DisplayName = "Default Window";
-      if (names.size() + 1 < count)
-        window.DisplayName += ' ' + std::to_string(i - names.size() + 1);
-    }
+    window.DisplayName = names[i];
+    if (!names[i].empty()) continue;
+    window.DisplayName = "Default Window";
+    if (has_numbers) window.DisplayName += ' ' + std::to_string(++number);
   }
 }
 

@@ -119,6 +119,8 @@ TEST(PeerComparison, KindsOfGray) {
        {.is_signed = true, .windows = {{0, 3000}}, .embedded_overlay = 14}},
       {"an overlay below them",
        {.high_bit = 15, .is_signed = true, .windows = {{0, 3000}}, .embedded_overlay = 2}},
+      {"an overlay above signed bytes",
+       {.bits_allocated = 8, .bits_stored = 6, .is_signed = true, .embedded_overlay = 7}},
       {"palette of 12 bits", {.photometric = "PALETTE COLOR", .palette = rising}},
   };
   const TempFolder folder;

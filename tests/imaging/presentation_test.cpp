@@ -157,6 +157,8 @@ TEST(Geometry, ShowsAPartEnlargedAndRoomAroundTheImage) {
             std::vector({5, 5, 6, 6}));
   EXPECT_EQ(RenderAll({.DisplayedArea = TFloat64Rect{-1, -1, 3, 2}}, {4, 3})[1],
             std::vector({0, 1, 2, 3}));
+  EXPECT_NE(RenderAll({.DisplayedArea = TFloat64Rect{-10, 0, 13, 1}}, {3, 3})[1][1], 0)
+      << "however small";
   EXPECT_THROW(RenderAll({.DisplayedArea = TFloat64Rect{2, 0, 1, 1}}, {4, 4}),
                std::invalid_argument);
   EXPECT_THROW(RenderAll({}, {0, 4}), std::invalid_argument);

@@ -60,6 +60,19 @@ TEST_F(GetImageTest, ShowsAStoredImageInTheWindowAskedFor) {
   EXPECT_GT(automatic.WindowWidth, 0);
 }
 
+TEST_F(GetImageTest, NamesTheWindowsThatHaveNoName) {
+  Import([](TZRDicomObject& object) {
+    object.DicomInfo().SetTagFloatArray({0x0028, 0x1050}, {40, 500, 60});
+    object.DicomInfo().SetTagFloatArray({0x0028, 0x1051}, {400, 2000, 100});
+    object.DicomInfo().SetTagStr({0x0028, 0x1055}, "\\BONE");
+  });
+  const Answer answer = GetImage(Request(image_));
+  ASSERT_EQ(answer.Windows.size(), 3);
+  EXPECT_EQ(answer.Windows[0].DisplayName, "Default Window 1");
+  EXPECT_EQ(answer.Windows[1].DisplayName, "BONE");
+  EXPECT_EQ(answer.Windows[2].DisplayName, "Default Window 2");
+}
+
 TEST_F(GetImageTest, TellsWhyThereIsNoPicture) {
   EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, 404);
 
