@@ -128,7 +128,11 @@ TEST_F(ObjectStorageTest, AStudyIsDescribedAsFarAsTheUserMaySeeIt) {
     image->DicomInfo().SetTagStr({0x0020, 0x0052}, "1.2.3.9");  // or it lies nowhere
     Store(*image);
   }
-  Store(*Report(ct_.StudyInstanceUID, false));
+  const auto report = Report(ct_.StudyInstanceUID, false);
+  report->SRAttribute.AddReference(ReferenceList::CurrentRequestedProcedureEvidence,
+                                   {ct_.StudyInstanceUID, ct_.SeriesInstanceUID,
+                                    "1.2.840.10008.5.1.4.1.1.2", ct_.SeriesInstanceUID + ".3"});
+  Store(*report);
 
   const TStudyDescriptor study = storage_.GetStudyDescription(ct_.StudyInstanceUID, "", 0);
   ASSERT_THAT(study.SeriesList, SizeIs(2));
@@ -144,6 +148,7 @@ TEST_F(ObjectStorageTest, AStudyIsDescribedAsFarAsTheUserMaySeeIt) {
   EXPECT_THAT(last.ImagePosition, ElementsAre(0, 0, 15));
   EXPECT_TRUE(last.FileExists);
   EXPECT_EQ(last.RecordNumber, 2);
+  EXPECT_EQ(last.PSSOPInstanceUID, "") << "the report is no presentation state";
   EXPECT_EQ(storage_.GetSeriesObjectDescription(last.SOPInstanceUID)->LocalFileID,
             last.LocalFileID);
 
