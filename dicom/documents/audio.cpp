@@ -56,6 +56,15 @@ std::vector<std::byte> Expand(std::span<const std::byte> codes,
   return samples;
 }
 
+// Wave files hold signed words and unsigned bytes. This makes them of the other kind.
+std::vector<std::byte> MoveZero(std::span<const std::byte> samples, int sample_bytes) {
+  std::vector<std::byte> moved(samples.begin(), samples.end());
+  for (std::size_t i = sample_bytes - 1; i < moved.size(); i += sample_bytes) {
+    moved[i] ^= std::byte(0x80);
+  }
+  return moved;
+}
+
 void SetUint32(TDicomInfo& item, DcmTagKey tag, std::size_t value) {
   DCMSetDICOMTagUint32(item.Dataset(), tag.Group, tag.Element, static_cast<std::uint32_t>(value));
 }
@@ -196,6 +205,9 @@ std::vector<std::byte> TZRWaveformAttribute::ToWaveFile() const {
   if (used > 0 && used < samples.size()) samples = samples.first(used);
 
   const std::string interpretation = waveform.GetTagStr(kInterpretation);
+  if (interpretation == (format.BitsPerSample == 16 ? "US" : "SB")) {
+    return MakeWaveFile({format, MoveZero(samples, format.BitsPerSample / 8)});
+  }
   if (interpretation != "MB" && interpretation != "AB") return MakeWaveFile({format, samples});
   format.BitsPerSample = 16;
   return MakeWaveFile({format, Expand(samples, interpretation == "MB" ? ExpandMuLaw : ExpandALaw)});

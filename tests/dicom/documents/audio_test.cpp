@@ -77,9 +77,11 @@ TEST(Audio, OfOtherMakersIsPlayedWhateverItsSamplesAre) {
   };
   DCMSetDICOMTagUint32(waveform, 0x003A, 0x0010, 1);
   EXPECT_EQ(play("SS", 16, 0x1234), std::vector<std::int16_t>{0x1234}) << "words";
+  EXPECT_EQ(play("US", 16, 0x8001), std::vector<std::int16_t>{1}) << "unsigned ones";
   DCMSetDICOMTagUint32(waveform, 0x003A, 0x0010, 2);
   EXPECT_EQ(play("MB", 8, 0xFF00), (std::vector<std::int16_t>{-32124, 0})) << "mu-law";
   EXPECT_EQ(play("AB", 8, 0x55AA), (std::vector<std::int16_t>{32256, -8})) << "A-law";
+  EXPECT_EQ(play("SB", 8, 0x0102), std::vector<std::int16_t>{-0x7E7E}) << "signed bytes";
 }
 
 TEST(Audio, RefusesWhatNobodyCouldPlay) {
