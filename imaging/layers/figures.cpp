@@ -170,9 +170,12 @@ void TZRGraphicDrawObject::Complete(const Viewport& viewport) {
     Canvas canvas(pixel);  // only measures the text
     label = MakeLabel(canvas, viewport, Points(viewport), LabelFor::OtherViewers);
   }
-  if (label) return StoreText(*label, viewport, figures);
-  if (const auto state = State()) {
-    const std::string uid = InstanceUIDOf(*figures[0]);
+  if (label) {
+    if (viewport.Labels) viewport.Labels->push_back(label->Place);
+    return StoreText(*label, viewport, figures);
+  }
+  const std::string uid = InstanceUIDOf(*figures[0]);
+  if (const auto state = State(); state && !uid.empty()) {
     for (quennic::DVPSGraphicAnnotation& annotation : state->annotations) {
       annotation.texts.remove_if([&](const auto& text) { return BelongsTo(uid, text); });
     }

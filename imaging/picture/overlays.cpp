@@ -119,6 +119,12 @@ void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport vi
   DrawTexts(canvas, std::span(texts.Texts()).subspan(drawn), viewport.Font, viewport.Color);
 }
 
+void StoreMeasurements(const Layers& marks, Viewport viewport) {
+  std::vector<TFloat64Rect> taken = FiguresOf({&marks}, viewport);
+  viewport.Labels = &taken;
+  for (const auto& mark : marks) mark->Complete(viewport);
+}
+
 std::vector<Painter> SpineLabelPainters(const TZRSpineLabelingRepository& labels,
                                         const TZRDicomImage& image, int frame, double zoom) {
   const auto* const found = labels.FindSpineLabelingMap(image.ImagePlane().FrameOfReferenceUID(),

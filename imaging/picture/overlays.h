@@ -37,6 +37,10 @@ struct Overlays {
 void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport viewport,
                   Bitmap& bitmap);
 
+// Stores what marks measure, for other viewers: the texts keep off each other and other figures, as
+// they do in the picture.
+void StoreMeasurements(const Layers& marks, Viewport viewport);
+
 // Writes the labels that an image's spine has, if it has any, while users want to see what people
 // drew. The image must stay meanwhile. `zoom` is that of the fonts.
 VEXDRA_EXPORTED std::vector<Painter> SpineLabelPainters(const TZRSpineLabelingRepository& labels,

@@ -117,10 +117,10 @@ void TZRPicture::MeasureAnew() {
     Viewport there = screen_.Where;
     there.Measured =
         std::make_shared<MeasuredImage>(stored.ReadMeasuredImage(*image_, frame, ReadFrame(frame)));
-    for (const auto& mark : marks) mark->Complete(there);
+    StoreMeasurements(marks, there);
   }
   if (has_old_layers_) ReadLayers();
-  for (const auto& mark : annotations_) mark->Complete(screen_.Where);
+  StoreMeasurements(annotations_, screen_.Where);
   state_->PSAttribute.SetUnwritten();
   state_->PSAttribute.AttachImage(edited.first, edited.second);
 }

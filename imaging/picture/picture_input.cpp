@@ -195,7 +195,9 @@ Cursor TZRPicture::MouseMove(const PointerEvent& event) {
 
 void TZRPicture::MouseUp(const PointerEvent&) {
   try {
-    for (TZRCustomLayer* layer : SelectedLayers()) layer->MouseUp(screen_.Where);
+    bool has_moved = false;
+    for (TZRCustomLayer* layer : SelectedLayers()) has_moved |= layer->MouseUp(screen_.Where);
+    if (has_moved) StoreMeasurements(annotations_, screen_.Where);
     const bool is_spatial = drag_ && drag_->Tool != MouseTool::Window;
     drag_.reset();
     if (!command_.empty()) Complete(PSChange::Display, is_spatial);
@@ -319,7 +321,10 @@ void TZRPicture::Choose(MenuCommand command, const std::string& text) {
   for (const MenuItem& item : layer.MenuItems(screen_.Where)) {
     if (item.Command == command) caption = item.Caption;
   }
-  Do(caption, PSChange::Display, [&] { layer.Choose(screen_.Where, command, text); });
+  Do(caption, PSChange::Display, [&] {
+    layer.Choose(screen_.Where, command, text);
+    StoreMeasurements(annotations_, screen_.Where);
+  });
 }
 
 void TZRPicture::Add(const std::string& caption, const std::function<void(TZRPSAttribute&)>& add) {
@@ -330,7 +335,7 @@ void TZRPicture::Add(const std::string& caption, const std::function<void(TZRPSA
   Do(caption, PSChange::Display, [&] {
     add(Attached());
     ReadLayers();
-    for (TZRCustomLayer* layer : SelectedLayers()) layer->Complete(screen_.Where);
+    StoreMeasurements(annotations_, screen_.Where);
   });
 }
 

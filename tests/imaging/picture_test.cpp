@@ -657,6 +657,23 @@ TEST_F(PictureTest, ACalibrationReachesWhatIsStored) {
   EXPECT_TRUE(picture_.Redo());
 }
 
+// Other viewers show them where they are stored.
+TEST_F(PictureTest, StoredTextsKeepOffLaterFigures) {
+  const auto add = [&](TFloat64Point center) {
+    picture_.Add("Circle", [&](TZRPSAttribute& state) {
+      state.AddFigure(
+          0, {.Type = QUENNIC_FIGURE_CIRCLE, .Points = {center, center + TFloat64Point(4, 0)}});
+    });
+  };
+  const auto right_edge = [&] {
+    return Attribute().State()->annotations.at(0)->texts.at(0)->getBoundingBoxBRHC().x;
+  };
+  add({20, 16});
+  EXPECT_GT(right_edge(), 24) << "below it, to the right";
+  add({30, 24});
+  EXPECT_LE(right_edge(), 24) << "where the second one is now";
+}
+
 TEST_F(PictureTest, AFilmIsOneImage) {
   const auto film = ReadImage({.windows = {{3000, 2000}, {1000, 2000}}});
   const auto state = TZRDicomPS::CreateFromImage(*film);
