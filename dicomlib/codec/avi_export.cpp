@@ -1,6 +1,7 @@
 #include "dicomlib/codec/avi_export.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 #include <vector>
 
@@ -89,6 +90,7 @@ void export_avi(DataObject& object, const std::string& path, const AviOptions& o
 }
 
 std::vector<std::size_t> kept_positions(std::size_t source, std::size_t target) {
+  assert(target <= source);
   constexpr std::size_t kMostMargin = 15;
   const std::size_t margin = std::min((source - target) / 2, kMostMargin);
   const std::size_t excess = source - target - 2 * margin;
