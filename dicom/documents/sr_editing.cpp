@@ -145,6 +145,16 @@ void RemoveContentItem(TZRSRAttribute& report, std::uint64_t node) {
   });
 }
 
+void ClearContent(TZRSRAttribute& report) {
+  ChangeContent(report, "Cannot remove the content", [](TSRDocument* document) {
+    TSRDocumentTree* const tree = TSRDocument_getDocumentTree(document);
+    while (TSRDocumentTree_goToRoot(tree) != 0 && TSRDocumentTree_goDown(tree) != 0) {
+      TSRDocumentTree_removeCurrentContentItem(tree);
+    }
+    return true;
+  });
+}
+
 void CopyContent(const TZRDicomSR& source, TZRDicomSR& target) {
   constexpr DcmTagKey kItems{0x0040, 0xA730}, kName{0x0040, 0xA043};
   // Copied items are in the character set of the target, like all that is there.

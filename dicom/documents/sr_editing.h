@@ -42,6 +42,8 @@ VEXDRA_EXPORTED void SetContentItem(TZRSRAttribute& report, std::uint64_t node,
                                     const ContentItem& item, const EvidencePlace& place = {});
 // With all below it.
 VEXDRA_EXPORTED void RemoveContentItem(TZRSRAttribute& report, std::uint64_t node);
+// All items but the root.
+VEXDRA_EXPORTED void ClearContent(TZRSRAttribute& report);
 
 // Replaces the whole content by that of another report, whatever its items hold, and adds what that
 // one rests on.

@@ -135,8 +135,10 @@ void SetReportFile(TZRSRAttribute& report, const std::filesystem::path& file) {
     report.SetTagStr(kNumberedLists, "1");
     return;
   }
-  while (report.Content().size() > 1) RemoveContentItem(report, report.Content()[1].NodeID);
+  const bool is_of_patient = report.IsPatientLevelDocument();
+  ClearContent(report);
   AddText(report, GetFileNameWithoutExtUpper(file), WithLineEnds(DecodeText(bytes)));
+  if (is_of_patient) report.SetPatientLevelDocument(true);
   report.RemoveTag(kReportData);
   report.RemoveTag(kReportDataSize);
   report.FileKind = kind == "TXT" ? "" : kind;

@@ -156,10 +156,12 @@ std::filesystem::path Write(const std::filesystem::path& path, const std::string
 
 TEST_F(ReportContent, TakesTextsAndKeepsDocuments) {
   const TempFolder folder;
+  report->SetIsPatientLevelDocument(true);
   SetReportFile(attribute, Write(folder / "letter.txt",
                                  "Gr\xF6\xDF"
                                  "e\n3 \x96 4 mm"));
   EXPECT_EQ(GetSRReportText(attribute.Content()), "Größe\r\n3 – 4 mm\r\n");
+  EXPECT_TRUE(report->GetIsPatientLevelDocument()) << "with another text, too";
   EXPECT_EQ(attribute.FileKind(), "");
   EXPECT_TRUE(ExtractReportFiles(attribute).Report.empty());
 
