@@ -198,10 +198,11 @@ std::optional<TDateTime> ConvertDicomDTToDateTime(std::string_view dt, int targe
 
 std::optional<TDateTime> ConvertDicomDAAndTMToDateTime(std::string_view da, std::string_view tm,
                                                        std::string_view offset, int target_bias) {
-  if (da.empty() || offset.empty()) return std::nullopt;
+  const std::string date = DA(da).StrValue();
+  // The time must not complete a date that lacks a digit.
+  if (date.size() < 8 || offset.empty()) return std::nullopt;
   return ConvertDicomDTToDateTime(
-      DA(da).StrValue() + (tm.empty() ? "000000" : TM(tm).StrValue()) + std::string(offset),
-      target_bias);
+      date + (tm.empty() ? "000000" : TM(tm).StrValue()) + std::string(offset), target_bias);
 }
 
 std::string GetDicomDTDatePart(std::string_view dt) {

@@ -140,6 +140,7 @@ TEST(DicomDates, ReadsDateTimes) {
   EXPECT_EQ(Show(ConvertDicomDAAndTMToDateTime("20200101", "", "+0100", 60)),
             "2020-01-01 00:00:00.000");
   EXPECT_EQ(ConvertDicomDAAndTMToDateTime("20200101", "12", "", 0), std::nullopt);
+  EXPECT_EQ(ConvertDicomDAAndTMToDateTime("2020011", "120000", "+0100", 0), std::nullopt);
   EXPECT_EQ(Show(TryDicomDAAndTMToDateTime("18500101", "06")), "1850-01-01 06:00:00.000");
 }
 
