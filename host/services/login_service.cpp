@@ -4,6 +4,7 @@
 
 #include <array>
 #include <memory>
+#include <semaphore>
 #include <string>
 
 #include "contract/login.h"
@@ -18,6 +19,7 @@
 #include "host/services/registration.h"
 #include "host/services/remote_data_module.h"
 #include "host/session_message.h"
+#include "platform/rpc/message.h"
 
 namespace station {
 namespace {
@@ -37,10 +39,32 @@ std::string IPAddressOfThisComputer() {
   return text.data();
 }
 
+// Anybody may try a password. Only some do at a time, and the others wait without a connection to
+// the database, since those who are logged in need theirs.
+class LoginPlace {
+ public:
+  LoginPlace() { places.acquire(); }
+  ~LoginPlace() { places.release(); }
+  LoginPlace(const LoginPlace&) = delete;
+  LoginPlace& operator=(const LoginPlace&) = delete;
+
+ private:
+  static inline std::counting_semaphore<> places{8};
+};
+
 // Opens, keeps alive and closes the sessions of users. What a session is and who may have one is up
 // to the procedures of the database.
 class TLogin : public TZRRemoteADODataModule, public ILogin {
  public:
+  void Activate(const Guid& client, Message& message, Transport& transport) override {
+    if (message.MessageName == "Login") place_ = std::make_unique<LoginPlace>();
+    TZRRemoteADODataModule::Activate(client, message, transport);
+  }
+  void Deactivate(const Guid& client, bool failed) override {
+    const std::unique_ptr<LoginPlace> left = std::move(place_);
+    TZRRemoteADODataModule::Deactivate(client, failed);
+  }
+
   std::string Login(const std::string& UserName, const std::string& UserPassword,
                     bool KickOffExisting, bool& Existing, bool& LockedOut,
                     const std::string& ClientMachineName, bool& AccountDeactivated,
@@ -117,6 +141,7 @@ class TLogin : public TZRRemoteADODataModule, public ILogin {
     return "LOGIN FAILED BY " + (words.empty() ? "INCORRECT USERNAME OR PASSWORD" : words);
   }
 
+  std::unique_ptr<LoginPlace> place_;
   DbStatement user_pass_query_{
       this,
       "SELECT ACCOUNTNOTE, USERID, PASSWORDFORCEEXPIRY FROM USERLIST WHERE USERNAME = :USERNAME"};

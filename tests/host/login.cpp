@@ -1,6 +1,9 @@
 #include "contract/login.h"
 
+#include <chrono>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include "contract/zraccessmanagement.h"
 #include "database/connection/db_statement.h"
@@ -86,6 +89,23 @@ TEST_F(LoginTest, WhoIsRefusedIsReportedWithTheReason) {
 TEST_F(LoginTest, GuessingLocksTheAccount) {
   for (int guesses = 0; !locked_out && guesses < 20; ++guesses) LogIn(user, "guess");
   EXPECT_EQ(LogIn(user, password), user + ": LOGIN FAILURE: LOGIN FAILED BY LOCKEDOUT");
+}
+
+TEST_F(LoginTest, ManyWhoTryPasswordsLeaveConnectionsToTheOthers) {
+  std::vector<std::jthread> guessing;
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  DbTransaction change(*connection);
+  DbStatement(*connection, "UPDATE USERLIST SET LOGINFAILURES = 0").Execute();
+  for (unsigned i = 0; i < 20 + 3 * std::thread::hardware_concurrency(); ++i) {
+    guessing.emplace_back([this] {
+      bool flag;
+      CoLogin(FrontEnd()).Login(user, "guess", false, flag, flag, "PC", flag, flag);
+    });
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));  // they wait for the user's row
+  const auto start = std::chrono::steady_clock::now();
+  CoLogin(FrontEnd()).KeepAlive("");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
 TEST_F(LoginTest, AccountsWithoutANoteKeepThePasswordInTheLegacyCipher) {
