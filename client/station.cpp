@@ -1,5 +1,7 @@
 #include "client/station.h"
 
+#include <atomic>
+
 #include "contract/login.h"
 #include "foundation/process.h"
 #include "host/channels/dll_channel.h"
@@ -16,13 +18,23 @@ std::filesystem::path FindLibrary() {
   return exists(beside) ? beside : folder.parent_path() / "lib" / "libVexdra.so";
 }
 
+// The library has one station. A second object would use the first one's database, and take the
+// station away from it when it ends.
+std::atomic<bool> is_up = false;
+
 }  // namespace
 
 Station::Station(const StartOptions& options)
     : library_(options.library.empty() ? FindLibrary() : options.library),
       channel_(std::make_unique<TZRDLLChannel>(library_)) {
+  if (is_up.exchange(true)) throw EStationError("This program has started its station already");
   if (!options.log.empty()) channel_->SetLogFile(options.log.string());
-  channel_->Initialize(options.database, "SYSDBA");
+  try {
+    channel_->Initialize(options.database, "SYSDBA");
+  } catch (const EStationError&) {
+    is_up = false;
+    throw;
+  }
   channel_->Startup();
   channel_->SetAuthenticateClient(options.authenticate);
 }
@@ -30,6 +42,7 @@ Station::Station(const StartOptions& options)
 Station::~Station() {
   channel_->Terminate();
   channel_->Finalize();
+  is_up = false;
 }
 
 ServiceConnection Station::Connect(const Guid& session) const {

@@ -21,8 +21,8 @@ struct StartOptions {
   bool authenticate = false;           // refuses calls without a session
 };
 
-// The station in the front end's own process. It is up for as long as this object lives. The
-// generated clients (contract/*.h) call it over its connections:
+// The station in the front end's own process, which has one at a time. It is up for as long as this
+// object lives. The generated clients (contract/*.h) call it over its connections:
 //
 //   Station station({.database = "station.fdb", .authenticate = true});
 //   const Guid session = LogIn(station, "admin", password);

@@ -31,6 +31,7 @@ TSetupForm::TSetupForm()
   label_->setTextFormat(Qt::PlainText);
   progress_->setRange(0, 100);
   close_->hide();
+  close_->setAutoDefault(true);  // Enter presses it, as in a dialog
   connect(close_, &QPushButton::clicked, this, &QWidget::close);
 
   auto* rows = new QVBoxLayout(this);

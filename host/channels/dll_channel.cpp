@@ -87,7 +87,9 @@ void TZRDLLChannel::Initialize(std::string_view db_name, std::string_view db_use
   const int failure =
       library_->Initialize(Utf8ToUtf16(db_name).c_str(), Utf8ToUtf16(db_user_name).c_str(),
                            Utf8ToUtf16(db_password).c_str());
-  if (failure) throw EROException("The station did not start; the standard error output says why");
+  if (failure) {
+    throw EROException("The station did not start; the standard error output and its log say why");
+  }
 }
 
 void TZRDLLChannel::Startup() {

@@ -144,6 +144,11 @@ int main(int, char** arguments) {
     TZRCDSModule display(station.Connect(session), "DisplayProviderService");
     if (!TZRClientDataSet(&display, "AnnotationsProvider").Open()) throw EStationError("No rows");
   };
+  try {
+    const Station second({.database = arguments[1]});
+  } catch (const EStationError&) {
+    std::cout << "one station\n";
+  }
   priorities();
   annotations();
   CoLogin(station.Connect()).Logout(session.Text());
@@ -164,7 +169,7 @@ int main(int, char** arguments) {
   const TestDatabase database;
   const Outcome outcome = Build("program.cpp", "vexdra-client vexdra-forms", database.Name());
   EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
-  EXPECT_THAT(outcome.output, HasSubstr("ended\nended\nkicked off\n"));
+  EXPECT_THAT(outcome.output, HasSubstr("one station\nended\nended\nkicked off\n"));
 }
 
 TEST_F(InstalledTest, ProgramsFindTheDicomLibraryWhereItWasInstalled) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <QApplication>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QProgressBar>
 #include <QPushButton>
@@ -56,7 +57,9 @@ TEST_F(SetupForm, ShowsWhatWentWrongUntilItIsClosed) {
     EXPECT_EQ(label->text().toStdString(), cause);
     EXPECT_TRUE(form.isVisible());
     EXPECT_GE(label->height(), label->heightForWidth(label->width()));
-    form.findChild<QPushButton*>()->click();
+    QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+    QCoreApplication::sendEvent(form.findChild<QPushButton*>(), &enter);
+    if (form.isVisible()) ADD_FAILURE() << "Enter does nothing", form.close();
   });
   form.ShowFailure(cause);
   EXPECT_FALSE(form.isVisible());
