@@ -1,11 +1,13 @@
 #include "dicom/object.h"
 
 #include <array>
+#include <optional>
 
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "dicom/factory.h"
 #include "dicom/video.h"
+#include "foundation/convert_error.h"
 #include "foundation/utc_offset.h"
 
 namespace station {
@@ -14,6 +16,15 @@ namespace {
 std::string NewUID(char* (*generate)(char*)) {
   std::array<char, 65> uid{};
   return generate(uid.data());
+}
+
+// Nothing for "Z" or "+01:00", which some devices write.
+std::optional<int> ReadUTCOffset(const std::string& text) {
+  try {
+    return GetTimeBiasInt(text);
+  } catch (const EConvertError&) {
+    return std::nullopt;
+  }
 }
 
 }  // namespace
@@ -71,11 +82,12 @@ void TZRDicomObject::GenerateNewSOPInstanceUID() {
 
 void TZRDicomObject::SetNewCreationDateTime(const std::string& default_utc_offset) {
   auto& instance = SeriesObjectAttribute;
-  if (instance.UTCOffset().empty() && !default_utc_offset.empty()) {
+  std::optional<int> offset = ReadUTCOffset(instance.UTCOffset());
+  if (!offset && instance.UTCOffset() != default_utc_offset) {
     instance.UTCOffset = default_utc_offset;
+    offset = ReadUTCOffset(default_utc_offset);
   }
-  const std::string offset = instance.UTCOffset();
-  const TDateTime now = offset.empty() ? Now() : GetNowInUTCOffset(GetTimeBiasInt(offset));
+  const TDateTime now = offset ? GetNowInUTCOffset(*offset) : Now();
   instance.InstanceCreationDate = ConvertDateTimeToDicomDA(now);
   instance.InstanceCreationTime = ConvertDateTimeToDicomTM(now);
 }

@@ -196,6 +196,15 @@ TEST(Object, ANewIdentityIsNoChangeOfTheUsers) {
   EXPECT_EQ(changes, 1);
 }
 
+TEST(Object, IsMadeNewWhateverItsDeviceTellsOfTheTime) {
+  for (const char* offset : {"Z", "+01:00", "0100"}) {
+    auto object = CreateEmptyDicomObject(kCT);
+    object->SeriesObjectAttribute.UTCOffset = offset;
+    object->SetAsNew("+0200");
+    EXPECT_EQ(object->SeriesObjectAttribute.UTCOffset(), "+0200") << offset;
+  }
+}
+
 TEST(Object, ACopyLivesOnItsOwn) {
   std::shared_ptr<TZRDicomObject> copy;
   {
