@@ -18,6 +18,11 @@ constexpr auto kOpenAgainAfter = std::chrono::milliseconds(100);
 constexpr auto kTrustedWhenIdle = std::chrono::seconds(1);
 constexpr auto kLongCall = std::chrono::seconds(10);
 
+// A server needs a twentieth of a second for a login. When a hundred callers come at once, these
+// are open long before the others would be, and serve them all.
+constexpr int kMostOpening = 8;
+constexpr auto kPatienceWithOpening = std::chrono::seconds(2);
+
 std::atomic<bool> gives_up = false;
 
 // Callers that wait try again at different moments.
@@ -25,6 +30,17 @@ std::chrono::milliseconds RandomPause() {
   thread_local std::minstd_rand random(std::random_device{}());
   return std::chrono::milliseconds(std::uniform_int_distribution(1, 100)(random));
 }
+
+// Counts a thread that opens a connection for itself.
+struct Opening {
+  explicit Opening(std::atomic<int>& all) : all(all), others(all++) {}
+  ~Opening() { --all; }
+  Opening(const Opening&) = delete;
+  Opening& operator=(const Opening&) = delete;
+
+  std::atomic<int>& all;
+  const int others;
+};
 
 long long Milliseconds(std::chrono::steady_clock::duration duration) {
   return std::chrono::duration_cast<std::chrono::milliseconds>(duration).count();
@@ -108,7 +124,7 @@ int DbPool::Impl::CountOpenTo(Borrower borrower) const {
 
 DbConnection* DbPool::Impl::WaitForConnection(Borrower borrower) {
   unsigned seen = times_returned;
-  DbConnection* connection = Lend(CountOpenTo(borrower));
+  DbConnection* connection = Lend(CountOpenTo(borrower), false);
   if (connection || blocked) return connection;
   const auto start = Clock::now();
   const auto waited = [&] { return Clock::now() - start; };
@@ -123,7 +139,7 @@ DbConnection* DbPool::Impl::WaitForConnection(Borrower borrower) {
       LogMsgFmt("%s.GetConnection - Failed to get DB Connection, will retry", kind.name);
     }
     seen = times_returned;
-    connection = Lend(CountOpenTo(borrower));
+    connection = Lend(CountOpenTo(borrower), waited() > kPatienceWithOpening);
   }
   --waiting;
   if (connection && is_told) {
@@ -181,7 +197,7 @@ DbPool::Use DbPool::Impl::CountConnections() const {
 // Looks for a free connection, then for one that is due to be closed, then for a closed one, and at
 // last makes the pool larger. The first ones come first: they have their statements prepared, and
 // the last ones stay idle until they are closed.
-DbConnection* DbPool::Impl::Lend(int most) {
+DbConnection* DbPool::Impl::Lend(int most, bool insists) {
   if (blocked) return nullptr;
   for (const State wanted : {kFree, kAged, kClosed}) {
     const int count = std::min(current.load(), most);
@@ -190,7 +206,7 @@ DbConnection* DbPool::Impl::Lend(int most) {
       State state = slot.state;
       if ((state == kFree || state == wanted) &&
           slot.state.compare_exchange_strong(state, kInUse)) {
-        return Ready(slot);
+        return Ready(slot, insists);
       }
     }
   }
@@ -200,10 +216,12 @@ DbConnection* DbPool::Impl::Lend(int most) {
   }
   State state = kClosed;
   Slot& added = *slots[count];
-  return added.state.compare_exchange_strong(state, kInUse) ? Ready(added) : nullptr;
+  return added.state.compare_exchange_strong(state, kInUse) ? Ready(added, insists) : nullptr;
 }
 
-DbConnection* DbPool::Impl::Ready(Slot& slot) {
+// Null when the connection is opened in the background, and when enough others are being opened,
+// unless the caller insists.
+DbConnection* DbPool::Impl::Ready(Slot& slot, bool insists) {
   slot.lent = Clock::now();
   const bool may_be_cut = Clock::now() - slot.returned > kTrustedWhenIdle;
   if (slot.opened < renewed.load() || (may_be_cut && !slot.connection.IsAlive())) {
@@ -212,6 +230,11 @@ DbConnection* DbPool::Impl::Ready(Slot& slot) {
   if (!slot.connection.Connected()) {
     if (kind.opens_in_background) {
       OpenInBackground(slot, false);
+      return nullptr;
+    }
+    const Opening place(opening);
+    if (place.others >= kMostOpening && !insists) {
+      slot.state = kClosed;
       return nullptr;
     }
     try {

@@ -33,10 +33,10 @@ struct DbPool::Impl {
   explicit Impl(Kind kind) : kind(std::move(kind)) {}
 
   // Without waiting; from the first `most` connections.
-  DbConnection* Lend(int most);
+  DbConnection* Lend(int most, bool insists);
   DbConnection* WaitForConnection(Borrower borrower);
   int CountOpenTo(Borrower borrower) const;
-  DbConnection* Ready(Slot& slot);
+  DbConnection* Ready(Slot& slot, bool insists);
   void Open(Slot& slot);
   void OpenInBackground(Slot& slot, bool always);
   bool CloseAllConnections();
@@ -60,6 +60,7 @@ struct DbPool::Impl {
   std::atomic<int> current{0};  // slots that take part in lending
   std::atomic<int> max_connections{0};
 
+  std::atomic<int> opening{0};           // callers who open a connection
   std::atomic<int> waiting{0};           // callers without a connection
   std::atomic<unsigned> times_returned;  // so that none misses a return while it looks for another
   std::condition_variable_any returned;
