@@ -3,7 +3,10 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <stdexcept>
+#include <utility>
 
+#include "platform/firebird_blobs.h"
 #include "platform/firebird_impl.h"
 
 namespace station {
@@ -36,6 +39,8 @@ double ToDateTime(ISC_DATE date, ISC_TIME time) {
   const double fraction = time / kTicksPerDay;
   return day < 0 ? day - fraction : day + fraction;
 }
+
+thread_local BlobAllowance* blob_allowance = nullptr;
 
 // How a column lies in a message between us and the database.
 struct Slot {
@@ -128,6 +133,19 @@ std::string_view TextOf(const DbValue& value) {
 }
 
 }  // namespace
+
+BlobAllowance::BlobAllowance(std::size_t bytes)
+    : left_(bytes), outer_(std::exchange(blob_allowance, this)) {}
+
+BlobAllowance::~BlobAllowance() {
+  blob_allowance = outer_;
+}
+
+void BlobAllowance::Spend(std::size_t bytes) {
+  if (!blob_allowance) return;
+  if (bytes > blob_allowance->left_) throw std::runtime_error("The answer's texts are too long");
+  blob_allowance->left_ -= bytes;
+}
 
 struct FirebirdStatement::Impl {
   FirebirdAttachment::Impl& attachment;
@@ -378,6 +396,7 @@ std::string FirebirdStatement::Impl::LoadBlob(ISC_QUAD id) const {
   for (;;) {
     unsigned size = 0;
     const int result = blob->getSegment(&status, segment.size(), segment.data(), &size);
+    BlobAllowance::Spend(size);
     content.append(segment.data(), size);
     if (result == fb::IStatus::RESULT_NO_DATA) break;
   }

@@ -12,6 +12,7 @@
 #include "database/station_schema.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "platform/firebird_blobs.h"
 
 namespace station {
 namespace {
@@ -78,7 +79,6 @@ class TZRDataSetProvider::Allowance {
   }
   void Spend(const DataRow& row) {
     SpendTime();
-    constexpr std::size_t kMostBytes = 100'000'000;
     for (std::size_t i = 0; i < row.Columns().size(); ++i) {
       const auto* text = std::get_if<std::string>(&row[i].Get());
       bytes_ += sizeof(DbValue) + (text ? text->size() : 0);
@@ -87,7 +87,10 @@ class TZRDataSetProvider::Allowance {
   }
 
  private:
+  static constexpr std::size_t kMostBytes = 100'000'000;
+
   const CallersConnection connection_;
+  const BlobAllowance blobs_{kMostBytes};
   const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
   std::size_t bytes_ = 0;
 };

@@ -88,6 +88,12 @@ TEST_F(CallersSqlTest, AnswersHaveALimit) {
                 AskModalities(LogIn("admin"), "SELECT A.*, B.* FROM RDB$FIELDS A, RDB$FIELDS B");
               }),
               HasSubstr("100 MB"));
+  EXPECT_THAT(Refusal([&] {
+                AskModalities(LogIn("admin"),
+                              "SELECT LIST(LPAD('x', 8000, 'x')) AS X FROM (SELECT"
+                              " FIRST 15000 1 AS N FROM RDB$FIELDS A, RDB$FIELDS B)");
+              }),
+              HasSubstr("too long"));
 }
 
 // In place of the lists whose clients have queries of their own.
