@@ -5,6 +5,7 @@
 
 #include "data/access/sql.h"
 #include "database/connection/db_statement.h"
+#include "dicom/import/object_turn.h"
 
 namespace station {
 
@@ -14,6 +15,20 @@ namespace station {
 // a copy can't be stored.
 void CopyPatientDocuments(DbClient& db, const Sql& which, const std::string& to_study_uid,
                           const std::string& user_name);
+
+// While this exists, nobody else gets one for the same study or series, here or at other stations
+// that share the database: of several callers who delete it, only the first one is to copy its
+// documents. Throws EPatStudySeriesRecordService if another station takes too long.
+class DeletionTurn {
+ public:
+  explicit DeletionTurn(const std::string& uid);
+  ~DeletionTurn();
+  DeletionTurn(const DeletionTurn&) = delete;
+
+ private:
+  const std::string uid_;
+  const ObjectFileTurn turn_;
+};
 
 // Has `remove` delete a study, as part of one change, once its patient's documents go on in the
 // patient's latest other study, if there is any. Others may delete that one at the same moment, and

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "database/connection/post_result.h"
-#include "dicom/import/object_turn.h"
 #include "foundation/log.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
@@ -157,7 +156,7 @@ void DeleteSeries(DbClient& db, const std::string& series_uid, const std::string
                       series_uid})) {
     throw EPatStudySeriesRecordService(kObjectWaits);
   }
-  const ObjectFileTurn turn(series_uid);  // as when a study is deleted
+  const DeletionTurn turn(series_uid);
   const Call other(db, "GETSAMEPATSTUDYUIDFROMSERIES", {{"SERIESINSTANCEUID", series_uid}});
   if (!other["DESTSTUDYUID"].IsNull()) {
     CopyPatientDocuments(db, {"G.SERIESINSTANCEUID = ?", series_uid},

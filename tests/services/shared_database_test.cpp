@@ -1,9 +1,11 @@
 // Two stations with one database, as a practice with several rooms has them.
 
+#include "contract/patient_study_series_record_service.h"
 #include "contract/volume_provider_service.h"
 #include "tests/services/practice.h"
 #include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
+#include "tests/support/documents.h"
 #include "tests/support/eventually.h"
 
 namespace station {
@@ -66,6 +68,35 @@ TEST_F(SharedDatabaseTest, AnImageThatBothTakeInAtOnceIsThereOnce) {
   for (int number = 1; number <= kImages; ++number) {
     EXPECT_TRUE(Shows(reader_, {.InstanceNumber = number}));
   }
+}
+
+TEST_F(SharedDatabaseTest, AStudyThatBothDeleteLeavesItsDocumentsOnce) {
+  const auto store = [&](TZRDicomObject& object) {
+    EXPECT_EQ(CoObjectStorageService(admin_).StoreObject(object.ToBytes(), "").StoreStatus,
+              TStoreStatus::ssSuccess);
+  };
+  for (int round = 0; round < 5; ++round) {
+    const std::string study = "1.2.3.1" + std::to_string(round);
+    for (const std::string& uid : {std::string("1.2.3.9"), study}) {
+      store(*CTImage{.StudyInstanceUID = uid, .SeriesInstanceUID = uid + ".1"}.Make());
+    }
+    const auto letter = MakeReport(study + ".9.1", QUENNIC_REPORT_BASIC_TEXT);
+    letter->StudyAttribute.StudyInstanceUID = study;
+    letter->SeriesAttribute.SeriesInstanceUID = study + ".9";
+    letter->SetIsPatientLevelDocument(true);
+    store(*letter);
+    AtOnce(2, [&](int i) {
+      const auto screen = (i ? *second_ : practice_).LogIn(TestDatabase::kAdministrator);
+      EXPECT_EQ(CoPatientStudySeriesRecordService(screen)
+                    .DeleteStudyRecordWithUID(study, "")
+                    .ErrorMessage,
+                "");
+    });
+  }
+  EXPECT_EQ(practice_.Read("SELECT COUNT(*) FROM SROBJECTS R"
+                           " JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = R.SOPINSTANCEUID"),
+            "5")
+      << "a letter of each study";
 }
 
 }  // namespace
