@@ -68,6 +68,7 @@ PatientDirections ShownDirections(const TZRImagePlane& plane, int frame,
 std::optional<TRulerInfo> PlaceRuler(double pixels_by_centimeter, bool is_left,
                                      TAnnotationCalc& texts) {
   constexpr int kThickness = 10, kFromEdge = 20, kGap = 5;
+  constexpr int kBeside = 4;  // closer to a number, the line would pass for a digit
   const TPoint picture = texts.Picture();
   const TRect& region = texts.AnnotationRegion();
   if (!(pixels_by_centimeter >= 1 && pixels_by_centimeter < picture.Y)) return {};
@@ -87,9 +88,11 @@ std::optional<TRulerInfo> PlaceRuler(double pixels_by_centimeter, bool is_left,
     for (const int lower : {0, 2 * size.Y}) {
       const int top = (picture.Y - length) / 2 + lower;
       const TRect band = Moved({kThickness, length}, is_left ? x : x - kThickness, top);
+      const TRect around{band.Left - kBeside, band.Top - kBeside, band.Right + kBeside,
+                         band.Bottom + kBeside};
       const TRect below = Moved(size, x - size.X / 2, band.Bottom + kGap);
       if (below.Left < 0 || below.Right + kGap >= picture.X || below.Bottom + kGap >= picture.Y ||
-          texts.DoesTextCollide(band) || texts.DoesTextCollide(below)) {
+          texts.DoesTextCollide(around) || texts.DoesTextCollide(below)) {
         continue;
       }
       texts.Reserve(band);

@@ -455,10 +455,13 @@ TEST_F(PictureTest, TheRulerKeepsAwayFromWhatPeopleWrote) {
     return false;
   };
   EXPECT_TRUE(is_ruled());
-  picture_.Add("Text", [](TZRPSAttribute& state) {
-    state.AddText(0, {.Text = "2.7 cm", .Box = TFloat64Rect(56, 14.5, 62, 16)});
-  });
-  EXPECT_FALSE(is_ruled());
+  for (const double left : {56.0, 59.0}) {  // over it, and just beside
+    picture_.Add("Text", [&](TZRPSAttribute& state) {
+      state.AddText(0, {.Text = "2.7 cm", .Box = TFloat64Rect(left, 14.5, left + 4, 16)});
+    });
+    EXPECT_FALSE(is_ruled()) << left;
+    EXPECT_TRUE(picture_.Undo());
+  }
 }
 
 TEST_F(PictureTest, ExportsAreWhatIsSeen) {
