@@ -321,6 +321,7 @@ void TZRPicture::Choose(MenuCommand command, const std::string& text) {
   for (const MenuItem& item : layer.MenuItems(screen_.Where)) {
     if (item.Command == command) caption = item.Caption;
   }
+  if (caption.empty()) caption = "Edit Text";  // whose field has no words in the menu
   Do(caption, PSChange::Display, [&] {
     layer.Choose(screen_.Where, command, text);
     StoreMeasurements(annotations_, screen_.Where);

@@ -321,6 +321,12 @@ TEST_F(PictureTest, AMenuServesTheFigureUnderIt) {
   EXPECT_GT(picture_.Draw(kScreen).Pixel(200, 160) & 0xFF, 250u);
   EXPECT_TRUE(picture_.Undo());
   EXPECT_LT(picture_.Draw(kScreen).Pixel(200, 160) & 0xFF, 250u);
+
+  picture_.Add("Text", [](TZRPSAttribute& state) {
+    state.AddText(0, {.Text = "Old", .Box = TFloat64Rect(40, 10, 50, 12)});
+  });
+  picture_.Choose(MenuCommand::EditText, "New");
+  EXPECT_EQ(Attribute().PeekRevision(0), "Edit Text") << "what an undo is called";
 }
 
 TEST_F(PictureTest, TheMouseChangesWindowAndArea) {
