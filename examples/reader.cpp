@@ -180,13 +180,16 @@ class TReaderWindow : public QWidget {
   }
 
   void OpenStudy(const TStudySourceInfo& study) {
+    // Whatever happens next, nothing of the patient before may stand beside this one's images.
+    for (TSeriesView* view : views_) view->hide();
     TFramesetInfoArray sets;
     Check(CoImageQueryService(reading_.Connect())
               .GetFrameSetsForExam(study.PatientID, study.StudyInstanceUID, false, sets));
     std::size_t next = 0;
     for (const TFramesetInfoItem& set : sets) {
       if (!set.ThumbnailInfo || next == views_.size()) continue;  // nothing to see, or no room
-      views_[next++]->OpenSeries(study.StudyInstanceUID, *set.SeriesInfo);
+      views_[next]->OpenSeries(study.StudyInstanceUID, *set.SeriesInfo);
+      views_[next++]->show();
     }
   }
 
