@@ -248,7 +248,10 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
     study.DiagCodeList = Rows<TCDDiagCodeInfoList>(*this, kDiagnosesSql, key);
     study.ProcCodeList = Rows<TCDProcCodeInfoList>(*this, kProceduresSql, key);
     study.StudyPlayerList = Rows<TCDStudyPlayerInfoList>(
-        *this, "SELECT * FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = :INTERNALSTUDYID", key);
+        *this,
+        "SELECT * FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = :INTERNALSTUDYID"
+        " ORDER BY PLAYERTYPE",
+        key);
     return study;
   }
 };

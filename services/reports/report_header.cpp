@@ -144,7 +144,8 @@ class HeaderReader {
                                                   row["INTERNALEMPLOYERID"].AsInteger()});
     for (const TPatientAllergyInfo& allergy : Rows<TPatientAllergyInfoList>(
              db_, {"SELECT ALLERGYNAME, ALLERGYNOTES AS ALLERGYNOTE, SEVERITY FROM PATIENTALLERGIES"
-                   " WHERE INTERNALPATIENTID = ? AND COALESCE(STATUS, 'A') <> 'I'",
+                   " WHERE INTERNALPATIENTID = ? AND COALESCE(STATUS, 'A') <> 'I'"
+                   " ORDER BY INTERNALALLEGYID",
                    patient_id_})) {
       info_.PatientAllergyList.Add(allergy);
     }

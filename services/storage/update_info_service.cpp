@@ -89,21 +89,23 @@ constexpr const char* kPatientSql = R"(
 
 constexpr const char* kAllergiesSql =
     "SELECT ALLERGYNAME, ALLERGYNOTES AS ALLERGYNOTE, SEVERITY FROM PATIENTALLERGIES"
-    " WHERE INTERNALPATIENTID = ? AND STATUS IS DISTINCT FROM 'I'";
+    " WHERE INTERNALPATIENTID = ? AND STATUS IS DISTINCT FROM 'I' ORDER BY INTERNALALLEGYID";
 
 constexpr const char* kProceduresSql = R"(
   SELECT P.PROCCODENAME AS NAME, P.DESCRIPTION, C.CODINGSYSTEMNAME
     FROM STUDYTOPROCEDURECODEMAP M
     JOIN PROCCODES P ON P.PROCCODEID = M.PROCCODEID
     LEFT JOIN CODINGSYSTEM C ON C.INTERNALCODINGSYSTEMID = P.INTERNALCODINGSYSTEMID
-   WHERE M.INTERNALSTUDYID = ?)";
+   WHERE M.INTERNALSTUDYID = ?
+   ORDER BY M.ORDERID, M.ENTRYID)";
 
 constexpr const char* kDiagnosesSql = R"(
   SELECT D.DIAGCODENAME AS NAME, D.DESCRIPTION, C.CODINGSYSTEMNAME
     FROM STUDYTODIAGNOSISMAP M
     JOIN DIAGCODES D ON D.DIAGCODEID = M.DIAGCODEID
     LEFT JOIN CODINGSYSTEM C ON C.INTERNALCODINGSYSTEMID = D.INTERNALCODINGSYSTEMID
-   WHERE M.INTERNALSTUDYID = ?)";
+   WHERE M.INTERNALSTUDYID = ?
+   ORDER BY M.ENTRYID)";
 
 constexpr const char* kSettingSql = R"(
   UPDATE OR INSERT INTO CONFIG
@@ -140,7 +142,8 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
       info.StudyUpdateInfo = Row<TZRStudyUpdateInfo>(*this, {kStudySql, *study});
       info.SeriesUpdateInfo = Row<TZRSeriesUpdateInfo>(*this, {kSeriesSql, SeriesInstanceUID});
       info.StudyPlayerUpdateInfoArray = Rows<TZRStudyPlayerUpdateInfoArray>(
-          *this, {"SELECT * FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ?", *study});
+          *this,
+          {"SELECT * FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? ORDER BY PLAYERTYPE", *study});
       info.ProcCodeUpdateInfoArray =
           Rows<TZRProcCodeUpdateInfoArray>(*this, {kProceduresSql, *study});
       info.DiagCodeUpdateInfoArray =
