@@ -24,6 +24,11 @@ constexpr std::pair<int, TDateTime CorrectionTimes::*> kRows[] = {
 
 }  // namespace
 
+bool IsLater(TDateTime time, TDateTime other) {
+  constexpr double kMillisecond = 1.0 / 86'400'000;
+  return time - other > kMillisecond / 2;
+}
+
 CorrectionTimes ReadCorrectionTimes(DbClient& db, const std::string& series) {
   CorrectionTimes times;
   for (OpenQuery row(db, {"SELECT CORRECTEDROW, TIMECORRECTED FROM LAST_CORRECTIONS(?)", series});

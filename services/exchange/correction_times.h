@@ -16,6 +16,9 @@ struct CorrectionTimes {
   TDateTime study_of_series = 0, patient_of_study = 0;  // what belongs to whom
 };
 
+// Two times that went through texts may differ by less than the millisecond that they tell.
+bool IsLater(TDateTime time, TDateTime other);
+
 // As this station knows them.
 CorrectionTimes ReadCorrectionTimes(DbClient& db, const std::string& series);
 void NoteCorrectionTimes(DbClient& db, const std::string& series, const CorrectionTimes& times);

@@ -80,7 +80,7 @@ void TakeEmptiedValues(DbClient& db, const std::string& series, const TZRDicomOb
       const EmptiedRow& row = kRows[i];
       const auto column = std::ranges::find(row.columns, text.substr(0, end), &SqlName::Text);
       if (column == row.columns.end() || !(taken.*row.taken) ||
-          LocalTimeFromUTC(*time) <= known.*row.corrected) {
+          !IsLater(LocalTimeFromUTC(*time), known.*row.corrected)) {
         continue;
       }
       Execute(db, {"UPDATE %s SET %s = NULL WHERE %s = ? AND %s IS NOT NULL", row.table, *column,
