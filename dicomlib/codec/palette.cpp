@@ -95,7 +95,8 @@ bool begins_below_zero(DcmItem& dataset) {
          descriptor.size() >= 3 && descriptor[1] & kSignBit;
 }
 
-Channel read_channel(DcmItem& dataset, std::uint16_t color, std::uint16_t raised_by) {
+Channel read_channel(DcmItem& dataset, std::uint16_t color, std::uint16_t raised_by,
+                     bool has_bytes) {
   const DcmTagKey descriptor_tag(0x0028, 0x1101 + color);
   const DcmTagKey data_tag(0x0028, 0x1201 + color);
   const DcmTagKey segmented_tag(0x0028, 0x1221 + color);
@@ -103,7 +104,7 @@ Channel read_channel(DcmItem& dataset, std::uint16_t color, std::uint16_t raised
   const Words descriptor = words(dataset, descriptor_tag);
   if (descriptor.size() < 3) return {};
   const std::size_t entries = descriptor[0] ? descriptor[0] : 65536;
-  const int shift = std::clamp(descriptor[2] - 8, 0, 15);
+  const int shift = has_bytes ? 0 : std::clamp(descriptor[2] - 8, 0, 15);
 
   Channel channel{static_cast<std::uint16_t>(descriptor[1] + raised_by), {}};
   Words data = words(dataset, data_tag);
@@ -111,8 +112,8 @@ Channel read_channel(DcmItem& dataset, std::uint16_t color, std::uint16_t raised
   if (data.empty()) {
     expanded = SegmentedTable(words(dataset, segmented_tag), entries).expand();
     data = expanded;
-  } else if (shift == 0 && data.size() < entries) {
-    // Entries of 8 bits may lie two to a word.
+  } else if (data.size() < entries && (shift == 0 || data.size() == (entries + 1) / 2)) {
+    // Entries of 8 bits may lie two to a word, also where 16 bits are declared.
     const std::size_t count = std::min(entries, data.size_bytes());
     channel.values.resize(count);
     std::memcpy(channel.values.data(), data.data(), count);
@@ -128,8 +129,17 @@ Channel read_channel(DcmItem& dataset, std::uint16_t color, std::uint16_t raised
 std::shared_ptr<const Palette> Palette::read(DcmItem& dataset) {
   const bool is_raised = begins_below_zero(dataset);
   const std::uint16_t by = is_raised ? kSignBit : 0;
-  const std::array<Channel, 3> channels = {
-      read_channel(dataset, 0, by), read_channel(dataset, 1, by), read_channel(dataset, 2, by)};
+  const auto read = [&](bool has_bytes) {
+    return std::array{read_channel(dataset, 0, by, has_bytes),
+                      read_channel(dataset, 1, by, has_bytes),
+                      read_channel(dataset, 2, by, has_bytes)};
+  };
+  std::array<Channel, 3> channels = read(false);
+  const auto is_black = [](const Channel& channel) {
+    return std::ranges::all_of(channel.values, [](std::uint8_t value) { return value == 0; });
+  };
+  // Some writers declare 16 bits and use the lower 8.
+  if (std::ranges::all_of(channels, is_black)) channels = read(true);
   std::uint32_t first = 65535, last = 0;
   for (const Channel& channel : channels) {
     if (channel.values.empty()) return nullptr;
