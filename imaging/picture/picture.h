@@ -202,6 +202,7 @@ class VEXDRA_EXPORTED TZRPicture {
   std::shared_ptr<const ImageFrame> ReadFrame(int frame);
   void ReadLayers();
   void MeasureAnew();
+  void StoreTexts();
   void Repaint() const;  // with the same image
   void UpdateScout(TPoint size);
   std::vector<const Layers*> Marks() const;

@@ -64,6 +64,13 @@ void TZRPicture::Fail() {
   if (owner_ && !caption.empty()) owner_->NotifyCommand(CommandState::Failed, caption);
 }
 
+// While other pixels than the frame's are shown, only what the user has just measured on them goes
+// by them.
+void TZRPicture::StoreTexts() {
+  if (!own_pixels_) return StoreMeasurements(annotations_, screen_.Where);
+  for (TZRCustomLayer* layer : SelectedLayers()) layer->Complete(screen_.Where);
+}
+
 template <class Edit>
 void TZRPicture::Do(const std::string& caption, PSChange change, Edit edit) {
   try {
@@ -197,7 +204,7 @@ void TZRPicture::MouseUp(const PointerEvent&) {
   try {
     bool has_moved = false;
     for (TZRCustomLayer* layer : SelectedLayers()) has_moved |= layer->MouseUp(screen_.Where);
-    if (has_moved) StoreMeasurements(annotations_, screen_.Where);
+    if (has_moved) StoreTexts();
     const bool is_spatial = drag_ && drag_->Tool != MouseTool::Window;
     drag_.reset();
     if (!command_.empty()) Complete(PSChange::Display, is_spatial);
@@ -324,7 +331,7 @@ void TZRPicture::Choose(MenuCommand command, const std::string& text) {
   if (caption.empty()) caption = "Edit Text";  // whose field has no words in the menu
   Do(caption, PSChange::Display, [&] {
     layer.Choose(screen_.Where, command, text);
-    StoreMeasurements(annotations_, screen_.Where);
+    StoreTexts();
   });
 }
 
@@ -336,7 +343,7 @@ void TZRPicture::Add(const std::string& caption, const std::function<void(TZRPSA
   Do(caption, PSChange::Display, [&] {
     add(Attached());
     ReadLayers();
-    StoreMeasurements(annotations_, screen_.Where);
+    StoreTexts();
   });
 }
 

@@ -681,6 +681,16 @@ TEST_F(PictureTest, StoredTextsKeepOffLaterFigures) {
   EXPECT_GT(right_edge(), 24) << "below it, to the right";
   add({30, 24});
   EXPECT_LE(right_edge(), 24) << "where the second one is now";
+
+  const auto text = [&] {
+    return std::string(Attribute().State()->annotations.at(0)->texts.at(0)->getText());
+  };
+  const std::string measured = text();
+  auto black = std::make_shared<ImageFrame>(*ReadImageFrame(*image_, 0));
+  std::ranges::fill(black->Pixels, std::byte());
+  picture_.SetExtDrawImage(black);
+  add({50, 16});
+  EXPECT_EQ(text(), measured) << "it belongs to the image's own pixels";
 }
 
 TEST_F(PictureTest, AFilmIsOneImage) {
