@@ -7,7 +7,6 @@
 #include "data/dicomtypes/dicom_dates.h"
 #include "dicom/factory.h"
 #include "dicom/video.h"
-#include "foundation/convert_error.h"
 #include "foundation/utc_offset.h"
 
 namespace station {
@@ -16,15 +15,6 @@ namespace {
 std::string NewUID(char* (*generate)(char*)) {
   std::array<char, 65> uid{};
   return generate(uid.data());
-}
-
-// Nothing for "Z" or "+01:00", which some devices write.
-std::optional<int> ReadUTCOffset(const std::string& text) {
-  try {
-    return GetTimeBiasInt(text);
-  } catch (const EConvertError&) {
-    return std::nullopt;
-  }
 }
 
 }  // namespace
@@ -82,10 +72,10 @@ void TZRDicomObject::GenerateNewSOPInstanceUID() {
 
 void TZRDicomObject::SetNewCreationDateTime(const std::string& default_utc_offset) {
   auto& instance = SeriesObjectAttribute;
-  std::optional<int> offset = ReadUTCOffset(instance.UTCOffset());
+  std::optional<int> offset = TryGetTimeBias(instance.UTCOffset());
   if (!offset && instance.UTCOffset() != default_utc_offset) {
     instance.UTCOffset = default_utc_offset;
-    offset = ReadUTCOffset(default_utc_offset);
+    offset = TryGetTimeBias(default_utc_offset);
   }
   const TDateTime now = offset ? GetNowInUTCOffset(*offset) : Now();
   instance.InstanceCreationDate = ConvertDateTimeToDicomDA(now);

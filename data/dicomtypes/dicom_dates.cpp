@@ -170,6 +170,14 @@ int GetTimeBiasInt(std::string_view text) {
   return text.front() == '-' ? -bias : bias;
 }
 
+std::optional<int> TryGetTimeBias(std::string_view text) {
+  try {
+    return GetTimeBiasInt(text);
+  } catch (const EConvertError&) {
+    return std::nullopt;
+  }
+}
+
 std::optional<TDateTime> TryDicomDAToDate(std::string_view da) {
   return ParseDate(DA(da).StrValue());
 }

@@ -64,6 +64,8 @@ std::string ConvertDateTimeToDicomDTForBias(int source_bias, int target_bias, TD
 std::string GetTimeBiasStr(int bias);
 // Throws EConvertError.
 int GetTimeBiasInt(std::string_view text);
+// Nothing for "Z" or "+01:00", which some devices write.
+std::optional<int> TryGetTimeBias(std::string_view text);
 
 // Nothing for what can't be read. An empty DA is no date, an empty TM is midnight.
 std::optional<TDateTime> TryDicomDAToDate(std::string_view da);

@@ -3,22 +3,12 @@
 #include "dicom/import/former_patient.h"
 #include "dicom/import/parent_info.h"
 #include "dicom/import/rows/columns.h"
-#include "foundation/convert_error.h"
 #include "foundation/log.h"
 #include "host/startup.h"
 
 namespace station {
 
 namespace {
-
-// Of a text that is no offset, or of none: nothing.
-std::optional<int> OffsetOf(const std::string& text) {
-  try {
-    if (!text.empty()) return GetTimeBiasInt(text);
-  } catch (const EConvertError&) {
-  }
-  return std::nullopt;
-}
 
 // Files that are kept as they came, as those of a disc, may not tell whose they are.
 bool IsOfAnother(const TZRPatientAttribute& patient, const TZRPatientAttribute& present) {
@@ -61,7 +51,7 @@ void MoveTimes(TZRDicomObject& object, int from, int to) {
 int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   auto& instance = object.SeriesObjectAttribute;
   const std::string own_text = instance.UTCOffset();
-  const std::optional<int> own_offset = OffsetOf(own_text);
+  const std::optional<int> own_offset = TryGetTimeBias(own_text);
   const auto source =
       std::make_shared<DicomFile>(DCMGetBuffer(info.Object.data(), info.Object.size()));
   if (IsOfAnother(object.PatientAttribute, TZRPatientAttribute(source))) {

@@ -4,21 +4,11 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
 #include "foundation/config/system_settings.h"
-#include "foundation/convert_error.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
 
 namespace station {
 namespace {
-
-bool IsOffset(const std::string& text) {
-  try {
-    GetTimeBiasInt(text);
-    return !text.empty();
-  } catch (const EConvertError&) {
-    return false;
-  }
-}
 
 // Times without an offset are those of the station's clock, as it went on the day of the object or,
 // where it doesn't tell that, of its study.
@@ -61,7 +51,7 @@ bool Arrival::SettleIssuer() {
 
 TimeOfMaking Arrival::SettleTime() {
   auto& instance = object.SeriesObjectAttribute;
-  if (!IsOffset(instance.UTCOffset())) {
+  if (!TryGetTimeBias(instance.UTCOffset())) {
     changes.Set(instance.UTCOffset, GetTimeBiasStr(OffsetWhenMade(object)));
   }
   return {instance.InstanceCreationDate(), instance.InstanceCreationTime(),
