@@ -86,9 +86,10 @@ DbRow WriteStudy(const ImportStep& step, const DbRow& patient, const std::option
 DbRow WriteSeries(const ImportStep& step, const DbRow& study);
 void WriteInstance(const ImportStep& step, const DbRow& study, const DbRow& series);
 
-// Parts of WriteStudy: the people who take part in the study, and its codes.
-void WriteStudyPlayers(const ImportStep& step, const DbRow& study, Precedence precedence);
-void WriteStudyCodes(const ImportStep& step, const DbRow& study, StudyCodes kind,
+// Parts of WriteStudy: the people who take part in the study, and its codes. Return whether they
+// have changed any.
+bool WriteStudyPlayers(const ImportStep& step, const DbRow& study, Precedence precedence);
+bool WriteStudyCodes(const ImportStep& step, const DbRow& study, StudyCodes kind,
                      Precedence precedence);
 std::vector<StoredCode> CodesOf(const TZRDicomObject& object, StudyCodes kind);
 

@@ -17,17 +17,18 @@ class CodeStep : public ImportStep {
  public:
   explicit CodeStep(const ImportStep& step) : ImportStep(step) {}
 
-  void Write(const DbRow& study, StudyCodes kind, Precedence precedence) {
+  bool Write(const DbRow& study, StudyCodes kind, Precedence precedence) {
     const int key = study.AsInteger("INTERNALSTUDYID");
     const std::vector<StoredCode> stored = ListStudyCodes(connection_, kind, key);
     const std::vector<StoredCode> arrived = CodesOf(object_, kind);
-    if (std::ranges::equal(stored, arrived, {}, &StoredCode::Code, &StoredCode::Code)) return;
+    if (std::ranges::equal(stored, arrived, {}, &StoredCode::Code, &StoredCode::Code)) return false;
     if (!arrived.empty() && precedence.row_may_change &&
         (precedence.object_wins || stored.empty())) {
       ReplaceStudyCodes(connection_, kind, key, study.AsInteger("INTERNALPATIENTID"), arrived);
-    } else if (!stored.empty()) {
-      GiveToObject(stored, kind);
+      return true;
     }
+    if (!stored.empty()) GiveToObject(stored, kind);
+    return false;
   }
 
  private:
@@ -62,9 +63,9 @@ std::vector<StoredCode> CodesOf(const TZRDicomObject& object, StudyCodes kind) {
   return codes;
 }
 
-void WriteStudyCodes(const ImportStep& step, const DbRow& study, StudyCodes kind,
+bool WriteStudyCodes(const ImportStep& step, const DbRow& study, StudyCodes kind,
                      Precedence precedence) {
-  CodeStep(step).Write(study, kind, precedence);
+  return CodeStep(step).Write(study, kind, precedence);
 }
 
 }  // namespace station

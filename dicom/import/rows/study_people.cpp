@@ -33,12 +33,13 @@ class PeopleStep : public ImportStep {
   PeopleStep(const ImportStep& step, const DbRow& study)
       : ImportStep(step), study_(study.AsInteger("INTERNALSTUDYID")) {}
 
-  void Write(Precedence precedence);
+  bool Write(Precedence precedence);
 
  private:
   void WriteConsultingPhysicians(const std::vector<DbRow>& players, Precedence precedence);
 
   const int study_;
+  bool has_changed_ = false;
 };
 
 }  // namespace
@@ -54,7 +55,7 @@ TZRDicomName PersonInRole(const std::string& names, const TZRDicomName& known) {
   return first;
 }
 
-void PeopleStep::Write(Precedence precedence) {
+bool PeopleStep::Write(Precedence precedence) {
   std::vector<DbRow> players = ListStudyPlayers(connection_, study_);
   for (int type = 0; type < static_cast<int>(TStudyPlayerType::sptConsultingPhysician); ++type) {
     Text& attribute = object_.StudyAttribute.*kPlayerNames[type];
@@ -69,6 +70,7 @@ void PeopleStep::Write(Precedence precedence) {
       continue;
     }
     if (is_stored && known.IsSameName(name)) continue;
+    has_changed_ = true;
     if (stored != players.end()) {
       SetPlayer(*stored, name);
       stored->Post();
@@ -89,6 +91,7 @@ void PeopleStep::Write(Precedence precedence) {
     return row.AsInteger("PLAYERTYPE") < static_cast<int>(TStudyPlayerType::sptConsultingPhysician);
   });
   WriteConsultingPhysicians(players, precedence);
+  return has_changed_;
 }
 
 // They only become more.
@@ -116,6 +119,7 @@ void PeopleStep::WriteConsultingPhysicians(const std::vector<DbRow>& players,
       player.Set("PLAYERTYPE", type++);
       SetPlayer(player, name);
       player.Post();
+      has_changed_ = true;
       known.push_back(name);
     }
   }
@@ -125,8 +129,8 @@ void PeopleStep::WriteConsultingPhysicians(const std::vector<DbRow>& players,
   changes_.Set(attribute.ConsultingPhysicianNameList, names);
 }
 
-void WriteStudyPlayers(const ImportStep& step, const DbRow& study, Precedence precedence) {
-  PeopleStep(step, study).Write(precedence);
+bool WriteStudyPlayers(const ImportStep& step, const DbRow& study, Precedence precedence) {
+  return PeopleStep(step, study).Write(precedence);
 }
 
 }  // namespace station

@@ -56,6 +56,7 @@ class StudyStep : public ImportStep {
   void ReplaceMadeNumbers();
   void ProcessTexts(Precedence precedence);
   void ProcessDepartment(Precedence precedence);
+  void MarkAsChanged();
   void CompleteOtherExams();
 
   const int patient_;
@@ -97,10 +98,12 @@ DbRow StudyStep::Write() {
   Exchange(row_, "ACCESSIONNUMBER", attribute.AccessionNumber, kRowStays);
   result_.study_group.StudyInstanceUID = row_.AsString("STUDYINSTANCEUID");
 
-  WriteStudyPlayers(*this, row_, is_locked && content.object_wins ? kRowFirst : content);
+  bool has_others =
+      WriteStudyPlayers(*this, row_, is_locked && content.object_wins ? kRowFirst : content);
   for (const StudyCodes kind : {StudyCodes::Procedures, StudyCodes::Diagnoses}) {
-    WriteStudyCodes(*this, row_, kind, content);
+    has_others |= WriteStudyCodes(*this, row_, kind, content);
   }
+  if (has_others && !result_.is_new_study) MarkAsChanged();
   CompleteOtherExams();
   return std::move(row_);
 }
@@ -239,6 +242,17 @@ bool StudyStep::IsOrdered(const StudyStatus& status) const {
                           now <= settings.ReadyForScanStatusValue.GetValue() &&
                           now != settings.CancelledStatusValue.GetValue();
   return is_planned || now == settings.OrderedStatusValue.GetValue();
+}
+
+// Forms that are open don't know its new people and codes, nor do objects that were read before.
+void StudyStep::MarkAsChanged() {
+  const std::string& session = arrival_.options.session_guid;
+  DbStatement(connection_,
+              "UPDATE PATIENTSTUDY SET LASTUPDATEUSER = :USERNAME, CHANGEDBYSESSION = :SESSION"
+              " WHERE INTERNALSTUDYID = :STUDY")
+      .Execute({{"USERNAME", arrival_.user_name},
+                {"SESSION", session.empty() ? DbValue() : DbValue(session)},
+                {"STUDY", result_.internal_study_id}});
 }
 
 // One scan may be what several orders asked for: then its images name them all, and come as one

@@ -139,6 +139,25 @@ TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
   EXPECT_EQ(bare->PatientAttribute.ContrastAllergies(), "IODINE\\rash\\mild\\LATEX\\\\");
 }
 
+TEST_F(ImportStudyRowsTest, AStudyIsChangedByItsPeopleAndCodesAlone) {
+  Import(*MakeObject(1));
+  const auto version = [this] { return std::stoi(Rows("SELECT STUDYVERSION FROM PATIENTSTUDY")); };
+  int before = version();
+  Import(*MakeObject(2));
+  EXPECT_EQ(version(), before);
+
+  auto newer = MakeNewerObject(3);
+  newer->StudyAttribute.ReferringPhysicianName = "Wilson^James";
+  Import(*newer);
+  EXPECT_GT(version(), before);
+
+  before = version();
+  auto coded = MakeObject(4);
+  coded->StudyAttribute.ProcedureCodeSeq.Add({"71250", "CT chest", "CPT"});
+  Import(*coded);
+  EXPECT_GT(version(), before);
+}
+
 // Reports and presentation states may come before their images, and without any numbers.
 TEST_F(ImportStudyRowsTest, MadeNumbersGiveWayToThoseOfTheDeviceUnlessTheyWereOrdered) {
   for (const bool is_ordered : {false, true}) {
