@@ -152,6 +152,9 @@ TEST_F(PatientMergeTest, WhoeverWasBookedTwiceForOneTimeIsNamedToTheDesk) {
                    " WHERE A.TEXT CONTAINING 'Room 1' AND A.TEXT CONTAINING 'Room 2'"),
             1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 1) << "the third exam is cancelled";
+  AddPatient("OLDER");
+  Merge("OLDER", "NEW");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 1) << "the desk knows of it";
 }
 
 TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
