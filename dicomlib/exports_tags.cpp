@@ -226,8 +226,10 @@ bool DCMSetDICOMTagUint16(DcmItem* item, uint16_t group, uint16_t element, uint1
                      [&](const DcmTag& tag, DcmItem* i) { PutUint16Element(tag, i, value); });
 }
 bool DCMSetDICOMTagSint16(DcmItem* item, uint16_t group, uint16_t element, int16_t value) {
-  return write_value(item, {group, element}, EVR_SS,
-                     [&](const DcmTag& tag, DcmItem* i) { PutSint16Element(tag, i, value); });
+  return write_value(item, {group, element}, EVR_SS, [&](DcmTag tag, DcmItem* i) {
+    if (tag.getEVR() == EVR_xs) tag.setVR(EVR_SS);  // either; DCMTK would take it for unsigned
+    PutSint16Element(tag, i, value);
+  });
 }
 bool DCMSetDICOMTagUint32(DcmItem* item, uint16_t group, uint16_t element, uint32_t value) {
   return write_value(item, {group, element}, EVR_UL,
