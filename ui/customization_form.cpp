@@ -3,6 +3,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QHBoxLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QListWidget>
 #include <QMouseEvent>
@@ -99,6 +100,14 @@ TZRdxBarCustomizationForm::TZRdxBarCustomizationForm(QMainWindow& form,
 
 TZRdxBarCustomizationForm::~TZRdxBarCustomizationForm() {
   if (is_dragging_) QApplication::restoreOverrideCursor();
+}
+
+// Only dialogs press their default button themselves.
+void TZRdxBarCustomizationForm::keyPressEvent(QKeyEvent* event) {
+  if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+    close();
+  else
+    TZRForm::keyPressEvent(event);
 }
 
 QWidget* TZRdxBarCustomizationForm::MakeToolBarsPage() {

@@ -37,6 +37,7 @@ class TZRdxBarCustomizationForm : public TZRForm {
 
  protected:
   bool eventFilter(QObject* watched, QEvent* event) override;
+  void keyPressEvent(QKeyEvent* event) override;
 
  private:
   TZRdxBarCustomizationForm(QMainWindow& form, std::vector<CommandCategory> categories,

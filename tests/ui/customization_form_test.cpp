@@ -4,6 +4,7 @@
 
 #include <QAction>
 #include <QApplication>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMouseEvent>
@@ -114,6 +115,25 @@ TEST_F(Customization, RunsNoCommandsWhileItIsOpen) {
   QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
   click();
   EXPECT_EQ(runs, 1);
+}
+
+TEST_F(Customization, EndsWithTheEnterKeyButNotWhileABarIsNamed) {
+  const auto press_enter = [](QWidget& widget) {
+    QKeyEvent event(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+    QCoreApplication::sendEvent(&widget, &event);
+    QCoreApplication::processEvents();
+  };
+  customization->findChild<QTabWidget*>()->setCurrentIndex(0);
+  Button("&New").click();
+  QListWidget& bars = List("Study");
+  auto* name = bars.findChild<QLineEdit*>();
+  ASSERT_TRUE(name);
+  name->setText("Mine");
+  press_enter(*name);
+  EXPECT_EQ(bars.item(1)->text(), "Mine");
+  EXPECT_TRUE(customization->isVisible());
+  press_enter(bars);
+  EXPECT_FALSE(customization->isVisible());
 }
 
 TEST_F(Customization, LetsUsersMakeToolBarsOfTheirOwn) {
