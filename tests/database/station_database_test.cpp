@@ -326,6 +326,16 @@ TEST_F(SessionTest, SilentSessionsAreCleanedUp) {
   EXPECT_EQ(clean_up("2024-01-09", "2024-01-11"), "");
 }
 
+// Other programs, and people with SQL, write what the station's own tools refuse.
+TEST_F(SessionTest, SettingsOutOfBoundsLockNobodyOut) {
+  for (const char* item : {"Time out value (min)", "Password Expiry Days"}) {
+    Run("INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE) VALUES ('SYSTEM', '" + std::string(item) +
+        "', 0)");
+  }
+  ASSERT_EQ(Login(TestDatabase::kPassword), "in");
+  EXPECT_TRUE(IsValid(session_));
+}
+
 TEST_F(SessionTest, WrongPasswordsLockTheAccountForAWhile) {
   for (int i = 0; i < 6; ++i) EXPECT_EQ(Login("wrong"), "refused");
   EXPECT_EQ(Login("wrong"), "LOCKOUT refused");
