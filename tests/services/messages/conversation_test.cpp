@@ -425,6 +425,12 @@ TEST_F(ConversationTest, FoldersOfTheStationStayAndMessagesOfOthersMove) {
   IntArray keys;
   CoMessageService(admin_).PostMessageFolder(folders, {}, saved, refused, keys);
   ASSERT_THAT(saved, SizeIs(1));
+  // Saved as they were read, they stay where they are.
+  for (int round = 0; round < 2; ++round) {
+    TMessageFolderInfoList all = CoMessageService(admin_).GetMessageFolderList(), ignored;
+    for (const TMessageFolderInfo& one : all) EXPECT_EQ(one.ParentFolderName, "") << one.FolderName;
+    CoMessageService(admin_).PostMessageFolder(all, {}, ignored, refused, keys);
+  }
   ann.Sends(Letter(ann, {"BOB"}));
   const int id = bob.Latest().MessageID;
   bob.Messages().ChangeMessageFolder({id}, saved[0].MessageFolderID);
