@@ -67,6 +67,24 @@ class ApplicableList {
     return append(std::move(created));
   }
 
+  // The item that names this frame; null where at most one for all images holds.
+  Item* findOwn(std::string_view sop_instance_uid, std::uint32_t frame) {
+    Item* found = find(sop_instance_uid, frame);
+    return found && !found->images.empty() ? found : nullptr;
+  }
+
+  // The state is no longer for this image. What holds for all images goes on for the others, and
+  // for those to come.
+  void forget(std::string_view sop_instance_uid) {
+    if (!findOwn(sop_instance_uid, 0)) return;
+    items_.remove_if([&](Item& item) {
+      if (item.images.empty()) return false;
+      item.images.removeImageReference(sop_instance_uid);
+      return item.images.empty();
+    });
+    stale_ = true;
+  }
+
   // Adds an item for images that have none yet.
   Item& append(std::unique_ptr<Item> item) {
     Item& added = items_.append(std::move(item));

@@ -267,7 +267,7 @@ OFCondition DcmPresentationState::addImageReference(const char* study_uid, const
     return EC_IllegalCall;
   if (!isOfThisStudy(study_uid))
     return refuse("cannot add reference to image with different Study Instance UID.");
-  DVPSReferencedSeries& series = references.seriesReference(series_uid);
+  DVPSReferencedSeries& series = references.seriesReference(series_uid, image.sop_instance_uid);
   const auto text = [](const char* text) { return text ? text : ""; };
   series.retrieve_ae_title = text(location.ae_title);
   series.storage_media_file_set_id = text(location.file_set_id);

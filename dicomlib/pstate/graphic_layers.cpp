@@ -72,6 +72,11 @@ std::array<Uint16, 3> ToCIELab(const DVPSGraphicLayer::Color& color) {
           ToWord((200 * (xyz[1] - xyz[2]) + 128) / 255)};
 }
 
+// Without a name nothing could refer to a layer, and other stations refuse the state.
+bool is_free(const char* name, const DVPSGraphicLayer_PList& layers) {
+  return name && *name && layers.getGraphicLayerIndex(name) < 0;
+}
+
 constexpr Attribute kNeeded[] = {kName, kOrder};
 constexpr Attribute kOptional[] = {kGray, kRGB, kCIELab, kDescription};
 
@@ -172,14 +177,14 @@ std::int32_t DVPSGraphicLayer_PList::getGraphicLayerIndex(const char* name) cons
 
 OFCondition DVPSGraphicLayer_PList::setGraphicLayerName(std::size_t index, const char* name) {
   DVPSGraphicLayer* layer = at(index);
-  if (!layer || !name || getGraphicLayerIndex(name) >= 0) return EC_IllegalCall;
+  if (!layer || !is_free(name, *this)) return EC_IllegalCall;
   layer->setName(name);
   return EC_Normal;
 }
 
 OFCondition DVPSGraphicLayer_PList::addGraphicLayer(const char* name, const char* description,
                                                     std::optional<std::int32_t> order) {
-  if (!name || getGraphicLayerIndex(name) >= 0) return EC_IllegalCall;
+  if (!is_free(name, *this)) return EC_IllegalCall;
   if (!order) sortGraphicLayers();
   const auto top = static_cast<std::int32_t>(size() + 1);
   DVPSGraphicLayer& layer = append();

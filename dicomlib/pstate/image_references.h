@@ -116,13 +116,12 @@ struct DVPSReferencedSeries {
   OFCondition write(DcmItem& item);
 };
 
-// All images that a presentation state applies to.
+// All images that a presentation state applies to. Some writers name a series in several items.
 class DVPSReferencedSeries_PList : public ItemList<DVPSReferencedSeries> {
  public:
   OFCondition read(DcmItem& dataset);
   OFCondition write(DcmItem& dataset);
 
-  const DVPSReferencedSeries* findSeriesReference(std::string_view series_uid) const;
   const DVPSReferencedImage* findImageReference(std::string_view series_uid,
                                                 std::string_view sop_instance_uid) const;
   const DVPSReferencedImage* findImageReference(std::string_view sop_instance_uid) const;
@@ -136,7 +135,10 @@ class DVPSReferencedSeries_PList : public ItemList<DVPSReferencedSeries> {
   Place getImageReference(std::size_t index) const;
 
   // The series that the image belongs to, created where it is missing.
-  DVPSReferencedSeries& seriesReference(std::string_view series_uid);
+  DVPSReferencedSeries& seriesReference(std::string_view series_uid,
+                                        std::string_view sop_instance_uid);
+
+  // A series goes with its last image: other stations refuse a state that names an empty one.
   void removeImageReference(std::string_view series_uid, std::string_view sop_instance_uid);
 };
 

@@ -27,13 +27,20 @@ void LookupTable::read(DcmItem& item, const DcmTagKey& data_tag) {
   const char* text = GetItem(DCM_LUTExplanation, &item);
   explanation = text ? text : "";
   descriptor = words(item, DCM_LUTDescriptor);
+  DcmElement* stored = FindElement(&item, DCM_LUTDescriptor);
+  maps_from_signed = stored && stored->ident() == EVR_SS;
   data = words(item, data_tag);
 }
 
 void LookupTable::write(DcmItem& item) const {
   // In explicit VR the length of US has only 16 bits.
   const bool fits = data.size() * 2 < 0xFFFF;
-  PutUint16ArrayElement(DcmTag(DCM_LUTDescriptor, EVR_US), descriptor, &item);
+  if (maps_from_signed) {
+    const std::vector<Sint16> values(descriptor.begin(), descriptor.end());
+    item.putAndInsertSint16Array(DcmTag(DCM_LUTDescriptor, EVR_SS), values.data(), values.size());
+  } else {
+    PutUint16ArrayElement(DcmTag(DCM_LUTDescriptor, EVR_US), descriptor, &item);
+  }
   PutUint16ArrayElement(DcmTag(DCM_LUTData, fits ? EVR_US : EVR_OW), data, &item);
   if (!explanation.empty()) PutStringElement(DCM_LUTExplanation, explanation.c_str(), &item);
 }

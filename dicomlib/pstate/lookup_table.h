@@ -16,6 +16,7 @@ struct LookupTable {
       descriptor;  // entries (0 for 65536), first value mapped, bits an entry
   std::string explanation;
   std::vector<std::uint16_t> data;  // a table of 8 bits may hold two entries in a word
+  bool maps_from_signed = false;    // the first value mapped may be below 0
 
   void read(DcmItem& item, const DcmTagKey& data_tag = DCM_LUTData);
   void write(DcmItem& item) const;

@@ -58,9 +58,9 @@ OFCondition TPresentationState::selectImageFrameNumber(std::uint32_t frame) {
 
 OFCondition TPresentationState::addNewImageReference(DcmItem& image) {
   OFCondition result = addImageReference(image, {});
-  if (result.good()) result = createDefaultDisplayedArea(image);
-  if (result.good() && takes_vois_from_images_)
-    vois.createFromImage(image, references, 0, VOIActivation::PreferLUT);
+  if (result.good() && !displayed_areas.findOwn(identity_of(image).sop_instance_uid, 0))
+    result = createDefaultDisplayedArea(image);
+  if (result.good()) takeVOI(image, 0);
   return result;
 }
 
@@ -72,9 +72,14 @@ OFCondition TPresentationState::fastAddImageReference(DcmItem& image, const char
   OFCondition result = addImageReference(study_uid, series_uid, std::move(reference), {});
   if (result.good() && !displayed_areas.find(frame.sop_instance_uid, frame.frame))
     result = displayed_areas.createFromImage(image, references, frame.frame);
-  if (result.good() && takes_vois_from_images_)
-    vois.createFromImage(image, references, frame.frame, VOIActivation::PreferLUT);
+  if (result.good()) takeVOI(image, frame.frame);
   return result;
+}
+
+void TPresentationState::takeVOI(DcmItem& image, std::uint32_t frame) {
+  // An image can be added again, and films are added frame by frame.
+  if (takes_vois_from_images_ && !vois.findOwn(identity_of(image).sop_instance_uid, frame))
+    vois.createFromImage(image, references, frame, VOIActivation::PreferLUT);
 }
 
 OFCondition TPresentationState::deleteImageReference(DcmItem& image) {
@@ -83,8 +88,8 @@ OFCondition TPresentationState::deleteImageReference(DcmItem& image) {
                                                   GetItem(DCM_SeriesInstanceUID, &image),
                                                   removed.sop_instance_uid.c_str());
   if (result.bad()) return result;
-  displayed_areas.remove(references, removed, Applicability::CurrentImage);
-  vois.remove(references, removed, Applicability::CurrentImage);
+  displayed_areas.forget(removed.sop_instance_uid);
+  vois.forget(removed.sop_instance_uid);
   return EC_Normal;
 }
 

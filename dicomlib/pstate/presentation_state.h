@@ -39,7 +39,7 @@ class TPresentationState : public DcmPresentationState {
   DVPSCurve_PList curves_in_image;
 
   // Names one more image, which gets a displayed area and, unless a window was set for all images,
-  // a VOI transformation of its own.
+  // a VOI transformation of its own. One that has them already keeps them.
   OFCondition addNewImageReference(DcmItem& image);
   OFCondition fastAddImageReference(DcmItem& image, const char* study_uid, const char* series_uid,
                                     const ImageFrame& frame);
@@ -89,6 +89,7 @@ class TPresentationState : public DcmPresentationState {
   template <class Change>
   OFCondition changeAreas(Applicability applicability, Change change);
   DVPSSoftcopyVOI* createVOI(Applicability applicability);
+  void takeVOI(DcmItem& image, std::uint32_t frame);
 
   DcmItem* dataset_ = nullptr;
   ImageFrame image_;

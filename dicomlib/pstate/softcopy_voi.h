@@ -1,7 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <variant>
@@ -17,27 +17,31 @@ struct DVPSVOIWindow {
   double width = 0;
   std::string explanation;
   std::string function;  // "SIGMOID"; empty for a linear one
-  // The attributes as a state has them that offers further windows; null for others.
-  std::shared_ptr<const Attributes> choices = nullptr;
 };
 
 // Which values of some images are seen: a window or a look-up table.
 struct DVPSSoftcopyVOI {
   DVPSReferencedImage_PList images;
-  std::variant<DVPSVOIWindow, LookupTable> transformation;
   OtherAttributes others = {};
 
   OFCondition read(DcmItem& item);
   OFCondition write(DcmItem& item);
 
   // Null when it is the other kind.
-  const DVPSVOIWindow* window() const { return std::get_if<DVPSVOIWindow>(&transformation); }
-  const LookupTable* lookupTable() const { return std::get_if<LookupTable>(&transformation); }
+  const DVPSVOIWindow* window() const { return std::get_if<DVPSVOIWindow>(&transformation_); }
+  const LookupTable* lookupTable() const { return std::get_if<LookupTable>(&transformation_); }
   const std::string& explanation() const;
 
   // Centre and width keep six digits.
   void setVOIWindow(DVPSVOIWindow window);
   OFCondition setVOILUT(LookupTable table);
+
+ private:
+  void set(std::variant<DVPSVOIWindow, LookupTable> transformation);
+
+  std::variant<DVPSVOIWindow, LookupTable> transformation_;
+  // The item as it was read, when it offers further windows or tables to choose from.
+  std::optional<OtherAttributes> choices_;
 };
 
 // What an image offers to choose from, each with an explanation. Unusable entries are left out.

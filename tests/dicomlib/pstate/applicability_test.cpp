@@ -220,6 +220,40 @@ TEST(Applicability, ForgetsAnImageThatIsRemoved) {
   EXPECT_EQ(TPresentationState_numberOfImageReferences(study.state.get()), 1u);
 }
 
+TEST(Applicability, KeepsTheWindowOfAllImagesWhenOneIsRemoved) {
+  Study study;
+  study.add(study.second);
+  ASSERT_TRUE(TPresentationState_attachImage(study.state.get(), study.first.get(), 0));
+  study.set_center(90, QUENNIC_ALL_IMAGES);
+  EXPECT_TRUE(TPresentationState_deleteImageReference(study.first.get(), study.state.get()));
+  study.add(study.frames);
+  EXPECT_EQ(center_of(study.state, study.second), 90);
+  EXPECT_EQ(center_of(study.state, study.frames), 90);
+}
+
+TEST(Applicability, KeepsWhatWasSetWhenAnImageIsAddedAgain) {
+  Study study;
+  const auto add_frame = [&](const ObjectOwner& image, const char* uid, unsigned frame) {
+    EXPECT_TRUE(TPresentationState_fastAddImageReference(
+        image.get(), study.state.get(), UID_CTImageStorage, "1.2", "1.2.3", uid, frame));
+  };
+  study.add(study.second);
+  ASSERT_TRUE(TPresentationState_attachImage(study.state.get(), study.second.get(), 0));
+  study.set_center(70, QUENNIC_CURRENT_IMAGE);
+  EXPECT_TRUE(TPresentationState_setRotation(study.state.get(), 1, 0, QUENNIC_CURRENT_IMAGE));
+  study.add(study.second);
+  add_frame(study.second, "1.2.3.2", 0);
+  EXPECT_EQ(center_of(study.state, study.second), 70);
+  EXPECT_EQ(TPresentationState_getRotation(study.state.get(), nullptr), 1);
+
+  add_frame(study.frames, "1.2.3.3", 1);
+  ASSERT_TRUE(TPresentationState_attachImage(study.state.get(), study.frames.get(), 1));
+  study.set_center(80, QUENNIC_CURRENT_FRAME);
+  add_frame(study.frames, "1.2.3.3", 2);
+  EXPECT_EQ(center_of(study.state, study.frames, 1), 80);
+  EXPECT_EQ(center_of(study.state, study.frames, 2), 60);
+}
+
 // References name frames; without any they mean all of them.
 // As a series of many frames is opened. This took a quarter of an hour.
 TEST(Applicability, ThousandsOfFramesAreAddedOneByOne) {
@@ -237,6 +271,34 @@ TEST(Applicability, ThousandsOfFramesAreAddedOneByOne) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::minutes(2));
   EXPECT_EQ(center_of(study.state, film, kFrames), 70);
   EXPECT_EQ(center_of(study.state, study.first), 40);
+}
+
+// The text of so many frames is longer than its value representation allows.
+TEST(References, OfVeryManyFramesAreStored) {
+  DVPSReferencedImage film{UID_CTImageStorage, "1.2.3", {}};
+  for (int frame = 1; frame <= 14000; ++frame) film.frames.push_back(frame);
+  DcmDataset dataset;
+  EXPECT_TRUE(film.write(dataset).good());
+  for (const E_TransferSyntax syntax : {EXS_LittleEndianExplicit, EXS_LittleEndianImplicit}) {
+    DVPSReferencedImage read;
+    EXPECT_TRUE(read.read(*stored(dataset, syntax)).good());
+    EXPECT_EQ(read, film);
+  }
+}
+
+// Other makers name a series in one item or in several, but never one without images.
+TEST(References, GoWithTheirSeries) {
+  DVPSReferencedSeries_PList references;
+  for (const char* uid : {"1.2.3.1", "1.2.3.2"}) {
+    DVPSReferencedSeries& series = references.append();
+    series.series_instance_uid = "1.2.3";
+    series.images.addImageReference(UID_CTImageStorage, uid, 0);
+  }
+  EXPECT_TRUE(references.findImageReference("1.2.3", "1.2.3.2"));
+  EXPECT_EQ(&references.seriesReference("1.2.3", "1.2.3.2"), references.at(1));
+  references.removeImageReference("1.2.3", "1.2.3.2");
+  EXPECT_FALSE(references.findImageReference("1.2.3", "1.2.3.2"));
+  EXPECT_EQ(references.size(), 1u);
 }
 
 TEST(References, KnowTheirFrames) {

@@ -50,6 +50,7 @@ TEST(GraphicLayers, HaveNamesOfTheirOwn) {
   DVPSGraphicLayer_PList layers = layers_of_order({1, 2});
   EXPECT_TRUE(layers.addGraphicLayer("A", nullptr).bad());
   EXPECT_TRUE(layers.addGraphicLayer(nullptr, nullptr).bad());
+  EXPECT_TRUE(layers.addGraphicLayer("", nullptr).bad());
   EXPECT_TRUE(layers.setGraphicLayerName(1, "A").bad());
   EXPECT_TRUE(layers.setGraphicLayerName(1, "a").good());
   EXPECT_EQ(layers.getGraphicLayerIndex("a"), 1);

@@ -283,6 +283,35 @@ TEST(PresentationState, KeepsWhatOtherMakersDrawWith) {
   EXPECT_TRUE(items()[3]->tagExists(kColor));
 }
 
+// They offer a window and tables for the same image. Tables for signed values begin below 0.
+TEST(PresentationState, KeepsTheChoicesOfOtherMakers) {
+  const ObjectOwner image = make_image("1.2.3.1");
+  set_window(image, "40", "400");
+  const ObjectOwner object(DCMNewDDO());
+  const PresentationStateOwner state = make_state(image, object);
+  const auto table = [&](int index) {
+    DcmItem* voi = DCMGetDICOMTagSQ(&dataset_of(object), 0x0028, 0x3110, 0);
+    return DCMGetDICOMTagSQ(voi, 0x0028, 0x3010, index);
+  };
+  DcmItem& voi = *DCMGetDICOMTagSQ(&dataset_of(object), 0x0028, 0x3110, 0);
+  for (const std::uint16_t last : {3, 4})
+    LookupTable{{3, 0xFC00, 16}, "Lung", {1, 2, last}, /*maps_from_signed=*/true}.write(
+        new_item(voi, DCM_VOILUTSequence));
+
+  ASSERT_TRUE(TPresentationState_read(state.get(), object.get(), true));
+  ASSERT_TRUE(TPresentationState_write(state.get(), object.get(), false));
+  ASSERT_TRUE(table(1));
+  Sint16 first_mapped = 0;
+  EXPECT_TRUE(table(1)->findAndGetSint16(DCM_LUTDescriptor, first_mapped, 1).good());
+  EXPECT_EQ(first_mapped, -1024);
+  EXPECT_EQ(center_of(state, image), 40);
+
+  EXPECT_TRUE(TPresentationState_setVOIWindow(state.get(), 50, 300, nullptr, nullptr, 0, false,
+                                              QUENNIC_ALL_IMAGES));
+  ASSERT_TRUE(TPresentationState_write(state.get(), object.get(), false));
+  EXPECT_FALSE(table(0)) << "the old table could be shown in place of the new window";
+}
+
 TEST(PresentationState, IsNotCreatedForWhatIsNoImage) {
   const ObjectOwner image = make_image("1.2.3.1");
   delete dataset_of(image).remove(DCM_Rows);
