@@ -69,7 +69,8 @@ std::optional<SettingValue> TableSettings::Find(const std::string& item,
                                                 const SettingValue& like) const {
   const auto row = table_.Find(user_, item);
   if (!row) return std::nullopt;
-  const std::string text = row->StrValue.value_or("");
+  // Other programs put a long text into the column for those, whatever the setting.
+  const std::string text = row->StrValue.value_or(row->BlobString.value_or(""));
   return std::visit(
       [&]<class T>(const T&) -> std::optional<SettingValue> {
         if constexpr (std::is_same_v<T, std::string>) {

@@ -63,6 +63,16 @@ TEST_F(ConfigTableTest, EachKindHasItsColumn) {
   EXPECT_EQ(IZRStream(station, "stream").GetValue().size(), 2);
 }
 
+TEST_F(ConfigTableTest, FindsATextInEitherColumn) {
+  database.Add({.UserName = "SYSTEM", .Item = "long", .BlobString = "text"});
+  database.Add({.UserName = "SYSTEM", .Item = "short", .StrValue = "text"});
+  Open();
+  for (const char* item : {"long", "short"}) {
+    EXPECT_EQ(IZRString(station, item).GetValue(), "text") << item;
+    EXPECT_EQ(IZRString(station_memo, item).GetValue(), "text") << item;
+  }
+}
+
 TEST_F(ConfigTableTest, UnusableRowsReadAsDefaultsAndStay) {
   database.Add({.UserName = "SYSTEM", .Item = "low", .IntValue = 0});
   database.Add({.UserName = "SYSTEM", .Item = "point", .StrValue = "5,x"});
