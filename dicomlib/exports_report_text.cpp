@@ -44,7 +44,8 @@ OFCondition write_report(Dataset& dataset, const char* text, Describe describe) 
   tree.getCurrentContentItem().setConceptName(DSRCodedEntryValue("RE.05", kScheme, "Finding"));
   if (result.good()) result = tree.getCurrentContentItem().setStringValue(text ? text : "");
   if (result.good()) result = report.completeDocument();
-  if (result.good()) result = report.write(dataset);
+  if (result.good() && convert_texts(dataset, CharacterSet("ISO_IR 192")))
+    result = report.write(dataset);
   if (result.bad()) return result;
   // DCMTK has made identifiers of its own.
   PutStringElement(DCM_StudyInstanceUID, generate_uid(kStudyUIDPrefix).c_str(), &dataset);

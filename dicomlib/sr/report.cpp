@@ -202,9 +202,15 @@ OFCondition Report::write(Dataset& dataset) {
   DcmItem written;
   const OFCondition result = compose(written);
   if (result.bad()) return result;
+  foreign_.restore(written, tree);
 
+  // Among texts of another set, nobody could tell any more which ones are UTF-8.
   const CharacterSet wanted =
       is_empty(dataset, DCM_SpecificCharacterSet) ? CharacterSet(kUtf8) : CharacterSet::of(dataset);
+  written.putAndInsertString(DCM_SpecificCharacterSet, kUtf8);
+  if (!convert_texts(written, wanted)) convert_texts(dataset, CharacterSet(kUtf8));
+  delete written.remove(DCM_SpecificCharacterSet);
+
   // What the report removed must not stay in the dataset.
   delete dataset.remove(DCM_VerifyingObserverSequence);
   delete dataset.remove(DCM_ContentSequence);
@@ -220,7 +226,6 @@ OFCondition Report::write(Dataset& dataset) {
   }
   while (DcmElement* element = written.remove(0ul))
     insert(std::unique_ptr<DcmElement>(element), true);
-  foreign_.restore(dataset, tree);
 
   // A character set that lacks one of the new characters gives way to UTF-8.
   if (dataset.containsExtendedCharacters(OFTrue) && !convert_texts(dataset, wanted))

@@ -202,6 +202,7 @@ TEST(Report, SpeaksUtf8AndLeavesTheObjectItsCharacterSet) {
   };
   for (const Case& c : {Case{"ISO_IR 100", "M\xFCller", "Größe", "ISO_IR 100"},
                         Case{"ISO_IR 100", "M\xFCller", "размер", "ISO_IR 192"},
+                        Case{"GB18030", "M\xA8\xB9ller", "3×4 “Größe”", "GB18030"},
                         Case{"", "M\xFCller", "Größe", "ISO_IR 192"},
                         Case{"ISO_IR 192", "Müller", "Größe", "ISO_IR 192"}}) {
     SCOPED_TRACE(std::string(c.declared) + c.added);
