@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "data/dicomtypes/person_name.h"
+#include "data/patients/patient_identity.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
@@ -76,6 +77,12 @@ Sql BirthDateCondition(const std::string& text, int windows_locale) {
   return {"P.BIRTHDATE = ?", *date};
 }
 
+// Typed and stored with dashes or without.
+Sql SSNCondition(const std::string& text) {
+  const bool is_ssn = text.find_first_not_of("0123456789-") == std::string::npos;
+  return AnyOf("P.SSN STARTING WITH ?", is_ssn ? WaysToWriteSSN(text) : std::vector{text});
+}
+
 }  // namespace
 
 TPatientSummaryInfoList ReadPatientSummaries(DbClient& db, const Sql& rest) {
@@ -103,7 +110,7 @@ TPatientSummaryInfoList SearchPatients(DbClient& db, const PatientSearch& wanted
   }
   if (!has_letter) searches.push_back({pmcBirthDate, BirthDateCondition(text, wanted.locale)});
   if (may_be_number && has_digit) {
-    searches.push_back({pmcSSN, {"P.SSN STARTING WITH ?", text}, {"P.SSN"}});
+    searches.push_back({pmcSSN, SSNCondition(text), {"P.SSN"}});
     if (!has_letter) {
       searches.push_back({pmcHomePhone, {"P.HOMEPHONE STARTING WITH ?", text}, {"P.HOMEPHONE"}});
       searches.push_back({pmcCellPhone, {"P.CELLPHONE STARTING WITH ?", text}, {"P.CELLPHONE"}});

@@ -200,7 +200,7 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
   const struct {
     const char *id, *last, *first, *phone, *ssn, *birth;
   } patients[] = {{"A1", "Müller", "Jo", "555", "901", "1950-01-31"},
-                  {"A2", "Jones", "Muriel", "556", "902", "1960-01-31"},
+                  {"A2", "Jones", "Muriel", "556", "902-45-6789", "1960-01-31"},
                   {"555X", "Smith", "Jo", "557", "555", "1970-01-31"}};
   for (const auto& p : patients) {
     AddPatient(p.id, {{"FAMILYNAME", p.last},
@@ -220,6 +220,7 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
       {"a2", {"A2"}, pmcPatientID},
       {"555", {"555X", "A1"}, pmcPatientID},
       {"902", {"A2"}, pmcSSN},
+      {"902456789", {"A2"}, pmcSSN},
       {"556", {"A2"}, pmcHomePhone},
       {"1/31/1950", {"A1"}, pmcBirthDate},
       {" ", {}, pmcPatientID},
