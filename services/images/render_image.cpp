@@ -46,7 +46,7 @@ void ListWindows(const TZRImageAttribute& image, int frame, TVOILUTInfoArray& wi
     window.DisplayName = names[i];
     if (!names[i].empty()) continue;
     window.DisplayName = "Default Window";
-    if (has_numbers) window.DisplayName += ' ' + std::to_string(++number);
+    if (has_numbers) window.DisplayName += std::to_string(++number);
   }
 }
 

@@ -68,9 +68,9 @@ TEST_F(GetImageTest, NamesTheWindowsThatHaveNoName) {
   });
   const Answer answer = GetImage(Request(image_));
   ASSERT_EQ(answer.Windows.size(), 3);
-  EXPECT_EQ(answer.Windows[0].DisplayName, "Default Window 1");
+  EXPECT_EQ(answer.Windows[0].DisplayName, "Default Window1");
   EXPECT_EQ(answer.Windows[1].DisplayName, "BONE");
-  EXPECT_EQ(answer.Windows[2].DisplayName, "Default Window 2");
+  EXPECT_EQ(answer.Windows[2].DisplayName, "Default Window2");
 }
 
 TEST_F(GetImageTest, TellsWhyThereIsNoPicture) {
