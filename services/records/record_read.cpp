@@ -59,9 +59,7 @@ Ref<TDetailedStudyRecord> First(DetailedStudyRecordArray studies) {
 Ref<TDetailedPatientRecord> FindPatient(DbClient& db, const Sql& condition,
                                         PatientContent content) {
   Ref<TDetailedPatientRecord> patient = ReadOne(db, kPatientRecords, condition);
-  if (!patient) return patient;
-  patient->Studies.MakePresent();
-  if (content == PatientContent::WithStudies) {
+  if (patient && content == PatientContent::WithStudies) {
     patient->Studies = ReadStudies(db, "INTERNALPATIENTID", patient->InternalPatientID);
   }
   return patient;

@@ -178,8 +178,9 @@ class ObjectReader {
     image.ObjectType = TSeriesObjectType::otImage;
     ReadGeometry(row, image);
     if (image.NumberOfFrames > 1) {
-      image.FrameDescriptorArray = Rows<TImageFrameDescriptorArray>(
-          db_, {kFramesSql, image.SOPInstanceUID}, ReadGeometry<TImageFrameDescriptor>);
+      auto frames = Rows<TImageFrameDescriptorArray>(db_, {kFramesSql, image.SOPInstanceUID},
+                                                     ReadGeometry<TImageFrameDescriptor>);
+      if (!frames.empty()) image.FrameDescriptorArray = std::move(frames);
     }
     return image;
   }

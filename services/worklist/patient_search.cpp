@@ -42,7 +42,6 @@ void AddCriteria(TSQLSelect& search, const TPatientQueryInfo& wanted, Accents ac
 TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& request,
                                     const TDetailedUser& user) {
   TPatientSearchResponse response;
-  response.PatientSourceInfoList.MakePresent();
   TSQLSelect search({"%s", kPatientSql});
   if (!request.LastPatientID.empty()) {
     const auto last = Value<int>(

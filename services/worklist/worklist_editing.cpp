@@ -93,7 +93,7 @@ Binary ApplyWorklistDef(DbClient& db, const WorklistOwner& owner, const TWorklis
     }
   }
   SetDefaultWorklist(db, owner.type, owner.id, changes.DefaultWorklist);
-  return Encode(rows);
+  return rows.rows.empty() ? Binary() : Encode(rows);
 }
 
 Binary ReadStatusList(DbClient& db, const std::string& user_name) {

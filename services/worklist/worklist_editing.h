@@ -20,8 +20,8 @@ struct WorklistOwner {
 TWorklistDef ReadWorklistDef(DbClient& db, const WorklistOwner& owner);
 
 // Writes the changes to this owner's worklists, and the default. Ignores rows of other owners.
-// Returns the rows as they are stored now. Throws EWorklistUpdateException if one can't be written;
-// the caller has to undo the others then.
+// Returns the changed rows as they are stored now, or nothing without changes. Throws
+// EWorklistUpdateException if one can't be written; the caller has to undo the others then.
 Binary ApplyWorklistDef(DbClient& db, const WorklistOwner& owner, const TWorklistDef& changes);
 
 // The statuses of studies that the user may see, as rows.

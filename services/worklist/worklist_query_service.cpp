@@ -150,6 +150,13 @@ class TWorklistQueryService : public TZRSecureRemoteADODataModule, public IWorkl
     response.AllDataReceived = found.AllRecordsReceived;
     response.CurrentRecCountOnServer = found.CurrentRecCountOnServer;
     response.ReceivedFromTheFirstRecord = found.ReceivedFromTheFirstRecord;
+    // No names are collected, but front ends find a list of each kind.
+    for (StringArray* const names :
+         {&response.ReferingPhysicianArray, &response.PerformingPhysicianArray,
+          &response.PerformingTechnologistArray, &response.ReadingPhysicianArray,
+          &response.TranscriptionistArray, &response.ConsultingPhysicianArray}) {
+      names->MakePresent();
+    }
     response.CurrentWorklist = worklist->Name;
     response.ShowWorklist = worklist->ShowWorklist;
     response.ShowScheduler = worklist->ShowScheduler;

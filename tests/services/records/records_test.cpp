@@ -357,8 +357,9 @@ TEST_F(RecordsTest, ReadsWhatIsThere) {
       records.GetDetailedPatientRecordFromInternalStudyID(older.InternalStudyID)->Studies.size(),
       2);
   const std::string id = "P1";
-  EXPECT_THAT(records.GetDetailedPatientRecordWithIssuerAndPatID(' ' + id, "CITY ", true)->Studies,
-              IsEmpty());
+  EXPECT_FALSE(records.GetDetailedPatientRecordWithIssuerAndPatID(' ' + id, "CITY ", true)
+                   ->Studies.IsPresent())
+      << "nobody asked for them";
   EXPECT_EQ(records.GetLatestPatientStudyUIDExcludingGivenStudy(older.StudyInstanceUID),
             latest.StudyInstanceUID);
 

@@ -347,6 +347,7 @@ TEST_F(WorklistQueryTest, PagesFollowEachOther) {
   const auto first = CoWorklistQueryService(front_end).OpenWorklist(request);
   ASSERT_EQ(first.StudySourceInfoList.size(), 2u);
   EXPECT_FALSE(first.AllDataReceived);
+  EXPECT_TRUE(first.ReadingPhysicianArray.IsPresent());
   request.WorklistToOpen = first.CurrentWorklist;
   request.LastRecordKey = first.StudySourceInfoList[1].StudyInstanceUID;
   request.CurrentRecCountOnClient = 2;
