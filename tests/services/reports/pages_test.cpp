@@ -223,6 +223,7 @@ TEST_F(PageTest, HeadSpeaksOfAllStudiesOfItsGroup) {
   TReportBookmarkInfo info;
   ASSERT_TRUE(CoReportInfoService(admin_).GetBookmarkInfo(kStudy, ask, info));
   EXPECT_EQ(info.ExamDesc, "CHEST 1.2.3.3,CHEST 1.2.3.1");
+  EXPECT_EQ(info.ScheduledModality, "CT") << "nobody ordered these";
   EXPECT_EQ(info.Symptoms, "cough");
   EXPECT_EQ(info.Facility_10, "City Clinic");
   EXPECT_EQ(info.PatientHomePhoneNumber, "(555)123-4567");
