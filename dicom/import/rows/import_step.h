@@ -3,6 +3,7 @@
 // For the import's own files only.
 
 #include <cstddef>
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -86,11 +87,12 @@ DbRow WriteStudy(const ImportStep& step, const DbRow& patient, const std::option
 DbRow WriteSeries(const ImportStep& step, const DbRow& study);
 void WriteInstance(const ImportStep& step, const DbRow& study, const DbRow& series);
 
-// Parts of WriteStudy: the people who take part in the study, and its codes. Return whether they
-// have changed any.
-bool WriteStudyPlayers(const ImportStep& step, const DbRow& study, Precedence precedence);
-bool WriteStudyCodes(const ImportStep& step, const DbRow& study, StudyCodes kind,
-                     Precedence precedence);
+// Parts of WriteStudy: the people who take part in the study, and its codes. Call `before_change`
+// before they change any.
+void WriteStudyPlayers(const ImportStep& step, const DbRow& study, Precedence precedence,
+                       const std::function<void()>& before_change);
+void WriteStudyCodes(const ImportStep& step, const DbRow& study, StudyCodes kind,
+                     Precedence precedence, const std::function<void()>& before_change);
 std::vector<StoredCode> CodesOf(const TZRDicomObject& object, StudyCodes kind);
 
 // Minutes that the study's times are ahead of UTC.

@@ -17,18 +17,19 @@ class CodeStep : public ImportStep {
  public:
   explicit CodeStep(const ImportStep& step) : ImportStep(step) {}
 
-  bool Write(const DbRow& study, StudyCodes kind, Precedence precedence) {
+  void Write(const DbRow& study, StudyCodes kind, Precedence precedence,
+             const std::function<void()>& before_change) {
     const int key = study.AsInteger("INTERNALSTUDYID");
     const std::vector<StoredCode> stored = ListStudyCodes(connection_, kind, key);
     const std::vector<StoredCode> arrived = CodesOf(object_, kind);
-    if (std::ranges::equal(stored, arrived, {}, &StoredCode::Code, &StoredCode::Code)) return false;
+    if (std::ranges::equal(stored, arrived, {}, &StoredCode::Code, &StoredCode::Code)) return;
     if (!arrived.empty() && precedence.row_may_change &&
         (precedence.object_wins || stored.empty())) {
+      before_change();
       ReplaceStudyCodes(connection_, kind, key, study.AsInteger("INTERNALPATIENTID"), arrived);
-      return true;
+    } else if (!stored.empty()) {
+      GiveToObject(stored, kind);
     }
-    if (!stored.empty()) GiveToObject(stored, kind);
-    return false;
   }
 
  private:
@@ -63,9 +64,9 @@ std::vector<StoredCode> CodesOf(const TZRDicomObject& object, StudyCodes kind) {
   return codes;
 }
 
-bool WriteStudyCodes(const ImportStep& step, const DbRow& study, StudyCodes kind,
-                     Precedence precedence) {
-  return CodeStep(step).Write(study, kind, precedence);
+void WriteStudyCodes(const ImportStep& step, const DbRow& study, StudyCodes kind,
+                     Precedence precedence, const std::function<void()>& before_change) {
+  CodeStep(step).Write(study, kind, precedence, before_change);
 }
 
 }  // namespace station

@@ -30,16 +30,18 @@ void SetPlayer(DbRow& player, const TZRDicomName& name) {
 
 class PeopleStep : public ImportStep {
  public:
-  PeopleStep(const ImportStep& step, const DbRow& study)
-      : ImportStep(step), study_(study.AsInteger("INTERNALSTUDYID")) {}
+  PeopleStep(const ImportStep& step, const DbRow& study, const std::function<void()>& before_change)
+      : ImportStep(step),
+        study_(study.AsInteger("INTERNALSTUDYID")),
+        before_change_(before_change) {}
 
-  bool Write(Precedence precedence);
+  void Write(Precedence precedence);
 
  private:
   void WriteConsultingPhysicians(const std::vector<DbRow>& players, Precedence precedence);
 
   const int study_;
-  bool has_changed_ = false;
+  const std::function<void()>& before_change_;
 };
 
 }  // namespace
@@ -55,7 +57,7 @@ TZRDicomName PersonInRole(const std::string& names, const TZRDicomName& known) {
   return first;
 }
 
-bool PeopleStep::Write(Precedence precedence) {
+void PeopleStep::Write(Precedence precedence) {
   std::vector<DbRow> players = ListStudyPlayers(connection_, study_);
   for (int type = 0; type < static_cast<int>(TStudyPlayerType::sptConsultingPhysician); ++type) {
     Text& attribute = object_.StudyAttribute.*kPlayerNames[type];
@@ -70,7 +72,7 @@ bool PeopleStep::Write(Precedence precedence) {
       continue;
     }
     if (is_stored && known.IsSameName(name)) continue;
-    has_changed_ = true;
+    before_change_();
     if (stored != players.end()) {
       SetPlayer(*stored, name);
       stored->Post();
@@ -91,7 +93,6 @@ bool PeopleStep::Write(Precedence precedence) {
     return row.AsInteger("PLAYERTYPE") < static_cast<int>(TStudyPlayerType::sptConsultingPhysician);
   });
   WriteConsultingPhysicians(players, precedence);
-  return has_changed_;
 }
 
 // They only become more.
@@ -114,12 +115,12 @@ void PeopleStep::WriteConsultingPhysicians(const std::vector<DbRow>& players,
           std::ranges::any_of(known, is_same)) {
         continue;
       }
+      before_change_();
       DbRow player(connection_, tables::kStudyPlayer);
       player.Set("INTERNALSTUDYID", study_);
       player.Set("PLAYERTYPE", type++);
       SetPlayer(player, name);
       player.Post();
-      has_changed_ = true;
       known.push_back(name);
     }
   }
@@ -129,8 +130,9 @@ void PeopleStep::WriteConsultingPhysicians(const std::vector<DbRow>& players,
   changes_.Set(attribute.ConsultingPhysicianNameList, names);
 }
 
-bool WriteStudyPlayers(const ImportStep& step, const DbRow& study, Precedence precedence) {
-  return PeopleStep(step, study).Write(precedence);
+void WriteStudyPlayers(const ImportStep& step, const DbRow& study, Precedence precedence,
+                       const std::function<void()>& before_change) {
+  PeopleStep(step, study, before_change).Write(precedence);
 }
 
 }  // namespace station

@@ -1,5 +1,7 @@
 // The study of an object: its row, status and priority.
 
+#include <utility>
+
 #include "data/access/priority_model.h"
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
@@ -98,12 +100,14 @@ DbRow StudyStep::Write() {
   Exchange(row_, "ACCESSIONNUMBER", attribute.AccessionNumber, kRowStays);
   result_.study_group.StudyInstanceUID = row_.AsString("STUDYINSTANCEUID");
 
-  bool has_others =
-      WriteStudyPlayers(*this, row_, is_locked && content.object_wins ? kRowFirst : content);
+  bool is_marked = result_.is_new_study;
+  const auto mark = [&] {
+    if (!std::exchange(is_marked, true)) MarkAsChanged();
+  };
+  WriteStudyPlayers(*this, row_, is_locked && content.object_wins ? kRowFirst : content, mark);
   for (const StudyCodes kind : {StudyCodes::Procedures, StudyCodes::Diagnoses}) {
-    has_others |= WriteStudyCodes(*this, row_, kind, content);
+    WriteStudyCodes(*this, row_, kind, content, mark);
   }
-  if (has_others && !result_.is_new_study) MarkAsChanged();
   CompleteOtherExams();
   return std::move(row_);
 }
@@ -245,6 +249,7 @@ bool StudyStep::IsOrdered(const StudyStatus& status) const {
 }
 
 // Forms that are open don't know its new people and codes, nor do objects that were read before.
+// Users' changes take the study before its people, too: in another order both would wait.
 void StudyStep::MarkAsChanged() {
   const std::string& session = arrival_.options.session_guid;
   DbStatement(connection_,

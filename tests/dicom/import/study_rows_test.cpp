@@ -1,5 +1,8 @@
 // Status, people, codes and places of imported studies, allergies and visits of their patients.
 
+#include <chrono>
+#include <thread>
+
 #include "tests/dicom/import/import_rows.h"
 
 namespace station {
@@ -156,6 +159,30 @@ TEST_F(ImportStudyRowsTest, AStudyIsChangedByItsPeopleAndCodesAlone) {
   coded->StudyAttribute.ProcedureCodeSeq.Add({"71250", "CT chest", "CPT"});
   Import(*coded);
   EXPECT_GT(version(), before);
+}
+
+// Users' changes take the study first, then its people. In another order each would wait for the
+// other.
+TEST_F(ImportStudyRowsTest, PeopleOfAnImageWaitForWhoeverChangesTheStudy) {
+  using std::chrono::seconds;
+  Import(*MakeObject(1));
+  DbConnection desk({.login = database_.Login(), .lock_wait = seconds(1)});
+  desk.Open();
+  std::jthread device;
+  DbTransaction change(desk);
+  DbStatement(desk, "UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Chest'").Execute();
+  device = std::jthread([this] {
+    DbConnection connection({.login = database_.Login(), .lock_wait = seconds(10)});
+    connection.Open();
+    auto newer = MakeNewerObject(2);
+    newer->StudyAttribute.ReferringPhysicianName = "Wilson^James";
+    EXPECT_NO_THROW(module_.ProcessObject(connection, *newer, {.max_retries = 10}, rules_));
+  });
+  std::this_thread::sleep_for(seconds(1));
+  EXPECT_NO_THROW(DbStatement(desk, "UPDATE STUDYPLAYERLIST SET FIRSTNAME = 'Greg'").Execute());
+  change.Commit();
+  device.join();
+  EXPECT_EQ(Rows("SELECT LASTNAME FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1"), "Wilson");
 }
 
 // Reports and presentation states may come before their images, and without any numbers.
