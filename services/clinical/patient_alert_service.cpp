@@ -180,6 +180,8 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
   // One that somebody has deleted meanwhile becomes a new one.
   void SaveText(TPatientAlertInfo& alert) {
     const ColumnValues now{{"TIMECREATED", Now()}};
+    alert.StartDate = std::max(alert.StartDate, 0.0);  // whatever a caller takes for no date
+    alert.EndDate = std::max(alert.EndDate, 0.0);
     const auto stored = ReadOne(*this, kAlerts,
                                 {"WHERE T.ALERTID = ? AND T.INTERNALPATIENTID = ?", alert.AlertID,
                                  alert.InternalPatientID});

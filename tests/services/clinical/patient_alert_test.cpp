@@ -62,8 +62,10 @@ TEST_F(PatientAlertTest, ARoleSeesWhatIsMeantForItThatDay) {
   const int clerk = AddUser("clerk");
   const int clerks = Number("SELECT ROLEID FROM USERLIST WHERE USERNAME = 'clerk'");
   ASSERT_GT(clerk, 0);
-  EXPECT_EQ(Save({Alert("Pacemaker", {1, clerks}), Alert("Next week", {1}, 7),
-                  Alert("Last day", {1}, -3, -0), Alert("Over", {1}, -3, -1)})
+  TPatientAlertInfo pacemaker = Alert("Pacemaker", {1, clerks});
+  pacemaker.EndDate = -1;  // none
+  EXPECT_EQ(Save({pacemaker, Alert("Next week", {1}, 7), Alert("Last day", {1}, -3, -0),
+                  Alert("Over", {1}, -3, -1)})
                 .Status,
             TDBResultStatus::dbrsSuccess);
   EXPECT_THAT(Texts(stored_), ElementsAre("Last day", "Next week", "Pacemaker"));

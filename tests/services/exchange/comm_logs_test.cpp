@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "contract/comm_logs_provider_service.h"
+#include "contract/replication_service.h"
 #include "tests/services/service_test.h"
 
 namespace station {
@@ -46,6 +47,12 @@ TEST_F(ServiceTest, QueuesTellUsersOfTheirOwnPatientsOnly) {
   Execute(
       "INSERT INTO STORAGECOMMITLOG (STUDYINSTANCEUID, ACCESSIONNUMBER)"
       " SELECT STUDYINSTANCEUID, 'A' || STUDYINSTANCEUID FROM TRANSMITSTUDYLIST");
+  Execute(
+      "INSERT INTO REPLICATIONSTUDYQUEUE (SERVICEID, STUDYINSTANCEUID)"
+      " SELECT SERVICEID, STUDYINSTANCEUID FROM TRANSMITSTUDYLIST ORDER BY STUDYINSTANCEUID");
+  Execute(
+      "INSERT INTO REPLICATEDLIST (PATIENTID, ISSUEROFPATIENTID)"
+      " SELECT PATIENTID, ISSUEROFPATIENTID FROM PATIENTMODULE ORDER BY PATIENTID");
   Execute("INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID) VALUES (1, 0, " +
           std::to_string(smith) + ")");
 
@@ -60,6 +67,13 @@ TEST_F(ServiceTest, QueuesTellUsersOfTheirOwnPatientsOnly) {
   const auto committed = own.GetCommStorageCommitLog(true, 0, 10);
   ASSERT_EQ(committed.size(), 1);
   EXPECT_EQ(committed[0].StudyInstanceUID, "1.1");
+
+  CoReplicationService copies(user), all_copies(administrator);
+  EXPECT_THAT(Patients(all_copies.GetReplicationList(true, 0, 10)), ElementsAre("P1", "P2", "P3"));
+  EXPECT_THAT(Patients(copies.GetReplicationList(true, 0, 10)), ElementsAre("P1"));
+  EXPECT_THAT(Patients(copies.GetStudiesToDisplay(10)), ElementsAre("P1"));
+  EXPECT_THAT(Patients(all_copies.GetReplicationLog(true, 0, 10)), ElementsAre("P3", "P2", "P1"));
+  EXPECT_THAT(Patients(copies.GetReplicationLog(true, 0, 1)), ElementsAre("P1"));
 
   // What they have sent themselves stays in sight.
   for (const std::string queue :
