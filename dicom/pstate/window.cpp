@@ -94,6 +94,7 @@ void TZRPSAttribute::SetGammaVOILUT(double gamma) {
   const auto first = static_cast<int>(std::rint(window->Center - window->Width / 2));
   quennic::LookupTable table;
   table.descriptor = {static_cast<std::uint16_t>(entries), static_cast<std::uint16_t>(first), 16};
+  table.maps_from_signed = first < 0;
   table.explanation = "Gamma " + FormatDicomDS(gamma, 3);
   for (int i = 0; i < entries; ++i) {
     table.data.push_back(

@@ -306,8 +306,16 @@ OFCondition DVPSDisplayedArea_PList::createDefault(DcmItem& image,
   area->setRotation(orientation.quarter_turns, 0);
   area->setFlip(orientation.flip);
   const ImageFrame shown = identity_of(image);
-  remove(all_references, shown, Applicability::CurrentImage);
-  area->images.addImageReference(shown.sop_class_uid, shown.sop_instance_uid, 0);
+  DVPSReferencedImage reference{shown.sop_class_uid, shown.sop_instance_uid, {}};
+  if (findOwn(shown.sop_instance_uid, 0)) {  // as some frames have, which keep theirs
+    for (std::uint32_t frame = 1; frame <= shown.number_of_frames; ++frame)
+      if (!findOwn(shown.sop_instance_uid, frame))
+        reference.frames.push_back(static_cast<std::int32_t>(frame));
+    if (reference.frames.empty()) return EC_Normal;
+  } else {
+    remove(all_references, shown, Applicability::CurrentImage);
+  }
+  area->images.addImageReference(std::move(reference));
   append(std::move(area));
   return EC_Normal;
 }

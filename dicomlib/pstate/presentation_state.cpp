@@ -57,10 +57,11 @@ OFCondition TPresentationState::selectImageFrameNumber(std::uint32_t frame) {
 }
 
 OFCondition TPresentationState::addNewImageReference(DcmItem& image) {
+  const std::string uid = identity_of(image).sop_instance_uid;
+  const bool is_new = !references.findImageReference(uid);
   OFCondition result = addImageReference(image, {});
-  if (result.good() && !displayed_areas.findOwn(identity_of(image).sop_instance_uid, 0))
-    result = createDefaultDisplayedArea(image);
-  if (result.good()) takeVOI(image, 0);
+  if (result.good() && !displayed_areas.findOwn(uid, 0)) result = createDefaultDisplayedArea(image);
+  if (result.good()) takeVOI(image, 0, is_new);
   return result;
 }
 
@@ -69,17 +70,20 @@ OFCondition TPresentationState::fastAddImageReference(DcmItem& image, const char
                                                       const ImageFrame& frame) {
   DVPSReferencedImage reference{frame.sop_class_uid, frame.sop_instance_uid, {}};
   if (frame.frame != 0) reference.frames = {static_cast<std::int32_t>(frame.frame)};
+  const bool is_new = !references.findImageReference(frame.sop_instance_uid);
   OFCondition result = addImageReference(study_uid, series_uid, std::move(reference), {});
   if (result.good() && !displayed_areas.find(frame.sop_instance_uid, frame.frame))
     result = displayed_areas.createFromImage(image, references, frame.frame);
-  if (result.good()) takeVOI(image, frame.frame);
+  if (result.good()) takeVOI(image, frame.frame, is_new);
   return result;
 }
 
-void TPresentationState::takeVOI(DcmItem& image, std::uint32_t frame) {
+void TPresentationState::takeVOI(DcmItem& image, std::uint32_t frame, bool is_new) {
+  if (!takes_vois_from_images_) return;
   // An image can be added again, and films are added frame by frame.
-  if (takes_vois_from_images_ && !vois.findOwn(identity_of(image).sop_instance_uid, frame))
-    vois.createFromImage(image, references, frame, VOIActivation::PreferLUT);
+  const std::string uid = identity_of(image).sop_instance_uid;
+  if (is_new ? vois.findOwn(uid, frame) : vois.find(uid, frame)) return;
+  vois.createFromImage(image, references, frame, VOIActivation::PreferLUT);
 }
 
 OFCondition TPresentationState::deleteImageReference(DcmItem& image) {

@@ -89,7 +89,7 @@ class TPresentationState : public DcmPresentationState {
   template <class Change>
   OFCondition changeAreas(Applicability applicability, Change change);
   DVPSSoftcopyVOI* createVOI(Applicability applicability);
-  void takeVOI(DcmItem& image, std::uint32_t frame);
+  void takeVOI(DcmItem& image, std::uint32_t frame, bool is_new);
 
   DcmItem* dataset_ = nullptr;
   ImageFrame image_;

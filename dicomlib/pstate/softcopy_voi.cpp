@@ -208,9 +208,11 @@ void DVPSSoftcopyVOI_PList::createFromImage(DcmItem& image,
   };
   DVPSSoftcopyVOI created;
   offer(created);
+  // Of several images without any, the others go on without.
+  const bool is_first = empty() && all_references.numberOfImageReferences() <= 1;
   const bool for_all =
       shown.number_of_frames == 1 &&
-      (empty() || (size() == 1 && begin()->images.empty() && have_same_values(*begin(), created)));
+      (is_first || (size() == 1 && begin()->images.empty() && have_same_values(*begin(), created)));
   Applicability applicability = Applicability::CurrentImage;
   if (for_all)
     applicability = Applicability::AllImages;

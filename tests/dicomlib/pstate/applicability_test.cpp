@@ -252,6 +252,24 @@ TEST(Applicability, KeepsWhatWasSetWhenAnImageIsAddedAgain) {
   add_frame(study.frames, "1.2.3.3", 2);
   EXPECT_EQ(center_of(study.state, study.frames, 1), 80);
   EXPECT_EQ(center_of(study.state, study.frames, 2), 60);
+
+  // The state isn't for the third frame, which can be looked at all the same.
+  EXPECT_TRUE(TPresentationState_setRotation(study.state.get(), 1, 0, QUENNIC_CURRENT_FRAME));
+  for (const auto& [frame, turns] : {std::pair{3, 0}, {2, 1}, {1, 0}}) {
+    ASSERT_TRUE(TPresentationState_attachImage(study.state.get(), study.frames.get(), frame));
+    EXPECT_EQ(TPresentationState_getRotation(study.state.get(), nullptr), turns) << frame;
+  }
+}
+
+// What image one shows is no window for another that has none.
+TEST(Applicability, LeavesImagesWithoutAWindowAlone) {
+  const ObjectOwner plain = make_image("1.2.3.1"), second = make_image("1.2.3.2");
+  set_window(second, "50", "400");
+  const ObjectOwner object(DCMNewDDO());
+  const PresentationStateOwner state = make_state(plain, object);
+  EXPECT_TRUE(TPresentationState_addNewImageReference(second.get(), state.get()));
+  EXPECT_EQ(center_of(state, second), 50);
+  EXPECT_EQ(center_of(state, plain), 0);
 }
 
 // References name frames; without any they mean all of them.
