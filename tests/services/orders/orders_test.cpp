@@ -358,6 +358,8 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
     EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), stored) << what;
   }
   const TRISStudySummaryInfo study = Order(7, {11}).StudySummaryInfoList[0];
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE ORDERDATETIME < '2000-01-01'"), 0)
+      << "an order doesn't have to say when it was made";
   const auto book = [&](const std::string& exam, int room, double start) {
     return orders_.AddAppointmentFromCCDA(exam, room, start, start + kHour, 1, "", false)
         .ErrorMessage;
