@@ -121,6 +121,7 @@ QWidget* TZRdxBarCustomizationForm::MakeToolBarsPage() {
   layout->addLayout(buttons, 1, 1);
   const auto add_button = [&](const QString& text, auto action) {
     auto* button = new QPushButton(text);
+    button->setAutoDefault(true);  // the Enter key presses it once it has the focus
     connect(button, &QPushButton::clicked, this, action);
     buttons->addWidget(button);
     return button;

@@ -124,7 +124,7 @@ TEST_F(Customization, EndsWithTheEnterKeyButNotWhileABarIsNamed) {
     QCoreApplication::processEvents();
   };
   customization->findChild<QTabWidget*>()->setCurrentIndex(0);
-  Button("&New").click();
+  press_enter(Button("&New"));
   QListWidget& bars = List("Study");
   auto* name = bars.findChild<QLineEdit*>();
   ASSERT_TRUE(name);
