@@ -64,7 +64,7 @@ DcmPixelSequence& EncodedFrames::put_into(Dataset& dataset, QuennicTransferSynta
   return sequence;
 }
 
-void PutFormat(Dataset& dataset, const FrameFormat& format) {
+void PutFormat(DcmItem& dataset, const FrameFormat& format) {
   PutUint16Element(DCM_SamplesPerPixel, &dataset, format.samples);
   PutStringElement(DCM_PhotometricInterpretation, format.photometric.c_str(), &dataset);
   if (format.samples > 1)

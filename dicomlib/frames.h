@@ -138,7 +138,7 @@ class EncodedFrames {
 
 // Writes the attributes of the image pixel module; those of a palette are removed when there is
 // none.
-void PutFormat(Dataset& dataset, const FrameFormat& format);
+void PutFormat(DcmItem& dataset, const FrameFormat& format);
 
 // Stores one frame of this format, in place of the one with its number or after the last one, and
 // describes it. The first frame may have another format than those that are there: it then begins
