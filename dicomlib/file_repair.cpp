@@ -38,8 +38,7 @@ bool settle_fragments(DcmPixelSequence& fragments, const DcmXfer& syntax) {
   return true;
 }
 
-// Values that deserve it are short; sequences and pixels are left alone.
-constexpr Uint32 kLongestRestored = 64 * 1024;
+constexpr Uint32 kModerate = 64 * 1024;
 
 // Elements as a dataset with implicit representations holds them.
 class ImplicitStream {
@@ -75,11 +74,16 @@ class ImplicitStream {
   std::set<DcmTagKey> blocks_;
 };
 
-bool is_in_dictionary(DcmTag tag) {
+// Whether the dictionary knows how to read the element. Long values deserve it only where they were
+// too long for their own representation, as texts and lists of points can be. Pixels are left alone.
+bool is_to_restore(DcmObject& element) {
+  if (element.getVR() != EVR_UN || element.getTag() == DCM_PixelData) return false;
+  DcmTag tag(element.getTag());
   const char* const creator = tag.getPrivateCreator();
   const DcmTag known =
       creator ? DcmTag(tag.getGroup(), tag.getElement(), creator) : DcmTag(DcmTagKey(tag));
-  return !known.isUnknownVR();
+  return !known.isUnknownVR() &&
+         (element.getLength() <= kModerate || !known.getVR().usesExtendedLengthEncoding());
 }
 
 }  // namespace
@@ -120,8 +124,7 @@ void restore_representations(DcmItem& item) {
       for (DcmObject* nested = object->nextInContainer(nullptr); nested;
            nested = object->nextInContainer(nested))
         restore_representations(static_cast<DcmItem&>(*nested));
-    } else if (object->getVR() == EVR_UN && object->getLength() <= kLongestRestored &&
-               object->getTag() != DCM_PixelData && is_in_dictionary(object->getTag())) {
+    } else if (is_to_restore(*object)) {
       stream.append(static_cast<DcmElement&>(*object));
     }
   }
@@ -131,7 +134,7 @@ void restore_representations(DcmItem& item) {
   DcmDataset restored;
   SourceStream source(ByteSource::of(std::move(stream.bytes)));
   restored.transferInit();
-  restored.read(source, EXS_LittleEndianImplicit, EGL_noChange, kLongestRestored);
+  restored.read(source, EXS_LittleEndianImplicit, EGL_noChange, kModerate);
   restored.transferEnd();
   while (DcmElement* element = restored.remove(0ul)) item.insert(element, OFTrue);
 }

@@ -7,6 +7,7 @@
 #include <set>
 #include <string>
 
+#include "dcmtk/dcmdata/dctk.h"
 #include "tests/dicomlib/images.h"
 #include "tests/support/temp_folder.h"
 
@@ -305,6 +306,37 @@ TEST(Objects, ThatLostTheRepresentationOfTheirElementsGetItBack) {
   const ObjectOwner object(DCMGetBuffer(bytes.data(), bytes.size()));
   EXPECT_STREQ(text(object, 0x0010, 0x0010), "Doe^Jane");
   EXPECT_EQ(DCMGetDICOMTagUint16(DCMGetDICOMDataset(object.get()), 0x0028, 0x0010), 0x1234);
+
+  // Where lengths have 16 bits, longer values can only be written without their representation.
+  std::string outline = "0.5";
+  while (outline.size() < 100000) outline += "\\0.5";
+  const ObjectOwner contours(DCMNewDDO());
+  DCMSetDICOMTagStr(DCMGetDICOMDataset(contours.get()), 0x3006, 0x0050, outline.c_str());
+  Bytes file(DCMPutBufferPrepare(contours.get()));
+  const ObjectOwner read(
+      DCMGetBuffer(file.data(), DCMPutBuffer(contours.get(), file.data(), file.size())));
+  EXPECT_EQ(text(read, 0x3006, 0x0050), outline);
+}
+
+TEST(Objects, CanLeaveTheSyntaxThatTheirIconIsIn) {
+  const Image kIcon{.bits_allocated = 8, .bits_stored = 8};
+  const ObjectOwner object = kIcon.holding(kIcon.counting());
+  const ObjectOwner icon = kIcon.holding(kIcon.counting());
+  for (const ObjectOwner* image : {&object, &icon})
+    EXPECT_TRUE(DCMCompressDDO(image->get(), QUENNIC_SYNTAX_RLE, 90, 0, false, false));
+  DcmItem* item = DCMNewDICOMTagSQ(DCMGetDICOMDataset(object.get()), 0x0088, 0x0200, true);
+  DcmItem* elements = DCMGetDICOMDataset(icon.get());
+  for (unsigned long i = 0; i < elements->card(); ++i)
+    item->insert(static_cast<DcmElement*>(elements->getElement(i)->clone()));
+
+  EXPECT_TRUE(DCMCompressDDO(object.get(), QUENNIC_SYNTAX_EXPLICIT, 90, 0, false, false));
+  Bytes file(DCMPutBufferPrepare(object.get()));
+  const ObjectOwner read(
+      DCMGetBuffer(file.data(), DCMPutBuffer(object.get(), file.data(), file.size())));
+  uint32_t length = 0;
+  const uint8_t* pixels = DCMGetUint8Pixel(
+      0x7FE0, 0x0010, &length, DCMGetDICOMTagSQ(DCMGetDICOMDataset(read.get()), 0x0088, 0x0200, 0));
+  EXPECT_EQ(Bytes(pixels, pixels + length), kIcon.counting());
 }
 
 TEST(Objects, WithPixelsOfOneBitGetAClassThatAllowsThem) {
