@@ -75,7 +75,8 @@ class ImplicitStream {
 };
 
 // Whether the dictionary knows how to read the element. Long values deserve it only where they were
-// too long for their own representation, as texts and lists of points can be. Pixels are left alone.
+// too long for their own representation, as texts and lists of points can be. Pixels are left
+// alone.
 bool is_to_restore(DcmObject& element) {
   if (element.getVR() != EVR_UN || element.getTag() == DCM_PixelData) return false;
   DcmTag tag(element.getTag());

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <memory>
 #include <string>
 #include <typeinfo>
@@ -155,7 +156,10 @@ OFCondition ReadDecimal(DcmElement& element, double& value, unsigned long positi
   const std::size_t comma = element.ident() == EVR_DS && element.getOFString(text, position).good()
                                 ? text.find(',')
                                 : OFString_npos;
-  if (comma == OFString_npos) return element.getFloat64(value, position);
+  if (comma == OFString_npos) {
+    const OFCondition result = element.getFloat64(value, position);
+    return result.good() && !std::isfinite(value) ? EC_CorruptedData : result;  // "nan"
+  }
   text[comma] = '.';
   OFBool is_number = OFFalse;
   value = OFStandard::atof(text.c_str(), &is_number);

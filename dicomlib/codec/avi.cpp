@@ -61,8 +61,8 @@ AviWriter::AviWriter(std::string path, std::uint32_t columns, std::uint32_t rows
       columns_(columns),
       rows_(rows),
       row_bytes_((std::size_t{columns} * 3 + 3) / 4 * 4),
-      frame_time_ms_(static_cast<std::uint32_t>(
-          std::clamp(std::floor(frame_time_ms + 0.5), 1.0, 1000.0 * 3600))),
+      frame_time_ms_(static_cast<std::uint32_t>(  // also of what is no number
+          std::fmin(std::fmax(std::floor(frame_time_ms + 0.5), 1.0), 1000.0 * 3600))),
       file_(path_, std::ios::binary | std::ios::trunc) {
   if (!file_) fail(path_);
   write_bytes(headers());

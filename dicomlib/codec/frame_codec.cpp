@@ -279,8 +279,9 @@ FrameFormat encoded_format(const FrameFormat& native, const Encoding& encoding) 
     // Only samples from 0 to 4095 are taken; as signed numbers, the upper half would turn negative.
     encoded.is_signed = false;
   } else if (is_lossless_jpeg(encoding.syntax) || encoding.syntax == QUENNIC_SYNTAX_RLE) {
-    // The conversion knows only 8 bits; it would ruin wider samples.
-    const bool as_ybr = color && encoding.color_as_ybr && native.bits_stored <= 8;
+    // The conversion knows only 8 bits; it would ruin wider samples. In words that hold 8 bits,
+    // other readers look for the middle of the color at 32,768.
+    const bool as_ybr = color && encoding.color_as_ybr && native.bits_allocated == 8;
     if (as_ybr) encoded.photometric = "YBR_FULL";
     encoded.planar_configuration = as_ybr || (color && encoding.syntax == QUENNIC_SYNTAX_RLE);
   } else if (is_jpeg2000(encoding.syntax)) {

@@ -53,6 +53,10 @@ TEST_F(Tags, ValuesAreReadAsTheRepresentationAllows) {
   EXPECT_TRUE(DCMReadTagFloat64(dataset, 0x0010, 0x1020, &meters));
   EXPECT_EQ(meters, 1.82);
 
+  DCMSetDICOMTagStr(dataset, 0x0028, 0x1053, "nan");
+  EXPECT_EQ(DCMGetDICOMTagFloat64(dataset, 0x0028, 0x1053), 0);
+  EXPECT_FALSE(DCMReadTagFloat64(dataset, 0x0028, 0x1053, &meters));
+
   const uint16_t words[] = {512, 256};
   DCMSetDICOMTagUint16Array(dataset, 0x0028, 0x3002, words, 2);
   EXPECT_STREQ(get(0x0028, 0x3002), "512\\256");
