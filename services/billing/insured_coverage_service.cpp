@@ -98,12 +98,16 @@ void UpdateFinancialType(DbClient& db, int coverage, const std::string& user,
 class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                                     public IInsuredCoverageInfoService {
  public:
+  // The latest one that somebody still has: a mistaken one that was removed is entered anew.
   TInsuredCoverageInfo GetActiveInsuredCoverageInfo(const std::string& ACompanyID,
                                                     const std::string& AInsuredID,
                                                     const std::string& AGroupNumber) override {
     return Visible(
         Find({"WHERE CAST(T.INTERNALPAYERID AS VARCHAR(16)) = ? AND T.INSUREDID = ?"
-              " AND T.POLICYGROUP = ? AND T.STATUS = 'A'",
+              " AND T.POLICYGROUP = ? AND T.STATUS = 'A'"
+              " ORDER BY (SELECT FIRST 1 1 FROM PATIENTCOVERAGEMAP M"
+              "            WHERE M.INTERNALCOVERAGEID = T.INTERNALCOVERAGEID) NULLS LAST,"
+              " T.INTERNALCOVERAGEID DESC",
               ACompanyID, AInsuredID, AGroupNumber}));
   }
 

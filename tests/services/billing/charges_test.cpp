@@ -182,6 +182,12 @@ TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
   EXPECT_THAT(coverages_.AddInsuredCoverage(7, ended, "", "", out).ErrorMessage,
               HasSubstr("insurance company"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM INSURANCECOVERAGE"), 3);
+
+  coverages_.RemoveInsuredCoverage(7, coverages[1].InternalCoverageID);
+  ASSERT_EQ(coverages_.AddInsuredCoverage(7, coverages[1], "", "", out).ErrorMessage, "");
+  EXPECT_EQ(coverages_.GetActiveInsuredCoverageInfo("9", "N1", "G").InternalCoverageID,
+            out.InternalCoverageID)
+      << "not the removed one";
 }
 
 TEST_F(ChargesTest, FeeSchedulesAreSavedWithTheirCharges) {
