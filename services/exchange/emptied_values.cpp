@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdint>
 #include <span>
 #include <vector>
 
@@ -20,22 +19,23 @@ constexpr const char* kEmptiedSql = R"(
   SELECT E.COLUMNNAME, E.TIMEEMPTIED
     FROM GENERALSERIES G
     JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID
-    JOIN EMPTIEDVALUES E
-      ON E.CORRECTEDROW = 1 AND E.ROWKEY = S.INTERNALPATIENTID
-      OR E.CORRECTEDROW = 2 AND E.ROWKEY = S.INTERNALSTUDYID
-      OR E.CORRECTEDROW = 4 AND E.ROWKEY = G.INTERNALSERIESID
+    JOIN EMPTIEDCOLUMNS E
+      ON E.CORRECTEDROW = 1 AND E.ROWKEY = CAST(S.INTERNALPATIENTID AS VARCHAR(64))
+      OR E.CORRECTEDROW = 2 AND E.ROWKEY = CAST(S.INTERNALSTUDYID AS VARCHAR(64))
+      OR E.CORRECTEDROW = 4 AND E.ROWKEY = G.SERIESINSTANCEUID
    WHERE G.SERIESINSTANCEUID = ?)";
 
 constexpr SqlName kOfPatient[] = {"ADDRESS",       "CITY",      "STATE",         "ZIPCODE",
                                   "COUNTRY",       "HOMEPHONE", "BUSINESSPHONE", "EMAIL",
                                   "LANGUAGE",      "ETHNICITY", "SMOKINGSTATUS", "SSN",
                                   "ACCOUNTNUMBER", "NOTES",     "BIRTHDATE",     "SEX"};
-constexpr SqlName kOfStudy[] = {"STUDYDESCRIPTION", "INSTITUTIONNAME",   "PATLOCDESC",
-                                "PATLOCROOMDESC",   "SCHEDULEDEXAMROOM", "COMMENTS",
-                                "CLINICALNOTES",    "SYMPTOM",           "SUSPECTEDDIAGNOSIS"};
+constexpr SqlName kOfStudy[] = {
+    "STUDYDESCRIPTION",  "INSTITUTIONNAME", "REQPROCEDUREID", "PATLOCDESC", "PATLOCROOMDESC",
+    "SCHEDULEDEXAMROOM", "COMMENTS",        "CLINICALNOTES",  "SYMPTOM",    "SUSPECTEDDIAGNOSIS"};
+// By PLAYERTYPE.
+constexpr SqlName kPeopleOfStudy[] = {"1", "2", "3"};
 constexpr SqlName kOfSeries[] = {"SERIESDESCRIPTION", "BODYPARTEXAMINED", "LATERALITY"};
 
-// In the order in which their keys are read.
 struct EmptiedRow {
   bool ParentRows::*taken;
   TDateTime CorrectionTimes::*corrected;
@@ -46,8 +46,20 @@ const EmptiedRow kRows[] = {
     {&ParentRows::patient, &CorrectionTimes::patient, kOfPatient, "PATIENTMODULE",
      "INTERNALPATIENTID"},
     {&ParentRows::study, &CorrectionTimes::study, kOfStudy, "PATIENTSTUDY", "INTERNALSTUDYID"},
+    {&ParentRows::study, &CorrectionTimes::study, kPeopleOfStudy, "STUDYPLAYERLIST",
+     "INTERNALSTUDYID"},
     {&ParentRows::series, &CorrectionTimes::series, kOfSeries, "GENERALSERIES",
-     "INTERNALSERIESID"}};
+     "SERIESINSTANCEUID"}};
+
+void Empty(DbClient& db, const EmptiedRow& row, SqlName column, const DbValue& key) {
+  if (row.columns.data() == kPeopleOfStudy) {
+    Execute(db,
+            {"DELETE FROM %s WHERE %s = ? AND PLAYERTYPE = %s", row.table, row.key, key, column});
+  } else {
+    Execute(db, {"UPDATE %s SET %s = NULL WHERE %s = ? AND %s IS NOT NULL", row.table, column,
+                 row.key, key, column});
+  }
+}
 
 }  // namespace
 
@@ -64,14 +76,14 @@ void WriteEmptiedValues(DbClient& db, const std::string& series, TZRDicomObject&
 void TakeEmptiedValues(DbClient& db, const std::string& series, const TZRDicomObject& info,
                        const CorrectionTimes& known, const ParentRows& taken) {
   if (!info.DicomInfo().TagExists(kTextValue)) return;
-  OpenQuery stored(db, {"SELECT S.INTERNALPATIENTID, S.INTERNALSTUDYID, G.INTERNALSERIESID"
+  OpenQuery stored(db, {"SELECT S.INTERNALPATIENTID, S.INTERNALSTUDYID"
                         " FROM GENERALSERIES G JOIN PATIENTSTUDY S"
                         " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?",
                         series});
   if (!stored.Fetch()) return;
-  const std::array<std::int64_t, 3> keys{stored[0].AsInteger(), stored[1].AsInteger(),
-                                         stored[2].AsInteger()};
+  const int patient = stored[0].AsInteger(), study = stored[1].AsInteger();
   stored.Close();
+  const std::array<DbValue, std::size(kRows)> keys{patient, study, study, series};
   for (const std::string& text : SplitValues(info.DicomInfo().GetTagStr(kTextValue))) {
     const std::size_t end = text.find('=');
     if (end == text.npos) continue;
@@ -83,8 +95,7 @@ void TakeEmptiedValues(DbClient& db, const std::string& series, const TZRDicomOb
           !IsLater(LocalTimeFromUTC(*time), known.*row.corrected)) {
         continue;
       }
-      Execute(db, {"UPDATE %s SET %s = NULL WHERE %s = ? AND %s IS NOT NULL", row.table, *column,
-                   row.key, keys[i], *column});
+      Empty(db, row, *column, keys[i]);
     }
   }
 }

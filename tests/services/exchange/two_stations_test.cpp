@@ -180,10 +180,14 @@ TEST_F(TwoStationsTest, CopiesFollowTheirStudiesThroughCorrectionsAndMerges) {
                                                {"P6", "1.2.3.6", "1.2.3.6.1"},
                                                {"P7", "1.2.3.7", "1.2.3.7.1"}}) {
     for (const int number : {1, 2}) {
-      Store(first_, {.PatientID = patient,
-                     .StudyInstanceUID = study,
-                     .SeriesInstanceUID = series,
-                     .InstanceNumber = number});
+      const auto image = CTImage{.PatientID = patient,
+                                 .StudyInstanceUID = study,
+                                 .SeriesInstanceUID = series,
+                                 .InstanceNumber = number}
+                             .Make();
+      image->SeriesAttribute.SeriesDescription = "Scout";
+      image->StudyAttribute.ReferringPhysicianName = "Grey";
+      Store(first_, *image);
     }
   }
   first_.Settle();
@@ -196,8 +200,11 @@ TEST_F(TwoStationsTest, CopiesFollowTheirStudiesThroughCorrectionsAndMerges) {
         "UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'A1', INSTITUTIONNAME = 'Clinic'"
         " WHERE STUDYINSTANCEUID = '1.2.3.1'",
         "UPDATE GENERALSERIES SET SERIESDESCRIPTION = 'Lung' WHERE SERIESINSTANCEUID = '1.2.3.1.2'",
-        "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME)"
-        " SELECT INTERNALSTUDYID, 1, 'Reed' FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'",
+        "UPDATE STUDYPLAYERLIST SET LASTNAME = 'Reed' WHERE PLAYERTYPE = 1 AND INTERNALSTUDYID ="
+        " (SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1')",
+        "DELETE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID ="
+        " (SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.6')",
+        "UPDATE GENERALSERIES SET SERIESDESCRIPTION = NULL WHERE SERIESINSTANCEUID = '1.2.3.6.1'",
         // a patient who was registered twice
         "EXECUTE PROCEDURE MERGEPATIENTS("
         " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P6'),"
