@@ -72,7 +72,7 @@ class TWindowLevelService : public TZRSecureRemoteADODataModule, public IWindowL
 
   void CheckUserShortCut(int UserID, int ShortCutKey, TZRShortCutInfo& ShortCutInfo,
                          std::string& UserName) override {
-    const Sql whose = UserID < 0 ? Sql("S.USERID <> -1") : Sql("S.USERID = ?", CallerID(UserID));
+    const Sql whose = UserID < 0 ? Sql("S.USERID <> -1") : Sql("S.USERID = ?", ActingFor(UserID));
     OpenQuery taken(*this, {"SELECT N.NAME, U.USERNAME FROM SHORTCUTS S"
                             " JOIN SHORTCUTNAMELIST N ON N.SHORTCUTNAMEID = S.SHORTCUTNAMEID"
                             " LEFT JOIN USERLIST U ON U.USERID = S.USERID"

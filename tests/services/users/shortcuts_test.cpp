@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "contract/user_info_service.h"
+#include "contract/window_level_service.h"
 #include "tests/services/service_test.h"
 
 namespace station {
@@ -41,6 +42,11 @@ TEST_F(ShortcutsTest, AUsersOwnKeysLieOverTheDefaults) {
             TDBResultStatus::dbrsSuccess);
   ASSERT_EQ(own.size(), 2u);
   EXPECT_EQ(own[0].ShortCuts[0].ShortcutText, "R");
+  TZRShortCutInfo taken;  // as an administrator learns who gives the user another key
+  std::string whose;
+  CoWindowLevelService(LogIn("admin"))
+      .CheckUserShortCut(smith_id, added[0].ShortcutKey, taken, whose);
+  EXPECT_EQ(whose, "smith");
 
   TZRShortCutInfoList merged;
   smith.GetUserShortcutsInfo(smith_id, defaults, merged);
