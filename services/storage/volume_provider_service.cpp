@@ -25,6 +25,17 @@ constexpr const char* kAddVolumeSql = R"(
 // New patients and studies stay clear of the folders of old ones by this many numbers.
 constexpr std::int64_t kIDMargin = 2000;
 
+// A key that somebody has written into the table by hand is not enciphered.
+std::string ReadAccountKey(const std::string& volume_id, const std::string& stored) {
+  try {
+    return DecryptStoredText(stored);
+  } catch (const std::runtime_error& failure) {
+    LogMsgFmt("TVolumeProviderService - Taking the key of volume %s as it stands: %s", volume_id,
+              failure.what());
+    return stored;
+  }
+}
+
 VolumeArray ReadVolumes(DbStatement& query) {
   VolumeArray volumes;
   volumes.MakePresent();
@@ -35,7 +46,7 @@ VolumeArray ReadVolumes(DbStatement& query) {
     volume.ReservedSpace = query["RESERVEDSPACE"].AsInteger();
     volume.AccountName = query["ACCOUNTNAME"].AsString();
     const std::string key = query["ACCOUNTKEY"].AsString();
-    if (!key.empty()) volume.AccountKey = DecryptStoredText(key);
+    if (!key.empty()) volume.AccountKey = ReadAccountKey(volume.ID, key);
     volume.VolumeType = query["VOLUMETYPE"].AsInteger();
   }
   return volumes;

@@ -49,6 +49,14 @@ TEST_F(StorageServicesTest, VolumesAreKeptWithTheirKeys) {
   EXPECT_EQ(volumes[0].AccountName, "clinic");
   EXPECT_EQ(volumes[0].AccountKey, "secret");
 
+  // As somebody has written it into the table by hand: Base64, as enciphered ones.
+  const std::string plain =
+      "f4CBgoOEhYaHiImKi4yNjo+QkZKTlJWWl5iZmpucnZ6foKGio6SlpqeoqaqrrK2ur7CxsrO0tba3uLm6u7y9vg==";
+  Execute("INSERT INTO VOLUMES (VOLUMEID, BASEPATH, ACCOUNTKEY) VALUES ('HAND', 'x', '" + plain +
+          "')");
+  EXPECT_EQ(service.GetVolumes()[1].AccountKey, plain);
+  service.Delete("HAND");
+
   AddUser("READER");
   CoVolumeProviderService reader(LogIn("READER"));
   EXPECT_EQ(reader.GetVolumes()[0].AccountKey, "");
