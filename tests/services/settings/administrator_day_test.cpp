@@ -447,12 +447,16 @@ TEST_F(AdministratorDayTest, AMergeIsCalledOffWhenOneOfTheUsersIsDeleted) {
 
 TEST_F(AdministratorDayTest, ChangedSettingsHoldAtOnceAndWithinTheirBounds) {
   CoConfigProviderService settings(admin);
+  // A long text of another program.
+  Execute(
+      "INSERT INTO CONFIG (USERNAME, ITEM, BLOBSTRING) VALUES ('SYSTEM', 'MyFax Subject', 'Exam')");
   TSystemConfigInfoList all;
   settings.GetList(all);
   const auto find = [&](const std::string& name) {
     return *std::ranges::find(all, name, &TSystemConfigInfo::Item);
   };
   EXPECT_THAT(Each(all, &TSystemConfigInfo::Item), Not(Contains("SmtpClient Password")));
+  EXPECT_EQ(std::get<std::string>(find("MyFax Subject").Value), "Exam");
   TSystemConfigInfo interval = find("User Update Retry Interval(s)");
   TSystemConfigInfo records = find("Maximum records to retrieve");
   EXPECT_EQ(std::get<std::int32_t>(interval.Value), 30);
