@@ -268,10 +268,10 @@ OFCondition DcmPresentationState::addImageReference(const char* study_uid, const
   if (!isOfThisStudy(study_uid))
     return refuse("cannot add reference to image with different Study Instance UID.");
   DVPSReferencedSeries& series = references.seriesReference(series_uid, image.sop_instance_uid);
-  const auto text = [](const char* text) { return text ? text : ""; };
-  series.retrieve_ae_title = text(location.ae_title);
-  series.storage_media_file_set_id = text(location.file_set_id);
-  series.storage_media_file_set_uid = text(location.file_set_uid);
+  // What isn't told stays as it is known of the series' other images.
+  if (location.ae_title) series.retrieve_ae_title = location.ae_title;
+  if (location.file_set_id) series.storage_media_file_set_id = location.file_set_id;
+  if (location.file_set_uid) series.storage_media_file_set_uid = location.file_set_uid;
   series.images.addImageReference(std::move(image));
   return EC_Normal;
 }

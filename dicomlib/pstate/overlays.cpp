@@ -22,7 +22,15 @@ constexpr Attribute kPlane[] = {kRows,
                                 kOrigin,
                                 {0x6000, 0x0100, "overlayBitsAllocated"},
                                 {0x6000, 0x0102, "overlayBitPosition"}};
-constexpr Attribute kContent[] = {kData, kDescription, kLabel};
+constexpr Attribute kContent[] = {kData,
+                                  kDescription,
+                                  kLabel,
+                                  {0x6000, 0x0015},   // number of frames
+                                  {0x6000, 0x0045},   // subtype
+                                  {0x6000, 0x0051},   // first frame of the image
+                                  {0x6000, 0x1301},   // of a region: pixels,
+                                  {0x6000, 0x1302},   // mean
+                                  {0x6000, 0x1303}};  // and standard deviation
 
 bool is_overlay_group(std::uint16_t group) {
   return is_repeating_group(group, kFirstOverlayGroup);

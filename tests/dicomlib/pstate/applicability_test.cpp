@@ -238,6 +238,9 @@ TEST(Applicability, KeepsWhatWasSetWhenAnImageIsAddedAgain) {
         image.get(), study.state.get(), UID_CTImageStorage, "1.2", "1.2.3", uid, frame));
   };
   study.add(study.second);
+  EXPECT_TRUE(TPresentationState_addImageReference(study.state.get(), "1.2", "1.2.3",
+                                                   UID_CTImageStorage, "1.2.3.2", nullptr,
+                                                   "ARCHIVE", nullptr, nullptr));
   ASSERT_TRUE(TPresentationState_attachImage(study.state.get(), study.second.get(), 0));
   study.set_center(70, QUENNIC_CURRENT_IMAGE);
   EXPECT_TRUE(TPresentationState_setRotation(study.state.get(), 1, 0, QUENNIC_CURRENT_IMAGE));
@@ -245,6 +248,10 @@ TEST(Applicability, KeepsWhatWasSetWhenAnImageIsAddedAgain) {
   add_frame(study.second, "1.2.3.2", 0);
   EXPECT_EQ(center_of(study.state, study.second), 70);
   EXPECT_EQ(TPresentationState_getRotation(study.state.get(), nullptr), 1);
+  const char* archive = nullptr;
+  EXPECT_TRUE(TPresentationState_getImageReference(study.state.get(), 0, nullptr, nullptr, nullptr,
+                                                   nullptr, nullptr, &archive, nullptr, nullptr));
+  EXPECT_STREQ(archive, "ARCHIVE");
 
   add_frame(study.frames, "1.2.3.3", 1);
   ASSERT_TRUE(TPresentationState_attachImage(study.state.get(), study.frames.get(), 1));

@@ -20,6 +20,7 @@ void put_overlay(DcmItem& item, Uint16 group, const char* type = "G") {
   item.putAndInsertUint16({group, 0x0102}, 0);
   item.putAndInsertUint16Array(DcmTag(group, 0x3000, EVR_OW), bits, 2);
   item.putAndInsertString({group, 0x1500}, "Edges");
+  item.putAndInsertString({group, 0x0045}, "AUTOMATED");
 }
 
 void put_curve(DcmItem& item, Uint16 group, const char* type, Uint16 dimensions = 2) {
@@ -45,6 +46,7 @@ TEST(Overlays, AreCopiedIntoAnyGroupAndStored) {
   put_overlay(state, 0x6010);  // of an earlier state
   EXPECT_TRUE(overlays.write(state).good());
   EXPECT_FALSE(state.tagExists({0x6010, 0x3000}));
+  EXPECT_FALSE(state.tagExists({0x6010, 0x0045}));
   DVPSOverlay_PList read;
   EXPECT_TRUE(read.read(*stored(state, EXS_LittleEndianImplicit)).good());
   ASSERT_EQ(read.size(), 2u);
@@ -57,6 +59,7 @@ TEST(Overlays, AreCopiedIntoAnyGroupAndStored) {
   EXPECT_TRUE(read.write(again).good());
   EXPECT_TRUE(again.findAndGetUint16Array({0x601E, 0x3000}, bits).good());
   EXPECT_EQ(bits[1], 0x1234);
+  EXPECT_TRUE(again.tagExists({0x601E, 0x0045}));
 }
 
 TEST(Overlays, KeepGroupsOfTheirOwnThatCanBeReadAgain) {
