@@ -30,6 +30,8 @@ ImageFrame parse_image(std::string_view key, const State& state) {
   ImageFrame image{.sop_class_uid = state.image().sop_class_uid, .sop_instance_uid = next()};
   image.frame = number();
   image.number_of_frames = std::clamp(number(), 1u, kMostFrames);
+  if (image.sop_instance_uid == state.image().sop_instance_uid)
+    image.number_of_frames = state.image().number_of_frames;
   if (const auto* known = state.references.findImageReference(image.sop_instance_uid)) {
     const auto frames = static_cast<std::uint32_t>(known->frames.size());
     image.sop_class_uid = known->sop_class_uid;

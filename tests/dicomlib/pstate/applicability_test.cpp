@@ -119,6 +119,19 @@ TEST(Applicability, SharesAWindowBetweenNamedImages) {
   EXPECT_EQ(center_of(study.state, study.frames, 2), 75);
 }
 
+// The state names the film without its frames.
+TEST(Applicability, LeavesTheOtherFramesTheirWindow) {
+  Study study;
+  EXPECT_TRUE(TPresentationState_fastAddImageReference(
+      study.frames.get(), study.state.get(), UID_CTImageStorage, "1.2", "1.2.3", "1.2.3.3", 0));
+  ASSERT_TRUE(TPresentationState_attachImage(study.state.get(), study.frames.get(), 2));
+  const char* frame = "1.2.3.3:2";
+  EXPECT_TRUE(TPresentationState_setVOIWindow(study.state.get(), 70, 10, nullptr, &frame, 1, true,
+                                              QUENNIC_CURRENT_FRAME));
+  EXPECT_EQ(center_of(study.state, study.frames, 2), 70);
+  EXPECT_EQ(center_of(study.state, study.frames, 3), 60);
+}
+
 // Two images with tables of their own: the second one's must not replace the first one's.
 TEST(Applicability, KeepsEachImagesLookUpTable) {
   const ObjectOwner object(DCMNewDDO());
