@@ -74,17 +74,17 @@ class ImplicitStream {
   std::set<DcmTagKey> blocks_;
 };
 
-// Whether the dictionary knows how to read the element. Long values deserve it only where they were
-// too long for their own representation, as texts and lists of points can be. Pixels are left
-// alone.
+// Whether the dictionary knows how to read the element. Long values deserve it where they were too
+// long for their own representation, as texts and lists of points can be, and where they hold
+// further elements. Pixels are left alone.
 bool is_to_restore(DcmObject& element) {
   if (element.getVR() != EVR_UN || element.getTag() == DCM_PixelData) return false;
   DcmTag tag(element.getTag());
   const char* const creator = tag.getPrivateCreator();
   const DcmTag known =
       creator ? DcmTag(tag.getGroup(), tag.getElement(), creator) : DcmTag(DcmTagKey(tag));
-  return !known.isUnknownVR() &&
-         (element.getLength() <= kModerate || !known.getVR().usesExtendedLengthEncoding());
+  return !known.isUnknownVR() && (element.getLength() <= kModerate || known.getEVR() == EVR_SQ ||
+                                  !known.getVR().usesExtendedLengthEncoding());
 }
 
 }  // namespace

@@ -303,9 +303,15 @@ TEST(Objects, ThatLostTheRepresentationOfTheirElementsGetItBack) {
   append(bytes, {0x10, 0, 0x10, 0, 'U', 'N', 0, 0, 8, 0, 0, 0});
   bytes += "Doe^Jane";
   append(bytes, {0x28, 0, 0x10, 0, 'U', 'N', 0, 0, 2, 0, 0, 0, 0x34, 0x12});
+  // A sequence with one item, that one with a comment of 70,000 letters.
+  append(bytes, {0x40, 0, 0x75, 0x02, 'U', 'N', 0, 0, 0x80, 0x11, 1, 0});
+  append(bytes, {0xfe, 0xff, 0, 0xe0, 0x78, 0x11, 1, 0, 0x20, 0, 0, 0x40, 0x70, 0x11, 1, 0});
+  bytes += std::string(70000, 'x');
   const ObjectOwner object(DCMGetBuffer(bytes.data(), bytes.size()));
   EXPECT_STREQ(text(object, 0x0010, 0x0010), "Doe^Jane");
   EXPECT_EQ(DCMGetDICOMTagUint16(DCMGetDICOMDataset(object.get()), 0x0028, 0x0010), 0x1234);
+  DcmItem* item = DCMGetDICOMTagSQ(DCMGetDICOMDataset(object.get()), 0x0040, 0x0275, 0);
+  EXPECT_EQ(DCMGetDICOMTagStr(item, 0x0020, 0x4000), std::string(70000, 'x'));
 
   // Where lengths have 16 bits, longer values can only be written without their representation.
   std::string outline = "0.5";
