@@ -15,7 +15,8 @@ constexpr const char* kCompleteSql = R"(
   SELECT COALESCE(R.SERVICEID, -1) AS SERVICEID, R.STUDYINSTANCEUID, R.AETITLE
     FROM RECEIVELIST R LEFT JOIN RECEIVESERVICE RS ON RS.SERVICEID = R.SERVICEID
    WHERE DATEDIFF(SECOND FROM R.TIMEUPDATED TO CAST('NOW' AS TIMESTAMP)) >
-         COALESCE(RS.RECEIVETIMEOUT, SYSTEM_SETTING('Default receive timeout(sec) value', 60))
+         COALESCE(RS.RECEIVETIMEOUT,
+                  BOUNDED_SETTING('Default receive timeout(sec) value', 60, 10, 2147483647))
    ORDER BY R.ADDEDGENID ROWS ?)";
 
 class TReceiveService : public TZRSecureRemoteADODataModule, public IReceiveService {
