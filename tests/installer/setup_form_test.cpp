@@ -10,6 +10,7 @@
 #include <QTimer>
 #include <chrono>
 #include <future>
+#include <memory>
 #include <stdexcept>
 
 namespace station {
@@ -22,8 +23,13 @@ class SetupForm : public testing::Test {
     static char name[] = "test";
     static char* arguments[] = {name, nullptr};
     qputenv("QT_QPA_PLATFORM", "offscreen");
-    static const QApplication application(count, arguments);
+    application_ = std::make_unique<QApplication>(count, arguments);
   }
+  // Before the program ends: by then, Qt has let go of what the application still needs.
+  static void TearDownTestSuite() { application_.reset(); }
+
+ private:
+  static inline std::unique_ptr<QApplication> application_;
 };
 
 TEST_F(SetupForm, StaysAliveWhileTheWorkGoesOn) {
