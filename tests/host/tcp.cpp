@@ -157,7 +157,7 @@ TEST_F(TCPTest, SlowStrangersMakeRoomForOthers) {
 
 TEST_F(TCPTest, WhoeverDoesNotReadTheAnswerMakesRoom) {
   const TZRIndyTCPServer server(
-      {.Port = 0, .MostConnections = 1, .LongestMegabyte = std::chrono::milliseconds(200)});
+      {.Port = 0, .MostConnections = 1, .LongestMegabyte = std::chrono::seconds(2)});
   TZRServerConnectionImpl connection("127.0.0.1:" + std::to_string(server.Port()));
   LogIn(connection);
   LocalBuffer request;

@@ -159,12 +159,21 @@ class ServedStation {
     process_ = 0;
   }
   // While it is down.
-  void BackUp(const std::filesystem::path& file) const {
+  void BackUp(const std::filesystem::path& file) {
+    AwaitNobody();
     std::filesystem::copy_file(database_->File(), file);
   }
-  void Restore(const std::filesystem::path& file) const {
+  void Restore(const std::filesystem::path& file) {
+    AwaitNobody();
     std::filesystem::copy_file(file, database_->File(),
                                std::filesystem::copy_options::overwrite_existing);
+  }
+  // A database server notices only after a while that a killed station is gone, and keeps the
+  // former content of the file until then.
+  void AwaitNobody() {
+    while (Read("SELECT COUNT(*) FROM MON$ATTACHMENTS WHERE MON$SYSTEM_FLAG = 0") != "1") {
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
   }
   void CutLink() { link_.Cut(); }
   int ImagesFromOthers() const { return link_.Images(); }
