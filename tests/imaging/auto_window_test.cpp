@@ -21,10 +21,10 @@ ImageFrame MakeBody(const std::vector<Tissue>& tissues) {
   std::mt19937 random(1);
   std::vector<std::int16_t> samples;
   for (const Tissue& tissue : tissues) {
-    std::normal_distribution<> values(tissue.mean, tissue.deviation);
+    std::normal_distribution<> spread;  // some tissues have none, which it wouldn't take
     for (int i = 0; i < tissue.pixels; ++i) {
-      samples.push_back(
-          static_cast<std::int16_t>(std::clamp(values(random), -1024.0, 3000.0) + 1024));
+      const double value = tissue.mean + tissue.deviation * spread(random);
+      samples.push_back(static_cast<std::int16_t>(std::clamp(value, -1024.0, 3000.0) + 1024));
     }
   }
   ImageFrame frame;
