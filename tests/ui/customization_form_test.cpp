@@ -8,6 +8,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMouseEvent>
+#include <QPointer>
 #include <QPushButton>
 #include <QTabWidget>
 #include <QToolBar>
@@ -132,8 +133,9 @@ TEST_F(Customization, EndsWithTheEnterKeyButNotWhileABarIsNamed) {
   press_enter(*name);
   EXPECT_EQ(bars.item(1)->text(), "Mine");
   EXPECT_TRUE(customization->isVisible());
+  const QPointer<QWidget> window(customization);  // which goes when it is closed
   press_enter(bars);
-  EXPECT_FALSE(customization->isVisible());
+  EXPECT_FALSE(window && window->isVisible());
 }
 
 TEST_F(Customization, LetsUsersMakeToolBarsOfTheirOwn) {
