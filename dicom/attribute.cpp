@@ -92,7 +92,7 @@ void Attribute<T>::operator=(const T& value) {
       place.SetTagStr(CreatorTag(tag_), rule_.creator);
     }
   }
-  // Whoever sees only the first of several values replaces only that one.
+  // Callers who see only the first of several values replace only that one.
   if (rule_.read == FirstValue && !is_nothing) text = WithFirst(place.GetTagStr(tag_), text);
   const bool exists = place.TagExists(tag_);
   if (exists ? place.GetTagStr(tag_) != text : !(is_nothing && rule_.optional)) {

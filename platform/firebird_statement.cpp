@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstring>
 #include <stdexcept>
-#include <utility>
 
 #include "platform/firebird_blobs.h"
 #include "platform/firebird_impl.h"
@@ -39,8 +38,6 @@ double ToDateTime(ISC_DATE date, ISC_TIME time) {
   const double fraction = time / kTicksPerDay;
   return day < 0 ? day - fraction : day + fraction;
 }
-
-thread_local BlobAllowance* blob_allowance = nullptr;
 
 // How a column lies in a message between us and the database.
 struct Slot {
@@ -133,19 +130,6 @@ std::string_view TextOf(const DbValue& value) {
 }
 
 }  // namespace
-
-BlobAllowance::BlobAllowance(std::size_t bytes)
-    : left_(bytes), outer_(std::exchange(blob_allowance, this)) {}
-
-BlobAllowance::~BlobAllowance() {
-  blob_allowance = outer_;
-}
-
-void BlobAllowance::Spend(std::size_t bytes) {
-  if (!blob_allowance) return;
-  if (bytes > blob_allowance->left_) throw std::runtime_error("The answer's texts are too long");
-  blob_allowance->left_ -= bytes;
-}
 
 struct FirebirdStatement::Impl {
   FirebirdAttachment::Impl& attachment;

@@ -168,7 +168,7 @@ void DbPool::DropConnection(DbConnection* connection) {
   slot.state = Impl::kFree;
   ++self.times_returned;
   if (self.waiting > 0) {
-    { const MutexLock lock(self.mutex); }  // whoever has just looked in vain is waiting by now
+    { const MutexLock lock(self.mutex); }  // a caller who has just looked in vain is waiting by now
     self.returned.notify_one();
   }
 }

@@ -32,7 +32,8 @@ struct DbPool::Impl {
 
   explicit Impl(Kind kind) : kind(std::move(kind)) {}
 
-  // Without waiting; from the first `most` connections.
+  // Without waiting; from the first `most` connections. Opens one only where few others are being
+  // opened, unless the caller insists.
   DbConnection* Lend(int most, bool insists);
   DbConnection* WaitForConnection(Borrower borrower);
   int CountOpenTo(Borrower borrower) const;

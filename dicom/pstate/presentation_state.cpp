@@ -275,7 +275,7 @@ void TZRDicomPS::SetAsNewInfo() {
   if (PSAttribute.PresentationLabel().empty()) PSAttribute.PresentationLabel = "UNNAMED";
   PSAttribute.PSCreationDate = SeriesObjectAttribute.InstanceCreationDate;
   PSAttribute.PSCreationTime = SeriesObjectAttribute.InstanceCreationTime;
-  PSAttribute.PresentationCreatorsName = "";  // whoever saves it
+  PSAttribute.PresentationCreatorsName = "";  // the user who saves it
 }
 
 }  // namespace station

@@ -1,5 +1,6 @@
 #include "services/disc/save_records.h"
 
+#include "data/access/or_null.h"
 #include "data/access/sql.h"
 #include "foundation/dates.h"
 #include "foundation/log.h"
@@ -156,7 +157,7 @@ void SaveStudy(DbClient& db, TCDStudyInfo study) {
 void SaveSeries(DbClient& db, TCDGeneralSeriesInfo series) {
   const int number = series.InternalSeriesID;
   Call numbering(db, "BI_SERIES_PROC",
-                 {{"OLDSERIESNUMBER", number < 1 ? DbValue() : DbValue(number)},
+                 {{"OLDSERIESNUMBER", OrNull(number)},
                   {"OLDSERIESUID", series.SeriesInstanceUID},
                   {"STUDYUID", series.StudyInstanceUID}});
   series.InternalSeriesID = numbering["SERIESNUMBER"].AsInteger();

@@ -2,6 +2,7 @@
 // up.
 
 #include "contract/mpps_service.h"
+#include "data/access/or_null.h"
 #include "database/connection/post_result.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
@@ -32,9 +33,6 @@ constexpr const char* kStepsOfStudySql = R"(
       ON M.MPPSSOPINSTANCEUID = R.MPPSSOPINSTANCEUID
    WHERE R.STUDYINSTANCEUID = :STUDY AND M.PPSSTATUS )";
 
-DbValue Time(TDateTime time) {
-  return time > 0 ? DbValue(time) : DbValue(nullptr);
-}
 // Modalities aren't strict about the lengths of texts.
 constexpr std::size_t kShort = 16, kLong = 64;
 DbValue Text(const std::string& text, std::size_t length) {
@@ -55,8 +53,8 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
           {{"UID", MPPSInfo.SOPInstanceUID},
            {"ID", Text(MPPSInfo.PerformedProcedureStepID, kShort)},
            {"TITLE", Text(MPPSInfo.PerformedStationAETitle, kShort)},
-           {"STARTED", Time(start)},
-           {"ENDED", Time(MPPSInfo.PerformedProcedureStepEndTime)},
+           {"STARTED", OrNull(start)},
+           {"ENDED", OrNull(MPPSInfo.PerformedProcedureStepEndTime)},
            {"STATUS", Text(MPPSInfo.PerformedProcedureStepStatus, kShort)},
            {"MODALITY", Text(MPPSInfo.Modality, kShort)}});
       for (const TMPPSRelation& relation : MPPSInfo.RelationList) {
@@ -73,7 +71,7 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
                 " WHERE STUDYINSTANCEUID = :STUDY",
                 {{"STATUS", Configuration().System().ExamInProgressStatusValue.GetValue()},
                  {"TRANSMITTING", TransmittingStatus()},
-                 {"STARTED", !earliest || *earliest > start ? Time(start) : DbValue(nullptr)},
+                 {"STARTED", !earliest || *earliest > start ? OrNull(start) : DbValue(nullptr)},
                  {"STUDY", relation.StudyInstanceUID}});
       }
     });
@@ -120,13 +118,13 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
       if (!stored) return Refuse(result, kUnknownStep, "There is no procedure step " + uid);
       if (*stored != "IN PROGRESS") return;
       const bool is_complete = status == "COMPLETED";
-      Execute(
-          *this,
-          "UPDATE MPPSLIST SET PPSSTATUS = :STATUS, PPSENDTIME = COALESCE(:ENDED, PPSENDTIME)"
-          " WHERE MPPSSOPINSTANCEUID = :UID",
-          {{"STATUS", Text(status, kShort)},
-           {"ENDED", is_complete ? Time(MPPSInfo.PerformedProcedureStepEndTime) : DbValue(nullptr)},
-           {"UID", uid}});
+      Execute(*this,
+              "UPDATE MPPSLIST SET PPSSTATUS = :STATUS, PPSENDTIME = COALESCE(:ENDED, PPSENDTIME)"
+              " WHERE MPPSSOPINSTANCEUID = :UID",
+              {{"STATUS", Text(status, kShort)},
+               {"ENDED",
+                is_complete ? OrNull(MPPSInfo.PerformedProcedureStepEndTime) : DbValue(nullptr)},
+               {"UID", uid}});
       if (is_complete) {
         for (const TMPPSImageAcquisition& image : MPPSInfo.ImageAcquisitionList) {
           Add(result,

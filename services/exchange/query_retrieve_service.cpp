@@ -2,6 +2,7 @@
 // step, and puts what it finds on the list of what is to be fetched.
 
 #include "contract/query_retrieve_service.h"
+#include "data/access/or_null.h"
 #include "database/connection/post_result.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
@@ -125,25 +126,24 @@ class TQueryRetrieveService : public TZRSecureRemoteADODataModule, public IQuery
   void Request(const TZRRetrieveInfo& study) {
     try {
       ChangeScope([&] {
-        Execute(
-            *this,
-            "INSERT INTO REQUESTLIST (SERVICEID, STUDYINSTANCEUID, PATIENTID,"
-            " ISSUEROFPATIENTID, PRIORITY, USERNAME, ACCESSIONNUMBER, STUDYDATETIME, STUDYID,"
-            " FAMILYNAME, GIVENNAME, MAXFAILURES, AUTOQUERY, STATUS, NUMFAILURES) VALUES"
-            " (:SERVICE, :STUDY, :PATIENT, :ISSUER, :PRIORITY, :USERNAME, :ACCESSION, :TIME,"
-            " :STUDYID, :FAMILY, :GIVEN, :FAILURES, 'Y', 0, 0)",
-            {{"SERVICE", study.ServiceID},
-             {"STUDY", Trim(study.StudyInstanceUID)},
-             {"PATIENT", TextOrNull(study.PatientID, 64)},
-             {"ISSUER", TextOrNull(study.IssuerOfPatientID, 64)},
-             {"PRIORITY", study.Priority},
-             {"USERNAME", TextOrNull(study.UserName, 64)},
-             {"ACCESSION", TextOrNull(study.AccessionNumber, 16)},
-             {"TIME", study.StudyDateTime > 0 ? DbValue(study.StudyDateTime) : DbValue(nullptr)},
-             {"STUDYID", TextOrNull(study.StudyID, 16)},
-             {"FAMILY", TextOrNull(study.FamilyName, 64)},
-             {"GIVEN", TextOrNull(study.GivenName, 64)},
-             {"FAILURES", Configuration().Dicom().MaxRetrieveFailuresForAutoQuery.GetValue()}});
+        Execute(*this,
+                "INSERT INTO REQUESTLIST (SERVICEID, STUDYINSTANCEUID, PATIENTID,"
+                " ISSUEROFPATIENTID, PRIORITY, USERNAME, ACCESSIONNUMBER, STUDYDATETIME, STUDYID,"
+                " FAMILYNAME, GIVENNAME, MAXFAILURES, AUTOQUERY, STATUS, NUMFAILURES) VALUES"
+                " (:SERVICE, :STUDY, :PATIENT, :ISSUER, :PRIORITY, :USERNAME, :ACCESSION, :TIME,"
+                " :STUDYID, :FAMILY, :GIVEN, :FAILURES, 'Y', 0, 0)",
+                {{"SERVICE", study.ServiceID},
+                 {"STUDY", Trim(study.StudyInstanceUID)},
+                 {"PATIENT", TextOrNull(study.PatientID, 64)},
+                 {"ISSUER", TextOrNull(study.IssuerOfPatientID, 64)},
+                 {"PRIORITY", study.Priority},
+                 {"USERNAME", TextOrNull(study.UserName, 64)},
+                 {"ACCESSION", TextOrNull(study.AccessionNumber, 16)},
+                 {"TIME", OrNull(study.StudyDateTime)},
+                 {"STUDYID", TextOrNull(study.StudyID, 16)},
+                 {"FAMILY", TextOrNull(study.FamilyName, 64)},
+                 {"GIVEN", TextOrNull(study.GivenName, 64)},
+                 {"FAILURES", Configuration().Dicom().MaxRetrieveFailuresForAutoQuery.GetValue()}});
       });
     } catch (const FirebirdError& failure) {
       if (!failure.Has(firebird_status::kUniqueKey)) throw;

@@ -312,7 +312,7 @@ class TReplicationService : public TZRSecureRemoteADODataModule, public IReplica
                 std::max(count, 0)});
   }
 
-  // As in the communication logs: only who keeps the queues sees entries of all patients.
+  // As in the communication logs: only users who keep the queues see entries of all patients.
   Sql IsVisible(SqlName patient_id) {
     if (HasRight("CANMODIFYCOMMUNICATIONLOGENTRY or CANDELETECOMMUNICATIONLOGENTRY"))
       return {"1 = 1"};

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "contract/log_study_appointment_history_service.h"
+#include "data/access/or_null.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/log.h"
@@ -13,10 +14,6 @@
 
 namespace station {
 namespace {
-
-DbValue OrNull(TDateTime time) {
-  return time > 0 ? DbValue(time) : DbValue();
-}
 
 class TLogStudyAppointmentHistoryService : public TZRSecureRemoteADODataModule,
                                            public ILogStudyAppointmentHistoryService {
@@ -55,7 +52,7 @@ class TLogStudyAppointmentHistoryService : public TZRSecureRemoteADODataModule,
     Call(*this, "LOG_STUDY_APPOINTMENT_HISTORY",
          {{"STARTTIME", OrNull(entry.StartTime)},
           {"FINISHTIME", OrNull(entry.FinishTime)},
-          {"RESOURCENAME", entry.ResourceName.empty() ? DbValue() : DbValue(entry.ResourceName)},
+          {"RESOURCENAME", OrNull(entry.ResourceName)},
           {"INTERNALSTUDYID", study["INTERNALSTUDYID"].AsInteger()},
           {"APPOINTMENTSTATE", entry.Status},
           {"UPDATEUSERNAME", CallerName(entry.UserName)},

@@ -5,6 +5,7 @@
 #include <cassert>
 #include <cmath>
 
+#include "data/access/or_null.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "host/exceptions.h"
@@ -63,11 +64,10 @@ void Book(DbClient& db, const Appointment& wanted) {
 }
 
 void LogAppointment(DbClient& db, const Appointment& appointment, const std::string& room) {
-  const auto or_null = [](TDateTime time) { return time > 0 ? DbValue(time) : DbValue(); };
   Call(db, "LOG_STUDY_APPOINTMENT_HISTORY",
-       {{"STARTTIME", or_null(appointment.start)},
-        {"FINISHTIME", or_null(appointment.finish)},
-        {"RESOURCENAME", room.empty() ? DbValue() : DbValue(room)},
+       {{"STARTTIME", OrNull(appointment.start)},
+        {"FINISHTIME", OrNull(appointment.finish)},
+        {"RESOURCENAME", OrNull(room)},
         {"INTERNALSTUDYID", appointment.study},
         {"APPOINTMENTSTATE", kScheduled},
         {"UPDATEUSERNAME", appointment.user_name},

@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "contract/study_player_service.h"
+#include "data/access/or_null.h"
 #include "data/dicomtypes/person_name.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
@@ -339,9 +340,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
         Execute(*this, {"UPDATE STUDYPLAYERLIST SET ASSIGNEDTIME = ?,"
                         " INTERNALFACILITYID = COALESCE(CAST(? AS INTEGER), INTERNALFACILITYID)"
                         " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
-                        AAssignedTime > 0 ? DbValue(AAssignedTime) : DbValue(),
-                        AReadingFacilityID > 0 ? DbValue(AReadingFacilityID) : DbValue(), study,
-                        APlayerType});
+                        OrNull(AAssignedTime), OrNull(AReadingFacilityID), study, APlayerType});
       }
       SetStudyTimeStampToNow(*this, studies, Editor(AUserName));
     });

@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "data/access/or_null.h"
 #include "data/access/sql.h"
 #include "data/dicomtypes/person_name.h"
 #include "foundation/text.h"
@@ -104,12 +105,9 @@ bool HasFacility(TStudyPlayerType type) {
 
 void WritePlayer(DbClient& db, int study, int type, const TName& name, int user_id,
                  std::optional<int> facility) {
-  const auto part = [](const std::string& text) {
-    const std::string trimmed = Trim(text);
-    return trimmed.empty() ? DbValue() : DbValue(trimmed);
-  };
+  const auto part = [](const std::string& text) { return OrNull(Trim(text)); };
   const int known = KnownUser(db, name, user_id);
-  const DbValue user = known > 0 ? DbValue(known) : DbValue();
+  const DbValue user = OrNull(known);
   Execute(db, {kAssignSql, study, type, part(name.LastName), part(name.FirstName),
                part(name.MiddleName), part(name.NamePrefix), part(name.NameSuffix), user, user,
                facility ? DbValue(*facility) : DbValue()});

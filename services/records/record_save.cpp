@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "data/access/or_null.h"
 #include "data/dicomtypes/dicom_codes.h"
 #include "foundation/dates.h"
 #include "foundation/text.h"
@@ -33,7 +34,7 @@ ColumnValues ColumnsOf(const StudyEditor& editor) {
 
 // With the blanks around it.
 DbValue AsTyped(const std::string& text) {
-  return text.empty() ? DbValue() : DbValue(text);
+  return OrNull(text);
 }
 
 int StatusOrder(DbClient& db, const std::string& status) {

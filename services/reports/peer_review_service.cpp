@@ -1,6 +1,7 @@
 // Reading physicians grade what their colleagues have written.
 
 #include "contract/clinicalrecords.h"
+#include "data/access/or_null.h"
 #include "database/connection/retry.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
@@ -55,8 +56,7 @@ class TPeerReviewService : public TZRSecureRemoteADODataModule, public IPeerRevi
       Execute(*this,
               {"INSERT INTO PEERREVIEWSTUDY (INTERNALSTUDYID, INTERNALSCOREID, INTERNALUSERID,"
                " COMMENTS) VALUES (?, ?, ?, ?)",
-               InternalStudyID, InternalScoreID, SessionUserID(),
-               comments.empty() ? DbValue() : DbValue(comments)});
+               InternalStudyID, InternalScoreID, SessionUserID(), OrNull(comments)});
       return true;
     } catch (const FirebirdError& e) {  // a colleague was faster
       LogMsgFmt("TPeerReviewService.AddStudyPeerReview - Exception %s", e.what());

@@ -2,6 +2,7 @@
 // desktop that the user has worked on.
 
 #include "contract/config_settings_service.h"
+#include "data/access/or_null.h"
 
 #include <algorithm>
 #include <optional>
@@ -187,7 +188,7 @@ class TConfigSettingsService : public TZRSecureRemoteADODataModule, public IConf
       return;
     }
     const bool is_long = CharacterCount(item.StrValue) > kLongestText;
-    const DbValue text = item.StrValue.empty() ? DbValue() : DbValue(item.StrValue);
+    const DbValue text = OrNull(item.StrValue);
     Execute(*this, kSaveItemSql,
             {{"USERNAME", item.UserName},
              {"ITEM", item.Item},
@@ -195,7 +196,7 @@ class TConfigSettingsService : public TZRSecureRemoteADODataModule, public IConf
              {"INTVALUE", item.IntValue},
              {"FLOATVALUE", item.FloatValue},
              {"BOOLVALUE", item.BoolValue},
-             {"BLOBVALUE", item.BlobValue.empty() ? DbValue() : DbValue(item.BlobValue)},
+             {"BLOBVALUE", OrNull(item.BlobValue)},
              {"BLOBSTRING", is_long ? text : DbValue()}});
   }
 

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "contract/update_info_service.h"
+#include "data/access/or_null.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/factory.h"
 #include "dicom/identity.h"
@@ -114,11 +115,7 @@ constexpr const char* kSettingSql = R"(
   MATCHING (USERNAME, ITEM))";
 
 DbValue TextOrNull(const std::string& text, std::size_t count) {
-  const std::string kept = TrimAndKeepRight(text, count);
-  return kept.empty() ? DbValue() : DbValue(kept);
-}
-DbValue NumberOrNull(int number) {
-  return number < 1 ? DbValue() : DbValue(number);
+  return OrNull(TrimAndKeepRight(text, count));
 }
 
 class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateInfoService {
@@ -272,7 +269,7 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
  private:
   void SaveViewCodes(const TEnhancedSeriesObjectDescriptor& object) {
     Execute(*this,
-            {kViewCodeSql, NumberOrNull(object.EchoNumber), NumberOrNull(object.AcquisitionNumber),
+            {kViewCodeSql, OrNull(object.EchoNumber), OrNull(object.AcquisitionNumber),
              TextOrNull(object.AnatomicRegionCode, 64),
              TextOrNull(object.AnatomicRegionModifierCode, 64),
              TextOrNull(object.PrimaryAnatomicStructureCode, 64),
@@ -319,13 +316,12 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
             pixels.Groups().Read(macro::kMREcho, frame).GetTagFloat({0x0018, 0x9082});
         const TDicomInfo content = pixels.Groups().Read(macro::kFrameContent, frame);
         const int in_stack = DCMGetDICOMTagUint32(content.Dataset(), 0x0020, 0x9057);
-        Execute(*this,
-                {kFrameSql, uid, frame, place(at.X), place(at.Y), place(at.Z), place(to.Row.X),
-                 place(to.Row.Y), place(to.Row.Z), place(to.Column.X), place(to.Column.Y),
-                 place(to.Column.Z),
-                 has_plane ? static_cast<int>(plane.QueryImagePlaneType(frame)) : -1,
-                 size(spacing.Row), size(spacing.Column), echo > 0 ? DbValue(echo) : DbValue(),
-                 TextOrNull(content.GetTagStr({0x0020, 0x9056}), 16), NumberOrNull(in_stack)});
+        Execute(*this, {kFrameSql, uid, frame, place(at.X), place(at.Y), place(at.Z),
+                        place(to.Row.X), place(to.Row.Y), place(to.Row.Z), place(to.Column.X),
+                        place(to.Column.Y), place(to.Column.Z),
+                        has_plane ? static_cast<int>(plane.QueryImagePlaneType(frame)) : -1,
+                        size(spacing.Row), size(spacing.Column), OrNull(echo),
+                        TextOrNull(content.GetTagStr({0x0020, 0x9056}), 16), OrNull(in_stack)});
       }
     });
   }

@@ -1,6 +1,7 @@
 // The storage volumes in the database, and the station's file system that is made from them.
 
 #include "contract/volume_provider_service.h"
+#include "data/access/or_null.h"
 #include "data/storage/dicom_file_system.h"
 #include "database/connection/pools.h"
 #include "foundation/crypt.h"
@@ -136,15 +137,12 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
 
  private:
   void Insert(const TVolumeInfo& volume) {
-    const auto text_or_null = [](const std::string& text) {
-      return text.empty() ? DbValue() : DbValue(text);
-    };
     const std::string key = Trim(volume.AccountKey);
     AddVolume.Execute({{"VOLUMEID", volume.ID},
                        {"BASEPATH", volume.BasePath},
                        {"RESERVEDSPACE", volume.ReservedSpace},
-                       {"ACCOUNTNAME", text_or_null(Trim(volume.AccountName))},
-                       {"ACCOUNTKEY", text_or_null(key.empty() ? key : EncryptStoredText(key))},
+                       {"ACCOUNTNAME", OrNull(Trim(volume.AccountName))},
+                       {"ACCOUNTKEY", OrNull(key.empty() ? key : EncryptStoredText(key))},
                        {"VOLUMETYPE", volume.VolumeType}});
   }
 

@@ -97,7 +97,7 @@ void AddNewPassword(ColumnValues& columns, const std::string& typed, TDateTime c
   columns.push_back({"USERPASSWORD", password.form});
   columns.push_back({"ACCOUNTNOTE", password.salt});
   columns.push_back({"PASSWORDTIMESTAMP", changed});
-  columns.push_back({"LOGINFAILURES", 0});  // whoever has forgotten the old one has tried a few
+  columns.push_back({"LOGINFAILURES", 0});  // users who forget a password try a few
 }
 
 void ExpirePassword(DbClient& db, int user_id) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "data/access/or_null.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "foundation/files.h"
 #include "foundation/text.h"
@@ -77,7 +78,7 @@ void ImportStep::Post(DbRow& row) {
   if (!row.IsModified()) return;
   const std::string& session = arrival_.options.session_guid;
   row.Set("LASTUPDATEUSER", arrival_.user_name);
-  row.Set("CHANGEDBYSESSION", session.empty() ? DbValue() : DbValue(session));
+  row.Set("CHANGEDBYSESSION", OrNull(session));
   row.Post();
 }
 

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "data/access/or_null.h"
 #include "data/access/priority_model.h"
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
@@ -140,7 +141,7 @@ void StudyStep::ProcessSender() {
 
 // The first object of a study may lack its numbers, as reports and presentation states do. The ones
 // that the database has made of the study's key give way to those that others bring. Those of an
-// order stay: whoever makes the exam was told of them.
+// order stay: the people who make the exam were told of them.
 void StudyStep::ReplaceMadeNumbers() {
   if (!row_.IsStored() || row_.AsString("HL7UPDATED") == "Y" ||
       !row_.IsNull("INTERNALSTUDYTYPEID")) {
@@ -256,7 +257,7 @@ void StudyStep::MarkAsChanged() {
               "UPDATE PATIENTSTUDY SET LASTUPDATEUSER = :USERNAME, CHANGEDBYSESSION = :SESSION"
               " WHERE INTERNALSTUDYID = :STUDY")
       .Execute({{"USERNAME", arrival_.user_name},
-                {"SESSION", session.empty() ? DbValue() : DbValue(session)},
+                {"SESSION", OrNull(session)},
                 {"STUDY", result_.internal_study_id}});
 }
 
