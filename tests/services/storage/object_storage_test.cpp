@@ -302,6 +302,17 @@ TEST_F(ObjectStorageTest, NoCopyOvertakesTheCorrectionOfItsStudy) {
       ThrowsMessage<EROException>(HasSubstr("was corrected")));
 }
 
+TEST_F(ObjectStorageTest, ADeletedSeriesForgetsWhatUsersHaveEmptied) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  const char* const emptied = "SELECT COUNT(*) FROM EMPTIEDCOLUMNS";
+  Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = 'Left knee'");
+  Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = NULL");
+  EXPECT_EQ(Number(emptied), 1);
+  Execute("DELETE FROM GENERALSERIES");
+  EXPECT_EQ(Number(emptied), 0) << "its device may send it again, with a description";
+}
+
 // They may overtake each other, and come again after an answer that got lost.
 TEST_F(ObjectStorageTest, CorrectionsEndAlikeInWhateverOrderTheyCome) {
   AddReplica("OTHER");
