@@ -121,7 +121,7 @@ const std::vector<ProviderDefinition> kViewer{
                         " AND E2.INTERNALPATIENTID = L2.INTERNALPATIENTID"
                         " AND E1.LINKID < L1.LINKID)"
                         " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = L2.INTERNALPATIENTID")),
-    // Presentation states have no place among the series.
+    // Those that the user may see. Presentation states have no place among them.
     {.name = "StudySeriesProvider",
      .sql = "SELECT G.SERIESINSTANCEUID, G.STUDYINSTANCEUID, G.SERIESTIMESTAMP, G.LATERALITY,"
             " G.SERIESDESCRIPTION, G.BODYPARTEXAMINED, G.MODALITY, G.INTERNALSERIESID,"
@@ -129,7 +129,8 @@ const std::vector<ProviderDefinition> kViewer{
             " (SELECT COUNT(*) FROM SERIESOBJECTS O"
             " WHERE O.SERIESINSTANCEUID = G.SERIESINSTANCEUID) AS NUMOBJECTS"
             " FROM GENERALSERIES G WHERE G.STUDYINSTANCEUID = :STUDYINSTANCEUID"
-            " AND G.MODALITY IS DISTINCT FROM 'PR' ORDER BY G.SERIESNUMBER",
+            " AND G.MODALITY IS DISTINCT FROM 'PR' AND MAY_SEE(:USERNAME, G.MODALITY)"
+            " ORDER BY G.SERIESNUMBER",
      .key = {"SERIESINSTANCEUID"},
      .caller = "USERNAME",
      .before_get_records = ShowSeries},

@@ -198,8 +198,13 @@ TEST_F(ServiceTest, ViewersGetAllOfSeveralStudiesAtOnce) {
   };
   using Counts = std::vector<std::vector<std::size_t>>;
   const ServiceConnection viewer = LogIn("smith");
-  EXPECT_EQ(ask(viewer, {"smith", "1", "2"}),
-            (Counts{{1, 1}, {2, 1}, {0, 0}, {0, 1}, {0, 0}, {0, 0}}));
+  for (const char* reads_reports : {"N", "Y"}) {
+    Execute("UPDATE ROLELIST SET CANREADSR = :MAY WHERE ROLENAME = 'smith'",
+            {{"MAY", reads_reports}});
+    const std::size_t series = *reads_reports == 'Y' ? 1 : 0;
+    EXPECT_EQ(ask(viewer, {"smith", "1", "2"}),
+              (Counts{{1, series}, {2, 1}, {0, 0}, {0, 1}, {0, 0}, {0, 0}}));
+  }
   EXPECT_EQ(ask(viewer, {"smith"}), Counts(6));
   EXPECT_EQ(ask(viewer, {}), Counts());
 
