@@ -18,16 +18,14 @@ namespace {
 
 constexpr const char* kAdmin = "ISADMIN";
 
-// What the columns of a study's people begin with, by the number of their type.
-constexpr const char* kPeople[] = {"READPHY", "REFPHY", "PERPHY", "PERTECH", "TRANS"};
-
 // The studies S that `patients` leads to from patient P, the latest first. The database joins them
 // in this order, so it doesn't begin with all studies.
 std::string StudyList(const std::string& patients) {
   std::string columns, joins;
-  for (std::size_t i = 0; i < std::size(kPeople); ++i) {
+  for (std::size_t i = 0; i < std::size(kStudyPeople); ++i) {
     const std::string type = std::to_string(i), person = "P" + type;
-    columns += NameColumns(person, kPeople[i]) + ", U" + person + ".ID AS " + kPeople[i] + "ID";
+    columns +=
+        NameColumns(person, kStudyPeople[i]) + ", U" + person + ".ID AS " + kStudyPeople[i] + "ID";
     joins += JoinPerson(person, type) + JoinUser(person);
   }
   return "SELECT S.*, V.STATUS, (SELECT NUMIMAGES FROM GETNUMIMAGES(S.INTERNALSTUDYID)) AS"
@@ -175,11 +173,15 @@ const std::vector<ProviderDefinition> kViewer{
      .read_right = kAdmin,
      .client_sql = true},
     OfPatient("ConsultingPhysProvider",
-              "SELECT L.INTERNALSTUDYID, L.LASTNAME, L.MIDDLENAME, L.FIRSTNAME, L.NAMESUFFIX,"
-              " L.NAMEPREFIX FROM STUDYPLAYERLIST L"
-              " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = L.INTERNALSTUDYID"
-              " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
-              " WHERE L.PLAYERTYPE >= 5 AND P.PATIENTID = STORED_PATIENTID(:PATIENTID)"),
+              "SELECT L.INTERNALSTUDYID" + NameColumn("L", "LASTNAME", "LASTNAME") +
+                  NameColumn("L", "MIDDLENAME", "MIDDLENAME") +
+                  NameColumn("L", "FIRSTNAME", "FIRSTNAME") +
+                  NameColumn("L", "NAMESUFFIX", "NAMESUFFIX") +
+                  NameColumn("L", "NAMEPREFIX", "NAMEPREFIX") + " FROM STUDYPLAYERLIST L" +
+                  JoinUser("L") +
+                  " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = L.INTERNALSTUDYID"
+                  " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+                  " WHERE L.PLAYERTYPE >= 5 AND P.PATIENTID = STORED_PATIENTID(:PATIENTID)"),
 };
 
 class TZRDicomViewerDBProviderService

@@ -1,6 +1,7 @@
 // What waits for machines and for dictation systems, and lists of everything for searches of the
 // station's own programs.
 
+#include <iterator>
 #include <string>
 
 #include "contract/provider_services.h"
@@ -69,9 +70,12 @@ const std::vector<ProviderDefinition> kDictation{
     {.name = "DictationGetProvider",
      .sql = "SELECT N.SOPINSTANCEUID, O.LOCALFILEID, O.VOLUMEID, S.ACCESSIONNUMBER, G.MODALITY,"
             " S.PRIORITY, S.STUDYDATETIME, S.UTCOFFSET, S.STUDYID, W.SCHEDULEDMODALITY,"
-            " P.PATIENTID, UT.ID AS TRANSID, UR.ID AS READPHYID, R.FIRSTNAME AS READPHYFIRSTNAME,"
-            " R.LASTNAME AS READPHYLASTNAME, R.MIDDLENAME AS READPHYMIDNAME,"
-            " R.NAMEPREFIX AS READPHYNAMEPREFIX, R.NAMESUFFIX AS READPHYNAMESUFFIX"
+            " P.PATIENTID, UT.ID AS TRANSID, UR.ID AS READPHYID" +
+            NameColumn("R", "FIRSTNAME", "READPHYFIRSTNAME") +
+            NameColumn("R", "LASTNAME", "READPHYLASTNAME") +
+            NameColumn("R", "MIDDLENAME", "READPHYMIDNAME") +
+            NameColumn("R", "NAMEPREFIX", "READPHYNAMEPREFIX") +
+            NameColumn("R", "NAMESUFFIX", "READPHYNAMESUFFIX") +
             " FROM NEWDICTATIONS N JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = N.SOPINSTANCEUID"
             " JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
             " JOIN PATIENTSTUDY S ON S.STUDYINSTANCEUID = G.STUDYINSTANCEUID"
@@ -95,14 +99,21 @@ ProviderDefinition Found(const std::string& name, const std::string& table) {
           .client_sql = true};
 }
 
+std::string StudyList() {
+  std::string columns, joins;
+  for (std::size_t i = 0; i < std::size(kStudyPeople); ++i) {
+    const std::string type = std::to_string(i), person = "P" + type;
+    columns += NameColumns(person, kStudyPeople[i]);
+    joins += JoinPerson(person, type) + JoinUser(person);
+  }
+  return "SELECT S.*, V.STATUS" + columns +
+         " FROM PATIENTSTUDY S LEFT JOIN STUDYSTATUSVALUES V ON V.STATUSORDER = S.STATUSORDER" +
+         joins;
+}
+
 const std::vector<ProviderDefinition> kSearch{
     {.name = "StudyListProvider",
-     .sql = "SELECT S.*, V.STATUS" + NameColumns("P0", "READPHY") + NameColumns("P1", "REFPHY") +
-            NameColumns("P2", "PERPHY") + NameColumns("P3", "PERTECH") +
-            NameColumns("P4", "TRANS") +
-            " FROM PATIENTSTUDY S LEFT JOIN STUDYSTATUSVALUES V ON V.STATUSORDER = S.STATUSORDER" +
-            JoinPerson("P0", "0") + JoinPerson("P1", "1") + JoinPerson("P2", "2") +
-            JoinPerson("P3", "3") + JoinPerson("P4", "4"),
+     .sql = StudyList(),
      .key = {"INTERNALSTUDYID"},
      .refuse_stale = true,
      .read_right = kAdmin,

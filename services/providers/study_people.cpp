@@ -4,6 +4,13 @@
 
 namespace station {
 
+std::string NameColumn(const std::string& person, const std::string& column,
+                       const std::string& name) {
+  const std::string user = "U" + person;
+  return ", IIF(" + user + ".USERID IS NULL, " + person + "." + column + ", " + user + "." +
+         column + ") AS " + name;
+}
+
 std::string NameColumns(const std::string& person, const std::string& prefix) {
   constexpr std::pair<const char*, const char*> kParts[] = {{"LASTNAME", "FNAME"},
                                                             {"FIRSTNAME", "GNAME"},
@@ -12,7 +19,7 @@ std::string NameColumns(const std::string& person, const std::string& prefix) {
                                                             {"NAMESUFFIX", "SUFFIX"}};
   std::string columns;
   for (const auto& [column, name] : kParts) {
-    columns += ", " + person + "." + column + " AS " + prefix + name;
+    columns += NameColumn(person, column, prefix + name);
   }
   return columns;
 }

@@ -153,6 +153,32 @@ TEST_F(ProviderListsTest, OnlyAdministratorsReadWhatBelongsToOthers) {
               ElementsAre("red"));
 }
 
+// As everywhere else in the station.
+TEST_F(ProviderListsTest, UsersHaveTheNameThatTheyBearToday) {
+  const int smith = AddUser("smith");
+  for (const char* sql :
+       {"INSERT INTO PATIENTMODULE (PATIENTID, INTERNALPATIENTID) VALUES ('P1', 1)",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALSTUDYID, INTERNALPATIENTID)"
+        " VALUES ('1.2', 1, 1)"}) {
+    Execute(sql);
+  }
+  for (const int type : {0, 5}) {
+    Execute(
+        "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID) VALUES (1, :TYPE, :ID)",
+        {{"TYPE", type}, {"ID", smith}});
+  }
+  Execute("UPDATE USERLIST SET LASTNAME = 'Miller' WHERE USERID = :ID", {{"ID", smith}});
+  const ServiceConnection admin = LogIn("admin");
+  const std::vector<DbParam> patient{{"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "UNKNOWN"}};
+  const std::string viewer = "ZRDicomViewerDBProviderService";
+  for (const auto& [list, column] :
+       {std::pair(PublishedList{"SearchProviderService", "StudyListProvider"}, "READPHYFNAME"),
+        std::pair(PublishedList{viewer, "PatientStudiesProvider"}, "READPHYFNAME"),
+        std::pair(PublishedList{viewer, "ConsultingPhysProvider"}, "LASTNAME")}) {
+    EXPECT_THAT(Texts(Read(admin, list, patient), column), ElementsAre("Miller")) << list.name;
+  }
+}
+
 TEST_F(ProviderListsTest, SecretsStayInTheDatabaseAndSurviveEdits) {
   const ServiceConnection admin = LogIn("admin");
   Execute("INSERT INTO SERVICELIST (SERVICENAME, CLIENTSECRET) VALUES ('CT', 'sesame')");
