@@ -187,6 +187,11 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
               {"DESTUSERNAME", to.name},
               {"PRIORITY", priority},
               {"USERNAME", "SYSTEM"}});
+        if (!Value<int>(*this, {"SELECT FIRST 1 1 FROM PUSHQUEUE"
+                                " WHERE STUDYINSTANCEUID = ? AND DESTUSERNAME = ?",
+                                study, to.name})) {
+          throw EROException(to.name + " is logged in at no machine that studies are sent to");
+        }
         break;
       case kClientMachine:
         Call(*this, "ADDTOQUEUE",

@@ -114,10 +114,12 @@ TEST_F(SendingTest, StudiesWaitForMachinesThatAreThere) {
     EXPECT_THAT([&] { service.SendStudy(kind, "Nobody", Uid(1), "", 5, false, false, 0); },
                 ThrowsMessage<EROException>(HasSubstr(std::string("There is no ") + what)));
   }
+  AddUser("GUEST");
+  EXPECT_THAT([&] { service.SendStudy(1, "GUEST", Uid(1), "", 5, false, false, 0); },
+              ThrowsMessage<EROException>(HasSubstr("GUEST is logged in at no machine")));
   TCacheStopStudyInfoList stopped;
   stopped.Add().StudyUID = Uid(1);
   stopped[0].ClientMachineName = "Ward";
-  AddUser("GUEST");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'GUEST'");
   EXPECT_THAT([&] { CoStudyTransmitService(LogIn("GUEST")).DeleteFromPushQueue(stopped); },
               ThrowsMessage<std::exception>(HasSubstr("may not see")));
