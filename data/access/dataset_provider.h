@@ -50,7 +50,7 @@ struct ProviderDefinition {
   // administrators may name another user than themselves.
   std::string caller = {};
   // Users may change the rows that have their name in the column called like `caller`, without any
-  // right.
+  // right. The key has to include that column, since a caller may lie about what is stored.
   bool own_rows = false;
 
   // Shows the columns that database/secrets.txt lists. Otherwise these are null.

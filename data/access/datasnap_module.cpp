@@ -1,6 +1,7 @@
 #include "data/access/datasnap_module.h"
 
 #include <algorithm>
+#include <cassert>
 #include <stdexcept>
 
 #include "data/access/datasnap_connection.h"
@@ -32,6 +33,7 @@ DataSnapModule::DataSnapModule(std::shared_ptr<DbPool> pool)
 
 void DataSnapModule::Publish(std::span<const ProviderDefinition> providers) {
   for (const ProviderDefinition& provider : providers) {
+    assert(!provider.own_rows || std::ranges::count(provider.key, provider.caller) > 0);
     const auto earlier =
         std::ranges::find(providers_, provider.name, [](const auto* known) { return known->name; });
     if (earlier == providers_.end()) {

@@ -55,6 +55,35 @@ TEST_F(ServiceTest, UsersSaveTheirOwnSettingsAndNoOthers) {
             1);
 }
 
+TEST_F(ServiceTest, AFalseNameGivesUsersNoRowsOfOthers) {
+  AddUser("smith");
+  Execute("INSERT INTO CONFIGDISPLAY (USERNAME, ITEM) VALUES ('SYSTEM', 'Layout')");
+  const ServiceConnection smith = LogIn("smith");
+  TZRCDSModule module(smith, "AdminProviderService");
+  TZRClientDataSet layouts(&module, "ConfigDisplayProvider");
+  ASSERT_TRUE(layouts.Open());
+  std::vector<DbValue> values;
+  for (std::size_t i = 0; i < layouts->Columns().size(); ++i) values.push_back((*layouts)[i]);
+  values[layouts->Index("USERNAME")] = "smith";
+  const DataRow claimed(layouts.Data().columns, values);
+
+  const auto write = [&](const DataRow& row) {
+    TZRDataSnapConnection(smith, "AdminProviderService")
+        .Call("AS_ApplyUpdates", [&](IZRInternalDataSnapModule& providers) {
+          providers.DirectAS_ApplyUpdates("ConfigDisplayProvider",
+                                          {.columns = layouts.Data().columns, .rows = {row}}, -1);
+        });
+  };
+  DataRow changed = claimed, deleted = claimed;
+  changed.Set("ITEM", "Taken");
+  write(changed);
+  deleted.Delete();
+  write(deleted);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIGDISPLAY WHERE USERNAME = 'SYSTEM'"
+                   " AND ITEM = 'Layout'"),
+            1);
+}
+
 TEST_F(ServiceTest, ANewWindowPresetIsItsUsers) {
   const int smith = AddUser("smith");
   const ServiceConnection admin = LogIn("admin");
