@@ -1,6 +1,7 @@
 #include "data/access/client_dataset.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string_view>
 
 #include "foundation/text.h"
@@ -36,6 +37,13 @@ bool IsEqual(const DbValue& value, const DbValue& wanted, LocateOptions options)
 
 bool IsThere(const DataRow& row) {
   return row.State() != RowState::Deleted;
+}
+
+bool HasSameValues(const DataRow& a, const DataRow& b) {
+  for (std::size_t i = 0; i < a.Columns().size(); ++i) {
+    if (a[i].Get() != b[i].Get()) return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -85,6 +93,7 @@ RecordsRequest TZRClientDataSet::PrepareForOpen() {
 
 void TZRClientDataSet::CompleteAfterOpen(RecordsAnswer answer) {
   data_ = std::move(answer.Records);
+  written_.clear();
   next_packet_ = std::move(answer.Position);
   active_ = true;
   FindPlace();
@@ -103,6 +112,7 @@ bool TZRClientDataSet::Open(std::vector<DbParam> params) {
 void TZRClientDataSet::Close() {
   SavePlace();
   data_ = {};
+  written_.clear();
   current_ = 0;
   active_ = false;
   next_packet_.reset();
@@ -113,9 +123,14 @@ int TZRClientDataSet::GetNextPacket() {
   RecordsRequest request = Request(PacketRecords);
   request.OwnerData.Position = next_packet_;
   RecordsAnswer answer = GetRecords(request);
+  const int count = static_cast<int>(answer.Records.rows.size());
+  std::erase_if(answer.Records.rows, [&](const DataRow& row) {
+    return std::ranges::any_of(written_,
+                               [&](const DataRow& known) { return HasSameValues(row, known); });
+  });
   AppendData(answer.Records);
   next_packet_ = std::move(answer.Position);
-  return static_cast<int>(answer.Records.rows.size());
+  return count;
 }
 
 void TZRClientDataSet::AppendData(const RowSet& records) {
@@ -134,6 +149,10 @@ void TZRClientDataSet::Refresh() {
 }
 
 void TZRClientDataSet::RefreshCDS() {
+  if (!active_) {
+    Open();
+    return;
+  }
   if (ApplyUpdates() > 0) CancelUpdates();
   Refresh();
 }
@@ -154,13 +173,15 @@ void TZRClientDataSet::FindPlace() {
 }
 
 bool TZRClientDataSet::First() {
-  current_ = Find(0);
-  return !Eof();
+  return GoOn(0);
 }
 
 bool TZRClientDataSet::Next() {
-  if (Eof()) return false;
-  current_ = Find(current_ + 1);
+  return !Eof() && GoOn(current_ + 1);
+}
+
+bool TZRClientDataSet::GoOn(std::size_t from) {
+  current_ = Find(from);
   while (Eof() && !IgnoreIncFetching && GetNextPacket() > 0) current_ = Find(current_);
   return !Eof();
 }
@@ -252,7 +273,7 @@ void TZRClientDataSet::Delete() {
   } else {
     Current().Delete();
   }
-  current_ = Find(current_);
+  GoOn(current_);
 }
 
 void TZRClientDataSet::Cancel() {
@@ -283,6 +304,10 @@ void TZRClientDataSet::Reconcile(const std::optional<RowSet>& result) {
   // Deleted rows may go, the others stay in their order.
   auto before = std::count_if(data_.rows.begin(), data_.rows.begin() + current_, IsThere);
   data_.Reconcile(*result);
+  if (next_packet_) {
+    std::ranges::copy_if(result->rows, std::back_inserter(written_),
+                         [](const DataRow& row) { return row.State() == RowState::Unchanged; });
+  }
   current_ = 0;
   while (!Eof() && (!IsThere(data_.rows[current_]) || before-- > 0)) ++current_;
 }

@@ -126,6 +126,8 @@ class VEXDRA_EXPORTED TZRClientDataSet {
   RecordsRequest Request(int count) const;
   RecordsAnswer GetRecords(const RecordsRequest& request);
 
+  // Goes to the first row from there on that passes, and fetches packets until there is one.
+  bool GoOn(std::size_t from);
   // The first row from there on that passes, or that has the values.
   std::size_t Find(std::size_t from) const;
   std::size_t Find(const std::vector<std::string>& fields, const std::vector<DbValue>& values,
@@ -136,6 +138,9 @@ class VEXDRA_EXPORTED TZRClientDataSet {
 
   TZRCDSModule& module_;
   RowSet data_;
+  // Rows as they were written. Where that has moved them further on, a later packet brings them
+  // again.
+  std::vector<DataRow> written_;
   std::size_t current_ = 0;
   bool active_ = false;
   std::optional<PacketPosition> next_packet_;  // none: all rows are there

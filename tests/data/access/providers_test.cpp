@@ -275,7 +275,8 @@ TEST_P(ProvidersTest, PacketsFollowEachOtherThroughTheWholeTable) {
   rows.Locate({"GRAYVALUE"}, {9});
   rows.Delete();
   rows.ApplyUpdates();
-  EXPECT_EQ(rows.GetNextPacket(), 10) << "from where it was";
+  EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 10) << "from where it was";
+  EXPECT_EQ(rows.Data().rows.size(), 19U);
 
   Execute("DELETE FROM COLORPALETTE WHERE GRAYVALUE = 20");
   EXPECT_EQ(Failure([&] { rows.GetNextPacket(); }),
@@ -284,6 +285,25 @@ TEST_P(ProvidersTest, PacketsFollowEachOtherThroughTheWholeTable) {
   module.Unkeyed.PacketRecords = 10;
   EXPECT_EQ(Failure([&] { module.Unkeyed.Open(); }),
             "Incremental Fetch Failed for Unkeyed.\r\nNo Key Fields defined.");
+}
+
+TEST_P(ProvidersTest, PacketsHideNoRowAndBringNoneTwice) {
+  AddPalette(25);
+  TZRClientDataSet& rows = module.Palettes;
+  rows.PacketRecords = 10;
+  rows.RefreshCDS();
+  EXPECT_EQ(rows.Data().rows.size(), 10U) << "closed before";
+  rows.Set("GRAYVALUE", 100);  // which makes it the last one
+  rows.ApplyUpdates();
+
+  EXPECT_TRUE(
+      rows.ApplyFilter([](const DataRow& row) { return row.AsInteger("GRAYVALUE") == 15; }));
+  rows.ApplyFilter({});
+  for (int i = 0; i < 20; ++i) rows.Delete();
+  EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 20);
+  int left = 0;
+  for (; !rows.Eof(); rows.Next()) ++left;
+  EXPECT_EQ(left, 5);
 }
 
 TEST_P(ProvidersTest, CallersBringQueriesThatOnlyRead) {
