@@ -179,6 +179,29 @@ TEST_F(ProviderListsTest, UsersHaveTheNameThatTheyBearToday) {
   }
 }
 
+// A patient who was merged has the conflicts of both.
+TEST_F(ProviderListsTest, ADecisionAboutAPatientEndsAllOfTheConflicts) {
+  Execute("INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID) VALUES ('P1', 'CITY')");
+  const ServiceConnection admin = LogIn("admin");
+  for (const PublishedList& list :
+       {PublishedList{"ConflictProviderService", "ConflictingPatientProvider"},
+        PublishedList{"DBUpdateProviderService", "ConflictPatientProvider"}}) {
+    for (const char* other : {"P2", "P3"}) {
+      Execute(
+          "INSERT INTO CONFLICTTABLE (NEWPATIENTID, NEWISSUEROFPATIENTID, CONFLICTINGPATIENTID)"
+          " VALUES ('P1', 'CITY', :OTHER)",
+          {{"OTHER", other}});
+    }
+    RowSet conflicts = Read(admin, list);
+    ASSERT_EQ(conflicts.rows.size(), 2) << list.name;
+    for (DataRow& row : conflicts.rows) row.Delete();
+    EXPECT_TRUE(RemoteProviders(admin, list.service)
+                    .DirectAS_ApplyUpdates(list.name, conflicts, 0)
+                    .refusals.empty());
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFLICTTABLE"), 0);
+  }
+}
+
 TEST_F(ProviderListsTest, SecretsStayInTheDatabaseAndSurviveEdits) {
   const ServiceConnection admin = LogIn("admin");
   Execute("INSERT INTO SERVICELIST (SERVICENAME, CLIENTSECRET) VALUES ('CT', 'sesame')");
