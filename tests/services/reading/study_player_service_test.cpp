@@ -285,10 +285,12 @@ TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyFromItsReaderWithoutARight) {
     player.PlayerType = type;
     return player;
   };
-  for (const TStudyPlayerType type : {sptReadingPhysician, sptConsultingPhysician}) {
+  for (const TStudyPlayerType type :
+       {sptReadingPhysician, sptConsultingPhysician, sptAllPhysician}) {
     EXPECT_THROW(
         players_.AssignStudyToUser(type, anna, Uid(1), "", "", false, holder_, none_, none_),
         EROException);
+    EXPECT_THROW(players_.UnassignStudiesWithPlayerType(type, {Uid(1)}, "", ""), EROException);
     EXPECT_THROW(players_.AssignStudiesToPlayer(mine(type), {Uid(1)}, "", ""), EROException);
     EXPECT_THROW(players_.CheckAndAssignStudiesToPlayer(mine(type), Seen({1}), nullptr, "", ""),
                  EROException);
