@@ -3,8 +3,8 @@
 #include <unistd.h>
 
 #include <array>
+#include <condition_variable>
 #include <memory>
-#include <semaphore>
 #include <string>
 
 #include "contract/login.h"
@@ -19,6 +19,7 @@
 #include "host/services/registration.h"
 #include "host/services/remote_data_module.h"
 #include "host/session_message.h"
+#include "platform/lock.h"
 #include "platform/rpc/message.h"
 
 namespace station {
@@ -43,13 +44,34 @@ std::string IPAddressOfThisComputer() {
 // the database, since those who are logged in need theirs.
 class LoginPlace {
  public:
-  LoginPlace() { places.acquire(); }
-  ~LoginPlace() { places.release(); }
+  LoginPlace() {
+    Places& places = All();
+    MutexLock lock(places.mutex);
+    places.left.wait(lock, [&]() REQUIRES(places.mutex) { return places.free > 0; });
+    --places.free;
+  }
+  ~LoginPlace() {
+    Places& places = All();
+    {
+      const MutexLock lock(places.mutex);
+      ++places.free;
+    }
+    places.left.notify_one();
+  }
   LoginPlace(const LoginPlace&) = delete;
   LoginPlace& operator=(const LoginPlace&) = delete;
 
  private:
-  static inline std::counting_semaphore<> places{8};
+  // No std::counting_semaphore: with GCC 12, callers may sleep on while places are free.
+  struct Places {
+    Mutex mutex;
+    std::condition_variable_any left;
+    int free GUARDED_BY(mutex) = 8;
+  };
+  static Places& All() {
+    static Places& places = *new Places;  // a call may outlast the program's statics
+    return places;
+  }
 };
 
 // Opens, keeps alive and closes the sessions of users. What a session is and who may have one is up
