@@ -178,8 +178,12 @@ void RowSearch::FindInstance() {
 bool RowSearch::IsOfOtherStudy(const std::optional<DbRow>& own_study) {
   if (!names_study_ || IsSameStudy(own_study, found_.study)) return false;
   const std::string series_uid = found_.series->AsString("SERIESINSTANCEUID");
+  // The other patient whose study had the UID first may be gone by now.
+  const auto is_substitute_of = [&](const std::optional<DbRow>& study) {
+    return std::ranges::count(SubstituteSeriesUIDs(study), series_uid) > 0;
+  };
   const bool is_own_series = series_uid == object_.SeriesAttribute.SeriesInstanceUID() ||
-                             std::ranges::count(SubstituteSeriesUIDs(own_study), series_uid) > 0;
+                             is_substitute_of(own_study) || is_substitute_of(found_.study);
   found_.is_study_given =
       is_own_series && (WasTakenFromOwnStudy(*found_.series) || !IsSomebodyElses(*found_.study));
   return !found_.is_study_given;

@@ -112,6 +112,8 @@ TEST_F(PatientsApartTest, WhoseStudiesAndSeriesHaveTheSameUIDs) {
   EXPECT_EQ(Rows("SELECT NEWPATIENTID, CONFLICTINGPATIENTID, PATIENTIDCHANGED FROM CONFLICTTABLE"),
             "P9 P1 N");
   EXPECT_THROW(Import(*MakeHubers(11)), EDiscardObject) << "is known when it is sent again";
+  DbStatement(connection_, "DELETE FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3'").Execute();
+  EXPECT_THROW(Import(*MakeHubers(12)), EDiscardObject) << "also when the other study is gone";
 }
 
 // A user who forgets to begin a new exam types the next patient's name over the last one's.
