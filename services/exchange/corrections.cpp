@@ -226,6 +226,9 @@ class Correction {
     info_.StudyAttribute.StudyInstanceUID = study->AsString("STUDYINSTANCEUID");
     info_.PatientAttribute.PatientID = study->AsString("PATIENTID");
     info_.PatientAttribute.IssuerOfPatientID = study->AsString("ISSUEROFPATIENTID");
+    // Each station shares out for itself who reads a study and who writes.
+    info_.StudyAttribute.ReadingPhysicianName = "";
+    info_.StudyAttribute.TranscriptionistName = "";
     // Newer than all that was stored meanwhile.
     auto& instance = info_.SeriesObjectAttribute;
     WriteStationTime(Now() + 2 * kSecond, GetTimeBiasInt(instance.UTCOffset()),

@@ -25,21 +25,42 @@ constexpr const char* kEmptiedSql = R"(
       OR E.CORRECTEDROW = 4 AND E.ROWKEY = G.SERIESINSTANCEUID
    WHERE G.SERIESINSTANCEUID = ?)";
 
-constexpr SqlName kOfPatient[] = {"ADDRESS",       "CITY",      "STATE",         "ZIPCODE",
-                                  "COUNTRY",       "HOMEPHONE", "BUSINESSPHONE", "EMAIL",
-                                  "LANGUAGE",      "ETHNICITY", "SMOKINGSTATUS", "SSN",
-                                  "ACCOUNTNUMBER", "NOTES",     "BIRTHDATE",     "SEX"};
-constexpr SqlName kOfStudy[] = {
-    "STUDYDESCRIPTION",  "INSTITUTIONNAME", "REQPROCEDUREID", "PATLOCDESC", "PATLOCROOMDESC",
-    "SCHEDULEDEXAMROOM", "COMMENTS",        "CLINICALNOTES",  "SYMPTOM",    "SUSPECTEDDIAGNOSIS"};
+struct EmptiedColumn {
+  SqlName name;
+  DcmTagKey tag;  // where objects have it
+};
+constexpr EmptiedColumn kOfPatient[] = {
+    {"ADDRESS", {0x0010, 0x1040}},       {"CITY", {0x0010, 0x1040}},
+    {"STATE", {0x0010, 0x1040}},         {"ZIPCODE", {0x0010, 0x1040}},
+    {"COUNTRY", {0x0010, 0x2150}},       {"HOMEPHONE", {0x0010, 0x2154}},
+    {"BUSINESSPHONE", {0x0010, 0x2154}}, {"EMAIL", {0x0010, 0x2155}},
+    {"LANGUAGE", {0x0010, 0x0101}},      {"ETHNICITY", {0x0010, 0x2160}},
+    {"SMOKINGSTATUS", {0x0010, 0x21A0}}, {"SSN", {0x0010, 0x1000}},
+    {"ACCOUNTNUMBER", {0x0010, 0x0050}}, {"NOTES", {0x0010, 0x4000}},
+    {"BIRTHDATE", {0x0010, 0x0030}},     {"SEX", {0x0010, 0x0040}}};
+constexpr EmptiedColumn kOfStudy[] = {{"STUDYDESCRIPTION", {0x0008, 0x1030}},
+                                      {"INSTITUTIONNAME", {0x0008, 0x0080}},
+                                      {"REQPROCEDUREID", {0x0040, 0x1001}},
+                                      {"PATLOCDESC", {0x0038, 0x0300}},
+                                      {"PATLOCROOMDESC", {0x0038, 0x0400}},
+                                      {"SCHEDULEDEXAMROOM", {0x0032, 0x1020}},
+                                      {"COMMENTS", {0x0032, 0x4000}},
+                                      {"CLINICALNOTES", {0x0010, 0x21B0}},
+                                      {"SYMPTOM", {0x0032, 0x1030}},
+                                      {"SYMPTOM", {0x0040, 0x2001}},
+                                      {"SUSPECTEDDIAGNOSIS", {0x0032, 0x1030}},
+                                      {"SUSPECTEDDIAGNOSIS", {0x0040, 0x2001}}};
 // By PLAYERTYPE.
-constexpr SqlName kPeopleOfStudy[] = {"1", "2", "3"};
-constexpr SqlName kOfSeries[] = {"SERIESDESCRIPTION", "BODYPARTEXAMINED", "LATERALITY"};
+constexpr EmptiedColumn kPeopleOfStudy[] = {
+    {"1", {0x0008, 0x0090}}, {"2", {0x0008, 0x1050}}, {"3", {0x0008, 0x1070}}};
+constexpr EmptiedColumn kOfSeries[] = {{"SERIESDESCRIPTION", {0x0008, 0x103E}},
+                                       {"BODYPARTEXAMINED", {0x0018, 0x0015}},
+                                       {"LATERALITY", {0x0020, 0x0060}}};
 
 struct EmptiedRow {
   bool ParentRows::*taken;
   TDateTime CorrectionTimes::*corrected;
-  std::span<const SqlName> columns;
+  std::span<const EmptiedColumn> columns;
   SqlName table, key;
 };
 const EmptiedRow kRows[] = {
@@ -52,12 +73,15 @@ const EmptiedRow kRows[] = {
      "SERIESINSTANCEUID"}};
 
 void Empty(DbClient& db, const EmptiedRow& row, SqlName column, const DbValue& key) {
-  if (row.columns.data() == kPeopleOfStudy) {
-    Execute(db,
-            {"DELETE FROM %s WHERE %s = ? AND PLAYERTYPE = %s", row.table, row.key, key, column});
-  } else {
+  if (row.columns.data() != kPeopleOfStudy) {
     Execute(db, {"UPDATE %s SET %s = NULL WHERE %s = ? AND %s IS NOT NULL", row.table, column,
                  row.key, key, column});
+  } else if (Execute(db, {"DELETE FROM %s WHERE %s = ? AND PLAYERTYPE = %s", row.table, row.key,
+                          key, column}) > 0) {
+    // Forms that are open and images that were read before still name them.
+    Execute(db, {"UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'SYSTEM', CHANGEDBYSESSION = NULL"
+                 " WHERE INTERNALSTUDYID = ?",
+                 key});
   }
 }
 
@@ -71,6 +95,17 @@ void WriteEmptiedValues(DbClient& db, const std::string& series, TZRDicomObject&
                     ConvertDateTimeToDicomDTForBias(GetLocalUTCOffset(time), 0, time));
   }
   if (!names.empty()) info.DicomInfo().SetTagStr(kTextValue, JoinValues(names));
+}
+
+void RemoveEmptiedValues(DbClient& db, const std::string& series, TZRDicomObject& object) {
+  for (OpenQuery emptied(db, BoundSql{kEmptiedSql, {series}}); emptied.Fetch();) {
+    const std::string name = emptied[0].AsString();
+    for (const EmptiedRow& row : kRows) {
+      for (const EmptiedColumn& column : row.columns) {
+        if (column.name.Text() == name) object.DicomInfo().RemoveTag(column.tag);
+      }
+    }
+  }
 }
 
 void TakeEmptiedValues(DbClient& db, const std::string& series, const TZRDicomObject& info,
@@ -90,12 +125,13 @@ void TakeEmptiedValues(DbClient& db, const std::string& series, const TZRDicomOb
     const auto time = ConvertDicomDTToDateTime(text.substr(end + 1), 0);
     for (std::size_t i = 0; time && i < keys.size(); ++i) {
       const EmptiedRow& row = kRows[i];
-      const auto column = std::ranges::find(row.columns, text.substr(0, end), &SqlName::Text);
+      const auto column = std::ranges::find(row.columns, text.substr(0, end),
+                                            [](const auto& each) { return each.name.Text(); });
       if (column == row.columns.end() || !(taken.*row.taken) ||
           !IsLater(LocalTimeFromUTC(*time), known.*row.corrected)) {
         continue;
       }
-      Empty(db, row, *column, keys[i]);
+      Empty(db, row, column->name, keys[i]);
     }
   }
 }

@@ -15,6 +15,10 @@ namespace station {
 // its patient.
 void WriteEmptiedValues(DbClient& db, const std::string& series, TZRDicomObject& info);
 
+// Takes the same out of an object of the series, whose file still has it. To be called before the
+// database's values go into the object.
+void RemoveEmptiedValues(DbClient& db, const std::string& series, TZRDicomObject& object);
+
 // Empties what another station's users have emptied there after all corrections that this one
 // knows, in the rows whose values are taken from there.
 void TakeEmptiedValues(DbClient& db, const std::string& series, const TZRDicomObject& info,

@@ -311,6 +311,60 @@ TEST_F(ObjectStorageTest, ADeletedSeriesForgetsWhatUsersHaveEmptied) {
   EXPECT_EQ(Number(emptied), 1);
   Execute("DELETE FROM GENERALSERIES");
   EXPECT_EQ(Number(emptied), 0) << "its device may send it again, with a description";
+
+  Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = NULL");
+  Execute("UPDATE PATIENTMODULE SET SEX = NULL");
+  EXPECT_EQ(Number(emptied), 2);
+  Execute("DELETE FROM PATIENTSTUDY");
+  Execute("DELETE FROM PATIENTMODULE");
+  EXPECT_EQ(Number(emptied), 0) << "they get their old keys when they are found by their files";
+}
+
+TEST_F(ObjectStorageTest, CorrectionsRemovePeopleButNoReaders) {
+  AddReplica("OTHER");
+  const auto image = ct_.Make();
+  image->StudyAttribute.ReferringPhysicianName = "GREY";
+  image->StudyAttribute.ReadingPhysicianName = "REED";
+  Store(*image);
+  Execute("DELETE FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1");
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+
+  // As it is there.
+  Execute("UPDATE STUDYPLAYERLIST SET LASTNAME = 'WRIGHT'");
+  Execute(
+      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME)"
+      " SELECT INTERNALSTUDYID, 1, 'GREY' FROM PATIENTSTUDY");
+  Execute("DELETE FROM CORRECTIONTIMES");
+  const int version = Number("SELECT STUDYVERSION FROM PATIENTSTUDY");
+  Hear(told);
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()), "SELECT LASTNAME FROM STUDYPLAYERLIST"),
+            "WRIGHT");
+  EXPECT_GT(Number("SELECT STUDYVERSION FROM PATIENTSTUDY"), version) << "open forms name GREY";
+}
+
+// Copies may go out after the other station has heard of it, and would bring it back there.
+TEST_F(ObjectStorageTest, CopiesLackWhatUsersHaveEmptied) {
+  AddReplica("OTHER");
+  const auto image = ct_.Make();
+  image->SeriesAttribute.SeriesDescription = "Scout";
+  image->PatientAttribute.PatientsAddress = "Main Street 1^Rome";
+  image->PatientAttribute.PatientsTelephoneNumbers = {"123", "456"};
+  image->StudyAttribute.SetSuspectedDiagnosis("Fracture");
+  Store(*image);
+  const auto copy = [&] {
+    const Binary bytes = TellOf(ct_.SOPInstanceUID());
+    const auto object = ReadDicomObject(std::span(bytes));
+    const auto& patient = object->PatientAttribute;
+    return object->SeriesAttribute.SeriesDescription() + "|" + patient.PatientsSex() + "|" +
+           patient.PatientsAddress() + "|" + JoinValues(patient.PatientsTelephoneNumbers()) + "|" +
+           object->StudyAttribute.SuspectedDiagnosis();
+  };
+  const std::string whole = copy();
+  Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = NULL");
+  Execute(
+      "UPDATE PATIENTMODULE SET SEX = NULL, CITY = NULL, HOMEPHONE = NULL, BUSINESSPHONE = NULL");
+  Execute("UPDATE PATIENTSTUDY SET SUSPECTEDDIAGNOSIS = NULL");
+  EXPECT_EQ(copy(), "||Main Street 1^^^||") << whole;
 }
 
 // They may overtake each other, and come again after an answer that got lost.
