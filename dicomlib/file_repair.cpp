@@ -1,6 +1,7 @@
 #include "dicomlib/file_repair.h"
 
 #include <set>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -54,6 +55,7 @@ class ImplicitStream {
   }
 
   std::vector<std::uint8_t> bytes;
+  unsigned long elements = 0;
 
  private:
   // By which private elements are known. The dataset names it before them, once.
@@ -69,6 +71,7 @@ class ImplicitStream {
       for (int shift = 0; shift < 32; shift += 8)
         bytes.push_back(static_cast<std::uint8_t>(number >> shift));
     bytes.insert(bytes.end(), value.begin(), value.end());
+    ++elements;
   }
 
   std::set<DcmTagKey> blocks_;
@@ -85,6 +88,24 @@ bool is_to_restore(DcmObject& element) {
       creator ? DcmTag(tag.getGroup(), tag.getElement(), creator) : DcmTag(DcmTagKey(tag));
   return !known.isUnknownVR() && (element.getLength() <= kModerate || known.getEVR() == EVR_SQ ||
                                   !known.getVR().usesExtendedLengthEncoding());
+}
+
+// Changes nothing and returns false when the bytes are not what the dictionary tells. Some writers
+// leave the explicit representations within a sequence of unknown ones.
+bool restore(DcmItem& item, std::span<DcmElement* const> elements) {
+  ImplicitStream stream;
+  for (DcmElement* element : elements) stream.append(*element);
+
+  // DCMTK gives them the right class when it reads them from there.
+  DcmDataset restored;
+  SourceStream source(ByteSource::of(std::move(stream.bytes)));
+  restored.transferInit();
+  const OFCondition result =
+      restored.read(source, EXS_LittleEndianImplicit, EGL_noChange, kModerate);
+  restored.transferEnd();
+  if (result.bad() || restored.card() != stream.elements) return false;
+  while (DcmElement* element = restored.remove(0ul)) item.insert(element, OFTrue);
+  return true;
 }
 
 }  // namespace
@@ -118,7 +139,7 @@ bool settle_last_element(DcmItem& item, const DcmXfer& syntax) {
 }
 
 void restore_representations(DcmItem& item) {
-  ImplicitStream stream;
+  std::vector<DcmElement*> unknown;
   for (DcmObject* object = item.nextInContainer(nullptr); object;
        object = item.nextInContainer(object)) {
     if (object->ident() == EVR_SQ) {
@@ -126,18 +147,11 @@ void restore_representations(DcmItem& item) {
            nested = object->nextInContainer(nested))
         restore_representations(static_cast<DcmItem&>(*nested));
     } else if (is_to_restore(*object)) {
-      stream.append(static_cast<DcmElement&>(*object));
+      unknown.push_back(static_cast<DcmElement*>(object));
     }
   }
-  if (stream.bytes.empty()) return;
-
-  // DCMTK gives them the right class when it reads them from there.
-  DcmDataset restored;
-  SourceStream source(ByteSource::of(std::move(stream.bytes)));
-  restored.transferInit();
-  restored.read(source, EXS_LittleEndianImplicit, EGL_noChange, kModerate);
-  restored.transferEnd();
-  while (DcmElement* element = restored.remove(0ul)) item.insert(element, OFTrue);
+  if (unknown.empty() || restore(item, unknown)) return;
+  for (DcmElement* element : unknown) restore(item, {&element, 1});
 }
 
 }  // namespace quennic

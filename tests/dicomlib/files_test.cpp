@@ -300,6 +300,9 @@ TEST(Buffers, ThatClaimMoreThanTheyHoldGiveWhatThereIs) {
 
 TEST(Objects, ThatLostTheRepresentationOfTheirElementsGetItBack) {
   std::string bytes;
+  // A sequence whose item has explicit representations, which makes it unreadable as what it is.
+  append(bytes, {8, 0, 0x32, 0x10, 'U', 'N', 0, 0, 20, 0, 0, 0, 0xfe, 0xff, 0, 0xe0, 12, 0, 0, 0});
+  append(bytes, {8, 0, 2, 1, 'S', 'H', 4, 0, 'D', 'C', 'M', ' '});
   append(bytes, {0x10, 0, 0x10, 0, 'U', 'N', 0, 0, 8, 0, 0, 0});
   bytes += "Doe^Jane";
   append(bytes, {0x28, 0, 0x10, 0, 'U', 'N', 0, 0, 2, 0, 0, 0, 0x34, 0x12});
@@ -312,6 +315,10 @@ TEST(Objects, ThatLostTheRepresentationOfTheirElementsGetItBack) {
   EXPECT_EQ(DCMGetDICOMTagUint16(DCMGetDICOMDataset(object.get()), 0x0028, 0x0010), 0x1234);
   DcmItem* item = DCMGetDICOMTagSQ(DCMGetDICOMDataset(object.get()), 0x0040, 0x0275, 0);
   EXPECT_EQ(DCMGetDICOMTagStr(item, 0x0020, 0x4000), std::string(70000, 'x'));
+  DcmElement* unreadable = nullptr;
+  DCMGetDICOMDataset(object.get())->findAndGetElement({0x0008, 0x1032}, unreadable);
+  ASSERT_TRUE(unreadable);
+  EXPECT_EQ(unreadable->getLengthField(), 20u) << "stays as it came";
 
   // Where lengths have 16 bits, longer values can only be written without their representation.
   std::string outline = "0.5";
