@@ -51,7 +51,7 @@ void complete_offset_table(Dataset& dataset) {
 void prepare_for_others(DataObject& object, bool color_as_ybr) {
   if (has_known_utf8(object.dataset())) restore_texts(object.dataset());
   RenewLegacyPixels(object, color_as_ybr);
-  UncompressIcons(object.dataset());
+  UncompressIcons(object.dataset(), object.dataset().syntax());
 }
 
 // The length in a file. DCMTK counts in 32 bits, which many frames exceed.

@@ -73,8 +73,8 @@ void uncompress_below(DcmItem& parent, E_TransferSyntax allowed) {
 
 }  // namespace
 
-void UncompressIcons(Dataset& dataset) {
-  uncompress_below(dataset, CarrierOf(dataset.syntax()));
+void UncompressIcons(DcmItem& parent, QuennicTransferSyntax syntax) {
+  uncompress_below(parent, CarrierOf(syntax));
 }
 
 }  // namespace quennic

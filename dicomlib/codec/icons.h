@@ -4,9 +4,9 @@
 
 namespace quennic {
 
-// Makes compressed pixels in the sequences of a dataset native, as those of icons, where they are
-// in another transfer syntax than the dataset, which could not be written so. An item whose pixels
-// cannot be read goes.
-void UncompressIcons(Dataset& dataset);
+// Makes compressed pixels in the sequences of a dataset or record native, as those of icons, where
+// they are in another transfer syntax than the one it is to be written in, which would fail. An
+// item whose pixels cannot be read goes.
+void UncompressIcons(DcmItem& parent, QuennicTransferSyntax syntax);
 
 }  // namespace quennic

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "dcmtk/dcmdata/dctk.h"
+#include "dicomlib/codec/icons.h"
 #include "dicomlib/data_object.h"
 #include "dicomlib/item_access.h"
 #include "dicomlib/logging.h"
@@ -196,6 +197,7 @@ std::unique_ptr<DcmDirectoryRecord> build_record(E_DirRecType type, const Listed
   }
   if (type == ERT_SRDocument) copy_last_verification(dataset, *record);
   if (type == ERT_SRDocument || type == ERT_KeyObjectDoc) copy_concept_modifiers(dataset, *record);
+  UncompressIcons(*record, QUENNIC_SYNTAX_EXPLICIT);
   return record;
 }
 

@@ -342,6 +342,19 @@ TEST(Objects, CanLeaveTheSyntaxThatTheirIconIsIn) {
   for (unsigned long i = 0; i < elements->card(); ++i)
     item->insert(static_cast<DcmElement*>(elements->getElement(i)->clone()));
 
+  // A DICOMDIR, which has a syntax of its own, takes the icon of a dose along.
+  for (const auto& [group, element, value] :
+       {std::tuple{0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.481.2"},
+        {0x0010, 0x0020, "4711"},
+        {0x0020, 0x000D, "1.1"},
+        {0x0020, 0x000E, "1.2"}})
+    DCMSetDICOMTagStr(DCMGetDICOMDataset(object.get()), group, element, value);
+  const station::TempFolder folder;
+  EXPECT_TRUE(DCMSaveDDO(object.get(), (folder / "DOSE").c_str()));
+  const DicomDirOwner directory(DCMNewDicomDir(folder.Path().c_str(), nullptr));
+  EXPECT_TRUE(DCMAddDicomDir(directory.get(), (folder / "DOSE").c_str(), "DOSE"));
+  EXPECT_TRUE(DCMWriteDicomDir(directory.get()));
+
   EXPECT_TRUE(DCMCompressDDO(object.get(), QUENNIC_SYNTAX_EXPLICIT, 90, 0, false, false));
   Bytes file(DCMPutBufferPrepare(object.get()));
   const ObjectOwner read(
