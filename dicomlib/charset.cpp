@@ -145,8 +145,10 @@ std::string encode(std::string_view character, const CodeSet& set) {
   std::string bytes = convert(character, kUtf8, set.encoding, complete);
   if (!complete || !bytes.starts_with(set.prefix)) return {};
   bytes.erase(0, set.prefix.size());
+  // Below 0xA0 lie codes that switch to yet another set, such as that of narrow katakana.
   const bool fits = bytes.size() == set.width &&
-                    std::all_of(bytes.begin(), bytes.end(), [](char c) { return c & 0x80; });
+                    std::all_of(bytes.begin(), bytes.end(),
+                                [](char c) { return static_cast<std::uint8_t>(c) >= 0xA0; });
   if (!fits) return {};
   if (!set.high)
     for (char& c : bytes) c &= 0x7f;
@@ -281,11 +283,15 @@ std::string CharacterSet::to_utf8(std::string_view text, TextKind kind) const {
 std::optional<std::string> CharacterSet::from_utf8(std::string_view text, TextKind kind) const {
   if (is_utf8() || is_ascii(text)) return std::string(text);
   if (assumed_high_->escape.empty()) {
-    // Some files have GB18030 under the name of GBK. Not every reader can tell, so none is written.
-    const char* encoding = assumed_high_->term == kGbk ? "GBK" : assumed_high_->encoding;
-    bool complete = true;
-    std::string result = convert(text, kUtf8, encoding, complete);
-    return complete ? std::optional(std::move(result)) : std::nullopt;
+    const auto encoded = [&](const char* encoding) {
+      bool complete = true;
+      std::string result = convert(text, kUtf8, encoding, complete);
+      return complete ? std::optional(std::move(result)) : std::nullopt;
+    };
+    auto result = encoded(assumed_high_->encoding);
+    // Some files have GB18030 under the name of GBK. Not every reader can tell, so only what both
+    // write alike is written.
+    return assumed_high_->term == kGbk && encoded("GBK") != result ? std::nullopt : result;
   }
   std::string result;
   const std::string_view delimiters = delimiters_of(kind);

@@ -80,9 +80,11 @@ TEST(CharacterSets, LeaveOutWhatMeansNothingAndRefuseWhatTheyLack) {
   EXPECT_EQ(CharacterSet("ISO_IR 126").to_utf8("\xc4\xff"), "Δ");
   EXPECT_FALSE(CharacterSet("ISO_IR 100").from_utf8("王"));
   EXPECT_FALSE(CharacterSet("GBK").from_utf8("䶮"));
+  EXPECT_FALSE(CharacterSet("GBK").from_utf8("€"));
   EXPECT_EQ(CharacterSet("GBK").from_utf8("王"), "\xcd\xf5");
   EXPECT_FALSE(CharacterSet("\\ISO 2022 IR 87").from_utf8("สมชาย"));
   EXPECT_FALSE(CharacterSet("\\ISO 2022 IR 13").from_utf8("Müller"));
+  EXPECT_FALSE(CharacterSet("\\ISO 2022 IR 87").from_utf8("ﾔﾏﾀﾞ"));
 }
 
 class StoredTexts : public testing::Test {
