@@ -14,7 +14,8 @@ TLUTSequence ReadTable(const quennic::LookupTable& table, bool has_negative_valu
   std::vector<std::uint16_t> entries = table.unpacked();
   if (entries.empty()) return {};
   const std::uint16_t first = table.descriptor[1];
-  return {has_negative_values ? static_cast<std::int16_t>(first) : first, table.descriptor[2],
+  const bool is_signed = has_negative_values || table.maps_from_signed;
+  return {is_signed ? static_cast<std::int16_t>(first) : first, table.descriptor[2],
           std::move(entries)};
 }
 

@@ -60,7 +60,7 @@ OFCondition TPresentationState::addNewImageReference(DcmItem& image) {
   const std::string uid = identity_of(image).sop_instance_uid;
   const bool is_new = !references.findImageReference(uid);
   OFCondition result = addImageReference(image, {});
-  if (result.good() && !displayed_areas.findOwn(uid, 0)) result = createDefaultDisplayedArea(image);
+  if (result.good()) result = createDefaultDisplayedArea(image);
   if (result.good()) takeVOI(image, 0, is_new);
   return result;
 }

@@ -208,11 +208,11 @@ void DVPSSoftcopyVOI_PList::createFromImage(DcmItem& image,
   };
   DVPSSoftcopyVOI created;
   offer(created);
+  const bool is_single = shown.number_of_frames == 1;
+  if (is_single && size() == 1 && begin()->images.empty() && have_same_values(*begin(), created))
+    return;  // which may offer further choices
   // Of several images without any, the others go on without.
-  const bool is_first = empty() && all_references.numberOfImageReferences() <= 1;
-  const bool for_all =
-      shown.number_of_frames == 1 &&
-      (is_first || (size() == 1 && begin()->images.empty() && have_same_values(*begin(), created)));
+  const bool for_all = is_single && empty() && all_references.numberOfImageReferences() <= 1;
   Applicability applicability = Applicability::CurrentImage;
   if (for_all)
     applicability = Applicability::AllImages;

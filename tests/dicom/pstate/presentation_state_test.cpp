@@ -322,6 +322,15 @@ TEST_F(PresentationStateTest, ANewWindowKeepsItsCurve) {
   EXPECT_EQ(state->PSAttribute.VOIWindow()->Function, "SIGMOID");
 }
 
+// CT is often stored unsigned, and has values below 0 all the same.
+TEST_F(PresentationStateTest, AGammaTableBeginsBelowZero) {
+  state_.SetVOIWindow({.Center = 0, .Width = 100});
+  for (const double gamma : {2, 1}) {
+    state_.SetGammaVOILUT(gamma);
+    EXPECT_EQ(state_.VOIWindow()->Center, 0) << gamma;
+  }
+}
+
 TEST_F(PresentationStateTest, AWindowHasItsDecimalsInAllCountries) {
   const FrontEndLocale german("de_DE");
   if (!german.IsSet()) GTEST_SKIP() << "no sources of locales";

@@ -281,6 +281,19 @@ TEST(Applicability, KeepsWhatWasSetWhenAnImageIsAddedAgain) {
   }
 }
 
+// Other stations refuse a state that names an image without an area.
+TEST(Applicability, ShowsAllFramesOfAFilmWhoseFirstWasAddedBefore) {
+  Study study;
+  EXPECT_TRUE(TPresentationState_fastAddImageReference(
+      study.frames.get(), study.state.get(), UID_CTImageStorage, "1.2", "1.2.3", "1.2.3.3", 1));
+  study.add(study.frames);
+  ASSERT_TRUE(TPresentationState_write(study.state.get(), study.object.get(), false));
+  TPresentationState read;
+  EXPECT_TRUE(read.read(dataset_of(study.object), true).good());
+  for (const std::uint32_t frame : {1, 2, 3})
+    EXPECT_TRUE(read.displayed_areas.find("1.2.3.3", frame)) << frame;
+}
+
 // What image one shows is no window for another that has none.
 TEST(Applicability, LeavesImagesWithoutAWindowAlone) {
   const ObjectOwner plain = make_image("1.2.3.1"), second = make_image("1.2.3.2");
@@ -292,7 +305,6 @@ TEST(Applicability, LeavesImagesWithoutAWindowAlone) {
   EXPECT_EQ(center_of(state, plain), 0);
 }
 
-// References name frames; without any they mean all of them.
 // As a series of many frames is opened. This took a quarter of an hour.
 TEST(Applicability, ThousandsOfFramesAreAddedOneByOne) {
   constexpr int kFrames = 10000;
@@ -339,6 +351,7 @@ TEST(References, GoWithTheirSeries) {
   EXPECT_EQ(references.size(), 1u);
 }
 
+// References name frames; without any they mean all of them.
 TEST(References, KnowTheirFrames) {
   struct Case {
     const char* before;

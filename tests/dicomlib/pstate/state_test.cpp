@@ -299,6 +299,9 @@ TEST(PresentationState, KeepsTheChoicesOfOtherMakers) {
         new_item(voi, DCM_VOILUTSequence));
 
   ASSERT_TRUE(TPresentationState_read(state.get(), object.get(), true));
+  const ObjectOwner alike = make_image("1.2.3.2");
+  set_window(alike, "40", "400");
+  EXPECT_TRUE(TPresentationState_addNewImageReference(alike.get(), state.get()));
   ASSERT_TRUE(TPresentationState_write(state.get(), object.get(), false));
   ASSERT_TRUE(table(1));
   Sint16 first_mapped = 0;
