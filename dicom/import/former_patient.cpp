@@ -1,8 +1,11 @@
 #include "dicom/import/former_patient.h"
 
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
+
+#include "dcmtk/dcmdata/dctk.h"
 
 namespace station {
 namespace {
@@ -16,6 +19,9 @@ constexpr std::uint16_t kOfPatient[] = {0x0030, 0x0032, 0x0040, 0x1000, 0x1001, 
 constexpr Text TZRPatientAttribute::*kWithinItems[] = {
     &TZRPatientAttribute::PatientsPrimaryLanguage, &TZRPatientAttribute::InsuranceAccountNumber,
     &TZRPatientAttribute::Race};
+
+// What qualifies the issuer of the ID, other IDs, and photos.
+constexpr std::uint16_t kSequences[] = {0x0024, 0x1002, 0x1100};
 
 }  // namespace
 
@@ -35,9 +41,20 @@ std::function<void()> ForgetPatient(TZRPatientAttribute& patient) {
     texts.emplace_back(text, value);
     patient.*text = "";
   }
-  return [&patient, tags = std::move(tags), texts = std::move(texts)] {
+  std::vector<std::shared_ptr<const ::DcmObject>> sequences;
+  for (const std::uint16_t element : kSequences) {
+    ::DcmElement* stored = nullptr;
+    if (patient.Dataset()->findAndGetElement({0x0010, element}, stored).bad()) continue;
+    sequences.emplace_back(stored->clone());
+    patient.RemoveTag({0x0010, element});
+  }
+  return [&patient, tags = std::move(tags), texts = std::move(texts),
+          sequences = std::move(sequences)] {
     for (const auto& [tag, value] : tags) patient.SetTagStr(tag, value);
     for (const auto& [text, value] : texts) patient.*text = value;
+    for (const auto& sequence : sequences) {
+      patient.Dataset()->insert(static_cast<::DcmElement*>(sequence->clone()), /*replaceOld=*/true);
+    }
   };
 }
 

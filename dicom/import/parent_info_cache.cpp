@@ -4,6 +4,7 @@
 #include "dicom/import/parent_info.h"
 #include "dicom/import/rows/columns.h"
 #include "foundation/log.h"
+#include "foundation/text.h"
 #include "host/startup.h"
 
 namespace station {
@@ -30,6 +31,16 @@ void KeepOthers(const TZRStudyAttribute& study, TZRStudyAttribute& present) {
   }
 }
 
+// Of a patient's other IDs, the database knows the digits of the first. An object that has these
+// keeps its own text.
+void KeepOtherIDs(TZRPatientAttribute& patient, TZRPatientAttribute& present) {
+  const std::string known = present.OtherPatientIDs();
+  if (known.empty()) return;
+  const std::string own = TrimAndTruncate(ExtractDigits(patient.OtherPatientIDs()), 16);
+  if (own != known) patient.OtherPatientIDs = known;
+  present.RemoveTag({0x0010, 0x1000});
+}
+
 // Times of the study, as the clock of another UTC offset shows them.
 void MoveTimes(TZRDicomObject& object, int from, int to) {
   auto& study = object.StudyAttribute;
@@ -54,9 +65,11 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   const std::optional<int> own_offset = TryGetTimeBias(own_text);
   const auto source =
       std::make_shared<DicomFile>(DCMGetBuffer(info.Object.data(), info.Object.size()));
-  if (IsOfAnother(object.PatientAttribute, TZRPatientAttribute(source))) {
+  TZRPatientAttribute present_patient(source);
+  if (IsOfAnother(object.PatientAttribute, present_patient)) {
     ForgetPatient(object.PatientAttribute);
   }
+  KeepOtherIDs(object.PatientAttribute, present_patient);
   TZRStudyAttribute present_study(source);
   KeepOthers(object.StudyAttribute, present_study);
   // The study may have lost all its codes.

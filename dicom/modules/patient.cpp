@@ -44,6 +44,7 @@ void TZRPatientAttribute::SetPatientsPersonalEmail(const std::string& address) {
 }
 
 void TZRPatientAttribute::CopyDBAttribute(const TZRPatientAttribute& source) {
+  if (PatientID() != source.PatientID()) OtherPatientIDs = "";  // all of them
   PatientID = source.PatientID;
   IssuerOfPatientID = source.IssuerOfPatientID;
   PatientsName = source.PatientsName;

@@ -141,8 +141,12 @@ TEST(Header, ComesBackCorrectedIntoItsObject) {
   EXPECT_EQ(header->DicomInfo().GetTagUint16({0x0028, 0x0010}), 16);
 
   header->StudyAttribute.StudyDescription = "Shoulder";
+  header->PatientAttribute.PatientID = "P2";
+  header->PatientAttribute.OtherPatientIDs = "D";
+  object->PatientAttribute.SetTagStr({0x0010, 0x1000}, "A\\B");
   MergeDicomObjectHeader(*object, header->ToBytes(), "\\A\\1.dcm");
   EXPECT_EQ(object->StudyAttribute.StudyDescription(), "Shoulder");
+  EXPECT_EQ(object->PatientAttribute.GetTagStr({0x0010, 0x1000}), "D") << "another patient's";
   EXPECT_EQ(object->SeriesObjectAttribute.FileName(), "\\A\\1.dcm");
   EXPECT_FALSE(object->IsModified());
   EXPECT_TRUE(object->DicomInfo().TagExists({0x7FE0, 0x0010}));

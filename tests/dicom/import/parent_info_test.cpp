@@ -52,6 +52,21 @@ TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   EXPECT_EQ(object->SeriesObjectAttribute.InstanceNumber(), 1);
 }
 
+TEST_F(ParentInfoTest, OnlyTheOtherIDThatTheStationKnowsIsCorrected) {
+  constexpr DcmTagKey kOtherIDs{0x0010, 0x1000};
+  const auto image = CTImage{}.Make();
+  image->PatientAttribute.SetTagStr(kOtherIDs, "A12\\B7");
+  ProcessObject(*image);
+  for (const auto& [known, ids] : {std::pair("12", "A12\\B7"), std::pair("99", "99\\B7")}) {
+    Execute(std::string("UPDATE PATIENTMODULE SET SSN = ") + known);
+    const auto object = ReadStoredDicomObject("V1", Rows("SELECT LOCALFILEID FROM SERIESOBJECTS"));
+    ApplyParentInfo(*ReadParentInfo(*BorrowConnection(*GetADODBPool()),
+                                    object->SeriesAttribute.SeriesInstanceUID()),
+                    *object);
+    EXPECT_EQ(object->PatientAttribute.GetTagStr(kOtherIDs), ids);
+  }
+}
+
 TEST_F(ParentInfoTest, ObjectsNameNoAllergyThatThePatientTurnedOutNotToHave) {
   const auto image = CTImage{}.Make();
   image->PatientAttribute.ContrastAllergies = "IODINE\\\\severe\\LATEX\\\\mild";
@@ -70,11 +85,13 @@ TEST_F(ParentInfoTest, ObjectsNameNoAllergyThatThePatientTurnedOutNotToHave) {
 
 // A patient whose record lacks something isn't shown with what was known of somebody else.
 TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst) {
+  static constexpr DcmTagKey kOtherIDsWithIssuers{0x0010, 0x1002};
   const auto make = [](int number) {
     const auto image = CTImage{.InstanceNumber = number}.Make();
     image->PatientAttribute.PatientComments = "Pacemaker";
     image->PatientAttribute.ContrastAllergies = "IODINE\\\\severe";
     image->PatientAttribute.PatientsWeight = 70;
+    image->PatientAttribute.AppendItem(kOtherIDsWithIssuers);
     return image;
   };
   ProcessObject(*make(1));
@@ -98,6 +115,7 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
                   patient.ContrastAllergies(),
               "")
         << number;
+    EXPECT_FALSE(patient.TagExists(kOtherIDsWithIssuers)) << number;
     EXPECT_EQ(patient.PatientsWeight(), 70) << "was measured with the images";
   }
 }
