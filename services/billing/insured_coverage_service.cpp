@@ -99,16 +99,22 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                                     public IInsuredCoverageInfoService {
  public:
   // The latest one that somebody still has: a mistaken one that was removed is entered anew.
+  // Several members of a family have the same policy, and the user may see only some of them.
   TInsuredCoverageInfo GetActiveInsuredCoverageInfo(const std::string& ACompanyID,
                                                     const std::string& AInsuredID,
                                                     const std::string& AGroupNumber) override {
-    return Visible(
-        Find({"WHERE CAST(T.INTERNALPAYERID AS VARCHAR(16)) = ? AND T.INSUREDID = ?"
-              " AND T.POLICYGROUP = ? AND T.STATUS = 'A'"
-              " ORDER BY (SELECT FIRST 1 1 FROM PATIENTCOVERAGEMAP M"
-              "            WHERE M.INTERNALCOVERAGEID = T.INTERNALCOVERAGEID) NULLS LAST,"
-              " T.INTERNALCOVERAGEID DESC",
-              ACompanyID, AInsuredID, AGroupNumber}));
+    for (const int key : Column<IntArray>(
+             *this, {"SELECT T.INTERNALCOVERAGEID FROM INSURANCECOVERAGE T"
+                     " WHERE CAST(T.INTERNALPAYERID AS VARCHAR(16)) = ? AND T.INSUREDID = ?"
+                     " AND T.POLICYGROUP = ? AND T.STATUS = 'A'"
+                     " ORDER BY (SELECT FIRST 1 1 FROM PATIENTCOVERAGEMAP M"
+                     "            WHERE M.INTERNALCOVERAGEID = T.INTERNALCOVERAGEID) NULLS LAST,"
+                     " T.INTERNALCOVERAGEID DESC",
+                     ACompanyID, AInsuredID, AGroupNumber})) {
+      TInsuredCoverageInfo coverage = Visible(Find(WithKey(key)));
+      if (coverage.InternalCoverageID == key) return coverage;
+    }
+    return Find(WithKey(-1));
   }
 
   TInsuredCoverageInfo GetInsuredCoverageInfoByID(int AInternalCoverageID) override {

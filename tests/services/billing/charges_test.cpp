@@ -188,6 +188,20 @@ TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
   EXPECT_EQ(coverages_.GetActiveInsuredCoverageInfo("9", "N1", "G").InternalCoverageID,
             out.InternalCoverageID)
       << "not the removed one";
+
+  // A relative has the same policy, whom the clerk doesn't see.
+  const int clerk = AddUser("clerk");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'clerk'");
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 2}, {"USERID", clerk}});
+  const int seen = out.InternalCoverageID;
+  ASSERT_EQ(coverages_.AddInsuredCoverage(8, coverages[1], "", "", out).ErrorMessage, "");
+  const auto found_by = [](const ServiceConnection& user) {
+    return CoInsuredCoverageInfoService(user)
+        .GetActiveInsuredCoverageInfo("9", "N1", "G")
+        .InternalCoverageID;
+  };
+  EXPECT_EQ(found_by(admin_), out.InternalCoverageID);
+  EXPECT_EQ(found_by(LogIn("clerk")), seen);
 }
 
 TEST_F(ChargesTest, FeeSchedulesAreSavedWithTheirCharges) {
