@@ -53,7 +53,7 @@ TEST_F(RegistrationTest, AFormComesBackAsItWasFilledIn) {
   patient.LastName = "Smith";
   patient.Sex = "female";
   patient.Language = "German";
-  patient.Race = "2106-3\\NONE\\2028-9";
+  patient.Race = "2106-3\\Asian or Pacific Islander\\2028-9";
   patient.GuarantorPatientRelation = "SELF";
   patient.GuarantorLastName = "Jones";
   patient.InternalEmployerID = employer.EmployerID;
