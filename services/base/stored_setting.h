@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <optional>
 #include <string>
 #include <type_traits>
@@ -9,6 +10,9 @@
 #include "services/base/rows.h"
 
 namespace station {
+
+// Longer texts lie in a column of their own, which readers look at first.
+inline constexpr std::size_t kLongestShortText = 256;  // in characters
 
 // A setting as the CONFIG table has it at this moment: for settings of other users, those that no
 // section of Configuration() names, and those that another station may just have changed. All

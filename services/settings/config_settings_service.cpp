@@ -44,9 +44,6 @@ constexpr const char* kSaveDisplaySql = R"(
           :BLOBSTRING)
   MATCHING (USERNAME, ITEM, DESKTOPLEFT, DESKTOPTOP, DESKTOPRIGHT, DESKTOPBOTTOM, NUMMONITORS))";
 
-// Longer texts go to a blob.
-constexpr std::size_t kLongestText = 256;
-
 // Which column of an item a tool shows.
 enum ValueType { kStringValue = 1, kIntegerValue = 2, kBooleanValue = 4 };
 
@@ -131,7 +128,7 @@ class TConfigSettingsService : public TZRSecureRemoteADODataModule, public IConf
 
   std::string GetConfigStringValue(const std::string& AUser, const std::string& AItem,
                                    const std::string& ADefValue) override {
-    if (const auto stored = Find<std::string>("STRVALUE", AUser, AItem)) {
+    if (const auto stored = Find<std::string>("COALESCE(STRVALUE, BLOBSTRING)", AUser, AItem)) {
       return IsHidden(AUser, AItem) ? std::string() : *stored;
     }
     const bool added = Add(AUser, AItem,
@@ -187,7 +184,7 @@ class TConfigSettingsService : public TZRSecureRemoteADODataModule, public IConf
                {"BLOBSTRING", item.StrValue}});
       return;
     }
-    const bool is_long = CharacterCount(item.StrValue) > kLongestText;
+    const bool is_long = CharacterCount(item.StrValue) > kLongestShortText;
     const DbValue text = OrNull(item.StrValue);
     Execute(*this, kSaveItemSql,
             {{"USERNAME", item.UserName},
