@@ -45,8 +45,7 @@ void deliver(const StoredFrames& frames, std::uint32_t frame, std::uint8_t* buff
   if (!frames.holds(frame)) throw CodecError("a frame that is missing");
   std::vector<std::uint8_t> wide(size);
   frames.decode(frame, ColorOrder::kBlueFirst, wide);
-  const int high_bit = std::max<int>(decoded.high_bit, decoded.bits_stored - 1);
-  NarrowSamples(wide, decoded.bits_allocated / 8, high_bit, buffer);
+  narrow_samples(wide, decoded, buffer);
 }
 
 // Baseline JPEG has 8 bits, whatever the image says.

@@ -35,10 +35,10 @@ class BitmapMaker {
   std::uint32_t columns() const { return static_cast<std::uint32_t>(columns_.size()); }
   std::uint32_t rows() const { return static_cast<std::uint32_t>(rows_.size()); }
 
+  // Of a decoded frame; the samples of a color are one byte each.
   Bytes make(std::span<const std::uint8_t> pixels, std::size_t row_bytes) const {
     Bytes bitmap(row_bytes * rows_.size());
-    const std::size_t sample_bytes = format_.bits_allocated / 8;
-    const std::size_t pixel_bytes = sample_bytes * format_.samples;
+    const std::size_t pixel_bytes = format_.is_monochrome() ? format_.bits_allocated / 8 : 3;
     std::uint8_t* row = bitmap.data() + bitmap.size();
     for (std::size_t y : rows_) {
       row -= row_bytes;
@@ -47,10 +47,10 @@ class BitmapMaker {
       for (std::size_t x : columns_) {
         const std::uint8_t* pixel = from + x * pixel_bytes;
         if (format_.is_monochrome()) {
-          const std::size_t value = sample_bytes == 1 ? pixel[0] : pixel[0] | pixel[1] << 8;
+          const std::size_t value = pixel_bytes == 1 ? pixel[0] : pixel[0] | pixel[1] << 8;
           std::memset(to, static_cast<std::uint8_t>(lookup_table_[value]), 3);
         } else {
-          for (int s = 0; s < 3; ++s) to[s] = pixel[s * sample_bytes];
+          std::memcpy(to, pixel, 3);
         }
         to += 3;
       }
@@ -83,6 +83,7 @@ void export_avi(DataObject& object, const std::string& path, const AviOptions& o
       [&](std::size_t, const Bytes& frame) {
         Bytes pixels(decoded.native_bytes());
         decode_frame(frame, frames.format(), ColorOrder::kBlueFirst, pixels);
+        if (!decoded.is_monochrome()) narrow_samples(pixels, decoded, pixels.data());
         return maker.make(pixels, movie.row_bytes());
       },
       [&](std::size_t, const Bytes& bitmap) { movie.write(bitmap); });
@@ -93,12 +94,9 @@ std::vector<std::size_t> kept_positions(std::size_t source, std::size_t target) 
   assert(target <= source);
   constexpr std::size_t kMostMargin = 15;
   const std::size_t margin = std::min((source - target) / 2, kMostMargin);
-  const std::size_t excess = source - target - 2 * margin;
-  const std::size_t every = excess ? source / excess : 0;
-  std::vector<std::size_t> kept;
-  for (std::size_t i = margin; i < source && kept.size() < target; ++i)
-    if (!excess || (i + 1) % every) kept.push_back(i);
-  kept.resize(target, source ? source - 1 : 0);
+  const std::size_t rest = source - 2 * margin;
+  std::vector<std::size_t> kept(target);
+  for (std::size_t i = 0; i < target; ++i) kept[i] = margin + i * rest / target;
   return kept;
 }
 

@@ -223,6 +223,12 @@ FrameFormat decoded_format(const FrameFormat& stored) {
   return decoded;
 }
 
+void narrow_samples(std::span<const std::uint8_t> samples, const FrameFormat& decoded,
+                    std::uint8_t* output) {
+  const int high_bit = std::max<int>(decoded.high_bit, decoded.bits_stored - 1);
+  NarrowSamples(samples, decoded.bits_allocated / 8, high_bit, output);
+}
+
 bool is_plausible(std::uint64_t native_bytes, std::uint64_t stored_bytes) {
   constexpr std::uint64_t kModerate = 64 << 20;
   constexpr std::uint64_t kHighestRatio = 2000;

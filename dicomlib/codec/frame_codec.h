@@ -55,6 +55,10 @@ std::vector<std::uint8_t> unpack_native(std::span<const std::uint8_t> bytes,
 // three interleaved samples.
 FrameFormat decoded_format(const FrameFormat& stored);
 
+// Makes a byte of every sample of a decoded frame; `output` may be `samples` itself.
+void narrow_samples(std::span<const std::uint8_t> samples, const FrameFormat& decoded,
+                    std::uint8_t* output);
+
 // Whether so many pixels can come out of so few bytes; beyond a moderate size they must be in
 // proportion. To be asked before memory is taken for what a header declares.
 bool is_plausible(std::uint64_t native_bytes, std::uint64_t stored_bytes);

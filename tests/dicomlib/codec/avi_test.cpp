@@ -101,6 +101,17 @@ TEST_F(AviTest, ColorFramesLieBottomUpAndBlueFirst) {
   EXPECT_EQ(movie[movi + number(index, 24) + 8], 12) << "the second entry finds its frame";
 }
 
+TEST_F(AviTest, OfWideColorOnlyTheUpperBitsAreSeen) {
+  DataObject object;
+  fill(object, "RGB", 16, 1);
+  Uint16* words = nullptr;
+  object.dataset().find(DCM_PixelData)->getUint16Array(words);
+  for (int i = 0; i < 12; ++i) words[i] = static_cast<Uint16>(0x0A80 + 0x0100 * (i % 3));
+  ASSERT_TRUE(export_avi(path_, object, 16, {}, 1));
+  EXPECT_EQ(chunks(file(), "00db").at(0),
+            (Bytes{12, 11, 10, 12, 11, 10, 0, 0, 12, 11, 10, 12, 11, 10, 0, 0}));
+}
+
 TEST_F(AviTest, GrayGoesThroughTheTableByItsUnsignedValue) {
   DataObject object;
   fill(object, "MONOCHROME2", 16, 1);
@@ -138,10 +149,10 @@ TEST(KeptPositions, EdgesGoFirstThenTheRestEvenly) {
   using Positions = std::vector<std::size_t>;
   EXPECT_EQ(kept_positions(4, 4), (Positions{0, 1, 2, 3}));
   EXPECT_EQ(kept_positions(10, 5), (Positions{2, 3, 4, 5, 6}));
-  const Positions half = kept_positions(100, 50);  // 15 at each edge, then every fifth
-  ASSERT_EQ(half.size(), 50u);
-  EXPECT_EQ(Positions(half.begin(), half.begin() + 5), (Positions{15, 16, 17, 18, 20}));
-  EXPECT_EQ(half.back(), 76u);
+  const Positions third = kept_positions(100, 30);  // 15 at each edge, then most of the others
+  ASSERT_EQ(third.size(), 30u);
+  EXPECT_EQ(Positions(third.begin(), third.begin() + 5), (Positions{15, 17, 19, 22, 24}));
+  EXPECT_EQ(third.back(), 82u);
 }
 
 }  // namespace
