@@ -313,7 +313,12 @@ std::optional<std::pair<int, int>> TZRImageAttribute::PixelPadding() const {
   const auto value = StoredValue(*this, {0x0028, 0x0120}, is_signed);
   if (!value || IsColor()) return std::nullopt;
   const int limit = StoredValue(*this, {0x0028, 0x0121}, is_signed).value_or(*value);
-  return std::minmax({*value, limit});
+  const auto [first, last] = std::minmax({*value, limit});
+  // Captures of 8 bits may have it from the image that they show.
+  const int bits = std::clamp(BitsAllocated(), 1, 16) - is_signed;
+  const int most = (1 << bits) - 1, least = is_signed ? -most - 1 : 0;
+  if (first > most || last < least) return std::nullopt;
+  return std::pair(std::max(first, least), std::min(last, most));
 }
 
 Float64Pair TZRImageAttribute::ImagerPixelSpacing(int frame) const {

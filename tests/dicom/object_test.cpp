@@ -311,6 +311,29 @@ TEST(Image, BelievesAPixelRangeThatCanBe) {
   }
 }
 
+TEST(Image, HasNoPaddingThatItsPixelsCannotHold) {
+  using Range = std::optional<std::pair<int, int>>;
+  const struct {
+    int bits, representation;
+    std::uint16_t value, limit;
+    Range expected;
+  } cases[] = {
+      {16, 1, 0xF830, 0xF830, Range({-2000, -2000})}, {16, 0, 0xF830, 0, Range({0, 0xF830})},
+      {8, 0, 0xF830, 0xF830, std::nullopt},           {8, 0, 0xF830, 200, Range({200, 255})},
+      {8, 1, 0xF830, 0xFF81, Range({-128, -127})},
+  };
+  for (const auto& c : cases) {
+    auto image = MakeImage(kCT);
+    auto& attribute = image->ImageAttribute;
+    const std::pair<std::uint16_t, int> values[] = {
+        {0x0100, c.bits}, {0x0103, c.representation}, {0x0120, c.value}, {0x0121, c.limit}};
+    for (const auto& [element, value] : values) {
+      attribute.SetTagUint16({0x0028, element}, static_cast<std::uint16_t>(value));
+    }
+    EXPECT_EQ(attribute.PixelPadding(), c.expected) << &c - cases;
+  }
+}
+
 TEST(Image, SpacingComesFromTheDetectorWhereThePatientsIsMissing) {
   auto image = MakeImage(kCT);
   image->ImageAttribute.SetTagStr({0x0018, 0x1164}, "0.2\\0.2");
