@@ -80,8 +80,10 @@ std::vector<std::size_t> DisplayOrder(const std::vector<Slice>& slices, bool are
   std::iota(order.begin(), order.end(), 0);
   const bool ascending = slices.back().normal_position >= slices.front().normal_position;
   if (IsOneSweep(slices, ascending, are_frames)) {
-    std::ranges::stable_sort(order, {}, [&](std::size_t i) { return slices[i].key; });
-    if (!is_sagittal) std::ranges::reverse(order);
+    // Slices of one place are a film, which must not run backwards.
+    std::ranges::stable_sort(order, [&](std::size_t a, std::size_t b) {
+      return is_sagittal ? slices[a].key < slices[b].key : slices[a].key > slices[b].key;
+    });
   } else if (ascending != is_sagittal) {
     std::ranges::reverse(order);
   }
