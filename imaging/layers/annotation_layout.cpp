@@ -124,7 +124,6 @@ bool TAnnotationCalc::DoesTextCollide(const TRect& rect) const {
 }
 
 bool TAnnotationCalc::Fits(int percent) const {
-  if (!is_complete_) return false;
   double covered = 0;
   for (auto text = texts_.begin(); text != texts_.end(); ++text) {
     covered += double(text->Rect.Width()) * text->Rect.Height();

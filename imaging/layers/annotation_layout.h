@@ -64,8 +64,9 @@ class VEXDRA_EXPORTED TAnnotationCalc {
   void SetRoom(const TRect& room);
 
   bool DoesTextCollide(const TRect& rect) const;
-  // Whether all texts found room, no two of them meet, and they cover less than this share of the
-  // picture.
+  // Whether the picture had room for every line.
+  bool IsComplete() const { return is_complete_; }
+  // Whether no two texts meet, and they cover less than this share of the picture.
   bool Fits(int percent) const;
 
   TPoint Measure(std::string_view text, double enlarged = 1) const {

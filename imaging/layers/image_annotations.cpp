@@ -151,8 +151,11 @@ void AddImageAnnotations(const std::vector<TAnnotations>& levels, const WantedAn
     }
     return calc.Fits(wanted.MostCoverage);
   };
-  for (const TAnnotations& level : levels) {
-    if (add(level, /*with_plane=*/true)) return;
+  // A line that is too wide may be on all levels, as the patient's name: the others do without it.
+  for (const bool is_any_missing : {false, true}) {
+    for (const TAnnotations& level : levels) {
+      if (add(level, /*with_plane=*/true) && (is_any_missing || calc.IsComplete())) return;
+    }
   }
   if (levels.empty() || add(levels.back(), /*with_plane=*/false) || wanted.LastLevelAnyway) return;
   calc.ClearDispPars();

@@ -157,6 +157,16 @@ TEST_F(AnnotationLayout, ShowsTheFullestTextsThatFit) {
   for (const TDispSize& text : texts) EXPECT_EQ(text.Rect.Right, kPicture.X - 1) << text.Text;
 }
 
+TEST_F(AnnotationLayout, ANameThatIsTooWideHidesNoOtherText) {
+  const auto object = CTImage().Make();
+  const Presentation shown;
+  const AnnotatedImage image{.Image = dynamic_cast<TZRDicomImage&>(*object), .Shown = shown};
+  const std::string name(60, 'W');
+  AddImageAnnotations({Template("%", 1, {name + "\r\nID", "", "date"}), Template("%", 2, {name})},
+                      {}, image, plCenter, calc_);
+  EXPECT_THAT(Shown(calc_), IsSupersetOf({"ID", "date"}));
+}
+
 // Also where users want to see nothing else.
 TEST_F(AnnotationLayout, ALossyImageSaysSoWithoutTemplates) {
   const auto object = CTImage().Make();
