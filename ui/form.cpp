@@ -115,9 +115,15 @@ TZRForm::~TZRForm() {
 
 void TZRForm::setVisible(bool visible) {
   if (visible && isWindow() && !isVisible()) {
-    if (!is_prepared_) PrepareFirstShow();
-    // Closing a form makes the desktop forget what size a maximized one goes back to.
-    if (!closed_bounds_.isNull()) PutAt(std::exchange(closed_bounds_, {}), isMaximized());
+    if (!is_prepared_) {
+      PrepareFirstShow();
+    } else if (closed_bounds_.isNull()) {
+      // Where it was moved while nobody saw it, Qt still has it on the former monitor.
+      MoveToMonitorAt(*this, geometry().center());
+    } else {
+      // Closing a form makes the desktop forget what size a maximized one goes back to.
+      PutAt(std::exchange(closed_bounds_, {}), isMaximized());
+    }
     DoResize();
     StartFadeIn();
   }

@@ -190,6 +190,20 @@ TEST_F(Forms, FollowTheDensityThereAndBack) {
   }
 }
 
+TEST_F(Forms, FitTheMonitorToWhichTheyWereMovedWhileHidden) {
+  TZRForm form;
+  form.resize(600, 400);
+  for (QScreen* const monitor : {left, right, left, right}) {
+    form.move(monitor->geometry().topLeft() + QPoint(200, 100));
+    form.show();
+    Wait(0ms);
+    EXPECT_EQ(form.screen(), monitor);
+    EXPECT_EQ(form.ZoomFactor(), monitor == right ? 1.5 : 1);
+    EXPECT_EQ(form.size(), monitor == right ? QSize(900, 600) : QSize(600, 400));
+    form.hide();
+  }
+}
+
 // In programs of their own, because styles go by the first monitor that a program finds.
 TEST(FormsWithoutASize, AreAsLargeOnEveryDensity) {
   const TempFolder folder;
