@@ -315,26 +315,29 @@ class TMessageService : public ClinicalDocumentOperations {
       int ReferringPhysicianID, int ReferringFacilityID,
       const TRISStudyTypeSummaryInfoList& StudyTypeSummaryList) override {
     TMessageInfo message = MessageInfo;
-    const TDBPostResultInfo written = Tried([&] {
-      // Nobody refers in a colleague's name.
-      const bool is_caller = SessionUserID() < 1 || FromUserID == SessionUserID();
-      WriteReferral(Neighbours(), SessionUserID(),
-                    {.from_user_id = FromUserID < 1 || is_caller ? FromUserID : SessionUserID(),
-                     .from_user_name = is_caller ? FromUserName : SessionUserName(),
-                     .requested = RequestedDateTime,
-                     .is_time_requested = RequestedTimeSpecified,
-                     .patient_last_name = PatientLastName,
-                     .patient_first_name = PatientFirstName,
-                     .patient_birth_date = PatientBirthdate,
-                     .patient_phone = PatientPhone,
-                     .reason = ReasonForStudy,
-                     .imaging_facility_id = ImagingFacilityID,
-                     .physician_id = ReferringPhysicianID,
-                     .referring_facility_id = ReferringFacilityID,
-                     .examinations = StudyTypeSummaryList},
-                    message);
-    });
-    if (written.Status != TDBResultStatus::dbrsSuccess) return written;
+    // Nobody refers in a colleague's name.
+    const bool is_caller = SessionUserID() < 1 || FromUserID == SessionUserID();
+    try {
+      const TDBPostResultInfo written =
+          WriteReferral(Neighbours(), SessionUserID(),
+                        {.from_user_id = FromUserID < 1 || is_caller ? FromUserID : SessionUserID(),
+                         .from_user_name = is_caller ? FromUserName : SessionUserName(),
+                         .requested = RequestedDateTime,
+                         .is_time_requested = RequestedTimeSpecified,
+                         .patient_last_name = PatientLastName,
+                         .patient_first_name = PatientFirstName,
+                         .patient_birth_date = PatientBirthdate,
+                         .patient_phone = PatientPhone,
+                         .reason = ReasonForStudy,
+                         .imaging_facility_id = ImagingFacilityID,
+                         .physician_id = ReferringPhysicianID,
+                         .referring_facility_id = ReferringFacilityID,
+                         .examinations = StudyTypeSummaryList},
+                        message);
+      if (written.Status != TDBResultStatus::dbrsSuccess) return written;
+    } catch (const std::exception& failure) {
+      return Refusal(failure.what(), TDBResultStatus::dbrsUnknownError);
+    }
     message.MessageID = -1;
     TMessageInfo stored;
     return Post(message, stored);

@@ -5,9 +5,9 @@
 #include "data/dicomtypes/person_name.h"
 #include "foundation/dates.h"
 #include "foundation/utc_offset.h"
-#include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
 #include "services/messages/clinical_documents.h"
+#include "services/messages/message_result.h"
 #include "services/messages/message_store.h"
 
 namespace station {
@@ -90,8 +90,8 @@ std::string Summary(const Referral& referral, const ZRWSCCDOrganizerData& imagin
 
 }  // namespace
 
-void WriteReferral(const ServiceConnection& neighbours, int session_user_id,
-                   const Referral& referral, TMessageInfo& message) {
+TDBPostResultInfo WriteReferral(const ServiceConnection& neighbours, int session_user_id,
+                                const Referral& referral, TMessageInfo& message) {
   const TDateTime now = Now();
   const int offset = GetLocalUTCOffset();
   ZRWSCCDPersonData patient;
@@ -120,7 +120,7 @@ void WriteReferral(const ServiceConnection& neighbours, int session_user_id,
       ReadPerson(neighbours, session_user_id), ConvertTimeToUTC(offset, now),
       ConvertTimeToUTC(offset, referral.requested), patient, imaging_facility, physician,
       referring_facility, examinations, referral.reason, document);
-  if (generated.Status != ReturnStatus::SUCCESS) throw EROException(generated.ErrorMessage);
+  if (generated.Status != ReturnStatus::SUCCESS) return Refusal(generated.ErrorMessage);
 
   const bool has_sender = referral.from_user_id > 0;
   message.CreateTime = now;
@@ -139,12 +139,13 @@ void WriteReferral(const ServiceConnection& neighbours, int session_user_id,
   recipient.UserID = kReferralsMailbox;
   recipient.UserName = recipient.MessagingAddress = kReferralsName;
   recipient.AddressType = kMailboxAddress;
-  if (document.empty()) return;
+  if (document.empty()) return {};
   TMessageAttachmentInfo& attachment = message.AttachmentList.Add();
   attachment.FileType = 1;
   attachment.FileName = kReferralFileName;
   attachment.FileContent = ToBinary(document);
   attachment.FileSize = static_cast<int>(document.size());
+  return {};
 }
 
 }  // namespace station

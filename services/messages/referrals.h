@@ -29,8 +29,8 @@ inline constexpr const char* kReferralSubject = "Requested Appointment";
 inline constexpr const char* kReferralFileName = "Referral C-CDA.XML";
 
 // Turns `message` into the request to the in-box of referrals, with the clinical document that a
-// service outside makes of it. Throws with that one's reason when it refuses.
-void WriteReferral(const ServiceConnection& neighbours, int session_user_id,
-                   const Referral& referral, TMessageInfo& message);
+// service outside makes of it. Returns that one's reason when it refuses.
+TDBPostResultInfo WriteReferral(const ServiceConnection& neighbours, int session_user_id,
+                                const Referral& referral, TMessageInfo& message);
 
 }  // namespace station

@@ -246,9 +246,13 @@ TEST_F(ReferralTest, TheDeskFilesWhatAFrontEndHasMadeOfAMessage) {
 }
 
 TEST_F(ReferralTest, SaysWhyWhenTheServiceOutsideRefusesOrIsNotThere) {
-  EXPECT_EQ(Refer("nonsense").ErrorMessage, "I don't understand");
+  const TDBPostResultInfo refused = Refer("nonsense");
+  EXPECT_EQ(refused.Status, TDBResultStatus::dbrsCustomError);
+  EXPECT_EQ(refused.ErrorMessage, "I don't understand");
   ViewerConfiguration().WebServerLocalBaseURL.SetValue("");
-  EXPECT_NE(Refer().ErrorMessage, "");
+  const TDBPostResultInfo missing = Refer();
+  EXPECT_EQ(missing.Status, TDBResultStatus::dbrsUnknownError);
+  EXPECT_NE(missing.ErrorMessage, "");
   EXPECT_EQ(Latest().MessageID, 0);
 }
 
