@@ -120,7 +120,9 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
                                         std::string& ReportSOPInstanceUID) override {
     try {
       const auto report = ReadReport(*this, SOPInstanceUID);
-      if (!report) return {};
+      if (!report) {
+        throw EROException("The document isn't there any more: somebody has changed or deleted it");
+      }
       const auto& document = dynamic_cast<const IZRDicomDocument&>(*report);
       CheckMayRefile(SOPInstanceUID, StudyInstanceUID,
                      document.IsDiagnosticReport() || ReportType == 1 || ReportType == 90000);

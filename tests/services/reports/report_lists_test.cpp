@@ -144,6 +144,9 @@ TEST_F(ReportListTest, IsFiledAnewUnderAnotherType) {
   EXPECT_EQ(error.ErrorCode, 0) << error.ErrorString;
   EXPECT_NE(uid, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE SOPINSTANCEUID = '1.2.3.1.8.2'"), 0);
+  std::string none;
+  EXPECT_NE(service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.2", 2, "LATE", none).ErrorCode, 0)
+      << "it has another UID by now";
   EXPECT_EQ(Number("SELECT DOCTYPEID FROM SROBJECTS WHERE TITLE = '" + std::string(64, 'y') + "'"),
             2);
   EXPECT_FALSE(service.CheckIfStudyHasReportToSign(kStudy));
