@@ -21,6 +21,8 @@ constexpr const char* kPhysiciansSql = R"(
       JOIN ROLELIST R ON R.ROLEID = U.ROLEID
       JOIN GROUPLIST G ON G.GROUPID = U.GROUPID)";
 
+constexpr SqlName kIsActive = "COALESCE(U.STATUS, 'ACTIVE') = 'ACTIVE'";
+
 constexpr SqlName kWithoutFacility =
     "R.ISSYSWIDEADMIN IS DISTINCT FROM 'Y' AND NOT EXISTS("
     "SELECT 1 FROM USERTOFACILITYMAP M WHERE M.INTERNALUSERID = U.USERID)";
@@ -86,7 +88,7 @@ Sql SeesPatientsOf(const StringArray& issuers) {
 }
 
 TRISPhysicianSummaryInfoList Read(DbClient& db, TSQLSelect& search, bool all) {
-  search.AddCriteria({"U.USERID >= 0 AND COALESCE(U.STATUS, 'ACTIVE') = 'ACTIVE'"});
+  search.AddCriteria({"U.USERID >= 0"});
   search.AddOrder({"U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME"});
   if (!all) search.AddRowsLimit(Configuration().System().MetaSearchMaxRecordNumber.GetValue());
   return Rows<TRISPhysicianSummaryInfoList>(db, search);
@@ -104,6 +106,7 @@ TRISPhysicianSummaryInfoList FindPhysicians(DbClient& db, const PhysicianSearch&
   const std::string text = Trim(wanted.text);
   if (text.empty() && !wanted.all) return Nobody();
   TSQLSelect search{Sql(kPhysiciansSql)};
+  search.AddCriteria({"%s", kIsActive});
   search.AddCriteria(HasRole(wanted.role));
   const Sql named = IsNamed(text);
   if (!named.empty()) {
@@ -127,6 +130,7 @@ TRISPhysicianSummaryInfoList FindRecipients(DbClient& db, const std::string& nam
                                             TPhysicianQueryType by, const std::string& study_uid) {
   if (Trim(name).empty()) return Nobody();
   TSQLSelect search{Sql(kPhysiciansSql)};
+  search.AddCriteria({"%s", kIsActive});
   search.AddCriteria(IsNamed(name));
   TSQLSubCriteria known;
   known.AddOptionalCriteria({"R.ISREFERRINGPHYSICIAN = 'Y'"});

@@ -8,7 +8,7 @@
 
 namespace station {
 
-// Finds active users for the pick lists of study forms, while somebody types.
+// Finds users for the pick lists of forms, while somebody types: active ones, except as stated.
 
 struct PhysicianSearch {
   std::string
@@ -23,7 +23,7 @@ struct PhysicianSearch {
 TRISPhysicianSummaryInfoList FindPhysicians(DbClient& db, const PhysicianSearch& wanted);
 
 // Returns physicians who may have ordered a laboratory test: those who read or perform studies and
-// have that name or number. An empty text finds all of them.
+// have that name or number, also if they have left since. An empty text finds all of them.
 TRISPhysicianSummaryInfoList FindOrderingPhysicians(DbClient& db, const std::string& text);
 
 // Returns the users to whom a report can be sent: referring physicians and the people of its study

@@ -140,6 +140,8 @@ TEST_F(HealthInformationTest, ResultsKeepWhatTheirFormDoesntShow) {
   }
   Execute("UPDATE ROLELIST SET ISREADINGPHYSICIAN = 'Y' WHERE ROLENAME = 'house'");
   EXPECT_EQ(lab_.FindOrderedPhysicians("hou", {}).size(), 1u);
+  Execute("UPDATE USERLIST SET STATUS = 'INACTIVE' WHERE USERNAME = 'house'");
+  EXPECT_EQ(lab_.FindOrderedPhysicians("hou", {}).size(), 1u) << "the result may be an old one";
 }
 
 }  // namespace
