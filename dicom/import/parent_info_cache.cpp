@@ -41,20 +41,24 @@ void KeepOtherIDs(TZRPatientAttribute& patient, TZRPatientAttribute& present) {
   present.RemoveTag({0x0010, 0x1000});
 }
 
-// Times of the study, as the clock of another UTC offset shows them.
-void MoveTimes(TZRDicomObject& object, int from, int to) {
-  auto& study = object.StudyAttribute;
-  auto& series = object.SeriesAttribute;
-  auto& visit = object.VisitAttribute;
-  const std::pair<Text*, Text*> times[] = {{&study.StudyDate, &study.StudyTime},
-                                           {&series.SeriesDate, &series.SeriesTime},
-                                           {&visit.AdmittingDate, &visit.AdmittingTime}};
-  for (const auto& [date, time] : times) {
-    const auto value = TryDicomDAAndTMToDateTime((*date)(), (*time)());
-    if (!value) continue;
-    *date = ConvertDateTimeToDicomDAForBias(from, to, *value);
-    *time = ConvertDateTimeToDicomTMForBias(from, to, *value);
-  }
+// Times that the database knows, as the clock of another UTC offset shows them. The object's others
+// are right already.
+void MoveTimes(const std::shared_ptr<DicomFile>& source, int from, int to, TZRDicomObject& object) {
+  const auto move = [&](const Text& known_date, const Text& known_time, Text& date, Text& time) {
+    const auto value = TryDicomDAAndTMToDateTime(known_date(), known_time());
+    if (!value) return;
+    date = ConvertDateTimeToDicomDAForBias(from, to, *value);
+    time = ConvertDateTimeToDicomTMForBias(from, to, *value);
+  };
+  const TZRStudyAttribute study(source);
+  const TZRSeriesAttribute series(source);
+  const TZRVisitAttribute visit(source);
+  move(study.StudyDate, study.StudyTime, object.StudyAttribute.StudyDate,
+       object.StudyAttribute.StudyTime);
+  move(series.SeriesDate, series.SeriesTime, object.SeriesAttribute.SeriesDate,
+       object.SeriesAttribute.SeriesTime);
+  move(visit.AdmittingDate, visit.AdmittingTime, object.VisitAttribute.AdmittingDate,
+       object.VisitAttribute.AdmittingTime);
 }
 
 }  // namespace
@@ -84,7 +88,7 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   const int study_offset = GetTimeBiasInt(instance.UTCOffset());
   if (own_offset && *own_offset != study_offset) {
     instance.UTCOffset = own_text;
-    MoveTimes(object, study_offset, *own_offset);
+    MoveTimes(source, study_offset, *own_offset, object);
   }
   return study_offset;
 }

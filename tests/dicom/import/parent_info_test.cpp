@@ -168,7 +168,10 @@ TEST(ParentInfo, ComesInTheTimeZoneOfTheObject) {
     const auto image = CTImage().Make();
     image->SeriesObjectAttribute.UTCOffset = c.offset;
     image->SeriesObjectAttribute.AcquisitionTime = "230500";
+    image->VisitAttribute.AdmittingDate = "20240131";
+    image->VisitAttribute.AdmittingTime = "233000";
     EXPECT_EQ(ApplyParentInfo(info, *image), 180);
+    EXPECT_EQ(image->VisitAttribute.AdmittingTime(), "233000") << "which nobody has corrected";
     EXPECT_EQ(image->SeriesAttribute.SeriesDate(), c.series_date) << c.offset;
     EXPECT_EQ(image->SeriesAttribute.SeriesTime(), c.series_time) << c.offset;
     EXPECT_EQ(image->SeriesObjectAttribute.AcquisitionTime(), "230500");
