@@ -1,5 +1,6 @@
 // How reports look on the letterhead of their facility, with all who wrote and signed them.
 
+#include "contract/facility_info_service.h"
 #include "contract/report_info_service.h"
 #include "contract/sign_report_service.h"
 #include "host/server_connection.h"
@@ -235,6 +236,20 @@ TEST_F(PageTest, HeadSpeaksOfAllStudiesOfItsGroup) {
   TReportBookmarkInfoList list;
   EXPECT_FALSE(CoReportInfoService(admin_).GetBookmarkInfoList({kStudy, "9.9", kStudy}, ask, list));
   EXPECT_EQ(list.size(), 1u);
+}
+
+TEST_F(PageTest, HeadKnowsAllOfTheFacility) {
+  CoFacilityInfoService facilities(admin_);
+  TFacilityInfo clinic =
+      facilities.GetFacility(Number("SELECT INTERNALFACILITYID FROM FACILITIES"));
+  clinic.Notes = "Ring twice";
+  clinic.AutoEmailList = "PDF";
+  ASSERT_EQ(facilities.UpdateFacility(clinic, false, false).ErrorMessage, "");
+  TReportInfo head;
+  ASSERT_TRUE(CoReportInfoService(admin_).GetHeaderInfo(kStudy, head));
+  EXPECT_EQ(head.FacilityInfo->FacilityName, "City Clinic");
+  EXPECT_EQ(head.FacilityInfo->Notes, "Ring twice");
+  EXPECT_EQ(head.FacilityInfo->AutoEmailList, "PDF");
 }
 
 }  // namespace
