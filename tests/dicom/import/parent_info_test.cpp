@@ -86,12 +86,14 @@ TEST_F(ParentInfoTest, ObjectsNameNoAllergyThatThePatientTurnedOutNotToHave) {
 // A patient whose record lacks something isn't shown with what was known of somebody else.
 TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst) {
   static constexpr DcmTagKey kOtherIDsWithIssuers{0x0010, 0x1002};
+  static constexpr DcmTagKey kLastMenstruation{0x0010, 0x21D0};
   const auto make = [](int number) {
     const auto image = CTImage{.InstanceNumber = number}.Make();
     image->PatientAttribute.PatientComments = "Pacemaker";
     image->PatientAttribute.ContrastAllergies = "IODINE\\\\severe";
     image->PatientAttribute.PatientsWeight = 70;
     image->PatientAttribute.AppendItem(kOtherIDsWithIssuers);
+    image->PatientAttribute.SetTagStr(kLastMenstruation, "20240120");
     return image;
   };
   ProcessObject(*make(1));
@@ -112,7 +114,7 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
     const TZRPatientAttribute& patient = object->PatientAttribute;
     EXPECT_EQ(patient.PatientsName(), "MAIER") << number;
     EXPECT_EQ(patient.PatientsBirthDate() + patient.PatientsSex() + patient.PatientComments() +
-                  patient.ContrastAllergies(),
+                  patient.ContrastAllergies() + patient.GetTagStr(kLastMenstruation),
               "")
         << number;
     EXPECT_FALSE(patient.TagExists(kOtherIDsWithIssuers)) << number;
