@@ -218,6 +218,29 @@ TEST_F(ProviderListsTest, SecretsStayInTheDatabaseAndSurviveEdits) {
             1);
 }
 
+TEST_F(ProviderListsTest, SecretsLeaveNeitherWithThePlaceInAListNorAsOutputs) {
+  AddUser("smith");
+  const ServiceConnection user = LogIn("smith");
+  const ServiceConnection admin = LogIn("admin");
+  Execute("INSERT INTO SERVICELIST (SERVICENAME, CLIENTSECRET) VALUES ('CT', 'SESAME')");
+  const auto place = [&](const char* field) {
+    return Refusal([&] {
+      RemoteProviders(user, "DicomServiceProviderService")
+          .DirectGetDataSetsRecords({{.ProviderName = "ServiceListProvider",
+                                      .Count = 0,
+                                      .OwnerData = {.Position = PacketPosition{{field}, {}}}}});
+    });
+  };
+  EXPECT_EQ(place("SERVICENAME"), "");
+  EXPECT_THAT(place("ClientSecret"), testing::HasSubstr("secret"));
+
+  const auto outputs = RemoteProviders(admin, "AdminProviderService")
+                           .DirectAS_Execute("UserListProvider", "", {{"USERNAME", "admin"}});
+  const auto password = std::ranges::find(outputs, "USERPASSWORD", &DbParam::name);
+  ASSERT_NE(password, outputs.end());
+  EXPECT_TRUE(password->value.IsNull());
+}
+
 // Neither in the lists of set-up screens nor in any other.
 TEST_F(ProviderListsTest, HashesAndSessionsReachNobodyAndKeysOnlyAdministrators) {
   AddUser("smith");
