@@ -100,11 +100,12 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
  public:
   // The latest one that somebody still has: a mistaken one that was removed is entered anew.
   // Several members of a family have the same policy, and the user may see only some of them.
+  // The first few are enough, since thousands may be insured by a number such as "NONE".
   TInsuredCoverageInfo GetActiveInsuredCoverageInfo(const std::string& ACompanyID,
                                                     const std::string& AInsuredID,
                                                     const std::string& AGroupNumber) override {
     for (const int key : Column<IntArray>(
-             *this, {"SELECT T.INTERNALCOVERAGEID FROM INSURANCECOVERAGE T"
+             *this, {"SELECT FIRST 20 T.INTERNALCOVERAGEID FROM INSURANCECOVERAGE T"
                      " WHERE CAST(T.INTERNALPAYERID AS VARCHAR(16)) = ? AND T.INSUREDID = ?"
                      " AND T.POLICYGROUP = ? AND T.STATUS = 'A'"
                      " ORDER BY (SELECT FIRST 1 1 FROM PATIENTCOVERAGEMAP M"
