@@ -133,6 +133,7 @@ void TZRPSAttribute::EditForGood(const std::function<void(quennic::TPresentation
     DcmItem& dataset = *DCMGetDICOMDataset(revision.Data->Handle());
     quennic::TPresentationState state;
     state.read(dataset, /*strict=*/false);
+    state.takes_vois_from_images = revision.TakesWindows;
     edit(state);
     state.writeInPlace(dataset, /*replace_sop_instance_uid=*/false);
   }

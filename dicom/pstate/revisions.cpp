@@ -70,7 +70,7 @@ bool TZRPSAttribute::CacheCurrentRevision(const std::string& description,
   if (!revisions_ || IsKept()) return false;
   Write();
   revisions_->Insert({std::make_shared<DicomFile>(DCMCopyFileFormat(File()->Handle())), description,
-                      is_spatial_operation});
+                      is_spatial_operation, State()->takes_vois_from_images});
   revisions_->Changes = File()->Changes;
   return true;
 }
@@ -80,7 +80,7 @@ bool TZRPSAttribute::GotoRevision(int step) {
   const TZRDicomPSRevision* revision = revisions_ ? revisions_->Peek(step) : nullptr;
   if (!revision) return false;
   revisions_->Goto(step);
-  Restore(*revision->Data);
+  Restore(*revision);
   return true;
 }
 
@@ -98,10 +98,10 @@ bool TZRPSAttribute::CheckGotoRevisionSpatialOperation(int step) {
   return revisions_ && revisions_->IsSpatial(step);
 }
 
-void TZRPSAttribute::Restore(const DicomFile& revision) {
+void TZRPSAttribute::Restore(const TZRDicomPSRevision& revision) {
   if (BeforeEdit) BeforeEdit();  // may make it another object, which no step back undoes
   // Patient, study and identity of the object may have been corrected meanwhile.
-  ::DcmItem& kept = *DCMGetDICOMDataset(revision.Handle());
+  ::DcmItem& kept = *DCMGetDICOMDataset(revision.Data->Handle());
   quennic::TPresentationState& state = *State();
   ReadPresentationState(kept, state);
   for (const std::uint16_t element : {0x0082, 0x0083, 0x0084}) {  // who made it, and when
@@ -115,6 +115,7 @@ void TZRPSAttribute::Restore(const DicomFile& revision) {
     CopyGroup(group, kept, *Dataset());
   }
   ReadPresentationState(*Dataset(), state);
+  state.takes_vois_from_images = revision.TakesWindows;
   Attach();
   unwritten_ = false;
   ++File()->Removals;

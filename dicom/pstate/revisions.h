@@ -14,6 +14,7 @@ struct TZRDicomPSRevision {
   std::shared_ptr<DicomFile> Data;  // a copy
   std::string Description;          // of the change
   bool IsSpatialOperation = false;
+  bool TakesWindows = true;  // of images that are added
 };
 
 // The revisions that a user can go back to, oldest first, and the one that is seen now.

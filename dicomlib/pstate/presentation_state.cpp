@@ -28,7 +28,7 @@ void TPresentationState::clear() {
   DcmPresentationState::clear();
   filters.clear();
   detachImage();
-  takes_vois_from_images_ = true;
+  takes_vois_from_images = true;
 }
 
 void TPresentationState::attachImage(DcmItem& image, std::uint32_t frame) {
@@ -79,7 +79,7 @@ OFCondition TPresentationState::fastAddImageReference(DcmItem& image, const char
 }
 
 void TPresentationState::takeVOI(DcmItem& image, std::uint32_t frame, bool is_new) {
-  if (!takes_vois_from_images_) return;
+  if (!takes_vois_from_images) return;
   // An image can be added again, and films are added frame by frame.
   const std::string uid = identity_of(image).sop_instance_uid;
   if (is_new ? vois.findOwn(uid, frame) : vois.find(uid, frame)) return;
@@ -117,7 +117,7 @@ OFCondition TPresentationState::setVOIWindow(DVPSVOIWindow window,
                                         : &vois.createForImages(references, images, always_new);
   if (!voi) return EC_IllegalCall;
   voi->setVOIWindow(std::move(window));
-  takes_vois_from_images_ = applicability != Applicability::AllImages;
+  takes_vois_from_images = applicability != Applicability::AllImages;
   return EC_Normal;
 }
 

@@ -44,6 +44,7 @@ class TPresentationState : public DcmPresentationState {
   OFCondition fastAddImageReference(DcmItem& image, const char* study_uid, const char* series_uid,
                                     const ImageFrame& frame);
   OFCondition deleteImageReference(DcmItem& image);
+  bool takes_vois_from_images = true;  // false once a window was set for all; isn't stored
 
   // Of the attached image and frame; null when there is none.
   DVPSSoftcopyVOI* getCurrentSoftcopyVOI();
@@ -93,7 +94,6 @@ class TPresentationState : public DcmPresentationState {
 
   DcmItem* dataset_ = nullptr;
   ImageFrame image_;
-  bool takes_vois_from_images_ = true;
 
   struct Size {
     std::uint32_t width = 0;

@@ -178,6 +178,20 @@ TEST_F(PresentationStateTest, GoingBackLeavesAloneWhoseStateItIs) {
   EXPECT_EQ(state_.ImageReferences().size(), 2u);
 }
 
+TEST_F(PresentationStateTest, GoingBackLeavesImagesThatCameLaterTheWindowOfAll) {
+  state_.SetupRevisionCache(3);
+  state_.SetVOIWindow({.Center = 77, .Width = 99, .Applicability = QUENNIC_ALL_IMAGES});
+  state_.CacheCurrentRevision("window", false);
+  const auto second = MakeImage(2);
+  second->ImageAttribute.SetWindow(0, {50}, {400});
+  state_.AddNewImageReference(*second, 0);
+  state_.InvertImage();
+  state_.AttachImage(second, 0);
+  EXPECT_EQ(state_.VOIWindow()->Center, 77);
+  ASSERT_TRUE(state_.GotoRevision(-1));
+  EXPECT_EQ(state_.VOIWindow()->Center, 77);
+}
+
 TEST_F(PresentationStateTest, HoldsForSlicesThatNobodyHasOpened) {
   state_.SetupRevisionCache(3);
   state_.InvertImage();
