@@ -784,19 +784,23 @@ BEGIN
   UPDATE OR INSERT INTO VIEWERSTUDYUPDATE (STUDYINSTANCEUID) VALUES (:STUDYINSTANCEUID);
 END^
 
--- The user's role says which of a study's series the user may see. The station itself is no user.
+-- The user's role says which of a study's series the user may see. The modality alone doesn't tell
+-- dictations from voice notes, so the right to either will do. The station itself is no user.
 CREATE OR ALTER FUNCTION MAY_SEE (USERNAME VARCHAR(64), MODALITY VARCHAR(16))
 RETURNS BOOLEAN
 AS
-  DECLARE ISALLOWED CHAR(1) = 'Y';
+  DECLARE ISALLOWED BOOLEAN = TRUE;
 BEGIN
-  SELECT CASE :MODALITY
-           WHEN 'SR' THEN R.CANREADSR WHEN 'DOC' THEN R.CANVIEWDOC WHEN 'HC' THEN R.CANVIEWHC
-           ELSE R.CANVIEWIMAGES
+  SELECT CASE
+           WHEN :MODALITY IN ('SR', 'DOC') THEN 'Y' IN (R.CANREADSR, R.CANVIEWDOC)
+           WHEN :MODALITY = 'AU' THEN 'Y' IN (R.CANPLAYAU, R.CANPLAYVOICENOTE)
+           WHEN :MODALITY = 'HC' THEN R.CANVIEWHC = 'Y'
+           WHEN :MODALITY = 'KO' THEN R.CANVIEWKEY = 'Y'
+           ELSE R.CANVIEWIMAGES = 'Y'
          END
     FROM USERLIST U JOIN ROLELIST R ON R.ROLEID = U.ROLEID WHERE U.USERNAME = :USERNAME
     INTO ISALLOWED;
-  RETURN ISALLOWED IS NOT DISTINCT FROM 'Y';
+  RETURN COALESCE(ISALLOWED, FALSE);
 END^
 
 -- Those that a user may see, for the cache of the user's machine.

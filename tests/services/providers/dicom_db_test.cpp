@@ -245,5 +245,24 @@ TEST_F(ServiceTest, ViewersGetAllOfSeveralStudiesAtOnce) {
   EXPECT_EQ(list(viewer, "LinkedPatientStudiesProvider", "P2"), 1);
 }
 
+TEST_F(ServiceTest, EachKindOfSeriesNeedsARightOfItsOwn) {
+  AddUser("smith");
+  Execute("UPDATE ROLELIST SET CANVIEWIMAGES = NULL WHERE ROLENAME = 'smith'");
+  const auto sees = [](const std::string& modality) {
+    return Number("SELECT IIF(MAY_SEE('smith', '" + modality + "'), 1, 0) FROM RDB$DATABASE") == 1;
+  };
+  for (const auto& [modality, right] : {std::pair<std::string, std::string>("CT", "CANVIEWIMAGES"),
+                                        {"HC", "CANVIEWHC"},
+                                        {"KO", "CANVIEWKEY"},
+                                        {"SR", "CANREADSR"},
+                                        {"DOC", "CANVIEWDOC"},
+                                        {"AU", "CANPLAYVOICENOTE"}}) {
+    EXPECT_FALSE(sees(modality)) << modality;
+    Execute("UPDATE ROLELIST SET " + right + " = 'Y' WHERE ROLENAME = 'smith'");
+    EXPECT_TRUE(sees(modality)) << modality;
+    Execute("UPDATE ROLELIST SET " + right + " = 'N' WHERE ROLENAME = 'smith'");
+  }
+}
+
 }  // namespace
 }  // namespace station
