@@ -487,6 +487,31 @@ TEST_F(ObjectStorageTest, AStudyThatIsGivenBackTakesNobodyWithIt) {
   EXPECT_EQ(give("20990101", "P2", "SMITH^PAULA"), "1.2.3.1 P1 DOE; 1.2.3.2 P2 SMITH");
 }
 
+// The other station knows the patient by one registration only, which was merged into the other.
+TEST_F(ObjectStorageTest, AMergeBringsTheValuesOfTheRegistrationThatStays) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Execute("UPDATE PATIENTMODULE SET CITY = 'ROME'");
+  Execute(
+      "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME, CITY)"
+      " VALUES ('P9', 'HOSPITAL', 'DOE', 'JANE', 'MILAN')");
+  Execute(
+      "EXECUTE PROCEDURE MERGEPATIENTS("
+      " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P1'),"
+      " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P9'), 'ADMIN')");
+  const Binary merge = TellOf(ct_.SeriesInstanceUID);
+
+  // As it is there.
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1', CITY = 'ROME'");
+  for (const char* table : {"PATIENTIDHISTORY", "STUDYPATIENTHISTORY", "CORRECTIONTIMES"}) {
+    Execute(std::string("DELETE FROM ") + table);
+  }
+  Hear(merge);
+  EXPECT_EQ(
+      ReadRows(*BorrowConnection(*GetADODBPool()), "SELECT PATIENTID, CITY FROM PATIENTMODULE"),
+      "P9 MILAN");
+}
+
 // The other station may not have heard of them when it gets another image.
 TEST_F(ObjectStorageTest, CorrectionsStandWhenANewerCopyComes) {
   AddReplica("OTHER");
