@@ -11,6 +11,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
+#include "services/reading/study_players.h"
 #include "services/records/record_access.h"
 
 namespace station {
@@ -38,6 +39,9 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
                  const std::string& StudyInstanceUID, const std::string& UserName, int Priority,
                  bool SendPriors, bool SameAsCurrent, int PriorPriority) override {
     const Destination destination = Find(DestinationKind, DestinationName, CallerName(UserName));
+    if (GetInternalStudyIDForStudyUID(*this, StudyInstanceUID) == -1) {
+      throw EROException("The study has been deleted or merged.");
+    }
     std::vector<Item> items{{StudyInstanceUID, "", Priority}};
     if (SendPriors) {
       for (const std::string& prior :

@@ -86,6 +86,8 @@ TEST_F(SendingTest, WhatComesWhileAStudyIsSentIsSentToo) {
 
   EXPECT_THAT([&] { service.SendStudy(4, "Clinic", Uid(1), "", 5, false, false, 0); },
               ThrowsMessage<EROException>(HasSubstr("Unknown DestinationKind value 4")));
+  EXPECT_THAT([&] { service.SendStudy(0, "Clinic", Uid(99), "", 5, false, false, 0); },
+              ThrowsMessage<EROException>(HasSubstr("deleted or merged")));
   EXPECT_THAT([&] { service.SendSeries(0, "Nowhere", "1.1", "", 5); },
               ThrowsMessage<EROException>(HasSubstr("There is no station Nowhere")));
 
