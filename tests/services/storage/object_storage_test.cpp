@@ -487,6 +487,25 @@ TEST_F(ObjectStorageTest, AStudyThatIsGivenBackTakesNobodyWithIt) {
   EXPECT_EQ(give("20990101", "P2", "SMITH^PAULA"), "1.2.3.1 P1 DOE; 1.2.3.2 P2 SMITH");
 }
 
+TEST_F(ObjectStorageTest, AStudyThatJoinsAnotherBringsNothingBackThatUsersHaveEmptied) {
+  AddReplica("OTHER");
+  for (const std::string study : {"1.2.3.1", "1.2.3.2"}) {
+    const auto image = CTImage{.StudyInstanceUID = study, .SeriesInstanceUID = study + ".1"}.Make();
+    image->StudyAttribute.ReferringPhysicianName = "GREY";
+    image->StudyAttribute.InstitutionName = study == "1.2.3.1" ? "CLINIC" : "";
+    Store(*image);
+  }
+  Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = NULL WHERE STUDYINSTANCEUID = '1.2.3.2'");
+  Execute(
+      "DELETE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID ="
+      " (SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.2')");
+  Execute("EXECUTE PROCEDURE FOLLOW_SERIES('1.2.3.1.1', '1.2.3.2')");
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT STUDYINSTANCEUID, STUDYDESCRIPTION, INSTITUTIONNAME, LASTNAME"
+                     " FROM PATIENTSTUDY LEFT JOIN STUDYPLAYERLIST USING (INTERNALSTUDYID)"),
+            "1.2.3.2 - CLINIC -");
+}
+
 // The other station knows the patient by one registration only, which was merged into the other.
 TEST_F(ObjectStorageTest, AMergeBringsTheValuesOfTheRegistrationThatStays) {
   AddReplica("OTHER");
