@@ -102,7 +102,12 @@ ImportResult ProcessObject(TZRDicomObject& object, const ImportOptions& options)
       RemoveRefusedObject(recorded);
       throw;
     }
-    RecordFileWithRetries(file, options);
+    try {
+      RecordFileWithRetries(file, options);
+    } catch (...) {
+      FreeTurnOfStation(file.SOPInstanceUID);
+      throw;
+    }
     EndExpectation(recorded);
   } else {
     object.SetAsOld();

@@ -4,6 +4,8 @@
 #include <set>
 
 #include "database/connection/db_statement.h"
+#include "database/connection/pools.h"
+#include "foundation/log.h"
 #include "platform/lock.h"
 
 namespace station {
@@ -60,6 +62,14 @@ void EndTurnOfStation(DbConnection& connection, const std::string& sop_instance_
   DbStatement(connection,
               "DELETE FROM OBJECTTURN WHERE SOPINSTANCEUID = :UID AND STATION = ASKING_STATION()")
       .Execute({{"UID", sop_instance_uid}});
+}
+
+void FreeTurnOfStation(const std::string& sop_instance_uid) noexcept {
+  try {
+    EndTurnOfStation(*BorrowConnection(*GetADODBPool()), sop_instance_uid);
+  } catch (const std::exception& e) {
+    LogMsgFmt("FreeTurnOfStation - %s: %s", sop_instance_uid, e.what());
+  }
 }
 
 }  // namespace station

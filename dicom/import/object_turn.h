@@ -33,5 +33,8 @@ class ObjectFileTurn {
 // has it; the turn of a station that was killed is free.
 bool TakeTurnOfStation(DbConnection& connection, const std::string& sop_instance_uid);
 void EndTurnOfStation(DbConnection& connection, const std::string& sop_instance_uid);
+// After a failure, also for an object that will be tried again: its station may wait for another
+// one that waits for this object. Uses a connection of its own, and tells the log if it fails, too.
+void FreeTurnOfStation(const std::string& sop_instance_uid) noexcept;
 
 }  // namespace station

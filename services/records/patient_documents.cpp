@@ -127,11 +127,7 @@ DeletionTurn::DeletionTurn(const std::string& uid) : uid_(uid), turn_(uid) {
 }
 
 DeletionTurn::~DeletionTurn() {
-  try {
-    EndTurnOfStation(*BorrowConnection(*GetADODBPool()), uid_);
-  } catch (const std::exception& failure) {
-    LogMsgFmt("DeletionTurn - %s: %s", uid_, failure.what());
-  }
+  FreeTurnOfStation(uid_);
 }
 
 void DeleteButDocuments(DbClient& db, const std::string& study_uid, const std::string& user_name,
