@@ -295,8 +295,9 @@ BEGIN
   SUSPEND;
 END^
 
--- The time of an object's last revision never moves back. An object whose OLDVOLUMEID is set is to be
--- routed once more; on a disc it says which volume of the station the object came from.
+-- The time of an object's last revision never moves back, unless it is that of a version whose file never
+-- came. An object whose OLDVOLUMEID is set is to be routed once more; on a disc it says which volume of
+-- the station the object came from.
 CREATE TRIGGER SERIESOBJECTS_WRITE FOR SERIESOBJECTS BEFORE INSERT OR UPDATE
 AS
 BEGIN
@@ -305,7 +306,8 @@ BEGIN
       FROM BI_SERIESOBJECTS_PROC(NEW.SOPINSTANCEUID, NEW.OBJECTNUMBER, NEW.SERIESINSTANCEUID,
                                  NEW.LOCALFILEID, NEW.LASTREVISEDDATE)
       INTO NEW.SOPINSTANCEUID, NEW.OBJECTNUMBER, NEW.LOCALFILEID;
-  IF (NEW.LASTREVISEDDATE IS NULL OR NEW.LASTREVISEDDATE < OLD.LASTREVISEDDATE) THEN
+  IF (NEW.LASTREVISEDDATE IS NULL OR
+      (NEW.LASTREVISEDDATE < OLD.LASTREVISEDDATE AND OLD.FILEEXISTS IS DISTINCT FROM 'N')) THEN
     NEW.LASTREVISEDDATE = COALESCE(OLD.LASTREVISEDDATE, CAST('NOW' AS TIMESTAMP));
   IF (NEW.OLDVOLUMEID IS NOT NULL AND NEW.VOLUMEID IS DISTINCT FROM 'CD') THEN
   BEGIN

@@ -58,12 +58,16 @@ void RemoveRefusedObject(const RecordedObject& object) {
   }
   const auto remove = [&] {
     const LentConnection connection = BorrowConnection(*GetADODBPool());
+    // In one step: with the turn, another station would take over rows that are about to go.
+    DbTransaction changes(*connection);
+    if (is_new) {
+      DbStatement(*connection, "REMOVE_REFUSED_OBJECT")
+          .Execute({{"SOPINSTANCEUID", object.sop_instance_uid},
+                    {"INTERNALSTUDYID", study},
+                    {"INTERNALPATIENTID", patient}});
+    }
     EndTurnOfStation(*connection, object.sop_instance_uid);
-    if (!is_new) return;
-    DbStatement(*connection, "REMOVE_REFUSED_OBJECT")
-        .Execute({{"SOPINSTANCEUID", object.sop_instance_uid},
-                  {"INTERNALSTUDYID", study},
-                  {"INTERNALPATIENTID", patient}});
+    changes.Commit();
   };
   try {
     // Of a series that seems empty, another import may be recording an object.

@@ -94,6 +94,19 @@ TEST_F(ImportTest, AVersionThatCouldNotBeWrittenIsStoredWhenItComesAgain) {
   EXPECT_EQ(Pixels(Stored()), Pixels(image.Make()));
 }
 
+TEST_F(ImportTest, AnOlderVersionDoesNotPassForTheOneThatAKilledStationWasStoring) {
+  CTImage image;
+  const auto older = image.Make();
+  image.Size = 32;
+  const auto newer = Newer(image);
+  ProcessObject(*newer->Clone());
+  Execute("UPDATE SERIESOBJECTS SET FILEEXISTS = 'N', VOLUMEID = 'UNASSIGNED'");
+  ProcessObject(*older);
+  EXPECT_EQ(Pixels(Stored()), Pixels(CTImage().Make()));
+  ProcessObject(*newer);
+  EXPECT_EQ(Pixels(Stored()), Pixels(image.Make()));
+}
+
 // Its folder is empty then. The station is started once more before somebody notices.
 TEST_F(ImportTest, ADiskThatIsNotMountedLosesNoImageThatComesAgain) {
   const CTImage image;
