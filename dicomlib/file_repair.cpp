@@ -90,8 +90,8 @@ bool is_to_restore(DcmObject& element) {
                                   !known.getVR().usesExtendedLengthEncoding());
 }
 
-// Changes nothing and returns false when the bytes are not what the dictionary tells. Some writers
-// leave the explicit representations within a sequence of unknown ones.
+// Gives the elements their own representation. Changes nothing and returns false when the bytes of
+// one don't fit the dictionary: some writers store a sequence so whose items name representations.
 bool restore(DcmItem& item, std::span<DcmElement* const> elements) {
   ImplicitStream stream;
   for (DcmElement* element : elements) stream.append(*element);
