@@ -17,6 +17,9 @@ std::shared_ptr<TZRDicomObject> CreateDicomObject(std::shared_ptr<DicomFile> fil
 // The same from a file or from memory. Throws EDicomDataset, which names the file.
 VEXDRA_EXPORTED std::shared_ptr<TZRDicomObject> ReadDicomObject(const std::string& path);
 VEXDRA_EXPORTED std::shared_ptr<TZRDicomObject> ReadDicomObject(std::span<const std::byte> bytes);
+// The same for a header, whose pixels stay elsewhere. Of an unknown class, one that describes
+// pixels is an image.
+std::shared_ptr<TZRDicomObject> ReadDicomHeader(std::span<const std::byte> bytes);
 // And from the volume that holds it. Throws EDicomDataset when there is none.
 std::shared_ptr<TZRDicomObject> ReadStoredDicomObject(std::string_view volume_id,
                                                       std::string_view file_name);

@@ -18,7 +18,7 @@ namespace {
 
 StoredHeader Take(DbClient& db, const Binary& header, ImportOptions options,
                   const CheckObject& check) {
-  const auto object = ReadDicomObject(std::span(header));
+  const auto object = ReadDicomHeader(std::span(header));
   const auto& instance = object->SeriesObjectAttribute;
   if (instance.SOPInstanceUID().empty() || object->SeriesAttribute.SeriesInstanceUID().empty()) {
     throw EInvalidDICOM(

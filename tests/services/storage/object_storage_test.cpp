@@ -627,6 +627,19 @@ TEST_F(ObjectStorageTest, AHeaderMakesTheRowsAndTheFileFollows) {
   EXPECT_FALSE(storage_.MarkObjectAsSaved(ct_.SOPInstanceUID(), "https://none/x", ""));
 }
 
+TEST_F(ObjectStorageTest, AHeaderOfAnUnknownClassIsThatOfAnImageToo) {
+  const auto segmentation = ct_.Make();
+  segmentation->DicomInfo().SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.66.4");
+  Binary refreshed;
+  std::string file, url;
+  storage_.StoreObjectHeaders(segmentation->HeaderToBytes(), refreshed, file, url);
+  const int width = Number("SELECT COLS FROM SERIESOBJECTS");
+  EXPECT_GT(width, 0);
+  EXPECT_EQ(storage_.StoreObjectWithHeader(Bytes(*segmentation), "", false)->StoreStatus,
+            TStoreStatus::ssSuccess);
+  EXPECT_EQ(Number("SELECT COLS FROM SERIESOBJECTS"), width);
+}
+
 TEST_F(ObjectStorageTest, SeriesTellWhereTheyLieAndWhatWasCorrected) {
   Store(*ct_.Make());
   Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH'");
