@@ -47,6 +47,10 @@ TEST_F(UserInfoServiceTest, AUserComesWithGroupRoleAndFacilities) {
   EXPECT_EQ(users.GetDetailedUserWithName(name)->UserID, smith);
   name.FirstName = "Ann";
   EXPECT_FALSE(users.GetDetailedUserWithName(name));
+  Execute("UPDATE USERLIST SET LASTNAME = NULL, FIRSTNAME = 'Prince' WHERE USERNAME = 'smith'");
+  name = {};
+  name.FirstName = "Prince";
+  EXPECT_EQ(users.GetDetailedUserWithName(name)->UserID, smith);
   EXPECT_FALSE(users.GetDetailedUserWithUserID(smith + 1));
 }
 
