@@ -14,6 +14,7 @@
 #include "dicom/import/station_time.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
 #include "services/base/rows.h"
 #include "services/exchange/correction_times.h"
 #include "services/exchange/emptied_values.h"
@@ -83,6 +84,12 @@ bool IsOnlyStudy(DbClient& db, int study, int patient) {
                           patient, study});
 }
 
+// Two namesakes with different birth dates are two persons.
+bool HaveOtherBirthDates(const DbRow& patient, const TPatientRegistrationInfo& elsewhere) {
+  return elsewhere.BirthDate > 0 && !patient.IsNull("BIRTHDATE") &&
+         DayNumber(elsewhere.BirthDate) != DayNumber(patient.AsDateTime("BIRTHDATE"));
+}
+
 // Gives the study to the patient whom the other station names. Either the study was given to that
 // patient there (`is_given`), or its patient has another ID now. If another person has this ID
 // here, the patient keeps the old one or gets a new one, and the conflict is listed for users.
@@ -112,9 +119,10 @@ bool CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow&
   // before, which doesn't make its last owner that patient. The other studies of a namesake stay
   // there.
   const auto may_stay = [&] {
-    return is_given ? HasNameOf(*FindPatient(connection, stored), patient) &&
-                          IsOnlyStudy(db, key, stored)
-                    : MayBeOwner(connection, study, patient, StudyClue::UID);
+    if (!is_given) return MayBeOwner(connection, study, patient, StudyClue::UID);
+    const auto present = FindPatient(connection, stored);
+    return HasNameOf(*present, patient) && !HaveOtherBirthDates(*present, patient) &&
+           IsOnlyStudy(db, key, stored);
   };
   const bool stays = known || may_stay();
   if (owner) patient.PatientID.clear();

@@ -531,6 +531,36 @@ TEST_F(ObjectStorageTest, AMergeBringsTheValuesOfTheRegistrationThatStays) {
       "P9 MILAN");
 }
 
+// Users have noticed that a study was a namesake's, whom the other station doesn't know.
+TEST_F(ObjectStorageTest, ANamesakeGetsNothingOfWhomTheStudyWasTakenFrom) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Execute(
+      "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME, BIRTHDATE)"
+      " VALUES ('P9', 'HOSPITAL', 'DOE', 'JANE', '1990-02-02')");
+  const auto give = [](const std::string& id) {
+    Execute(
+        "UPDATE PATIENTSTUDY SET INTERNALPATIENTID ="
+        " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = '" +
+        id + "')");
+  };
+  give("P9");
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+
+  // As it is there.
+  give("P1");
+  Execute("DELETE FROM PATIENTMODULE WHERE PATIENTID = 'P9'");
+  Execute("UPDATE PATIENTMODULE SET NOTES = 'Allergic to iodine'");
+  for (const char* table : {"PATIENTIDHISTORY", "STUDYPATIENTHISTORY", "CORRECTIONTIMES"}) {
+    Execute(std::string("DELETE FROM ") + table);
+  }
+  Hear(told);
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT P.PATIENTID, EXTRACT(YEAR FROM BIRTHDATE), NOTES FROM PATIENTSTUDY"
+                     " JOIN PATIENTMODULE P USING (INTERNALPATIENTID)"),
+            "P9 1990 -");
+}
+
 // The other station may not have heard of them when it gets another image.
 TEST_F(ObjectStorageTest, CorrectionsStandWhenANewerCopyComes) {
   AddReplica("OTHER");
