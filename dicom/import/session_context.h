@@ -48,6 +48,12 @@ struct SourceOfChanges : SessionContext {
       : SessionContext(connection, "SOURCEAETITLE", ae_title) {}
 };
 
+// Corrections whose times the other station tells with them.
+struct ToldCorrections : SessionContext {
+  explicit ToldCorrections(DbConnection& connection)
+      : SessionContext(connection, "ARETIMESTOLD", "Y") {}
+};
+
 // When they were made, where that isn't now.
 struct TimeOfChanges : SessionContext {
   TimeOfChanges(DbConnection& connection, TDateTime time)

@@ -561,6 +561,26 @@ TEST_F(ObjectStorageTest, ANamesakeGetsNothingOfWhomTheStudyWasTakenFrom) {
             "P9 1990 -");
 }
 
+// What follows a correction here is no later one, also where its station gets no copies itself.
+TEST_F(ObjectStorageTest, ACorrectionComesWholeToAStationThatPassesItOn) {
+  AddReplica("THIRD");
+  Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE) VALUES (8, 'West', 'OTHER')");
+  Execute("INSERT INTO RECEIVESERVICE (SERVICEID) VALUES (8)");
+  Store(*ct_.Make());
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9', CITY = 'MILAN'");
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+
+  // As it is there.
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1', CITY = 'ROME'");
+  for (const char* table : {"PATIENTIDHISTORY", "STUDYPATIENTHISTORY", "CORRECTIONTIMES"}) {
+    Execute(std::string("DELETE FROM ") + table);
+  }
+  Hear(told);
+  EXPECT_EQ(
+      ReadRows(*BorrowConnection(*GetADODBPool()), "SELECT PATIENTID, CITY FROM PATIENTMODULE"),
+      "P9 MILAN");
+}
+
 // The other station may not have heard of them when it gets another image.
 TEST_F(ObjectStorageTest, CorrectionsStandWhenANewerCopyComes) {
   AddReplica("OTHER");
