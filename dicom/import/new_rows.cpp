@@ -75,6 +75,7 @@ void RemoveRefusedObject(const RecordedObject& object) {
   } catch (const std::exception& e) {
     LogMsgFmt("RemoveRefusedObject - SOPInstanceUID %s - Exception %s", object.sop_instance_uid,
               e.what());
+    FreeTurnOfStation(object.sop_instance_uid);  // the rows stay until somebody looks for such
   }
 }
 
