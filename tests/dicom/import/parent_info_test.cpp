@@ -87,6 +87,7 @@ TEST_F(ParentInfoTest, ObjectsNameNoAllergyThatThePatientTurnedOutNotToHave) {
 TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst) {
   static constexpr DcmTagKey kOtherIDsWithIssuers{0x0010, 0x1002};
   static constexpr DcmTagKey kLastMenstruation{0x0010, 0x21D0};
+  static constexpr DcmTagKey kResponsiblePerson{0x0010, 0x2297};
   const auto make = [](int number) {
     const auto image = CTImage{.InstanceNumber = number}.Make();
     image->PatientAttribute.PatientComments = "Pacemaker";
@@ -94,6 +95,7 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
     image->PatientAttribute.PatientsWeight = 70;
     image->PatientAttribute.AppendItem(kOtherIDsWithIssuers);
     image->PatientAttribute.SetTagStr(kLastMenstruation, "20240120");
+    image->PatientAttribute.SetTagStr(kResponsiblePerson, "Doe^Mary");
     return image;
   };
   ProcessObject(*make(1));
@@ -114,7 +116,8 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
     const TZRPatientAttribute& patient = object->PatientAttribute;
     EXPECT_EQ(patient.PatientsName(), "MAIER") << number;
     EXPECT_EQ(patient.PatientsBirthDate() + patient.PatientsSex() + patient.PatientComments() +
-                  patient.ContrastAllergies() + patient.GetTagStr(kLastMenstruation),
+                  patient.ContrastAllergies() + patient.GetTagStr(kLastMenstruation) +
+                  patient.GetTagStr(kResponsiblePerson),
               "")
         << number;
     EXPECT_FALSE(patient.TagExists(kOtherIDsWithIssuers)) << number;
