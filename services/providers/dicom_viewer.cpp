@@ -105,6 +105,22 @@ ProviderDefinition OfStudy(const std::string& name, const std::string& sql) {
   return list;
 }
 
+// The names are those of users, too, so a row is found by its type, not by its texts.
+ProviderDefinition ConsultingPhysicians() {
+  ProviderDefinition list = OfPatient(
+      "ConsultingPhysProvider",
+      "SELECT L.INTERNALSTUDYID" + NameColumn("L", "LASTNAME", "LASTNAME") +
+          NameColumn("L", "MIDDLENAME", "MIDDLENAME") + NameColumn("L", "FIRSTNAME", "FIRSTNAME") +
+          NameColumn("L", "NAMESUFFIX", "NAMESUFFIX") +
+          NameColumn("L", "NAMEPREFIX", "NAMEPREFIX") + ", L.PLAYERTYPE FROM STUDYPLAYERLIST L" +
+          JoinUser("L") +
+          " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = L.INTERNALSTUDYID"
+          " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+          " WHERE L.PLAYERTYPE >= 5 AND P.PATIENTID = STORED_PATIENTID(:PATIENTID)");
+  list.key = {"INTERNALSTUDYID", "PLAYERTYPE"};
+  return list;
+}
+
 const std::vector<ProviderDefinition> kViewer{
     OfPatient("PatientStudiesProvider",
               StudyList("JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID")),
@@ -172,16 +188,7 @@ const std::vector<ProviderDefinition> kViewer{
      .key = {"SOPINSTANCEUID"},
      .read_right = kAdmin,
      .client_sql = true},
-    OfPatient("ConsultingPhysProvider",
-              "SELECT L.INTERNALSTUDYID" + NameColumn("L", "LASTNAME", "LASTNAME") +
-                  NameColumn("L", "MIDDLENAME", "MIDDLENAME") +
-                  NameColumn("L", "FIRSTNAME", "FIRSTNAME") +
-                  NameColumn("L", "NAMESUFFIX", "NAMESUFFIX") +
-                  NameColumn("L", "NAMEPREFIX", "NAMEPREFIX") + " FROM STUDYPLAYERLIST L" +
-                  JoinUser("L") +
-                  " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = L.INTERNALSTUDYID"
-                  " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
-                  " WHERE L.PLAYERTYPE >= 5 AND P.PATIENTID = STORED_PATIENTID(:PATIENTID)"),
+    ConsultingPhysicians(),
 };
 
 class TZRDicomViewerDBProviderService

@@ -177,6 +177,14 @@ TEST_F(ProviderListsTest, UsersHaveTheNameThatTheyBearToday) {
         std::pair(PublishedList{viewer, "ConsultingPhysProvider"}, "LASTNAME")}) {
     EXPECT_THAT(Texts(Read(admin, list, patient), column), ElementsAre("Miller")) << list.name;
   }
+
+  RowSet consulting = Read(admin, {viewer, "ConsultingPhysProvider"}, patient);
+  consulting.rows.at(0).Delete();
+  for (int times = 0; times < 2; ++times) {
+    RemoteProviders(admin, viewer)
+        .DirectAS_ApplyUpdates("ConsultingPhysProvider", consulting, /*max_errors=*/-1);
+    EXPECT_EQ(Number("SELECT SUM(PLAYERTYPE + 1) FROM STUDYPLAYERLIST"), 1) << "the reader stays";
+  }
 }
 
 // A patient who was merged has the conflicts of both.
