@@ -1,7 +1,6 @@
 #include "data/access/client_dataset.h"
 
 #include <algorithm>
-#include <iterator>
 #include <string_view>
 
 #include "foundation/text.h"
@@ -39,11 +38,9 @@ bool IsThere(const DataRow& row) {
   return row.State() != RowState::Deleted;
 }
 
-bool HasSameValues(const DataRow& a, const DataRow& b) {
-  for (std::size_t i = 0; i < a.Columns().size(); ++i) {
-    if (a[i].Get() != b[i].Get()) return false;
-  }
-  return true;
+bool HasSameValues(const DataRow& a, const DataRow& b, const std::vector<std::string>& fields) {
+  return std::ranges::all_of(
+      fields, [&](const std::string& field) { return a[field].Get() == b[field].Get(); });
 }
 
 }  // namespace
@@ -125,8 +122,9 @@ int TZRClientDataSet::GetNextPacket() {
   RecordsAnswer answer = GetRecords(request);
   const int count = static_cast<int>(answer.Records.rows.size());
   std::erase_if(answer.Records.rows, [&](const DataRow& row) {
-    return std::ranges::any_of(written_,
-                               [&](const DataRow& known) { return HasSameValues(row, known); });
+    return std::ranges::any_of(written_, [&](const DataRow& known) {
+      return HasSameValues(row, known, next_packet_->Fields);
+    });
   });
   AppendData(answer.Records);
   next_packet_ = std::move(answer.Position);
@@ -303,10 +301,11 @@ void TZRClientDataSet::Reconcile(const std::optional<RowSet>& result) {
   if (!result) return;
   // Deleted rows may go, the others stay in their order.
   auto before = std::count_if(data_.rows.begin(), data_.rows.begin() + current_, IsThere);
+  const RowSet changes = data_.Changes();
   data_.Reconcile(*result);
-  if (next_packet_) {
-    std::ranges::copy_if(result->rows, std::back_inserter(written_),
-                         [](const DataRow& row) { return row.State() == RowState::Unchanged; });
+  for (std::size_t i = 0; next_packet_ && i < changes.rows.size(); ++i) {
+    const DataRow& row = result->rows[i];
+    if (row.State() == RowState::Unchanged && IsThere(changes.rows[i])) written_.push_back(row);
   }
   current_ = 0;
   while (!Eof() && (!IsThere(data_.rows[current_]) || before-- > 0)) ++current_;

@@ -138,8 +138,8 @@ class VEXDRA_EXPORTED TZRClientDataSet {
 
   TZRCDSModule& module_;
   RowSet data_;
-  // Rows as they were written. Where that has moved them further on, a later packet brings them
-  // again.
+  // Rows that were written. Where they lie further on now, a later packet brings them again, with
+  // what belongs to them in other tables.
   std::vector<DataRow> written_;
   std::size_t current_ = 0;
   bool active_ = false;

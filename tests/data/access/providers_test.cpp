@@ -304,6 +304,19 @@ TEST_P(ProvidersTest, PacketsHideNoRowAndBringNoneTwice) {
   int left = 0;
   for (; !rows.Eof(); rows.Next()) ++left;
   EXPECT_EQ(left, 5);
+
+  // The name is another table's, so the new row doesn't have it until it is fetched.
+  TZRClientDataSet joined(&module, "Joined");
+  joined.PacketRecords = 10;
+  joined.Open();
+  joined.Append();
+  joined.Set("PALETTEID", 1);
+  joined.Set("GRAYVALUE", 200);
+  joined.ApplyUpdates();
+  int new_rows = 0;
+  for (joined.First(); !joined.Eof(); joined.Next())
+    new_rows += joined->AsInteger("GRAYVALUE") == 200;
+  EXPECT_EQ(new_rows, 1);
 }
 
 TEST_P(ProvidersTest, CallersBringQueriesThatOnlyRead) {
