@@ -575,6 +575,8 @@ TEST_F(AdministratorDayTest, SettingsAreListedAsTheyHoldWhoeverStoredThem) {
   CoConfigSettingsService front_end(admin);
   front_end.SaveUserConfig(stored);
   EXPECT_EQ(front_end.GetConfigStringValue("SYSTEM", records.Item, ""), records.StrValue);
+  front_end.PostConfigStringValue("SYSTEM", records.Item, std::string(300, 'z'));
+  EXPECT_EQ(front_end.GetConfigStringValue("SYSTEM", records.Item, ""), std::string(300, 'z'));
   for (const std::string& text : {std::string(301, 'y'), std::string("Exam")}) {
     TSystemConfigInfo subject = find(records.Item);
     subject.Value = text;
