@@ -6,6 +6,7 @@
 
 #include "contract/patient_studies_and_linked_patient_studies_service.h"
 #include "contract/tessarondel.h"
+#include "data/access/sql.h"
 #include "database/connection/db_statement.h"
 
 namespace station {
@@ -22,6 +23,15 @@ struct StudyPlayer {
   TZRPhysicianInfo Person;     // IDs are -1 for people who aren't users
   TDateTime PresentSince = 0;  // by the station's clock; 0 if unknown
 };
+
+// The name of a player P in STUDYPLAYERLIST, for queries that join the user U. Users have the name
+// that they bear today.
+inline constexpr SqlName kPlayerName =
+    "IIF(U.USERID IS NULL, P.LASTNAME, U.LASTNAME) AS LASTNAME,"
+    " IIF(U.USERID IS NULL, P.FIRSTNAME, U.FIRSTNAME) AS FIRSTNAME,"
+    " IIF(U.USERID IS NULL, P.MIDDLENAME, U.MIDDLENAME) AS MIDDLENAME,"
+    " IIF(U.USERID IS NULL, P.NAMEPREFIX, U.NAMEPREFIX) AS NAMEPREFIX,"
+    " IIF(U.USERID IS NULL, P.NAMESUFFIX, U.NAMESUFFIX) AS NAMESUFFIX";
 
 // "Smith^John"
 std::string FullName(const TZRPhysicianInfo& person);

@@ -13,6 +13,7 @@
 #include "services/base/person.h"
 #include "services/base/rows.h"
 #include "services/facilities/facility_records.h"
+#include "services/reading/study_players.h"
 #include "services/users/user_records.h"
 
 namespace station {
@@ -82,9 +83,9 @@ constexpr StudyText kStudyTexts[] = {{&TReportInfo::AccessionNumber, "S_NUMBER"}
                                      {&TReportInfo::Comments, "S_COMMENTS"}};
 
 constexpr const char* kPlayersSql = R"(
-  SELECT P.PLAYERTYPE, P.USERID, P.LASTNAME, P.FIRSTNAME, P.MIDDLENAME, P.NAMEPREFIX, P.NAMESUFFIX,
-         P.INTERNALFACILITYID, F.FACILITYNAME
+  SELECT P.PLAYERTYPE, P.USERID, %s, P.INTERNALFACILITYID, F.FACILITYNAME
     FROM STUDYPLAYERLIST P
+    LEFT JOIN USERLIST U ON U.USERID = P.USERID
     LEFT JOIN FACILITIES F ON F.INTERNALFACILITYID = P.INTERNALFACILITYID
    WHERE P.INTERNALSTUDYID = ? ORDER BY P.PLAYERTYPE)";
 
@@ -229,7 +230,7 @@ class HeaderReader {
     }
     info_.ReadingFacility = info_.TranscriptionFacility = "";
     info_.ReferringFacilityInfo = nullptr;
-    for (OpenQuery row(db_, {kPlayersSql, study_id_}); row.Fetch();) {
+    for (OpenQuery row(db_, {kPlayersSql, kPlayerName, study_id_}); row.Fetch();) {
       const int type = row["PLAYERTYPE"].AsInteger();
       const TName name = DicomNameToName(NameIn(row, kUserName));
       if (type == kReading) info_.ReadingFacility = row["FACILITYNAME"].AsString();

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "contract/patient_study_tracker_service.h"
+#include "contract/ris_study_info_service.h"
 #include "host/exceptions.h"
 #include "platform/rpc/exceptions.h"
 #include "tests/services/worklist/worklist_test.h"
@@ -127,7 +128,8 @@ TEST_F(StudyPlayerServiceTest, NamesakesAreToldApart) {
 }
 
 TEST_F(StudyPlayerServiceTest, ListsShowReadersByTheirPresentName) {
-  EXPECT_TRUE(Assign(AddReader("anna", "Adler"), 1));
+  const int anna = AddReader("anna", "Adler");
+  EXPECT_TRUE(Assign(anna, 1));
   Execute("UPDATE USERLIST SET LASTNAME = 'Berg' WHERE USERNAME = 'anna'");
   const TStudySearchResponse found =
       CoPatientAndStudyQueryService(LogIn("admin")).GetStudiesForUserMatchingCriteria(Request());
@@ -135,6 +137,14 @@ TEST_F(StudyPlayerServiceTest, ListsShowReadersByTheirPresentName) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_DICOMNAME_FOR_STUDYPLAYER(1, 0)"
                    " WHERE DICOMNAME = 'Berg'"),
             1);
+
+  Insert(
+      "STUDYTRACKERLIST",
+      {{"INTERNALSTUDYID", 1}, {"USERID", anna}, {"SESSIONGUID", "{1}"}, {"REASONFORACCESS", 0}});
+  const auto status =
+      CoRISStudyInfoService(LogIn("admin")).GetStudyReadingPhysicianStatusInfo(Uid(1));
+  EXPECT_EQ(status.ReadingPhysicianName, "Berg");
+  EXPECT_TRUE(status.CurrentStudyOpenedByReadingPhysician);
 }
 
 TEST_F(StudyPlayerServiceTest, AStudyIsKnownByItsAccessionNumberHoweverThatIsWritten) {
