@@ -340,7 +340,7 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
     return Validated([&](std::string& reasons) {
       const TConnectionPath path = WithNamesInCapitals(ANewConnectionPath);
       const auto with_item = [&](const std::string& name) {
-        return PathsWithItemNamed(*this, name);
+        return PathsWithItemNamed(*this, name, AnOldConnectionPath.ConnectionPathName);
       };
       if (!IsValidConnectionPath(path, with_item, reasons)) return;
       UpdateConnectionPath(AnOldConnectionPath, path, AllOldClientMappingsMigrated);

@@ -133,10 +133,12 @@ Ref<TConnectionPath> PathOf(DbClient& db, const std::string& machine) {
   return path ? FindPath(db, *path) : Ref<TConnectionPath>();
 }
 
-List<TConnectionPath> PathsWithItemNamed(DbClient& db, const std::string& name) {
+List<TConnectionPath> PathsWithItemNamed(DbClient& db, const std::string& name,
+                                         const std::string& replaced_path) {
   return ReadPaths(db, {"D.CONNECTIONPATHNAME IN (SELECT CONNECTIONPATHNAME"
-                        " FROM CONNECTIONPATHDETAILS WHERE CONNECTIONITEMNAME = ?)",
-                        ZRUpperCase(name)});
+                        " FROM CONNECTIONPATHDETAILS WHERE CONNECTIONITEMNAME = ?"
+                        " AND (CONNECTIONPATHNAME <> ? OR CONNECTIONITEMORDER > 1))",
+                        ZRUpperCase(name), replaced_path});
 }
 
 void InsertPath(DbClient& db, const TConnectionPath& path) {

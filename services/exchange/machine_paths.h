@@ -51,8 +51,10 @@ List<TConnectionPath> ReadPaths(DbClient& db, const Sql& condition);
 Ref<TConnectionPath> FindPath(DbClient& db, const std::string& name);
 // The one that the machine is on.
 Ref<TConnectionPath> PathOf(DbClient& db, const std::string& machine);
-// Those that have an item of this name.
-List<TConnectionPath> PathsWithItemNamed(DbClient& db, const std::string& name);
+// Those that have an item of this name. The first item of the path that is to be replaced doesn't
+// count, since the new path may begin with it, too.
+List<TConnectionPath> PathsWithItemNamed(DbClient& db, const std::string& name,
+                                         const std::string& replaced_path);
 
 // Throws ECacheDistribution when the name is taken.
 void InsertPath(DbClient& db, const TConnectionPath& path);

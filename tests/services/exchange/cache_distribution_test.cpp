@@ -145,6 +145,20 @@ TEST_F(CacheDistributionTest, StationsFindTheirStudiesAlongTheirPath) {
   EXPECT_THAT(caches.ReturnAllMappedClients(ctStandAloneCache), IsEmpty());
 }
 
+TEST_F(CacheDistributionTest, APathThatBeginsWithACacheCanBeChanged) {
+  caches.AddConnectionPath(Path("THERE", {kStation, kShared}));
+  const TConnectionPath onwards = Path("ONWARDS", {kShared, kServer});
+  const auto replace = [&](const TConnectionPath& old, const TConnectionPath& path) {
+    bool all = false;
+    return caches.UpdateConnectionPathWithValidate(old, path, all).ErrorMessage;
+  };
+  EXPECT_EQ(replace({}, onwards), "");
+  const TConnectionItem other = Item(ctStandAloneCache, "OTHER", "other:80");
+  EXPECT_EQ(replace(onwards, Path("FARTHER", {kShared, other, kServer})), "");
+  EXPECT_THAT(Sources("shared"), ElementsAre("other:80", "BRANDOLWICK"));
+  EXPECT_THAT(replace({}, onwards), HasSubstr("appears as a starting")) << "there is one already";
+}
+
 TEST_F(CacheDistributionTest, CachesDontTakeStudiesFromEachOtherInARing) {
   const TConnectionItem other = Item(ctStandAloneCache, "OTHER", "other:80");
   caches.AddConnectionPath(Path("THERE", {kShared, other}));
