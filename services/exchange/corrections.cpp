@@ -85,9 +85,10 @@ bool IsOnlyStudy(DbClient& db, int study, int patient) {
 }
 
 // Two namesakes with different birth dates are two persons.
-bool HaveOtherBirthDates(const DbRow& patient, const TPatientRegistrationInfo& elsewhere) {
-  return elsewhere.BirthDate > 0 && !patient.IsNull("BIRTHDATE") &&
-         DayNumber(elsewhere.BirthDate) != DayNumber(patient.AsDateTime("BIRTHDATE"));
+bool IsSomebodyElse(const DbRow& patient, const TPatientRegistrationInfo& elsewhere) {
+  return !HasNameOf(patient, elsewhere) ||
+         (elsewhere.BirthDate > 0 && !patient.IsNull("BIRTHDATE") &&
+          DayNumber(elsewhere.BirthDate) != DayNumber(patient.AsDateTime("BIRTHDATE")));
 }
 
 // Gives the study to the patient whom the other station names. Either the study was given to that
@@ -120,8 +121,7 @@ bool CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow&
   // there.
   const auto may_stay = [&] {
     if (!is_given) return MayBeOwner(connection, study, patient, StudyClue::UID);
-    const auto present = FindPatient(connection, stored);
-    return HasNameOf(*present, patient) && !HaveOtherBirthDates(*present, patient) &&
+    return !IsSomebodyElse(*FindPatient(connection, stored), patient) &&
            IsOnlyStudy(db, key, stored);
   };
   const bool stays = known || may_stay();
@@ -156,16 +156,21 @@ class Correction {
     if (!former_study) return;
     here_ = ReadCorrectionTimes(db_, series_);
     taken_ = {};
-    const bool was_known = FindStudy(*db_.Connection(), study_uid_).has_value();
+    const auto known = FindStudy(*db_.Connection(), study_uid_);
     if (Takes(&CorrectionTimes::study_of_series)) {
+      const auto patient =
+          FindPatient(*db_.Connection(), former_study->AsInteger("INTERNALPATIENTID"));
       Call(db_, "FOLLOW_SERIES",
-           {{"SERIESINSTANCEUID", series_}, {"NEWSTUDYINSTANCEUID", study_uid_}});
+           {{"SERIESINSTANCEUID", series_},
+            {"NEWSTUDYINSTANCEUID", study_uid_},
+            {"ISANOTHERS", patient && IsSomebodyElse(*patient, patient_)}});
       here_ = ReadCorrectionTimes(db_, series_);
     }
     const auto present_study = StudyOf(db_, series_);
     assert(present_study);  // KeepStudy has locked the series
     const DbRow& study = *present_study;
-    const bool is_new_study = !was_known && Key(study) != Key(*former_study);
+    const bool is_new_study =
+        Key(study) != Key(*former_study) && (!known || Key(*known) == Key(*former_study));
 
     ImportOptions rows{.process_all = true, .max_retries = 0};
     rows.series_row = Takes(&CorrectionTimes::series);

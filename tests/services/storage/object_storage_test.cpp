@@ -531,6 +531,42 @@ TEST_F(ObjectStorageTest, AMergeBringsTheValuesOfTheRegistrationThatStays) {
       "P9 MILAN");
 }
 
+// The images of two patients had been mixed up.
+TEST_F(ObjectStorageTest, SeriesThatUsersExchangeReachTheirPatients) {
+  AddReplica("OTHER");
+  for (const auto& [id, name, study] :
+       {std::tuple("P1", "Doe^Jane", "1.2.3.1"), {"P2", "Smith^Paula", "1.2.3.2"}}) {
+    Store(*CTImage{.PatientID = id,
+                   .PatientsName = name,
+                   .StudyInstanceUID = study,
+                   .SeriesInstanceUID = std::string(study) + ".1"}
+               .Make());
+  }
+  const auto move = [](const std::string& series, const std::string& study) {
+    Execute(
+        "EXECUTE PROCEDURE MOVE_SERIES((SELECT INTERNALSTUDYID FROM GENERALSERIES"
+        " WHERE SERIESINSTANCEUID = '" +
+        series + "'), '" + study + "', '" + series + "')");
+  };
+  move("1.2.3.1.1", "1.2.3.2");
+  move("1.2.3.2.1", "1.2.3.1");
+  const Binary first = TellOf("1.2.3.1.1"), second = TellOf("1.2.3.2.1");
+
+  // As it is there.
+  move("1.2.3.1.1", "1.2.3.1");
+  move("1.2.3.2.1", "1.2.3.2");
+  Execute("UPDATE GENERALSERIES SET FIRSTSTUDYINSTANCEUID = NULL");
+  Execute("DELETE FROM CORRECTIONTIMES");
+  Hear(first);
+  Hear(second);
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT SERIESINSTANCEUID, S.STUDYINSTANCEUID, P.PATIENTID, FAMILYNAME"
+                     " FROM GENERALSERIES G JOIN PATIENTSTUDY S"
+                     " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID JOIN PATIENTMODULE P"
+                     " ON P.INTERNALPATIENTID = S.INTERNALPATIENTID ORDER BY 1"),
+            "1.2.3.1.1 1.2.3.2 P2 SMITH; 1.2.3.2.1 1.2.3.1 P1 DOE");
+}
+
 // Users have noticed that a study was a namesake's, whom the other station doesn't know.
 TEST_F(ObjectStorageTest, ANamesakeGetsNothingOfWhomTheStudyWasTakenFrom) {
   AddReplica("OTHER");
