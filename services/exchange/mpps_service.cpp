@@ -58,6 +58,7 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
            {"STATUS", Text(MPPSInfo.PerformedProcedureStepStatus, kShort)},
            {"MODALITY", Text(MPPSInfo.Modality, kShort)}});
       for (const TMPPSRelation& relation : MPPSInfo.RelationList) {
+        WaitForOthersAt(relation.StudyInstanceUID);
         const auto earliest = Value<double>(
             *this, {"SELECT MIN(M.PPSSTARTTIME) FROM MPPSRELATION R JOIN MPPSLIST M"
                     " ON M.MPPSSOPINSTANCEUID = R.MPPSSOPINSTANCEUID WHERE R.STUDYINSTANCEUID = ?",
@@ -220,9 +221,13 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
     return Configuration().System().TransmitionInProgressStatusValue.GetValue();
   }
 
-  void EndExam(const std::string& study, bool is_complete) {
-    // Of two steps that end at the same moment, the later one has to see that the other has ended.
+  // Of two steps that begin or end at the same moment, the later one has to see the other.
+  void WaitForOthersAt(const std::string& study) {
     Value<int>(*this, {"SELECT 1 FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ? WITH LOCK", study});
+  }
+
+  void EndExam(const std::string& study, bool is_complete) {
+    WaitForOthersAt(study);
     const auto& settings = Configuration().System();
     if (HasStep(study, "= 'IN PROGRESS'")) return;
     if (!HasStep(study, "IS DISTINCT FROM 'DISCONTINUED'")) {
