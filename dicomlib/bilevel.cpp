@@ -18,6 +18,18 @@ void AlignRows(std::span<const std::uint8_t> run, std::size_t first_bit, std::si
   }
 }
 
+void AppendBits(std::span<const std::uint8_t> bits, std::size_t count, std::size_t first_bit,
+                std::span<std::uint8_t> run) {
+  for (std::size_t done = 0; done < count; done += 8) {
+    const std::size_t left = count - done, at = first_bit + done;
+    unsigned both = bits[done / 8];
+    if (left < 8) both &= (1u << left) - 1;
+    both <<= at % 8;
+    run[at / 8] |= static_cast<std::uint8_t>(both);
+    if (both > 0xFF) run[at / 8 + 1] |= static_cast<std::uint8_t>(both >> 8);
+  }
+}
+
 void ReverseBits(std::span<std::uint8_t> bytes) {
   static constexpr auto kReversed = [] {
     std::array<std::uint8_t, 256> table{};

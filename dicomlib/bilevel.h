@@ -14,6 +14,10 @@ namespace quennic {
 void AlignRows(std::span<const std::uint8_t> run, std::size_t first_bit, std::size_t rows,
                std::size_t columns, std::uint8_t* output);
 
+// Puts the first `count` bits into such a run, which holds zeros from `first_bit` on.
+void AppendBits(std::span<const std::uint8_t> bits, std::size_t count, std::size_t first_bit,
+                std::span<std::uint8_t> run);
+
 // Exchanges the lowest and the highest bit of each byte, and so on inwards.
 void ReverseBits(std::span<std::uint8_t> bytes);
 

@@ -31,6 +31,7 @@ NativePixels::NativePixels(std::uint64_t size)
   Uint16* words = nullptr;
   if (element_->createUint16Array(static_cast<Uint32>((size + 1) / 2), words).bad())
     throw std::bad_alloc();
+  if (size % 2) words[size / 2] = 0;  // its second byte is written, too
   bytes_ = {reinterpret_cast<std::uint8_t*>(words), size};
 }
 

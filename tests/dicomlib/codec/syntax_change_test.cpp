@@ -261,6 +261,40 @@ TEST(SyntaxChange, ADrawingInSpareBitsKeepsAnImageOutOfJpegExtended) {
   EXPECT_FALSE(CanCompressImage(object, QUENNIC_SYNTAX_JPEG_EXTENDED));
 }
 
+// As segmentations come. Frames of 15 pixels take two bytes each, and less where they are native.
+TEST(SyntaxChange, FramesOfSingleBitsAreJoinedWhenTheyBecomeNative) {
+  const Bytes frames[] = {{0xFF, 0xFF}, {0x01, 0x40}, {0x00, 0x80}, {0x55, 0x55}};
+  const Bytes deflated_frames[] = {{0x01, 2, 0, 0xFD, 0xFF, 0xFF, 0xFF},
+                                   {0x01, 2, 0, 0xFD, 0xFF, 0x01, 0x40},
+                                   {0x01, 2, 0, 0xFD, 0xFF, 0x00, 0x80},
+                                   {0x01, 2, 0, 0xFD, 0xFF, 0x55, 0x55}};
+  for (const QuennicTransferSyntax syntax :
+       {QUENNIC_SYNTAX_NATIVE_FRAMES, QUENNIC_SYNTAX_DEFLATED_FRAMES}) {
+    SCOPED_TRACE(NameOf(syntax));
+    DataObject object;
+    FrameFormat format;
+    format.photometric = "MONOCHROME2";
+    format.rows = 3;
+    format.columns = 5;
+    format.samples = format.bits_allocated = format.bits_stored = 1;
+    PutFormat(object.dataset(), format);
+    PutStringElement(DCM_NumberOfFrames, "4", &object.dataset());
+    EncodedFrames encoded;
+    for (const Bytes& frame : syntax == QUENNIC_SYNTAX_NATIVE_FRAMES ? frames : deflated_frames)
+      encoded.append(frame);
+    std::move(encoded).put_into(object.dataset(), syntax);
+    const auto before = decoded(object);
+
+    CompressImage(object, to(QUENNIC_SYNTAX_EXPLICIT), false);
+    EXPECT_EQ(object.dataset().syntax(), QUENNIC_SYNTAX_EXPLICIT);
+    Uint8* bytes = nullptr;
+    ASSERT_TRUE(object.dataset().find(DCM_PixelData)->getUint8Array(bytes).good());
+    // 15 ones; 1, 13 zeros, 1; 15 zeros; 1 and 0 by turns.
+    EXPECT_EQ(Bytes(bytes, bytes + 8), (Bytes{0xFF, 0xFF, 0x00, 0x20, 0x00, 0xA0, 0xAA, 0x0A}));
+    EXPECT_EQ(decoded(object), before);
+  }
+}
+
 TEST(SyntaxChange, ObjectsWithoutPixelsOnlyChangeTheirDeclaration) {
   DataObject object;
   PutStringElement(DCM_PatientName, "A", &object.dataset());
