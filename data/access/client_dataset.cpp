@@ -93,6 +93,7 @@ void TZRClientDataSet::CompleteAfterOpen(RecordsAnswer answer) {
   written_.clear();
   next_packet_ = std::move(answer.Position);
   active_ = true;
+  current_ = Find(0);
   FindPlace();
 }
 
@@ -179,8 +180,9 @@ bool TZRClientDataSet::Next() {
 }
 
 bool TZRClientDataSet::GoOn(std::size_t from) {
-  current_ = Find(from);
-  while (Eof() && !IgnoreIncFetching && GetNextPacket() > 0) current_ = Find(current_);
+  std::size_t row = Find(from);
+  while (row == data_.rows.size() && !IgnoreIncFetching && GetNextPacket() > 0) row = Find(row);
+  current_ = row;
   return !Eof();
 }
 
@@ -219,6 +221,7 @@ std::size_t TZRClientDataSet::Find(const std::vector<std::string>& fields,
 
 bool TZRClientDataSet::ApplyFilter(std::function<bool(const DataRow&)> filter) {
   filter_ = std::move(filter);
+  current_ = Find(0);
   return First();
 }
 
@@ -266,12 +269,15 @@ void TZRClientDataSet::Set(std::string_view field, DbValue value) {
 }
 
 void TZRClientDataSet::Delete() {
+  const std::size_t deleted = current_;
   if (Current().State() == RowState::Inserted) {
-    data_.rows.erase(data_.rows.begin() + current_);
+    data_.rows.erase(data_.rows.begin() + deleted);
+    current_ = Find(deleted);
+    GoOn(current_);
   } else {
-    Current().Delete();
+    GoOn(deleted + 1);  // first, since the row stays where this fails
+    data_.rows[deleted].Delete();
   }
-  GoOn(current_);
 }
 
 void TZRClientDataSet::Cancel() {

@@ -126,7 +126,8 @@ class VEXDRA_EXPORTED TZRClientDataSet {
   RecordsRequest Request(int count) const;
   RecordsAnswer GetRecords(const RecordsRequest& request);
 
-  // Goes to the first row from there on that passes, and fetches packets until there is one.
+  // Goes to the first row from there on that passes, and fetches packets until there is one. Where
+  // that fails, the current row stays.
   bool GoOn(std::size_t from);
   // The first row from there on that passes, or that has the values.
   std::size_t Find(std::size_t from) const;

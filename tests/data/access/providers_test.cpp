@@ -282,6 +282,13 @@ TEST_P(ProvidersTest, PacketsFollowEachOtherThroughTheWholeTable) {
   EXPECT_EQ(Failure([&] { rows.GetNextPacket(); }),
             "Unable to continue Incremental fetching from the server for Palettes.\r\n"
             "Could not find the record to continue from.");
+  rows.Locate({"GRAYVALUE"}, {19});
+  for (int times = 0; times < 2; ++times) {
+    EXPECT_NE(Failure([&] { rows.Next(); }), "none") << "the list isn't at its end";
+    EXPECT_NE(Failure([&] { rows.Delete(); }), "none");
+  }
+  EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 19);
+  EXPECT_EQ(rows.ChangeCount(), 0);
   module.Unkeyed.PacketRecords = 10;
   EXPECT_EQ(Failure([&] { module.Unkeyed.Open(); }),
             "Incremental Fetch Failed for Unkeyed.\r\nNo Key Fields defined.");
