@@ -77,6 +77,18 @@ TEST_F(TemplateTest, ReplacesADocumentOnceTheNewOneIsStored) {
   EXPECT_THAT(Files(), IsEmpty());
 }
 
+TEST_F(TemplateTest, UsersExchangeTheNamesOfTheirOwn) {
+  AddUser("House");
+  Execute("UPDATE ROLELIST SET CANACCESSUSERTEMPLATES = 'Y'");
+  const auto house = LogIn("House");
+  TTemplateInfoList own =
+      Post(house, {Template("Chest", "a.rtf"), Template("Knee", "b.rtf")}).saved;
+  ASSERT_THAT(own, SizeIs(2));
+  std::swap(own[0].TemplateName, own[1].TemplateName);
+  const Posted exchanged = Post(house, {own[0], own[1]});
+  EXPECT_THAT(exchanged.saved, SizeIs(2)) << exchanged.result.ErrorMessage;
+}
+
 TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
   Insert("PROCCODES", {{"PROCCODEID", 501}, {"PROCCODENAME", std::string("71250")}});
   Execute(
