@@ -140,15 +140,18 @@ TStoreResult CopyToFolder(DbClient& db, const TSOPInstanceUIDArray& objects,
       const std::optional<StoredPlace> place = FindPlace(db, uid);
       const auto object = place ? Read(*place, uid) : nullptr;
       if (!object) continue;
+      UpdateFromDatabase(db, *object);
       TDicomInfo& dataset = object->DicomInfo();
       if (dynamic_cast<TZRDicomImage*>(object.get()) && dataset.GetTagIS({0x0028, 0x0008}) == 0) {
         dataset.SetTagStr({0x0028, 0x0008}, "1");
       }
-      const bool stays =
-          !uncompressed && object->TransferSyntax() == QUENNIC_SYNTAX_JPEG_LS_LOSSLESS;
+      const int syntax = object->TransferSyntax();
+      // Videos can't be had uncompressed.
+      const bool stays = IsVideoTransferSyntax(syntax) ||
+                         (!uncompressed && syntax == QUENNIC_SYNTAX_JPEG_LS_LOSSLESS);
       const std::string path = NewFileIn(folder);
       const bool is_saved = (stays || DCMCompressDDO(object->Handle(), QUENNIC_SYNTAX_EXPLICIT, 0,
-                                                     0, false, false)) &&
+                                                     0, /*force=*/true, /*new_identity=*/false)) &&
                             DCMSaveDDO(object->Handle(), path.c_str());
       (is_saved ? succeeded : failed).push_back(uid);
       if (!is_saved) std::filesystem::remove(path);

@@ -205,7 +205,11 @@ TEST_F(ObjectStorageTest, AnObjectComesInTheWantedSyntaxWithItsCorrections) {
 }
 
 TEST_F(ObjectStorageTest, ObjectsAreCopiedForAMedium) {
-  Store(*ct_.Make());
+  const auto image = ct_.Make();
+  ASSERT_TRUE(DCMCompressDDO(image->Handle(), QUENNIC_SYNTAX_JPEG_2000, 90, 0, true, false));
+  Store(*image);
+  ASSERT_EQ(SyntaxFor(0), QUENNIC_SYNTAX_JPEG_2000);
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH'");
   TSOPInstanceUIDArray succeeded, failed;
   const TSOPInstanceUIDArray wanted({ct_.SOPInstanceUID(), "1.9"});
   CoObjectStorageService station(ServerConnection());
@@ -216,7 +220,9 @@ TEST_F(ObjectStorageTest, ObjectsAreCopiedForAMedium) {
   EXPECT_THAT(failed, IsEmpty());
   for (const auto& entry : std::filesystem::directory_iterator(folder_.Path())) {
     if (entry.is_directory()) continue;
-    EXPECT_EQ(ReadDicomObject(entry.path().string())->TransferSyntax(), QUENNIC_SYNTAX_EXPLICIT);
+    const auto copy = ReadDicomObject(entry.path().string());
+    EXPECT_EQ(copy->TransferSyntax(), QUENNIC_SYNTAX_EXPLICIT);
+    EXPECT_EQ(copy->PatientAttribute.PatientsName(), "SMITH^JANE");
   }
   EXPECT_EQ(
       station.CopyObjectsToFolder(wanted, folder_ / "none", true, succeeded, failed).StoreStatus,
