@@ -10,13 +10,14 @@
 namespace station {
 namespace {
 
-// Birth, also in other calendars, and sex, other IDs and names, age, address, mother, rank, record,
-// alerts and allergies, country, telephone and mail, ethnic group, occupation, smoking, pregnancy
-// and menstruation, religion, who is responsible for a child, comments: all in group 0010.
+// Name, birth, also in other calendars, and sex, other IDs and names, age, address, mother, rank,
+// record, alerts and allergies, country, telephone and mail, ethnic group, occupation, smoking,
+// pregnancy and menstruation, religion, who is responsible for a child, comments: all in group
+// 0010.
 constexpr std::uint16_t kOfPatient[] = {
-    0x0030, 0x0032, 0x0033, 0x0034, 0x0035, 0x0040, 0x1000, 0x1001, 0x1005, 0x1010, 0x1040,
-    0x1060, 0x1080, 0x1081, 0x1090, 0x2000, 0x2110, 0x2150, 0x2152, 0x2154, 0x2155, 0x2160,
-    0x2180, 0x21A0, 0x21C0, 0x21D0, 0x21F0, 0x2297, 0x2298, 0x2299, 0x4000};
+    0x0010, 0x0030, 0x0032, 0x0033, 0x0034, 0x0035, 0x0040, 0x1000, 0x1001, 0x1005, 0x1010,
+    0x1040, 0x1060, 0x1080, 0x1081, 0x1090, 0x2000, 0x2110, 0x2150, 0x2152, 0x2154, 0x2155,
+    0x2160, 0x2180, 0x21A0, 0x21C0, 0x21D0, 0x21F0, 0x2297, 0x2298, 0x2299, 0x4000};
 
 constexpr Text TZRPatientAttribute::*kWithinItems[] = {
     &TZRPatientAttribute::PatientsPrimaryLanguage, &TZRPatientAttribute::InsuranceAccountNumber,

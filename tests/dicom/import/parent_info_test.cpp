@@ -11,7 +11,19 @@ namespace {
 
 using testing::ElementsAre;
 
-class ParentInfoTest : public ImportStation {};
+class ParentInfoTest : public ImportStation {
+ protected:
+  // The stored image of this number, as the database knows it now.
+  static std::shared_ptr<TZRDicomObject> Shown(int number) {
+    auto object = ReadStoredDicomObject(
+        "V1", Rows("SELECT LOCALFILEID FROM SERIESOBJECTS WHERE OBJECTNUMBER = " +
+                   std::to_string(number)));
+    ApplyParentInfo(*ReadParentInfo(*BorrowConnection(*GetADODBPool()),
+                                    object->SeriesAttribute.SeriesInstanceUID()),
+                    *object);
+    return object;
+  }
+};
 
 TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   const auto image = CTImage{.PatientsName = "Doe^Jane"}.Make();
@@ -106,13 +118,8 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
       "UPDATE PATIENTSTUDY SET INTERNALPATIENTID ="
       " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P7')");
   ProcessObject(*make(2));  // comes late
-  for (const char* number : {"1", "2"}) {
-    const auto object = ReadStoredDicomObject(
-        "V1",
-        Rows(std::string("SELECT LOCALFILEID FROM SERIESOBJECTS WHERE OBJECTNUMBER = ") + number));
-    const auto info = ReadParentInfo(*BorrowConnection(*GetADODBPool()),
-                                     object->SeriesAttribute.SeriesInstanceUID());
-    ApplyParentInfo(*info, *object);
+  for (const int number : {1, 2}) {
+    const auto object = Shown(number);
     const TZRPatientAttribute& patient = object->PatientAttribute;
     EXPECT_EQ(patient.PatientsName(), "MAIER") << number;
     EXPECT_EQ(patient.PatientsBirthDate() + patient.PatientsSex() + patient.PatientComments() +
@@ -122,6 +129,19 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
         << number;
     EXPECT_FALSE(patient.TagExists(kOtherIDsWithIssuers)) << number;
     EXPECT_EQ(patient.PatientsWeight(), 70) << "was measured with the images";
+  }
+}
+
+TEST_F(ParentInfoTest, PatientsWithoutANameDontGetTheFormerOne) {
+  ProcessObject(*CTImage{.PatientsName = "Doe^Jane", .InstanceNumber = 1}.Make());
+  Execute("INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID) VALUES ('P7', 'HOSPITAL')");
+  Execute(
+      "UPDATE PATIENTSTUDY SET INTERNALPATIENTID ="
+      " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P7')");
+  ProcessObject(*CTImage{.PatientsName = "Doe^Jane", .InstanceNumber = 2}.Make());
+  EXPECT_EQ(Rows("SELECT FAMILYNAME FROM PATIENTMODULE WHERE PATIENTID = 'P7'"), "-");
+  for (const int number : {1, 2}) {
+    EXPECT_EQ(Shown(number)->PatientAttribute.PatientsName(), "") << number;
   }
 }
 
