@@ -512,6 +512,24 @@ TEST_F(ObjectStorageTest, AStudyThatJoinsAnotherBringsNothingBackThatUsersHaveEm
             "1.2.3.2 - CLINIC -");
 }
 
+TEST_F(ObjectStorageTest, AMergeTellsOfThePeopleWhomItBrings) {
+  AddReplica("OTHER");
+  for (const std::string study : {"1.2.3.1", "1.2.3.2"}) {
+    const auto image = CTImage{.StudyInstanceUID = study, .SeriesInstanceUID = study + ".1"}.Make();
+    image->StudyAttribute.ReferringPhysicianName = study == "1.2.3.1" ? "GREY" : "";
+    Store(*image);
+  }
+  Execute("EXECUTE PROCEDURE MERGESTUDIES('1.2.3.1', '1.2.3.2', 'ADMIN')");
+  const Binary merge = TellOf("1.2.3.1.1");
+
+  // As it is there, where users had removed the physician from the study that stays.
+  Execute("DELETE FROM STUDYPLAYERLIST");
+  Execute("DELETE FROM CORRECTIONTIMES");
+  Hear(merge);
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()), "SELECT LASTNAME FROM STUDYPLAYERLIST"),
+            "GREY");
+}
+
 // The other station knows the patient by one registration only, which was merged into the other.
 TEST_F(ObjectStorageTest, AMergeBringsTheValuesOfTheRegistrationThatStays) {
   AddReplica("OTHER");
