@@ -137,7 +137,14 @@ TEST_F(KilledImport, IsCompletedByTheNextOne) {
   for (places.Open(); places.Fetch();) {
     recorded.insert(FileBelow(folder_ / "volume", places[0].AsString()));
   }
-  EXPECT_EQ(StoredFiles(), recorded);
+  // A file that was written but couldn't be recorded waits to be deleted.
+  std::set<std::string> stored = StoredFiles();
+  DbStatement given_up(connection, "SELECT FILENAME FROM FILEDELETEQUEUE");
+  for (given_up.Open(); given_up.Fetch();) {
+    const std::string file = FileBelow(folder_ / "volume", given_up[0].AsString());
+    if (!recorded.contains(file)) stored.erase(file);
+  }
+  EXPECT_EQ(stored, recorded);
   for (const std::string& file : recorded) EXPECT_NO_THROW(ReadDicomObject(file));
 }
 
