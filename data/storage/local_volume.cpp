@@ -72,7 +72,10 @@ void CreateWithFolder(const StorageInput& input, const std::filesystem::path& pa
       std::filesystem::create_directories(path.parent_path());
       return ReplaceFile(input, path);
     } catch (const std::system_error& e) {
-      if (e.code() != std::errc::no_such_file_or_directory || attempt == kAttempts) throw;
+      // The library says that a folder exists which went while it was being made.
+      const bool has_folder_gone =
+          e.code() == std::errc::no_such_file_or_directory || e.code() == std::errc::file_exists;
+      if (!has_folder_gone || attempt == kAttempts) throw;
     }
   }
 }
