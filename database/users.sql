@@ -57,6 +57,14 @@ CREATE TABLE USERLIST (
 );
 CREATE INDEX USERLIST_LASTNAME ON USERLIST COMPUTED BY (LASTNAME COLLATE UNICODE_CI_AI);
 
+-- Whoever tries a password holds the user's row here, so that others who try one wait. The row in USERLIST
+-- stays as it is: the database now and then misses a row that changes while it is read, and would refuse
+-- calls of users because somebody logs in by their name.
+CREATE TABLE LOGINTURN (
+  USERID INTEGER NOT NULL,
+  CONSTRAINT PK_LOGINTURN PRIMARY KEY (USERID)
+);
+
 CREATE TABLE SESSIONS (
   GUID VARCHAR(38) NOT NULL,
   USERNAME VARCHAR(64),

@@ -10,6 +10,7 @@
 #include "database/connection/pools.h"
 #include "database/password_form.h"
 #include "tests/host/station_test.h"
+#include "tests/support/rows.h"
 
 namespace station {
 namespace {
@@ -106,6 +107,18 @@ TEST_F(LoginTest, ManyWhoTryPasswordsLeaveConnectionsToTheOthers) {
   const auto start = std::chrono::steady_clock::now();
   CoLogin(FrontEnd()).KeepAlive("");
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+}
+
+// The database now and then misses a row that changes while it is read, and would then refuse other
+// calls of the user.
+TEST_F(LoginTest, LeavesTheRowsOfUsersAsTheyAre) {
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  const auto versions = [&] {
+    return ReadRows(*connection, "SELECT RDB$RECORD_VERSION FROM USERLIST ORDER BY USERID");
+  };
+  const std::string before = versions();
+  EXPECT_TRUE(Guid::FromText(LogIn(user, password)));
+  EXPECT_EQ(versions(), before);
 }
 
 TEST_F(LoginTest, AccountsWithoutANoteKeepThePasswordInTheLegacyCipher) {
