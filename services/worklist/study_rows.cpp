@@ -10,6 +10,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "services/base/rows.h"
+#include "services/reading/study_players.h"
 
 namespace station {
 namespace {
@@ -83,13 +84,8 @@ constexpr char kStudySql[] = R"(
     LEFT JOIN GETINSURANCEPAYERSFORSTUDY(S.INTERNALPATIENTID, S.STUDYDATETIME) I ON 1 = 1
    WHERE S.INTERNALSTUDYID IN %s)";
 
-// Users have the name that they bear today.
 constexpr char kPlayersSql[] = R"(
-  SELECT P.INTERNALSTUDYID, P.PLAYERTYPE, IIF(U.USERID IS NULL, P.LASTNAME, U.LASTNAME),
-         IIF(U.USERID IS NULL, P.FIRSTNAME, U.FIRSTNAME),
-         IIF(U.USERID IS NULL, P.MIDDLENAME, U.MIDDLENAME),
-         IIF(U.USERID IS NULL, P.NAMEPREFIX, U.NAMEPREFIX),
-         IIF(U.USERID IS NULL, P.NAMESUFFIX, U.NAMESUFFIX)
+  SELECT P.INTERNALSTUDYID, P.PLAYERTYPE, %s
     FROM STUDYPLAYERLIST P LEFT JOIN USERLIST U ON U.USERID = P.USERID
    WHERE P.INTERNALSTUDYID IN %s AND P.PLAYERTYPE BETWEEN 0 AND 4)";
 
@@ -175,7 +171,7 @@ TStudySourceInfoList ReadStudies(DbClient& db, std::span<const FoundStudy> studi
       const auto [study, is_new] = found.try_emplace(row["INTERNALSTUDYID"].AsInteger());
       if (is_new) Fill(study->second, row, reader, priorities);
     }
-    for (OpenQuery player(db, Sql(kPlayersSql, InList(ids))); player.Fetch();) {
+    for (OpenQuery player(db, Sql(kPlayersSql, kPlayerName, InList(ids))); player.Fetch();) {
       const auto study = found.find(player[0].AsInteger());
       if (study != found.end()) {
         study->second.*kPlayerNames[player[1].AsInteger()] = DicomName(player, 2);

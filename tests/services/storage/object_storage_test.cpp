@@ -48,6 +48,13 @@ class ObjectStorageTest : public ServiceTest {
     CoVolumeProviderService(admin_).Update(volumes);
   }
 
+  // As another station, which hasn't heard of them yet.
+  static void ForgetCorrections() {
+    for (const char* table : {"PATIENTIDHISTORY", "STUDYPATIENTHISTORY", "CORRECTIONTIMES"}) {
+      Execute(std::string("DELETE FROM ") + table);
+    }
+  }
+
   static Binary Bytes(TZRDicomObject& object) { return object.ToBytes(); }
   void Store(TZRDicomObject& object) {
     const TStoreResult result = storage_.StoreObject(Bytes(object), "");
@@ -546,9 +553,7 @@ TEST_F(ObjectStorageTest, AMergeBringsTheValuesOfTheRegistrationThatStays) {
 
   // As it is there.
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1', CITY = 'ROME'");
-  for (const char* table : {"PATIENTIDHISTORY", "STUDYPATIENTHISTORY", "CORRECTIONTIMES"}) {
-    Execute(std::string("DELETE FROM ") + table);
-  }
+  ForgetCorrections();
   Hear(merge);
   EXPECT_EQ(
       ReadRows(*BorrowConnection(*GetADODBPool()), "SELECT PATIENTID, CITY FROM PATIENTMODULE"),
@@ -611,9 +616,7 @@ TEST_F(ObjectStorageTest, ANamesakeGetsNothingOfWhomTheStudyWasTakenFrom) {
   give("P1");
   Execute("DELETE FROM PATIENTMODULE WHERE PATIENTID = 'P9'");
   Execute("UPDATE PATIENTMODULE SET NOTES = 'Allergic to iodine'");
-  for (const char* table : {"PATIENTIDHISTORY", "STUDYPATIENTHISTORY", "CORRECTIONTIMES"}) {
-    Execute(std::string("DELETE FROM ") + table);
-  }
+  ForgetCorrections();
   Hear(told);
   EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
                      "SELECT P.PATIENTID, EXTRACT(YEAR FROM BIRTHDATE), NOTES FROM PATIENTSTUDY"
@@ -632,9 +635,7 @@ TEST_F(ObjectStorageTest, ACorrectionComesWholeToAStationThatPassesItOn) {
 
   // As it is there.
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1', CITY = 'ROME'");
-  for (const char* table : {"PATIENTIDHISTORY", "STUDYPATIENTHISTORY", "CORRECTIONTIMES"}) {
-    Execute(std::string("DELETE FROM ") + table);
-  }
+  ForgetCorrections();
   Hear(told);
   EXPECT_EQ(
       ReadRows(*BorrowConnection(*GetADODBPool()), "SELECT PATIENTID, CITY FROM PATIENTMODULE"),
