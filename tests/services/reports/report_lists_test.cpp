@@ -179,6 +179,20 @@ TEST_F(ReportListTest, APdfFileWithoutATitleIsToBeSigned) {
   EXPECT_FALSE(service.CheckIfStudyHasReportToSign(kStudy));
 }
 
+// Where the old version stays, for whoever got it, only the new one counts.
+TEST_F(ReportTest, APdfFileThatIsFiledAnewWaitsNoLonger) {
+  const auto pdf = MakePDF("1.2.3.1.9.4");
+  pdf->SetDocumentType("DIAGNOSTIC REPORT");
+  Store(*pdf);
+  Execute("UPDATE PDFOBJECTS SET DISTRIBUTED = 'Y'");
+  CoSRInfoService service(admin_);
+  EXPECT_TRUE(service.CheckIfStudyHasReportToSign(kStudy));
+  std::string uid;
+  EXPECT_EQ(service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.9.4", 1, "FINAL", uid).ErrorCode, 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS"), 2);
+  EXPECT_FALSE(service.CheckIfStudyHasReportToSign(kStudy));
+}
+
 TEST_F(ReportTest, IsNoSelectionOfKeyImages) {
   Store(*Identify(CreateNewKO({}), "1.2.3.1.7.1"));
   const int study =
