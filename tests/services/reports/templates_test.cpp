@@ -96,6 +96,7 @@ TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
       " SELECT INTERNALSTUDYID, 501 FROM PATIENTSTUDY");
   TTemplateInfo chest = Template("Chest", "a.rtf");
   chest.ProcCodes.Add().Code = "71250";
+  chest.IssuerOfPatientIDs = {"Hospital"};  // HOSPITAL, as patients have it
   ASSERT_THAT(Post(admin_, {chest}).saved, SizeIs(1));
   Execute("UPDATE PROCCODES SET PROCCODENAME = '71260'");
   EXPECT_THAT(CoTemplateManagerService(admin_).GetTemplatesForStudy(kStudy, 0, true, true),
