@@ -273,6 +273,7 @@ TEST_F(FacilityTest, CodesInUseKeepTheirNamesAndAliasesJoin) {
                    " ON B.BODYPARTID = A.BODYPARTID WHERE BODYPARTNAME IN"
                    " ('FOOT X', 'PES X', 'HEAD')"),
             1);
+  EXPECT_NE(codes.PostSingleAlias("FOOT X", "NO BODY PART").ErrorMessage, "");
 }
 
 TEST_F(FacilityTest, EachModalityHasItsRooms) {
