@@ -49,10 +49,11 @@ void TZRSpineLabelingModel::SetDirection(int direction) {
 }
 
 void TZRSpineLabelingModel::SetLabelL6(bool label_l6) {
-  if (label_l6 == label_l6_) return;
-  label_l6_ = label_l6;
-  modified_ = true;
-  TAppEventDispatcher::GetInstance().EventSpineLabelingAttributeChanged.Fire(*this);
+  if (label_l6 != label_l6_) {
+    label_l6_ = label_l6;
+    modified_ = true;
+    TAppEventDispatcher::GetInstance().EventSpineLabelingAttributeChanged.Fire(*this);
+  }
   if (!label_l6_ && current_vertebra_id_ == "L6") SetCurrentVertebraID("C2");
 }
 

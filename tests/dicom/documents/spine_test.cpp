@@ -80,6 +80,9 @@ TEST(SpineLabeling, TellsTheApplicationOfChanges) {
   EXPECT_TRUE(model.Modified());
   model.SetCurrentVertebraID("C3");
   EXPECT_EQ(attributes, 1);
+  model.SetCurrentVertebraID("L6");
+  model.SetLabelL6(false);
+  EXPECT_EQ(model.CurrentVertebraID(), "C2") << "this spine has no such vertebra";
   model.AddVertebra({"C3"});
   EXPECT_EQ(vertebrae, 0) << "nothing to be seen yet";
   model.SetVertebra(0, {"C3", Float64Triple{1, 2, 3}});
