@@ -122,7 +122,8 @@ Presentation StoredPresentation::Read(std::string_view sop_instance_uid, int num
       presentation.WindowCenter = window->Center;
       presentation.WindowWidth = window->Width;
       presentation.VOILUT = std::move(window->Table);
-      if (!presentation.VOILUT.HasData()) presentation.VOILUTFunction = window->Function;
+      const bool tells_function = !presentation.VOILUT.HasData() && !window->Function.empty();
+      if (tells_function) presentation.VOILUTFunction = window->Function;
     }
   }
   ReadOrientation(state.orientation(), presentation);

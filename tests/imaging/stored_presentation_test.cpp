@@ -24,7 +24,8 @@ class StoredPresentationTest : public ::testing::Test {
 
   Presentation Read(const char* uid, int frame = 0) const {
     return StoredPresentation(TDicomInfo(file_))
-        .Read(uid, frame, frame_, {.WindowCenter = 1, .WindowWidth = 2, .Inverse = true});
+        .Read(uid, frame, frame_,
+              {.WindowCenter = 1, .WindowWidth = 2, .VOILUTFunction = "SIGMOID", .Inverse = true});
   }
 
   ImageFrame frame_;
@@ -44,6 +45,7 @@ TEST_F(StoredPresentationTest, WhatIsMeantForTheFrameCounts) {
   window(Item(0x0028, 0x3110), "60");
   EXPECT_EQ(Read("1.2", 0).WindowCenter, 40);
   EXPECT_EQ(Read("1.3").WindowCenter, 60);
+  EXPECT_EQ(Read("1.3").VOILUTFunction, "SIGMOID") << "a window without a curve has the image's";
 }
 
 TEST_F(StoredPresentationTest, TablesTakeThePlaceOfWindows) {
