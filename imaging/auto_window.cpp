@@ -87,7 +87,7 @@ class WindowSearch {
     if (mean - low <= 2) {
       const int start = low + H;
       low = F.Above(start, F[start] + Round((F[high] - F[start]) * kLimit), high);
-      return Bounds{low, std::max(low, high)};
+      return Bounds{low, high};
     }
 
     FindPeaks(mean);
