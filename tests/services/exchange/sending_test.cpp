@@ -187,6 +187,17 @@ TEST_F(SendingTest, CommitmentEndsWhenEveryObjectIsSafe) {
   EXPECT_EQ(missing.size(), 2);
 }
 
+TEST_F(SendingTest, WhatComesWhileAStationAnswersIsAskedForNext) {
+  CoStorageCommitmentService service(ServerConnection());
+  const int entry = AskForCommitment("2.1");
+  Execute("EXECUTE PROCEDURE SET_SCQUEUE_THREAD(7, '" + Uid(1) + "', 1)");
+  service.AddStorageCommitStudyQueue(7, Uid(1), 5, StringArray({"1.1.3"}), "admin");
+  service.SetStorageCommitTraces("2.1", images_, {}, true);
+  EXPECT_EQ(Number("SELECT ADDEDGENID FROM GET_STORAGECOMMIT_STUDY"), entry);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STORAGECOMMITOBJECTQUEUE"), 1);
+  EXPECT_EQ(Number("SELECT NUMOBJECTS FROM STORAGECOMMITLOG"), 2);
+}
+
 TEST_F(SendingTest, CommitmentEndsWhenItsLastAnswersComeAtOnce) {
   for (int round = 0; round < 12; ++round) {
     const int entry = AskForCommitment("2.1");
