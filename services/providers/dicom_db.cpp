@@ -158,23 +158,28 @@ ProviderDefinition Patients(const std::string& where = {}) {
   return patients;
 }
 
-// Under a patient or a visit that isn't there nobody would find the study.
+// Under a patient or a visit that isn't there nobody would find the study. One that is given to
+// such a patient still has the key of the patient before.
 void CheckReferences(RecordUpdate& update) {
   const DataRow& row = update.row;
-  const auto is_new = [&](const char* column) { return row.IsModified(row.Index(column)); };
-  if (row.State() == RowState::Deleted ||
-      (row.State() == RowState::Modified && !is_new("PATIENTID") && !is_new("INTERNALPATIENTID") &&
-       !is_new("INTERNALVISITID"))) {
-    return;
+  bool is_new = row.State() == RowState::Inserted;
+  for (std::size_t i = 0; i < row.Columns().size(); ++i) {
+    const std::string& name = row.Columns()[i].name;
+    is_new |= row.IsModified(i) && (name == "PATIENTID" || name == "ISSUEROFPATIENTID" ||
+                                    name == "INTERNALPATIENTID" || name == "INTERNALVISITID");
   }
+  if (!is_new) return;
   DbStatement missing(&update.db);
-  missing.Open(BoundSql{
-      "SELECT IIF(P.INTERNALPATIENTID IS NULL, 'patient', 'visit') FROM PATIENTSTUDY S"
-      " LEFT JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
-      " LEFT JOIN PATIENTVISIT V ON V.INTERNALVISITID = S.INTERNALVISITID"
-      " WHERE S.STUDYINSTANCEUID = ? AND ((S.PATIENTID > '' AND P.INTERNALPATIENTID IS NULL)"
-      " OR (S.INTERNALVISITID > 0 AND V.INTERNALVISITID IS NULL))",
-      {row["STUDYINSTANCEUID"]}});
+  missing.Open(
+      BoundSql{"SELECT IIF(S.INTERNALVISITID > 0 AND V.INTERNALVISITID IS NULL, 'visit', 'patient')"
+               " FROM PATIENTSTUDY S"
+               " LEFT JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+               " LEFT JOIN PATIENTVISIT V ON V.INTERNALVISITID = S.INTERNALVISITID"
+               " WHERE S.STUDYINSTANCEUID = ? AND ((S.PATIENTID > ''"
+               " AND (P.PATIENTID IS DISTINCT FROM S.PATIENTID"
+               " OR P.ISSUEROFPATIENTID IS DISTINCT FROM S.ISSUEROFPATIENTID))"
+               " OR (S.INTERNALVISITID > 0 AND V.INTERNALVISITID IS NULL))",
+               {row["STUDYINSTANCEUID"]}});
   if (missing.Fetch()) {
     throw EStationError("The study's " + missing[0].AsString() + " isn't recorded");
   }

@@ -105,6 +105,12 @@ TEST_F(ServiceTest, StudiesAreFoundWithTheNamesOfTheirDepartments) {
   known.Set("STUDYDESCRIPTION", "Left eye");
   EXPECT_EQ(known.ApplyUpdates(), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STUDYDESCRIPTION = 'Left eye'"), 1);
+
+  known.Set("PATIENTID", "p1");  // as an image has it
+  EXPECT_EQ(known.ApplyUpdates(), 0);
+  known.Set("PATIENTID", "nobody");
+  EXPECT_EQ(known.ApplyUpdates(), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PATIENTID = 'P1'"), 1);
 }
 
 // What a program doesn't know of an object, and what another one has taken meanwhile.
