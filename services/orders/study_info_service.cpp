@@ -277,14 +277,17 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
 
   TZRStudyReadingPhysicianStatusInfo GetStudyReadingPhysicianStatusInfo(
       const std::string& AStudyInstanceUID) override {
-    return ReadReaderStatus(*this, AStudyInstanceUID);
+    auto status =
+        ReadReaderStatus(*this, StudyUIDIfVisible(*this, SessionUserID(), AStudyInstanceUID));
+    status.StudyInstanceUID = AStudyInstanceUID;
+    return status;
   }
 
   bool GetStudyReadingPhysicianStatusAndConsultingPhysicianList(
       const std::string& StudyInstanceUID,
       TZRStudyReadingPhysicianStatusInfo& ReadingPhysicianStatusInfo,
       StringArray& ConsultingPhysicianList) override {
-    ReadingPhysicianStatusInfo = ReadReaderStatus(*this, StudyInstanceUID);
+    ReadingPhysicianStatusInfo = GetStudyReadingPhysicianStatusInfo(StudyInstanceUID);
     ConsultingPhysicianList.MakePresent();
     for (const TRISPhysicianSummaryInfo& person :
          GetConsultingPhysicianInfoList(StudyInstanceUID)) {
@@ -296,7 +299,8 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
   }
 
   Physicians GetConsultingPhysicianInfoList(const std::string& StudyInstanceUID) override {
-    return ReadConsultants(*this, GetInternalStudyIDForStudyUID(*this, StudyInstanceUID));
+    const std::string uid = StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID);
+    return ReadConsultants(*this, GetInternalStudyIDForStudyUID(*this, uid));
   }
 
   TStatusSummaryListInfo GetStatuses() override {

@@ -15,6 +15,7 @@
 #include "services/base/users.h"
 #include "services/base/visibility.h"
 #include "services/reading/study_players.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -138,10 +139,11 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
   }
 
   StudyPlayerArray GetStudyPlayersForStudyWithUID(const std::string& AStudyUID) override {
+    const std::string uid = StudyUIDIfVisible(*this, SessionUserID(), AStudyUID);
     StudyPlayerArray list;
     list.MakePresent();
     for (const StudyPlayer& player :
-         ReadStudyPlayers(*this, {GetInternalStudyIDForStudyUID(*this, AStudyUID)})) {
+         ReadStudyPlayers(*this, {GetInternalStudyIDForStudyUID(*this, uid)})) {
       TStudyPlayer& shown = list.Add();
       shown.PlayerType = player.PlayerType;
       shown.LastName = player.Person.FamilyName;

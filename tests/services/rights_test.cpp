@@ -203,6 +203,11 @@ TEST_F(RightsTest, RecordsAreReadOnlyOfPatientsWhomTheUserSees) {
     return Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = '" + id + "'");
   };
   for (const int study : {1, 2, 3}) {
+    for (const int reader_or_consultant : {0, 5}) {
+      Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", study},
+                                 {"PLAYERTYPE", reader_or_consultant},
+                                 {"LASTNAME", "Jones"}});
+    }
     const std::string series = Uid(study) + ".1";
     Insert("GENERALSERIES", {{"SERIESINSTANCEUID", series},
                              {"STUDYINSTANCEUID", Uid(study)},
@@ -252,6 +257,11 @@ TEST_F(RightsTest, RecordsAreReadOnlyOfPatientsWhomTheUserSees) {
             records.GetDetailedStudyRecordWithStudyUID(Uid(study)).IsPresent(),
             records.GetSeriesRecordWithSeriesUID(series).IsPresent(),
             CoRISStudyInfoService(smith).GetStudyInfo(Uid(study)).InternalStudyID > 0,
+            !CoRISStudyInfoService(smith)
+                 .GetStudyReadingPhysicianStatusInfo(Uid(study))
+                 .ReadingPhysicianName.empty(),
+            !CoRISStudyInfoService(smith).GetConsultingPhysicianInfoList(Uid(study)).empty(),
+            !CoStudyPlayerService(smith).GetStudyPlayersForStudyWithUID(Uid(study)).empty(),
             CoStudyQueryService(smith).GetStudy(id, Uid(study)).InternalStudyID > 0,
             !CoSeriesRecordsService(smith).FindChildSeriesForStudy(Uid(study)).empty(),
             !CoSeriesRecordsService(smith).FindInfoForSeries(series).empty(),
