@@ -184,9 +184,10 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
       const TPatientReminderTrackerInfo& PatientReminderTrackerInfo) override {
     const int id = PatientReminderTrackerInfo.InternalPatientReminderID;
     CheckSeesPatient(*this, SessionUserID(), PatientOf(id));
-    ChangeScope([&] {
-      Report("DELETE", PatientReminderTrackerInfo);
+    // The reminder first: only a transaction that has written nothing yet can wait for others.
+    ChangeBesideOthers([&] {
       SetStatus(id, "D");
+      Report("DELETE", PatientReminderTrackerInfo);
     });
   }
 

@@ -8,6 +8,7 @@
 #include "foundation/dates.h"
 #include "host/server_connection.h"
 #include "tests/services/worklist/worklist_test.h"
+#include "tests/support/at_once.h"
 
 namespace station {
 namespace {
@@ -87,6 +88,11 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   WorkOffQueue(5);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTREMINDERSTRKLIST"), 0);
   EXPECT_TRUE(service.AttachPatientReminderTracker(Tracker(id)));
+  const auto close_forms = [&](int) {
+    CoPatientReminderService form(Another(admin_));
+    for (int i = 0; i < 20; ++i) form.DetachPatientReminderTracker(Tracker(id));
+  };
+  EXPECT_THAT(AtOnce(6, close_forms), testing::IsEmpty());
 
   const TPatientReminderInfoList open_form = service.GetPatientReminderList(7);
   TDateTime sent;
