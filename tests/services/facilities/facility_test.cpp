@@ -372,6 +372,8 @@ TEST_F(FacilityTest, AdministratorsSaveTheSameResourcesAtOnce) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM RESOURCES JOIN FACILITIES USING (INTERNALFACILITYID)"),
             kResources)
       << "whatever the list names, they stay where they are";
+  stored[0].Room->RoomID = 12345;
+  EXPECT_ANY_THROW(post(stored)) << "in no room, where no list would show it";
 }
 
 }  // namespace
