@@ -9,7 +9,8 @@
 namespace station {
 namespace {
 
-const Table<THolidayInfo> kHolidays{{.name = "HOLIDAYLIST", .key = "HolidayID"}};
+const Table<THolidayInfo> kHolidays{
+    {.name = "HOLIDAYLIST", .key = "HolidayID", .exchangeable = "Holiday"}};
 
 class THolidayService : public TZRSecureRemoteADODataModule, public IHolidayService {
  public:
