@@ -58,8 +58,9 @@ TStudyTypeInfoList FindStudyTypes(DbClient& db, const std::string& text,
   for (const std::string& word : ParseTextForWords(wanted)) {
     if (!word.empty()) words.AddCriteria({"S.DESCRIPTION CONTAINING ?", word});
   }
+  const Sql described = words.SQLSubCriteria();
   types.AddCriteria({"S.STUDYTYPECODE STARTING WITH ? OR (%s)", wanted,
-                     wanted.empty() ? Sql("1 = 0") : words.SQLSubCriteria()});
+                     described.empty() ? Sql("1 = 0") : described});
   types.AddOrder(
       {"IIF(S.STUDYTYPECODE STARTING WITH ?, S.STUDYTYPECODE, NULL) NULLS LAST,"
        " S.DESCRIPTION",
