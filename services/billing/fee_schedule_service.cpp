@@ -1,6 +1,11 @@
 // What procedures and exams cost, in lists for facilities and insurers.
 
+#include <utility>
+#include <vector>
+
 #include "contract/ris_fee_schedule_service.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/dependants.h"
@@ -73,13 +78,16 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
       Schedules& SuccessModels, Schedules& FailureModels, IntArray& OldSuccessIDs,
       Details& DetailSuccessModels, Details& DetailFailureModels,
       IntArray& DetailOldSuccessIDs) override {
-    return SaveWithDetails(
-        *this,
-        ListChanges{kSchedules, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
-                    OldSuccessIDs},
-        ListChanges{kDetails, ADetailUpdatesAndInserts, ADetailDeletionIDs, DetailSuccessModels,
-                    DetailFailureModels, DetailOldSuccessIDs},
-        &TRISFeeScheduleDetailInfo::FeeScheduleID);
+    const auto defaults = Defaults();
+    const TDBPostResultInfo result =
+        SaveWithDetails(*this,
+                        ListChanges{kSchedules, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
+                                    FailureModels, OldSuccessIDs},
+                        ListChanges{kDetails, ADetailUpdatesAndInserts, ADetailDeletionIDs,
+                                    DetailSuccessModels, DetailFailureModels, DetailOldSuccessIDs},
+                        &TRISFeeScheduleDetailInfo::FeeScheduleID);
+    RenameDefaults(defaults);
+    return result;
   }
 
   void GetProcedureFeeScheduleDetails(int FeeScheduleID,
@@ -113,6 +121,29 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
   }
 
  private:
+  // The settings that name a schedule for whoever has no other one, with the keys of these.
+  using DefaultSchedules = std::vector<std::pair<IZRString*, int>>;
+  DefaultSchedules Defaults() {
+    TConfigSystem& system = Configuration().System();
+    DefaultSchedules defaults;
+    for (IZRString* setting : {&system.DefaultFeeSchedule, &system.DefaultSelfPayFeeSchedule}) {
+      const auto key =
+          Value<int>(*this, {"SELECT FEESCHEDULEID FROM FEESCHEDULES WHERE FEESCHEDULENAME = ?",
+                             setting->GetValue()});
+      if (key) defaults.emplace_back(setting, *key);
+    }
+    return defaults;
+  }
+  void RenameDefaults(const DefaultSchedules& defaults) {
+    for (const auto& [setting, key] : defaults) {
+      const auto name = Value<std::string>(
+          *this, {"SELECT FEESCHEDULENAME FROM FEESCHEDULES WHERE FEESCHEDULEID = ?", key});
+      if (!name || *name == setting->GetValue()) continue;
+      setting->SetValue(*name);
+      Configuration().ApplyUpdates();
+    }
+  }
+
   // All of a kind, and what the first of them charges.
   void ReadSchedules(const std::string& type, Schedules& schedules, Details& details) {
     schedules = ReadAll(*this, kSchedules,

@@ -63,6 +63,15 @@ TEST_F(ChargesTest, TheFacilityThenTheInsurerThenTheStationSetThePrice) {
   EXPECT_EQ(Charge().ErrorCode, 9);
   ViewerConfiguration().System().DefaultFeeSchedule.SetValue("Default");
   EXPECT_EQ(Charge().ErrorMessage, "71250-26\\TC\tDefault");
+  TRISFeeScheduleInfoList schedules, saved;
+  TRISFeeScheduleDetailInfoList charges;
+  IntArray keys;
+  CoRISFeeScheduleService prices(admin_);
+  prices.GetProcedureFeeSchedulesAndDetails(schedules, charges);
+  for (TRISFeeScheduleInfo& schedule : schedules) schedule.FeeScheduleName += " 2027";
+  prices.PostFeeSchedulesAndDetails(schedules, {}, {}, {}, saved, saved, keys, charges, charges,
+                                    keys);
+  EXPECT_EQ(Charge().ErrorMessage, "71250-26\\TC\tDefault 2027");
   Execute("UPDATE INSURANCECOMPANY SET FEESCHEDULEID = 903");
   ASSERT_EQ(Insure(admin_, 7), "");
   EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Insurer"));
