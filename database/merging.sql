@@ -497,6 +497,17 @@ BEGIN
   UPDATE PATIENTSTUDY SET INTERNALVISITID = :OWNVISIT WHERE INTERNALSTUDYID = :STUDY;
 END^
 
+-- A study that has just been given to another patient. Studies of two patients are never read as one.
+CREATE OR ALTER PROCEDURE LEAVE_FORMER_PATIENT (STUDY INTEGER)
+AS
+BEGIN
+  EXECUTE PROCEDURE SPLIT_STUDYGROUP(STUDY);
+  EXECUTE PROCEDURE OWN_VISIT(STUDY);
+  UPDATE STUDYTODIAGNOSISMAP
+     SET INTERNALPATIENTID = (SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = :STUDY)
+   WHERE INTERNALSTUDYID = :STUDY;
+END^
+
 -- A number that the station made of a study's key gives way to one that somebody has given. Of two that it
 -- made, that of the order counts: whoever makes the exam was told of it.
 CREATE OR ALTER FUNCTION CHOSEN_NUMBER (

@@ -11,6 +11,8 @@
 #include "database/connection/retry.h"
 #include "foundation/log.h"
 #include "host/services/registration.h"
+#include "services/base/rows.h"
+#include "services/billing/charges.h"
 
 namespace station {
 namespace {
@@ -201,6 +203,12 @@ ProviderDefinition Studies(const std::string& sql) {
   studies.after_update_record = [read_back = studies.after_update_record](RecordUpdate& update) {
     CheckReferences(update);
     read_back(update);
+    const DataRow& row = update.row;
+    if (row.State() != RowState::Modified || !row.IsModified(row.Index("INTERNALPATIENTID")))
+      return;
+    const int study = row.AsInteger("INTERNALSTUDYID");
+    WithdrawCharge(update.db, study, row.AsString("LASTUPDATEUSER"));
+    Call(update.db, "LEAVE_FORMER_PATIENT", {{"STUDY", study}});
   };
   return studies;
 }

@@ -111,6 +111,18 @@ TEST_F(ServiceTest, StudiesAreFoundWithTheNamesOfTheirDepartments) {
   known.Set("PATIENTID", "nobody");
   EXPECT_EQ(known.ApplyUpdates(), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PATIENTID = 'P1'"), 1);
+
+  Execute(
+      "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, INTERNALPATIENTID)"
+      " VALUES ('P2', 'CLINIC', 2)");
+  Execute(
+      "INSERT INTO PATIENTVISIT (INTERNALVISITID, INTERNALPATIENTID, HEIGHT) VALUES (1, 1, 1.8)");
+  Execute("UPDATE PATIENTSTUDY SET INTERNALVISITID = 1");
+  known.Set("PATIENTID", "P2");
+  EXPECT_EQ(known.ApplyUpdates(), 0);
+  EXPECT_EQ(Number("SELECT V.INTERNALPATIENTID FROM PATIENTSTUDY S"
+                   " JOIN PATIENTVISIT V ON V.INTERNALVISITID = S.INTERNALVISITID"),
+            2);
 }
 
 // What a program doesn't know of an object, and what another one has taken meanwhile.
