@@ -328,10 +328,13 @@ TEST_F(SessionTest, SilentSessionsAreCleanedUp) {
 
 // Other programs, and people with SQL, write what the station's own tools refuse.
 TEST_F(SessionTest, SettingsOutOfBoundsLockNobodyOut) {
-  for (const char* item : {"Time out value (min)", "Password Expiry Days"}) {
+  for (const char* item :
+       {"Time out value (min)", "Password Expiry Days", "Password Lockout Days"}) {
     Run("INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE) VALUES ('SYSTEM', '" + std::string(item) +
         "', 0)");
   }
+  Run("INSERT INTO USERLIST (USERNAME, ROLEID) VALUES ('second', 1)");
+  Run("UPDATE USERLIST SET ROLEID = 2 WHERE USERID = 1");  // no setting locks administrators out
   ASSERT_EQ(Login(TestDatabase::kPassword), "in");
   EXPECT_TRUE(IsValid(session_));
 }
