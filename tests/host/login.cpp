@@ -92,7 +92,7 @@ TEST_F(LoginTest, GuessingLocksTheAccount) {
   EXPECT_EQ(LogIn(user, password), user + ": LOGIN FAILURE: LOGIN FAILED BY LOCKEDOUT");
 }
 
-TEST_F(LoginTest, ManyWhoTryPasswordsLeaveConnectionsToTheOthers) {
+TEST_F(LoginTest, ManyWhoTryPasswordsOfOneUserKeepNobodyElseWaiting) {
   std::vector<std::jthread> guessing;
   const LentConnection connection = BorrowConnection(*GetADODBPool());
   DbTransaction change(*connection);
@@ -106,6 +106,7 @@ TEST_F(LoginTest, ManyWhoTryPasswordsLeaveConnectionsToTheOthers) {
   std::this_thread::sleep_for(std::chrono::milliseconds(200));  // they wait for the user's row
   const auto start = std::chrono::steady_clock::now();
   CoLogin(FrontEnd()).KeepAlive("");
+  LogIn("somebody else", password);
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
