@@ -72,7 +72,12 @@ TEST_F(RolesTest, AdministratorsDeleteWhatIsNeitherUsedNorTheirOwn) {
 
   admin.DeleteUser(smith_id, admin_id);
   admin.DeleteGroup(group, admin_id);
+  Execute("INSERT INTO FINISHSTATUS (USERS) SELECT ROLENAME FROM ROLELIST WHERE ROLEID = :ROLE",
+          {{"ROLE", role}});
+  const int transitions = Number("SELECT COUNT(*) FROM FINISHSTATUS");
   admin.DeleteRole(role, admin_id);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FINISHSTATUS"), transitions - 1)
+      << "the next role of that name could do the same";
   EXPECT_FALSE(admin.GetRoleWithRoleID(role));
   EXPECT_EQ(Number("SELECT COUNT(ROLEID) FROM GROUPLIST"), 0) << "nor do groups name it any more";
   TGroupSummaryInfoList groups;
