@@ -145,6 +145,29 @@ TEST_F(ParentInfoTest, PatientsWithoutANameDontGetTheFormerOne) {
   }
 }
 
+TEST_F(ParentInfoTest, ASeriesKeepsItsTimeInAStudyOfAnotherUTCOffset) {
+  for (const auto& [study, offset] : {std::pair("1.2.3.1", "+0100"), {"1.2.3.2", "+0200"}}) {
+    const auto image = CTImage{.StudyInstanceUID = study,
+                               .SeriesInstanceUID = std::string(study) + ".1",
+                               .InstanceNumber = study == std::string("1.2.3.1") ? 1 : 2}
+                           .Make();
+    image->SeriesObjectAttribute.UTCOffset = offset;
+    image->SeriesAttribute.SeriesDate = "20240201";
+    image->SeriesAttribute.SeriesTime = "101700";
+    image->SeriesObjectAttribute.ContentDate = "20240201";
+    image->SeriesObjectAttribute.ContentTime = "101800";
+    ProcessObject(*image);
+  }
+  Execute(
+      "EXECUTE PROCEDURE MOVE_SERIES((SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
+      " WHERE STUDYINSTANCEUID = '1.2.3.1'), '1.2.3.2')");
+  EXPECT_EQ(Shown(1)->SeriesAttribute.SeriesTime(), "101700");
+  EXPECT_EQ(Rows("SELECT EXTRACT(HOUR FROM CONTENTDATETIME) FROM SERIESOBJECTS"
+                 " ORDER BY OBJECTNUMBER"),
+            "11; 10")
+      << "as the study's clock showed it";
+}
+
 TEST(ParentInfoCache, AsksAgainForWhatIsOldOrLeft) {
   TZRParentInfoCache cache(2);
   std::string asked;
