@@ -49,9 +49,10 @@ constexpr SqlName kBilling[8] = {
 
 class StudyCriteria {
  public:
-  StudyCriteria(TSQLSelect& search, const TStudyQueryInfo& wanted, const TDetailedUser& user,
-                const StudyValues& values, Accents accents)
-      : search_(search),
+  StudyCriteria(DbClient& db, TSQLSelect& search, const TStudyQueryInfo& wanted,
+                const TDetailedUser& user, const StudyValues& values, Accents accents)
+      : db_(db),
+        search_(search),
         wanted_(wanted),
         user_(user),
         values_(values),
@@ -65,7 +66,7 @@ class StudyCriteria {
     AddPlaces();
     AddSeries();
     AddState();
-    AddStudyPeopleCriteria(search_, wanted_, user_, accents_);
+    AddStudyPeopleCriteria(db_, search_, wanted_, user_, accents_);
     search_.AddCriteria(StudyDateCriteria(wanted_));
   }
 
@@ -194,6 +195,7 @@ class StudyCriteria {
     return any.SQLSubCriteria();
   }
 
+  DbClient& db_;
   TSQLSelect& search_;
   const TStudyQueryInfo& wanted_;
   const TDetailedUser& user_;
@@ -205,9 +207,9 @@ class StudyCriteria {
 
 }  // namespace
 
-void AddStudyCriteria(TSQLSelect& search, const TStudyQueryInfo& wanted, const TDetailedUser& user,
-                      const StudyValues& values, Accents accents) {
-  StudyCriteria(search, wanted, user, values, accents).Add();
+void AddStudyCriteria(DbClient& db, TSQLSelect& search, const TStudyQueryInfo& wanted,
+                      const TDetailedUser& user, const StudyValues& values, Accents accents) {
+  StudyCriteria(db, search, wanted, user, values, accents).Add();
 }
 
 }  // namespace station

@@ -6,6 +6,7 @@
 #include "contract/tessarondelrodltypes.h"
 #include "data/access/priority_model.h"
 #include "data/access/sql.h"
+#include "database/connection/db_statement.h"
 #include "services/base/text_search.h"
 
 namespace station {
@@ -18,7 +19,7 @@ struct StudyValues {
 
 // Adds the front end's conditions to a search in which S is WORKLISTDISPLAY. "Me" is the user.
 // Members that are empty or consist of wildcards add nothing.
-void AddStudyCriteria(TSQLSelect& search, const TStudyQueryInfo& wanted, const TDetailedUser& user,
-                      const StudyValues& values, Accents accents);
+void AddStudyCriteria(DbClient& db, TSQLSelect& search, const TStudyQueryInfo& wanted,
+                      const TDetailedUser& user, const StudyValues& values, Accents accents);
 
 }  // namespace station

@@ -1,5 +1,7 @@
 #include "services/worklist/study_people.h"
 
+#include "services/base/rows.h"
+
 namespace station {
 namespace {
 
@@ -13,8 +15,9 @@ constexpr SqlName kJoinConsulting =
 
 class PeopleCriteria {
  public:
-  PeopleCriteria(TSQLSelect& search, const TStudyQueryInfo& wanted, int me, Accents accents)
-      : search_(search), wanted_(wanted), me_(me), accents_(accents) {}
+  PeopleCriteria(DbClient& db, TSQLSelect& search, const TStudyQueryInfo& wanted, int me,
+                 Accents accents)
+      : db_(db), search_(search), wanted_(wanted), me_(me), accents_(accents) {}
 
   // Only the first way to name people that a search uses counts.
   void Add() {
@@ -23,11 +26,14 @@ class PeopleCriteria {
       AddPlayer({"PHY.USERID = ?", me_});
     } else if (wanted_.ReferringPhysicianSearchType == spstOther && !referring.LastName.empty()) {
       const bool has_both = !referring.FirstName.empty();
-      AddPlayer({"PHY.PLAYERTYPE = 1 AND (%s %s %s)", Name("LASTNAME", referring.LastName),
-                 has_both ? SqlName("AND") : SqlName("OR"),
-                 Name("FIRSTNAME", has_both ? referring.FirstName : referring.LastName)});
+      const Sql name("%s %s %s", Name("LASTNAME", referring.LastName),
+                     has_both ? SqlName("AND") : SqlName("OR"),
+                     Name("FIRSTNAME", has_both ? referring.FirstName : referring.LastName));
+      AddPlayer({"PHY.PLAYERTYPE = 1 AND (%s)", WhoAre(name)});
     } else if (wanted_.StudyPlayerSearchType != spstNone) {
-      if (wanted_.StudyPlayerSearchType == spstOther) AddPlayer(AnyPlayer(*wanted_.StudyPlayer));
+      if (wanted_.StudyPlayerSearchType == spstOther) {
+        AddPlayer(WhoAre(AnyPlayer(*wanted_.StudyPlayer)));
+      }
     } else {
       AddUsers("READPHY", wanted_.ReadingPhysicianSearchType);
       AddUsers("REFPHY", wanted_.ReferringPhysicianSearchType);
@@ -47,6 +53,16 @@ class PeopleCriteria {
 
   Sql Name(SqlName column, const std::string& part) const {
     return SearchName({"PHY.%s", column}, part, accents_);
+  }
+
+  // Users have the name that they bear today, whatever it was when they got the study.
+  Sql WhoAre(const Sql& name) const {
+    if (name.empty()) return {};
+    constexpr int kMostInList = 1000;
+    const Sql bearers("SELECT PHY.USERID FROM USERLIST PHY WHERE %s", name);
+    const IntArray users = Column<IntArray>(db_, {"%s ROWS ?", bearers, kMostInList + 1});
+    return {"PHY.USERID IS NULL AND (%s) OR PHY.USERID IN %s", name,
+            users.size() > kMostInList ? Sql("(%s)", bearers) : InList(users)};
   }
 
   Sql AnyPlayer(const TName& name) const {
@@ -103,6 +119,7 @@ class PeopleCriteria {
     }
   }
 
+  DbClient& db_;
   TSQLSelect& search_;
   const TStudyQueryInfo& wanted_;
   const int me_;
@@ -111,9 +128,9 @@ class PeopleCriteria {
 
 }  // namespace
 
-void AddStudyPeopleCriteria(TSQLSelect& search, const TStudyQueryInfo& wanted,
+void AddStudyPeopleCriteria(DbClient& db, TSQLSelect& search, const TStudyQueryInfo& wanted,
                             const TDetailedUser& user, Accents accents) {
-  PeopleCriteria(search, wanted, user.UserID, accents).Add();
+  PeopleCriteria(db, search, wanted, user.UserID, accents).Add();
 }
 
 }  // namespace station

@@ -106,7 +106,7 @@ StudySearch::StudySearch(DbClient& db, const TStudySearchRequest& request,
         {"SELECT S.INTERNALSTUDYID, S.STUDYINSTANCEUID, %s AS HASALERT FROM %s", flag, from});
     search.AddCriteria(condition);
     AddVisibleStudies(search, users, scope);
-    AddStudyCriteria(search, wanted, *users.requesting, values,
+    AddStudyCriteria(db, search, wanted, *users.requesting, values,
                      request.SupportAccentInsensitiveSearch ? Accents::Ignored : Accents::Count);
     search.AddCriteria(description);
     search.AddExplicitJoin(saved.joins);

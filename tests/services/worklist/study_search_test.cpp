@@ -189,6 +189,19 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
   EXPECT_EQ(Search(request), (Found{1, 2}));
 }
 
+TEST_F(StudySearchTest, FindsPhysiciansByTheNameThatTheyBearToday) {
+  Execute("UPDATE USERLIST SET LASTNAME = 'Miller', FIRSTNAME = 'Ann' WHERE USERNAME = 'admin'");
+  AddPlayer(3, 1, {{"LASTNAME", "Miller"}});
+  const auto named = [&](const std::string& name) {
+    return Search(
+        Request(R"({"StudyPlayerSearchType": "spstOther", "StudyPlayer": )" + name + "}"));
+  };
+  EXPECT_EQ(named(R"({"LastName": "miller"})"), (Found{1, 2, 3}));
+  EXPECT_EQ(named(R"({"LastName": "Miller", "FirstName": "A"})"), (Found{1, 2}));
+  Execute("UPDATE USERLIST SET LASTNAME = 'Brown' WHERE USERNAME = 'admin'");
+  EXPECT_EQ(named(R"({"LastName": "Miller"})"), (Found{3}));
+}
+
 TEST_F(StudySearchTest, SavedCriteriaAreReadAsTheyAreMeant) {
   const std::pair<const char*, Found> cases[] = {
       {" ", {1, 2, 3}},
