@@ -85,6 +85,18 @@ void Empty(DbClient& db, const EmptiedRow& row, SqlName column, const DbValue& k
   }
 }
 
+// The database knows the number as the first of the patient's other IDs. Without something in its
+// place, the next one would count as it.
+void RemoveSocialSecurityNumber(TZRPatientAttribute& patient) {
+  if (ExtractDigits(patient.OtherPatientIDs()).empty()) return;
+  constexpr DcmTagKey kOtherPatientIDs{0x0010, 0x1000};
+  if (SplitValues(patient.GetTagStr(kOtherPatientIDs), /*skip_empty=*/true).size() > 1) {
+    patient.OtherPatientIDs = "-";
+  } else {
+    patient.RemoveTag(kOtherPatientIDs);
+  }
+}
+
 }  // namespace
 
 void WriteEmptiedValues(DbClient& db, const std::string& series, TZRDicomObject& info) {
@@ -100,6 +112,10 @@ void WriteEmptiedValues(DbClient& db, const std::string& series, TZRDicomObject&
 void RemoveEmptiedValues(DbClient& db, const std::string& series, TZRDicomObject& object) {
   for (OpenQuery emptied(db, BoundSql{kEmptiedSql, {series}}); emptied.Fetch();) {
     const std::string name = emptied[0].AsString();
+    if (name == "SSN") {
+      RemoveSocialSecurityNumber(object.PatientAttribute);
+      continue;
+    }
     for (const EmptiedRow& row : kRows) {
       for (const EmptiedColumn& column : row.columns) {
         if (column.name.Text() == name) object.DicomInfo().RemoveTag(column.tag);

@@ -362,6 +362,7 @@ TEST_F(ObjectStorageTest, CopiesLackWhatUsersHaveEmptied) {
   image->SeriesAttribute.SeriesDescription = "Scout";
   image->PatientAttribute.PatientsAddress = "Main Street 1^Rome";
   image->PatientAttribute.PatientsTelephoneNumbers = {"123", "456"};
+  image->PatientAttribute.SetTagStr({0x0010, 0x1000}, "078-05-1120\\B7");
   image->StudyAttribute.SetSuspectedDiagnosis("Fracture");
   Store(*image);
   const auto copy = [&] {
@@ -370,14 +371,15 @@ TEST_F(ObjectStorageTest, CopiesLackWhatUsersHaveEmptied) {
     const auto& patient = object->PatientAttribute;
     return object->SeriesAttribute.SeriesDescription() + "|" + patient.PatientsSex() + "|" +
            patient.PatientsAddress() + "|" + JoinValues(patient.PatientsTelephoneNumbers()) + "|" +
-           object->StudyAttribute.SuspectedDiagnosis();
+           patient.GetTagStr({0x0010, 0x1000}) + "|" + object->StudyAttribute.SuspectedDiagnosis();
   };
   const std::string whole = copy();
   Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = NULL");
   Execute(
-      "UPDATE PATIENTMODULE SET SEX = NULL, CITY = NULL, HOMEPHONE = NULL, BUSINESSPHONE = NULL");
+      "UPDATE PATIENTMODULE SET SEX = NULL, CITY = NULL, HOMEPHONE = NULL, BUSINESSPHONE = NULL,"
+      " SSN = NULL");
   Execute("UPDATE PATIENTSTUDY SET SUSPECTEDDIAGNOSIS = NULL");
-  EXPECT_EQ(copy(), "||Main Street 1^^^||") << whole;
+  EXPECT_EQ(copy(), "||Main Street 1^^^||-\\B7|") << whole;
 }
 
 // They may overtake each other, and come again after an answer that got lost.
