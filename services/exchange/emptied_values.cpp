@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "data/access/dicom_rows.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
@@ -40,6 +41,8 @@ constexpr EmptiedColumn kOfPatient[] = {
     {"BIRTHDATE", {0x0010, 0x0030}},     {"SEX", {0x0010, 0x0040}}};
 constexpr EmptiedColumn kOfStudy[] = {{"STUDYDESCRIPTION", {0x0008, 0x1030}},
                                       {"INSTITUTIONNAME", {0x0008, 0x0080}},
+                                      {"DEPARTMENTNAME", {0x0008, 0x1040}},
+                                      {"INTERNALDEPARTMENTID", {0x0008, 0x1040}},
                                       {"REQPROCEDUREID", {0x0040, 0x1001}},
                                       {"PATLOCDESC", {0x0038, 0x0300}},
                                       {"PATLOCROOMDESC", {0x0038, 0x0400}},
@@ -50,9 +53,12 @@ constexpr EmptiedColumn kOfStudy[] = {{"STUDYDESCRIPTION", {0x0008, 0x1030}},
                                       {"SYMPTOM", {0x0040, 0x2001}},
                                       {"SUSPECTEDDIAGNOSIS", {0x0032, 0x1030}},
                                       {"SUSPECTEDDIAGNOSIS", {0x0040, 0x2001}}};
-// By PLAYERTYPE.
-constexpr EmptiedColumn kPeopleOfStudy[] = {
-    {"1", {0x0008, 0x0090}}, {"2", {0x0008, 0x1050}}, {"3", {0x0008, 0x1070}}};
+// By PLAYERTYPE. The last one stands for all consulting physicians.
+constexpr EmptiedColumn kPeopleOfStudy[] = {{"1", {0x0008, 0x0090}},
+                                            {"2", {0x0008, 0x1050}},
+                                            {"3", {0x0008, 0x1070}},
+                                            {"5", {0x0008, 0x1048}}};
+constexpr int kConsultingPhysician = 5;
 constexpr EmptiedColumn kOfSeries[] = {{"SERIESDESCRIPTION", {0x0008, 0x103E}},
                                        {"BODYPARTEXAMINED", {0x0018, 0x0015}},
                                        {"LATERALITY", {0x0020, 0x0060}}};
@@ -72,12 +78,33 @@ const EmptiedRow kRows[] = {
     {&ParentRows::series, &CorrectionTimes::series, kOfSeries, "GENERALSERIES",
      "SERIESINSTANCEUID"}};
 
-void Empty(DbClient& db, const EmptiedRow& row, SqlName column, const DbValue& key) {
+// Those whom the other station still names stay.
+bool RemovePeople(DbClient& db, const DbValue& study, int type, const TZRDicomObject& info) {
+  std::vector<std::string> others;
+  if (type == kConsultingPhysician) others = info.StudyAttribute.ConsultingPhysicianNameList();
+  bool is_changed = false;
+  for (DbRow& player : DbRow::List(*db.Connection(), tables::kStudyPlayer,
+                                   "INTERNALSTUDYID = :STUDY", {{"STUDY", study}})) {
+    const auto is_named = [&](const std::string& name) {
+      return TZRDicomName::FromStoredName(name).IsSameName(PlayerName(player));
+    };
+    if (std::min<int>(player.AsInteger("PLAYERTYPE"), kConsultingPhysician) != type ||
+        std::ranges::any_of(others, is_named)) {
+      continue;
+    }
+    player.Delete();
+    player.Post();
+    is_changed = true;
+  }
+  return is_changed;
+}
+
+void Empty(DbClient& db, const EmptiedRow& row, SqlName column, const DbValue& key,
+           const TZRDicomObject& info) {
   if (row.columns.data() != kPeopleOfStudy) {
     Execute(db, {"UPDATE %s SET %s = NULL WHERE %s = ? AND %s IS NOT NULL", row.table, column,
                  row.key, key, column});
-  } else if (Execute(db, {"DELETE FROM %s WHERE %s = ? AND PLAYERTYPE = %s", row.table, row.key,
-                          key, column}) > 0) {
+  } else if (RemovePeople(db, key, std::stoi(std::string(column.Text())), info)) {
     // Forms that are open and images that were read before still name them.
     Execute(db, {"UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'SYSTEM', CHANGEDBYSESSION = NULL"
                  " WHERE INTERNALSTUDYID = ?",
@@ -147,7 +174,7 @@ void TakeEmptiedValues(DbClient& db, const std::string& series, const TZRDicomOb
           !IsLater(LocalTimeFromUTC(*time), known.*row.corrected)) {
         continue;
       }
-      Empty(db, row, column->name, keys[i]);
+      Empty(db, row, column->name, keys[i], info);
     }
   }
 }

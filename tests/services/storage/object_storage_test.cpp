@@ -338,20 +338,28 @@ TEST_F(ObjectStorageTest, CorrectionsRemovePeopleButNoReaders) {
   const auto image = ct_.Make();
   image->StudyAttribute.ReferringPhysicianName = "GREY";
   image->StudyAttribute.ReadingPhysicianName = "REED";
+  image->StudyAttribute.ConsultingPhysicianNameList = {"ADAMS", "BAKER"};
+  image->StudyAttribute.DepartmentName = "WARD";
   Store(*image);
-  Execute("DELETE FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1");
+  Execute("DELETE FROM STUDYPLAYERLIST WHERE LASTNAME IN ('GREY', 'ADAMS')");
+  Execute("UPDATE PATIENTSTUDY SET DEPARTMENTNAME = NULL");
   const Binary told = TellOf(ct_.SeriesInstanceUID);
 
   // As it is there.
-  Execute("UPDATE STUDYPLAYERLIST SET LASTNAME = 'WRIGHT'");
-  Execute(
-      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME)"
-      " SELECT INTERNALSTUDYID, 1, 'GREY' FROM PATIENTSTUDY");
+  Execute("UPDATE STUDYPLAYERLIST SET LASTNAME = 'WRIGHT' WHERE PLAYERTYPE = 0");
+  for (const char* person : {"1, 'GREY'", "5, 'ADAMS'"}) {
+    Execute(std::string("INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME)"
+                        " SELECT INTERNALSTUDYID, ") +
+            person + " FROM PATIENTSTUDY");
+  }
+  Execute("UPDATE PATIENTSTUDY SET DEPARTMENTNAME = 'WARD'");
   Execute("DELETE FROM CORRECTIONTIMES");
   const int version = Number("SELECT STUDYVERSION FROM PATIENTSTUDY");
   Hear(told);
-  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()), "SELECT LASTNAME FROM STUDYPLAYERLIST"),
-            "WRIGHT");
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT LASTNAME, DEPARTMENTNAME FROM STUDYPLAYERLIST JOIN PATIENTSTUDY"
+                     " USING (INTERNALSTUDYID) ORDER BY PLAYERTYPE"),
+            "WRIGHT -; BAKER -");
   EXPECT_GT(Number("SELECT STUDYVERSION FROM PATIENTSTUDY"), version) << "open forms name GREY";
 }
 
