@@ -3,6 +3,7 @@
 #include "contract/hp_display_service.h"
 #include "contract/setup_hp_service.h"
 #include "tests/services/service_test.h"
+#include "tests/support/at_once.h"
 
 namespace station {
 namespace {
@@ -211,6 +212,15 @@ TEST_F(HangingProtocolTest, ANewChoiceTakesThePlaceOfTheUsersOldOne) {
     found.push_back(choice.UserName + " " + std::to_string(choice.Monitors) + choice.HangingName);
   }
   EXPECT_THAT(found, ElementsAre("jones 1A", "smith 1B", "smith 2A"));
+
+  // From several programs at once.
+  EXPECT_THAT(AtOnce(4,
+                     [&](int) {
+                       CoSetupHPService program(LogIn("smith"));
+                       for (int i = 0; i < 5; ++i) Post(program, {}, {Choice(first, 3)});
+                     }),
+              testing::IsEmpty());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLDISPLAYPREFER WHERE MONITORS = 3"), 1);
 }
 
 }  // namespace
