@@ -106,6 +106,19 @@ TEST_F(SendingTest, WhatComesWhileAStudyIsSentIsSentToo) {
   EXPECT_THAT([&] { guest.SendSelectedImages(1, "GUEST", images, {}, "", 5); }, refused);
 }
 
+TEST_F(SendingTest, AnObjectThatChangesWhileItIsSentIsSentAgain) {
+  const std::string object =
+      "EXECUTE PROCEDURE TRANSMIT_OBJECT(7, '1.1.1', '" + Uid(1) + "', 5, '')";
+  Execute(object);
+  Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(1) + "', 1)");
+  Execute(object);
+  for (const int waiting : {1, 0}) {
+    Execute("EXECUTE PROCEDURE SET_TRANSMITDETAIL_STATUS('1.1.1', 7, 2)");
+    Execute("EXECUTE PROCEDURE TRANSMITSTUDY_COMPLETE('" + Uid(1) + "', 7, 1)");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_TRANSMIT_STUDY"), waiting);
+  }
+}
+
 TEST_F(SendingTest, StudiesWaitForMachinesThatAreThere) {
   Execute("INSERT INTO CLIENTMACHINELIST (CLIENTMACHINENAME) VALUES ('WARD (CACHE)')");
   CoStudyTransmitService service(admin_);
