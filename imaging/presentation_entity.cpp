@@ -337,10 +337,10 @@ template <class Value>
 Bitmap TZRPresentationEntity::RenderStoredValues(Presentation& presentation,
                                                  const OutputArea& output) {
   geometry_ = ComputeGeometry(frame_->Columns, frame_->Rows, presentation, output);
+  if (!presentation.VOILUT.HasData()) ValidateVOILUT(*frame_, presentation, options_.Palette);
   Buffer values(frame_->Columns, frame_->Rows, 1, 8 * sizeof(Value));
   CopyImage(MaskedPixels(presentation), values.View());
   if (presentation.SharpnessDegree != 0) {
-    ValidateVOILUT(*frame_, presentation, options_.Palette);
     const std::vector<std::uint16_t> table = MakeSharpnessTable(*frame_, presentation);
     for (int y = 0; y < frame_->Rows; ++y) {
       Value* row = values.View().Row<Value>(y);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <tuple>
 #include <utility>
 
 #include "imaging/modality_map.h"
@@ -13,13 +12,13 @@
 namespace station {
 namespace {
 
-// The first and the last one in the window, of those that occur.
-std::pair<int, int> BinsInWindow(const ImageFrame& frame, const Presentation& presentation,
-                                 const Histogram& histogram) {
+// The first and the last one in the window, whether they occur or not.
+std::pair<int, int> BinsInWindow(const ImageFrame& frame, const Presentation& presentation) {
   const ModalityMap modality(frame);
   const auto bin = [&](double value) {
-    return static_cast<int>(std::clamp<double>(
-        std::rint(modality.Stored(value)) - frame.MinStored(), histogram.MinBin, histogram.MaxBin));
+    return static_cast<int>(std::clamp<double>(std::rint(modality.Stored(value)), frame.MinStored(),
+                                               frame.MaxStored())) -
+           frame.MinStored();
   };
   // Stored values may lie closer together than whole numbers, as doses do.
   const double unit = modality.IsStraight() ? std::min(std::abs(frame.RescaleSlope), 1.0) : 1;
@@ -43,7 +42,9 @@ class Spread {
     // Bins count from the darkest one that occurs.
     min_ = histogram.MinBin;
     max_ = histogram.MaxBin;
-    std::tie(first_, last_) = BinsInWindow(frame, presentation, histogram);
+    window_ = BinsInWindow(frame, presentation);
+    first_ = std::clamp(window_.first, min_, max_);
+    last_ = std::clamp(window_.second, min_, max_);
     if (is_negative_) {
       std::reverse(histogram.Counts.begin() + min_, histogram.Counts.begin() + max_ + 1);
       first_ = std::exchange(last_, min_ + max_ - first_);
@@ -67,15 +68,15 @@ class Spread {
     return equalized * degree_ + straight * (1 - degree_);
   }
 
-  // The darkest and the brightest bin in the window, as the image counts them.
+  // The bins that are black and white in the window, as the image counts them.
   std::pair<int, int> Ends() const {
-    return is_negative_ ? std::pair(min_ + max_ - first_, min_ + max_ - last_)
-                        : std::pair(first_, last_);
+    return is_negative_ ? std::pair(window_.second, window_.first) : window_;
   }
 
  private:
   double degree_;
   bool is_negative_;
+  std::pair<int, int> window_;
   int min_ = 0, max_ = 0, first_ = 0, last_ = 0;
   std::vector<std::int64_t> sums_;
   double pixels_ = 0;

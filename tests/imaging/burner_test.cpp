@@ -101,6 +101,7 @@ TEST(Burner, OthersSeeWhatTheStationShows) {
       {"filter",
        [](auto& state) { state.AddFilter({.FilterType = FilterMaximum, .Size = 5, .Name = "A"}); }},
       {"sharpness", [](auto& state) { state.SharpnessDegree = 0.5; }},
+      {"unsharp mask", [](auto& state) { state.UnsharpMaskDegree = 0.1; }},
   };
   for (const ImageFixture& fixture : images) {
     for (const auto& [name, edit] : edits) {

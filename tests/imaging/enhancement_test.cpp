@@ -149,6 +149,21 @@ TEST(SharpnessPalette, GivesGraysToWhereThePixelsAre) {
   EXPECT_EQ(Grays(frame, presentation), (std::vector{0, 0, 0, 223, 255, 255, 255}));
 }
 
+// Also where the window is wider than the values that occur.
+TEST(SharpnessPalette, StoredValuesLookTheSameInTheWindow) {
+  const ImageFrame frame = Counted({5, 10, 70, 10, 10});
+  for (const bool inverse : {false, true}) {
+    Presentation presentation{
+        .WindowCenter = 64, .WindowWidth = 128, .Inverse = inverse, .SharpnessDegree = 0.5};
+    const auto palette = MakeSharpnessPalette(frame, presentation);
+    const auto table = MakeSharpnessTable(frame, presentation);
+    const auto window = MakePalette(frame, presentation);
+    for (int value = 10; value < 15; ++value) {
+      EXPECT_NEAR(window[table[value]], palette[value], 2) << value;
+    }
+  }
+}
+
 TEST(SharpnessPalette, FollowsTheWindowOfValuesBelowOne) {
   ImageFrame frame = Counted({5, 10, 70, 10, 10});
   Presentation presentation{.WindowCenter = 12, .WindowWidth = 5, .SharpnessDegree = 1};
