@@ -390,6 +390,18 @@ TEST_F(SendingTest, AnExamIsToldOfWhileItsImagesArrive) {
   EXPECT_EQ(service.CreateMPPS(Step("2.1", 45000, "IN PROGRESS")).ErrorMessage, "");
 }
 
+TEST_F(SendingTest, AStepThatEndsWhileItsBeginningIsToldIsToldOfAgain) {
+  Insert("MPPSSERVICE", {{"SERVICEID", 7}});
+  CoMPPSService service(ServerConnection());
+  for (const int waiting : {1, 0}) {
+    service.AddMPPSQueue("Clinic", Uid(1), "", 5);
+    Execute("EXECUTE PROCEDURE SET_MPPSQUEUE_THREAD(7, '" + Uid(1) + "', 1)");
+    if (waiting > 0) service.AddMPPSQueue("Clinic", Uid(1), "", 5);
+    service.DeleteMPPSQueue(7, Uid(1));
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_MPPSTRANSMIT_STUDY"), waiting);
+  }
+}
+
 TEST_F(SendingTest, AnExamGoesOnInTheStudyThatItsOwnIsMergedInto) {
   CoMPPSService service(admin_);
   service.CreateMPPS(Step("3.1", 45000, "IN PROGRESS"));
