@@ -10,6 +10,7 @@
 #include "foundation/config/config_table.h"
 #include "foundation/config/system_settings.h"
 #include "tests/services/service_test.h"
+#include "tests/support/at_once.h"
 
 namespace station {
 namespace {
@@ -217,9 +218,13 @@ TEST_F(ServiceTest, SettingsFollowTheNumbersOfStatuses) {
   }
 
   const int ordered = Configuration().System().OrderedStatusValue.GetValue();
-  CoStatusProviderService(LogIn("admin")).UpdateStatus(1, ordered);
+  const ServiceConnection admin = LogIn("admin");
+  CoStatusProviderService(admin).UpdateStatus(1, ordered);
   EXPECT_EQ(Configuration().System().OrderedStatusValue.GetValue(), 30);
   EXPECT_EQ(Configuration().System().DefaultNewStudyStatusOrder.GetValue(), ordered);
+
+  const auto move = [&](int) { CoStatusProviderService(admin).UpdateStatus(1, ordered); };
+  EXPECT_THAT(AtOnce(4, move), testing::IsEmpty());
 }
 
 }  // namespace
