@@ -111,16 +111,16 @@ void TZRPicture::MeasureAnew() {
   screen_ = Render(screen_.Size == TPoint() ? native : screen_.Size, Purpose::Screen);
   const StoredPresentation stored(Attached());
   const std::string uid = image_->SeriesObjectAttribute.SOPInstanceUID();
+  if (has_old_layers_) ReadLayers();
   for (int frame = 0; frame < image_->ImageAttribute.NumberOfFrames(); ++frame) {
-    const Layers marks = frame == frame_ ? Layers() : stored.Annotations(uid, frame);
+    const Layers others = frame == frame_ ? Layers() : stored.Annotations(uid, frame);
+    const Layers& marks = frame == frame_ ? annotations_ : others;
     if (marks.empty()) continue;
     Viewport there = screen_.Where;
     there.Measured =
         std::make_shared<MeasuredImage>(stored.ReadMeasuredImage(*image_, frame, ReadFrame(frame)));
     StoreMeasurements(marks, there);
   }
-  if (has_old_layers_) ReadLayers();
-  StoreMeasurements(annotations_, screen_.Where);
   state_->PSAttribute.SetUnwritten();
   state_->PSAttribute.AttachImage(edited.first, edited.second);
 }

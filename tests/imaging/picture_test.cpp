@@ -691,6 +691,11 @@ TEST_F(PictureTest, StoredTextsKeepOffLaterFigures) {
   picture_.SetExtDrawImage(black);
   add({50, 16});
   EXPECT_EQ(text(), measured) << "it belongs to the image's own pixels";
+  TZRPSDisplayedAreaInfo info = Attribute().DisplayedAreaInfo();
+  info.PresentationPixelSpacing = {5, 5};
+  Attribute().SetDisplayedAreaInfo(info);
+  EXPECT_THAT(text(), ::testing::HasSubstr("cm"));
+  EXPECT_THAT(text(), ::testing::HasSubstr(measured.substr(measured.find("Mean"))));
 }
 
 TEST_F(PictureTest, AFilmIsOneImage) {
