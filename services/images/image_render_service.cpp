@@ -20,6 +20,7 @@
 #include "services/base/return_error.h"
 #include "services/images/spine_labels.h"
 #include "services/images/text_list.h"
+#include "services/images/whole_video.h"
 
 namespace station {
 namespace {
@@ -186,8 +187,8 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       error.ErrorCode = located.error_code;
       if (error.ErrorCode != 0) return error;
       const StoredObject& object = located.object;
-      const TZRFileStream file =
-          OpenObjectFile(object.VolumeID, object.LocalFileID, object.SOPInstanceUID).file;
+      const auto [file, opened] =
+          OpenObjectFile(object.VolumeID, object.LocalFileID, object.SOPInstanceUID);
       std::uint32_t count = 0;
       const char* path = file.Path().c_str();
       DCMGetLengthAndOffsetPixelsData(path, 0, nullptr, nullptr, &count);
@@ -195,6 +196,13 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       std::uint64_t *length = lengths.data(), *position = positions.data();
       if (!DCMGetLengthAndOffsetPixelsData(path, count, &length, &position, &count)) {
         throw EInvalidDICOM("Error of <DCMGetLengthAndOffsetPixelsData> DICOM API");
+      }
+      QuennicVideo video{};
+      if (DCMDescribeVideo(opened->Handle(), &video) && video.length > lengths[0]) {
+        ImageRequestOutInfo.FileName = MakeWholeVideo(*opened, file.Path(), video.length);
+        ImageRequestOutInfo.PixelsLength = video.length;
+        ImageRequestOutInfo.PixelsOffset = 0;
+        return error;
       }
       ImageRequestOutInfo.FileName =
           GlobalDICOMFileSystem().GetReadFileURL(file.VolumeID(), object.LocalFileID,

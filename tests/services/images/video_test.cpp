@@ -82,9 +82,10 @@ TEST_F(VideoTest, ShowsSingleFramesAndTellsWhereTheVideoLies) {
 
   TImageRequestOutInfo place;
   EXPECT_EQ(CoImageRenderService(admin_).GetVideoInfo(request, place).ErrorCode, 0);
-  EXPECT_EQ(ReadWholeFile(place.FileName).substr(place.PixelsOffset, 4),
-            std::string("\0\0\1\xB3", 4));
-  EXPECT_EQ(place.PixelsLength, 2000);
+  EXPECT_TRUE(ReadWholeFile(place.FileName)
+                  .substr(place.PixelsOffset, place.PixelsLength)
+                  .starts_with(EncodeBrighteningVideo()))
+      << "both fragments";
 }
 
 // The import used to lose it.
