@@ -17,6 +17,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/batch_save.h"
+#include "services/base/text_search.h"
 #include "services/settings/visible_stations.h"
 
 namespace station {
@@ -48,16 +49,21 @@ constexpr SqlName kReferring = "R.ISREFERRINGPHYSICIAN";
 
 // A single word may be any of the names.
 Sql HasName(const TZRDicomName& name) {
-  const std::string& family = name.FamilyName;
+  const auto begins = [](SqlName column, const std::string& part) {
+    return SearchName({"U.%s", column}, part, Accents::Ignored);
+  };
+  TSQLSubCriteria named;
   if (name.GivenName.empty() && name.MiddleName.empty()) {
-    return {"U.LASTNAME STARTS WITH ? OR U.FIRSTNAME STARTS WITH ? OR U.MIDDLENAME STARTS WITH ?",
-            family, family, family};
+    for (const SqlName column :
+         {SqlName("LASTNAME"), SqlName("FIRSTNAME"), SqlName("MIDDLENAME")}) {
+      named.AddOptionalCriteria(begins(column, name.FamilyName));
+    }
+  } else {
+    named.AddCriteria(begins("LASTNAME", name.FamilyName));
+    named.AddCriteria(begins("FIRSTNAME", name.GivenName));
+    named.AddCriteria(begins("MIDDLENAME", name.MiddleName));
   }
-  TSQLSubCriteria all;
-  if (!family.empty()) all.AddCriteria({"U.LASTNAME STARTS WITH ?", family});
-  if (!name.GivenName.empty()) all.AddCriteria({"U.FIRSTNAME STARTS WITH ?", name.GivenName});
-  if (!name.MiddleName.empty()) all.AddCriteria({"U.MIDDLENAME STARTS WITH ?", name.MiddleName});
-  return all.SQLSubCriteria();
+  return named.SQLSubCriteria();
 }
 
 TDateTime WholeSeconds(TDateTime time) {
@@ -287,9 +293,9 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
   }
 
   TRISPhysicianSummaryInfoList FindPhysicians(SqlName right, const std::string& text) {
-    const TZRDicomName name = TZRDicomName::FromFullName(text);
+    const Sql named = HasName(TZRDicomName::FromFullName(text));
     TRISPhysicianSummaryInfoList found;
-    if (!name.IsNameBlank()) found = Physicians(right, HasName(name));
+    if (!named.empty()) found = Physicians(right, named);
     return found.empty() ? Physicians(right, {"U.ID STARTS WITH ?", text}) : found;
   }
 

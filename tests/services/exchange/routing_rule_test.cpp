@@ -116,9 +116,19 @@ TEST_F(RoutingRuleTest, RulesAreSavedWithTheirDestinationsAndSeenByTheirFacility
   EXPECT_THAT(Each(lists.readers, &TRISPhysicianSummaryInfo::LastName), ElementsAre("smith"));
   EXPECT_TRUE(lists.all_readers);
   EXPECT_THAT(Each(Read("admin").rules, &TZRRoutingRuleInfo::RuleName), ElementsAre("A", "B", "C"));
-  EXPECT_THAT(Each(CoRoutingRuleService(LogIn("smith")).FindReadingPhysicians("smi"),
+  EXPECT_THAT(Each(CoRoutingRuleService(LogIn("smith")).FindReadingPhysicians("Smi"),
                    &TRISPhysicianSummaryInfo::InternalUserID),
               ElementsAre(smith));
+}
+
+TEST_F(RoutingRuleTest, RulesKnowTheirPhysicianUnderAnotherName) {
+  AddUser("smith");
+  Execute("UPDATE USERLIST SET LASTNAME = 'Smith', FIRSTNAME = 'Ann' WHERE USERNAME = 'smith'");
+  TZRRoutingRuleInfo rule = Rule(-1, "A", "");
+  rule.ReadingPhysician = "Smith^Ann";
+  Post({rule}, {});
+  Execute("UPDATE USERLIST SET LASTNAME = 'Miller' WHERE USERNAME = 'smith'");
+  EXPECT_EQ(Read("admin").rules[0].ReadingPhysician, "Miller^Ann");
 }
 
 // By the text that they share, its details would go to the other rule.
