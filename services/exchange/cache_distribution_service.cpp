@@ -370,6 +370,10 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
                     ZRUpperCase(machine.ConnectionItemName),
                     static_cast<int>(machine.ConnectionItemType), machine.Location,
                     machine.AlwaysActive, machine.PushTimeout, key, stored.ConnectionItemName});
+    // No constraint takes the new name along to the paths that lead over a cache.
+    Execute(*this, {"UPDATE CONNECTIONPATHDETAILS SET CONNECTIONITEMNAME = ?"
+                    " WHERE CONNECTIONITEMNAME = ?",
+                    ZRUpperCase(machine.ConnectionItemName), stored.ConnectionItemName});
   }
 
   // The first path that leads on from there.

@@ -140,6 +140,10 @@ TEST_F(CacheDistributionTest, StationsFindTheirStudiesAlongTheirPath) {
   EXPECT_THAT(Sources("ws1"), ElementsAre("shared:80", "BRANDOLWICK"));
   EXPECT_EQ(caches.GetClientMachineItem("SHARED")->ClientKey, key);
 
+  std::string kept;
+  caches.UpdateClientMachine("SHARED", Item(ctStandAloneCache, "moved", "moved:80"), kept);
+  EXPECT_THAT(Sources("ws1"), ElementsAre("moved:80", "BRANDOLWICK")) << "under its new name";
+
   caches.RemoveClientMachine("ws1");
   caches.RemoveConnectionPath("WEST");
   EXPECT_THAT(caches.ReturnAllMappedClients(ctStandAloneCache), IsEmpty());
