@@ -125,6 +125,12 @@ TEST_F(SendingTest, StudiesWaitForMachinesThatAreThere) {
   service.SendStudy(2, "Ward", Uid(1), "", 5, false, false, 0);
   const char* waiting = "SELECT COUNT(*) FROM PUSHQUEUE WHERE CLIENTMACHINENAME = 'WARD (CACHE)'";
   EXPECT_EQ(Number(waiting), 1);
+  TStudySearchRequest search;
+  search.NumberOfRecords = 1;
+  search.ClientMachineName = "Ward";
+  const auto found =
+      CoPatientAndStudyQueryService(admin_).GetStudiesForUserMatchingCriteria(search);
+  EXPECT_GT(found.StudySourceInfoList[0].PushedTime, 0) << "the list shows since when";
   for (const auto& [kind, what] : {std::pair(1, "user"), {2, "machine"}}) {
     EXPECT_THAT([&] { service.SendStudy(kind, "Nobody", Uid(1), "", 5, false, false, 0); },
                 ThrowsMessage<EROException>(HasSubstr(std::string("There is no ") + what)));
