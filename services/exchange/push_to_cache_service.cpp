@@ -50,6 +50,7 @@ constexpr const char* kCompressionSql = R"(
    WHERE PRESET = ? AND ? LIKE MODALITY AND ? LIKE BODYPART
    ORDER BY MODALITY DESC, BODYPART DESC)";
 
+// Nobody fetches what waits for a machine that is gone.
 constexpr const char* kExpiredSql = R"(
   DELETE FROM PUSHQUEUE Q
    WHERE DATEDIFF(MINUTE FROM Q.TIMEADDED TO CAST('NOW' AS TIMESTAMP)) >
@@ -58,6 +59,9 @@ constexpr const char* kExpiredSql = R"(
                      UPPER(Q.CLIENTMACHINENAME),
                      REPLACE(UPPER(Q.CLIENTMACHINENAME), ' (CACHE)', ''))
            ORDER BY L.CLIENTMACHINENAME DESC)
+      OR NOT EXISTS(SELECT 1 FROM CLIENTMACHINELIST L
+                     WHERE REPLACE(UPPER(L.CLIENTMACHINENAME), ' (CACHE)', '') =
+                           REPLACE(UPPER(Q.CLIENTMACHINENAME), ' (CACHE)', ''))
    ROWS :COUNT)";
 
 class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToCacheService {
