@@ -69,6 +69,7 @@ class SecureRemoteDataModule : public RemoteDataModule, public CallerCheck {
 
  private:
   void Verify(const Message& message, const Transport& transport);
+  bool FindSession();
   // The call comes from the station itself, or from a front end that needs no session.
   bool IsWithoutUser() const { return session_->SessionUserID < 1 && !rights_needed_; }
 
