@@ -11,10 +11,11 @@ namespace station {
 
 namespace {
 
-// Files that are kept as they came, as those of a disc, may not tell whose they are.
+// Files that are kept as they came, as those of a disc, may not tell whose they are, or have small
+// letters where the database has capitals.
 bool IsOfAnother(const TZRPatientAttribute& patient, const TZRPatientAttribute& present) {
   const auto differs = [](const std::string& own, const std::string& other) {
-    return !own.empty() && own != other;
+    return !own.empty() && ZRUpperCase(own) != other;
   };
   return differs(patient.PatientID(), present.PatientID()) ||
          differs(patient.IssuerOfPatientID(), present.IssuerOfPatientID());

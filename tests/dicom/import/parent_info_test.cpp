@@ -132,6 +132,18 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
   }
 }
 
+// Such as those that another system has left on a volume.
+TEST_F(ParentInfoTest, FilesWithIDsInSmallLettersForgetNothing) {
+  const auto image = CTImage{.PatientID = "p1"}.Make();
+  image->PatientAttribute.SetTagStr({0x0010, 0x21D0}, "20240120");
+  ProcessObject(*image->Clone());
+  ApplyParentInfo(*ReadParentInfo(*BorrowConnection(*GetADODBPool()),
+                                  image->SeriesAttribute.SeriesInstanceUID()),
+                  *image);
+  EXPECT_EQ(image->PatientAttribute.PatientID(), "P1");
+  EXPECT_EQ(image->PatientAttribute.GetTagStr({0x0010, 0x21D0}), "20240120");
+}
+
 TEST_F(ParentInfoTest, PatientsWithoutANameDontGetTheFormerOne) {
   ProcessObject(*CTImage{.PatientsName = "Doe^Jane", .InstanceNumber = 1}.Make());
   Execute("INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID) VALUES ('P7', 'HOSPITAL')");
