@@ -346,6 +346,7 @@ class BulkImport::Pipeline {
       for (Items* items : {&record, &entered}) {
         for (auto& item : *items) item->failure = std::current_exception();
       }
+      for (auto& item : entered) item->recorded = {};  // nor have they rows that could be removed
     }
     connection.reset();
     PutBack(enter);
