@@ -18,6 +18,7 @@
 #include "services/base/rows.h"
 #include "services/exchange/correction_times.h"
 #include "services/exchange/emptied_values.h"
+#include "services/exchange/joined_studies.h"
 #include "services/reading/study_players.h"
 #include "services/records/record_access.h"
 #include "services/records/study_file_move.h"
@@ -158,12 +159,10 @@ class Correction {
     taken_ = {};
     const auto known = FindStudy(*db_.Connection(), study_uid_);
     if (Takes(&CorrectionTimes::study_of_series)) {
-      const auto patient =
-          FindPatient(*db_.Connection(), former_study->AsInteger("INTERNALPATIENTID"));
       Call(db_, "FOLLOW_SERIES",
            {{"SERIESINSTANCEUID", series_},
             {"NEWSTUDYINSTANCEUID", study_uid_},
-            {"ISANOTHERS", patient && IsSomebodyElse(*patient, patient_)}});
+            {"HASJOINED", HasStudyJoined(db_, series_, info_)}});
       here_ = ReadCorrectionTimes(db_, series_);
     }
     const auto present_study = StudyOf(db_, series_);

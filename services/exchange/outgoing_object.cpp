@@ -23,6 +23,7 @@
 #include "services/base/rows.h"
 #include "services/exchange/correction_times.h"
 #include "services/exchange/emptied_values.h"
+#include "services/exchange/joined_studies.h"
 #include "services/images/spine_labels.h"
 
 namespace station {
@@ -112,6 +113,7 @@ std::shared_ptr<TZRDicomObject> ReadSeriesInfo(DbClient& db, const std::string& 
   if (!info) throw EDicomDataset("Nothing is known of series " + series_uid);
   auto object = ReadDicomObject(std::span(info->Object));
   WriteEmptiedValues(db, series_uid, *object);
+  WriteStudyUIDs(db, series_uid, *object);
   one_state.Commit();
   object->SeriesObjectAttribute.SetSOPInstanceUID(series_uid);
   // Who doesn't know them yet needs their values, too.

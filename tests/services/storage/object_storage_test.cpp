@@ -575,11 +575,13 @@ TEST_F(ObjectStorageTest, SeriesThatUsersExchangeReachTheirPatients) {
   AddReplica("OTHER");
   for (const auto& [id, name, study] :
        {std::tuple("P1", "Doe^Jane", "1.2.3.1"), {"P2", "Smith^Paula", "1.2.3.2"}}) {
-    Store(*CTImage{.PatientID = id,
-                   .PatientsName = name,
-                   .StudyInstanceUID = study,
-                   .SeriesInstanceUID = std::string(study) + ".1"}
-               .Make());
+    const auto image = CTImage{.PatientID = id,
+                               .PatientsName = name,
+                               .StudyInstanceUID = study,
+                               .SeriesInstanceUID = std::string(study) + ".1"}
+                           .Make();
+    image->StudyAttribute.ReferringPhysicianName = id == std::string("P1") ? "GREY" : "";
+    Store(*image);
   }
   const auto move = [](const std::string& series, const std::string& study) {
     Execute(
@@ -597,6 +599,11 @@ TEST_F(ObjectStorageTest, SeriesThatUsersExchangeReachTheirPatients) {
   Execute("UPDATE GENERALSERIES SET FIRSTSTUDYINSTANCEUID = NULL");
   Execute("DELETE FROM CORRECTIONTIMES");
   Hear(first);
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT STUDYINSTANCEUID, LASTNAME FROM PATIENTSTUDY S"
+                     " LEFT JOIN STUDYPLAYERLIST P ON P.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                     " ORDER BY 1"),
+            "1.2.3.1 GREY; 1.2.3.2 -");
   Hear(second);
   EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
                      "SELECT SERIESINSTANCEUID, S.STUDYINSTANCEUID, P.PATIENTID, FAMILYNAME"

@@ -1,0 +1,35 @@
+#include "services/exchange/joined_studies.h"
+
+#include <algorithm>
+
+#include "contract/tessarondel.h"
+#include "services/base/rows.h"
+
+namespace station {
+namespace {
+
+constexpr DcmTagKey kUID{0x0040, 0xA124};
+
+}  // namespace
+
+void WriteStudyUIDs(DbClient& db, const std::string& series, TZRDicomObject& info) {
+  const auto uids = Column<StringArray>(
+      db, {"SELECT DISTINCT H.STUDYINSTANCEUID FROM GENERALSERIES G JOIN STUDYUIDHISTORY H"
+           " ON H.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?",
+           series});
+  info.DicomInfo().SetTagStr(kUID, JoinValues({uids.begin(), uids.end()}));
+}
+
+bool HasStudyJoined(DbClient& db, const std::string& series, const TZRDicomObject& info) {
+  if (!info.DicomInfo().TagExists(kUID)) return true;  // earlier versions don't tell
+  const auto there = info.DicomInfo().GetTagStrArray(kUID);
+  const auto here = Column<StringArray>(
+      db, {"SELECT H.STUDYINSTANCEUID FROM GENERALSERIES G JOIN STUDYUIDHISTORY H"
+           " ON H.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?"
+           " UNION SELECT FIRSTSTUDYINSTANCEUID FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?",
+           series, series});
+  return std::ranges::any_of(
+      here, [&](const std::string& uid) { return std::ranges::count(there, uid) > 0; });
+}
+
+}  // namespace station

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+
+#include "database/connection/db_statement.h"
+#include "dicom/object.h"
+
+namespace station {
+
+// A series may leave its study alone, or with the whole study, which was merged into another one or
+// got another UID. A study that has joined another one is known there by its UID.
+
+// Names in a TZRDicomParentInfo all UIDs that the study of the series has had.
+void WriteStudyUIDs(DbClient& db, const std::string& series, TZRDicomObject& info);
+
+// Whether the study that the series has here has joined the one that the other station tells of.
+bool HasStudyJoined(DbClient& db, const std::string& series, const TZRDicomObject& info);
+
+}  // namespace station
