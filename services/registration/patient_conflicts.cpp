@@ -99,8 +99,11 @@ class TConflictService : public TZRSecureRemoteADODataModule, public IConflictSe
     TZRConflictList visible;
     visible.MakePresent();
     for (TZRConflictInfo& conflict : conflicts) {
-      if (SeesPatient(*this, *user, conflict.NewInternalPatientID))
-        visible.Add(std::move(conflict));
+      if (!SeesPatient(*this, *user, conflict.NewInternalPatientID)) continue;
+      if (!SeesPatient(*this, *user, conflict.ConflictingInternalPatientID)) {
+        conflict.ConflictingSSN.clear();
+      }
+      visible.Add(std::move(conflict));
     }
     return visible;
   }
