@@ -7,7 +7,6 @@
 #include "foundation/config/config_main.h"
 #include "foundation/dates.h"
 #include "foundation/log.h"
-#include "foundation/text.h"
 #include "host/exceptions.h"
 #include "host/service_locator.h"
 #include "host/services/registration.h"
@@ -106,11 +105,11 @@ class TRefInboxService : public TZRSecureRemoteADODataModule, public IRefInboxSe
 
   // Of the only patient who can be meant.
   std::string PhoneOf(const Request& request) {
-    const auto phones =
-        Column<StringArray>(*this, {"SELECT FIRST 2 COALESCE(BUSINESSPHONE, '') FROM PATIENTMODULE"
-                                    " WHERE FAMILYNAME = ? AND GIVENNAME = ? AND BIRTHDATE = ?",
-                                    ZRUpperCase(request.last_name), ZRUpperCase(request.first_name),
-                                    DayNumber(request.birth_date)});
+    const auto phones = Column<StringArray>(
+        *this, {"SELECT FIRST 2 COALESCE(BUSINESSPHONE, '') FROM PATIENTMODULE"
+                " WHERE FAMILYNAME COLLATE UNICODE_CI_AI = ?"
+                " AND GIVENNAME COLLATE UNICODE_CI_AI = ? AND BIRTHDATE = ?",
+                request.last_name, request.first_name, DayNumber(request.birth_date)});
     return phones.size() == 1 ? phones[0] : "";
   }
 

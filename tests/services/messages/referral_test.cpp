@@ -33,9 +33,9 @@ class TOrderStandIn : public TZRRemoteADODataModule, public CoAppointmentOrderSe
  public:
   TOrderStandIn() : CoAppointmentOrderService(ServerConnection()) {}
   TReturnError PlaceOrder(int, const std::string& last_name, const std::string&, TDateTime,
-                          const std::string&, int, int, const IntArray&, const std::string&,
+                          const std::string& phone, int, int, const IntArray&, const std::string&,
                           TDateTime, const std::string&, bool, int) override {
-    ordered.push_back(last_name);
+    ordered.push_back(last_name + phone);
     if (last_name == "BAD") throw EROException("No such physician");
     TReturnError error;
     error.ErrorCode = last_name == "FULL" ? 1 : 0;
@@ -267,9 +267,15 @@ TEST_F(ReferralTest, TheInBoxIsWorkedOff) {
             {"FACILITYID", 5},
             {"STUDYTYPEID", 6}});
   }
+  Insert("PATIENTMODULE", {{"PATIENTID", "P1"},
+                           {"ISSUEROFPATIENTID", "EAST"},
+                           {"FAMILYNAME", "Doe"},
+                           {"GIVENNAME", "Jane"},
+                           {"BIRTHDATE", 20000.0},
+                           {"BUSINESSPHONE", "123"}});
   EXPECT_THAT([] { CoRefInboxService(ServerConnection()).CleanupReferralInbox(); },
               ThrowsMessage<EROException>(HasSubstr("No such physician")));
-  EXPECT_THAT(ordered, ElementsAre("BAD", "DOE", "FULL"));
+  EXPECT_THAT(ordered, ElementsAre("BAD", "DOE123", "FULL"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM REFERRALINBOX"), 2) << "those that were refused wait";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM REFERRALINBOXLOG"), 2);
 }
