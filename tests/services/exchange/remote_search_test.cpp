@@ -36,6 +36,12 @@ TEST_F(RemoteSearchTest, WhatIsFoundIsReadByTheNameOfTheSearch) {
   EXPECT_EQ(page[0].StudyInstanceUID, "1.109");
   EXPECT_EQ(page[0].PatientName, "Doe^Jane");
   EXPECT_THAT(service.GetFoundStudies("", 0, true), IsEmpty());
+  Execute(
+      "INSERT INTO FINDSTUDY (CLIENTGUID, STUDYINSTANCEUID, STATION) VALUES (:SEARCH, '1.0', 'A')",
+      {{"SEARCH", search}});
+  EXPECT_THAT(Each(service.GetFoundStudies(search, 60, false), &TFindSourceInfo::StudyInstanceUID),
+              ElementsAre("1.0"))
+      << "another station has answered meanwhile";
 
   service.DeleteFindSourceList(search, /*AIsWorklistQuery=*/false);
   EXPECT_THAT(service.GetFoundStudies(search, 0, true), IsEmpty());
