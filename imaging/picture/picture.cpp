@@ -129,7 +129,7 @@ void TZRPicture::SetFrame(int frame, std::shared_ptr<const ImageFrame> pixels) {
   if (frame == frame_) return;
   SetExtDrawImage(nullptr);
   if (!pixels) pixels = ReadFrame(frame);
-  if (IsDragging() || !command_.empty()) MouseUp({});  // belongs to the old one
+  EndDrag();  // belongs to the old one
   entity_ = TZRPresentationEntity(pixels);
   pixels_ = std::move(pixels);
   frame_ = frame;

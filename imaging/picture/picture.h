@@ -230,6 +230,7 @@ class VEXDRA_EXPORTED TZRPicture {
     double Sensitivity = 1;
   };
   bool IsDragging() const;
+  void EndDrag();  // where the release gets lost, or comes too late
   void BeginImageDrag(MouseTool tool, TFloat64Point at);
   void DragImage(TFloat64Point to);
   void DragWindow(TFloat64Point way);

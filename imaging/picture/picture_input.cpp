@@ -73,6 +73,7 @@ void TZRPicture::StoreTexts() {
 
 template <class Edit>
 void TZRPicture::Do(const std::string& caption, PSChange change, Edit edit) {
+  EndDrag();  // a change of its own
   try {
     Begin(caption);
     edit();
@@ -84,7 +85,7 @@ void TZRPicture::Do(const std::string& caption, PSChange change, Edit edit) {
 }
 
 void TZRPicture::HideSelected() {
-  if (IsDragging()) MouseUp({});
+  EndDrag();
   for (TZRCustomLayer* layer : SelectedLayers()) {
     auto* const mark = dynamic_cast<TZRDrawObject*>(layer);
     if (!mark) continue;
@@ -96,6 +97,7 @@ void TZRPicture::HideSelected() {
 }
 
 void TZRPicture::ShowHidden() {
+  EndDrag();
   ShowHiddenMarks(*Attached().State());
   has_old_layers_ = true;
   Repaint();
@@ -142,7 +144,7 @@ TZRCustomLayer* TZRPicture::QueryGraphicObject(int layer, int index) {
 }
 
 void TZRPicture::DeselectAll() {
-  if (IsDragging()) MouseUp({});
+  EndDrag();
   for (TZRCustomLayer* layer : SelectedLayers()) layer->SetSelected(false);
   Repaint();
 }
@@ -212,6 +214,10 @@ void TZRPicture::MouseUp(const PointerEvent&) {
     Fail();
     throw;
   }
+}
+
+void TZRPicture::EndDrag() {
+  if (IsDragging() || !command_.empty()) MouseUp({});
 }
 
 bool TZRPicture::IsDragging() const {
@@ -348,7 +354,7 @@ void TZRPicture::Add(const std::string& caption, const std::function<void(TZRPSA
 }
 
 void TZRPicture::DeleteAll() {
-  if (IsDragging()) MouseUp({});
+  EndDrag();
   const auto selected = SelectedLayers();
   if (selected.empty()) return;
   Do("Delete Layer", PSChange::Objects, [&] {

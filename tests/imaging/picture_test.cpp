@@ -237,6 +237,16 @@ TEST_F(PictureTest, KeysEndADrag) {
                                            Pair(CommandState::Completed, "Move Layer"),
                                            Pair(CommandState::Started, "Delete Layer"),
                                            Pair(CommandState::Completed, "Delete Layer")));
+
+  // Keys of the front end may add something.
+  owner_.Commands.clear();
+  picture_.MouseDown({.At = {100, 100}, .Button = MouseButton::Left});
+  picture_.MouseMove({.At = {100, 140}, .Button = MouseButton::Left});
+  picture_.Add("Length", [](TZRPSAttribute& state) {
+    state.AddFigure(0, {.Points = {{10, 16}, {30, 16}}});
+  });
+  ASSERT_EQ(owner_.Commands.size(), 4u);
+  EXPECT_EQ(owner_.Commands[1], std::pair(CommandState::Completed, std::string("Window Level")));
 }
 
 // Further on the whole image would be there again.
