@@ -138,14 +138,29 @@ void SavePeople(DbClient& db, int key, const TStudyRecord& study, const TStudyRe
   }
 }
 
+bool IsNumberTaken(DbClient& db, int number, const std::string& study_uid) {
+  return Value<int>(db, {"SELECT 1 FROM GENERALSERIES"
+                         " WHERE STUDYINSTANCEUID = ? AND SERIESNUMBER = ?",
+                         study_uid, number})
+      .has_value();
+}
+
 // The number of a series that is new in its study. Null, for which the database takes the next one,
 // when it has none or another series has the same.
 DbValue FreeNumber(DbClient& db, int number, const std::string& study_uid) {
-  const bool is_taken = Value<int>(db, {"SELECT 1 FROM GENERALSERIES"
-                                        " WHERE STUDYINSTANCEUID = ? AND SERIESNUMBER = ?",
-                                        study_uid, number})
-                            .has_value();
-  return number < 1 || is_taken ? DbValue() : DbValue(number);
+  return number < 1 || IsNumberTaken(db, number, study_uid) ? DbValue() : DbValue(number);
+}
+
+// The number that a form gives a series of the study. A form from before the series came there has
+// its former one, which may be that of another series here.
+int ChosenNumber(DbClient& db, const TSeriesRecord& form, const TSeriesRecord& stored) {
+  const int number = form.SeriesNumber;
+  if (number == stored.SeriesNumber || !IsNumberTaken(db, number, stored.StudyInstanceUID)) {
+    return number;
+  }
+  if (form.SeriesTimeStamp < stored.SeriesTimeStamp) return stored.SeriesNumber;
+  throw EPatStudySeriesRecordService("Another series of the study has the number " +
+                                     std::to_string(number) + ".");
 }
 
 // Whether the ID is by now a former one of another patient. A form that was open meanwhile must not
@@ -266,6 +281,7 @@ std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const St
   ColumnValues columns = ColumnsOf(editor);
   if (stored && stored->InternalStudyID == series.InternalStudyID) {
     row.InternalSeriesID = stored->InternalSeriesID;
+    row.SeriesNumber = ChosenNumber(db, series, *stored);
   } else {
     const DbValue number = FreeNumber(db, series.SeriesNumber, *study_uid);
     const Call identity(db, "BI_SERIES_PROC",

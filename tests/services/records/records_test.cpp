@@ -326,8 +326,17 @@ TEST_F(RecordsTest, SeriesGetWhatTheyComeWithout) {
   moved.InternalStudyID = Save(NewStudy("ABDOMEN")).InternalStudyID;
   form.InternalStudyID = moved.InternalStudyID;
   Save(form);
-  EXPECT_EQ(Save(moved).InternalStudyID, moved.InternalStudyID);
+  TSeriesRecord there = Save(moved);
+  EXPECT_EQ(there.InternalStudyID, moved.InternalStudyID);
   EXPECT_EQ(records.GetDetailedStudyRecordWithInternalStudyID(study)->Series.size(), 1);
+  moved.SeriesDescription = "saved twice";
+  const int number = there.SeriesNumber;
+  there = Save(moved);
+  EXPECT_EQ(there.SeriesNumber, number);
+  EXPECT_EQ(there.SeriesDescription, "saved twice");
+  there.SeriesNumber = moved.SeriesNumber;
+  EXPECT_THAT([&] { Save(there); }, ThrowsMessage<std::exception>(
+                                        HasSubstr("Another series of the study has the number")));
 
   form.InternalStudyID = 0;
   EXPECT_THAT([&] { Save(form); },
