@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -31,6 +32,9 @@ struct ImportOptions {
   int attempts = 2;                // of StoreObject, where another one can help
   std::optional<int> max_retries;  // none: the setting
   bool sleep_retry = true;
+  // Called before anything is written, with the patient whose records the object joins. Refuses the
+  // object by an exception.
+  std::function<void(int internal_patient_id, bool is_new_study)> check_patient = {};
 };
 
 struct ImportResult {

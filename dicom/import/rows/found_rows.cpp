@@ -508,6 +508,14 @@ bool RowSearch::IsExamKnown() const {
 ArrivedPatient::ArrivedPatient(const TZRDicomObject& object)
     : record(PatientRegistration(object)), name_in_first_script(NameInFirstScript(object)) {}
 
+std::optional<int> FoundRows::JoinedPatient() const {
+  if (patient) return static_cast<int>(patient->AsInteger("INTERNALPATIENTID"));
+  const bool is_linked =
+      conflict && conflict->type == PatientConflictType::OtherIssuerConflictFound &&
+      Configuration().System().PatientConflictProcessingRule.GetValue() == kMergeAutomatically;
+  return is_linked ? std::optional(conflict->id) : std::nullopt;
+}
+
 FoundRows FindRows(Arrival& arrival, bool is_immutable) {
   return RowSearch(arrival, is_immutable).Run();
 }

@@ -44,6 +44,10 @@ struct FoundRows {
   // The patient of a new study, and the one with whom they may be confused.
   std::optional<ArrivedPatient> arrived;
   std::optional<FoundPatient> conflict;
+
+  // The patient whose records the object joins: its own, or the one with whom a new patient is
+  // linked at once. None for somebody new.
+  std::optional<int> JoinedPatient() const;
 };
 
 // Finds the rows of an arriving object. Where its UIDs are missing, or mean somebody else's study,

@@ -57,6 +57,9 @@ RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZR
     transaction.Commit();  // it may have been sent to routing
     throw EDiscardObject(found.refusal);
   }
+  if (const auto joined = found.JoinedPatient(); joined && options.check_patient) {
+    options.check_patient(*joined, !found.study);
+  }
 
   RecordedObject result{.volume_id = found.volume_id};
   const ImportStep step(arrival, found, result);

@@ -142,6 +142,20 @@ TEST_F(ReceiveTest, EachKindOfObjectNeedsItsRight) {
   EXPECT_EQ(Text("SELECT LASTUPDATEUSER FROM SERIESOBJECTS"), "DOCTOR");
 }
 
+// It would name its user as the physician, who sees all that there is of the patient then.
+TEST_F(ReceiveTest, NobodyGetsAStudyOfAPatientWhomTheyDontSee) {
+  Receive(Bytes(*CTImage().Make()));
+  AddUser("DOCTOR");
+  Execute("UPDATE ROLELIST SET CANSAVEIMAGES = 'Y' WHERE ROLENAME = 'DOCTOR'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'DOCTOR'");
+  CoObjectStorageService doctor(LogIn("DOCTOR"));
+  CTImage own{.StudyInstanceUID = "1.2.7", .SeriesInstanceUID = "1.2.7.1"};
+  EXPECT_THAT(doctor.StoreObject(Bytes(*own.Make()), "").Message, HasSubstr("may not see"));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);
+  own.PatientID = "NEW";
+  EXPECT_EQ(doctor.StoreObject(Bytes(*own.Make()), "").StoreStatus, kStored);
+}
+
 TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
   for (const int number : {1, 2, 3}) {
     ASSERT_EQ(Receive(Bytes(*CTImage{.InstanceNumber = number}.Make())).StoreStatus, kStored);
