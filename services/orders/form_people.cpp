@@ -15,12 +15,7 @@ using Person = TRISPhysicianSummaryInfo;
 using enum TStudyPlayerType;
 
 constexpr const char* kPeopleSql = R"(
-    SELECT P.PLAYERTYPE, COALESCE(U.USERID, -1) AS INTERNALUSERID,
-           IIF(U.USERID IS NULL, P.LASTNAME, U.LASTNAME) AS LASTNAME,
-           IIF(U.USERID IS NULL, P.FIRSTNAME, U.FIRSTNAME) AS FIRSTNAME,
-           IIF(U.USERID IS NULL, P.MIDDLENAME, U.MIDDLENAME) AS MIDDLENAME,
-           IIF(U.USERID IS NULL, P.NAMEPREFIX, U.NAMEPREFIX) AS PREFIX,
-           IIF(U.USERID IS NULL, P.NAMESUFFIX, U.NAMESUFFIX) AS SUFFIX, U.ID AS NPI, U.EMAIL,
+    SELECT P.PLAYERTYPE, COALESCE(U.USERID, -1) AS INTERNALUSERID, %s, U.ID AS NPI, U.EMAIL,
            U.USERNAME, U.DIRECTADDRESS, R.CANACCESSMESSAGING, U.GROUPID,
            COALESCE(F.INTERNALFACILITYID, -1) AS "FACILITYINFO.INTERNALFACILITYID",
            F.FACILITYNAME AS "FACILITYINFO.FACILITYNAME", F.EMAIL AS "FACILITYINFO.EMAIL",
@@ -60,10 +55,12 @@ struct StudyPerson {
 std::vector<StudyPerson> PeopleOf(DbClient& db, int study) {
   std::vector<StudyPerson> people;
   RowReader reader(Person::Type);
-  for (OpenQuery row(db, BoundSql{kPeopleSql, {study}}); row.Fetch();) {
+  for (OpenQuery row(db, {kPeopleSql, kPlayerName, study}); row.Fetch();) {
     const int type = std::min(row[0].AsInteger(), kFirstConsultingPhysician);
     Person& person = people.emplace_back(static_cast<TStudyPlayerType>(type)).person;
     reader.Read(row, person);
+    person.Prefix = row["NAMEPREFIX"].AsString();
+    person.Suffix = row["NAMESUFFIX"].AsString();
     person.FacilityInfo->PrimaryFacilityContact = person.UserName;
     person.FacilityInfo->BusinessPhoneNumber = row["BUSINESSPHONE"].AsString();
   }

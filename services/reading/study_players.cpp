@@ -23,12 +23,7 @@ static_assert(kFirstConsulting == static_cast<int>(sptConsultingPhysician));
 
 constexpr char kPlayersSql[] = R"(
   SELECT P.INTERNALSTUDYID, P.PLAYERTYPE, COALESCE(P.USERID, -1) AS USERID,
-         COALESCE(P.GROUPID, -1) AS GROUPID,
-         IIF(U.USERID IS NULL, P.LASTNAME, U.LASTNAME) AS FAMILYNAME,
-         IIF(U.USERID IS NULL, P.FIRSTNAME, U.FIRSTNAME) AS GIVENNAME,
-         IIF(U.USERID IS NULL, P.MIDDLENAME, U.MIDDLENAME) AS MIDDLENAME,
-         IIF(U.USERID IS NULL, P.NAMEPREFIX, U.NAMEPREFIX) AS PREFIX,
-         IIF(U.USERID IS NULL, P.NAMESUFFIX, U.NAMESUFFIX) AS SUFFIX,
+         COALESCE(P.GROUPID, -1) AS GROUPID, %s,
          COALESCE(P.INTERNALFACILITYID, -1) AS INTERNALFACILITYID, F.FACILITYNAME, P.PRESENTSINCE
     FROM STUDYPLAYERLIST P
     LEFT JOIN USERLIST U ON U.USERID = P.USERID
@@ -154,12 +149,16 @@ std::vector<StudyPlayer> ReadStudyPlayers(DbClient& db, const IntArray& studies)
   for (std::size_t begin = 0; begin < studies.size(); begin += kBatch) {
     std::vector<DbValue> ids(kBatch);
     std::copy_n(studies.begin() + begin, std::min(kBatch, studies.size() - begin), ids.begin());
-    for (OpenQuery row(db, Sql(kPlayersSql, InList(ids))); row.Fetch();) {
+    for (OpenQuery row(db, Sql(kPlayersSql, kPlayerName, InList(ids))); row.Fetch();) {
       StudyPlayer& player = players.emplace_back();
       player.InternalStudyID = row[0].AsInteger();
       player.PlayerType =
           static_cast<TStudyPlayerType>(std::min(row[1].AsInteger(), kFirstConsulting));
       reader.Read(row, player.Person);
+      player.Person.FamilyName = row["LASTNAME"].AsString();
+      player.Person.GivenName = row["FIRSTNAME"].AsString();
+      player.Person.Prefix = row["NAMEPREFIX"].AsString();
+      player.Person.Suffix = row["NAMESUFFIX"].AsString();
       player.PresentSince = row["PRESENTSINCE"].AsDateTime();
     }
   }
