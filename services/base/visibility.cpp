@@ -203,6 +203,23 @@ Sql FindablePatients(const TDetailedUser& user) {
   return findable.SQLSubCriteria();
 }
 
+Sql AmongFewPatients(DbClient& db, const TDetailedUser& user) {
+  constexpr int kFewStudies = 1000;
+  const TGroupAccessType access = user.Group->VisibilitySpecifier->AccessType;
+  if (user.UserID < 1 || !IsLimitedToOwnStudies(access) || OrdersExams(*user.Role) ||
+      user.Role->IsSyswideAdmin == TPrivilegesValueType::pvtYes) {
+    return {};
+  }
+  const bool is_own = access == TGroupAccessType::gatCanOnlyAccessOwnStudies;
+  const auto patients = Column<IntArray>(
+      db, {"SELECT FIRST ? S.INTERNALPATIENTID FROM STUDYPLAYERLIST L"
+           " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = L.INTERNALSTUDYID WHERE L.%s = ?",
+           kFewStudies + 1, is_own ? SqlName("USERID") : SqlName("GROUPID"),
+           is_own ? user.UserID : user.Group->GroupID});
+  if (std::ssize(patients) > kFewStudies) return {};
+  return IsIn("P.INTERNALPATIENTID", patients);
+}
+
 Sql FindablePatients(DbClient& db, int user_id) {
   if (user_id < 1) return {};
   const Ref<TDetailedUser> user = GetDetailedUserWithUserID(db, user_id);

@@ -46,6 +46,10 @@ Sql PatientsWithVisibleStudies(const TDetailedUser& user);
 Sql FindablePatients(const TDetailedUser& user);
 // The same for a session's user. The station itself, which has a key below 1, finds all.
 Sql FindablePatients(DbClient& db, int user_id);
+// Goes beside these conditions where all patients are searched: for a user who is limited to the
+// studies of few, it names their patients, so that the search looks at no others. Empty for
+// everybody else.
+Sql AmongFewPatients(DbClient& db, const TDetailedUser& user);
 // Whether the user may enter something new for a patient, and so learn the patient's name.
 bool FindsPatient(DbClient& db, int user_id, int internal_patient_id);
 

@@ -54,6 +54,7 @@ TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& r
   }
   search.AddCriteria(VisibleIssuers(user, "P.ISSUEROFPATIENTID"));
   search.AddCriteria(FindablePatients(user));
+  search.AddCriteria(AmongFewPatients(db, user));
   AddCriteria(search, *request.PatientQueryInfo,
               request.SupportAccentInsensitiveSearch ? Accents::Ignored : Accents::Count);
   search.AddOrder({"P.INTERNALPATIENTID"});
