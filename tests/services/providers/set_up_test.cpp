@@ -128,6 +128,12 @@ TEST_F(ServiceTest, ImagesHaveOneCompressionSetting) {
     EXPECT_EQ(saved.size(), 2U);
     ASSERT_EQ(refused.size(), 1U);
     EXPECT_EQ(refused[0].EntryID, -2);
+
+    settings = saved;
+    std::swap(settings[0].Modality, settings[1].Modality);
+    CoAdminProviderService(admin).PostCompressionSettingsList(settings, {}, saved, refused, keys,
+                                                              result);
+    EXPECT_EQ(result.ErrorMessage, "") << "they exchange what they are for";
   }
 }
 

@@ -606,6 +606,19 @@ TEST_F(AdministratorDayTest, StudiesAreAlertedWhileTheyWaitForTooLong) {
   EXPECT_EQ(service.PostAlerts(alerts, {}, saved, refused, keys).ErrorMessage, "");
   EXPECT_THAT(keys, ElementsAre(-7));
   EXPECT_EQ(service.GetAllAlerts()[0].GroupID, -1);
+  TAlertInfo later = unread;
+  later.TimeThreshold = 90;
+  alerts = {};
+  alerts.Add(later);
+  EXPECT_EQ(service.PostAlerts(alerts, {}, saved, refused, keys).ErrorMessage, "");
+  alerts = service.GetAllAlerts();
+  const int deleted = alerts[1].AlertID;
+  for (const int change : {30, -30}) {
+    for (TAlertInfo& alert : alerts) alert.TimeThreshold += change;
+    EXPECT_EQ(service.PostAlerts(alerts, {}, saved, refused, keys).ErrorMessage, "")
+        << "one takes the time that the other had";
+  }
+  EXPECT_EQ(service.PostAlerts({}, {deleted}, saved, refused, keys).ErrorMessage, "");
 
   CoAlertService station(Itself());
   for (const TAlertSettingInfo& task : station.GetAlertSettingTasks()) {
