@@ -28,6 +28,13 @@ TEST_F(ServiceTest, ImportedExamShowsKeyImagesAndNewestPresentationStates) {
     TZRContentItem_setImageReferenceValue(AddItem(tree, QUENNIC_CONTENT_IMAGE), kCT, "1.2.3.1.1.1");
   });
   ProcessObject(*selection);
+  const auto plan = CTImage{.SeriesInstanceUID = "1.2.3.1.7"}.Make();
+  plan->SeriesObjectAttribute.SOPClassUID = "1.2.840.10008.5.1.4.1.1.481.5";
+  plan->SeriesAttribute.Modality = "RTPLAN";
+  plan->SeriesAttribute.SetSeriesNumber(3);
+  plan->DicomInfo().RemoveTag({0x7FE0, 0x0010});
+  const auto file = plan->ToBytes();
+  ProcessObject(*ReadDicomObject(std::span(file)));
 
   AddUser("smith");
   Execute("UPDATE ROLELIST SET CANVIEWKEY = 'Y' WHERE ROLENAME = 'smith'");
@@ -43,7 +50,9 @@ TEST_F(ServiceTest, ImportedExamShowsKeyImagesAndNewestPresentationStates) {
   }
   EXPECT_EQ(seen,
             "KO For surgery: 1.2.3.1.1.3(1.9.1) 1.2.3.1.1.1()\n"
-            "CT : 1.2.3.1.1.1() 1.2.3.1.1.2(1.9.2) 1.2.3.1.1.3(1.9.1)\n");
+            "CT : 1.2.3.1.1.1() 1.2.3.1.1.2(1.9.2) 1.2.3.1.1.3(1.9.1)\n"
+            "RTPLAN :\n")
+      << "a plan has no picture";
   GlobalDICOMFileSystem().Update({});
 }
 
