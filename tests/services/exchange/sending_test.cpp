@@ -222,6 +222,11 @@ TEST_F(SendingTest, WhatComesWhileAStationAnswersIsAskedForNext) {
   EXPECT_EQ(Number("SELECT ADDEDGENID FROM GET_STORAGECOMMIT_STUDY"), entry);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STORAGECOMMITOBJECTQUEUE"), 1);
   EXPECT_EQ(Number("SELECT NUMOBJECTS FROM STORAGECOMMITLOG"), 2);
+
+  service.AddStorageCommitTraces(entry, "2.2", StringArray({"1.1.3"}));
+  service.AddStorageCommitStudyQueue(7, Uid(1), 5, StringArray({"1.1.3"}), "admin");  // sent anew
+  service.SetStorageCommitTraces("2.2", StringArray({"1.1.3"}), {}, true);
+  EXPECT_EQ(Number("SELECT ADDEDGENID FROM GET_STORAGECOMMIT_STUDY"), entry);
 }
 
 TEST_F(SendingTest, CommitmentEndsWhenItsLastAnswersComeAtOnce) {
