@@ -108,8 +108,10 @@ TEST_F(ServiceTest, StudiesAreFoundWithTheNamesOfTheirDepartments) {
 
   known.Set("PATIENTID", "p1");  // as an image has it
   EXPECT_EQ(known.ApplyUpdates(), 0);
-  known.Set("PATIENTID", "nobody");
-  EXPECT_EQ(known.ApplyUpdates(), 1);
+  for (const char* nobody : {"nobody", ""}) {
+    known.Set("PATIENTID", nobody);
+    EXPECT_EQ(known.ApplyUpdates(), 1);
+  }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PATIENTID = 'P1'"), 1);
 
   Execute(
