@@ -12,6 +12,9 @@
 namespace station {
 namespace {
 
+// Of a patient P. The database would look at every one for "1 = 0".
+constexpr SqlName kNobody{"P.INTERNALPATIENTID = -1"};
+
 // Of a patient P.
 constexpr SqlName kHasNoStudy{
     "NOT EXISTS(SELECT 1 FROM PATIENTSTUDY S WHERE S.INTERNALPATIENTID = P.INTERNALPATIENTID)"};
@@ -181,7 +184,7 @@ Sql PatientsWithVisibleStudies(const TDetailedUser& user) {
   using enum TGroupAccessType;
   const TGroupAccessType access = user.Group->VisibilitySpecifier->AccessType;
   if (access == gatCanAccessAllStudies || NeedsAllPatients(*user.Role)) return {};
-  return access == gatHasPublicAccess ? Sql("1 = 0") : HasVisibleStudy(user);
+  return access == gatHasPublicAccess ? Sql("%s", kNobody) : HasVisibleStudy(user);
 }
 
 Sql FindablePatients(const TDetailedUser& user) {
@@ -195,7 +198,7 @@ Sql FindablePatients(const TDetailedUser& user) {
   findable.AddCriteria(VisibleIssuers(user, "P.ISSUEROFPATIENTID"));
   // A request may name no user, who limits nothing.
   if (user.UserID > 0 && !OrdersExams(*user.Role)) {
-    if (access == gatHasPublicAccess) return {"1 = 0"};
+    if (access == gatHasPublicAccess) return {"%s", kNobody};
     findable.AddCriteria(IsLimitedToOwnStudies(access)
                              ? HasVisibleStudy(user)
                              : Sql("(%s OR %s)", HasVisibleStudy(user), kHasNoStudy));
@@ -223,7 +226,7 @@ Sql AmongFewPatients(DbClient& db, const TDetailedUser& user) {
 Sql FindablePatients(DbClient& db, int user_id) {
   if (user_id < 1) return {};
   const Ref<TDetailedUser> user = GetDetailedUserWithUserID(db, user_id);
-  return user ? FindablePatients(*user) : Sql("1 = 0");
+  return user ? FindablePatients(*user) : Sql("%s", kNobody);
 }
 
 bool FindsPatient(DbClient& db, int user_id, int internal_patient_id) {

@@ -235,7 +235,6 @@ Sql OfPatient(DbClient& db, const std::string& patient_id, const std::string& is
            " JOIN LINKEDPATIENT O ON O.LINKID = L.LINKID"
            " WHERE M.PATIENTID = STORED_PATIENTID(?) AND M.ISSUEROFPATIENTID = STORED_ISSUER(?)",
            patient_id, issuer, patient_id, issuer});
-  if (patients.empty()) return {"1 = 0"};
   return {"S.INTERNALPATIENTID IN %s", InList(patients)};
 }
 
