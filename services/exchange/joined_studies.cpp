@@ -25,9 +25,8 @@ bool HasStudyJoined(DbClient& db, const std::string& series, const TZRDicomObjec
   const auto there = info.DicomInfo().GetTagStrArray(kUID);
   const auto here = Column<StringArray>(
       db, {"SELECT H.STUDYINSTANCEUID FROM GENERALSERIES G JOIN STUDYUIDHISTORY H"
-           " ON H.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?"
-           " UNION SELECT FIRSTSTUDYINSTANCEUID FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?",
-           series, series});
+           " ON H.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?",
+           series});
   return std::ranges::any_of(
       here, [&](const std::string& uid) { return std::ranges::count(there, uid) > 0; });
 }

@@ -613,6 +613,35 @@ TEST_F(ObjectStorageTest, SeriesThatUsersExchangeReachTheirPatients) {
             "1.2.3.1.1 1.2.3.2 P2 SMITH; 1.2.3.2.1 1.2.3.1 P1 DOE");
 }
 
+// A series had been moved to another patient's exam by mistake, before that had images of its own.
+TEST_F(ObjectStorageTest, ASeriesThatIsMovedBackTakesTheOtherStudyNotAlong) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Execute(
+      "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME)"
+      " VALUES ('P2', 'HOSPITAL', 'SMITH')");
+  Execute(
+      "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALPATIENTID)"
+      " SELECT '1.2.3.2', INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P2'");
+  const auto move = [&](const std::string& study) {
+    Execute("EXECUTE PROCEDURE MOVE_SERIES((SELECT INTERNALSTUDYID FROM GENERALSERIES), '" + study +
+            "')");
+  };
+  move("1.2.3.2");
+  move(ct_.StudyInstanceUID);
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+
+  // As it is there.
+  move("1.2.3.2");
+  Execute("DELETE FROM CORRECTIONTIMES");
+  Hear(told);
+  EXPECT_EQ(
+      ReadRows(*BorrowConnection(*GetADODBPool()),
+               "SELECT STUDYINSTANCEUID, PATIENTID, (SELECT COUNT(*) FROM GENERALSERIES G"
+               " WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID) FROM PATIENTSTUDY S ORDER BY 1"),
+      "1.2.3.1 P1 1; 1.2.3.2 P2 0");
+}
+
 // Users have noticed that a study was a namesake's, whom the other station doesn't know.
 TEST_F(ObjectStorageTest, ANamesakeGetsNothingOfWhomTheStudyWasTakenFrom) {
   AddReplica("OTHER");
