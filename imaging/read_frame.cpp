@@ -117,7 +117,7 @@ void TakeEmbeddedOverlays(const TZRDicomImage& image, int number, ImageFrame& fr
 std::vector<std::byte> PlaneOfFrame(const TZROverlayAttribute& overlay, const OverlayBits& planes,
                                     int frame) {
   const int plane = frame + 1 - overlay.ImageFrameOrigin();
-  if (plane < 0 || plane >= overlay.NumberOfFrames()) return {};
+  if (plane < 0 || plane >= std::max(overlay.NumberOfFrames(), 1)) return {};
   const std::size_t size = std::size_t(planes.Rows) * planes.Columns, first = plane * size;
   if (first + size > planes.Bits.size() * 8) return {};
   std::vector<std::byte> bits((size + 7) / 8);
@@ -164,7 +164,10 @@ std::vector<OverlayBits> GraphicsOverlays(const TDicomInfo& dataset, int frame,
     OverlayBits bits{overlay.OverlayRows(), overlay.OverlayColumns(),
                      origin.Row - 1,        origin.Column - 1,
                      overlay.OverlayData(), overlay.ShutterPresentationValue};
-    if (overlay.NumberOfFrames() > 1) bits.Bits = PlaneOfFrame(overlay, bits, frame);
+    // A film may have a single one that is for a later frame.
+    const bool is_of_frames = overlay.NumberOfFrames() > 1 ||
+                              (overlay.ImageFrameOrigin() > 1 && CountFrames(dataset) > 1);
+    if (is_of_frames) bits.Bits = PlaneOfFrame(overlay, bits, frame);
     if (!bits.Bits.empty()) overlays.push_back(std::move(bits));
   }
   return overlays;

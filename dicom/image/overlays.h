@@ -29,7 +29,8 @@ struct VEXDRA_EXPORTED TZROverlayAttribute : TDicomInfo {
   int OverlayBitsAllocated() const { return GetTagUint16({Group, 0x0100}); }
   // Where its bits lie within the image's samples, when those hold it.
   int OverlayBitPosition() const { return GetTagUint16({Group, 0x0102}); }
-  // With more than one, each lies over a frame of its own, from the origin, which begins at 1.
+  // With more than one, each lies over a frame of its own, from the origin, which begins at 1. One
+  // alone lies over all frames, unless its origin is a later one.
   int NumberOfFrames() const { return GetTagIS({Group, 0x0015}); }
   int ImageFrameOrigin() const { return std::max<int>(GetTagUint16({Group, 0x0051}), 1); }
   // Row and column of its first pixel in the image, which begins at 1.

@@ -169,6 +169,21 @@ TEST(ImageFrame, HasTheOverlaysThatAreMeantForIt) {
   }
 }
 
+TEST(ImageFrame, HasNoDrawingOfAnotherFrame) {
+  const TempFolder folder;
+  const std::string path = folder / "image.dcm";
+  ImageFixture{.sop_class = "1.2.840.10008.5.1.4.1.1.2.1",
+               .windows = {{0, 2000}, {0, 2000}, {0, 2000}},
+               .overlay_planes = {5}}
+      .Save(path);
+  const auto film = ReadImage(path);
+  for (const int frame : {0, 1, 2}) {
+    EXPECT_EQ(ReadImageFrame(*film, frame)->Overlays.size(), frame == 1 ? 1u : 0u) << frame;
+  }
+  ImageFixture{.overlay_planes = {5}}.Save(path);  // a frame that was taken out of a film
+  EXPECT_EQ(ReadImageFrame(*ReadImage(path), 0)->Overlays.size(), 1u);
+}
+
 // Bits of a drawing would be mixed with the image's.
 TEST(ImageFrame, IsReducedOnlyWhereItHasNoDrawing) {
   const TempFolder folder;
