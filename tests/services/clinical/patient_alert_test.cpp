@@ -77,8 +77,17 @@ TEST_F(PatientAlertTest, ARoleSeesWhatIsMeantForItThatDay) {
   CoPatientAlertService clerks_service(LogIn("clerk"));
   EXPECT_THAT(ShownTo(clerks_service), ElementsAre("Pacemaker"));
   EXPECT_TRUE(clerks_service.ExistPatientAlertsForPatientAndRole(7, 1));
-  Execute("UPDATE ROLELIST SET CANDELETEPATIENTALERTS = 'Y' WHERE ROLENAME = 'clerk'");
+  Execute(
+      "UPDATE ROLELIST SET CANADDPATIENTALERTS = 'Y', CANDELETEPATIENTALERTS = 'Y'"
+      " WHERE ROLENAME = 'clerk'");
   EXPECT_ANY_THROW(clerks_service.DeletePatientAlerts({stored_[0].AlertID}));
+
+  TPatientAlertInfoList own;
+  own.Add() = Alert("Deaf", {clerks});
+  ASSERT_EQ(clerks_service.SavePatientAlerts(own, failed_, shown_).Status,
+            TDBResultStatus::dbrsSuccess);
+  Execute("UPDATE USERLIST SET USERNAME = 'secretary' WHERE USERNAME = 'clerk'");
+  CoPatientAlertService(LogIn("secretary")).DeletePatientAlerts({shown_[0].AlertID});
 
   CoPatientAlertService(TZRServerConnectionImpl(ServerConnection())).CleanupPatientAlerts();
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 3);

@@ -388,7 +388,8 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
         {{"KEY", key}, {"OLD", old}, {"KIND", key == old ? 0 : 1}});
   }
   Execute("INSERT INTO PATIENTLABRESULT (INTERNALPHYSICIANID) VALUES (:OLD)", {{"OLD", old}});
-  Execute("INSERT INTO ROUTINGLIST (RULEID) VALUES ('R')");
+  Execute("INSERT INTO ROUTINGLIST (RULEID, READINGPHYSICIAN) VALUES ('R', 'smyth')");
+  Execute("INSERT INTO PATIENTALERTS (ALERTID, USERNAME) VALUES (1, 'smyth')");
   for (const char* sql : {"INSERT INTO ROUTINGDESTINATIONMAP (ROUTINGDESTINATIONID, RULEID,"
                           " DESTINATIONTYPE, DESTINATIONNAME) VALUES (1, 'R', 1, 'smyth')",
                           "INSERT INTO HANGINGPROTOCOLDISPLAYPREFER (HPDISPLAYPREFERID, USERNAME,"
@@ -426,6 +427,8 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
   EXPECT_EQ(messages_to(smith, 0), 1);
   EXPECT_EQ(messages_to(old, 1), 1) << "the mailbox keeps its own";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE WHERE USERNAME = 'smith'"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS WHERE USERNAME = 'smith'"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGLIST WHERE READINGPHYSICIAN = 'smith'"), 1);
   EXPECT_EQ(Number("SELECT INTERNALPHYSICIANID FROM PATIENTLABRESULT"), smith);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGDESTINATIONMAP WHERE DESTINATIONNAME = 'smith'"),
             1);
