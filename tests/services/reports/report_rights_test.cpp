@@ -119,7 +119,8 @@ TEST_F(ReportRightsTest, AreStoredByWhoMay) {
   EXPECT_THAT(refusal("Typist", *scanned), HasSubstr("ISREADINGPHYSICIAN"));
   EXPECT_THAT(refusal("Cuddy", *report("1.2.3.1.8.4", true)), HasSubstr("Drafts of others"));
   EXPECT_EQ(refusal("Typist", *report("1.2.3.1.8.5", false)), "");
-  EXPECT_EQ(refusal("House", *report("1.2.3.1.8.6", true)), "");
+  Execute("UPDATE USERLIST SET USERNAME = 'Gregory' WHERE USERNAME = 'House'");
+  EXPECT_EQ(refusal("Gregory", *report("1.2.3.1.8.6", true)), "") << "the draft is still his";
 
   // A draft of a patient whom the typist doesn't see stays among those to be signed.
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'Typist'");
