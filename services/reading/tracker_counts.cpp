@@ -58,7 +58,6 @@ constexpr char kImagesSql[] = R"(
             FROM GENERALSERIES G JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
            WHERE G.INTERNALSTUDYID = ? AND O.FILEEXISTS = 'Y'
              AND COALESCE(G.MODALITY, '') NOT IN ('KO', 'SR', 'DOC', 'SPL', 'CADSR', 'AU', 'PR')
-             AND NOT EXISTS(SELECT 1 FROM STORAGEONLYSOPCLASS WHERE SOPCLASSUID = O.SOPCLASSUID)
              %s %s))";
 constexpr SqlName kWithoutScans = "AND COALESCE(G.MODALITY, '') <> 'HC'";
 constexpr SqlName kWithoutRawImages =

@@ -142,10 +142,13 @@ TEST_F(StudySchemaTest, TheWorklistFollowsEveryChangeAtOnce) {
       " VALUES ('1.2.1.2', '1.2.1', 'SR')");
   AddObject("1.2.1.2.1", "1.2.1.2", "1.2.840.10008.5.1.4.1.1.88.11");
   AddObject("1.2.1.2.2", "1.2.1.2", "1.2.840.10008.5.1.4.1.1.88.59");
+  AddObject("1.2.1.2.3", "1.2.1.2", "1.2.840.10008.5.1.4.1.1.481.5");
+  AddObject("1.2.1.2.4", "1.2.1.2", "1.2.840.10008.5.1.4.1.1.66.4");
   connection_.CommitTrans();
   expect("MODALITIES", "CT,SR");
   EXPECT_EQ(Row("SELECT NUMSERIES, NUMOBJECTS, NUMIMAGES, NUMDOCUMENTS FROM STUDYDETAILCOUNT"),
-            "2 4 2 1");
+            "2 6 3 1")
+      << "a segmentation has a picture, and a plan has none";
   EXPECT_EQ(Row("SELECT COUNT(*) FROM FILTEREDWORKLISTDISPLAY"), "1");
 }
 
