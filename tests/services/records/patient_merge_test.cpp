@@ -652,5 +652,27 @@ TEST_F(PatientMergeTest, LateImagesFollowAStudyToAnotherPatient) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 3);
 }
 
+// Whoever was merged for a new name may still have the old one, and the old ID, at the scanner.
+TEST_F(PatientMergeTest, ANewExamUnderAnOldIDIsOneStudy) {
+  CTImage renamed, image;
+  renamed.PatientID = "P2";
+  renamed.PatientsName = "Roe^Alba";
+  renamed.StudyInstanceUID = "1.2.3.2";
+  renamed.SeriesInstanceUID = "1.2.3.2.1";
+  Import(image, "A1");
+  Import(renamed, "A2");
+  Merge("P2", "P1");
+  renamed.StudyInstanceUID = "1.2.3.3";
+  renamed.SeriesInstanceUID = "1.2.3.3.1";
+  for (const int number : {1, 2}) {
+    renamed.InstanceNumber = number;
+    const auto object = renamed.Make();
+    object->PatientAttribute.IssuerOfPatientID = "CITY";
+    Store(*object);  // the station knows the name better
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 3);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 1);
+}
+
 }  // namespace
 }  // namespace station
