@@ -61,7 +61,8 @@ bool SetFoundWindow(TZRDicomImage& image) {
 // A kernel that nobody has filled leaves the image as it is.
 std::vector<std::int32_t> ReadKernel(int size, std::string_view stored) {
   std::vector<std::int32_t> kernel(static_cast<std::size_t>(size) * size);
-  kernel[kernel.size() / 2] = 1;
+  const std::size_t middle = (size - 1) / 2;  // also of an even size
+  kernel[middle * size + middle] = 1;
   const std::size_t bytes = kernel.size() * sizeof kernel[0];
   if (stored.size() >= bytes) std::memcpy(kernel.data(), stored.data(), bytes);
   return kernel;
@@ -79,7 +80,8 @@ bool BurnFilter(DbConnection& connection, const std::string& name,
   TZRFilterInfo filter{.FilterType = static_cast<PSFilterType>(query["FILTTYPE"].AsInteger()),
                        .Size = static_cast<int>(query["KERNELSIZE"].AsInteger()),
                        .Name = name};
-  if (filter.FilterType == FilterKernelType && filter.Size > 1 && filter.Size <= kLargestKernel) {
+  if (filter.FilterType == FilterKernelType) {
+    if (filter.Size < 2 || filter.Size > kLargestKernel) return false;
     filter.Kernel = ReadKernel(filter.Size, query["KERNEL"].AsString());
   }
   query.Close();

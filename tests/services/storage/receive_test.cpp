@@ -19,6 +19,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/files.h"
 #include "host/server_connection.h"
+#include "imaging/read_frame.h"
 #include "tests/services/service_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
@@ -71,6 +72,11 @@ class ReceiveTest : public ServiceTest {
     if (!query.Fetch()) return "-";
     return ReadStoredDicomObject(query[0].AsString(), query[1].AsString())
         ->PatientAttribute.PatientsName();
+  }
+
+  static std::vector<std::byte> Pixels(const TZRDicomObject& object) {
+    const auto frame = ReadImageFrame(dynamic_cast<const TZRDicomImage&>(object), 0);
+    return {frame->Bytes().begin(), frame->Bytes().end()};
   }
 
   const TempFolder folder_;
@@ -329,6 +335,23 @@ TEST_F(ReceiveTest, SettingsOfTheSenderChangeWhatItSends) {
   EXPECT_EQ(skipped.StoreStatus, kStored);
   EXPECT_EQ(skipped.Message, "Want to ignore Presentation States");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 1);
+}
+
+TEST_F(ReceiveTest, AFilterWithoutAKernelLeavesTheImageAsItIs) {
+  Execute(
+      "INSERT INTO FILTERS (ENTRYID, NAME, MODALITY, BODYPART, FILTTYPE)"
+      " VALUES (1, 'SHARP', '%', '%', 0)");
+  Execute("UPDATE RECEIVESERVICE SET STATIONFILTER = 'SHARP'");
+  int number = 0;
+  for (const int size : {0, 1, 2, 3, 4, 255}) {
+    Execute("UPDATE FILTERS SET KERNELSIZE = " + std::to_string(size));
+    const auto image = CTImage{.InstanceNumber = ++number}.Make();
+    const TStoreResult result = Receive(Bytes(*image));
+    EXPECT_EQ(result.StoreStatus, kStored) << size << ": " << result.Message;
+    const auto stored = ReadStoredDicomObject(
+        "V1", Text("SELECT LOCALFILEID FROM SERIESOBJECTS ORDER BY OBJECTNUMBER DESC ROWS 1"));
+    EXPECT_EQ(Pixels(*stored), Pixels(*image)) << size;
+  }
 }
 
 TEST_F(ReceiveTest, StudiesOfAGroupLearnWhoReadsThem) {
