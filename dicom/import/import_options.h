@@ -20,6 +20,7 @@ struct ImportOptions {
   std::string session_guid;
   bool process_all = false;       // the object counts as newer than all that is stored
   bool is_changed = false;        // as it is to be stored here: newer than a stored copy
+  bool is_from_reader = false;    // who has its patient and study from what the station showed
   bool skip_parent_info = false;  // writes the object's own row only
   // Which of the others it writes, where the patient and the study are known.
   bool patient_row = true, study_row = true, series_row = true;

@@ -178,7 +178,10 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
   ImportOptions Completed(ImportOptions options) {
     options.save_user = UserName(options.save_user);
     options.session_guid = SessionUserID() > 0 ? SessionGUID() : "";
-    if (!HasRight("CANIMPORTDICOM")) options.check_patient = check_patient_;
+    if (!HasRight("CANIMPORTDICOM")) {
+      options.is_from_reader = true;
+      options.check_patient = check_patient_;
+    }
     return options;
   }
 

@@ -33,7 +33,8 @@ bool ImportStep::IsCorrected(int row, const char* owner, const DbValue& key) con
 bool ImportStep::RepeatsWhatWasShown() const {
   static constexpr std::string_view kWrittenByReaders[] = {"AU", "DOC", "KO", "PR", "SR"};
   return !arrival_.options.process_all &&
-         std::ranges::count(kWrittenByReaders, object_.SeriesAttribute.Modality()) > 0;
+         (arrival_.options.is_from_reader ||
+          std::ranges::count(kWrittenByReaders, object_.SeriesAttribute.Modality()) > 0);
 }
 
 bool ImportStep::RowWins(const DbRow& row, const char* column, Precedence precedence) {

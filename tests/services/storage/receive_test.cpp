@@ -162,6 +162,20 @@ TEST_F(ReceiveTest, NobodyGetsAStudyOfAPatientWhomTheyDontSee) {
   EXPECT_EQ(doctor.StoreObject(Bytes(*own.Make()), "").StoreStatus, kStored);
 }
 
+// What they save from a screen may be older than what the station knows by now.
+TEST_F(ReceiveTest, ReadersWhoSaveImagesChangeNoPatients) {
+  Receive(Bytes(*CTImage().Make()));
+  const char* name = "SELECT FAMILYNAME FROM PATIENTMODULE";
+  const std::string known = Text(name);
+  AddUser("DOCTOR");
+  Execute("UPDATE ROLELIST SET CANSAVEIMAGES = 'Y' WHERE ROLENAME = 'DOCTOR'");
+  CoObjectStorageService doctor(LogIn("DOCTOR"));
+  const auto image = CTImage{.PatientsName = "Old^Name", .InstanceNumber = 2}.Make();
+  image->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+  EXPECT_EQ(doctor.StoreObject(Bytes(*image), "").StoreStatus, kStored);
+  EXPECT_EQ(Text(name), known);
+}
+
 TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
   for (const int number : {1, 2, 3}) {
     ASSERT_EQ(Receive(Bytes(*CTImage{.InstanceNumber = number}.Make())).StoreStatus, kStored);
