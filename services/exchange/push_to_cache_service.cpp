@@ -2,6 +2,7 @@
 // there.
 
 #include "contract/push_to_cache_service.h"
+#include "data/access/long_list.h"
 #include "data/storage/dicom_file_system.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
@@ -51,23 +52,31 @@ constexpr const char* kCompressionSql = R"(
    ORDER BY MODALITY DESC, BODYPART DESC)";
 
 // Nobody fetches what waits for a machine that is gone.
-constexpr const char* kExpiredSql = R"(
-  DELETE FROM PUSHQUEUE Q
-   WHERE DATEDIFF(MINUTE FROM Q.TIMEADDED TO CAST('NOW' AS TIMESTAMP)) >
-         (SELECT FIRST 1 L.PUSHTIMEOUT FROM CLIENTMACHINELIST L
-           WHERE UPPER(L.CLIENTMACHINENAME) IN (
-                     UPPER(Q.CLIENTMACHINENAME),
-                     REPLACE(UPPER(Q.CLIENTMACHINENAME), ' (CACHE)', ''))
-           ORDER BY L.CLIENTMACHINENAME DESC)
-      OR NOT EXISTS(SELECT 1 FROM CLIENTMACHINELIST L
-                     WHERE REPLACE(UPPER(L.CLIENTMACHINENAME), ' (CACHE)', '') =
-                           REPLACE(UPPER(Q.CLIENTMACHINENAME), ' (CACHE)', ''))
-   ROWS :COUNT)";
+constexpr const char* kIsExpired = R"(
+  (DATEDIFF(MINUTE FROM Q.TIMEADDED TO CAST('NOW' AS TIMESTAMP)) >
+   (SELECT FIRST 1 L.PUSHTIMEOUT FROM CLIENTMACHINELIST L
+     WHERE UPPER(L.CLIENTMACHINENAME) IN (
+               UPPER(Q.CLIENTMACHINENAME),
+               REPLACE(UPPER(Q.CLIENTMACHINENAME), ' (CACHE)', ''))
+     ORDER BY L.CLIENTMACHINENAME DESC) OR
+   NOT EXISTS(SELECT 1 FROM CLIENTMACHINELIST L
+               WHERE REPLACE(UPPER(L.CLIENTMACHINENAME), ' (CACHE)', '') =
+                     REPLACE(UPPER(Q.CLIENTMACHINENAME), ' (CACHE)', ''))))";
+
+// To ask that of each of ten thousand studies would take seconds.
+constexpr const char* kMachinesSql = R"(
+  SELECT Q.CLIENTMACHINENAME
+    FROM (SELECT CLIENTMACHINENAME, MIN(TIMEADDED) AS TIMEADDED FROM PUSHQUEUE
+           GROUP BY CLIENTMACHINENAME) Q
+   WHERE %s)";
 
 class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToCacheService {
  public:
   void CleanupPushQueue(int MaxRecords) override {
-    Execute(*this, kExpiredSql, {{"COUNT", MaxRecords}});
+    const auto machines = Column<StringArray>(*this, Sql(kMachinesSql, SqlName(kIsExpired)));
+    if (machines.empty()) return;
+    Execute(*this, Sql("DELETE FROM PUSHQUEUE Q WHERE %s AND %s ROWS ?",
+                       IsIn("Q.CLIENTMACHINENAME", machines), SqlName(kIsExpired), MaxRecords));
   }
 
   TPushQueueInfo GetStudyList(const std::string& ClientMachineName, int MaxStudyCount,
