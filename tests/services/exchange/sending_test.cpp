@@ -151,7 +151,25 @@ TEST_F(SendingTest, StudiesWaitForMachinesThatAreThere) {
   EXPECT_EQ(Number(waiting), 0);
 
   service.SendStudy(2, "Ward", Uid(1), "", 5, false, false, 0);
-  CoCacheDistributionService(admin_).RemoveClientMachine("WARD (CACHE)");
+  Execute("INSERT INTO ROUTINGLIST (RULEID) VALUES ('R')");
+  Execute(
+      "INSERT INTO ROUTINGDESTINATIONMAP (RULEID, DESTINATIONNAME, DESTINATIONTYPE)"
+      " VALUES ('R', 'WARD (CACHE)', 2)");
+  CoCacheDistributionService caches(admin_);
+  TConnectionItem machine = *caches.GetClientMachineItem("WARD (CACHE)");
+  std::string key;
+  for (const char* name : {"EAST (CACHE)", "WARD (CACHE)"}) {
+    const std::string old = machine.ConnectionItemName;
+    machine.ConnectionItemName = name;
+    caches.UpdateClientMachine(old, machine, key);
+    EXPECT_EQ(Number(std::string("SELECT COUNT(*) FROM PUSHQUEUE JOIN ROUTINGDESTINATIONMAP"
+                                 " ON DESTINATIONNAME = CLIENTMACHINENAME"
+                                 " WHERE CLIENTMACHINENAME = '") +
+                     name + "'"),
+              1)
+        << "the study and the rule go along";
+  }
+  caches.RemoveClientMachine("WARD (CACHE)");
   CoPushToCacheService(ServerConnection()).CleanupPushQueue(10);
   EXPECT_EQ(Number(waiting), 0) << "a study that waits can't make room";
 }
