@@ -11,6 +11,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -45,6 +46,7 @@ class TLogStudyAppointmentHistoryService : public TZRSecureRemoteADODataModule,
           "Cannot find the specified study - " +
           (by_uid ? "UID:" + entry.StudyUID : fmt::format("ID:{}", entry.InternalStudyID)));
     }
+    CheckSeesPatientsOf(*this, SessionUserID(), IntArray{study["INTERNALSTUDYID"].AsInteger()});
     if (study["STATUSORDER"].AsInteger() >
         Configuration().System().ReadyForScanStatusValue.GetValue()) {
       return;

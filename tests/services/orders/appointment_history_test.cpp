@@ -25,6 +25,10 @@ TEST_F(AppointmentHistoryTest, HoldsAppointmentsOfStudiesThatHaveNotBegun) {
     entry.StudyUID = uid;
     service.LogStudyAppointmentHistory(entry);
   }
+  AddUser("GUEST");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'GUEST'");
+  entry.StudyUID = Uid(1);
+  CoLogStudyAppointmentHistoryService(LogIn("GUEST")).LogStudyAppointmentHistory(entry);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTLOG"), 2);
   EXPECT_EQ(Number("SELECT COUNT(STARTTIME) FROM APPOINTMENTLOG"
                    " WHERE INTERNALSTUDYID = 1 AND RESOURCENAME = 'CT 1'"
