@@ -187,6 +187,11 @@ TEST_F(StudyMapsTest, KeyImagesAreFoundWithTheirFrames) {
                                {"REFSOPINSTANCEUID", "1.4.2"},
                                {"REFFRAMENUMBER", 3},
                                {"NODEID", 1}});
+  Execute("UPDATE SERIESOBJECTS SET OBJECTNUMBER = NULL WHERE SOPINSTANCEUID = '1.4.1'");
+  Insert("KEYOBJECTSMAPPING", {{"SOPINSTANCEUID", "1.6.1"},
+                               {"REFSOPINSTANCEUID", "1.4.1"},
+                               {"REFFRAMENUMBER", 0},
+                               {"NODEID", 2}});
   for (const int frame : {1, 2, 3}) {
     Insert("SERIESOBJECTSFRAMES",
            {{"SOPINSTANCEUID", "1.4.2"}, {"FRAMENUMBER", frame}, {"IMAGEPOSITION2", 2.5 * frame}});
@@ -194,11 +199,11 @@ TEST_F(StudyMapsTest, KeyImagesAreFoundWithTheirFrames) {
   TKeyObjectMutiFrameInfoList frames;
   TKeyObjectMappingInfoList images;
   EXPECT_TRUE(service.GetStudyKOMap(Uid(1), frames, images));
-  ASSERT_EQ(images.size(), 1u);
+  ASSERT_EQ(images.size(), 2u);
   EXPECT_EQ(images[0].KeySOPInstanceUID, "1.6.1");
   EXPECT_EQ(images[0].SOPInstanceUID, "1.4.2");
   EXPECT_EQ(images[0].FrameNumber, 3);
-  EXPECT_EQ(images[0].RecNo, 2);
+  EXPECT_EQ(images[0].RecNo, 1) << "the other one has no number";
   EXPECT_EQ(images[0].Modality, "CT");
   EXPECT_EQ(images[0].Title, "FOR SURGERY");
   ASSERT_EQ(frames.size(), 3u);
