@@ -127,6 +127,8 @@ TEST_F(RoutingRuleTest, RulesKnowTheirPhysicianUnderAnotherName) {
   TZRRoutingRuleInfo rule = Rule(-1, "A", "");
   rule.ReadingPhysician = "Smith^Ann";
   Post({rule}, {});
+  // A rule has no room for the whole of a long one.
+  Execute("UPDATE USERLIST SET LASTNAME = RPAD('', 64, 'x') WHERE USERNAME = 'smith'");
   Execute("UPDATE USERLIST SET LASTNAME = 'Miller' WHERE USERNAME = 'smith'");
   EXPECT_EQ(Read("admin").rules[0].ReadingPhysician, "Miller^Ann");
 }
