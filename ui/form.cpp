@@ -139,6 +139,7 @@ void TZRForm::showEvent(QShowEvent* event) {
 
 void TZRForm::PrepareFirstShow() {
   is_prepared_ = true;
+  RememberToolBars(*this);
   if (Globals().Localizer) Globals().Localizer(*this);
   if (!options.AllResizeFeaturesDisabled) resizer_.InitializeForm(options.OnResizeLogicOverride);
 
@@ -308,6 +309,7 @@ std::unique_ptr<TZRFormStorage> TZRForm::CreateStorage() const {
 }
 
 void TZRForm::LoadFromStorage(const TZRFormStorage& storage) {
+  if (!is_prepared_) RememberToolBars(*this);  // docked, it is told before it is shown
   if (isWindow() && storage.IsValid()) LoadBounds(storage);
   std::map<std::string, int> count;
   for (IZRFormPersistance* control : StoredControls(*this)) {

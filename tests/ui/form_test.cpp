@@ -418,6 +418,27 @@ TEST_F(Forms, KeepToolBarsAsTheirUserArrangedThem) {
   EXPECT_EQ(form.toolBarArea(own), Qt::LeftToolBarArea);
 }
 
+TEST_F(Forms, HaveNewCommandsOnToolBarsThatTheirUserLeftAlone) {
+  class StudyForm : public TZRForm {
+   public:
+    explicit StudyForm(const QStringList& names) {
+      bar = addToolBar("Study");
+      bar->setObjectName("Study");
+      for (const QString& name : names) bar->addAction(name)->setObjectName(name);
+    }
+    QToolBar* bar;
+  };
+  {
+    StudyForm form({"Open", "Print"});
+    form.show();
+    form.close();
+  }
+  StudyForm form({"Open", "Send", "Print"});
+  form.show();
+  ASSERT_EQ(form.bar->actions().size(), 3);
+  EXPECT_EQ(form.bar->actions()[1]->objectName(), "Send");
+}
+
 TEST_F(Forms, TakeAPartOfAWideMonitorForAWhole) {
   SetMonitorSplits({0, 1});
   QCursor::setPos(right->geometry().topRight() - QPoint(10, -10));
