@@ -81,9 +81,12 @@ BurntFrame DrawFrame(const std::shared_ptr<TZRDicomImage>& image, int number,
                     DefaultPresentation(*image, number));
   const PaletteOptions options = RenderOptionsBySettings().Palette;
   if (!shown.VOILUT.HasData()) ValidateVOILUT(*frame, shown, options);
-  if (options.AutoApplySIGMOIDForGEMammo && frame->SuggestsSigmoid) {
+  if (options.AutoApplySIGMOIDForGEMammo && frame->SuggestsSigmoid &&
+      shown.VOILUTFunction.empty()) {
     shown.VOILUTFunction = "SIGMOID";
   }
+  // The grays are spread for a straight window then.
+  if (shown.SharpnessDegree != 0 && !shown.VOILUTFunction.empty()) shown.VOILUTFunction = "LINEAR";
 
   const TPoint size = TurnedSize(*image, shown);
   picture.Show.Alignment = plCenter;

@@ -134,6 +134,33 @@ TEST(Burner, OthersSeeWhatTheStationShows) {
   }
 }
 
+TEST(Burner, SpreadGraysNeedNoCurve) {
+  const ImageFixture fixture{.windows = {{2048, 4096}}, .voi_function = "SIGMOID"};
+  const auto image = ReadImage(fixture), burnt = ReadImage(fixture);
+  const auto state = StateOf(image);
+  state->PSAttribute.SharpnessDegree = 0.5;
+  ASSERT_TRUE(TZRPictureBurner(burnt).Burn(std::array{state}));
+  state->PSAttribute.AttachImage(image, 0);
+  TZRPicture picture(nullptr, image, 0, state);
+  picture.Show.DrawTexts = false;
+  EXPECT_EQ(CountDifferences(picture.ExportToBMP({64, 32}), DrawWithPeer(*burnt)), 0);
+}
+
+// This maker's mammograms are shown in a curve unless they say otherwise.
+TEST(Burner, MammogramsKeepTheirCurve) {
+  const std::pair<const char*, const char*> curves[] = {{"", "SIGMOID"}, {"LINEAR", "LINEAR"}};
+  for (const auto& [stated, burnt] : curves) {
+    const auto image = ReadImage({.sop_class = "1.2.840.10008.5.1.4.1.1.1.2",
+                                  .windows = {{2048, 4096}},
+                                  .voi_function = stated});
+    image->EquipmentAttribute.ManufacturerModelName = "Senograph";
+    const auto state = StateOf(image);
+    AddDisk(state->PSAttribute, 30, 15, 6);
+    ASSERT_TRUE(TZRPictureBurner(image).Burn(std::array{state}));
+    EXPECT_EQ(image->ImageAttribute.VOILUTFunction(0), burnt);
+  }
+}
+
 TEST(Burner, IndicesOfALargePaletteBecomeColors) {
   std::vector<std::uint16_t> rising(4096);
   for (std::size_t i = 0; i < rising.size(); ++i) rising[i] = static_cast<std::uint16_t>(i * 16);
