@@ -235,20 +235,22 @@ void ClinicalDocumentOperations::SetFacility(const std::string& study_uid) {
 }
 
 void ClinicalDocumentOperations::StoreObject(const Binary& object, bool overwrite) {
+  const MayStore may = [this](std::string_view right) { return HasRight(right); };
   // The right to make appointments of messages covers the documents that come with them.
   const auto check = [&](const TZRDicomObject& stored) {
     const auto* const document = dynamic_cast<const IZRDicomDocument*>(&stored);
     const bool is_covered = document && !document->IsSigned();
-    (is_covered ? CheckMayFollow : CheckMayStore)(
-        *this, SessionUserID(), SessionUserName(), stored,
-        [this](std::string_view right) { return HasRight(right); });
+    (is_covered ? CheckMayFollow : CheckMayStore)(*this, SessionUserID(), SessionUserName(), stored,
+                                                  may);
   };
-  const TStoreResult result = StoreBytes(object,
-                                         {.save_user = SessionUserName(),
-                                          .session_guid = SessionUserID() > 0 ? SessionGUID() : "",
-                                          .overwrite_status = overwrite,
-                                          .auto_prior_can_overwrite = overwrite},
-                                         check);
+  const TStoreResult result =
+      StoreBytes(object,
+                 {.save_user = SessionUserName(),
+                  .session_guid = SessionUserID() > 0 ? SessionGUID() : "",
+                  .overwrite_status = overwrite,
+                  .auto_prior_can_overwrite = overwrite,
+                  .check_patient = PatientCheck(*this, SessionUserID(), may)},
+                 check);
   if (result.StoreStatus != TStoreStatus::ssSuccess) throw EROException(result.Message);
 }
 

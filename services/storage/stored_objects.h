@@ -178,23 +178,14 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
   ImportOptions Completed(ImportOptions options) {
     options.save_user = UserName(options.save_user);
     options.session_guid = SessionUserID() > 0 ? SessionGUID() : "";
-    if (!HasRight("CANIMPORTDICOM")) {
-      options.is_from_reader = true;
-      options.check_patient = check_patient_;
-    }
+    options.is_from_reader = !HasRight("CANIMPORTDICOM");
+    options.check_patient = PatientCheck(*this, SessionUserID(), may_);
     return options;
   }
 
   const MayStore may_ = [this](std::string_view right) { return HasRight(right); };
   const CheckObject check_ = [this](const TZRDicomObject& object) {
     CheckMayStore(*this, SessionUserID(), SessionUserName(), object, may_);
-  };
-  // An object may name any patient, and its user as the physician, who would then see all that
-  // there is of the patient.
-  const std::function<void(int, bool)> check_patient_ = [this](int patient, bool is_new_study) {
-    if (!is_new_study || !FindsPatient(*this, SessionUserID(), patient)) {
-      CheckSeesPatient(*this, SessionUserID(), patient);
-    }
   };
   std::string host_;  // of a caller at another computer
 
