@@ -385,7 +385,7 @@ void RowSearch::FindPatientOfStudy() {
   }
   found_.names_former_patient =
       WasStoredAs(connection_, study, own) || (found_.is_study_given && IsSomebodyElses(study));
-  found_.has_old_id = HasComeAs(connection_, patient.AsInteger("INTERNALPATIENTID"), own);
+  if (HasComeAs(connection_, patient.AsInteger("INTERNALPATIENTID"), own)) found_.old_id = own;
 }
 
 void RowSearch::FindPatientOfNewStudy() {
@@ -394,7 +394,7 @@ void RowSearch::FindPatientOfNewStudy() {
   if (!was_exam_known_ && IsExamKnown()) {
     throw EDicomDB("Another study of this exam has come at the same moment");
   }
-  found_.has_old_id = found_.patient && !arrival_.BearsIDOf(*found_.patient);
+  if (found_.patient && !arrival_.BearsIDOf(*found_.patient)) found_.old_id = came_as_;
 }
 
 void RowSearch::IdentifyArrived(const ArrivedPatient& arrived) {

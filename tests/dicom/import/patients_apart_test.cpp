@@ -163,6 +163,30 @@ TEST_F(PatientsApartTest, ButNotFromAStudyThatWasGivenToThem) {
             "1");
 }
 
+// The device still has the ID that was corrected before it began the exam.
+TEST_F(PatientsApartTest, LateImagesUnderAnOldIDFollowTheirStudyToAnotherPatient) {
+  const auto of_next_exam = [](int number) {
+    auto object = MakeHubers(number);
+    object->StudyAttribute.StudyInstanceUID = "1.9";
+    object->StudyAttribute.AccessionNumber = "B10";
+    object->SeriesAttribute.SeriesInstanceUID = "1.9.1";
+    return object;
+  };
+  Import(*MakeHubers(1));
+  DbStatement(connection_, "UPDATE PATIENTMODULE SET PATIENTID = 'P10'").Execute();
+  Import(*of_next_exam(2));
+  for (const char* sql :
+       {"INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+        " VALUES ('P7', 'CLINIC', 'MAIER', 'EVA')",
+        "UPDATE PATIENTSTUDY SET INTERNALPATIENTID ="
+        " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P7')"
+        " WHERE STUDYINSTANCEUID = '1.9'"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  Import(*of_next_exam(3));
+  EXPECT_EQ(Owners(), "P10 HUBER 1 1 1; P7 MAIER 1 1 2");
+}
+
 // The exam was begun under the last patient's name, and its first series given to the right one.
 TEST_F(PatientsApartTest, LateImagesFollowTheirSeriesToAnotherPatient) {
   auto first = MakeObject(1);
