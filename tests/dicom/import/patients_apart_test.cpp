@@ -187,6 +187,20 @@ TEST_F(PatientsApartTest, LateImagesUnderAnOldIDFollowTheirStudyToAnotherPatient
   EXPECT_EQ(Owners(), "P10 HUBER 1 1 1; P7 MAIER 1 1 2");
 }
 
+// Another clinic still has the patient's old ID, but heard of the marriage.
+TEST_F(PatientsApartTest, ButNotFromTheirOwnRecordAfterTheyGotAnotherNameAndID) {
+  Import(*MakeHubers(1));
+  DbStatement(connection_, "UPDATE PATIENTMODULE SET PATIENTID = 'P10', FAMILYNAME = 'MAIER'")
+      .Execute();
+  auto next_exam = MakeHubers(2);
+  next_exam->PatientAttribute.PatientsName = "MAIER^KARL";
+  next_exam->StudyAttribute.StudyInstanceUID = "1.9";
+  next_exam->StudyAttribute.AccessionNumber = "B10";
+  next_exam->SeriesAttribute.SeriesInstanceUID = "1.9.1";
+  Import(*next_exam);
+  EXPECT_EQ(Owners(), "P10 MAIER 2 2 2");
+}
+
 // The exam was begun under the last patient's name, and its first series given to the right one.
 TEST_F(PatientsApartTest, LateImagesFollowTheirSeriesToAnotherPatient) {
   auto first = MakeObject(1);
