@@ -306,6 +306,7 @@ std::optional<WindowLevel> FindAutoWindow(const ImageFrame& frame, std::string_v
   if (boost::iequals(modality, "NM") || boost::iequals(modality, "PT") ||
       boost::iequals(modality, "PET")) {
     const ValueRange range = GetMinMaxPValue(frame);
+    if (range.Max <= range.Min) return std::nullopt;  // before the tracer comes
     return WindowLevel{range.Max - range.Min, (range.Min + range.Max) / 2};
   }
 

@@ -83,7 +83,9 @@ TEST(AutoWindow, PaddingDoesNotCount) {
 
 TEST(AutoWindow, SpecialImages) {
   const ImageFrame flat = MakeBody({{7, 0, 100}});
-  EXPECT_FALSE(FindAutoWindow(flat, "CT", false, false));
+  for (const char* modality : {"CT", "NM"}) {
+    EXPECT_FALSE(FindAutoWindow(flat, modality, false, false)) << modality;
+  }
   ImageFrame bits = flat;
   bits.HighBit = 0;
   EXPECT_EQ(FindAutoWindow(bits, "CT", false, false)->Width, 1);
