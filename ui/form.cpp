@@ -408,6 +408,7 @@ bool TZRForm::event(QEvent* event) {
       break;
     case QEvent::ScreenChangeInternal:  // reaches docked forms, too
       if (!is_prepared_) break;
+      resizer_.KeepFormSize();
       ApplyMaxConstraints();
       FollowDensity();
       if (options.AutoScaleOnMonitorMovement) density_timer_.start();

@@ -226,9 +226,9 @@ void TFormResizer::ResizeAll(double ZoomFactor) {
     form_size_ = owner_.size();
     designed_form_size_ = form_size_;
   }
-  const double previous = zoom_factor_;
+  KeepFormSize();
   ResizeContent(ZoomFactor);
-  if (resizes_form) ResizeForm(previous);
+  if (resizes_form) ResizeForm();
   owner_.setUpdatesEnabled(!was_locked);
 }
 
@@ -291,13 +291,20 @@ void TFormResizer::ResizeFont(const Control& control) const {
   }
 }
 
-void TFormResizer::ResizeForm(double previous_factor) {
+void TFormResizer::KeepFormSize() {
+  const QSize size = owner_.size();
+  if (owner_.isMaximized() || size == form_size_) return;
+  // On a denser monitor texts grow at once and may have enlarged the form.
+  if (size == form_size_.expandedTo(owner_.minimumSizeHint())) return;
+  designed_form_size_ = QSizeF(size) / zoom_factor_;
+  form_size_ = size;
+}
+
+void TFormResizer::ResizeForm() {
   const ControlMeasures zoomed = Zoomed(designed_, zoom_factor_);
   owner_.setMinimumSize(zoomed.minimum);
   owner_.setMaximumSize(zoomed.maximum);
   if (owner_.isMaximized()) return;
-  // The user may have chosen another size since.
-  if (owner_.size() != form_size_) designed_form_size_ = QSizeF(owner_.size()) / previous_factor;
   owner_.resize(Nearest(designed_form_size_.width() * zoom_factor_),
                 Nearest(designed_form_size_.height() * zoom_factor_));
   if (owner_.layout()) owner_.layout()->activate();  // which may need more

@@ -74,6 +74,9 @@ class TFormResizer {
   void InitializeForm(const LogicOverride& override_logic = {});
 
   void ResizeAll(double ZoomFactor);
+  // Has the form zoomed from the size that it has now, which its user may have chosen. To be called
+  // before a form follows its monitor.
+  void KeepFormSize();
   double ZoomFactor() const { return zoom_factor_; }
 
   // Whether the form itself is resized, too.
@@ -99,7 +102,7 @@ class TFormResizer {
   void Resize(const Control& control) const;
   void Resize(const Layout& layout) const;
   void ResizeFont(const Control& control) const;
-  void ResizeForm(double previous_factor);
+  void ResizeForm();
 
   QWidget& owner_;
   ControlMeasures designed_;

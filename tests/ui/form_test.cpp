@@ -190,6 +190,26 @@ TEST_F(Forms, FollowTheDensityThereAndBack) {
   }
 }
 
+TEST_F(Forms, AreAsSmallAsBeforeOnceTheyAreBack) {
+  TZRForm form;
+  auto* content = new QWidget;
+  auto* layout = new QVBoxLayout(content);
+  for (int i = 0; i < 9; ++i) layout->addWidget(new QLabel("Patient"));
+  form.setCentralWidget(content);
+  form.options.AutoScaleOnMonitorMovement = true;
+  form.resize(10, 10);
+  form.show();
+  Wait(0ms);
+  const QSize least = form.size();
+  for (QScreen* const monitor : {right, left}) {
+    form.windowHandle()->setScreen(monitor);
+    const double factor = monitor == right ? 1.5 : 1;
+    ASSERT_TRUE(BecomesTrue([&] { return form.ZoomFactor() == factor; }));
+    EXPECT_NEAR(form.height(), least.height() * factor, 10);
+  }
+  EXPECT_EQ(form.size(), least);
+}
+
 TEST_F(Forms, FitTheMonitorToWhichTheyWereMovedWhileHidden) {
   TZRForm form;
   form.resize(600, 400);
