@@ -129,7 +129,7 @@ void TZRdxDockPanel::closeEvent(QCloseEvent* event) {
     return;
   }
   QDockWidget::closeEvent(event);
-  is_closing_ = event->isAccepted();
+  is_closing_ = event->isAccepted() && isVisible();  // the program may close it twice
 }
 
 void TZRdxDockPanel::hideEvent(QHideEvent* event) {

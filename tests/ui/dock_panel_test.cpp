@@ -85,6 +85,10 @@ TEST_F(DockPanel, TellsWhenItIsClosed) {
   panel.OnCloseQuery = {};
   EXPECT_TRUE(panel.close());
   EXPECT_EQ(closed, 1);
+  EXPECT_TRUE(panel.close());
+  panel.show();
+  panel.hide();
+  EXPECT_EQ(closed, 1);
 }
 
 TEST_F(DockPanel, ZoomsItsFormWithTheMonitorItFloatsOn) {
