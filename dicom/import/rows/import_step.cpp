@@ -30,11 +30,13 @@ bool ImportStep::IsCorrected(int row, const char* owner, const DbValue& key) con
   return corrected.Fetch();
 }
 
+bool ImportStep::IsDocument() const {
+  static constexpr std::string_view kDocuments[] = {"AU", "DOC", "KO", "PR", "SR"};
+  return std::ranges::count(kDocuments, object_.SeriesAttribute.Modality()) > 0;
+}
+
 bool ImportStep::RepeatsWhatWasShown() const {
-  static constexpr std::string_view kWrittenByReaders[] = {"AU", "DOC", "KO", "PR", "SR"};
-  return !arrival_.options.process_all &&
-         (arrival_.options.is_from_reader ||
-          std::ranges::count(kWrittenByReaders, object_.SeriesAttribute.Modality()) > 0);
+  return !arrival_.options.process_all && (arrival_.options.is_from_reader || IsDocument());
 }
 
 bool ImportStep::RowWins(const DbRow& row, const char* column, Precedence precedence) {

@@ -42,8 +42,10 @@ class ImportStep {
   // Whether somebody has corrected a row, which a copy may not know yet. `row` is one of those that
   // CORRECTIONTIMES counts, `owner` the column that names it.
   bool IsCorrected(int row, const char* owner, const DbValue& key) const;
-  // Reports, states and the like tell of patient and study what their writer's screen did, which
-  // may have been corrected since.
+  // Reports, states and the like.
+  bool IsDocument() const;
+  // They, and images that readers save, tell of patient and study what their writer's screen did,
+  // which may have been corrected since.
   bool RepeatsWhatWasShown() const;
 
   // Whether the row's value stays what it is.

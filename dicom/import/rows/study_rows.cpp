@@ -81,16 +81,19 @@ DbRow StudyStep::Write() {
   const bool is_ordered = !arrival_.options.process_all && (row_.AsString("HL7UPDATED") == "Y" ||
                                                             !row_.IsNull("INTERNALSTUDYTYPEID"));
   const Precedence content = is_ordered && precedence.object_wins ? kRowFirst : precedence;
+  // A report may change the people and the codes of its study, but not what the study is.
+  const bool is_shown = row_.IsStored() && RepeatsWhatWasShown();
+  const auto unless = [](bool is_known, Precedence by_object) {
+    return is_known && by_object.object_wins ? kRowFirst : by_object;
+  };
   const int locked_from = Configuration().System().LockAssignedPersonnelStatus.GetValue();
   const bool is_locked = locked_from >= 1 && row_.AsInteger("STATUSORDER") >= locked_from;
 
   ProcessSender();
-  ProcessTime(precedence);
+  ProcessTime(unless(is_shown, precedence));
   ProcessStatus(progress);
   ProcessPriority(progress);
-  // A report may change the people and the codes of its study, but not what the study is.
-  ProcessTexts(row_.IsStored() && RepeatsWhatWasShown() && content.object_wins ? kRowFirst
-                                                                               : content);
+  ProcessTexts(unless(is_shown, content));
   if (visit_ && !RowWins(row_, "INTERNALVISITID", precedence)) {
     row_.AssignFieldValue("INTERNALVISITID", visit_->AsInteger("INTERNALVISITID"));
   }
@@ -108,9 +111,10 @@ DbRow StudyStep::Write() {
   const auto mark = [&] {
     if (!std::exchange(is_marked, true)) MarkAsChanged();
   };
-  WriteStudyPlayers(*this, row_, is_locked && content.object_wins ? kRowFirst : content, mark);
+  const Precedence details = unless(is_shown && !IsDocument(), content);
+  WriteStudyPlayers(*this, row_, unless(is_locked, details), mark);
   for (const StudyCodes kind : {StudyCodes::Procedures, StudyCodes::Diagnoses}) {
-    WriteStudyCodes(*this, row_, kind, content, mark);
+    WriteStudyCodes(*this, row_, kind, details, mark);
   }
   CompleteOtherExams();
   return std::move(row_);

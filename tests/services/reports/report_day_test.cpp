@@ -70,7 +70,9 @@ TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
 
   // A colleague changes it, while patient and study are corrected.
   Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'Möller'");
-  Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'City Clinic', STUDYDESCRIPTION = 'Thorax'");
+  Execute(
+      "UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'City Clinic', STUDYDESCRIPTION = 'Thorax',"
+      " STUDYDATETIME = '2024-02-02 08:00'");
   report->StudyAttribute.InstitutionName = "Elsewhere";
   report->StudyAttribute.StudyDescription = "Knee";
   report->CreateRevisedVersion();
@@ -79,7 +81,7 @@ TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
   Store(*report);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE FAMILYNAME = 'Möller'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INSTITUTIONNAME = 'City Clinic'"
-                   " AND STUDYDESCRIPTION = 'Thorax'"),
+                   " AND STUDYDESCRIPTION = 'Thorax' AND STUDYDATETIME = '2024-02-02 08:00'"),
             1);
 
   // It is about another study, too.

@@ -170,17 +170,23 @@ TEST_F(ReceiveTest, NobodyGetsAStudyOfAPatientWhomTheyDontSee) {
 }
 
 // What they save from a screen may be older than what the station knows by now.
-TEST_F(ReceiveTest, ReadersWhoSaveImagesChangeNoPatients) {
-  Receive(Bytes(*CTImage().Make()));
-  const char* name = "SELECT FAMILYNAME FROM PATIENTMODULE";
-  const std::string known = Text(name);
+TEST_F(ReceiveTest, ReadersWhoSaveImagesChangeNoStudies) {
+  const auto first = CTImage().Make();
+  first->StudyAttribute.ReadingPhysicianName = "House";
+  Receive(Bytes(*first));
+  const char* shown =
+      "SELECT FAMILYNAME || STUDYDATETIME || (SELECT LASTNAME FROM STUDYPLAYERLIST)"
+      " FROM PATIENTMODULE CROSS JOIN PATIENTSTUDY";
+  const std::string known = Text(shown);
   AddUser("DOCTOR");
   Execute("UPDATE ROLELIST SET CANSAVEIMAGES = 'Y' WHERE ROLENAME = 'DOCTOR'");
   CoObjectStorageService doctor(LogIn("DOCTOR"));
   const auto image = CTImage{.PatientsName = "Old^Name", .InstanceNumber = 2}.Make();
   image->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+  image->StudyAttribute.StudyDate = "20230101";
+  image->StudyAttribute.ReadingPhysicianName = "DOCTOR";
   EXPECT_EQ(doctor.StoreObject(Bytes(*image), "").StoreStatus, kStored);
-  EXPECT_EQ(Text(name), known);
+  EXPECT_EQ(Text(shown), known);
 }
 
 TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
