@@ -49,7 +49,12 @@ void ContentTree::clear() {
 }
 
 OFBool ContentTree::canAddContentItem(const E_RelationshipType relationship, const E_ValueType type,
-                                      const E_AddMode) const {
+                                      const E_AddMode mode) const {
+  // What lay below a reference would not be written.
+  const DSRDocumentTreeNode* const current = getNode();
+  if (mode == AM_belowCurrent && current && current->getValueType() == VT_byReference) {
+    return OFFalse;
+  }
   return relationship >= RT_invalid && relationship <= RT_last && type > VT_invalid &&
          type <= VT_Container;
 }

@@ -210,6 +210,10 @@ TEST_F(Content, RefersToOtherItemsButNotToThoseAbove) {
   EXPECT_EQ(TZRContentItem_getReferencedNodeID(item), target);
   EXPECT_TRUE(TZRContentItem_getReferencedContentItem(item, b[0]));
   EXPECT_EQ(b.text(0), "1.1");
+  EXPECT_EQ(TSRDocumentTree_addContentItem(tree, QUENNIC_RELATIONSHIP_CONTAINS,
+                                           QUENNIC_CONTENT_TEXT, QUENNIC_ADD_BELOW),
+            0u)
+      << "nobody would find it in the file";
 }
 
 TEST_F(Content, ListsInstancesOnce) {
