@@ -97,6 +97,9 @@ bool MayBeOwner(DbConnection& connection, const DbRow& study,
 // Whether the study had this identity before its patient was corrected or it was given to another
 // one.
 bool WasStoredAs(DbConnection& connection, const DbRow& study, const PatientIdentity& identity);
+// The same for an object without an ID, by name and birth date.
+bool WasStoredForNamesake(DbConnection& connection, const DbRow& study,
+                          const TPatientRegistrationInfo& arrived);
 
 // Returns another patient with the same ID or, where the station compares them, the same social
 // security number.

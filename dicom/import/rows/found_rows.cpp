@@ -383,8 +383,12 @@ void RowSearch::FindPatientOfStudy() {
       PatientIdentity{patient.AsString("PATIENTID"), patient.AsString("ISSUEROFPATIENTID")}) {
     return;
   }
-  found_.names_former_patient =
-      WasStoredAs(connection_, study, own) || (found_.is_study_given && IsSomebodyElses(study));
+  const TPatientRegistrationInfo arrived = PatientRegistration(object_);
+  const bool was_stored_so =
+      own.PatientID.empty()
+          ? !HasNameOf(patient, arrived) && WasStoredForNamesake(connection_, study, arrived)
+          : WasStoredAs(connection_, study, own);
+  found_.names_former_patient = was_stored_so || (found_.is_study_given && IsSomebodyElses(study));
   if (HasComeAs(connection_, patient.AsInteger("INTERNALPATIENTID"), own)) found_.old_id = own;
 }
 

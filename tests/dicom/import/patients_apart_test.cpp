@@ -201,6 +201,40 @@ TEST_F(PatientsApartTest, ButNotFromTheirOwnRecordAfterTheyGotAnotherNameAndID) 
   EXPECT_EQ(Owners(), "P10 MAIER 2 2 2");
 }
 
+// Nobody knew the ID, and whom the exam was told of was somebody else.
+TEST_F(PatientsApartTest, ButNotFromAStudyThatCameWithoutAnIDAndWasGivenToThem) {
+  for (const bool has_birth_date : {false, true}) {
+    const std::string study = has_birth_date ? "1.8" : "1.9";
+    const auto make = [&](int number) {
+      auto object = MakeHubers(number + (has_birth_date ? 10 : 0));
+      object->PatientAttribute.PatientID = "";
+      if (!has_birth_date) object->PatientAttribute.PatientsBirthDate = "";
+      object->StudyAttribute.StudyInstanceUID = study;
+      object->StudyAttribute.AccessionNumber = "";
+      object->SeriesAttribute.SeriesInstanceUID = study + ".1";
+      return object;
+    };
+    Import(*make(1));
+    for (const std::string& sql :
+         {std::string("UPDATE OR INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID,"
+                      " FAMILYNAME, GIVENNAME, BIRTHDATE) VALUES ('P7', 'CLINIC', 'MAIER', 'EVA',"
+                      " '1980-02-02') MATCHING (PATIENTID)"),
+          "UPDATE PATIENTSTUDY SET INTERNALPATIENTID ="
+          " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P7')"
+          " WHERE STUDYINSTANCEUID = '" +
+              study + "'"}) {
+      DbStatement(connection_, sql).Execute();
+    }
+    for (const int number : {2, 3}) {
+      auto late = make(number);
+      if (number == 3) late->SeriesObjectAttribute.InstanceCreationDate = "20991231";
+      Import(*late);
+      EXPECT_EQ(late->PatientAttribute.PatientsName(), "MAIER^EVA") << has_birth_date << number;
+    }
+  }
+  EXPECT_EQ(Owners(), "1 HUBER 0 0 0; 3 HUBER 0 0 0; P7 MAIER 2 2 6");
+}
+
 // The exam was begun under the last patient's name, and its first series given to the right one.
 TEST_F(PatientsApartTest, LateImagesFollowTheirSeriesToAnotherPatient) {
   auto first = MakeObject(1);
