@@ -13,6 +13,7 @@
 #include "imaging/picture/picture.h"
 #include "imaging/picture/turned_frame.h"
 #include "imaging/read_frame.h"
+#include "imaging/stored_grays.h"
 #include "imaging/stored_presentation.h"
 
 namespace station {
@@ -20,7 +21,7 @@ namespace {
 
 constexpr DcmTagKey kPhotometricInterpretation{0x0028, 0x0004}, kWindowCenter{0x0028, 0x1050},
     kWindowWidth{0x0028, 0x1051}, kWindowExplanation{0x0028, 0x1055},
-    kPresentationLUTShape{0x2050, 0x0020};
+    kVOILUTSequence{0x0028, 0x3010}, kPresentationLUTShape{0x2050, 0x0020};
 
 int CountFrames(const TZRDicomImage& image) {
   return std::max(image.ImageAttribute.NumberOfFrames(), 1);
@@ -86,7 +87,12 @@ BurntFrame DrawFrame(const std::shared_ptr<TZRDicomImage>& image, int number,
     shown.VOILUTFunction = "SIGMOID";
   }
   // The grays are spread for a straight window then.
-  if (shown.SharpnessDegree != 0 && !shown.VOILUTFunction.empty()) shown.VOILUTFunction = "LINEAR";
+  if (shown.SharpnessDegree != 0) {
+    const bool is_negative = IsNegative(*frame, shown);
+    shown.VOILUT = {};
+    if (IsNegative(*frame, shown) != is_negative) shown.Inverse = !shown.Inverse;
+    if (!shown.VOILUTFunction.empty()) shown.VOILUTFunction = "LINEAR";
+  }
 
   const TPoint size = TurnedSize(*image, shown);
   picture.Show.Alignment = plCenter;
@@ -174,6 +180,9 @@ void OfferWindow(TZRImageAttribute& image, int frame, const Presentation& shown)
   names.insert(names.begin(), "BURNED IN");
   image.SetWindow(frame, centers, widths);
   voi.SetTagStr(kWindowExplanation, JoinValues(names));
+  // The image's own table would take the place of the window.
+  voi.RemoveTag(kVOILUTSequence);
+  image.RemoveTag(kVOILUTSequence);
 }
 
 // What lies over the image beside its pixels, and now is in them or would lie elsewhere.

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -144,6 +145,34 @@ TEST(Burner, SpreadGraysNeedNoCurve) {
   TZRPicture picture(nullptr, image, 0, state);
   picture.Show.DrawTexts = false;
   EXPECT_EQ(CountDifferences(picture.ExportToBMP({64, 32}), DrawWithPeer(*burnt)), 0);
+}
+
+// What is burnt is seen in the window, and not in the table that the image came with.
+TEST(Burner, AChosenWindowTakesThePlaceOfTheTable) {
+  ImageFixture fixture{.windows = {{2048, 4096}}};
+  for (int i = 0; i < 4096; ++i) {
+    fixture.voi_lut.push_back(static_cast<std::uint16_t>(std::sqrt(i / 4095.0) * 65535));
+  }
+  const std::function<void(TZRPSAttribute&)> edits[] = {
+      [](auto& state) {
+        state.SetVOIWindow({.Center = 1500, .Width = 2000, .IgnoreVOILUT = true});
+      },
+      [](auto& state) { state.SharpnessDegree = 0.5; }};
+  for (const int i : {0, 1, 2}) {
+    const auto& edit = edits[std::min(i, 1)];
+    if (i == 2) std::ranges::reverse(fixture.voi_lut);  // a negative
+    const auto image = ReadImage(fixture), burnt = ReadImage(fixture);
+    const auto state = StateOf(image);
+    edit(state->PSAttribute);
+    ASSERT_TRUE(TZRPictureBurner(burnt).Burn(std::array{state}));
+    state->PSAttribute.AttachImage(image, 0);
+    TZRPicture before(nullptr, image, 0, state), after(nullptr, burnt, 0, StateOf(burnt));
+    before.Show.DrawTexts = after.Show.DrawTexts = false;
+    const Bitmap wanted = before.ExportToBMP({64, 32}), seen = after.ExportToBMP({64, 32});
+    for (int x = 0; x < 64; ++x) {
+      EXPECT_NEAR(seen.Pixel(x, 16) & 0xFF, wanted.Pixel(x, 16) & 0xFF, 2) << x;
+    }
+  }
 }
 
 // This maker's mammograms are shown in a curve unless they say otherwise.
