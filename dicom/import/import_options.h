@@ -33,9 +33,10 @@ struct ImportOptions {
   int attempts = 2;                // of StoreObject, where another one can help
   std::optional<int> max_retries;  // none: the setting
   bool sleep_retry = true;
-  // Called before anything is written, with the patient whose records the object joins. Refuses the
-  // object by an exception.
-  std::function<void(int internal_patient_id, bool is_new_study)> check_patient = {};
+  // Called before anything is written, with the patient whose records the object joins, and the
+  // study unless it is a new one. Refuses the object by an exception.
+  std::function<void(int internal_patient_id, std::optional<int> internal_study_id)> check_patient =
+      {};
 };
 
 struct ImportResult {

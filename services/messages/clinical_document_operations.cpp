@@ -249,7 +249,7 @@ void ClinicalDocumentOperations::StoreObject(const Binary& object, bool overwrit
                   .session_guid = SessionUserID() > 0 ? SessionGUID() : "",
                   .overwrite_status = overwrite,
                   .auto_prior_can_overwrite = overwrite,
-                  .check_patient = PatientCheck(*this, SessionUserID(), may)},
+                  .check_patient = PatientCheck(*this, SessionUserID(), SessionUserName(), may)},
                  check);
   if (result.StoreStatus != TStoreStatus::ssSuccess) throw EROException(result.Message);
 }

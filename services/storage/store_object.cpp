@@ -101,6 +101,14 @@ void LogChanges(const std::string& user, const ImportResult& result) {
   }
 }
 
+// Nobody else has changed the study since. The user may have begun it with its first image, and
+// doesn't see it when the images name others.
+bool IsInHand(DbClient& db, const std::string& user_name, const Sql& study) {
+  return Value<int>(
+             db, {"SELECT 1 FROM PATIENTSTUDY WHERE %s AND LASTUPDATEUSER = ?", study, user_name})
+      .has_value();
+}
+
 std::unique_ptr<TDicomReceiveModule> IngestionStation() {
   const std::string name = Configuration().Dicom().DICOMIngestionStation.GetValue();
   if (name.empty()) return nullptr;
@@ -123,7 +131,10 @@ void CheckMayStore(DbClient& db, int user_id, const std::string& user_name,
 
 void CheckMayFollow(DbClient& db, int user_id, const std::string& user_name,
                     const TZRDicomObject& object, const MayStore& may) {
-  CheckSeesPatientsOf(db, user_id, StringArray{object.StudyAttribute.StudyInstanceUID()});
+  const std::string study = object.StudyAttribute.StudyInstanceUID();
+  if (!IsInHand(db, user_name, {"STUDYINSTANCEUID = ?", study})) {
+    CheckSeesPatientsOf(db, user_id, StringArray{study});
+  }
   const StringArray named = ReplacedDocuments(object);
   if (named.empty()) return;
   StringArray replaced;
@@ -140,12 +151,14 @@ void CheckMayFollow(DbClient& db, int user_id, const std::string& user_name,
   if (IsSignedReport(object)) CheckSeesDrafts(db, replaced, user_name, may);
 }
 
-std::function<void(int, bool)> PatientCheck(DbClient& db, int user_id, const MayStore& may) {
+std::function<void(int, std::optional<int>)> PatientCheck(DbClient& db, int user_id,
+                                                          const std::string& user_name,
+                                                          const MayStore& may) {
   if (may("CANIMPORTDICOM")) return {};
-  return [&db, user_id](int patient, bool is_new_study) {
-    if (!is_new_study || !FindsPatient(db, user_id, patient)) {
-      CheckSeesPatient(db, user_id, patient);
-    }
+  return [&db, user_id, user_name](int patient, std::optional<int> study) {
+    const bool may_follow = study ? IsInHand(db, user_name, {"INTERNALSTUDYID = ?", *study})
+                                  : FindsPatient(db, user_id, patient);
+    if (!may_follow) CheckSeesPatient(db, user_id, patient);
   };
 }
 

@@ -179,7 +179,7 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
     options.save_user = UserName(options.save_user);
     options.session_guid = SessionUserID() > 0 ? SessionGUID() : "";
     options.is_from_reader = !HasRight("CANIMPORTDICOM");
-    options.check_patient = PatientCheck(*this, SessionUserID(), may_);
+    options.check_patient = PatientCheck(*this, SessionUserID(), SessionUserName(), may_);
     return options;
   }
 

@@ -58,7 +58,9 @@ RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZR
     throw EDiscardObject(found.refusal);
   }
   if (const auto joined = found.JoinedPatient(); joined && options.check_patient) {
-    options.check_patient(*joined, !found.study);
+    const auto study =
+        found.study ? std::optional<int>(found.study->AsInteger("INTERNALSTUDYID")) : std::nullopt;
+    options.check_patient(*joined, study);
   }
 
   RecordedObject result{.volume_id = found.volume_id};

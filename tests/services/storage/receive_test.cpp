@@ -166,7 +166,11 @@ TEST_F(ReceiveTest, NobodyGetsAStudyOfAPatientWhomTheyDontSee) {
               HasSubstr("may not see"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);
   own.PatientID = "NEW";
-  EXPECT_EQ(doctor.StoreObject(Bytes(*own.Make()), "").StoreStatus, kStored);
+  for (own.InstanceNumber = 1; own.InstanceNumber < 3; ++own.InstanceNumber) {
+    EXPECT_EQ(doctor.StoreObject(Bytes(*own.Make()), "").StoreStatus, kStored);
+  }
+  Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'ADMIN'");
+  EXPECT_THAT(doctor.StoreObject(Bytes(*own.Make()), "").Message, HasSubstr("may not see"));
 }
 
 // What they save from a screen may be older than what the station knows by now.
