@@ -6,6 +6,7 @@
 #include "contract/facility_info_service.h"
 #include "contract/insurance_company_service.h"
 #include "contract/ris_facility_services.h"
+#include "database/connection/pools.h"
 #include "foundation/config/system_settings.h"
 #include "host/config_viewer.h"
 #include "services/base/rows.h"
@@ -341,6 +342,32 @@ TEST_F(FacilityTest, InsuranceCompaniesAreFoundAndKeptWhileTheyPay) {
   int type = 0;
   EXPECT_EQ(companies.DependantsExistByInsuranceCompany({999, stored.CompanyID}, type), 1);
   EXPECT_EQ(type, 4);
+}
+
+// There may be a hundred thousand of them.
+TEST_F(FacilityTest, StudiesFollowTheirRoomsAndAreLeftAloneOtherwise) {
+  const TDepartmentInfo department = Add("EAST").DepartmentList[0];
+  for (const char* room : {"1", "2"}) {
+    Execute(std::string("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INSTITUTIONNAME,"
+                        " SCHEDULEDEXAMROOM) VALUES ('1.") +
+            room + "', 'EAST', '" + room + "')");
+  }
+  CoRISFacilityInfoService service(admin_);
+  const auto save = [&](const TRoomList& rooms) {
+    TRISDepartmentList saved_departments, refused_departments;
+    TRoomList saved, refused;
+    IntArray keys;
+    service.PostDepartmentsAndRooms({}, {}, saved_departments, refused_departments, keys, rooms, {},
+                                    saved, refused, keys);
+    return ReadRows(*BorrowConnection(*GetADODBPool()),
+                    "SELECT SCHEDULEDEXAMROOM, STUDYVERSION FROM PATIENTSTUDY ORDER BY 1, 2");
+  };
+  TRoomList rooms = service.GetAllRooms(department.InternalDepartmentID);
+  EXPECT_EQ(save(rooms), "1 1; 2 1");
+  std::swap(rooms[0].Room, rooms[1].Room);
+  save(rooms);
+  EXPECT_EQ(Number("SELECT SCHEDULEDEXAMROOM FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.1'"), 2);
+  EXPECT_EQ(Number("SELECT SCHEDULEDEXAMROOM FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2'"), 1);
 }
 
 // Their forms show them in different orders.
