@@ -14,7 +14,7 @@ namespace station {
 namespace {
 
 void Check(bool is_seen) {
-  if (!is_seen) throw EZRRemoteException("The patient isn't there, or you may not see him.");
+  if (!is_seen) throw EZRRemoteException("The patient isn't there, or you may not see the patient.");
 }
 
 void CheckSeesPatientsOf(DbClient& db, int user_id, const Sql& studies) {

@@ -127,6 +127,10 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
 
   bool UpdateAmendmentTarget(const std::string& OldTargetSOPInstanceUID,
                              const std::string& NewTargetSOPInstanceUID) override {
+    CheckSeesPatientsOf(*this, SessionUserID(),
+                        Column<IntArray>(*this, {"SELECT DISTINCT INTERNALSTUDYID FROM"
+                                                 " AMENDMENTREQUEST WHERE TARGETSOPINSTANCEUID = ?",
+                                                 OldTargetSOPInstanceUID}));
     Execute(*this, {"UPDATE AMENDMENTREQUEST SET TARGETSOPINSTANCEUID = ?"
                     " WHERE TARGETSOPINSTANCEUID = ?",
                     NewTargetSOPInstanceUID, OldTargetSOPInstanceUID});

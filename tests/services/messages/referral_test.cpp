@@ -242,7 +242,7 @@ TEST_F(ReferralTest, TheDeskFilesWhatAFrontEndHasMadeOfAMessage) {
   EXPECT_THAT(
       desk.ImportMessagingFromReferralAfterConvertToAppointment(letter->ToBytes(), "", "", study, 1)
           .ErrorMessage,
-      HasSubstr("may not see him"));
+      HasSubstr("may not see the patient"));
 }
 
 TEST_F(ReferralTest, SaysWhyWhenTheServiceOutsideRefusesOrIsNotThere) {

@@ -445,7 +445,7 @@ TEST_F(RecordsTest, WhoeverSeesHisOwnStudiesOnlyChangesNoOthersByTheirKeys) {
       [&] { CoPatientMergeService(connection).MergeTwoStudies(merge); },
       [&] { CoPatientMergeService(connection).CheckAndMergeTwoStudies(merge, ""); }};
   for (const auto& attempt : attempts) {
-    EXPECT_THAT(attempt, ThrowsMessage<EROException>(HasSubstr("you may not see him")));
+    EXPECT_THAT(attempt, ThrowsMessage<EROException>(HasSubstr("you may not see the patient")));
   }
   CoPatientStudyTrackerService trackers(connection);
   EXPECT_EQ(trackers.GetStudyNotification(key).InternalStudyID, -1);
