@@ -77,7 +77,7 @@ BEGIN
         'UPDATE ' || TABLENAME || ' SET ' || OWNERCOLUMN || ' = ? WHERE ' || KEYCOLUMN || ' = ? AND ' ||
         OWNERCOLUMN || ' = ?') (OWNER, ROWKEY, HOLDER);
       WHEN GDSCODE UNIQUE_KEY_VIOLATION, GDSCODE NO_DUP DO
-        OWNERCOLUMN = NULL; -- he has the same again
+        OWNERCOLUMN = NULL; -- the other patient has the same
     END
     DELETE FROM MERGEDROWS WHERE CURRENT OF KEPT;
   END

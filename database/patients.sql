@@ -262,7 +262,7 @@ BEGIN
 END^
 
 -- The identifiers that a new patient is stored with: given ones stay, missing ones are made. A
--- patient without ID is known by his internal key, which this station issues: whoever else issues IDs
+-- patient without ID is known by an internal key, which this station issues: whoever else issues IDs
 -- may have given the same number to another patient.
 CREATE OR ALTER PROCEDURE BI_PATIENT_PROC (
   OLDPATIENTID VARCHAR(64), OLDINTERNALPATIENTID INTEGER, OLDISSUEROFPATIENTID VARCHAR(64))

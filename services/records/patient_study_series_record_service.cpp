@@ -221,7 +221,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
                             " WHERE F.STUDYINSTANCEUID = ? AND T.STUDYINSTANCEUID = ?",
                             FromStudyInstanceUID, ToStudyInstanceUID})) {
       throw EPatStudySeriesRecordService(
-          "A patient's documents can only be copied to another study of his.");
+          "Documents can only be copied to another study of the same patient.");
     }
     CheckSeesPatientsOf(*this, SessionUserID(), {FromStudyInstanceUID});
     CopyPatientDocuments(*this, {"G.STUDYINSTANCEUID = ?", FromStudyInstanceUID},

@@ -14,7 +14,8 @@ namespace station {
 namespace {
 
 void Check(bool is_seen) {
-  if (!is_seen) throw EZRRemoteException("The patient isn't there, or you may not see the patient.");
+  if (is_seen) return;
+  throw EZRRemoteException("The patient isn't there, or you may not see the patient.");
 }
 
 void CheckSeesPatientsOf(DbClient& db, int user_id, const Sql& studies) {

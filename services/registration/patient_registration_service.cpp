@@ -340,7 +340,8 @@ class TPatientRegistrationInfoService : public TZRSecureRemoteADODataModule,
       LockPatients(*this, {InternalPatientID});  // an exam may be arriving
       if (Value<int>(*this, {"SELECT FIRST 1 1 FROM PATIENTSTUDY WHERE INTERNALPATIENTID = ?",
                              InternalPatientID})) {
-        throw EZRRemoteException("The patient has studies. Delete these first, or merge him.");
+        throw EZRRemoteException(
+            "The patient has studies. Delete these first, or merge the patient.");
       }
       DeletePatient(*this, InternalPatientID, SessionUserName());
     });

@@ -56,7 +56,7 @@ constexpr const char* kObjectsSql = R"(
     LEFT JOIN DOCUMENTTYPE T ON T.DOCTYPEID = COALESCE(D.DOCTYPEID, F.DOCTYPEID)
     LEFT JOIN GETLATESTPS(O.SOPINSTANCEUID, 0) L ON 1 = 1)";
 
-// Documents of the patient are shown with him, and some classes are only kept.
+// Documents of the patient are shown with the patient, and some classes are only kept.
 constexpr const char* kOfStudy = R"(
    WHERE G.INTERNALSTUDYID = :STUDY
      AND COALESCE(D.ISPATIENTLEVELDOCUMENT, F.ISPATIENTLEVELDOCUMENT, 'N') <> 'Y'

@@ -218,7 +218,7 @@ TEST_F(RecordDeleteTest, DocumentsOfThePatientGoOnInHisLatestOtherStudy) {
   AddPatient("P9");
   AddStudy(9, "P9");
   EXPECT_THAT([&] { records_.CopyPatientLevelDocuments("1.2.3.1", Uid(9), "", ""); },
-              ThrowsMessage<std::exception>(HasSubstr("another study of his")));
+              ThrowsMessage<std::exception>(HasSubstr("another study of the same patient")));
   const auto unmounted = folder_ / "unmounted";
   std::filesystem::rename(folder_ / "volume", unmounted);
   std::filesystem::create_directory(folder_ / "volume");
