@@ -389,7 +389,7 @@ void RowSearch::FindPatientOfStudy() {
           ? !HasNameOf(patient, arrived) && WasStoredForNamesake(connection_, study, arrived)
           : WasStoredAs(connection_, study, own);
   found_.names_former_patient = was_stored_so || (found_.is_study_given && IsSomebodyElses(study));
-  if (HasComeAs(connection_, patient.AsInteger("INTERNALPATIENTID"), own)) found_.old_id = own;
+  found_.has_old_id = HasComeAs(connection_, patient.AsInteger("INTERNALPATIENTID"), own);
 }
 
 void RowSearch::FindPatientOfNewStudy() {
@@ -398,7 +398,7 @@ void RowSearch::FindPatientOfNewStudy() {
   if (!was_exam_known_ && IsExamKnown()) {
     throw EDicomDB("Another study of this exam has come at the same moment");
   }
-  if (found_.patient && !arrival_.BearsIDOf(*found_.patient)) found_.old_id = came_as_;
+  found_.has_old_id = found_.patient && !arrival_.BearsIDOf(*found_.patient);
 }
 
 void RowSearch::IdentifyArrived(const ArrivedPatient& arrived) {

@@ -38,8 +38,8 @@ struct FoundRows {
   bool is_study_given = false;
   // The object names whom the study belonged to before, and tells nothing of its patient.
   bool names_former_patient = false;
-  // What the object has for an ID, if the patient was known by it before a merge or a correction.
-  std::optional<PatientIdentity> old_id;
+  // The object has an ID under which the patient was known before a merge or a correction.
+  bool has_old_id = false;
 
   // The patient of a new study, and the one with whom they may be confused.
   std::optional<ArrivedPatient> arrived;

@@ -123,7 +123,7 @@ Precedence PatientStep::WhoWins() const {
   if (!row_.IsStored()) return kObjectFirst;
   if (found_.names_former_patient) return kRowStays;
   const bool is_settled =
-      found_.old_id || RepeatsWhatWasShown() || IsRegistered() ||
+      found_.has_old_id || RepeatsWhatWasShown() || IsRegistered() ||
       IsCorrected(1, "S.INTERNALPATIENTID", row_.AsInteger("INTERNALPATIENTID"));
   return is_settled ? kRowFirst : Compare(row_, "PATIENTTIMESTAMP");
 }

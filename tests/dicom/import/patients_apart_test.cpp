@@ -19,6 +19,14 @@ class PatientsApartTest : public ImportRowsTest {
     return object;
   }
 
+  static std::shared_ptr<TZRDicomObject> MakeHubersNext(int number) {
+    auto object = MakeHubers(number);
+    object->StudyAttribute.StudyInstanceUID = "1.9";
+    object->StudyAttribute.AccessionNumber = "B10";
+    object->SeriesAttribute.SeriesInstanceUID = "1.9.1";
+    return object;
+  }
+
   // Every patient with the numbers of studies, series and objects.
   std::string Owners() {
     return Rows(
@@ -165,16 +173,9 @@ TEST_F(PatientsApartTest, ButNotFromAStudyThatWasGivenToThem) {
 
 // The device still has the ID that was corrected before it began the exam.
 TEST_F(PatientsApartTest, LateImagesUnderAnOldIDFollowTheirStudyToAnotherPatient) {
-  const auto of_next_exam = [](int number) {
-    auto object = MakeHubers(number);
-    object->StudyAttribute.StudyInstanceUID = "1.9";
-    object->StudyAttribute.AccessionNumber = "B10";
-    object->SeriesAttribute.SeriesInstanceUID = "1.9.1";
-    return object;
-  };
   Import(*MakeHubers(1));
   DbStatement(connection_, "UPDATE PATIENTMODULE SET PATIENTID = 'P10'").Execute();
-  Import(*of_next_exam(2));
+  Import(*MakeHubersNext(2));
   for (const char* sql :
        {"INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
         " VALUES ('P7', 'CLINIC', 'MAIER', 'EVA')",
@@ -183,7 +184,7 @@ TEST_F(PatientsApartTest, LateImagesUnderAnOldIDFollowTheirStudyToAnotherPatient
         " WHERE STUDYINSTANCEUID = '1.9'"}) {
     DbStatement(connection_, sql).Execute();
   }
-  Import(*of_next_exam(3));
+  Import(*MakeHubersNext(3));
   EXPECT_EQ(Owners(), "P10 HUBER 1 1 1; P7 MAIER 1 1 2");
 }
 
@@ -192,11 +193,8 @@ TEST_F(PatientsApartTest, ButNotFromTheirOwnRecordAfterTheyGotAnotherNameAndID) 
   Import(*MakeHubers(1));
   DbStatement(connection_, "UPDATE PATIENTMODULE SET PATIENTID = 'P10', FAMILYNAME = 'MAIER'")
       .Execute();
-  auto next_exam = MakeHubers(2);
+  auto next_exam = MakeHubersNext(2);
   next_exam->PatientAttribute.PatientsName = "MAIER^KARL";
-  next_exam->StudyAttribute.StudyInstanceUID = "1.9";
-  next_exam->StudyAttribute.AccessionNumber = "B10";
-  next_exam->SeriesAttribute.SeriesInstanceUID = "1.9.1";
   Import(*next_exam);
   EXPECT_EQ(Owners(), "P10 MAIER 2 2 2");
 }
@@ -233,6 +231,27 @@ TEST_F(PatientsApartTest, ButNotFromAStudyThatCameWithoutAnIDAndWasGivenToThem) 
     }
   }
   EXPECT_EQ(Owners(), "1 HUBER 0 0 0; 3 HUBER 0 0 0; P7 MAIER 2 2 6");
+}
+
+// The device has not heard that his ID is hers now, and uses the UIDs of his exam again.
+TEST_F(PatientsApartTest, WhoHadTheSameIDOneAfterTheOther) {
+  Import(*MakeHubers(1));
+  for (const char* sql :
+       {"UPDATE PATIENTMODULE SET PATIENTID = 'P10'",
+        "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+        " VALUES ('P9', 'CLINIC', 'MAIER', 'EVA')"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  Import(*MakeHubersNext(2));
+  auto his = MakeHubersNext(3);
+  his->PatientAttribute.ContrastAllergies = "IODINE\\\\severe";
+  Import(*his);
+  EXPECT_EQ(Rows("SELECT ALLERGYNAME FROM PATIENTALLERGIES"), "IODINE");
+  auto hers = MakeHubersNext(4);
+  hers->PatientAttribute.PatientsName = "MAIER^EVA";
+  hers->PatientAttribute.PatientsBirthDate = "19600202";
+  Import(*hers);
+  EXPECT_EQ(Owners(), "P10 HUBER 2 2 3; P9 MAIER 1 1 1");
 }
 
 // The exam was begun under the last patient's name, and its first series given to the right one.
