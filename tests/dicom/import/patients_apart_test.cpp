@@ -254,6 +254,16 @@ TEST_F(PatientsApartTest, WhoHadTheSameIDOneAfterTheOther) {
   EXPECT_EQ(Owners(), "P10 HUBER 2 2 3; P9 MAIER 1 1 1");
 }
 
+TEST_F(PatientsApartTest, NamesakesWithTheSameOldID) {
+  auto first = MakeHubers(1);
+  first->PatientAttribute.PatientsBirthDate = "";
+  Import(*first);
+  DbStatement(connection_, "UPDATE PATIENTMODULE SET PATIENTID = 'P10'").Execute();
+  DbStatement(connection_, "UPDATE PATIENTMODULE SET BIRTHDATE = '1980-02-02'").Execute();
+  Import(*MakeHubersNext(2));
+  EXPECT_EQ(Owners(), "P10 HUBER 1 1 1; P9 HUBER 1 1 1");
+}
+
 // The exam was begun under the last patient's name, and its first series given to the right one.
 TEST_F(PatientsApartTest, LateImagesFollowTheirSeriesToAnotherPatient) {
   auto first = MakeObject(1);
