@@ -197,6 +197,19 @@ TEST_F(PatientsApartTest, ButNotFromTheirOwnRecordAfterTheyGotAnotherNameAndID) 
   next_exam->PatientAttribute.PatientsName = "MAIER^KARL";
   Import(*next_exam);
   EXPECT_EQ(Owners(), "P10 MAIER 2 2 2");
+
+  // The name that somebody has left behind may come with the ID of today.
+  DbStatement(connection_, "UPDATE PATIENTMODULE SET PATIENTID = 'P11', FAMILYNAME = 'WEBER'")
+      .Execute();
+  auto last_exam = MakeHubers(3);
+  last_exam->PatientAttribute.PatientID = "P11";
+  last_exam->PatientAttribute.PatientsName = "MAIER^KARL";
+  last_exam->PatientAttribute.PatientsBirthDate = "";
+  last_exam->StudyAttribute.StudyInstanceUID = "1.10";
+  last_exam->StudyAttribute.AccessionNumber = "B11";
+  last_exam->SeriesAttribute.SeriesInstanceUID = "1.10.1";
+  Import(*last_exam);
+  EXPECT_EQ(Rows("SELECT PATIENTID FROM PATIENTMODULE"), "P11");
 }
 
 // Nobody knew the ID, and whom the exam was told of was somebody else.
