@@ -1,5 +1,7 @@
 // The study of an object: its row, status and priority.
 
+#include <algorithm>
+#include <string_view>
 #include <utility>
 
 #include "data/access/or_null.h"
@@ -47,6 +49,7 @@ class StudyStep : public ImportStep {
   Precedence WhoWins() const;
 
   void ProcessSender();
+  bool TellsDose() const;
   void ProcessTime(Precedence precedence);
 
   void ProcessStatus(Precedence precedence);
@@ -88,7 +91,7 @@ DbRow StudyStep::Write() {
   const bool is_locked = locked_from >= 1 && row_.AsInteger("STATUSORDER") >= locked_from;
 
   ProcessSender();
-  ProcessTime(unless(is_shown, precedence));
+  ProcessTime(unless(is_shown && !TellsDose(), precedence));
   ProcessStatus(progress);
   ProcessPriority(progress);
   ProcessTexts(unless(is_shown, content));
@@ -174,6 +177,14 @@ void StudyStep::ProcessTexts(Precedence precedence) {
     attribute.SetSuspectedDiagnosis(diagnosis);
   }
   ProcessDepartment(precedence);
+}
+
+// Devices write these, and may send them before the images. Those would be older than the study
+// then, and leave it at the time for which it was planned.
+bool StudyStep::TellsDose() const {
+  static constexpr std::string_view kDoseReports[] = {"1.2.840.10008.5.1.4.1.1.88.67",
+                                                      "1.2.840.10008.5.1.4.1.1.88.76"};
+  return std::ranges::count(kDoseReports, object_.SeriesObjectAttribute.SOPClassUID()) > 0;
 }
 
 // The study's times are kept in its own UTC offset.

@@ -282,5 +282,22 @@ TEST_F(ImportStudyRowsTest, RowsMadeAnewFromFilesKeepTheirKeys) {
   EXPECT_EQ(Rows("SELECT INTERNALPATIENTID FROM PATIENTMODULE ORDER BY PATIENTID"), "1; 3; 2");
 }
 
+TEST_F(ImportStudyRowsTest, ADoseReportBeforeTheImagesTellsWhenAPlannedExamWasMade) {
+  DbStatement(connection_,
+              "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+              " VALUES ('P1', 'CLINIC', 'GRUEN', 'ANNA')")
+      .Execute();
+  DbStatement(connection_,
+              "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
+              " ACCESSIONNUMBER, STUDYDATETIME, UTCOFFSET, HL7UPDATED)"
+              " VALUES ('1.2.3', 'P1', 'CLINIC', 'A77', '2020-01-31 07:00', 60, 'Y')")
+      .Execute();
+  auto report = MakeObject(1, "1.2.840.10008.5.1.4.1.1.88.67");
+  report->SeriesAttribute.Modality = "SR";
+  report->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+  Import(*report);
+  EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 10:15");
+}
+
 }  // namespace
 }  // namespace station
