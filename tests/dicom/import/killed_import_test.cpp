@@ -92,6 +92,27 @@ class KilledImport : public ::testing::Test {
     return files;
   }
 
+  std::set<std::string> RecordedFiles(DbConnection& connection) const {
+    return FilesIn(connection, "SELECT LOCALFILEID FROM SERIESOBJECTS");
+  }
+  // Without those that were written but couldn't be recorded, which wait to be deleted.
+  std::set<std::string> KeptFiles(DbConnection& connection) const {
+    const std::set<std::string> recorded = RecordedFiles(connection);
+    std::set<std::string> kept = StoredFiles();
+    for (const std::string& file : FilesIn(connection, "SELECT FILENAME FROM FILEDELETEQUEUE")) {
+      if (!recorded.contains(file)) kept.erase(file);
+    }
+    return kept;
+  }
+  std::set<std::string> FilesIn(DbConnection& connection, const char* sql) const {
+    std::set<std::string> files;
+    DbStatement names(connection, sql);
+    for (names.Open(); names.Fetch();) {
+      files.insert(FileBelow(folder_ / "volume", names[0].AsString()));
+    }
+    return files;
+  }
+
   // Images of this size that the database knows and that can be read.
   int CountStored(int size) const {
     DbConnection connection({.login = database_.Login()});
@@ -132,19 +153,8 @@ TEST_F(KilledImport, IsCompletedByTheNextOne) {
                      "SELECT FILEEXISTS, VOLUMEID, COUNT(*) FROM SERIESOBJECTS"
                      " GROUP BY FILEEXISTS, VOLUMEID"),
             "Y V1 " + std::to_string(kSlices));
-  DbStatement places(connection, "SELECT LOCALFILEID FROM SERIESOBJECTS");
-  std::set<std::string> recorded;
-  for (places.Open(); places.Fetch();) {
-    recorded.insert(FileBelow(folder_ / "volume", places[0].AsString()));
-  }
-  // A file that was written but couldn't be recorded waits to be deleted.
-  std::set<std::string> stored = StoredFiles();
-  DbStatement given_up(connection, "SELECT FILENAME FROM FILEDELETEQUEUE");
-  for (given_up.Open(); given_up.Fetch();) {
-    const std::string file = FileBelow(folder_ / "volume", given_up[0].AsString());
-    if (!recorded.contains(file)) stored.erase(file);
-  }
-  EXPECT_EQ(stored, recorded);
+  const std::set<std::string> recorded = RecordedFiles(connection);
+  EXPECT_EQ(KeptFiles(connection), recorded);
   for (const std::string& file : recorded) EXPECT_NO_THROW(ReadDicomObject(file));
 }
 
@@ -180,8 +190,7 @@ TEST_F(KilledImport, LeavesNoImageThatNeverComes) {
   connection.Open();
   EXPECT_EQ(ReadRows(connection, "SELECT DISTINCT FILEEXISTS, VOLUMEID FROM SERIESOBJECTS"),
             "Y V1");
-  EXPECT_EQ(ReadRows(connection, "SELECT COUNT(*) FROM SERIESOBJECTS"),
-            std::to_string(StoredFiles().size()));
+  EXPECT_EQ(KeptFiles(connection), RecordedFiles(connection));
 }
 
 }  // namespace
