@@ -10,25 +10,26 @@ namespace {
 
 constexpr DcmTagKey kUID{0x0040, 0xA124};
 
-}  // namespace
-
-void WriteStudyUIDs(DbClient& db, const std::string& series, TZRDicomObject& info) {
-  const auto uids = Column<StringArray>(
+StringArray UIDsOfStudy(DbClient& db, const std::string& series) {
+  return Column<StringArray>(
       db, {"SELECT DISTINCT H.STUDYINSTANCEUID FROM GENERALSERIES G JOIN STUDYUIDHISTORY H"
            " ON H.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?",
            series});
+}
+
+}  // namespace
+
+void WriteStudyUIDs(DbClient& db, const std::string& series, TZRDicomObject& info) {
+  const StringArray uids = UIDsOfStudy(db, series);
   info.DicomInfo().SetTagStr(kUID, JoinValues({uids.begin(), uids.end()}));
 }
 
 bool HasStudyJoined(DbClient& db, const std::string& series, const TZRDicomObject& info) {
   if (!info.DicomInfo().TagExists(kUID)) return true;  // earlier versions don't tell
   const auto there = info.DicomInfo().GetTagStrArray(kUID);
-  const auto here = Column<StringArray>(
-      db, {"SELECT H.STUDYINSTANCEUID FROM GENERALSERIES G JOIN STUDYUIDHISTORY H"
-           " ON H.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?",
-           series});
-  return std::ranges::any_of(
-      here, [&](const std::string& uid) { return std::ranges::count(there, uid) > 0; });
+  return std::ranges::any_of(UIDsOfStudy(db, series), [&](const std::string& uid) {
+    return std::ranges::count(there, uid) > 0;
+  });
 }
 
 }  // namespace station

@@ -31,6 +31,16 @@ class PatientMergeTest : public StoringTest {
     Store(*object);
   }
 
+  // Of another patient than CTImage has.
+  static CTImage AlbasImage() {
+    CTImage image;
+    image.PatientID = "P2";
+    image.PatientsName = "Roe^Alba";
+    image.StudyInstanceUID = "1.2.3.2";
+    image.SeriesInstanceUID = "1.2.3.2.1";
+    return image;
+  }
+
   // A patient with an allergy, an alert, a coverage, a visit and a reminder.
   static void AddRecords(const std::string& patient_id, const std::string& what) {
     const char* const sql = R"(
@@ -635,11 +645,7 @@ TEST_F(PatientMergeTest, StudiesAreMergedUnlessSomebodyElseChangedThem) {
 
 // The wrong patient had been chosen at the scanner, which goes on sending.
 TEST_F(PatientMergeTest, LateImagesFollowAStudyToAnotherPatient) {
-  CTImage right, wrong;
-  wrong.PatientID = "P2";
-  wrong.PatientsName = "Roe^Alba";
-  wrong.StudyInstanceUID = "1.2.3.2";
-  wrong.SeriesInstanceUID = "1.2.3.2.1";
+  CTImage right, wrong = AlbasImage();
   Import(right, "A1");
   Import(wrong, "A2");
   TMergeStudyOperationInfo merge;
@@ -654,11 +660,7 @@ TEST_F(PatientMergeTest, LateImagesFollowAStudyToAnotherPatient) {
 
 // Whoever was merged for a new name may still have the old one, and the old ID, at the scanner.
 TEST_F(PatientMergeTest, ANewExamUnderAnOldIDIsOneStudy) {
-  CTImage renamed, image;
-  renamed.PatientID = "P2";
-  renamed.PatientsName = "Roe^Alba";
-  renamed.StudyInstanceUID = "1.2.3.2";
-  renamed.SeriesInstanceUID = "1.2.3.2.1";
+  CTImage image, renamed = AlbasImage();
   Import(image, "A1");
   Import(renamed, "A2");
   Merge("P2", "P1");
