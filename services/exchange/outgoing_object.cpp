@@ -45,11 +45,6 @@ constexpr const char* kStoredSql = R"(
    WHERE G.SERIESINSTANCEUID = COALESCE((SELECT X.SERIESINSTANCEUID FROM SERIESOBJECTS X
                                           WHERE X.SOPINSTANCEUID = :UID), :UID))";
 
-constexpr const char* kSpineLabelsSql = R"(
-  SELECT O.VOLUMEID, O.LOCALFILEID
-    FROM GENERALSERIES G JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
-   WHERE G.STUDYINSTANCEUID = ? AND G.MODALITY = 'SPL' AND O.FILEEXISTS = 'Y')";
-
 constexpr const char* kStatesSql = R"(
   SELECT S.VOLUMEID, S.LOCALFILEID
     FROM (SELECT DISTINCT SOPINSTANCEUID FROM REFSERIESOBJECTSMAPPING
@@ -144,12 +139,8 @@ std::vector<std::shared_ptr<TZRDicomPS>> LatestStates(DbClient& db, const TZRDic
 
 void BurnStates(DbClient& db, const std::shared_ptr<TZRDicomImage>& image) {
   if (IsVideoTransferSyntax(image->TransferSyntax())) return;  // nothing can be burnt into them
-  const std::string study_uid = image->StudyAttribute.StudyInstanceUID();
   TZRSpineLabelingRepository labels;
-  for (OpenQuery row(db, {kSpineLabelsSql, study_uid}); row.Fetch();) {
-    LoadSpineLabels({.VolumeID = row[0].AsString(), .LocalFileID = row[1].AsString()}, study_uid,
-                    labels);
-  }
+  LoadSpineLabels(db, image->StudyAttribute.StudyInstanceUID(), labels);
   const auto leave = [&](const std::exception& e) {  // the image itself is what others need
     LogMsgFmt("BurnStates - %s goes out as it is - %s",
               image->SeriesObjectAttribute.SOPInstanceUID(), e.what());

@@ -2,9 +2,34 @@
 
 #include "dicom/factory.h"
 #include "foundation/log.h"
+#include "services/base/rows.h"
 #include "services/images/render_image.h"
 
 namespace station {
+namespace {
+
+// Of one frame of reference the first labels are taken.
+constexpr const char* kReportsSql = R"(
+  SELECT O.VOLUMEID, O.LOCALFILEID
+    FROM GENERALSERIES G JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
+   WHERE G.STUDYINSTANCEUID = ? AND G.MODALITY = 'SPL' AND O.FILEEXISTS = 'Y'
+   ORDER BY O.CONTENTDATETIME DESC)";
+
+void LoadReport(const std::string& volume_id, const std::string& local_file_id,
+                const std::string& study_instance_uid, TZRSpineLabelingRepository& labels) {
+  try {
+    const TZRDicomSpineLabeling document(ReadStoredDicomObject(volume_id, local_file_id)->File());
+    // The report names the study that it was made for, which may have been merged into this one.
+    const auto model =
+        std::make_shared<TZRSpineLabelingModel>(document.FrameOfReferenceUID(), study_instance_uid);
+    LoadSpineLabelingModel(*model, document);
+    labels.AddSpineLabelingMap({model, nullptr});
+  } catch (const std::exception& e) {
+    LogMsgFmt("LoadSpineLabels - Cannot read spine labels from %s: %s", local_file_id, e.what());
+  }
+}
+
+}  // namespace
 
 bool WantsSpineLabels(const TImageRequestInfo& request, const TZRDicomImage& image) {
   if (!WantsUserAnnotations(request)) return false;
@@ -12,18 +37,11 @@ bool WantsSpineLabels(const TImageRequestInfo& request, const TZRDicomImage& ima
   return type == ptSagittal || type == ptAxial;
 }
 
-void LoadSpineLabels(const StoredObject& report, const std::string& study_instance_uid,
+void LoadSpineLabels(DbClient& db, const std::string& study_instance_uid,
                      TZRSpineLabelingRepository& labels) {
-  try {
-    const TZRDicomSpineLabeling document(
-        ReadStoredDicomObject(report.VolumeID, report.LocalFileID)->File());
-    // The report names the study that it was made for, which may have been merged into this one.
-    const auto model =
-        std::make_shared<TZRSpineLabelingModel>(document.FrameOfReferenceUID(), study_instance_uid);
-    LoadSpineLabelingModel(*model, document);
-    labels.AddSpineLabelingMap({model, nullptr});
-  } catch (const std::exception& e) {
-    LogMsgFmt("GetImage - Cannot read spine labels from %s: %s", report.LocalFileID, e.what());
+  for (OpenQuery report(db, {kReportsSql, study_instance_uid}); report.Fetch();) {
+    LoadReport(report["VOLUMEID"].AsString(), report["LOCALFILEID"].AsString(), study_instance_uid,
+               labels);
   }
 }
 

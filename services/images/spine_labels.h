@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "contract/wadolibrary.h"
+#include "database/connection/db_statement.h"
 #include "services/images/load_image.h"
 
 namespace station {
@@ -11,9 +12,9 @@ namespace station {
 // Whether a picture is to have the labels of the spine, where the study has any.
 bool WantsSpineLabels(const TImageRequestInfo& request, const TZRDicomImage& image);
 
-// Adds those of a report that belongs to the study. One that can't be read doesn't keep images from
-// being shown: it is only logged.
-void LoadSpineLabels(const StoredObject& report, const std::string& study_instance_uid,
+// Adds those of a study. Where a spine was labeled again, the newest labels count. A report that
+// can't be read doesn't keep images from being shown: it is only logged.
+void LoadSpineLabels(DbClient& db, const std::string& study_instance_uid,
                      TZRSpineLabelingRepository& labels);
 
 }  // namespace station

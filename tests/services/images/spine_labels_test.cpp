@@ -1,6 +1,8 @@
+#include "contract/replication_service.h"
 #include "dicom/documents/spine.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/drawing_settings.h"
+#include "host/server_connection.h"
 #include "imaging/picture/picture.h"
 #include "tests/services/images/render_test.h"
 #include "tests/support/documents.h"
@@ -58,6 +60,26 @@ TEST_F(SpineLabelsTest, AreDrawnWhereTheRequestWantsAnnotations) {
   const Answer without = GetImage(request);
   EXPECT_EQ(without.error.ErrorString, "");
   EXPECT_TRUE(is_marked(20, 30));
+}
+
+TEST_F(SpineLabelsTest, GoOutAsTheyWereCorrected) {
+  Label("1.9.1", "110000", {20, 30});
+  Label("1.9.2", "130000", {45, 30});
+  const auto send = [&](bool burns) {
+    Binary sent;
+    EXPECT_TRUE(CoReplicationService(ServerConnection())
+                    .GetReplicationObject(image_.SOPInstanceUID(), burns, "", sent));
+    return std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(std::span(sent)))
+        ->ReadPicture(0);
+  };
+  const NativePicture plain = send(false), burnt = send(true);
+  const auto is_marked = [&](std::size_t x, std::size_t y) {
+    const std::size_t at = y * plain.RowBytes() + x * plain.BitsAllocated / 8;
+    return !std::equal(&plain.Pixels[at], &plain.Pixels[at + plain.BitsAllocated / 8],
+                       &burnt.Pixels[at]);
+  };
+  EXPECT_TRUE(is_marked(45, 30));
+  EXPECT_FALSE(is_marked(20, 30));
 }
 
 TEST_F(SpineLabelsTest, GoWithAllElseThatPeopleDrew) {
