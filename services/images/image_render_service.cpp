@@ -380,6 +380,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       };
       palette.push_back({value("GRAYVALUE"), value("RED"), value("GREEN"), value("BLUE")});
     }
+    if (palette.size() < 2) palette.clear();  // somebody is still putting it together
     return palette;
   }
 

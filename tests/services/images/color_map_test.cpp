@@ -27,6 +27,15 @@ TEST_F(ColorMapTest, NuclearMedicineIsShownInTheColorsAskedFor) {
   EXPECT_TRUE(is_colored(scan, "Hot iron"));
   EXPECT_FALSE(is_colored(scan, ""));
   EXPECT_FALSE(is_colored(ct, "Hot iron"));
+
+  Execute("DELETE FROM COLORPALETTE WHERE GRAYVALUE = 255");
+  TImageRequestInfo request = Request(scan);
+  const Pixel gray = GetImage(request).At(32, 32);
+  request.ColorMapName = "Hot iron";
+  request.ColorMapID = 7;
+  const Answer unfinished = GetImage(request);
+  EXPECT_EQ(unfinished.error.ErrorString, "");
+  EXPECT_EQ(unfinished.At(32, 32).red, gray.red) << "nothing to blend";
 }
 
 }  // namespace
