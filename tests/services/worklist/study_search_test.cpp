@@ -516,9 +516,13 @@ TEST_F(StudySearchTest, AStudyIsShownWithAllThatBelongsToIt) {
       "'Smith',"
       " FIRSTNAME = 'Zoe' WHERE USERNAME = 'admin'");
   AddPlayer(3, 1, {{"LASTNAME", "Smith"}, {"FIRSTNAME", "Zoe"}});
+  Execute(
+      "INSERT INTO APPOINTMENTS (INTERNALSTUDYID, STARTTIME, FINISHTIME)"
+      " VALUES (1, '2024-03-01 23:40', '2024-03-02 00:20')");
   const auto response =
       CoPatientAndStudyQueryService(FrontEnd()).GetStudiesForUserMatchingCriteria(Request("{}"));
   const TStudySourceInfo& study = response.StudySourceInfoList[0];
+  EXPECT_EQ(study.Duration, 40);
   EXPECT_EQ(study.StudyInstanceUID, Uid(1));
   EXPECT_EQ(study.PatientName, "Müller^Anna");
   EXPECT_EQ(study.Age, 44);
