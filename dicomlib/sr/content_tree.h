@@ -44,6 +44,7 @@ class ContentTree final : public DSRDocumentTree {
                         const E_AddMode mode = AM_afterCurrent) override;
   size_t addByReferenceRelationship(const E_RelationshipType relationship,
                                     const size_t target_id) override;
+  // With what refers to the item or to one below it.
   size_t removeCurrentContentItem() override;
   void clear() override;
   OFBool canAddContentItem(const E_RelationshipType relationship, const E_ValueType type,
@@ -53,6 +54,7 @@ class ContentTree final : public DSRDocumentTree {
  private:
   ContentTree(const ContentTree& other, const std::unique_lock<std::mutex>&)
       : DSRDocumentTree(other) {}
+  std::vector<size_t> referencesToNothing() const;
 
   ContentItem current_;
 };

@@ -66,7 +66,7 @@ QUENNIC_API uint64_t TSRDocumentTree_addByReferenceRelationship(TSRDocumentTree*
                                                                 int32_t relationship,
                                                                 uint64_t target_id);
 
-/* Removes the current item with all below it; gives the item that is now current. */
+/* Removes the current item, all below it and what refers to them; gives the one now current. */
 QUENNIC_API uint64_t TSRDocumentTree_removeCurrentContentItem(TSRDocumentTree* tree);
 
 QUENNIC_API void TSRDocumentTree_removeSignatures(TSRDocumentTree* tree);

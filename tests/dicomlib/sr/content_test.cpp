@@ -47,8 +47,11 @@ TEST_F(Content, IsATreeWithACursor) {
   for (int32_t type : {0, 16, 17, -1})
     EXPECT_EQ(TSRDocumentTree_addContentItem(tree, QUENNIC_RELATIONSHIP_CONTAINS, type, 0), 0u);
   TSRDocumentTree_goToRoot(tree);
+  EXPECT_EQ(add(QUENNIC_ADD_AFTER), 0u) << "a report with two root items can't be written";
+  EXPECT_EQ(add(QUENNIC_ADD_BEFORE), 0u);
   TSRDocumentTree_removeCurrentContentItem(tree);
   EXPECT_TRUE(TSRDocumentTree_isEmpty(tree));
+  EXPECT_TRUE(add(QUENNIC_ADD_AFTER)) << "the first becomes the root";
 }
 
 TEST_F(Content, HandleShowsTheItemThatWasCurrentWhenAskedFor) {
@@ -214,6 +217,12 @@ TEST_F(Content, RefersToOtherItemsButNotToThoseAbove) {
                                            QUENNIC_CONTENT_TEXT, QUENNIC_ADD_BELOW),
             0u)
       << "nobody would find it in the file";
+
+  TSRDocumentTree_goToNode(tree, target, true);
+  EXPECT_EQ(TSRDocumentTree_removeCurrentContentItem(tree), source);
+  EXPECT_EQ(TSRDocumentTree_getNodeID(tree), source);
+  EXPECT_EQ(TSRDocumentTree_goDown(tree), 0u) << "the reference has gone with its target";
+  EXPECT_TRUE(TSRDocument_write(report.get(), object.get()));
 }
 
 TEST_F(Content, ListsInstancesOnce) {
