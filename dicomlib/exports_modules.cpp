@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <initializer_list>
 #include <span>
 #include <string_view>
@@ -137,11 +138,16 @@ bool is_set(const char* text) {
   return text && *text;
 }
 
-// What stands in a sequence is written only where there is a text. The item is made ready even
-// without one: an item that holds its main attribute, named `check`, is kept, any other is
-// replaced.
+// What stands in a sequence is written together, and only where there is a text. The item is made
+// ready even without one: an item that holds its main attribute, named `check`, is kept, any other
+// is replaced.
 bool write(_DcmFileFormatHnd* object, std::span<const Field> fields,
            std::initializer_list<const char*> texts, const DcmTagKey& check = DCM_CodeValue) {
+  const auto is_given = [&](const DcmTagKey& sequence) {
+    const Field* field = fields.data();
+    return std::ranges::any_of(
+        texts, [&](const char* text) { return (field++)->sequence == sequence && is_set(text); });
+  };
   return call(
       false,
       [&](DataObject& o) {
@@ -154,7 +160,8 @@ bool write(_DcmFileFormatHnd* object, std::span<const Field> fields,
                                             : GetOrCreateSequenceItem(item, field->sequence, check);
             ready = field->sequence;
           }
-          if (!field->is_nested() || is_set(text)) PutStringElement(field->tag, text, item);
+          if (!field->is_nested() || is_given(field->sequence))
+            PutStringElement(field->tag, text, item);
           ++field;
         }
         return true;
@@ -256,10 +263,11 @@ bool DCMSetMPPSSeries(_DcmFileFormatHnd* object, const char* scheduled_step_id,
                       const char* start_date, const char* start_time,
                       const char* performed_step_description, const char* station_ae_title,
                       const char* station_name) {
-  return write(object, kMPPSSeries,
-               {scheduled_step_id, scheduled_step_description, protocol_code,
-                protocol_coding_scheme, performed_step_id, start_date, start_time,
-                performed_step_description, station_ae_title, station_name});
+  return write(
+      object, kMPPSSeries,
+      {scheduled_step_id, scheduled_step_description, protocol_code,
+       is_set(protocol_code) ? protocol_coding_scheme : nullptr, performed_step_id, start_date,
+       start_time, performed_step_description, station_ae_title, station_name});
 }
 
 bool DCMGetEquipment(_DcmFileFormatHnd* object, const char** manufacturer, const char** institution,

@@ -58,6 +58,10 @@ TEST_F(Modules, ComeBackAsTheyWereWritten) {
   EXPECT_TRUE(DCMSetMPPSStudy(object.get(), "class", "1.9", "rp"));
   EXPECT_TRUE(DCMGetMPPSStudy(object.get(), &t[0], &t[1], &t[2]));
   EXPECT_STREQ(t[1], "1.9");
+  EXPECT_TRUE(DCMSetMPPSStudy(object.get(), "other", "", "rp"));
+  EXPECT_TRUE(DCMGetMPPSStudy(object.get(), &t[0], &t[1], &t[2]));
+  EXPECT_STREQ(t[0], "other");
+  EXPECT_EQ(t[1], nullptr) << "of another study";
 }
 
 TEST_F(Modules, ClearAllOutputsWithoutAnObject) {
