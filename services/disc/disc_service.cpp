@@ -86,6 +86,7 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
                      TCDRefSeriesObjectsMappingInfoList& RefSeriesObjectsMappingInfoList,
                      int& InternalPatientID, std::string& SeriesInstanceUID,
                      std::string& StudyInstanceUID, int& InternalVisitID) override {
+    if (!SeesObject(SOPInstanceUID)) return;
     const std::vector<DbParam> object{{"SOPINSTANCEUID", SOPInstanceUID}};
     OpenQuery row(*this, std::string(kObjectColumns) + kOfObject, object);
     if (row.Fetch()) {
@@ -111,7 +112,6 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
                                  TCDPatientInfo& PatientInfo, TCDStudyInfo& StudyInfo,
                                  TCDGeneralSeriesInfo& SeriesInfo) override {
     PatientInfo = OfObject<TCDPatientInfo>(kPatientColumns, SOPInstanceUID);
-    if (!SeesPatient(*this, SessionUserID(), PatientInfo.InternalPatientID)) PatientInfo = {};
     GetStudySeriesInfo(SOPInstanceUID, RetrievePatientVisit, StudyInfo, SeriesInfo);
   }
 
@@ -219,9 +219,17 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
     return "SELECT * FROM " + table + " WHERE SOPINSTANCEUID = :SOPINSTANCEUID";
   }
 
-  // The record that an object belongs to; an empty one for an unknown object.
+  // UIDs can be guessed.
+  bool SeesObject(const std::string& sop_instance_uid) {
+    const auto patient = Value<int>(*this, std::string("SELECT PS.INTERNALPATIENTID") + kOfObject,
+                                    {{"SOPINSTANCEUID", sop_instance_uid}});
+    return patient && SeesPatient(*this, SessionUserID(), *patient);
+  }
+
+  // The record that an object belongs to; an empty one for an object that the user doesn't see.
   template <class R>
   R OfObject(const std::string& columns, const std::string& sop_instance_uid) {
+    if (!SeesObject(sop_instance_uid)) return {};
     return *Row<R>(*this, columns + kOfObject, {{"SOPINSTANCEUID", sop_instance_uid}});
   }
 
@@ -232,7 +240,6 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
 
   TCDStudyInfo ReadStudy(const std::string& sop_instance_uid, bool with_visit) {
     auto study = OfObject<TCDStudyInfo>(kStudyColumns, sop_instance_uid);
-    if (!SeesPatientOfStudy(*this, SessionUserID(), study.InternalStudyID)) study = {};
     study.InternalDepartmentID = -1;
     for (TDateTime* date : {&study.AuthorizationStartDate, &study.AuthorizationEndDate}) {
       if (*date == kNoDate) *date = 0;

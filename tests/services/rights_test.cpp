@@ -253,6 +253,17 @@ TEST_F(RightsTest, RecordsAreReadOnlyOfPatientsWhomTheUserSees) {
         TCDGeneralSeriesInfo series_on_disc;
         CoVODederoService(smith).GetPatientStudySeriesInfo(series + ".1", false, on_disc,
                                                            study_on_disc, series_on_disc);
+        TCDSeriesObjectInfo object_on_disc;
+        TCDSeriesObjectFramesInfoList frames;
+        TSRObjectInfo report;
+        TPSObjectInfo presentation_state;
+        TCDKeyObjectMappingInfoList key_objects;
+        TCDRefSeriesObjectsMappingInfoList references;
+        int patient_on_disc = 0, visit = 0;
+        std::string series_uid, study_uid;
+        CoVODederoService(smith).GetObjectInfo(series + ".1", object_on_disc, frames, report,
+                                               presentation_state, key_objects, references,
+                                               patient_on_disc, series_uid, study_uid, visit);
         const bool told[] = {
             records.GetDetailedStudyRecordWithStudyUID(Uid(study)).IsPresent(),
             records.GetSeriesRecordWithSeriesUID(series).IsPresent(),
@@ -273,6 +284,8 @@ TEST_F(RightsTest, RecordsAreReadOnlyOfPatientsWhomTheUserSees) {
                  .SeriesList.empty(),
             on_disc.PatientID == id,
             study_on_disc.InternalStudyID == study,
+            series_on_disc.SeriesInstanceUID == series,
+            object_on_disc.SeriesInstanceUID == series,
         };
         for (const bool& each : told) EXPECT_EQ(each, is_seen) << id << ' ' << &each - told;
       }
