@@ -147,7 +147,8 @@ OFCondition DVPSDisplayedArea::read(DcmItem& item, const Orientation& of_state) 
   if (take_own(values, item, kFitToWidth))
     view_.fit_to_width = values.text(kFitToWidth.attribute.tag());
   orientation_ = of_state;
-  if (take_own(values, item, kRotation))
+  has_own_orientation_ = take_own(values, item, kRotation);
+  if (has_own_orientation_)
     orientation_.quarter_turns = GetUint16Element(&values, kRotation.attribute.tag()) / 90 % 4;
   if (take_own(values, item, kFlip)) orientation_.flip = values.is(kFlip.attribute.tag(), "Y");
   arbitrary_rotation_ = take_own(values, item, kArbitraryRotation)

@@ -58,6 +58,7 @@ class DVPSDisplayedArea {
   OFCondition setPixelAspectRatio(std::int32_t height, std::int32_t width);
 
   const Orientation& orientation() const { return orientation_; }
+  bool hasOwnOrientation() const { return has_own_orientation_; }  // else it was the state's
   std::uint16_t arbitraryRotation() const { return arbitrary_rotation_; }  // further degrees
   void setRotation(int quarter_turns, std::uint16_t arbitrary_rotation);
   void setFlip(bool flip);
@@ -69,6 +70,7 @@ class DVPSDisplayedArea {
   double spacing_[2] = {0, 0};             // rows, columns
   std::int32_t aspect_ratio_[2] = {1, 1};  // height, width
   Orientation orientation_;
+  bool has_own_orientation_ = false;
   std::uint16_t arbitrary_rotation_ = 0;
 };
 

@@ -146,6 +146,8 @@ OFCondition DcmPresentationState::read(DcmItem& dataset, bool strict) {
   note(references.read(dataset));
   note(annotations.read(dataset));
   note(displayed_areas.read(dataset, orientation_));
+  // What we wrote there is that of the first area, and says nothing of images to come.
+  if (!displayed_areas.empty() && displayed_areas.begin()->hasOwnOrientation()) orientation_ = {};
   note(vois.read(dataset));
   note(presentation_lut.read(dataset));
   if (shutters.haveShutter(Shutter::Bitmap) && !overlays.findGroup(shutters.overlayGroup())) {

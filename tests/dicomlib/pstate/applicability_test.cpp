@@ -194,6 +194,20 @@ TEST(Applicability, TurnsOnlyTheImagesThatItIsMeantTo) {
   EXPECT_FALSE(TPresentationState_setRotation(study.state.get(), 2, 0, 3));
 }
 
+// For other stations a stored state repeats how its first image is turned.
+TEST(Applicability, LeavesLaterImagesUprightWhenTheFirstOneIsTurned) {
+  Study study;
+  ASSERT_TRUE(TPresentationState_attachImage(study.state.get(), study.first.get(), 0));
+  EXPECT_TRUE(TPresentationState_setRotation(study.state.get(), 1, 0, QUENNIC_CURRENT_IMAGE));
+  ASSERT_TRUE(TPresentationState_write(study.state.get(), study.object.get(), false));
+  ASSERT_TRUE(TPresentationState_read(study.state.get(), study.object.get(), true));
+  study.add(study.second);
+  for (const auto& [image, turns] : {std::pair{&study.first, 1}, {&study.second, 0}}) {
+    ASSERT_TRUE(TPresentationState_attachImage(study.state.get(), image->get(), 0));
+    EXPECT_EQ(TPresentationState_getRotation(study.state.get(), nullptr), turns);
+  }
+}
+
 // An image is shown whole, whatever the size of the first one.
 TEST(Applicability, ShowsEachImageWhole) {
   Study study;
