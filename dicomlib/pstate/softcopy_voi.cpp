@@ -42,28 +42,35 @@ std::optional<DVPSVOIWindow> read_window(DcmItem& item, unsigned long position) 
       center, width, {explanation.c_str(), explanation.size()}, function ? function : ""};
 }
 
-// A frame's window lies in its functional groups, or in those that all frames share.
-std::optional<DVPSVOIWindow> read_frame_window(DcmItem* functional_groups) {
-  DcmItem* voi = GetSequenceItem(functional_groups, DCM_FrameVOILUTSequence);
-  return voi ? read_window(*voi, 0) : std::nullopt;
-}
-
-// Its first table: in the data set, or where an enhanced image has it for its frames.
-DcmItem* find_table(DcmItem& image, std::uint32_t frame) {
-  if (DcmItem* table = GetSequenceItem(&image, DCM_VOILUTSequence)) return table;
-  for (DcmItem* groups :
-       {GetSequenceItem(&image, DCM_SharedFunctionalGroupsSequence),
-        GetSequenceItem(&image, DCM_PerFrameFunctionalGroupsSequence, std::max(frame, 1u) - 1)}) {
-    DcmItem* voi = GetSequenceItem(groups, DCM_FrameVOILUTSequence);
-    if (DcmItem* table = GetSequenceItem(voi, DCM_VOILUTSequence)) return table;
-  }
-  return nullptr;
-}
-
 std::optional<LookupTable> read_table(DcmItem& item) {
   LookupTable table;
   table.read(item);
   return table.usable() ? std::optional(std::move(table)) : std::nullopt;
+}
+
+using Transformation = std::variant<std::monostate, DVPSVOIWindow, LookupTable>;
+
+// The first window or table that an item offers; an image, or what it has for its frames.
+Transformation choose(DcmItem* item, VOIActivation activation) {
+  if (!item) return {};
+  auto window = read_window(*item, 0);
+  DcmItem* first_table = GetSequenceItem(item, DCM_VOILUTSequence);
+  auto table = first_table ? read_table(*first_table) : std::nullopt;
+  if (table && (!window || activation == VOIActivation::PreferLUT)) return std::move(*table);
+  if (window) return std::move(*window);
+  return {};
+}
+
+// A frame has its own in its functional groups, or in those that all frames share.
+Transformation choose_for_frame(DcmItem* functional_groups, VOIActivation activation) {
+  return choose(GetSequenceItem(functional_groups, DCM_FrameVOILUTSequence), activation);
+}
+
+void put(const Transformation& transformation, DVPSSoftcopyVOI& voi) {
+  if (const auto* window = std::get_if<DVPSVOIWindow>(&transformation))
+    voi.setVOIWindow(*window);
+  else if (const auto* table = std::get_if<LookupTable>(&transformation))
+    voi.setVOILUT(*table);
 }
 
 bool have_same_values(const DVPSSoftcopyVOI& a, const DVPSSoftcopyVOI& b) {
@@ -190,24 +197,20 @@ void DVPSSoftcopyVOI_PList::createFromImage(DcmItem& image,
   ImageFrame shown = identity_of(image);
   if (shown.number_of_frames > 1) shown.frame = frame;
 
-  DcmItem* first_table = find_table(image, frame);
-  auto table = first_table ? read_table(*first_table) : std::nullopt;
-  std::optional<DVPSVOIWindow> window;
-  if (!table || activation == VOIActivation::PreferWindow) {
-    window = read_frame_window(GetSequenceItem(&image, DCM_SharedFunctionalGroupsSequence));
-    if (!window && createFromFrames(image, all_references, shown)) return;
-    if (!window) window = read_window(image, 0);
+  Transformation chosen = choose(&image, activation);
+  const bool is_table = std::holds_alternative<LookupTable>(chosen);
+  if (!is_table || activation == VOIActivation::PreferWindow) {
+    auto of_frames =
+        choose_for_frame(GetSequenceItem(&image, DCM_SharedFunctionalGroupsSequence), activation);
+    if (of_frames.index() != 0)
+      chosen = std::move(of_frames);
+    else if (createFromFrames(image, all_references, shown, activation))
+      return;
   }
-  if (!window && !table) return;
+  if (chosen.index() == 0) return;
 
-  const auto offer = [&](DVPSSoftcopyVOI& voi) {
-    if (window)
-      voi.setVOIWindow(*window);
-    else
-      voi.setVOILUT(*table);
-  };
   DVPSSoftcopyVOI created;
-  offer(created);
+  put(chosen, created);
   const bool is_single = shown.number_of_frames == 1;
   if (is_single && size() == 1 && begin()->images.empty() && have_same_values(*begin(), created))
     return;  // which may offer further choices
@@ -218,21 +221,21 @@ void DVPSSoftcopyVOI_PList::createFromImage(DcmItem& image,
     applicability = Applicability::AllImages;
   else if (shown.frame != 0 && findOwn(shown.sop_instance_uid, 0))
     applicability = Applicability::CurrentFrame;  // other frames have theirs
-  offer(create(all_references, shown, applicability));
+  put(chosen, create(all_references, shown, applicability));
 }
 
 bool DVPSSoftcopyVOI_PList::createFromFrames(DcmItem& image,
                                              const DVPSReferencedSeries_PList& all_references,
-                                             const ImageFrame& shown) {
+                                             const ImageFrame& shown, VOIActivation activation) {
   std::vector<std::unique_ptr<DVPSSoftcopyVOI>> created;
   const std::uint32_t first = shown.frame ? shown.frame : 1;
   const std::uint32_t last = shown.frame ? shown.frame : shown.number_of_frames;
   for (std::uint32_t frame = first; frame <= last; ++frame) {
-    auto window =
-        read_frame_window(GetSequenceItem(&image, DCM_PerFrameFunctionalGroupsSequence, frame - 1));
-    if (!window) continue;
+    const auto chosen = choose_for_frame(
+        GetSequenceItem(&image, DCM_PerFrameFunctionalGroupsSequence, frame - 1), activation);
+    if (chosen.index() == 0) continue;
     auto& voi = created.emplace_back(std::make_unique<DVPSSoftcopyVOI>());
-    voi->setVOIWindow(std::move(*window));
+    put(chosen, *voi);
     voi->images.addImageReference(shown.sop_class_uid, shown.sop_instance_uid, frame);
   }
   if (created.empty()) return false;

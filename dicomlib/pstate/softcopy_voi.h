@@ -61,15 +61,16 @@ class DVPSSoftcopyVOI_PList : public ApplicableList<DVPSSoftcopyVOI> {
                                    std::span<const ImageFrame> images, bool always_new);
 
   // Takes over what the image offers: for the frame, or for the whole image (0), whose frames may
-  // have windows of their own. As long as all images of one frame agree, one item holds for all.
+  // have their own. As long as all images of one frame agree, one item holds for all.
   // An image that offers nothing is left without.
   void createFromImage(DcmItem& image, const DVPSReferencedSeries_PList& all_references,
                        std::uint32_t frame, VOIActivation activation);
 
  private:
-  // One item for each frame with a window in its functional groups; false when there is none.
+  // One item for each frame with a window or table in its functional groups; false when there is
+  // none.
   bool createFromFrames(DcmItem& image, const DVPSReferencedSeries_PList& all_references,
-                        const ImageFrame& shown);
+                        const ImageFrame& shown, VOIActivation activation);
 };
 
 }  // namespace quennic

@@ -1,12 +1,14 @@
 #include "imaging/picture/burner.h"
 
 #include <algorithm>
+#include <cmath>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_errors.h"
+#include "dicomlib/pstate/lookup_table.h"
 #include "foundation/config/compression_settings.h"
 #include "foundation/config/config_main.h"
 #include "foundation/log.h"
@@ -22,6 +24,7 @@ namespace {
 constexpr DcmTagKey kPhotometricInterpretation{0x0028, 0x0004}, kWindowCenter{0x0028, 0x1050},
     kWindowWidth{0x0028, 0x1051}, kWindowExplanation{0x0028, 0x1055},
     kVOILUTSequence{0x0028, 0x3010}, kPresentationLUTShape{0x2050, 0x0020};
+constexpr char kBurnedIn[] = "BURNED IN";
 
 int CountFrames(const TZRDicomImage& image) {
   return std::max(image.ImageAttribute.NumberOfFrames(), 1);
@@ -162,9 +165,41 @@ void StoreFrames(TZRDicomImage& image, std::vector<BurntFrame>& frames) {
   if (image.TransferSyntax() != syntax) image.Compress({});  // there are some we only read
 }
 
+// Makes the table that is seen the only one that the image offers for a frame, without a window
+// that others would take instead. The image's own one stays as it is until it is moved.
+void OfferTable(TZRImageAttribute& image, int frame, const Presentation& shown) {
+  const TLUTSequence& table = shown.VOILUT;
+  Presentation unmoved;
+  unmoved.UseVOILUT(image.VOILUTSequence(frame));
+  const bool is_own = unmoved.VOILUT.HasData() && unmoved.VOILUT.Entries() == table.Entries() &&
+                      unmoved.WindowCenter == shown.WindowCenter &&
+                      unmoved.WindowWidth == shown.WindowWidth;
+  constexpr double kMostEntries = 0xFFFF;
+  const double steps = std::rint(shown.WindowWidth);
+  if (is_own || !(steps >= 1 && steps < kMostEntries)) return;
+
+  const auto first = static_cast<int>(std::rint(shown.WindowCenter - steps / 2));
+  quennic::LookupTable seen;
+  seen.descriptor = {static_cast<std::uint16_t>(steps + 1), static_cast<std::uint16_t>(first),
+                     table.LUTBits};
+  seen.maps_from_signed = first < 0;
+  seen.explanation = kBurnedIn;
+  for (int i = 0; i <= steps; ++i) {
+    const double place = i * (table.LUTEntries() - 1) / steps;
+    seen.data.push_back(table.At(table.LUTMinPixel + std::llrint(place)));
+  }
+  TDicomInfo voi = image.Groups().Write(macro::kFrameVOILUT, frame);
+  for (const DcmTagKey tag : {kVOILUTSequence, kWindowCenter, kWindowWidth, kWindowExplanation}) {
+    voi.RemoveTag(tag);
+  }
+  seen.write(*voi.AppendItem(kVOILUTSequence));
+}
+
 // Makes what is seen the first window that the image offers for a frame.
 void OfferWindow(TZRImageAttribute& image, int frame, const Presentation& shown) {
-  if (image.IsColor() || shown.VOILUT.HasData() || shown.WindowWidth <= 0) return;
+  if (image.IsColor()) return;
+  if (shown.VOILUT.HasData()) return OfferTable(image, frame, shown);
+  if (shown.WindowWidth <= 0) return;
   if (!shown.VOILUTFunction.empty() && shown.VOILUTFunction != image.VOILUTFunction(frame)) {
     image.SetVOILUTFunction(frame, shown.VOILUTFunction);
   }
@@ -177,7 +212,7 @@ void OfferWindow(TZRImageAttribute& image, int frame, const Presentation& shown)
   }
   centers.insert(centers.begin(), shown.WindowCenter);
   widths.insert(widths.begin(), shown.WindowWidth);
-  names.insert(names.begin(), "BURNED IN");
+  names.insert(names.begin(), kBurnedIn);
   image.SetWindow(frame, centers, widths);
   voi.SetTagStr(kWindowExplanation, JoinValues(names));
   // The image's own table would take the place of the window.

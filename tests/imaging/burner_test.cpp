@@ -175,6 +175,29 @@ TEST(Burner, AChosenWindowTakesThePlaceOfTheTable) {
   }
 }
 
+// A window that is changed takes the image's table with it, and a gamma is a table as well.
+TEST(Burner, ATableGoesWithTheImageAsItIsSeen) {
+  std::vector<std::uint16_t> rising(4096);
+  for (int i = 0; i < 4096; ++i) {
+    rising[i] = static_cast<std::uint16_t>(std::sqrt(i / 4095.0) * 65535);
+  }
+  const ImageFixture with_table{.windows = {{2048, 4096}}, .voi_lut = rising};
+  const ImageFixture signed_values{.is_signed = true, .windows = {{0, 4000}}};
+  const std::pair<ImageFixture, std::function<void(TZRPSAttribute&)>> cases[] = {
+      {with_table, [](auto& state) { state.SetVOIWindow({.Center = 1500, .Width = 2000}); }},
+      {signed_values, [](auto& state) { state.SetGammaVOILUT(2); }}};
+  for (const auto& [fixture, edit] : cases) {
+    const auto image = ReadImage(fixture), burnt = ReadImage(fixture);
+    const auto state = StateOf(image);
+    edit(state->PSAttribute);
+    ASSERT_TRUE(TZRPictureBurner(burnt).Burn(std::array{state}));
+    state->PSAttribute.AttachImage(image, 0);
+    TZRPicture picture(nullptr, image, 0, state);
+    picture.Show.DrawTexts = false;
+    EXPECT_EQ(CountDifferences(picture.ExportToBMP({64, 32}), DrawWithPeer(*burnt)), 0);
+  }
+}
+
 // This maker's mammograms are shown in a curve unless they say otherwise.
 TEST(Burner, MammogramsKeepTheirCurve) {
   const std::pair<const char*, const char*> curves[] = {{"", "SIGMOID"}, {"LINEAR", "LINEAR"}};

@@ -157,22 +157,28 @@ TEST(Applicability, KeepsEachImagesLookUpTable) {
   }
 }
 
-// Frames of an enhanced image have windows of their own, or none.
+// Frames of an enhanced image have windows or tables of their own, or none.
 TEST(Applicability, TakesTheWindowsOfFrames) {
-  const ObjectOwner image = make_image("1.2.3.1", 3, UID_EnhancedCTImageStorage);
-  for (const char* center : {"10", "", "30"}) {
+  const ObjectOwner image = make_image("1.2.3.1", 4, UID_EnhancedCTImageStorage);
+  for (const char* center : {"table", "10", "", "30"}) {
     DcmItem& frame = new_item(dataset_of(image), DCM_PerFrameFunctionalGroupsSequence);
     if (!*center) continue;
     DcmItem& voi = new_item(frame, DCM_FrameVOILUTSequence);
+    if (center == std::string_view("table")) {
+      LookupTable{{3, 0, 12}, "", {1, 2, 3}}.write(new_item(voi, DCM_VOILUTSequence));
+      continue;
+    }
     voi.putAndInsertString(DCM_WindowCenter, center);
     voi.putAndInsertString(DCM_WindowWidth, "5");
   }
   const ObjectOwner object(DCMNewDDO());
   const PresentationStateOwner state = make_state(image, object);
-  EXPECT_EQ(center_of(state, image, 1), 10);
-  EXPECT_EQ(center_of(state, image, 2), 0);
+  EXPECT_EQ(center_of(state, image, 2), 10);
+  EXPECT_EQ(center_of(state, image, 3), 0);
   EXPECT_FALSE(TPresentationState_haveActiveVOIWindow(state.get()));
-  EXPECT_EQ(center_of(state, image, 3), 30);
+  EXPECT_EQ(center_of(state, image, 4), 30);
+  ASSERT_TRUE(TPresentationState_attachImage(state.get(), image.get(), 1));
+  EXPECT_TRUE(TPresentationState_haveActiveVOILUT(state.get()));
 }
 
 TEST(Applicability, TurnsOnlyTheImagesThatItIsMeantTo) {
