@@ -295,7 +295,7 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
         return;
       }
       change.UserActualName = NameIn(row, kUserName).DisplayName();
-      if (change.UserID < -1 && change.UserActualName.empty()) change.UserActualName = "SYSTEM";
+      if (change.UserID < 0 && change.UserActualName.empty()) change.UserActualName = "SYSTEM";
     }
     changes.Add(std::move(change));
   }

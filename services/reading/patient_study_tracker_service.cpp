@@ -110,7 +110,7 @@ typename Tracked<Tracker>::Notification ReadNotification(DbClient& db, int id) {
   } else {
     RowReader(T::Notification::Type).Read(row, notification);
     notification.UserActualName = DisplayName(row);
-    if (notification.UserID < -1 && notification.UserActualName.empty()) {
+    if (notification.UserID < 0 && notification.UserActualName.empty()) {
       notification.UserActualName = "SYSTEM";
     }
   }

@@ -155,6 +155,8 @@ TEST_F(PatientStudyTrackerServiceTest, ViewersHearWhatOthersChange) {
     return text;
   };
   EXPECT_EQ(changes(anna), "1ben");
+  Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'SYSTEM', STUDYDESCRIPTION = 'Chest'");
+  EXPECT_EQ(changes(anna), "1SYSTEM") << "the station itself";
   Execute("DELETE FROM PATIENTSTUDY");
   EXPECT_EQ(changes(anna), "0");
 }
