@@ -256,6 +256,10 @@ TEST_F(ObjectStorageTest, DeletingNeedsTheRightForTheKindOfObject) {
   EXPECT_TRUE(storage_.DeleteObject(ct_.SOPInstanceUID(), ""));
   EXPECT_FALSE(storage_.DeleteObject(ct_.SOPInstanceUID(), ""));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'DELETE OBJECT'"
+                   " AND USERNAME = 'admin' AND ACCESSEDDATA = '" +
+                   ct_.SOPInstanceUID() + "'"),
+            1);
 }
 
 TEST_F(ObjectStorageTest, ASeriesThatHasToStayKeepsNoOther) {
