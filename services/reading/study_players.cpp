@@ -10,6 +10,7 @@
 #include "data/dicomtypes/person_name.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
+#include "platform/fold_case.h"
 #include "services/base/rows.h"
 #include "services/base/users.h"
 
@@ -265,12 +266,14 @@ int AddConsultingPhysician(DbClient& db, const TName& name, int study, int user_
 }
 
 bool IsConsultingPhysician(DbClient& db, const TName& name, int study, int user_id) {
+  const int known = KnownUser(db, name, user_id);
   return std::ranges::any_of(ReadStudyPlayers(db, {study}), [&](const StudyPlayer& player) {
     if (player.PlayerType != sptConsultingPhysician) return false;
     const TZRPhysicianInfo& person = player.Person;
-    if (user_id > 0) return person.UserID == user_id;
-    return person.FamilyName == Trim(name.LastName) && person.GivenName == Trim(name.FirstName) &&
-           person.MiddleName == Trim(name.MiddleName);
+    if (known > 0 && person.UserID == known) return true;
+    return user_id <= 0 && SameText(person.FamilyName, Trim(name.LastName)) &&
+           SameText(person.GivenName, Trim(name.FirstName)) &&
+           SameText(person.MiddleName, Trim(name.MiddleName));
   });
 }
 

@@ -239,6 +239,9 @@ TEST_F(StudyPlayerServiceTest, ConsultingPhysiciansAreAddedAndReplaced) {
   players_.AddConsultingPhyToStudies(Reader("Wilson"), -1, {Uid(1), Uid(2)}, nullptr, "", "");
   players_.AddConsultingPhyToStudy(Reader("Cuddy"), AddReader("c", "Cuddy"), Uid(1), nullptr, "",
                                    "");
+  for (const char* again : {"CUDDY", "HOUSE"}) {  // as images write them
+    players_.AddConsultingPhyToStudy(Reader(again), -1, Uid(1), nullptr, "", "");
+  }
   EXPECT_EQ(rows(1), "House Wilson Cuddy ");
   EXPECT_EQ(rows(2), "Wilson ");
 
