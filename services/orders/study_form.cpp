@@ -139,7 +139,11 @@ void SaveVisit(DbClient& db, Study& study, bool is_new, const StudyEditor& edito
     }
   }
   visit.InternalPatientID = study.InternalPatientID;
-  if (visit.InternalVisitID < 1 || is_new) {
+  const auto stored = ReadOne(db, kVisits,
+                              {"WHERE T.INTERNALVISITID = ? AND T.INTERNALPATIENTID = ?",
+                               visit.InternalVisitID, study.InternalPatientID});
+  // A form whose answer got lost sends its new visit again.
+  if (!stored && (visit.InternalVisitID < 1 || is_new)) {
     if (visit.VisitDateTime <= 0) visit.VisitDateTime = study.StudyDateTime;
     const bool has_key = visit.InternalVisitID > 0;
     visit.InternalVisitID = kVisits.Insert(
@@ -147,11 +151,9 @@ void SaveVisit(DbClient& db, Study& study, bool is_new, const StudyEditor& edito
         has_key ? ColumnValues{{"INTERNALVISITID", visit.InternalVisitID}} : ColumnValues{});
     return;
   }
-  const auto stored = ReadOne(db, kVisits,
-                              {"WHERE T.INTERNALVISITID = ? AND T.INTERNALPATIENTID = ?",
-                               visit.InternalVisitID, study.InternalPatientID});
   if (!stored) throw EZRParamInvalidException("The patient has no such visit.");
   if (visit.VisitDateTime <= 0) visit.VisitDateTime = stored->VisitDateTime;
+  if (visit.VisitDateTime <= 0) visit.VisitDateTime = study.StudyDateTime;  // planned by now
   if (visit.VisitNumber.empty()) visit.VisitNumber = stored->VisitNumber;
   kVisits.Update(db, visit, change);
 }

@@ -272,6 +272,23 @@ TEST_F(StudyFormTest, ExamsOfOneDayAreOneVisitWhoeverSavesThem) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INTERNALVISITID > 0"), 8);
 }
 
+TEST_F(StudyFormTest, AVisitIsAddedOnceAndGetsItsDateWithTheExam) {
+  Study study;
+  study.InternalStudyID = -1;
+  study.InternalPatientID = 7;
+  study.StatusOrder = 20;
+  study.PatientVisitInfo = forms_.CreateNewPatientVisit();
+  ASSERT_EQ(Post(forms_, study, {.new_visit = true}).ErrorMessage, "");
+  study.StudyDateTime = std::floor(Now()) + 0.5;
+  for (int i = 0; i < 2; ++i) {  // the first answer got lost
+    Study form = study;
+    EXPECT_EQ(Post(forms_, form, {.new_visit = true}).ErrorMessage, "");
+  }
+  const auto visits = forms_.GetPatientVisitList(7);
+  ASSERT_EQ(visits.size(), 1);
+  EXPECT_EQ(visits[0].VisitDateTime, study.StudyDateTime);
+}
+
 TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients) {
   AddPatient("P2", {{"INTERNALPATIENTID", 8}});
   AddStudy(1, "P1",
