@@ -48,11 +48,12 @@ class Worker : public TZRRemoteDataModule {
   // The state of the task's row. kChanged if users have asked for something else since the list was
   // read, maybe while the tasks before it were done.
   std::int64_t VersionOf(const TSignReportTaskInfo& task) {
-    OpenQuery row(*this,
-                  {"SELECT RDB$RECORD_VERSION, SOPINSTANCEUID, USERNAME, TIMEADDED, DELETEPENDING"
-                   " FROM SIGNQUEUE WHERE ENTRYID = ?",
-                   task.TaskID});
+    OpenQuery row(
+        *this, {"SELECT RDB$RECORD_VERSION, SOPINSTANCEUID, STUDYINSTANCEUID, USERNAME, TIMEADDED,"
+                " DELETEPENDING FROM SIGNQUEUE WHERE ENTRYID = ?",
+                task.TaskID});
     const bool is_same = row.Fetch() && row["SOPINSTANCEUID"].AsString() == task.SOPInstanceUID &&
+                         row["STUDYINSTANCEUID"].AsString() == task.StudyInstanceUID &&
                          row["USERNAME"].AsString() == task.UserName &&
                          row["TIMEADDED"].AsDateTime() == task.TimeAdded &&
                          row["DELETEPENDING"].AsBoolean() == task.DeletePending;

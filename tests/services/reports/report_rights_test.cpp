@@ -34,6 +34,19 @@ class ReportRightsTest : public ReportTest {
     return CoSignReportService(LogIn(user))
         .ScheduleSignReportTask(kStudy, kDraft, "", 0, sign, true, false);
   }
+  // To the study of another patient.
+  static void MoveDraft() {
+    CTImage image;
+    image.PatientID = "P2";
+    image.PatientsName = "Roe^Richard";
+    image.StudyInstanceUID = "1.2.3.5";
+    image.SeriesInstanceUID = "1.2.3.5.1";
+    Store(*image.Make());
+    Execute(
+        "UPDATE GENERALSERIES SET STUDYINSTANCEUID = '1.2.3.5', SERIESTIMESTAMP = '2090-01-01',"
+        " INTERNALSTUDYID = (SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID ="
+        " '1.2.3.5') WHERE SERIESINSTANCEUID = '1.2.3.1.8'");
+  }
   static TReturnError Refile(const ServiceConnection& user, const std::string& study,
                              const std::string& uid, int type = 1) {
     std::string new_uid;
@@ -133,16 +146,7 @@ TEST_F(ReportRightsTest, AreStoredByWhoMay) {
 }
 
 TEST_F(ReportRightsTest, AreSignedForThePatientThatTheyWereMovedTo) {
-  CTImage image;
-  image.PatientID = "P2";
-  image.PatientsName = "Roe^Richard";
-  image.StudyInstanceUID = "1.2.3.5";
-  image.SeriesInstanceUID = "1.2.3.5.1";
-  Store(*image.Make());
-  Execute(
-      "UPDATE GENERALSERIES SET STUDYINSTANCEUID = '1.2.3.5', SERIESTIMESTAMP = '2090-01-01',"
-      " INTERNALSTUDYID = (SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID ="
-      " '1.2.3.5') WHERE SERIESINSTANCEUID = '1.2.3.1.8'");
+  MoveDraft();
   EXPECT_FALSE(Schedule("House", true)) << "the report is no longer in this study";
   CoSignReportService(LogIn("House"))
       .ScheduleSignReportTask("1.2.3.5", kDraft, "", 0, true, true, false);
@@ -152,6 +156,18 @@ TEST_F(ReportRightsTest, AreSignedForThePatientThatTheyWereMovedTo) {
                    " R.SOPINSTANCEUID JOIN GENERALSERIES G ON G.SERIESINSTANCEUID ="
                    " O.SERIESINSTANCEUID WHERE G.STUDYINSTANCEUID = '1.2.3.5'"),
             2);
+}
+
+TEST_F(ReportRightsTest, RaiseTheStatusOfTheStudyWhereTheyLieBySigning) {
+  ASSERT_TRUE(Schedule("House", true));
+  MoveDraft();
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+  const auto status = [](const std::string& study) {
+    return Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '" + study + "'");
+  };
+  SignWaitingReports(ServerConnection());
+  EXPECT_EQ(status("1.2.3.5"), 200);
+  EXPECT_EQ(status("1.2.3.1"), 120) << "its report is still to be written";
 }
 
 TEST_F(ReportRightsTest, LoseNothingWhenTheyAreFiledAnew) {
