@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -96,15 +98,24 @@ class ApplicableList {
   // goes.
   void remove(const DVPSReferencedSeries_PList& all_references, const ImageFrame& image,
               Applicability applicability) {
+    remove(all_references, std::span(&image, 1), applicability);
+  }
+  // The same for several at once, which takes hardly longer.
+  void remove(const DVPSReferencedSeries_PList& all_references, std::span<const ImageFrame> images,
+              Applicability applicability) {
     if (applicability == Applicability::AllImages) return clear();
     // Most often there is nothing to remove: a state is made by adding one frame after the other.
-    if (!find(image.sop_instance_uid,
-              applicability == Applicability::CurrentFrame ? image.frame : 0))
+    const bool by_frame = applicability == Applicability::CurrentFrame;
+    if (std::ranges::none_of(images, [&](const ImageFrame& image) {
+          return find(image.sop_instance_uid, by_frame ? image.frame : 0);
+        }))
       return;
     items_.remove_if([&](Item& item) {
-      item.images.removeImageReference(all_references, image.sop_instance_uid, image.frame,
-                                       image.number_of_frames, applicability);
-      return item.images.empty();
+      return std::ranges::any_of(images, [&](const ImageFrame& image) {
+        item.images.removeImageReference(all_references, image.sop_instance_uid, image.frame,
+                                         image.number_of_frames, applicability);
+        return item.images.empty();
+      });
     });
     stale_ = true;
   }

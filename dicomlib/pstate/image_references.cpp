@@ -178,8 +178,9 @@ OFCondition DVPSReferencedImage_PList::addImageReference(std::string_view sop_cl
 }
 
 void DVPSReferencedImage_PList::removeImageReference(std::string_view sop_instance_uid) {
+  if (!index_.contains(sop_instance_uid)) return;
   const std::string uid(sop_instance_uid);  // it may be the text of the image that goes
-  if (index_.erase(uid) == 0) return;
+  index_.erase(uid);
   images_.remove_if([&](const auto& image) { return image.sop_instance_uid == uid; });
 }
 

@@ -182,11 +182,9 @@ DVPSSoftcopyVOI& DVPSSoftcopyVOI_PList::createForImages(
   if (!always_new && !images.empty())
     if (DVPSSoftcopyVOI* first = find(images[0].sop_instance_uid, images[0].frame)) return *first;
   auto created = std::make_unique<DVPSSoftcopyVOI>();
-  for (const ImageFrame& image : images) {
-    remove(all_references, image,
-           image.frame ? Applicability::CurrentFrame : Applicability::CurrentImage);
+  remove(all_references, images, Applicability::CurrentFrame);  // frame 0 is the whole image
+  for (const ImageFrame& image : images)
     created->images.addImageReference(image.sop_class_uid, image.sop_instance_uid, image.frame);
-  }
   return append(std::move(created));
 }
 
