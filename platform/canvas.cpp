@@ -263,7 +263,9 @@ void Canvas::ReversedText(std::string_view text, TFloat64Point top_left, const T
   cairo_rectangle(context, std::round(top_left.X), std::round(top_left.Y), size.X, size.Y);
   SetColor(context, color);
   cairo_fill(context);
-  drawing_->Show(drawing_->Lay(text, font), top_left.X, top_left.Y, drawing_->black);
+  const bool is_dark = drawing_->edges == Edges::Smooth && Bitmap::ToGray(color) < 128;
+  drawing_->Show(drawing_->Lay(text, font), top_left.X, top_left.Y,
+                 is_dark ? 0xFFFFFF : drawing_->black);
 }
 
 void Canvas::Picture(const Bitmap& picture, TPoint top_left) {

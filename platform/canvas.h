@@ -69,7 +69,8 @@ class VEXDRA_EXPORTED Canvas {
   void Text(std::string_view text, TFloat64Point top_left, TextAlignment alignment,
             const TextFont& font, std::uint32_t color);
 
-  // Black letters on a bar of this color. They have no shadow, which would smear them.
+  // Black letters on a bar of this color, or white ones on a dark bar. They have no shadow, which
+  // would smear them.
   void ReversedText(std::string_view text, TFloat64Point top_left, const TextFont& font,
                     std::uint32_t color);
 
