@@ -368,6 +368,18 @@ TEST_F(FacilityTest, StudiesFollowTheirRoomsAndAreLeftAloneOtherwise) {
   save(rooms);
   EXPECT_EQ(Number("SELECT SCHEDULEDEXAMROOM FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.1'"), 2);
   EXPECT_EQ(Number("SELECT SCHEDULEDEXAMROOM FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2'"), 1);
+
+  // Another department goes on with its room of the same name.
+  Execute(
+      "INSERT INTO DEPARTMENTS (INTERNALDEPTID, INTERNALFACILITYID, DEPTNAME)"
+      " SELECT 99, INTERNALFACILITYID, 'OTHER' FROM FACILITIES WHERE FACILITYNAME = 'EAST'");
+  Execute(
+      "INSERT INTO ROOMS (INTERNALFACILITYID, INTERNALDEPTID, ROOM)"
+      " SELECT INTERNALFACILITYID, 99, '1' FROM FACILITIES WHERE FACILITYNAME = 'EAST'");
+  rooms = service.GetAllRooms(department.InternalDepartmentID);
+  rooms[0].Room = "9";
+  rooms.Add(service.GetAllRooms(99)[0]);
+  EXPECT_EQ(save(rooms).substr(0, 2), "1 ");
 }
 
 // Their forms show them in different orders.
