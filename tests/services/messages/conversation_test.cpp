@@ -350,8 +350,10 @@ TEST_F(ConversationTest, WhatIsCorrectedAndSentAgainReachesThoseWhoHadTheFirstVe
   letter = ann.Latest(kSent);
   letter.Status = 2;
   letter.Subject = "5 mg";
+  letter.SendTime = letter.CreateTime - 1;
   letter.ToUserList.Add(letter.ToUserList[0]);
   ASSERT_EQ(ann.Sends(letter), "");
+  EXPECT_GE(ann.Latest(kSent).SendTime, letter.CreateTime) << "sent now";
   EXPECT_THAT(Each(bob.Sees(), &TMessageInfo::Subject), ElementsAre("5 mg", "5 g"));
   EXPECT_THAT(ann.Sees(kSent), SizeIs(1));
 }
