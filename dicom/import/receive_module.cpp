@@ -142,10 +142,13 @@ bool TDicomReceiveModule::MapFields(DbConnection& connection, TZRDicomObject& ob
   while (rules.Fetch()) {
     const DcmTagKey source = StrToTag(rules["SOURCETAG"].AsString());
     DcmTagKey target;
-    try {
-      target = StrToTag(rules["DESTTAG"].AsString());
-    } catch (const EConvertError& failure) {
-      LogMsgFmt("TZRReceiveServiceModule.PerformFieldMapping - Exception %s", failure.what());
+    if (const std::string text = rules["DESTTAG"].AsString(); !text.empty()) {
+      try {
+        target = StrToTag(text);
+      } catch (const EConvertError& failure) {
+        LogMsgFmt("TZRReceiveServiceModule.PerformFieldMapping - Exception %s", failure.what());
+        continue;  // what should have moved would only be removed
+      }
     }
     TDicomInfo& dataset = object.DicomInfo();
     const std::string value = dataset.GetTagStr(source);

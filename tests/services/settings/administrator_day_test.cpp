@@ -196,6 +196,9 @@ TEST_F(AdministratorDayTest, AStationThatNobodyCouldReachKeepsNoOtherFromBeingSa
   TStationServiceInfo mistyped = Station("Mistyped");
   mistyped.ReceiveServiceSupport = true;
   mistyped.ReceiveServiceFieldMapping.Add().SourceTag = "0008103O";
+  TStationServiceInfo mistyped_target = mistyped;
+  mistyped_target.ReceiveServiceFieldMapping[0].SourceTag = "00081030";
+  mistyped_target.ReceiveServiceFieldMapping[0].DestTag = "0008103O";
   TStationServiceInfo source = Station("Source");
   source.ReceiveServiceSupport = source.SendServiceSupport = true;
   source.ReceiveServiceCustomScript =
@@ -204,6 +207,7 @@ TEST_F(AdministratorDayTest, AStationThatNobodyCouldReachKeepsNoOtherFromBeingSa
   const std::pair<TStationServiceInfo, const char*> cases[] = {{Station(" "), "needs a name"},
                                                                {far_port, "no port 65536"},
                                                                {mistyped, "is no DICOM tag"},
+                                                               {mistyped_target, "is no DICOM tag"},
                                                                {source, "[2:3]"}};
   int count = 0;
   for (const auto& [odd, reason] : cases) {

@@ -315,6 +315,7 @@ TEST_F(ReceiveTest, FieldsAreMappedWhereTheObjectHasThem) {
   } cases[] = {{"0008,1030", "0008,103E", "N", "P1 Chest Chest"},
                {"0008,1030", "0008,103E", "Y", "P1  Chest"},
                {"0008,1030", "00000000", "Y", "P1  "},
+               {"0008,1030", "0008,103O", "Y", "P1 Chest "},   // mistyped
                {"0010,1000", "0010,0020", "Y", "P1 Chest "}};  // it has no other patient IDs
   const std::string long_host = std::string(80, 'h') + ".example.org";
   for (const auto& [source, target, removes, after] : cases) {
