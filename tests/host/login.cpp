@@ -122,6 +122,12 @@ TEST_F(LoginTest, LeavesTheRowsOfUsersAsTheyAre) {
   EXPECT_EQ(versions(), before);
 }
 
+TEST_F(LoginTest, TheSessionHasTheNameAsItIsListed) {
+  EXPECT_TRUE(Guid::FromText(LogIn(user + " ", password)));
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  EXPECT_EQ(ReadRows(*connection, "SELECT USERNAME FROM SESSIONS"), user);
+}
+
 TEST_F(LoginTest, AccountsWithoutANoteKeepThePasswordInTheLegacyCipher) {
   Execute("UPDATE USERLIST SET ACCOUNTNOTE = NULL, USERPASSWORD = '" +
           MakePasswordForm("old", "").current + "'");
