@@ -66,6 +66,7 @@ bool IsEmbedded(const TZROverlayAttribute& overlay) {
 // A frame as it is burnt.
 struct BurntFrame {
   Presentation Shown;
+  WindowLimits Limits;
   NativePicture Picture;
   bool IsChanged = false;
 };
@@ -78,7 +79,7 @@ BurntFrame DrawFrame(const std::shared_ptr<TZRDicomImage>& image, int number,
   const Detaching detaching{state->PSAttribute};
   TZRPicture picture(nullptr, image, number, state, frame);
 
-  BurntFrame burnt;
+  BurntFrame burnt{.Limits = GetWindowLimits(*frame)};
   Presentation& shown = burnt.Shown;
   shown = StoredPresentation(state->PSAttribute)
               .Read(image->SeriesObjectAttribute.SOPInstanceUID(), number, *frame,
@@ -167,27 +168,37 @@ void StoreFrames(TZRDicomImage& image, std::vector<BurntFrame>& frames) {
 
 // Makes the table that is seen the only one that the image offers for a frame, without a window
 // that others would take instead. The image's own one stays as it is until it is moved.
-void OfferTable(TZRImageAttribute& image, int frame, const Presentation& shown) {
+void OfferTable(TZRImageAttribute& image, int frame, const BurntFrame& burnt) {
+  const Presentation& shown = burnt.Shown;
   const TLUTSequence& table = shown.VOILUT;
   Presentation unmoved;
   unmoved.UseVOILUT(image.VOILUTSequence(frame));
   const bool is_own = unmoved.VOILUT.HasData() && unmoved.VOILUT.Entries() == table.Entries() &&
                       unmoved.WindowCenter == shown.WindowCenter &&
                       unmoved.WindowWidth == shown.WindowWidth;
-  constexpr double kMostEntries = 0xFFFF;
   const double steps = std::rint(shown.WindowWidth);
-  if (is_own || !(steps >= 1 && steps < kMostEntries)) return;
+  if (is_own || !(steps >= 1)) return;
 
-  const auto first = static_cast<int>(std::rint(shown.WindowCenter - steps / 2));
+  // Where an image has no values below 0, others take a table that begins there for one that begins
+  // very high.
+  const bool has_negatives = burnt.Limits.MinCenter < 0;
+  const double low = std::rint(shown.WindowCenter - steps / 2), high = low + steps;
+  const double first = std::max(low, has_negatives ? -32768.0 : 0.0);
+  const double last = std::min(high, 65535.0);
+  const bool is_cut = last < high && burnt.Limits.MaxCenter > last;
+  if (is_cut || first >= last || last - first > 65535 || (has_negatives && first > 32767)) return;
   quennic::LookupTable seen;
-  seen.descriptor = {static_cast<std::uint16_t>(steps + 1), static_cast<std::uint16_t>(first),
-                     table.LUTBits};
+  seen.descriptor = {static_cast<std::uint16_t>(last - first + 1),  // 0 is 65536
+                     static_cast<std::uint16_t>(static_cast<std::int32_t>(first)), table.LUTBits};
   seen.maps_from_signed = first < 0;
   seen.explanation = kBurnedIn;
-  for (int i = 0; i <= steps; ++i) {
-    const double place = i * (table.LUTEntries() - 1) / steps;
+  for (double value = first; value <= last; ++value) {
+    const double place = (value - low) * (table.LUTEntries() - 1) / steps;
     seen.data.push_back(table.At(table.LUTMinPixel + std::llrint(place)));
   }
+  // Stations like this one take them for black and white.
+  seen.data.front() = table.Entries().front();
+  seen.data.back() = table.Entries().back();
   TDicomInfo voi = image.Groups().Write(macro::kFrameVOILUT, frame);
   for (const DcmTagKey tag : {kVOILUTSequence, kWindowCenter, kWindowWidth, kWindowExplanation}) {
     voi.RemoveTag(tag);
@@ -196,9 +207,10 @@ void OfferTable(TZRImageAttribute& image, int frame, const Presentation& shown) 
 }
 
 // Makes what is seen the first window that the image offers for a frame.
-void OfferWindow(TZRImageAttribute& image, int frame, const Presentation& shown) {
+void OfferWindow(TZRImageAttribute& image, int frame, const BurntFrame& burnt) {
+  const Presentation& shown = burnt.Shown;
   if (image.IsColor()) return;
-  if (shown.VOILUT.HasData()) return OfferTable(image, frame, shown);
+  if (shown.VOILUT.HasData()) return OfferTable(image, frame, burnt);
   if (shown.WindowWidth <= 0) return;
   if (!shown.VOILUTFunction.empty() && shown.VOILUTFunction != image.VOILUTFunction(frame)) {
     image.SetVOILUTFunction(frame, shown.VOILUTFunction);
@@ -288,7 +300,7 @@ bool TZRPictureBurner::Burn(std::span<const std::shared_ptr<TZRDicomPS>> states,
   for (std::size_t i = 0; i < frames.size(); ++i) {
     const bool is_told = attribute.Groups().IsEnhanced() || i == leading;
     if (is_told && (states[i] || !has_window)) {
-      OfferWindow(attribute, static_cast<int>(i), shown[i]);
+      OfferWindow(attribute, static_cast<int>(i), frames[i]);
     }
   }
   if (std::ranges::any_of(frames, &BurntFrame::IsChanged)) {
