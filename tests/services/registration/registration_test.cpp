@@ -10,6 +10,7 @@
 #include "foundation/dates.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
+#include "tests/support/each.h"
 
 namespace station {
 namespace {
@@ -321,6 +322,25 @@ TEST_F(RegistrationTest, AMergeWithSomebodyWhoIsGoneKeepsThePayerOfTheOther) {
             "");
   EXPECT_EQ(merged.LastName, "Smith");
   EXPECT_EQ(merged.FinancialTypeID, 5);
+}
+
+TEST_F(RegistrationTest, AMergeKeepsAllergiesThatOnlyTheOtherRegistrationHad) {
+  for (const int patient : {7, 8}) {
+    AddPatient("P" + std::to_string(patient), {{"INTERNALPATIENTID", patient}});
+  }
+  const std::pair<int, std::string> told[] = {{7, "Latex"}, {7, "IODINE"}, {8, "Iodine"}};
+  for (const auto& [patient, allergy] : told) {
+    Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", allergy}});
+  }
+  Patient merged;
+  TInsuredCoverageSummaryList coverages;
+  EXPECT_EQ(desk_
+                .MergePatientRegistrations("", "", 7, 8, desk_.GetPatientRegistration(8), merged,
+                                           coverages)
+                .ErrorMessage,
+            "");
+  EXPECT_THAT(Each(merged.PatientAllergyList, &TPatientAllergyInfo::AllergyName),
+              ElementsAre("Iodine", "Latex"));
 }
 
 TEST_F(RegistrationTest, TheStationsRuleMergesAndLinksWithoutAUser) {
