@@ -311,10 +311,12 @@ TEST_F(RegistrationTest, WhoSeesHisOwnStudiesAloneTouchesNobodyElsesRecords) {
   EXPECT_EQ(found(admin_), coverage.InternalCoverageID);
 }
 
-TEST_F(RegistrationTest, AMergeWithSomebodyWhoIsGoneKeepsThePayerOfTheOther) {
+TEST_F(RegistrationTest, AMergeWithSomebodyWhoIsGoneKeepsPayerAndAllergiesOfTheOther) {
   Insert("FINANCIALTYPE", {{"FINANCIALTYPEID", 5}, {"FINANCIALTYPENAME", "PRIVATE"}});
   AddPatient("P1", {{"INTERNALPATIENTID", 7}, {"FINANCIALTYPEID", 5}});
+  Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", 7}, {"ALLERGYNAME", "Latex"}});
   Patient form = desk_.GetPatientRegistration(7), merged;
+  form.PatientAllergyList.clear();
   form.LastName = "Smith";
   form.FinancialTypeID = -1;
   TInsuredCoverageSummaryList coverages;
@@ -322,6 +324,7 @@ TEST_F(RegistrationTest, AMergeWithSomebodyWhoIsGoneKeepsThePayerOfTheOther) {
             "");
   EXPECT_EQ(merged.LastName, "Smith");
   EXPECT_EQ(merged.FinancialTypeID, 5);
+  EXPECT_THAT(merged.PatientAllergyList, SizeIs(1));
 }
 
 TEST_F(RegistrationTest, AMergeKeepsAllergiesThatOnlyTheOtherRegistrationHad) {
