@@ -8,6 +8,7 @@
 #include "database/connection/pools.h"
 #include "foundation/guid.h"
 #include "foundation/log.h"
+#include "foundation/text.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -59,6 +60,15 @@ AttachmentFile NewAttachmentFiles::Save(const TMessageAttachmentInfo& attachment
   const AttachmentFile file = files_.emplace_back(volume, name);
   DeleteUnlessRecorded(file);
   return file;
+}
+
+std::string FittingFileName(const std::string& name) {
+  constexpr std::size_t kLongest = 128, kLongestExtension = 16;
+  const std::string extension = std::filesystem::path(name).extension().string();
+  if (TrimAndTruncate(name, kLongest) == Trim(name) || extension.size() > kLongestExtension) {
+    return name;
+  }
+  return TrimAndTruncate(name, kLongest - extension.size()) + extension;
 }
 
 std::optional<Binary> ReadAttachment(const AttachmentFile& file) {

@@ -31,6 +31,10 @@ class NewAttachmentFiles {
   std::vector<AttachmentFile> files_;
 };
 
+// The name as it fits into its column. It keeps its extension, by which the reader's computer knows
+// what to open it with.
+std::string FittingFileName(const std::string& name);
+
 // The content; nothing, with a line in the log, when the file isn't there. Throws when its volume
 // can't be reached.
 std::optional<Binary> ReadAttachment(const AttachmentFile& file);

@@ -80,6 +80,7 @@ int InsertMessage(DbClient& db, const TMessageInfo& message, const Recipients& r
     attachment.InternalAttachmentID = 0;
     attachment.MessageID = id;
     attachment.FileExists = true;
+    attachment.FileName = FittingFileName(attachment.FileName);
     // An attachment of a changed message keeps the name by which clients know it.
     if (is_new) attachment.AttachmentGUID = NewGUID();
     kMessageAttachments.Insert(db, attachment,

@@ -181,7 +181,7 @@ TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
   draft.Status = 1;
   draft.MessageFolderID = 0;
   Attach(draft, "a.txt", "A");
-  Attach(draft, "b.txt", "B");
+  Attach(draft, std::string(150, 'b') + ".txt", "B");
   ASSERT_EQ(ann.Sends(draft), "");
   EXPECT_THAT(bob.Sees(), IsEmpty());
 
@@ -208,6 +208,7 @@ TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
   changed.MessageFolderID = kSent;
   ASSERT_EQ(ann.Sends(changed), "");
   EXPECT_EQ(bob.Reads(bob.Latest()), "B");
+  EXPECT_THAT(bob.Latest().AttachmentList[0].FileName, testing::EndsWith("bbb.txt"));
   EXPECT_THAT(ann.Sees(0), IsEmpty());
 }
 
