@@ -88,8 +88,11 @@ void Attribute<T>::operator=(const T& value) {
   }
   if (rule_.creator) {
     if (is_nothing && !place.TagExists(tag_)) return;
-    if (place.GetTagStr(CreatorTag(tag_)) != rule_.creator) {
-      place.SetTagStr(CreatorTag(tag_), rule_.creator);
+    const DcmTagKey creator = CreatorTag(tag_);
+    if (place.GetTagStr(creator) != rule_.creator) {
+      // Part of the same change, which is noted with the value.
+      DCMSetDICOMTagStr(place.Dataset(), creator.Group, creator.Element, rule_.creator);
+      return place.SetTagStr(tag_, text);
     }
   }
   // Callers who see only the first of several values replace only that one.

@@ -22,6 +22,10 @@ double Finite(double value) {
 
 }  // namespace
 
+void DicomFile::BeginChange() {
+  if (DoModified) BeforeChange.Fire();
+}
+
 void DicomFile::SetModified() {
   ++Changes;
   if (!DoModified) return;
@@ -93,6 +97,7 @@ std::vector<double> TDicomInfo::GetTagFloatArray(DcmTagKey tag) const {
 }
 
 void TDicomInfo::SetTagStr(DcmTagKey tag, const std::string& value) {
+  file_->BeginChange();
   DCMSetDICOMTagStr(item_, tag.Group, tag.Element, value.c_str());
   // Group 0010 holds the patient, and private groups may: not for the log.
   if (tag.Group == 0x0010 || tag.Group % 2 == 1) {
@@ -108,6 +113,7 @@ void TDicomInfo::SetTagInt(DcmTagKey tag, int value) {
 }
 
 void TDicomInfo::SetTagUint16(DcmTagKey tag, std::uint16_t value) {
+  file_->BeginChange();
   DCMSetDICOMTagUint16(item_, tag.Group, tag.Element, value);
   file_->SetModified(tag);
 }
@@ -120,6 +126,7 @@ void TDicomInfo::SetTagFloatArray(DcmTagKey tag, const std::vector<double>& valu
 
 void TDicomInfo::RemoveTag(DcmTagKey tag) {
   if (!TagExists(tag)) return;
+  file_->BeginChange();
   DCMRemoveDICOMTag(item_, tag.Group, tag.Element);
   ++file_->Removals;
   file_->SetModified(tag);
@@ -159,6 +166,7 @@ DcmItem* TDicomInfo::AppendItem(DcmTagKey sequence) {
 
 void TDicomInfo::ClearTagSQ(DcmTagKey sequence) {
   if (!TagExists(sequence)) return;
+  file_->BeginChange();
   DCMClearDICOMTagSQ(item_, sequence.Group, sequence.Element);
   ++file_->Removals;
   file_->SetModified(sequence);

@@ -27,10 +27,12 @@ class VEXDRA_EXPORTED DicomFile {
   bool Modified = false;  // since it was read or stored
   TZREvent<> OnModified;  // after every change while DoModified
   bool DoModified = true;
+  TZREvent<> BeforeChange;  // the same before it
   // After every change of an attribute, in whichever item it lies, noted or not.
   TZREventManager<DcmTagKey> TagEvents;
 
-  // To be called after a change of the data set by other means than TDicomInfo.
+  // To be called before and after a change of the data set by other means than TDicomInfo.
+  void BeginChange();
   void SetModified();
   void SetModified(DcmTagKey tag);
 

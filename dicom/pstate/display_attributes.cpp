@@ -34,6 +34,7 @@ void TZRPSDisplayAttributes::SetColorMapping(const std::string& name,
   for (const TZRColorMapEntry& point : palette) {
     values.insert(values.end(), {point.GrayValue, point.Red, point.Green, point.Blue});
   }
+  File()->BeginChange();
   {
     const SilentChanges one_by_one(*File());
     ColorMappingName = name;
@@ -45,7 +46,13 @@ void TZRPSDisplayAttributes::SetColorMapping(const std::string& name,
 }
 
 void TZRPSDisplayAttributes::ClearColorMapping() {
-  for (const DcmTagKey tag : {kPalette, kPaletteSize, kName, kCreator}) RemoveTag(tag);
+  if (!TagExists(kName)) return;
+  File()->BeginChange();
+  {
+    const SilentChanges one_by_one(*File());
+    for (const DcmTagKey tag : {kPalette, kPaletteSize, kName, kCreator}) RemoveTag(tag);
+  }
+  File()->SetModified();
 }
 
 }  // namespace station

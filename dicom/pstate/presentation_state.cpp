@@ -59,7 +59,10 @@ std::string FormatLabel(std::string_view name) {
 
 TZRPSAttribute::TZRPSAttribute(std::shared_ptr<DicomFile> file)
     : TZRPSDisplayAttributes(std::move(file)),
-      on_modified_(File()->OnModified.Hook([this] { OnChange.Fire(change_); })) {}
+      on_modified_(File()->OnModified.Hook([this] { OnChange.Fire(change_); })),
+      before_change_(File()->BeforeChange.Hook([this] {
+        if (!is_updating_) KeepLastChange();
+      })) {}
 
 TZRPSAttribute::~TZRPSAttribute() = default;
 

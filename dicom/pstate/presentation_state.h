@@ -259,7 +259,7 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   PSChange change_ = PSChange::Display;  // that is being announced
   std::optional<TZRDicomPSRevisionCache> revisions_;
   bool is_updating_ = false;
-  Subscription on_modified_;
+  Subscription on_modified_, before_change_;
 };
 
 // A grayscale softcopy presentation state. Once it is stored it never changes: the first edit makes

@@ -220,6 +220,25 @@ TEST_F(PresentationStateTest, HoldsForSlicesThatNobodyHasOpened) {
   EXPECT_THROW(state_.AddNewImageReferences(others), EPSException);
 }
 
+// Attributes are written into the data set at once, and all else when it is asked for.
+TEST_F(PresentationStateTest, AnAttributeIsAStepOfItsOwn) {
+  state_.SetupRevisionCache(10);
+  state_.InvertImage();
+  state_.SharpnessDegree = 0.5;
+  state_.SetColorMapping("HOT", {{0, 0, 0, 0}, {255, 200, 100, 50}});
+  state_.ClearColorMapping();
+  ASSERT_TRUE(state_.GotoRevision(-1));
+  EXPECT_EQ(state_.ColorMappingPalette().size(), 2u);
+  ASSERT_TRUE(state_.GotoRevision(-1));
+  EXPECT_EQ(state_.ColorMappingName(), "");
+  ASSERT_TRUE(state_.GotoRevision(-1));
+  EXPECT_EQ(state_.SharpnessDegree(), 0);
+  EXPECT_TRUE(state_.IsInverse());
+  ASSERT_TRUE(state_.GotoRevision(-1));
+  EXPECT_FALSE(state_.IsInverse());
+  EXPECT_FALSE(state_.GotoRevision(-1));
+}
+
 // What is undone is how images look, not who made the object, and when.
 TEST_F(PresentationStateTest, AStoredStateThatIsUndoneIsStillANewOne) {
   state_.PresentationCreatorsName = "House^Gregory";
