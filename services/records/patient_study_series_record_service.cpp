@@ -104,8 +104,12 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
     if (!IsValidPatientUpdate(AModifiedPatientRecord, HasRight("CANUPDATEPATIENTINFO"), refusal)) {
       throw EPatStudySeriesRecordService(refusal);
     }
-    return ReadPatient(*this, SavePatientRecord(*this, AModifiedPatientRecord, Editor(AUsername)),
-                       Alone);
+    const StudyEditor editor = Editor(AUsername);
+    return ReadPatient(
+        *this,
+        ChangeRecords(*this,
+                      [&] { return SavePatientRecord(*this, AModifiedPatientRecord, editor); }),
+        Alone);
   }
 
   Ref<TDetailedStudyRecord> SaveAndReturnUpdatedStudyRecord(

@@ -12,6 +12,7 @@
 #include "foundation/utc_offset.h"
 #include "host/exceptions.h"
 #include "platform/firebird.h"
+#include "services/base/audit.h"
 #include "services/base/rows.h"
 #include "services/billing/charges.h"
 #include "services/records/record_access.h"
@@ -178,25 +179,31 @@ bool IsMerged(DbClient& db, const TPatientRecord& patient) {
 }  // namespace
 
 int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEditor& editor) {
+  RequireChangeScope(db);
   TDetailedPatientRecord row;
   static_cast<TPatientRecord&>(row) = patient;
   row.DateOfBirth = DayNumber(patient.DateOfBirth);
   ColumnValues columns = ColumnsOf(editor);
   columns.push_back({"HOMEPHONE", AsTyped(patient.HomePhone)});
   columns.push_back({"BUSINESSPHONE", AsTyped(patient.BusinessPhone)});
-  const int key = patient.InternalPatientID;
+  int key = patient.InternalPatientID;
   try {
     if (key > 0) {
       // What a user has corrected is not undone by devices that still know the patient otherwise.
       ColumnValues corrected = columns;
       corrected.push_back({"HL7UPDATED", "Y"});
-      if (kPatientRecords.Update(db, row, corrected)) return key;
+      if (kPatientRecords.Update(db, row, corrected)) {
+        AuditPatient(db, key, editor.user_name, "PATIENT UPDATED");
+        return key;
+      }
       if (patient.PatientTimeStamp > 0 && IsMerged(db, patient)) {
         throw EPatStudySeriesRecordService(kPatientIsGone);
       }
       columns.push_back({"INTERNALPATIENTID", key});
     }
-    return kPatientRecords.Insert(db, row, columns);
+    key = kPatientRecords.Insert(db, row, columns);
+    AuditPatient(db, key, editor.user_name, "PATIENT REGISTERED");
+    return key;
   } catch (const FirebirdError& refusal) {
     if (!refusal.Has(firebird_status::kUniqueKey)) throw;
     throw EPatStudySeriesRecordService(
@@ -248,6 +255,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   }
   if (is_stored && has_new_status) ChangeStudies(db, {key}, {"STATUSORDER", status}, editor);
   SavePeople(db, key, study, before, editor);
+  AuditStudy(db, key, editor.user_name, is_stored ? "STUDY UPDATED" : "STUDY CREATED");
   return key;
 }
 
@@ -298,6 +306,8 @@ std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const St
     if (series.Contrast < 0) columns.push_back({"CONTRAST", DbValue()});
     kSeriesRecords.Insert(db, row, columns);
   }
+  AuditStudy(db, series.InternalStudyID, editor.user_name,
+             stored ? "SERIES UPDATED" : "SERIES CREATED", row.SeriesInstanceUID);
   return row.SeriesInstanceUID;
 }
 

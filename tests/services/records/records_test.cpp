@@ -344,6 +344,23 @@ TEST_F(RecordsTest, SeriesGetWhatTheyComeWithout) {
                   HasSubstr("Cannot save series record with invalid Internal study ID.")));
 }
 
+TEST_F(RecordsTest, TheAuditTellsWhoCorrectedThem) {
+  TSeriesRecord series;
+  series.InternalStudyID = Save(Save(NewStudy("CHEST"))).InternalStudyID;
+  series.Modality = "CT";
+  Save(Save(series));
+  Save(*records.GetDetailedPatientRecordWithInternalPatID(patient));
+  for (const char* deed : {"STUDY CREATED", "STUDY UPDATED", "SERIES CREATED", "SERIES UPDATED",
+                           "PATIENT REGISTERED", "PATIENT UPDATED"}) {
+    const std::string rows =
+        "ACCESS WHERE USERNAME = 'admin' AND ACCESSTYPE = '" + std::string(deed) + "'";
+    EXPECT_EQ(
+        Number("SELECT COUNT(*) FROM STUDY" + rows) + Number("SELECT COUNT(*) FROM PATIENT" + rows),
+        1)
+        << deed;
+  }
+}
+
 TEST_F(RecordsTest, WhatIsMadeAtOnceGetsNumbersOfItsOwn) {
   TSeriesRecord series;
   series.InternalStudyID = Save(NewStudy("CHEST")).InternalStudyID;
