@@ -94,7 +94,10 @@ TEST_F(PatientStudiesTest, DetailsTellThePatientAndThePeople) {
                           {"INTERNALPATIENTID", Key("P1")},
                           {"VISITNUMBER", "V7"},
                           {"BPSYSTOLIC", 120}});
-  Execute("UPDATE PATIENTSTUDY SET INTERNALVISITID = 7 WHERE INTERNALSTUDYID = 3");
+  Insert("DEPARTMENTS", {{"INTERNALDEPTID", 4}, {"DEPTNAME", "Tomography"}});
+  Execute(
+      "UPDATE PATIENTSTUDY SET INTERNALVISITID = 7, INTERNALDEPARTMENTID = 4"
+      " WHERE INTERNALSTUDYID = 3");
   TZRPatientStudyInfoList own, linked;
   CoPatientStudiesAndLinkedPatientStudiesService(LogIn("smith"))
       .GetPatientStudiesAndLinkedStudiesEx(Key("P1"), "", 0, 0, {}, own, linked);
@@ -102,6 +105,7 @@ TEST_F(PatientStudiesTest, DetailsTellThePatientAndThePeople) {
   const TZRPatientStudyInfo& study = own[0];
   EXPECT_EQ(study.FamilyName, "Miller");
   EXPECT_EQ(study.StatusName, "COMPLETED");
+  EXPECT_EQ(study.Department, "Tomography");
   EXPECT_EQ(study.UTCOffset, -1);
   EXPECT_EQ(study.PatientVisitInfo->VisitNumber, "V7");
   EXPECT_EQ(study.PatientVisitInfo->BloodPressureSystolic, 120);
