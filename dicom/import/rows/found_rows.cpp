@@ -378,18 +378,20 @@ void RowSearch::FindPatientOfStudy() {
     throw EDicomDB("Cannot find the patient of study " + study.AsString("STUDYINSTANCEUID"));
   }
   const DbRow& patient = *found_.patient;
-  const PatientIdentity& own = came_as_;
-  if (own ==
-      PatientIdentity{patient.AsString("PATIENTID"), patient.AsString("ISSUEROFPATIENTID")}) {
-    return;
-  }
-  const TPatientRegistrationInfo arrived = PatientRegistration(object_);
-  const bool was_stored_so =
-      own.PatientID.empty()
-          ? !HasNameOf(patient, arrived) && WasStoredForNamesake(connection_, study, arrived)
-          : WasStoredAs(connection_, study, own);
-  found_.names_former_patient = was_stored_so || (found_.is_study_given && IsSomebodyElses(study));
-  found_.has_old_id = HasComeAs(connection_, patient.AsInteger("INTERNALPATIENTID"), own);
+  const int key = patient.AsInteger("INTERNALPATIENTID");
+  TPatientRegistrationInfo arrived = PatientRegistration(object_);
+  arrived.PatientID = came_as_.PatientID;
+  arrived.IssuerOfPatientID = came_as_.IssuerOfPatientID;
+  const bool has_name = HasNameOf(patient, arrived);
+  const bool has_id = came_as_ == PatientIdentity{patient.AsString("PATIENTID"),
+                                                  patient.AsString("ISSUEROFPATIENTID")};
+  const bool may_be_patient = has_name && (has_id || came_as_.PatientID.empty());
+  const auto is_known_as_other = [&] {
+    return FindKnownPatient(connection_, arrived).value_or(key) != key;
+  };
+  found_.names_former_patient = (!may_be_patient && WasStoredAs(connection_, study, arrived)) ||
+                                (found_.is_study_given && (!has_name || is_known_as_other()));
+  found_.has_old_id = !has_id && HasComeAs(connection_, key, came_as_);
 }
 
 void RowSearch::FindPatientOfNewStudy() {

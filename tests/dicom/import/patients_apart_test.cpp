@@ -238,12 +238,15 @@ TEST_F(PatientsApartTest, ButNotFromAStudyThatCameWithoutAnIDAndWasGivenToThem) 
     }
     for (const int number : {2, 3}) {
       auto late = make(number);
-      if (number == 3) late->SeriesObjectAttribute.InstanceCreationDate = "20991231";
+      if (number == 3) {
+        late->SeriesObjectAttribute.InstanceCreationDate = "20991231";
+        DbStatement(connection_, "DELETE FROM PATIENTMODULE WHERE FAMILYNAME = 'HUBER'").Execute();
+      }
       Import(*late);
       EXPECT_EQ(late->PatientAttribute.PatientsName(), "MAIER^EVA") << has_birth_date << number;
     }
   }
-  EXPECT_EQ(Owners(), "1 HUBER 0 0 0; 3 HUBER 0 0 0; P7 MAIER 2 2 6");
+  EXPECT_EQ(Owners(), "P7 MAIER 2 2 6");
 }
 
 // The device has not heard that his ID is hers now, and uses the UIDs of his exam again.
@@ -275,6 +278,40 @@ TEST_F(PatientsApartTest, NamesakesWithTheSameOldID) {
   DbStatement(connection_, "UPDATE PATIENTMODULE SET BIRTHDATE = '1980-02-02'").Execute();
   Import(*MakeHubersNext(2));
   EXPECT_EQ(Owners(), "P10 HUBER 1 1 1; P9 HUBER 1 1 1");
+
+  auto next_exam = MakeHubers(3);
+  next_exam->PatientAttribute.PatientsBirthDate = "19800202";
+  next_exam->StudyAttribute.StudyInstanceUID = "1.10";
+  next_exam->StudyAttribute.AccessionNumber = "B11";
+  next_exam->SeriesAttribute.SeriesInstanceUID = "1.10.1";
+  Import(*next_exam);
+  EXPECT_EQ(Owners(), "P10 HUBER 2 2 2; P9 HUBER 1 1 1");
+}
+
+// The device has given his exam her ID. It is Eva Maier's, and then turns out to be hers after all.
+TEST_F(PatientsApartTest, LateImagesUnderSomebodyElsesIDFollowTheirStudyToAnotherPatient) {
+  Import(*MakeObject(1));
+  DbStatement(connection_,
+              "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+              " VALUES ('P7', 'CLINIC', 'MAIER', 'EVA')")
+      .Execute();
+  int number = 1;
+  const auto import_next = [&] {
+    auto object = MakeHubersNext(++number);
+    object->PatientAttribute.PatientID = "P1";
+    object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+    Import(*object);
+  };
+  import_next();
+  for (const char* owner : {"P7", "P1"}) {
+    DbStatement(connection_,
+                "UPDATE PATIENTSTUDY SET INTERNALPATIENTID = (SELECT INTERNALPATIENTID"
+                " FROM PATIENTMODULE WHERE PATIENTID = :OWNER) WHERE STUDYINSTANCEUID = '1.9'")
+        .Execute({{"OWNER", owner}});
+    import_next();
+    EXPECT_EQ(Rows("SELECT PATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID <> '1.2.3'"), owner);
+  }
+  EXPECT_EQ(Owners(), "3 HUBER 0 0 0; P1 GRUEN 2 2 4; P7 MAIER 0 0 0");
 }
 
 // The exam was begun under the last patient's name, and its first series given to the right one.
@@ -301,6 +338,25 @@ TEST_F(PatientsApartTest, LateImagesFollowTheirSeriesToAnotherPatient) {
   Import(*other_series);
   EXPECT_EQ(Owners(), "P1 GRUEN 1 1 1; P7 MAIER 1 1 3");
   EXPECT_EQ(Rows("SELECT STUDYDESCRIPTION FROM PATIENTSTUDY WHERE PATIENTID = 'P7'"), "Knee");
+}
+
+TEST_F(PatientsApartTest, LateImagesOfAMovedSeriesChangeNothingOfItsPatient) {
+  Import(*MakeObject(1));
+  for (const char* sql :
+       {"INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+        " VALUES ('P7', 'CLINIC', 'GRUEN', 'ANNA')",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID)"
+        " VALUES ('1.7', 'P7', 'CLINIC')",
+        "UPDATE GENERALSERIES SET STUDYINSTANCEUID = '1.7'"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  Import(*MakeNewerObject(2));
+  auto without_id = MakeNewerObject(3);
+  without_id->PatientAttribute.PatientID = "";
+  without_id->PatientAttribute.PatientsName = "UNKNOWN^FEMALE";
+  Import(*without_id);
+  EXPECT_EQ(Owners(), "P1 GRUEN 1 0 0; P7 GRUEN 1 1 3");
+  EXPECT_EQ(Rows("SELECT BIRTHDATE FROM PATIENTMODULE WHERE PATIENTID = 'P7'"), "-");
 }
 
 // His series has a UID of its own here, as Anna Gruen's has that of the device.
