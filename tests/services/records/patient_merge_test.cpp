@@ -253,7 +253,9 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
 
 TEST_F(PatientMergeTest, WhoTurnsOutToBeSomebodyElseGetsHisOwnBack) {
   AddPatient("NEW", {{"INTERNALPATIENTID", 700}, {"NOTES", "Deaf"}});
-  AddPatient("OLD", {{"INTERNALPATIENTID", 701}, {"NOTES", "Asthma"}});
+  AddPatient("OLDER",
+             {{"INTERNALPATIENTID", 701}, {"NOTES", "Asthma"}, {"BIRTHDATE", "1970-01-31"}});
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'OLD' WHERE PATIENTID = 'OLDER'");
   AddRecords("NEW", "nuts");
   AddRecords("OLD", "latex");
   AddStudy(1, "OLD");
@@ -271,7 +273,8 @@ TEST_F(PatientMergeTest, WhoTurnsOutToBeSomebodyElseGetsHisOwnBack) {
     const int own = number == 1;
     for (const char* table :
          {"PATIENTALLERGIES WHERE ALLERGYNAME = 'latex'", "PATIENTALERTS WHERE TEXT = 'latex'",
-          "PATIENTMODULE WHERE NOTES = 'Asthma'"}) {
+          "PATIENTMODULE WHERE NOTES = 'Asthma'", "PATIENTMODULE WHERE BIRTHDATE = '1970-01-31'",
+          "PATIENTIDHISTORY WHERE PATIENTID = 'OLDER'"}) {
       EXPECT_EQ(
           Number(std::string("SELECT COUNT(*) FROM ") + table + " AND INTERNALPATIENTID = 702"),
           own)
@@ -280,6 +283,12 @@ TEST_F(PatientMergeTest, WhoTurnsOutToBeSomebodyElseGetsHisOwnBack) {
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALLERGIES WHERE INTERNALPATIENTID = 700"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE NOTES = 'Deaf'"), 1);
+  for (const char* table : {"PATIENTMODULE", "PATIENTIDHISTORY"}) {
+    EXPECT_EQ(Number(std::string("SELECT COUNT(BIRTHDATE) FROM ") + table +
+                     " WHERE INTERNALPATIENTID = 700"),
+              0)
+        << table;
+  }
 }
 
 TEST_F(PatientMergeTest, AStudyIsMergedWhileMoreOfItArrives) {
