@@ -109,6 +109,16 @@ bool IsInHand(DbClient& db, const std::string& user_name, const Sql& study) {
       .has_value();
 }
 
+// The same of a patient, whose other studies may come, too.
+bool IsPatientInHand(DbClient& db, const std::string& user_name, int patient) {
+  return Value<int>(db, {"SELECT 1 FROM PATIENTMODULE P WHERE P.INTERNALPATIENTID = ?"
+                         " AND P.LASTUPDATEUSER = ? AND NOT EXISTS(SELECT 1 FROM PATIENTSTUDY S"
+                         " WHERE S.INTERNALPATIENTID = P.INTERNALPATIENTID"
+                         " AND S.LASTUPDATEUSER IS DISTINCT FROM P.LASTUPDATEUSER)",
+                         patient, user_name})
+      .has_value();
+}
+
 std::unique_ptr<TDicomReceiveModule> IngestionStation() {
   const std::string name = Configuration().Dicom().DICOMIngestionStation.GetValue();
   if (name.empty()) return nullptr;
@@ -156,8 +166,9 @@ std::function<void(int, std::optional<int>)> PatientCheck(DbClient& db, int user
                                                           const MayStore& may) {
   if (may("CANIMPORTDICOM")) return {};
   return [&db, user_id, user_name](int patient, std::optional<int> study) {
-    const bool may_follow = study ? IsInHand(db, user_name, {"INTERNALSTUDYID = ?", *study})
-                                  : FindsPatient(db, user_id, patient);
+    const bool may_follow =
+        study ? IsInHand(db, user_name, {"INTERNALSTUDYID = ?", *study})
+              : FindsPatient(db, user_id, patient) || IsPatientInHand(db, user_name, patient);
     if (!may_follow) CheckSeesPatient(db, user_id, patient);
   };
 }

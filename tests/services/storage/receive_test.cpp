@@ -166,11 +166,19 @@ TEST_F(ReceiveTest, NobodyGetsAStudyOfAPatientWhomTheyDontSee) {
               HasSubstr("may not see"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);
   own.PatientID = "NEW";
-  for (own.InstanceNumber = 1; own.InstanceNumber < 3; ++own.InstanceNumber) {
-    EXPECT_EQ(doctor.StoreObject(Bytes(*own.Make()), "").StoreStatus, kStored);
+  for (const char* study : {"1.2.7", "1.2.8"}) {
+    own.StudyInstanceUID = study;
+    own.SeriesInstanceUID = own.StudyInstanceUID + ".1";
+    for (own.InstanceNumber = 1; own.InstanceNumber < 3; ++own.InstanceNumber) {
+      EXPECT_EQ(doctor.StoreObject(Bytes(*own.Make()), "").StoreStatus, kStored);
+    }
   }
   Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'ADMIN'");
-  EXPECT_THAT(doctor.StoreObject(Bytes(*own.Make()), "").Message, HasSubstr("may not see"));
+  for (const char* study : {"1.2.8", "1.2.9"}) {
+    own.StudyInstanceUID = study;
+    own.SeriesInstanceUID = own.StudyInstanceUID + ".1";
+    EXPECT_THAT(doctor.StoreObject(Bytes(*own.Make()), "").Message, HasSubstr("may not see"));
+  }
 }
 
 // What they save from a screen may be older than what the station knows by now.
