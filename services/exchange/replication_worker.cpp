@@ -44,11 +44,15 @@ class StudyDelivery {
       queue.SetThreadID(*list, study_.StudyInstanceUID, study_.ServiceID, kOwnNumber);
     }
     Send(corrections_, 1);
-    gives_up_ = !failed_.empty();
-    const StringArray corrected = std::exchange(sent_, EmptyList());
-    Send(objects_, Configuration().Dicom().DICOMMaxTransmitAssocs.GetValue());
-    // Objects that are still to come go with their corrections.
-    for (const std::string& uid : corrected) (gives_up_ ? failed_ : sent_).push_back(uid);
+    if (!objects_.empty()) {
+      gives_up_ = !failed_.empty();
+      sent_ = failed_ = EmptyList();
+      Send(objects_, Configuration().Dicom().DICOMMaxTransmitAssocs.GetValue());
+      // Series that are new there have missed their corrections. Objects that are still to come go
+      // with theirs.
+      gives_up_ = !failed_.empty();
+      Send(corrections_, 1);
+    }
     const int status = failed_.empty() ? kDone : kFailed;
     queue.SetReplicationStatus(study_.StudyInstanceUID, study_.ServiceID, status, false, sent_,
                                failed_, EmptyList());

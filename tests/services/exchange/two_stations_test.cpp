@@ -394,7 +394,13 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   again.PatientID = "P8";
   again.PatientsName = "Miller^Eve";
   Store(first_, again);
+  // The other one has images of the patient, too, before it hears of the new name.
+  Store(first_, image("P10", "1.2.10"));
   first_.Stop(SIGTERM);
+  first_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH' WHERE PATIENTID = 'P10'");
+  second_.Start();
+  Store(second_, image("P10", "1.2.11"));
+  second_.Stop(SIGTERM);
   Exchange();
   second_.Change(
       "UPDATE PATIENTMODULE SET FAMILYNAME = 'MILLER', MIDDLENAME = NULL, HL7UPDATED = 'Y'"
@@ -407,7 +413,8 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
       " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
       " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID ORDER BY 1";
   EXPECT_EQ(first_.Read(studies),
-            "1.2.1.1.1 P1 MILLER - Chest; 1.2.2.1.1 P22 DOE - Chest;"
+            "1.2.1.1.1 P1 MILLER - Chest; 1.2.10.1.1 P10 SMITH - Chest;"
+            " 1.2.11.1.1 P10 SMITH - Chest; 1.2.2.1.1 P22 DOE - Chest;"
             " 1.2.3.1.1 P33 DOE - Chest; 1.2.4.1.1 P22 DOE - Chest; 1.2.5.1.1 P55 DOE - Heart;"
             " 1.2.6.1.1 P6 DOE - Chest; 1.2.66.1.1 P66 DOE - Chest;"
             " 1.2.7.1.1 P8 MILLER - Chest; 1.2.77.1.1 P7 DOE - Chest;"
