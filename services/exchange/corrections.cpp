@@ -178,8 +178,12 @@ class Correction {
     // An exam that was ordered at one station and made at the other one has a UID at each.
     const bool is_meant =
         meant ? Key(*meant) == Key(study) : !IsLater(here_.study_of_series, told_.study_of_series);
-    rows.study_row = is_meant && (Takes(&CorrectionTimes::study) || is_new_study);
-    rows.patient_row = is_meant && TakePatient(study, is_new_study);
+    // It may have the UID of another patient's study now, into which it was merged there.
+    const bool has_new_uid = !known && meant && Key(*meant) == Key(*former_study);
+    const bool lacks_values =
+        is_new_study || (has_new_uid && !IsLater(here_.study, told_.study_of_series));
+    rows.study_row = is_meant && (Takes(&CorrectionTimes::study) || lacks_values);
+    rows.patient_row = is_meant && TakePatient(study, is_new_study, has_new_uid);
     TakeEmptiedValues(db_, series_, info_, here_,
                       {rows.patient_row, rows.study_row, rows.series_row});
     WriteRows(rows);
@@ -216,14 +220,14 @@ class Correction {
   }
 
   // Returns whether the values of the patient are to be written.
-  bool TakePatient(const DbRow& study, bool is_new_study) {
+  bool TakePatient(const DbRow& study, bool is_new_study, bool has_new_uid) {
     const bool has_same_patient = patient_.PatientID == study.AsString("PATIENTID") &&
                                   patient_.IssuerOfPatientID == study.AsString("ISSUEROFPATIENTID");
     const bool was_given_here = IsLater(here_.patient_of_study, told_.patient_of_study);
     const bool is_given = Takes(&CorrectionTimes::patient_of_study) || is_new_study;
     if (!has_same_patient && was_given_here) return false;
     bool lacks_values = false;
-    if (!has_same_patient && (is_given || IsLater(told_.patient, here_.patient))) {
+    if (!has_same_patient && (is_given || has_new_uid || IsLater(told_.patient, here_.patient))) {
       given_ = study;
       const TDateTime made = std::max(told_.patient, told_.patient_of_study);
       lacks_values = CorrectPatient(db_, station_, study, patient_, is_given, made);
@@ -296,7 +300,8 @@ void TellOfMerge(DbClient& db, const TZRDicomObject& object) {
     Call(db, "TELL_OF_MERGE",
          {{"SERIESINSTANCEUID", object.SeriesAttribute.SeriesInstanceUID()},
           {"PATIENTID", object.PatientAttribute.PatientID()},
-          {"ISSUEROFPATIENTID", object.PatientAttribute.IssuerOfPatientID()}});
+          {"ISSUEROFPATIENTID", object.PatientAttribute.IssuerOfPatientID()},
+          {"STUDYINSTANCEUID", object.StudyAttribute.StudyInstanceUID()}});
   };
   Retry(5, tell);  // objects of a series come side by side
 }

@@ -22,8 +22,8 @@ void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObje
 void FollowToPatient(DbClient& db, const ServiceConnection& station, const TZRDicomObject& object,
                      const std::string& source_title);
 
-// If an object has arrived under an ID that its patient had before a merge, tells the station that
-// still uses this ID to whom the study belongs.
+// If an object has arrived under an ID that its patient had before a merge, or in a study that was
+// merged into another one, tells the station that still uses these where the series belongs.
 void TellOfMerge(DbClient& db, const TZRDicomObject& object);
 
 }  // namespace station

@@ -646,6 +646,35 @@ TEST_F(ObjectStorageTest, ASeriesThatIsMovedBackTakesTheOtherStudyNotAlong) {
       "1.2.3.1 P1 1; 1.2.3.2 P2 0");
 }
 
+// The other station doesn't have that study yet.
+TEST_F(ObjectStorageTest, AStudyThatWasMergedIntoAnotherPatientsGoesToThatPatient) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Store(*CTImage{.PatientID = "P2",
+                 .PatientsName = "Smith^Paula",
+                 .StudyInstanceUID = "1.2.3.2",
+                 .SeriesInstanceUID = "1.2.3.2.1"}
+             .Make());
+  Execute("EXECUTE PROCEDURE MERGESTUDIES('1.2.3.1', '1.2.3.2', 'ADMIN')");
+  const Binary merge = TellOf(ct_.SeriesInstanceUID);
+  // More of the old study comes from there.
+  Hear(Bytes(*CTImage{.SeriesInstanceUID = "1.2.3.1.2"}.Make()));
+  EXPECT_EQ(
+      Number("SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE WHERE SOPINSTANCEUID = '1.2.3.1.2'"), 1);
+
+  // As it is there.
+  for (const char* table : {"GENERALSERIES", "PATIENTSTUDY", "PATIENTMODULE", "DELETEDOBJECTS"}) {
+    Execute(std::string("DELETE FROM ") + table);
+  }
+  ForgetCorrections();
+  Store(*ct_.Make());
+  Hear(merge);
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT STUDYINSTANCEUID, P.PATIENTID, FAMILYNAME FROM PATIENTSTUDY"
+                     " JOIN PATIENTMODULE P USING (INTERNALPATIENTID)"),
+            "1.2.3.2 P2 SMITH");
+}
+
 // Users have noticed that a study was a namesake's, whom the other station doesn't know.
 TEST_F(ObjectStorageTest, ANamesakeGetsNothingOfWhomTheStudyWasTakenFrom) {
   AddReplica("OTHER");
