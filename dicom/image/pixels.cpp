@@ -183,16 +183,21 @@ PixelBuffer TZRImageAttribute::ReadFrame(int frame) const {
   return pixels;
 }
 
+TDicomInfo TZRImageAttribute::FrameVOI(int frame) const {
+  TDicomInfo voi = groups_.Read(macro::kFrameVOILUT, frame);
+  return voi.Dataset() ? voi : TDicomInfo(File(), Dataset());
+}
+
 std::vector<double> TZRImageAttribute::WindowCenter(int frame) const {
-  return Windows(groups_.Read(macro::kFrameVOILUT, frame), kWindowCenter);
+  return Windows(FrameVOI(frame), kWindowCenter);
 }
 
 std::vector<double> TZRImageAttribute::WindowWidth(int frame) const {
-  return Windows(groups_.Read(macro::kFrameVOILUT, frame), kWindowWidth);
+  return Windows(FrameVOI(frame), kWindowWidth);
 }
 
 std::string TZRImageAttribute::VOILUTFunction(int frame) const {
-  return groups_.Read(macro::kFrameVOILUT, frame).GetTagStr(kVOILUTFunction);
+  return FrameVOI(frame).GetTagStr(kVOILUTFunction);
 }
 
 void TZRImageAttribute::SetVOILUTFunction(int frame, const std::string& function) {

@@ -138,6 +138,8 @@ struct VEXDRA_EXPORTED TZRImageAttribute : TDicomInfo {
   FrameGroups& Groups() { return groups_; }
 
  private:
+  // The data set itself where no functional group has it, as some makers write.
+  TDicomInfo FrameVOI(int frame) const;
   int IconValue(DcmTagKey tag) const;
   void CopyFrameValues(const TZRImageAttribute& source);
 

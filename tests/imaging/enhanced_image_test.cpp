@@ -43,5 +43,16 @@ TEST(EnhancedImage, MayHaveATableForEachFrame) {
   EXPECT_EQ(DefaultPresentation(*film, 1).WindowWidth, 3) << "the window lies over the table";
 }
 
+TEST(EnhancedImage, MayHaveOneWindowBesideItsFunctionalGroups) {
+  const auto film = Read({.sop_class = "1.2.840.10008.5.1.4.1.1.2.1", .windows = {{0, 0}, {0, 0}}});
+  for (const int frame : {0, 1}) {
+    film->ImageAttribute.Groups().OfFrame(frame).RemoveTag(macro::kFrameVOILUT);
+  }
+  film->DicomInfo().SetTagStr({0x0028, 0x1050}, "40");
+  film->DicomInfo().SetTagStr({0x0028, 0x1051}, "400");
+  EXPECT_EQ(DefaultPresentation(*film, 1).WindowCenter, 40);
+  EXPECT_EQ(DefaultPresentation(*film, 1).WindowWidth, 400);
+}
+
 }  // namespace
 }  // namespace station
