@@ -150,6 +150,10 @@ TEST_F(StudySchemaTest, TheWorklistFollowsEveryChangeAtOnce) {
             "2 6 3 1")
       << "a segmentation has a picture, and a plan has none";
   EXPECT_EQ(Row("SELECT COUNT(*) FROM FILTEREDWORKLISTDISPLAY"), "1");
+
+  Run("UPDATE PATIENTSTUDY SET STUDYDATETIME = NULL, UTCOFFSET = 0, SERVERUTCOFFSET = 60,"
+      " ORDERDATETIME = '2024-06-01 12:00'");
+  expect("EXTRACT(HOUR FROM DATETIMEORDEREDUTC)", "11");
 }
 
 TEST_F(StudySchemaTest, TheWorklistFollowsWhatStudiesAreFoundBy) {

@@ -192,13 +192,12 @@ void StudyStep::ProcessTime(Precedence precedence) {
   const int offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
   const bool is_complete =
       row_.AsInteger("STATUSORDER") >= Configuration().System().StudyCompleteStatus.GetValue();
-  if (row_.IsNull("UTCOFFSET")) {
+  // That of an exam without a date says nothing: orders have 0.
+  if (row_.IsNull("UTCOFFSET") || row_.IsNull("STUDYDATETIME")) {
     row_.Set("UTCOFFSET", offset);
   } else if (precedence.object_wins && !is_complete && row_.AsInteger("UTCOFFSET") != offset) {
-    if (!row_.IsNull("STUDYDATETIME")) {
-      row_.Set("STUDYDATETIME", CovertTimeFromZONEAtoZONEB(row_.AsInteger("UTCOFFSET"), offset,
-                                                           row_.AsDateTime("STUDYDATETIME")));
-    }
+    row_.Set("STUDYDATETIME", CovertTimeFromZONEAtoZONEB(row_.AsInteger("UTCOFFSET"), offset,
+                                                         row_.AsDateTime("STUDYDATETIME")));
     row_.Set("UTCOFFSET", offset);
   }
   ExchangeTime(row_, "STUDYDATETIME", StudyUTCOffset(row_), object_.StudyAttribute.StudyDate,

@@ -299,5 +299,18 @@ TEST_F(ImportStudyRowsTest, ADoseReportBeforeTheImagesTellsWhenAPlannedExamWasMa
   EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 10:15");
 }
 
+TEST_F(ImportStudyRowsTest, AnOrderNewerThanTheImagesLeavesThemTheirTime) {
+  DbStatement(connection_,
+              "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+              " VALUES ('P1', 'CLINIC', 'GRUEN', 'ANNA')")
+      .Execute();
+  DbStatement(connection_,
+              "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
+              " ACCESSIONNUMBER, UTCOFFSET) VALUES ('1.2.3', 'P1', 'CLINIC', 'A77', 0)")
+      .Execute();
+  Import(*MakeObject(1));
+  EXPECT_EQ(Rows("SELECT STUDYDATETIME, UTCOFFSET FROM PATIENTSTUDY"), "2020-01-31 10:15 60");
+}
+
 }  // namespace
 }  // namespace station
