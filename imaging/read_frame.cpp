@@ -260,10 +260,9 @@ Presentation DefaultPresentation(const TZRDicomImage& image, int frame) {
   presentation.WindowCenter = attribute.WindowCenter(frame).front();
   presentation.WindowWidth = attribute.WindowWidth(frame).front();
   presentation.VOILUTFunction = attribute.VOILUTFunction(frame);
-  if (presentation.WindowWidth <= 0) {
-    if (TLUTSequence table = attribute.VOILUTSequence(frame); table.HasData()) {
-      presentation.UseVOILUT(std::move(table));
-    }
+  // As a new presentation state has it: adding a mark must not change the picture.
+  if (TLUTSequence table = attribute.VOILUTSequence(frame); table.HasData()) {
+    presentation.UseVOILUT(std::move(table));
   }
   presentation.Inverse = attribute.PresentationLUTShape() == "INVERSE";
   return presentation;

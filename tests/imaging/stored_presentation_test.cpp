@@ -1,7 +1,13 @@
 #include "imaging/stored_presentation.h"
 
+#include <cmath>
+
+#include "dicom/factory.h"
 #include "dicomlib/pstate/filter_objects.h"
 #include "gmock/gmock.h"
+#include "imaging/read_frame.h"
+#include "tests/imaging/image_fixture.h"
+#include "tests/support/temp_folder.h"
 
 namespace station {
 namespace {
@@ -73,6 +79,28 @@ TEST_F(StoredPresentationTest, TablesTakeThePlaceOfWindows) {
   EXPECT_EQ(Read("1.2").VOILUT.LUTMinPixel, 64512);
   frame_.RescaleIntercept = -1024;
   EXPECT_EQ(Read("1.2").VOILUT.LUTMinPixel, -1024);
+}
+
+// Mammograms mostly offer both a table and windows.
+TEST_F(StoredPresentationTest, AnImageLooksTheSameWithoutAState) {
+  ImageFixture fixture{.windows = {{1000, 1000}}};
+  for (int i = 0; i < 4096; ++i) {
+    fixture.voi_lut.push_back(static_cast<std::uint16_t>(std::sqrt(i / 4095.0) * 65535));
+  }
+  const TempFolder folder;
+  fixture.Save(folder / "image.dcm");
+  const auto image =
+      std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(folder / "image.dcm"));
+  image->StudyAttribute.StudyInstanceUID = "1.2";
+  image->SeriesAttribute.SeriesInstanceUID = "1.2.1";
+  const Presentation plain = DefaultPresentation(*image, 0);
+  const Presentation stated =
+      StoredPresentation(TZRDicomPS::CreateFromImage(*image)->DicomInfo())
+          .Read(image->SeriesObjectAttribute.SOPInstanceUID(), 0, *ReadImageFrame(*image, 0), {});
+  EXPECT_EQ(plain.WindowCenter, stated.WindowCenter);
+  EXPECT_EQ(plain.WindowWidth, stated.WindowWidth);
+  ASSERT_TRUE(plain.VOILUT.HasData());
+  EXPECT_EQ(plain.VOILUT.Entries(), stated.VOILUT.Entries());
 }
 
 TEST_F(StoredPresentationTest, AreasAndTurnsAreThoseOfTheImage) {
