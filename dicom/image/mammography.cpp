@@ -53,6 +53,11 @@ bool Matches(std::string_view label, std::string_view expected) {
   return label.find_first_of(expected) != std::string_view::npos;
 }
 
+bool LiesAs(const ExpectedDirections& expected, const PatientDirections& shown) {
+  return Matches(shown.Top, expected.Top) && Matches(shown.Bottom, expected.Bottom) &&
+         Matches(shown.Left, expected.Left) && Matches(shown.Right, expected.Right);
+}
+
 }  // namespace
 
 bool TZRDicomMGImage::IsMammoSOPClassUID() const {
@@ -91,7 +96,8 @@ std::optional<MGOrientationFix> DecideOrientationFix(std::string_view view,
                                                      bool in_anatomical_position,
                                                      const PatientDirections& shown) {
   const auto expected = Expect(view, laterality, in_anatomical_position);
-  if (!expected) return std::nullopt;
+  // An edge that lies askew has letters of several directions, some of which belong elsewhere.
+  if (!expected || LiesAs(*expected, shown)) return std::nullopt;
   MGOrientationFix fix;
   std::string_view top = shown.Top, left = shown.Left;
   const auto turn = [&](int angle) {

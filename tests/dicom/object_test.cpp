@@ -481,6 +481,7 @@ TEST(Mammogram, IsTurnedUntilItLiesAsExpected) {
   } cases[] = {
       {"MLO", "R", true, {"H", "A", "F", "P", "", ""}, MGOrientationFix{270, false}},
       {"MLO", "R", true, {"A", "F", "P", "H", "", ""}, std::nullopt},
+      {"MLO", "R", true, {"A", "FP", "P", "HA", "", ""}, std::nullopt},
       {"CC", "R", false, {"A", "L", "P", "R", "", ""}, MGOrientationFix{0, true}},
       {"CC", "L", true, {"A", "L", "P", "R", "", ""}, MGOrientationFix{180, false}},
       {"CC", "L", false, {"L", "P", "R", "A", "", ""}, MGOrientationFix{270, true}},

@@ -55,6 +55,16 @@ TEST(Mammogram, LiesAtTheEdgeOfItsSideInWhateverView) {
     EXPECT_EQ(HangMammogram(image, 0, false, hung), c.alignment) << c.view << c.laterality;
     EXPECT_EQ(std::pair(hung.RotationAngle, hung.HFlip), std::pair(c.angle, c.flip)) << c.view;
   }
+
+  // Both breasts at once belong to no side.
+  TZRDicomMGImage cleavage = MakeMammogram();
+  cleavage.DicomInfo().RemoveTag({0x0020, 0x0037});
+  cleavage.DicomInfo().SetTagStr({0x0020, 0x0020}, "L\\H");
+  cleavage.DicomInfo().SetTagStr({0x0020, 0x0062}, "");
+  cleavage.SetViewCode({.Code = "R-10242"}, {.Code = "R-102D2"});
+  Presentation hung;
+  EXPECT_EQ(HangMammogram(cleavage, 0, false, hung), plCenter);
+  EXPECT_EQ(std::pair(hung.RotationAngle, hung.HFlip), std::pair(180, true));
 }
 
 TEST(Mammogram, HasItsLabelOppositeToTheChestWall) {
