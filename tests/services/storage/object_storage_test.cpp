@@ -646,6 +646,24 @@ TEST_F(ObjectStorageTest, ASeriesThatIsMovedBackTakesTheOtherStudyNotAlong) {
       "1.2.3.1 P1 1; 1.2.3.2 P2 0");
 }
 
+TEST_F(ObjectStorageTest, APatientsCorrectionIsToldThoughTheOnlySeriesGoesToAnotherExam) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Execute("UPDATE PATIENTMODULE SET CITY = 'MILAN'");
+  Execute(
+      "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALPATIENTID)"
+      " SELECT '1.2.3.2', INTERNALPATIENTID FROM PATIENTMODULE");
+  Execute("EXECUTE PROCEDURE MOVE_SERIES((SELECT INTERNALSTUDYID FROM GENERALSERIES), '1.2.3.2')");
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+
+  // As it is there.
+  Execute("UPDATE PATIENTMODULE SET CITY = 'ROME'");
+  ForgetCorrections();
+  Hear(told);
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()), "SELECT CITY FROM PATIENTMODULE"),
+            "MILAN");
+}
+
 // The other station doesn't have that study yet.
 TEST_F(ObjectStorageTest, AStudyThatWasMergedIntoAnotherPatientsGoesToThatPatient) {
   AddReplica("OTHER");
