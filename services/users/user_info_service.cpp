@@ -125,20 +125,14 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
 
   bool GetUserIntegration(int UserID, const std::string& IntegrationName,
                           TUserIntegrationInfo& UserIntegrationInfo) override {
-    const TUserIntegrationInfoList list = GetAllUserIntegration(UserID);
-    const auto found =
-        std::ranges::find(list, Trim(IntegrationName), &TUserIntegrationInfo::IntegrationName);
-    if (found == list.end()) return false;
-    UserIntegrationInfo = *found;
+    const TUserIntegrationInfoList found =
+        Integrations(UserID, {"INTEGRATIONNAME = ?", Trim(IntegrationName)});
+    if (found.empty()) return false;
+    UserIntegrationInfo = found[0];
     return true;
   }
   TUserIntegrationInfoList GetAllUserIntegration(int UserID) override {
-    CheckMayActFor(UserID);
-    TUserIntegrationInfoList list = ReadUserIntegrations(*this, UserID);
-    if (UserID != SessionUserID()) {
-      for (TUserIntegrationInfo& integration : list) integration.IntegrationUserPassword.clear();
-    }
-    return list;
+    return Integrations(UserID, {"1 = 1"});
   }
   bool SetAllUserIntegration(int UserID,
                              const TUserIntegrationInfoList& UserIntegrationInfoList) override {
@@ -347,6 +341,15 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
   }
 
  private:
+  // Only their owner sees the passwords.
+  TUserIntegrationInfoList Integrations(int user_id, const Sql& condition) {
+    CheckMayActFor(user_id);
+    TUserIntegrationInfoList list = ReadUserIntegrations(*this, user_id, condition);
+    if (user_id != SessionUserID()) {
+      for (TUserIntegrationInfo& integration : list) integration.IntegrationUserPassword.clear();
+    }
+    return list;
+  }
   // Returns the caller if this is the caller's ID and the one of an administrator.
   Ref<TDetailedUser> Administrator(int user_id) {
     if (user_id != SessionUserID() || !HasRight("ISADMIN")) return nullptr;

@@ -4,6 +4,7 @@
 
 #include "contract/tessarondel.h"
 #include "contract/user_info_service.h"
+#include "data/access/sql.h"
 #include "database/connection/db_statement.h"
 
 namespace station {
@@ -11,7 +12,9 @@ namespace station {
 // The names and passwords with which a user logs in to services outside of the station. Passwords
 // are enciphered in the database and clear here.
 
-TUserIntegrationInfoList ReadUserIntegrations(DbClient& db, int user_id);
+// Throws if one of the passwords can't be deciphered.
+TUserIntegrationInfoList ReadUserIntegrations(DbClient& db, int user_id,
+                                              const Sql& condition = {"1 = 1"});
 
 // Replaces all that the user has. Entries without a name are left out. If the editor doesn't see
 // passwords, an entry without one keeps the stored password.

@@ -140,6 +140,13 @@ TEST_F(PasswordsTest, CredentialsAreForTheirOwner) {
   EXPECT_TRUE(smith.SetAllUserIntegration(smith_id, own));
   EXPECT_EQ(smith.GetAllUserIntegration(smith_id)[1].IntegrationUserPassword, "");
 
+  // One that can't be read any more is in the way of no other, and can be entered anew.
+  Execute("UPDATE USERINTEGRATION SET USERPASSWORD = 'unreadable' WHERE INTEGRATIONNAME = 'Rx'");
+  EXPECT_TRUE(smith.GetUserIntegration(smith_id, "Documents", changed));
+  own[1].IntegrationUserPassword = "Clear 3";
+  EXPECT_TRUE(smith.SetAllUserIntegration(smith_id, own));
+  EXPECT_EQ(smith.GetAllUserIntegration(smith_id)[1].IntegrationUserPassword, "Clear 3");
+
   AddUser("jones");
   CoUserInfoService jones(LogIn("jones"));
   EXPECT_THROW(jones.GetAllUserIntegration(smith_id), EROException);
