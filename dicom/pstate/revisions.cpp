@@ -21,6 +21,57 @@ void CopyGroup(std::uint16_t group, ::DcmItem& source, ::DcmItem& target) {
   }
 }
 
+// A step back restores how images look, not whose the state is, who made it and when.
+bool IsRestored(const ::DcmElement& element) {
+  const std::uint16_t number = element.getETag();
+  switch (element.getGTag()) {
+    case 0x0008:
+      return number == 0x1115;  // images
+    case 0x0018:
+    case 0x0028:
+      return true;
+    case 0x0070:
+      return number < 0x0082 || number > 0x0084;
+    default:
+      return element.getGTag() > 0x2000;
+  }
+}
+
+std::vector<::DcmElement*> Elements(::DcmItem& item, bool (*is_wanted)(const ::DcmElement&)) {
+  std::vector<::DcmElement*> elements;
+  for (unsigned long i = 0; i < item.card(); ++i) {
+    if (is_wanted(*item.getElement(i))) elements.push_back(item.getElement(i));
+  }
+  return elements;
+}
+
+// DCMTK's own comparison takes all texts of some representations for one.
+bool IsSame(::DcmElement* a, ::DcmElement* b) {
+  if (a->getTag() != b->getTag()) return false;
+  auto* const items = dynamic_cast<::DcmSequenceOfItems*>(a);
+  auto* const others = dynamic_cast<::DcmSequenceOfItems*>(b);
+  if (items && others) {
+    constexpr auto kAll = [](const ::DcmElement&) { return true; };
+    if (items->card() != others->card()) return false;
+    for (unsigned long i = 0; i < items->card(); ++i) {
+      if (!std::ranges::equal(Elements(*items->getItem(i), kAll),
+                              Elements(*others->getItem(i), kAll), IsSame)) {
+        return false;
+      }
+    }
+    return true;
+  }
+  const std::uint32_t length = a->getLengthField();
+  if (items || others || length != b->getLengthField()) return false;
+  std::vector<char> value(length), other(length);
+  return length == 0 || (a->getPartialValue(value.data(), 0, length).good() &&
+                         b->getPartialValue(other.data(), 0, length).good() && value == other);
+}
+
+bool LookAlike(::DcmItem& a, ::DcmItem& b) {
+  return std::ranges::equal(Elements(a, IsRestored), Elements(b, IsRestored), IsSame);
+}
+
 }  // namespace
 
 void TZRDicomPSRevisionCache::Insert(TZRDicomPSRevision revision) {
@@ -53,7 +104,12 @@ void TZRPSAttribute::SetupRevisionCache(std::size_t capacity) {
 }
 
 bool TZRPSAttribute::IsKept() const {
-  return revisions_->Peek(0) && revisions_->Changes == File()->Changes;
+  const TZRDicomPSRevision* const current = revisions_->Peek(0);
+  if (!current) return false;
+  if (revisions_->Changes == File()->Changes) return true;
+  // Who corrects the patient's name, say, leaves nothing to be undone.
+  return !unwritten_ && current->TakesWindows == State()->takes_vois_from_images &&
+         LookAlike(*DCMGetDICOMDataset(current->Data->Handle()), *Dataset());
 }
 
 void TZRPSAttribute::KeepLastChange() {
@@ -67,8 +123,12 @@ void TZRPSAttribute::SetUpdateStart() {
 
 bool TZRPSAttribute::CacheCurrentRevision(const std::string& description,
                                           bool is_spatial_operation) {
-  if (!revisions_ || IsKept()) return false;
-  Write();
+  if (!revisions_) return false;
+  if (!IsKept()) Write();
+  if (IsKept()) {
+    revisions_->Changes = File()->Changes;
+    return false;
+  }
   revisions_->Insert({std::make_shared<DicomFile>(DCMCopyFileFormat(File()->Handle())), description,
                       is_spatial_operation, State()->takes_vois_from_images});
   revisions_->Changes = File()->Changes;

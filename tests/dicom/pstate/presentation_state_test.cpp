@@ -239,6 +239,21 @@ TEST_F(PresentationStateTest, AnAttributeIsAStepOfItsOwn) {
   EXPECT_FALSE(state_.GotoRevision(-1));
 }
 
+TEST_F(PresentationStateTest, CorrectionsOfTheRecordAreNoSteps) {
+  state_.SetupRevisionCache(10);
+  state_.InvertImage();
+  state_.CacheCurrentRevision("Invert", /*is_spatial_operation=*/false);
+  object_->SetAsNew();
+  object_->PatientAttribute.PatientsName = "Corrected^Jane";
+  object_->StudyAttribute.StudyDescription = "Knee";
+  state_.PresentationCreatorsName = "House^Gregory";
+  EXPECT_EQ(state_.PeekRevision(0), "Invert");
+  ASSERT_TRUE(state_.GotoRevision(-1));
+  EXPECT_FALSE(state_.IsInverse());
+  ASSERT_TRUE(state_.GotoRevision(1));
+  EXPECT_TRUE(state_.IsInverse());
+}
+
 // What is undone is how images look, not who made the object, and when.
 TEST_F(PresentationStateTest, AStoredStateThatIsUndoneIsStillANewOne) {
   state_.PresentationCreatorsName = "House^Gregory";
