@@ -11,6 +11,14 @@ namespace {
 constexpr int kPointsPerInch = 72;
 constexpr int kJpegQuality = 60;
 
+// Programs that know no resolution may write 1 pixel an inch, and readers show no page that is
+// longer than 200 inches.
+bool HasResolution(const DecodedPicture& picture) {
+  constexpr double kLongest = 200;
+  return picture.DpiX > 0 && picture.DpiY > 0 && picture.Width / picture.DpiX <= kLongest &&
+         picture.Height / picture.DpiY <= kLongest;
+}
+
 }  // namespace
 
 Binary PicturesToPdf(std::span<const Binary> pictures, std::vector<PageResolution>* pages) {
@@ -25,7 +33,7 @@ Binary PicturesToPdf(std::span<const Binary> pictures, std::vector<PageResolutio
     const int count = CountPicturePages(file);
     for (int i = 0; i < count; ++i) {
       const DecodedPicture picture = DecodePicture(file, i);
-      const bool has_resolution = picture.DpiX > 0 && picture.DpiY > 0;
+      const bool has_resolution = HasResolution(picture);
       const double x = has_resolution ? picture.DpiX : kPointsPerInch;
       const double y = has_resolution ? picture.DpiY : kPointsPerInch;
       document.AddPage(picture, std::max(1.0, std::round(picture.Width * kPointsPerInch / x)),

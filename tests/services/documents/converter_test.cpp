@@ -4,6 +4,7 @@
 #include <signal.h>
 
 #include <atomic>
+#include <cstring>
 #include <fstream>
 #include <sstream>
 #include <thread>
@@ -212,7 +213,9 @@ TEST(DocumentConverter, ComesBackWhenItDies) {
 
 TEST(ImagePdf, HasPagesOfTheirRealSize) {
   std::vector<PageResolution> pages;
-  const Binary pictures[] = {Picture(300, 200), Picture(10, 20)};
+  Binary pictures[] = {Picture(300, 200), Picture(10, 20)};
+  constexpr std::uint8_t kOneAnInch[] = {1, 0, 1, 0, 1};
+  std::memcpy(pictures[0].data() + 13, kOneAnInch, sizeof kOneAnInch);  // behind "JFIF"
   const Binary pdf = PicturesToPdf(pictures, &pages);
   const std::string info = Ask("pdfinfo -l 2", pdf);
   EXPECT_THAT(info, AllOf(HasSubstr("Title:           Scanned Document"),
