@@ -72,6 +72,7 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   study.CustomEdit1 = "window seat";
   study.ClinicalNotes = "  - indented";
   study.Symptom = " ";
+  study.AuthorizationStartDate = -693'593;  // the first day that some front ends know
   AddProcedure(study, 501, "26");
   auto& unknown = study.ProcAndStudyDetailSummaryListInfo.Add();
   unknown.ProcCodeName = "ELSEWHERE";
@@ -287,6 +288,23 @@ TEST_F(StudyFormTest, AVisitIsAddedOnceAndGetsItsDateWithTheExam) {
   const auto visits = forms_.GetPatientVisitList(7);
   ASSERT_EQ(visits.size(), 1);
   EXPECT_EQ(visits[0].VisitDateTime, study.StudyDateTime);
+}
+
+// Patients who stay for days have one number for all that is done.
+TEST_F(StudyFormTest, ExamsOfSeveralDaysAreOneVisitIfTheyNameIt) {
+  for (const int day : {1, 2, 3}) {
+    Study study;
+    study.InternalStudyID = -1;
+    study.InternalPatientID = 7;
+    study.StatusOrder = 20;
+    study.StudyDateTime = std::floor(Now()) + day;
+    if (day != 2) study.PatientVisitInfo->VisitNumber = "ADM7";
+    EXPECT_EQ(Post(forms_, study).ErrorMessage, "");
+  }
+  const auto visits = forms_.GetPatientVisitList(7);
+  ASSERT_EQ(visits.size(), 2);
+  EXPECT_EQ(visits[1].VisitNumber, "ADM7");
+  EXPECT_EQ(visits[1].VisitDateTime, std::floor(Now()) + 1);
 }
 
 TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients) {
