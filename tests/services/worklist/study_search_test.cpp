@@ -189,6 +189,18 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
   EXPECT_EQ(Search(request), (Found{1, 2}));
 }
 
+// In the evening, five hours behind UTC.
+TEST_F(StudySearchTest, AnOrderWithoutADateIsFoundOnTheDayWhenItWasMade) {
+  Execute(
+      "UPDATE PATIENTSTUDY SET UTCOFFSET = 0, SERVERUTCOFFSET = -300,"
+      " ORDERDATETIME = '2024-06-02 23:00' WHERE INTERNALSTUDYID = 3");
+  EXPECT_EQ(Search(Request(R"({"DateTimeType": "dttOrdered", "DateRangeValue": 0,
+                               "DateTimeUTCNow": "2024-06-03T04:40:00",
+                               "DateTimeUTCStart": "2024-06-03T04:40:00",
+                               "DateTimeUTCEnd": "2024-06-03T04:40:00"})")),
+            (Found{3}));
+}
+
 TEST_F(StudySearchTest, FindsPhysiciansByTheNameThatTheyBearToday) {
   Execute("UPDATE USERLIST SET LASTNAME = 'Miller', FIRSTNAME = 'Ann' WHERE USERNAME = 'admin'");
   AddPlayer(3, 1, {{"LASTNAME", "Miller"}});
