@@ -186,6 +186,13 @@ TEST_F(PatientsApartTest, LateImagesUnderAnOldIDFollowTheirStudyToAnotherPatient
   }
   Import(*MakeHubersNext(3));
   EXPECT_EQ(Owners(), "P10 HUBER 1 1 1; P7 MAIER 1 1 2");
+
+  DbStatement(connection_, "UPDATE PATIENTMODULE SET PATIENTID = 'P11' WHERE PATIENTID = 'P10'")
+      .Execute();
+  auto under_new_id = MakeHubersNext(4);
+  under_new_id->PatientAttribute.PatientID = "P11";
+  Import(*under_new_id);
+  EXPECT_EQ(Owners(), "P11 HUBER 1 1 1; P7 MAIER 1 1 3");
 }
 
 // Another clinic still has the patient's old ID, but heard of the marriage.
