@@ -187,11 +187,10 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
                                  alert.InternalPatientID});
     if (stored) {
       alert.Username = stored->Username;
-      kAlerts.Update(*this, alert, now);
-    } else {
-      if (!SessionUserName().empty()) alert.Username = SessionUserName();
-      alert.AlertID = kAlerts.Insert(*this, alert, now);
+      if (kAlerts.Update(*this, alert, now)) return;
     }
+    if (!SessionUserName().empty()) alert.Username = SessionUserName();
+    alert.AlertID = kAlerts.Insert(*this, alert, now);
   }
 
   void DeleteAlert(int id) {
