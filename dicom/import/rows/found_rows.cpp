@@ -389,8 +389,10 @@ void RowSearch::FindPatientOfStudy() {
   const auto is_known_as_other = [&] {
     return FindKnownPatient(connection_, arrived).value_or(key) != key;
   };
-  found_.names_former_patient = (!may_be_patient && WasStoredAs(connection_, study, arrived)) ||
-                                (found_.is_study_given && (!has_name || is_known_as_other()));
+  // A correction is newer: the study may have come under the corrected name before.
+  found_.names_former_patient = !arrival_.options.process_all &&
+                                ((!may_be_patient && WasStoredAs(connection_, study, arrived)) ||
+                                 (found_.is_study_given && (!has_name || is_known_as_other())));
   found_.has_old_id = !has_id && HasComeAs(connection_, key, came_as_);
 }
 

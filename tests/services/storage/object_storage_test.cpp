@@ -664,6 +664,27 @@ TEST_F(ObjectStorageTest, APatientsCorrectionIsToldThoughTheOnlySeriesGoesToAnot
             "MILAN");
 }
 
+// The other station has another exam of the patient, and takes the image for a namesake's at first.
+TEST_F(ObjectStorageTest, ANewFirstNameReachesThePatientWhoseImageCameBefore) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Execute("UPDATE PATIENTMODULE SET GIVENNAME = 'ANN'");
+  const Binary image = TellOf(ct_.SOPInstanceUID()), told = TellOf(ct_.SeriesInstanceUID);
+
+  // As it is there.
+  for (const char* table : {"GENERALSERIES", "PATIENTSTUDY", "PATIENTMODULE", "DELETEDOBJECTS"}) {
+    Execute(std::string("DELETE FROM ") + table);
+  }
+  ForgetCorrections();
+  Store(*CTImage{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"}.Make());
+  Hear(image);
+  Hear(told);
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT P.PATIENTID, GIVENNAME, COUNT(*) FROM PATIENTMODULE P"
+                     " JOIN PATIENTSTUDY USING (INTERNALPATIENTID) GROUP BY 1, 2"),
+            "P1 ANN 2");
+}
+
 // The other station doesn't have that study yet.
 TEST_F(ObjectStorageTest, AStudyThatWasMergedIntoAnotherPatientsGoesToThatPatient) {
   AddReplica("OTHER");
