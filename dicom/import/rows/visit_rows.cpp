@@ -53,10 +53,12 @@ class VisitStep : public ImportStep {
   }
 
   void ExchangeNumber(DbRow& row, const char* column, Number& value, Precedence precedence) {
-    if (value() > 0 && !RowWins(row, column, precedence)) {
+    const double known = row.AsFloat(column);  // forms leave 0 where nobody has measured it
+    const bool row_wins = !precedence.row_may_change || (!precedence.object_wins && known > 0);
+    if (value() > 0 && !row_wins) {
       row.AssignFieldFloat(column, value());
-    } else if (!row.IsNull(column)) {
-      changes_.Set(value, row.AsFloat(column));
+    } else if (known > 0) {
+      changes_.Set(value, known);
     }
   }
 

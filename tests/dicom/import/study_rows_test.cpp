@@ -225,6 +225,17 @@ TEST_F(ImportStudyRowsTest, VisitIsFoundByItsNumberAndKeepsHeightAndWeight) {
   Import(*object);
   EXPECT_EQ(Rows(visits), "V100 172 61.5 1");
   EXPECT_EQ(object->PatientAttribute.PatientsSize(), 172);
+
+  // Meanwhile the desk has saved a form without the weight.
+  DbStatement(connection_, "UPDATE PATIENTVISIT SET WEIGHT = 0, VISITDATETIME = '2020-02-01'")
+      .Execute();
+  object = MakeObject(3);
+  object->VisitAttribute.AdmissionID = "V100";
+  object->VisitAttribute.AdmittingDate = "20200130";
+  object->PatientAttribute.PatientsWeight = 62;
+  Import(*object);
+  EXPECT_EQ(object->PatientAttribute.PatientsWeight(), 62);
+  EXPECT_EQ(Rows(visits), "V100 172 62 1");
 }
 
 TEST_F(ImportStudyRowsTest, SeriesIsListedByWhatItsObjectsAre) {

@@ -193,6 +193,9 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   AddRecords("NEW", "both");
   AddRecords("OLD", "both");
   AddRecords("OLD", "old");
+  Execute(
+      "UPDATE PATIENTVISIT SET WEIGHT = IIF(INTERNALPATIENTID = (SELECT INTERNALPATIENTID"
+      " FROM PATIENTMODULE WHERE PATIENTID = 'OLD'), 80, 0) WHERE VISITNUMBER = 'both'");
   // A visit without a number is known by its key, which is another visit's number.
   Execute(
       "INSERT INTO PATIENTVISIT (INTERNALVISITID, INTERNALPATIENTID)"
@@ -210,6 +213,7 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE PATIENTID = 'NEW' AND CITY = 'Rome'"
                    " AND ADDRESS IS NULL AND HOMEPHONE = '17' AND NOTES CONTAINING 'Asthma'"),
             1);
+  EXPECT_EQ(Number("SELECT WEIGHT FROM PATIENTVISIT WHERE VISITNUMBER = 'both'"), 80);
   for (const auto& [table, rows] :
        std::vector<std::pair<std::string, int>>{{"PATIENTMODULE", 1},
                                                 {"PATIENTALLERGIES", 2},
