@@ -21,6 +21,7 @@
 #include "services/images/spine_labels.h"
 #include "services/images/text_list.h"
 #include "services/images/whole_video.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -335,7 +336,8 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
   }
 
   Located Locate(const TImageRequestInfo& request, const char* operation) {
-    image_query_.Open({{"SOPINSTANCEUID", request.ImageSOPInstanceUID},
+    image_query_.Open({{"SOPINSTANCEUID",
+                        ObjectUIDIfVisible(*this, SessionUserID(), request.ImageSOPInstanceUID)},
                        {"STUDYINSTANCEUID", request.StudyInstanceUID}});
     if (!image_query_.Fetch()) {
       LogMsgFmt("%s - Image not found", operation);

@@ -70,4 +70,15 @@ std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& stud
   return SeesPatientOfStudy(db, user_id, study) ? study_uid : "";
 }
 
+std::string ObjectUIDIfVisible(DbClient& db, int user_id, const std::string& sop_instance_uid) {
+  if (user_id < 1) return sop_instance_uid;
+  const auto patient =
+      Value<int>(db, {"SELECT S.INTERNALPATIENTID FROM SERIESOBJECTS O"
+                      " JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
+                      " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
+                      " WHERE O.SOPINSTANCEUID = ?",
+                      sop_instance_uid});
+  return !patient || SeesPatient(db, user_id, *patient) ? sop_instance_uid : "";
+}
+
 }  // namespace station

@@ -27,5 +27,7 @@ int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id);
 // Does the same with a UID, which can be guessed, too, since devices number theirs. Returns an
 // empty text if the user may not see the patient.
 std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid);
+// Does the same for an image, a report or another object. One that isn't here is nobody's.
+std::string ObjectUIDIfVisible(DbClient& db, int user_id, const std::string& sop_instance_uid);
 
 }  // namespace station

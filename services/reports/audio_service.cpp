@@ -7,6 +7,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/return_error.h"
+#include "services/records/record_access.h"
 #include "services/reports/stored_report.h"
 
 namespace station {
@@ -57,7 +58,7 @@ class TAudioService : public TZRSecureRemoteDataModule, public IAudioService {
  private:
   // Null for an object that isn't here. Voice notes and dictations have a right each.
   std::shared_ptr<TZRDicomObject> Load(const std::string& uid) {
-    const auto found = FindStoredReport(*this, uid);
+    const auto found = FindStoredReport(*this, ObjectUIDIfVisible(*this, SessionUserID(), uid));
     if (!found || !found->has_file) return nullptr;
     auto object = LoadCorrected(*this, *found);
     if (const auto* sound = dynamic_cast<const TZRDicomAU*>(object.get())) {

@@ -137,7 +137,7 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
   }
   Ref<TEnhancedSeriesObjectDescriptor> GetSeriesObjectDescription(
       const std::string& SOPInstanceUID) override {
-    return DescribeObject(*this, SOPInstanceUID);
+    return DescribeObject(*this, ObjectUIDIfVisible(*this, SessionUserID(), SOPInstanceUID));
   }
 
   bool DeleteObject(const std::string& ObjectID, const std::string& Name) override {
@@ -195,6 +195,9 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
   Binary Fetch(const TEnhancedSeriesObjectDescriptor& wanted,
                Ref<TEnhancedSeriesObjectDescriptor>& found, Work&& fetch) {
     try {
+      if (ObjectUIDIfVisible(*this, SessionUserID(), wanted.SOPInstanceUID).empty()) {
+        throw EZRRemoteException("The user may not see its patient.");
+      }
       TEnhancedSeriesObjectDescriptor object = wanted;
       Binary bytes = fetch(object);
       found = std::move(object);

@@ -13,6 +13,7 @@
 #include "contract/viewer_storage_service.h"
 #include "contract/volume_provider_service.h"
 #include "contract/volumeconfig.h"
+#include "contract/wadolibrary.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/documents/pdf.h"
 #include "dicom/documents/sr.h"
@@ -209,6 +210,28 @@ TEST_F(ObjectStorageTest, AnObjectComesInTheWantedSyntaxWithItsCorrections) {
   EXPECT_TRUE(exists);
   storage_.GetObjectAndCheckDicomObjectExists(Wanted("1.9"), exists);
   EXPECT_FALSE(exists);
+}
+
+TEST_F(ObjectStorageTest, FilesAreReadOnlyByUsersWhoSeeTheirPatient) {
+  Store(*ct_.Make());
+  AddUser("smith");
+  const ServiceConnection smith = LogIn("smith");
+  TImageRequestInfo image;
+  image.ImageSOPInstanceUID = ct_.SOPInstanceUID();
+  image.StudyInstanceUID = ct_.StudyInstanceUID;
+  image.ImageQuality = -1;
+  const auto files = [&] {
+    Binary shown, exported;
+    CoImageRenderService(smith).GetDICOMObject(image, shown);
+    CoReportRenderService(smith).GetDICOMObject("", "", image.ImageSOPInstanceUID, exported);
+    return !shown.empty() + !exported.empty() +
+           !CoObjectStorageService(smith)
+                .GetObjectByEnhancedDescriptor(Wanted(image.ImageSOPInstanceUID))
+                .empty();
+  };
+  EXPECT_EQ(files(), 3);
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'smith'");  // to own studies
+  EXPECT_EQ(files(), 0);
 }
 
 TEST_F(ObjectStorageTest, ObjectsAreCopiedForAMedium) {
