@@ -499,8 +499,10 @@ TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
   for (const auto& [order, images, merged] : cases) {
     for (const bool into_order : {true, false}) {
       SCOPED_TRACE(testing::Message() << order << " " << images << into_order);
-      AddStudy(study, "P1", {{"INTERNALSTUDYTYPEID", 11}, {"STATUSORDER", order}});
-      AddStudy(study + 1, "P1", {{"STATUSORDER", images}});
+      AddStudy(study, "P1",
+               {{"INTERNALSTUDYTYPEID", 11}, {"STATUSORDER", order}, {"UTCOFFSET", 0}});
+      AddStudy(study + 1, "P1",
+               {{"STATUSORDER", images}, {"STUDYDATETIME", "2020-01-31"}, {"UTCOFFSET", 60}});
       AddImage(study + 1);
       TMergeStudyOperationInfo merge;
       merge.OldStudyInstanceUID = Uid(study + into_order);
@@ -509,6 +511,10 @@ TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
       EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '" +
                        Uid(study + 1) + "'"),
                 merged);
+      EXPECT_EQ(Number("SELECT UTCOFFSET FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '" +
+                       Uid(study + 1) + "'"),
+                60)
+          << "that of the date";
       study += 2;
     }
   }
