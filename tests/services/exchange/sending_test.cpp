@@ -632,6 +632,7 @@ TEST_F(SendingTest, AnotherStationHearsOfAPatientsNewNameBeforeItGetsAnUrgentExa
   };
   queue(Uid(1), "1.1", 1);
   queue(Uid(1), "1.1.1", {});
+  queue(Uid(1), "1.1.2", {});
   queue(Uid(2), "1.2.1", {});
   CoReplicationService service(ServerConnection());
   const auto studies = service.FetchStudies(5, 1);
@@ -641,9 +642,10 @@ TEST_F(SendingTest, AnotherStationHearsOfAPatientsNewNameBeforeItGetsAnUrgentExa
       sent.push_back(object.SOPInstanceUID);
     }
   }
-  EXPECT_THAT(sent, testing::ElementsAre("1.1", "1.2.1"));
+  // With one image: a station that doesn't have the older exam yet couldn't take its correction.
+  EXPECT_THAT(sent, testing::ElementsAre("1.1", "1.1.1", "1.2.1"));
 
-  // The older exam may still be unknown there. It hears of the name again with its images.
+  // It hears of the name again with the other images.
   const auto send = [&](const StringArray& uids) {
     service.SetThreadID(uids, Uid(1), 7, 1);
     service.SetReplicationStatus(Uid(1), 7, 2, false, uids, {}, {});
@@ -651,8 +653,8 @@ TEST_F(SendingTest, AnotherStationHearsOfAPatientsNewNameBeforeItGetsAnUrgentExa
         "SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE"
         " WHERE SOPINSTANCEUID STARTING WITH '1.1' AND THREADID IS NULL");
   };
-  EXPECT_EQ(send({"1.1"}), 2);
-  EXPECT_EQ(send({"1.1.1", "1.1"}), 0);
+  EXPECT_EQ(send({"1.1.1", "1.1"}), 2);
+  EXPECT_EQ(send({"1.1.2", "1.1"}), 0);
 }
 
 TEST_F(SendingTest, EachStudyWithCopiesForAStationWaitsForItOnce) {
