@@ -13,8 +13,9 @@ namespace station {
 Sql VisibleIssuers(const TDetailedUser& user, SqlName issuer_column);
 
 // Users see their own studies wherever they were made, and in an emergency any study. Users also
-// have those studies in hand that they were the last to change, whatever status these have now.
-enum class StudyScope { All, OwnStudies, InHand, Emergency };
+// have those studies in hand that they were the last to change, whatever status these have now. The
+// status of a study that somebody has open doesn't matter either: others go on with it meanwhile.
+enum class StudyScope { All, OwnStudies, InHand, Open, Emergency };
 
 // Adds the conditions for studies to a search in which S is WORKLISTDISPLAY. `players` is an alias
 // that the search doesn't use, for the people of the study. Throws EPatientAndStudyQuery for a user
@@ -35,6 +36,8 @@ bool SeesPatient(DbClient& db, int user_id, int internal_patient_id);
 bool SeesPatient(DbClient& db, const TDetailedUser& user, int internal_patient_id);
 // The same for the patient of a study; false if there is no such study.
 bool SeesPatientOfStudy(DbClient& db, int user_id, int internal_study_id);
+// Whether the user may open an image, a report or another object. One that isn't here is nobody's.
+bool SeesObject(DbClient& db, int user_id, const std::string& sop_instance_uid);
 
 // The same for lists of patients who have studies, as a condition on PATIENTMODULE P. Those whom
 // the user sees for a linked patient's sake alone are left out.

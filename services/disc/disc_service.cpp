@@ -10,8 +10,8 @@
 #include "host/services/secure_data_module.h"
 #include "platform/lock.h"
 #include "services/base/rows.h"
+#include "services/base/visibility.h"
 #include "services/disc/save_records.h"
-#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -219,8 +219,11 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
     return "SELECT * FROM " + table + " WHERE SOPINSTANCEUID = :SOPINSTANCEUID";
   }
 
+  // UIDs can be guessed.
   bool SeesObject(const std::string& sop_instance_uid) {
-    return !ObjectUIDIfVisible(*this, SessionUserID(), sop_instance_uid).empty();
+    const auto patient = Value<int>(*this, std::string("SELECT PS.INTERNALPATIENTID") + kOfObject,
+                                    {{"SOPINSTANCEUID", sop_instance_uid}});
+    return patient && SeesPatient(*this, SessionUserID(), *patient);
   }
 
   // The record that an object belongs to; an empty one for an object that the user doesn't see.

@@ -15,6 +15,7 @@
 #include "services/images/frame_store.h"
 #include "services/images/kept_image.h"
 #include "services/images/load_image.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -71,9 +72,10 @@ class TProbeImageService : public TZRSecureRemoteDataModule, public IProbeImageS
         value = Value(request, *frame, *kept.AttrInfo);
         return error;
       }
-      image_query_.Open({{"SOPINSTANCEUID", request.ObjectUID},
-                         {"SERIESINSTANCEUID", request.SeriesUID},
-                         {"STUDYINSTANCEUID", request.StudyUID}});
+      image_query_.Open(
+          {{"SOPINSTANCEUID", ObjectUIDIfVisible(*this, SessionUserID(), request.ObjectUID)},
+           {"SERIESINSTANCEUID", request.SeriesUID},
+           {"STUDYINSTANCEUID", request.StudyUID}});
       if (!image_query_.Fetch()) return error;
       const StoredObject object{image_query_["VOLUMEID"].AsString(),
                                 image_query_["LOCALFILEID"].AsString(), 0, request.ObjectUID};

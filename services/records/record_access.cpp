@@ -71,14 +71,7 @@ std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& stud
 }
 
 std::string ObjectUIDIfVisible(DbClient& db, int user_id, const std::string& sop_instance_uid) {
-  if (user_id < 1) return sop_instance_uid;
-  const auto patient =
-      Value<int>(db, {"SELECT S.INTERNALPATIENTID FROM SERIESOBJECTS O"
-                      " JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
-                      " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
-                      " WHERE O.SOPINSTANCEUID = ?",
-                      sop_instance_uid});
-  return !patient || SeesPatient(db, user_id, *patient) ? sop_instance_uid : "";
+  return SeesObject(db, user_id, sop_instance_uid) ? sop_instance_uid : "";
 }
 
 }  // namespace station

@@ -224,12 +224,21 @@ TEST_F(ObjectStorageTest, FilesAreReadOnlyByUsersWhoSeeTheirPatient) {
     Binary shown, exported;
     CoImageRenderService(smith).GetDICOMObject(image, shown);
     CoReportRenderService(smith).GetDICOMObject("", "", image.ImageSOPInstanceUID, exported);
-    return !shown.empty() + !exported.empty() +
+    TProbeImageRequestInfo pixel;
+    pixel.ObjectUID = ct_.SOPInstanceUID();
+    pixel.SeriesUID = ct_.SeriesInstanceUID;
+    pixel.StudyUID = ct_.StudyInstanceUID;
+    Ref<TZRCachedImageInfoDebug> pixels;
+    std::string value;
+    CoProbeImageService(smith).GetPixelDataDebug(pixel, nullptr, pixels, value);
+    return !shown.empty() + !exported.empty() + !value.empty() +
            !CoObjectStorageService(smith)
                 .GetObjectByEnhancedDescriptor(Wanted(image.ImageSOPInstanceUID))
                 .empty();
   };
-  EXPECT_EQ(files(), 3);
+  EXPECT_EQ(files(), 4);
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSEND = -1 WHERE GROUPNAME = 'smith'");
+  EXPECT_EQ(files(), 4) << "somebody else has read the study while it was open";
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'smith'");  // to own studies
   EXPECT_EQ(files(), 0);
 }
