@@ -172,8 +172,9 @@ std::string PixelValueToStr(const ImageFrame& frame, const TZRCachedImageAttrInf
   const bool is_dose = real_unit == "Gy";  // whose values mean nothing themselves
   if ((prefers_real_world_values || is_dose) && HasRealWorldValue(facts, stored) &&
       !(is_pet && real_unit.empty())) {
-    return FiveDigits(stored * facts.RealWorldValueSlope + facts.RealWorldValueIntercept) + ' ' +
-           real_unit;
+    const bool is_plain_number = real_unit.empty() || real_unit == "1";  // UCUM for no unit
+    return FiveDigits(stored * facts.RealWorldValueSlope + facts.RealWorldValueIntercept) +
+           (is_plain_number ? "" : ' ' + real_unit);
   }
   double value = ModalityMap(frame)(stored);
   if (is_pet || facts.Units == "BQML") value = std::max(value, 0.0);  // noise

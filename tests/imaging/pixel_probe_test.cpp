@@ -65,6 +65,8 @@ TEST(PixelProbe, RealWorldValuesComeFromStoredOnes) {
   EXPECT_EQ(Probe(ct, facts, 0), "532 mg/cm3");
   EXPECT_EQ(Probe(ct, facts, 1), "1976 HU") << "not mapped";
   EXPECT_EQ(PixelValueToStr(ct, facts, {0, 0}, TSUVType::suvtNone, false), "40 HU");
+  facts.RealWorldValueMeasurementUnitCode = "1";
+  EXPECT_EQ(Probe(ct, facts, 0), "532") << "a ratio, say";
 }
 
 TEST(PixelProbe, TellsTheUptakeWhereTheDataAllowIt) {
