@@ -13,6 +13,7 @@
 #include "dicom/image/image.h"
 #include "dicom/import/parent_info.h"
 #include "dicom/object_file.h"
+#include "foundation/config/compression_settings.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/log.h"
@@ -48,7 +49,7 @@ std::shared_ptr<TZRDicomObject> Read(const StoredPlace& place, const std::string
 }
 
 // What is lost already is never encoded again, and one lossless compression is as good as another.
-void Transcode(TZRDicomObject& object, int wanted, int ratio) {
+void Transcode(TZRDicomObject& object, int wanted, int quality) {
   const int current = object.TransferSyntax();
   if (wanted == 0 || wanted == current || IsLossyTransferSyntax(current) ||
       (IsLosslessCompressedTransferSyntax(wanted) && IsLosslessCompressedTransferSyntax(current))) {
@@ -60,7 +61,9 @@ void Transcode(TZRDicomObject& object, int wanted, int ratio) {
       image->ImageAttribute.CalcApproxImageSize() > kMaxTranscodedSize) {
     return;
   }
-  if (!DCMCompressDDO(object.Handle(), wanted, ratio, 0, false, false)) {
+  // Most callers name none, which would give the worst.
+  if (quality < 1) quality = Configuration().Compression().JPEGQuality.GetValue();
+  if (!DCMCompressDDO(object.Handle(), wanted, quality, 0, false, false)) {
     LogMsgFmt("FetchObject - SOPInstanceUID %s stays in transfer syntax %d instead of %d",
               object.SeriesObjectAttribute.SOPInstanceUID(), current, wanted);
   }

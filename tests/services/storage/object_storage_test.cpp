@@ -192,6 +192,10 @@ TEST_F(ObjectStorageTest, AnObjectComesInTheWantedSyntaxWithItsCorrections) {
   EXPECT_EQ(SyntaxFor(QUENNIC_SYNTAX_JPEG_2000), QUENNIC_SYNTAX_JPEG_2000);
   const int stored = SyntaxFor(0);
   EXPECT_EQ(SyntaxFor(QUENNIC_SYNTAX_JPEG_LS_LOSSLESS), stored);  // lossless already
+  auto lossy = Wanted(ct_.SOPInstanceUID(), QUENNIC_SYNTAX_JPEG_EXTENDED);
+  const Binary usual = storage_.GetObjectByEnhancedDescriptor(lossy);
+  lossy.RequestedCompressionRatio = 75;
+  EXPECT_EQ(storage_.GetObjectByEnhancedDescriptor(lossy).size(), usual.size());
 
   Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH'");
   Ref<TEnhancedSeriesObjectDescriptor> found;
