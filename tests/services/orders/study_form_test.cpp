@@ -291,20 +291,36 @@ TEST_F(StudyFormTest, AVisitIsAddedOnceAndGetsItsDateWithTheExam) {
 }
 
 // Patients who stay for days have one number for all that is done.
-TEST_F(StudyFormTest, ExamsOfSeveralDaysAreOneVisitIfTheyNameIt) {
-  for (const int day : {1, 2, 3}) {
+TEST_F(StudyFormTest, ExamsAreOneVisitIfTheyNameIt) {
+  const auto save = [&](int day, const char* number, const Ref<TPatientVisitInfo>& visit = {}) {
     Study study;
     study.InternalStudyID = -1;
     study.InternalPatientID = 7;
     study.StatusOrder = 20;
     study.StudyDateTime = std::floor(Now()) + day;
-    if (day != 2) study.PatientVisitInfo->VisitNumber = "ADM7";
-    EXPECT_EQ(Post(forms_, study).ErrorMessage, "");
-  }
-  const auto visits = forms_.GetPatientVisitList(7);
-  ASSERT_EQ(visits.size(), 2);
-  EXPECT_EQ(visits[1].VisitNumber, "ADM7");
-  EXPECT_EQ(visits[1].VisitDateTime, std::floor(Now()) + 1);
+    if (visit) study.PatientVisitInfo = visit;
+    study.PatientVisitInfo->VisitNumber = number;
+    EXPECT_EQ(Post(forms_, study, {.new_visit = static_cast<bool>(visit)}).ErrorMessage, "");
+    return study;
+  };
+  save(1, "ADM7");
+  Study second = save(2, "");
+  save(3, "ADM7");
+  save(4, "ADM7", forms_.CreateNewPatientVisit());
+  save(1, "AMB9");  // another one of the first day
+  EXPECT_EQ(forms_.GetPatientVisitList(7).size(), 3);
+
+  second.PatientVisitInfo->VisitNumber = "ADM7";
+  EXPECT_EQ(Post(forms_, second).ErrorMessage, "");
+  const auto exams = [](const std::string& number) {
+    return Number(
+        "SELECT COUNT(*) FROM PATIENTSTUDY S JOIN PATIENTVISIT V"
+        " ON V.INTERNALVISITID = S.INTERNALVISITID WHERE V.VISITNUMBER = '" +
+        number + "'");
+  };
+  EXPECT_EQ(exams("ADM7"), 4);
+  EXPECT_EQ(exams("AMB9"), 1);
+  EXPECT_EQ(forms_.FindPatientVisits("ADM7", 7)[0].VisitDateTime, std::floor(Now()) + 1);
 }
 
 TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients) {
