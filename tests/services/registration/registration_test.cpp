@@ -346,6 +346,25 @@ TEST_F(RegistrationTest, AMergeKeepsAllergiesThatOnlyTheOtherRegistrationHad) {
               ElementsAre("Iodine", "Latex"));
 }
 
+// The form may be the other registration's, or older than what another desk has entered.
+TEST_F(RegistrationTest, AMergeKeepsAllergiesThatItsFormDoesNotKnow) {
+  for (const int patient : {7, 8, 9}) {
+    AddPatient("P" + std::to_string(patient), {{"INTERNALPATIENTID", patient}});
+  }
+  const Patient stale = desk_.GetPatientRegistration(8);
+  Patient entered = stale, merged;
+  entered.PatientAllergyList.Add().AllergyName = "Iodine";
+  TInsuredCoverageSummaryList coverages;
+  ASSERT_EQ(desk_.UpdatePatientRegistration(entered, "", "", merged, {}).ErrorMessage, "");
+  const std::pair<int, Patient> forms[] = {{7, desk_.GetPatientRegistration(7)}, {9, stale}};
+  for (const auto& [from, form] : forms) {
+    EXPECT_EQ(
+        desk_.MergePatientRegistrations("", "", from, 8, form, merged, coverages).ErrorMessage, "");
+    EXPECT_THAT(Each(merged.PatientAllergyList, &TPatientAllergyInfo::AllergyName),
+                ElementsAre("Iodine"));
+  }
+}
+
 TEST_F(RegistrationTest, TheStationsRuleMergesAndLinksWithoutAUser) {
   const auto arrive = [&](const char* id, const char* issuer) {
     Patient patient, found;
