@@ -264,6 +264,8 @@ TEST_F(PatientMergeTest, WhoTurnsOutToBeSomebodyElseGetsHisOwnBack) {
   AddRecords("OLD", "latex");
   AddStudy(1, "OLD");
   AddStudy(2, "NEW");
+  AddPatient("TWICE", {{"INTERNALPATIENTID", 703}});
+  Merge("TWICE", "OLD");
   Merge("OLD", "NEW");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALLERGIES WHERE INTERNALPATIENTID = 700"), 2);
 
@@ -278,7 +280,8 @@ TEST_F(PatientMergeTest, WhoTurnsOutToBeSomebodyElseGetsHisOwnBack) {
     for (const char* table :
          {"PATIENTALLERGIES WHERE ALLERGYNAME = 'latex'", "PATIENTALERTS WHERE TEXT = 'latex'",
           "PATIENTMODULE WHERE NOTES = 'Asthma'", "PATIENTMODULE WHERE BIRTHDATE = '1970-01-31'",
-          "PATIENTIDHISTORY WHERE PATIENTID = 'OLDER'"}) {
+          "PATIENTIDHISTORY WHERE PATIENTID = 'OLDER'",
+          "PATIENTIDHISTORY WHERE PATIENTID = 'TWICE'"}) {
       EXPECT_EQ(
           Number(std::string("SELECT COUNT(*) FROM ") + table + " AND INTERNALPATIENTID = 702"),
           own)
