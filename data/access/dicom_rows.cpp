@@ -16,7 +16,8 @@ const DbTable kPatient{
 const DbTable kVisit{"PATIENTVISIT",
                      {"INTERNALVISITID"},
                      "INTERNALVISITID, INTERNALPATIENTID, VISITNUMBER, VISITDATETIME,"
-                     " VISITDESCRIPTION, PATIENTCLASS, HEIGHT, WEIGHT, AMBULATORYSTATUS"};
+                     " VISITDESCRIPTION, PATIENTCLASS, HEIGHT, WEIGHT, AMBULATORYSTATUS,"
+                     " CHANGEDBYSESSION"};
 
 const DbTable kAllergy{"PATIENTALLERGIES",
                        {"INTERNALALLEGYID"},

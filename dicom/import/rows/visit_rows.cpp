@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "data/access/or_null.h"
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
 #include "foundation/text.h"
@@ -41,6 +42,9 @@ class VisitStep : public ImportStep {
     ExchangeAll(*row, attribute, kVisitColumns, precedence);
     ExchangeNumber(*row, "HEIGHT", object_.PatientAttribute.PatientsSize, precedence);
     ExchangeNumber(*row, "WEIGHT", object_.PatientAttribute.PatientsWeight, precedence);
+    if (row->IsStored() && row->IsModified()) {  // the visit's studies tell who has changed it
+      row->Set("CHANGEDBYSESSION", OrNull(arrival_.options.session_guid));
+    }
     row->Post();
     return row;
   }

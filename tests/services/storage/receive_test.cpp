@@ -18,6 +18,7 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
 #include "foundation/files.h"
 #include "host/server_connection.h"
 #include "imaging/read_frame.h"
@@ -166,11 +167,17 @@ TEST_F(ReceiveTest, NobodyGetsAStudyOfAPatientWhomTheyDontSee) {
               HasSubstr("may not see"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);
   own.PatientID = "NEW";
-  for (const char* study : {"1.2.7", "1.2.8"}) {
+  int weight = 70;
+  for (const char* study : {"1.2.7", "1.2.8", "1.2.7"}) {
     own.StudyInstanceUID = study;
     own.SeriesInstanceUID = own.StudyInstanceUID + ".1";
     for (own.InstanceNumber = 1; own.InstanceNumber < 3; ++own.InstanceNumber) {
-      EXPECT_EQ(doctor.StoreObject(Bytes(*own.Make()), "").StoreStatus, kStored);
+      const auto object = own.Make();
+      object->VisitAttribute.AdmissionID = "V100";  // one visit, in which the weight changes
+      object->VisitAttribute.AdmittingDate = "20200130";
+      object->PatientAttribute.PatientsWeight = ++weight;
+      object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + weight);
+      EXPECT_EQ(doctor.StoreObject(Bytes(*object), "").StoreStatus, kStored);
     }
   }
   Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'ADMIN'");
