@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <vector>
+
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/dicomtypes/dicom_errors.h"
 #include "dicom/import/former_patient.h"
@@ -29,6 +32,23 @@ void KeepOthers(const TZRStudyAttribute& study, TZRStudyAttribute& present) {
     if (names.find('\\') != names.npos && PersonInRole(names, known).IsSameName(known)) {
       present.*role = names;
     }
+  }
+}
+
+// The database doesn't know the schemes of codes that came with images, and without its scheme a
+// code means nothing elsewhere.
+void KeepCodingSchemes(const CodeSequence& own, CodeSequence& present) {
+  const std::vector<CodedEntry> known = own.Items();
+  const std::vector<CodedEntry> codes = present.Items();
+  present.Clear();
+  for (CodedEntry code : codes) {
+    const auto same = std::ranges::find(known, ZRUpperCase(code.Code), [](const CodedEntry& entry) {
+      return ZRUpperCase(entry.Code);
+    });
+    if (code.CodingSchemeDesignator.empty() && same != known.end()) {
+      code.CodingSchemeDesignator = same->CodingSchemeDesignator;
+    }
+    present.Add(code);
   }
 }
 
@@ -77,6 +97,8 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   KeepOtherIDs(object.PatientAttribute, present_patient);
   TZRStudyAttribute present_study(source);
   KeepOthers(object.StudyAttribute, present_study);
+  KeepCodingSchemes(object.StudyAttribute.ProcedureCodeSeq, present_study.ProcedureCodeSeq);
+  KeepCodingSchemes(object.StudyAttribute.DiagnosisCodeSeq, present_study.DiagnosisCodeSeq);
   // The study may have lost all its codes.
   object.StudyAttribute.ProcedureCodeSeq.Clear();
   object.StudyAttribute.DiagnosisCodeSeq.Clear();

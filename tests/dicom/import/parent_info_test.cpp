@@ -64,6 +64,19 @@ TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   EXPECT_EQ(object->SeriesObjectAttribute.InstanceNumber(), 1);
 }
 
+TEST_F(ParentInfoTest, CodesOfAnImageKeepTheirScheme) {
+  const auto image = CTImage{}.Make();
+  image->StudyAttribute.ProcedureCodeSeq.Add({"ct01", "Chest", "99LOCAL"});
+  image->StudyAttribute.DiagnosisCodeSeq.Add({"J18", "Pneumonia", "ICD10"});
+  ProcessObject(*image);
+  Execute("UPDATE PROCCODES SET DESCRIPTION = 'Thorax'");
+  const auto object = Shown(1);
+  EXPECT_THAT(object->StudyAttribute.ProcedureCodeSeq.Items(),
+              ElementsAre(CodedEntry{"CT01", "Thorax", "99LOCAL"}));
+  EXPECT_THAT(object->StudyAttribute.DiagnosisCodeSeq.Items(),
+              ElementsAre(CodedEntry{"J18", "Pneumonia", "ICD10"}));
+}
+
 TEST_F(ParentInfoTest, OnlyTheOtherIDThatTheStationKnowsIsCorrected) {
   constexpr DcmTagKey kOtherIDs{0x0010, 0x1000};
   const auto image = CTImage{}.Make();
