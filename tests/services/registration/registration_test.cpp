@@ -365,6 +365,30 @@ TEST_F(RegistrationTest, AMergeKeepsAllergiesThatItsFormDoesNotKnow) {
   }
 }
 
+TEST_F(RegistrationTest, AllergiesGoBackWithWhomAMergeWasWrongFor) {
+  for (const int patient : {7, 8}) {
+    AddPatient("P" + std::to_string(patient), {{"INTERNALPATIENTID", patient}});
+    Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Nuts"}});
+  }
+  Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", 7}, {"ALLERGYNAME", "Latex"}});
+  AddStudy(1, "P7");
+  Patient merged;
+  TInsuredCoverageSummaryList coverages;
+  ASSERT_EQ(desk_
+                .MergePatientRegistrations("", "", 7, 8, desk_.GetPatientRegistration(8), merged,
+                                           coverages)
+                .ErrorMessage,
+            "");
+  AddPatient("P7", {{"INTERNALPATIENTID", 9}});
+  Execute("UPDATE PATIENTSTUDY SET INTERNALPATIENTID = 9");
+  const auto allergies = [&](int patient) {
+    return Each(desk_.GetPatientRegistration(patient).PatientAllergyList,
+                &TPatientAllergyInfo::AllergyName);
+  };
+  EXPECT_THAT(allergies(9), testing::UnorderedElementsAre("Nuts", "Latex"));
+  EXPECT_THAT(allergies(8), ElementsAre("Nuts"));
+}
+
 TEST_F(RegistrationTest, TheStationsRuleMergesAndLinksWithoutAUser) {
   const auto arrive = [&](const char* id, const char* issuer) {
     Patient patient, found;
