@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <vector>
 
 #include "data/dicomtypes/dicom_dates.h"
@@ -35,21 +34,11 @@ void KeepOthers(const TZRStudyAttribute& study, TZRStudyAttribute& present) {
   }
 }
 
-// The database doesn't know the schemes of codes that came with images, and without its scheme a
-// code means nothing elsewhere.
 void KeepCodingSchemes(const CodeSequence& own, CodeSequence& present) {
-  const std::vector<CodedEntry> known = own.Items();
-  const std::vector<CodedEntry> codes = present.Items();
+  std::vector<CodedEntry> codes = present.Items();
+  FillCodingSchemes(codes, own.Items());
   present.Clear();
-  for (CodedEntry code : codes) {
-    const auto same = std::ranges::find(known, ZRUpperCase(code.Code), [](const CodedEntry& entry) {
-      return ZRUpperCase(entry.Code);
-    });
-    if (code.CodingSchemeDesignator.empty() && same != known.end()) {
-      code.CodingSchemeDesignator = same->CodingSchemeDesignator;
-    }
-    present.Add(code);
-  }
+  for (const CodedEntry& code : codes) present.Add(code);
 }
 
 // Of a patient's other IDs, the database knows the digits of the first. An object that has these

@@ -2,6 +2,7 @@
 
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "data/dicomtypes/address.h"
 #include "data/dicomtypes/person_name.h"
@@ -69,5 +70,10 @@ inline constexpr Text TZRStudyAttribute::*kPlayerNames[] = {
 // An object may name several people in one role, such as two technologists; a study knows one of
 // them: whom it has already, or else the first.
 TZRDicomName PersonInRole(const std::string& names, const TZRDicomName& known);
+
+// Gives codes that lack their scheme the one that the same code has among others. The database
+// doesn't know the schemes of codes that came with images, and without it a code means nothing
+// elsewhere.
+void FillCodingSchemes(std::vector<CodedEntry>& codes, const std::vector<CodedEntry>& others);
 
 }  // namespace station

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
 #include "foundation/text.h"
 
@@ -35,18 +36,32 @@ class CodeStep : public ImportStep {
  private:
   void GiveToObject(const std::vector<StoredCode>& stored, StudyCodes kind) {
     CodeSequence& codes = object_.StudyAttribute.*Sequence(kind);
-    changes_.OnUndo([&codes, old = codes.Items()] {
+    const std::vector<CodedEntry> old = codes.Items();
+    changes_.OnUndo([&codes, old] {
       codes.Clear();
       for (const CodedEntry& entry : old) codes.Add(entry);
     });
-    codes.Clear();
+    std::vector<CodedEntry> given;
     for (const StoredCode& code : stored) {
-      codes.Add({code.Code, code.Description, code.CodingSystem});
+      given.push_back({code.Code, code.Description, code.CodingSystem});
     }
+    FillCodingSchemes(given, old);
+    codes.Clear();
+    for (const CodedEntry& entry : given) codes.Add(entry);
   }
 };
 
 }  // namespace
+
+void FillCodingSchemes(std::vector<CodedEntry>& codes, const std::vector<CodedEntry>& others) {
+  for (CodedEntry& code : codes) {
+    if (!code.CodingSchemeDesignator.empty()) continue;
+    const auto same = std::ranges::find_if(others, [&](const CodedEntry& other) {
+      return ZRUpperCase(other.Code) == ZRUpperCase(code.Code);
+    });
+    if (same != others.end()) code.CodingSchemeDesignator = same->CodingSchemeDesignator;
+  }
+}
 
 // Each code once, as the database has them. Half a code would be another one, so what is too long
 // for it stays in the object alone.

@@ -161,6 +161,18 @@ TEST_F(ImportStudyRowsTest, AStudyIsChangedByItsPeopleAndCodesAlone) {
   EXPECT_GT(version(), before);
 }
 
+TEST_F(ImportStudyRowsTest, CodesThatAStudyGivesItsImagesKeepTheirScheme) {
+  auto first = MakeObject(1);
+  first->StudyAttribute.ProcedureCodeSeq.Add({"71250", "CT chest", "CPT"});
+  Import(*first);
+  auto other = MakeObject(2);
+  other->StudyAttribute.ProcedureCodeSeq.Add({"74150", "CT abdomen", "CPT"});
+  other->StudyAttribute.ProcedureCodeSeq.Add({"71250", "CT chest", "CPT"});
+  Import(*other);
+  EXPECT_EQ(other->StudyAttribute.ProcedureCodeSeq.Items(),
+            (std::vector<CodedEntry>{{"71250", "CT CHEST", "CPT"}}));
+}
+
 // Users' changes take the study first, then its people. In another order each would wait for the
 // other.
 TEST_F(ImportStudyRowsTest, PeopleOfAnImageWaitForWhoeverChangesTheStudy) {
