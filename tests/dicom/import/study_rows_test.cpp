@@ -40,6 +40,20 @@ class ImportStudyRowsTest : public ImportRowsTest {
     return object;
   }
 
+  // As the desk does, before there are images.
+  void Order(const std::string& time, int utc_offset) {
+    DbStatement(connection_,
+                "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+                " VALUES ('P1', 'CLINIC', 'GRUEN', 'ANNA')")
+        .Execute();
+    DbStatement(connection_,
+                "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
+                " ACCESSIONNUMBER, STUDYDATETIME, UTCOFFSET, HL7UPDATED)"
+                " VALUES ('1.2.3', 'P1', 'CLINIC', 'A77', " +
+                    time + ", " + std::to_string(utc_offset) + ", 'Y')")
+        .Execute();
+  }
+
   Rules rules_;
 };
 
@@ -306,15 +320,7 @@ TEST_F(ImportStudyRowsTest, RowsMadeAnewFromFilesKeepTheirKeys) {
 }
 
 TEST_F(ImportStudyRowsTest, ADoseReportBeforeTheImagesTellsWhenAPlannedExamWasMade) {
-  DbStatement(connection_,
-              "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
-              " VALUES ('P1', 'CLINIC', 'GRUEN', 'ANNA')")
-      .Execute();
-  DbStatement(connection_,
-              "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
-              " ACCESSIONNUMBER, STUDYDATETIME, UTCOFFSET, HL7UPDATED)"
-              " VALUES ('1.2.3', 'P1', 'CLINIC', 'A77', '2020-01-31 07:00', 60, 'Y')")
-      .Execute();
+  Order("'2020-01-31 07:00'", 60);
   auto report = MakeObject(1, "1.2.840.10008.5.1.4.1.1.88.67");
   report->SeriesAttribute.Modality = "SR";
   report->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
@@ -323,14 +329,7 @@ TEST_F(ImportStudyRowsTest, ADoseReportBeforeTheImagesTellsWhenAPlannedExamWasMa
 }
 
 TEST_F(ImportStudyRowsTest, AnOrderNewerThanTheImagesLeavesThemTheirTime) {
-  DbStatement(connection_,
-              "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
-              " VALUES ('P1', 'CLINIC', 'GRUEN', 'ANNA')")
-      .Execute();
-  DbStatement(connection_,
-              "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
-              " ACCESSIONNUMBER, UTCOFFSET) VALUES ('1.2.3', 'P1', 'CLINIC', 'A77', 0)")
-      .Execute();
+  Order("NULL", 0);
   Import(*MakeObject(1));
   EXPECT_EQ(Rows("SELECT STUDYDATETIME, UTCOFFSET FROM PATIENTSTUDY"), "2020-01-31 10:15 60");
 }

@@ -56,6 +56,9 @@ class ObjectStorageTest : public ServiceTest {
     }
   }
 
+  static std::string Stored(const std::string& sql) {
+    return ReadRows(*BorrowConnection(*GetADODBPool()), sql);
+  }
   static Binary Bytes(TZRDicomObject& object) { return object.ToBytes(); }
   void Store(TZRDicomObject& object) {
     const TStoreResult result = storage_.StoreObject(Bytes(object), "");
@@ -396,9 +399,8 @@ TEST_F(ObjectStorageTest, CorrectionsRemovePeopleButNoReaders) {
   Execute("DELETE FROM CORRECTIONTIMES");
   const int version = Number("SELECT STUDYVERSION FROM PATIENTSTUDY");
   Hear(told);
-  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
-                     "SELECT LASTNAME, DEPARTMENTNAME FROM STUDYPLAYERLIST JOIN PATIENTSTUDY"
-                     " USING (INTERNALSTUDYID) ORDER BY PLAYERTYPE"),
+  EXPECT_EQ(Stored("SELECT LASTNAME, DEPARTMENTNAME FROM STUDYPLAYERLIST JOIN PATIENTSTUDY"
+                   " USING (INTERNALSTUDYID) ORDER BY PLAYERTYPE"),
             "WRIGHT -; BAKER -");
   EXPECT_GT(Number("SELECT STUDYVERSION FROM PATIENTSTUDY"), version) << "open forms name GREY";
 }
@@ -438,11 +440,11 @@ TEST_F(ObjectStorageTest, CorrectionsEndAlikeInWhateverOrderTheyCome) {
     Store(*CTImage{.StudyInstanceUID = study, .SeriesInstanceUID = series}.Make());
   }
   const auto state = [] {
-    return ReadRows(*BorrowConnection(*GetADODBPool()),
-                    "SELECT G.STUDYINSTANCEUID, SERIESDESCRIPTION, STUDYDESCRIPTION, GIVENNAME"
-                    " FROM GENERALSERIES G JOIN PATIENTSTUDY S"
-                    " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID JOIN PATIENTMODULE P"
-                    " ON P.INTERNALPATIENTID = S.INTERNALPATIENTID ORDER BY SERIESINSTANCEUID");
+    return Stored(
+        "SELECT G.STUDYINSTANCEUID, SERIESDESCRIPTION, STUDYDESCRIPTION, GIVENNAME"
+        " FROM GENERALSERIES G JOIN PATIENTSTUDY S"
+        " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID JOIN PATIENTMODULE P"
+        " ON P.INTERNALPATIENTID = S.INTERNALPATIENTID ORDER BY SERIESINSTANCEUID");
   };
   const std::string as_it_came = state();
   const Binary nothing = TellOf("1.2.3.1.1");
@@ -542,9 +544,9 @@ TEST_F(ObjectStorageTest, AStudyThatIsGivenBackTakesNobodyWithIt) {
       info.PatientAttribute.PatientID = id;
       info.PatientAttribute.PatientsName = name;
     });
-    return ReadRows(*BorrowConnection(*GetADODBPool()),
-                    "SELECT STUDYINSTANCEUID, P.PATIENTID, FAMILYNAME FROM PATIENTSTUDY"
-                    " JOIN PATIENTMODULE P USING (INTERNALPATIENTID) ORDER BY 1");
+    return Stored(
+        "SELECT STUDYINSTANCEUID, P.PATIENTID, FAMILYNAME FROM PATIENTSTUDY"
+        " JOIN PATIENTMODULE P USING (INTERNALPATIENTID) ORDER BY 1");
   };
   EXPECT_EQ(give("20980101", "P1", "DOE^JANE"), "1.2.3.1 P1 DOE; 1.2.3.2 P1 DOE");
   EXPECT_EQ(give("20990101", "P2", "SMITH^PAULA"), "1.2.3.1 P1 DOE; 1.2.3.2 P2 SMITH");
@@ -563,9 +565,8 @@ TEST_F(ObjectStorageTest, AStudyThatJoinsAnotherBringsNothingBackThatUsersHaveEm
       "DELETE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID ="
       " (SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.2')");
   Execute("EXECUTE PROCEDURE FOLLOW_SERIES('1.2.3.1.1', '1.2.3.2')");
-  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
-                     "SELECT STUDYINSTANCEUID, STUDYDESCRIPTION, INSTITUTIONNAME, LASTNAME"
-                     " FROM PATIENTSTUDY LEFT JOIN STUDYPLAYERLIST USING (INTERNALSTUDYID)"),
+  EXPECT_EQ(Stored("SELECT STUDYINSTANCEUID, STUDYDESCRIPTION, INSTITUTIONNAME, LASTNAME"
+                   " FROM PATIENTSTUDY LEFT JOIN STUDYPLAYERLIST USING (INTERNALSTUDYID)"),
             "1.2.3.2 - CLINIC -");
 }
 
@@ -583,8 +584,7 @@ TEST_F(ObjectStorageTest, AMergeTellsOfThePeopleWhomItBrings) {
   Execute("DELETE FROM STUDYPLAYERLIST");
   Execute("DELETE FROM CORRECTIONTIMES");
   Hear(merge);
-  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()), "SELECT LASTNAME FROM STUDYPLAYERLIST"),
-            "GREY");
+  EXPECT_EQ(Stored("SELECT LASTNAME FROM STUDYPLAYERLIST"), "GREY");
 }
 
 // The other station knows the patient by one registration only, which was merged into the other.
@@ -605,9 +605,7 @@ TEST_F(ObjectStorageTest, AMergeBringsTheValuesOfTheRegistrationThatStays) {
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1', CITY = 'ROME'");
   ForgetCorrections();
   Hear(merge);
-  EXPECT_EQ(
-      ReadRows(*BorrowConnection(*GetADODBPool()), "SELECT PATIENTID, CITY FROM PATIENTMODULE"),
-      "P9 MILAN");
+  EXPECT_EQ(Stored("SELECT PATIENTID, CITY FROM PATIENTMODULE"), "P9 MILAN");
 }
 
 // The images of two patients had been mixed up.
@@ -639,17 +637,15 @@ TEST_F(ObjectStorageTest, SeriesThatUsersExchangeReachTheirPatients) {
   Execute("UPDATE GENERALSERIES SET FIRSTSTUDYINSTANCEUID = NULL");
   Execute("DELETE FROM CORRECTIONTIMES");
   Hear(first);
-  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
-                     "SELECT STUDYINSTANCEUID, LASTNAME FROM PATIENTSTUDY S"
-                     " LEFT JOIN STUDYPLAYERLIST P ON P.INTERNALSTUDYID = S.INTERNALSTUDYID"
-                     " ORDER BY 1"),
+  EXPECT_EQ(Stored("SELECT STUDYINSTANCEUID, LASTNAME FROM PATIENTSTUDY S"
+                   " LEFT JOIN STUDYPLAYERLIST P ON P.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                   " ORDER BY 1"),
             "1.2.3.1 GREY; 1.2.3.2 -");
   Hear(second);
-  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
-                     "SELECT SERIESINSTANCEUID, S.STUDYINSTANCEUID, P.PATIENTID, FAMILYNAME"
-                     " FROM GENERALSERIES G JOIN PATIENTSTUDY S"
-                     " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID JOIN PATIENTMODULE P"
-                     " ON P.INTERNALPATIENTID = S.INTERNALPATIENTID ORDER BY 1"),
+  EXPECT_EQ(Stored("SELECT SERIESINSTANCEUID, S.STUDYINSTANCEUID, P.PATIENTID, FAMILYNAME"
+                   " FROM GENERALSERIES G JOIN PATIENTSTUDY S"
+                   " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID JOIN PATIENTMODULE P"
+                   " ON P.INTERNALPATIENTID = S.INTERNALPATIENTID ORDER BY 1"),
             "1.2.3.1.1 1.2.3.2 P2 SMITH; 1.2.3.2.1 1.2.3.1 P1 DOE");
 }
 
@@ -675,11 +671,9 @@ TEST_F(ObjectStorageTest, ASeriesThatIsMovedBackTakesTheOtherStudyNotAlong) {
   move("1.2.3.2");
   Execute("DELETE FROM CORRECTIONTIMES");
   Hear(told);
-  EXPECT_EQ(
-      ReadRows(*BorrowConnection(*GetADODBPool()),
-               "SELECT STUDYINSTANCEUID, PATIENTID, (SELECT COUNT(*) FROM GENERALSERIES G"
-               " WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID) FROM PATIENTSTUDY S ORDER BY 1"),
-      "1.2.3.1 P1 1; 1.2.3.2 P2 0");
+  EXPECT_EQ(Stored("SELECT STUDYINSTANCEUID, PATIENTID, (SELECT COUNT(*) FROM GENERALSERIES G"
+                   " WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID) FROM PATIENTSTUDY S ORDER BY 1"),
+            "1.2.3.1 P1 1; 1.2.3.2 P2 0");
 }
 
 TEST_F(ObjectStorageTest, APatientsCorrectionIsToldThoughTheOnlySeriesGoesToAnotherExam) {
@@ -696,8 +690,7 @@ TEST_F(ObjectStorageTest, APatientsCorrectionIsToldThoughTheOnlySeriesGoesToAnot
   Execute("UPDATE PATIENTMODULE SET CITY = 'ROME'");
   ForgetCorrections();
   Hear(told);
-  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()), "SELECT CITY FROM PATIENTMODULE"),
-            "MILAN");
+  EXPECT_EQ(Stored("SELECT CITY FROM PATIENTMODULE"), "MILAN");
 }
 
 // The other station has another exam of the patient, and takes the image for a namesake's at first.
@@ -715,9 +708,8 @@ TEST_F(ObjectStorageTest, ANewFirstNameReachesThePatientWhoseImageCameBefore) {
   Store(*CTImage{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"}.Make());
   Hear(image);
   Hear(told);
-  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
-                     "SELECT P.PATIENTID, GIVENNAME, COUNT(*) FROM PATIENTMODULE P"
-                     " JOIN PATIENTSTUDY USING (INTERNALPATIENTID) GROUP BY 1, 2"),
+  EXPECT_EQ(Stored("SELECT P.PATIENTID, GIVENNAME, COUNT(*) FROM PATIENTMODULE P"
+                   " JOIN PATIENTSTUDY USING (INTERNALPATIENTID) GROUP BY 1, 2"),
             "P1 ANN 2");
 }
 
@@ -744,9 +736,8 @@ TEST_F(ObjectStorageTest, AStudyThatWasMergedIntoAnotherPatientsGoesToThatPatien
   ForgetCorrections();
   Store(*ct_.Make());
   Hear(merge);
-  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
-                     "SELECT STUDYINSTANCEUID, P.PATIENTID, FAMILYNAME FROM PATIENTSTUDY"
-                     " JOIN PATIENTMODULE P USING (INTERNALPATIENTID)"),
+  EXPECT_EQ(Stored("SELECT STUDYINSTANCEUID, P.PATIENTID, FAMILYNAME FROM PATIENTSTUDY"
+                   " JOIN PATIENTMODULE P USING (INTERNALPATIENTID)"),
             "1.2.3.2 P2 SMITH");
 }
 
@@ -772,9 +763,8 @@ TEST_F(ObjectStorageTest, ANamesakeGetsNothingOfWhomTheStudyWasTakenFrom) {
   Execute("UPDATE PATIENTMODULE SET NOTES = 'Allergic to iodine'");
   ForgetCorrections();
   Hear(told);
-  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
-                     "SELECT P.PATIENTID, EXTRACT(YEAR FROM BIRTHDATE), NOTES FROM PATIENTSTUDY"
-                     " JOIN PATIENTMODULE P USING (INTERNALPATIENTID)"),
+  EXPECT_EQ(Stored("SELECT P.PATIENTID, EXTRACT(YEAR FROM BIRTHDATE), NOTES FROM PATIENTSTUDY"
+                   " JOIN PATIENTMODULE P USING (INTERNALPATIENTID)"),
             "P9 1990 -");
 }
 
@@ -791,9 +781,7 @@ TEST_F(ObjectStorageTest, ACorrectionComesWholeToAStationThatPassesItOn) {
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1', CITY = 'ROME'");
   ForgetCorrections();
   Hear(told);
-  EXPECT_EQ(
-      ReadRows(*BorrowConnection(*GetADODBPool()), "SELECT PATIENTID, CITY FROM PATIENTMODULE"),
-      "P9 MILAN");
+  EXPECT_EQ(Stored("SELECT PATIENTID, CITY FROM PATIENTMODULE"), "P9 MILAN");
 }
 
 // The other station may not have heard of them when it gets another image.
@@ -807,11 +795,10 @@ TEST_F(ObjectStorageTest, CorrectionsStandWhenANewerCopyComes) {
   copy->SeriesAttribute.SeriesDescription = "Axial";
   copy->SeriesObjectAttribute.InstanceCreationDate = "20990101";
   Hear(Bytes(*copy));
-  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
-                     "SELECT GIVENNAME, STUDYDESCRIPTION, SERIESDESCRIPTION, COUNT(*)"
-                     " FROM PATIENTMODULE JOIN PATIENTSTUDY USING (INTERNALPATIENTID)"
-                     " JOIN GENERALSERIES USING (INTERNALSTUDYID)"
-                     " JOIN SERIESOBJECTS USING (SERIESINSTANCEUID) GROUP BY 1, 2, 3"),
+  EXPECT_EQ(Stored("SELECT GIVENNAME, STUDYDESCRIPTION, SERIESDESCRIPTION, COUNT(*)"
+                   " FROM PATIENTMODULE JOIN PATIENTSTUDY USING (INTERNALPATIENTID)"
+                   " JOIN GENERALSERIES USING (INTERNALSTUDYID)"
+                   " JOIN SERIESOBJECTS USING (SERIESINSTANCEUID) GROUP BY 1, 2, 3"),
             "JANET Lung Spiral 2");
 }
 
