@@ -195,7 +195,7 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
   Binary Fetch(const TEnhancedSeriesObjectDescriptor& wanted,
                Ref<TEnhancedSeriesObjectDescriptor>& found, Work&& fetch) {
     try {
-      if (ObjectUIDIfVisible(*this, SessionUserID(), wanted.SOPInstanceUID).empty()) {
+      if (!SeesObject(*this, SessionUserID(), wanted.SOPInstanceUID)) {
         throw EZRRemoteException("The user may not see its patient.");
       }
       TEnhancedSeriesObjectDescriptor object = wanted;
