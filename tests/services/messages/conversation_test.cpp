@@ -469,6 +469,10 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
   EXPECT_EQ(found[0].AddressName, "BOB, Robert");
   EXPECT_EQ(found[0].CellPhoneDisplay, "(555)123-4567");
   EXPECT_EQ(ann.Messages().GetIMAddressInfoByUserID(bob.id).CellPhoneDisplay, "(555)123-4567");
+  // Users who write no messages take no place of those who do.
+  Execute("UPDATE USERLIST SET LASTNAME = 'Roberts' WHERE USERID = :ID", {{"ID", AddUser("ADA")}});
+  query.MaxRecordToFetch = 1;
+  EXPECT_THAT(ann.Messages().GetAddressList(query), SizeIs(1));
   query.SearchQuery = "ref";
   EXPECT_THAT(ann.Messages().GetAddressList(query), SizeIs(1)) << "the mailbox of referrals";
 
