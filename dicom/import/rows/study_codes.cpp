@@ -1,6 +1,7 @@
 // What was done in an object's study, and what was found, by their codes.
 
 #include <algorithm>
+#include <iterator>
 
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
@@ -14,6 +15,23 @@ constexpr CodeSequence TZRStudyAttribute::*Sequence(StudyCodes kind) {
                                         : &TZRStudyAttribute::DiagnosisCodeSeq;
 }
 
+// Objects hold 16 characters of a code, and other stations may have changed its case. Where these
+// mean codes that the study has, they are those.
+std::vector<StoredCode> AsStored(const std::vector<StoredCode>& arrived,
+                                 const std::vector<StoredCode>& stored) {
+  std::vector<StoredCode> codes;
+  for (const StoredCode& code : arrived) {
+    const std::string text = ZRUpperCase(code.Code);
+    const std::size_t before = codes.size();
+    std::ranges::copy_if(stored, std::back_inserter(codes), [&](const StoredCode& known) {
+      const std::string whole = ZRUpperCase(known.Code);
+      return text == whole || text == TrimAndTruncate(whole, 16);
+    });
+    if (codes.size() == before) codes.push_back(code);
+  }
+  return codes;
+}
+
 class CodeStep : public ImportStep {
  public:
   explicit CodeStep(const ImportStep& step) : ImportStep(step) {}
@@ -22,7 +40,7 @@ class CodeStep : public ImportStep {
              const std::function<void()>& before_change) {
     const int key = study.AsInteger("INTERNALSTUDYID");
     const std::vector<StoredCode> stored = ListStudyCodes(connection_, kind, key);
-    const std::vector<StoredCode> arrived = CodesOf(object_, kind);
+    const std::vector<StoredCode> arrived = AsStored(CodesOf(object_, kind), stored);
     if (std::ranges::equal(stored, arrived, {}, &StoredCode::Code, &StoredCode::Code)) return;
     if (!arrived.empty() && precedence.row_may_change &&
         (precedence.object_wins || stored.empty())) {

@@ -187,6 +187,24 @@ TEST_F(ImportStudyRowsTest, CodesThatAStudyGivesItsImagesKeepTheirScheme) {
             (std::vector<CodedEntry>{{"71250", "CT CHEST", "CPT"}}));
 }
 
+// Objects hold less of a code than the database.
+TEST_F(ImportStudyRowsTest, CodesThatUsersHaveChosenStayWhenAReportRepeatsThem) {
+  Import(*MakeObject(1));
+  const std::string code = "Mri brain with contrast";
+  DbStatement(connection_, "INSERT INTO PROCCODES (PROCCODENAME) VALUES ('" + code + "')")
+      .Execute();
+  DbStatement(connection_,
+              "INSERT INTO STUDYTOPROCEDURECODEMAP (INTERNALSTUDYID, PROCCODEID, QUANTITY)"
+              " SELECT S.INTERNALSTUDYID, C.PROCCODEID, 2 FROM PATIENTSTUDY S, PROCCODES C")
+      .Execute();
+  auto report = MakeNewerObject(2);
+  report->StudyAttribute.ProcedureCodeSeq.Add({code, "", ""});
+  Import(*report);
+  EXPECT_EQ(Rows("SELECT PROCCODENAME, QUANTITY FROM STUDYTOPROCEDURECODEMAP M"
+                 " JOIN PROCCODES C ON C.PROCCODEID = M.PROCCODEID"),
+            code + " 2");
+}
+
 // Users' changes take the study first, then its people. In another order each would wait for the
 // other.
 TEST_F(ImportStudyRowsTest, PeopleOfAnImageWaitForWhoeverChangesTheStudy) {
