@@ -325,7 +325,8 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
                                                         const KeptImage& kept) {
     if (!kept.PRHeader.empty()) return ReadDicomObject(kept.PRHeader);
     state_query_.Open(
-        {{"SOPINSTANCEUID", request.PSSOPInstanceUID}, {"SERIESINSTANCEUID", request.PSSeriesUID}});
+        {{"SOPINSTANCEUID", ObjectUIDIfVisible(*this, SessionUserID(), request.PSSOPInstanceUID)},
+         {"SERIESINSTANCEUID", request.PSSeriesUID}});
     if (state_query_.Fetch()) {
       const StoredObject state = ReadStoredObject(state_query_);
       return Identified(ReadStoredDicomObject(state.VolumeID, state.LocalFileID),
@@ -362,7 +363,8 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
   }
 
   std::optional<StoredObject> LocateReferenced(const std::string& sop_instance_uid) {
-    referenced_query_.Open({{"SOPINSTANCEUID", sop_instance_uid}});
+    referenced_query_.Open(
+        {{"SOPINSTANCEUID", ObjectUIDIfVisible(*this, SessionUserID(), sop_instance_uid)}});
     if (!referenced_query_.Fetch()) return std::nullopt;
     return ReadStoredObject(referenced_query_);
   }

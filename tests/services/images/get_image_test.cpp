@@ -247,6 +247,34 @@ TEST_F(GetImageTest, FollowsTheStoredPresentationStateThatIsNamed) {
   EXPECT_EQ(GetImage(request).WindowWidth, 400) << "there is none: as the image says";
 }
 
+// Its header names the patient.
+TEST_F(GetImageTest, HandsOutNoStateOfAPatientWhomTheUserDoesNotSee) {
+  Import();
+  const auto state = MakePresentationState("1.9.1", {{image_.SOPInstanceUID(), ""}});
+  ProcessObject(*state);
+  const CTImage own{.PatientID = "P2", .StudyInstanceUID = "1.2.4", .SeriesInstanceUID = "1.2.4.1"};
+  ProcessObject(*own.Make());
+  const int smith = AddUser("smith");
+  TImageRequestInfo request = Request(own);
+  request.PSSOPInstanceUID = "1.9.1";
+  request.PSSeriesUID = state->SeriesAttribute.SeriesInstanceUID();
+  const auto show = [&] {
+    const auto answer =
+        AskForImage<DebugAnswer>(LogIn("smith"), &CoImageRenderService::GetImageDebug, request,
+                                 Ref<TZRCachedImageInfoDebug>(), TZRDicomHeaderDebug());
+    EXPECT_FALSE(answer.ImageData.empty()) << answer.error.ErrorString;
+    return answer.Header->PRHeader.size();
+  };
+  EXPECT_GT(show(), 100);
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'smith'");  // to own studies
+  Execute(
+      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID)"
+      " SELECT INTERNALSTUDYID, 1, CAST(:ID AS INTEGER) FROM PATIENTSTUDY"
+      " WHERE STUDYINSTANCEUID = '1.2.4'",
+      {{"ID", smith}});
+  EXPECT_EQ(show(), 0);
+}
+
 TEST_F(GetImageTest, ColorsAndSharpensAsTheStateSays) {
   Import();
   const auto state = MakePresentationState("1.9.1", {{image_.SOPInstanceUID(), ""}});
