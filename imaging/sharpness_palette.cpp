@@ -125,4 +125,17 @@ std::vector<std::uint16_t> MakeSharpnessTable(const ImageFrame& frame,
   return table;
 }
 
+void CutWindowToTable(const ImageFrame& frame, Presentation& presentation) {
+  if (Spread(frame, presentation).IsEmpty()) return;
+  const ModalityMap modality(frame);
+  const auto [first, last] =
+      std::minmax({modality(frame.MinStored()), modality(frame.MaxStored())});
+  const double half = presentation.WindowWidth / 2;
+  const double low = std::max(presentation.WindowCenter - half, first);
+  const double high = std::min(presentation.WindowCenter + half, last);
+  if (low >= high) return;
+  presentation.WindowCenter = (low + high) / 2;
+  presentation.WindowWidth = high - low;
+}
+
 }  // namespace station

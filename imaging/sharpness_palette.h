@@ -21,4 +21,8 @@ std::vector<std::uint16_t> MakeSharpnessPalette(const ImageFrame& frame,
 std::vector<std::uint16_t> MakeSharpnessTable(const ImageFrame& frame,
                                               const Presentation& presentation);
 
+// Cuts the window to what the image can store of it, which is all that the values of such a table
+// fill.
+void CutWindowToTable(const ImageFrame& frame, Presentation& presentation);
+
 }  // namespace station

@@ -15,6 +15,7 @@
 #include "imaging/picture/picture.h"
 #include "imaging/picture/turned_frame.h"
 #include "imaging/read_frame.h"
+#include "imaging/sharpness_palette.h"
 #include "imaging/stored_grays.h"
 #include "imaging/stored_presentation.h"
 
@@ -96,6 +97,7 @@ BurntFrame DrawFrame(const std::shared_ptr<TZRDicomImage>& image, int number,
     shown.VOILUT = {};
     if (IsNegative(*frame, shown) != is_negative) shown.Inverse = !shown.Inverse;
     if (!shown.VOILUTFunction.empty()) shown.VOILUTFunction = "LINEAR";
+    CutWindowToTable(*frame, shown);
   }
 
   const TPoint size = TurnedSize(*image, shown);

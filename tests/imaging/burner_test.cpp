@@ -136,15 +136,18 @@ TEST(Burner, OthersSeeWhatTheStationShows) {
 }
 
 TEST(Burner, SpreadGraysNeedNoCurve) {
-  const ImageFixture fixture{.windows = {{2048, 4096}}, .voi_function = "SIGMOID"};
-  const auto image = ReadImage(fixture), burnt = ReadImage(fixture);
-  const auto state = StateOf(image);
-  state->PSAttribute.SharpnessDegree = 0.5;
-  ASSERT_TRUE(TZRPictureBurner(burnt).Burn(std::array{state}));
-  state->PSAttribute.AttachImage(image, 0);
-  TZRPicture picture(nullptr, image, 0, state);
-  picture.Show.DrawTexts = false;
-  EXPECT_EQ(CountDifferences(picture.ExportToBMP({64, 32}), DrawWithPeer(*burnt)), 0);
+  for (const std::pair<double, double> window : {std::pair(2048, 4096), std::pair(500, 3000)}) {
+    const ImageFixture fixture{.windows = {window}, .voi_function = "SIGMOID"};
+    const auto image = ReadImage(fixture), burnt = ReadImage(fixture);
+    const auto state = StateOf(image);
+    state->PSAttribute.SharpnessDegree = 0.5;
+    ASSERT_TRUE(TZRPictureBurner(burnt).Burn(std::array{state}));
+    state->PSAttribute.AttachImage(image, 0);
+    TZRPicture picture(nullptr, image, 0, state);
+    picture.Show.DrawTexts = false;
+    EXPECT_EQ(CountDifferences(picture.ExportToBMP({64, 32}), DrawWithPeer(*burnt)), 0)
+        << "a window that " << (window.first < 2048 ? "begins below" : "has") << " all values";
+  }
 }
 
 // What is burnt is seen in the window, and not in the table that the image came with.
