@@ -600,6 +600,22 @@ TEST_F(SendingTest, AStationIsSentToWithinItsHoursUnlessItIsUrgent) {
   }
 }
 
+TEST_F(SendingTest, AnUrgentExamDoesntWaitForTheCopiesOfOtherStations) {
+  for (const auto& [service, priority] : {std::pair(7, 20), {8, 10}, {7, 0}}) {
+    Execute("UPDATE OR INSERT INTO SERVICELIST (SERVICEID) VALUES (:ID) MATCHING (SERVICEID)",
+            {{"ID", service}});
+    Execute("UPDATE OR INSERT INTO SENDSERVICE (SERVICEID) VALUES (:ID) MATCHING (SERVICEID)",
+            {{"ID", service}});
+    Insert("REPLICATIONSTUDYQUEUE", {{"SERVICEID", service},
+                                     {"STUDYINSTANCEUID", Uid(priority)},
+                                     {"PRIORITY", priority},
+                                     {"STATUS", 0}});
+    const auto studies = CoReplicationService(ServerConnection()).FetchStudies(1, 1);
+    ASSERT_EQ(std::ssize(studies), 1);
+    EXPECT_EQ(studies[0].StudyInstanceUID, Uid(priority));
+  }
+}
+
 TEST_F(SendingTest, AReportThatWaitsForItsSignatureHoldsUpNoOtherStudy) {
   Insert("SENDSERVICE", {{"SERVICEID", 7}});
   for (const auto& [study, object] : {std::pair(Uid(1), "1.1.1"), {Uid(2), "1.2.1"}}) {
