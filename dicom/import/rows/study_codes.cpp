@@ -25,7 +25,7 @@ std::vector<StoredCode> AsStored(const std::vector<StoredCode>& arrived,
     const std::size_t before = codes.size();
     std::ranges::copy_if(stored, std::back_inserter(codes), [&](const StoredCode& known) {
       const std::string whole = ZRUpperCase(known.Code);
-      return text == whole || text == TrimAndTruncate(whole, 16);
+      return text == whole || text == Trim(TrimAndTruncate(whole, 16));
     });
     if (codes.size() == before) codes.push_back(code);
   }

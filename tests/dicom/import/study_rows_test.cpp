@@ -190,7 +190,7 @@ TEST_F(ImportStudyRowsTest, CodesThatAStudyGivesItsImagesKeepTheirScheme) {
 // Objects hold less of a code than the database.
 TEST_F(ImportStudyRowsTest, CodesThatUsersHaveChosenStayWhenAReportRepeatsThem) {
   Import(*MakeObject(1));
-  const std::string code = "Mri brain with contrast";
+  const std::string code = "Mri shoulder wo contrast";
   DbStatement(connection_, "INSERT INTO PROCCODES (PROCCODENAME) VALUES ('" + code + "')")
       .Execute();
   DbStatement(connection_,
