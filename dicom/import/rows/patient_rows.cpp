@@ -221,7 +221,14 @@ void PatientStep::ExchangeContact(Precedence precedence) {
   std::string sex = ZRUpperCase(NormalizeDicomSex(attribute.PatientsSex()));
   if (Exchange(row_, "SEX", sex, precedence)) changes_.Set(attribute.PatientsSex, sex);
 
+  // Objects hold numbers without what users write between their parts.
+  const auto as_written = [&](const char* column, std::string& value, auto in_objects) {
+    const std::string stored = row_.AsString(column);
+    if (in_objects(stored) == value) value = stored;
+  };
+
   std::string social_security_number = ExtractDigits(attribute.OtherPatientIDs());
+  as_written("SSN", social_security_number, ExtractDigits);
   if (Exchange(row_, "SSN", social_security_number, precedence)) {
     changes_.Set(attribute.OtherPatientIDs, ExtractDigits(social_security_number));
   }
@@ -232,6 +239,7 @@ void PatientStep::ExchangeContact(Precedence precedence) {
   }
 
   TDicomAddress address = TDicomAddress::FromFullAddress(attribute.PatientsAddress());
+  as_written("ZIPCODE", address.ZipCode, ExtractAlphaNumericUpper);
   bool is_changed = false;
   for (const auto& [column, part] : kAddressColumns) {
     is_changed |= Exchange(row_, column, address.*part, precedence);
@@ -241,6 +249,8 @@ void PatientStep::ExchangeContact(Precedence precedence) {
   std::vector<std::string> numbers = attribute.PatientsTelephoneNumbers();
   numbers.resize(std::max<std::size_t>(numbers.size(), 2));
   for (std::string& number : numbers) number = PhoneNumber(number);
+  as_written("HOMEPHONE", numbers[0], PhoneNumber);
+  as_written("BUSINESSPHONE", numbers[1], PhoneNumber);
   Exchange(row_, "HOMEPHONE", numbers[0], precedence);
   Exchange(row_, "BUSINESSPHONE", numbers[1], precedence);
   for (std::string& number : numbers) number = PhoneNumber(number);

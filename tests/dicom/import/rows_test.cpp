@@ -6,6 +6,7 @@
 
 #include "data/dicomtypes/dicom_errors.h"
 #include "dicom/image/image.h"
+#include "dicom/import/parent_info.h"
 #include "tests/dicom/import/import_rows.h"
 #include "tests/support/time_zone.h"
 
@@ -384,6 +385,20 @@ TEST_F(ImportRowsTest, OnePatientHasOneNameInAllCharacterSets) {
     EXPECT_EQ(object->PatientAttribute.PatientID(), "P1") << character_set;
   }
   EXPECT_EQ(Rows("SELECT PATIENTID, FAMILYNAME, GIVENNAME FROM PATIENTMODULE"), "P1 山本 太郎");
+}
+
+// An object holds less than the database: numbers are digits.
+TEST_F(ImportRowsTest, WhatAnObjectRepeatsStaysAsUsersHaveWrittenIt) {
+  Import(*MakeObject(1));
+  DbStatement(connection_,
+              "UPDATE PATIENTMODULE SET HOMEPHONE = '+49 30 12-34 ext. 5', ZIPCODE = 'SW1A 1AA',"
+              " SSN = '123-45-6789'")
+      .Execute();
+  auto object = MakeObject(2);
+  ApplyParentInfo(*ReadParentInfo(connection_, "1.2.3.1"), *object);
+  Import(*object, {.process_all = true});
+  EXPECT_EQ(Rows("SELECT HOMEPHONE, ZIPCODE, SSN FROM PATIENTMODULE"),
+            "+49 30 12-34 ext. 5 SW1A 1AA 123-45-6789");
 }
 
 TEST_F(ImportRowsTest, DatesThatAreNoDaysStayInTheObject) {
