@@ -169,8 +169,10 @@ void StudyStep::ProcessTexts(Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
   if (precedence.row_may_change) ReplaceMadeNumbers();
   ExchangeAll(row_, attribute, kStudyColumns, precedence);
+  // Objects have one text for both, which is the symptom where the study has one.
+  const char* const reason = row_.AsString("SYMPTOM").empty() ? "SUSPECTEDDIAGNOSIS" : "SYMPTOM";
   std::string diagnosis = attribute.SuspectedDiagnosis();
-  if (Exchange(row_, "SUSPECTEDDIAGNOSIS", diagnosis, precedence)) {
+  if (Exchange(row_, reason, diagnosis, precedence)) {
     changes_.OnUndo([&attribute, old = attribute.SuspectedDiagnosis()] {
       attribute.SetSuspectedDiagnosis(old);
     });

@@ -387,18 +387,22 @@ TEST_F(ImportRowsTest, OnePatientHasOneNameInAllCharacterSets) {
   EXPECT_EQ(Rows("SELECT PATIENTID, FAMILYNAME, GIVENNAME FROM PATIENTMODULE"), "P1 山本 太郎");
 }
 
-// An object holds less than the database: numbers are digits.
+// An object holds less than the database: numbers are digits, and two texts of a study are one.
 TEST_F(ImportRowsTest, WhatAnObjectRepeatsStaysAsUsersHaveWrittenIt) {
   Import(*MakeObject(1));
   DbStatement(connection_,
               "UPDATE PATIENTMODULE SET HOMEPHONE = '+49 30 12-34 ext. 5', ZIPCODE = 'SW1A 1AA',"
               " SSN = '123-45-6789'")
       .Execute();
+  DbStatement(connection_,
+              "UPDATE PATIENTSTUDY SET SYMPTOM = 'Cough', SUSPECTEDDIAGNOSIS = 'Pneumonia'")
+      .Execute();
   auto object = MakeObject(2);
   ApplyParentInfo(*ReadParentInfo(connection_, "1.2.3.1"), *object);
   Import(*object, {.process_all = true});
   EXPECT_EQ(Rows("SELECT HOMEPHONE, ZIPCODE, SSN FROM PATIENTMODULE"),
             "+49 30 12-34 ext. 5 SW1A 1AA 123-45-6789");
+  EXPECT_EQ(Rows("SELECT SYMPTOM, SUSPECTEDDIAGNOSIS FROM PATIENTSTUDY"), "Cough Pneumonia");
 }
 
 TEST_F(ImportRowsTest, DatesThatAreNoDaysStayInTheObject) {
