@@ -254,6 +254,17 @@ TEST_F(RegistrationTest, BlanksAroundAnIDMeanNothing) {
   EXPECT_EQ(found.InternalPatientID, ruth);
 }
 
+TEST_F(RegistrationTest, AnIDThatSomebodyHasIsNotMadeForANewcomer) {
+  Patient typed, newcomer;
+  typed.InternalPatientID = -1;
+  newcomer.InternalPatientID = -1;
+  int key = -1;
+  desk_.GeneratePatientIDAndIssuer(key, typed.PatientID, typed.IssuerOfPatientID);
+  typed.PatientID = std::to_string(key + 2);  // gets the key before it
+  EXPECT_EQ(Save(admin_, typed).ErrorMessage, "");
+  EXPECT_EQ(Save(admin_, newcomer).ErrorMessage, "");
+}
+
 TEST_F(RegistrationTest, WhoSeesHisOwnStudiesAloneTouchesNobodyElsesRecords) {
   AddUser("REFERRER");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'REFERRER'");
