@@ -63,7 +63,9 @@ TEST_F(RegistrationTest, AFormComesBackAsItWasFilledIn) {
   patient.FinancialTypeID = 4711;
   EXPECT_THAT(Save(admin_, patient).ErrorMessage, testing::HasSubstr("financial type"));
   patient.FinancialTypeID = -1;
+  patient.PatientAllergyList.Add().ExternalAllergyID = "RX-7";
   ASSERT_EQ(Save(admin_, patient).ErrorMessage, "");
+  EXPECT_EQ(patient.PatientAllergyList[0].ExternalAllergyID, "RX-7");
   EXPECT_EQ(patient.Language, "German");
   const Patient read = desk_.GetPatientRegistration(patient.InternalPatientID);
   EXPECT_NE(read.PatientID, "") << "the station makes one";
