@@ -117,7 +117,7 @@ OFCondition TPresentationState::setVOIWindow(DVPSVOIWindow window,
                                         : &vois.createForImages(references, images, always_new);
   if (!voi) return EC_IllegalCall;
   voi->setVOIWindow(std::move(window));
-  takes_vois_from_images = applicability != Applicability::AllImages;
+  takes_vois_from_images = !voi->images.empty();
   return EC_Normal;
 }
 

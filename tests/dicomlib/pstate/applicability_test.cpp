@@ -61,6 +61,17 @@ TEST(Applicability, GivesEachImageItsOwnWindow) {
   EXPECT_EQ(center_of(study.state, late), 90);
 }
 
+// A window for all that is seen of a film is none for other images, which need theirs.
+TEST(Applicability, GivesAnImageThatFollowsAFilmItsOwnWindow) {
+  Study study;
+  study.add(study.frames);
+  EXPECT_EQ(center_of(study.state, study.frames, 2), 60);
+  study.set_center(90, QUENNIC_ALL_IMAGES);
+  EXPECT_EQ(center_of(study.state, study.frames, 1), 90);
+  study.add(study.second);
+  EXPECT_EQ(center_of(study.state, study.second), 50);
+}
+
 TEST(Applicability, TakesAWindowAway) {
   Study study;
   study.add(study.second);
