@@ -7,10 +7,9 @@
 #include "contract/provider_services.h"
 #include "data/access/datasnap_module.h"
 #include "host/services/registration.h"
-#include "platform/fold_case.h"
 #include "services/base/rows.h"
-#include "services/base/visibility.h"
 #include "services/providers/dicom_db.h"
+#include "services/providers/shown_patients.h"
 #include "services/providers/study_people.h"
 
 namespace station {
@@ -43,46 +42,11 @@ std::string StudyList(const std::string& patients) {
          " ORDER BY S.STUDYDATETIME DESC";
 }
 
-std::string Text(const std::vector<DbParam>& params, std::string_view name) {
-  const auto found = std::ranges::find_if(
-      params, [&](const DbParam& param) { return SameText(param.name, name); });
-  const auto* text =
-      found == params.end() ? nullptr : std::get_if<std::string>(&found->value.Get());
-  return text ? *text : std::string();
-}
-
-// Whether the user sees all patients that `patients` finds. Without a user, the caller is an
-// administrator or the station.
-bool SeesAll(DbClient& db, const std::string& user, const Sql& patients) {
-  if (user.empty()) return true;
-  const auto user_id = Value<int>(db, {"SELECT USERID FROM USERLIST WHERE USERNAME = ?", user});
-  const auto found = Column<IntArray>(db, patients);
-  return user_id && !found.empty() && std::ranges::all_of(found, [&](int patient) {
-           return SeesPatient(db, *user_id, patient);
-         });
-}
-
-// Patients whom the user may not see have no studies, and their studies have nothing in them.
-void ShowPatient(DbClient& db, RecordsRequest& request) {
-  const std::string issuer = Text(request.Params, "ISSUEROFPATIENTID");
-  Sql patients{"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = STORED_PATIENTID(?)",
-               Text(request.Params, "PATIENTID")};
-  if (!issuer.empty()) patients += {" AND ISSUEROFPATIENTID = STORED_ISSUER(?)", issuer};
-  if (!SeesAll(db, Text(request.Params, "USERNAME"), patients)) request.Params.clear();
-}
-Sql PatientOfStudy(const DbValue& study_uid) {
-  return {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid};
-}
-void ShowStudy(DbClient& db, RecordsRequest& request) {
-  const Sql patient = PatientOfStudy(Text(request.Params, "STUDYINSTANCEUID"));
-  if (!SeesAll(db, Text(request.Params, "USERNAME"), patient)) request.Params.clear();
-}
-
 // Notes with the study which user looks at it, if the caller names one that the user may see.
 void ShowSeries(DbClient& db, RecordsRequest& request) {
   const auto& names = request.OwnerData.Values;
-  const std::string user = Text(request.Params, "USERNAME");
-  if (names.size() >= 2 && SeesAll(db, user, PatientOfStudy(names[0]))) {
+  const std::string user = TextOf(request.Params, "USERNAME");
+  if (names.size() >= 2 && SeesStudysPatient(db, user, names[0])) {
     DbStatement(&db, "EXECUTE PROCEDURE LOGIMAGESACCESS(:STUDY, :USERNAME)")
         .Execute({{"STUDY", names[0]}, {"USERNAME", user.empty() ? names[1] : DbValue(user)}});
   }

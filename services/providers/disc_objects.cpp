@@ -1,9 +1,12 @@
 // What of a study goes onto a disc, as the program that writes it asks for it.
 
+#include <functional>
+
 #include "contract/provider_services.h"
 #include "data/access/datasnap_module.h"
 #include "data/storage/dicom_file_system.h"
 #include "host/services/registration.h"
+#include "services/providers/shown_patients.h"
 
 namespace station {
 namespace {
@@ -24,10 +27,13 @@ const std::vector<ProviderDefinition> kDisc{
             " :BURNPRESENTATIONSTATES, :BURNCADSR, :BURNALLDIAGSR, :BURNDOCS, :BURNHC,"
             " :BURNINPRESENTATIONSTATES) CD",
      .caller = "USERNAME",
+     .before_get_records = std::bind_front(ShowStudyNamedBy, "INPUTSTUDYUID"),
      .on_get_data = AddFileURLs},
     {.name = "GetAccessionNumberProvider",
      .sql = "SELECT ACCESSIONNUMBER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = :STUDYINSTANCEUID",
-     .inserts = false},
+     .caller = "USERNAME",
+     .inserts = false,
+     .before_get_records = ShowStudy},
 };
 
 const ServiceRegistration<PublishedLists<IQuennicProviderService, kDisc>> disc{

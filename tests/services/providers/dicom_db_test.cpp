@@ -255,6 +255,16 @@ TEST_F(ServiceTest, ViewersGetAllOfSeveralStudiesAtOnce) {
   EXPECT_EQ(list(viewer, "PatientStudiesProvider", "P1"), 0);
   EXPECT_EQ(list(viewer, "PatientStudiesProvider", "P2"), 1);
   EXPECT_EQ(list(LogIn("admin"), "PatientStudiesProvider", "P1"), 1);
+  Execute("UPDATE SERIESOBJECTS SET FILEEXISTS = 'Y'");
+  const auto files = [&](const char* study) {
+    return RemoteProviders(viewer, "QuennicProviderService")
+        .DirectGetDataSetsRecords({{.ProviderName = "CDStreamerStudyProvider",
+                                    .Params = {{"INPUTSTUDYUID", study}, {"BURNIMAGES", "Y"}}}})
+        .front()
+        .Records.rows.size();
+  };
+  EXPECT_EQ(files("1"), 0);
+  EXPECT_EQ(files("2"), 1);
   // Whose priors come with those of a linked patient.
   for (const int link : {1, 2}) {
     for (const int patient : {1, 2}) {

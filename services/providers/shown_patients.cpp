@@ -1,0 +1,54 @@
+#include "services/providers/shown_patients.h"
+
+#include <algorithm>
+
+#include "platform/fold_case.h"
+#include "services/base/rows.h"
+#include "services/base/visibility.h"
+
+namespace station {
+namespace {
+
+bool SeesAll(DbClient& db, const std::string& user, const Sql& patients) {
+  if (user.empty()) return true;
+  const auto user_id = Value<int>(db, {"SELECT USERID FROM USERLIST WHERE USERNAME = ?", user});
+  const auto found = Column<IntArray>(db, patients);
+  return user_id && !found.empty() && std::ranges::all_of(found, [&](int patient) {
+           return SeesPatient(db, *user_id, patient);
+         });
+}
+
+}  // namespace
+
+void ShowPatient(DbClient& db, RecordsRequest& request) {
+  const std::string issuer = TextOf(request.Params, "ISSUEROFPATIENTID");
+  Sql patients{"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = STORED_PATIENTID(?)",
+               TextOf(request.Params, "PATIENTID")};
+  if (!issuer.empty()) patients += {" AND ISSUEROFPATIENTID = STORED_ISSUER(?)", issuer};
+  if (!SeesAll(db, TextOf(request.Params, "USERNAME"), patients)) request.Params.clear();
+}
+
+void ShowStudy(DbClient& db, RecordsRequest& request) {
+  ShowStudyNamedBy("STUDYINSTANCEUID", db, request);
+}
+
+void ShowStudyNamedBy(std::string_view parameter, DbClient& db, RecordsRequest& request) {
+  const std::string user = TextOf(request.Params, "USERNAME");
+  if (!SeesStudysPatient(db, user, TextOf(request.Params, parameter))) request.Params.clear();
+}
+
+bool SeesStudysPatient(DbClient& db, const std::string& user_name, const DbValue& study_uid) {
+  return SeesAll(
+      db, user_name,
+      {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid});
+}
+
+std::string TextOf(const std::vector<DbParam>& params, std::string_view name) {
+  const auto found = std::ranges::find_if(
+      params, [&](const DbParam& param) { return SameText(param.name, name); });
+  const auto* text =
+      found == params.end() ? nullptr : std::get_if<std::string>(&found->value.Get());
+  return text ? *text : std::string();
+}
+
+}  // namespace station
