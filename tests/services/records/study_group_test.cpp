@@ -146,23 +146,26 @@ TEST_F(StudyGroupTest, WhatIsLeftWhenTheReportGoesWithItsExamHasToBeReadAgain) {
   }
 }
 
-TEST_F(StudyGroupTest, WhoeverIsSeparatedFromAPreliminaryReportHasToBeReadAgain) {
-  Insert("GENERALSERIES",
-         {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", "1.1"}, {"MODALITY", "SR"}});
+TEST_F(StudyGroupTest, WhoeverIsSeparatedFromWhatTheReaderSaidHasToBeReadAgain) {
+  Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", "1.1"}});
   Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "3.1"}, {"SERIESINSTANCEUID", "2.1"}});
   Insert("SROBJECTS", {{"SOPINSTANCEUID", "3.1"}, {"DOCTYPEID", 1}});
   const struct {
+    std::string said_in;
     std::vector<std::string> grouped;  // anew; empty: the group is deleted
     std::vector<int> statuses;
-  } cases[] = {{{}, {180, 120, 120}},
-               {{"1.1", "1.2"}, {180, 180, 120}},
-               {{"1.2", "1.3"}, {180, 120, 120}},
-               {{"1.1", "1.2", "1.3"}, {180, 180, 180}}};
+  } cases[] = {{"SR", {}, {180, 120, 120}},
+               {"AU", {}, {180, 120, 120}},
+               {"SR", {"1.1", "1.2"}, {180, 180, 120}},
+               {"SR", {"1.2", "1.3"}, {180, 120, 120}},
+               {"SR", {"1.1", "1.2", "1.3"}, {180, 180, 180}}};
   for (const auto& c : cases) {
     Execute("DELETE FROM STUDYGROUP");
     Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180 WHERE INTERNALPATIENTID = 7");
+    Execute("UPDATE GENERALSERIES SET MODALITY = 'SR'");
     TStudyGroupRecords all = groups_.GetPatientStudyGroupCandidateRecords(7);
     ASSERT_EQ(groups_.SetStudyGroupRecords(all, "", "", false).ErrorMessage, "");
+    Execute("UPDATE GENERALSERIES SET MODALITY = '" + c.said_in + "'");
     groups_.GetStudyGroupRecords("1.1", all);
     TStudyGroupRecords anew;
     for (const TStudyGroupRecord& study : all) {
@@ -176,7 +179,7 @@ TEST_F(StudyGroupTest, WhoeverIsSeparatedFromAPreliminaryReportHasToBeReadAgain)
       EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = " +
                        std::to_string(i + 1)),
                 c.statuses[i])
-          << testing::PrintToString(c.grouped) << " " << i + 1;
+          << c.said_in << " " << testing::PrintToString(c.grouped) << " " << i + 1;
     }
   }
 }
