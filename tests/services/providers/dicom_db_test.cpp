@@ -256,6 +256,7 @@ TEST_F(ServiceTest, ViewersGetAllOfSeveralStudiesAtOnce) {
   EXPECT_EQ(list(viewer, "PatientStudiesProvider", "P2"), 1);
   EXPECT_EQ(list(LogIn("admin"), "PatientStudiesProvider", "P1"), 1);
   Execute("UPDATE SERIESOBJECTS SET FILEEXISTS = 'Y'");
+  Execute("UPDATE GENERALSERIES SET MODALITY = 'CT'");
   const auto files = [&](const char* study) {
     return RemoteProviders(viewer, "QuennicProviderService")
         .DirectGetDataSetsRecords({{.ProviderName = "CDStreamerStudyProvider",
