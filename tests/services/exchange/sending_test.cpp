@@ -617,7 +617,7 @@ TEST_F(SendingTest, AnUrgentExamDoesntWaitForTheCopiesOfOtherStations) {
 }
 
 TEST_F(SendingTest, AReportThatWaitsForItsSignatureHoldsUpNoOtherStudy) {
-  Insert("SENDSERVICE", {{"SERVICEID", 7}});
+  Insert("SENDSERVICE", {{"SERVICEID", 7}, {"MAXASSOCIATION", 0}});  // left out by who set it up
   for (const auto& [study, object] : {std::pair(Uid(1), "1.1.1"), {Uid(2), "1.2.1"}}) {
     Insert("REPLICATIONOBJECTQUEUE",
            {{"SERVICEID", 7}, {"STUDYINSTANCEUID", study}, {"SOPINSTANCEUID", object}});
