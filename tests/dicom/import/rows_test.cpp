@@ -405,6 +405,22 @@ TEST_F(ImportRowsTest, WhatAnObjectRepeatsStaysAsUsersHaveWrittenIt) {
   EXPECT_EQ(Rows("SELECT SYMPTOM, SUSPECTEDDIAGNOSIS FROM PATIENTSTUDY"), "Cough Pneumonia");
 }
 
+// Such as a letter of the summer that is copied to an exam of the winter.
+TEST_F(ImportRowsTest, DocumentsOfAnotherUTCOffsetLeaveTimesOfTheirNewStudy) {
+  auto image = MakeObject(1);
+  image->VisitAttribute.AdmissionID = "V1";
+  image->VisitAttribute.AdmittingDate = "20200131";
+  image->VisitAttribute.AdmittingTime = "090000";
+  Import(*image);
+  auto document = MakeObject(2, "1.2.840.10008.5.1.4.1.1.104.1");
+  document->SeriesObjectAttribute.UTCOffset = "+0200";
+  DescribeStudy(connection_, "1.2.3", *document);
+  EXPECT_EQ(document->StudyAttribute.StudyTime(), "111500");
+  Import(*document);
+  EXPECT_EQ(Rows("SELECT VISITDATETIME FROM PATIENTVISIT"), "2020-01-31 08:00");
+  EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 10:15");
+}
+
 TEST_F(ImportRowsTest, DatesThatAreNoDaysStayInTheObject) {
   for (const char* birth_date : {"19500000", "1950"}) {
     auto object = MakeObject(1);
