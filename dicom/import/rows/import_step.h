@@ -45,7 +45,7 @@ class ImportStep {
   // Reports, states and the like.
   bool IsDocument() const;
   // They, and images that readers save, tell of patient and study what their writer's screen did,
-  // which may have been corrected since.
+  // which may have been corrected since. Such images do so of their series, too.
   bool RepeatsWhatWasShown() const;
 
   // Whether the row's value stays what it is.

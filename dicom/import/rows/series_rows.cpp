@@ -88,6 +88,7 @@ DbRow SeriesStep::NewRow() const {
 Precedence SeriesStep::WhoWins() const {
   if (!row_.IsStored()) return kObjectFirst;
   const bool is_newer = arrival_.options.update_rows &&
+                        (IsDocument() || !RepeatsWhatWasShown()) &&
                         arrival_.IsNewer(found_.told, row_.AsDateTime("SERIESTIMESTAMP")) &&
                         !IsCorrected(4, "G.SERIESINSTANCEUID", row_.AsString("SERIESINSTANCEUID"));
   return is_newer ? kObjectFirst : kRowFirst;

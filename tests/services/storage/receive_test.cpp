@@ -192,10 +192,12 @@ TEST_F(ReceiveTest, NobodyGetsAStudyOfAPatientWhomTheyDontSee) {
 TEST_F(ReceiveTest, ReadersWhoSaveImagesChangeNoStudies) {
   const auto first = CTImage().Make();
   first->StudyAttribute.ReadingPhysicianName = "House";
+  first->SeriesAttribute.SeriesDescription = "Left knee";
   Receive(Bytes(*first));
   const char* shown =
       "SELECT FAMILYNAME || STUDYDATETIME || (SELECT LASTNAME FROM STUDYPLAYERLIST)"
-      " FROM PATIENTMODULE CROSS JOIN PATIENTSTUDY";
+      " || SERIESDESCRIPTION"
+      " FROM PATIENTMODULE CROSS JOIN PATIENTSTUDY CROSS JOIN GENERALSERIES";
   const std::string known = Text(shown);
   AddUser("DOCTOR");
   Execute("UPDATE ROLELIST SET CANSAVEIMAGES = 'Y' WHERE ROLENAME = 'DOCTOR'");
@@ -204,6 +206,7 @@ TEST_F(ReceiveTest, ReadersWhoSaveImagesChangeNoStudies) {
   image->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
   image->StudyAttribute.StudyDate = "20230101";
   image->StudyAttribute.ReadingPhysicianName = "DOCTOR";
+  image->SeriesAttribute.SeriesDescription = "Right knee";
   EXPECT_EQ(doctor.StoreObject(Bytes(*image), "").StoreStatus, kStored);
   EXPECT_EQ(Text(shown), known);
 }
