@@ -63,6 +63,7 @@ class StudyStep : public ImportStep {
   void ProcessTexts(Precedence precedence);
   void ProcessDepartment(Precedence precedence);
   void MarkAsChanged();
+  void LeaveVisit();
   void CompleteOtherExams();
 
   const int patient_;
@@ -102,6 +103,7 @@ DbRow StudyStep::Write() {
   auto& attribute = object_.StudyAttribute;
   result_.is_new_study = !row_.IsStored();
   Post(row_);
+  LeaveVisit();
   result_.internal_study_id = row_.AsInteger("INTERNALSTUDYID");
   changes_.Set(attribute.StudyInstanceUID, row_.AsString("STUDYINSTANCEUID"));
   Exchange(row_, "ACCESSIONNUMBER", attribute.AccessionNumber, kRowStays);
@@ -275,6 +277,13 @@ void StudyStep::MarkAsChanged() {
       .Execute({{"USERNAME", arrival_.user_name},
                 {"SESSION", OrNull(session)},
                 {"STUDY", result_.internal_study_id}});
+}
+
+void StudyStep::LeaveVisit() {
+  if (!found_.study || found_.study->IsNull("INTERNALVISITID")) return;
+  const int old_visit = found_.study->AsInteger("INTERNALVISITID");
+  if (row_.AsInteger("INTERNALVISITID") == old_visit) return;
+  DbStatement(connection_, "LEAVE_VISIT").Execute({{"VISIT", old_visit}});
 }
 
 // One scan may be what several orders asked for: then its images name them all, and come as one

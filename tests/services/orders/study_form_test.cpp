@@ -319,6 +319,7 @@ TEST_F(StudyFormTest, ExamsAreOneVisitIfTheyNameIt) {
         number + "'");
   };
   EXPECT_EQ(exams("ADM7"), 4);
+  EXPECT_EQ(forms_.GetPatientVisitList(7).size(), 2) << "one has lost its only exam";
   EXPECT_EQ(exams("AMB9"), 1);
   EXPECT_EQ(forms_.FindPatientVisits("ADM7", 7)[0].VisitDateTime, std::floor(Now()) + 1);
 }
