@@ -44,18 +44,24 @@ std::string FindHolder(DbClient& db, const TMailboxInfo& mailbox, const IntArray
   return {};
 }
 
+// Callers may have the mailbox from a summary, which leaves its lists absent: then they stay as
+// they are.
 void SaveDetails(DbClient& db, const TMailboxInfo& mailbox) {
   // Others may be giving the same address to another mailbox at this moment, so all take turns.
   Value<int>(db, {"SELECT 1 FROM MAILBOX WHERE MAILBOXID = ? WITH LOCK", kReferralsMailbox});
   if (const std::string holder = FindHolder(db, mailbox, {}); !holder.empty())
     throw ERecordRefused(holder);
   const int id = mailbox.MailboxID;
-  Execute(db, {"DELETE FROM MAILBOXUSER WHERE MAILBOXID = ?", id});
+  if (mailbox.UserList.IsPresent()) {
+    Execute(db, {"DELETE FROM MAILBOXUSER WHERE MAILBOXID = ?", id});
+  }
   for (const TMailboxUserInfo& user : mailbox.UserList) {
     Execute(db, {"UPDATE OR INSERT INTO MAILBOXUSER (MAILBOXID, USERID) VALUES (?, ?)", id,
                  user.UserID});
   }
-  Execute(db, {"DELETE FROM MAILBOXADDRESS WHERE MAILBOXID = ?", id});
+  if (mailbox.AddressList.IsPresent()) {
+    Execute(db, {"DELETE FROM MAILBOXADDRESS WHERE MAILBOXID = ?", id});
+  }
   for (const TMailboxAddressInfo& address : mailbox.AddressList) {
     Execute(db, {"INSERT INTO MAILBOXADDRESS (MAILBOXID, MESSAGINGADDRESS, MESSAGINGENTITYID)"
                  " VALUES (?, ?, ?)",

@@ -499,6 +499,28 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
   EXPECT_THAT(eve.Messages().GetAddressList(query), SizeIs(1));
 }
 
+TEST_F(ConversationTest, AMailboxThatIsRenamedInASummaryKeepsItsMembers) {
+  TMailboxInfoList boxes, saved, refused;
+  IntArray keys;
+  TMailboxInfo& box = boxes.Add();
+  box.MailboxID = -1;
+  box.MailboxName = "CT";
+  box.UserList.Add().UserID = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
+  box.AddressList.Add().MessagingAddress = "ct@direct";
+  CoMessageService messages(admin_);
+  messages.PostMailbox(boxes, {}, saved, refused, keys);
+  const auto post_summary = [&](const auto& change) {
+    TMailboxInfoList summaries = messages.GetMailboxSummaryList();
+    for (TMailboxInfo& each : summaries) change(each);
+    messages.PostMailbox(summaries, {}, saved, refused, keys);
+    return Number(
+        "SELECT COUNT(*) FROM MAILBOX B JOIN MAILBOXUSER U ON U.MAILBOXID = B.MAILBOXID"
+        " JOIN MAILBOXADDRESS A ON A.MAILBOXID = B.MAILBOXID");
+  };
+  EXPECT_EQ(post_summary([](TMailboxInfo& each) { each.Description = "Room 2"; }), 1);
+  EXPECT_EQ(post_summary([](TMailboxInfo& each) { each.UserList.MakePresent(); }), 0);
+}
+
 TEST_F(ConversationTest, AnAddressBelongsToOneMailbox) {
   const auto mailbox = [](int id, const std::string& name, const std::string& address) {
     TMailboxInfoList list;
