@@ -1,5 +1,7 @@
 // The languages that patients can be registered with, and which of them forms offer.
 
+#include <algorithm>
+
 #include "contract/language_services.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -25,10 +27,35 @@ class TRISLanguageService : public TZRSecureRemoteADODataModule, public IRISLang
                                   const IntArray& ADeletionIDs, TRISLanguageInfoList& SuccessModels,
                                   TRISLanguageInfoList& FailureModels, IntArray& OldSuccessIDs,
                                   TRISLanguageInfoList& UpdatedLanguageInfoList) override {
-    const TDBPostResultInfo result = BatchSave(*this, kLanguages, AUpdatesAndInserts, ADeletionIDs,
-                                               SuccessModels, FailureModels, OldSuccessIDs);
+    const TRISLanguageInfoList former = GetLanguages();
+    TDBPostResultInfo result = BatchSave(*this, kLanguages, AUpdatesAndInserts, ADeletionIDs,
+                                         SuccessModels, FailureModels, OldSuccessIDs);
     UpdatedLanguageInfoList = GetLanguages();
-    return result;
+    const TDBPostResultInfo followed = FollowCodes(former, UpdatedLanguageInfoList);
+    return followed.Status == TDBResultStatus::dbrsSuccess ? result : followed;
+  }
+
+ private:
+  // Patients know their language by its code. Two languages may have exchanged theirs.
+  TDBPostResultInfo FollowCodes(const TRISLanguageInfoList& former,
+                                const TRISLanguageInfoList& present) {
+    Sql code("LANGUAGE");
+    StringArray changed;
+    for (const TRISLanguageInfo& old : former) {
+      const auto now = std::ranges::find(present, old.LanguageID, &TRISLanguageInfo::LanguageID);
+      if (now == present.end() || now->LanguageCode == old.LanguageCode) continue;
+      if (old.LanguageCode.empty() || now->LanguageCode.empty()) continue;
+      code = Sql("IIF(LANGUAGE = ?, ?, %s)", old.LanguageCode, now->LanguageCode, code);
+      changed.push_back(old.LanguageCode);
+    }
+    if (changed.empty()) return {};
+    return WriteBesideOthers([&](TDBPostResultInfo&) {
+      // Their studies follow in the background.
+      Value<int>(*this, {"SELECT RDB$SET_CONTEXT('USER_TRANSACTION', 'MANYSTUDIES', 'Y')"
+                         " FROM RDB$DATABASE"});
+      Execute(*this, {"UPDATE PATIENTMODULE SET LANGUAGE = %s WHERE LANGUAGE IN %s", code,
+                      InList(changed)});
+    });
   }
 };
 

@@ -18,6 +18,10 @@ TEST_F(LanguagesTest, AreToldApartByTheirCodes) {
     added.LanguageCode = code;
     added.LanguageName = "New";
   }
+  for (const int i : {0, 1}) {
+    Execute("INSERT INTO PATIENTMODULE (FAMILYNAME, LANGUAGE) VALUES (:NAME, :CODE)",
+            {{"NAME", all[i].LanguageName}, {"CODE", all[i].LanguageCode}});
+  }
   IntArray keys;
   const auto result =
       service.PostLanguages(posted, {all[3].LanguageID}, saved, refused, keys, updated);
@@ -28,6 +32,10 @@ TEST_F(LanguagesTest, AreToldApartByTheirCodes) {
 
   CoPatientDefaultLanguagesService shown(admin);
   EXPECT_EQ(shown.GetLanguage(all[0].LanguageCode).Name, all[1].LanguageName);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE P JOIN LANGUAGES L ON L.CODE = P.LANGUAGE"
+                   " WHERE L.NAME = P.FAMILYNAME"),
+            2)
+      << "patients keep their languages";
   EXPECT_EQ(shown.GetLanguage("xx").ID, 0);
   TLanguageListInfo hidden;
   TLanguageInfo& language = hidden.Add(shown.GetLanguage("eo"));
