@@ -8,6 +8,7 @@
 #include "foundation/config/system_settings.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "platform/lock.h"
 #include "services/base/dependants.h"
 #include "services/base/master_save.h"
 
@@ -78,6 +79,8 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
       Schedules& SuccessModels, Schedules& FailureModels, IntArray& OldSuccessIDs,
       Details& DetailSuccessModels, Details& DetailFailureModels,
       IntArray& DetailOldSuccessIDs) override {
+    static Mutex renaming;  // of the defaults, whose settings follow afterwards
+    const MutexLock turn(renaming);
     const auto defaults = Defaults();
     const TDBPostResultInfo result =
         SaveWithDetails(*this,

@@ -11,6 +11,7 @@
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "platform/lock.h"
 #include "services/base/form_text.h"
 #include "services/base/rows.h"
 #include "services/base/users.h"
@@ -27,6 +28,9 @@ namespace {
 constexpr int kNobody = -1;
 constexpr const char* kOwnRecord = "You cannot delete your own User record.";
 constexpr int kForeignKey = 4;  // the ErrorCode of a reference to a row that isn't there
+
+// Held from looking whether a user's full name is free until that user has it.
+Mutex naming;
 
 class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoService {
  public:
@@ -46,6 +50,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
   TDBPostResultInfo UpdateUser(const TUserInfo& AUserInfo, Ref<TUserInfo>& AUserOut) override {
     const int user_id = AUserInfo.InternalUserID;
     CheckMayActFor(user_id);
+    const MutexLock turn(naming);
     if (IsNameOfAnother(NameOf(AUserInfo), user_id)) return NameInUse();
     const UserEditor editor = Editor();
     TDBPostResultInfo result = WriteWithFacilities([&](int& facility) {
@@ -58,6 +63,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
   }
 
   TDBPostResultInfo AddUser(const TUserInfo& AUserIn, Ref<TUserInfo>& AUserOut) override {
+    const MutexLock turn(naming);
     if (IsNameOfAnother(NameOf(AUserIn), kNobody)) return NameInUse();
     const UserEditor editor = Editor();
     if (!editor.edits_users && !IsStudyPlayerRole(AUserIn.InternalRoleID)) {
@@ -284,6 +290,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     RefuseIf(namesake && *namesake != user.UserID,
              "Username, " + user.UserName +
                  ", conflicts with an existing username. User cannot be saved.");
+    const MutexLock turn(naming);
     RefuseIf(IsNameOfAnother(user, user.UserID),
              "The given Prefix, Last Name, First Name, Middle Name, and Suffix combination already "
              "exists. Please enter a unique combination.");

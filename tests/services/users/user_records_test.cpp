@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "contract/user_info_service.h"
 #include "foundation/dates.h"
 #include "host/exceptions.h"
 #include "tests/services/service_test.h"
+#include "tests/support/at_once.h"
 
 namespace station {
 namespace {
@@ -51,6 +53,20 @@ class UserRecordsTest : public ServiceTest {
   CoUserInfoService admin{LogIn("admin")};
   CoUserInfoService smith{LogIn("smith")};
 };
+
+TEST_F(UserRecordsTest, OneOfSeveralNewUsersGetsTheNameThatAllHave) {
+  const ServiceConnection connection = LogIn("admin");
+  std::vector<TUserInfo> users;
+  for (int i = 0; i < 8; ++i) {
+    users.push_back(NewUser("user" + std::to_string(i)));
+    users.back().LastName = "Jones";
+  }
+  AtOnce(8, [&](int i) {
+    Ref<TUserInfo> added;
+    CoUserInfoService(Another(connection)).AddUser(users[i], added);
+  });
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM USERLIST WHERE LASTNAME = 'Jones'"), 1);
+}
 
 TEST_F(UserRecordsTest, AUserIsStoredWithAllThatBelongsToHim) {
   Execute("INSERT INTO PHYSICIANSPECIALTYTYPE VALUES (3, 'Radiology', 1, 'RAD', 'Y')");
