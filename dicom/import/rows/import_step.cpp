@@ -39,6 +39,10 @@ bool ImportStep::RepeatsWhatWasShown() const {
   return !arrival_.options.process_all && (arrival_.options.is_from_reader || IsDocument());
 }
 
+bool ImportStep::HasNewOffset(const DbRow& study) const {
+  return found_.study && StudyUTCOffset(*found_.study) != StudyUTCOffset(study);
+}
+
 bool ImportStep::RowWins(const DbRow& row, const char* column, Precedence precedence) {
   return !precedence.row_may_change || (!precedence.object_wins && !row.IsNull(column));
 }

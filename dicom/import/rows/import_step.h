@@ -48,6 +48,10 @@ class ImportStep {
   // which may have been corrected since. Such images do so of their series, too.
   bool RepeatsWhatWasShown() const;
 
+  // Whether the study has another UTC offset now than when the rows were found. The database has
+  // moved the times of its series and objects with it.
+  bool HasNewOffset(const DbRow& study) const;
+
   // Whether the row's value stays what it is.
   static bool RowWins(const DbRow& row, const char* column, Precedence precedence);
 

@@ -50,13 +50,12 @@ DbValue ArrivedNumber(const TZRDicomObject& object) {
 class InstanceStep : public ImportStep {
  public:
   InstanceStep(const ImportStep& step, const DbRow& study, const DbRow& series)
-      : ImportStep(step),
-        study_offset_(StudyUTCOffset(study)),
-        row_(found_.instance ? *found_.instance : NewRow(series.AsString("SERIESINSTANCEUID"))) {}
+      : ImportStep(step), study_offset_(StudyUTCOffset(study)), row_(FindRow(study, series)) {}
 
   void Write();
 
  private:
+  DbRow FindRow(const DbRow& study, const DbRow& series) const;
   DbRow NewRow(const std::string& series_uid) const;
   bool IsNewerThanFile() const;
   void ProcessVersion();
@@ -83,6 +82,13 @@ void InstanceStep::Write() {
   result_.sop_instance_uid = row_.AsString("SOPINSTANCEUID");
   ProcessFrames();
   TellObject();
+}
+
+DbRow InstanceStep::FindRow(const DbRow& study, const DbRow& series) const {
+  if (!found_.instance) return NewRow(series.AsString("SERIESINSTANCEUID"));
+  if (!HasNewOffset(study)) return *found_.instance;
+  return FindObjectRow(connection_, tables::kObject, found_.instance->AsString("SOPINSTANCEUID"))
+      .value();
 }
 
 // A missing number and file name are made, and a number that another object has is changed.

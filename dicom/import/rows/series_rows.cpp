@@ -35,7 +35,7 @@ constexpr int kMixedContrast = -1;
 class SeriesStep : public ImportStep {
  public:
   SeriesStep(const ImportStep& step, const DbRow& study)
-      : ImportStep(step), study_(study), row_(found_.series ? *found_.series : NewRow()) {}
+      : ImportStep(step), study_(study), row_(FindRow()) {}
 
   DbRow Write() {
     auto& attribute = object_.SeriesAttribute;
@@ -63,6 +63,7 @@ class SeriesStep : public ImportStep {
   }
 
  private:
+  DbRow FindRow() const;
   DbRow NewRow() const;
   Precedence WhoWins() const;
   void DescribeImages();
@@ -72,6 +73,12 @@ class SeriesStep : public ImportStep {
   const DbRow& study_;
   DbRow row_;
 };
+
+DbRow SeriesStep::FindRow() const {
+  if (!found_.series) return NewRow();
+  if (!HasNewOffset(study_)) return *found_.series;
+  return FindSeries(connection_, found_.series->AsString("SERIESINSTANCEUID")).value();
+}
 
 DbRow SeriesStep::NewRow() const {
   const auto& attribute = object_.SeriesAttribute;
@@ -86,11 +93,11 @@ DbRow SeriesStep::NewRow() const {
 // A newer object corrects its series also where the station relies on what it knows of patients and
 // studies.
 Precedence SeriesStep::WhoWins() const {
-  if (!row_.IsStored()) return kObjectFirst;
-  const bool is_newer = arrival_.options.update_rows &&
-                        (IsDocument() || !RepeatsWhatWasShown()) &&
-                        arrival_.IsNewer(found_.told, row_.AsDateTime("SERIESTIMESTAMP")) &&
-                        !IsCorrected(4, "G.SERIESINSTANCEUID", row_.AsString("SERIESINSTANCEUID"));
+  if (!found_.series) return kObjectFirst;
+  const bool is_newer =
+      arrival_.options.update_rows && (IsDocument() || !RepeatsWhatWasShown()) &&
+      arrival_.IsNewer(found_.told, found_.series->AsDateTime("SERIESTIMESTAMP")) &&
+      !IsCorrected(4, "G.SERIESINSTANCEUID", row_.AsString("SERIESINSTANCEUID"));
   return is_newer ? kObjectFirst : kRowFirst;
 }
 

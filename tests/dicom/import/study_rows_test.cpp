@@ -346,6 +346,31 @@ TEST_F(ImportStudyRowsTest, ADoseReportBeforeTheImagesTellsWhenAPlannedExamWasMa
   EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 10:15");
 }
 
+// One whose device has learned the time zone sends an image again that was taken at 10:15 by its
+// clock.
+TEST_F(ImportStudyRowsTest, AllTimesOfAStudyFollowItsUTCOffset) {
+  const auto image = [&](int number, const std::string& series) {
+    auto object = MakeFreshObject(number, "SCHEDULED");
+    object->SeriesAttribute.SeriesInstanceUID = series;
+    object->SeriesAttribute.SeriesDate = "20200131";
+    object->SeriesAttribute.SeriesTime = "101500";
+    object->SeriesObjectAttribute.ContentDate = "20200131";
+    object->SeriesObjectAttribute.ContentTime = "101500";
+    return object;
+  };
+  Import(*image(1, "1.2.3.1"));
+  Import(*image(2, "1.2.3.2"));
+  const auto again = image(1, "1.2.3.1");
+  again->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 3);
+  again->SeriesObjectAttribute.UTCOffset = "+0200";
+  Import(*again);
+  EXPECT_EQ(Rows("SELECT UTCOFFSET, EXTRACT(HOUR FROM STUDYDATETIME) FROM PATIENTSTUDY"), "120 10");
+  EXPECT_EQ(Rows("SELECT G.SERIESDATETIME, O.CONTENTDATETIME FROM GENERALSERIES G"
+                 " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+                 " ORDER BY G.SERIESINSTANCEUID"),
+            "2020-01-31 10:15 2020-01-31 10:15; 2020-01-31 11:15 2020-01-31 11:15");
+}
+
 TEST_F(ImportStudyRowsTest, AnOrderNewerThanTheImagesLeavesThemTheirTime) {
   Order("NULL", 0);
   Import(*MakeObject(1));

@@ -507,6 +507,7 @@ TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
       AddStudy(study + 1, "P1",
                {{"STATUSORDER", images}, {"STUDYDATETIME", "2020-01-31"}, {"UTCOFFSET", 60}});
       AddImage(study + 1);
+      Execute("UPDATE GENERALSERIES SET SERIESDATETIME = '2020-01-31 10:00'");
       TMergeStudyOperationInfo merge;
       merge.OldStudyInstanceUID = Uid(study + into_order);
       merge.NewStudyInstanceUID = Uid(study + !into_order);
@@ -518,6 +519,9 @@ TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
                        Uid(study + 1) + "'"),
                 60)
           << "that of the date";
+      EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES"
+                       " WHERE SERIESDATETIME <> '2020-01-31 10:00'"),
+                0);
       study += 2;
     }
   }
