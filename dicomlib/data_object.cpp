@@ -1,6 +1,7 @@
 #include "dicomlib/data_object.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <filesystem>
 #include <system_error>
@@ -32,6 +33,15 @@ bool has_preamble(const ByteSource& source) {
   char prefix[DCM_MagicLen] = {};
   return source.read(DCM_PreambleLen, prefix, sizeof prefix) == sizeof prefix &&
          std::memcmp(prefix, DCM_Magic, sizeof prefix) == 0;
+}
+
+// As a crash leaves files whose content was still to be written. They would be read as millions of
+// empty elements.
+bool begins_with_zeros(const ByteSource& source) {
+  std::array<char, 1024> begin;
+  const std::uint64_t position = has_preamble(source) ? DCM_PreambleLen + DCM_MagicLen : 0;
+  return source.read(position, begin.data(), begin.size()) == begin.size() &&
+         std::ranges::all_of(begin, [](char byte) { return byte == 0; });
 }
 
 // Whether what is left of the stream, too short for a further element, does not belong to the
@@ -236,6 +246,10 @@ OFCondition DataObject::read_from(std::shared_ptr<const ByteSource> source, E_Fi
     return read_once(source, mode, longest);
   };
   is_misdeclared = false;
+  if (begins_with_zeros(*source)) {
+    clear();
+    return OFCondition(OFM_dcmdata, 20, OF_error, "The object holds zeros in place of elements");
+  }
   const OFCondition result = read(false);
   if (!is_misdeclared) return result;
   // Some writers use implicit value representations and declare explicit ones, or the reverse. What

@@ -221,6 +221,10 @@ TEST_F(Files, MayBeEncodedInAnotherWayThanTheyDeclare) {
 TEST_F(Files, OfOtherKindsAreRefused) {
   WriteWholeFile(path, "This is a text, and a somewhat longer one than a few words.");
   EXPECT_FALSE(open(path));
+  for (const char* begin : {"", "DICM"}) {
+    WriteWholeFile(path, std::string(128, '\0') + begin + std::string(5000, '\0'));
+    EXPECT_FALSE(open(path)) << "a crash leaves such files";
+  }
   EXPECT_FALSE(open(folder / "missing.dcm"));
   EXPECT_FALSE(open(folder.Path()));
   const ObjectOwner target(DCMNewDDO());
