@@ -1,8 +1,10 @@
 #include "services/exchange/document_copies.h"
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
+#include "contract/tessarondelrodltypes.h"
 #include "dicom/derived_uid.h"
 #include "dicom/documents/pdf.h"
 #include "dicom/documents/sr.h"
@@ -44,6 +46,14 @@ bool HasIdentical(DbClient& db, const std::string& document_uid, const std::stri
       .has_value();
 }
 
+// Copies in other studies know the draft that they were made of, not each other.
+bool HasDraft(DbClient& db, const std::string& document_uid, const std::string& study_uid) {
+  return std::ranges::any_of(
+      Column<StringArray>(
+          db, {"SELECT IDENTICALSOPINSTANCEUID FROM GETIDENTICALSOPUIDLIST(?)", document_uid}),
+      [&](const std::string& known) { return HasIdentical(db, known, study_uid); });
+}
+
 }  // namespace
 
 void CopyToStudyGroup(DbClient& db, TZRDicomObject& document,
@@ -56,6 +66,7 @@ void CopyToStudyGroup(DbClient& db, TZRDicomObject& document,
     const std::shared_ptr<TZRDicomObject> copy = document.Clone();
     if (auto* report = dynamic_cast<TZRDicomSR*>(copy.get())) {
       if (HasIdentical(db, uid, study.UID)) continue;
+      if (!report->IsSigned() && HasDraft(db, uid, study.UID)) continue;
       report->MakeNewIdenticalDocumentForStudy(study.UID);
     } else if (auto* pdf = dynamic_cast<TZRDicomPDF*>(copy.get())) {
       // Sent again, it meets its copy of the first time.

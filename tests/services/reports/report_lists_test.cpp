@@ -225,6 +225,29 @@ TEST_F(ReportListTest, GoesIntoTheFirstStudyOfAGroupWhileItIsOpen) {
             1);
 }
 
+TEST_F(ReportListTest, ADraftIsThereOnceAfterItsStudyWasGroupedAnew) {
+  CoStudyGroupService groups(admin_);
+  for (const std::string first : {"1.2.3.3", "1.2.3.4"}) {
+    CTImage image;
+    image.PatientID = "P1";
+    image.PatientsName = "Müller^Jane";
+    image.StudyInstanceUID = first;
+    image.SeriesInstanceUID = first + ".1";
+    const auto object = image.Make();
+    object->PatientAttribute.IssuerOfPatientID = "HOSPITAL";
+    Store(*object);
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+    TStudyGroupRecords studies = groups.GetPatientStudyGroupCandidateRecords(
+        Number("SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'"));
+    for (TStudyGroupRecord& study : studies) study.PrimaryStudy = study.StudyInstanceUID == first;
+    ASSERT_EQ(groups.SetStudyGroupRecords(studies, "", "", false).ErrorMessage, "");
+    const TReportStudyInfo shown = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kStudy);
+    EXPECT_EQ(shown.ReportStudyInstanceUID, first);
+    EXPECT_EQ(std::ranges::count(TitlesOf(shown), "DRAFT"), 1);
+    groups.DeleteStudyGroup(first);
+  }
+}
+
 TEST_F(ReportListTest, IsGradedByOneColleague) {
   const int author = AddPhysician("House", "ISREADINGPHYSICIAN");
   for (const char* name : {"Wilson", "Foreman"}) {
