@@ -23,6 +23,7 @@
 #include "services/base/rows.h"
 #include "services/exchange/correction_times.h"
 #include "services/exchange/emptied_values.h"
+#include "services/exchange/former_patients.h"
 #include "services/exchange/joined_studies.h"
 #include "services/images/spine_labels.h"
 
@@ -109,6 +110,7 @@ std::shared_ptr<TZRDicomObject> ReadSeriesInfo(DbClient& db, const std::string& 
   auto object = ReadDicomObject(std::span(info->Object));
   WriteEmptiedValues(db, series_uid, *object);
   WriteStudyUIDs(db, series_uid, *object);
+  WriteFormerPatients(db, series_uid, *object);
   one_state.Commit();
   object->SeriesObjectAttribute.SetSOPInstanceUID(series_uid);
   // Who doesn't know them yet needs their values, too.
