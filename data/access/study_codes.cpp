@@ -24,7 +24,11 @@ const CodeSql kProcedures{
         " LEFT JOIN CODINGSYSTEM S ON S.INTERNALCODINGSYSTEMID = C.INTERNALCODINGSYSTEMID"
         " WHERE M.INTERNALSTUDYID = :STUDY ORDER BY M.ENTRYID",
     .clear = "DELETE FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID = :STUDY",
-    .find = "SELECT PROCCODEID FROM GET_PROCCODEID(:NAME, :DESCRIPTION)",
+    .find =
+        "SELECT COALESCE((SELECT FIRST 1 C.PROCCODEID FROM PROCCODES C JOIN CODINGSYSTEM S"
+        " ON S.INTERNALCODINGSYSTEMID = C.INTERNALCODINGSYSTEMID"
+        " WHERE C.PROCCODENAME = :NAME AND IS_CODING_SCHEME(S.CODINGSYSTEMNAME, :SCHEME)),"
+        " (SELECT PROCCODEID FROM GET_PROCCODEID(:NAME, :DESCRIPTION))) FROM RDB$DATABASE",
     .add =
         "INSERT INTO STUDYTOPROCEDURECODEMAP (INTERNALSTUDYID, PROCCODEID, QUANTITY)"
         " VALUES (?, ?, 1)",
@@ -37,7 +41,11 @@ const CodeSql kDiagnoses{
         " LEFT JOIN CODINGSYSTEM S ON S.INTERNALCODINGSYSTEMID = C.INTERNALCODINGSYSTEMID"
         " WHERE M.INTERNALSTUDYID = :STUDY ORDER BY M.ENTRYID",
     .clear = "DELETE FROM STUDYTODIAGNOSISMAP WHERE INTERNALSTUDYID = :STUDY",
-    .find = "SELECT DIAGCODEID FROM GET_DIAGCODEID(:NAME, :DESCRIPTION)",
+    .find =
+        "SELECT COALESCE((SELECT FIRST 1 C.DIAGCODEID FROM DIAGCODES C JOIN CODINGSYSTEM S"
+        " ON S.INTERNALCODINGSYSTEMID = C.INTERNALCODINGSYSTEMID"
+        " WHERE C.DIAGCODENAME = :NAME AND IS_CODING_SCHEME(S.CODINGSYSTEMNAME, :SCHEME)),"
+        " (SELECT DIAGCODEID FROM GET_DIAGCODEID(:NAME, :DESCRIPTION))) FROM RDB$DATABASE",
     .add =
         "INSERT INTO STUDYTODIAGNOSISMAP (INTERNALSTUDYID, DIAGCODEID, INTERNALPATIENTID)"
         " VALUES (?, ?, ?)",
@@ -72,7 +80,9 @@ void ReplaceStudyCodes(DbConnection& connection, StudyCodes kind, int internal_s
         }) != code) {
       continue;
     }
-    find.Open({{"NAME", code->Code}, {"DESCRIPTION", TrimAndTruncate(code->Description, 500)}});
+    find.Open({{"NAME", code->Code},
+               {"DESCRIPTION", TrimAndTruncate(code->Description, 500)},
+               {"SCHEME", TrimAndTruncate(code->CodingSystem, 128)}});
     if (!find.Fetch() || find[0].IsNull()) continue;
     std::vector<DbValue> values{internal_study_id, find[0].AsInteger()};
     if (kind == StudyCodes::Diagnoses) values.emplace_back(internal_patient_id);

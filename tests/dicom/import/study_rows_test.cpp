@@ -188,6 +188,21 @@ TEST_F(ImportStudyRowsTest, CodesThatAStudyGivesItsImagesKeepTheirScheme) {
 }
 
 // Objects hold less of a code than the database.
+TEST_F(ImportStudyRowsTest, ACodeThatTwoSystemsHaveIsThatOfTheObjects) {
+  for (const int system : {1, 2}) {
+    DbStatement(connection_,
+                "INSERT INTO DIAGCODES (DIAGCODENAME, INTERNALCODINGSYSTEMID) VALUES ('V10', :ID)")
+        .Execute({{"ID", system}});
+  }
+  const auto image = MakeObject(1);
+  image->StudyAttribute.DiagnosisCodeSeq.Add({"V10", "Pedal cyclist", "I10"});
+  Import(*image);
+  EXPECT_EQ(Rows("SELECT S.CODINGSYSTEMNAME FROM STUDYTODIAGNOSISMAP M"
+                 " JOIN DIAGCODES D ON D.DIAGCODEID = M.DIAGCODEID JOIN CODINGSYSTEM S"
+                 " ON S.INTERNALCODINGSYSTEMID = D.INTERNALCODINGSYSTEMID"),
+            "ICD10");
+}
+
 TEST_F(ImportStudyRowsTest, CodesThatUsersHaveChosenStayWhenAReportRepeatsThem) {
   Import(*MakeObject(1));
   const std::string code = "Mri shoulder wo contrast";
