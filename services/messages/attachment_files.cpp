@@ -6,6 +6,7 @@
 
 #include "data/storage/dicom_file_system.h"
 #include "database/connection/pools.h"
+#include "foundation/files.h"
 #include "foundation/guid.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
@@ -81,6 +82,24 @@ std::optional<Binary> ReadAttachment(const AttachmentFile& file) {
   }
   LogMsg("An attachment has no file: " + file.volume_id + ", " + file.name);
   return std::nullopt;
+}
+
+void MoveAttachment(const AttachmentFile& file, const std::string& new_volume_id) {
+  TZRDICOMFileSystem& files = GlobalDICOMFileSystem();
+  if (files.HasSameBasePath(file.volume_id, new_volume_id)) {
+    throw EZRDiskException("The volumes " + file.volume_id + " and " + new_volume_id +
+                           " are the same folder");
+  }
+  const auto content = ReadAttachment(file);
+  if (!content) throw EZRDiskException("It has no file");
+  DeleteUnlessRecorded({new_volume_id, file.name});
+  files.SaveToVolume(std::as_bytes(std::span(*content)), new_volume_id, file.name,
+                     /*verification=*/true);
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  DbStatement(*connection, "MIGRATE_ATTACHMENT")
+      .Execute({{"OLDVOLUMEID", file.volume_id},
+                {"NEWVOLUMEID", new_volume_id},
+                {"LOCALFILEID", file.name}});
 }
 
 std::vector<NamedAttachmentFile> FilesOfMessage(DbClient& db, int message_id) {

@@ -39,6 +39,10 @@ std::string FittingFileName(const std::string& name);
 // can't be reached.
 std::optional<Binary> ReadAttachment(const AttachmentFile& file);
 
+// Takes a file to another volume, for all attachments that share it. Throws what keeps it from
+// that.
+void MoveAttachment(const AttachmentFile& file, const std::string& new_volume_id);
+
 // The files of a message, by the GUIDs of its attachments.
 struct NamedAttachmentFile : AttachmentFile {
   std::string guid;

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "contract/db_regeneration_service.h"
+#include "contract/message_service.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/import/bulk_import.h"
@@ -76,6 +77,23 @@ TEST_F(VolumeMoveTest, AVolumeIsEmptiedWhileObjectsArriveAndTheMoveIsBrokenOff) 
   EXPECT_EQ(CountFiles("NEW"), 24);
   EXPECT_EQ(CountReadable(24), 24);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE"), 12);  // those that arrived since
+}
+
+TEST_F(VolumeMoveTest, AttachmentsOfMessagesLeaveTheVolumeToo) {
+  CoMessageService messages(admin_);
+  TMessageAttachmentInfo attachment;
+  attachment.FileName = "letter.pdf";
+  attachment.FileContent = {std::byte{'%'}};
+  std::string guid;
+  ASSERT_EQ(messages.PostAttachment(attachment, "", "admin", guid).ErrorMessage, "");
+  SetVolumes({{"OLD", 100}, {"NEW", 0}});
+  StartMove("NEW");
+  while (!MoveObjects(ServerConnection())) continue;
+  DeleteOldFiles();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGEATTACHMENTLIST WHERE VOLUMEID = 'NEW'"), 1);
+  EXPECT_FALSE(CoVolumeProviderService(admin_).CheckVolumeContainsObjects("OLD"));
+  EXPECT_EQ(CountFiles("OLD"), 0);
+  EXPECT_EQ(CountFiles("NEW"), 1);
 }
 
 TEST_F(VolumeMoveTest, ObjectsThatArriveAnewMeanwhileAreNotReplacedByTheirOldCopies) {
