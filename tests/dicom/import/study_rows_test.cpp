@@ -361,8 +361,7 @@ TEST_F(ImportStudyRowsTest, ADoseReportBeforeTheImagesTellsWhenAPlannedExamWasMa
   EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 10:15");
 }
 
-// One whose device has learned the time zone sends an image again that was taken at 10:15 by its
-// clock.
+// A device sends an image again, with corrected times.
 TEST_F(ImportStudyRowsTest, AllTimesOfAStudyFollowItsUTCOffset) {
   const auto image = [&](int number, const std::string& series) {
     auto object = MakeFreshObject(number, "SCHEDULED");
@@ -378,6 +377,7 @@ TEST_F(ImportStudyRowsTest, AllTimesOfAStudyFollowItsUTCOffset) {
   const auto again = image(1, "1.2.3.1");
   again->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 3);
   again->SeriesObjectAttribute.UTCOffset = "+0200";
+  again->StudyAttribute.StudyTime = "101000";
   Import(*again);
   EXPECT_EQ(Rows("SELECT UTCOFFSET, EXTRACT(HOUR FROM STUDYDATETIME) FROM PATIENTSTUDY"), "120 10");
   EXPECT_EQ(Rows("SELECT G.SERIESDATETIME, O.CONTENTDATETIME FROM GENERALSERIES G"
