@@ -14,6 +14,7 @@
 #include "tests/services/records/storing_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
+#include "tests/support/rows.h"
 
 namespace station {
 namespace {
@@ -296,6 +297,37 @@ TEST_F(PatientMergeTest, WhoTurnsOutToBeSomebodyElseGetsHisOwnBack) {
               0)
         << table;
   }
+}
+
+// One patient was merged into a second one, who was merged into a third one then.
+TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
+  const DbValue born("1970-01-31");
+  AddPatient("A-OLD", {{"INTERNALPATIENTID", 701}, {"BIRTHDATE", born}, {"NOTES", "Asthma"}});
+  AddPatient("B", {{"INTERNALPATIENTID", 702}, {"NOTES", "Deaf"}});
+  AddPatient("C", {{"INTERNALPATIENTID", 703}, {"BIRTHDATE", born}, {"NOTES", "Blind"}});
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'A' WHERE PATIENTID = 'A-OLD'");
+  for (const int patient : {701, 703}) {
+    Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Nuts"}});
+  }
+  AddStudy(1, "A");
+  AddStudy(2, "B");
+  Merge("A", "B");
+  Merge("B", "C");
+
+  const auto know = [](const char* what) {
+    return ReadRows(*BorrowConnection(*GetADODBPool()),
+                    std::string("SELECT INTERNALPATIENTID FROM ") + what + " ORDER BY 1");
+  };
+  for (const int number : {1, 2}) {
+    AddPatient(number == 1 ? "A" : "B", {{"INTERNALPATIENTID", 710 + number}});
+    Execute("UPDATE PATIENTSTUDY SET INTERNALPATIENTID = " + std::to_string(710 + number) +
+            " WHERE INTERNALSTUDYID = " + std::to_string(number));
+    EXPECT_EQ(know("PATIENTIDHISTORY WHERE PATIENTID = 'A-OLD'"), "711");
+    EXPECT_EQ(know("PATIENTALLERGIES"), "703; 711");
+    EXPECT_EQ(know("PATIENTMODULE WHERE BIRTHDATE = '1970-01-31'"), "703; 711");
+    EXPECT_EQ(know("PATIENTMODULE WHERE NOTES = 'Asthma'"), "711");
+  }
+  EXPECT_EQ(know("PATIENTMODULE WHERE NOTES IN ('Blind', 'Deaf')"), "703; 712");
 }
 
 TEST_F(PatientMergeTest, AStudyIsMergedWhileMoreOfItArrives) {
