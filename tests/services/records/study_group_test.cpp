@@ -151,21 +151,23 @@ TEST_F(StudyGroupTest, WhoeverIsSeparatedFromWhatTheReaderSaidHasToBeReadAgain) 
   Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "3.1"}, {"SERIESINSTANCEUID", "2.1"}});
   Insert("SROBJECTS", {{"SOPINSTANCEUID", "3.1"}, {"DOCTYPEID", 1}});
   const struct {
-    std::string said_in;
+    std::string said_in, study;
     std::vector<std::string> grouped;  // anew; empty: the group is deleted
     std::vector<int> statuses;
-  } cases[] = {{"SR", {}, {180, 120, 120}},
-               {"AU", {}, {180, 120, 120}},
-               {"SR", {"1.1", "1.2"}, {180, 180, 120}},
-               {"SR", {"1.2", "1.3"}, {180, 120, 120}},
-               {"SR", {"1.1", "1.2", "1.3"}, {180, 180, 180}}};
+  } cases[] = {{"SR", "1", {}, {180, 120, 120}},
+               {"SR", "2", {}, {120, 180, 120}},
+               {"AU", "1", {}, {180, 120, 120}},
+               {"SR", "1", {"1.1", "1.2"}, {180, 180, 120}},
+               {"SR", "1", {"1.2", "1.3"}, {180, 120, 120}},
+               {"SR", "1", {"1.1", "1.2", "1.3"}, {180, 180, 180}}};
   for (const auto& c : cases) {
     Execute("DELETE FROM STUDYGROUP");
     Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180 WHERE INTERNALPATIENTID = 7");
     Execute("UPDATE GENERALSERIES SET MODALITY = 'SR'");
     TStudyGroupRecords all = groups_.GetPatientStudyGroupCandidateRecords(7);
     ASSERT_EQ(groups_.SetStudyGroupRecords(all, "", "", false).ErrorMessage, "");
-    Execute("UPDATE GENERALSERIES SET MODALITY = '" + c.said_in + "'");
+    Execute("UPDATE GENERALSERIES SET MODALITY = '" + c.said_in +
+            "', INTERNALSTUDYID = " + c.study);
     groups_.GetStudyGroupRecords("1.1", all);
     TStudyGroupRecords anew;
     for (const TStudyGroupRecord& study : all) {
@@ -179,7 +181,8 @@ TEST_F(StudyGroupTest, WhoeverIsSeparatedFromWhatTheReaderSaidHasToBeReadAgain) 
       EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = " +
                        std::to_string(i + 1)),
                 c.statuses[i])
-          << c.said_in << " " << testing::PrintToString(c.grouped) << " " << i + 1;
+          << c.said_in << " " << c.study << " " << testing::PrintToString(c.grouped) << " "
+          << i + 1;
     }
   }
 }
