@@ -60,8 +60,9 @@ std::vector<CodedEntry> CodeSequence::Items() const {
 }
 
 void CodeSequence::Add(const CodedEntry& entry) {
-  CodedEntry fitted{TrimAndTruncate(entry.Code, 16), TrimAndTruncate(entry.Description, 64),
-                    TrimAndTruncate(entry.CodingSchemeDesignator, 16)};
+  CodedEntry fitted{TrimAndTruncate(entry.Code, max_length_),
+                    TrimAndTruncate(entry.Description, 64),
+                    TrimAndTruncate(entry.CodingSchemeDesignator, max_length_)};
   if (fitted.Description.empty()) fitted.Description = no_description_;
   if (fitted.Code.empty() || std::ranges::count(Items(), fitted)) return;
   TDicomInfo item(module_->File(), module_->AppendItem(sequence_));

@@ -35,7 +35,8 @@ struct VEXDRA_EXPORTED TZRStudyAttribute : TDicomInfo {
   Text AdditionalPatientHistory{this, {0x0010, 0x21B0}, {.optional = true}};
   Text SourceAETitle{this, {0x0002, 0x0016}, {.meta = true}};
 
-  CodeSequence ProcedureCodeSeq{this, {0x0008, 0x1032}, "No Description"};
+  // As long as practices make them: the beginning of a code would be another one.
+  CodeSequence ProcedureCodeSeq{this, {0x0008, 0x1032}, 64, "No Description"};
   CodeSequence DiagnosisCodeSeq{this, {0x0008, 0x1084}};
 
   // The reason for the study; old and new data sets keep it in different places.

@@ -114,6 +114,10 @@ TEST(Study, AddsACodeOnce) {
   codes.Add({"12345678901234567890", "Long", "I10"});
   codes.Add({"12345678901234567890", "Long", "I10"});
   EXPECT_THAT(codes.Items(), ElementsAre(CodedEntry{"1234567890123456", "Long", "I10"}));
+  const CodedEntry procedure{"MRI SHOULDER WO CONTRAST", "Shoulder", "99PRACTICE"};
+  object->StudyAttribute.ProcedureCodeSeq.Add(procedure);
+  EXPECT_THAT(ReadDicomObject(object->ToBytes())->StudyAttribute.ProcedureCodeSeq.Items(),
+              ElementsAre(procedure));
 }
 
 TEST(Instance, KeepsItsTextsInTheCharacterSetOfAnother) {

@@ -15,8 +15,8 @@ constexpr CodeSequence TZRStudyAttribute::*Sequence(StudyCodes kind) {
                                         : &TZRStudyAttribute::DiagnosisCodeSeq;
 }
 
-// Objects hold 16 characters of a code, and other stations may have changed its case. Where these
-// mean codes that the study has, they are those.
+// Many programs keep 16 characters of a code, and some change its case. Where these mean codes that
+// the study has, they are those.
 std::vector<StoredCode> AsStored(const std::vector<StoredCode>& arrived,
                                  const std::vector<StoredCode>& stored) {
   std::vector<StoredCode> codes;

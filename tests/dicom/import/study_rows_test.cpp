@@ -187,7 +187,6 @@ TEST_F(ImportStudyRowsTest, CodesThatAStudyGivesItsImagesKeepTheirScheme) {
             (std::vector<CodedEntry>{{"71250", "CT CHEST", "CPT"}}));
 }
 
-// Objects hold less of a code than the database.
 TEST_F(ImportStudyRowsTest, ACodeThatTwoSystemsHaveIsThatOfTheObjects) {
   for (const int system : {1, 2}) {
     DbStatement(connection_,
@@ -203,6 +202,7 @@ TEST_F(ImportStudyRowsTest, ACodeThatTwoSystemsHaveIsThatOfTheObjects) {
             "ICD10");
 }
 
+// Many programs keep less of a code than the database, or change its case.
 TEST_F(ImportStudyRowsTest, CodesThatUsersHaveChosenStayWhenAReportRepeatsThem) {
   Import(*MakeObject(1));
   const std::string code = "Mri shoulder wo contrast";
@@ -212,12 +212,15 @@ TEST_F(ImportStudyRowsTest, CodesThatUsersHaveChosenStayWhenAReportRepeatsThem) 
               "INSERT INTO STUDYTOPROCEDURECODEMAP (INTERNALSTUDYID, PROCCODEID, QUANTITY)"
               " SELECT S.INTERNALSTUDYID, C.PROCCODEID, 2 FROM PATIENTSTUDY S, PROCCODES C")
       .Execute();
-  auto report = MakeNewerObject(2);
-  report->StudyAttribute.ProcedureCodeSeq.Add({code, "", ""});
-  Import(*report);
-  EXPECT_EQ(Rows("SELECT PROCCODENAME, QUANTITY FROM STUDYTOPROCEDURECODEMAP M"
-                 " JOIN PROCCODES C ON C.PROCCODEID = M.PROCCODEID"),
-            code + " 2");
+  int number = 1;
+  for (const std::string& repeated : {code, std::string("MRI SHOULDER WO")}) {
+    auto report = MakeNewerObject(++number);
+    report->StudyAttribute.ProcedureCodeSeq.Add({repeated, "", ""});
+    Import(*report);
+    EXPECT_EQ(Rows("SELECT PROCCODENAME, QUANTITY FROM STUDYTOPROCEDURECODEMAP M"
+                   " JOIN PROCCODES C ON C.PROCCODEID = M.PROCCODEID"),
+              code + " 2");
+  }
 }
 
 // Users' changes take the study first, then its people. In another order each would wait for the
