@@ -220,21 +220,24 @@ TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
                         .InstanceNumber = number};
     ASSERT_EQ(Receive(Bytes(*other.Make()), "NOBODY").StoreStatus, kStored);
   }
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 115"), 2);
-  EXPECT_EQ(Number("SELECT NUMOBJECTS FROM RECEIVELIST WHERE SERVICEID = 7"), 3);
+  const CTImage third{.PatientID = "P3", .StudyInstanceUID = "1.2.3.3", .SeriesInstanceUID = "1.3"};
+  ASSERT_EQ(Receive(Bytes(*third.Make())).StoreStatus, kStored);
+  Execute("UPDATE PATIENTSTUDY SET EXPECTEDSTATUSORDER = 131 WHERE PATIENTID = 'P3'");  // is none
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 115"), 3);
+  EXPECT_EQ(Number("SELECT NUMOBJECTS FROM RECEIVELIST WHERE STUDYINSTANCEUID = '1.2.3.1'"), 3);
 
   CoReceiveService service(FrontEnd());
   service.ExecuteReceiveTimeout(100);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM RECEIVELIST"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM RECEIVELIST"), 3);
   Execute("UPDATE RECEIVELIST SET TIMEUPDATED = DATEADD(-2 MINUTE TO TIMEUPDATED)");
   service.ExecuteReceiveTimeout(1);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM RECEIVELIST"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM RECEIVELIST"), 2);
   service.ExecuteReceiveTimeout(100);
   // What an unknown sender brings is old enough to serve for comparison.
   EXPECT_EQ(Text("SELECT LIST(STATUSORDER) FROM (SELECT STATUSORDER FROM PATIENTSTUDY"
                  " ORDER BY STATUSORDER)"),
-            "130,210");
-  EXPECT_EQ(Number("SELECT NUMOBJECTS FROM RECEIVESTUDYLOG WHERE SERVICENAME = 'Scanner'"), 3);
+            "120,130,210");
+  EXPECT_EQ(Number("SELECT MAX(NUMOBJECTS) FROM RECEIVESTUDYLOG WHERE SERVICENAME = 'Scanner'"), 3);
 }
 
 // As an archive sends them. Two studies each are of one exam.
@@ -286,8 +289,8 @@ TEST_F(ReceiveTest, OnlyWholeFilesAreSafe) {
 }
 
 TEST_F(ReceiveTest, WhatCameFromAStationWithoutAStatusIsToBeRead) {
-  Execute("UPDATE RECEIVESERVICE SET STATUSORDER = NULL");
-  for (const int number : {1, 2}) {
+  for (const auto& [number, status] : {std::pair(1, "NULL"), {2, "0"}}) {
+    Execute(std::string("UPDATE RECEIVESERVICE SET STATUSORDER = ") + status);
     const auto image = CTImage{.InstanceNumber = number}.Make();
     image->StudyAttribute.StudyDate = ConvertDateTimeToDicomDA(Now());
     ASSERT_EQ(Receive(Bytes(*image)).StoreStatus, kStored);
