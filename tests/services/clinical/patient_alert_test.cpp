@@ -5,6 +5,7 @@
 #include "contract/patient_alert_service.h"
 #include "foundation/dates.h"
 #include "host/server_connection.h"
+#include "tests/services/during_change.h"
 #include "tests/services/worklist/worklist_test.h"
 
 namespace station {
@@ -93,6 +94,14 @@ TEST_F(PatientAlertTest, ARoleSeesWhatIsMeantForItThatDay) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 3);
   service_.DeletePatientAlerts({stored_[0].AlertID, stored_[1].AlertID});
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 1);
+}
+
+// As a merge does at its end. It would fail over an alert that came in between.
+TEST_F(PatientAlertTest, AnAlertWaitsForWhoeverDeletesItsPatient) {
+  Execute("DELETE FROM PATIENTSTUDY");
+  DuringChange("DELETE FROM PATIENTMODULE WHERE INTERNALPATIENTID = 7", [&] {
+    EXPECT_EQ(Save({Alert("Diabetic", {1})}).ErrorMessage, "The patient of the alert isn't there.");
+  });
 }
 
 TEST_F(PatientAlertTest, WhatCantBeSavedIsNamedAndTheRestStays) {
