@@ -47,11 +47,11 @@ DbValue BirthDate(const TPatientRegistrationInfo& patient) {
 
 }  // namespace
 
-bool FormerPatients::HasHadID(const std::string& patient_id, const std::string& issuer) const {
-  const auto has_id = [&](const TPatientRegistrationInfo& former) {
-    return former.PatientID == patient_id && former.IssuerOfPatientID == issuer;
-  };
-  return std::ranges::any_of(of_patient, has_id) || std::ranges::any_of(merged, has_id);
+bool HasID(const std::vector<TPatientRegistrationInfo>& patients, const std::string& patient_id,
+           const std::string& issuer) {
+  return std::ranges::any_of(patients, [&](const TPatientRegistrationInfo& patient) {
+    return patient.PatientID == patient_id && patient.IssuerOfPatientID == issuer;
+  });
 }
 
 void WriteFormerPatients(DbClient& db, const std::string& series, TZRDicomObject& info) {

@@ -19,9 +19,9 @@ struct FormerPatients {
   // Of registrations that were merged into the patient's. Such an ID leads to the patient at the
   // station that knows of the merge.
   std::vector<TPatientRegistrationInfo> merged;
-
-  bool HasHadID(const std::string& patient_id, const std::string& issuer) const;
 };
+bool HasID(const std::vector<TPatientRegistrationInfo>& patients, const std::string& patient_id,
+           const std::string& issuer);
 
 // Names them in a TZRDicomParentInfo.
 void WriteFormerPatients(DbClient& db, const std::string& series, TZRDicomObject& info);
