@@ -13,11 +13,13 @@ namespace station {
 namespace {
 
 constexpr DcmTagKey kReferencedDateTime{0x0040, 0xA13A};
+constexpr DcmTagKey kRegisteredRows{0x0040, 0xA30A};  // the sum of their numbers below
+constexpr int kPatient = 1, kStudy = 2;
 
 // As the rows of CORRECTIONTIMES count them, and in the order in which they are told.
 constexpr std::pair<int, TDateTime CorrectionTimes::*> kRows[] = {
-    {1, &CorrectionTimes::patient},
-    {2, &CorrectionTimes::study},
+    {kPatient, &CorrectionTimes::patient},
+    {kStudy, &CorrectionTimes::study},
     {4, &CorrectionTimes::series},
     {8, &CorrectionTimes::study_of_series},
     {16, &CorrectionTimes::patient_of_study}};
@@ -31,8 +33,12 @@ bool IsLater(TDateTime time, TDateTime other) {
 
 CorrectionTimes ReadCorrectionTimes(DbClient& db, const std::string& series) {
   CorrectionTimes times;
-  for (OpenQuery row(db, {"SELECT CORRECTEDROW, TIMECORRECTED FROM LAST_CORRECTIONS(?)", series});
+  for (OpenQuery row(db, {"SELECT CORRECTEDROW, TIMECORRECTED, ISREGISTERED"
+                          " FROM LAST_CORRECTIONS(?)",
+                          series});
        row.Fetch();) {
+    if (row[0].AsInteger() == kPatient) times.is_patient_registered = row[2].AsBoolean();
+    if (row[0].AsInteger() == kStudy) times.is_study_registered = row[2].AsBoolean();
     for (const auto& [number, time] : kRows) {
       if (row[0].AsInteger() == number) times.*time = row[1].AsDateTime();
     }
@@ -43,8 +49,13 @@ CorrectionTimes ReadCorrectionTimes(DbClient& db, const std::string& series) {
 void NoteCorrectionTimes(DbClient& db, const std::string& series, const CorrectionTimes& times) {
   for (const auto& [number, time] : kRows) {
     if (times.*time <= 0) continue;
+    const bool is_registered = (number == kPatient && times.is_patient_registered) ||
+                               (number == kStudy && times.is_study_registered);
     Call(db, "NOTE_CORRECTION",
-         {{"SERIESINSTANCEUID", series}, {"CORRECTEDROW", number}, {"TIMECORRECTED", times.*time}});
+         {{"SERIESINSTANCEUID", series},
+          {"CORRECTEDROW", number},
+          {"TIMECORRECTED", times.*time},
+          {"ISREGISTERED", is_registered ? DbValue("Y") : DbValue()}});
   }
 }
 
@@ -56,6 +67,8 @@ void WriteCorrectionTimes(const CorrectionTimes& times, TZRDicomObject& info) {
                               : "");
   }
   info.DicomInfo().SetTagStr(kReferencedDateTime, JoinValues(texts));
+  info.DicomInfo().SetTagInt(kRegisteredRows, (times.is_patient_registered ? kPatient : 0) +
+                                                  (times.is_study_registered ? kStudy : 0));
 }
 
 CorrectionTimes ToldCorrectionTimes(const TZRDicomObject& info) {
@@ -66,6 +79,9 @@ CorrectionTimes ToldCorrectionTimes(const TZRDicomObject& info) {
       const auto value = texts[i].empty() ? std::nullopt : ConvertDicomDTToDateTime(texts[i], 0);
       if (value) times.*kRows[i].second = LocalTimeFromUTC(*value);
     }
+    const int registered = info.DicomInfo().GetTagIS(kRegisteredRows);
+    times.is_patient_registered = (registered & kPatient) != 0;
+    times.is_study_registered = (registered & kStudy) != 0;
     return times;
   }
   // Earlier versions tell one time, for the rows of which they give values that none of them lacks.

@@ -197,7 +197,8 @@ class Correction {
     const auto former_study = KeepStudy();
     if (!former_study) return;
     here_ = ReadCorrectionTimes(db_, series_);
-    taken_ = {};
+    taken_ = {.is_patient_registered = told_.is_patient_registered,
+              .is_study_registered = told_.is_study_registered};
     const auto known = FindStudy(*db_.Connection(), study_uid_);
     if (Takes(&CorrectionTimes::study_of_series)) {
       Call(db_, "FOLLOW_SERIES",

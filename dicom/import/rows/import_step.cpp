@@ -17,17 +17,25 @@ Precedence ImportStep::Compare(const DbRow& row, const char* time_stamp) const {
   return is_newer ? kObjectFirst : kRowFirst;
 }
 
-bool ImportStep::IsCorrected(int row, const char* owner, const DbValue& key) const {
-  if (!arrival_.options.is_copy) return false;
-  DbStatement corrected(connection_,
+static bool HasCorrection(DbConnection& connection, int row, const char* owner, const DbValue& key,
+                          const char* condition) {
+  DbStatement corrected(connection,
                         std::string("SELECT FIRST 1 1 FROM PATIENTSTUDY S JOIN GENERALSERIES G"
                                     " ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
                                     " JOIN CORRECTIONTIMES C"
                                     " ON C.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
                                     " WHERE C.CORRECTEDROW = :CORRECTEDROW AND ") +
-                            owner + " = :OWNER");
+                            owner + " = :OWNER" + condition);
   corrected.Open({{"CORRECTEDROW", row}, {"OWNER", key}});
   return corrected.Fetch();
+}
+
+bool ImportStep::IsCorrected(int row, const char* owner, const DbValue& key) const {
+  return arrival_.options.is_copy && HasCorrection(connection_, row, owner, key, "");
+}
+
+bool ImportStep::IsRegisteredElsewhere(int row, const char* owner, const DbValue& key) const {
+  return HasCorrection(connection_, row, owner, key, " AND C.ISREGISTERED = 'Y'");
 }
 
 bool ImportStep::IsDocument() const {

@@ -42,6 +42,8 @@ class ImportStep {
   // Whether somebody has corrected a row, which a copy may not know yet. `row` is one of those that
   // CORRECTIONTIMES counts, `owner` the column that names it.
   bool IsCorrected(int row, const char* owner, const DbValue& key) const;
+  // Whether users of another station have registered it, so that devices don't change it.
+  bool IsRegisteredElsewhere(int row, const char* owner, const DbValue& key) const;
   // Reports, states and the like.
   bool IsDocument() const;
   // They, and images that readers save, tell of patient and study what their writer's screen did,

@@ -856,6 +856,31 @@ TEST_F(ObjectStorageTest, ACorrectionComesWholeToAStationThatPassesItOn) {
   EXPECT_EQ(Stored("SELECT PATIENTID, CITY FROM PATIENTMODULE"), "P9 MILAN");
 }
 
+// The scanner there still sends the old name.
+TEST_F(ObjectStorageTest, WhatUsersHaveCorrectedStandsWhenAnotherStationsDeviceSendsMore) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  const auto set = [](const char* name, const char* description, const char* is_registered) {
+    Execute("UPDATE PATIENTMODULE SET FAMILYNAME = :NAME, HL7UPDATED = :REGISTERED",
+            {{"NAME", name}, {"REGISTERED", is_registered}});
+    Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = :TEXT, HL7UPDATED = :REGISTERED",
+            {{"TEXT", description}, {"REGISTERED", is_registered}});
+  };
+  set("SMITH", "Lung", "Y");
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+
+  // As it is there.
+  set("DOE", "Chest", "N");
+  ForgetCorrections();
+  Hear(told);
+  const auto late = CTImage{.InstanceNumber = 2}.Make();
+  late->SeriesObjectAttribute.InstanceCreationDate = "20990101";
+  Store(*late);
+  EXPECT_EQ(Stored("SELECT FAMILYNAME, STUDYDESCRIPTION FROM PATIENTSTUDY"
+                   " JOIN PATIENTMODULE USING (INTERNALPATIENTID)"),
+            "SMITH Lung");
+}
+
 // The other station may not have heard of them when it gets another image.
 TEST_F(ObjectStorageTest, CorrectionsStandWhenANewerCopyComes) {
   AddReplica("OTHER");
