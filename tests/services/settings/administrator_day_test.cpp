@@ -377,6 +377,9 @@ TEST_F(AdministratorDayTest, AnArchiveIsAskedForNoMoreThanItAllows) {
   EXPECT_EQ(Number(free), 0);
   Execute("EXECUTE PROCEDURE RESET_REQUEST_THREADS(1)");
   EXPECT_EQ(Number(free), 2);
+  Execute("EXECUTE PROCEDURE RESET_REQUEST_THREADS(2)");
+  Execute("UPDATE QUERYSERVICE SET MAXASSOCIATION = 0");  // left out by who set it up
+  EXPECT_EQ(Number(free), 3);
   Execute(
       "UPDATE QUERYSERVICE SET USEQUERYTIME = 'Y',"
       " QUERYSTARTTIME = DATEADD(2 HOUR TO CURRENT_TIMESTAMP),"
