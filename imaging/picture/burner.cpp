@@ -67,6 +67,7 @@ bool IsEmbedded(const TZROverlayAttribute& overlay) {
 // A frame as it is burnt.
 struct BurntFrame {
   Presentation Shown;
+  bool HasWindow = true;  // otherwise all of its values are shown
   WindowLimits Limits;
   NativePicture Picture;
   bool IsChanged = false;
@@ -85,6 +86,7 @@ BurntFrame DrawFrame(const std::shared_ptr<TZRDicomImage>& image, int number,
   shown = StoredPresentation(state->PSAttribute)
               .Read(image->SeriesObjectAttribute.SOPInstanceUID(), number, *frame,
                     DefaultPresentation(*image, number));
+  burnt.HasWindow = shown.WindowWidth > 0;
   const PaletteOptions options = RenderOptionsBySettings().Palette;
   if (!shown.VOILUT.HasData()) ValidateVOILUT(*frame, shown, options);
   if (options.AutoApplySIGMOIDForGEMammo && frame->SuggestsSigmoid &&
@@ -234,6 +236,19 @@ void OfferWindow(TZRImageAttribute& image, int frame, const BurntFrame& burnt) {
   image.RemoveTag(kVOILUTSequence);
 }
 
+// Others would show most of a film black or white in the values of a single frame.
+void ShowValuesOfAll(const std::vector<BurntFrame>& frames, Presentation& shown) {
+  double low = shown.WindowCenter - shown.WindowWidth / 2, high = low + shown.WindowWidth;
+  for (const BurntFrame& frame : frames) {
+    if (frame.HasWindow) continue;
+    const double half = frame.Shown.WindowWidth / 2;
+    low = std::min(low, frame.Shown.WindowCenter - half);
+    high = std::max(high, frame.Shown.WindowCenter + half);
+  }
+  shown.WindowCenter = (low + high) / 2;
+  shown.WindowWidth = high - low;
+}
+
 // What lies over the image beside its pixels, and now is in them or would lie elsewhere.
 void RemoveCovers(TZRDicomImage& image, bool is_turned) {
   TDicomInfo& dataset = image.DicomInfo();
@@ -299,6 +314,9 @@ bool TZRPictureBurner::Burn(std::span<const std::shared_ptr<TZRDicomPS>> states,
   TZRImageAttribute& attribute = image_->ImageAttribute;
   const std::size_t leading = first_state == states.end() ? 0 : first_state - states.begin();
   const bool has_window = attribute.WindowWidth(0).front() > 0;
+  if (!attribute.Groups().IsEnhanced() && !frames[leading].HasWindow) {
+    ShowValuesOfAll(frames, frames[leading].Shown);
+  }
   for (std::size_t i = 0; i < frames.size(); ++i) {
     const bool is_told = attribute.Groups().IsEnhanced() || i == leading;
     if (is_told && (states[i] || !has_window)) {

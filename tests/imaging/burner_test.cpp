@@ -315,6 +315,26 @@ TEST(Burner, EachFrameHasItsOwnState) {
   EXPECT_EQ(image->ToBytes(), before);
 }
 
+// As a tracer spreads, say.
+TEST(Burner, AFilmWithoutAWindowGetsOneForAllFrames) {
+  const auto image = ReadImage({});
+  NativePicture picture{
+      .Columns = 64, .Rows = 32, .BitsAllocated = 16, .BitsStored = 12, .HighBit = 11};
+  picture.Pixels.assign(64 * 32 * 2, std::byte(0));
+  for (const std::uint8_t brightest : {0, 1, 10}) {
+    picture.Pixels[1] = std::byte(brightest);
+    image->WriteFrame(brightest == 0 ? 0 : image->ImageAttribute.NumberOfFrames(), picture, {});
+  }
+  for (const DcmTagKey window : {DcmTagKey{0x0028, 0x1050}, {0x0028, 0x1051}}) {
+    image->DicomInfo().RemoveTag(window);
+  }
+  const auto state = StateOf(image);
+  AddDisk(state->PSAttribute, 20, 16, 5);
+  ASSERT_TRUE(TZRPictureBurner(image).Burn(std::vector(3, state)));
+  EXPECT_THAT(image->ImageAttribute.WindowCenter(0), ElementsAre(1280));
+  EXPECT_THAT(image->ImageAttribute.WindowWidth(0), ElementsAre(2560));
+}
+
 TEST(Burner, TheWindowThatWasChosenComesFirst) {
   const auto image = ReadImage({.windows = {{2048, 4096}}});
   const auto burn = [&] {
