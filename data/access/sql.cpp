@@ -59,6 +59,11 @@ void TSQLSelect::AddOrder(const Sql& order) {
   order_ += {"%s%s", order_.empty() ? SqlName(" ORDER BY ") : SqlName(", "), order};
 }
 
+void TSQLSelect::AddExpectedRows(std::int64_t count) {
+  constexpr int kFew = 200;
+  fetching_ = count <= kFew ? Sql(" FOR UPDATE") : Sql();
+}
+
 Sql TSQLSelect::GetSQLStatement() const {
   Sql statement = select_;
   for (const Sql& join : joins_) statement += {" %s", join};
@@ -66,6 +71,7 @@ Sql TSQLSelect::GetSQLStatement() const {
   if (!conditions.empty()) statement += {" WHERE %s", conditions};
   statement += order_;
   statement += rows_;
+  statement += fetching_;
   return statement;
 }
 

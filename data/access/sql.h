@@ -132,6 +132,10 @@ class TSQLSelect {
   void AddOptionalCriteria(const Sql& condition) { where_.AddOptionalCriteria(condition); }
   void AddOrder(const Sql& order);
   void AddRowsLimit(int count) { rows_ = {" ROWS ?", count}; }
+  // For callers who are going to read about so many rows, however many there are. A database server
+  // looks for the next thousand at once, which takes seconds where hardly any fit. It looks for
+  // each of a few rows only when it is fetched.
+  void AddExpectedRows(std::int64_t count);
 
   Sql GetSQLStatement() const;
   operator BoundSql() const { return GetSQLStatement(); }
@@ -142,6 +146,7 @@ class TSQLSelect {
   TSQLSubCriteria where_;
   Sql order_;
   Sql rows_;
+  Sql fetching_;
 };
 
 enum class EmptyText { Null, Kept };

@@ -112,6 +112,7 @@ StudySearch::StudySearch(DbClient& db, const TStudySearchRequest& request,
     search.AddExplicitJoin(saved.joins);
     search.AddCriteria(saved.condition);
     AddOrder(search, wanted);
+    search.AddExpectedRows(std::int64_t(request.CurrentRecCountOnServer) + request.NumberOfRecords);
     return search.GetSQLStatement();
   };
 
