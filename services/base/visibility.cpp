@@ -68,10 +68,12 @@ bool SeesStudyOf(DbClient& db, const TDetailedUser& user, const IntArray& patien
   return Value<int>(db, search).has_value();
 }
 
-// Of a patient P.
+// Of a patient P. The offset keeps the database from looking up all studies of the user's
+// facilities for each patient.
 Sql HasVisibleStudy(const TDetailedUser& user) {
-  TSQLSelect studies({"SELECT 1 FROM WORKLISTDISPLAY S"});
-  studies.AddCriteria({"S.INTERNALPATIENTID = P.INTERNALPATIENTID"});
+  TSQLSelect studies(
+      {"SELECT 1 FROM (SELECT * FROM WORKLISTDISPLAY W"
+       " WHERE W.INTERNALPATIENTID = P.INTERNALPATIENTID OFFSET 0 ROWS) S"});
   AddVisibleStudies(studies, user, "V");
   return {"EXISTS(%s)", studies.GetSQLStatement()};
 }
