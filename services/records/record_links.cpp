@@ -183,6 +183,7 @@ TDBPostResultInfo CheckAndMergePatientRecords(DbClient& db,
   try {
     return Change(db, {from_patient.InternalID, to_patient.InternalID}, merge_unchanged);
   } catch (const FirebirdError& refused) {
+    if (db.Connection()->InTransaction()) throw;  // the outer one may start again
     TDBPostResultInfo result;
     SetDBPostResultInfo(refused, result);
     return result;

@@ -8,6 +8,7 @@
 #include "contract/patient_registration_info_service.h"
 #include "contract/patient_study_series_record_service.h"
 #include "foundation/dates.h"
+#include "tests/services/during_change.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/each.h"
@@ -360,6 +361,24 @@ TEST_F(RegistrationTest, AMergeKeepsAllergiesThatOnlyTheOtherRegistrationHad) {
 }
 
 // The form may be the other registration's, or older than what another desk has entered.
+TEST_F(RegistrationTest, AMergeTakesAlongAnExamThatArrivesMeanwhile) {
+  AddPatient("P7", {{"INTERNALPATIENTID", 7}});
+  AddPatient("P8", {{"INTERNALPATIENTID", 8}});
+  DuringChange(
+      "INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, STUDYINSTANCEUID, INTERNALPATIENTID)"
+      " VALUES (1, '1.1', 7)",
+      [&] {
+        Patient merged;
+        TInsuredCoverageSummaryList coverages;
+        EXPECT_EQ(desk_
+                      .MergePatientRegistrations("", "", 7, 8, desk_.GetPatientRegistration(8),
+                                                 merged, coverages)
+                      .ErrorMessage,
+                  "");
+      });
+  EXPECT_EQ(Number("SELECT INTERNALPATIENTID FROM PATIENTSTUDY"), 8);
+}
+
 TEST_F(RegistrationTest, AMergeKeepsAllergiesThatItsFormDoesNotKnow) {
   for (const int patient : {7, 8, 9}) {
     AddPatient("P" + std::to_string(patient), {{"INTERNALPATIENTID", patient}});
