@@ -302,32 +302,38 @@ TEST_F(PatientMergeTest, WhoTurnsOutToBeSomebodyElseGetsHisOwnBack) {
 // One patient was merged into a second one, who was merged into a third one then.
 TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
   const DbValue born("1970-01-31");
-  AddPatient("A-OLD", {{"INTERNALPATIENTID", 701}, {"BIRTHDATE", born}, {"NOTES", "Asthma"}});
-  AddPatient("B", {{"INTERNALPATIENTID", 702}, {"NOTES", "Deaf"}});
-  AddPatient("C", {{"INTERNALPATIENTID", 703}, {"BIRTHDATE", born}, {"NOTES", "Blind"}});
-  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'A' WHERE PATIENTID = 'A-OLD'");
-  for (const int patient : {701, 703}) {
-    Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Nuts"}});
-  }
-  AddStudy(1, "A");
-  AddStudy(2, "B");
-  Merge("A", "B");
-  Merge("B", "C");
-
   const auto know = [](const char* what) {
     return ReadRows(*BorrowConnection(*GetADODBPool()),
                     std::string("SELECT INTERNALPATIENTID FROM ") + what + " ORDER BY 1");
   };
-  for (const int number : {1, 2}) {
-    AddPatient(number == 1 ? "A" : "B", {{"INTERNALPATIENTID", 710 + number}});
-    Execute("UPDATE PATIENTSTUDY SET INTERNALPATIENTID = " + std::to_string(710 + number) +
-            " WHERE INTERNALSTUDYID = " + std::to_string(number));
-    EXPECT_EQ(know("PATIENTIDHISTORY WHERE PATIENTID = 'A-OLD'"), "711");
-    EXPECT_EQ(know("PATIENTALLERGIES"), "703; 711");
-    EXPECT_EQ(know("PATIENTMODULE WHERE BIRTHDATE = '1970-01-31'"), "703; 711");
-    EXPECT_EQ(know("PATIENTMODULE WHERE NOTES = 'Asthma'"), "711");
+  for (const auto& [first, last] : {std::pair(1, 2), {2, 1}}) {
+    Execute("DELETE FROM PATIENTSTUDY");
+    Execute("DELETE FROM PATIENTMODULE");
+    AddPatient("A-OLD", {{"INTERNALPATIENTID", 701}, {"BIRTHDATE", born}, {"NOTES", "Asthma"}});
+    AddPatient("B",
+               {{"INTERNALPATIENTID", 702}, {"NOTES", first == 1 ? DbValue("Deaf") : DbValue()}});
+    AddPatient("C", {{"INTERNALPATIENTID", 703}, {"BIRTHDATE", born}, {"NOTES", "Blind"}});
+    Execute("UPDATE PATIENTMODULE SET PATIENTID = 'A' WHERE PATIENTID = 'A-OLD'");
+    for (const int patient : {701, 703}) {
+      Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Nuts"}});
+    }
+    AddStudy(1, "A");
+    AddStudy(2, "B");
+    Merge("A", "B");
+    Merge("B", "C");
+    for (const int number : {first, last}) {
+      AddPatient(number == 1 ? "A" : "B", {{"INTERNALPATIENTID", 710 + number}});
+      Execute("UPDATE PATIENTSTUDY SET INTERNALPATIENTID = " + std::to_string(710 + number) +
+              " WHERE INTERNALSTUDYID = " + std::to_string(number));
+      if (first == 2 && number == first) continue;  // the first patient's are still with the second
+      EXPECT_EQ(know("PATIENTIDHISTORY WHERE PATIENTID = 'A-OLD'"), "711");
+      EXPECT_EQ(know("PATIENTALLERGIES"), "703; 711");
+      EXPECT_EQ(know("PATIENTMODULE WHERE BIRTHDATE = '1970-01-31'"), "703; 711");
+      EXPECT_EQ(know("PATIENTMODULE WHERE NOTES = 'Asthma'"), "711");
+    }
+    EXPECT_EQ(know("PATIENTMODULE WHERE NOTES IN ('Blind', 'Deaf')"),
+              first == 1 ? "703; 712" : "703");
   }
-  EXPECT_EQ(know("PATIENTMODULE WHERE NOTES IN ('Blind', 'Deaf')"), "703; 712");
 }
 
 TEST_F(PatientMergeTest, AStudyIsMergedWhileMoreOfItArrives) {
