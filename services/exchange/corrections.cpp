@@ -105,6 +105,23 @@ bool IsSamePerson(const DbRow& patient, const TPatientRegistrationInfo& elsewher
          });
 }
 
+// Whether the patient is still called here what the one of the other station was called before a
+// correction. This station has missed that if it had no image of the patient then, or the other
+// one.
+bool HasFormerName(const std::optional<DbRow>& patient, const TPatientRegistrationInfo& elsewhere,
+                   const FormerPatients& former) {
+  const auto is_called = [&](const TPatientRegistrationInfo& name) {
+    const bool has_birth_date = !patient->IsNull("BIRTHDATE");
+    return CompareTextIgnoreAccents(name.LastName, patient->AsString("FAMILYNAME")) == 0 &&
+           CompareTextIgnoreAccents(name.FirstName, patient->AsString("GIVENNAME")) == 0 &&
+           has_birth_date == (name.BirthDate > 0) &&
+           (!has_birth_date ||
+            DayNumber(name.BirthDate) == DayNumber(patient->AsDateTime("BIRTHDATE")));
+  };
+  return patient && HasID(former.of_patient, elsewhere.PatientID, elsewhere.IssuerOfPatientID) &&
+         !is_called(elsewhere) && std::ranges::any_of(former.of_patient, is_called);
+}
+
 // Whether the patient has had an ID there that is the patient's here, or was before a correction.
 bool SharesID(DbClient& db, int patient, const FormerPatients& former) {
   OpenQuery row(db, {"SELECT PATIENTID, ISSUEROFPATIENTID FROM PATIENTIDHISTORY"
@@ -270,14 +287,23 @@ class Correction {
     const bool is_given = Takes(&CorrectionTimes::patient_of_study) || is_new_study;
     if (!has_same_patient && was_given_here) return false;
     bool lacks_values = false;
-    if (!has_same_patient && (is_given || has_new_uid || IsLater(told_.patient, here_.patient))) {
+    const auto has_missed_name = [&] {
+      return HasFormerName(
+          FindPatient(*db_.Connection(), patient_.PatientID, patient_.IssuerOfPatientID), patient_,
+          former_);
+    };
+    if (!has_same_patient &&
+        (is_given || has_new_uid || IsLater(told_.patient, here_.patient) || has_missed_name())) {
       given_ = study;
       const TDateTime made = std::max(told_.patient, told_.patient_of_study);
       lacks_values = CorrectPatient(db_, station_, study, patient_, former_, is_given, made);
       here_ = ReadCorrectionTimes(db_, series_);
       lacks_values &= !IsLater(here_.patient, made);
     }
-    return Takes(&CorrectionTimes::patient) || lacks_values;
+    if (Takes(&CorrectionTimes::patient) || lacks_values) return true;
+    if (told_.patient > 0 || here_.patient > 0 || !has_missed_name()) return false;
+    taken_.patient = TimeOfRevision(info_.SeriesObjectAttribute).value_or(0);
+    return true;
   }
 
   void WriteRows(const ImportOptions& rows) {
