@@ -310,6 +310,12 @@ TEST_F(StudyFormTest, ExamsAreOneVisitIfTheyNameIt) {
   save(1, "AMB9");  // another one of the first day
   EXPECT_EQ(forms_.GetPatientVisitList(7).size(), 3);
 
+  Study next;  // whose form is open
+  next.InternalStudyID = -1;
+  next.InternalPatientID = 7;
+  next.StatusOrder = 20;
+  next.StudyDateTime = second.StudyDateTime;
+  *next.PatientVisitInfo = *second.PatientVisitInfo;
   second.PatientVisitInfo->VisitNumber = "ADM7";
   EXPECT_EQ(Post(forms_, second).ErrorMessage, "");
   const auto exams = [](const std::string& number) {
@@ -320,6 +326,7 @@ TEST_F(StudyFormTest, ExamsAreOneVisitIfTheyNameIt) {
   };
   EXPECT_EQ(exams("ADM7"), 4);
   EXPECT_EQ(forms_.GetPatientVisitList(7).size(), 2) << "one has lost its only exam";
+  EXPECT_EQ(Post(forms_, next).ErrorMessage, "") << "which was its visit when the form was opened";
   EXPECT_EQ(exams("AMB9"), 1);
   EXPECT_EQ(forms_.FindPatientVisits("ADM7", 7)[0].VisitDateTime, std::floor(Now()) + 1);
 }
