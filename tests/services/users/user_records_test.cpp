@@ -54,6 +54,23 @@ class UserRecordsTest : public ServiceTest {
   CoUserInfoService smith{LogIn("smith")};
 };
 
+// While a physician's group changes, exams still arrive under the former one.
+TEST_F(UserRecordsTest, ExamsThatWereAssignedDuringTheChangeFollowToTheNewGroup) {
+  Execute("INSERT INTO PATIENTMODULE (INTERNALPATIENTID) VALUES (7)");
+  Execute(
+      "INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, STUDYINSTANCEUID, INTERNALPATIENTID)"
+      " VALUES (1, '1.1', 7)");
+  const std::string smith = std::to_string(smith_id);
+  Execute(
+      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID, GROUPID)"
+      " VALUES (1, 0, " +
+      smith + ", 1)");
+  const std::string wrong = "SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE GROUPID = 1";
+  ASSERT_EQ(Number(wrong), 1);
+  EXPECT_EQ(Save(admin, admin.GetUser(smith_id)), TDBResultStatus::dbrsSuccess);
+  EXPECT_EQ(Number(wrong), 0);
+}
+
 TEST_F(UserRecordsTest, OneOfSeveralNewUsersGetsTheNameThatAllHave) {
   const ServiceConnection connection = LogIn("admin");
   std::vector<TUserInfo> users;
