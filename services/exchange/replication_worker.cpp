@@ -1,7 +1,9 @@
 // Sends copies to other stations as long as there are any to be sent.
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
+#include <set>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -101,14 +103,22 @@ class StudyDelivery {
 
 // Sends what waits for longest and is most urgent. Returns whether nothing more can be done now.
 bool SendCopies(const ServiceConnection& station) {
+  // Stations that didn't take something are tried again after the interval. The others go on.
+  static std::set<int> resting;
   CoReplicationService queue(station);
   queue.ResetAllThreadID();  // there is one worker, so that these belong to one that died
-  bool are_all_sent = true, is_completed = false;
-  const auto studies = queue.FetchStudies(10, 100);
-  for (const TReplicationStudyInfo& study : studies)
-    are_all_sent &= StudyDelivery(study).Run(queue);
+  std::set<int> served, failed;
+  bool is_completed = false;
+  for (const TReplicationStudyInfo& study : queue.FetchStudies(10, 100)) {
+    if (resting.contains(study.ServiceID)) continue;
+    (StudyDelivery(study).Run(queue) ? served : failed).insert(study.ServiceID);
+  }
   queue.ProcessReplicationQueue(100, is_completed);
-  return studies.empty() || !are_all_sent;
+  resting.merge(failed);
+  const bool goes_on =
+      std::ranges::any_of(served, [](int service) { return !resting.contains(service); });
+  if (!goes_on) resting.clear();
+  return !goes_on;
 }
 
 const StationTask replication{"Replication", &TConfigSystem::ReplicationServiceTimer,

@@ -111,6 +111,30 @@ TEST_F(TwoStationsTest, HoldEverythingOnceInTheEnd) {
   }
 }
 
+TEST_F(TwoStationsTest, AStationThatIsOffKeepsNothingFromTheOther) {
+  first_.Change(
+      "INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE, URL, USEREPLICATION)"
+      " VALUES (6, 'Off', 'OFF', '127.0.0.1:1', 'Y')");
+  first_.Change("INSERT INTO SENDSERVICE (SERVICEID) VALUES (6)");
+  first_.Change("UPDATE CONFIG SET INTVALUE = 50000 WHERE ITEM = 'Replication Service Interval'");
+  first_.Start();
+  second_.Start();
+  constexpr int kStudies = 5;
+  std::string last;
+  for (int number = 1; number <= kStudies; ++number) {
+    const std::string study = "1.2.3." + std::to_string(number);
+    const auto image = CTImage{.StudyInstanceUID = study, .SeriesInstanceUID = study + ".1"}.Make();
+    last = study + ".1.1";
+    image->SeriesObjectAttribute.SetSOPInstanceUID(last);
+    Store(first_, *image);
+  }
+  // Its next attempts come every ten seconds.
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_TRUE(second_.Ask<CoObjectStorageService>(
+      [&](CoObjectStorageService& storage) { return storage.FindObject(last); }));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(25));
+}
+
 // The first one loses its database while the second one is away, which lacks an image then and has
 // corrected a name meanwhile. What was corrected before, the second one knows.
 TEST_F(TwoStationsTest, AfterARebuildEachGetsWhatItLacks) {
