@@ -180,8 +180,11 @@ bool CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow&
   const auto may_stay = [&] {
     if (is_other) return false;
     if (!is_given) return MayBeOwner(connection, study, patient, StudyClue::UID);
-    return !IsSomebodyElse(*FindPatient(connection, stored), patient) &&
-           IsOnlyStudy(db, key, stored);
+    // Whom users have registered keeps the ID, so that the study would stay with the wrong patient.
+    const DbRow present = *FindPatient(connection, stored);
+    const bool may_be_renamed =
+        present.AsString("HL7UPDATED") != "Y" || HasID(former.of_patient, id, issuer);
+    return may_be_renamed && !IsSomebodyElse(present, patient) && IsOnlyStudy(db, key, stored);
   };
   const bool stays = known || may_stay();
   if (owner) patient.PatientID.clear();

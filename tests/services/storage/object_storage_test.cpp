@@ -601,11 +601,16 @@ TEST_F(ObjectStorageTest, AMergeBringsTheValuesOfTheRegistrationThatStays) {
       " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P9'), 'ADMIN')");
   const Binary merge = TellOf(ct_.SeriesInstanceUID);
 
-  // As it is there.
-  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1', CITY = 'ROME'");
-  ForgetCorrections();
-  Hear(merge);
-  EXPECT_EQ(Stored("SELECT PATIENTID, CITY FROM PATIENTMODULE"), "P9 MILAN");
+  // As it is there, where users may have registered the patient.
+  for (const char* is_registered : {"N", "Y"}) {
+    Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1', CITY = 'ROME', HL7UPDATED = :REGISTERED",
+            {{"REGISTERED", is_registered}});
+    ForgetCorrections();
+    Hear(merge);
+    EXPECT_EQ(Stored("SELECT P.PATIENTID, CITY FROM PATIENTSTUDY"
+                     " JOIN PATIENTMODULE P USING (INTERNALPATIENTID)"),
+              "P9 MILAN");
+  }
 }
 
 // The images of two patients had been mixed up.
