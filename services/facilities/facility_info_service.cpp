@@ -69,9 +69,20 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
                                    bool ADepartmentsShouldBeUpdated,
                                    bool CheckUserFacilityMapping) override {
     TFacilityInfo facility = AFacilityInfo;
-    return Save(facility, LetterheadOf(*this, facility.InternalFacilityID), [&] {
+    const int id = facility.InternalFacilityID;
+    const std::string former_name = NameOf(id);
+    const TDBPostResultInfo result = Save(facility, LetterheadOf(*this, id), [&] {
       UpdateFacilityRecord(*this, facility, ADepartmentsShouldBeUpdated, CheckUserFacilityMapping);
     });
+    // A new name takes seconds where there are many studies. What was ordered meanwhile has the
+    // former one.
+    const std::string name = NameOf(id);
+    if (result.Status == TDBResultStatus::dbrsSuccess && !name.empty() && name != former_name) {
+      ChangeBesideOthers([&] {
+        Call(*this, "RENAME_FACILITY_OF_STUDIES", {{"OLDNAME", former_name}, {"NEWNAME", name}});
+      });
+    }
+    return result;
   }
 
   TDBPostResultInfo DeleteFacilities(const TFacilityIDs& AFacilityIDs) override {
@@ -232,6 +243,13 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
   }
 
  private:
+  std::string NameOf(int facility) {
+    return Value<std::string>(
+               *this,
+               {"SELECT FACILITYNAME FROM FACILITIES WHERE INTERNALFACILITYID = ?", facility})
+        .value_or("");
+  }
+
   void AddResources(TFacilityInfo& facility) {
     facility.ResourceInfoList = ReadResources(*this, facility.InternalFacilityID);
     ReadResourceChoices(*this, facility.InternalFacilityID,
