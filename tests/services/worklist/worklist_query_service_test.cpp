@@ -157,8 +157,10 @@ TEST_F(WorklistQueryTest, StudiesAreFoundByWhatOtherTablesHold) {
   }
   Insert("INSURANCECOMPANY", {{"COMPANYID", 7}, {"COMPANYNAME", "A"}});
   for (const auto& [coverage, status] : {std::pair(7, "A"), {8, "I"}}) {
-    Insert("INSURANCECOVERAGE",
-           {{"INTERNALCOVERAGEID", coverage}, {"INTERNALPAYERID", 7}, {"STATUS", status}});
+    Insert("INSURANCECOVERAGE", {{"INTERNALCOVERAGEID", coverage},
+                                 {"INTERNALPAYERID", 7},
+                                 {"STATUS", status},
+                                 {"EFFECTIVEENDDATE", "9999-12-31"}});  // for good
   }
   Execute(
       "INSERT INTO PATIENTCOVERAGEMAP (INTERNALPATIENTID, INTERNALCOVERAGEID)"
