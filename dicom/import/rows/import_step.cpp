@@ -17,25 +17,31 @@ Precedence ImportStep::Compare(const DbRow& row, const char* time_stamp) const {
   return is_newer ? kObjectFirst : kRowFirst;
 }
 
-static bool HasCorrection(DbConnection& connection, int row, const char* owner, const DbValue& key,
-                          const char* condition) {
-  DbStatement corrected(connection,
+bool ImportStep::IsCorrected(int row, const char* owner, const DbValue& key) const {
+  if (!arrival_.options.is_copy) return false;
+  DbStatement corrected(connection_,
                         std::string("SELECT FIRST 1 1 FROM PATIENTSTUDY S JOIN GENERALSERIES G"
                                     " ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
                                     " JOIN CORRECTIONTIMES C"
                                     " ON C.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
                                     " WHERE C.CORRECTEDROW = :CORRECTEDROW AND ") +
-                            owner + " = :OWNER" + condition);
+                            owner + " = :OWNER");
   corrected.Open({{"CORRECTEDROW", row}, {"OWNER", key}});
   return corrected.Fetch();
 }
 
-bool ImportStep::IsCorrected(int row, const char* owner, const DbValue& key) const {
-  return arrival_.options.is_copy && HasCorrection(connection_, row, owner, key, "");
-}
-
+// Every object of a device asks. With a join, the database may begin with the corrections of all
+// series.
 bool ImportStep::IsRegisteredElsewhere(int row, const char* owner, const DbValue& key) const {
-  return HasCorrection(connection_, row, owner, key, " AND C.ISREGISTERED = 'Y'");
+  DbStatement registered(connection_,
+                         std::string("SELECT FIRST 1 1 FROM PATIENTSTUDY S WHERE ") + owner +
+                             " = :OWNER AND EXISTS(SELECT 1 FROM GENERALSERIES G"
+                             " WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                             " AND EXISTS(SELECT 1 FROM CORRECTIONTIMES C"
+                             " WHERE C.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+                             " AND C.CORRECTEDROW = :CORRECTEDROW AND C.ISREGISTERED = 'Y'))");
+  registered.Open({{"OWNER", key}, {"CORRECTEDROW", row}});
+  return registered.Fetch();
 }
 
 bool ImportStep::IsDocument() const {
