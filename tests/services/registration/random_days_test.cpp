@@ -1,6 +1,6 @@
-// Random days at a practice. Whatever its people correct, give away, move and delete, each person
-// is one patient, the images of an exam stay together where somebody has put them, and none is
-// lost.
+// Random days at a practice. Whatever its people order, correct, give away, move, merge and delete,
+// each person is one patient with their own allergies and visits, the images of an exam stay
+// together where somebody has put them, and none is lost.
 
 #include <gmock/gmock.h>
 
@@ -8,9 +8,12 @@
 #include <array>
 #include <map>
 #include <random>
+#include <set>
 #include <string>
 
+#include "contract/patient_registration_info_service.h"
 #include "contract/patient_study_series_record_service.h"
+#include "contract/ris_study_info_service.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "foundation/dates.h"
 #include "tests/services/records/storing_test.h"
@@ -29,12 +32,15 @@ class RandomDaysTest : public StoringTest {
     std::array<std::string, 2> ids, last_names;
     std::string first_name, birth_date;
     bool has_new_id = false, has_new_name = false;
-    int patient = 0;  // none yet
+    int patient = 0;       // none yet
+    int merged_into = -1;  // the person whose name and ID the patient has
   };
   struct Exam {
     int study = 0;
     std::array<int, 2> studies_of_series{};
+    bool has_images = false;
   };
+  using Allergies = std::map<std::string, std::set<int>>;  // and the people who have them
 
   int Pick(int count) { return static_cast<int>(random_() / 7 % count); }
 
@@ -51,13 +57,27 @@ class RandomDaysTest : public StoringTest {
          {{of_day("K1-"), of_day("K2-")},
           {of_day("HUBER"), of_day("HUBERT")},
           "KARL",
-          "19500101"}}};
+          day % 2 ? "19500101" : "19700131"}}};
     exams_ = {};
     images_.clear();
     patients_.clear();
+    came_with_.clear();
+    allergies_.clear();
   }
 
   std::string Uid(int exam) const { return "1.9." + day_ + "." + std::to_string(exam); }
+  std::string AccessionNumber(int exam) const { return "E" + std::to_string(exam) + "-" + day_; }
+  // Each person comes twice.
+  static std::string VisitNumber(int exam) { return "V" + std::to_string(exam / kPeople); }
+
+  bool IsPatient(const Person& person) const {
+    return person.patient != 0 && person.merged_into < 0;
+  }
+  // Also one who was merged into somebody who was merged into that one.
+  bool IsPartOf(int person, int other) const {
+    while (person >= 0 && person != other) person = people_[person].merged_into;
+    return person == other;
+  }
 
   void StoreImage() {
     const int exam = Pick(kExams), series = Pick(2);
@@ -72,7 +92,12 @@ class RandomDaysTest : public StoringTest {
     image.Size = 8;
     const auto object = image.Make();
     object->PatientAttribute.PatientsBirthDate = person.birth_date;
-    object->StudyAttribute.AccessionNumber = "E" + std::to_string(exam) + "-" + day_;
+    object->StudyAttribute.AccessionNumber = AccessionNumber(exam);
+    object->StudyAttribute.StudyDate = ConvertDateTimeToDicomDA(Now());
+    if (Pick(2)) {
+      object->VisitAttribute.AdmissionID = VisitNumber(exam);
+      object->VisitAttribute.AdmittingDate = ConvertDateTimeToDicomDA(Now() - exam / kPeople);
+    }
     if (Pick(2))
       object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
     Note("image " + image.SOPInstanceUID() + " of " + image.PatientID + " " + image.PatientsName);
@@ -80,6 +105,7 @@ class RandomDaysTest : public StoringTest {
     Store(*object);
 
     Exam& known = exams_[exam];
+    known.has_images = true;
     int& study = known.studies_of_series[series];
     if (study == 0) study = known.study;
     if (study == 0) {
@@ -97,7 +123,7 @@ class RandomDaysTest : public StoringTest {
 
   void CorrectPatient() {
     Person& person = people_[Pick(kPeople)];
-    if (person.patient == 0) return;
+    if (!IsPatient(person)) return;
     TPatientRecord form = *records_.GetDetailedPatientRecordWithInternalPatID(person.patient);
     if (Pick(2)) {
       person.has_new_id = true;
@@ -110,13 +136,118 @@ class RandomDaysTest : public StoringTest {
     records_.SaveAndReturnUpdatedPatientRecord(form, "", "", false);
   }
 
-  void GiveStudy() {
-    const int study = exams_[Pick(kExams)].study, patient = people_[Pick(kPeople)].patient;
-    if (study == 0 || patient == 0) return;
+  void AddAllergy() {
+    const int who = Pick(kPeople);
+    const std::string allergy = Pick(2) ? "NUTS" : "LATEX";
+    const int patient = people_[who].patient;
+    if (!IsPatient(people_[who]) || allergies_[patient].contains(allergy)) return;
+    Note("patient " + std::to_string(patient) + " is allergic to " + allergy);
+    TPatientRegistrationInfo form = desk_.GetPatientRegistration(patient);
+    form.PatientAllergyList.Add().AllergyName = allergy;
+    EXPECT_EQ(desk_.UpdatePatientRegistration(form, "", "", form, {}).ErrorMessage, "") << log_;
+    allergies_[patient][allergy] = {who};
+  }
+
+  void OrderExam() {
+    const int exam = Pick(kExams), patient = people_[exam % kPeople].patient;
+    Exam& planned = exams_[exam];
+    if (patient == 0 || planned.study != 0 || planned.has_images) return;
+    Note("order exam " + std::to_string(exam));
+    TPatientStudyInfo form;
+    form.InternalStudyID = -1;
+    form.InternalPatientID = patient;
+    form.StatusOrder = 20;
+    form.AccessionNumber = AccessionNumber(exam);
+    form.StudyDateTime = Now();
+    form.PatientVisitInfo->VisitNumber = VisitNumber(exam);
+    EXPECT_EQ(CoRISStudyInfoService(admin_)
+                  .PostStudyInfo(form, "", "", form, 0, false, false, false, false, false, false,
+                                 false, false, false, false, false)
+                  .ErrorMessage,
+              "")
+        << log_;
+    planned.study = form.InternalStudyID;
+    patients_[planned.study] = patient;
+  }
+
+  // The desk takes two people for one.
+  void Merge() {
+    const int who = Pick(kPeople), other = Pick(kPeople);
+    const Person &from = people_[who], &to = people_[other];
+    if (who == other || !IsPatient(from) || !IsPatient(to) || from.birth_date != to.birth_date) {
+      return;
+    }
+    const int old = from.patient, patient = to.patient;
+    Note("merge patient " + std::to_string(old) + " into " + std::to_string(patient));
+    TPatientRegistrationInfo form = desk_.GetPatientRegistration(patient);
+    TInsuredCoverageSummaryList coverages;
+    EXPECT_EQ(
+        desk_.MergePatientRegistrations("", "", old, patient, form, form, coverages).ErrorMessage,
+        "")
+        << log_;
+    people_[who].merged_into = other;
+    for (Person& person : people_) {
+      if (person.patient == old) person.patient = patient;
+    }
+    for (auto& [study, owner] : patients_) {
+      if (owner != old) continue;
+      owner = patient;
+      came_with_[study].insert(who);
+    }
+    for (const auto& [allergy, people] : allergies_[old]) {
+      allergies_[patient][allergy].insert(people.begin(), people.end());
+    }
+    allergies_.erase(old);
+  }
+
+  // It turns out to be wrong. All else follows an exam that came with the person.
+  void UndoMerge() {
+    const int who = Pick(kPeople), holder = people_[who].patient;
+    std::set<int> exams;
+    bool has_come_with_one = false;
+    for (int exam = 0; exam < kExams; ++exam) {
+      const int study = exams_[exam].study;
+      if (study == 0 || patients_[study] != holder || !IsPartOf(exam % kPeople, who)) continue;
+      exams.insert(study);
+      has_come_with_one |= came_with_[study].contains(who);
+    }
+    if (people_[who].merged_into < 0 || !has_come_with_one) return;
+
+    const Person person = people_[who];
+    TPatientRegistrationInfo form;
+    form.PatientID = person.ids[person.has_new_id];
+    form.IssuerOfPatientID = "HOSPITAL";
+    form.LastName = person.last_names[person.has_new_name];
+    form.FirstName = person.first_name;
+    form.BirthDate = *TryDicomDAToDate(person.birth_date);
+    Note("register " + form.PatientID + " again");
+    EXPECT_EQ(desk_.AddPatientRegistration(form, "", "", form).ErrorMessage, "") << log_;
+    const int patient = form.InternalPatientID;
+    for (const int study : exams) GiveStudy(study, patient);
+
+    for (int i = 0; i < kPeople; ++i) {
+      if (!IsPartOf(i, who)) continue;
+      people_[i].patient = patient;
+      for (auto& [allergy, people] : allergies_[holder]) {
+        if (people.erase(i) > 0) allergies_[patient][allergy].insert(i);
+      }
+    }
+    std::erase_if(allergies_[holder], [](const auto& allergy) { return allergy.second.empty(); });
+    people_[who].merged_into = -1;
+  }
+
+  void GiveSomeStudy() {
+    const Exam& exam = exams_[Pick(kExams)];
+    const int patient = people_[Pick(kPeople)].patient;
+    if (exam.study != 0 && exam.has_images && patient != 0) GiveStudy(exam.study, patient);
+  }
+
+  void GiveStudy(int study, int patient) {
     Note("give study " + std::to_string(study) + " to patient " + std::to_string(patient));
     TStudyRecord form = *records_.GetDetailedStudyRecordWithInternalStudyID(study);
     form.InternalPatientID = patient;
     records_.SaveAndReturnUpdatedStudyRecord(form, 0, "");
+    if (patients_[study] != patient) came_with_.erase(study);
     patients_[study] = patient;
   }
 
@@ -156,7 +287,9 @@ class RandomDaysTest : public StoringTest {
     std::string rows;
     for (const auto& [image, study] : images_) {
       const int patient = patients_.at(study);
-      const auto person = std::ranges::find(people_, patient, &Person::patient);
+      const auto person = std::ranges::find_if(people_, [&](const Person& person) {
+        return person.patient == patient && person.merged_into < 0;
+      });
       rows += (rows.empty() ? "" : "; ") + image + " " + std::to_string(study) + " " +
               std::to_string(patient) + " " + person->first_name;
     }
@@ -173,26 +306,46 @@ class RandomDaysTest : public StoringTest {
                         day_ + ".' ORDER BY 1");
   }
 
+  std::string ExpectedAllergies() const {
+    std::string rows;
+    for (const auto& [patient, allergies] : allergies_) {
+      for (const auto& [allergy, people] : allergies) {
+        rows += (rows.empty() ? "" : "; ") + std::to_string(patient) + " " + allergy;
+      }
+    }
+    return rows;
+  }
+  std::string StoredAllergies() const {
+    return ReadRows(*BorrowConnection(*GetADODBPool()),
+                    "SELECT A.INTERNALPATIENTID, A.ALLERGYNAME FROM PATIENTALLERGIES A"
+                    " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = A.INTERNALPATIENTID"
+                    " WHERE P.PATIENTID LIKE '%-" +
+                        day_ + "' ORDER BY 1, 2");
+  }
+
   CoPatientStudySeriesRecordService records_{admin_};
+  CoPatientRegistrationInfoService desk_{admin_};
   std::minstd_rand random_;
   std::string day_, log_;
   std::array<Person, kPeople> people_;
   std::array<Exam, kExams> exams_;
-  std::map<std::string, int> images_;  // and their studies
-  std::map<int, int> patients_;        // of the studies
+  std::map<std::string, int> images_;       // and their studies
+  std::map<int, int> patients_;             // of the studies
+  std::map<int, std::set<int>> came_with_;  // studies, and whose merges have brought them
+  std::map<int, Allergies> allergies_;      // of the patients
 };
 
-// Hundreds of days, or steps of other kinds, find rarer faults.
+// Former faults show on these days. Hundreds of others, or steps of other kinds, find rarer ones.
 TEST_F(RandomDaysTest, EverythingStaysWithWhomItWasGivenTo) {
-  for (int day = 1; day <= 15 && !HasFailure(); ++day) {
+  for (int day = 39; day <= 60 && !HasFailure(); ++day) {
     BeginDay(day);
     for (int step = 0; step < 30 && !HasFailure(); ++step) {
-      switch (Pick(9)) {
+      switch (Pick(16)) {
         case 0:
           CorrectPatient();
           break;
         case 1:
-          GiveStudy();
+          GiveSomeStudy();
           break;
         case 2:
           MoveSeries();
@@ -200,10 +353,29 @@ TEST_F(RandomDaysTest, EverythingStaysWithWhomItWasGivenTo) {
         case 3:
           DeleteStudy();
           break;
+        case 4:
+          AddAllergy();
+          break;
+        case 5:
+          OrderExam();
+          break;
+        case 6:
+          Merge();
+          break;
+        case 7:
+        case 8:
+          UndoMerge();
+          break;
         default:
           StoreImage();
       }
       EXPECT_EQ(Stored(), Expected()) << log_;
+      EXPECT_EQ(StoredAllergies(), ExpectedAllergies()) << log_;
+      EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY S JOIN PATIENTVISIT V"
+                       " ON V.INTERNALVISITID = S.INTERNALVISITID"
+                       " WHERE V.INTERNALPATIENTID <> S.INTERNALPATIENTID"),
+                0)
+          << log_;
     }
   }
 }
