@@ -265,6 +265,7 @@ TEST_F(PatientMergeTest, WhoTurnsOutToBeSomebodyElseGetsHisOwnBack) {
   AddRecords("OLD", "latex");
   AddStudy(1, "OLD");
   AddStudy(2, "NEW");
+  Insert("LINKEDPATIENT", {{"INTERNALPATIENTID", 701}, {"LINKID", 5}});
   AddPatient("TWICE", {{"INTERNALPATIENTID", 703}});
   Merge("TWICE", "OLD");
   Merge("OLD", "NEW");
@@ -281,6 +282,9 @@ TEST_F(PatientMergeTest, WhoTurnsOutToBeSomebodyElseGetsHisOwnBack) {
     for (const char* table :
          {"PATIENTALLERGIES WHERE ALLERGYNAME = 'latex'", "PATIENTALERTS WHERE TEXT = 'latex'",
           "PATIENTMODULE WHERE NOTES = 'Asthma'", "PATIENTMODULE WHERE BIRTHDATE = '1970-01-31'",
+          "LINKEDPATIENT WHERE LINKID = 5",
+          "PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = (SELECT INTERNALCOVERAGEID"
+          " FROM INSURANCECOVERAGE WHERE INSUREDID = 'latex')",
           "PATIENTIDHISTORY WHERE PATIENTID = 'OLDER'",
           "PATIENTIDHISTORY WHERE PATIENTID = 'TWICE'"}) {
       EXPECT_EQ(
