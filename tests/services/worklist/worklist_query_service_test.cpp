@@ -160,6 +160,7 @@ TEST_F(WorklistQueryTest, StudiesAreFoundByWhatOtherTablesHold) {
     Insert("INSURANCECOVERAGE", {{"INTERNALCOVERAGEID", coverage},
                                  {"INTERNALPAYERID", 7},
                                  {"STATUS", status},
+                                 {"COPAYAMOUNT", 123456789},  // the policy's number, by mistake
                                  {"EFFECTIVEENDDATE", "9999-12-31"}});  // for good
   }
   Execute(
