@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
+#include <map>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -11,6 +13,7 @@
 #include "contract/replication_service.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
+#include "foundation/config/system_settings.h"
 #include "foundation/log.h"
 #include "host/server_connection.h"
 #include "host/station_task.h"
@@ -103,8 +106,13 @@ class StudyDelivery {
 
 // Sends what waits for longest and is most urgent. Returns whether nothing more can be done now.
 bool SendCopies(const ServiceConnection& station) {
-  // Stations that didn't take something are tried again after the interval. The others go on.
-  static std::set<int> resting;
+  // Stations that didn't take something are tried again after the interval, however much the others
+  // still get meanwhile.
+  using Clock = std::chrono::steady_clock;
+  static std::map<int, Clock::time_point> resting;
+  const std::chrono::milliseconds interval(
+      Configuration().System().ReplicationServiceTimer.GetValue());
+  std::erase_if(resting, [&](const auto& each) { return Clock::now() - each.second >= interval; });
   CoReplicationService queue(station);
   queue.ResetAllThreadID();  // there is one worker, so that these belong to one that died
   std::set<int> served, failed;
@@ -114,7 +122,7 @@ bool SendCopies(const ServiceConnection& station) {
     (StudyDelivery(study).Run(queue) ? served : failed).insert(study.ServiceID);
   }
   queue.ProcessReplicationQueue(100, is_completed);
-  resting.merge(failed);
+  for (const int service : failed) resting[service] = Clock::now();
   const bool goes_on =
       std::ranges::any_of(served, [](int service) { return !resting.contains(service); });
   if (!goes_on) resting.clear();
