@@ -3,6 +3,7 @@
 #include "host/channels/http_channel.h"
 #include "host/channels/tcp_channel.h"
 #include "host/config_viewer.h"
+#include "host/exceptions.h"
 
 namespace station {
 
@@ -11,6 +12,11 @@ TZRServerConnectionImpl ConnectToPeer(const std::string& url) {
   peer.SetClientID(
       Guid::FromText(ViewerConfiguration().TrustedClientID.GetValue()).value_or(Guid{}));
   return peer;
+}
+
+std::string PeerFailure(const std::exception& failure) {
+  const bool is_refused = dynamic_cast<const EZRSessionNotFound*>(&failure) != nullptr;
+  return is_refused ? "The station there has another key, \"Trusted ClientID\"" : failure.what();
 }
 
 void YieldToOthers(const ServiceConnection& peer) {

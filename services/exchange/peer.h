@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <string>
 
 #include "host/server_connection.h"
@@ -8,6 +9,10 @@ namespace station {
 
 // Connects to another station, which must have the same key as this one.
 TZRServerConnectionImpl ConnectToPeer(const std::string& url);
+
+// Says why a call to another station failed, for the log: that station's own words may name the
+// key.
+std::string PeerFailure(const std::exception& failure);
 
 // Lets calls over this connection give way to other traffic on the same line.
 void YieldToOthers(const ServiceConnection& peer);

@@ -17,7 +17,7 @@ ReplicaStations::ReplicaStations(const ServiceConnection& station) : station_(st
         replicas_.push_back(replica);
       }
     } catch (const std::exception& failure) {
-      failure_ = "Replica " + replica.AETitle + ": " + failure.what();
+      failure_ = "Replica " + replica.AETitle + ": " + PeerFailure(failure);
     }
   }
 }

@@ -18,6 +18,7 @@
 #include "host/server_connection.h"
 #include "host/station_task.h"
 #include "services/base/station_turn.h"
+#include "services/exchange/peer.h"
 
 namespace station {
 namespace {
@@ -89,7 +90,7 @@ class StudyDelivery {
                                                 study_.BurnPS, study_.CustomScript, error);
       } catch (const std::exception& failure) {  // the others would fail as well
         gives_up_ = true;
-        error = failure.what();
+        error = PeerFailure(failure);
       }
       if (is_tried && !is_sent) LogMsgFmt("Replication - %s stays: %s", uid, error);
       const std::lock_guard lock(mutex_);
