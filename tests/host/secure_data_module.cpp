@@ -19,6 +19,7 @@
 #include "host/exceptions.h"
 #include "host/server_connection.h"
 #include "tests/host/station_test.h"
+#include "tests/support/eventually.h"
 
 namespace station {
 namespace {
@@ -96,6 +97,11 @@ class SecureDataModuleTest : public StationTest {
 
   static int Count() {
     return Call(FrontEnd(), [](TestService& service) { return service.Count(); });
+  }
+
+  // The station's own tasks borrow a connection now and then, too.
+  static bool AllConnectionsReturn() {
+    return Eventually([] { return GetADODBPool()->CountConnections().lent == 0; });
   }
 
   static std::string LogIn() {
@@ -369,7 +375,7 @@ TEST_F(SecureDataModuleTest, ManyThreadsShareFewInstancesAndConnections) {
   }
   threads.clear();
   EXPECT_EQ(answered, kThreads * kCalls);
-  EXPECT_EQ(GetADODBPool()->CountConnections().lent, 0);
+  EXPECT_TRUE(AllConnectionsReturn());
 }
 
 // Cuts what this process has open to the port, as a failing network does.
@@ -419,7 +425,7 @@ TEST_F(SecureDataModuleTest, ACutConnectionFailsOneCall) {
     }
     threads.clear();
     EXPECT_LE(failed, round == 0 ? 0 : kConnections);
-    EXPECT_EQ(GetADODBPool()->CountConnections().lent, 0);
+    EXPECT_TRUE(AllConnectionsReturn());
     if (round < 4) CutConnections(port);
   }
   EXPECT_EQ(Count(), answered);
