@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "database/connection/post_result.h"
+#include "database/connection/retry.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -54,20 +55,13 @@ class Batch {
   // Rows can exchange their names only while none of them has its own. A refused record's row has
   // to keep its name from the beginning, so that the others are saved once more without it.
   void Update(Records records) {
+    // Others may be saving the same rows. What holds more than this step has to begin anew itself.
+    const int attempts = db_.Connection()->InTransaction() ? 1 : 6;
     for (;;) {
-      DbTransaction step(*db_.Connection());
-      Take(records);
-      Records rows = records;
-      const auto refused = std::ranges::find_if_not(
-          rows, [&](RecordPointer& row) { return Accepts([&] { UpdateRow(*row.Get()); }); });
-      if (refused == rows.end()) {
-        step.Commit();
-        for (RecordPointer& row : rows) AddSaved(std::move(row), table_.Key(*row.Get()));
-        return;
-      }
-      const auto sent = records.begin() + (refused - rows.begin());
-      refused_.push_back(std::move(*sent));
-      records.erase(sent);
+      const auto refused = Retry(attempts, [&] { return UpdateUntilRefused(records); });
+      if (refused == std::ssize(records)) return;
+      refused_.push_back(std::move(records[refused]));
+      records.erase(records.begin() + refused);
     }
   }
 
@@ -109,6 +103,20 @@ class Batch {
         table_.Vacate(db_, key, options_.owner);
       }
     }
+  }
+
+  // Returns which record was refused; then none is saved.
+  std::ptrdiff_t UpdateUntilRefused(const Records& records) {
+    DbTransaction step(*db_.Connection());
+    Take(records);
+    Records rows = records;
+    const auto refused = std::ranges::find_if_not(
+        rows, [&](RecordPointer& row) { return Accepts([&] { UpdateRow(*row.Get()); }); });
+    if (refused == rows.end()) {
+      step.Commit();
+      for (RecordPointer& row : rows) AddSaved(std::move(row), table_.Key(*row.Get()));
+    }
+    return refused - rows.begin();
   }
 
   void UpdateRow(Record& row) {
