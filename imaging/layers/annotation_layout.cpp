@@ -96,6 +96,12 @@ void TAnnotationCalc::AddToTDispSizes(std::string_view text, TZRAnnotationLocati
   if (place == alBottom || place == alBottomLeft || place == alBottomRight) {
     top = room_.Bottom - kMargin - height;
   }
+  if (place == alBottomRight) {  // above a scout, which lies there over all texts
+    for (const TRect& taken : reserved_) {
+      const bool is_corner = taken.Right >= room_.Right && taken.Bottom >= room_.Bottom;
+      if (is_corner && taken.Left < room_.Right) top = std::min(top, taken.Top - kMargin - height);
+    }
+  }
   const TextAlignment alignment = AlignmentAt(place);
   for (std::size_t i = 0; i < lines.size(); ++i, top += pitch) {
     if (lines[i].empty()) continue;

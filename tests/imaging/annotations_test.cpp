@@ -253,6 +253,16 @@ TEST_F(AnnotationLayout, LettersKeepAwayFromTexts) {
   EXPECT_GE(calc_.Texts()[3].Rect.Top, calc_.Texts()[1].Rect.Bottom);
 }
 
+TEST_F(AnnotationLayout, AScoutInTheCornerHidesNoText) {
+  calc_.Reserve({kPicture.X - 80, kPicture.Y - 60, kPicture.X, kPicture.Y});
+  for (const auto place : {alBottomLeft, alBottomRight}) {
+    calc_.AddToTDispSizes("first\nlast", place, atOther, place);
+  }
+  EXPECT_THAT(Shown(calc_), ElementsAre("first", "last", "first", "last"));
+  EXPECT_EQ(calc_.Texts()[1].Rect.Bottom, kPicture.Y - 1);
+  EXPECT_EQ(calc_.Texts()[3].Rect.Bottom, kPicture.Y - 61);
+}
+
 TEST_F(AnnotationLayout, RulersMeasureCentimeters) {
   const auto ruler = PlaceRuler(38, /*is_left=*/false, calc_);
   ASSERT_TRUE(ruler);
