@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "foundation/text.h"
 #include "services/base/rows.h"
 #include "services/reading/study_players.h"
 
@@ -145,7 +146,20 @@ TRISPhysicianSummaryInfoList ReadConsultants(DbClient& db, int study) {
   return people.ConsultingPhysicians;
 }
 
+bool HasPerson(TStudyPlayerType role, const Person& person) {
+  const bool needs_name = role == sptPerformingPhysician || role == sptPerformingTechnologist;
+  return person.InternalUserID > 0 ||
+         (!needs_name && person.FacilityInfo->InternalFacilityID > 0) ||
+         !Trim(person.LastName + person.FirstName + person.MiddleName + person.Prefix +
+               person.Suffix)
+              .empty();
+}
+
 void AssignPerson(DbClient& db, TStudyPlayerType role, const Person& person, int study) {
+  if (!HasPerson(role, person)) {
+    UnassignStudyPlayer(db, role, StudiesSharingPlayer(db, role, {study}));
+    return;
+  }
   Named named = Resolve(db, person);
   named.player.PlayerType = role;
   if (HasRole(db, named, study)) return;

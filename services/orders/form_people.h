@@ -17,6 +17,10 @@ TRISPhysicianSummaryInfoList ReadConsultants(DbClient& db, int study);
 // Forms name people in three ways: users by key, others by name, and some only by the facility
 // where they work. Call the functions below in a ChangeScope, after LockStudies.
 
+// Returns whether the form names anybody for the role. A performing physician or technologist needs
+// a name, others may be known by their facility alone.
+bool HasPerson(TStudyPlayerType role, const TRISPhysicianSummaryInfo& person);
+
 // Gives the role to this person instead of the present one. An empty person leaves the role empty.
 // If the person has the role already, the time of the assignment stays.
 void AssignPerson(DbClient& db, TStudyPlayerType role, const TRISPhysicianSummaryInfo& person,

@@ -292,7 +292,10 @@ void SavePeople(DbClient& db, const Study& study, const StudyFormParts& parts, b
   };
   const int key = study.InternalStudyID;
   for (const auto& [has_changed, role, person] : people) {
-    if (has_changed) AssignPerson(db, role, person, key);
+    // Whom the images name stays if the form names nobody. Who reads them is up to the form.
+    const bool names_nobody = beside_others && !HasPerson(role, person);
+    if (!has_changed || (names_nobody && role != sptReadingPhysician)) continue;
+    AssignPerson(db, role, person, key);
   }
   if (parts.consultants) {
     if (!beside_others) UnassignStudyPlayer(db, sptConsultingPhysician, {key});

@@ -335,6 +335,7 @@ TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients)
   AddPatient("P2", {{"INTERNALPATIENTID", 8}});
   AddStudy(1, "P1",
            {{"STATUSORDER", 120}, {"COMMENTS", "Pacemaker"}, {"SYMPTOM", "Cough, no pain"}});
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 1}, {"LASTNAME", "Grey"}});
   const auto post = [&](int patient) {
     Study study, out;
     study.InternalStudyID = -1;
@@ -344,9 +345,10 @@ TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients)
     study.StudyDescription = "for " + std::to_string(patient);
     study.Comments = "Call back";
     study.Symptom = "pain";
+    study.PerformingPhysician->FacilityInfo->InternalFacilityID = 1;
     for (const char* side : {"LT", "RT"}) AddProcedure(study, 501, side);
     return forms_
-        .PostStudyInfo(study, "", "", out, 0, false, false, true, true, false, false, false, false,
+        .PostStudyInfo(study, "", "", out, 0, false, false, true, true, false, false, true, true,
                        false, false, false)
         .ErrorMessage;
   };
@@ -357,6 +359,8 @@ TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients)
   EXPECT_EQ(stored.StatusOrder, 120);
   EXPECT_EQ(stored.Comments, "Pacemaker\r\nCall back");
   EXPECT_EQ(stored.Symptom, "Cough, no pain\r\npain");
+  EXPECT_EQ(stored.ReferringPhysician->LastName, "Grey");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST"), 1) << "nobody has performed it";
   EXPECT_EQ(stored.ProcAndStudyDetailSummaryListInfo.size(), 2) << "of either side";
 }
 
