@@ -20,6 +20,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
+#include "tests/services/during_change.h"
 #include "tests/services/service_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/each.h"
@@ -666,7 +667,10 @@ TEST_F(AdministratorDayTest, StudiesAreAlertedWhileTheyWaitForTooLong) {
     station.CleanUpAudibleAlerts(NowUTC() + minutes / 1440.0);
     EXPECT_EQ(Number("SELECT COUNT(*) FROM ALERTSNOOZED"), silenced);
   }
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180");
+  TAlertSettingInfo again;
+  again.AlertID = service.GetAllAlerts()[0].AlertID;
+  DuringChange("UPDATE PATIENTSTUDY SET STATUSORDER = 180",
+               [&] { station.SetAlertedStudies(again); });
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ALERTEDSTUDIES"), 0);
 }
 
