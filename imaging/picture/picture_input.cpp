@@ -16,6 +16,7 @@ namespace station {
 namespace {
 
 Cursor CursorOf(const Grip& grip) {
+  if (grip == Grip()) return Cursor::Default;  // near a handle, but not on it
   if (grip.X != 0 && grip.Y != 0) return grip.X == grip.Y ? Cursor::SizeNWSE : Cursor::SizeNESW;
   if (grip.X != 0) return Cursor::SizeWE;
   if (grip.Y != 0) return Cursor::SizeNS;

@@ -117,6 +117,8 @@ TEST_F(PictureTest, AFigureGoesWithTheMouseAndComesBack) {
   const int repaints = owner_.Repaints;
   EXPECT_EQ(Drag({240, 160}, {340, 110}), Cursor::SizeAll);
   EXPECT_THAT(Centers(), ElementsAre(Pair(30, 11)));
+  EXPECT_EQ(picture_.MouseMove({.At = {340, 150}}), Cursor::SizeNWSE);
+  EXPECT_EQ(picture_.MouseMove({.At = {350, 160}}), Cursor::Default) << "a drag would do nothing";
   EXPECT_GE(owner_.Repaints, repaints + 3);
   EXPECT_THAT(owner_.Commands, ElementsAre(Pair(CommandState::Started, "Move Layer"),
                                            Pair(CommandState::Completed, "Move Layer")));
