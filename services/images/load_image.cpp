@@ -1,5 +1,7 @@
 #include "services/images/load_image.h"
 
+#include <fmt/format.h>
+
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/factory.h"
@@ -33,7 +35,8 @@ LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& op
   loaded.SeriesInstanceUID = object.SeriesInstanceUID;
   loaded.Path = LocalPath(object);
   std::string name = FileVersion(loaded.Path);
-  if (!name.empty()) name += ' ' + object.SOPInstanceUID;
+  // An open film has taken in the corrections until then. Some may have been taken back since.
+  if (!name.empty()) name += fmt::format(" {} {}", object.SOPInstanceUID, object.LastUpdate);
   if ((loaded.Image = GlobalOpenFilms().Borrow(name))) return loaded;
 
   ObjectFile found = OpenObjectFile(object.VolumeID, object.LocalFileID, object.SOPInstanceUID);

@@ -1,5 +1,7 @@
 // Images of many frames.
 
+#include <gmock/gmock.h>
+
 #include "contract/replication_service.h"
 #include "dicom/factory.h"
 #include "dicom/pstate/presentation_state.h"
@@ -11,6 +13,9 @@
 
 namespace station {
 namespace {
+
+using ::testing::Contains;
+using ::testing::Not;
 
 class FilmsTest : public RenderTest {
  protected:
@@ -88,6 +93,16 @@ TEST_F(FilmsTest, AreOpenedOnceForAllTheirFrames) {
 
   std::filesystem::last_write_time(StoredFile(), std::filesystem::file_time_type::clock::now());
   EXPECT_NE(LoadImage(stored, {}).Image.get(), first) << "the file is another one";
+}
+
+TEST_F(FilmsTest, ForgetACorrectionThatWasAMistake) {
+  Store();
+  const auto describe = [&](const char* description) {
+    Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = :TEXT", {{"TEXT", description}});
+    return TextsAround(ShowFirstImage(admin_, ct_.PatientID, ct_.StudyInstanceUID));
+  };
+  EXPECT_THAT(describe("MISTAKE"), Contains("MISTAKE"));
+  EXPECT_THAT(describe(""), Not(Contains("MISTAKE")));
 }
 
 }  // namespace
