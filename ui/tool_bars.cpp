@@ -21,7 +21,8 @@ QStringList CommandsOn(const QToolBar& bar) {
   return names;
 }
 
-// What the bar holds, in its order; nothing when the form no longer has one of the commands.
+// What the bar holds, in its order. Of commands that the form no longer has, a user's own bar loses
+// just these. Other bars stay as the program has made them, for which this returns nothing.
 std::optional<QList<QAction*>> FindCommands(QToolBar& bar, const QMainWindow& form,
                                             const std::vector<std::string>& names) {
   QList<QAction*> commands;
@@ -33,8 +34,11 @@ std::optional<QList<QAction*>> FindCommands(QToolBar& bar, const QMainWindow& fo
     } else if (!name.empty()) {
       command = form.findChild<QAction*>(QString::fromStdString(name));
     }
-    if (!command) return std::nullopt;
-    commands.push_back(command);
+    if (command) {
+      commands.push_back(command);
+    } else if (!IsUsersOwn(bar)) {
+      return std::nullopt;
+    }
   }
   return commands;
 }

@@ -438,7 +438,7 @@ TEST_F(Forms, KeepToolBarsAsTheirUserArrangedThem) {
   EXPECT_EQ(form.toolBarArea(own), Qt::LeftToolBarArea);
 }
 
-TEST_F(Forms, HaveNewCommandsOnToolBarsThatTheirUserLeftAlone) {
+TEST_F(Forms, KeepToolBarsWhenTheProgramGetsOtherCommands) {
   class StudyForm : public TZRForm {
    public:
     explicit StudyForm(const QStringList& names) {
@@ -449,14 +449,17 @@ TEST_F(Forms, HaveNewCommandsOnToolBarsThatTheirUserLeftAlone) {
     QToolBar* bar;
   };
   {
-    StudyForm form({"Open", "Print"});
+    StudyForm form({"Fax", "Open", "Print"});
     form.show();
+    AddUsersToolBar(form, "Custom 1").addActions(form.bar->actions());
     form.close();
   }
   StudyForm form({"Open", "Send", "Print"});
   form.show();
-  ASSERT_EQ(form.bar->actions().size(), 3);
-  EXPECT_EQ(form.bar->actions()[1]->objectName(), "Send");
+  const QList<QAction*> commands = form.bar->actions();
+  ASSERT_EQ(commands.size(), 3);
+  EXPECT_EQ(commands[1]->objectName(), "Send");
+  EXPECT_EQ(form.findChild<QToolBar*>("Custom 1")->actions(), (QList{commands[0], commands[2]}));
 }
 
 TEST_F(Forms, TakeAPartOfAWideMonitorForAWhole) {
