@@ -7,6 +7,7 @@
 #include "services/base/audit.h"
 #include "services/base/rows.h"
 #include "services/base/users.h"
+#include "services/records/record_access.h"
 #include "services/worklist/patient_list.h"
 #include "services/worklist/patient_search.h"
 #include "services/worklist/study_rows.h"
@@ -84,12 +85,19 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
           "MaxCount invalid. Minimum accepted parameter value is 1. Cannot obtain recently"
           " accessed studies");
     }
-    return Rows<TWorklistRecentStudyArray>(
-        *this, "SELECT * FROM FIND_RECENT_STUDY(:USERNAME, :FROMTIME, :TOTIME, :MAXCOUNT)",
-        {{"USERNAME", CallerName(UserName)},
-         {"FROMTIME", FromTime},
-         {"TOTIME", ToTime},
-         {"MAXCOUNT", std::min(MaxCount, 32767)}});
+    TWorklistRecentStudyArray studies;
+    studies.MakePresent();
+    for (TWorklistRecentStudy& study : Rows<TWorklistRecentStudyArray>(
+             *this, "SELECT * FROM FIND_RECENT_STUDY(:USERNAME, :FROMTIME, :TOTIME, :MAXCOUNT)",
+             {{"USERNAME", CallerName(UserName)},
+              {"FROMTIME", FromTime},
+              {"TOTIME", ToTime},
+              {"MAXCOUNT", std::min(MaxCount, 32767)}})) {
+      // One of them may belong to another patient by now.
+      if (StudyUIDIfVisible(*this, SessionUserID(), study.StudyInstanceUID).empty()) continue;
+      studies.Add(std::move(study));
+    }
+    return studies;
   }
 
   // A disc holds the studies of one patient, and the front end opens the latest of them at once.

@@ -273,16 +273,21 @@ TEST_F(StudyLookupTest, CountsObjectsAndFindsRecentStudies) {
   EXPECT_THAT(service.GetObjectCount({Uid(2), Uid(1)}), ElementsAre(0, 12));
   EXPECT_THAT(service.GetObjectCount({}), IsEmpty());
 
-  for (const int day : {1, 3, 2}) {
-    Insert("STUDYACCESS", {{"STUDYINSTANCEUID", Uid(day % 2)},
+  AddStudy(2, "P1", {{"STUDYDATETIME", "2023-12-01"}});
+  for (const auto& [day, study] : {std::pair{1, 2}, {3, 2}, {2, 1}, {4, 3}}) {  // 3 is deleted
+    Insert("STUDYACCESS", {{"STUDYINSTANCEUID", Uid(study)},
                            {"USERNAME", "admin"},
+                           {"PATIENTFULLNAME", "Young"},  // before her marriage
+                           {"STUDYDATETIME", "2023-12-24"},
                            {"ACCESSTIME", EncodeDate(2024, 1, day)}});
   }
   const TDateTime start = EncodeDate(2024, 1, 1);
   const auto recent = service.FindRecentStudy("admin", start, start + 5, 5);
   ASSERT_EQ(recent.size(), 2u);
-  EXPECT_EQ(recent[0].StudyInstanceUID, Uid(1));
+  EXPECT_EQ(recent[0].StudyInstanceUID, Uid(2));
   EXPECT_EQ(recent[0].AccessTime, start + 2);
+  EXPECT_EQ(recent[0].PatientFullName, "Smith");
+  EXPECT_EQ(recent[0].ScheduleTime, EncodeDate(2023, 12, 1));
   EXPECT_EQ(service.FindRecentStudy("admin", start, start, 5).size(), 1u);
   EXPECT_EQ(service.FindRecentStudy("admin", start, start + 5, 1).size(), 1u);
   EXPECT_THROW(service.FindRecentStudy("", start, start, 1), EPatientAndStudyQuery);
