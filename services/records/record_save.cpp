@@ -233,9 +233,9 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
 
   // The words for priorities are fewer than the priorities: a critical finding must stay one.
   ColumnValues columns = ColumnsOf(editor);
-  if (!is_stored || study.Priority != before.Priority) {
-    columns.push_back({"PRIORITY", ReqProcPriorityToPriority(study.Priority).value_or(kRoutine)});
-  }
+  const bool has_new_priority = !is_stored || study.Priority != before.Priority;
+  const int priority = ReqProcPriorityToPriority(study.Priority).value_or(kRoutine);
+  if (has_new_priority) columns.push_back({"PRIORITY", priority});
   const bool has_new_status = !study.Status.empty() && study.Status != before.Status;
   const int status = has_new_status ? StatusOrder(db, study.Status) : 0;
   try {
@@ -254,6 +254,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     throw EPatStudySeriesRecordService(kPatientIsGone);
   }
   if (is_stored && has_new_status) ChangeStudies(db, {key}, {"STATUSORDER", status}, editor);
+  if (is_stored && has_new_priority) ChangeStudies(db, {key}, {"PRIORITY", priority}, editor);
   SavePeople(db, key, study, before, editor);
   AuditStudy(db, key, editor.user_name, is_stored ? "STUDY UPDATED" : "STUDY CREATED");
   return key;

@@ -305,10 +305,12 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
         Call(*this, "SPLIT_STUDYGROUP", {{"STUDY", other}});
       }
     }
-    for (const TStudyGroupRecord& record : records) {
+    const auto join = [&](const std::string& study) {
       Call(*this, "INSERT_STUDYGROUP",
-           {{"STUDYINSTANCEUID", record.StudyInstanceUID}, {"PRIMARYSTUDYINSTANCEUID", uid}});
-    }
+           {{"STUDYINSTANCEUID", study}, {"PRIMARYSTUDYINSTANCEUID", uid}});
+    };
+    join(uid);  // leaves its former group before others join it
+    for (const TStudyGroupRecord& record : records) join(record.StudyInstanceUID);
     // Images that come late change nothing any more in what somebody has looked at together.
     Execute(*this, {"UPDATE PATIENTSTUDY SET HL7UPDATED = 'Y', CHANGEDBYSESSION = ?"
                     " WHERE INTERNALSTUDYID IN %s",
