@@ -124,7 +124,10 @@ TEST_F(SendingTest, AnObjectThatChangesWhileItIsSentIsSentAgain) {
 TEST_F(SendingTest, StudiesWaitForMachinesThatAreThere) {
   Execute("INSERT INTO CLIENTMACHINELIST (CLIENTMACHINENAME) VALUES ('WARD (CACHE)')");
   CoStudyTransmitService service(admin_);
-  service.SendStudy(2, "Ward", Uid(1), "", 5, false, false, 0);
+  for (const int priority : {5, 15}) {  // once more, as a prior of another study
+    service.SendStudy(2, "Ward", Uid(1), "", priority, false, false, 0);
+  }
+  EXPECT_EQ(Number("SELECT PRIORITY FROM PUSHQUEUE"), 5);
   const char* waiting = "SELECT COUNT(*) FROM PUSHQUEUE WHERE CLIENTMACHINENAME = 'WARD (CACHE)'";
   EXPECT_EQ(Number(waiting), 1);
   TStudySearchRequest search;
