@@ -290,10 +290,12 @@ class Correction {
     const bool is_given = Takes(&CorrectionTimes::patient_of_study) || is_new_study;
     if (!has_same_patient && was_given_here) return false;
     bool lacks_values = false;
+    // Who only tells of the study or the series leaves out the name.
     const auto has_missed_name = [&] {
-      return HasFormerName(
-          FindPatient(*db_.Connection(), patient_.PatientID, patient_.IssuerOfPatientID), patient_,
-          former_);
+      return !info_.PatientAttribute.PatientsName().empty() &&
+             HasFormerName(
+                 FindPatient(*db_.Connection(), patient_.PatientID, patient_.IssuerOfPatientID),
+                 patient_, former_);
     };
     if (!has_same_patient &&
         (is_given || has_new_uid || IsLater(told_.patient, here_.patient) || has_missed_name())) {

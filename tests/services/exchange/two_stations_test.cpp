@@ -400,7 +400,9 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   first_.Change(
       "UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', MIDDLENAME = 'ANN', HL7UPDATED = 'Y'"
       " WHERE PATIENTID = 'P1'");
-  first_.Change("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Heart' WHERE ACCESSIONNUMBER = 'A5'");
+  first_.Change(
+      "UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Heart' WHERE ACCESSIONNUMBER = 'A5'"
+      " OR STUDYINSTANCEUID = '1.2.77'");
   first_.Change(add("P55", "RIGHT"));
   first_.Change(give("A5", "P55"));
   // Registered twice, while users of the other station correct the ID, before or after that.
@@ -441,9 +443,10 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
             " 1.2.11.1.1 P10 SMITH - Chest; 1.2.2.1.1 P22 DOE - Chest;"
             " 1.2.3.1.1 P33 DOE - Chest; 1.2.4.1.1 P22 DOE - Chest; 1.2.5.1.1 P55 DOE - Heart;"
             " 1.2.6.1.1 P6 DOE - Chest; 1.2.66.1.1 P66 DOE - Chest;"
-            " 1.2.7.1.1 P8 MILLER - Chest; 1.2.77.1.1 P7 DOE - Chest;"
+            " 1.2.7.1.1 P8 MILLER - Chest; 1.2.77.1.1 P7 DOE - Heart;"
             " 1.2.9.1.1 P33 DOE - Chest");
   EXPECT_EQ(second_.Read(studies), first_.Read(studies));
+  EXPECT_EQ(second_.Read("SELECT PATIENTID FROM PATIENTMODULE WHERE GIVENNAME IS NULL"), "");
 }
 
 // The other station loses its database, and asks which of its images are still wanted here.
