@@ -2,13 +2,25 @@
 
 #include <cstdio>
 #include <exception>
+#include <string_view>
 
 #include "platform/registry_store.h"
 
+namespace {
+
+constexpr const char* kUsage = R"(import_registry FILE.reg…
+
+Takes over settings that were exported on another machine: those of the machine into machine.reg,
+those of the user into user.reg.
+)";
+
+}  // namespace
+
 int main(int argc, char** argv) {
-  if (argc < 2) {
-    std::fprintf(stderr, "usage: import_registry FILE.reg...\n");
-    return 2;
+  const bool is_question = argc == 2 && std::string_view(argv[1]) == "--help";
+  if (argc < 2 || is_question) {
+    std::fputs(kUsage, is_question ? stdout : stderr);
+    return is_question ? 0 : 2;
   }
   try {
     station::RegistryStore registry;
