@@ -37,10 +37,19 @@ constexpr std::uintmax_t kMostInSaving = 1 << 30;
 constexpr std::size_t kMostInBatch = 100;
 constexpr auto kLongestBatch = std::chrono::milliseconds(200);
 
+// How often an object begins anew when others are changing the same rows. While one is stored
+// alone, no new patient enters with a batch: if each went alone at once, soon all would.
+constexpr int kMostNewBeginnings = 5;
+
 // The pixels are needed soon: a disc that has begun with a file does best to go on with it.
 void ReadAhead(const std::filesystem::path& path) {
   const FileHandle file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
   if (file) ::posix_fadvise(file.Get(), 0, 0, POSIX_FADV_WILLNEED);
+}
+
+bool IsConflict(const std::exception& failure) {
+  const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
+  return refusal && refusal->IsConflict();
 }
 
 // Whether the database or the volumes take no other file either.
@@ -82,7 +91,7 @@ struct BulkImport::Order {
 };
 
 // An item goes: to read → to enter → to save → to record → reported. Whatever fails after its
-// rows were tried goes from there to be stored alone.
+// rows were tried goes from there to be stored alone, or back to be read if others were in its way.
 class BulkImport::Pipeline {
  public:
   Pipeline() {
@@ -149,6 +158,7 @@ class BulkImport::Pipeline {
   struct Item {
     std::shared_ptr<Order> order;
     std::filesystem::path file;
+    int new_beginnings = 0;
     std::shared_ptr<TZRDicomObject> object;
     std::uintmax_t size = 0;
     std::string uid;
@@ -241,8 +251,22 @@ class BulkImport::Pipeline {
       Cancel(*item->order, std::current_exception());
       return Refuse(std::move(item), reason);
     }
+    if (IsConflict(reason) && item->new_beginnings < kMostNewBeginnings) {
+      return BeginAnew(std::move(item));
+    }
     LogMsgFmt("BulkImport - %s is stored alone: %s", item->file.native(), reason.what());
     Pass(std::move(item), &Pipeline::to_store_alone_);
+  }
+
+  void BeginAnew(std::unique_ptr<Item> item) {
+    auto again = std::make_unique<Item>();
+    again->order = item->order;
+    again->file = item->file;
+    again->new_beginnings = item->new_beginnings + 1;
+    const MutexLock lock(mutex_);
+    LetNextEnter(item->uid);
+    to_read_.push_back(std::move(again));
+    changed_.notify_all();
   }
 
   // From the file, because the object may know of rows that were undone.
@@ -270,8 +294,12 @@ class BulkImport::Pipeline {
     const MutexLock lock(mutex_);
     --under_way_;
     --order.under_way;
-    if (entered_.erase(item->uid)) Append(to_enter_, twins_);
+    LetNextEnter(item->uid);
     changed_.notify_all();
+  }
+
+  void LetNextEnter(const std::string& uid) REQUIRES(mutex_) {
+    if (entered_.erase(uid)) Append(to_enter_, twins_);
   }
 
   // The database writer.
