@@ -62,6 +62,9 @@ std::string TransformXML(const XMLDocument& document, const StyleSheet& style) {
     xmlFreeDoc(parsed);
     throw EXMLError("The style sheet is faulty");
   }
+  // Whatever it asks for, such as ISO-8859-1: its page is handed on as a text.
+  xmlFree(sheet->encoding);
+  sheet->encoding = xmlStrdup(reinterpret_cast<const xmlChar*>("UTF-8"));
 
   const Owned<xsltTransformContext, xsltFreeTransformContext> context(
       xsltNewTransformContext(sheet.get(), document.document_.get()));

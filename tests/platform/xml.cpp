@@ -1,6 +1,8 @@
 #include "platform/xml.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+
+#include "platform/xslt.h"
 
 namespace station {
 namespace {
@@ -56,6 +58,18 @@ TEST(Xml, KnowsXmlTexts) {
   EXPECT_TRUE(IsXMLText("<?xml "));
   EXPECT_TRUE(IsXMLText(" text <?xml"));
   EXPECT_FALSE(IsXMLText("<html></html>"));
+}
+
+// Style sheets of practices ask for the encodings of their time.
+TEST(Xslt, ReturnsUtf8WhateverTheStyleSheetAsksFor) {
+  const XMLDocument document = XMLDocument::Parse("<name>Müller</name>");
+  const std::string page = TransformXML(document, {R"(<?xml version="1.0"?>
+      <xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+        <xsl:output method="html" encoding="ISO-8859-1"/>
+        <xsl:template match="/"><html><head/><body><xsl:value-of select="."/></body></html></xsl:template>
+      </xsl:stylesheet>)"});
+  EXPECT_THAT(page,
+              testing::AllOf(testing::HasSubstr("Müller"), testing::HasSubstr("charset=UTF-8")));
 }
 
 }  // namespace
