@@ -113,6 +113,15 @@ TEST_F(PageTest, OfAPieceOfHtmlHasNoTags) {
               AllOf(HasSubstr("Größe"), HasSubstr("3 mm"), Not(HasSubstr("<p>"))));
 }
 
+TEST_F(PageTest, HasAnAmendmentInLinesOfItsOwn) {
+  const auto report =
+      WriteReport("1.2.3.1.8.1", "Old\r\n<Addendum Begin\r\nNew\r\nAddendum End>\r\nLast");
+  report->SetTitle("ADDENDUM");
+  Store(*report);
+  EXPECT_THAT(PagesOf(Render(admin_, "1.2.3.1.8.1", 17)),
+              HasSubstr("\n<Addendum Begin\nNew\nAddendum End>\n"));
+}
+
 TEST_F(PageTest, OfRtfHasTheLettersOfItsFonts) {
   Store(*WriteReport("1.2.3.1.8.1",
                      "{\\rtf1\\ansi{\\fonttbl{\\f0\\fcharset204 Arial;}}\\f0 \\'cf\\'f0}"));
