@@ -254,7 +254,15 @@ void TZRDicomPS::SetAsOld() {
 }
 
 void TZRDicomPS::LeaveStoredObject() {
-  if (stored_uid_.empty() || SeriesObjectAttribute.SOPInstanceUID() != stored_uid_) return;
+  if (stored_uid_.empty() || SeriesObjectAttribute.SOPInstanceUID() != stored_uid_) {
+    // Of several states that were opened with an image, the one worked on last is the newest.
+    if (IsNew() && !IsModified()) {
+      const SilentChanges silent(*File());
+      SetNewCreationDateTime();
+      TakeCreationDateTime();
+    }
+    return;
+  }
   const std::string creator = PSAttribute.PresentationCreatorsName();
   SetAsNew();
   const SilentChanges silent(*File());
@@ -277,9 +285,13 @@ std::shared_ptr<TZRDicomPS> TZRDicomPS::CreateFromImage(const TZRDicomImage& ima
 
 void TZRDicomPS::SetAsNewInfo() {
   if (PSAttribute.PresentationLabel().empty()) PSAttribute.PresentationLabel = "UNNAMED";
+  TakeCreationDateTime();
+  PSAttribute.PresentationCreatorsName = "";  // the user who saves it
+}
+
+void TZRDicomPS::TakeCreationDateTime() {
   PSAttribute.PSCreationDate = SeriesObjectAttribute.InstanceCreationDate;
   PSAttribute.PSCreationTime = SeriesObjectAttribute.InstanceCreationTime;
-  PSAttribute.PresentationCreatorsName = "";  // the user who saves it
 }
 
 }  // namespace station

@@ -280,6 +280,7 @@ class VEXDRA_EXPORTED TZRDicomPS : public TZRDicomObject {
   // names and dates of stored objects.
   bool NewOnModification = false;
 
+  // To be called once it is stored, or what is edited afterwards would never be.
   void SetAsOld() override;
 
  protected:
@@ -289,6 +290,7 @@ class VEXDRA_EXPORTED TZRDicomPS : public TZRDicomObject {
 
  private:
   void LeaveStoredObject();
+  void TakeCreationDateTime();
 
   std::string stored_uid_, stored_creator_;
 };

@@ -289,6 +289,23 @@ TEST_F(PresentationStateTest, AStoredStateThatIsUndoneIsStillANewOne) {
   EXPECT_EQ(state.DisplayedAreaInfo().RotationAngle, 180);
 }
 
+// The newest state of an image is shown, and front ends open several at once.
+TEST_F(PresentationStateTest, IsAsOldAsWhatWasFirstDrawnOnIt) {
+  const auto state = TZRDicomPS::CreateFromImage(*image_);
+  TZRPSAttribute& attribute = state->PSAttribute;
+  attribute.AttachImage(image_, 0);
+  const auto wait = [&] {
+    const SilentChanges silent(*state->File());
+    attribute.PSCreationDate = "20010203";
+  };
+  wait();
+  attribute.InvertImage();
+  EXPECT_NE(attribute.PSCreationDate(), "20010203");
+  wait();
+  attribute.InvertImage();
+  EXPECT_EQ(attribute.PSCreationDate(), "20010203");
+}
+
 TEST_F(PresentationStateTest, KeepsAllChangesInItsFile) {
   for (const Change& change : kChanges) change.make(state_);
   const std::string report = CheckWithDcmtk(*object_);
