@@ -33,7 +33,7 @@ class TImageView : public QWidget, private IZRPictureOwner {
     update();
   }
 
-  std::function<void(const TZRDicomPS&)> OnSave;
+  std::function<void(TZRDicomPS&)> OnSave;
 
  private:
   void Invalidate() override { update(); }

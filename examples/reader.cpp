@@ -84,13 +84,14 @@ void Check(const TReturnError& error) {
 class TSeriesView : public example::TImageView {
  public:
   explicit TSeriesView(TReading& reading) : reading_(reading) {
-    OnSave = [this](const TZRDicomPS& state) {
+    OnSave = [this](TZRDicomPS& state) {
       reading_.Do([&] {
         const std::vector<std::byte> object = state.ToBytes();
         const TStoreResult result =
             CoObjectStorageService(reading_.Connect())
                 .StoreObject({object.begin(), object.end()}, reading_.User());
         if (result.StoreStatus != TStoreStatus::ssSuccess) throw std::runtime_error(result.Message);
+        state.SetAsOld();  // what is drawn from now on makes another one
       });
     };
   }
@@ -116,7 +117,9 @@ class TSeriesView : public example::TImageView {
           image.Rows != first.Rows || image.Cols != first.Cols)
         continue;
       others.push_back({.StudyUID = study_,
-                        .SeriesUID = series_.SeriesInstanceUID,
+                        .SeriesUID = image.RefSeriesInstanceUID.empty()
+                                         ? series_.SeriesInstanceUID
+                                         : image.RefSeriesInstanceUID,  // of a key image
                         .SOPClassUID = image.SOPClassUID,
                         .SOPInstanceUID = image.ImageSOPInstanceUID,
                         .Frames = {}});
