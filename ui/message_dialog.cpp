@@ -7,6 +7,7 @@
 #include <QLabel>
 #include <QPointer>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QScreen>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -92,6 +93,12 @@ bool IsAnyWindowOnTop() {
   });
 }
 
+// A list of UIDs may be longer than a line. Marks where it can go on in the next one.
+QString Wrappable(QString text) {
+  static const QRegularExpression long_part("(\\S{40})(?=\\S)");
+  return text.replace(long_part, "\\1\u200B");
+}
+
 // Lengths in a dialog follow its font: a quarter of a letter's width and an eighth of its height.
 struct Units {
   explicit Units(const QFont& font) {
@@ -171,13 +178,14 @@ TZRMessageForm::TZRMessageForm(const QString& Msg, TMsgDlgType DlgType,
 // Wraps the text at half the width of the screen. One that is too high is scrolled, so that the
 // buttons stay within reach.
 QWidget* TZRMessageForm::MakeMessage(QSize screen) const {
-  auto* const label = new QLabel(message_);
+  const QString message = Wrappable(message_);
+  auto* const label = new QLabel(message);
   label->setTextFormat(Qt::PlainText);
   label->setWordWrap(true);
   label->setFont(font());
   const QRect room(0, 0, screen.width() / 2, 0);
   const QSize text =
-      fontMetrics().boundingRect(room, Qt::TextWordWrap | Qt::TextExpandTabs, message_).size();
+      fontMetrics().boundingRect(room, Qt::TextWordWrap | Qt::TextExpandTabs, message).size();
   label->setFixedSize(text + QSize(4, 4));
   const int highest = screen.height() * 2 / 3;
   if (text.height() <= highest) return label;

@@ -103,9 +103,11 @@ TEST(MessageDialog, GrowsWithTheDensityAndNeverBeyondTheScreen) {
     EXPECT_EQ(TZRMessageForm("Text", mtWarning, {mbOK}).font().pixelSize(), c.font_height);
   }
   TZRFormGlobals::GetInstance().MonitorDpiFunction = {};
-  TZRMessageForm dialog(QString("A cause of many words. ").repeated(3000), mtError, {mbOK});
-  dialog.show();
-  EXPECT_TRUE(dialog.screen()->geometry().contains(dialog.geometry()));
+  for (const char* part : {"A cause of many words. ", "1.2.840.10008\\"}) {
+    TZRMessageForm dialog(QString(part).repeated(3000), mtError, {mbOK});
+    dialog.show();
+    EXPECT_TRUE(dialog.screen()->geometry().contains(dialog.geometry())) << part;
+  }
 }
 
 }  // namespace
