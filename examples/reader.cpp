@@ -101,7 +101,8 @@ class TSeriesView : public example::TImageView {
     series_ = series;
     shown_ = 0;
     const auto image = ReadImage();
-    state_ = TZRDicomPS::CreateFromImage(*image);
+    state_ = ReadState();
+    if (!state_) state_ = TZRDicomPS::CreateFromImage(*image);
     state_->PSAttribute.AttachImage(image, 0);
     HoldForWholeSeries();
     Open(image, state_, reading_.Texts());
@@ -128,16 +129,28 @@ class TSeriesView : public example::TImageView {
     state_->PSAttribute.ImageSelectedAll = true;
   }
 
-  std::shared_ptr<TZRDicomImage> ReadImage() const {
+  TReturnError GetObject(const std::string& uid, Binary& object) const {
     TImageRequestInfo request;
     request.StudyInstanceUID = study_;
-    request.SeriesInstanceUID = series_.SeriesInstanceUID;
-    request.ImageSOPInstanceUID = series_.ImageInfoArray[shown_].ImageSOPInstanceUID;
+    request.ImageSOPInstanceUID = uid;
+    return CoImageRenderService(reading_.Connect()).GetDICOMObject(request, object);
+  }
+
+  std::shared_ptr<TZRDicomImage> ReadImage() const {
+    const std::string& uid = series_.ImageInfoArray[shown_].ImageSOPInstanceUID;
     Binary object;
-    Check(CoImageRenderService(reading_.Connect()).GetDICOMObject(request, object));
+    Check(GetObject(uid, object));
     auto image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(object));
-    if (!image) throw std::runtime_error("The station has no image " + request.ImageSOPInstanceUID);
+    if (!image) throw std::runtime_error("The station has no image " + uid);
     return image;
+  }
+
+  // What was changed and drawn before; null where nothing was.
+  std::shared_ptr<TZRDicomPS> ReadState() const {
+    const std::string& uid = series_.ImageInfoArray[0].PSSOPInstanceUID;
+    Binary object;
+    if (uid.empty() || GetObject(uid, object).ErrorCode != 0) return nullptr;
+    return std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object));
   }
 
   void wheelEvent(QWheelEvent* event) override {
