@@ -112,7 +112,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
 
     return ChangeBesideOthers([&] {
       const int study = GetInternalStudyIDForStudyUID(*this, AStudyUID);
-      const IntArray studies = LockStudies(*this, StudiesSharingPlayer(*this, type, {study}));
+      const IntArray studies = LockSharing(type, {study});
       if (!AAutoAssign) CheckMayReplace(type, studies);
       if (std::ranges::count(studies, study) == 0 ||
           (AAutoAssign && !CanAutoAssign(player, AUserID, study, AssignedPlayerName))) {
@@ -361,8 +361,12 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
   // Those to change, together with those that share the player.
   IntArray Studies(TStudyPlayerType type, const StringArray& uids) {
     CheckMayAssignOthers(uids);
-    return LockStudies(
-        *this, StudiesSharingPlayer(*this, type, GetInternalStudyIDsForStudyUIDs(*this, uids)));
+    return LockSharing(type, GetInternalStudyIDsForStudyUIDs(*this, uids));
+  }
+  // Until the studies are locked, others may group them with more.
+  IntArray LockSharing(TStudyPlayerType type, const IntArray& studies) {
+    LockStudies(*this, StudiesSharingPlayer(*this, type, studies));
+    return LockStudies(*this, StudiesSharingPlayer(*this, type, studies));
   }
   IntArray Studies(const StringArray& uids) {
     CheckMayAssignOthers(uids);
