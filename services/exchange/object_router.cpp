@@ -3,7 +3,6 @@
 #include <map>
 #include <vector>
 
-#include "contract/study_match_service.h"
 #include "contract/study_transmit_service.h"
 #include "database/connection/db_statement.h"
 #include "database/connection/pools.h"
@@ -40,14 +39,16 @@ struct QueuedObject {
   std::string uid;
 };
 
-void SendOn(const ServiceConnection& station, const std::string& study, const Route& route,
-            const std::vector<QueuedObject>& objects) {
+void SendOn(const ServiceConnection& station, DbConnection& connection, const std::string& study,
+            const Route& route, const std::vector<QueuedObject>& objects) {
   CoStudyTransmitService transmit(station);
   for (const QueuedObject& object : objects) {
     transmit.SendSeriesObject(route.type, route.destination, object.uid, study, route.user,
                               route.priority);
   }
-  if (route.with_priors) CoStudyMatchService(station).AddRelevantPriorsQueue(study, route.rule);
+  if (!route.with_priors) return;
+  DbStatement(connection, "EXECUTE PROCEDURE FIND_PRIORS_ONCE(:STUDY, :RULE)")
+      .Execute({{"STUDY", study}, {"RULE", route.rule}});
 }
 
 void Note(DbConnection& connection, const std::string& study, const Route& route,
@@ -68,7 +69,7 @@ bool RouteStudy(const ServiceConnection& station, DbConnection& connection,
   try {
     for (const Route& route : FindRoutes(connection, study)) {
       try {
-        SendOn(station, study, route, objects);
+        SendOn(station, connection, study, route, objects);
       } catch (const EROException& failure) {
         Note(connection, study, route, failure.what());
       }

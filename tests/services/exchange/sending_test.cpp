@@ -568,6 +568,16 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   }
 }
 
+TEST_F(SendingTest, PriorsGoOutWithTheFirstImagesOfAStudyOnly) {
+  Insert("ROUTINGLIST", {{"ROUTINGRULEID", 1}, {"RULEID", "R"}});
+  AddPatient("P2");
+  for (const char* const patient : {"P1", "P1", "P2"}) {  // whose it turns out to be
+    Execute("UPDATE PATIENTSTUDY SET PATIENTID = :PATIENT", {{"PATIENT", patient}});
+    Execute("EXECUTE PROCEDURE FIND_PRIORS_ONCE(:STUDY, 'R')", {{"STUDY", Uid(1)}});
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), 2);
+}
+
 TEST_F(SendingTest, ImagesThatMoveBeforeTheyAreSentOnGoWhereTheirNewStudyGoes) {
   AddStudy(2, "P1", {});
   for (const char* const series : {"1.2", "1.3"}) {
