@@ -3,13 +3,17 @@
 #include <algorithm>
 #include <utility>
 
+#include "data/dicomtypes/sop_classes.h"
 #include "quennic.h"
 
 namespace station {
 
 int TSourceElement::GetValueType() const {
   if (SOPClassUID.empty()) return QUENNIC_CONTENT_NONE;
-  if (DCMIsImageUID(SOPClassUID.c_str())) return QUENNIC_CONTENT_IMAGE;
+  // A maker's own images are none for the DICOM library.
+  if (DCMIsImageUID(SOPClassUID.c_str()) || IsProjectionRadiographySOPClass(SOPClassUID)) {
+    return QUENNIC_CONTENT_IMAGE;
+  }
   if (SOPClassUID == "1.2.840.10008.5.1.4.1.1.9.4.1") return QUENNIC_CONTENT_WAVEFORM;
   // Reports, presentation states and documents.
   for (const char* kind : {"88.", "11.", "104."}) {

@@ -140,7 +140,11 @@ TEST_F(ReportContent, RestsOnObjectsOfTheStationsRecords) {
     merged.push_back(each.SOPInstanceUID + " " + each.Modality + " " + each.VolumeID);
   }
   EXPECT_THAT(merged, ElementsAre("1.1.1 CT V1", "1.1.2 CT V1", "1.2.1 MR V1", "2.1.1 CT V1"));
-  EXPECT_EQ(objects.List()[0].GetValueType(), QUENNIC_CONTENT_IMAGE);
+  TSourceElement image = objects.List()[0];
+  for (const char* image_class : {kCT, "1.2.392.200036.9125.1.1.2"}) {
+    image.SOPClassUID = image_class;
+    EXPECT_EQ(image.GetValueType(), QUENNIC_CONTENT_IMAGE) << image_class;
+  }
   EXPECT_TRUE(objects.Remove(Source("2", "2.1", "2.1.1")));
   EXPECT_FALSE(objects.Remove(Source("2", "2.1", "2.1.1")));
 
