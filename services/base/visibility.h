@@ -38,6 +38,8 @@ bool SeesPatient(DbClient& db, const TDetailedUser& user, int internal_patient_i
 bool SeesPatientOfStudy(DbClient& db, int user_id, int internal_study_id);
 // Whether the user may open an image, a report or another object. One that isn't here is nobody's.
 bool SeesObject(DbClient& db, int user_id, const std::string& sop_instance_uid);
+// The same for the list of a study's reports and for what stands at their head.
+bool SeesReportsOf(DbClient& db, int user_id, const std::string& study_uid);
 
 // The same for lists of patients who have studies, as a condition on PATIENTMODULE P. Those whom
 // the user sees for a linked patient's sake alone are left out.

@@ -63,6 +63,7 @@ class ReportListTest : public ReportTest {
   ReportListTest() {
     CTImage image;
     image.PatientID = "P1";
+    image.PatientsName = "Müller^Jane";
     image.StudyInstanceUID = "1.2.3.2";
     image.SeriesInstanceUID = "1.2.3.2.1";
     const auto object = image.Make();
@@ -126,6 +127,30 @@ TEST_F(ReportListTest, ShowsWhatTheRoleMaySee) {
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'Writes'");
   EXPECT_THAT(Current("Writes"), IsEmpty());
   EXPECT_THAT(Prior("Writes"), IsEmpty());
+}
+
+TEST_F(ReportListTest, IsThereForWhoeverHasTheStudyOpen) {
+  const int house = AddPhysician("House", "ISREADINGPHYSICIAN");
+  Insert("STUDYPLAYERLIST",
+         {{"INTERNALSTUDYID", Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE"
+                                     " STUDYINSTANCEUID = '1.2.3.1'")},
+          {"PLAYERTYPE", 0},
+          {"USERID", house}});
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'House'");
+  const ServiceConnection reader = LogIn("House");
+  CoSRInfoService reports(reader);
+  EXPECT_THAT(TitlesOf(reports.GetCurrentStudySRInfo("", "", "1.2.3.2")),
+              UnorderedElementsAre("FINAL", "OLD DRAFT"))
+      << "somebody else read the patient's earlier exam";
+
+  Execute("UPDATE GROUPLIST SET STATUSEND = 150 WHERE GROUPNAME = 'House'");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 190, LASTUPDATEUSER = 'House'");
+  EXPECT_TRUE(CoSignReportService(reader).ScheduleSignReportTask(kStudy, "1.2.3.1.8.2", "", 0, true,
+                                                                 true, false))
+      << "he has just completed the exam";
+  Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'Wilson'");
+  EXPECT_THAT(TitlesOf(reports.GetCurrentStudySRInfo("", "", kStudy)),
+              UnorderedElementsAre("FINAL", "DRAFT"));
 }
 
 TEST_F(ReportListTest, IsFiledAnewUnderAnotherType) {
