@@ -32,14 +32,15 @@ bool SeesStudy(DbClient& db, int user_id, const std::string& study_uid);
 // completed an exam goes on to send it. Patients without studies are open to all but users limited
 // to their own or their group's studies. Users who register, change or merge patients or have
 // emergency access may read all patients, and so may calls without a user.
-bool SeesPatient(DbClient& db, int user_id, int internal_patient_id);
-bool SeesPatient(DbClient& db, const TDetailedUser& user, int internal_patient_id);
+bool SeesPatient(DbClient& db, int user_id, int internal_patient_id,
+                 StudyScope scope = StudyScope::InHand);
+bool SeesPatient(DbClient& db, const TDetailedUser& user, int internal_patient_id,
+                 StudyScope scope = StudyScope::InHand);
 // The same for the patient of a study; false if there is no such study.
-bool SeesPatientOfStudy(DbClient& db, int user_id, int internal_study_id);
+bool SeesPatientOfStudy(DbClient& db, int user_id, int internal_study_id,
+                        StudyScope scope = StudyScope::InHand);
 // Whether the user may open an image, a report or another object. One that isn't here is nobody's.
 bool SeesObject(DbClient& db, int user_id, const std::string& sop_instance_uid);
-// The same for the list of a study's reports and for what stands at their head.
-bool SeesReportsOf(DbClient& db, int user_id, const std::string& study_uid);
 
 // The same for lists of patients who have studies, as a condition on PATIENTMODULE P. Those whom
 // the user sees for a linked patient's sake alone are left out.

@@ -49,7 +49,7 @@ struct Tracked<TPatientTrackerInfo> {
   static constexpr bool tells_own_jobs = true;
   static auto& Key(auto& record) { return record.InternalPatientID; }
   static int Version(const TPatientTrackerInfo& tracker) { return tracker.PatientVersion; }
-  static constexpr bool (&IsSeen)(DbClient&, int, int) = SeesPatient;
+  static constexpr bool (&IsSeen)(DbClient&, int, int, StudyScope) = SeesPatient;
 };
 
 constexpr char kReportSql[] = R"(
@@ -218,7 +218,7 @@ class TPatientStudyTrackerService : public TZRSecureRemoteADODataModule,
 
   // Users who may not see a study or a patient get the same as if it weren't there.
   TStudySourceUpdateInfo GetStudySourceUpdateInfo(int InternalStudyID) override {
-    if (SeesPatientOfStudy(*this, SessionUserID(), InternalStudyID)) {
+    if (IsSeen<TStudyTrackerInfo>(InternalStudyID)) {
       return ReadStudySource(*this, InternalStudyID);
     }
     TStudySourceUpdateInfo unseen;
@@ -249,7 +249,7 @@ class TPatientStudyTrackerService : public TZRSecureRemoteADODataModule,
   }
 
   TPatientSourceUpdateInfo GetPatientSourceUpdateInfo(int InternalPatientID) override {
-    if (!SeesPatient(*this, SessionUserID(), InternalPatientID)) return {};
+    if (!IsSeen<TPatientTrackerInfo>(InternalPatientID)) return {};
     return ReadPatientSource(*this, InternalPatientID);
   }
 
@@ -323,13 +323,24 @@ class TPatientStudyTrackerService : public TZRSecureRemoteADODataModule,
     }
   }
 
+  // What the session has open stays in sight when others move the study on.
+  template <class Tracker>
+  bool IsSeen(int id) {
+    using T = Tracked<Tracker>;
+    const int user = SessionUserID();
+    return T::IsSeen(*this, user, id, StudyScope::InHand) ||
+           (T::IsSeen(*this, user, id, StudyScope::Open) &&
+            Value<int>(*this, Sql("SELECT FIRST 1 1 FROM %s(?) WHERE SESSIONGUID = ?", T::open, id,
+                                  SessionGUID())));
+  }
+
   // Users who may not see the record are told only of its deletion.
   template <class Tracker>
   typename Tracked<Tracker>::Notification LastChange(int id) {
     using T = Tracked<Tracker>;
     auto change = ReadNotification<Tracker>(*this, id);
     if (change.ReasonForNotification != TTrackerNotificationReason::nrDelete &&
-        !T::IsSeen(*this, SessionUserID(), id)) {
+        !IsSeen<Tracker>(id)) {
       change = {};
       T::Key(change) = -1;
     }

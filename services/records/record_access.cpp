@@ -7,7 +7,6 @@
 #include "host/exceptions.h"
 #include "services/base/rows.h"
 #include "services/base/users.h"
-#include "services/base/visibility.h"
 #include "services/reading/study_players.h"
 
 namespace station {
@@ -18,27 +17,29 @@ void Check(bool is_seen) {
   throw EZRRemoteException("The patient isn't there, or you may not see the patient.");
 }
 
-void CheckSeesPatientsOf(DbClient& db, int user_id, const Sql& studies) {
+void CheckSeesPatientsOf(DbClient& db, int user_id, const Sql& studies, StudyScope scope) {
   if (user_id < 1) return;
   const Ref<TDetailedUser> user = GetDetailedUserWithUserID(db, user_id);
   for (const int patient : Column<IntArray>(
            db, {"SELECT DISTINCT INTERNALPATIENTID FROM PATIENTSTUDY WHERE %s", studies})) {
-    Check(user && SeesPatient(db, *user, patient));
+    Check(user && SeesPatient(db, *user, patient, scope));
   }
 }
 
 }  // namespace
 
-void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id) {
-  Check(SeesPatient(db, user_id, internal_patient_id));
+void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id, StudyScope scope) {
+  Check(SeesPatient(db, user_id, internal_patient_id, scope));
 }
 
-void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids) {
-  CheckSeesPatientsOf(db, user_id, IsIn("STUDYINSTANCEUID", study_uids));
+void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids,
+                         StudyScope scope) {
+  CheckSeesPatientsOf(db, user_id, IsIn("STUDYINSTANCEUID", study_uids), scope);
 }
 
-void CheckSeesPatientsOf(DbClient& db, int user_id, const IntArray& internal_study_ids) {
-  CheckSeesPatientsOf(db, user_id, IsIn("INTERNALSTUDYID", internal_study_ids));
+void CheckSeesPatientsOf(DbClient& db, int user_id, const IntArray& internal_study_ids,
+                         StudyScope scope) {
+  CheckSeesPatientsOf(db, user_id, IsIn("INTERNALSTUDYID", internal_study_ids), scope);
 }
 
 IntArray LockPatients(DbClient& db, IntArray internal_patient_ids) {
@@ -65,9 +66,10 @@ int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id) {
   return SeesPatientOfStudy(db, user_id, internal_study_id) ? internal_study_id : -1;
 }
 
-std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid) {
+std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid,
+                              StudyScope scope) {
   const int study = GetInternalStudyIDForStudyUID(db, study_uid);
-  return SeesPatientOfStudy(db, user_id, study) ? study_uid : "";
+  return SeesPatientOfStudy(db, user_id, study, scope) ? study_uid : "";
 }
 
 std::string ObjectUIDIfVisible(DbClient& db, int user_id, const std::string& sop_instance_uid) {

@@ -2,14 +2,18 @@
 
 #include "contract/tessarondelrodltypes.h"
 #include "database/connection/db_statement.h"
+#include "services/base/visibility.h"
 
 namespace station {
 
 // Check the right to see records that a request names by their keys, which are easy to guess. Throw
 // EZRRemoteException if the user may not see one of them. Missing studies are accepted.
-void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id);
-void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids);
-void CheckSeesPatientsOf(DbClient& db, int user_id, const IntArray& internal_study_ids);
+void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id,
+                      StudyScope scope = StudyScope::InHand);
+void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids,
+                         StudyScope scope = StudyScope::InHand);
+void CheckSeesPatientsOf(DbClient& db, int user_id, const IntArray& internal_study_ids,
+                         StudyScope scope = StudyScope::InHand);
 
 inline constexpr const char* kPatientIsGone = "The patient has been deleted or merged.";
 
@@ -26,7 +30,8 @@ int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id);
 int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id);
 // Does the same with a UID, which can be guessed, too, since devices number theirs. Returns an
 // empty text if the user may not see the patient.
-std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid);
+std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid,
+                              StudyScope scope = StudyScope::InHand);
 // Does the same for an image, a report or another object. One that isn't here is nobody's.
 std::string ObjectUIDIfVisible(DbClient& db, int user_id, const std::string& sop_instance_uid);
 

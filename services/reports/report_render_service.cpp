@@ -107,7 +107,8 @@ class TReportRenderService : public TZRSecureRemoteDataModule, public IReportRen
           Value<int>(*this, {kTemplateSql, TemplateFileUID, StudyInstanceUID, PatientID});
       DocumentJob job{.user_id = SessionUserID(),
                       .document = type ? ReadTemplate(TemplateFileUID) : Binary()};
-      if (job.document.empty() || !SeesReportsOf(*this, SessionUserID(), StudyInstanceUID)) {
+      if (job.document.empty() ||
+          StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID).empty()) {
         return CannotRead();
       }
       if (*type == 1 || *type == 90000) job.letterhead = LetterheadForStudy(StudyInstanceUID);

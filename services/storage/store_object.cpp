@@ -143,7 +143,7 @@ void CheckMayFollow(DbClient& db, int user_id, const std::string& user_name,
                     const TZRDicomObject& object, const MayStore& may) {
   const std::string study = object.StudyAttribute.StudyInstanceUID();
   if (!IsInHand(db, user_name, {"STUDYINSTANCEUID = ?", study})) {
-    CheckSeesPatientsOf(db, user_id, StringArray{study});
+    CheckSeesPatientsOf(db, user_id, StringArray{study}, StudyScope::Open);
   }
   const StringArray named = ReplacedDocuments(object);
   if (named.empty()) return;
@@ -157,7 +157,7 @@ void CheckMayFollow(DbClient& db, int user_id, const std::string& user_name,
     replaced.push_back(row[0].AsString());
     studies.push_back(row[1].AsInteger());
   }
-  CheckSeesPatientsOf(db, user_id, studies);
+  CheckSeesPatientsOf(db, user_id, studies, StudyScope::Open);
   if (IsSignedReport(object)) CheckSeesDrafts(db, replaced, user_name, may);
 }
 
@@ -169,7 +169,7 @@ std::function<void(int, std::optional<int>)> PatientCheck(DbClient& db, int user
     const bool may_follow =
         study ? IsInHand(db, user_name, {"INTERNALSTUDYID = ?", *study})
               : FindsPatient(db, user_id, patient) || IsPatientInHand(db, user_name, patient);
-    if (!may_follow) CheckSeesPatient(db, user_id, patient);
+    if (!may_follow) CheckSeesPatient(db, user_id, patient, StudyScope::Open);
   };
 }
 
