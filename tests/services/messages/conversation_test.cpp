@@ -389,6 +389,21 @@ TEST_F(ConversationTest, WhoAsksForWhatIsNewMissesNothing) {
   EXPECT_EQ(announced, 33u);
 }
 
+TEST_F(ConversationTest, AllWhoShareAMailboxMayTidyItAtOnce) {
+  Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX')");
+  Execute("INSERT INTO MAILBOXUSER (MAILBOXID, USERID) SELECT 7, USERID FROM USERLIST");
+  for (int i = 0; i < 20; ++i) ASSERT_EQ(ann.Sends(Letter(ann, {"BOX"})), "");
+  IntArray letters;
+  for (const TMessageInfo& letter : bob.Sees()) letters.push_back(letter.MessageID);
+  AtOnce(8, [&](int i) {
+    CoMessageService messages(Another(bob.screen));
+    EXPECT_EQ(messages.MarkMessagesReadFlag(letters, 1).ErrorMessage, "");
+    EXPECT_EQ(messages.ChangeMessageFolder(letters, i % 2 ? kInbox : kDeleted).ErrorMessage, "");
+    EXPECT_EQ(messages.DeleteMessage(letters).ErrorMessage, "");
+  });
+  EXPECT_THAT(bob.Sees(), IsEmpty());
+}
+
 TEST_F(ConversationTest, WhatCannotBeSentReachesNobodyAndLeavesNothing) {
   const Person mute("MUTE", /*writes=*/false);
   struct Case {
