@@ -117,7 +117,7 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
   }
   void LowerStudyListPriority(const StringArray& StudyUIDList,
                               const std::string& ClientMachineName) override {
-    ChangeScope([&] {
+    ChangeBesideOthers([&] {
       for (const std::string& uid : StudyUIDList) {
         Execute(*this, {"UPDATE PUSHQUEUE SET PRIORITY = PRIORITY + 1"
                         " WHERE UPPER(CLIENTMACHINENAME) = UPPER(?) AND STUDYINSTANCEUID = ?",
