@@ -51,7 +51,7 @@ StringArray GetLocalRelevantPriors(DbClient& db, const std::string& study_uid, i
     viewer = GetDetailedUserWithUserID(db, user_id);
     if (!viewer) return priors;
     const bool all_priors = viewer->Group->VisibilitySpecifier->AccessAllPriorStudies;
-    if (all_priors && SeesStudy(db, user_id, study_uid)) viewer = nullptr;
+    if (all_priors && SeesStudy(db, user_id, study_uid, StudyScope::Open)) viewer = nullptr;
   }
 
   if (model_id < 1) {

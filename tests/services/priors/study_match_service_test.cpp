@@ -185,6 +185,10 @@ TEST_F(StudyMatchTest, AReaderGetsTheRelevantPriorsThatHeMaySee) {
   EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2), Uid(6)));
   EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(2), model, 0), ElementsAre(Uid(1), Uid(6)))
       << "not for studies that he doesn't see";
+  Execute("UPDATE GROUPLIST SET STATUSEND = 150 WHERE GROUPNAME = 'doctor'");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 190");
+  EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2), Uid(6)))
+      << "he looks once more at an exam that is completed";
 }
 
 TEST_F(StudyMatchTest, PriorsOutliveTheMergeOfTheirPatientsAndStudies) {
