@@ -51,10 +51,13 @@ constexpr const char* kCompressionSql = R"(
    WHERE PRESET = ? AND ? LIKE MODALITY AND ? LIKE BODYPART
    ORDER BY MODALITY DESC, BODYPART DESC)";
 
-// Nobody fetches what waits for a machine that is gone.
+// Nobody fetches what waits for a machine that is gone. One that was registered without a time-out
+// has 0.
 constexpr const char* kIsExpired = R"(
   (DATEDIFF(MINUTE FROM Q.TIMEADDED TO CAST('NOW' AS TIMESTAMP)) >
-   (SELECT FIRST 1 L.PUSHTIMEOUT FROM CLIENTMACHINELIST L
+   (SELECT FIRST 1 IIF(L.PUSHTIMEOUT = 0,
+                       BOUNDED_SETTING('Push to Cache Timeout', 1440, 1, 2147483647), L.PUSHTIMEOUT)
+      FROM CLIENTMACHINELIST L
      WHERE UPPER(L.CLIENTMACHINENAME) IN (
                UPPER(Q.CLIENTMACHINENAME),
                REPLACE(UPPER(Q.CLIENTMACHINENAME), ' (CACHE)', ''))

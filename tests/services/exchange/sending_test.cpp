@@ -172,6 +172,9 @@ TEST_F(SendingTest, StudiesWaitForMachinesThatAreThere) {
               1)
         << "the study and the rule go along";
   }
+  Execute("UPDATE PUSHQUEUE SET TIMEADDED = DATEADD(-1 HOUR TO TIMEADDED)");
+  CoPushToCacheService(ServerConnection()).CleanupPushQueue(10);
+  EXPECT_EQ(Number(waiting), 1) << "nobody has said how long it may take";
   caches.RemoveClientMachine("WARD (CACHE)");
   CoPushToCacheService(ServerConnection()).CleanupPushQueue(10);
   EXPECT_EQ(Number(waiting), 0) << "a study that waits can't make room";
