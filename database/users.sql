@@ -571,13 +571,17 @@ BEGIN
 END^
 
 -- Members of a group may work in facilities without an issuer of patient IDs, and in those whose issuer the
--- group may see.
+-- group may see. That is every issuer if the group has none.
 CREATE OR ALTER FUNCTION MAY_SEE_ISSUER (GROUPID INTEGER, ISSUEROFPATIENTID VARCHAR(64))
 RETURNS BOOLEAN
 AS
 BEGIN
   RETURN COALESCE(ISSUEROFPATIENTID, '') = '' OR
-         EXISTS(SELECT 1 FROM GROUPLIST WHERE GROUPID = :GROUPID AND ACCESSALLISSUERS = 'Y') OR
+         EXISTS(SELECT 1 FROM GROUPLIST G
+                 WHERE G.GROUPID = :GROUPID
+                   AND COALESCE(G.ACCESSALLISSUERS,
+                                IIF(EXISTS(SELECT 1 FROM GROUPISSUEROFPATIENTIDS
+                                            WHERE GROUPID = G.GROUPID), 'N', 'Y')) = 'Y') OR
          EXISTS(SELECT 1 FROM GROUPISSUEROFPATIENTIDS
                  WHERE GROUPID = :GROUPID AND ISSUEROFPATIENTID = :ISSUEROFPATIENTID);
 END^

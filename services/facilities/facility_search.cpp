@@ -99,16 +99,6 @@ bool IsAdministratorOfAll(DbClient& db, int user_id) {
              .has_value();
 }
 
-// A facility without an issuer suits everybody.
-Sql SuitsGroup(int group) {
-  return {
-      "F.ISSUEROFPATIENTID IS NULL"
-      " OR EXISTS(SELECT 1 FROM GROUPLIST G WHERE G.GROUPID = ? AND G.ACCESSALLISSUERS = 'Y')"
-      " OR EXISTS(SELECT 1 FROM GROUPISSUEROFPATIENTIDS I WHERE I.GROUPID = ?"
-      " AND I.ISSUEROFPATIENTID = F.ISSUEROFPATIENTID)",
-      group, group};
-}
-
 }  // namespace
 
 TFacilityInfoList FindFacilities(DbClient& db, const FacilitySearch& wanted) {
@@ -168,7 +158,7 @@ TFacilitySummaryList FindAssignableFacilities(DbClient& db, const std::string& t
 
   TSQLSubCriteria criteria;
   criteria.AddCriteria(Begins(text));
-  criteria.AddCriteria(SuitsGroup(group.value_or(-1)));
+  criteria.AddCriteria({"MAY_SEE_ISSUER(?, F.ISSUEROFPATIENTID)", group.value_or(-1)});
   const bool is_unrestricted = gets_all || is_administrator || administrator < 0 ||
                                IsAdministratorOfAll(db, administrator) ||
                                (administrator > 0 && !HasFacilities(db, administrator));

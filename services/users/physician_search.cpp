@@ -80,11 +80,11 @@ Sql BelongsTo(const StringArray& facilities, bool also_without) {
 }
 
 Sql SeesPatientsOf(const StringArray& issuers) {
-  if (issuers.empty()) return {};
-  return {
-      "G.ACCESSALLISSUERS = 'Y' OR (SELECT COUNT(*) FROM GROUPISSUEROFPATIENTIDS I"
-      " WHERE I.GROUPID = G.GROUPID AND %s) >= ?",
-      IsIn("I.ISSUEROFPATIENTID", issuers), issuers.size()};
+  TSQLSubCriteria sees;
+  for (const std::string& issuer : issuers) {
+    sees.AddCriteria({"MAY_SEE_ISSUER(G.GROUPID, ?)", issuer});
+  }
+  return sees.SQLSubCriteria();
 }
 
 TRISPhysicianSummaryInfoList Read(DbClient& db, TSQLSelect& search, bool all) {

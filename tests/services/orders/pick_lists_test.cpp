@@ -47,8 +47,6 @@ TEST_F(PickListsTest, PhysiciansAreFoundByNameRoleFacilityAndIssuer) {
         {{"LAST", u.last}, {"FIRST", u.first}, {"ID", id}});
     Execute("UPDATE ROLELIST SET " + std::string(u.role) + " = 'Y' WHERE ROLENAME = :NAME",
             {{"NAME", u.login}});
-    Execute("UPDATE GROUPLIST SET ACCESSALLISSUERS = :ALL WHERE GROUPNAME = :NAME",
-            {{"ALL", u.issuer ? "N" : "Y"}, {"NAME", u.login}});
     if (u.issuer) {
       Execute(
           "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
