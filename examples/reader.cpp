@@ -15,6 +15,7 @@
 #include <QMessageBox>
 #include <QWheelEvent>
 #include <iostream>
+#include <map>
 
 #include "client/pictures.h"
 #include "client/station.h"
@@ -80,18 +81,19 @@ void Check(const TReturnError& error) {
   throw std::runtime_error(error.ErrorString + " (" + std::to_string(error.ErrorCode) + ")");
 }
 
-// The images of a series, seen through one presentation state.
+// How the images of a study are seen: by the UID of their stored state, and by that of the image
+// where it has none. Pictures of one image share its state, or the one saved last would hide what
+// was drawn in the others.
+using TStates = std::map<std::string, std::shared_ptr<TZRDicomPS>>;
+
 class TSeriesView : public example::TImageView {
  public:
-  explicit TSeriesView(TReading& reading) : reading_(reading) {
-    OnSave = [this](TZRDicomPS& state) {
+  TSeriesView(TReading& reading, TStates& states) : reading_(reading), states_(states) {
+    OnSave = [this](TZRDicomPS&) {
       reading_.Do([&] {
-        const std::vector<std::byte> object = state.ToBytes();
-        const TStoreResult result =
-            CoObjectStorageService(reading_.Connect())
-                .StoreObject({object.begin(), object.end()}, reading_.User());
-        if (result.StoreStatus != TStoreStatus::ssSuccess) throw std::runtime_error(result.Message);
-        state.SetAsOld();  // what is drawn from now on makes another one
+        for (const auto& [uid, state] : states_) {
+          if (state->IsModified()) Save(*state);
+        }
       });
     };
   }
@@ -100,22 +102,45 @@ class TSeriesView : public example::TImageView {
     study_ = study;
     series_ = series;
     shown_ = 0;
-    const auto image = ReadImage();
-    state_ = ReadState();
-    if (!state_) state_ = TZRDicomPS::CreateFromImage(*image);
-    state_->PSAttribute.AttachImage(image, 0);
-    HoldForWholeSeries();
-    Open(image, state_, reading_.Texts());
+    ShowImage();
   }
 
  private:
-  // What is changed at one slice then holds for all others of its size.
-  void HoldForWholeSeries() {
-    const TImageInfoItem& first = series_.ImageInfoArray[0];
+  void ShowImage() {
+    const auto image = ReadImage();
+    Open(image, StateOf(image), reading_.Texts());
+  }
+
+  void Save(TZRDicomPS& state) const {
+    const std::vector<std::byte> object = state.ToBytes();
+    const TStoreResult result = CoObjectStorageService(reading_.Connect())
+                                    .StoreObject({object.begin(), object.end()}, reading_.User());
+    if (result.StoreStatus != TStoreStatus::ssSuccess) throw std::runtime_error(result.Message);
+    state.SetAsOld();  // what is drawn from now on makes another one
+  }
+
+  std::shared_ptr<TZRDicomPS> StateOf(const std::shared_ptr<TZRDicomImage>& image) {
+    const TImageInfoItem& shown = series_.ImageInfoArray[shown_];
+    const std::string& stored = shown.PSSOPInstanceUID;
+    const std::string& uid = stored.empty() ? shown.ImageSOPInstanceUID : stored;
+    if (const auto known = states_.find(uid); known != states_.end()) return known->second;
+    auto state = ReadState(stored);
+    if (!state) state = TZRDicomPS::CreateFromImage(*image);
+    state->PSAttribute.AttachImage(image, 0);
+    state->PSAttribute.ImageSelectedAll = true;
+    if (stored.empty()) HoldForOthers(state);
+    state->SetAsOld();  // the user hasn't changed anything
+    return states_[uid] = state;
+  }
+
+  // What is changed at one slice then holds for all others of its size that have no state yet.
+  void HoldForOthers(const std::shared_ptr<TZRDicomPS>& state) {
+    const TImageInfoItem& shown = series_.ImageInfoArray[shown_];
     std::vector<TImageReferenceInfo> others;
     for (const TImageInfoItem& image : series_.ImageInfoArray) {
-      if (image.ImageSOPInstanceUID == first.ImageSOPInstanceUID || image.NumberOfFrames > 1 ||
-          image.Rows != first.Rows || image.Cols != first.Cols)
+      if (image.ImageSOPInstanceUID == shown.ImageSOPInstanceUID || image.NumberOfFrames > 1 ||
+          image.Rows != shown.Rows || image.Cols != shown.Cols || !image.PSSOPInstanceUID.empty() ||
+          states_.contains(image.ImageSOPInstanceUID))
         continue;
       others.push_back({.StudyUID = study_,
                         .SeriesUID = image.RefSeriesInstanceUID.empty()
@@ -125,8 +150,8 @@ class TSeriesView : public example::TImageView {
                         .SOPInstanceUID = image.ImageSOPInstanceUID,
                         .Frames = {}});
     }
-    state_->PSAttribute.AddNewImageReferences(others);
-    state_->PSAttribute.ImageSelectedAll = true;
+    state->PSAttribute.AddNewImageReferences(others);
+    for (const TImageReferenceInfo& other : others) states_[other.SOPInstanceUID] = state;
   }
 
   TReturnError GetObject(const std::string& uid, Binary& object) const {
@@ -146,8 +171,7 @@ class TSeriesView : public example::TImageView {
   }
 
   // What was changed and drawn before; null where nothing was.
-  std::shared_ptr<TZRDicomPS> ReadState() const {
-    const std::string& uid = series_.ImageInfoArray[0].PSSOPInstanceUID;
+  std::shared_ptr<TZRDicomPS> ReadState(const std::string& uid) const {
     Binary object;
     if (uid.empty() || GetObject(uid, object).ErrorCode != 0) return nullptr;
     return std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object));
@@ -156,14 +180,14 @@ class TSeriesView : public example::TImageView {
   void wheelEvent(QWheelEvent* event) override {
     const int last = static_cast<int>(series_.ImageInfoArray.size()) - 1;
     shown_ = std::clamp(shown_ + (event->angleDelta().y() < 0 ? 1 : -1), 0, last);
-    reading_.Do([&] { Open(ReadImage(), state_, reading_.Texts()); });
+    reading_.Do([&] { ShowImage(); });
   }
 
   TReading& reading_;
+  TStates& states_;
   std::string study_;
   TImageSeriesInfoItem series_;
   int shown_ = 0;
-  std::shared_ptr<TZRDicomPS> state_;
 };
 
 class TReaderWindow : public QWidget {
@@ -174,7 +198,7 @@ class TReaderWindow : public QWidget {
     layout->setColumnStretch(1, 1);
     layout->setColumnStretch(2, 1);
     for (int i = 0; i < 4; ++i) {
-      views_.push_back(new TSeriesView(reading));
+      views_.push_back(new TSeriesView(reading, states_));
       layout->addWidget(views_.back(), i / 2, 1 + i % 2);
     }
     connect(&list_, &QListWidget::currentRowChanged, this,
@@ -198,18 +222,27 @@ class TReaderWindow : public QWidget {
   void OpenStudy(const TStudySourceInfo& study) {
     // Whatever happens next, nothing of the patient before may stand beside this one's images.
     for (TSeriesView* view : views_) view->hide();
+    states_.clear();
     TFramesetInfoArray sets;
     Check(CoImageQueryService(reading_.Connect())
               .GetFrameSetsForExam(study.PatientID, study.StudyInstanceUID, false, sets));
-    std::size_t next = 0;
+    std::vector<const TImageSeriesInfoItem*> series;
     for (const TFramesetInfoItem& set : sets) {
-      if (!set.ThumbnailInfo || next == views_.size()) continue;  // nothing to see, or no room
-      views_[next]->OpenSeries(study.StudyInstanceUID, *set.SeriesInfo);
-      views_[next++]->show();
+      // Those without a thumbnail have nothing to see.
+      if (set.ThumbnailInfo && series.size() < views_.size()) series.push_back(&*set.SeriesInfo);
+    }
+    // Key images come last, to be seen as in their series.
+    for (const bool are_key_images : {false, true}) {
+      for (std::size_t i = 0; i < series.size(); ++i) {
+        if (series[i]->KeyImages != are_key_images) continue;
+        views_[i]->OpenSeries(study.StudyInstanceUID, *series[i]);
+        views_[i]->show();
+      }
     }
   }
 
   TReading& reading_;
+  TStates states_;  // of the study in view
   QListWidget list_;
   std::vector<TSeriesView*> views_;
   List<TStudySourceInfo> studies_;
