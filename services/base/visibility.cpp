@@ -140,6 +140,9 @@ void AddVisibleStudies(TSQLSelect& search, const TDetailedUser& user, SqlName pl
           {"EXISTS(SELECT 1 FROM PATIENTSTUDY H"
            " WHERE H.INTERNALSTUDYID = S.INTERNALSTUDYID AND H.LASTUPDATEUSER = ?)",
            user.UserName});
+      status.AddOptionalCriteria(
+          {"EXISTS(SELECT 1 FROM STUDY_TRACKERS(S.INTERNALSTUDYID) K WHERE K.USERID = ?)",
+           user.UserID});
     }
     search.AddCriteria(status.SQLSubCriteria());
   }

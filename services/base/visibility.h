@@ -13,8 +13,8 @@ namespace station {
 Sql VisibleIssuers(const TDetailedUser& user, SqlName issuer_column);
 
 // Users see their own studies wherever they were made, and in an emergency any study. Users also
-// have those studies in hand that they were the last to change, whatever status these have now. The
-// status of a study that somebody has open doesn't matter either: others go on with it meanwhile.
+// have those studies in hand that they have open or were the last to change, whatever status these
+// have now. For what lies in a study that doesn't matter: not every viewer tells what is open.
 enum class StudyScope { All, OwnStudies, InHand, Open, Emergency };
 
 // Adds the conditions for studies to a search in which S is WORKLISTDISPLAY. `players` is an alias

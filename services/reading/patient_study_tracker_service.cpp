@@ -36,7 +36,7 @@ struct Tracked<TStudyTrackerInfo> {
   static constexpr bool tells_own_jobs = false;
   static auto& Key(auto& record) { return record.InternalStudyID; }
   static int Version(const TStudyTrackerInfo& tracker) { return tracker.StudyVersion; }
-  static constexpr auto& IsSeen = SeesPatientOfStudy;
+  static bool IsSeen(DbClient& db, int user, int id) { return SeesPatientOfStudy(db, user, id); }
 };
 
 template <>
@@ -49,7 +49,7 @@ struct Tracked<TPatientTrackerInfo> {
   static constexpr bool tells_own_jobs = true;
   static auto& Key(auto& record) { return record.InternalPatientID; }
   static int Version(const TPatientTrackerInfo& tracker) { return tracker.PatientVersion; }
-  static constexpr bool (&IsSeen)(DbClient&, int, int, StudyScope) = SeesPatient;
+  static bool IsSeen(DbClient& db, int user, int id) { return SeesPatient(db, user, id); }
 };
 
 constexpr char kReportSql[] = R"(
@@ -218,7 +218,7 @@ class TPatientStudyTrackerService : public TZRSecureRemoteADODataModule,
 
   // Users who may not see a study or a patient get the same as if it weren't there.
   TStudySourceUpdateInfo GetStudySourceUpdateInfo(int InternalStudyID) override {
-    if (IsSeen<TStudyTrackerInfo>(InternalStudyID)) {
+    if (SeesPatientOfStudy(*this, SessionUserID(), InternalStudyID)) {
       return ReadStudySource(*this, InternalStudyID);
     }
     TStudySourceUpdateInfo unseen;
@@ -249,7 +249,7 @@ class TPatientStudyTrackerService : public TZRSecureRemoteADODataModule,
   }
 
   TPatientSourceUpdateInfo GetPatientSourceUpdateInfo(int InternalPatientID) override {
-    if (!IsSeen<TPatientTrackerInfo>(InternalPatientID)) return {};
+    if (!SeesPatient(*this, SessionUserID(), InternalPatientID)) return {};
     return ReadPatientSource(*this, InternalPatientID);
   }
 
@@ -270,10 +270,12 @@ class TPatientStudyTrackerService : public TZRSecureRemoteADODataModule,
   }
 
  private:
-  // Reports wait in a queue until the station puts them into its lists.
+  // Reports wait in a queue until the station puts them into its lists. Users go on seeing what
+  // they have open, so a key that somebody has guessed doesn't get there.
   template <class Tracker>
-  void Report(const char* operation, const Tracker& tracker) {
+  void Report(std::string_view operation, const Tracker& tracker) {
     using T = Tracked<Tracker>;
+    if (operation != "DELETE" && !T::IsSeen(*this, SessionUserID(), T::Key(tracker))) return;
     Execute(*this, Sql(kReportSql, T::queue, T::key, T::version, operation, T::Key(tracker),
                        T::Version(tracker), CallerID(tracker.UserID), tracker.AccessReason,
                        SessionGUID()));
@@ -323,24 +325,13 @@ class TPatientStudyTrackerService : public TZRSecureRemoteADODataModule,
     }
   }
 
-  // What the session has open stays in sight when others move the study on.
-  template <class Tracker>
-  bool IsSeen(int id) {
-    using T = Tracked<Tracker>;
-    const int user = SessionUserID();
-    return T::IsSeen(*this, user, id, StudyScope::InHand) ||
-           (T::IsSeen(*this, user, id, StudyScope::Open) &&
-            Value<int>(*this, Sql("SELECT FIRST 1 1 FROM %s(?) WHERE SESSIONGUID = ?", T::open, id,
-                                  SessionGUID())));
-  }
-
   // Users who may not see the record are told only of its deletion.
   template <class Tracker>
   typename Tracked<Tracker>::Notification LastChange(int id) {
     using T = Tracked<Tracker>;
     auto change = ReadNotification<Tracker>(*this, id);
     if (change.ReasonForNotification != TTrackerNotificationReason::nrDelete &&
-        !IsSeen<Tracker>(id)) {
+        !T::IsSeen(*this, SessionUserID(), id)) {
       change = {};
       T::Key(change) = -1;
     }

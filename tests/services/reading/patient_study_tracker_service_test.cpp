@@ -158,10 +158,12 @@ TEST_F(PatientStudyTrackerServiceTest, ViewersHearWhatOthersChange) {
   Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'SYSTEM', STUDYDESCRIPTION = 'Chest'");
   EXPECT_EQ(changes(anna), "1SYSTEM") << "the station itself";
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSEND = 150 WHERE GROUPNAME = 'anna'");
-  Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'ben', STATUSORDER = 190");
-  EXPECT_EQ(changes(anna), "");
   anna.Open();
+  Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'ben', STATUSORDER = 190");
   EXPECT_EQ(changes(anna), "1ben") << "an exam that leaves her worklist while she reads it";
+  anna.Close();
+  anna.Open();
+  EXPECT_EQ(changes(anna), "") << "she can't open it any more";
   Execute("DELETE FROM PATIENTSTUDY");
   EXPECT_EQ(changes(anna), "0");
 }
