@@ -658,6 +658,12 @@ TEST_F(AdministratorDayTest, StudiesAreAlertedWhileTheyWaitForTooLong) {
   Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-20 MINUTE TO GMTTIMESTAMP)");
   Execute("UPDATE PATIENTSTUDY SET PRIORITY = 5");
   EXPECT_EQ(alerted(40), 2) << "who edits a study doesn't gain time";
+  Execute("UPDATE ALERTS SET FROMSTATUSORDER = NULL");
+  for (const TAlertSettingInfo& task : station.GetAlertSettingTasks()) {
+    station.SetAlertedStudies(task);
+  }
+  CoStatusProviderService(admin).UpdateStatus(1, 130);
+  EXPECT_EQ(alerted(40), 2) << "nor does who puts statuses in another order";
 
   // Silenced for a while.
   const int user = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
