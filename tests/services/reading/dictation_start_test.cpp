@@ -107,6 +107,11 @@ TEST_F(DictationStartTest, OnlyAnOpenFindingCanBecomeCritical) {
 }
 
 TEST_F(DictationStartTest, AnInvisibleStudyStaysEmpty) {
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 0}, {"USERID", reader_}});
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1, STATUSEND = 110 WHERE GROUPNAME = 'reader'");
+  EXPECT_FALSE(Begin(1).CanDictate);
+  Insert("STUDYTRACKERLIST", {{"INTERNALSTUDYID", 1}, {"USERID", reader_}, {"REASONFORACCESS", 0}});
+  EXPECT_TRUE(Begin(1).CanDictate) << "others changed its status while it was open";
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 0 WHERE GROUPNAME = 'reader'");
   const TDictStudyInfo info = Begin(1);
   EXPECT_EQ(info.StudyInstanceUID, "");
