@@ -141,7 +141,10 @@ StoredFrames::StoredFrames(DataObject& object) {
     frame_bytes_ = frame_bytes_ / 3 * 2;
   if (format_.bits_allocated == 1) {
     old_bitmap_ = holds_old_bitmap(dataset);
-    rows_are_whole_bytes_ = old_bitmap_ || length >= frame_bytes_ * count_;
+    // Of a small image, the standard's run of bits can be as long with the byte that makes it even.
+    const std::uint64_t run = (std::uint64_t{count_} * format_.rows * format_.columns + 7) / 8;
+    rows_are_whole_bytes_ = old_bitmap_ || format_.columns % 8 == 0 ||
+                            length >= std::max(frame_bytes_ * count_, run + 2);
   }
 }
 

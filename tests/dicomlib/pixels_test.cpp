@@ -148,6 +148,10 @@ TEST(Frames, OfOneBitBeginEveryRowWithANewByte) {
   const ObjectOwner whole_rows = image.holding({1, 2, 3, 0, 5, 1, 7, 0});
   EXPECT_EQ(read_frame(whole_rows, 2, 4), (Bytes{5, 1, 7, 0}));
 
+  // Made even, three bytes are as many as two whole rows take.
+  const Image small{.rows = 2, .columns = 10, .bits_allocated = 1, .bits_stored = 1};
+  EXPECT_EQ(read_frame(small.holding({0x01, 0x04, 0x30, 0x00}), 1, 4), (Bytes{1, 0, 1, 0}));
+
   // Old bitmaps of our own have the first pixel in the highest bit.
   DcmItem* dataset = DCMGetDICOMDataset(whole_rows.get());
   DCMSetDICOMTagStr(dataset, 0x0008, 0x0014, "1.2.999.424242.1.6.4");
