@@ -104,7 +104,8 @@ DVPSSoftcopyVOI* TPresentationState::getCurrentSoftcopyVOI() {
 DVPSSoftcopyVOI* TPresentationState::createVOI(Applicability applicability) {
   if (!dataset_ && applicability != Applicability::AllImages) return nullptr;
   // To those who look at several frames, they are all the images.
-  if (applicability == Applicability::AllImages && image_.number_of_frames > 1)
+  if (applicability == Applicability::AllImages && image_.number_of_frames > 1 &&
+      getCurrentSoftcopyVOI())
     applicability = Applicability::CurrentImage;
   return &vois.create(references, image_, applicability);
 }

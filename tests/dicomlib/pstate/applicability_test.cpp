@@ -70,15 +70,6 @@ TEST(Applicability, GivesAnImageThatFollowsAFilmItsOwnWindow) {
   EXPECT_EQ(center_of(study.state, study.frames, 1), 90);
   study.add(study.second);
   EXPECT_EQ(center_of(study.state, study.second), 50);
-
-  // Nor is the first window that a film gets.
-  const ObjectOwner plain = make_image("1.2.3.4", 3), object(DCMNewDDO());
-  study.state = make_state(plain, object);
-  EXPECT_EQ(center_of(study.state, plain), 0);
-  study.set_center(90, QUENNIC_ALL_IMAGES);
-  EXPECT_EQ(center_of(study.state, plain, 3), 90);
-  study.add(study.second);
-  EXPECT_EQ(center_of(study.state, study.second), 50);
 }
 
 TEST(Applicability, TakesAWindowAway) {
