@@ -93,16 +93,38 @@ bool IsSomebodyElse(const DbRow& patient, const TPatientRegistrationInfo& elsewh
           DayNumber(elsewhere.BirthDate) != DayNumber(patient.AsDateTime("BIRTHDATE")));
 }
 
-// Whether the station's patient is the one of the other station, as that one is known there now or
-// was before a correction.
+// Whether the station's patient is the one of the other station, as that one was known there before
+// a correction.
+bool WasSamePerson(const DbRow& patient, const FormerPatients& former) {
+  return std::ranges::any_of(former.of_patient, [&](const TPatientRegistrationInfo& earlier) {
+    return earlier.PatientID == patient.AsString("PATIENTID") &&
+           earlier.IssuerOfPatientID == patient.AsString("ISSUEROFPATIENTID") &&
+           MayBeSamePerson(patient, earlier);
+  });
+}
+
+// The same, or as that one is known there now.
 bool IsSamePerson(const DbRow& patient, const TPatientRegistrationInfo& elsewhere,
                   const FormerPatients& former) {
-  return MayBeSamePerson(patient, elsewhere) ||
-         std::ranges::any_of(former.of_patient, [&](const TPatientRegistrationInfo& earlier) {
-           return earlier.PatientID == patient.AsString("PATIENTID") &&
-                  earlier.IssuerOfPatientID == patient.AsString("ISSUEROFPATIENTID") &&
-                  MayBeSamePerson(patient, earlier);
-         });
+  return MayBeSamePerson(patient, elsewhere) || WasSamePerson(patient, former);
+}
+
+// A patient who has got a new ID there is here twice if new exams came under it first. With the
+// last one of the others goes what users have entered under the former ID. If it is the other way
+// round here, the new ID is this station's.
+void JoinFormerPatient(DbClient& db, const ServiceConnection& station, int former_key, int key,
+                       const FormerPatients& former) {
+  const auto patient = FindPatient(*db.Connection(), former_key);
+  if (patient && WasSamePerson(*patient, former) &&
+      !Value<int>(db, {"SELECT FIRST 1 1 FROM PATIENTSTUDY S"
+                       " JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                       " WHERE S.INTERNALPATIENTID = ?"
+                       " UNION ALL SELECT 1 FROM PATIENTIDHISTORY H JOIN PATIENTMODULE P"
+                       " ON P.PATIENTID = H.PATIENTID AND P.ISSUEROFPATIENTID = H.ISSUEROFPATIENTID"
+                       " WHERE H.INTERNALPATIENTID = ? AND P.INTERNALPATIENTID = ?",
+                       former_key, former_key, key})) {
+    CoPatientStudySeriesRecordService(station).MergePatientRecords("", former_key, key);
+  }
 }
 
 // Whether the patient is still called here what the one of the other station was called before a
@@ -159,6 +181,7 @@ bool CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow&
   if (owner_key == stored) return false;
   if (owner && IsSamePerson(*owner, patient, former)) {
     GiveTo(db, station, key, owner_key);
+    JoinFormerPatient(db, station, stored, owner_key, former);
     return false;
   }
 
