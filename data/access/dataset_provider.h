@@ -53,6 +53,9 @@ struct ProviderDefinition {
   // right. The key has to include that column, since a caller may lie about what is stored.
   bool own_rows = false;
 
+  // The station's settings are among these rows, or name them. It goes by a change at once.
+  bool concerns_settings = false;
+
   // Shows the columns that database/secrets.txt lists. Otherwise these are null.
   bool shows_secrets = false;
 

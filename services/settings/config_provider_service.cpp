@@ -41,6 +41,7 @@ const std::vector<ProviderDefinition> kProviders{
      .sql = "SELECT * FROM CONFIG WHERE" + std::string(kIsNoSecretSetting),
      .key = {"USERNAME", "ITEM"},
      .read_right = "ISADMIN",
+     .concerns_settings = true,
      .shows_secrets = true,
      .admin_sql = true},
     // Runs what administrators of the whole system write themselves.
@@ -48,6 +49,7 @@ const std::vector<ProviderDefinition> kProviders{
      .sql = "SELECT CURRENT_TIMESTAMP FROM RDB$DATABASE",
      .read_right = "ISSYSWIDEADMIN",
      .write_right = "ISSYSWIDEADMIN",
+     .concerns_settings = true,
      .admin_sql = true,
      .admin_changes = true}};
 

@@ -56,6 +56,21 @@ TEST_F(ServiceTest, UsersSaveTheirOwnSettingsAndNoOthers) {
             1);
 }
 
+TEST_F(ServiceTest, SettingsOfListsTakeEffectAtOnce) {
+  const ServiceConnection admin = LogIn("admin");
+  int length = Configuration().System().PasswordLength.GetValue();
+  for (const auto& [service, list] : {std::pair("AdminProviderService", "ConfigProvider"),
+                                      std::pair("AdminProviderService", "ConfigUserProvider"),
+                                      std::pair("ConfigProviderService", "ConfigProvider")}) {
+    Execute("DELETE FROM CONFIG WHERE ITEM = 'Password Length'");
+    ++length;
+    EXPECT_EQ(Add(admin, service, list,
+                  {{"USERNAME", "SYSTEM"}, {"ITEM", "Password Length"}, {"INTVALUE", length}}),
+              "");
+    EXPECT_EQ(Configuration().System().PasswordLength.GetValue(), length) << service << list;
+  }
+}
+
 TEST_F(ServiceTest, AFalseNameGivesUsersNoRowsOfOthers) {
   AddUser("smith");
   Execute("INSERT INTO CONFIGDISPLAY (USERNAME, ITEM) VALUES ('SYSTEM', 'Layout')");
