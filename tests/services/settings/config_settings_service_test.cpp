@@ -100,6 +100,9 @@ TEST_F(ConfigSettingsServiceTest, SingleItemsAreAddedWithTheirDefaults) {
   EXPECT_EQ(service.GetConfigIntegerValue(" smith", "Count ", 6, 0, 10), 5);
   EXPECT_EQ(service.GetConfigStringValue("smith", "Color", "red"), "");
   EXPECT_EQ(service.GetConfigStringValue("smith", "Color", "blue"), "red");
+  const std::string layout(300, 'x');  // too long for the usual column
+  EXPECT_EQ(service.GetConfigStringValue("smith", "Layout", layout), "");
+  EXPECT_EQ(service.GetConfigStringValue("smith", "Layout", ""), layout);
   EXPECT_TRUE(service.GetConfigBooleanValue("smith", "Sound", true));
   EXPECT_TRUE(service.GetConfigBooleanValue("smith", "Sound", false));
 
