@@ -61,11 +61,25 @@ TDateTime TimeOf(const FoundFile& file, const TZRDicomObject& object) {
 // Series whose copies other stations are to be asked for, once a transaction.
 using RebuiltSeries = std::set<std::string>;
 
+// Whether only the file is left of its object, because it could not be deleted yet.
+bool IsDeleted(DbConnection& connection, const FoundFile& file, const std::string& uid) {
+  DbStatement deletion(connection,
+                       "SELECT FIRST 1 1 FROM FILEDELETEQUEUE Q"
+                       " JOIN VOLUMES V ON V.BASEPATH = Q.BASEPATH AND V.VOLUMEID = :VOLUME"
+                       " WHERE Q.SOPINSTANCEUID = :UID AND Q.FILENAME = :NAME AND NOT EXISTS("
+                       "SELECT 1 FROM SERIESOBJECTS O WHERE O.SOPINSTANCEUID = Q.SOPINSTANCEUID)");
+  deletion.Open({{"VOLUME", file.volume_id}, {"UID", uid}, {"NAME", file.file_name}});
+  return deletion.Fetch();
+}
+
 // One that is there already counts as done.
 void RecordFound(DbConnection& connection, const FoundFile& file, TZRDicomObject& object,
                  const ImportOptions& options, RebuiltSeries& rebuilt) {
   const auto& instance = object.SeriesObjectAttribute;
-  if (instance.SOPClassUID() == TZRDicomParentInfo::kSOPClassUID) return;
+  if (instance.SOPClassUID() == TZRDicomParentInfo::kSOPClassUID ||
+      IsDeleted(connection, file, instance.SOPInstanceUID())) {
+    return;
+  }
   const TimeOfChanges time(connection, TimeOf(file, object));
   DbTransaction whole(connection);
   try {

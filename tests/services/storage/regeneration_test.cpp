@@ -184,7 +184,7 @@ TEST_F(RegenerationTest, TheNewestFileTellsWhatWasCorrected) {
 }
 
 TEST_F(RegenerationTest, WhatTheDatabaseKnowsBetterStays) {
-  for (const int number : {1, 2}) {
+  for (const int number : {1, 2, 3}) {
     ASSERT_EQ(StoreObject(*CTImage{.InstanceNumber = number}.Make()).status,
               TStoreStatus::ssSuccess);
   }
@@ -192,6 +192,7 @@ TEST_F(RegenerationTest, WhatTheDatabaseKnowsBetterStays) {
   // Its row got lost, and its file did not.
   Execute(
       "UPDATE SERIESOBJECTS SET FILEEXISTS = 'N', VOLUMEID = 'UNASSIGNED' WHERE OBJECTNUMBER = 1");
+  Execute("DELETE FROM SERIESOBJECTS WHERE OBJECTNUMBER = 3");  // its file goes some time later
   Regenerate();
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE FILEEXISTS = 'Y'"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE FAMILYNAME = 'SMITH'"), 1);
