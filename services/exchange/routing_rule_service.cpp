@@ -302,9 +302,10 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
   TRISPhysicianSummaryInfoList Physicians(SqlName right, const Sql& condition,
                                           const Sql& rest = {}) {
     return Rows<TRISPhysicianSummaryInfoList>(
-        *this, Sql("%s WHERE (%s) AND %s = 'Y' AND U.USERID >= 0 AND U.STATUS = 'ACTIVE'"
-                   " ORDER BY U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME, U.NAMEPREFIX, U.NAMESUFFIX%s",
-                   kPhysicians, condition, right, rest));
+        *this,
+        Sql("%s WHERE (%s) AND %s = 'Y' AND U.USERID >= 0 AND U.STATUS IS DISTINCT FROM 'INACTIVE'"
+            " ORDER BY U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME, U.NAMEPREFIX, U.NAMESUFFIX%s",
+            kPhysicians, condition, right, rest));
   }
 };
 

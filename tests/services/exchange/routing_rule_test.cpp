@@ -100,7 +100,6 @@ TEST_F(RoutingRuleTest, RulesAreSavedWithTheirDestinationsAndSeenByTheirFacility
   Execute("INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID) VALUES (" +
           std::to_string(smith) + ", 1)");
   Execute("UPDATE ROLELIST SET ISREADINGPHYSICIAN = 'Y' WHERE ROLENAME = 'smith'");
-  Execute("UPDATE USERLIST SET STATUS = 'ACTIVE' WHERE USERNAME = 'smith'");
 
   const Answer answer = Post({Rule(-1, "A", "EAST"), Rule(-2, "B", "WEST"), Rule(-3, "C", " ")},
                              {Destination(-1, "A", "PACS"), Destination(-2, "B", "ARCHIVE")});
