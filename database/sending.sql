@@ -272,8 +272,9 @@ END^
 
 -- Where the rules send a study. An empty criterion holds for every study. A rule with hours holds for
 -- studies that begin to arrive within them, and for those to their last image; hours after midnight are
--- those of the day before. When it is sent is the other station's matter. A study that is still arriving
--- counts as what it will be, and one that nobody ordered as what its images are.
+-- those of the day before, and a day without times is a whole one. When it is sent is the other station's
+-- matter. A study that is still arriving counts as what it will be, and one that nobody ordered as what its
+-- images are.
 CREATE OR ALTER PROCEDURE FIND_ROUTES (STUDYINSTANCEUID VARCHAR(64))
 RETURNS (
   RULEID VARCHAR(64), DESTINATIONNAME VARCHAR(64), DESTINATIONTYPE INTEGER, USERNAME VARCHAR(64),
@@ -307,7 +308,8 @@ BEGIN
        WHERE S.STUDYINSTANCEUID = :STUDYINSTANCEUID
          AND (NOT EXISTS(SELECT 1 FROM ROUTINGSCHEDULE H WHERE H.RULEID = R.RULEID) OR
               EXISTS(SELECT 1 FROM ROUTINGSCHEDULE H
-                      WHERE H.RULEID = R.RULEID AND IS_IN_HOURS(:ARRIVAL, H.STARTTIME, H.ENDTIME)
+                      WHERE H.RULEID = R.RULEID
+                        AND COALESCE(IS_IN_HOURS(:ARRIVAL, H.STARTTIME, H.ENDTIME), TRUE)
                         AND H.DAYOFWEEK = EXTRACT(WEEKDAY FROM IIF(
                                 CAST(:ARRIVAL AS TIME) < CAST(H.STARTTIME AS TIME),
                                 DATEADD(-1 DAY TO :ARRIVAL), :ARRIVAL))))

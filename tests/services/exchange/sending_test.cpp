@@ -556,13 +556,15 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   };
   hours(1, "1899-12-30 08:00", "1899-12-30 17:59");
   hours(4, "1899-12-30 18:00", "1899-12-30 07:59");
+  rule(16, {});  // all Monday
+  Insert("ROUTINGSCHEDULE", {{"ROUTINGSCHEDULEID", 16}, {"RULEID", "16"}, {"DAYOFWEEK", 1}});
   Insert("RECEIVELIST", {{"STUDYINSTANCEUID", Uid(1)}});
-  for (const auto& [arrival, expected] : {std::pair("2026-06-01 12:00", 1),
-                                          {"2026-06-01 23:00", 4},
+  for (const auto& [arrival, expected] : {std::pair("2026-06-01 12:00", 17),
+                                          {"2026-06-01 23:00", 20},
                                           {"2026-06-02 03:00", 4},
                                           {"2026-06-02 12:00", 0},
                                           {"2026-06-02 23:00", 0},
-                                          {"2026-06-01 03:00", 0}}) {
+                                          {"2026-06-01 03:00", 16}}) {
     Execute("UPDATE RECEIVELIST SET TIMEADDED = :TIME", {{"TIME", arrival}});
     EXPECT_EQ(Number("SELECT COALESCE(SUM(CAST(RULEID AS INTEGER)), 0) FROM FIND_ROUTES('" +
                      Uid(1) + "')"),
