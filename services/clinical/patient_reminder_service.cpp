@@ -253,12 +253,16 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
   }
 
   // A reminder that somebody has sent while the form was open stays sent, or the patient would get
-  // it twice.
+  // it twice. One that was never sent is due first when it starts: without a next date it would be
+  // due at once, and still be so once it was sent.
   TPatientReminderInfoList KeepWhatWasSent(const TPatientReminderInfoList& forms) {
     TPatientReminderInfoList kept;
     kept.MakePresent();
     for (const TPatientReminder& form : forms) {
       TPatientReminder& reminder = kept.Add(form);
+      if (reminder.NextReminderDate <= 0 && reminder.LastSentDate <= 0) {
+        reminder.NextReminderDate = reminder.StartDate;
+      }
       const auto stored =
           ReadOne(*this, kReminders,
                   {"WHERE T.INTERNALPATIENTREMINDERID = ?", form.InternalPatientReminderID});

@@ -63,7 +63,7 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   yearly.InternalTemplateID = saved_texts[0].TemplateID;
   yearly.InternalUserID = AddUser("leaver");
   yearly.FrequencyInDays = 365;
-  yearly.NextReminderDate = DayNumber(Now()) - 400;  // nobody was here last year
+  yearly.StartDate = DayNumber(Now()) - 400;  // nobody was here last year
   yearly.IsActive = true;
   keys = {};
   ASSERT_EQ(service.PostPatientReminderList(7, reminders, {}, "", saved, keys).ErrorMessage, "");
@@ -100,7 +100,7 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   EXPECT_EQ(service.PostPatientReminderList(7, open_form, {}, "", saved, keys).ErrorMessage, "");
   const TPatientReminder next = service.GetPatientReminderList(7)[0];
   EXPECT_EQ(next.Status, TPatientReminderStatus::prsDue);
-  EXPECT_EQ(next.NextReminderDate, yearly.NextReminderDate + 2 * 365);
+  EXPECT_EQ(next.NextReminderDate, yearly.StartDate + 2 * 365);
 
   // Others hear of it, and that it is gone.
   TPatientReminderTrackerInfoList trackers;
