@@ -13,13 +13,16 @@
 #include <QInputDialog>
 #include <QListWidget>
 #include <QMessageBox>
+#include <QTimer>
 #include <QWheelEvent>
+#include <chrono>
 #include <iostream>
 #include <map>
 
 #include "client/pictures.h"
 #include "client/station.h"
 #include "contract/imagesource.h"
+#include "contract/login.h"
 #include "contract/object_storage_service.h"
 #include "contract/wadolibrary.h"
 #include "contract/worklist.h"
@@ -38,6 +41,8 @@ class TReading {
   TReading(const std::string& database, std::string user)
       : station_({.database = database, .authenticate = true}), user_(std::move(user)) {
     LogIn(qEnvironmentVariable("STATION_PASSWORD"));
+    QObject::connect(&sign_of_life_, &QTimer::timeout, [this] { KeepAlive(); });
+    sign_of_life_.start(std::chrono::seconds(30));
   }
   ~TReading() { ClosePictureSettings(); }
 
@@ -70,10 +75,19 @@ class TReading {
     OpenPictureSettings(PictureSettingsOf(Connect()), user_);
   }
 
+  // Without it the session would end after a while, though the user is at work.
+  void KeepAlive() {
+    try {
+      CoLogin(Connect()).KeepAlive(session_.Text());
+    } catch (const std::exception&) {  // what the user does next tells of it
+    }
+  }
+
   const Station station_;
   const std::string user_;
   Guid session_;
   PictureTexts texts_;
+  QTimer sign_of_life_;
 };
 
 void Check(const TReturnError& error) {

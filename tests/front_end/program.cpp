@@ -107,6 +107,24 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   EXPECT_EQ(ReadWholeFile(folder_ / "pictures/video-000001.mp4"), movie);
 }
 
+TEST_F(FrontEndTest, KeepsItsSessionWhileItImports) {
+  const std::string session = Run("login admin").output.substr(0, 38);
+  {
+    DbConnection connection({.login = database_.Login()});
+    connection.Open();
+    DbStatement(connection, "UPDATE SESSIONS SET LASTALIVE = DATEADD(-50 MINUTE TO LASTALIVE)")
+        .Execute();
+  }
+  WriteWholeFile(folder_ / "in/README", "No image");
+  Run("--authenticate --session " + session + " import " + (folder_ / "in").string());
+  DbConnection connection({.login = database_.Login()});
+  connection.Open();
+  EXPECT_EQ(ReadRows(connection,
+                     "SELECT COUNT(*) FROM SESSIONS"
+                     " WHERE LASTALIVE > DATEADD(-10 MINUTE TO UTC_NOW())"),
+            "1");
+}
+
 TEST_F(FrontEndTest, ReceivesImagesByTheSettingsOfWhoHasSentThem) {
   std::filesystem::create_directories(folder_ / "images");
   Run("call VolumeProviderService.Add ID=V1 BasePath=" + (folder_ / "images").string());

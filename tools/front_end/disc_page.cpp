@@ -14,6 +14,7 @@
 #include "contract/wadolibrary.h"
 #include "foundation/dates.h"
 #include "foundation/encoding.h"
+#include "tools/front_end/kept_session.h"
 #include "tools/front_end/pictures.h"
 #include "tools/front_end/show.h"
 #include "tools/read_password.h"
@@ -207,6 +208,7 @@ void ShowDisc(const StartOptions& options, const fs::path& images, const fs::pat
 
   const Station station(options);
   const Guid session = LogIn(station, kUser, password);
+  const KeptSession kept(station, session);
   const ServiceConnection connection = station.Connect(session);
   KeepImagesIn(connection, images);
   Page page{.studies = ReadStudies(connection, kUser, Frames::All)};

@@ -24,6 +24,7 @@
 #include "platform/rpc/exceptions.h"
 #include "tools/front_end/definitions.h"
 #include "tools/front_end/disc_page.h"
+#include "tools/front_end/kept_session.h"
 #include "tools/front_end/receive.h"
 #include "tools/front_end/show.h"
 #include "tools/read_password.h"
@@ -209,11 +210,17 @@ void Run(const Arguments& arguments) {
   } else if (command == "describe" && count == 2) {
     Describe(arguments.command[1]);
   } else if (command == "import" && count == 2) {
-    ImportFolder(Station(arguments).Connect(arguments.session), arguments.command[1]);
+    const Station station(arguments);
+    const KeptSession kept(station, arguments.session);
+    ImportFolder(station.Connect(arguments.session), arguments.command[1]);
   } else if (command == "receive" && count == 2) {
-    ReceiveFolder(Station(arguments), arguments.session, arguments.command[1]);
+    const Station station(arguments);
+    const KeptSession kept(station, arguments.session);
+    ReceiveFolder(station, arguments.session, arguments.command[1]);
   } else if (command == "regenerate" && count == 1) {
-    Regenerate(Station(arguments).Connect(arguments.session));
+    const Station station(arguments);
+    const KeptSession kept(station, arguments.session);
+    Regenerate(station.Connect(arguments.session));
   } else if (command == "services" && count == 1) {
     ListServices(arguments);
   } else if (command == "show" && count == 3) {

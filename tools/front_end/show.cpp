@@ -19,6 +19,7 @@
 #include "contract/db_regeneration_service.h"
 #include "contract/login.h"
 #include "contract/volume_provider_service.h"
+#include "tools/front_end/kept_session.h"
 #include "tools/front_end/pictures.h"
 #include "tools/read_password.h"
 
@@ -168,6 +169,7 @@ void Show(const StartOptions& options, const fs::path& folder, const fs::path& p
 
   const Station station(options);
   const Guid session = LogIn(station, user, password);
+  const KeptSession kept(station, session);
   const ServiceConnection connection = station.Connect(session);
   const fs::path images = fs::absolute(options.database).parent_path() / "images";
   // Images stay on volumes that an administrator has set up.
