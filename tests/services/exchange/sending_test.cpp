@@ -581,6 +581,9 @@ TEST_F(SendingTest, PriorsGoOutWithTheFirstImagesOfAStudyOnly) {
     Execute("EXECUTE PROCEDURE FIND_PRIORS_ONCE(:STUDY, 'R')", {{"STUDY", Uid(1)}});
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), 2);
+  Execute("UPDATE GENERALSERIES SET BODYPARTEXAMINED = 'CHEST'");  // which the dose report left out
+  Execute("EXECUTE PROCEDURE FIND_PRIORS_ONCE(:STUDY, 'R')", {{"STUDY", Uid(1)}});
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), 3) << "others are relevant now";
 }
 
 TEST_F(SendingTest, ImagesThatMoveBeforeTheyAreSentOnGoWhereTheirNewStudyGoes) {
