@@ -87,15 +87,17 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
     }
     TWorklistRecentStudyArray studies;
     studies.MakePresent();
-    for (TWorklistRecentStudy& study : Rows<TWorklistRecentStudyArray>(
-             *this, "SELECT * FROM FIND_RECENT_STUDY(:USERNAME, :FROMTIME, :TOTIME, :MAXCOUNT)",
-             {{"USERNAME", CallerName(UserName)},
-              {"FROMTIME", FromTime},
-              {"TOTIME", ToTime},
-              {"MAXCOUNT", std::min(MaxCount, 32767)}})) {
-      // One of them may belong to another patient by now.
-      if (StudyUIDIfVisible(*this, SessionUserID(), study.StudyInstanceUID).empty()) continue;
-      studies.Add(std::move(study));
+    RowReader reader(TWorklistRecentStudy::Type);
+    OpenQuery row(*this,
+                  "SELECT * FROM FIND_RECENT_STUDY(:USERNAME, :FROMTIME, :TOTIME, :MAXCOUNT)",
+                  {{"USERNAME", CallerName(UserName)},
+                   {"FROMTIME", FromTime},
+                   {"TOTIME", ToTime},
+                   {"MAXCOUNT", 32767}});
+    while (std::ssize(studies) < MaxCount && row.Fetch()) {
+      // Some may belong to another patient by now, or have left what the user sees.
+      const std::string uid = row["STUDYINSTANCEUID"].AsString();
+      if (!StudyUIDIfVisible(*this, SessionUserID(), uid).empty()) reader.Read(row, studies.Add());
     }
     return studies;
   }

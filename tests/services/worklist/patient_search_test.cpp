@@ -293,6 +293,16 @@ TEST_F(StudyLookupTest, CountsObjectsAndFindsRecentStudies) {
   EXPECT_THROW(service.FindRecentStudy("", start, start, 1), EPatientAndStudyQuery);
   EXPECT_THROW(service.FindRecentStudy("admin", start, start - 1, 1), EPatientAndStudyQuery);
   EXPECT_THROW(service.FindRecentStudy("admin", start, start, 0), EPatientAndStudyQuery);
+
+  AddUser("reader");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSEND = 150 WHERE GROUPNAME = 'reader'");
+  Execute("UPDATE STUDYACCESS SET USERNAME = 'reader'");
+  AddPatient("P9");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180, PATIENTID = 'P9' WHERE INTERNALSTUDYID = 2");
+  const auto left =
+      CoPatientAndStudyQueryService(LogIn("reader")).FindRecentStudy("reader", start, start + 5, 1);
+  ASSERT_EQ(left.size(), 1u) << "the latest one is signed by now";
+  EXPECT_EQ(left[0].StudyInstanceUID, Uid(1));
 }
 
 TEST_F(StudyLookupTest, ADatabaseOfOnePatientOpensWithHisLatestStudy) {
