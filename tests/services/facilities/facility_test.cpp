@@ -415,5 +415,33 @@ TEST_F(FacilityTest, AdministratorsSaveTheSameResourcesAtOnce) {
   EXPECT_ANY_THROW(post(stored)) << "in no room, where no list would show it";
 }
 
+TEST_F(FacilityTest, ADepartmentSavedAtTheSecondAttemptIsSaved) {
+  const int facility = Add("EAST").InternalFacilityID;
+  Execute("CREATE SEQUENCE CHANGES");
+  Execute("CREATE TABLE HELD (HELD INTEGER)");
+  Execute("INSERT INTO HELD VALUES (0)");
+  // First the name is made free. The change after that meets somebody else.
+  Execute(
+      "CREATE TRIGGER MEETS_OTHERS FOR DEPARTMENTS AFTER UPDATE AS BEGIN"
+      " IF (NEXT VALUE FOR CHANGES = 2) THEN BEGIN UPDATE HELD SET HELD = 1;"
+      " IN AUTONOMOUS TRANSACTION DO UPDATE HELD SET HELD = 2; END END");
+  TRISDepartmentList departments, saved, refused;
+  TRISDepartmentInfo& department = departments.Add();
+  department.InternalDepartmentID =
+      Number("SELECT INTERNALDEPTID FROM DEPARTMENTS WHERE INTERNALFACILITYID = " +
+             std::to_string(facility));
+  department.InternalFacilityID = facility;
+  department.DepartmentName = "MRI";
+  TRoomList rooms;
+  IntArray keys;
+  EXPECT_EQ(CoRISFacilityInfoService(admin_)
+                .PostDepartmentsAndRooms(departments, {}, saved, refused, keys, {}, {}, rooms,
+                                         rooms, keys)
+                .ErrorMessage,
+            "");
+  EXPECT_EQ(Number("SELECT NEXT VALUE FOR CHANGES FROM RDB$DATABASE"), 5);
+  EXPECT_THAT(saved, SizeIs(1));
+}
+
 }  // namespace
 }  // namespace station
