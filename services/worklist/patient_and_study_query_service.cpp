@@ -85,6 +85,7 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
           "MaxCount invalid. Minimum accepted parameter value is 1. Cannot obtain recently"
           " accessed studies");
     }
+    constexpr int kMostUnseen = 1000;  // each takes time to look at
     TWorklistRecentStudyArray studies;
     studies.MakePresent();
     RowReader reader(TWorklistRecentStudy::Type);
@@ -93,7 +94,7 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
                   {{"USERNAME", CallerName(UserName)},
                    {"FROMTIME", FromTime},
                    {"TOTIME", ToTime},
-                   {"MAXCOUNT", 32767}});
+                   {"MAXCOUNT", std::min(MaxCount, 32767 - kMostUnseen) + kMostUnseen}});
     while (std::ssize(studies) < MaxCount && row.Fetch()) {
       // Some may belong to another patient by now, or have left what the user sees.
       const std::string uid = row["STUDYINSTANCEUID"].AsString();
