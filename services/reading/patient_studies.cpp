@@ -57,7 +57,7 @@ std::unordered_set<int> VisibleStudies(DbClient& db, int patient, const TDetaile
   TSQLSelect studies({"SELECT S.INTERNALSTUDYID FROM WORKLISTDISPLAY S"});
   studies.AddCriteria({"S.INTERNALPATIENTID = ?", patient});
   TSQLSelect priors = studies;
-  AddVisibleStudies(studies, viewer, "VISIBLE");
+  AddVisibleStudies(studies, viewer, "VISIBLE", StudyScope::InHand);
   add(studies);
   if (latest_prior > 0) {
     priors.AddCriteria({"S.STUDYDATETIME <= ?", latest_prior});

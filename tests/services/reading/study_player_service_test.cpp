@@ -266,6 +266,19 @@ TEST_F(StudyPlayerServiceTest, UsersTakeStudiesThemselvesButNeedARightToAssignOt
   EXPECT_EQ(Number("SELECT USERID FROM STUDYPLAYERLIST"), ben);
 }
 
+TEST_F(StudyPlayerServiceTest, AFreeStudyThatOthersCompleteCanBeTakenByWhoeverHasItOpen) {
+  const int anna = AddReader("anna", "Adler");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSEND = 150 WHERE GROUPNAME = 'anna'");
+  players_ = CoStudyPlayerService(LogIn("anna"));
+  TStudyTrackerInfo open;
+  open.InternalStudyID = 1;
+  open.UserID = anna;
+  CoPatientStudyTrackerService(LogIn("anna")).AttachStudyTracker(open);
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 190");
+  EXPECT_TRUE(Assign(anna, 1, true));
+  EXPECT_FALSE(Assign(anna, 2, true));
+}
+
 // Not even by its accession number, which can be guessed.
 TEST_F(StudyPlayerServiceTest, TheRightToAssignPeopleOpensNoOtherStudies) {
   const int anna = AddReader("anna", "Adler");
