@@ -96,6 +96,11 @@ bool CopyObjectFile(const std::string& sop_uid, const std::string& volume_id,
     throw EZRDiskException("The volumes " + volume_id + " and " + new_volume_id +
                            " are the same folder");
   }
+  // An older file of that name, which waits there for its deletion, would count as the copy from
+  // now on. So the object has to be in reach.
+  if (files.FileExists(new_volume_id, file_name)) {
+    OpenObjectFile(volume_id, file_name, sop_uid, TransferUrgency::Background);
+  }
   if (!ExpectCopy(sop_uid, volume_id, file_name, new_volume_id)) return false;
   const TZRFileStream file =
       OpenObjectFile(volume_id, file_name, sop_uid, TransferUrgency::Background).file;

@@ -108,6 +108,20 @@ TEST_F(CloudTest, WithoutALinkTheSecondCopyServesAndNoImageIsPassedOver) {
             0);
 }
 
+TEST_F(CloudTest, WithoutALinkNoMoveMakesAnOldFileTheImage) {
+  VolumesTest::SetVolumes({{"OLD", 0}});
+  Store(1, 1);
+  SetVolumes();
+  const auto newer = CTImage{}.Make();
+  newer->SeriesObjectAttribute.InstanceCreationDate = "20300101";
+  CoObjectStorageService(admin_).StoreObject(newer->ToBytes(), "");
+  EXPECT_EQ(account_.CountBlobs(), 1);
+  StartMove("OLD");
+  account_.SetLink(BlobAccount::kDown);
+  MoveObjects(ServerConnection());
+  EXPECT_EQ(CountReadable(1), 0);
+}
+
 // It sends the header ahead, and gets the address for the file.
 TEST_F(CloudTest, AFrontEndWritesAnImageByItself) {
   VolumesTest::SetVolumes({{"OLD", 0}});
