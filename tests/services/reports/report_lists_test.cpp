@@ -321,6 +321,27 @@ TEST_F(ReportTest, OnlyWhoHasTheSignedReportCountsAsSigned) {
   EXPECT_EQ(status("1.2.3.2"), 120) << "nothing signed is left";
 }
 
+TEST_F(ReportListTest, AnExamWhoseReportIsFiledUnderAnotherHasToBeReadAgain) {
+  Execute("DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID = '1.2.3.1.8.1'");
+  CoSignReportService(admin_).ScheduleSignReportTask(kStudy, "1.2.3.1.8.2", "", 0, true, true,
+                                                     false);
+  SignWaitingReports(ServerConnection());
+  const auto status = [] {
+    return Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'");
+  };
+  CoSRInfoService service(admin_);
+  std::string uid;
+  for (const TSignReportInfo& report : CoSignReportService(admin_).GetReportsToSignList(kStudy)) {
+    if (report.IsVerified) uid = report.SOPInstanceUID;
+  }
+  service.UpdateReportTypeAndTitle(kStudy, std::string(uid), 1, "FINAL", uid);
+  EXPECT_EQ(status(), 200) << "it has the new version";
+  const TReturnError moved =
+      service.UpdateReportTypeAndTitle("1.2.3.2", std::string(uid), 1, "FINAL", uid);
+  EXPECT_EQ(moved.ErrorCode, 0) << moved.ErrorString;
+  EXPECT_EQ(status(), 120);
+}
+
 // Its file still names the patient who had the study before.
 TEST_F(ReportTest, ADraftIsGroupedWithTheStudiesOfItsPatient) {
   Store(*WriteReport("1.2.3.1.8.1", "No findings"));
