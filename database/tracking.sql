@@ -150,7 +150,7 @@ BEGIN
           OR S.PRIORITY = (SELECT P.PRIORITYVALUE FROM PRIORITY P WHERE P.PRIORITYID = A.PRIORITY));
 END^
 
--- Looks at so many studies behind the given one; answers with the last of them, or -1 at the end. Whoever is
+-- Looks at so many studies behind the given one; returns the last of them, or -1 at the end. Whoever is
 -- just changing a study doesn't see its new alert, so it is looked at once more when they are done.
 CREATE OR ALTER PROCEDURE SET_ALERTED_STUDIES (
   INPUTALERTID INTEGER, PROCCOUNT INTEGER, INPUTINTERNALSTUDYID INTEGER)

@@ -188,7 +188,7 @@ TEST_F(StudyMatchTest, AReaderGetsTheRelevantPriorsThatHeMaySee) {
   Execute("UPDATE GROUPLIST SET STATUSEND = 150 WHERE GROUPNAME = 'doctor'");
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 190");
   EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2), Uid(6)))
-      << "he looks once more at an exam that is completed";
+      << "looks once more at an exam that is completed";
 }
 
 TEST_F(StudyMatchTest, PriorsOutliveTheMergeOfTheirPatientsAndStudies) {

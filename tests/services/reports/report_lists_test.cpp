@@ -152,7 +152,7 @@ TEST_F(ReportListTest, IsThereForWhoeverHasTheStudyOpen) {
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 190, LASTUPDATEUSER = 'House'");
   EXPECT_TRUE(CoSignReportService(reader).ScheduleSignReportTask(kStudy, "1.2.3.1.8.2", "", 0, true,
                                                                  true, false))
-      << "he has just completed the exam";
+      << "the reader has just completed the exam";
   TStudyTrackerInfo open;
   open.InternalStudyID = Number(
       "SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE"
@@ -161,7 +161,7 @@ TEST_F(ReportListTest, IsThereForWhoeverHasTheStudyOpen) {
   Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'Wilson'");
   EXPECT_THAT(TitlesOf(reports.GetCurrentStudySRInfo("", "", kStudy)),
               UnorderedElementsAre("FINAL", "DRAFT"));
-  const auto written = WriteReport("1.2.3.1.8.9", "what he was about to save");
+  const auto written = WriteReport("1.2.3.1.8.9", "what was about to be saved");
   EXPECT_EQ(CoObjectStorageService(reader).StoreObject(written->ToBytes(), "").Message, "");
   CoPatientStudyTrackerService(reader).DetachStudyTracker(open);
   EXPECT_THAT(TitlesOf(reports.GetCurrentStudySRInfo("", "", kStudy)), IsEmpty());
