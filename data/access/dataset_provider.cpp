@@ -45,11 +45,6 @@ std::shared_ptr<const RowColumns> WithNamesOfTheirOwn(RowColumns columns) {
   return std::make_shared<const RowColumns>(std::move(columns));
 }
 
-bool IsConflict(const std::exception& failure) {
-  const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
-  return refusal && refusal->IsConflict();
-}
-
 }  // namespace
 
 // The time is that of all rows together: a query may be quick with each and never end.

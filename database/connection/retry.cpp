@@ -8,6 +8,11 @@
 
 namespace station {
 
+bool IsConflict(const std::exception& failure) {
+  const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
+  return refusal && refusal->IsConflict();
+}
+
 bool IsKeyTaken(const std::exception& failure) {
   const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
   return refusal && (refusal->Has(firebird_status::kUniqueKey) ||

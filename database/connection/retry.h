@@ -8,6 +8,8 @@
 
 namespace station {
 
+// Whether another transaction was in the way.
+bool IsConflict(const std::exception& failure);
 // Whether another row has the key already that only one may have.
 bool IsKeyTaken(const std::exception& failure);
 

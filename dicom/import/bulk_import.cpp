@@ -14,6 +14,7 @@
 
 #include "data/storage/dicom_file_system.h"
 #include "database/connection/pools.h"
+#include "database/connection/retry.h"
 #include "dicom/import/import_coordinator.h"
 #include "dicom/import/import_manager.h"
 #include "dicom/import/new_rows.h"
@@ -45,11 +46,6 @@ constexpr int kMostNewBeginnings = 5;
 void ReadAhead(const std::filesystem::path& path) {
   const FileHandle file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
   if (file) ::posix_fadvise(file.Get(), 0, 0, POSIX_FADV_WILLNEED);
-}
-
-bool IsConflict(const std::exception& failure) {
-  const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
-  return refusal && refusal->IsConflict();
 }
 
 // Whether the database or the volumes take no other file either.

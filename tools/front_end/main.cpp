@@ -200,6 +200,14 @@ void Describe(const std::string& name) {
   std::cout << *definition << '\n';
 }
 
+// For what may take longer than a session lasts without a sign of life.
+template <class Work>
+void WorkLong(const Arguments& arguments, Work&& work) {
+  const Station station(arguments);
+  const KeptSession kept(station, arguments.session);
+  work(station);
+}
+
 void Run(const Arguments& arguments) {
   const std::string& command = arguments.command[0];
   const std::size_t count = arguments.command.size();
@@ -210,17 +218,16 @@ void Run(const Arguments& arguments) {
   } else if (command == "describe" && count == 2) {
     Describe(arguments.command[1]);
   } else if (command == "import" && count == 2) {
-    const Station station(arguments);
-    const KeptSession kept(station, arguments.session);
-    ImportFolder(station.Connect(arguments.session), arguments.command[1]);
+    WorkLong(arguments, [&](const Station& station) {
+      ImportFolder(station.Connect(arguments.session), arguments.command[1]);
+    });
   } else if (command == "receive" && count == 2) {
-    const Station station(arguments);
-    const KeptSession kept(station, arguments.session);
-    ReceiveFolder(station, arguments.session, arguments.command[1]);
+    WorkLong(arguments, [&](const Station& station) {
+      ReceiveFolder(station, arguments.session, arguments.command[1]);
+    });
   } else if (command == "regenerate" && count == 1) {
-    const Station station(arguments);
-    const KeptSession kept(station, arguments.session);
-    Regenerate(station.Connect(arguments.session));
+    WorkLong(arguments,
+             [&](const Station& station) { Regenerate(station.Connect(arguments.session)); });
   } else if (command == "services" && count == 1) {
     ListServices(arguments);
   } else if (command == "show" && count == 3) {
