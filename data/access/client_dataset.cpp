@@ -38,6 +38,11 @@ bool IsThere(const DataRow& row) {
   return row.State() != RowState::Deleted;
 }
 
+bool IsAt(const DataRow& row, const PacketPosition& position) {
+  return std::ranges::equal(ValuesOf(row, position.Fields), position.Values, {}, &DbValue::Get,
+                            &DbValue::Get);
+}
+
 bool HasSameValues(const DataRow& a, const DataRow& b, const std::vector<std::string>& fields) {
   return std::ranges::all_of(
       fields, [&](const std::string& field) { return a[field].Get() == b[field].Get(); });
@@ -118,17 +123,22 @@ void TZRClientDataSet::Close() {
 
 int TZRClientDataSet::GetNextPacket() {
   if (!next_packet_) return 0;
-  RecordsRequest request = Request(PacketRecords);
-  request.OwnerData.Position = next_packet_;
-  RecordsAnswer answer = GetRecords(request);
-  const int count = static_cast<int>(answer.Records.rows.size());
-  std::erase_if(answer.Records.rows, [&](const DataRow& row) {
-    return std::ranges::any_of(written_, [&](const DataRow& known) {
-      return HasSameValues(row, known, next_packet_->Fields);
+  int count = 0;
+  // A row that was written here may be deleted again, and then no packet could begin with it.
+  const auto is_next = [&](const DataRow& row) { return IsAt(row, *next_packet_); };
+  do {
+    RecordsRequest request = Request(PacketRecords);
+    request.OwnerData.Position = next_packet_;
+    RecordsAnswer answer = GetRecords(request);
+    count += static_cast<int>(answer.Records.rows.size());
+    std::erase_if(answer.Records.rows, [&](const DataRow& row) {
+      return std::ranges::any_of(written_, [&](const DataRow& known) {
+        return HasSameValues(row, known, next_packet_->Fields);
+      });
     });
-  });
-  AppendData(answer.Records);
-  next_packet_ = std::move(answer.Position);
+    AppendData(answer.Records);
+    next_packet_ = std::move(answer.Position);
+  } while (next_packet_ && std::ranges::any_of(written_, is_next));
   return count;
 }
 

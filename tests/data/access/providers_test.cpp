@@ -324,6 +324,21 @@ TEST_P(ProvidersTest, PacketsHideNoRowAndBringNoneTwice) {
   for (joined.First(); !joined.Eof(); joined.Next())
     new_rows += joined->AsInteger("GRAYVALUE") == 200;
   EXPECT_EQ(new_rows, 1);
+
+  // The third packet of 13 begins with a row that is added, and deleted before it is fetched.
+  rows.PacketRecords = 13;
+  rows.Open();
+  rows.Append();
+  rows.Set("PALETTEID", 1);
+  rows.Set("GRAYVALUE", 300);
+  rows.ApplyUpdates();
+  rows.GetNextPacket();
+  rows.Locate({"GRAYVALUE"}, {300});
+  rows.Delete();
+  rows.ApplyUpdates();
+  while (rows.Next()) {
+  }
+  EXPECT_EQ(rows.Data().rows.size(), 26U);
 }
 
 TEST_P(ProvidersTest, CallersBringQueriesThatOnlyRead) {
