@@ -303,6 +303,35 @@ TEST_F(PatientMergeTest, WhoTurnsOutToBeSomebodyElseGetsHisOwnBack) {
   }
 }
 
+TEST_F(PatientMergeTest, NotesGoBackToWhoeverHadThem) {
+  const struct {
+    DbValue old_notes, new_notes;
+    DbValue edited;  // after the merge
+    DbValue typed;   // when the old ID is registered again
+    const char* given_back;
+  } cases[] = {
+      {"Asthma", "Asthma", {}, {}, "Asthma; Asthma"},
+      {"Asthma", "Asthma\nDeaf", {}, {}, "Asthma\nDeaf; Asthma"},
+      {"Asthma", "Deaf", "Deaf\r\nAsthma\r\nCall", {}, "Deaf\r\nCall; Asthma"},
+      {"Asthma", "Deaf", {}, "Call", "Deaf; Call\nAsthma"},
+  };
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  for (const auto& test : cases) {
+    Execute("DELETE FROM PATIENTSTUDY");
+    Execute("DELETE FROM PATIENTMODULE");
+    AddPatient("OLD", {{"NOTES", test.old_notes}});
+    AddPatient("NEW", {{"INTERNALPATIENTID", 700}, {"NOTES", test.new_notes}});
+    AddStudy(1, "OLD");
+    Merge("OLD", "NEW");
+    DbStatement(*connection)
+        .Execute(BoundSql{"UPDATE PATIENTMODULE SET NOTES = COALESCE(?, NOTES)", {test.edited}});
+    AddPatient("OLD", {{"INTERNALPATIENTID", 702}, {"NOTES", test.typed}});
+    Execute("UPDATE PATIENTSTUDY SET INTERNALPATIENTID = 702");
+    EXPECT_EQ(ReadRows(*connection, "SELECT NOTES FROM PATIENTMODULE ORDER BY INTERNALPATIENTID"),
+              test.given_back);
+  }
+}
+
 // One patient was merged into a second one, who was merged into a third one then.
 TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
   const DbValue born("1970-01-31");
