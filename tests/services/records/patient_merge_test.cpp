@@ -197,6 +197,11 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   Execute(
       "UPDATE PATIENTVISIT SET WEIGHT = IIF(INTERNALPATIENTID = (SELECT INTERNALPATIENTID"
       " FROM PATIENTMODULE WHERE PATIENTID = 'OLD'), 80, 0) WHERE VISITNUMBER = 'both'");
+  // The report was signed under one registration, the patient got a summary under the other one.
+  Execute(
+      "INSERT INTO PATIENTVISITSTATS (INTERNALVISITID, REPORTSIGNED, CLINICALSUMMARYPRINTED)"
+      " SELECT INTERNALVISITID, IIF(WEIGHT = 0, 'Y', NULL), IIF(WEIGHT = 80, 'Y', NULL)"
+      " FROM PATIENTVISIT");
   // A visit without a number is known by its key, which is another visit's number.
   Execute(
       "INSERT INTO PATIENTVISIT (INTERNALVISITID, INTERNALPATIENTID)"
@@ -215,6 +220,9 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
                    " AND ADDRESS IS NULL AND HOMEPHONE = '17' AND NOTES CONTAINING 'Asthma'"),
             1);
   EXPECT_EQ(Number("SELECT WEIGHT FROM PATIENTVISIT WHERE VISITNUMBER = 'both'"), 80);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISITSTATS"
+                   " WHERE REPORTSIGNED = 'Y' AND CLINICALSUMMARYPRINTED = 'Y'"),
+            1);
   for (const auto& [table, rows] :
        std::vector<std::pair<std::string, int>>{{"PATIENTMODULE", 1},
                                                 {"PATIENTALLERGIES", 2},
