@@ -57,11 +57,22 @@ class Batch {
   void Update(Records records) {
     // Others may be saving the same rows. What holds more than this step has to begin anew itself.
     const int attempts = db_.Connection()->InTransaction() ? 1 : 6;
-    for (;;) {
-      const auto refused = Retry(attempts, [&] { return UpdateUntilRefused(records); });
-      if (refused == std::ssize(records)) return;
-      refused_.push_back(std::move(records[refused]));
-      records.erase(records.begin() + refused);
+    const auto update = [&](const Records& rows) {
+      return Retry(attempts, [&] { return UpdateUntilRefused(rows); });
+    };
+    const std::size_t first_refused = refused_.size();
+    for (auto i = update(records); i < std::ssize(records); i = update(records)) {
+      refused_.push_back(std::move(records[i]));
+      records.erase(records.begin() + i);
+    }
+    // The record that was in the way of one may have been refused after it.
+    result = {};
+    for (std::size_t i = first_refused; i < refused_.size();) {
+      if (update({refused_[i]}) == 0) {
+        ++i;
+      } else {
+        refused_.erase(refused_.begin() + i);
+      }
     }
   }
 

@@ -98,6 +98,15 @@ TEST_F(PriorityServiceTest, RefusedRecordsDoNotKeepTheOthersOut) {
   for (const TZRPriorityInfo& saved : answer.saved) EXPECT_GT(saved.PriorityID, 3);
 }
 
+// Row 1 comes first with the name that row 2 has and keeps.
+TEST_F(PriorityServiceTest, ARowIsNotRefusedForItsOwnName) {
+  const Answer answer = Post({Priority(1, "ROUTINE", 10), Priority(2, "ROUTINE", 15)});
+  EXPECT_THAT(answer.sent_keys, ElementsAre(2));
+  EXPECT_THAT(answer.refused, testing::SizeIs(1));
+  EXPECT_EQ(answer.result.Status, TDBResultStatus::dbrsKeyViolation);
+  EXPECT_EQ(service.GetPriorities()[1].PriorityValue, 15);
+}
+
 // The step that failed is undone and told; the deletions before it stay.
 TEST_F(PriorityServiceTest, AnyOtherFailureEndsThePost) {
   const Answer answer =
