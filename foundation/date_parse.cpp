@@ -64,8 +64,6 @@ class Parser {
   }
 
   bool TakeName() {
-    if (Take(settings_.TimePMString)) return afternoon_ = half_day_ = true;
-    if (Take(settings_.TimeAMString)) return half_day_ = true;
     for (const auto* names : {&settings_.LongMonthNames, &settings_.ShortMonthNames}) {
       for (int month = 1; month <= 12 && !named_month_; ++month) {
         if (!Take((*names)[month - 1])) continue;
@@ -74,6 +72,8 @@ class Parser {
         return true;
       }
     }
+    if (Take(settings_.TimePMString)) return afternoon_ = half_day_ = true;
+    if (Take(settings_.TimeAMString)) return half_day_ = true;
     const auto take = [this](const std::string& name) { return Take(name); };
     if (std::ranges::any_of(settings_.LongDayNames, take) ||
         std::ranges::any_of(settings_.ShortDayNames, take)) {
@@ -145,7 +145,8 @@ class Parser {
 
   std::string text_;
   const FormatSettings& settings_;
-  std::string formats_ = ZRUpperCase(settings_.ShortDateFormat + settings_.LongTimeFormat);
+  std::string formats_ =
+      ZRUpperCase(settings_.ShortDateFormat + settings_.LongDateFormat + settings_.LongTimeFormat);
   std::size_t position_ = 0;
   std::vector<Number> date_;
   std::vector<Number> time_;
