@@ -44,6 +44,9 @@ void StoreNewVersion(TZRDicomObject& report, const std::string& user_name, bool 
 std::string SignReport(DbClient& db, const std::string& report_uid, const std::string& user_name,
                        bool distribute);
 
+// Has the study and those that are read together with it count as read, or also as signed.
+void CountAsRead(DbClient& db, int study, bool is_signed);
+
 // Signs or deletes the reports in the queue; the station calls this regularly. Returns false if
 // more of them are waiting.
 bool SignWaitingReports(const ServiceConnection& station);

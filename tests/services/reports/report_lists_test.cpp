@@ -322,12 +322,13 @@ TEST_F(ReportTest, OnlyWhoHasTheSignedReportCountsAsSigned) {
 }
 
 TEST_F(ReportListTest, AnExamWhoseReportIsFiledUnderAnotherHasToBeReadAgain) {
-  Execute("DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID = '1.2.3.1.8.1'");
+  Execute("DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID IN ('1.2.3.1.8.1', '1.2.3.2.8.4')");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
   CoSignReportService(admin_).ScheduleSignReportTask(kStudy, "1.2.3.1.8.2", "", 0, true, true,
                                                      false);
   SignWaitingReports(ServerConnection());
-  const auto status = [] {
-    return Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'");
+  const auto status = [](const std::string& study) {
+    return Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '" + study + "'");
   };
   CoSRInfoService service(admin_);
   std::string uid;
@@ -335,11 +336,14 @@ TEST_F(ReportListTest, AnExamWhoseReportIsFiledUnderAnotherHasToBeReadAgain) {
     if (report.IsVerified) uid = report.SOPInstanceUID;
   }
   service.UpdateReportTypeAndTitle(kStudy, std::string(uid), 1, "FINAL", uid);
-  EXPECT_EQ(status(), 200) << "it has the new version";
-  const TReturnError moved =
-      service.UpdateReportTypeAndTitle("1.2.3.2", std::string(uid), 1, "FINAL", uid);
-  EXPECT_EQ(moved.ErrorCode, 0) << moved.ErrorString;
-  EXPECT_EQ(status(), 120);
+  EXPECT_EQ(status(kStudy), 200) << "it has the new version";
+  for (const auto& [study, other] : {std::pair("1.2.3.2", kStudy), std::pair(kStudy, "1.2.3.2")}) {
+    const TReturnError moved =
+        service.UpdateReportTypeAndTitle(study, std::string(uid), 1, "FINAL", uid);
+    EXPECT_EQ(moved.ErrorCode, 0) << moved.ErrorString;
+    EXPECT_EQ(status(other), 120);
+    EXPECT_EQ(status(study), 200);
+  }
 }
 
 // Its file still names the patient who had the study before.
