@@ -55,31 +55,41 @@ class Parser {
     return true;
   }
 
-  bool Take(std::string_view word) {
-    const std::string upper = ZRUpperCase(word);
-    if (upper.empty() || !std::string_view(text_).substr(position_).starts_with(upper))
-      return false;
-    position_ += upper.size();
-    return true;
-  }
-
+  // The longest name that stands here counts: "martes" begins like "mar".
   bool TakeName() {
+    const std::string_view rest = std::string_view(text_).substr(position_);
+    std::size_t length = 0;
+    const auto is_longer = [&](std::string_view name) {
+      const std::string upper = ZRUpperCase(name);
+      if (upper.size() <= length || !rest.starts_with(upper)) return false;
+      length = upper.size();
+      return true;
+    };
+    int month = 0;
     for (const auto* names : {&settings_.LongMonthNames, &settings_.ShortMonthNames}) {
-      for (int month = 1; month <= 12 && !named_month_; ++month) {
-        if (!Take((*names)[month - 1])) continue;
-        named_month_ = date_.size();
-        date_.push_back({.value = month});
-        return true;
+      for (int i = 1; i <= 12 && !named_month_; ++i) {
+        if (is_longer((*names)[i - 1])) month = i;
       }
     }
-    if (Take(settings_.TimePMString)) return afternoon_ = half_day_ = true;
-    if (Take(settings_.TimeAMString)) return half_day_ = true;
-    const auto take = [this](const std::string& name) { return Take(name); };
-    if (std::ranges::any_of(settings_.LongDayNames, take) ||
-        std::ranges::any_of(settings_.ShortDayNames, take)) {
-      return true;
+    const bool is_afternoon = is_longer(settings_.TimePMString);
+    const bool is_morning = is_longer(settings_.TimeAMString);
+    const bool is_day = std::ranges::count_if(settings_.LongDayNames, is_longer) +
+                            std::ranges::count_if(settings_.ShortDayNames, is_longer) >
+                        0;
+    position_ += length;
+    if (is_day) return true;
+    if (is_morning || is_afternoon) {
+      afternoon_ = !is_morning;
+      return half_day_ = true;
     }
-    return date_.size() == 3 && time_.empty() && Take("T");
+    if (month == 0) {
+      const bool has_time = date_.size() == 3 && time_.empty() && At(position_, 'T');
+      position_ += has_time ? 1 : 0;
+      return has_time;
+    }
+    named_month_ = date_.size();
+    date_.push_back({.value = month});
+    return true;
   }
 
   // Also the words that the locale's own formats put between the numbers.

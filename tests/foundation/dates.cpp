@@ -163,7 +163,8 @@ TEST(Dates, ReadsWhatPeopleType) {
       {"Fri, Jan 31, 2020 1:45 pm", "en_US", day + EncodeTime(13, 45, 0)},
       {"31 January 2020", "en_US", day},
       {"31 de enero de 2020", "es_MX", day},
-      {"5 مارس 2015", "ar_EG", EncodeDate(2015, 3, 5)},  // begins like "PM"
+      {"martes, 4 de agosto de 2020", "es_MX", EncodeDate(2020, 8, 4)},  // begins like "mar"
+      {"5 مارس 2015", "ar_EG", EncodeDate(2015, 3, 5)},                  // begins like "PM"
       {"31.12.2020", "sv_SE", EncodeDate(2020, 12, 31)},
       {"13:45", "de_DE", EncodeTime(13, 45, 0)},
       {"12:15 AM", "en_US", EncodeTime(0, 15, 0)},
