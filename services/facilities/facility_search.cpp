@@ -44,9 +44,11 @@ bool HasFacilities(DbClient& db, int user_id) {
          Value<int>(db, {"SELECT FIRST 1 1 FROM GET_USERFACILITIES(?)", user_id}).has_value();
 }
 
-Sql OfUser(int user_id) {
-  return {"F.INTERNALFACILITYID IN (SELECT INTERNALFACILITYID FROM GET_USERFACILITIES(?))",
-          user_id};
+// Within the search, the database would look up the user's facilities anew for each one there is.
+Sql OfUser(DbClient& db, int user_id) {
+  return IsIn(
+      "F.INTERNALFACILITYID",
+      Column<IntArray>(db, {"SELECT INTERNALFACILITYID FROM GET_USERFACILITIES(?)", user_id}));
 }
 
 Sql Begins(const std::string& text) {
@@ -107,7 +109,7 @@ TFacilityInfoList FindFacilities(DbClient& db, const FacilitySearch& wanted) {
                            (wanted.user_id == -1 && !Trim(wanted.text).empty());
   TSQLSelect search{Sql(kFacilitiesSql)};
   if (has_own) {
-    search.AddCriteria(OfUser(wanted.user_id));
+    search.AddCriteria(OfUser(db, wanted.user_id));
   } else if (!any_will_do) {
     search.AddCriteria({"1 = 0"});
   }
@@ -124,7 +126,7 @@ TFacilityInfoList FindFacilities(DbClient& db, const FacilitySearch& wanted) {
 TFacilityInfoList FindReceivingFacilities(DbClient& db, const std::string& text, int user_id,
                                           TFacilityQueryType by, const StringArray& only) {
   TSQLSelect search{Sql(kFacilitiesSql)};
-  if (HasFacilities(db, user_id)) search.AddCriteria(OfUser(user_id));
+  if (HasFacilities(db, user_id)) search.AddCriteria(OfUser(db, user_id));
   search.AddCriteria(Begins(text));
   if (!only.empty()) search.AddCriteria(IsIn("F.FACILITYNAME", only));
   search.AddCriteria(by == TFacilityQueryType::fqtRegisteredFax ? Sql("F.FAXNUMBER IS NOT NULL")
@@ -137,7 +139,7 @@ TFacilityInfoList FindReceivingFacilities(DbClient& db, const std::string& text,
 TFacilitySummaryList FindFacilityNames(DbClient& db, const std::string& text, int user_id) {
   TSQLSubCriteria criteria;
   criteria.AddCriteria(Trim(text).empty() ? Sql("1 = 0") : Begins(text));
-  if (HasFacilities(db, user_id)) criteria.AddCriteria(OfUser(user_id));
+  if (HasFacilities(db, user_id)) criteria.AddCriteria(OfUser(db, user_id));
   return Names(db, criteria);
 }
 
@@ -162,7 +164,7 @@ TFacilitySummaryList FindAssignableFacilities(DbClient& db, const std::string& t
   const bool is_unrestricted = gets_all || is_administrator || administrator < 0 ||
                                IsAdministratorOfAll(db, administrator) ||
                                (administrator > 0 && !HasFacilities(db, administrator));
-  if (!is_unrestricted) criteria.AddCriteria(OfUser(administrator));
+  if (!is_unrestricted) criteria.AddCriteria(OfUser(db, administrator));
   return Names(db, criteria);
 }
 
