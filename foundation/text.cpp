@@ -139,6 +139,8 @@ std::unique_ptr<icu::Collator> MakeCollator(const icu::Locale& locale,
                              u_errorName(status));
   }
   collator->setStrength(strength);
+  // In Thai, "1.2" would be the same as "12" otherwise.
+  collator->setAttribute(UCOL_ALTERNATE_HANDLING, UCOL_NON_IGNORABLE, status);
   return collator;
 }
 

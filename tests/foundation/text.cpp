@@ -1,6 +1,7 @@
 #include "foundation/text.h"
 
 #include <gmock/gmock.h>
+#include <unicode/locid.h>
 
 #include "foundation/encoding.h"
 #include "foundation/text_lists.h"
@@ -172,6 +173,16 @@ TEST(Text, Compares) {
     EXPECT_EQ(ZRCompareText(c.a, c.b), c.expected) << c.a << " " << c.b;
     EXPECT_EQ(CompareTextIgnoreAccents(c.a, c.b), c.without_accents) << c.a << " " << c.b;
   }
+}
+
+// Where the language leaves them out when it sorts, too.
+TEST(Text, PointsAndBlanksCount) {
+  const icu::Locale before;
+  UErrorCode status = U_ZERO_ERROR;
+  icu::Locale::setDefault("th_TH", status);
+  EXPECT_NE(ZRCompareText("1.2", "12"), 0);
+  EXPECT_NE(ZRCompareText("A B", "AB"), 0);
+  icu::Locale::setDefault(before, status);
 }
 
 TEST(Text, DecodesBytesFromOutside) {
