@@ -34,8 +34,9 @@ struct ImportOptions {
   std::optional<int> max_retries;  // none: the setting
   bool sleep_retry = true;
   // Called before anything is written, with the patient whose records the object joins, and the
-  // study unless it is a new one. Refuses the object by an exception.
-  std::function<void(int internal_patient_id, std::optional<int> internal_study_id)> check_patient =
+  // study unless it is a new one. Refuses the object by an exception. Returns whether it may change
+  // what the database has of them; else it is only added to its study.
+  std::function<bool(int internal_patient_id, std::optional<int> internal_study_id)> check_patient =
       {};
 };
 

@@ -40,6 +40,14 @@ bool SeesPatient(DbClient& db, const TDetailedUser& user, int internal_patient_i
 // The same for the patient of a study; false if there is no such study.
 bool SeesPatientOfStudy(DbClient& db, int user_id, int internal_study_id,
                         StudyScope scope = StudyScope::InHand);
+// Whether the user has the study open, or one that is read together with it. Users go on with it
+// until they close it, also when others meanwhile give it to somebody else or correct whose it is:
+// nothing is lost of what they write. They don't get the study back by that, nor see the patient's
+// other ones. False for users who may see no studies at all by now.
+bool HasStudyOpen(DbClient& db, int user_id, int internal_study_id);
+// Whether the user may read the study: one whose patient the user sees, or that the user has open.
+bool ReadsStudy(DbClient& db, int user_id, int internal_study_id,
+                StudyScope scope = StudyScope::InHand);
 // Whether the user may open an image, a report or another object. One that isn't here is nobody's.
 bool SeesObject(DbClient& db, int user_id, const std::string& sop_instance_uid);
 

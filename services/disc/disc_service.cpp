@@ -221,9 +221,9 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
 
   // UIDs can be guessed.
   bool SeesObject(const std::string& sop_instance_uid) {
-    const auto patient = Value<int>(*this, std::string("SELECT PS.INTERNALPATIENTID") + kOfObject,
-                                    {{"SOPINSTANCEUID", sop_instance_uid}});
-    return patient && SeesPatient(*this, SessionUserID(), *patient);
+    const auto study = Value<int>(*this, std::string("SELECT PS.INTERNALSTUDYID") + kOfObject,
+                                  {{"SOPINSTANCEUID", sop_instance_uid}});
+    return study && ReadsStudy(*this, SessionUserID(), *study);
   }
 
   // The record that an object belongs to; an empty one for an object that the user doesn't see.

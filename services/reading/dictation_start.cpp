@@ -151,7 +151,8 @@ TDictStudyInfo ReadDictationStart(DbClient& db, const DictatingUser& user, int i
   const auto study_uid = Value<std::string>(
       db,
       {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?", internal_study_id});
-  if (!study_uid || !SeesStudy(db, user.id, *study_uid, StudyScope::InHand)) {
+  if (!study_uid || !(SeesStudy(db, user.id, *study_uid, StudyScope::InHand) ||
+                      HasStudyOpen(db, user.id, internal_study_id))) {
     info.CanDictate = info.CanPlayDictation = false;
     info.CanRecordVoiceNote = info.CanPlayVoiceNote = false;
     return info;

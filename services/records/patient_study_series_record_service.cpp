@@ -58,7 +58,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
 
   Ref<TSeriesRecord> GetSeriesRecordWithSeriesUID(const std::string& ASeriesInstanceUID) override {
     const Ref<TSeriesRecord> series = ReadSeries(*this, ASeriesInstanceUID);
-    if (series && !SeesPatientOfStudy(*this, SessionUserID(), series->InternalStudyID)) return {};
+    if (series && !ReadsStudy(*this, SessionUserID(), series->InternalStudyID)) return {};
     return series;
   }
 
@@ -295,9 +295,12 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
 
  private:
   // A patient or a study, absent when the user may not read it.
-  template <class DetailedRecord>
-  Ref<DetailedRecord> Visible(Ref<DetailedRecord> record) {
+  Ref<TDetailedPatientRecord> Visible(Ref<TDetailedPatientRecord> record) {
     if (record && !SeesPatient(*this, SessionUserID(), record->InternalPatientID)) return {};
+    return record;
+  }
+  Ref<TDetailedStudyRecord> Visible(Ref<TDetailedStudyRecord> record) {
+    if (record && !ReadsStudy(*this, SessionUserID(), record->InternalStudyID)) return {};
     return record;
   }
 

@@ -14,32 +14,34 @@ namespace {
 
 void Check(bool is_seen) {
   if (is_seen) return;
-  throw EZRRemoteException("The patient isn't there, or you may not see the patient.");
+  throw EZRRemoteException(kPatientIsUnseen);
 }
 
-void CheckSeesPatientsOf(DbClient& db, int user_id, const Sql& studies, StudyScope scope) {
+void CheckSeesPatientsOf(DbClient& db, int user_id, const Sql& studies) {
   if (user_id < 1) return;
   const Ref<TDetailedUser> user = GetDetailedUserWithUserID(db, user_id);
   for (const int patient : Column<IntArray>(
            db, {"SELECT DISTINCT INTERNALPATIENTID FROM PATIENTSTUDY WHERE %s", studies})) {
-    Check(user && SeesPatient(db, *user, patient, scope));
+    Check(user && SeesPatient(db, *user, patient));
   }
 }
 
 }  // namespace
 
-void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id, StudyScope scope) {
-  Check(SeesPatient(db, user_id, internal_patient_id, scope));
+void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id) {
+  Check(SeesPatient(db, user_id, internal_patient_id));
 }
 
-void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids,
-                         StudyScope scope) {
-  CheckSeesPatientsOf(db, user_id, IsIn("STUDYINSTANCEUID", study_uids), scope);
+void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids) {
+  CheckSeesPatientsOf(db, user_id, IsIn("STUDYINSTANCEUID", study_uids));
 }
 
-void CheckSeesPatientsOf(DbClient& db, int user_id, const IntArray& internal_study_ids,
-                         StudyScope scope) {
-  CheckSeesPatientsOf(db, user_id, IsIn("INTERNALSTUDYID", internal_study_ids), scope);
+void CheckSeesPatientsOf(DbClient& db, int user_id, const IntArray& internal_study_ids) {
+  CheckSeesPatientsOf(db, user_id, IsIn("INTERNALSTUDYID", internal_study_ids));
+}
+
+void CheckReadsStudy(DbClient& db, int user_id, int internal_study_id) {
+  Check(internal_study_id == -1 || ReadsStudy(db, user_id, internal_study_id, StudyScope::Open));
 }
 
 IntArray LockPatients(DbClient& db, IntArray internal_patient_ids) {
@@ -63,13 +65,13 @@ int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id) {
 }
 
 int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id) {
-  return SeesPatientOfStudy(db, user_id, internal_study_id) ? internal_study_id : -1;
+  return ReadsStudy(db, user_id, internal_study_id) ? internal_study_id : -1;
 }
 
 std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid,
                               StudyScope scope) {
   const int study = GetInternalStudyIDForStudyUID(db, study_uid);
-  return SeesPatientOfStudy(db, user_id, study, scope) ? study_uid : "";
+  return ReadsStudy(db, user_id, study, scope) ? study_uid : "";
 }
 
 std::string ObjectUIDIfVisible(DbClient& db, int user_id, const std::string& sop_instance_uid) {

@@ -8,13 +8,14 @@ namespace station {
 
 // Check the right to see records that a request names by their keys, which are easy to guess. Throw
 // EZRRemoteException if the user may not see one of them. Missing studies are accepted.
-void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id,
-                      StudyScope scope = StudyScope::InHand);
-void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids,
-                         StudyScope scope = StudyScope::InHand);
-void CheckSeesPatientsOf(DbClient& db, int user_id, const IntArray& internal_study_ids,
-                         StudyScope scope = StudyScope::InHand);
+void CheckSeesPatient(DbClient& db, int user_id, int internal_patient_id);
+void CheckSeesPatientsOf(DbClient& db, int user_id, const StringArray& study_uids);
+void CheckSeesPatientsOf(DbClient& db, int user_id, const IntArray& internal_study_ids);
+// The same for what lies in a study, or is added to it.
+void CheckReadsStudy(DbClient& db, int user_id, int internal_study_id);
 
+inline constexpr const char* kPatientIsUnseen =
+    "The patient isn't there, or you may not see the patient.";
 inline constexpr const char* kPatientIsGone = "The patient has been deleted or merged.";
 
 // Makes other transactions that change these patients wait until the current one ends. Returns the
@@ -25,7 +26,7 @@ IntArray LockPatients(DbClient& db, IntArray internal_patient_ids);
 void KeepPatient(DbClient& db, int internal_patient_id);
 
 // Return the key of a patient or a study for use in a query, or a key that no row has if the user
-// may not see the patient.
+// may not see the patient. Studies that the user has open are visible.
 int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id);
 int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id);
 // Does the same with a UID, which can be guessed, too, since devices number theirs. Returns an

@@ -60,8 +60,7 @@ class TSeriesRecordsService : public TZRSecureRemoteADODataModule, public ISerie
     auto series =
         Rows<TChildSeriesList>(*this, std::string(kPathColumns) + "GET_ALLSERIES_PATH(:UID, 'Y')",
                                {{"UID", IfVisible(StudyInstanceUID)}});
-    if (PrimaryInternalStudyID > 0 &&
-        SeesPatientOfStudy(*this, SessionUserID(), PrimaryInternalStudyID)) {
+    if (PrimaryInternalStudyID > 0 && ReadsStudy(*this, SessionUserID(), PrimaryInternalStudyID)) {
       for (TChildSeriesInfo& each : Rows<TChildSeriesList>(
                *this, std::string(kPathColumns) + "GET_PRIMARYAUSRSERIES_PATH(:ID)",
                {{"ID", PrimaryInternalStudyID}})) {

@@ -120,7 +120,7 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
     const std::string user_name = UserName(Name);
     const Ref<TDetailedUser> user = GetDetailedUserWithUserName(*this, user_name);
     if (!user) throw EZRParamInvalidException("Could not find user with Username " + user_name);
-    if (!SeesPatientOfStudy(*this, SessionUserID(), PrimaryStudyID)) PrimaryStudyID = 0;
+    if (!ReadsStudy(*this, SessionUserID(), PrimaryStudyID)) PrimaryStudyID = 0;
     return DescribeStudy(*this, *user->Role,
                          StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID),
                          PrimaryStudyID);

@@ -126,7 +126,7 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
         *this, {"SELECT S.INTERNALSTUDYID FROM GENERALSERIES G JOIN PATIENTSTUDY S"
                 " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?",
                 SeriesInstanceUID});
-    if (!study || !SeesPatientOfStudy(*this, SessionUserID(), *study)) return info;
+    if (!study || !ReadsStudy(*this, SessionUserID(), *study)) return info;
     const auto patient =
         Value<int>(*this, {"SELECT P.INTERNALPATIENTID FROM PATIENTSTUDY S JOIN PATIENTMODULE P"
                            " ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"

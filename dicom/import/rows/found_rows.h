@@ -40,6 +40,8 @@ struct FoundRows {
   bool names_former_patient = false;
   // The object has an ID under which the patient was known before a merge or a correction.
   bool has_old_id = false;
+  // The sender may add the object to its study, but change neither that nor the patient.
+  bool is_only_added = false;
 
   // The patient of a new study, and the one with whom they may be confused.
   std::optional<ArrivedPatient> arrived;

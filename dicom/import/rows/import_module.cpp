@@ -7,6 +7,7 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "database/connection/retry.h"
 #include "dicom/import/object_turn.h"
+#include "dicom/import/parent_info.h"
 #include "dicom/import/rows/import_step.h"
 #include "dicom/import/session_context.h"
 #include "dicom/parent_info_object.h"
@@ -51,7 +52,7 @@ RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZR
     throw EObjectIsTaken("Another station is storing object " + uid);
   }
   Arrival arrival(connection, object, options, rules);
-  const FoundRows found = FindRows(arrival, IsImmutable());
+  FoundRows found = FindRows(arrival, IsImmutable());
   if (!found.refusal.empty()) {
     if (gets_file) EndTurnOfStation(connection, uid);
     transaction.Commit();  // it may have been sent to routing
@@ -60,7 +61,7 @@ RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZR
   if (const auto joined = found.JoinedPatient(); joined && options.check_patient) {
     const auto study =
         found.study ? std::optional<int>(found.study->AsInteger("INTERNALSTUDYID")) : std::nullopt;
-    options.check_patient(*joined, study);
+    found.is_only_added = !options.check_patient(*joined, study);
   }
 
   RecordedObject result{.volume_id = found.volume_id};
@@ -69,7 +70,11 @@ RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZR
   if (!options.skip_parent_info) {
     if (options.patient_row) patient = WritePatient(step);
     assert(patient);
-    if (options.study_row) study = WriteStudy(step, *patient, WriteVisit(step, *patient));
+    if (found.is_only_added) {
+      DescribeStudy(connection, object.StudyAttribute.StudyInstanceUID(), object);
+    } else if (options.study_row) {
+      study = WriteStudy(step, *patient, WriteVisit(step, *patient));
+    }
     assert(study);
     if (options.series_row) series = WriteSeries(step, *study);
   }

@@ -164,6 +164,20 @@ TEST_F(PatientStudyTrackerServiceTest, ViewersHearWhatOthersChange) {
   anna.Close();
   anna.Open();
   EXPECT_EQ(changes(anna), "") << "she can't open it any more";
+
+  Execute("DELETE FROM STUDYTRACKERLISTQUEUE");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1, STATUSEND = 999 WHERE GROUPNAME = 'anna'");
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 0}, {"LASTNAME", "anna"}});
+  anna.Open();
+  Execute("DELETE FROM STUDYPLAYERLIST");
+  for (const char* when : {"as it is taken from her", "as long as she has it open"}) {
+    WorkOffQueue();
+    Execute("UPDATE STUDYTRACKERLIST SET TIMEUPDATED = DATEADD(-6 MINUTE TO TIMEUPDATED)");
+    EXPECT_EQ(changes(anna), "1ben") << when;
+  }
+  anna.Close();
+  anna.Open();
+  EXPECT_EQ(changes(anna), "") << "it is somebody else's";
   Execute("DELETE FROM PATIENTSTUDY");
   EXPECT_EQ(changes(anna), "0");
 }
