@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
 
+#include "database/connection/db_statement.h"
+#include "database/connection/pools.h"
 #include "foundation/config/archiving_settings.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/drawing_settings.h"
 #include "foundation/config/system_settings.h"
 #include "tests/host/station_test.h"
+#include "tests/support/eventually.h"
 
 namespace station {
 namespace {
@@ -38,6 +41,20 @@ TEST_F(ConfigSourceTest, SettingsSurviveARestart) {
   EXPECT_EQ(after.System().EmailSmtpClientPassword.GetValue(), "geheim");
   EXPECT_EQ(after.Drawing().WindowLevelContrastMoreDirection.GetValue(), (TPoint{-1, 0}));
   EXPECT_EQ(after.Archiving().Institutions.GetValue(), institutions);
+}
+
+// The database is all that they have in common.
+TEST_F(ConfigSourceTest, FollowsTheSettingsOfOtherStations) {
+  Configuration().System().FileDeletionTaskInterval.SetValue(1);
+  const IZRInteger& signed_status = Configuration().System().SignedStatusValue;
+  for (const int status : {210, 220}) {
+    const LentConnection other = BorrowConnection(*GetADODBPool());
+    DbStatement(*other,
+                "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE) VALUES ('SYSTEM',"
+                " 'SIGNED status value', :STATUS) MATCHING (USERNAME, ITEM)")
+        .Execute({{"STATUS", status}});
+    EXPECT_TRUE(Eventually([&] { return signed_status.GetValue() == status; }));
+  }
 }
 
 }  // namespace
