@@ -38,6 +38,12 @@ class TwoStationsTest : public ::testing::Test {
     return "EXECUTE PROCEDURE MERGEPATIENTS(" + patient(from) + ", " + patient(to) + ", 'ADMIN')";
   }
 
+  static std::string Move(const std::string& series, const std::string& study) {
+    return "EXECUTE PROCEDURE MOVE_SERIES((SELECT INTERNALSTUDYID FROM GENERALSERIES"
+           " WHERE SERIESINSTANCEUID = '" +
+           series + "'), '" + study + "', '" + series + "')";
+  }
+
   // What one of them gets may be news for the other one again.
   void Settle() {
     for (ServedStation* station : {&first_, &second_, &first_}) station->Settle();
@@ -318,16 +324,11 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
   first_.Settle();
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
-  const auto move = [](const std::string& series, const std::string& study) {
-    return "EXECUTE PROCEDURE MOVE_SERIES((SELECT INTERNALSTUDYID FROM GENERALSERIES"
-           " WHERE SERIESINSTANCEUID = '" +
-           series + "'), '" + study + "', '" + series + "')";
-  };
   second_.Change(Merge("P8", "P9"));
-  second_.Change(move("1.2.3.1.2", "1.2.3.3"));
-  second_.Change(move("1.2.3.2.1", "1.2.3.3"));
+  second_.Change(Move("1.2.3.1.2", "1.2.3.3"));
+  second_.Change(Move("1.2.3.2.1", "1.2.3.3"));
   first_.Change(Merge("P9", "P8"));
-  first_.Change(move("1.2.3.1.2", "1.2.3.2"));
+  first_.Change(Move("1.2.3.1.2", "1.2.3.2"));
   first_.Change("UPDATE PATIENTMODULE SET GIVENNAME = 'JANET' WHERE PATIENTID = 'P1'");
   first_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH' WHERE PATIENTID = 'P6'");
   first_.Change("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Lung' WHERE PATIENTID = 'P6'");
@@ -356,6 +357,44 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
                          " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
                          " WHERE S.STUDYINSTANCEUID = '1.2.3.6' GROUP BY 1, 2"),
             "SMITH Lung 2");
+}
+
+// The other one doesn't know the second patient of each pair yet.
+TEST_F(TwoStationsTest, WhatWaitsForASeriesGoesWithItToAnotherPatientsStudy) {
+  const auto store = [&](const std::string& patient, const std::string& series, int number = 1) {
+    Store(first_, {.PatientID = "P" + patient,
+                   .PatientsName = "Doe^P" + patient,
+                   .StudyInstanceUID = "1.2." + patient,
+                   .SeriesInstanceUID = "1.2." + patient + "." + series,
+                   .InstanceNumber = number});
+  };
+  first_.Start();
+  second_.Start();
+  store("1", "1");
+  store("3", "1");
+  first_.Settle();
+  second_.Stop(SIGTERM);
+  store("1", "2");
+  store("2", "1");
+  store("3", "1", 2);
+  store("3", "2");
+  store("4", "1");
+  store("4", "2");
+  first_.Stop(SIGTERM);
+  first_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH'");
+  first_.Change(Move("1.2.1.1", "1.2.2"));
+  first_.Change(Move("1.2.3.1", "1.2.4"));
+  first_.Change(Move("1.2.4.1", "1.2.3"));
+  Exchange();
+  const char* series =
+      "SELECT G.SERIESINSTANCEUID, P.PATIENTID, P.FAMILYNAME,"
+      " (SELECT COUNT(*) FROM SERIESOBJECTS O WHERE O.SERIESINSTANCEUID = G.SERIESINSTANCEUID)"
+      " FROM GENERALSERIES G JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
+      " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID ORDER BY 1";
+  EXPECT_EQ(second_.Read(series),
+            "1.2.1.1 P2 SMITH 1; 1.2.1.2 P1 SMITH 1; 1.2.2.1 P2 SMITH 1; 1.2.3.1 P4 SMITH 2;"
+            " 1.2.3.2 P3 SMITH 1; 1.2.4.1 P3 SMITH 1; 1.2.4.2 P4 SMITH 1");
+  EXPECT_EQ(first_.Read(series), second_.Read(series));
 }
 
 // What users do at one of them while the other one is down.
