@@ -130,7 +130,7 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
       const bool was_signed = document.IsSigned();
       Refile(*report, StudyInstanceUID, ReportType, Title);
       if (!was_signed && document.IsSigned()) CheckMaySign();
-      const bool had_signed_report = HasSignedReport(StudyInstanceUID);
+      const bool was_awaited = IsReportAwaited(StudyInstanceUID);
       StoreNewVersion(*report, SessionUserName());
       // Recipients of the old version must be able to find it.
       if (!DistributedOrScheduledToDistribute(SOPInstanceUID)) {
@@ -138,7 +138,7 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
         Replace(SOPInstanceUID, uid);
         ReportSOPInstanceUID = uid;
       }
-      if (!had_signed_report && HasSignedReport(StudyInstanceUID)) {
+      if (was_awaited && !IsReportAwaited(StudyInstanceUID)) {
         CountAsRead(*this, GetInternalStudyIDForStudyUID(*this, StudyInstanceUID), true);
       }
       return {};
@@ -160,12 +160,14 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
     }
   }
 
-  // Or another study that is read together with it.
-  bool HasSignedReport(const std::string& study_uid) {
-    return Value<bool>(*this, {"SELECT HAS_READING(INTERNALSTUDYID, TRUE) FROM PATIENTSTUDY"
-                               " WHERE STUDYINSTANCEUID = ?",
-                               study_uid})
-        .value_or(false);
+  // Whether the examination is over, and there is no signed report of it, nor of another one that
+  // is read together with it.
+  bool IsReportAwaited(const std::string& study_uid) {
+    return Value<int>(*this, {"SELECT 1 FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?"
+                              " AND STATUSORDER >= SYSTEM_SETTING('Study Complete Status', 120)"
+                              " AND NOT HAS_READING(INTERNALSTUDYID, TRUE)",
+                              study_uid})
+        .has_value();
   }
 
   // The title of a PDF report tells that it is signed.

@@ -344,6 +344,9 @@ TEST_F(ReportListTest, AnExamWhoseReportIsFiledUnderAnotherHasToBeReadAgain) {
     EXPECT_EQ(status(other), 120);
     EXPECT_EQ(status(study), 200);
   }
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 30 WHERE STUDYINSTANCEUID = '1.2.3.2'");
+  service.UpdateReportTypeAndTitle("1.2.3.2", std::string(uid), 1, "FINAL", uid);
+  EXPECT_EQ(status("1.2.3.2"), 30) << "it is still to be made";
 }
 
 // Its file still names the patient who had the study before.
