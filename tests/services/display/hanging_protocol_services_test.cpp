@@ -217,7 +217,9 @@ TEST_F(HangingProtocolTest, ANewChoiceTakesThePlaceOfTheUsersOldOne) {
   EXPECT_THAT(AtOnce(4,
                      [&](int) {
                        CoSetupHPService program(LogIn("smith"));
-                       for (int i = 0; i < 5; ++i) Post(program, {}, {Choice(first, 3)});
+                       for (int i = 0; i < 5; ++i) {
+                         EXPECT_EQ(Post(program, {}, {Choice(first, 3)}).result.ErrorMessage, "");
+                       }
                      }),
               testing::IsEmpty());
   EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLDISPLAYPREFER WHERE MONITORS = 3"), 1);
