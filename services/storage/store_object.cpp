@@ -120,6 +120,12 @@ bool IsPatientInHand(DbClient& db, const std::string& user_name, int patient) {
       .has_value();
 }
 
+std::string StudyUID(DbClient& db, int study) {
+  return Value<std::string>(
+             db, {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?", study})
+      .value_or("");
+}
+
 std::unique_ptr<TDicomReceiveModule> IngestionStation() {
   const std::string name = Configuration().Dicom().DICOMIngestionStation.GetValue();
   if (name.empty()) return nullptr;
@@ -170,9 +176,16 @@ std::function<bool(int, std::optional<int>)> PatientCheck(DbClient& db, int user
     const bool may_follow =
         study ? IsInHand(db, user_name, {"INTERNALSTUDYID = ?", *study})
               : FindsPatient(db, user_id, patient) || IsPatientInHand(db, user_name, patient);
-    if (may_follow || SeesPatient(db, user_id, patient, StudyScope::Open)) return true;
-    if (study && HasStudyOpen(db, user_id, *study)) return false;
-    throw EZRRemoteException(kPatientIsUnseen);
+    if (may_follow) return true;
+    const bool is_open = study && HasStudyOpen(db, user_id, *study);
+    if (!is_open && !SeesPatient(db, user_id, patient, StudyScope::Open)) {
+      throw EZRRemoteException(kPatientIsUnseen);
+    }
+    // Users may see it for the sake of the patient's other studies. Those who see all patients, as
+    // in an emergency, gain nothing by being named.
+    constexpr int kNobody = -1;
+    return !is_open || SeesPatient(db, user_id, kNobody) ||
+           SeesStudy(db, user_id, StudyUID(db, *study), StudyScope::Open);
   };
 }
 

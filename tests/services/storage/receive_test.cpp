@@ -270,6 +270,29 @@ TEST_F(ReceiveTest, ReadersSaveWhatTheyMadeOfAStudyThatTheyHaveOpenButDontGetItB
   }
 }
 
+TEST_F(ReceiveTest, ReadersOfOneStudyDontGetThePatientsOthersByWhatTheySaveThere) {
+  AddUser("DOCTOR");
+  Execute("UPDATE ROLELIST SET CANSAVEIMAGES = 'Y' WHERE ROLENAME = 'DOCTOR'");
+  const auto own = CTImage().Make();
+  own->StudyAttribute.ReadingPhysicianName = "DOCTOR";
+  Receive(Bytes(*own));
+  CTImage other{.StudyInstanceUID = "1.2.9", .SeriesInstanceUID = "1.2.9.1"};
+  Receive(Bytes(*other.Make()));
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'DOCTOR'");
+  TStudyTrackerInfo open;
+  open.InternalStudyID = Number("SELECT MAX(INTERNALSTUDYID) FROM PATIENTSTUDY");
+  CoPatientStudyTrackerService(LogIn("DOCTOR")).AttachStudyTracker(open);
+  for (const auto& [emergency, readers] : {std::pair("N", 1), {"Y", 2}}) {
+    Execute("UPDATE ROLELIST SET CANEMERGENCYACCESS = :RIGHT WHERE ROLENAME = 'DOCTOR'",
+            {{"RIGHT", emergency}});
+    ++other.InstanceNumber;
+    const auto drawn = other.Make();
+    drawn->StudyAttribute.ReadingPhysicianName = "DOCTOR";
+    EXPECT_EQ(CoObjectStorageService(LogIn("DOCTOR")).StoreObject(Bytes(*drawn), "").Message, "");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST"), readers);
+  }
+}
+
 TEST_F(ReceiveTest, ReadersSaveWhatTheyMadeOfAStudyThatIsMergedWithSomebodyElses) {
   CTImage image;
   Receive(Bytes(*image.Make()));
