@@ -517,6 +517,11 @@ BEGIN
     INTO PRIMARYID;
   UPDATE STUDYGROUP SET PRIMARYINTERNALSTUDYID = COALESCE(:PRIMARYID, :NEWID)
    WHERE PRIMARYINTERNALSTUDYID = :OLDID;
+  -- Where another study holds them for each of the two, the old one takes what was said in it along.
+  IF (EXISTS(SELECT 1 FROM STUDYGROUP O
+               JOIN STUDYGROUP N ON N.PRIMARYINTERNALSTUDYID <> O.PRIMARYINTERNALSTUDYID
+              WHERE O.INTERNALSTUDYID = :OLDID AND N.INTERNALSTUDYID = :NEWID)) THEN
+    EXECUTE PROCEDURE SPLIT_STUDYGROUP(OLDID, TRUE);
 END^
 
 -- The visit that a study comes with may be another patient's. Then this patient gets a visit with the same
