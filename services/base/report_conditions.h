@@ -20,10 +20,11 @@ inline constexpr SqlName kIsWritten = R"(
   (O.SOPCLASSUID NOT IN ('1.2.840.10008.5.1.4.1.1.88.50', '1.2.840.10008.5.1.4.1.1.88.59')
    AND COALESCE(R.FILEKIND, '') <> 'SPL'))";
 
-// No later version is there, which signing and amending store beside it.
+// No later version is there, which signing and amending store beside it, nor one of its copy.
 inline constexpr SqlName kIsLatest = R"(
-  NOT EXISTS(SELECT 1 FROM SRPREDECESSORDOCUMENTS X
-               JOIN SERIESOBJECTS N ON N.SOPINSTANCEUID = X.REFSOPINSTANCEUID
-              WHERE X.PREDSOPINSTANCEUID = O.SOPINSTANCEUID))";
+  (NOT EXISTS(SELECT 1 FROM SRPREDECESSORDOCUMENTS X
+                JOIN SERIESOBJECTS N ON N.SOPINSTANCEUID = X.REFSOPINSTANCEUID
+               WHERE X.PREDSOPINSTANCEUID = O.SOPINSTANCEUID)
+   AND NOT GOES_ON_AS_COPY(O.SOPINSTANCEUID)))";
 
 }  // namespace station

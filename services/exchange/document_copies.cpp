@@ -1,10 +1,10 @@
 #include "services/exchange/document_copies.h"
 
-#include <algorithm>
 #include <string>
 #include <vector>
 
 #include "contract/tessarondelrodltypes.h"
+#include "data/access/dicom_rows.h"
 #include "dicom/derived_uid.h"
 #include "dicom/documents/pdf.h"
 #include "dicom/documents/sr.h"
@@ -15,7 +15,7 @@ namespace station {
 namespace {
 
 constexpr const char* kGroupSql = R"(
-  SELECT S.STUDYINSTANCEUID, S.ACCESSIONNUMBER, S.STUDYDESCRIPTION,
+  SELECT S.INTERNALSTUDYID, S.STUDYINSTANCEUID, S.ACCESSIONNUMBER, S.STUDYDESCRIPTION,
          IIF(M.INTERNALSTUDYID = M.PRIMARYINTERNALSTUDYID, 'Y', 'N') AS ISPRIMARY
     FROM PATIENTSTUDY O
     JOIN STUDYGROUP G ON G.INTERNALSTUDYID = O.INTERNALSTUDYID
@@ -24,6 +24,7 @@ constexpr const char* kGroupSql = R"(
    WHERE O.STUDYINSTANCEUID = ? AND S.INTERNALSTUDYID <> O.INTERNALSTUDYID)";
 
 struct GroupedStudy {
+  int ID;
   std::string UID, AccessionNumber, Description;
   bool IsPrimary;
 };
@@ -31,27 +32,39 @@ struct GroupedStudy {
 std::vector<GroupedStudy> OthersOfGroup(DbClient& db, const std::string& study_uid) {
   std::vector<GroupedStudy> studies;
   for (OpenQuery row(db, {kGroupSql, study_uid}); row.Fetch();) {
-    studies.push_back(
-        {row[0].AsString(), row[1].AsString(), row[2].AsString(), row["ISPRIMARY"].AsBoolean()});
+    studies.push_back({row[0].AsInteger(), row[1].AsString(), row[2].AsString(), row[3].AsString(),
+                       row["ISPRIMARY"].AsBoolean()});
   }
   return studies;
 }
 
-bool HasIdentical(DbClient& db, const std::string& document_uid, const std::string& study_uid) {
-  return Value<int>(db, {"SELECT FIRST 1 1 FROM GETSRSOPINSTANCEUIDS(?) C"
-                         " JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = C.SOPINSTANCEUID"
-                         " JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
-                         " WHERE G.STUDYINSTANCEUID = ?",
-                         document_uid, study_uid})
+bool HasIdentical(DbClient& db, const std::string& report_uid, int study) {
+  return Value<int>(db, {"SELECT FIRST 1 1 FROM GETIDENTICALSOPUIDLIST(?) C"
+                         " WHERE C.IDENTICALSOPINSTANCEUID <> ?"
+                         " AND STUDY_OF_OBJECT(C.IDENTICALSOPINSTANCEUID) = ?",
+                         report_uid, report_uid, study})
       .has_value();
 }
 
-// Copies in other studies know the draft that they were made of, not each other.
-bool HasDraft(DbClient& db, const std::string& document_uid, const std::string& study_uid) {
-  return std::ranges::any_of(
-      Column<StringArray>(
-          db, {"SELECT IDENTICALSOPINSTANCEUID FROM GETIDENTICALSOPUIDLIST(?)", document_uid}),
-      [&](const std::string& known) { return HasIdentical(db, known, study_uid); });
+// A copy of it, or what somebody has made of one. A draft that was changed is another one.
+bool HasDraft(DbClient& db, const std::string& draft_uid, int study) {
+  return Value<int>(db,
+                    {"SELECT FIRST 1 1 FROM COPIES_OF_REPORT(?) C"
+                     " LEFT JOIN SRPREDECESSORDOCUMENTS N ON N.PREDSOPINSTANCEUID = C.COPY"
+                     " WHERE ? IN (STUDY_OF_OBJECT(C.COPY), STUDY_OF_OBJECT(N.REFSOPINSTANCEUID))",
+                     draft_uid, study})
+      .has_value();
+}
+
+// Structured reports name them in their files.
+void RememberOriginals(DbClient& db, const std::string& copy_uid, const std::string& uid) {
+  for (const std::string& original : Column<StringArray>(
+           db,
+           {"SELECT CAST(? AS VARCHAR(64)) FROM RDB$DATABASE UNION SELECT IDENTICALSOPINSTANCEUID"
+            " FROM SRIDENTICALDOCUMENTS WHERE REFSOPINSTANCEUID = ?",
+            uid, uid})) {
+    AddIdenticalDocument(*db.Connection(), copy_uid, original);
+  }
 }
 
 }  // namespace
@@ -63,12 +76,12 @@ void CopyToStudyGroup(DbClient& db, TZRDicomObject& document,
   const std::string uid = document.SeriesObjectAttribute.SOPInstanceUID();
   for (const GroupedStudy& study : OthersOfGroup(db, document.StudyAttribute.StudyInstanceUID())) {
     if (!study.IsPrimary && !filed->IsSigned()) continue;
+    if (filed->IsSigned() ? HasIdentical(db, uid, study.ID) : HasDraft(db, uid, study.ID)) continue;
     const std::shared_ptr<TZRDicomObject> copy = document.Clone();
+    auto* const pdf = dynamic_cast<TZRDicomPDF*>(copy.get());
     if (auto* report = dynamic_cast<TZRDicomSR*>(copy.get())) {
-      if (HasIdentical(db, uid, study.UID)) continue;
-      if (!report->IsSigned() && HasDraft(db, uid, study.UID)) continue;
       report->MakeNewIdenticalDocumentForStudy(study.UID);
-    } else if (auto* pdf = dynamic_cast<TZRDicomPDF*>(copy.get())) {
+    } else if (pdf) {
       // Sent again, it meets its copy of the first time.
       const std::string series_uid = document.SeriesAttribute.SeriesInstanceUID();
       pdf->MakeNewDocumentForStudy(study.UID);
@@ -80,6 +93,7 @@ void CopyToStudyGroup(DbClient& db, TZRDicomObject& document,
     copy->StudyAttribute.AccessionNumber = study.AccessionNumber;
     copy->SeriesObjectAttribute.SetFileName("");
     store(*copy);
+    if (pdf) RememberOriginals(db, copy->SeriesObjectAttribute.SOPInstanceUID(), uid);
   }
 }
 

@@ -15,14 +15,17 @@ namespace {
 
 constexpr int kStillReferredTo = 335544466;
 
-constexpr const char* kSharedSql = R"(
-  SELECT FIRST 1 1
+// Copies of a report go with it, also in other studies if it belongs to the patient or a group.
+constexpr const char* kCopiesSql = R"(
+  SELECT C.SOPINSTANCEUID
     FROM SERIESOBJECTS O
     JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
     LEFT JOIN SROBJECTS D ON D.SOPINSTANCEUID = O.SOPINSTANCEUID
     LEFT JOIN STUDYGROUP M ON M.INTERNALSTUDYID = G.INTERNALSTUDYID
+    JOIN GETSRSOPINSTANCEUIDS(O.SOPINSTANCEUID) C ON 1 = 1
    WHERE O.SOPINSTANCEUID = ?
-     AND (D.ISPATIENTLEVELDOCUMENT = 'Y' OR M.PRIMARYINTERNALSTUDYID IS NOT NULL))";
+     AND (D.ISPATIENTLEVELDOCUMENT = 'Y' OR M.PRIMARYINTERNALSTUDYID IS NOT NULL
+          OR STUDY_OF_OBJECT(C.SOPINSTANCEUID) = G.INTERNALSTUDYID))";
 
 bool Delete(DbClient& db, const std::string& sop_uid, const std::string& user_name) {
   return Call(db, "DELETESERIESOBJECT",
@@ -80,11 +83,8 @@ bool DeleteReport(DbClient& db, const std::string& sop_uid, const std::string& u
                   int user_id, const MayStore& may) {
   CheckMayDelete(db, sop_uid, user_id, may);
   return TryToDelete(db, sop_uid, [&] {
-    if (Value<int>(db, {kSharedSql, sop_uid})) {
-      for (const std::string& copy : Column<StringArray>(
-               db, {"SELECT SOPINSTANCEUID FROM GETSRSOPINSTANCEUIDS(?)", sop_uid})) {
-        Delete(db, copy, user_name);
-      }
+    for (const std::string& copy : Column<StringArray>(db, {kCopiesSql, sop_uid})) {
+      Delete(db, copy, user_name);
     }
     return Delete(db, sop_uid, user_name);
   });

@@ -1,0 +1,137 @@
+// Drafts of exams that are read together lie in several of them.
+
+#include "contract/clinicalrecords.h"
+#include "contract/patient_merge_service.h"
+#include "contract/reportinfo.h"
+#include "contract/sign_report_service.h"
+#include "contract/study_group_service.h"
+#include "host/server_connection.h"
+#include "services/reports/signing.h"
+#include "tests/services/reports/report_test.h"
+
+namespace station {
+namespace {
+
+class GroupedReportsTest : public ReportTest {
+ protected:
+  GroupedReportsTest() {
+    for (const std::string study : {kFirst, kThird}) {
+      Store(*CTImage{.PatientsName = "Müller^Jane",
+                     .StudyInstanceUID = study,
+                     .SeriesInstanceUID = study + ".1"}
+                 .Make());
+    }
+  }
+
+  void Group(const std::string& first, const std::string& other) {
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+    TStudyGroupRecords studies;
+    for (const std::string& study : {first, other}) {
+      TStudyGroupRecord& record = studies.Add();
+      record.StudyInstanceUID = study;
+      record.StudyVersion = 1000;
+      record.PrimaryStudy = study == first;
+    }
+    EXPECT_EQ(CoStudyGroupService(admin_).SetStudyGroupRecords(studies, "", "", false).ErrorMessage,
+              "");
+  }
+  StringArray Waiting(const std::string& study) {
+    StringArray uids;
+    for (const TSignReportInfo& report : signing_.GetReportsToSignList(study)) {
+      if (!report.IsVerified) uids.push_back(report.SOPInstanceUID);
+    }
+    return uids;
+  }
+  void Sign(const std::string& study, const std::string& uids) {
+    EXPECT_TRUE(signing_.ScheduleSignReportTask(study, uids, "", 0, true, true, false));
+    SignWaitingReports(ServerConnection());
+  }
+  // Someone goes on with the draft that waits in the study.
+  std::string Change(const std::string& study) {
+    Binary file;
+    CoReportRenderService(admin_).GetDICOMObject(study, "", Waiting(study).at(0), file);
+    const auto object = ReadDicomObject(std::span(file));
+    auto& report = dynamic_cast<TZRDicomSR&>(*object);
+    report.CreateRevisedVersion();
+    EditReport(report, [](TSRDocumentTree* tree) { AddText(tree, "Findings", "A fracture"); });
+    Store(report);
+    return report.SeriesObjectAttribute.SOPInstanceUID();
+  }
+  static int Reports(const std::string& condition = "1 = 1") {
+    return Number("SELECT COUNT(*) FROM SROBJECTS WHERE " + condition);
+  }
+
+  static inline const std::string kDraft = "1.2.3.1.8.1";
+  static constexpr const char* kFirst = "1.2.3.2";
+  static constexpr const char* kThird = "1.2.3.3";
+  CoSignReportService signing_{admin_};
+};
+
+TEST_F(GroupedReportsTest, ADraftIsDoneOnceItsCopyIsSigned) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kFirst, kStudy);
+  ASSERT_EQ(Waiting(kFirst).size(), 1);
+  Sign(kFirst, Waiting(kFirst)[0]);
+  EXPECT_TRUE(Waiting(kStudy).empty());
+  EXPECT_FALSE(CoSRInfoService(admin_).CheckIfStudyHasReportToSign(kStudy));
+  Sign(kStudy, kDraft);  // as a front end asks that has read the list before
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1);
+
+  CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+  EXPECT_EQ(Waiting(kStudy), StringArray{kDraft}) << "it is all that the study has";
+  Group(kFirst, kStudy);
+  EXPECT_TRUE(CoSRInfoService(admin_).DeleteSRObject(kDraft, ""));
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1) << "the signed one is no copy of the draft";
+}
+
+TEST_F(GroupedReportsTest, ADraftWaitsOnceAfterItsStudiesWereMerged) {
+  const std::string other = "1.2.3.1.8.2";
+  Store(*WriteReport(kDraft, "No findings"));
+  Store(*WriteReport(other, "Nothing else"));
+  Group(kFirst, kStudy);
+  const std::string changed = Change(kFirst);
+  TMergeStudyOperationInfo merge;
+  merge.OldStudyInstanceUID = kStudy;
+  merge.NewStudyInstanceUID = kFirst;
+  CoPatientMergeService(admin_).MergeTwoStudies(merge);
+  const StringArray waiting = Waiting(kFirst);
+  ASSERT_EQ(waiting.size(), 2);
+  EXPECT_GE(waiting.IndexOf(changed), 0);
+  Sign(kFirst, waiting[0] + "/" + waiting[1]);
+  Sign(kFirst, kDraft + "/" + other);
+  EXPECT_TRUE(Waiting(kFirst).empty());
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
+}
+
+TEST_F(GroupedReportsTest, WhatWasChangedInOneStudyReachesTheNextGroup) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kFirst, kStudy);
+  Change(kFirst);
+  CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+  Group(kThird, kStudy);
+  Group(kThird, kFirst);
+  ASSERT_EQ(Waiting(kThird).size(), 1);
+  EXPECT_EQ(Reports("REPORTCONTENT CONTAINING 'fracture' AND SOPINSTANCEUID = '" +
+                    Waiting(kThird)[0] + "'"),
+            1);
+  // The copies of a draft know it, not each other.
+  CoSRInfoService(admin_).DeleteSRObject(Waiting(kThird)[0], "");
+  EXPECT_EQ(Reports("REPORTCONTENT CONTAINING 'fracture'"), 0);
+  EXPECT_EQ(Reports(), 3);
+  CoSRInfoService(admin_).DeleteSRObject(Waiting(kThird).at(0), "");
+  EXPECT_EQ(Reports(), 0);
+}
+
+TEST_F(GroupedReportsTest, APdfDraftIsCopiedOnce) {
+  const auto pdf = MakePDF(kDraft);
+  pdf->SetDocumentType("DIAGNOSTIC REPORT");
+  pdf->SetTitle("PRELIMINARY");
+  Store(*pdf);
+  Group(kFirst, kStudy);
+  Group(kThird, kStudy);
+  Group(kThird, kFirst);
+  EXPECT_EQ(Waiting(kThird).size(), 1);
+}
+
+}  // namespace
+}  // namespace station
