@@ -93,7 +93,7 @@ class ObjectCopies : public StoredObjects {
   std::string Refuse(const TDicomReceiveModule& sender, const std::string& source,
                      const std::string& destination, const std::string& host);
   TStoreResult SaveFileOf(const Binary& data, const std::string& user, TDicomReceiveModule& sender);
-  void CopyToGroup(TZRDicomObject& document, const std::string& user, const std::string& source);
+  void CopyToGroup(const std::string& uid, const std::string& user, const std::string& source);
 };
 
 }  // namespace station

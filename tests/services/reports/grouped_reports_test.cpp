@@ -1,10 +1,14 @@
 // Drafts of exams that are read together lie in several of them.
 
 #include "contract/clinicalrecords.h"
+#include "contract/object_storage_service.h"
 #include "contract/patient_merge_service.h"
+#include "contract/patient_study_series_record_service.h"
 #include "contract/reportinfo.h"
 #include "contract/sign_report_service.h"
 #include "contract/study_group_service.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/dicom_settings.h"
 #include "host/server_connection.h"
 #include "services/reports/signing.h"
 #include "tests/services/reports/report_test.h"
@@ -131,6 +135,27 @@ TEST_F(GroupedReportsTest, APdfDraftIsCopiedOnce) {
   Group(kThird, kStudy);
   Group(kThird, kFirst);
   EXPECT_EQ(Waiting(kThird).size(), 1);
+}
+
+// Another station may know the study as that of the patient who had it before.
+TEST_F(GroupedReportsTest, ADraftFromElsewhereStaysWithThePatient) {
+  Configuration().Dicom().PromiscuousReceive.SetValue(true);
+  Store(*CTImage{.PatientID = "P2",
+                 .PatientsName = "Berger^Berta",
+                 .StudyInstanceUID = "1.2.3.4",
+                 .SeriesInstanceUID = "1.2.3.4.1"}
+             .Make());
+  CoPatientStudySeriesRecordService records(admin_);
+  TStudyRecord study = *records.GetDetailedStudyRecordWithStudyUID(kStudy);
+  study.InternalPatientID =
+      records.GetDetailedStudyRecordWithStudyUID("1.2.3.4")->InternalPatientID;
+  records.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+  Group("1.2.3.4", kStudy);
+  CoObjectStorageService(ServerConnection())
+      .ReplicateObjectWithPriority(WriteReport(kDraft, "No findings")->ToBytes(), "", 0, "OTHER",
+                                   "TOLVANE");
+  EXPECT_EQ(Waiting("1.2.3.4").size(), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 4);
 }
 
 }  // namespace
