@@ -357,6 +357,7 @@ TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
     Execute("UPDATE PATIENTMODULE SET PATIENTID = 'A' WHERE PATIENTID = 'A-OLD'");
     for (const int patient : {701, 703}) {
       Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Nuts"}});
+      Insert("PATIENTPROBLEM", {{"INTERNALPATIENTID", patient}, {"PROBCODEID", 1}});
     }
     AddStudy(1, "A");
     AddStudy(2, "B");
@@ -369,6 +370,7 @@ TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
       if (first == 2 && number == first) continue;  // the first patient's are still with the second
       EXPECT_EQ(know("PATIENTIDHISTORY WHERE PATIENTID = 'A-OLD'"), "711");
       EXPECT_EQ(know("PATIENTALLERGIES"), "703; 711");
+      EXPECT_EQ(know("PATIENTPROBLEM"), "703; 711");
       EXPECT_EQ(know("PATIENTMODULE WHERE BIRTHDATE = '1970-01-31'"), "703; 711");
       EXPECT_EQ(know("PATIENTMODULE WHERE NOTES = 'Asthma'"), "711");
     }
