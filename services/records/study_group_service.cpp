@@ -241,9 +241,8 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
     return keys;
   }
   StringArray Uids(const IntArray& studies) {
-    return Column<StringArray>(
-        *this,
-        {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALSTUDYID IN %s", InList(studies)});
+    return Column<StringArray>(*this, {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY WHERE %s",
+                                       IsIn("INTERNALSTUDYID", studies)});
   }
 
   StringArray ChangeAll(const StringArray& uids, const ColumnValue& change,

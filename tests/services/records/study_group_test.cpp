@@ -250,6 +250,18 @@ TEST_F(StudyGroupTest, StudiesByAccessionNumberAreNamedOnce) {
   EXPECT_THAT(affected, UnorderedElementsAre("1.1", "1.2"));
 }
 
+TEST_F(StudyGroupTest, ALongListOfStudiesChangesAtOnce) {
+  constexpr int kStudies = 1600;  // more than the database takes in one list
+  StringArray uids;
+  for (int id = 10; id < 10 + kStudies; ++id) {
+    AddStudy(id, 8, 120, 20);
+    uids.push_back("1." + std::to_string(id));
+  }
+  EXPECT_EQ(groups_.SetStudyListPriority(uids, 5, "", "").size(), kStudies);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PRIORITY = 5 AND INTERNALSTUDYID > 9"),
+            kStudies);
+}
+
 TEST_F(StudyGroupTest, SomeGroupWhatOthersSeparate) {
   AddUser("READER");
   Execute("UPDATE ROLELIST SET CANGROUPSTUDIES = 'Y'");
