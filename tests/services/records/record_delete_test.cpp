@@ -70,8 +70,10 @@ TEST_F(RecordDeleteTest, WhatWaitsToBeSentStaysWithAllThatHangsOnIt) {
   Execute("DELETE FROM STORAGECOMMITOBJECTQUEUE");
   EXPECT_EQ(records_.CanDeletePatientList({1}, 0)[0].Status, TValidationStatus::vsValid);
 
+  Insert("ARCHIVEOBJECTQUEUE", {{"STUDYINSTANCEUID", Uid(3)}, {"SOPINSTANCEUID", Uid(3) + ".1.1"}});
   records_.DeleteSeriesRecord(Uid(3) + ".1", "", "");
   EXPECT_EQ(Number("SELECT NUMOBJECTS FROM STUDYDETAILCOUNT WHERE INTERNALSTUDYID = 3"), 0);
+  EXPECT_EQ(Count("ARCHIVEOBJECTQUEUE"), 0) << "nobody can send it";
   for (const int study : {1, 3}) {
     Insert("STUDYGROUP", {{"INTERNALSTUDYID", study}, {"PRIMARYINTERNALSTUDYID", 1}});
   }
