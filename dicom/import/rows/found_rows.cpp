@@ -465,8 +465,9 @@ bool RowSearch::IsSomebodyElses(const DbRow& study) const {
          !MayBeOwner(connection_, study, PatientRegistration(object_), StudyClue::UID);
 }
 
-// Empty for a number that would lead to another exam. So does one that the database can't hold:
-// what it keeps of it may be the beginning of another number.
+// Empty for a number that would lead to another exam, or that no exam has yet: the next one may get
+// it at any moment. So does one that the database can't hold: what it keeps of it may be the
+// beginning of another number.
 std::string RowSearch::MatchableAccessionNumber() const {
   constexpr std::size_t kLongest = 16;
   const std::string whole = object_.DicomInfo().GetTagStr({0x0008, 0x0050});
@@ -476,9 +477,9 @@ std::string RowSearch::MatchableAccessionNumber() const {
   const PatientIdentity patient = StoredPatient();
   const auto study =
       FindStudy(connection_, {}, patient.PatientID, patient.IssuerOfPatientID, number);
-  const bool is_meant = !study || (IsMeantByNumber(*study) &&
-                                   MayBeOwner(connection_, *study, PatientRegistration(object_),
-                                              StudyClue::AccessionNumber));
+  const bool is_meant =
+      study && IsMeantByNumber(*study) &&
+      MayBeOwner(connection_, *study, PatientRegistration(object_), StudyClue::AccessionNumber);
   return is_meant ? number : std::string();
 }
 

@@ -17,6 +17,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/files.h"
 #include "tests/dicom/import/import_station.h"
+#include "tests/support/at_once.h"
 
 namespace station {
 namespace {
@@ -144,6 +145,30 @@ TEST_F(ImportTest, OfSeveralVersionsAtOnceTheNewestStands) {
                    std::to_string(object)));
     EXPECT_EQ(Pixels(stored), Pixels(version(object, kVersions - 1).Make()));
   }
+}
+
+// Each station makes numbers for exams that come without one.
+TEST_F(ImportTest, ACopyDoesNotJoinAnExamThatGetsItsNumberAtTheSameMoment) {
+  for (int round = 1; round <= 60; ++round) {
+    const auto study = [&](int number) {
+      return "1.2." + std::to_string(round) + "." + std::to_string(number);
+    };
+    const std::string next = Rows("SELECT COALESCE(MAX(INTERNALSTUDYID), 0) + 1 FROM PATIENTSTUDY");
+    const auto errors = AtOnce(2, [&](int number) {
+      const auto image =
+          CTImage{.StudyInstanceUID = study(number), .SeriesInstanceUID = study(number) + ".1"}
+              .Make();
+      if (number == 1) {  // when the other one is about to be stored
+        image->StudyAttribute.AccessionNumber = next;
+        std::this_thread::sleep_for(std::chrono::microseconds(500 * (round % 30)));
+      }
+      ProcessObject(*image);
+    });
+    EXPECT_THAT(errors, testing::IsEmpty());
+  }
+  EXPECT_EQ(Rows("SELECT SERIESINSTANCEUID, STUDYINSTANCEUID FROM GENERALSERIES"
+                 " WHERE SERIESINSTANCEUID <> STUDYINSTANCEUID || '.1'"),
+            "");
 }
 
 // It tells of a series, and is none of its objects.
