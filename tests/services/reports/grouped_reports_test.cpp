@@ -88,6 +88,22 @@ TEST_F(GroupedReportsTest, ADraftIsDoneOnceItsCopyIsSigned) {
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1) << "the signed one is no copy of the draft";
 }
 
+TEST_F(GroupedReportsTest, WithoutTheSeriesOfTheSignedReportTheyHaveToBeReadAgain) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kFirst, kStudy);
+  Sign(kFirst, Waiting(kFirst).at(0));
+  const auto read = [] {
+    return Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 200");
+  };
+  EXPECT_EQ(read(), 2);
+  CoPatientStudySeriesRecordService records(admin_);
+  records.DeleteSeriesRecord(std::string(kFirst) + ".1", "", "");
+  EXPECT_EQ(read(), 2) << "those were its images";
+  const TReportStudyInfo reports = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kFirst);
+  records.DeleteSeriesRecord(reports.ReportInfoList[0].SeriesInstanceUID, "", "");
+  EXPECT_EQ(read(), 0);
+}
+
 TEST_F(GroupedReportsTest, ADraftWaitsOnceAfterItsStudiesWereMerged) {
   const std::string other = "1.2.3.1.8.2";
   Store(*WriteReport(kDraft, "No findings"));
