@@ -18,6 +18,9 @@ TMailboxAddressInfoList ReadDirectAddresses(DbClient& db, const Sql& rest);
 // Those whose address, facility, user or identifier begins with the text.
 Sql BeginsWith(const std::string& search);
 
+// An address that is registered several times is linked once.
+void LinkToMailbox(DbClient& db, int mailbox, const TMailboxAddressInfo& address);
+
 // Records an address that the outside service has accepted. It replaces the physician's former one,
 // also in the physician's mailbox. Call it within a scope.
 void RecordRegistration(DbClient& db, TMailboxAddressInfo& address);

@@ -62,11 +62,7 @@ void SaveDetails(DbClient& db, const TMailboxInfo& mailbox) {
   if (mailbox.AddressList.IsPresent()) {
     Execute(db, {"DELETE FROM MAILBOXADDRESS WHERE MAILBOXID = ?", id});
   }
-  for (const TMailboxAddressInfo& address : mailbox.AddressList) {
-    Execute(db, {"INSERT INTO MAILBOXADDRESS (MAILBOXID, MESSAGINGADDRESS, MESSAGINGENTITYID)"
-                 " VALUES (?, ?, ?)",
-                 id, address.MessagingAddress, address.MessagingEntityID});
-  }
+  for (const TMailboxAddressInfo& address : mailbox.AddressList) LinkToMailbox(db, id, address);
 }
 
 }  // namespace
@@ -89,14 +85,15 @@ TDBPostResultInfo SaveMailboxes(DbClient& db, const TMailboxInfoList& mailboxes,
                                 const IntArray& deletions, TMailboxInfoList& saved,
                                 TMailboxInfoList& refused, IntArray& sent_keys) {
   // An address belongs to one mailbox, or messages to it would be read by another practice's staff.
-  std::map<std::string, std::string> holders;  // among the mailboxes to save
+  std::map<std::string, const TMailboxInfo*> holders;  // among the mailboxes to save
   for (const TMailboxInfo& mailbox : mailboxes) {
     TDBPostResultInfo result;
     result.ErrorMessage = FindHolder(db, mailbox, deletions);
     for (const TMailboxAddressInfo& address : mailbox.AddressList) {
-      const auto [holder, is_free] =
-          holders.emplace(ZRUpperCase(Trim(address.MessagingAddress)), mailbox.MailboxName);
-      if (!is_free) result.ErrorMessage = InMailbox(address, holder->second);
+      // A mailbox names an address once for each of its registrations.
+      const TMailboxInfo* const holder =
+          holders.emplace(ZRUpperCase(Trim(address.MessagingAddress)), &mailbox).first->second;
+      if (holder != &mailbox) result.ErrorMessage = InMailbox(address, holder->MailboxName);
     }
     if (result.ErrorMessage.empty()) continue;
     result.Status = TDBResultStatus::dbrsKeyViolation;

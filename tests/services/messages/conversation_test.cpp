@@ -536,6 +536,27 @@ TEST_F(ConversationTest, AMailboxThatIsRenamedInASummaryKeepsItsMembers) {
   EXPECT_EQ(post_summary([](TMailboxInfo& each) { each.UserList.MakePresent(); }), 0);
 }
 
+TEST_F(ConversationTest, AMailboxCanBeChangedWhoseAddressSeveralPracticesRegistered) {
+  Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX')");
+  Execute("INSERT INTO MAILBOXADDRESS (MAILBOXID, MESSAGINGADDRESS) VALUES (7, 'desk@direct')");
+  for (const int facility : {901, 902}) {
+    Insert("FACILITIES",
+           {{"INTERNALFACILITYID", facility}, {"FACILITYNAME", std::to_string(facility)}});
+    Insert("DIRECTREGISTERED", {{"DIRECTADDRESS", "desk@direct"},
+                                {"INTERNALUSERID", bob.id},
+                                {"INTERNALFACILITYID", facility}});
+  }
+  CoMessageService messages(admin_);
+  for (const char* description : {"Room 1", "Room 2"}) {
+    TMailboxInfoList boxes, saved, refused;
+    IntArray keys;
+    boxes.Add(messages.GetMailboxDetail(7)).Description = description;
+    EXPECT_THAT(boxes[0].AddressList, SizeIs(2));
+    EXPECT_EQ(messages.PostMailbox(boxes, {}, saved, refused, keys).ErrorMessage, "");
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MAILBOXADDRESS"), 1);
+}
+
 TEST_F(ConversationTest, AnAddressBelongsToOneMailbox) {
   const auto mailbox = [](int id, const std::string& name, const std::string& address) {
     TMailboxInfoList list;
