@@ -817,8 +817,18 @@ BEGIN
   SUSPEND;
 END^
 
+CREATE OR ALTER FUNCTION FOLLOW_THE_SAME (REPORT VARCHAR(64), OTHERREPORT VARCHAR(64))
+RETURNS BOOLEAN
+AS
+BEGIN
+  RETURN NOT EXISTS(SELECT 1 FROM SRPREDECESSORDOCUMENTS
+                     WHERE REFSOPINSTANCEUID IN (:REPORT, :OTHERREPORT)
+                     GROUP BY PREDSOPINSTANCEUID HAVING COUNT(*) = 1);
+END^
+
 -- The copies of a report, stored or not: one names the other, or both the one that they were made of. A
--- later version goes on naming what its predecessor named, but is none: it follows another one.
+-- later version goes on naming what its predecessor named, but is none: it follows another one. Nor are two
+-- that users have made of the same version, which both name what that was copied from.
 CREATE OR ALTER PROCEDURE COPIES_OF_REPORT (REPORT VARCHAR(64))
 RETURNS (COPY VARCHAR(64))
 AS
@@ -828,11 +838,9 @@ BEGIN
                UNION
               SELECT C.IDENTICALSOPINSTANCEUID
                 FROM GETIDENTICALSOPUIDLIST(:REPORT) I
-                JOIN GETIDENTICALSOPUIDLIST(I.IDENTICALSOPINSTANCEUID) C ON 1 = 1) K
-       WHERE K.UID <> :REPORT
-         AND NOT EXISTS(SELECT 1 FROM SRPREDECESSORDOCUMENTS
-                         WHERE REFSOPINSTANCEUID IN (K.UID, :REPORT)
-                         GROUP BY PREDSOPINSTANCEUID HAVING COUNT(*) = 1)
+                JOIN GETIDENTICALSOPUIDLIST(I.IDENTICALSOPINSTANCEUID) C
+                  ON FOLLOW_THE_SAME(I.IDENTICALSOPINSTANCEUID, :REPORT)) K
+       WHERE K.UID <> :REPORT AND FOLLOW_THE_SAME(K.UID, :REPORT)
         INTO COPY
   DO SUSPEND;
 END^

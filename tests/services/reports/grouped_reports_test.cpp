@@ -51,9 +51,10 @@ class GroupedReportsTest : public ReportTest {
     SignWaitingReports(ServerConnection());
   }
   // Someone goes on with the draft that waits in the study.
-  std::string Change(const std::string& study) {
+  std::string Change(const std::string& study) { return Change(study, Waiting(study).at(0)); }
+  std::string Change(const std::string& study, const std::string& uid) {
     Binary file;
-    CoReportRenderService(admin_).GetDICOMObject(study, "", Waiting(study).at(0), file);
+    CoReportRenderService(admin_).GetDICOMObject(study, "", uid, file);
     const auto object = ReadDicomObject(std::span(file));
     auto& report = dynamic_cast<TZRDicomSR&>(*object);
     report.CreateRevisedVersion();
@@ -140,6 +141,20 @@ TEST_F(GroupedReportsTest, WhatWasChangedInOneStudyReachesTheNextGroup) {
   EXPECT_EQ(Reports(), 3);
   CoSRInfoService(admin_).DeleteSRObject(Waiting(kThird).at(0), "");
   EXPECT_EQ(Reports(), 0);
+}
+
+TEST_F(GroupedReportsTest, WhatTwoColleaguesMadeOfOneDraftStays) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kFirst, kStudy);
+  const std::string draft = Waiting(kFirst).at(0);
+  const std::string deleted = Change(kFirst, draft), kept = Change(kFirst, draft);
+  EXPECT_EQ(Waiting(kFirst).size(), 2);
+  EXPECT_TRUE(CoSRInfoService(admin_).DeleteSRObject(deleted, ""));
+  EXPECT_EQ(Waiting(kFirst), StringArray{kept});
+  const std::string signed_first = Change(kFirst, draft);
+  Sign(kFirst, signed_first);
+  Sign(kFirst, kept);
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
 }
 
 TEST_F(GroupedReportsTest, APdfDraftIsCopiedOnce) {
