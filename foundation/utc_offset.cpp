@@ -28,9 +28,10 @@ int GetLocalUTCOffset() {
 }
 
 int GetLocalUTCOffset(TDateTime local) {
+  // std::mktime would answer for an hour that comes twice as it did the last time it was asked.
   std::tm parts = Parts(local);
-  parts.tm_isdst = -1;  // the system knows
-  return OffsetAt(std::mktime(&parts));
+  const std::time_t as_utc = timegm(&parts);
+  return OffsetAt(as_utc - OffsetAt(as_utc) * 60);
 }
 
 TDateTime LocalTimeFromUTC(TDateTime utc) {

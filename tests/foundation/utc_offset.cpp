@@ -17,5 +17,15 @@ TEST(UTCOffset, IsThatOfItsTimeOfTheYear) {
   EXPECT_EQ(LocalTimeFromUTC(summer), IncMinutes(summer, 120));
 }
 
+// 02:30 came twice on that night, at +02:00 and again at +01:00. The station keeps to one of them.
+TEST(UTCOffset, OfAnHourThatComesTwiceStaysTheSame) {
+  const TimeZone vienna("Europe/Vienna");
+  const TDateTime twice = EncodeDate(2020, 10, 25) + EncodeTime(2, 30, 0, 0);
+  for (const int month : {1, 7}) {
+    GetLocalUTCOffset(EncodeDate(2020, month, 31));
+    EXPECT_EQ(GetLocalUTCOffset(twice), 60) << month;
+  }
+}
+
 }  // namespace
 }  // namespace station
