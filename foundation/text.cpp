@@ -394,9 +394,10 @@ int ZRCompareText(std::string_view a, std::string_view b) {
 }
 
 int CompareTextIgnoreAccents(std::string_view a, std::string_view b) {
-  static const auto collator =
-      MakeCollator(icu::Locale(UserLocaleName().c_str()), icu::Collator::PRIMARY);
-  return Compare(*collator, a, b);
+  // All stations have to agree on who is who, as the database does. In Turkish, "SMITH" wouldn't be
+  // "Smith", and in Swedish "Müller" not "MULLER".
+  static const auto collator = MakeCollator(icu::Locale::getRoot(), icu::Collator::PRIMARY);
+  return CompareIgnoringCase(*collator, a, b);
 }
 
 std::string UTF8BytesToString(std::span<const std::byte> bytes) {

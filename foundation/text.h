@@ -95,8 +95,8 @@ std::string HexCodeListToString(std::string_view codes, char delimiter);
 std::string ZRUpperCase(std::string_view text);
 std::string ZRLowerCase(std::string_view text);
 
-// -1, 0 or 1, ignoring case: in the order that every station shares, in the order of the user's
-// locale, and there without regard to accents.
+// -1, 0 or 1, ignoring case: in the order that every station shares, in that of the user's locale,
+// and for names, in the shared order without regard to accents.
 int CompareTextInvariant(std::string_view a, std::string_view b);
 int ZRCompareText(std::string_view a, std::string_view b);
 int CompareTextIgnoreAccents(std::string_view a, std::string_view b);

@@ -185,6 +185,16 @@ TEST(Text, PointsAndBlanksCount) {
   icu::Locale::setDefault(before, status);
 }
 
+TEST(Text, NamesAreTheSameInEveryLanguage) {
+  const icu::Locale before;
+  UErrorCode status = U_ZERO_ERROR;
+  icu::Locale::setDefault("tr_TR", status);
+  EXPECT_EQ(CompareTextIgnoreAccents("SMITH", "Smith"), 0);
+  EXPECT_EQ(CompareTextIgnoreAccents("M\u00fcller", "MULLER"), 0);
+  EXPECT_EQ(CompareTextIgnoreAccents("Y\u0131ld\u0131z", "YILDIZ"), 0);
+  icu::Locale::setDefault(before, status);
+}
+
 TEST(Text, DecodesBytesFromOutside) {
   const std::string bytes(
       "\xEF\xBB\xBF"
