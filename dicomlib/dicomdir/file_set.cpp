@@ -154,7 +154,8 @@ std::string referenced_file_id(std::string_view path) {
     if (c == '\\' || c == '/') begins_part = !id.empty();
     if (c >= 0x80 || (!std::isalnum(c) && c != '_')) continue;
     if (std::exchange(begins_part, false)) id += '\\';
-    id += static_cast<char>(std::toupper(c));
+    // std::toupper obeys the locale of the host program: a Turkish one would keep the "i".
+    id += static_cast<char>(c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c);
   }
   return id;
 }
