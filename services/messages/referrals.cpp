@@ -93,7 +93,6 @@ std::string Summary(const Referral& referral, const ZRWSCCDOrganizerData& imagin
 TDBPostResultInfo WriteReferral(const ServiceConnection& neighbours, int session_user_id,
                                 const Referral& referral, TMessageInfo& message) {
   const TDateTime now = Now();
-  const int offset = GetLocalUTCOffset();
   ZRWSCCDPersonData patient;
   patient.LastName = referral.patient_last_name;
   patient.FirstName = referral.patient_first_name;
@@ -117,9 +116,9 @@ TDBPostResultInfo WriteReferral(const ServiceConnection& neighbours, int session
   }
   std::string document;
   const ZRWSCCDReturn generated = ClinicalDocumentService().GenerateCCDAForReferral(
-      ReadPerson(neighbours, session_user_id), ConvertTimeToUTC(offset, now),
-      ConvertTimeToUTC(offset, referral.requested), patient, imaging_facility, physician,
-      referring_facility, examinations, referral.reason, document);
+      ReadPerson(neighbours, session_user_id), ConvertTimeToUTC(GetLocalUTCOffset(), now),
+      ConvertTimeToUTC(GetLocalUTCOffset(referral.requested), referral.requested), patient,
+      imaging_facility, physician, referring_facility, examinations, referral.reason, document);
   if (generated.Status != ReturnStatus::SUCCESS) return Refusal(generated.ErrorMessage);
 
   const bool has_sender = referral.from_user_id > 0;
