@@ -350,6 +350,7 @@ TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
   for (const auto& [first, last] : {std::pair(1, 2), {2, 1}}) {
     Execute("DELETE FROM PATIENTSTUDY");
     Execute("DELETE FROM PATIENTMODULE");
+    Execute("DELETE FROM INSURANCECOVERAGE");
     AddPatient("A-OLD", {{"INTERNALPATIENTID", 701}, {"BIRTHDATE", born}, {"NOTES", "Asthma"}});
     AddPatient("B",
                {{"INTERNALPATIENTID", 702}, {"NOTES", first == 1 ? DbValue("Deaf") : DbValue()}});
@@ -358,6 +359,10 @@ TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
     for (const int patient : {701, 703}) {
       Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Nuts"}});
       Insert("PATIENTPROBLEM", {{"INTERNALPATIENTID", patient}, {"PROBCODEID", 1}});
+      Insert("INSURANCECOVERAGE",
+             {{"INTERNALCOVERAGEID", patient}, {"INTERNALPAYERID", 1}, {"INSUREDID", "17"}});
+      Insert("PATIENTCOVERAGEMAP",
+             {{"INTERNALPATIENTID", patient}, {"INTERNALCOVERAGEID", patient}});
     }
     AddStudy(1, "A");
     AddStudy(2, "B");
@@ -371,6 +376,7 @@ TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
       EXPECT_EQ(know("PATIENTIDHISTORY WHERE PATIENTID = 'A-OLD'"), "711");
       EXPECT_EQ(know("PATIENTALLERGIES"), "703; 711");
       EXPECT_EQ(know("PATIENTPROBLEM"), "703; 711");
+      EXPECT_EQ(know("PATIENTCOVERAGEMAP"), "703; 711");
       EXPECT_EQ(know("PATIENTMODULE WHERE BIRTHDATE = '1970-01-31'"), "703; 711");
       EXPECT_EQ(know("PATIENTMODULE WHERE NOTES = 'Asthma'"), "711");
     }
