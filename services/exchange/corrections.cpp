@@ -272,7 +272,7 @@ class Correction {
     TakeEmptiedValues(db_, series_, info_, here_,
                       {rows.patient_row, rows.study_row, rows.series_row});
     WriteRows(rows);
-    if (is_meant) RememberFormer();
+    if (is_meant) RememberFormer(former_study->AsInteger("INTERNALPATIENTID"));
     NoteCorrectionTimes(db_, series_, taken_);
   }
 
@@ -353,7 +353,7 @@ class Correction {
   }
 
   // Unless this station knows better whose the study is.
-  void RememberFormer() {
+  void RememberFormer(int former_owner) {
     const auto study = StudyOf(db_, series_);
     if (patient_.PatientID != study->AsString("PATIENTID") ||
         patient_.IssuerOfPatientID != study->AsString("ISSUEROFPATIENTID")) {
@@ -361,6 +361,9 @@ class Correction {
     }
     RememberFormerPatient(db_, series_, former_);
     RememberFormerOwners(db_, series_, former_);
+    // If the study has joined another one, nothing may be left under the patient's former ID.
+    const int owner = study->AsInteger("INTERNALPATIENTID");
+    if (owner != former_owner) JoinFormerPatient(db_, station_, former_owner, owner, former_);
   }
 
   DbClient& db_;
