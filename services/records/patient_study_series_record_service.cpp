@@ -87,9 +87,10 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
 
   std::string GetLatestPatientStudyUIDExcludingGivenStudy(
       const std::string& StudyInstanceUID) override {
+    const int study = GetInternalStudyIDForStudyUID(*this, StudyInstanceUID);
+    if (!SeesPatientOfStudy(*this, SessionUserID(), study)) return "";
     return Call(*this, "GETSAMEPATIENTSTUDYUID",
-                {{"STUDYINSTANCEUID",
-                  StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID)}})["DESTSTUDYUID"]
+                {{"STUDYINSTANCEUID", StudyInstanceUID}})["DESTSTUDYUID"]
         .AsString();
   }
 
