@@ -177,14 +177,14 @@ std::function<bool(int, std::optional<int>)> PatientCheck(DbClient& db, int user
         study ? IsInHand(db, user_name, {"INTERNALSTUDYID = ?", *study})
               : FindsPatient(db, user_id, patient) || IsPatientInHand(db, user_name, patient);
     if (may_follow) return true;
-    if (!SeesPatient(db, user_id, patient, StudyScope::Open) &&
-        !(study && HasStudyOpen(db, user_id, *study))) {
+    const bool is_open = study && HasStudyOpen(db, user_id, *study);
+    if (!is_open && !SeesPatient(db, user_id, patient, StudyScope::Open)) {
       throw EZRRemoteException(kPatientIsUnseen);
     }
     // Users may see it for the sake of the patient's other studies. Those who see all patients, as
     // in an emergency, gain nothing by being named.
     constexpr int kNobody = -1;
-    return !study || SeesPatient(db, user_id, kNobody) ||
+    return !is_open || SeesPatient(db, user_id, kNobody) ||
            SeesStudy(db, user_id, StudyUID(db, *study), StudyScope::Open);
   };
 }

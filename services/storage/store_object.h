@@ -30,9 +30,8 @@ void CheckMayFollow(DbClient& db, int user_id, const std::string& user_name,
 using CheckObject = std::function<void(const TZRDicomObject& object)>;
 
 // For ImportOptions. An object may name any patient, and its user as the physician, who would then
-// see all that there is of the patient. To a study that users don't see by itself, but have open or
-// see for the sake of another one, objects are only added. Empty for users who may store
-// everything.
+// see all that there is of the patient. To a study that users have open, but don't see by
+// themselves, objects are only added. Empty for users who may store everything.
 std::function<bool(int, std::optional<int>)> PatientCheck(DbClient& db, int user_id,
                                                           const std::string& user_name,
                                                           const MayStore& may);

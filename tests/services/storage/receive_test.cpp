@@ -285,9 +285,8 @@ TEST_F(ReceiveTest, ReadersOfOneStudyDontGetThePatientsOthersByWhatTheySaveThere
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'DOCTOR'");
   TStudyTrackerInfo open;
   open.InternalStudyID = Number("SELECT MAX(INTERNALSTUDYID) FROM PATIENTSTUDY");
-  CoPatientStudyTrackerService viewer(LogIn("DOCTOR"));
-  viewer.AttachStudyTracker(open);
-  for (const auto& [emergency, readers] : {std::pair("N", 1), {"N", 1}, {"Y", 2}}) {
+  CoPatientStudyTrackerService(LogIn("DOCTOR")).AttachStudyTracker(open);
+  for (const auto& [emergency, readers] : {std::pair("N", 1), {"Y", 2}}) {
     Execute("UPDATE ROLELIST SET CANEMERGENCYACCESS = :RIGHT WHERE ROLENAME = 'DOCTOR'",
             {{"RIGHT", emergency}});
     ++other.InstanceNumber;
@@ -295,7 +294,6 @@ TEST_F(ReceiveTest, ReadersOfOneStudyDontGetThePatientsOthersByWhatTheySaveThere
     drawn->StudyAttribute.ReadingPhysicianName = "DOCTOR";
     EXPECT_EQ(CoObjectStorageService(LogIn("DOCTOR")).StoreObject(Bytes(*drawn), "").Message, "");
     EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST"), readers);
-    viewer.DetachStudyTracker(open);  // as the station does when a viewer is silent for long
   }
 }
 
