@@ -72,6 +72,7 @@ RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZR
     assert(patient);
     if (found.is_only_added) {
       DescribeStudy(connection, object.StudyAttribute.StudyInstanceUID(), object);
+      study = CompleteStudy(step, *patient);
     } else if (options.study_row) {
       study = WriteStudy(step, *patient, WriteVisit(step, *patient));
     }

@@ -44,6 +44,7 @@ class StudyStep : public ImportStep {
         row_(found_.study ? *found_.study : NewRow()) {}
 
   DbRow Write();
+  DbRow Complete();
 
  private:
   DbRow NewRow() const;
@@ -55,6 +56,7 @@ class StudyStep : public ImportStep {
 
   void ProcessStatus(Precedence precedence);
   bool IsOrdered(const StudyStatus& status) const;
+  bool IsMadeNow(const StudyStatus& status) const;
   bool IsAwaited(const StudyStatus& status) const;
   bool IsPriorStudy() const;
   bool ShowsExam() const;
@@ -122,6 +124,18 @@ DbRow StudyStep::Write() {
     WriteStudyCodes(*this, row_, kind, details, mark);
   }
   CompleteOtherExams();
+  return std::move(row_);
+}
+
+DbRow StudyStep::Complete() {
+  if (IsMadeNow({StoredNumber(row_, "STATUSORDER"), StoredNumber(row_, "EXPECTEDSTATUSORDER")})) {
+    ProcessTime(kRowFirst);
+    const int complete = Configuration().System().StudyCompleteStatus.GetValue();
+    row_.Set("STATUSORDER", complete);
+    result_.study_group.StudyInstanceUID = row_.AsString("STUDYINSTANCEUID");
+    result_.study_group.StudyStatusOrder = complete;
+    row_.Post();  // its LASTUPDATEUSER would get the study back
+  }
   return std::move(row_);
 }
 
@@ -239,13 +253,8 @@ void StudyStep::ProcessStatus(Precedence precedence) {
     }
   }
 
-  // An ordered exam that has images was made, whether or not anybody noted that the patient came,
-  // and also when somebody has cancelled it.
-  const auto& settings = Configuration().System();
-  const bool is_cancelled =
-      row_.IsStored() && status.StatusOrder == settings.CancelledStatusValue.GetValue();
-  if ((is_cancelled || IsOrdered(status)) && ShowsExam()) {
-    status.StatusOrder = settings.StudyCompleteStatus.GetValue();
+  if (IsMadeNow(status)) {
+    status.StatusOrder = Configuration().System().StudyCompleteStatus.GetValue();
   }
 
   if (status.StatusOrder && status.StatusOrder != before.StatusOrder) {
@@ -268,6 +277,15 @@ bool StudyStep::IsOrdered(const StudyStatus& status) const {
                           now <= settings.ReadyForScanStatusValue.GetValue() &&
                           now != settings.CancelledStatusValue.GetValue();
   return is_planned || now == settings.OrderedStatusValue.GetValue();
+}
+
+// An ordered exam that has images was made, whether or not anybody noted that the patient came, and
+// also when somebody has cancelled it.
+bool StudyStep::IsMadeNow(const StudyStatus& status) const {
+  const bool is_cancelled =
+      row_.IsStored() &&
+      status.StatusOrder == Configuration().System().CancelledStatusValue.GetValue();
+  return (is_cancelled || IsOrdered(status)) && ShowsExam();
 }
 
 // Forms that are open don't know its new people and codes, nor do objects that were read before.
@@ -397,6 +415,10 @@ void StudyStep::ProcessDepartment(Precedence precedence) {
 
 DbRow WriteStudy(const ImportStep& step, const DbRow& patient, const std::optional<DbRow>& visit) {
   return StudyStep(step, patient, visit).Write();
+}
+
+DbRow CompleteStudy(const ImportStep& step, const DbRow& patient) {
+  return StudyStep(step, patient, std::nullopt).Complete();
 }
 
 }  // namespace station

@@ -269,6 +269,15 @@ TEST_F(ReceiveTest, ReadersSaveWhatTheyMadeOfAStudyThatTheyHaveOpenButDontGetItB
                   .GetLatestPatientStudyUIDExcludingGivenStudy(image.StudyInstanceUID),
               "");
     EXPECT_THAT(save("OTHER"), Each(HasSubstr("may not see")));
+
+    const auto& status = Configuration().System();
+    const std::string of_study = " WHERE INTERNALSTUDYID = " + std::to_string(open.InternalStudyID);
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " +
+            std::to_string(status.OrderedStatusValue.GetValue()) + of_study);
+    EXPECT_THAT(save("DOCTOR"), Each(""));
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY" + of_study),
+              status.StudyCompleteStatus.GetValue())
+        << "its images show that it was made";
     viewer.DetachStudyTracker(open);
     EXPECT_THAT(save("DOCTOR"), Each(HasSubstr("may not see")));
   }
