@@ -13,6 +13,17 @@ using testing::ElementsAre;
 
 constexpr std::size_t kNone = std::string::npos;
 
+// The language of the user's desktop as long as this lives. What was compared before keeps its own.
+class UserLocale {
+ public:
+  explicit UserLocale(const char* name) { icu::Locale::setDefault(name, status_); }
+  ~UserLocale() { icu::Locale::setDefault(old_, status_); }
+
+ private:
+  const icu::Locale old_;
+  UErrorCode status_ = U_ZERO_ERROR;
+};
+
 TEST(Text, FastStringReplace) {
   const struct {
     std::string text, old_pattern, new_pattern;
@@ -177,22 +188,16 @@ TEST(Text, Compares) {
 
 // Where the language leaves them out when it sorts, too.
 TEST(Text, PointsAndBlanksCount) {
-  const icu::Locale before;
-  UErrorCode status = U_ZERO_ERROR;
-  icu::Locale::setDefault("th_TH", status);
+  const UserLocale here("th_TH");
   EXPECT_NE(ZRCompareText("1.2", "12"), 0);
   EXPECT_NE(ZRCompareText("A B", "AB"), 0);
-  icu::Locale::setDefault(before, status);
 }
 
 TEST(Text, NamesAreTheSameInEveryLanguage) {
-  const icu::Locale before;
-  UErrorCode status = U_ZERO_ERROR;
-  icu::Locale::setDefault("tr_TR", status);
+  const UserLocale here("tr_TR");
   EXPECT_EQ(CompareTextIgnoreAccents("SMITH", "Smith"), 0);
   EXPECT_EQ(CompareTextIgnoreAccents("M\u00fcller", "MULLER"), 0);
   EXPECT_EQ(CompareTextIgnoreAccents("Y\u0131ld\u0131z", "YILDIZ"), 0);
-  icu::Locale::setDefault(before, status);
 }
 
 TEST(Text, DecodesBytesFromOutside) {

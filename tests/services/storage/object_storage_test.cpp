@@ -56,6 +56,14 @@ class ObjectStorageTest : public ServiceTest {
     }
   }
 
+  // As one that has nothing of the patients yet.
+  static void ForgetAll() {
+    for (const char* table : {"GENERALSERIES", "PATIENTSTUDY", "PATIENTMODULE", "DELETEDOBJECTS"}) {
+      Execute(std::string("DELETE FROM ") + table);
+    }
+    ForgetCorrections();
+  }
+
   static std::string Stored(const std::string& sql) {
     return ReadRows(*BorrowConnection(*GetADODBPool()), sql);
   }
@@ -706,10 +714,7 @@ TEST_F(ObjectStorageTest, ANewFirstNameReachesThePatientWhoseImageCameBefore) {
   const Binary image = TellOf(ct_.SOPInstanceUID()), told = TellOf(ct_.SeriesInstanceUID);
 
   // As it is there.
-  for (const char* table : {"GENERALSERIES", "PATIENTSTUDY", "PATIENTMODULE", "DELETEDOBJECTS"}) {
-    Execute(std::string("DELETE FROM ") + table);
-  }
-  ForgetCorrections();
+  ForgetAll();
   Store(*CTImage{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"}.Make());
   Hear(image);
   Hear(told);
@@ -735,10 +740,7 @@ TEST_F(ObjectStorageTest, AStudyThatWasMergedIntoAnotherPatientsGoesToThatPatien
       Number("SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE WHERE SOPINSTANCEUID = '1.2.3.1.2'"), 1);
 
   // As it is there.
-  for (const char* table : {"GENERALSERIES", "PATIENTSTUDY", "PATIENTMODULE", "DELETEDOBJECTS"}) {
-    Execute(std::string("DELETE FROM ") + table);
-  }
-  ForgetCorrections();
+  ForgetAll();
   Store(*ct_.Make());
   Hear(merge);
   EXPECT_EQ(Stored("SELECT STUDYINSTANCEUID, P.PATIENTID, FAMILYNAME FROM PATIENTSTUDY"
@@ -794,10 +796,7 @@ TEST_F(ObjectStorageTest, AStationThatHasMissedACorrectionKnowsThePatientBeforeI
   }
 
   // As it is there.
-  for (const char* table : {"GENERALSERIES", "PATIENTSTUDY", "PATIENTMODULE", "DELETEDOBJECTS"}) {
-    Execute(std::string("DELETE FROM ") + table);
-  }
-  ForgetCorrections();
+  ForgetAll();
   Store(*CTImage{.StudyInstanceUID = "1.2.3.3", .SeriesInstanceUID = "1.2.3.3.1"}.Make());
   for (const Binary& message : told) Hear(message);
   given.InstanceNumber = 2;
@@ -827,10 +826,7 @@ TEST_F(ObjectStorageTest, ACorrectionThatNobodyWasToldOfGoesWithTheNextImages) {
   const Binary image = TellOf(next.SOPInstanceUID()), told = TellOf(next.SeriesInstanceUID);
 
   // As it is there.
-  for (const char* table : {"GENERALSERIES", "PATIENTSTUDY", "PATIENTMODULE", "DELETEDOBJECTS"}) {
-    Execute(std::string("DELETE FROM ") + table);
-  }
-  ForgetCorrections();
+  ForgetAll();
   Store(*ct_.Make());
   Hear(image);
   Hear(told);
@@ -852,10 +848,7 @@ TEST_F(ObjectStorageTest, APatientWhoGotANewIDElsewhereIsHereOnce) {
   const Binary image = TellOf(next.SOPInstanceUID()), told = TellOf(ct_.SeriesInstanceUID);
 
   // As it is there.
-  for (const char* table : {"GENERALSERIES", "PATIENTSTUDY", "PATIENTMODULE", "DELETEDOBJECTS"}) {
-    Execute(std::string("DELETE FROM ") + table);
-  }
-  ForgetCorrections();
+  ForgetAll();
   Store(*ct_.Make());
   Execute("UPDATE PATIENTMODULE SET CITY = 'ROME', HL7UPDATED = 'Y'");
   Execute(
@@ -882,10 +875,7 @@ TEST_F(ObjectStorageTest, APatientWhoseOnlyExamJoinsOneUnderANewIDIsHereOnce) {
   const Binary image = TellOf(next.SOPInstanceUID()), told = TellOf(ct_.SeriesInstanceUID);
 
   // As it is there.
-  for (const char* table : {"GENERALSERIES", "PATIENTSTUDY", "PATIENTMODULE", "DELETEDOBJECTS"}) {
-    Execute(std::string("DELETE FROM ") + table);
-  }
-  ForgetCorrections();
+  ForgetAll();
   Store(*ct_.Make());
   Execute("UPDATE PATIENTMODULE SET CITY = 'ROME'");
   Execute("DELETE FROM CORRECTIONTIMES");  // it was before that
