@@ -466,7 +466,7 @@ bool RowSearch::IsSomebodyElses(const DbRow& study) const {
 }
 
 // Empty for a number that would lead to another exam, or that no exam has yet: the next one may get
-// it at any moment. So does one that the database can't hold: what it keeps of it may be the
+// it at any moment. Also for one that the database can't hold: what it keeps of it may be the
 // beginning of another number.
 std::string RowSearch::MatchableAccessionNumber() const {
   constexpr std::size_t kLongest = 16;

@@ -92,10 +92,10 @@ class ImportStep {
 DbRow WritePatient(const ImportStep& step);
 std::optional<DbRow> WriteVisit(const ImportStep& step, const DbRow& patient);
 DbRow WriteStudy(const ImportStep& step, const DbRow& patient, const std::optional<DbRow>& visit);
-DbRow WriteSeries(const ImportStep& step, const DbRow& study);
-// Instead of the visit and the study where an object is only added to its study. That an ordered
-// exam was made is true whoever saves its first images.
+// Instead of the two before where an object is only added to its study. That an ordered exam was
+// made is true whoever saves its first images.
 DbRow CompleteStudy(const ImportStep& step, const DbRow& patient);
+DbRow WriteSeries(const ImportStep& step, const DbRow& study);
 void WriteInstance(const ImportStep& step, const DbRow& study, const DbRow& series);
 
 // Parts of WriteStudy: the people who take part in the study, and its codes. Call `before_change`

@@ -134,7 +134,7 @@ DbRow StudyStep::Complete() {
     row_.Set("STATUSORDER", complete);
     result_.study_group.StudyInstanceUID = row_.AsString("STUDYINSTANCEUID");
     result_.study_group.StudyStatusOrder = complete;
-    row_.Post();  // its LASTUPDATEUSER would get the study back
+    row_.Post();  // not in the user's name: who changed a study last may go on changing it
   }
   return std::move(row_);
 }

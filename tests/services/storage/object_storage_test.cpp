@@ -64,6 +64,17 @@ class ObjectStorageTest : public ServiceTest {
     ForgetCorrections();
   }
 
+  // The patient gets a new ID, and another exam comes under it. Returns that one's image.
+  CTImage StoreNextUnderNewID() {
+    AddReplica("OTHER");
+    Store(*ct_.Make());
+    Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9'");
+    const CTImage next{
+        .PatientID = "P9", .StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
+    Store(*next.Make());
+    return next;
+  }
+
   static std::string Stored(const std::string& sql) {
     return ReadRows(*BorrowConnection(*GetADODBPool()), sql);
   }
@@ -839,12 +850,7 @@ TEST_F(ObjectStorageTest, ACorrectionThatNobodyWasToldOfGoesWithTheNextImages) {
 // The next exam comes under it before this station has heard of it. Users have corrected the
 // patient and ordered something here.
 TEST_F(ObjectStorageTest, APatientWhoGotANewIDElsewhereIsHereOnce) {
-  AddReplica("OTHER");
-  Store(*ct_.Make());
-  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9'");
-  const CTImage next{
-      .PatientID = "P9", .StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
-  Store(*next.Make());
+  const CTImage next = StoreNextUnderNewID();
   const Binary image = TellOf(next.SOPInstanceUID()), told = TellOf(ct_.SeriesInstanceUID);
 
   // As it is there.
@@ -865,12 +871,7 @@ TEST_F(ObjectStorageTest, APatientWhoGotANewIDElsewhereIsHereOnce) {
 
 // The exam under the former ID has joined the next one there.
 TEST_F(ObjectStorageTest, APatientWhoseOnlyExamJoinsOneUnderANewIDIsHereOnce) {
-  AddReplica("OTHER");
-  Store(*ct_.Make());
-  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9'");
-  const CTImage next{
-      .PatientID = "P9", .StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
-  Store(*next.Make());
+  const CTImage next = StoreNextUnderNewID();
   Execute("EXECUTE PROCEDURE MERGESTUDIES('1.2.3.1', '1.2.3.2', 'ADMIN')");
   const Binary image = TellOf(next.SOPInstanceUID()), told = TellOf(ct_.SeriesInstanceUID);
 
