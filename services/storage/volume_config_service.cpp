@@ -4,12 +4,11 @@
 #include "data/storage/dicom_file_system.h"
 #include "foundation/log.h"
 #include "host/services/registration.h"
-#include "host/services/secure_data_module.h"
 
 namespace station {
 namespace {
 
-class TVolumeConfigService : public TZRSecureRemoteDataModule, public IVolumeConfigService {
+class TVolumeConfigService : public IVolumeConfigService {
  public:
   void SetupVolume(const std::string& VolumeID, const std::string& BasePath) override {
     VolumeRecArray volumes;

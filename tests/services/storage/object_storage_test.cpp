@@ -1106,7 +1106,10 @@ TEST_F(ObjectStorageTest, CorrectionsOfAStudyThatIsOnNoDiscStay) {
 
 TEST_F(ObjectStorageTest, RecordsOfADiscAreCompletedFromItsFilesOnce) {
   Store(*ct_.Make());
-  CoVolumeConfigService(ServerConnection()).SetupVolume("CD", folder_ / "volume");
+  CoVolumeConfigService disc(FrontEnd());
+  EXPECT_THROW(disc.SetupVolume("CD", ""), EROException) << "of a station with users";
+  DLLServer().AuthenticateClient = false;
+  disc.SetupVolume("CD", folder_ / "volume");
   Execute("UPDATE SERIESOBJECTS SET VOLUMEID = 'CD', COLS = NULL");
   Execute("UPDATE GENERALSERIES SET MODALITY = 'MR'");
   CoViewerStorageService viewer(admin_);
