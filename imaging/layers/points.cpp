@@ -27,8 +27,7 @@ void TZRPointObject::DrawShape(Canvas& canvas, const Viewport&, const TFloat64Po
 
 TZRHitInfo TZRPointObject::HitShape(const Viewport& viewport, const TFloat64PointArray& points,
                                     TFloat64Point at) const {
-  if (!PtNearSegment(at, points[0], points[0], viewport.Reach())) return {};
-  return kOnOutline;
+  return VectorLength(at - points[0]) < viewport.Reach() ? kOnOutline : TZRHitInfo();
 }
 
 TZRCustomLayer::SelectionMarks TZRPointObject::Marks(const TFloat64PointArray& points) const {

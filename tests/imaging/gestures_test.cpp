@@ -106,7 +106,7 @@ TEST_F(GesturesTest, FiguresFollowTheMouseHoweverTheImageLies) {
        {100, 60},
        {101, 62},
        {61, 62, 101, 62, 81, 52, 81, 72}},
-      {"point", QUENNIC_FIGURE_POINT, {80, 80}, true, {80, 80}, {90, 70}, {90, 70}},
+      {"point", QUENNIC_FIGURE_POINT, {80, 80}, false, {82, 80}, {92, 70}, {90, 70}},
       {"line",
        QUENNIC_FIGURE_POLYLINE,
        {40, 40, 160, 40},
