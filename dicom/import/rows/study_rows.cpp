@@ -166,21 +166,26 @@ void StudyStep::ProcessSender() {
 }
 
 // The first object of a study may lack its numbers, as reports and presentation states do. The ones
-// that the database has made of the study's key give way to those that others bring. Those of an
-// order stay: the people who make the exam were told of them.
+// that the database has made of the study's key give way to those that others bring, also where a
+// file that has the made ones is read again. Those of an order stay: the people who make the exam
+// were told of them.
 void StudyStep::ReplaceMadeNumbers() {
   if (!row_.IsStored() || row_.AsString("HL7UPDATED") == "Y" ||
       !row_.IsNull("INTERNALSTUDYTYPEID")) {
     return;
   }
-  const auto& attribute = object_.StudyAttribute;
+  auto& attribute = object_.StudyAttribute;
   const std::string made = std::to_string(row_.AsInteger("INTERNALSTUDYID"));
-  const std::pair<const char*, const Text&> numbers[] = {
+  const std::pair<const char*, Text&> numbers[] = {
       {"ACCESSIONNUMBER", attribute.AccessionNumber},
       {"STUDYID", attribute.StudyID},
       {"REQPROCEDUREID", attribute.RequestedProcedureID}};
   for (const auto& [column, number] : numbers) {
-    if (row_.AsString(column) == made) row_.AssignFieldValue(column, number());
+    if (row_.AsString(column) == made) {
+      row_.AssignFieldValue(column, number());
+    } else if (number() == made && !row_.IsNull(column)) {
+      changes_.Set(number, row_.AsString(column));
+    }
   }
 }
 

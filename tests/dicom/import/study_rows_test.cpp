@@ -261,6 +261,9 @@ TEST_F(ImportStudyRowsTest, MadeNumbersGiveWayToThoseOfTheDeviceUnlessTheyWereOr
     image->StudyAttribute.StudyID = "S7";
     Import(*image);
     EXPECT_EQ(image->StudyAttribute.AccessionNumber(), is_ordered ? made : "A77");
+    auto read_again = MakeNewerObject(3);
+    read_again->StudyAttribute.AccessionNumber = made;
+    Import(*read_again);
     EXPECT_EQ(Rows("SELECT ACCESSIONNUMBER, STUDYID, REQPROCEDUREID FROM PATIENTSTUDY"),
               is_ordered ? made + " " + made + " " + made : "A77 S7 " + made);
     DbStatement(connection_, "DELETE FROM PATIENTSTUDY").Execute();
