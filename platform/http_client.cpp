@@ -263,7 +263,10 @@ HttpResponse HttpClient::Exchange(const HttpRequest& request, const BodyWriter& 
   if (result != CURLE_OK) {
     curl_off_t begun = 0;
     curl_easy_getinfo(curl, CURLINFO_PRETRANSFER_TIME_T, &begun);
-    throw HttpError(CodeOf(result), *details ? details : curl_easy_strerror(result),
+    // An answer that isn't HTTP, as that of a port for HTTPS, is an unsupported protocol as well.
+    const auto code =
+        result == CURLE_UNSUPPORTED_PROTOCOL && begun > 0 ? HttpError::Other : CodeOf(result);
+    throw HttpError(code, *details ? details : curl_easy_strerror(result),
                     begun > 0 && transfer.IsSent());
   }
   long status = 0;

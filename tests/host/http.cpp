@@ -201,6 +201,10 @@ TEST(HttpChannel, AWebServerThatFailsIsNamedAsTheCause) {
   });
   EXPECT_THAT([&] { CoLogin(TZRServerConnectionImpl(server.Url())).KeepAlive(""); },
               ThrowsMessage<EZRWinHttpException>("Http Error: Out of memory (500)"));
+
+  const HttpServer other([](const HttpServer::Request&) { return std::string("\x15\x03\x01"); });
+  EXPECT_THAT([&] { CoLogin(TZRServerConnectionImpl(other.Url())).KeepAlive(""); },
+              ThrowsMessage<EZRWinHttpException>(HasSubstr("HTTP/0.9")));
 }
 
 TEST(HttpChannel, BrokenConnectionsAreTriedAgain) {
