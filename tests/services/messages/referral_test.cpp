@@ -245,6 +245,27 @@ TEST_F(ReferralTest, TheDeskFilesWhatAFrontEndHasMadeOfAMessage) {
       HasSubstr("may not see the patient"));
 }
 
+TEST_F(ReferralTest, AnAddressStaysInItsMailboxWhoeverRegistersItNext) {
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 5}, {"FACILITYNAME", "EAST"}});
+  for (const int mailbox : {7, 8})
+    Insert("MAILBOX", {{"MAILBOXID", mailbox}, {"MAILBOXNAME", std::to_string(mailbox)}});
+  const auto mailbox_of = [&](const std::string& address, int user, int mailbox) {
+    TMailboxAddressInfo sent, registered;
+    sent.MessagingAddress = address;
+    sent.FacilityID = 5;
+    sent.UserID = user;
+    sent.MailboxID = mailbox;
+    EXPECT_EQ(CoMessageService(admin_).RegisterDirectAddress(sent, true, registered).ErrorMessage,
+              "");
+    return registered.MailboxID;
+  };
+  EXPECT_EQ(mailbox_of("desk@direct", -1, 7), 7);
+  EXPECT_EQ(mailbox_of("own@direct", 1, 8), 8);
+  EXPECT_EQ(mailbox_of("new@direct", 1, 0), 8) << "it takes the former one's place";
+  EXPECT_EQ(mailbox_of("desk@direct", 1, 0), 7);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MAILBOXADDRESS"), 1);
+}
+
 TEST_F(ReferralTest, SaysWhyWhenTheServiceOutsideRefusesOrIsNotThere) {
   const TDBPostResultInfo refused = Refer("nonsense");
   EXPECT_EQ(refused.Status, TDBResultStatus::dbrsCustomError);
