@@ -53,6 +53,8 @@ std::string LoggedParameters(const PreparedStatement& statement,
 
 const DbValue kNull;
 
+constexpr std::chrono::milliseconds kQuickSearch{20};
+
 thread_local int logs_without_values = 0;
 
 // An input of a procedure that shares its name with an output is declared with "IN" before it.
@@ -299,6 +301,13 @@ std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values)
       if (statement.IsQuery()) {
         statement.Open(transaction, values);
         first_row_waits_ = statement.Fetch();
+        // Of a million times that a row is looked for while others change it, the engine misses it
+        // once or twice. Beside changes the query may be one that makes changes itself.
+        if (!first_row_waits_ && !runs_beside_changes_ && !snapshot_ &&
+            std::chrono::steady_clock::now() - start < kQuickSearch) {
+          statement.Open(transaction, values);
+          first_row_waits_ = statement.Fetch();
+        }
         eof_ = !first_row_waits_;
         return 0;
       }
