@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -14,6 +15,7 @@ namespace station {
 namespace {
 
 using Records = Values<RecordPointer>;
+using Indexes = std::vector<std::size_t>;
 
 constexpr const char* kNotYours = "The record belongs to another user or patient.";
 
@@ -58,20 +60,20 @@ class Batch {
     // Others may be saving the same rows. What holds more than this step has to begin anew itself.
     const int attempts = db_.Connection()->InTransaction() ? 1 : 6;
     const auto update = [&](const Records& rows) {
-      return Retry(attempts, [&] { return UpdateUntilRefused(rows); });
+      return Retry(attempts, [&] { return UpdateUnlessRefused(rows); });
     };
     const std::size_t first_refused = refused_.size();
-    for (auto i = update(records); i < std::ssize(records); i = update(records)) {
-      refused_.push_back(std::move(records[i]));
-      records.erase(records.begin() + i);
+    for (Indexes refused = update(records); !refused.empty(); refused = update(records)) {
+      for (const std::size_t i : refused) refused_.push_back(std::move(records[i]));
+      for (const std::size_t i : refused | std::views::reverse) records.erase(records.begin() + i);
     }
     // The record that was in the way of one may have been refused after it.
     result = {};
     for (std::size_t i = first_refused; i < refused_.size();) {
-      if (update({refused_[i]}) == 0) {
-        ++i;
-      } else {
+      if (update({refused_[i]}).empty()) {
         refused_.erase(refused_.begin() + i);
+      } else {
+        ++i;
       }
     }
   }
@@ -116,18 +118,20 @@ class Batch {
     }
   }
 
-  // Returns which record was refused; then none is saved.
-  std::ptrdiff_t UpdateUntilRefused(const Records& records) {
+  // Returns which records were refused. If there are any, none is saved.
+  Indexes UpdateUnlessRefused(const Records& records) {
     DbTransaction step(*db_.Connection());
     Take(records);
     Records rows = records;
-    const auto refused = std::ranges::find_if_not(
-        rows, [&](RecordPointer& row) { return Accepts([&] { UpdateRow(*row.Get()); }); });
-    if (refused == rows.end()) {
+    Indexes refused;
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+      if (!Accepts([&] { UpdateRow(*rows[i].Get()); })) refused.push_back(i);
+    }
+    if (refused.empty()) {
       step.Commit();
       for (RecordPointer& row : rows) AddSaved(std::move(row), table_.Key(*row.Get()));
     }
-    return refused - rows.begin();
+    return refused;
   }
 
   void UpdateRow(Record& row) {
