@@ -592,12 +592,15 @@ TEST_F(SendingTest, ImagesThatMoveBeforeTheyAreSentOnGoWhereTheirNewStudyGoes) {
     Insert("GENERALSERIES", {{"SERIESINSTANCEUID", series}, {"STUDYINSTANCEUID", Uid(1)}});
     const std::string image = std::string(series) + ".1";
     Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", image}, {"SERIESINSTANCEUID", series}});
-    Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", image}, {"STUDYINSTANCEUID", Uid(1)}});
+    for (const char* const queue : {"ROUTINGOBJECTQUEUE", "ARCHIVEOBJECTQUEUE"}) {
+      Insert(queue, {{"SOPINSTANCEUID", image}, {"STUDYINSTANCEUID", Uid(1)}});
+    }
   }
   Execute("UPDATE GENERALSERIES SET STUDYINSTANCEUID = :STUDY WHERE SERIESINSTANCEUID = '1.2'",
           {{"STUDY", Uid(2)}});
   for (const auto& [image, study] : {std::pair("1.2.1", 2), {"1.3.1", 1}}) {
-    EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE WHERE SOPINSTANCEUID = '" +
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE JOIN ARCHIVEOBJECTQUEUE"
+                     " USING (SOPINSTANCEUID, STUDYINSTANCEUID) WHERE SOPINSTANCEUID = '" +
                      std::string(image) + "' AND STUDYINSTANCEUID = '" + Uid(study) + "'"),
               1)
         << image;
