@@ -547,13 +547,17 @@ BEGIN
   SUSPEND;
 END^
 
--- The studies for which a signed report was the only one have to be read again.
+-- The studies for which a signed report was the only one have to be read again. If two users delete the last
+-- two at once, the second one waits here, and then finds none left.
 CREATE OR ALTER PROCEDURE REOPEN_WITHOUT_REPORT (STUDY INTEGER)
 AS
   DECLARE MEMBER INTEGER;
 BEGIN
-  FOR SELECT MEMBER FROM READ_TOGETHER(:STUDY) INTO MEMBER DO
+  FOR SELECT MEMBER FROM READ_TOGETHER(:STUDY) ORDER BY 1 INTO MEMBER DO
+  BEGIN
+    SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = :MEMBER WITH LOCK INTO MEMBER;
     EXECUTE PROCEDURE REOPEN_UNREAD(MEMBER, TRUE);
+  END
 END^
 
 -- Returns the study that had the object.
