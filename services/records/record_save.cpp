@@ -303,6 +303,12 @@ std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const St
   }
   if (stored) {
     kSeriesRecords.UpdateWhere(db, row, columns, {"SERIESINSTANCEUID = ?", row.SeriesInstanceUID});
+    if (stored->InternalStudyID != series.InternalStudyID &&
+        Value<int>(db, {"SELECT FIRST 1 1 FROM SERIESOBJECTS WHERE SERIESINSTANCEUID = ?"
+                        " AND IS_SIGNED(SOPINSTANCEUID)",
+                        row.SeriesInstanceUID})) {
+      Call(db, "REOPEN_WITHOUT_REPORT", {{"STUDY", stored->InternalStudyID}});
+    }
   } else {
     if (series.Contrast < 0) columns.push_back({"CONTRAST", DbValue()});
     kSeriesRecords.Insert(db, row, columns);

@@ -44,6 +44,9 @@ void StoreNewVersion(TZRDicomObject& report, const std::string& user_name, bool 
 std::string SignReport(DbClient& db, const std::string& report_uid, const std::string& user_name,
                        bool distribute);
 
+// Whether the examination is over, and there is no signed report of it, nor of another one that is
+// read together with it.
+bool IsReportAwaited(DbClient& db, int study);
 // Has the study and those that are read together with it count as read, or also as signed.
 void CountAsRead(DbClient& db, int study, bool is_signed);
 

@@ -130,7 +130,8 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
       const bool was_signed = document.IsSigned();
       Refile(*report, StudyInstanceUID, ReportType, Title);
       if (!was_signed && document.IsSigned()) CheckMaySign();
-      const bool was_awaited = IsReportAwaited(StudyInstanceUID);
+      const int study = GetInternalStudyIDForStudyUID(*this, StudyInstanceUID);
+      const bool was_awaited = IsReportAwaited(*this, study);
       StoreNewVersion(*report, SessionUserName());
       // Recipients of the old version must be able to find it.
       if (!DistributedOrScheduledToDistribute(SOPInstanceUID)) {
@@ -138,9 +139,7 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
         Replace(SOPInstanceUID, uid);
         ReportSOPInstanceUID = uid;
       }
-      if (was_awaited && !IsReportAwaited(StudyInstanceUID)) {
-        CountAsRead(*this, GetInternalStudyIDForStudyUID(*this, StudyInstanceUID), true);
-      }
+      if (was_awaited && !IsReportAwaited(*this, study)) CountAsRead(*this, study, true);
       return {};
     } catch (const std::exception& e) {
       LogMsgFmt("TSRInfoService.UpdateReportTypeAndTitle - Exception %s", e.what());
@@ -158,16 +157,6 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
     if (!Value<int>(*this, {kSamePatientSql, uid, study_uid})) {
       throw EROException("The document's patient has no study " + study_uid);
     }
-  }
-
-  // Whether the examination is over, and there is no signed report of it, nor of another one that
-  // is read together with it.
-  bool IsReportAwaited(const std::string& study_uid) {
-    return Value<int>(*this, {"SELECT 1 FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?"
-                              " AND STATUSORDER >= SYSTEM_SETTING('Study Complete Status', 120)"
-                              " AND NOT HAS_READING(INTERNALSTUDYID, TRUE)",
-                              study_uid})
-        .has_value();
   }
 
   // The title of a PDF report tells that it is signed.

@@ -354,6 +354,15 @@ TEST_F(ReportListTest, AnExamWhoseReportIsFiledUnderAnotherHasToBeReadAgain) {
     EXPECT_EQ(status(other), 120);
     EXPECT_EQ(status(study), 200);
   }
+  CoPatientStudySeriesRecordService records(admin_);
+  for (const auto& [study, other] : {std::pair("1.2.3.2", kStudy), std::pair(kStudy, "1.2.3.2")}) {
+    TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID(
+        CoObjectStorageService(admin_).GetSeriesObjectDescription(uid)->SeriesInstanceUID);
+    series.InternalStudyID = records.GetDetailedStudyRecordWithStudyUID(study)->InternalStudyID;
+    records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+    EXPECT_EQ(status(other), 120);
+    EXPECT_EQ(status(study), 200);
+  }
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 30 WHERE STUDYINSTANCEUID = '1.2.3.2'");
   service.UpdateReportTypeAndTitle("1.2.3.2", std::string(uid), 1, "FINAL", uid);
   EXPECT_EQ(status("1.2.3.2"), 30) << "it is still to be made";
