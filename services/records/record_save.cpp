@@ -92,6 +92,14 @@ bool UndoesNotes(DbClient& db, const TStudyRecord& form, const TStudyRecord& sto
              .has_value();
 }
 
+// Whether the session was the last one to change the study.
+bool IsChangedBy(DbClient& db, int study, const std::string& session_guid) {
+  return Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?"
+                         " AND LASTUPDATEUSERSESSIONGUID = ?",
+                         study, session_guid})
+      .has_value();
+}
+
 // A form that somebody has had open for a while shows neither the status nor the people that the
 // study has got since. It isn't meant to take them away.
 void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecord& stored,
@@ -104,6 +112,8 @@ void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecor
   const TDateTime opened = form.StudyTimeStamp;
   if (form.Status == StatusAt(db, form.InternalStudyID, opened)) form.Status = stored.Status;
   if (IsMoreUrgentSince(db, form)) form.Priority = stored.Priority;
+  // Who reads the study by now goes on, though the form names the reader before.
+  const bool keeps_reader = !IsChangedBy(db, form.InternalStudyID, session_guid);
   for (const StudyPlayer& player : ReadStudyPlayers(db, {form.InternalStudyID})) {
     if (player.PresentSince <= opened) continue;
     const TName name = NameOf(player.Person);
@@ -113,7 +123,9 @@ void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecor
       if (std::ranges::none_of(std::as_const(consulting), is_same)) consulting.Add(name);
     }
     for (const auto& [type, person] : kStudyRoles) {
-      if (type == player.PlayerType && !HasName(*(form.*person))) *(form.*person) = name;
+      if (type != player.PlayerType) continue;
+      const bool is_kept = keeps_reader && type == TStudyPlayerType::sptReadingPhysician;
+      if (is_kept || !HasName(*(form.*person))) *(form.*person) = name;
     }
   }
 }

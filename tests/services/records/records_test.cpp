@@ -215,7 +215,9 @@ TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
 
 TEST_F(RecordsTest, AFormDoesNotUndoWhatSomebodyElseWroteMeanwhile) {
   CoPatientStudySeriesRecordService desk(LogIn(TestDatabase::kAdministrator));
-  const TDetailedStudyRecord form = Save(NewStudy("CHEST"));
+  TStudyRecord study = NewStudy("CHEST");
+  study.ReadingPhysician->LastName = "Rhodes";
+  const TDetailedStudyRecord form = Save(study);
   TDetailedStudyRecord others = form;
   others.ClinicalNotes = "Allergic to contrast medium";
   desk.SaveAndReturnUpdatedStudyRecord(others, 0, "");
@@ -232,6 +234,11 @@ TEST_F(RecordsTest, AFormDoesNotUndoWhatSomebodyElseWroteMeanwhile) {
   // Users aren't in their own way, though they may not have read again what they saved.
   late.Comments = "Called back";
   EXPECT_EQ(Save(late).Comments, "Called back");
+
+  others = *records.GetDetailedStudyRecordWithInternalStudyID(form.InternalStudyID);
+  others.ReadingPhysician->LastName = "Reed";
+  desk.SaveAndReturnUpdatedStudyRecord(others, 0, "");
+  EXPECT_EQ(Save(late).ReadingPhysician->LastName, "Reed");
 }
 
 TEST_F(RecordsTest, AFormThatIsSavedWhileTheStudyIsGivenAwayDoesNotTakeItBack) {
