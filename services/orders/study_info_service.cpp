@@ -117,6 +117,11 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
                                .may_have_arrived = NeedMergeStudy};
     PatientStudyInfo = APatientStudyInfo;
     if (!is_new && !SeesPatientOfStudy(*this, SessionUserID(), APatientStudyInfo.InternalStudyID)) {
+      // Only who has it open knows that there is one.
+      if (HasStudyOpen(*this, SessionUserID(), APatientStudyInfo.InternalStudyID)) {
+        throw EZRRemoteException(
+            "The study belongs to somebody else by now: you can add to it, but not change it.");
+      }
       PatientStudyInfo.InternalStudyID = 0;  // as if there were no such study
     }
     if (is_new && !FindsPatient(*this, SessionUserID(), APatientStudyInfo.InternalPatientID)) {

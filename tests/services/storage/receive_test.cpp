@@ -34,6 +34,7 @@ namespace {
 using testing::Each;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::ThrowsMessage;
 
 constexpr auto kStored = TStoreStatus::ssSuccess;
 
@@ -207,7 +208,7 @@ TEST_F(ReceiveTest, ReadersSaveWhatTheyMadeOfAStudyThatTheyHaveOpenButDontGetItB
                 " UPDATE PATIENTMODULE SET ISSUEROFPATIENTID = 'CLINIC'; END"}};
   AddUser("DOCTOR");
   AddUser("OTHER");
-  Execute("UPDATE ROLELIST SET CANSAVEIMAGES = 'Y', CANCREATEDOC = 'Y'");
+  Execute("UPDATE ROLELIST SET CANSAVEIMAGES = 'Y', CANDELETEIMAGES = 'Y', CANCREATEDOC = 'Y'");
   CTImage image;
   for (const auto& [limit, taking] : cases) {
     SCOPED_TRACE(limit);
@@ -265,6 +266,14 @@ TEST_F(ReceiveTest, ReadersSaveWhatTheyMadeOfAStudyThatTheyHaveOpenButDontGetItB
     };
     EXPECT_THAT(save("DOCTOR"), Each(""));
     EXPECT_EQ(Text(known), corrected);
+    // They can take that back, but nothing else.
+    CTImage own = image, others = image;
+    own.InstanceNumber = 2;
+    others.InstanceNumber = 1;
+    CoObjectStorageService doctor(LogIn("DOCTOR"));
+    EXPECT_TRUE(doctor.DeleteObject(own.SOPInstanceUID(), ""));
+    EXPECT_THAT([&] { doctor.DeleteObject(others.SOPInstanceUID(), ""); },
+                ThrowsMessage<std::exception>(HasSubstr("may not see")));
     EXPECT_EQ(CoPatientStudySeriesRecordService(LogIn("DOCTOR"))
                   .GetLatestPatientStudyUIDExcludingGivenStudy(image.StudyInstanceUID),
               "");
