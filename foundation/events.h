@@ -23,9 +23,13 @@ class TZREvent {
   using Handler = std::function<void(Args...)>;
 
   [[nodiscard]] Subscription Hook(Handler handler) {
-    auto hooked = std::make_shared<const Handler>(std::move(handler));
+    auto hooked = std::make_shared<Hooked>(std::move(handler));
     handlers_.push_back(hooked);
-    return hooked;
+    // While a handler runs, it is still there after its subscription has ended.
+    return Subscription(hooked.get(), [hooked](const void*) mutable {
+      hooked->is_ended = true;
+      hooked.reset();
+    });
   }
 
   // Also ends a firing that is going on.
@@ -37,15 +41,25 @@ class TZREvent {
     const Firing firing(*this);
     const std::size_t count = handlers_.size();
     for (std::size_t i = 0; i < count && i < handlers_.size(); ++i) {
-      if (const auto handler = handlers_[i].lock()) (*handler)(args...);
+      const auto hooked = handlers_[i].lock();
+      if (hooked && !hooked->is_ended) hooked->handler(args...);
     }
   }
 
   std::size_t HandlerCount() const {
-    return std::ranges::count_if(handlers_, [](const auto& handler) { return !handler.expired(); });
+    return std::ranges::count_if(handlers_, [](const auto& handler) {
+      const auto hooked = handler.lock();
+      return hooked && !hooked->is_ended;
+    });
   }
 
  private:
+  struct Hooked {
+    explicit Hooked(Handler handler) : handler(std::move(handler)) {}
+    const Handler handler;
+    bool is_ended = false;
+  };
+
   // Forgets ended subscriptions once no loop runs over the handlers any more.
   struct Firing {
     explicit Firing(TZREvent& event) : event(event) { ++event.firings_; }
@@ -57,7 +71,7 @@ class TZREvent {
     TZREvent& event;
   };
 
-  std::vector<std::weak_ptr<const Handler>> handlers_;
+  std::vector<std::weak_ptr<Hooked>> handlers_;
   int firings_ = 0;
 };
 

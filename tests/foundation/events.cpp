@@ -43,6 +43,14 @@ TEST(Events, FiringAgainFromAHandlerAndUnhookingAll) {
   EXPECT_EQ(outer, 2);
   EXPECT_EQ(inner, 3);  // both in the nested firing, then the second alone
   EXPECT_EQ(event.HandlerCount(), 0u);
+
+  int calls = 0;
+  Subscription once = event.Hook([&] {
+    once.reset();
+    if (++calls < 5) event.Fire();
+  });
+  event.Fire();
+  EXPECT_EQ(calls, 1);
 }
 
 TEST(Events, AFailingHandlerLeavesTheEventUsable) {
