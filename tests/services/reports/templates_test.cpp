@@ -136,6 +136,11 @@ TEST_F(TemplateTest, RefusesWhatWouldHarmOthers) {
   ASSERT_EQ(own.saved.size(), 1u) << own.result.ErrorMessage;
   EXPECT_GT(own.saved[0].UserID, 0) << "the practice's templates are for others to change";
   Post(admin_, {Template("Chest", "chest.rtf")});
+  const auto templates_of = [](const ServiceConnection& caller, int user) {
+    return CoTemplateManagerService(caller).GetUserTemplates(user, true, true).size();
+  };
+  EXPECT_EQ(templates_of(admin_, own.saved[0].UserID), 1u) << "who may change them";
+  EXPECT_EQ(templates_of(wilson, own.saved[0].UserID), 0u);
 
   TTemplateInfo empty = Template("New", "new.rtf");
   empty.FileStream.clear();
