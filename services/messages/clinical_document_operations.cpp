@@ -49,7 +49,7 @@ TPatientSummaryInfoList ClinicalDocumentOperations::GetMatchedPatientListFromCCD
           document.text, person, referral, examinations))) {
     return none;
   }
-  return FindNamesakes(*this, person, AIssuerOfPatientID);
+  return FindNamesakes(*this, SessionUserID(), person, AIssuerOfPatientID);
 }
 
 TDBPostResultInfo ClinicalDocumentOperations::CreateNewPatientFromCCDA(

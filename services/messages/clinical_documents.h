@@ -31,8 +31,9 @@ std::string KindOfAttachment(int file_type, const std::string& file_name);
 CCDInterfaceLibrary::CoCCDInterfaceService ClinicalDocumentService();
 bool Succeeded(const CCDInterfaceLibrary::ZRWSCCDReturn& result);
 
-// Patients with the names, sex and birth date of the document. None for a document without a name.
-TPatientSummaryInfoList FindNamesakes(DbClient& db,
+// Patients with the names, sex and birth date of the document whom the user may find. None for a
+// document without a name.
+TPatientSummaryInfoList FindNamesakes(DbClient& db, int user_id,
                                       const CCDInterfaceLibrary::ZRWSCCDDemographics& person,
                                       std::string issuer);
 

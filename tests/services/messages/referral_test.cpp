@@ -132,6 +132,16 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
   CoMessageService messages(admin_);
   EXPECT_THAT(messages.GetMatchedPatientListFromCCDA(message.MessageGUID, file, "City"), SizeIs(1));
   EXPECT_THAT(messages.GetMatchedPatientListFromCCDA(message.MessageGUID, file, ""), SizeIs(2));
+  // The in-box tells its readers nothing of the patients of others.
+  AddUser("Bob");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'Bob'");
+  Execute("UPDATE ROLELIST SET CANACCESSMESSAGING = 'Y' WHERE ROLENAME = 'Bob'");
+  Execute(
+      "INSERT INTO MAILBOXUSER (MAILBOXID, USERID)"
+      " SELECT -100, USERID FROM USERLIST WHERE USERNAME = 'Bob'");
+  EXPECT_THAT(
+      CoMessageService(LogIn("Bob")).GetMatchedPatientListFromCCDA(message.MessageGUID, file, ""),
+      IsEmpty());
 
   TRefInboxOrderInfo order;
   ASSERT_EQ(messages.GetInfoFromCCDABeforeConvertToAppointment(message.MessageGUID, file, order)
