@@ -1,10 +1,14 @@
 #include "database/connection/db_connection.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <cassert>
+#include <cmath>
 
 #include "database/connection/db_connection_impl.h"
 #include "database/connection/db_statement.h"
+#include "foundation/dates.h"
 #include "foundation/log.h"
 #include "foundation/utc_offset.h"
 
@@ -15,6 +19,31 @@ namespace {
 // The database keeps the long texts that a query puts together until the transaction ends: 2 KB a
 // query, which a connection that reads for weeks must let go.
 constexpr int kReadingsInATransaction = 1000;
+
+// How the station's clock goes in a year, as UTC_OFFSET_AT reads it.
+std::string ClockOfYear(int year) {
+  const auto offset_at = [](TDateTime utc) {
+    return static_cast<int>(std::lround((LocalTimeFromUTC(utc) - utc) * 1440));
+  };
+  std::string changes;
+  int offset = 0;
+  const auto add = [&](TDateTime utc) {
+    offset = offset_at(utc);
+    const CalendarTime time = DecodeDateTime(utc);
+    changes.insert(0, fmt::format("{:02}-{:02} {:02}:{:02}{:+05}", time.month, time.day, time.hour,
+                                  time.minute, offset));
+  };
+  const TDateTime end = EncodeDate(year + 1, 1, 1);
+  TDateTime day = EncodeDate(year, 1, 1);
+  add(day);
+  for (; day < end; ++day) {
+    if (offset_at(day + 1) == offset) continue;
+    int quarter = 1;
+    while (offset_at(day + quarter / 96.0) == offset) ++quarter;
+    add(day + quarter / 96.0);
+  }
+  return changes;
+}
 
 }  // namespace
 
@@ -101,9 +130,17 @@ void DbConnection::Impl::FollowClock() {
   clock_checked = now;
   const int offset = GetLocalUTCOffset();
   if (offset == utc_offset) return;
+  std::string told;
+  const auto tell = [&](const std::string& name, const std::string& value) {
+    told += fmt::format("RDB$SET_CONTEXT('USER_SESSION', '{}', '{}'); ", name, value);
+  };
+  tell("UTC_OFFSET", std::to_string(offset));
+  const int this_year = DecodeDateTime(Now()).year;
+  for (int year = this_year - 10; year <= this_year + 5; ++year) {
+    tell(fmt::format("CLOCK_{}", year), ClockOfYear(year));
+  }
   FirebirdTransaction transaction(Attachment(), {.read_only = true});
-  transaction.Execute("EXECUTE BLOCK AS BEGIN RDB$SET_CONTEXT('USER_SESSION', 'UTC_OFFSET', '" +
-                      std::to_string(offset) + "'); END");
+  transaction.Execute("EXECUTE BLOCK AS BEGIN " + told + "END");
   utc_offset = offset;
 }
 

@@ -7,6 +7,7 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
+#include "foundation/utc_offset.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
@@ -64,15 +65,18 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
                     " ON M.MPPSSOPINSTANCEUID = R.MPPSSOPINSTANCEUID WHERE R.STUDYINSTANCEUID = ?",
                     relation.StudyInstanceUID});
         if (!AddRelation(result, MPPSInfo.SOPInstanceUID, relation)) continue;
+        const bool is_first = start > 0 && (!earliest || *earliest > start);
         // The images may be here already, or have been read: the study is to get there again.
         Execute(*this,
                 "UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS, EXPECTEDSTATUSORDER ="
                 " IIF(STATUSORDER > :TRANSMITTING, STATUSORDER, EXPECTEDSTATUSORDER),"
-                " STUDYDATETIME = COALESCE(:STARTED, STUDYDATETIME)"
+                " STUDYDATETIME = COALESCE(:STARTED, STUDYDATETIME),"
+                " UTCOFFSET = COALESCE(:UTCOFFSET, UTCOFFSET)"
                 " WHERE STUDYINSTANCEUID = :STUDY",
                 {{"STATUS", Configuration().System().ExamInProgressStatusValue.GetValue()},
                  {"TRANSMITTING", TransmittingStatus()},
-                 {"STARTED", !earliest || *earliest > start ? OrNull(start) : DbValue(nullptr)},
+                 {"STARTED", is_first ? DbValue(start) : DbValue(nullptr)},
+                 {"UTCOFFSET", is_first ? DbValue(GetLocalUTCOffset(start)) : DbValue(nullptr)},
                  {"STUDY", relation.StudyInstanceUID}});
       }
     });

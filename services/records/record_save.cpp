@@ -245,6 +245,9 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
 
   // The words for priorities are fewer than the priorities: a critical finding must stay one.
   ColumnValues columns = ColumnsOf(editor);
+  if (row.StudyDateTime != kNoDate) {
+    columns.push_back({"UTCOFFSET", StudyUTCOffsetAt(db, key, row.StudyDateTime)});
+  }
   const bool has_new_priority = !is_stored || study.Priority != before.Priority;
   const int priority = ReqProcPriorityToPriority(study.Priority).value_or(kRoutine);
   if (has_new_priority) columns.push_back({"PRIORITY", priority});
@@ -270,6 +273,15 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   SavePeople(db, key, study, before, editor);
   AuditStudy(db, key, editor.user_name, is_stored ? "STUDY UPDATED" : "STUDY CREATED");
   return key;
+}
+
+int StudyUTCOffsetAt(DbClient& db, int key, TDateTime time) {
+  OpenQuery study(db, {"SELECT STUDYDATETIME, TOLD_UTC_OFFSET(INTERNALSTUDYID) FROM PATIENTSTUDY"
+                       " WHERE INTERNALSTUDYID = ?",
+                       key});
+  const bool is_elsewhere = study.Fetch() && !study[1].IsNull() &&
+                            study[1].AsInteger() != GetLocalUTCOffset(study[0].AsDateTime());
+  return is_elsewhere ? study[1].AsInteger() : GetLocalUTCOffset(time);
 }
 
 void CheckIsStillHis(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored) {

@@ -3,11 +3,15 @@
 #include <gtest/gtest.h>
 
 #include <barrier>
+#include <cmath>
 #include <thread>
 
 #include "database/connection/db_statement.h"
+#include "foundation/dates.h"
 #include "foundation/files.h"
+#include "foundation/utc_offset.h"
 #include "tests/support/test_database.h"
+#include "tests/support/time_zone.h"
 
 namespace station {
 namespace {
@@ -160,6 +164,23 @@ TEST_F(StudySchemaTest, TheWorklistFollowsEveryChangeAtOnce) {
   Run("EXECUTE BLOCK AS BEGIN RDB$SET_CONTEXT('USER_SESSION', 'UTC_OFFSET', '60'); END");
   Run("UPDATE PATIENTSTUDY SET COMMENTS = 'Late'");
   expect("DATEDIFF(MINUTE FROM DATETIMELASTUPDATEDUTC TO UTC_NOW())", "0");
+}
+
+TEST_F(StudySchemaTest, TheDatabaseKnowsHowTheStationsClockGoes) {
+  for (const char* name : {"Europe/Vienna", "Australia/Sydney", "America/St_Johns",
+                           "Africa/Casablanca", "Asia/Kolkata"}) {
+    const TimeZone zone(name);
+    connection_.Open();
+    const TDateTime first = std::floor(Now()) - 400;
+    DbStatement offset(connection_, "SELECT UTC_OFFSET_OF(:CLOCKTIME) FROM RDB$DATABASE");
+    for (int hour = 0; hour < 24 * 800; hour += 11) {
+      const TDateTime time = first + hour / 24.0;
+      offset.Open({{"CLOCKTIME", time}});
+      ASSERT_TRUE(offset.Fetch());
+      ASSERT_EQ(offset[0].AsInteger(), GetLocalUTCOffset(time))
+          << name << " " << DateTimeToISO8601(time);
+    }
+  }
 }
 
 TEST_F(StudySchemaTest, TheWorklistFollowsWhatStudiesAreFoundBy) {

@@ -104,7 +104,9 @@ void ImportStep::Post(DbRow& row) {
 }
 
 int StudyUTCOffset(const DbRow& study) {
-  return study.IsNull("UTCOFFSET") ? GetLocalUTCOffset() : study.AsInteger("UTCOFFSET");
+  if (!study.IsNull("UTCOFFSET")) return study.AsInteger("UTCOFFSET");
+  return study.IsNull("STUDYDATETIME") ? GetLocalUTCOffset()
+                                       : GetLocalUTCOffset(study.AsDateTime("STUDYDATETIME"));
 }
 
 }  // namespace station

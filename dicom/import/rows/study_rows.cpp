@@ -218,13 +218,16 @@ void StudyStep::ProcessTime(Precedence precedence) {
   const int offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
   const bool is_complete =
       row_.AsInteger("STATUSORDER") >= Configuration().System().StudyCompleteStatus.GetValue();
+  const int stored = StudyUTCOffset(row_);
   // That of an exam without a date says nothing: orders have 0.
-  if (row_.IsNull("UTCOFFSET") || row_.IsNull("STUDYDATETIME")) {
+  if (row_.IsNull("STUDYDATETIME")) {
     row_.Set("UTCOFFSET", offset);
-  } else if (precedence.object_wins && !is_complete && row_.AsInteger("UTCOFFSET") != offset) {
-    row_.Set("STUDYDATETIME", CovertTimeFromZONEAtoZONEB(row_.AsInteger("UTCOFFSET"), offset,
-                                                         row_.AsDateTime("STUDYDATETIME")));
+  } else if (precedence.object_wins && !is_complete && stored != offset) {
+    row_.Set("STUDYDATETIME",
+             CovertTimeFromZONEAtoZONEB(stored, offset, row_.AsDateTime("STUDYDATETIME")));
     row_.Set("UTCOFFSET", offset);
+  } else {
+    row_.AssignFieldValue("UTCOFFSET", stored);
   }
   ExchangeTime(row_, "STUDYDATETIME", StudyUTCOffset(row_), object_.StudyAttribute.StudyDate,
                object_.StudyAttribute.StudyTime, precedence);

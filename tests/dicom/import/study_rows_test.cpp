@@ -3,7 +3,9 @@
 #include <chrono>
 #include <thread>
 
+#include "dicom/import/parent_info.h"
 #include "tests/dicom/import/import_rows.h"
+#include "tests/support/time_zone.h"
 
 namespace station {
 namespace {
@@ -41,7 +43,7 @@ class ImportStudyRowsTest : public ImportRowsTest {
   }
 
   // As the desk does, before there are images.
-  void Order(const std::string& time, int utc_offset) {
+  void Order(const std::string& time, const std::string& utc_offset) {
     DbStatement(connection_,
                 "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
                 " VALUES ('P1', 'CLINIC', 'GRUEN', 'ANNA')")
@@ -50,7 +52,7 @@ class ImportStudyRowsTest : public ImportRowsTest {
                 "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
                 " ACCESSIONNUMBER, STUDYDATETIME, UTCOFFSET, HL7UPDATED)"
                 " VALUES ('1.2.3', 'P1', 'CLINIC', 'A77', " +
-                    time + ", " + std::to_string(utc_offset) + ", 'Y')")
+                    time + ", " + utc_offset + ", 'Y')")
         .Execute();
   }
 
@@ -359,7 +361,7 @@ TEST_F(ImportStudyRowsTest, RowsMadeAnewFromFilesKeepTheirKeys) {
 }
 
 TEST_F(ImportStudyRowsTest, ADoseReportBeforeTheImagesTellsWhenAPlannedExamWasMade) {
-  Order("'2020-01-31 07:00'", 60);
+  Order("'2020-01-31 07:00'", "60");
   auto report = MakeObject(1, "1.2.840.10008.5.1.4.1.1.88.67");
   report->SeriesAttribute.Modality = "SR";
   report->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
@@ -392,8 +394,26 @@ TEST_F(ImportStudyRowsTest, AllTimesOfAStudyFollowItsUTCOffset) {
             "2020-01-31 10:15 2020-01-31 10:15; 2020-01-31 11:15 2020-01-31 11:15");
 }
 
+// A letter of the winter is filed in an exam of the summer, for which no form has told an offset.
+TEST_F(ImportStudyRowsTest, APlannedExamGoesByTheClockOfItsDay) {
+  const TimeZone vienna("Europe/Vienna");
+  Order("'2020-07-01 12:00'", "NULL");
+  auto letter = MakeObject(1, "1.2.840.10008.5.1.4.1.1.104.1");
+  letter->SeriesAttribute.Modality = "DOC";
+  DescribeStudy(connection_, "1.2.3", *letter);
+  Import(*letter);
+  const char* const time = "SELECT STUDYDATETIME, UTCOFFSET FROM PATIENTSTUDY";
+  EXPECT_EQ(Rows(time), "2020-07-01 12:00 120");
+  const auto image = MakeNewerObject(2);
+  image->SeriesObjectAttribute.UTCOffset = "+0200";
+  image->StudyAttribute.StudyDate = "20200701";
+  image->StudyAttribute.StudyTime = "120500";
+  Import(*image);
+  EXPECT_EQ(Rows(time), "2020-07-01 12:05 120");
+}
+
 TEST_F(ImportStudyRowsTest, AnOrderNewerThanTheImagesLeavesThemTheirTime) {
-  Order("NULL", 0);
+  Order("NULL", "0");
   Import(*MakeObject(1));
   EXPECT_EQ(Rows("SELECT STUDYDATETIME, UTCOFFSET FROM PATIENTSTUDY"), "2020-01-31 10:15 60");
 }

@@ -2,10 +2,13 @@
 
 #include <functional>
 
+#include "contract/patient_study_series_record_service.h"
 #include "contract/ris_study_info_service.h"
 #include "foundation/dates.h"
+#include "foundation/utc_offset.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
+#include "tests/support/time_zone.h"
 
 namespace station {
 namespace {
@@ -382,6 +385,51 @@ TEST_F(StudyFormTest, WhatIsntThereIsRefusedAndLeavesNothingBehind) {
   EXPECT_NE(refused([](Study& s) { s.DiagCodeList.Add().InternalDiagCodeID = 999; }), "");
   EXPECT_THAT(refused([](Study& s) { s.PatientVisitInfo->InternalVisitID = 999; }),
               HasSubstr("no such visit"));
+}
+
+struct StationInViennaTest : TimeZoneOfBoth, StudyFormTest {
+  StationInViennaTest() : TimeZoneOfBoth("Europe/Vienna") {}
+};
+
+TEST_F(StationInViennaTest, AnExamGoesByTheClockOfTheDayForWhichItIsPlanned) {
+  const auto expect_at = [](TDateTime time, const char* how) {
+    const TDateTime utc = ConvertTimeToUTC(GetLocalUTCOffset(time), time);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM WORKLISTDISPLAY WHERE STUDYDATETIMEUTC = '" +
+                     DateTimeToISO8601(utc).replace(10, 1, " ") + "'"),
+              1)
+        << how;
+    EXPECT_EQ(Number("SELECT DATEDIFF(MINUTE FROM RECEIVEDTIMESTUDY TO CAST('NOW' AS TIMESTAMP))"
+                     " FROM WORKLISTDISPLAY"),
+              0)
+        << how;
+  };
+  const int next_year = DecodeDateTime(Now()).year + 1;
+  const TDateTime winter = EncodeDate(next_year, 1, 15) + 0.5;
+  const TDateTime summer = EncodeDate(next_year, 7, 15) + 0.5;
+
+  Study form;
+  form.InternalStudyID = -1;
+  form.InternalPatientID = 7;
+  form.StatusOrder = 20;
+  for (const TDateTime time : {winter, summer, winter}) {
+    form.StudyDateTime = time;
+    ASSERT_EQ(Post(forms_, form).ErrorMessage, "");
+    expect_at(time, "a form");
+  }
+  CoPatientStudySeriesRecordService records(admin_);
+  TStudyRecord record = *records.GetDetailedStudyRecordWithInternalStudyID(form.InternalStudyID);
+  record.StudyDateTime = summer;
+  records.SaveAndReturnUpdatedStudyRecord(record, 0, "");
+  expect_at(summer, "a record");
+
+  for (const char* offset : {"0", "NULL"}) {
+    Execute(std::string("UPDATE PATIENTSTUDY SET UTCOFFSET = ") + offset);
+    expect_at(summer, "an exam of an earlier version");
+    Study old = forms_.GetStudyInfo(form.StudyInstanceUID);
+    old.Comments = offset;
+    ASSERT_EQ(Post(forms_, old).ErrorMessage, "");
+    EXPECT_EQ(old.UTCOffset, GetLocalUTCOffset(summer));
+  }
 }
 
 }  // namespace
