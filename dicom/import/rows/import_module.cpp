@@ -71,8 +71,8 @@ RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZR
     if (options.patient_row) patient = WritePatient(step);
     assert(patient);
     if (found.is_only_added) {
-      DescribeStudy(connection, object.StudyAttribute.StudyInstanceUID(), object);
       study = CompleteStudy(step, *patient);
+      DescribeStudy(connection, object.StudyAttribute.StudyInstanceUID(), object);
     } else if (options.study_row) {
       study = WriteStudy(step, *patient, WriteVisit(step, *patient));
     }

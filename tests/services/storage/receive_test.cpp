@@ -281,10 +281,11 @@ TEST_F(ReceiveTest, ReadersSaveWhatTheyMadeOfAStudyThatTheyHaveOpenButDontGetItB
 
     const auto& status = Configuration().System();
     const std::string of_study = " WHERE INTERNALSTUDYID = " + std::to_string(open.InternalStudyID);
-    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " +
+    Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = NULL, STATUSORDER = " +
             std::to_string(status.OrderedStatusValue.GetValue()) + of_study);
     EXPECT_THAT(save("DOCTOR"), Each(""));
-    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY" + of_study),
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY" + of_study +
+                     " AND STUDYDATETIME IS NOT NULL"),
               status.StudyCompleteStatus.GetValue())
         << "its images show that it was made";
     viewer.DetachStudyTracker(open);
