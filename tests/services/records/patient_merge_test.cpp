@@ -377,6 +377,7 @@ TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
       EXPECT_EQ(know("PATIENTALLERGIES"), "703; 711");
       EXPECT_EQ(know("PATIENTPROBLEM"), "703; 711");
       EXPECT_EQ(know("PATIENTCOVERAGEMAP"), "703; 711");
+      EXPECT_EQ(Number("SELECT COUNT(*) FROM INSURANCECOVERAGE"), 2) << "each can be corrected";
       EXPECT_EQ(know("PATIENTMODULE WHERE BIRTHDATE = '1970-01-31'"), "703; 711");
       EXPECT_EQ(know("PATIENTMODULE WHERE NOTES = 'Asthma'"), "711");
     }
