@@ -329,10 +329,14 @@ void TZRClientDataSet::Reconcile(const std::optional<RowSet>& result) {
 
 void TZRClientDataSet::CancelUpdates() {
   SavePlace();
-  std::erase_if(data_.rows, [](const DataRow& row) { return row.State() == RowState::Inserted; });
+  const auto is_new = [](const DataRow& row) { return row.State() == RowState::Inserted; };
+  const bool stays = !Eof() && !is_new(Current());
+  current_ -= std::count_if(data_.rows.begin(), data_.rows.begin() + current_, is_new);
+  std::erase_if(data_.rows, is_new);
   for (DataRow& row : data_.rows) row.Revert();
   data_.refusals.clear();
-  FindPlace();
+  if (stays) current_ = Find(current_);
+  if (!stays || Eof()) FindPlace();
 }
 
 void TZRClientDataSet::Execute() {

@@ -183,6 +183,11 @@ TEST_P(ProvidersTest, RefusedRowsStayChangedAndTooManyOfThemUndoTheRest) {
     EXPECT_EQ(rows.ChangeCount(), max_errors == 0 ? 2 : 1);
     EXPECT_EQ(Ask("SELECT COUNT(*) FROM COLORPALETTE WHERE GRAYVALUE = 5"),
               max_errors == 0 ? "0" : "1");
+    rows.First();
+    rows.Next();
+    rows.CancelUpdates();
+    EXPECT_EQ(rows.ChangeCount(), 0);
+    EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 1) << "at its place";
   }
 }
 
