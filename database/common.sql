@@ -87,6 +87,18 @@ BEGIN
   RETURN DATEADD(-UTC_OFFSET() MINUTE TO CAST('NOW' AS TIMESTAMP));
 END^
 
+-- What the station's clock has shown, in UTC: for how long ago that was, also across a change of the
+-- clock. The hour that comes twice may have come once so far.
+CREATE OR ALTER FUNCTION PAST_IN_UTC (CLOCKTIME TIMESTAMP)
+RETURNS TIMESTAMP
+AS
+  DECLARE MOMENT TIMESTAMP;
+BEGIN
+  MOMENT = DATEADD(-COALESCE(UTC_OFFSET_OF(CLOCKTIME), UTC_OFFSET()) MINUTE TO CLOCKTIME);
+  IF (MOMENT <= UTC_NOW()) THEN RETURN MOMENT;
+  RETURN DATEADD(-COALESCE(UTC_OFFSET_AT(DATEADD(-1 DAY TO MOMENT)), UTC_OFFSET()) MINUTE TO CLOCKTIME);
+END^
+
 -- When a row has changed: now, or while a database is rebuilt from files when its file says so.
 CREATE OR ALTER FUNCTION TIME_OF_CHANGE (LASTCHANGE TIMESTAMP)
 RETURNS TIMESTAMP

@@ -72,7 +72,7 @@ constexpr const char* kSentSql = R"(
 
 // Trackers of clients that no longer report, since they have crashed or lost their connection.
 constexpr const char* kSilent = R"(
-    L.TIMEUPDATED < DATEADD(-CAST(? AS INTEGER) MINUTE TO CURRENT_TIMESTAMP(3))
+    PAST_IN_UTC(L.TIMEUPDATED) < DATEADD(-CAST(? AS INTEGER) MINUTE TO UTC_NOW())
     AND NOT EXISTS (SELECT 1 FROM PATIENTREMINDERSTRKLISTQUEUE Q
                      WHERE Q.INTERNALPATIENTREMINDERID = L.INTERNALPATIENTREMINDERID
                        AND Q.SESSIONGUID = L.SESSIONGUID))";

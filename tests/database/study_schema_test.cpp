@@ -183,6 +183,28 @@ TEST_F(StudySchemaTest, TheDatabaseKnowsHowTheStationsClockGoes) {
   }
 }
 
+// What happened a quarter of an hour ago, when the clock was changed since then.
+TEST_F(StudySchemaTest, TimersDontMindAChangeOfTheClock) {
+  for (const auto& [before, now] : {std::pair(60, 0), {0, 60}}) {
+    const std::string offset = std::to_string(now);
+    Run("EXECUTE BLOCK AS DECLARE UTC TIMESTAMP; BEGIN"
+        " RDB$SET_CONTEXT('USER_SESSION', 'UTC_OFFSET', " +
+        offset +
+        ");"
+        " UTC = DATEADD(-10 MINUTE TO UTC_NOW());"
+        " RDB$SET_CONTEXT('USER_SESSION', 'CLOCK_' || (EXTRACT(YEAR FROM UTC) - 1),"
+        " '01-01 00:00+00" +
+        (before ? "60" : "00") +
+        "');"
+        " RDB$SET_CONTEXT('USER_SESSION', 'CLOCK_' || EXTRACT(YEAR FROM UTC),"
+        " SUBSTRING(CAST(UTC AS VARCHAR(24)) FROM 6 FOR 11) || '+00" +
+        (now ? "60" : "00") + "01-01 00:00+00" + (before ? "60" : "00") + "'); END");
+    EXPECT_EQ(Row("SELECT DATEDIFF(MINUTE FROM PAST_IN_UTC(DATEADD(" + std::to_string(before - 15) +
+                  " MINUTE TO UTC_NOW())) TO UTC_NOW()) FROM RDB$DATABASE"),
+              "15");
+  }
+}
+
 TEST_F(StudySchemaTest, TheWorklistFollowsWhatStudiesAreFoundBy) {
   AddStudy();
   Run("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (1, 'North')");
