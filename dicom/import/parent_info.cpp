@@ -232,7 +232,7 @@ std::optional<ParentInfo> ReadParentInfo(DbConnection& connection,
   WriteStationTime(changed, utc_offset, instance.InstanceCreationDate,
                    instance.InstanceCreationTime);
   one_state.Commit();
-  return ParentInfo{object->ToBytes(), changed};
+  return ParentInfo{object->ToBytes()};
 }
 
 }  // namespace station

@@ -22,7 +22,6 @@ class DbConnection;
 // stored reach its readers this way; the stored file stays as it is.
 struct ParentInfo {
   std::vector<std::byte> Object;
-  TDateTime Changed = 0;  // the latest time stamp of these rows
 };
 
 // Which rows are told of. The others are only named.
@@ -53,22 +52,24 @@ class TZRParentInfoCache {
  public:
   explicit TZRParentInfoCache(std::size_t max_item_count) : max_item_count_(max_item_count) {}
 
-  // The information of a series whose rows were changed at `last_update`, from `produce` when it
-  // isn't here or is older than that. A failure there is logged and counts as nothing.
+  // The information of a series in this state (STATE_OF_SERIES of the database), from `produce`
+  // when it isn't here or is that of another state. A failure there is logged and counts as
+  // nothing.
   using Produce = std::function<std::optional<ParentInfo>(const std::string& series_instance_uid)>;
   std::shared_ptr<const ParentInfo> Get(const std::string& series_instance_uid,
-                                        TDateTime last_update, const Produce& produce);
+                                        const std::string& state, const Produce& produce);
 
   // Brings an object of this series up to date. The object itself may name another series, that of
   // a patient whose device has used the UID before. False when there is nothing to be said of it.
   bool UpdateDicomFile(TZRDicomObject& object, const std::string& series_instance_uid,
-                       TDateTime last_update, const Produce& produce);
+                       const std::string& state, const Produce& produce);
 
   void Clear();
 
  private:
   struct Item {
     std::shared_ptr<const ParentInfo> info;
+    std::string state;
     std::list<std::string>::iterator order;
   };
 

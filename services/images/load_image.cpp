@@ -31,12 +31,12 @@ std::filesystem::path LocalPath(const StoredObject& object) {
 
 LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& opened) {
   LoadedImage loaded;
-  loaded.LastUpdate = object.LastUpdate;
+  loaded.State = object.State;
   loaded.SeriesInstanceUID = object.SeriesInstanceUID;
   loaded.Path = LocalPath(object);
   std::string name = FileVersion(loaded.Path);
   // An open film has taken in the corrections until then. Some may have been taken back since.
-  if (!name.empty()) name += fmt::format(" {} {}", object.SOPInstanceUID, object.LastUpdate);
+  if (!name.empty()) name += fmt::format(" {} {}", object.SOPInstanceUID, object.State);
   if ((loaded.Image = GlobalOpenFilms().Borrow(name))) return loaded;
 
   ObjectFile found = OpenObjectFile(object.VolumeID, object.LocalFileID, object.SOPInstanceUID);
@@ -75,7 +75,7 @@ LoadedImage LoadImage(const StoredObject& object, const FindObject& find, const 
       LoadedImage loaded;
       loaded.Image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(kept.ImageHeader));
       if (loaded.Image) loaded.KeptFrame = MakeKeptFrame(kept, *loaded.Image, frame);
-      loaded.LastUpdate = object.LastUpdate;
+      loaded.State = object.State;
       if (loaded.KeptFrame) {
         const bool is_itself =
             loaded.Image->SeriesObjectAttribute.SOPInstanceUID() == object.SOPInstanceUID;

@@ -17,11 +17,11 @@
 
 namespace station {
 
-// Where an object lies, and when its patient, study or series was changed last.
+// Where an object lies.
 struct StoredObject {
   std::string VolumeID;
   std::string LocalFileID;
-  TDateTime LastUpdate = 0;
+  std::string State;  // of its series, study and patient, which may have been corrected
   std::string SOPInstanceUID;
   std::string SeriesInstanceUID;  // where it belongs now, whatever its file says
 };
@@ -30,7 +30,7 @@ struct LoadedImage {
   std::shared_ptr<TZRDicomImage> Image;
   std::filesystem::path Path;                 // for the frames that were decoded before
   std::shared_ptr<const TZRFileStream> File;  // keeps what lies there, if that is a copy
-  TDateTime LastUpdate = 0;
+  std::string State;
   std::string SeriesInstanceUID;
   std::shared_ptr<const ImageFrame> KeptFrame;        // that the caller had
   std::shared_ptr<TZRDicomObject> PresentationState;  // null: the image's own presentation

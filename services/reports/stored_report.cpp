@@ -14,11 +14,10 @@ namespace {
 
 constexpr const char* kReportSql = R"(
   SELECT O.VOLUMEID, O.LOCALFILEID, O.FILEEXISTS, O.SERIESINSTANCEUID, S.STUDYINSTANCEUID,
-         MAXVALUE(G.SERIESTIMESTAMP, S.STUDYTIMESTAMP, P.PATIENTTIMESTAMP) AS CHANGED
+         STATE_OF_SERIES(O.SERIESINSTANCEUID) AS STATE
     FROM SERIESOBJECTS O
     JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
     JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID
-    JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID
    WHERE O.SOPINSTANCEUID = ?)";
 
 }  // namespace
@@ -26,16 +25,19 @@ constexpr const char* kReportSql = R"(
 std::optional<StoredReport> FindStoredReport(DbClient& db, const std::string& sop_uid) {
   OpenQuery row(db, {kReportSql, sop_uid});
   if (!row.Fetch()) return std::nullopt;
-  return StoredReport{row["VOLUMEID"].AsString(),         row["LOCALFILEID"].AsString(),
-                      row["STUDYINSTANCEUID"].AsString(), row["FILEEXISTS"].AsBoolean(),
-                      row["CHANGED"].AsDateTime(),        sop_uid,
+  return StoredReport{row["VOLUMEID"].AsString(),
+                      row["LOCALFILEID"].AsString(),
+                      row["STUDYINSTANCEUID"].AsString(),
+                      row["FILEEXISTS"].AsBoolean(),
+                      row["STATE"].AsString(),
+                      sop_uid,
                       row["SERIESINSTANCEUID"].AsString()};
 }
 
 std::shared_ptr<TZRDicomObject> LoadCorrected(DbClient& db, const StoredReport& stored) {
   auto object = Identified(ReadStoredDicomObject(stored.volume_id, stored.file), stored.sop_uid);
   ParentInfos().UpdateDicomFile(
-      *object, stored.series_uid, stored.changed,
+      *object, stored.series_uid, stored.state,
       [&](const std::string& uid) { return ReadParentInfo(*db.Connection(), uid); });
   return object;
 }

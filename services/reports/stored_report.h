@@ -14,7 +14,7 @@ namespace station {
 struct StoredReport {
   std::string volume_id, file, study_uid;
   bool has_file;
-  TDateTime changed;  // it, its study or its patient
+  std::string state;  // of its series, study and patient
   std::string sop_uid, series_uid;
 };
 

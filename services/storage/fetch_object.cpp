@@ -78,9 +78,9 @@ void UpdateFromDatabase(DbClient& db, TZRDicomObject& object) {
                          {"SELECT SERIESINSTANCEUID FROM SERIESOBJECTS WHERE SOPINSTANCEUID = ?",
                           object.SeriesObjectAttribute.SOPInstanceUID()})
           .value_or(object.SeriesAttribute.SeriesInstanceUID());
-  const auto changed =
-      Value<double>(db, {"SELECT LASTUPDATETIME FROM GET_LASTUPDATETIMESTAMP(?)", series});
-  ParentInfos().UpdateDicomFile(object, series, changed.value_or(0), [&](const std::string& uid) {
+  const auto state =
+      Value<std::string>(db, {"SELECT STATE_OF_SERIES(?) FROM RDB$DATABASE", series});
+  ParentInfos().UpdateDicomFile(object, series, state.value_or(""), [&](const std::string& uid) {
     return ReadParentInfo(*db.Connection(), uid);
   });
 }

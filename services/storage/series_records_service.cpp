@@ -90,8 +90,10 @@ class TInformaticsMgmtService : public TZRSecureRemoteADODataModule,
     for (const TChildSeriesInfo& series :
          CoSeriesRecordsService(Neighbours())
              .FindAllSeriesPathForStudy(StudyInstanceUID, PrimaryInternalStudyID)) {
+      const auto state = Value<std::string>(
+          *this, {"SELECT STATE_OF_SERIES(?) FROM RDB$DATABASE", series.SeriesInstanceUID});
       const auto info = ParentInfos().Get(
-          series.SeriesInstanceUID, series.ParentInfoDateTime,
+          series.SeriesInstanceUID, state.value_or(""),
           [this](const std::string& uid) { return ReadParentInfo(*Connection(), uid); });
       TPITransportContainer& container = containers.Add();
       container.Status = info ? TPIRetrieveStatus::piOK : TPIRetrieveStatus::piNoParentInfo;

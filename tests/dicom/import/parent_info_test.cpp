@@ -193,33 +193,31 @@ TEST_F(ParentInfoTest, ASeriesKeepsItsTimeInAStudyOfAnotherUTCOffset) {
       << "as the study's clock showed it";
 }
 
-TEST(ParentInfoCache, AsksAgainForWhatIsOldOrLeft) {
+TEST(ParentInfoCache, AsksAgainForWhatHasChangedOrLeft) {
   TZRParentInfoCache cache(2);
   std::string asked;
-  TDateTime changed = 100;
-  const auto get = [&](const std::string& series, TDateTime last_update) {
-    cache.Get(series, last_update, [&](const std::string& uid) {
+  const auto get = [&](const std::string& series, const std::string& state) {
+    cache.Get(series, state, [&](const std::string& uid) {
       asked += uid;
-      return ParentInfo{{}, changed};
+      return ParentInfo();
     });
   };
-  get("A", 100);
-  get("A", 100);
-  get("B", 99);
+  get("A", "1");
+  get("A", "1");
+  get("B", "1");
   EXPECT_EQ(asked, "AB");
-  changed = 100 + 1e-9;
-  get("A", changed);
-  EXPECT_EQ(asked, "ABA") << "a millisecond is a change";
-  get("C", 1);
-  get("A", 1);
+  get("A", "2");
+  EXPECT_EQ(asked, "ABA");
+  get("C", "1");
+  get("A", "2");
   EXPECT_EQ(asked, "ABAC") << "B was the oldest";
-  get("B", 1);
+  get("B", "1");
   EXPECT_EQ(asked, "ABACB");
 
   const auto fail = [](const std::string&) -> std::optional<ParentInfo> {
     throw std::runtime_error("no database");
   };
-  EXPECT_EQ(cache.Get("D", 1, fail), nullptr);
+  EXPECT_EQ(cache.Get("D", "1", fail), nullptr);
 }
 
 // Else a series would seem to begin hours after its own images, and a tracer to have decayed.

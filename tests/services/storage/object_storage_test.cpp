@@ -18,8 +18,10 @@
 #include "dicom/documents/pdf.h"
 #include "dicom/documents/sr.h"
 #include "dicom/import/parent_info.h"
+#include "dicom/import/session_context.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
+#include "foundation/dates.h"
 #include "host/server_connection.h"
 #include "platform/rpc/exceptions.h"
 #include "tests/services/service_test.h"
@@ -224,6 +226,13 @@ TEST_F(ObjectStorageTest, AnObjectComesInTheWantedSyntaxWithItsCorrections) {
   const Binary bytes = storage_.GetObjectAndDBInfo(Wanted(ct_.SOPInstanceUID()), found);
   EXPECT_EQ(ReadDicomObject(std::span(bytes))->PatientAttribute.PatientsName(), "SMITH^JANE");
   EXPECT_EQ(found->VolumeID, "V1");
+  {  // comes from another station, where it was made before that
+    const LentConnection connection = BorrowConnection(*GetADODBPool());
+    const TimeOfChanges yesterday(*connection, Now() - 1);
+    DbStatement(*connection, "UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Lung'").Execute();
+  }
+  const Binary corrected = storage_.GetObjectAndDBInfo(Wanted(ct_.SOPInstanceUID()), found);
+  EXPECT_EQ(ReadDicomObject(std::span(corrected))->StudyAttribute.StudyDescription(), "Lung");
 
   // The file is lost, and the row doesn't know.
   ASSERT_TRUE(storage_.FindObject(ct_.SOPInstanceUID()));
