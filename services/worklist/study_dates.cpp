@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "foundation/dates.h"
+#include "foundation/utc_offset.h"
 
 namespace station {
 namespace {
@@ -61,18 +62,53 @@ int MinutesOf(TDateTime time) {
   return static_cast<int>(std::lround((time - std::trunc(time)) * 1440));
 }
 
+// When the search was set up.
+int StationOffset(const TStudyQueryInfo& wanted) {
+  return MinutesOf(LocalTimeFromUTC(wanted.DateTimeUTCNow) - wanted.DateTimeUTCNow);
+}
+
+// Days as they pass for the user. Midnight may have been before a change of the clock, which is
+// known to be the station's.
+Sql DaysOfUser(const TStudyQueryInfo& wanted, SqlName column) {
+  const Range days{wanted.DateTimeStart, wanted.DateTimeEnd};
+  const int offset = MinutesOf(days.HasStart() ? days.start - wanted.DateTimeUTCStart
+                                               : days.end - wanted.DateTimeUTCEnd);
+  const bool is_here = offset == StationOffset(wanted);
+  const auto midnight = [&](TDateTime time) {
+    const TDateTime day = DayNumber(time);
+    return ConvertTimeToUTC(is_here ? GetLocalUTCOffset(day) : offset, day);
+  };
+  TSQLSubCriteria range;
+  if (days.HasStart()) range.AddCriteria({"S.%s >= ?", column, midnight(days.start)});
+  if (days.HasEnd()) range.AddCriteria({"S.%s < ?", column, midnight(days.end + 1)});
+  return range.SQLSubCriteria();
+}
+
+// Minutes that the study's clock is ahead of UTC now. At the station it may have been changed since
+// the study was made, or will be until then.
+Sql StudyOffsetNow(const TStudyQueryInfo& wanted) {
+  const int here = StationOffset(wanted);
+  for (int days = 30; days < 365; days += 30) {
+    const int other = GetLocalUTCOffset(wanted.DateTimeUTCNow + days);
+    if (other != here) return {"IIF(S.UTCOFFSET = ?, ?, S.UTCOFFSET)", other, here};
+  }
+  return Sql("S.UTCOFFSET");
+}
+
 // Days as they pass where the study was made. The search gives them as they are in UTC now; there
 // it may be a day earlier or later.
 Sql DaysAtTheStudy(const TStudyQueryInfo& wanted, SqlName column) {
   const Range days{wanted.DateTimeUTCStart, wanted.DateTimeUTCEnd};
   if (!days.HasStart() && !days.HasEnd()) return {};
   const int now = MinutesOf(wanted.DateTimeUTCNow);
+  const Sql offset =
+      wanted.DateTimeType == TDateTimeType::dttStudy ? Sql("S.UTCOFFSET") : StudyOffsetNow(wanted);
   TSQLSubCriteria any;
   any.AddOptionalCriteria({"%s AND S.UTCOFFSET IS NULL", days.Days(column)});
   any.AddOptionalCriteria(
-      {"%s AND S.UTCOFFSET >= ? AND S.UTCOFFSET < ?", days.Days(column), -now, 1440 - now});
-  any.AddOptionalCriteria({"%s AND S.UTCOFFSET >= ?", days.Days(column, 1), 1440 - now});
-  any.AddOptionalCriteria({"%s AND S.UTCOFFSET < ?", days.Days(column, -1), -now});
+      {"%s AND %s >= ? AND %s < ?", days.Days(column), offset, -now, offset, 1440 - now});
+  any.AddOptionalCriteria({"%s AND %s >= ?", days.Days(column, 1), offset, 1440 - now});
+  any.AddOptionalCriteria({"%s AND %s < ?", days.Days(column, -1), offset, -now});
   return any.SQLSubCriteria();
 }
 
@@ -83,12 +119,8 @@ Sql DateRange(const TStudyQueryInfo& wanted) {
   switch (wanted.DateTimeZone) {
     case TDateTimeZone::dtzUTC:
       return in_utc.Days(utc);
-    case TDateTimeZone::dtzLocal: {
-      const Range days{wanted.DateTimeStart, wanted.DateTimeEnd};
-      const int offset =
-          MinutesOf(days.HasStart() ? days.start - in_utc.start : days.end - in_utc.end);
-      return days.Days(utc, -offset / 1440.0);
-    }
+    case TDateTimeZone::dtzLocal:
+      return DaysOfUser(wanted, utc);
     default:
       return DaysAtTheStudy(wanted, local);
   }

@@ -10,6 +10,7 @@
 #include "host/exceptions.h"
 #include "services/worklist/saved_criteria.h"
 #include "tests/services/worklist/worklist_test.h"
+#include "tests/support/time_zone.h"
 
 namespace station {
 namespace {
@@ -199,6 +200,27 @@ TEST_F(StudySearchTest, AnOrderWithoutADateIsFoundOnTheDayWhenItWasMade) {
                                "DateTimeUTCStart": "2024-06-03T04:40:00",
                                "DateTimeUTCEnd": "2024-06-03T04:40:00"})")),
             (Found{3}));
+}
+
+// Study 1 is made at half past midnight, before the clock is put back, and read late on the next
+// day.
+TEST_F(StudySearchTest, TodayIsTheSameDayBeforeAndAfterAChangeOfTheClock) {
+  const TimeZone vienna("Europe/Vienna");
+  Execute(
+      "UPDATE WORKLISTDISPLAY SET STUDYDATETIMEREAD = '2024-10-28 22:00',"
+      " STUDYDATETIMEUTC = IIF(INTERNALSTUDYID = 1, '2024-10-26 22:30', '2024-10-26 21:30')");
+  EXPECT_EQ(Search(Request(R"({"DateRangeValue": 0, "DateTimeZone": "dtzLocal",
+                               "DateTimeStart": "2024-10-27T12:00:00",
+                               "DateTimeEnd": "2024-10-27T12:00:00",
+                               "DateTimeUTCNow": "2024-10-27T11:00:00",
+                               "DateTimeUTCStart": "2024-10-27T11:00:00",
+                               "DateTimeUTCEnd": "2024-10-27T11:00:00"})")),
+            (Found{1}));
+  EXPECT_THAT(Search(Request(R"({"DateRangeValue": 0, "DateTimeType": "dttRead",
+                                 "DateTimeUTCNow": "2024-10-28T22:15:00",
+                                 "DateTimeUTCStart": "2024-10-28T22:15:00",
+                                 "DateTimeUTCEnd": "2024-10-28T22:15:00"})")),
+              testing::Contains(1));
 }
 
 TEST_F(StudySearchTest, FindsPhysiciansByTheNameThatTheyBearToday) {
