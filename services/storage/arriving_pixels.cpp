@@ -16,14 +16,15 @@
 namespace station {
 namespace {
 
-// Patterns stand in the rows, the more exact ones first.
+// Patterns stand in the rows, the more exact ones first. One that was left out is for everything.
 constexpr const char* kPresetSql =
     "SELECT \"WINDOW\", WINLEVEL, INVERT FROM WINDOWLEVEL"
-    " WHERE USERID = -1 AND PRESET = :PRESET AND :MODALITY LIKE MODALITY"
-    " AND :BODYPART LIKE BODYPARTEXAMINED ORDER BY MODALITY DESC, BODYPARTEXAMINED DESC ROWS 1";
+    " WHERE USERID = -1 AND PRESET = :PRESET AND :MODALITY LIKE COALESCE(MODALITY, '%')"
+    " AND :BODYPART LIKE COALESCE(BODYPARTEXAMINED, '%')"
+    " ORDER BY MODALITY DESC, BODYPARTEXAMINED DESC ROWS 1";
 constexpr const char* kFilterSql =
     "SELECT FILTTYPE, KERNELSIZE, KERNEL FROM FILTERS WHERE NAME = :NAME"
-    " AND :MODALITY LIKE MODALITY AND :BODYPART LIKE BODYPART"
+    " AND :MODALITY LIKE COALESCE(MODALITY, '%') AND :BODYPART LIKE COALESCE(BODYPART, '%')"
     " ORDER BY MODALITY DESC, BODYPART DESC ROWS 1";
 
 std::vector<DbParam> Named(const char* parameter, const std::string& name,

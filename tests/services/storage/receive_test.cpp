@@ -515,8 +515,8 @@ TEST_F(ReceiveTest, SettingsOfTheSenderChangeWhatItSends) {
       "INSERT INTO FIELDMAPPING (SERVICEID, SOURCETAG, DESTTAG, DELETESOURCE)"
       " VALUES (7, '0008,1030', '0008,103E', 'Y')");
   Execute(
-      "INSERT INTO WINDOWLEVEL (ENTRYID, USERID, MODALITY, BODYPARTEXAMINED, PRESET, \"WINDOW\","
-      " WINLEVEL) VALUES (1, -1, 'C%', '%', 'BONE', 1500, 300)");
+      "INSERT INTO WINDOWLEVEL (ENTRYID, USERID, MODALITY, PRESET, \"WINDOW\", WINLEVEL)"
+      " VALUES (1, -1, 'C%', 'BONE', 1500, 300)");
   CTImage image{.PatientsName = "DOE JANE"};
   ASSERT_EQ(Receive(Bytes(*image.Make())).StoreStatus, kStored);
   EXPECT_EQ(StoredName(image.SOPInstanceUID()), "DOE^JANE");
