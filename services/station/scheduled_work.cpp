@@ -15,13 +15,12 @@ constexpr const char* kStartSql = R"(
    WHERE TASKNAME = :TASKNAME
      AND (FORCERUN = 'Y'
           OR (FREQ IN (1, 2, 3)
-              AND DATEDIFF(MINUTE FROM LATEST_START(STARTTIME) TO CAST('NOW' AS TIMESTAMP)) < 60
+              AND DATEDIFF(MINUTE FROM PAST_IN_UTC(LATEST_START(STARTTIME)) TO UTC_NOW()) < 60
               AND (LASTRUN IS NULL
                    OR LASTRUN < LATEST_START(STARTTIME) - DECODE(FREQ, 1, 0, 2, 6, 29)))
           OR (FREQ IN (4, 5, 6)
               AND (LASTRUN IS NULL
-                   OR DATEADD(DECODE(FREQ, 4, 1, 5, 2, 4) HOUR TO LASTRUN)
-                      <= CAST('NOW' AS TIMESTAMP)))))";
+                   OR DATEADD(DECODE(FREQ, 4, 1, 5, 2, 4) HOUR TO PAST_IN_UTC(LASTRUN)) <= UTC_NOW()))))";
 
 // A user who has asked for another run meanwhile still gets it.
 void NoteStatus(const std::string& task_name, const std::string& status) {
