@@ -1149,8 +1149,8 @@ TEST_F(ObjectStorageTest, CachesGetWhatWaitsForThem) {
       " 'WARD (CACHE)', 3)");
   for (const auto& [modality, syntax] : {std::pair("%", 5), {"CT", 27}}) {
     Execute(
-        "INSERT INTO COMPRESSIONSETTINGS (ENTRYID, PRESET, MODALITY, BODYPART, TRANSFERSYNTAX,"
-        " LOSSYRATIO) VALUES (:SYNTAX, 'High', :MODALITY, '%', :SYNTAX, 10)",
+        "INSERT INTO COMPRESSIONSETTINGS (ENTRYID, PRESET, MODALITY, TRANSFERSYNTAX, LOSSYRATIO)"
+        " VALUES (:SYNTAX, 'High', :MODALITY, :SYNTAX, 10)",
         {{"MODALITY", modality}, {"SYNTAX", syntax}});
   }
   CoPushToCacheService cache(admin_);
