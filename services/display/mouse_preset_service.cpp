@@ -40,11 +40,11 @@ class TMousePresetService : public TZRSecureRemoteADODataModule, public IMousePr
         *this, {"SELECT USERID, PREFEREDMOUSEPRESETID AS PRESETID,"
                 " RESETAFTERMANIPULATION AS RESETDEFAULTTOOL FROM MOUSEPRESETUSERPREFERENCE"
                 " WHERE USERID = ?",
-                CallerID(UserID)});
+                ActingFor(UserID)});
   }
 
   TDBPostResultInfo PostUserMousePreset(const TUserMousePresetInfo& UserMousePresetInfo) override {
-    const int user = CallerID(UserMousePresetInfo.UserID);
+    const int user = ActingFor(UserMousePresetInfo.UserID);
     if (UserMousePresetInfo.PresetID == 0 && !UserMousePresetInfo.ResetDefaultTool) {
       Execute(*this, {"DELETE FROM MOUSEPRESETUSERPREFERENCE WHERE USERID = ?", user});
       return {};

@@ -32,7 +32,7 @@ class TWindowLevelService : public TZRSecureRemoteADODataModule, public IWindowL
   TWindowLevelInfoList GetWindowLevelList(int UserID, bool IsSystemWideAdmin, bool IsAdmin,
                                           TColorMapInfoList& ColorMappingList,
                                           TUserInfoList& UserList) override {
-    const int user = CallerID(UserID);
+    const int user = ActingFor(UserID);
     Sql whose{"= ?", user};
     if (IsSystemWideAdmin && HasRight("ISSYSWIDEADMIN")) {
       whose = {"> -1"};

@@ -5,8 +5,10 @@
 #include "contract/app_model_init_service.h"
 #include "contract/color_mapping_service.h"
 #include "contract/hp_prior_selection_service.h"
+#include "contract/mouse_preset_service.h"
 #include "contract/ris_financial_types_service.h"
 #include "contract/service_settings_service.h"
+#include "contract/window_level_service.h"
 #include "foundation/config/system_settings.h"
 #include "host/config_viewer.h"
 #include "tests/services/service_test.h"
@@ -181,6 +183,38 @@ TEST_F(SettingsListsTest, UsersSeeAndSaveTheirOwnPriorSelections) {
   EXPECT_EQ(users, 0u);
   EXPECT_EQ(read(admin, smith_id, users).size(), 2u);
   EXPECT_GE(users, 3u);
+}
+
+TEST_F(SettingsListsTest, AdministratorsSetUpOthersWithoutChangingTheirOwn) {
+  const int smith_id = AddUser("smith");
+  AddUser("jones");
+  const ServiceConnection admin = LogIn("admin");
+  const ServiceConnection jones = LogIn("jones");
+  Execute("INSERT INTO QUERYMODELDEFS (MODELID, MODELNAME) VALUES (1, 'Last year')");
+  Execute("INSERT INTO USERPRIORSELECTIONS (MODELID, USERID) VALUES (1, :ID)", {{"ID", smith_id}});
+  Execute("INSERT INTO WINDOWLEVEL (PRESET, USERID) VALUES ('BRAIN', :ID)", {{"ID", smith_id}});
+  TUserMousePresetInfo mouse;
+  mouse.UserID = smith_id;
+  mouse.ResetDefaultTool = true;
+  CoMousePresetService(admin).PostUserMousePreset(mouse);
+
+  // Of the user who is named, or else of the caller.
+  const auto has_all = [&](const ServiceConnection& caller, int user_id) {
+    TPriorSelectionInfoList rules;
+    TUserSummaryList summaries;
+    CoHPPriorSelectionService(caller).GetUserPriorSelections(user_id, false, rules, summaries);
+    TColorMapInfoList colors;
+    TUserInfoList users;
+    const TWindowLevelInfoList presets =
+        CoWindowLevelService(caller).GetWindowLevelList(user_id, false, false, colors, users);
+    const bool resets = CoMousePresetService(caller).GetUserMousePreset(user_id).ResetDefaultTool;
+    EXPECT_EQ(rules.size(), presets.size());
+    EXPECT_EQ(rules.size(), resets ? 1u : 0u);
+    return resets;
+  };
+  EXPECT_TRUE(has_all(admin, smith_id));
+  EXPECT_FALSE(has_all(admin, -1));
+  EXPECT_FALSE(has_all(jones, smith_id));
 }
 
 }  // namespace
