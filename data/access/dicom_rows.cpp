@@ -32,7 +32,7 @@ const DbTable kStudy{
     " STUDYID, ACCESSIONNUMBER, REQPROCEDUREID, COMMENTS, PATLOCDESC, SUSPECTEDDIAGNOSIS, SYMPTOM,"
     " CLINICALNOTES, SCHEDULEDEXAMROOM, PATLOCROOMDESC, INSTITUTIONNAME, INTERNALDEPARTMENTID,"
     " DEPARTMENTNAME, INTERNALVISITID, ORIGINALRECEIVEDAETITLE, STATUSORDER, EXPECTEDSTATUSORDER,"
-    " PRIORITY, INTERNALSTUDYTYPEID, LASTUPDATEUSER, CHANGEDBYSESSION"};
+    " PRIORITY, INTERNALSTUDYTYPEID, MADENUMBER, LASTUPDATEUSER, CHANGEDBYSESSION"};
 
 const DbTable kStudyPlayer{"STUDYPLAYERLIST",
                            {"INTERNALSTUDYID", "PLAYERTYPE"},
@@ -151,6 +151,12 @@ std::optional<DbRow> FindStudy(DbConnection& connection, std::string_view study_
 std::optional<DbRow> FindStudy(DbConnection& connection, int internal_study_id) {
   return DbRow::Find(connection, tables::kStudy, "INTERNALSTUDYID = :ID",
                      {{"ID", internal_study_id}});
+}
+
+std::string MadeNumber(const DbRow& study) {
+  const std::string made_elsewhere = study.AsString("MADENUMBER");
+  return made_elsewhere.empty() ? std::to_string(study.AsInteger("INTERNALSTUDYID"))
+                                : made_elsewhere;
 }
 
 std::optional<DbRow> FindSeries(DbConnection& connection, std::string_view series_instance_uid) {

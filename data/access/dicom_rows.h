@@ -39,6 +39,9 @@ std::optional<DbRow> FindStudy(DbConnection& connection, std::string_view study_
                                std::string_view patient_id, std::string_view issuer,
                                std::string_view accession_number);
 std::optional<DbRow> FindStudy(DbConnection& connection, int internal_study_id);
+// What stands in place of the numbers that the study came without, here or at the station that had
+// it first.
+std::string MadeNumber(const DbRow& study);
 std::optional<DbRow> FindSeries(DbConnection& connection, std::string_view series_instance_uid);
 // Rows of one object in any table that has its SOPINSTANCEUID; the second in the order of the key.
 std::optional<DbRow> FindObjectRow(DbConnection& connection, const DbTable& table,

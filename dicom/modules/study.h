@@ -34,6 +34,8 @@ struct VEXDRA_EXPORTED TZRStudyAttribute : TDicomInfo {
   Text ReasonForTheImagingServiceRequest{this, {0x0040, 0x2001}, {.optional = true}};
   Text AdditionalPatientHistory{this, {0x0010, 0x21B0}, {.optional = true}};
   Text SourceAETitle{this, {0x0002, 0x0016}, {.meta = true}};
+  // Between stations: the one that is made of the study's key.
+  Text OtherStudyNumbers{this, {0x0020, 0x1070}, {.optional = true}};
 
   // As long as practices make them: the beginning of a code would be another one.
   CodeSequence ProcedureCodeSeq{this, {0x0008, 0x1032}, 64, "No Description"};

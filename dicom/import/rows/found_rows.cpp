@@ -487,11 +487,10 @@ std::string RowSearch::MatchableAccessionNumber() const {
 // may be another exam's: devices begin to count anew, and where a study came without a number, the
 // station has made one.
 bool RowSearch::IsMeantByNumber(const DbRow& study) const {
-  const int key = study.AsInteger("INTERNALSTUDYID");
-  const bool is_made = study.AsString("ACCESSIONNUMBER") == std::to_string(key);
+  const bool is_made = study.AsString("ACCESSIONNUMBER") == MadeNumber(study);
   if (!is_made && !IsOfOtherTime(study, "STUDYDATETIME")) return true;
   DbStatement has_images(connection_, "SELECT 1 FROM RDB$DATABASE WHERE HAS_IMAGES(:STUDY)");
-  has_images.Open({{"STUDY", key}});
+  has_images.Open({{"STUDY", study.AsInteger("INTERNALSTUDYID")}});
   return !has_images.Fetch();
 }
 

@@ -62,7 +62,9 @@ class StudyStep : public ImportStep {
   bool ShowsExam() const;
 
   void ProcessPriority(Precedence precedence);
-  void ReplaceMadeNumbers();
+  std::string TakeNumberMadeElsewhere();
+  bool StaysBeside(const std::string& made_elsewhere) const;
+  void ReplaceMadeNumbers(const std::string& made_elsewhere);
   void ProcessTexts(Precedence precedence);
   void ProcessDepartment(Precedence precedence);
   void MarkAsChanged();
@@ -166,33 +168,60 @@ void StudyStep::ProcessSender() {
 }
 
 // The first object of a study may lack its numbers, as reports and presentation states do. The ones
-// that the database has made of the study's key give way to those that others bring, also where a
-// file that has the made ones is read again. Those of an order stay: the people who make the exam
-// were told of them.
-void StudyStep::ReplaceMadeNumbers() {
-  if (!row_.IsStored() || row_.AsString("HL7UPDATED") == "Y" ||
-      !row_.IsNull("INTERNALSTUDYTYPEID")) {
-    return;
-  }
+// that a station has made of the study's key give way to those that others bring, also where a file
+// that has the made ones is read again. Those of an order stay: the people who make the exam were
+// told of them.
+void StudyStep::ReplaceMadeNumbers(const std::string& made_elsewhere) {
+  if (!row_.IsStored()) return;
+  const bool is_ordered = row_.AsString("HL7UPDATED") == "Y" || !row_.IsNull("INTERNALSTUDYTYPEID");
+  const std::string made = MadeNumber(row_);
   auto& attribute = object_.StudyAttribute;
-  const std::string made = std::to_string(row_.AsInteger("INTERNALSTUDYID"));
   const std::pair<const char*, Text&> numbers[] = {
       {"ACCESSIONNUMBER", attribute.AccessionNumber},
       {"STUDYID", attribute.StudyID},
       {"REQPROCEDUREID", attribute.RequestedProcedureID}};
   for (const auto& [column, number] : numbers) {
-    if (row_.AsString(column) == made) {
-      row_.AssignFieldValue(column, number());
-    } else if (number() == made && !row_.IsNull(column)) {
-      changes_.Set(number, row_.AsString(column));
+    const std::string stored = row_.AsString(column), brought = number();
+    if (brought.empty() || brought == stored) continue;
+    const bool is_made = stored == made;
+    const bool brings_made = brought == made || brought == made_elsewhere;
+    if (brings_made && !stored.empty() && !arrival_.options.process_all &&
+        (!is_made || StaysBeside(made_elsewhere))) {
+      changes_.Set(number, stored);
+    } else if (is_made && !is_ordered) {
+      row_.AssignFieldValue(column, brought);
     }
   }
 }
 
+// Two stations that got images of one exam have made a number each. Both take the lower one, unless
+// one of them has told the other one what its users have corrected.
+bool StudyStep::StaysBeside(const std::string& made_elsewhere) const {
+  const std::string made = MadeNumber(row_);
+  return std::pair(made.size(), made) <= std::pair(made_elsewhere.size(), made_elsewhere) ||
+         IsCorrected(2, "S.INTERNALSTUDYID", row_.AsInteger("INTERNALSTUDYID"));
+}
+
+// Empty where no station tells it.
+std::string StudyStep::TakeNumberMadeElsewhere() {
+  if (!arrival_.options.is_copy && !arrival_.options.process_all) return {};
+  Text& attribute = object_.StudyAttribute.OtherStudyNumbers;
+  std::string number = attribute();
+  changes_.Set(attribute, "");
+  return number;
+}
+
 void StudyStep::ProcessTexts(Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
-  if (precedence.row_may_change) ReplaceMadeNumbers();
+  const std::string made_elsewhere = TakeNumberMadeElsewhere();
+  if (precedence.row_may_change) ReplaceMadeNumbers(made_elsewhere);
   ExchangeAll(row_, attribute, kStudyColumns, precedence);
+  for (const char* column : {"ACCESSIONNUMBER", "STUDYID", "REQPROCEDUREID"}) {
+    if (!made_elsewhere.empty() && row_.AsString(column) == made_elsewhere &&
+        MadeNumber(row_) != made_elsewhere) {
+      row_.Set("MADENUMBER", made_elsewhere);
+    }
+  }
   // Objects have one text for both, which is the symptom where the study has one.
   const char* const reason = row_.AsString("SYMPTOM").empty() ? "SUSPECTEDDIAGNOSIS" : "SYMPTOM";
   std::string diagnosis = attribute.SuspectedDiagnosis();
