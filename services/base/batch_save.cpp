@@ -134,7 +134,9 @@ class Batch {
     return refused;
   }
 
+  // With its details, or not at all.
   void UpdateRow(Record& row) {
+    DbTransaction one(*db_.Connection());
     SetOwner(row);
     table_.CutTexts(row);
     if (!table_.Update(db_, row, owner_, options_.owner)) {
@@ -142,9 +144,9 @@ class Batch {
                                                                  : "The record has been deleted.");
     }
     if (options_.details) options_.details(row);
+    one.Commit();
   }
 
-  // With its details, or not at all.
   void InsertRow(Record& row) {
     DbTransaction one(*db_.Connection());
     SetOwner(row);
