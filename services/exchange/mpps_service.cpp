@@ -7,11 +7,12 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
-#include "foundation/utc_offset.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
+#include "services/reading/study_players.h"
+#include "services/records/record_save.h"
 
 namespace station {
 namespace {
@@ -66,6 +67,7 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
                     relation.StudyInstanceUID});
         if (!AddRelation(result, MPPSInfo.SOPInstanceUID, relation)) continue;
         const bool is_first = start > 0 && (!earliest || *earliest > start);
+        const int study = GetInternalStudyIDForStudyUID(*this, relation.StudyInstanceUID);
         // The images may be here already, or have been read: the study is to get there again.
         Execute(*this,
                 "UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS, EXPECTEDSTATUSORDER ="
@@ -76,7 +78,8 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
                 {{"STATUS", Configuration().System().ExamInProgressStatusValue.GetValue()},
                  {"TRANSMITTING", TransmittingStatus()},
                  {"STARTED", is_first ? DbValue(start) : DbValue(nullptr)},
-                 {"UTCOFFSET", is_first ? DbValue(GetLocalUTCOffset(start)) : DbValue(nullptr)},
+                 {"UTCOFFSET",
+                  is_first ? DbValue(StudyUTCOffsetAt(*this, study, start)) : DbValue(nullptr)},
                  {"STUDY", relation.StudyInstanceUID}});
       }
     });

@@ -26,11 +26,11 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
 // to be done before saving.
 void CheckIsStillHis(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored);
 
-// Returns the series' UID.
 // Minutes that the study's clock is ahead of UTC at a new time of it, for callers who can't tell: a
 // study that goes by the station's clock goes on doing so when it is moved to the other season.
 int StudyUTCOffsetAt(DbClient& db, int internal_study_id, TDateTime time);
 
+// Returns the series' UID.
 std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const StudyEditor& editor);
 
 }  // namespace station

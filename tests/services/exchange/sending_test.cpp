@@ -357,6 +357,7 @@ TEST_F(SendingTest, FaxesThatFailedAreSentAgain) {
 
 TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
   CoMPPSService service(admin_);
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2023-03-15', UTCOFFSET = 345");
   const auto status = [] { return Number("SELECT STATUSORDER FROM PATIENTSTUDY"); };
   EXPECT_EQ(service.CreateMPPS(Step("3.1", 45000.5, "IN PROGRESS")).Status,
             TDBResultStatus::dbrsSuccess);
@@ -365,6 +366,7 @@ TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
             TDBResultStatus::dbrsKeyViolation);
   EXPECT_EQ(status(), 100);
   EXPECT_EQ(Number("SELECT EXTRACT(HOUR FROM STUDYDATETIME) FROM PATIENTSTUDY"), 6);
+  EXPECT_EQ(Number("SELECT UTCOFFSET FROM PATIENTSTUDY"), 345) << "by the clock of its images";
 
   service.SetMPPS(Step("3.1", 0, "COMPLETED"));
   EXPECT_EQ(status(), 100);
