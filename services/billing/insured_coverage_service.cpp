@@ -152,6 +152,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     return WriteScope([&](TDBPostResultInfo&) {
       TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
       const int key = coverage.InternalCoverageID;
+      KeepPatient(*this, InternalPatientID);  // whose form may change both, too
       CheckInsurer(*this, coverage.InsuranceCompanyID);
       CompleteLevel(*this, coverage);
       if (!Value<int>(*this, {"SELECT 1 FROM PATIENTCOVERAGEMAP"

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <chrono>
+#include <thread>
+
 #include "contract/insurance_company_service.h"
 #include "contract/insured_coverage_info_service.h"
 #include "contract/patient_merge_service.h"
@@ -8,6 +11,8 @@
 #include "contract/ris_fee_schedule_service.h"
 #include "contract/ris_study_info_service.h"
 #include "contract/system_utilization_service.h"
+#include "database/connection/db_statement.h"
+#include "database/connection/pools.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
@@ -149,6 +154,29 @@ TEST_F(ChargesTest, WhoeverGetsAStudyHasNotBeenChargedForIt) {
   CoPatientMergeService(admin_).MergeTwoStudies(merge);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE POSTEDCHARGE IS NULL"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE WITHDRAWN'"), 2);
+}
+
+TEST_F(ChargesTest, ACoverageIsSavedWhileSomebodyElseSavesThePatientsForm) {
+  Insert("FINANCIALTYPE", {{"FINANCIALTYPEID", 6}, {"FINANCIALTYPENAME", "PUBLIC"}});
+  Insert("INSURANCECOMPANY", {{"COMPANYID", 8}, {"COMPANYNAME", "Roll"}, {"FINANCIALTYPEID", 6}});
+  TInsuredCoverageInfo coverage, out;
+  coverage.InsuranceCompanyID = 9;
+  coverage.ActiveCoverage = "A";
+  ASSERT_EQ(coverages_.AddInsuredCoverage(7, coverage, "", "", coverage).ErrorMessage, "");
+  coverage.InsuranceCompanyID = 8;
+
+  const LentConnection form = BorrowConnection(*GetADODBPool());
+  form->BeginTrans();
+  DbStatement(*form, "UPDATE PATIENTMODULE SET NOTES = 'deaf'").Execute();
+  TDBPostResultInfo result;
+  std::jthread saving(
+      [&] { result = coverages_.UpdateInsuredCoverage(7, coverage, 0, "", "", out); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // sooner, it only meets less
+  DbStatement(*form, "UPDATE INSURANCECOVERAGE SET COVERAGELEVELID = 1").Execute();
+  form->CommitTrans();
+  saving.join();
+  EXPECT_EQ(result.ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 6);
 }
 
 TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
