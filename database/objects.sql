@@ -739,7 +739,8 @@ BEGIN
 END^
 
 -- Another text after each change of a series, its study or its patient. The latest of their times wouldn't
--- do: a correction from another station has the time when it was made there.
+-- do: what is recorded anew from a file has the file's time, and what takes long to save has the time when
+-- that began, so something else can have a later one already.
 CREATE OR ALTER FUNCTION STATE_OF_SERIES (SERIESINSTANCEUID VARCHAR(64))
 RETURNS VARCHAR(80)
 AS

@@ -226,7 +226,7 @@ TEST_F(ObjectStorageTest, AnObjectComesInTheWantedSyntaxWithItsCorrections) {
   const Binary bytes = storage_.GetObjectAndDBInfo(Wanted(ct_.SOPInstanceUID()), found);
   EXPECT_EQ(ReadDicomObject(std::span(bytes))->PatientAttribute.PatientsName(), "SMITH^JANE");
   EXPECT_EQ(found->VolumeID, "V1");
-  {  // comes from another station, where it was made before that
+  {  // recorded anew from a file, whose time is before that
     const LentConnection connection = BorrowConnection(*GetADODBPool());
     const TimeOfChanges yesterday(*connection, Now() - 1);
     DbStatement(*connection, "UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Lung'").Execute();
