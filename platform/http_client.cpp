@@ -3,6 +3,7 @@
 #include <curl/curl.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <exception>
 #include <string_view>
 
@@ -263,9 +264,13 @@ HttpResponse HttpClient::Exchange(const HttpRequest& request, const BodyWriter& 
   if (result != CURLE_OK) {
     curl_off_t begun = 0;
     curl_easy_getinfo(curl, CURLINFO_PRETRANSFER_TIME_T, &begun);
+    long system_error = 0;
+    curl_easy_getinfo(curl, CURLINFO_OS_ERRNO, &system_error);
+    HttpError::Code code = CodeOf(result);
     // An answer that isn't HTTP, as that of a port for HTTPS, is an unsupported protocol as well.
-    const auto code =
-        result == CURLE_UNSUPPORTED_PROTOCOL && begun > 0 ? HttpError::Other : CodeOf(result);
+    if (code == HttpError::InvalidUrl && begun > 0) code = HttpError::Other;
+    // In its own network the system finds out by itself that a computer is off.
+    if (code == HttpError::CannotConnect && system_error == EHOSTUNREACH) code = HttpError::Timeout;
     throw HttpError(code, *details ? details : curl_easy_strerror(result),
                     begun > 0 && transfer.IsSent());
   }

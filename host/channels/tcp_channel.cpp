@@ -31,8 +31,12 @@ void TZRIndyTCPChannel::IntDispatch(std::span<const std::byte> request, LocalBuf
                 failure.what(), attempts);
       Disconnect();
       CheckTermination();
-      // What was sent may have been done, and an order must not be there twice.
-      if (sent || failure.code() == std::errc::timed_out) throw;
+      // What was sent may have been done, and an order must not be there twice. A computer that is
+      // off, or whose name isn't found, takes as long each time.
+      if (sent || failure.code() == std::errc::timed_out ||
+          failure.code() == std::errc::host_unreachable) {
+        throw;
+      }
       if (OnServerStart) OnServerStart(false);
       if (++attempts > MaxAutoRetries) throw;
       std::this_thread::sleep_for(std::chrono::milliseconds(100));

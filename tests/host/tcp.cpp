@@ -230,6 +230,14 @@ TEST(TCPChannel, WhatMayHaveBeenDoneIsNotAskedForAgain) {
   listener.Shutdown();
 }
 
+TEST(TCPChannel, AServerThatIsNotFoundIsAskedOnce) {
+  const auto channel = std::make_shared<TZRIndyTCPChannel>("no.such.host.invalid", 8090);
+  int repeats = 0;
+  channel->OnServerStart = [&](bool) { ++repeats; };
+  EXPECT_THROW(CoLogin({std::make_shared<BinMessage>(), channel}).KeepAlive(""), std::system_error);
+  EXPECT_EQ(repeats, 0);
+}
+
 // The parameters can't be unpacked, which nobody finds out who has no session.
 TEST_F(TCPTest, StrangersCannotHaveMuchUnpacked) {
   BinMessage message;
