@@ -19,6 +19,7 @@
 #include "dicom/documents/sr.h"
 #include "dicom/import/parent_info.h"
 #include "dicom/import/session_context.h"
+#include "dicom/import/station_time.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
 #include "foundation/dates.h"
@@ -854,6 +855,34 @@ TEST_F(ObjectStorageTest, ACorrectionThatNobodyWasToldOfGoesWithTheNextImages) {
                    " FROM PATIENTMODULE P JOIN PATIENTSTUDY USING (INTERNALPATIENTID)"
                    " GROUP BY 1, 2, 3"),
             "P1 SMITH 1980 2");
+}
+
+// The station has heard of it with one series, which is moved to another patient's exam then.
+TEST_F(ObjectStorageTest, ANameThatWasCorrectedElsewhereStaysWhenASeriesLeavesThePatient) {
+  AddReplica("OTHER");
+  CTImage second = ct_, of_other{.PatientID = "P2", .StudyInstanceUID = "1.2.3.2"};
+  second.SeriesInstanceUID = "1.2.3.1.2";
+  of_other.SeriesInstanceUID = "1.2.3.2.1";
+  const CTImage* const images[] = {&ct_, &second, &of_other};
+  for (const CTImage* image : images) Store(*image->Make());
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', HL7UPDATED = 'Y' WHERE PATIENTID = 'P1'");
+  const Binary told = TellOf(ct_.SeriesInstanceUID), again = TellOf(second.SeriesInstanceUID);
+
+  // As it is there.
+  ForgetAll();
+  for (const CTImage* image : images) Store(*image->Make());
+  Execute("DELETE FROM CORRECTIONTIMES");
+  Hear(told);
+  Hear(again);
+  Execute(
+      "EXECUTE PROCEDURE MOVE_SERIES((SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
+      " WHERE STUDYINSTANCEUID = '1.2.3.1'), '1.2.3.2', '1.2.3.1.1')");
+  second.InstanceNumber = 2;
+  const auto late = second.Make();
+  WriteStationTime(Now() + 1, 0, late->SeriesObjectAttribute.InstanceCreationDate,
+                   late->SeriesObjectAttribute.InstanceCreationTime);
+  Store(*late);
+  EXPECT_EQ(Stored("SELECT FAMILYNAME FROM PATIENTMODULE WHERE PATIENTID = 'P1'"), "SMITH");
 }
 
 // The next exam comes under it before this station has heard of it. Users have corrected the
