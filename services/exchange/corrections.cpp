@@ -247,7 +247,8 @@ class Correction {
       Call(db_, "FOLLOW_SERIES",
            {{"SERIESINSTANCEUID", series_},
             {"NEWSTUDYINSTANCEUID", study_uid_},
-            {"HASJOINED", HasStudyJoined(db_, series_, info_)}});
+            {"HASJOINED", HasStudyJoined(db_, series_, info_)},
+            {"TIMEMOVED", told_.study_of_series}});
       here_ = ReadCorrectionTimes(db_, series_);
     }
     const auto present_study = StudyOf(db_, series_);

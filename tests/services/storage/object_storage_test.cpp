@@ -936,6 +936,23 @@ TEST_F(ObjectStorageTest, AnAccessionNumberThatAnotherStationHasMadeCountsAsMade
   EXPECT_EQ(Stored(number), "ORDER");
 }
 
+// Somebody had given this patient the exam here before.
+TEST_F(ObjectStorageTest, AnExamThatHasJoinedAnotherOneFollowsItsPatientToANewID) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Store(*CTImage{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"}.Make());
+  Execute("EXECUTE PROCEDURE MERGESTUDIES('1.2.3.1', '1.2.3.2', 'ADMIN')");
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9'");
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+
+  // As it is there.
+  ForgetAll();
+  Store(*ct_.Make());
+  Execute("EXECUTE PROCEDURE NOTE_CORRECTION('" + ct_.SeriesInstanceUID + "', 16, '2020-01-01')");
+  Hear(told);
+  EXPECT_EQ(Stored("SELECT PATIENTID, STUDYINSTANCEUID FROM PATIENTSTUDY"), "P9 1.2.3.2");
+}
+
 // The exam under the former ID has joined the next one there.
 TEST_F(ObjectStorageTest, APatientWhoseOnlyExamJoinsOneUnderANewIDIsHereOnce) {
   const CTImage next = StoreNextUnderNewID();
