@@ -100,7 +100,7 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
                                 : nullptr;
   client_.upload_pace = upload;
   client_.download_pace = PacedLink::Begin(host, TransferDirection::Download, Priority);
-  timed_out_ = false;
+  was_silent_ = false;
 
   for (int attempts = 0;;) {
     if (!server_enabled) throw EAbort("No server is to be reached any more");
@@ -115,9 +115,9 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
                         failure.what()));
       }
       if (upload) upload->ResetTransfer();
-      timed_out_ = failure.code() == HttpError::Timeout;
-      const bool was_silent = timed_out_ || failure.code() == HttpError::NameNotResolved;
-      if (++attempts <= MaxAutoRetries && !was_silent) continue;
+      was_silent_ =
+          failure.code() == HttpError::Timeout || failure.code() == HttpError::NameNotResolved;
+      if (++attempts <= MaxAutoRetries && !was_silent_) continue;
       if (!OnDisconnect) {
         throw EZRWinHttpChannelFailureException(
             fmt::format("Could not connect to {}: Error Message: WinHttpSendData Failure {} - {} "
@@ -156,7 +156,7 @@ void TZRWinInetHTTPChannel::CheckTermination() const {
 // Only a request that never arrived, or that the server itself wants again.
 bool TZRWinInetHTTPChannel::Retry(const std::exception& failure, bool from_server) {
   const bool has_arrived = !dynamic_cast<const EZRWinHttpChannelFailureException*>(&failure);
-  return (from_server || (!has_arrived && !timed_out_)) && retries_.Take(failure, from_server);
+  return (from_server || (!has_arrived && !was_silent_)) && retries_.Take(failure, from_server);
 }
 
 void TZRWinInetHTTPChannel::TestConnection() {

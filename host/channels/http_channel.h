@@ -72,7 +72,7 @@ class TZRWinInetHTTPChannel : public TransportChannel {
   HttpClient client_;
   std::atomic<bool> terminated_ = false;
   bool ends_with_station_ = false;
-  bool timed_out_ = false;  // in the last exchange
+  bool was_silent_ = false;  // or not found, in the last exchange
   RetryBudget retries_{"TZRWinInetHTTPChannel"};
 };
 

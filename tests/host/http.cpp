@@ -257,15 +257,17 @@ TEST(HttpChannel, AServerThatIsOffIsAskedOnce) {
     bool repeats = true;
   };
   const FullListener listener;
-  const auto channel =
-      std::make_shared<Channel>("http://127.0.0.1:" + std::to_string(listener.Port()));
-  channel->ConnectTimeout = std::chrono::milliseconds(50);
-  EXPECT_THAT(
-      [&] {
-        CoLogin({std::make_shared<BinMessage>(), channel}).KeepAlive("");
-      },
-      ThrowsMessage<EZRWinHttpChannelFailureException>(HasSubstr("12002 - 0 Retries")));
-  EXPECT_FALSE(channel->repeats);
+  for (const std::string& url : {"http://127.0.0.1:" + std::to_string(listener.Port()),
+                                 std::string("http://no.such.host.invalid")}) {
+    const auto channel = std::make_shared<Channel>(url);
+    channel->ConnectTimeout = std::chrono::milliseconds(50);
+    EXPECT_THAT(
+        [&] {
+          CoLogin({std::make_shared<BinMessage>(), channel}).KeepAlive("");
+        },
+        ThrowsMessage<EZRWinHttpChannelFailureException>(HasSubstr(" - 0 Retries")));
+    EXPECT_FALSE(channel->repeats);
+  }
 }
 
 TEST(HttpChannel, LargeBodiesTravelWholeAtBackgroundPace) {
