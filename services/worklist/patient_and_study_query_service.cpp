@@ -52,13 +52,13 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
   TPatientSearchResponse GetPatientsMatchingCriteria(
       const TPatientSearchRequest& APatientSearchRequest) override {
     return FindPatients(*this, APatientSearchRequest,
-                        *FindUser(CallerID(APatientSearchRequest.RequestingUserID)));
+                        PatientSearchUsers(APatientSearchRequest.RequestingUserID));
   }
 
   TPatientListSearchResultInfo GetPatientListMatchingCriteria(
       const TPatientListSearchRequestInfo& PatientListSearchRequestInfo,
       const TDetailedUser& AUser) override {
-    return ListPatients(*this, PatientListSearchRequestInfo, *FindUser(CallerID(AUser.UserID)));
+    return ListPatients(*this, PatientListSearchRequestInfo, PatientSearchUsers(AUser.UserID));
   }
 
   // One number for each study, 0 for those that are not here.
@@ -149,6 +149,12 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
   }
 
   // A user may search on behalf of another one.
+  std::vector<Ref<TDetailedUser>> PatientSearchUsers(int named) {
+    const int caller = CallerID(named);
+    std::vector<Ref<TDetailedUser>> users{FindUser(caller)};
+    if (named > 0 && named != caller) users.push_back(FindUser(named));
+    return users;
+  }
   StudySearchUsers UsersOf(const TStudySearchRequest& request) {
     const int login_id = CallerID(request.LoginUserID);
     StudySearchUsers users;

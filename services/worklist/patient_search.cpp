@@ -40,7 +40,7 @@ void AddCriteria(TSQLSelect& search, const TPatientQueryInfo& wanted, Accents ac
 }  // namespace
 
 TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& request,
-                                    const TDetailedUser& user) {
+                                    const std::vector<Ref<TDetailedUser>>& users) {
   TPatientSearchResponse response;
   TSQLSelect search({"%s", kPatientSql});
   if (!request.LastPatientID.empty()) {
@@ -52,9 +52,11 @@ TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& r
     if (!last) return response;
     search.AddCriteria({"P.INTERNALPATIENTID > ?", *last});
   }
-  search.AddCriteria(VisibleIssuers(user, "P.ISSUEROFPATIENTID"));
-  search.AddCriteria(FindablePatients(user));
-  search.AddCriteria(AmongFewPatients(db, user));
+  for (const Ref<TDetailedUser>& user : users) {
+    search.AddCriteria(VisibleIssuers(*user, "P.ISSUEROFPATIENTID"));
+    search.AddCriteria(FindablePatients(*user));
+    search.AddCriteria(AmongFewPatients(db, *user));
+  }
   AddCriteria(search, *request.PatientQueryInfo,
               request.SupportAccentInsensitiveSearch ? Accents::Ignored : Accents::Count);
   search.AddOrder({"P.INTERNALPATIENTID"});

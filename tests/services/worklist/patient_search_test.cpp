@@ -161,14 +161,19 @@ TEST_F(PatientSearchTest, UsersFindThePatientsWhomTheySee) {
              1, 0},
         Case{"UPDATE GROUPLIST SET ACCESSTYPE = 0 WHERE GROUPNAME = 'smith'", 0, 0}}) {
     Execute(rights);
-    CoPatientAndStudyQueryService service(LogIn("smith"));
-    TPatientSearchRequest search;
-    TPatientListSearchRequestInfo list;
-    search.NumberOfRecords = list.NumberOfRecords = 50;
-    EXPECT_EQ(service.GetPatientsMatchingCriteria(search).PatientSourceInfoList.size(), found)
-        << rights;
-    EXPECT_EQ(service.GetPatientListMatchingCriteria(list, {}).PatientRecordInfoList.size(), listed)
-        << rights;
+    for (const char* caller : {"smith", "admin"}) {  // an administrator on behalf of the user
+      CoPatientAndStudyQueryService service(LogIn(caller));
+      TPatientSearchRequest search;
+      TPatientListSearchRequestInfo list;
+      TDetailedUser user;
+      search.RequestingUserID = user.UserID = smith;
+      search.NumberOfRecords = list.NumberOfRecords = 50;
+      EXPECT_EQ(service.GetPatientsMatchingCriteria(search).PatientSourceInfoList.size(), found)
+          << rights << " " << caller;
+      EXPECT_EQ(service.GetPatientListMatchingCriteria(list, user).PatientRecordInfoList.size(),
+                listed)
+          << rights << " " << caller;
+    }
   }
 }
 
