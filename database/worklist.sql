@@ -469,8 +469,7 @@ AS
 BEGIN
   RETURN (SELECT UTCOFFSET FROM PATIENTSTUDY
            WHERE INTERNALSTUDYID = :STUDY AND STUDYDATETIME IS NOT NULL
-             AND (UTCOFFSET <> 0
-                  OR EXISTS(SELECT 1 FROM GENERALSERIES WHERE INTERNALSTUDYID = :STUDY)));
+             AND (UTCOFFSET <> 0 OR HAS_IMAGES(:STUDY)));
 END^
 
 -- Minutes ahead of UTC: of the study's own clock, at the study and when it was ordered, and of the

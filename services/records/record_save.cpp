@@ -276,12 +276,13 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
 }
 
 int StudyUTCOffsetAt(DbClient& db, int key, TDateTime time) {
-  OpenQuery study(db, {"SELECT STUDYDATETIME, TOLD_UTC_OFFSET(INTERNALSTUDYID) FROM PATIENTSTUDY"
-                       " WHERE INTERNALSTUDYID = ?",
+  OpenQuery study(db, {"SELECT TOLD_UTC_OFFSET(INTERNALSTUDYID), STUDYDATETIME,"
+                       " HAS_IMAGES(INTERNALSTUDYID) FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?",
                        key});
-  const bool is_elsewhere = study.Fetch() && !study[1].IsNull() &&
-                            study[1].AsInteger() != GetLocalUTCOffset(study[0].AsDateTime());
-  return is_elsewhere ? study[1].AsInteger() : GetLocalUTCOffset(time);
+  if (!study.Fetch() || study[0].IsNull()) return GetLocalUTCOffset(time);
+  const int told = study[0].AsInteger();
+  const bool moves = !study[2].AsBoolean() && told == GetLocalUTCOffset(study[1].AsDateTime());
+  return moves ? GetLocalUTCOffset(time) : told;
 }
 
 void CheckIsStillHis(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored) {

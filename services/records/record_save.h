@@ -26,8 +26,9 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
 // to be done before saving.
 void CheckIsStillHis(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored);
 
-// Minutes that the study's clock is ahead of UTC at a new time of it, for callers who can't tell: a
-// study that goes by the station's clock goes on doing so when it is moved to the other season.
+// Minutes that the study's clock is ahead of UTC at a new time of it, for callers who can't tell:
+// an exam that is planned by the station's clock goes on by it when it is moved to the other
+// season. Images have an offset of their own, by which other stations show their copies.
 int StudyUTCOffsetAt(DbClient& db, int internal_study_id, TDateTime time);
 
 // Returns the series' UID.

@@ -430,6 +430,17 @@ TEST_F(StationInViennaTest, AnExamGoesByTheClockOfTheDayForWhichItIsPlanned) {
     ASSERT_EQ(Post(forms_, old).ErrorMessage, "");
     EXPECT_EQ(old.UTCOffset, GetLocalUTCOffset(summer));
   }
+
+  // Its images tell when they were made.
+  Insert("GENERALSERIES",
+         {{"SERIESINSTANCEUID", "1.9"}, {"STUDYINSTANCEUID", form.StudyInstanceUID}});
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "1.9.1"},
+                           {"SERIESINSTANCEUID", "1.9"},
+                           {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.2"}});
+  Study made = forms_.GetStudyInfo(form.StudyInstanceUID);
+  made.StudyDateTime = winter;
+  ASSERT_EQ(Post(forms_, made).ErrorMessage, "");
+  EXPECT_EQ(made.UTCOffset, GetLocalUTCOffset(summer));
 }
 
 }  // namespace
