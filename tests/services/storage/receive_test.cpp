@@ -88,6 +88,18 @@ class ReceiveTest : public ServiceTest {
   const TempFolder folder_;
 };
 
+TEST_F(ReceiveTest, UsersReplaceAReaderWhomTheImagesNameAlsoIfTheExamGoesOnMeanwhile) {
+  const auto image = CTImage().Make();
+  image->StudyAttribute.ReadingPhysicianName = "Rhodes^Jim";
+  ASSERT_EQ(Receive(Bytes(*image)).StoreStatus, kStored);
+  CoPatientStudySeriesRecordService records(LogIn(TestDatabase::kAdministrator));
+  TStudyRecord form = *records.GetDetailedStudyRecordWithStudyUID("1.2.3.1");
+  Execute("UPDATE PATIENTSTUDY SET PRIORITY = 5");
+  form.ReadingPhysician->LastName = "Miller";
+  EXPECT_EQ(records.SaveAndReturnUpdatedStudyRecord(form, 0, "")->ReadingPhysician->LastName,
+            "Miller");
+}
+
 TEST_F(ReceiveTest, WhatCannotBeStoredLeavesNothing) {
   const CTImage image;
   const Binary whole = Bytes(*image.Make());
