@@ -9,12 +9,17 @@
 namespace station {
 namespace {
 
+// By the clock of the scanner. The time part of a date-time ends with its UTC offset.
+TDateTime WallClock(const std::string& date, const std::string& time) {
+  return DA(date).Date() + TM(time.substr(0, time.find_first_of("+-"))).Time();
+}
+
 // What is left of the tracer when the series begins. All of it where the times aren't known.
 double DecayFactor(const UptakeData& data) {
   if (!(data.HalfLife > 0)) return 1;
   try {
-    const TDateTime start = DA(data.StartDate).Date() + TM(data.StartTime).Time();
-    const TDateTime series = DA(data.SeriesDate).Date() + TM(data.SeriesTime).Time();
+    const TDateTime start = WallClock(data.StartDate, data.StartTime);
+    const TDateTime series = WallClock(data.SeriesDate, data.SeriesTime);
     return std::exp2(-(series - start) * 24 * 60 * 60 / data.HalfLife);
   } catch (const std::exception&) {
     return 1;

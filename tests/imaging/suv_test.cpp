@@ -20,6 +20,8 @@ TEST(SUV, ActivityByWhatIsKnownOfTheBody) {
   EXPECT_NEAR(*ActivityOfSUV(TSUVType::suvtBw, data), 1000, 0.01) << "one half-life later";
   EXPECT_NEAR(*ActivityOfSUV(TSUVType::suvtLbm, data), 70e6 / (1.07 * 70 - 25.09) / 1000, 1);
   EXPECT_NEAR(*ActivityOfSUV(TSUVType::suvtBsa, data), 70e6 / 1.81 / 10000, 10);
+  data.StartTime = "233000.0+0100";
+  EXPECT_NEAR(*ActivityOfSUV(TSUVType::suvtBw, data), 1000, 0.01) << "from a date-time";
 
   data.Sex = "O";
   EXPECT_FALSE(ActivityOfSUV(TSUVType::suvtLbm, data));
