@@ -155,6 +155,7 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
     if (named > 0 && named != caller) users.push_back(FindUser(named));
     return users;
   }
+
   StudySearchUsers UsersOf(const TStudySearchRequest& request) {
     const int login_id = CallerID(request.LoginUserID);
     StudySearchUsers users;

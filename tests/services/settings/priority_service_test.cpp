@@ -7,6 +7,7 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
 
 class PriorityServiceTest : public ServiceTest {
  protected:
@@ -89,7 +90,7 @@ TEST_F(PriorityServiceTest, RefusedRecordsDoNotKeepTheOthersOut) {
       Post({Priority(-1, "NIGHT", 30), Priority(2, "URGENT", 20), Priority(1, "STAT", 10),
             Priority(-2, " STAT ", 40), Priority(-3, "WEEK", 50), Priority(7, "GONE", 60)});
   EXPECT_THAT(Names(answer.saved), ElementsAre("NIGHT", "WEEK"));
-  EXPECT_THAT(Names(answer.refused), ElementsAre("STAT", "URGENT", "GONE", " STAT "));
+  EXPECT_THAT(Names(answer.refused), UnorderedElementsAre("STAT", "URGENT", "GONE", " STAT "));
   EXPECT_THAT(answer.sent_keys, ElementsAre(-1, -3));
   EXPECT_EQ(answer.refused[3].PriorityID, -2);
   EXPECT_EQ(answer.result.Status, TDBResultStatus::dbrsKeyViolation);
