@@ -33,6 +33,7 @@ Arrival::Arrival(DbConnection& connection, TZRDicomObject& object, const ImportO
       rules(rules),
       station(rules.GetSendingStation()),
       user_name(options.save_user.empty() ? "SYSTEM" : options.save_user),
+      study_uid(object.StudyAttribute.StudyInstanceUID()),
       changes(object),
       names_issuer(SettleIssuer()),
       made(SettleTime()),

@@ -35,6 +35,7 @@ class Arrival {
   ImportRules& rules;
   const SendingStation station;
   const std::string user_name;
+  const std::string study_uid;  // as the object came; its study may have joined another one since
   ObjectChanges changes;
 
   // Whether the object says who issued the patient's ID. Few devices do.

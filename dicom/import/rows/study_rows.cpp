@@ -195,8 +195,10 @@ void StudyStep::ReplaceMadeNumbers(const std::string& made_elsewhere) {
 }
 
 // Two stations that got images of one exam have made a number each. Both take the lower one, unless
-// one of them has told the other one what its users have corrected.
+// one of them has told the other one what its users have corrected. The number of an exam that has
+// joined this one here is gone.
 bool StudyStep::StaysBeside(const std::string& made_elsewhere) const {
+  if (row_.AsString("STUDYINSTANCEUID") != arrival_.study_uid) return true;
   const std::string made = MadeNumber(row_);
   return std::pair(made.size(), made) <= std::pair(made_elsewhere.size(), made_elsewhere) ||
          IsCorrected(2, "S.INTERNALSTUDYID", row_.AsInteger("INTERNALSTUDYID"));

@@ -958,6 +958,45 @@ TEST_F(ObjectStorageTest, AnAccessionNumberThatAnotherStationHasMadeCountsAsMade
   EXPECT_EQ(Stored(number), "ORDER");
 }
 
+// Whoever makes an ordered exam was told of its number, also at the other station.
+TEST_F(ObjectStorageTest, AnOrderKeepsItsMadeAccessionNumberAtOtherStations) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Execute("UPDATE PATIENTSTUDY SET HL7UPDATED = 'Y'");
+  const std::string number = "SELECT ACCESSIONNUMBER FROM PATIENTSTUDY";
+  const std::string ordered = Stored(number);
+  const Binary told = TellOf(ct_.SOPInstanceUID());
+  ForgetAll();
+  Hear(told);
+  CTImage late = ct_;
+  late.InstanceNumber = 2;
+  const auto image = late.Make();
+  image->StudyAttribute.AccessionNumber = "DEVICE";
+  Store(*image);
+  EXPECT_EQ(Stored(number), ordered);
+}
+
+// The other station hasn't heard of it yet, and sends a late image with the former exam's number.
+TEST_F(ObjectStorageTest, AJoinedExamKeepsItsMadeAccessionNumber) {
+  AddReplica("OTHER");
+  CTImage late = ct_;
+  late.InstanceNumber = 2;
+  Store(*ct_.Make());
+  Store(*late.Make());
+  Store(*CTImage{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"}.Make());
+  const Binary told = TellOf(ct_.SOPInstanceUID()), told_late = TellOf(late.SOPInstanceUID()),
+               told_next = TellOf("1.2.3.2.1.1");
+  const std::string number = "SELECT ACCESSIONNUMBER FROM PATIENTSTUDY";
+  const std::string joined = Stored(number + " WHERE STUDYINSTANCEUID = '1.2.3.2'");
+  ForgetAll();
+  Hear(told);
+  Hear(told_next);
+  Execute("EXECUTE PROCEDURE MERGESTUDIES('1.2.3.1', '1.2.3.2', 'ADMIN')");
+  ASSERT_EQ(Stored(number), joined);
+  Hear(told_late);
+  EXPECT_EQ(Stored(number), joined);
+}
+
 // Somebody had given this patient the exam here before.
 TEST_F(ObjectStorageTest, AnExamThatHasJoinedAnotherOneFollowsItsPatientToANewID) {
   AddReplica("OTHER");
