@@ -56,6 +56,12 @@ inline constexpr std::pair<const char*, Text TZRStudyAttribute::*> kStudyColumns
     {"SCHEDULEDEXAMROOM", &TZRStudyAttribute::ScheduledStudyLocation},
     {"PATLOCROOMDESC", &TZRStudyAttribute::PatientsInstitutionResidence}};
 
+// Of these, what stations make of the study's key where no object tells it.
+inline constexpr std::pair<const char*, Text TZRStudyAttribute::*> kStudyNumbers[] = {
+    {"ACCESSIONNUMBER", &TZRStudyAttribute::AccessionNumber},
+    {"STUDYID", &TZRStudyAttribute::StudyID},
+    {"REQPROCEDUREID", &TZRStudyAttribute::RequestedProcedureID}};
+
 inline constexpr std::pair<const char*, Text TZRSeriesAttribute::*> kSeriesColumns[] = {
     {"SERIESDESCRIPTION", &TZRSeriesAttribute::SeriesDescription},
     {"BODYPARTEXAMINED", &TZRSeriesAttribute::BodyPartExamined},

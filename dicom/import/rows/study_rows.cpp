@@ -175,12 +175,8 @@ void StudyStep::ReplaceMadeNumbers(const std::string& made_elsewhere) {
   if (!row_.IsStored()) return;
   const bool is_ordered = row_.AsString("HL7UPDATED") == "Y" || !row_.IsNull("INTERNALSTUDYTYPEID");
   const std::string made = MadeNumber(row_);
-  auto& attribute = object_.StudyAttribute;
-  const std::pair<const char*, Text&> numbers[] = {
-      {"ACCESSIONNUMBER", attribute.AccessionNumber},
-      {"STUDYID", attribute.StudyID},
-      {"REQPROCEDUREID", attribute.RequestedProcedureID}};
-  for (const auto& [column, number] : numbers) {
+  for (const auto& [column, attribute] : kStudyNumbers) {
+    Text& number = object_.StudyAttribute.*attribute;
     const std::string stored = row_.AsString(column), brought = number();
     if (brought.empty() || brought == stored) continue;
     const bool is_made = stored == made;
@@ -218,7 +214,7 @@ void StudyStep::ProcessTexts(Precedence precedence) {
   const std::string made_elsewhere = TakeNumberMadeElsewhere();
   if (precedence.row_may_change) ReplaceMadeNumbers(made_elsewhere);
   ExchangeAll(row_, attribute, kStudyColumns, precedence);
-  for (const char* column : {"ACCESSIONNUMBER", "STUDYID", "REQPROCEDUREID"}) {
+  for (const auto& [column, number] : kStudyNumbers) {
     if (!made_elsewhere.empty() && row_.AsString(column) == made_elsewhere &&
         MadeNumber(row_) != made_elsewhere) {
       row_.Set("MADENUMBER", made_elsewhere);

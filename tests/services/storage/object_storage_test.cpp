@@ -997,6 +997,20 @@ TEST_F(ObjectStorageTest, AJoinedExamKeepsItsMadeAccessionNumber) {
   EXPECT_EQ(Stored(number), joined);
 }
 
+// Somebody corrects the exam there before the images with the number have come.
+TEST_F(ObjectStorageTest, AnAccessionNumberOfImagesStaysWhereAnotherStationHasMadeOne) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Lung'");
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+  ForgetAll();
+  const auto image = ct_.Make();
+  image->StudyAttribute.AccessionNumber = "DEVICE";
+  Store(*image);
+  Hear(told);
+  EXPECT_EQ(Stored("SELECT ACCESSIONNUMBER, STUDYDESCRIPTION FROM PATIENTSTUDY"), "DEVICE Lung");
+}
+
 // Somebody had given this patient the exam here before.
 TEST_F(ObjectStorageTest, AnExamThatHasJoinedAnotherOneFollowsItsPatientToANewID) {
   AddReplica("OTHER");
