@@ -1021,11 +1021,20 @@ TEST_F(ObjectStorageTest, AnExamThatHasJoinedAnotherOneFollowsItsPatientToANewID
   const Binary told = TellOf(ct_.SeriesInstanceUID);
 
   // As it is there.
-  ForgetAll();
-  Store(*ct_.Make());
-  Execute("EXECUTE PROCEDURE NOTE_CORRECTION('" + ct_.SeriesInstanceUID + "', 16, '2020-01-01')");
-  Hear(told);
-  EXPECT_EQ(Stored("SELECT PATIENTID, STUDYINSTANCEUID FROM PATIENTSTUDY"), "P9 1.2.3.2");
+  const auto hear = [&](bool is_known_there) {
+    const std::string series = "'" + ct_.SeriesInstanceUID + "'";
+    ForgetAll();
+    Execute("DELETE FROM REPLICATIONOBJECTQUEUE");
+    Store(*ct_.Make());
+    Execute("EXECUTE PROCEDURE NOTE_CORRECTION(" + series + ", 16, '2020-01-01')");
+    if (!is_known_there) {
+      Execute("EXECUTE PROCEDURE QUEUE_REPLICATION(" + series + ", " + series + ", NULL, 7)");
+    }
+    Hear(told);
+    return Stored("SELECT PATIENTID, STUDYINSTANCEUID FROM PATIENTSTUDY");
+  };
+  EXPECT_EQ(hear(true), "P9 1.2.3.2");
+  EXPECT_EQ(hear(false), "P1 1.2.3.2");
 }
 
 // The exam under the former ID has joined the next one there.
