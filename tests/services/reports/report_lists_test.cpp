@@ -368,6 +368,25 @@ TEST_F(ReportListTest, AnExamWhoseReportIsFiledUnderAnotherHasToBeReadAgain) {
   EXPECT_EQ(status("1.2.3.2"), 30) << "it is still to be made";
 }
 
+TEST_F(ReportListTest, ADraftThatIsFiledAnewIsSignedOnceAndCountsWhereItLies) {
+  CoSRInfoService service(admin_);
+  CoSignReportService queue(admin_);
+  Execute("DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID <> '1.2.3.1.8.2'");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+  queue.ScheduleSignReportTask(kStudy, "1.2.3.1.8.2", "", 0, true, true, false);
+  std::string uid;
+  EXPECT_EQ(service.UpdateReportTypeAndTitle("1.2.3.2", "1.2.3.1.8.2", 1, "DRAFT", uid).ErrorCode,
+            0);
+  SignWaitingReports(ServerConnection());
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'"), 120);
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.2'"), 200);
+
+  // A colleague's list may still show it as open.
+  EXPECT_EQ(service.UpdateReportTypeAndTitle("1.2.3.2", std::string(uid), 1, "LATE", uid).ErrorCode,
+            0);
+  EXPECT_FALSE(service.CheckIfStudyHasReportToSign("1.2.3.2"));
+}
+
 // Its file still names the patient who had the study before.
 TEST_F(ReportTest, ADraftIsGroupedWithTheStudiesOfItsPatient) {
   Store(*WriteReport("1.2.3.1.8.1", "No findings"));
