@@ -890,21 +890,27 @@ TEST_F(ObjectStorageTest, ANameThatWasCorrectedElsewhereStaysWhenASeriesLeavesTh
   Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', HL7UPDATED = 'Y' WHERE PATIENTID = 'P1'");
   const Binary told = TellOf(ct_.SeriesInstanceUID), again = TellOf(second.SeriesInstanceUID);
 
-  // As it is there.
-  ForgetAll();
-  for (const CTImage* image : images) Store(*image->Make());
-  Execute("DELETE FROM CORRECTIONTIMES");
-  Hear(told);
-  Hear(again);
-  Execute(
-      "EXECUTE PROCEDURE MOVE_SERIES((SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
-      " WHERE STUDYINSTANCEUID = '1.2.3.1'), '1.2.3.2', '1.2.3.1.1')");
-  second.InstanceNumber = 2;
-  const auto late = second.Make();
-  WriteStationTime(Now() + 1, 0, late->SeriesObjectAttribute.InstanceCreationDate,
-                   late->SeriesObjectAttribute.InstanceCreationTime);
-  Store(*late);
-  EXPECT_EQ(Stored("SELECT FAMILYNAME FROM PATIENTMODULE WHERE PATIENTID = 'P1'"), "SMITH");
+  // As it is there, where somebody may have corrected something else since.
+  for (const bool is_corrected : {false, true}) {
+    ForgetAll();
+    for (const CTImage* image : images) Store(*image->Make());
+    Execute("DELETE FROM CORRECTIONTIMES");
+    Hear(told);
+    Hear(again);
+    if (is_corrected) {
+      Execute("EXECUTE PROCEDURE NOTE_CORRECTION('" + second.SeriesInstanceUID + "', 1, 'NOW')");
+    }
+    Execute(
+        "EXECUTE PROCEDURE MOVE_SERIES((SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
+        " WHERE STUDYINSTANCEUID = '1.2.3.1'), '1.2.3.2', '1.2.3.1.1')");
+    CTImage next = second;
+    next.InstanceNumber = 2;
+    const auto late = next.Make();
+    WriteStationTime(Now() + 1, 0, late->SeriesObjectAttribute.InstanceCreationDate,
+                     late->SeriesObjectAttribute.InstanceCreationTime);
+    Store(*late);
+    EXPECT_EQ(Stored("SELECT FAMILYNAME FROM PATIENTMODULE WHERE PATIENTID = 'P1'"), "SMITH");
+  }
 }
 
 // The next exam comes under it before this station has heard of it. Users have corrected the
