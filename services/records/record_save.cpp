@@ -176,6 +176,24 @@ int ChosenNumber(DbClient& db, const TSeriesRecord& form, const TSeriesRecord& s
                                      std::to_string(number) + ".");
 }
 
+// A form from before somebody else moved the series names the study that it came from, and would
+// take it back there.
+void CheckIsStillThere(DbClient& db, const TSeriesRecord& form, const TSeriesRecord& stored,
+                       const StudyEditor& editor) {
+  if (form.InternalStudyID == stored.InternalStudyID || form.SeriesTimeStamp <= 0 ||
+      form.SeriesTimeStamp >= stored.SeriesTimeStamp) {
+    return;
+  }
+  if (Value<int>(db, {"SELECT 1 FROM GENERALSERIES G JOIN PATIENTSTUDY S"
+                      " ON S.STUDYINSTANCEUID = G.FIRSTSTUDYINSTANCEUID"
+                      " WHERE G.SERIESINSTANCEUID = ? AND S.INTERNALSTUDYID = ?"
+                      " AND G.LASTUPDATEUSERSESSIONGUID IS DISTINCT FROM ?",
+                      stored.SeriesInstanceUID, form.InternalStudyID, editor.session_guid})) {
+    throw EPatStudySeriesRecordService(
+        "Somebody else has moved or changed the series since you opened it.");
+  }
+}
+
 // Whether the ID is by now a former one of another patient. A form that was open meanwhile must not
 // take it back: images that still come under it would go to the wrong patient.
 bool IsMerged(DbClient& db, const TPatientRecord& patient) {
@@ -304,7 +322,10 @@ std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const St
   if (!study_uid) {
     throw EPatStudySeriesRecordService("Cannot save series record with invalid Internal study ID.");
   }
+  Value<int>(db, {"SELECT 1 FROM GENERALSERIES WHERE SERIESINSTANCEUID = ? WITH LOCK",
+                  series.SeriesInstanceUID});
   const Ref<TSeriesRecord> stored = ReadSeries(db, series.SeriesInstanceUID);
+  if (stored) CheckIsStillThere(db, series, *stored, editor);
   std::string refusal;
   if (!IsValidSeriesUpdate(stored ? stored->Modality : "", series, refusal)) {
     throw EPatStudySeriesRecordService(refusal);

@@ -341,6 +341,12 @@ TEST_F(RecordsTest, SeriesGetWhatTheyComeWithout) {
   there = Save(moved);
   EXPECT_EQ(there.SeriesNumber, number);
   EXPECT_EQ(there.SeriesDescription, "saved twice");
+  AddUser("clerk");
+  Execute("UPDATE ROLELIST SET CANUPDATESTUDYINFO = 'Y' WHERE ROLENAME = 'clerk'");
+  CoPatientStudySeriesRecordService clerk(LogIn("clerk"));
+  EXPECT_THAT([&] { clerk.SaveAndReturnUpdatedSeriesRecord(first, 0, ""); },
+              ThrowsMessage<std::exception>(HasSubstr("moved")))
+      << "the form was opened before";
   there.SeriesNumber = moved.SeriesNumber;
   EXPECT_THAT([&] { Save(there); }, ThrowsMessage<std::exception>(
                                         HasSubstr("Another series of the study has the number")));
