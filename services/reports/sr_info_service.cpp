@@ -164,9 +164,10 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
     if (!HasRight(kMaySign)) throw EZRRemoteException("Reports are made final by physicians.");
   }
 
-  // The new version takes the old one's place in the queue for signing, and in its study that
-  // before later versions: a draft that has been signed meanwhile must not be open again. Of two
-  // users who replace a document at once, one gets an error.
+  // The new version takes the old one's place in the queue for signing. In its study it also takes
+  // that before later versions, since a draft that has been signed meanwhile must not be open
+  // again, and what colleagues want to have amended. Of two users who replace a document at once,
+  // one gets an error.
   void Replace(const std::string& old_uid, const std::string& new_uid,
                const std::string& study_uid) {
     const auto remove = [&](const std::string& uid) {
@@ -180,6 +181,12 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
                       " WHERE PREDSOPINSTANCEUID = ? AND REFSOPINSTANCEUID <> ?"
                       " AND STUDY_OF_OBJECT(REFSOPINSTANCEUID) = STUDY_OF_OBJECT(?)",
                       new_uid, old_uid, new_uid, new_uid});
+      for (const SqlName report :
+           {SqlName("SOURCESOPINSTANCEUID"), SqlName("TARGETSOPINSTANCEUID")}) {
+        Execute(*this, {"UPDATE AMENDMENTREQUEST SET %s = ? WHERE %s = ?"
+                        " AND INTERNALSTUDYID = STUDY_OF_OBJECT(?)",
+                        report, new_uid, report, old_uid, new_uid});
+      }
       const bool is_first = remove(old_uid);
       if (!is_first) remove(new_uid);
       return is_first;
