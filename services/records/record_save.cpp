@@ -180,17 +180,11 @@ int ChosenNumber(DbClient& db, const TSeriesRecord& form, const TSeriesRecord& s
 // take it back there.
 void CheckIsStillThere(DbClient& db, const TSeriesRecord& form, const TSeriesRecord& stored,
                        const StudyEditor& editor) {
-  if (form.InternalStudyID == stored.InternalStudyID || form.SeriesTimeStamp <= 0 ||
-      form.SeriesTimeStamp >= stored.SeriesTimeStamp) {
-    return;
-  }
-  if (Value<int>(db, {"SELECT 1 FROM GENERALSERIES G JOIN PATIENTSTUDY S"
-                      " ON S.STUDYINSTANCEUID = G.FIRSTSTUDYINSTANCEUID"
-                      " WHERE G.SERIESINSTANCEUID = ? AND S.INTERNALSTUDYID = ?"
-                      " AND G.LASTUPDATEUSERSESSIONGUID IS DISTINCT FROM ?",
-                      stored.SeriesInstanceUID, form.InternalStudyID, editor.session_guid})) {
-    throw EPatStudySeriesRecordService(
-        "Somebody else has moved or changed the series since you opened it.");
+  if (form.InternalStudyID != stored.InternalStudyID && form.SeriesTimeStamp > 0 &&
+      Value<int>(db, {"SELECT 1 FROM GENERALSERIES WHERE SERIESINSTANCEUID = ? AND MOVEDSINCE > ?"
+                      " AND MOVEDSESSIONGUID IS DISTINCT FROM ?",
+                      stored.SeriesInstanceUID, form.SeriesTimeStamp, editor.session_guid})) {
+    throw EPatStudySeriesRecordService("Somebody else has moved the series since you opened it.");
   }
 }
 

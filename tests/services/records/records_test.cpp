@@ -351,6 +351,14 @@ TEST_F(RecordsTest, SeriesGetWhatTheyComeWithout) {
   EXPECT_THAT([&] { Save(there); }, ThrowsMessage<std::exception>(
                                         HasSubstr("Another series of the study has the number")));
 
+  // A colleague may take it back, though somebody corrects it meanwhile. It stays there then.
+  there = read(first);
+  TSeriesRecord back = there;
+  back.InternalStudyID = study;
+  Save(there);
+  EXPECT_EQ(clerk.SaveAndReturnUpdatedSeriesRecord(back, 0, "")->InternalStudyID, study);
+  EXPECT_THAT([&] { Save(there); }, ThrowsMessage<std::exception>(HasSubstr("moved")));
+
   form.InternalStudyID = 0;
   EXPECT_THAT([&] { Save(form); },
               ThrowsMessage<std::exception>(
