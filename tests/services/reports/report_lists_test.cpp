@@ -368,23 +368,33 @@ TEST_F(ReportListTest, AnExamWhoseReportIsFiledUnderAnotherHasToBeReadAgain) {
   EXPECT_EQ(status("1.2.3.2"), 30) << "it is still to be made";
 }
 
+// Also one that was sent out before, which stays beside the new version.
 TEST_F(ReportListTest, ADraftThatIsFiledAnewIsSignedOnceAndCountsWhereItLies) {
   CoSRInfoService service(admin_);
   CoSignReportService queue(admin_);
-  Execute("DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID <> '1.2.3.1.8.2'");
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
-  queue.ScheduleSignReportTask(kStudy, "1.2.3.1.8.2", "", 0, true, true, false);
-  std::string uid;
-  EXPECT_EQ(service.UpdateReportTypeAndTitle("1.2.3.2", "1.2.3.1.8.2", 1, "DRAFT", uid).ErrorCode,
-            0);
-  SignWaitingReports(ServerConnection());
-  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'"), 120);
-  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.2'"), 200);
+  const std::string draft = "1.2.3.1.8.2";
+  for (const std::string distributed : {"N", "Y"}) {
+    Execute(
+        "DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID IN (SELECT SOPINSTANCEUID FROM SROBJECTS)");
+    Store(*WriteReport(draft, "No findings"));
+    Execute("UPDATE SROBJECTS SET DISTRIBUTED = '" + distributed + "'");
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+    queue.ScheduleSignReportTask(kStudy, draft, "", 0, true, true, false);
+    std::string uid;
+    EXPECT_EQ(service.UpdateReportTypeAndTitle("1.2.3.2", draft, 1, "DRAFT", uid).ErrorCode, 0);
+    SignWaitingReports(ServerConnection());
+    const auto status = [](const std::string& study) {
+      return Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '" + study +
+                    "'");
+    };
+    EXPECT_EQ(status("1.2.3.1"), 120);
+    EXPECT_EQ(status("1.2.3.2"), 200);
 
-  // A colleague's list may still show it as open.
-  EXPECT_EQ(service.UpdateReportTypeAndTitle("1.2.3.2", std::string(uid), 1, "LATE", uid).ErrorCode,
-            0);
-  EXPECT_FALSE(service.CheckIfStudyHasReportToSign("1.2.3.2"));
+    // A colleague's list may still show it as open.
+    const std::string listed = uid.empty() ? draft : uid;
+    EXPECT_EQ(service.UpdateReportTypeAndTitle("1.2.3.2", listed, 1, "LATE", uid).ErrorCode, 0);
+    EXPECT_FALSE(service.CheckIfStudyHasReportToSign("1.2.3.2"));
+  }
 }
 
 // Its file still names the patient who had the study before.
