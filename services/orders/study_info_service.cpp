@@ -117,7 +117,7 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
                                .may_have_arrived = NeedMergeStudy};
     PatientStudyInfo = APatientStudyInfo;
     if (!is_new && !SeesPatientOfStudy(*this, SessionUserID(), APatientStudyInfo.InternalStudyID)) {
-      // Only who has it open knows that there is one.
+      // Only users who have it open may know that there is one.
       if (HasStudyOpen(*this, SessionUserID(), APatientStudyInfo.InternalStudyID)) {
         throw EZRRemoteException(
             "The study belongs to somebody else by now: you can add to it, but not change it.");
