@@ -1,7 +1,6 @@
 #include "services/orders/form_people.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -80,14 +79,13 @@ std::vector<StudyPerson> PeopleOf(DbClient& db, int study) {
 struct Named {
   TStudyPlayer player;  // the name
   int user_id = -1;
-  std::optional<int> facility;
+  int facility = 0;  // 0 if the form names none
 };
 
 // Users have the name by which the station knows them.
 Named Resolve(DbClient& db, const Person& person) {
   Named named;
-  const int facility = person.FacilityInfo->InternalFacilityID;
-  if (facility > 0) named.facility = facility;
+  named.facility = std::max(person.FacilityInfo->InternalFacilityID, 0);
   TName& name = named.player;
   const auto user =
       Row<TName>(db, {"SELECT LASTNAME, FIRSTNAME, MIDDLENAME, NAMEPREFIX, NAMESUFFIX FROM USERLIST"
@@ -115,10 +113,10 @@ bool HasRole(DbClient& db, const Named& person, int study) {
                     {"SELECT 1 FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?"
                      " AND COALESCE(INTERNALFACILITYID, 0) = ? AND COALESCE(USERID, ?) = ?"
                      " AND %s AND %s AND %s AND %s AND %s",
-                     study, name.PlayerType, person.facility.value_or(0), person.user_id,
-                     person.user_id, same("LASTNAME", name.LastName),
-                     same("FIRSTNAME", name.FirstName), same("MIDDLENAME", name.MiddleName),
-                     same("NAMEPREFIX", name.NamePrefix), same("NAMESUFFIX", name.NameSuffix)})
+                     study, name.PlayerType, person.facility, person.user_id, person.user_id,
+                     same("LASTNAME", name.LastName), same("FIRSTNAME", name.FirstName),
+                     same("MIDDLENAME", name.MiddleName), same("NAMEPREFIX", name.NamePrefix),
+                     same("NAMESUFFIX", name.NameSuffix)})
       .has_value();
 }
 
@@ -163,21 +161,20 @@ void AssignPerson(DbClient& db, TStudyPlayerType role, const Person& person, int
   Named named = Resolve(db, person);
   named.player.PlayerType = role;
   if (HasRole(db, named, study)) return;
-  const IntArray studies = StudiesSharingPlayer(db, role, {study});
-  if (!named.facility) {
-    // The facility on record is that of the person before, or the user has removed it.
-    Execute(db, {"UPDATE STUDYPLAYERLIST SET INTERNALFACILITYID = NULL WHERE PLAYERTYPE = ?"
-                 " AND INTERNALFACILITYID IS NOT NULL AND INTERNALSTUDYID IN %s",
-                 role, InList(studies)});
-  }
-  AssignStudyPlayer(db, named.player, studies, named.user_id, named.facility);
+  AssignStudyPlayer(db, named.player, StudiesSharingPlayer(db, role, {study}), named.user_id,
+                    named.facility);
 }
 
 void AddConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study) {
-  int type = kFirstConsultingPhysician;
+  // The form may name two of a family, or one person at two facilities.
+  std::vector<Named> added;
   for (const Person& person : people) {
-    const Named named = Resolve(db, person);
+    Named named = Resolve(db, person);
     if (IsConsultingPhysician(db, named.player, study, named.user_id)) continue;
+    added.push_back(std::move(named));
+  }
+  int type = kFirstConsultingPhysician;
+  for (const Named& named : added) {
     type = AddConsultingPhysician(db, named.player, study, named.user_id, type, named.facility);
   }
 }

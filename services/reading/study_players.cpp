@@ -106,7 +106,7 @@ void WritePlayer(DbClient& db, int study, int type, const TName& name, int user_
   const DbValue user = OrNull(known);
   Execute(db, {kAssignSql, study, type, part(name.LastName), part(name.FirstName),
                part(name.MiddleName), part(name.NamePrefix), part(name.NameSuffix), user, user,
-               facility ? DbValue(*facility) : DbValue()});
+               OrNull(facility.value_or(0))});
 }
 
 // Of one type, or of all consulting physicians from this one on. Returns whether there were any.

@@ -61,7 +61,8 @@ IntArray LockStudies(DbClient& db, IntArray studies);
 
 // Replaces the present player of this type, or all consulting physicians. A player without a name
 // leaves the role empty, or to anybody of the given facility. Without a facility, the user's own is
-// taken if there is only one. Throws EStudyPlayerService for the station's own user.
+// taken if there is only one; 0 keeps the player without. Throws EStudyPlayerService for the
+// station's own user.
 void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray& studies,
                        int user_id = -1, std::optional<int> facility = {});
 
