@@ -83,7 +83,10 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   study.DiagCodeList.Add().InternalDiagCodeID = 502;
   study.ReadingPhysician->InternalUserID = reader;
   study.ReferringPhysician->FacilityInfo->InternalFacilityID = 1;
-  for (const char* name : {"House", "Grey"}) study.ConsultingPhysicians.Add().LastName = name;
+  for (const char* name : {"House", "Grey", "Grey"}) {
+    study.ConsultingPhysicians.Add().LastName = name;
+  }
+  study.ConsultingPhysicians[2].Suffix = "Jr";
   ASSERT_EQ(Post(forms_, study, {.codes = true, .people = true, .custom = true}).ErrorMessage, "");
 
   const Study read = forms_.GetStudyInfo(study.StudyInstanceUID);
@@ -107,8 +110,9 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   EXPECT_EQ(read.ReadingPhysician->UserName, "READER");
   EXPECT_EQ(read.ReferringPhysician->FacilityInfo->FacilityName, "North");
   EXPECT_EQ(read.Transcriptionist->InternalUserID, -1);
-  ASSERT_EQ(read.ConsultingPhysicians.size(), 2);
+  ASSERT_EQ(read.ConsultingPhysicians.size(), 3);
   EXPECT_EQ(read.ConsultingPhysicians[1].LastName, "Grey");
+  EXPECT_EQ(read.ConsultingPhysicians[2].Suffix, "Jr");
   EXPECT_EQ(read.PatientVisitInfo->VisitDateTime, study.StudyDateTime);
 
   // The next exam of the day belongs to the same visit.
@@ -119,7 +123,9 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   second.StudyDateTime = study.StudyDateTime + 0.1;
   second.PatientVisitInfo->Weight = 80;
   second.PatientVisitInfo->VisitNumber = "V2";
+  second.CustomEdit1 = "from the first exam";
   ASSERT_EQ(Post(forms_, second).ErrorMessage, "");
+  EXPECT_EQ(second.CustomEdit1, "") << "the form doesn't show it";
   const auto visit = forms_.GetStudyInfo(study.StudyInstanceUID).PatientVisitInfo;
   EXPECT_EQ(visit->Weight, 80);
   EXPECT_EQ(visit->VisitNumber, "V2");
@@ -162,10 +168,12 @@ TEST_F(StudyFormTest, ASaveTakesNothingAwayThatTheFormDoesntShow) {
 
 TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
   AddStudy(1, "P1", {{"STATUSORDER", 20}});
+  const int user = AddUser("GREY");
+  Insert("USERTOFACILITYMAP", {{"INTERNALFACILITYID", 1}, {"INTERNALUSERID", user}});
   Study study = forms_.GetStudyInfo(Uid(1));
-  const auto refer = [&](const char* name, int facility) {
+  const auto refer = [&](const char* name, int facility, int user_id = -1) {
     TRISPhysicianSummaryInfo person;
-    person.InternalUserID = -1;
+    person.InternalUserID = user_id;
     person.LastName = name;
     person.FacilityInfo->InternalFacilityID = facility;
     *study.ReferringPhysician = person;
@@ -176,6 +184,7 @@ TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
   EXPECT_EQ(refer("Grey", -1), -1) << "another person";
   EXPECT_EQ(refer("Grey", 1), 1);
   EXPECT_EQ(refer("Grey", -1), -1) << "the user has removed it";
+  EXPECT_EQ(refer("", -1, user), -1) << "though the physician works at no other";
 }
 
 TEST_F(StudyFormTest, StudiesReadTogetherHaveOneStatusAndReader) {
