@@ -239,6 +239,17 @@ TEST_F(AdministratorDayTest, AStationThatNobodyCouldReachKeepsNoOtherFromBeingSa
   }
 }
 
+TEST_F(AdministratorDayTest, AValueThatMovesNowhereIsEmptied) {
+  TStationServiceInfo scanner = Station("Scanner");
+  scanner.ReceiveServiceSupport = true;
+  TFieldMappingInfo& emptied = scanner.ReceiveServiceFieldMapping.Add();
+  emptied.SourceTag = "00104000";
+  emptied.DeleteSource = true;
+  const auto posted = PostStations({scanner});
+  ASSERT_EQ(posted.saved.size(), 1U) << posted.result.ErrorMessage;
+  EXPECT_EQ(Stations(admin)[0].ReceiveServiceFieldMapping[0].DestTag, "00000000");
+}
+
 TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
   const int smith = AddUser("smith");
   const int jones = AddUser("jones");
