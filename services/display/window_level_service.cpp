@@ -66,8 +66,7 @@ class TWindowLevelService : public TZRSecureRemoteADODataModule, public IWindowL
   }
 
   StringArray GetWindowLevelNameList() override {
-    return Column<StringArray>(
-        *this, {"SELECT PRESET FROM WINDOWLEVEL WHERE USERID IN (-1, ?)", SessionUserID()});
+    return Column<StringArray>(*this, "SELECT PRESET FROM WINDOWLEVEL");
   }
 
   void CheckUserShortCut(int UserID, int ShortCutKey, TZRShortCutInfo& ShortCutInfo,

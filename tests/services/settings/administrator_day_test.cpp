@@ -266,6 +266,8 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
   EXPECT_THAT(PostPresets(physician, {}, {stolen.WindowLevelID}).result.ErrorMessage,
               HasSubstr("another user"));
   EXPECT_THAT(Presets(LogIn("jones")), ElementsAre("Lung", "Liver"));
+  EXPECT_THAT(CoWindowLevelService(physician).GetWindowLevelNameList(),
+              ElementsAre("Lung", "Bone", "Liver"));
 
   // Stations know the practice's presets by name.
   TStationServiceInfo scanner = Station("Scanner");
