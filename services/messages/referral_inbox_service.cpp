@@ -20,8 +20,11 @@ namespace station {
 namespace {
 
 constexpr const char* kRequestsSql = R"(
-SELECT R.*, S.INTERNALSTUDYTYPEID
-  FROM REFERRALINBOX R LEFT JOIN STUDYTYPES S ON S.INTERNALSTUDYTYPEID = R.STUDYTYPEID
+SELECT R.*, S.INTERNALSTUDYTYPEID, F.INTERNALFACILITYID, U.USERID
+  FROM REFERRALINBOX R
+  LEFT JOIN STUDYTYPES S ON S.INTERNALSTUDYTYPEID = R.STUDYTYPEID
+  LEFT JOIN FACILITIES F ON F.INTERNALFACILITYID = R.FACILITYID
+  LEFT JOIN USERLIST U ON U.USERID = R.REFUSERID
  ORDER BY R.REQUESTEDDATETIME, R.PATIENTLASTNAME, R.PATIENTFIRSTNAME)";
 
 constexpr const char* kLogSql = R"(
@@ -86,11 +89,11 @@ class TRefInboxService : public TZRSecureRemoteADODataModule, public IRefInboxSe
     std::vector<Request> requests;
     for (OpenQuery row(*this, kRequestsSql); row.Fetch();) {
       requests.push_back({.id = row["INTERNALINBOXID"].AsInteger(),
-                          .physician_id = row["REFUSERID"].AsInteger(),
+                          .physician_id = row["USERID"].AsInteger(),
                           .last_name = row["PATIENTLASTNAME"].AsString(),
                           .first_name = row["PATIENTFIRSTNAME"].AsString(),
                           .birth_date = row["PATIENTBIRTHDATE"].AsDateTime(),
-                          .facility_id = row["FACILITYID"].AsInteger(),
+                          .facility_id = row["INTERNALFACILITYID"].AsInteger(),
                           .referring_facility_id = row["REFERRINGFACILITYID"].AsInteger(),
                           .study_type_id = row["INTERNALSTUDYTYPEID"].AsInteger(),
                           .authorization = row["AUTHORIZATIONNUMBER"].AsString(),

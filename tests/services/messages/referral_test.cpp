@@ -291,13 +291,13 @@ TEST_F(ReferralTest, SaysWhyWhenTheServiceOutsideRefusesOrIsNotThere) {
 TEST_F(ReferralTest, TheInBoxIsWorkedOff) {
   Insert("FACILITIES", {{"INTERNALFACILITYID", 5}, {"FACILITYNAME", "EAST"}});
   Insert("STUDYTYPES", {{"INTERNALSTUDYTYPEID", 6}, {"STUDYTYPECODE", "MR"}});
-  for (const char* name : {"BAD", "DOE", "FULL", "NOBODY"}) {
-    Insert("REFERRALINBOX",
-           {{"PATIENTLASTNAME", name},
-            {"PATIENTFIRSTNAME", "JANE"},
-            {"PATIENTBIRTHDATE", name == std::string("NOBODY") ? DbValue() : DbValue(20000.0)},
-            {"FACILITYID", 5},
-            {"STUDYTYPEID", 6}});
+  const int deleted_facility = 9;
+  for (const std::string name : {"BAD", "DOE", "FULL", "NOBODY", "NOWHERE"}) {
+    Insert("REFERRALINBOX", {{"PATIENTLASTNAME", name},
+                             {"PATIENTFIRSTNAME", "JANE"},
+                             {"PATIENTBIRTHDATE", name == "NOBODY" ? DbValue() : DbValue(20000.0)},
+                             {"FACILITYID", name == "NOWHERE" ? deleted_facility : 5},
+                             {"STUDYTYPEID", 6}});
   }
   Insert("PATIENTMODULE", {{"PATIENTID", "P1"},
                            {"ISSUEROFPATIENTID", "EAST"},
@@ -309,7 +309,7 @@ TEST_F(ReferralTest, TheInBoxIsWorkedOff) {
               ThrowsMessage<EROException>(HasSubstr("No such physician")));
   EXPECT_THAT(ordered, ElementsAre("BAD", "DOE123", "FULL"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM REFERRALINBOX"), 2) << "those that were refused wait";
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM REFERRALINBOXLOG"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REFERRALINBOXLOG"), 3);
 }
 
 TEST(EmailMessage, ComesBackFromItsColumn) {
