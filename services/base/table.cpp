@@ -38,11 +38,12 @@ T& In(Record& record, const Member& member) {
 }
 
 DbValue StoredText(const std::string& text, const TableDefinition::Cut& cut) {
-  std::string stored = Trim(ReplaceNullChars(text, ' '));
+  std::string stored = ReplaceNullChars(text, ' ');
   if (cut.width > 0) {
     stored = cut.keep == TableDefinition::Keep::End ? TrimAndKeepRight(stored, cut.width)
                                                     : TrimAndTruncate(stored, cut.width);
   }
+  stored = Trim(stored);  // the cut may have come beside a blank
   return stored.empty() ? DbValue() : DbValue(std::move(stored));
 }
 
