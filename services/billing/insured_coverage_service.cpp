@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "contract/insured_coverage_info_service.h"
+#include "foundation/dates.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -85,7 +86,8 @@ void UpdateFinancialType(DbClient& db, int coverage, const std::string& user,
              " JOIN INSURANCECOVERAGE I ON I.INTERNALCOVERAGEID = M.INTERNALCOVERAGEID"
              " JOIN INSURANCECOMPANY C ON C.COMPANYID = I.INTERNALPAYERID"
              " WHERE M.INTERNALPATIENTID = ? AND I.STATUS = 'A' AND C.FINANCIALTYPEID IS NOT NULL"
-             " ORDER BY I.COVERAGELEVELID NULLS LAST, I.INTERNALCOVERAGEID",
+             " ORDER BY IIF(I.COVERAGELEVELID > 0, I.COVERAGELEVELID, NULL) NULLS LAST,"
+             " I.INTERNALCOVERAGEID",
              patient});
     if (!type) continue;
     Execute(db, {"UPDATE PATIENTMODULE SET FINANCIALTYPEID = ?, LASTUPDATEUSER = ?,"
@@ -152,6 +154,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     return WriteScope([&](TDBPostResultInfo&) {
       TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
       const int key = coverage.InternalCoverageID;
+      coverage.DateOfInjuryLMP = DayNumber(coverage.DateOfInjuryLMP);  // corrected by the day
       KeepPatient(*this, InternalPatientID);  // whose form may change both, too
       CheckInsurer(*this, coverage.InsuranceCompanyID);
       CompleteLevel(*this, coverage);

@@ -179,6 +179,20 @@ TEST_F(ChargesTest, ACoverageIsSavedWhileSomebodyElseSavesThePatientsForm) {
   EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 6);
 }
 
+TEST_F(ChargesTest, PatientsAreChargedByTheInsurerOfTheirFirstLevel) {
+  Insert("FINANCIALTYPE", {{"FINANCIALTYPEID", 6}, {"FINANCIALTYPENAME", "PUBLIC"}});
+  Insert("INSURANCECOMPANY", {{"COMPANYID", 8}, {"COMPANYNAME", "Roll"}, {"FINANCIALTYPEID", 6}});
+  TInsuredCoverageInfo primary, other, out;
+  primary.InsuranceCompanyID = 9;
+  primary.CoverageLevelID = 1;
+  other.InsuranceCompanyID = 8;
+  other.CoverageLevelID = 0;  // none
+  primary.ActiveCoverage = other.ActiveCoverage = "A";
+  ASSERT_EQ(coverages_.AddInsuredCoverage(7, other, "", "", out).ErrorMessage, "");
+  ASSERT_EQ(coverages_.AddInsuredCoverage(7, primary, "", "", out).ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 5);
+}
+
 TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
   std::vector<TInsuredCoverageInfo> coverages(3);
   for (int i = 0; i < 3; ++i) {
@@ -199,10 +213,12 @@ TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
   TInsuredCoverageInfo ended = coverages[0], out;
   ended.ActiveCoverage = "I";
   ended.CoverageLevelID = 3;
+  ended.DateOfInjuryLMP = EncodeDate(2024, 2, 29) + 0.5;
   ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, ended, 1, "", "", out).ErrorMessage, "");
   const auto level = [&](int i) {
     return coverages_.GetInsuredCoverageInfoByID(coverages[i].InternalCoverageID).CoverageLevel;
   };
+  EXPECT_EQ(out.DateOfInjuryLMP, EncodeDate(2024, 2, 29));
   EXPECT_EQ(level(0), "TERTIARY");
   EXPECT_EQ(level(1), "PRIMARY");
   EXPECT_EQ(level(2), "TERTIARY");
