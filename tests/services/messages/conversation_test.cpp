@@ -366,7 +366,8 @@ TEST_F(ConversationTest, WhoAsksForWhatIsNewMissesNothing) {
     Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (:ID, :NAME)",
             {{"ID", i}, {"NAME", house.back()}});
   }
-  std::atomic<int> writing = 2;
+  Execute("INSERT INTO MAILBOXUSER (MAILBOXID, USERID) VALUES (1, :EVE)", {{"EVE", eve.id}});
+  std::atomic<int> writing = 3;
   int last = 0;
   std::size_t announced = 0;
   const auto ask = [&] {
@@ -378,15 +379,16 @@ TEST_F(ConversationTest, WhoAsksForWhatIsNewMissesNothing) {
     for (; letters > 0; --letters) EXPECT_EQ(writer.Sends(Letter(writer, to)), "");
     --writing;
   };
-  EXPECT_THAT(AtOnce(3,
+  EXPECT_THAT(AtOnce(4,
                      [&](int i) {
                        if (i == 0) write(ann, house, 3);
-                       if (i == 1) write(bob, {"EVE"}, 30);
-                       while (i == 2 && writing > 0) ask();
+                       if (i == 1) write(bob, {"EVE"}, 100);
+                       if (i == 2) write(cid, {"BOX1"}, 100);
+                       while (i == 3 && writing > 0) ask();
                      }),
               IsEmpty());
   ask();
-  EXPECT_EQ(announced, 33u);
+  EXPECT_EQ(announced, 206u);
 }
 
 TEST_F(ConversationTest, AllWhoShareAMailboxMayTidyItAtOnce) {
