@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "contract/db_regeneration_service.h"
+#include "contract/patient_object_services.h"
 #include "contract/volume_provider_service.h"
 #include "contract/wadolibrary.h"
 #include "data/storage/dicom_file_system.h"
@@ -94,6 +95,30 @@ TEST_F(StorageServicesTest, VolumesAreKeptWithTheirKeys) {
   for (const TVolumeInfo& volume : service.GetVolumes()) stored.push_back(volume.ID);
   EXPECT_THAT(stored, SizeIs(2));
   EXPECT_EQ(GlobalDICOMFileSystem().GetVolumeIDList(), stored);
+}
+
+TEST_F(StorageServicesTest, PatientsAreFoundWithTheirFilesAsTheirNamesAreWritten) {
+  Execute(R"(
+      EXECUTE BLOCK AS BEGIN
+        INSERT INTO PATIENTMODULE (INTERNALPATIENTID, PATIENTID, FAMILYNAME, GIVENNAME)
+        SELECT 1, 'P1', 'Smith', 'Ann' FROM RDB$DATABASE UNION
+        SELECT 2, 'P2', 'smith', 'Ann' FROM RDB$DATABASE UNION
+        SELECT 3, 'P3', 'Smithson', 'Bo' FROM RDB$DATABASE UNION
+        SELECT 4, 'P4', 'Smith', NULL FROM RDB$DATABASE;
+      END)");
+  CoFQTProviderService finder(LogIn(TestDatabase::kAdministrator));
+  const auto find = [&](const char* last, const char* first, const char* id) {
+    std::string found;
+    for (const TFQTPatientInfo& patient : finder.Find("", last, first, id)) {
+      found += patient.PatientID + " ";
+    }
+    return found;
+  };
+  EXPECT_EQ(find("Smith", "", ""), "P1 P3 ");
+  EXPECT_EQ(find("", "A", "P3"), "P1 P2 P3 ");
+  EXPECT_EQ(find("_mith", "Ann", "P1"), "P1 P2 ");
+  EXPECT_EQ(find("", "", "P4"), "P4 ");
+  EXPECT_EQ(find("", "", ""), "");
 }
 
 TEST_F(StorageServicesTest, NewFoldersStayClearOfOldOnes) {
