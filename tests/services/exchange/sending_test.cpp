@@ -25,6 +25,7 @@
 namespace station {
 namespace {
 
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::ThrowsMessage;
@@ -194,6 +195,26 @@ TEST_F(SendingTest, AMachineIsToldOfAStudyOnce) {
   waiting.rows[0].Delete();
   EXPECT_THAT(lists.DirectAS_ApplyUpdates("PushQueueProvider", waiting, 0).refusals, IsEmpty());
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PUSHQUEUE"), 0);
+}
+
+TEST_F(SendingTest, ACallerLearnsWhatNoLongerWaitsForAMachine) {
+  AddPatient("P2", {});
+  for (const int study : {2, 3}) AddStudy(study, "P1", {});
+  AddStudy(4, "P2", {});
+  Execute(
+      "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
+      " SELECT 1, INTERNALPATIENTID FROM PATIENTMODULE");
+  CoStudyTransmitService service(admin_);
+  for (const char* machine : {"PC", "WARD"}) {
+    Insert("CLIENTMACHINELIST", {{"CLIENTMACHINENAME", machine}});
+    service.SendStudy(2, machine, Uid(3), "", 5, false, false, 0);
+  }
+  TCacheStopStudyInfoList stopped;
+  stopped.Add().StudyUID = Uid(1);
+  stopped[0].ClientMachineName = "PC";
+  EXPECT_THAT(service.DeleteFromPushQueue(stopped),
+              ElementsAre(Uid(1), Uid(2), Uid(3), Uid(3), Uid(4)));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PUSHQUEUE WHERE CLIENTMACHINENAME = 'WARD'"), 1);
 }
 
 // All of them find that there is no entry, and wait for the one that is adding it.
