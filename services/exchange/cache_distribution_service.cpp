@@ -309,17 +309,18 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
         *this, "SELECT CONNECTIONPATHNAME FROM CONNECTIONPATHS ORDER BY CONNECTIONPATHNAME");
   }
 
-  // The path that all of them are on; empty when they aren't on one.
+  // The path on which all of them have a place; empty when there is none.
   std::string GetConnectionPathForClients(const StringArray& AClients,
                                           TZRConnectionItemTypes AClientType) override {
     StringArray names;
     for (const std::string& client : AClients) names.push_back(ZRUpperCase(client));
     const StringArray paths = Column<StringArray>(
-        *this, Sql("SELECT DISTINCT P.CONNECTIONPATHNAME FROM CLIENTMACHINELIST M"
-                   " LEFT JOIN CLIENTCONNECTIONPATHMAPPINGS P"
-                   " ON P.CLIENTMACHINENAME = M.CLIENTMACHINENAME"
+        *this, Sql("SELECT DISTINCT D.CONNECTIONPATHNAME %s LEFT JOIN CONNECTIONPATHDETAILS D"
+                   " ON D.CONNECTIONPATHNAME = P.CONNECTIONPATHNAME"
+                   " AND D.CONNECTIONITEMTYPE = M.CLIENTTYPE"
+                   " AND (M.CLIENTTYPE <> 2 OR D.CONNECTIONITEMNAME = M.CLIENTMACHINENAME)"
                    " WHERE %s AND %s",
-                   OfType(AClientType), IsIn("M.CLIENTMACHINENAME", names)));
+                   SqlName(kMachinesSql), OfType(AClientType), IsIn("M.CLIENTMACHINENAME", names)));
     return paths.size() == 1 ? paths[0] : std::string();
   }
 

@@ -149,6 +149,23 @@ TEST_F(CacheDistributionTest, StationsFindTheirStudiesAlongTheirPath) {
   EXPECT_THAT(caches.ReturnAllMappedClients(ctStandAloneCache), IsEmpty());
 }
 
+TEST_F(CacheDistributionTest, MachinesShareAPathThatHasAPlaceForEachOfThem) {
+  caches.AddConnectionPath(Path("EAST", {kStation, kShared, kServer}));
+  const auto path_of = [&](const StringArray& machines, TZRConnectionItemTypes type) {
+    return caches.GetConnectionPathForClients(machines, type);
+  };
+  std::string key;
+  caches.AddClientMachine(Item(ctStandAloneCache, "OTHER"), key);
+  caches.AddClientConnectionPathMapping("other", "EAST");
+  EXPECT_EQ(path_of({"shared"}, ctStandAloneCache), "EAST");
+  EXPECT_EQ(path_of({"other"}, ctStandAloneCache), "");
+  EXPECT_EQ(path_of({"shared", "other"}, ctStandAloneCache), "");
+  for (const char* station : {"ws1", "ws2"}) {
+    caches.UpdateClientConnectionPathMapping(Item(ctTessarondel, station), "", "EAST");
+  }
+  EXPECT_EQ(path_of({"ws1", "ws2"}, ctTessarondel), "EAST");
+}
+
 TEST_F(CacheDistributionTest, APathThatBeginsWithACacheCanBeChanged) {
   caches.AddConnectionPath(Path("THERE", {kStation, kShared}));
   const TConnectionPath onwards = Path("ONWARDS", {kShared, kServer});
