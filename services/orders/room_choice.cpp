@@ -72,6 +72,15 @@ class Choice {
     return found || warns ? found : First(rooms, false);
   }
 
+  // As long as no time is set, the last room that can make the exam stands for all.
+  const Room* Last(const Rooms& rooms) {
+    const Room* last = nullptr;
+    for (const Room& room : rooms) {
+      if (CanMake(room, modality_)) last = &room;
+    }
+    return last;
+  }
+
  private:
   const Room* First(const Rooms& rooms, bool hours_count) {
     const auto fits = [&](const Room& room) {
@@ -138,7 +147,8 @@ RoomChoice CheckOrder(DbClient& db, const TRISPatientOrderInfo& order, const Ord
 
 RoomChoice ChooseElsewhere(DbClient& db, const TRISPatientOrderInfo& order, const OrderTime& time,
                            Choice& choice, const Rooms& rooms, const Room* busy) {
-  const Room* const found = time.elsewhere ? choice.First(rooms) : nullptr;
+  const Room* found = nullptr;
+  if (time.elsewhere) found = time.counts ? choice.First(rooms) : choice.Last(rooms);
   if (!found && busy) {
     return {aeRequestedDateTimeConflict,
             fmt::format("The facility {} is unavailable at the requested date/time.{}",
