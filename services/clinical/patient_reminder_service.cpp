@@ -97,11 +97,15 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
   }
 
   // Returns those of patients whom both the named user and the caller may see, the next ones first.
+  // Users remind the patients of their own issuers, also if they may see all studies.
   TPatientReminderInfoList GetAllPatientReminderList(int MaxReminders,
                                                      const TDetailedUser& AUser) override {
     TSQLSelect rest;
     rest.AddCriteria({"T.ISACTIVE = 'Y'"});
     rest.AddCriteria(FindablePatients(AUser));
+    if (AUser.Role->IsSyswideAdmin != TPrivilegesValueType::pvtYes) {
+      rest.AddCriteria(VisibleIssuers(AUser, "P.ISSUEROFPATIENTID"));
+    }
     const auto caller = GetDetailedUserWithUserID(*this, SessionUserID());
     if (caller) rest.AddCriteria(FindablePatients(*caller));
     rest.AddOrder({"T.NEXTREMINDERDATE"});

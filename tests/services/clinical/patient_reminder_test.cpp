@@ -75,6 +75,10 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   const auto due = service.GetAllPatientReminderList(10, {});
   ASSERT_EQ(due.size(), 1u) << "whoever entered it, the patient is waiting";
   EXPECT_EQ(due[0].PatientCellPhone, "0171");
+  TDetailedUser elsewhere;
+  elsewhere.Group->VisibilitySpecifier->AccessType = TGroupAccessType::gatCanAccessAllStudies;
+  elsewhere.Group->VisibilitySpecifier->IssuerOfPatientIDs = {"VILLAGE"};
+  EXPECT_TRUE(service.GetAllPatientReminderList(10, elsewhere).empty());
 
   // Two want to call the patient. The one who does holds the reminder until the call or the session
   // ends.
