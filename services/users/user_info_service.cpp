@@ -296,7 +296,8 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     RefuseIf(IsNameOfAnother(user, user.UserID),
              "The given Prefix, Last Name, First Name, Middle Name, and Suffix combination already "
              "exists. Please enter a unique combination.");
-    const Ref<TDetailedUser> saved = ChangeScope([&] {
+    // The user's facilities may be saved with their users at the same time.
+    const Ref<TDetailedUser> saved = ChangeBesideOthers([&] {
       const int id = SaveUser(*this, user, Editor());
       int facility = 0;
       ReplaceUserFacilities(*this, id, user.UserFacilityList, facility, FacilityNames::Kept);
