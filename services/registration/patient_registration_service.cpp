@@ -432,7 +432,11 @@ class TPatientRegistrationInfoService : public TZRSecureRemoteADODataModule,
     if (const auto caller = GetDetailedUserWithUserID(*this, SessionUserID())) {
       users.push_back(caller);
     }
-    if (AUser.UserID > 0 && AUser.UserID != SessionUserID()) users.push_back(AUser);
+    const TGroupAccessType access = AUser.Group->VisibilitySpecifier->AccessType;
+    if (AUser.UserID > 0 && AUser.UserID != SessionUserID() &&
+        access != TGroupAccessType::gatHasPublicAccess) {  // which limits nothing here
+      users.push_back(AUser);
+    }
     return ReadStudyHistory(*this, InternalPatientID, users);
   }
 

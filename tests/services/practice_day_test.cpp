@@ -197,7 +197,9 @@ TEST_F(PracticeDayTest, FromTheDoorToTheCharge) {
   for (const TRISStudySummaryInfo& exam : exams) Scan(merged, exam);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 2);
-  const auto history = registration.GetPatientStudyHistoryList({}, known);
+  TDetailedUser anybody;  // without a group
+  anybody.UserID = 4711;
+  const auto history = registration.GetPatientStudyHistoryList(anybody, known);
   ASSERT_THAT(history, SizeIs(2));
   for (const TZRPatientStudyHistoryInfo& exam : history) {
     EXPECT_EQ(exam.StatusOrder, 120);
