@@ -139,8 +139,10 @@ void TZRForm::setVisible(bool visible) {
 
 // Docked forms appear with the form around them, without a call of setVisible.
 void TZRForm::showEvent(QShowEvent* event) {
-  if (!is_prepared_) PrepareFirstShow();
-  DoResize();
+  if (isVisible()) {  // or else it is only no longer minimized
+    if (!is_prepared_) PrepareFirstShow();
+    DoResize();
+  }
   QMainWindow::showEvent(event);
 }
 
@@ -262,6 +264,7 @@ void TZRForm::DoResize() {
   const int dpi = density ? density(*screen()) : 96;
   if (options.AllResizeFeaturesDisabled || !is_prepared_ || dpi <= 0 || dpi == sized_for_dpi_)
     return;
+  if (isMinimized() && isVisible()) return;  // it would come up
   sized_for_dpi_ = dpi;
   const double factor = ZoomFactorForDpi(dpi);
   AllDockSizes docks = DockSizesAt(*this, factor / ZoomFactor());

@@ -90,6 +90,10 @@ bool IsSealed(const QWidget& widget) {
                      [&](const char* name) { return widget.inherits(name); });
 }
 
+bool IsEnlarged(const QWidget& form) {
+  return form.isMaximized() || form.isFullScreen();
+}
+
 // Calls visit(control, is_placed) for each control that the author of a form put into the parent.
 template <typename Visit>
 void VisitContent(QWidget& parent, Visit visit) {
@@ -292,26 +296,30 @@ void TFormResizer::ResizeFont(const Control& control) const {
 }
 
 void TFormResizer::KeepFormSize() {
-  const bool is_maximized = owner_.isMaximized();
-  if (is_maximized && !owner_.isVisible()) return;
-  // The desktop gives a maximized form its former size back, perhaps on its former monitor, and a
-  // little after the form has heard that it is no longer maximized.
-  if (is_maximized) maximized_size_ = owner_.size();
-  const QSize size = is_maximized ? owner_.normalGeometry().size() : owner_.size();
-  if (size == form_size_ || size == maximized_size_) return;
+  const bool is_enlarged = IsEnlarged(owner_);
+  if (is_enlarged && !owner_.isVisible()) return;
+  // The desktop gives an enlarged form its former size back, perhaps on its former monitor, and a
+  // little after the form has heard that it is no longer enlarged.
+  if (is_enlarged) enlarged_size_ = owner_.size();
+  const QSize size = is_enlarged ? owner_.normalGeometry().size() : owner_.size();
+  if (size == form_size_ || size == enlarged_size_) return;
   // On a denser monitor texts grow at once and may have enlarged the form.
   if (size == form_size_.expandedTo(owner_.minimumSizeHint())) return;
   designed_form_size_ = QSizeF(size) / zoom_factor_;
   form_size_ = size;
 }
 
+QSize TFormResizer::FormSize() const {
+  return {Nearest(designed_form_size_.width() * zoom_factor_),
+          Nearest(designed_form_size_.height() * zoom_factor_)};
+}
+
 void TFormResizer::ResizeForm() {
   const ControlMeasures zoomed = Zoomed(designed_, zoom_factor_);
   owner_.setMinimumSize(zoomed.minimum);
   owner_.setMaximumSize(zoomed.maximum);
-  if (owner_.isMaximized()) return;
-  owner_.resize(Nearest(designed_form_size_.width() * zoom_factor_),
-                Nearest(designed_form_size_.height() * zoom_factor_));
+  if (IsEnlarged(owner_)) return;
+  owner_.resize(FormSize());
   if (owner_.layout()) owner_.layout()->activate();  // which may need more
   form_size_ = owner_.size();
 }

@@ -78,6 +78,8 @@ class TFormResizer {
   // before a form follows its monitor.
   void KeepFormSize();
   double ZoomFactor() const { return zoom_factor_; }
+  // Returns the size that the form has on its monitor unless it is maximized or in full screen.
+  QSize FormSize() const;
 
   // Whether the form itself is resized, too.
   bool ResizeOwner = true;
@@ -108,7 +110,7 @@ class TFormResizer {
   ControlMeasures designed_;
   QSizeF designed_form_size_;
   QSize form_size_;  // as this resizer left it
-  QSize maximized_size_;
+  QSize enlarged_size_;
   std::vector<Control> controls_;
   std::vector<Layout> layouts_;
   double zoom_factor_ = 1;

@@ -153,6 +153,23 @@ TEST_F(Forms, OpenWhereTheyWereClosed) {
   }
 }
 
+TEST_F(Forms, StayInFullScreenOrMinimizedWhenTheDensityChanges) {
+  for (const Qt::WindowState state : {Qt::WindowFullScreen, Qt::WindowMinimized}) {
+    SCOPED_TRACE(state);
+    PatientForm form;
+    form.resize(400, 300);
+    form.show();
+    form.setWindowState(state);
+    const QSize size = form.size();
+    TZRFormGlobals::GetInstance().MonitorDpiFunction = [](const QScreen&) { return 144; };
+    form.DoResize();
+    EXPECT_EQ(form.windowState(), state);
+    EXPECT_EQ(form.size(), size);
+    form.showNormal();
+    EXPECT_EQ(form.ZoomFactor(), 1.5);
+  }
+}
+
 TEST_F(Forms, ComeBackFromAMonitorThatIsGone) {
   stored["PatientForm"] = R"({"left":-2000,"top":100,"width":800,"height":600})";
   PatientForm form;
