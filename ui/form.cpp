@@ -134,7 +134,11 @@ void TZRForm::setVisible(bool visible) {
     StartFadeIn();
   }
   QMainWindow::setVisible(visible);
-  if (state_once_shown) setWindowState(state_once_shown);
+  if (state_once_shown) {
+    const QPoint frame = normal_frame_;  // Qt doesn't know the new one yet
+    setWindowState(state_once_shown);
+    if (!frame.isNull()) normal_frame_ = frame;
+  }
 }
 
 // Docked forms appear with the form around them, without a call of setVisible.
@@ -227,7 +231,7 @@ void TZRForm::ShowOpaque() {
 }
 
 void TZRForm::BringToForeground() {
-  if (isMinimized()) minimized_bounds_ = NormalBounds();
+  if (isMinimized()) placed_bounds_ = NormalBounds();
   setWindowState(windowState() & ~Qt::WindowMinimized);
   raise();
   activateWindow();
@@ -348,8 +352,13 @@ void TZRForm::PutAt(const QRect& bounds, Qt::WindowStates state) {
   placed_bounds_ = bounds;
   setWindowState(Qt::WindowNoState);
   MoveToMonitorAt(*this, bounds.center());
-  move(bounds.topLeft());
-  resize(bounds.size());
+  // Qt would reckon with the frame that an enlarged form had last, which is smaller, or none.
+  if (normal_frame_.isNull()) {
+    move(bounds.topLeft());
+    resize(bounds.size());
+  } else {
+    setGeometry({bounds.topLeft() + normal_frame_, bounds.size()});
+  }
   if (!IsEnlarged(state)) return;
   create();  // so that the desktop knows what size to go back to
   setWindowState(state);
@@ -358,11 +367,12 @@ void TZRForm::PutAt(const QRect& bounds, Qt::WindowStates state) {
 // Starts at the frame that the desktop draws, as move() does.
 QRect TZRForm::NormalBounds() const {
   const QRect normal = normalGeometry();
-  // Qt may take the size of a maximized form for its normal one once it is no longer minimized.
-  if (isMaximized() && normal == geometry() && !minimized_bounds_.isNull())
-    return minimized_bounds_;
-  const QPoint frame = IsEnlarged(windowState()) ? normal_frame_ : geometry().topLeft() - pos();
-  return {normal.topLeft() - frame, normal.size()};
+  if (!IsEnlarged(windowState())) return normal.translated(pos() - geometry().topLeft());
+  // Qt may take the size of an enlarged form for its normal one when it is no longer minimized.
+  if (normal == geometry() && !placed_bounds_.isNull()) return placed_bounds_;
+  QRect bounds = NormalGeometryOnMonitor(*this);
+  if (bounds != normal) bounds.setSize(resizer_.FormSize());
+  return bounds.translated(-normal_frame_);
 }
 
 void TZRForm::SaveToStorage(TZRFormStorage& storage) const {
@@ -416,15 +426,19 @@ bool TZRForm::event(QEvent* event) {
     case QEvent::WinIdChange:
       if (windowHandle()) windowHandle()->installEventFilter(this);
       break;
-    case QEvent::WindowStateChange:  // comes before the desktop draws another frame, or none
-      if (IsEnlarged(windowState()) &&
-          !IsEnlarged(static_cast<QWindowStateChangeEvent*>(event)->oldState()))
+    case QEvent::WindowStateChange: {
+      const auto former = static_cast<QWindowStateChangeEvent*>(event)->oldState();
+      // This comes before the desktop draws another frame, or none.
+      if (IsEnlarged(windowState()) && !IsEnlarged(former) &&
+          (normal_frame_.isNull() || (isVisible() && former == Qt::WindowNoState)))
         normal_frame_ = geometry().topLeft() - pos();
       break;
+    }
     case QEvent::Resize:
-      // Qt may not tell a maximized form that is shown again where it is. Its dialogs would be
+      // Qt may not tell an enlarged form that is shown again where it is. Its dialogs would be
       // centered elsewhere.
-      if (QWindow* window = windowHandle(); window && event->spontaneous() && isMaximized() &&
+      if (QWindow* window = windowHandle(); window && event->spontaneous() &&
+                                            IsEnlarged(windowState()) &&
                                             window->position() != geometry().topLeft()) {
         QMoveEvent move(window->position(), geometry().topLeft());
         QCoreApplication::sendEvent(window, &move);

@@ -126,10 +126,9 @@ class TZRForm : public QMainWindow, public IZRFormPersistance, public INoEasySiz
   int sized_for_dpi_ = 96;
   bool is_prepared_ = false;
   bool is_place_restored_ = false;
-  QRect placed_bounds_;
+  QRect placed_bounds_;  // those to go back to, where Qt doesn't know them
   QRect closed_bounds_;
-  QRect minimized_bounds_;  // those to go back to
-  QPoint normal_frame_;     // left of and above the content, before the form was enlarged
+  QPoint normal_frame_;  // left of and above the content, before the form was enlarged
   QMetaObject::Connection density_;
   QTimer density_timer_;
   QTimer fade_timer_;

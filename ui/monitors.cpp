@@ -2,6 +2,7 @@
 
 #include <QGuiApplication>
 #include <QScreen>
+#include <QWidget>
 #include <utility>
 
 #include "ui/form_globals.h"
@@ -32,6 +33,13 @@ TZRFormLocationCalculator CurrentLocations() {
   for (const QScreen* screen : QGuiApplication::screens())
     bounds.push_back(ToTRect(screen->geometry()));
   return TZRFormLocationCalculator(std::move(bounds));
+}
+
+QRect NormalGeometryOnMonitor(const QWidget& window) {
+  const QRect normal = window.normalGeometry();
+  const QScreen* former = QGuiApplication::screenAt(normal.center());
+  if (!former) return normal;
+  return normal.translated(window.screen()->geometry().topLeft() - former->geometry().topLeft());
 }
 
 TRect ToTRect(const QRect& rect) {

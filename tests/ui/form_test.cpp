@@ -153,6 +153,26 @@ TEST_F(Forms, OpenWhereTheyWereClosed) {
   }
 }
 
+TEST_F(Forms, OpenOnTheMonitorToWhichTheyWereMovedMaximized) {
+  PatientForm form;
+  form.resize(400, 300);
+  form.show();
+  form.showMaximized();
+  form.windowHandle()->setScreen(right);
+  form.DoResize();
+  form.close();
+  form.show();
+  EXPECT_EQ(form.screen(), right);
+  EXPECT_TRUE(form.isMaximized());
+  form.showNormal();
+  EXPECT_EQ(form.size(), QSize(600, 450));
+
+  PatientForm next;
+  next.show();
+  EXPECT_EQ(next.screen(), right);
+  EXPECT_TRUE(next.isMaximized());
+}
+
 TEST_F(Forms, StayInFullScreenOrMinimizedWhenTheDensityChanges) {
   for (const Qt::WindowState state : {Qt::WindowFullScreen, Qt::WindowMinimized}) {
     SCOPED_TRACE(state);
@@ -416,12 +436,14 @@ TEST_F(Forms, OpenAsTheyWereAfterTheyWereClosedMinimizedOrInFullScreen) {
     TZRForm form;
     form.resize(700, 500);
     form.show();
+    const QPoint place = form.pos();
     form.setWindowState(state);
     form.close();
     form.show();
     EXPECT_FALSE(form.isMinimized());
     EXPECT_EQ(form.isFullScreen(), state == Qt::WindowFullScreen);
     form.showNormal();
+    EXPECT_EQ(form.pos(), place);
     EXPECT_EQ(form.size(), QSize(700, 500));
   }
 }
