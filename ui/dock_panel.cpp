@@ -5,12 +5,17 @@
 #include <QLabel>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QTimer>
 #include <QToolButton>
+#include <QWindow>
+#include <chrono>
 #include <utility>
 #include <vector>
 
 namespace station {
 namespace {
+
+using namespace std::chrono_literals;
 
 // Lines on a field of 10 by 10.
 using Drawing = std::vector<QPolygonF>;
@@ -105,7 +110,15 @@ void TZRdxDockPanel::setVisible(bool visible) {
   const bool is_dragged = windowFlags() & Qt::X11BypassWindowManagerHint;
   if (visible && isFloating() && !is_dragged && windowType() == Qt::Tool)
     setWindowFlags((windowFlags() & ~Qt::WindowType_Mask) | Qt::Window);
+  const bool appears = visible && isFloating() && !is_dragged && !isVisible();
   QDockWidget::setVisible(visible);
+  if (!appears) return;
+  // Not every desktop tells by itself where it has put a window without a frame. Qt would open the
+  // panel's lists and menus in the corner of the screen.
+  QTimer::singleShot(200ms, this, [this, place = pos()] {
+    if (isFloating() && isVisible() && windowState() == Qt::WindowNoState)
+      windowHandle()->setPosition(place);
+  });
 }
 
 void TZRdxDockPanel::ToggleMaximized() {
