@@ -77,14 +77,22 @@ def set_mark(page, name, cursor):
     cursor.getText().insertTextContent(cursor, mark, True)
 
 
-def marks_of_first_cell(page):
-    """Those with a text that begin in its first line, if the page begins with a table."""
-    table = page.getText().createEnumeration().nextElement()
-    if not table.supportsService("com.sun.star.text.TextTable"):
-        return []
-    line = table.getCellByName("A1").createEnumeration().nextElement()
-    if not line.supportsService("com.sun.star.text.Paragraph"):
-        return []
+def marks_of_first_cells(page):
+    """Those with a text that begin in the first line of a section, if that begins with a table."""
+    elements, marks, last = page.getText().createEnumeration(), [], None
+    while elements.hasMoreElements():
+        element = elements.nextElement()
+        section = element.TextSection.Name if element.TextSection else ""
+        is_first = bool(element.PageDescName) or section != last
+        last = section
+        while is_first and element.supportsService("com.sun.star.text.TextTable"):  # or a table within it
+            element = element.getCellByName("A1").createEnumeration().nextElement()
+            if element.supportsService("com.sun.star.text.Paragraph"):
+                marks += marks_in(element)
+    return marks
+
+
+def marks_in(line):
     portions, marks = line.createEnumeration(), []
     while portions.hasMoreElements():
         portion = portions.nextElement()
@@ -206,7 +214,7 @@ class Office(unohelper.Base, XJob):
     def open(self, data):
         page = self.load(data, kind := self.kind(data))
         if kind in ("rtf", "docx", "docm") and self.is_late:
-            for mark in marks_of_first_cell(page):
+            for mark in marks_of_first_cells(page):
                 name, place = mark.getName(), mark.getAnchor()
                 cursor = place.getText().createTextCursorByRange(place.getStart())
                 cursor.goLeft(1, False)
@@ -217,7 +225,7 @@ class Office(unohelper.Base, XJob):
 
     @functools.cached_property
     def is_late(self):
-        """Some releases begin marks a character late in the first cell of a page that begins with a table."""
+        """Some releases begin marks a character late in the first cell of a section that begins with a table."""
         page = self.load(TABLE, "rtf")
         try:
             return page.getBookmarks().getByName("A").getAnchor().getString() == "B"

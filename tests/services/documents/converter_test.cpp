@@ -93,6 +93,18 @@ TEST(DocumentConverter, FillsATemplateWithinALetterhead) {
   EXPECT_EQ(pages, "DoeBonnDoeBonnFindings: CTSigned by HouseendClinic\f");
 }
 
+TEST(DocumentConverter, FillsTablesAtTheBeginningOfSections) {
+  const std::string table = "\\trowd\\cellx4000\\intbl {City}\\cell\\row\\pard ";
+  const std::string begins[] = {"\\sect\\sectd ", "\\sect\\sectd\\sbknone "};
+  for (const std::string& section : begins) {
+    std::string pages = PagesOf(RunDocumentJob(
+        {.document = MakeTemplate("one\\par" + section + table + "end\\par " + table + "end\\par"),
+         .texts = {{{"City"}, "Bonn"}}}));
+    std::erase_if(pages, [](char c) { return c == '\n' || c == '\f'; });
+    EXPECT_EQ(pages, "oneBonnendBonnend") << section;
+  }
+}
+
 TEST(DocumentConverter, ReadsAndWritesTheUsualFormats) {
   Binary document = ToBytes("<html><body>Gr&ouml;&szlig;e</body></html>");
   for (const char* extension : {"docx", "rtf", "doc", "odt", "html", "txt"}) {
