@@ -47,7 +47,8 @@ constexpr Ref<TZRPhysicianInfo> TZRPatientStudyInfo::*kPlayers[] = {
     &TZRPatientStudyInfo::PerformingPHY, &TZRPatientStudyInfo::PerformingTech,
     &TZRPatientStudyInfo::Transcriptionist};
 
-// The studies that the viewer's rights cover, and priors.
+// The studies that the viewer's rights cover, and priors. For who sees these, a range of statuses
+// that begins at 0 limits nothing.
 std::unordered_set<int> VisibleStudies(DbClient& db, int patient, const TDetailedUser& viewer,
                                        TDateTime latest_prior) {
   std::unordered_set<int> visible;
@@ -57,12 +58,14 @@ std::unordered_set<int> VisibleStudies(DbClient& db, int patient, const TDetaile
   TSQLSelect studies({"SELECT S.INTERNALSTUDYID FROM WORKLISTDISPLAY S"});
   studies.AddCriteria({"S.INTERNALPATIENTID = ?", patient});
   TSQLSelect priors = studies;
-  AddVisibleStudies(studies, viewer, "VISIBLE", StudyScope::InHand);
+  const TVisibilitySpecifier& limits = *viewer.Group->VisibilitySpecifier;
+  const bool has_range = limits.StatusStart > 0 && limits.StatusEnd >= limits.StatusStart;
+  AddVisibleStudies(studies, viewer, "VISIBLE",
+                    latest_prior > 0 && !has_range ? StudyScope::Open : StudyScope::InHand);
   add(studies);
   if (latest_prior > 0) {
     priors.AddCriteria({"S.STUDYDATETIME <= ?", latest_prior});
-    const TVisibilitySpecifier& limits = *viewer.Group->VisibilitySpecifier;
-    if (limits.StatusStart > 0 && limits.StatusEnd >= limits.StatusStart) {
+    if (has_range) {
       priors.AddCriteria({"S.STATUSORDER BETWEEN ? AND ?", limits.StatusStart, limits.StatusEnd});
     }
     add(priors);
