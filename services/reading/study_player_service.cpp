@@ -348,6 +348,8 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
         if (type == sptConsultingPhysician) {
           AssignFirstConsultingPhysician(*this, player, study);
         } else {
+          // Otherwise the player would get the facility of whoever had the role meanwhile.
+          UnassignStudyPlayer(*this, type, {study});
           AssignStudyPlayer(*this, player, {study});
         }
         Execute(*this, {"UPDATE STUDYPLAYERLIST SET ASSIGNEDTIME = ?,"

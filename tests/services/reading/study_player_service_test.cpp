@@ -378,6 +378,9 @@ TEST_F(StudyPlayerServiceTest, APlayerIsRestoredWithTimeAndFacility) {
   players_.RestoreStudyPlayer(sptReadingPhysician, {Uid(1)}, "Adler", "", 45000.5, "", 0);
   EXPECT_EQ(Number("SELECT INTERNALFACILITYID FROM STUDYPLAYERLIST"), 7);
   EXPECT_EQ(Number("SELECT EXTRACT(HOUR FROM ASSIGNEDTIME) FROM STUDYPLAYERLIST"), 12);
+  players_.RestoreStudyPlayer(sptReadingPhysician, {Uid(1)}, "Stranger", "", 45000.5, "", 0);
+  EXPECT_EQ(Number("SELECT COUNT(INTERNALFACILITYID) FROM STUDYPLAYERLIST"), 0) << "Adler's";
+  players_.RestoreStudyPlayer(sptReadingPhysician, {Uid(1)}, "Adler", "", 45000.5, "", 0);
   EXPECT_THROW(players_.AssignStudiesToPlayer(Reader("SYSTEM"), {Uid(1)}, "", ""),
                EStudyPlayerService);
   EXPECT_THAT(ListOf("anna"), ElementsAre(1));
