@@ -286,6 +286,11 @@ TEST_F(StudyLookupTest, CountsObjectsAndFindsRecentStudies) {
                            {"STUDYDATETIME", "2023-12-24"},
                            {"ACCESSTIME", EncodeDate(2024, 1, day)}});
   }
+  AddStudy(4, "P1");
+  Insert("STUDYACCESS", {{"STUDYINSTANCEUID", Uid(4)},  // found, but not opened
+                         {"USERNAME", "admin"},
+                         {"ACCESSTYPE", "EMERGENCY ACCESS SEARCH"},
+                         {"ACCESSTIME", EncodeDate(2024, 1, 2)}});
   const TDateTime start = EncodeDate(2024, 1, 1);
   const auto recent = service.FindRecentStudy("admin", start, start + 5, 5);
   ASSERT_EQ(recent.size(), 2u);
