@@ -24,7 +24,7 @@
 namespace station {
 namespace {
 
-constexpr int kRoutine = 20;
+constexpr int kStat = 0;  // also for an unknown word: nobody overlooks the study then
 constexpr const char* kStudyGone = "The study has been deleted or merged.";
 
 ColumnValues ColumnsOf(const StudyEditor& editor) {
@@ -77,7 +77,7 @@ bool IsMoreUrgentSince(DbClient& db, const TStudyRecord& form) {
   const auto priority = Value<int>(db, {"SELECT PRIORITY FROM PATIENTSTUDY"
                                         " WHERE INTERNALSTUDYID = ? AND PRIORITYSINCE > ?",
                                         form.InternalStudyID, form.StudyTimeStamp});
-  return priority && *priority < ReqProcPriorityToPriority(form.Priority).value_or(kRoutine);
+  return priority && *priority < ReqProcPriorityToPriority(form.Priority).value_or(kStat);
 }
 
 // Whether the form would undo what another session has written about the study since then.
@@ -262,7 +262,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     columns.push_back({"UTCOFFSET", StudyUTCOffsetAt(db, key, row.StudyDateTime)});
   }
   const bool has_new_priority = !is_stored || study.Priority != before.Priority;
-  const int priority = ReqProcPriorityToPriority(study.Priority).value_or(kRoutine);
+  const int priority = ReqProcPriorityToPriority(study.Priority).value_or(kStat);
   if (has_new_priority) columns.push_back({"PRIORITY", priority});
   const bool has_new_status = !study.Status.empty() && study.Status != before.Status;
   const int status = has_new_status ? StatusOrder(db, study.Status) : 0;

@@ -137,6 +137,8 @@ TEST_F(RecordsTest, StudyIsSavedWithItsPeople) {
   EXPECT_EQ(study.ReadingPhysician->LastName, "");
   EXPECT_EQ(study.Transcriptionist->LastName, "Tyler");
   EXPECT_EQ(study.StudyDateTime, EncodeDate(2024, 3, 1) + 0.25);
+  study.Priority = "urgent";
+  EXPECT_EQ(Save(study).Priority, "STAT") << "what nobody knows is looked at first";
 
   form.InternalPatientID = 99;
   EXPECT_THAT([&] { Save(form); }, ThrowsMessage<std::exception>(HasSubstr(
