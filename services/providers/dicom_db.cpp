@@ -216,6 +216,17 @@ ProviderDefinition Series(const std::string& name, const std::string& where = {}
                   {"SERIESTIMESTAMP", "INTERNALSERIESID", "SERIESNUMBER", "INTERNALSTUDYID"},
                   {"INTERNALSERIESID", "SERIESNUMBER"});
 }
+// With the number of objects, which the database doesn't keep with the series.
+ProviderDefinition SeriesSearch() {
+  ProviderDefinition search = Series("SeriesSearchProvider");
+  search.sql =
+      "SELECT G.SERIESINSTANCEUID, G.STUDYINSTANCEUID, G.SERIESTIMESTAMP, G.LATERALITY,"
+      " G.SERIESDESCRIPTION, G.BODYPARTEXAMINED, G.MODALITY, G.INTERNALSERIESID, G.SERIESNUMBER,"
+      " G.CONTRAST, G.LASTUPDATEUSER, G.IMAGETYPE3, G.IMAGETYPE4, G.INTERNALSTUDYID,"
+      " (SELECT COUNT(*) FROM SERIESOBJECTS O WHERE O.SERIESINSTANCEUID = G.SERIESINSTANCEUID)"
+      " AS NUMOBJECTS FROM GENERALSERIES G";
+  return search;
+}
 ProviderDefinition Objects(const std::string& name, const std::string& sql) {
   return Recorded(name, sql, "SERIESOBJECTS", {"SOPINSTANCEUID"}, {"SOPINSTANCEUID"},
                   {"OBJECTNUMBER", "LOCALFILEID", "LASTREVISEDDATE"}, {"OBJECTNUMBER"});
@@ -336,7 +347,7 @@ const std::vector<ProviderDefinition> kDicomDB{
             " LEFT JOIN DEPARTMENTS D ON D.INTERNALDEPTID = S.INTERNALDEPARTMENTID"
             " LEFT JOIN FACILITIES F ON F.FACILITYNAME = S.INSTITUTIONNAME"),
     Series("SeriesProvider"),
-    Series("SeriesSearchProvider"),
+    SeriesSearch(),
     Objects("SeriesObjectsProvider", "SELECT * FROM SERIESOBJECTS"),
     Objects("SeriesObjectsSearchProvider",
             "SELECT O.*, P.CREATIONDATETIME, COALESCE(P.TITLE, R.TITLE) AS TITLE, P.DESCRIPTION,"

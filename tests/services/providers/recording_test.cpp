@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "data/access/client_dataset.h"
+#include "data/access/provider_messages.h"
 #include "foundation/dates.h"
 #include "tests/services/service_test.h"
 #include "tests/support/at_once.h"
@@ -124,6 +125,19 @@ TEST_F(ServiceTest, EightProgramsRecordTheSameExamsOnceAndWhole) {
   for (const auto& [what, of_each_exam] : cases) {
     EXPECT_EQ(Number(std::string("SELECT COUNT(*) FROM ") + what), kExams * of_each_exam) << what;
   }
+}
+
+TEST_F(ServiceTest, ASeriesIsFoundWithTheNumberOfItsObjects) {
+  const ServiceConnection admin = LogIn("admin");
+  RecordExam(admin, "1");
+  Recorder(admin).Add("SeriesObjectsProvider",
+                      {{{"SOPINSTANCEUID", "1.2.1.1.2"}, {"SERIESINSTANCEUID", "1.2.1.1"}}},
+                      "OBJECTNUMBER");
+  RemoteProviders lists(admin, "DicomDBProviderService");
+  const RecordsRequest all{.ProviderName = "SeriesSearchProvider"};
+  const RowSet found = lists.DirectGetDataSetsRecords({all}).front().Records;
+  ASSERT_EQ(found.rows.size(), 1);
+  EXPECT_EQ(found.rows[0].AsInteger("NUMOBJECTS"), 2);
 }
 
 // Each program writes all in one transaction, and not all in the same order.
