@@ -107,33 +107,28 @@ TDBPostResultInfo SaveMailboxes(DbClient& db, const TMailboxInfoList& mailboxes,
     return result;
   }
   // The mailbox of referrals has a negative key, which otherwise means a new one.
-  TMailboxInfoList others;
+  TMailboxInfoList others, referrals;
   for (const TMailboxInfo& mailbox : mailboxes) {
-    if (mailbox.MailboxID != kReferralsMailbox) {
-      others.Add(mailbox);
-      continue;
-    }
+    (mailbox.MailboxID == kReferralsMailbox ? referrals : others).Add(mailbox);
+  }
+  TDBPostResultInfo result =
+      BatchSave(db, kMailboxes, others, deletions, saved, refused, sent_keys,
+                {.details = [&](TMailboxInfo& mailbox) { SaveDetails(db, mailbox); }});
+  // It comes last, since it may get an address of one that goes.
+  for (const TMailboxInfo& mailbox : referrals) {
     try {
       DbTransaction whole(*db.Connection());
       kMailboxes.Update(db, mailbox);
       SaveDetails(db, mailbox);
       whole.Commit();
     } catch (const std::exception& failure) {
-      TDBPostResultInfo result;
       SetDBPostResultInfo(failure, result);
       refused.Add(mailbox);
-      return result;
+      continue;
     }
     saved.Add(mailbox);
     sent_keys.push_back(mailbox.MailboxID);
   }
-  TMailboxInfoList saved_others;
-  IntArray other_keys;
-  const TDBPostResultInfo result =
-      BatchSave(db, kMailboxes, others, deletions, saved_others, refused, other_keys,
-                {.details = [&](TMailboxInfo& mailbox) { SaveDetails(db, mailbox); }});
-  for (const TMailboxInfo& mailbox : saved_others) saved.Add(mailbox);
-  for (const int key : other_keys) sent_keys.push_back(key);
   return result;
 }
 

@@ -574,14 +574,19 @@ TEST_F(ConversationTest, AnAddressBelongsToOneMailbox) {
   messages.PostMailbox(mailbox(-1, "A", "a@direct"), {}, saved, refused, keys);
   ASSERT_THAT(saved, SizeIs(1));
   const int a = saved[0].MailboxID;
-  TMailboxInfoList none;
+  TMailboxInfoList none, next;
   EXPECT_EQ(
       messages.PostMailbox(mailbox(-2, "B", "A@Direct"), {}, none, refused, keys).ErrorMessage,
       "A@Direct is already in mailbox: A");
-  EXPECT_EQ(messages.PostMailbox(mailbox(-2, "B", "a@direct"), {a}, none, refused, keys).Status,
+  EXPECT_EQ(messages.PostMailbox(mailbox(-2, "B", "a@direct"), {a}, next, refused, keys).Status,
             TDBResultStatus::dbrsSuccess);
 
   constexpr int kReferrals = -100;
+  EXPECT_EQ(messages
+                .PostMailbox(mailbox(kReferrals, "REFERRALS", "a@direct"), {next[0].MailboxID},
+                             none, refused, keys)
+                .ErrorMessage,
+            "");
   for (const auto& [address, saved_whole] :
        {std::pair<std::string, bool>("r@direct", true), {std::string(300, 'x'), false}}) {
     const TDBPostResultInfo result =
