@@ -137,6 +137,7 @@ TEST_F(StudyFormTest, ASaveTakesNothingAwayThatTheFormDoesntShow) {
   AddStudy(1, "P1",
            {{"STATUSORDER", 20},
             {"ACCESSIONNUMBER", "A1"},
+            {"STUDYID", "S1"},
             {"CUSTOMEDIT1", "kept"},
             {"SCHEDULEDBODYPARTEXAMINED", "Chest"}});
   Study study = forms_.GetStudyInfo(Uid(1));
@@ -160,6 +161,7 @@ TEST_F(StudyFormTest, ASaveTakesNothingAwayThatTheFormDoesntShow) {
   ASSERT_EQ(Post(forms_, form, {.people = true}).ErrorMessage, "");
   EXPECT_EQ(form.InternalPatientID, 7);
   EXPECT_EQ(form.AccessionNumber, "A1");
+  EXPECT_EQ(form.StudyID, "1") << "emptied, so that the key serves";
   EXPECT_EQ(form.CustomEdit1, "kept");
   EXPECT_EQ(form.ProcAndStudyDetailSummaryListInfo.size(), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTODIAGNOSISMAP WHERE DIAGDATE = '2020-01-01'"), 1);
