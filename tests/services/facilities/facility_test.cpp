@@ -179,7 +179,9 @@ TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
   east.DepartmentList[0].RoomList = {};
   EXPECT_THAT(facilities_.UpdateFacility(east, true, false).ErrorMessage,
               HasSubstr("Appointments are booked for CT 1"));
-  EXPECT_THAT(facilities_.DeleteFacilities({id}).ErrorMessage, HasSubstr("CT 1"));
+  const int closed = Add("CLOSED").InternalFacilityID;
+  EXPECT_THAT(facilities_.DeleteFacilities({closed, id}).ErrorMessage, HasSubstr("CT 1"));
+  EXPECT_EQ(facilities_.GetFacility(closed).InternalFacilityID, -1);
   Execute("DELETE FROM APPOINTMENTS");
   EXPECT_EQ(facilities_.UpdateFacility(east, true, false).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM RESOURCES"), 0);
