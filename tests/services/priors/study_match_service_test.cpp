@@ -217,6 +217,17 @@ TEST_F(StudyMatchTest, PriorsOutliveTheMergeOfTheirPatientsAndStudies) {
   EXPECT_THAT(matching.GetStudyMatchAssociations(Uid(2)), IsEmpty());
 }
 
+TEST_F(StudyMatchTest, WhatMatchesAStudyThatIsStillToComeIsKept) {
+  CoStudyMatchService matching(LogIn("admin"));
+  matching.AddStudyMatchAssociation(Uid(99), Uid(1));
+  matching.AddStudyMatchAssociation(Uid(1), Uid(2));
+  EXPECT_THAT(matching.GetStudyMatchAssociations(Uid(99)), ElementsAre(Uid(1)));
+
+  AddUser("doctor");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'doctor'");
+  EXPECT_THAT(CoStudyMatchService(LogIn("doctor")).GetStudyMatchAssociations(Uid(1)), IsEmpty());
+}
+
 TEST_F(StudyMatchTest, WithoutAModelTheUsersChoiceForSuchStudiesCounts) {
   const int narrow = AddModel("StudyDate:60");
   const int wide = AddModel("StudyDate:200");
