@@ -34,7 +34,7 @@ class TStudyPurgeService : public TZRSecureRemoteADODataModule, public IStudyPur
   void DeleteStudy(const std::string& study) {
     const std::optional<int> patient =
         Value<int>(*this, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY"
-                           " WHERE STUDYINSTANCEUID = ? AND IS_STUDY_SPARE(INTERNALSTUDYID)",
+                           " WHERE STUDYINSTANCEUID = ? AND IS_STUDY_DONE(INTERNALSTUDYID)",
                            study});
     if (!patient) return;
     DeleteButDocuments(*this, study, "SYSTEM", [&] {

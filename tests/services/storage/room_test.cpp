@@ -310,7 +310,7 @@ TEST_F(RoomTest, APurgeLeavesTheNewestStudiesAndThoseThatAreNeeded) {
   for (int study = 1; study <= 25; ++study) {
     AddStudy(study, "P", {{"INSERTIONDATETIME", Now() - study}});
   }
-  AddStoredStudy(30, 99);
+  AddStoredStudy(30, 99, {{"STATUSORDER", 210}});  // read long ago
   Insert("TRANSMITLIST",
          {{"SERVICEID", 1}, {"STUDYINSTANCEUID", Uid(24)}, {"SOPINSTANCEUID", "1.4.24"}});
 
