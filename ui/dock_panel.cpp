@@ -113,11 +113,12 @@ void TZRdxDockPanel::setVisible(bool visible) {
   const bool appears = visible && isFloating() && !is_dragged && !isVisible();
   QDockWidget::setVisible(visible);
   if (!appears) return;
-  // Not every desktop tells by itself where it has put a window without a frame. Qt would open the
-  // panel's lists and menus in the corner of the screen.
+  // Not every desktop tells where it has put a window without a frame. Qt may take the corner of
+  // the screen for the place then, and open the panel's lists and menus there.
   QTimer::singleShot(200ms, this, [this, place = pos()] {
-    if (isFloating() && isVisible() && windowState() == Qt::WindowNoState)
-      windowHandle()->setPosition(place);
+    if (isFloating() && isVisible() && windowState() == Qt::WindowNoState &&
+        windowHandle()->position().isNull())
+      windowHandle()->setPosition(pos().isNull() ? place : pos());
   });
 }
 
