@@ -104,6 +104,12 @@ TZRForm::TZRForm(QWidget* owner) : QMainWindow(owner), resizer_(*this) {
     if (opacity_ == 255) fade_timer_.stop();
   });
 
+  place_timer_.setSingleShot(true);
+  place_timer_.setInterval(100ms);
+  place_timer_.callOnTimeout(this, [this] {
+    if (isVisible() && windowState() == Qt::WindowNoState) RememberPlace();
+  });
+
   // The name is known once the constructors of derived classes have run.
   QTimer::singleShot(0, this, [this] {
     const auto& prefetch = Globals().FormPersistancePrefetchEvent;
@@ -125,8 +131,8 @@ void TZRForm::setVisible(bool visible) {
       MoveToMonitorAt(*this, geometry().center());
     } else {
       // Closing a form makes the desktop forget what size an enlarged one goes back to. One that
-      // was closed from the task bar while it was minimized can be enlarged only when it is there
-      // again.
+      // was closed from the task bar while it was minimized can be enlarged only when the desktop
+      // has it there again.
       if (isMinimized()) state_once_shown = windowState() & ~Qt::WindowMinimized;
       PutAt(std::exchange(closed_bounds_, {}), isMinimized() ? Qt::WindowNoState : windowState());
     }
@@ -134,11 +140,8 @@ void TZRForm::setVisible(bool visible) {
     StartFadeIn();
   }
   QMainWindow::setVisible(visible);
-  if (state_once_shown) {
-    const QPoint frame = normal_frame_;  // Qt doesn't know the new one yet
-    setWindowState(state_once_shown);
-    if (!frame.isNull()) normal_frame_ = frame;
-  }
+  if (state_once_shown)
+    QTimer::singleShot(200ms, this, [this, state_once_shown] { setWindowState(state_once_shown); });
 }
 
 // Docked forms appear with the form around them, without a call of setVisible.
@@ -162,7 +165,8 @@ void TZRForm::PrepareFirstShow() {
   resizer_.ResizeOwner = !options.DisableFormBorderResizing;
   DoResize();
   // A stored size is the one for this monitor.
-  if (is_place_restored_ && IsSizeable(*this) && !isMaximized()) resize(placed_bounds_.size());
+  if (is_place_restored_ && IsSizeable(*this) && !isMaximized())
+    resize(normal_place_.bounds.size());
   if (area) CenterIn(*area);
   ApplyMaxConstraints();
   FollowDensity();
@@ -231,14 +235,13 @@ void TZRForm::ShowOpaque() {
 }
 
 void TZRForm::BringToForeground() {
-  if (isMinimized()) placed_bounds_ = NormalBounds();
   setWindowState(windowState() & ~Qt::WindowMinimized);
   raise();
   activateWindow();
 }
 
 void TZRForm::ResetNormalPosition(int MinWidth, int MinHeight) {
-  const QSize size = normalGeometry().size();
+  const QSize size = NormalBounds().size();
   if (size.width() >= MinWidth && size.height() >= MinHeight) return;
   const Qt::WindowStates state = windowState();
   setWindowState(Qt::WindowNoState);
@@ -349,30 +352,37 @@ void TZRForm::LoadBounds(const TZRFormStorage& storage) {
 }
 
 void TZRForm::PutAt(const QRect& bounds, Qt::WindowStates state) {
-  placed_bounds_ = bounds;
+  const QPoint frame = normal_place_.frame;
   setWindowState(Qt::WindowNoState);
   MoveToMonitorAt(*this, bounds.center());
   // Qt would reckon with the frame that an enlarged form had last, which is smaller, or none.
-  if (normal_frame_.isNull()) {
+  if (frame.isNull()) {
     move(bounds.topLeft());
     resize(bounds.size());
   } else {
-    setGeometry({bounds.topLeft() + normal_frame_, bounds.size()});
+    setGeometry({bounds.topLeft() + frame, bounds.size()});
   }
+  normal_place_ = {bounds, frame};
   if (!IsEnlarged(state)) return;
   create();  // so that the desktop knows what size to go back to
   setWindowState(state);
 }
 
+void TZRForm::RememberPlace() {
+  normal_place_ = {{pos(), size()}, geometry().topLeft() - pos()};
+}
+
 // Starts at the frame that the desktop draws, as move() does.
 QRect TZRForm::NormalBounds() const {
-  const QRect normal = normalGeometry();
-  if (!IsEnlarged(windowState())) return normal.translated(pos() - geometry().topLeft());
-  // Qt may take the size of an enlarged form for its normal one when it is no longer minimized.
-  if (normal == geometry() && !placed_bounds_.isNull()) return placed_bounds_;
-  QRect bounds = NormalGeometryOnMonitor(*this);
-  if (bounds != normal) bounds.setSize(resizer_.FormSize());
-  return bounds.translated(-normal_frame_);
+  if (!IsEnlarged(windowState())) return normalGeometry().translated(pos() - geometry().topLeft());
+  QRect bounds = MovedToMonitorOf(*this, FormerBounds());
+  if (bounds != FormerBounds()) bounds.setSize(resizer_.FormSize());
+  return bounds;
+}
+
+// Those of an enlarged form, perhaps on another monitor.
+QRect TZRForm::FormerBounds() const {
+  return normal_place_.bounds.isNull() ? normalGeometry() : normal_place_.bounds;
 }
 
 void TZRForm::SaveToStorage(TZRFormStorage& storage) const {
@@ -426,15 +436,17 @@ bool TZRForm::event(QEvent* event) {
     case QEvent::WinIdChange:
       if (windowHandle()) windowHandle()->installEventFilter(this);
       break;
-    case QEvent::WindowStateChange: {
-      const auto former = static_cast<QWindowStateChangeEvent*>(event)->oldState();
-      // This comes before the desktop draws another frame, or none.
-      if (IsEnlarged(windowState()) && !IsEnlarged(former) &&
-          (normal_frame_.isNull() || (isVisible() && former == Qt::WindowNoState)))
-        normal_frame_ = geometry().topLeft() - pos();
+    case QEvent::WindowStateChange:
+      // When it is the user who enlarges the form, it may already have its new size.
+      if (isVisible() && !event->spontaneous() && IsEnlarged(windowState()) &&
+          static_cast<QWindowStateChangeEvent*>(event)->oldState() == Qt::WindowNoState)
+        RememberPlace();
       break;
-    }
+    case QEvent::Move:
+      place_timer_.start();
+      break;
     case QEvent::Resize:
+      place_timer_.start();
       // Qt may not tell an enlarged form that is shown again where it is. Its dialogs would be
       // centered elsewhere.
       if (QWindow* window = windowHandle(); window && event->spontaneous() &&
@@ -446,7 +458,7 @@ bool TZRForm::event(QEvent* event) {
       break;
     case QEvent::ScreenChangeInternal:  // reaches docked forms, too
       if (!is_prepared_) break;
-      resizer_.KeepFormSize();
+      resizer_.KeepFormSize(FormerBounds().size());
       ApplyMaxConstraints();
       FollowDensity();
       if (options.AutoScaleOnMonitorMovement) density_timer_.start();

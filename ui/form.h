@@ -120,15 +120,22 @@ class TZRForm : public QMainWindow, public IZRFormPersistance, public INoEasySiz
   void SavePersistance() const;
   void LoadBounds(const TZRFormStorage& storage);
   void PutAt(const QRect& bounds, Qt::WindowStates state);
+  void RememberPlace();
   QRect NormalBounds() const;
+  QRect FormerBounds() const;
 
   TFormResizer resizer_;
   int sized_for_dpi_ = 96;
   bool is_prepared_ = false;
   bool is_place_restored_ = false;
-  QRect placed_bounds_;  // those to go back to, where Qt doesn't know them
+  // Where it was when it was last neither maximized nor in full screen. Qt doesn't always know.
+  struct Place {
+    QRect bounds;
+    QPoint frame;  // left of and above the content
+  };
+  Place normal_place_;
+  QTimer place_timer_;
   QRect closed_bounds_;
-  QPoint normal_frame_;  // left of and above the content, before the form was enlarged
   QMetaObject::Connection density_;
   QTimer density_timer_;
   QTimer fade_timer_;

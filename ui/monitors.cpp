@@ -35,8 +35,7 @@ TZRFormLocationCalculator CurrentLocations() {
   return TZRFormLocationCalculator(std::move(bounds));
 }
 
-QRect NormalGeometryOnMonitor(const QWidget& window) {
-  const QRect normal = window.normalGeometry();
+QRect MovedToMonitorOf(const QWidget& window, const QRect& normal) {
   const QScreen* former = QGuiApplication::screenAt(normal.center());
   if (!former) return normal;
   return normal.translated(window.screen()->geometry().topLeft() - former->geometry().topLeft());

@@ -11,9 +11,9 @@ namespace station {
 MonitorLayout CurrentMonitors();
 TZRFormLocationCalculator CurrentLocations();
 
-// Returns the place to which an enlarged window goes back, on the monitor where it is now. Qt has
-// it on the one from which the window was moved.
-QRect NormalGeometryOnMonitor(const QWidget& window);
+// Returns the bounds to which an enlarged window goes back, on the monitor where it is now. It may
+// have been moved there from the one on which they are.
+QRect MovedToMonitorOf(const QWidget& window, const QRect& normal);
 
 TRect ToTRect(const QRect& rect);
 QRect ToQRect(const TRect& rect);

@@ -230,7 +230,7 @@ void TFormResizer::ResizeAll(double ZoomFactor) {
     form_size_ = owner_.size();
     designed_form_size_ = form_size_;
   }
-  KeepFormSize();
+  KeepFormSize(owner_.normalGeometry().size());
   ResizeContent(ZoomFactor);
   if (resizes_form) ResizeForm();
   owner_.setUpdatesEnabled(!was_locked);
@@ -295,13 +295,13 @@ void TFormResizer::ResizeFont(const Control& control) const {
   }
 }
 
-void TFormResizer::KeepFormSize() {
+void TFormResizer::KeepFormSize(QSize normal_size) {
   const bool is_enlarged = IsEnlarged(owner_);
   if (is_enlarged && !owner_.isVisible()) return;
   // The desktop gives an enlarged form its former size back, perhaps on its former monitor, and a
   // little after the form has heard that it is no longer enlarged.
   if (is_enlarged) enlarged_size_ = owner_.size();
-  const QSize size = is_enlarged ? owner_.normalGeometry().size() : owner_.size();
+  const QSize size = is_enlarged ? normal_size : owner_.size();
   if (size == form_size_ || size == enlarged_size_) return;
   // On a denser monitor texts grow at once and may have enlarged the form.
   if (size == form_size_.expandedTo(owner_.minimumSizeHint())) return;

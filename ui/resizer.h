@@ -75,8 +75,8 @@ class TFormResizer {
 
   void ResizeAll(double ZoomFactor);
   // Has the form zoomed from the size that it has now, which its user may have chosen. To be called
-  // before a form follows its monitor.
-  void KeepFormSize();
+  // before a form follows its monitor. An enlarged form goes back to its normal size.
+  void KeepFormSize(QSize normal_size);
   double ZoomFactor() const { return zoom_factor_; }
   // Returns the size that the form has on its monitor unless it is maximized or in full screen.
   QSize FormSize() const;

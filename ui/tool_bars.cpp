@@ -79,7 +79,7 @@ std::string ToolBarsOf(const QMainWindow& form) {
   // Of these, Qt stores only that they are as large as a monitor.
   for (const QDockWidget* panel : form.findChildren<QDockWidget*>(Qt::FindDirectChildrenOnly)) {
     if (!panel->isFloating() || !panel->isMaximized()) continue;
-    const QRect bounds = NormalGeometryOnMonitor(*panel);
+    const QRect bounds = MovedToMonitorOf(*panel, panel->normalGeometry());
     all["maximizedPanels"].push_back({{"name", panel->objectName().toStdString()},
                                       {"left", bounds.x()},
                                       {"top", bounds.y()},

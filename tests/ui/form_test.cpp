@@ -153,6 +153,20 @@ TEST_F(Forms, OpenWhereTheyWereClosed) {
   }
 }
 
+TEST_F(Forms, KeepTheirSizeWhenTheDesktopTellsTheNewOneBeforeTheyAreMaximized) {
+  PatientForm form;
+  form.resize(700, 500);
+  form.show();
+  Wait(200ms);
+  form.windowHandle()->setGeometry(left->geometry());
+  form.windowHandle()->setWindowState(Qt::WindowMaximized);
+  ASSERT_TRUE(BecomesTrue([&] { return form.isMaximized(); }));
+  form.close();
+  form.show();
+  form.showNormal();
+  EXPECT_EQ(form.size(), QSize(700, 500));
+}
+
 TEST_F(Forms, OpenOnTheMonitorToWhichTheyWereMovedMaximized) {
   PatientForm form;
   form.resize(400, 300);
