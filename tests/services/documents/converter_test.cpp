@@ -93,6 +93,17 @@ TEST(DocumentConverter, FillsATemplateWithinALetterhead) {
   EXPECT_EQ(pages, "DoeBonnDoeBonnFindings: CTSigned by HouseendClinic\f");
 }
 
+TEST(DocumentConverter, BeginsATemplateWhereTheLetterheadHasRoomForIt) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"Clinic", "Clinic\nDear\nend\n\f"},
+      {"Clinic\\par\\sect\\sectd {Body}\\par", "Clinic\n\fDear\nend\n\f"}};
+  for (const auto& [letterhead, pages] : cases) {
+    EXPECT_EQ(PagesOf(RunDocumentJob({.document = MakeTemplate("Dear\\par end"),
+                                      .letterhead = MakeTemplate(letterhead)})),
+              pages);
+  }
+}
+
 TEST(DocumentConverter, FillsTablesAtTheBeginningOfSections) {
   const std::string table = "\\trowd\\cellx4000\\intbl {City}\\cell\\row\\pard ";
   const std::string begins[] = {"\\sect\\sectd ", "\\sect\\sectd\\sbknone "};
