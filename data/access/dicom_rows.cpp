@@ -1,5 +1,7 @@
 #include "data/access/dicom_rows.h"
 
+#include "data/access/or_null.h"
+
 namespace station {
 
 namespace tables {
@@ -243,7 +245,7 @@ void AddIdenticalDocument(DbConnection& connection, std::string_view sop_instanc
   DbStatement(connection,
               "UPDATE OR INSERT INTO SRIDENTICALDOCUMENTS (REFSOPINSTANCEUID,"
               " IDENTICALSOPINSTANCEUID) VALUES (:UID, :IDENTICAL)")
-      .Execute({{"UID", sop_instance_uid}, {"IDENTICAL", identical_uid}});
+      .Execute({{"UID", OrNull(sop_instance_uid)}, {"IDENTICAL", OrNull(identical_uid)}});
 }
 
 void AddPredecessorDocument(DbConnection& connection, std::string_view sop_instance_uid,
@@ -251,7 +253,7 @@ void AddPredecessorDocument(DbConnection& connection, std::string_view sop_insta
   DbStatement(connection,
               "UPDATE OR INSERT INTO SRPREDECESSORDOCUMENTS (REFSOPINSTANCEUID, PREDSOPINSTANCEUID)"
               " VALUES (:UID, :PREDECESSOR)")
-      .Execute({{"UID", sop_instance_uid}, {"PREDECESSOR", predecessor_uid}});
+      .Execute({{"UID", OrNull(sop_instance_uid)}, {"PREDECESSOR", OrNull(predecessor_uid)}});
 }
 
 }  // namespace station

@@ -42,12 +42,11 @@ TEST_F(IdenticalDocumentsTest, FindsTheSameReportInAnotherStudy) {
 }
 
 TEST_F(IdenticalDocumentsTest, AddsWhatIsNotKnownYet) {
-  service.AddIdenticalDocuments("1.9.1", {"1.9.1", std::string(70, '1'), "1.9.3"});
+  service.AddIdenticalDocuments("1.9.1", {"1.9.1", "", std::string(70, '1'), "1.9.3"});
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SRIDENTICALDOCUMENTS WHERE REFSOPINSTANCEUID = '1.9.1'"),
             2);
-  service.AddPredecessorDocuments("1.9.2", {"1.9.1"});
-  EXPECT_EQ(
-      Number("SELECT COUNT(*) FROM SRPREDECESSORDOCUMENTS WHERE PREDSOPINSTANCEUID = '1.9.1'"), 1);
+  service.AddPredecessorDocuments("1.9.2", {"", "1.9.1"});
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SRPREDECESSORDOCUMENTS"), 1);
 }
 
 }  // namespace
