@@ -274,6 +274,7 @@ bool TDicomReceiveModule::PerformCFindScriptExecution(const std::shared_ptr<Dico
 // comes.
 SendingStation TDicomReceiveModule::GetSendingStation() {
   return {.AETitle = settings_.AETitle,
+          .ServiceID = settings_.ServiceID,
           .OverwriteStudyStatus = settings_.OverwriteStatus,
           .StatusOrder = settings_.StatusOrder,
           .OverwriteExistingObject = settings_.OverwriteExistingObject};

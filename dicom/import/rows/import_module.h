@@ -51,6 +51,7 @@ struct StudyStatus {
 // The station that an object comes from, and what its settings say.
 struct SendingStation {
   std::string AETitle;  // empty: not known
+  int ServiceID = -1;   // no settings are known
   bool OverwriteStudyStatus = false;
   int StatusOrder = -1;
   bool OverwriteExistingObject = false;

@@ -400,6 +400,16 @@ TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
 }
 
 // As an archive sends them. Two studies each are of one exam.
+TEST_F(ReceiveTest, OfDevicesWithOneTitleTheOneThatSendsIsNamed) {
+  Execute(
+      "INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE, NETWORKNAME)"
+      " VALUES (8, 'Second', 'CT1', '10.0.0.8')");
+  Execute("INSERT INTO RECEIVESERVICE (SERVICEID) VALUES (8)");
+  CoObjectStorageService(FrontEnd())
+      .StoreObjectWithOption(Bytes(*CTImage().Make()), "", true, false, "CT1", "", "10.0.0.8");
+  EXPECT_EQ(Number("SELECT SERVICEID FROM RECEIVELIST"), 8);
+}
+
 TEST_F(ReceiveTest, WhoComesWithSeveralExamsAtOnceIsOnePatient) {
   for (const char* patient : {"P1", "P2"}) {
     const auto send = [&](int i) {
