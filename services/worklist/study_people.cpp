@@ -25,11 +25,16 @@ class PeopleCriteria {
     if (wanted_.OrAllPhysicians) {
       AddPlayer({"PHY.USERID = ?", me_});
     } else if (wanted_.ReferringPhysicianSearchType == spstOther && !referring.LastName.empty()) {
-      const bool has_both = !referring.FirstName.empty();
-      const Sql name("%s %s %s", Name("LASTNAME", referring.LastName),
-                     has_both ? SqlName("AND") : SqlName("OR"),
-                     Name("FIRSTNAME", has_both ? referring.FirstName : referring.LastName));
-      AddPlayer({"PHY.PLAYERTYPE = 1 AND (%s)", WhoAre(name)});
+      TSQLSubCriteria name;
+      if (referring.FirstName.empty()) {
+        name.AddOptionalCriteria(Name("LASTNAME", referring.LastName));
+        name.AddOptionalCriteria(Name("FIRSTNAME", referring.LastName));
+      } else {
+        name.AddCriteria(Name("LASTNAME", referring.LastName));
+        name.AddCriteria(Name("FIRSTNAME", referring.FirstName));
+      }
+      const Sql bearers = WhoAre(name.SQLSubCriteria());
+      if (!bearers.empty()) AddPlayer({"PHY.PLAYERTYPE = 1 AND (%s)", bearers});
     } else if (wanted_.StudyPlayerSearchType != spstNone) {
       if (wanted_.StudyPlayerSearchType == spstOther) {
         AddPlayer(WhoAre(AnyPlayer(*wanted_.StudyPlayer)));
