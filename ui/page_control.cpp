@@ -119,7 +119,29 @@ void TZRcxPageControl::SelectNeighborOf(int index) {
   if (next >= 0) setCurrentIndex(next);
 }
 
+// Qt would also select hidden pages by keys and by the mouse wheel, unless their tabs are disabled.
+void TZRcxPageControl::PassOver(const std::function<void()>& select) {
+  std::vector<QPointer<QWidget>> hidden;
+  for (int i = 0; i < count(); ++i) {
+    if (isTabVisible(i) || !isTabEnabled(i) || i == currentIndex()) continue;
+    hidden.push_back(widget(i));
+    tabBar()->setTabEnabled(i, false);
+  }
+  select();
+  for (const auto& page : hidden)
+    if (page) tabBar()->setTabEnabled(indexOf(page), true);
+}
+
+void TZRcxPageControl::keyPressEvent(QKeyEvent* event) {
+  PassOver([&] { QTabWidget::keyPressEvent(event); });
+}
+
 bool TZRcxPageControl::eventFilter(QObject* watched, QEvent* event) {
+  if (watched == tabBar() &&
+      (event->type() == QEvent::KeyPress || event->type() == QEvent::Wheel)) {
+    PassOver([&] { watched->event(event); });
+    return true;
+  }
   const auto* mouse = dynamic_cast<const QMouseEvent*>(event);
   if (mouse && watched == tabBar() && OnDragDropTab) {
     if (event->type() == QEvent::MouseButtonPress && mouse->button() == Qt::LeftButton) {

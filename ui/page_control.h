@@ -71,8 +71,10 @@ class TZRcxPageControl : public QTabWidget {
 
  protected:
   bool eventFilter(QObject* watched, QEvent* event) override;
+  void keyPressEvent(QKeyEvent* event) override;
 
  private:
+  void PassOver(const std::function<void()>& select);
   void SelectNeighborOf(int index);
   void HideClosedPage();
 

@@ -88,6 +88,26 @@ TEST_F(PageControl, KeepsClosedPagesHiddenWhenItsWindowComesBack) {
   for (int i = 0; i < 3; ++i) EXPECT_FALSE(pages.widget(i)->isVisible()) << i;
 }
 
+TEST_F(PageControl, PassesOverClosedPagesByKeysAndByTheWheel) {
+  QWidget& tabs = *pages.tabBar();
+  const auto press = [](QWidget& widget, Qt::Key key, Qt::KeyboardModifiers modifiers) {
+    QKeyEvent event(QEvent::KeyPress, key, modifiers);
+    QCoreApplication::sendEvent(&widget, &event);
+  };
+  pages.CloseTab(1);
+  pages.setCurrentIndex(0);
+  press(tabs, Qt::Key_Right, {});
+  EXPECT_EQ(pages.currentIndex(), 2);
+  press(pages, Qt::Key_Backtab, Qt::ControlModifier | Qt::ShiftModifier);
+  EXPECT_EQ(pages.currentIndex(), 0);
+  QWheelEvent down({5, 5}, tabs.mapToGlobal(QPointF(5, 5)), {}, {0, -120}, {}, {},
+                   Qt::NoScrollPhase, false);
+  QCoreApplication::sendEvent(&tabs, &down);
+  EXPECT_EQ(pages.currentIndex(), 2);
+  pages.setTabVisible(1, true);
+  EXPECT_TRUE(pages.isTabEnabled(1));
+}
+
 TEST_F(PageControl, DeletesNoOtherPageWhenAFormChangesThemAsItIsAsked) {
   struct BusyForm : ReportForm {
     explicit BusyForm(TZRcxPageControl& pages) : ReportForm("D"), pages_(pages) {}
