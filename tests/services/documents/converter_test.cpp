@@ -177,6 +177,15 @@ TEST(DocumentConverter, PutsALetterTogether) {
   EXPECT_THROW(ConvertStreamDocumentIntoStream(kExportPdf, {}), EDocumentConversion);
 }
 
+TEST(DocumentConverter, ReplacesNothingBeyondABookmark) {
+  const std::string table = "\\trowd\\cellx4000\\intbl ADDENDUM\\cell\\row\\pard ";
+  const std::string pages =
+      PagesOf(RunDocumentJob({.document = MakeTemplate("{Amendment}\\par " + table + "end\\par"),
+                              .texts = {{{"Amendment"}, "none"}},
+                              .replacements = {{"Amendment", "ADDENDUM", "Signed addendum"}}}));
+  EXPECT_THAT(pages, AllOf(HasSubstr("none\n"), HasSubstr("ADDENDUM\n")));
+}
+
 TEST(DocumentConverter, LetsUsersTakeTurns) {
   std::string book = "<html><body>";
   for (int i = 0; i < 3000; ++i) book += "<p>A line of a long book</p>";
