@@ -195,7 +195,13 @@ std::optional<QRect> TZRForm::AreaToCenterIn() const {
 
 void TZRForm::CenterIn(const QRect& area) {
   if (!testAttribute(Qt::WA_Resized)) adjustSize();
-  move(area.x() + (area.width() - width()) / 2, area.y() + (area.height() - height()) / 2);
+  QPoint place(area.x() + (area.width() - width()) / 2, area.y() + (area.height() - height()) / 2);
+  if (options.Position != TPosition::poScreenCenter) {
+    // Over a small form at the edge of the monitor, the title would lie beyond it.
+    const QPoint corner = screen()->availableGeometry().topLeft();
+    place = {std::max(place.x(), corner.x()), std::max(place.y(), corner.y())};
+  }
+  move(place);
   if (options.AutoMaximize && area.height() < height())
     setWindowState(windowState() | Qt::WindowMaximized);
 }

@@ -485,6 +485,18 @@ TEST_F(Forms, KeepTheSizeOfPanelsThatWereMaximized) {
   }
 }
 
+TEST_F(Forms, KeepTheTitleOfDialogsOverSmallFormsOnTheMonitor) {
+  TZRForm outer;
+  outer.resize(200, 100);
+  outer.move(right->geometry().topLeft());
+  outer.show();
+  TZRForm dialog(&outer);
+  dialog.options.Position = TPosition::poOwnerFormCenter;
+  dialog.resize(500, 300);
+  dialog.show();
+  EXPECT_EQ(dialog.pos(), right->geometry().topLeft());
+}
+
 TEST_F(Forms, CenterDialogsThatWereNotOpenTheLastTime) {
   struct DialogForm : TZRForm {
     using TZRForm::TZRForm;
