@@ -1,5 +1,7 @@
 #include "services/orders/study_type_search.h"
 
+#include <algorithm>
+
 #include "data/access/long_list.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
@@ -44,29 +46,41 @@ StringArray WithoutBlanks(const StringArray& names) {
 
 TStudyTypeInfoList FindStudyTypes(DbClient& db, const std::string& text,
                                   const StringArray& modalities, const std::string& laterality) {
+  TStudyTypeInfoList found;
+  found.MakePresent();
   const std::string wanted = Trim(text);
+  if (wanted.empty()) return found;
   const StringArray named = WithoutBlanks(modalities);
-  TSQLSelect types{Sql(kTypesSql)};
-  types.AddCriteria({"S.ISACTIVE = 'Y'"});
-  if (!named.empty()) {
-    types.AddCriteria({"%s OR M.MODALITYNAME IS NULL", IsIn("M.MODALITYNAME", named)});
-  }
-  if (!laterality.empty()) {
-    types.AddCriteria({"L.LATERALITYNAME = ? OR L.LATERALITYNAME IS NULL", laterality});
-  }
   TSQLSubCriteria words;
   for (const std::string& word : ParseTextForWords(wanted)) {
     if (!word.empty()) words.AddCriteria({"S.DESCRIPTION CONTAINING ?", word});
   }
+
+  const auto search = [&](const Sql& condition, SqlName order) {
+    TSQLSelect types{Sql(kTypesSql)};
+    types.AddCriteria({"S.ISACTIVE = 'Y'"});
+    if (!named.empty()) {
+      types.AddCriteria({"%s OR M.MODALITYNAME IS NULL", IsIn("M.MODALITYNAME", named)});
+    }
+    if (!laterality.empty()) {
+      types.AddCriteria({"L.LATERALITYNAME = ? OR L.LATERALITYNAME IS NULL", laterality});
+    }
+    types.AddCriteria(condition);
+    types.AddOrder({"%s", order});
+    types.AddRowsLimit(Limit());
+    return Rows<TStudyTypeInfoList>(db, types);
+  };
+  // Codes come first, and leave room for descriptions however many they are.
+  found = search({"S.STUDYTYPECODE STARTING WITH ?", wanted}, "S.STUDYTYPECODE");
   const Sql described = words.SQLSubCriteria();
-  types.AddCriteria({"S.STUDYTYPECODE STARTING WITH ? OR (%s)", wanted,
-                     described.empty() ? Sql("1 = 0") : described});
-  types.AddOrder(
-      {"IIF(S.STUDYTYPECODE STARTING WITH ?, S.STUDYTYPECODE, NULL) NULLS LAST,"
-       " S.DESCRIPTION",
-       wanted});
-  types.AddRowsLimit(wanted.empty() ? 0 : 2 * Limit());
-  return Rows<TStudyTypeInfoList>(db, types);
+  if (described.empty()) return found;
+  for (const TStudyTypeInfo& type : search(described, "S.DESCRIPTION")) {
+    const auto is_same = [&](const TStudyTypeInfo& other) {
+      return other.InternalStudyTypeID == type.InternalStudyTypeID;
+    };
+    if (std::ranges::none_of(found, is_same)) found.Add(type);
+  }
+  return found;
 }
 
 TRISStudyTypeSummaryInfoList FindOrderedTypes(DbClient& db, const std::string& text,

@@ -2,6 +2,8 @@
 
 #include "contract/ris_patient_order_info_service.h"
 #include "contract/ris_study_info_service.h"
+#include "foundation/config/system_settings.h"
+#include "host/config_viewer.h"
 #include "tests/services/worklist/worklist_test.h"
 
 namespace station {
@@ -192,6 +194,15 @@ TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
   EXPECT_THAT(In(orders_.GetStudyTypesWithCodeOrDescription("chest", {}),
                  &TRISStudyTypeSummaryInfo::StudyTypeCode),
               ElementsAre("CT2"));
+
+  Insert("STUDYTYPES",
+         {{"INTERNALSTUDYTYPEID", 4}, {"STUDYTYPECODE", "CHEST4"}, {"ISACTIVE", "Y"}});
+  IZRInteger& limit = ViewerConfiguration().System().MetaSearchMaxRecordNumber;
+  limit.SetValue(1);
+  EXPECT_THAT(In(forms_.FindStudyTypes("CHEST", {}, "", 0), &TStudyTypeInfo::StudyTypeCode),
+              ElementsAre("CHEST1", "CT2"))
+      << "as many of either kind";
+  limit.SetValue(100);
 }
 
 TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
