@@ -93,6 +93,45 @@ TEST(DocumentConverter, FillsATemplateWithinALetterhead) {
   EXPECT_EQ(pages, "DoeBonnDoeBonnFindings: CTSigned by HouseendClinic\f");
 }
 
+// Who marks a line or a cell with three clicks marks its end, too.
+TEST(DocumentConverter, FillsWholeLinesAndCells) {
+  const std::string begin = "{\\*\\bkmkstart A}A", end = "{\\*\\bkmkend A}";
+  const std::string table = "\\trowd\\cellx2000\\cellx4000\\intbl ", row = "\\row\\pard ";
+  const std::string cases[] = {
+      "one\\par " + begin + "\\par " + end + "two\\par three",
+      "one\\par " + table + begin + "\\cell " + end + "two\\cell" + row + "three",
+      "one\\par " + table + begin + "\\cell two\\cell" + row + end + "three"};
+  for (const std::string& text : cases) {
+    std::istringstream words(PagesOf(RunDocumentJob(
+        {.document = ToBytes("{\\rtf1\\ansi " + text + "}"), .texts = {{{"A"}, "Doe"}}})));
+    EXPECT_THAT(std::vector<std::string>(std::istream_iterator<std::string>(words), {}),
+                ElementsAre("one", "Doe", "two", "three"))
+        << text;
+  }
+}
+
+// Word marks a cell by its column: here the second one, of a table that the page begins with.
+TEST(DocumentConverter, FillsTheCellThatWordHasMarked) {
+  const auto file = DecodeBase64(
+      "UEsDBBQAAAAIAAAAIVjA1ifEqwAAAC8BAAATAAAAW0NvbnRlbnRfVHlwZXNdLnhtbJWQuw7CMAxFf6XKitpUDAyo7QL8"
+      "AT9gpU4bkYcVp1D+nrQ8BsTCaJ97fSQ35zshF7OznlsxpkR7KVmN6ICrQOgz0SE6SHmMgyRQFxhQbut6J1XwCX0q03JD"
+      "dM0RNUw2Fac5r9kE34qIlkVxeAYXVyuAyBoFKXN59f2XpXwZqtxcMzwa4k0OCPnTsJC/BEFro7APanK5Ut1C7CkGhczG"
+      "D85WH+LA+LdYrn/qHlBLAwQUAAAACAAAACFYaQOOg4UAAADvAAAACwAAAF9yZWxzLy5yZWxzjc8xDgIhEAXQqxAOsLOx"
+      "sDBAZWNrvACBgSUuDBkw6u2lsFiNheX8//OSUWdcbU9U2pJqE4+8lqbl0ns9ADS3YLZtooplNIE42z5OjlCtu9qIsJvn"
+      "PfDWkEZtTXHyWrIUl2fFf2AKITk8krtlLP2H/7UYsuWIXcs7sQf/jqfBSjAKPv4zL1BLAwQUAAAACAAAACFYc5fiNL4A"
+      "AABtAQAAEQAAAHdvcmQvZG9jdW1lbnQueG1sdVAxDsIwDPwKygNwYWCI2koMMLHxgpCEUtHEkWMU+D1NQ4EBlvOdnJzP"
+      "rpM0qG/Oel7c3eCjTI24MAcJEPXFOhWXGKwfe2ckp3iU1EFCMoFQ2xh737kB1lW1Aad6L9o6yROaR658GqZCE+qMofTx"
+      "6hRdj6yIF0n2phGVGIlXzjZim6nGYd9T5EasXvKgioJsUSxb9LaGTDLShGHCMu1r5uvD9v9zmJPO8XbevMNB6ZeFvg05"
+      "4W/LcgT4HLh9AlBLAQIUAxQAAAAIAAAAIVjA1ifEqwAAAC8BAAATAAAAAAAAAAAAAACAAQAAAABbQ29udGVudF9UeXBl"
+      "c10ueG1sUEsBAhQDFAAAAAgAAAAhWGkDjoOFAAAA7wAAAAsAAAAAAAAAAAAAAIAB3AAAAF9yZWxzLy5yZWxzUEsBAhQD"
+      "FAAAAAgAAAAhWHOX4jS+AAAAbQEAABEAAAAAAAAAAAAAAIABigEAAHdvcmQvZG9jdW1lbnQueG1sUEsFBgAAAAADAAMA"
+      "uQAAAHcCAAAAAA==");
+  std::istringstream words(PagesOf(
+      RunDocumentJob({.document = Binary(file.begin(), file.end()), .texts = {{{"A"}, "Doe"}}})));
+  EXPECT_THAT(std::vector<std::string>(std::istream_iterator<std::string>(words), {}),
+              ElementsAre("one", "Doe", "two"));
+}
+
 TEST(DocumentConverter, BeginsATemplateWhereTheLetterheadHasRoomForIt) {
   const std::pair<const char*, const char*> cases[] = {
       {"Clinic", "Clinic\nDear\nend\n\f"},
