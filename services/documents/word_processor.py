@@ -35,6 +35,7 @@ INPUT = {"doc": "MS Word 97", "docx": "MS Word 2007 XML", "docm": "MS Word 2007 
          "html": "HTML (StarWriter)", "txt": "Text (encoded)", "odt": "writer8"}
 OUTPUT = INPUT | {"pdf": "writer_pdf_Export"}
 TEXT_OPTIONS = {"txt": {"FilterOptions": "UTF8,LF,,,"}}
+COLUMN = " in column "
 LONGEST_PARAGRAPH = 20000  # five pages
 TABLE = rb"{\rtf1\trowd\cellx999\intbl{\*\bkmkstart A}AB{\*\bkmkend A}\cell\row}"
 
@@ -79,17 +80,25 @@ def set_mark(page, name, cursor):
     cursor.getText().insertTextContent(cursor, mark, True)
 
 
-def with_first_line(data):
-    """A Word file that begins with a table gets a line before it: some releases misplace marks there otherwise."""
-    file, main = zipfile.ZipFile(io.BytesIO(data)), "word/document.xml"
-    text = file.read(main) if main in file.namelist() else b""
-    changed = re.sub(rb"<w:body>(?=\s*<w:tbl\b)", b"<w:body><w:p/>", text)
-    if changed == text:
-        return data
+def with_what_gets_lost(data):
+    """Some releases misplace marks in a table that a Word file begins with, unless there is a line before it. All
+    forget in which column a marked cell is: the name of its mark tells it now. Returns whether a line was added."""
+    file, changed, has_line = zipfile.ZipFile(io.BytesIO(data)), {}, False
+    for name in file.namelist():
+        if re.fullmatch(r"word/(document|header|footer)\d*\.xml", name):
+            part = file.read(name)
+            part, cells = re.subn(rb'(w:name="[^"]*)("[^>]*w:colFirst="(\d+)")',
+                                  rb"\1" + COLUMN.encode() + rb"\3\2", part)
+            part, lines = re.subn(rb"<w:body>(?=\s*<w:tbl\b)", b"<w:body><w:p/>", part)
+            has_line = has_line or lines > 0
+            if cells or lines:
+                changed[name] = part
+    if not changed:
+        return data, False
     with zipfile.ZipFile(copy := io.BytesIO(), "w") as out:
         for name in file.namelist():
-            out.writestr(name, changed if name == main else file.read(name))
-    return copy.getvalue()
+            out.writestr(name, changed.get(name) or file.read(name))
+    return copy.getvalue(), has_line
 
 
 def remove_first_line(page):
@@ -105,25 +114,27 @@ def keep_to_lines(page):
     and the second can't be filled: the office has it reach into what follows, from the first cell of the row on."""
     marks = page.getBookmarks()
     for name in marks.getElementNames():
+        field, _, column = name.partition(COLUMN)
         place = marks.getByName(name).getAnchor()
         text = place.getText()
         if " Copy " in name and not place.getString():  # one that ends with the page is there twice
             text.removeTextContent(marks.getByName(name))
             continue
         cursor = text.createTextCursorByRange(place.getStart())
-        if end := text.createTextCursorByRange(place.getEnd()):
-            if not place.getString().endswith("\n"):
-                continue
+        end = text.createTextCursorByRange(place.getEnd())
+        if cursor.TextTable and (column or not end):
+            if column:
+                table, row = cursor.TextTable, re.search(r"\d+", cursor.Cell.CellName)[0]
+                cells = [cell for cell in table.getCellNames() if re.search(r"\d+", cell)[0] == row]
+                cursor = table.getCellByName(cells[min(int(column), len(cells) - 1)]).createTextCursor()
+            cursor.gotoEnd(True)
+        elif end and place.getString().endswith("\n"):
             end.goLeft(1, False)
             cursor.gotoRange(end, True)
-        else:
-            cells = map(cursor.TextTable.getCellByName, cursor.TextTable.getCellNames())
-            if field_of(name) not in text.getString():
-                text = next((cell for cell in cells if cell.getString() == field_of(name)), text)
-                cursor = text.createTextCursorByRange(text.getStart())
-            cursor.gotoEnd(True)
-        place.getText().removeTextContent(marks.getByName(name))
-        set_mark(page, name, cursor)
+        elif not column:
+            continue
+        text.removeTextContent(marks.getByName(name))
+        set_mark(page, field, cursor)
 
 
 def marks_of_first_cells(page):
@@ -262,8 +273,8 @@ class Office(unohelper.Base, XJob):
 
     def open(self, data):
         kind = self.kind(data)
-        whole = with_first_line(data) if kind in ("docx", "docm") else data
-        page = self.load(whole, kind)
+        data, has_line = with_what_gets_lost(data) if kind in ("docx", "docm") else (data, False)
+        page = self.load(data, kind)
         keep_to_lines(page)
         if kind in ("rtf", "docx", "docm") and self.is_late:
             for mark in marks_of_first_cells(page):
@@ -273,7 +284,7 @@ class Office(unohelper.Base, XJob):
                 cursor.gotoRange(place.getEnd(), True)
                 cursor.getText().removeTextContent(mark)
                 set_mark(page, name, cursor)
-        if whole is not data:
+        if has_line:
             remove_first_line(page)
         return page
 

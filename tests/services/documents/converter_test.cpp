@@ -110,7 +110,8 @@ TEST(DocumentConverter, FillsWholeLinesAndCells) {
   }
 }
 
-// Word marks a cell by its column: here the second one, of a table that the page begins with.
+// Word marks a cell by its column: here the second one, an empty one, of a table that the
+// page begins with.
 TEST(DocumentConverter, FillsTheCellThatWordHasMarked) {
   const auto file = DecodeBase64(
       "UEsDBBQAAAAIAAAAIVjA1ifEqwAAAC8BAAATAAAAW0NvbnRlbnRfVHlwZXNdLnhtbJWQuw7CMAxFf6XKitpUDAyo7QL8"
@@ -118,14 +119,14 @@ TEST(DocumentConverter, FillsTheCellThatWordHasMarked) {
       "dM0RNUw2Fac5r9kE34qIlkVxeAYXVyuAyBoFKXN59f2XpXwZqtxcMzwa4k0OCPnTsJC/BEFro7APanK5Ut1C7CkGhczG"
       "D85WH+LA+LdYrn/qHlBLAwQUAAAACAAAACFYaQOOg4UAAADvAAAACwAAAF9yZWxzLy5yZWxzjc8xDgIhEAXQqxAOsLOx"
       "sDBAZWNrvACBgSUuDBkw6u2lsFiNheX8//OSUWdcbU9U2pJqE4+8lqbl0ns9ADS3YLZtooplNIE42z5OjlCtu9qIsJvn"
-      "PfDWkEZtTXHyWrIUl2fFf2AKITk8krtlLP2H/7UYsuWIXcs7sQf/jqfBSjAKPv4zL1BLAwQUAAAACAAAACFYc5fiNL4A"
-      "AABtAQAAEQAAAHdvcmQvZG9jdW1lbnQueG1sdVAxDsIwDPwKygNwYWCI2koMMLHxgpCEUtHEkWMU+D1NQ4EBlvOdnJzP"
-      "rpM0qG/Oel7c3eCjTI24MAcJEPXFOhWXGKwfe2ckp3iU1EFCMoFQ2xh737kB1lW1Aad6L9o6yROaR658GqZCE+qMofTx"
-      "6hRdj6yIF0n2phGVGIlXzjZim6nGYd9T5EasXvKgioJsUSxb9LaGTDLShGHCMu1r5uvD9v9zmJPO8XbevMNB6ZeFvg05"
-      "4W/LcgT4HLh9AlBLAQIUAxQAAAAIAAAAIVjA1ifEqwAAAC8BAAATAAAAAAAAAAAAAACAAQAAAABbQ29udGVudF9UeXBl"
-      "c10ueG1sUEsBAhQDFAAAAAgAAAAhWGkDjoOFAAAA7wAAAAsAAAAAAAAAAAAAAIAB3AAAAF9yZWxzLy5yZWxzUEsBAhQD"
-      "FAAAAAgAAAAhWHOX4jS+AAAAbQEAABEAAAAAAAAAAAAAAIABigEAAHdvcmQvZG9jdW1lbnQueG1sUEsFBgAAAAADAAMA"
-      "uQAAAHcCAAAAAA==");
+      "PfDWkEZtTXHyWrIUl2fFf2AKITk8krtlLP2H/7UYsuWIXcs7sQf/jqfBSjAKPv4zL1BLAwQUAAAACAAAACFYhB3ldbsA"
+      "AABRAQAAEQAAAHdvcmQvZG9jdW1lbnQueG1sbVAxDsIwDPwKygNwYWCI2koMMLHxgpAEWtHEkWMU+D1NUwoDy/kutnwX"
+      "10ka1A9nPa+ebvBRpkZ0zEECRN1Zp+Iag/Vj74rkFI+SbpCQTCDUNsbe39wA26ragVO9F22d5AXNK1e+DFOhCXXGUPp4"
+      "d4ruZ1bEqyR704hKjMQrZxuxz1TjcOwpciM2szypoiCvKCtb9LaGTDLShGHC4jZ7wvIEnzSfCAdvlgDzWAkdflw44X+X"
+      "8lH4HrF9A1BLAQIUAxQAAAAIAAAAIVjA1ifEqwAAAC8BAAATAAAAAAAAAAAAAACAAQAAAABbQ29udGVudF9UeXBlc10u"
+      "eG1sUEsBAhQDFAAAAAgAAAAhWGkDjoOFAAAA7wAAAAsAAAAAAAAAAAAAAIAB3AAAAF9yZWxzLy5yZWxzUEsBAhQDFAAA"
+      "AAgAAAAhWIQd5XW7AAAAUQEAABEAAAAAAAAAAAAAAIABigEAAHdvcmQvZG9jdW1lbnQueG1sUEsFBgAAAAADAAMAuQAA"
+      "AHQCAAAAAA==");
   std::istringstream words(PagesOf(
       RunDocumentJob({.document = Binary(file.begin(), file.end()), .texts = {{{"A"}, "Doe"}}})));
   EXPECT_THAT(std::vector<std::string>(std::istream_iterator<std::string>(words), {}),
