@@ -212,7 +212,7 @@ void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray&
                        int user_id, std::optional<int> facility) {
   RequireChangeScope(db);
   const int type = std::min(static_cast<int>(player.PlayerType), kFirstConsulting);
-  const bool is_nobody = user_id <= 0 && IsNameEmpty(player) && !facility;
+  const bool is_nobody = user_id <= 0 && IsNameEmpty(player) && facility.value_or(0) <= 0;
   if (!is_nobody) CheckStudyPlayer(player);
   if (is_nobody || type == kFirstConsulting) UnassignStudyPlayer(db, player.PlayerType, studies);
   if (is_nobody || studies.empty()) return;

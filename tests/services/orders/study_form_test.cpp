@@ -187,6 +187,9 @@ TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
   EXPECT_EQ(refer("Grey", 1), 1);
   EXPECT_EQ(refer("Grey", -1), -1) << "the user has removed it";
   EXPECT_EQ(refer("", -1, user), -1) << "though the physician works at no other";
+  refer("", -1, 999);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1"), 0)
+      << "a user who has been deleted";
 }
 
 TEST_F(StudyFormTest, StudiesReadTogetherHaveOneStatusAndReader) {
