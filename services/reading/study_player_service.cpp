@@ -14,6 +14,7 @@
 #include "services/base/rows.h"
 #include "services/base/users.h"
 #include "services/base/visibility.h"
+#include "services/facilities/facility_search.h"
 #include "services/reading/study_players.h"
 #include "services/records/record_access.h"
 
@@ -341,6 +342,8 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     const TStudyPlayerType type = Held(APlayerType);
     const TStudyPlayer player =
         Player(type, DicomNameToName(TZRDicomName::FromFullName(AStudyPlayerName)));
+    const DbValue facility =
+        OrNull(AReadingFacilityID > 0 ? AReadingFacilityID : OnlyFacilityOf(player));
     ChangeBesideOthers([&] {
       const IntArray studies = Studies(AStudyUIDList);
       for (const int study : studies) {
@@ -348,14 +351,12 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
         if (type == sptConsultingPhysician) {
           AssignFirstConsultingPhysician(*this, player, study);
         } else {
-          // Otherwise the player would get the facility of whoever had the role meanwhile.
-          UnassignStudyPlayer(*this, type, {study});
           AssignStudyPlayer(*this, player, {study});
         }
-        Execute(*this, {"UPDATE STUDYPLAYERLIST SET ASSIGNEDTIME = ?,"
-                        " INTERNALFACILITYID = COALESCE(CAST(? AS INTEGER), INTERNALFACILITYID)"
+        // Not that of whoever had the role meanwhile.
+        Execute(*this, {"UPDATE STUDYPLAYERLIST SET ASSIGNEDTIME = ?, INTERNALFACILITYID = ?"
                         " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
-                        OrNull(AAssignedTime), OrNull(AReadingFacilityID), study, type});
+                        OrNull(AAssignedTime), facility, study, type});
       }
       SetStudyTimeStampToNow(*this, studies, Editor(AUserName));
     });
@@ -412,6 +413,15 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
         is_caller && std::ranges::all_of(study_uids, [&](const auto& uid) { return MayTake(uid); });
     if (!is_allowed) CheckMayActFor(kNobody);
     return is_caller ? SessionUserID() : kNobody;
+  }
+
+  // Where the player may have the role, if that is a single facility.
+  int OnlyFacilityOf(const TStudyPlayer& player) {
+    const IntArray bearers = GetUserIDsWithName(*this, player);
+    if (bearers.size() != 1) return kNobody;
+    const TFacilityInfoList facilities =
+        FindFacilities(*this, {.user_id = bearers.front(), .role = player.PlayerType, .all = true});
+    return facilities.size() == 1 ? facilities[0].InternalFacilityID : kNobody;
   }
 
   // Every user may give back own studies. Returns whether any study has such a player.

@@ -380,6 +380,8 @@ TEST_F(StudyPlayerServiceTest, APlayerIsRestoredWithTimeAndFacility) {
   EXPECT_EQ(Number("SELECT EXTRACT(HOUR FROM ASSIGNEDTIME) FROM STUDYPLAYERLIST"), 12);
   players_.RestoreStudyPlayer(sptReadingPhysician, {Uid(1)}, "Stranger", "", 45000.5, "", 0);
   EXPECT_EQ(Number("SELECT COUNT(INTERNALFACILITYID) FROM STUDYPLAYERLIST"), 0) << "Adler's";
+  players_.RestoreStudyPlayer(sptPerformingPhysician, {Uid(2)}, "Adler", "", 45000.5, "", 0);
+  EXPECT_EQ(Number("SELECT SUM(INTERNALFACILITYID) FROM STUDYPLAYERLIST"), 7);
   players_.RestoreStudyPlayer(sptReadingPhysician, {Uid(1)}, "Adler", "", 45000.5, "", 0);
   EXPECT_THROW(players_.AssignStudiesToPlayer(Reader("SYSTEM"), {Uid(1)}, "", ""),
                EStudyPlayerService);
