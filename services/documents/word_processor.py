@@ -36,6 +36,8 @@ INPUT = {"doc": "MS Word 97", "docx": "MS Word 2007 XML", "docm": "MS Word 2007 
 OUTPUT = INPUT | {"pdf": "writer_pdf_Export"}
 TEXT_OPTIONS = {"txt": {"FilterOptions": "UTF8,LF,,,"}}
 COLUMN = " in column "
+CONTROL = re.compile(rb"<w:sdt>((?:(?!<w:sdt(?:Content)?>).)*)<w:sdtContent>"
+                     rb"((?:(?!</?w:sdt>).)*)</w:sdtContent></w:sdt>", re.S)
 LONGEST_PARAGRAPH = 20000  # five pages
 TABLE = rb"{\rtf1\trowd\cellx999\intbl{\*\bkmkstart A}AB{\*\bkmkend A}\cell\row}"
 
@@ -80,18 +82,25 @@ def set_mark(page, name, cursor):
     cursor.getText().insertTextContent(cursor, mark, True)
 
 
+def without_control(found):
+    """The office takes the text of some form controls for a field, and forgets the marks in it."""
+    properties, content = found.groups()
+    is_field = b"<w:text" in properties or re.match(rb"\s*<w:(p|tbl|tr|tc)\b", content)
+    return content if is_field and b"<w:bookmarkStart" in content else found[0]
+
+
 def with_what_gets_lost(data):
     """Some releases misplace marks in a table that a Word file begins with, unless there is a line before it. All
     forget in which column a marked cell is: the name of its mark tells it now. Returns whether a line was added."""
     file, changed, has_line = zipfile.ZipFile(io.BytesIO(data)), {}, False
     for name in file.namelist():
         if re.fullmatch(r"word/(document|header|footer)\d*\.xml", name):
-            part = file.read(name)
-            part, cells = re.subn(rb'(w:name="[^"]*)("[^>]*w:colFirst="(\d+)")',
-                                  rb"\1" + COLUMN.encode() + rb"\3\2", part)
+            stored = file.read(name)
+            part = CONTROL.sub(without_control, stored)
+            part = re.sub(rb'(w:name="[^"]*)("[^>]*w:colFirst="(\d+)")', rb"\1" + COLUMN.encode() + rb"\3\2", part)
             part, lines = re.subn(rb"<w:body>(?=\s*<w:tbl\b)", b"<w:body><w:p/>", part)
             has_line = has_line or lines > 0
-            if cells or lines:
+            if part != stored:
                 changed[name] = part
     if not changed:
         return data, False

@@ -110,27 +110,27 @@ TEST(DocumentConverter, FillsWholeLinesAndCells) {
   }
 }
 
-// Word marks a cell by its column: here the second one, an empty one, of a table that the
-// page begins with.
-TEST(DocumentConverter, FillsTheCellThatWordHasMarked) {
+// An empty cell, marked by its column, of a table that the page begins with, and a line in a form
+// control.
+TEST(DocumentConverter, FillsWhatWordMarksInItsOwnWay) {
   const auto file = DecodeBase64(
       "UEsDBBQAAAAIAAAAIVjA1ifEqwAAAC8BAAATAAAAW0NvbnRlbnRfVHlwZXNdLnhtbJWQuw7CMAxFf6XKitpUDAyo7QL8"
       "AT9gpU4bkYcVp1D+nrQ8BsTCaJ97fSQ35zshF7OznlsxpkR7KVmN6ICrQOgz0SE6SHmMgyRQFxhQbut6J1XwCX0q03JD"
       "dM0RNUw2Fac5r9kE34qIlkVxeAYXVyuAyBoFKXN59f2XpXwZqtxcMzwa4k0OCPnTsJC/BEFro7APanK5Ut1C7CkGhczG"
       "D85WH+LA+LdYrn/qHlBLAwQUAAAACAAAACFYaQOOg4UAAADvAAAACwAAAF9yZWxzLy5yZWxzjc8xDgIhEAXQqxAOsLOx"
       "sDBAZWNrvACBgSUuDBkw6u2lsFiNheX8//OSUWdcbU9U2pJqE4+8lqbl0ns9ADS3YLZtooplNIE42z5OjlCtu9qIsJvn"
-      "PfDWkEZtTXHyWrIUl2fFf2AKITk8krtlLP2H/7UYsuWIXcs7sQf/jqfBSjAKPv4zL1BLAwQUAAAACAAAACFYhB3ldbsA"
-      "AABRAQAAEQAAAHdvcmQvZG9jdW1lbnQueG1sbVAxDsIwDPwKygNwYWCI2koMMLHxgpAEWtHEkWMU+D1NUwoDy/kutnwX"
-      "10ka1A9nPa+ebvBRpkZ0zEECRN1Zp+Iag/Vj74rkFI+SbpCQTCDUNsbe39wA26ragVO9F22d5AXNK1e+DFOhCXXGUPp4"
-      "d4ruZ1bEqyR704hKjMQrZxuxz1TjcOwpciM2szypoiCvKCtb9LaGTDLShGHC4jZ7wvIEnzSfCAdvlgDzWAkdflw44X+X"
-      "8lH4HrF9A1BLAQIUAxQAAAAIAAAAIVjA1ifEqwAAAC8BAAATAAAAAAAAAAAAAACAAQAAAABbQ29udGVudF9UeXBlc10u"
-      "eG1sUEsBAhQDFAAAAAgAAAAhWGkDjoOFAAAA7wAAAAsAAAAAAAAAAAAAAIAB3AAAAF9yZWxzLy5yZWxzUEsBAhQDFAAA"
-      "AAgAAAAhWIQd5XW7AAAAUQEAABEAAAAAAAAAAAAAAIABigEAAHdvcmQvZG9jdW1lbnQueG1sUEsFBgAAAAADAAMAuQAA"
-      "AHQCAAAAAA==");
-  std::istringstream words(PagesOf(
-      RunDocumentJob({.document = Binary(file.begin(), file.end()), .texts = {{{"A"}, "Doe"}}})));
+      "PfDWkEZtTXHyWrIUl2fFf2AKITk8krtlLP2H/7UYsuWIXcs7sQf/jqfBSjAKPv4zL1BLAwQUAAAACAAAACFY3i2Icd0A"
+      "AADEAQAAEQAAAHdvcmQvZG9jdW1lbnQueG1sfZHBbsMgDIZfpeIB5mSHHVASqa220w6T9gQUWBs1YGQ8sb59QyDtKk27"
+      "/P4NyP5suiQN6m9nPW9+3OSjTL04MQcJEPXJOhWfMFg/330hOcVzSkdISCYQahvj6I9uguemeQGnRi+GLskDmkuOfJiW"
+      "QIvqrKHc49kpOn+yIt4kOZpeNGI2Xjnbi222Gqe3kSL3oq3puyoZ5BKl5IDedpBNVlo0LFq61Z5wO4KVZkV49eYGUJ8V"
+      "6Gi4hg+C6vboed7Uv3O09zl2D6i7B9C/CNpKUCb43Q8qD6y7hfu/DVdQSwECFAMUAAAACAAAACFYwNYnxKsAAAAvAQAA"
+      "EwAAAAAAAAAAAAAAgAEAAAAAW0NvbnRlbnRfVHlwZXNdLnhtbFBLAQIUAxQAAAAIAAAAIVhpA46DhQAAAO8AAAALAAAA"
+      "AAAAAAAAAACAAdwAAABfcmVscy8ucmVsc1BLAQIUAxQAAAAIAAAAIVjeLYhx3QAAAMQBAAARAAAAAAAAAAAAAACAAYoB"
+      "AAB3b3JkL2RvY3VtZW50LnhtbFBLBQYAAAAAAwADALkAAACWAgAAAAA=");
+  std::istringstream words(PagesOf(RunDocumentJob(
+      {.document = Binary(file.begin(), file.end()), .texts = {{{"A"}, "Doe"}, {{"B"}, "Bonn"}}})));
   EXPECT_THAT(std::vector<std::string>(std::istream_iterator<std::string>(words), {}),
-              ElementsAre("one", "Doe", "two"));
+              ElementsAre("one", "Doe", "Bonn"));
 }
 
 TEST(DocumentConverter, BeginsATemplateWhereTheLetterheadHasRoomForIt) {
