@@ -223,9 +223,14 @@ void TZRForm::ApplyMaxConstraints() {
 }
 
 void TZRForm::ShowWithoutActivate() {
-  setAttribute(Qt::WA_ShowWithoutActivating);
+  // Qt looks at the attribute only when it makes the window, and keeps it there as this property.
+  const auto set = [this](bool on) {
+    setAttribute(Qt::WA_ShowWithoutActivating, on);
+    if (windowHandle()) windowHandle()->setProperty("_q_showWithoutActivating", on);
+  };
+  set(true);
   show();
-  setAttribute(Qt::WA_ShowWithoutActivating, false);
+  set(false);
 }
 
 void TZRForm::StartFadeIn() {
