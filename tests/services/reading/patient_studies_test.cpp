@@ -248,6 +248,16 @@ TEST_F(PatientStudiesTest, OpenedStudiesAreRecent) {
                    " ON Q.ENTRYID = A.ENTRYID AND Q.ACCESSLEVEL = 1"
                    " WHERE A.STATUS = 'COMPLETED' AND A.PATIENTFULLNAME = 'Miller^P1'"),
             2);
+
+  Execute("UPDATE USERLIST SET USERNAME = 'smith-jones' WHERE USERNAME = 'smith'");
+  AddUser("wilson");
+  Execute("UPDATE USERLIST SET USERNAME = 'smith' WHERE USERNAME = 'wilson'");
+  for (const auto& [name, count] : {std::pair{"smith-jones", 1u}, {"smith", 0u}}) {
+    EXPECT_EQ(CoPatientAndStudyQueryService(LogIn(name))
+                  .FindRecentStudy(name, Now() - 1, Now() + 1, 10)
+                  .size(),
+              count);
+  }
 }
 
 }  // namespace
