@@ -137,6 +137,15 @@ TEST_F(RolesTest, RolesAndGroupsAreSavedByAdministrators) {
   EXPECT_EQ(admin.SaveAndReturnUpdatedRole(role, admin_id, 0)->RoleID, role.RoleID);
   EXPECT_EQ(admin.SaveAndReturnUpdatedGroup(group, admin_id)->GroupID, group.GroupID);
 
+  // One may also bring the number that the next one would get.
+  TGroup brought = group, next = group;
+  brought.GroupID = group.GroupID + 1;
+  brought.GroupName = "WARD 3";
+  next.GroupID = 0;
+  next.GroupName = "WARD 4";
+  EXPECT_EQ(admin.SaveAndReturnUpdatedGroup(brought, admin_id)->GroupID, brought.GroupID);
+  EXPECT_GT(admin.SaveAndReturnUpdatedGroup(next, admin_id)->GroupID, brought.GroupID);
+
   const auto refused = [](const char* reason) {
     return ThrowsMessage<EUserGroupRoleService>(HasSubstr(reason));
   };
