@@ -374,6 +374,7 @@ void TZRForm::PutAt(const QRect& bounds, Qt::WindowStates state) {
     setGeometry({bounds.topLeft() + frame, bounds.size()});
   }
   normal_place_ = {bounds, frame};
+  if (!closed_bounds_.isNull()) closed_bounds_ = bounds;
   if (!IsEnlarged(state)) return;
   create();  // so that the desktop knows what size to go back to
   setWindowState(state);

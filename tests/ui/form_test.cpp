@@ -167,6 +167,16 @@ TEST_F(Forms, KeepTheirSizeWhenTheDesktopTellsTheNewOneBeforeTheyAreMaximized) {
   EXPECT_EQ(form.size(), QSize(700, 500));
 }
 
+TEST_F(Forms, OpenWhereTheyWerePutWhileTheyWereClosed) {
+  PatientForm form;
+  form.showMaximized();
+  form.close();
+  form.ApplyStorageJSONStr(R"({"left":300,"top":200,"width":800,"height":600})");
+  form.show();
+  EXPECT_FALSE(form.isMaximized());
+  EXPECT_EQ(QRect(form.pos(), form.size()), QRect(300, 200, 800, 600));
+}
+
 TEST_F(Forms, OpenOnTheMonitorToWhichTheyWereMovedMaximized) {
   PatientForm form;
   form.resize(400, 300);
