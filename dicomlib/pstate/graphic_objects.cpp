@@ -1,5 +1,6 @@
 #include "dicomlib/pstate/graphic_objects.h"
 
+#include <cstring>
 #include <iterator>
 #include <limits>
 
@@ -206,7 +207,9 @@ const char* DVPSTextObject::getText() const {
   return values_.text(label::kText[0]);
 }
 
+// Of blanks alone nothing would be stored, and others refuse a state that has a text without any.
 OFCondition DVPSTextObject::setText(const char* text) {
+  if (text && !text[std::strspn(text, " ")]) return EC_IllegalCall;
   if (!replace_text(values_, label::kText[0], text)) return EC_IllegalCall;
   others_.drop(kCompoundGraphic);
   return EC_Normal;

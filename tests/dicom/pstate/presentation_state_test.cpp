@@ -600,7 +600,9 @@ TEST_F(PresentationStateTest, RefusesWhatNobodyWouldSee) {
   state_.AddNewImageReference(*other, 0);
   state_.SetRotationAngle(90);
   EXPECT_EQ(state_.DisplayedAreaInfo().RotationAngle, 90);
-  EXPECT_THROW(state_.AddText(0, {.Text = "", .Anchor = TFloat64Point(5, 5)}), EPSException);
+  for (const char* text : {"", " "}) {
+    EXPECT_THROW(state_.AddText(0, {.Text = text, .Anchor = TFloat64Point(5, 5)}), EPSException);
+  }
   EXPECT_THROW(state_.AddText(0, {.Text = "nowhere"}), EPSException);
   for (const auto& [type, points] : {std::pair(QUENNIC_FIGURE_POINT, 0),
                                      {QUENNIC_FIGURE_POLYLINE, 1},
