@@ -419,6 +419,7 @@ void TZRPicture::SetScoutThumb(DrawScout draw) {
 void TZRPicture::SetScout(std::shared_ptr<TZRScoutPicture> scout) {
   SetScoutThumb([this, scout = std::move(scout)](TPoint size) {
     scout->UpdateReferenceLine(*image_, frame_);
+    if (!scout->ValidScoutImage()) return Bitmap();
     return scout->Draw(size, Show.FontSizeFactor);
   });
 }

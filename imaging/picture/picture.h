@@ -113,7 +113,8 @@ class VEXDRA_EXPORTED TZRPicture {
   // function: no scout.
   using DrawScout = std::function<Bitmap(TPoint size)>;
   void SetScoutThumb(DrawScout draw);
-  // The same with the line in which the frame that is shown cuts the scout.
+  // The same with the line in which the frame that is shown cuts the scout. One that it doesn't cut
+  // isn't drawn.
   void SetScout(std::shared_ptr<TZRScoutPicture> scout);
 
   // Returns where the part that is seen lies in the picture, as it was drawn last.

@@ -10,7 +10,9 @@
 #include "imaging/picture/mammography.h"
 #include "imaging/picture/scout.h"
 #include "imaging/read_frame.h"
+#include "tests/imaging/center_of_light.h"
 #include "tests/imaging/image_fixture.h"
+#include "tests/imaging/slices.h"
 #include "tests/support/temp_folder.h"
 
 namespace station {
@@ -655,6 +657,16 @@ TEST_F(PictureTest, AScoutShowsWhereThePresentFrameLies) {
     picture.SetFrame(frame);
     picture.Draw(kScreen);
     EXPECT_TRUE(scout->IsSameRefImage(uid, frame));
+  }
+}
+
+TEST_F(PictureTest, AScoutStandsOnlyBesideFramesThatCutIt) {
+  for (const bool cuts : {true, false}) {
+    TZRPicture picture(&owner_, MakeAxialSlice(cuts ? kBrightPlace.Z : 500), 0);
+    picture.Show.DrawTexts = false;
+    const TFloat64Point plain = CenterOfLight(picture.Draw(kScreen));
+    picture.SetScout(std::make_shared<TZRScoutPicture>(MakeSagittalSlice()));
+    EXPECT_EQ(CenterOfLight(picture.Draw(kScreen)) != plain, cuts);
   }
 }
 
