@@ -2,6 +2,7 @@
 
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/dicomtypes/dicom_errors.h"
+#include "dicom/import/emptied_columns.h"
 #include "dicom/import/former_patient.h"
 #include "dicom/import/parent_info.h"
 #include "dicom/import/rows/columns.h"
@@ -12,6 +13,8 @@
 namespace station {
 
 namespace {
+
+constexpr DcmTagKey kOtherPatientIDs{0x0010, 0x1000};
 
 // Files that are kept as they came, as those of a disc, may not tell whose they are, or have small
 // letters where the database has capitals.
@@ -44,11 +47,15 @@ void KeepCodingSchemes(const CodeSequence& own, CodeSequence& present) {
 // Of a patient's other IDs, the database knows the digits of the first. An object that has these
 // keeps its own text.
 void KeepOtherIDs(TZRPatientAttribute& patient, TZRPatientAttribute& present) {
+  if (!present.TagExists(kOtherPatientIDs)) return;
   const std::string known = present.OtherPatientIDs();
-  if (known.empty()) return;
   const std::string own = TrimAndTruncate(ExtractDigits(patient.OtherPatientIDs()), 16);
-  if (own != known) patient.OtherPatientIDs = known;
-  present.RemoveTag({0x0010, 0x1000});
+  if (known.empty()) {
+    RemoveSocialSecurityNumber(patient);
+  } else if (own != known) {
+    patient.OtherPatientIDs = known;
+  }
+  present.RemoveTag(kOtherPatientIDs);
 }
 
 // Times that the database knows, as the clock of another UTC offset shows them. The object's others
@@ -72,6 +79,15 @@ void MoveTimes(const std::shared_ptr<DicomFile>& source, int from, int to, TZRDi
 }
 
 }  // namespace
+
+void RemoveSocialSecurityNumber(TZRPatientAttribute& patient) {
+  if (ExtractDigits(patient.OtherPatientIDs()).empty()) return;
+  if (SplitValues(patient.GetTagStr(kOtherPatientIDs), /*skip_empty=*/true).size() > 1) {
+    patient.OtherPatientIDs = "-";
+  } else {
+    patient.RemoveTag(kOtherPatientIDs);
+  }
+}
 
 int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   auto& instance = object.SeriesObjectAttribute;

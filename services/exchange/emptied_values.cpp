@@ -7,6 +7,7 @@
 
 #include "data/access/dicom_rows.h"
 #include "data/dicomtypes/dicom_dates.h"
+#include "dicom/import/emptied_columns.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
 #include "services/base/rows.h"
@@ -26,42 +27,12 @@ constexpr const char* kEmptiedSql = R"(
       OR E.CORRECTEDROW = 4 AND E.ROWKEY = G.SERIESINSTANCEUID
    WHERE G.SERIESINSTANCEUID = ?)";
 
-struct EmptiedColumn {
-  SqlName name;
-  DcmTagKey tag;  // where objects have it
-};
-constexpr EmptiedColumn kOfPatient[] = {
-    {"ADDRESS", {0x0010, 0x1040}},       {"CITY", {0x0010, 0x1040}},
-    {"STATE", {0x0010, 0x1040}},         {"ZIPCODE", {0x0010, 0x1040}},
-    {"COUNTRY", {0x0010, 0x2150}},       {"HOMEPHONE", {0x0010, 0x2154}},
-    {"BUSINESSPHONE", {0x0010, 0x2154}}, {"EMAIL", {0x0010, 0x2155}},
-    {"LANGUAGE", {0x0010, 0x0101}},      {"ETHNICITY", {0x0010, 0x2160}},
-    {"SMOKINGSTATUS", {0x0010, 0x21A0}}, {"SSN", {0x0010, 0x1000}},
-    {"ACCOUNTNUMBER", {0x0010, 0x0050}}, {"NOTES", {0x0010, 0x4000}},
-    {"BIRTHDATE", {0x0010, 0x0030}},     {"SEX", {0x0010, 0x0040}}};
-constexpr EmptiedColumn kOfStudy[] = {{"STUDYDESCRIPTION", {0x0008, 0x1030}},
-                                      {"INSTITUTIONNAME", {0x0008, 0x0080}},
-                                      {"DEPARTMENTNAME", {0x0008, 0x1040}},
-                                      {"INTERNALDEPARTMENTID", {0x0008, 0x1040}},
-                                      {"REQPROCEDUREID", {0x0040, 0x1001}},
-                                      {"PATLOCDESC", {0x0038, 0x0300}},
-                                      {"PATLOCROOMDESC", {0x0038, 0x0400}},
-                                      {"SCHEDULEDEXAMROOM", {0x0032, 0x1020}},
-                                      {"COMMENTS", {0x0032, 0x4000}},
-                                      {"CLINICALNOTES", {0x0010, 0x21B0}},
-                                      {"SYMPTOM", {0x0032, 0x1030}},
-                                      {"SYMPTOM", {0x0040, 0x2001}},
-                                      {"SUSPECTEDDIAGNOSIS", {0x0032, 0x1030}},
-                                      {"SUSPECTEDDIAGNOSIS", {0x0040, 0x2001}}};
 // By PLAYERTYPE. The last one stands for all consulting physicians.
 constexpr EmptiedColumn kPeopleOfStudy[] = {{"1", {0x0008, 0x0090}},
                                             {"2", {0x0008, 0x1050}},
                                             {"3", {0x0008, 0x1070}},
                                             {"5", {0x0008, 0x1048}}};
 constexpr int kConsultingPhysician = 5;
-constexpr EmptiedColumn kOfSeries[] = {{"SERIESDESCRIPTION", {0x0008, 0x103E}},
-                                       {"BODYPARTEXAMINED", {0x0018, 0x0015}},
-                                       {"LATERALITY", {0x0020, 0x0060}}};
 
 struct EmptiedRow {
   bool ParentRows::*taken;
@@ -69,14 +40,14 @@ struct EmptiedRow {
   std::span<const EmptiedColumn> columns;
   SqlName table, key;
 };
-const EmptiedRow kRows[] = {
-    {&ParentRows::patient, &CorrectionTimes::patient, kOfPatient, "PATIENTMODULE",
-     "INTERNALPATIENTID"},
-    {&ParentRows::study, &CorrectionTimes::study, kOfStudy, "PATIENTSTUDY", "INTERNALSTUDYID"},
-    {&ParentRows::study, &CorrectionTimes::study, kPeopleOfStudy, "STUDYPLAYERLIST",
-     "INTERNALSTUDYID"},
-    {&ParentRows::series, &CorrectionTimes::series, kOfSeries, "GENERALSERIES",
-     "SERIESINSTANCEUID"}};
+const EmptiedRow kRows[] = {{&ParentRows::patient, &CorrectionTimes::patient, kEmptiedOfPatient,
+                             "PATIENTMODULE", "INTERNALPATIENTID"},
+                            {&ParentRows::study, &CorrectionTimes::study, kEmptiedOfStudy,
+                             "PATIENTSTUDY", "INTERNALSTUDYID"},
+                            {&ParentRows::study, &CorrectionTimes::study, kPeopleOfStudy,
+                             "STUDYPLAYERLIST", "INTERNALSTUDYID"},
+                            {&ParentRows::series, &CorrectionTimes::series, kEmptiedOfSeries,
+                             "GENERALSERIES", "SERIESINSTANCEUID"}};
 
 // Those whom the other station still names stay.
 bool RemovePeople(DbClient& db, const DbValue& study, int type, const TZRDicomObject& info) {
@@ -109,18 +80,6 @@ void Empty(DbClient& db, const EmptiedRow& row, SqlName column, const DbValue& k
     Execute(db, {"UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'SYSTEM', CHANGEDBYSESSION = NULL"
                  " WHERE INTERNALSTUDYID = ?",
                  key});
-  }
-}
-
-// The database knows the number as the first of the patient's other IDs. Without something in its
-// place, the next one would count as it.
-void RemoveSocialSecurityNumber(TZRPatientAttribute& patient) {
-  if (ExtractDigits(patient.OtherPatientIDs()).empty()) return;
-  constexpr DcmTagKey kOtherPatientIDs{0x0010, 0x1000};
-  if (SplitValues(patient.GetTagStr(kOtherPatientIDs), /*skip_empty=*/true).size() > 1) {
-    patient.OtherPatientIDs = "-";
-  } else {
-    patient.RemoveTag(kOtherPatientIDs);
   }
 }
 

@@ -40,6 +40,7 @@ TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Thorax', SYMPTOM = 'Cough'");
   Execute("DELETE FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1");
   Execute("DELETE FROM STUDYTOPROCEDURECODEMAP");
+  Execute("DELETE FROM EMPTIEDCOLUMNS");  // the database has never known notes and birth date
 
   const auto object = ReadStoredDicomObject("V1", Rows("SELECT LOCALFILEID FROM SERIESOBJECTS"));
   const std::string uid = object->SeriesObjectAttribute.SOPInstanceUID();
@@ -62,6 +63,25 @@ TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   EXPECT_EQ(object->SeriesObjectAttribute.SOPInstanceUID(), uid);
   EXPECT_EQ(object->SeriesObjectAttribute.SOPClassUID(), "1.2.840.10008.5.1.4.1.1.2");
   EXPECT_EQ(object->SeriesObjectAttribute.InstanceNumber(), 1);
+}
+
+TEST_F(ParentInfoTest, ObjectsForgetWhatUsersHaveEmptied) {
+  constexpr DcmTagKey kOtherIDs{0x0010, 0x1000};
+  const auto image = CTImage{}.Make();
+  image->PatientAttribute.SetTagStr(kOtherIDs, "12\\B7");
+  image->PatientAttribute.PatientsPrimaryLanguage = "de";
+  image->StudyAttribute.StudyDescription = "Left knee";
+  image->SeriesAttribute.SeriesDescription = "Left knee";
+  ProcessObject(*image);
+  Execute("UPDATE PATIENTMODULE SET BIRTHDATE = NULL, LANGUAGE = NULL, SSN = NULL");
+  Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = NULL");
+  Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = NULL");
+  const auto object = Shown(1);
+  EXPECT_EQ(object->PatientAttribute.PatientsBirthDate(), "");
+  EXPECT_EQ(object->PatientAttribute.PatientsPrimaryLanguage(), "");
+  EXPECT_EQ(object->PatientAttribute.GetTagStr(kOtherIDs), "-\\B7");
+  EXPECT_EQ(object->StudyAttribute.StudyDescription(), "");
+  EXPECT_EQ(object->SeriesAttribute.SeriesDescription(), "");
 }
 
 TEST_F(ParentInfoTest, CodesOfAnImageKeepTheirScheme) {
