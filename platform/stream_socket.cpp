@@ -205,7 +205,10 @@ void StreamSocket::WriteMessage(std::span<const std::byte> message, TransferPace
   CheckSize(message.size());
   const std::uint32_t size = htonl(static_cast<std::uint32_t>(message.size()));
   Send(std::as_bytes(std::span(&size, 1)));
-  MovePaced(message, pace, [&](std::span<const std::byte> chunk) { Send(chunk); });
+  MovePaced(message.size(), pace, [&](std::size_t chunk) {
+    Send(message.first(chunk));
+    message = message.subspan(chunk);
+  });
 }
 
 void StreamSocket::ReadMessage(LocalBuffer& message, const Patience& patience, TransferPace* pace) {
@@ -221,12 +224,13 @@ std::size_t StreamSocket::ReadSize(const Patience& patience) {
 
 void StreamSocket::ReadBytes(LocalBuffer& message, std::size_t count, const Patience& patience,
                              TransferPace* pace) {
-  while (count > 0) {
-    const std::size_t piece = std::min(count, kPiece);
-    MovePaced(std::span(message.Extend(piece), piece), pace,
-              [&](std::span<std::byte> chunk) { Receive(chunk, patience); });
-    count -= piece;
-  }
+  MovePaced(count, pace, [&](std::size_t chunk) {
+    while (chunk > 0) {
+      const std::size_t piece = std::min(chunk, kPiece);
+      Receive({message.Extend(piece), piece}, patience);
+      chunk -= piece;
+    }
+  });
 }
 
 bool StreamSocket::IsPeerGone() const {

@@ -17,15 +17,15 @@ class TransferPace {
 };
 
 // Moves `bytes` with `move(chunk)`, paced where there is a pace.
-template <typename Bytes, typename Move>
-void MovePaced(Bytes bytes, TransferPace* pace, Move&& move) {
+template <typename Move>
+void MovePaced(std::size_t bytes, TransferPace* pace, Move&& move) {
   if (!pace) return move(bytes);
-  while (!bytes.empty()) {
-    const Bytes chunk = bytes.first(pace->NextChunk(bytes.size()));
+  while (bytes > 0) {
+    const std::size_t chunk = pace->NextChunk(bytes);
     const auto start = std::chrono::steady_clock::now();
     move(chunk);
-    pace->Moved(chunk.size(), std::chrono::steady_clock::now() - start);
-    bytes = bytes.subspan(chunk.size());
+    pace->Moved(chunk, std::chrono::steady_clock::now() - start);
+    bytes -= chunk;
   }
 }
 

@@ -5,12 +5,15 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <string>
 #include <system_error>
 #include <thread>
+#include <vector>
 
 #include "gmock/gmock.h"
+#include "platform/transfer_pace.h"
 #include "tests/support/full_listener.h"
 
 namespace station {
@@ -45,6 +48,31 @@ TEST(StreamSocket, CarriesMessagesOfAnySize) {
     EXPECT_EQ(Read(socket), message);
   }
   socket = {};
+}
+
+// A pace leaves the last bytes of a transfer alone. If it saw a message by the megabyte, it would
+// never slow down on a fast link.
+TEST(StreamSocket, LongMessagesArePacedAsAWhole) {
+  struct Pace : TransferPace {
+    std::vector<std::size_t> left;
+    std::size_t NextChunk(std::size_t most) override {
+      left.push_back(most);
+      return std::min<std::size_t>(most, 2'000'000);
+    }
+    void Moved(std::size_t, std::chrono::duration<double, std::milli>) override {}
+  } sending, receiving;
+  const std::string name = "paced " + std::to_string(getpid());
+  SocketListener listener = SocketListener::OnLocal(name);
+  const std::string message(5'000'000, 'x');
+  std::jthread sender(
+      [&] { listener.Accept().WriteMessage(std::as_bytes(std::span(message)), &sending); });
+  LocalBuffer received;
+  StreamSocket::ConnectLocal(name).ReadMessage(received, {}, &receiving);
+  sender.join();
+  EXPECT_EQ(received.size(), message.size());
+  for (const Pace& pace : {sending, receiving}) {
+    EXPECT_THAT(pace.left, testing::ElementsAre(5'000'000, 3'000'000, 1'000'000));
+  }
 }
 
 TEST(StreamSocket, DoesNotWaitForeverForAComputerThatIsOff) {
