@@ -320,6 +320,20 @@ TEST_F(PictureTest, TwoPicturesShareAState) {
   EXPECT_EQ(window_of(second), window_of(image_));
 }
 
+TEST_F(PictureTest, AnImageThatIsNamedLaterShowsWhatIsMeantForAll) {
+  Attribute().AddFigure(0, {QUENNIC_FIGURE_CIRCLE, {{20, 16}, {24, 16}}}, QUENNIC_ALL_IMAGES);
+  const auto second = ReadImage({.windows = {{2048, 4096}}});
+  second->SeriesObjectAttribute.SetSOPInstanceUID("1.2.1.2");
+  Owner other_owner;
+  TZRPicture other{&other_owner, second, 0, state_};
+  other.Draw(kScreen);
+  EXPECT_FALSE(other.QueryGraphicObject(0, 0));
+  other_owner.Repaints = 0;
+  Attribute().AddNewImageReference(*second, 0);
+  EXPECT_GT(other_owner.Repaints, 0);
+  EXPECT_TRUE(other.QueryGraphicObject(0, 0));
+}
+
 TEST_F(PictureTest, AMenuServesTheFigureUnderIt) {
   AddCircle(20, 16);
   EXPECT_TRUE(picture_.MenuItems().empty());
