@@ -22,6 +22,9 @@ FILES = [file for file in definitions.load(CONTRACT / "idl") if not file.soap]
 SERVICES = {service.name: service for file in FILES for service in file.services}
 RECORDS = {record.name: record for file in FILES for record in file.records}
 
+# Calls without a session. Where nobody logs in, this opens every service.
+FRONT_END = "5E1D7A40-B2F3-4C96-9E08-71A4D3F5C2E6"
+
 NUMBERS = {"int": "<i", "bool": "<i", "int64": "<q", "currency": "<q", "double": "<d",
            "datetime": "<d"}
 VARIANTS = {int: (3, "int"), float: (5, "double"), bool: (11, "bool"), str: (258, "text")}
@@ -143,7 +146,7 @@ class Station:
         if unknown := set(values) - {parameter.name for parameter in sent}:
             raise TypeError(f"{operation} takes no {', '.join(unknown)}")
         answer = self.exchange(
-            b"RO107" + bytes(7) + (uuid.UUID(session).bytes_le if session else bytes(16))
+            b"RO107" + bytes(7) + uuid.UUID(session or FRONT_END).bytes_le
             + name(service) + name(operation)
             + b"".join(write(p.type, values.get(p.name)) for p in sent))
         reader = Reader(answer, 28)

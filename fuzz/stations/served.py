@@ -15,7 +15,6 @@ from lists import RowReader, params
 from station import Fault, Station
 
 DONE, FAILED = 2, -1
-FRONT_END = "5E1D7A40-B2F3-4C96-9E08-71A4D3F5C2E6"  # one in the station's process: no session
 
 
 def receive(connection, size):
@@ -96,7 +95,7 @@ class ServedStation(Station):
         return receive_message(self.connection)
 
     def ask(self, service, operation, **values):
-        return self.call(FRONT_END, service, operation, **values)
+        return self.call(None, service, operation, **values)
 
     def rows(self, sql):
         # One of the lists that answer the caller's own query.
