@@ -78,7 +78,10 @@ std::string PerformFileOperation(const TZRFileSystem& volumes, TZRFileOperation 
     const auto destination =
         file.DstVolumeID.empty() ? choose() : volumes.FindVolumeByString(file.DstVolumeID);
     if (!destination) throw EZRFileOperation("Could not locate volume with ID " + file.DstVolumeID);
-    if (IsSameFile(*source, file.SrcFileName, *destination, file.DstFileName)) return source->ID();
+    if (IsSameFile(*source, file.SrcFileName, *destination, file.DstFileName) &&
+        source->FileExists(file.SrcFileName)) {
+      return source->ID();
+    }
     try {
       Transfer(*source, *destination, operation, file);
       LogMsgFmt("PerformFileOperation - %s of %s on %s to %s on %s",

@@ -212,6 +212,7 @@ TEST_F(FileSystemTest, MovingAFolderTellsWhereEachFileWent) {
   EXPECT_EQ(files.MoveFile("\\P10\\z.dcm", "A", "\\P10\\z.dcm"), "A");
   EXPECT_EQ(Read(files, "A", "\\P10\\z.dcm"), "3") << "moved onto itself";
   EXPECT_THROW(files.MoveFile("\\none.dcm", "A", "\\other.dcm"), EZRFileOperation);
+  EXPECT_THROW(files.MoveFile("\\none.dcm", "B", "\\none.dcm"), EZRFileOperation);
 }
 
 TEST_F(FileSystemTest, CopiesWithinAVolumeShareTheirBytesUntilOneIsReplaced) {
@@ -223,6 +224,11 @@ TEST_F(FileSystemTest, CopiesWithinAVolumeShareTheirBytesUntilOneIsReplaced) {
   EXPECT_EQ(fs::hard_link_count(root_ / "b/P2/S1/x.dcm"), 2u);
   files.SaveToVolume(AsBytes("2"), "B", "\\P1\\S1\\x.dcm", false);
   EXPECT_EQ(Read(files, "B", "\\P2\\S1\\x.dcm"), "1");
+
+  files.CopyDirectory("\\P2", "\\P3", done);
+  files.MoveFiles({{"\\P2\\S1\\x.dcm", "B", "\\P3\\S1\\x.dcm", "B"}});
+  EXPECT_FALSE(files.FileExists("B", "\\P2\\S1\\x.dcm")) << "moved over its own copy";
+  EXPECT_EQ(Read(files, "B", "\\P3\\S1\\x.dcm"), "1");
 }
 
 TEST_F(FileSystemTest, ListsWhatAVolumeHolds) {
