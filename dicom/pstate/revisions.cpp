@@ -1,7 +1,10 @@
 #include "dicom/pstate/revisions.h"
 
 #include <algorithm>
+#include <set>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "dicom/pstate/presentation_state.h"
 #include "dicomlib/pstate/presentation_state.h"
@@ -70,6 +73,33 @@ bool IsSame(::DcmElement* a, ::DcmElement* b) {
 
 bool LookAlike(::DcmItem& a, ::DcmItem& b) {
   return std::ranges::equal(Elements(a, IsRestored), Elements(b, IsRestored), IsSame);
+}
+
+// Names all that users can hide: layers, and marks by their layer and place.
+template <class Visit>
+void VisitMarks(quennic::TPresentationState& state, Visit visit) {
+  for (quennic::DVPSGraphicLayer& layer : state.layers) {
+    if (layer.getName()) visit(std::string(layer.getName()), layer.visible);
+  }
+  for (quennic::DVPSGraphicAnnotation& annotation : state.annotations) {
+    const auto visit_mark = [&](const std::vector<float>& places, bool& visible) {
+      std::string name = annotation.layer + '\n';
+      for (const float place : places) name += std::to_string(place) + ' ';
+      visit(name, visible);
+    };
+    for (quennic::DVPSGraphicObject& figure : annotation.figures) {
+      std::vector<float> places;
+      float x, y;
+      for (std::uint32_t i = 0; figure.getPoint(i, x, y).good(); ++i) {
+        places.insert(places.end(), {x, y});
+      }
+      visit_mark(places, figure.visible);
+    }
+    for (quennic::DVPSTextObject& text : annotation.texts) {
+      const auto box = text.getBoundingBoxTLHC(), anchor = text.getAnchorPoint();
+      visit_mark({box.x, box.y, anchor.x, anchor.y}, text.visible);
+    }
+  }
 }
 
 }  // namespace
@@ -163,6 +193,10 @@ void TZRPSAttribute::Restore(const TZRDicomPSRevision& revision) {
   // Patient, study and identity of the object may have been corrected meanwhile.
   ::DcmItem& kept = *DCMGetDICOMDataset(revision.Data->Handle());
   quennic::TPresentationState& state = *State();
+  std::set<std::string> hidden;  // isn't stored, and stays
+  VisitMarks(state, [&](const std::string& name, bool visible) {
+    if (!visible) hidden.insert(name);
+  });
   ReadPresentationState(kept, state);
   for (const std::uint16_t element : {0x0082, 0x0083, 0x0084}) {  // who made it, and when
     const std::string text = GetTagStr({0x0070, element});
@@ -175,6 +209,8 @@ void TZRPSAttribute::Restore(const TZRDicomPSRevision& revision) {
     CopyGroup(group, kept, *Dataset());
   }
   ReadPresentationState(*Dataset(), state);
+  VisitMarks(state,
+             [&](const std::string& name, bool& visible) { visible = !hidden.contains(name); });
   state.takes_vois_from_images = revision.TakesWindows;
   Attach();
   unwritten_ = false;

@@ -170,6 +170,22 @@ TEST_F(PictureTest, FiguresMoveToAnotherGraphicLayer) {
 }
 
 // Before the picture is drawn again, the user may press the next key.
+TEST_F(PictureTest, WhatIsHiddenStaysSoWhenTheUserGoesBack) {
+  AddCircle(20, 16);
+  const auto is_seen_later = [&] {
+    Attribute().InvertImage();
+    EXPECT_TRUE(picture_.Undo());
+    return picture_.QueryGraphicObject(0, 0) != nullptr;
+  };
+  Click({240, 160});
+  picture_.HideSelected();
+  EXPECT_FALSE(is_seen_later());
+  picture_.ShowHidden();
+  EXPECT_TRUE(is_seen_later());
+  Attribute().SetGraphicLayerVisible(0, false);
+  EXPECT_FALSE(is_seen_later());
+}
+
 TEST_F(PictureTest, NothingIsDoneToWhatIsNoLongerSeen) {
   AddCircle(20, 16);
   AddCircle(40, 16);
