@@ -48,33 +48,55 @@ class FilmsTest : public RenderTest {
     return grays;
   }
 
+  // Turns all frames, and draws a point on them.
+  static std::shared_ptr<TZRDicomPS> Draw(const std::shared_ptr<TZRDicomImage>& film, float x) {
+    auto state = TZRDicomPS::CreateFromImage(*film);
+    state->PSAttribute.AttachImage(film, 0);
+    state->PSAttribute.AddGraphicLayer("MARKS", "");
+    state->PSAttribute.AddFigure(
+        0, {.Type = QUENNIC_FIGURE_CIRCLE, .Points = {{x, 20}, {x + 6, 20}}, .Filled = true},
+        QUENNIC_ALL_IMAGES);
+    state->PSAttribute.ImageSelectedAll = true;
+    state->PSAttribute.SetRotationAngle(90);
+    return state;
+  }
+
+  // The film as it goes to another station, with what was drawn on it.
+  std::shared_ptr<TZRDicomImage> Burnt() const {
+    Binary sent;
+    if (!CoReplicationService(ServerConnection())
+             .GetReplicationObject(ct_.SOPInstanceUID(), /*BurnPS=*/true, "", sent)) {
+      return nullptr;
+    }
+    return std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(std::span(sent)));
+  }
+
   const CTImage ct_;
 };
 
 TEST_F(FilmsTest, GoOutWithWhatWasDrawnOnAllOfThem) {
   const auto film = Store();
-  const auto draw = [&](float x, QuennicApplicability applicability) {
-    const auto state = TZRDicomPS::CreateFromImage(*film);
-    state->PSAttribute.AttachImage(film, 0);
-    state->PSAttribute.AddGraphicLayer("MARKS", "");
-    state->PSAttribute.AddFigure(
-        0, {.Type = QUENNIC_FIGURE_CIRCLE, .Points = {{x, 20}, {x + 6, 20}}, .Filled = true},
-        applicability);
-    state->PSAttribute.ImageSelectedAll = true;  // all frames are turned
-    state->PSAttribute.SetRotationAngle(90);
-    ProcessObject(*state);
-  };
-  draw(20, QUENNIC_ALL_IMAGES);
-  Binary sent;
-  ASSERT_TRUE(CoReplicationService(ServerConnection())
-                  .GetReplicationObject(ct_.SOPInstanceUID(), /*BurnPS=*/
-                                        true, "", sent));
-  const auto received = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(std::span(sent)));
+  ProcessObject(*Draw(film, 20));
+  const auto received = Burnt();
   ASSERT_TRUE(received);
   EXPECT_EQ(received->ImageAttribute.NumberOfFrames(), kFrames);
   // What was at (20, 20) is at (43, 20) after a quarter turn.
   EXPECT_EQ(GraysAt(*received, 43, 20), std::vector(kFrames, 255));
   EXPECT_EQ(GraysAt(*received, 5, 50), (std::vector{40, 80, 120}));
+}
+
+// Other makers' states often come all at once, the older ones last.
+TEST_F(FilmsTest, GoOutWithTheStateThatWasMadeLast) {
+  const auto film = Store();
+  const auto state = Draw(film, 20), older = Draw(film, 50);
+  older->PSAttribute.PSCreationDate = "20200101";
+  older->SeriesObjectAttribute.InstanceCreationDate = "20990101";
+  ProcessObject(*state);
+  ProcessObject(*older);
+  const auto received = Burnt();
+  ASSERT_TRUE(received);
+  EXPECT_EQ(GraysAt(*received, 43, 20), std::vector(kFrames, 255));
+  EXPECT_EQ(GraysAt(*received, 43, 50), (std::vector{40, 80, 120}));
 }
 
 TEST_F(FilmsTest, AreOpenedOnceForAllTheirFrames) {
