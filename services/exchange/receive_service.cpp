@@ -24,12 +24,13 @@ class TReceiveService : public TZRSecureRemoteADODataModule, public IReceiveServ
   void ExecuteReceiveTimeout(int MaxReceiveRecordsPerTry) override {
     struct Received {
       int service;
-      std::string study, title;
+      std::string study;
+      DbValue title;  // none where the caller didn't tell it
     };
     std::vector<Received> complete;
     for (OpenQuery row(*this, {kCompleteSql, MaxReceiveRecordsPerTry}); row.Fetch();) {
       complete.push_back(
-          {static_cast<int>(row[0].AsInteger()), row[1].AsString(), row[2].AsString()});
+          {static_cast<int>(row[0].AsInteger()), row[1].AsString(), row[2].AsValue()});
     }
     for (const Received& each : complete) {
       try {

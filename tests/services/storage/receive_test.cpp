@@ -397,6 +397,12 @@ TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
                  " ORDER BY STATUSORDER)"),
             "120,130,210");
   EXPECT_EQ(Number("SELECT MAX(NUMOBJECTS) FROM RECEIVESTUDYLOG WHERE SERVICENAME = 'Scanner'"), 3);
+
+  // Programs that receive by themselves may leave out who has sent it.
+  Execute("EXECUTE PROCEDURE COMPLETE_OBJECT_RECEIVE('1.2.3.3', '1.3.1', NULL, 'N', NULL)");
+  Execute("UPDATE RECEIVELIST SET TIMEUPDATED = DATEADD(-2 MINUTE TO TIMEUPDATED)");
+  service.ExecuteReceiveTimeout(100);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM RECEIVELIST"), 0);
 }
 
 // As an archive sends them. Two studies each are of one exam.
