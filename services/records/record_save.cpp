@@ -131,6 +131,16 @@ void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecor
   }
 }
 
+// Whether the form corrects what images tell of their study. One that has no number yet but the
+// station's own still takes theirs.
+bool IsCorrection(const TStudyRecord& form, const TStudyRecord& stored) {
+  static constexpr std::string TStudyRecord::*kTold[] = {
+      &TStudyRecord::AccessionNumber, &TStudyRecord::StudyID, &TStudyRecord::StudyDescription,
+      &TStudyRecord::RequestedProcedureID, &TStudyRecord::InstitutionName};
+  return form.AccessionNumber != std::to_string(stored.InternalStudyID) &&
+         std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
+}
+
 // People who stay are left alone: a name doesn't tell two namesakes apart.
 void SavePeople(DbClient& db, int key, const TStudyRecord& study, const TStudyRecord& stored,
                 const StudyEditor& editor) {
@@ -268,6 +278,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   const int status = has_new_status ? StatusOrder(db, study.Status) : 0;
   try {
     if (is_stored) {
+      if (IsCorrection(study, before)) columns.push_back({"HL7UPDATED", "Y"});  // as of a patient
       const bool is_given_away = study.InternalPatientID != before.InternalPatientID;
       if (is_given_away) WithdrawCharge(db, key, editor.user_name);
       kStudyRecords.Update(db, row, columns);

@@ -71,8 +71,10 @@ class WorkingDayTest : public StoringTest {
     explicit Facility(const std::string& name) { Insert("FACILITIES", {{"FACILITYNAME", name}}); }
   };
 
-  static void Scan(const std::string& patient_id, const std::string& study_uid, const char* date) {
+  static void Scan(const std::string& patient_id, const std::string& study_uid, const char* date,
+                   int number = 1) {
     CTImage image;
+    image.InstanceNumber = number;
     image.PatientID = patient_id;
     image.PatientsName = "O'Neil, Jr.^Jane";
     image.StudyInstanceUID = study_uid;
@@ -81,6 +83,8 @@ class WorkingDayTest : public StoringTest {
     object->PatientAttribute.IssuerOfPatientID = "CITY";
     object->StudyAttribute.InstitutionName = "EAST";
     object->StudyAttribute.StudyDate = date;
+    object->StudyAttribute.StudyDescription = "Knee";
+    object->StudyAttribute.AccessionNumber = "A" + study_uid;
     object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
     Store(*object);
   }
@@ -178,6 +182,15 @@ TEST_F(WorkingDayTest, WhatTheDeskHasCorrectedStays) {
   patient = *records.GetDetailedPatientRecordWithIssuerAndPatID("OLD", "CITY", false);
   EXPECT_EQ(patient.Name->LastName, "O'Neill");
   EXPECT_EQ(patient.Studies.size(), 2);
+
+  CoPatientStudySeriesRecordService chief(LogIn(TestDatabase::kAdministrator));
+  auto study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
+  study.AccessionNumber = "RIGHT";
+  study.StudyDescription = "Left knee";
+  chief.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+  Scan("OLD", "1.2.1", "20240601", 2);
+  study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
+  EXPECT_EQ(study.AccessionNumber + " " + study.StudyDescription, "RIGHT Left knee");
 }
 
 }  // namespace
