@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <array>
 
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
 #include "foundation/text.h"
+#include "platform/fold_case.h"
 #include "platform/xml.h"
 
 namespace station {
@@ -153,9 +156,10 @@ const ContentItem* FindReference(const std::vector<ContentItem>& content,
 }
 
 std::string GetSRReportText(const std::vector<ContentItem>& content) {
+  const std::string notice = Configuration().System().ReportViewerNotice.GetValue();
   std::string text;
   for (const ContentItem& item : content) {
-    if (!IsBody(item)) continue;
+    if (!IsBody(item) || (!notice.empty() && SameText(item.Text, notice))) continue;
     if (!text.empty()) text += "\r\n\r\n";
     text += item.Text;
   }

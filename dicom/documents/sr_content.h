@@ -52,7 +52,8 @@ VEXDRA_EXPORTED std::string GetDocumentLevelType(const std::vector<ContentItem>&
 VEXDRA_EXPORTED const ContentItem* FindReference(const std::vector<ContentItem>& content,
                                                  const std::string& sop_instance_uid);
 
-// All texts of a report, with an empty line between them.
+// All texts of a report, with an empty line between them. One that only tells how to view the
+// report, as some makers' reports have it (ReportViewerNotice), isn't part of that.
 VEXDRA_EXPORTED std::string GetSRReportText(const std::vector<ContentItem>& content);
 // The format of a report whose text is a whole file of another kind: "RTF", "HTML", "CCDA", "CCR",
 // "CCD" or "XML"; empty for plain text.

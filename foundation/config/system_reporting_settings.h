@@ -88,6 +88,7 @@ struct ReportingSettings : ConfigSection {
   IZRString ReportAmendBlockBeginFormat{station, "Report Addendum Block Begin Format", "Addendum Begin"};
   IZRString ReportAmendBlockEndFormat{station, "Report Addendum Block End Format", "Addendum End"};
   IZRString ReportAmendBlockBeginSignedFormat{station, "Report Addendum Block Begin Signed Format", "Addendum Signed by %s at %s"};
+  IZRString ReportViewerNotice{station, "Report Viewer Notice"};
   IZRString ReportStudyDateTimeFormat{station, "Report Study Date and Time Format", "dd-MMM-yyyy hh:mm:ss AM/PM"};
   IZRString ReportStudyDateFormat{station, "Report Study Date Only Format", "dd-MMM-yyyy"};
   IZRString ReportDisplayNameFormat{station, "Report Display Name Format", "%FIRSTNAME% %LASTNAME%"};

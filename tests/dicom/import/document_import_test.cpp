@@ -8,6 +8,8 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "dicom/import/import_manager.h"
 #include "dicom/import/object_update.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
 #include "tests/dicom/import/import_station.h"
 #include "tests/support/documents.h"
 
@@ -62,10 +64,12 @@ TEST_F(DocumentImportTest, ReplacedPresentationStateForgetsItsOldImages) {
 }
 
 TEST_F(DocumentImportTest, ReportTellsWhatItSaysAndWhoSignedIt) {
+  Configuration().System().ReportViewerNotice.SetValue("See our page for how to open this report.");
   const auto report = MakeReport("1.9.2", QUENNIC_REPORT_COMPREHENSIVE);
   report->SetTitle("Chest");
   report->SetDocumentType("form letter");
   EditReport(*report, [](TSRDocumentTree* tree) {
+    AddText(tree, "Notice", "SEE OUR PAGE for how to open this report.");
     AddText(tree, "Finding", "Lungs are clear.");
     AddText(tree, "Conclusion", "Müller & Söhne: gesund.");
   });
