@@ -8,11 +8,27 @@
 #include "dicom/documents/sr.h"
 #include "dicom/factory.h"
 #include "foundation/log.h"
+#include "foundation/text.h"
+#include "services/documents/document_pages.h"
 #include "services/storage/fetch_object.h"
 
 namespace station {
+namespace {
 
-Binary ReportForDisc(DbClient& db, const ServiceConnection& services,
+// Of a scanned picture, say, which front ends show themselves. Empty where there are none.
+Binary PagesOf(const TZRDicomSR& report, const Binary& file, int user_id) {
+  const std::string kind = ZRUpperCase(report.GetActualFileKind());
+  try {
+    if (HasPages(kind)) return MakePages(kind, file, user_id);
+  } catch (const std::exception& e) {
+    LogMsgFmt("ReportForDisc - No pages of a file of the kind %s: %s", kind, e.what());
+  }
+  return {};
+}
+
+}  // namespace
+
+Binary ReportForDisc(DbClient& db, const ServiceConnection& services, int user_id,
                      TEnhancedSeriesObjectDescriptor& report) {
   const Binary bytes = FetchObject(db, report);
   if (bytes.empty()) return {};
@@ -28,6 +44,9 @@ Binary ReportForDisc(DbClient& db, const ServiceConnection& services,
   const TReturnError error = CoReportRenderService(services).GetReportData(
       study_uid, source->SeriesAttribute.SeriesInstanceUID(), report.SOPInstanceUID, mime_type,
       document, may_keep);
+  if (!document.empty() && mime_type != "application/pdf") {
+    document = PagesOf(*source, document, user_id);
+  }
   if (error.ErrorCode != 0 || document.empty()) {
     LogMsgFmt("ReportForDisc - %s can't be rendered - ErrorCode=%d %s", report.SOPInstanceUID,
               error.ErrorCode, error.ErrorString);

@@ -68,7 +68,7 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
   Binary GetVODederoObjectInBackground(const TEnhancedSeriesObjectDescriptor& ObjectDescription,
                                        int, Ref<TEnhancedSeriesObjectDescriptor>& Found) override {
     return Fetch(ObjectDescription, Found, [this](TEnhancedSeriesObjectDescriptor& object) {
-      return ReportForDisc(*this, Neighbours(), object);
+      return ReportForDisc(*this, Neighbours(), SessionUserID(), object);
     });
   }
   Binary GetTemplate(const std::string& FileName) override {

@@ -131,7 +131,7 @@ void Write(const Page& page, const fs::path& folder, bool is_complete) {
 
 void RemoveEarlierDisc(const fs::path& folder) {
   static const std::regex ours(
-      R"((image-\d+\.jpg|video-\d+\.mp4|report-\d+\.pdf|index\.html)(\.part)?|drawn\.js)");
+      R"((image-\d+\.jpg|video-\d+\.mp4|report-\d+\.(pdf|jpg)|index\.html)(\.part)?|drawn\.js)");
   for (const auto& entry : fs::directory_iterator(folder)) {
     if (std::regex_match(entry.path().filename().string(), ours)) fs::remove(entry.path());
   }
@@ -155,12 +155,14 @@ std::vector<Report> WriteReports(const ServiceConnection& connection, const std:
             CoReportRenderService(connection)
                 .GetReportData(study_uid, series.SeriesInstanceUID, object.SOPInstanceUID, kind,
                                content, may_be_kept);
-        if (error.ErrorCode != 0 || content.empty()) {
+        const bool is_picture = kind == "image/jpeg";
+        if (error.ErrorCode != 0 || content.empty() || (!is_picture && kind != "application/pdf")) {
           std::cout << "  No page of " << object.SOPInstanceUID << ": " << error.ErrorString
                     << '\n';
           continue;
         }
-        const std::string name = fmt::format("report-{:06}.pdf", ++number);
+        const std::string name =
+            fmt::format("report-{:06}.{}", ++number, is_picture ? "jpg" : "pdf");
         std::ofstream file(folder / name, std::ios::binary);
         file.write(reinterpret_cast<const char*>(content.data()), content.size());
         if (!file.flush()) throw std::runtime_error(name + " can't be written");

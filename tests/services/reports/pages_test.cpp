@@ -1,6 +1,7 @@
 // How reports look on the letterhead of their facility, with all who wrote and signed them.
 
 #include "contract/facility_info_service.h"
+#include "contract/object_storage_service.h"
 #include "contract/report_info_service.h"
 #include "contract/sign_report_service.h"
 #include "foundation/encoding.h"
@@ -192,6 +193,28 @@ TEST_F(PageTest, OfAClinicalDocumentIsTheFileThatItWraps) {
     report->SetReportData(ToBytes(document));
     Store(*report);
     EXPECT_THAT(PagesOf(Render(admin_, uid, 17)), HasSubstr(shown));
+  }
+}
+
+// Front ends show some files themselves. The viewer of a disc only knows pages.
+TEST_F(PageTest, StandOnADiscForEveryFileThatHasAny) {
+  int number = 0;
+  for (const auto& [kind, shown] : {std::pair("XML", "Dear Bob"), std::pair("ABC", "")}) {
+    const std::string uid = "1.2.3.1.8.5" + std::to_string(++number);
+    const auto report = WriteReport(uid, "text");
+    report->SRAttribute.FileKind = kind;
+    report->SetReportData(ToBytes("<letter>Dear Bob</letter>"));
+    Store(*report);
+    TEnhancedSeriesObjectDescriptor object;
+    object.SOPInstanceUID = uid;
+    Ref<TEnhancedSeriesObjectDescriptor> found;
+    const Binary for_disc =
+        CoObjectStorageService(admin_).GetVODederoObjectInBackground(object, 0, found);
+    ASSERT_EQ(for_disc.empty(), *shown == '\0') << kind;
+    if (for_disc.empty()) continue;
+    const auto pdf = std::dynamic_pointer_cast<TZRDicomPDF>(ReadDicomObject(for_disc));
+    const auto file = pdf->GetReportData();
+    EXPECT_THAT(PagesOf({file.begin(), file.end()}), HasSubstr(shown));
   }
 }
 
