@@ -19,6 +19,8 @@ template <class R>
 struct BatchOptions {
   // The user who saves. Rows of others neither change nor go, and new rows belong to this user.
   RowOwner owner = {};
+  // The negative key of a row that every station has. All others stand for new records.
+  std::int32_t stored_key = 0;
   // Saves what hangs on a record, which has its key by then. A failure is that of the record, and
   // what this sets in it is returned.
   std::function<void(R&)> details = {};
@@ -48,7 +50,8 @@ TDBPostResultInfo BatchSave(DbClient& db, const Table<R>& table, const List<R>& 
                             const IntArray& deletions, List<R>& saved, List<R>& refused,
                             IntArray& sent_keys,
                             const BatchOptions<std::type_identity_t<R>>& options = {}) {
-  BatchOptions<Record> of_any{.owner = options.owner, .refuse_each = options.refuse_each};
+  BatchOptions<Record> of_any{
+      .owner = options.owner, .stored_key = options.stored_key, .refuse_each = options.refuse_each};
   if (options.details) {
     of_any.details = [&](Record& record) { options.details(static_cast<R&>(record)); };
   }

@@ -2,7 +2,6 @@
 
 #include <map>
 
-#include "database/connection/post_result.h"
 #include "foundation/text.h"
 #include "services/base/batch_save.h"
 #include "services/base/details.h"
@@ -106,30 +105,9 @@ TDBPostResultInfo SaveMailboxes(DbClient& db, const TMailboxInfoList& mailboxes,
     result.ErrorMessage = "The mailbox of referrals can't be deleted";
     return result;
   }
-  // The mailbox of referrals has a negative key, which otherwise means a new one.
-  TMailboxInfoList others, referrals;
-  for (const TMailboxInfo& mailbox : mailboxes) {
-    (mailbox.MailboxID == kReferralsMailbox ? referrals : others).Add(mailbox);
-  }
-  TDBPostResultInfo result =
-      BatchSave(db, kMailboxes, others, deletions, saved, refused, sent_keys,
-                {.details = [&](TMailboxInfo& mailbox) { SaveDetails(db, mailbox); }});
-  // It comes last, since it may get an address of one that goes.
-  for (const TMailboxInfo& mailbox : referrals) {
-    try {
-      DbTransaction whole(*db.Connection());
-      kMailboxes.Update(db, mailbox);
-      SaveDetails(db, mailbox);
-      whole.Commit();
-    } catch (const std::exception& failure) {
-      SetDBPostResultInfo(failure, result);
-      refused.Add(mailbox);
-      continue;
-    }
-    saved.Add(mailbox);
-    sent_keys.push_back(mailbox.MailboxID);
-  }
-  return result;
+  return BatchSave(db, kMailboxes, mailboxes, deletions, saved, refused, sent_keys,
+                   {.stored_key = kReferralsMailbox,
+                    .details = [&](TMailboxInfo& mailbox) { SaveDetails(db, mailbox); }});
 }
 
 }  // namespace station

@@ -587,10 +587,14 @@ TEST_F(ConversationTest, AnAddressBelongsToOneMailbox) {
                              none, refused, keys)
                 .ErrorMessage,
             "");
+  TMailboxInfoList renamed = mailbox(kReferrals, "ORDERS", "a@direct");
+  renamed.Add(mailbox(-1, "REFERRALS", "b@direct")[0]);
+  EXPECT_EQ(messages.PostMailbox(renamed, {}, none, refused, keys).ErrorMessage, "")
+      << "a new one can have the former name";
   for (const auto& [address, saved_whole] :
        {std::pair<std::string, bool>("r@direct", true), {std::string(300, 'x'), false}}) {
     const TDBPostResultInfo result =
-        messages.PostMailbox(mailbox(kReferrals, "REFERRALS", address), {}, none, refused, keys);
+        messages.PostMailbox(mailbox(kReferrals, "ORDERS", address), {}, none, refused, keys);
     EXPECT_EQ(result.Status == TDBResultStatus::dbrsSuccess, saved_whole);
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MAILBOXADDRESS WHERE MESSAGINGADDRESS = 'r@direct'"), 1);
