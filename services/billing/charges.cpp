@@ -65,7 +65,8 @@ Ref<TRISFeeScheduleInfo> FindSchedule(DbClient& db, int study) {
            " JOIN INSURANCECOMPANY I ON I.COMPANYID = C.INTERNALPAYERID"
            " JOIN FEESCHEDULES S ON S.FEESCHEDULEID = I.FEESCHEDULEID"
            " WHERE T.INTERNALSTUDYID = ? AND C.STATUS = 'A'"
-           " ORDER BY C.COVERAGELEVELID NULLS LAST, C.INTERNALCOVERAGEID",
+           " ORDER BY IIF(C.COVERAGELEVELID > 0, C.COVERAGELEVELID, NULL) NULLS LAST,"
+           " C.INTERNALCOVERAGEID",
            kScheduleColumns, study});
   if (found) return found;
   const std::string name = pays_himself ? settings.DefaultSelfPayFeeSchedule.GetValue()

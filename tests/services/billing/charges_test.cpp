@@ -191,6 +191,8 @@ TEST_F(ChargesTest, PatientsAreChargedByTheInsurerOfTheirFirstLevel) {
   ASSERT_EQ(coverages_.AddInsuredCoverage(7, other, "", "", out).ErrorMessage, "");
   ASSERT_EQ(coverages_.AddInsuredCoverage(7, primary, "", "", out).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 5);
+  Execute("UPDATE INSURANCECOMPANY SET FEESCHEDULEID = IIF(COMPANYID = 9, 903, 904)");
+  EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Insurer"));
 }
 
 TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
