@@ -94,6 +94,18 @@ bool IsGrayVideo(const TZRImageAttribute& image) {
   return IsVideo(image) && image.GetTagStr(kPixelPresentation) == "MONOCHROME";
 }
 
+// Devices write a modifier within what it modifies, other programs beside that.
+TDicomInfo PlaceOfAnatomy(const TDicomInfo& anatomy, DcmTagKey sequence) {
+  using Image = TZRImageAttribute;
+  for (const auto& [modifier, modified] :
+       {std::pair(Image::kAnatomicRegionModifier, Image::kAnatomicRegion),
+        std::pair(Image::kPrimaryAnatomicStructureModifier, Image::kPrimaryAnatomicStructure)}) {
+    const TDicomInfo item(anatomy.File(), anatomy.GetTagSQ(modified));
+    if (sequence == modifier && item.TagExists(sequence)) return item;
+  }
+  return anatomy;
+}
+
 }  // namespace
 
 TZRImageAttribute::TZRImageAttribute(std::shared_ptr<DicomFile> file, bool is_enhanced)
@@ -388,13 +400,13 @@ void TZRImageAttribute::SetImageLaterality(const std::string& laterality) {
 }
 
 CodedEntry TZRImageAttribute::Anatomy(DcmTagKey sequence) const {
-  return ReadCode(groups_.Read(macro::kFrameAnatomy, 0), sequence);
+  return ReadCode(PlaceOfAnatomy(groups_.Read(macro::kFrameAnatomy, 0), sequence), sequence);
 }
 
 void TZRImageAttribute::SetAnatomy(DcmTagKey sequence, const CodedEntry& entry) {
   if (Anatomy(sequence) == entry) return;
   for (int frame = 0; frame < (groups_.IsEnhanced() ? NumberOfFrames() : 1); ++frame) {
-    TDicomInfo place = groups_.Write(macro::kFrameAnatomy, frame);
+    TDicomInfo place = PlaceOfAnatomy(groups_.Write(macro::kFrameAnatomy, frame), sequence);
     WriteCode(place, sequence, entry);
   }
 }

@@ -83,6 +83,23 @@ TEST(Code, TakesTheOldMeaningWithIt) {
   EXPECT_FALSE(attribute.TagExists(attribute.kAnatomicRegion));
 }
 
+TEST(Code, ModifiersLieWithinOrBesideWhatTheyModify) {
+  auto image = MakeImage(kCT);
+  auto& attribute = image->ImageAttribute;
+  const DcmTagKey region = attribute.kAnatomicRegion, modifier = attribute.kAnatomicRegionModifier;
+  attribute.SetAnatomy(region, {"T-D9200", "Knee", "SRT"});
+  attribute.SetAnatomy(modifier, {"G-A100", "Right", "SRT"});
+  EXPECT_EQ(attribute.Anatomy(modifier).Code, "G-A100");
+
+  attribute.SetAnatomy(modifier, {});
+  TDicomInfo knee(image->File(), attribute.GetTagSQ(region));
+  WriteCode(knee, modifier, {"G-A101", "Left", "SRT"});
+  EXPECT_EQ(attribute.Anatomy(modifier).Code, "G-A101");
+  attribute.SetAnatomy(modifier, {"G-A100", "Right", "SRT"});
+  EXPECT_EQ(ReadCode(knee, modifier).Code, "G-A100");
+  EXPECT_FALSE(attribute.TagExists(modifier));
+}
+
 TEST(Attribute, OnlyChangesAreNoted) {
   auto object = CreateEmptyDicomObject(kCT);
   object->StudyAttribute.StudyDescription = "Chest";
