@@ -144,6 +144,17 @@ double AspectRatio(const TZRImageAttribute& attribute, int frame) {
   return size.IsValid() ? PixelRatio(size.Row, size.Column) : 1;
 }
 
+// Only where high values are dark may the range go down from the padding value. Elsewhere, and down
+// to the lowest value of all, it is a mistake that would hide the image.
+std::optional<std::pair<int, int>> ReadPadding(const TZRImageAttribute& attribute, int lowest) {
+  auto padding = attribute.PixelPadding();
+  if (padding && attribute.PaddingFalls() &&
+      (attribute.PresentationLUTShape() != "INVERSE" || padding->first <= lowest)) {
+    padding->first = padding->second;
+  }
+  return padding;
+}
+
 // Between padding that is shown bright and the image, a smaller frame has values in between, which
 // are no padding: a white ring.
 bool HasBrightPadding(const TZRDicomImage& image, const ImageFrame& frame) {
@@ -192,7 +203,7 @@ ImageFrame DescribeImageFrame(const TZRDicomImage& image, int number) {
     frame.PresentationLUT = attribute.PresentationLUTSequence();
   }
   if (frame.BitsAllocated <= 16) {  // as the data set tells these
-    frame.Padding = attribute.PixelPadding();
+    frame.Padding = ReadPadding(attribute, frame.MinStored());
     if (!frame.Padding) frame.StoredRange = attribute.StatedPixelRange();  // may count it in
   }
   frame.SuggestsSigmoid = SuggestsSigmoid(image);

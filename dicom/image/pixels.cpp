@@ -338,6 +338,12 @@ std::optional<std::pair<int, int>> TZRImageAttribute::PixelPadding() const {
   return std::pair(std::max(first, least), std::min(last, most));
 }
 
+bool TZRImageAttribute::PaddingFalls() const {
+  const bool is_signed = PixelRepresentation() == 1;
+  const auto limit = StoredValue(*this, {0x0028, 0x0121}, is_signed);
+  return limit && *limit < StoredValue(*this, {0x0028, 0x0120}, is_signed);
+}
+
 Float64Pair TZRImageAttribute::ImagerPixelSpacing(int frame) const {
   return Pair(groups_.Read(macro::kFramePixelDataProperties, frame), kImagerPixelSpacing);
 }

@@ -79,6 +79,7 @@ struct VEXDRA_EXPORTED TZRImageAttribute : TDicomInfo {
   void ForgetPixelRange();  // after the pixels have changed
   // Stored values without an image, from the first to the last.
   std::optional<std::pair<int, int>> PixelPadding() const;
+  bool PaddingFalls() const;  // whether the data set names the last one first
 
   Float64Pair PixelSpacing(int frame) const;  // else that of the detector, by its magnification
   void SetPixelSpacing(int frame, const Float64Pair& spacing);  // (0, 0) takes it away

@@ -184,6 +184,27 @@ TEST(ImageFrame, HasNoDrawingOfAnotherFrame) {
   EXPECT_EQ(ReadImageFrame(*ReadImage(path), 0)->Overlays.size(), 1u);
 }
 
+TEST(ImageFrame, IsNotHiddenByALimitOfItsPadding) {
+  const TempFolder folder;
+  const std::string path = folder / "image.dcm";
+  const struct {
+    const char* photometric;
+    std::uint16_t value, limit;
+    std::pair<int, int> expected;
+  } cases[] = {
+      {"MONOCHROME2", 0, 100, {0, 100}},         {"MONOCHROME2", 4095, 0, {4095, 4095}},
+      {"MONOCHROME2", 200, 100, {200, 200}},     {"MONOCHROME1", 4095, 0, {4095, 4095}},
+      {"MONOCHROME1", 4095, 4000, {4000, 4095}},
+  };
+  for (const auto& c : cases) {
+    ImageFixture{.photometric = c.photometric}.Save(path);
+    const auto image = ReadImage(path);
+    image->ImageAttribute.SetTagUint16({0x0028, 0x0120}, c.value);
+    image->ImageAttribute.SetTagUint16({0x0028, 0x0121}, c.limit);
+    EXPECT_EQ(ReadImageFrame(*image, 0)->Padding, c.expected) << &c - cases;
+  }
+}
+
 // Bits of a drawing would be mixed with the image's.
 TEST(ImageFrame, IsReducedOnlyWhereItHasNoDrawing) {
   const TempFolder folder;
