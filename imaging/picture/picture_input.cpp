@@ -93,15 +93,13 @@ void TZRPicture::HideSelected() {
     mark->Hide();
     mark->SetSelected(false);
   }
-  has_old_layers_ = true;
-  Repaint();
+  Attached().OnChange.Fire(PSChange::Objects);  // other pictures may share the state
 }
 
 void TZRPicture::ShowHidden() {
   EndDrag();
   ShowHiddenMarks(*Attached().State());
-  has_old_layers_ = true;
-  Repaint();
+  Attached().OnChange.Fire(PSChange::Objects);
 }
 
 TZRCustomLayer* TZRPicture::LayerAt(TFloat64Point at) const {

@@ -178,7 +178,10 @@ TEST_F(PictureTest, WhatIsHiddenStaysSoWhenTheUserGoesBack) {
     return picture_.QueryGraphicObject(0, 0) != nullptr;
   };
   Click({240, 160});
+  TZRPicture beside(&owner_, image_, 0, state_);
+  EXPECT_TRUE(beside.QueryGraphicObject(0, 0));
   picture_.HideSelected();
+  EXPECT_FALSE(beside.QueryGraphicObject(0, 0));
   EXPECT_FALSE(is_seen_later());
   picture_.ShowHidden();
   EXPECT_TRUE(is_seen_later());
