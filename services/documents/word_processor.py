@@ -293,6 +293,7 @@ class Office(unohelper.Base, XJob):
         elif kind == "rtf":
             data = without_hidden_marks(data)
         page = self.load(data, kind)
+        page.RecordChanges = False  # placeholders would stay beside what takes their place, struck out
         keep_to_lines(page)
         if kind in ("rtf", "docx", "docm") and self.is_late:
             for mark in marks_of_first_cells(page):

@@ -93,12 +93,13 @@ TEST(DocumentConverter, FillsATemplateWithinALetterhead) {
   EXPECT_EQ(pages, "DoeBonnDoeBonnFindings: CTSigned by HouseendClinic\f");
 }
 
-// Who marks a line or a cell with three clicks marks its end, too. Word marks
-// where somebody was last at work.
+// Who marks a line or a cell with three clicks marks its end, too. Word marks where somebody was
+// last at work, and may go on recording changes.
 TEST(DocumentConverter, FillsWholeLinesAndCells) {
   const std::string begin = "{\\*\\bkmkstart A}A", end = "{\\*\\bkmkend A}";
   const std::string table = "\\trowd\\cellx2000\\cellx4000\\intbl ", row = "\\row\\pard ";
   const std::string cases[] = {
+      "\\revisions one\\par " + begin + end + " two three",
       "one\\par " + begin + "{\\*\\bkmkstart _GoBack}{\\*\\bkmkend _GoBack}" + end + " two three",
       "one\\par " + begin + "\\par " + end + "two\\par three",
       "one\\par " + table + begin + "\\cell " + end + "two\\cell" + row + "three",
