@@ -131,16 +131,6 @@ void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecor
   }
 }
 
-// Whether the form corrects what images tell of their study. One that has no number yet but the
-// station's own still takes theirs.
-bool IsCorrection(const TStudyRecord& form, const TStudyRecord& stored) {
-  static constexpr std::string TStudyRecord::*kTold[] = {
-      &TStudyRecord::AccessionNumber, &TStudyRecord::StudyID, &TStudyRecord::StudyDescription,
-      &TStudyRecord::RequestedProcedureID, &TStudyRecord::InstitutionName};
-  return form.AccessionNumber != std::to_string(stored.InternalStudyID) &&
-         std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
-}
-
 // People who stay are left alone: a name doesn't tell two namesakes apart.
 void SavePeople(DbClient& db, int key, const TStudyRecord& study, const TStudyRecord& stored,
                 const StudyEditor& editor) {
@@ -297,6 +287,14 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   SavePeople(db, key, study, before, editor);
   AuditStudy(db, key, editor.user_name, is_stored ? "STUDY UPDATED" : "STUDY CREATED");
   return key;
+}
+
+bool IsCorrection(const TStudyRecord& form, const TStudyRecord& stored) {
+  static constexpr std::string TStudyRecord::*kTold[] = {
+      &TStudyRecord::AccessionNumber, &TStudyRecord::StudyID, &TStudyRecord::StudyDescription,
+      &TStudyRecord::RequestedProcedureID, &TStudyRecord::InstitutionName};
+  return form.AccessionNumber != std::to_string(stored.InternalStudyID) &&
+         std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
 }
 
 int StudyUTCOffsetAt(DbClient& db, int key, TDateTime time) {

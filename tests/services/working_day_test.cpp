@@ -5,6 +5,7 @@
 
 #include "contract/patient_study_series_record_service.h"
 #include "contract/patient_study_tracker_service.h"
+#include "contract/ris_study_info_service.h"
 #include "contract/study_match_service.h"
 #include "contract/study_player_service.h"
 #include "contract/worklist_query_service.h"
@@ -191,6 +192,19 @@ TEST_F(WorkingDayTest, WhatTheDeskHasCorrectedStays) {
   Scan("OLD", "1.2.1", "20240601", 2);
   study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
   EXPECT_EQ(study.AccessionNumber + " " + study.StudyDescription, "RIGHT Left knee");
+
+  CoRISStudyInfoService forms(LogIn(TestDatabase::kAdministrator));
+  auto form = forms.GetStudyInfo("1.2.2");
+  form.AccessionNumber = "RIGHT2";
+  form.StudyDescription = "Right knee";
+  EXPECT_EQ(forms
+                .PostStudyInfo(form, "", "", form, 0, false, false, false, false, false, false,
+                               false, false, false, false, false)
+                .ErrorMessage,
+            "");
+  Scan("OLD", "1.2.2", "20240602", 3);
+  form = forms.GetStudyInfo("1.2.2");
+  EXPECT_EQ(form.AccessionNumber + " " + form.StudyDescription, "RIGHT2 Right knee");
 }
 
 }  // namespace
