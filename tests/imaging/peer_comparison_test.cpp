@@ -205,6 +205,18 @@ TEST(ImageFrame, IsNotHiddenByALimitOfItsPadding) {
   }
 }
 
+TEST(ImageFrame, KeepsValuesThatDoNotLieWhereTheDataSetSays) {
+  const TempFolder folder;
+  const std::string path = folder / "image.dcm";
+  for (const bool is_signed : {false, true}) {
+    ImageFixture{.is_signed = is_signed}.Save(path);
+    const auto image = ReadImage(path);
+    const auto frame = ReadImageFrame(*image, 0);
+    image->ImageAttribute.SetTagUint16({0x0028, 0x0102}, 15);  // of 12 bits
+    EXPECT_EQ(ReadImageFrame(*image, 0)->Pixels, frame->Pixels);
+  }
+}
+
 // Bits of a drawing would be mixed with the image's.
 TEST(ImageFrame, IsReducedOnlyWhereItHasNoDrawing) {
   const TempFolder folder;
