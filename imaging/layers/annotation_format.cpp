@@ -102,9 +102,10 @@ std::size_t TakeValueNumber(std::string& format) {
   return std::max(index, 1);
 }
 
-// Whole numbers stay as they are written: one may be an identifier that begins with 0.
+// Whole numbers stay as they are written: one may be an identifier that begins with 0. A wide
+// window may come as "2E5".
 bool HasDecimals(const std::string& text) {
-  return text.find_first_of(".,") != std::string::npos;
+  return text.find_first_of(".,E") != std::string::npos;
 }
 
 }  // namespace
