@@ -16,7 +16,7 @@ TDateTime WallClock(const std::string& date, const std::string& time) {
 
 // What is left of the tracer when the series begins. All of it where the times aren't known.
 double DecayFactor(const UptakeData& data) {
-  if (!(data.HalfLife > 0)) return 1;
+  if (!(data.HalfLife > 0) || data.StartTime.empty() || data.SeriesTime.empty()) return 1;
   try {
     const TDateTime start = WallClock(data.StartDate, data.StartTime);
     const TDateTime series = WallClock(data.SeriesDate, data.SeriesTime);

@@ -27,8 +27,10 @@ TEST(SUV, ActivityByWhatIsKnownOfTheBody) {
   EXPECT_FALSE(ActivityOfSUV(TSUVType::suvtLbm, data));
   data.Height = 0;
   EXPECT_NEAR(*ActivityOfSUV(TSUVType::suvtLbm, data), 1000, 0.01) << "by weight";
-  data.StartTime = "noon";
-  EXPECT_NEAR(*ActivityOfSUV(TSUVType::suvtBw, data), 2000, 0.01) << "without decay";
+  for (const char* unknown : {"noon", ""}) {
+    data.StartTime = unknown;
+    EXPECT_NEAR(*ActivityOfSUV(TSUVType::suvtBw, data), 2000, 0.01) << "without decay";
+  }
   data.Weight = 0;
   EXPECT_FALSE(ActivityOfSUV(TSUVType::suvtBw, data));
 }
