@@ -118,7 +118,7 @@ void TZRPSAttribute::AddImageReferences(std::span<DcmItem* const> images, std::u
       }
     }
   });
-  OnChange.Fire(PSChange::Objects);  // pictures of these images show what is meant for all now
+  OnChange.Fire(PSChange::Display);  // pictures of these images show what is meant for all now
 }
 
 void TZRPSAttribute::DeleteImageReference(TZRDicomImage& image) {

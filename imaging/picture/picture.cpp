@@ -100,7 +100,9 @@ TZRPicture::TZRPicture(IZRPictureOwner* owner, std::shared_ptr<TZRDicomImage> im
         Configuration().Drawing().ImageManipulationUndoMaxCount.GetValue());
   }
   on_change_ = attribute.OnChange.Hook([this](PSChange change) {
-    has_old_layers_ |= change == PSChange::Objects;
+    // A state that had nothing for this image may be for it now.
+    const bool has_none = shutters_.empty() && annotations_.empty();
+    has_old_layers_ |= change == PSChange::Objects || has_none;
     MeasureAnew();
     Invalidate();
   });

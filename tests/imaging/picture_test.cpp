@@ -348,9 +348,12 @@ TEST_F(PictureTest, AnImageThatIsNamedLaterShowsWhatIsMeantForAll) {
   other.Draw(kScreen);
   EXPECT_FALSE(other.QueryGraphicObject(0, 0));
   other_owner.Repaints = 0;
+  picture_.Draw(kScreen);
+  EXPECT_EQ(picture_.SelectedLayers().size(), 1u);
   Attribute().AddNewImageReference(*second, 0);
   EXPECT_GT(other_owner.Repaints, 0);
   EXPECT_TRUE(other.QueryGraphicObject(0, 0));
+  EXPECT_EQ(picture_.SelectedLayers().size(), 1u) << "the user may be dragging it";
 }
 
 TEST_F(PictureTest, AMenuServesTheFigureUnderIt) {
