@@ -204,7 +204,6 @@ void TakeOver(Study& study, const Study& stored, const StudyFormParts& parts) {
 
 TStudyRecord WhatImagesTell(const Study& study) {
   TStudyRecord told;
-  told.InternalStudyID = study.InternalStudyID;
   told.AccessionNumber = study.AccessionNumber;
   told.StudyID = study.StudyID;
   told.StudyDescription = study.StudyDescription;
@@ -419,7 +418,7 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
     TakeOver(study, stored, parts);
     ColumnValues columns = ColumnsOf(study, editor);
     if (IsCorrection(WhatImagesTell(study), WhatImagesTell(stored))) {
-      columns.push_back({"HL7UPDATED", "Y"});
+      columns.push_back({"ISCORRECTED", "Y"});
     }
     SettleNumbers(study, stored, has_arrived);
     SettleUTCOffset(db, study, stored.UTCOffset);

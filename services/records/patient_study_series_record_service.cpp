@@ -131,7 +131,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
 
     std::optional<StudyFileMove> files;
     if (stored && stored->InternalPatientID != patient) {
-      CheckIsStillHis(*this, AModifiedStudyRecord, *stored);
+      CheckHasSameOwner(*this, AModifiedStudyRecord, *stored);
       // Within another service's change that one moves them afterwards.
       if (!Connection()->InTransaction()) {
         files.emplace(*this, stored->InternalStudyID, stored->InternalPatientID, patient);

@@ -246,7 +246,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     const Ref<TDetailedStudyRecord> stored = ReadStudy(db, key);
     if (!stored) throw EPatStudySeriesRecordService(kStudyGone);
     before = *stored;
-    CheckIsStillHis(db, study, before);
+    CheckHasSameOwner(db, study, before);
     AddNewerChanges(db, study, before, editor.session_guid);
   } else if (key > 0 && study.StudyTimeStamp > 0) {  // it was there when the form was read
     throw EPatStudySeriesRecordService(kStudyGone);
@@ -268,7 +268,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   const int status = has_new_status ? StatusOrder(db, study.Status) : 0;
   try {
     if (is_stored) {
-      if (IsCorrection(study, before)) columns.push_back({"HL7UPDATED", "Y"});  // as of a patient
+      if (IsCorrection(study, before)) columns.push_back({"ISCORRECTED", "Y"});
       const bool is_given_away = study.InternalPatientID != before.InternalPatientID;
       if (is_given_away) WithdrawCharge(db, key, editor.user_name);
       kStudyRecords.Update(db, row, columns);
@@ -293,8 +293,7 @@ bool IsCorrection(const TStudyRecord& form, const TStudyRecord& stored) {
   static constexpr std::string TStudyRecord::*kTold[] = {
       &TStudyRecord::AccessionNumber, &TStudyRecord::StudyID, &TStudyRecord::StudyDescription,
       &TStudyRecord::RequestedProcedureID, &TStudyRecord::InstitutionName};
-  return form.AccessionNumber != std::to_string(stored.InternalStudyID) &&
-         std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
+  return std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
 }
 
 int StudyUTCOffsetAt(DbClient& db, int key, TDateTime time) {
@@ -307,7 +306,7 @@ int StudyUTCOffsetAt(DbClient& db, int key, TDateTime time) {
   return moves ? GetLocalUTCOffset(time) : told;
 }
 
-void CheckIsStillHis(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored) {
+void CheckHasSameOwner(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored) {
   if (form.InternalPatientID != stored.InternalPatientID && IsOlder(form, stored) &&
       Value<int>(db, {"SELECT FIRST 1 1 FROM STUDYPATIENTHISTORY H JOIN PATIENTMODULE P"
                       " ON P.PATIENTID = H.PATIENTID AND P.ISSUEROFPATIENTID = H.ISSUEROFPATIENTID"

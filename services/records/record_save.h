@@ -24,10 +24,9 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
 // Throws if the study was given to another patient after the form was opened, so that saving the
 // form would give it back. SaveStudyRecord calls this itself; call it earlier if there is much work
 // to be done before saving.
-void CheckIsStillHis(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored);
+void CheckHasSameOwner(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored);
 
-// Whether the form corrects what images tell of their study, which is then up to users. One that
-// has no number yet but the station's own still takes theirs.
+// Whether the form corrects what images tell of their study, which is then up to users.
 bool IsCorrection(const TStudyRecord& form, const TStudyRecord& stored);
 
 // Minutes that the study's clock is ahead of UTC at a new time of it, for callers who can't tell:

@@ -207,5 +207,16 @@ TEST_F(WorkingDayTest, WhatTheDeskHasCorrectedStays) {
   EXPECT_EQ(form.AccessionNumber + " " + form.StudyDescription, "RIGHT2 Right knee");
 }
 
+TEST_F(WorkingDayTest, ADeviceCorrectsWhoseAnExamIsThatUsersHaveCorrected) {
+  Scan("P1", "1.2.1", "20240601");
+  CoPatientStudySeriesRecordService records(LogIn(TestDatabase::kAdministrator));
+  auto study = *records.GetDetailedStudyRecordWithStudyUID("1.2.1");
+  study.StudyDescription = "Left knee";
+  records.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+  Scan("P2", "1.2.1", "20240601", 2);
+  study = *records.GetDetailedStudyRecordWithStudyUID("1.2.1");
+  EXPECT_EQ(study.PatientID + " " + study.StudyDescription, "P2 Left knee");
+}
+
 }  // namespace
 }  // namespace station

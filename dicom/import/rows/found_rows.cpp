@@ -250,7 +250,7 @@ void RowSearch::ResolveStudyConflict() {
                    {"INPUTSTUDYINSTANCEUID", study.StudyInstanceUID()},
                    {"INPUTACCESSIONNUMBER", accession_number},
                    {"INPUTLASTMODIFIED", found_.told.value_or(0)},
-                   {"INPUTHL7UPDATED", arrival_.options.process_all ? "Y" : "N"},
+                   {"INPUTHL7UPDATED", "N"},
                    {"INPUTUPDATEUSER", arrival_.user_name}});
   if (resolve["OUTPUTNEWSTUDY"].AsString() != "N") return;
   const std::string study_uid = resolve["OUTPUTSTUDYINSTANCEUID"].AsString();

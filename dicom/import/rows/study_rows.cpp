@@ -88,12 +88,13 @@ DbRow StudyStep::Write() {
   // Status and priority are no gaps that an object fills where the database is trusted.
   const Precedence progress = row_.IsStored() && arrival_.TrustsDatabase() ? kRowStays : by_time;
   // What was ordered is what was done and is billed, whatever a device calls it and its
-  // institution. Users of other stations may correct it.
-  const bool is_ordered =
+  // institution. So is what users have corrected. Users of other stations may correct it again.
+  const bool is_settled =
       row_.IsStored() && !arrival_.options.process_all &&
-      (row_.AsString("HL7UPDATED") == "Y" || !row_.IsNull("INTERNALSTUDYTYPEID") ||
+      (row_.AsString("HL7UPDATED") == "Y" || row_.AsString("ISCORRECTED") == "Y" ||
+       !row_.IsNull("INTERNALSTUDYTYPEID") ||
        IsRegisteredElsewhere(2, "S.INTERNALSTUDYID", row_.AsInteger("INTERNALSTUDYID")));
-  const Precedence content = is_ordered && precedence.object_wins ? kRowFirst : precedence;
+  const Precedence content = is_settled && precedence.object_wins ? kRowFirst : precedence;
   // A report may change the people and the codes of its study, but not what the study is.
   const bool is_shown = row_.IsStored() && RepeatsWhatWasShown();
   const auto unless = [](bool is_known, Precedence by_object) {
