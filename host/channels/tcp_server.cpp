@@ -19,8 +19,8 @@ using std::chrono::milliseconds;
 using std::chrono::seconds;
 
 constexpr milliseconds kLongestIdle{2000};
-// For the first megabyte, after which it is known who calls.
-constexpr seconds kLongestBeginning{10};
+// Of a request. It tells who calls.
+constexpr std::size_t kBeginning = 64 << 10;
 // Nobody who is in time has to leave for others.
 constexpr seconds kShortestBeginning{1};
 
@@ -176,22 +176,29 @@ void TZRIndyTCPServer::Answer(Connection& connection) {
   TCPTransport transport;
   LocalBuffer request, response;
   std::optional<ByteBudget::Share> memory;
-  socket.SetLongestMegabyte(kLongestBeginning);
+  socket.SetLongestMegabyte(options_.LongestBeginning);
   const std::size_t size =
       socket.ReadSize({kLongestIdle, [] { throw std::runtime_error("Read timed out."); }});
   transport.ClientAddress = socket.PeerAddress();
-  socket.ReadBytes(request, std::min(size, kMostFromStrangers));
+  socket.ReadBytes(request, std::min(size, kBeginning));
   const std::span<const std::byte> beginning(request.data(), request.size());
   const std::size_t unpacked = UnpackedSize(beginning, size);
   const bool is_long = size > kMostFromStrangers || unpacked > kMostFromStrangers;
-  if (is_long && !MayGoOn(transport, beginning, response)) {
+  const bool has_more = size > request.size();
+  const bool is_known = (is_long || has_more) && MayGoOn(transport, beginning, response);
+  if (is_long && !is_known) {
     Skip(socket, size - request.size());
   } else {
-    if (is_long) {
+    response.Truncate(0);
+    if (is_known) {
       Enter(Stage::Sending, connection);
       socket.SetLongestMegabyte(options_.LongestMegabyte);
+    }
+    if (is_long) {
       memory.emplace(long_requests_).Grow(request.size() + unpacked);
       ReceiveRest(socket, size, request, *memory);
+    } else if (has_more) {
+      socket.ReadBytes(request, size - request.size());
     }
     if (!Enter(Stage::Served, connection)) return;
     const Caller caller(socket, ends_searches_);

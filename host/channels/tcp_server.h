@@ -34,7 +34,9 @@ class TZRIndyTCPServer {
     // own work needs some. Of callers who take long to say what they want, the slowest has to leave
     // for them.
     std::size_t MostConnections = 500;
-    // How long a caller may take for each megabyte of an answer, or of a long request.
+    // How long a caller may take to say who calls. Strangers may take as long for the rest.
+    std::chrono::milliseconds LongestBeginning = std::chrono::seconds(10);
+    // How long a caller may take for each megabyte of an answer, or a known one of a request.
     std::chrono::milliseconds LongestMegabyte = std::chrono::minutes(1);
   };
 

@@ -32,7 +32,7 @@ bool EndRequests(std::chrono::seconds limit);
 // A login, or a line for a log, takes less.
 inline constexpr std::size_t kMostFromStrangers = 1 << 20;
 
-// Whether a request that is longer than that may go on, by its first kMostFromStrangers bytes.
+// Whether a request that is longer than that may go on, by its first bytes.
 // Otherwise appends the fault that answers it. To be called for requests from outside before the
 // rest is read.
 bool MayGoOn(Transport& transport, std::span<const std::byte> beginning, LocalBuffer& response);

@@ -292,6 +292,35 @@ TEST_F(TCPTest, ARequestMayHaveAGap) {
   EXPECT_GT(answer.size(), 0u);
 }
 
+// Several images on their way over a slow line take long for each megabyte.
+TEST_F(TCPTest, WhoeverIsKnownMaySendSlowly) {
+  struct Pace : TransferPace {
+    std::size_t NextChunk(std::size_t most) override {
+      if (!std::exchange(has_begun, true)) return 100'000;
+      std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+      return most;
+    }
+    void Moved(std::size_t, std::chrono::duration<double, std::milli>) override {}
+    bool has_begun = false;
+  };
+  const TZRIndyTCPServer server({.Port = 0, .LongestBeginning = std::chrono::seconds(1)});
+  TZRServerConnectionImpl connection("127.0.0.1:" + std::to_string(server.Port()));
+  LogIn(connection);
+  connection.message->InterfaceName = "PriorityService";
+  for (const std::size_t size : {300'000, 3'000'000}) {
+    const std::string name(size, 'x');
+    const void* const parameters[] = {&name};
+    LocalBuffer request, answer;
+    connection.message->WriteRequest(*FindServiceType("PriorityService")->Find("GetPriorityValue"),
+                                     parameters, request);
+    StreamSocket socket = StreamSocket::Connect("127.0.0.1", server.Port(), true);
+    Pace pace;
+    socket.WriteMessage({request.data(), request.size()}, &pace);
+    socket.ReadMessage(answer);
+    EXPECT_GT(answer.size(), 0u);
+  }
+}
+
 // The most memory that this process has had, in KB.
 long PeakMemory() {
   std::ifstream status("/proc/self/status");
