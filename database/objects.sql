@@ -1025,8 +1025,11 @@ BEGIN
         LEFT JOIN PSOBJECTS P ON P.SOPINSTANCEUID = O.SOPINSTANCEUID
        WHERE G.STUDYINSTANCEUID = :INPUTSTUDYUID AND MAY_SEE(:USERNAME, G.MODALITY)
          AND CASE G.MODALITY
-               WHEN 'SR' THEN IIF(:BURNALLDIAGSR = 'Y' OR
-                                  (:BURNSIGNEDDIAGSR = 'Y' AND D.VERIFIED = 'Y'), 'Y', 'N')
+               WHEN 'SR' THEN CASE
+                 WHEN D.DOCTYPEID NOT IN (1, 90000) THEN :BURNDOCS  -- a letter, say
+                 WHEN :BURNALLDIAGSR = 'Y' THEN 'Y'
+                 WHEN D.VERIFIED = 'Y' THEN :BURNSIGNEDDIAGSR
+               END
                WHEN 'DOC' THEN :BURNDOCS
                WHEN 'HC' THEN :BURNHC
                WHEN 'CADSR' THEN :BURNCADSR

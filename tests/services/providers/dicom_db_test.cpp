@@ -276,6 +276,44 @@ TEST_F(ServiceTest, ViewersGetAllOfSeveralStudiesAtOnce) {
   EXPECT_EQ(list(viewer, "LinkedPatientStudiesProvider", "P2"), 1);
 }
 
+// Letters between colleagues are signed, too, and not for the patient.
+TEST_F(ServiceTest, ADiscHasTheReportsThatItIsToHave) {
+  for (const char* sql :
+       {"INSERT INTO PATIENTMODULE (PATIENTID, INTERNALPATIENTID) VALUES ('P1', 1)",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALSTUDYID, INTERNALPATIENTID)"
+        " VALUES ('1', 1, 1)",
+        "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID, MODALITY)"
+        " VALUES ('1.1', '1', 'SR')"}) {
+    Execute(sql);
+  }
+  const int letter =
+      Number("SELECT FIRST 1 DOCTYPEID FROM DOCUMENTTYPE WHERE DOCTYPEID NOT IN (1, 90000)");
+  const auto add = [](const std::string& uid, int type, const std::string& is_signed) {
+    Execute("INSERT INTO SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID, FILEEXISTS) VALUES ('" +
+            uid + "', '1.1', 'Y')");
+    Execute("INSERT INTO SROBJECTS (SOPINSTANCEUID, DOCTYPEID, VERIFIED) VALUES ('" + uid + "', " +
+            std::to_string(type) + ", '" + is_signed + "')");
+  };
+  add("signed", 1, "Y");
+  add("draft", 90000, "N");
+  add("letter", letter, "Y");
+  const auto burnt = [&](const std::string& option) {
+    const auto lists =
+        RemoteProviders(LogIn("admin"), "QuennicProviderService")
+            .DirectGetDataSetsRecords({{.ProviderName = "CDStreamerStudyProvider",
+                                        .Params = {{"INPUTSTUDYUID", "1"}, {option, "Y"}}}});
+    std::string uids;
+    for (const DataRow& row : lists.front().Records.rows) {
+      uids += row.AsString("SOPINSTANCEUID") + ";";
+    }
+    return uids;
+  };
+  EXPECT_EQ(burnt("BURNSIGNEDDIAGSR"), "signed;");
+  EXPECT_EQ(burnt("BURNALLDIAGSR"), "signed;draft;");
+  EXPECT_EQ(burnt("BURNDOCS"), "letter;");
+  EXPECT_EQ(burnt("BURNIMAGES"), "");
+}
+
 TEST_F(ServiceTest, EachKindOfSeriesNeedsARightOfItsOwn) {
   AddUser("smith");
   Execute("UPDATE ROLELIST SET CANVIEWIMAGES = NULL WHERE ROLENAME = 'smith'");
