@@ -489,7 +489,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
   template <class Work>
   TDBPostResultInfo WriteWithFacilities(Work&& work) {
     int facility = -1;
-    TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) { work(facility); });
+    TDBPostResultInfo result = WriteBesideOthers([&](TDBPostResultInfo&) { work(facility); });
     if (result.ErrorCode == kForeignKey) result.IntegerReturnCode = facility;
     return result;
   }
