@@ -85,6 +85,7 @@ class WorkingDayTest : public StoringTest {
     object->StudyAttribute.InstitutionName = "EAST";
     object->StudyAttribute.StudyDate = date;
     object->StudyAttribute.StudyDescription = "Knee";
+    object->StudyAttribute.StudyID = "S1";
     object->StudyAttribute.AccessionNumber = "A" + study_uid;
     object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
     Store(*object);
@@ -197,6 +198,7 @@ TEST_F(WorkingDayTest, WhatTheDeskHasCorrectedStays) {
   auto form = forms.GetStudyInfo("1.2.2");
   form.AccessionNumber = "RIGHT2";
   form.StudyDescription = "Right knee";
+  form.StudyID.clear();
   EXPECT_EQ(forms
                 .PostStudyInfo(form, "", "", form, 0, false, false, false, false, false, false,
                                false, false, false, false, false)
@@ -205,6 +207,7 @@ TEST_F(WorkingDayTest, WhatTheDeskHasCorrectedStays) {
   Scan("OLD", "1.2.2", "20240602", 3);
   form = forms.GetStudyInfo("1.2.2");
   EXPECT_EQ(form.AccessionNumber + " " + form.StudyDescription, "RIGHT2 Right knee");
+  EXPECT_EQ(form.StudyID, std::to_string(form.InternalStudyID)) << "emptied";
 }
 
 TEST_F(WorkingDayTest, ADeviceCorrectsWhoseAnExamIsThatUsersHaveCorrected) {
