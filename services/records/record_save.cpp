@@ -131,6 +131,13 @@ void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecor
   }
 }
 
+bool IsCorrection(const TSeriesRecord& form, const TSeriesRecord& stored) {
+  static constexpr std::string TSeriesRecord::*kTold[] = {
+      &TSeriesRecord::SeriesDescription, &TSeriesRecord::BodyPartExamined,
+      &TSeriesRecord::Laterality, &TSeriesRecord::Modality};
+  return std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
+}
+
 // People who stay are left alone: a name doesn't tell two namesakes apart.
 void SavePeople(DbClient& db, int key, const TStudyRecord& study, const TStudyRecord& stored,
                 const StudyEditor& editor) {
@@ -351,6 +358,7 @@ std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const St
     columns.push_back({"SERIESNUMBER", number});
   }
   if (stored) {
+    if (IsCorrection(series, *stored)) columns.push_back({"ISCORRECTED", "Y"});
     kSeriesRecords.UpdateWhere(db, row, columns, {"SERIESINSTANCEUID = ?", row.SeriesInstanceUID});
     if (stored->InternalStudyID != series.InternalStudyID &&
         Value<int>(db, {"SELECT FIRST 1 1 FROM SERIESOBJECTS WHERE SERIESINSTANCEUID = ?"

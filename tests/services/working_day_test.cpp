@@ -87,6 +87,7 @@ class WorkingDayTest : public StoringTest {
     object->StudyAttribute.StudyDescription = "Knee";
     object->StudyAttribute.StudyID = "S1";
     object->StudyAttribute.AccessionNumber = "A" + study_uid;
+    object->SeriesAttribute.Laterality = "R";
     object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
     Store(*object);
   }
@@ -190,9 +191,13 @@ TEST_F(WorkingDayTest, WhatTheDeskHasCorrectedStays) {
   study.AccessionNumber = "RIGHT";
   study.StudyDescription = "Left knee";
   chief.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+  TSeriesRecord series = study.Series[0];
+  series.Laterality = "L";
+  chief.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
   Scan("OLD", "1.2.1", "20240601", 2);
   study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
   EXPECT_EQ(study.AccessionNumber + " " + study.StudyDescription, "RIGHT Left knee");
+  EXPECT_EQ(study.Series[0].Laterality, "L");
 
   CoRISStudyInfoService forms(LogIn(TestDatabase::kAdministrator));
   auto form = forms.GetStudyInfo("1.2.2");

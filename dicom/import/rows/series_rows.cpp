@@ -91,9 +91,10 @@ DbRow SeriesStep::NewRow() const {
 }
 
 // A newer object corrects its series also where the station relies on what it knows of patients and
-// studies.
+// studies, but not what a user has corrected.
 Precedence SeriesStep::WhoWins() const {
   if (!found_.series) return kObjectFirst;
+  if (row_.AsString("ISCORRECTED") == "Y" && !arrival_.options.process_all) return kRowFirst;
   const bool is_newer =
       arrival_.options.update_rows && (IsDocument() || !RepeatsWhatWasShown()) &&
       arrival_.IsNewer(found_.told, found_.series->AsDateTime("SERIESTIMESTAMP")) &&
