@@ -209,6 +209,12 @@ TStudyRecord WhatImagesTell(const Study& study) {
   told.StudyDescription = study.StudyDescription;
   told.RequestedProcedureID = study.RequiredProcedureID;
   told.InstitutionName = study.InstitutionName;
+  told.Comments = study.Comments;
+  told.ClinicalNotes = study.ClinicalNotes;
+  told.Symptom = study.Symptom;
+  told.SuspectedDiagnosis = study.SuspectedDiagnosis;
+  told.RoomDescription = study.PatLocRoomDesc;
+  told.ScheduledExamRoom = study.ScheduledExamRoom;
   return told;
 }
 
@@ -417,7 +423,9 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
     }
     TakeOver(study, stored, parts);
     ColumnValues columns = ColumnsOf(study, editor);
-    if (IsCorrection(WhatImagesTell(study), WhatImagesTell(stored))) {
+    const bool names_people = parts.referring || parts.performing || parts.technologist ||
+                              parts.transcriptionist || parts.reader || parts.consultants;
+    if (names_people || IsCorrection(WhatImagesTell(study), WhatImagesTell(stored))) {
       columns.push_back({"ISCORRECTED", "Y"});
     }
     SettleNumbers(study, stored, has_arrived);

@@ -155,6 +155,7 @@ void SavePeople(DbClient& db, int key, const TStudyRecord& study, const TStudyRe
     has_changed = true;
   }
   if (has_changed) {
+    Execute(db, {"UPDATE PATIENTSTUDY SET ISCORRECTED = 'Y' WHERE INTERNALSTUDYID = ?", key});
     SetStudyTimeStampToNow(db, WithGroupedStudies(db, {key}), editor);
   }
 }
@@ -298,8 +299,12 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
 
 bool IsCorrection(const TStudyRecord& form, const TStudyRecord& stored) {
   static constexpr std::string TStudyRecord::*kTold[] = {
-      &TStudyRecord::AccessionNumber, &TStudyRecord::StudyID, &TStudyRecord::StudyDescription,
-      &TStudyRecord::RequestedProcedureID, &TStudyRecord::InstitutionName};
+      &TStudyRecord::AccessionNumber,     &TStudyRecord::StudyID,
+      &TStudyRecord::StudyDescription,    &TStudyRecord::RequestedProcedureID,
+      &TStudyRecord::InstitutionName,     &TStudyRecord::Comments,
+      &TStudyRecord::ClinicalNotes,       &TStudyRecord::Symptom,
+      &TStudyRecord::SuspectedDiagnosis,  &TStudyRecord::RoomDescription,
+      &TStudyRecord::LocationDescription, &TStudyRecord::ScheduledExamRoom};
   return std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
 }
 

@@ -87,6 +87,8 @@ class WorkingDayTest : public StoringTest {
     object->StudyAttribute.StudyDescription = "Knee";
     object->StudyAttribute.StudyID = "S1";
     object->StudyAttribute.AccessionNumber = "A" + study_uid;
+    object->StudyAttribute.ReferringPhysicianName = "Wrong^Doctor";
+    object->StudyAttribute.AdditionalPatientHistory = "Fall";
     object->SeriesAttribute.Laterality = "R";
     object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
     Store(*object);
@@ -187,7 +189,20 @@ TEST_F(WorkingDayTest, WhatTheDeskHasCorrectedStays) {
   EXPECT_EQ(patient.Studies.size(), 2);
 
   CoPatientStudySeriesRecordService chief(LogIn(TestDatabase::kAdministrator));
-  auto study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
+  auto study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.2");
+  study.ReferringPhysician->LastName = "Right";
+  chief.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+  Scan("OLD", "1.2.2", "20240602", 2);
+  study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.2");
+  EXPECT_EQ(study.ReferringPhysician->LastName, "Right");
+
+  study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
+  study.ClinicalNotes = "Fall from a ladder";
+  chief.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+  Scan("OLD", "1.2.1", "20240601", 3);
+  study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
+  EXPECT_EQ(study.ClinicalNotes, "Fall from a ladder");
+
   study.AccessionNumber = "RIGHT";
   study.StudyDescription = "Left knee";
   chief.SaveAndReturnUpdatedStudyRecord(study, 0, "");
