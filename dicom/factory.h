@@ -12,7 +12,7 @@ namespace station {
 
 // The object that suits the data set's SOP Class UID. Of an unknown class, one with pixels is an
 // image, and an enhanced one where it has functional groups.
-std::shared_ptr<TZRDicomObject> CreateDicomObject(std::shared_ptr<DicomFile> file);
+VEXDRA_EXPORTED std::shared_ptr<TZRDicomObject> CreateDicomObject(std::shared_ptr<DicomFile> file);
 
 // The same from a file or from memory. Throws EDicomDataset, which names the file.
 VEXDRA_EXPORTED std::shared_ptr<TZRDicomObject> ReadDicomObject(const std::string& path);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "dicom/dicom_info.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -27,7 +28,7 @@ int CountFrames(const TDicomInfo& dataset);
 // Where the attributes of single frames lie. An enhanced image keeps them in functional groups: one
 // item for all frames, which counts first, and one for each. All other images have them once, in
 // the data set itself.
-class FrameGroups {
+class VEXDRA_EXPORTED FrameGroups {
  public:
   // Enhanced images are told by their SOP class, not by what is in the file.
   FrameGroups(TDicomInfo dataset, bool is_enhanced);

@@ -87,7 +87,8 @@ class VEXDRA_EXPORTED TZRImagePlane {
 };
 
 // Puts a frame into the patient, or an image where another one lies.
-void SetImagePlace(TZRImageAttribute& image, int frame, const TZRImagePlane::Place& place);
-void CopyImagePlane(const TZRImagePlane& source, TZRImageAttribute& target);
+VEXDRA_EXPORTED void SetImagePlace(TZRImageAttribute& image, int frame,
+                                   const TZRImagePlane::Place& place);
+VEXDRA_EXPORTED void CopyImagePlane(const TZRImagePlane& source, TZRImageAttribute& target);
 
 }  // namespace station
