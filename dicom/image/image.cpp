@@ -50,6 +50,12 @@ void ReverseBits(PixelBuffer& pixels) {
   }
 }
 
+int StationTransferSyntax() {
+  const int wanted = GetTransferSyntaxFromUID(
+      Configuration().Dicom().DicomDefaultStoreTransferSyntaxUID.GetValue());
+  return wanted == QUENNIC_SYNTAX_UNKNOWN ? QUENNIC_SYNTAX_JPEG_2000_LOSSLESS : wanted;
+}
+
 }  // namespace
 
 TZRDicomImage::TZRDicomImage(std::shared_ptr<DicomFile> file, bool is_enhanced)
@@ -68,16 +74,21 @@ void TZRDicomImage::WriteFrame(int frame, const NativePicture& picture,
   const LinearRescale rescale = ImageAttribute.Rescale(frame);
   PixelBuffer pixels = picture.Pixels;
   if (picture.BitsAllocated == 1) ReverseBits(pixels);
-  const std::string syntax = options.TransferSyntaxUID.empty()
-                                 ? GetTransferSyntaxUID(GetDefaultTransferSyntax())
-                                 : options.TransferSyntaxUID;
+  const auto store_as = [&](const std::string& syntax) {
+    return DCMSetImagePixel(
+        Handle(), frame + 1, picture.SamplesPerPixel, picture.PhotometricInterpretation.c_str(),
+        picture.Rows, picture.Columns, picture.BitsAllocated, picture.BitsStored, picture.HighBit,
+        picture.PixelRepresentation, rescale.Slope, rescale.Intercept, pixels.data(), pixels.size(),
+        syntax.c_str(), options.JPEGQuality, options.JP2CompRatio, /*planar=*/false);
+  };
+  // Not every picture fits the syntax that the station is set to.
+  const auto store_by_default = [&] {
+    return store_as(GetTransferSyntaxUID(StationTransferSyntax())) ||
+           store_as(GetTransferSyntaxUID(QUENNIC_SYNTAX_JPEG_2000_LOSSLESS));
+  };
   if (pixels.size() < picture.RowBytes() * picture.Rows ||
-      !DCMSetImagePixel(Handle(), frame + 1, picture.SamplesPerPixel,
-                        picture.PhotometricInterpretation.c_str(), picture.Rows, picture.Columns,
-                        picture.BitsAllocated, picture.BitsStored, picture.HighBit,
-                        picture.PixelRepresentation, rescale.Slope, rescale.Intercept,
-                        pixels.data(), pixels.size(), syntax.c_str(), options.JPEGQuality,
-                        options.JP2CompRatio, /*planar=*/false)) {
+      !(options.TransferSyntaxUID.empty() ? store_by_default()
+                                          : store_as(options.TransferSyntaxUID))) {
     throw EInvalidDICOM("Image does not contain valid data");
   }
   File()->SetModified();
@@ -125,10 +136,7 @@ std::string TZRDicomImage::GetAnnotationString(DcmTagKey tag, int frame) const {
 }
 
 int TZRDicomImage::GetDefaultTransferSyntax() const {
-  if (ImageAttribute.BitsAllocated() == 1) return QUENNIC_SYNTAX_DEFLATED;
-  const int wanted = GetTransferSyntaxFromUID(
-      Configuration().Dicom().DicomDefaultStoreTransferSyntaxUID.GetValue());
-  return wanted == QUENNIC_SYNTAX_UNKNOWN ? QUENNIC_SYNTAX_JPEG_2000_LOSSLESS : wanted;
+  return ImageAttribute.BitsAllocated() == 1 ? QUENNIC_SYNTAX_DEFLATED : StationTransferSyntax();
 }
 
 int TZRDicomImage::AdjustTransferSyntax(int wanted) const {

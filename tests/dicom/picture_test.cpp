@@ -11,6 +11,8 @@
 #include "dicom/factory.h"
 #include "dicom/image/edge_detection.h"
 #include "dicom/image/image.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/dicom_settings.h"
 #include "platform/picture.h"
 
 namespace station {
@@ -144,6 +146,45 @@ TEST(Picture, IsTheSameAfterItWasStored) {
   }
 }
 
+// A wide black border with a gray one inside, 10 pixels wide each, around something.
+NativePicture Projection(int bits, int padding, int darkest, int lightest) {
+  constexpr int kSide = 60;
+  NativePicture picture;
+  picture.Columns = picture.Rows = kSide;
+  picture.BitsAllocated = bits;
+  picture.BitsStored = bits == 16 ? 12 : 8;
+  picture.HighBit = picture.BitsStored - 1;
+  for (int y = 0; y < kSide; ++y) {
+    for (int x = 0; x < kSide; ++x) {
+      const int depth = std::min({x, y, kSide - 1 - x, kSide - 1 - y});
+      const int value = depth < 10 ? padding : depth < 20 ? lightest : darkest + x;
+      picture.Pixels.push_back(std::byte(value));
+      if (bits == 16) picture.Pixels.push_back(std::byte(value >> 8));
+    }
+  }
+  return picture;
+}
+
+// Front ends that name no transfer syntax leave it to the station, whatever that is set to.
+TEST(Picture, IsStoredWhereTheStationsSyntaxCannotHoldIt) {
+  auto& setting = Configuration().Dicom().DicomDefaultStoreTransferSyntaxUID;
+  const std::string before = setting.GetValue();
+  for (const char* syntax : {"1.2.840.10008.1.2.4.50", "1.2.840.10008.1.2.4.80"}) {
+    setting.SetValue(syntax);
+    const auto image = CreateNewImage({});
+    NativePicture scan = Scan(32, 4);
+    scan.BitsAllocated = scan.BitsStored = 1;
+    scan.HighBit = 0;
+    image->WriteFrame(0, scan, {});
+    const NativePicture film = Projection(16, 0, 100, 800);
+    for (const int frame : {0, 1}) image->WriteFrame(frame, film, {});
+    for (const int frame : {0, 1}) {
+      EXPECT_EQ(image->ReadPicture(frame).Pixels, film.Pixels) << syntax;
+    }
+  }
+  setting.SetValue(before);
+}
+
 TEST(Picture, BecomesAnImageWithItsColors) {
   const NativePicture picture = ImportPicture(Bitmap(2, 1, 24, 0, {10, 20, 30, 40, 50, 60, 0, 0}));
   const auto image = CreateNewImage({.PatientID = "A", .StudyInstanceUID = "1.2.3"});
@@ -162,25 +203,6 @@ TEST(Picture, BecomesAnImageWithItsColors) {
       << "red comes first in a file";
   EXPECT_EQ(image->ReadPicture(0).Pixels, picture.Pixels);
   EXPECT_THROW(ImportPicture(Bytes({'%', 'P', 'D', 'F'})), EInvalidPicture);
-}
-
-// A wide black border with a gray one inside, 10 pixels wide each, around something.
-NativePicture Projection(int bits, int padding, int darkest, int lightest) {
-  constexpr int kSide = 60;
-  NativePicture picture;
-  picture.Columns = picture.Rows = kSide;
-  picture.BitsAllocated = bits;
-  picture.BitsStored = bits == 16 ? 12 : 8;
-  picture.HighBit = picture.BitsStored - 1;
-  for (int y = 0; y < kSide; ++y) {
-    for (int x = 0; x < kSide; ++x) {
-      const int depth = std::min({x, y, kSide - 1 - x, kSide - 1 - y});
-      const int value = depth < 10 ? padding : depth < 20 ? lightest : darkest + x;
-      picture.Pixels.push_back(std::byte(value));
-      if (bits == 16) picture.Pixels.push_back(std::byte(value >> 8));
-    }
-  }
-  return picture;
 }
 
 TEST(EdgeROI, LiesAroundWhatIsNeitherPaddingNorDarkNorWhite) {
