@@ -251,7 +251,7 @@ std::shared_ptr<TZRVolume> TZRDICOMFileSystem::GetVolumeFromBasePath(
       std::ranges::find_if(volumes->Volumes() | std::views::reverse, [&](const auto& volume) {
         const std::filesystem::path root = volume->LocalPath({});
         std::error_code missing;
-        return root.empty() ? boost::iequals(base_path, volume->BasePath())
+        return root.empty() ? IsSameContainer(base_path, volume->BasePath())
                             : std::filesystem::equivalent(base_path, root, missing);
       });
   return last == volumes->Volumes().rend() ? nullptr : *last;

@@ -23,9 +23,16 @@ bool IsSameFile(const TZRVolume& volume1, std::string_view file_name1, const TZR
   const std::filesystem::path path1 = volume1.LocalPath(file_name1);
   const std::filesystem::path path2 = volume2.LocalPath(file_name2);
   if (path1.empty() && path2.empty()) {
-    return volume1.BasePath() == volume2.BasePath() && file_name1 == file_name2;
+    return IsSameContainer(volume1.BasePath(), volume2.BasePath()) && file_name1 == file_name2;
   }
   return path1 == path2 || IsSamePlace(path1, path2);
+}
+
+bool IsSameContainer(std::string_view url1, std::string_view url2) {
+  for (std::string_view* url : {&url1, &url2}) {
+    while (url->ends_with('/')) url->remove_suffix(1);
+  }
+  return boost::iequals(url1, url2);
 }
 
 }  // namespace station

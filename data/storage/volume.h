@@ -133,4 +133,7 @@ class TZRVolume {
 bool IsSameFile(const TZRVolume& volume1, std::string_view file_name1, const TZRVolume& volume2,
                 std::string_view file_name2);
 
+// Whether both URLs lead to one container. Some are set up with a "/" at the end.
+bool IsSameContainer(std::string_view url1, std::string_view url2);
+
 }  // namespace station

@@ -265,6 +265,15 @@ TEST(AzureVolume, IsRefusedWhereItCantWork) {
                EZRDiskException);
 }
 
+// A user may copy the address with a "/" at its end, or in other letters.
+TEST(AzureVolume, AContainerIsTheSameHoweverItsAddressIsWritten) {
+  TVolumeRecord plain = Cloud("https://x.example/c"), copied = Cloud("https://X.example/c/");
+  copied.ID = "COPIED";
+  const TZRDICOMFileSystem files({copied});
+  EXPECT_TRUE(files.GetVolumeFromFileURL(files.GetWriteFileURL(kName)));
+  EXPECT_TRUE(TZRDICOMFileSystem({plain, copied}).HasSameBasePath("CLOUD", "COPIED"));
+}
+
 TEST(AzureVolume, AnAccountOutOfReachGivesWayAndIsWaitedForOnce) {
   std::atomic<int> requests = 0;
   const HttpServer server([&](const Request&) {
