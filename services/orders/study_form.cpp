@@ -214,6 +214,7 @@ TStudyRecord WhatImagesTell(const Study& study) {
   told.Symptom = study.Symptom;
   told.SuspectedDiagnosis = study.SuspectedDiagnosis;
   told.RoomDescription = study.PatLocRoomDesc;
+  told.LocationDescription = study.PatLocDesc;
   told.ScheduledExamRoom = study.ScheduledExamRoom;
   return told;
 }
