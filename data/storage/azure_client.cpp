@@ -236,10 +236,13 @@ bool TZRAzureBlobStorage::IsReachable() const {
 void TZRAzureBlobStorage::Expect(int status, const HttpResponse& response, const Request& request) {
   if (response.status == status) return;
   const std::string code = response.Header("x-ms-error-code");
-  throw EAzureError(fmt::format("{} of {} was answered with {} {}{}", request.verb,
-                                request.blob.empty() ? "the container" : request.blob,
-                                response.status, response.status_text,
-                                code.empty() ? code : " (" + code + ")"));
+  const std::string message =
+      fmt::format("{} of {} was answered with {} {}{}", request.verb,
+                  request.blob.empty() ? "the container" : request.blob, response.status,
+                  response.status_text, code.empty() ? code : " (" + code + ")");
+  const bool is_busy = response.status == 429 || response.status == 500 || response.status == 503;
+  if (is_busy) throw EAzureBusy(message);
+  throw EAzureError(message);
 }
 
 // A container that isn't there, or a proxy that knows nothing of it, says nothing about its blobs.

@@ -26,6 +26,11 @@ class EAzureError : public EStationError {
   using EStationError::EStationError;
 };
 
+// It has too much to do just now, and wants to be asked again.
+class EAzureBusy : public EAzureError {
+  using EAzureError::EAzureError;
+};
+
 enum TZRAzurePermissions { apRead, apWrite };
 
 // The thread that waits for an operation, and what may end it.

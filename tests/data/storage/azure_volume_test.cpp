@@ -118,6 +118,30 @@ TEST(AzureVolume, GoesOnAfterACutAndLeavesNothingWhenTheLinkIsGone) {
   EXPECT_THROW(volume.ReadFileAndReturnStream(kName, kBackground), EZRWinHttpException);
 }
 
+TEST(AzureVolume, ReadsWhatABusyAccountHasRefusedAtFirst) {
+  const std::string content = Content(9 << 20);
+  std::atomic<int> requests = 0;
+  const HttpServer server([&](const Request& request) {
+    if (++requests <= 2) return HttpServer::Answer("503 Server Busy", "<Error/>");
+    if (request.verb == "HEAD") return HttpServer::Answer("200 OK", content);
+    if (request.path.find("comp=list") == std::string::npos) return ServeBlob(content, request);
+    return HttpServer::Answer("200 OK", "<EnumerationResults><Blobs/></EnumerationResults>");
+  });
+  const TZRAzureVolume volume(Cloud(server.Url()));
+  auto file = volume.ReadFileAndReturnStream(kName, kForeground);
+  ASSERT_TRUE(file);
+  EXPECT_TRUE(Text(file->ReadAll()) == content);
+  requests = 0;
+  std::vector<std::byte> bytes(1);
+  EXPECT_TRUE(volume.GetFileBytes(kName, 0, 0, bytes, kForeground));
+  EXPECT_TRUE(Text(bytes).substr(1) == content);
+  requests = 0;
+  EXPECT_TRUE(volume.FileExists(kName));
+  requests = 0;
+  const auto ignore = [](const std::string&, const std::string&) {};
+  EXPECT_NO_THROW(volume.RegenerateInit(ignore, ignore));
+}
+
 TEST(AzureVolume, FetchesAFileOnceForAllWhoLookAtIt) {
   std::atomic<char> version = 'a';
   std::atomic<int> transfers = 0;
