@@ -111,7 +111,7 @@ void TZRAzureBlobStorage::ListBlobs(const std::string& prefix, bool by_folder,
       page.append(reinterpret_cast<const char*>(bytes.data()), bytes.size());
       if (page.size() > kLargestPage) throw EAzureError("A list of blobs has no end");
     };
-    Expect(200, Send(request, write, transfer), request);
+    ReadFromBusyAccount([&] { Expect(200, Send(request, write, transfer), request); });
     const XMLDocument document = XMLDocument::Parse(page);
     const XMLNode blobs = document.Root().Child("Blobs");
     if (!blobs) throw EAzureError("The list of blobs in " + container_url_ + " can't be read");

@@ -10,6 +10,7 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include "data/storage/volume.h"
@@ -30,6 +31,21 @@ class EAzureError : public EStationError {
 class EAzureBusy : public EAzureError {
   using EAzureError::EAzureError;
 };
+
+// An account refuses a request now and then while it moves its load about. No user shall miss an
+// image for that, nor a list of all files end there.
+template <typename Read>
+auto ReadFromBusyAccount(const Read& read) {
+  constexpr int kAttempts = 4;
+  for (int attempt = 1;; ++attempt) {
+    try {
+      return read();
+    } catch (const EAzureBusy&) {
+      if (attempt == kAttempts) throw;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(50 << attempt));
+  }
+}
 
 enum TZRAzurePermissions { apRead, apWrite };
 

@@ -138,8 +138,7 @@ TEST(AzureVolume, ReadsWhatABusyAccountHasRefusedAtFirst) {
   requests = 0;
   EXPECT_TRUE(volume.FileExists(kName));
   requests = 0;
-  const auto ignore = [](const std::string&, const std::string&) {};
-  EXPECT_NO_THROW(volume.RegenerateInit(ignore, ignore));
+  EXPECT_NO_THROW(volume.RegenerateVolume([](const std::string&, TDateTime) {}));
 }
 
 TEST(AzureVolume, FetchesAFileOnceForAllWhoLookAtIt) {
