@@ -39,7 +39,7 @@ const DbTable kStudy{
 const DbTable kStudyPlayer{"STUDYPLAYERLIST",
                            {"INTERNALSTUDYID", "PLAYERTYPE"},
                            "INTERNALSTUDYID, PLAYERTYPE, LASTNAME, FIRSTNAME, MIDDLENAME,"
-                           " NAMEPREFIX, NAMESUFFIX, USERID, GROUPID"};
+                           " NAMEPREFIX, NAMESUFFIX, USERID, GROUPID, ISCORRECTED"};
 
 const DbTable kSeries{"GENERALSERIES",
                       {"SERIESINSTANCEUID"},

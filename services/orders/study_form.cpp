@@ -424,9 +424,8 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
     }
     TakeOver(study, stored, parts);
     ColumnValues columns = ColumnsOf(study, editor);
-    const bool names_people = parts.referring || parts.performing || parts.technologist ||
-                              parts.transcriptionist || parts.reader || parts.consultants;
-    if (names_people || IsCorrection(WhatImagesTell(study), WhatImagesTell(stored))) {
+    if (parts.procedures || parts.diagnoses ||
+        IsCorrection(WhatImagesTell(study), WhatImagesTell(stored))) {
       columns.push_back({"ISCORRECTED", "Y"});
     }
     SettleNumbers(study, stored, has_arrived);

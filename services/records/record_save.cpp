@@ -155,7 +155,6 @@ void SavePeople(DbClient& db, int key, const TStudyRecord& study, const TStudyRe
     has_changed = true;
   }
   if (has_changed) {
-    Execute(db, {"UPDATE PATIENTSTUDY SET ISCORRECTED = 'Y' WHERE INTERNALSTUDYID = ?", key});
     SetStudyTimeStampToNow(db, WithGroupedStudies(db, {key}), editor);
   }
 }

@@ -89,6 +89,7 @@ class WorkingDayTest : public StoringTest {
     object->StudyAttribute.AccessionNumber = "A" + study_uid;
     object->StudyAttribute.ReferringPhysicianName = "Wrong^Doctor";
     object->StudyAttribute.AdditionalPatientHistory = "Fall";
+    object->StudyAttribute.ProcedureCodeSeq.Add({"WRONG", "Wrong", "99LOCAL"});
     object->SeriesAttribute.Laterality = "R";
     object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
     Store(*object);
@@ -228,6 +229,37 @@ TEST_F(WorkingDayTest, WhatTheDeskHasCorrectedStays) {
   form = forms.GetStudyInfo("1.2.2");
   EXPECT_EQ(form.AccessionNumber + " " + form.StudyDescription, "RIGHT2 Right knee");
   EXPECT_EQ(form.StudyID, std::to_string(form.InternalStudyID)) << "emptied";
+}
+
+TEST_F(WorkingDayTest, PeopleAndCodesOfAnExamAreUpToUsersOnceTheyHaveChangedThem) {
+  Scan("OLD", "1.2.1", "20240601");
+  const ServiceConnection admin = LogIn(TestDatabase::kAdministrator);
+  TStudyPlayer right;
+  right.LastName = "Right";
+  right.PlayerType = TStudyPlayerType::sptReferringPhysician;
+  CoStudyPlayerService(admin).AssignStudiesToPlayer(right, {"1.2.1"}, "", "");
+  Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Knie'");
+  Scan("OLD", "1.2.1", "20240601", 2);
+  const auto study =
+      *CoPatientStudySeriesRecordService(admin).GetDetailedStudyRecordWithStudyUID("1.2.1");
+  EXPECT_EQ(study.ReferringPhysician->LastName, "Right");
+  EXPECT_EQ(study.StudyDescription, "Knee") << "which no user has corrected";
+
+  CoRISStudyInfoService forms(admin);
+  auto form = forms.GetStudyInfo("1.2.1");
+  ASSERT_EQ(form.ProcAndStudyDetailSummaryListInfo.size(), 1);
+  Execute("INSERT INTO PROCCODES (PROCCODENAME, DESCRIPTION) VALUES ('RIGHT', 'Right')");
+  form.ProcAndStudyDetailSummaryListInfo[0].InternalProcCodeID =
+      Number("SELECT PROCCODEID FROM PROCCODES WHERE PROCCODENAME = 'RIGHT'");
+  EXPECT_EQ(forms
+                .PostStudyInfo(form, "", "", form, 0, false, false, false, /*ProcCodeChanged=*/true,
+                               false, false, false, false, false, false, false)
+                .ErrorMessage,
+            "");
+  Scan("OLD", "1.2.1", "20240601", 3);
+  form = forms.GetStudyInfo("1.2.1");
+  ASSERT_EQ(form.ProcAndStudyDetailSummaryListInfo.size(), 1);
+  EXPECT_EQ(form.ProcAndStudyDetailSummaryListInfo[0].ProcCodeName, "RIGHT");
 }
 
 TEST_F(WorkingDayTest, ADeviceCorrectsWhoseAnExamIsThatUsersHaveCorrected) {

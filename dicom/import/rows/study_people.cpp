@@ -38,6 +38,7 @@ class PeopleStep : public ImportStep {
   void Write(Precedence precedence);
 
  private:
+  bool IsUpToUsers(const DbRow& player) const;
   void WriteConsultingPhysicians(const std::vector<DbRow>& players, Precedence precedence);
 
   const int study_;
@@ -65,9 +66,9 @@ void PeopleStep::Write(Precedence precedence) {
         players, [&](const DbRow& row) { return row.AsInteger("PLAYERTYPE") == type; });
     const TZRDicomName known = stored != players.end() ? PlayerName(*stored) : TZRDicomName();
     const bool is_stored = !known.IsNameBlank();
+    const bool is_settled = !precedence.object_wins || (is_stored && IsUpToUsers(*stored));
     const TZRDicomName name = PersonInRole(attribute(), known);
-    if (name.IsNameBlank() || !precedence.row_may_change ||
-        (is_stored && !precedence.object_wins)) {
+    if (name.IsNameBlank() || !precedence.row_may_change || (is_stored && is_settled)) {
       if (is_stored && !known.IsSameName(name)) changes_.Set(attribute, known.FullName());
       continue;
     }
@@ -93,6 +94,15 @@ void PeopleStep::Write(Precedence precedence) {
     return row.AsInteger("PLAYERTYPE") < static_cast<int>(TStudyPlayerType::sptConsultingPhysician);
   });
   WriteConsultingPhysicians(players, precedence);
+}
+
+// Users of other stations may still correct it, and whoever writes a report has read the study.
+bool PeopleStep::IsUpToUsers(const DbRow& player) const {
+  const auto type = static_cast<TStudyPlayerType>(player.AsInteger("PLAYERTYPE"));
+  const bool writes_reports = type == TStudyPlayerType::sptReadingPhysician ||
+                              type == TStudyPlayerType::sptTranscriptionist;
+  return player.AsString("ISCORRECTED") == "Y" && !arrival_.options.process_all &&
+         !(writes_reports && IsDocument());
 }
 
 // They only become more.
