@@ -231,6 +231,23 @@ TEST_F(WorkingDayTest, WhatTheDeskHasCorrectedStays) {
   EXPECT_EQ(form.StudyID, std::to_string(form.InternalStudyID)) << "emptied";
 }
 
+TEST_F(WorkingDayTest, WhatUsersHaveRemovedFromAnExamStaysAway) {
+  Scan("OLD", "1.2.1", "20240601");
+  CoPatientStudySeriesRecordService chief(LogIn(TestDatabase::kAdministrator));
+  auto study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
+  EXPECT_EQ(study.ClinicalNotes + study.ReferringPhysician->LastName, "FallWrong");
+  study.ClinicalNotes.clear();
+  *study.ReferringPhysician = {};
+  chief.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+  TSeriesRecord series = study.Series[0];
+  series.Laterality.clear();
+  chief.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+  Scan("OLD", "1.2.1", "20240601", 2);
+  study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
+  EXPECT_EQ(study.ClinicalNotes + study.ReferringPhysician->LastName, "");
+  EXPECT_EQ(study.Series[0].Laterality, "");
+}
+
 TEST_F(WorkingDayTest, PeopleAndCodesOfAnExamAreUpToUsersOnceTheyHaveChangedThem) {
   Scan("OLD", "1.2.1", "20240601");
   const ServiceConnection admin = LogIn(TestDatabase::kAdministrator);

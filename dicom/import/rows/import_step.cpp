@@ -57,12 +57,30 @@ bool ImportStep::HasNewOffset(const DbRow& study) const {
   return found_.study && StudyUTCOffset(*found_.study) != StudyUTCOffset(study);
 }
 
-bool ImportStep::RowWins(const DbRow& row, const char* column, Precedence precedence) {
-  return !precedence.row_may_change || (!precedence.object_wins && !row.IsNull(column));
+// What was emptied before the exam was made is up to its first image.
+void ImportStep::FindEmptied(int row, const DbValue& key) {
+  if (!found_.study || arrival_.options.process_all) return;
+  DbStatement emptied(connection_,
+                      "SELECT COLUMNNAME FROM EMPTIEDCOLUMNS"
+                      " WHERE CORRECTEDROW = :CORRECTEDROW AND ROWKEY = :ROWKEY"
+                      " AND HAS_IMAGES(:STUDY)");
+  emptied.Open({{"CORRECTEDROW", row},
+                {"ROWKEY", key},
+                {"STUDY", found_.study->AsInteger("INTERNALSTUDYID")}});
+  while (emptied.Fetch()) emptied_.push_back(emptied[0].AsString());
+}
+
+bool ImportStep::IsEmptied(const std::string& column) const {
+  return std::ranges::count(emptied_, column) > 0;
+}
+
+bool ImportStep::RowWins(const DbRow& row, const char* column, Precedence precedence) const {
+  return !precedence.row_may_change ||
+         (!precedence.object_wins && (!row.IsNull(column) || IsEmptied(column)));
 }
 
 bool ImportStep::Exchange(DbRow& row, const char* column, std::string& value,
-                          Precedence precedence) {
+                          Precedence precedence) const {
   if (!RowWins(row, column, precedence) && row.AssignFieldValue(column, value)) return false;
   std::string stored = row.AsString(column);
   if (stored.empty() || stored == value || stored == row.Fit(column, value)) return false;

@@ -54,11 +54,16 @@ class ImportStep {
   // moved the times of its series and objects with it.
   bool HasNewOffset(const DbRow& study) const;
 
+  // Finds what users have emptied in a row, as CORRECTIONTIMES counts them, so that further images
+  // don't bring it back.
+  void FindEmptied(int row, const DbValue& key);
+  bool IsEmptied(const std::string& column) const;
+
   // Whether the row's value stays what it is.
-  static bool RowWins(const DbRow& row, const char* column, Precedence precedence);
+  bool RowWins(const DbRow& row, const char* column, Precedence precedence) const;
 
   // Texts that row and object both have. The first tells whether the object is to take the value.
-  static bool Exchange(DbRow& row, const char* column, std::string& value, Precedence precedence);
+  bool Exchange(DbRow& row, const char* column, std::string& value, Precedence precedence) const;
   void Exchange(DbRow& row, const char* column, Text& attribute, Precedence precedence);
   template <class Module, std::size_t size>
   void ExchangeAll(DbRow& row, Module& module,
@@ -86,6 +91,9 @@ class ImportStep {
   TZRDicomObject& object_;
   DbConnection& connection_;
   ObjectChanges& changes_;
+
+ private:
+  std::vector<std::string> emptied_;
 };
 
 // The steps, in their order. Each returns its row as it was written.

@@ -68,7 +68,8 @@ void PeopleStep::Write(Precedence precedence) {
     const bool is_stored = !known.IsNameBlank();
     const bool is_settled = !precedence.object_wins || (is_stored && IsUpToUsers(*stored));
     const TZRDicomName name = PersonInRole(attribute(), known);
-    if (name.IsNameBlank() || !precedence.row_may_change || (is_stored && is_settled)) {
+    if (name.IsNameBlank() || !precedence.row_may_change || (is_stored && is_settled) ||
+        (!is_stored && IsEmptied(std::to_string(type)))) {
       if (is_stored && !known.IsSameName(name)) changes_.Set(attribute, known.FullName());
       continue;
     }
@@ -105,7 +106,7 @@ bool PeopleStep::IsUpToUsers(const DbRow& player) const {
          !(writes_reports && IsDocument());
 }
 
-// They only become more.
+// They only become more, unless users have removed some.
 void PeopleStep::WriteConsultingPhysicians(const std::vector<DbRow>& players,
                                            Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
@@ -115,7 +116,7 @@ void PeopleStep::WriteConsultingPhysicians(const std::vector<DbRow>& players,
     known.push_back(PlayerName(player));
     type = player.AsInteger("PLAYERTYPE") + 1;
   }
-  if (precedence.row_may_change) {
+  if (precedence.row_may_change && !IsEmptied("5")) {
     const TZRDicomName others[] = {PersonInRole(attribute.ReadingPhysicianName(), {}),
                                    PersonInRole(attribute.ReferringPhysicianName(), {})};
     for (const std::string& text : attribute.ConsultingPhysicianNameList()) {

@@ -103,6 +103,7 @@ DbRow StudyStep::Write() {
   const int locked_from = Configuration().System().LockAssignedPersonnelStatus.GetValue();
   const bool is_locked = locked_from >= 1 && row_.AsInteger("STATUSORDER") >= locked_from;
 
+  if (row_.IsStored()) FindEmptied(2, row_.AsInteger("INTERNALSTUDYID"));
   ProcessSender();
   ProcessTime(unless(is_shown && !TellsDose(), precedence));
   ProcessStatus(progress);
@@ -244,7 +245,9 @@ void StudyStep::ProcessTexts(Precedence precedence) {
   ExchangeAll(row_, attribute, kStudyColumns, precedence);
   RememberMadeNumber(made_elsewhere);
   // Objects have one text for both, which is the symptom where the study has one.
-  const char* const reason = row_.AsString("SYMPTOM").empty() ? "SUSPECTEDDIAGNOSIS" : "SYMPTOM";
+  const bool has_symptom =
+      !row_.IsNull("SYMPTOM") || (IsEmptied("SYMPTOM") && row_.IsNull("SUSPECTEDDIAGNOSIS"));
+  const char* const reason = has_symptom ? "SYMPTOM" : "SUSPECTEDDIAGNOSIS";
   std::string diagnosis = attribute.SuspectedDiagnosis();
   if (Exchange(row_, reason, diagnosis, precedence)) {
     changes_.OnUndo([&attribute, old = attribute.SuspectedDiagnosis()] {
