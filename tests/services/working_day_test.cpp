@@ -277,6 +277,11 @@ TEST_F(WorkingDayTest, PeopleAndCodesOfAnExamAreUpToUsersOnceTheyHaveChangedThem
   form = forms.GetStudyInfo("1.2.1");
   ASSERT_EQ(form.ProcAndStudyDetailSummaryListInfo.size(), 1);
   EXPECT_EQ(form.ProcAndStudyDetailSummaryListInfo[0].ProcCodeName, "RIGHT");
+
+  Execute("UPDATE STUDYPLAYERLIST SET LASTNAME = 'Mistyped', ISCORRECTED = NULL");
+  Scan("OLD", "1.2.1", "20240601", 4);
+  EXPECT_EQ(forms.GetStudyInfo("1.2.1").ReferringPhysician->LastName, "Wrong")
+      << "whom no user has named, though they have corrected the codes";
 }
 
 TEST_F(WorkingDayTest, ADeviceCorrectsWhoseAnExamIsThatUsersHaveCorrected) {

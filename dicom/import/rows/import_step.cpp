@@ -49,6 +49,12 @@ bool ImportStep::IsDocument() const {
   return std::ranges::count(kDocuments, object_.SeriesAttribute.Modality()) > 0;
 }
 
+bool ImportStep::TellsDose() const {
+  static constexpr std::string_view kDoseReports[] = {"1.2.840.10008.5.1.4.1.1.88.67",
+                                                      "1.2.840.10008.5.1.4.1.1.88.76"};
+  return std::ranges::count(kDoseReports, object_.SeriesObjectAttribute.SOPClassUID()) > 0;
+}
+
 bool ImportStep::RepeatsWhatWasShown() const {
   return !arrival_.options.process_all && (arrival_.options.is_from_reader || IsDocument());
 }

@@ -46,8 +46,10 @@ class ImportStep {
   bool IsRegisteredElsewhere(int row, const char* owner, const DbValue& key) const;
   // Reports, states and the like.
   bool IsDocument() const;
-  // They, and images that readers save, tell of patient and study what their writer's screen did,
-  // which may have been corrected since. Such images do so of their series, too.
+  // As the reports do that devices write.
+  bool TellsDose() const;
+  // Documents, and images that readers save, tell of patient and study what their writer's screen
+  // did, which may have been corrected since. Such images do so of their series, too.
   bool RepeatsWhatWasShown() const;
 
   // Whether the study has another UTC offset now than when the rows were found. The database has

@@ -98,12 +98,15 @@ void PeopleStep::Write(Precedence precedence) {
 }
 
 // Users of other stations may still correct it, and whoever writes a report has read the study.
+// Other documents repeat whom the images name.
 bool PeopleStep::IsUpToUsers(const DbRow& player) const {
   const auto type = static_cast<TStudyPlayerType>(player.AsInteger("PLAYERTYPE"));
   const bool writes_reports = type == TStudyPlayerType::sptReadingPhysician ||
                               type == TStudyPlayerType::sptTranscriptionist;
+  const std::string modality = object_.SeriesAttribute.Modality();
+  const bool is_report = (modality == "SR" || modality == "DOC") && !TellsDose();
   return player.AsString("ISCORRECTED") == "Y" && !arrival_.options.process_all &&
-         !(writes_reports && IsDocument());
+         !(writes_reports && is_report);
 }
 
 // They only become more, unless users have removed some.

@@ -1,7 +1,6 @@
 // The study of an object: its row, status and priority.
 
 #include <algorithm>
-#include <string_view>
 #include <utility>
 
 #include "data/access/or_null.h"
@@ -53,7 +52,6 @@ class StudyStep : public ImportStep {
   Precedence WhoWins() const;
 
   void ProcessSender();
-  bool TellsDose() const;
   void ProcessTime(Precedence precedence);
 
   void ProcessStatus(Precedence precedence);
@@ -87,24 +85,28 @@ DbRow StudyStep::Write() {
   const Precedence precedence = is_corrected ? kRowFirst : by_time;
   // Status and priority are no gaps that an object fills where the database is trusted.
   const Precedence progress = row_.IsStored() && arrival_.TrustsDatabase() ? kRowStays : by_time;
-  // What was ordered is what was done and is billed, whatever a device calls it and its
-  // institution. So is what users have corrected. Users of other stations may correct it again.
-  const bool is_settled =
-      row_.IsStored() && !arrival_.options.process_all &&
-      (row_.AsString("HL7UPDATED") == "Y" || row_.AsString("ISCORRECTED") == "Y" ||
-       !row_.IsNull("INTERNALSTUDYTYPEID") ||
-       IsRegisteredElsewhere(2, "S.INTERNALSTUDYID", row_.AsInteger("INTERNALSTUDYID")));
-  const Precedence content = is_settled && precedence.object_wins ? kRowFirst : precedence;
-  // A report may change the people and the codes of its study, but not what the study is.
-  const bool is_shown = row_.IsStored() && RepeatsWhatWasShown();
   const auto unless = [](bool is_known, Precedence by_object) {
     return is_known && by_object.object_wins ? kRowFirst : by_object;
   };
+  // What was ordered is what was done and is billed, whatever a device calls it and its
+  // institution. So is what users have corrected. Users of other stations may correct it again.
+  const bool is_device = row_.IsStored() && !arrival_.options.process_all;
+  const bool is_registered =
+      is_device &&
+      (row_.AsString("HL7UPDATED") == "Y" || !row_.IsNull("INTERNALSTUDYTYPEID") ||
+       IsRegisteredElsewhere(2, "S.INTERNALSTUDYID", row_.AsInteger("INTERNALSTUDYID")));
+  const bool is_corrected_here = is_device && row_.AsString("ISCORRECTED") == "Y";
+  const Precedence people = unless(is_registered, precedence);  // who have marks of their own
+  const Precedence content = unless(is_corrected_here, people);
+  // A report may change the people and the codes of its study, but not what the study is.
+  const bool is_shown = row_.IsStored() && RepeatsWhatWasShown();
   const int locked_from = Configuration().System().LockAssignedPersonnelStatus.GetValue();
   const bool is_locked = locked_from >= 1 && row_.AsInteger("STATUSORDER") >= locked_from;
 
   if (row_.IsStored()) FindEmptied(2, row_.AsInteger("INTERNALSTUDYID"));
   ProcessSender();
+  // Devices may send the dose before the images. Those would be older than the study then, and
+  // leave it at the time for which it was planned.
   ProcessTime(unless(is_shown && !TellsDose(), precedence));
   ProcessStatus(progress);
   ProcessPriority(progress);
@@ -130,10 +132,10 @@ DbRow StudyStep::Write() {
   const auto mark = [&] {
     if (!std::exchange(is_marked, true)) MarkAsChanged();
   };
-  const Precedence details = unless(is_shown && !IsDocument(), content);
-  WriteStudyPlayers(*this, row_, unless(is_locked, details), mark);
+  const bool is_copied = is_shown && !IsDocument();
+  WriteStudyPlayers(*this, row_, unless(is_locked || is_copied, people), mark);
   for (const StudyCodes kind : {StudyCodes::Procedures, StudyCodes::Diagnoses}) {
-    WriteStudyCodes(*this, row_, kind, details, mark);
+    WriteStudyCodes(*this, row_, kind, unless(is_copied, content), mark);
   }
   CompleteOtherExams();
   return std::move(row_);
@@ -256,14 +258,6 @@ void StudyStep::ProcessTexts(Precedence precedence) {
     attribute.SetSuspectedDiagnosis(diagnosis);
   }
   ProcessDepartment(precedence);
-}
-
-// Devices write these, and may send them before the images. Those would be older than the study
-// then, and leave it at the time for which it was planned.
-bool StudyStep::TellsDose() const {
-  static constexpr std::string_view kDoseReports[] = {"1.2.840.10008.5.1.4.1.1.88.67",
-                                                      "1.2.840.10008.5.1.4.1.1.88.76"};
-  return std::ranges::count(kDoseReports, object_.SeriesObjectAttribute.SOPClassUID()) > 0;
 }
 
 // The study's times are kept in its own UTC offset.

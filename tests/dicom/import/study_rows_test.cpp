@@ -392,6 +392,31 @@ TEST_F(ImportStudyRowsTest, RowsMadeAnewFromFilesKeepTheirKeys) {
   EXPECT_EQ(Rows("SELECT INTERNALPATIENTID FROM PATIENTMODULE ORDER BY PATIENTID"), "1; 3; 2");
 }
 
+TEST_F(ImportStudyRowsTest, OnlyReportsReplaceAReaderWhomUsersHaveNamed) {
+  Import(*MakeObject(1));
+  DbStatement(connection_,
+              "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, ISCORRECTED)"
+              " SELECT INTERNALSTUDYID, 0, 'Present', 'Y' FROM PATIENTSTUDY")
+      .Execute();
+  const struct {
+    const char *sop_class, *modality, *reader;
+  } cases[] = {{"1.2.840.10008.5.1.4.1.1.2", "CT", "Present"},
+               {"1.2.840.10008.5.1.4.1.1.88.67", "SR", "Present"},  // a dose
+               {"1.2.840.10008.5.1.4.1.1.88.59", "KO", "Present"},
+               {"1.2.840.10008.5.1.4.1.1.88.11", "SR", "Named"}};
+  int number = 1;
+  for (const auto& [sop_class, modality, reader] : cases) {
+    const auto object = MakeObject(++number, sop_class);
+    object->SeriesAttribute.Modality = modality;
+    object->SeriesAttribute.SeriesInstanceUID = "1.2.9." + std::to_string(number);
+    object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+    object->StudyAttribute.ReadingPhysicianName = "Named";
+    Import(*object);
+    EXPECT_EQ(Rows("SELECT LASTNAME FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 0"), reader)
+        << sop_class;
+  }
+}
+
 TEST_F(ImportStudyRowsTest, ADoseReportBeforeTheImagesTellsWhenAPlannedExamWasMade) {
   Order("'2020-01-31 07:00'", "60");
   auto report = MakeObject(1, "1.2.840.10008.5.1.4.1.1.88.67");
