@@ -5,6 +5,7 @@
 
 #include "contract/db_regeneration_service.h"
 #include "contract/object_storage_service.h"
+#include "data/dicomtypes/dicom_dates.h"
 #include "gmock/gmock.h"
 #include "tests/services/served_station.h"
 #include "tests/support/ct_image.h"
@@ -332,6 +333,10 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
   first_.Change("UPDATE PATIENTMODULE SET GIVENNAME = 'JANET' WHERE PATIENTID = 'P1'");
   first_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH' WHERE PATIENTID = 'P6'");
   first_.Change("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Lung' WHERE PATIENTID = 'P6'");
+  first_.Change(
+      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, ISCORRECTED)"
+      " SELECT INTERNALSTUDYID, 1, 'RIGHT', 'Y' FROM PATIENTSTUDY"
+      " WHERE STUDYINSTANCEUID = '1.2.3.3'");
   Exchange();
   const char* series =
       "SELECT SERIESINSTANCEUID, G.STUDYINSTANCEUID, PATIENTID FROM GENERALSERIES G"
@@ -357,6 +362,19 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
                          " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
                          " WHERE S.STUDYINSTANCEUID = '1.2.3.6' GROUP BY 1, 2"),
             "SMITH Lung 2");
+
+  // The device sends more of an exam to the station that only heard of the right physician.
+  const auto more = CTImage{.PatientID = "P3",
+                            .StudyInstanceUID = "1.2.3.3",
+                            .SeriesInstanceUID = "1.2.3.3.1",
+                            .InstanceNumber = 2}
+                        .Make();
+  more->StudyAttribute.ReferringPhysicianName = "Wrong";
+  more->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+  second_.Start();
+  Store(second_, *more);
+  second_.Stop(SIGTERM);
+  EXPECT_EQ(second_.Read("SELECT LASTNAME FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1"), "RIGHT");
 }
 
 // The other one doesn't know the second patient of each pair yet.
