@@ -59,7 +59,8 @@ std::optional<DbRow> StudyOf(DbClient& db, const std::string& series) {
   return key ? FindStudy(*db.Connection(), *key) : std::nullopt;
 }
 
-int Register(const ServiceConnection& station, const TPatientRegistrationInfo& patient) {
+int Register(DbClient& db, const ServiceConnection& station,
+             const TPatientRegistrationInfo& patient) {
   TPatientRecord record;
   record.PatientID = patient.PatientID;
   record.IssuerOfPatientID = patient.IssuerOfPatientID;
@@ -68,9 +69,12 @@ int Register(const ServiceConnection& station, const TPatientRegistrationInfo& p
   record.Name->MiddleName = patient.MiddleName;
   record.Sex = patient.Sex;
   record.DateOfBirth = patient.BirthDate;
-  return CoPatientStudySeriesRecordService(station)
-      .SaveAndReturnUpdatedPatientRecord(record, "", "", false)
-      ->InternalPatientID;
+  const int key = CoPatientStudySeriesRecordService(station)
+                      .SaveAndReturnUpdatedPatientRecord(record, "", "", false)
+                      ->InternalPatientID;
+  // No user of this station has entered it.
+  Execute(db, {"UPDATE PATIENTMODULE SET HL7UPDATED = NULL WHERE INTERNALPATIENTID = ?", key});
+  return key;
 }
 
 void GiveTo(DbClient& db, const ServiceConnection& station, int study, int patient) {
@@ -212,7 +216,7 @@ bool CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow&
   };
   const bool stays = known || may_stay();
   if (owner) patient.PatientID.clear();
-  const int own = stays ? stored : Register(station, patient);
+  const int own = stays ? stored : Register(db, station, patient);
   if (!stays) GiveTo(db, station, key, own);
   if (owner) {
     SettlePatientConflict(connection, own,

@@ -218,13 +218,12 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
   ColumnValues columns = ColumnsOf(editor);
   columns.push_back({"HOMEPHONE", AsTyped(patient.HomePhone)});
   columns.push_back({"BUSINESSPHONE", AsTyped(patient.BusinessPhone)});
+  // What a user has entered is not undone by devices that still know the patient otherwise.
+  columns.push_back({"HL7UPDATED", "Y"});
   int key = patient.InternalPatientID;
   try {
     if (key > 0) {
-      // What a user has corrected is not undone by devices that still know the patient otherwise.
-      ColumnValues corrected = columns;
-      corrected.push_back({"HL7UPDATED", "Y"});
-      if (kPatientRecords.Update(db, row, corrected)) {
+      if (kPatientRecords.Update(db, row, columns)) {
         AuditPatient(db, key, editor.user_name, "PATIENT UPDATED");
         return key;
       }

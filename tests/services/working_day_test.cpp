@@ -189,6 +189,14 @@ TEST_F(WorkingDayTest, WhatTheDeskHasCorrectedStays) {
   EXPECT_EQ(patient.Name->LastName, "O'Neill");
   EXPECT_EQ(patient.Studies.size(), 2);
 
+  TPatientRecord newcomer = Person("NEW");
+  newcomer.Sex = "O";
+  records.SaveAndReturnUpdatedPatientRecord(newcomer, "", "", false);
+  Scan("NEW", "1.2.3", "20240603");
+  patient = *records.GetDetailedPatientRecordWithIssuerAndPatID("NEW", "CITY", false);
+  EXPECT_EQ(patient.Sex, "O") << "as the desk has entered it";
+  EXPECT_EQ(patient.Studies.size(), 1);
+
   CoPatientStudySeriesRecordService chief(LogIn(TestDatabase::kAdministrator));
   auto study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.2");
   study.ReferringPhysician->LastName = "Right";
