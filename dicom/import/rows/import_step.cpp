@@ -63,21 +63,31 @@ bool ImportStep::HasNewOffset(const DbRow& study) const {
   return found_.study && StudyUTCOffset(*found_.study) != StudyUTCOffset(study);
 }
 
-// What was emptied before the exam was made is up to its first image.
-void ImportStep::FindEmptied(int row, const DbValue& key) {
+void ImportStep::KeepEmptied(int row, const DbValue& key) {
   if (!found_.study || arrival_.options.process_all) return;
-  DbStatement emptied(connection_,
-                      "SELECT COLUMNNAME FROM EMPTIEDCOLUMNS"
-                      " WHERE CORRECTEDROW = :CORRECTEDROW AND ROWKEY = :ROWKEY"
-                      " AND HAS_IMAGES(:STUDY)");
-  emptied.Open({{"CORRECTEDROW", row},
-                {"ROWKEY", key},
-                {"STUDY", found_.study->AsInteger("INTERNALSTUDYID")}});
-  while (emptied.Fetch()) emptied_.push_back(emptied[0].AsString());
+  emptied_row_ = row;
+  emptied_key_ = key;
+  emptied_.reset();
 }
 
 bool ImportStep::IsEmptied(const std::string& column) const {
-  return std::ranges::count(emptied_, column) > 0;
+  if (emptied_row_ == 0) return false;
+  if (!emptied_) emptied_ = FindEmptied();
+  return std::ranges::count(*emptied_, column) > 0;
+}
+
+// What was emptied before the exam was made is up to its first image.
+std::vector<std::string> ImportStep::FindEmptied() const {
+  DbStatement row(connection_,
+                  "SELECT COLUMNNAME FROM EMPTIEDCOLUMNS"
+                  " WHERE CORRECTEDROW = :CORRECTEDROW AND ROWKEY = :ROWKEY"
+                  " AND HAS_IMAGES(:STUDY)");
+  row.Open({{"CORRECTEDROW", emptied_row_},
+            {"ROWKEY", emptied_key_},
+            {"STUDY", found_.study->AsInteger("INTERNALSTUDYID")}});
+  std::vector<std::string> columns;
+  while (row.Fetch()) columns.push_back(row[0].AsString());
+  return columns;
 }
 
 bool ImportStep::RowWins(const DbRow& row, const char* column, Precedence precedence) const {
@@ -87,6 +97,7 @@ bool ImportStep::RowWins(const DbRow& row, const char* column, Precedence preced
 
 bool ImportStep::Exchange(DbRow& row, const char* column, std::string& value,
                           Precedence precedence) const {
+  if (value.empty() && row.IsNull(column)) return false;
   if (!RowWins(row, column, precedence) && row.AssignFieldValue(column, value)) return false;
   std::string stored = row.AsString(column);
   if (stored.empty() || stored == value || stored == row.Fit(column, value)) return false;

@@ -56,9 +56,10 @@ class ImportStep {
   // moved the times of its series and objects with it.
   bool HasNewOffset(const DbRow& study) const;
 
-  // Finds what users have emptied in a row, as CORRECTIONTIMES counts them, so that further images
-  // don't bring it back.
-  void FindEmptied(int row, const DbValue& key);
+  // From here on, further images don't bring back what users have emptied in this row, as
+  // CORRECTIONTIMES counts them.
+  void KeepEmptied(int row, const DbValue& key);
+  // Asks the database once, and only if needed: most images bring nothing that their row lacks.
   bool IsEmptied(const std::string& column) const;
 
   // Whether the row's value stays what it is.
@@ -95,7 +96,11 @@ class ImportStep {
   ObjectChanges& changes_;
 
  private:
-  std::vector<std::string> emptied_;
+  std::vector<std::string> FindEmptied() const;
+
+  int emptied_row_ = 0;  // none
+  DbValue emptied_key_;
+  mutable std::optional<std::vector<std::string>> emptied_;
 };
 
 // The steps, in their order. Each returns its row as it was written.

@@ -47,7 +47,7 @@ class SeriesStep : public ImportStep {
                                                       attribute.Modality()));
     }
     const Precedence precedence = WhoWins();
-    if (found_.series) FindEmptied(4, row_.AsString("SERIESINSTANCEUID"));
+    if (found_.series) KeepEmptied(4, row_.AsString("SERIESINSTANCEUID"));
     Exchange(row_, "MODALITY", attribute.Modality, precedence);
     if (row_.IsNull("MODALITY")) {
       row_.Set("MODALITY", "OT");

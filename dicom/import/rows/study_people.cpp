@@ -119,7 +119,8 @@ void PeopleStep::WriteConsultingPhysicians(const std::vector<DbRow>& players,
     known.push_back(PlayerName(player));
     type = player.AsInteger("PLAYERTYPE") + 1;
   }
-  if (precedence.row_may_change && !IsEmptied("5")) {
+  if (precedence.row_may_change && !attribute.ConsultingPhysicianNameList().empty() &&
+      !IsEmptied("5")) {
     const TZRDicomName others[] = {PersonInRole(attribute.ReadingPhysicianName(), {}),
                                    PersonInRole(attribute.ReferringPhysicianName(), {})};
     for (const std::string& text : attribute.ConsultingPhysicianNameList()) {

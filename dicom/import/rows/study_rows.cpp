@@ -103,7 +103,7 @@ DbRow StudyStep::Write() {
   const int locked_from = Configuration().System().LockAssignedPersonnelStatus.GetValue();
   const bool is_locked = locked_from >= 1 && row_.AsInteger("STATUSORDER") >= locked_from;
 
-  if (row_.IsStored()) FindEmptied(2, row_.AsInteger("INTERNALSTUDYID"));
+  if (row_.IsStored()) KeepEmptied(2, row_.AsInteger("INTERNALSTUDYID"));
   ProcessSender();
   // Devices may send the dose before the images. Those would be older than the study then, and
   // leave it at the time for which it was planned.
@@ -247,10 +247,11 @@ void StudyStep::ProcessTexts(Precedence precedence) {
   ExchangeAll(row_, attribute, kStudyColumns, precedence);
   RememberMadeNumber(made_elsewhere);
   // Objects have one text for both, which is the symptom where the study has one.
-  const bool has_symptom =
-      !row_.IsNull("SYMPTOM") || (IsEmptied("SYMPTOM") && row_.IsNull("SUSPECTEDDIAGNOSIS"));
-  const char* const reason = has_symptom ? "SYMPTOM" : "SUSPECTEDDIAGNOSIS";
   std::string diagnosis = attribute.SuspectedDiagnosis();
+  const bool has_symptom =
+      !row_.IsNull("SYMPTOM") ||
+      (!diagnosis.empty() && row_.IsNull("SUSPECTEDDIAGNOSIS") && IsEmptied("SYMPTOM"));
+  const char* const reason = has_symptom ? "SYMPTOM" : "SUSPECTEDDIAGNOSIS";
   if (Exchange(row_, reason, diagnosis, precedence)) {
     changes_.OnUndo([&attribute, old = attribute.SuspectedDiagnosis()] {
       attribute.SetSuspectedDiagnosis(old);
