@@ -282,6 +282,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     } else {
       if (key > 0) columns.push_back({"INTERNALSTUDYID", key});
       if (has_new_status) columns.push_back({"STATUSORDER", status});
+      columns.push_back({"ISCORRECTED", "Y"});
       key = kStudyRecords.Insert(db, row, columns);
     }
   } catch (const FirebirdError& refusal) {

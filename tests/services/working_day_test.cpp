@@ -198,6 +198,14 @@ TEST_F(WorkingDayTest, WhatTheDeskHasCorrectedStays) {
   EXPECT_EQ(patient.Studies.size(), 1);
 
   CoPatientStudySeriesRecordService chief(LogIn(TestDatabase::kAdministrator));
+  TStudyRecord planned;
+  planned.InternalPatientID = patient.InternalPatientID;
+  planned.AccessionNumber = "A1.2.4";
+  planned.ClinicalNotes = "Hit by a car";
+  const int key = chief.SaveAndReturnUpdatedStudyRecord(planned, 0, "")->InternalStudyID;
+  Scan("NEW", "1.2.4", "20240604");
+  EXPECT_EQ(chief.GetDetailedStudyRecordWithInternalStudyID(key)->ClinicalNotes, "Hit by a car");
+
   auto study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.2");
   study.ReferringPhysician->LastName = "Right";
   chief.SaveAndReturnUpdatedStudyRecord(study, 0, "");
