@@ -1,6 +1,10 @@
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "data/access/sql.h"
+#include "database/connection/db_statement.h"
 #include "dicom/modules/patient.h"
 
 namespace station {
@@ -40,6 +44,9 @@ inline constexpr EmptiedColumn kEmptiedOfStudy[] = {{"STUDYDESCRIPTION", {0x0008
 inline constexpr EmptiedColumn kEmptiedOfSeries[] = {{"SERIESDESCRIPTION", {0x0008, 0x103E}},
                                                      {"BODYPARTEXAMINED", {0x0018, 0x0015}},
                                                      {"LATERALITY", {0x0020, 0x0060}}};
+
+// Returns the columns that users have emptied in a row. `row` is its CORRECTEDROW.
+std::vector<std::string> FindEmptiedColumns(DbConnection& connection, int row, const DbValue& key);
 
 // The database knows the number as the first of the patient's other IDs. Without something in its
 // place, the next one would count as it.

@@ -147,12 +147,7 @@ void WriteStudy(DbConnection& connection, const DbRow& row, TZRStudyAttribute& s
 // `row` is the CORRECTEDROW that the database has for them.
 void WriteEmptied(DbConnection& connection, int row, const DbValue& key,
                   std::span<const EmptiedColumn> columns, TZRDicomObject& info) {
-  DbStatement emptied(connection,
-                      "SELECT COLUMNNAME FROM EMPTIEDCOLUMNS"
-                      " WHERE CORRECTEDROW = :CORRECTEDROW AND ROWKEY = :ROWKEY");
-  emptied.Open({{"CORRECTEDROW", row}, {"ROWKEY", key}});
-  while (emptied.Fetch()) {
-    const std::string name = emptied[0].AsString();
+  for (const std::string& name : FindEmptiedColumns(connection, row, key)) {
     for (const EmptiedColumn& column : columns) {
       // Another column may have something for the same attribute.
       if (column.name.Text() != name || info.DicomInfo().TagExists(column.tag)) continue;

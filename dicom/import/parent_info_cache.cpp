@@ -80,15 +80,6 @@ void MoveTimes(const std::shared_ptr<DicomFile>& source, int from, int to, TZRDi
 
 }  // namespace
 
-void RemoveSocialSecurityNumber(TZRPatientAttribute& patient) {
-  if (ExtractDigits(patient.OtherPatientIDs()).empty()) return;
-  if (SplitValues(patient.GetTagStr(kOtherPatientIDs), /*skip_empty=*/true).size() > 1) {
-    patient.OtherPatientIDs = "-";
-  } else {
-    patient.RemoveTag(kOtherPatientIDs);
-  }
-}
-
 int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   auto& instance = object.SeriesObjectAttribute;
   const std::string own_text = instance.UTCOffset();

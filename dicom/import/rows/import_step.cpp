@@ -5,6 +5,7 @@
 
 #include "data/access/or_null.h"
 #include "data/dicomtypes/dicom_dates.h"
+#include "dicom/import/emptied_columns.h"
 #include "foundation/files.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
@@ -78,15 +79,11 @@ bool ImportStep::IsEmptied(const std::string& column) const {
 
 // What was emptied before the exam was made is up to its first image.
 std::vector<std::string> ImportStep::FindEmptied() const {
-  DbStatement row(connection_,
-                  "SELECT COLUMNNAME FROM EMPTIEDCOLUMNS"
-                  " WHERE CORRECTEDROW = :CORRECTEDROW AND ROWKEY = :ROWKEY"
-                  " AND HAS_IMAGES(:STUDY)");
-  row.Open({{"CORRECTEDROW", emptied_row_},
-            {"ROWKEY", emptied_key_},
-            {"STUDY", found_.study->AsInteger("INTERNALSTUDYID")}});
-  std::vector<std::string> columns;
-  while (row.Fetch()) columns.push_back(row[0].AsString());
+  std::vector<std::string> columns = FindEmptiedColumns(connection_, emptied_row_, emptied_key_);
+  if (columns.empty()) return columns;
+  DbStatement made(connection_, "SELECT 1 FROM RDB$DATABASE WHERE HAS_IMAGES(:STUDY)");
+  made.Open({{"STUDY", found_.study->AsInteger("INTERNALSTUDYID")}});
+  if (!made.Fetch()) columns.clear();
   return columns;
 }
 
