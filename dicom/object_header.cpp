@@ -5,10 +5,19 @@
 #include "dicom/documents/document.h"
 #include "dicom/factory.h"
 #include "dicom/identity.h"
-#include "dicom/image/image.h"
+#include "dicom/image/mammography.h"
 #include "foundation/log.h"
 
 namespace station {
+namespace {
+
+void CopyView(const TZRDicomMGImage& source, TZRDicomMGImage& destination) {
+  const CodedEntry view = source.ViewCode(), modifier = source.ViewModifierCode();
+  if (view.Code.empty()) return;
+  destination.SetViewCode(view, modifier.Code.empty() ? destination.ViewModifierCode() : modifier);
+}
+
+}  // namespace
 
 void CopyDBFields(const TZRDicomObject& source, TZRDicomObject& destination) {
   destination.PatientAttribute.CopyDBAttribute(source.PatientAttribute);
@@ -23,6 +32,9 @@ void CopyDBFields(const TZRDicomObject& source, TZRDicomObject& destination) {
     other_image->ImageAttribute.CopyDBAttribute(image->ImageAttribute);
     CopyImagePlane(image->ImagePlane(), other_image->ImageAttribute);
   }
+  const auto* projection = dynamic_cast<const TZRDicomMGImage*>(&source);
+  auto* other_projection = dynamic_cast<TZRDicomMGImage*>(&destination);
+  if (projection && other_projection) CopyView(*projection, *other_projection);
   const auto* document = dynamic_cast<const IZRDicomDocument*>(&source);
   auto* other_document = dynamic_cast<IZRDicomDocument*>(&destination);
   if (document && other_document) {
@@ -40,9 +52,10 @@ void CopyDBFields(const TZRDicomObject& source, TZRDicomObject& destination) {
 
 std::vector<std::byte> StripDicomObjectHeader(const TZRDicomObject& object) {
   try {
-    // Of other objects the database keeps nearly everything.
-    if (!dynamic_cast<const TZRDicomImage*>(&object)) return object.HeaderToBytes();
     const auto header = CreateEmptyDicomObject(object.SeriesObjectAttribute.SOPClassUID());
+    // Of other objects the database keeps nearly everything, and some classes are known as images
+    // by their pixels alone.
+    if (!dynamic_cast<const TZRDicomImage*>(header.get())) return object.HeaderToBytes();
     CopyDBFields(object, *header);
     return header->ToBytes();
   } catch (const std::exception& failure) {

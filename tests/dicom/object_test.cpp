@@ -176,6 +176,20 @@ TEST(Header, ComesBackCorrectedIntoItsObject) {
   EXPECT_THROW(MergeDicomObjectHeader(*object, std::vector(9, std::byte(7)), ""), EDicomDataset);
 }
 
+TEST(Header, TellsHowMammogramsAndSegmentationsHang) {
+  const auto mammogram = MakeImage<TZRDicomMGImage>("1.2.840.10008.5.1.4.1.1.1.2");
+  mammogram->SetViewCode({.Code = "R-10242"}, {.Code = "R-102D2"});
+  auto header = ReadDicomHeader(StripDicomObjectHeader(*mammogram));
+  EXPECT_EQ(dynamic_cast<TZRDicomMGImage&>(*header).ViewCode().Code, "R-10242");
+  EXPECT_EQ(dynamic_cast<TZRDicomMGImage&>(*header).ViewModifierCode().Code, "R-102D2");
+
+  auto film = CTImage{.Size = 16}.Make();  // of a class that only its pixels tell to be an image
+  film->SeriesObjectAttribute.SOPClassUID = "1.2.840.10008.5.1.4.1.1.66.4";
+  film = CreateDicomObject(film->File());
+  header = ReadDicomHeader(StripDicomObjectHeader(*film));
+  EXPECT_EQ(dynamic_cast<TZRDicomImage&>(*header).ImageAttribute.Rows(), 16);
+}
+
 // Each becomes a row of the database, and a new one of the station's own list of codes.
 TEST(Study, TakesNoFloodOfCodes) {
   auto object = CreateEmptyDicomObject(kCT);
