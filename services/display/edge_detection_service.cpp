@@ -22,6 +22,7 @@
 #include "platform/parallel.h"
 #include "services/base/rows.h"
 #include "services/priors/local_priors.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -89,7 +90,7 @@ class TEdgeDetectionService : public TZRSecureRemoteADODataModule, public IEdgeD
       studies = GetLocalRelevantPriors(*this, StudyInstanceUID, PriorQueryModelID,
                                        CallerID(InternalUserID));
     }
-    studies.push_back(StudyInstanceUID);
+    studies.push_back(StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID));
 
     TSQLSelect missing =
         SelectImages({"SELECT O.SOPINSTANCEUID, O.VOLUMEID, O.LOCALFILEID"}, studies);

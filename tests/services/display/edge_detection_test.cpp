@@ -62,6 +62,17 @@ TEST_F(EdgeDetectionTest, TellsWhereTheBreastIs) {
   }
 }
 
+TEST_F(EdgeDetectionTest, TellsNothingOfStudiesThatTheUserDoesNotSee) {
+  Import("1.2.3.1.1.1");
+  AddUser("smith");
+  const auto count = [this] {
+    return CoEdgeDetectionService(LogIn("smith")).GetEdgeROIInfoList("1.2.3.1", 0, 0).size();
+  };
+  EXPECT_EQ(count(), 1u);
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'smith'");  // to own studies
+  EXPECT_EQ(count(), 0u);
+}
+
 TEST_F(EdgeDetectionTest, CountsAnImageWithoutAFileAsAWhole) {
   Import("1.2.3.1.1.1");
   std::filesystem::remove(StoredFile());
