@@ -92,10 +92,13 @@ class TEdgeDetectionService : public TZRSecureRemoteADODataModule, public IEdgeD
     }
     studies.push_back(StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID));
 
-    TSQLSelect missing =
+    // An image that was stored anew still has the edges of its former version.
+    TSQLSelect unknown =
         SelectImages({"SELECT O.SOPINSTANCEUID, O.VOLUMEID, O.LOCALFILEID"}, studies);
-    missing.AddCriteria({"E.SOPINSTANCEUID IS NULL"});
-    Detect(ReadImages(missing));
+    unknown.AddCriteria(
+        {"(E.SOPINSTANCEUID IS NULL OR EXISTS(SELECT 1 FROM EDGEDETECTIONQUEUE Q"
+         " WHERE Q.SOPINSTANCEUID = O.SOPINSTANCEUID))"});
+    Detect(ReadImages(unknown));
     // An image without a file counts as a whole.
     return Rows<TEdgeROIInfoLIst>(
         *this,

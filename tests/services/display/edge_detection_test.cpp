@@ -11,8 +11,9 @@ constexpr const char* kMammogram = "1.2.840.10008.5.1.4.1.1.1.2";
 
 class EdgeDetectionTest : public RenderTest {
  protected:
-  // 40 by 50 pixels, with a breast in the columns 5 to 24 of all rows but the first three.
-  static void Import(const std::string& uid, const char* sop_class = kMammogram) {
+  // 40 by 50 pixels, with a breast in the columns up to 24 of all rows but the first three.
+  static void Import(const std::string& uid, const char* sop_class = kMammogram, int left = 5,
+                     const std::string& date = "20240201") {
     NativePicture picture;
     picture.Columns = 40;
     picture.Rows = 50;
@@ -21,7 +22,7 @@ class EdgeDetectionTest : public RenderTest {
     picture.HighBit = 11;
     for (int y = 0; y < picture.Rows; ++y) {
       for (int x = 0; x < picture.Columns; ++x) {
-        const bool is_breast = y >= 3 && x >= 5 && x <= 24;
+        const bool is_breast = y >= 3 && x >= left && x <= 24;
         picture.Pixels.push_back(std::byte(is_breast ? 100 : 0));
         picture.Pixels.push_back(std::byte(is_breast ? 2 : 0));
       }
@@ -35,6 +36,7 @@ class EdgeDetectionTest : public RenderTest {
     image->SeriesObjectAttribute.SetSOPInstanceUID(uid);
     image->SeriesAttribute.Modality = "MG";
     image->DicomInfo().SetTagFloatArray({0x0018, 0x1164}, {0.07, 0.08});
+    image->DicomInfo().SetTagStr({0x0008, 0x0012}, date);
     ProcessObject(*image);
   }
 
@@ -60,6 +62,13 @@ TEST_F(EdgeDetectionTest, TellsWhereTheBreastIs) {
     EXPECT_EQ(std::pair(image.PixelSpacingX, image.PixelSpacingY), std::pair(0.07, 0.08));
     std::filesystem::remove(StoredFile());  // known by now
   }
+}
+
+TEST_F(EdgeDetectionTest, LooksAgainWhereAnImageWasStoredAnew) {
+  Import("1.2.3.1.1.1");
+  EXPECT_EQ(Ask()[0].Left, 5);
+  Import("1.2.3.1.1.1", kMammogram, 10, "20240202");
+  EXPECT_EQ(Ask()[0].Left, 10);
 }
 
 TEST_F(EdgeDetectionTest, TellsNothingOfStudiesThatTheUserDoesNotSee) {
