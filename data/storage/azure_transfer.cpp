@@ -246,19 +246,21 @@ void PutBlocks(const TZRAzureBlobStorage& storage, const std::string& blob,
   Put(storage, commit, list_source, 0, list.size(), verification, transfer);
 }
 
+// What comes with a refusal differs, too, but then the download fails or begins anew.
 void CompareWithStored(const TZRAzureBlobStorage& storage, const std::string& blob,
                        const BlobSource& source, const BlobTransfer& transfer) {
-  const auto fail = [&] { throw EAzureError(blob + " was read back with other content"); };
-  const BlobSink compare{[&](std::uint64_t size) {
-                           if (size != source.size) fail();
-                         },
+  std::atomic<bool> is_same = false;
+  const BlobSink compare{[&](std::uint64_t size) { is_same = size == source.size; },
                          [&](std::uint64_t offset, std::span<const std::byte> stored) {
+                           if (!is_same) return;
                            std::vector<std::byte> expected(stored.size());
                            source.read(offset, expected);
-                           if (!std::ranges::equal(stored, expected)) fail();
+                           if (!std::ranges::equal(stored, expected)) is_same = false;
                          }};
-  if (DownloadBlob(storage, blob, 0, 0, compare, transfer).outcome != BlobDownload::Complete) {
-    fail();
+  const BlobDownload download =
+      ReadFromBusyAccount([&] { return DownloadBlob(storage, blob, 0, 0, compare, transfer); });
+  if (download.outcome != BlobDownload::Complete || !is_same) {
+    throw EAzureError(blob + " was read back with other content");
   }
 }
 

@@ -56,7 +56,8 @@ class HttpServer {
  private:
   void Run() {
     for (int client; (client = accept(listener_, nullptr, nullptr)) >= 0; close(client)) {
-      const std::string answer = handler_(Read(client));
+      const Request request = Read(client);
+      const std::string answer = request.verb.empty() ? "" : handler_(request);
       for (std::size_t sent = 0; sent < answer.size();) {
         const ssize_t count =
             send(client, answer.data() + sent, answer.size() - sent, MSG_NOSIGNAL);
@@ -74,7 +75,8 @@ class HttpServer {
       if (count > 0) text.append(buffer, count);
       return count > 0;
     };
-    while (text.find("\r\n\r\n") == text.npos && more()) {
+    while (text.find("\r\n\r\n") == text.npos) {
+      if (!more()) return {};  // the client has given up
     }
     Request request;
     std::size_t line = text.find("\r\n");

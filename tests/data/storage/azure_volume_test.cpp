@@ -122,15 +122,19 @@ TEST(AzureVolume, ReadsWhatABusyAccountHasRefusedAtFirst) {
   const std::string content = Content(9 << 20);
   std::atomic<int> requests = 0;
   const HttpServer server([&](const Request& request) {
-    if (++requests <= 2) return HttpServer::Answer("503 Server Busy", "<Error/>");
+    if (request.verb == "PUT") return HttpServer::Answer("201 Created", "");
+    const int read = ++requests;
+    if (read == 1 || read == 3) return HttpServer::Answer("503 Server Busy", "<Error/>");
     if (request.verb == "HEAD") return HttpServer::Answer("200 OK", content);
     if (request.path.find("comp=list") == std::string::npos) return ServeBlob(content, request);
     return HttpServer::Answer("200 OK", "<EnumerationResults><Blobs/></EnumerationResults>");
   });
-  const TZRAzureVolume volume(Cloud(server.Url()));
+  TZRAzureVolume volume(Cloud(server.Url()));
   auto file = volume.ReadFileAndReturnStream(kName, kForeground);
   ASSERT_TRUE(file);
   EXPECT_TRUE(Text(file->ReadAll()) == content);
+  requests = 0;
+  EXPECT_NO_THROW(volume.Save(AsBytes(content), kName, /*verification=*/true, kForeground));
   requests = 0;
   std::vector<std::byte> bytes(1);
   EXPECT_TRUE(volume.GetFileBytes(kName, 0, 0, bytes, kForeground));
