@@ -450,6 +450,12 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
   }
   Execute(
       "INSERT INTO SIGNQUEUE (SOPINSTANCEUID, USERNAME, NEEDTOSIGN) VALUES ('1', 'smyth', 'Y')");
+  for (const int key : {old, smith}) {
+    Execute(
+        "INSERT INTO TEMPLATES (INTERNALTEMPLATEID, TEMPLATENAME, USERID)"
+        " VALUES (:KEY, 'Chest', :KEY)",
+        {{"KEY", key}});
+  }
   CoUserUpdateService users(admin);
   EXPECT_THAT(users.ScheduleMergeOperation(smith, smith).ErrorMessage,
               HasSubstr("Two different users"));
@@ -481,6 +487,9 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
   EXPECT_EQ(Number("SELECT INTERNALPHYSICIANID FROM PATIENTLABRESULT"), smith);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGDESTINATIONMAP WHERE DESTINATIONNAME = 'smith'"),
             1);
+  EXPECT_EQ(Number("SELECT COUNT(DISTINCT TEMPLATENAME) FROM TEMPLATES WHERE USERID = " +
+                   std::to_string(smith)),
+            2);
   EXPECT_EQ(Number("SELECT SUM(HPDISPLAYPREFERID) FROM HANGINGPROTOCOLDISPLAYPREFER"
                    " WHERE USERNAME = 'smith'"),
             2 + 4)
