@@ -57,6 +57,7 @@ std::vector<std::byte> StripDicomObjectHeader(const TZRDicomObject& object) {
     // by their pixels alone.
     if (!dynamic_cast<const TZRDicomImage*>(header.get())) return object.HeaderToBytes();
     CopyDBFields(object, *header);
+    header->SetTransferSyntax(object.TransferSyntax());  // that the file will have
     return header->ToBytes();
   } catch (const std::exception& failure) {
     LogMsgFmt("TZRDicomImportModuleMgr.StripDicomObjectHeader - Exception %s", failure.what());

@@ -179,7 +179,9 @@ TEST(Header, ComesBackCorrectedIntoItsObject) {
 TEST(Header, TellsHowMammogramsAndSegmentationsHang) {
   const auto mammogram = MakeImage<TZRDicomMGImage>("1.2.840.10008.5.1.4.1.1.1.2");
   mammogram->SetViewCode({.Code = "R-10242"}, {.Code = "R-102D2"});
+  mammogram->SetTransferSyntax(QUENNIC_SYNTAX_JPEG_BASELINE);
   auto header = ReadDicomHeader(StripDicomObjectHeader(*mammogram));
+  EXPECT_EQ(header->TransferSyntax(), QUENNIC_SYNTAX_JPEG_BASELINE);
   EXPECT_EQ(dynamic_cast<TZRDicomMGImage&>(*header).ViewCode().Code, "R-10242");
   EXPECT_EQ(dynamic_cast<TZRDicomMGImage&>(*header).ViewModifierCode().Code, "R-102D2");
 
