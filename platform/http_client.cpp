@@ -219,6 +219,8 @@ HttpResponse HttpClient::Exchange(const HttpRequest& request, const BodyWriter& 
   curl_easy_setopt(
       curl, CURLOPT_LOW_SPEED_TIME,
       static_cast<long>(std::chrono::ceil<std::chrono::seconds>(idle_timeout).count()));
+  // After some seconds the server may be closing a connection, and what isn't repeatable is lost.
+  if (!request.IsRepeatable()) curl_easy_setopt(curl, CURLOPT_MAXAGE_CONN, 1L);
   curl_easy_setopt(curl, CURLOPT_BUFFERSIZE, 512L * 1024);
   curl_easy_setopt(curl, CURLOPT_UPLOAD_BUFFERSIZE, 512L * 1024);
 

@@ -237,6 +237,26 @@ TEST(HttpChannel, WhatMayHaveBeenDoneIsNotAskedForAgain) {
   EXPECT_EQ(orders, 1);
 }
 
+TEST(HttpChannel, AnOrderTakesNoConnectionThatItsServerMayBeClosing) {
+  int orders = 0;
+  const HttpServer server([&](const HttpServer::Request&) {
+    ++orders;
+    return std::string("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
+  });
+  TZRWinInetHTTPChannel channel;
+  const auto order = [&] {
+    channel.Dispatch({.url = server.Url(),
+                      .verb = "POST",
+                      .body_size = 1,
+                      .read_body = [](std::uint64_t, std::span<std::byte>) {}},
+                     {}, true);
+  };
+  order();
+  std::this_thread::sleep_for(std::chrono::milliseconds(2100));
+  EXPECT_NO_THROW(order());
+  EXPECT_EQ(orders, 2);
+}
+
 TEST(HttpChannel, WhatCannotBeAskedFor) {
   TZRWinInetHTTPChannel channel;
   channel.MaxAutoRetries = 0;

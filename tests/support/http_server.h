@@ -13,7 +13,8 @@
 
 namespace station {
 
-// A web server for tests, which answers one request after another.
+// A web server for tests, which answers one request after another. A connection that its answer
+// doesn't close ends just when the next request comes.
 class HttpServer {
  public:
   struct Request {
@@ -63,6 +64,10 @@ class HttpServer {
             send(client, answer.data() + sent, answer.size() - sent, MSG_NOSIGNAL);
         if (count <= 0) break;
         sent += count;
+      }
+      char next;
+      if (!answer.empty() && answer.find("Connection: close") == answer.npos) {
+        recv(client, &next, 1, 0);
       }
     }
   }
