@@ -198,6 +198,33 @@ TEST_F(HangingProtocolTest, ProtocolsAndSettingsGoWithTheirUser) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLDISPLAYPREFER"), 0);
 }
 
+TEST_F(HangingProtocolTest, AChoiceGoesOverToWhatReplacesItsDisplayOrProtocol) {
+  Answer answer = Post(smith, {Protocol(-1, "A")}, {Choice(-1, 1), Choice(-1, 2)});
+  const int first = answer.saved[0].HPID;
+  THangingProtocolInfo protocol = answer.saved[0];
+  protocol.HPDisplayInfoList[0].HPDisplayID = -5;  // the one for a single monitor
+  protocol.HPDisplayInfoList.Delete(1);
+  THangingProtocolDisplayPreferInfo choice = answer.saved_choices[0];
+  const auto expect_choice_of = [&](const THangingProtocolInfo& owner) {
+    EXPECT_EQ(answer.result.ErrorMessage, "");
+    THangingProtocolInfoList protocols;
+    THangingprotocolDisplayPreferInfoList choices;
+    smith.GetAllHP(protocols, choices);
+    ASSERT_EQ(choices.size(), 1u) << "nobody can prefer a display that is gone";
+    EXPECT_EQ(choices[0].HPDisplayPreferID, choice.HPDisplayPreferID);
+    EXPECT_EQ(choices[0].HPID, owner.HPID);
+    EXPECT_EQ(choices[0].HPDisplayID, owner.HPDisplayInfoList[0].HPDisplayID);
+  };
+  choice.HPDisplayID = -5;
+  answer = Post(smith, {protocol}, {choice});
+  expect_choice_of(answer.saved[0]);
+
+  choice.HPID = choice.HPDisplayID = -1;
+  answer = Post(smith, {Protocol(-1, "B")}, {choice}, {first});
+  expect_choice_of(answer.saved[0]);
+  EXPECT_THAT(Names(smith), ElementsAre("B"));
+}
+
 TEST_F(HangingProtocolTest, ANewChoiceTakesThePlaceOfTheUsersOldOne) {
   const int first = Post(admin, {Protocol(-1, "A")}).saved[0].HPID;
   const int second = Post(admin, {Protocol(-1, "B")}).saved[0].HPID;
