@@ -43,8 +43,8 @@ class ImageQueryServiceTest : public ServiceTest {
 
   static void AddObject(const std::string& uid, int series, int frames) {
     Execute(R"(INSERT INTO SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID, SOPCLASSUID,
-               OBJECTNUMBER, NUMBEROFFRAMES, "ROWS", COLS)
-               VALUES (:UID, :SERIES, '1.2.840.10008.5.1.4.1.1.4', :NUMBER, :FRAMES, 8, 8))",
+               OBJECTNUMBER, NUMBEROFFRAMES, "ROWS", COLS, FILEEXISTS)
+               VALUES (:UID, :SERIES, '1.2.840.10008.5.1.4.1.1.4', :NUMBER, :FRAMES, 8, 8, 'Y'))",
             {{"UID", uid},
              {"SERIES", "1.1." + std::to_string(series)},
              {"NUMBER", uid.back() - '0'},
@@ -86,6 +86,7 @@ TEST_F(ImageQueryServiceTest, AnExamIsShownAsFarAsTheUserMaySeeIt) {
 TEST_F(ImageQueryServiceTest, FramesTakeTheirOwnPresentationStateOrThatOfTheImage) {
   for (const auto& [state, frame, created] : {std::tuple{"1.8.5", 0, "2020-01-01"},
                                               {"1.8.6", 0, "2021-01-01"},
+                                              {"1.8.4", 0, "2021-01-01"},  // in the same second
                                               {"1.8.7", 2, "2019-01-01"}}) {
     AddObject(state, 4, 0);
     Execute("INSERT INTO PSOBJECTS (SOPINSTANCEUID, CREATIONDATETIME) VALUES (:STATE, :CREATED)",
@@ -94,6 +95,7 @@ TEST_F(ImageQueryServiceTest, FramesTakeTheirOwnPresentationStateOrThatOfTheImag
                REFFRAMENUMBER) VALUES (:STATE, '1.1.3', :FRAME))",
             {{"STATE", state}, {"FRAME", frame}});
   }
+  Execute("UPDATE SERIESOBJECTS SET LASTREVISEDDATE = '2100-01-01'");
   std::vector<std::string> states;
   for (const TFramesetInfoItem& set : Ask("smith")) {
     for (const TImageInfoItem& image : set.SeriesInfo->ImageInfoArray) {
@@ -101,6 +103,8 @@ TEST_F(ImageQueryServiceTest, FramesTakeTheirOwnPresentationStateOrThatOfTheImag
     }
   }
   EXPECT_THAT(states, ElementsAre("1.8.6", "1.8.6", "1.8.7"));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GETLATESTPS('1.1.3', 0) WHERE PSSOPINSTANCEUID = '1.8.6'"),
+            1);
 }
 
 TEST_F(ImageQueryServiceTest, KeyImagesAndThumbnailsNameTheirFrame) {
