@@ -22,7 +22,7 @@ namespace {
 // away with its name; then a new one is needed.
 FileHandle OpenUnfinished(const std::filesystem::path& path) {
   for (;;) {
-    FileHandle file(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0640));
+    FileHandle file(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0660));
     if (!file || ::flock(file.Get(), LOCK_EX) != 0) Fail("Cannot create file", path);
     struct stat locked, named;
     if (::fstat(file.Get(), &locked) == 0 && ::stat(path.c_str(), &named) == 0 &&
