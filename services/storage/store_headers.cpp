@@ -36,6 +36,7 @@ StoredHeader Take(DbClient& db, const Binary& header, ImportOptions options,
     stored.Exists = true;
     stored.Message = present.what();
     UpdateFromDatabase(db, *object);
+    check(*object);  // the header may have named another study
   }
   stored.FileName = instance.FileName();
   if (stored.FileName.empty()) {

@@ -339,6 +339,24 @@ TEST_F(ObjectStorageTest, FilesAreReadOnlyByUsersWhoSeeTheirPatient) {
   EXPECT_EQ(files(), 0);
 }
 
+TEST_F(ObjectStorageTest, AHeaderOfAnotherStudyTellsNothingOfAPatient) {
+  Store(*ct_.Make());
+  AddUser("smith");
+  Execute("UPDATE ROLELIST SET CANSAVEIMAGES = 'Y' WHERE ROLENAME = 'smith'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'smith'");
+  const auto image = ct_.Make();
+  image->StudyAttribute.StudyInstanceUID = "1.2.9";
+  Binary refreshed;
+  std::string file, url;
+  bool exists;
+  EXPECT_THAT(
+      [&] {
+        CoObjectStorageService(LogIn("smith"))
+            .ProcessAndRefreshHeaders(image->HeaderToBytes(), refreshed, file, exists, url);
+      },
+      ThrowsMessage<EROException>(HasSubstr("may not see")));
+}
+
 TEST_F(ObjectStorageTest, ObjectsAreCopiedForAMedium) {
   const auto image = ct_.Make();
   ASSERT_TRUE(DCMCompressDDO(image->Handle(), QUENNIC_SYNTAX_JPEG_2000, 90, 0, true, false));
