@@ -276,6 +276,20 @@ TEST_F(UserRecordsTest, ADetailedUserIsSavedWithoutLossOfWhatHeLacks) {
   EXPECT_THROW(smith.SaveAndReturnUpdatedUser(user, smith_id), EROException);
 }
 
+TEST_F(UserRecordsTest, ExamsGoOnToNameAUserWhoIsGoneByTheLastName) {
+  Execute("INSERT INTO PATIENTMODULE (INTERNALPATIENTID) VALUES (7)");
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, INTERNALPATIENTID) VALUES (1, 7)");
+  Execute("INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID) VALUES (1, 1, :ID)",
+          {{"ID", smith_id}});
+  TUserInfo user = admin.GetUser(smith_id);
+  user.LastName = "Smythe";
+  ASSERT_EQ(Save(admin, user), TDBResultStatus::dbrsSuccess);
+  ASSERT_EQ(admin.DeleteUserInfo({smith_id}).Status, TDBResultStatus::dbrsSuccess);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE LASTNAME = 'Smythe'"
+                   " AND USERID IS NULL AND GROUPID IS NULL"),
+            1);
+}
+
 TEST_F(UserRecordsTest, DeletingUsersNeedsTheRight) {
   const int jones_id = AddUser("jones");
   EXPECT_THROW(smith.DeleteUserInfo({jones_id}), EROException);
