@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <map>
 #include <optional>
 #include <utility>
 
@@ -119,6 +120,13 @@ bool DeletePlayers(DbClient& db, int study, int type, std::optional<int> user_id
   return Execute(db, sql) > 0;
 }
 
+// People who stay are left alone: a name doesn't tell two namesakes apart, and a device may still
+// correct whom it has named. Somebody who has become a user since gets the study.
+bool Stays(DbClient& db, const TName& name, const TZRPhysicianInfo& present) {
+  return IsSameName(name, NameOf(present)) &&
+         (IsNameEmpty(name) || present.UserID > 0 || KnownUser(db, name, -1) < 1);
+}
+
 void CheckStudyPlayer(const TName& name) {
   if (Trim(name.LastName) == "SYSTEM" && Trim(name.FirstName).empty()) {
     throw EStudyPlayerService("Cannot assign the SYSTEM user to studies.");
@@ -131,6 +139,11 @@ std::string FullName(const TZRPhysicianInfo& person) {
   return TZRDicomName{person.FamilyName, person.GivenName, person.MiddleName,
                       person.Prefix,     person.Suffix,    {}}
       .FullName();
+}
+
+bool IsSameName(const TName& a, const TName& b) {
+  return a.LastName == b.LastName && a.FirstName == b.FirstName && a.MiddleName == b.MiddleName &&
+         a.NamePrefix == b.NamePrefix && a.NameSuffix == b.NameSuffix;
 }
 
 TName NameOf(const TZRPhysicianInfo& person) {
@@ -278,24 +291,44 @@ bool IsConsultingPhysician(DbClient& db, const TName& name, int study, int user_
   });
 }
 
-void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::string& study_uid,
-                          const StudyEditor& editor) {
-  const int study = GetInternalStudyIDForStudyUID(db, study_uid);
-  const IntArray group = LockStudies(db, WithGroupedStudies(db, {study}));
-  if (std::ranges::count(group, study) == 0) return;
+bool ReplaceStudyPeople(DbClient& db, const StudyPeople& people, int study) {
   const std::pair<TStudyPlayerType, const TName&> players[] = {
       {sptReadingPhysician, people.ReadingPhysician},
       {sptReferringPhysician, people.ReferringPhysician},
       {sptPerformingPhysician, people.PerformingPhysician},
       {sptPerformingTechnologist, people.PerformingTechnologist},
       {sptTranscriptionist, people.Transcriptionist}};
+  std::map<TStudyPlayerType, TZRPhysicianInfo> present;
+  NameArray consulting;
+  for (const StudyPlayer& player : ReadStudyPlayers(db, {study})) {
+    if (player.PlayerType == sptConsultingPhysician) {
+      consulting.Add(NameOf(player.Person));
+    } else {
+      present[player.PlayerType] = player.Person;
+    }
+  }
+  bool has_changed = false;
   for (const auto& [type, name] : players) {
+    if (Stays(db, name, present[type])) continue;
     TStudyPlayer player;
     static_cast<TName&>(player) = name;
     player.PlayerType = type;
     AssignStudyPlayer(db, player, StudiesSharingPlayer(db, type, {study}));
+    has_changed = true;
   }
-  AssignConsultingPhysicians(db, people.ConsultingPhysicians, study);
+  if (!std::ranges::equal(people.ConsultingPhysicians, consulting, IsSameName)) {
+    AssignConsultingPhysicians(db, people.ConsultingPhysicians, study);
+    has_changed = true;
+  }
+  return has_changed;
+}
+
+void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::string& study_uid,
+                          const StudyEditor& editor) {
+  const int study = GetInternalStudyIDForStudyUID(db, study_uid);
+  const IntArray group = LockStudies(db, WithGroupedStudies(db, {study}));
+  if (std::ranges::count(group, study) == 0) return;
+  ReplaceStudyPeople(db, people, study);
   SetStudyTimeStampToNow(db, group, editor);
 }
 

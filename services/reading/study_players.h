@@ -36,6 +36,7 @@ inline constexpr SqlName kPlayerName =
 // "Smith^John"
 std::string FullName(const TZRPhysicianInfo& person);
 TName NameOf(const TZRPhysicianInfo& person);
+bool IsSameName(const TName& a, const TName& b);
 
 // Returns the players of the studies; within a study they are ordered by type, and consulting
 // physicians as they were entered. Users have their present names.
@@ -102,7 +103,10 @@ struct StudyEditor {
   std::string session_guid;
 };
 
-// Replaces all people of the study, and marks the studies of its group as changed.
+// Replaces those people of the study who are others now, and returns whether there are any.
+bool ReplaceStudyPeople(DbClient& db, const StudyPeople& people, int study);
+
+// The same, and marks the studies of its group as changed.
 void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::string& study_uid,
                           const StudyEditor& editor);
 

@@ -46,11 +46,6 @@ int StatusOrder(DbClient& db, const std::string& status) {
   return order["STATUSVALUE"].AsInteger();
 }
 
-bool IsSameName(const TName& a, const TName& b) {
-  return a.LastName == b.LastName && a.FirstName == b.FirstName && a.MiddleName == b.MiddleName &&
-         a.NamePrefix == b.NamePrefix && a.NameSuffix == b.NameSuffix;
-}
-
 bool HasName(const TName& name) {
   return !IsSameName(name, TName());
 }
@@ -138,23 +133,11 @@ bool IsCorrection(const TSeriesRecord& form, const TSeriesRecord& stored) {
   return std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
 }
 
-// People who stay are left alone: a name doesn't tell two namesakes apart.
-void SavePeople(DbClient& db, int key, const TStudyRecord& study, const TStudyRecord& stored,
-                const StudyEditor& editor) {
-  bool has_changed = false;
-  for (const auto& [type, person] : kStudyRoles) {
-    if (IsSameName(*(study.*person), *(stored.*person))) continue;
-    TStudyPlayer player;
-    static_cast<TName&>(player) = *(study.*person);
-    player.PlayerType = type;
-    AssignStudyPlayer(db, player, StudiesSharingPlayer(db, type, {key}));
-    has_changed = true;
-  }
-  if (!std::ranges::equal(study.ConsultingPhysicians, stored.ConsultingPhysicians, IsSameName)) {
-    AssignConsultingPhysicians(db, study.ConsultingPhysicians, key);
-    has_changed = true;
-  }
-  if (has_changed) {
+void SavePeople(DbClient& db, int key, const TStudyRecord& study, const StudyEditor& editor) {
+  const StudyPeople people{*study.ReadingPhysician,    *study.ReferringPhysician,
+                           *study.PerformingPhysician, *study.PerformingTechnologist,
+                           *study.Transcriptionist,    study.ConsultingPhysicians};
+  if (ReplaceStudyPeople(db, people, key)) {
     SetStudyTimeStampToNow(db, WithGroupedStudies(db, {key}), editor);
   }
 }
@@ -291,7 +274,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   }
   if (is_stored && has_new_status) ChangeStudies(db, {key}, {"STATUSORDER", status}, editor);
   if (is_stored && has_new_priority) ChangeStudies(db, {key}, {"PRIORITY", priority}, editor);
-  SavePeople(db, key, study, before, editor);
+  SavePeople(db, key, study, editor);
   AuditStudy(db, key, editor.user_name, is_stored ? "STUDY UPDATED" : "STUDY CREATED");
   return key;
 }

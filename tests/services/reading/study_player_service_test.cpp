@@ -127,6 +127,26 @@ TEST_F(StudyPlayerServiceTest, NamesakesAreToldApart) {
   EXPECT_THAT(ListOf("sue"), ElementsAre(1));
 }
 
+TEST_F(StudyPlayerServiceTest, PeopleWhoStayAreLeftToDevices) {
+  Execute(
+      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME) VALUES (1, 1, 'Jones')");
+  const auto save = [&](const std::string& reader) {
+    players_.AssignPlayersToStudy(Reader(reader), Reader("Jones"), {}, {}, {}, {}, Uid(1), nullptr,
+                                  "", "");
+  };
+  const auto corrected = [] {
+    return Number("SELECT SUM(PLAYERTYPE + 1) FROM STUDYPLAYERLIST WHERE ISCORRECTED = 'Y'");
+  };
+  AddReader("anna", "Adler");
+  save("Adler");
+  EXPECT_EQ(corrected(), 1) << "nobody has corrected the referring physician";
+
+  save("Berg");
+  AddReader("ben", "Berg");
+  save("Berg");
+  EXPECT_THAT(ListOf("ben"), ElementsAre(1)) << "who is a user now";
+}
+
 TEST_F(StudyPlayerServiceTest, ListsShowReadersByTheirPresentName) {
   const int anna = AddReader("anna", "Adler");
   EXPECT_TRUE(Assign(anna, 1));
