@@ -275,5 +275,31 @@ TEST_F(ServiceTest, SettingsFollowTheNumbersOfStatuses) {
   EXPECT_THAT(AtOnce(4, move), testing::IsEmpty());
 }
 
+TEST_F(ServiceTest, SettingsFollowTheNamesOfGroups) {
+  // The database knows which settings name groups and roles, and what they begin with.
+  std::map<std::string, std::string> declared;
+  for (const DeclaredSetting& setting : Configuration().Module().Declared()) {
+    const SettingValue value = setting.Value();
+    if (const auto* text = std::get_if<std::string>(&value)) declared[setting.Item] = *text;
+  }
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  DbStatement known(*connection, "SELECT ITEM, DEFAULTVALUE FROM PLAYERSETTINGS");
+  for (known.Open(); known.Fetch();) {
+    EXPECT_EQ(declared[known[0].AsString()], known[1].AsString()) << known[0].AsString();
+  }
+
+  IZRString& setting = Configuration().System().RefPhysicianDefaultGroup;
+  Execute("INSERT INTO GROUPLIST (GROUPNAME) VALUES (:NAME)", {{"NAME", setting.GetValue()}});
+  TZRCDSModule module(LogIn("admin"), "AdminProviderService");
+  TZRClientDataSet groups(&module, "GroupListDisplayProvider");
+  groups.Open();
+  for (const char* name : {"SENDERS", "FRIENDS"}) {
+    ASSERT_TRUE(groups.Locate({"GROUPNAME"}, {setting.GetValue()}));
+    groups.Set("GROUPNAME", name);
+    EXPECT_EQ(groups.ApplyUpdates(), 0);
+    EXPECT_EQ(setting.GetValue(), name);
+  }
+}
+
 }  // namespace
 }  // namespace station

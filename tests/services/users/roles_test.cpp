@@ -127,6 +127,7 @@ TEST_F(RolesTest, RolesAndGroupsAreSavedByAdministrators) {
   EXPECT_THAT(group.VisibilitySpecifier->IssuerOfPatientIDs, ElementsAre("CITY", "EAST"));
   IZRString& setting = ViewerConfiguration().System().PerformTechDefaultGroup;
   setting.SetValue("WARD");
+  ViewerConfiguration().ApplyUpdates();
   group.GroupName = "WARD 2";
   admin.SaveAndReturnUpdatedGroup(group, admin_id);
   EXPECT_EQ(setting.GetValue(), "WARD 2");
