@@ -11,6 +11,7 @@
 #include "data/access/datasnap_connection.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/import/import_manager.h"
+#include "dicom/import/session_context.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/files.h"
 #include "host/config_viewer.h"
@@ -50,8 +51,19 @@ class RoomTest : public WorklistTest {
     AddPatient(id);
     columns.push_back({"INSERTIONDATETIME", Now() - days_ago});
     AddStudy(number, id, columns);
-    Insert("GENERALSERIES",
-           {{"SERIESINSTANCEUID", "1.3." + id}, {"STUDYINSTANCEUID", Uid(number)}});
+    AddImage(number, days_ago);
+  }
+
+  void AddImage(int number, int days_ago) {
+    const std::string id = std::to_string(number);
+    {
+      const LentConnection connection = BorrowConnection(*GetADODBPool());
+      const TimeOfChanges arrival(*connection, Now() - days_ago);
+      DbStatement(*connection,
+                  "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID)"
+                  " VALUES (:SERIES, :STUDY)")
+          .Execute({{"SERIES", "1.3." + id}, {"STUDY", Uid(number)}});
+    }
     Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "1.4." + id},
                              {"SERIESINSTANCEUID", "1.3." + id},
                              {"FILEEXISTS", "Y"},
@@ -99,6 +111,15 @@ TEST_F(RoomTest, TheStudyThatNobodyHasLookedAtForLongestGoesFirst) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE STUDYINSTANCEUID = '1.2.2'"
                    " AND USERNAME = 'SYSTEM' AND ACCESSTYPE = 'AUTO DELETE STUDY'"),
             1);
+}
+
+TEST_F(RoomTest, ImagesThatCameTodayStayHoweverLongAgoTheyWereOrdered) {
+  AddPatient("1");
+  AddStudy(1, "1", {{"INSERTIONDATETIME", Now() - 60}});
+  AddImage(1, 0);
+  AddStoredStudy(2, 30);
+  MakeRoomForOne();
+  EXPECT_THAT(Studies(), ElementsAre(1));
 }
 
 TEST_F(RoomTest, StudiesThatAreNeededStay) {
