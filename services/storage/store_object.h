@@ -22,8 +22,9 @@ using MayStore = std::function<bool(std::string_view right)>;
 // signed one, and what CheckMayFollow asks for.
 void CheckMayStore(DbClient& db, int user_id, const std::string& user_name,
                    const TZRDicomObject& object, const MayStore& may);
-// Throws EZRRemoteException unless the user sees the patients whose study the object goes to and
-// whose documents it replaces. Users may go on with a study that they have begun or have open.
+// Throws EZRRemoteException unless the user sees the patients whose study the object goes to, whose
+// documents it replaces and whose images it shows anew. Users may go on with a study that they have
+// begun or have open.
 void CheckMayFollow(DbClient& db, int user_id, const std::string& user_name,
                     const TZRDicomObject& object, const MayStore& may);
 // The same for the caller of a service.

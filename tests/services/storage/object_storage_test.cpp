@@ -339,22 +339,26 @@ TEST_F(ObjectStorageTest, FilesAreReadOnlyByUsersWhoSeeTheirPatient) {
   EXPECT_EQ(files(), 0);
 }
 
-TEST_F(ObjectStorageTest, AHeaderOfAnotherStudyTellsNothingOfAPatient) {
+TEST_F(ObjectStorageTest, AnotherStudyLeadsToNoHiddenPatient) {
   Store(*ct_.Make());
   AddUser("smith");
-  Execute("UPDATE ROLELIST SET CANSAVEIMAGES = 'Y' WHERE ROLENAME = 'smith'");
+  Execute("UPDATE ROLELIST SET CANSAVEIMAGES = 'Y', CANSAVEPR = 'Y' WHERE ROLENAME = 'smith'");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'smith'");
+  CoObjectStorageService smith(LogIn("smith"));
   const auto image = ct_.Make();
-  image->StudyAttribute.StudyInstanceUID = "1.2.9";
+  const auto state = TZRDicomPS::CreateFromImage(dynamic_cast<TZRDicomImage&>(*image));
+  for (TZRDicomObject* const object : {image.get(), static_cast<TZRDicomObject*>(state.get())}) {
+    object->StudyAttribute.StudyInstanceUID = "1.2.9";
+  }
   Binary refreshed;
   std::string file, url;
   bool exists;
   EXPECT_THAT(
-      [&] {
-        CoObjectStorageService(LogIn("smith"))
-            .ProcessAndRefreshHeaders(image->HeaderToBytes(), refreshed, file, exists, url);
-      },
-      ThrowsMessage<EROException>(HasSubstr("may not see")));
+      [&] { smith.ProcessAndRefreshHeaders(image->HeaderToBytes(), refreshed, file, exists, url); },
+      ThrowsMessage<EROException>(HasSubstr("may not see")))
+      << "the station would complete the header";
+  EXPECT_THAT(smith.StoreObject(Bytes(*state), "").Message, HasSubstr("may not see"))
+      << "all readers would see the image so";
 }
 
 TEST_F(ObjectStorageTest, ObjectsAreCopiedForAMedium) {
