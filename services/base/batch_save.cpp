@@ -39,8 +39,7 @@ class Batch {
     if (const auto use = FirstInUse(db_, keys, table_.Definition().uses)) {
       result.Status = TDBResultStatus::dbrsCustomError;
       result.ErrorCode = use->type;
-      result.ErrorMessage =
-          use->by.empty() ? "The record is in use." : "The record is in use by " + use->by + ".";
+      result.ErrorMessage = InUseBy(*use);
       return false;
     }
     for (const std::int32_t key : InOrder(keys)) {

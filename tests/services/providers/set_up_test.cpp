@@ -301,5 +301,27 @@ TEST_F(ServiceTest, SettingsFollowTheNamesOfGroups) {
   }
 }
 
+TEST_F(ServiceTest, WhatIsNeededStaysOnItsList) {
+  Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (8, 'MR')");
+  Execute("INSERT INTO TRANSMITSTUDYLIST (SERVICEID, STUDYINSTANCEUID) VALUES (8, '1.2')");
+  Execute("INSERT INTO DICOMFILMSIZE (FILMSIZEID, FILMSIZE) VALUES (5, '8INX10IN')");
+  Execute("INSERT INTO PRINTSERVICE (SERVICEID, FILMSIZEID) VALUES (8, 5)");
+  const ServiceConnection admin = LogIn("admin");
+  const auto remove = [&](const std::string& service, const std::string& list) {
+    TZRCDSModule module(admin, service);
+    TZRClientDataSet rows(&module, list);
+    rows.Open();
+    rows.Delete();
+    return rows.ApplyUpdates() == 0 ? "" : rows.Data().refusals.front().message;
+  };
+  EXPECT_THAT(remove("DicomServiceProviderService", "ServiceListProvider"),
+              HasSubstr("in use by studies to be sent"));
+  EXPECT_THAT(remove("DICOMFilmSetup", "FilmSetupProvider"), HasSubstr("in use by MR"));
+  EXPECT_THAT(remove("DisplayProviderService", "FilmSizeProvider"), HasSubstr("in use by MR"));
+  Execute("DELETE FROM TRANSMITSTUDYLIST");
+  EXPECT_EQ(remove("DicomServiceProviderService", "ServiceListProvider"), "");
+  EXPECT_EQ(remove("DICOMFilmSetup", "FilmSetupProvider"), "");
+}
+
 }  // namespace
 }  // namespace station
