@@ -108,12 +108,15 @@ class Batch {
     for (const RecordPointer& record : records) keys.push_back(table_.Key(*record.Get()));
     const std::string lock = fmt::format("SELECT 1 FROM {} WHERE {} = ? WITH LOCK",
                                          table_.Name().Text(), table_.KeyColumn());
-    for (const std::int32_t key : InOrder(std::move(keys))) {
-      if (table_.Definition().exchangeable.empty()) {
-        Value<int>(db_, BoundSql{lock, {key}});
-      } else {
-        table_.Vacate(db_, key, options_.owner);
-      }
+    for (const std::int32_t key : InOrder(std::move(keys))) Value<int>(db_, BoundSql{lock, {key}});
+    if (table_.Definition().exchangeable.empty()) return;
+    // What goes by a name that several rows have follows the last one to leave it, which has to be
+    // one that gets it back.
+    Records rows = records;
+    std::ranges::stable_partition(
+        rows, [&](const RecordPointer& row) { return table_.IsRenamed(db_, *row.Get()); });
+    for (const RecordPointer& row : rows) {
+      table_.Vacate(db_, table_.Key(*row.Get()), options_.owner);
     }
   }
 

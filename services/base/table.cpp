@@ -289,6 +289,16 @@ bool RecordTable::Contains(DbClient& db, std::int32_t key) const {
       .has_value();
 }
 
+bool RecordTable::IsRenamed(DbClient& db, const Record& record) const {
+  const DbValue value =
+      ValueOf(record, *std::ranges::find(stored_, exchangeable_column_, &StoredMember::column));
+  const auto* name = std::get_if<std::string>(&value.Get());
+  return !name || Value<std::string>(db, BoundSql{fmt::format("SELECT \"{}\" FROM {} WHERE {} = ?",
+                                                              exchangeable_column_,
+                                                              definition_.name.Text(), key_column_),
+                                                  {Key(record)}}) != *name;
+}
+
 void RecordTable::Vacate(DbClient& db, std::int32_t key, const RowOwner& owner) const {
   if (exchangeable_column_.empty()) return;
   Change(db,

@@ -125,6 +125,8 @@ class RecordTable {
                    const Sql& condition) const;
   bool Delete(DbClient& db, std::int32_t key, const RowOwner& owner = {}) const;
   bool Contains(DbClient& db, std::int32_t key) const;
+  // Whether the record brings its row another exchangeable value.
+  bool IsRenamed(DbClient& db, const Record& record) const;
   // Replaces the row's exchangeable value with a temporary one, so that other rows can take the old
   // value.
   void Vacate(DbClient& db, std::int32_t key, const RowOwner& owner = {}) const;

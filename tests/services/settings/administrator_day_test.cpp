@@ -292,6 +292,14 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
             1);
   EXPECT_THAT(PostPresets(admin, {}, {lung.WindowLevelID}).result.ErrorMessage,
               HasSubstr("Chest is in use by the station Scanner"));
+
+  // Of two with one name, the station means the one that keeps it.
+  TWindowLevelInfo other = Preset("Chest", -1);
+  other.Modality = "MR";
+  other = PostPresets(admin, {other}).saved[0];
+  other.PresetName = "Thorax";
+  EXPECT_EQ(PostPresets(admin, {lung, other}).result.ErrorMessage, "");
+  EXPECT_EQ(Stations(admin)[0].ReceiveServiceWindowPreset, "Chest");
 }
 
 TEST_F(AdministratorDayTest, WhatAUserPreferredGoesWithHim) {
