@@ -443,6 +443,26 @@ TEST_F(ObjectStorageTest, DeletingNeedsTheRightForTheKindOfObject) {
             1);
 }
 
+// A report may call any other one its copy.
+TEST_F(ObjectStorageTest, NoReportOfAnotherPatientGoesAsACopy) {
+  Store(*ct_.Make());
+  const auto report = Report(ct_.StudyInstanceUID, true);
+  Store(*report);
+  const std::string uid = report->SeriesObjectAttribute.SOPInstanceUID();
+  const CTImage other{
+      .PatientID = "P2", .StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
+  Store(*other.Make());
+  const auto copy = Report(other.StudyInstanceUID, false);
+  copy->PatientAttribute.PatientID = "P2";
+  copy->SetIsPatientLevelDocument(true);
+  copy->SRAttribute.AddReference(ReferenceList::IdenticalDocuments,
+                                 {ct_.StudyInstanceUID, report->SeriesAttribute.SeriesInstanceUID(),
+                                  report->SeriesObjectAttribute.SOPClassUID(), uid});
+  Store(*copy);
+  EXPECT_TRUE(storage_.DeleteSRObject(copy->SeriesObjectAttribute.SOPInstanceUID(), ""));
+  EXPECT_TRUE(storage_.FindObject(uid));
+}
+
 TEST_F(ObjectStorageTest, ASeriesThatHasToStayKeepsNoOther) {
   Store(*ct_.Make());
   Store(
