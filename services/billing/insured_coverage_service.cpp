@@ -58,16 +58,6 @@ struct Move {
 };
 constexpr Move kMoves[] = {{kSecondary, kPrimary}, {kTertiary, kSecondary}, {kTertiary, kPrimary}};
 
-// Forms know levels by their keys, reports by their names.
-void CompleteLevel(DbClient& db, TInsuredCoverageInfo& coverage) {
-  OpenQuery level(db, {"SELECT ID, COVERAGELEVEL FROM INSURANCECOVERAGELEVEL"
-                       " WHERE ID = ? OR (? < 1 AND COVERAGELEVEL = ?)",
-                       coverage.CoverageLevelID, coverage.CoverageLevelID, coverage.CoverageLevel});
-  if (!level.Fetch()) return;
-  coverage.CoverageLevelID = level[0].AsInteger();
-  coverage.CoverageLevel = level[1].AsString();
-}
-
 // The patient's coverages are listed with their insurers.
 void CheckInsurer(DbClient& db, int company) {
   if (!Value<int>(db, {"SELECT 1 FROM INSURANCECOMPANY WHERE COMPANYID = ?", company})) {
@@ -133,7 +123,6 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
       KeepPatient(*this, InternalPatientID);
       CheckInsurer(*this, coverage.InsuranceCompanyID);
-      CompleteLevel(*this, coverage);
       const int key = kCoverages.Insert(*this, coverage);
       Execute(*this, {"INSERT INTO PATIENTCOVERAGEMAP (INTERNALPATIENTID, INTERNALCOVERAGEID)"
                       " VALUES (?, ?)",
@@ -157,7 +146,6 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       coverage.DateOfInjuryLMP = DayNumber(coverage.DateOfInjuryLMP);  // corrected by the day
       KeepPatient(*this, InternalPatientID);  // whose form may change both, too
       CheckInsurer(*this, coverage.InsuranceCompanyID);
-      CompleteLevel(*this, coverage);
       if (!Value<int>(*this, {"SELECT 1 FROM PATIENTCOVERAGEMAP"
                               " WHERE INTERNALCOVERAGEID = ? AND INTERNALPATIENTID = ?",
                               key, InternalPatientID}) ||
@@ -219,12 +207,11 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
 
   // The coverage that the user has just changed stays where the user has put it.
   void MoveUp(int patient, const Move& move, int changed) {
-    Execute(*this, {"UPDATE INSURANCECOVERAGE C SET COVERAGELEVELID = ?, COVERAGELEVEL ="
-                    " (SELECT L.COVERAGELEVEL FROM INSURANCECOVERAGELEVEL L WHERE L.ID = ?)"
+    Execute(*this, {"UPDATE INSURANCECOVERAGE C SET COVERAGELEVELID = ?"
                     " WHERE COVERAGELEVELID = ? AND INTERNALCOVERAGEID <> ?"
                     " AND EXISTS(SELECT 1 FROM PATIENTCOVERAGEMAP M WHERE M.INTERNALPATIENTID = ?"
                     " AND M.INTERNALCOVERAGEID = C.INTERNALCOVERAGEID)",
-                    move.to, move.to, move.from, changed, patient});
+                    move.to, move.from, changed, patient});
   }
 };
 

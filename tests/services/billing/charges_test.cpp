@@ -195,6 +195,26 @@ TEST_F(ChargesTest, PatientsAreChargedByTheInsurerOfTheirFirstLevel) {
   EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Insurer"));
 }
 
+TEST_F(ChargesTest, ALevelHasItsKeyAndItsNameWhicheverAFormChanges) {
+  TInsuredCoverageInfo coverage;
+  coverage.InsuranceCompanyID = 9;
+  coverage.CoverageLevelID = 1;
+  ASSERT_EQ(coverages_.AddInsuredCoverage(7, coverage, "", "", coverage).ErrorMessage, "");
+  CoPatientRegistrationInfoService registration(LogIn("admin"));
+  TInsuredCoverageSummaryList levels;
+  TInsuredCoverageSummaryInfo& level = levels.Add();
+  level.InternalCoverageID = coverage.InternalCoverageID;
+  const auto save = [&] {
+    TPatientRegistrationInfo patient = registration.GetPatientRegistration(7);
+    registration.UpdatePatientRegistration(patient, "", "", patient, levels);
+    return coverages_.GetInsuredCoverageInfoByID(coverage.InternalCoverageID);
+  };
+  level.CoverageLevelID = 2;
+  EXPECT_EQ(save().CoverageLevel, "SECONDARY");
+  level.CoverageLevel = std::string("TERTIARY");
+  EXPECT_EQ(save().CoverageLevelID, 3);
+}
+
 TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
   std::vector<TInsuredCoverageInfo> coverages(3);
   for (int i = 0; i < 3; ++i) {
