@@ -294,6 +294,19 @@ TEST_F(WorklistQueryTest, WorklistsFollowWhatGetsAnotherName) {
         << name;
   }
 
+  for (const char* city : {"Bonn", "Ulm"}) {
+    Insert("INSURANCECOMPANY", {{"COMPANYNAME", "Union"}, {"ADDRESS", city}});
+  }
+  AddUserWorklist(admin, "Union", {{"CRITERIA", "S.INSURANCEPAYER = 'Union'"}});
+  for (const auto& [city, payer] : {std::pair("Ulm", "Union"), {"Bonn", "Union Bonn"}}) {
+    Execute("UPDATE INSURANCECOMPANY SET COMPANYNAME = 'Union ' || ADDRESS WHERE ADDRESS = :CITY",
+            {{"CITY", city}});
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM USERWORKLIST WHERE CRITERIA LIKE '%''" +
+                     std::string(payer) + "'''"),
+              1)
+        << city;
+  }
+
   const int role = RoleOf(admin);
   for (const char* name : {"All", "Mine"}) AddRoleWorklist(role, name);
   Execute("UPDATE USERLIST SET DEFAULTWORKLIST = '*Mine' WHERE USERNAME = 'admin'");
