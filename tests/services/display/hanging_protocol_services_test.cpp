@@ -211,7 +211,8 @@ TEST_F(HangingProtocolTest, AChoiceGoesOverToWhatReplacesItsDisplayOrProtocol) {
     THangingprotocolDisplayPreferInfoList choices;
     smith.GetAllHP(protocols, choices);
     ASSERT_EQ(choices.size(), 1u) << "nobody can prefer a display that is gone";
-    EXPECT_EQ(choices[0].HPDisplayPreferID, choice.HPDisplayPreferID);
+    EXPECT_THAT(answer.sent_choice_keys, ElementsAre(choice.HPDisplayPreferID));
+    EXPECT_EQ(choices[0].HPDisplayPreferID, answer.saved_choices[0].HPDisplayPreferID);
     EXPECT_EQ(choices[0].HPID, owner.HPID);
     EXPECT_EQ(choices[0].HPDisplayID, owner.HPDisplayInfoList[0].HPDisplayID);
   };
