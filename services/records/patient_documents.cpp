@@ -84,6 +84,8 @@ void CopyPatientDocuments(DbClient& db, const Sql& which, const std::string& to_
                           const std::string& user_name) {
   const std::vector<StoredDocument> documents = PatientDocuments(db, which);
   if (documents.empty()) return;
+  const auto patient = Value<int>(
+      db, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", to_study_uid});
   struct NewSeries {
     std::string uid;
     int documents = 0;
@@ -99,6 +101,8 @@ void CopyPatientDocuments(DbClient& db, const Sql& which, const std::string& to_
     } else {
       throw EPatStudySeriesRecordService("Document " + document.uid + " is none.");
     }
+    // Its file may name the patient whom its study belonged to first.
+    DescribePatient(*db.Connection(), patient.value_or(-1), *object);
     DescribeStudy(*db.Connection(), to_study_uid, *object);
     NewSeries& series = all_series[object->SeriesAttribute.Modality()];
     if (series.uid.empty()) series.uid = object->SeriesAttribute.SeriesInstanceUID();

@@ -250,6 +250,29 @@ TEST_F(RecordDeleteTest, DocumentsOfThePatientGoOnInHisLatestOtherStudy) {
   EXPECT_EQ(Count("GENERALSERIES"), 3);
 }
 
+TEST_F(RecordDeleteTest, DocumentsGoOnWithThePatientWhoWasGivenTheirStudy) {
+  const auto report = MakeReport("1.2.3.1.9.1", QUENNIC_REPORT_BASIC_TEXT);
+  report->SetIsPatientLevelDocument(true);
+  Store(*report);
+  CTImage image;
+  image.StudyInstanceUID = "1.2.3.2";
+  image.SeriesInstanceUID = "1.2.3.2.1";
+  image.PatientID = "P2";
+  image.PatientsName = "Roe^Richard";
+  Store(*image.Make());
+  TStudyRecord study = *records_.GetDetailedStudyRecordWithStudyUID("1.2.3.1");
+  study.InternalPatientID =
+      records_.GetDetailedStudyRecordWithStudyUID("1.2.3.2")->InternalPatientID;
+  records_.SaveAndReturnUpdatedStudyRecord(study, 1, "");
+
+  EXPECT_EQ(records_.DeleteStudyRecordWithUID("1.2.3.1", "").ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS R"
+                   " JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = R.SOPINSTANCEUID"
+                   " JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
+                   " WHERE G.STUDYINSTANCEUID = '1.2.3.2'"),
+            1);
+}
+
 TEST_F(RecordDeleteTest, AStudyThatTakesInADocumentStaysAsItWas) {
   const auto report = MakeReport("1.2.3.1.9.1", QUENNIC_REPORT_BASIC_TEXT);
   report->SetIsPatientLevelDocument(true);
