@@ -464,6 +464,10 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
         " VALUES (:KEY, 'Chest', :KEY)",
         {{"KEY", key}});
   }
+  Execute("INSERT INTO PATIENTMODULE (INTERNALPATIENTID) VALUES (7)");
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, INTERNALPATIENTID) VALUES (1, 7)");
+  Execute("INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID) VALUES (1, 1, :OLD)",
+          {{"OLD", old}});
   CoUserUpdateService users(admin);
   EXPECT_THAT(users.ScheduleMergeOperation(smith, smith).ErrorMessage,
               HasSubstr("Two different users"));
@@ -502,6 +506,10 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
                    " WHERE USERNAME = 'smith'"),
             2 + 4)
       << "one choice for each";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST P JOIN USERLIST U ON U.USERID = P.USERID"
+                   " WHERE U.USERNAME = 'smith' AND U.GROUPID = P.GROUPID"),
+            1)
+      << "the user's group sees the studies";
 }
 
 TEST_F(AdministratorDayTest, AMergeIsCalledOffWhenOneOfTheUsersIsDeleted) {
