@@ -82,12 +82,19 @@ class WorkingDayTest : public StoringTest {
     image.SeriesInstanceUID = study_uid + ".1";
     const auto object = image.Make();
     object->PatientAttribute.IssuerOfPatientID = "CITY";
+    object->PatientAttribute.PatientsTelephoneNumbers = {"555"};
+    object->PatientAttribute.PatientsWeight = 700;
+    object->VisitAttribute.AdmissionID = "V" + study_uid;
+    object->VisitAttribute.AdmittingDate = date;
+    object->VisitAttribute.AdmittingTime = "0800";
     object->StudyAttribute.InstitutionName = "EAST";
+    object->StudyAttribute.DepartmentName = "WARD";
     object->StudyAttribute.StudyDate = date;
     object->StudyAttribute.StudyDescription = "Knee";
     object->StudyAttribute.StudyID = "S1";
     object->StudyAttribute.AccessionNumber = "A" + study_uid;
     object->StudyAttribute.ReferringPhysicianName = "Wrong^Doctor";
+    object->StudyAttribute.TranscriptionistName = "Typist";
     object->StudyAttribute.AdditionalPatientHistory = "Fall";
     object->StudyAttribute.ProcedureCodeSeq.Add({"WRONG", "Wrong", "99LOCAL"});
     object->SeriesAttribute.Laterality = "R";
@@ -251,17 +258,28 @@ TEST_F(WorkingDayTest, WhatUsersHaveRemovedFromAnExamStaysAway) {
   Scan("OLD", "1.2.1", "20240601");
   CoPatientStudySeriesRecordService chief(LogIn(TestDatabase::kAdministrator));
   auto study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
-  EXPECT_EQ(study.ClinicalNotes + study.ReferringPhysician->LastName, "FallWrong");
+  const auto told = [&] {
+    return study.ClinicalNotes + study.ReferringPhysician->LastName +
+           study.Transcriptionist->LastName;
+  };
+  EXPECT_EQ(told(), "FallWrongTypist");
   study.ClinicalNotes.clear();
-  *study.ReferringPhysician = {};
+  *study.ReferringPhysician = *study.Transcriptionist = {};
   chief.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+  auto patient = *chief.GetDetailedPatientRecordWithInternalPatID(study.InternalPatientID);
+  EXPECT_EQ(patient.HomePhone, "555");
+  patient.HomePhone.clear();
+  chief.SaveAndReturnUpdatedPatientRecord(patient, "", "", false);
   TSeriesRecord series = study.Series[0];
   series.Laterality.clear();
   chief.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
   Scan("OLD", "1.2.1", "20240601", 2);
   study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
-  EXPECT_EQ(study.ClinicalNotes + study.ReferringPhysician->LastName, "");
+  EXPECT_EQ(told(), "");
   EXPECT_EQ(study.Series[0].Laterality, "");
+  Scan("OLD", "1.2.2", "20240602");
+  patient = *chief.GetDetailedPatientRecordWithInternalPatID(study.InternalPatientID);
+  EXPECT_EQ(patient.HomePhone, "");
 }
 
 TEST_F(WorkingDayTest, PeopleAndCodesOfAnExamAreUpToUsersOnceTheyHaveChangedThem) {

@@ -65,7 +65,7 @@ bool ImportStep::HasNewOffset(const DbRow& study) const {
 }
 
 void ImportStep::KeepEmptied(int row, const DbValue& key) {
-  if (!found_.study || arrival_.options.process_all) return;
+  if (arrival_.options.process_all) return;
   emptied_row_ = row;
   emptied_key_ = key;
   emptied_.reset();
@@ -73,18 +73,8 @@ void ImportStep::KeepEmptied(int row, const DbValue& key) {
 
 bool ImportStep::IsEmptied(const std::string& column) const {
   if (emptied_row_ == 0) return false;
-  if (!emptied_) emptied_ = FindEmptied();
+  if (!emptied_) emptied_ = FindEmptiedColumns(connection_, emptied_row_, emptied_key_);
   return std::ranges::count(*emptied_, column) > 0;
-}
-
-// What was emptied before the exam was made is up to its first image.
-std::vector<std::string> ImportStep::FindEmptied() const {
-  std::vector<std::string> columns = FindEmptiedColumns(connection_, emptied_row_, emptied_key_);
-  if (columns.empty()) return columns;
-  DbStatement made(connection_, "SELECT 1 FROM RDB$DATABASE WHERE HAS_IMAGES(:STUDY)");
-  made.Open({{"STUDY", found_.study->AsInteger("INTERNALSTUDYID")}});
-  if (!made.Fetch()) columns.clear();
-  return columns;
 }
 
 bool ImportStep::RowWins(const DbRow& row, const char* column, Precedence precedence) const {

@@ -56,8 +56,8 @@ class ImportStep {
   // moved the times of its series and objects with it.
   bool HasNewOffset(const DbRow& study) const;
 
-  // From here on, further images don't bring back what users have emptied in this row, as
-  // CORRECTIONTIMES counts them.
+  // From here on, objects don't bring back what users have emptied in this row, as CORRECTIONTIMES
+  // counts them.
   void KeepEmptied(int row, const DbValue& key);
   // Asks the database once, and only if needed: most images bring nothing that their row lacks.
   bool IsEmptied(const std::string& column) const;
@@ -96,8 +96,6 @@ class ImportStep {
   ObjectChanges& changes_;
 
  private:
-  std::vector<std::string> FindEmptied() const;
-
   int emptied_row_ = 0;  // none
   DbValue emptied_key_;
   mutable std::optional<std::vector<std::string>> emptied_;

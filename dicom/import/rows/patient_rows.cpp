@@ -56,6 +56,7 @@ class PatientStep : public ImportStep {
   DbRow Write() {
     auto& attribute = object_.PatientAttribute;
     is_registered_ = IsRegistered();
+    if (row_.IsStored()) KeepEmptied(1, row_.AsInteger("INTERNALPATIENTID"));
     const Precedence precedence = WhoWins();
     const bool may_correct_id = found_.study && precedence.object_wins;
     const std::optional<Newcomer> other_id = may_correct_id ? CorrectPatientID() : std::nullopt;

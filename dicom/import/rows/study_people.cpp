@@ -38,7 +38,7 @@ class PeopleStep : public ImportStep {
   void Write(Precedence precedence);
 
  private:
-  bool IsUpToUsers(const DbRow& player) const;
+  bool IsUpToUsers(int type, const DbRow* player) const;
   void WriteConsultingPhysicians(const std::vector<DbRow>& players, Precedence precedence);
 
   const int study_;
@@ -66,10 +66,10 @@ void PeopleStep::Write(Precedence precedence) {
         players, [&](const DbRow& row) { return row.AsInteger("PLAYERTYPE") == type; });
     const TZRDicomName known = stored != players.end() ? PlayerName(*stored) : TZRDicomName();
     const bool is_stored = !known.IsNameBlank();
-    const bool is_settled = !precedence.object_wins || (is_stored && IsUpToUsers(*stored));
     const TZRDicomName name = PersonInRole(attribute(), known);
-    if (name.IsNameBlank() || !precedence.row_may_change || (is_stored && is_settled) ||
-        (!is_stored && IsEmptied(std::to_string(type)))) {
+    if (name.IsNameBlank() || !precedence.row_may_change ||
+        (is_stored && !precedence.object_wins) ||
+        IsUpToUsers(type, is_stored ? &*stored : nullptr)) {
       if (is_stored && !known.IsSameName(name)) changes_.Set(attribute, known.FullName());
       continue;
     }
@@ -97,16 +97,16 @@ void PeopleStep::Write(Precedence precedence) {
   WriteConsultingPhysicians(players, precedence);
 }
 
-// Users of other stations may still correct it, and whoever writes a report has read the study.
-// Other documents repeat whom the images name.
-bool PeopleStep::IsUpToUsers(const DbRow& player) const {
-  const auto type = static_cast<TStudyPlayerType>(player.AsInteger("PLAYERTYPE"));
-  const bool writes_reports = type == TStudyPlayerType::sptReadingPhysician ||
-                              type == TStudyPlayerType::sptTranscriptionist;
+// Whether users have named somebody in this role, or have removed whom it had. Users of other
+// stations may still correct it, and whoever writes a report has read the study. Other documents
+// repeat whom the images name.
+bool PeopleStep::IsUpToUsers(int type, const DbRow* player) const {
+  const bool writes_reports = type == static_cast<int>(TStudyPlayerType::sptReadingPhysician) ||
+                              type == static_cast<int>(TStudyPlayerType::sptTranscriptionist);
   const std::string modality = object_.SeriesAttribute.Modality();
   const bool is_report = (modality == "SR" || modality == "DOC") && !TellsDose();
-  return player.AsString("ISCORRECTED") == "Y" && !arrival_.options.process_all &&
-         !(writes_reports && is_report);
+  if (arrival_.options.process_all || (writes_reports && is_report)) return false;
+  return player ? player->AsString("ISCORRECTED") == "Y" : IsEmptied(std::to_string(type));
 }
 
 // They only become more, unless users have removed some.

@@ -526,13 +526,11 @@ TEST_F(ObjectStorageTest, ADeletedSeriesForgetsWhatUsersHaveEmptied) {
   const char* const emptied = "SELECT COUNT(*) FROM EMPTIEDCOLUMNS";
   Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = 'Left knee'");
   Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = NULL");
-  EXPECT_EQ(Number(emptied), 1);
-  Execute("DELETE FROM GENERALSERIES");
-  EXPECT_EQ(Number(emptied), 0) << "its device may send it again, with a description";
-
   Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = NULL");
   Execute("UPDATE PATIENTMODULE SET SEX = NULL");
-  EXPECT_EQ(Number(emptied), 2);
+  EXPECT_EQ(Number(emptied), 3);
+  Execute("DELETE FROM GENERALSERIES");
+  EXPECT_EQ(Number(emptied), 2) << "its device may send it again, with a description";
   Execute("DELETE FROM PATIENTSTUDY");
   Execute("DELETE FROM PATIENTMODULE");
   EXPECT_EQ(Number(emptied), 0) << "they get their old keys when they are found by their files";
