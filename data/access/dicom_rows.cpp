@@ -19,7 +19,7 @@ const DbTable kVisit{"PATIENTVISIT",
                      {"INTERNALVISITID"},
                      "INTERNALVISITID, INTERNALPATIENTID, VISITNUMBER, VISITDATETIME,"
                      " VISITDESCRIPTION, PATIENTCLASS, HEIGHT, WEIGHT, AMBULATORYSTATUS,"
-                     " CHANGEDBYSESSION"};
+                     " ISCORRECTED, CHANGEDBYSESSION"};
 
 const DbTable kAllergy{"PATIENTALLERGIES",
                        {"INTERNALALLEGYID"},
@@ -181,6 +181,12 @@ void ReplaceObjectRows(DbConnection& connection, const DbTable& table,
                        std::string_view sop_instance_uid, std::vector<DbRow> rows) {
   DbRow::Replace(connection, table, "SOPINSTANCEUID = :UID", {{"UID", sop_instance_uid}},
                  std::move(rows));
+}
+
+bool HasImages(DbConnection& connection, const DbRow& study) {
+  DbStatement has_images(connection, "SELECT 1 FROM RDB$DATABASE WHERE HAS_IMAGES(:STUDY)");
+  has_images.Open({{"STUDY", study.AsInteger("INTERNALSTUDYID")}});
+  return has_images.Fetch();
 }
 
 std::string GetDepartmentName(DbConnection& connection, const DbRow& study) {

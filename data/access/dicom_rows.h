@@ -52,6 +52,9 @@ std::vector<DbRow> ListObjectRows(DbConnection& connection, const DbTable& table
 void ReplaceObjectRows(DbConnection& connection, const DbTable& table,
                        std::string_view sop_instance_uid, std::vector<DbRow> rows);
 
+// Whether the exam was made. Letters and reports may be kept with it before.
+bool HasImages(DbConnection& connection, const DbRow& study);
+
 // The department of a study, as the station's list calls it, or else as it came.
 std::string GetDepartmentName(DbConnection& connection, const DbRow& study);
 

@@ -126,11 +126,25 @@ void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecor
   }
 }
 
+// Whether the form corrects what images tell of the study, which is up to users then.
+bool IsCorrection(const TStudyRecord& form, const TStudyRecord& stored) {
+  static constexpr std::string TStudyRecord::*kTold[] = {
+      &TStudyRecord::AccessionNumber,     &TStudyRecord::StudyID,
+      &TStudyRecord::StudyDescription,    &TStudyRecord::RequestedProcedureID,
+      &TStudyRecord::InstitutionName,     &TStudyRecord::Comments,
+      &TStudyRecord::ClinicalNotes,       &TStudyRecord::Symptom,
+      &TStudyRecord::SuspectedDiagnosis,  &TStudyRecord::RoomDescription,
+      &TStudyRecord::LocationDescription, &TStudyRecord::ScheduledExamRoom};
+  return form.StudyDateTime != stored.StudyDateTime ||
+         std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
+}
+
 bool IsCorrection(const TSeriesRecord& form, const TSeriesRecord& stored) {
   static constexpr std::string TSeriesRecord::*kTold[] = {
       &TSeriesRecord::SeriesDescription, &TSeriesRecord::BodyPartExamined,
       &TSeriesRecord::Laterality, &TSeriesRecord::Modality};
-  return std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
+  return form.SeriesDateTime != stored.SeriesDateTime ||
+         std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
 }
 
 void SavePeople(DbClient& db, int key, const TStudyRecord& study, const StudyEditor& editor) {
@@ -257,7 +271,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   const int status = has_new_status ? StatusOrder(db, study.Status) : 0;
   try {
     if (is_stored) {
-      if (IsCorrection(study, before)) columns.push_back({"ISCORRECTED", "Y"});
+      if (IsCorrection(row, before)) columns.push_back({"ISCORRECTED", "Y"});
       const bool is_given_away = study.InternalPatientID != before.InternalPatientID;
       if (is_given_away) WithdrawCharge(db, key, editor.user_name);
       kStudyRecords.Update(db, row, columns);
@@ -277,17 +291,6 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   SavePeople(db, key, study, editor);
   AuditStudy(db, key, editor.user_name, is_stored ? "STUDY UPDATED" : "STUDY CREATED");
   return key;
-}
-
-bool IsCorrection(const TStudyRecord& form, const TStudyRecord& stored) {
-  static constexpr std::string TStudyRecord::*kTold[] = {
-      &TStudyRecord::AccessionNumber,     &TStudyRecord::StudyID,
-      &TStudyRecord::StudyDescription,    &TStudyRecord::RequestedProcedureID,
-      &TStudyRecord::InstitutionName,     &TStudyRecord::Comments,
-      &TStudyRecord::ClinicalNotes,       &TStudyRecord::Symptom,
-      &TStudyRecord::SuspectedDiagnosis,  &TStudyRecord::RoomDescription,
-      &TStudyRecord::LocationDescription, &TStudyRecord::ScheduledExamRoom};
-  return std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
 }
 
 int StudyUTCOffsetAt(DbClient& db, int key, TDateTime time) {

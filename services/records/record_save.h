@@ -26,9 +26,6 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
 // to be done before saving.
 void CheckHasSameOwner(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored);
 
-// Whether the form corrects what images tell of their study, which is then up to users.
-bool IsCorrection(const TStudyRecord& form, const TStudyRecord& stored);
-
 // Minutes that the study's clock is ahead of UTC at a new time of it, for callers who can't tell:
 // an exam that is planned by the station's clock goes on by it when it is moved to the other
 // season. Images have an offset of their own, by which other stations show their copies.

@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "contract/patient_study_series_record_service.h"
 #include "contract/patient_study_tracker_service.h"
 #include "contract/ris_study_info_service.h"
@@ -280,6 +282,30 @@ TEST_F(WorkingDayTest, WhatUsersHaveRemovedFromAnExamStaysAway) {
   Scan("OLD", "1.2.2", "20240602");
   patient = *chief.GetDetailedPatientRecordWithInternalPatID(study.InternalPatientID);
   EXPECT_EQ(patient.HomePhone, "");
+}
+
+TEST_F(WorkingDayTest, AnExamKeepsEachValueThatAUserCorrectsAlone) {
+  CoRISStudyInfoService forms(LogIn(TestDatabase::kAdministrator));
+  const std::function<void(TPatientStudyInfo&)> corrections[] = {
+      [](TPatientStudyInfo& form) { form.StudyDateTime -= 1; },
+      [](TPatientStudyInfo& form) { form.DepartmentName = std::string("WARD 2"); },
+      [](TPatientStudyInfo& form) { form.PatientVisitInfo->Weight = 70; }};
+  int number = 0;
+  for (const auto& correct : corrections) {
+    const std::string study = "1.2." + std::to_string(++number);
+    Scan("OLD", study, "20240601");
+    auto form = forms.GetStudyInfo(study);
+    correct(form);
+    const TDBPostResultInfo result =
+        forms.PostStudyInfo(form, "", "", form, 0, false, false, false, false, false, false, false,
+                            false, false, false, false);
+    EXPECT_EQ(result.ErrorMessage, "");
+    Scan("OLD", study, "20240601", 2);
+    const auto after = forms.GetStudyInfo(study);
+    EXPECT_EQ(after.StudyDateTime, form.StudyDateTime) << number;
+    EXPECT_EQ(after.DepartmentName, form.DepartmentName) << number;
+    EXPECT_EQ(after.PatientVisitInfo->Weight, form.PatientVisitInfo->Weight) << number;
+  }
 }
 
 TEST_F(WorkingDayTest, PeopleAndCodesOfAnExamAreUpToUsersOnceTheyHaveChangedThem) {

@@ -475,10 +475,7 @@ std::string RowSearch::MatchableAccessionNumber() const {
 // station has made one.
 bool RowSearch::IsMeantByNumber(const DbRow& study) const {
   const bool is_made = study.AsString("ACCESSIONNUMBER") == MadeNumber(study);
-  if (!is_made && !IsOfOtherTime(study, "STUDYDATETIME")) return true;
-  DbStatement has_images(connection_, "SELECT 1 FROM RDB$DATABASE WHERE HAS_IMAGES(:STUDY)");
-  has_images.Open({{"STUDY", study.AsInteger("INTERNALSTUDYID")}});
-  return !has_images.Fetch();
+  return (!is_made && !IsOfOtherTime(study, "STUDYDATETIME")) || !HasImages(connection_, study);
 }
 
 // Delayed images of an exam come within days.

@@ -106,8 +106,10 @@ DbRow StudyStep::Write() {
   if (row_.IsStored()) KeepEmptied(2, row_.AsInteger("INTERNALSTUDYID"));
   ProcessSender();
   // Devices may send the dose before the images. Those would be older than the study then, and
-  // leave it at the time for which it was planned.
-  ProcessTime(unless(is_shown && !TellsDose(), precedence));
+  // leave it at the time for which it was planned. That is no correction of when it was made.
+  const bool is_time_settled =
+      (is_shown && !TellsDose()) || (is_corrected_here && HasImages(connection_, *found_.study));
+  ProcessTime(unless(is_time_settled, precedence));
   ProcessStatus(progress);
   ProcessPriority(progress);
   ProcessTexts(unless(is_shown, content));

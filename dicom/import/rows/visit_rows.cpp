@@ -31,7 +31,7 @@ class VisitStep : public ImportStep {
     if (!is_told) return row;
     if (!row) row = Find("CAST(VISITDATETIME AS DATE) = :VALUE", std::floor(*time));
 
-    const Precedence precedence = row ? Compare(*row, "VISITDATETIME") : kObjectFirst;
+    const Precedence precedence = row ? WhoWins(*row) : kObjectFirst;
     if (!row) {
       row.emplace(connection_, tables::kVisit);
       row->Set("INTERNALPATIENTID", patient_);
@@ -54,6 +54,11 @@ class VisitStep : public ImportStep {
     return DbRow::Find(connection_, tables::kVisit,
                        std::string("INTERNALPATIENTID = :PATIENT AND ") + condition,
                        {{"PATIENT", patient_}, {"VALUE", std::move(value)}});
+  }
+
+  Precedence WhoWins(const DbRow& row) const {
+    const bool is_corrected = row.AsString("ISCORRECTED") == "Y" && !arrival_.options.process_all;
+    return is_corrected ? kRowFirst : Compare(row, "VISITDATETIME");
   }
 
   void ExchangeNumber(DbRow& row, const char* column, Number& value, Precedence precedence) {
