@@ -430,6 +430,13 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
   const int old = AddUser("smyth");
   const int smith = AddUser("smith");
   PostPresets(admin, {Preset("Bone", old), Preset("Lung", old), Preset("Lung", smith)});
+  Execute("UPDATE WINDOWLEVEL SET SHORTCUT = 60");
+  Execute("DELETE FROM SHORTCUTS");
+  const std::string of_old = std::to_string(old), of_smith = std::to_string(smith);
+  for (const std::string& key : {of_old + ", 1, 90", of_old + ", 2, 80", of_old + ", 3, 70",
+                                 of_smith + ", 1, 91", of_smith + ", 4, 80"}) {
+    Execute("INSERT INTO SHORTCUTS (USERID, SHORTCUTNAMEID, SHORTCUTKEY) VALUES (" + key + ")");
+  }
   for (const char* sql :
        {"INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE) VALUES ('smyth', 'Color', 'red')",
         "INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE) VALUES ('smyth', 'Size', 'big')",
@@ -510,6 +517,10 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
                    " WHERE U.USERNAME = 'smith' AND U.GROUPID = P.GROUPID"),
             1)
       << "the user's group sees the studies";
+  EXPECT_EQ(Number("SELECT SUM(SHORTCUTKEY) FROM SHORTCUTS WHERE USERID = " + of_smith),
+            70 + 80 + 91)
+      << "each key does one thing";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM WINDOWLEVEL WHERE SHORTCUT = 60"), 1);
 }
 
 TEST_F(AdministratorDayTest, AMergeIsCalledOffWhenOneOfTheUsersIsDeleted) {
