@@ -443,6 +443,25 @@ TEST_F(ObjectStorageTest, DeletingNeedsTheRightForTheKindOfObject) {
             1);
 }
 
+TEST_F(ObjectStorageTest, NoImageOfAnotherPatientIsAKeyImage) {
+  Store(*ct_.Make());
+  const CTImage other{
+      .PatientID = "P2", .StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
+  Store(*other.Make());
+  Execute(
+      "INSERT INTO KEYOBJECTSMAPPING (SOPINSTANCEUID, REFSOPINSTANCEUID, REFFRAMENUMBER, NODEID)"
+      " VALUES (:KEY, :IMAGE, 0, 1)",
+      {{"KEY", ct_.SOPInstanceUID()}, {"IMAGE", other.SOPInstanceUID()}});
+  const auto count = [&] {
+    return Number("SELECT COUNT(*) FROM KEYOBJECT_IMAGES('" + ct_.SOPInstanceUID() + "')");
+  };
+  EXPECT_EQ(count(), 0);
+  Execute(
+      "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
+      " SELECT 1, INTERNALPATIENTID FROM PATIENTSTUDY");
+  EXPECT_EQ(count(), 1);
+}
+
 // A report may call any other one its copy.
 TEST_F(ObjectStorageTest, NoReportOfAnotherPatientGoesAsACopy) {
   Store(*ct_.Make());
