@@ -473,8 +473,10 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
   }
   Execute("INSERT INTO PATIENTMODULE (INTERNALPATIENTID) VALUES (7)");
   Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, INTERNALPATIENTID) VALUES (1, 7)");
-  Execute("INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID) VALUES (1, 1, :OLD)",
-          {{"OLD", old}});
+  for (const std::string& person : {"1, " + of_old, "5, " + of_old, "6, " + of_smith}) {
+    Execute("INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID) VALUES (1, " +
+            person + ")");
+  }
   CoUserUpdateService users(admin);
   EXPECT_THAT(users.ScheduleMergeOperation(smith, smith).ErrorMessage,
               HasSubstr("Two different users"));
@@ -515,8 +517,8 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
       << "one choice for each";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST P JOIN USERLIST U ON U.USERID = P.USERID"
                    " WHERE U.USERNAME = 'smith' AND U.GROUPID = P.GROUPID"),
-            1)
-      << "the user's group sees the studies";
+            2)
+      << "the user's group sees the study, which names the user once in each role";
   EXPECT_EQ(Number("SELECT SUM(SHORTCUTKEY) FROM SHORTCUTS WHERE USERID = " + of_smith),
             70 + 80 + 91)
       << "each key does one thing";
