@@ -360,9 +360,10 @@ TEST_F(FacilityTest, InsuranceCompaniesAreFoundAndKeptWhileTheyPay) {
 TEST_F(FacilityTest, StudiesFollowTheirRoomsAndAreLeftAloneOtherwise) {
   const TDepartmentInfo department = Add("EAST").DepartmentList[0];
   for (const char* room : {"1", "2"}) {
-    Execute(std::string("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INSTITUTIONNAME,"
-                        " SCHEDULEDEXAMROOM) VALUES ('1.") +
-            room + "', 'EAST', '" + room + "')");
+    Execute(
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INSTITUTIONNAME, SCHEDULEDEXAMROOM,"
+        " INTERNALDEPARTMENTID, PATLOCROOMDESC) VALUES ('1.' || :ROOM, 'EAST', :ROOM, :ID, :ROOM)",
+        {{"ROOM", room}, {"ID", department.InternalDepartmentID}});
   }
   CoRISFacilityInfoService service(admin_);
   const auto save = [&](const TRoomList& rooms) {
@@ -378,8 +379,13 @@ TEST_F(FacilityTest, StudiesFollowTheirRoomsAndAreLeftAloneOtherwise) {
   EXPECT_EQ(save(rooms), "1 1; 2 1");
   std::swap(rooms[0].Room, rooms[1].Room);
   save(rooms);
-  EXPECT_EQ(Number("SELECT SCHEDULEDEXAMROOM FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.1'"), 2);
-  EXPECT_EQ(Number("SELECT SCHEDULEDEXAMROOM FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2'"), 1);
+  for (const char* room : {"SCHEDULEDEXAMROOM", "PATLOCROOMDESC"}) {
+    EXPECT_EQ(
+        ReadRows(*BorrowConnection(*GetADODBPool()),
+                 std::string("SELECT ") + room + " FROM PATIENTSTUDY ORDER BY STUDYINSTANCEUID"),
+        "2; 1")
+        << room;
+  }
 
   // Another department goes on with its room of the same name.
   Execute(
@@ -392,6 +398,7 @@ TEST_F(FacilityTest, StudiesFollowTheirRoomsAndAreLeftAloneOtherwise) {
   rooms[0].Room = "9";
   rooms.Add(service.GetAllRooms(99)[0]);
   EXPECT_EQ(save(rooms).substr(0, 2), "1 ");
+  EXPECT_EQ(Number("SELECT PATLOCROOMDESC FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2'"), 9);
 }
 
 TEST_F(FacilityTest, RoomsExchangeTheirNamesInOneSave) {
