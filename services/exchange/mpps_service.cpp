@@ -66,8 +66,9 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
                     " ON M.MPPSSOPINSTANCEUID = R.MPPSSOPINSTANCEUID WHERE R.STUDYINSTANCEUID = ?",
                     relation.StudyInstanceUID});
         if (!AddRelation(result, MPPSInfo.SOPInstanceUID, relation)) continue;
-        const bool is_first = start > 0 && (!earliest || *earliest > start);
         const int study = GetInternalStudyIDForStudyUID(*this, relation.StudyInstanceUID);
+        const bool is_first =
+            start > 0 && (!earliest || *earliest > start) && !IsTimeUpToUsers(study);
         // The images may be here already, or have been read: the study is to get there again.
         Execute(*this,
                 "UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS, EXPECTEDSTATUSORDER ="
@@ -233,6 +234,13 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
 
   bool HasStep(const std::string& study, const char* status) {
     return Value<int>(*this, std::string(kStepsOfStudySql) + status, {{"STUDY", study}})
+        .has_value();
+  }
+  // As it is for images: before these come, it is only planned.
+  bool IsTimeUpToUsers(int study) {
+    return Value<int>(*this, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?"
+                              " AND ISCORRECTED = 'Y' AND HAS_IMAGES(INTERNALSTUDYID)",
+                              study})
         .has_value();
   }
   static int TransmittingStatus() {

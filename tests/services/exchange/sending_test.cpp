@@ -397,6 +397,12 @@ TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
   EXPECT_EQ(service.SetMPPS(Step("3.9", 0, "COMPLETED")).ErrorCode, 6);
 }
 
+TEST_F(SendingTest, AnExamThatIsToldOfLateKeepsTheTimeThatUsersHaveCorrected) {
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2023-03-15 11:00', ISCORRECTED = 'Y'");
+  CoMPPSService(admin_).CreateMPPS(Step("1.9", 45000.25, "IN PROGRESS"));
+  EXPECT_EQ(Number("SELECT EXTRACT(HOUR FROM STUDYDATETIME) FROM PATIENTSTUDY"), 11);
+}
+
 TEST_F(SendingTest, AnExamBeginsWithTheEarliestOfStepsThatAreToldOfAtOnce) {
   for (int round = 0; round < 12; ++round) {
     Execute("DELETE FROM MPPSRELATION");
