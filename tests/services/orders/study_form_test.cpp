@@ -357,7 +357,11 @@ TEST_F(StudyFormTest, ExamsAreOneVisitIfTheyNameIt) {
 TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients) {
   AddPatient("P2", {{"INTERNALPATIENTID", 8}});
   AddStudy(1, "P1",
-           {{"STATUSORDER", 120}, {"COMMENTS", "Pacemaker"}, {"SYMPTOM", "Cough, no pain"}});
+           {{"STATUSORDER", 120},
+            {"COMMENTS", "Pacemaker"},
+            {"SYMPTOM", "Cough, no pain"},
+            {"PATLOCDESC", "Ward 3"},
+            {"STUDYDATETIME", 45000.5}});
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 1}, {"LASTNAME", "Grey"}});
   const auto post = [&](int patient) {
     Study study, out;
@@ -382,6 +386,8 @@ TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients)
   EXPECT_EQ(stored.StatusOrder, 120);
   EXPECT_EQ(stored.Comments, "Pacemaker\r\nCall back");
   EXPECT_EQ(stored.Symptom, "Cough, no pain\r\npain");
+  EXPECT_EQ(stored.PatLocDesc, "Ward 3") << "of which the form says nothing";
+  EXPECT_EQ(stored.StudyDateTime, 45000.5);
   EXPECT_EQ(stored.ReferringPhysician->LastName, "Grey");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST"), 1) << "nobody has performed it";
   EXPECT_EQ(stored.ProcAndStudyDetailSummaryListInfo.size(), 2) << "of either side";
