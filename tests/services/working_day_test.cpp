@@ -213,9 +213,11 @@ TEST_F(WorkingDayTest, WhatTheDeskHasCorrectedStays) {
   planned.ClinicalNotes = "Hit by a car";
   const int key = chief.SaveAndReturnUpdatedStudyRecord(planned, 0, "")->InternalStudyID;
   Scan("NEW", "1.2.4", "20240604");
-  EXPECT_EQ(chief.GetDetailedStudyRecordWithInternalStudyID(key)->ClinicalNotes, "Hit by a car");
+  auto study = *chief.GetDetailedStudyRecordWithInternalStudyID(key);
+  EXPECT_EQ(study.ClinicalNotes, "Hit by a car");
+  EXPECT_EQ(study.StudyID, "S1") << "which nobody has entered";
 
-  auto study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.2");
+  study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.2");
   study.ReferringPhysician->LastName = "Right";
   chief.SaveAndReturnUpdatedStudyRecord(study, 0, "");
   Scan("OLD", "1.2.2", "20240602", 2);

@@ -191,13 +191,16 @@ void StudyStep::ProcessSender() {
 // The first object of a study may lack its numbers, as reports and presentation states do. The ones
 // that a station has made of the study's key give way to those that others bring, also where a file
 // that has the made ones is read again. Those of an order stay: the people who make the exam were
-// told of them. So does one that has taken the place of a wrong number, which a user has emptied.
+// told of them. So does one that has taken the place of a wrong number, which a user has emptied
+// since the exam was made.
 void StudyStep::ReplaceMadeNumbers(const std::string& made_elsewhere) {
   if (!row_.IsStored()) return;
   const std::string made = MadeNumber(row_);
-  const bool is_settled =
-      row_.AsString("HL7UPDATED") == "Y" || !row_.IsNull("INTERNALSTUDYTYPEID") ||
-      (row_.AsString("ISCORRECTED") == "Y" && row_.AsString("ACCESSIONNUMBER") != made);
+  const auto is_settled = [&] {
+    return row_.AsString("HL7UPDATED") == "Y" || !row_.IsNull("INTERNALSTUDYTYPEID") ||
+           (row_.AsString("ISCORRECTED") == "Y" && row_.AsString("ACCESSIONNUMBER") != made &&
+            HasImages(connection_, row_));
+  };
   for (const auto& [column, attribute] : kStudyNumbers) {
     Text& number = object_.StudyAttribute.*attribute;
     const std::string stored = row_.AsString(column), brought = number();
@@ -207,7 +210,7 @@ void StudyStep::ReplaceMadeNumbers(const std::string& made_elsewhere) {
     if (brings_made && !stored.empty() && !arrival_.options.process_all &&
         (!is_made || StaysBeside(made_elsewhere))) {
       changes_.Set(number, stored);
-    } else if (is_made && !is_settled) {
+    } else if (is_made && !is_settled()) {
       row_.AssignFieldValue(column, brought);
     }
   }
