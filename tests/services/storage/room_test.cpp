@@ -150,9 +150,16 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
   Insert("PRINTLIST", {{"PRINTJOBID", 1}, {"SOPINSTANCEUID", "1.4.10"}});
   AddStoredStudy(11, 330);
   Insert("FAXPOSTQUEUE", {{"SOPINSTANCEUID", "1.4.11"}});
+  AddStoredStudy(12, 320, {{"STATUSORDER", 190}});
+  Execute("UPDATE GENERALSERIES SET MODALITY = 'SR' WHERE SERIESINSTANCEUID = '1.3.12'");
+  Insert("SROBJECTS", {{"SOPINSTANCEUID", "1.4.12"}, {"DOCTYPEID", 1}});
+  AddStoredStudy(13, 310, {{"STATUSORDER", 180}});
+  Execute(
+      "UPDATE SERIESOBJECTS SET SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.9.4.1'"
+      " WHERE SOPINSTANCEUID = '1.4.13'");
 
   MakeAllRoom();
-  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11));
+  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13));
   for (int study = 1; study <= 6; ++study) EXPECT_TRUE(std::filesystem::exists(File(study)));
   EXPECT_FALSE(std::filesystem::exists(File(8)));
 
@@ -163,7 +170,7 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
       "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE)"
       " VALUES ('SYSTEM', 'Prevent Delete Status', 999)");
   MakeAllRoom();
-  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11));
+  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11, 12, 13));
 }
 
 // Not by the settings, which would keep the study, and once.
@@ -212,6 +219,7 @@ TEST_F(RoomTest, DocumentsOfThePatientOutliveTheirStudy) {
   image.SeriesInstanceUID = "1.2.3.2.1";
   EXPECT_EQ(StoreObject(*image.Make()).status, TStoreStatus::ssSuccess);
   const auto report = MakeReport("1.2.3.1.9.1", QUENNIC_REPORT_BASIC_TEXT);
+  report->SetDocumentType("LETTER");
   report->SetIsPatientLevelDocument(true);
   EXPECT_EQ(StoreObject(*report).status, TStoreStatus::ssSuccess);
   Execute(
