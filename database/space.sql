@@ -19,12 +19,14 @@ CREATE INDEX FILEDELETEQUEUE_STUDY ON FILEDELETEQUEUE (STUDYINSTANCEUID);
 CREATE INDEX FILEDELETEQUEUE_NEXT ON FILEDELETEQUEUE (FAILURES, ID);
 CREATE INDEX FILEDELETEQUEUE_OBJECT ON FILEDELETEQUEUE (SOPINSTANCEUID);
 
--- When somebody last had to do with a study that is here. Its images may come weeks after its order.
+-- When somebody last had to do with a study that is here. Its images may come weeks after its order. The
+-- documents of a deleted study, which may come at any time, don't count.
 CREATE VIEW RULEBASEDTASKFLAG (STUDYINSTANCEUID, DELETEFLAG, LASTACCESS) AS
 SELECT S.STUDYINSTANCEUID, CAST('N' AS CHAR(1)),
        MAXVALUE(S.INSERTIONDATETIME,
                 COALESCE((SELECT MAX(G.SERIESTIMESTAMP) FROM GENERALSERIES G
-                           WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID),
+                           WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID
+                             AND COALESCE(G.MODALITY, '') NOT IN ('DOC', 'SR')),
                          S.INSERTIONDATETIME),
                 COALESCE((SELECT MAX(A.ACCESSTIME) FROM STUDYACCESS A
                            WHERE A.STUDYINSTANCEUID = S.STUDYINSTANCEUID),
