@@ -293,6 +293,20 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
   EXPECT_THAT(PostPresets(admin, {}, {lung.WindowLevelID}).result.ErrorMessage,
               HasSubstr("Chest is in use by the station Scanner"));
 
+  // So do hanging protocols of users with their own.
+  for (const char* sql :
+       {"INSERT INTO HANGINGPROTOCOLS (HPID, USERNAME) VALUES (2, 'smith')",
+        "INSERT INTO HANGINGPROTOCOLS (HPID, USERNAME) VALUES (3, 'jones')",
+        "INSERT INTO HANGINGPROTOCOLSERIES (HPSERIESID, HPID, WINDOWPRESET) VALUES (2, 2, 'Bone')",
+        "INSERT INTO HANGINGPROTOCOLSERIES (HPSERIESID, HPID, WINDOWPRESET) VALUES (3, 3, "
+        "'Bone')"}) {
+    Execute(sql);
+  }
+  TWindowLevelInfo bone = made.saved[1];
+  bone.PresetName = "Bones";
+  EXPECT_EQ(PostPresets(physician, {bone}).result.ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT HPID FROM HANGINGPROTOCOLSERIES WHERE WINDOWPRESET = 'Bones'"), 2);
+
   // Of two with one name, the station means the one that keeps it.
   TWindowLevelInfo other = Preset("Chest", -1);
   other.Modality = "MR";
