@@ -2,6 +2,7 @@
 
 #include "contract/hp_display_service.h"
 #include "contract/setup_hp_service.h"
+#include "data/access/client_dataset.h"
 #include "tests/services/service_test.h"
 #include "tests/support/at_once.h"
 
@@ -224,6 +225,17 @@ TEST_F(HangingProtocolTest, AChoiceGoesOverToWhatReplacesItsDisplayOrProtocol) {
   answer = Post(smith, {Protocol(-1, "B")}, {choice}, {first});
   expect_choice_of(answer.saved[0]);
   EXPECT_THAT(Names(smith), ElementsAre("B"));
+}
+
+TEST_F(HangingProtocolTest, AChoiceGoesWithADisplayThatTheSetUpListDeletes) {
+  Post(admin, {Protocol(-1, "A")}, {Choice(-1, 1), Choice(-1, 2)});
+  TZRCDSModule module(LogIn("admin"), "DisplayProviderService");
+  TZRClientDataSet displays(&module, "HangingProtocolDisplayProvider");
+  displays.Params = {{"USERNAME", "%"}};
+  displays.Open();
+  displays.Delete();  // the one for a single monitor
+  EXPECT_EQ(displays.ApplyUpdates(), 0);
+  EXPECT_EQ(Number("SELECT SUM(MONITORS) FROM HANGINGPROTOCOLDISPLAYPREFER"), 2);
 }
 
 TEST_F(HangingProtocolTest, ANewChoiceTakesThePlaceOfTheUsersOldOne) {
