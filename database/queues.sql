@@ -72,6 +72,16 @@ BEGIN
                                                                  AND R.THREADID IS NOT NULL)));
 END^
 
+-- Of workers who take requests to one station at the same time, each has to see those of the others.
+CREATE TRIGGER REQUESTLIST_TAKEN FOR REQUESTLIST BEFORE UPDATE
+AS
+  DECLARE STATION INTEGER;
+BEGIN
+  IF (OLD.THREADID IS NOT NULL OR NEW.THREADID IS NULL) THEN EXIT;
+  SELECT SERVICEID FROM QUERYSERVICE WHERE SERVICEID = NEW.SERVICEID WITH LOCK INTO STATION;
+  IF (NOT MAY_ASK(NEW.SERVICEID)) THEN EXCEPTION ENTRY_TAKEN;
+END^
+
 -- How workers share a queue. A worker takes an entry by writing its number into it, which only the first one
 -- can, and gives all its entries back when it starts anew. What has failed waits five minutes; after too
 -- many failures it waits until somebody sends it again.

@@ -431,6 +431,16 @@ TEST_F(AdministratorDayTest, AnArchiveIsAskedForNoMoreThanItAllows) {
   Execute("EXECUTE PROCEDURE RESET_REQUEST_THREADS(1)");
   EXPECT_EQ(Number(free), 2);
   Execute("EXECUTE PROCEDURE RESET_REQUEST_THREADS(2)");
+
+  for (int round = 0; round < 5; ++round) {
+    const auto refused = AtOnce(3, [](int number) {
+      const std::string worker = std::to_string(number + 1);
+      Execute("EXECUTE PROCEDURE SET_REQUESTLIST_THREAD(7, '1." + worker + "', " + worker + ")");
+    });
+    EXPECT_EQ(refused.size(), 1);
+    EXPECT_EQ(Number(taken), 2);
+    Execute("EXECUTE PROCEDURE RESET_REQUEST_THREADS(NULL)");
+  }
   Execute("UPDATE QUERYSERVICE SET MAXASSOCIATION = 0");  // left out by who set it up
   EXPECT_EQ(Number(free), 3);
   Execute(
