@@ -75,14 +75,15 @@ LoadedImage LoadImage(const StoredObject& object, const FindObject& find, const 
       LoadedImage loaded;
       loaded.Image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(kept.ImageHeader));
       if (loaded.Image) loaded.KeptFrame = MakeKeptFrame(kept, *loaded.Image, frame);
-      loaded.State = object.State;
       if (loaded.KeptFrame) {
-        const bool is_itself =
-            loaded.Image->SeriesObjectAttribute.SOPInstanceUID() == object.SOPInstanceUID;
-        loaded.SeriesInstanceUID = is_itself ? object.SeriesInstanceUID
-                                             : loaded.Image->SeriesAttribute.SeriesInstanceUID();
+        // Whose it is, the caller doesn't decide.
+        const std::string uid = loaded.Image->SeriesObjectAttribute.SOPInstanceUID();
+        if (const auto stored = uid == object.SOPInstanceUID ? object : find(uid)) {
+          loaded.State = stored->State;
+          loaded.SeriesInstanceUID = stored->SeriesInstanceUID;
+          return loaded;
+        }
       }
-      if (loaded.KeptFrame) return loaded;
     } catch (const EDicomDataset&) {  // the file will do
     }
   }

@@ -438,6 +438,13 @@ TEST_F(GetImageTest, CallersElsewhereKeepContents) {
   Ref<TZRCachedImageInfoDebug> forged = first.Cached;
   forged->AttrInfo->Height = 30000;
   EXPECT_EQ(GetImageDebug(Request(image_), forged, first.Header).error.ErrorCode, -1);
+
+  Ref<TZRDicomHeaderDebug> foreign = first.Header;
+  const auto other = ReadDicomHeader(std::span(std::as_const(foreign)->ImageHeader));
+  other->SeriesObjectAttribute.SetSOPInstanceUID("1.9");
+  foreign->ImageHeader = other->HeaderToBytes();
+  EXPECT_EQ(GetImageDebug(Request(image_), first.Cached, foreign).error.ErrorCode, -1)
+      << "its series would tell of any patient";
 }
 
 TEST_F(GetImageTest, GivesOutLossyObjectsAsWanted) {
