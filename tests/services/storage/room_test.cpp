@@ -154,9 +154,7 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
   Execute("UPDATE GENERALSERIES SET MODALITY = 'SR' WHERE SERIESINSTANCEUID = '1.3.12'");
   Insert("SROBJECTS", {{"SOPINSTANCEUID", "1.4.12"}, {"DOCTYPEID", 1}});
   AddStoredStudy(13, 310, {{"STATUSORDER", 180}});
-  Execute(
-      "UPDATE SERIESOBJECTS SET SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.9.4.1'"
-      " WHERE SOPINSTANCEUID = '1.4.13'");
+  Execute("UPDATE GENERALSERIES SET MODALITY = 'AU' WHERE SERIESINSTANCEUID = '1.3.13'");
 
   MakeAllRoom();
   EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13));
@@ -219,7 +217,6 @@ TEST_F(RoomTest, DocumentsOfThePatientOutliveTheirStudy) {
   image.SeriesInstanceUID = "1.2.3.2.1";
   EXPECT_EQ(StoreObject(*image.Make()).status, TStoreStatus::ssSuccess);
   const auto report = MakeReport("1.2.3.1.9.1", QUENNIC_REPORT_BASIC_TEXT);
-  report->SetDocumentType("LETTER");
   report->SetIsPatientLevelDocument(true);
   EXPECT_EQ(StoreObject(*report).status, TStoreStatus::ssSuccess);
   Execute(
