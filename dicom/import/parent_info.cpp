@@ -99,6 +99,13 @@ void WriteVisit(const DbRow& row, int utc_offset, TZRDicomObject& object) {
   Fill(object.PatientAttribute.PatientsWeight, row.AsFloat("WEIGHT"));
 }
 
+// Users have the name that they bear today.
+constexpr const char* kPlayersSql = R"(
+  SELECT P.PLAYERTYPE, N.DICOMNAME
+    FROM STUDYPLAYERLIST P
+    LEFT JOIN GET_DICOMNAME_FOR_STUDYPLAYER(P.INTERNALSTUDYID, P.PLAYERTYPE) N ON 1 = 1
+   WHERE P.INTERNALSTUDYID = :STUDY ORDER BY P.PLAYERTYPE)";
+
 // People who are no longer assigned are no longer named.
 void WritePlayers(DbConnection& connection, int internal_study_id, TZRStudyAttribute& study) {
   for (const DcmTagKey tag :
@@ -107,9 +114,11 @@ void WritePlayers(DbConnection& connection, int internal_study_id, TZRStudyAttri
     study.SetTagStr(tag, "");
   }
   std::vector<std::string> consulting;
-  for (const DbRow& player : ListStudyPlayers(connection, internal_study_id)) {
-    const std::size_t type = player.AsInteger("PLAYERTYPE");
-    const std::string name = PlayerName(player).FullName();
+  DbStatement player(connection, kPlayersSql);
+  player.Open({{"STUDY", internal_study_id}});
+  while (player.Fetch()) {
+    const std::size_t type = player[0].AsInteger();
+    const std::string name = player[1].AsString();
     if (type < std::size(kPlayerNames)) {
       study.*kPlayerNames[type] = name;
     } else {

@@ -25,6 +25,15 @@ class ParentInfoTest : public ImportStation {
   }
 };
 
+TEST_F(ParentInfoTest, UsersHaveTheNameThatTheyBearToday) {
+  Execute("INSERT INTO USERLIST (USERID, LASTNAME, FIRSTNAME) VALUES (7, 'Huose', 'Gregory')");
+  const auto image = CTImage{}.Make();
+  image->StudyAttribute.ReferringPhysicianName = "Huose^Gregory";
+  ProcessObject(*image);
+  Execute("UPDATE USERLIST SET LASTNAME = 'House' WHERE USERID = 7");
+  EXPECT_EQ(Shown(1)->StudyAttribute.ReferringPhysicianName(), "House^Gregory");
+}
+
 TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   const auto image = CTImage{.PatientsName = "Doe^Jane"}.Make();
   image->StudyAttribute.ReferringPhysicianName = "House^Gregory";
