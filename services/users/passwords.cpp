@@ -17,6 +17,16 @@ namespace station {
 SaltedPassword::SaltedPassword(const std::string& password)
     : salt(TZRCrypt::FIPSCompliantGenRandom(16)), form(MakePasswordForm(password, salt).current) {}
 
+std::string LegacyText(const std::string& stored) {
+  try {
+    const std::string text = DecryptStoredText(stored);
+    // Equal texts are equal in this cipher alone.
+    return TZRCrypt().EncryptUnicodeString(text) == stored ? text : "";
+  } catch (const std::runtime_error&) {
+    return "";
+  }
+}
+
 TErrorResult PasswordResult(PasswordError error, const std::string& message) {
   TErrorResult result;
   result.ErrorCode = error;

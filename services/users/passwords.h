@@ -15,6 +15,10 @@ struct SaltedPassword {
   std::string form;
 };
 
+// Returns the text that the legacy cipher has hidden; nothing if another cipher has, or if the text
+// can't be read.
+std::string LegacyText(const std::string& stored);
+
 // The numbers by which callers know why a password was refused.
 enum PasswordError {
   kPasswordAccepted = 0,

@@ -83,14 +83,6 @@ void KeepAccount(TUserInfo& user, const TUserInfo& stored) {
   user.InternalRoleID = stored.InternalRoleID;
 }
 
-// False for none, and for a stored password that comes back, also when another one has taken its
-// place meanwhile.
-bool IsTyped(const std::string& password) {
-  if (password.size() != kStoredPasswordLength) return !password.empty();
-  return password != HiddenPassword() &&
-         password.find_first_not_of("0123456789ABCDEF") != password.npos;
-}
-
 void AddNewPassword(ColumnValues& columns, const std::string& typed, TDateTime changed = Now()) {
   // Without a password, as users of the directory come, nobody may log in by an empty one.
   const SaltedPassword password(typed.empty() ? TZRCrypt::FIPSCompliantGenRandom(16) : typed);
@@ -108,6 +100,12 @@ void ExpirePassword(DbClient& db, int user_id) {
 
 std::string HiddenPassword() {
   return std::string(kStoredPasswordLength, '*');
+}
+
+bool IsTypedPassword(const std::string& password) {
+  if (password.size() != kStoredPasswordLength) return !password.empty();
+  return password != HiddenPassword() &&
+         password.find_first_not_of("0123456789ABCDEF") != password.npos;
 }
 
 TUserInfo ReadUserInfo(DbClient& db, int user_id) {
@@ -174,7 +172,7 @@ bool UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& edito
   }
   ColumnValues columns{{"LASTUPDATEUSER", editor.name}};
   const bool is_new_password = (with_account || user_id == editor.user_id) &&
-                               user.UserPassword != password && IsTyped(user.UserPassword);
+                               user.UserPassword != password && IsTypedPassword(user.UserPassword);
   if (is_new_password) AddNewPassword(columns, user.UserPassword);
   kUsers.Update(db, row, columns);
   if (is_new_password) EndOtherSessions(db, user_id, editor.session);
@@ -206,7 +204,7 @@ int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
     if (user.UserID > 0) columns.push_back({"USERID", user.UserID});
     return kDetailedUsers.Insert(db, user, columns);
   }
-  if (user.UserPassword != stored[0].AsString() && IsTyped(user.UserPassword)) {
+  if (user.UserPassword != stored[0].AsString() && IsTypedPassword(user.UserPassword)) {
     AddNewPassword(columns, user.UserPassword);
     EndOtherSessions(db, user.UserID, editor.session);
   }

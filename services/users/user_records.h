@@ -20,6 +20,9 @@ struct UserEditor {
 
 // What users who are no administrators see of others' passwords. Saving it changes nothing.
 std::string HiddenPassword();
+// False for none, and for a stored password that comes back, also when another one has taken its
+// place meanwhile.
+bool IsTypedPassword(const std::string& password);
 
 // Returns a record with the InternalUserID -1 if there is no such user with a group and a role.
 TUserInfo ReadUserInfo(DbClient& db, int user_id);
