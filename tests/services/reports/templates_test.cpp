@@ -108,6 +108,23 @@ TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
               SizeIs(1));
 }
 
+TEST_F(TemplateTest, ACodeOfTwoSystemsDoesntMultiplyWhenItIsSavedAgain) {
+  for (const int id : {501, 502}) {
+    Insert("PROCCODES", {{"PROCCODEID", id},
+                         {"PROCCODENAME", std::string("71250")},
+                         {"INTERNALCODINGSYSTEMID", id}});
+  }
+  TTemplateInfo chest = Template("Chest", "a.rtf");
+  chest.ProcCodes.Add().Code = "71250";
+  chest = Post(admin_, {chest}).saved[0];
+  CoTemplateManagerService templates(admin_);
+  for (int i = 0; i < 3; ++i) {
+    chest.ProcCodes = templates.GetTemplateDetailsInfo(chest.InternalTemplateID).ProcCodes;
+    EXPECT_THAT(chest.ProcCodes, SizeIs(2));
+    Post(admin_, {chest});
+  }
+}
+
 TEST_F(TemplateTest, ANameIsTakenOnceHoweverManySaveIt) {
   AtOnce(8, [&](int i) {
     const ServiceConnection author = LogIn(TestDatabase::kAdministrator);
