@@ -11,6 +11,7 @@
 #include "services/reading/study_players.h"
 #include "services/records/record_access.h"
 #include "services/records/record_change.h"
+#include "services/records/study_groups.h"
 
 namespace station {
 namespace {
@@ -43,10 +44,12 @@ std::vector<std::pair<std::string, std::string>> CommonStudies(DbClient& db,
 void MergeStudies(DbClient& db, const std::string& old_uid, const std::string& new_uid,
                   const std::string& user_name) {
   RequireChangeScope(db);
+  const int study = GetInternalStudyIDForStudyUID(db, new_uid);
   Call(db, "MERGESTUDIES",
        {{"MERGEFROMSTUDYINSTANCEUID", old_uid},
         {"MERGETOSTUDYINSTANCEUID", new_uid},
         {"USERNAME", user_name}});
+  ShareWithGroup(db, study, {user_name, ""});  // either of the two may have been in one
 }
 
 }  // namespace
@@ -76,8 +79,9 @@ void MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
 
 void MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge) {
   ChangeRecords(db, [&] {
-    LockStudies(db, {GetInternalStudyIDForStudyUID(db, merge.OldStudyInstanceUID),
-                     GetInternalStudyIDForStudyUID(db, merge.NewStudyInstanceUID)});
+    LockStudies(
+        db, WithGroupedStudies(db, {GetInternalStudyIDForStudyUID(db, merge.OldStudyInstanceUID),
+                                    GetInternalStudyIDForStudyUID(db, merge.NewStudyInstanceUID)}));
     // What was read together with the study, or compared, stays with its patient when the study
     // goes to another.
     const auto given_away =

@@ -1,5 +1,7 @@
 #include "services/records/study_groups.h"
 
+#include <algorithm>
+
 #include "database/connection/post_result.h"
 #include "services/base/updated_message.h"
 
@@ -40,6 +42,37 @@ void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& cha
                  change.column, change.value, editor.user_name, editor.session_guid, study,
                  change.column, differs, change.value});
   }
+}
+
+void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor) {
+  const IntArray group = WithGroupedStudies(db, {study});
+  if (group.size() < 2) return;
+  const auto share = [&](SqlName function, SqlName column) {
+    if (const auto value =
+            Value<int>(db, {"SELECT %s(%s) FROM PATIENTSTUDY WHERE INTERNALSTUDYID IN %s", function,
+                            column, InList(group)})) {
+      ChangeStudies(db, {study}, {column, *value}, editor);
+    }
+  };
+  share("MAX", "STATUSORDER");
+  share("MIN", "PRIORITY");
+  const std::vector<StudyPlayer> players = ReadStudyPlayers(db, {study});
+  for (const auto type :
+       {TStudyPlayerType::sptReadingPhysician, TStudyPlayerType::sptTranscriptionist}) {
+    TStudyPlayer shared;
+    int user = -1;  // a name doesn't tell two namesakes apart
+    const auto player = std::ranges::find(players, type, &StudyPlayer::PlayerType);
+    if (player != players.end()) {
+      static_cast<TName&>(shared) = NameOf(player->Person);
+      user = player->Person.UserID;
+    }
+    shared.PlayerType = type;
+    const auto facility = Value<int>(db, {"SELECT INTERNALFACILITYID FROM STUDYPLAYERLIST"
+                                          " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
+                                          study, type});
+    AssignStudyPlayer(db, shared, group, user, facility.value_or(0));
+  }
+  SetStudyTimeStampToNow(db, group, editor);
 }
 
 }  // namespace station

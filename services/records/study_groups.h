@@ -22,4 +22,8 @@ enum class ChangeTo { Value, AtLeastValue };
 void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& change,
                    const StudyEditor& editor, ChangeTo to = ChangeTo::Value);
 
+// Gives a group that another study has joined one status, one priority and one reader: the
+// furthest, the most urgent and that of this study. The same goes for the transcriptionist.
+void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor);
+
 }  // namespace station
