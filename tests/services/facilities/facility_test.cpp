@@ -399,6 +399,28 @@ TEST_F(FacilityTest, StudiesFollowTheirRoomsAndAreLeftAloneOtherwise) {
   rooms.Add(service.GetAllRooms(99)[0]);
   EXPECT_EQ(save(rooms).substr(0, 2), "1 ");
   EXPECT_EQ(Number("SELECT PATLOCROOMDESC FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2'"), 9);
+
+  // Patients move with their room, also where two rooms change places and names.
+  Execute(
+      "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALDEPARTMENTID, PATLOCROOMDESC)"
+      " VALUES ('1.3', 99, '1')");
+  const auto patients = [] {
+    return ReadRows(*BorrowConnection(*GetADODBPool()),
+                    "SELECT IIF(INTERNALDEPARTMENTID = 99, 'other', 'own'), PATLOCROOMDESC"
+                    " FROM PATIENTSTUDY ORDER BY STUDYINSTANCEUID");
+  };
+  rooms = service.GetAllRooms(department.InternalDepartmentID);
+  ASSERT_EQ(rooms[1].Room, "9");
+  rooms[1].InternalDeptID = 99;
+  save(rooms);
+  EXPECT_EQ(patients(), "own 2; other 9; other 1");
+  rooms[0].InternalDeptID = 99;
+  rooms[0].Room = "1";
+  rooms[1] = service.GetAllRooms(99)[0];
+  ASSERT_EQ(rooms[1].Room, "1");
+  rooms[1].InternalDeptID = department.InternalDepartmentID;
+  save(rooms);
+  EXPECT_EQ(patients(), "other 1; other 9; own 1");
 }
 
 TEST_F(FacilityTest, RoomsExchangeTheirNamesInOneSave) {
