@@ -1321,13 +1321,23 @@ BEGIN
    WHERE PRIORITY IS NOT NULL;
 END^
 
--- Users may begin with one of their role's worklists, which "*" stands for.
+-- Users may begin with one of their role's worklists, which "*" stands for. How it looks to everybody and to
+-- them is in settings that have its name at their end.
 CREATE TRIGGER ROLEWORKLIST_NAME FOR ROLEWORKLIST AFTER UPDATE
 AS
+  DECLARE OLDEND VARCHAR(90);
+  DECLARE NEWEND VARCHAR(90);
 BEGIN
-  IF (NEW.WORKLISTNAME <> OLD.WORKLISTNAME) THEN
-    UPDATE USERLIST SET DEFAULTWORKLIST = '*' || NEW.WORKLISTNAME
-     WHERE ROLEID = NEW.ROLEID AND DEFAULTWORKLIST = '*' || OLD.WORKLISTNAME;
+  IF (NEW.WORKLISTNAME = OLD.WORKLISTNAME) THEN EXIT;
+  UPDATE USERLIST SET DEFAULTWORKLIST = '*' || NEW.WORKLISTNAME
+   WHERE ROLEID = NEW.ROLEID AND DEFAULTWORKLIST = '*' || OLD.WORKLISTNAME;
+  OLDEND = 'Sarvinel.' || OLD.ROLEID || '.' || OLD.WORKLISTNAME;
+  NEWEND = 'Sarvinel.' || NEW.ROLEID || '.' || NEW.WORKLISTNAME;
+  -- A former worklist of that name may have left some.
+  DELETE FROM CONFIG
+   WHERE ITEM STARTING WITH 'GeneralSearch' AND RIGHT(ITEM, CHAR_LENGTH(:NEWEND)) = :NEWEND;
+  UPDATE CONFIG SET ITEM = LEFT(ITEM, CHAR_LENGTH(ITEM) - CHAR_LENGTH(:OLDEND)) || :NEWEND
+   WHERE ITEM STARTING WITH 'GeneralSearch' AND RIGHT(ITEM, CHAR_LENGTH(:OLDEND)) = :OLDEND;
 END^
 
 -- The statuses in which a user may see studies.

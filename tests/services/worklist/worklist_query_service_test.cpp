@@ -635,6 +635,10 @@ TEST_F(WorklistEditorTest, KeepsHowWorklistsLook) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE USERNAME = 'smith'"
                    " AND ITEM STARTING WITH 'GeneralSearch'"),
             1);
+
+  Execute("UPDATE ROLEWORKLIST SET WORKLISTNAME = 'Head CT' WHERE WORKLISTNAME = 'CT'");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE ITEM = '" + item("Head CT") + "'"), 2)
+      << "everybody's and smith's own";
 }
 
 }  // namespace
