@@ -277,6 +277,17 @@ TEST_F(WorklistQueryTest, WorklistsFollowWhatGetsAnotherName) {
     EXPECT_EQ(Studies(Open(FrontEnd(), "Urgent")), (Found{1, 2})) << stat;
     EXPECT_EQ(Studies(Open(FrontEnd(), "High")), Found{2}) << stat;
   }
+  const auto remove = [&](int index) {
+    TZRPriorityInfoList saved, refused;
+    IntArray keys;
+    TDBPostResultInfo result;
+    service.PostPriorities({}, {service.GetPriorities()[index].PriorityID}, saved, refused, keys,
+                           result);
+    return result.ErrorMessage;
+  };
+  EXPECT_THAT(remove(1), HasSubstr("High is in use by the worklist High of admin"));
+  EXPECT_EQ(remove(0), "");
+  EXPECT_EQ(Studies(Open(FrontEnd(), "Urgent")), Found{2});
 
   Execute("INSERT INTO FACILITIES (FACILITYNAME) VALUES ('EAST')");
   const TZRGWLFObjectBO east[] = {{1, "(S.INSTITUTIONNAME = 'EAST')"}};
