@@ -508,12 +508,14 @@ TEST_F(RecordsTest, AStudyThatWasAnothersBringsNothingOfHim) {
     AddStudy(study, "OTHER", {{"INTERNALVISITID", 800 + study}});
     Insert("STUDYTODIAGNOSISMAP",
            {{"INTERNALSTUDYID", study}, {"INTERNALPATIENTID", 700}, {"DIAGCODEID", 5}});
+    Insert("MESSAGEATTACHMENTLIST", {{"INTERNALSTUDYID", study}, {"INTERNALPATIENTID", 700}});
     TStudyRecord record = *records.GetDetailedStudyRecordWithInternalStudyID(study);
     record.InternalPatientID = patient;
     Save(record);
   }
   const std::string own = " WHERE INTERNALPATIENTID = " + std::to_string(patient);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTODIAGNOSISMAP" + own), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGEATTACHMENTLIST" + own), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY S JOIN PATIENTVISIT V"
                    " ON V.INTERNALVISITID = S.INTERNALVISITID"
                    " AND V.INTERNALPATIENTID = S.INTERNALPATIENTID WHERE WEIGHT IS NULL"),
