@@ -451,6 +451,12 @@ TEST_F(ConversationTest, FoldersOfTheStationStayAndMessagesOfOthersMove) {
     for (const TMessageFolderInfo& one : all) EXPECT_EQ(one.ParentFolderName, "") << one.FolderName;
     CoMessageService(admin_).PostMessageFolder(all, {}, ignored, refused, keys);
   }
+  TMessageFolderInfoList exchanged = CoMessageService(admin_).GetMessageFolderList(), ignored;
+  std::swap(exchanged[0].FolderName, exchanged[1].FolderName);
+  EXPECT_EQ(CoMessageService(admin_)
+                .PostMessageFolder(exchanged, {}, ignored, refused, keys)
+                .ErrorMessage,
+            "");
   ann.Sends(Letter(ann, {"BOB"}));
   const int id = bob.Latest().MessageID;
   bob.Messages().ChangeMessageFolder({id}, saved[0].MessageFolderID);
