@@ -152,11 +152,12 @@ TEST_F(ConversationTest, EachHasHisOwnCopyAndTheFilesOutliveTheSender) {
 }
 
 TEST_F(ConversationTest, AnAnswerLeadsBackToTheQuestionAndReachesAllWhoHadIt) {
-  TMessageInfo letter = Letter(ann, {"BOB", "CID"});
+  Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX')");
+  TMessageInfo letter = Letter(ann, {"BOB", "CID", "BOX"});
   letter.ToUserList[0].UserType = 2;  // as front ends may have it
   ann.Sends(letter);
   const TMessageInfo question = bob.Latest();
-  EXPECT_EQ(question.ToUsers, "BOB; CID");
+  EXPECT_EQ(question.ToUsers, "BOB; CID; BOX");
   EXPECT_EQ(question.ToUserList[0].FirstReadTime, 0) << "as clients know that it is unread";
   bob.Messages().MarkMessagesReadFlag({question.MessageID}, 1);
   EXPECT_EQ(bob.Messages().GetUnreadMessageCount(), 0);
@@ -171,9 +172,10 @@ TEST_F(ConversationTest, AnAnswerLeadsBackToTheQuestionAndReachesAllWhoHadIt) {
   EXPECT_THAT(ann.Messages().GetNewMessagesEx(ann.Latest(kSent).MessageID), SizeIs(1));
 
   Execute("UPDATE USERLIST SET USERNAME = 'CIDNEY' WHERE USERID = :ID", {{"ID", cid.id}});
+  Execute("UPDATE MAILBOX SET MAILBOXNAME = 'DESK' WHERE MAILBOXID = 7");
   TMessageInfo to_all = Letter(bob, {}, "Re: Re: Knee");
   to_all.ToUserList = bob.Sees()[0].ToUserList;
-  EXPECT_EQ(bob.Sends(to_all), "") << "one of them has another name by now";
+  EXPECT_EQ(bob.Sends(to_all), "") << "some have another name by now";
 }
 
 TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
