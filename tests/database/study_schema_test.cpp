@@ -108,6 +108,16 @@ TEST_F(StudySchemaTest, FilesLieInFoldersNamedByTheInternalKeys) {
             Row("SELECT INTERNALSTUDYID FROM PATIENTSTUDY"));
 }
 
+TEST_F(StudySchemaTest, ObjectsOfASeriesHaveNamesOfTheirOwnOnADisc) {
+  AddStudy();
+  const auto name = [&](const char* number) {
+    return Row(fmt::format("SELECT FILEID FROM MAKESERIESOBJECTFILEID('1.2.1.1', {})", number));
+  };
+  EXPECT_EQ(name("7"), "00000001/00000001/00000007");
+  EXPECT_EQ(name("100000007"), "00000001/00000001/1/00000007");
+  EXPECT_EQ(name("2147483647"), "00000001/00000001/21/47483647");
+}
+
 TEST_F(StudySchemaTest, TheWorklistFollowsEveryChangeAtOnce) {
   AddStudy();
   const auto expect = [&](const char* columns, const std::string& row) {
