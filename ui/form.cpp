@@ -14,6 +14,8 @@
 #include <map>
 #include <utility>
 
+#include <xcb/xcb.h>
+
 #include "foundation/log.h"
 #include "platform/class_name.h"
 #include "ui/form_globals.h"
@@ -39,6 +41,22 @@ bool IsSizeable(const QWidget& form) {
 
 bool IsEnlarged(Qt::WindowStates state) {
   return state & (Qt::WindowMaximized | Qt::WindowFullScreen);
+}
+
+// Null on other desktops than those of X11.
+xcb_connection_t* X11() {
+  auto* const display = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+  return display ? display->connection() : nullptr;
+}
+
+// Qt would make an enlarged form small for a moment, and openbox would enlarge it on the monitor
+// that it came from.
+void BringUp(QWidget& form) {
+  if (X11() && form.isVisible() && IsEnlarged(form.windowState())) {
+    xcb_map_window(X11(), form.winId());
+  } else {
+    form.setWindowState(form.windowState() & ~Qt::WindowMinimized);
+  }
 }
 
 void CollectStoredControls(const QObject& owner, std::vector<IZRFormPersistance*>& found) {
@@ -122,7 +140,6 @@ TZRForm::~TZRForm() {
 }
 
 void TZRForm::setVisible(bool visible) {
-  Qt::WindowStates state_once_shown;
   if (visible && isWindow() && !isVisible()) {
     if (!is_prepared_) {
       PrepareFirstShow();
@@ -130,18 +147,13 @@ void TZRForm::setVisible(bool visible) {
       // Where it was moved while nobody saw it, Qt still has it on the former monitor.
       MoveToMonitorAt(*this, geometry().center());
     } else {
-      // Closing a form makes the desktop forget what size an enlarged one goes back to. One that
-      // was closed from the task bar while it was minimized can be enlarged only when the desktop
-      // has it there again.
-      if (isMinimized()) state_once_shown = windowState() & ~Qt::WindowMinimized;
-      PutAt(std::exchange(closed_bounds_, {}), isMinimized() ? Qt::WindowNoState : windowState());
+      // Closing a form makes the desktop forget what size an enlarged one goes back to.
+      PutAt(std::exchange(closed_bounds_, {}), windowState());
     }
     DoResize();
     StartFadeIn();
   }
   QMainWindow::setVisible(visible);
-  if (state_once_shown)
-    QTimer::singleShot(200ms, this, [this, state_once_shown] { setWindowState(state_once_shown); });
 }
 
 // Docked forms appear with the form around them, without a call of setVisible.
@@ -246,7 +258,7 @@ void TZRForm::ShowOpaque() {
 }
 
 void TZRForm::BringToForeground() {
-  setWindowState(windowState() & ~Qt::WindowMinimized);
+  if (isMinimized()) BringUp(*this);
   raise();
   activateWindow();
 }
@@ -364,6 +376,9 @@ void TZRForm::LoadBounds(const TZRFormStorage& storage) {
 
 void TZRForm::PutAt(const QRect& bounds, Qt::WindowStates state) {
   const QPoint frame = normal_place_.frame;
+  // A closed form appears before it has its size when it is no longer minimized, and Xfce maximizes
+  // what is as large as the monitor then.
+  if (isMinimized() && !isVisible()) destroy();
   setWindowState(Qt::WindowNoState);
   MoveToMonitorAt(*this, bounds.center());
   // Qt would reckon with the frame that an enlarged form had last, which is smaller, or none.
@@ -377,7 +392,7 @@ void TZRForm::PutAt(const QRect& bounds, Qt::WindowStates state) {
   if (!closed_bounds_.isNull()) closed_bounds_ = bounds;
   if (!IsEnlarged(state)) return;
   create();  // so that the desktop knows what size to go back to
-  setWindowState(state);
+  setWindowState(state & ~Qt::WindowMinimized);
 }
 
 void TZRForm::RememberPlace() {

@@ -15,7 +15,7 @@ add_library(VexdraForms SHARED ${forms_sources} host/command_dispatcher.cpp foun
 set_target_properties(VexdraForms PROPERTIES CXX_VISIBILITY_PRESET default)
 target_include_directories(VexdraForms PUBLIC ${PROJECT_SOURCE_DIR})
 target_compile_features(VexdraForms PUBLIC cxx_std_20)
-target_link_libraries(VexdraForms PUBLIC Qt6::Widgets PRIVATE station_below_forms)
+target_link_libraries(VexdraForms PUBLIC Qt6::Widgets PRIVATE station_below_forms xcb)
 target_link_options(VexdraForms PRIVATE -Wl,--as-needed)
 install(TARGETS VexdraForms DESTINATION ${CMAKE_INSTALL_LIBDIR})
 # With their folders, by which they include each other.
