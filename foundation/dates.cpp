@@ -125,6 +125,11 @@ TDateTime NowUTC() {
   return Join(std::chrono::floor<milliseconds>(std::chrono::system_clock::now()));
 }
 
+bool IsSameTime(TDateTime a, TDateTime b) {
+  constexpr double kTwoSeconds = 2.0 / 86400;
+  return std::abs(a - b) < kTwoSeconds;
+}
+
 TDateTime IncMinutes(TDateTime value, int minutes) {
   const DayAndTime parts = Split(value);
   return Join(kDayZero + days{parts.day} + milliseconds{parts.milliseconds} +

@@ -44,6 +44,9 @@ VEXDRA_EXPORTED TDateTime Now();
 VEXDRA_EXPORTED TDateTime NowUTC();
 TDateTime LocalDateTime(std::chrono::system_clock::time_point time);
 
+// Whether a time that comes back is still the one that was sent. Front ends may keep whole seconds.
+bool IsSameTime(TDateTime a, TDateTime b);
+
 // Also across day 0, where adding fractions would count the time backward.
 TDateTime IncMinutes(TDateTime value, int minutes);
 TDateTime StartOfPreviousMonth(TDateTime date);

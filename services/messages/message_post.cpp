@@ -1,7 +1,6 @@
 #include "services/messages/message_post.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "foundation/dates.h"
 #include "foundation/guid.h"
@@ -162,11 +161,6 @@ Statement LockedRow(int id) {
       " DATEADD(MINUTE, UTCOFFSET, LASTUPDATETIME) AS CHANGED"
       " FROM MESSAGES WHERE MESSAGEID = ? WITH LOCK",
       id};
-}
-
-bool IsSameTime(TDateTime a, TDateTime b) {
-  constexpr double kTwoSeconds = 2.0 / 86400;
-  return std::abs(a - b) < kTwoSeconds;
 }
 
 }  // namespace

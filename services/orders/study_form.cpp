@@ -225,7 +225,7 @@ constexpr std::string Study::*kToldByImages[] = {
 
 // Whether the form corrects what images tell of the study, which is up to users then.
 bool IsCorrection(const Study& form, const Study& stored) {
-  return form.StudyDateTime != std::max(stored.StudyDateTime, 0.0) ||
+  return !IsSameTime(form.StudyDateTime, std::max(stored.StudyDateTime, 0.0)) ||
          form.InternalDepartmentID != stored.InternalDepartmentID ||
          std::ranges::any_of(kToldByImages, [&](auto text) { return form.*text != stored.*text; });
 }

@@ -135,7 +135,7 @@ bool IsCorrection(const TStudyRecord& form, const TStudyRecord& stored) {
       &TStudyRecord::ClinicalNotes,       &TStudyRecord::Symptom,
       &TStudyRecord::SuspectedDiagnosis,  &TStudyRecord::RoomDescription,
       &TStudyRecord::LocationDescription, &TStudyRecord::ScheduledExamRoom};
-  return form.StudyDateTime != stored.StudyDateTime ||
+  return !IsSameTime(form.StudyDateTime, stored.StudyDateTime) ||
          std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
 }
 
@@ -143,7 +143,7 @@ bool IsCorrection(const TSeriesRecord& form, const TSeriesRecord& stored) {
   static constexpr std::string TSeriesRecord::*kTold[] = {
       &TSeriesRecord::SeriesDescription, &TSeriesRecord::BodyPartExamined,
       &TSeriesRecord::Laterality, &TSeriesRecord::Modality};
-  return form.SeriesDateTime != stored.SeriesDateTime ||
+  return !IsSameTime(form.SeriesDateTime, stored.SeriesDateTime) ||
          std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
 }
 

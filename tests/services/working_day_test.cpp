@@ -310,6 +310,17 @@ TEST_F(WorkingDayTest, AnExamKeepsEachValueThatAUserCorrectsAlone) {
   }
 }
 
+TEST_F(WorkingDayTest, AFormThatKeepsWholeSecondsCorrectsNoTime) {
+  Scan("OLD", "1.2.1", "20240601");
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2024-06-01 10:15:30.4567'");
+  CoRISStudyInfoService forms(LogIn(TestDatabase::kAdministrator));
+  auto form = forms.GetStudyInfo("1.2.1");
+  form.StudyDateTime = EncodeDate(2024, 6, 1) + EncodeTime(10, 15, 30);
+  forms.PostStudyInfo(form, "", "", form, 0, false, false, false, false, false, false, false, false,
+                      false, false, false);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE ISCORRECTED = 'Y'"), 0);
+}
+
 TEST_F(WorkingDayTest, PeopleAndCodesOfAnExamAreUpToUsersOnceTheyHaveChangedThem) {
   Scan("OLD", "1.2.1", "20240601");
   const ServiceConnection admin = LogIn(TestDatabase::kAdministrator);
