@@ -2,6 +2,7 @@
 
 #include "dicom/image/image.h"
 #include "host/server_connection.h"
+#include "tests/services/during_change.h"
 #include "tests/services/images/render_test.h"
 
 namespace station {
@@ -69,6 +70,15 @@ TEST_F(EdgeDetectionTest, LooksAgainWhereAnImageWasStoredAnew) {
   EXPECT_EQ(Ask()[0].Left, 5);
   Import("1.2.3.1.1.1", kMammogram, 10, "20240202");
   EXPECT_EQ(Ask()[0].Left, 10);
+}
+
+TEST_F(EdgeDetectionTest, LooksOnceMoreWhereAnImageIsStoredAnewMeanwhile) {
+  Import("1.2.3.1.1.1");
+  const auto waiting = [] { return Number("SELECT COUNT(*) FROM EDGEDETECTIONQUEUE"); };
+  DuringChange("UPDATE SERIESOBJECTS SET FILEVERSION = FILEVERSION + 1", [this] { Ask(); });
+  EXPECT_EQ(waiting(), 1);
+  Ask();
+  EXPECT_EQ(waiting(), 0);
 }
 
 TEST_F(EdgeDetectionTest, TellsNothingOfStudiesThatTheUserDoesNotSee) {
