@@ -3,7 +3,12 @@
 #include <algorithm>
 
 #include "database/connection/post_result.h"
+#include "dicom/import/import_manager.h"
+#include "platform/rpc/exceptions.h"
+#include "services/base/report_conditions.h"
 #include "services/base/updated_message.h"
+#include "services/exchange/document_copies.h"
+#include "services/reports/stored_report.h"
 
 namespace station {
 namespace {
@@ -11,6 +16,17 @@ namespace {
 // What callers know the refusals by.
 constexpr int kStudyUpdated = 24;
 constexpr int kStudyGone = 25;
+
+// Reports and documents.
+constexpr const char* kReportsSql = R"(
+SELECT O.SOPINSTANCEUID
+  FROM GENERALSERIES G
+  JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
+  LEFT JOIN SROBJECTS R ON R.SOPINSTANCEUID = O.SOPINSTANCEUID
+  LEFT JOIN PDFOBJECTS P ON P.SOPINSTANCEUID = O.SOPINSTANCEUID
+ WHERE COALESCE(R.ISPATIENTLEVELDOCUMENT, P.ISPATIENTLEVELDOCUMENT) = 'N'
+   AND %s AND %s AND %s AND %s AND G.INTERNALSTUDYID IN %s)";
+constexpr SqlName kIsDraft = "(R.VERIFIED = 'N' OR P.TITLE = 'PRELIMINARY')";
 
 }  // namespace
 
@@ -73,6 +89,22 @@ void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor) {
     AssignStudyPlayer(db, shared, group, user, facility.value_or(0));
   }
   SetStudyTimeStampToNow(db, group, editor);
+}
+
+void CopyReportsToGroup(DbClient& db, const IntArray& studies, CopiedReports which,
+                        const std::string& user_name) {
+  for (const std::string& uid : Column<StringArray>(
+           db, {kReportsSql, which == CopiedReports::Drafts ? kIsDraft : SqlName("1 = 1"),
+                kIsReport, kIsWritten, kIsLatest, InList(studies)})) {
+    const auto report = FindStoredReport(db, uid);
+    if (!report || !report->has_file) continue;
+    // Its file may still name the patient who had the study before.
+    const auto document = LoadCorrected(db, *report);
+    CopyToStudyGroup(db, *document, [&](TZRDicomObject& copy) {
+      const ImportResult stored = StoreObject(copy, {.save_user = user_name});
+      if (stored.status != TStoreStatus::ssSuccess) throw EROException(stored.message);
+    });
+  }
 }
 
 }  // namespace station

@@ -26,4 +26,10 @@ void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& cha
 // furthest, the most urgent and that of this study. The same goes for the transcriptionist.
 void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor);
 
+// Lists show the reports of a group's primary study only. This copies those of the given studies
+// there, once their change is complete. Final ones are copied into all studies of the group.
+enum class CopiedReports { Drafts, All };
+void CopyReportsToGroup(DbClient& db, const IntArray& studies, CopiedReports which,
+                        const std::string& user_name);
+
 }  // namespace station

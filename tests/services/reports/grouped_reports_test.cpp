@@ -146,6 +146,22 @@ TEST_F(GroupedReportsTest, ADraftWaitsOnceAfterItsStudiesWereMerged) {
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
 }
 
+// Lists show what lies in the first study of a group.
+TEST_F(GroupedReportsTest, AMergeHidesNoReport) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Store(*WriteReport("1.2.3.1.8.2", "A fracture"));
+  Sign(kStudy, kDraft);
+  Group(kFirst, kThird);
+  TMergeStudyOperationInfo merge;
+  merge.OldStudyInstanceUID = kStudy;
+  merge.NewStudyInstanceUID = kThird;
+  CoPatientMergeService(admin_).MergeTwoStudies(merge);
+  const TReportStudyInfo shown = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kThird);
+  const auto is_signed = [](const TReportInfoItem& report) { return report.IsSigned; };
+  EXPECT_EQ(std::ranges::count_if(shown.ReportInfoList, is_signed), 1);
+  EXPECT_EQ(Waiting(kThird).size(), 1);
+}
+
 TEST_F(GroupedReportsTest, WhatWasChangedInOneStudyReachesTheNextGroup) {
   Store(*WriteReport(kDraft, "No findings"));
   Group(kFirst, kStudy);
