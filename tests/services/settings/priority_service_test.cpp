@@ -83,6 +83,29 @@ TEST_F(PriorityServiceTest, RowsExchangeTheirNamesInOneGo) {
   EXPECT_THAT(Names(service.GetPriorities()), ElementsAre("ROUTINE", "URGENT"));
 }
 
+TEST_F(PriorityServiceTest, ExamsFollowTheirPriorityToAnotherNumber) {
+  Execute("INSERT INTO PRIORITY VALUES (3, 'NIGHT', 30, 0)");
+  for (const char* study : {"1", "2", "3"}) {
+    Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (:STUDY, 10 * :STUDY)",
+            {{"STUDY", study}});
+  }
+  const std::vector<int> lists[] = {{10, 25, 30}, {10, 30, 25}, {25, 10, 30}, {30, 25, 10},
+                                    {25, 10, 30}, {-5, 0, 10},  {0, 10, 20}};
+  for (const std::vector<int>& numbers : lists) {
+    const Answer answer =
+        Post({Priority(1, "URGENT", numbers[0]), Priority(2, "ROUTINE", numbers[1]),
+              Priority(3, "NIGHT", numbers[2])});
+    EXPECT_EQ(answer.result.ErrorMessage, "");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY S JOIN WORKLISTDISPLAY W"
+                     " ON W.INTERNALSTUDYID = S.INTERNALSTUDYID AND W.PRIORITY = S.PRIORITY"
+                     " AND W.PRIORITYMINUS = -S.PRIORITY"
+                     " JOIN PRIORITY P ON P.PRIORITYID = S.INTERNALSTUDYID"
+                     " AND P.PRIORITYVALUE = S.PRIORITY"),
+              3)
+        << testing::PrintToString(numbers);
+  }
+}
+
 // Only a row with a taken name is refused. Row 2 wants the name that row 1 keeps because of that.
 TEST_F(PriorityServiceTest, RefusedRecordsDoNotKeepTheOthersOut) {
   Execute("INSERT INTO PRIORITY VALUES (3, 'STAT', 0, 1)");
