@@ -239,6 +239,35 @@ TEST_F(FacilityTest, NewRoomsFollowTheirNewDepartment) {
   EXPECT_THAT(refused_rooms, SizeIs(1));
 }
 
+TEST_F(FacilityTest, RoomsLeaveADepartmentThatGoes) {
+  const TFacilityInfo east = Add("EAST");
+  const int former = east.DepartmentList[0].InternalDepartmentID;
+  TRISDepartmentList departments, saved, refused;
+  TRISDepartmentInfo& department = departments.Add();
+  department.InternalDepartmentID = -1;
+  department.DepartmentName = "ENT";
+  department.InternalFacilityID = east.InternalFacilityID;
+  TRoomList rooms, saved_rooms, refused_rooms;
+  rooms.Add(east.DepartmentList[0].RoomList[1]).InternalDeptID = -1;
+  IntArray keys, room_keys;
+  CoRISFacilityInfoService places(admin_);
+  const auto post = [&] {
+    return places
+        .PostDepartmentsAndRooms(departments, {former}, saved, refused, keys, rooms, {},
+                                 saved_rooms, refused_rooms, room_keys)
+        .Status;
+  };
+  department.DepartmentName = "RADIOLOGY";
+  EXPECT_EQ(post(), TDBResultStatus::dbrsKeyViolation) << "it still has the name";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROOMS"), 2);
+  department.DepartmentName = "ENT";
+  EXPECT_EQ(post(), kSuccess);
+  EXPECT_THAT(places.GetAllDepartments(east.InternalFacilityID), SizeIs(1));
+  EXPECT_THAT(places.GetAllRooms(saved[0].InternalDepartmentID), SizeIs(1));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROOMS"), 1) << "the other one goes";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM RESOURCES"), 1);
+}
+
 TEST_F(FacilityTest, CodesInUseKeepTheirNamesAndAliasesJoin) {
   CoExaminationSettingsInfoService codes(admin_);
   TBodyPartList parts, saved, saved_parts, refused, in_use;
