@@ -213,6 +213,17 @@ TZRDicomName PlayerName(const DbRow& player) {
           .OtherScripts = {}};
 }
 
+bool IsPlayerNamed(DbConnection& connection, const DbRow& player, const TZRDicomName& name) {
+  if (PlayerName(player).IsSameName(name)) return true;
+  if (player.IsNull("USERID")) return false;
+  const std::string present = Text(Ask(
+      connection,
+      "SELECT DICOMNAME FROM GET_DICOMNAME_FOR_STUDYPLAYER(:STUDY, "
+      ":TYPE)",
+      {{"STUDY", player.AsInteger("INTERNALSTUDYID")}, {"TYPE", player.AsInteger("PLAYERTYPE")}}));
+  return TZRDicomName::FromFullName(present).IsSameName(name);
+}
+
 int GetStatusValue(DbConnection& connection, std::string_view name) {
   if (name.empty()) return 0;
   // Devices send longer names than the parameter of a procedure takes.

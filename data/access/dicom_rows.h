@@ -61,6 +61,8 @@ std::string GetDepartmentName(DbConnection& connection, const DbRow& study);
 // The people of a study by PLAYERTYPE, a TStudyPlayerType. All from 5 on are consulting physicians.
 std::vector<DbRow> ListStudyPlayers(DbConnection& connection, int internal_study_id);
 TZRDicomName PlayerName(const DbRow& player);
+// Whether it is the name that the person came with, or the one that the user bears today.
+bool IsPlayerNamed(DbConnection& connection, const DbRow& player, const TZRDicomName& name);
 
 // Statuses of studies by their names: 0 and the empty text for what there isn't.
 int GetStatusValue(DbConnection& connection, std::string_view name);

@@ -12,6 +12,7 @@
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
 #include "services/disc/save_records.h"
+#include "services/reading/study_players.h"
 
 namespace station {
 namespace {
@@ -255,10 +256,10 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
     study.DiagCodeList = Rows<TCDDiagCodeInfoList>(*this, kDiagnosesSql, key);
     study.ProcCodeList = Rows<TCDProcCodeInfoList>(*this, kProceduresSql, key);
     study.StudyPlayerList = Rows<TCDStudyPlayerInfoList>(
-        *this,
-        "SELECT * FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = :INTERNALSTUDYID"
-        " ORDER BY PLAYERTYPE",
-        key);
+        *this, {"SELECT P.INTERNALSTUDYID, P.PLAYERTYPE, %s, P.ASSIGNEDTIME FROM STUDYPLAYERLIST P"
+                " LEFT JOIN USERLIST U ON U.USERID = P.USERID"
+                " WHERE P.INTERNALSTUDYID = ? ORDER BY P.PLAYERTYPE",
+                kPlayerName, study.InternalStudyID});
     return study;
   }
 };

@@ -57,7 +57,7 @@ bool RemovePeople(DbClient& db, const DbValue& study, int type, const TZRDicomOb
   for (DbRow& player : DbRow::List(*db.Connection(), tables::kStudyPlayer,
                                    "INTERNALSTUDYID = :STUDY", {{"STUDY", study}})) {
     const auto is_named = [&](const std::string& name) {
-      return TZRDicomName::FromStoredName(name).IsSameName(PlayerName(player));
+      return IsPlayerNamed(*db.Connection(), player, TZRDicomName::FromStoredName(name));
     };
     if (std::min<int>(player.AsInteger("PLAYERTYPE"), kConsultingPhysician) != type ||
         std::ranges::any_of(others, is_named)) {

@@ -19,6 +19,7 @@
 #include "services/base/rows.h"
 #include "services/base/stored_setting.h"
 #include "services/base/visibility.h"
+#include "services/reading/study_players.h"
 
 namespace station {
 namespace {
@@ -139,8 +140,10 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
       info.StudyUpdateInfo = Row<TZRStudyUpdateInfo>(*this, {kStudySql, *study});
       info.SeriesUpdateInfo = Row<TZRSeriesUpdateInfo>(*this, {kSeriesSql, SeriesInstanceUID});
       info.StudyPlayerUpdateInfoArray = Rows<TZRStudyPlayerUpdateInfoArray>(
-          *this,
-          {"SELECT * FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? ORDER BY PLAYERTYPE", *study});
+          *this, {"SELECT P.PLAYERTYPE, %s FROM STUDYPLAYERLIST P"
+                  " LEFT JOIN USERLIST U ON U.USERID = P.USERID"
+                  " WHERE P.INTERNALSTUDYID = ? ORDER BY P.PLAYERTYPE",
+                  kPlayerName, *study});
       info.ProcCodeUpdateInfoArray =
           Rows<TZRProcCodeUpdateInfoArray>(*this, {kProceduresSql, *study});
       info.DiagCodeUpdateInfoArray =

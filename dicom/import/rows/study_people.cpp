@@ -73,7 +73,7 @@ void PeopleStep::Write(Precedence precedence) {
       if (is_stored && !known.IsSameName(name)) changes_.Set(attribute, known.FullName());
       continue;
     }
-    if (is_stored && known.IsSameName(name)) continue;
+    if (is_stored && IsPlayerNamed(connection_, *stored, name)) continue;
     before_change_();
     if (stored != players.end()) {
       SetPlayer(*stored, name);
@@ -126,8 +126,11 @@ void PeopleStep::WriteConsultingPhysicians(const std::vector<DbRow>& players,
     for (const std::string& text : attribute.ConsultingPhysicianNameList()) {
       const TZRDicomName name = PersonName(text);
       const auto is_same = [&](const TZRDicomName& other) { return other.IsSameName(name); };
+      const auto is_player = [&](const DbRow& player) {
+        return IsPlayerNamed(connection_, player, name);
+      };
       if (name.IsNameBlank() || std::ranges::any_of(others, is_same) ||
-          std::ranges::any_of(known, is_same)) {
+          std::ranges::any_of(known, is_same) || std::ranges::any_of(players, is_player)) {
         continue;
       }
       before_change_();

@@ -74,6 +74,26 @@ TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   EXPECT_EQ(object->SeriesObjectAttribute.InstanceNumber(), 1);
 }
 
+// Devices go on with the former name of a user, and what users save has the present one.
+TEST_F(ParentInfoTest, BothNamesOfAUserMeanOnePerson) {
+  for (const std::string name : {"Ann", "Bob"}) {
+    Execute("INSERT INTO USERLIST (USERNAME, LASTNAME, FIRSTNAME) VALUES ('" + name +
+            "', 'Miller', '" + name + "')");
+  }
+  int number = 0;
+  for (const std::string name : {"Miller", "Miller", "Smith"}) {
+    const auto image = CTImage{.InstanceNumber = ++number}.Make();
+    image->StudyAttribute.ReferringPhysicianName = name + "^Ann";
+    image->StudyAttribute.ConsultingPhysicianNameList = {name + "^Bob"};
+    ProcessObject(*image);
+    EXPECT_EQ(Rows("SELECT U.USERNAME FROM STUDYPLAYERLIST P"
+                   " LEFT JOIN USERLIST U ON U.USERID = P.USERID ORDER BY P.PLAYERTYPE"),
+              "Ann; Bob")
+        << number;
+    Execute("UPDATE USERLIST SET LASTNAME = 'Smith' WHERE LASTNAME = 'Miller'");
+  }
+}
+
 TEST_F(ParentInfoTest, ObjectsForgetWhatUsersHaveEmptied) {
   constexpr DcmTagKey kOtherIDs{0x0010, 0x1000};
   const auto image = CTImage{}.Make();

@@ -93,7 +93,10 @@ TEST_F(UpdateInfoTest, ASeriesComesWithAllThatIsKnownOfItsStudyAndPatient) {
   Insert("STUDYTOPROCEDURECODEMAP", {{"INTERNALSTUDYID", study}, {"PROCCODEID", 503}});
   Insert("PATIENTALLERGIES",
          {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Milk"}, {"STATUS", "I"}});
+  Insert("USERLIST", {{"USERID", 504}, {"USERNAME", "house"}, {"LASTNAME", "Laurie"}});
+  Execute("UPDATE STUDYPLAYERLIST SET USERID = 504");
   const TZRDicomUpdateInfo later = service_.GetDicomUpdateInfo(CTImage{}.SeriesInstanceUID);
+  EXPECT_EQ(later.StudyPlayerUpdateInfoArray[0].LastName, "Laurie") << "by now";
   EXPECT_THAT(later.ProcCodeUpdateInfoArray, SizeIs(2));
   EXPECT_THAT(later.PatientUpdateInfo->PatientAllergyList, SizeIs(1));
 
