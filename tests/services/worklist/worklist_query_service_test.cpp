@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "contract/priority.h"
@@ -15,6 +16,7 @@
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
+#include "tests/support/rows.h"
 
 namespace station {
 namespace {
@@ -316,6 +318,44 @@ TEST_F(WorklistQueryTest, WorklistsFollowWhatGetsAnotherName) {
                      std::string(payer) + "'''"),
               1)
         << city;
+  }
+
+  // Lists are saved under temporary names first, so that two can exchange theirs.
+  const struct {
+    const char *table, *key, *column, *field;
+  } lists[] = {{"PROCCODES", "PROCCODEID", "PROCCODENAME", "PROCCODENAME"},
+               {"LANGUAGES", "ID", "CODE", "LANGUAGE"},
+               {"ROOMS", "INTERNALROOMID", "ROOM", "ROOM"}};
+  for (const auto& list : lists) {
+    const auto criteria = [&](const std::string& name) {
+      return fmt::format("S.{} = '{}'", list.field, name);
+    };
+    for (const int id : {1001, 1002}) {
+      const std::string name = "X" + std::to_string(id);
+      Insert(list.table, {{list.key, id}, {list.column, name}});
+      AddUserWorklist(admin, list.field + name, {{"CRITERIA", criteria(name)}});
+    }
+    Execute(
+        "UPDATE ROOMS SET INTERNALFACILITYID = (SELECT MAX(INTERNALFACILITYID) FROM FACILITIES)");
+    for (const auto& [first, second] :
+         {std::pair("X1002", "X1001"), {"X1002", "Y"}, {"Y", "X1002"}, {"Z", "Y"}}) {
+      std::string save = "EXECUTE BLOCK AS BEGIN";
+      for (const auto& [id, name] : {std::pair(1001, "1234567.12345671"),
+                                     {1002, "1234567.12345672"},
+                                     {1001, first},
+                                     {1002, second}}) {
+        save += fmt::format(" UPDATE {} SET {} = '{}' WHERE {} = {};", list.table, list.column,
+                            name, list.key, id);
+      }
+      Execute(save + " END");
+      for (const auto& [former, name] : {std::pair("X1001", first), {"X1002", second}}) {
+        EXPECT_EQ(
+            ReadRows(*BorrowConnection(*GetADODBPool()),
+                     fmt::format("SELECT CRITERIA FROM USERWORKLIST WHERE WORKLISTNAME = '{}{}'",
+                                 list.field, former)),
+            criteria(name));
+      }
+    }
   }
 
   const int role = RoleOf(admin);
