@@ -350,11 +350,12 @@ std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const St
   if (stored) {
     if (IsCorrection(series, *stored)) columns.push_back({"ISCORRECTED", "Y"});
     kSeriesRecords.UpdateWhere(db, row, columns, {"SERIESINSTANCEUID = ?", row.SeriesInstanceUID});
-    if (stored->InternalStudyID != series.InternalStudyID &&
-        Value<int>(db, {"SELECT FIRST 1 1 FROM SERIESOBJECTS WHERE SERIESINSTANCEUID = ?"
-                        " AND IS_SIGNED(SOPINSTANCEUID)",
-                        row.SeriesInstanceUID})) {
-      Call(db, "REOPEN_WITHOUT_REPORT", {{"STUDY", stored->InternalStudyID}});
+    if (stored->InternalStudyID != series.InternalStudyID) {
+      const auto was_signed = Value<bool>(
+          db,
+          {"SELECT HOLDS_SIGNED(CAST(? AS VARCHAR(64))) FROM RDB$DATABASE", row.SeriesInstanceUID});
+      Call(db, "REOPEN_WITHOUT_REPORT",
+           {{"STUDY", stored->InternalStudyID}, {"WASSIGNED", was_signed}});
     }
   } else {
     if (series.Contrast < 0) columns.push_back({"CONTRAST", DbValue()});

@@ -137,7 +137,9 @@ class Worker : public TZRRemoteDataModule {
     const int study = signed_uid.empty() ? task.InternalStudyID : StudyOf(signed_uid);
     CountAsRead(*this, study, is_done);
     if (!signed_uid.empty() && StudyOf(signed_uid) != study) {
-      ChangeBesideOthers([&] { Call(*this, "REOPEN_WITHOUT_REPORT", {{"STUDY", study}}); });
+      ChangeBesideOthers([&] {
+        Call(*this, "REOPEN_WITHOUT_REPORT", {{"STUDY", study}, {"WASSIGNED", true}});
+      });
     }
   }
 };

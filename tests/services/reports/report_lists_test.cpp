@@ -332,6 +332,22 @@ TEST_F(ReportTest, TwoWhoDeleteTheLastSignedReportsAtOnceLeaveTheExamToBeRead) {
   EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 120);
 }
 
+TEST_F(ReportTest, WithoutItsLastDraftAnExamHasToBeReadAgain) {
+  CoSRInfoService service(admin_);
+  const struct {
+    const char* uid;
+    int before, after;
+  } deleted[] = {{"1.2.3.1.8.1", 180, 180}, {"1.2.3.1.8.2", 180, 120}, {"1.2.3.1.8.3", 200, 200}};
+  for (const auto& draft : deleted) Store(*WriteReport(draft.uid, "No findings"));
+  Execute("DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID = '1.2.3.1.8.3'");
+  for (const auto& [uid, before, after] : deleted) {
+    if (before == 200) Store(*WriteReport(uid, "Signed elsewhere, on paper"));
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(before));
+    EXPECT_TRUE(service.DeleteSRObject(uid, ""));
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), after) << uid;
+  }
+}
+
 TEST_F(ReportTest, AnExamIsReadAlsoIfItJoinsOneThatJustLosesItsReport) {
   Store(*WriteReport("1.2.3.1.8.1", "No findings"));
   Store(*CTImage{.PatientsName = "Müller^Jane",
