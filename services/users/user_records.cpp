@@ -194,7 +194,7 @@ int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
   ColumnValues columns{{"LASTUPDATEUSER", editor.name}};
   // Nobody gets to read this one with the record, so that most send it back empty.
   if (!user.DefaultWorkList.empty()) {
-    columns.push_back({"DEFAULTWORKLIST", Trim(user.DefaultWorkList)});
+    columns.push_back({"DEFAULTWORKLIST", user.DefaultWorkList});
   }
   OpenQuery stored(db, "SELECT USERPASSWORD FROM USERLIST WHERE USERID = :USERID WITH LOCK",
                    {{"USERID", user.UserID}});

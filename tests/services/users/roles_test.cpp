@@ -113,7 +113,9 @@ TEST_F(RolesTest, RolesAndGroupsAreSavedByAdministrators) {
   EXPECT_EQ(added->CanSend, TPrivilegesValueType::pvtNo);
   role = *added;
   role.RoleName = "DAY";
+  role.DefaultWorklist = " First";  // the blank has it listed before all others
   EXPECT_EQ(admin.SaveAndReturnUpdatedRole(role, admin_id, 0)->RoleID, added->RoleID);
+  EXPECT_EQ(admin.GetRoleWithRoleName("DAY")->DefaultWorklist, " First");
   EXPECT_FALSE(admin.GetRoleWithRoleName("NIGHT"));
 
   TGroup group;
