@@ -12,6 +12,7 @@
 #include "dicom/import/session_context.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
 
@@ -53,6 +54,7 @@ class StudyStep : public ImportStep {
 
   void ProcessSender();
   void ProcessTime(Precedence precedence);
+  void ProcessArrival();
 
   void ProcessStatus(Precedence precedence);
   bool IsOrdered(const StudyStatus& status) const;
@@ -110,6 +112,7 @@ DbRow StudyStep::Write() {
   const bool is_time_settled =
       (is_shown && !TellsDose()) || (is_corrected_here && HasImages(connection_, *found_.study));
   ProcessTime(unless(is_time_settled, precedence));
+  ProcessArrival();
   ProcessStatus(progress);
   ProcessPriority(progress);
   ProcessTexts(unless(is_shown, content));
@@ -146,6 +149,7 @@ DbRow StudyStep::Write() {
 DbRow StudyStep::Complete() {
   if (IsMadeNow({StoredNumber(row_, "STATUSORDER"), StoredNumber(row_, "EXPECTEDSTATUSORDER")})) {
     ProcessTime(kRowFirst);
+    ProcessArrival();
     const int complete = Configuration().System().StudyCompleteStatus.GetValue();
     row_.Set("STATUSORDER", complete);
     result_.study_group.StudyInstanceUID = row_.AsString("STUDYINSTANCEUID");
@@ -284,6 +288,16 @@ void StudyStep::ProcessTime(Precedence precedence) {
   }
   ExchangeTime(row_, "STUDYDATETIME", StudyUTCOffset(row_), object_.StudyAttribute.StudyDate,
                object_.StudyAttribute.StudyTime, precedence);
+}
+
+// An exam is received when its first images come, however long ago it was ordered.
+void StudyStep::ProcessArrival() {
+  const int complete = Configuration().System().StudyCompleteStatus.GetValue();
+  if (row_.IsStored() && !found_.series && row_.IsNull("IMAGESSINCE") &&
+      row_.AsInteger("STATUSORDER") < complete && arrival_.options.save_file && ShowsExam() &&
+      !HasImages(connection_, row_)) {
+    row_.Set("IMAGESSINCE", NowUTC());
+  }
 }
 
 void StudyStep::ProcessStatus(Precedence precedence) {

@@ -102,6 +102,26 @@ TEST_F(ImportStudyRowsTest, OldStudyIsAPriorOneUnlessItsStationDecides) {
   EXPECT_EQ(Status(), "210 -");
 }
 
+TEST_F(ImportStudyRowsTest, AnExamIsReceivedWithItsFirstImages) {
+  constexpr const char* kReceived =
+      "SELECT DATEDIFF(DAY FROM RECEIVEDTIME TO UTC_NOW()) FROM WORKLISTDISPLAY";
+  Import(*MakeObject(1));
+  for (const char* sql : {"DELETE FROM GENERALSERIES",
+                          "UPDATE PATIENTSTUDY SET STATUSORDER = 20,"
+                          " INSERTIONDATETIME = DATEADD(-60 DAY TO INSERTIONDATETIME)"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  EXPECT_EQ(Rows(kReceived), "60");
+  Import(*MakeObject(2));
+  EXPECT_EQ(Rows(kReceived), "0");
+  DbStatement(connection_,
+              "UPDATE PATIENTSTUDY SET STATUSORDER = 20,"
+              " IMAGESSINCE = DATEADD(-5 DAY TO UTC_NOW())")
+      .Execute();
+  Import(*MakeObject(3));
+  EXPECT_EQ(Rows(kReceived), "5");
+}
+
 // Whatever it is at the station that sends a correction.
 TEST_F(ImportStudyRowsTest, OldStudyThatSomebodyWaitsForIsNoPriorOne) {
   Import(*MakeObject(1));
