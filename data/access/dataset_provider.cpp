@@ -245,7 +245,7 @@ RowSet TZRDataSetProvider::ApplyUpdates(const RowSet& delta, int max_errors) con
 void TZRDataSetProvider::Apply(const RowTarget& target, DataRow& row,
                                UpdateResponse& response) const {
   for (int attempt = 0; row.State() != RowState::Unchanged; ++attempt) {
-    RecordUpdate update{db_, target.table, row, attempt};
+    RecordUpdate update{db_, target.table, row, attempt, caller_};
     try {
       Write(target, update);
       row.Accept();

@@ -11,12 +11,19 @@
 
 namespace station {
 
+// The user who calls a provider. The station itself has neither number nor name.
+struct ProviderCaller {
+  int user_id = 0;
+  std::string user_name = {};
+};
+
 // A changed row on its way into the database. Its State() tells what is to be done with it.
 struct RecordUpdate {
   DbClient& db;  // the service; what its statements change is undone when the row is refused
   const std::string& table;  // where the row is written
   DataRow& row;
   int attempt;  // from 0 on
+  const ProviderCaller& caller;
 };
 
 // What is to become of a row that could not be written.
@@ -90,12 +97,6 @@ struct ProviderDefinition {
     const std::size_t begin = sql.find_first_not_of(" \n");
     return begin != std::string::npos && sql.compare(begin, 6, "SELECT") == 0;
   }
-};
-
-// The user who calls a provider. The station itself has neither number nor name.
-struct ProviderCaller {
-  int user_id = 0;
-  std::string user_name = {};
 };
 
 // A provider at work for one call of its service, in the transaction of that call.

@@ -187,6 +187,40 @@ TEST_F(ProviderListsTest, UsersHaveTheNameThatTheyBearToday) {
   }
 }
 
+TEST_F(ProviderListsTest, UsersPrintImagesOfPatientsWhomTheySee) {
+  const int smith = AddUser("smith");
+  for (const char* sql :
+       {"UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'smith'",
+        "UPDATE ROLELIST SET CANDICOMPRINT = 'Y' WHERE ROLENAME = 'smith'",
+        "INSERT INTO PATIENTMODULE (PATIENTID, INTERNALPATIENTID) VALUES ('P1', 1)",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALSTUDYID, INTERNALPATIENTID)"
+        " VALUES ('1.2', 1, 1)",
+        "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID) VALUES ('1.2.1', '1.2')",
+        "INSERT INTO SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID) VALUES"
+        " ('1.2.1.1', '1.2.1')"}) {
+    Execute(sql);
+  }
+  const PublishedList pages{"PrintServiceProviderService", "PrintDetailProvider"};
+  const ServiceConnection front_end = LogIn("smith");
+  RowSet rows = Read(front_end, pages);
+  const auto print = [&](const char* column) {
+    rows.rows.assign(1, DataRow(rows.columns));
+    DataRow& row = rows.rows.front();
+    row.Set("PRINTJOBID", 1);
+    row.Set(column, "1.2.1.1");
+    const RowSet written =
+        RemoteProviders(front_end, pages.service).DirectAS_ApplyUpdates(pages.name, rows, -1);
+    return written.refusals.empty() ? std::string() : written.refusals[0].message;
+  };
+  for (const char* column : {"SOPINSTANCEUID", "FRAMEOFREFERENCEUID"}) {
+    EXPECT_THAT(print(column), HasSubstr("may not see the patient"));
+  }
+  Execute("INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID) VALUES (1, 0, :ID)",
+          {{"ID", smith}});
+  EXPECT_EQ(print("SOPINSTANCEUID"), "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PRINTLIST"), 1);
+}
+
 // A patient who was merged has the conflicts of both.
 TEST_F(ProviderListsTest, ADecisionAboutAPatientEndsAllOfTheConflicts) {
   Execute("INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID) VALUES ('P1', 'CITY')");
