@@ -7,6 +7,7 @@
 #include "dicom/object.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/log.h"
 #include "foundation/text.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
@@ -45,8 +46,14 @@ TPatientSummaryInfoList ClinicalDocumentOperations::GetMatchedPatientListFromCCD
   ZRWSCCDDemographics person;
   ZRWSCCDReferral referral;
   ArrayOfZRWSCCDStudyTypeData examinations;
-  if (!Succeeded(ClinicalDocumentService().GetPatientInfoForImportFromCCDA(
-          document.text, person, referral, examinations))) {
+  try {
+    if (!Succeeded(ClinicalDocumentService().GetPatientInfoForImportFromCCDA(
+            document.text, person, referral, examinations))) {
+      return none;
+    }
+  } catch (const std::exception& failure) {
+    // Who makes a new patient of the document then is told so.
+    LogMsgFmt("TMessageService.GetMatchedPatientListFromCCDA Error: %s", failure.what());
     return none;
   }
   return FindNamesakes(*this, SessionUserID(), person, AIssuerOfPatientID);

@@ -182,6 +182,21 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS"), 4);
 }
 
+TEST_F(ReferralTest, WithoutTheServiceOutsideNobodyMatchesAndNobodyIsMade) {
+  ASSERT_EQ(Refer().ErrorMessage, "");
+  const TMessageInfo message = Latest();
+  ASSERT_THAT(message.AttachmentList, SizeIs(1));
+  const std::string& file = message.AttachmentList[0].AttachmentGUID;
+  ViewerConfiguration().WebServerLocalBaseURL.SetValue("http://127.0.0.1:1");
+  CoMessageService messages(admin_);
+  EXPECT_THAT(messages.GetMatchedPatientListFromCCDA(message.MessageGUID, file, ""), IsEmpty());
+  TPatientSummaryInfo patient;
+  EXPECT_NE(messages.CreateNewPatientFromCCDA(message.MessageGUID, file, "", "", "", patient)
+                .ErrorMessage,
+            "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 0);
+}
+
 // It is kept with the patient, on the latest study or, without one, on a new one.
 TEST_F(ReferralTest, AClinicalSummaryBecomesADocumentOfItsPatient) {
   ASSERT_EQ(Refer().ErrorMessage, "");
