@@ -1495,6 +1495,7 @@ TEST_F(ObjectStorageTest, AHeaderMakesTheRowsAndTheFileFollows) {
   EXPECT_EQ(storage_.StoreObjectWithHeader(Bytes(*image), "", false)->StoreStatus,
             TStoreStatus::ssSuccess);
   EXPECT_TRUE(storage_.FindObject(ct_.SOPInstanceUID()));
+  EXPECT_FALSE(storage_.StoreObjectWithHeader(Binary(), "", false));
   bool exists;
   storage_.ProcessAndRefreshHeaders(header, refreshed, file, exists, url);
   EXPECT_TRUE(exists);
