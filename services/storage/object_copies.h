@@ -83,9 +83,12 @@ class ObjectCopies : public StoredObjects {
                            const std::string& SrcAETitle, const std::string& DestAETitle) override;
 
  protected:
-  // Takes an object in by the rules for the station that has sent it.
+  // Takes an object in by the rules for the station that has sent it. `document` gets the UID of a
+  // report or document.
   TStoreResult Receive(const Binary& data, const std::string& user, ImportOptions options,
-                       TDicomReceiveModule& sender);
+                       TDicomReceiveModule& sender, std::string* document = nullptr);
+  // A report or document that has arrived for one study is for all that are read together with it.
+  void CopyToGroup(const std::string& uid, const std::string& user, const std::string& source);
 
  private:
   // Why this station may send nothing here; empty when it may. What is refused stands in the log of
@@ -93,7 +96,6 @@ class ObjectCopies : public StoredObjects {
   std::string Refuse(const TDicomReceiveModule& sender, const std::string& source,
                      const std::string& destination, const std::string& host);
   TStoreResult SaveFileOf(const Binary& data, const std::string& user, TDicomReceiveModule& sender);
-  void CopyToGroup(const std::string& uid, const std::string& user, const std::string& source);
 };
 
 }  // namespace station

@@ -162,6 +162,13 @@ TEST_F(GroupedReportsTest, AMergeHidesNoReport) {
   EXPECT_EQ(Waiting(kThird).size(), 1);
 }
 
+TEST_F(GroupedReportsTest, ShowWhatADeviceReportsOfOneExam) {
+  Group(kFirst, kStudy);
+  CoObjectStorageService(admin_).StoreObjectWithOption(
+      WriteReport(kDraft, "No findings")->ToBytes(), "", true, false, "DICTATION", "", "");
+  EXPECT_EQ(Waiting(kFirst).size(), 1);
+}
+
 TEST_F(GroupedReportsTest, WhatWasChangedInOneStudyReachesTheNextGroup) {
   Store(*WriteReport(kDraft, "No findings"));
   Group(kFirst, kStudy);
