@@ -13,7 +13,7 @@ constexpr const char* kReportsSql = R"(
   SELECT O.VOLUMEID, O.LOCALFILEID
     FROM GENERALSERIES G JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
    WHERE G.STUDYINSTANCEUID = ? AND G.MODALITY = 'SPL' AND O.FILEEXISTS = 'Y'
-   ORDER BY O.CONTENTDATETIME DESC)";
+   ORDER BY O.CONTENTDATETIME DESC, O.LASTREVISEDDATE DESC, O.SOPINSTANCEUID DESC)";
 
 void LoadReport(const std::string& volume_id, const std::string& local_file_id,
                 const std::string& study_instance_uid, TZRSpineLabelingRepository& labels) {

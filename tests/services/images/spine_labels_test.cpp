@@ -52,11 +52,13 @@ TEST_F(SpineLabelsTest, AreDrawnWhereTheRequestWantsAnnotations) {
   Label("1.9.3", "130000", {45, 30});
   EXPECT_TRUE(is_marked(45, 30));
   EXPECT_FALSE(is_marked(20, 30)) << "labeled anew";
+  Label("1.9.4", "130000", {20, 30});
+  EXPECT_TRUE(is_marked(20, 30)) << "and again in the same second";
   request.ShowAnnotations = false;
   EXPECT_EQ(GetImage(request).Pixels, plain.Pixels);
 
   request.ShowAnnotations = true;
-  Execute("UPDATE SERIESOBJECTS SET LOCALFILEID = 'lost' WHERE SOPINSTANCEUID = '1.9.3'");
+  Execute("UPDATE SERIESOBJECTS SET LOCALFILEID = 'lost' WHERE SOPINSTANCEUID > '1.9.2'");
   const Answer without = GetImage(request);
   EXPECT_EQ(without.error.ErrorString, "");
   EXPECT_TRUE(is_marked(20, 30));
