@@ -134,6 +134,19 @@ TEST_F(ObjectBackupTest, CopiesMoveToAnotherVolumeWhenItGetsTheirTask) {
   EXPECT_EQ(CountReadable(5), 5);
 }
 
+TEST_F(ObjectBackupTest, ALostFileKeepsNoOtherFromItsNextCopy) {
+  Store(1, 3);
+  BackUp();
+  for (const char* volume : {"OLD", "COPY"}) std::filesystem::remove(Files(volume)[0]);
+  std::filesystem::create_directory(folder_ / "NEXT");
+  SetVolumes({{"COPY", 0}, {"OLD", 0}, {"NEW", 0}, {"NEXT", 0}});
+  for (const char* volume : {"NEW", "NEXT"}) {
+    SetText("Object Backup Volume ID", volume);
+    BackUp();
+    EXPECT_EQ(CountFiles(volume), 2);
+  }
+}
+
 TEST_F(ObjectBackupTest, AFolderIsNoCopyOfItself) {
   Store(1, 1);
   std::filesystem::create_directory_symlink(folder_ / "OLD", folder_ / "SAME");
