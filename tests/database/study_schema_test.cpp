@@ -118,6 +118,19 @@ TEST_F(StudySchemaTest, ObjectsOfASeriesHaveNamesOfTheirOwnOnADisc) {
   EXPECT_EQ(name("2147483647"), "00000001/00000001/21/47483647");
 }
 
+// Worklists look for eight of them.
+TEST_F(StudySchemaTest, ImagesComeBeforeWhatElseAStudyHas) {
+  AddStudy();
+  for (const char* modality : {"AU", "CADSR", "DOC", "HC", "KO", "PR", "SPL", "SR", "XA"}) {
+    Run(
+        fmt::format("INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID, MODALITY)"
+                    " VALUES ('1.2.1.{}', '1.2.1', '{}')",
+                    modality, modality));
+  }
+  EXPECT_EQ(Row("SELECT MODALITY1, MODALITY2, MODALITY3, MODALITY8 FROM WORKLISTDISPLAY"),
+            "CT XA AU PR");
+}
+
 TEST_F(StudySchemaTest, TheWorklistFollowsEveryChangeAtOnce) {
   AddStudy();
   const auto expect = [&](const char* columns, const std::string& row) {
