@@ -591,7 +591,10 @@ TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
     for (const bool into_order : {true, false}) {
       SCOPED_TRACE(testing::Message() << order << " " << images << into_order);
       AddStudy(study, "P1",
-               {{"INTERNALSTUDYTYPEID", 11}, {"STATUSORDER", order}, {"UTCOFFSET", 0}});
+               {{"INTERNALSTUDYTYPEID", 11},
+                {"STATUSORDER", order},
+                {"UTCOFFSET", 0},
+                {"INSERTIONDATETIME", "2020-01-01"}});
       AddStudy(study + 1, "P1",
                {{"STATUSORDER", images}, {"STUDYDATETIME", "2020-01-31"}, {"UTCOFFSET", 60}});
       AddImage(study + 1);
@@ -607,6 +610,8 @@ TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
                        Uid(study + 1) + "'"),
                 60)
           << "that of the date";
+      EXPECT_EQ(Number("SELECT COUNT(*) FROM WORKLISTDISPLAY WHERE RECEIVEDTIME < '2020-01-03'"), 0)
+          << "it was received with its images";
       EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES"
                        " WHERE SERIESDATETIME <> '2020-01-31 10:00'"),
                 0);
