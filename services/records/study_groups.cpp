@@ -1,6 +1,8 @@
 #include "services/records/study_groups.h"
 
 #include <algorithm>
+#include <iterator>
+#include <optional>
 
 #include "database/connection/post_result.h"
 #include "dicom/import/import_manager.h"
@@ -72,20 +74,26 @@ void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor) {
   };
   share("MAX", "STATUSORDER");
   share("MIN", "PRIORITY");
-  const std::vector<StudyPlayer> players = ReadStudyPlayers(db, {study});
+  const int first =
+      Value<int>(db,
+                 {"SELECT PRIMARYINTERNALSTUDYID FROM STUDYGROUP WHERE INTERNALSTUDYID = ?", study})
+          .value_or(study);
+  std::vector<StudyPlayer> players = ReadStudyPlayers(db, {first});
+  if (first != study) std::ranges::copy(ReadStudyPlayers(db, {study}), std::back_inserter(players));
   for (const auto type :
        {TStudyPlayerType::sptReadingPhysician, TStudyPlayerType::sptTranscriptionist}) {
     TStudyPlayer shared;
     int user = -1;  // a name doesn't tell two namesakes apart
+    std::optional<int> facility;
     const auto player = std::ranges::find(players, type, &StudyPlayer::PlayerType);
     if (player != players.end()) {
       static_cast<TName&>(shared) = NameOf(player->Person);
       user = player->Person.UserID;
+      facility = Value<int>(db, {"SELECT INTERNALFACILITYID FROM STUDYPLAYERLIST"
+                                 " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
+                                 player->InternalStudyID, type});
     }
     shared.PlayerType = type;
-    const auto facility = Value<int>(db, {"SELECT INTERNALFACILITYID FROM STUDYPLAYERLIST"
-                                          " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
-                                          study, type});
     AssignStudyPlayer(db, shared, group, user, facility.value_or(0));
   }
   SetStudyTimeStampToNow(db, group, editor);

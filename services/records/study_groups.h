@@ -23,7 +23,8 @@ void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& cha
                    const StudyEditor& editor, ChangeTo to = ChangeTo::Value);
 
 // Gives a group that another study has joined one status, one priority and one reader: the
-// furthest, the most urgent and that of this study. The same goes for the transcriptionist.
+// furthest, the most urgent and that of the group's first study, or else of this one. The same goes
+// for the transcriptionist.
 void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor);
 
 // Lists show the reports of a group's primary study only. This copies those of the given studies

@@ -113,6 +113,9 @@ TEST_F(StudyGroupTest, HasOneStatusPriorityAndReaderAlsoAfterAMerge) {
   };
   AddStudy(5, 7, 140, 10);
   AddStudy(6, 7, 180, 0);
+  Execute(
+      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, USERID)"
+      " SELECT 5, 0, LASTNAME, USERID FROM USERLIST WHERE USERNAME = 'other'");
   groups_.GroupStudies("P7", "CITY", {"A1", "A2"}, "");
   EXPECT_EQ(differences(), 0);
   for (const auto& [from, to] : {std::pair("1.2", "1.5"), {"1.6", "1.5"}}) {
@@ -123,7 +126,10 @@ TEST_F(StudyGroupTest, HasOneStatusPriorityAndReaderAlsoAfterAMerge) {
     EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP"), 2);
     EXPECT_EQ(differences(), 0) << from;
   }
-  EXPECT_EQ(Number("SELECT COUNT(USERID) FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 0"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST P JOIN USERLIST U ON U.USERID = P.USERID"
+                   " WHERE U.USERNAME = 'house'"),
+            2)
+      << "who reads the first of them";
 }
 
 // Otherwise an exam that nobody named would count as read.
