@@ -69,6 +69,7 @@ class StudyStep : public ImportStep {
   void ReplaceMadeNumbers(const std::string& made_elsewhere);
   void RememberMadeNumber(const std::string& made_elsewhere);
   void ProcessTexts(Precedence precedence);
+  void TakePresentFacility();
   void ProcessDepartment(Precedence precedence);
   bool IsOnlyCompleted() const;
   void MarkAsChanged();
@@ -253,6 +254,7 @@ void StudyStep::ProcessTexts(Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
   const std::string made_elsewhere = TakeNumberMadeElsewhere();
   if (precedence.row_may_change) ReplaceMadeNumbers(made_elsewhere);
+  TakePresentFacility();
   ExchangeAll(row_, attribute, kStudyColumns, precedence);
   RememberMadeNumber(made_elsewhere);
   // Objects have one text for both, which is the symptom where the study has one.
@@ -268,6 +270,19 @@ void StudyStep::ProcessTexts(Precedence precedence) {
     attribute.SetSuspectedDiagnosis(diagnosis);
   }
   ProcessDepartment(precedence);
+}
+
+// The former name of a facility, which its devices may go on with, is no news of the study.
+void StudyStep::TakePresentFacility() {
+  Text& facility = object_.StudyAttribute.InstitutionName;
+  const std::string name = row_.Fit("INSTITUTIONNAME", facility());
+  if (name.empty() || ZRUpperCase(name) == ZRUpperCase(row_.AsString("INSTITUTIONNAME"))) return;
+  DbStatement present(connection_,
+                      "SELECT PRESENT_FACILITY(CAST(:NAME AS VARCHAR(64))) FROM RDB$DATABASE");
+  present.Open({{"NAME", name}});
+  if (present.Fetch() && present[0].AsString() != name) {
+    changes_.Set(facility, present[0].AsString());
+  }
 }
 
 // The study's times are kept in its own UTC offset.

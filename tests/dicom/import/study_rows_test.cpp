@@ -229,6 +229,24 @@ TEST_F(ImportStudyRowsTest, AStudyIsChangedByItsPeopleAndCodesAlone) {
   EXPECT_GT(version(), before);
 }
 
+TEST_F(ImportStudyRowsTest, ExamsStayWithAFacilityThatHasAnotherNameByNow) {
+  const auto run = [&](const char* sql) { DbStatement(connection_, sql).Execute(); };
+  const auto import = [&](int number) {
+    const auto object = MakeNewerObject(number);
+    object->StudyAttribute.InstitutionName = "EAST";
+    Import(*object);
+    return object->StudyAttribute.InstitutionName();
+  };
+  run("INSERT INTO FACILITIES (FACILITYNAME) VALUES ('East')");
+  EXPECT_EQ(import(1), "East");
+  run("UPDATE FACILITIES SET FACILITYNAME = 'North'");
+  EXPECT_EQ(import(2), "North") << "nobody has told the device";
+  run("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'East'");
+  EXPECT_EQ(Rows("SELECT INSTITUTIONNAME FROM PATIENTSTUDY"), "North") << "from a form before that";
+  run("INSERT INTO FACILITIES (FACILITYNAME) VALUES ('EAST')");
+  EXPECT_EQ(import(3), "EAST") << "another one by now";
+}
+
 TEST_F(ImportStudyRowsTest, CodesThatAStudyGivesItsImagesKeepTheirScheme) {
   auto first = MakeObject(1);
   first->StudyAttribute.ProcedureCodeSeq.Add({"71250", "CT chest", "CPT"});
