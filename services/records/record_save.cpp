@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "data/access/or_null.h"
 #include "data/dicomtypes/dicom_codes.h"
@@ -205,6 +206,29 @@ bool IsMerged(DbClient& db, const TPatientRecord& patient) {
       .has_value();
 }
 
+// Series of the study that hold only what was drawn on images of a series that has left it, or was
+// selected among them.
+std::vector<std::string> FindFollowers(DbClient& db, int study, const std::string& moved) {
+  std::vector<std::string> followers;
+  for (OpenQuery row(db, {R"(
+         SELECT G.SERIESINSTANCEUID
+           FROM GENERALSERIES G
+           JOIN SERIESOBJECTS D ON D.SERIESINSTANCEUID = G.SERIESINSTANCEUID
+           JOIN REFSERIESOBJECTSMAPPING M ON M.SOPINSTANCEUID = D.SOPINSTANCEUID
+           JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = M.REFSOPINSTANCEUID
+           JOIN GENERALSERIES I ON I.SERIESINSTANCEUID = O.SERIESINSTANCEUID
+          WHERE G.INTERNALSTUDYID = ? AND G.MODALITY IN ('KO', 'PR')
+            AND I.MODALITY IS DISTINCT FROM 'PR'
+          GROUP BY G.SERIESINSTANCEUID
+         HAVING MAX(IIF(I.SERIESINSTANCEUID = ?, 1, 0)) = 1
+            AND MAX(IIF(I.INTERNALSTUDYID = G.INTERNALSTUDYID, 1, 0)) = 0)",
+                          study, moved});
+       row.Fetch();) {
+    followers.push_back(row[0].AsString());
+  }
+  return followers;
+}
+
 }  // namespace
 
 int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEditor& editor) {
@@ -356,6 +380,14 @@ std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const St
           {"SELECT HOLDS_SIGNED(CAST(? AS VARCHAR(64))) FROM RDB$DATABASE", row.SeriesInstanceUID});
       Call(db, "REOPEN_WITHOUT_REPORT",
            {{"STUDY", stored->InternalStudyID}, {"WASSIGNED", was_signed}});
+      for (const std::string& uid :
+           FindFollowers(db, stored->InternalStudyID, row.SeriesInstanceUID)) {
+        const Ref<TSeriesRecord> follower = ReadSeries(db, uid);
+        if (!follower) continue;  // somebody has just deleted it
+        TSeriesRecord form = *follower;
+        form.InternalStudyID = series.InternalStudyID;
+        SaveSeriesRecord(db, form, editor);
+      }
     }
   } else {
     if (series.Contrast < 0) columns.push_back({"CONTRAST", DbValue()});

@@ -367,6 +367,58 @@ TEST_F(RecordsTest, SeriesGetWhatTheyComeWithout) {
                   HasSubstr("Cannot save series record with invalid Internal study ID.")));
 }
 
+TEST_F(RecordsTest, WhatWasDrawnOnImagesFollowsThemToAnotherStudy) {
+  const int former = Save(NewStudy("CHEST")).InternalStudyID;
+  const auto add = [&](const char* modality) {
+    TSeriesRecord series;
+    series.InternalStudyID = former;
+    series.Modality = modality;
+    series = Save(series);
+    Execute(
+        "INSERT INTO SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID, SOPCLASSUID)"
+        " VALUES (:UID || '.1', :UID, '1.2')",
+        {{"UID", series.SeriesInstanceUID}});
+    return series;
+  };
+  const TSeriesRecord moved = add("CT"), other = add("CT");
+  const auto add_document = [&](const char* modality, std::vector<TSeriesRecord> images) {
+    const TSeriesRecord document = add(modality);
+    for (const TSeriesRecord& image : images) {
+      Execute(
+          "INSERT INTO REFSERIESOBJECTSMAPPING (SOPINSTANCEUID, REFSOPINSTANCEUID, REFFRAMENUMBER)"
+          " VALUES (:UID || '.1', :IMAGE || '.1', 0)",
+          {{"UID", document.SeriesInstanceUID}, {"IMAGE", image.SeriesInstanceUID}});
+    }
+    return document;
+  };
+  const TSeriesRecord drawn = add_document("PR", {moved});
+  const TSeriesRecord selected = add_document("KO", {moved, drawn});
+  const TSeriesRecord drawn_on_both = add_document("PR", {moved, other});
+  const TSeriesRecord drawn_on_other = add_document("PR", {other});
+  const TSeriesRecord report = add_document("SR", {moved});
+  const int wanted = Save(NewStudy("ABDOMEN")).InternalStudyID;
+  const auto move = [&](const TSeriesRecord& series, int study) {
+    TSeriesRecord form = *records.GetSeriesRecordWithSeriesUID(series.SeriesInstanceUID);
+    form.InternalStudyID = study;
+    Save(form);
+  };
+  const auto studies = [&] {
+    std::vector<int> studies;
+    for (const auto* each : {&drawn, &selected, &drawn_on_both, &drawn_on_other, &report}) {
+      studies.push_back(
+          records.GetSeriesRecordWithSeriesUID(each->SeriesInstanceUID)->InternalStudyID);
+    }
+    return studies;
+  };
+
+  move(moved, wanted);
+  EXPECT_THAT(studies(), ElementsAre(wanted, wanted, former, former, former));
+  move(other, wanted);
+  EXPECT_THAT(studies(), ElementsAre(wanted, wanted, wanted, wanted, former));
+  move(moved, former);
+  EXPECT_THAT(studies(), ElementsAre(former, former, wanted, wanted, former));
+}
+
 TEST_F(RecordsTest, TheAuditTellsWhoCorrectedThem) {
   TSeriesRecord series;
   series.InternalStudyID = Save(Save(NewStudy("CHEST"))).InternalStudyID;
