@@ -5,7 +5,6 @@
 #include <cmath>
 #include <initializer_list>
 #include <optional>
-#include <stdexcept>
 #include <tuple>
 #include <vector>
 
@@ -14,7 +13,6 @@
 #include <boost/algorithm/string/predicate.hpp>
 #include <boost/algorithm/string/replace.hpp>
 
-#include "data/dicomtypes/dicom_dates.h"
 #include "dicom/image/mammography.h"
 #include "dicom/image/mammography_view.h"
 #include "foundation/numbers.h"
@@ -88,32 +86,12 @@ std::string MagnificationAnnotation(const AnnotatedImage& image) {
   return General(image.Magnification);
 }
 
-// Enhanced images tell both in one value, by the clock of their device.
-struct AcquisitionTime {
-  std::string Date, Time;
-};
-AcquisitionTime ReadAcquisitionDateTime(const AnnotatedImage& image) {
-  constexpr std::size_t kDate = 8;
-  const std::string both = image.Image.SeriesObjectAttribute.AcquisitionDateTime();
-  if (both.size() <= kDate) return {};
-  const std::string time = both.substr(kDate, both.find_first_of("+-", kDate) - kDate);
-  try {
-    return {DicomDAToDisplayStr(both.substr(0, kDate)), DicomTMToDisplayStr(time)};
-  } catch (const std::runtime_error&) {
-    return {};  // no date
-  }
-}
-
 std::string AcquisitionDateAnnotation(const AnnotatedImage& image) {
-  std::string date = FirstOf(image, {{0x0008, 0x0022}});
-  if (date.empty()) date = ReadAcquisitionDateTime(image).Date;
-  return date.empty() ? FirstOf(image, {{0x0008, 0x0023}, {0x0008, 0x0021}}) : date;
+  return FirstOf(image, {{0x0008, 0x0022}, {0x0008, 0x0023}, {0x0008, 0x0021}});
 }
 
 std::string AcquisitionTimeAnnotation(const AnnotatedImage& image) {
-  std::string time = FirstOf(image, {{0x0008, 0x0032}});
-  if (time.empty()) time = ReadAcquisitionDateTime(image).Time;
-  return time.empty() ? FirstOf(image, {{0x0008, 0x0033}, {0x0008, 0x0031}}) : time;
+  return FirstOf(image, {{0x0008, 0x0032}, {0x0008, 0x0033}, {0x0008, 0x0031}});
 }
 
 // The date and the time must belong together.

@@ -5,7 +5,6 @@
 #include <cstring>
 #include <tuple>
 
-#include "data/dicomtypes/dicom_dates.h"
 #include "dicom/factory.h"
 #include "dicom/image/mammography.h"
 #include "foundation/config/config_main.h"
@@ -82,22 +81,6 @@ TEST(Annotations, FillInTemplates) {
   EXPECT_EQ(expand("Frame: %FRAMENUMBER%", 4), "Slice: 5");
   shown.ClampedWindow = true;
   EXPECT_EQ(expand("C@00281050@ W@00281051@"), "L0 U400");
-}
-
-TEST(Annotations, TellWhenAnImageWasAcquired) {
-  const auto object = CTImage().Make();
-  TDicomInfo& dataset = object->DicomInfo();
-  const auto expand = [&] {
-    return ExpandAnnotation("@00080022@ @00080032%s@",
-                            {.Image = dynamic_cast<TZRDicomImage&>(*object), .Shown = {}});
-  };
-  for (const std::uint16_t element : {0x0022, 0x0032}) dataset.RemoveTag({0x0008, element});
-  dataset.SetTagStr({0x0008, 0x0023}, "20240105");
-  dataset.SetTagStr({0x0008, 0x0033}, "120000");
-  EXPECT_EQ(expand(), DicomDAToDisplayStr("20240105") + ' ' + DicomTMToDisplayStr("120000"));
-  dataset.SetTagStr({0x0008, 0x002A}, "20240102103000.5-0500");
-  EXPECT_EQ(expand(), DicomDAToDisplayStr("20240102") + ' ' + DicomTMToDisplayStr("103000"))
-      << "its content was made later";
 }
 
 TEST(Annotations, TellWhereASliceLiesInItsStack) {
