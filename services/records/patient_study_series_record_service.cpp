@@ -160,7 +160,9 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
     const std::string uid = ChangeRecords(
         *this, [&] { return SaveSeriesRecord(*this, AModifiedSeriesRecord, editor); });
     if (was_awaited && !IsReportAwaited(*this, study)) CountAsRead(*this, study, true);
-    if (stored && stored->InternalStudyID != study) AwaitAmendments(*this, study);
+    if (stored && stored->InternalStudyID != study) {
+      AwaitAmendments(*this, study, stored->InternalStudyID);
+    }
     return ReadSeries(*this, uid);
   }
 

@@ -51,8 +51,8 @@ bool IsReportAwaited(DbClient& db, int study);
 void CountAsRead(DbClient& db, int study, bool is_signed);
 
 // Has a signed study wait for what colleagues want to have amended in a report that it got from
-// another study.
-void AwaitAmendments(DbClient& db, int study);
+// another study. That one waits no longer if it has another signed report.
+void AwaitAmendments(DbClient& db, int study, int former_study);
 
 // Signs or deletes the reports in the queue; the station calls this regularly. Returns false if
 // more of them are waiting.

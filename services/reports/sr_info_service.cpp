@@ -136,7 +136,9 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
       CheckMayRefile(SOPInstanceUID, StudyInstanceUID,
                      document.IsDiagnosticReport() || ReportType == 1 || ReportType == 90000);
       const bool was_signed = document.IsSigned();
-      const bool is_moved = report->StudyAttribute.StudyInstanceUID() != StudyInstanceUID;
+      const std::string former_uid = report->StudyAttribute.StudyInstanceUID();
+      const bool is_moved = former_uid != StudyInstanceUID;
+      const int former_study = GetInternalStudyIDForStudyUID(*this, former_uid);
       Refile(*report, StudyInstanceUID, ReportType, Title);
       if (!was_signed && document.IsSigned()) CheckMaySign();
       const int study = GetInternalStudyIDForStudyUID(*this, StudyInstanceUID);
@@ -149,7 +151,7 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
               /*is_unsigned=*/is_moved && !document.IsSigned() && !had_signed_version);
       if (!stays) ReportSOPInstanceUID = uid;
       if (was_awaited && !IsReportAwaited(*this, study)) CountAsRead(*this, study, true);
-      if (is_moved) AwaitAmendments(*this, study);
+      if (is_moved) AwaitAmendments(*this, study, former_study);
       return {};
     } catch (const std::exception& e) {
       LogMsgFmt("TSRInfoService.UpdateReportTypeAndTitle - Exception %s", e.what());

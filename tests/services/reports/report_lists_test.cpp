@@ -484,6 +484,17 @@ TEST_F(ReportListTest, WhatIsToBeAmendedGoesWithItsReportToAnotherExam) {
   requests[0].Status = 20;  // refused
   amendments.PostAmendmentRequestList(kStudy, "", "", requests, true, saved);
   EXPECT_EQ(status(kStudy), 200);
+
+  // Nothing is wrong with the exam's own report.
+  Store(*WriteReport("1.2.3.1.8.9", "No findings"));
+  Execute("UPDATE SROBJECTS SET VERIFIED = 'Y' WHERE SOPINSTANCEUID = '1.2.3.1.8.9'");
+  requests[0].RequestId = -1;
+  requests[0].Status = 10;
+  amendments.PostAmendmentRequestList(kStudy, "", "", requests, true, saved);
+  ASSERT_EQ(status(kStudy), 170);
+  CoSRInfoService(admin_).UpdateReportTypeAndTitle(other, std::string(uid), 1, "FINAL", uid);
+  EXPECT_EQ(status(other), 170);
+  EXPECT_EQ(status(kStudy), 200);
 }
 
 // Its file still names the patient who had the study before.
