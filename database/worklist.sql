@@ -1272,25 +1272,37 @@ BEGIN
   RETURN REPLACE("VALUES", '>' || OLDNAME || '</', '>' || NEWNAME || '</');
 END^
 
--- A condition has it in quotes, and may lie in a document, too. "(S.FINANCIALTYPE = 'Medicare')" stays as
--- it is when an insurance company of that name gets another one.
+-- A condition has it in quotes, unless it is a number, and may lie in a document, too.
+-- "(S.FINANCIALTYPE = 'Medicare')" stays as it is when an insurance company of that name gets another one.
 CREATE OR ALTER FUNCTION RENAMED_CONSTANT (
   CRITERIA BLOB SUB_TYPE TEXT, FIELD VARCHAR(64), OLDNAME VARCHAR(400), NEWNAME VARCHAR(400))
 RETURNS BLOB SUB_TYPE TEXT
 AS
   DECLARE PLACE INTEGER;
+  DECLARE INSIDE VARCHAR(12) = '''';  -- what stands beside a part of a longer constant
+  DECLARE BETWEENTHEM VARCHAR(8) = '[^)]*';  -- the field and the constant
 BEGIN
   IF (CRITERIA CONTAINING '<?xml') THEN
   BEGIN
     OLDNAME = REPLACE(REPLACE(OLDNAME, '&', '&amp;'), '<', '&lt;');
     NEWNAME = REPLACE(REPLACE(NEWNAME, '&', '&amp;'), '<', '&lt;');
   END
-  OLDNAME = '''' || REPLACE(OLDNAME, '''', '''''') || '''';
-  NEWNAME = '''' || REPLACE(NEWNAME, '''', '''''') || '''';
+  IF (FIELD IN ('STATUSORDER', 'USERID')) THEN
+  BEGIN
+    INSIDE = '-.0123456789';
+    BETWEENTHEM = '[^).]*';  -- no other field, which may have the same number
+  END
+  ELSE
+  BEGIN
+    OLDNAME = '''' || REPLACE(OLDNAME, '''', '''''') || '''';
+    NEWNAME = '''' || REPLACE(NEWNAME, '''', '''''') || '''';
+  END
   PLACE = POSITION(OLDNAME, CRITERIA);
   WHILE (PLACE > 0) DO
   BEGIN
-    IF (UPPER(SUBSTRING(CRITERIA FROM 1 FOR PLACE - 1)) SIMILAR TO '%' || FIELD || '[^)]*') THEN
+    IF (POSITION(SUBSTRING(CRITERIA FROM PLACE - 1 FOR 1), INSIDE) = 0 AND
+        POSITION(SUBSTRING(CRITERIA || ' ' FROM PLACE + CHAR_LENGTH(OLDNAME) FOR 1), INSIDE) = 0 AND
+        UPPER(SUBSTRING(CRITERIA FROM 1 FOR PLACE - 1)) SIMILAR TO '%' || FIELD || BETWEENTHEM) THEN
     BEGIN
       CRITERIA = OVERLAY(CRITERIA PLACING NEWNAME FROM PLACE FOR CHAR_LENGTH(OLDNAME));
       PLACE = PLACE + CHAR_LENGTH(NEWNAME);

@@ -514,6 +514,10 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
     Execute("INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID) VALUES (1, " +
             person + ")");
   }
+  Execute(
+      "INSERT INTO ROLEWORKLIST (ROLEID, WORKLISTNAME, CRITERIA)"
+      " SELECT FIRST 1 ROLEID, 'Read by smyth', '(S.READPHYUSERID = " +
+      of_old + ")' FROM ROLELIST");
   CoUserUpdateService users(admin);
   EXPECT_THAT(users.ScheduleMergeOperation(smith, smith).ErrorMessage,
               HasSubstr("Two different users"));
@@ -543,6 +547,9 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS WHERE USERNAME = 'smith'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGLIST WHERE READINGPHYSICIAN = 'smith'"), 1);
   EXPECT_EQ(Number("SELECT INTERNALPHYSICIANID FROM PATIENTLABRESULT"), smith);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROLEWORKLIST WHERE CRITERIA = '(S.READPHYUSERID = " +
+                   of_smith + ")'"),
+            1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGDESTINATIONMAP WHERE DESTINATIONNAME = 'smith'"),
             1);
   EXPECT_EQ(Number("SELECT COUNT(DISTINCT TEMPLATENAME) FROM TEMPLATES WHERE USERID = " +
