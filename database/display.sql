@@ -312,6 +312,17 @@ BEGIN
     UPDATE WINDOWLEVEL SET COLORMAPPING = NEW.NAME WHERE COLORMAPPING = OLD.NAME;
 END^
 
+-- Users have chosen how strongly images are compressed for them by the name of a preset, which has a row for
+-- each kind of images.
+CREATE TRIGGER COMPRESSIONSETTINGS_USERS FOR COMPRESSIONSETTINGS AFTER UPDATE
+AS
+BEGIN
+  IF (NEW.PRESET <> OLD.PRESET AND
+      NOT EXISTS(SELECT 1 FROM COMPRESSIONSETTINGS WHERE PRESET = OLD.PRESET)) THEN
+    UPDATE CONFIG SET STRVALUE = NEW.PRESET
+     WHERE ITEM = 'User Compression Preset' AND STRVALUE = OLD.PRESET;
+END^
+
 -- Displays without a model of their own show the priors that the user has chosen; with one that is gone
 -- they would show none.
 CREATE TRIGGER QUERYMODELDEFS_DISPLAYS FOR QUERYMODELDEFS AFTER DELETE

@@ -305,6 +305,38 @@ TEST_F(StudySchemaTest, RulesAndRightsFollowTheNumbersOfStatuses) {
             "(S.STATUSORDER >= 200 AND S.READPHYUSERID = 180)");
 }
 
+// What goes by a name that several have goes on to mean those who keep it.
+TEST_F(StudySchemaTest, RulesAndSettingsFollowTheLastOneWhoLeavesAName) {
+  for (const char* user : {"first", "second"}) {
+    Run(
+        fmt::format("INSERT INTO USERLIST (USERNAME, LASTNAME, FIRSTNAME)"
+                    " VALUES ('{}', 'Smith', 'John')",
+                    user));
+  }
+  Run("INSERT INTO ROUTINGLIST (ROUTINGRULEID, RULEID, READINGPHYSICIAN)"
+      " VALUES (1, 'R', 'Smith^John')");
+  for (const char* modality : {"CT", "MR"}) {
+    Run(fmt::format("INSERT INTO COMPRESSIONSETTINGS (PRESET, MODALITY) VALUES ('Low', '{}')",
+                    modality));
+  }
+  Run("INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE)"
+      " VALUES ('first', 'User Compression Preset', 'Low')");
+  const struct {
+    const char *first, *second, *follower, *before, *after;
+  } cases[] = {{"UPDATE USERLIST SET LASTNAME = 'Jones' WHERE USERNAME = 'first'",
+                "UPDATE USERLIST SET LASTNAME = 'Brown' WHERE USERNAME = 'second'",
+                "SELECT READINGPHYSICIAN FROM ROUTINGLIST", "Smith^John", "Brown^John"},
+               {"UPDATE COMPRESSIONSETTINGS SET PRESET = 'Mobile' WHERE MODALITY = 'CT'",
+                "UPDATE COMPRESSIONSETTINGS SET PRESET = 'Mobile' WHERE MODALITY = 'MR'",
+                "SELECT STRVALUE FROM CONFIG WHERE USERNAME = 'first'", "Low", "Mobile"}};
+  for (const auto& [first, second, follower, before, after] : cases) {
+    Run(first);
+    EXPECT_EQ(Row(follower), before);
+    Run(second);
+    EXPECT_EQ(Row(follower), after);
+  }
+}
+
 TEST_F(StudySchemaTest, ARevisionNeverMovesBack) {
   AddStudy();
   Run("UPDATE SERIESOBJECTS SET LASTREVISEDDATE = '2030-01-01'");
