@@ -507,6 +507,8 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
         "INSERT INTO TEMPLATES (INTERNALTEMPLATEID, TEMPLATENAME, USERID)"
         " VALUES (:KEY, 'Chest', :KEY)",
         {{"KEY", key}});
+    Execute("INSERT INTO USERWORKLIST (USERID, WORKLISTNAME) VALUES (:KEY, 'Today')",
+            {{"KEY", key}});
   }
   Execute("INSERT INTO PATIENTMODULE (INTERNALPATIENTID) VALUES (7)");
   Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, INTERNALPATIENTID) VALUES (1, 7)");
@@ -555,6 +557,7 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
   EXPECT_EQ(Number("SELECT COUNT(DISTINCT TEMPLATENAME) FROM TEMPLATES WHERE USERID = " +
                    std::to_string(smith)),
             2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM USERWORKLIST WHERE USERID = " + of_smith), 2);
   EXPECT_EQ(Number("SELECT SUM(HPDISPLAYPREFERID) FROM HANGINGPROTOCOLDISPLAYPREFER"
                    " WHERE USERNAME = 'smith'"),
             2 + 4)
