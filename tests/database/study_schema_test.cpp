@@ -321,6 +321,14 @@ TEST_F(StudySchemaTest, RulesAndSettingsFollowTheLastOneWhoLeavesAName) {
   }
   Run("INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE)"
       " VALUES ('first', 'User Compression Preset', 'Low')");
+  for (const char* system : {"1", "2"}) {
+    Run(
+        fmt::format("INSERT INTO PROBCODES (PROBCODENAME, INTERNALCODINGSYSTEMID)"
+                    " VALUES ('E11', {})",
+                    system));
+  }
+  Run("INSERT INTO CLINICALDECISIONSUPPORT (CLINSUPPNAME, CRITERIA)"
+      " VALUES ('Diabetes', 'PB.PROBCODENAME = ''E11''')");
   const struct {
     const char *first, *second, *follower, *before, *after;
   } cases[] = {{"UPDATE USERLIST SET LASTNAME = 'Jones' WHERE USERNAME = 'first'",
@@ -328,7 +336,11 @@ TEST_F(StudySchemaTest, RulesAndSettingsFollowTheLastOneWhoLeavesAName) {
                 "SELECT READINGPHYSICIAN FROM ROUTINGLIST", "Smith^John", "Brown^John"},
                {"UPDATE COMPRESSIONSETTINGS SET PRESET = 'Mobile' WHERE MODALITY = 'CT'",
                 "UPDATE COMPRESSIONSETTINGS SET PRESET = 'Mobile' WHERE MODALITY = 'MR'",
-                "SELECT STRVALUE FROM CONFIG WHERE USERNAME = 'first'", "Low", "Mobile"}};
+                "SELECT STRVALUE FROM CONFIG WHERE USERNAME = 'first'", "Low", "Mobile"},
+               {"UPDATE PROBCODES SET PROBCODENAME = '44054006' WHERE INTERNALCODINGSYSTEMID = 1",
+                "UPDATE PROBCODES SET PROBCODENAME = 'E11.9' WHERE INTERNALCODINGSYSTEMID = 2",
+                "SELECT CAST(CRITERIA AS VARCHAR(99)) FROM CLINICALDECISIONSUPPORT",
+                "PB.PROBCODENAME = 'E11'", "PB.PROBCODENAME = 'E11.9'"}};
   for (const auto& [first, second, follower, before, after] : cases) {
     Run(first);
     EXPECT_EQ(Row(follower), before);
