@@ -2,6 +2,7 @@
 
 #include "contract/priority.h"
 #include "data/access/priority_model.h"
+#include "foundation/config/config_main.h"
 #include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -44,6 +45,7 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
                       IntArray& OldSuccessIDs, TDBPostResultInfo& DBPostResultInfo) override {
     DBPostResultInfo = BatchSave(*this, kPriorities, AUpdatesAndInserts, ADeletionIDs,
                                  SuccessModels, FailureModels, OldSuccessIDs);
+    Configuration().Refresh();  // some settings have the numbers of priorities
   }
 
   TZRPriorityInfoList GetPrioritiesOrderByID() override {

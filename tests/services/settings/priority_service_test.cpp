@@ -1,4 +1,6 @@
 #include "contract/priority.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
 #include "gmock/gmock.h"
 #include "tests/services/service_test.h"
 
@@ -103,6 +105,8 @@ TEST_F(PriorityServiceTest, ExamsFollowTheirPriorityToAnotherNumber) {
                      " AND P.PRIORITYVALUE = S.PRIORITY"),
               3)
         << testing::PrintToString(numbers);
+    EXPECT_EQ(Configuration().System().DefaultNewStudyPriorityValue.GetValue(), numbers[1])
+        << "new ones are routine";
   }
 }
 
