@@ -114,7 +114,7 @@ TEST(Attribute, OnlyChangesAreNoted) {
   EXPECT_FALSE(object->DicomInfo().TagExists({0x0010, 0x4000}));
 }
 
-TEST(Patient, FindsHisOwnAddressAmongOthers) {
+TEST(Patient, FindsTheOwnAddressAmongOthers) {
   auto object = CreateEmptyDicomObject(kCT);
   auto& patient = object->PatientAttribute;
   patient.PatientsTelecomInfo = "^NET^Internet^work@x.org~^PRN^Internet^Ann@x.org";

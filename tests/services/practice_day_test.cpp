@@ -232,7 +232,7 @@ TEST_F(PracticeDayTest, FromTheDoorToTheCharge) {
   }
 }
 
-TEST_F(PracticeDayTest, WhoSeesHisOwnStudiesAloneReadsNobodyElsesRecord) {
+TEST_F(PracticeDayTest, UsersWithOnlyTheirOwnStudiesReadNobodyElsesRecord) {
   const int patient = WalkIn(Person("Maier")).InternalPatientID;
   TInsuredCoverageInfo coverage;
   coverage.InsuranceCompanyID = 9;

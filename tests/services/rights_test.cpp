@@ -89,14 +89,14 @@ TEST_F(RightsTest, NoServiceLetsSomebodyWithoutTheRightIn) {
   EXPECT_GT(refused, 20);
 }
 
-TEST_F(RightsTest, NobodyMakesHimselfAnAdministrator) {
+TEST_F(RightsTest, UsersCannotMakeThemselvesAdministrators) {
   const ServiceConnection connection = LogIn("smith");
   CoUserInfoService smith(connection);
-  const TUserInfo himself = smith.GetUser(smith_id);
+  const TUserInfo own_record = smith.GetUser(smith_id);
   const TUserInfo boss = smith.GetUser(admin_id);
   Ref<TUserInfo> saved;
 
-  TUserInfo climber = himself;
+  TUserInfo climber = own_record;
   climber.InternalRoleID = boss.InternalRoleID;
   climber.InternalGroupID = boss.InternalGroupID;
   climber.Username = climber.LastName = "boss";
@@ -105,10 +105,10 @@ TEST_F(RightsTest, NobodyMakesHimselfAnAdministrator) {
   climber.Notes = "on the way up";
   EXPECT_EQ(smith.UpdateUser(climber, saved).Status, TDBResultStatus::dbrsSuccess);
   EXPECT_EQ(saved->Notes, climber.Notes);
-  EXPECT_EQ(saved->InternalRoleID, himself.InternalRoleID);
-  EXPECT_EQ(saved->InternalGroupID, himself.InternalGroupID);
+  EXPECT_EQ(saved->InternalRoleID, own_record.InternalRoleID);
+  EXPECT_EQ(saved->InternalGroupID, own_record.InternalGroupID);
   EXPECT_EQ(saved->Username + saved->LastName, "smithsmith");
-  EXPECT_EQ(saved->Status, himself.Status);
+  EXPECT_EQ(saved->Status, own_record.Status);
   EXPECT_EQ(saved->DirectAddress, "");
 
   TUserInfo victim = boss;
@@ -132,7 +132,7 @@ TEST_F(RightsTest, NobodyMakesHimselfAnAdministrator) {
   // With the right to edit users, but not those with more rights.
   Execute("UPDATE ROLELIST SET CANEDITUSER = 'Y' WHERE ROLENAME = 'smith'");
   EXPECT_EQ(smith.UpdateUser(climber, saved).Status, TDBResultStatus::dbrsSuccess);
-  EXPECT_EQ(saved->InternalRoleID, himself.InternalRoleID);
+  EXPECT_EQ(saved->InternalRoleID, own_record.InternalRoleID);
   victim.Status = "INACTIVE";
   EXPECT_EQ(smith.UpdateUser(victim, saved).Status, TDBResultStatus::dbrsSuccess);
   EXPECT_NE(smith.DeleteUserInfo({admin_id}).Status, TDBResultStatus::dbrsSuccess);
@@ -314,7 +314,7 @@ TEST_F(RightsTest, RecordsAreReadOnlyOfPatientsWhomTheUserSees) {
 }
 
 // A user who could take any study would see all of them.
-TEST_F(RightsTest, NobodyTakesAStudyThatHeDoesNotSee) {
+TEST_F(RightsTest, NobodyTakesAHiddenStudy) {
   using enum TStudyPlayerType;
   AddPatient("P1");
   for (const int study : {1, 2}) AddStudy(study, "P1", {{"STATUSORDER", 100 * study}});
@@ -323,16 +323,16 @@ TEST_F(RightsTest, NobodyTakesAStudyThatHeDoesNotSee) {
   const auto readers = [&] {
     return Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = 2");
   };
-  TStudyPlayer himself;
-  himself.LastName = "smith";
+  TStudyPlayer reader;
+  reader.LastName = "smith";
   TZRVersionUIDList versions;
   versions.Add().UID = Uid(2);
   std::string name;
   EXPECT_FALSE(
       smith.AssignStudiesToUser(sptReadingPhysician, smith_id, Uid(2), "", "", false, name));
-  EXPECT_ANY_THROW(smith.AssignStudiesToPlayer(himself, {Uid(1), Uid(2)}, "", ""));
+  EXPECT_ANY_THROW(smith.AssignStudiesToPlayer(reader, {Uid(1), Uid(2)}, "", ""));
   EXPECT_ANY_THROW(smith.RestoreStudyPlayer(sptReadingPhysician, {Uid(2)}, "smith", "", 0, "", 0));
-  EXPECT_ANY_THROW(smith.CheckAndAssignStudiesToPlayer(himself, versions, {}, "", ""));
+  EXPECT_ANY_THROW(smith.CheckAndAssignStudiesToPlayer(reader, versions, {}, "", ""));
   EXPECT_EQ(readers(), 0);
   EXPECT_TRUE(
       smith.AssignStudiesToUser(sptReadingPhysician, smith_id, Uid(1), "", "", false, name));

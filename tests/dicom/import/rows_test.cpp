@@ -128,7 +128,7 @@ TEST_F(ImportRowsTest, WhatTheInformationSystemSaidStands) {
   EXPECT_EQ(newer->PatientAttribute.PatientID(), "P1");
 }
 
-TEST_F(ImportRowsTest, PatientWithSomebodyElsesIDGetsHisOwn) {
+TEST_F(ImportRowsTest, APatientWithSomebodyElsesIDGetsANewOne) {
   Import(*MakeObject(1));
   for (const int study : {7, 8}) {
     auto object = MakeObject(study * 10);

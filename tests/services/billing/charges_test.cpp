@@ -143,7 +143,7 @@ TEST_F(ChargesTest, WhoeverGetsAStudyHasNotBeenChargedForIt) {
   };
   ASSERT_EQ(Charge(false).ErrorCode, 0);
   save(7);
-  EXPECT_EQ(Number(charged), 1) << "he keeps it";
+  EXPECT_EQ(Number(charged), 1) << "it stays";
   save(8);
   EXPECT_EQ(Number(charged), 0);
   save(7);

@@ -111,7 +111,7 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   trackers.Add(Tracker(id));
   TPatientReminderNotificationInfoList changes;
   EXPECT_TRUE(service.UpdateTrackerAndGetNotifications(trackers, changes));
-  EXPECT_TRUE(changes.empty()) << "by himself";
+  EXPECT_TRUE(changes.empty()) << "by the user";
   EXPECT_TRUE(clerk.UpdateTrackerAndGetNotifications(trackers, changes));
   ASSERT_EQ(changes.size(), 1u);
   EXPECT_EQ(changes[0].ReasonForNotification, TTrackerNotificationReason::nrUpdate);

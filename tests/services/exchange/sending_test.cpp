@@ -808,7 +808,7 @@ TEST_F(SendingTest, EachStudyWithCopiesForAStationWaitsForItOnce) {
             10);
 }
 
-TEST_F(SendingTest, AUserGetsWhatHeMaySeeAndAnotherStationWhatItIsToHave) {
+TEST_F(SendingTest, UsersGetWhatTheyMaySeeAndAnotherStationWhatItIsToHave) {
   Insert("GENERALSERIES",
          {{"SERIESINSTANCEUID", "1.2"}, {"STUDYINSTANCEUID", Uid(1)}, {"MODALITY", "DOC"}});
   Insert("SERIESOBJECTS",

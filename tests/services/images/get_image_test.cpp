@@ -417,7 +417,7 @@ TEST_F(GetImageTest, DrawsWhatTheCallerKeptWithoutTheFile) {
   const Answer second = GetImage(Request(image_), first.Cached, first.Header);
   EXPECT_EQ(second.error.ErrorString, "");
   EXPECT_EQ(second.Pixels, first.Pixels);
-  EXPECT_EQ(second.Cached->PixelDataPtr, 0) << "he has it already";
+  EXPECT_EQ(second.Cached->PixelDataPtr, 0) << "the caller has it already";
   EXPECT_EQ(second.Header->ImageHeaderPtr, 0);
 
   Ref<TZRCachedImageInfo> too_large = first.Cached;

@@ -64,7 +64,7 @@ TEST_F(ProbeTest, GivesContentsToCallersElsewhere) {
   const double density = std::stod(value);
   ASSERT_TRUE(pixels);
   EXPECT_EQ(pixels->PixelData.size(), std::size_t(image_.Size) * image_.Size * 2);
-  pixels->AttrInfo->RescaleIntercept = 7;  // what he hands in counts
+  pixels->AttrInfo->RescaleIntercept = 7;  // what the caller hands in counts
   service.GetPixelDataDebug(Request(32, 32), pixels, none, value);
   EXPECT_EQ(std::stod(value), density + 1024 + 7);
 }

@@ -97,7 +97,7 @@ class ConversationTest : public StoringTest {
   const Person ann{"ANN"}, bob{"BOB"}, cid{"CID"}, eve{"EVE"};
 };
 
-TEST_F(ConversationTest, EachHasHisOwnCopyAndTheFilesOutliveTheSender) {
+TEST_F(ConversationTest, EachReaderHasACopyAndTheFilesOutliveTheSender) {
   Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX')");
   Execute("INSERT INTO MAILBOXUSER (MAILBOXID, USERID) VALUES (7, :ID)", {{"ID", cid.id}});
   TMessageInfo letter = Letter(ann, {"BOB", "BOX", "BOB"});

@@ -95,7 +95,7 @@ TEST_F(OrdersTest, WhoDoesntFindAPatientLearnsNothingByOrdering) {
                                                false, false, false, false, false, false, false);
     return ordered.PatientFullName + "/" + saved.PatientName->LastName;
   };
-  EXPECT_EQ(names(), "Smith/Smith") << "whom he finds";
+  EXPECT_EQ(names(), "Smith/Smith") << "whom the order finds";
   Execute(
       "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
       " SELECT GROUPID, 'TOWN' FROM GROUPLIST WHERE GROUPNAME = 'clerk'");
@@ -107,7 +107,7 @@ TEST_F(OrdersTest, WhoDoesntFindAPatientLearnsNothingByOrdering) {
   ASSERT_EQ(Book(orders_, known.StudySummaryInfoList[0], 11, noon_, 1), 0);
   CoRISPatientOrderInfoService others(clerk);
   Book(others, known.StudySummaryInfoList[0], 12, noon_, 1);
-  EXPECT_EQ(Number("SELECT RESOURCEID FROM APPOINTMENTS"), 11) << "nor moves what isn't his";
+  EXPECT_EQ(Number("SELECT RESOURCEID FROM APPOINTMENTS"), 11) << "nor moves another user's";
   Execute(
       "UPDATE RESOURCES SET INTERNALTYPEMAPID = (SELECT M.INTERNALTYPEMAPID"
       " FROM RESOURCETYPEMAP M JOIN RESOURCECLASS C ON C.INTERNALCLASSID = M.INTERNALCLASSID"

@@ -155,7 +155,7 @@ TEST_F(StudyMatchTest, AdministratorsOrderAndUnlinkRules) {
   EXPECT_THAT(rules.GetQueryModels(), SizeIs(2));
 }
 
-TEST_F(StudyMatchTest, AReaderGetsTheRelevantPriorsThatHeMaySee) {
+TEST_F(StudyMatchTest, ReadersGetTheRelevantPriorsThatTheyMaySee) {
   const int model = AddModel("PatientID,StudyDate:104");
   CoStudyMatchService admin(LogIn("admin"));
   EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2)));
@@ -187,7 +187,7 @@ TEST_F(StudyMatchTest, AReaderGetsTheRelevantPriorsThatHeMaySee) {
   Execute("UPDATE GROUPLIST SET ACCESSALLPRIORSTUDIES = 'Y' WHERE GROUPNAME = 'doctor'");
   EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2), Uid(6)));
   EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(2), model, 0), ElementsAre(Uid(1), Uid(6)))
-      << "not for studies that he doesn't see";
+      << "not for studies that the reader doesn't see";
   Execute("UPDATE GROUPLIST SET STATUSEND = 150 WHERE GROUPNAME = 'doctor'");
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 190");
   EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2), Uid(6)))

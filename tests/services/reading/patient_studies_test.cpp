@@ -125,7 +125,7 @@ TEST_F(PatientStudiesTest, DetailsTellThePatientAndThePeople) {
   EXPECT_EQ(study.Transcriptionist->UserID, -1);
   EXPECT_EQ(study.ConsultingPhyInfoList.size(), 2u);
   ASSERT_EQ(linked.size(), 1u);
-  EXPECT_EQ(linked[0].GivenName, "P2") << "not that of the patient whom he is linked to";
+  EXPECT_EQ(linked[0].GivenName, "P2") << "not that of the patient whom this one is linked to";
 }
 
 TEST_F(PatientStudiesTest, LinksShowToWhoSeesThePatientAndEnd) {

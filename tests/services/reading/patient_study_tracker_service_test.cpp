@@ -88,7 +88,7 @@ TEST_F(PatientStudyTrackerServiceTest, ReadersHearOfEachOtherUntilTheyLeave) {
   }
 }
 
-TEST_F(PatientStudyTrackerServiceTest, APatientIsOpenUntilHisLastStudyIsClosed) {
+TEST_F(PatientStudyTrackerServiceTest, APatientIsOpenUntilTheLastStudyIsClosed) {
   AddStudy(2, "P1");
   for (const bool is_quick : {true, false}) {
     const auto pause = [&] {

@@ -109,7 +109,7 @@ TEST_F(PatientMergeTest, OfThoseWhoMergeIntoOneVersionAtOnceOneGetsThrough) {
 }
 
 // Two who wait for each other do so for ten seconds.
-TEST_F(PatientMergeTest, NobodyWaitsForWhoWaitsForHim) {
+TEST_F(PatientMergeTest, NoTwoWaitForEachOther) {
   constexpr int kPatients = 20;
   for (int i = 0; i < kPatients; ++i) {
     AddPatient("P" + std::to_string(i), {{"INTERNALPATIENTID", 700 + i}, {"FAMILYNAME", "Doe"}});
@@ -264,7 +264,7 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   EXPECT_EQ(Number("SELECT NUMIMAGES FROM STUDYDETAILCOUNT WHERE INTERNALSTUDYID = 500"), 2);
 }
 
-TEST_F(PatientMergeTest, WhoTurnsOutToBeSomebodyElseGetsHisOwnBack) {
+TEST_F(PatientMergeTest, PatientsWhoTurnOutToBeOthersGetTheirOwnBack) {
   AddPatient("NEW", {{"INTERNALPATIENTID", 700}, {"NOTES", "Deaf"}});
   AddPatient("OLDER",
              {{"INTERNALPATIENTID", 701}, {"NOTES", "Asthma"}, {"BIRTHDATE", "1970-01-31"}});

@@ -507,7 +507,7 @@ TEST_F(RecordsTest, WhoeverMayNotSeeAPatientLearnsNothingByGuessingHisID) {
   EXPECT_TRUE(clerk.DoesPatientConflictExist("P1", "CITY", found));
 }
 
-TEST_F(RecordsTest, WhoeverSeesHisOwnStudiesOnlyChangesNoOthersByTheirKeys) {
+TEST_F(RecordsTest, UsersWithOnlyTheirOwnStudiesChangeNoOthersByTheirKeys) {
   const int clerk_id = AddUser("clerk");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'clerk'");
   Execute(

@@ -83,7 +83,8 @@ TEST_F(PatientConflictsTest, UsersSeeThoseOfTheirFacilitiesAndOfPatientsWithoutS
   EXPECT_THAT(Patients(clerk.GetAllConflictsByUserID(1, false)), ElementsAre("NOWHERE", "HERE"));
 
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'CLERK'");
-  EXPECT_THAT(Patients(clerk.GetAllConflictsByUserID(user, false)), IsEmpty()) << "not his studies";
+  EXPECT_THAT(Patients(clerk.GetAllConflictsByUserID(user, false)), IsEmpty())
+      << "not studies of this user";
 }
 
 }  // namespace

@@ -268,7 +268,7 @@ TEST_F(RegistrationTest, AnIDThatSomebodyHasIsNotMadeForANewcomer) {
   EXPECT_EQ(Save(admin_, newcomer).ErrorMessage, "");
 }
 
-TEST_F(RegistrationTest, WhoSeesHisOwnStudiesAloneTouchesNobodyElsesRecords) {
+TEST_F(RegistrationTest, UsersWithOnlyTheirOwnStudiesTouchNobodyElsesRecords) {
   AddUser("REFERRER");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'REFERRER'");
   Execute(

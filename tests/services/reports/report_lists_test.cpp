@@ -537,9 +537,10 @@ TEST_F(ReportListTest, IsGradedByOneColleague) {
   CoPeerReviewService own(LogIn("House")), first(LogIn("Wilson")), second(LogIn("Foreman"));
   const TPeerReviewScoreList scores = first.GetScoreList();
   ASSERT_FALSE(scores.empty());
-  EXPECT_FALSE(own.CanPeerReviewStudy(study)) << "it is his own";
+  EXPECT_FALSE(own.CanPeerReviewStudy(study)) << "it is the reader's own";
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'Foreman'");
-  EXPECT_FALSE(second.AddStudyPeerReview(study, scores[0].InternalScoreID, "")) << "not his to see";
+  EXPECT_FALSE(second.AddStudyPeerReview(study, scores[0].InternalScoreID, ""))
+      << "not for this reader";
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 5 WHERE GROUPNAME = 'Foreman'");
   EXPECT_FALSE(first.AddStudyPeerReview(study, 999, "")) << "there is no such score";
   EXPECT_TRUE(first.AddStudyPeerReview(study, scores[0].InternalScoreID, " "));

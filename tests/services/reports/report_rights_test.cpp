@@ -81,7 +81,7 @@ TEST_F(ReportRightsTest, AreSignedAndDeletedByWhoMay) {
   EXPECT_TRUE(Schedule("House", true));
   CoSignReportService(LogIn("House")).SetDeletePending(kDraft);
   SignWaitingReports(ServerConnection());
-  EXPECT_EQ(Reports(), 1) << "his own draft is gone";
+  EXPECT_EQ(Reports(), 1) << "the user's own draft is gone";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 0);
 }
 
@@ -133,7 +133,8 @@ TEST_F(ReportRightsTest, AreStoredByWhoMay) {
   EXPECT_THAT(refusal("Cuddy", *report("1.2.3.1.8.4", true)), HasSubstr("Drafts of others"));
   EXPECT_EQ(refusal("Typist", *report("1.2.3.1.8.5", false)), "");
   Execute("UPDATE USERLIST SET USERNAME = 'Gregory' WHERE USERNAME = 'House'");
-  EXPECT_EQ(refusal("Gregory", *report("1.2.3.1.8.6", true)), "") << "the draft is still his";
+  EXPECT_EQ(refusal("Gregory", *report("1.2.3.1.8.6", true)), "")
+      << "the draft still has the same author";
 
   // A draft of a patient whom the typist doesn't see stays among those to be signed.
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'Typist'");

@@ -107,7 +107,7 @@ TEST_F(AuditLogTest, ATrailFollowsWhoeverChangesItsName) {
   EXPECT_EQ(both[0].StudyDateTime, 0);
 }
 
-TEST_F(AuditLogTest, NobodyAnswersForWhoeverHadHisNameBefore) {
+TEST_F(AuditLogTest, NobodyAnswersForTheFormerUserOfAName) {
   const int smith = AddUser("smith");
   LogStudy(1, "smith", "by the first");
   LogPatient("1", "smith", "of the first");

@@ -171,7 +171,7 @@ TEST_F(DicomImportTest, OffersTheValuesThatTheUserSees) {
       " WHERE GROUPNAME = 'CLERK'");
   EXPECT_EQ(offered().statuses.size(), 1u);
   EXPECT_NE(offered().statuses[0], existing);
-  EXPECT_EQ(offered().facilities, Names({existing})) << "nobody has limited him";
+  EXPECT_EQ(offered().facilities, Names({existing})) << "nobody has limited the user";
   EXPECT_EQ(offered().issuers, Names({existing}));
 
   Execute("INSERT INTO USERTOFACILITYMAP (INTERNALFACILITYID, INTERNALUSERID) VALUES (2, :ID)",

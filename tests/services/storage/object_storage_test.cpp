@@ -1615,7 +1615,7 @@ TEST_F(ObjectStorageTest, CachesGetWhatWaitsForThem) {
   EXPECT_EQ(waiting(), 0);
 }
 
-TEST_F(ObjectStorageTest, AStudyForAUserWaitsForTheCacheOfHisMachine) {
+TEST_F(ObjectStorageTest, AStudyForAUserWaitsForTheCacheOfThatUsersMachine) {
   Store(*ct_.Make());
   Execute("UPDATE SESSIONS SET CLIENTMACHINENAME = 'Ward'");
   for (const char* machine : {"WARD (CACHE)", "WARD"}) {

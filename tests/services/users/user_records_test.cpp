@@ -246,7 +246,7 @@ TEST_F(UserRecordsTest, ATextThatIsTooLongIsNamed) {
               ::testing::ThrowsMessage<std::exception>(::testing::HasSubstr(refusal)));
 }
 
-TEST_F(UserRecordsTest, ADetailedUserIsSavedWithoutLossOfWhatHeLacks) {
+TEST_F(UserRecordsTest, ADetailedUserIsSavedWithoutLossOfWhatItLacks) {
   Execute("UPDATE USERLIST SET DEFAULTWORKLIST = 'MINE', DEA = 'D1' WHERE USERNAME = 'smith'");
   Execute("INSERT INTO USERTOFACILITYMAP VALUES (:ID, 7, 'S-1')", {{"ID", smith_id}});
   TDetailedUser user = *admin.GetDetailedUserWithUserID(smith_id);

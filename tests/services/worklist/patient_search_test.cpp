@@ -315,7 +315,7 @@ TEST_F(StudyLookupTest, CountsObjectsAndFindsRecentStudies) {
   EXPECT_EQ(left[0].StudyInstanceUID, Uid(1));
 }
 
-TEST_F(StudyLookupTest, ADatabaseOfOnePatientOpensWithHisLatestStudy) {
+TEST_F(StudyLookupTest, ADatabaseOfOnePatientOpensWithTheLatestStudy) {
   int patient, group;
   std::string study;
   const auto open = [&] {
