@@ -110,9 +110,12 @@ DbRow StudyStep::Write() {
   ProcessSender();
   // Devices may send the dose before the images. Those would be older than the study then, and
   // leave it at the time for which it was planned. That is no correction of when it was made.
-  const bool is_time_settled =
-      (is_shown && !TellsDose()) || (is_corrected_here && HasImages(connection_, *found_.study));
-  ProcessTime(unless(is_time_settled, precedence));
+  // Nor is a form that was saved while the exam was being made, so the first images tell it.
+  const bool was_made = is_corrected_here && HasImages(connection_, *found_.study);
+  const bool is_made_now = is_corrected_here && !was_made && precedence.row_may_change &&
+                           !arrival_.TrustsDatabase() && ShowsExam();
+  ProcessTime(
+      unless((is_shown && !TellsDose()) || was_made, is_made_now ? kObjectFirst : precedence));
   ProcessArrival();
   ProcessStatus(progress);
   ProcessPriority(progress);

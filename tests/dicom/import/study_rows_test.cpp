@@ -513,5 +513,16 @@ TEST_F(ImportStudyRowsTest, AnOrderNewerThanTheImagesLeavesThemTheirTime) {
   EXPECT_EQ(Rows("SELECT STUDYDATETIME, UTCOFFSET FROM PATIENTSTUDY"), "2020-01-31 10:15 60");
 }
 
+// The desk has saved its form while the exam was being made.
+TEST_F(ImportStudyRowsTest, AnExamIsListedWhenItWasMadeNotWhenItWasPlanned) {
+  Order("'2020-01-29 07:00'", "60");
+  DbStatement(connection_, "UPDATE PATIENTSTUDY SET ISCORRECTED = 'Y'").Execute();
+  Import(*MakeObject(1));
+  EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 10:15");
+  DbStatement(connection_, "UPDATE PATIENTSTUDY SET STUDYDATETIME = '2020-01-30 10:15'").Execute();
+  Import(*MakeNewerObject(2));
+  EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-30 10:15") << "corrected";
+}
+
 }  // namespace
 }  // namespace station
