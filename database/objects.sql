@@ -767,15 +767,20 @@ BEGIN
   SUSPEND;
 END^
 
--- Another text after each change of a series, its study or its patient. The latest of their times wouldn't
--- do: what is recorded anew from a file has the file's time, and what takes long to save has the time when
--- that began, so something else can have a later one already.
+-- Another text after each change of a series, its study or its patient, and when a user who has a part in the
+-- study gets another name. The latest of their times wouldn't do: what is recorded anew from a file has the
+-- file's time, and what takes long to save has the time when that began, so something else can have a later
+-- one already.
 CREATE OR ALTER FUNCTION STATE_OF_SERIES (SERIESINSTANCEUID VARCHAR(64))
-RETURNS VARCHAR(80)
+RETURNS VARCHAR(100)
 AS
-  DECLARE STATE VARCHAR(80);
+  DECLARE STATE VARCHAR(100);
 BEGIN
-  SELECT G.SERIESTIMESTAMP || S.STUDYTIMESTAMP || P.PATIENTTIMESTAMP
+  SELECT G.SERIESTIMESTAMP || S.STUDYTIMESTAMP || P.PATIENTTIMESTAMP ||
+         COALESCE((SELECT SUM(MOD(HASH(N.DICOMNAME), 1000000007))
+                     FROM STUDYPLAYERLIST L
+                     LEFT JOIN GET_DICOMNAME_FOR_STUDYPLAYER(L.INTERNALSTUDYID, L.PLAYERTYPE) N ON 1 = 1
+                    WHERE L.INTERNALSTUDYID = S.INTERNALSTUDYID), '')
     FROM GENERALSERIES G
     JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID
     JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID

@@ -4,7 +4,6 @@
 #include <array>
 
 #include "data/access/sql.h"
-#include "dicom/import/parent_info.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/log.h"
@@ -390,7 +389,6 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
   // they get meanwhile still know the former one.
   void UpdateStudiesOf(int user_id) {
     ChangeBesideOthers([&] { Call(*this, "UPDATE_STUDIES_OF_USER", {{"USERID", user_id}}); });
-    ParentInfos().Clear();  // images name the user
   }
 
   // Whether new users who take part in studies get the role.

@@ -30,8 +30,13 @@ TEST_F(ParentInfoTest, UsersHaveTheNameThatTheyBearToday) {
   const auto image = CTImage{}.Make();
   image->StudyAttribute.ReferringPhysicianName = "Huose^Gregory";
   ProcessObject(*image);
+  const auto state = [] {
+    return Rows("SELECT STATE_OF_SERIES(SERIESINSTANCEUID) FROM GENERALSERIES");
+  };
+  const std::string before = state();
   Execute("UPDATE USERLIST SET LASTNAME = 'House' WHERE USERID = 7");
   EXPECT_EQ(Shown(1)->StudyAttribute.ReferringPhysicianName(), "House^Gregory");
+  EXPECT_NE(state(), before) << "whoever has kept what was shown would go on with it";
 }
 
 TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
