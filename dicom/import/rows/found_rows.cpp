@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -12,6 +13,7 @@
 #include "dicom/derived_uid.h"
 #include "dicom/import/rows/patient_registration.h"
 #include "dicom/object_file.h"
+#include "dicom/pstate/presentation_state.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/log.h"
@@ -62,6 +64,7 @@ class RowSearch {
   void ResolveStudyConflict();
   void RememberStudyUID(const std::string& uid);
   void SettleSeries();
+  void FollowImages();
   std::vector<std::string> SubstituteSeriesUIDs(const std::optional<DbRow>& own_study) const;
   bool WasTakenFromOwnStudy(const DbRow& series) const;
   void TakeUIDs();
@@ -235,6 +238,7 @@ void RowSearch::FindParents() {
                                              found_.series->AsInteger("INTERNALSTUDYID"))) {
     SettleSeries();
   }
+  if (!found_.series) FollowImages();
 }
 
 // The database knows studies that were merged, corrected or given to somebody else since the object
@@ -307,6 +311,29 @@ void RowSearch::SettleSeries() {
   }
   changes_.Set(object_.SeriesAttribute.SeriesInstanceUID, substitutes.front());
   found_.series = std::move(own_series);
+}
+
+// What a reader has drawn on images goes where a user has moved their series meanwhile. Else it
+// would bring back the former study after that was deleted.
+void RowSearch::FollowImages() {
+  const auto* const state = dynamic_cast<const TZRDicomPS*>(&object_);
+  if (!state) return;
+  std::set<std::string> uids;
+  for (const TImageReferenceInfo& image : state->PSAttribute.ImageReferences()) {
+    uids.insert(image.SeriesUID);
+  }
+  std::optional<DbRow> study;
+  for (const std::string& uid : uids) {
+    const std::optional<DbRow> series = FindSeries(connection_, uid);
+    if (!series || !WasTakenFromOwnStudy(*series)) return;
+    auto there = FindStudy(connection_, series->AsInteger("INTERNALSTUDYID"));
+    if (IsSameStudy(there, found_.study) || (study && !IsSameStudy(there, study))) return;
+    study = std::move(there);
+  }
+  if (!study) return;
+  found_.study = std::move(study);
+  found_.is_study_given = true;
+  found_.conflict.reset();
 }
 
 // The UIDs that the object's series may have here where another study's has its own one: they are

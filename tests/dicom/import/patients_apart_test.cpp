@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "dicom/image/image.h"
+#include "dicom/pstate/presentation_state.h"
 #include "tests/dicom/import/import_rows.h"
 
 namespace station {
@@ -345,6 +347,32 @@ TEST_F(PatientsApartTest, LateImagesFollowTheirSeriesToAnotherPatient) {
   Import(*other_series);
   EXPECT_EQ(Owners(), "P1 GRUEN 1 1 1; P7 MAIER 1 1 3");
   EXPECT_EQ(Rows("SELECT STUDYDESCRIPTION FROM PATIENTSTUDY WHERE PATIENTID = 'P7'"), "Knee");
+}
+
+// The reader had the images open before they were given to the right patient.
+TEST_F(PatientsApartTest, WhatIsDrawnLateFollowsItsImagesToAnotherPatient) {
+  Import(*MakeObject(1));
+  for (const char* sql :
+       {"INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+        " VALUES ('P7', 'CLINIC', 'MAIER', 'EVA')",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID)"
+        " VALUES ('1.7', 'P7', 'CLINIC')",
+        "UPDATE GENERALSERIES SET STUDYINSTANCEUID = '1.7'"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  const auto draw = [&] {
+    const auto image = MakeObject(1);
+    for (const std::uint16_t size : {0x0010, 0x0011}) {
+      image->DicomInfo().SetTagUint16({0x0028, size}, 64);
+    }
+    const auto state = TZRDicomPS::CreateFromImage(dynamic_cast<TZRDicomImage&>(*image));
+    Import(*state);
+    return state->StudyAttribute.StudyInstanceUID() + ' ' + state->PatientAttribute.PatientsName();
+  };
+  EXPECT_EQ(draw(), "1.7 MAIER^EVA");
+  DbStatement(connection_, "DELETE FROM PATIENTSTUDY WHERE STUDYINSTANCEUID <> '1.7'").Execute();
+  EXPECT_EQ(draw(), "1.7 MAIER^EVA");
+  EXPECT_EQ(Owners(), "P1 GRUEN 0 0 0; P7 MAIER 1 3 3");
 }
 
 TEST_F(PatientsApartTest, LateImagesOfAMovedSeriesChangeNothingOfItsPatient) {
