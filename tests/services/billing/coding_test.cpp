@@ -169,6 +169,21 @@ TEST_F(CodingTest, StudyTypesAreSavedWithWhatTheyAreBilledBy) {
   EXPECT_EQ(types_.GetProcCodes("712", true).size(), 0u);
 }
 
+TEST_F(CodingTest, ManyCodesAreSavedAtOnce) {
+  TProcCodeList codes, saved, refused;
+  for (int i = 0; i < 1100; ++i) {
+    TProcCodeInfo& code = codes.Add();
+    code.InternalProcCodeID = -2 - i;
+    code.ProcCodeName = "N" + std::to_string(i);
+    code.CodingSytemID = 1;
+  }
+  ASSERT_EQ(codes_.PostProcCodes(codes, {}, saved, refused, keys_).ErrorMessage, "");
+  codes = saved;
+  for (TProcCodeInfo& code : codes) code.Description = "This year's text";
+  EXPECT_EQ(codes_.PostProcCodes(codes, {}, saved, refused, keys_).ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PROCCODES WHERE DESCRIPTION = 'This year''s text'"), 1100);
+}
+
 TEST_F(CodingTest, RoomsWithStudiesComeBeforeThoseWithResources) {
   AddPatient("P1");
   Insert("FACILITIES", {{"INTERNALFACILITYID", 1}, {"FACILITYNAME", "North"}});
