@@ -257,9 +257,10 @@ constexpr const char* kPrintJobSql = R"(
 // Nobody prints what they may not open.
 bool CheckPrinted(RecordUpdate& update) {
   if (update.row.State() == RowState::Deleted) return false;
-  for (const char* column :
-       {"SOPINSTANCEUID", "PSSOPINSTANCEUID", "FRAMEOFREFERENCEUID", "FRAMEOFREFERENCEPSUID"}) {
-    if (!SeesObject(update.db, update.caller.user_id, update.row.AsString(column))) {
+  // Images and presentation states, as far as the caller names them.
+  for (const DbColumn& column : update.row.Columns()) {
+    if (column.name.ends_with("UID") &&
+        !SeesObject(update.db, update.caller.user_id, update.row.AsString(column.name))) {
       throw EZRRemoteException(kPatientIsUnseen);
     }
   }

@@ -218,7 +218,10 @@ TEST_F(ProviderListsTest, UsersPrintImagesOfPatientsWhomTheySee) {
   Execute("INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID) VALUES (1, 0, :ID)",
           {{"ID", smith}});
   EXPECT_EQ(print("SOPINSTANCEUID"), "");
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PRINTLIST"), 1);
+  rows.columns =
+      std::make_shared<const RowColumns>(rows.columns->begin(), rows.columns->begin() + 4);
+  EXPECT_EQ(print("SOPINSTANCEUID"), "") << "the key is enough";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PRINTLIST"), 2);
 }
 
 // A patient who was merged has the conflicts of both.
