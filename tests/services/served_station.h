@@ -120,11 +120,12 @@ class ServedStation {
       : title_(first.title_), database_(first.database_) {}
   ~ServedStation() { Stop(SIGKILL); }
 
+  // By an address that was pasted with the blanks around it.
   void KeepCopiesAt(const ServedStation& other) {
     Change(
         "INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE, URL, USEREPLICATION) VALUES"
         " (7, 'Other', '" +
-        other.title_ + "', '127.0.0.1:" + std::to_string(other.link_.Port()) + "', 'Y')");
+        other.title_ + "', ' 127.0.0.1:" + std::to_string(other.link_.Port()) + " ', 'Y')");
     Change("INSERT INTO SENDSERVICE (SERVICEID) VALUES (7)");
     Change("INSERT INTO RECEIVESERVICE (SERVICEID) VALUES (7)");
   }
