@@ -83,8 +83,9 @@ bool MoveObjects(const ServiceConnection& station) {
        .work = [&](CoUpdateInfoService& own, std::size_t i) { return Move(own, objects[i]); },
        .keep_place =
            [&](const std::string& uid) {
-             service.UpdateMigrationProgress(uid,
-                                             objects.empty() && last.empty() && MoveAttachments());
+             // Behind the last object, though some may have failed: these come first again.
+             const bool are_attachments_moved = objects.empty() && MoveAttachments();
+             service.UpdateMigrationProgress(uid, are_attachments_moved && last.empty());
            }},
       objects);
 }

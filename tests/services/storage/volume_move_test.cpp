@@ -35,6 +35,15 @@ class VolumeMoveTest : public VolumesTest {
     return image;
   }
 
+  void PostAttachment() const {
+    TMessageAttachmentInfo attachment;
+    attachment.FileName = "letter.pdf";
+    attachment.FileContent = {std::byte{'%'}};
+    std::string guid;
+    EXPECT_EQ(CoMessageService(admin_).PostAttachment(attachment, "", "admin", guid).ErrorMessage,
+              "");
+  }
+
   int CountNew(int last) {
     int count = 0;
     CoObjectStorageService storage(admin_);
@@ -80,12 +89,7 @@ TEST_F(VolumeMoveTest, AVolumeIsEmptiedWhileObjectsArriveAndTheMoveIsBrokenOff) 
 }
 
 TEST_F(VolumeMoveTest, AttachmentsOfMessagesLeaveTheVolumeToo) {
-  CoMessageService messages(admin_);
-  TMessageAttachmentInfo attachment;
-  attachment.FileName = "letter.pdf";
-  attachment.FileContent = {std::byte{'%'}};
-  std::string guid;
-  ASSERT_EQ(messages.PostAttachment(attachment, "", "admin", guid).ErrorMessage, "");
+  PostAttachment();
   SetVolumes({{"OLD", 100}, {"NEW", 0}});
   StartMove("NEW");
   while (!MoveObjects(ServerConnection())) continue;
@@ -94,6 +98,17 @@ TEST_F(VolumeMoveTest, AttachmentsOfMessagesLeaveTheVolumeToo) {
   EXPECT_FALSE(CoVolumeProviderService(admin_).CheckVolumeContainsObjects("OLD"));
   EXPECT_EQ(CountFiles("OLD"), 0);
   EXPECT_EQ(CountFiles("NEW"), 1);
+}
+
+TEST_F(VolumeMoveTest, ALostImageKeepsNothingElseThere) {
+  PostAttachment();
+  Store(1, 2);
+  SetVolumes({{"OLD", 100}, {"NEW", 0}});
+  StartMove("NEW");
+  const auto objects = CoUpdateInfoService(ServerConnection()).GetMigrationObjectList(2, "");
+  GlobalDICOMFileSystem().DeleteFileWithException("OLD", objects[0].LocalFileID);
+  for (int run = 0; run < 4; ++run) MoveObjects(ServerConnection());
+  EXPECT_EQ(CountFiles("NEW"), 2);
 }
 
 TEST_F(VolumeMoveTest, ObjectsThatArriveAnewMeanwhileAreNotReplacedByTheirOldCopies) {
