@@ -37,8 +37,13 @@ struct Edges {
   Float64Pair spacing;
 };
 
+bool LiesWithin(const TZRImageAttribute& image, const TFloat64Rect& area) {
+  return area.Left >= 0 && area.Top >= 0 && area.Right <= image.Columns() &&
+         area.Bottom <= image.Rows();
+}
+
 // An image may tell them itself; one that can't be decoded counts as a whole. Nothing for what is
-// no image, or isn't there.
+// no image, isn't there, or is out of reach.
 std::optional<Edges> FindEdges(const StoredImage& stored) {
   try {
     const auto image = std::dynamic_pointer_cast<TZRDicomImage>(Identified(
@@ -46,8 +51,12 @@ std::optional<Edges> FindEdges(const StoredImage& stored) {
     if (!image) return std::nullopt;
     const TZRImageAttribute& attribute = image->ImageAttribute;
     const Float64Pair detector = attribute.ImagerPixelSpacing(0);
-    Edges edges{attribute.EdgeROI(), detector.IsValid() ? detector : attribute.PixelSpacing(0)};
-    if (attribute.HasEdgeROI()) return edges;
+    const Float64Pair spacing = detector.IsValid() ? detector : attribute.PixelSpacing(0);
+    if (const TFloat64Rect told = attribute.EdgeROI();
+        attribute.HasEdgeROI() && LiesWithin(attribute, told)) {
+      return Edges{told, spacing};
+    }
+    Edges edges{TFloat64Rect(0, 0, attribute.Columns() - 1, attribute.Rows() - 1), spacing};
     try {
       edges.content =
           FindEdgeROI(attribute, Configuration().System().MinPixelValueEdgeDetection.GetValue());
@@ -56,8 +65,8 @@ std::optional<Edges> FindEdges(const StoredImage& stored) {
                 failure.what());
     }
     return edges;
-  } catch (const EDicomDataset& failure) {
-    LogMsgFmt("TEdgeDetectionService - %s", failure.what());
+  } catch (const std::exception& failure) {
+    LogMsgFmt("TEdgeDetectionService - Image %s: %s", stored.sop_instance_uid, failure.what());
     return std::nullopt;
   }
 }
@@ -151,7 +160,10 @@ class TEdgeDetectionService : public TZRSecureRemoteADODataModule, public IEdgeD
       return;
     }
     Execute(*this, {"DELETE FROM EDGEDETECTIONQUEUE WHERE SOPINSTANCEUID = ?", image});
-    if (!edges) return;
+    if (!edges) {  // those of its former version are no longer true; whoever asks looks again
+      Execute(*this, {"DELETE FROM IMAGEDISPLAYOBJECTS WHERE SOPINSTANCEUID = ?", image});
+      return;
+    }
     const auto& [content, spacing] = *edges;
     Execute(*this, {kStoreSql, image, std::floor(content.Left), std::ceil(content.Right),
                     std::floor(content.Top), std::ceil(content.Bottom)});

@@ -4,6 +4,7 @@
 #include "host/server_connection.h"
 #include "tests/services/during_change.h"
 #include "tests/services/images/render_test.h"
+#include "tests/support/blob_account.h"
 
 namespace station {
 namespace {
@@ -111,6 +112,31 @@ TEST_F(EdgeDetectionTest, WorksOffItsQueueWhateverComesOfIt) {
   CoEdgeDetectionService(TZRServerConnectionImpl(ServerConnection())).ProcessEdgeDetection();
   EXPECT_EQ(Number("SELECT COUNT(*) FROM EDGEDETECTIONQUEUE"), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM IMAGEDISPLAYOBJECTS WHERE EDGELEFT = 5"), 12);
+}
+
+// One is out of reach, and another one names edges that no image has.
+TEST_F(EdgeDetectionTest, NoImageKeepsOthersFromTheirEdges) {
+  Import("1.2.3.1.1.1");
+  const std::string file = StoredFile();
+  const auto odd = ReadDicomObject(file);
+  odd->DicomInfo().SetTagFloatArray({0x3121, 0x1010}, {0, 1e12, 0, 1e12});
+  odd->SaveToFile(file);
+  for (const char* uid : {"1.2.3.1.1.2", "1.2.3.1.1.3", "1.2.3.1.1.4"}) Import(uid);
+  BlobAccount account;
+  account.SetLink(BlobAccount::kDown);
+  GlobalDICOMFileSystem().Update({{.ID = "V1", .BasePath = folder_.Path()},
+                                  {.ID = "CLOUD",
+                                   .BasePath = account.URL(),
+                                   .AccountName = "account",
+                                   .AccountKey = "a2V5",
+                                   .VolumeType = TVolumeRecord::kAzure}});
+  Execute(
+      "UPDATE SERIESOBJECTS SET VOLUMEID = 'CLOUD', LOCALFILEID = 'away.dcm'"
+      " WHERE SOPINSTANCEUID = '1.2.3.1.1.2'");
+  CoEdgeDetectionService(TZRServerConnectionImpl(ServerConnection())).ProcessEdgeDetection();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM EDGEDETECTIONQUEUE"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM IMAGEDISPLAYOBJECTS WHERE EDGELEFT = 5"), 3);
+  EXPECT_EQ(Ask().size(), 4u);
 }
 
 }  // namespace
