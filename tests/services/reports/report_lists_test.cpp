@@ -323,6 +323,23 @@ TEST_F(ReportTest, OnlyWhoHasTheSignedReportCountsAsSigned) {
   EXPECT_EQ(status("1.2.3.2"), 120) << "nothing signed is left";
 }
 
+TEST_F(ReportTest, ReportsThatCannotBeSignedKeepNoOtherWaiting) {
+  CoSignReportService signing(admin_);
+  const auto schedule = [&](int number) {
+    const std::string uid = "1.2.3.1.8." + std::to_string(number);
+    Store(*WriteReport(uid, "No findings"));
+    EXPECT_TRUE(signing.ScheduleSignReportTask(kStudy, uid, "", 0, true, true, false));
+  };
+  constexpr int kAtOnce = 20;
+  for (int number = 1; number <= kAtOnce; ++number) schedule(number);
+  Execute(
+      "UPDATE SERIESOBJECTS SET LOCALFILEID = '\\lost.dcm' WHERE SERIESINSTANCEUID = '1.2.3.1.8'");
+  SignWaitingReports(ServerConnection());
+  schedule(kAtOnce + 1);
+  SignWaitingReports(ServerConnection());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE VERIFIED = 'Y'"), 1);
+}
+
 TEST_F(ReportTest, TwoWhoDeleteTheLastSignedReportsAtOnceLeaveTheExamToBeRead) {
   for (const char* uid : {"1.2.3.1.8.1", "1.2.3.1.8.2"}) Store(*WriteReport(uid, "No findings"));
   Execute("UPDATE SROBJECTS SET VERIFIED = 'Y'");
