@@ -1,6 +1,7 @@
 #include "services/records/study_groups.h"
 
 #include <algorithm>
+#include <exception>
 #include <iterator>
 #include <optional>
 
@@ -101,18 +102,24 @@ void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor) {
 
 void CopyReportsToGroup(DbClient& db, const IntArray& studies, CopiedReports which,
                         const std::string& user_name) {
+  std::exception_ptr failure;
   for (const std::string& uid : Column<StringArray>(
            db, {kReportsSql, which == CopiedReports::Drafts ? kIsDraft : SqlName("1 = 1"),
                 kIsReport, kIsWritten, kIsLatest, InList(studies)})) {
-    const auto report = FindStoredReport(db, uid);
-    if (!report || !report->has_file) continue;
-    // Its file may still name the patient who had the study before.
-    const auto document = LoadCorrected(db, *report);
-    CopyToStudyGroup(db, *document, [&](TZRDicomObject& copy) {
-      const ImportResult stored = StoreObject(copy, {.save_user = user_name});
-      if (stored.status != TStoreStatus::ssSuccess) throw EROException(stored.message);
-    });
+    try {
+      const auto report = FindStoredReport(db, uid);
+      if (!report || !report->has_file) continue;
+      // Its file may still name the patient who had the study before.
+      const auto document = LoadCorrected(db, *report);
+      CopyToStudyGroup(db, *document, [&](TZRDicomObject& copy) {
+        const ImportResult stored = StoreObject(copy, {.save_user = user_name});
+        if (stored.status != TStoreStatus::ssSuccess) throw EROException(stored.message);
+      });
+    } catch (const std::exception&) {  // one that is lost doesn't keep the others
+      if (!failure) failure = std::current_exception();
+    }
   }
+  if (failure) std::rethrow_exception(failure);
 }
 
 }  // namespace station

@@ -148,6 +148,8 @@ TEST_F(GroupedReportsTest, ADraftWaitsOnceAfterItsStudiesWereMerged) {
 
 // Lists show what lies in the first study of a group.
 TEST_F(GroupedReportsTest, AMergeHidesNoReport) {
+  Store(*WriteReport("1.2.3.1.8.0", "Lost"));
+  Execute("UPDATE SERIESOBJECTS SET LOCALFILEID = 'LOST.DCM' WHERE SOPINSTANCEUID = '1.2.3.1.8.0'");
   Store(*WriteReport(kDraft, "No findings"));
   Store(*WriteReport("1.2.3.1.8.2", "A fracture"));
   Sign(kStudy, kDraft);
@@ -159,7 +161,12 @@ TEST_F(GroupedReportsTest, AMergeHidesNoReport) {
   const TReportStudyInfo shown = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kThird);
   const auto is_signed = [](const TReportInfoItem& report) { return report.IsSigned; };
   EXPECT_EQ(std::ranges::count_if(shown.ReportInfoList, is_signed), 1);
-  EXPECT_EQ(Waiting(kThird).size(), 1);
+  EXPECT_EQ(Waiting(kThird).size(), 2) << "one of them is lost";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE STUDY_OF_OBJECT(SOPINSTANCEUID) ="
+                   " (SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '" +
+                   std::string(kFirst) + "')"),
+            2)
+      << "the others are copied";
 }
 
 TEST_F(GroupedReportsTest, ShowWhatADeviceReportsOfOneExam) {
