@@ -308,11 +308,13 @@ void StudyStep::ProcessTime(Precedence precedence) {
                object_.StudyAttribute.StudyTime, precedence);
 }
 
-// An exam is received when its first images come, however long ago it was ordered.
+// An exam is received when its first images come, however long ago it was ordered. Its users, or
+// another station, may have told before that it is made. One that has been read had images, which
+// come back.
 void StudyStep::ProcessArrival() {
   const int complete = Configuration().System().StudyCompleteStatus.GetValue();
   if (row_.IsStored() && !found_.series && row_.IsNull("IMAGESSINCE") &&
-      row_.AsInteger("STATUSORDER") < complete && arrival_.options.save_file && ShowsExam() &&
+      row_.AsInteger("STATUSORDER") <= complete && arrival_.options.save_file && ShowsExam() &&
       !HasImages(connection_, row_)) {
     row_.Set("IMAGESSINCE", NowUTC());
   }

@@ -105,20 +105,25 @@ TEST_F(ImportStudyRowsTest, OldStudyIsAPriorOneUnlessItsStationDecides) {
 TEST_F(ImportStudyRowsTest, AnExamIsReceivedWithItsFirstImages) {
   constexpr const char* kReceived =
       "SELECT DATEDIFF(DAY FROM RECEIVEDTIME TO UTC_NOW()) FROM WORKLISTDISPLAY";
-  Import(*MakeObject(1));
-  for (const char* sql : {"DELETE FROM GENERALSERIES",
-                          "UPDATE PATIENTSTUDY SET STATUSORDER = 20,"
-                          " INSERTIONDATETIME = DATEADD(-60 DAY TO INSERTIONDATETIME)"}) {
-    DbStatement(connection_, sql).Execute();
+  int number = 1;
+  Import(*MakeObject(number));
+  DbStatement(connection_,
+              "UPDATE PATIENTSTUDY SET INSERTIONDATETIME = DATEADD(-60 DAY TO INSERTIONDATETIME)")
+      .Execute();
+  for (const auto& [status, days] : {std::pair("20", "0"), {"120", "0"}, {"180", "60"}}) {
+    for (const std::string sql : {"DELETE FROM GENERALSERIES",
+                                  "UPDATE PATIENTSTUDY SET IMAGESSINCE = NULL, STATUSORDER = "}) {
+      DbStatement(connection_, sql.ends_with(' ') ? sql + status : sql).Execute();
+    }
+    EXPECT_EQ(Rows(kReceived), "60");
+    Import(*MakeObject(++number));
+    EXPECT_EQ(Rows(kReceived), days) << status;
   }
-  EXPECT_EQ(Rows(kReceived), "60");
-  Import(*MakeObject(2));
-  EXPECT_EQ(Rows(kReceived), "0");
   DbStatement(connection_,
               "UPDATE PATIENTSTUDY SET STATUSORDER = 20,"
               " IMAGESSINCE = DATEADD(-5 DAY TO UTC_NOW())")
       .Execute();
-  Import(*MakeObject(3));
+  Import(*MakeObject(++number));
   EXPECT_EQ(Rows(kReceived), "5");
 }
 
