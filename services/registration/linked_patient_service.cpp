@@ -28,14 +28,18 @@ class TLinkedPatientService : public TZRSecureRemoteADODataModule, public ILinke
     });
   }
 
+  // A user who sees the patient only for a linked one's sake may not see the patient's other links.
   TZRLinkedPatientInfoList GetLinkedPatientsByInternalPatientID(int AInternalPatientID) override {
-    if (!SeesPatient(*this, SessionUserID(), AInternalPatientID)) {
-      TZRLinkedPatientInfoList none;
-      none.MakePresent();
-      return none;
-    }
-    return Rows<TZRLinkedPatientInfoList>(*this, kLinkedPatientsSql,
-                                          {{"PATIENT", AInternalPatientID}});
+    TZRLinkedPatientInfoList linked;
+    linked.MakePresent();
+    if (!SeesPatient(*this, SessionUserID(), AInternalPatientID)) return linked;
+    linked = Rows<TZRLinkedPatientInfoList>(*this, kLinkedPatientsSql,
+                                            {{"PATIENT", AInternalPatientID}});
+    std::erase_if(linked.Elements(), [&](const RecordPointer& element) {
+      const auto& patient = static_cast<const TZRLinkedPatientInfo&>(*element.Get());
+      return !SeesPatient(*this, SessionUserID(), patient.InternalPatientID);
+    });
+    return linked;
   }
 };
 

@@ -132,6 +132,11 @@ TEST_F(PatientStudiesTest, LinksShowToWhoSeesThePatientAndEnd) {
   SetGroup("ACCESSTYPE = 1");
   CoLinkedPatientService smith(LogIn("smith"));
   EXPECT_THAT(smith.GetLinkedPatientsByInternalPatientID(Key("P1")), SizeIs(1));
+  Execute(
+      "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
+      " SELECT 2, INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID <> 'P1'");
+  EXPECT_THAT(smith.GetLinkedPatientsByInternalPatientID(Key("P2")), SizeIs(1)) << "not P3";
+  Execute("DELETE FROM LINKEDPATIENT WHERE LINKID = 2");
   Execute("DELETE FROM STUDYPLAYERLIST");
   EXPECT_THAT(smith.GetLinkedPatientsByInternalPatientID(Key("P1")), IsEmpty());
 
