@@ -172,7 +172,7 @@ RecordsAnswer TZRDataSetProvider::GetRecords(RecordsRequest request) const {
     position->Values = ValuesOf(query, position->Fields);
   }
   if (definition_.on_get_data) {
-    definition_.on_get_data(db_, answer.Records);
+    definition_.on_get_data(db_, request, answer.Records);
     for (DataRow& row : answer.Records.rows) row.Accept();
   }
 

@@ -80,7 +80,8 @@ struct ProviderDefinition {
 
   // Before records are read, and before they leave.
   std::function<void(DbClient& db, RecordsRequest& request)> before_get_records = {};
-  std::function<void(DbClient& db, RowSet& records)> on_get_data = {};
+  std::function<void(DbClient& db, const RecordsRequest& request, RowSet& records)> on_get_data =
+      {};
   // Moves the query to its next row.
   std::function<void(ProviderQuery& query)> on_record_increment = {};
 

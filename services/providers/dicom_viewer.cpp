@@ -69,6 +69,30 @@ ProviderDefinition OfStudy(const std::string& name, const std::string& sql) {
   return list;
 }
 
+// A user who sees the patient only for a linked one's sake may not see the patient's other links.
+void ShowVisibleLinks(DbClient& db, const RecordsRequest& request, RowSet& studies) {
+  const std::string user = TextOf(request.Params, "USERNAME");
+  std::erase_if(studies.rows, [&](const DataRow& study) {
+    return !SeesStudysPatient(db, user, study["STUDYINSTANCEUID"]);
+  });
+}
+ProviderDefinition LinkedStudies() {
+  // A link counts once, also where two patients were linked several times.
+  ProviderDefinition list =
+      OfPatient("LinkedPatientStudiesProvider",
+                StudyList("JOIN LINKEDPATIENT L1 ON L1.INTERNALPATIENTID = P.INTERNALPATIENTID"
+                          " JOIN LINKEDPATIENT L2 ON L2.LINKID = L1.LINKID"
+                          " AND L2.INTERNALPATIENTID <> L1.INTERNALPATIENTID"
+                          " AND NOT EXISTS(SELECT 1 FROM LINKEDPATIENT E1"
+                          " JOIN LINKEDPATIENT E2 ON E2.LINKID = E1.LINKID"
+                          " WHERE E1.INTERNALPATIENTID = L1.INTERNALPATIENTID"
+                          " AND E2.INTERNALPATIENTID = L2.INTERNALPATIENTID"
+                          " AND E1.LINKID < L1.LINKID)"
+                          " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = L2.INTERNALPATIENTID"));
+  list.on_get_data = ShowVisibleLinks;
+  return list;
+}
+
 // The names are those of users, too, so a row is found by its type, not by its texts.
 ProviderDefinition ConsultingPhysicians() {
   ProviderDefinition list = OfPatient(
@@ -88,17 +112,7 @@ ProviderDefinition ConsultingPhysicians() {
 const std::vector<ProviderDefinition> kViewer{
     OfPatient("PatientStudiesProvider",
               StudyList("JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID")),
-    // A link counts once, also where two patients were linked several times.
-    OfPatient("LinkedPatientStudiesProvider",
-              StudyList("JOIN LINKEDPATIENT L1 ON L1.INTERNALPATIENTID = P.INTERNALPATIENTID"
-                        " JOIN LINKEDPATIENT L2 ON L2.LINKID = L1.LINKID"
-                        " AND L2.INTERNALPATIENTID <> L1.INTERNALPATIENTID"
-                        " AND NOT EXISTS(SELECT 1 FROM LINKEDPATIENT E1"
-                        " JOIN LINKEDPATIENT E2 ON E2.LINKID = E1.LINKID"
-                        " WHERE E1.INTERNALPATIENTID = L1.INTERNALPATIENTID"
-                        " AND E2.INTERNALPATIENTID = L2.INTERNALPATIENTID"
-                        " AND E1.LINKID < L1.LINKID)"
-                        " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = L2.INTERNALPATIENTID")),
+    LinkedStudies(),
     // Those that the user may see. Presentation states have no place among them.
     {.name = "StudySeriesProvider",
      .sql = "SELECT G.SERIESINSTANCEUID, G.STUDYINSTANCEUID, G.SERIESTIMESTAMP, G.LATERALITY,"

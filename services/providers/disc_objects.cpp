@@ -12,7 +12,7 @@ namespace station {
 namespace {
 
 // Where a front end gets a file by itself, which it can from the cloud.
-void AddFileURLs(DbClient&, RowSet& objects) {
+void AddFileURLs(DbClient&, const RecordsRequest&, RowSet& objects) {
   for (DataRow& row : objects.rows) {
     const std::string url = GlobalDICOMFileSystem().GetReadFileURL(
         row.AsString("VOLUMEID"), row.AsString("LOCALFILEID"), false);

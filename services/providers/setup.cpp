@@ -32,7 +32,7 @@ bool HasColumn(const RowColumns& columns, const char* name) {
   return std::ranges::find(columns, name, &DbColumn::name) != columns.end();
 }
 
-void CountSessions(DbClient& db, RowSet& users) {
+void CountSessions(DbClient& db, const RecordsRequest&, RowSet& users) {
   if (!HasColumn(*users.columns, "USERNAME") || !HasColumn(*users.columns, "NUMSESSIONS")) return;
   std::map<std::string, int> sessions;
   for (OpenQuery row(db, "SELECT USERNAME, COUNT(*) FROM SESSIONS GROUP BY USERNAME");

@@ -72,7 +72,8 @@ const std::vector<ProviderDefinition> kProviders{
            DbStatement(&db, "INSERT INTO CONNECTIONPATHS VALUES (:NAME)")
                .Execute({{"NAME", request.OwnerData.Values[0]}});
          },
-     .on_get_data = [](DbClient&, RowSet& records) { records.rows.front().Set("BLUE", 77); },
+     .on_get_data = [](DbClient&, const RecordsRequest&,
+                       RowSet& records) { records.rows.front().Set("BLUE", 77); },
      .on_update_error =
          [](RecordUpdate& update, const std::exception&) {
            return update.attempt == 0 ? UpdateResponse::Merge : UpdateResponse::Ignore;

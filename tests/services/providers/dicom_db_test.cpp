@@ -274,6 +274,13 @@ TEST_F(ServiceTest, ViewersGetAllOfSeveralStudiesAtOnce) {
     }
   }
   EXPECT_EQ(list(viewer, "LinkedPatientStudiesProvider", "P2"), 1);
+  Execute("INSERT INTO PATIENTMODULE (PATIENTID, INTERNALPATIENTID) VALUES ('P3', 3)");
+  Execute("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALPATIENTID) VALUES ('3', 3)");
+  Execute(
+      "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID) SELECT 3, INTERNALPATIENTID"
+      " FROM PATIENTMODULE WHERE PATIENTID <> 'P2'");
+  EXPECT_EQ(list(viewer, "LinkedPatientStudiesProvider", "P1"), 1) << "not those of P3";
+  EXPECT_EQ(list(LogIn("admin"), "LinkedPatientStudiesProvider", "P1"), 2);
 }
 
 // Letters between colleagues are signed, too, and not for the patient.
