@@ -307,6 +307,24 @@ TEST_F(WorklistQueryTest, WorklistsFollowWhatGetsAnotherName) {
         << name;
   }
 
+  const struct {
+    const char *name, *before, *after;
+  } typed[] = {{"Small", "s.institutionname = 'east'", "s.institutionname = 'St. John''s'"},
+               {"Both", "S.INSTITUTIONNAME = 'EAST' AND S.ROOM = 'EAST'",
+                "S.INSTITUTIONNAME = 'St. John''s' AND S.ROOM = 'EAST'"},
+               {"Some", "S.INSTITUTIONNAME IN ('O''Neil (old)',\r\n 'East', 'EAST 2')",
+                "S.INSTITUTIONNAME IN ('O''Neil (old)',\r\n 'St. John''s', 'EAST 2')"}};
+  for (const auto& worklist : typed) {
+    AddUserWorklist(admin, worklist.name, {{"CRITERIA", worklist.before}});
+  }
+  Execute("UPDATE FACILITIES SET FACILITYNAME = 'St. John''s'");
+  for (const auto& worklist : typed) {
+    EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                       fmt::format("SELECT CRITERIA FROM USERWORKLIST WHERE WORKLISTNAME = '{}'",
+                                   worklist.name)),
+              worklist.after);
+  }
+
   for (const char* city : {"Bonn", "Ulm"}) {
     Insert("INSURANCECOMPANY", {{"COMPANYNAME", "Union"}, {"ADDRESS", city}});
   }
