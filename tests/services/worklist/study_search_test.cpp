@@ -405,12 +405,12 @@ TEST_F(StudyVisibilityTest, StudiesFollowTheirPeopleAndFacilities) {
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4 WHERE GROUPNAME = 'jones'");
   SeeFacility("EAST");
   EXPECT_EQ(Seen(), (Found{1}));
-  Insert("ROUTINGLIST", {{"INSTITUTIONNAME", "EAST"}});
+  for (const char* name : {"EAST", "East"}) Insert("ROUTINGLIST", {{"INSTITUTIONNAME", name}});
   Insert("SERVICELIST", {{"SERVICEID", 7}});
   Insert("RECEIVESERVICE", {{"SERVICEID", 7}, {"INSTITUTIONNAME", "EAST"}});
   Execute("UPDATE FACILITIES SET FACILITYNAME = 'NORTH' WHERE FACILITYNAME = 'EAST'");
   EXPECT_EQ(Seen(), (Found{1}));
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGLIST WHERE INSTITUTIONNAME = 'NORTH'"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGLIST WHERE INSTITUTIONNAME = 'NORTH'"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM RECEIVESERVICE WHERE INSTITUTIONNAME = 'NORTH'"), 1)
       << "what it sends would go on to belong to EAST";
 
