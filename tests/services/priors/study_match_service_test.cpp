@@ -272,6 +272,21 @@ TEST_F(StudyMatchTest, NamesOfABodyPartAreTheSameInAnyLetterCase) {
               ElementsAre(Uid(4), Uid(2), Uid(3)));
 }
 
+TEST_F(StudyMatchTest, RulesFollowAProcedureToAnotherCode) {
+  Insert("PROCCODES", {{"PROCCODEID", 1}, {"PROCCODENAME", "71250"}});
+  for (const int study : {1, 2, 4}) {
+    Insert("STUDYTOPROCEDURECODEMAP", {{"INTERNALSTUDYID", study}, {"PROCCODEID", 1}});
+  }
+  const int model = AddModel("PatientID,StudyDate:104");
+  Execute(
+      "UPDATE CONSTRAINTFIELDDEFS SET FIELDNAME = 'Procedure Code', LITERALVALUE = '71250'"
+      " WHERE LITERALVALUE = 'CT'");
+  CoStudyMatchService rules(LogIn("admin"));
+  EXPECT_THAT(rules.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2)));
+  Execute("UPDATE PROCCODES SET PROCCODENAME = 'CHEST'");
+  EXPECT_THAT(rules.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2)));
+}
+
 TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
   const int model = AddModel("StudyDate:200");  // which doesn't name the patient
   AddRule("Local", model, {});
