@@ -1453,17 +1453,36 @@ BEGIN
     EXCEPTION STILL_IN_USE OLD.PRIORITYNAME || ' is in use by the worklist ' || WORKLIST;
 END^
 
+-- Whether a setting tells how a role's worklist looks. Its name holds that of the worklist, and also those
+-- with which that one begins: "CT 2" isn't "CT".
+CREATE OR ALTER FUNCTION IS_LOOK_OF (ITEM VARCHAR(128), ROLEID INTEGER, WORKLISTNAME VARCHAR(64))
+RETURNS BOOLEAN
+AS
+BEGIN
+  RETURN POSITION('Sarvinel.' || ROLEID || '.' || WORKLISTNAME, ITEM) > 0
+     AND NOT EXISTS(SELECT 1 FROM ROLEWORKLIST W
+                     WHERE W.ROLEID = :ROLEID
+                       AND CHAR_LENGTH(W.WORKLISTNAME) > CHAR_LENGTH(:WORKLISTNAME)
+                       AND POSITION('Sarvinel.' || W.ROLEID || '.' || W.WORKLISTNAME, :ITEM) > 0);
+END^
+
 -- Users may begin with one of their role's worklists, which "*" stands for. How it looks to everybody and to
 -- them is in settings that have its name at their end.
-CREATE TRIGGER ROLEWORKLIST_NAME FOR ROLEWORKLIST AFTER UPDATE
+CREATE TRIGGER ROLEWORKLIST_NAME FOR ROLEWORKLIST AFTER UPDATE OR DELETE
 AS
   DECLARE OLDEND VARCHAR(90);
   DECLARE NEWEND VARCHAR(90);
 BEGIN
   IF (NEW.WORKLISTNAME = OLD.WORKLISTNAME) THEN EXIT;
+  OLDEND = 'Sarvinel.' || OLD.ROLEID || '.' || OLD.WORKLISTNAME;
+  IF (DELETING) THEN
+  BEGIN
+    DELETE FROM CONFIG
+     WHERE ITEM STARTING WITH 'GeneralSearch' AND RIGHT(ITEM, CHAR_LENGTH(:OLDEND)) = :OLDEND;
+    EXIT;
+  END
   UPDATE USERLIST SET DEFAULTWORKLIST = '*' || NEW.WORKLISTNAME
    WHERE ROLEID = NEW.ROLEID AND DEFAULTWORKLIST = '*' || OLD.WORKLISTNAME;
-  OLDEND = 'Sarvinel.' || OLD.ROLEID || '.' || OLD.WORKLISTNAME;
   NEWEND = 'Sarvinel.' || NEW.ROLEID || '.' || NEW.WORKLISTNAME;
   -- A former worklist of that name may have left some.
   DELETE FROM CONFIG

@@ -37,12 +37,11 @@ constexpr const char* kSettingsSql = R"(
    WHERE USERNAME = 'SYSTEM' AND ITEM STARTING WITH 'GeneralSearch'
      AND EXISTS(
        SELECT 1 FROM ROLEWORKLIST W
-        WHERE W.ROLEID = :ROLEID
-          AND POSITION('Sarvinel.' || W.ROLEID || '.' || W.WORKLISTNAME IN C.ITEM) > 0
+        WHERE W.ROLEID = :ROLEID AND IS_LOOK_OF(C.ITEM, W.ROLEID, W.WORKLISTNAME)
           AND NOT EXISTS(
             SELECT 1 FROM CONFIG O
              WHERE O.USERNAME = :USERNAME AND O.ITEM STARTING WITH 'GeneralSearch'
-               AND POSITION('Sarvinel.' || W.ROLEID || '.' || W.WORKLISTNAME IN O.ITEM) > 0)))";
+               AND IS_LOOK_OF(O.ITEM, W.ROLEID, W.WORKLISTNAME))))";
 
 constexpr const char* kSaveSettingSql = R"(
   UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, BLOBVALUE) VALUES (:USERNAME, :ITEM, :BLOBVALUE))";

@@ -708,6 +708,20 @@ TEST_F(WorklistEditorTest, KeepsHowWorklistsLook) {
   Execute("UPDATE ROLEWORKLIST SET WORKLISTNAME = 'Head CT' WHERE WORKLISTNAME = 'CT'");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE ITEM = '" + item("Head CT") + "'"), 2)
       << "everybody's and smith's own";
+
+  AddRoleWorklist(role, "Head CT 2");
+  Execute("UPDATE CONFIG SET ITEM = ITEM || ' 2' WHERE USERNAME = 'smith' AND ITEM = '" +
+          item("Head CT") + "'");
+  items.clear();
+  for (const TConfigSettingsInfo& found : Open(LogIn("admin"), "", "smith").ConfigSettings) {
+    items.push_back(found.Item);
+  }
+  EXPECT_THAT(items, UnorderedElementsAre(item("Head CT"), item("Head CT 2"), item("MR")));
+  Execute("DELETE FROM ROLEWORKLIST WHERE WORKLISTNAME = 'Head CT 2'");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE USERNAME = 'smith'"
+                   " AND ITEM STARTING WITH 'GeneralSearch'"),
+            0)
+      << "a new worklist of that name would look like the former one";
 }
 
 }  // namespace
