@@ -477,7 +477,11 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
   for (const char* sql :
        {"INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE) VALUES ('smyth', 'Color', 'red')",
         "INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE) VALUES ('smyth', 'Size', 'big')",
-        "INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE) VALUES ('smith', 'Color', 'blue')"}) {
+        "INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE) VALUES ('smith', 'Color', 'blue')",
+        "INSERT INTO CONFIGDISPLAY (USERNAME, ITEM, BLOBSTRING) VALUES ('smyth', 'Viewer', 'left')",
+        "INSERT INTO CONFIGDISPLAY (USERNAME, ITEM, BLOBSTRING) VALUES ('smyth', 'Letter', 'top')",
+        "INSERT INTO CONFIGDISPLAY (USERNAME, ITEM, BLOBSTRING)"
+        " VALUES ('smith', 'Viewer', 'right')"}) {
     Execute(sql);
   }
   // Messages to the user, and to a mailbox that happens to have the same key.
@@ -538,6 +542,9 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
   EXPECT_THAT(Presets(LogIn("smith")), testing::UnorderedElementsAre("Bone", "Lung"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE USERNAME = 'smith'"
                    " AND STRVALUE IN ('blue', 'big')"),
+            2);
+  EXPECT_EQ(Number("SELECT SUM(IIF(BLOBSTRING IN ('right', 'top'), 1, 100)) FROM CONFIGDISPLAY"
+                   " WHERE USERNAME = 'smith'"),
             2);
   const auto messages_to = [](int key, int kind) {
     return Number("SELECT COUNT(*) FROM MESSAGETOUSERLIST WHERE USERID = " + std::to_string(key) +
