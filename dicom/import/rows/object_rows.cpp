@@ -12,11 +12,13 @@
 #include "dicom/video.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/utc_offset.h"
 
 namespace station {
 namespace {
 
 constexpr int kMixedPlanes = 4;  // as the type of an image plane
+constexpr DcmTagKey kInstanceCoercionDateTime{0x0008, 0x0015};
 
 void AssignPlane(DbRow& row, const TZRImagePlane& plane, int frame) {
   const Float64Triple position = plane.ImagePositionPatient(frame);
@@ -63,6 +65,8 @@ class InstanceStep : public ImportStep {
   void ProcessImageInfo();
   void ProcessFrames();
   void TellObject();
+  bool TellsWhenMade() const;
+  void TellWhenStored();
 
   const int study_offset_;
   DbRow row_;
@@ -82,6 +86,7 @@ void InstanceStep::Write() {
   result_.sop_instance_uid = row_.AsString("SOPINSTANCEUID");
   ProcessFrames();
   TellObject();
+  if (!arrival_.made.here) TellWhenStored();
 }
 
 DbRow InstanceStep::FindRow(const DbRow& study, const DbRow& series) const {
@@ -125,6 +130,25 @@ void InstanceStep::TellObject() {
   if (IsNewerThanFile() || (arrival_.revised && row_.AsString("FILEEXISTS") == "N")) return;
   ExchangeTime(row_, "LASTREVISEDDATE", {}, attribute.InstanceCreationDate,
                attribute.InstanceCreationTime, kRowStays);
+}
+
+// An object that doesn't tell when it was made gets the time at which it is stored or changed here.
+// Other stations and discs must not take that for the time of the image.
+void InstanceStep::TellWhenStored() {
+  TDicomInfo& dataset = object_.DicomInfo();
+  if (dataset.TagExists(kInstanceCoercionDateTime)) return;
+  changes_.OnUndo([&dataset] { dataset.RemoveTag(kInstanceCoercionDateTime); });
+  const auto& attribute = object_.SeriesObjectAttribute;
+  dataset.SetTagStr(
+      kInstanceCoercionDateTime,
+      attribute.InstanceCreationDate() + attribute.InstanceCreationTime() + attribute.UTCOffset());
+}
+
+bool InstanceStep::TellsWhenMade() const {
+  if (!arrival_.made.here) return false;
+  const auto stored =
+      ConvertDicomDTToDateTime(object_.DicomInfo().GetTagStr(kInstanceCoercionDateTime), 0);
+  return !stored || LocalTimeFromUTC(*stored) - *arrival_.made.here > kSecond;
 }
 
 bool InstanceStep::IsNewerThanFile() const {
@@ -175,7 +199,7 @@ void InstanceStep::ProcessStoredFile() {
 
 void InstanceStep::ProcessImageInfo() {
   auto& attribute = object_.SeriesObjectAttribute;
-  if (attribute.AcquisitionDateTime().empty() && arrival_.made.here &&
+  if (attribute.AcquisitionDateTime().empty() && TellsWhenMade() &&
       (attribute.ContentDate().empty() || attribute.ContentTime().empty())) {
     changes_.Set(attribute.ContentDate, arrival_.made.date);
     changes_.Set(attribute.ContentTime, arrival_.made.time);

@@ -631,6 +631,45 @@ TEST_F(ObjectStorageTest, ACopyHasTheOtherStudyNumbersOfItsDeviceAndNoMore) {
   }
 }
 
+// Only the time at which a device has made an image may stand for that of its content.
+TEST_F(ObjectStorageTest, AnImageWithoutATimeGetsNoneFromTheStationsThatItPasses) {
+  AddReplica("OTHER");
+  const auto fetch = [&] {
+    return storage_.GetObjectByEnhancedDescriptor(Wanted(ct_.SOPInstanceUID()));
+  };
+  const auto as_stored = [&] {
+    Binary file;
+    EXPECT_TRUE(CoReplicationService(ServerConnection())
+                    .GetReplicationObject(ct_.SOPInstanceUID(), false, "", file));
+    return file;
+  };
+  const auto copy = [&] { return TellOf(ct_.SOPInstanceUID()); };
+  const std::string corrected = "2024-01-30 10:15", own = "2024-02-01 10:15";
+  const std::pair<std::function<Binary()>, std::string> ways[] = {
+      {fetch, corrected}, {as_stored, own}, {copy, corrected}};
+  for (const std::string made : {"", "20240201"}) {
+    for (const auto& [leave, study_time] : ways) {
+      const auto image = ct_.Make();
+      image->SeriesObjectAttribute.InstanceCreationDate = made;
+      image->SeriesObjectAttribute.ContentDate = "20240131";  // without a time
+      Store(*image);
+      Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '" + corrected + "'");
+      for (int station = 0; station < 2; ++station) {
+        const Binary left = leave();
+        ForgetAll();
+        Hear(left);
+      }
+      EXPECT_EQ(Stored("SELECT STUDYDATETIME FROM PATIENTSTUDY"), study_time);
+      const Binary bytes = as_stored();
+      const auto arrived = ReadDicomObject(std::span(bytes));
+      const auto& instance = arrived->SeriesObjectAttribute;
+      EXPECT_EQ(instance.ContentDate(), made.empty() ? "20240131" : made);
+      EXPECT_EQ(instance.AcquisitionDateTime().substr(0, 8), made);
+      ForgetAll();
+    }
+  }
+}
+
 // They may overtake each other, and come again after an answer that got lost.
 TEST_F(ObjectStorageTest, CorrectionsEndAlikeInWhateverOrderTheyCome) {
   AddReplica("OTHER");
