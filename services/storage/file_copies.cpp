@@ -40,15 +40,6 @@ bool IsCopy(const std::string& sop_uid, const std::string& volume_id) {
   return copy.Fetch();
 }
 
-// Throws what keeps all other files from going there, too.
-void CheckRoom(const TZRVolume& target, std::int64_t size) {
-  const std::int64_t free = target.RefreshInfo().BytesFree;
-  // Where room has no end, a reserve only keeps new objects away.
-  if (target.VolumeType() == TVolumeRecord::kDisk && size >= free) {
-    throw ENoFileSystemFreeSpace("Volume " + target.ID() + " is full");
-  }
-}
-
 // Lost files fail each time. The log needn't name thousands.
 constexpr int kNamedFailures = 20;
 
@@ -86,12 +77,23 @@ int WorkOnAll(const ObjectPage& page, std::size_t count,
 
 }  // namespace
 
+void CheckRoom(const std::string& volume_id, std::int64_t size) {
+  const auto volume = GlobalDICOMFileSystem().GetVolumeByID(volume_id);
+  if (!volume) throw EVolumeNotFound("The station has no volume " + volume_id);
+  const std::int64_t free = volume->RefreshInfo().BytesFree;
+  // Where room has no end, a reserve only keeps new objects away.
+  if (volume->VolumeType() == TVolumeRecord::kDisk && size >= free) {
+    throw ENoFileSystemFreeSpace("Volume " + volume_id + " is full");
+  }
+}
+
 bool CopyObjectFile(const std::string& sop_uid, const std::string& volume_id,
                     const std::string& file_name, const std::string& new_volume_id) {
   assert(ObjectFileTurn::IsTaken(sop_uid));
   TZRDICOMFileSystem& files = GlobalDICOMFileSystem();
-  const auto target = files.GetVolumeByID(new_volume_id);
-  if (!target) throw EVolumeNotFound("The station has no volume " + new_volume_id);
+  if (!files.GetVolumeByID(new_volume_id)) {
+    throw EVolumeNotFound("The station has no volume " + new_volume_id);
+  }
   if (files.HasSameBasePath(volume_id, new_volume_id)) {
     throw EZRDiskException("The volumes " + volume_id + " and " + new_volume_id +
                            " are the same folder");
@@ -108,7 +110,7 @@ bool CopyObjectFile(const std::string& sop_uid, const std::string& volume_id,
     throw EZRDiskException(file_name + " is lost or damaged on volume " + volume_id);
   }
   if (file.VolumeID() == new_volume_id) return true;
-  CheckRoom(*target, StorageInput(file.Path()).Size());
+  CheckRoom(new_volume_id, StorageInput(file.Path()).Size());
   files.SaveToVolume(file.Path(), new_volume_id, file_name, /*verification=*/true);
   return true;
 }

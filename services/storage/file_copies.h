@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -13,10 +14,13 @@ namespace station {
 // broken off, each object keeps a whole file, and copies that nobody has recorded are deleted
 // later.
 
+// Throws what keeps all files from going to a volume: ENoFileSystemFreeSpace where there is no
+// room, EVolumeNotFound where there is no volume now.
+void CheckRoom(const std::string& volume_id, std::int64_t size);
+
 // Copies an object's file and reads back what was written. Returns false when there is nothing to
-// be copied any more. Throws ENoFileSystemFreeSpace where there is no room, EVolumeNotFound where
-// there is no volume now, and what else keeps the file from being copied. Have the object's
-// ObjectFileTurn from before until the copy is recorded.
+// be copied any more. Throws as CheckRoom does, and what else keeps the file from being copied.
+// Have the object's ObjectFileTurn from before until the copy is recorded.
 bool CopyObjectFile(const std::string& sop_uid, const std::string& volume_id,
                     const std::string& file_name, const std::string& new_volume_id);
 

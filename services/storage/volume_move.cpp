@@ -43,6 +43,12 @@ bool MoveAttachments() {
       moves.push_back({{query[0].AsString(), query[1].AsString()}, query[2].AsString()});
     }
   }
+  try {
+    if (!moves.empty()) CheckRoom(moves.front().new_volume_id, 0);
+  } catch (const std::exception& failure) {
+    LogMsgFmt("Volume move - Attachments wait: %s", failure.what());
+    return false;
+  }
   bool is_complete = true;
   for (const auto& [file, new_volume_id] : moves) {
     if (IsStationStopping()) return false;

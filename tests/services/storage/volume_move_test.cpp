@@ -111,6 +111,22 @@ TEST_F(VolumeMoveTest, ALostImageKeepsNothingElseThere) {
   EXPECT_EQ(CountFiles("NEW"), 2);
 }
 
+// Each attempt to write a file there would leave a note to delete it.
+TEST_F(VolumeMoveTest, AttachmentsWaitForTheDiskThatTheyAreToGoTo) {
+  PostAttachment();
+  Store(1, 1);
+  SetVolumes({{"OLD", 100}, {"NEW", 0}});
+  StartMove("NEW");
+  const auto notes = [] { return Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"); };
+  const int before = notes();
+  std::filesystem::rename(folder_ / "NEW", folder_ / "AWAY");
+  for (int run = 0; run < 4; ++run) MoveObjects(ServerConnection());
+  EXPECT_EQ(notes(), before + 1) << "for the image";
+  std::filesystem::rename(folder_ / "AWAY", folder_ / "NEW");
+  while (!MoveObjects(ServerConnection())) continue;
+  EXPECT_EQ(CountFiles("NEW"), 2);
+}
+
 TEST_F(VolumeMoveTest, ObjectsThatArriveAnewMeanwhileAreNotReplacedByTheirOldCopies) {
   constexpr int kImages = 40;
   Store(1, kImages);
