@@ -312,6 +312,8 @@ TEST_F(WorklistQueryTest, WorklistsFollowWhatGetsAnotherName) {
   } typed[] = {{"Small", "s.institutionname = 'east'", "s.institutionname = 'St. John''s'"},
                {"Both", "S.INSTITUTIONNAME = 'EAST' AND S.ROOM = 'EAST'",
                 "S.INSTITUTIONNAME = 'St. John''s' AND S.ROOM = 'EAST'"},
+               {"Turned", "'EAST' = S.ROOM AND S.INSTITUTIONNAME = 'EAST'",
+                "'EAST' = S.ROOM AND S.INSTITUTIONNAME = 'St. John''s'"},
                {"Some", "S.INSTITUTIONNAME IN ('O''Neil (old)',\r\n 'East', 'EAST 2')",
                 "S.INSTITUTIONNAME IN ('O''Neil (old)',\r\n 'St. John''s', 'EAST 2')"}};
   for (const auto& worklist : typed) {
