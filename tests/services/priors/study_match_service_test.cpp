@@ -273,13 +273,13 @@ TEST_F(StudyMatchTest, NamesOfABodyPartAreTheSameInAnyLetterCase) {
 }
 
 TEST_F(StudyMatchTest, RulesFollowAProcedureToAnotherCode) {
-  Insert("PROCCODES", {{"PROCCODEID", 1}, {"PROCCODENAME", "71250"}});
+  Insert("PROCCODES", {{"PROCCODEID", 1}, {"PROCCODENAME", "CT250"}});
   for (const int study : {1, 2, 4}) {
     Insert("STUDYTOPROCEDURECODEMAP", {{"INTERNALSTUDYID", study}, {"PROCCODEID", 1}});
   }
   const int model = AddModel("PatientID,StudyDate:104");
   Execute(
-      "UPDATE CONSTRAINTFIELDDEFS SET FIELDNAME = 'Procedure Code', LITERALVALUE = '71250'"
+      "UPDATE CONSTRAINTFIELDDEFS SET FIELDNAME = 'Procedure Code', LITERALVALUE = 'ct250'"
       " WHERE LITERALVALUE = 'CT'");
   CoStudyMatchService rules(LogIn("admin"));
   EXPECT_THAT(rules.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2)));
