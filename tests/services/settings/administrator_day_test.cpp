@@ -480,10 +480,16 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
         "INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE) VALUES ('smith', 'Color', 'blue')",
         "INSERT INTO CONFIGDISPLAY (USERNAME, ITEM, BLOBSTRING) VALUES ('smyth', 'Viewer', 'left')",
         "INSERT INTO CONFIGDISPLAY (USERNAME, ITEM, BLOBSTRING) VALUES ('smyth', 'Letter', 'top')",
+        "INSERT INTO CONFIGDISPLAY (USERNAME, ITEM, NUMMONITORS, BLOBSTRING)"
+        " VALUES ('smyth', 'Viewer', 3, 'wide')",
         "INSERT INTO CONFIGDISPLAY (USERNAME, ITEM, BLOBSTRING)"
         " VALUES ('smith', 'Viewer', 'right')"}) {
     Execute(sql);
   }
+  const auto last_layout = [&] {
+    return Number("SELECT EXTRACT(SECOND FROM MAX(LASTUPDATETIME)) * 1000 FROM CONFIGDISPLAY");
+  };
+  const auto layout_before = last_layout();
   // Messages to the user, and to a mailbox that happens to have the same key.
   for (const int key : {old, smith}) {
     Execute(
@@ -543,9 +549,10 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE USERNAME = 'smith'"
                    " AND STRVALUE IN ('blue', 'big')"),
             2);
-  EXPECT_EQ(Number("SELECT SUM(IIF(BLOBSTRING IN ('right', 'top'), 1, 100)) FROM CONFIGDISPLAY"
-                   " WHERE USERNAME = 'smith'"),
-            2);
+  EXPECT_EQ(Number("SELECT SUM(IIF(BLOBSTRING IN ('right', 'top', 'wide'), 1, 100))"
+                   " FROM CONFIGDISPLAY WHERE USERNAME = 'smith'"),
+            3);
+  EXPECT_EQ(last_layout(), layout_before) << "the one used last is no longer known";
   const auto messages_to = [](int key, int kind) {
     return Number("SELECT COUNT(*) FROM MESSAGETOUSERLIST WHERE USERID = " + std::to_string(key) +
                   " AND ADDRESSTYPE = " + std::to_string(kind));
