@@ -11,6 +11,7 @@
 #include "data/storage/backup_volume.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/derived_uid.h"
+#include "dicom/documents/sr.h"
 #include "dicom/import/rows/patient_registration.h"
 #include "dicom/object_file.h"
 #include "dicom/pstate/presentation_state.h"
@@ -64,7 +65,8 @@ class RowSearch {
   void ResolveStudyConflict();
   void RememberStudyUID(const std::string& uid);
   void SettleSeries();
-  void FollowImages();
+  std::optional<DbRow> StudyOfImages(const std::optional<DbRow>& own_study) const;
+  void FollowImages(DbRow study);
   std::vector<std::string> SubstituteSeriesUIDs(const std::optional<DbRow>& own_study) const;
   bool WasTakenFromOwnStudy(const DbRow& series) const;
   void TakeUIDs();
@@ -167,6 +169,10 @@ void RowSearch::FindInstance() {
 // though.
 bool RowSearch::IsOfOtherStudy(const std::optional<DbRow>& own_study) {
   if (!names_study_ || IsSameStudy(own_study, found_.study)) return false;
+  if (IsSameStudy(StudyOfImages(own_study), found_.study)) {
+    found_.is_study_given = true;
+    return false;
+  }
   const std::string series_uid = found_.series->AsString("SERIESINSTANCEUID");
   // The other patient whose study had the UID first may be gone by now.
   const auto is_substitute_of = [&](const std::optional<DbRow>& study) {
@@ -234,11 +240,11 @@ void RowSearch::FindParents() {
     changes_.Set(series_uid, DerivedUID({object_.StudyAttribute.StudyInstanceUID(), {}}));
   }
   found_.series = FindSeries(connection_, series_uid());
+  if (auto study = StudyOfImages(found_.study)) return FollowImages(std::move(*study));
   if (found_.series && (!found_.study || found_.study->AsInteger("INTERNALSTUDYID") !=
                                              found_.series->AsInteger("INTERNALSTUDYID"))) {
     SettleSeries();
   }
-  if (!found_.series) FollowImages();
 }
 
 // The database knows studies that were merged, corrected or given to somebody else since the object
@@ -313,27 +319,48 @@ void RowSearch::SettleSeries() {
   found_.series = std::move(own_series);
 }
 
-// What a reader has drawn on images goes where a user has moved their series meanwhile. Else it
-// would bring back the former study after that was deleted.
-void RowSearch::FollowImages() {
-  const auto* const state = dynamic_cast<const TZRDicomPS*>(&object_);
-  if (!state) return;
+// Returns where the images are on which a reader has drawn, or which were selected: in the object's
+// study or in the one to which a user has moved all of them meanwhile.
+std::optional<DbRow> RowSearch::StudyOfImages(const std::optional<DbRow>& own_study) const {
   std::set<std::string> uids;
-  for (const TImageReferenceInfo& image : state->PSAttribute.ImageReferences()) {
-    uids.insert(image.SeriesUID);
+  if (const auto* const state = dynamic_cast<const TZRDicomPS*>(&object_)) {
+    for (const auto& image : state->PSAttribute.ImageReferences()) uids.insert(image.SeriesUID);
+  } else if (const auto* const selection = dynamic_cast<const TZRDicomKO*>(&object_)) {
+    try {
+      for (const auto& image :
+           selection->SRAttribute.References(ReferenceList::CurrentRequestedProcedureEvidence)) {
+        uids.insert(image.SeriesInstanceUID);
+      }
+    } catch (const ESRException&) {
+      return std::nullopt;  // nobody can tell
+    }
   }
   std::optional<DbRow> study;
   for (const std::string& uid : uids) {
     const std::optional<DbRow> series = FindSeries(connection_, uid);
-    if (!series || !WasTakenFromOwnStudy(*series)) return;
+    if (!series) return std::nullopt;
+    if (series->AsString("MODALITY") == "PR") continue;  // it follows the images, too
     auto there = FindStudy(connection_, series->AsInteger("INTERNALSTUDYID"));
-    if (IsSameStudy(there, found_.study) || (study && !IsSameStudy(there, study))) return;
+    if (!IsSameStudy(there, own_study) && !WasTakenFromOwnStudy(*series)) return std::nullopt;
+    if (study && !IsSameStudy(there, study)) return std::nullopt;
     study = std::move(there);
   }
-  if (!study) return;
-  found_.study = std::move(study);
-  found_.is_study_given = true;
-  found_.conflict.reset();
+  return study;
+}
+
+// Else the object would bring back the former study after that was deleted. Its series may have
+// others that were drawn on images of another study by now.
+void RowSearch::FollowImages(DbRow study) {
+  const int key = study.AsInteger("INTERNALSTUDYID");
+  if (!found_.study || found_.study->AsInteger("INTERNALSTUDYID") != key) {
+    found_.study = std::move(study);
+    found_.is_study_given = true;
+    found_.conflict.reset();
+  }
+  if (!found_.series || found_.series->AsInteger("INTERNALSTUDYID") == key) return;
+  Text& uid = object_.SeriesAttribute.SeriesInstanceUID;
+  changes_.Set(uid, DerivedUID({found_.study->AsString("STUDYINSTANCEUID"), uid()}));
+  found_.series = FindSeries(connection_, uid());
 }
 
 // The UIDs that the object's series may have here where another study's has its own one: they are

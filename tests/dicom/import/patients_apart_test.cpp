@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dicom/documents/sr.h"
 #include "dicom/image/image.h"
 #include "dicom/pstate/presentation_state.h"
 #include "tests/dicom/import/import_rows.h"
@@ -373,6 +374,61 @@ TEST_F(PatientsApartTest, WhatIsDrawnLateFollowsItsImagesToAnotherPatient) {
   DbStatement(connection_, "DELETE FROM PATIENTSTUDY WHERE STUDYINSTANCEUID <> '1.7'").Execute();
   EXPECT_EQ(draw(), "1.7 MAIER^EVA");
   EXPECT_EQ(Owners(), "P1 GRUEN 0 0 0; P7 MAIER 1 3 3");
+}
+
+// A reader's states may be one series, though one of its images is somebody else's by now.
+TEST_F(PatientsApartTest, EachDrawingAndSelectionOfASeriesFollowsItsOwnImage) {
+  Import(*MakeObject(1));
+  const auto staying = MakeObject(2);
+  staying->SeriesAttribute.SeriesInstanceUID = "1.2.3.2";
+  Import(*staying);
+  for (const char* sql :
+       {"INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+        " VALUES ('P7', 'CLINIC', 'MAIER', 'EVA')",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID)"
+        " VALUES ('1.7', 'P7', 'CLINIC')",
+        "UPDATE GENERALSERIES SET STUDYINSTANCEUID = '1.7' WHERE SERIESINSTANCEUID = '1.2.3.1'"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  int number = 0;
+  const auto import = [&](TZRDicomObject& document, const std::string& series) {
+    document.SeriesAttribute.SeriesInstanceUID = series;
+    document.SeriesObjectAttribute.SetSOPInstanceUID("1.2.3.99." + std::to_string(++number));
+    const Binary bytes = document.ToBytes();
+    for (int time = 0; time < 2; ++time) {  // again after an answer that got lost
+      const auto arrived = ReadDicomObject(std::span(bytes));
+      try {
+        Import(*arrived);
+      } catch (const ESkipObject&) {
+      }
+    }
+    return Rows(
+        "SELECT STUDYINSTANCEUID FROM SERIESOBJECTS JOIN GENERALSERIES"
+        " USING (SERIESINSTANCEUID) WHERE SOPINSTANCEUID = '1.2.3.99." +
+        std::to_string(number) + "'");
+  };
+  const auto draw = [&](const std::string& series) {
+    const auto image = MakeObject(1);
+    image->SeriesAttribute.SeriesInstanceUID = series;
+    for (const std::uint16_t size : {0x0010, 0x0011}) {
+      image->DicomInfo().SetTagUint16({0x0028, size}, 64);
+    }
+    return import(*TZRDicomPS::CreateFromImage(dynamic_cast<TZRDicomImage&>(*image)), "1.2.3.98");
+  };
+  const auto select = [&](const std::string& series) {
+    const auto selection = CreateNewKO({"P1", "CLINIC", "1.2.3", "1.2.3.97", ""});
+    selection->PatientAttribute.PatientsName = "GRUEN^ANNA";
+    selection->SRAttribute.AddReference(ReferenceList::CurrentRequestedProcedureEvidence,
+                                        {"1.2.3", series, kCT, series + ".1"});
+    return import(*selection, "1.2.3.97");
+  };
+  for (int time = 0; time < 3; ++time) {
+    EXPECT_EQ(draw("1.2.3.1"), "1.7");
+    EXPECT_EQ(draw("1.2.3.2"), "1.2.3");
+    EXPECT_EQ(select("1.2.3.1"), "1.7");
+    EXPECT_EQ(select("1.2.3.2"), "1.2.3");
+  }
+  EXPECT_EQ(Owners(), "P1 GRUEN 1 3 7; P7 MAIER 1 3 7");
 }
 
 TEST_F(PatientsApartTest, LateImagesOfAMovedSeriesChangeNothingOfItsPatient) {
