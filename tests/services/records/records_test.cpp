@@ -417,6 +417,14 @@ TEST_F(RecordsTest, WhatWasDrawnOnImagesFollowsThemToAnotherStudy) {
   EXPECT_THAT(studies(), ElementsAre(wanted, wanted, wanted, wanted, former));
   move(moved, former);
   EXPECT_THAT(studies(), ElementsAre(former, former, wanted, wanted, former));
+
+  TSeriesRecordList form;  // of all series, of which the user moves one
+  for (const auto* each : {&moved, &drawn, &selected}) {
+    form.Add(*records.GetSeriesRecordWithSeriesUID(each->SeriesInstanceUID));
+  }
+  form[0].InternalStudyID = wanted;
+  records.SaveAndReturnUpdatedSeriesRecordList(form, 0, "");
+  EXPECT_THAT(studies(), ElementsAre(wanted, wanted, wanted, wanted, former));
 }
 
 TEST_F(RecordsTest, TheAuditTellsWhoCorrectedThem) {
