@@ -4,7 +4,6 @@
 #include "host/server_connection.h"
 #include "tests/services/during_change.h"
 #include "tests/services/images/render_test.h"
-#include "tests/support/blob_account.h"
 
 namespace station {
 namespace {
@@ -122,16 +121,8 @@ TEST_F(EdgeDetectionTest, NoImageKeepsOthersFromTheirEdges) {
   odd->DicomInfo().SetTagFloatArray({0x3121, 0x1010}, {0, 1e12, 0, 1e12});
   odd->SaveToFile(file);
   for (const char* uid : {"1.2.3.1.1.2", "1.2.3.1.1.3", "1.2.3.1.1.4"}) Import(uid);
-  BlobAccount account;
-  account.SetLink(BlobAccount::kDown);
-  GlobalDICOMFileSystem().Update({{.ID = "V1", .BasePath = folder_.Path()},
-                                  {.ID = "CLOUD",
-                                   .BasePath = account.URL(),
-                                   .AccountName = "account",
-                                   .AccountKey = "a2V5",
-                                   .VolumeType = TVolumeRecord::kAzure}});
   Execute(
-      "UPDATE SERIESOBJECTS SET VOLUMEID = 'CLOUD', LOCALFILEID = 'away.dcm'"
+      "UPDATE SERIESOBJECTS SET LOCALFILEID = '../elsewhere.dcm'"
       " WHERE SOPINSTANCEUID = '1.2.3.1.1.2'");
   CoEdgeDetectionService(TZRServerConnectionImpl(ServerConnection())).ProcessEdgeDetection();
   EXPECT_EQ(Number("SELECT COUNT(*) FROM EDGEDETECTIONQUEUE"), 0);
