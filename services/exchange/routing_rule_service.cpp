@@ -111,13 +111,13 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
       TClientHellandorInfoList& ClientHellandorInfoList, bool& CompleteReadingPhysicians,
       bool& CompleteReferringPhysicians) override {
     const Sql own_facilities = OwnFacilities();
-    RoutingRuleInfoList = ReadAll(
-        *this, kRules,
-        {"WHERE T.INSTITUTIONNAME = '%' OR %s ORDER BY T.RULENAME",
-         own_facilities.empty()
-             ? Sql("1 = 1")
-             : Sql("T.INSTITUTIONNAME IN (SELECT F.FACILITYNAME FROM FACILITIES F WHERE %s)",
-                   own_facilities)});
+    const Sql is_own = own_facilities.empty()
+                           ? Sql("1 = 1")
+                           : Sql("UPPER(T.INSTITUTIONNAME) IN"
+                                 " (SELECT UPPER(F.FACILITYNAME) FROM FACILITIES F WHERE %s)",
+                                 own_facilities);
+    RoutingRuleInfoList =
+        ReadAll(*this, kRules, {"WHERE T.INSTITUTIONNAME = '%' OR %s ORDER BY T.RULENAME", is_own});
     if (!RoutingRuleInfoList.empty()) {
       GetRoutingRuleDetails(RoutingRuleInfoList[0].RuleID, RoutingRuleDetailDestinationMapInfoList,
                             RoutingRuleDetailScheduleInfoList, RoutingRuleDetailSourceMapInfoList);

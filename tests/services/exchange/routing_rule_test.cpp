@@ -101,7 +101,7 @@ TEST_F(RoutingRuleTest, RulesAreSavedWithTheirDestinationsAndSeenByTheirFacility
           std::to_string(smith) + ", 1)");
   Execute("UPDATE ROLELIST SET ISREADINGPHYSICIAN = 'Y' WHERE ROLENAME = 'smith'");
 
-  const Answer answer = Post({Rule(-1, "A", "EAST"), Rule(-2, "B", "WEST"), Rule(-3, "C", " ")},
+  const Answer answer = Post({Rule(-1, "A", "East"), Rule(-2, "B", "WEST"), Rule(-3, "C", " ")},
                              {Destination(-1, "A", "PACS"), Destination(-2, "B", "ARCHIVE")});
   EXPECT_EQ(answer.result.ErrorMessage, "");
   EXPECT_THAT(answer.sent, ElementsAre(-1, -2, -3));
