@@ -218,9 +218,7 @@ bool IsPlayerNamed(DbConnection& connection, const DbRow& player, const TZRDicom
   if (PlayerName(player).IsSameName(name)) return true;
   if (player.IsNull("USERID")) return false;
   const std::string present = Text(Ask(
-      connection,
-      "SELECT DICOMNAME FROM GET_DICOMNAME_FOR_STUDYPLAYER(:STUDY, "
-      ":TYPE)",
+      connection, "SELECT DICOMNAME FROM GET_DICOMNAME_FOR_STUDYPLAYER(:STUDY, :TYPE)",
       {{"STUDY", player.AsInteger("INTERNALSTUDYID")}, {"TYPE", player.AsInteger("PLAYERTYPE")}}));
   return TZRDicomName::FromFullName(present).IsSameName(name);
 }
