@@ -1,8 +1,10 @@
 // Keeps the number of studies within a limit.
 
 #include <algorithm>
+#include <exception>
 
 #include "contract/study_purge_service.h"
+#include "foundation/log.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
@@ -14,7 +16,8 @@ namespace {
 class TStudyPurgeService : public TZRSecureRemoteADODataModule, public IStudyPurgeService {
  public:
   // The studies that came first go. One of them that is still needed stays, and no newer one goes
-  // in its place.
+  // in its place. One that can't be deleted doesn't keep the others; its failure is thrown in the
+  // end.
   void Purge(int AllowedStudyCount) override {
     const int surplus = CountStudies() - std::max(AllowedStudyCount, 0);
     if (surplus <= 0) return;
@@ -22,7 +25,16 @@ class TStudyPurgeService : public TZRSecureRemoteADODataModule, public IStudyPur
         Column<StringArray>(*this, {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY"
                                     " ORDER BY INSERTIONDATETIME, INTERNALSTUDYID ROWS ?",
                                     surplus});
-    for (const std::string& study : oldest) DeleteStudy(study);
+    std::exception_ptr first_failure;
+    for (const std::string& study : oldest) {
+      try {
+        DeleteStudy(study);
+      } catch (const std::exception& failure) {
+        LogMsgFmt("StudyPurgeService - Study %s can't be deleted: %s", study, failure.what());
+        if (!first_failure) first_failure = std::current_exception();
+      }
+    }
+    if (first_failure) std::rethrow_exception(first_failure);
   }
 
   void StudyCount(int& NumStudies) override { NumStudies = CountStudies(); }

@@ -352,5 +352,17 @@ TEST_F(RoomTest, APurgeLeavesTheNewestStudiesAndThoseThatAreNeeded) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'AUTO DELETE STUDY'"), 22);
 }
 
+TEST_F(RoomTest, AStudyThatCantBePurgedKeepsNoOther) {
+  AddStoredStudy(1, 4);
+  AddStudy(2, "1", {{"INSERTIONDATETIME", Now()}});
+  AddStoredStudy(3, 3);
+  // The patient's document would go on in the other study, but its disk is away.
+  Insert("PDFOBJECTS", {{"SOPINSTANCEUID", "1.4.1"}, {"ISPATIENTLEVELDOCUMENT", "Y"}});
+  SetVolume(folder_ / "unplugged");
+
+  EXPECT_THROW(CoStudyPurgeService(FrontEnd()).Purge(1), EROException);
+  EXPECT_THAT(Studies(), ElementsAre(1, 2));
+}
+
 }  // namespace
 }  // namespace station
