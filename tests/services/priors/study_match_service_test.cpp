@@ -419,7 +419,8 @@ TEST_F(StudyMatchTest, JobsOfAStudyAreDoneAtOnceOrDeleted) {
   }
   station.DeleteStudyMatchJobs({Uid(4), Uid(4) + ",3,1", Uid(4) + ",2"});
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 1);
-  station.DeleteStudyMatchJobs({Uid(4) + ",3"});
+  // Users who delete requests do so.
+  CoStudyMatchService(LogIn("admin")).DeleteStudyMatchJobs({Uid(4) + ",3"});
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 0);
 }
 
