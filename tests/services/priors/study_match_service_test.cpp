@@ -287,6 +287,20 @@ TEST_F(StudyMatchTest, RulesFollowAProcedureToAnotherCode) {
   EXPECT_THAT(rules.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2)));
 }
 
+TEST_F(StudyMatchTest, RulesFollowABodyPartWhoseNamesJoinOthers) {
+  CoExaminationSettingsInfoService settings(LogIn("admin"));
+  settings.PostSingleAlias("KNEE", "LEG");
+  settings.PostSingleAlias("CHEST", "HEART");
+  const int model = AddModel("StudyDate:2000");
+  Execute(
+      "UPDATE CONSTRAINTFIELDDEFS SET SOURCELOCATION = 'Match Literal', LITERALVALUE ="
+      " (SELECT MAX(ALIASID) FROM BODYPARTALIAS) WHERE FIELDNAME = 'Scheduled Body Part'");
+  CoStudyMatchService rules(LogIn("admin"));
+  EXPECT_THAT(rules.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2), Uid(3)));
+  settings.PostSingleAlias("LEG", "HEART");
+  EXPECT_THAT(rules.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(4), Uid(2), Uid(3)));
+}
+
 TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
   const int model = AddModel("StudyDate:200");  // which doesn't name the patient
   AddRule("Local", model, {});
@@ -419,7 +433,7 @@ TEST_F(StudyMatchTest, JobsOfAStudyAreDoneAtOnceOrDeleted) {
   }
   station.DeleteStudyMatchJobs({Uid(4), Uid(4) + ",3,1", Uid(4) + ",2"});
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 1);
-  // Users who delete requests do so.
+  // As users do who delete the request.
   CoStudyMatchService(LogIn("admin")).DeleteStudyMatchJobs({Uid(4) + ",3"});
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 0);
 }
