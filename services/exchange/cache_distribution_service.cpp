@@ -365,26 +365,12 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
 
   void ReplaceMachine(const TConnectionItem& stored, const TConnectionItem& machine,
                       const std::string& key) {
-    const std::string name = ZRUpperCase(machine.ConnectionItemName);
     Execute(*this, {"UPDATE CLIENTMACHINELIST SET CLIENTMACHINENAME = ?, CLIENTTYPE = ?,"
                     " LOCATION = ?, ALWAYSACTIVE = ?, PUSHTIMEOUT = ?, CLIENTKEY = ?"
                     " WHERE CLIENTMACHINENAME = ?",
-                    name, static_cast<int>(machine.ConnectionItemType), machine.Location,
+                    ZRUpperCase(machine.ConnectionItemName),
+                    static_cast<int>(machine.ConnectionItemType), machine.Location,
                     machine.AlwaysActive, machine.PushTimeout, key, stored.ConnectionItemName});
-    // No constraint takes the new name along to the paths that lead over a cache, and to the rules
-    // and studies that go to the machine.
-    if (name == stored.ConnectionItemName) return;
-    Execute(*this, {"UPDATE CONNECTIONPATHDETAILS SET CONNECTIONITEMNAME = ?"
-                    " WHERE CONNECTIONITEMNAME = ?",
-                    name, stored.ConnectionItemName});
-    Execute(*this, {"UPDATE ROUTINGDESTINATIONMAP SET DESTINATIONNAME = ?"
-                    " WHERE UPPER(DESTINATIONNAME) = ? AND DESTINATIONTYPE = 2",
-                    name, stored.ConnectionItemName});
-    Execute(*this, {"UPDATE PUSHQUEUE Q SET Q.CLIENTMACHINENAME = ? WHERE Q.CLIENTMACHINENAME = ?"
-                    " AND NOT EXISTS(SELECT 1 FROM PUSHQUEUE N WHERE N.CLIENTMACHINENAME = ?"
-                    " AND N.STUDYINSTANCEUID = Q.STUDYINSTANCEUID"
-                    " AND N.DESTUSERNAME = Q.DESTUSERNAME)",
-                    name, stored.ConnectionItemName, name});
   }
 
   // The first path that leads on from there.

@@ -143,6 +143,9 @@ TEST_F(CacheDistributionTest, StationsFindTheirStudiesAlongTheirPath) {
   std::string kept;
   caches.UpdateClientMachine("SHARED", Item(ctStandAloneCache, "moved", "moved:80"), kept);
   EXPECT_THAT(Sources("ws1"), ElementsAre("moved:80", "BRANDOLWICK")) << "under its new name";
+  Execute(
+      "UPDATE CLIENTMACHINELIST SET CLIENTMACHINENAME = 'BACK' WHERE CLIENTMACHINENAME = 'MOVED'");
+  EXPECT_THAT(Sources("ws1"), ElementsAre("moved:80", "BRANDOLWICK")) << "as lists rename it";
 
   caches.RemoveClientMachine("ws1");
   caches.RemoveConnectionPath("WEST");
