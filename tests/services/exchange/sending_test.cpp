@@ -259,6 +259,7 @@ TEST_F(SendingTest, CommitmentEndsWhenEveryObjectIsSafe) {
 }
 
 TEST_F(SendingTest, WhatComesWhileAStationAnswersIsAskedForNext) {
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "1.1.3"}, {"SERIESINSTANCEUID", "1.1"}});
   CoStorageCommitmentService service(ServerConnection());
   const int entry = AskForCommitment("2.1");
   Execute("EXECUTE PROCEDURE SET_SCQUEUE_THREAD(7, '" + Uid(1) + "', 1)");
@@ -664,6 +665,9 @@ TEST_F(SendingTest, NobodyWaitsForAnImageThatIsDeletedMeanwhile) {
   for (const std::string& uid : images_) images.Add().SOPInstanceUID = uid;
   service.SendSelectedImages(0, "Clinic", images, {}, "", 5);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 1);
+
+  AskForCommitment("2.2");  // for both, by somebody who has just sent them
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STORAGECOMMITOBJECTQUEUE"), 1);
 }
 
 TEST_F(SendingTest, ImagesThatMoveBeforeTheyAreSentOnGoWhereTheirNewStudyGoes) {
