@@ -476,12 +476,23 @@ TEST_F(SendingTest, AStepThatEndsWhileItsBeginningIsToldIsToldOfAgain) {
 
 TEST_F(SendingTest, AnExamGoesOnInTheStudyThatItsOwnIsMergedInto) {
   CoMPPSService service(admin_);
+  const auto status = [] { return Number("SELECT STATUSORDER FROM PATIENTSTUDY"); };
   service.CreateMPPS(Step("3.1", 45000, "IN PROGRESS"));
   AddStudy(2, "P1", {});
   Execute("EXECUTE PROCEDURE MERGESTUDIES('" + Uid(1) + "', '" + Uid(2) + "', 'admin')");
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 100");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 90");
+  service.CreateMPPS(Step("3.2", 45000, "IN PROGRESS"));  // the device has read its worklist before
+  EXPECT_EQ(status(), 100);
   service.SetMPPS(Step("3.1", 0, "COMPLETED"));
-  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 105);
+  EXPECT_EQ(status(), 100);
+  service.SetMPPS(Step("3.2", 0, "COMPLETED"));
+  EXPECT_EQ(status(), 105);
+
+  Insert("MPPSSERVICE", {{"SERVICEID", 7}});
+  service.AddMPPSQueue("Clinic", Uid(1), "", 5);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MPPSTRANSMITQUEUE JOIN PATIENTSTUDY"
+                   " USING (STUDYINSTANCEUID)"),
+            1);
 }
 
 // Some devices send the images first, and tell of the exam when somebody has read them already.
@@ -646,9 +657,15 @@ TEST_F(SendingTest, AStudyThatIsMergedWhileItIsSentIsSentUnderItsNewUID) {
   for (const std::string& uid : images_) {
     Execute("EXECUTE PROCEDURE SET_TRANSMITDETAIL_STATUS('" + uid + "', 7, 2)");
   }
+  CoMPPSService mpps(ServerConnection());
+  Insert("MPPSSERVICE", {{"SERVICEID", 7}});
+  mpps.AddMPPSQueue("Clinic", Uid(1), "", 5);
+  Execute("EXECUTE PROCEDURE SET_MPPSQUEUE_THREAD(7, '" + Uid(1) + "', 1)");
   Execute("EXECUTE PROCEDURE RENAME_WAITING('" + Uid(1) + "', '" + Uid(2) + "')");
   Execute("EXECUTE PROCEDURE TRANSMITSTUDY_COMPLETE('" + Uid(1) + "', 7, 1)");
+  mpps.DeleteMPPSQueue(7, Uid(1));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_TRANSMIT_STUDY"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_MPPSTRANSMIT_STUDY"), 1);
 }
 
 TEST_F(SendingTest, NobodyWaitsForAnImageThatIsDeletedMeanwhile) {
