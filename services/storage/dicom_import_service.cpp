@@ -16,6 +16,7 @@
 #include "host/services/secure_data_module.h"
 #include "services/base/return_error.h"
 #include "services/base/rows.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -191,11 +192,11 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
     return owner && !HasComeAs(*Connection(), *owner, {Trim(patient_id), Trim(issuer)});
   }
 
-  // Nothing unless the object is a video that is there.
+  // Nothing unless the object is a video that is there, and that the user may see.
   std::optional<TZRFileStream> OpenVideo(const std::string& sop_uid) {
     OpenQuery row(*this, {"SELECT VOLUMEID, LOCALFILEID, TRANSFERSYNTAXUID FROM SERIESOBJECTS"
                           " WHERE SOPINSTANCEUID = ? AND FILEEXISTS = 'Y'",
-                          sop_uid});
+                          ObjectUIDIfVisible(*this, SessionUserID(), sop_uid)});
     if (!row.Fetch() || !IsVideoTransferSyntax(GetTransferSyntaxFromUID(row[2].AsString()))) {
       return std::nullopt;
     }

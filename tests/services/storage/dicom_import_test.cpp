@@ -69,6 +69,9 @@ TEST_F(DicomImportTest, AVideoIsStoredAndComesBackAsAFile) {
   EXPECT_THAT(ReadWholeFile(file).substr(4), StartsWith("ftyp"));
   std::filesystem::remove(file);
   EXPECT_EQ(import_.GetMediaFile("1.9"), "");
+  AddUser("GUEST");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'GUEST'");
+  EXPECT_EQ(CoDICOMImportService(LogIn("GUEST")).GetMediaFile(uid), "") << "of somebody else's";
 
   // Once more it is another object of the series.
   EXPECT_EQ(Import(video, "/../odd"), "");
