@@ -13,6 +13,7 @@
 #include "host/station_task.h"
 #include "services/base/rows.h"
 #include "services/base/stored_setting.h"
+#include "services/base/visibility.h"
 #include "services/exchange/machine_paths.h"
 
 namespace station {
@@ -33,7 +34,7 @@ constexpr const char* kStudiesSql = R"(
          S.ACCESSIONNUMBER, S.PATIENTID, S.ISSUEROFPATIENTID, Q.DESTUSERNAME, -1 AS COMPRESSION
     FROM PUSHQUEUE Q JOIN WORKLISTDISPLAY S ON S.STUDYINSTANCEUID = Q.STUDYINSTANCEUID
    WHERE UPPER(Q.CLIENTMACHINENAME) = UPPER(?)
-   ORDER BY Q.PRIORITY, Q.TIMEADDED, Q.STUDYINSTANCEUID ROWS ?)";
+   ORDER BY Q.PRIORITY, Q.TIMEADDED, Q.STUDYINSTANCEUID)";
 
 // Raw images are only for stations that show them.
 constexpr const char* kObjectsSql = R"(
@@ -151,13 +152,18 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
                       " AND UPPER(CLIENTMACHINENAME) = UPPER(?)",
                       machine_name});
     });
-    queue.StudyObjectsInfoList = Rows<TPushStudyObjectsInfoArray>(
-        *this, {kStudiesSql, machine_name, std::max(count, 0)},
-        [&](const DbStatement& row, TPushStudyObjectsInfo& study) {
-          const std::string user = row["DESTUSERNAME"].AsString();
-          if (compress) Compress(user == "SYSTEM" ? session_user : user, study);
-          complete(row, study);
-        });
+    // The images of others can't be loaded by this user.
+    RowReader reader(TPushStudyObjectsInfo::Type);
+    OpenQuery row(*this, {kStudiesSql, machine_name});
+    while (std::ssize(queue.StudyObjectsInfoList) < count && row.Fetch()) {
+      const int key = row["INTERNALSTUDYID"].AsInteger();
+      if (!ReadsStudy(*this, SessionUserID(), key, StudyScope::Open)) continue;
+      TPushStudyObjectsInfo& study = queue.StudyObjectsInfoList.Add();
+      reader.Read(row, study);
+      const std::string user = row["DESTUSERNAME"].AsString();
+      if (compress) Compress(user == "SYSTEM" ? session_user : user, study);
+      complete(row, study);
+    }
     return queue;
   }
 
