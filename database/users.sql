@@ -359,8 +359,9 @@ BEGIN
     INSERT INTO USERNAMEHISTORY (USERID, USERNAME) VALUES (NEW.USERID, NEW.USERNAME);
 END^
 
--- Settings, hanging protocols, reports to be signed, alerts and routing rules (where destinations of type 1
--- are users) know their user by name. What a user has published stays when the user goes.
+-- Settings, hanging protocols, reports to be signed, alerts, studies for the caches of machines and routing
+-- rules (where destinations of type 1 are users) know their user by name. What a user has published stays
+-- when the user goes.
 CREATE TRIGGER USERLIST_SETTINGS FOR USERLIST AFTER UPDATE OR DELETE
 AS
 BEGIN
@@ -388,6 +389,7 @@ BEGIN
   UPDATE ROUTINGDESTINATIONMAP SET DESTINATIONNAME = NEW.USERNAME
    WHERE DESTINATIONNAME = OLD.USERNAME AND DESTINATIONTYPE = 1;
   UPDATE ROUTINGDESTINATIONMAP SET USERNAME = NEW.USERNAME WHERE USERNAME = OLD.USERNAME;
+  EXECUTE PROCEDURE MOVE_ROWS('PUSHQUEUE', 'DESTUSERNAME', OLD.USERNAME, NEW.USERNAME);
 END^
 
 -- Routing rules know physicians by their full name, of which they hold the beginning.

@@ -181,6 +181,26 @@ TEST_F(SendingTest, StudiesWaitForMachinesThatAreThere) {
   EXPECT_EQ(Number(waiting), 0) << "a study that waits can't make room";
 }
 
+TEST_F(SendingTest, AMachineLoadsWhatItsUserMaySeeAsTheRecipientPrefersIt) {
+  AddUser("smith");
+  AddUser("guest");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'guest'");
+  Insert("CLIENTMACHINELIST", {{"CLIENTMACHINENAME", "PC"}});
+  Insert("COMPRESSIONSETTINGS", {{"ENTRYID", 1}, {"PRESET", "None"}, {"TRANSFERSYNTAX", 5}});
+  Insert("CONFIG",
+         {{"USERNAME", "smith"}, {"ITEM", "User Compression Preset"}, {"STRVALUE", "None"}});
+  const ServiceConnection smith = LogIn("smith");
+  CoStudyTransmitService(admin_).SendStudy(1, "smith", Uid(1), "", 5, false, false, 0);
+  const auto waiting = [](const ServiceConnection& user) {
+    return CoPushToCacheService(user).GetStudyListOnly("PC", 5, false).StudyObjectsInfoList;
+  };
+  EXPECT_THAT(waiting(LogIn("guest")), IsEmpty());
+  ASSERT_EQ(waiting(smith).size(), 1);
+  EXPECT_EQ(waiting(smith)[0].Compression, 5);
+  Execute("UPDATE USERLIST SET USERNAME = 'jones' WHERE USERNAME = 'smith'");
+  EXPECT_EQ(waiting(admin_)[0].Compression, 5) << "under the new name, too";
+}
+
 // Though the session of somebody who didn't log out is there, too.
 TEST_F(SendingTest, AMachineIsToldOfAStudyOnce) {
   AddUser("smith");
