@@ -3,6 +3,7 @@
 #include <deque>
 #include <exception>
 #include <optional>
+#include <set>
 
 #include "contract/dicom_connection_services.h"
 #include "data/dicomtypes/dicom_dates.h"
@@ -80,7 +81,7 @@ class PriorSource {
   StringArray FindHere(const TDicomQueryInfo& query) const;
   StringArray FindInArchive(const TDicomQueryInfo& query) const;
 
-  void ProcessStudyHere(const std::string& study_uid);
+  void ProcessStudyHere(const std::string& study_uid, const std::string& found_uid);
   void Route(const std::string& study_uid);
   void Schedule(const std::string& study_uid, int status, int tracker_id);
   void Request(const std::string& study_uid);
@@ -147,13 +148,16 @@ StringArray PriorSource::FindInArchive(const TDicomQueryInfo& query) const {
 
 void PriorSource::Process() {
   counts_ = {};
-  for (const std::string& study_uid : found_studies_) {
+  std::set<std::string> known{reference_.StudyUID};
+  for (const std::string& found_uid : found_studies_) {
     if (cap_ && (counts_.found >= *cap_ || counts_.requested >= 2 * *cap_)) break;
-    if (study_uid == reference_.StudyUID) continue;
-    if (StudyExistsLocally(db_, study_uid)) {
-      if (relevant_->DoesStudyMatch(study_uid)) ProcessStudyHere(study_uid);
+    const std::optional<std::string> study_uid = FindStudyHere(db_, found_uid);
+    if (study_uid) {
+      // What is one exam here may be several studies there.
+      const bool is_new = known.insert(*study_uid).second;
+      if (is_new && relevant_->DoesStudyMatch(*study_uid)) ProcessStudyHere(*study_uid, found_uid);
     } else if (!IsThisStation()) {
-      Request(study_uid);
+      Request(found_uid);
       ++counts_.requested;
     }
   }
@@ -163,7 +167,7 @@ void PriorSource::Process() {
   }
 }
 
-void PriorSource::ProcessStudyHere(const std::string& study_uid) {
+void PriorSource::ProcessStudyHere(const std::string& study_uid, const std::string& found_uid) {
   if (StudyHasObjects(db_, study_uid)) {
     ++counts_.found;
     if (counts_.tracker_id == 0 || counts_.scheduled < *cap_ - counts_.routed) {
@@ -173,7 +177,7 @@ void PriorSource::ProcessStudyHere(const std::string& study_uid) {
     }
   } else if (!IsThisStation()) {
     ++counts_.found;
-    Request(study_uid);
+    Request(found_uid);
   } else if (StudyContainsAnyImage(db_, study_uid)) {
     ++counts_.found;
     Route(study_uid);

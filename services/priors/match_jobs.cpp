@@ -32,6 +32,7 @@ class Matches {
   explicit Matches(DbClient& db) : db_(db) {}
 
   bool DoesStudyMatch(const TZRStudyMatchJobInfo& job) {
+    if (job.StudyUID == job.RefStudyUID) return false;  // it has joined that one
     const auto [relevant, is_new] =
         relevant_.try_emplace({job.ModelID, job.RefStudyUID}, db_, job.ModelID, job.RefStudyUID);
     return relevant->second.DoesStudyMatch(job.StudyUID);
@@ -88,6 +89,15 @@ void RouteMatched(DbClient& db, const ServiceConnection& neighbours) {
   });
 }
 
+// Has the jobs of a study whose images have joined another one go on with that. Returns its UID.
+std::string FollowStudy(DbClient& db, const std::string& study_uid) {
+  const std::string uid_here = FindStudyHere(db, study_uid).value_or(study_uid);
+  if (uid_here != study_uid) {
+    Execute(db, {"UPDATE STUDYMATCHJOBS SET STUDYUID = ? WHERE STUDYUID = ?", uid_here, study_uid});
+  }
+  return uid_here;
+}
+
 bool HasAny(DbClient& db, const std::string& study_uid, SqlName counted) {
   return Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY S"
                          " JOIN STUDYDETAILCOUNT C ON C.INTERNALSTUDYID = S.INTERNALSTUDYID"
@@ -128,7 +138,8 @@ void RouteToAllDestinations(DbClient& db, const ServiceConnection& neighbours,
 }
 
 void PerformScheduledStudyMatchJobs(DbClient& db, const ServiceConnection& neighbours,
-                                    const std::string& study_uid) {
+                                    const std::string& fetched_uid) {
+  const std::string study_uid = FollowStudy(db, fetched_uid);
   Matches matches(db);
   const auto jobs = ReadAll(db, kJobs, {"WHERE T.STUDYUID = ? ORDER BY T.JOBID", study_uid});
   ForEachJob(db, jobs, [&](const TZRStudyMatchJobInfo& job) {
@@ -139,7 +150,8 @@ void PerformScheduledStudyMatchJobs(DbClient& db, const ServiceConnection& neigh
   });
 }
 
-void UpdateStudyMatchJobStatus(DbClient& db, const std::string& study_uid, bool request_success) {
+void UpdateStudyMatchJobStatus(DbClient& db, const std::string& fetched_uid, bool request_success) {
+  const std::string study_uid = FollowStudy(db, fetched_uid);
   if (StudyHasObjects(db, study_uid) || (request_success && StudyContainsAnyImage(db, study_uid))) {
     Execute(db, {"UPDATE STUDYMATCHJOBS SET STATUS = ? WHERE STUDYUID = ? AND STATUS = ?",
                  kRequested, study_uid, kNeedRequest});
@@ -177,9 +189,10 @@ void AddStudyMatchAssociation(DbClient& db, const std::string& primary_study_uid
                primary_study_uid, matched_study_uid});
 }
 
-bool StudyExistsLocally(DbClient& db, const std::string& study_uid) {
-  return Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid})
-      .has_value();
+std::optional<std::string> FindStudyHere(DbClient& db, const std::string& study_uid) {
+  return Value<std::string>(db, {"SELECT S.STUDYINSTANCEUID FROM FIND_STUDY(?, NULL, NULL, NULL) F"
+                                 " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = F.INTERNALSTUDYID",
+                                 study_uid});
 }
 
 bool StudyHasObjects(DbClient& db, const std::string& study_uid) {

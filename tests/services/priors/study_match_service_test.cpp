@@ -396,6 +396,34 @@ TEST_F(StudyMatchTest, WhatAnArchiveHasIsRequestedAndGoesOutUpToTheCap) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBSTRACKER"), 0);
 }
 
+// Devices may give one exam several UIDs.
+TEST_F(StudyMatchTest, WhatHasJoinedAnExamHereGoesOutWithIt) {
+  RegisterService(
+      "DicomFindService", []() -> std::unique_ptr<Service> { return std::make_unique<Archive>(); },
+      1);
+  Insert("SERVICELIST", {{"SERVICEID", 5}, {"SERVICENAME", "OLD"}});
+  AddRule("OLD", AddModel("PatientID"), {});
+  const auto join = [](const char* uid, int study) {
+    Insert("STUDYUIDHISTORY", {{"INTERNALSTUDYID", study}, {"STUDYINSTANCEUID", uid}});
+  };
+  join("2010", 1);
+  join("2009", 2);
+  join("2008", 2);
+  CoStudyMatchService station = Station();
+  station.ProcessRelevantPriors(Uid(1), "R");
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2"));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REQUESTLIST"), 7);
+
+  Sender::sent.clear();
+  join("2007", 3);
+  join("2006", 1);
+  station.UpdateStudyMatchJobStatus("2007", true);
+  station.UpdateStudyMatchJobStatus("2006", true);
+  station.ProcessStudyMatchJobs();
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.3 2"));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 5);
+}
+
 TEST_F(StudyMatchTest, JobsOfAStudyAreDoneAtOnceOrDeleted) {
   const int model = AddModel("PatientID");
   AddRule("Local", model, {});
