@@ -28,7 +28,7 @@ ProviderDefinition Open(const std::string& name, const std::string& table,
 }
 
 // A caller's own query may lack a column.
-bool HasColumn(const RowColumns& columns, const char* name) {
+bool HasColumn(const RowColumns& columns, std::string_view name) {
   return std::ranges::find(columns, name, &DbColumn::name) != columns.end();
 }
 
@@ -49,9 +49,16 @@ bool SaltPassword(RecordUpdate& update) {
   const std::string sent = row.AsString("USERPASSWORD");
   if (!IsTypedPassword(sent)) return false;
   const std::string legacy = LegacyText(sent);
-  const SaltedPassword password(legacy.empty() ? sent : legacy);
-  row.Set("USERPASSWORD", password.form);
-  row.Set("ACCOUNTNOTE", password.salt);
+  ColumnValues password;
+  AddNewPassword(password, legacy.empty() ? sent : legacy);
+  for (const auto& [column, value] : password) {
+    if (HasColumn(row.Columns(), column.Text())) row.Set(column.Text(), value);
+  }
+  if (!row.IsStored()) return false;
+  const int user_id = row.AsInteger("USERID");
+  // There may have been more of them since the list was read.
+  Execute(update.db, {"UPDATE USERLIST SET LOGINFAILURES = 0 WHERE USERID = ?", user_id});
+  if (user_id != update.caller.user_id) EndOtherSessions(update.db, user_id, "");
   return false;
 }
 

@@ -4,11 +4,9 @@
 
 #include "data/access/sql.h"
 #include "foundation/crypt.h"
-#include "foundation/dates.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
-#include "services/base/table.h"
 #include "services/users/passwords.h"
 
 namespace station {
@@ -83,15 +81,6 @@ void KeepAccount(TUserInfo& user, const TUserInfo& stored) {
   user.InternalRoleID = stored.InternalRoleID;
 }
 
-void AddNewPassword(ColumnValues& columns, const std::string& typed, TDateTime changed = Now()) {
-  // Without a password, as users of the directory come, nobody may log in by an empty one.
-  const SaltedPassword password(typed.empty() ? TZRCrypt::FIPSCompliantGenRandom(16) : typed);
-  columns.push_back({"USERPASSWORD", password.form});
-  columns.push_back({"ACCOUNTNOTE", password.salt});
-  columns.push_back({"PASSWORDTIMESTAMP", changed});
-  columns.push_back({"LOGINFAILURES", 0});  // users who forget a password try a few
-}
-
 void ExpirePassword(DbClient& db, int user_id) {
   Call(db, "SET_PASSWORDEXPIRE", {{"USERID", user_id}});
 }
@@ -106,6 +95,15 @@ bool IsTypedPassword(const std::string& password) {
   if (password.size() != kStoredPasswordLength) return !password.empty();
   return password != HiddenPassword() &&
          password.find_first_not_of("0123456789ABCDEF") != password.npos;
+}
+
+void AddNewPassword(ColumnValues& columns, const std::string& typed, TDateTime changed) {
+  // Without a password, as users of the directory come, nobody may log in by an empty one.
+  const SaltedPassword password(typed.empty() ? TZRCrypt::FIPSCompliantGenRandom(16) : typed);
+  columns.push_back({"USERPASSWORD", password.form});
+  columns.push_back({"ACCOUNTNOTE", password.salt});
+  columns.push_back({"PASSWORDTIMESTAMP", changed});
+  columns.push_back({"LOGINFAILURES", 0});  // users who forget a password try a few
 }
 
 TUserInfo ReadUserInfo(DbClient& db, int user_id) {

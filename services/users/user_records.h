@@ -4,6 +4,8 @@
 
 #include "contract/tessarondel.h"
 #include "database/connection/db_statement.h"
+#include "foundation/dates.h"
+#include "services/base/table.h"
 
 namespace station {
 
@@ -23,6 +25,8 @@ std::string HiddenPassword();
 // False for none, and for a stored password that comes back, also when another one has taken its
 // place meanwhile.
 bool IsTypedPassword(const std::string& password);
+// What a new password changes in the row of its user.
+void AddNewPassword(ColumnValues& columns, const std::string& typed, TDateTime changed = Now());
 
 // Returns a record with the InternalUserID -1 if there is no such user with a group and a role.
 TUserInfo ReadUserInfo(DbClient& db, int user_id);

@@ -60,10 +60,18 @@ TEST_F(PasswordsTest, APasswordFromTheListOfUsersIsStoredAsAnyOther) {
   for (const std::string& sent : {std::string("New 1"), TZRCrypt().EncryptUnicodeString("New 1")}) {
     users.Open();
     ASSERT_TRUE(users.Locate({"USERNAME"}, {"smith"}));
+    Execute(
+        "UPDATE USERLIST SET LOGINFAILURES = 9, LASTLOGINFAILURE = UTC_NOW(),"
+        " PASSWORDTIMESTAMP = '2000-01-01' WHERE USERNAME = 'smith'");
     users.Set("USERPASSWORD", sent);
     ASSERT_EQ(users.ApplyUpdates(), 0);
     EXPECT_EQ(Number("SELECT COUNT(*) FROM USERLIST WHERE USERPASSWORD = '" + sent + "'"), 0);
-    EXPECT_EQ(smith.ChangeUserPassword(smith_id, "New 1", "Own 1").ErrorCode, 0);
+    EXPECT_ANY_THROW(smith.GetUser(smith_id)) << "who logged in with the former one";
+    bool existing, locked_out, deactivated, expired;
+    EXPECT_NE(CoLogin(FrontEnd())
+                  .Login("smith", "New 1", true, existing, locked_out, "PC", deactivated, expired),
+              "");
+    EXPECT_FALSE(expired);
     users.Close();
   }
 }
