@@ -102,7 +102,7 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
   TDBPostResultInfo UpdateClientMachine(const std::string& AClientMachineName,
                                         const TConnectionItem& AConnectionItem,
                                         std::string& ClientKey) override {
-    return WriteScope([&](TDBPostResultInfo& result) {
+    return WriteBesideOthers([&](TDBPostResultInfo& result) {
       const auto stored = FindMachine(*this, AClientMachineName);
       if (!stored) {
         result.Status = TDBResultStatus::dbrsCustomError;
@@ -117,7 +117,7 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
   }
 
   bool UpdateClientKey(const std::string& AClientMachineName, std::string& ANewClientKey) override {
-    return ChangeScope([&] {
+    return ChangeBesideOthers([&] {
       const auto stored = FindMachine(*this, AClientMachineName);
       if (!stored || !IsCache(*stored)) return false;
       ANewClientKey = NewClientKey(*stored);
@@ -174,7 +174,7 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
   void UpdateConnectionPath(const TConnectionPath& AnOldConnectionPath,
                             const TConnectionPath& ANewConnectionPath,
                             bool& AllOldClientMappingsMigrated) override {
-    AllOldClientMappingsMigrated = ChangeScope([&] {
+    AllOldClientMappingsMigrated = ChangeBesideOthers([&] {
       const std::string& old_name = AnOldConnectionPath.ConnectionPathName;
       StringArray clients;
       if (!old_name.empty()) {
@@ -197,7 +197,7 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
   }
 
   void AddConnectionPath(const TConnectionPath& AConnectionPath) override {
-    ChangeScope([&] {
+    ChangeBesideOthers([&] {
       InsertPath(*this, AConnectionPath);
       AddCachesOf(AConnectionPath);
     });
@@ -217,7 +217,7 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
 
   void AddClientConnectionPathMapping(const std::string& AClientName,
                                       const std::string& AConnectionPathName) override {
-    ChangeScope([&] { MapMachine(*this, AClientName, AConnectionPathName); });
+    ChangeBesideOthers([&] { MapMachine(*this, AClientName, AConnectionPathName); });
   }
 
   void RemoveClientConnectionPathMapping(const std::string& AClientName) override {
@@ -230,7 +230,7 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
 
   void UpdateClientConnectionPathMapping(const TConnectionItem& AConnectionItem, const std::string&,
                                          const std::string& NewConnectionPathName) override {
-    ChangeScope([&] {
+    ChangeBesideOthers([&] {
       const std::string client = ZRUpperCase(AConnectionItem.ConnectionItemName);
       RegisterMachine(*this, client, AConnectionItem);
       if (FindMachine(*this, client)->ConnectionItemType == ctTessarondel) {
