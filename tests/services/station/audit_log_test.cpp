@@ -77,6 +77,21 @@ TEST_F(AuditLogTest, WhoeverChangesARowBreaksItsSeal) {
   EXPECT_FALSE(patient().Integrity);
 }
 
+// Else the whole past would seem forged when an administrator moves a status.
+TEST_F(AuditLogTest, EntriesStayAsTheyWereWhenStatusesMove) {
+  LogStudy(1, "admin", "completed");
+  EXPECT_TRUE(SealAuditRows(9));
+  const int moved = Number("SELECT STATUSORDER FROM UPDATESTATUS(1, 120)");
+  CoAuditLogService log(FrontEnd());
+  const auto at_status = [&](int order) {
+    return log.GetStudyLogList(0, 0, 0, order, order, "", "", "", "", "", "", true, 0, 9);
+  };
+  ASSERT_EQ(at_status(moved).size(), 1U);
+  EXPECT_TRUE(at_status(moved)[0].Integrity);
+  EXPECT_TRUE(at_status(120).empty());
+  EXPECT_EQ(log.GetLatestNotMatchingStatusFromAudit(Uid(1), 120), moved);
+}
+
 TEST_F(AuditLogTest, LogsAreReadPageByPage) {
   for (const char* what : {"one", "two", "three"}) LogStudy(1, "admin", what);
   LogStudy(2, "admin", "four");
