@@ -305,6 +305,10 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
             1);
   EXPECT_THAT(PostPresets(admin, {}, {lung.WindowLevelID}).result.ErrorMessage,
               HasSubstr("Chest is in use by the station Scanner"));
+  TWindowLevelInfo given_away = lung;
+  given_away.UserID = jones;
+  EXPECT_THAT(PostPresets(admin, {given_away}).result.ErrorMessage,
+              HasSubstr("Chest is in use by the station Scanner"));
 
   // So do hanging protocols of users with their own.
   for (const char* sql :
