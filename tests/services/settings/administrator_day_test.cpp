@@ -190,9 +190,13 @@ TEST_F(AdministratorDayTest, UsersSeeTheStationsThatSendTheirPatients) {
   TStationServiceInfo own = Station("Own"), other = Station("Other");
   own.ReceiveServiceSupport = other.ReceiveServiceSupport = true;
   own.ReceiveServiceIssuerOfPatientID = "Clinic";
+  own.ReceiveServiceInstitutionName = "East";
   other.ReceiveServiceIssuerOfPatientID = "Hospital";
   PostStations({own, other});
-  AddUser("smith");
+  const int smith = AddUser("smith");
+  Execute("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (1, 'EAST')");
+  Execute("INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID) VALUES (:ID, 1)",
+          {{"ID", smith}});
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4 WHERE GROUPNAME = 'smith'");
   Execute(
       "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"

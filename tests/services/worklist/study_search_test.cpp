@@ -407,7 +407,7 @@ TEST_F(StudyVisibilityTest, StudiesFollowTheirPeopleAndFacilities) {
   EXPECT_EQ(Seen(), (Found{1}));
   for (const char* name : {"EAST", "East"}) Insert("ROUTINGLIST", {{"INSTITUTIONNAME", name}});
   Insert("SERVICELIST", {{"SERVICEID", 7}});
-  Insert("RECEIVESERVICE", {{"SERVICEID", 7}, {"INSTITUTIONNAME", "EAST"}});
+  Insert("RECEIVESERVICE", {{"SERVICEID", 7}, {"INSTITUTIONNAME", "East"}});
   Execute("UPDATE FACILITIES SET FACILITYNAME = 'NORTH' WHERE FACILITYNAME = 'EAST'");
   EXPECT_EQ(Seen(), (Found{1}));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGLIST WHERE INSTITUTIONNAME = 'NORTH'"), 2);
