@@ -53,6 +53,18 @@ constexpr const char* kOtherUserNamesSql = R"(
    WHERE H.USERNAME = :NAME
      AND H.USERID = COALESCE((SELECT USERID FROM USERLIST WHERE USERNAME = :NAME), H.USERID))";
 
+// Of a user's facilities, with those that they had before.
+constexpr const char* kFacilityNamesSql = R"(
+  SELECT UPPER(F.FACILITYNAME)
+    FROM USERTOFACILITYMAP M
+    JOIN FACILITIES F ON F.INTERNALFACILITYID = M.INTERNALFACILITYID
+   WHERE M.INTERNALUSERID = :ID
+   UNION
+  SELECT F.FACILITYNAME
+    FROM USERTOFACILITYMAP M
+    JOIN FACILITYFORMERNAMES F ON F.INTERNALFACILITYID = M.INTERNALFACILITYID
+   WHERE M.INTERNALUSERID = :ID)";
+
 // The status of a study then, by the number that it has today.
 constexpr SqlName kStatusOrder =
     "COALESCE((SELECT FIRST 1 V.STATUSORDER FROM STUDYSTATUSVALUES V WHERE V.STATUS = T.STATUS),"
@@ -160,7 +172,8 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     return ReadSealed<TZRPatientLogInfoList>(*this, kPatientAccess, log);
   }
 
-  // A trail is whole: it begins with the first entry, whatever the identifiers were then.
+  // A trail is whole for all who see its study or patient: it begins with the first entry, whatever
+  // the identifiers and the status were then, and whoever it was.
   TZRStudyLogInfoList GetStudyAuditTrail(TDateTime, TDateTime, const std::string& StudyUID,
                                          bool NewSearch, int LastEntryID,
                                          int QueryMaxRecords) override {
@@ -168,7 +181,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     uids.push_back(StudyUID);
     TSQLSelect log = SealedRows(kStudyAccess, kPatientName);
     log.AddCriteria({"T.STUDYINSTANCEUID IN %s", InList(uids)});
-    AddVisible(log, kStudyAccess);
+    if (!SeesStudy(*this, CallerID(0), StudyUID)) AddVisible(log, kStudyAccess);
     AddPage(log, "T.ENTRYID + 0", NewSearch, LastEntryID, QueryMaxRecords);
     return ReadSealed<TZRStudyLogInfoList>(*this, kStudyAccess, log);
   }
@@ -189,7 +202,11 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     }
     TSQLSelect log = SealedRows(kPatientAccess, kPatientName);
     log.AddCriteria(identities.SQLSubCriteria());
-    AddVisible(log, kPatientAccess);
+    const auto patient = Value<int>(*this, {"SELECT INTERNALPATIENTID FROM PATIENTMODULE"
+                                            " WHERE PATIENTID = STORED_PATIENTID(?)"
+                                            " AND ISSUEROFPATIENTID = STORED_ISSUER(?)",
+                                            PatientID, Issuer});
+    if (!patient || !SeesPatient(*this, CallerID(0), *patient)) AddVisible(log, kPatientAccess);
     AddPage(log, "T.ENTRYID + 0", NewSearch, LastEntryID, QueryMaxRecords);
     return ReadSealed<TZRPatientLogInfoList>(*this, kPatientAccess, log);
   }
@@ -351,13 +368,10 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
       return;
     }
     if (&table == &kStudyAccess) {
-      log.AddCriteria(
-          {"%s BETWEEN ? AND ?", kStatusOrder, visible.StatusStart, visible.StatusEnd});
-      std::vector<std::string> facilities;
-      for (const TUserFacilityInfo& facility : user->UserFacilityList) {
-        facilities.push_back(facility.FacilityName);
-      }
-      if (!facilities.empty()) log.AddCriteria(IsIn("T.INSTITUTIONNAME", facilities));
+      log.AddCriteria({"%s BETWEEN ? AND ?", kStatusOrder, visible.StatusStart, visible.StatusEnd});
+      const StringArray facilities =
+          Column<StringArray>(*this, kFacilityNamesSql, {{"ID", reader}});
+      if (!facilities.empty()) log.AddCriteria(IsIn("UPPER(T.INSTITUTIONNAME)", facilities));
     }
     log.AddCriteria(VisibleIssuers(*user, "T.ISSUEROFPATIENTID"));
     log.AddCriteria(DoneInFacilities(*user));

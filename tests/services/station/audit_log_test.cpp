@@ -191,6 +191,21 @@ TEST_F(AuditLogTest, ReadersSeeOnlyWhatTheirGroupMaySee) {
   EXPECT_THAT(What(StudyLog(connection)), ElementsAre("completed"));
   EXPECT_THAT(What(UserLog(connection, "ALL", 2)), ElementsAre("completed"));
   EXPECT_TRUE(CoAuditLogService(connection).GetStudyAuditTrail(0, 0, Uid(2), true, 0, 9).empty());
+
+  // What was done before the exam got its status and the facility its name, and by others.
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 7}, {"FACILITYNAME", "EAST"}});
+  Insert("USERTOFACILITYMAP", {{"INTERNALUSERID", reader}, {"INTERNALFACILITYID", 7}});
+  Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'EAST' WHERE INTERNALSTUDYID = 1");
+  LogStudy(1, "reader", "read");
+  Execute("UPDATE FACILITIES SET FACILITYNAME = 'NORTH' WHERE INTERNALFACILITYID = 7");
+  EXPECT_THAT(What(StudyLog(connection)), ElementsAre("read"));
+  LogPatient("1", "admin", "update");
+  CoAuditLogService log(connection);
+  EXPECT_THAT(What(log.GetStudyAuditTrail(0, 0, Uid(1), true, 0, 9)),
+              ElementsAre("read", "completed"));
+  EXPECT_THAT(What(log.GetPatientAuditTrail(0, 0, "1", "CITY", true, 0, 9)), ElementsAre("update"));
+  Execute("DELETE FROM USERTOFACILITYMAP");
+  Execute("DELETE FROM STUDYACCESS WHERE ACCESSTYPE = 'read'");
   restrict(1);
   EXPECT_TRUE(StudyLog(connection).empty());
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 0}, {"USERID", reader}});
