@@ -104,6 +104,7 @@ Named Resolve(DbClient& db, const Person& person) {
   return named;
 }
 
+// One of several namesakes, or somebody who has become a user since, isn't who was named so far.
 bool HasRole(DbClient& db, const Named& person, int study) {
   const TStudyPlayer& name = person.player;
   const auto same = [](SqlName column, const std::string& part) {
@@ -111,9 +112,9 @@ bool HasRole(DbClient& db, const Named& person, int study) {
   };
   return Value<int>(db,
                     {"SELECT 1 FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?"
-                     " AND COALESCE(INTERNALFACILITYID, 0) = ? AND COALESCE(USERID, ?) = ?"
+                     " AND COALESCE(INTERNALFACILITYID, 0) = ? AND COALESCE(USERID, -1) = ?"
                      " AND %s AND %s AND %s AND %s AND %s",
-                     study, name.PlayerType, person.facility, person.user_id, person.user_id,
+                     study, name.PlayerType, person.facility, KnownUser(db, name, person.user_id),
                      same("LASTNAME", name.LastName), same("FIRSTNAME", name.FirstName),
                      same("MIDDLENAME", name.MiddleName), same("NAMEPREFIX", name.NamePrefix),
                      same("NAMESUFFIX", name.NameSuffix)})

@@ -78,13 +78,6 @@ IntArray FacilitiesFor(DbClient& db, TStudyPlayerType type, int user_id) {
   }
 }
 
-// The database finds users by family and given name only, and prefers the study's earlier player.
-int KnownUser(DbClient& db, const TName& name, int user_id) {
-  if (user_id > 0) return user_id;
-  const IntArray bearers = GetUserIDsWithName(db, name);
-  return bearers.size() == 1 ? bearers.front() : -1;
-}
-
 // The only one where the player may have the role, or the one that the study named for it so far.
 std::optional<int> FacilityOf(DbClient& db, const TStudyPlayer& player, int user_id, int study) {
   const IntArray possible = FacilitiesFor(db, player.PlayerType, KnownUser(db, player, user_id));
@@ -139,6 +132,12 @@ std::string FullName(const TZRPhysicianInfo& person) {
   return TZRDicomName{person.FamilyName, person.GivenName, person.MiddleName,
                       person.Prefix,     person.Suffix,    {}}
       .FullName();
+}
+
+int KnownUser(DbClient& db, const TName& name, int user_id) {
+  if (user_id > 0) return user_id;
+  const IntArray bearers = GetUserIDsWithName(db, name);
+  return bearers.size() == 1 ? bearers.front() : -1;
 }
 
 bool IsSameName(const TName& a, const TName& b) {

@@ -38,6 +38,11 @@ std::string FullName(const TZRPhysicianInfo& person);
 TName NameOf(const TZRPhysicianInfo& person);
 bool IsSameName(const TName& a, const TName& b);
 
+// Returns the given user or, if that is none, the only one with the name; -1 if there isn't just
+// one. The database finds users by family and given name only, and prefers the study's earlier
+// player.
+int KnownUser(DbClient& db, const TName& name, int user_id);
+
 // Returns the players of the studies; within a study they are ordered by type, and consulting
 // physicians as they were entered. Users have their present names.
 std::vector<StudyPlayer> ReadStudyPlayers(DbClient& db, const IntArray& studies);

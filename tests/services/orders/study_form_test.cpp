@@ -192,6 +192,25 @@ TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
       << "a user who has been deleted";
 }
 
+// The device told the name only.
+TEST_F(StudyFormTest, TheNamesakeWhomTheUserChoosesGetsTheStudy) {
+  AddStudy(1, "P1", {{"STATUSORDER", 120}});
+  for (const int type : {0, 1}) {
+    Insert("STUDYPLAYERLIST",
+           {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", type}, {"LASTNAME", "House"}});
+  }
+  const int first = AddUser("HOUSE1"), second = AddUser("HOUSE2");
+  Execute("UPDATE USERLIST SET LASTNAME = 'House', FIRSTNAME = NULL WHERE USERID IN (" +
+          std::to_string(first) + ", " + std::to_string(second) + ")");
+  Study study = forms_.GetStudyInfo(Uid(1));
+  ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+  EXPECT_EQ(study.ReferringPhysician->InternalUserID, -1) << "nobody knows which one";
+  study.ReferringPhysician->InternalUserID = study.ReadingPhysician->InternalUserID = second;
+  ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+  EXPECT_EQ(study.ReferringPhysician->InternalUserID, second);
+  EXPECT_EQ(study.ReadingPhysician->InternalUserID, second);
+}
+
 TEST_F(StudyFormTest, StudiesReadTogetherHaveOneStatusAndReader) {
   for (const int study : {1, 2}) {
     AddStudy(study, "P1", {{"STATUSORDER", 120}});
