@@ -319,6 +319,12 @@ TEST_F(ServiceTest, WhatIsNeededStaysOnItsList) {
   EXPECT_THAT(remove("DICOMFilmSetup", "FilmSetupProvider"), HasSubstr("in use by MR"));
   EXPECT_THAT(remove("DisplayProviderService", "FilmSizeProvider"), HasSubstr("in use by MR"));
   Execute("DELETE FROM TRANSMITSTUDYLIST");
+  Execute(
+      "INSERT INTO REPLICATIONOBJECTQUEUE (SERVICEID, STUDYINSTANCEUID, SOPINSTANCEUID)"
+      " VALUES (8, '1.2', '1.2.3')");
+  EXPECT_THAT(remove("DicomServiceProviderService", "ServiceListProvider"),
+              HasSubstr("in use by studies to be copied"));
+  Execute("DELETE FROM REPLICATIONOBJECTQUEUE");
   EXPECT_EQ(remove("DicomServiceProviderService", "ServiceListProvider"), "");
   EXPECT_EQ(remove("DICOMFilmSetup", "FilmSetupProvider"), "");
 }
