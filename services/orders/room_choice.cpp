@@ -107,12 +107,12 @@ std::string NameOf(const TRISPhysicianSummaryInfo& person) {
       .DisplayName();
 }
 
+// Forms offer facilities by the same procedure.
 bool WorksThere(DbClient& db, const TRISPhysicianSummaryInfo& person) {
   const int facility = person.FacilityInfo->InternalFacilityID;
   if (person.InternalUserID <= 0 || facility <= 0) return true;
-  return Value<int>(db, {"SELECT FIRST 1 1 FROM USERTOFACILITYMAP WHERE INTERNALFACILITYID = ?"
-                         " AND INTERNALUSERID = ?",
-                         facility, person.InternalUserID})
+  return Value<int>(db, {"SELECT 1 FROM GET_USERFACILITIES(?) WHERE INTERNALFACILITYID = ?",
+                         person.InternalUserID, facility})
       .has_value();
 }
 

@@ -250,6 +250,20 @@ TEST_F(OrdersTest, TheFormOffersARoomWhereTheExamCanBeMade) {
   }
   EXPECT_EQ(check(11, noon_, 1, false, 0).first, aeImagingFacilityInvalid);
 
+  // Administrators refer from every facility, as the form has it.
+  for (const auto& [user, error] :
+       {std::pair{1, aeValid}, {AddUser("DOCTOR"), aeReferringFacilityInvalid}}) {
+    TRISPatientOrderInfo order;
+    order.FacilityID = 1;
+    order.StudyTypeIDs = {11};
+    order.ReferringPhysicianInfo->InternalUserID = user;
+    order.ReferringPhysicianInfo->FacilityInfo->InternalFacilityID = 1;
+    std::string message;
+    TZRSchedulerResource room;
+    EXPECT_EQ(orders_.CheckOrderValidation(order, noon_, noon_ + kHour, true, false, message, room),
+              error);
+  }
+
   // The patient can't be in two rooms.
   const TRISPatientOrderInfo ordered = Order(7, {11});
   ASSERT_EQ(Book(orders_, ordered.StudySummaryInfoList[0], 11, noon_, 1), 0);
