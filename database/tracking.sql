@@ -122,6 +122,17 @@ BEGIN
   VALUES (NEW.ALERTID, NEXT VALUE FOR ALERTVERSION);
 END^
 
+-- Without its group, an alert would look like one for all groups.
+$AGAIN GROUPLIST=ROLELIST GROUPID=ROLEID
+$AGAIN GROUPLIST=FACILITIES OLD.GROUPID=OLD.INTERNALFACILITYID GROUPID=FACILITYID
+$AGAIN GROUPLIST=PRIORITY OLD.GROUPID=OLD.PRIORITYID GROUPID=PRIORITY
+CREATE TRIGGER GROUPLIST_ALERTS FOR GROUPLIST AFTER DELETE
+AS
+BEGIN
+  DELETE FROM ALERTS WHERE GROUPID = OLD.GROUPID;
+END^
+$END
+
 -- A study is to go from one status to another within so many minutes. The alert starts when they are
 -- over, and is there before, as long as the study is on its way. One that has passed over the first
 -- status is on its way since then.

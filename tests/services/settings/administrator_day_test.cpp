@@ -824,6 +824,24 @@ TEST_F(AdministratorDayTest, StudiesAreAlertedWhileTheyWaitForTooLong) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ALERTEDSTUDIES"), 0);
 }
 
+// Without its group, it would look like one for all groups.
+TEST_F(AdministratorDayTest, AnAlertGoesWithWhatItWasFor) {
+  const struct {
+    std::string table, key, name, column;
+  } cases[] = {{"GROUPLIST", "GROUPID", "GROUPNAME", "GROUPID"},
+               {"ROLELIST", "ROLEID", "ROLENAME", "ROLEID"},
+               {"FACILITIES", "INTERNALFACILITYID", "FACILITYNAME", "FACILITYID"},
+               {"PRIORITY", "PRIORITYID", "PRIORITYNAME", "PRIORITY"}};
+  for (const auto& [table, key, name, column] : cases) {
+    Execute("INSERT INTO " + table + " (" + name + ") VALUES ('Closed')");
+    Execute("INSERT INTO ALERTS (" + column + ") SELECT " + key + " FROM " + table + " WHERE " +
+            name + " = 'Closed'");
+    EXPECT_EQ(CoAlertService(admin).GetAllAlerts().size(), 1);
+    Execute("DELETE FROM " + table + " WHERE " + name + " = 'Closed'");
+    EXPECT_EQ(CoAlertService(admin).GetAllAlerts().size(), 0) << table;
+  }
+}
+
 TEST_F(AdministratorDayTest, ScriptsRunWholeOrNotAtAll) {
   CoScriptService scripts(Itself());
   const std::string literal = "'" + std::string(16'000, 'x') + "'";
