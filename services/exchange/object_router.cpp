@@ -39,13 +39,23 @@ struct QueuedObject {
   std::string uid;  // empty for one that has been deleted meanwhile
 };
 
+bool IsStored(DbConnection& connection, const std::string& uid) {
+  DbStatement query(connection, "SELECT 1 FROM SERIESOBJECTS WHERE SOPINSTANCEUID = :UID");
+  query.Open({{"UID", uid}});
+  return query.Fetch();
+}
+
 void SendOn(const ServiceConnection& station, DbConnection& connection, const std::string& study,
             const Route& route, const std::vector<QueuedObject>& objects) {
   CoStudyTransmitService transmit(station);
   for (const QueuedObject& object : objects) {
     if (object.uid.empty()) continue;  // or its study would wait for it for ever
-    transmit.SendSeriesObject(route.type, route.destination, object.uid, study, route.user,
-                              route.priority);
+    try {
+      transmit.SendSeriesObject(route.type, route.destination, object.uid, study, route.user,
+                                route.priority);
+    } catch (const EROException&) {
+      if (IsStored(connection, object.uid)) throw;  // else it was deleted just now
+    }
   }
   if (!route.with_priors) return;
   DbStatement(connection, "EXECUTE PROCEDURE FIND_PRIORS_ONCE(:STUDY, :RULE)")
