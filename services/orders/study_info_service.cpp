@@ -57,11 +57,13 @@ constexpr const char* kTypeProceduresSql = R"(
      WHERE D.INTERNALSTUDYTYPEID = ? AND P.ISACTIVE = 'Y'
      ORDER BY D.ORDERID)";
 
-// The last one before the report was signed.
+// The last one before the report was signed. A study that has joined its group since may not have
+// been read before.
 constexpr const char* kUnsignedStatusSql = R"(
-    SELECT FIRST 1 STATUSORDER FROM STUDYSTATUSTRANSITIONS
-     WHERE INTERNALSTUDYID = ? AND STATUSORDER < ?
-     ORDER BY GMTTIMESTAMP DESC, STATUSORDER DESC)";
+    SELECT MAX((SELECT FIRST 1 T.STATUSORDER FROM STUDYSTATUSTRANSITIONS T
+                 WHERE T.INTERNALSTUDYID = M.MEMBER AND T.STATUSORDER < ?
+                 ORDER BY T.GMTTIMESTAMP DESC, T.STATUSORDER DESC))
+      FROM READ_TOGETHER(?) M)";
 
 class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStudyInfoService {
  public:
@@ -170,7 +172,7 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
       LockStudies(*this, WithGroupedStudies(*this, {study}));
       const auto status = Value<int>(
           *this, BoundSql{kUnsignedStatusSql,
-                          {study, Configuration().System().SignedStatusValue.GetValue()}});
+                          {Configuration().System().SignedStatusValue.GetValue(), study}});
       if (status) ChangeStudies(*this, {study}, {"STATUSORDER", *status}, Editor(""));
     });
   }

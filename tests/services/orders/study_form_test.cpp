@@ -228,6 +228,7 @@ TEST_F(StudyFormTest, StudiesReadTogetherHaveOneStatusAndReader) {
   EXPECT_EQ(first.ReadingPhysician->LastName, "House");
 
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
+  Execute("DELETE FROM STUDYSTATUSTRANSITIONS WHERE INTERNALSTUDYID = 2 AND STATUSORDER = 180");
   forms_.SetStatusPreviousToSigned(2, Uid(2));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 180"), 2);
 }
