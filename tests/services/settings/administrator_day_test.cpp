@@ -201,8 +201,15 @@ TEST_F(AdministratorDayTest, UsersSeeTheStationsThatSendTheirPatients) {
   Execute(
       "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
       " SELECT GROUPID, 'CLINIC' FROM GROUPLIST WHERE GROUPNAME = 'smith'");
-  EXPECT_THAT(Each(Stations(LogIn("smith")), &TStationServiceInfo::GeneralServiceName),
-              ElementsAre("Own"));
+  const ServiceConnection user = LogIn("smith");
+  EXPECT_THAT(Each(Stations(user), &TStationServiceInfo::GeneralServiceName), ElementsAre("Own"));
+
+  TZRCDSModule module(user, "DicomServiceProviderService");
+  TZRClientDataSet of_facility(&module, "UserFacilityMapFilteredServiceListProvider");
+  of_facility.Open();
+  for (const char* const station : {"Own", "Other"}) {
+    EXPECT_TRUE(of_facility.Locate({"SERVICENAME"}, {station})) << station;
+  }
 }
 
 TEST_F(AdministratorDayTest, HoursOfAStationMayBeginOrEndAtMidnight) {
