@@ -144,7 +144,7 @@ TEST_F(SettingsListsTest, ColorsComeWithTheirNewMap) {
 
 TEST_F(SettingsListsTest, UsersSeeAndSaveTheirOwnPriorSelections) {
   const int smith_id = AddUser("smith");
-  AddUser("jones");
+  const int jones_id = AddUser("jones");
   Execute("INSERT INTO QUERYMODELDEFS (MODELID, MODELNAME) VALUES (1, 'Last year')");
   CoHPPriorSelectionService admin(LogIn("admin"));
   CoHPPriorSelectionService smith(LogIn("smith"));
@@ -185,8 +185,16 @@ TEST_F(SettingsListsTest, UsersSeeAndSaveTheirOwnPriorSelections) {
   EXPECT_EQ(own[0].ModalityID, -1);
   EXPECT_EQ(own[0].ModalityName, "%");
   EXPECT_EQ(users, 0u);
-  EXPECT_EQ(read(admin, smith_id, users).size(), 2u);
+  TPriorSelectionInfoList all = read(admin, smith_id, users);
+  ASSERT_EQ(all.size(), 2u);
   EXPECT_GE(users, 3u);
+
+  // A form that gives the rule for everybody to one user changes the number alone.
+  std::ranges::find(all, "%", &TPriorSelectionInfo::UserName)->UserID = jones_id;
+  TPriorSelectionInfoList saved, refused;
+  IntArray sent_keys;
+  EXPECT_EQ(admin.PostPriorSelections(0, all, {}, saved, refused, sent_keys).ErrorMessage, "");
+  EXPECT_EQ(read(jones, jones_id, users).size(), 1u);
 }
 
 TEST_F(SettingsListsTest, AdministratorsSetUpOthersWithoutChangingTheirOwn) {
