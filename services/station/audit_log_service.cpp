@@ -219,7 +219,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     TSQLSelect log = SealedRows(kStudyAccess, kPatientName);
     log.AddCriteria(Within("T.ACCESSTIME", StartDate, EndDate));
     if (FromStatusOrder > 0 && ToStatusOrder >= FromStatusOrder) {
-      log.AddCriteria({"%s BETWEEN ? AND ?", kStatusOrder, FromStatusOrder, ToStatusOrder});
+      log.AddCriteria(DoneInStatus(FromStatusOrder, ToStatusOrder));
     }
     log.AddCriteria(Typed("T.INSTITUTIONNAME STARTING WITH ?", Institution));
     log.AddCriteria(Typed("UPPER(T.ACCESSIONNUMBER) = ?", ZRUpperCase(AccessionNumber)));
@@ -353,6 +353,17 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
   }
 
  private:
+  // The same as kStatusOrder between the two, without a look at each entry's status.
+  Sql DoneInStatus(int first, int last) {
+    const auto names = Column<StringArray>(
+        *this,
+        {"SELECT STATUS FROM STUDYSTATUSVALUES WHERE STATUSORDER BETWEEN ? AND ?", first, last});
+    return {
+        "(T.STATUS IN %s OR (T.STATUSORDER BETWEEN ? AND ?"
+        " AND NOT EXISTS(SELECT 1 FROM STUDYSTATUSVALUES V WHERE V.STATUS = T.STATUS)))",
+        InList(names), first, last};
+  }
+
   // Leaves out what the reader may not see. The station itself sees everything.
   void AddVisible(TSQLSelect& log, const AuditTable& table, int named_user = 0) {
     const int reader = CallerID(named_user);
@@ -368,7 +379,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
       return;
     }
     if (&table == &kStudyAccess) {
-      log.AddCriteria({"%s BETWEEN ? AND ?", kStatusOrder, visible.StatusStart, visible.StatusEnd});
+      log.AddCriteria(DoneInStatus(visible.StatusStart, visible.StatusEnd));
       const StringArray facilities =
           Column<StringArray>(*this, kFacilityNamesSql, {{"ID", reader}});
       if (!facilities.empty()) log.AddCriteria(IsIn("UPPER(T.INSTITUTIONNAME)", facilities));
