@@ -10,7 +10,7 @@ Sql IsVisibleStation(int user_id) {
               AND NOT EXISTS(SELECT 1 FROM USERTOFACILITYMAP M
                                JOIN FACILITIES F ON F.INTERNALFACILITYID = M.INTERNALFACILITYID
                               WHERE M.INTERNALUSERID = ?
-                                AND UPPER(F.FACILITYNAME) = UPPER(R.INSTITUTIONNAME)))
+                                AND F.FACILITYNAME = PRESENT_FACILITY(R.INSTITUTIONNAME)))
              OR (R.ISSUEROFPATIENTID <> ''
                  AND EXISTS(SELECT 1 FROM USERLIST U
                               JOIN GROUPLIST G ON G.GROUPID = U.GROUPID AND G.ACCESSTYPE <> 5
