@@ -13,6 +13,7 @@
 #include "host/station_task.h"
 #include "services/base/rows.h"
 #include "services/base/stored_setting.h"
+#include "services/base/users.h"
 #include "services/base/visibility.h"
 #include "services/exchange/machine_paths.h"
 
@@ -33,8 +34,16 @@ constexpr const char* kStudiesSql = R"(
          S.SCHEDULEDBODYPARTEXAMINED AS BODYPART, S.SCHEDULEDMODALITY AS MODALITY,
          S.ACCESSIONNUMBER, S.PATIENTID, S.ISSUEROFPATIENTID, Q.DESTUSERNAME, -1 AS COMPRESSION
     FROM PUSHQUEUE Q JOIN WORKLISTDISPLAY S ON S.STUDYINSTANCEUID = Q.STUDYINSTANCEUID
-   WHERE UPPER(Q.CLIENTMACHINENAME) = UPPER(?)
-   ORDER BY Q.PRIORITY, Q.TIMEADDED, Q.STUDYINSTANCEUID)";
+   WHERE UPPER(Q.CLIENTMACHINENAME) = UPPER(?) AND %s
+   ORDER BY Q.PRIORITY, Q.TIMEADDED, Q.STUDYINSTANCEUID ROWS ?)";
+
+// Who sees a patient gets the priors of those who are linked to this one, too.
+constexpr const char* kVisibleSql = R"(
+  (EXISTS(SELECT 1 FROM PATIENTMODULE P
+           WHERE P.INTERNALPATIENTID = S.INTERNALPATIENTID AND %s) OR
+   EXISTS(SELECT 1 FROM LINKEDPATIENT L JOIN LINKEDPATIENT O ON O.LINKID = L.LINKID
+            JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = O.INTERNALPATIENTID
+           WHERE L.INTERNALPATIENTID = S.INTERNALPATIENTID AND %s)))";
 
 // Raw images are only for stations that show them.
 constexpr const char* kObjectsSql = R"(
@@ -152,19 +161,22 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
                       " AND UPPER(CLIENTMACHINENAME) = UPPER(?)",
                       machine_name});
     });
-    // The images of others can't be loaded by this user.
-    RowReader reader(TPushStudyObjectsInfo::Type);
-    OpenQuery row(*this, {kStudiesSql, machine_name});
-    while (std::ssize(queue.StudyObjectsInfoList) < count && row.Fetch()) {
-      const int key = row["INTERNALSTUDYID"].AsInteger();
-      if (!ReadsStudy(*this, SessionUserID(), key, StudyScope::Open)) continue;
-      TPushStudyObjectsInfo& study = queue.StudyObjectsInfoList.Add();
-      reader.Read(row, study);
-      const std::string user = row["DESTUSERNAME"].AsString();
-      if (compress) Compress(user == "SYSTEM" ? session_user : user, study);
-      complete(row, study);
-    }
+    queue.StudyObjectsInfoList = Rows<TPushStudyObjectsInfoArray>(
+        *this, {kStudiesSql, machine_name, IsVisible(), std::max(count, 0)},
+        [&](const DbStatement& row, TPushStudyObjectsInfo& study) {
+          const std::string user = row["DESTUSERNAME"].AsString();
+          if (compress) Compress(user == "SYSTEM" ? session_user : user, study);
+          complete(row, study);
+        });
     return queue;
+  }
+
+  // The images of other exams can't be loaded by this user. A condition on WORKLISTDISPLAY S.
+  Sql IsVisible() {
+    if (SessionUserID() < 1) return {"1 = 1"};
+    const Ref<TDetailedUser> user = GetDetailedUserWithUserID(*this, SessionUserID());
+    const Sql patients = PatientsWithVisibleStudies(*user);
+    return patients.empty() ? Sql("1 = 1") : Sql(kVisibleSql, patients, patients);
   }
 
   // As the user for whom the study is loaded prefers it.
