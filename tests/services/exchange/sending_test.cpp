@@ -122,6 +122,13 @@ TEST_F(SendingTest, AnObjectThatChangesWhileItIsSentIsSentAgain) {
   }
 }
 
+TEST_F(SendingTest, AnImageForTheArchiveIsAsUrgentAsSomebodyHasAskedFor) {
+  for (const int priority : {15, 5, 10}) {
+    CoStudyTransmitService(admin_).SendSeriesObject(3, "", "1.1.1", Uid(1), "", priority);
+  }
+  EXPECT_EQ(Number("SELECT PRIORITY FROM ARCHIVEOBJECTQUEUE"), 5);
+}
+
 TEST_F(SendingTest, StudiesWaitForMachinesThatAreThere) {
   Execute("INSERT INTO CLIENTMACHINELIST (CLIENTMACHINENAME) VALUES ('WARD (CACHE)')");
   CoStudyTransmitService service(admin_);
