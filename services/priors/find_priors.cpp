@@ -16,6 +16,7 @@
 #include "services/priors/match_jobs.h"
 #include "services/priors/prior_query.h"
 #include "services/priors/relevant_studies.h"
+#include "services/reading/study_players.h"
 
 namespace station {
 namespace {
@@ -151,7 +152,7 @@ void PriorSource::Process() {
   std::set<std::string> known{reference_.StudyUID};
   for (const std::string& found_uid : found_studies_) {
     if (cap_ && (counts_.found >= *cap_ || counts_.requested >= 2 * *cap_)) break;
-    const std::optional<std::string> study_uid = FindStudyHere(db_, found_uid);
+    const std::optional<std::string> study_uid = PresentStudyUID(db_, found_uid);
     if (study_uid) {
       // What is one exam here may be several studies there.
       const bool is_new = known.insert(*study_uid).second;

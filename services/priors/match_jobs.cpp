@@ -9,6 +9,7 @@
 #include "platform/rpc/exceptions.h"
 #include "services/base/table.h"
 #include "services/priors/relevant_studies.h"
+#include "services/reading/study_players.h"
 
 namespace station {
 namespace {
@@ -91,7 +92,7 @@ void RouteMatched(DbClient& db, const ServiceConnection& neighbours) {
 
 // Has the jobs of a study whose images have joined another one go on with that. Returns its UID.
 std::string FollowStudy(DbClient& db, const std::string& study_uid) {
-  const std::string uid_here = FindStudyHere(db, study_uid).value_or(study_uid);
+  const std::string uid_here = PresentStudyUID(db, study_uid).value_or(study_uid);
   if (uid_here != study_uid) {
     Execute(db, {"UPDATE STUDYMATCHJOBS SET STUDYUID = ? WHERE STUDYUID = ?", uid_here, study_uid});
   }
@@ -187,12 +188,6 @@ void AddStudyMatchAssociation(DbClient& db, const std::string& primary_study_uid
                               const std::string& matched_study_uid) {
   Execute(db, {"UPDATE OR INSERT INTO STUDYMATCHESMAP (PRIMARYUID, MATCHEDUID) VALUES (?, ?)",
                primary_study_uid, matched_study_uid});
-}
-
-std::optional<std::string> FindStudyHere(DbClient& db, const std::string& study_uid) {
-  return Value<std::string>(db, {"SELECT S.STUDYINSTANCEUID FROM FIND_STUDY(?, NULL, NULL, NULL) F"
-                                 " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = F.INTERNALSTUDYID",
-                                 study_uid});
 }
 
 bool StudyHasObjects(DbClient& db, const std::string& study_uid) {

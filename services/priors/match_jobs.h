@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <string>
 
 #include "contract/tessarondel.h"
@@ -43,9 +42,6 @@ void DeleteStudyMatchJobs(DbClient& db, const StringArray& studies);
 void AddStudyMatchAssociation(DbClient& db, const std::string& primary_study_uid,
                               const std::string& matched_study_uid);
 
-// Returns the UID by which the station knows the study, if it does. Images that belong to an exam
-// that is here already have joined it, whatever UID they came with.
-std::optional<std::string> FindStudyHere(DbClient& db, const std::string& study_uid);
 // Whether the station has images or videos of the study, and whether it has any object.
 bool StudyHasObjects(DbClient& db, const std::string& study_uid);
 bool StudyContainsAnyImage(DbClient& db, const std::string& study_uid);

@@ -185,6 +185,12 @@ int GetInternalStudyIDForStudyUID(DbClient& db, const std::string& study_uid) {
       .value_or(-1);
 }
 
+std::optional<std::string> PresentStudyUID(DbClient& db, const std::string& study_uid) {
+  return Value<std::string>(db, {"SELECT S.STUDYINSTANCEUID FROM FIND_STUDY(?, NULL, NULL, NULL) F"
+                                 " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = F.INTERNALSTUDYID",
+                                 study_uid});
+}
+
 IntArray GetInternalStudyIDsForStudyUIDs(DbClient& db, const StringArray& study_uids) {
   IntArray studies;
   for (const std::string& uid : study_uids) {
