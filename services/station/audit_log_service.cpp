@@ -261,8 +261,10 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
       names.push_back(UserName);
       done_by = {
           "T.USERNAME IN %s AND (T.USERID IS NULL"
-          " OR T.USERID = COALESCE((SELECT USERID FROM USERLIST WHERE USERNAME = ?), T.USERID))",
-          InList(names), UserName};
+          " OR T.USERID = COALESCE((SELECT USERID FROM USERLIST WHERE USERNAME = ?), T.USERID)"
+          " OR EXISTS(SELECT 1 FROM USERLIST K JOIN USERNAMEHISTORY H ON H.USERID = K.USERID"
+          " WHERE K.USERNAME = ? AND H.MERGEDUSERID = T.USERID))",
+          InList(names), UserName, UserName};
     }
     const auto complete = [&](TSQLSelect& log, const AuditTable& table, int last_entry) {
       log.AddCriteria(Within("T.ACCESSTIME", StartDate, EndDate));

@@ -85,6 +85,17 @@ TEST_F(ReportRightsTest, AreSignedAndDeletedByWhoMay) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 0);
 }
 
+TEST_F(ReportRightsTest, DraftsStayTheirWritersWhoseAccountsAreMerged) {
+  AddPhysician("Wilson", "ISREADINGPHYSICIAN");
+  EXPECT_THROW(CoSignReportService(LogIn("Wilson")).SetDeletePending(kDraft), EROException);
+  Execute(
+      "EXECUTE BLOCK AS BEGIN"
+      " EXECUTE PROCEDURE MERGEUSERS((SELECT USERID FROM USERLIST WHERE USERNAME = 'House'),"
+      " (SELECT USERID FROM USERLIST WHERE USERNAME = 'Wilson')); END");
+  EXPECT_TRUE(Schedule("Wilson", true));
+  CoSignReportService(LogIn("Wilson")).SetDeletePending(kDraft);
+}
+
 // Never by the study's reader, who hasn't been asked.
 TEST_F(ReportRightsTest, AreSignedByAUserWhoseNameWasChanged) {
   AddPhysician("Wilson", "ISREADINGPHYSICIAN");

@@ -147,6 +147,23 @@ TEST_F(AuditLogTest, NobodyAnswersForTheFormerUserOfAName) {
       ElementsAre("of the first"));
 }
 
+TEST_F(AuditLogTest, WhoeverIsMergedAnswersForBothAccounts) {
+  const int smith = AddUser("smith");
+  const int jones = AddUser("jones");
+  LogStudy(1, "smith", "by one");
+  LogStudy(2, "jones", "by the other");
+  Execute("EXECUTE PROCEDURE MERGEUSERS(:ONE, :OTHER)", {{"ONE", smith}, {"OTHER", jones}});
+  EXPECT_THAT(What(UserLog(FrontEnd(), "jones", 1)), ElementsAre("by the other", "by one"));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_RECENT_STUDY('jones', 'TODAY', 'TOMORROW', 9)"), 2);
+
+  Execute("UPDATE GROUPLIST SET GROUPNAME = 'former' WHERE GROUPNAME = 'smith'");
+  Execute("UPDATE ROLELIST SET ROLENAME = 'former' WHERE ROLENAME = 'smith'");
+  AddUser("smith");
+  LogStudy(1, "smith", "by another smith");
+  EXPECT_THAT(What(UserLog(FrontEnd(), "jones", 1)), ElementsAre("by the other", "by one"));
+  EXPECT_THAT(What(UserLog(FrontEnd(), "smith", 1)), ElementsAre("by another smith"));
+}
+
 // Otherwise it seems that nobody has seen the patient.
 TEST_F(AuditLogTest, NumbersAreFoundHoweverTheyAreTyped) {
   AddPatient("AB1");
