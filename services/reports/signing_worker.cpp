@@ -133,6 +133,8 @@ class Worker : public TZRRemoteDataModule {
   void RaiseStudyStatus(const TSignReportTaskInfo& task, const std::string& signed_uid) {
     // A preliminary report leaves the study open for the one that follows.
     const bool is_done = task.NeedToSign && !IsPreliminary(task.SOPInstanceUID);
+    // What was signed before may be a letter by now, or lie in another study.
+    if (is_done && signed_uid.empty() && IsReportAwaited(*this, task.InternalStudyID)) return;
     if (!task.NeedToSetDateRead && !is_done) return;
     const int study = signed_uid.empty() ? task.InternalStudyID : StudyOf(signed_uid);
     CountAsRead(*this, study, is_done);

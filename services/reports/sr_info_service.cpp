@@ -46,6 +46,18 @@ constexpr const char* kSamePatientSql = R"(
     JOIN PATIENTSTUDY T ON T.INTERNALPATIENTID = S.INTERNALPATIENTID
    WHERE O.SOPINSTANCEUID = ? AND T.STUDYINSTANCEUID = ?)";
 
+// Later versions follow the new one from now on. What was signed as a preliminary report or a
+// letter is none of a diagnostic report, which is still to be signed.
+constexpr const char* kTakeVersionsSql = R"(
+  UPDATE SRPREDECESSORDOCUMENTS D SET D.PREDSOPINSTANCEUID = :NEW
+   WHERE D.PREDSOPINSTANCEUID = :OLD AND D.REFSOPINSTANCEUID <> :NEW
+     AND STUDY_OF_OBJECT(D.REFSOPINSTANCEUID) = STUDY_OF_OBJECT(:NEW)
+     AND (:TYPE <> 1
+          OR EXISTS(SELECT 1 FROM SROBJECTS R
+                     WHERE R.SOPINSTANCEUID = D.REFSOPINSTANCEUID AND R.DOCTYPEID = 1)
+          OR EXISTS(SELECT 1 FROM PDFOBJECTS P
+                     WHERE P.SOPINSTANCEUID = D.REFSOPINSTANCEUID AND P.DOCTYPEID = 1)))";
+
 // Copies of a report that leaves its group, in the other studies of that.
 constexpr const char* kCopiesInGroupSql = R"(
   SELECT C.SOPINSTANCEUID
@@ -147,7 +159,7 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
       const std::string uid = report->SeriesObjectAttribute.SOPInstanceUID();
       // Recipients of the old version must be able to find it.
       const bool stays = DistributedOrScheduledToDistribute(SOPInstanceUID);
-      Replace(SOPInstanceUID, uid, StudyInstanceUID, stays,
+      Replace(SOPInstanceUID, uid, StudyInstanceUID, ReportType, stays,
               /*is_unsigned=*/is_moved && !document.IsSigned() && !had_signed_version);
       if (!stays) ReportSOPInstanceUID = uid;
       if (was_awaited && !IsReportAwaited(*this, study)) CountAsRead(*this, study, true);
@@ -187,7 +199,7 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
   // draft that has been signed meanwhile must not be open again. Of two users who replace a
   // document at once, one gets an error.
   void Replace(const std::string& old_uid, const std::string& new_uid, const std::string& study_uid,
-               bool old_stays, bool is_unsigned) {
+               int type, bool old_stays, bool is_unsigned) {
     const auto remove = [&](const std::string& uid) {
       return !Call(*this, "REMOVE_OBJECT", {{"SOPINSTANCEUID", uid}})["STUDYINSTANCEUID"].IsNull();
     };
@@ -203,10 +215,7 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
       Execute(*this, {"UPDATE SIGNQUEUE SET SOPINSTANCEUID = ?, STUDYINSTANCEUID = ?"
                       " WHERE SOPINSTANCEUID = ?",
                       new_uid, study_uid, old_uid});
-      Execute(*this, {"UPDATE SRPREDECESSORDOCUMENTS SET PREDSOPINSTANCEUID = ?"
-                      " WHERE PREDSOPINSTANCEUID = ? AND REFSOPINSTANCEUID <> ?"
-                      " AND STUDY_OF_OBJECT(REFSOPINSTANCEUID) = STUDY_OF_OBJECT(?)",
-                      new_uid, old_uid, new_uid, new_uid});
+      Execute(*this, kTakeVersionsSql, {{"NEW", new_uid}, {"OLD", old_uid}, {"TYPE", type}});
       Execute(*this, {"UPDATE AMENDMENTREQUEST SET SOURCESOPINSTANCEUID = ?, INTERNALSTUDYID = ?"
                       " WHERE SOURCESOPINSTANCEUID = ?",
                       new_uid, study, old_uid});

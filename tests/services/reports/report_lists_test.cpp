@@ -455,6 +455,34 @@ TEST_F(ReportListTest, ADraftThatIsFiledAnewIsSignedOnceAndCountsWhereItLies) {
   }
 }
 
+TEST_F(ReportListTest, APreliminaryReportThatIsFiledAsTheFinalOneIsStillToBeSigned) {
+  Execute(
+      "DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID IN (SELECT SOPINSTANCEUID FROM SROBJECTS)");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+  const auto report = WriteReport("1.2.3.1.8.1", "No findings");
+  report->SetDocumentType("DIAGNOSTIC PRELIMINARY");
+  Store(*report);
+  const auto status_once_signed = [this](const std::string& uid) {
+    CoSignReportService(admin_).ScheduleSignReportTask(kStudy, uid, "", 0, true, true, false);
+    SignWaitingReports(ServerConnection());
+    return Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'");
+  };
+  EXPECT_EQ(status_once_signed("1.2.3.1.8.1"), 180);
+  CoSRInfoService service(admin_);
+  std::string draft, letter;
+  service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.1", 1, "DRAFT", draft);
+  EXPECT_TRUE(service.CheckIfStudyHasReportToSign(kStudy));
+  EXPECT_EQ(status_once_signed(draft), 200);
+
+  const TReportStudyInfo reports = service.GetCurrentStudySRInfo("", "", kStudy);
+  const auto final_report = std::ranges::find_if(reports.ReportInfoList, [](const auto& each) {
+    return each.DocTypeID == 1 && each.IsSigned;
+  });
+  ASSERT_NE(final_report, reports.ReportInfoList.end());
+  service.UpdateReportTypeAndTitle(kStudy, final_report->SOPInstanceUID, 3, "LETTER", letter);
+  EXPECT_EQ(status_once_signed(draft), 120) << "what was signed is a letter now";
+}
+
 // A colleague has asked for the amendment of a report that then turns out to be another exam's.
 TEST_F(ReportListTest, WhatIsToBeAmendedGoesWithItsReportToAnotherExam) {
   const std::string other = "1.2.3.2";
