@@ -89,7 +89,7 @@ DbValue StoredValue(const Record& record, const Member& member, const TableDefin
 // What the exchangeable column holds while its value is given to another row: something that no
 // other row has.
 std::string VacantValue(ValueKind kind, const std::string& key_column) {
-  if (kind == ValueKind::Integer) return "-" + key_column;
+  if (kind == ValueKind::Integer) return "-1000000000 - " + key_column;
   if (kind == ValueKind::DateTime) {
     return fmt::format("DATEADD(-{} SECOND TO TIMESTAMP '1800-01-01')", key_column);
   }

@@ -140,6 +140,16 @@ TEST_F(SettingsListsTest, ColorsComeWithTheirNewMap) {
                    sent_color_keys, result);
   EXPECT_EQ(saved_colors.size(), 2u) << result.ErrorMessage;
   EXPECT_EQ(service.GetColorPalettes(stored[0].ColorMapID)[0].PaletteID, colors[1].PaletteID);
+
+  // Maps for CT begin far below 0.
+  colors[0].GrayValue = -colors[1].PaletteID;
+  for (int times = 0; times < 2; ++times) {
+    service.PostData({}, {}, saved, refused, sent_keys, colors, {}, saved_colors, refused_colors,
+                     sent_color_keys, result);
+    EXPECT_EQ(result.ErrorMessage, "");
+    colors = {};
+    colors.Add(service.GetColorPalettes(stored[0].ColorMapID)[1]);
+  }
 }
 
 TEST_F(SettingsListsTest, UsersSeeAndSaveTheirOwnPriorSelections) {
