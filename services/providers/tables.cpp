@@ -54,7 +54,8 @@ const std::vector<ProviderDefinition> kStudyMatch{
      .key = {"MODELID"}},
     {.name = "StudyMatchJobsProvider",
      .sql = "SELECT * FROM STUDYMATCHJOBS WHERE STUDYUID = :TESTSTUDYUID ORDER BY JOBID",
-     .key = {"JOBID"}},
+     .key = {"JOBID"},
+     .read_right = "ISADMIN"},
     {.name = "DicomQueryInfoProvider",
      .sql =
          "SELECT P.GIVENNAME, P.MIDDLENAME, P.FAMILYNAME, P.NAMESUFFIX, P.NAMEPREFIX, P.PATIENTID,"
@@ -91,6 +92,7 @@ const std::vector<ProviderDefinition> kStudyMatch{
     {.name = "StudyMatchesMapProvider",
      .sql = "SELECT * FROM STUDYMATCHESMAP WHERE PRIMARYUID = :PRIMARYUID",
      .key = {"PRIMARYUID", "MATCHEDUID"},
+     .read_right = "ISADMIN",
      .client_sql = true},
 };
 

@@ -82,7 +82,7 @@ class ProviderListsTest : public ServiceTest {
 const std::set<std::string> kNotForEverybody{
     "PATIENTMODULE", "PATIENTSTUDY", "GENERALSERIES", "SERIESOBJECTS",     "FINDSTUDY",
     "SESSIONS",      "REQUESTLIST",  "RECEIVELIST",   "TRANSMITSTUDYLIST", "FINDWORKLIST",
-    "SYSTEMLOG",     "PUSHQUEUE",    "PRINTLIST"};
+    "SYSTEMLOG",     "PUSHQUEUE",    "PRINTLIST",     "STUDYMATCHESMAP",   "STUDYMATCHJOBS"};
 
 // Which may be read by who knows the study, or sees its patient.
 const std::set<std::string> kOpenToWhoKnowsTheStudy{
