@@ -299,6 +299,8 @@ TEST_F(StudyMatchTest, RulesFollowABodyPartWhoseNamesJoinOthers) {
   EXPECT_THAT(rules.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2), Uid(3)));
   settings.PostSingleAlias("LEG", "HEART");
   EXPECT_THAT(rules.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(4), Uid(2), Uid(3)));
+  Execute("UPDATE BODYPARTALIAS SET ALIASID = 99");  // as the list of aliases does
+  EXPECT_THAT(rules.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(4), Uid(2), Uid(3)));
 }
 
 TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
