@@ -187,6 +187,22 @@ TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM RESOURCES"), 0);
 }
 
+TEST_F(FacilityTest, ManyRoomsAreSavedAtOnce) {
+  TFacilityInfo clinic = Add("CLINIC");
+  clinic.TemplateStream = {};
+  constexpr int kRooms = 1100;
+  for (int i = 0; i < kRooms; ++i) {
+    TRoomInfo& room = clinic.DepartmentList[0].RoomList.Add();
+    room.InternalRoomID = -1 - i;
+    room.Room = "R" + std::to_string(i);
+  }
+  ASSERT_EQ(facilities_.UpdateFacility(clinic, true, false).ErrorMessage, "");
+  clinic = facilities_.GetFacility(clinic.InternalFacilityID);
+  clinic.TemplateStream = {};
+  EXPECT_EQ(facilities_.UpdateFacility(clinic, true, false).ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROOMS WHERE ROOM STARTING WITH 'R'"), kRooms);
+}
+
 TEST_F(FacilityTest, LeavesNobodyWithoutAFacilityAndNoFileElsewhere) {
   TFacilityInfo east = Add("EAST");
   const int ann = AddUser("ANN");
