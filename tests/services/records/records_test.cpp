@@ -419,11 +419,13 @@ TEST_F(RecordsTest, WhatWasDrawnOnImagesFollowsThemToAnotherStudy) {
   EXPECT_THAT(studies(), ElementsAre(former, former, wanted, wanted, former));
 
   TSeriesRecordList form;  // of all series, of which the user moves one
-  for (const auto* each : {&moved, &drawn, &selected}) {
+  for (const auto* each : {&drawn, &moved, &selected}) {
     form.Add(*records.GetSeriesRecordWithSeriesUID(each->SeriesInstanceUID));
   }
-  form[0].InternalStudyID = wanted;
-  records.SaveAndReturnUpdatedSeriesRecordList(form, 0, "");
+  form[1].InternalStudyID = wanted;
+  for (const auto& saved : records.SaveAndReturnUpdatedSeriesRecordList(form, 0, "")) {
+    EXPECT_EQ(saved.InternalStudyID, wanted);
+  }
   EXPECT_THAT(studies(), ElementsAre(wanted, wanted, wanted, wanted, former));
 }
 
