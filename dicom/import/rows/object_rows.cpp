@@ -146,9 +146,11 @@ void InstanceStep::TellWhenStored() {
 
 bool InstanceStep::TellsWhenMade() const {
   if (!arrival_.made.here) return false;
+  const int offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
   const auto stored =
-      ConvertDicomDTToDateTime(object_.DicomInfo().GetTagStr(kInstanceCoercionDateTime), 0);
-  return !stored || LocalTimeFromUTC(*stored) - *arrival_.made.here > kSecond;
+      ConvertDicomDTToDateTime(object_.DicomInfo().GetTagStr(kInstanceCoercionDateTime), offset);
+  return !stored ||
+         LocalTimeFromUTC(ConvertTimeToUTC(offset, *stored)) - *arrival_.made.here > kSecond;
 }
 
 bool InstanceStep::IsNewerThanFile() const {

@@ -472,6 +472,15 @@ TEST_F(ImportStudyRowsTest, ADoseReportBeforeTheImagesTellsWhenAPlannedExamWasMa
   EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 10:15");
 }
 
+// Archives tell by the image's clock when they have changed it.
+TEST_F(ImportStudyRowsTest, AnImageThatAnArchiveHasChangedHasTheTimeAtWhichItWasMade) {
+  const auto image = MakeObject(1);
+  image->SeriesObjectAttribute.UTCOffset = "-0500";
+  image->DicomInfo().SetTagStr({0x0008, 0x0015}, "20200131102500");
+  Import(*image);
+  EXPECT_EQ(image->SeriesObjectAttribute.ContentTime(), "102000");
+}
+
 // A device sends an image again, with corrected times.
 TEST_F(ImportStudyRowsTest, AllTimesOfAStudyFollowItsUTCOffset) {
   const auto image = [&](int number, const std::string& series) {
