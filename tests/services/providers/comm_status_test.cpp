@@ -58,5 +58,23 @@ TEST_F(CommStatusTest, ARequestIsGivenUpWhenItHasFailedTooOften) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM COMMUNICATIONLOG WHERE DESCRIPTION CONTAINING '(8)'"), 1);
 }
 
+TEST_F(CommStatusTest, AStudyThatWasFetchedIsFetchedAgainWhenSomebodyAsks) {
+  const char* const waiting = "SELECT COUNT(*) FROM GET_REQUEST_STUDY";
+  for (const int fetched : {1, 2}) {
+    Execute("EXECUTE PROCEDURE SET_REQUESTLIST_THREAD(7, '1.2', 1)");
+    SetCommStatus(module_, requests_, kCommFinished, false, 5);
+    EXPECT_EQ(Number("SELECT OUTPUTSTATUS FROM GET_REQUEST_STATUS(7, '1.2')"), kCommFinished);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM REQUESTLOG WHERE SERVICENAME = 'Archive'"), fetched);
+    EXPECT_EQ(Number(waiting), 0);
+
+    requests_.Append();
+    requests_.Set("STUDYINSTANCEUID", "1.2");
+    requests_.Set("SERVICEID", 7);
+    requests_.Set("STATUS", kCommWaits);
+    EXPECT_EQ(requests_.ApplyUpdates(), 0);
+    EXPECT_EQ(Number(waiting), 1);
+  }
+}
+
 }  // namespace
 }  // namespace station
