@@ -35,6 +35,16 @@ constexpr const char* kStepsOfStudySql = R"(
       ON M.MPPSSOPINSTANCEUID = R.MPPSSOPINSTANCEUID
    WHERE R.STUDYINSTANCEUID = :STUDY AND M.PPSSTATUS )";
 
+constexpr const char* kLogSql = R"(
+  INSERT INTO MPPSTRANSMITLOG (TIMESTARTED, TIMEFINISHED, PATIENTID, ISSUEROFPATIENTID,
+                               STUDYINSTANCEUID, ACCESSIONNUMBER, USERNAME, SERVICENAME)
+  SELECT COALESCE(Q.TIMESTARTED, Q.TIMEADDED), CAST('NOW' AS TIMESTAMP), S.PATIENTID,
+         S.ISSUEROFPATIENTID, Q.STUDYINSTANCEUID, S.ACCESSIONNUMBER, Q.USERNAME, L.SERVICENAME
+    FROM MPPSTRANSMITQUEUE Q
+    LEFT JOIN PATIENTSTUDY S ON S.STUDYINSTANCEUID = Q.STUDYINSTANCEUID
+    LEFT JOIN SERVICELIST L ON L.SERVICEID = Q.SERVICEID
+   WHERE Q.SERVICEID = ? AND Q.STUDYINSTANCEUID = ?)";
+
 // Modalities aren't strict about the lengths of texts.
 constexpr std::size_t kShort = 16, kLong = 64;
 DbValue Text(const std::string& text, std::size_t length) {
@@ -181,6 +191,7 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
   // For a worker who has sent the study's steps as they were then.
   void DeleteMPPSQueue(int ServiceID, const std::string& StudyInstanceUID) override {
     ChangeScope([&] {
+      Execute(*this, {kLogSql, ServiceID, StudyInstanceUID});
       Execute(*this, {"DELETE FROM MPPSTRANSMITQUEUE WHERE SERVICEID = ? AND STUDYINSTANCEUID = ?"
                       " AND ISQUEUEDAGAIN IS NULL",
                       ServiceID, StudyInstanceUID});

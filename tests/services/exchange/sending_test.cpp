@@ -499,6 +499,10 @@ TEST_F(SendingTest, AStepThatEndsWhileItsBeginningIsToldIsToldOfAgain) {
     service.DeleteMPPSQueue(7, Uid(1));
     EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_MPPSTRANSMIT_STUDY"), waiting);
   }
+  const auto told = CoCommLogsProviderService(admin_).GetCommMPPSTransmitLog(true, 0, 10);
+  ASSERT_EQ(told.size(), 2);
+  EXPECT_EQ(told[0].ServiceName, "Clinic");
+  EXPECT_EQ(told[0].PatientID, "P1");
 }
 
 TEST_F(SendingTest, AnExamGoesOnInTheStudyThatItsOwnIsMergedInto) {
