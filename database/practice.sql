@@ -336,10 +336,11 @@ BEGIN
   DO SUSPEND;
 END^
 
--- Before two records of one person are merged: both may have been booked for the same time. Those who book
--- are told whenever they open the patient, until that day is over.
+-- Before two records of one person are merged: both may have been booked for the same time. So may the patient
+-- to whom a single study has been given. Those who book are told whenever they open the patient, until that day
+-- is over.
 CREATE OR ALTER PROCEDURE ALERT_OF_DOUBLE_APPOINTMENTS (
-  MERGEFROM INTEGER, MERGETO INTEGER, USERNAME VARCHAR(64))
+  MERGEFROM INTEGER, MERGETO INTEGER, USERNAME VARCHAR(64), GIVENSTUDY INTEGER = NULL)
 AS
   DECLARE ALERT INTEGER;
   DECLARE CANCELLED INTEGER;
@@ -355,7 +356,8 @@ BEGIN
         JOIN APPOINTMENTS B ON B.INTERNALSTUDYID = T.INTERNALSTUDYID AND B.FINISHTIME > LOCALTIMESTAMP
          AND B.STARTTIME < A.FINISHTIME AND B.FINISHTIME > A.STARTTIME
         JOIN RESOURCES Q ON Q.INTERNALRESOURCEID = B.RESOURCEID
-       WHERE S.INTERNALPATIENTID = :MERGEFROM
+       WHERE S.INTERNALPATIENTID = :MERGEFROM AND S.INTERNALSTUDYID = COALESCE(:GIVENSTUDY, S.INTERNALSTUDYID)
+         AND T.INTERNALSTUDYID <> S.INTERNALSTUDYID
          AND S.STATUSORDER IS DISTINCT FROM :CANCELLED AND T.STATUSORDER IS DISTINCT FROM :CANCELLED
           AS CURSOR DOUBLE_BOOKING
   DO

@@ -167,6 +167,21 @@ TEST_F(PatientMergeTest, WhoeverWasBookedTwiceForOneTimeIsNamedToTheDesk) {
   AddPatient("OLDER");
   Merge("OLDER", "NEW");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 1) << "the desk knows of it";
+
+  // An exam may have been ordered for the wrong patient.
+  AddPatient("OTHER");
+  AddStudy(4, "OTHER", {{"STATUSORDER", 30}});
+  Insert("APPOINTMENTS", {{"INTERNALSTUDYID", 4},
+                          {"RESOURCEID", 3},
+                          {"STARTTIME", Now() + 1.05},
+                          {"FINISHTIME", Now() + 1.1}});
+  CoPatientStudySeriesRecordService records(admin_);
+  TStudyRecord study = *records.GetDetailedStudyRecordWithInternalStudyID(4);
+  study.InternalPatientID =
+      Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'NEW'");
+  records.SaveAndReturnUpdatedStudyRecord(study, 1, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS WHERE TEXT CONTAINING 'Room 3'"), 2)
+      << "once for either of the others";
 }
 
 TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
