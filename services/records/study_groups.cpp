@@ -29,7 +29,6 @@ SELECT O.SOPINSTANCEUID
   LEFT JOIN PDFOBJECTS P ON P.SOPINSTANCEUID = O.SOPINSTANCEUID
  WHERE COALESCE(R.ISPATIENTLEVELDOCUMENT, P.ISPATIENTLEVELDOCUMENT) = 'N'
    AND %s AND %s AND %s AND %s AND G.INTERNALSTUDYID IN %s)";
-constexpr SqlName kIsDraft = "(R.VERIFIED = 'N' OR P.TITLE = 'PRELIMINARY')";
 
 }  // namespace
 
@@ -104,8 +103,9 @@ void CopyReportsToGroup(DbClient& db, const IntArray& studies, CopiedReports whi
                         const std::string& user_name) {
   std::exception_ptr failure;
   for (const std::string& uid : Column<StringArray>(
-           db, {kReportsSql, which == CopiedReports::Drafts ? kIsDraft : SqlName("1 = 1"),
-                kIsReport, kIsWritten, kIsLatest, InList(studies)})) {
+           db,
+           {kReportsSql, which == CopiedReports::Drafts ? Sql("%s = 'N'", kIsSigned) : Sql("1 = 1"),
+            kIsReport, kIsWritten, kIsLatest, InList(studies)})) {
     try {
       const auto report = FindStoredReport(db, uid);
       if (!report || !report->has_file) continue;

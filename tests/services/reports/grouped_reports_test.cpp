@@ -209,15 +209,18 @@ TEST_F(GroupedReportsTest, WhatTwoColleaguesMadeOfOneDraftStays) {
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
 }
 
+// Devices have titles of their own.
 TEST_F(GroupedReportsTest, APdfDraftIsCopiedOnce) {
-  const auto pdf = MakePDF(kDraft);
-  pdf->SetDocumentType("DIAGNOSTIC REPORT");
-  pdf->SetTitle("PRELIMINARY");
-  Store(*pdf);
+  for (const std::string title : {"PRELIMINARY", "Bone density"}) {
+    const auto pdf = MakePDF(kStudy + (".8." + std::to_string(title.size())));
+    pdf->SetDocumentType("DIAGNOSTIC REPORT");
+    pdf->SetTitle(title);
+    Store(*pdf);
+  }
   Group(kFirst, kStudy);
   Group(kThird, kStudy);
   Group(kThird, kFirst);
-  EXPECT_EQ(Waiting(kThird).size(), 1);
+  EXPECT_EQ(Waiting(kThird).size(), 2);
 }
 
 // Another station may know the study as that of the patient who had it before.
