@@ -108,7 +108,7 @@ AS
   DECLARE OTHER INTEGER;
   DECLARE LOWEST INTEGER;
   DECLARE HIGHEST INTEGER;
-  DECLARE REVERSED VARCHAR(200);
+  DECLARE REVERSED VARCHAR(300);
 BEGIN
   -- Of two who move statuses at once, the second one has to see where the first has left them.
   SELECT 0 FROM STATUSSETTINGS WHERE ITEM = 'READ status value' WITH LOCK INTO FREENUMBER;
@@ -132,8 +132,10 @@ BEGIN
   -- Worklists from one of the two to the other one would end before they begin.
   LOWEST = MINVALUE(ASIDE, OTHER);
   HIGHEST = MAXVALUE(ASIDE, OTHER);
-  REVERSED = '%STATUSORDER *(BETWEEN +' || HIGHEST || ' +AND|(>|&GT;)= *' || HIGHEST
-             || ' +AND +([A-Z]+.)?STATUSORDER *(<|&LT;)=) *' || LOWEST || '([^0-9]%)?';
+  REVERSED = '%STATUSORDER *(BETWEEN +' || HIGHEST || ' +AND +' || LOWEST
+             || '|(>|&GT;)= *' || HIGHEST || '[ )]+AND[ (]+([A-Z]+.)?STATUSORDER *(<|&LT;)= *' || LOWEST
+             || '|(<|&LT;)= *' || LOWEST || '[ )]+AND[ (]+([A-Z]+.)?STATUSORDER *(>|&GT;)= *' || HIGHEST
+             || ')([^0-9]%)?';
   UPDATE USERWORKLIST SET CRITERIA = EXCHANGED_STATUSES(CRITERIA, :LOWEST, :HIGHEST, :FREENUMBER)
    WHERE UPPER(CRITERIA) SIMILAR TO :REVERSED;
   UPDATE ROLEWORKLIST SET CRITERIA = EXCHANGED_STATUSES(CRITERIA, :LOWEST, :HIGHEST, :FREENUMBER)
