@@ -809,6 +809,10 @@ TEST_F(AdministratorDayTest, StudiesAreAlertedWhileTheyWaitForTooLong) {
   Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-20 MINUTE TO GMTTIMESTAMP)");
   Execute("UPDATE PATIENTSTUDY SET PRIORITY = 5");
   EXPECT_EQ(alerted(40), 2) << "who edits a study doesn't gain time";
+  const int study = Number("SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY");
+  EXPECT_EQ(service.CancelAlerts({study}).ErrorMessage, "");
+  Execute("UPDATE PATIENTSTUDY SET PRIORITY = 6");
+  EXPECT_EQ(alerted(40), 1) << "nor does a cancelled alert come back";
   Execute("UPDATE ALERTS SET FROMSTATUSORDER = NULL");
   for (const TAlertSettingInfo& task : station.GetAlertSettingTasks()) {
     station.SetAlertedStudies(task);
@@ -818,7 +822,6 @@ TEST_F(AdministratorDayTest, StudiesAreAlertedWhileTheyWaitForTooLong) {
 
   // Silenced for a while.
   const int user = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
-  const int study = Number("SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY");
   EXPECT_EQ(service.SnoozeAlerts(user, {study}).ErrorMessage, "");
   for (const auto& [minutes, silenced] : {std::pair{-5, 1}, {5, 0}}) {
     station.CleanUpAudibleAlerts(NowUTC() + minutes / 1440.0);
