@@ -95,14 +95,14 @@ Ref<TDetailedPatientRecord> FindMergeCandidate(DbClient& db, const std::string& 
                                                const std::string& issuer,
                                                const std::string& last_name,
                                                const std::string& first_name) {
-  const std::string id = ZRUpperCase(patient_id), of = ZRUpperCase(issuer);
-  return FindPatient(db,
-                     {"WHERE T.FAMILYNAME COLLATE UNICODE_CI_AI = ?"
-                      "  AND UPPER(T.FAMILYNAME) = ? AND UPPER(T.GIVENNAME) = ?"
-                      "  AND ((T.PATIENTID = ? AND T.ISSUEROFPATIENTID <> ?) OR"
-                      "       (T.PATIENTID <> ? AND T.ISSUEROFPATIENTID = ?))",
-                      last_name, ZRUpperCase(last_name), ZRUpperCase(first_name), id, of, id, of},
-                     PatientContent::Alone);
+  return FindPatient(
+      db,
+      {"WHERE T.FAMILYNAME COLLATE UNICODE_CI_AI = ?"
+       "  AND UPPER(T.FAMILYNAME) = ? AND UPPER(T.GIVENNAME) = ?"
+       "  AND (T.PATIENTID = STORED_PATIENTID(?))"
+       "      <> (T.ISSUEROFPATIENTID = STORED_ISSUER(?))",
+       last_name, ZRUpperCase(last_name), ZRUpperCase(first_name), patient_id, issuer},
+      PatientContent::Alone);
 }
 
 Ref<TDetailedStudyRecord> ReadStudy(DbClient& db, int internal_study_id) {

@@ -502,6 +502,12 @@ TEST_F(RecordsTest, ReadsWhatIsThere) {
         << other << " " << issuer;
     EXPECT_EQ(found.IsPresent(), is_candidate);
   }
+  Execute("UPDATE PATIENTMODULE SET ISSUEROFPATIENTID = 'UNKNOWN'");
+  for (const auto& [other, is_candidate] : {std::pair{id, false}, {"X", true}}) {
+    EXPECT_EQ(records.DoesPatientRecordMergeCandidateExist(other, "", "Miller", "Anna", found),
+              is_candidate)
+        << other << " without an issuer, which is the usual one then";
+  }
 }
 
 TEST_F(RecordsTest, WhoeverMayNotSeeAPatientLearnsNothingByGuessingHisID) {
