@@ -346,8 +346,10 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
         OrNull(AReadingFacilityID > 0 ? AReadingFacilityID : OnlyFacilityOf(player));
     ChangeBesideOthers([&] {
       const IntArray studies = Studies(AStudyUIDList);
+      bool replaces_all = true;
+      for (const int study : studies) replaces_all &= CheckMayReplace(type, {study});
+      if (!replaces_all) UserToAssign(player, AStudyUIDList);
       for (const int study : studies) {
-        if (!CheckMayReplace(type, {study})) UserToAssign(player, AStudyUIDList);
         if (type == sptConsultingPhysician) {
           AssignFirstConsultingPhysician(*this, player, study);
         } else {
