@@ -111,7 +111,10 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
     StudyInstanceUID.clear();
     PrimaryInternalStudyID = -1;
     OpenQuery study(*this, kLatestStudySql);
-    if (!study.Fetch() || !study["HASOTHERPATIENTS"].IsNull()) return false;
+    if (!study.Fetch() || !study["HASOTHERPATIENTS"].IsNull() ||
+        !SeesPatient(*this, SessionUserID(), study["INTERNALPATIENTID"].AsInteger())) {
+      return false;
+    }
     InternalPatientID = study["INTERNALPATIENTID"].AsInteger();
     StudyInstanceUID = study["STUDYINSTANCEUID"].AsString();
     PrimaryInternalStudyID = study["PRIMARYINTERNALSTUDYID"].AsInteger();

@@ -334,6 +334,14 @@ TEST_F(StudyLookupTest, ADatabaseOfOnePatientOpensWithTheLatestStudy) {
   AddStudy(3, "P2");
   EXPECT_FALSE(open());
   EXPECT_EQ(study, "");
+
+  Execute("DELETE FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3");
+  AddUser("reader");
+  CoPatientAndStudyQueryService reader(LogIn("reader"));
+  EXPECT_TRUE(reader.GetMostRecentStudyForSinglePatientDB(patient, study, group));
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'reader'");
+  EXPECT_FALSE(reader.GetMostRecentStudyForSinglePatientDB(patient, study, group));
+  EXPECT_EQ(study, "") << "the patient is somebody else's";
 }
 
 TEST_F(StudyLookupTest, AStudyIsFoundByItsPatientAndThoseLinkedWithHim) {
