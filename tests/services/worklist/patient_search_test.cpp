@@ -315,6 +315,21 @@ TEST_F(StudyLookupTest, CountsObjectsAndFindsRecentStudies) {
   EXPECT_EQ(left[0].StudyInstanceUID, Uid(1));
 }
 
+TEST_F(StudyLookupTest, AStudyStaysRecentWhenItIsMergedWithAnother) {
+  AddPatient("P1");
+  for (const int study : {1, 2, 3}) {
+    AddStudy(study, "P1");
+    Execute("EXECUTE PROCEDURE LOGIMAGESACCESS('" + Uid(study) + "', 'admin')");
+  }
+  Execute("EXECUTE PROCEDURE MERGESTUDIES('" + Uid(2) + "', '" + Uid(1) + "', 'tech')");
+  Execute("UPDATE STUDYACCESS SET ACCESSTIME = '2024-01-01' WHERE STUDYINSTANCEUID = '" + Uid(1) +
+          "'");
+  const auto recent =
+      CoPatientAndStudyQueryService(FrontEnd()).FindRecentStudy("admin", Now() - 1, Now() + 1, 5);
+  ASSERT_EQ(recent.size(), 2u);
+  EXPECT_EQ(recent[1].StudyInstanceUID, Uid(1)) << "opened as the other one";
+}
+
 TEST_F(StudyLookupTest, ADatabaseOfOnePatientOpensWithTheLatestStudy) {
   int patient, group;
   std::string study;
