@@ -149,17 +149,19 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
                      document.IsDiagnosticReport() || ReportType == 1 || ReportType == 90000);
       const bool was_signed = document.IsSigned();
       const std::string former_uid = report->StudyAttribute.StudyInstanceUID();
-      const bool is_moved = former_uid != StudyInstanceUID;
+      const std::string study_uid =
+          PlaceFor(ReportType, StudyInstanceUID, document.IsDiagnosticReport() ? former_uid : "");
+      const bool is_moved = former_uid != study_uid;
       const int former_study = GetInternalStudyIDForStudyUID(*this, former_uid);
-      Refile(*report, StudyInstanceUID, ReportType, Title);
+      Refile(*report, study_uid, ReportType, Title);
       if (!was_signed && document.IsSigned()) CheckMaySign();
-      const int study = GetInternalStudyIDForStudyUID(*this, StudyInstanceUID);
+      const int study = GetInternalStudyIDForStudyUID(*this, study_uid);
       const bool was_awaited = IsReportAwaited(*this, study);
       StoreNewVersion(*report, SessionUserName());
       const std::string uid = report->SeriesObjectAttribute.SOPInstanceUID();
       // Recipients of the old version must be able to find it.
       const bool stays = DistributedOrScheduledToDistribute(SOPInstanceUID);
-      Replace(SOPInstanceUID, uid, StudyInstanceUID, ReportType, stays,
+      Replace(SOPInstanceUID, uid, study_uid, ReportType, stays,
               /*is_unsigned=*/is_moved && !document.IsSigned() && !had_signed_version);
       if (!stays) ReportSOPInstanceUID = uid;
       if (was_awaited && !IsReportAwaited(*this, study)) CountAsRead(*this, study, true);
@@ -181,6 +183,25 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
     if (!Value<int>(*this, {kSamePatientSql, uid, study_uid})) {
       throw EROException("The document's patient has no study " + study_uid);
     }
+  }
+
+  // The study that gets a document for this one. Lists show the reports of a group's first study,
+  // so that these belong there; one that lies in the group already stays where it is.
+  std::string PlaceFor(int type, const std::string& study_uid,
+                       const std::string& report_study_uid) {
+    if (type != 1 && type != 90000) return study_uid;
+    const IntArray group =
+        WithGroupedStudies(*this, {GetInternalStudyIDForStudyUID(*this, study_uid)});
+    if (group.IndexOf(GetInternalStudyIDForStudyUID(*this, report_study_uid)) >= 0) {
+      return report_study_uid;
+    }
+    return Value<std::string>(*this, {"SELECT F.STUDYINSTANCEUID FROM PATIENTSTUDY S"
+                                      " JOIN STUDYGROUP G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                                      " JOIN PATIENTSTUDY F"
+                                      " ON F.INTERNALSTUDYID = G.PRIMARYINTERNALSTUDYID"
+                                      " WHERE S.STUDYINSTANCEUID = ?",
+                                      study_uid})
+        .value_or(study_uid);
   }
 
   bool HasSignedVersion(const std::string& uid) {

@@ -223,6 +223,31 @@ TEST_F(GroupedReportsTest, APdfDraftIsCopiedOnce) {
   EXPECT_EQ(Waiting(kThird).size(), 2);
 }
 
+// Front ends name the exam that is open.
+TEST_F(GroupedReportsTest, AReportStaysInSightForWhicheverExamItIsFiled) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kFirst, kStudy);
+  CoSRInfoService service(admin_);
+  const auto file = [&](const std::string& uid, int type, const std::string& title) {
+    std::string filed;
+    EXPECT_EQ(service.UpdateReportTypeAndTitle(kStudy, uid, type, title, filed).ErrorCode, 0);
+    StringArray listed;
+    for (const auto& report : service.GetCurrentStudySRInfo("", "", kStudy).ReportInfoList) {
+      if (report.ReportTitle == title) listed.push_back(report.SOPInstanceUID);
+    }
+    EXPECT_EQ(listed.size(), 1) << title;
+    return listed.empty() ? filed : listed[0];
+  };
+  std::string uid = file(Waiting(kFirst).at(0), 1, "CHANGED");
+  Sign(kFirst, uid);
+  EXPECT_EQ(Number("SELECT MIN(STATUSORDER) FROM PATIENTSTUDY WHERE STUDYINSTANCEUID <> '1.2.3.3'"),
+            200);
+  Store(*WriteReport(kDraft + "1", "Thank you"));
+  Execute("UPDATE SROBJECTS SET DOCTYPEID = 2 WHERE SOPINSTANCEUID = '" + kDraft + "1'");
+  uid = file(kDraft + "1", 2, "LETTER");
+  file(uid, 1, "REPORT");
+}
+
 // Another station may know the study as that of the patient who had it before.
 TEST_F(GroupedReportsTest, ADraftFromElsewhereStaysWithThePatient) {
   Configuration().Dicom().PromiscuousReceive.SetValue(true);
