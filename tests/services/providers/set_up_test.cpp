@@ -205,7 +205,7 @@ TEST_F(ServiceTest, AdministratorsSeeHowOftenUsersAreLoggedIn) {
   }
 }
 
-TEST_F(ServiceTest, StatusesStayThatSettingsName) {
+TEST_F(ServiceTest, StatusesStayThatSettingsOrStationsName) {
   TZRCDSModule module(LogIn("admin"), "StatusProviderService");
   TZRClientDataSet statuses(&module, "StatusQueryProvider");
   statuses.Open();
@@ -219,7 +219,11 @@ TEST_F(ServiceTest, StatusesStayThatSettingsName) {
   const int started = Configuration().System().StartedStatus.GetValue();
   EXPECT_FALSE(remove(started));
   Execute("INSERT INTO STUDYSTATUSVALUES (STATUSORDER, STATUS) VALUES (101, 'OWN')");
+  Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (7, 'CT')");
+  Execute("INSERT INTO RECEIVESERVICE (SERVICEID, STATUSORDER) VALUES (7, 101)");
   statuses.Refresh();
+  EXPECT_FALSE(remove(101));
+  Execute("UPDATE RECEIVESERVICE SET STATUSORDER = 120");
   EXPECT_TRUE(remove(101));
 }
 
