@@ -77,12 +77,15 @@ class TQueryRetrieveService : public TZRSecureRemoteADODataModule, public IQuery
     const std::string where = "(" + std::to_string(QueryInfo.ServiceID) + ":" + QueryInfo.AETitle;
     const std::string count = std::to_string(RetrieveCount);
     const std::string until = FormatDateTime("yyyy-mm-dd hh:nn:ss", now);
+    // While the station was asked, a user may have put other days in the place of these.
+    const Sql entry("SERVICEID = ? AND ADDEDGENID = COALESCE(NULLIF(?, 0), ADDEDGENID)",
+                    QueryInfo.ServiceID, QueryInfo.AddedGenID);
     ChangeScope([&] {
       if (Success && is_finished) {
-        DeleteAutoQuery(QueryInfo.ServiceID);
+        Execute(*this, {"DELETE FROM AUTOQUERYRETRIEVEQUEUE WHERE %s", entry});
       } else if (Success) {
-        Execute(*this, {"UPDATE AUTOQUERYRETRIEVEQUEUE SET CURWORKINGTIME = ? WHERE SERVICEID = ?",
-                        DbValue(now), QueryInfo.ServiceID});
+        Execute(*this, {"UPDATE AUTOQUERYRETRIEVEQUEUE SET CURWORKINGTIME = ? WHERE %s",
+                        DbValue(now), entry});
       }
       if (RetrieveCount <= 0) return;
       Note(QueryInfo.ServiceID, QueryInfo.AddedGenID,

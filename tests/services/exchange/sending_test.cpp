@@ -576,7 +576,18 @@ TEST_F(SendingTest, FoundStudiesAreRequestedOnce) {
   query.CurWorkingTime = 45001;
   service.SetAutoQueryStatus(query, 2, true);
   EXPECT_EQ(service.GetQueryList(5)[0].CurWorkingTime, 45001);
-  query.CurWorkingTime = 45002;
+
+  // Somebody wants other days, while the station is still being asked for these.
+  query = service.GetQueryList(5)[0];
+  service.DeleteAutoQuery(7);
+  EXPECT_EQ(service.AddAutoQuery(query).Status, TDBResultStatus::dbrsSuccess);
+  for (const double until : {45001, 45002}) {
+    query.CurWorkingTime = until;
+    service.SetAutoQueryStatus(query, 0, true);
+    ASSERT_EQ(service.GetQueryList(5).size(), 1);
+    EXPECT_LT(service.GetQueryList(5)[0].CurWorkingTime, 45000);
+  }
+  query.AddedGenID = service.GetQueryList(5)[0].AddedGenID;
   service.SetAutoQueryStatus(query, 0, true);
   EXPECT_EQ(service.GetQueryList(5).size(), 0);
 }
