@@ -68,10 +68,7 @@ std::string ComposeAuthenticationHash(const std::string& seed) {
 
 std::string ComposeAuthTag(const AuditTable& table, const DbStatement& row) {
   std::string seed;
-  for (const std::string_view column : table.columns) {
-    const bool has_new_number = column == "STATUSORDER" && !row["LOGGEDSTATUS"].IsNull();
-    seed += SealedText(row[has_new_number ? "LOGGEDSTATUS" : column]);
-  }
+  for (const std::string_view column : table.columns) seed += SealedText(row[column]);
   return ComposeAuthenticationHash(seed);
 }
 

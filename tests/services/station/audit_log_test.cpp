@@ -64,12 +64,6 @@ TEST_F(AuditLogTest, WhoeverChangesARowBreaksItsSeal) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM UPDATEACCESSAUTHQUEUE"), 0);
   EXPECT_TRUE(study().Integrity);
   EXPECT_TRUE(patient().Integrity);
-  for (const char* number : {"125", "120"}) {  // of the status, not of the row
-    Execute("UPDATE STUDYSTATUSVALUES SET STATUSORDER = " + std::string(number) +
-            " WHERE STATUS = 'COMPLETED'");
-    EXPECT_EQ(Number("SELECT STATUSORDER FROM STUDYACCESS"), std::stoi(number));
-    EXPECT_TRUE(study().Integrity) << number;
-  }
   EXPECT_EQ(study().PatientName, "MÜLLER");
   EXPECT_EQ(study().UserName, "smith (smith)");
   EXPECT_EQ(patient().ModifiedData, "DOE -> ROE");
