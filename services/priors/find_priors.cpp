@@ -41,6 +41,15 @@ constexpr const char* kRequestSql = R"(
     VALUES (F.STUDYINSTANCEUID, F.ACCESSIONNUMBER, F.STUDYDATETIME, F.STUDYID, F.PATIENTID,
             F.ISSUEROFPATIENTID, F.FAMILYNAME, F.GIVENNAME, 0, 'SYSTEM', ?, ?, NULLIF(?, 0)))";
 
+// An archive may still take an exam for the patient's that users have given to somebody else.
+constexpr const char* kIsGivenAwaySql = R"(
+  SELECT FIRST 1 1
+    FROM PATIENTSTUDY R
+    JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID <> R.INTERNALPATIENTID
+    JOIN STUDYPATIENTHISTORY H ON H.INTERNALSTUDYID = S.INTERNALSTUDYID
+     AND H.PATIENTID = R.PATIENTID AND H.ISSUEROFPATIENTID = R.ISSUEROFPATIENTID
+   WHERE R.STUDYINSTANCEUID = ? AND S.STUDYINSTANCEUID = ?)";
+
 // The study that is to be read, and the rule that its priors go out by.
 struct Reference {
   std::string StudyUID;
@@ -82,6 +91,9 @@ class PriorSource {
   StringArray FindHere(const TDicomQueryInfo& query) const;
   StringArray FindInArchive(const TDicomQueryInfo& query) const;
 
+  bool IsGivenAway(const std::string& study_uid) const {
+    return Value<int>(db_, {kIsGivenAwaySql, reference_.StudyUID, study_uid}).has_value();
+  }
   void ProcessStudyHere(const std::string& study_uid, const std::string& found_uid);
   void Route(const std::string& study_uid);
   void Schedule(const std::string& study_uid, int status, int tracker_id);
@@ -156,7 +168,9 @@ void PriorSource::Process() {
     if (study_uid) {
       // What is one exam here may be several studies there.
       const bool is_new = known.insert(*study_uid).second;
-      if (is_new && relevant_->DoesStudyMatch(*study_uid)) ProcessStudyHere(*study_uid, found_uid);
+      if (is_new && !IsGivenAway(*study_uid) && relevant_->DoesStudyMatch(*study_uid)) {
+        ProcessStudyHere(*study_uid, found_uid);
+      }
     } else if (!IsThisStation()) {
       Request(found_uid);
       ++counts_.requested;

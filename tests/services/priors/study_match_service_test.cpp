@@ -411,10 +411,14 @@ TEST_F(StudyMatchTest, WhatHasJoinedAnExamHereGoesOutWithIt) {
   join("2010", 1);
   join("2009", 2);
   join("2008", 2);
+  join("2005", 5);  // by now another patient's
+  Execute(
+      "UPDATE PATIENTSTUDY SET INTERNALPATIENTID = 2, SCHEDULEDMODALITY = 'CT'"
+      " WHERE INTERNALSTUDYID = 5");
   CoStudyMatchService station = Station();
   station.ProcessRelevantPriors(Uid(1), "R");
   EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2"));
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM REQUESTLIST"), 7);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REQUESTLIST"), 6);
 
   Sender::sent.clear();
   join("2007", 3);
@@ -423,7 +427,7 @@ TEST_F(StudyMatchTest, WhatHasJoinedAnExamHereGoesOutWithIt) {
   station.UpdateStudyMatchJobStatus("2006", true);
   station.ProcessStudyMatchJobs();
   EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.3 2"));
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 5);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 4);
 }
 
 TEST_F(StudyMatchTest, JobsOfAStudyAreDoneAtOnceOrDeleted) {
