@@ -63,7 +63,10 @@ TEST_F(CommStatusTest, AStudyThatWasFetchedIsFetchedAgainWhenSomebodyAsks) {
   for (const int fetched : {1, 2}) {
     Execute("EXECUTE PROCEDURE SET_REQUESTLIST_THREAD(7, '1.2', 1)");
     SetCommStatus(module_, requests_, kCommFinished, false, 5);
-    EXPECT_EQ(Number("SELECT OUTPUTSTATUS FROM GET_REQUEST_STATUS(7, '1.2')"), kCommFinished);
+    const char* const status = "SELECT OUTPUTSTATUS FROM GET_REQUEST_STATUS(7, '1.2')";
+    EXPECT_EQ(Number(status), kCommFinished);
+    Execute("UPDATE REQUESTLOG SET TIMEFINISHED = DATEADD(-1 DAY TO TIMEFINISHED)");
+    EXPECT_EQ(Number(status), kCommWaits) << "nobody asks for it now";
     EXPECT_EQ(Number("SELECT COUNT(*) FROM REQUESTLOG WHERE SERVICENAME = 'Archive'"), fetched);
     EXPECT_EQ(Number(waiting), 0);
 
