@@ -4,6 +4,7 @@
 
 #include "contract/app_model_init_service.h"
 #include "contract/color_mapping_service.h"
+#include "contract/dicom_attribute_service.h"
 #include "contract/hp_prior_selection_service.h"
 #include "contract/mouse_preset_service.h"
 #include "contract/ris_financial_types_service.h"
@@ -12,6 +13,7 @@
 #include "foundation/config/system_settings.h"
 #include "host/config_viewer.h"
 #include "tests/services/service_test.h"
+#include "tests/support/at_once.h"
 
 namespace station {
 namespace {
@@ -149,6 +151,20 @@ TEST_F(SettingsListsTest, ColorsComeWithTheirNewMap) {
     EXPECT_EQ(result.ErrorMessage, "");
     colors = {};
     colors.Add(service.GetColorPalettes(stored[0].ColorMapID)[1]);
+  }
+}
+
+TEST_F(SettingsListsTest, OfSeveralFirstListsOfAnnotationsOneStands) {
+  for (int times = 0; times < 9; ++times) {
+    Execute("DELETE FROM ANATOMICSTRUCTURE");
+    EXPECT_THAT(AtOnce(4,
+                       [](int) {
+                         TDBPostResultInfo result;
+                         CoDicomAttributeService(FrontEnd())
+                             .PostAnnotationList({"Liver", "Spleen", "Kidney"}, result);
+                       }),
+                testing::IsEmpty());
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM ANATOMICSTRUCTURE"), 3);
   }
 }
 
