@@ -281,7 +281,9 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   TDetailedStudyRecord row;
   static_cast<TStudyRecord&>(row) = study;
   // Forms without a date send day 0 or 1.
-  if (DayNumber(study.StudyDateTime) <= 1) row.StudyDateTime = kNoDate;
+  const auto date = [](TDateTime time) { return DayNumber(time) <= 1 ? kNoDate : time; };
+  row.StudyDateTime = date(study.StudyDateTime);
+  before.StudyDateTime = date(before.StudyDateTime);
 
   // The words for priorities are fewer than the priorities: a critical finding must stay one.
   ColumnValues columns = ColumnsOf(editor);

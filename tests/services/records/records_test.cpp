@@ -446,6 +446,15 @@ TEST_F(RecordsTest, TheAuditTellsWhoCorrectedThem) {
   }
 }
 
+TEST_F(RecordsTest, AFormThatIsSavedAsItWasCorrectsNothing) {
+  const TDetailedStudyRecord study = Save(NewStudy("CHEST"));
+  for (const char* date : {"NULL", "'2024-06-01 10:15'"}) {
+    Execute("UPDATE PATIENTSTUDY SET ISCORRECTED = NULL, STUDYDATETIME = " + std::string(date));
+    Save(*records.GetDetailedStudyRecordWithInternalStudyID(study.InternalStudyID));
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE ISCORRECTED = 'Y'"), 0) << date;
+  }
+}
+
 TEST_F(RecordsTest, WhatIsMadeAtOnceGetsNumbersOfItsOwn) {
   TSeriesRecord series;
   series.InternalStudyID = Save(NewStudy("CHEST")).InternalStudyID;
