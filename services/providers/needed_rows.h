@@ -4,8 +4,10 @@
 
 namespace station {
 
-// For `before_update_record`: refuses to delete a row that others still refer to, as the service
-// that has the table does.
+// Throws an EStationError if others refer to the row, as the service that has the table knows.
+void CheckUnused(DbClient& db, const std::string& table, int key);
+
+// For `before_update_record`: refuses to delete a row that others still refer to.
 bool KeepNeededRow(RecordUpdate& update);
 
 }  // namespace station

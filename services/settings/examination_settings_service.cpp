@@ -15,13 +15,24 @@
 namespace station {
 namespace {
 
+constexpr Use kModalityUses[] = {
+    {16, "STUDYTYPES", "MODALITYID"},         {17, "USERPRIORSELECTIONS", "MODALITYID"},
+    {19, "IMAGETYPE3", "MODALITYID"},         {20, "IMAGETYPE4", "MODALITYID"},
+    {21, "FEESCHEDULEDETAILS", "MODALITYID"}, {22, "TEMPLATEMODALITIES", "MODALITYID"}};
+constexpr Use kBodyPartUses[] = {{23, "STUDYTYPES", "BODYPARTID"},
+                                 {24, "USERPRIORSELECTIONS", "BODYPARTID"},
+                                 {26, "TEMPLATEBODYPARTS", "BODYPARTID"}};
+constexpr Use kLateralityUses[] = {{27, "STUDYTYPES", "LATERALITYID"},
+                                   {28, "TEMPLATELATERALITIES", "LATERALITYID"}};
+
 const Table<TBodyPartInfo> kBodyParts{{.name = "BODYPARTS",
                                        .key = "InternalBodyPartID",
                                        .exchangeable = "BodyPartName",
                                        .renamed = {{"InternalBodyPartID", "BODYPARTID"}},
                                        .joined = {{"AliasID", "COALESCE(A.ALIASID, -1)"}},
                                        .joins = "LEFT JOIN BODYPARTALIAS A"
-                                                " ON A.BODYPARTID = T.BODYPARTID"}};
+                                                " ON A.BODYPARTID = T.BODYPARTID",
+                                       .uses = AsReferences(kBodyPartUses)}};
 const Table<TLateralityInfo> kLateralities{{.name = "LATERALITIES",
                                             .key = "InternalLateralityID",
                                             .exchangeable = "LateralityName",
@@ -32,17 +43,8 @@ const Table<TModalityInfo> kModalities{
      .exchangeable = "ModalityName",
      .renamed = {{"InternalModalityID", "MODALITYID"},
                  {"RVUTechnicalAverage", "RVUTECHNICALAVG"},
-                 {"RVUProfessionalAverage", "RVUPROFESSIONALAVG"}}}};
-
-constexpr Use kModalityUses[] = {
-    {16, "STUDYTYPES", "MODALITYID"},         {17, "USERPRIORSELECTIONS", "MODALITYID"},
-    {19, "IMAGETYPE3", "MODALITYID"},         {20, "IMAGETYPE4", "MODALITYID"},
-    {21, "FEESCHEDULEDETAILS", "MODALITYID"}, {22, "TEMPLATEMODALITIES", "MODALITYID"}};
-constexpr Use kBodyPartUses[] = {{23, "STUDYTYPES", "BODYPARTID"},
-                                 {24, "USERPRIORSELECTIONS", "BODYPARTID"},
-                                 {26, "TEMPLATEBODYPARTS", "BODYPARTID"}};
-constexpr Use kLateralityUses[] = {{27, "STUDYTYPES", "LATERALITYID"},
-                                   {28, "TEMPLATELATERALITIES", "LATERALITYID"}};
+                 {"RVUProfessionalAverage", "RVUPROFESSIONALAVG"}},
+     .uses = AsReferences(kModalityUses)}};
 
 class TExaminationSettingsInfoService : public TZRSecureRemoteADODataModule,
                                         public IExaminationSettingsInfoService {

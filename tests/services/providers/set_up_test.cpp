@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <map>
+#include <tuple>
 
 #include "contract/provider_services.h"
 #include "data/access/client_dataset.h"
@@ -202,6 +203,26 @@ TEST_F(ServiceTest, AdministratorsSeeHowOftenUsersAreLoggedIn) {
   for (const auto& [user, sessions] : std::map<std::string, int>{{"smith", 2}, {"jones", 0}}) {
     ASSERT_TRUE(users.Locate({"USERNAME"}, {user}));
     EXPECT_EQ(users->AsInteger("NUMSESSIONS"), sessions) << user;
+  }
+}
+
+TEST_F(ServiceTest, ModalitiesAndBodyPartsStayThatKindsOfExamsHave) {
+  Execute("UPDATE MODALITIES SET MODALITYID = 901 WHERE MODALITYNAME = 'CT'");
+  Execute("UPDATE BODYPARTS SET BODYPARTID = 902 WHERE BODYPARTNAME = 'CHEST'");
+  TZRCDSModule module(LogIn("admin"), "AdminProviderService");
+  for (const auto& [list, column, name] : {std::tuple("ModalityValuesProvider", "MODKEY", "CT"),
+                                           {"BodyPartsProvider", "NAME", "CHEST"}}) {
+    TZRClientDataSet names(&module, list);
+    for (const bool is_used : {true, false}) {
+      Execute(is_used ? "INSERT INTO STUDYTYPES (INTERNALSTUDYTYPEID, MODALITYID, BODYPARTID)"
+                        " VALUES (7, 901, 902)"
+                      : "DELETE FROM STUDYTYPES");
+      names.Open();
+      ASSERT_TRUE(names.Locate({column}, {name}));
+      names.Delete();
+      EXPECT_EQ(names.ApplyUpdates(), is_used ? 1 : 0) << name;
+      names.Close();
+    }
   }
 }
 
