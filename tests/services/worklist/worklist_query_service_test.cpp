@@ -314,6 +314,8 @@ TEST_F(WorklistQueryTest, WorklistsFollowWhatGetsAnotherName) {
                 "S.INSTITUTIONNAME = 'St. John''s' AND S.ROOM = 'EAST'"},
                {"Turned", "'EAST' = S.ROOM AND S.INSTITUTIONNAME = 'EAST'",
                 "'EAST' = S.ROOM AND S.INSTITUTIONNAME = 'St. John''s'"},
+               {"Between", "'EAST'\n= S.INSTITUTIONNAME AND 'EAST' = S.ROOM",
+                "'St. John''s'\n= S.INSTITUTIONNAME AND 'EAST' = S.ROOM"},
                {"Some", "S.INSTITUTIONNAME IN ('O''Neil (old)',\r\n 'East', 'EAST 2')",
                 "S.INSTITUTIONNAME IN ('O''Neil (old)',\r\n 'St. John''s', 'EAST 2')"}};
   for (const auto& worklist : typed) {
