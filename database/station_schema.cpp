@@ -219,8 +219,8 @@ std::vector<SchemaStatement> StationSchema() {
   }
   AddKeys(SchemaFile("keys.txt"), schema);
   AddOwners(SchemaFile("owners.txt"), schema);
-  AddRows(SchemaFile("rows.txt"), schema);
   AddRoles(SchemaFile("roles.txt"), schema);
+  AddRows(SchemaFile("rows.txt"), schema);
   AddViewsWithoutSecrets(schema);
   SpellOutColumns(schema);
   std::ranges::stable_sort(schema, {}, &SchemaStatement::kind);

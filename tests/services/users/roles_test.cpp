@@ -118,7 +118,9 @@ TEST_F(RolesTest, RolesAndGroupsAreSavedByAdministrators) {
   EXPECT_EQ(admin.GetRoleWithRoleName("DAY")->DefaultWorklist, " First");
   EXPECT_FALSE(admin.GetRoleWithRoleName("NIGHT"));
 
-  TGroup group;
+  TGroup group = *admin.GetDetailedUserWithUserID(admin_id)->Group;  // which the station began with
+  EXPECT_EQ(admin.SaveAndReturnUpdatedGroup(group, admin_id)->GroupID, group.GroupID);
+  group = {};
   group.GroupName = "WARD";
   group.DefaultRoleID = role.RoleID;
   group.VisibilitySpecifier->StatusStart = 5;
