@@ -226,7 +226,7 @@ TEST_F(ServiceTest, ModalitiesAndBodyPartsStayThatKindsOfExamsHave) {
   }
 }
 
-TEST_F(ServiceTest, StatusesStayThatSettingsOrStationsName) {
+TEST_F(ServiceTest, StatusesStayThatOthersName) {
   TZRCDSModule module(LogIn("admin"), "StatusProviderService");
   TZRClientDataSet statuses(&module, "StatusQueryProvider");
   statuses.Open();
@@ -245,6 +245,14 @@ TEST_F(ServiceTest, StatusesStayThatSettingsOrStationsName) {
   statuses.Refresh();
   EXPECT_FALSE(remove(101));
   Execute("UPDATE RECEIVESERVICE SET STATUSORDER = 120");
+  Execute(
+      "INSERT INTO FINISHSTATUS (USERS, STARTSTATUSORDER, FINISHSTATUSORDER)"
+      " VALUES ('READER', 100, 101)");
+  EXPECT_FALSE(remove(101));
+  Execute("DELETE FROM FINISHSTATUS WHERE FINISHSTATUSORDER = 101");
+  Execute("INSERT INTO ROUTINGLIST (RULEID, STATUSORDER) VALUES ('R', 101)");
+  EXPECT_FALSE(remove(101));
+  Execute("DELETE FROM ROUTINGLIST");
   EXPECT_TRUE(remove(101));
 }
 
