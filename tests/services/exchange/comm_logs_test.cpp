@@ -83,6 +83,12 @@ TEST_F(ServiceTest, QueuesTellUsersOfTheirOwnPatientsOnly) {
   EXPECT_THAT(Patients(own.GetCommTransmitList(true, 0, 10)), ElementsAre("P3", "P1"));
   EXPECT_THAT(Patients(own.GetCommMPPSTransmitList(true, 0, 10)), ElementsAre("P3", "P1"));
   EXPECT_THAT(Patients(own.GetCommStorageCommitList(true, 0, 10)), ElementsAre("P1", "P3"));
+
+  Execute("UPDATE REPLICATEDLIST SET STUDYINSTANCEUID = '1.1' WHERE PATIENTID = 'P1'");
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P4' WHERE PATIENTID = 'P1'");
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1' WHERE PATIENTID = 'P2'");
+  EXPECT_THAT(Patients(copies.GetReplicationLog(true, 0, 1)), ElementsAre("P4"))
+      << "though somebody else has the ID now";
 }
 
 }  // namespace
