@@ -58,12 +58,17 @@ constexpr const char* kTakeVersionsSql = R"(
           OR EXISTS(SELECT 1 FROM PDFOBJECTS P
                      WHERE P.SOPINSTANCEUID = D.REFSOPINSTANCEUID AND P.DOCTYPEID = 1)))";
 
-// Copies of a report that leaves its group, in the other studies of that.
+// Copies of a document in the other studies of its group, once it leaves that or is of another
+// type.
 constexpr const char* kCopiesInGroupSql = R"(
   SELECT C.SOPINSTANCEUID
-    FROM GETSRSOPINSTANCEUIDS(?) C
-    JOIN READ_TOGETHER(STUDY_OF_OBJECT(?)) T ON T.MEMBER = STUDY_OF_OBJECT(C.SOPINSTANCEUID)
-   WHERE NOT EXISTS(SELECT 1 FROM READ_TOGETHER(T.MEMBER) WHERE MEMBER = ?))";
+    FROM GETSRSOPINSTANCEUIDS(:OLD) C
+    JOIN READ_TOGETHER(STUDY_OF_OBJECT(:OLD)) T ON T.MEMBER = STUDY_OF_OBJECT(C.SOPINSTANCEUID)
+    LEFT JOIN SROBJECTS R ON R.SOPINSTANCEUID = C.SOPINSTANCEUID
+    LEFT JOIN PDFOBJECTS P ON P.SOPINSTANCEUID = C.SOPINSTANCEUID
+   WHERE C.SOPINSTANCEUID <> :NEW
+     AND (COALESCE(R.DOCTYPEID, P.DOCTYPEID) <> :TYPE
+          OR NOT EXISTS(SELECT 1 FROM READ_TOGETHER(T.MEMBER) WHERE MEMBER = :STUDY)))";
 
 class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoService {
  public:
@@ -244,8 +249,9 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
                       " WHERE TARGETSOPINSTANCEUID = ?",
                       new_uid, old_uid});
       if (!old_stays) {
-        for (const std::string& copy :
-             Column<StringArray>(*this, {kCopiesInGroupSql, old_uid, old_uid, study})) {
+        for (const std::string& copy : Column<StringArray>(
+                 *this, kCopiesInGroupSql,
+                 {{"NEW", new_uid}, {"OLD", old_uid}, {"TYPE", type}, {"STUDY", study}})) {
           remove(copy);
         }
       }

@@ -223,6 +223,25 @@ TEST_F(GroupedReportsTest, APdfDraftIsCopiedOnce) {
   EXPECT_EQ(Waiting(kThird).size(), 2);
 }
 
+TEST_F(GroupedReportsTest, HaveToBeReadAgainOnceTheSignedReportIsALetter) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kFirst, kStudy);
+  Sign(kStudy, kDraft);  // and its copy with it
+  const auto read = [] {
+    return Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 200");
+  };
+  EXPECT_EQ(read(), 2);
+  CoSRInfoService service(admin_);
+  for (const auto& report : service.GetCurrentStudySRInfo("", "", kFirst).ReportInfoList) {
+    std::string uid;
+    if (report.IsSigned) {
+      service.UpdateReportTypeAndTitle(kFirst, report.SOPInstanceUID, 2, "LETTER", uid);
+    }
+  }
+  EXPECT_EQ(read(), 0);
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1);
+}
+
 // Front ends name the exam that is open.
 TEST_F(GroupedReportsTest, AReportStaysInSightForWhicheverExamItIsFiled) {
   Store(*WriteReport(kDraft, "No findings"));
