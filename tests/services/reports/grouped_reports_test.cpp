@@ -265,6 +265,8 @@ TEST_F(GroupedReportsTest, AReportStaysInSightForWhicheverExamItIsFiled) {
   Execute("UPDATE SROBJECTS SET DOCTYPEID = 2 WHERE SOPINSTANCEUID = '" + kDraft + "1'");
   uid = file(kDraft + "1", 2, "LETTER");
   file(uid, 1, "REPORT");
+  Store(*WriteReport(kDraft + "2", "Nothing else"));  // by somebody who had the exam open before
+  file(kDraft + "2", 90000, "EARLY");
 }
 
 // Another station may know the study as that of the patient who had it before.
