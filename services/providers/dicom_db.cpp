@@ -13,6 +13,7 @@
 #include "host/services/registration.h"
 #include "services/base/rows.h"
 #include "services/billing/charges.h"
+#include "services/providers/needed_rows.h"
 
 namespace station {
 namespace {
@@ -462,12 +463,14 @@ const std::vector<ProviderDefinition> kUpdate{
      .sql = "SELECT PROCCODEID, PROCCODENAME, DESCRIPTION, ISCRITICAL FROM PROCCODES"
             " WHERE PROCCODENAME = :CODENAME",
      .key = {"PROCCODEID"},
-     .client_sql = true},
+     .client_sql = true,
+     .before_update_record = KeepNeededRow},
     {.name = "DiagCodeByNameProvider",
      .sql = "SELECT DIAGCODEID, DIAGCODENAME, DESCRIPTION, ISCRITICAL FROM DIAGCODES"
             " WHERE DIAGCODENAME = :CODENAME",
      .key = {"DIAGCODEID"},
-     .client_sql = true},
+     .client_sql = true,
+     .before_update_record = KeepNeededRow},
     Replaced("ProcCodeProvider",
              "SELECT M.*, P.PROCCODENAME, P.DESCRIPTION, S.STUDYINSTANCEUID, C.CODINGSYSTEMNAME"
              " FROM STUDYTOPROCEDURECODEMAP M"
