@@ -729,6 +729,19 @@ TEST_F(SendingTest, NobodyWaitsForAnImageThatIsDeletedMeanwhile) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STORAGECOMMITOBJECTQUEUE"), 1);
 }
 
+TEST_F(SendingTest, AFilmIsPrintedWithoutAnImageThatIsDeletedMeanwhile) {
+  Insert("PRINTQUEUE", {{"PRINTJOBID", 5}, {"SERVICEID", 7}});
+  for (const std::string& uid : images_) {
+    Insert("PRINTLIST", {{"PRINTJOBID", 5}, {"SOPINSTANCEUID", uid}});
+  }
+  for (const std::string& uid : images_) {
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_PRINT_STUDY"), 1);
+    Execute("DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID = :UID", {{"UID", uid}});
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PRINTLIST WHERE SOPINSTANCEUID = '" + uid + "'"), 0);
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PRINTQUEUE"), 0);
+}
+
 TEST_F(SendingTest, ImagesThatMoveBeforeTheyAreSentOnGoWhereTheirNewStudyGoes) {
   AddStudy(2, "P1", {});
   for (const char* const series : {"1.2", "1.3"}) {
