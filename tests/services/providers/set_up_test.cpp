@@ -115,6 +115,17 @@ TEST_F(ServiceTest, ANewWindowPresetIsItsUsers) {
   EXPECT_EQ(presets->AsString("PRESET"), "Bone");
 }
 
+TEST_F(ServiceTest, AnUnpublishedProtocolIsItsUsersAlone) {
+  Execute("INSERT INTO HANGINGPROTOCOLS (HPID, USERNAME) VALUES (1, 'dr_smith')");
+  for (const std::string name : {"dr_smith", "drxsmith"}) {
+    AddUser(name);
+    TZRCDSModule module(LogIn(name), "DisplayProviderService");
+    TZRClientDataSet protocols(&module, "HangingProtocolsProvider");
+    protocols.Open();
+    EXPECT_EQ(protocols.Locate({"USERNAME"}, {"dr_smith"}), name == "dr_smith") << name;
+  }
+}
+
 // What the database refuses of a list doesn't keep the others from being saved.
 TEST_F(ServiceTest, ImagesHaveOneCompressionSetting) {
   const ServiceConnection admin = LogIn("admin");
