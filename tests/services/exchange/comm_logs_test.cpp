@@ -85,10 +85,17 @@ TEST_F(ServiceTest, QueuesTellUsersOfTheirOwnPatientsOnly) {
   EXPECT_THAT(Patients(own.GetCommStorageCommitList(true, 0, 10)), ElementsAre("P1", "P3"));
 
   Execute("UPDATE REPLICATEDLIST SET STUDYINSTANCEUID = '1.1' WHERE PATIENTID = 'P1'");
+  Execute("UPDATE REQUESTLOG SET STUDYINSTANCEUID = '1.1' WHERE PATIENTID = 'P1'");
+  Execute(
+      "INSERT INTO FAXPOSTQUEUE (PATIENTID, ISSUEROFPATIENTID, INTERNALSTUDYID, STATUS)"
+      " SELECT PATIENTID, ISSUEROFPATIENTID, INTERNALSTUDYID, 0 FROM PATIENTSTUDY");
+  Execute("UPDATE ROLELIST SET CANSENDFAX = 'Y' WHERE ROLENAME = 'smith'");
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P4' WHERE PATIENTID = 'P1'");
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1' WHERE PATIENTID = 'P2'");
   EXPECT_THAT(Patients(copies.GetReplicationLog(true, 0, 1)), ElementsAre("P4"))
       << "though somebody else has the ID now";
+  EXPECT_THAT(Patients(own.GetCommRequestLog(true, 0, 10)), ElementsAre("P3", "P4"));
+  EXPECT_THAT(Patients(own.GetCommFaxList(true, 0, 10)), ElementsAre("P4"));
 }
 
 }  // namespace
