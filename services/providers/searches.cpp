@@ -7,6 +7,7 @@
 #include "contract/provider_services.h"
 #include "data/access/datasnap_module.h"
 #include "host/services/registration.h"
+#include "services/base/rows.h"
 #include "services/providers/study_people.h"
 
 namespace station {
@@ -49,12 +50,26 @@ constexpr const char* kPushQueueSql = R"(
     LEFT JOIN COMPRESSIONSETTINGS C ON C.ENTRYID = W.SETTING
    ORDER BY W.PRIORITY, W.TIMEADDED)";
 
+// A study that was queued again since the caller has read the queue stays there: images have come
+// that the machine doesn't have yet.
+bool DeletePushed(RecordUpdate& update) {
+  const DataRow& row = update.row;
+  if (row.State() != RowState::Deleted) return false;
+  Execute(update.db, {"DELETE FROM PUSHQUEUE WHERE STUDYINSTANCEUID = ? AND CLIENTMACHINENAME = ?"
+                      " AND DESTUSERNAME = ?"
+                      " AND TIMEADDED IS NOT DISTINCT FROM COALESCE(?, TIMEADDED)",
+                      row.OldValue("STUDYINSTANCEUID"), row.OldValue("CLIENTMACHINENAME"),
+                      row.OldValue("DESTUSERNAME"), row.OldValue("TIMEADDED")});
+  return true;
+}
+
 const std::vector<ProviderDefinition> kPush{
     {.name = "PushQueueProvider",
      .sql = kPushQueueSql,
      .table = "PUSHQUEUE",
      .key = {"STUDYINSTANCEUID", "CLIENTMACHINENAME", "DESTUSERNAME"},
-     .read_right = kAdmin},
+     .read_right = kAdmin,
+     .before_update_record = DeletePushed},
     {.name = "ClientMachineListProvider",
      .sql = "SELECT * FROM CLIENTMACHINELIST ORDER BY CLIENTMACHINENAME",
      .key = {"CLIENTMACHINENAME"},

@@ -213,15 +213,21 @@ TEST_F(SendingTest, AMachineIsToldOfAStudyOnce) {
   AddUser("smith");
   LogIn("smith");
   Execute("INSERT INTO CLIENTMACHINELIST (CLIENTMACHINENAME) VALUES ('PC')");
-  CoStudyTransmitService(admin_).SendStudy(2, "PC", Uid(1), "", 5, false, false, 0);
+  const auto send = [&] {
+    CoStudyTransmitService(admin_).SendStudy(2, "PC", Uid(1), "", 5, false, false, 0);
+  };
+  send();
   RemoteProviders lists(admin_, "PushProviderService");
   const RecordsRequest request{.ProviderName = "PushQueueProvider",
                                .Params = {{"CLIENTMACHINENAME", "PC"}}};
-  RowSet waiting = lists.DirectGetDataSetsRecords({request}).front().Records;
-  ASSERT_EQ(waiting.rows.size(), 1);
-  waiting.rows[0].Delete();
-  EXPECT_THAT(lists.DirectAS_ApplyUpdates("PushQueueProvider", waiting, 0).refusals, IsEmpty());
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PUSHQUEUE"), 0);
+  for (const int left : {1, 0}) {
+    RowSet waiting = lists.DirectGetDataSetsRecords({request}).front().Records;
+    ASSERT_EQ(waiting.rows.size(), 1);
+    if (left > 0) send();  // since more images have come
+    waiting.rows[0].Delete();
+    EXPECT_THAT(lists.DirectAS_ApplyUpdates("PushQueueProvider", waiting, 0).refusals, IsEmpty());
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PUSHQUEUE"), left);
+  }
 }
 
 TEST_F(SendingTest, ACallerLearnsWhatNoLongerWaitsForAMachine) {
