@@ -93,6 +93,17 @@ ProviderDefinition LinkedStudies() {
   return list;
 }
 
+// Patients of several issuers may have the same ID.
+void ShowVisiblePeople(DbClient& db, const RecordsRequest& request, RowSet& people) {
+  const std::string user = TextOf(request.Params, "USERNAME");
+  std::erase_if(people.rows, [&](const DataRow& person) {
+    const auto study = Value<std::string>(
+        db, {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?",
+             person["INTERNALSTUDYID"]});
+    return !SeesStudysPatient(db, user, study.value_or(""));
+  });
+}
+
 // The names are those of users, too, so a row is found by its type, not by its texts.
 ProviderDefinition ConsultingPhysicians() {
   ProviderDefinition list = OfPatient(
@@ -106,6 +117,8 @@ ProviderDefinition ConsultingPhysicians() {
           " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
           " WHERE L.PLAYERTYPE >= 5 AND P.PATIENTID = STORED_PATIENTID(:PATIENTID)");
   list.key = {"INTERNALSTUDYID", "PLAYERTYPE"};
+  list.before_get_records = nullptr;
+  list.on_get_data = ShowVisiblePeople;
   return list;
 }
 

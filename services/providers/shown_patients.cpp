@@ -21,10 +21,10 @@ bool SeesAll(DbClient& db, const std::string& user, const Sql& patients) {
 }  // namespace
 
 void ShowPatient(DbClient& db, RecordsRequest& request) {
-  const std::string issuer = TextOf(request.Params, "ISSUEROFPATIENTID");
-  Sql patients{"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = STORED_PATIENTID(?)",
-               TextOf(request.Params, "PATIENTID")};
-  if (!issuer.empty()) patients += {" AND ISSUEROFPATIENTID = STORED_ISSUER(?)", issuer};
+  const Sql patients{
+      "SELECT INTERNALPATIENTID FROM PATIENTMODULE"
+      " WHERE PATIENTID = STORED_PATIENTID(?) AND ISSUEROFPATIENTID = STORED_ISSUER(?)",
+      TextOf(request.Params, "PATIENTID"), TextOf(request.Params, "ISSUEROFPATIENTID")};
   if (!SeesAll(db, TextOf(request.Params, "USERNAME"), patients)) request.Params.clear();
 }
 

@@ -187,6 +187,32 @@ TEST_F(ProviderListsTest, UsersHaveTheNameThatTheyBearToday) {
   }
 }
 
+TEST_F(ProviderListsTest, UsersLearnWhoWasConsultedAboutTheirPatientThoughAnotherOneHasTheID) {
+  const int smith = AddUser("smith");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'smith'");
+  for (const std::string number : {"1", "2"}) {
+    Execute(
+        "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, INTERNALPATIENTID)"
+        " VALUES ('P1', 'CITY" +
+        number + "', " + number + ")");
+    Execute(
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALSTUDYID, INTERNALPATIENTID)"
+        " VALUES ('1." +
+        number + "', " + number + ", " + number + ")");
+    Execute(
+        "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME)"
+        " VALUES (" +
+        number + ", 5, 'Miller " + number + "')");
+  }
+  Execute("INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID) VALUES (1, 0, :ID)",
+          {{"ID", smith}});
+  EXPECT_THAT(
+      Texts(Read(LogIn("smith"), {"ZRDicomViewerDBProviderService", "ConsultingPhysProvider"},
+                 {{"PATIENTID", "P1"}}),
+            "LASTNAME"),
+      ElementsAre("Miller 1"));
+}
+
 TEST_F(ProviderListsTest, UsersPrintImagesOfPatientsWhomTheySee) {
   const int smith = AddUser("smith");
   for (const char* sql :
