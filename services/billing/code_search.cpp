@@ -42,6 +42,12 @@ Sql Describes(SqlName column, const StringArray& words) {
   return BuildContainingCriteria(text, column, "AND");
 }
 
+// From the beginning, procedures are searched by the first word alone: by nothing if that is blank.
+Sql DescribesProcedure(const StringArray& words) {
+  const bool is_by_first = Configuration().System().UseStartingWithProcAndDiagCodeQuery.GetValue();
+  return is_by_first && FirstCode(words).empty() ? Sql() : Describes("P.DESCRIPTION", words);
+}
+
 Sql Either(const Sql& one, const Sql& other) {
   TSQLSubCriteria either;
   either.AddOptionalCriteria(one);
@@ -157,14 +163,14 @@ TProcAndStudyDetailSummaryListInfo FindProceduresByCode(DbClient& db, const std:
 
 TProcAndStudyDetailSummaryListInfo FindProceduresByDescription(DbClient& db,
                                                                const StringArray& words) {
-  return Procedures(db, Describes(kProcedures.description, words), Order::Description);
+  return Procedures(db, DescribesProcedure(words), Order::Description);
 }
 
 TProcAndStudyDetailSummaryListInfo FindProcedures(DbClient& db, const StringArray& words) {
   const std::string code = FirstCode(words);
   return Procedures(db,
                     Either(code.empty() ? Sql() : Sql("P.PROCCODENAME STARTING WITH ?", code),
-                           Describes(kProcedures.description, words)),
+                           DescribesProcedure(words)),
                     Order::Description);
 }
 

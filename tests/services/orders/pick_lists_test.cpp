@@ -176,6 +176,16 @@ TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode("N4", "", 2)), IsEmpty());
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCodeOrDesc({"", "asthma"}, "", 1)), IsEmpty());
 
+  IZRBoolean& from_beginning = ViewerConfiguration().System().UseStartingWithProcAndDiagCodeQuery;
+  from_beginning.SetValue(true);
+  EXPECT_THAT(codes(forms_.FindProcCodesWithProcDescription({" CT ", "ray"})),
+              ElementsAre("71250"));
+  EXPECT_THAT(codes(forms_.FindProcCodesWithProcDescription({"", "CT"})), IsEmpty());
+  EXPECT_THAT(codes(forms_.FindProcCodesWithProcCodeOrDesc({"", "CT"})), IsEmpty());
+  EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagDescription({"", "Asthma"}, "", 1)),
+              ElementsAre("J45"));
+  from_beginning.SetValue(false);
+
   const int ct = Number("SELECT MODALITYID FROM MODALITIES WHERE MODALITYNAME = 'CT'");
   for (const auto& [id, code, text, modality] : {std::tuple{1, "CHEST1", "Lungs", DbValue(ct)},
                                                  {2, "CT2", "CT of the chest", DbValue(ct)},
