@@ -256,6 +256,15 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
                            status, SessionGUID(), reminder, status}) > 0;
   }
 
+  // Whether the form still names the date for which the reminder was sent. Front ends are told when
+  // that was, but not which date comes next.
+  static bool IsDone(const TPatientReminder& form, const TPatientReminder& stored) {
+    if (stored.LastSentDate <= 0 || stored.FrequencyInDays <= 0) return false;
+    const int days = DayNumber(stored.NextReminderDate) - DayNumber(form.NextReminderDate);
+    return form.ReminderVersion < stored.ReminderVersion && days > 0 &&
+           days % stored.FrequencyInDays == 0;
+  }
+
   // A reminder that somebody has sent while the form was open stays sent, or the patient would get
   // it twice. One that was never sent is due first when it starts: without a next date it would be
   // due at once, and still be so once it was sent.
@@ -270,9 +279,10 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
       const auto stored =
           ReadOne(*this, kReminders,
                   {"WHERE T.INTERNALPATIENTREMINDERID = ?", form.InternalPatientReminderID});
-      if (!stored || stored->LastSentDate <= form.LastSentDate) continue;
-      reminder.LastSentDate = stored->LastSentDate;
-      reminder.NextReminderDate = stored->NextReminderDate;
+      if (!stored) continue;
+      const bool is_news = stored->LastSentDate > form.LastSentDate;
+      if (is_news) reminder.LastSentDate = stored->LastSentDate;
+      if (is_news || IsDone(form, *stored)) reminder.NextReminderDate = stored->NextReminderDate;
     }
     return kept;
   }

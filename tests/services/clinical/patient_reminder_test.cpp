@@ -98,13 +98,16 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   };
   EXPECT_THAT(AtOnce(6, close_forms), testing::IsEmpty());
 
-  const TPatientReminderInfoList open_form = service.GetPatientReminderList(7);
+  TPatientReminderInfoList open_form = service.GetPatientReminderList(7);
   TDateTime sent;
   ASSERT_EQ(service.PostReminderSent(7, id, sent).ErrorMessage, "");
-  EXPECT_EQ(service.PostPatientReminderList(7, open_form, {}, "", saved, keys).ErrorMessage, "");
-  const TPatientReminder next = service.GetPatientReminderList(7)[0];
-  EXPECT_EQ(next.Status, TPatientReminderStatus::prsDue);
-  EXPECT_EQ(next.NextReminderDate, yearly.StartDate + 2 * 365);
+  for (const TDateTime known : {open_form[0].LastSentDate, sent}) {
+    open_form[0].LastSentDate = known;
+    EXPECT_EQ(service.PostPatientReminderList(7, open_form, {}, "", saved, keys).ErrorMessage, "");
+    const TPatientReminder next = service.GetPatientReminderList(7)[0];
+    EXPECT_EQ(next.Status, TPatientReminderStatus::prsDue);
+    EXPECT_EQ(next.NextReminderDate, yearly.StartDate + 2 * 365);
+  }
 
   // Others hear of it, and that it is gone.
   TPatientReminderTrackerInfoList trackers;
