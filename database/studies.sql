@@ -394,13 +394,15 @@ BEGIN
                                      OLD.ISSUEROFPATIENTID);
 END^
 
--- The first study of a group holds the reports for all. When it goes, another one is the first.
+-- The first study of a group holds the reports for all. When it goes, another one is the first: one that has a
+-- report itself, or lists would no longer show that.
 CREATE OR ALTER PROCEDURE LEAVE_STUDYGROUP (STUDY INTEGER)
 AS
   DECLARE FIRSTSTUDY INTEGER;
 BEGIN
-  SELECT MIN(INTERNALSTUDYID) FROM STUDYGROUP
+  SELECT FIRST 1 INTERNALSTUDYID FROM STUDYGROUP
    WHERE PRIMARYINTERNALSTUDYID = :STUDY AND INTERNALSTUDYID <> :STUDY
+   ORDER BY COUNT_REPORTS(INTERNALSTUDYID) DESC, INTERNALSTUDYID
     INTO FIRSTSTUDY;
   IF (FIRSTSTUDY IS NOT NULL) THEN
     UPDATE STUDYGROUP SET PRIMARYINTERNALSTUDYID = :FIRSTSTUDY

@@ -209,6 +209,23 @@ TEST_F(GroupedReportsTest, WhatTwoColleaguesMadeOfOneDraftStays) {
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
 }
 
+// Lists show what lies in the first exam of a group.
+TEST_F(GroupedReportsTest, StayInSightWhenTheFirstExamGoes) {
+  const auto draft = WriteReport(kDraft, "No findings");
+  draft->StudyAttribute.StudyInstanceUID = kThird;
+  Store(*draft);
+  Group(kFirst, kStudy);
+  Group(kFirst, kThird);
+  const auto shown = [&] {
+    return CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kStudy).ReportInfoList.size();
+  };
+  EXPECT_EQ(shown(), 1);
+  CoPatientStudySeriesRecordService records(admin_);
+  records.DeleteStudyRecord(records.GetDetailedStudyRecordWithStudyUID(kFirst)->InternalStudyID,
+                            "");
+  EXPECT_EQ(shown(), 1);
+}
+
 // Devices have titles of their own.
 TEST_F(GroupedReportsTest, APdfDraftIsCopiedOnce) {
   for (const std::string title : {"PRELIMINARY", "Bone density"}) {
