@@ -18,6 +18,7 @@ namespace station {
 namespace {
 
 using testing::HasSubstr;
+using testing::ThrowsMessage;
 
 // Adds a row and returns why that was refused; empty when it wasn't.
 std::string Add(const ServiceConnection& user, const std::string& service, const std::string& list,
@@ -124,6 +125,20 @@ TEST_F(ServiceTest, AnUnpublishedProtocolIsItsUsersAlone) {
     protocols.Open();
     EXPECT_EQ(protocols.Locate({"USERNAME"}, {"dr_smith"}), name == "dr_smith") << name;
   }
+}
+
+TEST_F(ServiceTest, DisplaysKeepTheirGroupOfMonitors) {
+  Execute("INSERT INTO HANGINGPROTOCOLS (HPID, HANGINGNAME) VALUES (1, 'Chest')");
+  Execute(
+      "INSERT INTO HANGINGPROTOCOLDISPLAY (HPID, HPDISPLAYID, GROUPNAME)"
+      " VALUES (1, 1, '2 MONITORS')");
+  Execute(
+      "UPDATE HANGINGPROTOCOLDISPLAYGROUP SET GROUPNAME = 'DESK' WHERE GROUPNAME = '2 MONITORS'");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLDISPLAY"
+                   " JOIN HANGINGPROTOCOLDISPLAYGROUP USING (GROUPNAME)"),
+            1);
+  EXPECT_THAT([] { Execute("DELETE FROM HANGINGPROTOCOLDISPLAYGROUP WHERE GROUPNAME = 'DESK'"); },
+              ThrowsMessage<std::exception>(HasSubstr("in use by the hanging protocol Chest")));
 }
 
 // What the database refuses of a list doesn't keep the others from being saved.
