@@ -492,6 +492,11 @@ const std::vector<ProviderDefinition> kUpdate{
              " WHERE S.STUDYINSTANCEUID = :STUDYINSTANCEUID",
              "STUDYTODIAGNOSISMAP", "INTERNALSTUDYID",
              [](RecordUpdate& update) {
+               // The program may name none, or the one whom the study belonged to before.
+               update.row.Set("INTERNALPATIENTID", {});
+               FillIn(update, "INTERNALPATIENTID",
+                      "SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?",
+                      {"INTERNALSTUDYID"});
                return FillInCode(update, "DIAGCODEID",
                                  "SELECT DIAGCODEID FROM GET_DIAGCODEID(?, ?)", "DIAGCODENAME");
              }),
