@@ -250,6 +250,9 @@ TEST_F(ImportStudyRowsTest, ExamsStayWithAFacilityThatHasAnotherNameByNow) {
   EXPECT_EQ(Rows("SELECT INSTITUTIONNAME FROM PATIENTSTUDY"), "North") << "from a form before that";
   run("INSERT INTO FACILITIES (FACILITYNAME) VALUES ('EAST')");
   EXPECT_EQ(import(3), "EAST") << "another one by now";
+  run("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'west'");
+  run("UPDATE FACILITIES SET FACILITYNAME = 'West' WHERE FACILITYNAME = 'North'");
+  EXPECT_EQ(Rows("SELECT INSTITUTIONNAME FROM PATIENTSTUDY"), "West") << "its name was mistyped";
   run("DELETE FROM FACILITIES WHERE FACILITYNAME = 'EAST'");
   run("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'North'");
   EXPECT_EQ(import(4), "EAST") << "which the former one's users don't see";
