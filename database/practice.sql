@@ -212,6 +212,13 @@ CREATE EXCEPTION APPOINTMENT_IS_GONE 'The appointment is no longer free';
 
 SET TERM ^ ;
 
+-- Its exams and the rules for sending them know it by name, and would lose it with an empty one.
+CREATE TRIGGER FACILITIES_NAME FOR FACILITIES BEFORE UPDATE
+AS
+BEGIN
+  NEW.FACILITYNAME = COALESCE(NULLIF(NEW.FACILITYNAME, ''), OLD.FACILITYNAME);
+END^
+
 -- In capitals, as patients have it.
 CREATE TRIGGER FACILITIES_ISSUER FOR FACILITIES BEFORE INSERT OR UPDATE
 AS

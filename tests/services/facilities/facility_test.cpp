@@ -148,6 +148,9 @@ TEST_F(FacilityTest, ImagesOfStationsWithoutAFacilityGoOnToBelongToTheSameOne) {
   facility.FacilityName = "NORTH";
   EXPECT_EQ(facilities_.UpdateFacility(facility, false, false).ErrorMessage, "");
   EXPECT_EQ(institution.GetValue(), "NORTH");
+  facility.FacilityName = "";
+  EXPECT_EQ(facilities_.UpdateFacility(facility, false, false).ErrorMessage, "");
+  EXPECT_EQ(institution.GetValue(), "NORTH") << "it can't be without";
 }
 
 TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
