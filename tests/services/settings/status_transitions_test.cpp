@@ -66,6 +66,11 @@ TEST_F(StatusTransitionsTest, AFacilitysOwnRulesComeFirst) {
   EXPECT_THAT(refused, IsEmpty());
   EXPECT_THAT(Describe(service.GetStudyStatusTransitionListByFacility(5)),
               ElementsAre(" 80>120 @0", "Reader 120>200 @5", "Reader 120>180 @-1"));
+
+  Execute("INSERT INTO FACILITIES (INTERNALFACILITYID) VALUES (5)");
+  Execute("DELETE FROM FACILITIES WHERE INTERNALFACILITYID = 5");
+  EXPECT_THAT(Describe(service.GetStudyStatusTransitionListByFacility(5)),
+              ElementsAre(" 80>120 @0", "Reader 120>180 @-1"));
 }
 
 TEST_F(StatusTransitionsTest, RulesForAllFacilitiesNeedAccessToAll) {
