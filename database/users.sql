@@ -360,6 +360,17 @@ BEGIN
     INSERT INTO USERNAMEHISTORY (USERID, USERNAME) VALUES (NEW.USERID, NEW.USERNAME);
 END^
 
+-- The user of that name, or the only one who has had it before.
+CREATE OR ALTER FUNCTION USER_CALLED (USERNAME VARCHAR(256))
+RETURNS INTEGER
+AS
+BEGIN
+  RETURN COALESCE(
+    (SELECT U.USERID FROM USERLIST U WHERE U.USERNAME = :USERNAME),
+    (SELECT MIN(H.USERID) FROM USERNAMEHISTORY H
+      WHERE H.USERNAME = :USERNAME HAVING MIN(H.USERID) = MAX(H.USERID)));
+END^
+
 -- Settings, hanging protocols, reports to be signed, alerts, studies for the caches of machines and routing
 -- rules (where destinations of type 1 are users) know their user by name. What a user has published stays
 -- when the user goes.

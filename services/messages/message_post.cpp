@@ -184,8 +184,8 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message) {
       // address.
       OpenQuery user(db, {"SELECT U.USERID, R.CANACCESSMESSAGING, U.USERNAME FROM USERLIST U"
                           " JOIN ROLELIST R ON R.ROLEID = U.ROLEID"
-                          " WHERE U.USERID = ? OR ? < 0 AND U.USERNAME = ?",
-                          recipient.UserID, recipient.UserID, address});
+                          " WHERE U.USERID = IIF(? < 0, USER_CALLED(?), ?)",
+                          recipient.UserID, address, recipient.UserID});
       if (!user.Fetch()) return "Invalid address : " + address;
       if (user[1].AsString() != "Y")
         return "User " + user[2].AsString() + " has no messaging privilege";

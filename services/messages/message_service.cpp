@@ -379,7 +379,13 @@ class TMessageService : public ClinicalDocumentOperations {
   std::string CheckSender(TMessageInfo& message) {
     if (SessionUserID() < 1) return {};
     if (message.FromUserAddress.empty()) message.FromUserAddress = SessionUserName();
+    // Drafts name their writer as before.
+    const auto names = Column<StringArray>(
+        *this, {"SELECT USERNAME FROM USERNAMEHISTORY WHERE USERID = ?", SessionUserID()});
+    const bool is_caller =
+        message.AddressType == kUserAddress && names.IndexOf(message.FromUserAddress) >= 0;
     for (const TMessageAddressInfo& own : FromAddresses(*this, SessionUserID())) {
+      if (is_caller && own.AddressType == kUserAddress) message.FromUserAddress = own.Address;
       if (ZRUpperCase(own.Address) != ZRUpperCase(message.FromUserAddress)) continue;
       message.FromUserName = own.AddressName;
       return {};

@@ -21,6 +21,7 @@ using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::SizeIs;
+using ::testing::UnorderedElementsAre;
 
 constexpr int kInbox = 1;
 constexpr int kSent = 3;
@@ -176,6 +177,35 @@ TEST_F(ConversationTest, AnAnswerLeadsBackToTheQuestionAndReachesAllWhoHadIt) {
   TMessageInfo to_all = Letter(bob, {}, "Re: Re: Knee");
   to_all.ToUserList = bob.Sees()[0].ToUserList;
   EXPECT_EQ(bob.Sends(to_all), "") << "some have another name by now";
+}
+
+TEST_F(ConversationTest, WhoGetsAnotherNameCanBeAnsweredAndSendsDrafts) {
+  Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX')");
+  Execute("INSERT INTO MAILBOXUSER (MAILBOXID, USERID) VALUES (7, :ID)", {{"ID", ann.id}});
+  for (const bool is_draft : {false, true}) {
+    for (const auto& [sender, kind] : {std::pair("ANN", 0), {"BOX", 1}}) {
+      TMessageInfo letter = Letter(ann, {"BOB"});
+      letter.FromUserAddress = sender;
+      letter.AddressType = kind;
+      letter.Status = is_draft ? 1 : 2;
+      letter.MessageFolderID = is_draft ? 0 : kSent;
+      ASSERT_EQ(ann.Sends(letter), "");
+    }
+  }
+  Execute("UPDATE USERLIST SET USERNAME = 'ANNA' WHERE USERID = :ID", {{"ID", ann.id}});
+  Execute("UPDATE MAILBOX SET MAILBOXNAME = 'DESK' WHERE MAILBOXID = 7");
+  for (const TMessageInfo& letter : bob.Sees()) {
+    TMessageInfo answer = Letter(bob, {letter.FromUserAddress});
+    answer.ToUserList[0].AddressType = letter.AddressType;
+    EXPECT_EQ(bob.Sends(answer), "");
+  }
+  EXPECT_THAT(ann.Sees(), SizeIs(2));
+  for (TMessageInfo& draft : ann.Sees(0)) {
+    draft.Status = 2;
+    EXPECT_EQ(ann.Sends(draft), "");
+  }
+  EXPECT_THAT(Each(bob.Sees(), &TMessageInfo::FromUserAddress),
+              UnorderedElementsAre("ANN", "DESK", "ANNA", "DESK"));
 }
 
 TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
