@@ -238,7 +238,8 @@ bool IsMessageChanged(const TMessageInfo& stored, const TMessageInfo& message) {
     return std::tie(m.Status, m.FromUserAddress, m.Subject, m.MessageText, m.MessageHTML);
   };
   const auto is_same_recipient = [](const TMessageToUserInfo& a, const TMessageToUserInfo& b) {
-    return a.MessagingAddress == b.MessagingAddress && a.AddressType == b.AddressType;
+    return a.MessagingAddress == b.MessagingAddress && a.AddressType == b.AddressType &&
+           a.UserType == b.UserType;
   };
   const auto is_same_attachment = [](const TMessageAttachmentInfo& a,
                                      const TMessageAttachmentInfo& b) {

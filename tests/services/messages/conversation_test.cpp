@@ -236,6 +236,10 @@ TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
   EXPECT_THAT(ann.Sends(changed), HasSubstr("already been changed by someone"));
 
   changed = ann.Latest(0);
+  changed.ToUserList[0].UserType = 1;
+  ann.Sends(changed);
+  changed = ann.Latest(0);
+  EXPECT_EQ(changed.CcUsers, "BOB");
   changed.Status = 2;
   changed.MessageFolderID = kSent;
   ASSERT_EQ(ann.Sends(changed), "");
