@@ -324,12 +324,12 @@ class TMessageService : public ClinicalDocumentOperations {
       const TRISStudyTypeSummaryInfoList& StudyTypeSummaryList) override {
     TMessageInfo message = MessageInfo;
     // Nobody refers in a colleague's name.
-    const bool is_caller = SessionUserID() < 1 || FromUserID == SessionUserID();
+    const bool is_known = SessionUserID() > 0;
     try {
       const TDBPostResultInfo written =
           WriteReferral(Neighbours(), SessionUserID(),
-                        {.from_user_id = FromUserID < 1 || is_caller ? FromUserID : SessionUserID(),
-                         .from_user_name = is_caller ? FromUserName : SessionUserName(),
+                        {.from_user_id = FromUserID > 0 && is_known ? SessionUserID() : FromUserID,
+                         .from_user_name = is_known ? SessionUserName() : FromUserName,
                          .requested = RequestedDateTime,
                          .is_time_requested = RequestedTimeSpecified,
                          .patient_last_name = PatientLastName,

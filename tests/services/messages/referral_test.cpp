@@ -292,6 +292,17 @@ TEST_F(ReferralTest, AnAddressStaysInItsMailboxWhoeverRegistersItNext) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MAILBOXADDRESS"), 1);
 }
 
+TEST_F(ReferralTest, NobodyRefersInAColleaguesName) {
+  const int eve = AddUser("EVE");
+  Execute("UPDATE ROLELIST SET CANMAKENEWORDER = 'Y' WHERE ROLENAME = 'EVE'");
+  EXPECT_EQ(
+      CoMessageService(LogIn("EVE"))
+          .PostReferralMessage(eve, "ANN", {}, 0, false, "DOE", "JANE", 0, "", "", 0, 0, 0, {})
+          .ErrorMessage,
+      "");
+  EXPECT_EQ(Latest().FromUserAddress, "EVE");
+}
+
 TEST_F(ReferralTest, SaysWhyWhenTheServiceOutsideRefusesOrIsNotThere) {
   const TDBPostResultInfo refused = Refer("nonsense");
   EXPECT_EQ(refused.Status, TDBResultStatus::dbrsCustomError);
