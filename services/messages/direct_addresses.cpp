@@ -20,7 +20,7 @@ SELECT COALESCE(L.MAILBOXID, 0) AS MAILBOXID, M.MAILBOXNAME, D.INTERNALFACILITYI
        D.NPILOCATION AS NPIFACILITY, F.REFERRING AS ISREFERRING, F.IMAGING AS ISIMAGING,
        D.REGISTERDATETIME AS REGISTEREDDATETIME, COALESCE(D.DAACTIVE, 'Y') AS DAACTIVE
   FROM DIRECTREGISTERED D
-  JOIN FACILITIES F ON F.INTERNALFACILITYID = D.INTERNALFACILITYID
+  %s FACILITIES F ON F.INTERNALFACILITYID = D.INTERNALFACILITYID
   LEFT JOIN USERLIST U ON U.USERID = D.INTERNALUSERID
   LEFT JOIN MAILBOXADDRESS L ON L.MESSAGINGADDRESS = D.DIRECTADDRESS
   LEFT JOIN MAILBOX M ON M.MAILBOXID = L.MAILBOXID )";
@@ -33,9 +33,9 @@ int NumberIn(const std::string& text) {
 
 }  // namespace
 
-TMailboxAddressInfoList ReadDirectAddresses(DbClient& db, const Sql& rest) {
-  BoundSql sql = rest;
-  sql.text = kAddressesSql + sql.text;
+TMailboxAddressInfoList ReadDirectAddresses(DbClient& db, const Sql& rest, SqlName facilities) {
+  Sql sql(kAddressesSql, facilities);
+  sql += rest;
   return Rows<TMailboxAddressInfoList>(db, sql);
 }
 

@@ -12,8 +12,9 @@ namespace station {
 // the facility itself, and is registered with a service outside before it can be used.
 
 // The registered ones, with their mailbox, facility and user: D is DIRECTREGISTERED, L the link to
-// a mailbox, F the facility, U the user.
-TMailboxAddressInfoList ReadDirectAddresses(DbClient& db, const Sql& rest);
+// a mailbox, F the facility, U the user. With "LEFT JOIN", also those whose facility is gone.
+TMailboxAddressInfoList ReadDirectAddresses(DbClient& db, const Sql& rest,
+                                            SqlName facilities = "JOIN");
 
 // Those whose address, facility, user or identifier begins with the text.
 Sql BeginsWith(const std::string& search);

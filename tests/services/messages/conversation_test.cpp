@@ -599,6 +599,8 @@ TEST_F(ConversationTest, AMailboxCanBeChangedWhoseAddressSeveralPracticesRegiste
     EXPECT_EQ(messages.PostMailbox(boxes, {}, saved, refused, keys).ErrorMessage, "");
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MAILBOXADDRESS"), 1);
+  Execute("DELETE FROM FACILITIES");
+  EXPECT_THAT(messages.GetMailboxDetail(7).AddressList, SizeIs(2)) << "or saving would drop it";
 }
 
 TEST_F(ConversationTest, AnAddressBelongsToOneMailbox) {
