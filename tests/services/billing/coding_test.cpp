@@ -96,6 +96,13 @@ TEST_F(CodingTest, CodesOfLaboratoryResultsAndOfSingleProceduresStay) {
   TProbCodeList problems, refused_problems;
   EXPECT_EQ(codes_.PostProbCodes({}, {700}, problems, refused_problems, keys_).ErrorCode, 4);
 
+  // Some lists of results name what was examined by a procedure.
+  Insert("PROCCODES", {{"PROCCODEID", 900}, {"PROCCODENAME", "36415"}});
+  Insert("PATIENTLABRESULT", {{"SPECIMEN_INTERNAL_PROCCODEID", 900}});
+  EXPECT_EQ(codes_.DependantsExistByProcCode({7, 900}, kind), 1);
+  TProcCodeList procedures, refused_procedures;
+  EXPECT_EQ(codes_.PostProcCodes({}, {900}, procedures, refused_procedures, keys_).ErrorCode, 4);
+
   Insert("DIAGCODES", {{"DIAGCODEID", 800}, {"DIAGCODENAME", "S82.0"}});
   Insert("STUDYTOPROCDIAGNOSISMAP", {{"DIAGCODEID", 800}});
   EXPECT_EQ(codes_.DependantsExistByDiagCode({7, 800}, kind), 1);
