@@ -420,6 +420,13 @@ BEGIN
   END
 END^
 
+-- Programs that know of no frames refer to the whole image, which is its first frame here.
+CREATE TRIGGER REFSERIESOBJECTSMAPPING_FRAME FOR REFSERIESOBJECTSMAPPING BEFORE INSERT
+AS
+BEGIN
+  NEW.REFFRAMENUMBER = COALESCE(NEW.REFFRAMENUMBER, 0);
+END^
+
 -- An object that still waits for the archive or another station can't go there any more, and its study would
 -- wait for ever.
 CREATE TRIGGER SERIESOBJECTS_DELETE FOR SERIESOBJECTS AFTER DELETE

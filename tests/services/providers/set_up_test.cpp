@@ -127,6 +127,14 @@ TEST_F(ServiceTest, AnUnpublishedProtocolIsItsUsersAlone) {
   }
 }
 
+TEST_F(ServiceTest, ReportsReferToImagesWithoutFrames) {
+  Execute("INSERT INTO GENERALSERIES (SERIESINSTANCEUID) VALUES ('1.1')");
+  Execute("INSERT INTO SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID) VALUES ('1.1.1', '1.1')");
+  EXPECT_EQ(Add(LogIn("admin"), "DicomSRDBProviderService", "RefSeriesObjectsMappingProvider",
+                {{"SOPINSTANCEUID", "1.1.1"}, {"REFSOPINSTANCEUID", "1.1.2"}}),
+            "");
+}
+
 TEST_F(ServiceTest, DisplaysKeepTheirGroupOfMonitors) {
   Execute("INSERT INTO HANGINGPROTOCOLS (HPID, HANGINGNAME) VALUES (1, 'Chest')");
   Execute(
