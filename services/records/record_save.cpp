@@ -375,6 +375,10 @@ std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const St
   }
   if (stored) {
     if (IsCorrection(series, *stored)) columns.push_back({"ISCORRECTED", "Y"});
+    if (WithGroupedStudies(db, {stored->InternalStudyID}).IndexOf(series.InternalStudyID) < 0) {
+      Call(db, "DELETE_HIDDEN_COPIES",
+           {{"SERIESINSTANCEUID", row.SeriesInstanceUID}, {"USERNAME", editor.user_name}});
+    }
     kSeriesRecords.UpdateWhere(db, row, columns, {"SERIESINSTANCEUID = ?", row.SeriesInstanceUID});
     if (stored->InternalStudyID != series.InternalStudyID) {
       const auto was_signed = Value<bool>(

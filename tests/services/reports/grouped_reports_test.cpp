@@ -127,6 +127,37 @@ TEST_F(GroupedReportsTest, WithoutTheSeriesOfTheSignedReportTheyHaveToBeReadAgai
   EXPECT_EQ(read(), 0);
 }
 
+// Signed where the draft was written, a report also lies in an exam that doesn't show it.
+TEST_F(GroupedReportsTest, ASignedReportTakesItsCopyAlongWhenItsSeriesGoes) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kFirst, kStudy);
+  const auto read = [] {
+    return Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 200");
+  };
+  const auto series_of_signed = [this] {
+    EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
+    std::string series;
+    for (const auto& report :
+         CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kFirst).ReportInfoList) {
+      if (report.IsSigned) series = report.SeriesInstanceUID;
+    }
+    return series;
+  };
+  CoPatientStudySeriesRecordService records(admin_);
+  Sign(kStudy, kDraft);
+  EXPECT_EQ(read(), 2);
+  records.DeleteSeriesRecord(series_of_signed(), "", "");
+  EXPECT_EQ(read(), 0);
+
+  Sign(kStudy, kDraft);
+  TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID(series_of_signed());
+  series.InternalStudyID = records.GetDetailedStudyRecordWithStudyUID(kThird)->InternalStudyID;
+  records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+  EXPECT_EQ(read(), 1);
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.3'"), 200);
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1) << "the one that was moved";
+}
+
 TEST_F(GroupedReportsTest, ADraftWaitsOnceAfterItsStudiesWereMerged) {
   const std::string other = "1.2.3.1.8.2";
   Store(*WriteReport(kDraft, "No findings"));
