@@ -426,6 +426,7 @@ TEST_F(ObjectStorageTest, DeletingNeedsTheRightForTheKindOfObject) {
               ThrowsMessage<EROException>(HasSubstr("CANDELETEIMAGES")));
   EXPECT_THAT([&] { clerk.DeleteSeries(ct_.SeriesInstanceUID, ""); },
               ThrowsMessage<EROException>(HasSubstr("CANDELETE")));
+  EXPECT_FALSE(clerk.DeleteObject("1.9", "")) << "a colleague has just deleted it";
 
   // Nor does the right help with somebody whom the user doesn't see.
   Execute("UPDATE ROLELIST SET CANDELETEIMAGES = 'Y', CANDELETESERIES = 'Y'");
