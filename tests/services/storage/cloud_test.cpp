@@ -7,6 +7,8 @@
 
 #include "contract/patient_study_series_record_service.h"
 #include "data/storage/azure_transfer.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/dicom_settings.h"
 #include "services/storage/volume_move.h"
 #include "tests/services/storage/volumes_test.h"
 
@@ -149,6 +151,26 @@ TEST_F(CloudTest, AFrontEndWritesAnImageByItself) {
   EXPECT_EQ(account_.CountBlobs(), 2);
   EXPECT_EQ(CountFiles("OLD"), 0);
   EXPECT_EQ(CountReadable(2), 2);
+}
+
+// The window of an image stands in its file alone.
+TEST_F(CloudTest, AnImageThatTheStationChangesComesHereFirst) {
+  SetVolumes();
+  Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE) VALUES (7, 'Ward', 'WARD')");
+  Execute(
+      "INSERT INTO RECEIVESERVICE (SERVICEID, CUSTOMSCRIPT)"
+      " VALUES (7, 'begin MyDicomObject.WriteTagString($0028, $1050, ''7'') end.')");
+  CoObjectStorageService storage(admin_);
+  const auto url_for = [&](const CTImage& image) {
+    Binary header;
+    std::string name, url;
+    storage.StoreObjectHeaders(image.Make()->HeaderToBytes(), header, name, url);
+    return url;
+  };
+  EXPECT_NE(url_for({.InstanceNumber = 1}), "");
+  Configuration().Dicom().DICOMIngestionStation.SetValue("Ward");
+  EXPECT_EQ(url_for({.InstanceNumber = 2}), "");
+  Configuration().Dicom().DICOMIngestionStation.SetValue("");
 }
 
 TEST_F(CloudTest, ImagesMoveThereAndBack) {
