@@ -865,5 +865,32 @@ TEST_F(AdministratorDayTest, ScriptsRunWholeOrNotAtAll) {
   EXPECT_EQ(Number("SELECT CHAR_LENGTH(BLOBSTRING) FROM CONFIG WHERE ITEM = 'Long'"), 48'000);
 }
 
+// It is for one wait, whatever is done to the names and numbers by which the exam is known.
+TEST_F(AdministratorDayTest, ACancelledAlertComesBackOnceTheExamWaitsAnew) {
+  Execute("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (7, 'North')");
+  Execute(
+      "INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, STUDYINSTANCEUID, STATUSORDER, INSTITUTIONNAME,"
+      " PRIORITY) VALUES (1, '1.1', 120, 'North', 5)");
+  Execute(
+      "INSERT INTO ALERTS (ALERTID, FACILITYID, FROMSTATUSORDER, TOSTATUSORDER)"
+      " VALUES (1, 7, 100, 180)");
+  Execute(
+      "INSERT INTO ALERTS (ALERTID, PRIORITY, TOSTATUSORDER)"
+      " SELECT 2, PRIORITYID, 180 FROM PRIORITY WHERE PRIORITYVALUE = 5");
+  CoAlertService station(Itself());
+  for (const TAlertSettingInfo& task : station.GetAlertSettingTasks()) {
+    station.SetAlertedStudies(task);
+  }
+  const char* const alerted = "SELECT COUNT(*) FROM ALERTEDSTUDIES";
+  EXPECT_EQ(Number(alerted), 2);
+  CoAlertService(admin).CancelAlerts({1});
+  Execute("UPDATE FACILITIES SET FACILITYNAME = 'Northern'");
+  Execute("UPDATE PRIORITY SET PRIORITYVALUE = 7 WHERE PRIORITYVALUE = 5");
+  CoStatusProviderService(admin).UpdateStatus(1, 120);
+  EXPECT_EQ(Number(alerted), 0);
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 140");
+  EXPECT_EQ(Number(alerted), 1) << "for the time in the new status";
+}
+
 }  // namespace
 }  // namespace station
