@@ -428,6 +428,17 @@ TEST_F(StudyMatchTest, WhatHasJoinedAnExamHereGoesOutWithIt) {
   station.ProcessStudyMatchJobs();
   EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.3 2"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 4);
+
+  Sender::sent.clear();
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9' WHERE PATIENTID = 'P1'");
+  station.ProcessRelevantPriors(Uid(1), "R");
+  EXPECT_THAT(Sender::sent, testing::Not(testing::Contains("PACS 1.2.5 2")))
+      << "the patient has another ID now";
+  Execute(
+      "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
+      " SELECT 1, INTERNALPATIENTID FROM PATIENTMODULE");
+  station.ProcessRelevantPriors(Uid(1), "R");
+  EXPECT_THAT(Sender::sent, testing::Contains("PACS 1.2.5 2")) << "both are one person";
 }
 
 TEST_F(StudyMatchTest, JobsOfAStudyAreDoneAtOnceOrDeleted) {
