@@ -76,6 +76,9 @@ TEST_F(CommStatusTest, AStudyThatWasFetchedIsFetchedAgainWhenSomebodyAsks) {
     requests_.Set("STATUS", kCommWaits);
     EXPECT_EQ(requests_.ApplyUpdates(), 0);
     EXPECT_EQ(Number(waiting), 1);
+    Execute("UPDATE REQUESTLIST SET STATUS = NULL");
+    Execute("UPDATE REQUESTLOG SET TIMEFINISHED = CURRENT_TIMESTAMP");
+    EXPECT_EQ(Number(status), kCommWaits) << "it comes once more";
   }
 }
 
