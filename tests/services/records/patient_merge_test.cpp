@@ -176,12 +176,16 @@ TEST_F(PatientMergeTest, WhoeverWasBookedTwiceForOneTimeIsNamedToTheDesk) {
                           {"STARTTIME", Now() + 1.05},
                           {"FINISHTIME", Now() + 1.1}});
   CoPatientStudySeriesRecordService records(admin_);
-  TStudyRecord study = *records.GetDetailedStudyRecordWithInternalStudyID(4);
-  study.InternalPatientID =
-      Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'NEW'");
-  records.SaveAndReturnUpdatedStudyRecord(study, 1, "");
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS WHERE TEXT CONTAINING 'Room 3'"), 2)
-      << "once for either of the others";
+  for (const auto& [patient, alerts] : {std::pair{"NEW", 2}, {"OTHER", 0}, {"NEW", 2}}) {
+    TStudyRecord study = *records.GetDetailedStudyRecordWithInternalStudyID(4);
+    study.InternalPatientID =
+        Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = '" +
+               std::string(patient) + "'");
+    records.SaveAndReturnUpdatedStudyRecord(study, 1, "");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS WHERE TEXT CONTAINING 'Room 3'"), alerts)
+        << "once for either of the others of " << patient;
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 3);
 }
 
 TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
