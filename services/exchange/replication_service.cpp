@@ -125,7 +125,8 @@ constexpr SqlName kLogSql = R"(
          L.ACCESSIONNUMBER, L.SERVICENAME, L.TIMEADDED, L.TIMEUPDATED, P.FAMILYNAME AS LASTNAME,
          P.GIVENNAME AS FIRSTNAME
     FROM REPLICATEDLIST L
-    LEFT JOIN PATIENTSTUDY S ON S.STUDYINSTANCEUID = L.STUDYINSTANCEUID
+    LEFT JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID =
+         (SELECT F.INTERNALSTUDYID FROM FIND_STUDY(L.STUDYINSTANCEUID, NULL, NULL, NULL) F)
     LEFT JOIN PATIENTMODULE P ON P.INTERNALPATIENTID =
          COALESCE(S.INTERNALPATIENTID,
                   (SELECT O.INTERNALPATIENTID FROM PATIENTMODULE O
@@ -286,8 +287,8 @@ class TReplicationService : public TZRSecureRemoteADODataModule, public IReplica
   }
   TReplicationDisplayInfoArray GetReplicationLog(bool, int, int AQueryMaxRecords) override {
     return Rows<TReplicationDisplayInfoArray>(
-        *this, {"%s WHERE %s ORDER BY L.ENTRYID DESC ROWS ?", kLogSql, IsVisible("L.PATIENTID"),
-                std::max(AQueryMaxRecords, 0)});
+        *this, {"%s WHERE %s ORDER BY L.ENTRYID DESC ROWS ?", kLogSql,
+                IsVisible("COALESCE(P.PATIENTID, L.PATIENTID)"), std::max(AQueryMaxRecords, 0)});
   }
   TReplicationStationInfoList GetReplicaStationInfo() override {
     TReplicationStationInfoList stations;

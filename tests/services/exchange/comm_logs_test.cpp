@@ -96,6 +96,10 @@ TEST_F(ServiceTest, QueuesTellUsersOfTheirOwnPatientsOnly) {
       << "though somebody else has the ID now";
   EXPECT_THAT(Patients(own.GetCommRequestLog(true, 0, 10)), ElementsAre("P3", "P4"));
   EXPECT_THAT(Patients(own.GetCommFaxList(true, 0, 10)), ElementsAre("P4"));
+  Execute("INSERT INTO REPLICATEDLIST (STUDYINSTANCEUID) VALUES ('1.2')");
+  EXPECT_THAT(Patients(copies.GetReplicationLog(true, 0, 10)), ElementsAre("P4"));
+  Execute("UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '1.4' WHERE STUDYINSTANCEUID = '1.1'");
+  EXPECT_THAT(Patients(copies.GetReplicationLog(true, 0, 10)), ElementsAre("P4"));
 }
 
 }  // namespace
