@@ -251,11 +251,14 @@ TEST_F(ServiceTest, ModalitiesAndBodyPartsStayThatKindsOfExamsHave) {
       Execute(is_used ? "INSERT INTO STUDYTYPES (INTERNALSTUDYTYPEID, MODALITYID, BODYPARTID)"
                         " VALUES (7, 901, 902)"
                       : "DELETE FROM STUDYTYPES");
-      names.Open();
-      ASSERT_TRUE(names.Locate({column}, {name}));
-      names.Delete();
-      EXPECT_EQ(names.ApplyUpdates(), is_used ? 1 : 0) << name;
-      names.Close();
+      for (const std::string& kept : {std::string(name), "OTHER " + std::string(name)}) {
+        names.Open();
+        ASSERT_TRUE(names.Locate({column}, {name}));
+        kept == name ? names.Delete() : names.Set(column, kept);
+        EXPECT_EQ(names.ApplyUpdates(), is_used ? 1 : 0) << kept;
+        names.Close();
+        if (!is_used) break;
+      }
     }
   }
 }
