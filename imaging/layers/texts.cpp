@@ -70,6 +70,21 @@ void SetBox(const Viewport& viewport, const TFloat64Rect& box, quennic::DVPSText
                       text.getBoundingBoxHorizontalJustification());
 }
 
+// As it is stored: a picture that is turned shows a box in another shape.
+void MoveBox(const Viewport& viewport, TFloat64Point from, TFloat64Point to,
+             quennic::DVPSTextObject& text) {
+  const bool display_units = CountsInDisplayUnits(text);
+  const TFloat64Point way =
+      viewport.ToStored(to, display_units) - viewport.ToStored(from, display_units);
+  const auto moved = [&](quennic::DVPSTextObject::Point corner) {
+    return quennic::DVPSTextObject::Point{static_cast<float>(corner.x + way.X),
+                                          static_cast<float>(corner.y + way.Y)};
+  };
+  text.setBoundingBox(moved(text.getBoundingBoxTLHC()), moved(text.getBoundingBoxBRHC()),
+                      text.getBoundingBoxAnnotationUnits(),
+                      text.getBoundingBoxHorizontalJustification());
+}
+
 // Where a text is written.
 struct Writing {
   TFloat64Rect Place;
@@ -164,10 +179,8 @@ void TZRTextDrawObject::SetPoints(const Viewport& viewport, const TFloat64PointA
   if (!text) return;
   const bool takes_anchor = SelectedPoints() & kAnchor && points.size() > 2;
   if (SelectedPoints() & kText && (text->haveBoundingBox() || !takes_anchor)) {
-    const TFloat64PointArray old = Points(viewport);
-    TFloat64Rect box = Box(*text, viewport).value_or(TextOf(old));
-    OffsetRectByPoint(box, points[0] - old[0]);
-    SetBox(viewport, box, *text);
+    if (!text->haveBoundingBox()) SetBox(viewport, TextOf(Points(viewport)), *text);
+    MoveBox(viewport, Points(viewport)[0], points[0], *text);
   }
   if (takes_anchor) {
     const std::int32_t units = text->getAnchorPointAnnotationUnits();

@@ -250,6 +250,21 @@ TEST_F(GesturesTest, ATextAndItsArrowCanBeMovedApart) {
   }
 }
 
+// Other viewers break lines at its edge.
+TEST_F(GesturesTest, ABoxKeepsItsShapeInATurnedPicture) {
+  for (const int angle : {0, 30, 180}) {
+    viewport_ = ViewOf({.RotationAngle = angle});
+    quennic::DVPSTextObject& text = AddText("Nodule");
+    text.setBoundingBox({90, 70}, {150, 80}, QUENNIC_UNITS_PIXEL, QUENNIC_TEXT_CENTER);
+    EXPECT_TRUE(Drag(*Read()[0], {120, 75}, {100, 95}));
+    const auto first = text.getBoundingBoxTLHC(), last = text.getBoundingBoxBRHC();
+    EXPECT_THAT((std::array{first.x, first.y, last.x, last.y}),
+                Pointwise(FloatNear(1e-3f), {70, 90, 130, 100}))
+        << angle;
+    annotation_->texts.clear();
+  }
+}
+
 TEST_F(GesturesTest, ATextStaysWhenItsArrowGoes) {
   quennic::DVPSTextObject& text = AddText("Nodule");
   text.setAnchorPoint({150, 100}, QUENNIC_UNITS_PIXEL, true);
