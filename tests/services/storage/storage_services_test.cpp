@@ -155,6 +155,8 @@ TEST_F(StorageServicesTest, ImportedObjectIsHandedOutWithItsCorrections) {
   EXPECT_FALSE(CoVolumeProviderService(admin).CheckVolumeContainsObjects("V2"));
   Execute("INSERT INTO MESSAGEATTACHMENTLIST (VOLUMEID, FILEEXISTS) VALUES ('V2', 'Y')");
   EXPECT_TRUE(CoVolumeProviderService(admin).CheckVolumeContainsObjects("V2"));
+  Execute("UPDATE SERIESOBJECTS SET BACKUPVOLUMEID = 'V3'");
+  EXPECT_TRUE(CoVolumeProviderService(admin).CheckVolumeContainsObjects("V3"));
 
   TImageRequestInfo request;
   request.StudyInstanceUID = image.StudyInstanceUID;
