@@ -77,8 +77,8 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
                            const std::string& StudyInstanceUID) override {
     const auto merged = Value<std::string>(
         *this, {"SELECT FIRST 1 STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALPATIENTID = ?"
-                " AND ACCESSIONNUMBER = ? AND STUDYINSTANCEUID <> ?",
-                IfVisible(InternalPatientID), AccessionNumber, StudyInstanceUID});
+                " AND UPPER(ACCESSIONNUMBER) = ? AND STUDYINSTANCEUID <> ?",
+                IfVisible(InternalPatientID), ZRUpperCase(AccessionNumber), StudyInstanceUID});
     if (merged) return GetStudyInfo(*merged);
     Study none;
     none.InternalStudyID = -1;

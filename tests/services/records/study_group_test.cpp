@@ -303,6 +303,18 @@ TEST_F(StudyGroupTest, StudiesByAccessionNumberAreNamedOnce) {
   EXPECT_THAT(affected, UnorderedElementsAre("1.1", "1.2"));
 }
 
+// Images bring them in capitals, which the order may not have.
+TEST_F(StudyGroupTest, AccessionNumbersAreTheSameInSmallLetters) {
+  Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'a1' WHERE INTERNALSTUDYID = 1");
+  StringArray affected;
+  groups_.SetAccessionNumberListStatusOrder("P7", "CITY", {"A1", "a2"}, 180, "", "", affected);
+  EXPECT_THAT(affected, UnorderedElementsAre("1.1", "1.2"));
+  TStudyGroupRecords group;
+  groups_.GroupStudies("P7", "CITY", {"A1", "a2"}, "");
+  groups_.GetStudyGroupRecords("1.1", group);
+  EXPECT_THAT(group, SizeIs(2));
+}
+
 TEST_F(StudyGroupTest, ALongListOfStudiesChangesAtOnce) {
   constexpr int kStudies = 1600;  // more than the database takes in one list
   StringArray uids;
