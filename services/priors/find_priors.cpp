@@ -100,10 +100,13 @@ class PriorSource {
   bool IsGivenAway(const std::string& study_uid) const {
     return Value<int>(db_, {kIsGivenAwaySql, reference_.StudyUID, study_uid}).has_value();
   }
-  void ProcessStudyHere(const std::string& study_uid, const std::string& found_uid);
+  // Returns whether its images have to come from the archive, which knows it by the other UID.
+  bool ProcessStudyHere(const std::string& study_uid, const std::string& found_uid);
   void Route(const std::string& study_uid);
   void Schedule(const std::string& study_uid, int status, int tracker_id);
   void Request(const std::string& study_uid);
+  // Without a tracker, the study goes out beside those that are counted.
+  void Request(const std::string& study_uid, int tracker_id);
 
   DbClient& db_;
   const ServiceConnection& neighbours_;
@@ -167,15 +170,20 @@ StringArray PriorSource::FindInArchive(const TDicomQueryInfo& query) const {
 
 void PriorSource::Process() {
   counts_ = {};
-  std::set<std::string> known{reference_.StudyUID};
+  std::set<std::string> known{reference_.StudyUID}, requested;
   for (const std::string& found_uid : found_studies_) {
-    if (cap_ && (counts_.found >= *cap_ || counts_.requested >= 2 * *cap_)) break;
+    const bool is_full = cap_ && (counts_.found >= *cap_ || counts_.requested >= 2 * *cap_);
+    if (is_full && requested.empty()) break;
     const std::optional<std::string> study_uid = PresentStudyUID(db_, found_uid);
-    if (study_uid) {
-      // What is one exam here may be several studies there.
-      const bool is_new = known.insert(*study_uid).second;
-      if (is_new && !IsGivenAway(*study_uid) && relevant_->DoesStudyMatch(*study_uid)) {
-        ProcessStudyHere(*study_uid, found_uid);
+    // What is one exam here may be several studies there, each with some of its images.
+    if (study_uid && requested.contains(*study_uid)) {
+      Request(found_uid, 0);
+    } else if (is_full) {
+      continue;
+    } else if (study_uid) {
+      if (known.insert(*study_uid).second && !IsGivenAway(*study_uid) &&
+          relevant_->DoesStudyMatch(*study_uid) && ProcessStudyHere(*study_uid, found_uid)) {
+        requested.insert(*study_uid);
       }
     } else if (!IsThisStation()) {
       Request(found_uid);
@@ -188,7 +196,7 @@ void PriorSource::Process() {
   }
 }
 
-void PriorSource::ProcessStudyHere(const std::string& study_uid, const std::string& found_uid) {
+bool PriorSource::ProcessStudyHere(const std::string& study_uid, const std::string& found_uid) {
   if (StudyHasObjects(db_, study_uid)) {
     ++counts_.found;
     if (counts_.tracker_id == 0 || counts_.scheduled < *cap_ - counts_.routed) {
@@ -199,10 +207,12 @@ void PriorSource::ProcessStudyHere(const std::string& study_uid, const std::stri
   } else if (!IsThisStation()) {
     ++counts_.found;
     Request(found_uid);
+    return true;
   } else if (StudyContainsAnyImage(db_, study_uid)) {
     ++counts_.found;
     Route(study_uid);
   }
+  return false;
 }
 
 // If no destination takes the study now, it waits as a job. It has no tracker, since it has been
@@ -236,9 +246,13 @@ void PriorSource::Request(const std::string& study_uid) {
     counts_.tracker_id =
         Call(db_, "GEN_STUDYMATCHJOBSTRACKERID", {{"AMAXNUMBER", *cap_}})["RESULT"].AsInteger();
   }
-  Schedule(study_uid, kNeedRequest, counts_.tracker_id);
+  Request(study_uid, counts_.tracker_id);
+}
+
+void PriorSource::Request(const std::string& study_uid, int tracker_id) {
+  Schedule(study_uid, kNeedRequest, tracker_id);
   Execute(db_, {kRequestSql, found_as_, study_uid, service_id_, service_id_,
-                RequestPriority(reference_.Info.StudyDate), counts_.tracker_id});
+                RequestPriority(reference_.Info.StudyDate), tracker_id});
 }
 
 void PriorSource::Forget() const {

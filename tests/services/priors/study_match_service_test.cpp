@@ -411,23 +411,41 @@ TEST_F(StudyMatchTest, WhatHasJoinedAnExamHereGoesOutWithIt) {
   join("2010", 1);
   join("2009", 2);
   join("2008", 2);
+  join("2007", 3);  // whose images only the archive has, in two studies
+  join("2004", 3);
+  const auto count_images = [](const char* count) {
+    Execute(std::string("UPDATE STUDYDETAILCOUNT SET NUMIMAGES = ") + count +
+            ", NUMOBJECTS = NUMIMAGES WHERE INTERNALSTUDYID = 3");
+  };
+  count_images("0");
   join("2005", 5);  // by now another patient's
   Execute(
       "UPDATE PATIENTSTUDY SET INTERNALPATIENTID = 2, SCHEDULEDMODALITY = 'CT'"
       " WHERE INTERNALSTUDYID = 5");
   CoStudyMatchService station = Station();
-  station.ProcessRelevantPriors(Uid(1), "R");
-  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2"));
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM REQUESTLIST"), 6);
+  for (const auto& [cap, requests] : {std::pair("2", 2), {"NULL", 6}}) {
+    Sender::sent.clear();
+    Execute("DELETE FROM STUDYMATCHJOBS");
+    Execute(std::string("UPDATE ROUTINGSOURCESMAP SET PRIORSCAP = ") + cap);
+    station.ProcessRelevantPriors(Uid(1), "R");
+    EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2"));
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM REQUESTLIST"), requests) << cap;
+  }
+
+  // Users delete the request by the UID that the archive has.
+  join("2003", 3);
+  station.UpdateStudyMatchJobStatus("2003", false);
+  station.DeleteStudyMatchJobs({"2003,0"});
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 5);
 
   Sender::sent.clear();
-  join("2007", 3);
+  count_images("3");
   join("2006", 1);
   station.UpdateStudyMatchJobStatus("2007", true);
   station.UpdateStudyMatchJobStatus("2006", true);
   station.ProcessStudyMatchJobs();
   EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.3 2"));
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 4);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 3);
 
   Sender::sent.clear();
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9' WHERE PATIENTID = 'P1'");
