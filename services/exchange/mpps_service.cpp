@@ -1,6 +1,8 @@
 // What modalities tell of an exam while they make it: that it has begun, is complete, or was given
 // up.
 
+#include <map>
+
 #include "contract/mpps_service.h"
 #include "data/access/or_null.h"
 #include "database/connection/post_result.h"
@@ -69,8 +71,12 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
            {"ENDED", OrNull(MPPSInfo.PerformedProcedureStepEndTime)},
            {"STATUS", Text(MPPSInfo.PerformedProcedureStepStatus, kShort)},
            {"MODALITY", Text(MPPSInfo.Modality, kShort)}});
+      std::map<std::string, std::string> told;
       for (const TMPPSRelation& relation : MPPSInfo.RelationList) {
         const std::string uid = PresentUID(relation.StudyInstanceUID);
+        // Two orders that were merged are one exam.
+        const auto [as, is_new] = told.try_emplace(uid, relation.StudyInstanceUID);
+        if (!is_new && as->second != relation.StudyInstanceUID) continue;
         WaitForOthersAt(uid);
         const auto earliest = Value<double>(
             *this, {"SELECT MIN(M.PPSSTARTTIME) FROM MPPSRELATION R JOIN MPPSLIST M"

@@ -524,6 +524,9 @@ TEST_F(SendingTest, AnExamGoesOnInTheStudyThatItsOwnIsMergedInto) {
   EXPECT_EQ(status(), 100);
   service.SetMPPS(Step("3.2", 0, "COMPLETED"));
   EXPECT_EQ(status(), 105);
+  TMPPSInfo of_both = Step("3.3", 45000, "IN PROGRESS");
+  of_both.RelationList.Add().StudyInstanceUID = Uid(2);
+  EXPECT_EQ(service.CreateMPPS(of_both).ErrorMessage, "");
 
   Insert("MPPSSERVICE", {{"SERVICEID", 7}});
   service.AddMPPSQueue("Clinic", Uid(1), "", 5);
