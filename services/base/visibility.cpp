@@ -70,11 +70,11 @@ bool SeesStudyOf(DbClient& db, const TDetailedUser& user, const IntArray& patien
 
 // Of a patient P. The offset keeps the database from looking up all studies of the user's
 // facilities for each patient.
-Sql HasVisibleStudy(const TDetailedUser& user) {
+Sql HasVisibleStudy(const TDetailedUser& user, StudyScope scope = StudyScope::All) {
   TSQLSelect studies(
       {"SELECT 1 FROM (SELECT * FROM WORKLISTDISPLAY W"
        " WHERE W.INTERNALPATIENTID = P.INTERNALPATIENTID OFFSET 0 ROWS) S"});
-  AddVisibleStudies(studies, user, "V");
+  AddVisibleStudies(studies, user, "V", scope);
   return {"EXISTS(%s)", studies.GetSQLStatement()};
 }
 
@@ -217,11 +217,11 @@ bool SeesObject(DbClient& db, int user_id, const std::string& sop_instance_uid) 
   return !study || ReadsStudy(db, user_id, *study, StudyScope::Open);
 }
 
-Sql PatientsWithVisibleStudies(const TDetailedUser& user) {
+Sql PatientsWithVisibleStudies(const TDetailedUser& user, StudyScope scope) {
   using enum TGroupAccessType;
   const TGroupAccessType access = user.Group->VisibilitySpecifier->AccessType;
   if (access == gatCanAccessAllStudies || NeedsAllPatients(*user.Role)) return {};
-  return access == gatHasPublicAccess ? Sql("%s", kNobody) : HasVisibleStudy(user);
+  return access == gatHasPublicAccess ? Sql("%s", kNobody) : HasVisibleStudy(user, scope);
 }
 
 Sql FindablePatients(const TDetailedUser& user) {

@@ -53,7 +53,7 @@ bool SeesObject(DbClient& db, int user_id, const std::string& sop_instance_uid);
 
 // The same for lists of patients who have studies, as a condition on PATIENTMODULE P. Those whom
 // the user sees for a linked patient's sake alone are left out.
-Sql PatientsWithVisibleStudies(const TDetailedUser& user);
+Sql PatientsWithVisibleStudies(const TDetailedUser& user, StudyScope scope = StudyScope::All);
 
 // The patients whom a user finds to order something for them. Users who may order also find
 // patients without a study that they see; all others find only those whom they see. The condition

@@ -171,11 +171,12 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
     return queue;
   }
 
-  // The images of other exams can't be loaded by this user. A condition on WORKLISTDISPLAY S.
+  // The images of other exams can't be loaded by this user, and those of these can, whatever their
+  // status. A condition on WORKLISTDISPLAY S.
   Sql IsVisible() {
     if (SessionUserID() < 1) return {"1 = 1"};
     const Ref<TDetailedUser> user = GetDetailedUserWithUserID(*this, SessionUserID());
-    const Sql patients = PatientsWithVisibleStudies(*user);
+    const Sql patients = PatientsWithVisibleStudies(*user, StudyScope::Open);
     return patients.empty() ? Sql("1 = 1") : Sql(kVisibleSql, patients, patients);
   }
 

@@ -204,6 +204,10 @@ TEST_F(SendingTest, AMachineLoadsWhatItsUserMaySeeAsTheRecipientPrefersIt) {
   EXPECT_THAT(waiting(LogIn("guest")), IsEmpty());
   ASSERT_EQ(waiting(smith).size(), 1);
   EXPECT_EQ(waiting(smith)[0].Compression, 5);
+  Execute(
+      "UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSSTART = 1, STATUSEND = 2"
+      " WHERE GROUPNAME = 'smith'");
+  EXPECT_EQ(waiting(smith).size(), 1) << "also while it arrives, or once it has been read";
   Execute("UPDATE USERLIST SET USERNAME = 'jones' WHERE USERNAME = 'smith'");
   EXPECT_EQ(waiting(admin_)[0].Compression, 5) << "under the new name, too";
 }
