@@ -204,6 +204,9 @@ TEST_F(AdministratorDayTest, UsersSeeTheStationsThatSendTheirPatients) {
   const ServiceConnection user = LogIn("smith");
   EXPECT_THAT(Each(Stations(user), &TStationServiceInfo::GeneralServiceName), ElementsAre("Own"));
 
+  Execute("UPDATE FACILITIES SET FACILITYNAME = 'WEST'");
+  Execute("UPDATE RECEIVESERVICE SET INSTITUTIONNAME = 'East' WHERE INSTITUTIONNAME = 'WEST'");
+  EXPECT_THAT(Each(Stations(user), &TStationServiceInfo::GeneralServiceName), ElementsAre("Own"));
   TZRCDSModule module(user, "DicomServiceProviderService");
   TZRClientDataSet of_facility(&module, "UserFacilityMapFilteredServiceListProvider");
   of_facility.Open();
