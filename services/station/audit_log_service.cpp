@@ -13,6 +13,7 @@
 #include "services/base/rows.h"
 #include "services/base/users.h"
 #include "services/base/visibility.h"
+#include "services/reading/study_players.h"
 #include "services/station/audit_tags.h"
 
 namespace station {
@@ -173,7 +174,8 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
   }
 
   // A trail is whole for all who see its study or patient: it begins with the first entry, whatever
-  // the identifiers and the status were then, and whoever it was.
+  // the identifiers and the status were then, and whoever it was. Entries name it as it was known
+  // then, too.
   TZRStudyLogInfoList GetStudyAuditTrail(TDateTime, TDateTime, const std::string& StudyUID,
                                          bool NewSearch, int LastEntryID,
                                          int QueryMaxRecords) override {
@@ -181,7 +183,8 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     uids.push_back(StudyUID);
     TSQLSelect log = SealedRows(kStudyAccess, kPatientName);
     log.AddCriteria({"T.STUDYINSTANCEUID IN %s", InList(uids)});
-    if (!SeesStudy(*this, CallerID(0), StudyUID)) AddVisible(log, kStudyAccess);
+    const std::string present_uid = PresentStudyUID(*this, StudyUID).value_or(StudyUID);
+    if (!SeesStudy(*this, CallerID(0), present_uid)) AddVisible(log, kStudyAccess);
     AddPage(log, "T.ENTRYID + 0", NewSearch, LastEntryID, QueryMaxRecords);
     return ReadSealed<TZRStudyLogInfoList>(*this, kStudyAccess, log);
   }
@@ -202,9 +205,10 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     }
     TSQLSelect log = SealedRows(kPatientAccess, kPatientName);
     log.AddCriteria(identities.SQLSubCriteria());
-    const auto patient = Value<int>(*this, {"SELECT INTERNALPATIENTID FROM PATIENTMODULE"
+    const auto patient = Value<int>(*this, {"SELECT MAX(INTERNALPATIENTID) FROM PATIENTIDHISTORY"
                                             " WHERE PATIENTID = STORED_PATIENTID(?)"
-                                            " AND ISSUEROFPATIENTID = STORED_ISSUER(?)",
+                                            " AND ISSUEROFPATIENTID = STORED_ISSUER(?)"
+                                            " AND HASNEWOWNER IS NULL AND ISBORROWED IS NULL",
                                             PatientID, Issuer});
     if (!patient || !SeesPatient(*this, CallerID(0), *patient)) AddVisible(log, kPatientAccess);
     AddPage(log, "T.ENTRYID + 0", NewSearch, LastEntryID, QueryMaxRecords);

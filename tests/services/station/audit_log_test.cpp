@@ -221,6 +221,13 @@ TEST_F(AuditLogTest, ReadersSeeOnlyWhatTheirGroupMaySee) {
   EXPECT_THAT(What(log.GetStudyAuditTrail(0, 0, Uid(1), true, 0, 9)),
               ElementsAre("read", "completed"));
   EXPECT_THAT(What(log.GetPatientAuditTrail(0, 0, "1", "CITY", true, 0, 9)), ElementsAre("update"));
+  // Entries name it as it was known then.
+  Execute("UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '1.2.9' WHERE INTERNALSTUDYID = 1");
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = '9' WHERE PATIENTID = '1'");
+  EXPECT_THAT(What(log.GetStudyAuditTrail(0, 0, Uid(1), true, 0, 9)),
+              ElementsAre("read", "completed"));
+  EXPECT_THAT(What(log.GetPatientAuditTrail(0, 0, "1", "CITY", true, 0, 9)), ElementsAre("update"));
+  Execute("UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '" + Uid(1) + "' WHERE INTERNALSTUDYID = 1");
   Execute("DELETE FROM USERTOFACILITYMAP");
   Execute("DELETE FROM STUDYACCESS WHERE ACCESSTYPE = 'read'");
   restrict(1);
