@@ -51,6 +51,7 @@ class StudyStep : public ImportStep {
  private:
   DbRow NewRow() const;
   Precedence WhoWins() const;
+  bool IsOfJoinedExam() const;
 
   void ProcessSender();
   void ProcessTime(Precedence precedence);
@@ -83,8 +84,9 @@ class StudyStep : public ImportStep {
 
 DbRow StudyStep::Write() {
   const Precedence by_time = WhoWins();
-  const bool is_corrected = row_.IsStored() && by_time.object_wins &&
-                            IsCorrected(2, "S.INTERNALSTUDYID", row_.AsInteger("INTERNALSTUDYID"));
+  const bool is_corrected =
+      row_.IsStored() && by_time.object_wins &&
+      (IsOfJoinedExam() || IsCorrected(2, "S.INTERNALSTUDYID", row_.AsInteger("INTERNALSTUDYID")));
   const Precedence precedence = is_corrected ? kRowFirst : by_time;
   // Status and priority are no gaps that an object fills where the database is trusted.
   const Precedence progress = row_.IsStored() && arrival_.TrustsDatabase() ? kRowStays : by_time;
@@ -183,6 +185,19 @@ DbRow StudyStep::NewRow() const {
 Precedence StudyStep::WhoWins() const {
   if (!row_.IsStored()) return kObjectFirst;
   return found_.is_study_given ? kRowStays : Compare(row_, "STUDYTIMESTAMP");
+}
+
+// Whether a user has merged the exam that the object's device names into this one. The device may
+// go on with it, but the user has chosen which of the two says what the exam is.
+bool StudyStep::IsOfJoinedExam() const {
+  if (arrival_.options.process_all || arrival_.study_uid == row_.AsString("STUDYINSTANCEUID")) {
+    return false;
+  }
+  DbStatement joined(connection_,
+                     "SELECT FIRST 1 1 FROM GENERALSERIES"
+                     " WHERE INTERNALSTUDYID = :STUDY AND FIRSTSTUDYINSTANCEUID = :UID");
+  joined.Open({{"STUDY", row_.AsInteger("INTERNALSTUDYID")}, {"UID", arrival_.study_uid}});
+  return joined.Fetch();
 }
 
 // The station that the study came from first.

@@ -544,5 +544,32 @@ TEST_F(ImportStudyRowsTest, AnExamIsListedWhenItWasMadeNotWhenItWasPlanned) {
   EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-30 10:15") << "corrected";
 }
 
+// Its device goes on with the exam that has joined another one.
+TEST_F(ImportStudyRowsTest, LateImagesOfAMergedExamDoNotRenameTheOneThatStays) {
+  const auto image = [&](int number, const std::string& study, bool is_late) {
+    auto object = is_late ? MakeNewerObject(number) : MakeObject(number);
+    object->StudyAttribute.StudyInstanceUID = study;
+    object->SeriesAttribute.SeriesInstanceUID = study + "." + std::to_string(number);
+    object->StudyAttribute.AccessionNumber = study;
+    object->StudyAttribute.StudyDescription = study == "1.2.3" ? "Thorax" : "Abdomen";
+    object->StudyAttribute.StudyTime = study == "1.2.3" ? "101500" : "113000";
+    object->StudyAttribute.ReferringPhysicianName = study == "1.2.3" ? "House" : "Wilson";
+    return object;
+  };
+  Import(*image(1, "1.2.3", false));
+  Import(*image(2, "1.2.4", false));
+  DbStatement(connection_, "EXECUTE PROCEDURE MERGESTUDIES('1.2.4', '1.2.3', 'admin')").Execute();
+  Import(*image(3, "1.2.4", true));
+  const char* const exam =
+      "SELECT S.STUDYDESCRIPTION, S.STUDYDATETIME, P.LASTNAME FROM PATIENTSTUDY S"
+      " JOIN STUDYPLAYERLIST P ON P.INTERNALSTUDYID = S.INTERNALSTUDYID";
+  EXPECT_EQ(Rows(exam), "Thorax 2020-01-31 10:15 House");
+
+  const auto own = image(4, "1.2.3", true);
+  own->StudyAttribute.StudyDescription = "Thorax and abdomen";
+  Import(*own);
+  EXPECT_EQ(Rows(exam), "Thorax and abdomen 2020-01-31 10:15 House");
+}
+
 }  // namespace
 }  // namespace station
