@@ -70,15 +70,20 @@ bool IsOlder(const TZRVolume& volume, const FoundFile& file, TDateTime time) {
   return path.empty() || LocalDateTime(TimeOfLastChange(path)) <= time;
 }
 
-// Whether only the file is left of its object, because it could not be deleted yet.
+// Whether the file is one that could not be deleted yet, and its object is gone or has another one.
+// That of a database that was restored may be missing.
 bool IsDeleted(DbConnection& connection, const FoundFile& file, const std::string& uid) {
   DbStatement deletion(connection,
-                       "SELECT FIRST 1 1 FROM FILEDELETEQUEUE Q"
+                       "SELECT FIRST 1 O.SOPINSTANCEUID, O.VOLUMEID, O.LOCALFILEID"
+                       " FROM FILEDELETEQUEUE Q"
                        " JOIN VOLUMES V ON V.BASEPATH = Q.BASEPATH AND V.VOLUMEID = :VOLUME"
-                       " WHERE Q.SOPINSTANCEUID = :UID AND Q.FILENAME = :NAME AND NOT EXISTS("
-                       "SELECT 1 FROM SERIESOBJECTS O WHERE O.SOPINSTANCEUID = Q.SOPINSTANCEUID)");
+                       " LEFT JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = Q.SOPINSTANCEUID"
+                       " WHERE Q.SOPINSTANCEUID = :UID AND Q.FILENAME = :NAME");
   deletion.Open({{"VOLUME", file.volume_id}, {"UID", uid}, {"NAME", file.file_name}});
-  return deletion.Fetch();
+  if (!deletion.Fetch()) return false;
+  const std::string volume = deletion[1].AsString(), name = deletion[2].AsString();
+  const bool is_own = volume == file.volume_id && name == file.file_name;
+  return deletion[0].IsNull() || (!is_own && !GlobalDICOMFileSystem().IsMissing(volume, name));
 }
 
 // One that is there already counts as done.

@@ -195,7 +195,17 @@ TEST_F(RegenerationTest, WhatTheDatabaseKnowsBetterStays) {
   Execute(
       "UPDATE SERIESOBJECTS SET FILEEXISTS = 'N', VOLUMEID = 'UNASSIGNED' WHERE OBJECTNUMBER = 1");
   Execute("DELETE FROM SERIESOBJECTS WHERE OBJECTNUMBER = 3");  // its file goes some time later
+  // A version that was deleted doesn't replace the one that has come since.
+  for (const char* const made : {"20240301", "20240201"}) {
+    Execute("DELETE FROM SERIESOBJECTS WHERE OBJECTNUMBER = 2");
+    const auto image = CTImage{.InstanceNumber = 2}.Make();
+    image->SeriesObjectAttribute.InstanceCreationDate = made;
+    ASSERT_EQ(StoreObject(*image).status, TStoreStatus::ssSuccess);
+  }
   Regenerate();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"
+                   " WHERE OBJECTNUMBER = 2 AND CAST(LASTREVISEDDATE AS DATE) = DATE '2024-02-01'"),
+            1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE FILEEXISTS = 'Y'"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE FAMILYNAME = 'SMITH'"), 1);
 
