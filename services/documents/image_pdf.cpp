@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "platform/pdf_writer.h"
 
@@ -11,12 +12,17 @@ namespace {
 constexpr int kPointsPerInch = 72;
 constexpr int kJpegQuality = 60;
 
-// Programs that know no resolution may write 1 pixel an inch, and readers show no page that is
+// Pixels an inch. Programs that know no resolution may write 1, and readers show no page that is
 // longer than 200 inches.
-bool HasResolution(const DecodedPicture& picture) {
+std::pair<double, double> ResolutionOf(const DecodedPicture& picture) {
   constexpr double kLongest = 200;
-  return picture.DpiX > 0 && picture.DpiY > 0 && picture.Width / picture.DpiX <= kLongest &&
-         picture.Height / picture.DpiY <= kLongest;
+  if (picture.DpiX > 0 && picture.DpiY > 0 && picture.Width / picture.DpiX <= kLongest &&
+      picture.Height / picture.DpiY <= kLongest) {
+    return {picture.DpiX, picture.DpiY};
+  }
+  const double dpi =
+      std::max<double>(kPointsPerInch, std::max(picture.Width, picture.Height) / kLongest);
+  return {dpi, dpi};
 }
 
 }  // namespace
@@ -33,9 +39,7 @@ Binary PicturesToPdf(std::span<const Binary> pictures, std::vector<PageResolutio
     const int count = CountPicturePages(file);
     for (int i = 0; i < count; ++i) {
       const DecodedPicture picture = DecodePicture(file, i);
-      const bool has_resolution = HasResolution(picture);
-      const double x = has_resolution ? picture.DpiX : kPointsPerInch;
-      const double y = has_resolution ? picture.DpiY : kPointsPerInch;
+      const auto [x, y] = ResolutionOf(picture);
       document.AddPage(picture, std::max(1.0, std::round(picture.Width * kPointsPerInch / x)),
                        std::max(1.0, std::round(picture.Height * kPointsPerInch / y)),
                        kJpegQuality);

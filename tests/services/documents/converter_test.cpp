@@ -288,14 +288,15 @@ TEST(DocumentConverter, ComesBackWhenItDies) {
 
 TEST(ImagePdf, HasPagesOfTheirRealSize) {
   std::vector<PageResolution> pages;
-  Binary pictures[] = {Picture(300, 200), Picture(10, 20)};
+  Binary pictures[] = {Picture(300, 200), Picture(10, 20), Picture(20, 28800)};
   constexpr std::uint8_t kOneAnInch[] = {1, 0, 1, 0, 1};
   std::memcpy(pictures[0].data() + 13, kOneAnInch, sizeof kOneAnInch);  // behind "JFIF"
   const Binary pdf = PicturesToPdf(pictures, &pages);
-  const std::string info = Ask("pdfinfo -l 2", pdf);
-  EXPECT_THAT(info, AllOf(HasSubstr("Title:           Scanned Document"),
-                          HasSubstr("300 x 200 pts"), HasSubstr("10 x 20 pts")));
-  EXPECT_EQ(pages.size(), 2u);
+  const std::string info = Ask("pdfinfo -l 3", pdf);
+  EXPECT_THAT(info,
+              AllOf(HasSubstr("Title:           Scanned Document"), HasSubstr("300 x 200 pts"),
+                    HasSubstr("10 x 20 pts"), HasSubstr("10 x 14400 pts")));
+  EXPECT_EQ(pages.size(), 3u);
   const Binary no_picture = ToBytes("%PDF-1.4");
   EXPECT_THROW(PicturesToPdf({&no_picture, 1}), EInvalidPicture);
 }
