@@ -283,10 +283,9 @@ class TCommLogsProviderService : public TZRSecureRemoteADODataModule,
       const Sql patients = VisiblePatients();
       if (patients.empty()) return list;
       return {
-          "SELECT * FROM (%s) E WHERE EXISTS(SELECT 1 FROM PATIENTSTUDY O"
-          " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = O.INTERNALPATIENTID"
-          " WHERE O.STUDYINSTANCEUID = E.STUDYINSTANCEUID AND %s)",
-          list, patients};
+          "SELECT * FROM (%s) E WHERE EXISTS(SELECT 1 FROM PATIENTMODULE P"
+          " WHERE P.INTERNALPATIENTID = (%s) AND %s)",
+          list, PatientOfExam<Entry>(), patients};
     } else {
       return list;
     }
@@ -319,8 +318,8 @@ class TCommLogsProviderService : public TZRSecureRemoteADODataModule,
   template <class Entry>
   static constexpr SqlName PatientOfExam() {
     if constexpr (NamesStudy<Entry>) {
-      return "SELECT S.INTERNALPATIENTID FROM PATIENTSTUDY S"
-             " WHERE S.STUDYINSTANCEUID = E.STUDYINSTANCEUID";
+      return "SELECT S.INTERNALPATIENTID FROM FIND_STUDY(E.STUDYINSTANCEUID, NULL, NULL, NULL) F"
+             " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = F.INTERNALSTUDYID";
     } else if constexpr (requires(Entry entry) { entry.InternalStudyID; }) {
       return "SELECT S.INTERNALPATIENTID FROM PATIENTSTUDY S"
              " WHERE S.INTERNALSTUDYID = E.INTERNALSTUDYID";

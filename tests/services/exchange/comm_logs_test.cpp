@@ -100,6 +100,8 @@ TEST_F(ServiceTest, QueuesTellUsersOfTheirOwnPatientsOnly) {
   EXPECT_THAT(Patients(copies.GetReplicationLog(true, 0, 10)), ElementsAre("P4"));
   Execute("UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '1.4' WHERE STUDYINSTANCEUID = '1.1'");
   EXPECT_THAT(Patients(copies.GetReplicationLog(true, 0, 10)), ElementsAre("P4"));
+  EXPECT_THAT(Patients(own.GetCommRequestLog(true, 0, 10)), ElementsAre("P3", "P4"));
+  EXPECT_EQ(own.GetCommStorageCommitLog(true, 0, 10).size(), 1);
 }
 
 }  // namespace
