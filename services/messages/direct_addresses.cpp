@@ -97,11 +97,16 @@ void RecordRegistration(DbClient& db, TMailboxAddressInfo& address) {
                           .value_or(address.MailboxID);
   if (address.MailboxID > 0) LinkToMailbox(db, address.MailboxID, address);
   if (former.empty() || former == address.MessagingAddress) return;
-  // What has come to the former address goes on to be seen.
+  // What has come to the former address or was sent from there goes on to be seen, and drafts can
+  // be sent.
+  const std::string present = TrimAndTruncate(address.MessagingAddress, kMessagingAddressWidth);
   Execute(db, {"UPDATE MESSAGETOUSERLIST T SET MESSAGINGADDRESS = ?"
                " WHERE UPPER(MESSAGINGADDRESS) = UPPER(?) AND ADDRESSTYPE IN (2, 3)"
                " AND (SELECT STATUS FROM MESSAGES M WHERE M.MESSAGEID = T.MESSAGEID) = 0",
-               TrimAndTruncate(address.MessagingAddress, kMessagingAddressWidth), former});
+               present, former});
+  Execute(db, {"UPDATE MESSAGES SET FROMUSERADDRESS = ?"
+               " WHERE UPPER(FROMUSERADDRESS) = UPPER(?) AND ADDRESSTYPE IN (2, 3)",
+               present, former});
   if (!Configuration().System().AllowUnregisterDAUsedByUserAndFacility.GetValue()) return;
   for (const SqlName table : {SqlName("USERLIST"), SqlName("FACILITIES")}) {
     Execute(db, {"UPDATE %s SET DIRECTADDRESS = ? WHERE DIRECTADDRESS = ?", table,

@@ -290,9 +290,13 @@ TEST_F(ReferralTest, AnAddressStaysInItsMailboxWhoeverRegistersItNext) {
   Insert("MESSAGES", {{"MESSAGEID", 901}, {"STATUS", 0}});
   Insert("MESSAGETOUSERLIST",
          {{"MESSAGEID", 901}, {"MESSAGINGADDRESS", "Own@direct"}, {"ADDRESSTYPE", 2}});
+  Insert("MAILBOXUSER", {{"MAILBOXID", 8}, {"USERID", 1}});
+  Insert(
+      "MESSAGES",
+      {{"MESSAGEID", 902}, {"STATUS", 0}, {"FROMUSERADDRESS", "own@direct"}, {"ADDRESSTYPE", 2}});
   EXPECT_EQ(mailbox_of("new@direct", 1, 0), 8) << "it takes the former one's place";
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGES_FOR_USER(1, 0)"), 1)
-      << "what came to the former one is still there";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGES_FOR_USER(1, 0)"), 2)
+      << "what came to the former one or was sent from there";
   EXPECT_EQ(mailbox_of("desk@direct", 1, 0), 7);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MAILBOXADDRESS"), 1);
 }
