@@ -340,18 +340,24 @@ void CheckHasSameOwner(DbClient& db, const TStudyRecord& form, const TStudyRecor
   }
 }
 
-std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const StudyEditor& editor) {
+std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEditor& editor) {
   RequireChangeScope(db);
+  Value<int>(db, {"SELECT 1 FROM GENERALSERIES WHERE SERIESINSTANCEUID = ? WITH LOCK",
+                  series.SeriesInstanceUID});
+  const Ref<TSeriesRecord> stored = ReadSeries(db, series.SeriesInstanceUID);
+  if (stored) {
+    CheckIsStillThere(db, series, *stored, editor);
+    series.InternalStudyID =
+        *Value<int>(db, {"SELECT PLACE_FOR_SERIES(CAST(? AS VARCHAR(64)), CAST(? AS INTEGER))"
+                         " FROM RDB$DATABASE",
+                         series.SeriesInstanceUID, series.InternalStudyID});
+  }
   const auto study_uid =
       Value<std::string>(db, {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?",
                               series.InternalStudyID});
   if (!study_uid) {
     throw EPatStudySeriesRecordService("Cannot save series record with invalid Internal study ID.");
   }
-  Value<int>(db, {"SELECT 1 FROM GENERALSERIES WHERE SERIESINSTANCEUID = ? WITH LOCK",
-                  series.SeriesInstanceUID});
-  const Ref<TSeriesRecord> stored = ReadSeries(db, series.SeriesInstanceUID);
-  if (stored) CheckIsStillThere(db, series, *stored, editor);
   std::string refusal;
   if (!IsValidSeriesUpdate(stored ? stored->Modality : "", series, refusal)) {
     throw EPatStudySeriesRecordService(refusal);

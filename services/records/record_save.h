@@ -32,6 +32,6 @@ void CheckHasSameOwner(DbClient& db, const TStudyRecord& form, const TStudyRecor
 int StudyUTCOffsetAt(DbClient& db, int internal_study_id, TDateTime time);
 
 // Returns the series' UID.
-std::string SaveSeriesRecord(DbClient& db, const TSeriesRecord& series, const StudyEditor& editor);
+std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEditor& editor);
 
 }  // namespace station

@@ -9,6 +9,7 @@
 #include "gmock/gmock.h"
 #include "tests/services/served_station.h"
 #include "tests/support/ct_image.h"
+#include "tests/support/documents.h"
 #include "tests/support/temp_folder.h"
 
 namespace station {
@@ -413,6 +414,32 @@ TEST_F(TwoStationsTest, WhatWaitsForASeriesGoesWithItToAnotherPatientsStudy) {
             "1.2.1.1 P2 SMITH 1; 1.2.1.2 P1 SMITH 1; 1.2.2.1 P2 SMITH 1; 1.2.3.1 P4 SMITH 2;"
             " 1.2.3.2 P3 SMITH 1; 1.2.4.1 P3 SMITH 1; 1.2.4.2 P4 SMITH 1");
   EXPECT_EQ(first_.Read(series), second_.Read(series));
+}
+
+// The other one reads the exams one by one. Lists show what lies in the first exam of a group.
+TEST_F(TwoStationsTest, AReportStaysInSightWhereItsExamsAreReadTogether) {
+  first_.Start();
+  second_.Start();
+  for (const std::string study : {"1.2.3.1", "1.2.3.2"}) {
+    Store(first_, {.StudyInstanceUID = study, .SeriesInstanceUID = study + ".1"});
+  }
+  const auto report = MakePDF("1.2.3.1.9.1");
+  report->SetDocumentType("DIAGNOSTIC REPORT");
+  report->SetTitle("FINAL");
+  Store(first_, *report);
+  first_.Settle();
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+  for (const char* study : {"1.2.3.1", "1.2.3.2"}) {
+    first_.Change("EXECUTE PROCEDURE INSERT_STUDYGROUP('" + std::string(study) + "', '1.2.3.1')");
+  }
+  const std::string series = report->SeriesAttribute.SeriesInstanceUID();
+  second_.Change(Move(series, "1.2.3.2"));
+  Exchange();
+  const std::string place =
+      "SELECT STUDYINSTANCEUID FROM GENERALSERIES WHERE SERIESINSTANCEUID = '" + series + "'";
+  EXPECT_EQ(first_.Read(place), "1.2.3.1");
+  EXPECT_EQ(second_.Read(place), "1.2.3.2");
 }
 
 // What users do at one of them while the other one is down.

@@ -158,6 +158,32 @@ TEST_F(GroupedReportsTest, ASignedReportTakesItsCopyAlongWhenItsSeriesGoes) {
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1) << "the one that was moved";
 }
 
+// Lists show what lies in the first exam of a group.
+TEST_F(GroupedReportsTest, StayInSightWhenTheirSeriesIsMovedWithinTheGroup) {
+  const auto draft = WriteReport(kDraft, "No findings");
+  Store(*draft);
+  Group(kFirst, kThird);
+  CoPatientStudySeriesRecordService records(admin_);
+  const auto move = [&](const std::string& series, const std::string& study) {
+    TSeriesRecord form = *records.GetSeriesRecordWithSeriesUID(series);
+    form.InternalStudyID = records.GetDetailedStudyRecordWithStudyUID(study)->InternalStudyID;
+    records.SaveAndReturnUpdatedSeriesRecord(form, 0, "");
+    return records.SaveAndReturnUpdatedSeriesRecord(form, 0, "")->StudyInstanceUID;  // still open
+  };
+  const std::string series = draft->SeriesAttribute.SeriesInstanceUID();
+  EXPECT_EQ(move(series, kThird), kFirst) << "from outside";
+  EXPECT_EQ(move(series, kThird), kFirst);
+  Sign(kFirst, Waiting(kFirst).at(0));
+  std::string series_of_signed;
+  for (const auto& report :
+       CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kThird).ReportInfoList) {
+    if (report.IsSigned) series_of_signed = report.SeriesInstanceUID;
+  }
+  EXPECT_EQ(move(series_of_signed, kThird), kFirst);
+  EXPECT_EQ(move(series_of_signed, kStudy), kStudy);
+  EXPECT_EQ(move(std::string(kFirst) + ".1", kThird), kThird) << "its images";
+}
+
 TEST_F(GroupedReportsTest, ADraftWaitsOnceAfterItsStudiesWereMerged) {
   const std::string other = "1.2.3.1.8.2";
   Store(*WriteReport(kDraft, "No findings"));
