@@ -50,6 +50,11 @@ WindowLimits GetWindowLimits(const ImageFrame& frame) {
     limits.MinCenter = frame.RescaleIntercept - (frame.IsSigned ? range / 2 : 0);
     limits.MaxCenter = limits.MinCenter + range;
   }
+  if (frame.PossibleValues) {  // a film has one window for all of its frames
+    limits.MinCenter = frame.PossibleValues->Min;
+    limits.MaxCenter = frame.PossibleValues->Max;
+    limits.MaxWidth = limits.MaxCenter - limits.MinCenter;
+  }
   // Two stored values; doses in Gray, say, may all lie between 0 and 1.
   const double narrowest = frame.ModalityLUT.HasData() ? 2 : 2 * std::min(limits.MinWidth, 1.0);
   limits.MinWidth = std::max(limits.MinWidth, narrowest);

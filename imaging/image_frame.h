@@ -25,6 +25,13 @@ struct OverlayBits {
   std::int32_t BurnValue = -1;  // of 16 bits, black is 0, whatever the palette; -1 draws white
 };
 
+// Of modality values (Hounsfield units, say).
+struct ValueRange {
+  double Min = 0;
+  double Max = 0;
+  bool operator==(const ValueRange&) const = default;
+};
+
 // One decoded frame, with all that rendering needs to know of its image. Frames don't change, so
 // threads may share them.
 struct ImageFrame {
@@ -42,6 +49,8 @@ struct ImageFrame {
   double RescaleIntercept = 0;
   TLUTSequence ModalityLUT;
   TLUTSequence PresentationLUT;
+  // What the image can hold, where the pixels were made to hold only what this frame has.
+  std::optional<ValueRange> PossibleValues;
 
   // Stored values that mark pixels without an image, from the first to the last.
   std::optional<std::pair<std::int32_t, std::int32_t>> Padding;
@@ -79,12 +88,7 @@ struct ImageFrame {
 // The lowest and highest stored value that occur in the pixels, but for the padding.
 std::optional<std::pair<std::int32_t, std::int32_t>> FindStoredRange(const ImageFrame& frame);
 
-// Smallest and largest modality value (Hounsfield units, say) that occur in the frame.
-struct ValueRange {
-  double Min = 0;
-  double Max = 0;
-  bool operator==(const ValueRange&) const = default;
-};
+// Smallest and largest modality value that occur in the frame.
 ValueRange GetMinMaxPValue(const ImageFrame& frame);
 
 // What a window on this image may be.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <limits>
 #include <span>
 #include <string>
 
@@ -39,6 +40,12 @@ void Narrow(ImageFrame& frame) {
   for (const Sample sample : samples) {
     *narrow++ = static_cast<std::uint16_t>(std::lrint((double(sample) - min) / scale));
   }
+  const auto value = [&](double stored) {
+    return stored * frame.RescaleSlope + frame.RescaleIntercept;
+  };
+  const auto [least, most] = std::minmax(
+      {value(std::numeric_limits<Sample>::min()), value(std::numeric_limits<Sample>::max())});
+  frame.PossibleValues = {least, most};
   frame.RescaleIntercept += frame.RescaleSlope * min;
   frame.RescaleSlope *= scale;
   frame.BitsAllocated = 16;

@@ -191,6 +191,7 @@ PixelBuffer TZRImageAttribute::ReadFrame(int frame) const {
   if (PixelRepresentation() == 1 && SamplesPerPixel() == 1 && sign_bit > 0 && sign_bit < bits - 1) {
     if (bits == 8) ExtendSigns<std::int8_t>(pixels, sign_bit);
     if (bits == 16) ExtendSigns<std::int16_t>(pixels, sign_bit);
+    if (bits == 32) ExtendSigns<std::int32_t>(pixels, sign_bit);
   }
   return pixels;
 }

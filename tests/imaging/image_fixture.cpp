@@ -125,14 +125,13 @@ void ImageFixture::Save(const std::string& path) const {
   for (std::size_t i = 0; i < frames * kColumns * kRows; ++i) {
     const int place = static_cast<int>(i % (kColumns * kRows));
     int value = (lowest + place * ((1 << bits_stored) - 1) / (kColumns * kRows - 1)) << shift;
-    if (embedded_overlay >= 0) {
-      value &= ((1 << bits_stored) - 1) << shift;  // all others hold no image
-      if (i % 3 == 0) value |= 1 << embedded_overlay;
+    if (embedded_overlay >= 0 || !extends_signs) value &= ((1 << bits_stored) - 1) << shift;
+    if (embedded_overlay >= 0 && i % 3 == 0) value |= 1 << embedded_overlay;
+    for (int bit = 0; bit < bits_allocated; bit += 8) {
+      bytes.push_back(static_cast<Uint8>(value >> bit));
     }
-    bytes.push_back(static_cast<Uint8>(value));
-    if (bits_allocated == 16) bytes.push_back(static_cast<Uint8>(value >> 8));
   }
-  if (bits_allocated == 16) {
+  if (bits_allocated > 8) {
     dataset.putAndInsertUint16Array(DCM_PixelData, reinterpret_cast<const Uint16*>(bytes.data()),
                                     bytes.size() / 2);
   } else {

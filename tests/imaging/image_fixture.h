@@ -15,6 +15,7 @@ struct ImageFixture {
   int bits_stored = 12;
   int high_bit = -1;  // none: that of the bits stored
   bool is_signed = false;
+  bool extends_signs = true;  // into the bits that hold no image
   double slope = 1;
   double intercept = 0;
   std::vector<std::pair<double, double>> windows;  // center and width; one a frame where several

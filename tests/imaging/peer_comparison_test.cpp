@@ -121,6 +121,9 @@ TEST(PeerComparison, KindsOfGray) {
        {.high_bit = 15, .is_signed = true, .windows = {{0, 3000}}, .embedded_overlay = 2}},
       {"an overlay above signed bytes",
        {.bits_allocated = 8, .bits_stored = 6, .is_signed = true, .embedded_overlay = 7}},
+      {"a dose that is low for its window", {.bits_allocated = 32, .windows = {{9000, 18000}}}},
+      {"signed values in 32 bits",
+       {.bits_allocated = 32, .is_signed = true, .extends_signs = false, .windows = {{0, 3000}}}},
       {"palette of 12 bits", {.photometric = "PALETTE COLOR", .palette = rising}},
   };
   const TempFolder folder;
