@@ -62,7 +62,7 @@ class VisitStep : public ImportStep {
   }
 
   void ExchangeNumber(DbRow& row, const char* column, Number& value, Precedence precedence) {
-    const double known = row.AsFloat(column);  // forms leave 0 where nobody has measured it
+    const double known = row.AsFloat(column);  // 0: nobody has measured it
     const bool row_wins = !precedence.row_may_change || (!precedence.object_wins && known > 0);
     if (value() > 0 && !row_wins) {
       row.AssignFieldFloat(column, value());

@@ -28,18 +28,21 @@ TEST_F(DecisionSupportTest, FindsTheRulesThatAPatientMeets) {
   const int patient = Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P1'");
   Insert("PATIENTALLERGIES",
          {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Latex"}, {"STATUS", "I"}});
+  // As forms save a visit whose patient nobody has weighed.
+  Insert("PATIENTVISIT", {{"INTERNALPATIENTID", patient}, {"WEIGHT", 0}});
   CoClinicalDecisionSupportService service(admin_);
   TClinicalDecisionSupportInfoList rules, saved, refused;
   for (const auto& [name, criteria] : {std::pair{"Old", "PM.AGE > 65"},
                                        {"Man", "PM.SEX = 'M'"},
                                        {"No longer allergic", "PA.ALLERGYNAME = 'Latex'"},
+                                       {"Light", "PV.WEIGHT < 50"},
                                        {"All", ""}}) {
     rules.Add(Rule(name, criteria));
   }
   rules[0].RoleList.Add().InternalCodeID = 1;  // once more
   IntArray keys;
   const auto posted = service.PostClinicalDecisionSupport(rules, {}, saved, refused, keys);
-  ASSERT_EQ(saved.size(), 4u) << posted.ErrorMessage;
+  ASSERT_EQ(saved.size(), 5u) << posted.ErrorMessage;
   std::vector<std::string> names;
   for (const auto& rule : service.GetClinicalDecisionSupportByPatientIDAndRoleID(patient, 1)) {
     names.push_back(rule.ClinSuppName);

@@ -220,7 +220,7 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   // The report was signed under one registration, the patient got a summary under the other one.
   Execute(
       "INSERT INTO PATIENTVISITSTATS (INTERNALVISITID, REPORTSIGNED, CLINICALSUMMARYPRINTED)"
-      " SELECT INTERNALVISITID, IIF(WEIGHT = 0, 'Y', NULL), IIF(WEIGHT = 80, 'Y', NULL)"
+      " SELECT INTERNALVISITID, IIF(WEIGHT = 80, NULL, 'Y'), IIF(WEIGHT = 80, 'Y', NULL)"
       " FROM PATIENTVISIT");
   // A visit without a number is known by its key, which is another visit's number.
   Execute(
