@@ -155,9 +155,13 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
   Insert("SROBJECTS", {{"SOPINSTANCEUID", "1.4.12"}, {"DOCTYPEID", 1}});
   AddStoredStudy(13, 310, {{"STATUSORDER", 180}});
   Execute("UPDATE GENERALSERIES SET MODALITY = 'AU' WHERE SERIESINSTANCEUID = '1.3.13'");
+  AddStoredStudy(14, 305);  // read together with the first one
+  for (const int study : {1, 14}) {
+    Insert("STUDYGROUP", {{"INTERNALSTUDYID", study}, {"PRIMARYINTERNALSTUDYID", 1}});
+  }
 
   MakeAllRoom();
-  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13));
+  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14));
   for (int study = 1; study <= 6; ++study) EXPECT_TRUE(std::filesystem::exists(File(study)));
   EXPECT_FALSE(std::filesystem::exists(File(8)));
 
