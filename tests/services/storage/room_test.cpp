@@ -159,9 +159,11 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
   for (const int study : {1, 14}) {
     Insert("STUDYGROUP", {{"INTERNALSTUDYID", study}, {"PRIMARYINTERNALSTUDYID", 1}});
   }
+  AddStoredStudy(15, 303);  // a prior that nobody has taken yet
+  Insert("STUDYMATCHJOBS", {{"STUDYUID", Uid(15)}, {"REFSTUDYUID", Uid(6)}, {"STATUS", 1}});
 
   MakeAllRoom();
-  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14));
+  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15));
   for (int study = 1; study <= 6; ++study) EXPECT_TRUE(std::filesystem::exists(File(study)));
   EXPECT_FALSE(std::filesystem::exists(File(8)));
 
@@ -172,7 +174,7 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
       "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE)"
       " VALUES ('SYSTEM', 'Prevent Delete Status', 999)");
   MakeAllRoom();
-  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11, 12, 13));
+  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11, 12, 13, 15));
 }
 
 // Not by the settings, which would keep the study, and once.
