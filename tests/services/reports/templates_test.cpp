@@ -1,6 +1,7 @@
 // Templates are saved with their documents, and nobody's file is lost over it.
 
 #include "contract/template_manager_service.h"
+#include "contract/user_info_service.h"
 #include "tests/services/reports/report_test.h"
 #include "tests/support/at_once.h"
 
@@ -87,6 +88,18 @@ TEST_F(TemplateTest, UsersExchangeTheNamesOfTheirOwn) {
   std::swap(own[0].TemplateName, own[1].TemplateName);
   const Posted exchanged = Post(house, {own[0], own[1]});
   EXPECT_THAT(exchanged.saved, SizeIs(2)) << exchanged.result.ErrorMessage;
+}
+
+TEST_F(TemplateTest, KeepsNoModalityOnceItsUserIsGone) {
+  const int house = AddUser("House");
+  Execute("UPDATE ROLELIST SET CANACCESSUSERTEMPLATES = 'Y'");
+  TTemplateInfo chest = Template("Chest", "a.rtf");
+  chest.Modalities.Add().InternalCodeID =
+      Number("SELECT MODALITYID FROM MODALITIES WHERE MODALITYNAME = 'CT'");
+  ASSERT_THAT(Post(LogIn("House"), {chest}).saved, SizeIs(1));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TEMPLATEMODALITIES"), 1);
+  CoUserInfoService(admin_).DeleteUserInfo({house});
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TEMPLATEMODALITIES"), 0);
 }
 
 TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
