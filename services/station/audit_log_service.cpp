@@ -146,13 +146,17 @@ Sql DoneInFacilities(const TDetailedUser& user) {
       IsIn("M.INTERNALFACILITYID", ids)};
 }
 
-// Users who see only their own studies or those of their group see what was done with these.
+// Users who see only their own studies or those of their group see what was done with these, also
+// under former UIDs and patient IDs.
 Sql DoneWithVisibleStudies(const AuditTable& table, const TDetailedUser& user) {
   TSQLSelect studies({"SELECT 1 FROM WORKLISTDISPLAY S"});
-  studies.AddCriteria(&table == &kStudyAccess
-                          ? Sql("S.STUDYINSTANCEUID = T.STUDYINSTANCEUID")
-                          : Sql("S.PATIENTID = T.PATIENTID"
-                                " AND S.ISSUEROFPATIENTID = T.ISSUEROFPATIENTID"));
+  studies.AddCriteria(
+      &table == &kStudyAccess
+          ? Sql("S.INTERNALSTUDYID = (SELECT F.INTERNALSTUDYID"
+                " FROM FIND_STUDY(T.STUDYINSTANCEUID, NULL, NULL, NULL) F)")
+          : Sql("S.INTERNALPATIENTID = (SELECT MAX(H.INTERNALPATIENTID) FROM PATIENTIDHISTORY H"
+                " WHERE H.PATIENTID = T.PATIENTID AND H.ISSUEROFPATIENTID = T.ISSUEROFPATIENTID"
+                " AND H.HASNEWOWNER IS NULL AND H.ISBORROWED IS NULL)"));
   AddVisibleStudies(studies, user, "V");
   return {"EXISTS(%s)", studies.GetSQLStatement()};
 }

@@ -227,13 +227,14 @@ TEST_F(AuditLogTest, ReadersSeeOnlyWhatTheirGroupMaySee) {
   EXPECT_THAT(What(log.GetStudyAuditTrail(0, 0, Uid(1), true, 0, 9)),
               ElementsAre("read", "completed"));
   EXPECT_THAT(What(log.GetPatientAuditTrail(0, 0, "1", "CITY", true, 0, 9)), ElementsAre("update"));
-  Execute("UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '" + Uid(1) + "' WHERE INTERNALSTUDYID = 1");
   Execute("DELETE FROM USERTOFACILITYMAP");
   Execute("DELETE FROM STUDYACCESS WHERE ACCESSTYPE = 'read'");
   restrict(1);
   EXPECT_TRUE(StudyLog(connection).empty());
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 0}, {"USERID", reader}});
   EXPECT_THAT(What(StudyLog(connection)), ElementsAre("completed"));
+  EXPECT_THAT(What(log.GetPatientLogList(0, 0, 0, "", "", "", "", true, 0, 9)),
+              ElementsAre("update"));
   restrict(0);
   EXPECT_ANY_THROW(StudyLog(connection));
 }
