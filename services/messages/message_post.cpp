@@ -181,11 +181,15 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message) {
     const std::string& address = recipient.MessagingAddress;
     if (recipient.AddressType == kUserAddress) {
       // A recipient who is named by a number has to be there as well, and may be without an
-      // address.
-      OpenQuery user(db, {"SELECT U.USERID, R.CANACCESSMESSAGING, U.USERNAME FROM USERLIST U"
-                          " JOIN ROLELIST R ON R.ROLEID = U.ROLEID"
-                          " WHERE U.USERID = IIF(? < 0, USER_CALLED(?), ?)",
-                          recipient.UserID, address, recipient.UserID});
+      // address. Whoever wrote the message that is answered may have another name by now, and
+      // somebody else that one.
+      OpenQuery user(
+          db, {"SELECT U.USERID, R.CANACCESSMESSAGING, U.USERNAME FROM USERLIST U"
+               " JOIN ROLELIST R ON R.ROLEID = U.ROLEID"
+               " WHERE U.USERID = IIF(? < 0, COALESCE("
+               "(SELECT M.FROMUSERID FROM MESSAGES M WHERE M.MESSAGEID = ?"
+               " AND M.ADDRESSTYPE = 0 AND M.FROMUSERADDRESS = ?), USER_CALLED(?)), ?)",
+               recipient.UserID, message.ReplyMessageID, address, address, recipient.UserID});
       if (!user.Fetch()) return "Invalid address : " + address;
       if (user[1].AsString() != "Y")
         return "User " + user[2].AsString() + " has no messaging privilege";

@@ -193,9 +193,11 @@ TEST_F(ConversationTest, WhoGetsAnotherNameCanBeAnsweredAndSendsDrafts) {
     }
   }
   Execute("UPDATE USERLIST SET USERNAME = 'ANNA' WHERE USERID = :ID", {{"ID", ann.id}});
+  Execute("UPDATE USERLIST SET USERNAME = 'ANN' WHERE USERID = :ID", {{"ID", eve.id}});
   Execute("UPDATE MAILBOX SET MAILBOXNAME = 'DESK' WHERE MAILBOXID = 7");
   for (const TMessageInfo& letter : bob.Sees()) {
     TMessageInfo answer = Letter(bob, {letter.FromUserAddress});
+    answer.ReplyMessageID = letter.MessageID;
     answer.ToUserList[0].AddressType = letter.AddressType;
     EXPECT_EQ(bob.Sends(answer), "");
   }
