@@ -34,20 +34,26 @@ constexpr EmptiedColumn kPeopleOfStudy[] = {{"1", {0x0008, 0x0090}},
                                             {"5", {0x0008, 0x1048}}};
 constexpr int kConsultingPhysician = 5;
 
+// By their tables.
+constexpr EmptiedColumn kCodesOfStudy[] = {{"STUDYTOPROCEDURECODEMAP", {0x0008, 0x1032}},
+                                           {"STUDYTODIAGNOSISMAP", {0x0008, 0x1084}}};
+
 struct EmptiedRow {
   bool ParentRows::*taken;
   TDateTime CorrectionTimes::*corrected;
   std::span<const EmptiedColumn> columns;
   SqlName table, key;
 };
-const EmptiedRow kRows[] = {{&ParentRows::patient, &CorrectionTimes::patient, kEmptiedOfPatient,
-                             "PATIENTMODULE", "INTERNALPATIENTID"},
-                            {&ParentRows::study, &CorrectionTimes::study, kEmptiedOfStudy,
-                             "PATIENTSTUDY", "INTERNALSTUDYID"},
-                            {&ParentRows::study, &CorrectionTimes::study, kPeopleOfStudy,
-                             "STUDYPLAYERLIST", "INTERNALSTUDYID"},
-                            {&ParentRows::series, &CorrectionTimes::series, kEmptiedOfSeries,
-                             "GENERALSERIES", "SERIESINSTANCEUID"}};
+const EmptiedRow kRows[] = {
+    {&ParentRows::patient, &CorrectionTimes::patient, kEmptiedOfPatient, "PATIENTMODULE",
+     "INTERNALPATIENTID"},
+    {&ParentRows::study, &CorrectionTimes::study, kEmptiedOfStudy, "PATIENTSTUDY",
+     "INTERNALSTUDYID"},
+    {&ParentRows::study, &CorrectionTimes::study, kPeopleOfStudy, "STUDYPLAYERLIST",
+     "INTERNALSTUDYID"},
+    {&ParentRows::study, &CorrectionTimes::study, kCodesOfStudy, "PATIENTSTUDY", "INTERNALSTUDYID"},
+    {&ParentRows::series, &CorrectionTimes::series, kEmptiedOfSeries, "GENERALSERIES",
+     "SERIESINSTANCEUID"}};
 
 // Those whom the other station still names stay.
 bool RemovePeople(DbClient& db, const DbValue& study, int type, const TZRDicomObject& info) {
@@ -72,15 +78,20 @@ bool RemovePeople(DbClient& db, const DbValue& study, int type, const TZRDicomOb
 
 void Empty(DbClient& db, const EmptiedRow& row, SqlName column, const DbValue& key,
            const TZRDicomObject& info) {
-  if (row.columns.data() != kPeopleOfStudy) {
+  bool is_changed = false;
+  if (row.columns.data() == kPeopleOfStudy) {
+    is_changed = RemovePeople(db, key, std::stoi(std::string(column.Text())), info);
+  } else if (row.columns.data() == kCodesOfStudy) {
+    is_changed = Execute(db, {"DELETE FROM %s WHERE %s = ?", column, row.key, key}) > 0;
+  } else {
     Execute(db, {"UPDATE %s SET %s = NULL WHERE %s = ? AND %s IS NOT NULL", row.table, column,
                  row.key, key, column});
-  } else if (RemovePeople(db, key, std::stoi(std::string(column.Text())), info)) {
-    // Forms that are open and images that were read before still name them.
-    Execute(db, {"UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'SYSTEM', CHANGEDBYSESSION = NULL"
-                 " WHERE INTERNALSTUDYID = ?",
-                 key});
   }
+  if (!is_changed) return;
+  // Forms that are open and images that were read before still name them.
+  Execute(db, {"UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'SYSTEM', CHANGEDBYSESSION = NULL"
+               " WHERE INTERNALSTUDYID = ?",
+               key});
 }
 
 }  // namespace
@@ -120,7 +131,7 @@ void TakeEmptiedValues(DbClient& db, const std::string& series, const TZRDicomOb
   if (!stored.Fetch()) return;
   const int patient = stored[0].AsInteger(), study = stored[1].AsInteger();
   stored.Close();
-  const std::array<DbValue, std::size(kRows)> keys{patient, study, study, series};
+  const std::array<DbValue, std::size(kRows)> keys{patient, study, study, study, series};
   for (const std::string& text : SplitValues(info.DicomInfo().GetTagStr(kTextValue))) {
     const std::size_t end = text.find('=');
     if (end == text.npos) continue;

@@ -277,9 +277,19 @@ TEST_F(WorkingDayTest, WhatUsersHaveRemovedFromAnExamStaysAway) {
   TSeriesRecord series = study.Series[0];
   series.Laterality.clear();
   chief.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+  CoRISStudyInfoService forms(LogIn(TestDatabase::kAdministrator));
+  auto form = forms.GetStudyInfo("1.2.1");
+  EXPECT_EQ(form.ProcAndStudyDetailSummaryListInfo.size(), 1);
+  form.ProcAndStudyDetailSummaryListInfo.clear();
+  EXPECT_EQ(forms
+                .PostStudyInfo(form, "", "", form, 0, false, false, false, /*ProcCodeChanged=*/true,
+                               false, false, false, false, false, false, false)
+                .ErrorMessage,
+            "");
   Scan("OLD", "1.2.1", "20240601", 2);
   study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
   EXPECT_EQ(told(), "");
+  EXPECT_THAT(forms.GetStudyInfo("1.2.1").ProcAndStudyDetailSummaryListInfo, IsEmpty());
   EXPECT_EQ(study.Series[0].Laterality, "");
   Scan("OLD", "1.2.2", "20240602");
   patient = *chief.GetDetailedPatientRecordWithInternalPatID(study.InternalPatientID);

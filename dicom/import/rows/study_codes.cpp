@@ -15,6 +15,11 @@ constexpr CodeSequence TZRStudyAttribute::*Sequence(StudyCodes kind) {
                                         : &TZRStudyAttribute::DiagnosisCodeSeq;
 }
 
+// As EMPTIEDCOLUMNS names them.
+constexpr const char* TableOf(StudyCodes kind) {
+  return kind == StudyCodes::Procedures ? "STUDYTOPROCEDURECODEMAP" : "STUDYTODIAGNOSISMAP";
+}
+
 // Many programs keep 16 characters of a code, and some change its case. Where these mean codes that
 // the study has, they are those.
 std::vector<StoredCode> AsStored(const std::vector<StoredCode>& arrived,
@@ -43,7 +48,7 @@ class CodeStep : public ImportStep {
     const std::vector<StoredCode> arrived = AsStored(CodesOf(object_, kind), stored);
     if (std::ranges::equal(stored, arrived, {}, &StoredCode::Code, &StoredCode::Code)) return;
     if (!arrived.empty() && precedence.row_may_change &&
-        (precedence.object_wins || stored.empty())) {
+        (precedence.object_wins || (stored.empty() && !IsEmptied(TableOf(kind))))) {
       before_change();
       ReplaceStudyCodes(connection_, kind, key, study.AsInteger("INTERNALPATIENTID"), arrived);
     } else if (!stored.empty()) {

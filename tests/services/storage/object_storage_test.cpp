@@ -563,8 +563,10 @@ TEST_F(ObjectStorageTest, CorrectionsRemovePeopleButNoReaders) {
   image->StudyAttribute.ReadingPhysicianName = "REED";
   image->StudyAttribute.ConsultingPhysicianNameList = {"ADAMS", "BAKER"};
   image->StudyAttribute.DepartmentName = "WARD";
+  image->StudyAttribute.DiagnosisCodeSeq.Add({"J18", "Pneumonia", "ICD10"});
   Store(*image);
   Execute("DELETE FROM STUDYPLAYERLIST WHERE LASTNAME IN ('GREY', 'ADAMS')");
+  Execute("DELETE FROM STUDYTODIAGNOSISMAP");
   Execute("UPDATE PATIENTSTUDY SET DEPARTMENTNAME = NULL");
   const Binary told = TellOf(ct_.SeriesInstanceUID);
 
@@ -576,12 +578,16 @@ TEST_F(ObjectStorageTest, CorrectionsRemovePeopleButNoReaders) {
             person + " FROM PATIENTSTUDY");
   }
   Execute("UPDATE PATIENTSTUDY SET DEPARTMENTNAME = 'WARD'");
+  Execute(
+      "INSERT INTO STUDYTODIAGNOSISMAP (INTERNALSTUDYID, DIAGCODEID)"
+      " SELECT INTERNALSTUDYID, DIAGCODEID FROM PATIENTSTUDY, DIAGCODES");
   Execute("DELETE FROM CORRECTIONTIMES");
   const int version = Number("SELECT STUDYVERSION FROM PATIENTSTUDY");
   Hear(told);
   EXPECT_EQ(Stored("SELECT LASTNAME, DEPARTMENTNAME FROM STUDYPLAYERLIST JOIN PATIENTSTUDY"
                    " USING (INTERNALSTUDYID) ORDER BY PLAYERTYPE"),
             "WRIGHT -; BAKER -");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTODIAGNOSISMAP"), 0);
   EXPECT_GT(Number("SELECT STUDYVERSION FROM PATIENTSTUDY"), version) << "open forms name GREY";
 }
 
@@ -797,13 +803,18 @@ TEST_F(ObjectStorageTest, AStudyThatJoinsAnotherBringsNothingBackThatUsersHaveEm
     const auto image = CTImage{.StudyInstanceUID = study, .SeriesInstanceUID = study + ".1"}.Make();
     image->StudyAttribute.ReferringPhysicianName = "GREY";
     image->StudyAttribute.InstitutionName = study == "1.2.3.1" ? "CLINIC" : "";
+    image->StudyAttribute.ProcedureCodeSeq.Add({"71250", "CT chest", "CPT"});
     Store(*image);
   }
   Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = NULL WHERE STUDYINSTANCEUID = '1.2.3.2'");
   Execute(
       "DELETE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID ="
       " (SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.2')");
+  Execute(
+      "DELETE FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID ="
+      " (SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.2')");
   Execute("EXECUTE PROCEDURE FOLLOW_SERIES('1.2.3.1.1', '1.2.3.2')");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTOPROCEDURECODEMAP"), 0);
   EXPECT_EQ(Stored("SELECT STUDYINSTANCEUID, STUDYDESCRIPTION, INSTITUTIONNAME, LASTNAME"
                    " FROM PATIENTSTUDY LEFT JOIN STUDYPLAYERLIST USING (INTERNALSTUDYID)"),
             "1.2.3.2 - CLINIC -");
