@@ -167,18 +167,25 @@ TPatientSummaryInfoList FindNamesakes(DbClient& db, int user_id,
 
 IdentifiedPatient FindPatientByID(DbClient& db, const std::string& patient_id,
                                   const std::string& issuer) {
-  Sql sql{
-      "SELECT FIRST 2 INTERNALPATIENTID, ISSUEROFPATIENTID FROM PATIENTMODULE"
-      " WHERE PATIENTID = ?",
-      ZRUpperCase(patient_id)};
-  if (!issuer.empty()) sql += {" AND ISSUEROFPATIENTID = ?", ZRUpperCase(issuer)};
-  OpenQuery row(db, sql);
-  if (patient_id.empty() || !row.Fetch()) throw EROException("Can not find patient.");
-  const IdentifiedPatient patient{row[0].AsInteger(), row[1].AsString()};
-  if (row.Fetch())
-    throw EROException("Several patients have the identifier " + patient_id +
-                       ", so that it isn't clear who is meant.");
-  return patient;
+  // Somebody may have merged the patient or corrected the ID since the caller read it.
+  for (const SqlName ids : {SqlName("PATIENTMODULE I WHERE 1 = 1"),
+                            SqlName("PATIENTIDHISTORY I WHERE COALESCE(I.HASNEWOWNER, I.ISBORROWED)"
+                                    " IS NULL")}) {
+    Sql sql{
+        "SELECT FIRST 2 P.INTERNALPATIENTID, P.ISSUEROFPATIENTID FROM PATIENTMODULE P"
+        " WHERE P.INTERNALPATIENTID IN (SELECT I.INTERNALPATIENTID FROM %s AND I.PATIENTID = ?",
+        ids, ZRUpperCase(patient_id)};
+    if (!issuer.empty()) sql += {" AND I.ISSUEROFPATIENTID = ?", ZRUpperCase(issuer)};
+    sql += {")"};
+    OpenQuery row(db, sql);
+    if (patient_id.empty() || !row.Fetch()) continue;
+    const IdentifiedPatient patient{row[0].AsInteger(), row[1].AsString()};
+    if (row.Fetch())
+      throw EROException("Several patients have the identifier " + patient_id +
+                         ", so that it isn't clear who is meant.");
+    return patient;
+  }
+  throw EROException("Can not find patient.");
 }
 
 void FillOrder(DbClient& db, const CCDInterfaceLibrary::ZRWSCCDDemographics& person,

@@ -176,10 +176,12 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
 
   EXPECT_THAT(file_on("P2", "1.2"), HasSubstr("another patient"));
   EXPECT_EQ(file_on("P3", "1.2"), "Can not find patient.");
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P11' WHERE PATIENTID = 'P1'");
+  EXPECT_EQ(file_on("P1", "1.2"), "") << "the ID when the appointment was made";
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1'");
   EXPECT_THAT(file_on("P1", "1.9"), HasSubstr("Several patients"));
   EXPECT_EQ(file_on("P1", "1.2"), "") << "whose study it is";
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS"), 4);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS"), 6);
 }
 
 TEST_F(ReferralTest, WithoutTheServiceOutsideNobodyMatchesAndNobodyIsMade) {
