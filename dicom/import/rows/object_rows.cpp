@@ -20,6 +20,8 @@ namespace {
 constexpr int kMixedPlanes = 4;  // as the type of an image plane
 constexpr DcmTagKey kInstanceCoercionDateTime{0x0008, 0x0015};
 
+// Exactly, also where a newer version lies only a little beside the old one: 1 % of a position can
+// be millimeters.
 void AssignPlane(DbRow& row, const TZRImagePlane& plane, int frame) {
   const Float64Triple position = plane.ImagePositionPatient(frame);
   const Float64Cosines direction = plane.ImageOrientationPatient(frame);
@@ -32,13 +34,13 @@ void AssignPlane(DbRow& row, const TZRImagePlane& plane, int frame) {
                                                    {"IMAGEORIENTATION10", direction.Column.X},
                                                    {"IMAGEORIENTATION11", direction.Column.Y},
                                                    {"IMAGEORIENTATION12", direction.Column.Z}};
-  for (const auto& [column, value] : values) row.AssignFieldFloat(column, value);
+  for (const auto& [column, value] : values) row.Set(column, value);
 }
 
 void AssignSpacing(DbRow& row, const Float64Pair& spacing) {
   if (!spacing.IsValid()) return;
-  row.AssignFieldFloat("PIXELSPACING0", spacing.Row);
-  row.AssignFieldFloat("PIXELSPACING1", spacing.Column);
+  row.Set("PIXELSPACING0", spacing.Row);
+  row.Set("PIXELSPACING1", spacing.Column);
 }
 
 // 0 is a number; none is given by the acquisition, or else made.
@@ -270,18 +272,20 @@ void InstanceStep::ProcessImageInfo() {
 void InstanceStep::ProcessFrames() {
   const auto* image = dynamic_cast<const TZRDicomImage*>(&object_);
   const int frames = image ? image->ImageAttribute.NumberOfFrames() : 0;
-  if (frames < 2) return;
+  const bool had_frames = found_.instance && found_.instance->AsInteger("NUMBEROFFRAMES") > 1;
+  if (frames < 2 && !had_frames) return;
   const std::string uid = row_.AsString("SOPINSTANCEUID");
   std::vector<DbRow> rows = ListObjectRows(connection_, tables::kFrame, uid);
   const bool is_video = IsVideoTransferSyntax(object_.TransferSyntax()) ||
                         (object_.TranscodeToVideo && IsHeaderMultiFrameCine(object_.Handle()));
-  const int kept = is_video ? 0 : frames;  // one stream
+  const int kept = is_video || frames < 2 ? 0 : frames;  // a video is one stream
   if (static_cast<int>(rows.size()) > kept) {
     DbStatement(connection_,
                 "DELETE FROM SERIESOBJECTSFRAMES WHERE SOPINSTANCEUID = :UID"
                 " AND FRAMENUMBER >= :KEPT")
         .Execute({{"UID", uid}, {"KEPT", kept}});
   }
+  if (kept == 0) return;
   const TZRImageAttribute& pixels = image->ImageAttribute;
   const TZRImagePlane& plane = image->ImagePlane();
   const bool has_plane = plane.GetValidImagePlane(0);

@@ -323,6 +323,20 @@ TEST_F(ImportRowsTest, EnhancedImageHasARowForEachFrame) {
   EXPECT_EQ(Rows("SELECT FRAMENUMBER, PLANE, IMAGEPOSITION2, IMAGEORIENTATION12, PIXELSPACING1"
                  " FROM SERIESOBJECTSFRAMES"),
             "0 3 0 0 0.25; 1 3 5 0 0.25; 2 2 10 -1 0.25");
+
+  // Newer versions, whose frames have moved by less than 1 %, and which has only one.
+  Store(*image);
+  image->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+  image->ImageAttribute.Groups()
+      .Write(macro::kPlanePosition, 1)
+      .SetTagFloatArray({0x0020, 0x0032}, {-10, -20, 5.04});
+  Import(*CreateDicomObject(image->File()));
+  EXPECT_EQ(Rows("SELECT IMAGEPOSITION2 FROM SERIESOBJECTSFRAMES"), "0; 5.04; 10");
+  Store(*image);
+  image->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 4);
+  image->DicomInfo().SetTagInt({0x0028, 0x0008}, 1);
+  Import(*CreateDicomObject(image->File()));
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM SERIESOBJECTSFRAMES"), "0");
 }
 
 TEST_F(ImportRowsTest, UnrulyTextsAreTakenAsFarAsTheyGo) {
