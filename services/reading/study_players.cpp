@@ -251,12 +251,35 @@ IntArray UnassignStudyPlayer(DbClient& db, TStudyPlayerType type, IntArray studi
 
 void AssignConsultingPhysicians(DbClient& db, const NameArray& names, int study) {
   RequireChangeScope(db);
-  // Overwriting the present rows keeps each player linked to the same user.
+  const IntArray types = Column<IntArray>(
+      db, {"SELECT PLAYERTYPE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE >= ?"
+           " ORDER BY PLAYERTYPE",
+           study, kFirstConsulting});
+  std::vector<TName> present;
+  for (const StudyPlayer& player : ReadStudyPlayers(db, {study})) {
+    if (player.PlayerType == sptConsultingPhysician) present.push_back(NameOf(player.Person));
+  }
+  // Those who stay take their rows along: since when and at which facility they are there, and
+  // which of two namesakes they are.
+  constexpr int kAside = 10000;
+  Execute(db, {"UPDATE STUDYPLAYERLIST SET PLAYERTYPE = PLAYERTYPE + ?"
+               " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE >= ?",
+               kAside, study, kFirstConsulting});
   int type = kFirstConsulting;
   for (const TName& name : names) {
     if (IsNameEmpty(name)) continue;
-    CheckStudyPlayer(name);
-    WritePlayer(db, study, type++, name, -1, std::nullopt);
+    const auto same =
+        std::ranges::find_if(present, [&](const TName& other) { return IsSameName(name, other); });
+    if (same != present.end()) {
+      Execute(db, {"UPDATE STUDYPLAYERLIST SET PLAYERTYPE = ?"
+                   " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
+                   type, study, types[same - present.begin()] + kAside});
+      *same = TName();
+    } else {
+      CheckStudyPlayer(name);
+      WritePlayer(db, study, type, name, -1, std::nullopt);
+    }
+    ++type;
   }
   DeletePlayers(db, study, type, {});
 }
