@@ -15,6 +15,7 @@
 #include "platform/firebird.h"
 #include "services/base/audit.h"
 #include "services/base/rows.h"
+#include "services/base/same_record.h"
 #include "services/billing/charges.h"
 #include "services/records/record_access.h"
 #include "services/records/record_read.h"
@@ -76,13 +77,19 @@ bool IsMoreUrgentSince(DbClient& db, const TStudyRecord& form) {
   return priority && *priority < ReqProcPriorityToPriority(form.Priority).value_or(kStat);
 }
 
+constexpr struct {
+  std::string TStudyRecord::*text;
+  SqlName column;
+} kNotes[] = {{&TStudyRecord::Comments, "COMMENTS"},
+              {&TStudyRecord::ClinicalNotes, "CLINICALNOTES"},
+              {&TStudyRecord::SuspectedDiagnosis, "SUSPECTEDDIAGNOSIS"},
+              {&TStudyRecord::Symptom, "SYMPTOM"}};
+
 // Whether the form would undo what another session has written about the study since then.
 bool UndoesNotes(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored,
                  const std::string& session_guid) {
-  static constexpr std::string TStudyRecord::*kNotes[] = {
-      &TStudyRecord::Comments, &TStudyRecord::ClinicalNotes, &TStudyRecord::SuspectedDiagnosis,
-      &TStudyRecord::Symptom};
-  return std::ranges::any_of(kNotes, [&](auto note) { return form.*note != stored.*note; }) &&
+  const auto differs = [&](const auto& note) { return form.*note.text != stored.*note.text; };
+  return std::ranges::any_of(kNotes, differs) &&
          Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ? AND NOTESSINCE > ?"
                          " AND NOTESSESSIONGUID IS DISTINCT FROM ?",
                          form.InternalStudyID, form.StudyTimeStamp, session_guid})
@@ -148,13 +155,14 @@ bool IsCorrection(const TSeriesRecord& form, const TSeriesRecord& stored) {
          std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
 }
 
-void SavePeople(DbClient& db, int key, const TStudyRecord& study, const StudyEditor& editor) {
+// Returns whether they are others now.
+bool SavePeople(DbClient& db, int key, const TStudyRecord& study, const StudyEditor& editor) {
   const StudyPeople people{*study.ReadingPhysician,    *study.ReferringPhysician,
                            *study.PerformingPhysician, *study.PerformingTechnologist,
                            *study.Transcriptionist,    study.ConsultingPhysicians};
-  if (ReplaceStudyPeople(db, people, key)) {
-    SetStudyTimeStampToNow(db, WithGroupedStudies(db, {key}), editor);
-  }
+  if (!ReplaceStudyPeople(db, people, key)) return false;
+  SetStudyTimeStampToNow(db, WithGroupedStudies(db, {key}), editor);
+  return true;
 }
 
 bool IsNumberTaken(DbClient& db, int number, const std::string& study_uid) {
@@ -244,6 +252,10 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
   int key = patient.InternalPatientID;
   try {
     if (key > 0) {
+      const auto stored = ReadPatient(db, key, PatientContent::Alone);
+      if (stored && IsSameRecord(row, *stored, TPatientRecord::Type, "PatientTimeStamp")) {
+        return key;
+      }
       if (kPatientRecords.Update(db, row, columns)) {
         AuditPatient(db, key, editor.user_name, "PATIENT UPDATED");
         return key;
@@ -287,7 +299,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
 
   // The words for priorities are fewer than the priorities: a critical finding must stay one.
   ColumnValues columns = ColumnsOf(editor);
-  if (row.StudyDateTime != kNoDate) {
+  if (row.StudyDateTime != kNoDate && !IsSameTime(row.StudyDateTime, before.StudyDateTime)) {
     columns.push_back({"UTCOFFSET", StudyUTCOffsetAt(db, key, row.StudyDateTime)});
   }
   const bool has_new_priority = !is_stored || study.Priority != before.Priority;
@@ -295,14 +307,18 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   if (has_new_priority) columns.push_back({"PRIORITY", priority});
   const bool has_new_status = !study.Status.empty() && study.Status != before.Status;
   const int status = has_new_status ? StatusOrder(db, study.Status) : 0;
+  bool has_changed = !is_stored || !IsSameRecord(row, before, TStudyRecord::Type, "StudyTimeStamp");
   try {
-    if (is_stored) {
+    if (is_stored && has_changed) {
+      for (const auto& [note, column] : kNotes) {
+        if (row.*note == before.*note) columns.push_back({column, AsTyped(row.*note)});
+      }
       if (IsCorrection(row, before)) columns.push_back({"ISCORRECTED", "Y"});
       const bool is_given_away = study.InternalPatientID != before.InternalPatientID;
       if (is_given_away) WithdrawCharge(db, key, editor.user_name);
       kStudyRecords.Update(db, row, columns);
       if (is_given_away) Call(db, "LEAVE_FORMER_PATIENT", {{"STUDY", key}});
-    } else {
+    } else if (!is_stored) {
       if (key > 0) columns.push_back({"INTERNALSTUDYID", key});
       if (has_new_status) columns.push_back({"STATUSORDER", status});
       columns.push_back({"ISCORRECTED", "Y"});
@@ -314,8 +330,10 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   }
   if (is_stored && has_new_status) ChangeStudies(db, {key}, {"STATUSORDER", status}, editor);
   if (is_stored && has_new_priority) ChangeStudies(db, {key}, {"PRIORITY", priority}, editor);
-  SavePeople(db, key, study, editor);
-  AuditStudy(db, key, editor.user_name, is_stored ? "STUDY UPDATED" : "STUDY CREATED");
+  has_changed |= SavePeople(db, key, study, editor);
+  if (has_changed) {
+    AuditStudy(db, key, editor.user_name, is_stored ? "STUDY UPDATED" : "STUDY CREATED");
+  }
   return key;
 }
 
@@ -380,6 +398,9 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
     columns.push_back({"SERIESNUMBER", number});
   }
   if (stored) {
+    if (IsSameRecord(row, *stored, TSeriesRecord::Type, "SeriesTimeStamp")) {
+      return row.SeriesInstanceUID;
+    }
     if (IsCorrection(series, *stored)) columns.push_back({"ISCORRECTED", "Y"});
     if (WithGroupedStudies(db, {stored->InternalStudyID}).IndexOf(series.InternalStudyID) < 0) {
       Call(db, "DELETE_HIDDEN_COPIES",

@@ -430,11 +430,17 @@ TEST_F(RecordsTest, WhatWasDrawnOnImagesFollowsThemToAnotherStudy) {
 }
 
 TEST_F(RecordsTest, TheAuditTellsWhoCorrectedThem) {
+  TDetailedStudyRecord study = Save(NewStudy("CHEST"));
+  study.StudyDescription = "KNEE";
   TSeriesRecord series;
-  series.InternalStudyID = Save(Save(NewStudy("CHEST"))).InternalStudyID;
+  series.InternalStudyID = Save(study).InternalStudyID;
   series.Modality = "CT";
-  Save(Save(series));
-  Save(*records.GetDetailedPatientRecordWithInternalPatID(patient));
+  series = Save(series);
+  series.SeriesDescription = "AXIAL";
+  Save(series);
+  TPatientRecord anna = *records.GetDetailedPatientRecordWithInternalPatID(patient);
+  anna.City = "Rome";
+  Save(anna);
   for (const char* deed : {"STUDY CREATED", "STUDY UPDATED", "SERIES CREATED", "SERIES UPDATED",
                            "PATIENT REGISTERED", "PATIENT UPDATED"}) {
     const std::string rows =
@@ -453,6 +459,49 @@ TEST_F(RecordsTest, AFormThatIsSavedAsItWasCorrectsNothing) {
     Save(*records.GetDetailedStudyRecordWithInternalStudyID(study.InternalStudyID));
     EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE ISCORRECTED = 'Y'"), 0) << date;
   }
+}
+
+// Others would be told of a change, and devices couldn't correct the patient any more.
+TEST_F(RecordsTest, AFormThatIsSavedAsItWasTouchesNoRow) {
+  TStudyRecord study = NewStudy("CHEST");
+  study.ReadingPhysician->LastName = "Reed";
+  for (const char* name : {"Cole", "Adams"}) study.ConsultingPhysicians.Add().LastName = name;
+  const int key = Save(study).InternalStudyID;
+  TSeriesRecord series;
+  series.InternalStudyID = key;
+  series.Modality = "CT";
+  const std::string uid = Save(series).SeriesInstanceUID;
+  Execute("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (7, 'NORTH')");
+  Execute("UPDATE STUDYPLAYERLIST SET INTERNALFACILITYID = 7 WHERE LASTNAME IN ('Reed', 'Adams')");
+  Execute("UPDATE PATIENTMODULE SET HL7UPDATED = 'N', HOMEPHONE = ' 555 '");
+  Execute(
+      "UPDATE PATIENTSTUDY SET STUDYDATETIME = '2024-06-01 10:15:00.5', UTCOFFSET = NULL,"
+      " COMMENTS = '  1. Indented'");
+
+  const auto state = [] {  // the database stamps whatever is written
+    return Number(
+        "SELECT MOD(HASH(P.PATIENTTIMESTAMP || S.STUDYTIMESTAMP || G.SERIESTIMESTAMP ||"
+        " (SELECT COUNT(*) FROM PATIENTACCESS) || (SELECT COUNT(*) FROM STUDYACCESS)), 1000000007)"
+        " FROM PATIENTMODULE P JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID"
+        " JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID");
+  };
+  const int before = state();
+  Save(*records.GetDetailedPatientRecordWithInternalPatID(patient));
+  EXPECT_EQ(state(), before) << "patient";
+  Save(*records.GetDetailedStudyRecordWithInternalStudyID(key));
+  EXPECT_EQ(state(), before) << "study";
+  Save(*records.GetSeriesRecordWithSeriesUID(uid));
+  EXPECT_EQ(state(), before) << "series";
+
+  // Nor does what is changed in a form take along the rest.
+  TDetailedStudyRecord changed = *records.GetDetailedStudyRecordWithInternalStudyID(key);
+  changed.StudyDescription = "KNEE";
+  changed.ConsultingPhysicians.Delete(0);
+  changed.ConsultingPhysicians.Add().LastName = "Baker";
+  changed = Save(changed);
+  EXPECT_EQ(changed.Comments, "  1. Indented");
+  EXPECT_EQ(changed.ConsultingPhysicians[1].LastName, "Baker");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE INTERNALFACILITYID = 7"), 2);
 }
 
 TEST_F(RecordsTest, WhatIsMadeAtOnceGetsNumbersOfItsOwn) {

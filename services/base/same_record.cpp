@@ -1,0 +1,61 @@
+#include "services/base/same_record.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <string>
+
+#include "foundation/dates.h"
+
+namespace station {
+namespace {
+
+template <class T>
+const T& In(const Record& record, const Member& member) {
+  return *static_cast<const T*>(member.In(&record));
+}
+
+bool IsSamePointer(const RecordPointer& form, const RecordPointer& stored, const RecordType& type) {
+  if (!form.Get() && !stored.Get()) return true;
+  const RecordPointer empty(type.make());
+  return IsSameRecord(form.Get() ? *form.Get() : *empty.Get(),
+                      stored.Get() ? *stored.Get() : *empty.Get(), type);
+}
+
+bool IsSameMember(const Record& form, const Record& stored, const Member& member) {
+  const auto are_equal = [&]<class T>(const T& value) { return value == In<T>(stored, member); };
+  switch (member.kind) {
+    case ValueKind::Integer:
+    case ValueKind::Enumeration:
+      return are_equal(In<std::int32_t>(form, member));
+    case ValueKind::Boolean:
+      return are_equal(In<bool>(form, member));
+    case ValueKind::Double:
+      return are_equal(In<double>(form, member));
+    case ValueKind::DateTime:
+      return IsSameTime(In<TDateTime>(form, member), In<TDateTime>(stored, member));
+    case ValueKind::Text:
+      return are_equal(In<std::string>(form, member));
+    case ValueKind::Record:
+      return IsSamePointer(In<RecordPointer>(form, member), In<RecordPointer>(stored, member),
+                           *member.record);
+    case ValueKind::RecordList:
+      return std::ranges::equal(In<RecordList>(form, member).Elements(),
+                                In<RecordList>(stored, member).Elements(),
+                                [&](const RecordPointer& a, const RecordPointer& b) {
+                                  return IsSamePointer(a, b, *member.record);
+                                });
+    default:
+      return false;  // no form has others so far
+  }
+}
+
+}  // namespace
+
+bool IsSameRecord(const Record& form, const Record& stored, const RecordType& type,
+                  std::string_view except) {
+  return std::ranges::all_of(type.members, [&](const Member& member) {
+    return member.name == except || IsSameMember(form, stored, member);
+  });
+}
+
+}  // namespace station

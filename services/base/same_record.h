@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string_view>
+
+#include "platform/rpc/record_type.h"
+
+namespace station {
+
+// Whether a form comes back as it was read, so that there is nothing to save. Only the members of
+// `type` count, without the one of this name, such as the time when the form was read. An absent
+// record is as good as an empty one, and front ends may keep whole seconds.
+bool IsSameRecord(const Record& form, const Record& stored, const RecordType& type,
+                  std::string_view except = {});
+
+}  // namespace station
