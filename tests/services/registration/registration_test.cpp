@@ -86,6 +86,20 @@ TEST_F(RegistrationTest, AFormComesBackAsItWasFilledIn) {
   EXPECT_NE(Save(admin_, patient).ErrorMessage, "") << "too long";
   EXPECT_EQ(desk_.GetPatientRegistration(read.InternalPatientID).Race, read.Race);
   EXPECT_EQ(desk_.GetPatientRegistrationBySSN(" ").InternalPatientID, -1);
+
+  // A look at the form doesn't keep devices from correcting the patient.
+  Execute("UPDATE PATIENTMODULE SET HL7UPDATED = 'N'");
+  Patient form;
+  TInsuredCoverageSummaryList coverages;
+  TFinancialTypeInfoArray types;
+  desk_.GetPatientRegAndInsuredCoverageSummary(read.InternalPatientID, "NORTH", {}, form, coverages,
+                                               types);
+  const int version = form.PatientVersion;
+  ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
+  EXPECT_EQ(form.PatientVersion, version);
+  form.ContactCity = "Rome";
+  ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE HL7UPDATED = 'Y'"), 1);
 }
 
 TEST_F(RegistrationTest, OfSeveralWhoEditAPatientOneSavesAndTheOthersLearnIt) {
