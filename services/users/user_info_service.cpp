@@ -299,8 +299,15 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     // The user's facilities may be saved with their users at the same time.
     const Ref<TDetailedUser> saved = ChangeBesideOthers([&] {
       const int id = SaveUser(*this, user, Editor());
-      int facility = 0;
-      ReplaceUserFacilities(*this, id, user.UserFacilityList, facility, FacilityNames::Kept);
+      // A system-wide administrator is shown with all facilities, also those of others.
+      const TUserFacilityArray shown = GetDetailedUserWithUserID(id)->UserFacilityList;
+      const bool is_as_shown = std::ranges::is_permutation(user.UserFacilityList, shown, {},
+                                                           &TUserFacilityInfo::InternalFacilityID,
+                                                           &TUserFacilityInfo::InternalFacilityID);
+      if (user.UserFacilityList.IsPresent() && !is_as_shown) {
+        int facility = 0;
+        ReplaceUserFacilities(*this, id, user.UserFacilityList, facility, FacilityNames::Kept);
+      }
       return GetDetailedUserWithUserID(id);
     });
     UpdateStudiesOf(saved->UserID);

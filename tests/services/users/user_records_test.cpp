@@ -259,6 +259,20 @@ TEST_F(UserRecordsTest, ADetailedUserIsSavedWithoutLossOfWhatItLacks) {
             1);
   EXPECT_EQ(admin.GetUser(smith_id).UserFacilityList[0].UserID, "S-1");
 
+  // The list of all users doesn't tell their facilities. An administrator's form tells too many.
+  UserArray users;
+  GroupArray groups;
+  RoleArray roles;
+  admin.GetAllUserGroupRoleInfo(admin_id, users, groups, roles);
+  for (const TUser& listed : users) {
+    if (listed.UserID == smith_id) admin.SaveAndReturnUpdatedUser(listed, admin_id);
+  }
+  Execute("UPDATE USERLIST SET LASTNAME = 'Root' WHERE USERID = :ID", {{"ID", admin_id}});
+  const TDetailedUser root = *admin.GetDetailedUserWithUserID(admin_id);
+  EXPECT_EQ(root.UserFacilityList.size(), 1);
+  admin.SaveAndReturnUpdatedUser(root, admin_id);
+  EXPECT_EQ(Number("SELECT SUM(INTERNALUSERID) FROM USERTOFACILITYMAP"), smith_id);
+
   const auto refused = [](const char* reason) {
     return ::testing::ThrowsMessage<EUserGroupRoleService>(::testing::HasSubstr(reason));
   };
