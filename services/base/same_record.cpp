@@ -35,6 +35,10 @@ bool IsSameMember(const Record& form, const Record& stored, const Member& member
       return IsSameTime(In<TDateTime>(form, member), In<TDateTime>(stored, member));
     case ValueKind::Text:
       return are_equal(In<std::string>(form, member));
+    case ValueKind::TextList:
+      return are_equal(In<Values<std::string>>(form, member));
+    case ValueKind::Binary:
+      return are_equal(In<Binary>(form, member));
     case ValueKind::Record:
       return IsSamePointer(In<RecordPointer>(form, member), In<RecordPointer>(stored, member),
                            *member.record);

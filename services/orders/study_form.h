@@ -28,11 +28,13 @@ struct StudyFormParts {
   // Images of a new study may have arrived meanwhile. The study then keeps its notes, codes and
   // people, and gets those of the form in addition.
   bool may_have_arrived = false;
+
+  bool operator==(const StudyFormParts&) const = default;
 };
 
-// Saves the form and updates it to what is stored now. Status, priority and reader change in all
-// studies of the group. Refuses, in `result`, if another session has changed or deleted the study
-// since the form was read. Call it in a ChangeScope.
+// Saves the form, unless it comes back as it was read, and updates it to what is stored now.
+// Status, priority and reader change in all studies of the group. Refuses, in `result`, if another
+// session has changed or deleted the study since the form was read. Call it in a ChangeScope.
 void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts& parts,
                    const StudyEditor& editor, TDBPostResultInfo& result);
 

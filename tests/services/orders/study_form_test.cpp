@@ -316,6 +316,37 @@ TEST_F(StudyFormTest, ExamsOfOneDayAreOneVisitWhoeverSavesThem) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INTERNALVISITID > 0"), 8);
 }
 
+// Colleagues would be told of a change, and lose what they have filled in.
+TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
+  for (const int exam : {1, 2}) {
+    AddStudy(exam, "P1", {{"STATUSORDER", 20}, {"STUDYDATETIME", "2024-03-07 10:15"}});
+    Study study = forms_.GetStudyInfo(Uid(exam));
+    ASSERT_EQ(Post(forms_, study).ErrorMessage, "");  // both get the same visit
+  }
+  Execute(
+      "UPDATE PATIENTSTUDY SET UTCOFFSET = NULL, INSURANCESTATUS = NULL,"
+      " DEPARTMENTNAME = 'Surgery'");
+  Execute("UPDATE PATIENTVISIT SET HEIGHT = NULL, WEIGHT = NULL");
+  const auto version = [](int exam) {
+    return Number("SELECT STUDYVERSION FROM PATIENTSTUDY WHERE INTERNALSTUDYID = " +
+                  std::to_string(exam));
+  };
+  const int first = version(1);
+  const int second = version(2);
+  const int logged = Number("SELECT COUNT(*) FROM STUDYACCESS");
+
+  Study study = forms_.GetStudyInfo(Uid(1));
+  ASSERT_EQ(Post(forms_, study, {.custom = true}).ErrorMessage, "");
+  EXPECT_EQ(study.StudyVersion, first);
+  EXPECT_EQ(version(1), first);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS"), logged);
+
+  study.Comments = "Left knee";
+  ASSERT_EQ(Post(forms_, study, {.custom = true}).ErrorMessage, "");
+  EXPECT_GT(version(1), first);
+  EXPECT_EQ(version(2), second) << "though both show the visit";
+}
+
 TEST_F(StudyFormTest, AVisitIsAddedOnceAndGetsItsDateWithTheExam) {
   Study study;
   study.InternalStudyID = -1;
