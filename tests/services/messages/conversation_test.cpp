@@ -512,10 +512,14 @@ TEST_F(ConversationTest, FoldersOfTheStationStayAndMessagesOfOthersMove) {
   }
   EXPECT_THAT(CoMessageService(admin_).DeleteMessageFolder({kInbox}).ErrorMessage,
               HasSubstr("can't be deleted"));
-  folder.FolderName = "OPEN CASES";
   folder.ParentFolderID = saved[0].MessageFolderID;
-  CoMessageService(admin_).PostMessageFolder(folders, {}, ignored, refused, keys);
-  CoMessageService(admin_).DeleteMessageFolder({saved[0].MessageFolderID});
+  for (const char* name : {"OPEN CASES", "SENT"}) {  // as another one is called
+    folder.FolderName = name;
+    CoMessageService(admin_).PostMessageFolder(folders, {}, ignored, refused, keys);
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGEFOLDER WHERE PARENTFOLDERID IS NOT NULL"), 2);
+  EXPECT_EQ(CoMessageService(admin_).DeleteMessageFolder({saved[0].MessageFolderID}).ErrorMessage,
+            "");
   EXPECT_EQ(bob.Latest(kDeleted).MessageID, id);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGEFOLDER WHERE PARENTFOLDERID IS NOT NULL"), 0);
 }
