@@ -417,29 +417,35 @@ TEST_F(TwoStationsTest, WhatWaitsForASeriesGoesWithItToAnotherPatientsStudy) {
 }
 
 // The other one reads the exams one by one. Lists show what lies in the first exam of a group.
-TEST_F(TwoStationsTest, AReportStaysInSightWhereItsExamsAreReadTogether) {
+TEST_F(TwoStationsTest, ReportsStayInSightWhereTheirExamsAreReadTogether) {
   first_.Start();
   second_.Start();
-  for (const std::string study : {"1.2.3.1", "1.2.3.2"}) {
+  for (const std::string study : {"1.2.3.1", "1.2.3.2", "1.2.3.3"}) {
     Store(first_, {.StudyInstanceUID = study, .SeriesInstanceUID = study + ".1"});
+    if (study == "1.2.3.2") continue;
+    const auto report = MakePDF(study + ".9.1");
+    report->StudyAttribute.StudyInstanceUID = study;
+    report->SeriesAttribute.SeriesInstanceUID = study + ".9";
+    report->SetDocumentType("DIAGNOSTIC REPORT");
+    report->SetTitle("FINAL");
+    Store(first_, *report);
   }
-  const auto report = MakePDF("1.2.3.1.9.1");
-  report->SetDocumentType("DIAGNOSTIC REPORT");
-  report->SetTitle("FINAL");
-  Store(first_, *report);
   first_.Settle();
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
-  for (const char* study : {"1.2.3.1", "1.2.3.2"}) {
-    first_.Change("EXECUTE PROCEDURE INSERT_STUDYGROUP('" + std::string(study) + "', '1.2.3.1')");
+  for (const std::string study : {"1.2.3.1", "1.2.3.2"}) {
+    first_.Change("EXECUTE PROCEDURE INSERT_STUDYGROUP('" + study + "', '1.2.3.1')");
   }
-  const std::string series = report->SeriesAttribute.SeriesInstanceUID();
-  second_.Change(Move(series, "1.2.3.2"));
+  second_.Change(Move("1.2.3.1.9", "1.2.3.2"));
+  second_.Change("EXECUTE PROCEDURE MERGESTUDIES('1.2.3.3', '1.2.3.2', 'ADMIN')");
   Exchange();
-  const std::string place =
-      "SELECT STUDYINSTANCEUID FROM GENERALSERIES WHERE SERIESINSTANCEUID = '" + series + "'";
-  EXPECT_EQ(first_.Read(place), "1.2.3.1");
-  EXPECT_EQ(second_.Read(place), "1.2.3.2");
+  const char* series = "SELECT SERIESINSTANCEUID, STUDYINSTANCEUID FROM GENERALSERIES ORDER BY 1";
+  EXPECT_EQ(first_.Read(series),
+            "1.2.3.1.1 1.2.3.1; 1.2.3.1.9 1.2.3.1; 1.2.3.2.1 1.2.3.2; 1.2.3.3.1 1.2.3.2;"
+            " 1.2.3.3.9 1.2.3.1");
+  EXPECT_EQ(second_.Read(series),
+            "1.2.3.1.1 1.2.3.1; 1.2.3.1.9 1.2.3.2; 1.2.3.2.1 1.2.3.2; 1.2.3.3.1 1.2.3.2;"
+            " 1.2.3.3.9 1.2.3.2");
 }
 
 // What users do at one of them while the other one is down.
