@@ -199,6 +199,14 @@ TEST_F(StudyMapsTest, TheNewestPresentationStatesOfASeriesAreFound) {
   EXPECT_EQ(Number("SELECT COUNT(DISTINCT SOPINSTANCEUID)"
                    " FROM FIND_ALL_REFSERIESOBJECTMAPPING('1.2.1', 5)"),
             5);
+
+  // One that has only an older state isn't shown without its marks.
+  Execute(
+      "DELETE FROM REFSERIESOBJECTSMAPPING"
+      " WHERE REFSOPINSTANCEUID = '1.4.2' AND SOPINSTANCEUID > '1.5.1'");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_ALL_REFSERIESOBJECTMAPPING('1.2.1', 5)"
+                   " WHERE REFSOPINSTANCEUID = '1.4.2' AND SOPINSTANCEUID = '1.5.1'"),
+            1);
 }
 
 TEST_F(StudyMapsTest, KeyImagesAreFoundWithTheirFrames) {
