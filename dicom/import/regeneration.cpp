@@ -83,7 +83,7 @@ bool IsDeleted(DbConnection& connection, const FoundFile& file, const std::strin
   if (!deletion.Fetch()) return false;
   const std::string volume = deletion[1].AsString(), name = deletion[2].AsString();
   const bool is_own = volume == file.volume_id && name == file.file_name;
-  return deletion[0].IsNull() || (!is_own && !GlobalDICOMFileSystem().IsMissing(volume, name));
+  return deletion[0].IsNull() || (!is_own && GlobalDICOMFileSystem().FileExists(volume, name));
 }
 
 // One that is there already counts as done.
