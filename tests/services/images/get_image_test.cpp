@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "contract/patient_merge_service.h"
 #include "imaging/layers/annotation_layout.h"
 #include "imaging/layers/annotation_text.h"
 #include "imaging/pixel_probe.h"
@@ -97,6 +98,29 @@ TEST_F(GetImageTest, TellsWhyThereIsNoPicture) {
   EXPECT_NE(damaged.error.ErrorString, "");
   EXPECT_TRUE(damaged.ImageData.empty()) << "no black picture";
   EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, -1) << "nor later";
+}
+
+// Whoever reads it goes on with the UID that it had.
+TEST_F(GetImageTest, ShowsTheImagesOfAnExamThatHasJoinedAnotherOne) {
+  Import();
+  const CTImage other{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
+  ProcessObject(*other.Make());
+  TMergeStudyOperationInfo merge;
+  merge.OldStudyInstanceUID = image_.StudyInstanceUID;
+  merge.NewStudyInstanceUID = other.StudyInstanceUID;
+  CoPatientMergeService(admin_).MergeTwoStudies(merge);
+  ASSERT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);
+  EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, 0);
+  EXPECT_EQ(GetImage(Request(other)).error.ErrorCode, 0);
+
+  // One that was moved out of an exam isn't shown there any more.
+  Execute("UPDATE GENERALSERIES SET FIRSTSTUDYINSTANCEUID = '1.2.3.3'");
+  Execute(
+      "INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, INTERNALPATIENTID, STUDYINSTANCEUID)"
+      " SELECT 99, INTERNALPATIENTID, '1.2.3.3' FROM PATIENTSTUDY");
+  TImageRequestInfo request = Request(image_);
+  request.StudyInstanceUID = "1.2.3.3";
+  EXPECT_EQ(GetImage(request).error.ErrorCode, 404);
 }
 
 // Nothing is wrong with the file.
