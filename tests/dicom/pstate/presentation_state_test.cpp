@@ -109,6 +109,7 @@ class PresentationStateTest : public ::testing::Test {
 };
 
 TEST_F(PresentationStateTest, GoesBackAndForwardThroughAllChanges) {
+  state_.InvertImage();  // the first change settles when the state was made
   state_.SetupRevisionCache(100);
   std::vector<std::vector<std::byte>> kept{object_->ToBytes()};
   for (const Change& change : kChanges) {
