@@ -224,12 +224,16 @@ void StudyStep::ReplaceMadeNumbers(const std::string& made_elsewhere) {
            (row_.AsString("ISCORRECTED") == "Y" && row_.AsString("ACCESSIONNUMBER") != made &&
             HasImages(connection_, row_));
   };
+  // Who opened an exam that has joined this one since was shown the number that it had.
+  const auto repeats_joined = [&] {
+    return (RepeatsWhatWasShown() || !arrival_.options.update_rows) && IsOfJoinedExam();
+  };
   for (const auto& [column, attribute] : kStudyNumbers) {
     Text& number = object_.StudyAttribute.*attribute;
     const std::string stored = row_.AsString(column), brought = number();
     if (brought.empty() || brought == stored) continue;
     const bool is_made = stored == made;
-    const bool brings_made = brought == made || brought == made_elsewhere;
+    const bool brings_made = brought == made || brought == made_elsewhere || repeats_joined();
     if (brings_made && !stored.empty() && !arrival_.options.process_all &&
         (!is_made || StaysBeside(made_elsewhere))) {
       changes_.Set(number, stored);

@@ -571,5 +571,28 @@ TEST_F(ImportStudyRowsTest, LateImagesOfAMergedExamDoNotRenameTheOneThatStays) {
   EXPECT_EQ(Rows(exam), "Thorax and abdomen 2020-01-31 10:15 House");
 }
 
+TEST_F(ImportStudyRowsTest, AMergedExamKeepsItsMadeNumberWhenReadersSaveWhatTheyHadOpened) {
+  const auto image = [](int number, const std::string& study) {
+    auto object = MakeObject(number);
+    object->StudyAttribute.StudyInstanceUID = study;
+    object->SeriesAttribute.SeriesInstanceUID = study + "." + std::to_string(number);
+    object->StudyAttribute.AccessionNumber = "";
+    return object;
+  };
+  Import(*image(1, "1.2.3"));
+  const auto shown = image(2, "1.2.4");
+  Import(*shown);
+  const std::string number = shown->StudyAttribute.AccessionNumber();
+  DbStatement(connection_, "EXECUTE PROCEDURE MERGESTUDIES('1.2.4', '1.2.3', 'admin')").Execute();
+  const char* const kept = "SELECT ACCESSIONNUMBER FROM PATIENTSTUDY";
+  const std::string made = Rows(kept);
+  ASSERT_NE(number, made);
+  const auto saved = image(3, "1.2.4");
+  saved->StudyAttribute.AccessionNumber = number;
+  Import(*saved, {.is_from_reader = true});
+  EXPECT_EQ(Rows(kept), made);
+  EXPECT_EQ(saved->StudyAttribute.AccessionNumber(), made);
+}
+
 }  // namespace
 }  // namespace station
