@@ -25,18 +25,35 @@ class ParentInfoTest : public ImportStation {
   }
 };
 
-TEST_F(ParentInfoTest, UsersHaveTheNameThatTheyBearToday) {
+TEST_F(ParentInfoTest, WhatAStudyRefersToHasTheNameThatItBearsToday) {
   Execute("INSERT INTO USERLIST (USERID, LASTNAME, FIRSTNAME) VALUES (7, 'Huose', 'Gregory')");
+  Execute("INSERT INTO DEPARTMENTS (INTERNALDEPTID, DEPTNAME) VALUES (7, 'Radilogy')");
   const auto image = CTImage{}.Make();
   image->StudyAttribute.ReferringPhysicianName = "Huose^Gregory";
+  image->StudyAttribute.ProcedureCodeSeq.Add({"71250", "CT chset", "CPT"});
+  image->StudyAttribute.DiagnosisCodeSeq.Add({"R05", "Cuogh", "I10"});
   ProcessObject(*image);
+  Execute("UPDATE PATIENTSTUDY SET INTERNALDEPARTMENTID = 7");
   const auto state = [] {
     return Rows("SELECT STATE_OF_SERIES(SERIESINSTANCEUID) FROM GENERALSERIES");
   };
-  const std::string before = state();
-  Execute("UPDATE USERLIST SET LASTNAME = 'House' WHERE USERID = 7");
-  EXPECT_EQ(Shown(1)->StudyAttribute.ReferringPhysicianName(), "House^Gregory");
-  EXPECT_NE(state(), before) << "whoever has kept what was shown would go on with it";
+  for (const char* const correction :
+       {"UPDATE USERLIST SET LASTNAME = 'House' WHERE USERID = 7",
+        "UPDATE DEPARTMENTS SET DEPTNAME = 'Radiology' WHERE INTERNALDEPTID = 7",
+        "UPDATE PROCCODES SET DESCRIPTION = 'CT chest' WHERE PROCCODENAME = '71250'",
+        "UPDATE DIAGCODES SET DESCRIPTION = 'Cough' WHERE DIAGCODENAME = 'R05'",
+        "UPDATE STUDYSTATUSVALUES SET STATUS = STATUS || '!'",
+        "UPDATE PRIORITY SET PRIORITYNAME = PRIORITYNAME || '!'",
+        "UPDATE RACE SET NAME = LEFT(NAME, 60) || '!'"}) {
+    const std::string before = state();
+    Execute(correction);
+    EXPECT_NE(state(), before) << "whoever has kept what was shown would go on with it: "
+                               << correction;
+  }
+  const auto shown = Shown(1);
+  EXPECT_EQ(shown->StudyAttribute.ReferringPhysicianName(), "House^Gregory");
+  EXPECT_EQ(shown->StudyAttribute.DepartmentName(), "Radiology");
+  EXPECT_EQ(shown->StudyAttribute.ProcedureCodeSeq.Items().at(0).Description, "CT chest");
 }
 
 TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
