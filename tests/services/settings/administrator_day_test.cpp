@@ -890,7 +890,16 @@ TEST_F(AdministratorDayTest, ACancelledAlertComesBackOnceTheExamWaitsAnew) {
   Execute("UPDATE FACILITIES SET FACILITYNAME = 'Northern'");
   Execute("UPDATE PRIORITY SET PRIORITYVALUE = 7 WHERE PRIORITYVALUE = 5");
   CoStatusProviderService(admin).UpdateStatus(1, 120);
+  CoAlertService setup(admin);
+  TAlertInfoList alerts = setup.GetAllAlerts();
+  TAlertInfoList saved, refused;
+  IntArray keys;
+  EXPECT_EQ(setup.PostAlerts(alerts, {}, saved, refused, keys).ErrorMessage, "");
+  EXPECT_THAT(station.GetAlertSettingTasks(), IsEmpty());
   EXPECT_EQ(Number(alerted), 0);
+  ++alerts[0].TimeThreshold;
+  EXPECT_EQ(setup.PostAlerts(alerts, {}, saved, refused, keys).ErrorMessage, "");
+  EXPECT_THAT(station.GetAlertSettingTasks(), testing::SizeIs(1));
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 140");
   EXPECT_EQ(Number(alerted), 1) << "for the time in the new status";
 }
