@@ -17,11 +17,14 @@ TDBPostResultInfo CheckAndLinkPatients(DbClient& db, const TZRVersionInternalIDL
                                        TLinkFailedInfoList& not_linked);
 TDBPostResultInfo CheckAndUnlinkPatients(DbClient& db, const TZRVersionInternalIDList& patients);
 
+// `joined`: see MergePatient. Without it, the reports of these studies are shown at once, which a
+// larger change has to leave until it is complete.
 TDBPostResultInfo MergePatientRecords(DbClient& db, int from_patient, int to_patient,
-                                      const std::string& user_name);
+                                      const std::string& user_name, IntArray* joined = nullptr);
 TDBPostResultInfo CheckAndMergePatientRecords(DbClient& db,
                                               const TZRVersionInternalIDPair& from_patient,
                                               const TZRVersionInternalIDPair& to_patient,
-                                              const std::string& user_name);
+                                              const std::string& user_name,
+                                              IntArray* joined = nullptr);
 
 }  // namespace station

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "foundation/log.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
 #include "services/billing/charges.h"
@@ -41,8 +42,9 @@ std::vector<std::pair<std::string, std::string>> CommonStudies(DbClient& db,
   return studies;
 }
 
-void MergeStudies(DbClient& db, const std::string& old_uid, const std::string& new_uid,
-                  const std::string& user_name) {
+// Returns the study that stays.
+int MergeStudies(DbClient& db, const std::string& old_uid, const std::string& new_uid,
+                 const std::string& user_name) {
   RequireChangeScope(db);
   const int study = GetInternalStudyIDForStudyUID(db, new_uid);
   Call(db, "MERGESTUDIES",
@@ -50,16 +52,19 @@ void MergeStudies(DbClient& db, const std::string& old_uid, const std::string& n
         {"MERGETOSTUDYINSTANCEUID", new_uid},
         {"USERNAME", user_name}});
   ShareWithGroup(db, study, {user_name, ""});  // either of the two may have been in one
+  return study;
 }
 
 }  // namespace
 
-void MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
+IntArray MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
+  IntArray joined;
   if (merge.OldPatientID == merge.NewPatientID &&
       merge.OldIssuerOfPatientID == merge.NewIssuerOfPatientID) {
-    return;
+    return joined;
   }
   ChangeRecords(db, [&] {
+    joined.clear();
     const int old_patient = FindPatient(db, merge.OldPatientID, merge.OldIssuerOfPatientID);
     const int new_patient = FindPatient(db, merge.NewPatientID, merge.NewIssuerOfPatientID);
     if (old_patient == new_patient) return;  // the IDs are written in two ways
@@ -68,16 +73,18 @@ void MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
                                           " WHERE INTERNALPATIENTID IN (?, ?)",
                                           old_patient, new_patient}));
     for (const auto& [old_uid, new_uid] : CommonStudies(db, merge)) {
-      MergeStudies(db, old_uid, new_uid, merge.UserName);
+      joined.push_back(MergeStudies(db, old_uid, new_uid, merge.UserName));
     }
     Call(db, "MERGEPATIENTS",
          {{"MERGEFROMINTERNALPATIENTID", old_patient},
           {"MERGETOINTERNALPATIENTID", new_patient},
           {"USERNAME", merge.UserName}});
   });
+  return joined;
 }
 
-void MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge) {
+IntArray MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge) {
+  IntArray joined;
   ChangeRecords(db, [&] {
     LockStudies(
         db, WithGroupedStudies(db, {GetInternalStudyIDForStudyUID(db, merge.OldStudyInstanceUID),
@@ -94,8 +101,19 @@ void MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge) {
       Call(db, "SPLIT_STUDYGROUP", {{"STUDY", *given_away}});
       Call(db, "FORGET_MATCHES", {{"STUDYUID", merge.OldStudyInstanceUID}});
     }
-    MergeStudies(db, merge.OldStudyInstanceUID, merge.NewStudyInstanceUID, merge.UserName);
+    joined = {
+        MergeStudies(db, merge.OldStudyInstanceUID, merge.NewStudyInstanceUID, merge.UserName)};
   });
+  return joined;
+}
+
+void ShowReports(DbClient& db, const IntArray& studies, const std::string& user_name) {
+  if (studies.empty()) return;
+  try {
+    CopyReportsToGroup(db, studies, CopiedReports::All, user_name);
+  } catch (const std::exception& failure) {
+    LogMsgFmt("Reports of merged studies can't be copied to their group: %s", failure.what());
+  }
 }
 
 }  // namespace station

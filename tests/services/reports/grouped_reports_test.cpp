@@ -3,6 +3,7 @@
 #include "contract/clinicalrecords.h"
 #include "contract/object_storage_service.h"
 #include "contract/patient_merge_service.h"
+#include "contract/patient_registration_info_service.h"
 #include "contract/patient_study_series_record_service.h"
 #include "contract/reportinfo.h"
 #include "contract/sign_report_service.h"
@@ -224,6 +225,34 @@ TEST_F(GroupedReportsTest, AMergeHidesNoReport) {
                    std::string(kFirst) + "')"),
             2)
       << "the others are copied";
+}
+
+// Registered twice, with the exam under the same number.
+TEST_F(GroupedReportsTest, AMergeOfPatientsHidesNothingThatWasSaid) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Sign(kStudy, kDraft);
+  Execute("UPDATE GENERALSERIES SET MODALITY = 'AU' WHERE SERIESINSTANCEUID = '1.2.3.1.1'");
+  Execute("INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID) VALUES ('P2', 'HOSPITAL')");
+  Execute(
+      "UPDATE PATIENTSTUDY SET INTERNALPATIENTID ="
+      " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P2')"
+      " WHERE STUDYINSTANCEUID = '1.2.3.1'");
+  Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'A1' WHERE STUDYINSTANCEUID <> '1.2.3.2'");
+  Group(kFirst, kThird);
+  const auto patient = [](const std::string& id) {
+    return Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = '" + id + "'");
+  };
+  CoPatientRegistrationInfoService desk(admin_);
+  TPatientRegistrationInfo merged;
+  TInsuredCoverageSummaryList coverages;
+  desk.MergePatientRegistrations("", "", patient("P2"), patient("P1"),
+                                 desk.GetPatientRegistration(patient("P1")), merged, coverages);
+  const TReportStudyInfo shown = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kFirst);
+  EXPECT_EQ(std::ranges::count_if(shown.ReportInfoList, &TReportInfoItem::IsSigned), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE MODALITY = 'AU'"
+                   " AND STUDYINSTANCEUID = '1.2.3.2'"),
+            1)
+      << "the dictation, which is played with the first exam, too";
 }
 
 TEST_F(GroupedReportsTest, ShowWhatADeviceReportsOfOneExam) {
