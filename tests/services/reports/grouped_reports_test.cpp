@@ -312,6 +312,24 @@ TEST_F(GroupedReportsTest, StayInSightWhenTheFirstExamGoes) {
   EXPECT_EQ(shown(), 1);
 }
 
+TEST_F(GroupedReportsTest, GoByThemselvesWhenTheFirstExamGoesAndBothOthersHaveOne) {
+  for (const std::string study : {kStudy, kThird}) {
+    const auto draft = WriteReport(study + ".8.1", "No findings");
+    draft->StudyAttribute.StudyInstanceUID = study;
+    draft->SeriesAttribute.SeriesInstanceUID = study + ".8";
+    Store(*draft);
+    Group(kFirst, study);
+  }
+  CoPatientStudySeriesRecordService records(admin_);
+  records.DeleteStudyRecord(records.GetDetailedStudyRecordWithStudyUID(kFirst)->InternalStudyID,
+                            "");
+  for (const std::string study : {kStudy, kThird}) {
+    const auto shown = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", study).ReportInfoList;
+    ASSERT_EQ(shown.size(), 1);
+    EXPECT_EQ(shown[0].SOPInstanceUID, study + ".8.1");
+  }
+}
+
 // Devices have titles of their own.
 TEST_F(GroupedReportsTest, APdfDraftIsCopiedOnce) {
   for (const std::string title : {"PRELIMINARY", "Bone density"}) {
