@@ -303,9 +303,11 @@ TEST_F(StudyGroupTest, StudiesByAccessionNumberAreNamedOnce) {
   EXPECT_THAT(affected, UnorderedElementsAre("1.1", "1.2"));
 }
 
-// Images bring them in capitals, which the order may not have.
-TEST_F(StudyGroupTest, AccessionNumbersAreTheSameInSmallLetters) {
+// Images bring numbers in capitals, which the order may not have. Other systems may know a patient
+// by a former ID.
+TEST_F(StudyGroupTest, ExamsAreFoundByTheirNumberAndPatientAsOthersNameThem) {
   Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'a1' WHERE INTERNALSTUDYID = 1");
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'NEW' WHERE INTERNALPATIENTID = 7");
   StringArray affected;
   groups_.SetAccessionNumberListStatusOrder("P7", "CITY", {"A1", "a2"}, 180, "", "", affected);
   EXPECT_THAT(affected, UnorderedElementsAre("1.1", "1.2"));
