@@ -45,6 +45,12 @@ inline constexpr EmptiedColumn kEmptiedOfSeries[] = {{"SERIESDESCRIPTION", {0x00
                                                      {"BODYPARTEXAMINED", {0x0018, 0x0015}},
                                                      {"LATERALITY", {0x0020, 0x0060}}};
 
+// As CORRECTEDROW.
+inline constexpr int kVisitRow = 32;
+inline constexpr EmptiedColumn kEmptiedOfVisit[] = {{"VISITDESCRIPTION", {0x0038, 0x4000}},
+                                                    {"PATIENTCLASS", {0x0038, 0x0016}},
+                                                    {"AMBULATORYSTATUS", {0x3135, 0x1010}}};
+
 // Returns the columns that users have emptied in a row. `row` is its CORRECTEDROW.
 std::vector<std::string> FindEmptiedColumns(DbConnection& connection, int row, const DbValue& key);
 

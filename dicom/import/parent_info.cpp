@@ -247,6 +247,8 @@ std::optional<ParentInfo> ReadParentInfo(DbConnection& connection,
     const auto visit = DbRow::Find(connection, tables::kVisit, "INTERNALVISITID = :VISIT",
                                    {{"VISIT", study->AsInteger("INTERNALVISITID")}});
     if (visit) WriteVisit(*visit, utc_offset, *object);
+    WriteEmptied(connection, kVisitRow, study->AsInteger("INTERNALVISITID"), kEmptiedOfVisit,
+                 *object);
   }
   TZRSeriesAttribute& attribute = object->SeriesAttribute;
   attribute.SeriesInstanceUID = series->AsString("SERIESINSTANCEUID");

@@ -25,6 +25,7 @@ constexpr const char* kEmptiedSql = R"(
       ON E.CORRECTEDROW = 1 AND E.ROWKEY = CAST(S.INTERNALPATIENTID AS VARCHAR(64))
       OR E.CORRECTEDROW = 2 AND E.ROWKEY = CAST(S.INTERNALSTUDYID AS VARCHAR(64))
       OR E.CORRECTEDROW = 4 AND E.ROWKEY = G.SERIESINSTANCEUID
+      OR E.CORRECTEDROW = 32 AND E.ROWKEY = CAST(S.INTERNALVISITID AS VARCHAR(64))
    WHERE G.SERIESINSTANCEUID = ?)";
 
 // By PLAYERTYPE. The last one stands for all consulting physicians.
@@ -53,7 +54,9 @@ const EmptiedRow kRows[] = {
      "INTERNALSTUDYID"},
     {&ParentRows::study, &CorrectionTimes::study, kCodesOfStudy, "PATIENTSTUDY", "INTERNALSTUDYID"},
     {&ParentRows::series, &CorrectionTimes::series, kEmptiedOfSeries, "GENERALSERIES",
-     "SERIESINSTANCEUID"}};
+     "SERIESINSTANCEUID"},
+    {&ParentRows::study, &CorrectionTimes::study, kEmptiedOfVisit, "PATIENTVISIT",
+     "INTERNALVISITID"}};
 
 // Those whom the other station still names stay.
 bool RemovePeople(DbClient& db, const DbValue& study, int type, const TZRDicomObject& info) {
@@ -124,14 +127,15 @@ void RemoveEmptiedValues(DbClient& db, const std::string& series, TZRDicomObject
 void TakeEmptiedValues(DbClient& db, const std::string& series, const TZRDicomObject& info,
                        const CorrectionTimes& known, const ParentRows& taken) {
   if (!info.DicomInfo().TagExists(kTextValue)) return;
-  OpenQuery stored(db, {"SELECT S.INTERNALPATIENTID, S.INTERNALSTUDYID"
+  OpenQuery stored(db, {"SELECT S.INTERNALPATIENTID, S.INTERNALSTUDYID, S.INTERNALVISITID"
                         " FROM GENERALSERIES G JOIN PATIENTSTUDY S"
                         " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?",
                         series});
   if (!stored.Fetch()) return;
   const int patient = stored[0].AsInteger(), study = stored[1].AsInteger();
+  const DbValue visit = stored[2].AsValue();
   stored.Close();
-  const std::array<DbValue, std::size(kRows)> keys{patient, study, study, study, series};
+  const std::array<DbValue, std::size(kRows)> keys{patient, study, study, study, series, visit};
   for (const std::string& text : SplitValues(info.DicomInfo().GetTagStr(kTextValue))) {
     const std::size_t end = text.find('=');
     if (end == text.npos) continue;

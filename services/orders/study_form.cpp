@@ -153,7 +153,10 @@ bool IsGone(DbClient& db, int visit) {
 
 // Whether the form corrects what images tell of the visit, which is up to users then.
 bool IsCorrection(const TPatientVisitInfo& form, const TPatientVisitInfo& stored) {
-  return form.VisitDescription != stored.VisitDescription ||
+  constexpr double kSecond = 1.0 / 86400;  // some forms keep whole ones
+  const bool has_other_time =
+      stored.VisitDateTime > 0 && std::abs(form.VisitDateTime - stored.VisitDateTime) > kSecond;
+  return has_other_time || form.VisitDescription != stored.VisitDescription ||
          form.PatientClass != stored.PatientClass ||
          form.AmbulatoryStatus != stored.AmbulatoryStatus || form.Height != stored.Height ||
          form.Weight != stored.Weight;

@@ -89,6 +89,7 @@ class WorkingDayTest : public StoringTest {
     object->VisitAttribute.AdmissionID = "V" + study_uid;
     object->VisitAttribute.AdmittingDate = date;
     object->VisitAttribute.AdmittingTime = "0800";
+    object->VisitAttribute.VisitComments = "Emergency";
     object->StudyAttribute.InstitutionName = "EAST";
     object->StudyAttribute.DepartmentName = "WARD";
     object->StudyAttribute.StudyDate = date;
@@ -281,6 +282,8 @@ TEST_F(WorkingDayTest, WhatUsersHaveRemovedFromAnExamStaysAway) {
   auto form = forms.GetStudyInfo("1.2.1");
   EXPECT_EQ(form.ProcAndStudyDetailSummaryListInfo.size(), 1);
   form.ProcAndStudyDetailSummaryListInfo.clear();
+  EXPECT_EQ(form.PatientVisitInfo->VisitDescription, "Emergency");
+  form.PatientVisitInfo->VisitDescription.clear();
   EXPECT_EQ(forms
                 .PostStudyInfo(form, "", "", form, 0, false, false, false, /*ProcCodeChanged=*/true,
                                false, false, false, false, false, false, false)
@@ -289,7 +292,9 @@ TEST_F(WorkingDayTest, WhatUsersHaveRemovedFromAnExamStaysAway) {
   Scan("OLD", "1.2.1", "20240601", 2);
   study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
   EXPECT_EQ(told(), "");
-  EXPECT_THAT(forms.GetStudyInfo("1.2.1").ProcAndStudyDetailSummaryListInfo, IsEmpty());
+  form = forms.GetStudyInfo("1.2.1");
+  EXPECT_THAT(form.ProcAndStudyDetailSummaryListInfo, IsEmpty());
+  EXPECT_EQ(form.PatientVisitInfo->VisitDescription, "");
   EXPECT_EQ(study.Series[0].Laterality, "");
   Scan("OLD", "1.2.2", "20240602");
   patient = *chief.GetDetailedPatientRecordWithInternalPatID(study.InternalPatientID);
@@ -301,7 +306,8 @@ TEST_F(WorkingDayTest, AnExamKeepsEachValueThatAUserCorrectsAlone) {
   const std::function<void(TPatientStudyInfo&)> corrections[] = {
       [](TPatientStudyInfo& form) { form.StudyDateTime -= 1; },
       [](TPatientStudyInfo& form) { form.DepartmentName = std::string("WARD 2"); },
-      [](TPatientStudyInfo& form) { form.PatientVisitInfo->Weight = 70; }};
+      [](TPatientStudyInfo& form) { form.PatientVisitInfo->Weight = 70; },
+      [](TPatientStudyInfo& form) { form.PatientVisitInfo->VisitDateTime -= 1; }};
   int number = 0;
   for (const auto& correct : corrections) {
     const std::string study = "1.2." + std::to_string(++number);
@@ -317,6 +323,8 @@ TEST_F(WorkingDayTest, AnExamKeepsEachValueThatAUserCorrectsAlone) {
     EXPECT_EQ(after.StudyDateTime, form.StudyDateTime) << number;
     EXPECT_EQ(after.DepartmentName, form.DepartmentName) << number;
     EXPECT_EQ(after.PatientVisitInfo->Weight, form.PatientVisitInfo->Weight) << number;
+    EXPECT_EQ(after.PatientVisitInfo->VisitDateTime, form.PatientVisitInfo->VisitDateTime)
+        << number;
   }
 }
 

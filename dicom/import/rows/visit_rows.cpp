@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "data/access/or_null.h"
+#include "dicom/import/emptied_columns.h"
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
 #include "foundation/text.h"
@@ -32,6 +33,7 @@ class VisitStep : public ImportStep {
     if (!row) row = Find("CAST(VISITDATETIME AS DATE) = :VALUE", std::floor(*time));
 
     const Precedence precedence = row ? WhoWins(*row) : kObjectFirst;
+    if (row) KeepEmptied(kVisitRow, row->AsInteger("INTERNALVISITID"));
     if (!row) {
       row.emplace(connection_, tables::kVisit);
       row->Set("INTERNALPATIENTID", patient_);
