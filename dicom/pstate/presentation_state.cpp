@@ -3,6 +3,7 @@
 #include <charconv>
 #include <utility>
 
+#include "dicom/derived_uid.h"
 #include "dicom/factory.h"
 #include "dicom/image/image.h"
 #include "dicomlib/pstate/presentation_state.h"
@@ -281,6 +282,17 @@ void TZRDicomPS::LeaveStoredObject() {
 }
 
 std::shared_ptr<TZRDicomPS> TZRDicomPS::CreateFromImage(const TZRDicomImage& image) {
+  // A state names the study and series of its image. A file that nobody has imported may not tell
+  // them; they are those that it would get.
+  std::string study = image.StudyAttribute.StudyInstanceUID();
+  const std::string series = image.SeriesAttribute.SeriesInstanceUID();
+  if (study.empty() || series.empty()) {
+    if (study.empty()) study = StudyUIDFromContents(image);
+    const auto named = std::dynamic_pointer_cast<TZRDicomImage>(image.Clone());
+    named->StudyAttribute.StudyInstanceUID = study;
+    named->SeriesAttribute.SeriesInstanceUID = series.empty() ? DerivedUID({study, {}}) : series;
+    return CreateFromImage(*named);
+  }
   auto file = std::make_shared<DicomFile>(DCMNewDDO());
   _TPresentationStateHnd* state = nullptr;
   if (!TPresentationState_copyFromImage(image.Handle(), file->Handle(), &state)) {

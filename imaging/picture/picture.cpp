@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "dicom/app_event_dispatcher.h"
-#include "dicom/derived_uid.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/drawing_settings.h"
 #include "foundation/config/system_settings.h"
@@ -54,19 +53,6 @@ Bitmap DeepenGrays(const Bitmap& deep, const Bitmap& image, const Bitmap& drawn,
   return mixed;
 }
 
-// A state names the study and series of its image. A file that nobody has imported may not tell
-// them; they are those that it would get.
-std::shared_ptr<TZRDicomPS> StateFor(const TZRDicomImage& image) {
-  std::string study = image.StudyAttribute.StudyInstanceUID();
-  const std::string series = image.SeriesAttribute.SeriesInstanceUID();
-  if (!study.empty() && !series.empty()) return TZRDicomPS::CreateFromImage(image);
-  if (study.empty()) study = StudyUIDFromContents(image);
-  const auto named = std::dynamic_pointer_cast<TZRDicomImage>(image.Clone());
-  named->StudyAttribute.StudyInstanceUID = study;
-  named->SeriesAttribute.SeriesInstanceUID = series.empty() ? DerivedUID({study, {}}) : series;
-  return TZRDicomPS::CreateFromImage(*named);
-}
-
 }  // namespace
 
 TZRPicture::TZRPicture(IZRPictureOwner* owner, std::shared_ptr<TZRDicomImage> image, int frame,
@@ -74,7 +60,7 @@ TZRPicture::TZRPicture(IZRPictureOwner* owner, std::shared_ptr<TZRDicomImage> im
     : owner_(owner),
       image_(std::move(image)),
       frame_(frame),
-      state_(state ? state : StateFor(*image_)),
+      state_(state ? state : TZRDicomPS::CreateFromImage(*image_)),
       pixels_(pixels ? std::move(pixels) : ReadImageFrame(*image_, frame)),
       entity_(pixels_) {
   TZRPSAttribute& attribute = Attached();

@@ -614,6 +614,7 @@ TEST_F(ReceiveTest, AFilterWithoutAKernelLeavesTheImageAsItIs) {
   for (const int size : {0, 1, 2, 3, 4, 255}) {
     Execute("UPDATE FILTERS SET KERNELSIZE = " + std::to_string(size));
     const auto image = CTImage{.InstanceNumber = ++number}.Make();
+    if (size == 4) image->StudyAttribute.StudyInstanceUID = "";  // which some devices don't tell
     const TStoreResult result = Receive(Bytes(*image));
     EXPECT_EQ(result.StoreStatus, kStored) << size << ": " << result.Message;
     const auto stored = ReadStoredDicomObject(
