@@ -12,7 +12,6 @@
 #include "data/storage/dicom_file_system.h"
 #include "database/connection/db_statement.h"
 #include "database/connection/pools.h"
-#include "dicom/import/import_coordinator.h"
 #include "dicom/import/import_manager.h"
 #include "dicom/import/object_files.h"
 #include "dicom/import/session_context.h"
@@ -97,9 +96,10 @@ void RecordFound(DbConnection& connection, const FoundFile& file, TZRDicomObject
   const TimeOfChanges time(connection, TimeOf(file, object));
   DbTransaction whole(connection);
   try {
+    // The station has taken it in once, before its study was signed.
+    ImportRules none;
     const RecordedObject recorded =
-        GetImportModule(instance.SOPClassUID())
-            .ProcessObject(connection, object, options, Coordinator(options));
+        GetImportModule(instance.SOPClassUID()).ProcessObject(connection, object, options, none);
     if (recorded.is_new_study) {
       // It came when its file was written, and from where that says. What is deleted first is
       // chosen by the day, and routing rules ask for the sender.

@@ -12,6 +12,8 @@
 #include "data/storage/dicom_file_system.h"
 #include "dicom/import/bulk_import.h"
 #include "dicom/import/import_manager.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
 #include "foundation/text.h"
 #include "tests/services/service_test.h"
 #include "tests/support/ct_image.h"
@@ -152,16 +154,21 @@ TEST_F(RegenerationTest, AllRowsComeBackWithTheirKeysAndNothingIsSentAgain) {
 
 // Whatever order the files lie in.
 TEST_F(RegenerationTest, TheNewestFileTellsWhatWasCorrected) {
+  auto& protects_signed = Configuration().System().DisableImportLockModificationStatus;
+  protects_signed.SetValue(true);
   for (const int number : {1, 2, 3}) {
     const auto image = CTImage{.InstanceNumber = number}.Make();
     image->SeriesObjectAttribute.InstanceCreationDate = number == 2 ? "20240301" : "20240201";
     image->StudyAttribute.StudyDescription = number == 2 ? "Neck" : "Chest";
     image->StudyAttribute.SourceAETitle = "CT1";
+    image->StudyAttribute.StudyStatusID = number == 2 ? "SIGNED" : "COMPLETED";
     const std::vector<std::byte> bytes = image->ToBytes();
     WriteWholeFile(folder_ / "AAAAAAAB" / "AAAAAAAB" / (std::to_string(number) + ".DCM"),
                    {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
   }
   Regenerate();
+  protects_signed.SetValue(false);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 3);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STUDYDESCRIPTION = 'Neck'"
                    " AND CAST(STUDYTIMESTAMP AS DATE) = DATE '2024-03-01'"
                    " AND ORIGINALRECEIVEDAETITLE = 'CT1'"),
