@@ -328,6 +328,29 @@ TEST_F(WorkingDayTest, AnExamKeepsEachValueThatAUserCorrectsAlone) {
   }
 }
 
+TEST_F(WorkingDayTest, AVisitStaysCorrectedWhenItsExamIsGivenToAnotherPatient) {
+  Scan("OLD", "1.2.1", "20240601");
+  CoPatientStudySeriesRecordService chief(LogIn(TestDatabase::kAdministrator));
+  CoRISStudyInfoService forms(LogIn(TestDatabase::kAdministrator));
+  auto form = forms.GetStudyInfo("1.2.1");
+  form.PatientVisitInfo->VisitDescription = std::string("Check-up");
+  EXPECT_EQ(forms
+                .PostStudyInfo(form, "", "", form, 0, false, false, false, false, false, false,
+                               false, false, false, false, false)
+                .ErrorMessage,
+            "");
+  TPatientRecord other = Person("NEW");
+  other.Name->FirstName = "Paula";
+  auto study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
+  study.InternalPatientID =
+      chief.SaveAndReturnUpdatedPatientRecord(other, "", "", false)->InternalPatientID;
+  chief.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+  Scan("OLD", "1.2.1", "20240601", 2);
+  form = forms.GetStudyInfo("1.2.1");
+  EXPECT_EQ(form.PatientID, "NEW");
+  EXPECT_EQ(form.PatientVisitInfo->VisitDescription, "Check-up");
+}
+
 TEST_F(WorkingDayTest, AFormThatKeepsWholeSecondsCorrectsNoTime) {
   Scan("OLD", "1.2.1", "20240601");
   Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2024-06-01 10:15:30.4567'");
