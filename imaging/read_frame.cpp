@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <limits>
 #include <span>
 #include <string>
 
@@ -40,17 +39,18 @@ void Narrow(ImageFrame& frame) {
   for (const Sample sample : samples) {
     *narrow++ = static_cast<std::uint16_t>(std::lrint((double(sample) - min) / scale));
   }
-  const auto value = [&](double stored) {
-    return stored * frame.RescaleSlope + frame.RescaleIntercept;
-  };
-  const auto [least, most] = std::minmax(
-      {value(std::numeric_limits<Sample>::min()), value(std::numeric_limits<Sample>::max())});
-  frame.PossibleValues = {least, most};
   frame.RescaleIntercept += frame.RescaleSlope * min;
   frame.RescaleSlope *= scale;
   frame.BitsAllocated = 16;
   frame.HighBit = 15;
   frame.IsSigned = false;
+}
+
+// The modality values that its samples can hold before they are narrowed.
+ValueRange PossibleValues(const ImageFrame& frame) {
+  const double range = std::ldexp(frame.RescaleSlope, frame.BitsAllocated);
+  const double first = frame.RescaleIntercept - (frame.IsSigned ? range / 2 : 0);
+  return {std::min(first, first + range), std::max(first, first + range)};
 }
 
 // Some makers put the stored bits at the upper end of a sample; here they begin at the lowest one.
@@ -217,7 +217,9 @@ ImageFrame DescribeImageFrame(const TZRDicomImage& image, int number) {
     frame.ModalityLUT = attribute.ModalityLUTSequence();
     frame.PresentationLUT = attribute.PresentationLUTSequence();
   }
-  if (frame.BitsAllocated <= 16) {  // as the data set tells these
+  if (frame.BitsAllocated > 16) {
+    frame.PossibleValues = PossibleValues(frame);
+  } else {  // as the data set tells these
     frame.Padding = ReadPadding(attribute, frame.MinStored());
     if (!frame.Padding) frame.StoredRange = attribute.StatedPixelRange();  // may count it in
   }
