@@ -21,6 +21,7 @@ constexpr DcmTagKey kBitsStored{0x0028, 0x0101};
 constexpr DcmTagKey kPixelRepresentation{0x0028, 0x0103};
 constexpr DcmTagKey kWindowCenter{0x0028, 0x1050};
 constexpr DcmTagKey kWindowWidth{0x0028, 0x1051};
+constexpr DcmTagKey kWindowExplanation{0x0028, 0x1055};
 constexpr DcmTagKey kRescaleIntercept{0x0028, 0x1052};
 constexpr DcmTagKey kRescaleSlope{0x0028, 0x1053};
 constexpr DcmTagKey kRescaleType{0x0028, 0x1054};
@@ -207,6 +208,10 @@ std::vector<double> TZRImageAttribute::WindowCenter(int frame) const {
 
 std::vector<double> TZRImageAttribute::WindowWidth(int frame) const {
   return Windows(FrameVOI(frame), kWindowWidth);
+}
+
+std::vector<std::string> TZRImageAttribute::WindowNames(int frame) const {
+  return FrameVOI(frame).GetTagStrArray(kWindowExplanation);
 }
 
 std::string TZRImageAttribute::VOILUTFunction(int frame) const {

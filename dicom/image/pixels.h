@@ -55,6 +55,7 @@ struct VEXDRA_EXPORTED TZRImageAttribute : TDicomInfo {
   // Windows that the image offers; [0] where it offers none.
   std::vector<double> WindowCenter(int frame) const;
   std::vector<double> WindowWidth(int frame) const;
+  std::vector<std::string> WindowNames(int frame) const;  // some may be empty
   Texts WindowExplanation{this, {0x0028, 0x1055}, {.skip_empty = true}};
   void SetWindow(int frame, const std::vector<double>& centers, std::vector<double> widths);
   std::string VOILUTFunction(int frame) const;

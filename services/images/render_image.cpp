@@ -35,7 +35,7 @@ bool IsVideo(const TZRDicomImage& image) {
 
 void ListWindows(const TZRImageAttribute& image, int frame, TVOILUTInfoArray& windows) {
   const auto centers = image.WindowCenter(frame), widths = image.WindowWidth(frame);
-  auto names = image.Groups().Read(macro::kFrameVOILUT, frame).GetTagStrArray({0x0028, 0x1055});
+  auto names = image.WindowNames(frame);
   names.resize(std::min(centers.size(), widths.size()));
   const bool has_numbers = std::ranges::count(names, "") > 1;
   int number = 0;

@@ -77,6 +77,16 @@ TEST_F(GetImageTest, NamesTheWindowsThatHaveNoName) {
   EXPECT_EQ(answer.Windows[2].DisplayName, "Default Window2");
 }
 
+TEST_F(GetImageTest, KnowsWindowsBesideTheFunctionalGroups) {
+  Import([](TZRDicomObject& object) {
+    object.SeriesObjectAttribute.SOPClassUID = "1.2.840.10008.5.1.4.1.1.2.1";
+    object.DicomInfo().SetTagStr({0x0028, 0x1055}, "LUNG");
+  });
+  const Answer answer = GetImage(Request(image_));
+  ASSERT_EQ(answer.Windows.size(), 1);
+  EXPECT_EQ(answer.Windows[0].DisplayName, "LUNG");
+}
+
 TEST_F(GetImageTest, TellsWhyThereIsNoPicture) {
   EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, 404);
 
