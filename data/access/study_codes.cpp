@@ -11,6 +11,7 @@ namespace {
 // Procedures and diagnoses lie in tables of the same form.
 struct CodeSql {
   const char* list;
+  const char* last;
   const char* clear;
   const char* find;
   const char* add;
@@ -23,7 +24,9 @@ const CodeSql kProcedures{
         " FROM STUDYTOPROCEDURECODEMAP M JOIN PROCCODES C ON C.PROCCODEID = M.PROCCODEID"
         " LEFT JOIN CODINGSYSTEM S ON S.INTERNALCODINGSYSTEMID = C.INTERNALCODINGSYSTEMID"
         " WHERE M.INTERNALSTUDYID = :STUDY ORDER BY M.ENTRYID",
-    .clear = "DELETE FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID = :STUDY",
+    .last = "SELECT MAX(ENTRYID) FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID = :STUDY",
+    .clear =
+        "DELETE FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID = :STUDY AND ENTRYID <= :LAST",
     .find =
         "SELECT COALESCE((SELECT FIRST 1 C.PROCCODEID FROM PROCCODES C JOIN CODINGSYSTEM S"
         " ON S.INTERNALCODINGSYSTEMID = C.INTERNALCODINGSYSTEMID"
@@ -43,15 +46,22 @@ const CodeSql kDiagnoses{
         " FROM STUDYTODIAGNOSISMAP M JOIN DIAGCODES C ON C.DIAGCODEID = M.DIAGCODEID"
         " LEFT JOIN CODINGSYSTEM S ON S.INTERNALCODINGSYSTEMID = C.INTERNALCODINGSYSTEMID"
         " WHERE M.INTERNALSTUDYID = :STUDY ORDER BY M.ENTRYID",
-    .clear = "DELETE FROM STUDYTODIAGNOSISMAP WHERE INTERNALSTUDYID = :STUDY",
+    .last = "SELECT MAX(ENTRYID) FROM STUDYTODIAGNOSISMAP WHERE INTERNALSTUDYID = :STUDY",
+    .clear = "DELETE FROM STUDYTODIAGNOSISMAP WHERE INTERNALSTUDYID = :STUDY AND ENTRYID <= :LAST",
     .find =
         "SELECT COALESCE((SELECT FIRST 1 C.DIAGCODEID FROM DIAGCODES C JOIN CODINGSYSTEM S"
         " ON S.INTERNALCODINGSYSTEMID = C.INTERNALCODINGSYSTEMID"
         " WHERE C.DIAGCODENAME = :NAME AND IS_CODING_SCHEME(S.CODINGSYSTEMNAME, :SCHEME)),"
         " (SELECT DIAGCODEID FROM GET_DIAGCODEID(:NAME, :DESCRIPTION))) FROM RDB$DATABASE",
+    // What users have noted of a diagnosis stays with it.
     .add =
-        "INSERT INTO STUDYTODIAGNOSISMAP (INTERNALSTUDYID, DIAGCODEID, INTERNALPATIENTID)"
-        " VALUES (?, ?, ?)",
+        "INSERT INTO STUDYTODIAGNOSISMAP (INTERNALSTUDYID, DIAGCODEID, INTERNALPATIENTID, DIAGDATE,"
+        " DIAGMODIFIEDDATE, DIAGSTATUS)"
+        " SELECT FIRST 1 N.STUDY, N.CODE, N.PATIENT, M.DIAGDATE, M.DIAGMODIFIEDDATE, M.DIAGSTATUS"
+        " FROM (SELECT CAST(? AS INTEGER) AS STUDY, CAST(? AS INTEGER) AS CODE,"
+        " CAST(? AS INTEGER) AS PATIENT FROM RDB$DATABASE) N"
+        " LEFT JOIN STUDYTODIAGNOSISMAP M"
+        " ON M.INTERNALSTUDYID = N.STUDY AND M.DIAGCODEID + 0 = N.CODE",
     .critical = "SELECT 1 FROM DIAGCODES WHERE DIAGCODENAME = :NAME AND ISCRITICAL = 'Y'"};
 
 const CodeSql& Sql(StudyCodes kind) {
@@ -74,7 +84,10 @@ std::vector<StoredCode> ListStudyCodes(DbConnection& connection, StudyCodes kind
 void ReplaceStudyCodes(DbConnection& connection, StudyCodes kind, int internal_study_id,
                        int internal_patient_id, const std::vector<StoredCode>& codes) {
   const CodeSql& sql = Sql(kind);
-  DbStatement(connection, sql.clear).Execute({{"STUDY", internal_study_id}});
+  DbStatement last(connection, sql.last);
+  last.Open({{"STUDY", internal_study_id}});
+  last.Fetch();
+  const DbValue last_entry = last[0].AsValue();
   DbStatement find(connection, sql.find);
   DbStatement add(connection);
   for (auto code = codes.begin(); code != codes.end(); ++code) {
@@ -91,6 +104,7 @@ void ReplaceStudyCodes(DbConnection& connection, StudyCodes kind, int internal_s
     if (kind == StudyCodes::Diagnoses) values.emplace_back(internal_patient_id);
     add.Execute(BoundSql{sql.add, std::move(values)});
   }
+  DbStatement(connection, sql.clear).Execute({{"STUDY", internal_study_id}, {"LAST", last_entry}});
 }
 
 bool HasCriticalCode(DbConnection& connection, StudyCodes kind,

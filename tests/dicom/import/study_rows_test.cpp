@@ -306,6 +306,20 @@ TEST_F(ImportStudyRowsTest, CodesThatUsersHaveChosenStayWhenAReportRepeatsThem) 
   }
 }
 
+TEST_F(ImportStudyRowsTest, ADiagnosisKeepsItsStatusWhenAnImageAddsAnother) {
+  auto object = MakeObject(1);
+  object->StudyAttribute.DiagnosisCodeSeq.Add({"J18", "Pneumonia", "ICD10"});
+  Import(*object);
+  DbStatement(connection_, "UPDATE STUDYTODIAGNOSISMAP SET DIAGSTATUS = 1").Execute();
+  object = MakeNewerObject(2);
+  object->StudyAttribute.DiagnosisCodeSeq.Add({"R05", "Cough", "ICD10"});
+  object->StudyAttribute.DiagnosisCodeSeq.Add({"J18", "Pneumonia", "ICD10"});
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT DIAGCODENAME, DIAGSTATUS FROM STUDYTODIAGNOSISMAP M"
+                 " JOIN DIAGCODES C ON C.DIAGCODEID = M.DIAGCODEID ORDER BY M.ENTRYID"),
+            "R05 -; J18 1");
+}
+
 // Users' changes take the study first, then its people. In another order each would wait for the
 // other.
 TEST_F(ImportStudyRowsTest, PeopleOfAnImageWaitForWhoeverChangesTheStudy) {
