@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <vector>
 
 #include "data/dicomtypes/dicom_dates.h"
@@ -58,6 +59,21 @@ void KeepOtherIDs(TZRPatientAttribute& patient, TZRPatientAttribute& present) {
   present.RemoveTag(kOtherPatientIDs);
 }
 
+// An address in other parts than the database has, or with a state of more letters, stays as its
+// device wrote it until somebody corrects it.
+void KeepAddress(const TZRPatientAttribute& patient, TZRPatientAttribute& present) {
+  constexpr std::size_t kMostLettersOfState = 3;
+  const auto known = TDicomAddress::FromFullAddress(present.PatientsAddress());
+  auto own = TDicomAddress::FromFullAddress(patient.PatientsAddress());
+  if (own.State.size() > kMostLettersOfState) own.State.clear();
+  own.ZipCode = ExtractAlphaNumericUpper(own.ZipCode);
+  const bool is_same = std::ranges::all_of(kAddressColumns, [&](const auto& column) {
+    const std::string &whole = own.*column.second, &stored = known.*column.second;
+    return whole.starts_with(stored) && whole.empty() == stored.empty();  // it may be cut there
+  });
+  if (is_same) present.PatientsAddress = patient.PatientsAddress();
+}
+
 // Times that the database knows, as the clock of another UTC offset shows them. The object's others
 // are right already.
 void MoveTimes(const std::shared_ptr<DicomFile>& source, int from, int to, TZRDicomObject& object) {
@@ -91,6 +107,7 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
     ForgetPatient(object.PatientAttribute);
   }
   KeepOtherIDs(object.PatientAttribute, present_patient);
+  KeepAddress(object.PatientAttribute, present_patient);
   TZRStudyAttribute present_study(source);
   KeepOthers(object.StudyAttribute, present_study);
   KeepCodingSchemes(object.StudyAttribute.ProcedureCodeSeq, present_study.ProcedureCodeSeq);

@@ -163,6 +163,28 @@ TEST_F(ParentInfoTest, OnlyTheOtherIDThatTheStationKnowsIsCorrected) {
   }
 }
 
+TEST_F(ParentInfoTest, AnAddressKeepsItsPartsUntilItIsCorrected) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"5 Main St^Munich^Bavaria^80 331", "5 Main St^Ulm^^80331"},
+      {"Nr. 9^^3610^^Wachau^A", "Nr. 9^Ulm^^"},
+      {"5 Main St, Munich", "5 Main St, Munich^Ulm^^"},
+  };
+  int number = 0;
+  for (const auto& [address, corrected] : cases) {
+    const std::string id = "P" + std::to_string(++number), study = "1.2.3." + id.substr(1);
+    const auto image = CTImage{.PatientID = id,
+                               .StudyInstanceUID = study,
+                               .SeriesInstanceUID = study + ".1",
+                               .InstanceNumber = number}
+                           .Make();
+    image->PatientAttribute.PatientsAddress = address;
+    ProcessObject(*image);
+    EXPECT_EQ(Shown(number)->PatientAttribute.PatientsAddress(), address);
+    Execute("UPDATE PATIENTMODULE SET CITY = 'Ulm' WHERE PATIENTID = '" + id + "'");
+    EXPECT_EQ(Shown(number)->PatientAttribute.PatientsAddress(), corrected);
+  }
+}
+
 TEST_F(ParentInfoTest, ObjectsNameNoAllergyThatThePatientTurnedOutNotToHave) {
   const auto image = CTImage{}.Make();
   image->PatientAttribute.ContrastAllergies = "IODINE\\\\severe\\LATEX\\\\mild";
