@@ -62,14 +62,16 @@ void KeepOtherIDs(TZRPatientAttribute& patient, TZRPatientAttribute& present) {
 // An address in other parts than the database has, or with a state of more letters, stays as its
 // device wrote it until somebody corrects it.
 void KeepAddress(const TZRPatientAttribute& patient, TZRPatientAttribute& present) {
-  constexpr std::size_t kMostLettersOfState = 3;
   const auto known = TDicomAddress::FromFullAddress(present.PatientsAddress());
   auto own = TDicomAddress::FromFullAddress(patient.PatientsAddress());
-  if (own.State.size() > kMostLettersOfState) own.State.clear();
-  own.ZipCode = ExtractAlphaNumericUpper(own.ZipCode);
+  // As the columns have it.
+  own.StreetAddress = TrimAndTruncate(own.StreetAddress, 256);
+  own.City = TrimAndTruncate(own.City, 24);
+  own.State = Trim(own.State);
+  if (TrimAndTruncate(own.State, 3) != own.State) own.State.clear();
+  own.ZipCode = ExtractAlphaNumericUpper(TrimAndTruncate(own.ZipCode, 10));
   const bool is_same = std::ranges::all_of(kAddressColumns, [&](const auto& column) {
-    const std::string &whole = own.*column.second, &stored = known.*column.second;
-    return whole.starts_with(stored) && whole.empty() == stored.empty();  // it may be cut there
+    return own.*column.second == known.*column.second;
   });
   if (is_same) present.PatientsAddress = patient.PatientsAddress();
 }

@@ -168,6 +168,8 @@ TEST_F(ParentInfoTest, AnAddressKeepsItsPartsUntilItIsCorrected) {
       {"5 Main St^Munich^Bavaria^80 331", "5 Main St^Ulm^^80331"},
       {"Nr. 9^^3610^^Wachau^A", "Nr. 9^Ulm^^"},
       {"5 Main St, Munich", "5 Main St, Munich^Ulm^^"},
+      {"5 Main St^Ulm-Wiblingen^Bavaria^89079", "5 Main St^Ulm^^89079"},
+      {"5 Main St^ Villingen-Schwenningen am Neckar^Baden^78 050-12 345", "5 Main St^Ulm^^7805012"},
   };
   int number = 0;
   for (const auto& [address, corrected] : cases) {
