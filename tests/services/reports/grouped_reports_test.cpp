@@ -255,6 +255,26 @@ TEST_F(GroupedReportsTest, AMergeOfPatientsHidesNothingThatWasSaid) {
       << "the dictation, which is played with the first exam, too";
 }
 
+TEST_F(GroupedReportsTest, ADictationStaysInSightWhenItsGroupJoinsAnother) {
+  const std::string fourth = "1.2.3.4";
+  Store(*CTImage{
+      .PatientsName = "Müller^Jane", .StudyInstanceUID = fourth, .SeriesInstanceUID = fourth + ".1"}
+             .Make());
+  Group(kFirst, kStudy);
+  Group(fourth, kThird);
+  Execute("UPDATE GENERALSERIES SET MODALITY = 'AU' WHERE SERIESINSTANCEUID = '1.2.3.2.1'");
+  TMergeStudyOperationInfo merge;
+  merge.OldStudyInstanceUID = std::string(kFirst);
+  merge.NewStudyInstanceUID = std::string(kThird);
+  CoPatientMergeService(admin_).MergeTwoStudies(merge);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE MODALITY = 'AU'"
+                   " AND STUDYINSTANCEUID = '1.2.3.4'"),
+            1);
+  EXPECT_EQ(Number("SELECT COUNT(DISTINCT PRIMARYINTERNALSTUDYID) * 10 + COUNT(*) FROM STUDYGROUP"),
+            13)
+      << "the others are read together";
+}
+
 TEST_F(GroupedReportsTest, ShowWhatADeviceReportsOfOneExam) {
   Group(kFirst, kStudy);
   CoObjectStorageService(admin_).StoreObjectWithOption(
