@@ -329,26 +329,32 @@ TEST_F(WorkingDayTest, AnExamKeepsEachValueThatAUserCorrectsAlone) {
 }
 
 TEST_F(WorkingDayTest, AVisitStaysCorrectedWhenItsExamIsGivenToAnotherPatient) {
-  Scan("OLD", "1.2.1", "20240601");
   CoPatientStudySeriesRecordService chief(LogIn(TestDatabase::kAdministrator));
   CoRISStudyInfoService forms(LogIn(TestDatabase::kAdministrator));
-  auto form = forms.GetStudyInfo("1.2.1");
-  form.PatientVisitInfo->VisitDescription = std::string("Check-up");
-  EXPECT_EQ(forms
-                .PostStudyInfo(form, "", "", form, 0, false, false, false, false, false, false,
-                               false, false, false, false, false)
-                .ErrorMessage,
-            "");
   TPatientRecord other = Person("NEW");
   other.Name->FirstName = "Paula";
-  auto study = *chief.GetDetailedStudyRecordWithStudyUID("1.2.1");
-  study.InternalPatientID =
+  const int owner =
       chief.SaveAndReturnUpdatedPatientRecord(other, "", "", false)->InternalPatientID;
-  chief.SaveAndReturnUpdatedStudyRecord(study, 0, "");
-  Scan("OLD", "1.2.1", "20240601", 2);
-  form = forms.GetStudyInfo("1.2.1");
-  EXPECT_EQ(form.PatientID, "NEW");
-  EXPECT_EQ(form.PatientVisitInfo->VisitDescription, "Check-up");
+  int number = 0;
+  for (const std::string description : {"Check-up", ""}) {
+    const std::string uid = "1.2." + std::to_string(++number);
+    const std::string day = "2024060" + std::to_string(number);
+    Scan("OLD", uid, day.c_str());
+    auto form = forms.GetStudyInfo(uid);
+    form.PatientVisitInfo->VisitDescription = description;
+    EXPECT_EQ(forms
+                  .PostStudyInfo(form, "", "", form, 0, false, false, false, false, false, false,
+                                 false, false, false, false, false)
+                  .ErrorMessage,
+              "");
+    auto study = *chief.GetDetailedStudyRecordWithStudyUID(uid);
+    study.InternalPatientID = owner;
+    chief.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+    Scan("OLD", uid, day.c_str(), 2);
+    form = forms.GetStudyInfo(uid);
+    EXPECT_EQ(form.PatientID, "NEW");
+    EXPECT_EQ(form.PatientVisitInfo->VisitDescription, description);
+  }
 }
 
 TEST_F(WorkingDayTest, AFormThatKeepsWholeSecondsCorrectsNoTime) {
