@@ -39,13 +39,17 @@ struct LoadedImage {
   TZRSpineLabelingRepository SpineLabels;             // of its study
 };
 
-// Goes on a search for an image of series G in study S: that it belongs to the study which the
-// caller has open. That may have joined another one since, and then lets its images be seen.
+// Goes on a search for an image in study S: that it belongs to the study which the caller has open.
+// That may have joined another one since, with all that had joined it, and then lets its images be
+// seen.
 inline constexpr const char* kOfOpenStudy = R"(
-    AND :STUDYINSTANCEUID IN (S.STUDYINSTANCEUID,
-                              IIF(EXISTS(SELECT 1 FROM PATIENTSTUDY E
-                                          WHERE E.STUDYINSTANCEUID = G.FIRSTSTUDYINSTANCEUID),
-                                  NULL, G.FIRSTSTUDYINSTANCEUID)))";
+    AND :STUDYINSTANCEUID IN (
+      SELECT S.STUDYINSTANCEUID FROM RDB$DATABASE
+       UNION ALL
+      SELECT J.FIRSTSTUDYINSTANCEUID FROM GENERALSERIES J
+       WHERE J.INTERNALSTUDYID = S.INTERNALSTUDYID
+         AND NOT EXISTS(SELECT 1 FROM PATIENTSTUDY E
+                         WHERE E.STUDYINSTANCEUID = J.FIRSTSTUDYINSTANCEUID)))";
 
 // Opens a stored image. A selection of key objects stands for the first image it names that is
 // stored here; `find` looks those up by their SOP Instance UID. Throws EDicomDataset for a file

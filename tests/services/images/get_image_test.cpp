@@ -114,21 +114,30 @@ TEST_F(GetImageTest, TellsWhyThereIsNoPicture) {
 TEST_F(GetImageTest, ShowsTheImagesOfAnExamThatHasJoinedAnotherOne) {
   Import();
   const CTImage other{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
+  const CTImage last{.StudyInstanceUID = "1.2.3.4", .SeriesInstanceUID = "1.2.3.4.1"};
   ProcessObject(*other.Make());
-  TMergeStudyOperationInfo merge;
-  merge.OldStudyInstanceUID = image_.StudyInstanceUID;
-  merge.NewStudyInstanceUID = other.StudyInstanceUID;
-  CoPatientMergeService(admin_).MergeTwoStudies(merge);
-  ASSERT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);
+  ProcessObject(*last.Make());
+  const auto merge = [&](const CTImage& from, const CTImage& into) {
+    TMergeStudyOperationInfo merge;
+    merge.OldStudyInstanceUID = from.StudyInstanceUID;
+    merge.NewStudyInstanceUID = into.StudyInstanceUID;
+    CoPatientMergeService(admin_).MergeTwoStudies(merge);
+  };
+  merge(image_, other);
   EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, 0);
   EXPECT_EQ(GetImage(Request(other)).error.ErrorCode, 0);
+  TImageRequestInfo request = Request(image_);
+  request.StudyInstanceUID = other.StudyInstanceUID;
+  merge(other, last);
+  ASSERT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);
+  EXPECT_EQ(GetImage(request).error.ErrorCode, 0) << "it was opened between the two";
+  EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, 0);
 
   // One that was moved out of an exam isn't shown there any more.
   Execute("UPDATE GENERALSERIES SET FIRSTSTUDYINSTANCEUID = '1.2.3.3'");
   Execute(
       "INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, INTERNALPATIENTID, STUDYINSTANCEUID)"
       " SELECT 99, INTERNALPATIENTID, '1.2.3.3' FROM PATIENTSTUDY");
-  TImageRequestInfo request = Request(image_);
   request.StudyInstanceUID = "1.2.3.3";
   EXPECT_EQ(GetImage(request).error.ErrorCode, 404);
 }
