@@ -591,6 +591,25 @@ TEST_F(ObjectStorageTest, CorrectionsRemovePeopleButNoReaders) {
   EXPECT_GT(Number("SELECT STUDYVERSION FROM PATIENTSTUDY"), version) << "open forms name GREY";
 }
 
+TEST_F(ObjectStorageTest, OtherStationsHearOfACorrectedVisit) {
+  AddReplica("OTHER");
+  const auto image = ct_.Make();
+  image->VisitAttribute.AdmissionID = "V1";
+  image->VisitAttribute.AdmittingDate = "20240601";
+  image->VisitAttribute.AdmittingTime = "0800";
+  image->VisitAttribute.VisitComments = "Emergency";
+  Store(*image);
+  Execute("UPDATE PATIENTVISIT SET VISITDESCRIPTION = 'Check-up', ISCORRECTED = 'Y'");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE WHERE CORRECTEDROWS = 2"), 1);
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+
+  // As it is there.
+  Execute("UPDATE PATIENTVISIT SET VISITDESCRIPTION = 'Emergency', ISCORRECTED = NULL");
+  Execute("DELETE FROM CORRECTIONTIMES");
+  Hear(told);
+  EXPECT_EQ(Stored("SELECT VISITDESCRIPTION FROM PATIENTVISIT"), "Check-up");
+}
+
 // Copies may go out after the other station has heard of it, and would bring it back there.
 TEST_F(ObjectStorageTest, CopiesLackWhatUsersHaveEmptied) {
   AddReplica("OTHER");
