@@ -558,6 +558,11 @@ TEST(DefaultPresentationState, ShowsOddImagesAsTheyWant) {
          image.DicomInfo().SetTagStr({0x0010, 0x0010}, "Doe\\Jane");
        },
        false, 1},
+      {"of no study",
+       [](auto& image) {
+         image.DicomInfo().RemoveTag({0x0020, 0x000D});
+       },
+       false, 1},
   };
   for (const auto& [name, change, inverse, number_of_areas] : cases) {
     SCOPED_TRACE(name);
@@ -575,9 +580,9 @@ TEST(DefaultPresentationState, ShowsOddImagesAsTheyWant) {
     EXPECT_NE(report.find("Test passed."), report.npos) << report;
   }
 
-  const auto of_no_study = MakeImage();
-  of_no_study->DicomInfo().RemoveTag({0x0020, 0x000D});
-  EXPECT_THROW(TZRDicomPS::CreateFromImage(*of_no_study), EPSException);
+  const auto nameless = MakeImage();
+  nameless->DicomInfo().RemoveTag({0x0008, 0x0018});
+  EXPECT_THROW(TZRDicomPS::CreateFromImage(*nameless), EPSException);
 }
 
 TEST_F(PresentationStateTest, EachEditIsAStep) {
