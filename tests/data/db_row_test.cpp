@@ -41,11 +41,12 @@ TEST_F(DbRowTest, NumbersDifferByMoreThanOnePercent) {
     double stored, assigned;
     bool written;
   } cases[] = {{100, 100.5, false}, {-100, -103, true}, {0.0001, 0, true}, {0, 0, false}};
+  DbRow row(connection_, tables::kObject);
+  row.Set("SOPINSTANCEUID", "1.2");
   for (const auto& [stored, assigned, written] : cases) {
-    DbRow row(connection_, tables::kVisit);
-    row.AssignFieldFloat("HEIGHT", stored);
+    row.Set("FRAMETIME", stored);
     row.Post();
-    row.AssignFieldFloat("HEIGHT", assigned);
+    row.AssignFieldFloat("FRAMETIME", assigned);
     EXPECT_EQ(row.IsModified(), written) << stored << " " << assigned;
   }
 }
