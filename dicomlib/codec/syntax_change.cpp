@@ -149,7 +149,13 @@ void CompressImage(DataObject& object, const Encoding& encoding, bool new_identi
   Dataset& dataset = object.dataset();
   if (dataset.syntax() == encoding.syntax && !must_be_encoded_again(object, encoding)) return;
   if (!IsEncapsulated(encoding.syntax)) {
-    if (dataset.find(DCM_PixelData)) UncompressImage(object);
+    DcmElement* const pixels = dataset.find(DCM_PixelData);
+    try {
+      if (pixels) UncompressImage(object);
+    } catch (const CodecError&) {
+      // Native pixels that nobody can read, or that end early, may stay as they are.
+      if (GetPixelSequence(pixels)) throw;
+    }
     dataset.declare(encoding.syntax);
     return;
   }

@@ -295,6 +295,25 @@ TEST(SyntaxChange, FramesOfSingleBitsAreJoinedWhenTheyBecomeNative) {
   }
 }
 
+// Devices mostly send implicit representations, and a copy on a disc needs explicit ones.
+TEST(SyntaxChange, NativePixelsThatNobodyCanReadStayAsTheyAre) {
+  const std::pair<DcmTagKey, const char*> damages[] = {
+      {DCM_NumberOfFrames, "5"},
+      {DCM_PhotometricInterpretation, "CMYK"},
+      {DCM_PhotometricInterpretation, "PALETTE COLOR"}};
+  for (const auto& [tag, value] : damages) {
+    SCOPED_TRACE(value);
+    DataObject object;
+    fill(object, {});
+    object.dataset().declare(QUENNIC_SYNTAX_IMPLICIT);
+    PutStringElement(tag, value, &object.dataset());
+    const DcmElement* const pixels = object.dataset().find(DCM_PixelData);
+    EXPECT_TRUE(CompressDDO(object, QUENNIC_SYNTAX_EXPLICIT, 90, true, false));
+    EXPECT_EQ(object.dataset().syntax(), QUENNIC_SYNTAX_EXPLICIT);
+    EXPECT_EQ(object.dataset().find(DCM_PixelData), pixels);
+  }
+}
+
 TEST(SyntaxChange, ObjectsWithoutPixelsOnlyChangeTheirDeclaration) {
   DataObject object;
   PutStringElement(DCM_PatientName, "A", &object.dataset());
