@@ -328,6 +328,7 @@ _DcmFileFormatHnd* DCMNewStillImage(_DcmFileFormatHnd* object, uint16_t frame) {
         Dataset& dataset = still->dataset();
         copy_elements(source.dataset(), dataset,
                       {DCM_PixelData, DCM_NumberOfFrames, DCM_FrameTime});
+        KeepFunctionalGroups(dataset, index_of(frame), 1);
         if (frames.format().is_encapsulated()) {
           EncodedFrames encoded;
           encoded.append(bytes);

@@ -174,6 +174,14 @@ void PutFrame(DataObject& object, const FrameFormat& format, std::uint32_t frame
     PutStringElement(DCM_NumberOfFrames, std::to_string(frame + 1).c_str(), &dataset);
 }
 
+void KeepFunctionalGroups(Dataset& dataset, std::uint32_t first, std::uint32_t count) {
+  auto* groups =
+      dynamic_cast<DcmSequenceOfItems*>(dataset.find(DCM_PerFrameFunctionalGroupsSequence));
+  if (!groups) return;
+  while (groups->card() > std::uint64_t{first} + count) delete groups->remove(groups->card() - 1);
+  for (; first > 0 && groups->card() > 0; --first) delete groups->remove(0ul);
+}
+
 void KeepFrames(DataObject& object, std::uint32_t count) {
   const StoredFrames frames(object);
   const std::size_t end = frames.fragments(count - 1).second;
@@ -191,6 +199,7 @@ void KeepFrames(DataObject& object, std::uint32_t count) {
     }
   }
   fragments_changed(object.dataset());
+  KeepFunctionalGroups(object.dataset(), 0, count);
   PutStringElement(DCM_NumberOfFrames, std::to_string(count).c_str(), &object.dataset());
 }
 

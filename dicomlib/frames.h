@@ -146,6 +146,9 @@ void PutFormat(DcmItem& dataset, const FrameFormat& format);
 void PutFrame(DataObject& object, const FrameFormat& format, std::uint32_t frame,
               std::span<const std::uint8_t> bytes);
 
+// Removes what an enhanced image says about single frames, but for these.
+void KeepFunctionalGroups(Dataset& dataset, std::uint32_t first, std::uint32_t count);
+
 // Removes all frames but the first `count`, which must be encapsulated.
 void KeepFrames(DataObject& object, std::uint32_t count);
 

@@ -371,10 +371,18 @@ TEST(StillImages, HoldOneFrame) {
   const Image image{.frames = 5};
   const Bytes pixels = image.counting();
   const ObjectOwner object = image.holding(pixels);
+  for (const char* comment : {"1", "2", "3", "4", "5"}) {
+    DcmItem* group = DCMNewDICOMTagSQ(DCMGetDICOMDataset(object.get()), 0x5200, 0x9230, false);
+    DCMSetDICOMTagStr(group, 0x0020, 0x9158, comment);
+  }
   for (int32_t syntax : {QUENNIC_SYNTAX_EXPLICIT, QUENNIC_SYNTAX_RLE}) {
     ASSERT_TRUE(DCMCompressDDO(object.get(), syntax, 100, 0, false, false));
     const ObjectOwner still(DCMNewStillImage(object.get(), 3));
     ASSERT_TRUE(still);
+    DcmItem* dataset = DCMGetDICOMDataset(still.get());
+    EXPECT_STREQ(DCMGetDICOMTagStr(DCMGetDICOMTagSQ(dataset, 0x5200, 0x9230, 0), 0x0020, 0x9158),
+                 "3");
+    EXPECT_FALSE(DCMGetDICOMTagSQ(dataset, 0x5200, 0x9230, 1));
     EXPECT_FALSE(DCMTagItemPresent(DCMGetDICOMDataset(still.get()), 0x0028, 0x0008));
     EXPECT_EQ(DCMGetDICOMXferEnum(still.get()), syntax);
     EXPECT_EQ(read_frame(still, 1, image.frame_bytes()),

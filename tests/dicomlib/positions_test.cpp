@@ -92,8 +92,10 @@ TEST_F(Positions, ShowWhereAFileCanBeCut) {
   const Image image{.frames = 10};
   const ObjectOwner object = image.holding(image.counting());
   DcmPixelSequence* sequence = DCMPrepareMultiFrame(object.get(), QUENNIC_SYNTAX_JPEG_BASELINE);
-  for (char frame = '0'; frame <= '9'; ++frame)
+  for (char frame = '0'; frame <= '9'; ++frame) {
     DCMAddFrame(sequence, std::string(100, frame).data(), 100);
+    DCMNewDICOMTagSQ(DCMGetDICOMDataset(object.get()), 0x5200, 0x9230, false);
+  }
   DCMSetDICOMXferEnum(object.get(), QUENNIC_SYNTAX_JPEG_BASELINE);
   save(object);
 
@@ -102,6 +104,8 @@ TEST_F(Positions, ShowWhereAFileCanBeCut) {
   EXPECT_TRUE(DCMTruncateEncapsulatedPixelData(path.c_str(), within_fourth, shorter.c_str()));
   const ObjectOwner cut(DCMReadDDO(shorter.c_str(), -1));
   EXPECT_STREQ(text(cut, 0x0028, 0x0008), "3");
+  EXPECT_TRUE(DCMGetDICOMTagSQ(DCMGetDICOMDataset(cut.get()), 0x5200, 0x9230, 2));
+  EXPECT_FALSE(DCMGetDICOMTagSQ(DCMGetDICOMDataset(cut.get()), 0x5200, 0x9230, 3));
   const std::string kept = station::ReadWholeFile(shorter);
   EXPECT_NE(kept.find("2222"), std::string::npos);
   EXPECT_EQ(kept.find("3333"), std::string::npos);
