@@ -8,9 +8,9 @@
 namespace quennic {
 
 // Replaces the target's attributes by those of the source, except for what identifies the object
-// itself. A name that only repeats the ideographic part of the target's leaves the target's. When
-// the texts of the two are in different character sets, the target's are in UTF-8 afterwards. False
-// when the source is empty.
+// itself. A name that only repeats the ideographic part of the target's, or the first where it has
+// none, leaves the target's. When the texts of the two are in different character sets, the
+// target's are in UTF-8 afterwards. False when the source is empty.
 bool merge(DataObject& source, DataObject& target);
 
 // Copies all elements but those named.

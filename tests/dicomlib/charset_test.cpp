@@ -303,6 +303,16 @@ TEST(Merging, KeepsAllPartsOfANameThatTheSourceRepeats) {
   const char* merged = nullptr;
   EXPECT_TRUE(DCMReadTagStr(DCMGetDICOMDataset(target.get()), 0x0010, 0x0010, &merged));
   EXPECT_EQ(merged, "Yamamoto^Hideo=" + name);
+
+  // Foreigners in Japan.
+  DcmItem* const dataset = DCMGetDICOMDataset(target.get());
+  DCMSetDICOMTagStr(dataset, 0x0010, 0x0010, "Smith^John==スミス^ジョン");
+  for (const char* text : {"Smith^John", "Smith^Joan"}) {
+    DCMSetDICOMTagStr(DCMGetDICOMDataset(source.get()), 0x0010, 0x0010, text);
+    EXPECT_TRUE(DCMMergeDatasetToDataset(source.get(), target.get()));
+    EXPECT_EQ(DCMGetDICOMTagStr(dataset, 0x0010, 0x0010),
+              text == std::string("Smith^John") ? "Smith^John==スミス^ジョン" : std::string(text));
+  }
 }
 
 TEST(Merging, CopiesAllButTheIdentityOfTheObject) {
