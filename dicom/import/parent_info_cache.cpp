@@ -38,11 +38,29 @@ void KeepOthers(const TZRStudyAttribute& study, TZRStudyAttribute& present) {
   }
 }
 
-void KeepCodingSchemes(const CodeSequence& own, CodeSequence& present) {
+// Codes that the object has already stay with all that their device says about them. Others replace
+// them; the study may have lost all its codes.
+void ExchangeCodes(CodeSequence& own, CodeSequence& present) {
+  const std::vector<CodedEntry> own_codes = own.Items();
   std::vector<CodedEntry> codes = present.Items();
-  FillCodingSchemes(codes, own.Items());
+  FillCodingSchemes(codes, own_codes);
   present.Clear();
+  const auto is_same = [](const CodedEntry& a, const CodedEntry& b) {
+    return ZRUpperCase(a.Code) == ZRUpperCase(b.Code) &&
+           ZRUpperCase(a.Description) == ZRUpperCase(b.Description) &&
+           a.CodingSchemeDesignator == b.CodingSchemeDesignator;
+  };
+  if (std::ranges::is_permutation(own_codes, codes, is_same)) return;
+  own.Clear();
   for (const CodedEntry& code : codes) present.Add(code);
+}
+
+// Of a patient's language and insurance, the database has nothing but the code.
+void KeepMeanings(const TZRPatientAttribute& patient, TZRPatientAttribute& present) {
+  for (const DcmTagKey sequence : {DcmTagKey{0x0010, 0x0101}, DcmTagKey{0x0010, 0x0050}}) {
+    const std::string code = ReadCode(patient, sequence).Code;
+    if (!code.empty() && code == ReadCode(present, sequence).Code) present.ClearTagSQ(sequence);
+  }
 }
 
 // Of a patient's other IDs, the database knows the digits of the first. An object that has these
@@ -74,6 +92,28 @@ void KeepAddress(const TZRPatientAttribute& patient, TZRPatientAttribute& presen
     return own.*column.second == known.*column.second;
   });
   if (is_same) present.PatientsAddress = patient.PatientsAddress();
+}
+
+// So does what the database lacks of other texts, of which it has the beginning.
+void KeepRest(const TZRDicomObject& object, const std::shared_ptr<DicomFile>& source) {
+  TZRVisitAttribute visit(source);
+  const std::string comments = object.VisitAttribute.VisitComments();
+  if (comments.size() > 64 && TrimAndTruncate(comments, 64) == visit.VisitComments()) {
+    visit.VisitComments = comments;
+  }
+  TZRPatientAttribute patient(source);
+  const std::string mother = object.PatientAttribute.PatientsMotherMaidenName();
+  const auto own = TZRDicomName::FromStoredName(mother);
+  const auto present = TZRDicomName::FromStoredName(patient.PatientsMotherMaidenName());
+  if (!own.IsNameBlank() && own.FamilyName == present.FamilyName &&
+      own.GivenName == present.GivenName) {
+    patient.PatientsMotherMaidenName = mother;
+  }
+  const std::vector<std::string> phones = object.PatientAttribute.PatientsTelephoneNumbers(),
+                                 known = patient.PatientsTelephoneNumbers();
+  if (phones.size() > 2 && std::equal(known.begin(), known.end(), phones.begin())) {
+    patient.PatientsTelephoneNumbers = phones;
+  }
 }
 
 // Times that the database knows, as the clock of another UTC offset shows them. The object's others
@@ -110,13 +150,12 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   }
   KeepOtherIDs(object.PatientAttribute, present_patient);
   KeepAddress(object.PatientAttribute, present_patient);
+  KeepMeanings(object.PatientAttribute, present_patient);
+  KeepRest(object, source);
   TZRStudyAttribute present_study(source);
   KeepOthers(object.StudyAttribute, present_study);
-  KeepCodingSchemes(object.StudyAttribute.ProcedureCodeSeq, present_study.ProcedureCodeSeq);
-  KeepCodingSchemes(object.StudyAttribute.DiagnosisCodeSeq, present_study.DiagnosisCodeSeq);
-  // The study may have lost all its codes.
-  object.StudyAttribute.ProcedureCodeSeq.Clear();
-  object.StudyAttribute.DiagnosisCodeSeq.Clear();
+  ExchangeCodes(object.StudyAttribute.ProcedureCodeSeq, present_study.ProcedureCodeSeq);
+  ExchangeCodes(object.StudyAttribute.DiagnosisCodeSeq, present_study.DiagnosisCodeSeq);
   DCMConvertToUTF8CharacterSet(object.Handle());
   if (!DCMMergeDatasetToDataset(source->Handle(), object.Handle())) {
     throw EInvalidDICOM("Corrections can't be put into the object");

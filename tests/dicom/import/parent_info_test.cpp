@@ -187,6 +187,52 @@ TEST_F(ParentInfoTest, AnAddressKeepsItsPartsUntilItIsCorrected) {
   }
 }
 
+TEST_F(ParentInfoTest, TextsAreNoShorterThanTheyCameUntilTheyAreCorrected) {
+  const auto image = CTImage{}.Make();
+  const std::string comments = std::string(64, 'x') + " and more";
+  image->VisitAttribute.AdmissionID = "V1";
+  image->VisitAttribute.AdmittingDate = "20200131";
+  image->VisitAttribute.AdmittingTime = "090000";
+  image->VisitAttribute.VisitComments = comments;
+  image->PatientAttribute.PatientsMotherMaidenName = "Doe^Ann^Mary";
+  image->PatientAttribute.PatientsTelephoneNumbers = {"1", "2", "3"};
+  ProcessObject(*image);
+  auto shown = Shown(1);
+  EXPECT_EQ(shown->VisitAttribute.VisitComments(), comments);
+  EXPECT_EQ(shown->PatientAttribute.PatientsMotherMaidenName(), "Doe^Ann^Mary");
+  EXPECT_THAT(shown->PatientAttribute.PatientsTelephoneNumbers(), ElementsAre("1", "2", "3"));
+
+  Execute("UPDATE PATIENTVISIT SET VISITDESCRIPTION = 'x'");
+  Execute("UPDATE PATIENTMODULE SET MOTHERMAIDENFIRSTNAME = 'Anna', BUSINESSPHONE = '5'");
+  shown = Shown(1);
+  EXPECT_EQ(shown->VisitAttribute.VisitComments(), "x");
+  EXPECT_EQ(shown->PatientAttribute.PatientsMotherMaidenName(), "Doe^Anna");
+  EXPECT_THAT(shown->PatientAttribute.PatientsTelephoneNumbers(), ElementsAre("1", "5"));
+}
+
+TEST_F(ParentInfoTest, CodesMeanWhatTheirDeviceSaysUntilTheyAreCorrected) {
+  constexpr DcmTagKey kProcedures{0x0008, 0x1032}, kVersion{0x0008, 0x0103};
+  constexpr DcmTagKey kLanguage{0x0010, 0x0101};
+  const CodedEntry german{"de", "German", "RFC5646"};
+  const auto image = CTImage{}.Make();
+  image->StudyAttribute.ProcedureCodeSeq.Add({"71250", "CT chest", "CPT"});
+  TDicomInfo(image->File(), image->DicomInfo().GetTagSQ(kProcedures)).SetTagStr(kVersion, "4");
+  WriteCode(image->DicomInfo(), kLanguage, german);
+  ProcessObject(*image);
+  auto shown = Shown(1);
+  const auto version = [&] {
+    return TDicomInfo(shown->File(), shown->DicomInfo().GetTagSQ(kProcedures)).GetTagStr(kVersion);
+  };
+  EXPECT_EQ(version(), "4");
+  EXPECT_EQ(ReadCode(shown->DicomInfo(), kLanguage), german);
+
+  Execute("UPDATE PROCCODES SET DESCRIPTION = 'CT OF THE CHEST'");
+  Execute("UPDATE PATIENTMODULE SET LANGUAGE = 'fr'");
+  shown = Shown(1);
+  EXPECT_EQ(version(), "");
+  EXPECT_EQ(ReadCode(shown->DicomInfo(), kLanguage).Code, "fr");
+}
+
 TEST_F(ParentInfoTest, ObjectsNameNoAllergyThatThePatientTurnedOutNotToHave) {
   const auto image = CTImage{}.Make();
   image->PatientAttribute.ContrastAllergies = "IODINE\\\\severe\\LATEX\\\\mild";
