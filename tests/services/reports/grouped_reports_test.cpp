@@ -350,6 +350,37 @@ TEST_F(GroupedReportsTest, GoByThemselvesWhenTheFirstExamGoesAndBothOthersHaveOn
   }
 }
 
+TEST_F(GroupedReportsTest, StayInSightWhenTheStationMakesRoomByTheFirstExam) {
+  for (const std::string study : {kStudy, kThird}) {
+    const auto draft = WriteReport(study + ".8.1", "No findings");
+    draft->StudyAttribute.StudyInstanceUID = study;
+    draft->SeriesAttribute.SeriesInstanceUID = study + ".8";
+    Store(*draft);
+    Group(kFirst, study);
+  }
+  Execute(
+      "EXECUTE BLOCK AS BEGIN RDB$SET_CONTEXT('USER_TRANSACTION', 'DELETINGUSER', 'SYSTEM');"
+      " DELETE FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.2'; END");
+  for (const std::string study : {kStudy, kThird}) {
+    const auto shown = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", study).ReportInfoList;
+    ASSERT_EQ(shown.size(), 1);
+    EXPECT_EQ(shown[0].SOPInstanceUID, study + ".8.1");
+  }
+}
+
+TEST_F(GroupedReportsTest, OthersStayTogetherWithTheReportThatTheyShare) {
+  for (const std::string study : {kStudy, kThird}) Group(kFirst, study);
+  const auto report = WriteReport(kDraft, "No findings");
+  report->DicomInfo().SetTagStr({0x0040, 0xA493}, "VERIFIED");
+  CoObjectStorageService(admin_).StoreObjectWithOption(report->ToBytes(), "", true, false,
+                                                       "DICTATION", "", "");
+  CoPatientStudySeriesRecordService records(admin_);
+  records.DeleteStudyRecord(records.GetDetailedStudyRecordWithStudyUID(kFirst)->InternalStudyID,
+                            "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP"), 2);
+  EXPECT_EQ(CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kThird).ReportInfoList.size(), 1);
+}
+
 // Devices have titles of their own.
 TEST_F(GroupedReportsTest, APdfDraftIsCopiedOnce) {
   for (const std::string title : {"PRELIMINARY", "Bone density"}) {
