@@ -14,7 +14,7 @@ namespace {
 
 constexpr DcmTagKey kReferencedDateTime{0x0040, 0xA13A};
 constexpr DcmTagKey kRegisteredRows{0x0040, 0xA30A};  // the sum of their numbers below
-constexpr int kPatient = 1, kStudy = 2;
+constexpr int kPatient = 1, kStudy = 2, kVisit = 32;
 
 // As the rows of CORRECTIONTIMES count them, and in the order in which they are told.
 constexpr std::pair<int, TDateTime CorrectionTimes::*> kRows[] = {
@@ -43,6 +43,13 @@ CorrectionTimes ReadCorrectionTimes(DbClient& db, const std::string& series) {
       if (row[0].AsInteger() == number) times.*time = row[1].AsDateTime();
     }
   }
+  times.is_visit_corrected =
+      Value<int>(db, {"SELECT 1 FROM GENERALSERIES G"
+                      " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
+                      " JOIN PATIENTVISIT V ON V.INTERNALVISITID = S.INTERNALVISITID"
+                      " WHERE G.SERIESINSTANCEUID = ? AND V.ISCORRECTED = 'Y'",
+                      series})
+          .has_value();
   return times;
 }
 
@@ -68,7 +75,8 @@ void WriteCorrectionTimes(const CorrectionTimes& times, TZRDicomObject& info) {
   }
   info.DicomInfo().SetTagStr(kReferencedDateTime, JoinValues(texts));
   info.DicomInfo().SetTagInt(kRegisteredRows, (times.is_patient_registered ? kPatient : 0) +
-                                                  (times.is_study_registered ? kStudy : 0));
+                                                  (times.is_study_registered ? kStudy : 0) +
+                                                  (times.is_visit_corrected ? kVisit : 0));
 }
 
 CorrectionTimes ToldCorrectionTimes(const TZRDicomObject& info) {
@@ -82,6 +90,7 @@ CorrectionTimes ToldCorrectionTimes(const TZRDicomObject& info) {
     const int registered = info.DicomInfo().GetTagIS(kRegisteredRows);
     times.is_patient_registered = (registered & kPatient) != 0;
     times.is_study_registered = (registered & kStudy) != 0;
+    times.is_visit_corrected = (registered & kVisit) != 0;
     return times;
   }
   // Earlier versions tell one time, for the rows of which they give values that none of them lacks.

@@ -306,6 +306,12 @@ class Correction {
     TakeEmptiedValues(db_, series_, info_, here_,
                       {rows.patient_row, rows.study_row, rows.series_row});
     WriteRows(rows);
+    if (rows.study_row && told_.is_visit_corrected) {
+      Execute(db_, {"UPDATE PATIENTVISIT SET ISCORRECTED = 'Y' WHERE INTERNALVISITID ="
+                    " (SELECT S.INTERNALVISITID FROM PATIENTSTUDY S JOIN GENERALSERIES G"
+                    " ON G.INTERNALSTUDYID = S.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?)",
+                    series_});
+    }
     if (is_meant && told_.study > 0 && !rows.study_row) CompleteStudy();
     if (is_meant) RememberFormer(former_study->AsInteger("INTERNALPATIENTID"));
     NoteCorrectionTimes(db_, series_, taken_);

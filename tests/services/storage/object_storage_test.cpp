@@ -14,6 +14,7 @@
 #include "contract/volume_provider_service.h"
 #include "contract/volumeconfig.h"
 #include "contract/wadolibrary.h"
+#include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/documents/pdf.h"
 #include "dicom/documents/sr.h"
@@ -607,6 +608,11 @@ TEST_F(ObjectStorageTest, OtherStationsHearOfACorrectedVisit) {
   Execute("UPDATE PATIENTVISIT SET VISITDESCRIPTION = 'Emergency', ISCORRECTED = NULL");
   Execute("DELETE FROM CORRECTIONTIMES");
   Hear(told);
+  EXPECT_EQ(Stored("SELECT VISITDESCRIPTION FROM PATIENTVISIT"), "Check-up");
+
+  image->SeriesObjectAttribute.SetSOPInstanceUID("1.9.7");  // a late one
+  image->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+  Store(*image);
   EXPECT_EQ(Stored("SELECT VISITDESCRIPTION FROM PATIENTVISIT"), "Check-up");
 }
 
