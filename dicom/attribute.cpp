@@ -79,7 +79,13 @@ void Attribute<T>::operator=(const T& value) {
   }
   TDicomInfo place = *module_;
   if (rule_.item != DcmTagKey()) {
-    DcmItem* const item = place.GetTagSQ(rule_.item);
+    constexpr DcmTagKey kCodeValue{0x0008, 0x0100};
+    DcmItem* item = place.GetTagSQ(rule_.item);
+    // The scheme and the meaning beside it belong to the old code.
+    if (item && tag_ == kCodeValue && TDicomInfo(place.File(), item).GetTagStr(tag_) != text) {
+      place.ClearTagSQ(rule_.item);
+      item = nullptr;
+    }
     if (is_nothing) {
       if (item) TDicomInfo(place.File(), item).RemoveTag(tag_);
       return;

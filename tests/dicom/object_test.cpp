@@ -57,6 +57,12 @@ TEST(Attribute, ReadsAndWritesByItsRules) {
   patient.PatientsPrimaryLanguage = "";
   EXPECT_FALSE(TDicomInfo(object->File(), patient.GetTagSQ({0x0010, 0x0101})).TagExists({8, 0x100}))
       << "a code must not be empty";
+  const CodedEntry english{"en", "English", "RFC5646"};
+  WriteCode(patient, {0x0010, 0x0101}, english);
+  patient.PatientsPrimaryLanguage = "en";
+  EXPECT_EQ(ReadCode(patient, {0x0010, 0x0101}), english);
+  patient.PatientsPrimaryLanguage = "de";
+  EXPECT_EQ(ReadCode(patient, {0x0010, 0x0101}), (CodedEntry{.Code = "de"}));
 
   for (const char* size : {"-1", "nan", "1e400"}) {
     patient.SetTagStr({0x0010, 0x1020}, size);
