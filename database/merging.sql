@@ -112,9 +112,12 @@ AS
   DECLARE NEWKEY INTEGER;
 BEGIN
   KEYCOLUMN = KEY_COLUMN(TABLENAME);
+  -- Without COALESCE the database looks a column up in its index. Most have nothing there: for each row, it
+  -- would read those of all patients.
   FOR SELECT COLUMNNAME FROM CONTENT_COLUMNS(:TABLENAME) WHERE COLUMNNAME <> :OWNERCOLUMN
         INTO COLUMNNAME
-  DO ALIKE = ALIKE || ' AND N."' || COLUMNNAME || '" IS NOT DISTINCT FROM O."' || COLUMNNAME || '"';
+  DO ALIKE = ALIKE || ' AND COALESCE(N."' || COLUMNNAME || '", NULL) IS NOT DISTINCT FROM COALESCE(O."' ||
+             COLUMNNAME || '", NULL)';
 
   FOR EXECUTE STATEMENT (
         'SELECT O.RDB$DB_KEY, ' || COALESCE('O.' || KEYCOLUMN || ', N.' || KEYCOLUMN, '0, 0') ||
