@@ -516,6 +516,8 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
         {{"KEY", key}, {"OLD", old}, {"KIND", key == old ? 0 : 1}});
   }
   Execute("INSERT INTO PATIENTLABRESULT (INTERNALPHYSICIANID) VALUES (:OLD)", {{"OLD", old}});
+  Execute("INSERT INTO IMMUNIZATION (ORDERBYID, ORDERPROVIDERID) VALUES (:OLD, :OLD)",
+          {{"OLD", old}});
   Execute("INSERT INTO ROUTINGLIST (RULEID, READINGPHYSICIAN) VALUES ('R', 'smyth')");
   Execute("INSERT INTO PATIENTALERTS (ALERTID, USERNAME) VALUES (1, 'smyth')");
   for (const char* sql : {"INSERT INTO ROUTINGDESTINATIONMAP (ROUTINGDESTINATIONID, RULEID,"
@@ -581,6 +583,7 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS WHERE USERNAME = 'smith'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGLIST WHERE READINGPHYSICIAN = 'smith'"), 1);
   EXPECT_EQ(Number("SELECT INTERNALPHYSICIANID FROM PATIENTLABRESULT"), smith);
+  EXPECT_EQ(Number("SELECT (ORDERBYID + ORDERPROVIDERID) / 2 FROM IMMUNIZATION"), smith);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROLEWORKLIST WHERE CRITERIA = '(S.READPHYUSERID = " +
                    of_smith + ")'"),
             1);
