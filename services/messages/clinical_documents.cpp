@@ -172,11 +172,11 @@ IdentifiedPatient FindPatientByID(DbClient& db, const std::string& patient_id,
                             SqlName("PATIENTIDHISTORY I WHERE COALESCE(I.HASNEWOWNER, I.ISBORROWED)"
                                     " IS NULL")}) {
     Sql sql{
-        "SELECT FIRST 2 P.INTERNALPATIENTID, P.ISSUEROFPATIENTID FROM PATIENTMODULE P"
-        " WHERE P.INTERNALPATIENTID IN (SELECT I.INTERNALPATIENTID FROM %s AND I.PATIENTID = ?",
+        "SELECT FIRST 2 P.INTERNALPATIENTID, P.ISSUEROFPATIENTID"
+        " FROM (SELECT DISTINCT I.INTERNALPATIENTID FROM %s AND I.PATIENTID = ?",
         ids, ZRUpperCase(patient_id)};
     if (!issuer.empty()) sql += {" AND I.ISSUEROFPATIENTID = ?", ZRUpperCase(issuer)};
-    sql += {")"};
+    sql += {") F JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = F.INTERNALPATIENTID"};
     OpenQuery row(db, sql);
     if (patient_id.empty() || !row.Fetch()) continue;
     const IdentifiedPatient patient{row[0].AsInteger(), row[1].AsString()};
