@@ -5,7 +5,7 @@
 #include <iterator>
 #include <span>
 
-#include "foundation/text.h"
+#include "foundation/encoding.h"
 #include "platform/embedded_text.h"
 #include "platform/fold_case.h"
 #include "platform/unicode.h"
@@ -16,9 +16,13 @@ namespace station {
 
 std::span<const EmbeddedText> ClinicalStyles();
 
+XMLDocument ParseClinicalDocument(const Binary& document) {
+  return XMLDocument::Parse(
+      DecodeTextFile({reinterpret_cast<const char*>(document.data()), document.size()}));
+}
+
 std::string ClinicalDocumentToHtml(const Binary& document, const std::string& style_name) {
-  const XMLDocument parsed =
-      XMLDocument::Parse(UTF8BytesToString(std::as_bytes(std::span(document))));
+  const XMLDocument parsed = ParseClinicalDocument(document);
   StyleSheet style;
   if (const std::filesystem::path path = FindFormFile(style_name); !path.empty()) {
     std::ifstream file(path, std::ios::binary);

@@ -9,7 +9,6 @@
 
 #include "foundation/encoding.h"
 #include "foundation/log.h"
-#include "foundation/text.h"
 #include "platform/xml.h"
 #include "services/base/rows.h"
 #include "services/documents/clinical_html.h"
@@ -75,8 +74,7 @@ Binary MakePages(const std::string& kind, const Binary& file, int user_id) {
 }
 
 std::optional<Binary> WrappedPages(const Binary& document, int user_id) {
-  const XMLDocument parsed =
-      XMLDocument::Parse(UTF8BytesToString(std::as_bytes(std::span(document))));
+  const XMLDocument parsed = ParseClinicalDocument(document);
   for (const XMLNode& file : SelectXMLNodes(parsed.Root(), kWrappedFile)) {
     const auto type = std::ranges::find(kMediaTypes, file.Attribute("mediaType"),
                                         &std::pair<std::string_view, const char*>::first);

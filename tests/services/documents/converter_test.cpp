@@ -311,6 +311,9 @@ TEST(ClinicalDocument, IsShownWithoutItsTricks) {
       ToBytes(head + "<table><tbody><tr><td>Nüsse</td></tr></tbody></table>&lt;script&gt;" + tail),
       "CDA.xsl");
   EXPECT_THAT(page, AllOf(HasSubstr("Allergies"), HasSubstr("<td>N"), Not(HasSubstr("<script>"))));
+  EXPECT_EQ(ClinicalDocumentToHtml(ToBytes(head + "N\xFCsse" + tail), "CDA.xsl"),
+            ClinicalDocumentToHtml(ToBytes(head + "Nüsse" + tail), "CDA.xsl"))
+      << "as older systems write it";
   EXPECT_THROW(
       ClinicalDocumentToHtml(
           ToBytes("<!DOCTYPE x [<!ENTITY e SYSTEM 'file:///etc/passwd'>]>" + head + "&e;" + tail),
