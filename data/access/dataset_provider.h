@@ -24,6 +24,7 @@ struct RecordUpdate {
   DataRow& row;
   int attempt;  // from 0 on
   const ProviderCaller& caller;
+  int noted = 0;  // what the handler before the row is written tells the one behind it
 };
 
 // What is to become of a row that could not be written.

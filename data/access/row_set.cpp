@@ -28,6 +28,10 @@ std::size_t ColumnIndex(const RowColumns& columns, std::string_view name) {
   return static_cast<std::size_t>(found - columns.begin());
 }
 
+bool HasColumn(const RowColumns& columns, std::string_view name) {
+  return std::ranges::find(columns, name, &DbColumn::name) != columns.end();
+}
+
 DataRow::DataRow(std::shared_ptr<const RowColumns> columns)
     : columns_(std::move(columns)), values_(columns_->size()) {}
 

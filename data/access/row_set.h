@@ -16,6 +16,8 @@ using RowColumns = std::vector<DbColumn>;
 
 // Columns are named as the database names them, in capitals. Throws std::logic_error for any other.
 VEXDRA_EXPORTED std::size_t ColumnIndex(const RowColumns& columns, std::string_view name);
+// Rows that a caller's own query found may lack some.
+bool HasColumn(const RowColumns& columns, std::string_view name);
 
 // What is to be written of a row.
 enum class RowState : std::uint8_t { Unchanged, Inserted, Modified, Deleted };

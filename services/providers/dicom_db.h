@@ -15,6 +15,10 @@ inline constexpr char kPatientsSql[] =
     "SELECT P.*, (SELECT RACES FROM GET_PATIENTRACES(P.INTERNALPATIENTID)) AS RACE"
     " FROM PATIENTMODULE P";
 
+// For lists of studies: refuses a study whose patient or visit isn't recorded, and has one that is
+// given to another patient leave what belongs to the former one.
+ProviderDefinition OfPatients(ProviderDefinition studies);
+
 // For `on_update_error`: another row has the key of a new one. If that is recorded by now, the next
 // attempt sees it. If it can't be seen, its program waits for this one.
 UpdateResponse LookAgain(RecordUpdate& update, const std::exception& failure);

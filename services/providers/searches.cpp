@@ -8,6 +8,7 @@
 #include "data/access/datasnap_module.h"
 #include "host/services/registration.h"
 #include "services/base/rows.h"
+#include "services/providers/dicom_db.h"
 #include "services/providers/study_people.h"
 
 namespace station {
@@ -133,12 +134,12 @@ std::string StudyList() {
 }
 
 const std::vector<ProviderDefinition> kSearch{
-    {.name = "StudyListProvider",
-     .sql = StudyList(),
-     .key = {"INTERNALSTUDYID"},
-     .refuse_stale = true,
-     .read_right = kAdmin,
-     .client_sql = true},
+    OfPatients({.name = "StudyListProvider",
+                .sql = StudyList(),
+                .key = {"INTERNALSTUDYID"},
+                .refuse_stale = true,
+                .read_right = kAdmin,
+                .client_sql = true}),
     {.name = "PatientListProvider",
      .sql = "SELECT P.PATIENTID, P.PATIENTTIMESTAMP, P.FAMILYNAME, P.GIVENNAME, P.MIDDLENAME,"
             " P.NAMEPREFIX, P.NAMESUFFIX, P.BIRTHDATE, P.SEX, P.INTERNALPATIENTID, P.ADDRESS,"

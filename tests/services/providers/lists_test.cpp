@@ -250,6 +250,39 @@ TEST_F(ProviderListsTest, UsersPrintImagesOfPatientsWhomTheySee) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PRINTLIST"), 2);
 }
 
+// A list may have been read before somebody else gave the exam away.
+TEST_F(ProviderListsTest, StudiesLeaveTheirFormerPatientOnceWhicheverListGivesThemAway) {
+  const ServiceConnection admin = LogIn("admin");
+  for (const char* sql :
+       {"INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, INTERNALPATIENTID)"
+        " VALUES ('P1', 'CITY', 1)",
+        "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, INTERNALPATIENTID)"
+        " VALUES ('P2', 'CITY', 2)",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALSTUDYID, INTERNALPATIENTID)"
+        " VALUES ('1.2', 1, 1)"}) {
+    Execute(sql);
+  }
+  for (const PublishedList& list : {PublishedList{"AdminProviderService", "StudyListQueryProvider"},
+                                    PublishedList{"SearchProviderService", "StudyListProvider"},
+                                    PublishedList{"DicomDBProviderService", "StudyProvider"}}) {
+    SCOPED_TRACE(list.FullName());
+    const auto save = [&](RowSet rows, const char* column, const char* value) {
+      rows.rows.at(0).Set(column, value);
+      rows = RemoteProviders(admin, list.service).DirectAS_ApplyUpdates(list.name, rows, -1);
+      return rows.refusals.empty() ? std::string() : rows.refusals[0].message;
+    };
+    Execute("UPDATE PATIENTSTUDY SET INTERNALPATIENTID = 1");
+    const RowSet old = Read(admin, list);
+    EXPECT_THAT(save(old, "PATIENTID", "stranger"), HasSubstr("patient isn't recorded"));
+    Execute("UPDATE PATIENTSTUDY SET INTERNALPATIENTID = 2");
+    Execute("UPDATE PATIENTSTUDY SET POSTEDCHARGE = 'Y'");
+    save(old, "STUDYDESCRIPTION", list.name.c_str());
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE POSTEDCHARGE = 'Y'"), 1);
+    EXPECT_EQ(save(Read(admin, list), "PATIENTID", "P1"), "");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE POSTEDCHARGE = 'Y'"), 0);
+  }
+}
+
 // A patient who was merged has the conflicts of both.
 TEST_F(ProviderListsTest, ADecisionAboutAPatientEndsAllOfTheConflicts) {
   Execute("INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID) VALUES ('P1', 'CITY')");
