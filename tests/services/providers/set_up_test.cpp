@@ -240,6 +240,38 @@ TEST_F(ServiceTest, AdministratorsSeeHowOftenUsersAreLoggedIn) {
   }
 }
 
+// They have a column for its name, and older screens none for its key.
+TEST_F(ServiceTest, ListsOfUsersNameTheirGroup) {
+  AddUser("smith");
+  Execute("UPDATE GROUPLIST SET GROUPNAME = 'READERS' WHERE GROUPNAME = 'smith'");
+  const ServiceConnection admin = LogIn("admin");
+  const std::string service = "AdminProviderService", list = "UserListDisplayProvider";
+  TZRCDSModule module(admin, service);
+  TZRClientDataSet users(&module, list);
+  users.Open();
+  ASSERT_TRUE(users.Locate({"USERNAME"}, {"smith"}));
+  EXPECT_EQ(users->AsString("GROUPNAME"), "READERS");
+  users.Set("GROUPNAME", "ADMINISTRATORS");
+  EXPECT_EQ(users.ApplyUpdates(), 0);
+  EXPECT_EQ(Number("SELECT COUNT(DISTINCT GROUPID) FROM USERLIST WHERE USERID > 0"), 1);
+
+  const auto add = [&](const char* user, const char* group) {
+    return Add(
+        admin, service, list,
+        {{"USERNAME", user}, {"USERPASSWORD", TestDatabase::kPassword}, {"GROUPNAME", group}});
+  };
+  EXPECT_THAT(add("jones", "none"), HasSubstr("no such group"));
+  EXPECT_THAT(add("jones", "READERS"), HasSubstr("needs a name, a group and a role"));
+  EXPECT_EQ(add("jones", "ADMINISTRATORS"), "");
+  LogIn("jones");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SESSIONS WHERE USERNAME = 'jones'"), 1);
+
+  users.Refresh();
+  ASSERT_TRUE(users.Locate({"USERNAME"}, {"admin"}));
+  users.Delete();
+  EXPECT_EQ(users.ApplyUpdates(), 1) << "nobody deletes the own account";
+}
+
 TEST_F(ServiceTest, ModalitiesAndBodyPartsStayThatKindsOfExamsHave) {
   Execute("UPDATE MODALITIES SET MODALITYID = 901 WHERE MODALITYNAME = 'CT'");
   Execute("UPDATE BODYPARTS SET BODYPARTID = 902 WHERE BODYPARTNAME = 'CHEST'");
