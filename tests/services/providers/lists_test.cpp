@@ -250,6 +250,26 @@ TEST_F(ProviderListsTest, UsersPrintImagesOfPatientsWhomTheySee) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PRINTLIST"), 2);
 }
 
+TEST_F(ProviderListsTest, UsersChangeTheirOwnFilms) {
+  AddUser("smith");
+  AddUser("jones");
+  Execute("UPDATE ROLELIST SET CANDICOMPRINT = 'Y' WHERE ROLENAME = 'smith'");
+  Execute("INSERT INTO PRINTQUEUE (PRINTJOBID, USERNAME) VALUES (1, 'jones')");
+  Execute("INSERT INTO PRINTLIST (PRINTJOBID, SOPINSTANCEUID) VALUES (1, '1.2')");
+  const ServiceConnection smith = LogIn("smith");
+  const std::string service = "PrintServiceProviderService";
+  const auto remove = [&](const char* list) {
+    RowSet rows = Read(smith, {service, list});
+    for (DataRow& row : rows.rows) row.Delete();
+    return RemoteProviders(smith, service).DirectAS_ApplyUpdates(list, rows, -1).refusals.size();
+  };
+  EXPECT_EQ(remove("PrintDetailProvider"), 1);
+  EXPECT_EQ(remove("PrintQueueProvider"), 1);
+  Execute("UPDATE PRINTQUEUE SET USERNAME = 'smith'");
+  EXPECT_EQ(remove("PrintDetailProvider"), 0);
+  EXPECT_EQ(remove("PrintQueueProvider"), 0);
+}
+
 // A list may have been read before somebody else gave the exam away.
 TEST_F(ProviderListsTest, StudiesLeaveTheirFormerPatientOnceWhicheverListGivesThemAway) {
   const ServiceConnection admin = LogIn("admin");
