@@ -13,10 +13,15 @@ void CheckUnused(DbClient& db, const std::string& table, int key) {
 }
 
 bool KeepNeededRow(RecordUpdate& update) {
-  if (update.row.State() != RowState::Deleted) return false;
+  const DataRow& row = update.row;
+  if (row.State() == RowState::Inserted) return false;
   for (const RecordTable* table : RecordTable::All()) {
     if (table->Definition().uses.empty() || table->Name().Text() != update.table) continue;
-    CheckUnused(update.db, update.table, update.row.AsInteger(table->KeyColumn()));
+    const std::size_t key = row.Index(table->KeyColumn());
+    if (row.State() == RowState::Deleted || row.IsModified(key)) {
+      const auto* stored = std::get_if<std::int64_t>(&row.OldValue(key).Get());
+      CheckUnused(update.db, update.table, stored ? static_cast<int>(*stored) : 0);
+    }
     break;
   }
   return false;

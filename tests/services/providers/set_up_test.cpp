@@ -272,6 +272,25 @@ TEST_F(ServiceTest, ListsOfUsersNameTheirGroup) {
   EXPECT_EQ(users.ApplyUpdates(), 1) << "nobody deletes the own account";
 }
 
+TEST_F(ServiceTest, DocumentsKeepTheirTypes) {
+  Execute("INSERT INTO DOCUMENTTYPE (DOCTYPEID, DOCTYPENAME) VALUES (7, 'LETTER')");
+  Execute("INSERT INTO TEMPLATES (INTERNALTEMPLATEID, DOCTYPEID) VALUES (1, 7)");
+  TZRCDSModule module(LogIn("admin"), "DBUpdateProviderService");
+  TZRClientDataSet types(&module, "DocumentTypeProvider");
+  const auto remove = [&](int type) {
+    types.Open();
+    EXPECT_TRUE(types.Locate({"DOCTYPEID"}, {type}));
+    types.Delete();
+    const int refused = types.ApplyUpdates();
+    types.Close();
+    return refused == 0;
+  };
+  EXPECT_FALSE(remove(90003)) << "messages are filed under it";
+  EXPECT_FALSE(remove(7));
+  Execute("DELETE FROM TEMPLATES");
+  EXPECT_TRUE(remove(7));
+}
+
 TEST_F(ServiceTest, ModalitiesAndBodyPartsStayThatKindsOfExamsHave) {
   Execute("UPDATE MODALITIES SET MODALITYID = 901 WHERE MODALITYNAME = 'CT'");
   Execute("UPDATE BODYPARTS SET BODYPARTID = 902 WHERE BODYPARTNAME = 'CHEST'");
@@ -416,8 +435,10 @@ TEST_F(ServiceTest, WhatIsNeededStaysOnItsList) {
     rows.Delete();
     return rows.ApplyUpdates() == 0 ? "" : rows.Data().refusals.front().message;
   };
-  EXPECT_THAT(remove("DicomServiceProviderService", "ServiceListProvider"),
-              HasSubstr("in use by studies to be sent"));
+  for (const char* list : {"ServiceListProvider", "UserFacilityMapFilteredServiceListProvider"}) {
+    EXPECT_THAT(remove("DicomServiceProviderService", list),
+                HasSubstr("in use by studies to be sent"));
+  }
   EXPECT_THAT(remove("DICOMFilmSetup", "FilmSetupProvider"), HasSubstr("in use by MR"));
   EXPECT_THAT(remove("DisplayProviderService", "FilmSizeProvider"), HasSubstr("in use by MR"));
   Execute("DELETE FROM TRANSMITSTUDYLIST");
