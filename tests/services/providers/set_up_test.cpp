@@ -5,6 +5,7 @@
 #include <map>
 #include <tuple>
 
+#include "contract/cache_distribution_service.h"
 #include "contract/provider_services.h"
 #include "data/access/client_dataset.h"
 #include "foundation/config/config_main.h"
@@ -270,6 +271,16 @@ TEST_F(ServiceTest, ListsOfUsersNameTheirGroup) {
   ASSERT_TRUE(users.Locate({"USERNAME"}, {"admin"}));
   users.Delete();
   EXPECT_EQ(users.ApplyUpdates(), 1) << "nobody deletes the own account";
+}
+
+TEST_F(ServiceTest, MachinesAreFoundHoweverTheirNameWasTyped) {
+  const ServiceConnection admin = LogIn("admin");
+  EXPECT_EQ(Add(admin, "PushProviderService", "ClientMachineListProvider",
+                {{"CLIENTMACHINENAME", "Desk7"}, {"CLIENTTYPE", 0}, {"LOCATION", "here"}}),
+            "");
+  const auto machine = CoCacheDistributionService(admin).GetClientMachineItem("Desk7");
+  ASSERT_TRUE(machine);
+  EXPECT_EQ(machine->Location, "here");
 }
 
 TEST_F(ServiceTest, DocumentsKeepTheirTypes) {
