@@ -70,7 +70,7 @@ void RowTarget::Write(DbStatement& statement, DataRow& row) const {
   }
   if (sql.text.empty()) return;
 
-  const bool answers = state != RowState::Deleted && !several;
+  const bool answers = state == RowState::Inserted || (state == RowState::Modified && !several);
   if (answers) sql.text += " RETURNING " + Names(row);
   const std::int64_t count = statement.Execute(sql);
   if (count == 0 && state != RowState::Deleted) throw ERowNotFound();

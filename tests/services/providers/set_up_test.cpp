@@ -128,6 +128,18 @@ TEST_F(ServiceTest, AnUnpublishedProtocolIsItsUsersAlone) {
   }
 }
 
+TEST_F(ServiceTest, ANewProtocolIsEditedByTheKeyThatItWasGiven) {
+  TZRCDSModule module(LogIn("admin"), "DisplayProviderService");
+  TZRClientDataSet protocols(&module, "HangingProtocolsProvider");
+  protocols.Open();
+  protocols.Append();
+  protocols.Set("USERNAME", "admin");
+  EXPECT_EQ(protocols.ApplyUpdates(), 0);
+  protocols.Set("HANGINGNAME", "Chest");
+  EXPECT_EQ(protocols.ApplyUpdates(), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLS WHERE HANGINGNAME = 'Chest'"), 1);
+}
+
 TEST_F(ServiceTest, ReportsReferToImagesWithoutFrames) {
   Execute("INSERT INTO GENERALSERIES (SERIESINSTANCEUID) VALUES ('1.1')");
   Execute("INSERT INTO SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID) VALUES ('1.1.1', '1.1')");
