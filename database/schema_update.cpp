@@ -196,8 +196,14 @@ void Note(const std::string& step, FirebirdTransaction& transaction) {
       .Execute(transaction, values);
 }
 
-// Each is committed with its name, so that none is done twice.
+// Each is committed with its name, so that none is done twice. They correct nothing that other
+// stations would have to hear of: it would count there as later than what users correct meanwhile.
 void RunChanges(const Steps& done, bool is_new, FirebirdAttachment& attachment) {
+  {
+    FirebirdTransaction transaction(attachment);
+    Execute(transaction,
+            "EXECUTE BLOCK AS BEGIN RDB$SET_CONTEXT('USER_SESSION', 'ISCOMPLETION', 'Y'); END");
+  }
   int number = 0;
   for (const std::string& change : SchemaChanges()) {
     const std::string name = fmt::format("CHANGE {}", ++number);
