@@ -317,6 +317,13 @@ TEST_F(StudyGroupTest, ExamsAreFoundByTheirNumberAndPatientAsOthersNameThem) {
   EXPECT_THAT(group, SizeIs(2));
 }
 
+TEST_F(StudyGroupTest, ADictationIsHeardWhenAnotherSystemGroupsItsExam) {
+  Insert("GENERALSERIES",
+         {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", "1.2"}, {"MODALITY", "AU"}});
+  groups_.GroupStudies("P7", "CITY", {"A1", "A2"}, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP WHERE PRIMARYINTERNALSTUDYID = 2"), 2);
+}
+
 TEST_F(StudyGroupTest, ALongListOfStudiesChangesAtOnce) {
   constexpr int kStudies = 1600;  // more than the database takes in one list
   StringArray uids;
