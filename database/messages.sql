@@ -96,6 +96,7 @@ CREATE TABLE MAILBOXADDRESS (
   MESSAGINGENTITYID VARCHAR(64)
 );
 
+-- Those of a deleted mailbox go on to see its messages, which nobody else has.
 CREATE TABLE MAILBOXUSER (
   MAILBOXID INTEGER NOT NULL,
   USERID INTEGER NOT NULL,

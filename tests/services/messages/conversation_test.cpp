@@ -568,6 +568,19 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
   EXPECT_THAT(eve.Messages().GetAddressList(query), SizeIs(1));
 }
 
+TEST_F(ConversationTest, MessagesOutliveTheirMailbox) {
+  Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX')");
+  Execute("INSERT INTO MAILBOXUSER (MAILBOXID, USERID) VALUES (7, :ID)", {{"ID", cid.id}});
+  ASSERT_EQ(ann.Sends(Letter(ann, {"BOX"})), "");
+  TMailboxInfoList saved, refused;
+  IntArray keys;
+  EXPECT_EQ(CoMessageService(admin_).PostMailbox({}, {7}, saved, refused, keys).ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MAILBOX WHERE MAILBOXID = 7"), 0);
+  EXPECT_EQ(cid.Messages().GetUnreadMessageCount(), 1);
+  EXPECT_THAT(cid.Sees(), SizeIs(1));
+  EXPECT_THAT(eve.Sees(), IsEmpty());
+}
+
 TEST_F(ConversationTest, AMailboxThatIsRenamedInASummaryKeepsItsMembers) {
   TMailboxInfoList boxes, saved, refused;
   IntArray keys;
