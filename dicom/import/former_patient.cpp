@@ -19,18 +19,13 @@ constexpr std::uint16_t kOfPatient[] = {
     0x1040, 0x1060, 0x1080, 0x1081, 0x1090, 0x2000, 0x2110, 0x2150, 0x2152, 0x2154, 0x2155,
     0x2160, 0x2180, 0x21A0, 0x21C0, 0x21D0, 0x21F0, 0x2297, 0x2298, 0x2299, 0x4000};
 
-constexpr Text TZRPatientAttribute::*kWithinItems[] = {
-    &TZRPatientAttribute::PatientsPrimaryLanguage, &TZRPatientAttribute::InsuranceAccountNumber,
-    &TZRPatientAttribute::Race};
-
-// What qualifies the issuer of the ID, other IDs, and photos.
-constexpr std::uint16_t kSequences[] = {0x0024, 0x1002, 0x1100};
+// What qualifies the issuer of the ID, insurance and language, other IDs, and photos.
+constexpr std::uint16_t kSequences[] = {0x0024, 0x0050, 0x0101, 0x1002, 0x1100};
 
 }  // namespace
 
 std::function<void()> ForgetPatient(TZRPatientAttribute& patient) {
   std::vector<std::pair<DcmTagKey, std::string>> tags;
-  std::vector<std::pair<Text TZRPatientAttribute::*, std::string>> texts;
   for (const std::uint16_t element : kOfPatient) {
     const DcmTagKey tag{0x0010, element};
     const std::string value = patient.GetTagStr(tag);
@@ -38,12 +33,8 @@ std::function<void()> ForgetPatient(TZRPatientAttribute& patient) {
     tags.emplace_back(tag, value);
     patient.SetTagStr(tag, "");
   }
-  for (const auto text : kWithinItems) {
-    const std::string value = (patient.*text)();
-    if (value.empty()) continue;
-    texts.emplace_back(text, value);
-    patient.*text = "";
-  }
+  const std::string race = patient.Race();
+  patient.Race = "";
   std::vector<std::shared_ptr<const ::DcmObject>> sequences;
   for (const std::uint16_t element : kSequences) {
     ::DcmElement* stored = nullptr;
@@ -51,10 +42,9 @@ std::function<void()> ForgetPatient(TZRPatientAttribute& patient) {
     sequences.emplace_back(stored->clone());
     patient.RemoveTag({0x0010, element});
   }
-  return [&patient, tags = std::move(tags), texts = std::move(texts),
-          sequences = std::move(sequences)] {
+  return [&patient, tags = std::move(tags), race, sequences = std::move(sequences)] {
     for (const auto& [tag, value] : tags) patient.SetTagStr(tag, value);
-    for (const auto& [text, value] : texts) patient.*text = value;
+    if (!race.empty()) patient.Race = race;
     for (const auto& sequence : sequences) {
       patient.Dataset()->insert(static_cast<::DcmElement*>(sequence->clone()), /*replaceOld=*/true);
     }
