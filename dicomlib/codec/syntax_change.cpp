@@ -80,9 +80,21 @@ bool must_be_encoded_again(DataObject& object, const Encoding& encoding) {
   return !encoding.color_as_ybr && photometric && std::string_view(photometric) == "YBR_FULL";
 }
 
+bool begins_below_zero(DcmItem* table) {
+  Uint16 first = 0;
+  Sint16 signed_first = 0;
+  if (!table) return false;
+  if (table->findAndGetUint16(DCM_LUTDescriptor, first, 1).good()) return first > INT16_MAX;
+  return table->findAndGetSint16(DCM_LUTDescriptor, signed_first, 1).good() && signed_first < 0;
+}
+
 // JPEG Extended holds 12 bits. CT is kept out when it declares more, and so is what no look-up
-// table maps: there a reader may take the range of the declared bits for granted.
+// table maps: there a reader may take the range of the declared bits for granted. The samples
+// become unsigned, and tables for signed ones would map them all to their end.
 bool can_be_jpeg_extended(DataObject& object, const StoredFrames& frames) {
+  if (frames.format().is_signed)
+    for (const DcmTagKey& tag : {DCM_ModalityLUTSequence, DCM_VOILUTSequence})
+      if (begins_below_zero(GetSequenceItem(&object.dataset(), tag))) return false;
   if (frames.format().bits_stored > 12) {
     const char* modality = GetItem(DCM_Modality, &object.dataset());
     if (!modality || std::string_view(modality) == "CT") return false;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "dcmtk/dcmdata/dctk.h"
 #include "dicomlib/frames.h"
 #include "dicomlib/identity.h"
@@ -232,6 +234,18 @@ TEST(SyntaxChange, NegativeSamplesKeepAnImageOutOfJpegExtended) {
     words[4000] = air;
     EXPECT_FALSE(CanCompressImage(object, QUENNIC_SYNTAX_JPEG_EXTENDED));
     EXPECT_THROW(CompressImage(object, to(QUENNIC_SYNTAX_JPEG_EXTENDED), false), CodecError);
+  }
+}
+
+TEST(SyntaxChange, TablesForSignedSamplesKeepAnImageOutOfJpegExtended) {
+  for (const Uint16 first : {100, 0xFF9C}) {  // and -100
+    DataObject object;
+    fill(object, {"MONOCHROME2", 16, 10});
+    PutUint16Element(DCM_HighBit, &object.dataset(), 11);
+    PutUint16Element(DCM_PixelRepresentation, &object.dataset(), 1);
+    DcmItem* const table = AppendSequenceItem(&object.dataset(), DCM_ModalityLUTSequence);
+    PutUint16ArrayElement(DCM_LUTDescriptor, std::array<Uint16, 3>{2200, first, 16}, table);
+    EXPECT_EQ(CanCompressImage(object, QUENNIC_SYNTAX_JPEG_EXTENDED), first == 100);
   }
 }
 
